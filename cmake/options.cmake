@@ -1,0 +1,45 @@
+# How everything is compiled. KTLITE_SANITIZE is empty, "address" or "thread".
+set(KTLITE_SANITIZE "" CACHE STRING "Sanitizer: address, thread or none")
+option(KTLITE_FUZZ "Build the fuzz targets with libFuzzer (needs clang)" OFF)
+
+set(CMAKE_CXX_STANDARD 20)
+set(CMAKE_CXX_STANDARD_REQUIRED ON)
+set(CMAKE_CXX_EXTENSIONS OFF)
+set(CMAKE_POSITION_INDEPENDENT_CODE ON)
+set(CMAKE_CXX_VISIBILITY_PRESET hidden)
+set(CMAKE_VISIBILITY_INLINES_HIDDEN ON)
+set(CMAKE_EXPORT_COMPILE_COMMANDS ON)
+
+if(NOT CMAKE_BUILD_TYPE)
+  set(CMAKE_BUILD_TYPE Checked)
+endif()
+set(CMAKE_CXX_FLAGS_CHECKED "-O2 -g1")  # optimised, assertions on
+
+find_program(CCACHE ccache)
+if(CCACHE)
+  # The environment lets ccache store precompiled headers and share results between checkouts.
+  set(CMAKE_CXX_COMPILER_LAUNCHER ${CMAKE_COMMAND} -E env
+    CCACHE_SLOPPINESS=pch_defines,time_macros CCACHE_BASEDIR=${CMAKE_SOURCE_DIR} CCACHE_NOHASHDIR=1 ${CCACHE})
+  if(CMAKE_CXX_COMPILER_ID STREQUAL "GNU")
+    add_compile_options(-fpch-preprocess)
+  endif()
+endif()
+
+add_compile_options(-Wall -Wextra -Werror)
+add_compile_definitions(BOOST_BIND_GLOBAL_PLACEHOLDERS BOOST_ALLOW_DEPRECATED_HEADERS)
+add_link_options(-fuse-ld=lld)
+
+if(KTLITE_SANITIZE STREQUAL "address")
+  set(CMAKE_CXX_FLAGS_CHECKED "-O0 -g1")
+  add_compile_options(-fsanitize=address,undefined -fno-sanitize-recover=all -fno-omit-frame-pointer)
+  add_link_options(-fsanitize=address,undefined)
+elseif(KTLITE_SANITIZE STREQUAL "thread")
+  set(CMAKE_CXX_FLAGS_CHECKED "-O0 -g1")
+  add_compile_options(-fsanitize=thread -Wno-tsan)
+  add_link_options(-fsanitize=thread)
+endif()
+if(KTLITE_FUZZ)
+  set(CMAKE_CXX_FLAGS_CHECKED "-O1 -g1")
+  add_compile_options(-fsanitize=fuzzer-no-link,address,undefined -fno-sanitize-recover=all)
+  add_link_options(-fsanitize=address,undefined)
+endif()
