@@ -1,0 +1,9 @@
+// Everything an application needs.
+#pragma once
+
+#include "ktlite/devices.h"
+#include "ktlite/eventsinks.h"
+#include "ktlite/ktclient.h"
+#include "ktlite/layoutpolicy.h"
+#include "ktlite/videorenderer.h"
+#include "ktlite/videosubscriber.h"

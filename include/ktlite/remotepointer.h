@@ -1,0 +1,17 @@
+#pragma once
+
+#include <cstdint>
+#include <functional>
+
+#include "ktlite/export.h"
+#include "ktlite/types.h"
+
+/// Another participant who points at the desktop shared here. Handlers run on the engine's threads.
+class KTLITE_API IRemotePointer {
+ public:
+  virtual ~IRemotePointer() = default;
+
+  virtual void setPositionHandler(std::function<void(KtPoint_tag)> handler) = 0;  ///< in screen coordinates
+  virtual void setVisibleHandler(std::function<void(bool)> handler) = 0;
+  virtual void setDisposeHandler(std::function<void()> handler) = 0;
+};

@@ -1,0 +1,61 @@
+// What passes between the adapter and its users around a connection, and what can go wrong with devices.
+#pragma once
+
+#include <cstdint>
+#include <string>
+
+namespace ovra5::core::conference {
+
+enum class DarodConferenceConnectType : std::int32_t {
+  Connect, AsGuest, WithId, WithKey, WithTokenAndId, WithTokenAndKey,
+};
+
+struct DarodConferenceConnectParams {
+  bool isLobbyConnect = false;  ///< report success on the connected-by-lobby stream
+  DarodConferenceConnectType connectType = DarodConferenceConnectType::Connect;
+  std::string host;
+  std::string token;
+  std::string displayName;
+  std::string userName;
+  std::string password;
+  std::string roomId;
+  std::string roomKey;
+  std::string resourceId;
+  std::string roomPin;
+};
+
+/// Results carry the stack's reason when it is 0 to 6, else 999.
+template <class Tag>
+class DarodIOResult {
+ public:
+  explicit DarodIOResult(int code = 0) : m_code(code) {}
+  virtual ~DarodIOResult() = default;
+  int getCode() const { return m_code; }
+
+ private:
+  int m_code;
+};
+using DarodIOConnectedResult = DarodIOResult<struct ConnectedTag>;
+using DarodIOConnectFailedResult = DarodIOResult<struct ConnectFailedTag>;
+using DarodIODisconnectResult = DarodIOResult<struct DisconnectedTag>;
+
+enum class DeridUzuvizAsyncErrorType : std::int32_t {
+  LocalCameraMuteFailed, LocalCameraUnmuteFailed,
+  LocalMicrophoneMuteFailed, LocalMicrophoneUnmuteFailed,
+  LocalSpeakerMuteFailed, LocalSpeakerUnmuteFailed,
+  LocalCameraSelectFailed, LocalMicrophoneSelectFailed, LocalSpeakerSelectFailed,
+  LocalMonitorSelectFailed, LocalWindowShareSelectFailed, VirtualWindowShareSelectFailed,
+  LocalCameraFrameListenStartFailed, LocalCameraFrameListenStopFailed,
+  LocalMonitorFrameListenStartFailed, LocalMonitorFrameListenStopFailed,
+  LocalWindowShareFrameListenStartFailed, LocalWindowShareFrameListenStopFailed,
+  RemoteCameraFrameListenStartFailed, RemoteCameraFrameListenStopFailed,
+  RemoteWindowShareFrameListenStartFailed, RemoteWindowShareFrameListenStopFailed,
+};
+
+/// One energy report of one microphone.
+struct LocalMicrophoneAudioEnergy {
+  std::string id;
+  std::int32_t energy = 0;
+};
+
+}  // namespace ovra5::core::conference
