@@ -25,7 +25,9 @@ if(CCACHE)
   endif()
 endif()
 
-add_compile_options(-Wall -Wextra -Werror -fmacro-prefix-map=${CMAKE_SOURCE_DIR}/=)
+# Log lines name files from the root of the repository. ccache turns absolute paths into ones relative to the build folder.
+file(RELATIVE_PATH to_root ${CMAKE_BINARY_DIR} ${CMAKE_SOURCE_DIR})
+add_compile_options(-Wall -Wextra -Werror -fmacro-prefix-map=${CMAKE_SOURCE_DIR}/= -fmacro-prefix-map=${to_root}=)
 add_compile_definitions(BOOST_BIND_GLOBAL_PLACEHOLDERS BOOST_ALLOW_DEPRECATED_HEADERS)
 add_link_options(-fuse-ld=lld)
 

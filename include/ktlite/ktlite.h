@@ -5,5 +5,6 @@
 #include "ktlite/eventsinks.h"
 #include "ktlite/ktclient.h"
 #include "ktlite/layoutpolicy.h"
+#include "ktlite/statistics.h"
 #include "ktlite/videorenderer.h"
 #include "ktlite/videosubscriber.h"

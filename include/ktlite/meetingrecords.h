@@ -9,7 +9,7 @@
 /// How the meeting wants this client to start. Text is valid during the call that hands the record over.
 struct KtSessionInfo_tag {
   const char* displayName = "";
-  std::int32_t userRole = 2;  ///< 0 supervisor, 1 staff, 2 user, 3 customer
+  std::int32_t userRole = 2;                                         ///< 0 supervisor, 1 staff, 2 user, 3 customer
   std::int32_t cameraMute = 2, microphoneMute = 2, speakerMute = 2;  ///< 0 on, 1 off, 2 the user decides
   bool requireNameInput = true;
   std::int32_t selfViewConfiguration = 0;  ///< 0 the user decides, 1 on, 2 off, 3 automatic

@@ -24,11 +24,21 @@ std::string mutate(std::string text, const std::vector<std::string>& seeds, std:
   for (auto rounds = 1 + below(4); rounds > 0; --rounds) {
     const auto at = below(text.size() + 1);
     switch (below(6)) {
-      case 0: text.insert(text.begin() + static_cast<std::ptrdiff_t>(at), static_cast<char>(random())); break;
-      case 1: if (at < text.size()) text[at] = static_cast<char>(random()); break;
-      case 2: text.erase(at, 1 + below(16)); break;
-      case 3: text.resize(at); break;
-      case 4: text.insert(at, text.substr(below(text.size() + 1), below(64))); break;
+      case 0:
+        text.insert(text.begin() + static_cast<std::ptrdiff_t>(at), static_cast<char>(random()));
+        break;
+      case 1:
+        if (at < text.size()) text[at] = static_cast<char>(random());
+        break;
+      case 2:
+        text.erase(at, 1 + below(16));
+        break;
+      case 3:
+        text.resize(at);
+        break;
+      case 4:
+        text.insert(at, text.substr(below(text.size() + 1), below(64)));
+        break;
       default: {
         const auto& other = seeds[below(seeds.size())];
         text = text.substr(0, at) + other.substr(below(other.size() + 1));

@@ -1,0 +1,193 @@
+#include "base/log/log.h"
+
+#include <spdlog/logger.h>
+#include <spdlog/pattern_formatter.h>
+#include <spdlog/sinks/rotating_file_sink.h>
+
+#include <algorithm>
+#include <cstdarg>
+#include <cstdio>
+#include <ctime>
+#include <filesystem>
+#include <mutex>
+#include <string>
+#include <string_view>
+#include <thread>
+#include <vector>
+
+namespace ovra5::core::conference {
+namespace {
+
+namespace fs = std::filesystem;
+
+constexpr const char* kLevelNames[] = {"FATAL", "ERROR", "WARN", "INFO", "DEBUG", "SENT", "RECEIVED", "ENTER", "LEAVE"};
+
+// The log outlives every static object: threads may still write lines while the process ends. So nothing here has a
+// destructor; the C library flushes a file that was never shut down.
+std::mutex setupMutex;  // held through set-up and shutdown; set-up may wait a second for a free file name
+std::mutex logMutex;    // innermost lock of the process: nothing that runs under it may log
+spdlog::logger* logger = nullptr;
+
+bool isDigits(std::string_view text) {
+  return !text.empty() && std::all_of(text.begin(), text.end(), [](char c) { return c >= '0' && c <= '9'; });
+}
+
+bool takePrefix(std::string_view& text, std::string_view prefix) {
+  if (!text.starts_with(prefix)) return false;
+  text.remove_prefix(prefix.size());
+  return true;
+}
+
+/// "<baseName>YYYYMMDD_HHMMSS.log"
+bool isDatedName(std::string_view name, std::string_view baseName) {
+  return takePrefix(name, baseName) && name.size() == 19 && isDigits(name.substr(0, 8)) && name[8] == '_' &&
+         isDigits(name.substr(9, 6)) && name.substr(15) == ".log";
+}
+
+/// "<stem>.<number>.log", as the rotating sink names what it puts aside
+bool isRotatedName(std::string_view name, std::string_view stem) {
+  return takePrefix(name, stem) && takePrefix(name, ".") && name.ends_with(".log") &&
+         isDigits(name.substr(0, name.size() - 4));
+}
+
+template <typename Test>
+std::vector<fs::path> regularFiles(const fs::path& folder, Test test) {
+  std::vector<fs::path> found;
+  for (const auto& entry : fs::directory_iterator(folder)) {
+    std::error_code ignored;
+    if (test(entry.path().filename().native()) && entry.is_regular_file(ignored)) found.push_back(entry.path());
+  }
+  return found;
+}
+
+void removeLogFile(const fs::path& dated) {
+  std::error_code ignored;
+  fs::remove(dated, ignored);
+  const std::string stem = dated.stem();
+  for (const auto& rotated :
+       regularFiles(dated.parent_path(), [&](std::string_view name) { return isRotatedName(name, stem); }))
+    fs::remove(rotated, ignored);
+}
+
+std::string dateAndTime() {
+  const std::time_t now = std::time(nullptr);
+  std::tm local{};
+  localtime_r(&now, &local);
+  char text[32];
+  std::strftime(text, sizeof text, "%Y%m%d_%H%M%S", &local);
+  return text;
+}
+
+fs::path makeLogFilePath(const fs::path& folder, const std::string& baseName, unsigned keepCount) {
+  if (baseName.find('/') != std::string::npos) throw std::invalid_argument("a base name is not a path: " + baseName);
+
+  auto dated = regularFiles(folder, [&](std::string_view name) { return isDatedName(name, baseName); });
+  std::sort(dated.begin(), dated.end());
+  const std::size_t mayStay = std::max(keepCount, 1u) - 1;
+  if (dated.size() > mayStay) {
+    const auto firstToStay = dated.end() - static_cast<std::ptrdiff_t>(mayStay);
+    std::for_each(dated.begin(), firstToStay, removeLogFile);
+    dated.erase(dated.begin(), firstToStay);
+  }
+
+  for (;;) {
+    const fs::path path = folder / (baseName + dateAndTime() + ".log");
+    if (std::find(dated.begin(), dated.end(), path) == dated.end()) return path;
+    std::this_thread::sleep_for(std::chrono::milliseconds(20));
+  }
+}
+
+/// From "virtual bool ovra5::X::start(int) const" to "ovra5::X::start"; a plain name stays as it is.
+std::string_view qualifiedName(std::string_view function) {
+  std::size_t begin = 0;
+  int depth = 0;  // inside template arguments, whose blanks and parentheses don't count
+  for (std::size_t i = 0; i < function.size(); ++i) {
+    switch (function[i]) {
+      case '<':
+        ++depth;
+        break;
+      case '>':
+        --depth;
+        break;
+      case ' ':
+        if (depth == 0) begin = i + 1;
+        break;
+      case '(':
+        if (depth == 0 && !function.substr(0, i).ends_with("operator")) return function.substr(begin, i - begin);
+        break;
+      default:
+        break;
+    }
+  }
+  return function;
+}
+
+}  // namespace
+
+std::atomic<int> ConferenceLogger::thresholds_[2] = {logLevel::Info, logLevel::Info};
+
+void ConferenceLogger::log(int channel, int level, const char* category, const char* file, int line,
+                           const char* function, const char* message) noexcept try {
+  if (!passes(channel, level)) return;
+  fmt::memory_buffer text;
+  fmt::format_to(std::back_inserter(text), "{} {}\t\t{} [{}, {}:{}]", kLevelNames[level], category, message,
+                 qualifiedName(function), file, line);
+
+  std::lock_guard lock(logMutex);
+  if (!logger) return;
+  logger->log(spdlog::level::critical, spdlog::string_view_t(text.data(), text.size()));
+  if (level <= logLevel::Debug) logger->flush();
+} catch (...) {
+  // A line that can't be composed is lost; whoever wrote it goes on.
+}
+
+void ConferenceLogger::logPrintf(int channel, int level, const char* category, const char* file, int line,
+                                 const char* function, const char* format, ...) noexcept try {
+  if (!passes(channel, level)) return;
+  char brief[512];
+  va_list arguments;
+  va_start(arguments, format);
+  const int length = std::vsnprintf(brief, sizeof brief, format, arguments);
+  va_end(arguments);
+  if (length < 0) return;
+  if (static_cast<std::size_t>(length) < sizeof brief)
+    return log(channel, level, category, file, line, function, brief);
+
+  std::string message(static_cast<std::size_t>(length), '\0');
+  va_start(arguments, format);
+  std::vsnprintf(message.data(), message.size() + 1, format, arguments);
+  va_end(arguments);
+  log(channel, level, category, file, line, function, message.c_str());
+} catch (...) {
+}
+
+void ConferenceLogger::setThreshold(int channel, int threshold) noexcept {
+  thresholds_[channel].store(threshold, std::memory_order_relaxed);
+}
+
+bool ConferenceLogger::setup(const char* folder, const char* baseName, unsigned keepCount, unsigned maxFileSize,
+                             unsigned maxRotatedFiles) noexcept try {
+  std::lock_guard setupLock(setupMutex);
+  if (logger) return false;
+  const fs::path path = makeLogFilePath(folder, baseName, keepCount);
+  auto sink = std::make_shared<spdlog::sinks::rotating_file_sink_mt>(path, maxFileSize, maxRotatedFiles);
+  auto fresh = std::make_unique<spdlog::logger>("ktlite", std::move(sink));
+  fresh->set_formatter(std::make_unique<spdlog::pattern_formatter>("%Y-%m-%d %H:%M:%S.%e %t %v",
+                                                                   spdlog::pattern_time_type::local, "\r\n"));
+  std::lock_guard lock(logMutex);
+  logger = fresh.release();
+  return true;
+} catch (const std::exception& failure) {
+  std::fprintf(stderr, "No log is written: %s\n", failure.what());
+  return false;
+}
+
+void ConferenceLogger::shutdown() noexcept {
+  std::lock_guard setupLock(setupMutex);
+  std::lock_guard lock(logMutex);
+  if (logger) logger->flush();
+  delete logger;
+  logger = nullptr;
+}
+
+}  // namespace ovra5::core::conference

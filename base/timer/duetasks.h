@@ -1,0 +1,35 @@
+// The tasks of a clock in the order in which they fall due. Guarded by its owner.
+#pragma once
+
+#include <map>
+#include <optional>
+#include <utility>
+
+#include "base/timer/clock.h"
+
+namespace ovra5 {
+
+class DueTasks {
+ public:
+  Clock::Ticket add(Clock::Time due, Clock::Task task) {
+    const Clock::Ticket ticket{due, ++lastNumber_};
+    tasks_.emplace(ticket, std::move(task));
+    return ticket;
+  }
+
+  /// Gives the task back, so that its owner can destroy it without holding a lock; empty when there is none.
+  Clock::Task remove(const Clock::Ticket& ticket) {
+    auto node = tasks_.extract(ticket);
+    return node ? std::move(node.mapped()) : nullptr;
+  }
+
+  std::optional<Clock::Ticket> first() const {
+    return tasks_.empty() ? std::nullopt : std::optional(tasks_.begin()->first);
+  }
+
+ private:
+  std::map<Clock::Ticket, Clock::Task> tasks_;
+  std::uint64_t lastNumber_ = 0;
+};
+
+}  // namespace ovra5

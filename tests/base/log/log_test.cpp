@@ -1,0 +1,224 @@
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+#include <signal.h>
+#include <sys/resource.h>
+
+#include <algorithm>
+#include <map>
+#include <regex>
+#include <set>
+#include <thread>
+
+#include "base/log/log.h"
+#include "tests/kit/files.h"
+#include "tests/kit/logcapture.h"
+
+namespace fs = std::filesystem;
+using ovra5::core::conference::ConferenceLogger;
+namespace logLevel = ovra5::core::conference::logLevel;
+using testing::ElementsAre;
+using testing::HasSubstr;
+
+namespace {
+
+std::set<std::string> names(const fs::path& folder) {
+  std::set<std::string> found;
+  for (const auto& entry : fs::directory_iterator(folder)) found.insert(entry.path().filename());
+  return found;
+}
+
+/// The text between the two tabs and the source, without the prefix that differs from run to run.
+std::string messageOf(const std::string& line) {
+  const auto begin = line.find("\t\t") + 2;
+  return line.substr(begin, line.rfind(" [") - begin);
+}
+
+struct Speaker {
+  template <typename T>
+  static const char* say(std::function<void(int)>, T what) {
+    [&] { KT_LOG(logLevel::Info, "%s", what); }();
+    return what;
+  }
+};
+
+class Log : public testing::Test {
+ protected:
+  void SetUp() override {
+    ConferenceLogger::setThreshold(ConferenceLogger::kEngine, logLevel::Info);
+    ConferenceLogger::setThreshold(ConferenceLogger::kStack, 9);
+  }
+  void TearDown() override { ConferenceLogger::shutdown(); }
+
+  bool setup(const std::string& baseName = "KtLite_", unsigned keep = 5, unsigned size = 1 << 20, unsigned files = 3) {
+    return ConferenceLogger::setup(folder.path().c_str(), baseName.c_str(), keep, size, files);
+  }
+
+  test::ScratchFolder folder;
+};
+
+TEST_F(Log, LinesShowWhenWhoWhatAndWhere) {
+  KT_LOG(logLevel::Error, "before the set-up");
+  ASSERT_TRUE(setup());
+  const fs::path file = *fs::directory_iterator(folder.path());
+  const std::string longText(3000, 'x');
+
+  KT_LOG(logLevel::Info, "Error Code : %d", 7);
+  Speaker::say({}, "caf\u00e9");
+  KT_LOG(logLevel::Debug, "above the engine's threshold");
+  ConferenceLogger::log(ConferenceLogger::kStack, logLevel::Debug, "Media", "a.c", 12, "Open", longText.c_str());
+  for (const int level : {-1, 9})
+    ConferenceLogger::log(ConferenceLogger::kStack, level, "", "", 0, "", "no such level");
+
+  const auto lines = test::readLog(file);  // without a shutdown: these levels are in the file at once
+  ASSERT_EQ(lines.size(), 3u);
+  EXPECT_TRUE(std::regex_match(
+      lines[0],
+      std::regex(R"(\d{4}-\d\d-\d\d \d\d:\d\d:\d\d\.\d{3} \d+ INFO AppGui\t\tError Code : 7 )"
+                 R"(\[.*Log_LinesShowWhenWhoWhatAndWhere_Test::TestBody, .*tests/base/log/log_test.cpp:\d+\])")))
+      << lines[0];
+  EXPECT_THAT(lines[1], HasSubstr("\t\tcaf\u00e9 [{anonymous}::Speaker::say<const char*>, "));
+  EXPECT_THAT(lines[2], HasSubstr(" DEBUG Media\t\t" + longText + " [Open, a.c:12]"));
+  EXPECT_THAT(test::readFile(file), testing::EndsWith("]\r\n"));
+}
+
+TEST_F(Log, SetUpKeepsTheNewestFilesOfItsOwnName) {
+  const std::string own[] = {"Kt+20240101_000000", "Kt+20240102_000000", "Kt+20240102_000001", "Kt+20250101_000000"};
+  const std::set<std::string> foreign = {"Kt+20230101_000000xlog",   "Kt+2023.log",
+                                         "KtKt20230101_000000.log",  "KtLite_20230101_000000.log",
+                                         "Kt+20230101_000000.1.log", "notes.txt"};
+  struct {
+    unsigned keep;
+    std::size_t remaining;  // of the four old ones
+  } const cases[] = {{6, 4}, {5, 4}, {3, 2}, {1, 0}, {0, 0}};
+
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.keep);
+    for (const auto& name : foreign) test::writeFile(folder / name, "");
+    std::set<std::string> expected = foreign;
+    for (std::size_t i = 0; i < std::size(own); ++i)
+      for (const char* end : {".log", ".1.log", ".12.log"}) {
+        test::writeFile(folder / (own[i] + end), "");
+        if (i >= std::size(own) - c.remaining) expected.insert(own[i] + end);
+      }
+    ASSERT_TRUE(setup("Kt+", c.keep));
+    EXPECT_FALSE(setup("Kt+", 1));  // the open file stays, and so does every other
+    ConferenceLogger::shutdown();
+
+    auto found = names(folder.path());
+    std::erase_if(found, [&](const std::string& name) {
+      return name > "Kt+2026" && name < "Kt+3" && std::regex_match(name, std::regex(R"(Kt\+\d{8}_\d{6}\.log)"));
+    });
+    EXPECT_EQ(found, expected);
+    for (const auto& entry : fs::directory_iterator(folder.path())) fs::remove(entry);
+  }
+}
+
+TEST_F(Log, ASecondSetUpWithinTheSameSecondOpensAFileOfItsOwn) {
+  for (int i = 0; i < 2; ++i) {
+    ASSERT_TRUE(setup());
+    KT_LOG(logLevel::Info, "run %d", i);
+    ConferenceLogger::shutdown();
+  }
+  EXPECT_EQ(names(folder.path()).size(), 2u);
+}
+
+TEST_F(Log, OddBaseNamesAreTakenLiterallyOrRefused) {
+  const struct {
+    std::string baseName;
+    bool taken;
+  } cases[] = {{"a.*[(+\\ %s{}_", true},
+               {"", true},
+               {"\u4f1a\u8b70_", true},
+               {"../escaped_", false},
+               {std::string(300, 'n'), false}};
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.baseName);
+    EXPECT_EQ(setup(c.baseName), c.taken);
+    KT_LOG(logLevel::Info, "text");
+    ConferenceLogger::shutdown();
+    const auto found = names(folder.path());
+    ASSERT_EQ(found.size(), c.taken ? 1u : 0u);
+    if (c.taken) {
+      EXPECT_THAT(*found.begin(), testing::StartsWith(c.baseName));
+      fs::remove(folder / *found.begin());
+    }
+  }
+}
+
+TEST_F(Log, PlacesThatCannotHoldALogAreReported) {
+  test::writeFile(folder / "file", "");
+  for (const char* place : {"missing", "file"})
+    EXPECT_FALSE(ConferenceLogger::setup((folder / place).c_str(), "KtLite_", 1, 1000, 1)) << place;
+  EXPECT_FALSE(ConferenceLogger::setup("/proc/self", "KtLite_", 1, 1000, 1));  // can be read, not written
+  KT_LOG(logLevel::Error, "goes nowhere");
+  EXPECT_TRUE(setup());  // a failed set-up leaves the way free
+}
+
+TEST_F(Log, GoesOnWhenAFullDiskHasRoomAgain) {
+  ASSERT_TRUE(setup("KtLite_", 1, 1 << 20, 0));
+  const fs::path file = *fs::directory_iterator(folder.path());
+  rlimit before{};
+  ASSERT_EQ(getrlimit(RLIMIT_FSIZE, &before), 0);
+  const auto previous = signal(SIGXFSZ, SIG_IGN);
+  const rlimit full{4096, before.rlim_max};
+  ASSERT_EQ(setrlimit(RLIMIT_FSIZE, &full), 0);
+  for (int i = 0; i < 200; ++i) KT_LOG(logLevel::Info, "line %d", i);
+  setrlimit(RLIMIT_FSIZE, &before);
+  signal(SIGXFSZ, previous);
+  EXPECT_EQ(fs::file_size(file), 4096u);
+  KT_LOG(logLevel::Info, "room again");
+  EXPECT_THAT(test::readLog(file).back(), HasSubstr("room again"));
+}
+
+// Sixteen threads write while files rotate and the log is shut down under them: of every thread the first lines are
+// there, whole, in order and without a gap, and nothing comes after the shutdown.
+TEST_F(Log, ThreadsLoseNothingWhileFilesRotateAndTheLogEnds) {
+  constexpr int kThreads = 16, kFiles = 500;
+  ASSERT_TRUE(setup("KtLite_", 1, 20000, kFiles));
+  std::atomic<bool> stop = false;
+  std::atomic<int> written = 0;
+  std::vector<std::thread> threads;
+  for (int t = 0; t < kThreads; ++t)
+    threads.emplace_back([&, t] {
+      for (int i = 0; !stop; ++i, ++written)
+        // The traffic levels stay in the buffer until something flushes them.
+        ConferenceLogger::logPrintf(ConferenceLogger::kStack, i % 2 ? logLevel::Sent : logLevel::Info, "T", "f", 1, "g",
+                                    "%d %d end", t, i);
+    });
+  while (written < 20000) std::this_thread::yield();
+  ConferenceLogger::shutdown();
+
+  const auto read = [&] {
+    std::map<int, std::string> byAge;  // the number in a rotated file's name grows with its age
+    for (const auto& name : names(folder.path())) {
+      const std::string rest = name.substr(name.find('.') + 1);
+      byAge[rest == "log" ? 0 : -std::stoi(rest)] = test::readFile(folder / name);
+    }
+    return byAge;
+  };
+  const auto atShutdown = read();
+  const int writtenThen = written;
+  while (written < writtenThen + 10000) std::this_thread::yield();
+  stop = true;
+  for (auto& thread : threads) thread.join();
+  const auto files = read();
+  EXPECT_EQ(files, atShutdown);
+  ASSERT_GT(files.size(), 10u);
+  ASSERT_LT(files.size(), kFiles);
+
+  std::vector<int> next(kThreads);
+  int lines = 0;
+  for (const auto& [age, text] : files) {
+    ASSERT_TRUE(text.ends_with("\r\n"));
+    for (std::size_t begin = 0, end; (end = text.find("\r\n", begin)) != std::string::npos; begin = end + 2, ++lines) {
+      int t = -1, i = -1, length = 0;
+      const std::string message = messageOf(text.substr(begin, end - begin));
+      std::sscanf(message.c_str(), "%d %d end%n", &t, &i, &length);
+      ASSERT_EQ(static_cast<std::size_t>(length), message.size()) << message;
+      ASSERT_EQ(i, next.at(t)++) << "thread " << t;
+    }
+  }
+  EXPECT_GE(lines, 20000);
+}
+
+}  // namespace
