@@ -1,0 +1,87 @@
+#include <gtest/gtest.h>
+
+#include "base/xml/xml.h"
+#include "zar/scip/scip.xsd.h"
+
+namespace {
+
+class Stream : public testing::Test {
+ protected:
+  static std::string packet(std::string_view source, std::string_view inside = "") {
+    return "<packet srcUri=\"" + std::string(source) + "\">" + std::string(inside) + "</packet>";
+  }
+
+  std::vector<std::string> sources;
+  xml::StreamParser<ZarScipPacket> parser{[this](ZarScipPacket&& packet) { sources.push_back(packet.srcUri); }};
+};
+
+TEST_F(Stream, HandsOverEachDocumentOnceHoweverItIsCut) {
+  const std::string text = packet("a", "<request transactionId=\"1\"><new b=\"c\">d</new></request>");
+  for (std::size_t size = 1; size <= text.size(); ++size)
+    for (std::size_t at = 0; at < text.size(); at += size)
+      ASSERT_TRUE(parser.feed(std::string_view(text).substr(at, size), at + size >= text.size()));
+  EXPECT_EQ(sources, std::vector<std::string>(text.size(), "a"));
+}
+
+TEST_F(Stream, HandsOverBeforeTheLastPieceWhenTheDocumentIsComplete) {
+  EXPECT_TRUE(parser.feed(packet("a") + "\n", false));
+  EXPECT_EQ(sources, std::vector<std::string>{"a"});
+  EXPECT_TRUE(parser.feed("\n", true));
+  EXPECT_TRUE(parser.feed(packet("b"), true));
+  EXPECT_EQ(sources, (std::vector<std::string>{"a", "b"}));
+}
+
+TEST_F(Stream, SkipsTheRestOfABrokenDocumentOnly) {
+  EXPECT_FALSE(parser.feed("<packet srcUri=\"a\">\n <request</packet>", false));
+  EXPECT_EQ(parser.error().line, 2u);
+  EXPECT_TRUE(parser.feed(packet("b"), false));
+  EXPECT_TRUE(parser.feed("", true));
+  EXPECT_TRUE(parser.feed(packet("c"), true));
+  EXPECT_EQ(sources, std::vector<std::string>{"c"});
+}
+
+TEST_F(Stream, RefusesWhatGrowsWithoutEnd) {
+  std::string deep;
+  for (std::size_t i = 0; i < xml::kMaxDepth; ++i) deep += "<a>";
+  EXPECT_FALSE(parser.feed("<packet>" + deep, false));
+  EXPECT_EQ(parser.error().text, "nested too deeply");
+  EXPECT_TRUE(parser.feed("", true));
+
+  const std::string megabyte(1 << 20, ' ');
+  std::size_t taken = 0;
+  EXPECT_TRUE(parser.feed("<packet>", false));
+  while (taken <= xml::kMaxDocumentSize && parser.feed(megabyte, false)) taken += megabyte.size();
+  EXPECT_LT(taken, xml::kMaxDocumentSize);
+  EXPECT_EQ(parser.error().text, "too large");
+  EXPECT_TRUE(parser.feed("", true));
+
+  std::string elements = "<packet><request><commands><from/>";
+  for (int i = 0; i < 1'000'000; ++i) elements += "<command/>";
+  EXPECT_FALSE(parser.feed(elements, false));
+  EXPECT_EQ(parser.error().text, "too many elements");
+  EXPECT_TRUE(parser.feed("", true));
+
+  std::string namespaces = "<packet";
+  for (int i = 0; i < 1000; ++i) namespaces += " xmlns:a" + std::to_string(i) + "=\"b\"";
+  EXPECT_FALSE(parser.feed(namespaces + "/>", true));
+  EXPECT_EQ(parser.error().text, "too many namespaces");
+  EXPECT_TRUE(sources.empty());
+}
+
+TEST(Names, OfTheElementThatAChoiceHolds) {
+  ZarScipCommand command;
+  EXPECT_EQ(xml::chosenName(command), "");
+  command.payload = ZarScipSessionInitiate{};
+  EXPECT_EQ(xml::chosenName(command), "sessionInitiate");
+  command.payload = "<new></new>";
+  EXPECT_EQ(xml::chosenName(command), "unparsed");
+}
+
+TEST(Names, OfEnumerations) {
+  EXPECT_EQ(xml::text(ZarScelConnectionMode::SimultaneousOpen), "Simultaneous Open");
+  EXPECT_EQ(xml::text(static_cast<ZarScelConnectionMode>(3)), "ERROR!");
+  EXPECT_EQ(xml::fromText<ZarScelConnectionMode>("Passive"), ZarScelConnectionMode::Passive);
+  EXPECT_EQ(xml::fromText<ZarScelConnectionMode>("passive"), std::nullopt);
+}
+
+}  // namespace
