@@ -1,0 +1,45 @@
+#include "src/videosubscriber/applicationcalls.h"
+
+#include <algorithm>
+#include <future>
+#include <utility>
+
+#include "base/log/log.h"
+
+namespace ovra5 {
+
+void ApplicationCalls::post(std::function<void()> call) {
+  m_worker.schedule([self = shared_from_this(), call = std::move(call)] { self->run(call); });
+}
+
+void ApplicationCalls::run(const std::function<void()>& call) {
+  callNow([&] {
+    const struct Inside {
+      explicit Inside(std::atomic<std::thread::id>& where) : thread(where) { thread = std::this_thread::get_id(); }
+      ~Inside() { thread = std::thread::id(); }
+      std::atomic<std::thread::id>& thread;
+    } inside(m_thread);
+    call();
+  });
+}
+
+void ApplicationCalls::end(std::function<void()> last) {
+  const auto deadline = std::chrono::steady_clock::now() + kPatience;
+  if (m_thread == std::this_thread::get_id()) {
+    last();  // one of the handlers is what stops the client
+  } else {
+    auto isDone = std::make_shared<std::promise<void>>();
+    const auto done = isDone->get_future();
+    post([isDone = std::move(isDone), last = std::move(last)] {
+      last();
+      isDone->set_value();
+    });
+    done.wait_until(deadline);
+  }
+  const auto left = std::chrono::duration_cast<std::chrono::milliseconds>(deadline - std::chrono::steady_clock::now());
+  if (!m_gate.close(std::max(left, std::chrono::milliseconds(0)))) {
+    KT_LOG(logLevel::Warn, "The application still holds up one of its handlers; going on without it");
+  }
+}
+
+}  // namespace ovra5

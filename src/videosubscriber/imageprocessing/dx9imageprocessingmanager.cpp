@@ -1,0 +1,60 @@
+#include "src/videosubscriber/imageprocessing/dx9imageprocessingmanager.h"
+
+#include <utility>
+
+#include <boost/make_shared.hpp>
+
+#include "base/lifecycle/trace.h"
+#include "src/videosubscriber/imageprocessing/imageprocesser.h"
+#include "src/videosubscriber/imageprocessing/imageworker.h"
+
+namespace ovra5::core::conference::videoSubscriber::imageProcessing {
+
+Dx9ImageProcessingManager::Dx9ImageProcessingManager(std::vector<platform::PixelAdapter> adapters)
+    : m_adapters(std::move(adapters)) {}
+
+Dx9ImageProcessingManager::~Dx9ImageProcessingManager() { stop(); }
+
+bool Dx9ImageProcessingManager::start() {
+  const Trace trace("Dx9ImageProcessingManager::start() :");
+  const std::lock_guard lock(m_mutex);
+  if (m_worker) {
+    trace.log(logLevel::Error, "Alread running");
+    return false;
+  }
+  m_worker = ImageWorker::start(m_adapters);
+  if (!m_worker) trace.log(logLevel::Error, "Failed to start an image processing thread.");
+  return m_worker != nullptr;
+}
+
+void Dx9ImageProcessingManager::stop() {
+  const Trace trace("Dx9ImageProcessingManager::stop() :");
+  std::shared_ptr<ImageWorker> worker;
+  {
+    const std::lock_guard lock(m_mutex);
+    worker.swap(m_worker);
+  }
+  if (worker) {
+    worker->stop();
+  } else {
+    trace.log(logLevel::Debug, "Not running");
+  }
+}
+
+boost::shared_ptr<IImageProcesser> Dx9ImageProcessingManager::createProcesser(VideoFrameFormat format) {
+  const std::lock_guard lock(m_mutex);
+  return m_worker ? boost::make_shared<Dx9ImageProcesser>(format, m_worker) : nullptr;
+}
+boost::shared_ptr<IImageProcesser> Dx9ImageProcessingManager::createI420ImageProcesser() {
+  return createProcesser(VideoFrameFormat::I420);
+}
+boost::shared_ptr<IImageProcesser> Dx9ImageProcessingManager::createBgraImageProcesser() {
+  return createProcesser(VideoFrameFormat::BGRA);
+}
+
+boost::shared_ptr<IImageProcessingManager> createImageProcessingManager() {
+  const auto manager = boost::make_shared<Dx9ImageProcessingManager>();
+  return manager->start() ? manager : nullptr;
+}
+
+}  // namespace ovra5::core::conference::videoSubscriber::imageProcessing

@@ -1,0 +1,35 @@
+#pragma once
+
+#include <memory>
+#include <mutex>
+#include <vector>
+
+#include "platform/pixeldevice/pixeldevice.h"
+#include "src/videosubscriber/imageprocessing/iimageprocessingmanager.h"
+
+namespace ovra5::core::conference::videoSubscriber::imageProcessing {
+
+class ImageWorker;
+
+/// One device and one thread convert the pictures of all views. Each start makes both anew.
+class Dx9ImageProcessingManager final : public IImageProcessingManager {
+ public:
+  explicit Dx9ImageProcessingManager(std::vector<platform::PixelAdapter> adapters = platform::pixelAdapters());
+  ~Dx9ImageProcessingManager() override;
+
+  bool start() override;
+  void unsubscribe() override {}
+  void stop() override;
+
+  boost::shared_ptr<IImageProcesser> createI420ImageProcesser() override;
+  boost::shared_ptr<IImageProcesser> createBgraImageProcesser() override;
+
+ private:
+  boost::shared_ptr<IImageProcesser> createProcesser(VideoFrameFormat format);
+
+  const std::vector<platform::PixelAdapter> m_adapters;
+  std::mutex m_mutex;
+  std::shared_ptr<ImageWorker> m_worker;  // while it runs
+};
+
+}  // namespace ovra5::core::conference::videoSubscriber::imageProcessing

@@ -1,0 +1,162 @@
+#include "src/videosubscriber/imageprocessing/imageworker.h"
+
+#include <chrono>
+#include <future>
+#include <system_error>
+
+#include "base/log/log.h"
+#include "src/videosubscriber/imageprocessing/imageprocesser.h"
+
+namespace ovra5::core::conference::videoSubscriber::imageProcessing {
+namespace {
+
+constexpr std::chrono::seconds kPatience{2};
+
+void logProperties(const platform::PixelAdapter& adapter, const char* indent) {
+  for (const auto& [name, value] : adapter.properties) {
+    KT_LOG(logLevel::Info, "%s%s : %s", indent, name.c_str(), value.c_str());
+  }
+}
+
+/// The device of the first adapter that gives one.
+std::shared_ptr<platform::PixelDevice> createDevice(const std::vector<platform::PixelAdapter>& adapters) {
+  KT_LOG(logLevel::Info, "Direct3D Adapter List : Start");
+  for (std::size_t i = 0; i < adapters.size(); ++i) {
+    KT_LOG(logLevel::Info, "  Direct3D Adapter[%u] : ", unsigned(i));
+    logProperties(adapters[i], "    ");
+  }
+  KT_LOG(logLevel::Info, "Direct3D Adapter List : End");
+
+  for (const platform::PixelAdapter& adapter : adapters) {
+    if (auto device = adapter.createDevice()) {
+      KT_LOG(logLevel::Info, "Selected Direct3D Adapter : Start");
+      logProperties(adapter, "  ");
+      KT_LOG(logLevel::Info, "Selected Direct3D Adapter : End");
+      return device;
+    }
+  }
+  KT_LOG(logLevel::Error, "Dx9ImageProcessingManager::setupDirect3DDevice() : Failed to select Direct3D adapter");
+  return nullptr;
+}
+
+}  // namespace
+
+std::shared_ptr<ImageWorker> ImageWorker::start(const std::vector<platform::PixelAdapter>& adapters) {
+  // Graphics interfaces tie a device to the thread that makes it.
+  const auto worker = std::make_shared<ImageWorker>();
+  std::promise<bool> isReady;
+  auto ready = isReady.get_future();
+  try {
+    worker->m_thread = std::thread([worker, &adapters, isReady = std::move(isReady)]() mutable {
+      worker->m_device = createDevice(adapters);
+      const bool hasDevice = worker->m_device != nullptr;
+      isReady.set_value(hasDevice);
+      if (hasDevice) worker->run();
+      const std::lock_guard lock(worker->m_mutex);
+      worker->m_isDone = true;
+      worker->m_condition.notify_all();
+    });
+  } catch (const std::system_error&) {
+    return nullptr;
+  }
+  if (ready.get()) return worker;
+  worker->m_thread.join();
+  return nullptr;
+}
+
+void ImageWorker::stop() {
+  {
+    const std::lock_guard lock(m_mutex);
+    m_isQuitting = true;
+  }
+  m_condition.notify_all();
+  if (m_thread.get_id() == std::this_thread::get_id()) {
+    m_thread.detach();
+    return;
+  }
+  std::unique_lock lock(m_mutex);
+  const bool isDone = m_condition.wait_for(lock, kPatience, [this] { return m_isDone; });
+  lock.unlock();
+  if (isDone) {
+    m_thread.join();
+  } else {
+    KT_LOG(logLevel::Warn, "The application still holds up a picture; going on without it");
+    m_thread.detach();
+  }
+}
+
+void ImageWorker::enlist(const Processer& processer) {
+  const std::lock_guard lock(m_mutex);
+  std::erase_if(m_members, [](const auto& each) { return each.expired(); });
+  m_members.push_back(processer);
+}
+
+std::vector<ImageWorker::Processer> ImageWorker::members() {
+  std::vector<Processer> alive;
+  const std::lock_guard lock(m_mutex);
+  for (const auto& each : m_members) {
+    if (auto processer = each.lock()) alive.push_back(std::move(processer));
+  }
+  return alive;
+}
+
+bool ImageWorker::post(Processer processer, Task task) {
+  {
+    const std::lock_guard lock(m_mutex);
+    if (m_hasEnded) return false;
+    m_requests.push_back({std::move(processer), task});
+  }
+  m_condition.notify_one();
+  return true;
+}
+
+std::unique_ptr<platform::PixelConverter> ImageWorker::createConverter(const platform::PixelConversion& conversion) {
+  const std::lock_guard lock(m_mutex);
+  return m_isResetting || m_hasEnded ? nullptr : m_device->createConverter(conversion);
+}
+
+void ImageWorker::run() {
+  std::vector<Request> requests;  // swapped with the queue, so that neither allocates once both are large enough
+  for (;;) {
+    {
+      std::unique_lock lock(m_mutex);
+      m_condition.wait(lock, [this] { return m_isQuitting || !m_requests.empty(); });
+      if (m_requests.empty()) {
+        m_hasEnded = true;
+        break;
+      }
+      requests.swap(m_requests);
+    }
+    for (const Request& request : requests) {
+      if (request.task == Task::Render) {
+        request.processer->render(recoverDevice());
+      } else {
+        request.processer->finish();
+      }
+    }
+    requests.clear();
+  }
+  for (const Processer& each : members()) each->finish();
+}
+
+bool ImageWorker::recoverDevice() {
+  using State = platform::PixelDevice::State;
+  State state;
+  while ((state = m_device->state()) == State::Lost) {
+    std::unique_lock lock(m_mutex);
+    if (m_condition.wait_for(lock, std::chrono::milliseconds(50), [this] { return m_isQuitting; })) return false;
+  }
+  if (state == State::NeedsReset) {
+    const auto setResetting = [this](bool isResetting) {
+      const std::lock_guard lock(m_mutex);
+      m_isResetting = isResetting;
+    };
+    setResetting(true);
+    for (const Processer& each : members()) each->releaseConverter();
+    m_device->reset();
+    setResetting(false);
+  }
+  return true;
+}
+
+}  // namespace ovra5::core::conference::videoSubscriber::imageProcessing

@@ -1,0 +1,57 @@
+// The image processing thread with its device and its queue.
+#pragma once
+
+#include <condition_variable>
+#include <cstdint>
+#include <memory>
+#include <mutex>
+#include <thread>
+#include <vector>
+
+#include <boost/shared_ptr.hpp>
+#include <boost/weak_ptr.hpp>
+
+#include "platform/pixeldevice/pixeldevice.h"
+
+namespace ovra5::core::conference::videoSubscriber::imageProcessing {
+
+class Dx9ImageProcesser;
+
+class ImageWorker {
+ public:
+  using Processer = boost::shared_ptr<Dx9ImageProcesser>;
+  enum class Task { Render, Finish };
+
+  /// Null when no adapter gives a device.
+  static std::shared_ptr<ImageWorker> start(const std::vector<platform::PixelAdapter>& adapters);
+
+  /// Ends the thread after everything that is queued, and waits for it, except when it calls this itself, and not for
+  /// long when a subscriber holds it up. Processers that are still alive finish then.
+  void stop();
+
+  void enlist(const Processer& processer);
+  bool post(Processer processer, Task task);  ///< false when the worker has ended
+  /// Null when the device can't do it now.
+  std::unique_ptr<platform::PixelConverter> createConverter(const platform::PixelConversion& conversion);
+
+ private:
+  struct Request {
+    Processer processer;
+    Task task;
+  };
+
+  void run();
+  bool recoverDevice();
+  std::vector<Processer> members();
+
+  std::thread m_thread;
+  std::shared_ptr<platform::PixelDevice> m_device;  // made by the thread before anybody else sees the worker
+
+  std::mutex m_mutex;  // guards the rest
+  std::condition_variable m_condition;
+  std::vector<Request> m_requests;
+  std::vector<boost::weak_ptr<Dx9ImageProcesser>> m_members;
+  bool m_isResetting = false, m_isQuitting = false, m_hasEnded = false, m_isDone = false;
+};
+
+}  // namespace ovra5::core::conference::videoSubscriber::imageProcessing

@@ -1,0 +1,96 @@
+// The five kinds of views. Each is made by the watcher of its devices, started at once and stopped when it is dropped.
+#pragma once
+
+#include <atomic>
+#include <string>
+
+#include <boost/shared_ptr.hpp>
+
+#include "src/videosubscriber/videoviews/videoview.h"
+
+namespace ovra5::core::conference {
+
+class IRxDeridUzuviz;
+class Participant;
+struct LocalViewKind;
+struct RemoteViewKind;
+
+/// Shows the selected device of this computer. The two ids are those of the local participant.
+class LocalVideoView : public VideoView {
+ protected:
+  LocalVideoView(const LocalViewKind& kind, boost::shared_ptr<IRxDeridUzuviz> adapter,
+                 boost::shared_ptr<ImageProcessingManager> imageProcessingManager, const std::string& participantId,
+                 const std::string& participantFullId, const std::string& displayName,
+                 const rxcpp::observe_on_one_worker& coordination);
+};
+
+class LocalCameraView final : public LocalVideoView {
+ public:
+  LocalCameraView(boost::shared_ptr<IRxDeridUzuviz> adapter,
+                  boost::shared_ptr<ImageProcessingManager> imageProcessingManager, const std::string& participantId,
+                  const std::string& participantFullId, const std::string& displayName,
+                  const rxcpp::observe_on_one_worker& coordination);
+};
+
+class LocalMonitorView final : public LocalVideoView {
+ public:
+  LocalMonitorView(boost::shared_ptr<IRxDeridUzuviz> adapter,
+                   boost::shared_ptr<ImageProcessingManager> imageProcessingManager, const std::string& participantId,
+                   const std::string& participantFullId, const std::string& displayName,
+                   const rxcpp::observe_on_one_worker& coordination);
+};
+
+class LocalWindowShareView final : public LocalVideoView {
+ public:
+  LocalWindowShareView(boost::shared_ptr<IRxDeridUzuviz> adapter,
+                       boost::shared_ptr<ImageProcessingManager> imageProcessingManager,
+                       const std::string& participantId, const std::string& participantFullId,
+                       const std::string& displayName, const rxcpp::observe_on_one_worker& coordination);
+};
+
+/// Shows a device of another participant.
+class RemoteVideoView : public VideoView {
+ public:
+  const boost::shared_ptr<Participant>& getParticipant() const { return m_participant; }
+
+ protected:
+  RemoteVideoView(const RemoteViewKind& kind, boost::shared_ptr<SharedSetting> sharedSetting,
+                  boost::shared_ptr<IRxDeridUzuviz> adapter,
+                  boost::shared_ptr<ImageProcessingManager> imageProcessingManager, const std::string& displayName,
+                  boost::shared_ptr<Participant> participant, const rxcpp::observe_on_one_worker& coordination);
+
+ private:
+  const boost::shared_ptr<Participant> m_participant;
+};
+
+class RemoteCameraView final : public RemoteVideoView {
+ public:
+  RemoteCameraView(boost::shared_ptr<SharedSetting> sharedSetting, boost::shared_ptr<IRxDeridUzuviz> adapter,
+                   boost::shared_ptr<ImageProcessingManager> imageProcessingManager, const std::string& displayName,
+                   boost::shared_ptr<Participant> participant, bool isMarked,
+                   const rxcpp::observe_on_one_worker& coordination);
+
+  bool postRequest(bool isSelected) override;
+  /// Each time the application selects this participant (true) or takes that back (false), also repeatedly.
+  rxcpp::observable<bool> observeRequest() const { return m_rxRequest.get_observable(); }
+
+ private:
+  const rxcpp::subjects::subject<bool> m_rxRequest;
+};
+
+class RemoteWindowShareView final : public RemoteVideoView {
+ public:
+  RemoteWindowShareView(boost::shared_ptr<IRxDeridUzuviz> adapter,
+                        boost::shared_ptr<ImageProcessingManager> imageProcessingManager,
+                        const std::string& displayName, boost::shared_ptr<Participant> participant,
+                        const rxcpp::observe_on_one_worker& coordination);
+
+  /// Whether the application may point at this share; only at the one that is shown.
+  bool isPointable() const { return m_pointable; }
+  bool setPointable(bool isPointable) { return m_pointable.exchange(isPointable); }  ///< what it was before
+
+ private:
+  std::atomic<bool> m_pointable{false};
+};
+
+}  // namespace ovra5::core::conference
