@@ -1,0 +1,57 @@
+// What the transports of this folder share. Boost.Asio stays behind this header.
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <string>
+#include <thread>
+#include <utility>
+#include <vector>
+
+#include <boost/asio/executor_work_guard.hpp>
+#include <boost/asio/io_context.hpp>
+#include <boost/asio/ip/address.hpp>
+
+#include "base/zarlog/log.h"
+#include "base/zarnet/sockets.h"
+
+inline constinit ZarLogCategory ZarTransportLog{"ZarTransport", "Transports"};
+
+struct ZarSocketEngine {
+  explicit ZarSocketEngine(unsigned count);
+  /// Waits until the connections, which are all closing by now, have sent what they still can.
+  ~ZarSocketEngine();
+
+  const std::shared_ptr<boost::asio::io_context> context;  // shared with the threads, of which one may drop the engine
+  boost::asio::executor_work_guard<boost::asio::io_context::executor_type> work;
+  std::vector<std::thread> threads;
+};
+
+/// Finds the addresses of a host on a thread of its own, since the system's look-up cannot be interrupted, and gives
+/// them to `found` on `context`, which does not wait for it. Numeric addresses are found at once.
+void ZarSocketResolve(std::shared_ptr<boost::asio::io_context> context, const std::string& host,
+                      std::function<void(int status, std::vector<boost::asio::ip::address>)> found);
+
+/// The numeric address in its shortest form. A socket of both families shows IPv4 peers in IPv6 clothes.
+std::string ZarSocketHost(const boost::asio::ip::address& address);
+
+/// Whether a socket bound to `local` can send to `remote`. Names and the empty local address fit everything.
+bool ZarSocketReaches(const std::string& local, const std::string& remote);
+
+/// Marks what is sent from now on. Does nothing for a negative value.
+void ZarSocketSetDscp(int descriptor, bool v6, int value);
+
+/// A receiver's event, behind which nothing is thrown. False when the receiver has gone or failed: the connection has
+/// nobody left to serve.
+template <class Event>
+bool ZarSocketDeliver(const std::weak_ptr<ZarReceiver>& receiver, Event event) {
+  const auto target = receiver.lock();
+  if (!target) return false;
+  try {
+    event(*target);
+    return true;
+  } catch (const std::exception& failure) {
+    ZAR_LOG(ZarTransportLog, Error, "The receiver of a connection failed: %s", failure.what());
+    return false;
+  }
+}

@@ -1,0 +1,433 @@
+#include <array>
+#include <atomic>
+#include <mutex>
+#include <string>
+
+#include <boost/asio/ip/tcp.hpp>
+#include <boost/asio/ip/v6_only.hpp>
+#include <boost/asio/post.hpp>
+#include <boost/asio/steady_timer.hpp>
+#include <boost/asio/strand.hpp>
+#include <boost/asio/write.hpp>
+
+#include "base/zarnet/engine.h"
+
+namespace asio = boost::asio;
+using asio::ip::tcp;
+using boost::system::error_code;
+using namespace std::chrono_literals;
+
+namespace {
+
+constexpr auto kConnectLimit = 20s;
+constexpr auto kCloseLimit = 2s;  // how long a closed connection still tries to send what is queued
+constexpr std::size_t kSendLimit = 4 << 20;
+constexpr std::size_t kKeptCapacity = 256 << 10;  // of the send buffer, between one write and the next
+constexpr std::size_t kReadSize = 32 << 10;
+
+// One connection. All socket calls run on its strand; `lock_` guards what send, close and the address queries touch.
+class Link : public std::enable_shared_from_this<Link> {
+ public:
+  Link(std::shared_ptr<asio::io_context> context, tcp::socket socket, int dscp)
+      : context_(std::move(context)), dscp_(dscp), socket_(std::move(socket)), timer_(socket_.get_executor()) {}
+
+  void start(std::weak_ptr<ZarReceiver> receiver) {
+    asio::post(socket_.get_executor(), [this, self = shared_from_this(), receiver = std::move(receiver)] {
+      if (isClosing()) return finish();
+      receiver_ = receiver;
+      readEndpoints();
+      open();
+    });
+  }
+
+  void connect(std::weak_ptr<ZarReceiver> receiver, const ZarTransportAddress& remote, const std::string& local) {
+    asio::post(
+        socket_.get_executor(), [this, self = shared_from_this(), receiver = std::move(receiver), remote, local] {
+          if (isClosing()) return finish();
+          receiver_ = receiver;
+          limit(kConnectLimit, [this] { connected(asio::error::timed_out); });
+          // Held weakly: a look-up may take long after the connection was given up.
+          ZarSocketResolve(
+              context_, remote.host, [weak = weak_from_this(), port = remote.port, local](int status, auto found) {
+                if (const auto link = weak.lock())
+                  asio::post(link->socket_.get_executor(), [link, status, found, port, local] {
+                    status ? link->connected(error_code(status, boost::system::system_category()))
+                           : link->connectNext(std::make_shared<std::vector<asio::ip::address>>(found), 0, port, local);
+                  });
+              });
+        });
+  }
+
+  bool send(std::span<const std::string_view> parts) {
+    const std::lock_guard guard(lock_);
+    if (closing_ || pending_.size() > kSendLimit) return false;
+    for (const auto part : parts) pending_ += part;
+    if (open_ && !writing_) {
+      writing_ = true;
+      asio::post(socket_.get_executor(), [this, self = shared_from_this()] { write(); });
+    }
+    return true;
+  }
+
+  void close() {
+    {
+      const std::lock_guard guard(lock_);
+      if (std::exchange(closing_, true)) return;
+    }
+    asio::post(socket_.get_executor(), [this, self = shared_from_this()] {
+      if (!open_ || finished_) return finish();
+      limit(kCloseLimit, [this] { finish(); });
+      if (!writing_) shutDown();
+    });
+  }
+
+  void post(std::function<void()> task) { asio::post(socket_.get_executor(), std::move(task)); }
+
+  tcp::endpoint endpoint(bool remote) const {
+    const std::lock_guard guard(lock_);
+    return remote ? remote_ : local_;
+  }
+
+ private:
+  bool isClosing() const {
+    const std::lock_guard guard(lock_);
+    return closing_;
+  }
+
+  template <class Action>
+  void limit(std::chrono::seconds time, Action action) {
+    timer_.expires_after(time);
+    timer_.async_wait([self = shared_from_this(), action](error_code cancelled) {
+      if (!cancelled) action();
+    });
+  }
+
+  void connectNext(std::shared_ptr<std::vector<asio::ip::address>> addresses, std::size_t next, std::uint16_t port,
+                   const std::string& local) {
+    if (finished_) return;
+    const tcp::endpoint remote((*addresses)[next], port);
+    error_code failure;
+    socket_.close(failure);
+    socket_.open(remote.protocol(), failure);
+    if (!failure && !local.empty()) {
+      const auto from = asio::ip::make_address(local, failure);
+      if (!failure && !from.is_unspecified()) socket_.bind({from, 0}, failure);
+    }
+    const auto done = [this, self = shared_from_this(), addresses, next, port, local](error_code status) {
+      if (finished_) return;
+      if (status && next + 1 < addresses->size()) return connectNext(addresses, next + 1, port, local);
+      connected(status);
+    };
+    if (failure) return done(failure);
+    socket_.async_connect(remote, done);
+  }
+
+  void connected(error_code status) {
+    if (finished_ || open_) return;  // the time limit may strike just when the connection is there
+    timer_.cancel();
+    if (isClosing()) return finish();
+    if (status) {
+      finish();
+      ZarSocketDeliver(receiver_, [&](ZarReceiver& receiver) { receiver.connected(status.value()); });
+      return;
+    }
+    readEndpoints();
+    if (!ZarSocketDeliver(receiver_, [](ZarReceiver& receiver) { receiver.connected(0); })) return finish();
+    open();
+  }
+
+  void open() {
+    error_code ignored;
+    socket_.set_option(tcp::no_delay(true), ignored);
+    socket_.set_option(asio::socket_base::keep_alive(true), ignored);
+    ZarSocketSetDscp(socket_.native_handle(), socket_.local_endpoint(ignored).protocol() == tcp::v6(), dscp_);
+    bool queued;
+    {
+      const std::lock_guard guard(lock_);
+      open_ = true;
+      queued = writing_ = !pending_.empty();
+    }
+    if (queued) write();
+    read();
+  }
+
+  void readEndpoints() {
+    error_code ignored;
+    const std::lock_guard guard(lock_);
+    remote_ = socket_.remote_endpoint(ignored);
+    local_ = socket_.local_endpoint(ignored);
+  }
+
+  void read() {
+    socket_.async_read_some(asio::buffer(input_),
+                            [this, self = shared_from_this()](error_code status, std::size_t size) {
+                              if (finished_) return;
+                              // A closed connection reads on, and drops what comes, until the peer has closed too:
+                              // closing with unread bytes would reset it, and the peer might lose the last message.
+                              if (isClosing()) return status ? finish() : read();
+                              if (status) {
+                                finish();
+                                const int reason = status == asio::error::eof ? 0 : status.value();
+                                ZarSocketDeliver(receiver_, [&](ZarReceiver& receiver) { receiver.closed(reason); });
+                              } else if (ZarSocketDeliver(receiver_, [&](ZarReceiver& receiver) {
+                                           receiver.received({input_.data(), size});
+                                         })) {
+                                read();
+                              } else {
+                                finish();
+                              }
+                            });
+  }
+
+  void write() {
+    {
+      const std::lock_guard guard(lock_);
+      output_.swap(pending_);
+    }
+    asio::async_write(socket_, asio::buffer(output_),
+                      [this, self = shared_from_this()](error_code status, std::size_t) {
+                        output_.capacity() > kKeptCapacity ? std::string().swap(output_) : output_.clear();
+                        if (finished_ || status) return;  // the pending read reports the failure
+                        bool more, last;
+                        {
+                          const std::lock_guard guard(lock_);
+                          more = writing_ = !pending_.empty();
+                          last = closing_;
+                        }
+                        if (more) {
+                          write();
+                        } else if (last) {
+                          shutDown();
+                        }
+                      });
+  }
+
+  void shutDown() {
+    error_code ignored;
+    socket_.shutdown(tcp::socket::shutdown_send, ignored);
+  }
+
+  void finish() {
+    finished_ = true;
+    error_code ignored;
+    timer_.cancel();
+    socket_.close(ignored);
+    const std::lock_guard guard(lock_);
+    closing_ = true;
+    pending_ = {};
+  }
+
+  const std::shared_ptr<asio::io_context> context_;
+  const int dscp_;
+  tcp::socket socket_;
+  asio::steady_timer timer_;
+  std::weak_ptr<ZarReceiver> receiver_;
+  std::array<char, kReadSize> input_;
+  std::string output_;
+  bool finished_ = false;
+
+  mutable std::mutex lock_;
+  std::string pending_;
+  tcp::endpoint remote_, local_;
+  bool open_ = false;     // written on the strand only
+  bool writing_ = false;  // a write is under way or about to begin
+  bool closing_ = false;
+};
+
+class TcpConnection final : public ZarConnection {
+ public:
+  TcpConnection(std::shared_ptr<ZarSocketEngine> engine, std::shared_ptr<Link> link, ZarTransportAddress remote,
+                std::string local, bool outgoing)
+      : engine_(std::move(engine)),
+        link_(std::move(link)),
+        remote_(std::move(remote)),
+        local_(std::move(local)),
+        outgoing_(outgoing) {}
+  ~TcpConnection() override { link_->close(); }
+
+  void start(std::weak_ptr<ZarReceiver> receiver) override {
+    outgoing_ ? link_->connect(std::move(receiver), remote_, local_) : link_->start(std::move(receiver));
+  }
+  bool send(std::span<const std::string_view> parts) override { return link_->send(parts); }
+  void close() override { link_->close(); }
+  void post(std::function<void()> task) override { link_->post(std::move(task)); }
+
+  ZarTransportAddress remoteAddress() const override {
+    const auto endpoint = link_->endpoint(true);
+    if (endpoint.port() == 0) return remote_;
+    return {remote_.transport, ZarSocketHost(endpoint.address()), endpoint.port(), remote_.settings};
+  }
+  ZarTransportAddress localAddress() const override {
+    const auto endpoint = link_->endpoint(false);
+    return {remote_.transport, ZarSocketHost(endpoint.address()), endpoint.port(), nullptr};
+  }
+
+ private:
+  const std::shared_ptr<ZarSocketEngine> engine_;  // outlives the link's work, not held by it
+  const std::shared_ptr<Link> link_;
+  const ZarTransportAddress remote_;
+  const std::string local_;
+  const bool outgoing_;
+};
+
+// Accepts until it is stopped. It runs on a strand of its own.
+class Acceptor : public std::enable_shared_from_this<Acceptor> {
+ public:
+  using Accepted = std::function<void(tcp::socket)>;
+
+  Acceptor(asio::io_context& context, Accepted accepted)
+      : context_(context),
+        acceptor_(asio::make_strand(context)),
+        pause_(acceptor_.get_executor()),
+        accepted_(accepted) {}
+
+  error_code open(const std::string& host, std::uint16_t port) {
+    error_code status;
+    // Without a host: every address of both families, or of the old one where there is no other.
+    const auto address =
+        host.empty() ? asio::ip::address(asio::ip::address_v6::any()) : asio::ip::make_address(host, status);
+    if (!status) bind({address, port}, !host.empty(), status);
+    if (status && host.empty()) bind({asio::ip::address_v4::any(), port}, true, status);
+    if (!status) asio::post(acceptor_.get_executor(), [this, self = shared_from_this()] { accept(); });
+    return status;
+  }
+
+  std::uint16_t port() const { return port_; }
+
+  void stop() {
+    if (stopped_.exchange(true)) return;
+    // Frees the port at once, for whoever wants to listen there next; closing has to wait for the strand.
+    ::shutdown(acceptor_.native_handle(), SHUT_RDWR);
+    asio::post(acceptor_.get_executor(), [this, self = shared_from_this()] {
+      error_code ignored;
+      acceptor_.close(ignored);
+      pause_.cancel();
+    });
+  }
+
+ private:
+  void bind(const tcp::endpoint& endpoint, bool oneFamily, error_code& status) {
+    error_code ignored;
+    acceptor_.close(ignored);
+    acceptor_.open(endpoint.protocol(), status);
+    if (status) return;
+    acceptor_.set_option(asio::socket_base::reuse_address(true), ignored);
+    if (endpoint.protocol() == tcp::v6()) acceptor_.set_option(asio::ip::v6_only(oneFamily), ignored);
+    acceptor_.bind(endpoint, status);
+    if (!status) acceptor_.listen(asio::socket_base::max_listen_connections, status);
+    if (!status) port_ = acceptor_.local_endpoint(ignored).port();
+  }
+
+  void accept() {
+    if (stopped_) return;
+    acceptor_.async_accept(
+        asio::make_strand(context_), [this, self = shared_from_this()](error_code status, tcp::socket socket) {
+          if (stopped_) return;
+          if (!status) {
+            accepted_(std::move(socket));
+            return accept();
+          }
+          // Mostly too many open files: that passes, and trying without a pause would only burn the processor.
+          ZAR_LOG(ZarTransportLog, Warning, "A connection could not be accepted: %s", status.message().c_str());
+          pause_.expires_after(100ms);
+          pause_.async_wait([this, self](error_code cancelled) {
+            if (!cancelled) accept();
+          });
+        });
+  }
+
+  asio::io_context& context_;
+  tcp::acceptor acceptor_;
+  asio::steady_timer pause_;
+  const Accepted accepted_;
+  std::atomic<bool> stopped_{false};
+  std::uint16_t port_ = 0;
+};
+
+class TcpSocket final : public ZarSocket {
+ public:
+  TcpSocket(std::shared_ptr<ZarSocketEngine> engine, ZarTransportAddress local)
+      : engine_(std::move(engine)), local_(std::move(local)), dscp_(std::make_shared<std::atomic<int>>(-1)) {}
+  ~TcpSocket() override { stopListening(); }
+
+  std::shared_ptr<ZarConnection> connect(const ZarTransportAddress& remote) override {
+    return connection(engine_, tcp::socket(asio::make_strand(*engine_->context)), remote, local_.host, true, *dscp_);
+  }
+
+  bool listen(std::function<void(std::shared_ptr<ZarConnection>)> accepted) override {
+    // The engine is held weakly: it waits for the acceptor.
+    const auto wrap = [engine = std::weak_ptr(engine_), transport = local_.transport, dscp = dscp_,
+                       accepted = std::move(accepted)](tcp::socket socket) {
+      error_code gone;
+      const auto peer = socket.remote_endpoint(gone);
+      const auto alive = engine.lock();
+      if (gone || !alive) return;
+      accepted(connection(alive, std::move(socket), {transport, ZarSocketHost(peer.address()), peer.port(), nullptr},
+                          {}, false, *dscp));
+    };
+    const auto acceptor = std::make_shared<Acceptor>(*engine_->context, wrap);
+    const auto status = acceptor->open(local_.host, local_.port);
+    if (status) {
+      ZAR_LOG(ZarTransportLog, Error, "Cannot listen at %s: %s", ZarTransportAddressFormat(local_).c_str(),
+              status.message().c_str());
+      return false;
+    }
+    const std::lock_guard guard(lock_);
+    acceptor_ = acceptor;
+    return true;
+  }
+
+  void stopListening() override {
+    const std::lock_guard guard(lock_);
+    if (acceptor_) acceptor_->stop();
+    acceptor_ = nullptr;
+  }
+
+  ZarTransportAddress localAddress() const override {
+    const std::lock_guard guard(lock_);
+    ZarTransportAddress address = local_;
+    if (acceptor_) address.port = acceptor_->port();
+    return address;
+  }
+
+  bool reaches(const ZarTransportAddress& remote) const override { return ZarSocketReaches(local_.host, remote.host); }
+  void setDscp(int value) override { *dscp_ = value; }
+
+ private:
+  static std::shared_ptr<ZarConnection> connection(const std::shared_ptr<ZarSocketEngine>& engine, tcp::socket socket,
+                                                   const ZarTransportAddress& remote, const std::string& local,
+                                                   bool outgoing, int dscp) {
+    auto link = std::make_shared<Link>(engine->context, std::move(socket), dscp);
+    return std::make_shared<TcpConnection>(engine, std::move(link), remote, local, outgoing);
+  }
+
+  const std::shared_ptr<ZarSocketEngine> engine_;
+  const ZarTransportAddress local_;
+  const std::shared_ptr<std::atomic<int>> dscp_;
+  mutable std::mutex lock_;
+  std::shared_ptr<Acceptor> acceptor_;
+};
+
+class TcpTransport final : public ZarTransport {
+ public:
+  explicit TcpTransport(std::shared_ptr<ZarSocketEngine> engine) : engine_(std::move(engine)) {}
+
+  const std::string& name() const override {
+    static const std::string name = "TCP";
+    return name;
+  }
+  bool isReliable() const override { return true; }
+  bool keepsMessages() const override { return false; }
+  std::shared_ptr<ZarSocket> createSocket(const ZarTransportAddress& local) override {
+    return std::make_shared<TcpSocket>(engine_, local);
+  }
+
+ private:
+  const std::shared_ptr<ZarSocketEngine> engine_;
+};
+
+}  // namespace
+
+std::shared_ptr<ZarTransport> ZarTcpTransportConstruct(std::shared_ptr<ZarSocketEngine> engine) {
+  return std::make_shared<TcpTransport>(std::move(engine));
+}

@@ -1,0 +1,91 @@
+// What every way of carrying bytes looks like from above: plain TCP and UDP (sockets.h), and the layers that stand on
+// another transport, such as TLS, a web proxy or a relay.
+//
+//   transport -> createSocket(local address) -> connect(remote address) -> start(receiver)
+//                                            -> listen(accepted) … accepted(connection) -> start(receiver)
+#pragma once
+
+#include <functional>
+#include <initializer_list>
+#include <memory>
+#include <span>
+#include <string>
+#include <string_view>
+
+#include "base/zarnet/transportaddress.h"
+
+/// What happens on one connection. The events of a connection come one at a time and in order, on a thread of its
+/// transport; no lock is held. A status of 0 is good; others are the system's error numbers or a layer's own.
+class ZarReceiver {
+ public:
+  virtual ~ZarReceiver() = default;
+
+  /// The outcome of a connect, reported once. After a failure nothing follows.
+  virtual void connected(int status) { static_cast<void>(status); }
+  /// Bytes as they came; on a transport that keeps messages apart, one whole message.
+  virtual void received(std::string_view data) = 0;
+  /// The peer closed (0) or the connection broke. Nothing follows, and nothing of this after one's own close.
+  virtual void closed(int status) = 0;
+};
+
+/// Dropping the last reference closes it.
+class ZarConnection {
+ public:
+  virtual ~ZarConnection() = default;
+
+  /// Begins to connect, or to read from a peer that was accepted. A receiver that has gone closes the connection, and
+  /// after `close` nothing begins.
+  virtual void start(std::weak_ptr<ZarReceiver> receiver) = 0;
+
+  /// Queues the parts as one piece; also before the connect has succeeded. False, with nothing queued, when the
+  /// connection is closed or so much is waiting already that the peer must have stopped reading.
+  virtual bool send(std::span<const std::string_view> parts) = 0;
+  bool send(std::string_view data) { return send(std::span(&data, 1)); }
+
+  /// No event begins after this. What was queued is still sent, if the peer takes it within a few seconds.
+  virtual void close() = 0;
+
+  /// Runs `task` as if it were one of the connection's events: alone, and in order with them.
+  virtual void post(std::function<void()> task) = 0;
+
+  /// The peer's numeric address once connected, before that the address that was asked for.
+  virtual ZarTransportAddress remoteAddress() const = 0;
+  virtual ZarTransportAddress localAddress() const = 0;
+};
+
+/// A local address, from which connections go out and at which they come in. Dropping it stops the listening; its
+/// connections live on.
+class ZarSocket {
+ public:
+  virtual ~ZarSocket() = default;
+
+  /// Never null; whether it can connect shows in the receiver's `connected`.
+  virtual std::shared_ptr<ZarConnection> connect(const ZarTransportAddress& remote) = 0;
+
+  /// Every connection that comes in is handed to `accepted`, which keeps and starts it, or drops and so closes it.
+  /// False when the local address cannot be had.
+  virtual bool listen(std::function<void(std::shared_ptr<ZarConnection>)> accepted) = 0;
+  virtual void stopListening() = 0;
+
+  /// The port is the one in use when the socket listens.
+  virtual ZarTransportAddress localAddress() const = 0;
+
+  /// Whether a connection to `remote` can go out from here: the address families must fit.
+  virtual bool reaches(const ZarTransportAddress& remote) const = 0;
+
+  /// Marks the packets of all connections made from now on.
+  virtual void setDscp(int value) = 0;
+};
+
+class ZarTransport {
+ public:
+  virtual ~ZarTransport() = default;
+
+  /// The name by which addresses ask for it: "TCP", "TLS" …
+  virtual const std::string& name() const = 0;
+  virtual bool isReliable() const = 0;
+  /// Whether one send arrives as one `received`.
+  virtual bool keepsMessages() const = 0;
+
+  virtual std::shared_ptr<ZarSocket> createSocket(const ZarTransportAddress& local) = 0;
+};

@@ -1,0 +1,34 @@
+// The transports that addresses may name.
+#pragma once
+
+#include <map>
+#include <memory>
+#include <mutex>
+#include <string>
+
+#include "base/zarnet/transport.h"
+
+class ZarTransportManager {
+ public:
+  /// False when the name is taken.
+  bool registerTransport(std::shared_ptr<ZarTransport> transport) {
+    const std::lock_guard guard(lock_);
+    return transports_.emplace(transport->name(), transport).second;
+  }
+
+  void unregisterTransport(const std::string& name) {
+    const std::lock_guard guard(lock_);
+    transports_.erase(name);
+  }
+
+  /// Null when no transport has that name.
+  std::shared_ptr<ZarTransport> getTransport(const std::string& name) const {
+    const std::lock_guard guard(lock_);
+    const auto found = transports_.find(name);
+    return found == transports_.end() ? nullptr : found->second;
+  }
+
+ private:
+  mutable std::mutex lock_;
+  std::map<std::string, std::shared_ptr<ZarTransport>> transports_;
+};

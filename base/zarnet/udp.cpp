@@ -1,0 +1,286 @@
+#include <array>
+#include <map>
+#include <mutex>
+#include <string>
+
+#include <boost/asio/ip/udp.hpp>
+#include <boost/asio/ip/v6_only.hpp>
+#include <boost/asio/post.hpp>
+#include <boost/asio/strand.hpp>
+
+#include "base/zarnet/engine.h"
+
+namespace asio = boost::asio;
+using asio::ip::udp;
+using boost::system::error_code;
+
+namespace {
+
+constexpr std::size_t kSourceLimit = 1000;
+
+class Port;
+
+// The datagrams between a port and one remote endpoint.
+class Exchange {
+ public:
+  explicit Exchange(ZarTransportAddress remote) : asked(std::move(remote)) {}
+
+  const ZarTransportAddress asked;
+  std::weak_ptr<ZarReceiver> receiver;  // used on the port's strand only
+  std::atomic<bool> closed{false};
+
+  udp::endpoint remote() const {
+    const std::lock_guard guard(lock_);
+    return remote_;
+  }
+  void setRemote(const udp::endpoint& remote) {
+    const std::lock_guard guard(lock_);
+    remote_ = remote;
+  }
+
+ private:
+  mutable std::mutex lock_;
+  udp::endpoint remote_;
+};
+
+// One bound socket and everybody it talks with. All events run on its strand; sends go out at once, on any thread.
+class Port : public std::enable_shared_from_this<Port> {
+ public:
+  using Accepted = std::function<void(std::shared_ptr<Exchange>)>;
+
+  Port(const std::shared_ptr<asio::io_context>& context) : context_(context), socket_(asio::make_strand(*context)) {}
+
+  error_code open(const std::string& host, std::uint16_t port) {
+    error_code status;
+    const auto address =
+        host.empty() ? asio::ip::address(asio::ip::address_v6::any()) : asio::ip::make_address(host, status);
+    if (!status) bind({address, port}, !host.empty(), status);
+    if (status && host.empty()) bind({asio::ip::address_v4::any(), port}, true, status);
+    if (!status) asio::post(socket_.get_executor(), [this, self = shared_from_this()] { read(); });
+    return status;
+  }
+
+  void listen(Accepted accepted) {
+    post([this, accepted = std::move(accepted)] { accepted_ = accepted; });
+  }
+
+  void start(const std::shared_ptr<Exchange>& exchange, std::weak_ptr<ZarReceiver> receiver, bool outgoing) {
+    post([this, exchange, receiver = std::move(receiver), outgoing] {
+      exchange->receiver = receiver;
+      if (!outgoing) return;
+      ZarSocketResolve(context_, exchange->asked.host, [weak = weak_from_this(), exchange](int status, auto addresses) {
+        if (const auto port = weak.lock())
+          port->post([port, exchange, status, addresses] { port->resolved(exchange, status, addresses); });
+      });
+    });
+  }
+
+  bool send(Exchange& exchange, std::span<const std::string_view> parts) {
+    const auto remote = exchange.remote();
+    if (exchange.closed || remote.port() == 0) return false;
+    std::vector<asio::const_buffer> buffers;
+    for (const auto part : parts) buffers.emplace_back(part.data(), part.size());
+    error_code status;
+    const std::lock_guard guard(sending_);
+    socket_.send_to(buffers, remote, 0, status);
+    return !status;
+  }
+
+  void forget(const std::shared_ptr<Exchange>& exchange) {
+    exchange->closed = true;
+    post([this, exchange] {
+      const auto found = exchanges_.find(exchange->remote());
+      if (found != exchanges_.end() && found->second == exchange) exchanges_.erase(found);
+    });
+  }
+
+  void close() {
+    post([this] {
+      const std::lock_guard guard(sending_);
+      error_code ignored;
+      socket_.close(ignored);
+      accepted_ = nullptr;
+    });
+  }
+
+  void post(std::function<void()> task) {
+    asio::post(socket_.get_executor(), [self = shared_from_this(), task = std::move(task)] { task(); });
+  }
+
+  udp::endpoint local() const { return local_; }
+  void setDscp(int value) { ZarSocketSetDscp(socket_.native_handle(), local_.protocol() == udp::v6(), value); }
+
+ private:
+  void bind(const udp::endpoint& endpoint, bool oneFamily, error_code& status) {
+    error_code ignored;
+    socket_.close(ignored);
+    socket_.open(endpoint.protocol(), status);
+    if (status) return;
+    if (endpoint.protocol() == udp::v6()) socket_.set_option(asio::ip::v6_only(oneFamily), ignored);
+    socket_.bind(endpoint, status);
+    socket_.non_blocking(true, ignored);
+    local_ = socket_.local_endpoint(ignored);
+  }
+
+  void resolved(const std::shared_ptr<Exchange>& exchange, int status,
+                const std::vector<asio::ip::address>& addresses) {
+    if (exchange->closed) return;
+    for (auto address : addresses) {
+      // A socket of both families speaks to the old one in its mapped form.
+      if (local_.protocol() == udp::v6() && address.is_v4())
+        address = asio::ip::make_address_v6(asio::ip::v4_mapped, address.to_v4());
+      if (address.is_v6() != (local_.protocol() == udp::v6())) continue;
+      exchange->setRemote({address, exchange->asked.port});
+      exchanges_[exchange->remote()] = exchange;
+      break;
+    }
+    if (!status && exchange->remote().port() == 0) status = EAFNOSUPPORT;
+    ZarSocketDeliver(exchange->receiver, [&](ZarReceiver& receiver) { receiver.connected(status); });
+  }
+
+  void read() {
+    socket_.async_receive_from(asio::buffer(input_), source_,
+                               [this, self = shared_from_this()](error_code status, std::size_t size) {
+                                 if (!socket_.is_open()) return;
+                                 if (!status) deliver({input_.data(), size});
+                                 read();  // an error belongs to one datagram, such as a peer's port that was closed
+                               });
+  }
+
+  void deliver(std::string_view datagram) {
+    auto found = exchanges_.find(source_);
+    if (found == exchanges_.end()) {
+      if (!accepted_ || exchanges_.size() >= kSourceLimit) return;
+      const auto exchange = std::make_shared<Exchange>(
+          ZarTransportAddress{nullptr, ZarSocketHost(source_.address()), source_.port(), nullptr});
+      exchange->setRemote(source_);
+      found = exchanges_.emplace(source_, exchange).first;
+      accepted_(exchange);
+      // The start that `accepted` asked for is queued behind this event, and so must be the first datagram.
+      post([this, exchange, first = std::string(datagram)] { deliver(exchange, first); });
+      return;
+    }
+    deliver(found->second, datagram);
+  }
+
+  void deliver(const std::shared_ptr<Exchange>& exchange, std::string_view datagram) {
+    if (exchange->closed) return;
+    ZarSocketDeliver(exchange->receiver, [&](ZarReceiver& receiver) { receiver.received(datagram); });
+  }
+
+  const std::shared_ptr<asio::io_context> context_;
+  udp::socket socket_;
+  std::mutex sending_;  // against closing the socket under a send
+  udp::endpoint local_;
+  std::array<char, 65536> input_;
+  udp::endpoint source_;
+  std::map<udp::endpoint, std::shared_ptr<Exchange>> exchanges_;
+  Accepted accepted_;
+};
+
+// What the socket and its connections hold: the port closes when the last of them goes, and the engine ends after it.
+struct OpenPort {
+  ~OpenPort() { port->close(); }
+
+  const std::shared_ptr<ZarSocketEngine> engine;
+  const std::shared_ptr<Port> port;
+  const error_code status;
+};
+
+class UdpConnection final : public ZarConnection {
+ public:
+  UdpConnection(std::shared_ptr<OpenPort> port, std::shared_ptr<ZarTransport> transport,
+                std::shared_ptr<Exchange> exchange, bool outgoing)
+      : port_(std::move(port)), transport_(std::move(transport)), exchange_(std::move(exchange)), outgoing_(outgoing) {}
+  ~UdpConnection() override { close(); }
+
+  void start(std::weak_ptr<ZarReceiver> receiver) override {
+    if (!port_->status) return port_->port->start(exchange_, std::move(receiver), outgoing_);
+    post([receiver, status = port_->status.value()] {
+      ZarSocketDeliver(receiver, [&](ZarReceiver& target) { target.connected(status); });
+    });
+  }
+  bool send(std::span<const std::string_view> parts) override { return port_->port->send(*exchange_, parts); }
+  void close() override { port_->port->forget(exchange_); }
+  void post(std::function<void()> task) override { port_->port->post(std::move(task)); }
+
+  ZarTransportAddress remoteAddress() const override {
+    const auto endpoint = exchange_->remote();
+    if (endpoint.port() == 0) return exchange_->asked;
+    return {transport_, ZarSocketHost(endpoint.address()), endpoint.port(), exchange_->asked.settings};
+  }
+  ZarTransportAddress localAddress() const override {
+    const auto endpoint = port_->port->local();
+    return {transport_, ZarSocketHost(endpoint.address()), endpoint.port(), nullptr};
+  }
+
+ private:
+  const std::shared_ptr<OpenPort> port_;
+  const std::shared_ptr<ZarTransport> transport_;
+  const std::shared_ptr<Exchange> exchange_;
+  const bool outgoing_;
+};
+
+class UdpSocket final : public ZarSocket {
+ public:
+  UdpSocket(const std::shared_ptr<ZarSocketEngine>& engine, ZarTransportAddress local) : local_(std::move(local)) {
+    const auto port = std::make_shared<Port>(engine->context);
+    const auto status = port->open(local_.host, local_.port);
+    if (status)
+      ZAR_LOG(ZarTransportLog, Error, "Cannot open %s: %s", ZarTransportAddressFormat(local_).c_str(),
+              status.message().c_str());
+    port_ = std::shared_ptr<OpenPort>(new OpenPort{engine, port, status});
+  }
+  ~UdpSocket() override { stopListening(); }
+
+  std::shared_ptr<ZarConnection> connect(const ZarTransportAddress& remote) override {
+    return std::make_shared<UdpConnection>(port_, local_.transport, std::make_shared<Exchange>(remote), true);
+  }
+
+  bool listen(std::function<void(std::shared_ptr<ZarConnection>)> accepted) override {
+    if (port_->status) return false;
+    port_->port->listen(
+        [port = std::weak_ptr(port_), transport = local_.transport, accepted = std::move(accepted)](auto exchange) {
+          if (const auto open = port.lock())
+            accepted(std::make_shared<UdpConnection>(open, transport, exchange, false));
+        });
+    return true;
+  }
+  void stopListening() override { port_->port->listen(nullptr); }
+
+  ZarTransportAddress localAddress() const override {
+    ZarTransportAddress address = local_;
+    address.port = port_->port->local().port();
+    return address;
+  }
+  bool reaches(const ZarTransportAddress& remote) const override { return ZarSocketReaches(local_.host, remote.host); }
+  void setDscp(int value) override { port_->port->setDscp(value); }
+
+ private:
+  const ZarTransportAddress local_;
+  std::shared_ptr<OpenPort> port_;
+};
+
+class UdpTransport final : public ZarTransport {
+ public:
+  explicit UdpTransport(std::shared_ptr<ZarSocketEngine> engine) : engine_(std::move(engine)) {}
+
+  const std::string& name() const override {
+    static const std::string name = "UDP";
+    return name;
+  }
+  bool isReliable() const override { return false; }
+  bool keepsMessages() const override { return true; }
+  std::shared_ptr<ZarSocket> createSocket(const ZarTransportAddress& local) override {
+    return std::make_shared<UdpSocket>(engine_, local);
+  }
+
+ private:
+  const std::shared_ptr<ZarSocketEngine> engine_;
+};
+
+}  // namespace
+
+std::shared_ptr<ZarTransport> ZarUdpTransportConstruct(std::shared_ptr<ZarSocketEngine> engine) {
+  return std::make_shared<UdpTransport>(std::move(engine));
+}

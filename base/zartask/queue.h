@@ -1,0 +1,60 @@
+// A bounded queue between threads that can be stopped.
+#pragma once
+
+#include <condition_variable>
+#include <cstddef>
+#include <deque>
+#include <mutex>
+#include <optional>
+#include <utility>
+
+template <class Item>
+class ZarQueue {
+ public:
+  explicit ZarQueue(std::size_t capacity) : capacity_(capacity) {}
+
+  /// Waits for room. False once the queue is stopped.
+  bool push(Item item) {
+    std::unique_lock guard(lock_);
+    room_.wait(guard, [this] { return stopped_ || items_.size() < capacity_; });
+    return append(std::move(item));
+  }
+
+  /// False when the queue is full or stopped.
+  bool tryPush(Item item) {
+    const std::lock_guard guard(lock_);
+    return items_.size() < capacity_ && append(std::move(item));
+  }
+
+  /// Waits for an item. Nothing once the queue is stopped and what was in it has been taken.
+  std::optional<Item> pop() {
+    std::unique_lock guard(lock_);
+    filled_.wait(guard, [this] { return stopped_ || !items_.empty(); });
+    if (items_.empty()) return std::nullopt;
+    std::optional<Item> item(std::move(items_.front()));
+    items_.pop_front();
+    room_.notify_one();
+    return item;
+  }
+
+  void stop() {
+    const std::lock_guard guard(lock_);
+    stopped_ = true;
+    room_.notify_all();
+    filled_.notify_all();
+  }
+
+ private:
+  bool append(Item&& item) {
+    if (stopped_) return false;
+    items_.push_back(std::move(item));
+    filled_.notify_one();
+    return true;
+  }
+
+  const std::size_t capacity_;
+  std::mutex lock_;
+  std::condition_variable room_, filled_;
+  std::deque<Item> items_;
+  bool stopped_ = false;
+};

@@ -1,0 +1,64 @@
+#include "base/zartask/threadpool.h"
+
+#include <pthread.h>
+
+#include <exception>
+#include <mutex>
+#include <thread>
+#include <utility>
+#include <vector>
+
+#include "base/log/log.h"
+#include "base/zartask/queue.h"
+
+namespace {
+
+using Tasks = ZarQueue<std::function<void()>>;
+
+// The queue whose task the calling thread is running.
+thread_local const Tasks* current = nullptr;
+
+}  // namespace
+
+struct ZarThreadPool {
+  explicit ZarThreadPool(std::size_t capacity) : tasks(std::make_shared<Tasks>(capacity)) {}
+  ~ZarThreadPool() { ZarThreadPoolStop(*this); }
+
+  const std::shared_ptr<Tasks> tasks;  // shared with the threads, which may outlive a pool that is dropped by a task
+  std::mutex lock;
+  std::vector<std::thread> threads;
+};
+
+std::shared_ptr<ZarThreadPool> ZarThreadPoolConstruct(const std::string& name, unsigned threads, std::size_t capacity) {
+  auto pool = std::make_shared<ZarThreadPool>(capacity);
+  for (unsigned i = 0; i < threads; ++i) {
+    pool->threads.emplace_back([tasks = pool->tasks, name] {
+      ZarThreadSetName(name);
+      current = tasks.get();
+      while (auto task = tasks->pop()) {
+        try {
+          (*task)();
+        } catch (const std::exception& failure) {
+          KT_LOG(logLevel::Error, "A task of %s failed : %s", name.c_str(), failure.what());
+        }
+      }
+    });
+  }
+  return pool;
+}
+
+bool ZarThreadPoolExecute(ZarThreadPool& pool, std::function<void()> task) {
+  return pool.tasks->tryPush(std::move(task));
+}
+
+void ZarThreadPoolStop(ZarThreadPool& pool) {
+  pool.tasks->stop();
+  std::vector<std::thread> threads;
+  {
+    const std::lock_guard guard(pool.lock);
+    threads.swap(pool.threads);
+  }
+  for (auto& thread : threads) current == pool.tasks.get() ? thread.detach() : thread.join();
+}
+
+void ZarThreadSetName(const std::string& name) { pthread_setname_np(pthread_self(), name.substr(0, 15).c_str()); }

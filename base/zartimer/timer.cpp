@@ -1,0 +1,90 @@
+#include "base/zartimer/timer.h"
+
+#include <array>
+#include <cmath>
+#include <condition_variable>
+#include <cstdio>
+#include <mutex>
+#include <thread>
+#include <utility>
+
+using ovra5::Clock;
+
+namespace {
+
+// Shared with the clock's call, which may be under way when the timer goes.
+struct State {
+  explicit State(std::function<void()> callback) : callback(std::move(callback)) {}
+
+  void expire(std::uint64_t expired) {
+    std::unique_lock guard(lock);
+    if (expired != arming) return;  // stopped or started anew meanwhile
+    runner = std::this_thread::get_id();
+    guard.unlock();
+    // The clock logs what a callback throws; a stop must not wait for it in vain.
+    const std::shared_ptr<void> end(nullptr, [&](void*) {
+      guard.lock();
+      runner = {};
+      ended.notify_all();
+    });
+    callback();
+  }
+
+  const std::function<void()> callback;
+  std::mutex lock;
+  std::condition_variable ended;
+  std::uint64_t arming = 0;
+  Clock::Ticket ticket;
+  std::thread::id runner;
+  int stopping = 0;  // stops that wait for the callback, which cannot start the timer again
+};
+
+}  // namespace
+
+struct ZarTimer {
+  ~ZarTimer() { ZarTimerStop(*this); }
+
+  const std::shared_ptr<Clock> clock;
+  const std::shared_ptr<State> state;
+};
+
+std::shared_ptr<ZarTimer> ZarTimerConstruct(std::shared_ptr<Clock> clock, std::function<void()> callback) {
+  return std::shared_ptr<ZarTimer>(new ZarTimer{std::move(clock), std::make_shared<State>(std::move(callback))});
+}
+
+void ZarTimerStart(ZarTimer& timer, std::chrono::nanoseconds after) {
+  ZarTimerStartAt(timer, timer.clock->now() + after);
+}
+
+void ZarTimerStartAt(ZarTimer& timer, Clock::Time time) {
+  const auto& state = timer.state;
+  const std::lock_guard guard(state->lock);
+  if (state->stopping > 0) return;
+  timer.clock->cancel(state->ticket);
+  state->ticket = timer.clock->callAt(time, [state, arming = ++state->arming] { state->expire(arming); });
+}
+
+void ZarTimerStop(ZarTimer& timer) {
+  State& state = *timer.state;
+  std::unique_lock guard(state.lock);
+  ++state.arming;
+  timer.clock->cancel(state.ticket);
+  if (state.runner == std::this_thread::get_id()) return;
+  ++state.stopping;
+  state.ended.wait(guard, [&] { return state.runner == std::thread::id(); });
+  --state.stopping;
+}
+
+std::string ZarDurationFormat(std::chrono::nanoseconds duration) {
+  struct Unit {
+    double nanoseconds;
+    const char* name;
+  };
+  static constexpr std::array<Unit, 4> units{{{1e9, "s"}, {1e6, "ms"}, {1e3, "us"}, {1, "ns"}}};
+  const auto count = static_cast<double>(duration.count());
+  const Unit* unit = units.begin();
+  while (unit != units.end() - 1 && std::abs(count) < unit->nanoseconds) ++unit;
+  char text[32];
+  std::snprintf(text, sizeof text, "%.6g %s", count / unit->nanoseconds, unit->name);
+  return text;
+}

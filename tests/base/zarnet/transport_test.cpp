@@ -1,0 +1,176 @@
+#include <future>
+
+#include "base/zarnet/sockets.h"
+#include "base/zarnet/transportmanager.h"
+#include "tests/kit/wait.h"
+
+using namespace std::chrono_literals;
+using test::waitFor;
+
+namespace {
+
+// Writes down what happens on a connection.
+struct Recorder : ZarReceiver {
+  void connected(int status) override { note(status == 0 ? "connected " : "refused "); }
+  void received(std::string_view data) override {
+    if (held.valid()) held.wait();
+    note(std::string(data));
+  }
+  void closed(int) override { note(" closed"); }
+
+  void note(const std::string& text) {
+    const std::lock_guard guard(lock);
+    story += text;
+  }
+  std::string told() {
+    const std::lock_guard guard(lock);
+    return story;
+  }
+
+  std::shared_future<void> held;  // when set: reading waits for it
+  std::mutex lock;
+  std::string story;
+};
+
+// A socket that keeps the connections that come in.
+struct Listener {
+  explicit Listener(const std::shared_ptr<ZarTransport>& transport, const std::string& host = "127.0.0.1")
+      : socket(transport->createSocket({transport, host, 0, nullptr})) {
+    EXPECT_TRUE(socket->listen([this](std::shared_ptr<ZarConnection> connection) {
+      const std::lock_guard guard(lock);
+      connection->start(recorder);
+      connections.push_back(std::move(connection));
+    }));
+  }
+  ~Listener() { socket->stopListening(); }
+
+  std::shared_ptr<ZarConnection> first() {
+    EXPECT_TRUE(waitFor([&] {
+      const std::lock_guard guard(lock);
+      return !connections.empty();
+    }));
+    const std::lock_guard guard(lock);
+    return connections.front();
+  }
+
+  const std::shared_ptr<Recorder> recorder = std::make_shared<Recorder>();
+  std::mutex lock;
+  std::vector<std::shared_ptr<ZarConnection>> connections;
+  const std::shared_ptr<ZarSocket> socket;
+};
+
+}  // namespace
+
+TEST(TransportAddress, ReadsAndWritesHostsAndPorts) {
+  struct Case {
+    const char* text;
+    const char* written;  // null: refused
+  };
+  for (const Case& c :
+       {Case{"router.example:5061", "router.example:5061"}, Case{"10.0.0.1", "10.0.0.1:0"},
+        Case{"[::1]:80", "[::1]:80"}, Case{"fe80::1", "[fe80::1]:0"}, Case{"", ":0"}, Case{":443", ":443"},
+        Case{"host:65536", nullptr}, Case{"host:", nullptr}, Case{"host:80x", nullptr}, Case{"host:-1", nullptr},
+        Case{"[::1", nullptr}, Case{"[::1]80", nullptr}}) {
+    const auto address = ZarTransportAddressParse(nullptr, c.text);
+    EXPECT_EQ(address ? ZarTransportAddressFormat(*address) : "refused", c.written ? c.written : "refused") << c.text;
+  }
+}
+
+TEST(TransportManager, FindsTransportsByName) {
+  ZarTransportManager manager;
+  const auto tcp = ZarTcpTransportConstruct(ZarSocketEngineConstruct());
+  EXPECT_TRUE(manager.registerTransport(tcp));
+  EXPECT_FALSE(manager.registerTransport(tcp));
+  EXPECT_EQ(manager.getTransport("TCP"), tcp);
+  manager.unregisterTransport("TCP");
+  EXPECT_EQ(manager.getTransport("TCP"), nullptr);
+}
+
+class BothTransports : public testing::TestWithParam<bool> {
+ protected:
+  std::shared_ptr<ZarTransport> transport = GetParam() ? ZarTcpTransportConstruct(ZarSocketEngineConstruct(2))
+                                                       : ZarUdpTransportConstruct(ZarSocketEngineConstruct(2));
+};
+INSTANTIATE_TEST_SUITE_P(, BothTransports, testing::Bool(), [](auto info) { return info.param ? "Tcp" : "Udp"; });
+
+TEST_P(BothTransports, CarryBytesBothWays) {
+  for (const char* host : {"127.0.0.1", ""}) {
+    Listener listener(transport, host);
+    auto remote = listener.socket->localAddress();
+    remote.host = "127.0.0.1";
+    const auto recorder = std::make_shared<Recorder>();
+    const auto connection = transport->createSocket({transport, "", 0, nullptr})->connect(remote);
+    connection->start(recorder);
+    ASSERT_TRUE(waitFor([&] { return recorder->told() == "connected "; }));
+    const std::string_view parts[] = {"he", "llo"};
+    EXPECT_TRUE(connection->send(parts));
+    ASSERT_TRUE(waitFor([&] { return listener.recorder->told() == "hello"; }));
+    const auto accepted = listener.first();
+    EXPECT_EQ(accepted->remoteAddress().host, "127.0.0.1");
+    EXPECT_EQ(accepted->remoteAddress().port, connection->localAddress().port);
+    EXPECT_TRUE(accepted->send("world"));
+    EXPECT_TRUE(waitFor([&] { return recorder->told() == "connected world"; }));
+    connection->close();
+    EXPECT_FALSE(connection->send("too late"));
+  }
+}
+
+TEST(TcpTransport, WhatIsQueuedArrivesAlthoughTheSenderIsDroppedAtOnce) {
+  const auto transport = ZarTcpTransportConstruct(ZarSocketEngineConstruct(2));
+  Listener listener(transport);
+  const auto recorder = std::make_shared<Recorder>();
+  auto connection = transport->createSocket({transport, "", 0, nullptr})->connect(listener.socket->localAddress());
+  EXPECT_TRUE(connection->send("sent before the connect;"));
+  connection->start(recorder);
+  ASSERT_TRUE(waitFor([&] { return recorder->told() == "connected "; }));
+  listener.first()->send("never read");
+  const std::string large(1 << 20, 'x');
+  EXPECT_TRUE(connection->send(large));
+  connection.reset();
+  ASSERT_TRUE(waitFor([&] { return listener.recorder->told().ends_with(" closed"); }));
+  EXPECT_EQ(listener.recorder->told(), "sent before the connect;" + large + " closed");
+  EXPECT_EQ(recorder->told().find("closed"), std::string::npos);
+}
+
+TEST(TcpTransport, QueuesOnlySoMuchForAPeerThatDoesNotRead) {
+  const auto transport = ZarTcpTransportConstruct(ZarSocketEngineConstruct(2));
+  std::promise<void> wake;
+  Listener listener(transport);
+  listener.recorder->held = wake.get_future().share();
+  const auto recorder = std::make_shared<Recorder>();
+  const auto connection =
+      transport->createSocket({transport, "", 0, nullptr})->connect(listener.socket->localAddress());
+  connection->start(recorder);
+  const std::string piece(1 << 20, 'x');
+  int pieces = 0;
+  while (pieces < 1000 && connection->send(piece)) ++pieces;
+  EXPECT_LT(pieces, 1000);
+  EXPECT_GE(pieces, 4);
+  wake.set_value();
+  const auto all = static_cast<std::size_t>(pieces) * piece.size();
+  EXPECT_TRUE(waitFor([&] { return listener.recorder->told().size() == all; })) << "what was accepted arrives";
+}
+
+TEST(TcpTransport, ReportsAFailedConnectOnce) {
+  const auto transport = ZarTcpTransportConstruct(ZarSocketEngineConstruct());
+  const auto socket = transport->createSocket({transport, "127.0.0.1", 0, nullptr});
+  ASSERT_TRUE(socket->listen([](const std::shared_ptr<ZarConnection>&) {}));
+  const auto free = socket->localAddress();
+  socket->stopListening();
+  EXPECT_TRUE(waitFor([&] {
+    const auto recorder = std::make_shared<Recorder>();
+    const auto connection = socket->connect(free);
+    connection->start(recorder);
+    EXPECT_TRUE(waitFor([&] { return !recorder->told().empty(); }));
+    return recorder->told() == "refused ";
+  }));
+  // The port is free at once.
+  for (int i = 0; i < 100; ++i) {
+    const auto next = transport->createSocket(free);
+    ASSERT_TRUE(next->listen([](const std::shared_ptr<ZarConnection>&) {}));
+    next->stopListening();
+  }
+  EXPECT_FALSE(socket->reaches({transport, "::1", 1, nullptr}));
+  EXPECT_TRUE(socket->reaches({transport, "a.name", 1, nullptr}));
+  EXPECT_FALSE(transport->createSocket({transport, "192.0.2.1", 0, nullptr})->listen({}));
+}

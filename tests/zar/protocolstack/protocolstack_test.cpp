@@ -1,0 +1,335 @@
+#include "zar/protocolstack/protocolstack.h"
+
+#include "base/zarlog/log.h"
+#include "tests/kit/faketransport.h"
+#include "tests/kit/manualclock.h"
+#include "zar/protocolstack/xmlprotocol.h"
+#include "zar/scip/scip.xsd.h"
+
+using namespace std::chrono_literals;
+
+namespace {
+
+using Protocol = ZarXmlProtocol<ZarScipPacket>;
+
+const std::string kPeer = "scip:router:5060;transport=TCP", kOwn = "scip:me:5070;transport=TCP";
+
+std::string packet(const std::string& items, const std::string& source = kPeer, const std::string& destination = kOwn) {
+  const auto cover = Protocol().makeEnvelope(source, destination);
+  return cover.header + items + cover.trailer;
+}
+std::string request(int number) {
+  return "<request transactionId=\"" + std::to_string(number) +
+         "\"><commands version=\"1\"><from/></commands></request>";
+}
+std::string response(int number) {
+  return "<response transactionId=\"" + std::to_string(number) +
+         "\"><replies version=\"1\"><from/></replies></response>";
+}
+
+// "q1 r5": the numbers of the requests and responses in a packet.
+std::string items(const std::string& text) {
+  const auto packet = xml::parse<ZarScipPacket>(text);
+  if (!packet) return "unreadable";
+  std::string list;
+  for (const auto& item : packet->items) {
+    if (const auto* request = std::get_if<ZarScipPacket::kRequest>(&item))
+      list += " q" + std::to_string(request->transactionId);
+    if (const auto* response = std::get_if<ZarScipPacket::kResponse>(&item))
+      list += " r" + std::to_string(response->transactionId);
+  }
+  return list.empty() ? list : list.substr(1);
+}
+
+class ProtocolStack : public testing::Test {
+ protected:
+  ProtocolStack() {
+    ZarProtocolStackAddListener(*stack, kOwn, address("local"), {});
+    ZarProtocolStackRegisterTunnel(*stack, kOwn, {});
+    EXPECT_TRUE(ZarProtocolStackStart(*stack));
+  }
+
+  ZarTransportAddress address(const std::string& host) { return {transport, host, 5060, nullptr}; }
+  test::FakeSocket& socket() { return *transport->sockets.at(0); }
+  std::shared_ptr<ZarRemoteEntity> peer(const std::string& uri = kPeer, const std::string& host = "10.0.0.1") {
+    return ZarProtocolStackGetRemote(*stack, uri, address(host));
+  }
+
+  /// Sends a request and notes its end: "1+" when it was answered, "1-" when not, "x" when it failed at once.
+  void send(const std::shared_ptr<ZarRemoteEntity>& remote) {
+    ZarScipRequest record;
+    ZarXmlMessage<ZarScipRequest> message(record, "request");
+    const auto sent = ZarRemoteEntitySendRequest(*remote, message, [this](const auto& transaction, ZarMessage* answer) {
+      ends += ' ' + std::to_string(ZarTransactionGetId(*transaction)) + (answer ? '+' : '-');
+    });
+    if (!sent) ends += " x";
+  }
+
+  static void answer(const std::shared_ptr<ZarRemoteEntity>& remote,
+                     const std::shared_ptr<ZarTransaction>& transaction) {
+    ZarScipResponse record;
+    ZarXmlMessage<ZarScipResponse> message(record, "response");
+    ZarRemoteEntitySendResponse(*remote, transaction, &message);
+  }
+
+  int logged(const std::string& text) const {
+    return static_cast<int>(
+        std::count_if(log.begin(), log.end(), [&](const std::string& line) { return line.find(text) != line.npos; }));
+  }
+
+  std::vector<std::string> log;
+  std::shared_ptr<ZarLogConsumer> consumer =
+      ZarLogConsumerConstruct("warning", [this](const ZarLogRecord& record) { log.push_back(record.message); });
+  std::string ends;
+  ZarRequestHandler handler = [](const auto& remote, const auto& transaction, ZarMessage&) {
+    answer(remote, transaction);
+  };
+  const std::shared_ptr<test::FakeTransport> transport = std::make_shared<test::FakeTransport>();
+  const std::shared_ptr<test::ManualClock> clock = std::make_shared<test::ManualClock>();
+  std::shared_ptr<ZarProtocolStack> stack = ZarProtocolStackConstruct(
+      std::make_shared<Protocol>(), clock, [this](const auto& remote, const auto& transaction, ZarMessage& message) {
+        handler(remote, transaction, message);
+      });
+};
+
+}  // namespace
+
+TEST_F(ProtocolStack, RequestsWaitForTheConnectionAndShareAPacket) {
+  const auto remote = peer();
+  for (int i = 0; i < 3; ++i) send(remote);
+  ASSERT_EQ(socket().made.size(), 1u);
+  auto& connection = *socket().made[0];
+  EXPECT_TRUE(connection.packets.empty());
+  ZarRemoteEntityUpdateSourceUri(*remote, "scip:renamed");  // holds for packets that wait, too
+  connection.succeed();
+  ASSERT_EQ(connection.packets.size(), 1u);
+  EXPECT_EQ(items(connection.packets[0]), "q1 q2 q3");
+  EXPECT_EQ(xml::parse<ZarScipPacket>(connection.packets[0])->srcUri, "scip:renamed");
+
+  connection.packet(packet(response(3) + response(1)));
+  EXPECT_EQ(ends, " 3+ 1+");
+  clock->advance(30s);
+  EXPECT_EQ(ends, " 3+ 1+ 2-");
+  connection.packet(packet(response(2)));
+  EXPECT_EQ(logged("Received response to unknown request #2"), 1);
+  EXPECT_EQ(ends, " 3+ 1+ 2-");
+}
+
+// Three requests, one of them the peer's, on a connection that breaks after each step in turn.
+TEST_F(ProtocolStack, EveryRequestEndsOnceWhereverTheConnectionIsCut) {
+  for (const bool peerComesBack : {false, true}) {
+    for (int cut = 1; cut <= 7; ++cut) {
+      const std::string uri = kPeer + std::to_string(cut) + (peerComesBack ? "back" : "");
+      SCOPED_TRACE(uri);
+      ends.clear();
+      std::shared_ptr<ZarTransaction> open;
+      handler = [&](const auto&, const auto& transaction, ZarMessage&) { open = transaction; };
+      const auto remote = peer(uri);
+      send(remote);
+      const auto connection = socket().made.back();
+      const std::function<void()> steps[] = {
+          [&] { connection->succeed(); },
+          [&] { send(remote); },
+          [&] { connection->packet(packet(request(1), uri)); },
+          [&] { connection->packet(packet(response(1), uri)); },
+          [&] { answer(remote, std::exchange(open, nullptr)); },
+          [&] { connection->packet(packet(response(2), uri)); },
+      };
+      for (int step = 1; step < cut; ++step) steps[step - 1]();
+      cut == 1 ? connection->refuse() : connection->breakOff();
+      if (open) answer(remote, open);  // the peer won't get it
+      clock->advance(29s);
+      if (peerComesBack) socket().comeIn("10.0.0.1")->packet(packet(response(1) + response(2), uri));
+      clock->advance(1s);
+      EXPECT_EQ(ends.size(), cut > 2 ? 6u : 3u) << ends;  // " 1+ 2-"
+      EXPECT_NE(ends.find(" 1"), ends.npos) << ends;
+      EXPECT_EQ(ends.find(" 2") != ends.npos, cut > 2) << ends;
+
+      // The peer can be reached again.
+      ends.clear();
+      send(remote);
+      if (!peerComesBack) socket().made.back()->succeed();
+      clock->advance(29s);
+      EXPECT_EQ(ends, "");
+      clock->advance(1s);
+      EXPECT_EQ(ends.size(), 3u) << ends;
+    }
+  }
+}
+
+TEST_F(ProtocolStack, AResponseGoesOutBeforeWhatWaitedForItsHandler) {
+  const auto remote = peer();
+  send(remote);
+  auto& connection = *socket().made[0];
+  connection.succeed();
+  connection.packets.clear();
+  handler = [&](const auto& from, const auto& transaction, ZarMessage&) {
+    EXPECT_EQ(from, remote);
+    send(remote);
+    send(remote);
+    EXPECT_TRUE(connection.packets.empty());
+    answer(from, transaction);
+  };
+  connection.packet(packet(request(5)));
+  std::string all;
+  for (const auto& packet : connection.packets) all += items(packet) + ';';
+  EXPECT_EQ(all, "r5;q2 q3;");
+
+  // Unanswered: what waited goes out at the end of the handler, and the request is given up in time.
+  connection.packets.clear();
+  std::shared_ptr<ZarTransaction> open;
+  handler = [&](const auto&, const auto& transaction, ZarMessage&) { open = transaction, send(remote); };
+  connection.packet(packet(request(6)));
+  ASSERT_EQ(connection.packets.size(), 1u);
+  EXPECT_EQ(items(connection.packets[0]), "q4");
+  connection.packet(packet(request(6)));
+  EXPECT_EQ(logged("Unexpected state ResponseWaitingForApp"), 1) << "a repeated request is dropped";
+  clock->advance(29s);
+  EXPECT_EQ(logged("Application did not respond to request #6"), 1);
+}
+
+TEST_F(ProtocolStack, BadInputHarmsOnlyItsOwnConnection) {
+  int handled = 0;
+  handler = [&](const auto& remote, const auto& transaction, ZarMessage&) { ++handled, answer(remote, transaction); };
+  const auto good = socket().comeIn("10.0.0.2"), bad = socket().comeIn("10.0.0.3");
+  good->packet(packet(request(1), "scip:good"));
+  bad->packet(packet(request(1), "scip:bad"));
+  EXPECT_EQ(handled, 2);
+
+  bad->packet("<packet><request");
+  bad->packet("<!DOCTYPE packet []>" + packet(request(2), "scip:bad"));
+  EXPECT_EQ(logged("Could not parse received message."), 2);
+  bad->packet(packet(request(3), "scip:bad"));
+  EXPECT_EQ(handled, 3) << "the next packet is read again";
+  std::string old = packet(request(4), "scip:bad");
+  old.replace(old.find("version=\"2\""), 11, "version=\"3\"");
+  bad->packet(old);
+  EXPECT_EQ(logged("Received packet with incompatible version 3 from scip:bad. Version 2 required."), 1);
+
+  bad->bytes("GET / HTTP/1.1\r\n\r\n");
+  bad->packet(packet(request(5), "scip:bad"));
+  EXPECT_EQ(logged("Framing error. Protocol stream is hosed"), 1);
+  EXPECT_EQ(handled, 3);
+  good->packet(packet(request(2), "scip:good"));
+  EXPECT_EQ(handled, 4);
+  EXPECT_EQ(items(good->packets.back()), "r2");
+}
+
+TEST_F(ProtocolStack, NobodyElseTakesOverAPeer) {
+  const auto remote = peer();
+  send(remote);
+  const auto connection = socket().made[0];
+  connection->succeed();
+  const auto stranger = socket().comeIn("10.6.6.6");
+  stranger->packet(packet(response(1)));
+  EXPECT_TRUE(stranger->closed);
+  EXPECT_EQ(ends, "");
+  EXPECT_EQ(logged("claims to be " + kPeer), 1);
+
+  // The peer itself may come by another connection; the newest one holds.
+  const auto first = socket().comeIn("10.0.0.1"), second = socket().comeIn("10.0.0.1");
+  first->packet(packet(request(1)));
+  second->packet(packet(request(2)));
+  EXPECT_TRUE(first->closed);
+  EXPECT_FALSE(second->closed);
+  connection->breakOff();
+  send(remote);
+  EXPECT_EQ(items(second->packets.back()), "q2");
+
+  // Nor does it help to be there first.
+  const auto early = socket().comeIn("10.6.6.6");
+  early->packet(packet(request(1), "scip:later"));
+  const auto later = peer("scip:later", "10.0.0.9");
+  EXPECT_TRUE(early->closed);
+  const auto again = socket().comeIn("10.6.6.6");
+  again->packet(packet(request(1), "scip:later"));
+  EXPECT_TRUE(again->closed);
+  send(later);
+  EXPECT_EQ(socket().made.back()->remote.host, "10.0.0.9");
+}
+
+TEST_F(ProtocolStack, ASilentConnectionIsClosedWhenALaterOneComes) {
+  const auto silent = socket().comeIn("10.0.0.1"), speaking = socket().comeIn("10.0.0.2");
+  speaking->packet(packet(request(1)));
+  clock->advance(10s);
+  socket().comeIn("10.0.0.3");
+  EXPECT_FALSE(silent->closed);
+  clock->advance(1s);
+  socket().comeIn("10.0.0.4");
+  EXPECT_TRUE(silent->closed);
+  EXPECT_FALSE(speaking->closed);
+  EXPECT_EQ(logged("No data received on connection from 10.0.0.1:40000. Closing."), 1);
+}
+
+TEST_F(ProtocolStack, StoppingEndsEverythingAndPeersMayOutliveTheStack) {
+  auto remote = peer();
+  send(remote);
+  const auto connection = socket().made[0];
+  connection->succeed();
+  send(remote);
+  const auto accepted = socket().comeIn("10.0.0.2");
+  accepted->packet(packet(request(1), "scip:other"));
+  ZarProtocolStackStop(*stack);
+  EXPECT_EQ(ends, " 1- 2-");
+  EXPECT_TRUE(connection->closed && accepted->closed);
+  EXPECT_EQ(peer(), nullptr);
+
+  EXPECT_TRUE(ZarProtocolStackStart(*stack));
+  const auto anew = peer();
+  EXPECT_NE(anew, remote);
+  send(anew);
+  EXPECT_EQ(socket().made.size(), 2u);
+  stack.reset();
+  EXPECT_EQ(ends, " 1- 2- 1-");
+  EXPECT_EQ(logged("Remotes not deleted: 2"), 1);
+  send(remote);
+  EXPECT_EQ(ends, " 1- 2- 1- x");
+}
+
+TEST_F(ProtocolStack, StartsWithWhateverListenersItGets) {
+  ZarProtocolStackStop(*stack);
+  EXPECT_NE(ZarProtocolStackAddListener(*stack, "scip:second", address("::"), {}), nullptr);
+  socket().canListen = false;
+  EXPECT_TRUE(ZarProtocolStackStart(*stack));
+  EXPECT_FALSE(ZarProtocolStackStart(*stack)) << "runs already";
+  EXPECT_EQ(ZarProtocolStackAddListener(*stack, "scip:late", address("::"), {}), nullptr);
+  EXPECT_EQ(logged("Could not listen for " + kOwn), 1);
+  ZarProtocolStackStop(*stack);
+  transport->sockets[1]->canListen = false;
+  EXPECT_FALSE(ZarProtocolStackStart(*stack));
+
+  EXPECT_EQ(peer(kPeer, "unreachable"), nullptr);
+  EXPECT_EQ(logged("Could not initiate connection."), 1);
+}
+
+TEST_F(ProtocolStack, PacketsTravelThroughTheTunnelOfTheirPeerOnly) {
+  struct Tunnel : ZarTunnel {
+    bool send(std::string packet, std::function<void(bool)> done) override {
+      packets.push_back(std::move(packet));
+      sent = std::move(done);
+      return accepts;
+    }
+    std::vector<std::string> packets;
+    std::function<void(bool)> sent;
+    bool accepts = true;
+  };
+  const auto tunnel = std::make_shared<Tunnel>(), other = std::make_shared<Tunnel>();
+  const auto remote = ZarProtocolStackGetRemoteByTunnel(*stack, "scip:inner", tunnel);
+  send(remote);
+  ASSERT_EQ(tunnel->packets.size(), 1u);
+  EXPECT_EQ(items(tunnel->packets[0]), "q1");
+  ZarProtocolStackProcessPacketFromTunnel(*stack, packet(response(1), "scip:inner"), other);
+  EXPECT_EQ(ends, "");
+  ZarProtocolStackProcessPacketFromTunnel(*stack, packet(response(1) + request(7), "scip:inner"), tunnel);
+  EXPECT_EQ(ends, " 1+");
+  EXPECT_EQ(items(tunnel->packets.back()), "r7");
+
+  send(remote);
+  std::exchange(tunnel->sent, nullptr)(false);  // the carrying message got no answer
+  tunnel->accepts = false;
+  send(remote);
+  tunnel->sent = nullptr;
+  EXPECT_EQ(ends, " 1+ 2- x");
+  ZarProtocolStackProcessPacketFromTunnel(*stack, "no packet", tunnel);
+  EXPECT_EQ(logged("Could not parse received message."), 1);
+}

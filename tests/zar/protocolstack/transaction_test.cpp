@@ -1,0 +1,47 @@
+#include "zar/protocolstack/transaction.h"
+
+using namespace std::chrono_literals;
+using Event = ZarTransactionEvent;
+using State = ZarTransactionState;
+using Step = ZarTransactionStep;
+
+namespace {
+
+// Follows every order of events up to that depth and then shuts down. `ends` counts how often the exchange ended.
+void explore(State state, bool outgoing, int depth, int ends, int calls) {
+  const auto follow = [&](Event event) {
+    const auto step = ZarTransactionAdvance(state, event);
+    const int ended = ends + ((step.actions & Step::Remove) != 0);
+    const int called = calls + ((step.actions & Step::CallBack) != 0);
+    ASSERT_LE(ended, 1) << ZarTransactionStateGetName(state) << ' ' << ZarTransactionEventGetName(event);
+    ASSERT_LE(called, outgoing ? ended : 0);
+    ASSERT_EQ(ended == 1, step.next == State::Complete);
+    if (event == Event::Shutdown) {
+      ASSERT_EQ(ended, 1);
+    } else if (depth > 0) {
+      explore(step.next, outgoing, depth - 1, ended, called);
+    }
+  };
+  for (const auto event : {Event::RequestReceived, Event::ResponseReceived, Event::MessageSent, Event::SendFailed,
+                           Event::Deferred, Event::Ignored, Event::TimedOut, Event::Shutdown})
+    follow(event);
+}
+
+}  // namespace
+
+TEST(Transaction, EndsExactlyOnceWhateverHappensInWhateverOrder) {
+  explore(State::RequestNew, true, 4, 0, 0);
+  explore(State::ResponseNew, false, 4, 0, 0);
+}
+
+TEST(Transaction, TimesAreSmoothed) {
+  ZarTransactionTimes times;
+  times.add(100ms);
+  EXPECT_EQ(times.average, 100ms);
+  EXPECT_EQ(times.deviation, 50ms);
+  times.add(200ms);
+  EXPECT_EQ(times.average, 112500us);
+  EXPECT_EQ(times.deviation, 54687500ns);
+  EXPECT_EQ(times.minimum, 100ms);
+  EXPECT_EQ(times.maximum, 200ms);
+}

@@ -1,0 +1,30 @@
+// The packets that arrive on one connection: frames are taken apart, and their payload parsed as it comes.
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <string>
+#include <string_view>
+
+#include "base/zarnet/packetframer.h"
+#include "zar/protocolstack/protocol.h"
+
+class ZarPacketStream {
+ public:
+  /// Without frames every piece that is fed is one whole packet.
+  ZarPacketStream(const ZarProtocol& protocol, bool framed, std::function<void(ZarPacket&)> onPacket);
+
+  /// A packet that can't be parsed is logged and skipped. After a malformed frame header, which is logged once, nothing
+  /// that follows can be read.
+  void feed(std::string_view data);
+
+ private:
+  void parse(std::string_view piece, bool last);
+
+  const std::function<void(ZarPacket&)> onPacket_;
+  const bool framed_;
+  ZarPacketFramer framer_;
+  bool broken_ = false;
+  std::string text_;  // of the present packet, kept only while the log wants to show it
+  const std::unique_ptr<ZarPacketParser> parser_;
+};

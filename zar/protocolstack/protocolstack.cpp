@@ -1,0 +1,271 @@
+#include "zar/protocolstack/protocolstack.h"
+
+#include <utility>
+
+#include "zar/protocolstack/log.h"
+#include "zar/protocolstack/packettext.h"
+#include "zar/protocolstack/protocolstack_impl.h"
+
+using namespace std::chrono_literals;
+
+namespace {
+
+// A connection that hasn't named its peer by then is closed, at the latest when another one comes in.
+constexpr auto kSilenceLimit = 10s;
+
+}  // namespace
+
+// ---- Connections ----
+
+ZarStackConnection::ZarStackConnection(std::shared_ptr<ZarProtocolStack> owner, const ZarStackListener& origin,
+                                       std::shared_ptr<ZarConnection> lower,
+                                       const std::shared_ptr<ZarRemoteEntity>& peer)
+    : stack(std::move(owner)),
+      listener(origin),
+      transport(std::move(lower)),
+      created(stack->clock->now()),
+      state(peer ? State::Bound : State::New),
+      remote(peer),
+      stream_(*stack->protocol, !listener.transport->keepsMessages(), [this](ZarPacket& packet) {
+        if (const auto peer = stack->attach(*this, packet.sourceUri())) packet.process(peer);
+      }) {}
+
+void ZarStackConnection::connected(int status) {
+  const auto pass = stack->gate.enter();
+  const auto peer = pass ? remote.lock() : nullptr;
+  if (!peer) return;
+  if (status != 0)
+    ZAR_LOG(ZarSignalingLog, Error, "Could not create connection to %s (%d)", peer->address.c_str(), status);
+  peer->onConnectionResult(*this, status == 0);
+}
+
+void ZarStackConnection::received(std::string_view data) {
+  if (const auto pass = stack->gate.enter()) stream_.feed(data);
+}
+
+void ZarStackConnection::closed(int) {
+  const auto pass = stack->gate.enter();
+  if (!pass) return;
+  std::shared_ptr<ZarRemoteEntity> peer;
+  {
+    const std::lock_guard guard(stack->lock);
+    peer = remote.lock();
+    if (state == State::New) stack->newConnections.remove(shared_from_this());
+  }
+  if (peer) peer->onConnectionClosed(*this);
+  close();
+}
+
+void ZarStackConnection::close() {
+  std::shared_ptr<ZarRemoteEntity> released;
+  {
+    const std::lock_guard guard(stack->lock);
+    state = State::Closed;
+    released.swap(kept);
+  }
+  transport->close();
+}
+
+// ---- The stack ----
+
+std::shared_ptr<ZarProtocolStack> ZarProtocolStackConstruct(std::shared_ptr<ZarProtocol> protocol,
+                                                            std::shared_ptr<ovra5::Clock> clock,
+                                                            ZarRequestHandler handler) {
+  const auto stack = std::make_shared<ZarProtocolStack>(std::move(protocol), std::move(clock), std::move(handler));
+  // Peers that are still held share the stack. It ends when what is returned here goes.
+  return {stack.get(), [stack](ZarProtocolStack*) {
+            ZarProtocolStackStop(*stack);
+            if (const int left = stack->remoteCount)
+              ZAR_LOG(ZarProtocolStackObjectsLog, Warning, "Remotes not deleted: %d", left);
+          }};
+}
+
+std::shared_ptr<ZarSocket> ZarProtocolStackAddListener(ZarProtocolStack& stack, const std::string& localUri,
+                                                       const ZarTransportAddress& address,
+                                                       const ZarTransactionParameters& parameters) {
+  const std::lock_guard guard(stack.lock);
+  if (stack.running) return nullptr;
+  if (!address.transport->isReliable())
+    ZAR_LOG(ZarSignalingLog, Warning,
+            "Unreliable transport %s registered with protocol stack. This is no longer supported.",
+            address.transport->name().c_str());
+  const auto socket = address.transport->createSocket(address);
+  stack.listeners.push_back({localUri, parameters, address.transport, socket});
+  return socket;
+}
+
+void ZarProtocolStackRegisterTunnel(ZarProtocolStack& stack, const std::string& localUri,
+                                    const ZarTransactionParameters& parameters) {
+  const std::lock_guard guard(stack.lock);
+  if (!stack.tunnelEnd) stack.tunnelEnd = {localUri, parameters};
+}
+
+bool ZarProtocolStackStart(ZarProtocolStack& stack) {
+  {
+    const std::lock_guard guard(stack.lock);
+    if (std::exchange(stack.running, true)) return false;
+  }
+  stack.gate.open();
+  std::size_t started = 0;
+  for (const auto& listener : stack.listeners) {
+    const auto accepted = [weak = stack.weak_from_this(), &listener](std::shared_ptr<ZarConnection> connection) {
+      if (const auto stack = weak.lock()) stack->accept(listener, std::move(connection));
+    };
+    if (listener.socket->listen(accepted)) {
+      ++started;
+    } else {
+      ZAR_LOG(ZarSignalingLog, Error, "Could not listen for %s", listener.localUri.c_str());
+    }
+  }
+  if (started > 0 || stack.listeners.empty()) return true;
+  ZarProtocolStackStop(stack);
+  return false;
+}
+
+void ZarProtocolStackStop(ZarProtocolStack& stack) {
+  {
+    const std::lock_guard guard(stack.lock);
+    if (!std::exchange(stack.running, false)) return;
+  }
+  stack.gate.close();
+  for (const auto& listener : stack.listeners) listener.socket->stopListening();
+  decltype(stack.newConnections) connections;
+  std::vector<std::shared_ptr<ZarRemoteEntity>> remotes;
+  {
+    const std::lock_guard guard(stack.lock);
+    connections.swap(stack.newConnections);
+    for (const auto& [uri, weak] : stack.remotes)
+      if (auto remote = weak.lock()) remotes.push_back(std::move(remote));
+    // Whoever still holds a stopped peer keeps it; after the next start its URI gets a new one.
+    stack.remotes.clear();
+  }
+  for (const auto& connection : connections) connection->close();
+  for (const auto& remote : remotes) remote->stop();
+}
+
+void ZarProtocolStack::accept(const ZarStackListener& listener, std::shared_ptr<ZarConnection> transport) {
+  const auto pass = gate.enter();
+  if (!pass) return;
+  const auto connection = std::make_shared<ZarStackConnection>(shared_from_this(), listener, transport, nullptr);
+  std::vector<std::shared_ptr<ZarStackConnection>> silent;
+  {
+    const std::lock_guard guard(lock);
+    while (!newConnections.empty() && newConnections.front()->created < connection->created - kSilenceLimit) {
+      silent.push_back(std::move(newConnections.front()));
+      newConnections.pop_front();
+    }
+    newConnections.push_back(connection);
+  }
+  for (const auto& old : silent) {
+    ZAR_LOG(ZarSignalingLog, Warning, "No data received on connection from %s. Closing.",
+            ZarTransportAddressFormat(old->transport->remoteAddress()).c_str());
+    old->close();
+  }
+  transport->start(connection);
+}
+
+// ---- Peers ----
+
+std::shared_ptr<ZarRemoteEntity> ZarProtocolStack::findOrMake(
+    const std::string& uri, const std::function<std::shared_ptr<ZarRemoteEntity>()>& make) {
+  for (std::shared_ptr<ZarRemoteEntity> made;; made = make()) {
+    const std::lock_guard guard(lock);
+    if (!running) return nullptr;
+    auto& known = remotes[uri];
+    if (auto remote = known.lock()) return remote;
+    if (!made) continue;
+    known = made;
+    return made;
+  }
+}
+
+std::shared_ptr<ZarRemoteEntity> ZarProtocolStack::attach(ZarStackConnection& connection,
+                                                          const std::string& sourceUri) {
+  using State = ZarStackConnection::State;
+  {
+    const std::lock_guard guard(lock);
+    if (connection.state != State::New) return connection.state == State::Bound ? connection.remote.lock() : nullptr;
+  }
+  const auto& listener = connection.listener;
+  const auto from = connection.transport->remoteAddress();
+  const auto peer = findOrMake(sourceUri, [&] {
+    const auto made = std::make_shared<ZarRemoteEntity>(shared_from_this(), sourceUri, listener.localUri,
+                                                        listener.parameters, &listener, nullptr);
+    made->peerHost = from.host;
+    return made;
+  });
+  if (!peer) return nullptr;
+  const auto self = connection.shared_from_this();
+  if (!peer->isAt(from.host)) {
+    ZAR_LOG(ZarSignalingLog, Error, "Connection from %s claims to be %s, which is elsewhere. Closing.",
+            ZarTransportAddressFormat(from).c_str(), sourceUri.c_str());
+    {
+      const std::lock_guard guard(lock);
+      newConnections.remove(self);
+    }
+    connection.close();
+    return nullptr;
+  }
+  {
+    const std::lock_guard guard(lock);
+    if (connection.state != State::New) return nullptr;
+    connection.state = State::Bound;
+    connection.remote = connection.kept = peer;
+    newConnections.remove(self);
+  }
+  peer->attachInbound(self);
+  return peer;
+}
+
+std::shared_ptr<ZarRemoteEntity> ZarProtocolStackGetRemote(ZarProtocolStack& stack, const std::string& uri,
+                                                           const ZarTransportAddress& where) {
+  const ZarStackListener* way = nullptr;
+  {
+    const std::lock_guard guard(stack.lock);
+    for (const auto& listener : stack.listeners)
+      if (!way && listener.transport == where.transport && listener.socket->reaches(where)) way = &listener;
+  }
+  if (!way) {
+    ZAR_LOG(ZarSignalingLog, Error,
+            "Could not initiate connection. Transport %s (%s) not registered with signaling stack.",
+            where.transport->name().c_str(), where.transport->name().c_str());
+    return nullptr;
+  }
+  auto remote = stack.findOrMake(uri, [&] {
+    return std::make_shared<ZarRemoteEntity>(stack.shared_from_this(), uri, way->localUri, way->parameters, way,
+                                             nullptr);
+  });
+  if (remote) remote->setTransportAddress(where);
+  return remote;
+}
+
+std::shared_ptr<ZarRemoteEntity> ZarProtocolStackGetRemoteByTunnel(ZarProtocolStack& stack, const std::string& uri,
+                                                                   const std::shared_ptr<ZarTunnel>& tunnel) {
+  std::optional<ZarProtocolStack::TunnelEnd> end;
+  {
+    const std::lock_guard guard(stack.lock);
+    end = stack.tunnelEnd;
+  }
+  if (!end) {
+    ZAR_LOG(ZarSignalingLog, Error, "Could not initiate connection to %s. Tunnel mode not configured.", uri.c_str());
+    return nullptr;
+  }
+  auto remote = stack.findOrMake(uri, [&] {
+    return std::make_shared<ZarRemoteEntity>(stack.shared_from_this(), uri, end->localUri, end->parameters, nullptr,
+                                             tunnel);
+  });
+  if (!remote || remote->tunnel == tunnel) return remote;
+  ZAR_LOG(ZarSignalingLog, Error, "%s is reached in another way than through this tunnel", uri.c_str());
+  return nullptr;
+}
+
+void ZarProtocolStackProcessPacketFromTunnel(ZarProtocolStack& stack, std::string_view packet,
+                                             const std::shared_ptr<ZarTunnel>& tunnel) {
+  const auto pass = stack.gate.enter();
+  if (!pass) return;
+  ZAR_LOG(ZarSignalingLog, Debug, "Message received over tunnel");
+  ZarPacketStream(*stack.protocol, false, [&](ZarPacket& received) {
+    if (const auto peer = ZarProtocolStackGetRemoteByTunnel(stack, received.sourceUri(), tunnel))
+      received.process(peer);
+  }).feed(packet);
+}

@@ -1,0 +1,173 @@
+// The objects behind the stack's interface. Only this module's own files include it.
+//
+// Two locks guard them: the stack's (listeners, the map of peers, the state of connections) and each peer's (its way
+// out, what waits to be sent, its requests). Nothing that could call back is called under either, and no thread holds
+// both.
+#pragma once
+
+#include <atomic>
+#include <chrono>
+#include <list>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <string>
+#include <unordered_map>
+#include <vector>
+
+#include "base/zartask/callbackgate.h"
+#include "base/zartimer/timer.h"
+#include "zar/protocolstack/packetstream.h"
+#include "zar/protocolstack/protocolstack.h"
+
+struct ZarTransaction {
+  const std::uint32_t id;
+  const bool outgoing;
+  const ovra5::Clock::Time created;
+  ZarResponseCallback respond;
+
+  // Guarded by the peer's lock.
+  ZarTransactionState state = outgoing ? ZarTransactionState::RequestNew : ZarTransactionState::ResponseNew;
+  std::optional<ovra5::Clock::Time> sent{};
+  ovra5::Clock::Time deadline = ovra5::Clock::Time::max();
+  bool endedSilently = false;  // without a call of `respond`
+};
+
+/// A local address and what goes for the peers that are reached through it.
+struct ZarStackListener {
+  std::string localUri;
+  ZarTransactionParameters parameters;
+  std::shared_ptr<ZarTransport> transport;
+  std::shared_ptr<ZarSocket> socket;
+};
+
+/// One connection of the transport, made to a peer or by one.
+struct ZarStackConnection final : ZarReceiver, std::enable_shared_from_this<ZarStackConnection> {
+  enum class State { New, Bound, Closed };
+
+  /// Without `remote` the peer is the one that the first packet names.
+  ZarStackConnection(std::shared_ptr<ZarProtocolStack> stack, const ZarStackListener& listener,
+                     std::shared_ptr<ZarConnection> transport, const std::shared_ptr<ZarRemoteEntity>& remote);
+
+  void connected(int status) override;
+  void received(std::string_view data) override;
+  void closed(int status) override;
+
+  /// Ends the connection from this side.
+  void close();
+
+  const std::shared_ptr<ZarProtocolStack> stack;
+  const ZarStackListener& listener;
+  const std::shared_ptr<ZarConnection> transport;
+  const ovra5::Clock::Time created;
+
+  // Guarded by the stack's lock. A connection that the peer has made keeps the peer's entity, until it closes: an idle
+  // peer would otherwise lose its connection, and perhaps the request that it is just sending.
+  State state;
+  std::weak_ptr<ZarRemoteEntity> remote;
+  std::shared_ptr<ZarRemoteEntity> kept;
+
+ private:
+  ZarPacketStream stream_;  // used by the connection's events only
+};
+
+struct ZarProtocolStack : std::enable_shared_from_this<ZarProtocolStack> {
+  struct TunnelEnd {
+    std::string localUri;
+    ZarTransactionParameters parameters;
+  };
+
+  ZarProtocolStack(std::shared_ptr<ZarProtocol> protocol, std::shared_ptr<ovra5::Clock> clock,
+                   ZarRequestHandler handler)
+      : protocol(std::move(protocol)), clock(std::move(clock)), handler(std::move(handler)) {
+    gate.close();
+  }
+
+  /// A peer has opened a connection.
+  void accept(const ZarStackListener& listener, std::shared_ptr<ZarConnection> transport);
+  /// The peer that the connection belongs to, from its first packet on; null when it may not have that peer.
+  std::shared_ptr<ZarRemoteEntity> attach(ZarStackConnection& connection, const std::string& sourceUri);
+  /// Null while the stack doesn't run.
+  std::shared_ptr<ZarRemoteEntity> findOrMake(const std::string& uri,
+                                              const std::function<std::shared_ptr<ZarRemoteEntity>()>& make);
+
+  const std::shared_ptr<ZarProtocol> protocol;
+  const std::shared_ptr<ovra5::Clock> clock;
+  const ZarRequestHandler handler;
+  ZarCallbackGate gate;  // open while the stack runs
+  std::atomic<int> remoteCount{0};
+
+  std::mutex lock;
+  bool running = false;
+  std::list<ZarStackListener> listeners;  // unchanged while the stack runs, and never shortened
+  std::optional<TunnelEnd> tunnelEnd;
+  std::unordered_map<std::string, std::weak_ptr<ZarRemoteEntity>> remotes;
+  std::list<std::shared_ptr<ZarStackConnection>> newConnections;  // whose peer isn't known yet, oldest first
+};
+
+struct ZarRemoteEntity : std::enable_shared_from_this<ZarRemoteEntity> {
+  ZarRemoteEntity(std::shared_ptr<ZarProtocolStack> stack, const std::string& address, const std::string& localUri,
+                  const ZarTransactionParameters& parameters, const ZarStackListener* listener,
+                  std::shared_ptr<ZarTunnel> tunnel);
+  ~ZarRemoteEntity();
+
+  /// Where to connect to, unless that is known. A connection that somebody else made in the peer's name is closed.
+  void setTransportAddress(const ZarTransportAddress& where);
+  /// Whether a connection from that host can be the peer's.
+  bool isAt(const std::string& host) const;
+  void attachInbound(const std::shared_ptr<ZarStackConnection>& connection);
+  void onConnectionResult(const ZarStackConnection& connection, bool success);
+  void onConnectionClosed(const ZarStackConnection& connection);
+  /// Ends every request and refuses new ones.
+  void stop();
+
+  enum class Link { None, Connecting, Usable };
+  struct Envelope : ZarProtocol::Envelope {
+    std::string sourceUri;
+  };
+  struct Batch {
+    std::string text;
+    std::vector<std::shared_ptr<ZarTransaction>> transactions;
+  };
+  struct Outcome;  // of a transaction's step: what remains to be done without the lock
+  using Outcomes = std::vector<Outcome>;
+  using Guard = std::unique_lock<std::mutex>;
+
+  Link link() const;
+  std::shared_ptr<ZarTransaction> add(std::uint32_t number, bool outgoing, ZarResponseCallback respond);
+  void advance(const std::shared_ptr<ZarTransaction>& transaction, ZarTransactionEvent event, Outcomes& outcomes,
+               ZarMessage* response = nullptr);
+  void finish(Outcomes& outcomes);
+  void queue(Guard& guard, const std::shared_ptr<ZarTransaction>& transaction, const std::string& message);
+  void flush(Guard& guard);
+  bool send(Batch& batch, const Envelope& envelope, const std::shared_ptr<ZarStackConnection>& connection);
+  void setSourceUri(const std::string& uri);
+  void startTimer(ovra5::Clock::Time deadline);
+  void expire();
+  void logStatistics() const;
+
+  const std::shared_ptr<ZarProtocolStack> stack;
+  const std::string address;
+  const std::string localUri;
+  const ZarTransactionParameters parameters;
+  const ZarStackListener* const listener;  // null: the peer is reached through the tunnel
+  const std::shared_ptr<ZarTunnel> tunnel;
+  std::shared_ptr<ZarTimer> timer;
+
+  mutable std::mutex lock;
+  std::shared_ptr<const Envelope> envelope;
+  Batch ready;  // the next packet
+  Batch held;   // what waits until the request that is being handled is answered
+  bool sending = false;
+  std::shared_ptr<ZarTransaction> handling;
+  std::optional<ZarTransportAddress> transportAddress;
+  std::string peerHost;  // where the peer was last seen
+  std::shared_ptr<ZarStackConnection> outbound, inbound;
+  bool outboundOpen = false;
+  bool stopped = false;
+  std::uint32_t nextRequest = 1;
+  std::unordered_map<std::uint32_t, std::shared_ptr<ZarTransaction>> requests, answers;
+  std::shared_ptr<ZarRemoteEntity> self;  // while any request is open
+  ovra5::Clock::Time armed = ovra5::Clock::Time::max();
+  ZarTransactionStatistics statistics;
+};

@@ -1,0 +1,472 @@
+#include "zar/protocolstack/remoteentity.h"
+
+#include <algorithm>
+#include <exception>
+#include <utility>
+
+#include "zar/protocolstack/log.h"
+#include "zar/protocolstack/packettext.h"
+#include "zar/protocolstack/protocolstack_impl.h"
+
+using Clock = ovra5::Clock;
+using Event = ZarTransactionEvent;
+using State = ZarTransactionState;
+using Step = ZarTransactionStep;
+
+// ---- Construction ----
+
+ZarRemoteEntity::ZarRemoteEntity(std::shared_ptr<ZarProtocolStack> owner, const std::string& uri,
+                                 const std::string& local, const ZarTransactionParameters& limits,
+                                 const ZarStackListener* through, std::shared_ptr<ZarTunnel> by)
+    : stack(std::move(owner)),
+      address(uri),
+      localUri(local),
+      parameters(limits),
+      listener(through),
+      tunnel(std::move(by)),
+      envelope(std::make_shared<Envelope>(Envelope{stack->protocol->makeEnvelope(localUri, address), localUri})) {
+  ++stack->remoteCount;
+  ZAR_LOG(ZarProtocolStackObjectsLog, Debug, "Constructing remote %s", address.c_str());
+}
+
+ZarRemoteEntity::~ZarRemoteEntity() {
+  ZAR_LOG(ZarProtocolStackObjectsLog, Debug, "Destructing remote %s", address.c_str());
+  logStatistics();
+  for (const auto& connection : {outbound, inbound})
+    if (connection) connection->close();
+  --stack->remoteCount;
+  const std::lock_guard guard(stack->lock);
+  const auto known = stack->remotes.find(address);
+  if (known != stack->remotes.end() && known->second.expired()) stack->remotes.erase(known);
+}
+
+std::uint32_t ZarTransactionGetId(const ZarTransaction& transaction) { return transaction.id; }
+
+const std::string& ZarRemoteEntityGetAddress(const ZarRemoteEntity& remote) { return remote.address; }
+const std::string& ZarRemoteEntityGetLocalUri(const ZarRemoteEntity& remote) { return remote.localUri; }
+const std::shared_ptr<ZarTunnel>& ZarRemoteEntityGetTunnel(const ZarRemoteEntity& remote) { return remote.tunnel; }
+
+std::string ZarRemoteEntityGetSourceUri(const ZarRemoteEntity& remote) {
+  const std::lock_guard guard(remote.lock);
+  return remote.envelope->sourceUri;
+}
+
+// ---- Transactions ----
+
+struct ZarRemoteEntity::Outcome {
+  std::shared_ptr<ZarTransaction> transaction;
+  State before;
+  Event event;
+  unsigned actions;
+  std::chrono::nanoseconds elapsed{0};
+  ZarMessage* response = nullptr;
+  ZarResponseCallback respond;
+  std::shared_ptr<ZarRemoteEntity> self;  // let go after the last request
+};
+
+std::shared_ptr<ZarTransaction> ZarRemoteEntity::add(std::uint32_t number, bool outgoing, ZarResponseCallback respond) {
+  const std::shared_ptr<ZarTransaction> transaction(
+      new ZarTransaction{number, outgoing, stack->clock->now(), std::move(respond)});
+  (outgoing ? requests : answers)[number] = transaction;
+  if (!self) self = shared_from_this();
+  return transaction;
+}
+
+void ZarRemoteEntity::advance(const std::shared_ptr<ZarTransaction>& transaction, Event event, Outcomes& outcomes,
+                              ZarMessage* response) {
+  const Step step = ZarTransactionAdvance(transaction->state, event);
+  Outcome outcome{transaction, transaction->state, event, step.actions, {}, response, {}, {}};
+  const auto now = stack->clock->now();
+  transaction->state = step.next;
+  if (step.counter) ++(statistics.*step.counter);
+  if (step.actions & Step::MeasureAnswer) {
+    outcome.elapsed = now - transaction->created;
+    statistics.answerTimes.add(outcome.elapsed);
+  }
+  if (step.actions & Step::MeasureRoundTrip) {
+    if (transaction->sent) outcome.elapsed = now - *transaction->sent;
+    ++statistics.responsesReceived;
+    statistics.roundTrips.add(outcome.elapsed);
+  }
+  if (step.actions & Step::StartTimer) {
+    transaction->deadline =
+        transaction->created + (transaction->outgoing ? parameters.requestTimeout : parameters.answerTimeout);
+    startTimer(transaction->deadline);
+  }
+  if (step.actions & Step::StopTimer) transaction->deadline = Clock::Time::max();
+  if (step.actions & Step::MarkSent) transaction->sent = now;
+  if (step.actions & Step::Remove) {
+    (transaction->outgoing ? requests : answers).erase(transaction->id);
+    transaction->endedSilently = !(step.actions & Step::CallBack);
+    outcome.respond = std::move(transaction->respond);
+    if (requests.empty() && answers.empty()) outcome.self = std::move(self);
+  }
+  outcomes.push_back(std::move(outcome));
+}
+
+/// Logs what happened and calls back, without the lock. The caller holds a share of the entity, which the outcomes may
+/// let go.
+void ZarRemoteEntity::finish(Outcomes& outcomes) {
+  const char* const name = address.c_str();
+  for (auto& outcome : outcomes) {
+    const auto id = outcome.transaction->id;
+    const auto took = [&] { return ZarDurationFormat(outcome.elapsed); };
+    if (outcome.actions & Step::Unexpected)
+      ZAR_LOG(ZarSignalingLog, Warning, "%s: Unexpected state %s in %s. ID=%u", name,
+              ZarTransactionStateGetName(outcome.before), ZarTransactionEventGetName(outcome.event), id);
+    if (outcome.actions & Step::MarkSent)
+      ZAR_LOG(ZarSignalingLog, Debug, "%s: Sent request #%u. Timeout = %s", name, id,
+              ZarDurationFormat(parameters.requestTimeout).c_str());
+    if ((outcome.actions & Step::MeasureAnswer) && outcome.elapsed > parameters.slowAnswer)
+      ZAR_LOG(ZarSignalingLog, Warning, "%s: Processing of request %u took %s.", name, id, took().c_str());
+    if (outcome.event == Event::TimedOut && outcome.transaction->outgoing)
+      ZAR_LOG(ZarSignalingLog, Debug, "%s: No response received for request #%u", name, id);
+    if (outcome.event == Event::TimedOut && !outcome.transaction->outgoing)
+      ZAR_LOG(ZarSignalingLog, Error, "%s: Application did not respond to request #%u", name, id);
+    if (outcome.actions & Step::MeasureRoundTrip) {
+      const bool slow = outcome.elapsed > parameters.slowResponse;
+      if (slow || ZarProtocolStackRttLog.passes(ZarLogLevel::Debug)) {
+        Guard guard(lock);
+        const auto now = statistics;
+        guard.unlock();
+        const auto average = ZarDurationFormat(now.roundTrips.average);
+        const auto deviation = ZarDurationFormat(now.roundTrips.deviation);
+        if (slow)
+          ZAR_LOG(ZarSignalingLog, Warning,
+                  "%s: Request %u: Response took %s. Requests sent/ok/failed = %u/%u/%u. Avg response time = %s. "
+                  "Deviation = %s.",
+                  name, id, took().c_str(), now.requestsSent, now.responsesReceived, now.requestsFailed,
+                  average.c_str(), deviation.c_str());
+        ZAR_LOG(ZarProtocolStackRttLog, Debug, "%s: Round-trip time %s. avg=%s, dev=%s", name, took().c_str(),
+                average.c_str(), deviation.c_str());
+      }
+    }
+    if ((outcome.actions & Step::CallBack) && outcome.respond) {
+      try {
+        outcome.respond(outcome.transaction, outcome.response);
+      } catch (const std::exception& failure) {
+        ZAR_LOG(ZarSignalingLog, Error, "%s: The end of request %u was not handled: %s", name, id, failure.what());
+      }
+    }
+  }
+  outcomes.clear();  // now, because what the callbacks hold may end here, and the caller may lock again
+}
+
+void ZarRemoteEntity::startTimer(Clock::Time deadline) {
+  if (deadline >= armed) return;
+  if (!timer)
+    timer = ZarTimerConstruct(stack->clock, [weak = weak_from_this()] {
+      if (const auto remote = weak.lock()) remote->expire();
+    });
+  armed = deadline;
+  ZarTimerStartAt(*timer, deadline);
+}
+
+// One timer serves all requests: it runs at the earliest deadline that was ever set, looks what has expired by then,
+// and goes on to the next. Requests that are answered in time cost it nothing.
+void ZarRemoteEntity::expire() {
+  const auto pass = stack->gate.enter();
+  if (!pass) return;
+  Outcomes outcomes;
+  Guard guard(lock);
+  const auto now = stack->clock->now();
+  auto next = Clock::Time::max();
+  std::vector<std::shared_ptr<ZarTransaction>> expired;
+  for (const auto* table : {&requests, &answers})
+    for (const auto& [id, transaction] : *table)
+      transaction->deadline <= now ? expired.push_back(transaction)
+                                   : static_cast<void>(next = std::min(next, transaction->deadline));
+  std::sort(expired.begin(), expired.end(), [](const auto& a, const auto& b) { return a->id < b->id; });
+  for (const auto& transaction : expired) advance(transaction, Event::TimedOut, outcomes);
+  armed = Clock::Time::max();
+  if (next != armed) startTimer(next);
+  guard.unlock();
+  finish(outcomes);
+}
+
+// ---- Sending ----
+
+ZarRemoteEntity::Link ZarRemoteEntity::link() const {
+  if (stopped) return Link::None;
+  if (tunnel || inbound || outboundOpen) return Link::Usable;
+  return outbound ? Link::Connecting : Link::None;
+}
+
+std::shared_ptr<ZarTransaction> ZarRemoteEntitySendRequest(ZarRemoteEntity& remote, ZarMessage& request,
+                                                           ZarResponseCallback respond) {
+  const auto alive = remote.shared_from_this();
+  ZarRemoteEntity::Guard guard(remote.lock);
+  if (remote.stopped) return nullptr;
+  const auto number = remote.nextRequest++;
+  std::string text;
+  request.write(text, number);
+  const auto transaction = remote.add(number, true, std::move(respond));
+  remote.queue(guard, transaction, text);
+  return transaction->endedSilently ? nullptr : transaction;
+}
+
+void ZarRemoteEntitySendResponse(ZarRemoteEntity& remote, const std::shared_ptr<ZarTransaction>& transaction,
+                                 ZarMessage* response) {
+  const auto alive = remote.shared_from_this();
+  if (response) {
+    std::string text;
+    response->write(text, transaction->id);
+    ZarRemoteEntity::Guard guard(remote.lock);
+    if (!remote.stopped) remote.queue(guard, transaction, text);
+  } else {
+    ZarRemoteEntity::Outcomes outcomes;
+    {
+      const std::lock_guard guard(remote.lock);
+      remote.advance(transaction, Event::Ignored, outcomes);
+    }
+    remote.finish(outcomes);
+  }
+}
+
+/// Queues the message and sends it if nothing stands in the way.
+void ZarRemoteEntity::queue(Guard& guard, const std::shared_ptr<ZarTransaction>& transaction,
+                            const std::string& message) {
+  const bool behind = handling && handling != transaction;
+  Batch& batch = behind ? held : ready;
+  batch.text += message;
+  batch.transactions.push_back(transaction);
+  std::shared_ptr<ZarStackConnection> opening;
+  if (link() == Link::None && transportAddress) {
+    opening = outbound = std::make_shared<ZarStackConnection>(
+        stack, *listener, listener->socket->connect(*transportAddress), shared_from_this());
+  }
+  if (!behind && !sending && link() != Link::Connecting) return flush(guard);
+  Outcomes outcomes;
+  advance(transaction, Event::Deferred, outcomes);
+  guard.unlock();
+  if (opening) opening->transport->start(opening);
+  finish(outcomes);
+  guard.lock();
+}
+
+/// Sends what waits, one packet after another, until nothing does or a connection has to be awaited.
+void ZarRemoteEntity::flush(Guard& guard) {
+  if (sending) return;
+  sending = true;
+  while (!(ready.text.empty() && held.text.empty()) && link() != Link::Connecting) {
+    Batch batch = std::exchange(ready.text.empty() ? held : ready, {});
+    const auto cover = envelope;
+    const auto connection = outboundOpen ? outbound : inbound;
+    const bool usable = link() == Link::Usable;
+    guard.unlock();
+    const bool sent = usable && send(batch, *cover, connection);
+    Outcomes outcomes;
+    guard.lock();
+    for (const auto& transaction : batch.transactions)
+      advance(transaction, sent ? Event::MessageSent : Event::SendFailed, outcomes);
+    guard.unlock();
+    if (!sent) ZAR_LOG(ZarSignalingLog, Error, "Send to %s failed", address.c_str());
+    finish(outcomes);
+    guard.lock();
+  }
+  sending = false;
+}
+
+bool ZarRemoteEntity::send(Batch& batch, const Envelope& cover, const std::shared_ptr<ZarStackConnection>& connection) {
+  const auto text = [&] { return cover.header + batch.text + cover.trailer; };
+  bool sent;
+  if (tunnel) {
+    sent = tunnel->send(text(), [remote = shared_from_this(), transactions = batch.transactions](bool success) {
+      if (success) return;
+      Outcomes outcomes;
+      {
+        const std::lock_guard guard(remote->lock);
+        for (const auto& transaction : transactions) remote->advance(transaction, Event::SendFailed, outcomes);
+      }
+      remote->finish(outcomes);
+    });
+  } else {
+    const auto size = cover.header.size() + batch.text.size() + cover.trailer.size();
+    const auto frame = ZarFrameHeader(static_cast<std::uint32_t>(size));
+    const std::string_view parts[] = {{frame.data(), frame.size()}, cover.header, batch.text, cover.trailer};
+    const std::span<const std::string_view> all(parts);
+    sent = connection->transport->send(listener->transport->keepsMessages() ? all.subspan(1) : all);
+  }
+  if (sent) {
+    ZAR_LOG(ZarSignalingLog, Sent, "%s->%s:", localUri.c_str(), address.c_str());
+    if (tunnel) {
+      ZAR_LOG(ZarSignalingLog, Debug, "Message sent over tunnel");
+    } else {
+      ZAR_LOG(ZarSignalingLog, Sent, "%s", ZarPacketTextForLog(text()).c_str());
+    }
+  }
+  return sent;
+}
+
+void ZarRemoteEntity::setSourceUri(const std::string& uri) {
+  auto changed = std::make_shared<Envelope>(Envelope{stack->protocol->makeEnvelope(uri, address), uri});
+  const std::lock_guard guard(lock);
+  envelope = std::move(changed);
+}
+
+void ZarRemoteEntityUpdateSourceUri(ZarRemoteEntity& remote, const std::string& uri) {
+  {
+    const std::lock_guard guard(remote.lock);
+    if (remote.envelope->sourceUri == uri) return;
+  }
+  ZAR_LOG(ZarSignalingLog, Debug, "%s thinks my uri is %s", remote.address.c_str(), uri.c_str());
+  remote.setSourceUri(uri);
+}
+
+void ZarRemoteEntityAppendLocalUri(ZarRemoteEntity& remote, const std::string& text) {
+  remote.setSourceUri(ZarRemoteEntityGetSourceUri(remote) + text);
+}
+
+// ---- Receiving ----
+
+void ZarRemoteEntityProcessRequest(const std::shared_ptr<ZarRemoteEntity>& remote, std::uint32_t number,
+                                   ZarMessage& request) {
+  const char* const name = remote->address.c_str();
+  ZAR_LOG(ZarSignalingLog, Debug, "Received request #%u from %s", number, name);
+  ZarRemoteEntity::Outcomes outcomes;
+  ZarRemoteEntity::Guard guard(remote->lock);
+  if (remote->stopped) return;
+  const auto known = remote->answers.find(number);
+  const bool repeated = known != remote->answers.end();
+  const auto transaction = repeated ? known->second : remote->add(number, false, nullptr);
+  remote->advance(transaction, Event::RequestReceived, outcomes);
+  const bool first = !repeated && !remote->handling;
+  if (first) remote->handling = transaction;
+  guard.unlock();
+  remote->finish(outcomes);
+  if (repeated) return;
+  try {
+    remote->stack->handler(remote, transaction, request);
+  } catch (const std::exception& failure) {
+    ZAR_LOG(ZarSignalingLog, Error, "%s: Request #%u was not handled: %s", name, number, failure.what());
+    ZarRemoteEntitySendResponse(*remote, transaction, nullptr);
+  }
+  if (!first) return;
+  guard.lock();
+  remote->handling = nullptr;
+  remote->flush(guard);
+}
+
+void ZarRemoteEntityProcessResponse(ZarRemoteEntity& remote, std::uint32_t number, ZarMessage& response) {
+  const char* const name = remote.address.c_str();
+  ZarRemoteEntity::Outcomes outcomes;
+  {
+    const std::lock_guard guard(remote.lock);
+    const auto known = remote.requests.find(number);
+    if (known != remote.requests.end())
+      remote.advance(std::shared_ptr(known->second), Event::ResponseReceived, outcomes, &response);
+  }
+  if (outcomes.empty()) {
+    ZAR_LOG(ZarSignalingLog, Warning, "Received response to unknown request #%u from %s", number, name);
+  } else {
+    ZAR_LOG(ZarSignalingLog, Debug, "Received response #%u from %s", number, name);
+    remote.finish(outcomes);
+  }
+}
+
+// ---- Connections ----
+
+void ZarRemoteEntity::setTransportAddress(const ZarTransportAddress& where) {
+  std::shared_ptr<ZarStackConnection> dropped;
+  {
+    const std::lock_guard guard(lock);
+    if (transportAddress || tunnel) return;
+    transportAddress = where;
+    if (peerHost != where.host) {
+      dropped.swap(inbound);
+      peerHost.clear();
+    }
+  }
+  if (dropped) dropped->close();
+}
+
+bool ZarRemoteEntity::isAt(const std::string& host) const {
+  const std::lock_guard guard(lock);
+  if (tunnel || stopped) return false;
+  return host == (peerHost.empty() && transportAddress ? transportAddress->host : peerHost);
+}
+
+void ZarRemoteEntity::attachInbound(const std::shared_ptr<ZarStackConnection>& connection) {
+  const auto host = connection->transport->remoteAddress().host;
+  std::shared_ptr<ZarStackConnection> replaced;
+  Guard guard(lock);
+  ++statistics.connectionsEstablished;
+  peerHost = host;
+  replaced = std::exchange(inbound, connection);
+  if (!handling) flush(guard);
+  guard.unlock();
+  if (replaced) replaced->close();
+}
+
+void ZarRemoteEntity::onConnectionResult(const ZarStackConnection& connection, bool success) {
+  const auto host = connection.transport->remoteAddress().host;
+  std::shared_ptr<ZarStackConnection> failed;
+  Guard guard(lock);
+  if (outbound.get() != &connection) return;
+  if (success) {
+    ++statistics.connectionsEstablished;
+    outboundOpen = true;
+    peerHost = host;
+  } else {
+    ++statistics.connectionsFailed;
+    failed.swap(outbound);
+  }
+  if (!handling) flush(guard);
+}
+
+void ZarRemoteEntity::onConnectionClosed(const ZarStackConnection& connection) {
+  std::shared_ptr<ZarStackConnection> gone;
+  const std::lock_guard guard(lock);
+  if (outbound.get() == &connection) {
+    gone.swap(outbound);
+    outboundOpen = false;
+  } else if (inbound.get() == &connection) {
+    gone.swap(inbound);
+  }
+}
+
+void ZarRemoteEntity::stop() {
+  ZAR_LOG(ZarProtocolStackObjectsLog, Debug, "Stopping remote %s", address.c_str());
+  Outcomes outcomes;
+  std::shared_ptr<ZarStackConnection> connections[2];
+  {
+    const std::lock_guard guard(lock);
+    stopped = true;
+    connections[0].swap(outbound);
+    connections[1].swap(inbound);
+    outboundOpen = false;
+    ready = held = {};
+    std::vector<std::shared_ptr<ZarTransaction>> open;
+    for (const auto* table : {&requests, &answers})
+      for (const auto& [id, transaction] : *table) open.push_back(transaction);
+    std::sort(open.begin(), open.end(), [](const auto& a, const auto& b) { return a->id < b->id; });
+    for (const auto& transaction : open) advance(transaction, Event::Shutdown, outcomes);
+  }
+  for (const auto& connection : connections)
+    if (connection) connection->close();
+  finish(outcomes);
+}
+
+void ZarRemoteEntity::logStatistics() const {
+  if (!ZarProtocolStackStatsLog.passes(ZarLogLevel::Info)) return;
+  const char* const name = address.c_str();
+  const auto& s = statistics;
+  const auto times = [](const ZarTransactionTimes& times) {
+    std::string text;
+    for (const auto time : {times.average, times.deviation, times.minimum, times.maximum}) {
+      const auto column = ZarDurationFormat(time);
+      text += ' ' + std::string(column.size() < 10 ? 10 - column.size() : 0, ' ') + column;
+    }
+    return text;
+  };
+#define LINE(...) ZAR_LOG(ZarProtocolStackStatsLog, Info, __VA_ARGS__)
+  LINE("%s: Connections/Failures              %10u %10u", name, s.connectionsEstablished, s.connectionsFailed);
+  LINE("%s: Requests Sent/Failed              %10u %10u", name, s.requestsSent, s.requestsFailed);
+  LINE("%s:     Got Response/Timed Out        %10u %10u", name, s.responsesReceived, s.requestsTimedOut);
+  LINE("%s:     Response Time Avg/Dev/Min/Max%s", name, times(s.roundTrips).c_str());
+  LINE("%s: Requests Received                 %10u", name, s.requestsReceived);
+  LINE("%s:     Ignored/No App Response       %10u %10u", name, s.requestsIgnored, s.requestsUnanswered);
+  LINE("%s:     App Response Avg/Dev/Min/Max %s", name, times(s.answerTimes).c_str());
+  LINE("%s:     Responses Sent/Failed         %10u %10u", name, s.responsesSent, s.responsesFailed);
+#undef LINE
+}

@@ -1,0 +1,91 @@
+// Conversations of the session signalling: sessions, registrations and subscriptions derive from ZarScipDialog.
+#pragma once
+
+#include <chrono>
+#include <cstdint>
+#include <memory>
+#include <mutex>
+#include <string>
+
+#include "base/zartimer/timer.h"
+#include "zar/commands/commandendpoint.h"
+#include "zar/scip/scip.xsd.h"
+
+enum class ZarScipResultCode : std::uint32_t {
+  Ok = 200,
+  MiscClientError = 400,
+  VersionNotSupported = 401,
+  ProtocolViolation = 402,
+  PermissionDenied = 403,
+  UnknownDialog = 404,
+  DialogTerminating = 405,
+  InvalidState = 407,
+  IntervalTooBrief = 408,
+  CapabilitiesNotSupported = 420,
+  UpdateInProgress = 421,
+  UnknownPackage = 470,
+  PackageSyntaxError = 471,
+  UnknownResource = 472,
+  MiscServerError = 500,
+  NotImplemented = 501,
+  ShuttingDown = 502,
+  OutOfResources = 503,
+  NoCryptographicSupport = 504,
+  Busy = 520,
+  Glare = 521
+};
+
+/// What a log line calls the result of a reply.
+const char* ZarScipResultGetName(std::uint32_t result);
+
+struct ZarScipTraits {
+  using Packet = ZarScipPacket;
+  using Commands = ZarScipCommands;
+  using Command = ZarScipCommand;
+  using Replies = ZarScipReplies;
+  using Reply = ZarScipReply;
+
+  static constexpr const char* kName = "SCIP";
+  static constexpr std::uint32_t kListVersion = 1;
+  static bool acceptsListVersion(std::uint32_t) { return true; }
+  static bool opensDialog(const ZarScipCommand::Payload& payload) {
+    const auto kind = payload.index();
+    return kind == ZarScipCommand::kSessionInitiate || kind == ZarScipCommand::kRegister_ ||
+           kind == ZarScipCommand::kSubscribe;
+  }
+  static const char* resultName(std::uint32_t result) { return ZarScipResultGetName(result); }
+  static std::string replyFrom(const ZarRemoteEntity& remote, const ZarScipCommands& commands) {
+    return commands.to ? *commands.to : ZarRemoteEntityGetSourceUri(remote);
+  }
+};
+
+using ZarScipEndpoint = ZarCommandEndpoint<ZarScipTraits>;
+
+/// A dialog that can refresh itself: while the peer is silent, a command is repeated that it has to answer.
+class ZarScipDialog : public ZarCommandDialog<ZarScipTraits> {
+ public:
+  ZarScipDialog(Origin origin, std::shared_ptr<ovra5::Clock> clock);
+
+  /// Sends `refresh` after every interval in which nothing came from the peer. Does nothing when it runs already.
+  void startRefresher(ZarScipCommand::Payload refresh, std::chrono::nanoseconds interval);
+  void stopRefresher();
+
+  /// Whoever overrides this calls it.
+  void onPeerAlive() override;
+
+ protected:
+  /// The peer has answered a refresh with that result instead of a good one: for it, the dialog has ended.
+  virtual void onRefreshRefused(std::uint32_t result) { static_cast<void>(result); }
+
+ private:
+  enum class Refresher { Off, Armed, Heard };
+
+  void refresh();
+
+  const std::shared_ptr<ovra5::Clock> clock_;
+  std::mutex lock_;
+  Refresher refresher_ = Refresher::Off;
+  ZarScipCommand::Payload refresh_;
+  std::chrono::nanoseconds interval_{0};
+  std::shared_ptr<ZarTimer> timer_;
+};

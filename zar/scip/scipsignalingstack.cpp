@@ -1,0 +1,56 @@
+#include "zar/scip/scipsignalingstack.h"
+
+#include <optional>
+#include <utility>
+
+struct ZarScipSignalingStack {
+  ~ZarScipSignalingStack() { endpoint->close(); }
+
+  const std::shared_ptr<ZarScipEndpoint> endpoint;
+  const std::shared_ptr<ZarTransportManager> transports;
+  int dscp = -1;  // not set
+};
+
+std::shared_ptr<ZarScipSignalingStack> ZarScipSignalingStackConstruct(std::shared_ptr<ovra5::Clock> clock,
+                                                                      std::shared_ptr<ZarTransportManager> transports,
+                                                                      ZarScipEndpoint::Opener opener) {
+  const auto endpoint = std::make_shared<ZarScipEndpoint>();
+  endpoint->open(std::move(clock),
+                 [opener = std::move(opener)](const ZarScipEndpoint::Opening& opening) -> ZarScipEndpoint::Opened {
+                   if (!ZarScipTraits::opensDialog(opening.command.payload)) return zarResult::UnknownDialog;
+                   if (opener) return opener(opening);
+                   return opening.command.payload.index() == ZarScipCommand::kSubscribe ? zarResult::UnknownDialog
+                                                                                        : zarResult::ServerError;
+                 });
+  return std::shared_ptr<ZarScipSignalingStack>(new ZarScipSignalingStack{endpoint, std::move(transports)});
+}
+
+void ZarScipSignalingStackSetDscp(ZarScipSignalingStack& stack, int value) { stack.dscp = value; }
+
+std::shared_ptr<ZarSocket> ZarScipSignalingStackAddListener(ZarScipSignalingStack& stack, const ZarScipUri& uri,
+                                                            const ZarTransportAddress& address) {
+  const auto text = ZarScipUriFormat(uri);
+  const auto listener = ZarProtocolStackAddListener(stack.endpoint->stack(), text, address, {});
+  if (!listener) {
+    ZAR_LOG(ZarSignalingLog, Error, "Could not bind to SCIP signaling address %s. (Port in use?)", text.c_str());
+    return nullptr;
+  }
+  ZAR_LOG(ZarSignalingLog, Debug, "Added listener: %s", text.c_str());
+  if (stack.dscp != -1) listener->setDscp(stack.dscp);
+  return listener;
+}
+
+bool ZarScipSignalingStackStart(ZarScipSignalingStack& stack) { return ZarProtocolStackStart(stack.endpoint->stack()); }
+void ZarScipSignalingStackStop(ZarScipSignalingStack& stack) { ZarProtocolStackStop(stack.endpoint->stack()); }
+
+std::shared_ptr<ZarRemoteEntity> ZarScipSignalingStackGetRemote(ZarScipSignalingStack& stack, const ZarScipUri& uri) {
+  auto transport = stack.transports->getTransport(uri.transport);
+  if (!transport) {
+    ZAR_LOG(ZarSignalingLog, Error, "Transport %s not registered.", uri.transport.c_str());
+    return nullptr;
+  }
+  return ZarProtocolStackGetRemote(stack.endpoint->stack(), ZarScipUriFormat(uri),
+                                   {std::move(transport), uri.host, uri.port, nullptr});
+}
+
+ZarScipEndpoint& ZarScipSignalingStackGetEndpoint(ZarScipSignalingStack& stack) { return *stack.endpoint; }
