@@ -298,14 +298,13 @@ observe_on_one_worker observe_on_event_loop() {
 
 namespace detail {
 
-void serial_gate::leave(std::atomic<bool>* isFree) {
+void serial_gate::run_waiting() {
   std::function<void()> task;
   for (;;) {
     {
       const std::lock_guard held(mutex_);
       if (waiting_.empty()) {
-        taken_ = false;
-        if (isFree) isFree->store(true, std::memory_order_release);
+        state_.store(Free, std::memory_order_release);
         return;
       }
       task = std::move(waiting_.front());

@@ -213,19 +213,20 @@ using result_of = std::decay_t<decltype(detail::invoke(std::declval<F&>(), std::
 /// whoever took it.
 class serial_gate {
  public:
-  explicit serial_gate(bool taken = false) : taken_(taken) {}
+  explicit serial_gate(bool isTaken = false) : state_(isTaken ? Taken : Free) {}
 
   std::unique_lock<std::mutex> lock() { return std::unique_lock(mutex_); }
 
   /// Runs `now` without the lock, or keeps the task that `later` makes. `held` is this gate's lock.
   template <class Now, class Later>
   void pass(std::unique_lock<std::mutex>& held, Now&& now, Later&& later) {
-    if (taken_) {
+    // Whoever holds the lock is the only one who takes the gate, but it may become free meanwhile.
+    if (state_.load(std::memory_order_acquire) != Free && state_.exchange(Awaited, std::memory_order_acq_rel) != Free) {
       waiting_.emplace_back(later());
       held.unlock();
       return;
     }
-    taken_ = true;
+    state_.store(Taken, std::memory_order_relaxed);
     held.unlock();
     run(now);
     leave();
@@ -236,10 +237,17 @@ class serial_gate {
     pass(held, task, [&] { return std::move(task); });
   }
 
-  /// Runs what has arrived meanwhile and frees the gate; `isFree` is set in the same moment.
-  void leave(std::atomic<bool>* isFree = nullptr);
+  /// Frees the gate after running what has arrived meanwhile.
+  void leave() {
+    int expected = Taken;
+    if (!state_.compare_exchange_strong(expected, Free, std::memory_order_acq_rel)) run_waiting();
+  }
 
  private:
+  enum : int { Free, Taken, Awaited };
+
+  void run_waiting();
+
   // An exception must not leave the gate shut.
   template <class Task>
   static void run(Task& task) noexcept {
@@ -251,7 +259,7 @@ class serial_gate {
   }
 
   std::mutex mutex_;
-  bool taken_;
+  std::atomic<int> state_;
   std::list<std::function<void()>> waiting_;
 };
 
@@ -448,7 +456,10 @@ class subscriber {
  public:
   subscriber(detail::sink_ptr<T> to, composite_subscription lifetime)
       : to_(std::move(to)), lifetime_(std::move(lifetime)) {}
-  void on_next(const T& value) const { to_->next(value); }
+  void on_next(const T& value) const {
+    const auto keep = to_;  // a handler may release this object
+    keep->next(value);
+  }
   void on_error(const std::exception_ptr& reason) const { to_->error(reason); }
   void on_completed() const { to_->completed(); }
   bool is_subscribed() const noexcept { return lifetime_.is_subscribed(); }
@@ -623,15 +634,15 @@ struct subject_state final : sink<T>, source<T>, subject_core, std::enable_share
 
   void next(const T& value) override {
     if (!lifetime.is_subscribed()) return;
-    const auto self = this->shared_from_this();  // a handler may release the last other copy
-    std::optional<T> replaced;                   // dies after the lock: a value's destructor may call back
+    std::optional<T> replaced;  // dies after the lock: a value's destructor may call back
     if constexpr (Replays) replaced = value;
     auto held = gate.lock();
     if (ended) return;
     if constexpr (Replays) current.swap(replaced);
     const auto to = subscribers;
     gate.pass(
-        held, [&] { deliver(*to, value); }, [&] { return [self, to, value] { deliver(*to, value); }; });
+        held, [&] { deliver(*to, value); },
+        [&] { return [self = this->shared_from_this(), to, value] { deliver(*to, value); }; });
   }
   void error(const std::exception_ptr& why) override { end(this->shared_from_this(), why); }
   void completed() override { end(this->shared_from_this(), nullptr); }
@@ -650,7 +661,8 @@ struct subject_state final : sink<T>, source<T>, subject_core, std::enable_share
     });
     if constexpr (Replays) {
       feed(*to, [&]() -> const T& { return *replay; });
-      joining->gate.leave(&joining->joined);
+      joining->gate.leave();
+      joining->joined.store(true, std::memory_order_release);
     }
   }
 
@@ -689,7 +701,10 @@ class subject {
   explicit subject(composite_subscription lifetime = {}) requires(!Replays)
       : state_(std::make_shared<State>(std::move(lifetime), std::nullopt)) {}
 
-  void on_next(const T& value) const { state_->next(value); }
+  void on_next(const T& value) const {
+    const auto keep = state_;  // a handler may release this object
+    keep->next(value);
+  }
   void on_error(const std::exception_ptr& reason) const { state_->error(reason); }
   void on_completed() const { state_->completed(); }
   bool has_observers() const { return state_->has_observers(); }

@@ -1,0 +1,75 @@
+#include "base/lifecycle/managerlifecycle.h"
+
+namespace ovra5 {
+
+namespace {
+
+std::string nameOf(const std::string& component, const char* operation) {
+  return component.empty() ? component : component + operation;
+}
+
+}  // namespace
+
+ManagerLifecycle::ManagerLifecycle(const std::string& component, int levelOfNotRunning)
+    : names_{nameOf(component, "::start() :"), nameOf(component, "::unsubscribe() :"), nameOf(component, "::stop() :")},
+      levelOfNotRunning_(levelOfNotRunning) {}
+
+std::optional<ManagerLifecycle::Run> ManagerLifecycle::begin(const Trace& trace) {
+  {
+    const std::lock_guard held(mutex_);
+    if (state_ == State::Stopped) {
+      state_ = State::Running;
+      run_ = Run();
+      return run_;
+    }
+  }
+  trace.log(logLevel::Error, "Already running");
+  return std::nullopt;
+}
+
+bool ManagerLifecycle::finishStart(const Trace& trace, const Run& begun, const std::function<bool()>& wire) {
+  try {
+    if (wire()) return true;
+  } catch (const std::exception& error) {
+    trace.log(logLevel::Error, "%s", error.what());
+  }
+  begun.lifetime.unsubscribe();
+  const std::lock_guard held(mutex_);
+  if (run_.lifetime == begun.lifetime && state_ == State::Running) state_ = State::Stopped;
+  return false;
+}
+
+bool ManagerLifecycle::beginStop(const Trace& trace) {
+  std::optional<Run> ended;
+  {
+    const std::lock_guard held(mutex_);
+    if (state_ == State::Running) {
+      state_ = State::Stopping;
+      ended = run_;
+    }
+  }
+  if (!ended) {
+    trace.log(levelOfNotRunning_, "Not running");
+    return false;
+  }
+  ended->lifetime.unsubscribe();
+  if (!ended->gate->close(kPatience)) trace.log(logLevel::Warn, "a handler is still running; going on without it");
+  return true;
+}
+
+void ManagerLifecycle::setStopped() {
+  const std::lock_guard held(mutex_);
+  state_ = State::Stopped;
+}
+
+bool ManagerLifecycle::isRunning() const {
+  const std::lock_guard held(mutex_);
+  return state_ == State::Running;
+}
+
+ManagerLifecycle::Run ManagerLifecycle::run() const {
+  const std::lock_guard held(mutex_);
+  return run_;
+}
+
+}  // namespace ovra5

@@ -1,0 +1,188 @@
+// The state of a component that starts, unsubscribes and stops, and the frame of its operations and pipelines.
+//
+//   class OccupantWatchingManager : public boost::enable_shared_from_this<OccupantWatchingManager> {
+//    public:
+//     bool start(boost::shared_ptr<IRxDeridUzuviz> adapter) {
+//       return lifecycle_.start(adapter != nullptr, "rxDeridUzuviz is nullptr", [&](const auto& run) {
+//         pipeline({"rxLocalCameraSelected().subscribe() :", run}, adapter->rxLocalCameraSelected(), weak_from_this(),
+//                  [](OccupantWatchingManager& self, const Camera& camera) { self.show(camera); });
+//         return true;
+//       });
+//     }
+//     void unsubscribe() { lifecycle_.unsubscribe(); }
+//     void stop() { lifecycle_.stop([&] { occupant_.on_next({}); }); }
+//     bool isRunning() const { return lifecycle_.isRunning(); }
+//     bool select(const std::string& id) {
+//       return lifecycle_.command({{"OccupantWatchingManager::select()"}, ": id = %s", id.c_str()}, false,
+//                                 [&] { return …; });
+//     }
+//    private:
+//     ManagerLifecycle lifecycle_{"OccupantWatchingManager"};
+//   };
+#pragma once
+
+#include <chrono>
+#include <functional>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <string>
+#include <tuple>
+#include <type_traits>
+#include <utility>
+#include <vector>
+
+#include "base/lifecycle/trace.h"
+#include "base/rxcpp/rx.hpp"
+#include "base/zartask/callbackgate.h"
+
+namespace ovra5 {
+
+/// Runs `body` unless the component is at rest; then the line "… Not running" and the result `refused`.
+/// `Component` has isRunning().
+template <class Component, class Refused, class Body>
+Refused command(const Component& component, const Trace& trace, Refused refused, Body&& body) {
+  if (component.isRunning()) return std::forward<Body>(body)();
+  trace.log(logLevel::Error, "Not running");
+  return refused;
+}
+template <class Component, class Body>
+void command(const Component& component, const Trace& trace, Body&& body) {
+  command(component, trace, false, [&] {
+    std::forward<Body>(body)();
+    return true;
+  });
+}
+
+class ManagerLifecycle {
+ public:
+  /// From one start to the stop. Copies share it.
+  struct Run {
+    rxcpp::composite_subscription lifetime;                                       ///< for what `start` subscribes
+    std::shared_ptr<ZarCallbackGate> gate = std::make_shared<ZarCallbackGate>();  ///< what runs for the component
+  };
+
+  /// How long `stop` waits for a handler that is held up, as one in the application may be.
+  static constexpr std::chrono::seconds kPatience{2};
+
+  /// `component` is the class name that the lines begin with; without one there are none. Some components call it an
+  /// error when they are stopped twice, most don't.
+  explicit ManagerLifecycle(const std::string& component, int levelOfNotRunning = logLevel::Debug);
+  ~ManagerLifecycle() { run().lifetime.unsubscribe(); }
+
+  /// Refused while running, or without the handles that the component needs. `wire` gets the new run and may refuse too
+  /// (false or an exception); it sees the component running already, since the first values may arrive before it
+  /// returns.
+  template <class Wire>
+  bool start(bool hasHandles, const char* missing, Wire&& wire) {
+    const Trace trace(names_.start.c_str());
+    if (!hasHandles) {
+      trace.log(logLevel::Error, "%s", missing);
+      return false;
+    }
+    const auto begun = begin(trace);
+    return begun && finishStart(trace, *begun, [&] { return wire(*begun); });
+  }
+  template <class Wire>
+  bool start(Wire&& wire) {
+    return start(true, "", std::forward<Wire>(wire));
+  }
+
+  /// Ends the subscriptions and then does `more`; the component counts as running until it is stopped.
+  template <class More>
+  void unsubscribe(More&& more) {
+    const Trace trace(names_.unsubscribe.c_str());
+    if (!isRunning()) {
+      trace.log(levelOfNotRunning_, "Not running");
+      return;
+    }
+    run().lifetime.unsubscribe();
+    more();
+  }
+  void unsubscribe() {
+    unsubscribe([] {});
+  }
+
+  /// Ends the subscriptions, waits for the handlers of pipelines that run on other threads, and then runs `reset`. The
+  /// component can start again only when `reset` is done.
+  template <class Reset>
+  void stop(Reset&& reset) {
+    const Trace trace(names_.stop.c_str());
+    if (!beginStop(trace)) return;
+    const struct Done {
+      ~Done() { self->setStopped(); }
+      ManagerLifecycle* self;
+    } done{this};
+    reset();
+  }
+  void stop() {
+    stop([] {});
+  }
+
+  bool isRunning() const;
+  Run run() const;
+
+  template <class Refused, class Body>
+  Refused command(const Trace& trace, Refused refused, Body&& body) const {
+    return ovra5::command(*this, trace, std::move(refused), std::forward<Body>(body));
+  }
+  template <class Body>
+  void command(const Trace& trace, Body&& body) const {
+    ovra5::command(*this, trace, std::forward<Body>(body));
+  }
+
+ private:
+  enum class State { Stopped, Running, Stopping };
+
+  std::optional<Run> begin(const Trace& trace);
+  bool finishStart(const Trace& trace, const Run& begun, const std::function<bool()>& wire);
+  bool beginStop(const Trace& trace);
+  void setStopped();
+
+  const struct { std::string start, unsubscribe, stop; } names_;
+  const int levelOfNotRunning_;
+  mutable std::mutex mutex_;
+  State state_ = State::Stopped;
+  Run run_;
+};
+
+/// What a pipeline checks before it runs, in the order given.
+enum class Need {
+  Running,       // the run has not been stopped
+  InConference,  // the first element of the value
+};
+
+struct Pipeline {
+  Trace::Name name;  ///< what its lines begin with; null for a pipeline that writes none
+  ManagerLifecycle::Run run;
+  std::vector<Need> needs = {Need::Running};
+  int levelOfRefusal = logLevel::Debug;
+};
+
+/// Subscribes `body(owner, value)` to a stream. The owner is held only while it runs, and nothing happens once it is
+/// gone or the run is over. A body for a stream of tuples may take the elements as separate arguments.
+template <class T, class WeakOwner, class Body>
+void pipeline(Pipeline options, const rxcpp::observable<T>& source, WeakOwner weakOwner, Body body) {
+  const auto lifetime = options.run.lifetime;
+  source.subscribe(lifetime, [gate = options.run.gate, name = options.name, needs = std::move(options.needs),
+                              level = options.levelOfRefusal, weakOwner, body](const T& value) mutable {
+    const auto owner = weakOwner.lock();
+    if (!owner) return;
+    const auto pass = gate->enter();
+    const Trace trace(name);
+    for (const Need need : needs) {
+      if (need == Need::Running && !pass) return trace.log(level, "Not running");
+      if constexpr (requires { std::get<0>(value) == true; }) {
+        if (need == Need::InConference && !std::get<0>(value)) return trace.log(level, "Not in conference");
+      }
+    }
+    if (!pass) return;
+    if constexpr (std::is_invocable_v<Body&, decltype(*owner), const T&>) {
+      body(*owner, value);
+    } else {
+      std::apply([&](const auto&... elements) { body(*owner, elements...); }, value);
+    }
+  });
+}
+
+}  // namespace ovra5

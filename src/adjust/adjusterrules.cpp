@@ -1,0 +1,90 @@
+#include "src/adjust/adjusterrules.h"
+
+#include <algorithm>
+#include <limits>
+
+namespace ovra5::core::conference::adjust {
+
+namespace {
+
+using namespace limitter;
+
+/// The limit where it is lower; an equal one changes nothing and so gives no reason.
+template <class Limited>
+Limited lower(std::uint32_t manual, const Limited& limit) {
+  return limit.value < manual ? limit : Limited(0, manual);
+}
+
+std::uint64_t pixels(const types::VideoResolution& resolution) {
+  std::uint32_t width = 0, height = 0;
+  resolution.get(width, height);
+  return std::uint64_t{width} * height;
+}
+
+/// Each side on its own, so the result may take its width from one and its height from the other.
+types::VideoQuality manualQuality(const AdjusterInputs& in) {
+  std::uint32_t width = 0, height = 0, frameRate = 0;
+  in.manualLocalCameraVideoQuality.get(width, height, frameRate);
+  std::uint32_t maxWidth = 0, maxHeight = 0;
+  in.manualMaxLocalCameraResolution.get(maxWidth, maxHeight);
+  return {std::min(width, maxWidth), std::min(height, maxHeight),
+          std::min(frameRate, in.manualMaxLocalCameraFrameRate)};
+}
+
+/// The resolution with fewer pixels is taken whole, also where one of its sides is the longer one.
+LimitedVideoQuality cameraQuality(const types::VideoQuality& manual, const AdjusterInputs& in) {
+  const auto& resolution = manual.getResolution();
+  const auto& limit = in.limitedLocalCameraResolution;
+  return {pixels(limit.value) < pixels(resolution) ? limit : LimitedResolution(0, resolution),
+          lower(manual.getFrameRate(), in.limitedLocalCameraFrameRate)};
+}
+
+template <class Limited>
+Limited withSharing(Limited rate, const AdjusterInputs& in, const AdjusterSetting& setting) {
+  // A rate "without limit" is the greatest number and must stay it.
+  const std::uint64_t sum = rate.value + std::uint64_t{in.sharingViewCount} * setting.sharingBandWidth;
+  rate.value = static_cast<std::uint32_t>(std::min<std::uint64_t>(sum, std::numeric_limits<std::uint32_t>::max()));
+  return rate;
+}
+
+MaxViewCounts viewCounts(const LimitedReceiveBitRateKbps& receive, const AdjusterInputs& in,
+                         const AdjusterSetting& setting) {
+  const std::uint32_t forViews = receive.value - std::min(receive.value, setting.audioOnlyBandWidth);
+  const std::uint32_t local = in.localCameraViewCount;
+  // However low the bit rate, one remote view is allowed; the local one needs none.
+  const std::uint64_t byBitRate = std::uint64_t{std::max(1u, forViews / setting.remoteParticipantBandWidth)} + local;
+
+  const std::uint32_t manual = in.manualMaxCameraViewCount;
+  const auto& limit = in.limitedCameraViewCount;
+  std::uint32_t reasons = limit.value < manual ? limit.isLimited : 0;
+  if (byBitRate < manual) reasons |= receive.isLimited | limitedBy::ReceiveBitRate;
+  const auto count = static_cast<std::uint32_t>(std::min<std::uint64_t>({manual, limit.value, byBitRate}));
+  return {{reasons, count}, {reasons, count - std::min(count, local)}};
+}
+
+}  // namespace
+
+Adjusted adjustedFor(const AdjusterInputs& in, const AdjusterSetting& setting) {
+  const auto manual = manualQuality(in);
+  const auto send = lower(in.manualMaxSendBitRateKbps, in.limitedSendBitRateKbps);
+  const auto receive = lower(in.manualMaxReceiveBitRateKbps, in.limitedReceiveBitRateKbps);
+  return {manual, cameraQuality(manual, in), withSharing(send, in, setting), withSharing(receive, in, setting),
+          viewCounts(receive, in, setting)};
+}
+
+KtInternalInformation_tag internalInformation(const AdjusterInputs& in, const Adjusted& adjusted) {
+  KtInternalInformation_tag info;
+  adjusted.manualLocalCameraVideoQuality.get(info.manualLocalCameraWidth, info.manualLocalCameraHeight,
+                                             info.manualLocalCameraFrameRate);
+  info.manualMaxCameraViewCount = in.manualMaxCameraViewCount;
+  info.manualMaxSendBitRateKbps = in.manualMaxSendBitRateKbps;
+  info.manualMaxReceiveBitRateKbps = in.manualMaxReceiveBitRateKbps;
+  adjusted.localCameraVideoQuality.resolution.value.get(info.adjustedLocalCameraWidth, info.adjustedLocalCameraHeight);
+  info.adjustedLocalCameraFrameRate = adjusted.localCameraVideoQuality.frameRate.value;
+  info.adjustedMaxViewCount = adjusted.maxViewCounts.maxViewCount.value;
+  info.adjustedMaxSendBitRateKbps = adjusted.maxSendBitRateKbps.value;
+  info.adjustedMaxReceiveBitRateKbps = adjusted.maxReceiveBitRateKbps.value;
+  return info;
+}
+
+}  // namespace ovra5::core::conference::adjust

@@ -1,0 +1,184 @@
+#include "src/statistics/statisticsinfomonitor.h"
+
+#include <algorithm>
+
+#include "ktlite/statistics.h"
+
+namespace ovra5::core::conference {
+
+namespace {
+
+class InOut {
+ public:
+  explicit InOut(const char* operation) : operation_(operation) {
+    KT_LOG(logLevel::Info, "[StatisticsInfoMonitor %s] ---> in", operation_);
+  }
+  ~InOut() { KT_LOG(logLevel::Info, "[StatisticsInfoMonitor %s] <--- out%s", operation_, outcome); }
+  const char* outcome = "";
+
+ private:
+  const char* operation_;
+};
+
+}  // namespace
+
+StatisticsInfoMonitor::StatisticsInfoMonitor(boost::shared_ptr<IRxDeridUzuviz> adapter,
+                                             boost::shared_ptr<adjust::IKtClientAdjuster> adjuster,
+                                             boost::weak_ptr<IClientEventSink> eventSink,
+                                             rxcpp::observe_on_one_worker coordination, std::shared_ptr<Clock> clock)
+    : adapter_(std::move(adapter)),
+      adjuster_(std::move(adjuster)),
+      eventSink_(std::move(eventSink)),
+      coordination_(std::move(coordination)),
+      clock_(std::move(clock)) {}
+
+// ---- participants
+
+bool StatisticsInfoMonitor::startSubscription() {
+  return subscription_.start([this](const auto& run) {
+    pipeline({nullptr, run}, adapter_->rxRemoteParticipantJoined(), weak_from_this(),
+             [](StatisticsInfoMonitor& self, const boost::shared_ptr<Participant>& joined) {
+               const std::lock_guard held(self.mutex_);
+               self.stackParticipants_[joined->signalingId] = {joined->key, joined->name};
+             });
+    pipeline({nullptr, run}, adapter_->rxRemoteParticipantLeft(), weak_from_this(),
+             [](StatisticsInfoMonitor& self, const boost::shared_ptr<Participant>& left) {
+               const std::lock_guard held(self.mutex_);
+               self.stackParticipants_.erase(left->signalingId);
+             });
+    return true;
+  });
+}
+
+void StatisticsInfoMonitor::stopSubscription() {
+  subscription_.stop([this] {
+    const std::lock_guard held(mutex_);
+    stackParticipants_.clear();
+    meetingParticipants_.clear();
+  });
+}
+
+void StatisticsInfoMonitor::updateParticipantStatus(const KtParticipantInfo_tag& participant) {
+  const std::lock_guard held(mutex_);
+  meetingParticipants_[participant.participantId] = {participant.displayName,
+                                                     participant.userRole != KT_ROLE_SUPERVISOR};
+}
+
+void StatisticsInfoMonitor::updateParticipantStatusList(const KtParticipantInfo_tag* const* participants, int count) {
+  std::for_each(participants, participants + count, [this](const auto* each) { updateParticipantStatus(*each); });
+}
+
+void StatisticsInfoMonitor::removeParticipantStatus(const KtParticipantInfo_tag& participant) {
+  const std::lock_guard held(mutex_);
+  meetingParticipants_.erase(participant.participantId);
+}
+
+/// Null for a participant who isn't shown. Until the meeting has told a name, the stack's own one serves.
+const std::string* StatisticsInfoMonitor::shownName(const std::string& key, const std::string& name) const {
+  const auto found = meetingParticipants_.find(key);
+  if (found == meetingParticipants_.end()) return &name;
+  return found->second.isVisible ? &found->second.displayName : nullptr;
+}
+
+void StatisticsInfoMonitor::applyParticipantNames(KtDarodStatisticsInfo& statistics) const {
+  const std::lock_guard held(mutex_);
+  for (auto& user : statistics.userStats) {
+    for (auto& room : user.roomStats) {
+      std::erase_if(room.participantStats, [this](auto& participant) {
+        const auto found = stackParticipants_.find(participant.userId);
+        if (found == stackParticipants_.end()) return true;
+        const auto* name = shownName(found->second.key, found->second.name);
+        if (name) participant.resolvedName = *name;
+        return name == nullptr;
+      });
+    }
+  }
+}
+
+// ---- statistics
+
+bool StatisticsInfoMonitor::startStatisticsInfo(std::int32_t intervalMs) {
+  intervalMs_ = intervalMs;
+  return startStatisticsInfo();
+}
+
+bool StatisticsInfoMonitor::startStatisticsInfo() {
+  InOut trace("startStatisticsInfo");
+  const bool isStarted = cycle_.start([this](const auto& run) {
+    if (!read()) return false;
+    const auto one = coordination_.pinned();
+    pipeline({nullptr, run},
+             statistics_.get_observable().combine_latest(one, adapter_->rxDynamicParticipants(),
+                                                         adjuster_->rxInternalInformation()),
+             weak_from_this(), std::mem_fn(&StatisticsInfoMonitor::notify));
+    scheduleReading(run, one.create_worker());
+    return true;
+  });
+  if (isStarted) return true;
+  const bool wasStarted = cycle_.isRunning();
+  trace.outcome = wasStarted ? " : already started" : " : failed";
+  return wasStarted;
+}
+
+bool StatisticsInfoMonitor::stopStatisticsInfo() {
+  const InOut trace("stopStatisticsInfo");
+  cycle_.stop([this] {
+    std::unique_lock held(mutex_);
+    const auto ticket = nextReading_;
+    held.unlock();
+    clock_->cancel(ticket);
+  });
+  return true;
+}
+
+bool StatisticsInfoMonitor::read() {
+  const auto statistics = std::make_shared<KtDarodStatisticsInfo>();
+  if (!adapter_->readStatisticsInformation(*statistics)) {
+    KT_LOG(logLevel::Error, "Failed to read the statistics of the conferencing stack");
+    return false;
+  }
+  applyParticipantNames(*statistics);
+  statistics_.on_next(statistics);
+  return true;
+}
+
+void StatisticsInfoMonitor::scheduleReading(const ManagerLifecycle::Run& run, const rxcpp::schedulers::worker& worker) {
+  const auto due = clock_->now() + std::chrono::milliseconds(std::max(0, intervalMs_.load()));
+  // The clock serves every timer of the process, so the reading itself is the worker's.
+  const auto ticket = clock_->callAt(due, [weak = weak_from_this(), run, worker] {
+    worker.schedule([weak, run, worker] {
+      if (const auto self = weak.lock()) self->onGetStatisticsInfo(run, worker);
+    });
+  });
+  const std::lock_guard held(mutex_);
+  nextReading_ = ticket;
+}
+
+void StatisticsInfoMonitor::onGetStatisticsInfo(const ManagerLifecycle::Run& run,
+                                                const rxcpp::schedulers::worker& worker) {
+  const auto pass = run.gate->enter();
+  if (!pass) return;
+  const InOut trace("onGetStatisticsInfo");
+  if (read()) {
+    scheduleReading(run, worker);
+  } else {
+    cycle_.stop();  // until the application asks again
+  }
+}
+
+void StatisticsInfoMonitor::notify(const Statistics& statistics, const IRxDeridUzuviz::Participants& participants,
+                                   const KtInternalInformation_tag& information) {
+  const auto sink = eventSink_.lock();
+  if (!sink) return;
+  KtConferenceStatisticsNotice notice{*statistics, {}, information};
+  {
+    const std::lock_guard held(mutex_);
+    for (const auto& participant : participants) {
+      if (const auto* name = shownName(participant->key, participant->name)) notice.participantNames.push_back(*name);
+    }
+  }
+  sink->onConferenceStatisticsNotice(notice);
+  KT_LOG(logLevel::Info, "onConferenceStatisticsNotice called");
+}
+
+}  // namespace ovra5::core::conference

@@ -1,0 +1,76 @@
+#include "src/limitter/limittersetting.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <fstream>
+
+#include "tests/kit/logcapture.h"
+
+namespace {
+
+using namespace ovra5::core::conference::limitter;
+
+const std::string kGood = R"({
+  "limitterOptions": [{"maxSendBitRateKbps": 5000.9, "maxReceiveBitRateKbps": 6000, "maxLocalCameraFrameRate": 25}],
+  "systemCpuUsage": {
+    "averageWindowSize": 3,
+    "higherThreshold": {"value": 75, "interval": {"trigger": -1, "update": 2000}},
+    "lowerThreshold": {"value": 40.5, "interval": {"trigger": 3000, "update": 4000}}}})";
+
+std::string with(const std::string& what, const std::string& instead) {
+  auto text = kGood;
+  const auto at = text.find(what);
+  EXPECT_NE(at, std::string::npos) << what;
+  return text.replace(at, what.size(), instead);
+}
+
+TEST(LimitterSetting, AFileCountsAsAWhole) {
+  const struct {
+    const char* what;
+    std::optional<std::string> text;
+    bool isGood;
+  } cases[] = {
+      {"all there", kGood, true},
+      {"followed by other text", kGood + " and so on", true},
+      {"a stray comma behind the last value", with("4000}}}}", "4000}},}}"), true},
+      {"no file", std::nullopt, false},
+      {"empty", "", false},
+      {"an array", "[" + kGood + "]", false},
+      {"byte-order mark", "\xEF\xBB\xBF" + kGood, false},
+      {"no row",
+       with(R"({"maxSendBitRateKbps": 5000.9, "maxReceiveBitRateKbps": 6000, "maxLocalCameraFrameRate": 25})", ""),
+       false},
+      {"negative rate", with("6000", "-1"), false},
+      {"huge rate", with("6000", "4294967296"), false},
+      {"more than a double", with("6000", "1e999"), false},
+      {"no window", with("\"averageWindowSize\": 3", "\"averageWindowSize\": 0"), false},
+      {"huge interval", with("2000", "2147483648"), false},
+      {"a number as text", with("40.5", "\"40.5\""), false},
+      {"a part missing", with("\"interval\": {\"trigger\": 3000, \"update\": 4000}", "\"other\": 1"), false},
+  };
+  for (const auto& c : cases) {
+    const test::LogCapture log;
+    const test::ScratchFolder folder;
+    const auto file = folder.path() / "setting.json";
+    if (c.text) std::ofstream(file) << *c.text;
+    const auto setting = readLimitterSetting(file);
+    if (c.isGood) {
+      EXPECT_EQ(setting.limitterOptions, (std::vector<LimitterOption>{{5000, 6000, 25}})) << c.what;
+      EXPECT_EQ(setting.averageWindowSize, 3u) << c.what;
+      EXPECT_EQ(setting.higherThreshold.trigger, -1) << c.what;
+      EXPECT_EQ(setting.lowerThreshold.value, 40.5) << c.what;
+      EXPECT_EQ(setting.lowerThreshold.update, 4000) << c.what;
+      EXPECT_EQ(log.lines().size(), 0u) << c.what;
+    } else {
+      EXPECT_EQ(setting.limitterOptions.size(), 18u) << c.what;
+      EXPECT_EQ(setting.averageWindowSize, 5u) << c.what;
+      EXPECT_EQ(setting.higherThreshold.value, 80) << c.what;
+      EXPECT_EQ(setting.lowerThreshold.trigger, 10000) << c.what;
+      EXPECT_EQ(log.lines().size(), 1u) << c.what;
+      EXPECT_TRUE(log.contains("failed to read setting file")) << c.what;
+    }
+  }
+}
+
+}  // namespace
