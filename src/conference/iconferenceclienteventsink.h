@@ -18,7 +18,8 @@ class IConferenceClientEventSink {
  public:
   virtual ~IConferenceClientEventSink() = default;
 
-  virtual void onParticipantInfoReceived(const KtParticipantInfo_tag& participant) = 0;  ///< every join, also hidden ones
+  /// Every join, also of participants whom this client may not see.
+  virtual void onParticipantInfoReceived(const KtParticipantInfo_tag& participant) = 0;
   virtual void onParticipantJoined(const KtParticipantInfo_tag& participant) = 0;
   virtual void onParticipantStatusUpdated(const KtParticipantInfo_tag& participant) = 0;
   virtual void onParticipantLeft(const KtParticipantInfo_tag& participant) = 0;
@@ -41,15 +42,16 @@ class IConferenceClientEventSink {
   virtual void onStopDesktopSharing(const std::string& sharingURI) = 0;
   virtual void onRequestRemotePointing(const std::string& participantId, const std::string& displayName) = 0;
   virtual void onReleaseRemotePointing(const std::string& participantId) = 0;
-  virtual void onRemotePointing(const std::string& participantId, const KtSize_tag& size, const KtPoint_tag& position) = 0;
+  virtual void onRemotePointing(const std::string& participantId, const KtSize_tag& size,
+                                const KtPoint_tag& position) = 0;
   virtual void onEnqueteQuestionStart(const std::string& starterId, const std::string& quickEnqueteID,
                                       const KtEnqueteInfo_tag& info, int choiceCount,
                                       const std::vector<KtEnqueteAttributeLabel_tag>& choices, int paused) = 0;
   virtual void onEnqueteAnswerPause(const std::string& quickEnqueteID) = 0;
   virtual void onEnqueteAnswerResume(const std::string& quickEnqueteID) = 0;
   virtual void onEnqueteAnswerFinish(const std::string& quickEnqueteID) = 0;
-  virtual void onEnqueteAnswerAggregate(const std::string& quickEnqueteID, const KtEnqueteInfo_tag& info, int answerCount,
-                                        const std::vector<int>& aggregate, unsigned attributeCount,
+  virtual void onEnqueteAnswerAggregate(const std::string& quickEnqueteID, const KtEnqueteInfo_tag& info,
+                                        int answerCount, const std::vector<int>& aggregate, unsigned attributeCount,
                                         const std::vector<KtEnqueteAnswerDetail_tag>& details,
                                         const std::vector<KtEnqueteUnanswered_tag>& unanswered,
                                         bool unansweredListMissing) = 0;

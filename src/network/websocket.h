@@ -24,9 +24,10 @@ using ConnectionHandler = std::function<void(const std::shared_ptr<IWebsocketCon
 using MessageHandler =
     std::function<void(const std::shared_ptr<IWebsocketConnection>&, const std::shared_ptr<IMessage>&)>;
 
-/// One connection, never reopened. After `connect`: the open handler at most once, messages in order, then either the
-/// close handler or (when the server never answered the opening request) the fail handler, and last the termination
-/// handler. Handlers run on the back end's thread. Operations throw boost::system::system_error.
+/// One connection, never reopened. Handlers, headers and the proxy are set before it is connected. After `connect`: the
+/// open handler at most once, messages in order, then either the close handler or (when the server never answered the
+/// opening request) the fail handler, and last the termination handler. Handlers run on the back end's thread.
+/// Operations throw boost::system::system_error.
 class IWebsocketConnection {
  public:
   virtual ~IWebsocketConnection() = default;
@@ -55,7 +56,8 @@ class IWebSocketClientCore {
   virtual void setUserAgent(const std::string& userAgent) = 0;
 };
 
-/// What the engine holds; chooses its back end for life.
+/// What the engine holds; chooses its back end for life. Its connections end with it, and their handlers are not called
+/// any more; one of them may release it.
 class WebsocketClient {
  public:
   WebsocketClient();

@@ -1,0 +1,80 @@
+// One meeting as the signalling service keeps it. Not thread-safe: the service's thread owns all of them.
+#pragma once
+
+#include <functional>
+#include <list>
+#include <map>
+#include <memory>
+#include <set>
+#include <string>
+
+#include "loopback/json.h"
+
+namespace loopback {
+
+/// The far end of a client's connection.
+class Peer {
+ public:
+  virtual ~Peer() = default;
+  virtual void send(const std::string& text) = 0;
+  virtual void close() = 0;     ///< after what was sent, with code 1000
+  virtual void cut() = 0;       ///< at once and without a word
+  virtual void holdNext() = 0;  ///< the next text follows the one after it
+};
+
+struct Member {
+  std::string id, name, role, token;
+  std::weak_ptr<Peer> peer;  ///< empty while the connection is lost
+  bool isInLobby = false;
+  bool isJoined = false;    ///< asked for the meeting's state and got it
+  picojson::object status;  ///< the mute states
+};
+
+class Conference {
+ public:
+  /// `decided` hears the token of everybody whom the participants let in from the lobby or turn away.
+  using Decided = std::function<void(const std::string& token, bool isAdmitted)>;
+  Conference(std::string id, Decided decided) : id_(std::move(id)), decided_(std::move(decided)) {}
+
+  /// Somebody connected, for the first time or again.
+  Member& enter(Member visitor);
+  /// A connection ended: with the client's farewell, or lost, in which case the member may come back.
+  void leave(Member& member);
+  void lose(Member& member);
+
+  void handle(Member& from, const picojson::value& message);
+  void send(const Member& to, const char* event, Json data, const std::string& from = "");
+  /// To everybody who has joined; but not to `except`.
+  void sendAll(const char* event, const Json& data, const std::string& from = "", const Member* except = nullptr);
+  void dismiss(Member& member, const std::string& code);
+  /// The next numbered request of this name is answered with NACK.
+  void refuseNext(const std::string& event) { refused_.insert(event); }
+
+  Member* find(const std::string& id);
+  Member* findByToken(const std::string& token);
+  Member* findByPeer(const Peer* peer);
+  std::list<Member>& members() { return members_; }
+
+ private:
+  friend struct Handlers;
+
+  void establish(Member& member);
+  void updateStatus(picojson::object change);
+  picojson::object describe(const Member& member) const;
+  picojson::object surveyResult() const;
+
+  const std::string id_;
+  const Decided decided_;
+  std::string name_ = "Loopback meeting";
+  bool isLocked_ = false, isRecording_ = false;
+  int recordings_ = 0;
+  std::list<Member> members_;
+  picojson::array chat_;
+  std::map<std::string, picojson::value> desktops_, shares_, transcriptions_;  ///< by URI and by participant
+  picojson::object survey_;
+  std::string surveyor_;
+  picojson::array answers_;
+  std::set<std::string> refused_;
+};
+
+}  // namespace loopback

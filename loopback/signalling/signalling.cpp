@@ -1,0 +1,375 @@
+#include "loopback/signalling/signalling.h"
+
+#include <utility>
+
+#include <boost/asio.hpp>
+#include <boost/beast/core.hpp>
+#include <boost/beast/http.hpp>
+#include <boost/beast/ssl.hpp>
+#include <boost/beast/websocket.hpp>
+#include <boost/beast/websocket/ssl.hpp>
+
+#include <deque>
+#include <future>
+#include <mutex>
+#include <thread>
+
+#include "loopback/signalling/conference.h"
+
+namespace loopback {
+namespace {
+
+namespace asio = boost::asio;
+namespace beast = boost::beast;
+namespace http = beast::http;
+namespace websocket = beast::websocket;
+using asio::ip::tcp;
+using boost::system::error_code;
+
+constexpr std::chrono::seconds kPingInterval(10);
+
+std::string decode(std::string_view text) {
+  std::string result;
+  for (std::size_t i = 0; i < text.size(); ++i) {
+    if (text[i] == '%' && i + 2 < text.size()) {
+      result += static_cast<char>(std::strtol(std::string(text.substr(i + 1, 2)).c_str(), nullptr, 16));
+      i += 2;
+    } else {
+      result += text[i];
+    }
+  }
+  return result;
+}
+
+/// "/meeting-1/?method=connect&pid=p1&…"
+struct Target {
+  std::string path;
+  std::map<std::string, std::string> fields;
+
+  explicit Target(std::string_view text) {
+    const auto question = text.find('?');
+    path = text.substr(0, question);
+    while (path.ends_with('/')) path.pop_back();
+    path.erase(0, path.rfind('/') + 1);
+    text.remove_prefix(question == text.npos ? text.size() : question + 1);
+    while (!text.empty()) {
+      const auto field = text.substr(0, text.find('&'));
+      const auto equals = std::min(field.find('='), field.size() - 1);
+      fields[std::string(field.substr(0, equals))] = decode(field.substr(equals + 1));
+      text.remove_prefix(std::min(text.size(), field.size() + 1));
+    }
+  }
+};
+
+}  // namespace
+
+/// Everything here belongs to the thread that runs `io`, but for what has a lock.
+struct Signalling::Parts {
+  template <class Stream>
+  class Connection;
+
+  Parts(Meetings& state, asio::ssl::context& context) : meetings(state), tls(context) {
+    accept();
+    pingAgain();
+    thread = std::thread([this] { io.run(); });
+  }
+  ~Parts() {
+    io.stop();
+    thread.join();
+  }
+
+  void accept() {
+    acceptor.async_accept([this](const error_code& error, tcp::socket socket) {
+      if (error) return;
+      socket.set_option(tcp::no_delay(true));
+      const auto stream = std::make_shared<beast::tcp_stream>(std::move(socket));
+      if (isStalled)
+        held.push_back(stream);
+      else
+        greet(stream);
+      accept();
+    });
+  }
+  void greet(const std::shared_ptr<beast::tcp_stream>& stream);
+
+  void pingAgain() {
+    timer.expires_after(kPingInterval);
+    timer.async_wait([this](const error_code& error) {
+      if (error) return;
+      ping();
+      pingAgain();
+    });
+  }
+  void ping() {
+    for (auto& [id, conference] : conferences) conference.sendAll("Ping", "");
+  }
+
+  /// The member that this visitor is from now on, or null when nobody knows the visitor.
+  Member* admit(const Target& target, const std::shared_ptr<Peer>& peer) {
+    auto field = [fields = target.fields](const char* name) mutable { return fields[name]; };
+    const bool isInLobby = target.path == "LOBBY";
+    const auto id = isInLobby ? field("conferenceId") : target.path;
+    Member member{field("pid"), field("displayName"), "", field("token"), peer, isInLobby, false, {}};
+    const bool isKnown = meetings.with([&](State& state) {
+      const auto* const visitor = state.findVisitor(member.token);
+      if (visitor) member.role = visitor->role;
+      return visitor != nullptr;
+    });
+    if (!isKnown || id.empty()) return nullptr;
+    ++admitted;
+    return &conference(id).enter(std::move(member));
+  }
+  Conference& conference(const std::string& id) {
+    const auto decided = [this](const std::string& token, bool isAdmitted) {
+      meetings.with([&](State& state) {
+        if (auto* const visitor = state.findVisitor(token)) visitor->stage = isAdmitted ? Stage::Admitted : Stage::Left;
+      });
+    };
+    return conferences.try_emplace(id, id, decided).first->second;
+  }
+
+  /// `use(conference, member)` for whoever this connection belongs to now.
+  template <class Use>
+  void withMember(const Peer* peer, Use use) {
+    for (auto& [id, conference] : conferences) {
+      if (auto* const member = conference.findByPeer(peer)) return use(conference, *member);
+    }
+  }
+  void handle(const Peer* peer, const std::string& text) {
+    {
+      const std::lock_guard lock(mutex);
+      received.push_back(text);
+    }
+    picojson::value message;
+    if (!picojson::parse(message, text).empty()) return;
+    withMember(peer, [&](Conference& conference, Member& member) {
+      try {
+        conference.handle(member, message);
+      } catch (const std::exception&) {
+        conference.dismiss(member, "400");
+      }
+    });
+  }
+
+  /// Runs a command on the service's thread and waits for it.
+  template <class Command>
+  void run(Command command) {
+    std::promise<void> done;
+    asio::post(io, [&] {
+      command();
+      done.set_value();
+    });
+    done.get_future().wait();
+  }
+  template <class Use>
+  void runFor(const std::string& participant, Use use) {
+    run([&] {
+      for (auto& [id, conference] : conferences) {
+        if (auto* const member = conference.find(participant)) use(conference, *member);
+      }
+    });
+  }
+
+  Meetings& meetings;
+  asio::ssl::context& tls;
+  asio::io_context io{1};
+  tcp::acceptor acceptor{io, {asio::ip::address_v4::loopback(), 0}};
+  asio::steady_timer timer{io};
+  std::map<std::string, Conference> conferences;
+  bool refuses = false, isStalled = false;
+  std::vector<std::shared_ptr<beast::tcp_stream>> held;  ///< came while the service was stalled
+  std::vector<std::function<void()>> resume;             ///< what waits for its end
+  std::atomic<int> admitted = 0;
+  std::mutex mutex;
+  std::vector<std::string> received;
+  std::thread thread;
+};
+
+template <class Stream>
+class Signalling::Parts::Connection final : public Peer, public std::enable_shared_from_this<Connection<Stream>> {
+ public:
+  template <class... Args>
+  Connection(Parts& service, beast::flat_buffer buffer, Args&&... args)
+      : service_(service), stream_(std::forward<Args>(args)...), buffer_(std::move(buffer)) {}
+
+  void readRequest() {
+    http::async_read(stream_.next_layer(), buffer_, request_,
+                     [self = this->shared_from_this()](const error_code& error, std::size_t) {
+                       if (!error) self->answerRequest();
+                     });
+  }
+
+  websocket::stream<Stream>& stream() { return stream_; }
+  beast::flat_buffer& buffer() { return buffer_; }
+
+  void send(const std::string& text) override {
+    if (holdsNext_) {
+      holdsNext_ = false;
+      heldBack_ = text;
+      return;
+    }
+    out_.push_back(text);
+    if (!heldBack_.empty()) out_.push_back(std::exchange(heldBack_, {}));
+    write();
+  }
+  void close() override {
+    isClosing_ = true;
+    write();
+  }
+  void cut() override { beast::get_lowest_layer(stream_).close(); }
+  void holdNext() override { holdsNext_ = true; }
+
+ private:
+  void answerRequest() {
+    const auto self = this->shared_from_this();
+    const Target target({request_.target().data(), request_.target().size()});
+    if (service_.refuses || !service_.admit(target, self)) {
+      response_.result(service_.refuses ? http::status::service_unavailable : http::status::forbidden);
+      response_.prepare_payload();
+      http::async_write(stream_.next_layer(), response_, [self](const error_code&, std::size_t) { self->cut(); });
+      return;
+    }
+    stream_.async_accept(request_, [self](const error_code& error) {
+      if (error) return self->end(false);
+      self->isOpen_ = true;
+      self->write();
+      self->read();
+    });
+  }
+
+  void read() {
+    buffer_.clear();
+    stream_.async_read(buffer_, [self = this->shared_from_this()](const error_code& error, std::size_t) {
+      if (error) return self->end(self->stream_.reason().code == websocket::close_code::normal);
+      const auto goOn = [self, text = beast::buffers_to_string(self->buffer_.data())] {
+        self->service_.handle(self.get(), text);
+        self->read();
+      };
+      if (self->service_.isStalled)
+        self->service_.resume.push_back(goOn);
+      else
+        goOn();
+    });
+  }
+
+  void write() {
+    if (!isOpen_ || isWriting_) return;
+    const auto self = this->shared_from_this();
+    if (service_.isStalled) {
+      isWriting_ = true;
+      service_.resume.push_back([self] {
+        self->isWriting_ = false;
+        self->write();
+      });
+    } else if (!out_.empty()) {
+      isWriting_ = true;
+      stream_.async_write(asio::buffer(out_.front()), [self](const error_code& error, std::size_t) {
+        self->isWriting_ = false;
+        self->out_.pop_front();
+        if (!error) self->write();
+      });
+    } else if (std::exchange(isClosing_, false)) {
+      isOpen_ = false;
+      stream_.async_close(websocket::close_code::normal, [self](const error_code&) {});
+    }
+  }
+
+  void end(bool isFarewell) {
+    service_.withMember(this, [&](Conference& conference, Member& member) {
+      if (isFarewell)
+        conference.leave(member);
+      else
+        conference.lose(member);
+    });
+  }
+
+  Parts& service_;
+  websocket::stream<Stream> stream_;
+  beast::flat_buffer buffer_;
+  http::request<http::string_body> request_;
+  http::response<http::string_body> response_;
+  std::deque<std::string> out_;
+  std::string heldBack_;
+  bool isOpen_ = false, isWriting_ = false, isClosing_ = false, holdsNext_ = false;
+};
+
+void Signalling::Parts::greet(const std::shared_ptr<beast::tcp_stream>& stream) {
+  const auto buffer = std::make_shared<beast::flat_buffer>();
+  beast::async_detect_ssl(*stream, *buffer, [this, stream, buffer](const error_code& error, bool isSecure) {
+    if (error) return;
+    if (!isSecure) {
+      std::make_shared<Connection<beast::tcp_stream>>(*this, std::move(*buffer), std::move(*stream))->readRequest();
+      return;
+    }
+    const auto connection = std::make_shared<Connection<beast::ssl_stream<beast::tcp_stream>>>(
+        *this, std::move(*buffer), std::move(*stream), tls);
+    connection->stream().next_layer().async_handshake(asio::ssl::stream_base::server, connection->buffer().data(),
+                                                      [connection](const error_code& failure, std::size_t used) {
+                                                        connection->buffer().consume(used);
+                                                        if (!failure) connection->readRequest();
+                                                      });
+  });
+}
+
+Signalling::Signalling(Meetings& meetings, asio::ssl::context& tls) : parts_(std::make_unique<Parts>(meetings, tls)) {
+  meetings.with([&](State& state) { state.conferenceAddress = address(); });
+}
+Signalling::~Signalling() = default;
+
+std::string Signalling::address() const {
+  return "ws://127.0.0.1:" + std::to_string(parts_->acceptor.local_endpoint().port()) + '/';
+}
+std::string Signalling::secureAddress() const { return "wss" + address().substr(2); }
+
+void Signalling::cut(const std::string& participant) {
+  parts_->runFor(participant, [](Conference&, Member& member) {
+    if (const auto peer = member.peer.lock()) peer->cut();
+  });
+}
+void Signalling::dismiss(const std::string& participant, const std::string& code) {
+  parts_->runFor(participant, [&](Conference& conference, Member& member) { conference.dismiss(member, code); });
+}
+void Signalling::tell(const std::string& participant, const std::string& message) {
+  parts_->runFor(participant, [&](Conference&, Member& member) {
+    if (const auto peer = member.peer.lock()) peer->send(message);
+  });
+}
+void Signalling::reorder(const std::string& participant) {
+  parts_->runFor(participant, [](Conference&, Member& member) {
+    if (const auto peer = member.peer.lock()) peer->holdNext();
+  });
+}
+void Signalling::refuseNext(const std::string& participant, const std::string& event) {
+  parts_->runFor(participant, [&](Conference& conference, Member&) { conference.refuseNext(event); });
+}
+void Signalling::act(const std::string& meetingID, const std::string& participant, const std::string& name,
+                     const char* event, const Json& data) {
+  parts_->run([&] {
+    auto& conference = parts_->conference(meetingID);
+    const auto known = conference.find(participant);
+    auto& member = known ? *known : conference.enter({participant, name, "User", "", {}, false, false, {}});
+    conference.handle(member, Json(object({{"event", event}, {"data", data}})));
+  });
+}
+void Signalling::ping() {
+  parts_->run([this] { parts_->ping(); });
+}
+void Signalling::refuse(bool isOn) {
+  parts_->run([&] { parts_->refuses = isOn; });
+}
+void Signalling::stall(bool isOn) {
+  parts_->run([&] {
+    parts_->isStalled = isOn;
+    if (isOn) return;
+    for (const auto& stream : std::exchange(parts_->held, {})) parts_->greet(stream);
+    for (const auto& task : std::exchange(parts_->resume, {})) task();
+  });
+}
+
+int Signalling::connections() const { return parts_->admitted; }
+std::vector<std::string> Signalling::received() const {
+  const std::lock_guard lock(parts_->mutex);
+  return parts_->received;
+}
+
+}  // namespace loopback

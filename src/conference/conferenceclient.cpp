@@ -1,0 +1,480 @@
+#include "src/conference/conferenceclient.h"
+
+#include <utility>
+
+#include <boost/make_shared.hpp>
+
+#include "base/json/parse.h"
+#include "base/log/log.h"
+#include "base/timer/timerservice.h"
+#include "src/conference/asyncrequesthook.h"
+#include "src/conference/requestspecs.h"
+#include "src/conference/sharingtype.h"
+#include "src/conference/signallingsession.h"
+
+namespace ovra5 {
+
+using core::network::utilities::WebsocketClient;
+using picojson::value;
+
+namespace {
+
+int noData(Outgoing&) { return 0; }
+
+std::string withSlash(const std::string& uri) { return uri.ends_with('/') ? uri : uri + '/'; }
+
+const char* flagName(bool flag) { return flag ? "true" : "false"; }
+
+int log(const char* text) {
+  KT_LOG(logLevel::Info, "%s", text);
+  return 0;
+}
+
+/// What both halves of a transcription message and operation have.
+template <class Side>
+picojson::object describe(const Side& side) {
+  return {{"v-code", value(side.vCode)},
+          {"m-code", value(side.mCode)},
+          {"isWritingDirectionRightToLeft", value(side.isWritingDirectionRightToLeft)}};
+}
+
+/// Addresses the request to whoever shares the desktop, or gives the result for nobody.
+int addressSharer(Outgoing& out, const std::string& sharingURI, int nobody) {
+  const auto desktop = out.meeting.desktops.find(sharingURI);
+  if (!desktop) {
+    KT_LOG(logLevel::Error, "Non Desktop Sharing In Conference.");
+    return nobody;
+  }
+  out.dest = desktop->sharingParticipantID;
+  return 0;
+}
+
+}  // namespace
+
+ConferenceClient::ConferenceClient()
+    : ConferenceClient([] { return std::make_shared<WebsocketClient>(); }, TimerService::instance()) {}
+
+ConferenceClient::ConferenceClient(MakeWebsocketClient makeWebsocketClient, std::shared_ptr<Clock> clock)
+    : session_(std::make_shared<SignallingSession>(std::move(makeWebsocketClient), std::move(clock))) {}
+
+ConferenceClient::~ConferenceClient() { session_->shutDown(); }
+
+void ConferenceClient::setEventSink(const boost::weak_ptr<IConferenceClientEventSink>& sink) {
+  session_->setEventSink(sink);
+}
+void ConferenceClient::setChatEventSink(const boost::weak_ptr<IChatEventSink>& sink) {
+  session_->setChatEventSink(sink);
+}
+void ConferenceClient::clearChatEventSink() { session_->setChatEventSink({}); }
+void ConferenceClient::setProxySetting(const std::string& address, int port, const std::string& user,
+                                       const std::string& password) {
+  session_->setProxy({address, static_cast<std::uint16_t>(port), user, password});
+}
+
+// ---- connection
+
+int ConferenceClient::connect(const std::string& uri, const std::string& token, const std::string& conferenceId,
+                              const std::string& participantId, const std::string& displayName) {
+  KT_LOG(logLevel::Info, "[Websocket Connect] URI = %s, conferenceID = %s, FromPID = %s, DisplayName = %s", uri.c_str(),
+         conferenceId.c_str(), participantId.c_str(), displayName.c_str());
+  if (uri.empty() || token.empty()) return 1;
+  const auto base = withSlash(uri);
+  return session_->open({base, token, conferenceId, participantId, displayName}, false,
+                        base + conferenceId + "/?method=connect&pid=" + participantId + "&token=" + token +
+                            "&displayName=" + displayName + "&apiVersion=3.0&type=ovra5.app");
+}
+
+int ConferenceClient::connectToLobby(const std::string& uri, const std::string& token, const std::string& conferenceId,
+                                     const std::string& displayName, const std::string& joinBySelf) {
+  KT_LOG(logLevel::Info, "[Websocket connectToLobby] URI = %s, conferenceID = %s, DisplayName = %s", uri.c_str(),
+         conferenceId.c_str(), displayName.c_str());
+  if (uri.empty() || token.empty()) return 1;
+  const auto base = withSlash(uri);
+  return session_->open({base, token, conferenceId, "", displayName}, true,
+                        base + "LOBBY/?conferenceId=" + conferenceId + "&token=" + token +
+                            "&displayName=" + displayName + "&apiVersion=3.0&type=ovra5.app&joinBySelf=" + joinBySelf);
+}
+
+int ConferenceClient::close() {
+  log("[Websocket Close] ---->");
+  return session_->handle(signalling::event::Leave{});
+}
+
+int ConferenceClient::debugSend() { return log("[Websocket Debug]"); }
+int ConferenceClient::workerCrashSend() { return log("[Websocket WorkerCrashSend]"); }
+
+// ---- joining and lobby
+
+int ConferenceClient::onConferenceJoindRequest(const std::string& participantId) {
+  if (const int result = session_->leaveLobby(participantId)) return result;
+  const auto& who = session_->link().meeting->identity;
+  boost::system::error_code error;
+  sendUnchecked(*session_,
+                {{"event", value("OnConferenceJoined")},
+                 {"from", value(participantId)},
+                 {"conference", value(who.conferenceId)},
+                 {"data", value(picojson::object{{"pid", value(participantId)}, {"token", value(who.token)}})}},
+                error);
+  if (!error) return 0;
+  logError("OnConferenceJoindRequest Message Send Error.", error);
+  return session_->handle(signalling::event::JoinRequestFailed{describeError(error)});
+}
+
+int ConferenceClient::acceptJoinConference(const Request& request, const KtJoinParticipantResult_tag& answer) {
+  return sendRequest(*session_, requests::acceptJoin, request, true, [&](Outgoing& out) {
+    out.set("display_name", answer.displayName);
+    out.set("token", answer.token);
+    out.set("result", answer.result == 0 ? "allow" : "deny");
+    return 0;
+  });
+}
+
+int ConferenceClient::rejectParticipant(const std::string& participantId) {
+  const auto self = getSelfParticipant(), target = getTargetParticipantData(participantId);
+  return sendRequest(*session_, requests::reject, {}, !participantId.empty(), [&](Outgoing& out) {
+    if (self && target && self->userRole == KT_ROLE_STAFF && target->userRole == KT_ROLE_SUPERVISOR) {
+      KT_LOG(logLevel::Error, "Target Participant is SV.");
+      return 18;
+    }
+    out.dest = participantId;
+    out.data = value();
+    return 0;
+  });
+}
+
+// ---- state
+
+boost::shared_ptr<const KtConferenceStatus_tag> ConferenceClient::getConferenceStatus() const {
+  const auto meeting = session_->link().meeting;
+  const std::lock_guard lock(meeting->mutex);
+  return meeting->status;
+}
+
+std::vector<boost::shared_ptr<const KtParticipantInfo_tag>> ConferenceClient::getParticipantList() const {
+  const auto meeting = session_->link().meeting;
+  const std::lock_guard lock(meeting->mutex);
+  if (!meeting->participants) return {};
+  const auto& others = meeting->participants->others();
+  return {others.begin(), others.end()};
+}
+
+boost::shared_ptr<const KtParticipantInfo_tag> ConferenceClient::getSelfParticipant() const {
+  const auto meeting = session_->link().meeting;
+  const std::lock_guard lock(meeting->mutex);
+  return meeting->participants ? meeting->participants->self() : nullptr;
+}
+
+boost::shared_ptr<const KtParticipantInfo_tag> ConferenceClient::getTargetParticipantData(
+    const std::string& participantId) const {
+  const auto meeting = session_->link().meeting;
+  const std::lock_guard lock(meeting->mutex);
+  return meeting->participants ? meeting->participants->find(participantId) : nullptr;
+}
+
+// ---- meeting
+
+int ConferenceClient::lockConference(bool lock) {
+  return sendRequest(*session_, requests::lock, {}, true, [&](Outgoing& out) {
+    out.data = value(flagName(lock));
+    return 0;
+  });
+}
+
+int ConferenceClient::updateConferenceName(const std::string& name) {
+  return sendRequest(*session_, requests::rename, {}, true, [&](Outgoing& out) {
+    out.data = value(name);
+    return 0;
+  });
+}
+
+int ConferenceClient::participantRemoteMuteRequest(const Request& request, const KtRemoteMuteRequest_tag& mute) {
+  constexpr const char* kDevices[] = {"camera", "microphone", "speaker"};
+  return sendRequest(*session_, requests::remoteMute, request, true, [&](Outgoing& out) {
+    if (mute.targetList.empty() || mute.device < 0 || mute.device > 2) {
+      KT_LOG(logLevel::Error, mute.targetList.empty() ? "Target List Parameter NG." : "Device Type Parameter NG.");
+      return 1;
+    }
+    picojson::array targets;
+    for (const auto& id : mute.targetList) targets.emplace_back(id);
+    out.set("device", kDevices[mute.device]);
+    out.set("mute", mute.mute);
+    out.set("targetList", targets);
+    return 0;
+  });
+}
+
+int ConferenceClient::sendMessage(const std::string& dest, const std::string& text) {
+  return sendRequest(*session_, requests::chat, {}, !dest.empty() && !text.empty(), [&](Outgoing& out) {
+    out.dest = dest;
+    out.data = value(text);
+    return 0;
+  });
+}
+
+int ConferenceClient::sendMessageToConference(const std::string& event, const std::string& from,
+                                              const std::string& dest, const std::string& conference,
+                                              const picojson::value& data) {
+  return sendUnchecked(*session_, requests::free,
+                       {{"event", value(event)},
+                        {"from", value(from)},
+                        {"dest", value(dest)},
+                        {"conference", value(conference)},
+                        {"data", data}});
+}
+
+namespace {
+
+int sendPhoneNumber(SignallingSession& session, const RequestSpec& spec, const ConferenceClient::Request& request,
+                    const std::string& phoneNumber) {
+  return sendRequest(session, spec, request, !phoneNumber.empty(), [&](Outgoing& out) {
+    out.set("phoneNumber", phoneNumber);
+    return 0;
+  });
+}
+
+}  // namespace
+
+int ConferenceClient::dialoutRequest(const Request& request, const std::string& phoneNumber) {
+  return sendPhoneNumber(*session_, requests::dialout, request, phoneNumber);
+}
+int ConferenceClient::dialoutCancelRequest(const Request& request, const std::string& phoneNumber) {
+  return sendPhoneNumber(*session_, requests::dialoutCancel, request, phoneNumber);
+}
+
+// ---- recording
+
+namespace {
+
+int sendRecordId(SignallingSession& session, const RequestSpec& spec, const ConferenceClient::Request& request) {
+  return sendRequest(session, spec, request, true, [](Outgoing& out) {
+    const std::lock_guard lock(out.meeting.mutex);
+    out.set("recordID", out.meeting.recordId);
+    return 0;
+  });
+}
+
+}  // namespace
+
+int ConferenceClient::requestStartRecord(const Request& request) {
+  // The service names the recording in its answer; stopping needs that name.
+  const auto keepId = [weak = std::weak_ptr(session_->link().meeting)](const std::string& json) {
+    const auto meeting = weak.lock();
+    value data;
+    std::string error;
+    if (!meeting || !json::parse(json, data, error) || !data.contains("recordID")) return;
+    const auto& id = data.get("recordID").get<std::string>();
+    const std::lock_guard lock(meeting->mutex);
+    meeting->recordId = id;
+  };
+  return sendRequest(*session_, requests::startRecord, boost::make_shared<AsyncRequestHook>(request, keepId), true,
+                     noData);
+}
+int ConferenceClient::stopRecord(const Request& request) {
+  return sendRecordId(*session_, requests::stopRecord, request);
+}
+int ConferenceClient::cancelRecord(const Request& request) {
+  return sendRecordId(*session_, requests::cancelRecord, request);
+}
+
+// ---- surveys
+
+namespace {
+
+int sendSurveyRequest(SignallingSession& session, const RequestSpec& spec, const ConferenceClient::Request& request,
+                      const std::string& quickEnqueteID, const std::function<void(Outgoing&)>& fill = {}) {
+  return sendRequest(session, spec, request, !quickEnqueteID.empty(), [&](Outgoing& out) {
+    out.set("quickEnqueteID", quickEnqueteID);
+    if (fill) fill(out);
+    return 0;
+  });
+}
+
+}  // namespace
+
+int ConferenceClient::startEnquete(const Request& request, const std::string& quickEnqueteID,
+                                   const KtEnqueteInfo_tag& info, std::uint32_t attributeCount,
+                                   const std::vector<KtEnqueteAttribute_tag>& choices) {
+  return sendSurveyRequest(*session_, requests::startEnquete, request, quickEnqueteID, [&](Outgoing& out) {
+    picojson::array list;
+    for (const auto& choice : choices) {
+      list.emplace_back(picojson::object{{"quickEnqueteAttributeID", value(choice.attributeID)},
+                                         {"quickEnqueteAttributeLabel", value(choice.label)},
+                                         {"quickEnqueteAttributeSort", value(choice.sort)}});
+    }
+    out.set("title", info.title);
+    out.set("quickEnqueteQuestion", info.question);
+    out.set("quickEnqueteQuestionType", info.questionType);
+    out.set("quickEnqueteAttributeCount", attributeCount);
+    out.set("quickEnqueteAttributeList", list);
+  });
+}
+
+int ConferenceClient::answerEnquete(const Request& request, const std::string& dest, const std::string& quickEnqueteID,
+                                    const KtEnqueteAnswer_tag& answer) {
+  return sendSurveyRequest(*session_, requests::answerEnquete, request, quickEnqueteID, [&](Outgoing& out) {
+    out.dest = dest;
+    out.set("quickEnqueteAnswer", answer.answer);
+    out.set("input_data", answer.inputData);
+  });
+}
+
+int ConferenceClient::pauseEnquete(const Request& request, const std::string& quickEnqueteID) {
+  return sendSurveyRequest(*session_, requests::pauseEnquete, request, quickEnqueteID);
+}
+int ConferenceClient::resumeEnquete(const Request& request, const std::string& quickEnqueteID) {
+  return sendSurveyRequest(*session_, requests::resumeEnquete, request, quickEnqueteID);
+}
+int ConferenceClient::finishEnquete(const Request& request, const std::string& quickEnqueteID, bool needSave) {
+  return sendSurveyRequest(*session_, requests::finishEnquete, request, quickEnqueteID,
+                           [&](Outgoing& out) { out.set("needSave", flagName(needSave)); });
+}
+int ConferenceClient::noticeAnswerEnquete(const Request& request, const std::string& quickEnqueteID) {
+  return sendSurveyRequest(*session_, requests::noticeAnswer, request, quickEnqueteID);
+}
+int ConferenceClient::noticeAnswerClose(const Request& request, const std::string& quickEnqueteID) {
+  return sendSurveyRequest(*session_, requests::noticeClose, request, quickEnqueteID);
+}
+
+// ---- transcription
+
+int ConferenceClient::transcribeMessageRequest(const DovanTransMessageRequestInfo_tag& message) {
+  const auto& from = message.from;
+  const bool isGood = !from.message.empty() && !from.vCode.empty() && !from.mCode.empty();
+  return sendRequest(*session_, requests::transcribeText, {}, isGood, [&](Outgoing& out) {
+    for (const auto& [name, side] : {std::pair("from", &message.from), {"to", &message.to}}) {
+      auto half = describe(*side);
+      half["message"] = value(side->message);
+      out.set(name, half);
+    }
+    return 0;
+  });
+}
+
+int ConferenceClient::transcribeOperateRequest(const Request& request, const DovanTransOperateRequestInfo_tag& info) {
+  const auto& [operation, from, to] = info;
+  const bool isStop = operation == 1;  // needs no languages
+  const bool isGood = operation >= 0 && operation <= 2 && !from.participantID.empty() && !to.participantID.empty() &&
+                      (isStop || (!from.vCode.empty() && !from.mCode.empty()));
+  return sendRequest(*session_, requests::transcribe, request, isGood, [&](Outgoing& out) {
+    out.dest = info.to.participantID;
+    out.set("operation", info.operation);
+    for (const auto& [name, side] : {std::pair("from", &info.from), {"to", &info.to}}) {
+      auto half = describe(*side);
+      half["participant_id"] = value(side->participantID);
+      out.set(name, half);
+    }
+    return 0;
+  });
+}
+
+// ---- shares
+
+namespace {
+
+picojson::object describeShare(const std::string& displayName, const std::string& participantId, SharingType type) {
+  return {{"display_name", value(displayName)},
+          {"participant_id", value(participantId)},
+          {"type", value(std::string(nameOf(type)))}};
+}
+
+}  // namespace
+
+int ConferenceClient::willStartSharingRequest(const Request& request, const std::string& displayName, SharingType type,
+                                              bool overlayCursor) {
+  return sendRequest(*session_, requests::willStartSharing, request, true, [&](Outgoing& out) {
+    out.data = value(describeShare(displayName, out.meeting.identity.participantId, type));
+    out.set("overlayCursor", overlayCursor);
+    return 0;
+  });
+}
+
+int ConferenceClient::willStopSharingRequest(const Request& request, const std::string& displayName, SharingType type) {
+  return sendRequest(*session_, requests::willStopSharing, request, true, [&](Outgoing& out) {
+    out.data = value(describeShare(displayName, out.meeting.identity.participantId, type));
+    return 0;
+  });
+}
+
+int ConferenceClient::getPublishListRequest(const Request& request,
+                                            const std::vector<DovanPublishSharingState_tag>& shares) {
+  return sendRequest(*session_, requests::publishList, request, true, [&](Outgoing& out) {
+    picojson::array list;
+    for (const auto& share : shares) {
+      list.emplace_back(describeShare(share.displayName, share.participantId, share.type));
+    }
+    out.set("publishList", list);
+    return 0;
+  });
+}
+
+int ConferenceClient::startDesktopSharing(const std::string& sharingURI, std::uint32_t width, std::uint32_t height,
+                                          bool pointable) {
+  return sendRequest(*session_, requests::startDesktop, {}, true, [&](Outgoing& out) {
+    out.set("sharingParticipantID", out.meeting.identity.participantId);
+    out.set("sharingURI", sharingURI);
+    out.set("width", width);
+    out.set("height", height);
+    out.set("pointingFlg", flagName(pointable));
+    return 0;
+  });
+}
+
+int ConferenceClient::stopDesktopSharing(const std::string& sharingURI) {
+  return sendRequest(*session_, requests::stopDesktop, {}, true, [&](Outgoing& out) {
+    out.set("sharingParticipantID", out.meeting.identity.participantId);
+    out.set("sharingURI", sharingURI);
+    return 0;
+  });
+}
+
+int ConferenceClient::requestRemotePointing(const Request& request, const std::string& sharingURI) {
+  return sendRequest(*session_, requests::requestPointing, request, true, [&](Outgoing& out) {
+    const auto desktop = out.meeting.desktops.find(sharingURI);
+    if (desktop && !desktop->pointingFlg) {
+      KT_LOG(logLevel::Error, "Cannot RemotePointer.");
+      return 14;
+    }
+    return addressSharer(out, sharingURI, 13);
+  });
+}
+
+int ConferenceClient::remotePointing(const Request& request, const std::string& sharingURI,
+                                     const KtRemotePointing_tag& position) {
+  return sendRequest(*session_, requests::pointing, request, true, [&](Outgoing& out) {
+    out.set("xPos", position.point.x);
+    out.set("yPos", position.point.y);
+    out.set("width", position.remoteDesktopSize.width);
+    out.set("height", position.remoteDesktopSize.height);
+    return addressSharer(out, sharingURI, 15);
+  });
+}
+
+int ConferenceClient::releaseRemotePointing(const Request& request, const std::string& sharingURI) {
+  return sendRequest(*session_, requests::releasePointing, request, true,
+                     [&](Outgoing& out) { return addressSharer(out, sharingURI, 16); });
+}
+
+namespace {
+
+int sendCursor(SignallingSession& session, const RequestSpec& spec, const ConferenceClient::Request& request,
+               const KtCursorPosition_tag& position) {
+  return sendRequest(session, spec, request, true, [&](Outgoing& out) {
+    out.set("x", position.x);
+    out.set("y", position.y);
+    return 0;
+  });
+}
+
+}  // namespace
+
+int ConferenceClient::showOverlayCursorRequest(const Request& request, const KtCursorPosition_tag& position) {
+  return sendCursor(*session_, requests::showCursor, request, position);
+}
+int ConferenceClient::moveOverlayCursorRequest(const Request& request, const KtCursorPosition_tag& position) {
+  return sendCursor(*session_, requests::moveCursor, request, position);
+}
+int ConferenceClient::hideOverlayCursorRequest(const Request& request) {
+  return sendRequest(*session_, requests::hideCursor, request, true, noData);
+}
+
+}  // namespace ovra5

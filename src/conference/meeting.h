@@ -1,0 +1,52 @@
+// What one session knows of its meeting.
+#pragma once
+
+#include <cstdint>
+#include <cstring>
+#include <mutex>
+#include <optional>
+#include <string>
+#include <utility>
+
+#include <boost/shared_ptr.hpp>
+
+#include "src/conference/chatlog.h"
+#include "src/conference/conferencestatus.h"
+#include "src/conference/participantlist.h"
+#include "src/conference/remotedesktopinfostore.h"
+
+namespace ovra5 {
+
+/// Who this client is in the meeting, and where the meeting is.
+struct SessionIdentity {
+  std::string uri;  ///< of the signalling service, with a "/" at its end
+  std::string token;
+  std::string conferenceId;
+  std::string participantId;
+  std::string displayName;  ///< percent-encoded
+
+  ~SessionIdentity() { explicit_bzero(token.data(), token.size()); }
+};
+
+enum class SurveyState { None, Ongoing, Pausing };
+
+/// Each session has a new one, so that whoever still works with an earlier one can't touch the present.
+struct Meeting {
+  explicit Meeting(SessionIdentity who = {}) : identity(std::move(who)) {}
+
+  const SessionIdentity identity;
+
+  std::mutex mutex;  ///< for everything below but the desktops; never held while something is called
+  std::optional<ParticipantListStorage> participants;  ///< these three come together, when the session is established
+  std::optional<ChatLogStorage> chat;
+  boost::shared_ptr<const ConferenceStatusStorage> status;
+
+  bool isPastTimeRunning = false;   ///< the application shows how long the meeting has taken
+  bool isOverTimeNotified = false;  ///< it knows that the planned end has passed
+  SurveyState survey = SurveyState::None;
+  std::string recordId;  ///< of the last recording
+
+  RemoteDesktopInfoStore desktops;
+};
+
+}  // namespace ovra5

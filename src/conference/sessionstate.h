@@ -1,0 +1,127 @@
+// How a signalling session lives, as pure rules: a state and an event give the next state and what is to be done.
+#pragma once
+
+#include <chrono>
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <variant>
+#include <vector>
+
+#include "ktlite/types.h"
+
+namespace ovra5::signalling {
+
+/// The numbers appear in logs and error records.
+enum class Status : std::int32_t {
+  NotConnected = 0,
+  Connecting = 1,
+  LobbyConnecting = 2,
+  LobbyConnected = 3,
+  EstablishWait = 4,     ///< open; the service hasn't sent the meeting's state yet
+  EstablishTimeout = 5,  ///< it never did; leaving
+  Established = 6,       ///< requests may be sent
+  Reconnecting = 7,
+  ReconnectEstablishWait = 8,
+  ReconnectEstablishTimeout = 9,
+  Closing = 10,
+};
+
+inline constexpr int kMaxReconnections = 6;
+inline constexpr std::chrono::milliseconds kReconnectInterval{5'000};
+inline constexpr std::chrono::milliseconds kAnswerLimit{60'000};  ///< for the meeting's state, and for the farewell
+
+struct State {
+  Status status = Status::NotConnected;
+  bool isLobby = false;
+  std::uint32_t attempt = 0;  ///< number of the present connection; what others tell is dropped
+  bool isOpening = false;     ///< that connection has neither opened nor ended
+  bool answersPing = false;
+
+  bool mayReconnect = false;
+  bool hasRetried = false;  ///< since the session was last established
+  int failures = 0;         ///< of the present series of attempts
+  bool needsNewClient = false;
+  bool tellsReconnecting = false;  ///< when the next reconnection begins
+
+  bool leavesWhenOpen = false;
+  bool isLeaving = false;                 ///< the end is decided: a lost connection stays lost
+  bool hadOpened = false;                 ///< the session was past its first opening when it was left
+  bool joinFailed = false;                ///< the end will be told as a failed join, else as a leave
+  std::optional<KtErrorInfo_tag> reason;  ///< of the end; the first one counts
+
+  // Numbers of the running timers, 0 for none. A timer that isn't listed here any more expires without effect.
+  std::uint32_t lastTimer = 0, establishTimer = 0, closeTimer = 0, reconnectTimer = 0;
+};
+
+namespace event {
+// Results of the first four, of Leave and of Admitted are those of ConferenceClient.
+struct Connect {
+  bool toLobby;
+};
+struct Refused {};  ///< an attempt could not even be started
+struct Opened {};
+struct Failed {
+  int closeCode;
+};  ///< ended without having opened
+struct Closed {
+  int closeCode;
+  bool isTransportBroken;
+};
+struct Terminated {
+  int closeCode;
+};                   ///< follows Failed and Closed
+struct Admitted {};  ///< from the lobby, with the media connected
+struct JoinRequestFailed {
+  std::string description;
+};
+struct Established {};  ///< result 0: expected
+struct Dismissed {
+  std::string code;
+};  ///< the service ends the session
+struct Leave {};
+struct LeaveFailed {
+  std::string description;
+};
+struct Timeout {
+  std::uint32_t timer;
+};
+}  // namespace event
+
+using Event = std::variant<event::Connect, event::Refused, event::Opened, event::Failed, event::Closed,
+                           event::Terminated, event::Admitted, event::JoinRequestFailed, event::Established,
+                           event::Dismissed, event::Leave, event::LeaveFailed, event::Timeout>;
+
+enum class Action {
+  ReplaceClient,
+  Reconnect,
+  SendLeave,
+  CloseConnection,
+  ForgetSurvey,
+  TellOpen,
+  TellLobbyOpen,
+  TellReconnecting,
+};
+
+struct Timer {
+  std::uint32_t number;
+  std::chrono::milliseconds delay;
+};
+
+struct End {
+  bool joinFailed;
+  KtErrorInfo_tag reason;
+};
+
+struct Step {
+  State state;
+  int result = 0;
+  std::vector<Timer> timers;    ///< to start
+  std::vector<Action> actions;  ///< in this order
+  std::optional<End> end;       ///< after them, to tell
+  std::vector<std::string> log;
+};
+
+Step step(State state, const Event& event);
+
+}  // namespace ovra5::signalling

@@ -1,0 +1,89 @@
+// The connection of a ConferenceClient: it runs the rules of sessionstate.h on a WebSocket, a clock and the sinks.
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <mutex>
+#include <string>
+
+#include <boost/shared_ptr.hpp>
+#include <boost/system/error_code.hpp>
+#include <boost/weak_ptr.hpp>
+
+#include "base/http/proxy.h"
+#include "base/timer/clock.h"
+#include "ktlite/eventsinks.h"
+#include "src/conference/envelope.h"
+#include "src/conference/iconferenceclienteventsink.h"
+#include "src/conference/meeting.h"
+#include "src/conference/sessionstate.h"
+#include "src/network/websocket.h"
+
+namespace ovra5 {
+
+/// `"category"-"value"-"message"`, as error records carry it.
+std::string describeError(const boost::system::error_code& error);
+/// The same for the log, under what has failed.
+void logError(const char* failure, const boost::system::error_code& error);
+
+/// Connection handlers and timers hold it weakly. Safe to use from several threads.
+class SignallingSession : public std::enable_shared_from_this<SignallingSession> {
+ public:
+  using WebsocketClient = core::network::utilities::WebsocketClient;
+  using IWebsocketConnection = core::network::utilities::IWebsocketConnection;
+  using MakeWebsocketClient = std::function<std::shared_ptr<WebsocketClient>()>;
+
+  SignallingSession(MakeWebsocketClient makeWebsocketClient, std::shared_ptr<Clock> clock);
+
+  void setEventSink(const boost::weak_ptr<IConferenceClientEventSink>& sink);
+  void setChatEventSink(const boost::weak_ptr<IChatEventSink>& sink);
+  boost::shared_ptr<IConferenceClientEventSink> eventSink() const;
+  boost::shared_ptr<IChatEventSink> chatEventSink() const;
+  void setProxy(http::Proxy proxy);
+
+  /// Begins a session at this address; the result is that of ConferenceClient::connect.
+  int open(SessionIdentity identity, bool toLobby, const std::string& address);
+  /// The meeting takes the visitor in under this id.
+  int leaveLobby(const std::string& participantId);
+  /// Runs one event through the rules and does what they say; the event's result. What an earlier connection tells is
+  /// dropped; attempt 0 stands for the present one.
+  using Attempt = std::uint32_t;
+  int handle(const signalling::Event& event, Attempt attempt = 0);
+  /// Ends the session without telling anybody.
+  void shutDown();
+
+  /// What a request needs, as it is at this moment.
+  struct Link {
+    signalling::Status status;
+    std::shared_ptr<IWebsocketConnection> connection;  ///< may be empty
+    std::shared_ptr<Meeting> meeting;                  ///< never empty
+    bool answersPing;
+    bool awaitsMeeting;  ///< the service's description of the meeting is due
+  };
+  Link link() const;
+
+  SequenceController requests;
+
+ private:
+  int run(signalling::Action action, Attempt attempt, const std::shared_ptr<IWebsocketConnection>& connection,
+          Meeting& meeting);
+  int connect(const std::string& address, Attempt attempt);
+  void bind(IWebsocketConnection& connection, Attempt attempt);
+  int sendLeave(const std::shared_ptr<IWebsocketConnection>& connection, const Meeting& meeting);
+  std::shared_ptr<WebsocketClient> client();
+
+  const MakeWebsocketClient makeWebsocketClient_;
+  const std::shared_ptr<Clock> clock_;
+
+  mutable std::mutex mutex_;
+  signalling::State state_;
+  std::shared_ptr<Meeting> meeting_ = std::make_shared<Meeting>();
+  std::shared_ptr<WebsocketClient> client_;  // made for the first connection
+  std::shared_ptr<IWebsocketConnection> connection_;
+  http::Proxy proxy_;
+  boost::weak_ptr<IConferenceClientEventSink> eventSink_;
+  boost::weak_ptr<IChatEventSink> chatEventSink_;
+};
+
+}  // namespace ovra5

@@ -1,0 +1,174 @@
+#include "src/network/websocket.h"
+
+#include <atomic>
+#include <functional>
+#include <mutex>
+#include <stdexcept>
+
+#include <gtest/gtest.h>
+#include <boost/system/system_error.hpp>
+
+#include "base/tls/trust.h"
+#include "loopback/listener.h"
+#include "loopback/service.h"
+#include "loopback/signalling/signalling.h"
+#include "tests/kit/wait.h"
+
+using namespace ovra5::core::network::utilities;
+using boost::system::system_error;
+
+namespace {
+
+/// One connection, and what its handlers heard: "open", "fail", "close", "end".
+struct Heard {
+  std::shared_ptr<IWebsocketConnection> connection;
+  std::mutex mutex;
+  std::string events;
+  std::atomic<int> messages = 0;
+
+  Heard(WebsocketClient& client, const std::string& uri, const std::function<void(IWebsocketConnection&)>& prepare = {})
+      : connection(client.createConnection(uri)) {
+    const auto on = [this](const char* name) {
+      return [this, name](const std::shared_ptr<IWebsocketConnection>&) {
+        const std::lock_guard lock(mutex);
+        events += name;
+      };
+    };
+    connection->setOpenHandler(on("open "));
+    connection->setFailHandler(on("fail "));
+    connection->setCloseHandler(on("close "));
+    connection->setTerminationHandler(on("end"));
+    connection->setMessageHandler([this](const auto&, const auto& message) {
+      EXPECT_EQ(message->getOpcode(), 1);
+      ++messages;
+      throw std::runtime_error("handlers may fail");
+    });
+    if (prepare) prepare(*connection);
+    client.connect(connection);
+  }
+  bool has(const std::string& expected) {
+    return test::waitFor(
+        [&] {
+          const std::lock_guard lock(mutex);
+          return events == expected;
+        },
+        std::chrono::seconds(20));
+  }
+};
+
+struct WebSocket : testing::Test {
+  loopback::Service service;
+  loopback::Signalling signalling{service.meetings(), service.tls()};
+  const std::string path = "m/?pid=p&token=t";
+
+  WebSocket() {
+    ovra5::tls::trustAlso(service.authorityFile());
+    service.meetings().with([](loopback::State& state) { state.visitors.emplace_back().token = "t"; });
+  }
+  ~WebSocket() override { ovra5::tls::trustAlso(""); }
+};
+
+void send(IWebsocketConnection& connection, const std::string& text, int opcode = 1) {
+  connection.send(text.data(), text.size(), opcode);
+}
+
+template <class Call>
+std::string errorOf(Call call) {
+  try {
+    call();
+  } catch (const system_error& e) {
+    return e.code().message();
+  } catch (const std::exception& e) {
+    return e.what();
+  }
+  return "none";
+}
+
+TEST_F(WebSocket, OpensTalksAndCloses) {
+  WebsocketClient client;
+  for (const auto& address : {signalling.address(), signalling.secureAddress()}) {
+    Heard heard(client, address + path);
+    ASSERT_TRUE(heard.has("open ")) << heard.events;
+    EXPECT_EQ(heard.connection->isSecure(), address.starts_with("wss"));
+    send(*heard.connection, R"({"event": "JoinConference", "data": {"participantStatus": {}}})");
+    send(*heard.connection, R"({"event": "SendMessage", "data": ")" + std::string(100'000, 'x') + "\"}");
+    EXPECT_TRUE(test::waitFor([&] { return heard.messages == 2; })) << "a handler's exception ends nothing";
+    heard.connection->close(1000, "bye");
+    ASSERT_TRUE(heard.has("open close end")) << heard.events;
+    EXPECT_EQ(heard.connection->getCloseCode(), 1000);
+    EXPECT_EQ(errorOf([&] { send(*heard.connection, "late"); }), "invalid state");
+  }
+}
+
+TEST_F(WebSocket, RefusesWhatItCannotDo) {
+  WebsocketClient client;
+  for (const char* uri :
+       {"", "ws", "ws:", "ws://", "host", "http://host", "https://host/", "WS://host", "ws://host:99999", "ws://["}) {
+    EXPECT_EQ(errorOf([&] { client.createConnection(uri); }), "invalid uri") << uri;
+  }
+  const auto connection = client.createConnection(signalling.address() + path);
+  EXPECT_EQ(errorOf([&] { send(*connection, "", 16); }), "invalid opcode");
+  EXPECT_EQ(errorOf([&] { send(*connection, "\xff"); }), "A payload contained invalid data");
+  EXPECT_EQ(errorOf([&] { send(*connection, "early"); }), "invalid state");
+  EXPECT_EQ(errorOf([&] { connection->setProxyBasicAuth("u", "p"); }), "invalid state");
+  EXPECT_NE(errorOf([&] { connection->setProxy("proxy"); }), "none");
+  connection->appendHeader("X-Test", "1");
+  client.connect(connection);
+  EXPECT_EQ(errorOf([&] { connection->appendHeader("X-Test", "2"); }), "Call to append_header from invalid state");
+}
+
+TEST_F(WebSocket, TrustsOnlyTheHostItAskedFor) {
+  WebsocketClient client;
+  loopback::Service other({"another.host"});
+  loopback::Signalling otherSignalling(service.meetings(), other.tls());
+  ovra5::tls::trustAlso(other.authorityFile());
+  Heard wrongHost(client, otherSignalling.secureAddress() + path);
+  Heard unknownAuthority(client, signalling.secureAddress() + path);
+  EXPECT_TRUE(wrongHost.has("fail end")) << wrongHost.events;
+  EXPECT_TRUE(unknownAuthority.has("fail end")) << unknownAuthority.events;
+  EXPECT_TRUE(unknownAuthority.connection->getErrorCode());
+  EXPECT_EQ(signalling.connections() + otherSignalling.connections(), 0);
+}
+
+TEST_F(WebSocket, GoesThroughAProxy) {
+  WebsocketClient client;
+  service.setProxyCredentials("user", "secret");
+  const auto through = [&](const std::string& password) {
+    return [this, password](IWebsocketConnection& connection) {
+      connection.setProxy("http://127.0.0.1:" + std::to_string(service.proxyPort()));
+      connection.setProxyBasicAuth("user", password);
+    };
+  };
+  Heard refused(client, signalling.secureAddress() + path, through("wrong"));
+  EXPECT_TRUE(refused.has("fail end")) << refused.events;
+  Heard secure(client, signalling.secureAddress() + path, through("secret"));
+  EXPECT_TRUE(secure.has("open ")) << secure.events;
+  EXPECT_EQ(service.proxiedConnections(), 1);
+}
+
+TEST_F(WebSocket, GivesUpOnASilentPeer) {
+  WebsocketClient client;
+  loopback::Listener silent([&silent](int) { silent.sleep(std::chrono::minutes(1)); });
+  Heard heard(client, "ws://127.0.0.1:" + std::to_string(silent.port()));
+  Heard secure(client, "wss://127.0.0.1:" + std::to_string(silent.port()));
+  EXPECT_TRUE(heard.has("fail end")) << heard.events;
+  EXPECT_TRUE(secure.has("fail end")) << secure.events;
+}
+
+TEST_F(WebSocket, MayBeReleasedByItsOwnHandler) {
+  auto client = std::make_unique<WebsocketClient>();
+  std::atomic<bool> isReleased = false;
+  const auto connection = client->createConnection(signalling.address() + path);
+  connection->setOpenHandler([&](const auto&) {
+    client.reset();
+    isReleased = true;
+  });
+  client->connect(connection);
+  EXPECT_TRUE(test::waitFor([&] { return isReleased.load(); }));
+
+  WebsocketClient next;  // has a thread of its own
+  Heard heard(next, signalling.address() + path);
+  EXPECT_TRUE(heard.has("open "));
+}
+
+}  // namespace
