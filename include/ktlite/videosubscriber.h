@@ -49,6 +49,7 @@ class KTLITE_API IVideoSubscriber {
 
   virtual void reserved(std::uint32_t) = 0;
   virtual void setSelfDisplayName(const char* name) = 0;
+  /// Nothing is laid out before this is called; each `KtClient::startLogic` needs it anew.
   virtual void setLayoutArea(const KtLayoutRect_tag& area) = 0;
   virtual void setMaxRemoteCameraViewCount(std::uint32_t count) = 0;
   virtual std::uint32_t getMaxRemoteCameraViewCount() const = 0;

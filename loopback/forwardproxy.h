@@ -1,0 +1,30 @@
+// A forward proxy: CONNECT for TLS, absolute addresses for the rest, Basic credentials on demand.
+#pragma once
+
+#include <atomic>
+#include <mutex>
+#include <string>
+
+#include "loopback/listener.h"
+
+namespace loopback {
+
+class ForwardProxy {
+ public:
+  ForwardProxy();
+
+  void setCredentials(const std::string& user, const std::string& password);
+  std::uint16_t port() const { return listener_.port(); }
+  int forwarded() const { return forwarded_; }
+
+ private:
+  void serve(int socket);
+  bool isWelcome(std::string_view head) const;
+
+  mutable std::mutex mutex_;
+  std::string credentials_;  ///< as the header carries them; empty: everybody is welcome
+  std::atomic<int> forwarded_ = 0;
+  Listener listener_;
+};
+
+}  // namespace loopback

@@ -1,0 +1,79 @@
+#include "loopback/listener.h"
+
+#include <arpa/inet.h>
+#include <netinet/in.h>
+#include <sys/socket.h>
+#include <unistd.h>
+
+#include <exception>
+#include <system_error>
+#include <utility>
+
+namespace loopback {
+
+Listener::Listener(Serve serve) : serve_(std::move(serve)), socket_(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0)) {
+  sockaddr_in address{};
+  address.sin_family = AF_INET;
+  address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+  socklen_t size = sizeof address;
+  auto* const any = reinterpret_cast<sockaddr*>(&address);
+  if (socket_ < 0 || bind(socket_, any, size) != 0 || listen(socket_, 256) != 0 ||
+      getsockname(socket_, any, &size) != 0) {
+    throw std::system_error(errno, std::system_category(), "no port to listen on");
+  }
+  port_ = ntohs(address.sin_port);
+  thread_ = std::thread(&Listener::accept, this);
+}
+
+Listener::~Listener() {
+  {
+    const std::lock_guard lock(mutex_);
+    isStopped_ = true;
+    shutdown(socket_, SHUT_RDWR);
+    for (const auto& connection : connections_) shutdown(connection.socket, SHUT_RDWR);
+  }
+  stopped_.notify_all();
+  thread_.join();
+  for (auto& connection : connections_) connection.thread.join();
+  close(socket_);
+}
+
+int Listener::accepted() const {
+  const std::lock_guard lock(mutex_);
+  return accepted_;
+}
+
+bool Listener::sleep(std::chrono::milliseconds time) {
+  std::unique_lock lock(mutex_);
+  return !stopped_.wait_for(lock, time, [this] { return isStopped_; });
+}
+
+void Listener::accept() {
+  while (true) {
+    const int socket = accept4(socket_, nullptr, nullptr, SOCK_CLOEXEC);
+    const std::lock_guard lock(mutex_);
+    if (isStopped_ || socket < 0) {
+      if (socket >= 0) close(socket);
+      if (isStopped_) return;
+      continue;
+    }
+    ++accepted_;
+    connections_.remove_if([](Connection& connection) {
+      if (connection.isOver) connection.thread.join();
+      return connection.isOver;
+    });
+    // The list keeps a descriptor of its own, so that ending a connection never meets a number that is used again.
+    auto& connection = connections_.emplace_back(Connection{socket, {}});
+    connection.thread = std::thread([this, &connection] {
+      try {
+        serve_(dup(connection.socket));
+      } catch (const std::exception&) {
+      }
+      const std::lock_guard lock(mutex_);
+      close(std::exchange(connection.socket, -1));
+      connection.isOver = true;
+    });
+  }
+}
+
+}  // namespace loopback

@@ -1,0 +1,206 @@
+// What the engine asks of the meeting service's web API. Each request is one object: its constructor says what is sent,
+// its members hold what came back. KtClientEnv carries it there and back.
+#pragma once
+
+#include <cstdint>
+#include <map>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "ktlite/meetingrecords.h"
+#include "ktlite/signallingrecords.h"
+#include "ktlite/types.h"
+
+namespace picojson {
+class value;
+}
+
+namespace ovra5 {
+
+class KtAPIsObject {
+ public:
+  using Parameters = std::map<std::string, std::string>;
+
+  virtual ~KtAPIsObject() = default;
+
+  /// Reads a reply. `filled` tells afterwards whether it had all that this request needs; nothing is thrown.
+  void fill(const picojson::value& reply);
+
+  bool isSuccess() const { return filled && result == "OK" && status == "200"; }
+
+  const Parameters params;  ///< an empty value is sent as its key alone
+  bool filled = false;
+  std::string result, status, description;
+
+ protected:
+  explicit KtAPIsObject(Parameters parameters) : params(std::move(parameters)) {}
+
+  /// Reads what follows the header above; throws when something is missing. Most replies have nothing more.
+  virtual void apply(const picojson::value& reply);
+};
+
+/// Proof of the application's token without sending it.
+std::string volatileToken(std::string token);
+
+/// The nine areas of permission. A set bit allows; the defaults are those of a session that is told nothing.
+struct SessionPermissions {
+  std::uint32_t conferenceOperation = 0xfff0f78f;
+  std::uint32_t quickEnquete = 0xffffffff;
+  std::uint32_t sharing = 0xffffff8f;
+  std::uint32_t cameraDevice = 0xffffffe1;
+  std::uint32_t microphoneDevice = 0xffffffe1;
+  std::uint32_t speakerDevice = 0xffffffe1;
+  std::uint32_t roomSetting = 0xffffffff;
+  std::uint32_t whiteboard = 0xfffffff0;
+  std::uint32_t feature = 0xfffffffc;
+};
+
+class KtStartConferenceSession : public KtAPIsObject {
+ public:
+  KtStartConferenceSession(const std::string& applicationToken, const std::string& version,
+                           const std::string& clientUuid, KtPlatformType platform, const std::string& osVersion);
+  // The records below point into this object.
+  KtStartConferenceSession(const KtStartConferenceSession&) = delete;
+  KtStartConferenceSession& operator=(const KtStartConferenceSession&) = delete;
+
+  std::string token;  ///< carried by every later request
+  SessionPermissions permissions;
+  KtSessionInfo_tag session;
+  KtLogoInfo logo;
+  bool enableUpdateClientData = false;
+  std::string requireVersion;                            ///< status 308: this client is too old
+  std::string maintenanceStartTime, maintenanceEndTime;  ///< status 309
+  std::string displayName, applicationName, anonymousLabelKey, anonymousLabel;
+
+ private:
+  void apply(const picojson::value& reply) override;
+};
+
+/// What joining a meeting directly and through its lobby have in common.
+class JoinRequest : public KtAPIsObject {
+ public:
+  std::string conferencePassword, requireDisplayName;  ///< status 100: "REQUIRED" or "INVALID"
+  std::string un, pw, darodRoomKey, portalAddress;     ///< how to connect the media
+  std::string conferenceAddress, conferenceID;         ///< how to connect the signalling
+  std::string displayName, locationTag, isGuest;
+  std::string liveServerAddress, contentAddress, massimageServerAddress;
+
+ protected:
+  JoinRequest(const char* action, const std::string& token, bool isAnonymous,
+              const std::optional<std::string>& displayName, const KtPassword_tag* password);
+  void apply(const picojson::value& reply) override;
+};
+
+class KtPrepareJoinConference : public JoinRequest {
+ public:
+  KtPrepareJoinConference(const std::string& token, bool isAnonymous, const std::optional<std::string>& displayName,
+                          const KtPassword_tag* password)
+      : JoinRequest("action_PrepareJoinConference", token, isAnonymous, displayName, password) {}
+
+ private:
+  void apply(const picojson::value& reply) override;
+};
+
+class DovanJoinToLobby : public JoinRequest {
+ public:
+  DovanJoinToLobby(const std::string& token, bool isAnonymous, const std::optional<std::string>& displayName,
+                   const KtPassword_tag* password)
+      : JoinRequest("action_JoinToLobby", token, isAnonymous, displayName, password) {}
+
+ private:
+  void apply(const picojson::value& reply) override;
+};
+
+class KtJoinConference : public KtAPIsObject {
+ public:
+  explicit KtJoinConference(const std::string& token);
+};
+
+/// The machine and the application, as status notices describe them.
+struct ClientDescription {
+  std::int32_t osType = 0;
+  std::string osName, osVersion, appVersion, device;
+};
+
+class KtNoticeStatus : public KtAPIsObject {
+ public:
+  KtNoticeStatus(const std::string& token, const ClientDescription& client, const std::string& eventType,
+                 const KtErrorInfo_tag& error);
+};
+
+class KtUpdateClientData : public KtAPIsObject {
+ public:
+  KtUpdateClientData(const std::string& conferenceID, const std::string& token, const std::string& routerName);
+};
+
+class KtSendInvitationMail : public KtAPIsObject {
+ public:
+  KtSendInvitationMail(const std::string& token, const std::string& conferenceID, const std::string& mailAddress);
+};
+
+class KtCalloutLegacyDevice : public KtAPIsObject {
+ public:
+  KtCalloutLegacyDevice(const std::string& token, const std::string& conferenceID, const std::string& type,
+                        const std::string& address, const std::string& id);
+};
+
+class KtCreateQuickEnquete : public KtAPIsObject {
+ public:
+  KtCreateQuickEnquete(const std::string& token, const KtEnqueteInfo_tag& info, std::uint32_t choiceCount,
+                       const std::vector<std::string>& choices, bool save);
+  std::string quickEnqueteID;
+
+ private:
+  void apply(const picojson::value& reply) override;
+};
+
+class KtGetQuickEnqueteDetail : public KtAPIsObject {
+ public:
+  KtGetQuickEnqueteDetail(const std::string& token, const std::string& quickEnqueteID);
+  KtEnqueteSummary_tag enquete;
+  std::vector<KtEnqueteAttribute_tag> attributes;
+
+ private:
+  void apply(const picojson::value& reply) override;
+};
+
+class KtGetQuickEnqueteList : public KtAPIsObject {
+ public:
+  KtGetQuickEnqueteList(const std::string& token, const KtEnqueteListFilter_tag& filter);
+  std::vector<KtEnqueteSummary_tag> enquetes;
+
+ private:
+  void apply(const picojson::value& reply) override;
+};
+
+class KtGetSpeechLang : public KtAPIsObject {
+ public:
+  KtGetSpeechLang(const std::string& token, const std::string& type);  ///< "source" or "trans"
+  std::int32_t speechLangType = 0;                                     ///< 1 source, 2 trans
+  std::vector<KtSpeechLang_tag> sourceLanguages, translationLanguages;
+
+ private:
+  void apply(const picojson::value& reply) override;
+};
+
+class KtCounryCodesList : public KtAPIsObject {
+ public:
+  KtCounryCodesList(const std::string& token, const std::string& lang);
+  std::int32_t yourCountryIndex = -1;
+  std::vector<KtCountryCode_tag> countries;
+
+ private:
+  void apply(const picojson::value& reply) override;
+};
+
+class KtVideoAddressList : public KtAPIsObject {
+ public:
+  KtVideoAddressList(const std::string& token, const std::string& sortKey, const std::string& sortType);
+  std::vector<KtVideoAddress_tag> addresses;
+
+ private:
+  void apply(const picojson::value& reply) override;
+};
+
+}  // namespace ovra5
