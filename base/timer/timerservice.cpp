@@ -15,13 +15,21 @@ struct TimerService::State {
 };
 
 const std::shared_ptr<TimerService>& TimerService::instance() {
-  static const auto service = std::make_shared<TimerService>();
+  // Never destroyed, since other threads and static objects may still ask for it while the process ends; the guard ends
+  // its thread.
+  static const auto& service = *new auto(std::make_shared<TimerService>());
+  static const struct Guard {
+    ~Guard() { service->end(); }
+  } guard;
   return service;
 }
 
 TimerService::TimerService() : state_(std::make_shared<State>()), thread_([state = state_] { run(*state); }) {}
 
-TimerService::~TimerService() {
+TimerService::~TimerService() { end(); }
+
+void TimerService::end() {
+  if (!thread_.joinable()) return;
   std::unique_lock lock(state_->mutex);
   state_->isStopping = true;
   state_->changed.notify_all();

@@ -26,8 +26,9 @@ class TimerService final : public Clock {
  private:
   struct State;
   static void run(State& state);
+  void end();
 
-  std::shared_ptr<State> state_;  // shared with the thread, which may outlive the service (see the destructor)
+  std::shared_ptr<State> state_;  // shared with the thread, which may outlive the service (see `end`)
   std::thread thread_;
 };
 

@@ -18,7 +18,14 @@ ZarSocketEngine::ZarSocketEngine(unsigned count)
   for (unsigned i = 0; i < count; ++i) {
     threads.emplace_back([context = context, i] {
       ZarThreadSetName("Sockets-" + std::to_string(i));
-      context->run();
+      for (bool hasEnded = false; !hasEnded;) {
+        try {
+          context->run();
+          hasEnded = true;
+        } catch (const std::exception& failure) {
+          ZAR_LOG(ZarTransportLog, Error, "A task of a connection failed: %s", failure.what());
+        }
+      }
     });
   }
 }
@@ -79,6 +86,8 @@ bool ZarSocketReaches(const std::string& local, const std::string& remote) {
 void ZarSocketSetDscp(int descriptor, bool v6, int value) {
   if (value < 0) return;
   const int field = value << 2;  // the lower two bits of the byte are the network's
-  if (setsockopt(descriptor, v6 ? IPPROTO_IPV6 : IPPROTO_IP, v6 ? IPV6_TCLASS : IP_TOS, &field, sizeof field) != 0)
-    ZAR_LOG(ZarTransportLog, Warning, "The packets cannot be marked with %d (error %d)", value, errno);
+  // A socket of both families has a mark for each.
+  bool isMarked = setsockopt(descriptor, IPPROTO_IP, IP_TOS, &field, sizeof field) == 0;
+  if (v6) isMarked = setsockopt(descriptor, IPPROTO_IPV6, IPV6_TCLASS, &field, sizeof field) == 0;
+  if (!isMarked) ZAR_LOG(ZarTransportLog, Warning, "The packets cannot be marked with %d (error %d)", value, errno);
 }

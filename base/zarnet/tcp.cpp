@@ -324,8 +324,8 @@ class Acceptor : public std::enable_shared_from_this<Acceptor> {
         asio::make_strand(context_), [this, self = shared_from_this()](error_code status, tcp::socket socket) {
           if (stopped_) return;
           if (!status) {
-            accepted_(std::move(socket));
-            return accept();
+            accept();
+            return accepted_(std::move(socket));
           }
           // Mostly too many open files: that passes, and trying without a pause would only burn the processor.
           ZAR_LOG(ZarTransportLog, Warning, "A connection could not be accepted: %s", status.message().c_str());

@@ -16,8 +16,9 @@ ZarCallbackGate::Pass::~Pass() {
 void ZarCallbackGate::leave() {
   const std::lock_guard guard(lock_);
   inside_.erase(std::find(inside_.begin(), inside_.end(), std::this_thread::get_id()));
-  // Notified under the lock: whoever closes the gate may destroy it as soon as the last callback has left.
-  if (!open_) left_.notify_all();
+  // Notified under the lock: whoever closes the gate may destroy it as soon as the last callback has left. Also while
+  // the gate is open: it may have been opened again under somebody who still waits.
+  left_.notify_all();
 }
 
 void ZarCallbackGate::close() {

@@ -79,8 +79,10 @@ std::shared_ptr<ZarNetworkInterfaceMonitor> ZarNetworkInterfaceMonitorConstruct(
   }
   auto monitor = std::make_shared<ZarNetworkInterfaceMonitor>();
   monitor->stop = stop;
-  monitor->thread = std::thread([events, stop, changed = std::move(changed)] {
-    auto known = ZarNetworkInterfaceGetInterfaces();
+  // Read before the thread begins: whatever changes after this call is then told.
+  const auto present = ZarNetworkInterfaceGetInterfaces();
+  monitor->thread = std::thread([events, stop, present, changed = std::move(changed)] {
+    auto known = present;
     pollfd waits[] = {{stop, POLLIN, 0}, {events, POLLIN, 0}};
     while (poll(waits, 2, -1) >= 0 || errno == EINTR) {
       eventfd_t ended;

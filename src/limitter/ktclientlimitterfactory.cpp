@@ -18,6 +18,7 @@ void log(const char* side, const CpuUsageThreshold& threshold) {
 
 boost::shared_ptr<IKtClientLimitter> KtClientLimitterFactory::createDefault() {
   const Trace trace("KtClientLimitterFactory::createDefault() :");
+  KT_LOG(logLevel::Info, "Limitter Type : LimitterType003");
   const LimitterSetting setting = readLimitterSetting(besideProgram("libdovan-conference-limitter.json"));
   KT_LOG(logLevel::Info, "Limitter System CPU Usage Average Window Size : %u", setting.averageWindowSize);
   log("Higher", setting.higherThreshold);

@@ -134,7 +134,7 @@ bool StatisticsInfoMonitor::stopStatisticsInfo() {
 bool StatisticsInfoMonitor::read() {
   const auto statistics = std::make_shared<KtDarodStatisticsInfo>();
   if (!adapter_->readStatisticsInformation(*statistics)) {
-    KT_LOG(logLevel::Error, "Failed to read the statistics of the conferencing stack");
+    KT_LOG(logLevel::Error, "Failed to read statistics infomation of the conferencing stack.");
     return false;
   }
   applyParticipantNames(*statistics);

@@ -291,7 +291,7 @@ class ZarCommandEndpoint : public std::enable_shared_from_this<ZarCommandEndpoin
   static void logReplies(const Replies& replies, std::uint32_t number, const std::string& name,
                          const ZarRemoteEntity& remote, bool sent) {
     const char* const peer = ZarRemoteEntityGetAddress(remote).c_str();
-    if (const auto* mismatch = std::get_if<Replies::kVersionMismatch>(&replies.content))
+    if (const auto* mismatch = std::get_if<Replies::kVersionMismatch>(&replies.content); mismatch && !sent)
       ZAR_LOG(ZarSignalingLog, Error, "Version mismatch: Local = %u, %s = %u", Traits::kListVersion, peer,
               mismatch->currentVersion);
     const auto* list = std::get_if<Replies::kReply>(&replies.content);

@@ -40,6 +40,8 @@ void appendTag(std::string& out, std::string_view tag) {
 
 // The position after the ">" that ends the tag; one within an attribute's value doesn't.
 std::size_t tagEnd(std::string_view text) {
+  // What stands in a comment or a CDATA section is looked through like everything else; its quotes mean nothing.
+  if (text.starts_with("<!")) return 2;
   char quote = 0;
   for (std::size_t at = 0; at < text.size(); ++at) {
     if (quote) {

@@ -104,8 +104,8 @@ bool ZarProtocolStackStart(ZarProtocolStack& stack) {
   {
     const std::lock_guard guard(stack.lock);
     if (std::exchange(stack.running, true)) return false;
+    stack.gate.open();  // before anybody can connect: the outcome would be lost
   }
-  stack.gate.open();
   std::size_t started = 0;
   for (const auto& listener : stack.listeners) {
     const auto accepted = [weak = stack.weak_from_this(), &listener](std::shared_ptr<ZarConnection> connection) {

@@ -44,8 +44,8 @@ void ZarProtocolStackRegisterTunnel(ZarProtocolStack& stack, const std::string& 
 /// False when the stack runs already, or when it has listeners and none of them could start.
 bool ZarProtocolStackStart(ZarProtocolStack& stack);
 
-/// Closes everything and ends every request. When this returns no callback of the stack is running any more, except one
-/// that called it.
+/// Closes everything and ends every request. When this returns nothing that came from a peer or from the clock is being
+/// handled any more, except what called it.
 void ZarProtocolStackStop(ZarProtocolStack& stack);
 
 /// The peer of that URI, made on first use; null, with a line in the log, when no listener reaches `where`.

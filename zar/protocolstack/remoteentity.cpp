@@ -344,6 +344,11 @@ void ZarRemoteEntityProcessRequest(const std::shared_ptr<ZarRemoteEntity>& remot
   if (!first) return;
   guard.lock();
   remote->handling = nullptr;
+  // What is sent from now on must not overtake what has waited.
+  const auto waited = std::exchange(remote->held, {});
+  auto& ready = remote->ready;
+  ready.text += waited.text;
+  ready.transactions.insert(ready.transactions.end(), waited.transactions.begin(), waited.transactions.end());
   remote->flush(guard);
 }
 

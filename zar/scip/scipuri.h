@@ -13,6 +13,7 @@ struct ZarScipUri {
   std::string transport;   ///< empty: none is given
 };
 
-/// Nothing when the scheme is another one or the port is no port.
+/// Nothing when the scheme is another one, the port is beyond 65535 or a bracket stays open. A port that is no number
+/// counts as none.
 std::optional<ZarScipUri> ZarScipUriParse(std::string_view text);
 std::string ZarScipUriFormat(const ZarScipUri& uri);

@@ -145,6 +145,23 @@ TEST(TimerService, MayBeReleasedByItsOwnCallback) {
   EXPECT_TRUE(test::waitFor([&] { return done.load(); }));
 }
 
+// Static objects end in an order that nobody controls, and threads may still be at work then.
+TEST(TimerServiceDeathTest, IsThereUntilTheProcessHasEnded) {
+  testing::FLAGS_gtest_death_test_style = "threadsafe";
+  const auto exitWithALateTimer = [] {
+    static const struct Late {
+      ~Late() {
+        const auto timer = Timer2::createTimer(1ms, true);
+        timer->start();
+        timer->stop();
+      }
+    } late;  // before the service, so that it ends after it
+    TimerService::instance();
+    std::exit(7);
+  };
+  EXPECT_EXIT(exitWithALateTimer(), testing::ExitedWithCode(7), "");
+}
+
 // Ten thousand at once: stopped and started again from their own callback and from other threads, dropped while
 // pending.
 TEST(TimerService, StandsACrowdOfTimers) {

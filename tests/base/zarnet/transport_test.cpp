@@ -1,6 +1,10 @@
+#include <netinet/in.h>
+#include <sys/socket.h>
+#include <unistd.h>
+
 #include <future>
 
-#include "base/zarnet/sockets.h"
+#include "base/zarnet/engine.h"
 #include "base/zarnet/transportmanager.h"
 #include "tests/kit/wait.h"
 
@@ -173,4 +177,27 @@ TEST(TcpTransport, ReportsAFailedConnectOnce) {
   EXPECT_FALSE(socket->reaches({transport, "::1", 1, nullptr}));
   EXPECT_TRUE(socket->reaches({transport, "a.name", 1, nullptr}));
   EXPECT_FALSE(transport->createSocket({transport, "192.0.2.1", 0, nullptr})->listen({}));
+}
+
+TEST(TcpTransport, AFailingTaskDoesNotEndTheThreadThatServesTheSockets) {
+  const auto transport = ZarTcpTransportConstruct(ZarSocketEngineConstruct());
+  const auto connection =
+      transport->createSocket({transport, "", 0, nullptr})->connect({transport, "127.0.0.1", 1, nullptr});
+  std::promise<void> next;
+  connection->post([] { throw std::runtime_error("for this test"); });
+  connection->post([&] { next.set_value(); });
+  EXPECT_EQ(next.get_future().wait_for(10s), std::future_status::ready);
+}
+
+TEST(Sockets, OneOfBothFamiliesMarksThePacketsOfEach) {
+  const int descriptor = socket(AF_INET6, SOCK_DGRAM, 0);
+  if (descriptor < 0) GTEST_SKIP() << "no IPv6 here";
+  ZarSocketSetDscp(descriptor, true, 46);
+  int v4 = 0, v6 = 0;
+  socklen_t size = sizeof v4;
+  getsockopt(descriptor, IPPROTO_IP, IP_TOS, &v4, &size);
+  getsockopt(descriptor, IPPROTO_IPV6, IPV6_TCLASS, &v6, &size);
+  close(descriptor);
+  EXPECT_EQ(v4, 46 << 2);
+  EXPECT_EQ(v6, 46 << 2);
 }

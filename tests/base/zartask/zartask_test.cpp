@@ -27,6 +27,16 @@ TEST(CallbackGate, CloseWaitsForOtherThreadsButNotForItsOwn) {
   callback.join();
 }
 
+TEST(CallbackGate, CloseEndsThoughTheGateIsOpenedAgainMeanwhile) {
+  ZarCallbackGate gate;
+  std::optional<ZarCallbackGate::Pass> inside(gate.enter());
+  std::thread closer([&] { gate.close(); });
+  while (gate.enter()) std::this_thread::yield();  // refused as soon as the other thread waits
+  gate.open();
+  inside.reset();
+  closer.join();
+}
+
 TEST(Queue, IsBoundedAndGivesOutWhatItHoldsAfterTheStop) {
   ZarQueue<int> queue(2);
   EXPECT_TRUE(queue.push(1));

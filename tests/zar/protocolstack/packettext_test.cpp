@@ -16,6 +16,8 @@ TEST(PacketText, ShowsNoSecrets) {
                 "<command><auth>***</auth><caps><comp><auth><method>SHA-1</method></auth></comp></caps></command>"},
            Case{"<reply><authinfo algorithm=\"a\">secret</authinfo></reply>",
                 "<reply><authinfo algorithm=\"a\">***</authinfo></reply>"},
+           Case{"<!-- it's --><pw>s</pw><![CDATA[don't]]><k>s</k>",
+                "<!-- it's --><pw>***</pw><![CDATA[don't]]><k>***</k>"},
            // Texts that break off, or that are no XML at all.
            Case{"<pw>half a secr", "<pw>***"},
            Case{"<cred key=\"half a secr", "<cred key=\"***"},

@@ -186,6 +186,19 @@ TEST_F(ProtocolStack, AResponseGoesOutBeforeWhatWaitedForItsHandler) {
   EXPECT_EQ(logged("Unexpected state ResponseWaitingForApp"), 1) << "a repeated request is dropped";
   clock->advance(29s);
   EXPECT_EQ(logged("Application did not respond to request #6"), 1);
+
+  // Nor does anything overtake it when the connection has to be made anew.
+  handler = [&](const auto& from, const auto& transaction, ZarMessage&) {
+    connection.breakOff();
+    send(remote);
+    answer(from, transaction);
+  };
+  connection.packet(packet(request(7)));
+  send(remote);
+  ASSERT_EQ(socket().made.size(), 2u);
+  socket().made[1]->succeed();
+  ASSERT_EQ(socket().made[1]->packets.size(), 1u);
+  EXPECT_EQ(items(socket().made[1]->packets[0]), "r7 q5 q6");
 }
 
 TEST_F(ProtocolStack, BadInputHarmsOnlyItsOwnConnection) {

@@ -1,0 +1,164 @@
+// Cameras, microphones and speakers of this computer, and what it can share.
+#pragma once
+
+#include <chrono>
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <string>
+
+#include "zar/deriduzuviz/connector.h"
+#include "zar/deriduzuviz/videoframe.h"
+
+struct DarodLocalCamera;
+struct DarodLocalMicrophone;
+struct DarodLocalSpeaker;
+struct DarodLocalMonitor;
+struct DarodLocalWindowShare;
+
+enum class DarodDeviceState : int {
+  Added,
+  Removed,
+  Started,
+  Stopped,
+  Suspended,
+  Unsuspended,
+  InUse,
+  Available,
+  Paused,
+  Resumed,
+  ControlledByRemoteEntity,
+  NotControlledByRemoteEntity,
+  Controllable,
+  NotControllable,
+  DefaultChanged,
+  ConfigureSuccess,
+  ConfigureError,
+  ConfigurationChanged,
+  Error,
+  UnableGetDeviceData,
+  UnexpectedEvent,
+};
+
+template <class Device>
+struct DarodLocalDeviceEvents {
+  std::function<void(const std::shared_ptr<Device>&)> onAdded;
+  std::function<void(const std::shared_ptr<Device>&)> onRemoved;
+  std::function<void(const std::shared_ptr<Device>&)> onSelected;  ///< null: no device of this kind is selected
+  std::function<void(const std::shared_ptr<Device>&, DarodDeviceState)> onStateUpdated;
+};
+
+// Looking for devices of a kind begins with its listener, which first hears of those that are known already.
+bool VirezIzidiziraRegisterLocalCameraEventListener(VirezIzidizira& connector,
+                                                    DarodLocalDeviceEvents<DarodLocalCamera> events);
+bool VirezIzidiziraRegisterLocalMicrophoneEventListener(VirezIzidizira& connector,
+                                                        DarodLocalDeviceEvents<DarodLocalMicrophone> events);
+bool VirezIzidiziraRegisterLocalSpeakerEventListener(VirezIzidizira& connector,
+                                                     DarodLocalDeviceEvents<DarodLocalSpeaker> events);
+bool VirezIzidiziraRegisterLocalMonitorEventListener(VirezIzidizira& connector,
+                                                     DarodLocalDeviceEvents<DarodLocalMonitor> events);
+bool VirezIzidiziraRegisterLocalWindowShareEventListener(VirezIzidizira& connector,
+                                                         DarodLocalDeviceEvents<DarodLocalWindowShare> events);
+
+// The selected device is what the meeting sees or hears. Null selects none. A change is reported by `onSelected`; so is
+// one that the stack makes by itself, because a device came, went or became the system's default.
+bool VirezIzidiziraSelectLocalCamera(VirezIzidizira& connector, const std::shared_ptr<DarodLocalCamera>& camera);
+bool VirezIzidiziraSelectLocalMicrophone(VirezIzidizira& connector,
+                                         const std::shared_ptr<DarodLocalMicrophone>& microphone);
+bool VirezIzidiziraSelectLocalSpeaker(VirezIzidizira& connector, const std::shared_ptr<DarodLocalSpeaker>& speaker);
+/// From now on the selection follows the system's default. False while there is none.
+bool VirezIzidiziraSelectDefaultCamera(VirezIzidizira& connector);
+bool VirezIzidiziraSelectDefaultMicrophone(VirezIzidizira& connector);
+bool VirezIzidiziraSelectDefaultSpeaker(VirezIzidizira& connector);
+
+struct DarodShareOptions {
+  bool enableAudio = false;  ///< share the computer's sound as well
+  bool enableHighFramerate = false;
+};
+// Also refused while only the presenter may share.
+bool VirezIzidiziraSelectLocalMonitorAdvanced(VirezIzidizira& connector,
+                                              const std::shared_ptr<DarodLocalMonitor>& monitor,
+                                              const DarodShareOptions& options = {});
+bool VirezIzidiziraSelectLocalWindowShareAdvanced(VirezIzidizira& connector,
+                                                  const std::shared_ptr<DarodLocalWindowShare>& window,
+                                                  const DarodShareOptions& options = {});
+
+/// Privacy keeps the device selected, but sends and plays nothing. True also when it already was so.
+bool VirezIzidiziraSetCameraPrivacy(VirezIzidizira& connector, bool privacy);
+/// These two are false when no device is selected, and when it already was so; the choice is kept for the next device.
+bool VirezIzidiziraSetMicrophonePrivacy(VirezIzidizira& connector, bool privacy);
+bool VirezIzidiziraSetSpeakerPrivacy(VirezIzidizira& connector, bool privacy);
+
+// ---- pictures of local sources
+// There is one listener per kind: registering replaces it. Frames come at the wanted size and at most one per interval;
+// a width and height of 0 mean the source's own size, an interval of 0 every frame.
+
+template <class Device>
+using DarodLocalFrameListener = std::function<void(const std::shared_ptr<Device>&, const DarodVideoFrame&)>;
+
+bool VirezIzidiziraRegisterLocalCameraFrameListener(VirezIzidizira& connector,
+                                                    DarodLocalFrameListener<DarodLocalCamera> listener,
+                                                    const std::shared_ptr<DarodLocalCamera>& camera,
+                                                    std::uint32_t width, std::uint32_t height,
+                                                    std::chrono::nanoseconds frameInterval);
+bool VirezIzidiziraUnregisterLocalCameraFrameListener(VirezIzidizira& connector,
+                                                      const std::shared_ptr<DarodLocalCamera>& camera);
+bool VirezIzidiziraRegisterLocalMonitorFrameListener(VirezIzidizira& connector,
+                                                     DarodLocalFrameListener<DarodLocalMonitor> listener,
+                                                     const std::shared_ptr<DarodLocalMonitor>& monitor,
+                                                     std::uint32_t width, std::uint32_t height,
+                                                     std::chrono::nanoseconds frameInterval);
+bool VirezIzidiziraUnregisterLocalMonitorFrameListener(VirezIzidizira& connector,
+                                                       const std::shared_ptr<DarodLocalMonitor>& monitor);
+bool VirezIzidiziraRegisterLocalWindowShareFrameListener(VirezIzidizira& connector,
+                                                         DarodLocalFrameListener<DarodLocalWindowShare> listener,
+                                                         const std::shared_ptr<DarodLocalWindowShare>& window,
+                                                         std::uint32_t width, std::uint32_t height,
+                                                         std::chrono::nanoseconds frameInterval);
+bool VirezIzidiziraUnregisterLocalWindowShareFrameListener(VirezIzidizira& connector,
+                                                           const std::shared_ptr<DarodLocalWindowShare>& window);
+
+// ---- one device
+
+std::string DarodLocalCameraGetId(const DarodLocalCamera& camera);
+std::string DarodLocalCameraGetName(const DarodLocalCamera& camera);
+/// Captures at the size and rate nearest to these. False when the camera offers none.
+bool DarodLocalCameraSetMaxConstraint(DarodLocalCamera& camera, std::uint32_t width, std::uint32_t height,
+                                      std::chrono::nanoseconds minFrameInterval);
+
+std::string DarodLocalMicrophoneGetId(const DarodLocalMicrophone& microphone);
+std::string DarodLocalMicrophoneGetName(const DarodLocalMicrophone& microphone);
+std::uint32_t DarodLocalMicrophoneGetVolume(DarodLocalMicrophone& microphone);  ///< in percent
+void DarodLocalMicrophoneSetVolume(DarodLocalMicrophone& microphone, std::uint32_t percent);
+bool DarodLocalMicrophoneGetVoiceProcessing(DarodLocalMicrophone& microphone);
+/// Mode 2 is the stack's own processing, 0 and 1 the device's; another one leaves the mode as it is.
+bool DarodLocalMicrophoneSetVoiceProcessing(DarodLocalMicrophone& microphone, bool enable, int mode);
+bool DarodLocalMicrophoneSetAutoGain(DarodLocalMicrophone& microphone, bool enable);
+/// Ends the microphone's pairing with a speaker, if any, and makes a new one if `enable`. True only when it made one.
+bool DarodLocalMicrophoneSetEchoCancellation(DarodLocalMicrophone& microphone,
+                                             const std::shared_ptr<DarodLocalSpeaker>& speaker, bool enable);
+
+/// Called for every frame that a selected microphone records.
+using DarodLocalMicrophoneEnergyListener =
+    std::function<void(const std::shared_ptr<DarodLocalMicrophone>&, std::int32_t energy)>;
+bool VirezIzidiziraRegisterLocalMicrophoneEnergyListener(VirezIzidizira& connector,
+                                                         DarodLocalMicrophoneEnergyListener listener);
+bool VirezIzidiziraUnregisterLocalMicrophoneEnergyListener(VirezIzidizira& connector);
+
+std::string DarodLocalSpeakerGetId(const DarodLocalSpeaker& speaker);
+std::string DarodLocalSpeakerGetName(const DarodLocalSpeaker& speaker);
+
+struct DarodScreenRect {
+  std::int32_t left = 0, top = 0, right = 0, bottom = 0;
+};
+std::string DarodLocalMonitorGetId(const DarodLocalMonitor& monitor);
+std::string DarodLocalMonitorGetName(const DarodLocalMonitor& monitor);
+DarodScreenRect DarodLocalMonitorGetScreenRect(const DarodLocalMonitor& monitor);  ///< when the monitor was found
+/// How often a share is captured. An interval of 0 is refused.
+bool DarodLocalMonitorSetFrameInterval(DarodLocalMonitor& monitor, std::chrono::nanoseconds interval);
+
+std::string DarodLocalWindowShareGetId(const DarodLocalWindowShare& window);     ///< the window's number in decimal
+std::string DarodLocalWindowShareGetName(const DarodLocalWindowShare& window);   ///< its title when it was found
+std::string DarodLocalWindowShareGetUpdatedName(DarodLocalWindowShare& window);  ///< its title now
+std::string DarodLocalWindowShareGetApplicationName(const DarodLocalWindowShare& window);
+bool DarodLocalWindowShareSetFrameInterval(DarodLocalWindowShare& window, std::chrono::nanoseconds interval);

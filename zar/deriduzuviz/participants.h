@@ -1,0 +1,72 @@
+// The people in the meeting, and the cameras and windows they show.
+#pragma once
+
+#include <chrono>
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "zar/deriduzuviz/connector.h"
+#include "zar/deriduzuviz/videoframe.h"
+
+struct DarodParticipant;
+struct DarodRemoteCamera;
+struct DarodRemoteWindowShare;
+
+std::string DarodParticipantGetId(const DarodParticipant& participant);
+std::string DarodParticipantGetUserId(const DarodParticipant& participant);  ///< what the servers call the participant
+std::string DarodParticipantGetName(const DarodParticipant& participant);
+bool DarodParticipantIsLocal(const DarodParticipant& participant);
+
+struct DarodParticipantEvents {
+  std::function<void(const std::shared_ptr<DarodParticipant>&)> onJoined;
+  std::function<void(const std::shared_ptr<DarodParticipant>&)> onLeft;
+  /// Those whose video the meeting shows by its own choice, the most important one first.
+  std::function<void(const std::vector<std::shared_ptr<DarodParticipant>>&)> onDynamicParticipantChanged;
+  std::function<void(const std::shared_ptr<DarodParticipant>&)> onLoudestParticipantChanged;
+};
+/// Serves the present meeting and all later ones.
+bool VirezIzidiziraRegisterParticipantEventListener(VirezIzidizira& connector, DarodParticipantEvents events);
+/// Whether this computer's own participant is reported too, from the next meeting on. Accepted only while the connector
+/// is ready.
+bool VirezIzidiziraReportLocalParticipantOnJoined(VirezIzidizira& connector, bool report);
+
+// ---- remote cameras and shared windows
+
+template <class Device>
+struct DarodRemoteDeviceEvents {
+  std::function<void(const std::shared_ptr<Device>&, const std::shared_ptr<DarodParticipant>&)> onAdded;
+  std::function<void(const std::shared_ptr<Device>&, const std::shared_ptr<DarodParticipant>&)> onRemoved;
+};
+bool VirezIzidiziraRegisterRemoteCameraEventListener(VirezIzidizira& connector,
+                                                     DarodRemoteDeviceEvents<DarodRemoteCamera> events);
+bool VirezIzidiziraRegisterRemoteWindowShareEventListener(VirezIzidizira& connector,
+                                                          DarodRemoteDeviceEvents<DarodRemoteWindowShare> events);
+
+std::string DarodRemoteCameraGetId(const DarodRemoteCamera& camera);
+std::string DarodRemoteCameraGetName(const DarodRemoteCamera& camera);
+std::string DarodRemoteWindowShareGetId(const DarodRemoteWindowShare& window);
+std::string DarodRemoteWindowShareGetName(const DarodRemoteWindowShare& window);
+
+template <class Device>
+using DarodRemoteFrameListener = std::function<void(const std::shared_ptr<Device>&,
+                                                    const std::shared_ptr<DarodParticipant>&, const DarodVideoFrame&)>;
+
+// One listener per device, only during a meeting. Size and interval mean what they mean for local sources; they also
+// decide what is asked of the sender.
+bool VirezIzidiziraRegisterRemoteCameraFrameListener(VirezIzidizira& connector,
+                                                     DarodRemoteFrameListener<DarodRemoteCamera> listener,
+                                                     const std::shared_ptr<DarodRemoteCamera>& camera,
+                                                     std::uint32_t width, std::uint32_t height,
+                                                     std::chrono::nanoseconds frameInterval);
+bool VirezIzidiziraUnregisterRemoteCameraFrameListener(VirezIzidizira& connector,
+                                                       const std::shared_ptr<DarodRemoteCamera>& camera);
+bool VirezIzidiziraRegisterRemoteWindowShareFrameListener(VirezIzidizira& connector,
+                                                          DarodRemoteFrameListener<DarodRemoteWindowShare> listener,
+                                                          const std::shared_ptr<DarodRemoteWindowShare>& window,
+                                                          std::uint32_t width, std::uint32_t height,
+                                                          std::chrono::nanoseconds frameInterval);
+bool VirezIzidiziraUnregisterRemoteWindowShareFrameListener(VirezIzidizira& connector,
+                                                            const std::shared_ptr<DarodRemoteWindowShare>& window);
