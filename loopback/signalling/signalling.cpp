@@ -142,6 +142,7 @@ struct Signalling::Parts {
     }
     picojson::value message;
     if (!picojson::parse(message, text).empty()) return;
+    if (message.contains("event") && message.get("event").to_str() == ignored) return;
     withMember(peer, [&](Conference& conference, Member& member) {
       try {
         conference.handle(member, message);
@@ -177,6 +178,7 @@ struct Signalling::Parts {
   asio::steady_timer timer{io};
   std::map<std::string, Conference> conferences;
   bool refuses = false, isStalled = false;
+  std::string ignored;  ///< an event that nobody hears
   std::vector<std::shared_ptr<beast::tcp_stream>> held;  ///< came while the service was stalled
   std::vector<std::function<void()>> resume;             ///< what waits for its end
   std::atomic<int> admitted = 0;
@@ -350,6 +352,9 @@ void Signalling::act(const std::string& meetingID, const std::string& participan
     auto& member = known ? *known : conference.enter({participant, name, "User", "", {}, false, false, {}});
     conference.handle(member, Json(object({{"event", event}, {"data", data}})));
   });
+}
+void Signalling::ignore(const std::string& event) {
+  parts_->run([&] { parts_->ignored = event; });
 }
 void Signalling::ping() {
   parts_->run([this] { parts_->ping(); });

@@ -44,6 +44,7 @@ class Signalling {
   void reorder(
       const std::string& participant);  ///< the next message to the participant comes after the one that follows it
   void refuseNext(const std::string& participant, const std::string& event);  ///< with NACK
+  void ignore(const std::string& event);  ///< whoever sends it; an empty text ends it
 
   int connections() const;                    ///< that were let in, so far
   std::vector<std::string> received() const;  ///< every message of a client, in order

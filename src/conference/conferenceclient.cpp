@@ -5,11 +5,12 @@
 #include <boost/make_shared.hpp>
 
 #include "base/json/parse.h"
-#include "base/log/log.h"
 #include "base/timer/timerservice.h"
 #include "src/conference/asyncrequesthook.h"
 #include "src/conference/requestspecs.h"
+#include "src/conference/secrettext.h"
 #include "src/conference/sharingtype.h"
+#include "src/conference/signallinglog.h"
 #include "src/conference/signallingsession.h"
 
 namespace ovra5 {
@@ -25,9 +26,11 @@ std::string withSlash(const std::string& uri) { return uri.ends_with('/') ? uri 
 
 const char* flagName(bool flag) { return flag ? "true" : "false"; }
 
-int log(const char* text) {
-  KT_LOG(logLevel::Info, "%s", text);
-  return 0;
+void log(const char* text) { KT_LOG(logLevel::Info, "%s", text); }
+
+int refuseParameters() {
+  KT_LOG(logLevel::Error, "IN Parameter Error.");
+  return 1;
 }
 
 /// What both halves of a transcription message and operation have.
@@ -75,47 +78,56 @@ void ConferenceClient::setProxySetting(const std::string& address, int port, con
 
 int ConferenceClient::connect(const std::string& uri, const std::string& token, const std::string& conferenceId,
                               const std::string& participantId, const std::string& displayName) {
-  KT_LOG(logLevel::Info, "[Websocket Connect] URI = %s, conferenceID = %s, FromPID = %s, DisplayName = %s", uri.c_str(),
-         conferenceId.c_str(), participantId.c_str(), displayName.c_str());
-  if (uri.empty() || token.empty()) return 1;
+  const SignallingTrace trace("Connect");
+  if (uri.empty() || token.empty()) return refuseParameters();
   const auto base = withSlash(uri);
-  return session_->open({base, token, conferenceId, participantId, displayName}, false,
-                        base + conferenceId + "/?method=connect&pid=" + participantId + "&token=" + token +
-                            "&displayName=" + displayName + "&apiVersion=3.0&type=ovra5.app");
+  const SecretText address(base, conferenceId, "/?method=connect&pid=", participantId, "&token=", token,
+                           "&displayName=", displayName, "&apiVersion=3.0&type=ovra5.app");
+  return session_->open({base, token, conferenceId, participantId, displayName}, false, address.text);
 }
 
 int ConferenceClient::connectToLobby(const std::string& uri, const std::string& token, const std::string& conferenceId,
                                      const std::string& displayName, const std::string& joinBySelf) {
-  KT_LOG(logLevel::Info, "[Websocket connectToLobby] URI = %s, conferenceID = %s, DisplayName = %s", uri.c_str(),
-         conferenceId.c_str(), displayName.c_str());
-  if (uri.empty() || token.empty()) return 1;
+  const SignallingTrace trace("connectToLobby");
+  if (uri.empty() || token.empty()) return refuseParameters();
   const auto base = withSlash(uri);
-  return session_->open({base, token, conferenceId, "", displayName}, true,
-                        base + "LOBBY/?conferenceId=" + conferenceId + "&token=" + token +
-                            "&displayName=" + displayName + "&apiVersion=3.0&type=ovra5.app&joinBySelf=" + joinBySelf);
+  const SecretText address(base, "LOBBY/?conferenceId=", conferenceId, "&token=", token, "&displayName=", displayName,
+                           "&apiVersion=3.0&type=ovra5.app&joinBySelf=", joinBySelf);
+  return session_->open({base, token, conferenceId, "", displayName}, true, address.text);
 }
 
 int ConferenceClient::close() {
-  log("[Websocket Close] ---->");
+  const SignallingTrace trace("Close");
   return session_->handle(signalling::event::Leave{});
 }
 
-int ConferenceClient::debugSend() { return log("[Websocket Debug]"); }
-int ConferenceClient::workerCrashSend() { return log("[Websocket WorkerCrashSend]"); }
+int ConferenceClient::debugSend() {
+  log("[Websocket Debug] ----> In");
+  log("[Websocket Debug] <---- Out");
+  return 0;
+}
+int ConferenceClient::workerCrashSend() {
+  log("[Websocket WorkerCrashSend] ----> In");
+  log("[Websocket WorkerClashSend] <---- Out");
+  return 0;
+}
 
 // ---- joining and lobby
 
 int ConferenceClient::onConferenceJoindRequest(const std::string& participantId) {
+  const SignallingTrace trace("onConferenceJoindRequest");
   if (const int result = session_->leaveLobby(participantId)) return result;
-  const auto& who = session_->link().meeting->identity;
+  const auto meeting = session_->link().meeting;  // kept, since the session may end at any moment
+  const auto& who = meeting->identity;
   boost::system::error_code error;
-  sendUnchecked(*session_,
-                {{"event", value("OnConferenceJoined")},
-                 {"from", value(participantId)},
-                 {"conference", value(who.conferenceId)},
-                 {"data", value(picojson::object{{"pid", value(participantId)}, {"token", value(who.token)}})}},
-                error);
-  if (!error) return 0;
+  const int result =
+      sendUnchecked(*session_,
+                    {{"event", value("OnConferenceJoined")},
+                     {"from", value(participantId)},
+                     {"conference", value(who.conferenceId)},
+                     {"data", value(picojson::object{{"pid", value(participantId)}, {"token", value(who.token)}})}},
+                    error);
+  if (result != 4) return result;
   logError("OnConferenceJoindRequest Message Send Error.", error);
   return session_->handle(signalling::event::JoinRequestFailed{describeError(error)});
 }
@@ -130,9 +142,13 @@ int ConferenceClient::acceptJoinConference(const Request& request, const KtJoinP
 }
 
 int ConferenceClient::rejectParticipant(const std::string& participantId) {
-  const auto self = getSelfParticipant(), target = getTargetParticipantData(participantId);
   return sendRequest(*session_, requests::reject, {}, !participantId.empty(), [&](Outgoing& out) {
+    std::unique_lock lock(out.meeting.mutex);
+    const auto& people = out.meeting.participants;
+    const auto self = people ? people->self() : nullptr, target = people ? people->find(participantId) : nullptr;
+    lock.unlock();
     if (self && target && self->userRole == KT_ROLE_STAFF && target->userRole == KT_ROLE_SUPERVISOR) {
+      KT_LOG(logLevel::Error, "Message Send NG.");
       KT_LOG(logLevel::Error, "Target Participant is SV.");
       return 18;
     }
@@ -145,12 +161,14 @@ int ConferenceClient::rejectParticipant(const std::string& participantId) {
 // ---- state
 
 boost::shared_ptr<const KtConferenceStatus_tag> ConferenceClient::getConferenceStatus() const {
+  log("[Websocket GetConferenceStatus] ---->");
   const auto meeting = session_->link().meeting;
   const std::lock_guard lock(meeting->mutex);
   return meeting->status;
 }
 
 std::vector<boost::shared_ptr<const KtParticipantInfo_tag>> ConferenceClient::getParticipantList() const {
+  log("[Websocket getParticipantList] ---->");
   const auto meeting = session_->link().meeting;
   const std::lock_guard lock(meeting->mutex);
   if (!meeting->participants) return {};
@@ -159,6 +177,7 @@ std::vector<boost::shared_ptr<const KtParticipantInfo_tag>> ConferenceClient::ge
 }
 
 boost::shared_ptr<const KtParticipantInfo_tag> ConferenceClient::getSelfParticipant() const {
+  log("[Websocket GetSelfParticipant] ---->");
   const auto meeting = session_->link().meeting;
   const std::lock_guard lock(meeting->mutex);
   return meeting->participants ? meeting->participants->self() : nullptr;
@@ -166,6 +185,7 @@ boost::shared_ptr<const KtParticipantInfo_tag> ConferenceClient::getSelfParticip
 
 boost::shared_ptr<const KtParticipantInfo_tag> ConferenceClient::getTargetParticipantData(
     const std::string& participantId) const {
+  log("[Websocket getTargetParticipantData] ---->");
   const auto meeting = session_->link().meeting;
   const std::lock_guard lock(meeting->mutex);
   return meeting->participants ? meeting->participants->find(participantId) : nullptr;
@@ -214,7 +234,8 @@ int ConferenceClient::sendMessage(const std::string& dest, const std::string& te
 int ConferenceClient::sendMessageToConference(const std::string& event, const std::string& from,
                                               const std::string& dest, const std::string& conference,
                                               const picojson::value& data) {
-  return sendUnchecked(*session_, requests::free,
+  const SignallingTrace trace(requests::free.label);
+  return sendUnchecked(*session_, requests::free, event,
                        {{"event", value(event)},
                         {"from", value(from)},
                         {"dest", value(dest)},
@@ -339,8 +360,12 @@ int ConferenceClient::noticeAnswerClose(const Request& request, const std::strin
 
 int ConferenceClient::transcribeMessageRequest(const DovanTransMessageRequestInfo_tag& message) {
   const auto& from = message.from;
-  const bool isGood = !from.message.empty() && !from.vCode.empty() && !from.mCode.empty();
-  return sendRequest(*session_, requests::transcribeText, {}, isGood, [&](Outgoing& out) {
+  if (from.message.empty() || from.vCode.empty() || from.mCode.empty()) {
+    const SignallingTrace trace(requests::transcribeText.label);
+    KT_LOG(logLevel::Error, "In Parameter NG.");
+    return 1;
+  }
+  return sendRequest(*session_, requests::transcribeText, {}, true, [&](Outgoing& out) {
     for (const auto& [name, side] : {std::pair("from", &message.from), {"to", &message.to}}) {
       auto half = describe(*side);
       half["message"] = value(side->message);
@@ -355,7 +380,13 @@ int ConferenceClient::transcribeOperateRequest(const Request& request, const Dov
   const bool isStop = operation == 1;  // needs no languages
   const bool isGood = operation >= 0 && operation <= 2 && !from.participantID.empty() && !to.participantID.empty() &&
                       (isStop || (!from.vCode.empty() && !from.mCode.empty()));
-  return sendRequest(*session_, requests::transcribe, request, isGood, [&](Outgoing& out) {
+  if (!isGood) {
+    const SignallingTrace trace(requests::transcribe.label);
+    KT_LOG(logLevel::Info, "Request Type Pattern, In Parameter NG.");
+    KT_LOG(logLevel::Info, "Request Type %d", operation);
+    return 1;
+  }
+  return sendRequest(*session_, requests::transcribe, request, true, [&](Outgoing& out) {
     out.dest = info.to.participantID;
     out.set("operation", info.operation);
     for (const auto& [name, side] : {std::pair("from", &info.from), {"to", &info.to}}) {

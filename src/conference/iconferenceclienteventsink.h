@@ -33,7 +33,7 @@ class IConferenceClientEventSink {
   virtual void onRcvRejectParticipant(const KtParticipantInfo_tag& by) = 0;
   virtual void onPastTimeStart() = 0;
   virtual void onPastTimeStop() = 0;
-  virtual void onNotificationFailed(const char* event) = 0;
+  virtual void onNotificationFailed(const char* conferenceName) = 0;  ///< a new name was refused; this one stands
   virtual void onSetOverTimeCountTimer(unsigned secondsSinceEnd) = 0;
   virtual void onCancelOverTimeCountTimer() = 0;
   virtual void onResultRecordStatus(const KtRecordStatus_tag& status) = 0;

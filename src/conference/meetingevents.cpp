@@ -2,14 +2,13 @@
 // the session.
 #include <algorithm>
 #include <limits>
-#include <stdexcept>
 #include <utility>
 #include <vector>
 
 #include <boost/make_shared.hpp>
 
-#include "base/log/log.h"
 #include "src/conference/receivedevent.h"
+#include "src/conference/signallinglog.h"
 #include "src/conference/signallingsession.h"
 #include "src/conference/transcription.h"
 
@@ -39,7 +38,7 @@ using Sink = IConferenceClientEventSink;
 using Participant = ParticipantListStorage::Participant;
 namespace session = signalling::event;
 
-std::runtime_error beforeTheFirstState() { return std::runtime_error("the session isn't established"); }
+Unexpected beforeTheFirstState() { return Unexpected("The session isn't established."); }
 
 // ---- times that the application shows
 
@@ -55,8 +54,8 @@ PastTime updatePastTime(Meeting& meeting) {
 }
 
 void tellPastTime(const ReceivedEvent& event, PastTime change) {
-  if (change == PastTime::Start) event.tell(&Sink::onPastTimeStart);
-  if (change == PastTime::Stop) event.tell(&Sink::onPastTimeStop);
+  if (change == PastTime::Start) event.tell("onPastTimeStart", &Sink::onPastTimeStart);
+  if (change == PastTime::Stop) event.tell("onPastTimeStop", &Sink::onPastTimeStop);
 }
 
 void updateOverTime(const ReceivedEvent& event, const ConferenceStatusStorage& status) {
@@ -88,7 +87,10 @@ void updateDesktops(const ReceivedEvent& event, const std::vector<RemoteDesktopI
   }
   for (const auto& desktop : desktops) {
     event.meeting.desktops.put(desktop);
-    if (desktop->pointingFlg) event.tell(&Sink::onStartDesktopSharing, desktop->sharingParticipantID, desktop);
+    if (!desktop->pointingFlg) continue;
+    KT_LOG(logLevel::Info, "displayInfo.rect.width    : %d", desktop->width);
+    KT_LOG(logLevel::Info, "displayInfo.rect.height   : %d", desktop->height);
+    event.tell(&Sink::onStartDesktopSharing, desktop->sharingParticipantID, desktop);
   }
 }
 
@@ -99,14 +101,27 @@ void tellChatLog(const ReceivedEvent& event, const ChatLogStorage& chat) {
   entries.reserve(chat.size());
   for (const auto& entry : chat) entries.push_back(entry.get());
   sink->onChatLogUpdated(entries.data(), static_cast<int>(entries.size()));
+  KT_LOG(logLevel::Info, "onChatLogUpdated Called");
+}
+
+void logFirstState(const value& data) {
+  for (const auto& [member, line] : {std::pair("sharingList", "sharingList[Json]    : "),
+                                     {"conferenceStatus", "conferenceStatus[Json]    : "},
+                                     {"participantStatusList", "participantStatusList[Json]    : "},
+                                     {"participantList", "participantList[Json]    : "},
+                                     {"chatData", "chatData[Json]           : "}}) {
+    KT_LOG(logLevel::Info, "%s%s", line,
+           data.contains(member) ? maskSecrets(data.get(member).serialize()).c_str() : "Nothing");
+  }
 }
 
 void rcvEstablished(const ReceivedEvent& event) {
   auto& meeting = event.meeting;
   const auto before = event.session.link();
-  if (!before.awaitsMeeting) throw std::runtime_error("Disconnected to Conference Server.");
+  if (!before.awaitsMeeting) throw Unexpected("(rcvEstablished) Disconnected to Conference Server.");
 
   const auto& data = event.data();
+  logFirstState(data);
   const auto& ownId = meeting.identity.participantId;
   const value* const statuses = data.contains("participantStatusList") ? &data.get("participantStatusList") : nullptr;
   const bool hasDesktops = data.contains("sharingList");
@@ -139,7 +154,10 @@ void rcvEstablished(const ReceivedEvent& event) {
 
   const KtJoinedConferenceInfo_tag info{status.get(), others.data(), static_cast<std::uint32_t>(others.size()),
                                         self.get()};
-  event.tell(isFirst ? &Sink::onJoinedConference : &Sink::onReconnectConference, info);
+  if (isFirst)
+    event.tell("onJoinedConference", &Sink::onJoinedConference, info);
+  else
+    event.tell("onReconnectConference", &Sink::onReconnectConference, info);
   tellPastTime(event, pastTime);
   updateOverTime(event, *status);
   tellChatLog(event, chat);
@@ -152,25 +170,25 @@ void rcvAcceptJoinParticipantForCustomer(const ReceivedEvent& event) {
 void rcvConfirmJoinParticipant(const ReceivedEvent& event) {
   KtJoinParticipantRequest_tag request;
   json::read(request, event.data());
-  event.tell(&Sink::onConfirmJoinParticipant, request);
+  event.tell("onConfirmJoinParticipant", &Sink::onConfirmJoinParticipant, request);
 }
 
 void rcvCancelJoinParticipant(const ReceivedEvent& event) {
   KtJoinParticipantResult_tag result;
   json::read(result, event.data());
   result.result = std::min(result.result, 1);  // only "allow" is no denial
-  event.tell(&Sink::onCancelJoinParticipant, result);
+  event.tell("onCancelJoinParticipant", &Sink::onCancelJoinParticipant, result);
 }
 
 void rcvResultJoinParticipant(const ReceivedEvent& event) {
   KtJoinParticipantResult_tag result;
   json::read(result, event.data());
-  event.tell(&Sink::onResultJoinParticipant, result);
+  event.tell("onResultJoinParticipant", &Sink::onResultJoinParticipant, result);
 }
 
 void rcvRejectParticipant(const ReceivedEvent& event) {
   const ParticipantInfoCluster by(event.from(), event.data().get("display_name").get<std::string>());
-  event.tell(&Sink::onRcvRejectParticipant, by);
+  event.tell("onRcvRejectParticipant", &Sink::onRcvRejectParticipant, by);
 }
 
 // ---- participants
@@ -186,13 +204,16 @@ void rcvParticipantJoin(const ReceivedEvent& event) {
   std::unique_lock lock(event.meeting.mutex);
   auto& participants = event.meeting.participants;
   if (!participants) throw beforeTheFirstState();
-  if (participants->hides(participant->userRole)) return;
+  if (participants->hides(participant->userRole)) {
+    KT_LOG(logLevel::Info, "Target User Login Infomation Skip.");
+    return;
+  }
   const bool isNew = participants->add(participant);
   const auto pastTime = updatePastTime(event.meeting);
   const ParticipantArray others(participants->others());
   lock.unlock();
 
-  if (isNew) event.tell(&Sink::onParticipantListUpdated, others.data(), others.size());
+  if (isNew) event.tell("onParticipantListUpdated", &Sink::onParticipantListUpdated, others.data(), others.size());
   event.tell(&Sink::onParticipantJoined, *participant);
   tellPastTime(event, pastTime);
 }
@@ -204,13 +225,16 @@ void rcvParticipantLeave(const ReceivedEvent& event) {
   std::unique_lock lock(event.meeting.mutex);
   auto& participants = event.meeting.participants;
   if (!participants) throw beforeTheFirstState();
-  if (participants->hides(participant.userRole)) return;
+  if (participants->hides(participant.userRole)) {
+    KT_LOG(logLevel::Info, "Target User leave Infomation Skip.");
+    return;
+  }
   const bool wasListed = participants->remove(id);
   const auto pastTime = updatePastTime(event.meeting);
   const ParticipantArray others(participants->others());
   lock.unlock();
 
-  if (wasListed) event.tell(&Sink::onParticipantListUpdated, others.data(), others.size());
+  if (wasListed) event.tell("onParticipantListUpdated", &Sink::onParticipantListUpdated, others.data(), others.size());
   event.tell(&Sink::onParticipantLeft, participant);
   tellPastTime(event, pastTime);
 }
@@ -223,7 +247,7 @@ void rcvUpdateParticipantStatus(const ReceivedEvent& event) {
   auto& participants = event.meeting.participants;
   if (!participants) throw beforeTheFirstState();
   const auto before = participants->find(from);
-  if (!before) throw std::runtime_error("an unknown participant");
+  if (!before) throw Unexpected("Status Update Infomation Skip.");  // of a supervisor whom this client may not see
   const Participant participant = boost::make_shared<ParticipantInfoCluster>(*before, update);
   participants->replace(participant);
   lock.unlock();
@@ -247,7 +271,7 @@ void rcvParticipantRemoteMute(const ReceivedEvent& event) {
   KtRemoteMuteOperation_tag operation;
   json::required(json::words({{"camera", 0}, {"microphone", 1}, {"speaker", 2}}, -1))(operation.device,
                                                                                       json::find(data, "device"));
-  if (operation.device < 0) throw std::runtime_error("an unknown device");
+  if (operation.device < 0) throw Unexpected("An unknown device is to be muted.");
   operation.mute = data.get("mute").get<bool>();
   operation.displayName = data.get("display_name").get<std::string>();
   event.tell(&Sink::onRemoteMuteOperation, operation);
@@ -260,7 +284,10 @@ void rcvSendMessage(const ReceivedEvent& event) {
     if (!event.meeting.chat) throw beforeTheFirstState();
     event.meeting.chat->push_back(message);
   }
-  if (const auto sink = event.session.chatEventSink()) sink->onChatMessageAdded(message.get());
+  if (const auto sink = event.session.chatEventSink()) {
+    sink->onChatMessageAdded(message.get());
+    KT_LOG(logLevel::Info, "onChatMessageAdded Called.");
+  }
 }
 
 // ---- recording, telephone, transcription
@@ -278,28 +305,33 @@ void rcvResultRecordStatus(const ReceivedEvent& event) {
 }
 
 void rcvDialoutFailed(const ReceivedEvent& event) {
-  event.tell(&Sink::onDialoutFailed, event.data().get("phoneNumber").get<std::string>());
+  const auto* const number = json::find(event.data(), "phoneNumber");
+  if (number && !number->is<std::string>()) throw Unexpected("Event Paramater type Error");
+  event.tell("onDialoutFailed", &Sink::onDialoutFailed, event.data().get("phoneNumber").get<std::string>());
 }
 
 void rcvTranscribeStateList(const ReceivedEvent& event) {
-  event.tell(&Sink::onTranscribeStateListInfo, TransStateListStorage(event.data()).states());
+  KT_LOG(logLevel::Info, "Received Message Data = %s", maskSecrets(event.data().serialize()).c_str());
+  event.tell("onTranscribeStateListInfo", &Sink::onTranscribeStateListInfo,
+             TransStateListStorage(event.data()).states());
 }
 
 void rcvTranscribeInfomation(const ReceivedEvent& event) {
-  event.tell(&Sink::onTranscribeRelatedInfo, TransDataListStorage(event.data()).entries());
+  event.tell("onTranscribeRelatedInfo", &Sink::onTranscribeRelatedInfo, TransDataListStorage(event.data()).entries());
 }
 
 void rcvTranscribeOperate(const ReceivedEvent& event) {
-  event.tell(&Sink::onTranscribeOperateRequest, TransOperateRequestCluster(event.data()));
+  event.tell("onTranscribeOperateRequest", &Sink::onTranscribeOperateRequest, TransOperateRequestCluster(event.data()));
 }
 
 void rcvTranscribeOperateInfo(const ReceivedEvent& event) {
-  event.tell(&Sink::onTranscribeOperateInfo, TransOperateInfoCluster(event.data()));
+  event.tell("onTranscribeOperateInfo", &Sink::onTranscribeOperateInfo, TransOperateInfoCluster(event.data()));
 }
 
 // ---- the session
 
 void rcvPing(const ReceivedEvent& event) {
+  const SignallingTrace trace("RcvPing", core::conference::logLevel::Received);
   const auto link = event.session.link();
   if (!link.answersPing || !link.connection) return;
   const auto& who = event.meeting.identity;
@@ -332,50 +364,55 @@ void rcvMethodNotAllowed(const ReceivedEvent& event) {
        {std::pair("RejectParticipant", 310700), {"LockConference", 310800}, {"UpdateConferenceName", 310900}}) {
     if (method == name) error = {40003, 1, number, "", ""};
   }
-  event.tell(&Sink::onAsyncError, error);
+  event.tell("onAsyncError", &Sink::onAsyncError, error);
 }
 
 /// The one failure that the application hears of is a new name that was not taken; it gets the name that stands.
 void rcvNotificationFailed(const ReceivedEvent& event) {
   const auto& data = event.data();
   const auto& failed = data.get("event").get<std::string>();
-  const auto& detail = data.get("detail").get<std::string>();
-  KT_LOG(logLevel::Error, "Recieve Failed Event : %s. detail = %s", failed.c_str(), detail.c_str());
-  if (failed != "UpdateConferenceName") return;
+  KT_LOG(logLevel::Error, "Recieve Failed Event : %s.", failed.c_str());
+  if (failed != "UpdateConferenceName" || !data.contains("detail")) throw Unexpected("Unknown Failed Event!");
+  KT_LOG(logLevel::Info, "detail = %s", data.get("detail").get<std::string>().c_str());
   std::unique_lock lock(event.meeting.mutex);
   const auto status = event.meeting.status;
   lock.unlock();
   if (status) event.tell(&Sink::onNotificationFailed, status->conferenceName);
 }
 
-void rcvDebug(const ReceivedEvent&) {}  // the log has it
+void rcvDebug(const ReceivedEvent&) {
+  KT_LOG(logLevel::Info, "[Websocket RcvDebug] ----> In");
+  KT_LOG(logLevel::Info, "[Websocket RcvDebug] <---- Out");
+}
 
 constexpr EventHandler kEvents[] = {
-    {"ACK", rcvAck},
-    {"AcceptJoinParticipantForCustomer", rcvAcceptJoinParticipantForCustomer},
-    {"CancelJoinParticipant", rcvCancelJoinParticipant},
-    {"CloseFromServer", rcvCloseFromServer},
-    {"ConferenceStatusUpdate", rcvConferenceStatusUpdate},
-    {"ConfirmJoinParticipant", rcvConfirmJoinParticipant},
+    {"ACK", rcvAck, "rcvAck"},
+    {"AcceptJoinParticipantForCustomer", rcvAcceptJoinParticipantForCustomer, "rcvAcceptJoinParticipantForCustomer",
+     "There are no required parameters"},
+    {"CancelJoinParticipant", rcvCancelJoinParticipant, "rcvCancelJoinParticipant"},
+    {"CloseFromServer", rcvCloseFromServer, "RcvCloseFromServer"},
+    {"ConferenceStatusUpdate", rcvConferenceStatusUpdate, "RcvConferenceStatusUpdate"},
+    {"ConfirmJoinParticipant", rcvConfirmJoinParticipant, "rcvConfirmJoinParticipant",
+     "Received Message Parameter Error."},
     {"Debug", rcvDebug},
-    {"DialoutFailed", rcvDialoutFailed},
-    {"Established", rcvEstablished},
-    {"MethodNotAllowed", rcvMethodNotAllowed},
-    {"NACK", rcvNack},
-    {"NotificationFailed", rcvNotificationFailed},
-    {"ParticipantJoin", rcvParticipantJoin},
-    {"ParticipantLeave", rcvParticipantLeave},
-    {"ParticipantRemoteMute", rcvParticipantRemoteMute},
+    {"DialoutFailed", rcvDialoutFailed, "rcvDialoutFailed", "Event Paramater Nothing"},
+    {"Established", rcvEstablished, "rcvEstablished"},
+    {"MethodNotAllowed", rcvMethodNotAllowed, "RcvMethodNotAllowed"},
+    {"NACK", rcvNack, "rcvNack"},
+    {"NotificationFailed", rcvNotificationFailed, "RcvNotificationFailed", "Event Paramater Nothing"},
+    {"ParticipantJoin", rcvParticipantJoin, "rcvParticipantJoin"},
+    {"ParticipantLeave", rcvParticipantLeave, "rcvParticipantLeave"},
+    {"ParticipantRemoteMute", rcvParticipantRemoteMute, "rcvParticipantRemoteMute", "Recieved Message Parameter NG."},
     {"Ping", rcvPing},
-    {"RejectParticipant", rcvRejectParticipant},
-    {"ResultJoinParticipant", rcvResultJoinParticipant},
-    {"ResultRecordStatus", rcvResultRecordStatus},
-    {"SendMessage", rcvSendMessage},
-    {"TranscribeInfomation", rcvTranscribeInfomation},
-    {"TranscribeOperate", rcvTranscribeOperate},
-    {"TranscribeOperateInfo", rcvTranscribeOperateInfo},
-    {"TranscribeStateList", rcvTranscribeStateList},
-    {"UpdateParticipantStatus", rcvUpdateParticipantStatus},
+    {"RejectParticipant", rcvRejectParticipant, "RcvRejectParticipant"},
+    {"ResultJoinParticipant", rcvResultJoinParticipant, "rcvResultJoinParticipant"},
+    {"ResultRecordStatus", rcvResultRecordStatus, "rcvResultRecordStatus"},
+    {"SendMessage", rcvSendMessage, "RcvSendMessage"},
+    {"TranscribeInfomation", rcvTranscribeInfomation, "rcvTranscribeDataList"},
+    {"TranscribeOperate", rcvTranscribeOperate, "rcvTranscribeOperate", "Event Paramater Error"},
+    {"TranscribeOperateInfo", rcvTranscribeOperateInfo, "rcvTranscribeOperateInfo", "Event Paramater Error"},
+    {"TranscribeStateList", rcvTranscribeStateList, "rcvTranscribeStateList"},
+    {"UpdateParticipantStatus", rcvUpdateParticipantStatus, "rcvUpdateParticipantStatus", "Event Paramater Nothing"},
 };
 
 }  // namespace

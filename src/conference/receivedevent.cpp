@@ -4,7 +4,7 @@
 #include <map>
 
 #include "base/json/parse.h"
-#include "base/log/log.h"
+#include "src/conference/signallinglog.h"
 #include "src/conference/signallingsession.h"
 
 namespace ovra5 {
@@ -18,31 +18,40 @@ std::map<std::string_view, const EventHandler*> index() {
   return handlers;
 }
 
+void handle(const EventHandler& handler, const ReceivedEvent& event) {
+  const SignallingTrace trace(handler.label);
+  try {
+    handler.handle(event);
+  } catch (const Unexpected& e) {
+    KT_LOG(logLevel::Error, "%s", e.what());
+  } catch (const std::exception& e) {
+    if (handler.malformed) KT_LOG(logLevel::Error, "%s", handler.malformed);
+    KT_LOG(logLevel::Error, "%s dropped : %s", handler.event, e.what());
+  }
+}
+
 }  // namespace
 
-void receive(SignallingSession& session, std::uint32_t attempt, Meeting& meeting, const std::string& text) {
+void receive(SignallingSession& session, std::uint32_t attempt, Meeting& meeting,
+             const boost::shared_ptr<IConferenceClientEventSink>& sink, const std::string& text) {
   static const auto handlers = index();
+  const SignallingTrace trace("onMessage");
   picojson::value message;
   std::string error;
   if (!json::parse(text, message, error)) {
     KT_LOG(logLevel::Error, "A message of %zu bytes that is no JSON", text.size());  // what it says may be secret
     return;
   }
-  std::string name = "?";
-  try {
-    name = message.get("event").get<std::string>();
-    if (core::conference::ConferenceLogger::passes(0, core::conference::logLevel::Info)) {
-      KT_LOG(logLevel::Info, "Recieve Message : %s", maskSecrets(text).c_str());
-    }
-    const auto found = handlers.find(name);
-    if (found == handlers.end()) {
-      KT_LOG(logLevel::Info, "An unknown event : %s", name.c_str());
-      return;
-    }
-    found->second->handle({session, attempt, meeting, message, session.eventSink()});
-  } catch (const std::exception& e) {
-    KT_LOG(logLevel::Error, "%s dropped : %s", name.c_str(), e.what());
+  if (!message.is<picojson::object>() || !message.get("event").is<std::string>()) {
+    KT_LOG(logLevel::Error, "A message without an event");
+    return;
   }
+  const auto& name = message.get("event").get<std::string>();
+  KT_LOG(logLevel::Info, "Recieve Message : %s", maskSecrets(text).c_str());
+  KT_LOG(logLevel::Info, "[Websocket JsonParseEvent]");
+  KT_LOG(logLevel::Info, "Event : %s", name.c_str());
+  const auto found = handlers.find(name);
+  if (found != handlers.end()) handle(*found->second, {session, attempt, meeting, message, sink});
 }
 
 }  // namespace ovra5

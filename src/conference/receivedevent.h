@@ -3,12 +3,14 @@
 
 #include <cstdint>
 #include <span>
+#include <stdexcept>
 #include <string>
 #include <string_view>
 
 #include <boost/shared_ptr.hpp>
 
 #include "base/json/binding.h"
+#include "base/log/log.h"
 #include "src/conference/iconferenceclienteventsink.h"
 
 namespace ovra5 {
@@ -17,8 +19,9 @@ class SignallingSession;
 struct Meeting;
 
 /// Handles one message of the meeting service, which came over the connection of this attempt. Whatever is wrong with
-/// it is logged and ends with it.
-void receive(SignallingSession& session, std::uint32_t attempt, Meeting& meeting, const std::string& text);
+/// it is logged and ends with it. The sink may be empty.
+void receive(SignallingSession& session, std::uint32_t attempt, Meeting& meeting,
+             const boost::shared_ptr<IConferenceClientEventSink>& sink, const std::string& text);
 
 /// One event under way. Handlers read all of it before they change anything; what reading throws drops the event.
 struct ReceivedEvent {
@@ -38,6 +41,18 @@ struct ReceivedEvent {
   void tell(Operation operation, const Args&... args) const {
     if (sink) ((*sink).*operation)(args...);
   }
+  /// The same with a line in the log: event.tell("onDialoutFailed", &Sink::onDialoutFailed, number)
+  template <class Operation, class... Args>
+  void tell(const char* name, Operation operation, const Args&... args) const {
+    if (!sink) return;
+    tell(operation, args...);
+    KT_LOG(logLevel::Info, "%s Called.", name);
+  }
+};
+
+/// Thrown for an event that is well formed but has no place in what the session knows.
+struct Unexpected : std::runtime_error {
+  using std::runtime_error::runtime_error;
 };
 
 /// A flag that comes as the text "true" or "false".
@@ -47,8 +62,10 @@ inline constexpr json::Using<std::string, readFlagText> flagText;
 boost::shared_ptr<const RemoteDesktopInfo> readRemoteDesktop(const picojson::value& share);
 
 struct EventHandler {
-  std::string_view event;
+  const char* event;
   void (*handle)(const ReceivedEvent&);
+  const char* label = nullptr;      ///< of its begin and end in the log; null: it has none, or lines of its own
+  const char* malformed = nullptr;  ///< in the log, before the reason
 };
 
 // The events by theme.

@@ -5,8 +5,12 @@
 #include <iterator>
 #include <utility>
 
+#include "base/log/log.h"
+
 namespace ovra5::signalling {
 namespace {
+
+namespace logLevel = core::conference::logLevel;
 
 constexpr int kNormalClosure = 1000;
 
@@ -22,7 +26,7 @@ struct Machine {
 
   void on(const event::Connect& connect) {
     if (s.status != Status::NotConnected) {
-      out.log.push_back("Already Connected To Conference Server.");
+      say(logLevel::Error, "Already Connected To Conference Server.");
       out.result = 6;
       return;
     }
@@ -34,7 +38,8 @@ struct Machine {
   void on(const event::Refused&) {
     s.isOpening = false;
     if (!s.reconnectTimer) return reset();
-    if (failedOnceMore()) finish(500);
+    say(logLevel::Error, "Reconnect Failed.");
+    if (failedOnceMore() || s.leavesWhenOpen) finish(500);
   }
 
   void on(const event::Opened&) {
@@ -45,7 +50,7 @@ struct Machine {
       return act(Action::TellLobbyOpen);
     }
     s.status = s.status == Status::Connecting ? Status::EstablishWait : Status::ReconnectEstablishWait;
-    s.reconnectTimer = 0;
+    if (std::exchange(s.reconnectTimer, 0)) say(logLevel::Info, "Reconnect Timer Stop.");
     act(Action::TellOpen);  // the client's answer is the request to join
     if (s.leavesWhenOpen) return leave(Status::Closing);
     awaitMeeting();
@@ -65,13 +70,21 @@ struct Machine {
     if (s.isOpening) return on(event::Failed{closed.closeCode});
     s.status = Status::Closing;
     if (closed.closeCode != kNormalClosure) s.mayReconnect = true;
-    if (closed.isTransportBroken) s.needsNewClient = true;
+    if (closed.isTransportBroken) {
+      s.needsNewClient = true;
+      say(logLevel::Info, "Close Reason : Underlying Transport Error.");
+    }
   }
 
   void on(const event::Terminated& terminated) {
     s.isOpening = s.answersPing = false;
     if (terminated.closeCode == kNormalClosure) return finish(200);
-    if (!s.mayReconnect || s.isLeaving || s.isLobby) return finish(500);
+    if (!s.mayReconnect || s.isLeaving || s.leavesWhenOpen || s.isLobby) {
+      say(logLevel::Info, "Do not Reconnect.");
+      say(logLevel::Info, std::string("Reconnect try flag : ") + (s.mayReconnect ? "true" : "false"));
+      say(logLevel::Info, std::string("Connect Type : ") + (s.isLobby ? "LOBBY" : "CONFERENCE"));
+      return finish(500);
+    }
 
     if (s.tellsReconnecting) act(Action::TellReconnecting);
     s.tellsReconnecting = false;
@@ -88,17 +101,17 @@ struct Machine {
     } else {
       s.failures = 0;
       s.reconnectTimer = start(kReconnectInterval);
+      say(logLevel::Info, "Reconnect Timer Instance Run.");
+      say(logLevel::Info, "Reconnect Count Reset.");
       retry();
     }
   }
 
   void on(const event::Admitted&) {
     if (!s.isLobby && s.status != Status::NotConnected) {
-      out.log.push_back("Connection Type is No Lobby.");
-      out.result = 5;
+      refuseAdmission(5, "Connection Type is No Lobby.");
     } else if (s.status != Status::LobbyConnected && s.status != Status::EstablishWait) {
-      out.log.push_back("status is No Lobby Connected.");
-      out.result = 3;
+      refuseAdmission(3, "status is No Lobby Connected.");
     } else {
       s.status = Status::EstablishWait;
       awaitMeeting();
@@ -115,11 +128,13 @@ struct Machine {
 
   void on(const event::Established&) {
     if (!s.establishTimer) {
-      out.log.push_back("(rcvEstablished) Disconnected to Conference Server.");
+      say(logLevel::Error, "(rcvEstablished) Disconnected to Conference Server.");
       out.result = 3;
       return;
     }
     s.establishTimer = 0;
+    say(logLevel::Info, "Established Recive Wait Timer Cancel.");
+    if (s.isLobby) say(logLevel::Info, "Connect Type Updated.");
     s.status = Status::Established;
     s.isLobby = s.hasRetried = false;
   }
@@ -149,7 +164,7 @@ struct Machine {
         s.isLeaving = true;  // whatever has closed it
         [[fallthrough]];
       case Status::NotConnected:
-        out.log.push_back("No Connection To Conference Server.");
+        say(logLevel::Info, "No Connection To Conference Server.");
         break;
       case Status::Connecting:
       case Status::LobbyConnecting:
@@ -165,6 +180,9 @@ struct Machine {
   void on(const event::LeaveFailed& failed) {
     s.joinFailed = !s.hadOpened;
     if (s.status == Status::EstablishTimeout || s.status == Status::ReconnectEstablishTimeout) {
+      say(logLevel::Error, "Close Call NG");
+      say(logLevel::Error,
+          s.hadOpened ? "Reconnect Timing Established Timeout." : "Connect Timing Established Timeout.");
       record(40005, s.hadOpened ? 311400 : 311300, {}, failed.description);
     } else if (s.leavesWhenOpen) {
       record(40000, s.hadOpened ? 311200 : 311100, {}, failed.description);
@@ -178,13 +196,14 @@ struct Machine {
 
   void on(const event::Timeout& timeout) {
     if (timeout.timer == s.reconnectTimer) {
+      say(logLevel::Error, "[Websocket Reconnect Try Timer Timeout] ---->");
       s.reconnectTimer = start(kReconnectInterval);
       if (!s.isOpening) retry();
     } else if (timeout.timer == s.establishTimer) {
-      const bool isFirst = s.status == Status::EstablishWait;
-      out.log.push_back(isFirst ? "Connect Timing Established Timeout." : "Reconnect Timing Established Timeout.");
-      leave(isFirst ? Status::EstablishTimeout : Status::ReconnectEstablishTimeout);
+      out.name = "onEstablishTimeout";
+      leave(s.status == Status::EstablishWait ? Status::EstablishTimeout : Status::ReconnectEstablishTimeout);
     } else if (timeout.timer == s.closeTimer) {
+      out.name = "closeFromServerTimer Timeout";
       s.closeTimer = 0;
       record(40005, 311500);
       act(Action::CloseConnection);
@@ -194,6 +213,7 @@ struct Machine {
   // ---- pieces
 
   void act(Action action) { out.actions.push_back(action); }
+  void say(int level, std::string text) { out.log.push_back({level, std::move(text)}); }
 
   std::uint32_t start(std::chrono::milliseconds delay) {
     out.timers.push_back({++s.lastTimer, delay});
@@ -207,11 +227,19 @@ struct Machine {
 
   void retry() {
     if (s.needsNewClient) act(Action::ReplaceClient);
+    say(logLevel::Error,
+        s.needsNewClient ? "Reconnect Timer createWebsocketInstance Run." : "Reconnect Timer Non create Instance.");
     s.needsNewClient = false;
     s.hasRetried = true;
     s.status = Status::Reconnecting;
     beginAttempt();
     act(Action::Reconnect);
+  }
+
+  void refuseAdmission(int result, const char* why) {
+    say(logLevel::Info, "onConferenceJoindRequest Failed.");
+    say(logLevel::Info, why);
+    out.result = result;
   }
 
   void awaitMeeting() {
@@ -240,9 +268,9 @@ struct Machine {
 
   /// Counts a failed attempt to reconnect; true when it was the last one.
   bool failedOnceMore() {
-    out.log.push_back("Reconnect Try Count : " + std::to_string(++s.failures));
+    say(logLevel::Error, "Reconnect Try Count : " + std::to_string(++s.failures));
     if (s.failures < kMaxReconnections) return false;
-    out.log.push_back("Maximum number of reconnection attempts exceeded.");
+    say(logLevel::Error, "Maximum number of reconnection attempts exceeded.");
     s.mayReconnect = false;
     s.reconnectTimer = 0;
     recordFailure();
@@ -256,6 +284,8 @@ struct Machine {
   }
 
   void reset() {
+    say(logLevel::Info, "[Websocket ClientInitialize] ---->");
+    say(logLevel::Info, "[Websocket ClientInitialize] <----");
     State fresh;
     fresh.attempt = s.attempt + 1;
     fresh.lastTimer = s.lastTimer;

@@ -113,13 +113,19 @@ struct End {
   KtErrorInfo_tag reason;
 };
 
+struct LogLine {
+  int level;
+  std::string text;
+};
+
 struct Step {
   State state;
   int result = 0;
+  const char* name = nullptr;  ///< of a timer that took effect, in the log; other events are named by who tells them
+  std::vector<LogLine> log;
   std::vector<Timer> timers;    ///< to start
   std::vector<Action> actions;  ///< in this order
   std::optional<End> end;       ///< after them, to tell
-  std::vector<std::string> log;
 };
 
 Step step(State state, const Event& event);

@@ -77,7 +77,9 @@ void rcvStartDesktopSharing(const ReceivedEvent& event) {
 }
 
 void rcvStopDesktopSharing(const ReceivedEvent& event) {
-  const auto& uri = event.data().get("sharingURI").get<std::string>();
+  const auto& data = event.data();
+  if (!data.contains("sharingParticipantID")) throw std::runtime_error("nobody shares");
+  const auto& uri = data.get("sharingURI").get<std::string>();
   event.meeting.desktops.remove(uri);
   event.tell(&Sink::onStopDesktopSharing, uri);
 }
@@ -88,7 +90,7 @@ void rcvRequestRemotePointing(const ReceivedEvent& event) {
   const auto& participants = event.meeting.participants;
   const auto participant = participants ? participants->find(from) : nullptr;
   lock.unlock();
-  if (!participant) throw std::runtime_error("an unknown participant");
+  if (!participant) throw Unexpected("An unknown participant wants to point.");
   event.tell(&Sink::onRequestRemotePointing, from, participant->ownDisplayName);
 }
 
@@ -113,20 +115,25 @@ void rcvOverlayCursor(const ReceivedEvent& event) {
   event.tell(operation, cursor);
 }
 
-void rcvHideOverlayCursor(const ReceivedEvent& event) { event.tell(&Sink::onHideOverlayCursor, event.from()); }
+void rcvHideOverlayCursor(const ReceivedEvent& event) {
+  if (!event.message.contains("data")) throw std::runtime_error("no data");
+  event.tell(&Sink::onHideOverlayCursor, event.from());
+}
+
+constexpr char kParameterNg[] = "Recieved Message Parameter NG.", kNothing[] = "Event Paramater Nothing.";
 
 constexpr EventHandler kEvents[] = {
-    {"CurrentPublishList", rcvCurrentPublishList},
-    {"HideOverlayCursor", rcvHideOverlayCursor},
-    {"MoveOverlayCursor", rcvOverlayCursor<&Sink::onMoveOverlayCursor>},
-    {"ReleaseRemotePointing", rcvReleaseRemotePointing},
-    {"RemotePointing", rcvRemotePointing},
-    {"RequestRemotePointing", rcvRequestRemotePointing},
-    {"ShowOverlayCursor", rcvOverlayCursor<&Sink::onShowOverlayCursor>},
-    {"StartDesktopSharing", rcvStartDesktopSharing},
-    {"StartSharing", rcvShare<&Sink::onStartSharing>},
-    {"StopDesktopSharing", rcvStopDesktopSharing},
-    {"StopSharing", rcvShare<&Sink::onStopSharing>},
+    {"CurrentPublishList", rcvCurrentPublishList, "rcvCurrentPublishList", kParameterNg},
+    {"HideOverlayCursor", rcvHideOverlayCursor, nullptr, kParameterNg},
+    {"MoveOverlayCursor", rcvOverlayCursor<&Sink::onMoveOverlayCursor>, nullptr, kParameterNg},
+    {"ReleaseRemotePointing", rcvReleaseRemotePointing, "rcvReleaseRemotePointing", kNothing},
+    {"RemotePointing", rcvRemotePointing, "rcvRemotePointing", kNothing},
+    {"RequestRemotePointing", rcvRequestRemotePointing, "rcvRequestRemotePointing"},
+    {"ShowOverlayCursor", rcvOverlayCursor<&Sink::onShowOverlayCursor>, "rcvShowOverlayCursor", kParameterNg},
+    {"StartDesktopSharing", rcvStartDesktopSharing, "rcvStartDesktopSharing", kNothing},
+    {"StartSharing", rcvShare<&Sink::onStartSharing>, "rcvStartSharing", kParameterNg},
+    {"StopDesktopSharing", rcvStopDesktopSharing, "rcvStopDesktopSharing", kNothing},
+    {"StopSharing", rcvShare<&Sink::onStopSharing>, "rcvStopSharing", kParameterNg},
 };
 
 }  // namespace

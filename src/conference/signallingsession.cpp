@@ -5,8 +5,9 @@
 #include <picojson.h>
 #include <boost/system/system_error.hpp>
 
-#include "base/log/log.h"
 #include "src/conference/receivedevent.h"
+#include "src/conference/secrettext.h"
+#include "src/conference/signallinglog.h"
 
 namespace ovra5 {
 
@@ -26,26 +27,20 @@ bool isTransportBroken(const boost::system::error_code& error) {
   return error.value() == 2 && std::string_view(error.category().name()) == "websocketpp.transport";
 }
 
-void logEnd(const char* handler, const core::network::utilities::IWebsocketConnection& connection) {
+void logEnd(int level, const core::network::utilities::IWebsocketConnection& connection) {
   const auto error = connection.getErrorCode();
-  KT_LOG(logLevel::Info, "[Websocket %s] Client: %d %s (%s), Remote: %d %s", handler, error.value(),
-         error.message().c_str(), error.category().name(), connection.getCloseCode(),
-         connection.getCloseReason().c_str());
+  KT_LOG(level, "Client_e_code : %d", error.value());
+  KT_LOG(level, "Client_e_reason : %s", error.message().c_str());
+  KT_LOG(level, "Client_e_category : %s", error.category().name());
+  KT_LOG(level, "Remote_e_code : %d", connection.getCloseCode());
+  KT_LOG(level, "Remote_e_reason : %s", connection.getCloseReason().c_str());
+}
+
+void writeLog(const std::vector<signalling::LogLine>& lines) {
+  for (const auto& [level, text] : lines) KT_LOG(level, "%s", text.c_str());
 }
 
 }  // namespace
-
-std::string describeError(const boost::system::error_code& error) {
-  return '"' + std::string(error.category().name()) + "\"-\"" + std::to_string(error.value()) + "\"-\"" +
-         error.message() + '"';
-}
-
-void logError(const char* failure, const boost::system::error_code& error) {
-  KT_LOG(logLevel::Error, "%s", failure);
-  KT_LOG(logLevel::Error, "Error Category : %s", error.category().name());
-  KT_LOG(logLevel::Error, "Error Code : %d", error.value());
-  KT_LOG(logLevel::Error, "Error Reason : %s", error.message().c_str());
-}
 
 SignallingSession::SignallingSession(MakeWebsocketClient makeWebsocketClient, std::shared_ptr<Clock> clock)
     : makeWebsocketClient_(std::move(makeWebsocketClient)), clock_(std::move(clock)) {}
@@ -77,20 +72,30 @@ SignallingSession::Link SignallingSession::link() const {
 }
 
 int SignallingSession::open(SessionIdentity identity, bool toLobby, const std::string& address) {
-  auto meeting = std::make_shared<Meeting>(std::move(identity));
+  const auto meeting = std::make_shared<Meeting>(std::move(identity));
+  std::shared_ptr<Meeting> previous;
   std::unique_lock lock(mutex_);
   auto step = signalling::step(state_, event::Connect{toLobby});
   if (step.result == 0) {
     state_ = std::move(step.state);
-    meeting_.swap(meeting);
+    previous = std::exchange(meeting_, meeting);
   }
   const auto attempt = state_.attempt;
   lock.unlock();
-  for (const auto& line : step.log) KT_LOG(logLevel::Error, "%s", line.c_str());
+  writeLog(step.log);
   if (step.result != 0) return step.result;
 
+  const auto& who = meeting->identity;
+  KT_LOG(logLevel::Info, "URI = %s.", who.uri.c_str());
+  KT_LOG(logLevel::Info, "TOKEN =  ****.");
+  KT_LOG(logLevel::Info, "conferenceID = %s.", who.conferenceId.c_str());
+  KT_LOG(logLevel::Info, "FromPID = %s.", who.participantId.c_str());
+  KT_LOG(logLevel::Info, "DisplayName = %s.", who.displayName.c_str());
   const int result = connect(address, attempt);
-  if (result != 0) handle(event::Refused{}, attempt);
+  if (result != 0) {
+    handle(event::Refused{}, attempt);
+    KT_LOG(logLevel::Error, "Connect Failed To Conference Server.");
+  }
   return result;
 }
 
@@ -107,12 +112,13 @@ int SignallingSession::leaveLobby(const std::string& participantId) {
 
 int SignallingSession::handle(const signalling::Event& event, Attempt attempt) {
   std::unique_lock lock(mutex_);
-  if (attempt != 0 && attempt != state_.attempt) return 0;
+  if (attempt != 0 && attempt != state_.attempt) return 2;
   auto step = signalling::step(state_, event);
   state_ = std::move(step.state);
   attempt = state_.attempt;
   const auto meeting = meeting_;
   auto connection = connection_;
+  const auto sink = eventSink_.lock();  // an end isn't told to who listens to the next session
   SequenceController::Waiting unanswered;
   if (state_.status == Status::NotConnected) {
     meeting_ = std::make_shared<Meeting>();
@@ -121,7 +127,8 @@ int SignallingSession::handle(const signalling::Event& event, Attempt attempt) {
   }
   lock.unlock();
 
-  for (const auto& line : step.log) KT_LOG(logLevel::Info, "%s", line.c_str());
+  const SignallingTrace trace(step.name);
+  writeLog(step.log);
   for (const auto& timer : step.timers) {
     clock_->callAt(clock_->now() + timer.delay, [weak = weak_from_this(), number = timer.number] {
       if (const auto self = weak.lock()) self->handle(event::Timeout{number});
@@ -134,8 +141,10 @@ int SignallingSession::handle(const signalling::Event& event, Attempt attempt) {
     const auto& [joinFailed, reason] = *step.end;
     KT_LOG(logLevel::Info, "The session has ended: %d, %d %s %s", reason.category, reason.errorNumber,
            reason.additional.c_str(), reason.description.c_str());
-    if (const auto sink = eventSink())
+    if (sink) {
+      KT_LOG(logLevel::Info, "%s Called.", joinFailed ? "onJoinedConferenceFail" : "onLeavedConference");
       joinFailed ? sink->onJoinedConferenceFail(reason) : sink->onLeavedConference(reason);
+    }
   }
   return step.result;
 }
@@ -150,22 +159,29 @@ int SignallingSession::run(Action action, Attempt attempt, const std::shared_ptr
       break;
     }
     case Action::Reconnect: {
+      const SignallingTrace trace("Reconnect", core::conference::logLevel::Error);
       const auto& who = meeting.identity;
-      const int result = connect(who.uri + who.conferenceId + "/?method=reconnect&pid=" + who.participantId +
-                                     "&token=" + who.token + "&displayName=" + who.displayName + "&apiVersion=3.0",
-                                 attempt);
-      if (result != 0) handle(event::Refused{}, attempt);
+      const SecretText address(who.uri, who.conferenceId, "/?method=reconnect&pid=", who.participantId,
+                               "&token=", who.token, "&displayName=", who.displayName, "&apiVersion=3.0");
+      if (connect(address.text, attempt) == 0) {
+        KT_LOG(logLevel::Error, "Recoonect Request Success to Conference Server.");
+      } else {
+        KT_LOG(logLevel::Error, "Reconnect Failed To Conference Server.");
+        handle(event::Refused{}, attempt);
+      }
       break;
     }
     case Action::SendLeave:
       return sendLeave(connection, meeting);
-    case Action::CloseConnection:
+    case Action::CloseConnection: {
+      const SignallingTrace trace("CloseConnection", core::conference::logLevel::Error);
       try {
         if (connection) connection->close(1000, "CloseFromServer Recive Timeout.");
       } catch (const system_error& e) {
         logError("Connection Close Error.", e.code());
       }
       break;
+    }
     case Action::ForgetSurvey: {
       const std::lock_guard lock(meeting.mutex);
       meeting.survey = SurveyState::None;
@@ -175,10 +191,18 @@ int SignallingSession::run(Action action, Attempt attempt, const std::shared_ptr
       if (const auto sink = eventSink()) sink->onConferenceOpen();
       break;
     case Action::TellLobbyOpen:
-      if (const auto sink = eventSink()) sink->onJoinToLobbySuccess();
+      KT_LOG(logLevel::Info, "Lobby Connected.");
+      KT_LOG(logLevel::Info, "Wait Connect To Media Server.");
+      if (const auto sink = eventSink()) {
+        sink->onJoinToLobbySuccess();
+        KT_LOG(logLevel::Info, "Call onJoinToLobbySuccess.");
+      }
       break;
     case Action::TellReconnecting:
-      if (const auto sink = eventSink()) sink->onReconnectRunning();
+      if (const auto sink = eventSink()) {
+        KT_LOG(logLevel::Info, "onReconnectRunning Callback Access.");
+        sink->onReconnectRunning();
+      }
       break;
   }
   return 0;
@@ -191,9 +215,9 @@ int SignallingSession::sendLeave(const std::shared_ptr<IWebsocketConnection>& co
   message["dest"] = picojson::value("");
   message["conference"] = picojson::value(meeting.identity.conferenceId);
   message["data"] = picojson::value(meeting.identity.token);
-  const auto text = picojson::value(message).serialize();
+  const SecretText whole(picojson::value(message).serialize());
   try {
-    connection->send(text.data(), text.size(), kText);
+    connection->send(whole.text.data(), whole.text.size(), kText);
     return 0;
   } catch (const system_error& e) {
     logError("Close Message Send Error.", e.code());
@@ -208,6 +232,7 @@ std::shared_ptr<SignallingSession::WebsocketClient> SignallingSession::client() 
 }
 
 int SignallingSession::connect(const std::string& address, Attempt attempt) {
+  const SignallingTrace trace("doConnect");
   const char* failure = "get_connection Failed.";
   int result = 8;
   try {
@@ -218,24 +243,32 @@ int SignallingSession::connect(const std::string& address, Attempt attempt) {
     std::unique_lock lock(mutex_);
     const auto proxy = proxy_;
     lock.unlock();
-    if (!proxy.host.empty()) {
+    if (proxy.host.empty()) {
+      KT_LOG(logLevel::Info, "Proxy Non Setting.");
+    } else {
       failure = "Proxy URI Setting Failed.";
       result = 9;
-      connection->setProxy("http://" + proxy.host + ":" + std::to_string(proxy.port));
-      if (!proxy.user.empty()) {
+      const auto proxyAddress = "http://" + proxy.host + ":" + std::to_string(proxy.port);
+      connection->setProxy(proxyAddress);
+      KT_LOG(logLevel::Info, "Proxy Set OK.");
+      if (proxy.user.empty()) {
+        KT_LOG(logLevel::Info, "Proxy Non Auth Setting.");
+      } else {
         failure = "Proxy AUTH Setting Failed.";
         result = 10;
         connection->setProxyBasicAuth(proxy.user, proxy.password);
+        KT_LOG(logLevel::Error, "ProxyAddress : %s", proxyAddress.c_str());
+        KT_LOG(logLevel::Error, "ProxyID      : ****");
+        KT_LOG(logLevel::Error, "ProxyPassword: %s", proxy.password.empty() ? "" : "****");
+        KT_LOG(logLevel::Info, "Proxy Auth Set OK.");
       }
-      KT_LOG(logLevel::Info, "Proxy Set OK : %s:%d%s", proxy.host.c_str(), proxy.port,
-             proxy.user.empty() ? "" : ", with credentials");
     }
 
     failure = "get_connection Failed.";
     result = 8;
     lock.lock();
     if (attempt != state_.attempt) return 0;  // the session has ended meanwhile
-    connection_ = connection;
+    const auto previous = std::exchange(connection_, connection);
     lock.unlock();
     client->connect(connection);
     return 0;
@@ -249,30 +282,37 @@ int SignallingSession::connect(const std::string& address, Attempt attempt) {
 
 void SignallingSession::bind(IWebsocketConnection& connection, Attempt attempt) {
   using Connection = std::shared_ptr<IWebsocketConnection>;
-  const auto on = [weak = weak_from_this(), attempt](auto makeEvent) {
-    return [weak, attempt, makeEvent](const Connection& connection) {
-      if (const auto self = weak.lock()) self->handle(makeEvent(*connection), attempt);
+  const auto on = [weak = weak_from_this(), attempt](const char* name, int level, auto makeEvent) {
+    return [=](const Connection& connection) {
+      const auto self = weak.lock();
+      if (!self) return;
+      const SignallingTrace trace(name, level);
+      self->handle(makeEvent(*connection), attempt);
     };
   };
-  connection.setOpenHandler(on([](const IWebsocketConnection&) { return event::Opened{}; }));
-  connection.setFailHandler(on([](const IWebsocketConnection& ended) {
-    logEnd("onFail", ended);
+  constexpr int kInfo = core::conference::logLevel::Info, kError = core::conference::logLevel::Error;
+  connection.setOpenHandler(on("onOpen", kInfo, [](const IWebsocketConnection&) { return event::Opened{}; }));
+  connection.setFailHandler(on("onFail", kError, [](const IWebsocketConnection& ended) {
+    logEnd(kError, ended);
     return event::Failed{ended.getCloseCode()};
   }));
-  connection.setCloseHandler(on([](const IWebsocketConnection& ended) {
-    logEnd("onClose", ended);
+  connection.setCloseHandler(on("onClose", kInfo, [](const IWebsocketConnection& ended) {
+    logEnd(kInfo, ended);
     return event::Closed{ended.getCloseCode(), isTransportBroken(ended.getErrorCode())};
   }));
-  connection.setTerminationHandler(
-      on([](const IWebsocketConnection& ended) { return event::Terminated{ended.getCloseCode()}; }));
+  connection.setTerminationHandler(on("onTermination", kInfo, [](const IWebsocketConnection& ended) {
+    logEnd(kInfo, ended);
+    return event::Terminated{ended.getCloseCode()};
+  }));
   connection.setMessageHandler(
       [weak = weak_from_this(), attempt](const Connection&, const std::shared_ptr<IMessage>& message) {
         const auto self = weak.lock();
         if (!self) return;
         std::unique_lock lock(self->mutex_);
         const auto meeting = attempt == self->state_.attempt ? self->meeting_ : nullptr;
+        const auto sink = self->eventSink_.lock();
         lock.unlock();
-        if (meeting) receive(*self, attempt, *meeting, message->getPayload());
+        if (meeting) receive(*self, attempt, *meeting, sink, message->getPayload());
       });
 }
 

@@ -8,7 +8,6 @@
 #include <string>
 
 #include <boost/shared_ptr.hpp>
-#include <boost/system/error_code.hpp>
 #include <boost/weak_ptr.hpp>
 
 #include "base/http/proxy.h"
@@ -21,11 +20,6 @@
 #include "src/network/websocket.h"
 
 namespace ovra5 {
-
-/// `"category"-"value"-"message"`, as error records carry it.
-std::string describeError(const boost::system::error_code& error);
-/// The same for the log, under what has failed.
-void logError(const char* failure, const boost::system::error_code& error);
 
 /// Connection handlers and timers hold it weakly. Safe to use from several threads.
 class SignallingSession : public std::enable_shared_from_this<SignallingSession> {
@@ -47,7 +41,7 @@ class SignallingSession : public std::enable_shared_from_this<SignallingSession>
   /// The meeting takes the visitor in under this id.
   int leaveLobby(const std::string& participantId);
   /// Runs one event through the rules and does what they say; the event's result. What an earlier connection tells is
-  /// dropped; attempt 0 stands for the present one.
+  /// dropped, with result 2; attempt 0 stands for the present one.
   using Attempt = std::uint32_t;
   int handle(const signalling::Event& event, Attempt attempt = 0);
   /// Ends the session without telling anybody.

@@ -1,5 +1,5 @@
 // Quick surveys: one question at a time, announced, paused, resumed and finished by the service.
-#include <stdexcept>
+#include <algorithm>
 #include <vector>
 
 #include "src/conference/meeting.h"
@@ -50,16 +50,10 @@ T read(const value& data, const char* key) {
 }
 
 /// `to` when the present state is one of `from`.
-void changeState(Meeting& meeting, std::initializer_list<SurveyState> from, SurveyState to) {
+void changeState(Meeting& meeting, std::initializer_list<SurveyState> from, SurveyState to, const char* complaint) {
   const std::lock_guard lock(meeting.mutex);
-  for (const auto state : from) {
-    if (meeting.survey == state) {
-      meeting.survey = to;
-      return;
-    }
-  }
-  constexpr const char* kStates[] = {"Enquete No Ongoing.", "Enquete Ongoing.", "Enquete Pausing."};
-  throw std::runtime_error(kStates[static_cast<int>(meeting.survey)]);
+  if (std::find(from.begin(), from.end(), meeting.survey) == from.end()) throw Unexpected(complaint);
+  meeting.survey = to;
 }
 
 void rcvQuestionEnquete(const ReceivedEvent& event) {
@@ -77,26 +71,28 @@ void rcvQuestionEnquete(const ReceivedEvent& event) {
   const auto count = read<int>(data, "quickEnqueteAttributeCount");
   const auto& from = event.from();
 
-  changeState(event.meeting, {SurveyState::None}, isPaused ? SurveyState::Pausing : SurveyState::Ongoing);
-  event.tell(&Sink::onEnqueteQuestionStart, from, id, info, count, labels, isPaused);
+  changeState(event.meeting, {SurveyState::None}, isPaused ? SurveyState::Pausing : SurveyState::Ongoing,
+              "Enquete Ongoing.");
+  event.tell("onEnqueteQuestionStart", &Sink::onEnqueteQuestionStart, from, id, info, count, labels, isPaused);
 }
 
 void rcvPauseEnquete(const ReceivedEvent& event) {
   const auto id = read<std::string>(event.data(), "quickEnqueteID");
-  changeState(event.meeting, {SurveyState::Ongoing}, SurveyState::Pausing);
-  event.tell(&Sink::onEnqueteAnswerPause, id);
+  changeState(event.meeting, {SurveyState::Ongoing}, SurveyState::Pausing, "Enquete No Ongoing.");
+  event.tell("onEnqueteAnswerPause", &Sink::onEnqueteAnswerPause, id);
 }
 
 void rcvResumeEnquete(const ReceivedEvent& event) {
   const auto id = read<std::string>(event.data(), "quickEnqueteID");
-  changeState(event.meeting, {SurveyState::Pausing}, SurveyState::Ongoing);
-  event.tell(&Sink::onEnqueteAnswerResume, id);
+  changeState(event.meeting, {SurveyState::Pausing}, SurveyState::Ongoing, "Enquete No Pausing.");
+  event.tell("onEnqueteAnswerResume", &Sink::onEnqueteAnswerResume, id);
 }
 
 void rcvFinishEnquete(const ReceivedEvent& event) {
   const auto id = read<std::string>(event.data(), "quickEnqueteID");
-  changeState(event.meeting, {SurveyState::Ongoing, SurveyState::Pausing}, SurveyState::None);
-  event.tell(&Sink::onEnqueteAnswerFinish, id);
+  changeState(event.meeting, {SurveyState::Ongoing, SurveyState::Pausing}, SurveyState::None,
+              "Enquete No Ongoing And No Pauging.");
+  event.tell("onEnqueteAnswerFinish", &Sink::onEnqueteAnswerFinish, id);
 }
 
 /// The answers so far.
@@ -113,15 +109,25 @@ void rcvAnswerEnquete(const ReceivedEvent& event) {
   const bool isListMissing = !data.contains("unansweredList");
   const auto unanswered = isListMissing ? std::vector<KtEnqueteUnanswered_tag>()
                                         : read<std::vector<KtEnqueteUnanswered_tag>>(data, "unansweredList");
-  event.tell(&Sink::onEnqueteAnswerAggregate, id, info, answers, aggregate, count, details, unanswered, isListMissing);
+  if (details.empty()) KT_LOG(logLevel::Info, "detailArray is Empty.");
+  if (!isListMissing && unanswered.empty()) KT_LOG(logLevel::Info, "unAnswereArray is Empty.");
+  event.tell("onEnqueteAnswerAggregate", &Sink::onEnqueteAnswerAggregate, id, info, answers, aggregate, count, details,
+             unanswered, isListMissing);
 }
 
-void rcvNoticeAnswerClose(const ReceivedEvent& event) { event.tell(&Sink::onEnqueteAnswerAggregateEnd); }
+void rcvNoticeAnswerClose(const ReceivedEvent& event) {
+  event.tell("onEnqueteAnswerAggregateEnd", &Sink::onEnqueteAnswerAggregateEnd);
+}
+
+constexpr char kNothing[] = "Event Paramater Nothing";
 
 constexpr EventHandler kEvents[] = {
-    {"AnswerEnquete", rcvAnswerEnquete},         {"FinishEnquete", rcvFinishEnquete},
-    {"NoticeAnswerClose", rcvNoticeAnswerClose}, {"PauseEnquete", rcvPauseEnquete},
-    {"QuestionEnquete", rcvQuestionEnquete},     {"ResumeEnquete", rcvResumeEnquete},
+    {"AnswerEnquete", rcvAnswerEnquete, "AnswerEnquete", kNothing},
+    {"FinishEnquete", rcvFinishEnquete, "rcvFinishEnquete", kNothing},
+    {"NoticeAnswerClose", rcvNoticeAnswerClose, "rcvNoticeAnswerClose"},
+    {"PauseEnquete", rcvPauseEnquete, "rcvPauseEnquete", kNothing},
+    {"QuestionEnquete", rcvQuestionEnquete, "rcvQuestionEnquete", kNothing},
+    {"ResumeEnquete", rcvResumeEnquete, "rcvResumeEnquete", kNothing},
 };
 
 }  // namespace

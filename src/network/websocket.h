@@ -25,8 +25,8 @@ using MessageHandler =
     std::function<void(const std::shared_ptr<IWebsocketConnection>&, const std::shared_ptr<IMessage>&)>;
 
 /// One connection, never reopened. Handlers, headers and the proxy are set before it is connected. After `connect`: the
-/// open handler at most once, messages in order, then either the close handler or (when the server never answered the
-/// opening request) the fail handler, and last the termination handler. Handlers run on the back end's thread.
+/// open handler at most once, messages in order, then either the close handler or (when it never opened) the fail
+/// handler, and last the termination handler. Handlers run on the back end's thread.
 /// Operations throw boost::system::system_error.
 class IWebsocketConnection {
  public:

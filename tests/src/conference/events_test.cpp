@@ -88,7 +88,8 @@ const Case cases[] = {
     {R"({"event": "ReleaseRemotePointing", "from": "alice"})", {"onReleaseRemotePointing alice"}},
     {R"({"event": "ShowOverlayCursor", "from": "bob", "data": {"x": 0.5, "y": 1}})", {"onShowOverlayCursor bob 0.5 1"}},
     {R"({"event": "MoveOverlayCursor", "from": "bob", "data": {"x": 2, "y": 3}})", {"onMoveOverlayCursor bob 2 3"}},
-    {R"({"event": "HideOverlayCursor", "from": "bob"})", {"onHideOverlayCursor bob"}},
+    {R"({"event": "HideOverlayCursor", "from": "bob", "data": {}})", {"onHideOverlayCursor bob"}},
+    {R"({"event": "HideOverlayCursor", "from": "bob"})", {}},
 
     {R"({"event": "TranscribeStateList", "data": {"state": [{"from": {"display_name": "A", "participant_id": "a", "v-code": "v", "m-code": "m", "isWritingDirectionRightToLeft": true}, "to": {"display_name": "B", "participant_id": "b", "v-code": "v", "m-code": "m", "isWritingDirectionRightToLeft": false}}]}})",
      {"onTranscribeStateListInfo b:A>B,"}},

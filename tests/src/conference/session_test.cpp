@@ -151,6 +151,19 @@ TEST(Session, EndsAJoinWhoseBandwidthIsRefused) {
   EXPECT_EQ(f.client.sendMessage("all", "hi"), 3);
 }
 
+TEST(Session, IsNotJoinedAfterItsEnd) {
+  Fixture f;
+  f.connect();
+  f.peer().open();
+  f.sink->during["onSetSpecifiedBandwidthByAdmin"] = [&] {  // the application leaves, and the connection is gone
+    f.peer().breaksOnSend = true;
+    EXPECT_EQ(f.client.close(), 4);
+  };
+  f.peer().receive(test::established());
+  EXPECT_THAT(f.sink->take(), ElementsAre("onConferenceOpen", "onSetSpecifiedBandwidthByAdmin 0 0 0 0",
+                                          "onJoinedConferenceFail 40008 312000"));
+}
+
 TEST(Session, PassesThroughTheLobby) {
   Fixture f;
   ASSERT_EQ(f.client.connectToLobby("ws://host", "secret-token", "c1", "Me", "1"), 0);

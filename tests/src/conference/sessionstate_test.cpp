@@ -216,7 +216,16 @@ TEST(SessionState, LeavesOnceTheConnectionIsOpen) {
     EXPECT_EQ(session.state.status, Status::Closing);
     session << e::Established{};
     EXPECT_NE(session.result, 0) << "too late";
+
+    Session failing;
+    failing << e::Connect{toLobby} << e::Leave{};
+    failing.fail();
+    EXPECT_TRUE(failing.end);
+    EXPECT_EQ(failing.count(Action::Reconnect), 0) << "nobody comes back to say farewell";
   }
+  Session refused;
+  refused.join().lose() << e::Leave{} << e::Refused{};
+  EXPECT_TRUE(refused.end);
 }
 
 TEST(SessionState, RefusesWhatTheStatusDoesNotAllow) {
