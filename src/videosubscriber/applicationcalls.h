@@ -11,11 +11,13 @@
 
 namespace ovra5 {
 
-/// The way to the application's handlers: one after another, in the order of the events, on a worker that the engine needs
-/// for nothing else. A handler may therefore wait for whatever it likes, also for the thread that stops the client.
+/// The way to the application's handlers: one after another, in the order of the events, on a worker that the engine
+/// needs for nothing else. A handler may therefore wait for whatever it likes, also for the thread that stops the
+/// client.
 class ApplicationCalls : public std::enable_shared_from_this<ApplicationCalls> {
  public:
-  explicit ApplicationCalls(const rxcpp::observe_on_one_worker& coordination) : m_worker(coordination.create_worker()) {}
+  explicit ApplicationCalls(const rxcpp::observe_on_one_worker& coordination)
+      : m_worker(coordination.create_worker()) {}
 
   void post(std::function<void()> call);
   /// For what can't wait: calls at once, on this thread.

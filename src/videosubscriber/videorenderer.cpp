@@ -23,9 +23,7 @@ struct VideoRenderer::Signals {
 };
 
 VideoRenderer::VideoRenderer(boost::shared_ptr<View> view)
-    : m_view(std::move(view)),
-      m_participantId(m_view->getParticipantId()),
-      m_signals(std::make_unique<Signals>()) {}
+    : m_view(std::move(view)), m_participantId(m_view->getParticipantId()), m_signals(std::make_unique<Signals>()) {}
 
 VideoRenderer::~VideoRenderer() { m_subscriptions.unsubscribe(); }
 
@@ -56,9 +54,8 @@ void VideoRenderer::start(const std::shared_ptr<ApplicationCalls>& calls) {
     };
   };
   const auto bind = [&](const auto& changes, auto signal) {
-    changes.subscribe(m_subscriptions, later([signal](VideoRenderer& self, const auto& value) {
-                        ((*self.m_signals).*signal)(value);
-                      }));
+    changes.subscribe(m_subscriptions,
+                      later([signal](VideoRenderer& self, const auto& value) { ((*self.m_signals).*signal)(value); }));
   };
 
   m_isActive = !m_isOver;
@@ -99,8 +96,7 @@ signals::Connection VideoRenderer::connectDisposeSignal(const std::function<void
 signals::Connection VideoRenderer::connectRectSignal(const std::function<void(const KtLayoutRect_tag&)>& handler) {
   return m_signals->rect.connect(handler);
 }
-signals::Connection VideoRenderer::connectRawFrameSignal(
-    const std::function<void(const VideoRawFrame_tag&)>& handler) {
+signals::Connection VideoRenderer::connectRawFrameSignal(const std::function<void(const VideoRawFrame_tag&)>& handler) {
   return m_signals->rawFrame.connect(handler);
 }
 signals::Connection VideoRenderer::connectDisplayNameSignal(const std::function<void(const std::string&)>& handler) {

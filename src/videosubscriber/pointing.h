@@ -1,0 +1,92 @@
+// The two ways in which participants point at each other's screens: with rights over a remote desktop, or with a cursor
+// that everybody sees over the own one.
+#pragma once
+
+#include <atomic>
+#include <functional>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <set>
+#include <string>
+
+#include <boost/shared_ptr.hpp>
+
+#include "ktlite/asyncrequest.h"
+#include "ktlite/videosubscriber.h"
+#include "src/videosubscriber/latestvaluethrottle.h"
+
+namespace ovra5 {
+
+class ISharingRequests;
+
+/// The meeting's signalling while there is a meeting. Whoever gets it keeps it for one call.
+class SharingRequestsHolder {
+ public:
+  using Requests = boost::shared_ptr<ISharingRequests>;
+  Requests get() const {
+    const std::lock_guard lock(m_mutex);
+    return m_requests;
+  }
+  void set(Requests requests) {
+    const std::lock_guard lock(m_mutex);
+    m_requests.swap(requests);
+  }
+
+ private:
+  mutable std::mutex m_mutex;
+  Requests m_requests;
+};
+
+/// Points at the desktop that is shown. Without one every operation does nothing.
+class RemotePointing : public std::enable_shared_from_this<RemotePointing> {
+ public:
+  using Request = boost::shared_ptr<IAsyncRequest>;
+  using FindSharer = std::function<std::optional<std::string>()>;
+
+  RemotePointing(std::shared_ptr<const SharingRequestsHolder> requests, FindSharer findSharer,
+                 std::shared_ptr<Clock> clock, const LatestValueThrottle::Post& post);
+
+  void request(const Request& request);
+  void release(const Request& request);
+  void release(const Request& request, const std::string& sharer);
+  void point(const Request& request, const KtRemotePointing_tag& position);
+  void point(const KtRemotePointing_tag& position);  ///< with the request of the last position that had one
+  void reset();                                      ///< the meeting is over
+
+ private:
+  const std::shared_ptr<const SharingRequestsHolder> m_requests;
+  const FindSharer m_findSharer;
+  const std::shared_ptr<LatestValueThrottle> m_throttle;
+  std::atomic<bool> m_isRequested{false};
+  std::mutex m_mutex;
+  Request m_lastRequest;  // guarded by the mutex
+};
+
+/// Results are those of the signalling; 2 without a meeting.
+class OverlayCursor {
+ public:
+  using Request = boost::shared_ptr<IAsyncRequest>;
+
+  OverlayCursor(std::shared_ptr<const SharingRequestsHolder> requests, std::shared_ptr<Clock> clock,
+                const LatestValueThrottle::Post& post);
+
+  int show(const Request& request, const KtCursorPosition_tag& position);
+  void move(const Request& request, const KtCursorPosition_tag& position);
+  void hide(const Request& request);
+  void reset();  ///< the meeting is over
+
+  // ---- the cursors of the others
+  void onShown(const std::string& participantId);
+  void onHidden(const std::string& participantId);
+  bool isShown(const std::string& participantId) const;
+
+ private:
+  const std::shared_ptr<const SharingRequestsHolder> m_requests;
+  const std::shared_ptr<LatestValueThrottle> m_throttle;
+  const std::shared_ptr<std::atomic<bool>> m_isOwnShown = std::make_shared<std::atomic<bool>>(false);
+  mutable std::mutex m_mutex;
+  std::set<std::string> m_shown;  // guarded by the mutex
+};
+
+}  // namespace ovra5

@@ -1,0 +1,60 @@
+#pragma once
+
+#include <cstdint>
+
+#include <boost/enable_shared_from_this.hpp>
+#include <boost/shared_ptr.hpp>
+
+#include "base/lifecycle/managerlifecycle.h"
+#include "src/videosubscriber/videoviews/viewkinds.h"
+#include "src/videosubscriber/watching/occupantwatchingmanager.h"
+#include "src/videosubscriber/watching/participantinfomanager.h"
+#include "src/videosubscriber/watching/selfview.h"
+#include "src/videosubscriber/watching/watchingcontext.h"
+
+namespace ovra5::core::conference {
+
+/// Makes the self view and lets it go.
+class LocalCameraWatchingManager : public boost::enable_shared_from_this<LocalCameraWatchingManager> {
+ public:
+  using View = boost::shared_ptr<LocalCameraView>;
+
+  LocalCameraWatchingManager(boost::shared_ptr<OccupantWatchingManager> occupantWatchingManager,
+                             boost::shared_ptr<ParticipantInfoManager> participantInfoManager,
+                             const WatchingContext& context);
+
+  bool start(const VideoSources& sources);
+  void unsubscribe() { m_lifecycle.unsubscribe(); }
+  void stop();
+
+  void changeIsRendered(bool isRendered) {
+    m_rxIsRendered.on_next(isRendered);
+  }  ///< whether there is a self view at all
+
+  rxcpp::observable<View> rxLocalCameraView() const { return m_rxLocalCameraView.get_observable(); }  ///< while drawn
+  rxcpp::observable<View> rxReadyLocalCameraView() const { return m_rxReadyLocalCameraView.get_observable(); }
+  rxcpp::observable<std::uint32_t> rxLocalCameraViewCount() const {
+    return rxLocalCameraView().map([](const View& view) { return std::uint32_t(view ? 1 : 0); });
+  }
+  rxcpp::observable<FrameAspectRatio> rxFrameAspectRatio() const { return m_rxFrameAspectRatio.get_observable(); }
+
+ private:
+  void update(const VideoSources& sources, SelfViewDecision decision);
+  void follow(const View& view);
+
+  const boost::shared_ptr<OccupantWatchingManager> m_occupantWatchingManager;
+  const boost::shared_ptr<ParticipantInfoManager> m_participantInfoManager;
+  const WatchingContext m_context;
+
+  const rxcpp::subjects::behavior<bool> m_rxIsRendered{false};
+  const rxcpp::subjects::behavior<View> m_rxLocalCameraView{nullptr};
+  const rxcpp::subjects::subject<View> m_rxReadyLocalCameraView;
+  const rxcpp::subjects::behavior<FrameAspectRatio> m_rxFrameAspectRatio{FrameAspectRatio()};
+
+  ManagerLifecycle m_lifecycle{"LocalCameraWatchingManager"};
+  // Only used on the worker.
+  View m_localCameraView;  // until its pictures have ended
+  View m_endedView;        // whose pictures ended by themselves: the camera is still watched
+};
+
+}  // namespace ovra5::core::conference

@@ -1,0 +1,69 @@
+#include "src/videosubscriber/watching/occupantwatchingmanager.h"
+
+#include "base/log/log.h"
+
+namespace ovra5::core::conference {
+namespace {
+
+OccupantKind kindOf(const VideoView& view) {
+  switch (view.getCategory()) {
+    case IVideoView::Category::LocalCamera:
+      return OccupantKind::LocalCamera;
+    case IVideoView::Category::RemoteCamera:
+      return OccupantKind::RemoteCamera;
+    default:
+      return OccupantKind::Sharing;
+  }
+}
+
+}  // namespace
+
+bool OccupantWatchingManager::start() {
+  return m_lifecycle.start([&](const ManagerLifecycle::Run& run) {
+    pipeline(
+        {nullptr, run, {Need::Running, Need::InConference}},
+        m_context.isInConference.get_observable().combine_latest(m_context.coordination, m_rxRequest.get_observable()),
+        weak_from_this(),
+        [](OccupantWatchingManager& self, bool, const boost::shared_ptr<VideoView>& view) { self.update(view); });
+    return true;
+  });
+}
+
+void OccupantWatchingManager::stop() {
+  m_lifecycle.stop([this] { m_rxOccupantState.on_next({}); });
+}
+
+void OccupantWatchingManager::changeOccupant(const boost::shared_ptr<VideoView>& view) {
+  const Trace trace("OccupantWatchingManager::changeOccupant() :");
+  if (view) {
+    KT_LOG(logLevel::Info, "Occupant is %d, %d, \"%s\"", view->isRemote(), int(view->getType()),
+           view->getDisplayName().c_str());
+  } else {
+    KT_LOG(logLevel::Info, "Occupant is null");
+  }
+  m_rxRequest.on_next(view);
+}
+
+void OccupantWatchingManager::update(const boost::shared_ptr<VideoView>& view) {
+  const auto previous = m_rxOccupantState.get_value().view;
+  // A request is repeated when a meeting begins; its view may have ended with the last one.
+  if (view == previous || (view && view->isDisposed())) return;
+
+  m_occupantLifetime.unsubscribe();
+  if (previous) previous->setOccupant(false);
+  if (!view) {
+    m_rxOccupantState.on_next({});
+    return;
+  }
+  view->setOccupant(true);
+  const auto run = m_lifecycle.run();
+  m_occupantLifetime = {};
+  run.lifetime.add(m_occupantLifetime);
+  pipeline({nullptr, {m_occupantLifetime, run.gate}}, view->observeDisposed().observe_on(m_context.coordination),
+           weak_from_this(), [](OccupantWatchingManager& self, bool isDisposed) {
+             if (isDisposed) self.update(nullptr);
+           });
+  m_rxOccupantState.on_next({kindOf(*view), view});
+}
+
+}  // namespace ovra5::core::conference

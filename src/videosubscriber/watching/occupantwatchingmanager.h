@@ -1,0 +1,35 @@
+#pragma once
+
+#include <boost/enable_shared_from_this.hpp>
+#include <boost/shared_ptr.hpp>
+
+#include "base/lifecycle/managerlifecycle.h"
+#include "src/videosubscriber/watching/occupantstate.h"
+#include "src/videosubscriber/watching/watchingcontext.h"
+
+namespace ovra5::core::conference {
+
+/// Follows which view the application wants in the main area, until that view ends.
+class OccupantWatchingManager : public boost::enable_shared_from_this<OccupantWatchingManager> {
+ public:
+  explicit OccupantWatchingManager(const WatchingContext& context) : m_context(context) {}
+
+  bool start();
+  void unsubscribe() { m_lifecycle.unsubscribe(); }
+  void stop();
+
+  /// Null for none. What is asked for outside a meeting counts from the next one on.
+  void changeOccupant(const boost::shared_ptr<VideoView>& view);
+  rxcpp::observable<OccupantState> rxOccupantState() const { return m_rxOccupantState.get_observable(); }
+
+ private:
+  void update(const boost::shared_ptr<VideoView>& view);
+
+  const WatchingContext m_context;
+  const rxcpp::subjects::behavior<OccupantState> m_rxOccupantState{OccupantState()};
+  const rxcpp::subjects::subject<boost::shared_ptr<VideoView>> m_rxRequest;
+  rxcpp::composite_subscription m_occupantLifetime;  // only used on the worker
+  ManagerLifecycle m_lifecycle{"OccupantWatchingManager"};
+};
+
+}  // namespace ovra5::core::conference

@@ -1,0 +1,24 @@
+#pragma once
+
+#include <cstddef>
+#include <set>
+#include <string>
+
+#include "src/videosubscriber/watching/occupantstate.h"
+#include "src/videosubscriber/watching/participantorder.h"
+
+namespace ovra5::core::conference {
+
+struct RemoteViewWishes {
+  ParticipantOrder order;
+  std::size_t maxViewCount = 0;
+  std::set<std::string> withCamera;         ///< keys
+  boost::shared_ptr<Participant> selected;  ///< by the application; empty also when that participant isn't there
+  OccupantKind occupantKind = OccupantKind::None;
+  boost::shared_ptr<Participant> occupant;  ///< when a remote camera fills the main area
+};
+
+/// Whose cameras have a view, in the order in which they are laid out.
+ParticipantOrder planRemoteViews(const RemoteViewWishes& wishes);
+
+}  // namespace ovra5::core::conference

@@ -1,0 +1,90 @@
+// Who shares what, as the two sources tell it: the conferencing stack, which delivers the pictures, and the meeting's
+// signalling, which announces the shares. They arrive on different roads and may disagree for a while.
+#pragma once
+
+#include <functional>
+#include <list>
+#include <map>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "ktlite/signallingrecords.h"
+
+namespace ovra5::core::conference {
+
+/// One participant whose share has pictures.
+struct SharingVideo {
+  enum class Kind { RemoteWindowShare, LocalWindowShare, LocalMonitor, VirtualWindowShare };
+  Kind kind = Kind::RemoteWindowShare;
+  std::string participantId;       ///< as the signalling names the participant
+  std::string mediaParticipantId;  ///< the conferencing stack's full identifier
+  bool isLocal() const { return kind != Kind::RemoteWindowShare; }
+};
+
+/// What the owner has to publish after a change, in this order.
+struct SharingNews {
+  enum class What {
+    OwnShare,  ///< `share.isSelf`: whether the newest announced share is the own one
+    Started,
+    Stopped,
+    Changed,  ///< another share may have to be shown
+  } what;
+  DovanPublishSharingState_tag share = {};
+};
+
+class SharingBook {
+ public:
+  using Share = DovanPublishSharingState_tag;
+  using News = std::vector<SharingNews>;
+
+  // ---- the conferencing stack
+  News addVideo(const SharingVideo& video);
+  News removeVideo(const std::string& participantId);
+  News removeLocalVideo();
+
+  // ---- the signalling
+  News onStarted(const Share& share);
+  News onStopped(const std::string& participantId);
+  /// Replaces everything announced so far. The first list of a meeting also puts the videos in order.
+  News onPublishList(const std::vector<Share>& shares);
+  bool hasPublishList() const { return m_hasPublishList; }
+  void forgetAnnouncements();  ///< the meeting is over
+
+  /// The share to show; null when nobody shares.
+  const SharingVideo* front() const { return m_videos.empty() ? nullptr : &m_videos.front(); }
+  /// The signalling has announced this participant's share as one that may be shown.
+  bool isConfirmed(const std::string& participantId) const;
+
+  /// How the newest video and the newest announcement go together: 1 none of either, 2 of different participants, 3 of
+  /// the same one, 4 only one of the two.
+  int pattern() const;
+  bool isConsistent() const { return pattern() % 2 == 1; }
+  /// Both sides agree again: shares whose video had gone meanwhile start anew.
+  News reannounce();
+  /// What this participant sees, to tell the meeting. `nameOf` is asked about shares that haven't been announced and
+  /// gives nothing for somebody unknown.
+  std::vector<Share> publishList(const std::function<std::optional<std::string>(const std::string& id)>& nameOf) const;
+
+ private:
+  struct State {
+    Share share;
+    bool isVideoRemoved = false;
+    bool isFromFirstList = false;
+  };
+  using Videos = std::list<SharingVideo>;
+  using States = std::list<State>;
+
+  Videos::iterator findVideo(const std::string& participantId);
+  States::iterator findState(const std::string& participantId);
+  Videos::iterator placeFor(const std::string& participantId);
+  void sortVideosByFirstList();
+  SharingNews ownShare() const;
+
+  Videos m_videos;                           // the first one is shown
+  States m_states;                           // the newest first; a publish list brings its own order
+  std::map<std::string, bool> m_isShowable;  // by participant
+  bool m_hasPublishList = false;
+};
+
+}  // namespace ovra5::core::conference

@@ -1,0 +1,34 @@
+#pragma once
+
+#include <optional>
+#include <string>
+
+#include "src/videosubscriber/watching/occupantstate.h"
+#include "src/videosubscriber/watching/sharingbook.h"
+
+namespace ovra5::core::conference {
+
+/// The share that has a view now.
+struct ShownShare {
+  std::string participantId;
+  SharingVideo::Kind kind = SharingVideo::Kind::RemoteWindowShare;
+  bool isRendered = true;
+  bool isDisposed = false;
+};
+
+struct SharingWishes {
+  std::optional<SharingVideo> first;  ///< the share that is due
+  bool isConfirmed = true;            ///< announced as one that may be shown, or nobody cares
+  OccupantKind occupantKind = OccupantKind::None;
+  bool isLocalMonitorViewEnabled = false;
+};
+
+enum class SharingDecision {
+  Keep,
+  Drop,     ///< no share is shown
+  Replace,  ///< by a new view of the share that is due
+};
+
+SharingDecision decideSharing(const SharingWishes& wishes, const std::optional<ShownShare>& shown);
+
+}  // namespace ovra5::core::conference

@@ -1,0 +1,115 @@
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include <boost/enable_shared_from_this.hpp>
+#include <boost/shared_ptr.hpp>
+
+#include "base/lifecycle/managerlifecycle.h"
+#include "base/timer/timer2.h"
+#include "src/videosubscriber/videoviews/videoview.h"
+#include "src/videosubscriber/watching/occupantwatchingmanager.h"
+#include "src/videosubscriber/watching/participantinfomanager.h"
+#include "src/videosubscriber/watching/publishlistrequests.h"
+#include "src/videosubscriber/watching/sharingbook.h"
+#include "src/videosubscriber/watching/sharingdecision.h"
+#include "src/videosubscriber/watching/watchingcontext.h"
+
+namespace ovra5::core::conference {
+
+/// Shows the newest share and tells who shares.
+class SharingWatchingManager : public boost::enable_shared_from_this<SharingWatchingManager> {
+ public:
+  using View = boost::shared_ptr<VideoView>;
+  using Share = SharingBook::Share;
+
+  SharingWatchingManager(boost::shared_ptr<OccupantWatchingManager> occupantWatchingManager,
+                         boost::shared_ptr<ParticipantInfoManager> participantInfoManager,
+                         const WatchingContext& context);
+
+  bool start(const VideoSources& sources);
+  void unsubscribe() { m_lifecycle.unsubscribe(); }
+  void stop();
+
+  // ---- settings
+  void changeIsLocalMonitorViewEnabled(bool isEnabled) { m_rxIsLocalMonitorViewEnabled.on_next(isEnabled); }
+  /// Whether a share is shown only once the signalling has announced it. The two are then also kept in agreement.
+  void changeIsPublishListCheckEnabled(bool isEnabled) { m_isPublishListCheckEnabled = isEnabled; }
+  void changeSharingViewSize(std::uint32_t width, std::uint32_t height) {
+    m_rxSharingViewSize.on_next({width, height});
+  }
+
+  // ---- what the signalling tells; nothing outside a meeting
+  void onSharingStarted(const Share& share);
+  void onSharingStopped(const std::string& participantId);
+  void onCurrentPublishList(const std::vector<Share>& shares);
+
+  // ---- the view
+  rxcpp::observable<View> rxSharingView() const { return m_rxSharingView.get_observable(); }  ///< while drawn
+  /// A new view when it can be shown; before that, and when there is none any more, a null one.
+  rxcpp::observable<View> rxReadySharingView() const { return m_rxReadySharingView.get_observable(); }
+  rxcpp::observable<std::uint32_t> rxSharingViewCount() const { return m_rxSharingViewCount.get_observable(); }
+
+  // ---- the announcements
+  rxcpp::observable<bool> rxIsSelfSharing() const { return m_rxIsSelfSharing.get_observable(); }
+  rxcpp::observable<Share> rxSharingStarted() const { return m_rxSharingStarted.get_observable(); }
+  rxcpp::observable<Share> rxSharingStopped() const { return m_rxSharingStopped.get_observable(); }
+  rxcpp::observable<std::vector<Share>> rxPublishList() const { return m_rxPublishList.get_observable(); }  ///< to send
+
+  /// Whose share is due to be shown: the conferencing stack's full identifier.
+  std::optional<std::string> getFrontSharingVideoMediaParticipantId() const { return m_rxFrontSharer.get_value(); }
+
+ private:
+  template <class Device>
+  void followLocalShare(const ManagerLifecycle::Run& run, const char* name, const rxcpp::observable<Device>& selected,
+                        SharingVideo::Kind kind);
+  template <class Body>
+  void onWorker(Body body);
+
+  void addVideo(const SharingVideo& video);
+  void removeVideo(const std::string& participantId);
+  void publish(const SharingBook::News& news);
+  void onConferenceOver();
+
+  void updateSharingViewIfNeeds(const VideoSources& sources, OccupantKind occupant, bool isLocalMonitorViewEnabled);
+  View makeView(const VideoSources& sources, const SharingVideo& share) const;
+  void dropView();
+  void follow(const View& view);
+
+  void recheckShareStateConsistency();
+  bool checkShareStateConsistency() const;
+  void requestPublishList();
+  void onPublishListUpdateDelayTimer();
+
+  const boost::shared_ptr<OccupantWatchingManager> m_occupantWatchingManager;
+  const boost::shared_ptr<ParticipantInfoManager> m_participantInfoManager;
+  const WatchingContext m_context;
+
+  std::atomic<bool> m_isPublishListCheckEnabled{false};
+  const rxcpp::subjects::behavior<bool> m_rxIsLocalMonitorViewEnabled{false};
+  const rxcpp::subjects::behavior<IVideoView::Size> m_rxSharingViewSize{IVideoView::Size()};
+  const rxcpp::subjects::behavior<View> m_rxSharingView{nullptr};
+  const rxcpp::subjects::subject<View> m_rxReadySharingView;
+  const rxcpp::subjects::behavior<std::uint32_t> m_rxSharingViewCount{0};
+  const rxcpp::subjects::subject<bool> m_rxIsSelfSharing, m_rxSharingVideosChanged;
+  const rxcpp::subjects::subject<Share> m_rxSharingStarted, m_rxSharingStopped;
+  const rxcpp::subjects::subject<std::vector<Share>> m_rxPublishList;
+  const rxcpp::subjects::behavior<std::optional<std::string>> m_rxFrontSharer{std::nullopt};
+
+  ManagerLifecycle m_lifecycle{"SharingWatchingManager"};
+
+  // Only used on the worker.
+  boost::shared_ptr<IRxDeridUzuviz> m_adapter;
+  SharingBook m_book;
+  View m_sharingView;
+  SharingVideo m_shownShare;  // what `m_sharingView` shows
+  rxcpp::composite_subscription m_sharingViewLifetime;
+  PublishListRequests m_requests;
+  boost::shared_ptr<Timer2> m_requestTimer, m_firstCheckTimer;
+};
+
+}  // namespace ovra5::core::conference

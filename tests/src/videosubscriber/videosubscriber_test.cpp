@@ -1,0 +1,461 @@
+#include "src/videosubscriber/videosubscriber.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "tests/kit/logcapture.h"
+#include "tests/src/videosubscriber/fixture.h"
+
+namespace ovra5 {
+namespace {
+
+using test::Meeting;
+using testing::Contains;
+using testing::ElementsAre;
+using testing::IsEmpty;
+using testing::SizeIs;
+using Text = std::string;
+
+const KtLayoutRect_tag kArea{0, 0, 1600, 900};
+
+/// A meeting just joined, with room for four other cameras.
+class VideoSubscriberTest : public testing::Test, protected Meeting {
+ protected:
+  void SetUp() override {
+    ASSERT_TRUE(start());
+    begin();
+  }
+  void begin() {
+    subscriber->setLayoutArea(kArea);
+    subscriber->setMaxRemoteCameraViewCount(4);
+    join();
+  }
+  void enterAll(const std::vector<Text>& keys) {
+    for (const Text& key : keys) enter(key);
+    settle();
+  }
+  KtLayoutRect_tag rectOf(const Text& name) const { return tile(name)->getRect(); }
+};
+
+TEST_F(VideoSubscriberTest, ShowsWhoIsThere) {
+  enterAll({"alice", "bob"});
+  EXPECT_THAT(tiles(), ElementsAre("alice", "bob"));
+  subscriber->enableLocalCameraRendering();
+  selectCamera(true);
+  settle();
+  EXPECT_THAT(tiles(), ElementsAre("alice", "bob", "me"));
+  EXPECT_TRUE(tile("me")->isSelf());
+
+  exit("bob");
+  settle();
+  EXPECT_THAT(tiles(), ElementsAre("alice", "me"));
+  EXPECT_EQ(rectOf("alice"), kArea);
+  EXPECT_NEAR(rectOf("me").width, 400, 1);  // a quarter of the area, over the only other view
+  selectCamera(false);
+  settle();
+  EXPECT_THAT(tiles(), ElementsAre("alice"));
+  selectCamera(true);
+  settle();
+  EXPECT_THAT(tiles(), ElementsAre("alice", "me"));
+  selectCamera(false);
+  subscriber->disableLocalCameraRendering();
+  settle();
+  EXPECT_THAT(watched, ElementsAre("RemoteCamera alice"));
+}
+
+TEST_F(VideoSubscriberTest, GoesOnAfterAHandlerThatFails) {
+  const test::LogCapture log;
+  auto connection = subscriber->connectRendererAddedSignal([](const auto&) { throw std::runtime_error("no window"); });
+  enterAll({"alice", "bob"});
+  EXPECT_TRUE(log.contains("no window"));
+  connection.disconnect();
+  for (const auto& each : renderers) EXPECT_TRUE(each->isActive());
+  exit("bob");
+  settle();
+  EXPECT_THAT(tiles(), ElementsAre("alice"));
+}
+
+TEST_F(VideoSubscriberTest, ShowsNoMoreThanThereIsRoomFor) {
+  enterAll({"a", "b", "c", "d", "e"});
+  EXPECT_THAT(tiles(), ElementsAre("a", "b", "c", "d"));
+  EXPECT_EQ(subscriber->getMaxRemoteCameraViewCount(), 4u);
+  speak("e");
+  settle();
+  EXPECT_THAT(tiles(), SizeIs(4));
+  EXPECT_THAT(tiles(), Contains("e"));
+  subscriber->setMaxRemoteCameraViewCount(99);
+  settle();
+  EXPECT_EQ(subscriber->getMaxRemoteCameraViewCount(), 16u);
+  EXPECT_THAT(tiles(), SizeIs(5));
+  subscriber->setLayoutPolicy(IVideoSubscriber::Mobile_FLAT_LAYOUT_POLICY);
+  settle();
+  EXPECT_EQ(subscriber->getMaxRemoteCameraViewCount(), 7u);
+  subscriber->setLayoutPolicy(nullptr);
+  settle();
+  EXPECT_EQ(subscriber->getMaxRemoteCameraViewCount(), 7u);
+}
+
+TEST_F(VideoSubscriberTest, GivesTheMainAreaToTheOccupant) {
+  subscriber->enableLocalCameraRendering();
+  selectCamera(true);
+  enterAll({"alice", "bob"});
+  subscriber->setOccupant(tile("alice"));
+  settle();
+  EXPECT_THAT(tiles(), ElementsAre("alice"));
+  EXPECT_TRUE(tile("alice")->isOccupant());
+  EXPECT_EQ(rectOf("alice"), kArea);
+
+  // Also when others talk and the area changes.
+  subscriber->setMaxRemoteCameraViewCount(1);
+  speak("bob");
+  subscriber->setLayoutArea({0, 0, 800, 450});
+  settle();
+  EXPECT_THAT(tiles(), ElementsAre("alice"));
+  EXPECT_EQ(rectOf("alice").width, 800);
+  subscriber->setMaxRemoteCameraViewCount(4);
+
+  exit("alice");
+  settle();
+  EXPECT_THAT(tiles(), ElementsAre("bob", "me"));
+
+  share("bob");
+  settle();
+  subscriber->setOccupant(tile("bob shares"));
+  settle();
+  EXPECT_THAT(tiles(), ElementsAre("bob shares"));
+  subscriber->setOccupant(nullptr);
+  settle();
+  EXPECT_THAT(tiles(), ElementsAre("bob", "bob shares", "me"));
+
+  struct Foreign final : IVideoRenderer {
+    bool isActive() const override { return true; }
+    void setRendered(bool) override {}
+    bool isRendered() const override { return true; }
+    Text getDisplayName() const override { return {}; }
+    Text getParticipantFullId() const override { return {}; }
+    KtLayoutRect_tag getRect() const override { return {}; }
+    bool isContent() const override { return false; }
+    int getType() const override { return 0; }
+    bool isSelf() const override { return false; }
+    bool isSpare() const override { return false; }
+    bool isOccupant() const override { return false; }
+    bool postRequest(bool) override { return false; }
+    bool isMarked() const override { return false; }
+    bool isLocal() const override { return false; }
+    bool reservedFlag() const override { return false; }
+    bool isDisposed() const override { return false; }
+    signals::Connection connectDisposeSignal(const std::function<void()>&) override { return {}; }
+    signals::Connection connectRectSignal(const std::function<void(const KtLayoutRect_tag&)>&) override { return {}; }
+    signals::Connection connectRawFrameSignal(const std::function<void(const VideoRawFrame_tag&)>&) override {
+      return {};
+    }
+    signals::Connection connectDisplayNameSignal(const std::function<void(const Text&)>&) override { return {}; }
+    signals::Connection connectSpareSignal(const std::function<void(bool)>&) override { return {}; }
+    signals::Connection connectOccupantSignal(const std::function<void(bool)>&) override { return {}; }
+    signals::Connection connectMarkedSignal(const std::function<void(bool)>&) override { return {}; }
+  };
+  subscriber->setOccupant(tile("bob"));
+  subscriber->setOccupant(boost::make_shared<Foreign>());
+  settle();
+  EXPECT_THAT(tiles(), ElementsAre("bob"));
+}
+
+TEST_F(VideoSubscriberTest, SelectsParticipantsAgainAndAgain) {
+  subscriber->setMaxRemoteCameraViewCount(3);
+  enterAll({"a", "b", "c", "d"});
+  for (const char* name : {"b", "c", "b", "c"}) {
+    EXPECT_TRUE(tile(name)->postRequest(true));
+    settle();
+    EXPECT_THAT(tiles(), ElementsAre("a", "b", "c"));
+    for (const auto& each : renderers) EXPECT_EQ(each->isMarked(), nameOf(each) == name);
+    EXPECT_GT(rectOf(name).width, rectOf("a").width);  // has the speaker's place
+  }
+  // Who is selected stays, whoever talks; who has left takes no place.
+  speak("d");
+  speak("a");
+  speak("b");
+  settle();
+  EXPECT_THAT(tiles(), Contains("c"));
+  exit("c");
+  settle();
+  EXPECT_THAT(tiles(), ElementsAre("a", "b", "d"));
+  for (const auto& each : renderers) EXPECT_FALSE(each->isMarked());
+}
+
+TEST_F(VideoSubscriberTest, LeavesRoomForWhatIsNotDrawn) {
+  enterAll({"a", "b"});
+  tile("b")->setRendered(false);
+  settle();
+  EXPECT_EQ(rectOf("a"), kArea);
+  EXPECT_EQ(rectOf("b"), KtLayoutRect_tag());
+  tile("b")->setRendered(true);
+  settle();
+  EXPECT_GT(rectOf("b").width, 0);
+  EXPECT_LT(rectOf("a").width, kArea.width);
+}
+
+TEST_F(VideoSubscriberTest, ReturnsBeforeTheOldPicturesHaveEnded) {
+  subscriber->setMaxRemoteCameraViewCount(1);
+  enterAll({"a", "b"});
+  ASSERT_THAT(tiles(), ElementsAre("a"));
+  // Out and in again, while the stack is still busy with the first change.
+  speak("b");
+  scheduler.run_until_idle();
+  speak("a");
+  scheduler.run_until_idle();
+  settle();
+  EXPECT_THAT(tiles(), ElementsAre("a"));
+  EXPECT_FALSE(tile("a")->isDisposed());
+  EXPECT_EQ(rectOf("a"), kArea);
+}
+
+TEST_F(VideoSubscriberTest, ShowsTheNewestShare) {
+  enterAll({"alice", "bob"});
+  share("alice");
+  settle();
+  EXPECT_THAT(tiles(), ElementsAre("alice", "alice shares", "bob"));
+  share("bob");
+  settle();
+  EXPECT_THAT(tiles(), ElementsAre("alice", "bob", "bob shares"));
+  // Stopped and begun anew before anybody has noticed: a new view.
+  unshare("bob");
+  share("bob");
+  settle();
+  EXPECT_THAT(tiles(), ElementsAre("alice", "bob", "bob shares"));
+  EXPECT_FALSE(tile("bob shares")->isDisposed());
+  unshare("bob");
+  settle();
+  EXPECT_THAT(tiles(), ElementsAre("alice", "alice shares", "bob"));
+
+  setLive("LocalWindowShare", true);
+  adapter->selectWindow("editor");
+  settle();
+  EXPECT_THAT(tiles(), ElementsAre("alice", "bob", "me shares"));
+  adapter->selectWindow("");
+  setLive("LocalWindowShare", false);
+  settle();
+  EXPECT_THAT(tiles(), ElementsAre("alice", "alice shares", "bob"));
+}
+
+TEST_F(VideoSubscriberTest, ShowsTheOwnMonitorOnlyWhenAskedTo) {
+  setLive("LocalMonitor", true);
+  adapter->selectMonitor("left");
+  settle();
+  EXPECT_THAT(tiles(), IsEmpty());
+  subscriber->setJoinConferenceExtention(true);
+  settle();
+  EXPECT_THAT(tiles(), ElementsAre("me shares"));
+}
+
+TEST_F(VideoSubscriberTest, KeepsNamesUpToDate) {
+  const test::Participants named({"alice"});
+  enterAll({"alice"});
+  share("alice");
+  subscriber->setSelfDisplayName("Me");
+  subscriber->enableLocalCameraRendering();
+  selectCamera(true);
+  settle();
+  EXPECT_EQ(tile("me")->getDisplayName(), "Me");
+  KtParticipantInfo_tag renamed = named.infos[0];
+  renamed.displayName = "Alice B.";
+  subscriber->addParticipant(renamed);
+  subscriber->setSelfDisplayName("Myself");
+  subscriber->setSelfDisplayName(nullptr);
+  settle();
+  EXPECT_EQ(tile("alice")->getDisplayName(), "Alice B.");
+  EXPECT_EQ(tile("alice shares")->getDisplayName(), "Alice B.");
+  EXPECT_EQ(tile("me")->getDisplayName(), "Myself");
+}
+
+TEST_F(VideoSubscriberTest, AsksForWhatTheApplicationWants) {
+  std::array<VideoFrameRateSettings, 16> rates;
+  for (std::uint32_t i = 0; i < rates.size(); ++i) rates[i].frameRate = 30 - i;
+  subscriber->setVideoFrameRateSettings(rates);
+  subscriber->setSharingViewSize(1280, 720, 5, 6);
+  subscriber->changeMaxRemoteCameraViewInputFrameResolution(640, 360);
+  enterAll({"a", "b"});
+  share("a");
+  settle();
+  EXPECT_THAT(calls, Contains("changeRemoteCameraFrameRate a 29"));
+  EXPECT_THAT(calls, Contains("changeRemoteCameraFrameResolution b 640 360"));
+  EXPECT_THAT(calls, Contains("changeRemoteWindowShareFrameResolution a 1280 720"));
+}
+
+/// Room for everybody, in one row.
+class EndlessRow final : public videoLayout::LayoutPolicy {
+ public:
+  bool isActiveSpeakerMode() const override { return false; }
+  bool isFullFlatLayout() const override { return true; }
+  std::uint32_t maxRemoteCameraViewCount(bool, bool) const override { return 1000; }
+  void arrange(Layout& layout, const KtLayoutRect_tag& area, std::uint32_t count, std::uint32_t, Aspect, bool, bool,
+               bool) const override {
+    for (std::uint32_t i = 0; i < count; ++i)
+      layout.rects.push_back({i * area.width / count, 0, area.width / count, 9});
+  }
+};
+
+TEST_F(VideoSubscriberTest, OneMoreParticipantCostsOneView) {
+  subscriber->setLayoutPolicy(boost::make_shared<EndlessRow>());
+  subscriber->setMaxRemoteCameraViewCount(1000);
+  for (int i = 0; i < 100; ++i) enter(std::to_string(i));
+  settle();
+  ASSERT_THAT(tiles(), SizeIs(100));
+  const auto before = renderers;
+  calls.clear();
+
+  enter("late");
+  settle();
+  EXPECT_THAT(tiles(), SizeIs(101));
+  EXPECT_TRUE(std::equal(before.begin(), before.end(), renderers.begin()));
+  std::vector<Text> switched;
+  for (const Text& call : calls) {
+    if (call.find("watch") != Text::npos) switched.push_back(call);
+  }
+  EXPECT_THAT(switched, ElementsAre("watchRemoteCamera late"));
+}
+
+TEST_F(VideoSubscriberTest, StartsAfreshInEveryMeeting) {
+  enterAll({"alice"});
+  share("alice");
+  subscriber->onCurrentPublishList({{"alice", "alice"}});
+  settle();
+  subscriber->setOccupant(tile("alice"));
+  settle();
+  leave();
+  EXPECT_THAT(tiles(), IsEmpty());
+  EXPECT_THAT(watched, IsEmpty());
+
+  exit("alice");
+  join("other me");
+  enterAll({"alice", "bob"});
+  subscriber->enableLocalCameraRendering();
+  selectCamera(true);
+  settle();
+  EXPECT_THAT(tiles(), ElementsAre("alice", "bob", "other me"));
+
+  stop();
+  EXPECT_THAT(tiles(), IsEmpty());
+  EXPECT_THAT(watched, IsEmpty());
+  ASSERT_TRUE(start());
+  begin();
+  exit("alice");
+  exit("bob");
+  enterAll({"carol"});
+  EXPECT_THAT(tiles(), ElementsAre("carol"));
+}
+
+TEST_F(VideoSubscriberTest, RefusesToStartTwiceOrWithoutPictures) {
+  const test::LogCapture log;
+  EXPECT_FALSE(start());
+  EXPECT_TRUE(log.contains("VideoSubscriber::start() : Already running"));
+  enterAll({"alice"});
+  EXPECT_THAT(tiles(), ElementsAre("alice"));
+  stop();
+  EXPECT_FALSE(subscriber->start(adapter, nullptr));
+  EXPECT_TRUE(log.contains("VideoWatchingManager::start() : rxDeridUzuviz and/or imageProcessingManager is nullptr"));
+  subscriber->stop();
+  EXPECT_TRUE(log.contains("VideoSubscriber::stop() : Not running"));
+  ASSERT_TRUE(start());  // a start that failed leaves nothing behind
+  begin();
+  exit("alice");
+  enterAll({"bob"});
+  EXPECT_THAT(tiles(), ElementsAre("bob"));
+}
+
+struct Sink final : IClientEventSink {
+  void onPublishSharingStarted(const DovanPublishSharingState_tag& share) override {
+    heard.push_back("+" + share.participantId);
+  }
+  void onPublishSharingStopped(const DovanPublishSharingState_tag& share) override {
+    heard.push_back("-" + share.participantId);
+  }
+  void onSharingActive() override { heard.push_back("own"); }
+  void onSharingInactive() override { heard.push_back("not own"); }
+  std::vector<Text> heard;
+};
+
+TEST_F(VideoSubscriberTest, TellsWhoShares) {
+  auto sink = boost::make_shared<Sink>();
+  subscriber->setEventSink(sink);
+  enterAll({"alice"});
+  const DovanPublishSharingState_tag alices{"Alice", "alice"}, own{"Me", "me", SharingType::Desktop, true};
+  subscriber->onSharingStarted(alices);
+  subscriber->onSharingStarted(own);
+  subscriber->onSharingStopped(own);
+  settle();
+  EXPECT_THAT(sink->heard, ElementsAre("not own", "+alice", "own", "+me", "not own", "-me"));
+  sink.reset();
+  subscriber->onSharingStopped(alices);
+  settle();
+}
+
+TEST_F(VideoSubscriberTest, AsksForThePublishListUntilItAgreesWithThePictures) {
+  subscriber->setShareStateCheckDisabled(false);
+  enterAll({"alice"});
+  const auto pass = [&](int milliseconds) {
+    for (; milliseconds > 0; milliseconds -= 100) {
+      clock->advance(std::chrono::milliseconds(100));
+      settle();
+    }
+  };
+  share("alice");
+  pass(5000);
+  EXPECT_THAT(tiles(), ElementsAre("alice"));  // not announced
+  EXPECT_THAT(requests->take(), IsEmpty());    // and the meeting hasn't told its list
+
+  subscriber->onCurrentPublishList({});
+  settle();
+  pass(2000);
+  EXPECT_THAT(requests->take(), IsEmpty());  // it may still be on its way
+  pass(100);
+  EXPECT_THAT(requests->take(), ElementsAre("list alice"));
+  pass(60000);
+  EXPECT_THAT(requests->take(), SizeIs(9));  // ten in all
+
+  subscriber->onCurrentPublishList({{"Alice", "alice"}});
+  pass(5000);
+  EXPECT_THAT(tiles(), ElementsAre("alice", "alice shares"));
+  EXPECT_THAT(requests->take(), IsEmpty());
+}
+
+TEST_F(VideoSubscriberTest, TellsWhichSharesCanBePointedAt) {
+  std::vector<Text> heard;
+  subscriber->connectPointableShareSignal(
+      [&](const Text& id, const KtSize_tag& size) { heard.push_back("+" + id + " " + std::to_string(size.width)); });
+  subscriber->connectNonPointableShareSignal([&](const Text& id) { heard.push_back("-" + id); });
+  const auto announce = [&](const Text& key) {
+    auto desktop = boost::make_shared<RemoteDesktopInfo>();
+    desktop->sharingURI = "participant:" + key + ";1";
+    desktop->width = 1920;
+    subscriber->onRemoteDesktopSharingStarted(desktop);
+    settle();
+  };
+  enterAll({"alice", "bob"});
+  for (const int meeting : {1, 2}) {
+    SCOPED_TRACE(meeting);
+    share("alice");
+    settle();
+    EXPECT_THAT(std::exchange(heard, {}), IsEmpty());
+    announce("alice");
+    EXPECT_THAT(std::exchange(heard, {}), ElementsAre("+participant:alice;1 1920"));
+
+    subscriber->requestRemotePointing(nullptr);
+    subscriber->onRemoteDesktopSharingStopped("participant:alice;1");
+    settle();
+    EXPECT_THAT(std::exchange(heard, {}), ElementsAre("-participant:alice;1"));
+    EXPECT_THAT(requests->take(), ElementsAre("request participant:alice;1", "release participant:alice;1"));
+
+    announce("alice");
+    share("bob");
+    settle();
+    EXPECT_THAT(std::exchange(heard, {}), ElementsAre("+participant:alice;1 1920", "-participant:alice;1"));
+    leave();
+    unshare("alice");
+    unshare("bob");
+    join();
+    EXPECT_THAT(std::exchange(heard, {}), IsEmpty());
+  }
+}
+
+}  // namespace
+}  // namespace ovra5

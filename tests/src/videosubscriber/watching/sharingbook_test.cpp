@@ -1,0 +1,196 @@
+#include "src/videosubscriber/watching/sharingbook.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "src/videosubscriber/watching/publishlistrequests.h"
+
+namespace ovra5::core::conference {
+namespace {
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+using Text = std::string;
+using Share = SharingBook::Share;
+using Kind = SharingVideo::Kind;
+
+SharingVideo video(const Text& id, Kind kind = Kind::RemoteWindowShare) {
+  return {kind, id, "participant:" + id + ";1"};
+}
+Share share(const Text& id, bool isSelf = false, SharingType type = SharingType::Application) {
+  return {id, id, type, isSelf};
+}
+Share startedShare(const Text& id) {
+  Share result = share(id);
+  result.isFromStartSharing = true;
+  return result;
+}
+
+/// "own"/"not own", "+id", "-id" and "!" for a change of the view.
+std::vector<Text> told(const SharingBook::News& news) {
+  std::vector<Text> result;
+  for (const SharingNews& each : news) {
+    switch (each.what) {
+      case SharingNews::What::OwnShare:
+        result.push_back(each.share.isSelf ? "own" : "not own");
+        break;
+      case SharingNews::What::Started:
+        result.push_back("+" + each.share.participantId);
+        break;
+      case SharingNews::What::Stopped:
+        result.push_back("-" + each.share.participantId);
+        break;
+      case SharingNews::What::Changed:
+        result.push_back("!");
+        break;
+    }
+  }
+  return result;
+}
+
+/// The videos in their order: each one in turn is taken away.
+std::vector<Text> order(SharingBook book) {
+  std::vector<Text> ids;
+  while (const SharingVideo* front = book.front()) {
+    ids.push_back(front->participantId);
+    book.removeVideo(Text(front->participantId));
+  }
+  return ids;
+}
+
+TEST(SharingBook, TheNewestVideoComesFirst) {
+  SharingBook book;
+  EXPECT_THAT(told(book.addVideo(video("a"))), ElementsAre("!"));
+  EXPECT_THAT(told(book.addVideo(video("b"))), ElementsAre("!"));
+  EXPECT_THAT(told(book.addVideo(video("b", Kind::LocalMonitor))), IsEmpty());  // whatever it is, it is shown already
+  EXPECT_EQ(book.front()->kind, Kind::RemoteWindowShare);
+  EXPECT_THAT(told(book.addVideo(video("a"))), ElementsAre("!"));
+  EXPECT_THAT(order(book), ElementsAre("a", "b"));
+  EXPECT_THAT(told(book.removeVideo("b")), IsEmpty());  // nobody saw it
+  EXPECT_THAT(told(book.removeVideo("a")), ElementsAre("!"));
+  EXPECT_THAT(told(book.removeVideo("a")), IsEmpty());
+
+  book.addVideo(video("me", Kind::LocalWindowShare));
+  book.addVideo(video("a"));
+  EXPECT_THAT(told(book.removeLocalVideo()), IsEmpty());
+  EXPECT_THAT(order(book), ElementsAre("a"));
+}
+
+TEST(SharingBook, TheFirstListSortsTheVideosItNames) {
+  SharingBook book;
+  for (const char* id : {"b", "x", "a"}) book.addVideo(video(id));
+  book.onPublishList({share("a"), share("b"), share("c")});
+  EXPECT_THAT(order(book), ElementsAre("x", "a", "b"));
+
+  book.addVideo(video("c"));  // belongs to that list
+  book.addVideo(video("y"));
+  EXPECT_THAT(order(book), ElementsAre("y", "x", "a", "b", "c"));
+  book.removeVideo("b");
+  book.addVideo(video("b"));  // begun anew
+  EXPECT_THAT(order(book), ElementsAre("b", "y", "x", "a", "c"));
+  book.removeVideo("a");
+  book.onPublishList({share("c"), share("a")});
+  EXPECT_THAT(order(book), ElementsAre("b", "y", "x", "c"));
+
+  book.forgetAnnouncements();
+  EXPECT_FALSE(book.hasPublishList());
+  book.onPublishList({share("c"), share("x")});
+  EXPECT_THAT(order(book), ElementsAre("b", "y", "c", "x"));
+}
+
+TEST(SharingBook, TellsWhatHasChanged) {
+  SharingBook book;
+  EXPECT_THAT(told(book.onStarted(share("a"))), ElementsAre("not own", "+a", "!"));
+  EXPECT_THAT(told(book.onStarted(share("me", true))), ElementsAre("own", "+me", "!"));
+  EXPECT_THAT(told(book.onStarted(share("a"))), ElementsAre("not own", "+a", "!"));  // one share for each participant
+  EXPECT_THAT(told(book.onStopped("a")), ElementsAre("own", "-a", "!"));
+  EXPECT_THAT(told(book.onStopped("a")), IsEmpty());
+  EXPECT_THAT(told(book.onStopped("me")), ElementsAre("not own", "-me", "!"));
+
+  // The own share that has just ended, and one whose pictures come later.
+  EXPECT_THAT(told(book.onPublishList({share("me", true), share("a")})), ElementsAre("not own", "+a", "!"));
+  book.addVideo(video("a"));
+  book.addVideo(video("b"));
+  EXPECT_THAT(told(book.onPublishList({share("b"), share("a")})), ElementsAre("not own", "+b", "!"));
+  // Pictures that went and are still announced: over and begun anew.
+  book.removeVideo("a");
+  EXPECT_THAT(told(book.onPublishList({share("b"), share("a")})), ElementsAre("-a", "not own", "+a", "!"));
+  book.removeVideo("b");
+  EXPECT_THAT(told(book.onPublishList({share("a")})), ElementsAre("-b", "not own", "!"));
+}
+
+TEST(SharingBook, ConfirmsWhatMayBeShown) {
+  SharingBook book;
+  EXPECT_FALSE(book.isConfirmed("a"));
+  book.addVideo(video("a"));
+  EXPECT_FALSE(book.isConfirmed("a"));  // not announced
+  book.onStarted(share("a"));
+  EXPECT_TRUE(book.isConfirmed("a"));
+  book.onStopped("a");
+  EXPECT_FALSE(book.isConfirmed("a"));
+
+  book.onStarted(share("b"));
+  EXPECT_FALSE(book.isConfirmed("b"));  // no pictures
+  book.addVideo(video("b"));
+  EXPECT_TRUE(book.isConfirmed("b"));
+  book.onPublishList({share("b", false, SharingType::ExApplication), share("a")});
+  EXPECT_FALSE(book.isConfirmed("b"));  // an outside application shows it
+  EXPECT_TRUE(book.isConfirmed("a"));
+}
+
+TEST(SharingBook, KnowsWhetherBothSidesAgree) {
+  SharingBook book;
+  EXPECT_EQ(book.pattern(), 1);
+  EXPECT_TRUE(book.isConsistent());
+  book.addVideo(video("a"));
+  EXPECT_EQ(book.pattern(), 4);
+  EXPECT_FALSE(book.isConsistent());
+  book.onStarted(share("b"));
+  EXPECT_EQ(book.pattern(), 2);
+  EXPECT_FALSE(book.isConsistent());
+  book.addVideo(video("b"));
+  EXPECT_EQ(book.pattern(), 3);
+  EXPECT_TRUE(book.isConsistent());
+
+  const auto nameOf = [](const Text& id) { return id == "a" ? std::optional<Text>("Alice") : std::nullopt; };
+  book.addVideo(video("stranger"));
+  const auto list = book.publishList(nameOf);
+  ASSERT_EQ(list.size(), 2u);
+  EXPECT_EQ(list[0].participantId, "b");
+  EXPECT_EQ(list[1].displayName, "Alice");
+}
+
+TEST(SharingBook, AnnouncesAgainWhoseVideoHadGone) {
+  SharingBook book;
+  for (const char* id : {"a", "b"}) book.addVideo(video(id));
+  book.onPublishList({share("a")});
+  book.onStarted(startedShare("b"));
+  for (const char* id : {"a", "b"}) book.removeVideo(id);
+  EXPECT_THAT(told(book.reannounce()), ElementsAre("+a"));  // b's own start has been told
+  EXPECT_THAT(told(book.reannounce()), IsEmpty());
+}
+
+TEST(PublishListRequests, AskTenTimesAndThenGiveUp) {
+  using enum PublishListRequests::Action;
+  PublishListRequests requests;
+  requests.begin();
+  std::vector<int> sent;
+  int tick = 0;
+  for (auto action = Wait; action != Stop && tick < 1000;) {
+    ++tick;
+    action = requests.tick(true, false);
+    if (action == Send) sent.push_back(tick);
+  }
+  EXPECT_THAT(sent, ElementsAre(1, 16, 31, 46, 61, 76, 91, 106, 121, 136));
+  EXPECT_EQ(tick, 137);
+
+  requests.begin();
+  EXPECT_EQ(requests.tick(false, false), Stop);
+  requests.begin();
+  EXPECT_EQ(requests.tick(true, false), Send);
+  EXPECT_EQ(requests.tick(true, false), Wait);
+  EXPECT_EQ(requests.tick(true, true), Agreed);
+}
+
+}  // namespace
+}  // namespace ovra5::core::conference
