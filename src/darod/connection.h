@@ -7,7 +7,12 @@
 namespace ovra5::core::conference {
 
 enum class DarodConferenceConnectType : std::int32_t {
-  Connect, AsGuest, WithId, WithKey, WithTokenAndId, WithTokenAndKey,
+  Connect,
+  AsGuest,
+  WithId,
+  WithKey,
+  WithTokenAndId,
+  WithTokenAndKey,
 };
 
 struct DarodConferenceConnectParams {
@@ -40,16 +45,28 @@ using DarodIOConnectFailedResult = DarodIOResult<struct ConnectFailedTag>;
 using DarodIODisconnectResult = DarodIOResult<struct DisconnectedTag>;
 
 enum class DeridUzuvizAsyncErrorType : std::int32_t {
-  LocalCameraMuteFailed, LocalCameraUnmuteFailed,
-  LocalMicrophoneMuteFailed, LocalMicrophoneUnmuteFailed,
-  LocalSpeakerMuteFailed, LocalSpeakerUnmuteFailed,
-  LocalCameraSelectFailed, LocalMicrophoneSelectFailed, LocalSpeakerSelectFailed,
-  LocalMonitorSelectFailed, LocalWindowShareSelectFailed, VirtualWindowShareSelectFailed,
-  LocalCameraFrameListenStartFailed, LocalCameraFrameListenStopFailed,
-  LocalMonitorFrameListenStartFailed, LocalMonitorFrameListenStopFailed,
-  LocalWindowShareFrameListenStartFailed, LocalWindowShareFrameListenStopFailed,
-  RemoteCameraFrameListenStartFailed, RemoteCameraFrameListenStopFailed,
-  RemoteWindowShareFrameListenStartFailed, RemoteWindowShareFrameListenStopFailed,
+  LocalCameraMuteFailed,
+  LocalCameraUnmuteFailed,
+  LocalMicrophoneMuteFailed,
+  LocalMicrophoneUnmuteFailed,
+  LocalSpeakerMuteFailed,
+  LocalSpeakerUnmuteFailed,
+  LocalCameraSelectFailed,
+  LocalMicrophoneSelectFailed,
+  LocalSpeakerSelectFailed,
+  LocalMonitorSelectFailed,
+  LocalWindowShareSelectFailed,
+  VirtualWindowShareSelectFailed,
+  LocalCameraFrameListenStartFailed,
+  LocalCameraFrameListenStopFailed,
+  LocalMonitorFrameListenStartFailed,
+  LocalMonitorFrameListenStopFailed,
+  LocalWindowShareFrameListenStartFailed,
+  LocalWindowShareFrameListenStopFailed,
+  RemoteCameraFrameListenStartFailed,
+  RemoteCameraFrameListenStopFailed,
+  RemoteWindowShareFrameListenStartFailed,
+  RemoteWindowShareFrameListenStopFailed,
 };
 
 /// One energy report of one microphone.

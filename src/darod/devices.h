@@ -1,5 +1,5 @@
-// The engine's picture of the devices that the conferencing stack reports. Two objects with the same id stand for the same
-// device.
+// The engine's picture of the devices that the conferencing stack reports. Two objects with the same id stand for the
+// same device.
 #pragma once
 
 #include <memory>
@@ -27,6 +27,7 @@ class Device {
 };
 
 class LocalDevice : public Device {
+ public:
   using Device::Device;
 };
 
@@ -68,11 +69,12 @@ class LocalWindowShare : public LocalDevice {
 
 /// A source whose pictures the engine supplies itself.
 class VirtualVideoSource : public LocalDevice {
+ public:
   using LocalDevice::LocalDevice;
 };
 class VirtualWindowShare : public VirtualVideoSource {
  public:
-  VirtualWindowShare(std::string id, std::string name);
+  using VirtualVideoSource::VirtualVideoSource;
 };
 
 class RemoteDevice : public Device {
@@ -86,9 +88,11 @@ class RemoteDevice : public Device {
 };
 
 class RemoteCamera : public RemoteDevice {
+ public:
   using RemoteDevice::RemoteDevice;
 };
 class RemoteWindowShare : public RemoteDevice {
+ public:
   using RemoteDevice::RemoteDevice;
 };
 

@@ -1,8 +1,8 @@
 // The one interface through which the engine uses the conferencing stack.
 //
-// Streams work in every state, also before `start` and after `stop`, and don't complete; those marked "current" give a new
-// subscriber the present value first. Commands return false when the adapter isn't running or the request was refused.
-// Local devices are named by id, remote devices by their participant's key.
+// Streams work in every state, also before `start` and after `stop`, and don't complete; those marked "current" give a
+// new subscriber the present value first. Commands return false when the adapter isn't running or the request was
+// refused. Local devices are named by id, remote devices by their participant's key.
 #pragma once
 
 #include <cstdint>

@@ -13,7 +13,7 @@ class Participant {
   const std::string id;           ///< the stack's full identifier
   const std::string signalingId;  ///< what the stack calls the participant towards its servers
   const std::string name;
-  const std::string key;       ///< the part of `id` between its first ':' and the next ';'; names the participant everywhere
+  const std::string key;  ///< the part of `id` between its first ':' and the next ';'; names the participant everywhere
   const std::string joinedId;  ///< a copy of `id`
 
   static std::string keyOf(const std::string& id);

@@ -1,0 +1,37 @@
+// Moving pictures that can be told apart: a camera shows somebody in his own colour, a share shows a screen.
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "zar/deriduzuviz/videoframe.h"
+
+namespace loopback {
+
+class Picture {
+ public:
+  enum class Motif { Person, Screen };  ///< a person comes in I420, a screen in BGRA
+  Picture(Motif motif, const std::string& name, std::uint32_t width, std::uint32_t height);
+
+  /// Moves on by one picture. The frame points into this object, which draws the next one over it.
+  const DarodVideoFrame& next();
+
+  bool owns(const void* address) const;
+
+ private:
+  struct Plane {
+    std::uint32_t offset, pitch, width, height, bytes;  // of one pixel
+    std::array<std::uint8_t, 4> mark;
+  };
+  void paint(bool isMark);
+
+  std::vector<Plane> m_planes;
+  std::vector<std::uint8_t> m_background, m_pixels;
+  std::shared_ptr<DarodVideoFrame> m_frame;
+  std::uint32_t m_step = 0;
+};
+
+}  // namespace loopback

@@ -1,0 +1,25 @@
+#pragma once
+
+#include <string>
+
+namespace loopback {
+
+/// What a loopback service says about the people in its meeting (loopback/extras), for the conference of this process
+/// to show. Tests that fill their conference themselves have no such service.
+class Roster {
+ public:
+  /// Asks at "127.0.0.1:port"; nobody else is asked.
+  explicit Roster(const std::string& host);
+  ~Roster();
+  Roster(const Roster&) = delete;
+  Roster& operator=(const Roster&) = delete;
+
+  /// Does what has been said since the last time. False when nobody is there to say anything any more.
+  bool update();
+
+ private:
+  int socket_ = -1;
+  std::string received_;
+};
+
+}  // namespace loopback

@@ -1,0 +1,179 @@
+#include "src/darod/connectmanager.h"
+
+#include <algorithm>
+#include <utility>
+#include <vector>
+
+#include "base/log/log.h"
+#include "zar/deriduzuviz/connector.h"
+
+namespace ovra5::core::conference {
+namespace {
+
+using Params = DarodConferenceConnectParams;
+using Events = VirezIzidiziraConnectionEvents;
+
+struct ConnectRoad {
+  DarodConferenceConnectType type;
+  std::vector<std::string Params::*> required;  // besides the host
+  bool (*connect)(VirezIzidizira& connector, const Params& params, Events events);
+};
+
+const ConnectRoad kRoads[] = {
+    {DarodConferenceConnectType::Connect,
+     {&Params::token, &Params::displayName, &Params::resourceId},
+     [](VirezIzidizira& connector, const Params& p, Events events) {
+       return VirezIzidiziraConnect(connector, p.host, p.token, p.displayName, p.resourceId, std::move(events));
+     }},
+    {DarodConferenceConnectType::AsGuest,
+     {&Params::displayName, &Params::roomKey},
+     [](VirezIzidizira& connector, const Params& p, Events events) {
+       return VirezIzidiziraConnectToRoomAsGuest(connector, p.host, p.displayName, p.roomKey, p.roomPin,
+                                                 std::move(events));
+     }},
+    {DarodConferenceConnectType::WithId,
+     {&Params::userName, &Params::password, &Params::roomId},
+     [](VirezIzidizira& connector, const Params& p, Events events) {
+       return VirezIzidiziraConnectToRoomWithId(connector, p.host, p.userName, p.password, p.roomId, p.roomPin,
+                                                std::move(events));
+     }},
+    {DarodConferenceConnectType::WithKey,
+     {&Params::userName, &Params::password, &Params::roomKey},
+     [](VirezIzidizira& connector, const Params& p, Events events) {
+       return VirezIzidiziraConnectToRoomWithKey(connector, p.host, p.userName, p.password, p.roomKey, p.roomPin,
+                                                 std::move(events));
+     }},
+    {DarodConferenceConnectType::WithTokenAndId,
+     {&Params::userName, &Params::token, &Params::roomId},
+     [](VirezIzidizira& connector, const Params& p, Events events) {
+       return VirezIzidiziraConnectToRoomWithTokenAndId(connector, p.host, p.userName, p.token, p.roomId, p.roomPin,
+                                                        std::move(events));
+     }},
+    {DarodConferenceConnectType::WithTokenAndKey,
+     {&Params::userName, &Params::token, &Params::roomKey},
+     [](VirezIzidizira& connector, const Params& p, Events events) {
+       return VirezIzidiziraConnectToRoomWithTokenAndKey(connector, p.host, p.userName, p.token, p.roomKey, p.roomPin,
+                                                         std::move(events));
+     }},
+};
+
+const ConnectRoad* findRoad(const Params& params) {
+  const auto road = std::find_if(std::begin(kRoads), std::end(kRoads),
+                                 [&](const ConnectRoad& each) { return each.type == params.connectType; });
+  if (road == std::end(kRoads)) {
+    KT_LOG(logLevel::Error, "Unknown type of conference connection : %d", static_cast<int>(params.connectType));
+    return nullptr;
+  }
+  const bool isComplete =
+      !params.host.empty() && std::none_of(road->required.begin(), road->required.end(),
+                                           [&](const auto member) { return (params.*member).empty(); });
+  return isComplete ? road : nullptr;
+}
+
+/// The codes that the application knows.
+template <class Reason>
+int codeOf(Reason reason) {
+  const int code = static_cast<int>(reason);
+  return code >= 0 && code <= 6 ? code : 999;
+}
+
+template <class Result>
+std::function<void()> news(const rxcpp::subjects::subject<std::shared_ptr<Result>>& stream, int code = 0) {
+  return [stream, code] { stream.on_next(std::make_shared<Result>(code)); };
+}
+
+}  // namespace
+
+ConferenceAttempt::Step ConferenceAttempt::step(State state, Event event) {
+  const bool isSilent = state == State::Cancelled;
+  if (state == State::Over) return {state};
+  switch (event) {
+    case Event::Connected:
+      if (state == State::Connecting) return {State::Connected, true};
+      return {state, false, isSilent};
+    case Event::Failed:
+    case Event::Disconnected:
+      return {State::Over, !isSilent};
+    case Event::Leave:
+      if (state == State::Connecting) return {State::Cancelled};
+      if (state == State::Connected) return {State::Leaving, false, true};
+      return {state};
+    case Event::LeaveRefused:
+      return {state == State::Leaving ? State::Connected : state};
+  }
+  return {state};
+}
+
+bool DarodConnectManager::connect(DarodRun& run, const DarodConferenceConnectParams& params) {
+  const ConnectRoad* const road = findRoad(params);
+  if (!road) return false;
+  // The stack may answer before its call returns, so the attempt is in place by then.
+  const auto attempt = std::make_shared<Attempt>();
+  std::shared_ptr<Attempt> previous;
+  {
+    const std::lock_guard lock(m_mutex);
+    previous = std::exchange(m_attempt, attempt);
+  }
+  using Event = ConferenceAttempt::Event;
+  Events events;
+  events.onConnected = run.callback(
+      [this, attempt, report = news(params.isLobbyConnect ? connectedByLobbyConnect : connected)](DarodRun& now) {
+        const auto step = advance(*attempt, Event::Connected);
+        now.isInMeeting.on_next(true);
+        if (step.isReported) now.publish(report);
+        // Not from within the stack's own report of success.
+        if (step.leaves) now.publish([run = &now] { VirezIzidiziraDisconnect(run->connector()); });
+      });
+  events.onFailed = run.callback([this, attempt](DarodRun& now, VirezIzidiziraFailReason reason) {
+    KT_LOG(logLevel::Error, "The connection to the conference failed : reason = %d", static_cast<int>(reason));
+    finish(now, *attempt, Event::Failed, news(connectFailed, codeOf(reason)));
+  });
+  events.onDisconnected = run.callback([this, attempt](DarodRun& now, VirezIzidiziraDisconnectReason reason) {
+    KT_LOG(logLevel::Info, "The connection to the conference ended : reason = %d", static_cast<int>(reason));
+    finish(now, *attempt, Event::Disconnected, news(disconnected, codeOf(reason)));
+  });
+  const bool wasFree = isFree.get_value();
+  isFree.on_next(false);
+  if (road->connect(run.connector(), params, std::move(events))) return true;
+  if (wasFree) isFree.on_next(true);
+  const std::lock_guard lock(m_mutex);
+  if (m_attempt == attempt) m_attempt = previous;
+  return false;
+}
+
+void DarodConnectManager::disconnect(DarodRun& run) {
+  std::shared_ptr<Attempt> attempt;
+  {
+    const std::lock_guard lock(m_mutex);
+    attempt = m_attempt;
+  }
+  if (!attempt || !advance(*attempt, ConferenceAttempt::Event::Leave).leaves) return;
+  run.isInMeeting.on_next(false);
+  if (VirezIzidiziraDisconnect(run.connector())) return;
+  if (advance(*attempt, ConferenceAttempt::Event::LeaveRefused).next == ConferenceAttempt::State::Connected)
+    run.isInMeeting.on_next(true);
+}
+
+ConferenceAttempt::Step DarodConnectManager::advance(Attempt& attempt, ConferenceAttempt::Event event) {
+  const std::lock_guard lock(m_mutex);
+  const auto step = ConferenceAttempt::step(attempt.state, event);
+  attempt.state = step.next;
+  return step;
+}
+
+void DarodConnectManager::finish(DarodRun& run, Attempt& attempt, ConferenceAttempt::Event event,
+                                 std::function<void()> report) {
+  const auto step = advance(attempt, event);
+  run.isInMeeting.on_next(false);
+  m_onMeetingOver(run);
+  if (step.isReported) run.publish(std::move(report));
+  run.publish([this, over = &attempt] {
+    {
+      const std::lock_guard lock(m_mutex);
+      if (m_attempt.get() != over) return;  // the next one has begun
+    }
+    isFree.on_next(true);
+  });
+}
+
+}  // namespace ovra5::core::conference

@@ -1,0 +1,56 @@
+// Joining and leaving meetings, one after another.
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <mutex>
+
+#include "base/rxcpp/rx.hpp"
+#include "src/darod/connection.h"
+#include "src/darod/run.h"
+
+namespace ovra5::core::conference {
+
+/// The life of one attempt to join. The stack can't call off a join, so a cancelled one is left as soon as it succeeds,
+/// and nothing more is said about it.
+struct ConferenceAttempt {
+  enum class State { Connecting, Cancelled, Connected, Leaving, Over };
+  enum class Event { Connected, Failed, Disconnected, Leave, LeaveRefused };
+  struct Step {
+    State next;
+    bool isReported = false;  ///< the event is for the application
+    bool leaves = false;      ///< the stack is to be asked to leave
+    bool operator==(const Step&) const = default;
+  };
+  static Step step(State state, Event event);
+};
+
+class DarodConnectManager {
+ public:
+  const rxcpp::subjects::subject<std::shared_ptr<DarodIOConnectedResult>> connected, connectedByLobbyConnect;
+  const rxcpp::subjects::subject<std::shared_ptr<DarodIOConnectFailedResult>> connectFailed;
+  const rxcpp::subjects::subject<std::shared_ptr<DarodIODisconnectResult>> disconnected;
+  /// False from the moment a connection is asked for until everything has been said about its end.
+  const rxcpp::subjects::behavior<bool> isFree{true};
+
+  /// `onMeetingOver` is called for every attempt that has come to its end, before its result is published.
+  explicit DarodConnectManager(std::function<void(DarodRun&)> onMeetingOver)
+      : m_onMeetingOver(std::move(onMeetingOver)) {}
+
+  /// False when the request is incomplete or the stack refuses it, as it does while another connection exists.
+  bool connect(DarodRun& run, const DarodConferenceConnectParams& params);
+  void disconnect(DarodRun& run);
+
+ private:
+  struct Attempt {
+    ConferenceAttempt::State state = ConferenceAttempt::State::Connecting;  // under m_mutex
+  };
+  ConferenceAttempt::Step advance(Attempt& attempt, ConferenceAttempt::Event event);
+  void finish(DarodRun& run, Attempt& attempt, ConferenceAttempt::Event event, std::function<void()> report);
+
+  const std::function<void(DarodRun&)> m_onMeetingOver;
+  std::mutex m_mutex;
+  std::shared_ptr<Attempt> m_attempt;  // the latest one
+};
+
+}  // namespace ovra5::core::conference

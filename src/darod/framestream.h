@@ -1,0 +1,78 @@
+// The pictures of one source, from the moment at which the stack begins to deliver them to the one at which it ends.
+#pragma once
+
+#include <atomic>
+#include <memory>
+#include <mutex>
+
+#include "base/rxcpp/rx.hpp"
+#include "src/darod/videoframe.h"
+#include "zar/deriduzuviz/videoframe.h"
+
+namespace ovra5::core::conference {
+
+/// Describes the stack's frame where its pixels lie. False for a format that no view can show.
+bool describeFrame(TemporaryLocalVideoFrame& description, const DarodVideoFrame& frame);
+
+template <class Frame>
+class DarodVideoFrameStream {
+ public:
+  /// Every frame starts as a copy of `blank`.
+  explicit DarodVideoFrameStream(Frame blank = {}) : m_blank(std::move(blank)) {}
+
+  /// False when it runs already.
+  bool start() {
+    const std::lock_guard lock(m_mutex);
+    return !std::exchange(m_isRunning, true);
+  }
+  /// For a period in which no frame can have come: it has not begun, and its subscribers go on waiting.
+  void retractStart() {
+    const std::lock_guard lock(m_mutex);
+    m_isRunning = false;
+  }
+
+  /// Completes the observables that were handed out up to now; the next period has its own.
+  void stop() {
+    std::shared_ptr<Period> ending;
+    {
+      const std::lock_guard lock(m_mutex);
+      if (!std::exchange(m_isRunning, false)) return;
+      ending = std::exchange(m_period, std::make_shared<Period>());
+    }
+    ending->frames.on_completed();
+  }
+
+  /// Hands the frame to the subscribers, on this thread: its pixels are theirs until they return.
+  void push(const DarodVideoFrame& frame) {
+    const auto period = running();
+    // A subject lets a second thread's value wait for the first one's, and the pixels can't wait. Two threads deliver
+    // only while the source changes; one frame less doesn't show then.
+    if (!period || period->isBusy.exchange(true, std::memory_order_acquire)) return;
+    Frame description = m_blank;
+    if (describeFrame(description, frame)) period->frames.on_next(description);
+    period->isBusy.store(false, std::memory_order_release);
+  }
+
+  /// The frames of the present period or, between two, of the next one.
+  rxcpp::observable<Frame> observe() const {
+    const std::lock_guard lock(m_mutex);
+    return m_period->frames.get_observable();
+  }
+
+ private:
+  struct Period {
+    rxcpp::subjects::subject<Frame> frames;
+    std::atomic<bool> isBusy{false};
+  };
+  std::shared_ptr<Period> running() const {
+    const std::lock_guard lock(m_mutex);
+    return m_isRunning ? m_period : nullptr;
+  }
+
+  const Frame m_blank;
+  mutable std::mutex m_mutex;
+  bool m_isRunning = false;
+  std::shared_ptr<Period> m_period = std::make_shared<Period>();
+};
+
+}  // namespace ovra5::core::conference

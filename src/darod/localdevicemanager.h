@@ -1,0 +1,129 @@
+// The devices of one local kind: which there are, which one is selected, and the pictures of those that have some.
+#pragma once
+
+#include <map>
+#include <memory>
+#include <mutex>
+#include <string>
+#include <utility>
+
+#include <boost/shared_ptr.hpp>
+
+#include "base/rxcpp/rx.hpp"
+#include "src/darod/devicekinds.h"
+#include "src/darod/framewatch.h"
+#include "src/darod/run.h"
+
+namespace ovra5::core::conference {
+
+template <class Kind>
+class DarodLocalDeviceManager {
+ public:
+  using Handle = typename Kind::Handle;
+  using Model = boost::shared_ptr<typename Kind::Model>;
+  /// Both null when no device is selected.
+  struct Device {
+    Model model;
+    std::shared_ptr<Handle> handle;
+  };
+
+  const rxcpp::subjects::subject<Model> added, removed;
+  const rxcpp::subjects::behavior<Device> selected{Device()};  ///< what the stack reports, not what was asked for
+  rxcpp::observable<Model> rxSelected() const {
+    return selected.get_observable().map([](const Device& device) { return device.model; });
+  }
+
+  // ---- the stack's reports
+
+  void onAdded(DarodRun& run, const std::shared_ptr<Handle>& handle) {
+    const Device device{Kind::model(handle), handle};
+    {
+      const std::lock_guard lock(m_mutex);
+      if (!m_devices.emplace(device.model->getId(), device).second) return;
+      run.publish([added = added, model = device.model] { added.on_next(model); });
+      if (m_devices.size() > 1) return;
+    }
+    if (Kind::selectsFirstAdded) Kind::select(run.connector(), handle);
+  }
+
+  /// The selection stays until the stack reports another one.
+  void onRemoved(DarodRun& run, const std::shared_ptr<Handle>& handle) {
+    const std::lock_guard lock(m_mutex);
+    if (const auto gone = m_devices.extract(Kind::getId(*handle)))
+      run.publish([removed = removed, model = gone.mapped().model] { removed.on_next(model); });
+  }
+
+  void onSelected(DarodRun& run, const std::shared_ptr<Handle>& handle) {
+    const std::lock_guard lock(m_mutex);
+    const auto found = handle ? m_devices.find(Kind::getId(*handle)) : m_devices.end();
+    if (handle && found == m_devices.end()) return;
+    run.publish([selected = selected, device = handle ? found->second : Device()] { selected.on_next(device); });
+  }
+
+  // ---- commands
+
+  /// Null for an id that the stack hasn't reported.
+  std::shared_ptr<Handle> find(const std::string& id) const {
+    const std::lock_guard lock(m_mutex);
+    const auto found = m_devices.find(id);
+    return found == m_devices.end() ? nullptr : found->second.handle;
+  }
+
+  bool select(DarodRun& run, const std::string& id) const {
+    const auto handle = find(id);
+    return handle && Kind::select(run.connector(), handle);
+  }
+  /// The device with the smallest id.
+  bool selectFirst(DarodRun& run) const {
+    std::shared_ptr<Handle> first;
+    {
+      const std::lock_guard lock(m_mutex);
+      if (!m_devices.empty()) first = m_devices.begin()->second.handle;
+    }
+    return first && Kind::select(run.connector(), first);
+  }
+  bool unselect(DarodRun& run) const { return Kind::select(run.connector(), nullptr); }
+
+  void start(DarodRun& run) {
+    // What an earlier run left selected belongs to a connector that is gone.
+    if (selected.get_value().model) selected.on_next(Device());
+    unselect(run);
+  }
+  void stop(VirezIzidizira&) {
+    std::map<std::string, Device> gone;
+    const std::lock_guard lock(m_mutex);
+    gone.swap(m_devices);
+  }
+
+ private:
+  mutable std::mutex m_mutex;
+  std::map<std::string, Device> m_devices;  // by id
+};
+
+template <class Kind>
+class DarodLocalFrameDeviceManager : public DarodLocalDeviceManager<Kind> {
+  using Base = DarodLocalDeviceManager<Kind>;
+
+ public:
+  explicit DarodLocalFrameDeviceManager(const rxcpp::observe_on_one_worker& coordination)
+      : watch(std::make_shared<DarodFrameWatch<Kind>>(coordination)) {}
+
+  const std::shared_ptr<DarodFrameWatch<Kind>> watch;
+
+  void start(DarodRun& run) {
+    Base::start(run);
+    watch->start(run, this->rxSelected(),
+                 [this](const typename Base::Model& device) { return this->find(device->getId()); });
+  }
+  void stop(VirezIzidizira& connector) {
+    watch->stop(connector);
+    Base::stop(connector);
+  }
+};
+
+using DarodLocalMicrophoneManager = DarodLocalDeviceManager<MicrophoneKind>;
+using DarodLocalSpeakerManager = DarodLocalDeviceManager<SpeakerKind>;
+using DarodLocalMonitorManager = DarodLocalFrameDeviceManager<MonitorKind>;
+using DarodLocalWindowShareManager = DarodLocalFrameDeviceManager<WindowShareKind>;
+
+}  // namespace ovra5::core::conference

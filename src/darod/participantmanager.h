@@ -1,0 +1,51 @@
+// Who is in the meeting, with their cameras and shared windows.
+#pragma once
+
+#include <list>
+#include <map>
+#include <memory>
+#include <mutex>
+#include <string>
+#include <vector>
+
+#include <boost/shared_ptr.hpp>
+
+#include "base/rxcpp/rx.hpp"
+#include "src/darod/participant.h"
+#include "src/darod/remotedevicemanager.h"
+#include "src/darod/run.h"
+
+namespace ovra5::core::conference {
+
+class DarodParticipantManager {
+ public:
+  using Person = boost::shared_ptr<Participant>;
+
+  explicit DarodParticipantManager(const rxcpp::observe_on_one_worker& coordination)
+      : cameras(coordination), windowShares(coordination) {}
+
+  const rxcpp::subjects::subject<Person> localJoined, remoteJoined, remoteLeft;
+  const rxcpp::subjects::behavior<std::list<Person>> dynamicParticipants{std::list<Person>()};
+  DarodRemoteCameraManager cameras;
+  DarodRemoteWindowShareManager windowShares;
+
+  void onJoined(DarodRun& run, const std::shared_ptr<DarodParticipant>& participant);
+  void onLeft(DarodRun& run, const std::shared_ptr<DarodParticipant>& participant);
+  void onDynamicParticipantChanged(DarodRun& run, const std::vector<std::shared_ptr<DarodParticipant>>& participants);
+  /// Whoever the stack hasn't reported as gone by then has left with the meeting.
+  void onMeetingOver(DarodRun& run);
+
+  Person findRemote(const std::shared_ptr<DarodParticipant>& participant) const;
+  Person findRemoteWithKey(const std::string& key) const;
+
+  void stop(VirezIzidizira& connector);
+
+ private:
+  using Table = std::map<std::string, Person>;  // by id
+  void leave(DarodRun& run, const Person& participant);
+
+  mutable std::mutex m_mutex;
+  Table m_local, m_remote;
+};
+
+}  // namespace ovra5::core::conference

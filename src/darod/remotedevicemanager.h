@@ -1,0 +1,123 @@
+// The cameras or the shared windows of the other participants: at most one of each kind per participant.
+#pragma once
+
+#include <map>
+#include <memory>
+#include <mutex>
+#include <string>
+#include <vector>
+
+#include <boost/make_shared.hpp>
+#include <boost/shared_ptr.hpp>
+
+#include "base/rxcpp/rx.hpp"
+#include "src/darod/devicekinds.h"
+#include "src/darod/framewatch.h"
+#include "src/darod/run.h"
+
+namespace ovra5::core::conference {
+
+/// Participants are named by their key. Each can be watched from joining to leaving, with or without a device.
+template <class Kind>
+class DarodRemoteDeviceManager {
+ public:
+  using Handle = typename Kind::Handle;
+  using Model = boost::shared_ptr<typename Kind::Model>;
+  using Watch = DarodFrameWatch<Kind>;
+
+  explicit DarodRemoteDeviceManager(const rxcpp::observe_on_one_worker& coordination) : m_coordination(coordination) {}
+
+  const rxcpp::subjects::subject<Model> added, removed;
+
+  void onParticipantJoined(DarodRun& run, const boost::shared_ptr<Participant>& participant) {
+    const std::lock_guard lock(m_mutex);
+    const auto [entry, isNew] = m_seats.try_emplace(participant->key);
+    if (!isNew) return;
+    TemporaryRemoteVideoFrame blank;
+    blank.participant = participant;
+    Seat& seat = entry->second;
+    seat.watch = std::make_shared<Watch>(m_coordination, blank);
+    seat.watch->start(run, seat.device.get_observable(), [this, key = participant->key](const Model& device) {
+      const std::lock_guard lock(m_mutex);
+      const auto found = m_seats.find(key);
+      return found != m_seats.end() && found->second.device.get_value() == device ? found->second.handle : nullptr;
+    });
+  }
+
+  void onParticipantLeft(DarodRun& run, const boost::shared_ptr<Participant>& participant) {
+    onRemoved(run, participant);
+    const std::lock_guard lock(m_mutex);
+    const auto left = m_seats.extract(participant->key);
+    if (!left) return;
+    std::erase_if(m_retired, [](const auto& watch) { return watch.expired(); });
+    m_retired.push_back(left.mapped().watch);
+    left.mapped().watch->retire(run);
+  }
+
+  void onAdded(DarodRun& run, const std::shared_ptr<Handle>& handle,
+               const boost::shared_ptr<Participant>& participant) {
+    const auto model =
+        boost::make_shared<typename Kind::Model>(Kind::getId(*handle), Kind::getName(*handle), participant);
+    const std::lock_guard lock(m_mutex);
+    const auto found = m_seats.find(participant->key);
+    if (found == m_seats.end() || found->second.handle) return;
+    found->second.handle = handle;
+    found->second.device.on_next(model);  // only the watch listens, on its worker
+    run.publish([added = added, model] { added.on_next(model); });
+  }
+
+  /// Whichever of a participant's devices goes, the one that is listed goes.
+  void onRemoved(DarodRun& run, const boost::shared_ptr<Participant>& participant) {
+    const std::lock_guard lock(m_mutex);
+    const auto found = m_seats.find(participant->key);
+    if (found == m_seats.end() || !found->second.handle) return;
+    found->second.handle = nullptr;
+    run.publish([removed = removed, model = found->second.device.get_value()] { removed.on_next(model); });
+    found->second.device.on_next(nullptr);
+  }
+
+  /// Null for somebody who isn't in the meeting.
+  std::shared_ptr<Watch> findWatch(const std::string& key) const {
+    const std::lock_guard lock(m_mutex);
+    const auto found = m_seats.find(key);
+    return found == m_seats.end() ? nullptr : found->second.watch;
+  }
+
+  /// Frames never come for somebody who isn't in the meeting.
+  rxcpp::observable<TemporaryRemoteVideoFrame> rxFrame(const std::string& key) const {
+    const auto watch = findWatch(key);
+    return watch ? watch->frames.observe() : m_noFrames.get_observable();
+  }
+
+  void stop(VirezIzidizira& connector) {
+    std::vector<std::shared_ptr<Watch>> ending;
+    {
+      const std::lock_guard lock(m_mutex);
+      for (const auto& [key, seat] : m_seats) ending.push_back(seat.watch);
+      for (const auto& retired : m_retired) {
+        if (auto watch = retired.lock()) ending.push_back(std::move(watch));
+      }
+      m_seats.clear();
+      m_retired.clear();
+    }
+    for (const auto& watch : ending) watch->stop(connector);
+  }
+
+ private:
+  struct Seat {
+    rxcpp::subjects::behavior<Model> device{nullptr};
+    std::shared_ptr<Handle> handle;  // of `device`
+    std::shared_ptr<Watch> watch;
+  };
+
+  const rxcpp::observe_on_one_worker m_coordination;
+  const rxcpp::subjects::subject<TemporaryRemoteVideoFrame> m_noFrames;
+  mutable std::mutex m_mutex;
+  std::map<std::string, Seat> m_seats;
+  std::vector<std::weak_ptr<Watch>> m_retired;  // may still have their last pictures to end
+};
+
+using DarodRemoteCameraManager = DarodRemoteDeviceManager<RemoteCameraKind>;
+using DarodRemoteWindowShareManager = DarodRemoteDeviceManager<RemoteWindowShareKind>;
+
+}  // namespace ovra5::core::conference

@@ -1,0 +1,191 @@
+// The engine's end of the conferencing stack.
+#pragma once
+
+#include <atomic>
+#include <memory>
+#include <mutex>
+#include <string>
+
+#include "src/darod/connectmanager.h"
+#include "src/darod/irxderiduzuviz.h"
+#include "src/darod/localcameramanager.h"
+#include "src/darod/participantmanager.h"
+#include "src/darod/virtualwindowsharemanager.h"
+
+namespace ovra5::core::conference {
+
+/// Can be started and stopped again and again; subscriptions and wishes (what is watched, at which size, …) outlive
+/// that.
+class RxDeridUzuviz final : public IRxDeridUzuviz {
+ public:
+  /// Once per process, before any adapter starts and after the last one has stopped. `logFilter` says which of the
+  /// stack's log records get into the engine's log.
+  static bool initializeSdk(const std::string& logFilter);
+  static void uninitializeSdk();
+
+  explicit RxDeridUzuviz(const rxcpp::observe_on_one_worker& coordination);
+  ~RxDeridUzuviz() override;  ///< stops
+
+  /// Afterwards camera, microphone and speaker are muted. False when it runs already or the stack can't be set up.
+  bool start(unsigned remoteParticipantCount);
+
+  /// Leaves the conference, if any. Afterwards no stream emits any more. It waits for subscribers that are being called
+  /// (unless it is called from one of them), so hold no lock that these take.
+  void stop();
+
+  /// Current. False while an earlier connection, also one that was called off, is still being made or taken down: the
+  /// stack then refuses connections and changes of their transport.
+  rxcpp::observable<bool> rxIsFreeToConnect() const;
+  bool conferenceConnect(const DarodConferenceConnectParams& params) override;
+  void conferenceDisconnect() override;
+  rxcpp::observable<std::shared_ptr<DarodIOConnectedResult>> rxConnected() override;
+  rxcpp::observable<std::shared_ptr<DarodIOConnectedResult>> rxConnectedByLobbyConnect() override;
+  rxcpp::observable<std::shared_ptr<DarodIOConnectFailedResult>> rxConnectFailed() override;
+  rxcpp::observable<std::shared_ptr<DarodIODisconnectResult>> rxDisconnected() override;
+  bool changeWebProxyTransportEnable(bool enable) override;
+  void changeWebProxyAddress(const std::string& address, std::uint32_t port, const std::string& userName,
+                             const std::string& password) override;
+  bool changeTcpTransportEnable(bool enable) override;
+  bool changeUdpTransportEnable(bool enable) override;
+
+  Stream<Participant> rxLocalParticipantJoined() override;
+  Stream<Participant> rxRemoteParticipantJoined() override;
+  Stream<Participant> rxRemoteParticipantLeft() override;
+  rxcpp::observable<Participants> rxDynamicParticipants() override;
+  boost::shared_ptr<Participant> getRemoteParticipant(const std::string& key) override;
+
+  Stream<LocalCamera> rxLocalCameraAdded() override;
+  Stream<LocalCamera> rxLocalCameraRemoved() override;
+  Stream<LocalCamera> rxLocalCameraSelected() override;
+  bool changeIsLocalCameraMuted(bool isMuted) override;
+  bool selectLocalCamera(const std::string& id) override;
+  bool selectDefaultLocalCamera() override;
+  bool unselectLocalCamera() override;
+  void watchLocalCamera() override;
+  void unwatchLocalCamera() override;
+  bool changeLocalCameraFrameRate(std::uint32_t frameRate) override;
+  bool changeLocalCameraFrameResolution(std::uint32_t width, std::uint32_t height) override;
+  bool changeLocalCameraVideoQuality(std::uint32_t width, std::uint32_t height, std::uint32_t frameRate) override;
+  LocalFrames rxLocalCameraFrame() override;
+
+  Stream<LocalMicrophone> rxLocalMicrophoneAdded() override;
+  Stream<LocalMicrophone> rxLocalMicrophoneRemoved() override;
+  Stream<LocalMicrophone> rxLocalMicrophoneSelected() override;
+  bool changeIsLocalMicrophoneMuted(bool isMuted) override;
+  bool selectLocalMicrophone(const std::string& id) override;
+  bool selectDefaultLocalMicrophone() override;
+  bool unselectLocalMicrophone() override;
+  bool changeIsLocalMicrophoneAudioEnergyEnabled(bool isEnabled) override;
+  rxcpp::observable<LocalMicrophoneAudioEnergy> rxLocalMicrophoneAudioEnergy() override;
+  bool getLocalMicrophoneVolume(const std::string& id, std::uint32_t& volumePercent) override;
+  bool setLocalMicrophoneVolume(const std::string& id, std::uint32_t volumePercent) override;
+  bool getMicrophoneVoiceProcessing(const std::string& id, bool& isEnabled) override;
+  bool setMicrophoneVoiceProcessing(const std::string& id, bool isEnabled, int mode) override;
+
+  Stream<LocalSpeaker> rxLocalSpeakerAdded() override;
+  Stream<LocalSpeaker> rxLocalSpeakerRemoved() override;
+  Stream<LocalSpeaker> rxLocalSpeakerSelected() override;
+  bool changeIsLocalSpeakerMuted(bool isMuted) override;
+  bool selectLocalSpeaker(const std::string& id) override;
+  bool selectDefaultLocalSpeaker() override;
+  bool unselectLocalSpeaker() override;
+  bool changeAecEnable(bool enable) override;
+  bool changeAgcEnable(bool enable) override;
+
+  Stream<LocalMonitor> rxLocalMonitorAdded() override;
+  Stream<LocalMonitor> rxLocalMonitorRemoved() override;
+  Stream<LocalMonitor> rxLocalMonitorSelected() override;
+  bool selectLocalMonitor(const std::string& id) override;
+  bool unselectLocalMonitor() override;
+  void watchLocalMonitor() override;
+  void unwatchLocalMonitor() override;
+  bool changeLocalMonitorFrameRate(std::uint32_t frameRate) override;
+  bool changeLocalMonitorFrameResolution(std::uint32_t width, std::uint32_t height) override;
+  LocalFrames rxLocalMonitorFrame() override;
+
+  Stream<LocalWindowShare> rxLocalWindowShareAdded() override;
+  Stream<LocalWindowShare> rxLocalWindowShareRemoved() override;
+  Stream<LocalWindowShare> rxLocalWindowShareSelected() override;
+  bool selectLocalWindowShare(const std::string& id) override;
+  bool unselectLocalWindowShare() override;
+  void watchLocalWindowShare() override;
+  void unwatchLocalWindowShare() override;
+  bool changeLocalWindowShareFrameRate(std::uint32_t frameRate) override;
+  bool changeLocalWindowShareFrameResolution(std::uint32_t width, std::uint32_t height) override;
+  LocalFrames rxLocalWindowShareFrame() override;
+
+  Stream<RemoteCamera> rxRemoteCameraAdded() override;
+  Stream<RemoteCamera> rxRemoteCameraRemoved() override;
+  void watchRemoteCamera(const std::string& participantKey) override;
+  void unwatchRemoteCamera(const std::string& participantKey) override;
+  bool changeRemoteCameraFrameRate(const std::string& participantKey, std::uint32_t frameRate) override;
+  bool changeRemoteCameraFrameResolution(const std::string& participantKey, std::uint32_t width,
+                                         std::uint32_t height) override;
+  RemoteFrames rxRemoteCameraFrame(const std::string& participantKey) override;
+
+  Stream<RemoteWindowShare> rxRemoteWindowShareAdded() override;
+  Stream<RemoteWindowShare> rxRemoteWindowShareRemoved() override;
+  void watchRemoteWindowShare(const std::string& participantKey) override;
+  void unwatchRemoteWindowShare(const std::string& participantKey) override;
+  bool changeRemoteWindowShareFrameRate(const std::string& participantKey, std::uint32_t frameRate) override;
+  bool changeRemoteWindowShareFrameResolution(const std::string& participantKey, std::uint32_t width,
+                                              std::uint32_t height) override;
+  RemoteFrames rxRemoteWindowShareFrame(const std::string& participantKey) override;
+
+  bool readStatisticsInformation(KtDarodStatisticsInfo& statistics) override;
+  bool changeMaxSendBitRateKbps(std::int32_t maxBitRate) override;
+  bool getMaxSendBitRateKbps(std::uint32_t& kbps) override;
+  bool changeMaxReceiveBitRateKbps(std::int32_t maxBitRate) override;
+  bool getMaxReceiveBitRateKbps(std::uint32_t& kbps) override;
+
+  Stream<VirtualWindowShare> rxVirtualWindowShareAdded() override;
+  Stream<VirtualWindowShare> rxVirtualWindowShareRemoved() override;
+  Stream<VirtualWindowShare> rxVirtualWindowShareSelected() override;
+  bool createVirtualWindowShare(const std::string& id, const std::string& name) override;
+  bool destroyVirtualWindowShare(const std::string& id) override;
+  bool selectVirtualWindowShare(const std::string& id) override;
+  bool unselectVirtualWindowShare() override;
+  bool putVirtualWindowShareImageWithBgra(const std::string& id, const void* bgra, std::uint32_t size,
+                                          std::uint32_t width, std::uint32_t height) override;
+
+  rxcpp::observable<DeridUzuvizAsyncErrorType> rxAsyncError() override;
+
+ private:
+  /// Inside the present run. Empty, with a line in the log that names the command, while there is none.
+  DarodRun::Inside enter(const char* command) const;
+  /// A command that the stack may refuse: that is logged and reported as `error`.
+  template <class Command>
+  bool request(const char* command, DeridUzuvizAsyncErrorType error, Command&& run) const;
+  template <class Input, class Value>
+  bool change(const char* command, const Input& input, Value&& value) const;
+  template <class Manager, class Input, class Value>
+  bool changeRemote(const char* command, const Manager& manager, const std::string& participantKey,
+                    Input Manager::Watch::*input, const Value& value) const;
+  template <class Call>
+  bool withMicrophone(const char* command, const std::string& id, Call&& call) const;
+
+  void listen(DarodRun& run);
+  void processVoice(DarodRun& run);
+
+  ManagerLifecycle m_lifecycle{"RxDeridUzuviz"};
+  const rxcpp::observe_on_one_worker m_coordination;
+  const DarodRun::Errors m_asyncError;
+  mutable std::mutex m_mutex;
+  std::shared_ptr<DarodRun> m_run;  // null while stopped
+
+  DarodParticipantManager m_participants;
+  DarodConnectManager m_connections;
+  DarodLocalCameraManager m_cameras;
+  DarodLocalMicrophoneManager m_microphones;
+  DarodLocalSpeakerManager m_speakers;
+  DarodLocalMonitorManager m_monitors;
+  DarodLocalWindowShareManager m_windowShares;
+  DarodVirtualWindowShareManager m_virtualWindowShares;
+
+  const rxcpp::subjects::behavior<bool> m_isAecWanted{false}, m_isAgcWanted{false};
+  const rxcpp::subjects::subject<LocalMicrophoneAudioEnergy> m_microphoneEnergy;
+  std::atomic<bool> m_isMicrophoneEnergyWanted{false};
+  std::atomic<bool> m_isMicrophoneMuted{true}, m_isSpeakerMuted{true};
+};
+
+}  // namespace ovra5::core::conference

@@ -1,0 +1,56 @@
+#include "src/darod/virtualwindowsharemanager.h"
+
+#include "src/darod/virtualsourceframestream.h"
+
+namespace ovra5::core::conference {
+
+void DarodVirtualWindowShareManager::onRemoved(DarodRun& run, const std::shared_ptr<DarodVirtualVideoSource>& source) {
+  DarodLocalDeviceManager::onRemoved(run, source);
+  endFeed(run, VirtualWindowShareKind::getId(*source));
+}
+
+void DarodVirtualWindowShareManager::onStateUpdated(DarodRun& run,
+                                                    const std::shared_ptr<DarodVirtualVideoSource>& source,
+                                                    DarodDeviceState state) {
+  const std::string id = VirtualWindowShareKind::getId(*source);
+  if (state == DarodDeviceState::Stopped) endFeed(run, id);
+  if (state != DarodDeviceState::Started) return;
+  const auto handle = find(id);
+  auto feed = handle ? std::make_shared<DarodVirtualVideoSourceFrameStream>(handle) : nullptr;
+  {
+    const std::lock_guard lock(m_feedMutex);
+    m_feed.swap(feed);
+    m_feedId = id;
+  }
+  if (handle) onSelected(run, handle);
+}
+
+void DarodVirtualWindowShareManager::endFeed(DarodRun& run, const std::string& id) {
+  std::shared_ptr<DarodVirtualVideoSourceFrameStream> ending;
+  {
+    const std::lock_guard lock(m_feedMutex);
+    if (m_feedId == id) m_feed.swap(ending);
+  }
+  if (ending) onSelected(run, nullptr);
+}
+
+bool DarodVirtualWindowShareManager::putImage(DarodRun& run, const std::string& id, const void* bgra,
+                                              std::uint32_t size, std::uint32_t width, std::uint32_t height) {
+  std::shared_ptr<DarodVirtualVideoSourceFrameStream> feed;
+  {
+    const std::lock_guard lock(m_feedMutex);
+    if (m_feedId == id) feed = m_feed;
+  }
+  return feed && feed->putImage(run, bgra, size, width, height);
+}
+
+void DarodVirtualWindowShareManager::stop(VirezIzidizira& connector) {
+  std::shared_ptr<DarodVirtualVideoSourceFrameStream> ending;
+  {
+    const std::lock_guard lock(m_feedMutex);
+    m_feed.swap(ending);
+  }
+  DarodLocalDeviceManager::stop(connector);
+}
+
+}  // namespace ovra5::core::conference

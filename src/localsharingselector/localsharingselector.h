@@ -1,0 +1,68 @@
+// What this computer can share, and what it does share.
+#pragma once
+
+#include <cstdint>
+#include <mutex>
+#include <string>
+#include <vector>
+
+#include <boost/enable_shared_from_this.hpp>
+#include <boost/weak_ptr.hpp>
+
+#include "ktlite/devices.h"
+#include "platform/displays/displays.h"
+#include "src/darod/devicemirror.h"
+
+namespace ovra5::core::conference {
+
+class LocalSharingSelector : public boost::enable_shared_from_this<LocalSharingSelector> {
+ public:
+  explicit LocalSharingSelector(const rxcpp::observe_on_one_worker& coordination,
+                                PlatformDisplayLister listDisplays = {})
+      : m_coordination(coordination), m_listDisplays(std::move(listDisplays)) {}
+  virtual ~LocalSharingSelector() { stop(); }
+
+  bool start(const boost::shared_ptr<IRxDeridUzuviz>& rxDeridUzuviz);
+  void unsubscribe() { m_lifecycle.unsubscribe(); }  ///< the lists stay as they are
+  void stop();
+  /// Stays across stops and starts.
+  virtual void setShareEventSink(const boost::weak_ptr<IShareEventSink>& sink);
+
+  virtual std::vector<boost::shared_ptr<LocalMonitor>> getLocalMonitorList() const { return m_monitors.devices(); }
+  virtual bool selectLocalMonitor(const std::string& id);
+  virtual void unselectLocalMonitor();
+  virtual std::vector<boost::shared_ptr<LocalWindowShare>> getLocalWindowShareList() const {
+    return m_windows.devices();
+  }
+  virtual bool selectLocalWindowShare(const std::string& id);
+  virtual void unselectLocalWindowShare();
+
+  /// Never null; with titles and places as they are now.
+  boost::shared_ptr<const KtWindowsAndDesktops> getWindowsAndDesktops() const;
+
+  // ---- a share whose pictures the application supplies; it can be fed while it is selected
+
+  virtual bool createVirtualWindowShare(const std::string& id, const std::string& name);
+  virtual bool destroyVirtualWindowShare(const std::string& id);
+  virtual bool selectVirtualWindowShare(const std::string& id);
+  virtual bool unselectVirtualWindowShare();
+  virtual bool putVirtualWindowShareImageWithBgra(const std::string& id, const void* bgra, std::uint32_t size,
+                                                  std::uint32_t width, std::uint32_t height);
+
+ private:
+  boost::shared_ptr<IRxDeridUzuviz> adapter(const Trace& trace) const;
+  template <class Body>
+  bool command(const Trace& trace, Body&& body) const;
+  void notify(void (IShareEventSink::*event)()) const;
+
+  ManagerLifecycle m_lifecycle{"LocalSharingSelector", logLevel::Error};
+  const rxcpp::observe_on_one_worker m_coordination;
+  const PlatformDisplayLister m_listDisplays;
+  DeviceMirror<LocalMonitor> m_monitors;
+  DeviceMirror<LocalWindowShare> m_windows;
+  mutable std::mutex m_mutex;
+  boost::shared_ptr<IRxDeridUzuviz> m_adapter;
+  boost::weak_ptr<IShareEventSink> m_sink;
+};
+
+}  // namespace ovra5::core::conference

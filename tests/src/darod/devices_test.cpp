@@ -1,0 +1,191 @@
+#include "tests/src/darod/fixture.h"
+
+namespace ovra5::core::conference {
+namespace {
+
+class DevicesTest : public AdapterTest {
+ protected:
+  /// The operations of one kind of device.
+  struct Row {
+    const char* name;
+    Kind kind;
+    std::function<void()> noteAll;
+    std::function<bool(const std::string&)> select;
+    std::function<bool()> unselect;
+    bool selectsFirst;
+    int selectFailed;
+  };
+  template <class Added, class Removed, class Selected>
+  std::function<void()> noting(Added added, Removed removed, Selected selected) {
+    return [=, this] {
+      note("added", (adapter.get()->*added)());
+      note("removed", (adapter.get()->*removed)());
+      note("selected", (adapter.get()->*selected)());
+    };
+  }
+
+  std::vector<Row> rows() {
+    using R = RxDeridUzuviz;
+    auto& a = *adapter;
+    return {
+        {"camera", Kind::Camera, noting(&R::rxLocalCameraAdded, &R::rxLocalCameraRemoved, &R::rxLocalCameraSelected),
+         [&](const std::string& id) { return a.selectLocalCamera(id); }, [&] { return a.unselectLocalCamera(); }, true,
+         6},
+        {"microphone", Kind::Microphone,
+         noting(&R::rxLocalMicrophoneAdded, &R::rxLocalMicrophoneRemoved, &R::rxLocalMicrophoneSelected),
+         [&](const std::string& id) { return a.selectLocalMicrophone(id); },
+         [&] { return a.unselectLocalMicrophone(); }, true, 7},
+        {"speaker", Kind::Speaker,
+         noting(&R::rxLocalSpeakerAdded, &R::rxLocalSpeakerRemoved, &R::rxLocalSpeakerSelected),
+         [&](const std::string& id) { return a.selectLocalSpeaker(id); }, [&] { return a.unselectLocalSpeaker(); },
+         true, 8},
+        {"monitor", Kind::Monitor,
+         noting(&R::rxLocalMonitorAdded, &R::rxLocalMonitorRemoved, &R::rxLocalMonitorSelected),
+         [&](const std::string& id) { return a.selectLocalMonitor(id); }, [&] { return a.unselectLocalMonitor(); },
+         false, 9},
+        {"window", Kind::Window,
+         noting(&R::rxLocalWindowShareAdded, &R::rxLocalWindowShareRemoved, &R::rxLocalWindowShareSelected),
+         [&](const std::string& id) { return a.selectLocalWindowShare(id); },
+         [&] { return a.unselectLocalWindowShare(); }, false, 10},
+    };
+  }
+};
+
+TEST_F(DevicesTest, EveryKindIsListedSelectedAndLost) {
+  for (std::size_t i = 0; i < rows().size(); ++i) {
+    const Row row = rows()[i];
+    SCOPED_TRACE(row.name);
+    events.clear();
+    lifetime = rxcpp::composite_subscription();
+    // Only the two devices of this test, and no others of the kind.
+    conference.reset();
+    for (const char* id : {"camera-1", "microphone-1", "speaker-1", "monitor-1", "1001", "1002"})
+      conference.unplug(row.kind, id);
+    row.noteAll();
+    noteErrors();
+    EXPECT_FALSE(row.select("b"));
+    ASSERT_TRUE(adapter->start(16));
+
+    conference.plugIn(row.kind, "b", "B");
+    conference.plugIn(row.kind, "a", "A");
+    std::vector<std::string> expected = {"selected none", "added b", "added a"};
+    if (row.selectsFirst) expected.insert(expected.end() - 1, "selected b");
+    EXPECT_TRUE(events.wait("added a"));
+    EXPECT_TRUE(!row.selectsFirst || events.wait("selected b"));
+    EXPECT_FALSE(row.select("c"));
+    EXPECT_TRUE(events.wait("error " + std::to_string(row.selectFailed)));
+    EXPECT_TRUE(row.select("a"));
+    EXPECT_TRUE(events.wait("selected a"));
+    EXPECT_TRUE(row.unselect());
+    EXPECT_TRUE(events.wait("selected none", 2));
+
+    // The selected device vanishes.
+    EXPECT_TRUE(row.select("a"));
+    EXPECT_TRUE(events.wait("selected a", 2));
+    conference.unplug(row.kind, "a");
+    EXPECT_TRUE(events.wait("removed a"));
+    EXPECT_TRUE(row.selectsFirst ? events.wait("selected b", 2) : events.wait("selected none", 3));
+    EXPECT_FALSE(row.select("a"));
+    adapter->stop();
+    EXPECT_FALSE(row.unselect());
+    lifetime.unsubscribe();
+  }
+}
+
+TEST_F(DevicesTest, DefaultCameraIsTheFirstById) {
+  conference.plugIn(Kind::Camera, "B1", "second");
+  conference.plugIn(Kind::Camera, "A7", "first");
+  note("selected", adapter->rxLocalCameraSelected());
+  note("added", adapter->rxLocalCameraAdded());
+  ASSERT_TRUE(adapter->start(16));
+  ASSERT_TRUE(events.wait("added A7"));
+  EXPECT_TRUE(adapter->selectDefaultLocalCamera());
+  EXPECT_TRUE(events.wait("selected A7"));
+}
+
+TEST_F(DevicesTest, MutingTwiceIsNoFailure) {
+  noteErrors();
+  conference.unplug(Kind::Microphone, "microphone-1");
+  note("speaker", adapter->rxLocalSpeakerSelected());
+  ASSERT_TRUE(adapter->start(16));
+  ASSERT_TRUE(events.wait("speaker speaker-1"));
+  // Muted since the start.
+  EXPECT_TRUE(adapter->changeIsLocalMicrophoneMuted(true));
+  EXPECT_TRUE(adapter->changeIsLocalSpeakerMuted(true));
+  EXPECT_TRUE(adapter->changeIsLocalSpeakerMuted(false));
+  EXPECT_TRUE(adapter->changeIsLocalSpeakerMuted(false));
+  // There is no microphone to unmute.
+  EXPECT_FALSE(adapter->changeIsLocalMicrophoneMuted(false));
+  EXPECT_TRUE(events.wait("error 3"));
+  conference.refuse("VirezIzidiziraSetCameraPrivacy");
+  EXPECT_FALSE(adapter->changeIsLocalCameraMuted(true));
+  EXPECT_TRUE(events.wait("error 0"));
+  EXPECT_EQ(events.count("error 2") + events.count("error 4") + events.count("error 5"), 0);
+}
+
+TEST_F(DevicesTest, CameraQualityFollowsTheSelection) {
+  conference.plugIn(Kind::Camera, "manycam", "The ManyCam Virtual Webcam");
+  conference.plugIn(Kind::Camera, "camera-2", "second");
+  ASSERT_TRUE(startWithDevices());
+  const std::string operation = "DarodLocalCameraSetMaxConstraint ";
+  const auto waitForCall = [&](const std::string& call) {
+    return test::waitFor([&] { return conference.count(operation + call) > 0; });
+  };
+  EXPECT_TRUE(waitForCall("camera-1 1920x1080 33333333"));
+  EXPECT_TRUE(adapter->changeLocalCameraVideoQuality(640, 360, 0));  // no rate, no limit
+  EXPECT_TRUE(adapter->changeLocalCameraVideoQuality(640, 360, 15));
+  EXPECT_TRUE(waitForCall("camera-1 640x360 66666666"));
+  EXPECT_TRUE(adapter->selectLocalCamera("manycam"));
+  EXPECT_TRUE(events.wait("camera manycam"));
+  EXPECT_TRUE(adapter->selectLocalCamera("camera-2"));
+  EXPECT_TRUE(waitForCall("camera-2 640x360 66666666"));
+  EXPECT_EQ(conference.count(operation), 3);
+}
+
+TEST_F(DevicesTest, VoiceProcessingFollowsTheSelection) {
+  ASSERT_TRUE(startWithDevices());
+  const auto waitForCall = [&](const std::string& call) {
+    return test::waitFor([&] { return conference.count(call) > 0; });
+  };
+  EXPECT_TRUE(adapter->changeAecEnable(true));
+  EXPECT_TRUE(adapter->changeAgcEnable(true));
+  EXPECT_TRUE(waitForCall("DarodLocalMicrophoneSetEchoCancellation microphone-1 speaker-1 true"));
+  EXPECT_TRUE(waitForCall("DarodLocalMicrophoneSetAutoGain microphone-1 true"));
+  conference.plugIn(Kind::Microphone, "microphone-2", "second");
+  EXPECT_TRUE(test::waitFor([&] { return adapter->setLocalMicrophoneVolume("microphone-2", 80); }));
+  EXPECT_TRUE(adapter->selectLocalMicrophone("microphone-2"));
+  EXPECT_TRUE(waitForCall("DarodLocalMicrophoneSetEchoCancellation microphone-2 speaker-1 true"));
+  EXPECT_TRUE(waitForCall("DarodLocalMicrophoneSetAutoGain microphone-2 true"));
+
+  std::uint32_t volume = 7;
+  EXPECT_TRUE(adapter->getLocalMicrophoneVolume("microphone-2", volume));
+  EXPECT_EQ(volume, 80u);
+  EXPECT_FALSE(adapter->getLocalMicrophoneVolume("microphone-3", volume));
+  EXPECT_EQ(volume, 80u);
+  for (const auto& [mode, passed] : {std::pair(1, "1"), {2, "2"}, {3, "0"}, {-1, "0"}}) {
+    EXPECT_TRUE(adapter->setMicrophoneVoiceProcessing("microphone-1", true, mode));
+    EXPECT_EQ(conference.calls().back(), std::string("DarodLocalMicrophoneSetVoiceProcessing ") + passed);
+  }
+  bool isProcessed = false;
+  EXPECT_TRUE(adapter->getMicrophoneVoiceProcessing("microphone-1", isProcessed) && isProcessed);
+}
+
+TEST_F(DevicesTest, MicrophoneEnergyIsReportedWhileWanted) {
+  std::atomic<int> reports{0};
+  adapter->rxLocalMicrophoneAudioEnergy().subscribe(lifetime, [&](const LocalMicrophoneAudioEnergy& report) {
+    if (report.id == "microphone-1") ++reports;
+  });
+  ASSERT_TRUE(startWithDevices());
+  EXPECT_TRUE(adapter->changeIsLocalMicrophoneMuted(false));
+  EXPECT_TRUE(adapter->changeIsLocalMicrophoneAudioEnergyEnabled(false));
+  EXPECT_EQ(conference.count("VirezIzidiziraUnregisterLocalMicrophoneEnergyListener"), 0);
+  conference.refuse("VirezIzidiziraRegisterLocalMicrophoneEnergyListener");
+  EXPECT_FALSE(adapter->changeIsLocalMicrophoneAudioEnergyEnabled(true));
+  EXPECT_TRUE(adapter->changeIsLocalMicrophoneAudioEnergyEnabled(true));
+  EXPECT_TRUE(test::waitFor([&] { return reports > 2; }));
+  EXPECT_TRUE(adapter->changeIsLocalMicrophoneAudioEnergyEnabled(false));
+  EXPECT_EQ(conference.count("VirezIzidiziraUnregisterLocalMicrophoneEnergyListener"), 1);
+}
+
+}  // namespace
+}  // namespace ovra5::core::conference

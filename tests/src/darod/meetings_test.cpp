@@ -1,0 +1,170 @@
+#include <array>
+
+#include "tests/src/darod/fixture.h"
+
+namespace ovra5::core::conference {
+namespace {
+
+using State = ConferenceAttempt::State;
+using Event = ConferenceAttempt::Event;
+using Step = ConferenceAttempt::Step;
+
+TEST(ConferenceAttemptTest, EndsInEveryStateWhateverHappens) {
+  struct Case {
+    State from;
+    Event event;
+    Step step;
+  };
+  constexpr bool reported = true, leaves = true;
+  for (const Case& c : std::initializer_list<Case>{
+           {State::Connecting, Event::Connected, {State::Connected, reported}},
+           {State::Connecting, Event::Failed, {State::Over, reported}},
+           {State::Connecting, Event::Leave, {State::Cancelled}},
+           {State::Cancelled, Event::Connected, {State::Cancelled, false, leaves}},
+           {State::Cancelled, Event::Leave, {State::Cancelled}},
+           {State::Cancelled, Event::Failed, {State::Over}},
+           {State::Cancelled, Event::Disconnected, {State::Over}},
+           {State::Connected, Event::Leave, {State::Leaving, false, leaves}},
+           {State::Connected, Event::Disconnected, {State::Over, reported}},
+           {State::Leaving, Event::Leave, {State::Leaving}},
+           {State::Leaving, Event::LeaveRefused, {State::Connected}},
+           {State::Leaving, Event::Disconnected, {State::Over, reported}},
+           {State::Over, Event::LeaveRefused, {State::Over}},
+           {State::Over, Event::Disconnected, {State::Over}},
+       }) {
+    EXPECT_EQ(ConferenceAttempt::step(c.from, c.event), c.step)
+        << static_cast<int>(c.from) << " " << static_cast<int>(c.event);
+  }
+}
+
+class MeetingsTest : public AdapterTest {};
+
+TEST_F(MeetingsTest, TwentyInARowEachLeftInAnotherState) {
+  noteConnection();
+  ASSERT_TRUE(adapter->start(16));
+  conference.join("ada", "Ada");
+  for (int i = 0; i < 20; ++i) {
+    SCOPED_TRACE(i);
+    const auto before = events.all();
+    std::vector<std::string> expected;
+    switch (i % 4) {
+      case 0:  // connected
+        ASSERT_TRUE(joinMeeting());
+        EXPECT_FALSE(adapter->conferenceConnect(room()));
+        adapter->conferenceDisconnect();
+        adapter->conferenceDisconnect();
+        expected = {"connected 0", "disconnected 0"};
+        break;
+      case 1:  // connecting
+        conference.setDurations(std::chrono::milliseconds(20), {});
+        ASSERT_TRUE(adapter->conferenceConnect(room()));
+        adapter->conferenceDisconnect();
+        conference.setDurations({}, {});
+        break;
+      case 2:  // failed
+        conference.failNextConnect(VirezIzidiziraFailReason::ResourceFull);
+        ASSERT_TRUE(adapter->conferenceConnect(room()));
+        expected = {"failed 999"};
+        break;
+      case 3:  // lost, and left at the same time
+        ASSERT_TRUE(joinMeeting());
+        conference.dropConnection(VirezIzidiziraDisconnectReason::ConnectionLost);
+        adapter->conferenceDisconnect();
+        expected = {"connected 0", "disconnected 1"};
+        break;
+    }
+    expected.insert(expected.begin(), before.begin(), before.end());
+    EXPECT_TRUE(test::waitFor([&] { return conference.connections() == 0 && events.all().size() >= expected.size(); }));
+    EXPECT_EQ(events.all(), expected);
+  }
+  EXPECT_EQ(conference.connections(), 0);
+}
+
+TEST_F(MeetingsTest, RequestsAreCompleteAndReachTheirOperation) {
+  noteConnection();
+  DarodConferenceConnectParams all;
+  all.host = "host";
+  all.token = all.displayName = all.userName = all.password = all.roomId = all.roomKey = all.resourceId = "x";
+  EXPECT_FALSE(adapter->conferenceConnect(all));
+  ASSERT_TRUE(adapter->start(16));
+
+  using Type = DarodConferenceConnectType;
+  using P = DarodConferenceConnectParams;
+  struct Case {
+    Type type;
+    const char* operation;
+    std::vector<std::string P::*> needed;
+  };
+  for (const Case& c : std::initializer_list<Case>{
+           {Type::Connect, "VirezIzidiziraConnect host", {&P::host, &P::token, &P::displayName, &P::resourceId}},
+           {Type::AsGuest, "VirezIzidiziraConnectToRoomAsGuest", {&P::host, &P::displayName, &P::roomKey}},
+           {Type::WithId, "VirezIzidiziraConnectToRoomWithId", {&P::userName, &P::password, &P::roomId}},
+           {Type::WithKey, "VirezIzidiziraConnectToRoomWithKey", {&P::userName, &P::password, &P::roomKey}},
+           {Type::WithTokenAndId, "VirezIzidiziraConnectToRoomWithTokenAndId", {&P::userName, &P::token, &P::roomId}},
+           {Type::WithTokenAndKey,
+            "VirezIzidiziraConnectToRoomWithTokenAndKey",
+            {&P::userName, &P::token, &P::roomKey}},
+       }) {
+    SCOPED_TRACE(c.operation);
+    auto params = all;
+    params.connectType = c.type;
+    params.isLobbyConnect = true;
+    for (const auto member : c.needed) {
+      auto incomplete = params;
+      (incomplete.*member).clear();
+      EXPECT_FALSE(adapter->conferenceConnect(incomplete));
+    }
+    EXPECT_EQ(conference.count(c.operation), 0);
+    const int before = events.count("connected by lobby 0");
+    EXPECT_TRUE(adapter->conferenceConnect(params));
+    EXPECT_EQ(conference.count(c.operation), 1);
+    EXPECT_TRUE(events.wait("connected by lobby 0", before + 1));
+    adapter->conferenceDisconnect();
+    EXPECT_TRUE(test::waitFor([&] { return conference.connections() == 0; }));
+  }
+  all.connectType = static_cast<Type>(6);
+  EXPECT_FALSE(adapter->conferenceConnect(all));
+  EXPECT_EQ(events.count("connected 0"), 0);
+}
+
+TEST_F(MeetingsTest, WhoeverIsNotReportedAsGoneLeavesWithTheMeeting) {
+  noteConnection();
+  note("myself", adapter->rxLocalParticipantJoined());
+  note("joined", adapter->rxRemoteParticipantJoined());
+  note("left", adapter->rxRemoteParticipantLeft());
+  note("camera added", adapter->rxRemoteCameraAdded());
+  note("camera removed", adapter->rxRemoteCameraRemoved());
+  adapter->rxDynamicParticipants().subscribe(lifetime, [this](const auto& people) {
+    std::string list = "dynamic";
+    for (const auto& person : people) list += " " + person->key;
+    events.add(list);
+  });
+  ASSERT_TRUE(adapter->start(16));
+  conference.join("ada", "Ada");
+  conference.join("bob", "Bob");
+  conference.setCamera("ada", true);
+  conference.setDynamicParticipants({"bob", "stranger", "ada"});
+  for (const bool isReported : {true, false}) {
+    SCOPED_TRACE(isReported);
+    conference.setFarewell(isReported);
+    ASSERT_TRUE(joinMeeting());
+    EXPECT_EQ(adapter->getRemoteParticipant("ada")->name, "Ada");
+    EXPECT_FALSE(adapter->getRemoteParticipant("simulated:ada;1"));
+    adapter->conferenceDisconnect();
+    EXPECT_TRUE(events.wait("disconnected 0", isReported ? 1 : 2));
+    EXPECT_FALSE(adapter->getRemoteParticipant("ada"));
+  }
+  const std::vector<std::string> meeting = {"joined ada",      "joined bob",  "camera added ada/camera",
+                                            "dynamic bob ada", "connected 0", "camera removed ada/camera",
+                                            "left ada",        "left bob",    "dynamic",
+                                            "disconnected 0"};
+  std::vector<std::string> expected = {"dynamic"};
+  for (const char* myself : {"myself myself-1", "myself myself-3"}) {
+    expected.push_back(myself);
+    expected.insert(expected.end(), meeting.begin(), meeting.end());
+  }
+  EXPECT_EQ(events.all(), expected);
+}
+
+}  // namespace
+}  // namespace ovra5::core::conference

@@ -1,0 +1,90 @@
+#include "src/deviceconfigurationimpl/deviceconfigurationimpl.h"
+
+#include "tests/src/darod/fixture.h"
+
+namespace ovra5::core::conference {
+namespace {
+
+class DeviceConfigurationTest : public AdapterTest, public IDeviceEventSink {
+ protected:
+  void onMicrophoneListChanged() override { noteList("microphones", KT_DEVICE_MICROPHONE); }
+  void onSpeakerListChanged() override { noteList("speakers", KT_DEVICE_SPEAKER); }
+  void onCameraListChanged() override { noteList("cameras", KT_DEVICE_CAMERA); }
+  void onMicrophoneSelected(const std::string& id) override { events.add("microphone " + id); }
+  void onSpeakerSelected(const std::string& id) override { events.add("speaker " + id); }
+  void onCameraSelected(const std::string& id) override { events.add("camera " + id); }
+  void onMicrophoneUnselected() override { events.add("microphone none"); }
+  void onSpeakerUnselected() override { events.add("speaker none"); }
+  void onCameraUnselected() override { events.add("camera none"); }
+
+  /// Reads the list from within the notification, as an application does.
+  void noteList(std::string text, KtDeviceType type) {
+    for (const auto& [id, name] : configuration->getDeviceList(type)) text += " " + id;
+    events.add(text);
+  }
+
+  boost::shared_ptr<KtDeviceConfigurationImpl> configuration =
+      boost::make_shared<KtDeviceConfigurationImpl>(rxcpp::observe_on_event_loop());
+  boost::shared_ptr<IDeviceEventSink> sink{this, [](auto*) {}};
+};
+
+TEST_F(DeviceConfigurationTest, MirrorsEveryKind) {
+  struct Case {
+    KtDeviceType type;
+    Kind kind;
+    std::string noun, first;
+  };
+  const std::vector<Case> cases = {{KT_DEVICE_SPEAKER, Kind::Speaker, "speaker", "speaker-1"},
+                                   {KT_DEVICE_MICROPHONE, Kind::Microphone, "microphone", "microphone-1"},
+                                   {KT_DEVICE_CAMERA, Kind::Camera, "camera", "camera-1"}};
+  std::string text = "unchanged";
+  EXPECT_FALSE(configuration->selectDevice(KT_DEVICE_CAMERA, "camera-1"));
+  EXPECT_FALSE(configuration->start(nullptr));
+  configuration->setDeviceEventSink(sink);
+  ASSERT_TRUE(configuration->start(adapter));
+  EXPECT_FALSE(configuration->start(adapter));
+  for (const Case& c : cases) EXPECT_TRUE(events.wait(c.noun + " none"));
+  ASSERT_TRUE(adapter->start(16));
+  for (const Case& c : cases) {
+    SCOPED_TRACE(c.noun);
+    EXPECT_TRUE(events.wait(c.noun + " " + c.first));
+    EXPECT_TRUE(configuration->getCurrentDeviceName(c.type, text));
+    EXPECT_EQ(text, "Simulated " + c.noun);
+
+    conference.plugIn(c.kind, "second", "Second");
+    EXPECT_TRUE(events.wait(c.noun + "s " + c.first + " second"));
+    const int before = static_cast<int>(conference.calls().size());
+    EXPECT_TRUE(configuration->selectDevice(c.type, c.first));  // it is selected already
+    EXPECT_EQ(static_cast<int>(conference.calls().size()), before);
+    EXPECT_TRUE(configuration->selectDevice(c.type, "second"));
+    EXPECT_FALSE(configuration->selectDevice(c.type, "third"));
+    EXPECT_TRUE(events.wait(c.noun + " second"));
+    EXPECT_TRUE(configuration->selectDefaultDevice(c.type));
+    EXPECT_TRUE(events.wait(c.noun + " " + c.first, 2));
+    EXPECT_TRUE(configuration->unselectDevice(c.type));
+    EXPECT_TRUE(events.wait(c.noun + " none", 2));
+    EXPECT_FALSE(configuration->getCurrentDeviceId(c.type, text));
+    conference.refuse("VirezIzidiziraSelectLocal" + std::string(c.kind == Kind::Speaker  ? "Speaker"
+                                                                : c.kind == Kind::Camera ? "Camera"
+                                                                                         : "Microphone"));
+    EXPECT_TRUE(configuration->unselectDevice(c.type));  // nothing is selected, so nobody is asked
+    EXPECT_FALSE(configuration->selectDevice(c.type, c.first));
+    conference.unplug(c.kind, c.first);
+    EXPECT_TRUE(events.wait(c.noun + "s second"));
+  }
+  for (const int wrong : {0, 4}) {
+    const auto type = static_cast<KtDeviceType>(wrong);
+    EXPECT_FALSE(configuration->selectDefaultDevice(type));
+    EXPECT_TRUE(configuration->getDeviceList(type).empty());
+  }
+  const auto before = events.all();
+  configuration->unsubscribe();
+  adapter->stop();
+  EXPECT_EQ(configuration->getDeviceList(KT_DEVICE_CAMERA).size(), 1u);
+  configuration->stop();
+  EXPECT_TRUE(configuration->getDeviceList(KT_DEVICE_CAMERA).empty());
+  EXPECT_EQ(events.all(), before);
+}
+
+}  // namespace
+}  // namespace ovra5::core::conference

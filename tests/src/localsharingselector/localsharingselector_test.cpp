@@ -1,0 +1,92 @@
+#include "src/localsharingselector/localsharingselector.h"
+
+#include "tests/src/darod/fixture.h"
+
+namespace ovra5::core::conference {
+namespace {
+
+class LocalSharingSelectorTest : public AdapterTest, public IShareEventSink {
+ protected:
+  void onLocalWindowShareListChanged() override { events.add("windows"); }
+  void onLocalMonitorListChanged() override { events.add("monitors"); }
+
+  boost::shared_ptr<LocalSharingSelector> selector =
+      boost::make_shared<LocalSharingSelector>(rxcpp::observe_on_event_loop(), [] {
+        return std::vector<PlatformDisplay>{{"monitor-2", -800, 10, 800, 600}};
+      });
+  boost::shared_ptr<IShareEventSink> sink{this, [](auto*) {}};
+};
+
+TEST_F(LocalSharingSelectorTest, ListsWindowsAndDesktops) {
+  EXPECT_TRUE(selector->getWindowsAndDesktops()->desktops.empty());
+  selector->setShareEventSink(sink);
+  conference.plugIn(Kind::Monitor, "monitor-2", "Second");
+  conference.plugIn(Kind::Window, "-2", "Negative");
+  ASSERT_TRUE(selector->start(adapter));
+  ASSERT_TRUE(adapter->start(16));
+  EXPECT_TRUE(events.wait("monitors", 2));
+  EXPECT_TRUE(events.wait("windows", 3));
+
+  const auto all = selector->getWindowsAndDesktops();
+  ASSERT_EQ(all->windows.size(), 3u);
+  EXPECT_EQ(all->windows[0].id, "1001");
+  EXPECT_EQ(all->windows[0].name, "Notes (now)");
+  EXPECT_EQ(all->windows[0].applicationName, "Simulation");
+  EXPECT_EQ(all->windows[0].handle, 1001u);
+  EXPECT_EQ(all->windows[2].handle, 0xfffffffeu);
+  ASSERT_EQ(all->desktops.size(), 2u);
+  // The first as the stack found it, the second where the platform says it is now.
+  EXPECT_EQ(all->desktops[0].width, 1920u);
+  EXPECT_EQ(all->desktops[0].height, 1080u);
+  EXPECT_EQ(all->desktops[1].x, -800);
+  EXPECT_EQ(all->desktops[1].width, 800u);
+  conference.unplug(Kind::Window, "1001");
+  EXPECT_TRUE(events.wait("windows", 4));
+  EXPECT_EQ(selector->getLocalWindowShareList().size(), 2u);
+}
+
+TEST_F(LocalSharingSelectorTest, SelectsWhatIsNotSelectedYet) {
+  noteConnection();
+  note("monitor", adapter->rxLocalMonitorSelected());
+  note("window", adapter->rxLocalWindowShareSelected());
+  note("board", adapter->rxVirtualWindowShareSelected());
+  const std::vector<std::uint8_t> pixels(4);
+  const auto put = [&] { return selector->putVirtualWindowShareImageWithBgra("board", pixels.data(), 4, 1, 1); };
+  EXPECT_FALSE(selector->selectLocalMonitor("monitor-1"));
+  EXPECT_FALSE(selector->createVirtualWindowShare("board", ""));
+  EXPECT_FALSE(put());
+  ASSERT_TRUE(selector->start(adapter));
+  ASSERT_TRUE(adapter->start(16));
+
+  selector->unselectLocalMonitor();
+  const int unselections = conference.count("VirezIzidiziraSelectLocalMonitorAdvanced none");
+  EXPECT_TRUE(test::waitFor([&] { return selector->selectLocalMonitor("monitor-1"); }));
+  EXPECT_TRUE(events.wait("monitor monitor-1"));
+  // As soon as the selector has heard of it too, selecting it again reaches nobody.
+  EXPECT_TRUE(test::waitFor([&] {
+    const int before = conference.count("VirezIzidiziraSelectLocalMonitorAdvanced monitor-1");
+    return selector->selectLocalMonitor("monitor-1") &&
+           conference.count("VirezIzidiziraSelectLocalMonitorAdvanced monitor-1") == before;
+  }));
+  selector->unselectLocalMonitor();
+  EXPECT_TRUE(events.wait("monitor none", 2));
+  EXPECT_EQ(conference.count("VirezIzidiziraSelectLocalMonitorAdvanced none"), unselections + 1);
+  EXPECT_TRUE(test::waitFor([&] { return selector->selectLocalWindowShare("1002"); }));
+  EXPECT_TRUE(events.wait("window 1002"));
+
+  // The application's own pictures take the window's place.
+  ASSERT_TRUE(joinMeeting());
+  EXPECT_TRUE(selector->createVirtualWindowShare("board", ""));
+  EXPECT_TRUE(selector->selectVirtualWindowShare("board"));
+  EXPECT_TRUE(events.wait("board board"));
+  EXPECT_TRUE(events.wait("window none", 2));
+  EXPECT_TRUE(put());
+  EXPECT_TRUE(selector->unselectVirtualWindowShare());
+  EXPECT_TRUE(selector->destroyVirtualWindowShare("board"));
+  selector->stop();
+  EXPECT_FALSE(selector->selectLocalMonitor("monitor-1"));
+  EXPECT_TRUE(selector->getLocalMonitorList().empty());
+}
+
+}  // namespace
+}  // namespace ovra5::core::conference
