@@ -5,8 +5,8 @@
 //   ovra5::tls::trustAlso(service.authorityFile());
 //   client->beginSession(service.meetingUrl().c_str(), service.invite("room-1").c_str(), "1.0");
 //
-//   service.script("action_JoinConference", [](const auto&) { return loopback::Answer{.status = 503, .body = "busy"};
-//   });
+//   service.script("action_JoinConference",
+//                  [](const auto&) { return loopback::Answer{.status = 503, .body = "busy"}; });
 #pragma once
 
 #include <chrono>

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <atomic>
 #include <condition_variable>
+#include <fstream>
 #include <iterator>
 #include <mutex>
 #include <set>
@@ -21,8 +22,8 @@ using Owned = std::unique_ptr<T, decltype([](T* object) { release(object); })>;
 
 class Session;
 
-// Everything under way in this process. It is never destroyed: detached transfers may outlive the statics. For the
-// same reason it holds libcurl's global state for good, whoever else starts and ends it.
+// Everything under way in this process. It is never destroyed, and libcurl's global state never cleaned up: detached
+// transfers may outlive the statics.
 struct Registry {
   Registry() { curl_global_init(CURL_GLOBAL_ALL); }
 
@@ -46,6 +47,29 @@ CURLcode trust(CURL*, void* context, void*) {
     return CURLE_SSL_CACERT_BADFILE;
   }
 }
+
+/// A file as it was when the request began: a log may grow while it is sent, but its length has been announced.
+struct FilePart {
+  explicit FilePart(const std::string& path) : stream(path, std::ios::binary | std::ios::ate), size(stream.tellg()) {}
+
+  static std::size_t read(char* to, std::size_t, std::size_t room, void* from) {
+    auto& file = *static_cast<FilePart*>(from);
+    const auto length = std::min(file.size - file.offset, static_cast<curl_off_t>(room));
+    if (!file.stream.read(to, length)) return CURL_READFUNC_ABORT;  // it has become shorter
+    file.offset += length;
+    return static_cast<std::size_t>(length);
+  }
+  static int seek(void* from, curl_off_t offset, int) {  // always counted from the beginning
+    auto& file = *static_cast<FilePart*>(from);
+    file.stream.clear();
+    file.stream.seekg(file.offset = offset);
+    return file.stream ? CURL_SEEKFUNC_OK : CURL_SEEKFUNC_FAIL;
+  }
+
+  std::ifstream stream;
+  const curl_off_t size;
+  curl_off_t offset = 0;
+};
 
 /// A transfer handle with its open connections. The multi interface is there for its wake-up: an easy transfer would
 /// notice an abort only after up to a second.
@@ -80,6 +104,7 @@ class Session {
     isAborted_ = true;
     curl_multi_wakeup(multi_.get());
   }
+  bool isAborted() const { return isAborted_; }
 
   const std::string origin;
   steady_clock::time_point expiry;
@@ -150,8 +175,12 @@ class Session {
       for (const auto& [name, path] : multipart->files) {
         curl_mimepart* const part = curl_mime_addpart(form.get());
         curl_mime_name(part, name.c_str());
-        if (const auto result = curl_mime_filedata(part, path.c_str()); result != CURLE_OK) return result;
         curl_mime_filename(part, path.c_str());
+        auto file = std::make_unique<FilePart>(path);
+        if (FilePart::seek(file.get(), 0, SEEK_SET) != CURL_SEEKFUNC_OK) return CURLE_READ_ERROR;
+        const auto release = [](void* sent) { delete static_cast<FilePart*>(sent); };
+        curl_mime_data_cb(part, file->size, FilePart::read, FilePart::seek, release, file.get());
+        (void)file.release();
       }
       curl_easy_setopt(easy, CURLOPT_MIMEPOST, form.get());
     }
@@ -217,7 +246,7 @@ class Client::Pool {
       return std::find_if(idle_.rbegin(), idle_.rend(), [&](const auto& session) { return session->origin == origin; });
     };
     const auto start = steady_clock::now();
-    while (busy_ >= fewConnections_ && find() == idle_.rend()) {
+    while (busy_.size() >= fewConnections_ && find() == idle_.rend()) {
       const auto patience = std::max(start, lastReply_) + kPatience;
       if (steady_clock::now() >= patience) break;
       returned_.wait_until(lock, patience);
@@ -229,19 +258,26 @@ class Client::Pool {
     } else {
       session = std::make_unique<Session>(std::move(origin));
     }
-    ++busy_;
+    busy_.insert(session.get());
+    if (isAborted_) session->abort();
     return session;
   }
 
   /// After a failure the next attempt gets a fresh connection.
   void giveBack(std::unique_ptr<Session> session, bool isReusable) {
     const std::lock_guard lock(mutex_);
-    --busy_;
+    busy_.erase(session.get());
     returned_.notify_all();
-    if (!isReusable) return;
+    if (!isReusable || session->isAborted()) return;
     lastReply_ = steady_clock::now();
     session->expiry = lastReply_ + idleTimeout_;
     idle_.push_back(std::move(session));
+  }
+
+  void abort() {
+    const std::lock_guard lock(mutex_);
+    isAborted_ = true;
+    for (Session* const session : busy_) session->abort();
   }
 
   void setIdleTimeout(milliseconds timeout) {
@@ -268,7 +304,8 @@ class Client::Pool {
   std::mutex mutex_;
   std::condition_variable returned_;
   std::vector<std::unique_ptr<Session>> idle_;
-  unsigned busy_ = 0;
+  std::set<Session*> busy_;
+  bool isAborted_ = false;
   steady_clock::time_point lastReply_;
   milliseconds idleTimeout_{60'000};
 };
@@ -291,6 +328,7 @@ Reply Client::perform(const Request& request) {
   return reply;
 }
 
+void Client::abort() { pool_->abort(); }
 void Client::setIdleTimeout(milliseconds timeout) { pool_->setIdleTimeout(timeout); }
 std::optional<steady_clock::time_point> Client::closeExpired() { return pool_->closeExpired(); }
 

@@ -43,8 +43,12 @@ struct Request {
   Proxy proxy{};
   Limits limits{};
 
-  ~Request() {  // a form may carry a password
-    if (auto* const text = std::get_if<std::string>(&body)) explicit_bzero(text->data(), text->size());
+  ~Request() {  // a form may carry a password or a token
+    const auto overwrite = [](std::string& text) { explicit_bzero(text.data(), text.size()); };
+    if (auto* const text = std::get_if<std::string>(&body)) overwrite(*text);
+    if (auto* const form = std::get_if<Multipart>(&body)) {
+      for (auto& [name, content] : form->fields) overwrite(content);
+    }
   }
 };
 
@@ -53,6 +57,11 @@ struct Reply {
   long status = 0;  ///< HTTP status
   std::string body;
   std::string error;  ///< libcurl's words for a failed transfer
+
+  Reply() = default;
+  Reply(Reply&&) = default;
+  Reply& operator=(Reply&&) = default;
+  ~Reply() { explicit_bzero(body.data(), body.size()); }  // so may a reply
 
   explicit operator bool() const { return result == 0; }
 };
@@ -66,8 +75,11 @@ class Client {
   Client(const Client&) = delete;
   Client& operator=(const Client&) = delete;
 
-  /// Blocks until the reply is complete, the transfer has failed or `drain` has cut it short.
+  /// Blocks until the reply is complete, the transfer has failed, or `abort` or `drain` has cut it short.
   Reply perform(const Request& request);
+
+  /// For the end of its owner: what is under way fails at once, and so does every later request.
+  void abort();
 
   /// How long a connection is kept after its last request, 60 seconds at first; counts for requests that end later.
   void setIdleTimeout(milliseconds timeout);

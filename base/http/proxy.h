@@ -3,9 +3,9 @@
 
 #include <cstdint>
 #include <cstring>
+#include <memory>
 #include <mutex>
 #include <string>
-#include <utility>
 
 namespace ovra5::http {
 
@@ -21,21 +21,19 @@ struct Proxy {
 /// The proxy that several components share: a change reaches every request that starts later.
 class ProxySetting {
  public:
-  ProxySetting() = default;
-  explicit ProxySetting(Proxy proxy) : proxy_(std::move(proxy)) {}
-
   Proxy get() const {
     const std::lock_guard lock(mutex_);
-    return proxy_;
+    return *proxy_;
   }
-  void set(Proxy proxy) {
+  void set(const Proxy& proxy) {
+    auto replacement = std::make_unique<const Proxy>(proxy);  // assigning would leave parts of the old password behind
     const std::lock_guard lock(mutex_);
-    std::swap(proxy_, proxy);
+    proxy_.swap(replacement);
   }
 
  private:
   mutable std::mutex mutex_;
-  Proxy proxy_;
+  std::unique_ptr<const Proxy> proxy_ = std::make_unique<const Proxy>();
 };
 
 }  // namespace ovra5::http

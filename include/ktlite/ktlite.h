@@ -2,6 +2,7 @@
 #pragma once
 
 #include "ktlite/devices.h"
+#include "ktlite/dovanportal.h"
 #include "ktlite/eventsinks.h"
 #include "ktlite/ktclient.h"
 #include "ktlite/layoutpolicy.h"

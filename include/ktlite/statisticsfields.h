@@ -23,7 +23,7 @@
   R(KtVorizUzavStats, KT_USER_FIELDS)                                   \
   R(KtDarodStatisticsInfo, KT_SNAPSHOT_FIELDS)
 
-/// What a local camera, monitor or shared window shows on this computer.
+/// What this computer shows of a video source, its own or a received one.
 #define KT_LOCAL_RENDERER_STREAM_FIELDS(F) \
   F(U32, bufferDropped)                    \
   F(U32, bufferSize)                       \
@@ -69,10 +69,10 @@
   F(U64, frameIntervalMeasured)                                    \
   F(U64, frameIntervalSet)                                         \
   F(U32, height)                                                   \
-  F(List<KtDarodLocalRendererStreamStats>, localRendererStreams)   \
   F(Text, id)                                                      \
-  F(List<KtDarodRemoteRendererStreamStats>, remoteRendererStreams) \
+  F(List<KtDarodLocalRendererStreamStats>, localRendererStreams)   \
   F(Text, name)                                                    \
+  F(List<KtDarodRemoteRendererStreamStats>, remoteRendererStreams) \
   F(U32, targetBitRate)                                            \
   F(U32, totalFrames)                                              \
   F(U32, width)

@@ -48,7 +48,8 @@ class KTLITE_API WebServiceClient : public IWebServiceClient {
   /// Runs as many requests at a time as it has threads.
   static std::unique_ptr<WebServiceClient> createInstance(std::string baseUrl, unsigned threadCount);
 
-  /// Waits for the running requests, then cancels the waiting ones in their order.
+  /// Cancels the waiting requests, in their order, when the running ones have ended. Those get five more seconds for
+  /// their reply, else they end with the I/O error; a slot that is still at work is waited for two seconds.
   virtual ~WebServiceClient() = default;
 };
 
@@ -66,7 +67,7 @@ class KTLITE_API WebServiceRequestBase {
   WebServiceRequestBase& operator=(const WebServiceRequestBase&) = default;
   virtual ~WebServiceRequestBase() = default;
 
-  /// No reply came, also after several attempts.
+  /// No reply came, also after several attempts, or none before the end of the client.
   boost::signals2::connection connectIoErrorSignal(const IoErrorSlot& slot) const;
   /// The client was destroyed before it ran the request.
   boost::signals2::connection connectCancelSignal(const CancelSlot& slot) const;

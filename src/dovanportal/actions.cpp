@@ -1,4 +1,6 @@
 // The requests of the portal behind their exported faces, and how each reply is read.
+#include <cstring>
+
 #include "base/json/binding.h"
 #include "ktlite/dovanportal.h"
 #include "src/dovanportal/request.h"
@@ -134,6 +136,9 @@ using network::utilities::emit;
 class ApiRequest : public network::utilities::WebServiceRequest {
  public:
   using WebServiceRequest::WebServiceRequest;
+  ~ApiRequest() override {  // a password, or the session's key
+    for (auto& [name, content] : fields) explicit_bzero(content.data(), content.size());
+  }
 
   decltype(http::Request::body) createContent() const override {
     if (files.empty()) return http::encodeForm(fields);

@@ -3,9 +3,11 @@
 #include <condition_variable>
 #include <deque>
 #include <mutex>
+#include <optional>
 #include <thread>
 #include <vector>
 
+#include "base/zartask/callbackgate.h"
 #include "src/dovanportal/request.h"
 
 namespace ovra5::core::network {
@@ -13,7 +15,7 @@ namespace {
 
 using utilities::WebServiceRequest;
 
-/// What the workers share. It outlives the client while a slot is running that destroyed the client.
+/// What the workers share. It outlives the client while a slot is running that destroyed the client or held up its end.
 class Task final : public IWebServiceClient {
  public:
   Task(std::string baseUrl, unsigned threadCount, const WebServiceClientOptions& options)
@@ -28,8 +30,7 @@ class Task final : public IWebServiceClient {
   void setIdleConnectionTimeout(std::chrono::milliseconds timeout) override { connections_.setIdleTimeout(timeout); }
 
   void setProxySetting(ProxySetting proxy) override {
-    const std::lock_guard lock(mutex_);
-    proxy_ = {std::move(proxy.host), proxy.port, std::move(proxy.user), std::move(proxy.password)};
+    proxy_.set({std::move(proxy.host), proxy.port, std::move(proxy.user), std::move(proxy.password)});
   }
 
   void execute(std::unique_ptr<WebServiceRequestBase> handle) override {
@@ -39,7 +40,7 @@ class Task final : public IWebServiceClient {
       return;
     }
     const std::lock_guard lock(mutex_);
-    queue_.push_back({std::move(request), proxy_});
+    queue_.push_back({std::move(request), proxy_.get()});
     wakeUp_.notify_one();
   }
 
@@ -50,7 +51,25 @@ class Task final : public IWebServiceClient {
   }
 
   void work() {
-    for (Job job = next(); job.request; job = next()) run(job);
+    const auto pass = workers_.enter();
+    while (pass) {
+      const Job job = next();
+      if (!job.request) return;
+      run(job);
+    }
+  }
+
+  /// Returns when the workers have ended, the calling one excepted. False when a slot holds one of them up.
+  bool end() {
+    stop();
+    if (!transfers_.close(options_.lastReplies)) {
+      std::unique_lock lock(mutex_);
+      isGivenUp_ = true;
+      givenUp_.notify_all();
+      lock.unlock();
+      connections_.abort();
+    }
+    return workers_.close(options_.lastSlots);
   }
 
  private:
@@ -80,20 +99,33 @@ class Task final : public IWebServiceClient {
 
   void run(const Job& job) {
     auto& request = *job.request;
-    const http::Request transfer{.url = baseUrl_ + request.path + "?",
-                                 .body = request.createContent(),
-                                 .proxy = job.proxy,
-                                 .limits = options_.limits};
-    auto reply = connections_.perform(transfer);
-    auto delay = options_.firstRetryDelay;
-    for (int retry = 0; !reply && retry < kRetryCount; ++retry, delay *= 2) {
-      std::this_thread::sleep_for(delay);
-      reply = connections_.perform(transfer);
-    }
-    if (reply)
-      request.onResponse(*this, reply.status, reply.body);
+    const auto reply = transfer(job);
+    if (!reply)
+      utilities::emit(request.cancelled);
+    else if (*reply)
+      request.onResponse(*this, reply->status, reply->body);
     else
-      utilities::emit(request.ioError, *this, reply.error.c_str());
+      utilities::emit(request.ioError, *this, reply->error.c_str());
+  }
+
+  /// Nothing when the client ended before it began.
+  std::optional<http::Reply> transfer(const Job& job) {
+    const auto pass = transfers_.enter();
+    if (!pass) return std::nullopt;
+    const http::Request request{
+        .url = baseUrl_ + job.request->path + "?", .body = job.request->createContent(), .proxy = job.proxy};
+    auto reply = connections_.perform(request);
+    auto delay = options_.firstRetryDelay;
+    for (int retry = 0; !reply && retry < kRetryCount && pause(delay); ++retry, delay *= 2) {
+      reply = connections_.perform(request);
+    }
+    return reply;
+  }
+
+  /// False when no further attempt is to be made.
+  bool pause(std::chrono::milliseconds time) {
+    std::unique_lock lock(mutex_);
+    return !givenUp_.wait_for(lock, time, [this] { return isGivenUp_; });
   }
 
   static constexpr int kRetryCount = 4;
@@ -101,10 +133,11 @@ class Task final : public IWebServiceClient {
   std::string baseUrl_;
   const WebServiceClientOptions options_;
   http::Client connections_;
+  http::ProxySetting proxy_;
+  ZarCallbackGate transfers_, workers_;
   std::mutex mutex_;
-  std::condition_variable wakeUp_;
-  bool isStopping_ = false;
-  http::Proxy proxy_;
+  std::condition_variable wakeUp_, givenUp_;
+  bool isStopping_ = false, isGivenUp_ = false;
   std::deque<Job> queue_;
 };
 
@@ -114,12 +147,13 @@ class ClientImpl final : public WebServiceClient {
       : task_(std::make_shared<Task>(std::move(baseUrl), threadCount, options)) {}
 
   ~ClientImpl() override {
-    task_->stop();
+    const bool haveEnded = task_->end();
+    if (!haveEnded) KT_LOG(logLevel::Error, "A slot of a web request outlasts its client");
     for (auto& worker : workers_) {
-      if (worker.get_id() == std::this_thread::get_id())
-        worker.detach();  // destroyed by a slot of its own request
-      else
+      if (haveEnded && worker.get_id() != std::this_thread::get_id())
         worker.join();
+      else
+        worker.detach();
     }
   }
 

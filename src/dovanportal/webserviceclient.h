@@ -1,14 +1,19 @@
 // The application's web client with the times that a test wants shorter.
 #pragma once
 
-#include "base/http/client.h"
+#include <chrono>
+#include <memory>
+#include <string>
+
 #include "ktlite/webservice.h"
 
 namespace ovra5::core::network {
 
 struct WebServiceClientOptions {
   std::chrono::milliseconds firstRetryDelay{500};  ///< doubled before each further one
-  http::Limits limits{};
+
+  // The end of the client waits for replies, then for slots: one may itself wait for the thread that ends the client.
+  std::chrono::milliseconds lastReplies{5'000}, lastSlots{2'000};
 };
 
 std::unique_ptr<WebServiceClient> createWebServiceClient(std::string baseUrl, unsigned threadCount,

@@ -26,6 +26,19 @@ constexpr json::Using<double,
                       }>
     kOneOf;
 
+/// Most texts may come as anything, a number for instance; these may not.
+void requireText(const json::value& reply, std::initializer_list<std::string_view> paths) {
+  for (const auto path : paths) json::get<std::string>(reply, path);
+}
+
+/// The list under `outer`/`inner`. Without one the service leaves either out, or writes `outer` as null or an empty
+/// array.
+template <class Entry>
+void readInnerList(std::vector<Entry>& to, const json::value& reply, const char* outer, const char* inner) {
+  const auto& holder = reply.get(outer);
+  if (holder.is<picojson::object>() && holder.contains(inner)) json::Plain::convert(to, holder.get(inner));
+}
+
 }  // namespace
 
 template <>
@@ -121,11 +134,6 @@ constexpr auto json::rows<KtCountryCode_tag> = std::tuple(row(&KtCountryCode_tag
                                                           row(&KtCountryCode_tag::code, "code", ifFits()));
 
 template <>
-constexpr auto json::rows<KtCounryCodesList> =
-    std::tuple(row(&KtCounryCodesList::yourCountryIndex, "your_country/index"),
-               row(&KtCounryCodesList::countries, "countries?/country", ifPresent()));
-
-template <>
 constexpr auto json::rows<KtVideoAddress_tag> = std::tuple(row(&KtVideoAddress_tag::addressID, "address_id", ifFits()),
                                                            row(&KtVideoAddress_tag::protocol, "protocol", ifFits()),
                                                            row(&KtVideoAddress_tag::name, "name", ifFits()),
@@ -184,18 +192,20 @@ void KtStartConferenceSession::apply(const picojson::value& reply) {
   session.anonymousLabel = anonymousLabel.c_str();
   logo.applicationName = applicationName.empty() ? nullptr : applicationName.c_str();
 
-  KT_LOG(logLevel::Info, "requireNameInput : %s", session.requireNameInput ? "true" : "false");
+  KT_LOG(logLevel::Info, "[StartConferenceSession setRequireNameInput]");
+  KT_LOG(logLevel::Info, "data : %s", reply.get("requireNameInput").serialize().c_str());
+  KT_LOG(logLevel::Info, "data : %s", session.requireNameInput ? "true" : "false");
   KT_LOG(logLevel::Info, "[Permissions Bit]");
-  const std::pair<const char*, std::uint32_t> words[] = {{"conferenceOperation", permissions.conferenceOperation},
-                                                         {"quickEnquete", permissions.quickEnquete},
-                                                         {"sharing", permissions.sharing},
-                                                         {"cameraDevice", permissions.cameraDevice},
-                                                         {"microphoneDevice", permissions.microphoneDevice},
-                                                         {"speakerDevice", permissions.speakerDevice},
-                                                         {"roomSetting", permissions.roomSetting},
-                                                         {"whiteboard", permissions.whiteboard},
-                                                         {"feature", permissions.feature}};
-  for (const auto& [name, bits] : words) KT_LOG(logLevel::Info, "%-19s bits : %08x", name, bits);
+  const std::pair<const char*, std::uint32_t> words[] = {{"conferenceOperation bits", permissions.conferenceOperation},
+                                                         {"quickEnquete bits", permissions.quickEnquete},
+                                                         {"sharing bits", permissions.sharing},
+                                                         {"cameraDevice bits", permissions.cameraDevice},
+                                                         {"microphoneDevice bits", permissions.microphoneDevice},
+                                                         {"speakerDevice bits", permissions.speakerDevice},
+                                                         {"roomSetting bits", permissions.roomSetting},
+                                                         {"whiteboard bits", permissions.whiteboard},
+                                                         {"feature bits", permissions.feature}};
+  for (const auto& [name, bits] : words) KT_LOG(logLevel::Info, "%-24s : %08x", name, bits);
 }
 
 void JoinRequest::apply(const picojson::value& reply) {
@@ -215,8 +225,11 @@ void KtPrepareJoinConference::apply(const picojson::value& reply) {
 }
 
 void DovanJoinToLobby::apply(const picojson::value& reply) {
+  requireText(reply, {"result"});
   JoinRequest::apply(reply);
-  if (status != "200" || !reply.contains("liveServerAddress") || !reply.contains("contentAddress")) return;
+  if (status != "200") return;
+  requireText(reply, {"conferenceAddress"});
+  if (!reply.contains("liveServerAddress") || !reply.contains("contentAddress")) return;
   liveServerAddress = json::get<std::string>(reply, "liveServerAddress", json::text);
   contentAddress = json::get<std::string>(reply, "contentAddress", json::text);
 }
@@ -226,6 +239,7 @@ void KtCreateQuickEnquete::apply(const picojson::value& reply) {
 }
 
 void KtGetQuickEnqueteDetail::apply(const picojson::value& reply) {
+  requireText(reply, {"title", "quickEnqueteQuestion"});
   json::read(enquete, reply);
   enquete.attributeCount = json::get<std::int32_t>(reply, "quickEnqueteAttributeCount");
   const auto list = json::get<json::value>(reply, "quickEnqueteAttributeList", json::present());
@@ -233,6 +247,7 @@ void KtGetQuickEnqueteDetail::apply(const picojson::value& reply) {
 }
 
 void KtGetQuickEnqueteList::apply(const picojson::value& reply) {
+  requireText(reply, {"result", "detail/status", "detail/description"});
   const auto count = json::get<std::int32_t>(reply, "quickEnqueteListCount");
   const auto list = json::get<json::value>(reply, "quickEnqueteList", json::present());
   if (count != 0) json::Plain::convert(enquetes, list);
@@ -241,20 +256,21 @@ void KtGetQuickEnqueteList::apply(const picojson::value& reply) {
 void KtGetSpeechLang::apply(const picojson::value& reply) {
   if (status != "200") return;
   json::read(*this, reply);
-  KT_LOG(logLevel::Info, "SpeechLang Data Type : %d", speechLangType);
+  KT_LOG(logLevel::Info, "SpeechLang Data Type : %s", reply.get("type").to_str().c_str());
 }
 
 void KtCounryCodesList::apply(const picojson::value& reply) {
   if (status != "200") return;
-  json::read(*this, reply);
+  yourCountryIndex = json::get<std::int32_t>(reply, "your_country/index");
   if (yourCountryIndex < 0) throw std::runtime_error("the own country is not in the list");
+  readInnerList(countries, reply, "countries", "country");
 }
 
 void KtVideoAddressList::apply(const picojson::value& reply) {
   if (status != "200") return;
   const auto count = json::get<std::int32_t>(reply, "count", json::ifPresent());
   if (count < 0) throw std::runtime_error("a negative number of addresses");
-  if (count > 0) addresses = json::get<std::vector<KtVideoAddress_tag>>(reply, "addresses?/address", json::ifPresent());
+  if (count > 0) readInnerList(addresses, reply, "addresses", "address");
 }
 
 }  // namespace ovra5

@@ -3,6 +3,8 @@
 #include <openssl/sha.h>
 #include <picojson.h>
 
+#include <cstring>
+
 namespace ovra5 {
 namespace {
 
@@ -10,6 +12,8 @@ using Parameters = KtAPIsObject::Parameters;
 
 // Fixed between every client and the service.
 constexpr int kTokenRounds = 1000;
+
+void overwrite(std::string& secret) { explicit_bzero(secret.data(), secret.size()); }
 
 std::string toJson(const std::vector<std::string>& texts) {
   picojson::array list;
@@ -55,11 +59,21 @@ Parameters enqueteListParameters(const std::string& token, const KtEnqueteListFi
 
 }  // namespace
 
+KtAPIsObject::~KtAPIsObject() {
+  for (auto& [name, content] : params) overwrite(content);
+}
+KtStartConferenceSession::~KtStartConferenceSession() { overwrite(token); }
+JoinRequest::~JoinRequest() {
+  overwrite(pw);
+  overwrite(darodRoomKey);
+}
+
 std::string volatileToken(std::string token) {
   constexpr char kDigits[] = "0123456789abcdef";
   for (int round = 0; round < kTokenRounds; ++round) {
     unsigned char digest[SHA_DIGEST_LENGTH];
     SHA1(reinterpret_cast<const unsigned char*>(token.data()), token.size(), digest);
+    overwrite(token);
     token.clear();
     for (const auto byte : digest) token += {kDigits[byte >> 4], kDigits[byte & 15]};
   }

@@ -22,14 +22,14 @@ class KtAPIsObject {
  public:
   using Parameters = std::map<std::string, std::string>;
 
-  virtual ~KtAPIsObject() = default;
+  virtual ~KtAPIsObject();  ///< overwrites what it sent; the derived ones do so with the secrets they received
 
   /// Reads a reply. `filled` tells afterwards whether it had all that this request needs; nothing is thrown.
   void fill(const picojson::value& reply);
 
   bool isSuccess() const { return filled && result == "OK" && status == "200"; }
 
-  const Parameters params;  ///< an empty value is sent as its key alone
+  Parameters params;  ///< an empty value is sent as its key alone
   bool filled = false;
   std::string result, status, description;
 
@@ -60,6 +60,7 @@ class KtStartConferenceSession : public KtAPIsObject {
  public:
   KtStartConferenceSession(const std::string& applicationToken, const std::string& version,
                            const std::string& clientUuid, KtPlatformType platform, const std::string& osVersion);
+  ~KtStartConferenceSession() override;
   // The records below point into this object.
   KtStartConferenceSession(const KtStartConferenceSession&) = delete;
   KtStartConferenceSession& operator=(const KtStartConferenceSession&) = delete;
@@ -80,6 +81,8 @@ class KtStartConferenceSession : public KtAPIsObject {
 /// What joining a meeting directly and through its lobby have in common.
 class JoinRequest : public KtAPIsObject {
  public:
+  ~JoinRequest() override;
+
   std::string conferencePassword, requireDisplayName;  ///< status 100: "REQUIRED" or "INVALID"
   std::string un, pw, darodRoomKey, portalAddress;     ///< how to connect the media
   std::string conferenceAddress, conferenceID;         ///< how to connect the signalling

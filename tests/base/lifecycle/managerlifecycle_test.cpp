@@ -100,7 +100,7 @@ TEST(ManagerLifecycle, SaysWhatItDoes) {
       messages(log),
       ElementsAre("Component::start() : Enter", "Component::start() : adapter is nullptr", "Component::start() : Exit",
                   "Component::stop() : Enter", "Component::stop() : Not running", "Component::stop() : Exit",
-                  "Component::select() Enter : id = 7", "Component::select() Not running", "Component::select() Exit",
+                  "Component::select() Enter: id = 7", "Component::select() Not running", "Component::select() Exit",
                   "Component::start() : Enter", "Component::start() : Exit", "rxSize().subscribe() : Enter",
                   "rxSize().subscribe() : Not in conference", "rxSize().subscribe() : Exit", "Component::size() Enter",
                   "Component::size() Exit", "Component::read() Enter", "Component::read() Exit. return = 3"));

@@ -1,7 +1,9 @@
 // The application's web client against the loopback portal.
 #include <gtest/gtest.h>
 
+#include <fstream>
 #include <future>
+#include <thread>
 
 #include "base/tls/trust.h"
 #include "ktlite/dovanportal.h"
@@ -90,6 +92,13 @@ TEST_F(Portal, SendsFieldsAndFilesAsTheServiceExpectsThem) {
   EXPECT_EQ(sent.parameters.at("log_file.filename"), path);
   EXPECT_EQ(sent.parameters.at("log_file"), content);
   EXPECT_THROW(run(*client, user::ActionUploadClientLog("s", 1, "/no/such.log")), std::runtime_error);
+
+  // The log of the running engine goes on growing while it is sent.
+  std::jthread writer([&](const std::stop_token& end) {
+    for (std::ofstream log(path, std::ios::app); !end.stop_requested();) log << "one more line" << std::endl;
+  });
+  run(*client, user::ActionUploadClientLog("s", 1, path));
+  EXPECT_TRUE(service.requests().back().parameters.at("log_file").starts_with(content));
 }
 
 TEST_F(Portal, TriesAgainWhenNoReplyComesAndTakesAnyStatusForAReply) {
@@ -108,9 +117,10 @@ TEST_F(Portal, TriesAgainWhenNoReplyComesAndTakesAnyStatusForAReply) {
   service.script("/emp.html", [](const auto&) { return loopback::Answer{.status = 404, .body = "<html>"}; });
   std::promise<long> status;
   auto alive = std::make_unique<AliveCheck>();
-  alive->connectCompleteSignal([&](auto&, long code) { status.set_value(code); });
+  const auto slot = alive->connectCompleteSignal([&](auto&, long code) { status.set_value(code); });
   client->execute(std::move(alive));
   EXPECT_EQ(status.get_future().get(), 404);
+  EXPECT_TRUE(test::waitFor([&] { return !slot.connected(); })) << "what a slot holds goes with its request";
   EXPECT_EQ(service.requests().back().method, "GET");
 }
 
@@ -147,20 +157,28 @@ TEST_F(Portal, ItsEndFinishesWhatRunsAndCancelsWhatWaits) {
   EXPECT_EQ(answered, 50);
   EXPECT_EQ(cancelled, "abc");
 
-  // A server that has gone silent doesn't hold up the end for good, and every request hears of it.
+  // Neither a silent server nor a slot that waits for this thread holds up the end, and every request hears of it.
   service.script("action_get_country_list", [](const auto&) { return loopback::Answer{.delay = 1min}; });
-  client =
-      network::createWebServiceClient(service.portalUrl(), 50, {.firstRetryDelay = 1ms, .limits = {.total = 500ms}});
+  client = network::createWebServiceClient(service.portalUrl(), 51, {.lastReplies = 200ms, .lastSlots = 300ms});
   std::atomic<int> ended = 0;
   for (int i = 0; i < 50; ++i) {
     auto request = std::make_unique<user::ActionGetCountryList>();
     request->connectIoErrorSignal([&](auto&, const char*) { ++ended; });
-    request->connectCancelSignal([&] { ++ended; });  // no worker had come to it
     client->execute(std::move(request));
   }
-  ASSERT_TRUE(test::waitFor([&] { return service.requests().size() > 50; }));
+  std::promise<void> clientIsGone;
+  auto stubborn = std::make_unique<AliveCheck>();
+  stubborn->connectCompleteSignal([&](auto&, long) {
+    clientIsGone.get_future().wait();
+    ++ended;
+  });
+  client->execute(std::move(stubborn));
+  ASSERT_TRUE(test::waitFor([&] { return service.requests().size() == 50 + 51; }));
+  const auto begin = std::chrono::steady_clock::now();
   client.reset();
-  EXPECT_EQ(ended, 50);
+  EXPECT_LT(std::chrono::steady_clock::now() - begin, 5s);
+  clientIsGone.set_value();
+  EXPECT_TRUE(test::waitFor([&] { return ended == 51; }));
 
   // A slot may send the next request through its client, and may even destroy the client.
   client = makeClient(2);

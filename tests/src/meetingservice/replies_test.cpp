@@ -114,6 +114,7 @@ TEST(MeetingReplies, JoinDirectlyOrThroughTheLobby) {
        "100||||REQUIRED|", "100||||REQUIRED|"},
       {R"({"result":"NG","detail":{"status":"100","description":""}})", "100|||||", "100|||||"},
       {R"({"result":"NG","detail":{"status":312,"description":null}})", "312|||||", "312|||||"},
+      {R"({"result":1,"detail":{"status":"312","description":""}})", "312|||||", "unfilled"},
       {R"({"detail":{"status":"200","description":""}})", "unfilled", "unfilled"},
   };
   for (const auto& [json, direct, lobby] : cases) {
@@ -143,6 +144,9 @@ TEST(MeetingReplies, Lists) {
             "1|a|0|1;2|b|2|3;");
   EXPECT_EQ(surveys(R"({…,"quickEnqueteListCount":0,"quickEnqueteList":5})"), "");
   EXPECT_EQ(surveys(R"({…,"quickEnqueteListCount":1})"), "unfilled");
+  EXPECT_EQ(surveys(R"({"result":1,"detail":{"status":"200","description":""},"quickEnqueteListCount":0,
+      "quickEnqueteList":[]})"),
+            "unfilled");
 
   const auto survey = [](const char* json) {
     return outcome<KtGetQuickEnqueteDetail>({"t", "1"}, json, [](const KtGetQuickEnqueteDetail& it) {
@@ -180,7 +184,9 @@ TEST(MeetingReplies, Lists) {
     });
   };
   EXPECT_EQ(countries(R"({…,"your_country":{"index":3.9},"countries":{"country":[{"id":"1"},{}]}})"), "3;2");
-  EXPECT_EQ(countries(R"({…,"your_country":{"index":0}})"), "0;0");
+  for (const char* const none : {"", R"(,"countries":null)", R"(,"countries":[])", R"(,"countries":{})"}) {
+    EXPECT_EQ(countries((R"({…,"your_country":{"index":0})" + std::string(none) + "}").c_str()), "0;0") << none;
+  }
   EXPECT_EQ(countries(R"({…,"your_country":{"index":-1}})"), "unfilled");
   EXPECT_EQ(countries(R"({…})"), "unfilled");
 
@@ -190,6 +196,7 @@ TEST(MeetingReplies, Lists) {
   };
   EXPECT_EQ(addresses(R"({…,"count":5,"addresses":{"address":[{"name":"a"},{"name":"b"}]}})"), "2");
   EXPECT_EQ(addresses(R"({…,"count":0,"addresses":{"address":[{"name":"a"}]}})"), "0");
+  EXPECT_EQ(addresses(R"({…,"count":5,"addresses":[]})"), "0");
   EXPECT_EQ(addresses(R"({…,"count":"2"})"), "unfilled");
   EXPECT_EQ(addresses(R"({…,"count":-1})"), "unfilled");
 }
