@@ -10,9 +10,10 @@ std::string nameOf(const std::string& component, const char* operation) {
 
 }  // namespace
 
-ManagerLifecycle::ManagerLifecycle(const std::string& component, int levelOfNotRunning)
+ManagerLifecycle::ManagerLifecycle(const std::string& component, int levelOfNotRunning, const char* notRunning)
     : names_{nameOf(component, "::start() :"), nameOf(component, "::unsubscribe() :"), nameOf(component, "::stop() :")},
-      levelOfNotRunning_(levelOfNotRunning) {}
+      levelOfNotRunning_(levelOfNotRunning),
+      notRunning_(notRunning) {}
 
 std::optional<ManagerLifecycle::Run> ManagerLifecycle::begin(const Trace& trace) {
   {
@@ -49,7 +50,7 @@ bool ManagerLifecycle::beginStop(const Trace& trace) {
     }
   }
   if (!ended) {
-    trace.log(levelOfNotRunning_, "Not running");
+    trace.refuse(levelOfNotRunning_, notRunning_);
     return false;
   }
   ended->lifetime.unsubscribe();

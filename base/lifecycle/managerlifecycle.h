@@ -66,8 +66,9 @@ class ManagerLifecycle {
   static constexpr std::chrono::seconds kPatience{2};
 
   /// `component` is the class name that the lines begin with; without one there are none. Some components call it an
-  /// error when they are stopped twice, most don't.
-  explicit ManagerLifecycle(const std::string& component, int levelOfNotRunning = logLevel::Debug);
+  /// error when they are stopped twice, most don't; and some say so without the colon: "…::stop() Not running".
+  explicit ManagerLifecycle(const std::string& component, int levelOfNotRunning = logLevel::Debug,
+                            const char* notRunning = ": Not running");
   ~ManagerLifecycle() { run().lifetime.unsubscribe(); }
 
   /// Refused while running, or without the handles that the component needs. `wire` gets the new run and may refuse too
@@ -93,7 +94,7 @@ class ManagerLifecycle {
   void unsubscribe(More&& more) {
     const Trace trace(names_.unsubscribe.c_str());
     if (!isRunning()) {
-      trace.log(levelOfNotRunning_, "Not running");
+      trace.refuse(levelOfNotRunning_, notRunning_);
       return;
     }
     run().lifetime.unsubscribe();
@@ -141,6 +142,7 @@ class ManagerLifecycle {
 
   const struct { std::string start, unsubscribe, stop; } names_;
   const int levelOfNotRunning_;
+  const char* const notRunning_;
   mutable std::mutex mutex_;
   State state_ = State::Stopped;
   Run run_;
@@ -157,6 +159,7 @@ struct Pipeline {
   ManagerLifecycle::Run run;
   std::vector<Need> needs = {Need::Running};
   int levelOfRefusal = logLevel::Debug;
+  const char* exitName = nullptr;  ///< what the last line begins with when the body has run, if that isn't `name`
 };
 
 /// Subscribes `body(owner, value)` to a stream. The owner is held only while it runs, and nothing happens once it is
@@ -164,25 +167,27 @@ struct Pipeline {
 template <class T, class WeakOwner, class Body>
 void pipeline(Pipeline options, const rxcpp::observable<T>& source, WeakOwner weakOwner, Body body) {
   const auto lifetime = options.run.lifetime;
-  source.subscribe(lifetime, [gate = options.run.gate, name = options.name, needs = std::move(options.needs),
-                              level = options.levelOfRefusal, weakOwner, body](const T& value) mutable {
-    const auto owner = weakOwner.lock();
-    if (!owner) return;
-    const auto pass = gate->enter();
-    const Trace trace(name);
-    for (const Need need : needs) {
-      if (need == Need::Running && !pass) return trace.log(level, "Not running");
-      if constexpr (requires { std::get<0>(value) == true; }) {
-        if (need == Need::InConference && !std::get<0>(value)) return trace.log(level, "Not in conference");
-      }
-    }
-    if (!pass) return;
-    if constexpr (std::is_invocable_v<Body&, decltype(*owner), const T&>) {
-      body(*owner, value);
-    } else {
-      std::apply([&](const auto&... elements) { body(*owner, elements...); }, value);
-    }
-  });
+  source.subscribe(
+      lifetime, [gate = options.run.gate, name = options.name, needs = std::move(options.needs),
+                 level = options.levelOfRefusal, exitName = options.exitName, weakOwner, body](const T& value) mutable {
+        const auto owner = weakOwner.lock();
+        if (!owner) return;
+        const auto pass = gate->enter();
+        Trace trace(name);
+        for (const Need need : needs) {
+          if (need == Need::Running && !pass) return trace.log(level, "Not running");
+          if constexpr (requires { std::get<0>(value) == true; }) {
+            if (need == Need::InConference && !std::get<0>(value)) return trace.log(level, "Not in conference");
+          }
+        }
+        if (!pass) return;
+        if (exitName) trace.exitAs(exitName);
+        if constexpr (std::is_invocable_v<Body&, decltype(*owner), const T&>) {
+          body(*owner, value);
+        } else {
+          std::apply([&](const auto&... elements) { body(*owner, elements...); }, value);
+        }
+      });
 }
 
 }  // namespace ovra5

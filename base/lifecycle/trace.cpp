@@ -2,6 +2,7 @@
 
 #include <cstdarg>
 #include <cstdio>
+#include <string_view>
 
 namespace ovra5 {
 
@@ -29,7 +30,7 @@ Trace::Trace(Name name, const char* format, ...) : name_(name) {
   if (!passes(logLevel::Debug)) return;
   va_list arguments;
   va_start(arguments, format);
-  write(logLevel::Debug, "Enter ", print(format, arguments));
+  write(logLevel::Debug, "Enter", print(format, arguments));
   va_end(arguments);
 }
 
@@ -43,6 +44,8 @@ void Trace::log(int level, const char* format, ...) const {
   va_end(arguments);
 }
 
+void Trace::refuse(int level, const char* why) const { write(level, why, {}, true); }
+
 void Trace::exit(const char* format, ...) {
   if (!passes(logLevel::Debug)) return;
   va_list arguments;
@@ -51,11 +54,13 @@ void Trace::exit(const char* format, ...) {
   va_end(arguments);
 }
 
-void Trace::write(int level, const char* text, const std::string& details) const {
+void Trace::write(int level, const char* text, const std::string& details, bool isBare) const {
   if (!passes(level) || !name_.name || !*name_.name) return;
+  const std::string_view name = name_.name;
+  const auto length = isBare && name.ends_with(" :") ? name.size() - 2 : name.size();
   ConferenceLogger::logPrintf(ConferenceLogger::kEngine, level, "AppGui", name_.at.file_name(),
-                              static_cast<int>(name_.at.line()), name_.at.function_name(), "%s %s%s", name_.name, text,
-                              details.c_str());
+                              static_cast<int>(name_.at.line()), name_.at.function_name(), "%.*s %s%s",
+                              static_cast<int>(length), name.data(), text, details.c_str());
 }
 
 }  // namespace ovra5

@@ -28,7 +28,7 @@ class Trace {
 
   Trace(const char* name, std::source_location at = std::source_location::current()) : Trace(Name(name, at)) {}
   Trace(Name name);
-  /// Trace({"…::select()"}, ": id = %s", id): the text follows "Enter".
+  /// Trace({"…::select()"}, ": id = %s", id): the text directly follows "Enter".
   Trace(Name name, const char* format, ...) __attribute__((format(printf, 3, 4)));
   Trace(const Trace&) = delete;
   Trace& operator=(const Trace&) = delete;
@@ -36,13 +36,17 @@ class Trace {
 
   /// One more line of the operation.
   void log(int level, const char* format, ...) const __attribute__((format(printf, 3, 4)));
+  /// The same without the colon that the name may end with: some operations say so why they do nothing.
+  void refuse(int level, const char* why) const;
   /// What follows "Exit" in the last line.
   void exit(const char* format, ...) __attribute__((format(printf, 2, 3)));
+  /// The last line begins with this instead.
+  void exitAs(const char* name) { name_.name = name; }
 
  private:
-  void write(int level, const char* text, const std::string& details) const;
+  void write(int level, const char* text, const std::string& details, bool isBare = false) const;
 
-  const Name name_;
+  Name name_;
   std::string exit_;
 };
 

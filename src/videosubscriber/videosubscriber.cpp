@@ -42,7 +42,7 @@ struct VideoSubscriber::Members {
 
   void addRenderer(const View& view);
   void followPointableShare(const Desktops& desktops, const ShareView& previous, const ShareView& current);
-  void setPointable(const ShareView& view, const RemoteDesktopInfo* desktop);
+  void setPointable(const char* which, const ShareView& view, const RemoteDesktopInfo* desktop);
   void notify(std::function<void(IClientEventSink&)> notice);
 
   struct Signals {
@@ -167,17 +167,23 @@ void VideoSubscriber::Members::notify(std::function<void(IClientEventSink&)> not
 /// The share that has gone can't be pointed at any more; the one that is shown can while its desktop is announced.
 void VideoSubscriber::Members::followPointableShare(const Desktops& announced, const ShareView& previous,
                                                     const ShareView& current) {
-  if (previous) setPointable(previous, nullptr);
-  if (!current) return;
-  const auto found = announced.find(current->getParticipantFullId());
-  setPointable(current, found == announced.end() ? nullptr : found->second.get());
+  setPointable("previousRemoteWindowShareView", previous, nullptr);
+  const auto found = current ? announced.find(current->getParticipantFullId()) : announced.end();
+  setPointable("currentRemoteWindowShareView", current, found == announced.end() ? nullptr : found->second.get());
 }
 
-void VideoSubscriber::Members::setPointable(const ShareView& view, const RemoteDesktopInfo* desktop) {
-  if (view->setPointable(desktop != nullptr) == (desktop != nullptr)) return;
+void VideoSubscriber::Members::setPointable(const char* which, const ShareView& view,
+                                            const RemoteDesktopInfo* desktop) {
+  if (!view) {
+    KT_LOG(logLevel::Debug, "%s is null", which);
+    return;
+  }
   const std::string sharer = view->getParticipantFullId();
-  KT_LOG(logLevel::Debug, "The remote window share of \"%s\" becomes a %s monitor", sharer.c_str(),
-         desktop ? "pointable" : "non-pointable");
+  const bool isPointable = desktop != nullptr, isNew = view->setPointable(isPointable) != isPointable;
+  KT_LOG(logLevel::Debug, "%s is from \"%s\"", which, sharer.c_str());
+  KT_LOG(logLevel::Debug, "%s %s a %s monitor", which, isNew ? "becomes" : "is already",
+         isPointable ? "pointable" : "non-pointable");
+  if (!isNew) return;
   if (desktop) {
     calls->post([signals = signals, sharer, size = KtSize_tag{desktop->width, desktop->height}] {
       signals->pointableShare(sharer, size);
@@ -231,6 +237,8 @@ void VideoSubscriber::onJoinedConference(const boost::shared_ptr<ISharingRequest
 void VideoSubscriber::onLeftConference() {
   m->isInConference = false;
   m->watching->changeIsInConference(false);
+  // Its end isn't told any more, neither now nor in the next meeting.
+  if (const auto share = m->rxRemoteWindowShareView.get_value()) share->setPointable(false);
   m->rxRemoteWindowShareView.on_next(nullptr);
   m->requests->set(nullptr);
   m->pointing->reset();

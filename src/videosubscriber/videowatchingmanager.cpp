@@ -106,7 +106,7 @@ void VideoWatchingManager::wire(const ManagerLifecycle::Run& run) {
         self.remakeLayoutIfNeeded({layout, remoteCount, maxCount + hasSelf, area, hasSharing, hasSelf}, selfAspect);
         layout->applyTo({remoteViews.begin(), remoteViews.end()}, sharingView, localView);
       });
-  pipeline({"rxNeedsUpdatingMaxRemoteCameraViewCount::subscribe() :", run, {Need::Running, Need::InConference}},
+  pipeline({"rxNeedsUpdatingMaxRemoteCameraViewCount::subscribe() :", run, {Need::InConference}},
            isInConference.combine_latest(
                worker, layout, m_rxMaxRemoteCameraViewCountLimit.get_observable().distinct_until_changed(),
                localCameraView.distinct_until_changed(), sharingView.distinct_until_changed()),
@@ -119,7 +119,7 @@ void VideoWatchingManager::wire(const ManagerLifecycle::Run& run) {
              self.m_remoteCamera->setMaxRemoteCameraViewCount(std::min(limit, room));
            });
   pipeline(
-      {"rxNeedsUpdatingActiveSpeakerMode::subscribe() :", run, {Need::Running, Need::InConference}},
+      {"rxNeedsUpdatingActiveSpeakerMode::subscribe() :", run, {Need::InConference}},
       isInConference.combine_latest(worker, layout, sharingView.distinct_until_changed()), weak_from_this(),
       [](Self& self, bool, const boost::shared_ptr<Layout>& layout, const SharingWatchingManager::View& sharingView) {
         self.m_remoteCamera->setActiveSpeakerMode(!sharingView && layout->getPolicy()->isActiveSpeakerMode());
@@ -135,14 +135,12 @@ void VideoWatchingManager::wire(const ManagerLifecycle::Run& run) {
   });
 }
 
-/// True when the rectangles were computed anew.
-bool VideoWatchingManager::remakeLayoutIfNeeded(const LayoutInputs& inputs, const FrameAspectRatio& selfAspect) {
+void VideoWatchingManager::remakeLayoutIfNeeded(const LayoutInputs& inputs, const FrameAspectRatio& selfAspect) {
   const bool isReshaped = inputs.layout->setSelfAspectRatio(selfAspect.toRatio());
-  if (!isReshaped && inputs == m_lastLayoutInputs) return false;
+  if (!isReshaped && inputs == m_lastLayoutInputs) return;
   inputs.layout->remake(inputs.remoteViewCount, inputs.maxViewCount, inputs.area, inputs.hasSharingView,
                         inputs.hasLocalCameraView);
   m_lastLayoutInputs = inputs;
-  return true;
 }
 
 void VideoWatchingManager::changeLayout(const boost::shared_ptr<Layout>& layout) {

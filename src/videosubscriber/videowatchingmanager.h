@@ -94,7 +94,7 @@ class VideoWatchingManager : public boost::enable_shared_from_this<VideoWatching
 
   void wire(const ManagerLifecycle::Run& run);
   void stopWatchers();
-  bool remakeLayoutIfNeeded(const LayoutInputs& inputs, const FrameAspectRatio& selfAspect);
+  void remakeLayoutIfNeeded(const LayoutInputs& inputs, const FrameAspectRatio& selfAspect);
 
   const WatchingContext m_context;
   const boost::shared_ptr<OccupantWatchingManager> m_occupant;

@@ -17,16 +17,18 @@ class PublishListRequests {
     m_ticksLeft = 1;
     m_requestsLeft = kMaxRequests;
   }
-  /// `mayAsk`: the meeting has told its list once already, so that an answer can be put in relation to it.
-  Action tick(bool mayAsk, bool isConsistent) {
-    if (!mayAsk || m_requestsLeft == 0) return Action::Stop;
+  /// `isConsistent()` is asked while there are questions left.
+  template <class Check>
+  Action tick(Check isConsistent) {
+    if (m_requestsLeft == 0) return Action::Stop;
     --m_ticksLeft;
-    if (isConsistent) return Action::Agreed;
+    if (isConsistent()) return Action::Agreed;
     if (m_ticksLeft > 0) return Action::Wait;
     m_ticksLeft = kTicksBetweenRequests;
     --m_requestsLeft;
     return Action::Send;
   }
+  int ticksLeft() const { return m_ticksLeft; }
   int requestsLeft() const { return m_requestsLeft; }
 
  private:

@@ -43,7 +43,7 @@ SharingBook::News SharingBook::addVideo(const SharingVideo& video) {
   } else {
     m_isShowable[video.participantId] = !isExternal(state->share);
   }
-  return {{What::Changed}};
+  return {{What::Recheck}, {What::Changed}};
 }
 
 SharingBook::News SharingBook::removeVideo(const std::string& participantId) {
@@ -56,7 +56,7 @@ SharingBook::News SharingBook::removeVideo(const std::string& participantId) {
     state->isVideoRemoved = true;
     state->isFromFirstList = false;
   }
-  return isShown ? News{{What::Changed}} : News();
+  return isShown ? News{{What::Recheck}, {What::Changed}} : News{{What::Recheck}};
 }
 
 SharingBook::News SharingBook::removeLocalVideo() {

@@ -28,6 +28,7 @@ struct SharingNews {
     OwnShare,  ///< `share.isSelf`: whether the newest announced share is the own one
     Started,
     Stopped,
+    Recheck,  ///< a video came or went: the two sources may no longer agree
     Changed,  ///< another share may have to be shown
   } what;
   DovanPublishSharingState_tag share = {};

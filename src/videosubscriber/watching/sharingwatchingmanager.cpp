@@ -38,12 +38,12 @@ bool SharingWatchingManager::start(const VideoSources& sources) {
     pipeline({"rxRemoteWindowShareAdded().subscribe() :", run}, adapter.rxRemoteWindowShareAdded().observe_on(worker),
              weak_from_this(), [](Self& self, const boost::shared_ptr<RemoteWindowShare>& share) {
                const auto& participant = share->getParticipant();
-               self.addVideo({Kind::RemoteWindowShare, participant->key, participant->id});
+               self.publish(self.m_book.addVideo({Kind::RemoteWindowShare, participant->key, participant->id}));
              });
     pipeline({"rxRemoteWindowShareRemoved().subscribe() :", run},
              adapter.rxRemoteWindowShareRemoved().observe_on(worker), weak_from_this(),
              [](Self& self, const boost::shared_ptr<RemoteWindowShare>& share) {
-               self.removeVideo(share->getParticipant()->key);
+               self.publish(self.m_book.removeVideo(share->getParticipant()->key));
              });
 
     pipeline({"m_rxSelfDisplayName().subscribe() :", run},
@@ -51,7 +51,9 @@ bool SharingWatchingManager::start(const VideoSources& sources) {
              [](Self& self, const std::string& name) {
                if (self.m_sharingView && !self.m_sharingView->isRemote()) self.m_sharingView->setDisplayName(name);
              });
-    pipeline({"rxParticipantInfoAdded().subscribe() :", run},
+    pipeline({.name = "rxParticipantInfoAdded().subscribe() :",
+              .run = run,
+              .exitName = "rxPariticpantInfoAdded().subscribe() :"},  // support searches for it like this
              m_participantInfoManager->rxParticipantInfoAdded().observe_on(worker), weak_from_this(),
              [](Self& self, const ParticipantInfoManager::ParticipantInfo& info) {
                const View& view = self.m_sharingView;
@@ -71,7 +73,7 @@ bool SharingWatchingManager::start(const VideoSources& sources) {
              [sources](Self& self, bool, bool, const OccupantState& occupant, bool isLocalMonitorViewEnabled) {
                self.updateSharingViewIfNeeds(sources, occupant.kind, isLocalMonitorViewEnabled);
              });
-    pipeline({"rxNeedsUpdatingSharingViewSize().subscribe() :", run, {Need::InConference, Need::Running}},
+    pipeline({"rxNeedsUpdatingSharingViewSize().subscribe() :", run, {Need::InConference}},
              isInConference.combine_latest(worker, m_rxReadySharingView.get_observable(),
                                            m_rxSharingViewSize.get_observable().distinct_until_changed()),
              weak_from_this(), [](Self&, bool, const View& view, const IVideoView::Size& size) {
@@ -104,7 +106,7 @@ void SharingWatchingManager::followLocalShare(const ManagerLifecycle::Run& run, 
              // All own shares are one; with any of them it ends.
              if (!device) return self.publish(self.m_book.removeLocalVideo());
              const auto own = self.m_participantInfoManager->getSelfIds();
-             if (own) self.addVideo({kind, own->participantId, own->mediaParticipantId});
+             if (own) self.publish(self.m_book.addVideo({kind, own->participantId, own->mediaParticipantId}));
            });
 }
 
@@ -144,18 +146,6 @@ void SharingWatchingManager::onCurrentPublishList(const std::vector<Share>& shar
   });
 }
 
-void SharingWatchingManager::addVideo(const SharingVideo& video) {
-  const auto news = m_book.addVideo(video);
-  if (!news.empty()) recheckShareStateConsistency();
-  publish(news);
-}
-
-void SharingWatchingManager::removeVideo(const std::string& participantId) {
-  const auto news = m_book.removeVideo(participantId);
-  if (!news.empty()) recheckShareStateConsistency();
-  publish(news);
-}
-
 void SharingWatchingManager::publish(const SharingBook::News& news) {
   const SharingVideo* front = m_book.front();
   m_rxFrontSharer.on_next(front ? std::optional(front->mediaParticipantId) : std::nullopt);
@@ -169,6 +159,9 @@ void SharingWatchingManager::publish(const SharingBook::News& news) {
         break;
       case SharingNews::What::Stopped:
         m_rxSharingStopped.on_next(each.share);
+        break;
+      case SharingNews::What::Recheck:
+        recheckShareStateConsistency();
         break;
       case SharingNews::What::Changed:
         m_rxSharingVideosChanged.on_next(true);
@@ -285,6 +278,7 @@ void SharingWatchingManager::follow(const View& view) {
 
 bool SharingWatchingManager::checkShareStateConsistency() const {
   if (!m_isPublishListCheckEnabled) return true;
+  KT_LOG(logLevel::Info, "checkShareStateConsistency in");
   KT_LOG(logLevel::Info, "checkShareStateConsistency out Pattern %d", m_book.pattern());
   return m_book.isConsistent();
 }
@@ -304,30 +298,47 @@ void SharingWatchingManager::requestPublishList() {
     });
   }
   m_requests.begin();
+  KT_LOG(logLevel::Debug, "sharesPublishListUpdateDelayTimer  set sharesPublishListUpdateDelaySteps = %d",
+         m_requests.ticksLeft());
   m_requestTimer->start();
   KT_LOG(logLevel::Info, "sharesPublishListUpdateDelayTimer start timer");
 }
 
 void SharingWatchingManager::onPublishListUpdateDelayTimer() {
   if (!m_requestTimer || !m_requestTimer->isRunning()) return;
-  switch (m_requests.tick(m_book.hasPublishList(), checkShareStateConsistency())) {
+  KT_LOG(logLevel::Info, "sharesPublishListUpdateDelayTimer in");
+  KT_LOG(logLevel::Debug, "sharesPublishListUpdateDelayTimer sharesPublishListUpdateDelaySteps = %d",
+         m_requests.ticksLeft());
+  const auto action = m_requests.tick([this] {
+    KT_LOG(logLevel::Info, "sharesPublishListUpdateRequest called checkShareStateConsistency");
+    return checkShareStateConsistency();
+  });
+  switch (action) {
     case PublishListRequests::Action::Wait:
+      KT_LOG(logLevel::Debug, "sharesPublishListUpdateDelayTimer  sharesPublishListUpdateDelaySteps > 0");
       break;
     case PublishListRequests::Action::Send:
+      KT_LOG(logLevel::Debug, "sharesPublishListUpdateDelayTimer  sharesPublishListUpdateDelaySteps == 0");
       KT_LOG(logLevel::Info, "getPublishList Send Request.");
       m_rxPublishList.on_next(m_book.publishList([this](const std::string& id) -> std::optional<std::string> {
         const auto participant = m_adapter->getRemoteParticipant(id);
         return participant ? std::optional(participant->name) : std::nullopt;
       }));
+      KT_LOG(logLevel::Debug, "sharesPublishListUpdateDelayTimer  set sharesPublishListUpdateDelaySteps = %d",
+             m_requests.ticksLeft());
+      KT_LOG(logLevel::Info, "sharesPublishListUpdateDelayTimer continue timer");
       KT_LOG(logLevel::Info, "sharedPublishListSendCnt = %d", m_requests.requestsLeft());
       break;
     case PublishListRequests::Action::Agreed:
       KT_LOG(logLevel::Info, "getPublishList No Send Data.");
       m_requestTimer->stop();
       publish(m_book.reannounce());
+      KT_LOG(logLevel::Info, "sharesPublishListUpdateDelayTimer stop timer");
       break;
     case PublishListRequests::Action::Stop:
       KT_LOG(logLevel::Info, "sharesPublishListUpdateDelayTimer Stop.");
+      KT_LOG(logLevel::Info, "isFromFirstCurrentPublishList = %s", m_book.hasPublishList() ? "false" : "true");
+      KT_LOG(logLevel::Info, "sharedPublishListSendCnt = %d", m_requests.requestsLeft());
       m_requestTimer->stop();
       break;
   }

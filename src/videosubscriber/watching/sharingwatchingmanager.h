@@ -70,8 +70,6 @@ class SharingWatchingManager : public boost::enable_shared_from_this<SharingWatc
   template <class Body>
   void onWorker(Body body);
 
-  void addVideo(const SharingVideo& video);
-  void removeVideo(const std::string& participantId);
   void publish(const SharingBook::News& news);
   void onConferenceOver();
 

@@ -15,7 +15,7 @@ namespace ovra5::core::conference {
 /// What the watchers of one video subscriber have in common.
 struct WatchingContext {
   /// Always the same worker: what happens is handled in the order in which it happened, by one watcher after another.
-  /// No code of the application runs there.
+  /// Of the application's code only its layout policies run there.
   rxcpp::observe_on_one_worker coordination;
   std::shared_ptr<Clock> clock;
   rxcpp::subjects::behavior<bool> isInConference{false};

@@ -248,6 +248,7 @@ TEST_F(VideoSubscriberTest, ShowsTheOwnMonitorOnlyWhenAskedTo) {
 }
 
 TEST_F(VideoSubscriberTest, KeepsNamesUpToDate) {
+  const test::LogCapture log;
   const test::Participants named({"alice"});
   enterAll({"alice"});
   share("alice");
@@ -265,6 +266,7 @@ TEST_F(VideoSubscriberTest, KeepsNamesUpToDate) {
   EXPECT_EQ(tile("alice")->getDisplayName(), "Alice B.");
   EXPECT_EQ(tile("alice shares")->getDisplayName(), "Alice B.");
   EXPECT_EQ(tile("me")->getDisplayName(), "Myself");
+  EXPECT_TRUE(log.contains("rxPariticpantInfoAdded().subscribe() : Exit"));
 }
 
 TEST_F(VideoSubscriberTest, AsksForWhatTheApplicationWants) {
@@ -416,6 +418,15 @@ TEST_F(VideoSubscriberTest, AsksForThePublishListUntilItAgreesWithThePictures) {
   pass(5000);
   EXPECT_THAT(tiles(), ElementsAre("alice", "alice shares"));
   EXPECT_THAT(requests->take(), IsEmpty());
+
+  // The own share ends, and the meeting doesn't notice.
+  adapter->selectWindow("editor");
+  subscriber->onSharingStarted({"Me", "me", SharingType::Application, true});
+  pass(1000);
+  adapter->selectWindow("");
+  settle();
+  pass(100);
+  EXPECT_THAT(requests->take(), ElementsAre("list alice"));
 }
 
 TEST_F(VideoSubscriberTest, TellsWhichSharesCanBePointedAt) {
@@ -431,8 +442,10 @@ TEST_F(VideoSubscriberTest, TellsWhichSharesCanBePointedAt) {
     settle();
   };
   enterAll({"alice", "bob"});
+  const test::LogCapture log;
   for (const int meeting : {1, 2}) {
     SCOPED_TRACE(meeting);
+    announce("carol");  // whose share isn't there yet
     share("alice");
     settle();
     EXPECT_THAT(std::exchange(heard, {}), IsEmpty());
@@ -449,11 +462,19 @@ TEST_F(VideoSubscriberTest, TellsWhichSharesCanBePointedAt) {
     share("bob");
     settle();
     EXPECT_THAT(std::exchange(heard, {}), ElementsAre("+participant:alice;1 1920", "-participant:alice;1"));
+    announce("bob");
+    EXPECT_THAT(std::exchange(heard, {}), ElementsAre("+participant:bob;1 1920"));
     leave();
     unshare("alice");
     unshare("bob");
     join();
     EXPECT_THAT(std::exchange(heard, {}), IsEmpty());
+  }
+  for (const char* text :
+       {"previousRemoteWindowShareView is null", "currentRemoteWindowShareView is from \"participant:alice;1\"",
+        "currentRemoteWindowShareView becomes a pointable monitor",
+        "previousRemoteWindowShareView is already a non-pointable monitor"}) {
+    EXPECT_TRUE(log.contains(text)) << text;
   }
 }
 

@@ -26,7 +26,7 @@ Share startedShare(const Text& id) {
   return result;
 }
 
-/// "own"/"not own", "+id", "-id" and "!" for a change of the view.
+/// "own"/"not own", "+id", "-id", "?" for what may no longer agree and "!" for a change of the view.
 std::vector<Text> told(const SharingBook::News& news) {
   std::vector<Text> result;
   for (const SharingNews& each : news) {
@@ -39,6 +39,9 @@ std::vector<Text> told(const SharingBook::News& news) {
         break;
       case SharingNews::What::Stopped:
         result.push_back("-" + each.share.participantId);
+        break;
+      case SharingNews::What::Recheck:
+        result.push_back("?");
         break;
       case SharingNews::What::Changed:
         result.push_back("!");
@@ -60,19 +63,19 @@ std::vector<Text> order(SharingBook book) {
 
 TEST(SharingBook, TheNewestVideoComesFirst) {
   SharingBook book;
-  EXPECT_THAT(told(book.addVideo(video("a"))), ElementsAre("!"));
-  EXPECT_THAT(told(book.addVideo(video("b"))), ElementsAre("!"));
+  EXPECT_THAT(told(book.addVideo(video("a"))), ElementsAre("?", "!"));
+  EXPECT_THAT(told(book.addVideo(video("b"))), ElementsAre("?", "!"));
   EXPECT_THAT(told(book.addVideo(video("b", Kind::LocalMonitor))), IsEmpty());  // whatever it is, it is shown already
   EXPECT_EQ(book.front()->kind, Kind::RemoteWindowShare);
-  EXPECT_THAT(told(book.addVideo(video("a"))), ElementsAre("!"));
+  EXPECT_THAT(told(book.addVideo(video("a"))), ElementsAre("?", "!"));
   EXPECT_THAT(order(book), ElementsAre("a", "b"));
-  EXPECT_THAT(told(book.removeVideo("b")), IsEmpty());  // nobody saw it
-  EXPECT_THAT(told(book.removeVideo("a")), ElementsAre("!"));
+  EXPECT_THAT(told(book.removeVideo("b")), ElementsAre("?"));  // nobody saw it
+  EXPECT_THAT(told(book.removeVideo("a")), ElementsAre("?", "!"));
   EXPECT_THAT(told(book.removeVideo("a")), IsEmpty());
 
   book.addVideo(video("me", Kind::LocalWindowShare));
   book.addVideo(video("a"));
-  EXPECT_THAT(told(book.removeLocalVideo()), IsEmpty());
+  EXPECT_THAT(told(book.removeLocalVideo()), ElementsAre("?"));
   EXPECT_THAT(order(book), ElementsAre("a"));
 }
 
@@ -178,18 +181,16 @@ TEST(PublishListRequests, AskTenTimesAndThenGiveUp) {
   int tick = 0;
   for (auto action = Wait; action != Stop && tick < 1000;) {
     ++tick;
-    action = requests.tick(true, false);
+    action = requests.tick([] { return false; });
     if (action == Send) sent.push_back(tick);
   }
   EXPECT_THAT(sent, ElementsAre(1, 16, 31, 46, 61, 76, 91, 106, 121, 136));
   EXPECT_EQ(tick, 137);
 
   requests.begin();
-  EXPECT_EQ(requests.tick(false, false), Stop);
-  requests.begin();
-  EXPECT_EQ(requests.tick(true, false), Send);
-  EXPECT_EQ(requests.tick(true, false), Wait);
-  EXPECT_EQ(requests.tick(true, true), Agreed);
+  EXPECT_EQ(requests.tick([] { return false; }), Send);
+  EXPECT_EQ(requests.tick([] { return false; }), Wait);
+  EXPECT_EQ(requests.tick([] { return true; }), Agreed);
 }
 
 }  // namespace
