@@ -48,18 +48,6 @@ bool selectDefault(VirezIzidizira& connector, const char* operation) {
   return !known.empty() && select(connector, operation, known.front());
 }
 
-/// A share replaces the picture that the engine sends itself.
-template <class Device>
-bool selectShare(VirezIzidizira& connector, const char* operation, const std::shared_ptr<Device>& share) {
-  const Lock lock(world().mutex);
-  if (!select(connector, operation, share)) return false;
-  if (share) {
-    connector.selectedVirtual = nullptr;
-    connector.updateVirtualSource();
-  }
-  return true;
-}
-
 template <class Device>
 bool setPrivacy(VirezIzidizira& connector, const char* operation, bool VirezIzidizira::*isPrivate, bool privacy) {
   const Lock lock(world().mutex);
@@ -182,9 +170,6 @@ bool VirezIzidiziraSelectLocalSpeaker(VirezIzidizira& connector, const std::shar
   const Lock lock(world().mutex);
   return select(connector, __func__, speaker);
 }
-bool VirezIzidiziraSelectDefaultCamera(VirezIzidizira& connector) {
-  return selectDefault<DarodLocalCamera>(connector, __func__);
-}
 bool VirezIzidiziraSelectDefaultMicrophone(VirezIzidizira& connector) {
   return selectDefault<DarodLocalMicrophone>(connector, __func__);
 }
@@ -194,12 +179,20 @@ bool VirezIzidiziraSelectDefaultSpeaker(VirezIzidizira& connector) {
 bool VirezIzidiziraSelectLocalMonitorAdvanced(VirezIzidizira& connector,
                                               const std::shared_ptr<DarodLocalMonitor>& monitor,
                                               const DarodShareOptions&) {
-  return selectShare(connector, __func__, monitor);
+  const Lock lock(world().mutex);
+  return select(connector, __func__, monitor);
 }
 bool VirezIzidiziraSelectLocalWindowShareAdvanced(VirezIzidizira& connector,
                                                   const std::shared_ptr<DarodLocalWindowShare>& window,
                                                   const DarodShareOptions&) {
-  return selectShare(connector, __func__, window);
+  const Lock lock(world().mutex);
+  if (!select(connector, __func__, window)) return false;
+  // A window takes the place of the pictures that the engine draws itself; a monitor is shown beside both.
+  if (window) {
+    connector.selectedVirtual = nullptr;
+    connector.updateVirtualSource();
+  }
+  return true;
 }
 
 bool VirezIzidiziraSetCameraPrivacy(VirezIzidizira&, bool privacy) {

@@ -61,12 +61,11 @@ const ConnectRoad* findRoad(const Params& params) {
   const auto road = std::find_if(std::begin(kRoads), std::end(kRoads),
                                  [&](const ConnectRoad& each) { return each.type == params.connectType; });
   if (road == std::end(kRoads)) {
-    KT_LOG(logLevel::Error, "Unknown type of conference connection : %d", static_cast<int>(params.connectType));
+    KT_LOG(logLevel::Error, "Darod Conference Connect Type NG !");
     return nullptr;
   }
-  const bool isComplete =
-      !params.host.empty() && std::none_of(road->required.begin(), road->required.end(),
-                                           [&](const auto member) { return (params.*member).empty(); });
+  const bool isComplete = std::none_of(road->required.begin(), road->required.end(),
+                                       [&](const auto member) { return (params.*member).empty(); });
   return isComplete ? road : nullptr;
 }
 
@@ -104,54 +103,77 @@ ConferenceAttempt::Step ConferenceAttempt::step(State state, Event event) {
   return {state};
 }
 
+void DarodConnectManager::start() {
+  {
+    const std::lock_guard lock(m_mutex);
+    m_attempts.clear();
+  }
+  updateIsFree();
+}
+
 bool DarodConnectManager::connect(DarodRun& run, const DarodConferenceConnectParams& params) {
+  if (params.host.empty()) return false;
+  const bool isAccepted = ask(run, params);
+  KT_LOG(isAccepted ? logLevel::Debug : logLevel::Error, "Darod Conference Connect Run %s !",
+         isAccepted ? "Success" : "Failed");
+  return isAccepted;
+}
+
+bool DarodConnectManager::ask(DarodRun& run, const DarodConferenceConnectParams& params) {
   const ConnectRoad* const road = findRoad(params);
   if (!road) return false;
   // The stack may answer before its call returns, so the attempt is in place by then.
   const auto attempt = std::make_shared<Attempt>();
-  std::shared_ptr<Attempt> previous;
   {
     const std::lock_guard lock(m_mutex);
-    previous = std::exchange(m_attempt, attempt);
+    m_attempts.push_back(attempt);
   }
+  updateIsFree();
   using Event = ConferenceAttempt::Event;
   Events events;
   events.onConnected = run.callback(
+      params.isLobbyConnect ? "RxDeridUzuviz::onConnectedByLobbyConnect() :" : "RxDeridUzuviz::onConnected() :",
       [this, attempt, report = news(params.isLobbyConnect ? connectedByLobbyConnect : connected)](DarodRun& now) {
         const auto step = advance(*attempt, Event::Connected);
-        now.isInMeeting.on_next(true);
-        if (step.isReported) now.publish(report);
+        if (step.isReported) {
+          now.isInMeeting.on_next(true);
+          now.publish(report);
+        }
         // Not from within the stack's own report of success.
         if (step.leaves) now.publish([run = &now] { VirezIzidiziraDisconnect(run->connector()); });
       });
-  events.onFailed = run.callback([this, attempt](DarodRun& now, VirezIzidiziraFailReason reason) {
-    KT_LOG(logLevel::Error, "The connection to the conference failed : reason = %d", static_cast<int>(reason));
-    finish(now, *attempt, Event::Failed, news(connectFailed, codeOf(reason)));
-  });
-  events.onDisconnected = run.callback([this, attempt](DarodRun& now, VirezIzidiziraDisconnectReason reason) {
-    KT_LOG(logLevel::Info, "The connection to the conference ended : reason = %d", static_cast<int>(reason));
-    finish(now, *attempt, Event::Disconnected, news(disconnected, codeOf(reason)));
-  });
-  const bool wasFree = isFree.get_value();
-  isFree.on_next(false);
+  events.onFailed = run.callback(
+      "RxDeridUzuviz::onConnectFailed() :", [this, attempt](DarodRun& now, VirezIzidiziraFailReason reason) {
+        KT_LOG(logLevel::Error, "RxDeridUzuviz::onConnectFailed() : reason = %d", static_cast<int>(reason));
+        finish(now, attempt, Event::Failed, news(connectFailed, codeOf(reason)));
+      });
+  events.onDisconnected = run.callback(
+      "RxDeridUzuviz::onDisconnected() :", [this, attempt](DarodRun& now, VirezIzidiziraDisconnectReason reason) {
+        KT_LOG(logLevel::Error, "RxDeridUzuviz::onDisconnected() : reason = %d", static_cast<int>(reason));
+        finish(now, attempt, Event::Disconnected, news(disconnected, codeOf(reason)));
+      });
   if (road->connect(run.connector(), params, std::move(events))) return true;
-  if (wasFree) isFree.on_next(true);
-  const std::lock_guard lock(m_mutex);
-  if (m_attempt == attempt) m_attempt = previous;
+  forget(attempt);
   return false;
 }
 
 void DarodConnectManager::disconnect(DarodRun& run) {
-  std::shared_ptr<Attempt> attempt;
+  std::vector<AttemptPtr> attempts;
   {
     const std::lock_guard lock(m_mutex);
-    attempt = m_attempt;
+    attempts = m_attempts;
   }
-  if (!attempt || !advance(*attempt, ConferenceAttempt::Event::Leave).leaves) return;
-  run.isInMeeting.on_next(false);
-  if (VirezIzidiziraDisconnect(run.connector())) return;
-  if (advance(*attempt, ConferenceAttempt::Event::LeaveRefused).next == ConferenceAttempt::State::Connected)
-    run.isInMeeting.on_next(true);
+  for (const auto& attempt : attempts) {
+    const auto step = advance(*attempt, ConferenceAttempt::Event::Leave);
+    if (step.leaves) {
+      run.isInMeeting.on_next(false);
+      if (VirezIzidiziraDisconnect(run.connector())) continue;
+      if (advance(*attempt, ConferenceAttempt::Event::LeaveRefused).next == ConferenceAttempt::State::Connected)
+        run.isInMeeting.on_next(true);
+    } else if (step.next == ConferenceAttempt::State::Leaving) {
+      KT_LOG(logLevel::Error, "VirezIzidiziraDisconnect is already called.");
+    }
+  }
 }
 
 ConferenceAttempt::Step DarodConnectManager::advance(Attempt& attempt, ConferenceAttempt::Event event) {
@@ -161,19 +183,35 @@ ConferenceAttempt::Step DarodConnectManager::advance(Attempt& attempt, Conferenc
   return step;
 }
 
-void DarodConnectManager::finish(DarodRun& run, Attempt& attempt, ConferenceAttempt::Event event,
+void DarodConnectManager::finish(DarodRun& run, const AttemptPtr& attempt, ConferenceAttempt::Event event,
                                  std::function<void()> report) {
-  const auto step = advance(attempt, event);
+  const auto step = advance(*attempt, event);
   run.isInMeeting.on_next(false);
   m_onMeetingOver(run);
   if (step.isReported) run.publish(std::move(report));
-  run.publish([this, over = &attempt] {
-    {
-      const std::lock_guard lock(m_mutex);
-      if (m_attempt.get() != over) return;  // the next one has begun
-    }
-    isFree.on_next(true);
-  });
+  run.publish([this, attempt] { forget(attempt); });
+}
+
+void DarodConnectManager::forget(const AttemptPtr& attempt) {
+  {
+    const std::lock_guard lock(m_mutex);
+    std::erase(m_attempts, attempt);
+  }
+  updateIsFree();
+}
+
+/// Connections begin and end on different threads, so what is told may be out of date by the time it is out. Whoever
+/// tells last puts that right.
+void DarodConnectManager::updateIsFree() {
+  const auto now = [this] {
+    const std::lock_guard lock(m_mutex);
+    return m_attempts.empty();
+  };
+  bool told = false;
+  do {
+    told = now();
+    isFree.on_next(told);
+  } while (told != now());
 }
 
 }  // namespace ovra5::core::conference

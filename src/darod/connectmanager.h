@@ -4,6 +4,7 @@
 #include <functional>
 #include <memory>
 #include <mutex>
+#include <vector>
 
 #include "base/rxcpp/rx.hpp"
 #include "src/darod/connection.h"
@@ -30,13 +31,15 @@ class DarodConnectManager {
   const rxcpp::subjects::subject<std::shared_ptr<DarodIOConnectedResult>> connected, connectedByLobbyConnect;
   const rxcpp::subjects::subject<std::shared_ptr<DarodIOConnectFailedResult>> connectFailed;
   const rxcpp::subjects::subject<std::shared_ptr<DarodIODisconnectResult>> disconnected;
-  /// False from the moment a connection is asked for until everything has been said about its end.
+  /// False from the moment at which a connection is asked for until everything has been said about its end.
   const rxcpp::subjects::behavior<bool> isFree{true};
 
   /// `onMeetingOver` is called for every attempt that has come to its end, before its result is published.
   explicit DarodConnectManager(std::function<void(DarodRun&)> onMeetingOver)
       : m_onMeetingOver(std::move(onMeetingOver)) {}
 
+  /// For a new run, whose stack knows nothing of earlier connections.
+  void start();
   /// False when the request is incomplete or the stack refuses it, as it does while another connection exists.
   bool connect(DarodRun& run, const DarodConferenceConnectParams& params);
   void disconnect(DarodRun& run);
@@ -45,12 +48,16 @@ class DarodConnectManager {
   struct Attempt {
     ConferenceAttempt::State state = ConferenceAttempt::State::Connecting;  // under m_mutex
   };
+  using AttemptPtr = std::shared_ptr<Attempt>;
+  bool ask(DarodRun& run, const DarodConferenceConnectParams& params);
   ConferenceAttempt::Step advance(Attempt& attempt, ConferenceAttempt::Event event);
-  void finish(DarodRun& run, Attempt& attempt, ConferenceAttempt::Event event, std::function<void()> report);
+  void finish(DarodRun& run, const AttemptPtr& attempt, ConferenceAttempt::Event event, std::function<void()> report);
+  void forget(const AttemptPtr& attempt);
+  void updateIsFree();
 
   const std::function<void(DarodRun&)> m_onMeetingOver;
   std::mutex m_mutex;
-  std::shared_ptr<Attempt> m_attempt;  // the latest one
+  std::vector<AttemptPtr> m_attempts;  // those that may still be refused or have something to tell
 };
 
 }  // namespace ovra5::core::conference

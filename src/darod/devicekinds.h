@@ -1,5 +1,5 @@
-// What tells one kind of device from another: the stack's functions, the model, and how failures are reported. The
-// managers are written once over these.
+// What tells one kind of device from another: the stack's functions, the model, how failures are reported, and what the
+// log calls it (`type` as part of a function's name, `noun` in a sentence). The managers are written once over these.
 #pragma once
 
 #include <chrono>
@@ -19,7 +19,7 @@ struct CameraKind {
   using Handle = DarodLocalCamera;
   using Model = LocalCamera;
   using Frame = TemporaryLocalVideoFrame;
-  static constexpr const char* noun = "local camera";
+  static constexpr const char *type = "LocalCamera", *noun = "local camera";
   static constexpr bool selectsFirstAdded = true, needsMeeting = false;
   static constexpr auto getId = DarodLocalCameraGetId;
   static constexpr auto select = VirezIzidiziraSelectLocalCamera;
@@ -35,6 +35,7 @@ struct CameraKind {
 struct MicrophoneKind {
   using Handle = DarodLocalMicrophone;
   using Model = LocalMicrophone;
+  static constexpr const char* type = "LocalMicrophone";
   static constexpr bool selectsFirstAdded = true;
   static constexpr auto getId = DarodLocalMicrophoneGetId;
   static constexpr auto select = VirezIzidiziraSelectLocalMicrophone;
@@ -46,6 +47,7 @@ struct MicrophoneKind {
 struct SpeakerKind {
   using Handle = DarodLocalSpeaker;
   using Model = LocalSpeaker;
+  static constexpr const char* type = "LocalSpeaker";
   static constexpr bool selectsFirstAdded = true;
   static constexpr auto getId = DarodLocalSpeakerGetId;
   static constexpr auto select = VirezIzidiziraSelectLocalSpeaker;
@@ -61,7 +63,7 @@ struct MonitorKind {
   using Handle = DarodLocalMonitor;
   using Model = LocalMonitor;
   using Frame = TemporaryLocalVideoFrame;
-  static constexpr const char* noun = "local monitor";
+  static constexpr const char *type = "LocalMonitor", *noun = "local monitor";
   static constexpr bool selectsFirstAdded = false, needsMeeting = false;
   static constexpr auto getId = DarodLocalMonitorGetId;
   static bool select(VirezIzidizira& connector, const std::shared_ptr<Handle>& monitor) {
@@ -81,7 +83,7 @@ struct WindowShareKind {
   using Handle = DarodLocalWindowShare;
   using Model = LocalWindowShare;
   using Frame = TemporaryLocalVideoFrame;
-  static constexpr const char* noun = "local window share";
+  static constexpr const char *type = "LocalWindowShare", *noun = "local window share";
   static constexpr bool selectsFirstAdded = false, needsMeeting = false;
   static constexpr auto getId = DarodLocalWindowShareGetId;
   static bool select(VirezIzidizira& connector, const std::shared_ptr<Handle>& window) {
@@ -112,7 +114,7 @@ struct RemoteCameraKind {
   using Handle = DarodRemoteCamera;
   using Model = RemoteCamera;
   using Frame = TemporaryRemoteVideoFrame;
-  static constexpr const char* noun = "remote camera";
+  static constexpr const char *type = "RemoteCamera", *noun = "remote camera";
   static constexpr bool needsMeeting = true;
   static constexpr auto getId = DarodRemoteCameraGetId;
   static constexpr auto getName = DarodRemoteCameraGetName;
@@ -126,7 +128,7 @@ struct RemoteWindowShareKind {
   using Handle = DarodRemoteWindowShare;
   using Model = RemoteWindowShare;
   using Frame = TemporaryRemoteVideoFrame;
-  static constexpr const char* noun = "remote window share";
+  static constexpr const char *type = "RemoteWindowShare", *noun = "remote window share";
   static constexpr bool needsMeeting = true;
   static constexpr auto getId = DarodRemoteWindowShareGetId;
   static constexpr auto getName = DarodRemoteWindowShareGetName;

@@ -5,6 +5,7 @@
 #include <mutex>
 #include <optional>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include <boost/shared_ptr.hpp>
@@ -18,7 +19,10 @@ template <class Model>
 class DeviceMirror {
  public:
   using Device = boost::shared_ptr<Model>;
-  using Stream = IRxDeridUzuviz::Stream<Model> (IRxDeridUzuviz::*)();
+  struct Stream {
+    IRxDeridUzuviz::Stream<Model> (IRxDeridUzuviz::*get)();
+    const char* name = nullptr;  ///< what the lines of its handler begin with; null for one that writes none
+  };
   struct Streams {
     Stream added, removed, selected;
   };
@@ -33,11 +37,21 @@ class DeviceMirror {
     const std::lock_guard lock(m_mutex);
     return m_selectedId;
   }
-  bool isSelected(const std::string& id) const { return selectedId() == id; }
-  /// For a selection that was accepted: it can be taken back before it is reported.
-  bool accept(const std::string& id, bool isAccepted) {
+  /// Whether this device (none if empty) is selected and stays so: what was asked for last has been reported.
+  bool isSettled(const std::optional<std::string>& id) const {
     const std::lock_guard lock(m_mutex);
-    if (isAccepted) m_selectedId = id;
+    return m_isSettled && m_selectedId == id;
+  }
+  /// Asks for another selection; `ask` says whether it was accepted.
+  template <class Ask>
+  bool request(Ask&& ask) const {
+    const bool wasSettled = [this] {
+      const std::lock_guard lock(m_mutex);
+      return std::exchange(m_isSettled, false);
+    }();
+    const bool isAccepted = ask();
+    const std::lock_guard lock(m_mutex);
+    if (!isAccepted && wasSettled) m_isSettled = true;
     return isAccepted;
   }
 
@@ -46,6 +60,7 @@ class DeviceMirror {
     const std::lock_guard lock(m_mutex);
     gone.swap(m_devices);
     m_selectedId.reset();
+    m_isSettled = true;
   }
 
   /// Follows the adapter for a run of `owner`, and tells him on the coordination's worker: `onListChanged(owner)`,
@@ -55,16 +70,19 @@ class DeviceMirror {
                      IRxDeridUzuviz& adapter, const Streams& streams, const boost::shared_ptr<Owner>& owner,
                      DeviceMirror Owner::*mirror, ListChanged onListChanged, Selected onSelected) {
     const boost::weak_ptr<Owner> weak = owner;
-    const Pipeline options{nullptr, run};
-    pipeline(options, (adapter.*streams.added)().observe_on(worker), weak, [=](Owner& self, const Device& device) {
+    const auto handle = [&](const Stream& stream, auto body) {
+      pipeline({stream.name, run, {Need::Running}, logLevel::Error}, (adapter.*stream.get)().observe_on(worker), weak,
+               body);
+    };
+    handle(streams.added, [=](Owner& self, const Device& device) {
       (self.*mirror).add(device);
       onListChanged(self);
     });
-    pipeline(options, (adapter.*streams.removed)().observe_on(worker), weak, [=](Owner& self, const Device& device) {
+    handle(streams.removed, [=](Owner& self, const Device& device) {
       (self.*mirror).remove(device);
       onListChanged(self);
     });
-    pipeline(options, (adapter.*streams.selected)().observe_on(worker), weak, [=](Owner& self, const Device& device) {
+    handle(streams.selected, [=](Owner& self, const Device& device) {
       (self.*mirror).select(device);
       onSelected(self, device);
     });
@@ -84,11 +102,13 @@ class DeviceMirror {
   void select(const Device& device) {
     const std::lock_guard lock(m_mutex);
     m_selectedId = device ? std::optional(device->getId()) : std::nullopt;
+    m_isSettled = true;
   }
 
   mutable std::mutex m_mutex;
   std::vector<Device> m_devices;
   std::optional<std::string> m_selectedId;
+  mutable bool m_isSettled = true;
 };
 
 }  // namespace ovra5::core::conference

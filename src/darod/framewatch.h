@@ -84,7 +84,7 @@ class DarodFrameWatch : public std::enable_shared_from_this<DarodFrameWatch<Kind
 
   /// Only while nothing else can act on the source: on its worker, or once the run has ended.
   void stop(VirezIzidizira& connector) {
-    if (const auto ending = std::exchange(m_registration, std::nullopt)) Kind::unlisten(connector, ending->handle);
+    if (const auto ending = std::exchange(m_registration, std::nullopt)) unlisten(connector, ending->handle);
     frames.stop();
   }
 
@@ -108,7 +108,7 @@ class DarodFrameWatch : public std::enable_shared_from_this<DarodFrameWatch<Kind
       if (wish == m_registration->wish) return;
       const auto ending = std::exchange(m_registration, std::nullopt);
       // With its source a listener goes too, and the stack may refuse to hear about it.
-      if (!Kind::unlisten(run.connector(), ending->handle) && isThere) fail(run, "unregister", Kind::unlistenFailed);
+      if (!unlisten(run.connector(), ending->handle) && isThere) fail(run, "unregister", Kind::unlistenFailed);
     }
     if (const auto handle = wish ? find() : nullptr) {
       // A screen that doesn't change may send its first frame alone, so that one must find the stream running.
@@ -125,13 +125,19 @@ class DarodFrameWatch : public std::enable_shared_from_this<DarodFrameWatch<Kind
   }
 
   bool listen(DarodRun& run, const Wish& wish, const std::shared_ptr<Handle>& handle) {
-    KT_LOG(logLevel::Debug, "Listening to frames of the %s %s : %u x %u at %u", Kind::noun, wish.deviceId.c_str(),
-           wish.size.width, wish.size.height, wish.frameRate);
+    const auto interval = frameInterval(wish.frameRate);
+    const std::string id = Kind::needsMeeting ? "" : "id = " + wish.deviceId + ", ";
+    KT_LOG(logLevel::Debug,
+           "VirezIzidiziraRegister%sFrameListener() called. %swidth = %u, height = %u, frameInterval = %lld",
+           Kind::type, id.c_str(), wish.size.width, wish.size.height, static_cast<long long>(interval.count()));
     const auto onFrame = [self = this->shared_from_this()](DarodRun&, const auto&... source) {
       self->frames.push(std::get<sizeof...(source) - 1>(std::tie(source...)));
     };
-    return Kind::listen(run.connector(), run.callback(onFrame), handle, wish.size.width, wish.size.height,
-                        frameInterval(wish.frameRate));
+    return Kind::listen(run.connector(), run.callback(onFrame), handle, wish.size.width, wish.size.height, interval);
+  }
+  static bool unlisten(VirezIzidizira& connector, const std::shared_ptr<Handle>& handle) {
+    KT_LOG(logLevel::Debug, "VirezIzidiziraUnregister%sFrameListener() called", Kind::type);
+    return Kind::unlisten(connector, handle);
   }
 
   static void fail(DarodRun& run, const char* what, DeridUzuvizAsyncErrorType error) {

@@ -1,7 +1,8 @@
 // The one interface through which the engine uses the conferencing stack.
 //
-// Streams work in every state, also before `start` and after `stop`, and don't complete; those marked "current" give a
-// new subscriber the present value first. Commands return false when the adapter isn't running or the request was
+// Streams work in every state, also before `start` and after `stop`; those marked "current" give a new subscriber the
+// present value first. Only frames complete: when their source is no longer watched, or gone. Whoever wants those that
+// come later asks for the stream again. Commands return false when the adapter isn't running or the request was
 // refused. Local devices are named by id, remote devices by their participant's key.
 #pragma once
 

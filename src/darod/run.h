@@ -4,6 +4,7 @@
 #include <functional>
 #include <memory>
 #include <optional>
+#include <string>
 #include <tuple>
 #include <type_traits>
 #include <utility>
@@ -55,14 +56,14 @@ class DarodRun : public std::enable_shared_from_this<DarodRun> {
   /// values of a stream of tuples become separate arguments.
   template <class F>
   auto callback(F f) {
-    return [weak = weak_from_this(), f = std::move(f)](const auto&... arguments) {
-      const auto inside = enter(weak.lock());
-      if (!inside) return;
-      if constexpr (std::is_invocable_v<const F&, DarodRun&, decltype(arguments)...>) {
-        f(*inside, arguments...);
-      } else {
-        std::apply([&](const auto&... elements) { f(*inside, elements...); }, arguments...);
-      }
+    return [weak = weak_from_this(), f = std::move(f)](const auto&... arguments) { call(weak, f, arguments...); };
+  }
+  /// The same for a report of the stack that the log tells of; `name` as for a Trace.
+  template <class F>
+  auto callback(std::string name, F f) {
+    return [weak = weak_from_this(), name = std::move(name), f = std::move(f)](const auto&... arguments) {
+      const Trace trace(name.c_str());
+      if (!call(weak, f, arguments...)) trace.refuse(logLevel::Debug, ": No user data");
     };
   }
 
@@ -80,6 +81,18 @@ class DarodRun : public std::enable_shared_from_this<DarodRun> {
   const rxcpp::subjects::behavior<bool> isInMeeting{false};  ///< only then does the stack hand out remote pictures
 
  private:
+  template <class F, class... Arguments>
+  static bool call(const std::weak_ptr<DarodRun>& run, const F& f, const Arguments&... arguments) {
+    const auto inside = enter(run.lock());
+    if (!inside) return false;
+    if constexpr (std::is_invocable_v<const F&, DarodRun&, const Arguments&...>) {
+      f(*inside, arguments...);
+    } else {
+      std::apply([&](const auto&... elements) { f(*inside, elements...); }, arguments...);
+    }
+    return true;
+  }
+
   const std::shared_ptr<ZarCallbackGate> m_gate;
   const std::shared_ptr<VirezIzidizira> m_connector;
   const rxcpp::schedulers::worker m_worker;

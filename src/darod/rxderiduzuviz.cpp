@@ -29,9 +29,10 @@ class StackLogFile {
   StackLogFile() {
     std::string name = std::filesystem::temp_directory_path() / "darodXXXXXX";
     const int file = ::mkstemp(name.data());
-    if (file < 0) throw std::runtime_error("There is no file for the conferencing stack's log");
+    if (file < 0) throw std::runtime_error("cannot get a tmp file path");
     ::close(file);
     path = name;
+    KT_LOG(logLevel::Error, "RxDeridUzuviz::start() : the tmp file path : %s", path.c_str());
   }
   ~StackLogFile() {
     std::error_code error;
@@ -52,8 +53,7 @@ std::shared_ptr<VirezIzidizira> constructConnector(unsigned remoteParticipantCou
   const auto stack = std::make_shared<Stack>();
   stack->connector = VirezIzidiziraConstruct(remoteParticipantCount, "error", stack->log.path);
   if (!stack->connector) throw std::runtime_error("The conferencing stack can't be set up");
-  KT_LOG(logLevel::Info, "Conferencing stack %s, log file %s", VirezIzidiziraGetVersion().c_str(),
-         stack->log.path.c_str());
+  KT_LOG(logLevel::Info, "Darod Client Version : %s", VirezIzidiziraGetVersion().c_str());
   return {stack, stack->connector.get()};
 }
 
@@ -91,7 +91,10 @@ RxDeridUzuviz::RxDeridUzuviz(const rxcpp::observe_on_one_worker& coordination)
       m_monitors(coordination),
       m_windowShares(coordination) {}
 
-RxDeridUzuviz::~RxDeridUzuviz() { stop(); }
+RxDeridUzuviz::~RxDeridUzuviz() {
+  const Trace trace("RxDeridUzuviz::~RxDeridUzuviz() :");
+  stop();
+}
 
 bool RxDeridUzuviz::start(unsigned remoteParticipantCount) {
   return m_lifecycle.start([&](const ManagerLifecycle::Run& begun) {
@@ -104,8 +107,10 @@ bool RxDeridUzuviz::start(unsigned remoteParticipantCount) {
       const std::lock_guard lock(m_mutex);
       m_run = run;
     }
-    if (!VirezIzidiziraRegisterLogEventListener(run->connector(), onStackLog, currentLogFilter()))
-      KT_LOG(logLevel::Error, "Failed to register a log event listener");
+    const std::string filter = currentLogFilter();
+    KT_LOG(logLevel::Info, "log filter = %s", filter.c_str());
+    if (!VirezIzidiziraRegisterLogEventListener(run->connector(), onStackLog, filter))
+      KT_LOG(logLevel::Error, "failed to register a log event listener");
     VirezIzidiziraReportLocalParticipantOnJoined(run->connector(), true);
 
     m_cameras.start(*run);
@@ -117,7 +122,7 @@ bool RxDeridUzuviz::start(unsigned remoteParticipantCount) {
     processVoice(*run);
 
     mute(run->connector());
-    m_connections.isFree.on_next(true);  // an end that the last run was stopped over has gone unheard
+    m_connections.start();
     m_isMicrophoneMuted = m_isSpeakerMuted = true;
     m_isMicrophoneEnergyWanted = false;
     listen(*run);
@@ -145,28 +150,45 @@ void RxDeridUzuviz::stop() {
   });
 }
 
-DarodRun::Inside RxDeridUzuviz::enter(const char* command) const {
+DarodRun::Inside RxDeridUzuviz::enter(const Trace& trace) const {
   std::shared_ptr<DarodRun> run;
   {
     const std::lock_guard lock(m_mutex);
     run = m_run;
   }
   auto inside = DarodRun::enter(std::move(run));
-  if (!inside) KT_LOG(logLevel::Error, "RxDeridUzuviz::%s() Not running", command);
+  if (!inside) trace.refuse(logLevel::Error, "Not running");
   return inside;
 }
 
 // ---- connection
 
+namespace {
+
+/// The frame of joining and leaving.
+struct Method {
+  Method(const char* name, DarodRun::Inside inside) : name(name), inside(std::move(inside)) {
+    KT_LOG(logLevel::Debug, "%s Method in >>>", name);
+    if (!this->inside) KT_LOG(logLevel::Error, "VideoConnector is nullptr.");
+  }
+  ~Method() { KT_LOG(logLevel::Debug, "%s Method out <<<", name); }
+  Method(const Method&) = delete;
+  Method& operator=(const Method&) = delete;
+
+  const char* const name;
+  const DarodRun::Inside inside;
+};
+
+}  // namespace
+
 bool RxDeridUzuviz::conferenceConnect(const DarodConferenceConnectParams& params) {
-  const auto inside = enter("conferenceConnect");
-  const bool isAccepted = inside && m_connections.connect(*inside, params);
-  KT_LOG(logLevel::Info, "RxDeridUzuviz::conferenceConnect() %s", isAccepted ? "succeeded" : "failed");
-  return isAccepted;
+  const Method method("conferenceConnect", enter(nullptr));
+  return method.inside && m_connections.connect(*method.inside, params);
 }
 
 void RxDeridUzuviz::conferenceDisconnect() {
-  if (const auto inside = enter("conferenceDisconnect")) m_connections.disconnect(*inside);
+  const Method method("conferenceDisconnect", enter(nullptr));
+  if (method.inside) m_connections.disconnect(*method.inside);
 }
 
 rxcpp::observable<bool> RxDeridUzuviz::rxIsFreeToConnect() const { return m_connections.isFree.get_observable(); }
@@ -185,69 +207,75 @@ rxcpp::observable<std::shared_ptr<DarodIODisconnectResult>> RxDeridUzuviz::rxDis
 
 // ---- transport
 
-namespace {
-
-using Switch = bool (*)(VirezIzidizira&, bool);
-
-bool changeTransport(const DarodRun::Inside& inside, const char* transport, Switch set, bool enable) {
-  const bool isSet = inside && set(inside->connector(), enable);
-  KT_LOG(logLevel::Info, "%s transport %s : %s", transport, enable ? "enable" : "disable",
-         isSet ? "succeeded" : "failed");
+bool RxDeridUzuviz::changeTransport(const Trace& trace, bool (*set)(VirezIzidizira&, bool), bool enable) const {
+  const auto inside = enter(trace);
+  if (!inside) return false;
+  const bool isSet = set(inside->connector(), enable);
+  trace.log(logLevel::Info, "%s : %s", enable ? "enable" : "disable", isSet ? "succeeded" : "failed");
   return isSet;
 }
 
-}  // namespace
-
 bool RxDeridUzuviz::changeTcpTransportEnable(bool enable) {
-  return changeTransport(enter("changeTcpTransportEnable"), "TCP", VirezIzidiziraSetTCPTransport, enable);
+  return changeTransport("RxDeridUzuviz::changeTcpTransportEnable()", VirezIzidiziraSetTCPTransport, enable);
 }
 bool RxDeridUzuviz::changeUdpTransportEnable(bool enable) {
-  return changeTransport(enter("changeUdpTransportEnable"), "UDP", VirezIzidiziraSetUDPTransport, enable);
+  return changeTransport("RxDeridUzuviz::changeUdpTransportEnable()", VirezIzidiziraSetUDPTransport, enable);
 }
 bool RxDeridUzuviz::changeWebProxyTransportEnable(bool enable) {
-  return changeTransport(enter("changeWebProxyTransportEnable"), "Web proxy", VirezIzidiziraSetWebProxyTransport,
-                         enable);
+  return changeTransport("RxDeridUzuviz::changeWebProxyTransportEnable()", VirezIzidiziraSetWebProxyTransport, enable);
 }
 
 void RxDeridUzuviz::changeWebProxyAddress(const std::string& address, std::uint32_t port, const std::string& userName,
                                           const std::string& password) {
-  const auto inside = enter("changeWebProxyAddress");
+  const Trace trace("RxDeridUzuviz::changeWebProxyAddress()");
+  const auto inside = enter(trace);
   if (!inside) return;
   if (!VirezIzidiziraSetWebProxyTransportAddress(inside->connector(), address, port)) {
-    KT_LOG(logLevel::Error, "Failed to set the web proxy's address");
+    trace.log(logLevel::Error, "failed to set web proxy transport address");
     return;
   }
   VirezIzidiziraSetWebProxyAddressCredentials(inside->connector(), address, userName, password);
-  KT_LOG(logLevel::Info, "Web proxy \"%s\", \"%u\", \"%s\", \"%s\"", address.c_str(), port,
-         userName.empty() ? "" : "****", password.empty() ? "" : "****");
+  trace.log(logLevel::Info, "\"%s\", \"%u\", \"%s\", \"%s\"", address.c_str(), port, userName.empty() ? "" : "****",
+            password.empty() ? "" : "****");
 }
 
 // ---- statistics and bit rates
 
 bool RxDeridUzuviz::readStatisticsInformation(KtDarodStatisticsInfo& statistics) {
-  const auto inside = enter("readStatisticsInformation");
+  const Trace trace("RxDeridUzuviz::readStatisticsInformation() :");
+  const auto inside = enter(nullptr);
   const auto text = inside ? VirezIzidiziraGetStatsJson(inside->connector()) : std::nullopt;
   return text && DarodStatisticsInfoParser::parse(statistics, *text);
 }
 
+bool RxDeridUzuviz::changeBitRate(const Trace& trace, bool (*set)(VirezIzidizira&, std::uint32_t),
+                                  std::int32_t kbps) const {
+  if (kbps < 0) {
+    trace.refuse(logLevel::Error, "Invalid argument");
+    return false;
+  }
+  const auto inside = enter(trace);
+  return inside && set(inside->connector(), bitsPerSecond(kbps));
+}
+bool RxDeridUzuviz::readBitRate(const Trace& trace, std::uint32_t (*get)(VirezIzidizira&), std::uint32_t& kbps) const {
+  const auto inside = enter(trace);
+  if (inside) kbps = get(inside->connector()) >> 10;
+  return static_cast<bool>(inside);
+}
+
 bool RxDeridUzuviz::changeMaxSendBitRateKbps(std::int32_t maxBitRate) {
-  const auto inside = enter("changeMaxSendBitRateKbps");
-  return inside && maxBitRate >= 0 && VirezIzidiziraSetMaxSendBitRate(inside->connector(), bitsPerSecond(maxBitRate));
+  return changeBitRate({{"RxDeridUzuviz::changeMaxSendBitRateKbps() :"}, ". maxBitRate = %d kbps", maxBitRate},
+                       VirezIzidiziraSetMaxSendBitRate, maxBitRate);
 }
 bool RxDeridUzuviz::changeMaxReceiveBitRateKbps(std::int32_t maxBitRate) {
-  const auto inside = enter("changeMaxReceiveBitRateKbps");
-  return inside && maxBitRate >= 0 &&
-         VirezIzidiziraSetMaxReceiveBitRate(inside->connector(), bitsPerSecond(maxBitRate));
+  return changeBitRate({{"RxDeridUzuviz::changeMaxReceiveBitRateKbps() :"}, ". maxBitRate = %d kbps", maxBitRate},
+                       VirezIzidiziraSetMaxReceiveBitRate, maxBitRate);
 }
 bool RxDeridUzuviz::getMaxSendBitRateKbps(std::uint32_t& kbps) {
-  const auto inside = enter("getMaxSendBitRateKbps");
-  if (inside) kbps = VirezIzidiziraGetMaxSendBitRate(inside->connector()) >> 10;
-  return static_cast<bool>(inside);
+  return readBitRate("RxDeridUzuviz::getMaxSendBitRateKbps() :", VirezIzidiziraGetMaxSendBitRate, kbps);
 }
 bool RxDeridUzuviz::getMaxReceiveBitRateKbps(std::uint32_t& kbps) {
-  const auto inside = enter("getMaxReceiveBitRateKbps");
-  if (inside) kbps = VirezIzidiziraGetMaxReceiveBitRate(inside->connector()) >> 10;
-  return static_cast<bool>(inside);
+  return readBitRate("RxDeridUzuviz::getMaxReceiveBitRateKbps() :", VirezIzidiziraGetMaxReceiveBitRate, kbps);
 }
 
 rxcpp::observable<DeridUzuvizAsyncErrorType> RxDeridUzuviz::rxAsyncError() { return m_asyncError.get_observable(); }

@@ -151,23 +151,28 @@ class RxDeridUzuviz final : public IRxDeridUzuviz {
   rxcpp::observable<DeridUzuvizAsyncErrorType> rxAsyncError() override;
 
  private:
-  /// Inside the present run. Empty, with a line in the log that names the command, while there is none.
-  DarodRun::Inside enter(const char* command) const;
-  /// A command that the stack may refuse: that is logged and reported as `error`.
+  // The commands. Each comes with the lines that the log shows of it; null for one that writes none.
+
+  /// Inside the present run. Empty, which the log tells, while there is none.
+  DarodRun::Inside enter(const Trace& trace) const;
+  /// A command that the stack may refuse: that is logged in the words of `failure` and reported as `error`.
   template <class Command>
-  bool request(const char* command, DeridUzuvizAsyncErrorType error, Command&& run) const;
+  bool request(const Trace& trace, DeridUzuvizAsyncErrorType error, const char* failure, Command&& run) const;
   template <class Input, class Value>
-  bool change(const char* command, const Input& input, Value&& value) const;
+  bool change(const Trace& trace, const Input& input, Value&& value) const;
   template <class Manager, class Input, class Value>
-  bool changeRemote(const char* command, const Manager& manager, const std::string& participantKey,
-                    Input Manager::Watch::*input, const Value& value) const;
+  bool changeRemote(const Manager& manager, const std::string& participantKey, Input Manager::Watch::*input,
+                    const Value& value) const;
   template <class Call>
-  bool withMicrophone(const char* command, const std::string& id, Call&& call) const;
+  bool withMicrophone(Trace& trace, const std::string& id, Call&& call) const;
+  bool changeTransport(const Trace& trace, bool (*set)(VirezIzidizira&, bool), bool enable) const;
+  bool changeBitRate(const Trace& trace, bool (*set)(VirezIzidizira&, std::uint32_t), std::int32_t kbps) const;
+  bool readBitRate(const Trace& trace, std::uint32_t (*get)(VirezIzidizira&), std::uint32_t& kbps) const;
 
   void listen(DarodRun& run);
   void processVoice(DarodRun& run);
 
-  ManagerLifecycle m_lifecycle{"RxDeridUzuviz"};
+  ManagerLifecycle m_lifecycle{"RxDeridUzuviz", logLevel::Error};
   const rxcpp::observe_on_one_worker m_coordination;
   const DarodRun::Errors m_asyncError;
   mutable std::mutex m_mutex;

@@ -38,14 +38,14 @@ bool DarodStatisticsInfoParser::parse(KtDarodStatisticsInfo& statistics, const s
   json::value root;
   std::string error;
   if (!json::parse(text, root, error)) {
-    KT_LOG(logLevel::Error, "The statistics are no JSON : %s", error.c_str());
+    KT_LOG(logLevel::Error, "Failed to parse a json string of endpoint statistics informaion : %s", text.c_str());
     return false;
   }
   try {
     json::read(statistics, root);
     return true;
-  } catch (const std::exception& exception) {
-    KT_LOG(logLevel::Error, "The statistics lack a value : %s : %s", exception.what(), text.c_str());
+  } catch (const std::exception&) {
+    KT_LOG(logLevel::Error, "Failed to parse a json object of endpoint statistics informaion : %s", text.c_str());
     return false;
   }
 }

@@ -1,7 +1,6 @@
 #include "src/darod/virtualsourceframestream.h"
 
 #include <chrono>
-#include <cstring>
 
 #include "base/timer/timer2.h"
 #include "src/darod/run.h"
@@ -54,9 +53,9 @@ void DarodVirtualVideoSourceFrameStream::send() {
     DarodVirtualVideoSourceSetBoundsConstraints(
         *m_source, {interval, interval, image->width, image->width, image->height, image->height});
   }
-  const auto frame = DarodVideoFrameConstructFromKnownFormatWithExternalBuffer(
-      DarodMediaFormat::BGRA, image->pixels.data(), image->pixels.size(), [image] {}, image->width, image->height);
-  if (frame) DarodVirtualVideoSourceOnFrame(*m_source, frame);
+  if (const auto frame = DarodVideoFrameConstructFromKnownFormatWithExternalBuffer(
+          DarodMediaFormat::BGRA, image->pixels.data(), image->pixels.size(), [image] {}, image->width, image->height))
+    DarodVirtualVideoSourceOnFrame(*m_source, frame);
   const std::lock_guard lock(m_mutex);
   m_imageBeingSent = nullptr;
 }

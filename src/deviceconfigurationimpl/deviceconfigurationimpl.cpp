@@ -21,10 +21,25 @@ struct KtDeviceConfigurationImpl::Kind {
 using Adapter = IRxDeridUzuviz;
 using Sink = IDeviceEventSink;
 
+namespace {
+
+/// Hands over what is known of the selected device, if there is one.
+bool tellCurrent(const Trace& trace, const char* what, const std::optional<std::string>& known, std::string& to) {
+  trace.log(logLevel::Debug, "Device %s", known ? "Selected" : "Unselected");
+  if (!known) return false;
+  trace.log(logLevel::Debug, "%s : %s", what, known->c_str());
+  to = *known;
+  return true;
+}
+
+}  // namespace
+
 const KtDeviceConfigurationImpl::Kind<LocalSpeaker> KtDeviceConfigurationImpl::kSpeakers = {
     "LocalSpeaker",
     &KtDeviceConfigurationImpl::m_speakers,
-    {&Adapter::rxLocalSpeakerAdded, &Adapter::rxLocalSpeakerRemoved, &Adapter::rxLocalSpeakerSelected},
+    {{&Adapter::rxLocalSpeakerAdded, "rxLocalSpeakerAdded()::subscribe()"},
+     {&Adapter::rxLocalSpeakerRemoved, "rxLocalSpeakerRemoved()::subscribe()"},
+     {&Adapter::rxLocalSpeakerSelected, "rxLocalSpeakerSelected()::subscribe()"}},
     &Adapter::selectLocalSpeaker,
     &Adapter::selectDefaultLocalSpeaker,
     &Adapter::unselectLocalSpeaker,
@@ -34,7 +49,9 @@ const KtDeviceConfigurationImpl::Kind<LocalSpeaker> KtDeviceConfigurationImpl::k
 const KtDeviceConfigurationImpl::Kind<LocalMicrophone> KtDeviceConfigurationImpl::kMicrophones = {
     "LocalMicrophone",
     &KtDeviceConfigurationImpl::m_microphones,
-    {&Adapter::rxLocalMicrophoneAdded, &Adapter::rxLocalMicrophoneRemoved, &Adapter::rxLocalMicrophoneSelected},
+    {{&Adapter::rxLocalMicrophoneAdded, "rxLocalMicrophoneAdded()::subscribe()"},
+     {&Adapter::rxLocalMicrophoneRemoved, "rxLocalMicrophoneRemoved()::subscribe()"},
+     {&Adapter::rxLocalMicrophoneSelected, "rxLocalMicrophoneSelected()::subscribe()"}},
     &Adapter::selectLocalMicrophone,
     &Adapter::selectDefaultLocalMicrophone,
     &Adapter::unselectLocalMicrophone,
@@ -44,7 +61,9 @@ const KtDeviceConfigurationImpl::Kind<LocalMicrophone> KtDeviceConfigurationImpl
 const KtDeviceConfigurationImpl::Kind<LocalCamera> KtDeviceConfigurationImpl::kCameras = {
     "LocalCamera",
     &KtDeviceConfigurationImpl::m_cameras,
-    {&Adapter::rxLocalCameraAdded, &Adapter::rxLocalCameraRemoved, &Adapter::rxLocalCameraSelected},
+    {{&Adapter::rxLocalCameraAdded, "rxLocalCameraAdded()::subscribe()"},
+     {&Adapter::rxLocalCameraRemoved, "rxLocalCameraRemoved()::subscribe()"},
+     {&Adapter::rxLocalCameraSelected, "rxLocalCameraSelected()::subscribe()"}},
     &Adapter::selectLocalCamera,
     &Adapter::selectDefaultLocalCamera,
     &Adapter::unselectLocalCamera,
@@ -74,14 +93,21 @@ void KtDeviceConfigurationImpl::follow(const ManagerLifecycle::Run& run, IRxDeri
   DeviceMirror<Model>::follow(
       run, m_coordination.pinned(), adapter, kind.streams, shared_from_this(), kind.mirror,
       [&kind](Self& self) {
+        KT_LOG(logLevel::Info, "Current %s List : Start", kind.noun);
         for (const auto& device : (self.*kind.mirror).devices())
-          KT_LOG(logLevel::Info, "Current %s : \"%s\" : \"%s\"", kind.noun, device->getName().c_str(),
-                 device->getId().c_str());
+          KT_LOG(logLevel::Info, "     \"%s\" : \"%s\"", device->getName().c_str(), device->getId().c_str());
+        KT_LOG(logLevel::Info, "Current %s List : End", kind.noun);
         self.notify(kind.onListChanged);
       },
       [&kind](Self& self, const boost::shared_ptr<Model>& device) {
-        KT_LOG(logLevel::Info, "Selected %s : \"%s\"", kind.noun, device ? device->getId().c_str() : "none");
-        device ? self.notify(kind.onSelected, device->getId()) : self.notify(kind.onUnselected);
+        if (device) {
+          KT_LOG(logLevel::Info, "Selected %s : name = \"%s\", id = \"%s\"", kind.noun, device->getName().c_str(),
+                 device->getId().c_str());
+          self.notify(kind.onSelected, device->getId());
+        } else {
+          KT_LOG(logLevel::Info, "Selected %s : none", kind.noun);
+          self.notify(kind.onUnselected);
+        }
       });
 }
 
@@ -97,6 +123,7 @@ void KtDeviceConfigurationImpl::stop() {
 }
 
 void KtDeviceConfigurationImpl::setDeviceEventSink(const boost::weak_ptr<IDeviceEventSink>& sink) {
+  const Trace trace("KtDeviceConfigurationImpl::setDeviceEventSink()");
   const std::lock_guard lock(m_mutex);
   m_sink = sink;
 }
@@ -121,8 +148,7 @@ boost::shared_ptr<IRxDeridUzuviz> KtDeviceConfigurationImpl::adapter() const {
 
 /// Calls `body(kind, mirror, adapter)`, unless the type is none or nothing runs.
 template <class Result, class Body>
-Result KtDeviceConfigurationImpl::forKind(Trace::Name operation, KtDeviceType type, Result refused, Body body) const {
-  const Trace trace(operation, ": type = %d", type);
+Result KtDeviceConfigurationImpl::forKind(const Trace& trace, KtDeviceType type, Result refused, Body body) const {
   const auto adapter = this->adapter();
   if (!adapter) {
     trace.log(logLevel::Error, "Not running");
@@ -142,52 +168,64 @@ Result KtDeviceConfigurationImpl::forKind(Trace::Name operation, KtDeviceType ty
 }
 
 bool KtDeviceConfigurationImpl::getCurrentDeviceId(KtDeviceType type, std::string& id) const {
-  return forKind("KtDeviceConfigurationImpl::getCurrentDeviceId()", type, false,
-                 [&](const auto&, const auto& mirror, auto&) {
-                   const auto selected = mirror.selectedId();
-                   if (selected) id = *selected;
-                   return selected.has_value();
-                 });
+  const Trace trace("KtDeviceConfigurationImpl::getCurrentDeviceId()");
+  const auto selected = forKind(trace, type, std::optional<std::string>(),
+                                [](const auto&, const auto& mirror, auto&) { return mirror.selectedId(); });
+  return tellCurrent(trace, "id", selected, id);
 }
 
 bool KtDeviceConfigurationImpl::getCurrentDeviceName(KtDeviceType type, std::string& name) const {
-  return forKind(
-      "KtDeviceConfigurationImpl::getCurrentDeviceName()", type, false, [&](const auto&, const auto& mirror, auto&) {
-        const auto devices = mirror.devices();
-        const auto selected = mirror.selectedId();
-        const auto found =
-            std::find_if(devices.begin(), devices.end(), [&](const auto& each) { return each->getId() == selected; });
-        if (found != devices.end()) name = (*found)->getName();
-        return found != devices.end();
-      });
+  const Trace trace("KtDeviceConfigurationImpl::getCurrentDeviceName()");
+  const auto selected = forKind(trace, type, std::optional<std::string>(), [](const auto&, const auto& mirror, auto&) {
+    const auto devices = mirror.devices();
+    const auto id = mirror.selectedId();
+    const auto found =
+        std::find_if(devices.begin(), devices.end(), [&](const auto& each) { return each->getId() == id; });
+    return found == devices.end() ? std::nullopt : std::optional((*found)->getName());
+  });
+  return tellCurrent(trace, "name", selected, name);
 }
 
 KtDeviceConfiguration::DeviceList KtDeviceConfigurationImpl::getDeviceList(KtDeviceType type) const {
   return forKind("KtDeviceConfigurationImpl::getDeviceList()", type, DeviceList(),
-                 [](const auto&, const auto& mirror, auto&) {
+                 [type](const auto&, const auto& mirror, auto&) {
                    DeviceList list;
-                   for (const auto& device : mirror.devices()) list.emplace_back(device->getId(), device->getName());
+                   for (const auto& device : mirror.devices()) {
+                     list.emplace_back(device->getId(), device->getName());
+                     KT_LOG(logLevel::Info, "  type = %d  device[%s] : %s", type, device->getId().c_str(),
+                            device->getName().c_str());
+                   }
                    return list;
                  });
 }
 
 bool KtDeviceConfigurationImpl::selectDevice(KtDeviceType type, const std::string& deviceId) {
-  return forKind("KtDeviceConfigurationImpl::selectDevice()", type, false,
-                 [&](const auto& kind, const auto& mirror, IRxDeridUzuviz& adapter) {
-                   return mirror.selectedId() == deviceId || (adapter.*kind.select)(deviceId);
-                 });
+  const Trace trace("KtDeviceConfigurationImpl::selectDevice()");
+  const auto log = [&](const char* what) {
+    KT_LOG(logLevel::Info, "selectDevice : %stype = %d, deviceId = %s", what, type, deviceId.c_str());
+  };
+  log("");
+  return forKind(trace, type, false, [&](const auto& kind, const auto& mirror, IRxDeridUzuviz& adapter) {
+    const bool isSelected = mirror.isSettled(deviceId);
+    log(isSelected ? "already selected. " : "selecting. ");
+    return isSelected || mirror.request([&] { return (adapter.*kind.select)(deviceId); });
+  });
 }
 
 bool KtDeviceConfigurationImpl::selectDefaultDevice(KtDeviceType type) {
-  return forKind(
-      "KtDeviceConfigurationImpl::selectDefaultDevice()", type, false,
-      [](const auto& kind, const auto&, IRxDeridUzuviz& adapter) { return (adapter.*kind.selectDefault)(); });
+  return forKind("KtDeviceConfigurationImpl::selectDefaultDevice()", type, false,
+                 [](const auto& kind, const auto& mirror, IRxDeridUzuviz& adapter) {
+                   return mirror.request([&] { return (adapter.*kind.selectDefault)(); });
+                 });
 }
 
 bool KtDeviceConfigurationImpl::unselectDevice(KtDeviceType type) {
   return forKind("KtDeviceConfigurationImpl::unselectDevice()", type, false,
-                 [](const auto& kind, const auto& mirror, IRxDeridUzuviz& adapter) {
-                   return !mirror.selectedId() || (adapter.*kind.unselect)();
+                 [type](const auto& kind, const auto& mirror, IRxDeridUzuviz& adapter) {
+                   const bool isUnselected = mirror.isSettled(std::nullopt);
+                   KT_LOG(logLevel::Info, "selectDevice : %s. type = %d",
+                          isUnselected ? "already unselected" : "unselecting", type);
+                   return isUnselected || mirror.request([&] { return (adapter.*kind.unselect)(); });
                  });
 }
 

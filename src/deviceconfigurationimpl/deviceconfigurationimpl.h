@@ -15,7 +15,10 @@ class KtDeviceConfigurationImpl final : public KtDeviceConfiguration,
                                         public boost::enable_shared_from_this<KtDeviceConfigurationImpl> {
  public:
   explicit KtDeviceConfigurationImpl(const rxcpp::observe_on_one_worker& coordination) : m_coordination(coordination) {}
-  ~KtDeviceConfigurationImpl() override { stop(); }
+  ~KtDeviceConfigurationImpl() override {
+    const Trace trace("KtDeviceConfigurationImpl::~KtDeviceConfigurationImpl() :");
+    stop();
+  }
 
   bool start(const boost::shared_ptr<IRxDeridUzuviz>& rxDeridUzuviz);
   void unsubscribe() { m_lifecycle.unsubscribe(); }  ///< the lists stay as they are
@@ -40,12 +43,12 @@ class KtDeviceConfigurationImpl final : public KtDeviceConfiguration,
   template <class Model>
   void follow(const ManagerLifecycle::Run& run, IRxDeridUzuviz& adapter, const Kind<Model>& kind);
   template <class Result, class Body>
-  Result forKind(Trace::Name operation, KtDeviceType type, Result refused, Body body) const;
+  Result forKind(const Trace& trace, KtDeviceType type, Result refused, Body body) const;
   template <class... Arguments>
   void notify(void (IDeviceEventSink::*event)(Arguments...), const std::decay_t<Arguments>&... arguments) const;
   boost::shared_ptr<IRxDeridUzuviz> adapter() const;
 
-  ManagerLifecycle m_lifecycle{"KtDeviceConfigurationImpl", logLevel::Error};
+  ManagerLifecycle m_lifecycle{"KtDeviceConfigurationImpl", logLevel::Error, "Not running"};
   const rxcpp::observe_on_one_worker m_coordination;
   DeviceMirror<LocalSpeaker> m_speakers;
   DeviceMirror<LocalMicrophone> m_microphones;

@@ -48,12 +48,14 @@ bool LocalSharingSelector::start(const boost::shared_ptr<IRxDeridUzuviz>& rxDeri
     const auto ignore = [](Self&, const auto&) {};
     DeviceMirror<LocalMonitor>::follow(
         run, m_coordination.pinned(), *rxDeridUzuviz,
-        {&Adapter::rxLocalMonitorAdded, &Adapter::rxLocalMonitorRemoved, &Adapter::rxLocalMonitorSelected},
+        {{&Adapter::rxLocalMonitorAdded}, {&Adapter::rxLocalMonitorRemoved}, {&Adapter::rxLocalMonitorSelected}},
         shared_from_this(), &Self::m_monitors,
         [](Self& self) { self.notify(&IShareEventSink::onLocalMonitorListChanged); }, ignore);
     DeviceMirror<LocalWindowShare>::follow(
         run, m_coordination.pinned(), *rxDeridUzuviz,
-        {&Adapter::rxLocalWindowShareAdded, &Adapter::rxLocalWindowShareRemoved, &Adapter::rxLocalWindowShareSelected},
+        {{&Adapter::rxLocalWindowShareAdded},
+         {&Adapter::rxLocalWindowShareRemoved},
+         {&Adapter::rxLocalWindowShareSelected}},
         shared_from_this(), &Self::m_windows,
         [](Self& self) { self.notify(&IShareEventSink::onLocalWindowShareListChanged); }, ignore);
     return true;
@@ -71,6 +73,7 @@ void LocalSharingSelector::stop() {
 }
 
 void LocalSharingSelector::setShareEventSink(const boost::weak_ptr<IShareEventSink>& sink) {
+  const Trace trace("LocalSharingSelector::setShareEventSink()");
   const std::lock_guard lock(m_mutex);
   m_sink = sink;
 }
@@ -96,63 +99,99 @@ bool LocalSharingSelector::command(const Trace& trace, Body&& body) const {
   return adapter && body(*adapter);
 }
 
-bool LocalSharingSelector::selectLocalMonitor(const std::string& id) {
-  return command({"LocalSharingSelector::selectLocalMonitor()", ": id = %s", id.c_str()}, [&](IRxDeridUzuviz& adapter) {
-    return m_monitors.selectedId() == id || m_monitors.accept(id, adapter.selectLocalMonitor(id));
+std::vector<boost::shared_ptr<LocalMonitor>> LocalSharingSelector::getLocalMonitorList() const {
+  const Trace trace("LocalSharingSelector::getLocalMonitorList() :");
+  return adapter(trace) ? m_monitors.devices() : std::vector<boost::shared_ptr<LocalMonitor>>();
+}
+std::vector<boost::shared_ptr<LocalWindowShare>> LocalSharingSelector::getLocalWindowShareList() const {
+  const Trace trace("LocalSharingSelector::getLocalWindowShareList() :");
+  return adapter(trace) ? m_windows.devices() : std::vector<boost::shared_ptr<LocalWindowShare>>();
+}
+
+/// Selects a monitor or a window, or none, unless that is so already.
+template <class Model, class Ask>
+bool LocalSharingSelector::select(const Trace& trace, const DeviceMirror<Model>& mirror,
+                                  const std::optional<std::string>& id, Ask&& ask) const {
+  return command(trace, [&](IRxDeridUzuviz& adapter) {
+    if (!mirror.isSettled(id)) return mirror.request([&] { return ask(adapter); });
+    trace.log(logLevel::Debug, "Already %s", id ? "selected" : "unselected");
+    return true;
   });
 }
+
+bool LocalSharingSelector::selectLocalMonitor(const std::string& id) {
+  return select("LocalSharingSelector::selectLocalMonitor() :", m_monitors, id,
+                [&](IRxDeridUzuviz& adapter) { return adapter.selectLocalMonitor(id); });
+}
 void LocalSharingSelector::unselectLocalMonitor() {
-  command("LocalSharingSelector::unselectLocalMonitor()",
-          [&](IRxDeridUzuviz& adapter) { return m_monitors.selectedId() && adapter.unselectLocalMonitor(); });
+  select("LocalSharingSelector::unselectLocalMonitor() :", m_monitors, std::nullopt,
+         [](IRxDeridUzuviz& adapter) { return adapter.unselectLocalMonitor(); });
 }
 bool LocalSharingSelector::selectLocalWindowShare(const std::string& id) {
-  return command(
-      {"LocalSharingSelector::selectLocalWindowShare()", ": id = %s", id.c_str()},
-      [&](IRxDeridUzuviz& adapter) {
-        return m_windows.selectedId() == id || m_windows.accept(id, adapter.selectLocalWindowShare(id));
-      });
+  return select("LocalSharingSelector::selectLocalWindowShare() :", m_windows, id,
+                [&](IRxDeridUzuviz& adapter) { return adapter.selectLocalWindowShare(id); });
 }
 void LocalSharingSelector::unselectLocalWindowShare() {
-  command("LocalSharingSelector::unselectLocalWindowShare()",
-          [&](IRxDeridUzuviz& adapter) { return m_windows.selectedId() && adapter.unselectLocalWindowShare(); });
+  select("LocalSharingSelector::unselectLocalWindowShare() :", m_windows, std::nullopt,
+         [](IRxDeridUzuviz& adapter) { return adapter.unselectLocalWindowShare(); });
 }
 
 boost::shared_ptr<const KtWindowsAndDesktops> LocalSharingSelector::getWindowsAndDesktops() const {
   const Trace trace("LocalSharingSelector::getWindowsAndDesktops() :");
   const auto all = boost::make_shared<KtWindowsAndDesktops>();
   if (!adapter(trace)) return all;
-  for (const auto& window : m_windows.devices()) all->windows.push_back(describe(*window));
+  trace.log(logLevel::Debug, "Begin list local window share");
+  for (const auto& window : m_windows.devices()) {
+    const KtWindowInfo& info = all->windows.emplace_back(describe(*window));
+    trace.log(logLevel::Debug, "\"%s\", \"%s\", \"%s\"", info.id.c_str(), info.name.c_str(),
+              info.applicationName.c_str());
+  }
+  trace.log(logLevel::Debug, "End list local window share");
   const auto displays = m_listDisplays ? m_listDisplays() : std::vector<PlatformDisplay>();
-  for (const auto& monitor : m_monitors.devices()) all->desktops.push_back(describe(*monitor, displays));
+  trace.log(logLevel::Debug, "Begin list local minotor");
+  for (const auto& monitor : m_monitors.devices()) {
+    const KtDesktopInfo& info = all->desktops.emplace_back(describe(*monitor, displays));
+    trace.log(logLevel::Debug, "\"%s\", \"%s\", (%d, %d, %u, %u)", info.id.c_str(), info.name.c_str(), info.x, info.y,
+              info.width, info.height);
+  }
+  trace.log(logLevel::Debug, "End list local minotor");
   return all;
 }
 
 // ---- shares fed by the application
 
+namespace {
+
+bool finish(Trace& trace, bool isDone) {
+  trace.exit(". return= %s ", isDone ? "true" : "false");
+  return isDone;
+}
+
+}  // namespace
+
 bool LocalSharingSelector::createVirtualWindowShare(const std::string& id, const std::string& name) {
-  return command(
-      {"LocalSharingSelector::createVirtualWindowShare()", ": id = \"%s\", name = \"%s\"", id.c_str(), name.c_str()},
-      [&](IRxDeridUzuviz& adapter) { return adapter.createVirtualWindowShare(id, name); });
+  Trace trace({"LocalSharingSelector::createVirtualWindowShare() :"}, ". id = \"%s\", name = \"%s\"", id.c_str(),
+              name.c_str());
+  return finish(trace,
+                command(trace, [&](IRxDeridUzuviz& adapter) { return adapter.createVirtualWindowShare(id, name); }));
 }
 bool LocalSharingSelector::destroyVirtualWindowShare(const std::string& id) {
-  return command({"LocalSharingSelector::destroyVirtualWindowShare()", ": id = \"%s\"", id.c_str()},
-                 [&](IRxDeridUzuviz& adapter) { return adapter.destroyVirtualWindowShare(id); });
+  Trace trace({"LocalSharingSelector::destroyVirtualWindowShare() :"}, ". id = \"%s\"", id.c_str());
+  return finish(trace, command(trace, [&](IRxDeridUzuviz& adapter) { return adapter.destroyVirtualWindowShare(id); }));
 }
 bool LocalSharingSelector::selectVirtualWindowShare(const std::string& id) {
-  return command({"LocalSharingSelector::selectVirtualWindowShare()", ": id = \"%s\"", id.c_str()},
-                 [&](IRxDeridUzuviz& adapter) { return adapter.selectVirtualWindowShare(id); });
+  Trace trace({"LocalSharingSelector::selectVirtualWindowShare() :"}, ". id = \"%s\"", id.c_str());
+  return finish(trace, command(trace, [&](IRxDeridUzuviz& adapter) { return adapter.selectVirtualWindowShare(id); }));
 }
 bool LocalSharingSelector::unselectVirtualWindowShare() {
-  return command("LocalSharingSelector::unselectVirtualWindowShare()",
-                 [](IRxDeridUzuviz& adapter) { return adapter.unselectVirtualWindowShare(); });
+  Trace trace("LocalSharingSelector::unselectVirtualWindowShare() :");
+  return finish(trace, command(trace, [](IRxDeridUzuviz& adapter) { return adapter.unselectVirtualWindowShare(); }));
 }
 bool LocalSharingSelector::putVirtualWindowShareImageWithBgra(const std::string& id, const void* bgra,
                                                               std::uint32_t size, std::uint32_t width,
                                                               std::uint32_t height) {
-  const boost::shared_ptr<IRxDeridUzuviz> adapter = [&] {
-    const std::lock_guard lock(m_mutex);
-    return m_adapter;
-  }();
+  const auto adapter = this->adapter(nullptr);
+  if (!adapter) KT_LOG(logLevel::Error, "LocalSharingSelector::putVirtualWindowShareImageWithBgra() : Not running");
   return adapter && adapter->putVirtualWindowShareImageWithBgra(id, bgra, size, width, height);
 }
 

@@ -3,6 +3,7 @@
 
 #include <cstdint>
 #include <mutex>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -20,7 +21,10 @@ class LocalSharingSelector : public boost::enable_shared_from_this<LocalSharingS
   explicit LocalSharingSelector(const rxcpp::observe_on_one_worker& coordination,
                                 PlatformDisplayLister listDisplays = {})
       : m_coordination(coordination), m_listDisplays(std::move(listDisplays)) {}
-  virtual ~LocalSharingSelector() { stop(); }
+  virtual ~LocalSharingSelector() {
+    const Trace trace("LocalSharingSelector::~LocalSharingSelector() :");
+    stop();
+  }
 
   bool start(const boost::shared_ptr<IRxDeridUzuviz>& rxDeridUzuviz);
   void unsubscribe() { m_lifecycle.unsubscribe(); }  ///< the lists stay as they are
@@ -28,12 +32,10 @@ class LocalSharingSelector : public boost::enable_shared_from_this<LocalSharingS
   /// Stays across stops and starts.
   virtual void setShareEventSink(const boost::weak_ptr<IShareEventSink>& sink);
 
-  virtual std::vector<boost::shared_ptr<LocalMonitor>> getLocalMonitorList() const { return m_monitors.devices(); }
+  virtual std::vector<boost::shared_ptr<LocalMonitor>> getLocalMonitorList() const;
   virtual bool selectLocalMonitor(const std::string& id);
   virtual void unselectLocalMonitor();
-  virtual std::vector<boost::shared_ptr<LocalWindowShare>> getLocalWindowShareList() const {
-    return m_windows.devices();
-  }
+  virtual std::vector<boost::shared_ptr<LocalWindowShare>> getLocalWindowShareList() const;
   virtual bool selectLocalWindowShare(const std::string& id);
   virtual void unselectLocalWindowShare();
 
@@ -53,6 +55,9 @@ class LocalSharingSelector : public boost::enable_shared_from_this<LocalSharingS
   boost::shared_ptr<IRxDeridUzuviz> adapter(const Trace& trace) const;
   template <class Body>
   bool command(const Trace& trace, Body&& body) const;
+  template <class Model, class Ask>
+  bool select(const Trace& trace, const DeviceMirror<Model>& mirror, const std::optional<std::string>& id,
+              Ask&& ask) const;
   void notify(void (IShareEventSink::*event)()) const;
 
   ManagerLifecycle m_lifecycle{"LocalSharingSelector", logLevel::Error};

@@ -5,12 +5,10 @@
 // - Any thread may call, also from within a callback. An operation that is refused returns false, zero or null and
 //   changes nothing.
 // - Callbacks come on the stack's own threads, with none of its locks held: what it reports of devices, participants
-// and
-//   connections one after another, in the order in which it happened; frames and sound energy beside that. Registering
-//   a listener again replaces it. An empty callback is skipped.
+//   and connections one after another, in the order in which it happened; frames and sound energy beside that.
+//   Registering a listener again replaces it. An empty callback is skipped.
 // - A callback that runs while its listener is replaced, or while the connector goes, runs to its end. None begins
-// after
-//   the connector is gone.
+//   after the connector is gone.
 // - Devices and participants are told apart by their ids: one device may come with different handles. A handle keeps
 //   its object usable, also after the device has gone.
 #pragma once
@@ -78,8 +76,8 @@ enum class VirezIzidiziraDisconnectReason : int {
   MiscError,
 };
 
-/// What becomes of one connect call. After `onConnected` the meeting ends with one of the other two; `onFailed` can
-/// come alone or after it, and is never followed by `onDisconnected`. All three must be given.
+/// What becomes of one connect call: it ends with one of the last two, whether `onConnected` came before or not, and
+/// nothing follows. All three must be given.
 struct VirezIzidiziraConnectionEvents {
   std::function<void()> onConnected;
   std::function<void(VirezIzidiziraFailReason)> onFailed;

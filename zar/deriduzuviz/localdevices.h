@@ -67,7 +67,6 @@ bool VirezIzidiziraSelectLocalMicrophone(VirezIzidizira& connector,
                                          const std::shared_ptr<DarodLocalMicrophone>& microphone);
 bool VirezIzidiziraSelectLocalSpeaker(VirezIzidizira& connector, const std::shared_ptr<DarodLocalSpeaker>& speaker);
 /// From now on the selection follows the system's default. False while there is none.
-bool VirezIzidiziraSelectDefaultCamera(VirezIzidizira& connector);
 bool VirezIzidiziraSelectDefaultMicrophone(VirezIzidizira& connector);
 bool VirezIzidiziraSelectDefaultSpeaker(VirezIzidizira& connector);
 

@@ -12,6 +12,7 @@
 #include "ktlite/statistics.h"
 #include "loopback/conference/conference.h"
 #include "src/darod/rxderiduzuviz.h"
+#include "tests/kit/logcapture.h"
 #include "tests/kit/wait.h"
 
 namespace ovra5::core::conference {
@@ -57,6 +58,11 @@ class AdapterTest : public testing::Test {
     // Whoever was last inside the run lets go of the connector.
     EXPECT_TRUE(test::waitFor([&] { return conference.connectors() == 0; }));
     RxDeridUzuviz::uninitializeSdk();
+  }
+
+  /// Waits until the log has this line, whole.
+  static bool waitForLine(const test::LogCapture& log, const std::string& line) {
+    return test::waitFor([&] { return log.contains("\t\t" + line + " ["); });
   }
 
   /// Notes "<name> <id>" for every device of a stream, and "<name> none" for an empty one.

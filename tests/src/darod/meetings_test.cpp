@@ -1,4 +1,6 @@
-#include <array>
+#include <atomic>
+#include <future>
+#include <thread>
 
 #include "tests/src/darod/fixture.h"
 
@@ -78,6 +80,37 @@ TEST_F(MeetingsTest, TwentyInARowEachLeftInAnotherState) {
     EXPECT_EQ(events.all(), expected);
   }
   EXPECT_EQ(conference.connections(), 0);
+}
+
+// Whoever waits for the next meeting would wait for ever.
+TEST_F(MeetingsTest, IsFreeAgainWhateverWasRefusedMeanwhile) {
+  std::atomic<bool> isFree{false}, isOver{false};
+  adapter->rxIsFreeToConnect().subscribe(lifetime, [&](bool now) { isFree = now; });
+  ASSERT_TRUE(adapter->start(16));
+  auto impatient = std::async(std::launch::async, [&] {
+    while (!isOver) adapter->conferenceConnect(room());
+  });
+  for (int i = 0; i < 300; ++i) {
+    adapter->conferenceConnect(room());
+    if (i % 3) std::this_thread::yield();
+    adapter->conferenceDisconnect();
+  }
+  isOver = true;
+  impatient.get();
+  EXPECT_TRUE(test::waitFor([&] {
+    adapter->conferenceDisconnect();
+    return conference.connections() == 0 && isFree;
+  }));
+
+  // Nor does a meeting outlive the run in which it was joined.
+  noteConnection();
+  ASSERT_TRUE(joinMeeting());
+  adapter->stop();
+  ASSERT_TRUE(adapter->start(16));
+  EXPECT_TRUE(isFree);
+  const int before = conference.count("VirezIzidiziraDisconnect");
+  adapter->conferenceDisconnect();
+  EXPECT_EQ(conference.count("VirezIzidiziraDisconnect"), before);
 }
 
 TEST_F(MeetingsTest, RequestsAreCompleteAndReachTheirOperation) {

@@ -38,6 +38,7 @@ TEST_F(DeviceConfigurationTest, MirrorsEveryKind) {
                                    {KT_DEVICE_MICROPHONE, Kind::Microphone, "microphone", "microphone-1"},
                                    {KT_DEVICE_CAMERA, Kind::Camera, "camera", "camera-1"}};
   std::string text = "unchanged";
+  const test::LogCapture log;
   EXPECT_FALSE(configuration->selectDevice(KT_DEVICE_CAMERA, "camera-1"));
   EXPECT_FALSE(configuration->start(nullptr));
   configuration->setDeviceEventSink(sink);
@@ -84,6 +85,16 @@ TEST_F(DeviceConfigurationTest, MirrorsEveryKind) {
   configuration->stop();
   EXPECT_TRUE(configuration->getDeviceList(KT_DEVICE_CAMERA).empty());
   EXPECT_EQ(events.all(), before);
+  configuration->stop();
+  for (const char* line :
+       {"KtDeviceConfigurationImpl::selectDevice() Not running", "rxLocalSpeakerAdded()::subscribe() Enter",
+        "Current LocalSpeaker List : Start", "     \"Simulated speaker\" : \"speaker-1\"",
+        "Selected LocalMicrophone : name = \"Second\", id = \"second\"", "Selected LocalMicrophone : none",
+        "selectDevice : type = 3, deviceId = camera-1",
+        "selectDevice : already selected. type = 3, deviceId = camera-1", "selectDevice : already unselected. type = 3",
+        "KtDeviceConfigurationImpl::getCurrentDeviceId() Device Unselected",
+        "KtDeviceConfigurationImpl::getDeviceList() Invalid type : 4", "KtDeviceConfigurationImpl::stop() Not running"})
+    EXPECT_TRUE(waitForLine(log, line)) << line;
 }
 
 }  // namespace

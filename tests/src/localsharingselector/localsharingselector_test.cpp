@@ -50,6 +50,7 @@ TEST_F(LocalSharingSelectorTest, SelectsWhatIsNotSelectedYet) {
   note("monitor", adapter->rxLocalMonitorSelected());
   note("window", adapter->rxLocalWindowShareSelected());
   note("board", adapter->rxVirtualWindowShareSelected());
+  const test::LogCapture log;
   const std::vector<std::uint8_t> pixels(4);
   const auto put = [&] { return selector->putVirtualWindowShareImageWithBgra("board", pixels.data(), 4, 1, 1); };
   EXPECT_FALSE(selector->selectLocalMonitor("monitor-1"));
@@ -68,9 +69,13 @@ TEST_F(LocalSharingSelectorTest, SelectsWhatIsNotSelectedYet) {
     return selector->selectLocalMonitor("monitor-1") &&
            conference.count("VirezIzidiziraSelectLocalMonitorAdvanced monitor-1") == before;
   }));
+  // Nobody waits for the stack's report before changing his mind.
   selector->unselectLocalMonitor();
-  EXPECT_TRUE(events.wait("monitor none", 2));
-  EXPECT_EQ(conference.count("VirezIzidiziraSelectLocalMonitorAdvanced none"), unselections + 1);
+  EXPECT_TRUE(selector->selectLocalMonitor("monitor-1"));
+  EXPECT_TRUE(events.wait("monitor monitor-1", 2));
+  selector->unselectLocalMonitor();
+  EXPECT_TRUE(events.wait("monitor none", 3));
+  EXPECT_EQ(conference.count("VirezIzidiziraSelectLocalMonitorAdvanced none"), unselections + 2);
   EXPECT_TRUE(test::waitFor([&] { return selector->selectLocalWindowShare("1002"); }));
   EXPECT_TRUE(events.wait("window 1002"));
 
@@ -86,6 +91,12 @@ TEST_F(LocalSharingSelectorTest, SelectsWhatIsNotSelectedYet) {
   selector->stop();
   EXPECT_FALSE(selector->selectLocalMonitor("monitor-1"));
   EXPECT_TRUE(selector->getLocalMonitorList().empty());
+  for (const char* line : {"LocalSharingSelector::selectLocalMonitor() : Not running",
+                           "LocalSharingSelector::putVirtualWindowShareImageWithBgra() : Not running",
+                           "LocalSharingSelector::unselectLocalMonitor() : Already unselected",
+                           "LocalSharingSelector::createVirtualWindowShare() : Enter. id = \"board\", name = \"\"",
+                           "LocalSharingSelector::createVirtualWindowShare() : Exit. return= true "})
+    EXPECT_TRUE(waitForLine(log, line)) << line;
 }
 
 }  // namespace

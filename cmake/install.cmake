@@ -1,0 +1,21 @@
+# `cmake --install` puts the library, its headers and a package in place, so that another project says
+#   find_package(ktlite REQUIRED)
+#   target_link_libraries(application PRIVATE ktlite::ktlite)
+include(GNUInstallDirs)
+include(CMakePackageConfigHelpers)
+
+target_include_directories(ktlite INTERFACE $<INSTALL_INTERFACE:${CMAKE_INSTALL_INCLUDEDIR}>)
+target_compile_features(ktlite INTERFACE cxx_std_20)
+
+set(package ${CMAKE_INSTALL_LIBDIR}/cmake/ktlite)
+install(TARGETS ktlite EXPORT ktlite)
+install(DIRECTORY include/ktlite TYPE INCLUDE)
+install(EXPORT ktlite NAMESPACE ktlite:: FILE ktliteTargets.cmake DESTINATION ${package})
+file(CONFIGURE OUTPUT ktliteConfig.cmake CONTENT [[
+include(CMakeFindDependencyMacro)
+find_dependency(Boost)
+include(${CMAKE_CURRENT_LIST_DIR}/ktliteTargets.cmake)
+]] @ONLY)
+write_basic_package_version_file(ktliteConfigVersion.cmake COMPATIBILITY SameMajorVersion)
+install(FILES ${CMAKE_CURRENT_BINARY_DIR}/ktliteConfig.cmake ${CMAKE_CURRENT_BINARY_DIR}/ktliteConfigVersion.cmake
+        DESTINATION ${package})

@@ -1,0 +1,37 @@
+// The views of a meeting on one picture.
+#pragma once
+
+#include <map>
+#include <mutex>
+#include <string>
+#include <vector>
+
+#include "ktlite/ktlite.h"
+
+/// What the engine lays out, drawn as it says. An application would paint the same into its window.
+class Wall {
+ public:
+  Wall(int width, int height) : width_(width), height_(height) {}
+
+  /// Shows the view until the engine takes it away.
+  void add(const boost::shared_ptr<ovra5::IVideoRenderer>& view);
+
+  std::vector<std::string> places() const;  ///< where the engine wants each view, as text
+  bool save(const std::string& pngFile) const;
+
+ private:
+  struct Pane {
+    KtLayoutRect_tag rect;
+    std::string name;
+    bool isShare = false, isSelf = false;
+    int width = 0, height = 0;
+    std::vector<std::uint8_t> pixels;  ///< blue, green, red, and nothing; no gaps between rows
+    std::string title() const { return isShare ? name + "'s screen" : name; }
+  };
+
+  std::vector<Pane> shown() const;  ///< in the order of drawing
+
+  const int width_, height_;
+  mutable std::mutex mutex_;
+  std::map<boost::shared_ptr<ovra5::IVideoRenderer>, Pane> panes_;
+};

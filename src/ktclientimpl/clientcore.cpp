@@ -1,0 +1,63 @@
+#include "src/ktclientimpl/clientcore.h"
+
+#include <boost/make_shared.hpp>
+
+#include "src/adjust/ktclientadjuster.h"
+#include "src/alarm/ktclientalarm.h"
+#include "src/conference/conferenceclient.h"
+#include "src/deviceconfigurationimpl/deviceconfigurationimpl.h"
+#include "src/localsharingselector/localsharingselector.h"
+#include "src/network/websocket.h"
+#include "src/videosubscriber/videosubscriber.h"
+
+namespace ovra5 {
+
+using core::network::utilities::WebsocketClient;
+
+ClientCore::ClientCore(std::shared_ptr<Clock> clock_)
+    : clock(std::move(clock_)),
+      sinks(boost::make_shared<Sinks>()),
+      proxy(boost::make_shared<http::ProxySetting>()),
+      signalling(boost::make_shared<ConferenceClient>([] { return std::make_shared<WebsocketClient>(); }, clock)),
+      views(boost::make_shared<VideoSubscriber>(coordination, clock)),
+      devices(boost::make_shared<core::conference::KtDeviceConfigurationImpl>(coordination)),
+      shares(boost::make_shared<core::conference::LocalSharingSelector>(coordination)),
+      alarm(boost::make_shared<core::conference::alarm::KtClientAlarm>(coordination)),
+      adjuster(boost::make_shared<core::conference::adjust::KtClientAdjuster>(coordination)) {
+  signalling->setChatEventSink(boost::weak_ptr<IChatEventSink>(sinks));
+
+  // The application may keep the subscriber longer than the client.
+  const auto relay = [this](auto event) {
+    return [to = sinks, event](const auto&... arguments) { to->client.notify(event, arguments...); };
+  };
+  views->connectStringSignal(relay(&IClientEventSink::onVideoSubscriberTextSignal));
+  views->connectVoidSignal(relay(&IClientEventSink::onVideoSubscriberSignal));
+  views->connectPointableShareSignal(relay(&IClientEventSink::onRemoteWindowSharePointable));
+  views->connectNonPointableShareSignal(relay(&IClientEventSink::onRemoteWindowShareNotPointable));
+  views->connectShowOverlayCursorSignal(relay(&IClientEventSink::onOverlayCursorShown));
+  views->connectMoveOverlayCursorSignal(relay(&IClientEventSink::onOverlayCursorMoved));
+  views->connectHideOverlayCursorSignal(relay(&IClientEventSink::onOverlayCursorHidden));
+}
+
+ClientCore::~ClientCore() = default;
+
+void ClientCore::post(Task task) {
+  coordination.create_worker().schedule([weak = weak_from_this(), task = std::move(task)] {
+    if (const auto self = weak.lock()) task(*self);
+  });
+}
+
+Clock::Ticket ClientCore::after(std::chrono::milliseconds delay, Task task) {
+  return clock->callAt(clock->now() + delay, [weak = weak_from_this(), task = std::move(task)] {
+    if (const auto self = weak.lock()) self->post(task);
+  });
+}
+
+void ClientCore::retire() {
+  sinks->clear();
+  road.leave();
+  logic.stop();
+  views->onLeftConference();  // it keeps the signalling otherwise
+}
+
+}  // namespace ovra5

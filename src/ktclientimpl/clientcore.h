@@ -1,0 +1,80 @@
+// Everything a client consists of. The parts refer to each other through it; what happens later (timers, replies,
+// events of the conferencing stack) refers to it weakly.
+#pragma once
+
+#include <atomic>
+#include <chrono>
+#include <functional>
+#include <memory>
+
+#include <boost/shared_ptr.hpp>
+
+#include "base/http/proxy.h"
+#include "base/rxcpp/rx.hpp"
+#include "base/timer/clock.h"
+#include "src/ktclientimpl/endtimenotices.h"
+#include "src/ktclientimpl/joinroad.h"
+#include "src/ktclientimpl/logic.h"
+#include "src/ktclientimpl/mediasettings.h"
+#include "src/ktclientimpl/meetingrequests.h"
+#include "src/ktclientimpl/notices.h"
+#include "src/ktclientimpl/qualitysettings.h"
+#include "src/ktclientimpl/sessionstate.h"
+#include "src/ktclientimpl/sessionvalues.h"
+#include "src/ktclientimpl/sharingcontrols.h"
+#include "src/ktclientimpl/sinks.h"
+
+namespace ovra5 {
+
+class ConferenceClient;
+class VideoSubscriber;
+namespace core::conference {
+class KtDeviceConfigurationImpl;
+class LocalSharingSelector;
+namespace adjust {
+class KtClientAdjuster;
+}
+namespace alarm {
+class KtClientAlarm;
+}
+}  // namespace core::conference
+
+struct ClientCore : std::enable_shared_from_this<ClientCore> {
+  using Task = std::function<void(ClientCore&)>;
+
+  explicit ClientCore(std::shared_ptr<Clock> clock);
+  ~ClientCore();
+
+  /// Runs the task on a thread of the event loop, on which it may take its time, if the client is still there.
+  void post(Task task);
+  Clock::Ticket after(std::chrono::milliseconds delay, Task task);
+
+  /// The application has let go of the client: it hears nothing more, and nothing goes on.
+  void retire();
+
+  const std::shared_ptr<Clock> clock;
+  const rxcpp::observe_on_one_worker coordination = rxcpp::observe_on_event_loop();
+  const boost::shared_ptr<Sinks> sinks;
+  const boost::shared_ptr<http::ProxySetting> proxy;
+  std::atomic<bool> isTcpForced = true;  ///< the media may use nothing else
+  SessionTracker session;
+  SessionValues values;
+
+  const boost::shared_ptr<ConferenceClient> signalling;
+  const boost::shared_ptr<VideoSubscriber> views;
+  const boost::shared_ptr<core::conference::KtDeviceConfigurationImpl> devices;
+  const boost::shared_ptr<core::conference::LocalSharingSelector> shares;
+  const boost::shared_ptr<core::conference::alarm::KtClientAlarm> alarm;
+  const boost::shared_ptr<core::conference::adjust::KtClientAdjuster> adjuster;
+
+  Notices notices{*this};
+  MediaSettings media{*this};
+  QualitySettings quality{*this};
+  SharingControls sharing{*this};
+  MeetingRequests requests{*this};
+  EndTimeNotices endTime{*this};
+  JoinRoad road{*this};
+  Logic logic{*this};
+};
+
+}  // namespace ovra5

@@ -1,0 +1,226 @@
+#include "src/ktclientimpl/signallingevents.h"
+
+#include <functional>
+
+#include "src/ktclientimpl/clientcore.h"
+#include "src/statistics/statisticsinfomonitor.h"
+#include "src/videosubscriber/videosubscriber.h"
+
+namespace ovra5 {
+
+using Sink = IClientEventSink;
+
+template <class Use>
+void SignallingEvents::with(Use use) const {
+  const auto core = core_.lock();
+  const auto attempt = attempt_.lock();
+  if (!core || !attempt) return;
+  if constexpr (std::is_invocable_v<Use, ClientCore&>) {
+    use(*core);
+  } else {
+    use(*core, attempt);
+  }
+}
+
+template <class Event, class... Arguments>
+void SignallingEvents::tell(Event event, const Arguments&... arguments) const {
+  with([&](ClientCore& core) { core.sinks->client.notify(event, arguments...); });
+}
+
+// ---- joining and leaving
+
+void SignallingEvents::onConferenceOpen() {
+  with([](ClientCore& core) { core.media.announce("JoinConference", "participantStatus", true, true); });
+}
+
+bool SignallingEvents::onSetSpecifiedBandwidthByAdmin(const KtSpecifiedBandwidth_tag& bandwidth) {
+  bool isGood = false;
+  with([&](ClientCore& core, const auto& attempt) {
+    isGood = core.quality.onBandwidthImposed(bandwidth);
+    if (!isGood) core.road.end(attempt, {20001, 3, 315900, {}, {}});
+  });
+  return isGood;
+}
+
+void SignallingEvents::onJoinedConference(const KtJoinedConferenceInfo_tag& info) {
+  with([&](ClientCore& core, const auto& attempt) { core.road.onJoined(attempt, info); });
+}
+void SignallingEvents::onJoinedConferenceFail(const KtErrorInfo_tag& reason) {
+  with([&](ClientCore& core, const auto& attempt) { core.road.onSignallingEnded(attempt, reason); });
+}
+void SignallingEvents::onLeavedConference(const KtErrorInfo_tag& reason) { onJoinedConferenceFail(reason); }
+void SignallingEvents::onJoinToLobbySuccess() {
+  with([](ClientCore& core, const auto& attempt) { core.road.onLobbyEntered(attempt); });
+}
+void SignallingEvents::connectToDarodConferenceByLobbyConnect(const std::string& token) {
+  with([&](ClientCore& core, const auto& attempt) { core.road.onAdmitted(attempt, token); });
+}
+void SignallingEvents::onReconnectConference(const KtJoinedConferenceInfo_tag& info) {
+  tell(&Sink::onReconnectConference, info);
+}
+void SignallingEvents::onReconnectRunning() { tell(&Sink::onReconnectRunning); }
+
+// ---- participants
+
+/// Customers don't see supervisors.
+bool SignallingEvents::isHidden(const KtParticipantInfo_tag& participant) const {
+  const auto core = core_.lock();
+  return core && core->values.userRole == KT_ROLE_CUSTOMER && participant.userRole == KT_ROLE_SUPERVISOR;
+}
+
+void SignallingEvents::onParticipantInfoReceived(const KtParticipantInfo_tag& participant) {
+  with([&](ClientCore& core) {
+    if (const auto statistics = core.logic.statistics()) statistics->updateParticipantStatus(participant);
+  });
+}
+void SignallingEvents::onParticipantJoined(const KtParticipantInfo_tag& participant) {
+  if (isHidden(participant)) return;
+  tell(&Sink::onParticipantJoined, participant);
+  with([&](ClientCore& core) { core.views->addParticipant(participant); });
+}
+void SignallingEvents::onParticipantStatusUpdated(const KtParticipantInfo_tag& participant) {
+  tell(&Sink::onParticipantStatusUpdated, participant);
+}
+void SignallingEvents::onParticipantLeft(const KtParticipantInfo_tag& participant) {
+  if (isHidden(participant)) return;
+  tell(&Sink::onParticipantLeft, participant);
+  with([&](ClientCore& core) {
+    core.views->removeParticipant(participant);
+    if (const auto statistics = core.logic.statistics()) statistics->removeParticipantStatus(participant);
+  });
+}
+void SignallingEvents::onParticipantListUpdated(const KtParticipantInfo_tag* const* first, int count) {
+  tell(&Sink::onParticipantListUpdated, first, count);
+}
+void SignallingEvents::onRcvRejectParticipant(const KtParticipantInfo_tag& by) {
+  tell(&Sink::onRcvRejectParticipant, by);
+}
+void SignallingEvents::onConfirmJoinParticipant(const KtJoinParticipantRequest_tag& request) {
+  tell(&Sink::onConfirmJoinParticipant, request);
+}
+void SignallingEvents::onCancelJoinParticipant(const KtJoinParticipantResult_tag& result) {
+  tell(&Sink::onCancelJoinParticipant, result);
+}
+void SignallingEvents::onResultJoinParticipant(const KtJoinParticipantResult_tag& result) {
+  tell(&Sink::onResultJoinParticipant, result);
+}
+
+/// Somebody else mutes this participant. A speaker is only the application's affair.
+void SignallingEvents::onRemoteMuteOperation(const KtRemoteMuteOperation_tag& operation) {
+  KT_LOG(logLevel::Info, "Remote Mute Operation : device = %d, value = %s", operation.device,
+         operation.mute ? "true" : "false");
+  if (operation.device < 0 || operation.device > 2) return;
+  with([&](ClientCore& core) {
+    if (operation.device == 0) core.media.muteCamera(operation.mute);
+    if (operation.device == 1) core.media.muteMicrophone(operation.mute);
+  });
+  tell(&Sink::onRemoteMuteOperation, operation);
+}
+
+// ---- the meeting
+
+void SignallingEvents::onConferenceStatusUpdated(const KtConferenceStatus_tag& status) {
+  tell(&Sink::onConferenceStatusUpdated, status);
+}
+void SignallingEvents::onAsyncError(const KtErrorInfo_tag& error) { tell(&Sink::onAsyncError, error); }
+void SignallingEvents::onNotificationFailed(const char* event) { tell(&Sink::onNotificationFailed, event); }
+void SignallingEvents::onPastTimeStart() { tell(&Sink::onPastTimeStart); }
+void SignallingEvents::onPastTimeStop() { tell(&Sink::onPastTimeStop); }
+void SignallingEvents::onSetOverTimeCountTimer(unsigned secondsSinceEnd) {
+  with([=](ClientCore& core) { core.endTime.start(std::chrono::seconds(secondsSinceEnd)); });
+}
+void SignallingEvents::onCancelOverTimeCountTimer() {
+  with([](ClientCore& core) { core.endTime.stop(); });
+}
+void SignallingEvents::onResultRecordStatus(const KtRecordStatus_tag& status) {
+  tell(&Sink::onResultRecordStatus, status);
+}
+void SignallingEvents::onDialoutFailed(const std::string& phoneNumber) { tell(&Sink::onDialoutFailed, phoneNumber); }
+
+// ---- shares and pointers
+
+void SignallingEvents::onStartSharing(const DovanPublishSharingState_tag& share) {
+  with([&](ClientCore& core) { core.views->onSharingStarted(share); });
+}
+void SignallingEvents::onStopSharing(const DovanPublishSharingState_tag& share) {
+  with([&](ClientCore& core) { core.views->onSharingStopped(share); });
+}
+void SignallingEvents::onCurrentPublishList(const std::vector<DovanPublishSharingState_tag>& shares) {
+  with([&](ClientCore& core) { core.views->onCurrentPublishList(shares); });
+}
+void SignallingEvents::onStartDesktopSharing(const std::string&,
+                                             const boost::shared_ptr<const RemoteDesktopInfo>& desktop) {
+  with([&](ClientCore& core) { core.views->onRemoteDesktopSharingStarted(desktop); });
+}
+void SignallingEvents::onStopDesktopSharing(const std::string& sharingURI) {
+  with([&](ClientCore& core) { core.views->onRemoteDesktopSharingStopped(sharingURI); });
+}
+void SignallingEvents::onRequestRemotePointing(const std::string& participantId, const std::string& displayName) {
+  with([&](ClientCore& core) { core.sharing.onRequestRemotePointing(participantId, displayName); });
+}
+void SignallingEvents::onReleaseRemotePointing(const std::string& participantId) {
+  with([&](ClientCore& core) { core.sharing.onReleaseRemotePointing(participantId); });
+}
+void SignallingEvents::onRemotePointing(const std::string& participantId, const KtSize_tag& size,
+                                        const KtPoint_tag& position) {
+  with([&](ClientCore& core) { core.sharing.onRemotePointing(participantId, size, position); });
+}
+void SignallingEvents::onShowOverlayCursor(const DovanRcvOverlayCursor_tag& cursor) {
+  with([&](ClientCore& core) { core.views->onShowOverlayCursor(cursor); });
+}
+void SignallingEvents::onMoveOverlayCursor(const DovanRcvOverlayCursor_tag& cursor) {
+  with([&](ClientCore& core) { core.views->onMoveOverlayCursor(cursor); });
+}
+void SignallingEvents::onHideOverlayCursor(const std::string& participantId) {
+  with([&](ClientCore& core) { core.views->onHideOverlayCursor(participantId); });
+}
+
+// ---- surveys
+
+void SignallingEvents::onEnqueteQuestionStart(const std::string& starterId, const std::string& quickEnqueteID,
+                                              const KtEnqueteInfo_tag& info, int choiceCount,
+                                              const std::vector<KtEnqueteAttributeLabel_tag>& choices, int paused) {
+  with([&](ClientCore& core) {
+    core.values.survey.set(boost::make_shared<RunningSurvey>(RunningSurvey{starterId, info, choiceCount, choices}));
+  });
+  tell(&Sink::onEnqueteQuestionStart, quickEnqueteID, info, choiceCount, choices, paused);
+}
+void SignallingEvents::onEnqueteAnswerPause(const std::string& quickEnqueteID) {
+  tell(&Sink::onEnqueteAnswerPause, quickEnqueteID);
+}
+void SignallingEvents::onEnqueteAnswerResume(const std::string& quickEnqueteID) {
+  with([&](ClientCore& core) {
+    const auto survey = core.values.survey.get();
+    if (survey) tell(&Sink::onEnqueteAnswerResume, quickEnqueteID, survey->info, survey->choiceCount, survey->choices);
+  });
+}
+void SignallingEvents::onEnqueteAnswerFinish(const std::string& quickEnqueteID) {
+  tell(&Sink::onEnqueteAnswerFinish, quickEnqueteID);
+}
+void SignallingEvents::onEnqueteAnswerAggregate(const std::string& quickEnqueteID, const KtEnqueteInfo_tag& info,
+                                                int answerCount, const std::vector<int>& aggregate,
+                                                unsigned attributeCount,
+                                                const std::vector<KtEnqueteAnswerDetail_tag>& details,
+                                                const std::vector<KtEnqueteUnanswered_tag>& unanswered,
+                                                bool unansweredListMissing) {
+  tell(&Sink::onEnqueteAnswerAggregate, quickEnqueteID, info, answerCount, aggregate, attributeCount, details,
+       unanswered, unansweredListMissing);
+}
+void SignallingEvents::onEnqueteAnswerAggregateEnd() { tell(&Sink::onEnqueteAnswerAggregateEnd); }
+
+// ---- transcription
+
+void SignallingEvents::onTranscribeStateListInfo(const KtTranscribeStateList& states) {
+  tell(&Sink::onTranscribeStateListInfo, states);
+}
+void SignallingEvents::onTranscribeRelatedInfo(const KtTranscribeRelatedInfo& info) {
+  tell(&Sink::onTranscribeRelatedInfo, info);
+}
+void SignallingEvents::onTranscribeOperateRequest(const KtTranscribeOperateRequest_tag& request) {
+  tell(&Sink::onTranscribeOperateRequest, request);
+}
+void SignallingEvents::onTranscribeOperateInfo(const KtTranscribeOperateInfo_tag& info) {
+  tell(&Sink::onTranscribeOperateInfo, info);
+}
+
+}  // namespace ovra5

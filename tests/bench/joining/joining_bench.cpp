@@ -1,0 +1,65 @@
+// How long a participant waits for a meeting, over the real HTTP, TLS and WebSocket of the loopback service.
+#include <benchmark/benchmark.h>
+
+#include <boost/make_shared.hpp>
+#include <future>
+
+#include "base/http/client.h"
+#include "base/tls/trust.h"
+#include "ktlite/ktclient.h"
+#include "loopback/conference/conference.h"
+#include "loopback/service.h"
+#include "loopback/signalling/signalling.h"
+
+namespace {
+
+struct Sink : IClientEventSink {
+  void onBeginSessionSuccess(const KtSessionInfo_tag&, const KtLogoInfo&) override { ready.set_value(); }
+  void onJoinedConference(const KtJoinedConferenceInfo_tag&) override { joined.set_value(); }
+  std::promise<void> ready, joined;
+};
+
+struct World {
+  World() { ovra5::tls::trustAlso(service.authorityFile()); }
+  std::string newInvitation() {
+    service.meetings().with([](loopback::State& state) { state.visitors.clear(); });  // else they are all searched
+    return service.invite("room-1");
+  }
+  loopback::Service service;
+  loopback::Signalling signalling{service.meetings(), service.tls()};
+};
+
+/// One of the exchanges that every join needs, by itself.
+void OneRequest(benchmark::State& state) {
+  World world;
+  ovra5::http::Client client;
+  const ovra5::http::Request request{.url = world.service.meetingUrl(), .body = "action_JoinConference&token=none"};
+  for (auto _ : state) {
+    if (!client.perform(request)) state.SkipWithError("no reply");
+  }
+}
+BENCHMARK(OneRequest)->Unit(benchmark::kMillisecond)->UseRealTime();
+
+/// From the call to the event. The simulated conference takes no time of its own.
+void Join(benchmark::State& state) {
+  World world;
+  loopback::Conference::instance().reset();
+  ovra5::KtClient::initialize(nullptr, KT_LOG_FATAL, "none", 1, 1, 1, KT_PLATFORM_DEFAULT);
+  const auto client = ovra5::KtClient::createInstance();
+  client->startLogic();
+  for (auto _ : state) {
+    const auto sink = boost::make_shared<Sink>();
+    client->setClientEventSink(sink);
+    client->beginSession(world.service.meetingUrl().c_str(), world.newInvitation().c_str(), "1.0");
+    sink->ready.get_future().wait();
+    const auto begin = std::chrono::steady_clock::now();
+    client->joinConference("Ada", {});
+    sink->joined.get_future().wait();
+    state.SetIterationTime(std::chrono::duration<double>(std::chrono::steady_clock::now() - begin).count());
+    client->leaveConferenceSync();
+  }
+  client->stopLogic();
+}
+BENCHMARK(Join)->Unit(benchmark::kMillisecond)->UseManualTime();
+
+}  // namespace

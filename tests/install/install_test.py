@@ -1,0 +1,65 @@
+"""install_test.py SOURCES BUILD SERVICE   builds other people's projects against the installed library.
+
+One is the program of README.md, taken from there with its CMakeLists.txt, which then joins a meeting of the loopback
+service; the other one is a copy of examples/.
+"""
+
+import os
+import pathlib
+import re
+import shutil
+import subprocess
+import sys
+import tempfile
+import threading
+
+
+def run(*command):
+    done = subprocess.run(command, stdout=subprocess.PIPE, stderr=subprocess.STDOUT, text=True)
+    if done.returncode:
+        sys.exit(f"{' '.join(map(str, command))}\n{done.stdout}")
+
+
+def build(project, prefix):
+    run("cmake", "-S", project, "-B", project / "build", "-G", "Ninja", f"-DCMAKE_PREFIX_PATH={prefix}")
+    run("cmake", "--build", project / "build")
+
+
+def join_meeting(program, service):
+    """The program says that it is in the meeting, and ends well when Enter is pressed."""
+    with subprocess.Popen([service], stdin=subprocess.PIPE, stdout=subprocess.PIPE, text=True) as loopback:
+        address = {}
+        for line in loopback.stdout:
+            if not line.strip():
+                break
+            name, address[name] = re.split(r"\s{2,}", line.strip())
+        host = subprocess.Popen([program, address["Meeting service"], address["Invitation"]], cwd=program.parent,
+                                env=os.environ | {"SSL_CERT_FILE": address["Authority"]},
+                                stdin=subprocess.PIPE, stdout=subprocess.PIPE, text=True)
+        patience = threading.Timer(30, host.kill)
+        patience.start()
+        said = host.stdout.readline()
+        host.communicate("\n")
+        patience.cancel()
+        loopback.communicate("")
+    if "Loopback meeting" not in said or host.returncode:
+        sys.exit(f"The program of README.md said {said!r} and ended with {host.returncode}")
+
+
+def main(sources, binaries, service):
+    readme = (sources / "README.md").read_text()
+    blocks = dict(re.findall(r"```(cmake|cpp)\n(.*?)```", readme, re.S))
+    with tempfile.TemporaryDirectory() as scratch:
+        scratch = pathlib.Path(scratch)
+        prefix, application, examples = scratch / "prefix", scratch / "application", scratch / "examples"
+        run("cmake", "--install", binaries, "--prefix", prefix)
+        application.mkdir()
+        (application / "CMakeLists.txt").write_text(blocks["cmake"])
+        (application / "main.cpp").write_text(blocks["cpp"])
+        build(application, prefix)
+        join_meeting(application / "build" / "application", service)
+        shutil.copytree(sources / "examples", examples)
+        build(examples, prefix)
+
+
+main(*map(pathlib.Path, sys.argv[1:]))
