@@ -32,6 +32,7 @@ enum class Stage { Invited, InSession, Prepared, InLobby, Admitted, Joined, Left
 /// the meeting service changes it into `token`, which every later request and the signalling connection carry.
 struct Visitor {
   std::string invitation, token;
+  std::string proof{};  ///< of the invitation, as a client shows it
   std::string roomID;
   std::string displayName;
   std::string role = "User";  ///< "SuperVisor", "Staff", "User" or "Customer"

@@ -36,10 +36,9 @@ picojson::object reply(const char* status, picojson::object members = {}, const 
 
 picojson::object beginSession(State& state, const Parameters& parameters) {
   for (auto& visitor : state.visitors) {
-    if (visitor.invitation.empty() ||
-        digest(visitor.invitation, kInvitationRounds) != at(parameters, "volatileToken")) {
-      continue;
-    }
+    if (visitor.invitation.empty()) continue;
+    if (visitor.proof.empty()) visitor.proof = digest(visitor.invitation, kInvitationRounds);
+    if (visitor.proof != at(parameters, "volatileToken")) continue;
     const auto& room = state.rooms[visitor.roomID];
     visitor.token = newName("token");
     visitor.stage = Stage::InSession;

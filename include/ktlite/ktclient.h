@@ -21,7 +21,11 @@ namespace ovra5 {
 /// A client of the meeting service: one meeting at a time, any number one after another.
 ///
 /// Order of use: `initialize` once for the process, `createInstance`, set the event sinks, `startLogic`, `beginSession`,
-/// `joinConference`, …, `leaveConferenceSync`, `stopLogic`, release the instance, `finalize`.
+/// `joinConference`, …, `leaveConferenceSync`, `stopLogic`, release the instance, `finalize`. Every meeting needs a
+/// session of its own; a join that only lacked a name or password can be repeated in the same one.
+///
+/// All operations may be called from any thread, also from within the event sinks; even the last reference may be
+/// released there. What is set outside a meeting holds for the next one.
 class KTLITE_API KtClient {
  public:
   static KtCODE_tag initialize(const char* logFolder, KtLogLevel level, const char* stackLogFilter, unsigned keepCount,
@@ -41,9 +45,12 @@ class KTLITE_API KtClient {
   virtual KtCODE_tag beginSession(const char* serviceUrl, const char* token, const char* version,
                                   const char* clientUuid) = 0;
   virtual KtCODE_tag beginSession(const char* serviceUrl, const char* token, const char* version) = 0;
+  /// Both take the road that the meeting has: through its lobby or straight.
   virtual KtCODE_tag joinToLobby(const char* displayName, const boost::shared_ptr<KtPassword_tag>& password) = 0;
   virtual KtCODE_tag joinConference(const char* displayName, const boost::shared_ptr<KtPassword_tag>& password) = 0;
+  /// Returns when everything is closed; called from within an event sink, at once.
   virtual void leaveConferenceSync() = 0;
+  /// True when it called off a join that is over already.
   virtual bool leaveConferenceAsync() = 0;
   virtual KtCODE_tag sendInviteMail(const char* mailAddress) = 0;
   virtual void dispatchClientEvent(int, int) = 0;

@@ -40,18 +40,18 @@ class DeviceMirror {
   /// Whether this device (none if empty) is selected and stays so: what was asked for last has been reported.
   bool isSettled(const std::optional<std::string>& id) const {
     const std::lock_guard lock(m_mutex);
-    return m_isSettled && m_selectedId == id;
+    return m_selectedId == id && (!m_request || m_request->id == id);
   }
   /// Asks for another selection; `ask` says whether it was accepted.
   template <class Ask>
-  bool request(Ask&& ask) const {
-    const bool wasSettled = [this] {
+  bool request(const std::optional<std::string>& id, Ask&& ask) const {
+    const auto previous = [&] {
       const std::lock_guard lock(m_mutex);
-      return std::exchange(m_isSettled, false);
+      return std::exchange(m_request, Request{id});
     }();
     const bool isAccepted = ask();
     const std::lock_guard lock(m_mutex);
-    if (!isAccepted && wasSettled) m_isSettled = true;
+    if (!isAccepted) m_request = previous;
     return isAccepted;
   }
 
@@ -60,7 +60,7 @@ class DeviceMirror {
     const std::lock_guard lock(m_mutex);
     gone.swap(m_devices);
     m_selectedId.reset();
-    m_isSettled = true;
+    m_request.reset();
   }
 
   /// Follows the adapter for a run of `owner`, and tells him on the coordination's worker: `onListChanged(owner)`,
@@ -89,6 +89,10 @@ class DeviceMirror {
   }
 
  private:
+  struct Request {
+    std::optional<std::string> id;
+  };
+
   void add(const Device& device) {
     const std::lock_guard lock(m_mutex);
     m_devices.push_back(device);
@@ -102,13 +106,13 @@ class DeviceMirror {
   void select(const Device& device) {
     const std::lock_guard lock(m_mutex);
     m_selectedId = device ? std::optional(device->getId()) : std::nullopt;
-    m_isSettled = true;
+    if (m_request && m_request->id == m_selectedId) m_request.reset();
   }
 
   mutable std::mutex m_mutex;
   std::vector<Device> m_devices;
   std::optional<std::string> m_selectedId;
-  mutable bool m_isSettled = true;
+  mutable std::optional<Request> m_request;  // accepted, but not reported yet
 };
 
 }  // namespace ovra5::core::conference

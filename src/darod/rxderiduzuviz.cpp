@@ -27,8 +27,9 @@ std::string currentLogFilter() {
 class StackLogFile {
  public:
   StackLogFile() {
-    std::string name = std::filesystem::temp_directory_path() / "darodXXXXXX";
-    const int file = ::mkstemp(name.data());
+    std::error_code error;
+    std::string name = std::filesystem::temp_directory_path(error) / "darodXXXXXX";
+    const int file = error ? -1 : ::mkstemp(name.data());
     if (file < 0) throw std::runtime_error("cannot get a tmp file path");
     ::close(file);
     path = name;

@@ -208,14 +208,14 @@ bool KtDeviceConfigurationImpl::selectDevice(KtDeviceType type, const std::strin
   return forKind(trace, type, false, [&](const auto& kind, const auto& mirror, IRxDeridUzuviz& adapter) {
     const bool isSelected = mirror.isSettled(deviceId);
     log(isSelected ? "already selected. " : "selecting. ");
-    return isSelected || mirror.request([&] { return (adapter.*kind.select)(deviceId); });
+    return isSelected || mirror.request(deviceId, [&] { return (adapter.*kind.select)(deviceId); });
   });
 }
 
 bool KtDeviceConfigurationImpl::selectDefaultDevice(KtDeviceType type) {
   return forKind("KtDeviceConfigurationImpl::selectDefaultDevice()", type, false,
                  [](const auto& kind, const auto& mirror, IRxDeridUzuviz& adapter) {
-                   return mirror.request([&] { return (adapter.*kind.selectDefault)(); });
+                   return mirror.request("", [&] { return (adapter.*kind.selectDefault)(); });  // whichever that is
                  });
 }
 
@@ -225,7 +225,7 @@ bool KtDeviceConfigurationImpl::unselectDevice(KtDeviceType type) {
                    const bool isUnselected = mirror.isSettled(std::nullopt);
                    KT_LOG(logLevel::Info, "selectDevice : %s. type = %d",
                           isUnselected ? "already unselected" : "unselecting", type);
-                   return isUnselected || mirror.request([&] { return (adapter.*kind.unselect)(); });
+                   return isUnselected || mirror.request(std::nullopt, [&] { return (adapter.*kind.unselect)(); });
                  });
 }
 

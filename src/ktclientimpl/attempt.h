@@ -4,6 +4,7 @@
 
 #include <chrono>
 #include <cstdint>
+#include <cstring>
 #include <memory>
 #include <optional>
 #include <string>
@@ -37,6 +38,12 @@ struct Road {
 extern const Road kDirectRoad, kLobbyRoad;
 
 struct Attempt {
+  ~Attempt() { forgetPassword(); }
+  void forgetPassword() {
+    explicit_bzero(media.password.data(), media.password.size());
+    media.password.clear();
+  }
+
   const Road* road = nullptr;  ///< null for a session
   Clock::Time begin;
   Clock::Ticket timeout;

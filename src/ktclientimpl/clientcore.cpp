@@ -14,6 +14,12 @@ namespace ovra5 {
 
 using core::network::utilities::WebsocketClient;
 
+namespace {
+
+constexpr std::chrono::seconds kFarewell{2};
+
+}  // namespace
+
 ClientCore::ClientCore(std::shared_ptr<Clock> clock_)
     : clock(std::move(clock_)),
       sinks(boost::make_shared<Sinks>()),
@@ -55,9 +61,13 @@ Clock::Ticket ClientCore::after(std::chrono::milliseconds delay, Task task) {
 
 void ClientCore::retire() {
   sinks->clear();
+  lingering.set(shared_from_this());
   road.leave();
+  if (!sinks->visits.isInside()) session.waitUntilOver(std::chrono::steady_clock::now() + kFarewell);
   logic.stop();
+  road.onMediaStopped();
   views->onLeftConference();  // it keeps the signalling otherwise
+  if (!session.isBusy()) lingering.set({});
 }
 
 }  // namespace ovra5

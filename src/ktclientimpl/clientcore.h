@@ -56,6 +56,8 @@ struct ClientCore : std::enable_shared_from_this<ClientCore> {
   const rxcpp::observe_on_one_worker coordination = rxcpp::observe_on_event_loop();
   const boost::shared_ptr<Sinks> sinks;
   const boost::shared_ptr<http::ProxySetting> proxy;
+  /// Keeps a client that was let go in a meeting until the meeting service has taken leave of it.
+  Guarded<std::shared_ptr<ClientCore>> lingering;
   std::atomic<bool> isTcpForced = true;  ///< the media may use nothing else
   SessionTracker session;
   SessionValues values;

@@ -66,7 +66,6 @@ void JoinRoad::post(std::function<void(JoinRoad&)> task) {
 bool JoinRoad::beginSession(const std::string& url, const std::string& token, const std::string& version,
                             const std::string& uuid) {
   const auto attempt = std::make_shared<Attempt>();
-  attempt->begin = core_.clock->now();
   if (!core_.session.begin(kBeginSession, attempt)) return false;
   auto& values = core_.values;
   for (auto* const text : {&values.sessionToken, &values.conferenceId, &values.selfParticipantId,
@@ -260,7 +259,9 @@ void JoinRoad::callMedia(const AttemptPtr& attempt, Adapter& adapter) {
     self.onMediaEnded(to, result->getCode(), 7, 1110000);
   });
 
-  if (!adapter.conferenceConnect(attempt->media)) {
+  const bool isAccepted = adapter.conferenceConnect(attempt->media);
+  attempt->forgetPassword();
+  if (!isAccepted) {
     end(attempt, {20000, 2, road.mediaRefused, {}, {}});
   } else if (!core_.session.pass(attempt, road.callMedia)) {
     end(attempt, {20000, 2, 510200, {}, {}});
@@ -302,6 +303,7 @@ void JoinRoad::onMediaConnected(const AttemptPtr& attempt, const Participant& se
 }
 
 void JoinRoad::onMediaEnded(const AttemptPtr& attempt, int code, int known, std::int32_t firstError) {
+  if (!core_.session.isLatest(attempt)) return;
   core_.session.disconnected(Link::Media);
   const std::int32_t number = code >= 0 && code <= known ? firstError + 100 * (code + 1) : firstError;
   end(attempt, {20006, 3, number, {}, {}});

@@ -97,6 +97,8 @@ bool Logic::start() {
     const auto statistics = boost::make_shared<StatisticsInfoMonitor>(adapter, core.adjuster, core.sinks->client.get(),
                                                                       core.coordination, core.clock);
 
+    core_.sharing.follow(run, *adapter);  // before it starts, so that nothing is missed
+    followAdapter(core_, run, *adapter);
     const bool isRunning =
         starts("alarm", core.alarm, onAlarm) && createImages() &&  //
         starts("video subscriber", core.views, adapter, images) &&
@@ -116,8 +118,6 @@ bool Logic::start() {
     if (!isRunning) return false;
 
     undo.add([limits] {});  // the limitter refers to it weakly
-    core_.sharing.follow(run, *adapter);
-    followAdapter(core_, run, *adapter);
     {
       const std::lock_guard lock(mutex_);
       running_ = {adapter, statistics, limitter};

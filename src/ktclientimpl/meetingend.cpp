@@ -26,11 +26,13 @@ bool JoinRoad::end(const AttemptPtr& attempt, const KtErrorInfo_tag& reason) {
   if (ended.isLate) return false;
   KT_LOG(logLevel::Info, "KtClientImpl::terminateConference() : %d, %d, %d, %s, %s", reason.category, reason.level,
          reason.errorNumber, reason.additional.c_str(), reason.description.c_str());
-  // Asked for before the client is idle again, and so done before anything is connected for the next meeting.
-  post([](JoinRoad& self) {
-    if (const auto adapter = self.core_.logic.adapter()) adapter->conferenceDisconnect();
-    self.core_.signalling->close();
-  });
+  if (ended.attempt && ended.attempt->road) {
+    // Asked for before the client is idle again, and so done before anything is connected for the next meeting.
+    post([](JoinRoad& self) {
+      if (const auto adapter = self.core_.logic.adapter()) adapter->conferenceDisconnect();
+      self.core_.signalling->close();
+    });
+  }
 
   if (ended.outcome != Outcome::None) {
     if (const auto& over = ended.attempt) {
@@ -46,6 +48,7 @@ bool JoinRoad::end(const AttemptPtr& attempt, const KtErrorInfo_tag& reason) {
       core_.views->resetRemoteDesktopInfos();
     }
     core_.session.finish(ended);
+    core_.lingering.set({});
   }
   core_.notices.sendStatus("onJoinConferenceFailed", reason);
 

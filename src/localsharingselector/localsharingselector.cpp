@@ -113,7 +113,7 @@ template <class Model, class Ask>
 bool LocalSharingSelector::select(const Trace& trace, const DeviceMirror<Model>& mirror,
                                   const std::optional<std::string>& id, Ask&& ask) const {
   return command(trace, [&](IRxDeridUzuviz& adapter) {
-    if (!mirror.isSettled(id)) return mirror.request([&] { return ask(adapter); });
+    if (!mirror.isSettled(id)) return mirror.request(id, [&] { return ask(adapter); });
     trace.log(logLevel::Debug, "Already %s", id ? "selected" : "unselected");
     return true;
   });

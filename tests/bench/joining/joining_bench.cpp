@@ -21,10 +21,6 @@ struct Sink : IClientEventSink {
 
 struct World {
   World() { ovra5::tls::trustAlso(service.authorityFile()); }
-  std::string newInvitation() {
-    service.meetings().with([](loopback::State& state) { state.visitors.clear(); });  // else they are all searched
-    return service.invite("room-1");
-  }
   loopback::Service service;
   loopback::Signalling signalling{service.meetings(), service.tls()};
 };
@@ -50,7 +46,7 @@ void Join(benchmark::State& state) {
   for (auto _ : state) {
     const auto sink = boost::make_shared<Sink>();
     client->setClientEventSink(sink);
-    client->beginSession(world.service.meetingUrl().c_str(), world.newInvitation().c_str(), "1.0");
+    client->beginSession(world.service.meetingUrl().c_str(), world.service.invite("room-1").c_str(), "1.0");
     sink->ready.get_future().wait();
     const auto begin = std::chrono::steady_clock::now();
     client->joinConference("Ada", {});

@@ -35,9 +35,11 @@ TEST_F(LifecycleTest, StackLogIsReadableByThisUserAlone) {
   const auto file = std::filesystem::directory_iterator(folder.path())->path();
   using std::filesystem::perms;
   EXPECT_EQ(std::filesystem::status(file).permissions(), perms::owner_read | perms::owner_write);
+  const test::LogCapture log;
   setenv("TMPDIR", (folder / "gone").c_str(), 1);
   RxDeridUzuviz other(rxcpp::observe_on_event_loop());
   EXPECT_FALSE(other.start(16));
+  EXPECT_TRUE(waitForLine(log, "RxDeridUzuviz::start() : cannot get a tmp file path"));
   unsetenv("TMPDIR");
 }
 
@@ -176,14 +178,16 @@ TEST_F(LifecycleTest, SurvivesEverythingAtOnce) {
     std::this_thread::sleep_for(std::chrono::milliseconds(i % 12));
     watching.unsubscribe();
   });
-  for (int i = 0; i < 40 || (frames == 0 && i < 100); ++i) {
+  for (int i = 0; i < 40; ++i) {
     EXPECT_TRUE(adapter->start(16));
     std::this_thread::sleep_for(std::chrono::milliseconds(15));
+    if (i == 39) {
+      EXPECT_TRUE(test::waitFor([&] { return frames > 0; }));
+    }
     adapter->stop();
   }
   isOver = true;
   for (auto& thread : threads) thread.get();
-  EXPECT_GT(frames, 0);
   EXPECT_TRUE(test::waitFor([&] { return conference.connectors() == 0; }));
 }
 

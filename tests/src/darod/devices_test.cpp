@@ -185,6 +185,7 @@ TEST_F(DevicesTest, MicrophoneEnergyIsReportedWhileWanted) {
   EXPECT_TRUE(test::waitFor([&] { return reports > 2; }));
   EXPECT_TRUE(adapter->changeIsLocalMicrophoneAudioEnergyEnabled(false));
   EXPECT_EQ(conference.count("VirezIzidiziraUnregisterLocalMicrophoneEnergyListener"), 1);
+  adapter->stop();  // the handler uses what lives in this test
 }
 
 }  // namespace

@@ -148,6 +148,7 @@ TEST_F(FramesTest, PixelsAreNeverCopied) {
   });
   ASSERT_TRUE(joinMeeting());
   EXPECT_TRUE(test::waitFor([&] { return isRight > 10; }));
+  adapter->stop();  // the handlers use what lives in this test
   EXPECT_EQ(isWrong, 0);
 }
 

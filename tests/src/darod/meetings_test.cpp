@@ -111,6 +111,7 @@ TEST_F(MeetingsTest, IsFreeAgainWhateverWasRefusedMeanwhile) {
   const int before = conference.count("VirezIzidiziraDisconnect");
   adapter->conferenceDisconnect();
   EXPECT_EQ(conference.count("VirezIzidiziraDisconnect"), before);
+  adapter->stop();  // the handler uses what lives in this test
 }
 
 TEST_F(MeetingsTest, RequestsAreCompleteAndReachTheirOperation) {

@@ -28,14 +28,21 @@ namespace test {
 
 /// Writes down what the application hears and does something about it, if it wants.
 struct Application : IClientEventSink {
-  std::function<void(const std::string& event)> react;
+  using Reaction = std::function<void(const std::string& event)>;
 
   void hear(const std::string& event) {
+    Reaction react;
     {
       const std::lock_guard lock(mutex);
       events.push_back(event);
+      react = reaction;
     }
     if (react) react(event);
+  }
+  /// One that is under way goes on, so it owns what it needs.
+  void reactWith(const Reaction& react) {
+    const std::lock_guard lock(mutex);
+    reaction = react;
   }
   static std::string text(const KtErrorInfo_tag& error) {
     return " " + std::to_string(error.category) + "/" + std::to_string(error.level) + "/" +
@@ -70,6 +77,7 @@ struct Application : IClientEventSink {
 
   mutable std::mutex mutex;
   std::vector<std::string> events;
+  Reaction reaction;
 };
 
 class ClientTest : public testing::Test {
