@@ -1,8 +1,9 @@
 #include "base/lifecycle/trace.h"
 
 #include <cstdarg>
-#include <cstdio>
 #include <string_view>
+
+#include "base/log/printf.h"
 
 namespace ovra5 {
 
@@ -12,16 +13,6 @@ namespace {
 
 bool passes(int level) { return ConferenceLogger::passes(ConferenceLogger::kEngine, level); }
 
-std::string print(const char* format, va_list arguments) {
-  va_list again;
-  va_copy(again, arguments);
-  const int length = std::vsnprintf(nullptr, 0, format, again);
-  va_end(again);
-  std::string text(length > 0 ? static_cast<std::size_t>(length) : 0, '\0');
-  std::vsnprintf(text.data(), text.size() + 1, format, arguments);
-  return text;
-}
-
 }  // namespace
 
 Trace::Trace(Name name) : name_(name) { write(logLevel::Debug, "Enter", {}); }
@@ -30,7 +21,7 @@ Trace::Trace(Name name, const char* format, ...) : name_(name) {
   if (!passes(logLevel::Debug)) return;
   va_list arguments;
   va_start(arguments, format);
-  write(logLevel::Debug, "Enter", print(format, arguments));
+  write(logLevel::Debug, "Enter", printToString(format, arguments));
   va_end(arguments);
 }
 
@@ -40,7 +31,7 @@ void Trace::log(int level, const char* format, ...) const {
   if (!passes(level)) return;
   va_list arguments;
   va_start(arguments, format);
-  write(level, "", print(format, arguments));
+  write(level, "", printToString(format, arguments));
   va_end(arguments);
 }
 
@@ -50,7 +41,7 @@ void Trace::exit(const char* format, ...) {
   if (!passes(logLevel::Debug)) return;
   va_list arguments;
   va_start(arguments, format);
-  exit_ = print(format, arguments);
+  exit_ = printToString(format, arguments);
   va_end(arguments);
 }
 

@@ -15,6 +15,8 @@
 #include <thread>
 #include <vector>
 
+#include "base/log/printf.h"
+
 namespace ovra5::core::conference {
 namespace {
 
@@ -144,21 +146,13 @@ void ConferenceLogger::log(int channel, int level, const char* category, const c
 void ConferenceLogger::logPrintf(int channel, int level, const char* category, const char* file, int line,
                                  const char* function, const char* format, ...) noexcept try {
   if (!passes(channel, level)) return;
-  char brief[512];
   va_list arguments;
   va_start(arguments, format);
-  const int length = std::vsnprintf(brief, sizeof brief, format, arguments);
-  va_end(arguments);
-  if (length < 0) return;
-  if (static_cast<std::size_t>(length) < sizeof brief)
-    return log(channel, level, category, file, line, function, brief);
-
-  std::string message(static_cast<std::size_t>(length), '\0');
-  va_start(arguments, format);
-  std::vsnprintf(message.data(), message.size() + 1, format, arguments);
+  const std::string message = printToString(format, arguments);
   va_end(arguments);
   log(channel, level, category, file, line, function, message.c_str());
 } catch (...) {
+  // As above.
 }
 
 void ConferenceLogger::setThreshold(int channel, int threshold) noexcept {

@@ -1,14 +1,15 @@
 #include "base/zarlog/log.h"
 
+#include <algorithm>
 #include <array>
 #include <cstdarg>
-#include <cstdio>
 #include <mutex>
 #include <optional>
 #include <string_view>
 #include <utility>
 #include <vector>
 
+#include "base/log/printf.h"
 #include "base/zartask/callbackgate.h"
 
 namespace {
@@ -94,17 +95,9 @@ int ZarLogCategory::registerNow() noexcept {
 void ZarLogWrite(ZarLogCategory& category, ZarLogLevel level, const char* file, int line, const char* function,
                  const char* format, ...) noexcept {
   if (consuming) return;
-  std::va_list arguments, again;
+  std::va_list arguments;
   va_start(arguments, format);
-  va_copy(again, arguments);
-  std::string message(256, '\0');
-  const int length = std::vsnprintf(message.data(), message.size(), format, arguments);
-  if (length >= static_cast<int>(message.size())) {
-    message.resize(static_cast<std::size_t>(length) + 1);
-    std::vsnprintf(message.data(), message.size(), format, again);
-  }
-  message.resize(static_cast<std::size_t>(std::max(length, 0)));
-  va_end(again);
+  const std::string message = ovra5::printToString(format, arguments);
   va_end(arguments);
 
   std::vector<std::shared_ptr<ZarLogConsumer>> interested;
