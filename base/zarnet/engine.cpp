@@ -32,9 +32,7 @@ ZarSocketEngine::ZarSocketEngine(unsigned count)
 
 ZarSocketEngine::~ZarSocketEngine() {
   work.reset();
-  bool own = false;
-  for (const auto& thread : threads) own = own || thread.get_id() == std::this_thread::get_id();
-  for (auto& thread : threads) own ? thread.detach() : thread.join();
+  ZarThreadsEnd(threads);
 }
 
 std::shared_ptr<ZarSocketEngine> ZarSocketEngineConstruct(unsigned threads) {

@@ -1,5 +1,7 @@
 #include <array>
 #include <atomic>
+#include <deque>
+#include <functional>
 #include <mutex>
 #include <string>
 
@@ -41,21 +43,16 @@ class Link : public std::enable_shared_from_this<Link> {
   }
 
   void connect(std::weak_ptr<ZarReceiver> receiver, const ZarTransportAddress& remote, const std::string& local) {
-    asio::post(
-        socket_.get_executor(), [this, self = shared_from_this(), receiver = std::move(receiver), remote, local] {
-          if (isClosing()) return finish();
-          receiver_ = receiver;
-          limit(kConnectLimit, [this] { connected(asio::error::timed_out); });
-          // Held weakly: a look-up may take long after the connection was given up.
-          ZarSocketResolve(
-              context_, remote.host, [weak = weak_from_this(), port = remote.port, local](int status, auto found) {
-                if (const auto link = weak.lock())
-                  asio::post(link->socket_.get_executor(), [link, status, found, port, local] {
-                    status ? link->connected(error_code(status, boost::system::system_category()))
-                           : link->connectNext(std::make_shared<std::vector<asio::ip::address>>(found), 0, port, local);
-                  });
-              });
-        });
+    post([this, self = shared_from_this(), receiver = std::move(receiver), remote, local] {
+      if (isClosing()) return finish();
+      receiver_ = receiver;
+      route_ = {.port = remote.port, .local = local, .untried = {}};
+      limit(kConnectLimit, [this] { connected(asio::error::timed_out); });
+      // Held weakly: a look-up may take long after the connection was given up.
+      ZarSocketResolve(context_, remote.host, [weak = weak_from_this()](int status, auto addresses) {
+        if (const auto link = weak.lock()) link->post([link, status, addresses] { link->resolved(status, addresses); });
+      });
+    });
   }
 
   bool send(std::span<const std::string_view> parts) {
@@ -102,20 +99,26 @@ class Link : public std::enable_shared_from_this<Link> {
     });
   }
 
-  void connectNext(std::shared_ptr<std::vector<asio::ip::address>> addresses, std::size_t next, std::uint16_t port,
-                   const std::string& local) {
+  void resolved(int status, const std::vector<asio::ip::address>& addresses) {
     if (finished_) return;
-    const tcp::endpoint remote((*addresses)[next], port);
+    if (status != 0) return connected(error_code(status, boost::system::system_category()));
+    route_.untried.assign(addresses.begin(), addresses.end());
+    connectNext();
+  }
+
+  void connectNext() {
+    const tcp::endpoint remote(route_.untried.front(), route_.port);
+    route_.untried.pop_front();
     error_code failure;
     socket_.close(failure);
     socket_.open(remote.protocol(), failure);
-    if (!failure && !local.empty()) {
-      const auto from = asio::ip::make_address(local, failure);
+    if (!failure && !route_.local.empty()) {
+      const auto from = asio::ip::make_address(route_.local, failure);
       if (!failure && !from.is_unspecified()) socket_.bind({from, 0}, failure);
     }
-    const auto done = [this, self = shared_from_this(), addresses, next, port, local](error_code status) {
+    const auto done = [this, self = shared_from_this()](error_code status) {
       if (finished_) return;
-      if (status && next + 1 < addresses->size()) return connectNext(addresses, next + 1, port, local);
+      if (status && !route_.untried.empty()) return connectNext();
       connected(status);
     };
     if (failure) return done(failure);
@@ -158,25 +161,23 @@ class Link : public std::enable_shared_from_this<Link> {
     local_ = socket_.local_endpoint(ignored);
   }
 
-  void read() {
-    socket_.async_read_some(asio::buffer(input_),
-                            [this, self = shared_from_this()](error_code status, std::size_t size) {
-                              if (finished_) return;
-                              // A closed connection reads on, and drops what comes, until the peer has closed too:
-                              // closing with unread bytes would reset it, and the peer might lose the last message.
-                              if (isClosing()) return status ? finish() : read();
-                              if (status) {
-                                finish();
-                                const int reason = status == asio::error::eof ? 0 : status.value();
-                                ZarSocketDeliver(receiver_, [&](ZarReceiver& receiver) { receiver.closed(reason); });
-                              } else if (ZarSocketDeliver(receiver_, [&](ZarReceiver& receiver) {
-                                           receiver.received({input_.data(), size});
-                                         })) {
-                                read();
-                              } else {
-                                finish();
-                              }
-                            });
+  void read() { socket_.async_read_some(asio::buffer(input_), std::bind_front(&Link::onRead, shared_from_this())); }
+
+  void onRead(error_code status, std::size_t size) {
+    if (finished_) return;
+    const bool isWanted = !isClosing();
+    if (status) {
+      finish();
+      const int reason = status == asio::error::eof ? 0 : status.value();
+      if (isWanted) ZarSocketDeliver(receiver_, [&](ZarReceiver& receiver) { receiver.closed(reason); });
+      return;
+    }
+    // A closed connection reads on, and drops what comes, until the peer has closed too: closing with unread bytes
+    // would reset it, and the peer might lose the last message.
+    const std::string_view data(input_.data(), size);
+    if (isWanted && !ZarSocketDeliver(receiver_, [&](ZarReceiver& receiver) { receiver.received(data); }))
+      return finish();
+    read();
   }
 
   void write() {
@@ -184,22 +185,24 @@ class Link : public std::enable_shared_from_this<Link> {
       const std::lock_guard guard(lock_);
       output_.swap(pending_);
     }
-    asio::async_write(socket_, asio::buffer(output_),
-                      [this, self = shared_from_this()](error_code status, std::size_t) {
-                        output_.capacity() > kKeptCapacity ? std::string().swap(output_) : output_.clear();
-                        if (finished_ || status) return;  // the pending read reports the failure
-                        bool more, last;
-                        {
-                          const std::lock_guard guard(lock_);
-                          more = writing_ = !pending_.empty();
-                          last = closing_;
-                        }
-                        if (more) {
-                          write();
-                        } else if (last) {
-                          shutDown();
-                        }
-                      });
+    asio::async_write(socket_, asio::buffer(output_), std::bind_front(&Link::onWritten, shared_from_this()));
+  }
+
+  void onWritten(error_code status, std::size_t) {
+    output_.clear();
+    if (output_.capacity() > kKeptCapacity) output_.shrink_to_fit();
+    if (finished_ || status) return;  // the pending read reports the failure
+    bool more, last;
+    {
+      const std::lock_guard guard(lock_);
+      more = writing_ = !pending_.empty();
+      last = closing_;
+    }
+    if (more) {
+      write();
+    } else if (last) {
+      shutDown();
+    }
   }
 
   void shutDown() {
@@ -214,7 +217,8 @@ class Link : public std::enable_shared_from_this<Link> {
     socket_.close(ignored);
     const std::lock_guard guard(lock_);
     closing_ = true;
-    pending_ = {};
+    pending_.clear();
+    pending_.shrink_to_fit();
   }
 
   const std::shared_ptr<asio::io_context> context_;
@@ -222,6 +226,11 @@ class Link : public std::enable_shared_from_this<Link> {
   tcp::socket socket_;
   asio::steady_timer timer_;
   std::weak_ptr<ZarReceiver> receiver_;
+  struct {
+    std::uint16_t port = 0;
+    std::string local;
+    std::deque<asio::ip::address> untried;
+  } route_;  // of a connection that goes out
   std::array<char, kReadSize> input_;
   std::string output_;
   bool finished_ = false;
@@ -246,7 +255,11 @@ class TcpConnection final : public ZarConnection {
   ~TcpConnection() override { link_->close(); }
 
   void start(std::weak_ptr<ZarReceiver> receiver) override {
-    outgoing_ ? link_->connect(std::move(receiver), remote_, local_) : link_->start(std::move(receiver));
+    if (outgoing_) {
+      link_->connect(std::move(receiver), remote_, local_);
+    } else {
+      link_->start(std::move(receiver));
+    }
   }
   bool send(std::span<const std::string_view> parts) override { return link_->send(parts); }
   void close() override { link_->close(); }

@@ -2,6 +2,7 @@
 
 #include <pthread.h>
 
+#include <algorithm>
 #include <exception>
 #include <mutex>
 #include <thread>
@@ -14,9 +15,6 @@
 namespace {
 
 using Tasks = ZarQueue<std::function<void()>>;
-
-// The queue whose task the calling thread is running.
-thread_local const Tasks* current = nullptr;
 
 }  // namespace
 
@@ -34,7 +32,6 @@ std::shared_ptr<ZarThreadPool> ZarThreadPoolConstruct(const std::string& name, u
   for (unsigned i = 0; i < threads; ++i) {
     pool->threads.emplace_back([tasks = pool->tasks, name] {
       ZarThreadSetName(name);
-      current = tasks.get();
       while (auto task = tasks->pop()) {
         try {
           (*task)();
@@ -58,7 +55,19 @@ void ZarThreadPoolStop(ZarThreadPool& pool) {
     const std::lock_guard guard(pool.lock);
     threads.swap(pool.threads);
   }
-  for (auto& thread : threads) current == pool.tasks.get() ? thread.detach() : thread.join();
+  ZarThreadsEnd(threads);
+}
+
+void ZarThreadsEnd(std::vector<std::thread>& threads) {
+  const bool callerIsOne = std::ranges::any_of(
+      threads, [](const std::thread& thread) { return thread.get_id() == std::this_thread::get_id(); });
+  for (auto& thread : threads) {
+    if (callerIsOne) {
+      thread.detach();
+    } else {
+      thread.join();
+    }
+  }
 }
 
 void ZarThreadSetName(const std::string& name) { pthread_setname_np(pthread_self(), name.substr(0, 15).c_str()); }

@@ -5,6 +5,8 @@
 #include <functional>
 #include <memory>
 #include <string>
+#include <thread>
+#include <vector>
 
 struct ZarThreadPool;
 
@@ -17,6 +19,9 @@ bool ZarThreadPoolExecute(ZarThreadPool& pool, std::function<void()> task);
 /// Runs the tasks that are waiting and returns when all are done. Called from one of them, it returns at once and the
 /// others still run.
 void ZarThreadPoolStop(ZarThreadPool& pool);
+
+/// Waits for threads that have been told to end. When the caller is one of them, they are left to end by themselves.
+void ZarThreadsEnd(std::vector<std::thread>& threads);
 
 /// Gives the calling thread the name that debuggers and `top -H` show (its first fifteen characters).
 void ZarThreadSetName(const std::string& name);

@@ -21,13 +21,19 @@ struct State {
     if (expired != arming) return;  // stopped or started anew meanwhile
     runner = std::this_thread::get_id();
     guard.unlock();
-    // The clock logs what a callback throws; a stop must not wait for it in vain.
-    const std::shared_ptr<void> end(nullptr, [&](void*) {
-      guard.lock();
-      runner = {};
-      ended.notify_all();
-    });
-    callback();
+    try {
+      callback();
+    } catch (...) {
+      leave();  // a stop must not wait in vain; the clock logs the failure
+      throw;
+    }
+    leave();
+  }
+
+  void leave() {
+    const std::lock_guard guard(lock);
+    runner = {};
+    ended.notify_all();
   }
 
   const std::function<void()> callback;

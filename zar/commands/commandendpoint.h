@@ -22,6 +22,7 @@
 #include <optional>
 #include <string>
 #include <utility>
+#include <variant>
 
 #include "base/timer/clock.h"
 #include "zar/protocolstack/log.h"
@@ -83,7 +84,7 @@ class ZarCommandDialog : public std::enable_shared_from_this<ZarCommandDialog<Tr
 template <class Traits>
 class ZarCommandEndpoint : public std::enable_shared_from_this<ZarCommandEndpoint<Traits>> {
  public:
-  using Protocol = ZarXmlProtocol<typename Traits::Packet>;
+  using Protocol = DorUdavoZedirezu<typename Traits::Packet>;
   using Request = typename Protocol::Request;
   using Response = typename Protocol::Response;
   using Commands = typename Traits::Commands;
@@ -120,6 +121,7 @@ class ZarCommandEndpoint : public std::enable_shared_from_this<ZarCommandEndpoin
     ZarProtocolStackStop(*stack_);
     std::map<std::uint32_t, std::shared_ptr<Dialog>> dialogs;
     const std::lock_guard guard(lock_);
+    closed_ = true;
     dialogs.swap(dialogs_);
   }
 
@@ -134,7 +136,7 @@ class ZarCommandEndpoint : public std::enable_shared_from_this<ZarCommandEndpoin
                                                                  std::move(localUri), std::move(remoteUri)},
                                          std::forward<Arguments>(arguments)...);
     const std::lock_guard guard(lock_);
-    dialogs_[id] = dialog;
+    if (!closed_) dialogs_[id] = dialog;  // it holds this endpoint, and nobody would let it go any more
     return dialog;
   }
 
@@ -177,6 +179,9 @@ class ZarCommandEndpoint : public std::enable_shared_from_this<ZarCommandEndpoin
   }
 
  private:
+  /// From this level of "atomic" on, the commands behind one that failed are neither run nor answered.
+  static constexpr int kAtomicFromLevel = 2;
+
   // ---- Commands of a peer ----
 
   void answer(const std::shared_ptr<ZarRemoteEntity>& remote, const std::shared_ptr<ZarTransaction>& transaction,
@@ -204,7 +209,7 @@ class ZarCommandEndpoint : public std::enable_shared_from_this<ZarCommandEndpoin
       return replies;
     }
     const std::string& sender = commands.fromAttribute ? *commands.fromAttribute : commands.from;
-    const bool stopsAtFailure = commands.atomic && static_cast<int>(*commands.atomic) >= 2;
+    const bool stopsAtFailure = commands.atomic && static_cast<int>(*commands.atomic) >= kAtomicFromLevel;
     auto& list = replies.content.template emplace<Replies::kReply>();
     for (const auto& command : commands.command) {
       list.push_back(process(remote, commands, command, sender));
@@ -224,11 +229,11 @@ class ZarCommandEndpoint : public std::enable_shared_from_this<ZarCommandEndpoin
         reply.result = zarResult::UnknownDialog;
       } else {
         auto opened = opener_({*this, remote, commands, command, sender});
-        if (auto* made = std::get_if<0>(&opened)) {
-          dialog = std::move(*made);
-          dialog->remoteId = command.dialogId.local;
+        if (const auto* refusal = std::get_if<std::uint32_t>(&opened)) {
+          reply.result = *refusal;
         } else {
-          reply.result = std::get<1>(opened);
+          dialog = std::get<std::shared_ptr<Dialog>>(std::move(opened));
+          dialog->remoteId = command.dialogId.local;
         }
       }
       if (!dialog) return reply;
@@ -318,5 +323,6 @@ class ZarCommandEndpoint : public std::enable_shared_from_this<ZarCommandEndpoin
   std::shared_ptr<ZarProtocolStack> stack_;
   std::atomic<std::uint32_t> nextId_{1};
   std::mutex lock_;
+  bool closed_ = false;
   std::map<std::uint32_t, std::shared_ptr<Dialog>> dialogs_;
 };

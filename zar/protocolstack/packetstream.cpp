@@ -7,24 +7,25 @@
 
 namespace {
 
-constexpr std::size_t kLoggedSize = 1 << 20;
+constexpr std::size_t kLoggedSize = 1 << 20;  // of a packet, so that the log too needs only bounded memory
 
 }  // namespace
 
-ZarPacketStream::ZarPacketStream(const ZarProtocol& protocol, bool framed, std::function<void(ZarPacket&)> onPacket)
+DorUdavoZedirezuStream::DorUdavoZedirezuStream(const ZarProtocol& protocol, bool framed,
+                                               std::function<void(ZarPacket&)> onPacket)
     : onPacket_(std::move(onPacket)), framed_(framed), parser_(protocol.createParser([this](ZarPacket& packet) {
         if (!text_.empty()) ZAR_LOG(ZarSignalingLog, Received, "%s", ZarPacketTextForLog(text_).c_str());
         onPacket_(packet);
       })) {}
 
-void ZarPacketStream::feed(std::string_view data) {
+void DorUdavoZedirezuStream::feed(std::string_view data) {
   if (!framed_) return parse(data, true);
   if (broken_) return;
   broken_ = !framer_.feed(data, [this](std::string_view run, bool last) { parse(run, last); });
   if (broken_) ZAR_LOG(ZarSignalingLog, Error, "Framing error. Protocol stream is hosed");
 }
 
-void ZarPacketStream::parse(std::string_view piece, bool last) {
+void DorUdavoZedirezuStream::parse(std::string_view piece, bool last) {
   if (ZarSignalingLog.passes(ZarLogLevel::Received) && text_.size() < kLoggedSize) text_ += piece;
   if (!parser_->feed(piece, last)) {
     const auto& error = parser_->error();

@@ -9,10 +9,10 @@
 #include "base/zarnet/packetframer.h"
 #include "zar/protocolstack/protocol.h"
 
-class ZarPacketStream {
+class DorUdavoZedirezuStream {
  public:
   /// Without frames every piece that is fed is one whole packet.
-  ZarPacketStream(const ZarProtocol& protocol, bool framed, std::function<void(ZarPacket&)> onPacket);
+  DorUdavoZedirezuStream(const ZarProtocol& protocol, bool framed, std::function<void(ZarPacket&)> onPacket);
 
   /// A packet that can't be parsed is logged and skipped. After a malformed frame header, which is logged once, nothing
   /// that follows can be read.

@@ -13,6 +13,14 @@ namespace {
 // A connection that hasn't named its peer by then is closed, at the latest when another one comes in.
 constexpr auto kSilenceLimit = 10s;
 
+/// Under the stack's lock. The result is dropped without it, since it may be the last to hold a peer.
+std::vector<std::shared_ptr<ZarRemoteEntity>> livingRemotes(const ZarProtocolStack& stack) {
+  std::vector<std::shared_ptr<ZarRemoteEntity>> remotes;
+  for (const auto& [uri, weak] : stack.remotes)
+    if (auto remote = weak.lock()) remotes.push_back(std::move(remote));
+  return remotes;
+}
+
 }  // namespace
 
 // ---- Connections ----
@@ -34,8 +42,10 @@ void ZarStackConnection::connected(int status) {
   const auto pass = stack->gate.enter();
   const auto peer = pass ? remote.lock() : nullptr;
   if (!peer) return;
-  if (status != 0)
-    ZAR_LOG(ZarSignalingLog, Error, "Could not create connection to %s (%d)", peer->address.c_str(), status);
+  if (status != 0) {
+    ZAR_LOG(ZarSignalingLog, Error, "Could not create connection to %s", peer->address.c_str());
+    ZAR_LOG(ZarSignalingLog, Info, "%s: the transport reports error %d", peer->address.c_str(), status);
+  }
   peer->onConnectionResult(*this, status == 0);
 }
 
@@ -134,13 +144,19 @@ void ZarProtocolStackStop(ZarProtocolStack& stack) {
   {
     const std::lock_guard guard(stack.lock);
     connections.swap(stack.newConnections);
-    for (const auto& [uri, weak] : stack.remotes)
-      if (auto remote = weak.lock()) remotes.push_back(std::move(remote));
+    remotes = livingRemotes(stack);
     // Whoever still holds a stopped peer keeps it; after the next start its URI gets a new one.
     stack.remotes.clear();
   }
   for (const auto& connection : connections) connection->close();
   for (const auto& remote : remotes) remote->stop();
+}
+
+void ZarProtocolStackLogStatistics(ZarProtocolStack& stack) {
+  std::unique_lock guard(stack.lock);
+  const auto remotes = livingRemotes(stack);
+  guard.unlock();
+  for (const auto& remote : remotes) ZarRemoteEntityLogStatistics(*remote);
 }
 
 void ZarProtocolStack::accept(const ZarStackListener& listener, std::shared_ptr<ZarConnection> transport) {
@@ -166,17 +182,22 @@ void ZarProtocolStack::accept(const ZarStackListener& listener, std::shared_ptr<
 
 // ---- Peers ----
 
+std::shared_ptr<ZarRemoteEntity> ZarProtocolStackFindRemote(ZarProtocolStack& stack, const std::string& uri) {
+  const std::lock_guard guard(stack.lock);
+  const auto known = stack.remotes.find(uri);
+  return known == stack.remotes.end() ? nullptr : known->second.lock();
+}
+
 std::shared_ptr<ZarRemoteEntity> ZarProtocolStack::findOrMake(
     const std::string& uri, const std::function<std::shared_ptr<ZarRemoteEntity>()>& make) {
-  for (std::shared_ptr<ZarRemoteEntity> made;; made = make()) {
-    const std::lock_guard guard(lock);
-    if (!running) return nullptr;
-    auto& known = remotes[uri];
-    if (auto remote = known.lock()) return remote;
-    if (!made) continue;
-    known = made;
-    return made;
-  }
+  if (auto remote = ZarProtocolStackFindRemote(*this, uri)) return remote;
+  const auto made = make();  // without the lock, so another thread may be quicker
+  const std::lock_guard guard(lock);
+  if (!running) return nullptr;
+  auto& known = remotes[uri];
+  if (auto quicker = known.lock()) return quicker;
+  known = made;
+  return made;
 }
 
 std::shared_ptr<ZarRemoteEntity> ZarProtocolStack::attach(ZarStackConnection& connection,
@@ -264,7 +285,7 @@ void ZarProtocolStackProcessPacketFromTunnel(ZarProtocolStack& stack, std::strin
   const auto pass = stack.gate.enter();
   if (!pass) return;
   ZAR_LOG(ZarSignalingLog, Debug, "Message received over tunnel");
-  ZarPacketStream(*stack.protocol, false, [&](ZarPacket& received) {
+  DorUdavoZedirezuStream(*stack.protocol, false, [&](ZarPacket& received) {
     if (const auto peer = ZarProtocolStackGetRemoteByTunnel(stack, received.sourceUri(), tunnel))
       received.process(peer);
   }).feed(packet);

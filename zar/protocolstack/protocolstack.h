@@ -48,6 +48,12 @@ bool ZarProtocolStackStart(ZarProtocolStack& stack);
 /// handled any more, except what called it.
 void ZarProtocolStackStop(ZarProtocolStack& stack);
 
+/// Writes the counters of every peer into the statistics category of the log.
+void ZarProtocolStackLogStatistics(ZarProtocolStack& stack);
+
+/// The peer of that URI; null when the stack knows none.
+std::shared_ptr<ZarRemoteEntity> ZarProtocolStackFindRemote(ZarProtocolStack& stack, const std::string& uri);
+
 /// The peer of that URI, made on first use; null, with a line in the log, when no listener reaches `where`.
 std::shared_ptr<ZarRemoteEntity> ZarProtocolStackGetRemote(ZarProtocolStack& stack, const std::string& uri,
                                                            const ZarTransportAddress& where);

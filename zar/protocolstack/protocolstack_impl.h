@@ -68,7 +68,7 @@ struct ZarStackConnection final : ZarReceiver, std::enable_shared_from_this<ZarS
   std::shared_ptr<ZarRemoteEntity> kept;
 
  private:
-  ZarPacketStream stream_;  // used by the connection's events only
+  DorUdavoZedirezuStream stream_;  // used by the connection's events only
 };
 
 struct ZarProtocolStack : std::enable_shared_from_this<ZarProtocolStack> {
@@ -129,22 +129,39 @@ struct ZarRemoteEntity : std::enable_shared_from_this<ZarRemoteEntity> {
     std::string text;
     std::vector<std::shared_ptr<ZarTransaction>> transactions;
   };
-  struct Outcome;  // of a transaction's step: what remains to be done without the lock
+  /// Of a transaction's step: what remains to be done without the lock.
+  struct Outcome {
+    std::shared_ptr<ZarTransaction> transaction;
+    ZarTransactionState before;
+    ZarTransactionEvent event;
+    unsigned actions;
+    ZarMessage* response;
+    std::chrono::nanoseconds elapsed{0};
+    std::size_t open = 0;  // transactions of its direction afterwards
+    ZarResponseCallback respond{};
+    std::shared_ptr<ZarRemoteEntity> self{};  // let go after the last request
+  };
   using Outcomes = std::vector<Outcome>;
   using Guard = std::unique_lock<std::mutex>;
 
+  // With the lock held. Those that are given the guard release it on the way, and return with it held.
   Link link() const;
   std::shared_ptr<ZarTransaction> add(std::uint32_t number, bool outgoing, ZarResponseCallback respond);
   void advance(const std::shared_ptr<ZarTransaction>& transaction, ZarTransactionEvent event, Outcomes& outcomes,
                ZarMessage* response = nullptr);
-  void finish(Outcomes& outcomes);
+  std::vector<std::shared_ptr<ZarTransaction>> dueBy(ovra5::Clock::Time time) const;
+  void startTimer(ovra5::Clock::Time deadline);
   void queue(Guard& guard, const std::shared_ptr<ZarTransaction>& transaction, const std::string& message);
   void flush(Guard& guard);
+
+  // Without the lock.
+  void finish(Outcomes& outcomes);
+  void log(const Outcome& outcome) const;
+  void logRoundTrip(const Outcome& outcome) const;
   bool send(Batch& batch, const Envelope& envelope, const std::shared_ptr<ZarStackConnection>& connection);
   void setSourceUri(const std::string& uri);
-  void startTimer(ovra5::Clock::Time deadline);
   void expire();
-  void logStatistics() const;
+  ZarTransactionStatistics currentStatistics() const;
 
   const std::shared_ptr<ZarProtocolStack> stack;
   const std::string address;
@@ -166,8 +183,9 @@ struct ZarRemoteEntity : std::enable_shared_from_this<ZarRemoteEntity> {
   bool outboundOpen = false;
   bool stopped = false;
   std::uint32_t nextRequest = 1;
-  std::unordered_map<std::uint32_t, std::shared_ptr<ZarTransaction>> requests, answers;
-  std::shared_ptr<ZarRemoteEntity> self;  // while any request is open
-  ovra5::Clock::Time armed = ovra5::Clock::Time::max();
+  std::unordered_map<std::uint32_t, std::shared_ptr<ZarTransaction>> requests;  // of this side
+  std::unordered_map<std::uint32_t, std::shared_ptr<ZarTransaction>> answers;   // owed to the peer
+  std::shared_ptr<ZarRemoteEntity> self;                                        // while any request is open
+  ovra5::Clock::Time armed = ovra5::Clock::Time::max();                         // when the timer runs next
   ZarTransactionStatistics statistics;
 };

@@ -31,7 +31,7 @@ ZarRemoteEntity::ZarRemoteEntity(std::shared_ptr<ZarProtocolStack> owner, const 
 
 ZarRemoteEntity::~ZarRemoteEntity() {
   ZAR_LOG(ZarProtocolStackObjectsLog, Debug, "Destructing remote %s", address.c_str());
-  logStatistics();
+  ZarRemoteEntityLogStatistics(*this);
   for (const auto& connection : {outbound, inbound})
     if (connection) connection->close();
   --stack->remoteCount;
@@ -53,20 +53,9 @@ std::string ZarRemoteEntityGetSourceUri(const ZarRemoteEntity& remote) {
 
 // ---- Transactions ----
 
-struct ZarRemoteEntity::Outcome {
-  std::shared_ptr<ZarTransaction> transaction;
-  State before;
-  Event event;
-  unsigned actions;
-  std::chrono::nanoseconds elapsed{0};
-  ZarMessage* response = nullptr;
-  ZarResponseCallback respond;
-  std::shared_ptr<ZarRemoteEntity> self;  // let go after the last request
-};
-
 std::shared_ptr<ZarTransaction> ZarRemoteEntity::add(std::uint32_t number, bool outgoing, ZarResponseCallback respond) {
-  const std::shared_ptr<ZarTransaction> transaction(
-      new ZarTransaction{number, outgoing, stack->clock->now(), std::move(respond)});
+  const auto transaction =
+      std::make_shared<ZarTransaction>(ZarTransaction{number, outgoing, stack->clock->now(), std::move(respond)});
   (outgoing ? requests : answers)[number] = transaction;
   if (!self) self = shared_from_this();
   return transaction;
@@ -75,7 +64,7 @@ std::shared_ptr<ZarTransaction> ZarRemoteEntity::add(std::uint32_t number, bool 
 void ZarRemoteEntity::advance(const std::shared_ptr<ZarTransaction>& transaction, Event event, Outcomes& outcomes,
                               ZarMessage* response) {
   const Step step = ZarTransactionAdvance(transaction->state, event);
-  Outcome outcome{transaction, transaction->state, event, step.actions, {}, response, {}, {}};
+  Outcome outcome{transaction, transaction->state, event, step.actions, response};
   const auto now = stack->clock->now();
   transaction->state = step.next;
   if (step.counter) ++(statistics.*step.counter);
@@ -95,61 +84,42 @@ void ZarRemoteEntity::advance(const std::shared_ptr<ZarTransaction>& transaction
   }
   if (step.actions & Step::StopTimer) transaction->deadline = Clock::Time::max();
   if (step.actions & Step::MarkSent) transaction->sent = now;
+  auto& table = transaction->outgoing ? requests : answers;
   if (step.actions & Step::Remove) {
-    (transaction->outgoing ? requests : answers).erase(transaction->id);
+    table.erase(transaction->id);
     transaction->endedSilently = !(step.actions & Step::CallBack);
     outcome.respond = std::move(transaction->respond);
     if (requests.empty() && answers.empty()) outcome.self = std::move(self);
   }
+  outcome.open = table.size();
   outcomes.push_back(std::move(outcome));
 }
 
 /// Logs what happened and calls back, without the lock. The caller holds a share of the entity, which the outcomes may
 /// let go.
 void ZarRemoteEntity::finish(Outcomes& outcomes) {
-  const char* const name = address.c_str();
   for (auto& outcome : outcomes) {
-    const auto id = outcome.transaction->id;
-    const auto took = [&] { return ZarDurationFormat(outcome.elapsed); };
-    if (outcome.actions & Step::Unexpected)
-      ZAR_LOG(ZarSignalingLog, Warning, "%s: Unexpected state %s in %s. ID=%u", name,
-              ZarTransactionStateGetName(outcome.before), ZarTransactionEventGetName(outcome.event), id);
-    if (outcome.actions & Step::MarkSent)
-      ZAR_LOG(ZarSignalingLog, Debug, "%s: Sent request #%u. Timeout = %s", name, id,
-              ZarDurationFormat(parameters.requestTimeout).c_str());
-    if ((outcome.actions & Step::MeasureAnswer) && outcome.elapsed > parameters.slowAnswer)
-      ZAR_LOG(ZarSignalingLog, Warning, "%s: Processing of request %u took %s.", name, id, took().c_str());
-    if (outcome.event == Event::TimedOut && outcome.transaction->outgoing)
-      ZAR_LOG(ZarSignalingLog, Debug, "%s: No response received for request #%u", name, id);
-    if (outcome.event == Event::TimedOut && !outcome.transaction->outgoing)
-      ZAR_LOG(ZarSignalingLog, Error, "%s: Application did not respond to request #%u", name, id);
-    if (outcome.actions & Step::MeasureRoundTrip) {
-      const bool slow = outcome.elapsed > parameters.slowResponse;
-      if (slow || ZarProtocolStackRttLog.passes(ZarLogLevel::Debug)) {
-        Guard guard(lock);
-        const auto now = statistics;
-        guard.unlock();
-        const auto average = ZarDurationFormat(now.roundTrips.average);
-        const auto deviation = ZarDurationFormat(now.roundTrips.deviation);
-        if (slow)
-          ZAR_LOG(ZarSignalingLog, Warning,
-                  "%s: Request %u: Response took %s. Requests sent/ok/failed = %u/%u/%u. Avg response time = %s. "
-                  "Deviation = %s.",
-                  name, id, took().c_str(), now.requestsSent, now.responsesReceived, now.requestsFailed,
-                  average.c_str(), deviation.c_str());
-        ZAR_LOG(ZarProtocolStackRttLog, Debug, "%s: Round-trip time %s. avg=%s, dev=%s", name, took().c_str(),
-                average.c_str(), deviation.c_str());
-      }
-    }
-    if ((outcome.actions & Step::CallBack) && outcome.respond) {
-      try {
-        outcome.respond(outcome.transaction, outcome.response);
-      } catch (const std::exception& failure) {
-        ZAR_LOG(ZarSignalingLog, Error, "%s: The end of request %u was not handled: %s", name, id, failure.what());
-      }
+    log(outcome);
+    if (!(outcome.actions & Step::CallBack) || !outcome.respond) continue;
+    try {
+      outcome.respond(outcome.transaction, outcome.response);
+    } catch (const std::exception& failure) {
+      ZAR_LOG(ZarSignalingLog, Error, "%s: The end of request %u was not handled: %s", address.c_str(),
+              outcome.transaction->id, failure.what());
     }
   }
   outcomes.clear();  // now, because what the callbacks hold may end here, and the caller may lock again
+}
+
+std::vector<std::shared_ptr<ZarTransaction>> ZarRemoteEntity::dueBy(Clock::Time time) const {
+  std::vector<std::shared_ptr<ZarTransaction>> due;
+  for (const auto* table : {&requests, &answers}) {
+    for (const auto& [id, transaction] : *table)
+      if (transaction->deadline <= time) due.push_back(transaction);
+  }
+  // Requests end in the order in which they were made.
+  std::sort(due.begin(), due.end(), [](const auto& a, const auto& b) { return a->id < b->id; });
+  return due;
 }
 
 void ZarRemoteEntity::startTimer(Clock::Time deadline) {
@@ -169,17 +139,11 @@ void ZarRemoteEntity::expire() {
   if (!pass) return;
   Outcomes outcomes;
   Guard guard(lock);
-  const auto now = stack->clock->now();
-  auto next = Clock::Time::max();
-  std::vector<std::shared_ptr<ZarTransaction>> expired;
+  for (const auto& transaction : dueBy(stack->clock->now())) advance(transaction, Event::TimedOut, outcomes);
+  auto next = armed = Clock::Time::max();
   for (const auto* table : {&requests, &answers})
-    for (const auto& [id, transaction] : *table)
-      transaction->deadline <= now ? expired.push_back(transaction)
-                                   : static_cast<void>(next = std::min(next, transaction->deadline));
-  std::sort(expired.begin(), expired.end(), [](const auto& a, const auto& b) { return a->id < b->id; });
-  for (const auto& transaction : expired) advance(transaction, Event::TimedOut, outcomes);
-  armed = Clock::Time::max();
-  if (next != armed) startTimer(next);
+    for (const auto& [id, transaction] : *table) next = std::min(next, transaction->deadline);
+  startTimer(next);
   guard.unlock();
   finish(outcomes);
 }
@@ -325,7 +289,11 @@ void ZarRemoteEntityProcessRequest(const std::shared_ptr<ZarRemoteEntity>& remot
   ZAR_LOG(ZarSignalingLog, Debug, "Received request #%u from %s", number, name);
   ZarRemoteEntity::Outcomes outcomes;
   ZarRemoteEntity::Guard guard(remote->lock);
-  if (remote->stopped) return;
+  if (remote->stopped) {
+    guard.unlock();
+    ZAR_LOG(ZarSignalingLog, Warning, "Ignoring duplicate request #%u from %s. Response already acked.", number, name);
+    return;
+  }
   const auto known = remote->answers.find(number);
   const bool repeated = known != remote->answers.end();
   const auto transaction = repeated ? known->second : remote->add(number, false, nullptr);
@@ -361,12 +329,10 @@ void ZarRemoteEntityProcessResponse(ZarRemoteEntity& remote, std::uint32_t numbe
     if (known != remote.requests.end())
       remote.advance(std::shared_ptr(known->second), Event::ResponseReceived, outcomes, &response);
   }
-  if (outcomes.empty()) {
+  ZAR_LOG(ZarSignalingLog, Debug, "Received response #%u from %s", number, name);
+  if (outcomes.empty())
     ZAR_LOG(ZarSignalingLog, Warning, "Received response to unknown request #%u from %s", number, name);
-  } else {
-    ZAR_LOG(ZarSignalingLog, Debug, "Received response #%u from %s", number, name);
-    remote.finish(outcomes);
-  }
+  remote.finish(outcomes);
 }
 
 // ---- Connections ----
@@ -441,37 +407,9 @@ void ZarRemoteEntity::stop() {
     connections[1].swap(inbound);
     outboundOpen = false;
     ready = held = {};
-    std::vector<std::shared_ptr<ZarTransaction>> open;
-    for (const auto* table : {&requests, &answers})
-      for (const auto& [id, transaction] : *table) open.push_back(transaction);
-    std::sort(open.begin(), open.end(), [](const auto& a, const auto& b) { return a->id < b->id; });
-    for (const auto& transaction : open) advance(transaction, Event::Shutdown, outcomes);
+    for (const auto& transaction : dueBy(Clock::Time::max())) advance(transaction, Event::Shutdown, outcomes);
   }
   for (const auto& connection : connections)
     if (connection) connection->close();
   finish(outcomes);
-}
-
-void ZarRemoteEntity::logStatistics() const {
-  if (!ZarProtocolStackStatsLog.passes(ZarLogLevel::Info)) return;
-  const char* const name = address.c_str();
-  const auto& s = statistics;
-  const auto times = [](const ZarTransactionTimes& times) {
-    std::string text;
-    for (const auto time : {times.average, times.deviation, times.minimum, times.maximum}) {
-      const auto column = ZarDurationFormat(time);
-      text += ' ' + std::string(column.size() < 10 ? 10 - column.size() : 0, ' ') + column;
-    }
-    return text;
-  };
-#define LINE(...) ZAR_LOG(ZarProtocolStackStatsLog, Info, __VA_ARGS__)
-  LINE("%s: Connections/Failures              %10u %10u", name, s.connectionsEstablished, s.connectionsFailed);
-  LINE("%s: Requests Sent/Failed              %10u %10u", name, s.requestsSent, s.requestsFailed);
-  LINE("%s:     Got Response/Timed Out        %10u %10u", name, s.responsesReceived, s.requestsTimedOut);
-  LINE("%s:     Response Time Avg/Dev/Min/Max%s", name, times(s.roundTrips).c_str());
-  LINE("%s: Requests Received                 %10u", name, s.requestsReceived);
-  LINE("%s:     Ignored/No App Response       %10u %10u", name, s.requestsIgnored, s.requestsUnanswered);
-  LINE("%s:     App Response Avg/Dev/Min/Max %s", name, times(s.answerTimes).c_str());
-  LINE("%s:     Responses Sent/Failed         %10u %10u", name, s.responsesSent, s.responsesFailed);
-#undef LINE
 }

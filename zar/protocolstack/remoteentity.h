@@ -43,6 +43,9 @@ void ZarRemoteEntitySendResponse(ZarRemoteEntity& remote, const std::shared_ptr<
 void ZarRemoteEntityUpdateSourceUri(ZarRemoteEntity& remote, const std::string& uri);
 void ZarRemoteEntityAppendLocalUri(ZarRemoteEntity& remote, const std::string& text);
 
+/// Writes the peer's counters into the statistics category of the log, as happens anyway when the entity ends.
+void ZarRemoteEntityLogStatistics(const ZarRemoteEntity& remote);
+
 /// For the protocol: a message has arrived.
 void ZarRemoteEntityProcessRequest(const std::shared_ptr<ZarRemoteEntity>& remote, std::uint32_t number,
                                    ZarMessage& request);

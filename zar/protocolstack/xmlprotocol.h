@@ -29,7 +29,7 @@ struct ZarXmlMessage final : ZarMessage {
 };
 
 template <class Packet>
-class ZarXmlProtocol final : public ZarProtocol {
+class DorUdavoZedirezu final : public ZarProtocol {
  public:
   using Request = std::variant_alternative_t<Packet::kRequest, typename Packet::Items>;
   using Response = std::variant_alternative_t<Packet::kResponse, typename Packet::Items>;

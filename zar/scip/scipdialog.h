@@ -59,16 +59,13 @@ struct ZarScipTraits {
   }
 };
 
+using ZarScipProtocol = DorUdavoZedirezu<ZarScipPacket>;
 using ZarScipEndpoint = ZarCommandEndpoint<ZarScipTraits>;
 
 /// A dialog that can refresh itself: while the peer is silent, a command is repeated that it has to answer.
 class ZarScipDialog : public ZarCommandDialog<ZarScipTraits> {
  public:
   ZarScipDialog(Origin origin, std::shared_ptr<ovra5::Clock> clock);
-
-  /// Sends `refresh` after every interval in which nothing came from the peer. Does nothing when it runs already.
-  void startRefresher(ZarScipCommand::Payload refresh, std::chrono::nanoseconds interval);
-  void stopRefresher();
 
   /// Whoever overrides this calls it.
   void onPeerAlive() override;
@@ -78,14 +75,25 @@ class ZarScipDialog : public ZarCommandDialog<ZarScipTraits> {
   virtual void onRefreshRefused(std::uint32_t result) { static_cast<void>(result); }
 
  private:
+  friend void ZarScipDialogStartRefresher(ZarScipDialog&, ZarScipCommand::Payload, std::chrono::nanoseconds);
+  friend bool ZarScipDialogStopRefresher(ZarScipDialog&);
+
   enum class Refresher { Off, Armed, Heard };
 
   void refresh();
+  void onRefreshReply(const ZarScipReply* reply);
 
   const std::shared_ptr<ovra5::Clock> clock_;
   std::mutex lock_;
   Refresher refresher_ = Refresher::Off;
   ZarScipCommand::Payload refresh_;
   std::chrono::nanoseconds interval_{0};
-  std::shared_ptr<ZarTimer> timer_;
+  std::shared_ptr<ZarTimer> timer_;  // each run of the refresher has its own
 };
+
+/// Sends `refresh` after every interval in which nothing came from the peer. Does nothing when it runs already.
+void ZarScipDialogStartRefresher(ZarScipDialog& dialog, ZarScipCommand::Payload refresh,
+                                 std::chrono::nanoseconds interval);
+
+/// No refresh goes out after this. Whether the refresher was running.
+bool ZarScipDialogStopRefresher(ZarScipDialog& dialog);

@@ -3,12 +3,30 @@
 #include <optional>
 #include <utility>
 
+namespace {
+
+std::optional<ZarTransportAddress> BuildAddressFromScipUri(const ZarScipUri& uri,
+                                                           const ZarTransportManager& transports) {
+  if (uri.host.empty()) {
+    ZAR_LOG(ZarSignalingLog, Error, "Not a valid SCIP URI.");
+    return std::nullopt;
+  }
+  auto transport = transports.getTransport(uri.transport);
+  if (!transport) {
+    ZAR_LOG(ZarSignalingLog, Error, "Transport %s not registered.", uri.transport.c_str());
+    return std::nullopt;
+  }
+  return ZarTransportAddress{std::move(transport), uri.host, uri.port, nullptr};
+}
+
+}  // namespace
+
 struct ZarScipSignalingStack {
   ~ZarScipSignalingStack() { endpoint->close(); }
 
   const std::shared_ptr<ZarScipEndpoint> endpoint;
   const std::shared_ptr<ZarTransportManager> transports;
-  int dscp = -1;  // not set
+  std::optional<int> dscp{};
 };
 
 std::shared_ptr<ZarScipSignalingStack> ZarScipSignalingStackConstruct(std::shared_ptr<ovra5::Clock> clock,
@@ -36,21 +54,17 @@ std::shared_ptr<ZarSocket> ZarScipSignalingStackAddListener(ZarScipSignalingStac
     return nullptr;
   }
   ZAR_LOG(ZarSignalingLog, Debug, "Added listener: %s", text.c_str());
-  if (stack.dscp != -1) listener->setDscp(stack.dscp);
+  if (stack.dscp) listener->setDscp(*stack.dscp);
   return listener;
 }
 
 bool ZarScipSignalingStackStart(ZarScipSignalingStack& stack) { return ZarProtocolStackStart(stack.endpoint->stack()); }
 void ZarScipSignalingStackStop(ZarScipSignalingStack& stack) { ZarProtocolStackStop(stack.endpoint->stack()); }
 
-std::shared_ptr<ZarRemoteEntity> ZarScipSignalingStackGetRemote(ZarScipSignalingStack& stack, const ZarScipUri& uri) {
-  auto transport = stack.transports->getTransport(uri.transport);
-  if (!transport) {
-    ZAR_LOG(ZarSignalingLog, Error, "Transport %s not registered.", uri.transport.c_str());
-    return nullptr;
-  }
-  return ZarProtocolStackGetRemote(stack.endpoint->stack(), ZarScipUriFormat(uri),
-                                   {std::move(transport), uri.host, uri.port, nullptr});
+std::shared_ptr<ZarRemoteEntity> ZarScipSignalingStackGetRemote(ZarScipSignalingStack& stack, const ZarScipUri& uri,
+                                                                std::optional<ZarTransportAddress> where) {
+  if (!where) where = BuildAddressFromScipUri(uri, *stack.transports);
+  return where ? ZarProtocolStackGetRemote(stack.endpoint->stack(), ZarScipUriFormat(uri), *where) : nullptr;
 }
 
 ZarScipEndpoint& ZarScipSignalingStackGetEndpoint(ZarScipSignalingStack& stack) { return *stack.endpoint; }

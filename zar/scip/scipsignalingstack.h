@@ -3,6 +3,7 @@
 
 #include <functional>
 #include <memory>
+#include <optional>
 #include <string>
 
 #include "base/timer/clock.h"
@@ -29,9 +30,10 @@ std::shared_ptr<ZarSocket> ZarScipSignalingStackAddListener(ZarScipSignalingStac
 bool ZarScipSignalingStackStart(ZarScipSignalingStack& stack);
 void ZarScipSignalingStackStop(ZarScipSignalingStack& stack);
 
-/// The peer of that URI, which is reached at the URI's own host, port and transport. Null, with a line in the log, when
-/// there is no such way.
-std::shared_ptr<ZarRemoteEntity> ZarScipSignalingStackGetRemote(ZarScipSignalingStack& stack, const ZarScipUri& uri);
+/// The peer of that URI, which is reached at `where`, or else at the URI's own host, port and transport. Null, with a
+/// line in the log, when there is no such way.
+std::shared_ptr<ZarRemoteEntity> ZarScipSignalingStackGetRemote(ZarScipSignalingStack& stack, const ZarScipUri& uri,
+                                                                std::optional<ZarTransportAddress> where = {});
 
 /// Where dialogs are made.
 ZarScipEndpoint& ZarScipSignalingStackGetEndpoint(ZarScipSignalingStack& stack);

@@ -10,7 +10,7 @@ using namespace std::chrono_literals;
 
 namespace {
 
-using Protocol = ZarXmlProtocol<ZarScipPacket>;
+using Protocol = DorUdavoZedirezu<ZarScipPacket>;
 
 const std::string kPeer = "scip:router:5060;transport=TCP", kOwn = "scip:me:5070;transport=TCP";
 
@@ -136,7 +136,11 @@ TEST_F(ProtocolStack, EveryRequestEndsOnceWhereverTheConnectionIsCut) {
           [&] { connection->packet(packet(response(2), uri)); },
       };
       for (int step = 1; step < cut; ++step) steps[step - 1]();
-      cut == 1 ? connection->refuse() : connection->breakOff();
+      if (cut == 1) {
+        connection->refuse();
+      } else {
+        connection->breakOff();
+      }
       if (open) answer(remote, open);  // the peer won't get it
       clock->advance(29s);
       if (peerComesBack) socket().comeIn("10.0.0.1")->packet(packet(response(1) + response(2), uri));
@@ -199,6 +203,31 @@ TEST_F(ProtocolStack, AResponseGoesOutBeforeWhatWaitedForItsHandler) {
   socket().made[1]->succeed();
   ASSERT_EQ(socket().made[1]->packets.size(), 1u);
   EXPECT_EQ(items(socket().made[1]->packets[0]), "r7 q5 q6");
+}
+
+TEST_F(ProtocolStack, StatisticsTellWhatBecameOfTheRequests) {
+  const auto remote = peer("scip:r");
+  send(remote);
+  send(remote);
+  const auto connection = socket().made[0];
+  connection->succeed();
+  clock->advance(6s);
+  connection->packet(packet(response(1) + request(1), "scip:r"));
+  EXPECT_EQ(logged("scip:r: Request 1: Response took 6 s. Requests sent/ok/failed = 2/1/0."), 1);
+  clock->advance(24s);
+
+  log.clear();
+  ZarLogConsumerSetFilter(*consumer, "info@ZarProtocolStackStats");
+  ZarProtocolStackLogStatistics(*stack);
+  EXPECT_THAT(
+      log, testing::ElementsAre("scip:r: Connections/Failures                       1          0",
+                                "scip:r: Requests Sent/Failed                       2          0",
+                                "scip:r:     Got Response/Timed Out                 1          1",
+                                "scip:r:     Response Time Avg/Dev/Min/Max        6 s        3 s        6 s        6 s",
+                                "scip:r: Requests Received                          1",
+                                "scip:r:     Ignored/No App Response                0          0",
+                                "scip:r:     App Response Avg/Dev/Min/Max        0 ns       0 ns       0 ns       0 ns",
+                                "scip:r:     Responses Sent/Failed                  1          0"));
 }
 
 TEST_F(ProtocolStack, BadInputHarmsOnlyItsOwnConnection) {

@@ -39,7 +39,7 @@ class Scip : public testing::Test {
   }
 
   static std::string cover(const std::string& items, const std::string& source = kRouter) {
-    const auto envelope = ZarXmlProtocol<ZarScipPacket>().makeEnvelope(source, kOwn);
+    const auto envelope = ZarScipProtocol().makeEnvelope(source, kOwn);
     return envelope.header + items + envelope.trailer;
   }
   static std::string reply(int number, int result) {
@@ -164,8 +164,8 @@ TEST_F(Scip, CommandsEndOnceWithWhatThePeerMadeOfThem) {
 
 TEST_F(Scip, RefreshesWhileThePeerIsSilent) {
   const auto own = dialog();
-  own->startRefresher(ZarScipSessionInitiate{}, 60s);
-  own->startRefresher(ZarScipSessionInitiate{}, 1s);  // runs already
+  ZarScipDialogStartRefresher(*own, ZarScipSessionInitiate{}, 60s);
+  ZarScipDialogStartRefresher(*own, ZarScipSessionInitiate{}, 1s);  // runs already
   clock->advance(60s);
   const auto connection = socket().made.at(0);
   connection->succeed();
@@ -182,4 +182,36 @@ TEST_F(Scip, RefreshesWhileThePeerIsSilent) {
   EXPECT_EQ(own->story, "refused:404 ");
   clock->advance(10min);
   EXPECT_EQ(sent(), 0u);
+}
+
+TEST_F(Scip, ADialogEndsOnceHoweverManyRefreshesAreRefused) {
+  const auto own = dialog();
+  ZarScipDialogStartRefresher(*own, ZarScipSessionInitiate{}, 5s);
+  clock->advance(10s);
+  const auto connection = socket().made.at(0);
+  connection->succeed();
+  connection->packet(reply(1, 404));
+  connection->packet(reply(2, 405));
+  EXPECT_EQ(own->story, "refused:404 ");
+}
+
+TEST_F(Scip, APeerIsReachedWhereItsUriOrTheCallerSays) {
+  const auto remoteOf = [&](const char* uri, std::optional<ZarTransportAddress> where = {}) {
+    return ZarScipSignalingStackGetRemote(*stack, *ZarScipUriParse(uri), std::move(where));
+  };
+  EXPECT_FALSE(remoteOf("scip:router:5060;transport=SCTP"));
+  EXPECT_FALSE(remoteOf("scip:;transport=TCP"));
+  const auto remote = remoteOf("scip:router:5060;transport=SCTP", {{transport, "10.0.0.8", 443, nullptr}});
+  ASSERT_TRUE(remote);
+  ZarScipSignalingStackGetEndpoint(*stack)
+      .create<TestDialog>(remote, "", "", clock)
+      ->sendCommand(ZarScipSessionInitiate{}, nullptr);
+  EXPECT_EQ(ZarTransportAddressFormat(socket().made.at(0)->remote), "10.0.0.8:443");
+}
+
+TEST_F(Scip, ADialogThatComesAfterTheEndIsNotKept) {
+  const auto early = dialog();
+  stack.reset();
+  const std::weak_ptr late = early->endpoint->create<TestDialog>(early->remote, "", "", clock);
+  EXPECT_TRUE(late.expired());
 }
