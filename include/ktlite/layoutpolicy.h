@@ -28,9 +28,14 @@ class KTLITE_API LayoutPolicy {
   LayoutPolicy& operator=(const LayoutPolicy&) = default;
   virtual ~LayoutPolicy() = default;
 
+  /// Whether the remote cameras are ordered by who speaks, while nobody shares.
   virtual bool isActiveSpeakerMode() const = 0;
+  /// Whether the self view always takes a cell of its own instead of lying over a single other view.
   virtual bool isFullFlatLayout() const = 0;
+  /// How many remote cameras fit beside these other views.
   virtual std::uint32_t maxRemoteCameraViewCount(bool withLocalCamera, bool withSharing) const = 0;
+  /// Fills `layout`, which comes empty. `slotCount` is the most cameras that may appear, the own one included, for a
+  /// policy whose cells keep their size; `fullFlat` is what `isFullFlatLayout` says. Called on a thread of the engine.
   virtual void arrange(Layout& layout, const KtLayoutRect_tag& area, std::uint32_t remoteCount, std::uint32_t slotCount,
                        Aspect selfAspect, bool hasSharing, bool hasSelf, bool fullFlat) const = 0;
 };

@@ -32,7 +32,8 @@ class Plane {
   std::unique_ptr<std::uint8_t, Free> m_bytes;
 };
 
-/// Does all the work while the source picture is there, so that nothing large is copied.
+/// Does all the work in `upload`, while the source picture is there and still in the processor's cache: copying it for
+/// another core would cost a good part of what converting it does.
 class SoftwareConverter final : public PixelConverter {
  public:
   explicit SoftwareConverter(const PixelConversion& conversion)

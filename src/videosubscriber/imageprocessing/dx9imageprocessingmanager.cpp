@@ -1,5 +1,7 @@
 #include "src/videosubscriber/imageprocessing/dx9imageprocessingmanager.h"
 
+#include <map>
+#include <string_view>
 #include <utility>
 
 #include <boost/make_shared.hpp>
@@ -13,7 +15,10 @@ namespace ovra5::core::conference::videoSubscriber::imageProcessing {
 Dx9ImageProcessingManager::Dx9ImageProcessingManager(std::vector<platform::PixelAdapter> adapters)
     : m_adapters(std::move(adapters)) {}
 
-Dx9ImageProcessingManager::~Dx9ImageProcessingManager() { stop(); }
+Dx9ImageProcessingManager::~Dx9ImageProcessingManager() {
+  const Trace trace("Dx9ImageProcessingManager::~Dx9ImageProcessingManager() :");
+  stop();
+}
 
 bool Dx9ImageProcessingManager::start() {
   const Trace trace("Dx9ImageProcessingManager::start() :");
@@ -53,8 +58,19 @@ boost::shared_ptr<IImageProcesser> Dx9ImageProcessingManager::createBgraImagePro
 }
 
 boost::shared_ptr<IImageProcessingManager> createImageProcessingManager() {
-  const auto manager = boost::make_shared<Dx9ImageProcessingManager>();
-  return manager->start() ? manager : nullptr;
+  using Factory = boost::shared_ptr<IImageProcessingManager> (*)();
+  static const std::map<std::string_view, Factory> imageProcessingManagerFactories = {
+      {"gpu",
+       []() -> boost::shared_ptr<IImageProcessingManager> { return boost::make_shared<Dx9ImageProcessingManager>(); }}};
+  // In the order of preference. A build need not have them all.
+  static constexpr std::string_view imageProcessingManagerTypes[] = {"fillColor", "gpu", "cpu"};
+
+  for (const auto type : imageProcessingManagerTypes) {
+    const auto factory = imageProcessingManagerFactories.find(type);
+    if (factory == imageProcessingManagerFactories.end()) continue;
+    if (const auto manager = factory->second(); manager->start()) return manager;
+  }
+  return nullptr;
 }
 
 }  // namespace ovra5::core::conference::videoSubscriber::imageProcessing

@@ -4,13 +4,15 @@
 #include <future>
 #include <system_error>
 
-#include "base/log/log.h"
+#include "base/lifecycle/trace.h"
+#include "base/zartask/threadpool.h"
 #include "src/videosubscriber/imageprocessing/imageprocesser.h"
 
 namespace ovra5::core::conference::videoSubscriber::imageProcessing {
 namespace {
 
-constexpr std::chrono::seconds kPatience{2};
+constexpr std::chrono::seconds kPatience{2};               // with an application that holds up a picture
+constexpr std::chrono::milliseconds kLostDevicePause{50};  // between two looks at a device that was taken away
 
 void logProperties(const platform::PixelAdapter& adapter, const char* indent) {
   for (const auto& [name, value] : adapter.properties) {
@@ -48,10 +50,12 @@ std::shared_ptr<ImageWorker> ImageWorker::start(const std::vector<platform::Pixe
   auto ready = isReady.get_future();
   try {
     worker->m_thread = std::thread([worker, &adapters, isReady = std::move(isReady)]() mutable {
+      ZarThreadSetName("kt-images");
       worker->m_device = createDevice(adapters);
       const bool hasDevice = worker->m_device != nullptr;
       isReady.set_value(hasDevice);
       if (hasDevice) worker->run();
+      worker->tidy();
       const std::lock_guard lock(worker->m_mutex);
       worker->m_isDone = true;
       worker->m_condition.notify_all();
@@ -139,12 +143,20 @@ void ImageWorker::run() {
   for (const Processer& each : members()) each->finish();
 }
 
+/// The device ends on the thread that made it, although processers may keep the worker for much longer.
+void ImageWorker::tidy() {
+  const Trace trace("Dx9ImageProcessingManager::tidy() :");
+  if (m_device) trace.log(logLevel::Debug, "releasing m_device");
+  m_device.reset();
+}
+
+/// False when the worker is told to quit while the device is lost.
 bool ImageWorker::recoverDevice() {
   using State = platform::PixelDevice::State;
   State state;
   while ((state = m_device->state()) == State::Lost) {
     std::unique_lock lock(m_mutex);
-    if (m_condition.wait_for(lock, std::chrono::milliseconds(50), [this] { return m_isQuitting; })) return false;
+    if (m_condition.wait_for(lock, kLostDevicePause, [this] { return m_isQuitting; })) return false;
   }
   if (state == State::NeedsReset) {
     const auto setResetting = [this](bool isResetting) {

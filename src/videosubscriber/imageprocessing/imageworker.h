@@ -41,11 +41,12 @@ class ImageWorker {
   };
 
   void run();
+  void tidy();
   bool recoverDevice();
   std::vector<Processer> members();
 
   std::thread m_thread;
-  std::shared_ptr<platform::PixelDevice> m_device;  // made by the thread before anybody else sees the worker
+  std::shared_ptr<platform::PixelDevice> m_device;  // there from before anybody else sees the worker until it has ended
 
   std::mutex m_mutex;  // guards the rest
   std::condition_variable m_condition;

@@ -6,6 +6,8 @@
 
 namespace ovra5::videoLayout {
 
+constexpr double kInsetMargin = 3;
+
 KtLayoutRect_tag selfInset(const KtLayoutRect_tag& area, LayoutPolicy::Aspect aspect, double margin) {
   double width = area.width * 0.25, height = area.height * 0.25;
   if (aspect.second * area.width > aspect.first * area.height) {
@@ -34,7 +36,7 @@ void AbstractGridBasedLayoutPoliciy::arrange(Layout& layout, const KtLayoutRect_
     }
   } else {
     fitGrid(rects, area, others, hasSharing);
-    layout.selfRect = selfInset(area, selfAspect, 3);
+    layout.selfRect = selfInset(area, selfAspect, kInsetMargin);
   }
   if (hasSharing && !rects.empty()) {
     layout.sharingRect = rects.front();

@@ -8,6 +8,9 @@
 namespace ovra5::videoLayout {
 namespace {
 
+constexpr double kInsetMargin = 6;
+constexpr double kMostBesideShare = 0.75;  // a strip of one slot could otherwise be deeper than the area
+
 enum AreaShape { Wide, VeryWide, Tall, VeryTall };
 
 AreaShape shapeOf(const KtLayoutRect_tag& area) {
@@ -18,7 +21,7 @@ AreaShape shapeOf(const KtLayoutRect_tag& area) {
 }
 
 void fillFromMobileTable(Rects& rects, const KtLayoutRect_tag& area, std::uint32_t viewCount) {
-  static const RectGenerator table[8][4] = {
+  static const RectGenerator table[MobileLayoutPolicy::kMaxViewCount + 1][4] = {
       // wide, very wide, tall, very tall
       {Mono(), Mono(), Mono(), Mono()},
       {Mono(), Mono(), Mono(), Mono()},
@@ -29,7 +32,7 @@ void fillFromMobileTable(Rects& rects, const KtLayoutRect_tag& area, std::uint32
       {Grid{3, 3, 2, 2}, Grid{3, 3, 2, 2}, LayoutNarrow6(), LayoutNarrow6()},
       {Grid{4, 3, 3, 2}, Grid{4, 3, 3, 2}, AttachBottomGrid{3, 2, 4, 3}, AttachBottomGrid{3, 2, 4, 3}},
   };
-  const std::uint32_t row = std::min(viewCount, 7u);
+  const std::uint32_t row = std::min(viewCount, MobileLayoutPolicy::kMaxViewCount);
   table[row][shapeOf(area)](rects, area, row);
 }
 
@@ -66,13 +69,13 @@ void MobileFlatLayoutPolicy::arrange(Layout& layout, const KtLayoutRect_tag& are
                                      bool fullFlat) const {
   if (!fullFlat && !hasSharing && hasSelf && remoteCount == 1) {
     fillFromMobileTable(layout.rects, area, 1);
-    layout.selfRect = selfInset(area, selfAspect, 6);
+    layout.selfRect = selfInset(area, selfAspect, kInsetMargin);
     return;
   }
   const std::uint32_t viewCount = remoteCount + hasSelf;
   if (hasSharing) {
     const bool atRight = area.width > area.height;
-    const double taken = addStrip(layout.rects, area, viewCount, slotCount, atRight, 0.75);
+    const double taken = addStrip(layout.rects, area, viewCount, slotCount, atRight, kMostBesideShare);
     if (taken == 0) {
       layout.sharingRect = area;
     } else if (atRight) {

@@ -7,9 +7,11 @@ namespace ovra5::videoLayout {
 
 class MobileLayoutPolicy : public LayoutPolicy {
  public:
+  static constexpr std::uint32_t kMaxViewCount = 7;  ///< besides a share
+
   bool isActiveSpeakerMode() const override { return true; }
   std::uint32_t maxRemoteCameraViewCount(bool withLocalCamera, bool /*withSharing*/) const override {
-    return 7 - withLocalCamera;
+    return kMaxViewCount - withLocalCamera;
   }
 };
 

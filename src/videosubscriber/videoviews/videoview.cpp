@@ -17,7 +17,7 @@ bool isLaidOut(const IVideoView::Rect& rect) { return rect.width >= 0 && rect.he
 /// Whole units; none for a view that isn't laid out.
 IVideoView::Size sizeOf(const IVideoView::Rect& rect) {
   if (!isLaidOut(rect)) return {};
-  const auto whole = [](double side) { return std::uint32_t(std::min(side, 4294967295.0)); };
+  const auto whole = [](double side) { return static_cast<std::uint32_t>(std::min<double>(side, UINT32_MAX)); };
   return {whole(rect.width), whole(rect.height)};
 }
 
@@ -89,7 +89,11 @@ void VideoView::setWatched(bool isWatched) {
     m_isWatched = m_isWatchWanted;
     const bool isWatching = m_isWatched;
     lock.unlock();
-    isWatching ? m_device->watch() : m_device->unwatch();
+    if (isWatching) {
+      m_device->watch();
+    } else {
+      m_device->unwatch();
+    }
     lock.lock();
   }
   m_isSwitching = false;
