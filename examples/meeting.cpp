@@ -1,4 +1,4 @@
-// Joins a meeting, tells what happens there, and leaves on Ctrl-C.
+// Joins a meeting, shows it in a window if there is a display, tells what happens there, and leaves on Ctrl-C.
 //
 //   ktlite-meeting SERVICE INVITATION NAME [PICTURE.png]
 //
@@ -16,12 +16,13 @@
 
 #include "ktlite/ktlite.h"
 #include "wall.h"
+#include "window.h"
 
 using ovra5::KtClient;
 
 namespace {
 
-constexpr int kWidth = 1280, kHeight = 720;
+constexpr timespec kFrameTime{.tv_sec = 0, .tv_nsec = 1'000'000'000 / 30};
 
 const auto begin = std::chrono::steady_clock::now();
 
@@ -73,7 +74,8 @@ class Host final : public IClientEventSink, public IChatEventSink {
   void onJoinConferenceFailed(const KtErrorInfo_tag& why) override { fail("You can't join: error ", why.errorNumber); }
   void onLeavedConference(const KtErrorInfo_tag& why) override {
     constexpr int kAsYouWished = 600000;
-    why.errorNumber == kAsYouWished ? say("You have left") : fail("The meeting is over for you: ", why.errorNumber);
+    if (why.errorNumber != kAsYouWished) return fail("The meeting is over for you: ", why.errorNumber);
+    say("You have left");
   }
   template <class Reason>
   void fail(const char* what, const Reason& reason) {
@@ -87,6 +89,48 @@ class Host final : public IClientEventSink, public IChatEventSink {
   std::atomic<bool> hasFailed_ = false;
 };
 
+/// Takes part until one of `signals` comes or the window is closed. False when something went wrong.
+bool attend(const char* service, const char* invitation, const char* name, const char* pngFile,
+            const sigset_t& signals) {
+  Wall wall;
+  const auto client = KtClient::createInstance();
+  const auto host = boost::make_shared<Host>(*client, name);
+  client->setClientEventSink(host);
+  client->setChatEventSink(host);
+  const auto views = client->getVideoSubscriber();
+  views->connectRendererAddedSignal([&](const boost::shared_ptr<ovra5::IVideoRenderer>& view) {
+    wall.add(view);
+    say("There is a picture of ", view->getDisplayName(), view->isContent() ? "'s screen" : "");
+  });
+  if (client->startLogic() != KT_SUCCESS) {
+    say("The engine doesn't start; its log in this folder tells why");
+    return false;
+  }
+
+  KtLayoutRect_tag area;
+  const auto resize = [&](double width, double height) {
+    area = {0, 0, width, height};
+    views->setLayoutArea(area);
+  };
+  resize(1280, 720);
+  const auto window = Window::open("ktlite", area.width, area.height);
+
+  say("Joining");
+  client->beginSession(service, invitation, "1.0");
+  while (sigtimedwait(&signals, nullptr, &kFrameTime) < 0) {
+    if (!window) continue;
+    if (!window->poll(resize)) break;
+    window->paint([&](cairo_t* to) { wall.draw(to); });
+  }
+
+  for (const auto& place : wall.places()) say("  ", place);
+  const bool isSaved = !pngFile || wall.save(pngFile, area.width, area.height);
+  if (!isSaved) say("Can't write ", pngFile);
+  client->leaveConferenceSync();
+  client->stopLogic();
+  return isSaved && !host->hasFailed();
+}
+
 }  // namespace
 
 int main(int argc, char** argv) {
@@ -94,41 +138,16 @@ int main(int argc, char** argv) {
     std::cerr << "ktlite-meeting SERVICE INVITATION NAME [PICTURE.png]\n";
     return 2;
   }
-  // Ctrl-C is waited for below, so no thread may take it; the engine's threads inherit this.
+  // Ctrl-C is waited for, so no thread may take it; the engine's threads inherit this.
   sigset_t signals;
   sigemptyset(&signals);
   sigaddset(&signals, SIGINT);
   sigaddset(&signals, SIGTERM);
   sigprocmask(SIG_BLOCK, &signals, nullptr);
 
-  KtClient::initialize(".", KT_LOG_INFO, "", 5, 1 << 20, 3, KT_PLATFORM_DEFAULT);
-  Wall wall(kWidth, kHeight);
-  bool hasFailed = false;
-  {
-    const auto client = KtClient::createInstance();
-    const auto host = boost::make_shared<Host>(*client, argv[3]);
-    client->setClientEventSink(host);
-    client->setChatEventSink(host);
-
-    const auto views = client->getVideoSubscriber();
-    views->connectRendererAddedSignal([&](const boost::shared_ptr<ovra5::IVideoRenderer>& view) {
-      wall.add(view);
-      say("There is a picture of ", view->getDisplayName(), view->isContent() ? "'s screen" : "");
-    });
-
-    client->startLogic();
-    views->setLayoutArea({0, 0, kWidth, kHeight});
-    say("Joining");
-    client->beginSession(argv[1], argv[2], "1.0");
-    int signal = 0;
-    sigwait(&signals, &signal);
-
-    for (const auto& place : wall.places()) say("  ", place);
-    if (argc > 4 && !wall.save(argv[4])) say("Can't write ", argv[4]);
-    client->leaveConferenceSync();
-    client->stopLogic();
-    hasFailed = host->hasFailed();
-  }
+  constexpr unsigned kKeptLogs = 5, kLogSize = 1 << 20, kRotatedLogs = 3;
+  KtClient::initialize(".", KT_LOG_INFO, "", kKeptLogs, kLogSize, kRotatedLogs, KT_PLATFORM_DEFAULT);
+  const bool wentWell = attend(argv[1], argv[2], argv[3], argc > 4 ? argv[4] : nullptr, signals);
   KtClient::finalize();
-  return hasFailed;
+  return wentWell ? 0 : 1;
 }

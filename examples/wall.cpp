@@ -1,7 +1,5 @@
 #include "wall.h"
 
-#include <cairo/cairo.h>
-
 #include <algorithm>
 #include <cmath>
 #include <cstring>
@@ -95,12 +93,9 @@ std::vector<std::string> Wall::places() const {
   return list;
 }
 
-bool Wall::save(const std::string& pngFile) const {
-  const std::shared_ptr<cairo_surface_t> picture(cairo_image_surface_create(CAIRO_FORMAT_RGB24, width_, height_),
-                                                 cairo_surface_destroy);
-  const std::shared_ptr<cairo_t> to(cairo_create(picture.get()), cairo_destroy);
-  cairo_set_source_rgb(to.get(), 0.09, 0.10, 0.12);
-  cairo_paint(to.get());
+void Wall::draw(cairo_t* to) const {
+  cairo_set_source_rgb(to, 0.09, 0.10, 0.12);
+  cairo_paint(to);
 
   for (auto& pane : shown()) {
     // A share is shown whole; a camera fills its place.
@@ -115,16 +110,23 @@ bool Wall::save(const std::string& pngFile) const {
         cairo_image_surface_create_for_data(pane.pixels.data(), CAIRO_FORMAT_RGB24, pane.width, pane.height,
                                             pane.width * 4),
         cairo_surface_destroy);
-    cairo_save(to.get());
-    outline(to.get(), left, top, width, height, kRadius);
-    cairo_clip(to.get());
-    cairo_translate(to.get(), left + (width - pane.width * scale) / 2, top + (height - pane.height * scale) / 2);
-    cairo_scale(to.get(), scale, scale);
-    cairo_set_source_surface(to.get(), frame.get(), 0, 0);
-    cairo_pattern_set_filter(cairo_get_source(to.get()), CAIRO_FILTER_BEST);
-    cairo_paint(to.get());
-    cairo_restore(to.get());
-    drawName(to.get(), pane.title(), left + kRadius, top + height - kRadius, std::clamp(height / 12, 11.0, 16.0));
+    cairo_save(to);
+    outline(to, left, top, width, height, kRadius);
+    cairo_clip(to);
+    cairo_translate(to, left + (width - pane.width * scale) / 2, top + (height - pane.height * scale) / 2);
+    cairo_scale(to, scale, scale);
+    cairo_set_source_surface(to, frame.get(), 0, 0);
+    cairo_pattern_set_filter(cairo_get_source(to), CAIRO_FILTER_GOOD);
+    cairo_paint(to);
+    cairo_restore(to);
+    drawName(to, pane.title(), left + kRadius, top + height - kRadius, std::clamp(height / 12, 11.0, 16.0));
   }
+}
+
+bool Wall::save(const std::string& pngFile, int width, int height) const {
+  const std::shared_ptr<cairo_surface_t> picture(cairo_image_surface_create(CAIRO_FORMAT_RGB24, width, height),
+                                                 cairo_surface_destroy);
+  const std::shared_ptr<cairo_t> to(cairo_create(picture.get()), cairo_destroy);
+  draw(to.get());
   return cairo_surface_write_to_png(picture.get(), pngFile.c_str()) == CAIRO_STATUS_SUCCESS;
 }

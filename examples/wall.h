@@ -1,6 +1,8 @@
 // The views of a meeting on one picture.
 #pragma once
 
+#include <cairo/cairo.h>
+
 #include <map>
 #include <mutex>
 #include <string>
@@ -8,16 +10,15 @@
 
 #include "ktlite/ktlite.h"
 
-/// What the engine lays out, drawn as it says. An application would paint the same into its window.
+/// What the engine lays out, drawn as it says.
 class Wall {
  public:
-  Wall(int width, int height) : width_(width), height_(height) {}
-
   /// Shows the view until the engine takes it away.
   void add(const boost::shared_ptr<ovra5::IVideoRenderer>& view);
 
   std::vector<std::string> places() const;  ///< where the engine wants each view, as text
-  bool save(const std::string& pngFile) const;
+  void draw(cairo_t* to) const;
+  bool save(const std::string& pngFile, int width, int height) const;
 
  private:
   struct Pane {
@@ -31,7 +32,6 @@ class Wall {
 
   std::vector<Pane> shown() const;  ///< in the order of drawing
 
-  const int width_, height_;
   mutable std::mutex mutex_;
   std::map<boost::shared_ptr<ovra5::IVideoRenderer>, Pane> panes_;
 };
