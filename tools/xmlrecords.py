@@ -17,6 +17,8 @@ prefix zar:
                      escaped  "accept": a text without any "<" is read as a document whose markup is escaped
   on an element      short    its short name
                      match    "name" or "namespace", where it departs from its schema
+                     number   in a choice: what xml::chosenNumber says of it (the kind of a body or a fault), where
+                              that isn't the number of the alternative before it plus one; the first has 1
   on a member        name     the C++ member, where the element's or attribute's own name won't do
   on a type          name     the C++ type, where it isn't the prefix and the type's own name
   on xs:choice       name     the member that holds it (a std::variant); "choice" when there is no name
@@ -28,7 +30,8 @@ prefix zar:
 
 A named or global type becomes a struct, an optional member a std::optional, a repeated one a std::vector, xs:any the
 list `unparsed`, xs:anyType the markup inside the element, text content the member `text`. The default of an attribute
-is what it reads as when it is missing; a new record doesn't have it.
+is what it reads as when it is missing; a new record doesn't have it. What the records can't express is refused with a
+message, never left out.
 """
 import os
 import re
@@ -51,10 +54,58 @@ KEYWORDS = set("""alignas alignof and asm auto bool break case catch char class 
     throw true try typedef typename union unsigned using virtual void volatile while xor""".split())
 # A std::variant of more alternatives than this takes minutes to compile.
 WIDEST_VARIANT = 40
+# The parser has one bit for each member that may come in any order.
+MOST_IN_ANY_ORDER = 64
+
+# The part of XML Schema that records can be made of: what may stand inside each tag.
+PARTICLES = {"sequence", "all", "choice", "group"}
+CHILDREN = {
+    "schema": {"import", "element", "complexType", "simpleType", "group"},
+    "complexType": PARTICLES | {"attribute", "complexContent", "simpleContent"},
+    "complexContent": {"extension"}, "simpleContent": {"extension"}, "extension": PARTICLES | {"attribute"},
+    "group": {"sequence", "all", "choice"}, "sequence": {"element", "any", "sequence", "choice", "group"},
+    "all": {"element"}, "choice": {"element", "any"}, "element": {"complexType"},
+    "simpleType": {"restriction"}, "restriction": {"enumeration"},
+}
+# Our own words, each with the values that it takes; None: any.
+WORDS = {
+    "prefix": None, "name": None, "short": None, "number": None, "unknown": None, "match": {"name", "namespace"},
+    "misfit": {"refuse"}, "missing": {"refuse"}, "escaped": {"accept"}, "order": {"any"},
+}
 
 
 def fail(where, message):
     sys.exit(f"{where}: {message}")
+
+
+def check_vocabulary(node, where):
+    """Fails for whatever would otherwise be passed over in silence, at `node` or below."""
+    tag = node.tag.removeprefix(XS)
+    if node.get("name"):
+        where += "/" + node.get("name")
+    for attribute, value in node.attrib.items():
+        word = attribute.removeprefix(ZAR)
+        if word != attribute and (word not in WORDS or (WORDS[word] and value not in WORDS[word])):
+            fail(where, f'zar:{word}="{value}" has no meaning')
+    if "fixed" in node.attrib or (tag == "element" and "default" in node.attrib):
+        fail(where, "only an attribute can have a default, and no value can be fixed")
+    if tag == "group" and occurrences(node) != (1, 1):
+        fail(where, "a group stands exactly once")
+    for child in node:
+        inner = child.tag.removeprefix(XS)
+        if inner == "annotation":
+            continue
+        if inner not in CHILDREN.get(tag, ()):
+            fail(where, f"xs:{inner} is not supported in xs:{tag}")
+        if inner == "element" and tag != "schema" and not (child.get("type") or child.get("ref")):
+            fail(where, f"the element {child.get('name')} needs a named type")
+        check_vocabulary(child, where)
+
+
+def occurrences(node):
+    """The least and the most; None for no limit."""
+    most = node.get("maxOccurs", "1")
+    return int(node.get("minOccurs", "1")), None if most == "unbounded" else int(most)
 
 
 def upper(name):
@@ -64,17 +115,25 @@ def upper(name):
 def identifier(text):
     words = re.split(r"[^A-Za-z0-9]+", text)
     name = words[0] + "".join(upper(word) for word in words[1:] if word)
-    return "_" + name if not name or name[0].isdigit() else name + "_" if name in KEYWORDS else name
+    if not name or name[0].isdigit():
+        return "_" + name
+    return name + "_" if name in KEYWORDS else name
 
 
 class Enumeration:
+    """A simple type, which lists its texts."""
+
     def __init__(self, schema, node, name):
         self.schema, self.name = schema, node.get(ZAR + "name", schema.prefix + name)
         values = node.findall(f"{XS}restriction/{XS}enumeration")
         self.values = [value.get("value") for value in values]
         self.enumerators = [value.get(ZAR + "name") or identifier(value.get("value")) for value in values]
-        unknown = node.get(ZAR + "unknown")
-        self.unknown = 0 if unknown is None else -1 if unknown == "" else self.values.index(unknown)
+        if not values:
+            fail(self.name, "a simple type must list its values")
+        unknown = node.get(ZAR + "unknown", self.values[0])
+        if unknown and unknown not in self.values:
+            fail(self.name, f"{unknown} is none of its values")
+        self.unknown = self.values.index(unknown) if unknown else -1
 
 
 class Member:
@@ -84,7 +143,11 @@ class Member:
         self.kind, self.name, self.cpp = kind, name, cpp or identifier(name)
         self.schema, self.target, self.short, self.qualified = None, "std::string", None, False
         self.minimum, self.maximum, self.preset, self.alternatives = 1, 1, None, []
+        self.number = None  # of an alternative
         self.__dict__.update(more)
+
+    def is_wide_choice(self):
+        return len(self.alternatives) > WIDEST_VARIANT
 
     def depends_on(self):
         if self.kind == "choice":
@@ -93,6 +156,8 @@ class Member:
 
 
 class Record:
+    """A complex type, or an optional run of elements inside one."""
+
     def __init__(self, schema, node, name):
         self.schema, self.node, self.name = schema, node, node.get(ZAR + "name", schema.prefix + name)
         self.base, self.attributes, self.content, self.text, self.any_order = None, [], [], None, False
@@ -115,8 +180,12 @@ class Record:
             self.text = Member("text", cpp="text")
         self.find_members(node, self.content)
         self.find_attributes(node)
-        if len(self.content) > 64 and self.any_order:
-            fail(self.name, "at most 64 elements can come in any order")
+        if len(self.content) > MOST_IN_ANY_ORDER and self.any_order:
+            fail(self.name, f"at most {MOST_IN_ANY_ORDER} elements can come in any order")
+        names = [member.cpp for member in self.attributes + self.content + [self.text] if member]
+        for name in names:
+            if names.count(name) > 1:
+                fail(self.name, f"two members are called {name}; give one a zar:name")
 
     def find_attributes(self, node):
         for attribute in node.findall(XS + "attribute"):
@@ -128,9 +197,7 @@ class Record:
     def find_members(self, node, into):
         for child in node:
             tag = child.tag.removeprefix(XS)
-            minimum = int(child.get("minOccurs", 1))
-            maximum = child.get("maxOccurs", "1")
-            maximum = None if maximum == "unbounded" else int(maximum)
+            minimum, maximum = occurrences(child)
             if tag in ("sequence", "all"):
                 self.any_order |= tag == "all" or child.get(ZAR + "order") == "any"
                 if maximum != 1:
@@ -143,13 +210,27 @@ class Record:
                 schema, local = self.schema.scope(child.get("ref"))
                 self.find_members(schema.groups[local], into)
             elif tag == "choice":
-                choice = Member("choice", cpp=child.get(ZAR + "name", "choice"), minimum=minimum, maximum=maximum)
-                self.find_members(child, choice.alternatives)
-                into.append(choice)
+                into.append(self.choice(child))
             elif tag == "any":
                 into.append(Member("wildcard", cpp="unparsed", minimum=0, maximum=maximum))
             elif tag == "element":
                 into.append(self.schema.element_member(child, minimum, maximum))
+
+    def choice(self, node):
+        minimum, maximum = occurrences(node)
+        choice = Member("choice", cpp=node.get(ZAR + "name", "choice"), minimum=minimum, maximum=maximum)
+        self.find_members(node, choice.alternatives)
+        previous = 0
+        for alternative in choice.alternatives:
+            alternative.number = int(alternative.number or previous + 1)
+            if alternative.number <= previous:
+                fail(self.name, f"the number of {alternative.name} must be above {previous}")
+            previous = alternative.number
+        if choice.is_wide_choice():
+            records = {one.target for one in choice.alternatives if one.kind == "record" and one.maximum == 1}
+            if len(records) != len(choice.alternatives):
+                fail(self.name, "so wide a choice tells its alternatives apart by type: each needs a record of its own")
+        return choice
 
     def inner_group(self, node):
         name = node.get(ZAR + "name")
@@ -188,6 +269,7 @@ class Schema:
                 self.prefixes[value[0]] = value[1]
             elif root is None:
                 root = value
+        check_vocabulary(root, path)
         self.namespace, self.prefix = root.get("targetNamespace"), root.get(ZAR + "prefix")
         self.qualified = root.get(ZAR + "match") == "namespace"
         self.recovers = root.get(ZAR + "misfit") != "refuse"
@@ -247,15 +329,24 @@ class Schema:
             schema, local = self.scope(node.get("ref"))
             declared = schema.elements[local]
         kind, target = schema.element_type(declared)
-        match = declared.get(ZAR + "match")
+        if kind == "boolean" and maximum != 1:
+            fail(self.path, f"{declared.get('name')} is a list of booleans, whose values have no addresses")
         return Member(kind, declared.get("name"), node.get(ZAR + "name"), schema=schema, target=target,
                       short=declared.get(ZAR + "short"), minimum=minimum, maximum=maximum,
-                      qualified=match == "namespace" if match else schema.qualified)
+                      number=node.get(ZAR + "number"), qualified=schema.is_qualified(declared))
+
+    def is_qualified(self, element):
+        """Whether the namespace matters when this element arrives; `element` is None for a type without one."""
+        match = element.get(ZAR + "match") if element is not None else None
+        return match == "namespace" if match else self.qualified
 
 
 class Output:
-    def __init__(self, schema, relative):
-        self.schema, self.relative = schema, relative
+    """The header and the source file of one schema, which lies at `relative` below `source_root`."""
+
+    def __init__(self, source_root, relative):
+        schema = Schema.load(os.path.join(source_root, relative))
+        self.source_root, self.schema, self.relative = source_root, schema, relative
         self.name = re.sub(r"\W", "_", relative)
         self.records = self.in_order(schema.inner_groups + list(schema.records.values()))
         self.enumerations = list(schema.enumerations.values())
@@ -273,9 +364,11 @@ class Output:
             if record in done or record.schema is not self.schema:
                 return
             open_.append(record)
-            for needed in [record.base] * bool(record.base) + [
-                    target for member in record.content for target in member.depends_on()]:
-                visit(needed)
+            if record.base:
+                visit(record.base)
+            for member in record.content:
+                for needed in member.depends_on():
+                    visit(needed)
             open_.pop()
             done.add(record)
             order.append(record)
@@ -303,13 +396,21 @@ class Output:
         return value, "nullptr"
 
     def choice_type(self, choice, record):
-        if len(choice.alternatives) > WIDEST_VARIANT:
-            return "xml::AnyRecord"
         return record.name + "::" + upper(choice.cpp)
 
-    def choice_alias(self, choice, record):
+    def variant(self, choice):
+        name = upper(choice.cpp)
         types = ["std::monostate"] + [self.alternative_type(one) for one in choice.alternatives]
-        return f"  using {upper(choice.cpp)} = std::variant<{', '.join(types)}>;"
+        indexes = [f"k{upper(one.cpp)} = {index}" for index, one in enumerate(choice.alternatives, 1)]
+        return [f"  using {name} = std::variant<{', '.join(types)}>;",
+                f"  enum {name}Index : std::size_t {{ {', '.join(indexes)} }};"]
+
+    def any_record(self, choice):
+        name = upper(choice.cpp)
+        types = ",\n        ".join(self.value_type(one) for one in choice.alternatives)
+        return [f"  struct {name} : xml::AnyRecord {{", f"    {name}() = default;",
+                f"    template <xml::OneOf<\n        {types}> Record>",
+                f"    {name}(Record record) : AnyRecord(std::in_place, std::move(record)) {{}}", "  };"]
 
     def alternative_type(self, member):
         return self.value_type(member) if member.maximum == 1 else f"std::vector<{self.value_type(member)}>"
@@ -319,7 +420,7 @@ class Output:
     def header(self):
         lines = [f"// Generated from {self.relative}.", "#pragma once", "", '#include "base/xml/record.h"']
         for schema in self.schema.imports.values():
-            lines.append(f'#include "{os.path.relpath(schema.path, SOURCE_ROOT)}.h"')
+            lines.append(f'#include "{os.path.relpath(schema.path, self.source_root)}.h"')
         lines += ["", f"extern const xml::Schema {self.name};", ""]
         for enumeration in self.enumerations:
             lines += [f"enum class {enumeration.name} : std::int32_t {{ {', '.join(enumeration.enumerators)} }};",
@@ -335,10 +436,8 @@ class Output:
         if record not in self.schema.inner_groups:
             lines.append("  static const xml::Type xmlType;")
         for member in record.content:
-            if member.kind == "choice" and len(member.alternatives) <= WIDEST_VARIANT:
-                names = [f"k{upper(one.cpp)} = {number}" for number, one in enumerate(member.alternatives, 1)]
-                lines.append(self.choice_alias(member, record))
-                lines.append(f"  enum {upper(member.cpp)}Index : std::size_t {{ {', '.join(names)} }};")
+            if member.kind == "choice":
+                lines += self.any_record(member) if member.is_wide_choice() else self.variant(member)
         text = [record.text] if record.text else []
         for member in text + record.attributes + record.content:
             # An initializer would need the types of a circle before they are complete.
@@ -404,9 +503,13 @@ class Output:
     @staticmethod
     def holder(member, holder):
         fields = []
+        if member.minimum > 1:
+            fields.append(f".min = {member.minimum}")
         if member.maximum != 1:
             fields.append(f".max = {member.maximum or 'xml::kUnbounded'}")
-        return fields + [f".holder = {holder}"] * (holder != "nullptr")
+        if holder != "nullptr":
+            fields.append(f".holder = {holder}")
+        return fields
 
     def row(self, member, record, owner, group=None, alternative=False):
         fields = []
@@ -418,9 +521,11 @@ class Output:
             fields.append(".qualified = true")
         if alternative:
             holder = "nullptr" if member.maximum == 1 else f"&xml::kList<{self.value_type(member)}>"
-            fields += self.holder(member, holder)
+            fields += [f".number = {member.number}"] + self.holder(member, holder)
         else:
-            fields += [".required = true"] * bool(member.minimum and not group) + self.place(member, owner)
+            if member.minimum and not group:
+                fields.append(".required = true")
+            fields += self.place(member, owner)
         if member.kind == "record":
             fields.append(f".detail = &{member.target.name}::xmlType")
         elif member.kind == "enumeration":
@@ -438,15 +543,14 @@ class Output:
     def choice(self, choice, record, owner):
         name = f"k{record.name}{upper(choice.cpp)}Choice"
         rows = [self.row(one, record, owner, alternative=True) for one in choice.alternatives]
+        held = "xml::AnyRecord" if choice.is_wide_choice() else self.choice_type(choice, owner)
         self.before += [f"constexpr xml::Member {name}Alternatives[] = {{", *rows, "};",
-                        f"constexpr xml::Choice {name} = "
-                        f"xml::choiceOf<{self.choice_type(choice, owner)}>({name}Alternatives);"]
+                        f"constexpr xml::Choice {name} = xml::choiceOf<{held}>({name}Alternatives);"]
         return name
 
     def type(self, record):
         name, schema, element = f"k{record.name}", self.schema, record.element
-        match = element.get(ZAR + "match") if element is not None else None
-        flags = {"qualified": match == "namespace" if match else schema.qualified, "recovers": schema.recovers,
+        flags = {"qualified": schema.is_qualified(element), "recovers": schema.recovers,
                  "complete": schema.complete, "maybeEscaped": schema.maybe_escaped, "anyOrder": record.any_order}
         fields = [f'.name = "{record.name}"', ".xmlns = kXmlns",
                   f'.element = "{element.get("name") if element is not None else ""}"']
@@ -463,11 +567,14 @@ def write(path, text):
         file.write(text)
 
 
-if __name__ == "__main__":
-    SOURCE_ROOT, output_root, relative = sys.argv[1:]
-    output = Output(Schema.load(os.path.join(SOURCE_ROOT, relative)), relative)
+def main(source_root, output_root, relative):
+    output = Output(source_root, relative)
     target = os.path.join(output_root, relative)
     os.makedirs(os.path.dirname(target), exist_ok=True)
     write(target + ".h", output.header())
     write(target + ".cpp", output.source())
     write(target + ".d", f"{target}.cpp: {' '.join(Schema.loaded)}\n")
+
+
+if __name__ == "__main__":
+    main(*sys.argv[1:])

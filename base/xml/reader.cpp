@@ -12,16 +12,55 @@ namespace {
 
 constinit ZarLogCategory log{"ZarXsd", "XML documents"};
 
+constexpr std::size_t kMaxBindings = 100;  // every element may have to look through them
+constexpr std::size_t kMaxRemarks = 20;    // about one document: a peer must not fill the log
+constexpr std::size_t kLongToken = 256;    // see State::tokenize
+constexpr std::size_t kUsualDepth = 12;
+
+/// The name in a tag, taken apart.
 struct ElementName {
-  explicit ElementName(std::string_view name) : colon(name.find(':')) {
-    prefix = colon == name.npos ? std::string_view() : name.substr(0, colon);
-    local = Name(colon == name.npos ? name : name.substr(colon + 1));
+  explicit ElementName(const char* name) : whole(name) {
+    std::string_view rest = name;
+    if (const auto colon = rest.find(':'); colon != rest.npos) {
+      prefix = rest.substr(0, colon);
+      rest.remove_prefix(colon + 1);
+    }
+    local = Name(rest);
   }
 
-  std::size_t colon;
+  const char* whole;
   std::string_view prefix;
   Name local;
 };
+
+/// The prefix that an attribute declares a namespace for, empty for the default one. Nothing for any other attribute.
+std::optional<std::string_view> declaredPrefix(std::string_view attribute) {
+  constexpr std::string_view kPrefixed = "xmlns:";
+  if (attribute == "xmlns") return "";
+  if (attribute.starts_with(kPrefixed)) return attribute.substr(kPrefixed.size());
+  return std::nullopt;
+}
+
+/// Writes a start tag anew: its attributes, then its default namespace, then its prefixes.
+void appendStartTag(std::string& out, const char* name, const char** attributes) {
+  enum class Sort { attribute, defaultNamespace, prefix };
+  const auto sortOf = [](const char* attribute) {
+    const auto prefix = declaredPrefix(attribute);
+    if (!prefix) return Sort::attribute;
+    return prefix->empty() ? Sort::defaultNamespace : Sort::prefix;
+  };
+  out += '<';
+  out += name;
+  for (const Sort sort : {Sort::attribute, Sort::defaultNamespace, Sort::prefix}) {
+    for (const char** attribute = attributes; *attribute; attribute += 2) {
+      if (sortOf(attribute[0]) != sort) continue;
+      out.append(" ").append(attribute[0]).append("=\"");
+      appendEscaped(out, attribute[1], "&apos;");
+      out += '"';
+    }
+  }
+  out += '>';
+}
 
 /// What the parser knows about an element that it is inside of.
 struct Frame {
@@ -31,23 +70,33 @@ struct Frame {
   std::string* text = nullptr;      // takes the character data, if anything does
   bool spoilt = false;              // a child that doesn't fit has come: the rest is ignored
   std::size_t next = 0;             // the first member that may still come
-  const Member* current = nullptr;  // the member that came last, which may come again
-  std::uint32_t count = 0;          // how often it has
+  const Member* run = nullptr;      // the member that came last
+  const Member* current = nullptr;  // its element (of a choice: the alternative), which may come again
+  std::uint32_t count = 0;          // how often that has come
   void* list = nullptr;             // where it is held
   std::uint64_t seen = 0;           // where any order is allowed: the members that have come
 };
 
+/// Where an arriving element belongs in a record.
+struct Match {
+  std::size_t position = 0;         // of the member
+  const Member* element = nullptr;  // the member itself or one of its alternatives; null: nowhere
+
+  bool byName() const { return element && element->kind != Kind::wildcard; }
+};
+
 }  // namespace
 
+/// Follows expat's events with a stack of frames, and puts each value straight into its place in the record.
 struct Reader::State {
   explicit State(const Type& root) : root(root), parser(XML_ParserCreate(nullptr), XML_ParserFree) {
     if (!parser) throw std::bad_alloc();
-    frames.reserve(16);
+    frames.reserve(kUsualDepth);
   }
 
   enum class Phase { start, reading, complete, refused };
 
-  static constexpr std::size_t kMaxBindings = 100;  // every element may have to look through them
+  /// A namespace declaration that is in effect.
   struct Binding {
     std::size_t depth;
     std::string prefix, xmlns;
@@ -61,6 +110,11 @@ struct Reader::State {
   std::size_t memory = 0;  // taken by records and their members
   ParseError error;
   std::exception_ptr thrown;
+  std::size_t remarks = 0;
+  bool unresolvedLogged = false;
+
+  std::size_t unfinished = 0;  // bytes that expat has been given since it last reported anything
+  std::string held;            // bytes that it has not been given yet
 
   std::vector<Frame> frames;
   std::vector<Binding> bindings;
@@ -75,6 +129,7 @@ struct Reader::State {
   template <class Step>
   static void guarded(void* user, Step step) {
     auto& state = *static_cast<State*>(user);
+    state.unfinished = 0;
     if (state.phase == Phase::refused) return;
     try {
       step(state);
@@ -104,62 +159,125 @@ struct Reader::State {
   void restart() {
     XML_ParserReset(parser.get(), nullptr);
     phase = Phase::start;
-    size = memory = depth = ignored = markupDepth = 0;
+    size = memory = remarks = unfinished = depth = ignored = markupDepth = 0;
+    unresolvedLogged = false;
+    held.clear();
     text = markup = nullptr;
     frames.clear();
     bindings.clear();
   }
 
+  /// expat reads an unfinished tag or comment again from its start whenever it is given more, which takes quadratic
+  /// time when a long one arrives in small pieces. So it is given more only once that doubles what it has.
+  void tokenize(std::string_view bytes, bool last) {
+    const bool wait = !last && unfinished > kLongToken && held.size() + bytes.size() < unfinished;
+    if (wait || !held.empty()) {
+      held += bytes;
+      if (wait) return;
+      bytes = held;
+    }
+    unfinished += bytes.size();
+    if (XML_Parse(parser.get(), bytes.data(), static_cast<int>(bytes.size()), last) == XML_STATUS_ERROR)
+      refuse(XML_ErrorString(XML_GetErrorCode(parser.get())));
+    held.clear();
+  }
+
+  // ---- Failures ----
+
+  unsigned long line() const { return XML_GetCurrentLineNumber(parser.get()); }
+  unsigned long column() const { return XML_GetCurrentColumnNumber(parser.get()); }
+  bool mayRemark() { return ++remarks <= kMaxRemarks; }
+
   void refuse(std::string why) {
     if (phase == Phase::refused) return;
     phase = Phase::refused;
-    error = {XML_GetCurrentLineNumber(parser.get()), XML_GetCurrentColumnNumber(parser.get()), std::move(why)};
+    error = {line(), column(), std::move(why)};
     XML_StopParser(parser.get(), XML_FALSE);
   }
 
-  /// An element that has no place where it stands, or one that ends (`mark` is "/") before it is complete.
-  bool recoversFrom(const char* mark, const char* name) {
-    ZAR_LOG(log, Warning, "Parsing failed on <%s%s> at line %lu column %lu", mark, name,
-            XML_GetCurrentLineNumber(parser.get()), XML_GetCurrentColumnNumber(parser.get()));
-    if (root.recovers && !frames.empty()) return true;
-    ZAR_LOG(log, Warning, "Cannot recover parser from error");
-    refuse("<" + std::string(mark) + name + "> doesn't fit");
-    return false;
-  }
-
-  void misfit(const char* name) {
-    if (!recoversFrom("", name)) return;
+  /// An element has no place where it stands, or it ends (`slash` is "/") before it is complete. Where the schema
+  /// allows it, the element around keeps what it has and ignores the rest; otherwise the document is refused.
+  void misfit(const char* slash, const char* name) {
+    // A family that takes no document in part takes none inside another family's document either.
+    const auto strict = [](const Frame& frame) { return frame.type && !frame.type->recovers; };
+    const bool recovers = !frames.empty() && std::none_of(frames.begin(), frames.end(), strict);
+    if (!recovers) ZAR_LOG(log, Warning, "Error processing %s.", name);
+    if (!recovers || mayRemark()) {
+      ZAR_LOG(log, Warning, "Parsing failed on <%s%s> at line %lu column %lu", slash, name, line(), column());
+      ZAR_LOG(log, Warning, "Recovering from parsing failure...");
+    }
+    if (!recovers) {
+      ZAR_LOG(log, Warning, "Cannot recover parser from error");
+      return refuse("<" + std::string(slash) + name + "> doesn't fit");
+    }
     frames.back().spoilt = true;
     text = nullptr;
-    ignored = 1;
   }
 
   // ---- Namespaces ----
 
-  void bind(const char** attributes) {
+  /// False when there are too many.
+  bool bind(const char** attributes) {
     for (; *attributes; attributes += 2) {
-      const std::string_view name = *attributes;
-      if (!name.starts_with("xmlns")) continue;
-      if (bindings.size() == kMaxBindings) return refuse("too many namespaces");
-      if (name.size() == 5)
-        bindings.push_back({depth, "", attributes[1]});
-      else if (name[5] == ':')
-        bindings.push_back({depth, std::string(name.substr(6)), attributes[1]});
+      const auto prefix = declaredPrefix(attributes[0]);
+      if (!prefix) continue;
+      if (bindings.size() == kMaxBindings) return false;
+      bindings.push_back({depth, std::string(*prefix), attributes[1]});
     }
+    return true;
   }
 
   /// An element whose namespace nobody declared, or that is in none, is known by its name alone.
-  bool isIn(std::string_view xmlns, const ElementName& name) const {
+  bool isIn(std::string_view xmlns, const ElementName& name) {
     const auto binding = std::find_if(bindings.rbegin(), bindings.rend(),
                                       [&](const Binding& binding) { return binding.prefix == name.prefix; });
-    return binding == bindings.rend() || binding->xmlns.empty() || binding->xmlns == xmlns;
+    if (binding != bindings.rend() && !binding->xmlns.empty()) return binding->xmlns == xmlns;
+    if (std::exchange(unresolvedLogged, true)) return true;
+    if (name.prefix.empty())
+      ZAR_LOG(log, Warning, "Can't resolve the default NS for %s from the parser", name.whole);
+    else
+      ZAR_LOG(log, Warning, "Can't resolve the prefix %s from the parser", std::string(name.prefix).c_str());
+    return true;
   }
 
   // ---- Matching ----
 
-  bool matches(const Member& member, const ElementName& name) const {
-    return member.kind == Kind::wildcard || ((member.name == name.local || member.shortName == name.local) &&
-                                             (!member.qualified || isIn(member.xmlns, name)));
+  bool isRoot(const ElementName& name) {
+    if (root.element.text.empty()) return true;
+    return root.element == name.local && (!root.qualified || isIn(root.xmlns, name));
+  }
+
+  static bool mayMatch(const Member& element, const ElementName& name) {
+    return element.name.key == name.local.key || element.shortName.key == name.local.key ||
+           element.kind == Kind::wildcard;
+  }
+
+  bool matches(const Member& element, const ElementName& name) {
+    if (element.kind == Kind::wildcard) return true;
+    if (element.name != name.local && element.shortName != name.local) return false;
+    return !element.qualified || isIn(element.xmlns, name);
+  }
+
+  /// The member itself, or the first of its alternatives, that takes an element of this name.
+  const Member* elementOf(const Member& member, const ElementName& name) {
+    const std::span elements = member.kind == Kind::choice ? member.choice().alternatives : std::span(&member, 1);
+    // A choice may have hundreds; nearly all of them are passed over without a call.
+    for (const Member& element : elements)
+      if (mayMatch(element, name) && matches(element, name)) return &element;
+    return nullptr;
+  }
+
+  /// The first member that may still come and knows the name; only where none does, the first that takes any element.
+  Match find(const Frame& frame, const ElementName& name) {
+    const auto members = frame.type->content;
+    Match unknown;
+    for (std::size_t i = frame.next; i < members.size(); ++i) {
+      if (hasCome(frame, i) && members[i].max == 1) continue;
+      const Match match{i, elementOf(members[i], name)};
+      if (match.byName()) return match;
+      if (!unknown.element) unknown = match;
+    }
+    return unknown;
   }
 
   /// The place of a member in a record; brings the run of elements into being that it is part of.
@@ -178,55 +296,61 @@ struct Reader::State {
     return member.holder->add(place);
   }
 
-  /// Whether a required element is missing before the member with this number.
-  static bool lacks(const Frame& frame, std::size_t number) {
-    const Type& type = *frame.type;
-    for (std::size_t i = frame.next; type.complete && i < number; ++i)
-      if (type.content[i].required && !(type.anyOrder && (frame.seen >> i & 1))) return true;
+  /// For a member from `frame.next` on.
+  static bool hasCome(const Frame& frame, std::size_t position) {
+    if (frame.type->anyOrder) return frame.seen >> position & 1;
+    return frame.run == &frame.type->content[position];
+  }
+
+  /// Whether a required element is missing before the member at this position, in a schema that minds.
+  static bool lacks(const Frame& frame, std::size_t position) {
+    if (!frame.type->complete) return false;
+    for (std::size_t i = frame.next; i < position; ++i)
+      if (frame.type->content[i].required && !hasCome(frame, i)) return true;
     return false;
   }
 
-  /// The member that an element stands for, with the place for its value; null when it has none here. What has a name
-  /// in the schema never ends up among the unknown elements only because those may come first.
-  const Member* take(Frame& frame, const ElementName& name, void*& place) {
-    const bool again = frame.current && frame.count < frame.current->max;
-    if (again && frame.current->kind != Kind::wildcard && matches(*frame.current, name)) return repeat(frame, place);
-    const auto members = frame.type->content;
-    std::size_t number = members.size();
-    const Member* taken = nullptr;
-    for (std::size_t i = frame.next; i < members.size() && !(taken && taken->kind != Kind::wildcard); ++i) {
-      const Member& member = members[i];
-      if (frame.type->anyOrder && (frame.seen >> i & 1) && member.max == 1) continue;
-      const std::span one = member.kind == Kind::choice ? member.choice().alternatives : std::span(&member, 1);
-      const auto match = std::find_if(one.begin(), one.end(), [&](const Member& each) { return matches(each, name); });
-      if (match == one.end() || (taken && match->kind == Kind::wildcard)) continue;
-      taken = &*match;
-      number = i;
-    }
-    if (again && frame.current->kind == Kind::wildcard && (!taken || taken->kind == Kind::wildcard))
-      return repeat(frame, place);
-    if (!taken || (!frame.type->anyOrder && lacks(frame, number))) return nullptr;
-
-    const Member& member = members[number];
-    frame.list = placeOf(member, frame.place);
-    if (member.kind == Kind::choice) {
-      const auto& choice = member.choice();
-      const auto index = static_cast<std::size_t>(taken - choice.alternatives.data()) + 1;
-      frame.list = choice.select(choice, newValue(member, frame.list), index);
-    }
-    if (frame.type->anyOrder)
-      frame.seen |= std::uint64_t{1} << number;
-    else
-      frame.next = member.kind == Kind::choice && member.max > 1 ? number : number + 1;
-    frame.current = taken;
-    frame.count = 0;
-    return repeat(frame, place);
+  /// The member that came last gets no more elements. False when it is a list that has too few, which are dropped.
+  bool endRun(Frame& frame) {
+    if (!frame.run || frame.run->min <= 1) return true;
+    void* list = placeOf(*frame.run, frame.place);
+    if (frame.run->holder->values(list).count >= frame.run->min) return true;
+    frame.run->holder->clear(list);
+    if (mayRemark()) ZAR_LOG(log, Warning, "Count mismatch.");
+    return false;
   }
 
-  const Member* repeat(Frame& frame, void*& place) {
-    ++frame.count;
-    place = newValue(*frame.current, frame.list);
-    return frame.current;
+  void moveTo(Frame& frame, const Match& match) {
+    const Member& member = frame.type->content[match.position];
+    frame.run = &member;
+    frame.current = match.element;
+    frame.count = 0;
+    frame.list = placeOf(member, frame.place);
+    if (member.kind == Kind::choice) {
+      const Choice& choice = member.choice();
+      const auto index = static_cast<std::size_t>(match.element - choice.alternatives.data()) + 1;
+      frame.list = choice.select(choice, newValue(member, frame.list), index);
+    }
+    const bool choosesAgain = member.kind == Kind::choice && member.max > 1;
+    if (frame.type->anyOrder)
+      frame.seen |= std::uint64_t{1} << match.position;
+    else
+      frame.next = choosesAgain ? match.position : match.position + 1;
+  }
+
+  /// Makes the member current that takes an arriving element. False when none does.
+  bool take(Frame& frame, const ElementName& name) {
+    const bool mayRepeat = frame.current && frame.count < frame.current->max;
+    const bool amongUnknown = mayRepeat && frame.current->kind == Kind::wildcard;
+    if (mayRepeat && !amongUnknown && matches(*frame.current, name)) return true;
+    const Match match = find(frame, name);
+    if (amongUnknown && !match.byName()) return true;
+    if (!match.element) return false;
+    if (!frame.type->anyOrder && !hasCome(frame, match.position)) {
+      if (lacks(frame, match.position) || !endRun(frame)) return false;
+    }
+    moveTo(frame, match);
+    return true;
   }
 
   // ---- Events ----
@@ -236,59 +360,67 @@ struct Reader::State {
     if (memory > kMaxMemory) return refuse("too many elements");
     if (markup) {
       ++markupDepth;
-      return appendStartTag(name, attributes);
+      return appendStartTag(*markup, name, attributes);
     }
-    if (ignored) {
+    if (!frames.empty() && frames.back().spoilt) {
       ++ignored;
       return;
     }
-    bind(attributes);
-    const ElementName elementName{std::string_view(name)};
+    if (!bind(attributes)) return refuse("too many namespaces");
+    const ElementName elementName(name);
     if (frames.empty()) {
-      if (!root.element.text.empty() &&
-          (!(root.element == elementName.local) || (root.qualified && !isIn(root.xmlns, elementName))))
-        return misfit(name);
+      if (!isRoot(elementName)) return misfit("", name);
       return enter(root, record, attributes);
     }
     Frame& frame = frames.back();
-    if (frame.spoilt) {
-      ignored = 1;
-      return;
+    if (!frame.type || !take(frame, elementName)) {
+      ++ignored;
+      return misfit("", name);
     }
-    void* place = nullptr;
-    const Member* member = frame.type ? take(frame, elementName, place) : nullptr;
-    if (!member) return misfit(name);
-    if (member->kind == Kind::record) return enter(member->type(), place, attributes);
-    if (member->kind == Kind::wildcard) {
-      markup = static_cast<std::string*>(place);
-      markupDepth = 1;
-      return appendStartTag(name, attributes);
+    ++frame.count;
+    startValue(*frame.current, newValue(*frame.current, frame.list), name, attributes);
+  }
+
+  void startValue(const Member& member, void* place, const char* name, const char** attributes) {
+    switch (member.kind) {
+      case Kind::record:
+        return enter(member.type(), place, attributes);
+      case Kind::wildcard:
+        if (mayRemark())
+          ZAR_LOG(log, Warning, "Matched xs:any to element \"%s\" at line %lu column %lu", name, line(), column());
+        markup = static_cast<std::string*>(place);
+        markupDepth = 1;
+        return appendStartTag(*markup, name, attributes);
+      case Kind::verbatim:
+        markup = static_cast<std::string*>(place);
+        markupDepth = 0;
+        text = nullptr;
+        break;
+      case Kind::text:
+        text = static_cast<std::string*>(place);
+        break;
+      default:
+        buffer.clear();
+        text = &buffer;
     }
-    const bool direct = member->kind == Kind::text;
-    if (member->kind == Kind::verbatim) {
-      markup = static_cast<std::string*>(place);
-      markupDepth = 0;
-    } else if (!direct) {
-      buffer.clear();
-    }
-    text = direct ? static_cast<std::string*>(place) : &buffer;
-    frames.push_back({.value = member, .place = static_cast<char*>(place), .text = text});
+    frames.push_back({.value = &member, .place = static_cast<char*>(place), .text = text});
+  }
+
+  void readAttribute(const Member& attribute, char* record, std::string_view value) {
+    // A word that its enumeration has no value for is as good as no attribute.
+    if (attribute.kind == Kind::enumeration && attribute.names().read(value) < 0) return;
+    readValue(value, attribute, newValue(attribute, record + attribute.offset));
   }
 
   void enter(const Type& type, void* place, const char** attributes) {
     auto* const start = static_cast<char*>(place);
     for (const Member& attribute : type.attributes)
-      if (attribute.preset) readValue(attribute.preset, attribute, newValue(attribute, start + attribute.offset));
-    if (!type.attributes.empty()) {
-      for (; *attributes; attributes += 2) {
-        const Name name{std::string_view(*attributes)};
-        const auto attribute = std::find_if(type.attributes.begin(), type.attributes.end(),
-                                            [&](const Member& one) { return one.name == name; });
-        // A word that its enumeration has no value for is as good as no attribute.
-        if (attribute != type.attributes.end() &&
-            !(attribute->kind == Kind::enumeration && attribute->names().read(attributes[1]) < 0))
-          readValue(attributes[1], *attribute, newValue(*attribute, start + attribute->offset));
-      }
+      if (attribute.preset) readAttribute(attribute, start, attribute.preset);
+    for (; *attributes && !type.attributes.empty(); attributes += 2) {
+      const Name name(attributes[0]);
+      const auto attribute = std::find_if(type.attributes.begin(), type.attributes.end(),
+                                          [&](const Member& one) { return one.name == name; });
+      if (attribute != type.attributes.end()) readAttribute(*attribute, start, attributes[1]);
     }
     text = type.text ? reinterpret_cast<std::string*>(start + type.text->offset) : nullptr;
     frames.push_back({.type = &type, .place = start, .text = text});
@@ -300,6 +432,7 @@ struct Reader::State {
     if (markup) {
       if (markupDepth > 0) {
         markup->append("</").append(name).append(">");
+        // An unknown element has no frame of its own; an element whose inside is kept has one, and has yet to end.
         if (--markupDepth == 0 && frames.back().type) markup = nullptr;
         return;
       }
@@ -308,10 +441,13 @@ struct Reader::State {
       --ignored;
       return;
     }
-    const Frame& frame = frames.back();
-    if (frame.value && frame.text == &buffer && frame.value->kind != Kind::verbatim)
-      readValue(buffer, *frame.value, frame.place);
-    if (frame.type && !frame.spoilt && lacks(frame, frame.type->content.size()) && !recoversFrom("/", name)) return;
+    Frame& frame = frames.back();
+    if (frame.text == &buffer) readValue(buffer, *frame.value, frame.place);
+    if (frame.type && !frame.spoilt && (lacks(frame, frame.type->content.size()) || !endRun(frame))) {
+      misfit("/", name);
+      if (phase == Phase::refused) return;
+    }
+    if (frame.spoilt && mayRemark()) ZAR_LOG(log, Warning, "Recovery complete, ready to parse elements");
     frames.pop_back();
     if (frames.empty()) {
       phase = Phase::complete;
@@ -325,24 +461,6 @@ struct Reader::State {
       appendEscaped(*markup, data);
     else if (text)
       text->append(data);
-  }
-
-  void appendStartTag(const char* name, const char** attributes) {
-    markup->append("<").append(name);
-    const auto append = [&](const char** attribute) {
-      markup->append(" ").append(attribute[0]).append("=\"");
-      appendEscaped(*markup, attribute[1], "&apos;");
-      *markup += '"';
-    };
-    const auto declares = [](const char* attribute) {
-      const std::string_view view = attribute;
-      return view.starts_with("xmlns") && (view.size() == 5 || view[5] == ':');
-    };
-    for (auto at = attributes; *at; at += 2)
-      if (!declares(*at)) append(at);
-    for (auto at = attributes; *at; at += 2)
-      if (declares(*at)) append(at);
-    *markup += '>';
   }
 };
 
@@ -367,11 +485,10 @@ Reader::Result Reader::feed(std::string_view bytes, bool last) {
   auto result = before == State::Phase::refused ? Result::skipped : Result::needsMore;
   if (before != State::Phase::refused) {
     state.size += bytes.size();
-    if (state.size > kMaxDocumentSize) {
+    if (state.size > kMaxDocumentSize)
       state.refuse("too large");
-    } else if (XML_Parse(state.parser.get(), bytes.data(), static_cast<int>(bytes.size()), last) == XML_STATUS_ERROR) {
-      state.refuse(XML_ErrorString(XML_GetErrorCode(state.parser.get())));
-    }
+    else
+      state.tokenize(bytes, last);
     if (state.phase == State::Phase::refused)
       result = Result::refused;
     else if (state.phase == State::Phase::complete && before != State::Phase::complete)
@@ -401,6 +518,7 @@ std::string unescaped(std::string_view text) {
 }  // namespace
 
 bool parse(const Type& type, void* record, std::string_view text, ParseError* error) {
+  text = text.substr(0, text.find('\0'));
   if (type.maybeEscaped && text.find('<') == text.npos && text.size() <= kMaxDocumentSize) {
     const std::string document = unescaped(text);
     // Whatever is escaped twice is no document.

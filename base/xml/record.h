@@ -2,6 +2,7 @@
 // never need this file; they include the generated header of their schema and base/xml/xml.h.
 #pragma once
 
+#include <algorithm>
 #include <cstddef>
 #include <cstdint>
 #include <limits>
@@ -10,6 +11,7 @@
 #include <span>
 #include <string>
 #include <string_view>
+#include <type_traits>
 #include <utility>
 #include <variant>
 #include <vector>
@@ -18,6 +20,7 @@ namespace xml {
 
 struct Type;
 
+/// What a member holds, which decides how it is written and read.
 enum class Kind : std::uint8_t {
   text,
   verbatim,  // the markup inside an element, kept and written as it is
@@ -48,6 +51,7 @@ constexpr std::uint32_t nameKey(std::string_view name) {
          letter(name.size() - 1);
 }
 
+/// The name of an element or attribute, made for being compared often.
 struct Name {
   std::string_view text;
   std::uint32_t key = 0;
@@ -87,7 +91,8 @@ struct Values {
 struct Holder {
   Values (*values)(const void* member);
   void* (*add)(void* member);  // makes one more value (or the only one) and gives its place
-  std::size_t size;            // of one value
+  void (*clear)(void* member);
+  std::size_t size;  // of one value
 };
 
 template <class T>
@@ -96,7 +101,8 @@ inline constexpr Holder kOptional{
       const auto& value = *static_cast<const std::optional<T>*>(member);
       return value ? Values{&*value, 1} : Values{nullptr, 0};
     },
-    [](void* member) -> void* { return &static_cast<std::optional<T>*>(member)->emplace(); }, sizeof(T)};
+    [](void* member) -> void* { return &static_cast<std::optional<T>*>(member)->emplace(); },
+    [](void* member) { static_cast<std::optional<T>*>(member)->reset(); }, sizeof(T)};
 
 template <class T>
 inline constexpr Holder kList{
@@ -104,7 +110,8 @@ inline constexpr Holder kList{
       const auto& list = *static_cast<const std::vector<T>*>(member);
       return Values{list.data(), list.size()};
     },
-    [](void* member) -> void* { return &static_cast<std::vector<T>*>(member)->emplace_back(); }, sizeof(T)};
+    [](void* member) -> void* { return &static_cast<std::vector<T>*>(member)->emplace_back(); },
+    [](void* member) { static_cast<std::vector<T>*>(member)->clear(); }, sizeof(T)};
 
 struct Member;
 
@@ -125,7 +132,9 @@ struct Member {
   Kind kind = Kind::text;
   bool qualified = false;  // whether the namespace of an arriving element matters
   bool required = false;
+  std::uint32_t number = 0;  // of an alternative: see chosenNumber
   std::uint32_t offset = 0;
+  std::uint32_t min = 1;  // the fewest values of a list that has any
   std::uint32_t max = 1;
   const Holder* holder = nullptr;  // null: the value itself lies at the offset
   const void* detail = nullptr;    // a Type, Enumeration or Choice, as the kind says
@@ -137,6 +146,7 @@ struct Member {
   const Choice& choice() const { return *static_cast<const Choice*>(detail); }
 };
 
+/// All that the writer and the parser know about one kind of record.
 struct Type {
   const char* name;
   std::string_view xmlns;
@@ -153,6 +163,7 @@ struct Type {
   void (*destroy)(void* record);
 };
 
+/// The record types of one schema file.
 struct Schema {
   std::string_view file;  // from the root of the repository
   std::string_view xmlns;
@@ -162,19 +173,22 @@ struct Schema {
 /// Whether two records of this type are written alike; for those that can't compare their members.
 bool writtenAlike(const Type& type, const void* a, const void* b);
 
-/// A record of whichever type; for places that admit so many that a std::variant would take minutes to compile.
-/// Copies share the record, which nobody can change any more.
+/// Whether a record is of one of the listed types.
+template <class Record, class... Listed>
+concept OneOf = std::max({std::is_same_v<Record, Listed>...});
+
+/// A record of whichever type; for a choice that admits so many that a std::variant would take minutes to compile.
+/// Each such choice derives a type from this one that can be made from its own alternatives only. Copies share the
+/// record, which nobody can change any more.
 class AnyRecord {
  public:
   AnyRecord() = default;
-  template <class Record>
-  requires requires { Record::xmlType.name; }
-  AnyRecord(Record record) : type_(&Record::xmlType), record_(std::make_shared<const Record>(std::move(record))) {}
 
   const Type* type() const { return type_; }
   const void* record() const { return record_.get(); }
   explicit operator bool() const { return type_ != nullptr; }
 
+  /// Null when it holds another type, or nothing.
   template <class Record>
   const Record* get() const {
     return type_ == &Record::xmlType ? static_cast<const Record*>(record_.get()) : nullptr;
@@ -186,6 +200,11 @@ class AnyRecord {
   friend bool operator==(const AnyRecord& a, const AnyRecord& b) {
     return a.type_ == b.type_ && (a.record_ == b.record_ || writtenAlike(*a.type_, a.record(), b.record()));
   }
+
+ protected:
+  template <class Record>
+  AnyRecord(std::in_place_t, Record record)
+      : type_(&Record::xmlType), record_(std::make_shared<const Record>(std::move(record))) {}
 
  private:
   const Type* type_ = nullptr;
@@ -203,22 +222,30 @@ void destroyRecord(void* record) {
   delete static_cast<T*>(record);
 }
 
-template <class Variant, std::size_t... I>
-constexpr Choice variantChoice(std::span<const Member> alternatives, std::index_sequence<I...>) {
-  return {alternatives,
-          [](const Choice&, const void* variant) { return static_cast<const Variant*>(variant)->index(); },
-          [](const void* variant) {
-            const void* value = nullptr;
-            const auto& v = *static_cast<const Variant*>(variant);
-            (void)((v.index() == I && (value = std::get_if<I>(&v), true)) || ...);
-            return value;
-          },
-          [](const Choice&, void* variant, std::size_t index) {
-            void* value = nullptr;
-            auto& v = *static_cast<Variant*>(variant);
-            (void)((index == I && (value = &v.template emplace<I>(), true)) || ...);
-            return value;
-          }};
+template <class Variant>
+std::size_t variantIndex(const Choice&, const void* variant) {
+  return static_cast<const Variant*>(variant)->index();
+}
+
+template <class Variant>
+const void* variantValue(const void* variant) {
+  return std::visit([](const auto& value) -> const void* { return &value; }, *static_cast<const Variant*>(variant));
+}
+
+template <class Variant, std::size_t Index>
+void* variantEmplace(void* variant) {
+  return &static_cast<Variant*>(variant)->template emplace<Index>();
+}
+
+template <class Variant, std::size_t... Index>
+void* variantSelect(const Choice&, void* variant, std::size_t index) {
+  static constexpr void* (*kEmplace[])(void*) = {variantEmplace<Variant, Index>...};
+  return kEmplace[index](variant);
+}
+
+template <class Variant, std::size_t... Index>
+constexpr Choice variantChoice(std::span<const Member> alternatives, std::index_sequence<Index...>) {
+  return {alternatives, variantIndex<Variant>, variantValue<Variant>, variantSelect<Variant, Index...>};
 }
 
 template <class Variant>

@@ -12,6 +12,10 @@ namespace {
 constexpr std::string_view kBlanks = " \t\n\r\f\v";
 constexpr std::string_view kDigits64 = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/";
 
+std::string_view withoutLeadingBlanks(std::string_view text) {
+  return text.substr(std::min(text.find_first_not_of(kBlanks), text.size()));
+}
+
 struct Magnitude {
   std::uint64_t value = 0;  // the largest number when the digits say more
   bool negative = false;
@@ -20,7 +24,7 @@ struct Magnitude {
 /// Peers write numbers for a reader that guesses the base (0x10, 010), stops at the first foreign character and clamps.
 Magnitude readMagnitude(std::string_view text, bool guessBase) {
   Magnitude result;
-  text.remove_prefix(std::min(text.find_first_not_of(kBlanks), text.size()));
+  text = withoutLeadingBlanks(text);
   if (!text.empty() && (text.front() == '-' || text.front() == '+')) {
     result.negative = text.front() == '-';
     text.remove_prefix(1);
@@ -36,6 +40,7 @@ Magnitude readMagnitude(std::string_view text, bool guessBase) {
   return result;
 }
 
+/// 64-bit numbers are always decimal. A minus before an unsigned number counts back from the end of its range.
 template <class Number>
 void readNumber(std::string_view text, void* value) {
   const auto [magnitude, negative] = readMagnitude(text, sizeof(Number) < 8);
@@ -59,38 +64,103 @@ void appendNumber(std::string& out, const void* value) {
   out.append(digits.data(), end);
 }
 
-void appendBase64(std::string& out, const std::vector<std::uint8_t>& bytes) {
-  std::size_t i = 0;
-  const auto put = [&](std::uint32_t group, int letters) {
-    for (int letter = 0; letter < 4; ++letter)
-      out += letter < letters ? kDigits64[group >> (18 - 6 * letter) & 63] : '=';
-  };
-  for (; i + 3 <= bytes.size(); i += 3) put(bytes[i] << 16 | bytes[i + 1] << 8 | bytes[i + 2], 4);
-  if (bytes.size() - i == 1) put(bytes[i] << 16, 2);
-  if (bytes.size() - i == 2) put(bytes[i] << 16 | bytes[i + 1] << 8, 3);
+void appendDouble(std::string& out, double number) {
+  constexpr int kDecimals = 6;
+  std::array<char, 400> digits;  // the largest number has 309 digits before the point
+  const auto [end, error] =
+      std::to_chars(digits.data(), digits.data() + digits.size(), number, std::chars_format::fixed, kDecimals);
+  out.append(digits.data(), end);
 }
 
-void readBase64(std::string_view text, std::vector<std::uint8_t>& bytes) {
-  bytes.clear();
-  bytes.reserve(text.size() / 4 * 3);
-  std::uint32_t group = 0;
-  std::size_t letters = 0, padding = 0;
-  for (const char letter : text) {
-    if (kBlanks.find(letter) != kBlanks.npos) continue;
-    const auto digit = kDigits64.find(letter);
-    if (letter == '=' ? ++padding > 2 : padding > 0 || digit == kDigits64.npos) return bytes.clear();
-    group = group << 6 | (letter == '=' ? 0 : static_cast<std::uint32_t>(digit));
-    if (++letters % 4 != 0) continue;
-    for (int shift = 16; shift >= 0; shift -= 8) bytes.push_back(static_cast<std::uint8_t>(group >> shift));
+double readDouble(std::string_view text) {
+  text = withoutLeadingBlanks(text);
+  if (text.starts_with('+')) text.remove_prefix(1);
+  double number = 0;
+  std::from_chars(text.data(), text.data() + text.size(), number);
+  return number;
+}
+
+/// A number without a name is written as nothing; but where there is only one name ("OK"), that is always written.
+void appendEnumeration(std::string& out, const Enumeration& enumeration, const void* value) {
+  std::int32_t number = 0;
+  if (enumeration.names.size() > 1) std::memcpy(&number, value, sizeof(number));
+  if (number >= 0 && static_cast<std::size_t>(number) < enumeration.names.size()) out += enumeration.text(number);
+}
+
+/// Three bytes make a group of four digits.
+void appendBase64(std::string& out, const std::vector<std::uint8_t>& bytes) {
+  const std::size_t start = out.size();
+  out.resize(start + (bytes.size() + 2) / 3 * 4, '=');
+  char* digits = out.data() + start;
+  for (std::size_t at = 0; at < bytes.size(); at += 3, digits += 4) {
+    const std::size_t left = bytes.size() - at;
+    std::uint32_t group = bytes[at] << 16;
+    if (left > 1) group |= bytes[at + 1] << 8;
+    if (left > 2) group |= bytes[at + 2];
+    digits[0] = kDigits64[group >> 18];
+    digits[1] = kDigits64[group >> 12 & 63];
+    if (left > 1) digits[2] = kDigits64[group >> 6 & 63];
+    if (left > 2) digits[3] = kDigits64[group & 63];
   }
-  if (letters % 4 != 0) return bytes.clear();
-  bytes.resize(bytes.size() - padding);
+}
+
+constexpr std::uint8_t kPadding64 = 64, kBlank64 = 65, kForeign64 = 66;
+
+/// For each character the value of its base64 digit, or what else it is.
+constexpr auto kValues64 = [] {
+  std::array<std::uint8_t, 256> values{};
+  values.fill(kForeign64);
+  for (std::uint8_t value = 0; value < kDigits64.size(); ++value) values[kDigits64[value]] = value;
+  for (const char blank : kBlanks) values[blank] = kBlank64;
+  values['='] = kPadding64;
+  return values;
+}();
+
+/// Empty when the text is no base64.
+std::vector<std::uint8_t> readBase64(std::string_view text) {
+  std::vector<std::uint8_t> bytes(text.size() / 4 * 3);
+  std::uint8_t* next = bytes.data();
+  std::uint32_t group = 0;
+  std::size_t digits = 0, padding = 0;
+  for (const unsigned char letter : text) {
+    std::uint8_t value = kValues64[letter];
+    if (value == kBlank64) continue;
+    if (value == kPadding64) {
+      ++padding;
+      value = 0;
+    } else if (value == kForeign64 || padding > 0) {
+      return {};
+    }
+    group = group << 6 | value;
+    if (++digits % 4 != 0) continue;
+    for (const int shift : {16, 8, 0}) *next++ = static_cast<std::uint8_t>(group >> shift);
+  }
+  if (digits % 4 != 0 || padding > 2) return {};
+  bytes.resize(digits / 4 * 3 - padding);
+  return bytes;
 }
 
 bool isTrue(std::string_view text) {
   constexpr std::string_view kTrue = "true";
   return std::equal(text.begin(), text.end(), kTrue.begin(), kTrue.end(),
                     [](char a, char b) { return (a >= 'A' && a <= 'Z' ? a + ('a' - 'A') : a) == b; });
+}
+
+/// What stands for a special character after `before`.
+std::string_view escaped(char special, std::string_view before, std::string_view apostrophe) {
+  switch (special) {
+    case '"':
+      return "&quot;";
+    case '&':
+      return "&amp;";
+    case '<':
+      return "&lt;";
+    case '\'':
+      return apostrophe;
+    default:
+      // ">" stays as it is, but "]]>" would make the whole document malformed.
+      return before.ends_with("]]") ? "&gt;" : ">";
+  }
 }
 
 }  // namespace
@@ -101,13 +171,7 @@ void appendEscaped(std::string& out, std::string_view text, std::string_view apo
     const auto plain = std::find_if(text.begin(), text.end(), special);
     out.append(text.begin(), plain);
     if (plain == text.end()) return;
-    // ">" stays as it is, but "]]>" would make the whole document malformed.
-    out += *plain == '"'         ? "&quot;"
-           : *plain == '&'       ? "&amp;"
-           : *plain == '<'       ? "&lt;"
-           : *plain == '\''      ? apostrophe
-           : out.ends_with("]]") ? "&gt;"
-                                 : ">";
+    out += escaped(*plain, out, apostrophe);
     text.remove_prefix(static_cast<std::size_t>(plain - text.begin()) + 1);
   }
 }
@@ -139,22 +203,12 @@ void appendValue(std::string& out, const Member& member, const void* value) {
       return appendNumber<std::uint32_t>(out, value);
     case Kind::uint64:
       return appendNumber<std::uint64_t>(out, value);
-    case Kind::float64: {
-      std::array<char, 400> digits;  // the largest number has 309 digits before the point
-      const auto [end, error] = std::to_chars(digits.data(), digits.data() + digits.size(),
-                                              *static_cast<const double*>(value), std::chars_format::fixed, 6);
-      out.append(digits.data(), end);
-      return;
-    }
+    case Kind::float64:
+      return appendDouble(out, *static_cast<const double*>(value));
     case Kind::bytes:
       return appendBase64(out, *static_cast<const std::vector<std::uint8_t>*>(value));
-    case Kind::enumeration: {
-      std::int32_t number;
-      std::memcpy(&number, value, sizeof(number));
-      if (number >= 0 && static_cast<std::size_t>(number) < member.names().names.size())
-        out += member.names().text(number);
-      return;
-    }
+    case Kind::enumeration:
+      return appendEnumeration(out, member.names(), value);
     case Kind::record:
     case Kind::choice:
       return;
@@ -187,16 +241,12 @@ void readValue(std::string_view text, const Member& member, void* value) {
       return readNumber<std::uint32_t>(text, value);
     case Kind::uint64:
       return readNumber<std::uint64_t>(text, value);
-    case Kind::float64: {
-      auto& number = *static_cast<double*>(value);
-      number = 0;
-      text.remove_prefix(std::min(text.find_first_not_of(kBlanks), text.size()));
-      if (!text.empty() && text.front() == '+') text.remove_prefix(1);
-      std::from_chars(text.data(), text.data() + text.size(), number);
+    case Kind::float64:
+      *static_cast<double*>(value) = readDouble(text);
       return;
-    }
     case Kind::bytes:
-      return readBase64(text, *static_cast<std::vector<std::uint8_t>*>(value));
+      *static_cast<std::vector<std::uint8_t>*>(value) = readBase64(text);
+      return;
     case Kind::enumeration: {
       const std::int32_t number = member.names().read(text);
       std::memcpy(value, &number, sizeof(number));

@@ -1,43 +1,15 @@
 #include "base/xml/value.h"
 #include "base/xml/xml.h"
 
-namespace xml {
-
-void* AnyRecord::select(const Type& type) {
-  void* record = type.create();
-  record_ = std::shared_ptr<const void>(record, type.destroy);
-  type_ = &type;
-  return record;
-}
-
-bool writtenAlike(const Type& type, const void* a, const void* b) {
-  std::string textA, textB;
-  detail::write(type, a, textA, {.element = "r"});  // without an element the attributes would be left out
-  detail::write(type, b, textB, {.element = "r"});
-  return textA == textB;
-}
-
-std::size_t anyRecordIndex(const Choice& choice, const void* any) {
-  const Type* type = static_cast<const AnyRecord*>(any)->type();
-  for (std::size_t i = 0; type && i < choice.alternatives.size(); ++i)
-    if (&choice.alternatives[i].type() == type) return i + 1;
-  return 0;
-}
-
-const void* anyRecordValue(const void* any) { return static_cast<const AnyRecord*>(any)->record(); }
-
-void* anyRecordSelect(const Choice& choice, void* any, std::size_t index) {
-  return static_cast<AnyRecord*>(any)->select(choice.alternatives[index - 1].type());
-}
-
-namespace detail {
+namespace xml::detail {
 namespace {
 
+/// Appends records to a text. Nothing stands between the elements, and an empty one has its end tag like any other.
 class Writer {
  public:
   Writer(std::string& out, bool shortNames) : out_(out), shortNames_(shortNames) {}
 
-  /// `xmlns` is the default namespace in effect around the element.
+  /// `declare` is the namespace that the start tag declares, if any; `xmlns` the one in effect inside the element.
   void element(const Type& type, const void* record, std::string_view name, std::string_view declare,
                std::string_view xmlns) {
     if (!name.empty()) {
@@ -89,26 +61,22 @@ class Writer {
       if (present == 0) return;
       record = group;
     }
-    auto [value, count] = valuesOf(member, at(record, member.offset));
+    writeValues(member, at(record, member.offset), xmlns);
+  }
+
+  void writeValues(const Member& member, const void* place, std::string_view xmlns) {
+    const auto [first, count] = valuesOf(member, place);
     const std::size_t size = member.holder ? member.holder->size : 0;
-    for (; count > 0; --count, value = at(value, size)) {
-      if (member.kind == Kind::choice)
-        writeChoice(member.choice(), value, xmlns);
-      else
-        writeValue(member, value, xmlns);
-    }
+    for (std::size_t i = 0; i < count; ++i) writeValue(member, at(first, i * size), xmlns);
   }
 
   void writeChoice(const Choice& choice, const void* variant, std::string_view xmlns) {
     const std::size_t index = choice.index(choice, variant);
-    if (index == 0) return;
-    const Member& chosen = choice.alternatives[index - 1];
-    auto [value, count] = valuesOf(chosen, choice.value(variant));
-    for (; count > 0; --count, value = at(value, chosen.holder ? chosen.holder->size : 0))
-      writeValue(chosen, value, xmlns);
+    if (index != 0) writeValues(choice.alternatives[index - 1], choice.value(variant), xmlns);
   }
 
   void writeValue(const Member& member, const void* value, std::string_view xmlns) {
+    if (member.kind == Kind::choice) return writeChoice(member.choice(), value, xmlns);
     if (member.kind == Kind::wildcard) return appendValue(out_, member, value);
     const std::string_view name = shortNames_ ? member.shortName.text : member.name.text;
     const std::string_view declare = member.xmlns == xmlns ? std::string_view() : member.xmlns;
@@ -131,16 +99,4 @@ void write(const Type& type, const void* record, std::string& out, const WriteOp
   Writer(out, options.shortNames).element(type, record, name, xmlns, xmlns);
 }
 
-std::string_view chosenName(const Type& type, const void* record) {
-  for (const Member& member : type.content) {
-    if (member.kind != Kind::choice || member.holder) continue;
-    const std::size_t index = member.choice().index(member.choice(), static_cast<const char*>(record) + member.offset);
-    if (index == 0) return "";
-    const Member& chosen = member.choice().alternatives[index - 1];
-    return chosen.kind == Kind::wildcard ? "unparsed" : chosen.name.text;
-  }
-  return "";
-}
-
-}  // namespace detail
-}  // namespace xml
+}  // namespace xml::detail

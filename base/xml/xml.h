@@ -38,6 +38,7 @@ inline constexpr std::size_t kMaxDepth = 100;
 /// An empty element takes a few bytes, but the record that it stands for may take a thousand.
 inline constexpr std::size_t kMaxMemory = 128 << 20;
 
+/// Why a document was refused, and where.
 struct ParseError {
   std::size_t line = 0, column = 0;
   std::string text;
@@ -49,13 +50,19 @@ void write(const Type& type, const void* record, std::string& out, const WriteOp
 /// Parses one document after another into records that it is given.
 class Reader {
  public:
-  enum class Result { needsMore, complete, refused, skipped };
+  enum class Result {
+    needsMore,
+    complete,  // this piece has completed the record
+    refused,   // this piece has spoilt the document
+    skipped,   // an earlier one has
+  };
 
   explicit Reader(const Type& root);
   Reader(Reader&&) noexcept;
   Reader& operator=(Reader&&) noexcept;
   ~Reader();
 
+  /// Whether the next piece is the first of a document, so that `begin` has to name its record.
   bool atStart() const;
   void begin(void* record);
   Result feed(std::string_view bytes, bool last);
@@ -70,6 +77,7 @@ class Reader {
 bool parse(const Type& type, void* record, std::string_view text, ParseError* error);
 
 std::string_view chosenName(const Type& type, const void* record);
+std::uint32_t chosenNumber(const Type& type, const void* record);
 }  // namespace detail
 
 /// Appends the record to `out`.
@@ -86,7 +94,7 @@ std::string write(const Record& record, const WriteOptions& options = {}) {
 }
 
 /// Nothing when the text is no such document; `error` then says why and where. A record without an element of its own
-/// is read from one of any name.
+/// is read from one of any name. The text ends at its first NUL, if it has one.
 template <class Record>
 std::optional<Record> parse(std::string_view text, ParseError* error = nullptr) {
   std::optional<Record> record(std::in_place);
@@ -129,12 +137,20 @@ std::string_view chosenName(const Record& record) {
   return detail::chosenName(Record::xmlType, &record);
 }
 
+/// The number of that element: the kind of a portal's message, or of its fault. These numbers are fixed and may have
+/// gaps, so they can differ from the index of the std::variant. 0 for none.
+template <class Record>
+std::uint32_t chosenNumber(const Record& record) {
+  return detail::chosenNumber(Record::xmlType, &record);
+}
+
 /// The text of an enumeration's value; "ERROR!" for a number that is none.
 template <class Enum>
 std::string_view text(Enum value) {
   return namesOf(value).text(static_cast<std::int32_t>(value));
 }
 
+/// The value whose text is exactly this one.
 template <class Enum>
 std::optional<Enum> fromText(std::string_view text) {
   const auto number = namesOf(Enum()).find(text);

@@ -68,6 +68,17 @@ TEST_F(Stream, RefusesWhatGrowsWithoutEnd) {
   EXPECT_TRUE(sources.empty());
 }
 
+// Were the tag read anew with every piece, this would run into the time limit of the test.
+TEST_F(Stream, TakesALongTagInSmallPiecesInLinearTime) {
+  const std::string source(8 << 20, 'a'), text = packet(source);
+  constexpr std::size_t kPiece = 16;
+  bool taken = true;
+  for (std::size_t at = 0; at < text.size(); at += kPiece)
+    taken &= parser.feed(std::string_view(text).substr(at, kPiece), at + kPiece >= text.size());
+  EXPECT_TRUE(taken);
+  EXPECT_TRUE(sources == std::vector{source});
+}
+
 TEST(Names, OfTheElementThatAChoiceHolds) {
   ZarScipCommand command;
   EXPECT_EQ(xml::chosenName(command), "");

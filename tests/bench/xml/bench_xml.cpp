@@ -58,6 +58,9 @@ ZarPortalSoapEnvelopeType directory() {
   return {.Body = {response}};
 }
 
+/// One of the many short answers, whose name stands late among the messages that a body can hold.
+ZarPortalSoapEnvelopeType acknowledgement() { return {.Body = {ZarPortalUserProtocolUnmuteAudioResponse{}}}; }
+
 void tokens(benchmark::State& state, const std::string& text) {
   for (auto _ : state) {
     XML_Parser parser = XML_ParserCreate(nullptr);
@@ -92,6 +95,11 @@ void add(const std::string& name, const Record& record) {
                                [record, size = text.size()](auto& state) { writing(state, record, size); });
 }
 
-[[maybe_unused]] const bool added = (add("offer", offer()), add("directory", directory()), true);
+[[maybe_unused]] const bool added = [] {
+  add("offer", offer());
+  add("directory", directory());
+  add("acknowledgement", acknowledgement());
+  return true;
+}();
 
 }  // namespace

@@ -8,116 +8,16 @@
 #include <memory>
 
 #include "base/xml/xml.h"
+#include "tests/zar/schemas/records.h"
 #include "tests/zar/schemas/registry.h"
 
+namespace test {
 namespace {
-
-using xml::Kind;
-using xml::Member;
-using xml::Type;
 
 constexpr char kRecordsXmlns[] = "http://ktlite.local/ns/records";
 
 template <class T, void (*Free)(T*)>
 using Owned = std::unique_ptr<T, decltype([](T* p) { Free(p); })>;
-
-const void* at(const void* place, std::size_t offset) { return static_cast<const char*>(place) + offset; }
-void* at(void* place, std::size_t offset) { return static_cast<char*>(place) + offset; }
-
-// ---- Filling ----
-
-/// Puts something into every member. The round number moves on through the alternatives of choices and enumerations.
-struct Filler {
-  std::size_t round;
-  bool sparse;  // leaves out what may be absent
-
-  void fill(const Type& type, void* record, int depth = 0) const {
-    for (const Member& attribute : type.attributes) fillMember(attribute, record, depth);
-    for (const Member& member : type.content) fillMember(member, record, depth);
-    if (type.text) fillValue(*type.text, at(record, type.text->offset), depth);
-  }
-
- private:
-  void fillMember(const Member& member, void* record, int depth) const {
-    // Some types contain themselves.
-    const bool leaveOut = (sparse || depth > 5) && member.holder && !member.preset && !member.required;
-    if (member.within) {
-      if (sparse) return;
-      const auto present = member.within->holder->values(at(record, member.within->offset));
-      record = present.count ? const_cast<void*>(present.first)
-                             : member.within->holder->add(at(record, member.within->offset));
-    }
-    if (leaveOut) return;
-    void* place = at(record, member.offset);
-    if (!member.holder) return fillValue(member, place, depth);
-    const int count = member.kind == Kind::choice || (member.max > 1 && !sparse && depth <= 5) ? 2 : 1;
-    if (member.kind == Kind::record && member.max > 1 && depth > 8) return;
-    for (int i = 0; i < count; ++i) fillValue(member, member.holder->add(place), depth);
-  }
-
-  void fillValue(const Member& member, void* value, int depth) const {
-    switch (member.kind) {
-      case Kind::record:
-        return fill(member.type(), value, depth + 1);
-      case Kind::choice: {
-        const auto& choice = member.choice();
-        const std::size_t index = depth > 5 ? 1 : round % choice.alternatives.size() + 1;
-        const Member& chosen = choice.alternatives[index - 1];
-        void* place = choice.select(choice, value, index);
-        if (chosen.kind == Kind::wildcard)
-          *static_cast<std::string*>(place) = R"(<extra a="1" xmlns="">&lt;b></extra>)";
-        else
-          fillValue(chosen, chosen.holder ? chosen.holder->add(place) : place, depth + 1);
-        return;
-      }
-      case Kind::wildcard:
-      case Kind::verbatim:
-        *static_cast<std::string*>(value) = R"(<x:extra a="&amp;" xmlns:x="urn:other"><x:b>&lt;c></x:b></x:extra>)";
-        return;
-      case Kind::text:
-        *static_cast<std::string*>(value) = "a <\"text\"> & 'more' \xc3\xa9";
-        return;
-      case Kind::boolean:
-        *static_cast<bool*>(value) = round % 2 == 0;
-        return;
-      case Kind::float64:
-        *static_cast<double*>(value) = -0.5;
-        return;
-      case Kind::bytes:
-        *static_cast<std::vector<std::uint8_t>*>(value) = {0, 1, 254, 255};
-        return;
-      case Kind::enumeration: {
-        const auto number = static_cast<std::int32_t>(round % member.names().names.size());
-        std::memcpy(value, &number, sizeof number);
-        return;
-      }
-      case Kind::int8:
-        *static_cast<std::int8_t*>(value) = -128;
-        return;
-      case Kind::int16:
-        *static_cast<std::int16_t*>(value) = -32768;
-        return;
-      case Kind::int32:
-        *static_cast<std::int32_t*>(value) = std::numeric_limits<std::int32_t>::min();
-        return;
-      case Kind::int64:
-        *static_cast<std::int64_t*>(value) = std::numeric_limits<std::int64_t>::min();
-        return;
-      case Kind::uint8:
-        *static_cast<std::uint8_t*>(value) = 255;
-        return;
-      case Kind::uint16:
-        *static_cast<std::uint16_t*>(value) = 65535;
-        return;
-      case Kind::uint32:
-        *static_cast<std::uint32_t*>(value) = 4294967295;
-        return;
-      case Kind::uint64:
-        *static_cast<std::uint64_t*>(value) = std::numeric_limits<std::uint64_t>::max();
-        return;
-    }
-  }
-};
 
 // ---- Comparing ----
 
@@ -241,16 +141,26 @@ class Validator {
 
 // ---- The test ----
 
-struct Record {
-  explicit Record(const Type& type) : value(type.create(), type.destroy) {}
-  std::unique_ptr<void, void (*)(void*)> value;
-};
-
+/// Enough for every alternative of the type's choices and every value of its enumerations.
 std::size_t roundsOf(const Type& type) {
   std::size_t rounds = 2;
-  for (const Member& member : type.content)
-    if (member.kind == Kind::choice) rounds = std::max(rounds, member.choice().alternatives.size());
+  for (const auto members : {type.attributes, type.content}) {
+    for (const Member& member : members) {
+      if (member.kind == Kind::choice) rounds = std::max(rounds, member.choice().alternatives.size());
+      if (member.kind == Kind::enumeration) rounds = std::max(rounds, member.names().names.size());
+    }
+  }
   return rounds;
+}
+
+testing::AssertionResult readsAs(const Type& type, const std::string& text, const Record& expected) {
+  const Record read(type);
+  xml::ParseError error;
+  if (!xml::detail::parse(type, read.value.get(), text, &error))
+    return testing::AssertionFailure() << error.text << " in " << text;
+  if (!same(type, expected.value.get(), read.value.get()))
+    return testing::AssertionFailure() << "another record comes of " << text;
+  return testing::AssertionSuccess();
 }
 
 class Schemas : public testing::TestWithParam<const xml::Schema*> {};
@@ -261,21 +171,19 @@ TEST_P(Schemas, EveryRecordIsValidAndReadsBack) {
   for (const Type* type : GetParam()->types) {
     SCOPED_TRACE(type->name);
     const std::string element = validator.element(*type);
-    for (std::size_t round = 0; round < 3 * roundsOf(*type); ++round) {
-      const bool empty = round == 0, sparse = round % 3 == 1;
-      const Record written(*type);
-      if (!empty) Filler{round / 3, sparse}.fill(*type, written.value.get());
-      for (const bool shortNames : {false, true}) {
-        std::string text;
-        xml::detail::write(*type, written.value.get(), text, {.shortNames = shortNames, .element = element});
-        // A record as it is made may lack elements that its schema wants, and short names are not in the schema.
-        ASSERT_TRUE(empty || shortNames || validator.accepts(text)) << text;
-        const Record read(*type);
-        xml::detail::Reader reader(*type);
-        reader.begin(read.value.get());
-        const bool complete = reader.feed(text, true) == xml::detail::Reader::Result::complete;
-        ASSERT_TRUE(complete || (empty && type->complete)) << reader.error().text << text;
-        ASSERT_TRUE(empty || same(*type, written.value.get(), read.value.get())) << text;
+    // A record as it is made may lack elements that its schema wants; only a schema that minds may refuse it.
+    const std::string empty = written(*type, Record(*type), {.element = element});
+    EXPECT_TRUE(xml::detail::parse(*type, Record(*type).value.get(), empty, nullptr) || type->complete) << empty;
+
+    for (std::size_t round = 0; round < roundsOf(*type); ++round) {
+      for (const bool sparse : {true, false}) {
+        const Record record(*type);
+        Filler{round, sparse}.fill(*type, record.value.get());
+        const std::string text = written(*type, record, {.element = element});
+        ASSERT_TRUE(validator.accepts(text)) << text;
+        ASSERT_TRUE(readsAs(*type, text, record));
+        // Short names are not in the schema.
+        ASSERT_TRUE(readsAs(*type, written(*type, record, {.shortNames = true, .element = element}), record));
       }
     }
   }
@@ -290,3 +198,4 @@ INSTANTIATE_TEST_SUITE_P(All, Schemas, testing::ValuesIn(allSchemas().begin(), a
                          });
 
 }  // namespace
+}  // namespace test

@@ -42,10 +42,10 @@ TEST(Documents, Portal) {
            "</Body></Envelope>";
   };
   const auto body = [](auto message) { return ZarPortalSoapEnvelopeType{.Body = {std::move(message)}}; };
-  expectDocument(
-      body(ZarPortalUserProtocolJoinConferenceRequest{
-          .room = ZarPortalUserProtocolJoinConferenceRequest::Room(std::in_place_index<2>, "1234"), .PIN = "\"0\""}),
-      envelope(R"(<JoinConferenceRequest xmlns="http://ktlite.local/user/v1_1"><extension>1234</extension>
+  expectDocument(body(ZarPortalUserProtocolJoinConferenceRequest{
+                     .choice = ZarPortalUserProtocolJoinConferenceRequest::Choice(std::in_place_index<2>, "1234"),
+                     .PIN = "\"0\""}),
+                 envelope(R"(<JoinConferenceRequest xmlns="http://ktlite.local/user/v1_1"><extension>1234</extension>
   <PIN>&quot;0&quot;</PIN></JoinConferenceRequest>)"));
   expectDocument(body(ZarPortalUserProtocolGetLoginAndWelcomeBannerRequest{}),
                  envelope(R"(<getLoginAndWelcomeBannerRequest xmlns="http://ktlite.local/user/v1_1">
