@@ -86,20 +86,21 @@ TEST(Documents, Xmpp) {
   ZarXmppAdvancedSearchSearchType search{.searchtype = ZarXmppAdvancedSearchSearchTypeAttrsSearchtype::room};
   const ZarXmppAdvancedSearchFieldType field{
       .name = "n", .value = "v", .compare = ZarXmppAdvancedSearchFieldTypeAttrsCompare::WM};
-  search.find.condition =
-      ZarXmppAdvancedSearchAndType{{field, ZarXmppAdvancedSearchOrType{{field, ZarXmppAdvancedSearchAndType{}}}}};
+  search.find.condition = ZarXmppAdvancedSearchAndType{{field, ZarXmppAdvancedSearchOrType{{field, field}}}};
   search.return_ = {.max = 10};
   ZarXmppIq iq{.id = "1", .to = "svc", .type = ZarXmppIqAttrsType::get};
   iq.payload.emplace<ZarXmppIq::kAdvancedSearch>(Search{search});
   expectDocument(iq,
                  R"(<iq xmlns="jabber:client" id="1" to="svc" type="get">
   <query xmlns="http://ktlite.local/ns/ZarXmppAdvancedSearch.xsd"><search searchtype="room"><find><and>
-  <field name="n" value="v" compare="WM"></field><or><field name="n" value="v" compare="WM"></field><and></and></or>
-  </and></find><return offset="0" max="10"></return></search></query></iq>)",
+  <field name="n" value="v" compare="WM"></field><or><field name="n" value="v" compare="WM"></field>
+  <field name="n" value="v" compare="WM"></field></or></and></find>
+  <return offset="0" max="10"></return></search></query></iq>)",
                  {.xmlns = "jabber:client"});
 
   ZarXmppMessage message{.to = "room", .type = ZarXmppMessageAttrsType::groupchat};
-  message.extensions = {ZarXmppBody{.text = "hi"}, "<x a=\"1\"></x>"};
+  message.extensions = {ZarXmppBody{.text = "hi"}};
+  message.extras = {"<x a=\"1\"></x>"};
   ZarXmppStanzaError error{.type = ZarXmppStanzaErrorAttrsType::cancel};
   error.condition.emplace<ZarXmppStanzaError::kItemNotFound>();
   message.error = error;

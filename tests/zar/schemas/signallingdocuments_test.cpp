@@ -3,6 +3,8 @@
 #include "zar/cmcp/meshpackage.xsd.h"
 #include "zar/cmcp/participantpackage.xsd.h"
 #include "zar/cmcp/selectedparticipantpackage.xsd.h"
+#include "zar/cmcp/version.h"
+#include "zar/conferenceserver/confdata.xsd.h"
 #include "zar/scip/scip.xsd.h"
 #include "zar/vcap/vcap20.xsd.h"
 
@@ -114,7 +116,7 @@ TEST(Documents, ConferenceManagement) {
                   .rc = ZarProtocolRemoteControl{.id = "ptz", .parameter = {{.id = "p", .mode = "rw", .min = 0.5}}}}}};
   data.dialogId.local = 1;
   data.payload = ZarCmcpGenericCommand{.protocol = "P", .content = "<a b=\"1\">&lt;</a>"};
-  ZarCmcpCommands commands{.atomic = ZarCmcpCommandsAttrsAtomic::_2, .version = 5, .from = "me"};
+  ZarCmcpCommands commands{.atomic = ZarCmcpCommandsAttrsAtomic::_2, .version = ZarCmcpGetVersion(), .from = "me"};
   commands.command = {join, data};
   expectDocument(commands, R"(<commands xmlns="http://ktlite.local/ns/ZarCmcp.xsd" atomic="2" version="5">
   <from>me</from>
@@ -136,6 +138,55 @@ TEST(Documents, ConferenceManagement) {
     <genericCommand protocol="P"><content><a b="1">&lt;</a></content></genericCommand>
   </command>
 </commands>)");
+}
+
+// On the wire a member's commands have short names. The same parameters are "p" in one place and "par" in another.
+TEST(Documents, ConferenceMemberAsksForStreamsAndEvents) {
+  const auto expectCommand = [](ZarCmcpCommand::Payload payload, std::string_view text) {
+    ZarCmcpCommand command;
+    command.payload = std::move(payload);
+    expectDocument(command,
+                   R"(<command xmlns="http://ktlite.local/ns/ZarCmcp.xsd">
+  <dialogId xmlns="http://ktlite.local/ns/ZarProtocol.xsd"><local>0</local></dialogId>)" +
+                       std::string(text) + "</command>",
+                   {.shortNames = true, .element = "command"});
+  };
+  const ZarProtocolShowParameters params{.windowSize = ZarProtocolResolution{.width = 640, .height = 360}};
+  expectCommand(ZarCmcpConferenceShow{.sourceId = "s", .state = ZarCmcpStreamState::auto_, .params = params},
+                R"(<cShow><sid>s</sid><state>auto</state>
+  <p><ws xmlns="http://ktlite.local/ns/ZarProtocol.xsd"><w>640</w><h>360</h></ws></p></cShow>)");
+
+  const ZarCmcpDynamicVideo video{
+      .policy = ZarCmcpSelfViewPolicy::ShowSelfIfNoOther,
+      .dynamicViewPolicy = ZarCmcpDynamicViewPolicy::ShowEvenIfStaticallyViewed,
+      .generation = {{.id = 0, .params = params}, {.id = 95, .state = ZarCmcpGenerationState::off}},
+      .block = {{.id = "u", .on = false}}};
+  expectCommand(ZarCmcpConferenceShowSelected{.video = video, .audio = ZarCmcpDynamicAudio{.count = 3}},
+                R"(<cShowSel><vid policy="Show Self If No Other" dynamicViewPolicy="Show Even If Statically Viewed">
+  <gen id="0" state="on"><par><ws xmlns="http://ktlite.local/ns/ZarProtocol.xsd"><w>640</w><h>360</h></ws></par></gen>
+  <gen id="95" state="off"></gen><block id="u" on="false"></block></vid>
+  <aud><ct>3</ct><pl>loudestSpeaker</pl></aud></cShowSel>)");
+
+  expectCommand(ZarCmcpSubscribe{.resource = {"a", "b"}, .package = "participant", .duration = 3600},
+                "<sub><rsrc>a</rsrc><rsrc>b</rsrc><pkg>participant</pkg><dur>3600</dur></sub>");
+  expectCommand(ZarCmcpNotify{.resource = "a", .package = "mesh", .event = "<content></content>", .eTag = "t"},
+                "<noti><rsrc>a</rsrc><pkg>mesh</pkg><evt><content></content></evt><et>t</et></noti>");
+  expectCommand(ZarCmcpConferenceLeave{.conference = "room", .reason = 901},
+                "<cLeave><c>room</c><rsn>901</rsn></cLeave>");
+}
+
+// "duration" has a short name in the acknowledgement only.
+TEST(Documents, ConferenceAnswers) {
+  ZarCmcpReply reply;
+  reply.dialogId = {.local = 1, .remote = 2};
+  reply.result = 200;
+  reply.duration = 5;
+  reply.payload = ZarCmcpSubscribeAck{.duration = 60};
+  expectDocument(ZarCmcpReplies{.version = ZarCmcpGetVersion(), .from = "c", .content = std::vector{reply}},
+                 R"(<replies xmlns="http://ktlite.local/ns/ZarCmcp.xsd" version="5"><from>c</from><reply result="200">
+  <dialogId xmlns="http://ktlite.local/ns/ZarProtocol.xsd"><local>1</local><remote>2</remote></dialogId>
+  <duration>5</duration><subAck><dur>60</dur></subAck></reply></replies>)",
+                 {.shortNames = true});
 }
 
 TEST(Documents, EventPackages) {
@@ -171,6 +222,58 @@ TEST(Documents, EndpointControl) {
   expectDocument(VCAP20Message{response}, R"(<Root xmlns="http://ktlite.local/ns/VCAP20.xsd"><Response>
   <RequestID>7</RequestID><ResponseCode>OK</ResponseCode><ReasonCode></ReasonCode>
   <BindUser><ChallengeResponse>answer</ChallengeResponse></BindUser></Response></Root>)");
+}
+
+TEST(Documents, EndpointControlRequests) {
+  const auto expectRequest = [](VCAP20RequestMessage::Payload payload, std::string_view text) {
+    expectDocument(VCAP20Message{VCAP20RequestMessage{.RequestID = 7, .payload = std::move(payload)}},
+                   R"(<Root xmlns="http://ktlite.local/ns/VCAP20.xsd"><Request><RequestID>7</RequestID>)" +
+                       std::string(text) + "</Request></Root>");
+  };
+  const VCAP20BitrateLimitType limit{.MediaChannel = {.MediaSource = VCAP20MediaSourceType::Local}, .Bitrate = 512};
+  const VCAP20UserProfileType profile{
+      .BitrateLimits = VCAP20BirrateLimitSet{.BitrateLimit = {limit}},
+      .DSCPValues = VCAP20DSCPValueSet{.Signaling = 1, .MediaVideo = 2, .MediaAudio = 3, .MediaData = 4, .OAM = 5}};
+  expectRequest(VCAP20BindUserRequest{.Challenge = "c", .UserProfile = profile},
+                R"(<BindUser><Challenge>c</Challenge><UserProfile><BitrateLimits><BitrateLimit>
+  <MediaChannel><MediaType>None</MediaType><MediaSource>Local</MediaSource></MediaChannel><Bitrate>512</Bitrate>
+  </BitrateLimit></BitrateLimits><DSCPValues><Signaling>1</Signaling><MediaVideo>2</MediaVideo>
+  <MediaAudio>3</MediaAudio><MediaData>4</MediaData><OAM>5</OAM></DSCPValues></UserProfile></BindUser>)");
+  expectRequest(VCAP20BindUserAckRequest{.bindSuccess = true},
+                "<BindUserAck><bindSuccess>true</bindSuccess></BindUserAck>");
+  expectRequest(VCAP20MediaControlRequest{.Command = VCAP20MediaControlCommandType::Mute,
+                                          .MediaChannel = {{.MediaType = VCAP20MediaType::Video,
+                                                            .MediaSource = VCAP20MediaSourceType::Remote}}},
+                R"(<MediaControl><Command>Mute</Command>
+  <MediaChannel><MediaType>Video</MediaType><MediaSource>Remote</MediaSource></MediaChannel></MediaControl>)");
+  const VCAP20LectureStatusUpdateType lecture{.muteAudio = false, .Lecture = true, .PresenterParticipantId = "p"};
+  expectRequest(VCAP20LectureModeRequest{.update = lecture},
+                R"(<LectureMode><LectureStatusUpdate muteAudio="false"><Lecture>true</Lecture>
+  <PresenterParticipantId>p</PresenterParticipantId></LectureStatusUpdate></LectureMode>)");
+}
+
+TEST(Documents, ConferenceDataIsTakenWholeOrNotAtAll) {
+  const auto notify = [](std::string_view routers) {
+    return xml::parse<ZarCsConfDataParserMessage>(
+        R"(<ConfDataMessage xmlns="http://ktlite.local/ns/ZarCsConfDataParser.xsd"><Version/><MessageId>1</MessageId>)"
+        "<MessageType>Notify</MessageType><RouterTable><Full>true</Full><Updates>" +
+        std::string(routers) + "</Updates></RouterTable></ConfDataMessage>");
+  };
+  const auto data = notify(
+      "<Routers><InfoType>Change</InfoType><RouterId>r</RouterId>"
+      "<AudioOffOnJoin><Indication>Cleared</Indication><Age>-5000000000</Age></AudioOffOnJoin></Routers>");
+  ASSERT_TRUE(data && data->RouterTable);
+  const ZarCsConfDataParserRouterType router{
+      .InfoType = ZarCsConfDataParserItemType::Change,
+      .RouterId = "r",
+      .AudioOffOnJoin = {{.Indication = ZarCsConfDataParserOnJoinType::Cleared, .Age = -5'000'000'000}}};
+  EXPECT_TRUE(data->RouterTable->Updates.Routers == std::vector{router});
+
+  for (const char* routers :
+       {"<Routers><InfoType>Add</InfoType></Routers>",
+        "<Routers><InfoType>Add</InfoType><InfoType>Remove</InfoType><RouterId>r</RouterId></Routers>",
+        "<Cameras><InfoType>Add</InfoType><AltId>a</AltId><CameraId>c</CameraId></Cameras>"})
+    EXPECT_FALSE(notify(routers)) << routers;
 }
 
 }  // namespace
