@@ -12,6 +12,6 @@ class KTLITE_API IRemotePointer {
   virtual ~IRemotePointer() = default;
 
   virtual void setPositionHandler(std::function<void(KtPoint_tag)> handler) = 0;  ///< in screen coordinates
-  virtual void setVisibleHandler(std::function<void(bool)> handler) = 0;
-  virtual void setDisposeHandler(std::function<void()> handler) = 0;
+  virtual void setVisibleHandler(std::function<void(bool)> handler) = 0;          ///< true before the first position
+  virtual void setDisposeHandler(std::function<void()> handler) = 0;              ///< when the last owner lets go
 };

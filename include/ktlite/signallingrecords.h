@@ -17,14 +17,17 @@ struct KtPermissions_tag {
   std::uint32_t roomSetting = 0, whiteboard = 0, feature = 0;
 };
 
-/// Mute states: 0 not muted, 1 muted, 2 not known.
+enum KtMutedState : std::int32_t { KT_MUTED_FALSE, KT_MUTED_TRUE, KT_MUTED_UNKNOWN };
+
+/// What a participant has told the others of its devices.
 struct KtParticipantStatus_tag {
-  std::int32_t cameraMuted = 2;
-  std::int32_t microphoneMuted = 2;
+  std::int32_t cameraMuted = KT_MUTED_UNKNOWN;
+  std::int32_t microphoneMuted = KT_MUTED_UNKNOWN;
 };
 
 enum KtUserRole : std::int32_t { KT_ROLE_SUPERVISOR, KT_ROLE_STAFF, KT_ROLE_USER, KT_ROLE_CUSTOMER };
 
+/// One participant. In a record from the client, `status` and `permissions` are never null.
 struct KtParticipantInfo_tag {
   const char* participantId = "";
   const char* displayName = "";
@@ -39,8 +42,8 @@ struct KtParticipantWrapper_tag {
   std::string participantID;
   std::string displayName;
   std::string phoneNumber;
-  std::int32_t cameraMuted = 2;
-  std::int32_t microphoneMuted = 2;
+  std::int32_t cameraMuted = KT_MUTED_UNKNOWN;
+  std::int32_t microphoneMuted = KT_MUTED_UNKNOWN;
   KtPermissions_tag permissions;
   std::int32_t userRole = KT_ROLE_USER;
 };
@@ -48,7 +51,8 @@ struct KtParticipantWrapper_tag {
 // ---- conference status
 
 /// The meeting as a whole. Each "previous" member holds the value before the last update, each "Changed" member tells
-/// whether that update changed it.
+/// whether that update changed it; in the status of a join everything counts as changed. Times are the service's own
+/// numbers, 0 when it gave none.
 struct KtConferenceStatus_tag {
   const char* conferenceName = "";
   const char* roomName = "";
@@ -67,7 +71,7 @@ struct KtConferenceStatus_tag {
   const char* recordStopParticipantId = "";
   std::int64_t conferenceStartTime = 0;
   std::int64_t conferenceEndTime = 0;
-  std::int64_t remainTime = 0;
+  std::int64_t remainTime = 0;  ///< zero or less when the meeting runs over
   std::int64_t pastTime = 0;
   std::int64_t nextConferenceStartTime = 0;
   std::int64_t nextConferenceEndTime = 0;
@@ -80,7 +84,7 @@ struct KtConferenceStatus_tag {
   std::int32_t videoQuality = 0;
   bool isReserved = false;
   bool isRecording = false;
-  bool isLocked = false;
+  bool isLocked = false;  ///< told by updates alone
   bool allowRecord = false;
   std::int32_t autoRecord = 0;       ///< 0 off, 1 automatic, 2 forced
   std::int32_t enqueteSaveMode = 3;  ///< 0, 1 or 2; 3 not told
@@ -124,42 +128,58 @@ struct KtJoinedConferenceInfo_tag {
   const KtParticipantInfo_tag* selfParticipant = nullptr;
 };
 
+// ---- lobby
+
+/// Somebody waits in the lobby; the answer names them by the token.
 struct KtJoinParticipantRequest_tag {
   std::string displayName;
   std::string token;
 };
 
+enum KtJoinAnswer : std::int32_t { KT_JOIN_ALLOWED, KT_JOIN_DENIED, KT_JOIN_OTHER_ANSWER };
+
+/// The answer to somebody in the lobby. When it is sent, whatever isn't KT_JOIN_ALLOWED denies.
 struct KtJoinParticipantResult_tag {
   std::string displayName;
   std::string token;
-  std::int32_t result = 0;  ///< 0 allow, 1 deny, 2 another answer
+  std::int32_t result = KT_JOIN_ALLOWED;
 };
 
+// ---- recording
+
+enum KtRecordResult : std::int32_t { KT_RECORD_OTHER_RESULT, KT_RECORD_OK, KT_RECORD_FAILED, KT_RECORD_CANCELED };
+
+/// What has become of a recording.
 struct KtRecordStatus_tag {
-  std::int32_t status = 0;  ///< 1 OK, 2 failed, 3 cancelled, 0 another answer
-  std::uint32_t reason = 0;
+  std::int32_t status = KT_RECORD_OTHER_RESULT;
+  std::uint32_t reason = 0;  ///< the service's code
   bool autoRecording = false;
 };
 
-// ---- remote mute: device 0 camera, 1 microphone, 2 speaker
+// ---- remote mute
 
+enum KtRemoteMuteTarget : std::int32_t { KT_REMOTE_MUTE_CAMERA, KT_REMOTE_MUTE_MICROPHONE, KT_REMOTE_MUTE_SPEAKER };
+
+/// Mutes or unmutes one device of other participants.
 struct KtRemoteMuteRequest_tag {
-  std::int32_t device = 0;
+  std::int32_t device = KT_REMOTE_MUTE_CAMERA;
   bool mute = true;
   std::vector<std::string> targetList;  ///< participant ids
 };
 
+/// The same as it reaches a participant.
 struct KtRemoteMuteOperation_tag {
-  std::string displayName;
-  std::int32_t device = 0;
+  std::string displayName;  ///< of who asks for it
+  std::int32_t device = KT_REMOTE_MUTE_CAMERA;
   bool mute = true;
 };
 
 // ---- chat
 
+/// One chat message.
 struct KtChatLog_tag {
   const char* message = "";
-  const char* from = "";
+  const char* from = "";  ///< participant id
   const char* displayName = "";
   std::int64_t timestamp = 0;
   bool isOwnMessage = false;
@@ -167,28 +187,33 @@ struct KtChatLog_tag {
 
 // ---- quick surveys
 
+/// The question of a survey.
 struct KtEnqueteInfo_tag {
   std::string title;
   std::string question;
-  std::int32_t questionType = 1;  ///< 1, 2 or 3
+  std::int32_t questionType = 1;  ///< 1, 2 or 3; only the choices of type 3 have labels
 };
 
+/// A choice of a question that was received.
 struct KtEnqueteAttributeLabel_tag {
   std::string label;
   std::int32_t sortNumber = 0;
 };
 
+/// A choice of a survey that is to be started.
 struct KtEnqueteAttribute_tag {
   std::string attributeID;
   std::string label;
   std::string sort;
 };
 
+/// The own answer.
 struct KtEnqueteAnswer_tag {
   std::string answer;
-  std::string inputData;
+  std::string inputData;  ///< free text that goes with it
 };
 
+/// Somebody's answer, in the results.
 struct KtEnqueteAnswerDetail_tag {
   std::string participantId;
   std::string displayName;
@@ -196,6 +221,7 @@ struct KtEnqueteAnswerDetail_tag {
   std::string inputData;
 };
 
+/// Somebody who hasn't answered.
 struct KtEnqueteUnanswered_tag {
   std::string participantId;
   std::string displayName;
@@ -205,6 +231,7 @@ struct KtEnqueteUnanswered_tag {
 
 enum class SharingType : std::int32_t { Application, Desktop, ExApplication };
 
+/// One share as the meeting knows it.
 struct DovanPublishSharingState_tag {
   std::string displayName;
   std::string participantId;
@@ -213,6 +240,7 @@ struct DovanPublishSharingState_tag {
   bool isFromStartSharing = false;  ///< told by a start or stop event, not by a publish list
 };
 
+/// The cursor that a participant shows over its share; the position is passed on as that participant gave it.
 struct DovanRcvOverlayCursor_tag {
   std::string participantId;
   double x = 0, y = 0;
@@ -220,31 +248,36 @@ struct DovanRcvOverlayCursor_tag {
 
 // ---- transcription
 
-struct KtTranscribeSide_tag {
-  const char* displayName = "";
-  const char* participantId = "";
-  const char* vCode = "";
-  const char* mCode = "";
-  bool isWritingDirectionRightToLeft = false;
-};
-
-/// One running transcription.
+/// One transcription: who speaks in which language, and for whom it is translated into which. The codes are the
+/// service's.
 struct KtTranscribeState_tag {
-  KtTranscribeSide_tag from, to;
+  const char* fromDisplayName = "";
+  const char* fromParticipantId = "";
+  const char* fromVCode = "";
+  const char* fromMCode = "";
+  bool fromRightToLeft = false;
+  const char* toDisplayName = "";
+  const char* toParticipantId = "";
+  const char* toVCode = "";
+  const char* toMCode = "";
+  bool toRightToLeft = false;
 };
-using KtTranscribeStateList = std::map<std::string, const KtTranscribeState_tag*>;  ///< by the to-side's participant
+using KtTranscribeStateList = std::map<std::string, const KtTranscribeState_tag*>;  ///< by `toParticipantId`
 
-struct KtTranscribeOperateRequest_tag {
-  std::int32_t operation = 3;  ///< 0, 1 or 2; 3 anything else
-  KtTranscribeSide_tag from, to;
+/// Operations are 0, 1 and 2. The meaning of 0 and 2 is between the service and the application.
+enum KtTranscribeOperation : std::int32_t { KT_TRANSCRIBE_STOP = 1, KT_TRANSCRIBE_UNKNOWN = 3 };
+
+/// An operation on a transcription that somebody asks for.
+struct KtTranscribeOperateRequest_tag : KtTranscribeState_tag {
+  std::int32_t operation = KT_TRANSCRIBE_UNKNOWN;
 };
 
-struct KtTranscribeOperateInfo_tag {
+/// One that has taken place. In the list of earlier operations its participant ids are empty.
+struct KtTranscribeOperateInfo_tag : KtTranscribeOperateRequest_tag {
   std::int64_t timestamp = 0;
-  std::int32_t operation = 3;
-  KtTranscribeSide_tag from, to;  ///< in the log of earlier operations without participant ids
 };
 
+/// What somebody said, and its translation.
 struct KtTranscribeSpeech_tag {
   std::int64_t timestamp = 0;
   const char* displayName = "";
@@ -271,10 +304,10 @@ using KtTranscribeMessage_tag = DovanTransMessageRequestInfo_tag;
 /// An operation on a participant's transcription; it is addressed to the to-side's participant.
 struct DovanTransOperateRequestInfo_tag {
   struct Side {
-    std::string participantID, vCode, mCode;
+    std::string participantId, vCode, mCode;
     bool isWritingDirectionRightToLeft = false;
   };
-  std::int32_t operation = 0;
+  std::int32_t operation = 0;  ///< see KtTranscribeOperation
   Side from, to;
 };
 using KtTranscribeOperate_tag = DovanTransOperateRequestInfo_tag;

@@ -25,169 +25,179 @@ Json flag(bool isSet) { return isSet ? "true" : "false"; }
 struct Handlers {
   using Handle = void (*)(Conference&, Member& from, const value& message);
 
-  static void join(Conference& c, Member& from, const value& message) {
+  static void join(Conference& meeting, Member& from, const value& message) {
     from.status = message.get("data").get("participantStatus").get<picojson::object>();
-    c.establish(from);
+    meeting.establish(from);
   }
   static void admitted(Conference&, Member& from, const value& message) {
     from.id = text(message.get("data"), "pid");
     from.isInLobby = false;
   }
-  static void accept(Conference& c, Member&, const value& message) {
+  static void accept(Conference& meeting, Member&, const value& message) {
     const auto& data = message.get("data");
     const auto outcome = object(
         {{"display_name", data.get("display_name")}, {"token", data.get("token")}, {"result", data.get("result")}});
-    if (auto* const visitor = c.findByToken(text(data, "token")); visitor && visitor->isInLobby) {
+    if (auto* const visitor = meeting.findByToken(text(data, "token")); visitor && visitor->isInLobby) {
       const bool isAdmitted = text(data, "result") == "allow";
-      c.decided_(visitor->token, isAdmitted);
+      meeting.decided_(visitor->token, isAdmitted);
       if (isAdmitted)
-        c.send(*visitor, "AcceptJoinParticipantForCustomer", object({{"token", data.get("token")}}));
+        meeting.send(*visitor, "AcceptJoinParticipantForCustomer", object({{"token", data.get("token")}}));
       else
-        c.dismiss(*visitor, "403");
-      c.sendAll("ResultJoinParticipant", outcome);
+        meeting.dismiss(*visitor, "403");
+      meeting.sendAll("ResultJoinParticipant", outcome);
     }
   }
-  static void reject(Conference& c, Member& from, const value& message) {
-    if (auto* const target = c.find(text(message, "dest"))) {
-      c.send(*target, "RejectParticipant", object({{"display_name", from.name}}), from.id);
-      c.dismiss(*target, "410");
+  static void reject(Conference& meeting, Member& from, const value& message) {
+    if (auto* const target = meeting.find(text(message, "dest"))) {
+      meeting.send(*target, "RejectParticipant", object({{"display_name", from.name}}), from.id);
+      meeting.dismiss(*target, "410");
     }
   }
-  static void leave(Conference& c, Member& from, const value&) { c.dismiss(from, "200"); }
+  static void leave(Conference& meeting, Member& from, const value&) { meeting.dismiss(from, "200"); }
 
-  static void chat(Conference& c, Member& from, const value& message) {
+  static void chat(Conference& meeting, Member& from, const value& message) {
     const auto data = object({{"message", message.get("data")}, {"displayname", from.name}, {"timestamp", now()}});
-    c.chat_.push_back(Json(object({{"from", from.id}, {"data", data}})));
-    c.sendAll("SendMessage", data, from.id);
+    const auto dest = text(message, "dest");
+    if (dest.empty() || dest == "all") {
+      meeting.chat_.push_back(Json(object({{"from", from.id}, {"data", data}})));
+      meeting.sendAll("SendMessage", data, from.id);
+    } else if (const auto* const target = meeting.find(dest)) {
+      meeting.send(*target, "SendMessage", data, from.id);
+      if (target != &from) meeting.send(from, "SendMessage", data, from.id);
+    }
   }
-  static void status(Conference& c, Member& from, const value& message) {
+  static void status(Conference& meeting, Member& from, const value& message) {
     const auto& update = message.get("data").get("update");
     for (const auto& [name, state] : update.get<picojson::object>()) from.status[name] = state;
-    c.sendAll("UpdateParticipantStatus", object({{"update", update}}), from.id);
+    meeting.sendAll("UpdateParticipantStatus", object({{"update", update}}), from.id);
   }
-  static void mute(Conference& c, Member& from, const value& message) {
+  static void mute(Conference& meeting, Member& from, const value& message) {
     const auto& data = message.get("data");
     for (const auto& id : data.get("targetList").get<picojson::array>()) {
-      if (auto* const target = c.find(id.to_str())) {
-        c.send(*target, "ParticipantRemoteMute",
-               object({{"device", data.get("device")}, {"mute", data.get("mute")}, {"display_name", from.name}}));
+      if (auto* const target = meeting.find(id.to_str())) {
+        meeting.send(*target, "ParticipantRemoteMute",
+                     object({{"device", data.get("device")}, {"mute", data.get("mute")}, {"display_name", from.name}}));
       }
     }
   }
 
-  static void lock(Conference& c, Member& from, const value& message) {
-    if (from.role == "Customer") return c.send(from, "MethodNotAllowed", "LockConference");
-    c.isLocked_ = text(message, "data") == "true";
-    c.updateStatus(object({{"isLocked", flag(c.isLocked_)}}));
+  static void lock(Conference& meeting, Member& from, const value& message) {
+    if (from.role == "Customer") return meeting.send(from, "MethodNotAllowed", "LockConference");
+    meeting.isLocked_ = text(message, "data") == "true";
+    meeting.updateStatus(object({{"isLocked", flag(meeting.isLocked_)}}));
   }
-  static void rename(Conference& c, Member& from, const value& message) {
+  static void rename(Conference& meeting, Member& from, const value& message) {
     if (text(message, "data").empty()) {
-      return c.send(from, "NotificationFailed", object({{"event", "UpdateConferenceName"}, {"detail", "no name"}}));
+      return meeting.send(from, "NotificationFailed",
+                          object({{"event", "UpdateConferenceName"}, {"detail", "no name"}}));
     }
-    c.name_ = text(message, "data");
-    c.updateStatus(object({{"conferenceName", c.name_}}));
+    meeting.name_ = text(message, "data");
+    meeting.updateStatus(object({{"conferenceName", meeting.name_}}));
   }
 
-  static void record(Conference& c, Member&, const value& message) {
-    c.isRecording_ = text(message, "event") == "RequestStartRecord";
+  static void record(Conference& meeting, Member&, const value& message) {
+    meeting.isRecording_ = text(message, "event") == "RequestStartRecord";
     const bool isCancelled = text(message, "event") == "CancelRecord";
-    c.sendAll("ResultRecordStatus",
-              object({{"result", isCancelled ? "CANCELED" : "OK"}, {"reason", 0}, {"autoRecording", "false"}}));
-    c.updateStatus(object({{"isRecoading", flag(c.isRecording_)}}));
+    meeting.sendAll("ResultRecordStatus",
+                    object({{"result", isCancelled ? "CANCELED" : "OK"}, {"reason", 0}, {"autoRecording", "false"}}));
+    meeting.updateStatus(object({{"isRecoading", flag(meeting.isRecording_)}}));
   }
-  static void dialout(Conference& c, Member& from, const value& message) {
+  static void dialout(Conference& meeting, Member& from, const value& message) {
     const auto number = message.get("data").get("phoneNumber");
-    if (number.to_str().starts_with("0")) c.send(from, "DialoutFailed", object({{"phoneNumber", number}}));
+    // Numbers that begin with 0 can't be reached.
+    if (number.to_str().starts_with("0")) meeting.send(from, "DialoutFailed", object({{"phoneNumber", number}}));
   }
 
   // ---- surveys
-  static void startSurvey(Conference& c, Member& from, const value& message) {
-    c.survey_ = message.get("data").get<picojson::object>();
-    c.answers_.clear();
-    c.surveyor_ = from.id;
-    auto question = c.survey_;
-    question["quickEnqueteAttributeList"] =
-        Json(array(c.survey_["quickEnqueteAttributeList"].get<picojson::array>(), [](const value& choice) {
-          return object({{"label", choice.get("quickEnqueteAttributeLabel")},
-                         {"sortNumber", choice.get("quickEnqueteAttributeSort")}});
-        }));
-    c.sendAll("QuestionEnquete", question, from.id, &from);
+  static void startSurvey(Conference& meeting, Member& from, const value& message) {
+    meeting.survey_ = message.get("data").get<picojson::object>();
+    meeting.answers_.clear();
+    meeting.surveyor_ = from.id;
+    meeting.surveyStage_ = Conference::SurveyStage::Open;
+    meeting.sendAll("QuestionEnquete", meeting.surveyQuestion(), from.id, &from);
   }
-  static void answer(Conference& c, Member& from, const value& message) {
+  template <Conference::SurveyStage stage>
+  static void moveSurvey(Conference& meeting, Member& from, const value& message) {
+    if (meeting.surveyStage_ != Conference::SurveyStage::None) meeting.surveyStage_ = stage;
+    toOthers(meeting, from, message);
+  }
+  static void answer(Conference& meeting, Member& from, const value& message) {
     const auto& data = message.get("data");
-    c.answers_.push_back(Json(object({{"participantID", from.id},
-                                      {"displayName", from.name},
-                                      {"quickEnqueteAnswer", data.get("quickEnqueteAnswer")},
-                                      {"input_data", data.get("input_data")}})));
-    if (auto* const surveyor = c.find(text(message, "dest"))) c.send(*surveyor, "AnswerEnquete", c.surveyResult());
+    meeting.answers_.push_back(Json(object({{"participantID", from.id},
+                                            {"displayName", from.name},
+                                            {"quickEnqueteAnswer", data.get("quickEnqueteAnswer")},
+                                            {"input_data", data.get("input_data")}})));
+    if (auto* const surveyor = meeting.find(text(message, "dest")))
+      meeting.send(*surveyor, "AnswerEnquete", meeting.surveyResult());
   }
-  static void publishResult(Conference& c, Member& from, const value&) {
-    c.sendAll("AnswerEnquete", c.surveyResult(), from.id, &from);
+  static void publishResult(Conference& meeting, Member& from, const value&) {
+    meeting.sendAll("AnswerEnquete", meeting.surveyResult(), from.id, &from);
   }
 
   // ---- shares
-  static void startSharing(Conference& c, Member& from, const value& message) {
+  static void startSharing(Conference& meeting, Member& from, const value& message) {
     const auto& data = message.get("data");
     const auto share =
         object({{"display_name", data.get("display_name")}, {"participant_id", from.id}, {"type", data.get("type")}});
-    c.shares_[from.id] = Json(share);
-    c.sendAll("StartSharing", share, from.id);
+    meeting.shares_[from.id] = Json(share);
+    meeting.sendAll("StartSharing", share, from.id);
   }
-  static void stopSharing(Conference& c, Member& from, const value&) {
-    if (const auto share = c.shares_.extract(from.id)) c.sendAll("StopSharing", share.mapped(), from.id);
+  static void stopSharing(Conference& meeting, Member& from, const value&) {
+    if (const auto share = meeting.shares_.extract(from.id)) meeting.sendAll("StopSharing", share.mapped(), from.id);
   }
-  static void publishList(Conference& c, Member& from, const value&) {
-    c.send(
+  static void publishList(Conference& meeting, Member& from, const value&) {
+    meeting.send(
         from, "CurrentPublishList",
         object({{"target", object({{"display_name", from.name}, {"participant_id", from.id}, {"type", "Application"}})},
-                {"publishList", array(c.shares_, [](const auto& share) { return share.second; })}}));
+                {"publishList", array(meeting.shares_, [](const auto& share) { return share.second; })}}));
   }
-  static void startDesktop(Conference& c, Member& from, const value& message) {
+  static void startDesktop(Conference& meeting, Member& from, const value& message) {
     const auto& data = message.get("data");
-    c.desktops_[text(data, "sharingURI")] = data;
-    c.sendAll("StartDesktopSharing", data, from.id, &from);
+    meeting.desktops_[text(data, "sharingURI")] = data;
+    meeting.sendAll("StartDesktopSharing", data, from.id, &from);
   }
-  static void stopDesktop(Conference& c, Member& from, const value& message) {
+  static void stopDesktop(Conference& meeting, Member& from, const value& message) {
     const auto& data = message.get("data");
-    if (c.desktops_.erase(text(data, "sharingURI")) != 0) c.sendAll("StopDesktopSharing", data, from.id, &from);
+    if (meeting.desktops_.erase(text(data, "sharingURI")) != 0)
+      meeting.sendAll("StopDesktopSharing", data, from.id, &from);
   }
 
   // ---- transcription
-  static void transcribe(Conference& c, Member& from, const value& message) {
+  static void transcribe(Conference& meeting, Member& from, const value& message) {
     const auto& data = message.get("data");
     const auto format = object({{"display_name", from.name}, {"from", data.get("from")}, {"to", data.get("to")}});
-    c.sendAll("TranscribeInfomation",
-              object({{"list", picojson::array{
-                                   Json(object({{"kind", "message"}, {"timestamp", now()}, {"format", format}}))}}}));
+    meeting.sendAll(
+        "TranscribeInfomation",
+        object({{"list",
+                 picojson::array{Json(object({{"kind", "message"}, {"timestamp", now()}, {"format", format}}))}}}));
   }
-  static void transcribeOperate(Conference& c, Member& from, const value& message) {
+  static void transcribeOperate(Conference& meeting, Member& from, const value& message) {
     auto operation = message.get("data").get<picojson::object>();
     for (const char* side : {"from", "to"}) {
-      const auto* const member = c.find(text(operation[side], "participant_id"));
+      const auto* const member = meeting.find(text(operation[side], "participant_id"));
       operation[side].get<picojson::object>()["display_name"] = Json(member ? member->name : "");
     }
-    if (auto* const target = c.find(text(message, "dest")); target && target != &from) {
-      return c.send(*target, "TranscribeOperate", operation, from.id);
+    if (auto* const target = meeting.find(text(message, "dest")); target && target != &from) {
+      return meeting.send(*target, "TranscribeOperate", operation, from.id);
     }
     // About the participant's own transcription: it takes effect, and all learn of it.
     if (operation["operation"].to_str() == "1")
-      c.transcriptions_.erase(from.id);
+      meeting.transcriptions_.erase(from.id);
     else
-      c.transcriptions_[from.id] = Json(object({{"from", operation["from"]}, {"to", operation["to"]}}));
+      meeting.transcriptions_[from.id] = Json(object({{"from", operation["from"]}, {"to", operation["to"]}}));
     operation["timestamp"] = Json(now());
-    c.sendAll("TranscribeOperateInfo", operation);
-    c.sendAll("TranscribeStateList",
-              object({{"state", array(c.transcriptions_, [](const auto& state) { return state.second; })}}));
+    meeting.sendAll("TranscribeOperateInfo", operation);
+    meeting.sendAll("TranscribeStateList", meeting.transcriptionStates());
   }
 
   // ---- what is only passed on
-  static void toDest(Conference& c, Member& from, const value& message) {
-    if (auto* const target = c.find(text(message, "dest"))) {
-      c.send(*target, text(message, "event").c_str(), message.get("data"), from.id);
+  static void toDest(Conference& meeting, Member& from, const value& message) {
+    if (auto* const target = meeting.find(text(message, "dest"))) {
+      meeting.send(*target, text(message, "event").c_str(), message.get("data"), from.id);
     }
   }
-  static void toOthers(Conference& c, Member& from, const value& message) {
-    c.sendAll(text(message, "event").c_str(), message.get("data"), from.id, &from);
+  static void toOthers(Conference& meeting, Member& from, const value& message) {
+    meeting.sendAll(text(message, "event").c_str(), message.get("data"), from.id, &from);
   }
 
   static Handle find(const std::string& event) {
@@ -208,9 +218,9 @@ struct Handlers {
         {"Dialout", dialout},
         {"RequestStartEnquete", startSurvey},
         {"AnswerEnquete", answer},
-        {"PauseEnquete", toOthers},
-        {"ResumeEnquete", toOthers},
-        {"FinishEnquete", toOthers},
+        {"PauseEnquete", moveSurvey<Conference::SurveyStage::Paused>},
+        {"ResumeEnquete", moveSurvey<Conference::SurveyStage::Open>},
+        {"FinishEnquete", moveSurvey<Conference::SurveyStage::None>},
         {"NoticeAnswerEnquete", publishResult},
         {"NoticeAnswerClose", toOthers},
         {"WillStartSharing", startSharing},
@@ -248,6 +258,7 @@ Member& Conference::enter(Member visitor) {
   if (auto* const known = visitor.id.empty() ? nullptr : find(visitor.id)) {
     if (const auto old = known->peer.lock()) old->cut();
     known->peer = visitor.peer;
+    known->missedPings.reset();
     return *known;
   }
   auto& member = members_.emplace_back(std::move(visitor));
@@ -278,10 +289,27 @@ void Conference::establish(Member& member) {
                {"participantStatusList", object({{"status", statuses}})},
                {"chatData", object({{"data", chat_}})},
                {"sharingList", array(desktops_, [](const auto& desktop) { return desktop.second; })}}));
+  catchUp(member);
   if (isNew) {
     auto joined = describe(member);
     joined["participantStatus"] = Json(member.status);
     sendAll("ParticipantJoin", joined, member.id, &member);
+  }
+}
+
+void Conference::catchUp(const Member& member) {
+  if (isLocked_) send(member, "ConferenceStatusUpdate", object({{"isLocked", "true"}}));
+  if (surveyStage_ != SurveyStage::None && member.id != surveyor_) {
+    send(member, "QuestionEnquete", surveyQuestion(), surveyor_);
+  }
+  if (!transcriptions_.empty()) send(member, "TranscribeStateList", transcriptionStates());
+}
+
+void Conference::ping() {
+  sendAll("Ping", "");
+  for (auto next = members_.begin(); next != members_.end();) {
+    auto& member = *next++;
+    if (member.missedPings && ++*member.missedPings >= kMostMissedPings) leave(member);
   }
 }
 
@@ -310,6 +338,7 @@ void Conference::leave(Member& member) {
 
 void Conference::lose(Member& member) {
   member.peer.reset();
+  member.missedPings = 0;
   if (member.isInLobby) leave(member);
 }
 
@@ -363,6 +392,21 @@ picojson::object Conference::describe(const Member& member) const {
                  {"display_name", member.name},
                  {"userRole", member.role},
                  {"permission", object({{"conferenceOperation", "0xFFFFFFFF"}, {"sharing", "0xFFFFFFFF"}})}});
+}
+
+picojson::object Conference::transcriptionStates() const {
+  return object({{"state", array(transcriptions_, [](const auto& state) { return state.second; })}});
+}
+
+picojson::object Conference::surveyQuestion() const {
+  auto question = survey_;
+  auto& choices = question["quickEnqueteAttributeList"];
+  choices = Json(array(choices.get<picojson::array>(), [](const value& choice) {
+    return object(
+        {{"label", choice.get("quickEnqueteAttributeLabel")}, {"sortNumber", choice.get("quickEnqueteAttributeSort")}});
+  }));
+  question["isPauseAnswerEnquete"] = flag(surveyStage_ == SurveyStage::Paused);
+  return question;
 }
 
 picojson::object Conference::surveyResult() const {

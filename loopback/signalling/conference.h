@@ -5,6 +5,7 @@
 #include <list>
 #include <map>
 #include <memory>
+#include <optional>
 #include <set>
 #include <string>
 
@@ -22,16 +23,22 @@ class Peer {
   virtual void holdNext() = 0;  ///< the next text follows the one after it
 };
 
+/// Somebody in a meeting or in its lobby.
 struct Member {
   std::string id, name, role, token;
-  std::weak_ptr<Peer> peer;  ///< empty while the connection is lost
+  std::weak_ptr<Peer> peer{};  ///< empty while the connection is lost
   bool isInLobby = false;
-  bool isJoined = false;    ///< asked for the meeting's state and got it
-  picojson::object status;  ///< the mute states
+  bool isJoined = false;             ///< asked for the meeting's state and got it
+  picojson::object status{};         ///< the mute states
+  std::optional<int> missedPings{};  ///< counted while the connection is lost
 };
 
+/// Keeps what a meeting's members have told, and tells it to the others.
 class Conference {
  public:
+  /// Whoever stays away for this many pings has left.
+  static constexpr int kMostMissedPings = 12;
+
   /// `decided` hears the token of everybody whom the participants let in from the lobby or turn away.
   using Decided = std::function<void(const std::string& token, bool isAdmitted)>;
   Conference(std::string id, Decided decided) : id_(std::move(id)), decided_(std::move(decided)) {}
@@ -41,6 +48,7 @@ class Conference {
   /// A connection ended: with the client's farewell, or lost, in which case the member may come back.
   void leave(Member& member);
   void lose(Member& member);
+  void ping();
 
   void handle(Member& from, const picojson::value& message);
   void send(const Member& to, const char* event, Json data, const std::string& from = "");
@@ -58,9 +66,15 @@ class Conference {
  private:
   friend struct Handlers;
 
+  enum class SurveyStage { None, Open, Paused };
+
   void establish(Member& member);
+  /// Tells who has joined or come back what is going on, as far as the meeting's first state has no place for it.
+  void catchUp(const Member& member);
   void updateStatus(picojson::object change);
   picojson::object describe(const Member& member) const;
+  picojson::object transcriptionStates() const;
+  picojson::object surveyQuestion() const;
   picojson::object surveyResult() const;
 
   const std::string id_;
@@ -72,6 +86,7 @@ class Conference {
   picojson::array chat_;
   std::map<std::string, picojson::value> desktops_, shares_, transcriptions_;  ///< by URI and by participant
   picojson::object survey_;
+  SurveyStage surveyStage_ = SurveyStage::None;
   std::string surveyor_;
   picojson::array answers_;
   std::set<std::string> refused_;

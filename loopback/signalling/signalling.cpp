@@ -81,7 +81,8 @@ struct Signalling::Parts {
   void accept() {
     acceptor.async_accept([this](const error_code& error, tcp::socket socket) {
       if (error) return;
-      socket.set_option(tcp::no_delay(true));
+      error_code alreadyGone;
+      socket.set_option(tcp::no_delay(true), alreadyGone);
       const auto stream = std::make_shared<beast::tcp_stream>(std::move(socket));
       if (isStalled)
         held.push_back(stream);
@@ -101,7 +102,7 @@ struct Signalling::Parts {
     });
   }
   void ping() {
-    for (auto& [id, conference] : conferences) conference.sendAll("Ping", "");
+    for (auto& [id, conference] : conferences) conference.ping();
   }
 
   /// The member that this visitor is from now on, or null when nobody knows the visitor.
@@ -109,7 +110,7 @@ struct Signalling::Parts {
     auto field = [fields = target.fields](const char* name) mutable { return fields[name]; };
     const bool isInLobby = target.path == "LOBBY";
     const auto id = isInLobby ? field("conferenceId") : target.path;
-    Member member{field("pid"), field("displayName"), "", field("token"), peer, isInLobby, false, {}};
+    Member member{field("pid"), field("displayName"), "", field("token"), peer, isInLobby};
     const bool isKnown = meetings.with([&](State& state) {
       const auto* const visitor = state.findVisitor(member.token);
       if (visitor) member.role = visitor->role;
@@ -141,8 +142,8 @@ struct Signalling::Parts {
       received.push_back(text);
     }
     picojson::value message;
-    if (!picojson::parse(message, text).empty()) return;
-    if (message.contains("event") && message.get("event").to_str() == ignored) return;
+    if (!picojson::parse(message, text).empty() || !message.is<picojson::object>()) return;
+    if (message.get("event").to_str() == ignored) return;
     withMember(peer, [&](Conference& conference, Member& member) {
       try {
         conference.handle(member, message);
@@ -152,15 +153,12 @@ struct Signalling::Parts {
     });
   }
 
-  /// Runs a command on the service's thread and waits for it.
-  template <class Command>
-  void run(Command command) {
-    std::promise<void> done;
-    asio::post(io, [&] {
-      command();
-      done.set_value();
-    });
-    done.get_future().wait();
+  /// Runs a command on the service's thread and waits for it; what it throws comes out here.
+  void run(std::function<void()> command) {
+    const auto task = std::make_shared<std::packaged_task<void()>>(std::move(command));
+    auto done = task->get_future();
+    asio::post(io, [task] { (*task)(); });
+    done.get();
   }
   template <class Use>
   void runFor(const std::string& participant, Use use) {
@@ -178,7 +176,7 @@ struct Signalling::Parts {
   asio::steady_timer timer{io};
   std::map<std::string, Conference> conferences;
   bool refuses = false, isStalled = false;
-  std::string ignored;  ///< an event that nobody hears
+  std::string ignored;                                   ///< an event that nobody hears
   std::vector<std::shared_ptr<beast::tcp_stream>> held;  ///< came while the service was stalled
   std::vector<std::function<void()>> resume;             ///< what waits for its end
   std::atomic<int> admitted = 0;
@@ -349,7 +347,7 @@ void Signalling::act(const std::string& meetingID, const std::string& participan
   parts_->run([&] {
     auto& conference = parts_->conference(meetingID);
     const auto known = conference.find(participant);
-    auto& member = known ? *known : conference.enter({participant, name, "User", "", {}, false, false, {}});
+    auto& member = known ? *known : conference.enter({participant, name, "User", ""});
     conference.handle(member, Json(object({{"event", event}, {"data", data}})));
   });
 }

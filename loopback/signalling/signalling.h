@@ -31,18 +31,18 @@ class Signalling {
   std::string address() const;        ///< ws://127.0.0.1:…/
   std::string secureAddress() const;  ///< wss://127.0.0.1:…/
 
-  void cut(const std::string& participant);
-  void dismiss(const std::string& participant, const std::string& code);
-  void tell(const std::string& participant, const std::string& message);
-  /// Somebody without a connection does what a client's message asks for. The first time it brings him into the
+  void cut(const std::string& participant);                               ///< the connection breaks
+  void dismiss(const std::string& participant, const std::string& code);  ///< with CloseFromServer
+  void tell(const std::string& participant, const std::string& message);  ///< any text, as it is
+  /// Somebody without a connection does what a client's message asks for. The first time it brings them into the
   /// meeting.
   void act(const std::string& meetingID, const std::string& participant, const std::string& name, const char* event,
            const Json& data);
   void ping();             ///< all; the service also does it by itself
   void refuse(bool isOn);  ///< new connections get status 503
   void stall(bool isOn);   ///< connections stay as they are, but nothing is read, answered or sent
-  void reorder(
-      const std::string& participant);  ///< the next message to the participant comes after the one that follows it
+  /// The next message to the participant comes after the one that follows it.
+  void reorder(const std::string& participant);
   void refuseNext(const std::string& participant, const std::string& event);  ///< with NACK
   void ignore(const std::string& event);  ///< whoever sends it; an empty text ends it
 

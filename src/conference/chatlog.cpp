@@ -27,7 +27,8 @@ ChatLogCluster::ChatLogCluster(const picojson::value& event, const std::string& 
 ChatLogStorage readChatLog(const picojson::value& chatData, const std::string& ownId) {
   const auto& entries = chatData.get("data").get<picojson::array>();
   ChatLogStorage log;
-  log.reserve(entries.size() * 2 + 100);
+  constexpr std::size_t kRoomForNewMessages = 100;
+  log.reserve(entries.size() * 2 + kRoomForNewMessages);
   for (const auto& entry : entries) log.push_back(boost::make_shared<ChatLogCluster>(entry, ownId));
   return log;
 }

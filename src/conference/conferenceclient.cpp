@@ -9,18 +9,17 @@
 #include "src/conference/asyncrequesthook.h"
 #include "src/conference/requestspecs.h"
 #include "src/conference/secrettext.h"
-#include "src/conference/sharingtype.h"
 #include "src/conference/signallinglog.h"
 #include "src/conference/signallingsession.h"
+#include "src/conference/wirenames.h"
 
 namespace ovra5 {
 
 using core::network::utilities::WebsocketClient;
 using picojson::value;
+using signalling::Result;
 
 namespace {
-
-int noData(Outgoing&) { return 0; }
 
 std::string withSlash(const std::string& uri) { return uri.ends_with('/') ? uri : uri + '/'; }
 
@@ -28,9 +27,9 @@ const char* flagName(bool flag) { return flag ? "true" : "false"; }
 
 void log(const char* text) { KT_LOG(logLevel::Info, "%s", text); }
 
-int refuseParameters() {
+Result refuseParameters() {
   KT_LOG(logLevel::Error, "IN Parameter Error.");
-  return 1;
+  return Result::BadArgument;
 }
 
 /// What both halves of a transcription message and operation have.
@@ -41,15 +40,15 @@ picojson::object describe(const Side& side) {
           {"isWritingDirectionRightToLeft", value(side.isWritingDirectionRightToLeft)}};
 }
 
-/// Addresses the request to whoever shares the desktop, or gives the result for nobody.
-int addressSharer(Outgoing& out, const std::string& sharingURI, int nobody) {
+/// Addresses the request to whoever shares the desktop, or refuses it with the result for nobody.
+RemoteDesktopInfoStore::Desktop addressSharer(Outgoing& out, const std::string& sharingURI, Result nobody) {
   const auto desktop = out.meeting.desktops.find(sharingURI);
-  if (!desktop) {
-    KT_LOG(logLevel::Error, "Non Desktop Sharing In Conference.");
-    return nobody;
+  if (desktop) {
+    out.dest = desktop->sharingParticipantID;
+  } else {
+    out.refuse(nobody, "Non Desktop Sharing In Conference.");
   }
-  out.dest = desktop->sharingParticipantID;
-  return 0;
+  return desktop;
 }
 
 }  // namespace
@@ -71,7 +70,9 @@ void ConferenceClient::setChatEventSink(const boost::weak_ptr<IChatEventSink>& s
 void ConferenceClient::clearChatEventSink() { session_->setChatEventSink({}); }
 void ConferenceClient::setProxySetting(const std::string& address, int port, const std::string& user,
                                        const std::string& password) {
-  session_->setProxy({address, static_cast<std::uint16_t>(port), user, password});
+  // A number that is no port must not wrap around to one; port 0 is refused when a connection is opened.
+  const auto checkedPort = static_cast<std::uint16_t>(std::in_range<std::uint16_t>(port) ? port : 0);
+  session_->setProxy({address, checkedPort, user, password});
 }
 
 // ---- connection
@@ -104,57 +105,43 @@ int ConferenceClient::close() {
 int ConferenceClient::debugSend() {
   log("[Websocket Debug] ----> In");
   log("[Websocket Debug] <---- Out");
-  return 0;
+  return Result::Done;
 }
 int ConferenceClient::workerCrashSend() {
   log("[Websocket WorkerCrashSend] ----> In");
   log("[Websocket WorkerClashSend] <---- Out");
-  return 0;
+  return Result::Done;
 }
 
 // ---- joining and lobby
 
 int ConferenceClient::onConferenceJoindRequest(const std::string& participantId) {
   const SignallingTrace trace("onConferenceJoindRequest");
-  if (const int result = session_->leaveLobby(participantId)) return result;
-  const auto meeting = session_->link().meeting;  // kept, since the session may end at any moment
-  const auto& who = meeting->identity;
-  boost::system::error_code error;
-  const int result =
-      sendUnchecked(*session_,
-                    {{"event", value("OnConferenceJoined")},
-                     {"from", value(participantId)},
-                     {"conference", value(who.conferenceId)},
-                     {"data", value(picojson::object{{"pid", value(participantId)}, {"token", value(who.token)}})}},
-                    error);
-  if (result != 4) return result;
-  logError("OnConferenceJoindRequest Message Send Error.", error);
-  return session_->handle(signalling::event::JoinRequestFailed{describeError(error)});
+  return session_->handle(signalling::event::Admitted{participantId});
 }
 
 int ConferenceClient::acceptJoinConference(const Request& request, const KtJoinParticipantResult_tag& answer) {
-  return sendRequest(*session_, requests::acceptJoin, request, true, [&](Outgoing& out) {
+  return sendRequest(*session_, requests::acceptJoin, request, [&](Outgoing& out) {
     out.set("display_name", answer.displayName);
     out.set("token", answer.token);
-    out.set("result", answer.result == 0 ? "allow" : "deny");
-    return 0;
+    out.set("result", answer.result == KT_JOIN_ALLOWED ? "allow" : "deny");
   });
 }
 
 int ConferenceClient::rejectParticipant(const std::string& participantId) {
-  return sendRequest(*session_, requests::reject, {}, !participantId.empty(), [&](Outgoing& out) {
+  if (participantId.empty()) return refuseEmptyArgument(requests::reject);
+  return sendRequest(*session_, requests::reject, {}, [&](Outgoing& out) {
     std::unique_lock lock(out.meeting.mutex);
     const auto& people = out.meeting.participants;
-    const auto self = people ? people->self() : nullptr, target = people ? people->find(participantId) : nullptr;
+    const auto self = people ? people->self() : nullptr;
+    const auto target = people ? people->find(participantId) : nullptr;
     lock.unlock();
     if (self && target && self->userRole == KT_ROLE_STAFF && target->userRole == KT_ROLE_SUPERVISOR) {
       KT_LOG(logLevel::Error, "Message Send NG.");
-      KT_LOG(logLevel::Error, "Target Participant is SV.");
-      return 18;
+      return out.refuse(Result::TargetIsSupervisor, "Target Participant is SV.");
     }
     out.dest = participantId;
     out.data = value();
-    return 0;
   });
 }
 
@@ -194,63 +181,46 @@ boost::shared_ptr<const KtParticipantInfo_tag> ConferenceClient::getTargetPartic
 // ---- meeting
 
 int ConferenceClient::lockConference(bool lock) {
-  return sendRequest(*session_, requests::lock, {}, true, [&](Outgoing& out) {
-    out.data = value(flagName(lock));
-    return 0;
-  });
+  return sendRequest(*session_, requests::lock, {}, [&](Outgoing& out) { out.data = value(flagName(lock)); });
 }
 
 int ConferenceClient::updateConferenceName(const std::string& name) {
-  return sendRequest(*session_, requests::rename, {}, true, [&](Outgoing& out) {
-    out.data = value(name);
-    return 0;
-  });
+  return sendRequest(*session_, requests::rename, {}, [&](Outgoing& out) { out.data = value(name); });
 }
 
 int ConferenceClient::participantRemoteMuteRequest(const Request& request, const KtRemoteMuteRequest_tag& mute) {
-  constexpr const char* kDevices[] = {"camera", "microphone", "speaker"};
-  return sendRequest(*session_, requests::remoteMute, request, true, [&](Outgoing& out) {
-    if (mute.targetList.empty() || mute.device < 0 || mute.device > 2) {
-      KT_LOG(logLevel::Error, mute.targetList.empty() ? "Target List Parameter NG." : "Device Type Parameter NG.");
-      return 1;
-    }
+  return sendRequest(*session_, requests::remoteMute, request, [&](Outgoing& out) {
+    const auto device = nameOf(mute.device, mutedDeviceNames);
+    if (mute.targetList.empty()) return out.refuse(Result::BadArgument, "Target List Parameter NG.");
+    if (device.empty()) return out.refuse(Result::BadArgument, "Device Type Parameter NG.");
     picojson::array targets;
     for (const auto& id : mute.targetList) targets.emplace_back(id);
-    out.set("device", kDevices[mute.device]);
+    out.set("device", device);
     out.set("mute", mute.mute);
     out.set("targetList", targets);
-    return 0;
   });
 }
 
 int ConferenceClient::sendMessage(const std::string& dest, const std::string& text) {
-  return sendRequest(*session_, requests::chat, {}, !dest.empty() && !text.empty(), [&](Outgoing& out) {
+  if (dest.empty() || text.empty()) return refuseEmptyArgument(requests::chat);
+  return sendRequest(*session_, requests::chat, {}, [&](Outgoing& out) {
     out.dest = dest;
     out.data = value(text);
-    return 0;
   });
 }
 
 int ConferenceClient::sendMessageToConference(const std::string& event, const std::string& from,
                                               const std::string& dest, const std::string& conference,
                                               const picojson::value& data) {
-  const SignallingTrace trace(requests::free.label);
-  return sendUnchecked(*session_, requests::free, event,
-                       {{"event", value(event)},
-                        {"from", value(from)},
-                        {"dest", value(dest)},
-                        {"conference", value(conference)},
-                        {"data", data}});
+  return sendComposed(*session_, requests::composed, {event, from, dest, conference, data});
 }
 
 namespace {
 
 int sendPhoneNumber(SignallingSession& session, const RequestSpec& spec, const ConferenceClient::Request& request,
                     const std::string& phoneNumber) {
-  return sendRequest(session, spec, request, !phoneNumber.empty(), [&](Outgoing& out) {
-    out.set("phoneNumber", phoneNumber);
-    return 0;
-  });
+  if (phoneNumber.empty()) return refuseEmptyArgument(spec);
+  return sendRequest(session, spec, request, [&](Outgoing& out) { out.set("phoneNumber", phoneNumber); });
 }
 
 }  // namespace
@@ -267,10 +237,9 @@ int ConferenceClient::dialoutCancelRequest(const Request& request, const std::st
 namespace {
 
 int sendRecordId(SignallingSession& session, const RequestSpec& spec, const ConferenceClient::Request& request) {
-  return sendRequest(session, spec, request, true, [](Outgoing& out) {
+  return sendRequest(session, spec, request, [](Outgoing& out) {
     const std::lock_guard lock(out.meeting.mutex);
     out.set("recordID", out.meeting.recordId);
-    return 0;
   });
 }
 
@@ -287,8 +256,7 @@ int ConferenceClient::requestStartRecord(const Request& request) {
     const std::lock_guard lock(meeting->mutex);
     meeting->recordId = id;
   };
-  return sendRequest(*session_, requests::startRecord, boost::make_shared<AsyncRequestHook>(request, keepId), true,
-                     noData);
+  return sendRequest(*session_, requests::startRecord, boost::make_shared<AsyncRequestHook>(request, keepId));
 }
 int ConferenceClient::stopRecord(const Request& request) {
   return sendRecordId(*session_, requests::stopRecord, request);
@@ -303,10 +271,10 @@ namespace {
 
 int sendSurveyRequest(SignallingSession& session, const RequestSpec& spec, const ConferenceClient::Request& request,
                       const std::string& quickEnqueteID, const std::function<void(Outgoing&)>& fill = {}) {
-  return sendRequest(session, spec, request, !quickEnqueteID.empty(), [&](Outgoing& out) {
+  if (quickEnqueteID.empty()) return refuseEmptyArgument(spec);
+  return sendRequest(session, spec, request, [&](Outgoing& out) {
     out.set("quickEnqueteID", quickEnqueteID);
     if (fill) fill(out);
-    return 0;
   });
 }
 
@@ -363,38 +331,36 @@ int ConferenceClient::transcribeMessageRequest(const DovanTransMessageRequestInf
   if (from.message.empty() || from.vCode.empty() || from.mCode.empty()) {
     const SignallingTrace trace(requests::transcribeText.label);
     KT_LOG(logLevel::Error, "In Parameter NG.");
-    return 1;
+    return Result::BadArgument;
   }
-  return sendRequest(*session_, requests::transcribeText, {}, true, [&](Outgoing& out) {
+  return sendRequest(*session_, requests::transcribeText, {}, [&](Outgoing& out) {
     for (const auto& [name, side] : {std::pair("from", &message.from), {"to", &message.to}}) {
       auto half = describe(*side);
       half["message"] = value(side->message);
       out.set(name, half);
     }
-    return 0;
   });
 }
 
 int ConferenceClient::transcribeOperateRequest(const Request& request, const DovanTransOperateRequestInfo_tag& info) {
   const auto& [operation, from, to] = info;
-  const bool isStop = operation == 1;  // needs no languages
-  const bool isGood = operation >= 0 && operation <= 2 && !from.participantID.empty() && !to.participantID.empty() &&
-                      (isStop || (!from.vCode.empty() && !from.mCode.empty()));
-  if (!isGood) {
+  const bool isKnown = operation >= 0 && operation < KT_TRANSCRIBE_UNKNOWN;
+  const bool hasParticipants = !from.participantId.empty() && !to.participantId.empty();
+  const bool hasLanguage = !from.vCode.empty() && !from.mCode.empty();
+  if (!isKnown || !hasParticipants || (!hasLanguage && operation != KT_TRANSCRIBE_STOP)) {
     const SignallingTrace trace(requests::transcribe.label);
     KT_LOG(logLevel::Info, "Request Type Pattern, In Parameter NG.");
     KT_LOG(logLevel::Info, "Request Type %d", operation);
-    return 1;
+    return Result::BadArgument;
   }
-  return sendRequest(*session_, requests::transcribe, request, true, [&](Outgoing& out) {
-    out.dest = info.to.participantID;
+  return sendRequest(*session_, requests::transcribe, request, [&](Outgoing& out) {
+    out.dest = info.to.participantId;
     out.set("operation", info.operation);
     for (const auto& [name, side] : {std::pair("from", &info.from), {"to", &info.to}}) {
       auto half = describe(*side);
-      half["participant_id"] = value(side->participantID);
+      half["participant_id"] = value(side->participantId);
       out.set(name, half);
     }
-    return 0;
   });
 }
 
@@ -405,94 +371,84 @@ namespace {
 picojson::object describeShare(const std::string& displayName, const std::string& participantId, SharingType type) {
   return {{"display_name", value(displayName)},
           {"participant_id", value(participantId)},
-          {"type", value(std::string(nameOf(type)))}};
+          {"type", value(nameOf(static_cast<int>(type), sharingTypeNames))}};
 }
 
 }  // namespace
 
 int ConferenceClient::willStartSharingRequest(const Request& request, const std::string& displayName, SharingType type,
                                               bool overlayCursor) {
-  return sendRequest(*session_, requests::willStartSharing, request, true, [&](Outgoing& out) {
+  return sendRequest(*session_, requests::willStart, request, [&](Outgoing& out) {
     out.data = value(describeShare(displayName, out.meeting.identity.participantId, type));
     out.set("overlayCursor", overlayCursor);
-    return 0;
   });
 }
 
 int ConferenceClient::willStopSharingRequest(const Request& request, const std::string& displayName, SharingType type) {
-  return sendRequest(*session_, requests::willStopSharing, request, true, [&](Outgoing& out) {
+  return sendRequest(*session_, requests::willStop, request, [&](Outgoing& out) {
     out.data = value(describeShare(displayName, out.meeting.identity.participantId, type));
-    return 0;
   });
 }
 
 int ConferenceClient::getPublishListRequest(const Request& request,
                                             const std::vector<DovanPublishSharingState_tag>& shares) {
-  return sendRequest(*session_, requests::publishList, request, true, [&](Outgoing& out) {
+  return sendRequest(*session_, requests::publishList, request, [&](Outgoing& out) {
     picojson::array list;
     for (const auto& share : shares) {
       list.emplace_back(describeShare(share.displayName, share.participantId, share.type));
     }
     out.set("publishList", list);
-    return 0;
   });
 }
 
 int ConferenceClient::startDesktopSharing(const std::string& sharingURI, std::uint32_t width, std::uint32_t height,
                                           bool pointable) {
-  return sendRequest(*session_, requests::startDesktop, {}, true, [&](Outgoing& out) {
+  return sendRequest(*session_, requests::startDesktop, {}, [&](Outgoing& out) {
     out.set("sharingParticipantID", out.meeting.identity.participantId);
     out.set("sharingURI", sharingURI);
     out.set("width", width);
     out.set("height", height);
     out.set("pointingFlg", flagName(pointable));
-    return 0;
   });
 }
 
 int ConferenceClient::stopDesktopSharing(const std::string& sharingURI) {
-  return sendRequest(*session_, requests::stopDesktop, {}, true, [&](Outgoing& out) {
+  return sendRequest(*session_, requests::stopDesktop, {}, [&](Outgoing& out) {
     out.set("sharingParticipantID", out.meeting.identity.participantId);
     out.set("sharingURI", sharingURI);
-    return 0;
   });
 }
 
 int ConferenceClient::requestRemotePointing(const Request& request, const std::string& sharingURI) {
-  return sendRequest(*session_, requests::requestPointing, request, true, [&](Outgoing& out) {
-    const auto desktop = out.meeting.desktops.find(sharingURI);
-    if (desktop && !desktop->pointingFlg) {
-      KT_LOG(logLevel::Error, "Cannot RemotePointer.");
-      return 14;
-    }
-    return addressSharer(out, sharingURI, 13);
+  return sendRequest(*session_, requests::requestPointing, request, [&](Outgoing& out) {
+    const auto desktop = addressSharer(out, sharingURI, Result::NoDesktopToRequest);
+    if (desktop && !desktop->pointingFlg) out.refuse(Result::PointingNotAllowed, "Cannot RemotePointer.");
   });
 }
 
 int ConferenceClient::remotePointing(const Request& request, const std::string& sharingURI,
                                      const KtRemotePointing_tag& position) {
-  return sendRequest(*session_, requests::pointing, request, true, [&](Outgoing& out) {
+  return sendRequest(*session_, requests::pointing, request, [&](Outgoing& out) {
     out.set("xPos", position.point.x);
     out.set("yPos", position.point.y);
     out.set("width", position.remoteDesktopSize.width);
     out.set("height", position.remoteDesktopSize.height);
-    return addressSharer(out, sharingURI, 15);
+    addressSharer(out, sharingURI, Result::NoDesktopToPointAt);
   });
 }
 
 int ConferenceClient::releaseRemotePointing(const Request& request, const std::string& sharingURI) {
-  return sendRequest(*session_, requests::releasePointing, request, true,
-                     [&](Outgoing& out) { return addressSharer(out, sharingURI, 16); });
+  return sendRequest(*session_, requests::releasePointing, request,
+                     [&](Outgoing& out) { addressSharer(out, sharingURI, Result::NoDesktopToRelease); });
 }
 
 namespace {
 
 int sendCursor(SignallingSession& session, const RequestSpec& spec, const ConferenceClient::Request& request,
                const KtCursorPosition_tag& position) {
-  return sendRequest(session, spec, request, true, [&](Outgoing& out) {
+  return sendRequest(session, spec, request, [&](Outgoing& out) {
     out.set("x", position.x);
     out.set("y", position.y);
-    return 0;
   });
 }
 
@@ -505,7 +461,7 @@ int ConferenceClient::moveOverlayCursorRequest(const Request& request, const KtC
   return sendCursor(*session_, requests::moveCursor, request, position);
 }
 int ConferenceClient::hideOverlayCursorRequest(const Request& request) {
-  return sendRequest(*session_, requests::hideCursor, request, true, noData);
+  return sendRequest(*session_, requests::hideCursor, request);
 }
 
 }  // namespace ovra5

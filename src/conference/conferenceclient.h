@@ -16,6 +16,7 @@
 #include "ktlite/types.h"
 #include "src/conference/iconferenceclienteventsink.h"
 #include "src/conference/isharingrequests.h"
+#include "src/conference/results.h"
 
 namespace picojson {
 class value;
@@ -32,9 +33,10 @@ class WebsocketClient;
 /// Serves one meeting after another. Callable from any thread; events go to the sinks (weak references) on the
 /// connection's thread.
 ///
-/// Results: 0 done or sent, 1 bad argument, 2 no connection, 3 the session isn't established, 4 the sending failed
-/// (also reported by `onAsyncError`). Operations that know more results say so. The request object learns the service's
-/// answer; it may be empty.
+/// An `int` that an operation returns is a signalling::Result. A request gives Done when it was sent, BadArgument,
+/// NoConnection, WrongStatus while the session isn't established, or SendFailed (also reported by `onAsyncError`).
+/// Operations that know more results say so. The request object learns the service's answer; it may be empty, and it
+/// is let go unanswered when the session ends.
 class ConferenceClient : public ISharingRequests {
  public:
   using Request = boost::shared_ptr<IAsyncRequest>;
@@ -53,22 +55,23 @@ class ConferenceClient : public ISharingRequests {
   /// For connections opened from now on; an empty address means no proxy.
   void setProxySetting(const std::string& address, int port, const std::string& user, const std::string& password);
 
-  // ---- connection. Further results: 6 a session exists, 8 the address, 9 the proxy's address or 10 its credentials
-  // were refused. `displayName` is percent-encoded already.
+  // ---- connection. Further results: SessionExists, AddressRefused, ProxyAddressRefused, ProxyLoginRefused. After Done
+  // the sink hears of the session's end exactly once. `displayName` is percent-encoded already.
   int connect(const std::string& uri, const std::string& token, const std::string& conferenceId,
               const std::string& participantId, const std::string& displayName);
   int connectToLobby(const std::string& uri, const std::string& token, const std::string& conferenceId,
                      const std::string& displayName, const std::string& joinBySelf);
-  /// Leaves. The end is reported by the sink. 12: the connection is still being opened and will be closed then.
+  /// Leaves. The end is reported by the sink. CloseDeferred: the connection is still being opened.
   int close();
+  // These two only write to the log.
   int debugSend();
   int workerCrashSend();
 
   // ---- joining and lobby
-  /// After admission from the lobby, when the media connection is up. Further results: 5 not a lobby connection.
+  /// After admission from the lobby, when the media connection is up. Further result: NotInLobby.
   int onConferenceJoindRequest(const std::string& participantId);
   int acceptJoinConference(const Request& request, const KtJoinParticipantResult_tag& answer);
-  /// 18: a staff member can't remove a supervisor.
+  /// Removes somebody from the meeting. TargetIsSupervisor: a staff member may not.
   int rejectParticipant(const std::string& participantId);
 
   // ---- state. Empty before the meeting is joined; what is returned never changes.
@@ -116,7 +119,7 @@ class ConferenceClient : public ISharingRequests {
   int startDesktopSharing(const std::string& sharingURI, std::uint32_t width, std::uint32_t height, bool pointable);
   int stopDesktopSharing(const std::string& sharingURI);
 
-  // Further results: 13, 15 and 16 (in this order) nobody shares that desktop, 14 its sharer allows no pointing.
+  // Further results: NoDesktopTo… when nobody shares that desktop, PointingNotAllowed when its sharer forbids it.
   int requestRemotePointing(const Request& request, const std::string& sharingURI) override;
   int remotePointing(const Request& request, const std::string& sharingURI,
                      const KtRemotePointing_tag& position) override;

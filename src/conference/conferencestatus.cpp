@@ -1,6 +1,6 @@
 #include "src/conference/conferencestatus.h"
 
-#include <algorithm>
+#include <optional>
 #include <utility>
 
 #include "base/json/binding.h"
@@ -18,21 +18,10 @@ constexpr auto kOperate = json::ifPresent(json::words({{"manual", 1}, {"auto", 2
 constexpr json::Using<double,
                       [](std::int32_t& to, double from) {
                         const auto mode = json::truncate<std::int32_t>(from);
-                        to = mode >= 0 && mode <= 2 ? mode : 3;
+                        constexpr std::int32_t kNotTold = 3;
+                        to = mode >= 0 && mode < kNotTold ? mode : kNotTold;
                       }>
     kSaveMode;
-
-constexpr auto bandwidthRow(std::int32_t Record::*member, const char* key, const char* complaint) {
-  return json::custom([=](Record& record, const value& from) {
-    if (!from.contains("bandwidth")) return;
-    const auto& number = from.get("bandwidth").get(key);
-    if (number.is<double>()) {
-      record.*member = json::truncate<std::int32_t>(number.get<double>());
-    } else {
-      KT_LOG(logLevel::Error, "%s", complaint);
-    }
-  });
-}
 
 template <>
 constexpr auto json::rows<Record> = std::tuple(
@@ -49,11 +38,7 @@ constexpr auto json::rows<Record> = std::tuple(
     json::row(&Record::isRecording, "isRecoading", kFlag), json::row(&Record::isReserved, "isReserved", kFlag),
     json::row(&Record::allowRecord, "allowRecord", kFlag),
     json::row(&Record::enqueteSaveMode, "enqueteSaveMode", json::ifPresent(kSaveMode)),
-    json::row(&Record::bandwidthLimited, "bandwidth?/isLimited", json::ifFits()),
-    bandwidthRow(&Record::videoQuality, "videoQuality", "specifiedBandwidth videoQuality Read NG!"),
-    bandwidthRow(&Record::upStreamBandwidth, "upStreamBandwidth", "specifiedBandwidth UpStreamBandwidth Read NG!"),
-    bandwidthRow(&Record::downStreamBandwidth, "downStreamBandwidth",
-                 "specifiedBandwidth DownStreamBandwidth Read NG!"));
+    json::row(&Record::bandwidthLimited, "bandwidth?/isLimited", json::ifFits()));
 
 template <>
 constexpr auto json::rows<Texts> = std::tuple(
@@ -65,6 +50,17 @@ constexpr auto json::rows<Texts> = std::tuple(
 
 namespace ovra5 {
 namespace {
+
+/// The numbers of "bandwidth". One that can't be read is complained of, and stays 0.
+struct Bandwidth {
+  const char* key;
+  std::int32_t Record::*member;
+  const char* complaint;
+};
+constexpr Bandwidth kBandwidths[] = {
+    {"videoQuality", &Record::videoQuality, "specifiedBandwidth videoQuality Read NG!"},
+    {"upStreamBandwidth", &Record::upStreamBandwidth, "specifiedBandwidth UpStreamBandwidth Read NG!"},
+    {"downStreamBandwidth", &Record::downStreamBandwidth, "specifiedBandwidth DownStreamBandwidth Read NG!"}};
 
 // What the first status and every update carry in the same form.
 
@@ -148,6 +144,15 @@ const value* findFilled(const value& from, const char* key) {
 ConferenceStatusStorage::ConferenceStatusStorage(const value& status) {
   json::read(texts, status);
   json::read<Record>(*this, status);
+  if (const auto* bandwidth = json::find(status, "bandwidth")) {
+    for (const auto& [key, member, complaint] : kBandwidths) {
+      if (bandwidth->get(key).is<double>()) {
+        this->*member = json::get<std::int32_t>(*bandwidth, key);
+      } else {
+        KT_LOG(logLevel::Error, "%s", complaint);
+      }
+    }
+  }
   readRecording(*this, status);
   readTelephone(texts, status);
   refreshPointers();
@@ -173,11 +178,8 @@ ConferenceStatusStorage::ConferenceStatusStorage(const ConferenceStatusStorage& 
   }
   for (const auto& [key, member, previous, changed] : kFlags) {
     this->*changed = false;
-    if (const auto* flag = findFilled(data, key)) {
-      bool to = false;
-      json::required(json::truth)(to, flag);
-      change(this->*member, this->*previous, this->*changed, to);
-    }
+    if (!findFilled(data, key)) continue;
+    change(this->*member, this->*previous, this->*changed, json::get<bool>(data, key, json::truth));
   }
   readRecording(*this, data);
   readTelephone(texts, data);

@@ -1,6 +1,7 @@
 #include "src/conference/desktopsharer.h"
 
 #include <algorithm>
+#include <exception>
 #include <functional>
 #include <utility>
 
@@ -15,7 +16,11 @@ namespace ovra5 {
 class RemotePointer final : public IRemotePointer {
  public:
   ~RemotePointer() override {
-    if (disposed_) disposed_();
+    try {
+      if (disposed_) disposed_();
+    } catch (const std::exception& e) {  // out of a destructor it would end the process
+      KT_LOG(logLevel::Error, "A pointer's dispose handler failed: %s", e.what());
+    }
   }
 
   void setPositionHandler(std::function<void(KtPoint_tag)> handler) override { set(moved_, std::move(handler)); }
@@ -52,7 +57,7 @@ DesktopSharer::~DesktopSharer() = default;
 
 void DesktopSharer::startDesktopShare(ConferenceClient& client) {
   const int result = client.startDesktopSharing(sharingURI_, desktop_->width, desktop_->height, desktop_->pointable);
-  if (result != 0) KT_LOG(logLevel::Error, "startDesktopSharing Failed. error : %d", result);
+  if (result != signalling::Done) KT_LOG(logLevel::Error, "startDesktopSharing Failed. error : %d\n", result);
 }
 
 void DesktopSharer::stopDesktopShare(ConferenceClient& client) {
@@ -61,7 +66,7 @@ void DesktopSharer::stopDesktopShare(ConferenceClient& client) {
   lock.unlock();
   released.clear();
   const int result = client.stopDesktopSharing(sharingURI_);
-  if (result != 0) KT_LOG(logLevel::Error, "stopDesktopSharing Failed. error : %d", result);
+  if (result != signalling::Done) KT_LOG(logLevel::Error, "stopDesktopSharing Failed. error : %d\n", result);
 }
 
 boost::shared_ptr<IRemotePointer> DesktopSharer::addRemotePointer(const std::string& participantId) {

@@ -4,18 +4,22 @@
 #include <iterator>
 #include <utility>
 
-#include <picojson.h>
+#include <boost/system/system_error.hpp>
 
 #include "base/log/log.h"
+#include "src/conference/secrettext.h"
+#include "src/network/websocket.h"
 
 namespace ovra5 {
 namespace {
 
+constexpr int kTextOpcode = 1;
+
 constexpr std::string_view kSecretMembers[] = {"token", "conferencePinCode", "teleConferencePasscode"};
 
-/// A name written with escapes could be any of them.
+/// A name with characters written as numbers could be any of them.
 bool isSecret(std::string_view member) {
-  return member.find('\\') != member.npos ||
+  return member.find("\\u") != member.npos ||
          std::find(std::begin(kSecretMembers), std::end(kSecretMembers), member) != std::end(kSecretMembers);
 }
 
@@ -27,11 +31,43 @@ std::size_t endOfString(std::string_view json, std::size_t at) {
   return std::min(at + 1, json.size());
 }
 
+/// At the comma or brace that follows the member's value which begins at `at`.
+std::size_t endOfMember(std::string_view json, std::size_t at) {
+  int depth = 0;
+  while (at < json.size()) {
+    const char c = json[at];
+    if (depth == 0 && (c == ',' || c == '}')) break;
+    if (c == '{' || c == '[') ++depth;
+    if (c == '}' || c == ']') --depth;
+    at = c == '"' ? endOfString(json, at) : at + 1;
+  }
+  return at;
+}
+
 }  // namespace
+
+boost::system::error_code send(core::network::utilities::IWebsocketConnection& connection, Envelope envelope,
+                               InLog inLog) {
+  picojson::object members{{"event", picojson::value(envelope.event)},
+                           {"from", picojson::value(envelope.from)},
+                           {"conference", picojson::value(envelope.conference)}};
+  if (envelope.dest) members["dest"] = picojson::value(*envelope.dest);
+  if (!envelope.data.is<picojson::null>()) members["data"] = std::move(envelope.data);
+
+  const SecretText message(picojson::value(std::move(members)).serialize());
+  if (inLog == InLog::Shown) KT_LOG(logLevel::Info, "Message Data : %s", maskSecrets(message.text).c_str());
+  try {
+    connection.send(message.text.data(), message.text.size(), kTextOpcode);
+    return {};
+  } catch (const boost::system::system_error& e) {
+    return e.code();
+  }
+}
 
 std::string maskSecrets(std::string_view json) {
   constexpr std::string_view kSpace = " \t\r\n";
   std::string masked;
+  masked.reserve(json.size());
   std::size_t copied = 0;
   for (std::size_t at = json.find('"'); at < json.size(); at = json.find('"', at)) {
     const auto name = at + 1;
@@ -39,35 +75,13 @@ std::string maskSecrets(std::string_view json) {
     const auto colon = json.find_first_not_of(kSpace, at);
     if (colon >= json.size() || json[colon] != ':' || !isSecret(json.substr(name, at - name - 1))) continue;
     const auto secret = json.find_first_not_of(kSpace, colon + 1);
-    if (secret >= json.size() || json[secret] == '{' || json[secret] == '[') continue;
-    at = json[secret] == '"' ? endOfString(json, secret) : std::min(json.find_first_of(",}", secret), json.size());
+    if (secret >= json.size()) break;
+    at = endOfMember(json, secret);
     masked.append(json, copied, secret - copied).append("\"****\"");
     copied = at;
   }
-  return masked.append(json, copied);
-}
-
-std::uint32_t SequenceController::registerRequest(const boost::shared_ptr<IAsyncRequest>& request) {
-  const std::lock_guard lock(mutex_);
-  waiting_[next_] = request;
-  return next_++;
-}
-
-boost::shared_ptr<IAsyncRequest> SequenceController::popRequest(const picojson::value& data) {
-  // The service may answer under the misspelt name alone.
-  const double number = data.get(data.contains("sequence") ? "sequence" : "squence").get<double>();
-  const std::lock_guard lock(mutex_);
-  const auto found = waiting_.extract(number);
-  if (!found) {
-    KT_LOG(logLevel::Info, "Response Callback is not found...");
-    return nullptr;
-  }
-  return found.mapped();
-}
-
-SequenceController::Waiting SequenceController::forgetRequests() {
-  const std::lock_guard lock(mutex_);
-  return std::exchange(waiting_, {});
+  masked.append(json, copied);
+  return masked;
 }
 
 }  // namespace ovra5

@@ -1,41 +1,35 @@
-// What every signalling message has in common: the form of its text, and the numbers by which answers find requests.
+// What every signalling message has in common, on the wire and in the log.
 #pragma once
 
-#include <cstdint>
-#include <mutex>
+#include <optional>
 #include <string>
 #include <string_view>
-#include <unordered_map>
 
-#include <boost/shared_ptr.hpp>
-
-#include "ktlite/asyncrequest.h"
-
-namespace picojson {
-class value;
-}
+#include <picojson.h>
+#include <boost/system/error_code.hpp>
 
 namespace ovra5 {
 
+namespace core::network::utilities {
+class IWebsocketConnection;
+}
+
+/// One message to the meeting service.
+struct Envelope {
+  std::string event;
+  std::string from;                 ///< the own participant id
+  std::optional<std::string> dest;  ///< "system", "all", a participant id or empty; some events have no such member
+  std::string conference;
+  picojson::value data;  ///< null: the message has none
+};
+
+enum class InLog { Shown, Omitted };
+
+/// Sends the envelope as one text message. Returns why the connection refused it, or no error.
+boost::system::error_code send(core::network::utilities::IWebsocketConnection& connection, Envelope envelope,
+                               InLog inLog);
+
 /// A JSON text for the log: tokens, PIN codes and pass codes are shown as "****".
 std::string maskSecrets(std::string_view json);
-
-/// The requests that wait for their ACK or NACK. Safe to use from several threads.
-class SequenceController {
- public:
-  /// Keeps the request (which may be empty) and gives its number. Numbers are never used again.
-  std::uint32_t registerRequest(const boost::shared_ptr<IAsyncRequest>& request);
-  /// The request that the data of an answer names; empty when none waits under that number. Throws when the data has no
-  /// number.
-  boost::shared_ptr<IAsyncRequest> popRequest(const picojson::value& data);
-  using Waiting = std::unordered_map<double, boost::shared_ptr<IAsyncRequest>>;  ///< by the number as JSON holds it
-  /// At the end of a session, when nobody will answer any more: the caller lets them go, without a lock.
-  [[nodiscard]] Waiting forgetRequests();
-
- private:
-  std::mutex mutex_;
-  std::uint32_t next_ = 0;
-  Waiting waiting_;
-};
 
 }  // namespace ovra5

@@ -2,15 +2,18 @@
 // the session.
 #include <algorithm>
 #include <limits>
+#include <optional>
 #include <utility>
 #include <vector>
 
 #include <boost/make_shared.hpp>
 
+#include "src/conference/envelope.h"
 #include "src/conference/receivedevent.h"
 #include "src/conference/signallinglog.h"
 #include "src/conference/signallingsession.h"
 #include "src/conference/transcription.h"
+#include "src/conference/wirenames.h"
 
 using picojson::value;
 
@@ -23,11 +26,14 @@ template <>
 constexpr auto ovra5::json::rows<KtJoinParticipantResult_tag> =
     std::tuple(json::row(&KtJoinParticipantResult_tag::displayName, "display_name"),
                json::row(&KtJoinParticipantResult_tag::token, "token"),
-               json::row(&KtJoinParticipantResult_tag::result, "result", json::words({{"allow", 0}, {"deny", 1}}, 2)));
+               json::row(&KtJoinParticipantResult_tag::result, "result",
+                         json::words({{"allow", KT_JOIN_ALLOWED}, {"deny", KT_JOIN_DENIED}}, KT_JOIN_OTHER_ANSWER)));
 
 template <>
 constexpr auto ovra5::json::rows<KtRecordStatus_tag> = std::tuple(
-    json::row(&KtRecordStatus_tag::status, "result", json::words({{"OK", 1}, {"FAILED", 2}, {"CANCELED", 3}}, 0)),
+    json::row(&KtRecordStatus_tag::status, "result",
+              json::words({{"OK", KT_RECORD_OK}, {"FAILED", KT_RECORD_FAILED}, {"CANCELED", KT_RECORD_CANCELED}},
+                          KT_RECORD_OTHER_RESULT)),
     json::row(&KtRecordStatus_tag::reason, "reason"),
     json::row(&KtRecordStatus_tag::autoRecording, "autoRecording", ovra5::flagText));
 
@@ -42,22 +48,26 @@ Unexpected beforeTheFirstState() { return Unexpected("The session isn't establis
 
 // ---- times that the application shows
 
-enum class PastTime { Unchanged, Start, Stop };
-
 /// The meeting's duration is shown while it takes place: two users, or a customer with somebody of the staff.
-PastTime updatePastTime(Meeting& meeting) {
-  const auto& people = *meeting.participants;
-  const bool takesPlace = people.countRole(KT_ROLE_USER) >= 2 ||
-                          (people.countRole(KT_ROLE_CUSTOMER) >= 1 && people.countRole(KT_ROLE_STAFF) >= 1);
-  if (std::exchange(meeting.isPastTimeRunning, takesPlace) == takesPlace) return PastTime::Unchanged;
-  return takesPlace ? PastTime::Start : PastTime::Stop;
+void updatePastTime(const ReceivedEvent& event) {
+  std::unique_lock lock(event.meeting.mutex);
+  const auto& people = *event.meeting.participants;
+  const int staff = people.countRole(KT_ROLE_STAFF);
+  const int customers = people.countRole(KT_ROLE_CUSTOMER);
+  const int users = people.countRole(KT_ROLE_USER);
+  const bool takesPlace = users >= 2 || (customers >= 1 && staff >= 1);
+  if (std::exchange(event.meeting.isPastTimeRunning, takesPlace) == takesPlace) return;
+  lock.unlock();
+
+  KT_LOG(logLevel::Info, "Staff : %d, Customer : %d, User : %d", staff, customers, users);
+  if (takesPlace) {
+    event.tell("onPastTimeStart", &Sink::onPastTimeStart);
+  } else {
+    event.tell("onPastTimeStop", &Sink::onPastTimeStop);
+  }
 }
 
-void tellPastTime(const ReceivedEvent& event, PastTime change) {
-  if (change == PastTime::Start) event.tell("onPastTimeStart", &Sink::onPastTimeStart);
-  if (change == PastTime::Stop) event.tell("onPastTimeStop", &Sink::onPastTimeStop);
-}
-
+/// The application hears once that the planned end has passed, and once when it has been put off.
 void updateOverTime(const ReceivedEvent& event, const ConferenceStatusStorage& status) {
   const bool isOver = status.isOverTime();
   {
@@ -71,14 +81,18 @@ void updateOverTime(const ReceivedEvent& event, const ConferenceStatusStorage& s
 
 // ---- joining
 
-std::vector<RemoteDesktopInfoStore::Desktop> readDesktops(const value& sharingList) {
-  std::vector<RemoteDesktopInfoStore::Desktop> desktops;
-  for (const auto& entry : sharingList.get<picojson::array>()) desktops.push_back(readRemoteDesktop(entry));
+using Desktops = std::vector<RemoteDesktopInfoStore::Desktop>;
+
+/// Nothing when the meeting's state has no such list.
+std::optional<Desktops> readDesktops(const value& data) {
+  if (!data.contains("sharingList")) return std::nullopt;
+  Desktops desktops;
+  for (const auto& entry : data.get("sharingList").get<picojson::array>()) desktops.push_back(readRemoteDesktop(entry));
   return desktops;
 }
 
 /// Brings the store to the service's list: after a lost connection, shares may have ended unheard.
-void updateDesktops(const ReceivedEvent& event, const std::vector<RemoteDesktopInfoStore::Desktop>& desktops) {
+void updateDesktops(const ReceivedEvent& event, const Desktops& desktops) {
   auto ended = event.meeting.desktops.all();
   for (const auto& desktop : desktops) ended.erase(desktop->sharingURI);
   for (const auto& [uri, desktop] : ended) {
@@ -123,25 +137,20 @@ void rcvEstablished(const ReceivedEvent& event) {
   const auto& data = event.data();
   logFirstState(data);
   const auto& ownId = meeting.identity.participantId;
-  const value* const statuses = data.contains("participantStatusList") ? &data.get("participantStatusList") : nullptr;
-  const bool hasDesktops = data.contains("sharingList");
-  const auto desktops =
-      hasDesktops ? readDesktops(data.get("sharingList")) : std::vector<RemoteDesktopInfoStore::Desktop>();
+  const auto desktops = readDesktops(data);
   const auto status = boost::make_shared<const ConferenceStatusStorage>(data.get("conferenceStatus"));
-  ParticipantListStorage participants(data.get("participantList"), statuses, ownId);
+  ParticipantListStorage participants(data.get("participantList"), json::find(data, "participantStatusList"), ownId);
   const auto chat = readChatLog(data.get("chatData"), ownId);
 
   const ParticipantArray others(participants.others());
   const auto self = participants.self();
-  PastTime pastTime;
   {
     const std::lock_guard lock(meeting.mutex);
     meeting.status = status;
     meeting.participants = std::move(participants);
     meeting.chat = chat;
-    pastTime = updatePastTime(meeting);
   }
-  if (hasDesktops) updateDesktops(event, desktops);
+  if (desktops) updateDesktops(event, *desktops);
 
   const bool isFirst = before.status == signalling::Status::EstablishWait;
   if (isFirst && event.sink) {
@@ -150,15 +159,16 @@ void rcvEstablished(const ReceivedEvent& event) {
     if (!event.sink->onSetSpecifiedBandwidthByAdmin(bandwidth)) return;  // it ends the join
   }
   // From here on requests may be sent, also from inside the calls that follow.
-  if (event.session.handle(session::Established{}, event.attempt) != 0) return;
+  if (event.session.handle(session::Established{}, event.attempt) != signalling::Done) return;
 
   const KtJoinedConferenceInfo_tag info{status.get(), others.data(), static_cast<std::uint32_t>(others.size()),
                                         self.get()};
-  if (isFirst)
+  if (isFirst) {
     event.tell("onJoinedConference", &Sink::onJoinedConference, info);
-  else
+  } else {
     event.tell("onReconnectConference", &Sink::onReconnectConference, info);
-  tellPastTime(event, pastTime);
+  }
+  updatePastTime(event);
   updateOverTime(event, *status);
   tellChatLog(event, chat);
 }
@@ -176,7 +186,7 @@ void rcvConfirmJoinParticipant(const ReceivedEvent& event) {
 void rcvCancelJoinParticipant(const ReceivedEvent& event) {
   KtJoinParticipantResult_tag result;
   json::read(result, event.data());
-  result.result = std::min(result.result, 1);  // only "allow" is no denial
+  if (result.result != KT_JOIN_ALLOWED) result.result = KT_JOIN_DENIED;
   event.tell("onCancelJoinParticipant", &Sink::onCancelJoinParticipant, result);
 }
 
@@ -188,55 +198,57 @@ void rcvResultJoinParticipant(const ReceivedEvent& event) {
 
 void rcvRejectParticipant(const ReceivedEvent& event) {
   const ParticipantInfoCluster by(event.from(), event.data().get("display_name").get<std::string>());
-  event.tell("onRcvRejectParticipant", &Sink::onRcvRejectParticipant, by);
+  event.tell(&Sink::onRcvRejectParticipant, by);
+  if (event.sink) KT_LOG(logLevel::Error, "onRcvRejectParticipant Called.");
 }
 
 // ---- participants
 
-const std::string& readParticipantId(const value& data) { return data.get("participant_id").get<std::string>(); }
+/// Who joins or leaves. In the first list an id may be missing; here it may not.
+Participant readParticipant(const value& data, const value* status) {
+  if (!data.contains("participant_id")) throw std::runtime_error("a participant without an id");
+  return boost::make_shared<ParticipantInfoCluster>(data, status);
+}
+
+/// Whether this client may not see the participant.
+bool isHidden(const ReceivedEvent& event, const Participant& participant) {
+  const std::lock_guard lock(event.meeting.mutex);
+  if (!event.meeting.participants) throw beforeTheFirstState();
+  return event.meeting.participants->hides(participant->userRole);
+}
+
+/// `change(list)` says whether it changed anything; then the sink gets the new list.
+template <class Change>
+void changeParticipants(const ReceivedEvent& event, Change change) {
+  std::unique_lock lock(event.meeting.mutex);
+  if (!change(*event.meeting.participants)) return;
+  const ParticipantArray others(event.meeting.participants->others());
+  lock.unlock();
+  event.tell("onParticipantListUpdated", &Sink::onParticipantListUpdated, others.data(), others.size());
+}
 
 void rcvParticipantJoin(const ReceivedEvent& event) {
-  const auto& data = event.data();
-  readParticipantId(data);
-  const Participant participant = boost::make_shared<ParticipantInfoCluster>(data, &data.get("participantStatus"));
+  const auto participant = readParticipant(event.data(), &event.data().get("participantStatus"));
+  const bool isSkipped = isHidden(event, participant);
   event.tell(&Sink::onParticipantInfoReceived, *participant);
-
-  std::unique_lock lock(event.meeting.mutex);
-  auto& participants = event.meeting.participants;
-  if (!participants) throw beforeTheFirstState();
-  if (participants->hides(participant->userRole)) {
+  if (isSkipped) {
     KT_LOG(logLevel::Info, "Target User Login Infomation Skip.");
     return;
   }
-  const bool isNew = participants->add(participant);
-  const auto pastTime = updatePastTime(event.meeting);
-  const ParticipantArray others(participants->others());
-  lock.unlock();
-
-  if (isNew) event.tell("onParticipantListUpdated", &Sink::onParticipantListUpdated, others.data(), others.size());
+  changeParticipants(event, [&](ParticipantListStorage& list) { return list.add(participant); });
   event.tell(&Sink::onParticipantJoined, *participant);
-  tellPastTime(event, pastTime);
+  updatePastTime(event);
 }
 
 void rcvParticipantLeave(const ReceivedEvent& event) {
-  const auto& id = readParticipantId(event.data());
-  const ParticipantInfoCluster participant(event.data());
-
-  std::unique_lock lock(event.meeting.mutex);
-  auto& participants = event.meeting.participants;
-  if (!participants) throw beforeTheFirstState();
-  if (participants->hides(participant.userRole)) {
+  const auto participant = readParticipant(event.data(), nullptr);
+  if (isHidden(event, participant)) {
     KT_LOG(logLevel::Info, "Target User leave Infomation Skip.");
     return;
   }
-  const bool wasListed = participants->remove(id);
-  const auto pastTime = updatePastTime(event.meeting);
-  const ParticipantArray others(participants->others());
-  lock.unlock();
-
-  if (wasListed) event.tell("onParticipantListUpdated", &Sink::onParticipantListUpdated, others.data(), others.size());
-  event.tell(&Sink::onParticipantLeft, participant);
-  tellPastTime(event, pastTime);
+  changeParticipants(event, [&](ParticipantListStorage& list) { return list.remove(participant->ownParticipantId); });
+  event.tell(&Sink::onParticipantLeft, *participant);
+  updatePastTime(event);
 }
 
 void rcvUpdateParticipantStatus(const ReceivedEvent& event) {
@@ -247,7 +259,10 @@ void rcvUpdateParticipantStatus(const ReceivedEvent& event) {
   auto& participants = event.meeting.participants;
   if (!participants) throw beforeTheFirstState();
   const auto before = participants->find(from);
-  if (!before) throw Unexpected("Status Update Infomation Skip.");  // of a supervisor whom this client may not see
+  if (!before) {  // as a rule a supervisor, whom a customer's list leaves out
+    KT_LOG(logLevel::Info, "Status Update Infomation Skip.");
+    return;
+  }
   const Participant participant = boost::make_shared<ParticipantInfoCluster>(*before, update);
   participants->replace(participant);
   lock.unlock();
@@ -269,9 +284,9 @@ void rcvConferenceStatusUpdate(const ReceivedEvent& event) {
 void rcvParticipantRemoteMute(const ReceivedEvent& event) {
   const auto& data = event.data();
   KtRemoteMuteOperation_tag operation;
-  json::required(json::words({{"camera", 0}, {"microphone", 1}, {"speaker", 2}}, -1))(operation.device,
-                                                                                      json::find(data, "device"));
-  if (operation.device < 0) throw Unexpected("An unknown device is to be muted.");
+  constexpr int kUnknownDevice = -1;
+  operation.device = json::get<std::int32_t>(data, "device", json::words(mutedDeviceNames, kUnknownDevice));
+  if (operation.device == kUnknownDevice) throw Unexpected("An unknown device is to be muted.");
   operation.mute = data.get("mute").get<bool>();
   operation.displayName = data.get("display_name").get<std::string>();
   event.tell(&Sink::onRemoteMuteOperation, operation);
@@ -296,7 +311,7 @@ void rcvResultRecordStatus(const ReceivedEvent& event) {
   const auto& data = event.data();
   KtRecordStatus_tag status;
   json::read(status, data);
-  if (status.status == 1 && data.contains("recordID")) {
+  if (status.status == KT_RECORD_OK && data.contains("recordID")) {
     const auto& id = data.get("recordID").get<std::string>();
     const std::lock_guard lock(event.meeting.mutex);
     event.meeting.recordId = id;
@@ -313,7 +328,7 @@ void rcvDialoutFailed(const ReceivedEvent& event) {
 void rcvTranscribeStateList(const ReceivedEvent& event) {
   KT_LOG(logLevel::Info, "Received Message Data = %s", maskSecrets(event.data().serialize()).c_str());
   event.tell("onTranscribeStateListInfo", &Sink::onTranscribeStateListInfo,
-             TransStateListStorage(event.data()).states());
+             TransStateListStorage(event.data()).stateMap());
 }
 
 void rcvTranscribeInfomation(const ReceivedEvent& event) {
@@ -335,13 +350,9 @@ void rcvPing(const ReceivedEvent& event) {
   const auto link = event.session.link();
   if (!link.answersPing || !link.connection) return;
   const auto& who = event.meeting.identity;
-  const auto pong = value(picojson::object{{"event", value("Pong")},
-                                           {"from", value(who.participantId)},
-                                           {"dest", value("")},
-                                           {"conference", value(who.conferenceId)},
-                                           {"data", value("")}})
-                        .serialize();
-  link.connection->send(pong.data(), pong.size(), 1);
+  const auto error =
+      send(*link.connection, {"Pong", who.participantId, "", who.conferenceId, value("")}, InLog::Omitted);
+  if (error) logError("Pong Send Error.", error);  // the connection is lost, and is about to say so
 }
 
 void rcvAck(const ReceivedEvent& event) {
@@ -358,12 +369,12 @@ void rcvCloseFromServer(const ReceivedEvent& event) {
 
 /// The service refuses a request that this client may not make.
 void rcvMethodNotAllowed(const ReceivedEvent& event) {
-  const auto& method = event.data().get<std::string>();
-  KtErrorInfo_tag error{40003, 1, 311000, method, ""};
-  for (const auto& [name, number] :
-       {std::pair("RejectParticipant", 310700), {"LockConference", 310800}, {"UpdateConferenceName", 310900}}) {
-    if (method == name) error = {40003, 1, number, "", ""};
-  }
+  constexpr std::int32_t kNotAllowed = 40003, kAnyOtherRequest = 311000;
+  constexpr WireName kNumbers[] = {
+      {"RejectParticipant", 310700}, {"LockConference", 310800}, {"UpdateConferenceName", 310900}};
+  const auto& request = event.data().get<std::string>();
+  const auto number = json::get<std::int32_t>(event.message, "data", json::words(kNumbers, kAnyOtherRequest));
+  const auto error = signalling::Failure{kNotAllowed, number}.record(number == kAnyOtherRequest ? request : "");
   event.tell("onAsyncError", &Sink::onAsyncError, error);
 }
 
@@ -373,7 +384,8 @@ void rcvNotificationFailed(const ReceivedEvent& event) {
   const auto& failed = data.get("event").get<std::string>();
   KT_LOG(logLevel::Error, "Recieve Failed Event : %s.", failed.c_str());
   if (failed != "UpdateConferenceName" || !data.contains("detail")) throw Unexpected("Unknown Failed Event!");
-  KT_LOG(logLevel::Info, "detail = %s", data.get("detail").get<std::string>().c_str());
+  const auto& detail = data.get("detail").get<std::string>();
+  KT_LOG(logLevel::Info, "detail = %s", detail.c_str());
   std::unique_lock lock(event.meeting.mutex);
   const auto status = event.meeting.status;
   lock.unlock();
@@ -385,34 +397,41 @@ void rcvDebug(const ReceivedEvent&) {
   KT_LOG(logLevel::Info, "[Websocket RcvDebug] <---- Out");
 }
 
+constexpr int kInfo = core::conference::logLevel::Info;
+constexpr Complaint kParameterError{"Event Paramater Error"};
+
 constexpr EventHandler kEvents[] = {
     {"ACK", rcvAck, "rcvAck"},
-    {"AcceptJoinParticipantForCustomer", rcvAcceptJoinParticipantForCustomer, "rcvAcceptJoinParticipantForCustomer",
-     "There are no required parameters"},
+    {"AcceptJoinParticipantForCustomer",
+     rcvAcceptJoinParticipantForCustomer,
+     "rcvAcceptJoinParticipantForCustomer",
+     {"There are no required parameters", kInfo}},
     {"CancelJoinParticipant", rcvCancelJoinParticipant, "rcvCancelJoinParticipant"},
     {"CloseFromServer", rcvCloseFromServer, "RcvCloseFromServer"},
     {"ConferenceStatusUpdate", rcvConferenceStatusUpdate, "RcvConferenceStatusUpdate"},
-    {"ConfirmJoinParticipant", rcvConfirmJoinParticipant, "rcvConfirmJoinParticipant",
-     "Received Message Parameter Error."},
+    {"ConfirmJoinParticipant",
+     rcvConfirmJoinParticipant,
+     "rcvConfirmJoinParticipant",
+     {"Received Message Parameter Error.", kInfo}},
     {"Debug", rcvDebug},
-    {"DialoutFailed", rcvDialoutFailed, "rcvDialoutFailed", "Event Paramater Nothing"},
+    {"DialoutFailed", rcvDialoutFailed, "rcvDialoutFailed", kParameterNothing},
     {"Established", rcvEstablished, "rcvEstablished"},
     {"MethodNotAllowed", rcvMethodNotAllowed, "RcvMethodNotAllowed"},
     {"NACK", rcvNack, "rcvNack"},
-    {"NotificationFailed", rcvNotificationFailed, "RcvNotificationFailed", "Event Paramater Nothing"},
+    {"NotificationFailed", rcvNotificationFailed, "RcvNotificationFailed", kParameterNothing},
     {"ParticipantJoin", rcvParticipantJoin, "rcvParticipantJoin"},
     {"ParticipantLeave", rcvParticipantLeave, "rcvParticipantLeave"},
-    {"ParticipantRemoteMute", rcvParticipantRemoteMute, "rcvParticipantRemoteMute", "Recieved Message Parameter NG."},
+    {"ParticipantRemoteMute", rcvParticipantRemoteMute, "rcvParticipantRemoteMute", kParameterNg},
     {"Ping", rcvPing},
     {"RejectParticipant", rcvRejectParticipant, "RcvRejectParticipant"},
     {"ResultJoinParticipant", rcvResultJoinParticipant, "rcvResultJoinParticipant"},
     {"ResultRecordStatus", rcvResultRecordStatus, "rcvResultRecordStatus"},
     {"SendMessage", rcvSendMessage, "RcvSendMessage"},
     {"TranscribeInfomation", rcvTranscribeInfomation, "rcvTranscribeDataList"},
-    {"TranscribeOperate", rcvTranscribeOperate, "rcvTranscribeOperate", "Event Paramater Error"},
-    {"TranscribeOperateInfo", rcvTranscribeOperateInfo, "rcvTranscribeOperateInfo", "Event Paramater Error"},
+    {"TranscribeOperate", rcvTranscribeOperate, "rcvTranscribeOperate", kParameterError},
+    {"TranscribeOperateInfo", rcvTranscribeOperateInfo, "rcvTranscribeOperateInfo", kParameterError},
     {"TranscribeStateList", rcvTranscribeStateList, "rcvTranscribeStateList"},
-    {"UpdateParticipantStatus", rcvUpdateParticipantStatus, "rcvUpdateParticipantStatus", "Event Paramater Nothing"},
+    {"UpdateParticipantStatus", rcvUpdateParticipantStatus, "rcvUpdateParticipantStatus", kParameterNothing},
 };
 
 }  // namespace

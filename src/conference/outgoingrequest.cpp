@@ -1,86 +1,86 @@
 #include "src/conference/outgoingrequest.h"
 
-#include <exception>
+#include <stdexcept>
 #include <utility>
 
-#include <boost/system/system_error.hpp>
-
-#include "src/conference/secrettext.h"
 #include "src/conference/signallinglog.h"
 #include "src/conference/signallingsession.h"
 
 namespace ovra5 {
+
+using signalling::Result;
+
 namespace {
 
-/// Without a reason nothing else is written either.
-int refuse(SignallingTrace& trace, int result, const char* why) {
-  if (why)
-    KT_LOG(logLevel::Error, "%s", why);
-  else
-    trace.omitEnd();
-  return result;
+Result refuseWithoutConnection() {
+  KT_LOG(logLevel::Error, "No Connect To Conference Server.");
+  return Result::NoConnection;
 }
 
-constexpr char kNoConnection[] = "No Connect To Conference Server.";
+/// Sends over the connection that the caller has checked: by now the session may have another one, or be another one.
+Result transmit(SignallingSession& session, const SignallingSession::Link& link, const RequestSpec& spec,
+                const std::string& name, Envelope envelope) {
+  const auto inLog = spec.way == RequestSpec::Way::Unlogged ? InLog::Omitted : InLog::Shown;
+  const auto error = send(*link.connection, std::move(envelope), inLog);
+  if (!error) return Result::Done;
+  logError(name + ' ' + spec.refusal.sendError, error);
+  if (const auto sink = session.eventSink()) sink->onAsyncError(spec.failure.record({}, describeError(error)));
+  return Result::SendFailed;
+}
 
 }  // namespace
 
-int sendRequest(SignallingSession& session, const RequestSpec& spec, const boost::shared_ptr<IAsyncRequest>& request,
-                bool areArgumentsGood, const std::function<int(Outgoing&)>& fill) {
+void Outgoing::refuse(Result outcome, const char* why) {
+  KT_LOG(logLevel::Error, "%s", why);
+  result = outcome;
+}
+
+Result sendRequest(SignallingSession& session, const RequestSpec& spec, const boost::shared_ptr<IAsyncRequest>& request,
+                   const std::function<void(Outgoing&)>& fill) {
   SignallingTrace trace(spec.label);
-  if (!areArgumentsGood) return refuse(trace, 1, nullptr);
   const auto link = session.link();
-  if (!link.connection && !spec.refusal.isStatusFirst) return refuse(trace, 2, kNoConnection);
-  if (link.status != signalling::Status::Established) return refuse(trace, 3, spec.refusal.wrongStatus);
+  if (link.status != signalling::Status::Established) {  // an established session has a connection
+    if (spec.refusedLabel) trace.endAs(spec.refusedLabel);
+    if (!link.connection && !spec.refusal.isStatusFirst) return refuseWithoutConnection();
+    if (spec.refusal.wrongStatus) {
+      KT_LOG(logLevel::Error, "%s", spec.refusal.wrongStatus);
+    } else {
+      trace.omitEnd();
+    }
+    return Result::WrongStatus;
+  }
 
   const auto& who = link.meeting->identity;
-  Outgoing out{*link.meeting, spec.dest ? std::optional<std::string>(spec.dest) : std::nullopt};
+  Outgoing out{{spec.event, who.participantId, {}, who.conferenceId, picojson::value(picojson::object())},
+               *link.meeting};
+  if (spec.dest) out.dest = spec.dest;
   try {
-    if (const int result = fill(out)) return result;
-  } catch (const std::exception& e) {  // a number that JSON doesn't have
-    return refuse(trace, 1, e.what());
+    if (fill) fill(out);
+  } catch (const std::overflow_error&) {
+    out.refuse(Result::BadArgument, "A number that isn't finite can't be sent.");
   }
-  if (spec.way == RequestSpec::Asks) {
+  if (out.result != Result::Done) return out.result;
+
+  if (spec.way == RequestSpec::Way::Numbered) {
     const auto number = session.requests.registerRequest(request);
     out.set("squence", number);  // the service reads one or the other
     out.set("sequence", number);
   }
-  picojson::object message{{"event", picojson::value(spec.event)},
-                           {"from", picojson::value(who.participantId)},
-                           {"conference", picojson::value(who.conferenceId)}};
-  if (out.dest) message["dest"] = picojson::value(*out.dest);
-  if (!out.data.is<picojson::null>()) message["data"] = std::move(out.data);
-  return sendUnchecked(session, spec, spec.failedName ? spec.failedName : spec.label, message);
+  return transmit(session, link, spec, spec.failedName ? spec.failedName : spec.label, std::move(out));
 }
 
-int sendUnchecked(SignallingSession& session, const RequestSpec& spec, const std::string& name,
-                  const picojson::object& message) {
-  boost::system::error_code error;
-  const int result = sendUnchecked(session, message, error);
-  if (result != 4) return result;
-  logError(name + ' ' + spec.refusal.sendError, error);
-  if (const auto sink = session.eventSink()) {
-    sink->onAsyncError({spec.category, 1, spec.errorNumber, "", describeError(error)});
-  }
-  return result;
+Result sendComposed(SignallingSession& session, const RequestSpec& spec, Envelope envelope) {
+  const SignallingTrace trace(spec.label);
+  const auto link = session.link();
+  if (!link.connection) return refuseWithoutConnection();
+  const auto name = envelope.event;
+  return transmit(session, link, spec, name, std::move(envelope));
 }
 
-int sendUnchecked(SignallingSession& session, const picojson::object& message, boost::system::error_code& error) {
-  const auto connection = session.link().connection;
-  if (!connection) {
-    KT_LOG(logLevel::Error, "%s", kNoConnection);
-    return 2;
-  }
-  const SecretText whole(picojson::value(message).serialize());
-  const auto& text = whole.text;
-  KT_LOG(logLevel::Info, "Message Data : %s", maskSecrets(text).c_str());
-  try {
-    connection->send(text.data(), text.size(), 1);
-    return 0;
-  } catch (const boost::system::system_error& e) {
-    error = e.code();
-    return 4;
-  }
+Result refuseEmptyArgument(const RequestSpec& spec) {
+  SignallingTrace trace(spec.label);
+  trace.omitEnd();
+  return Result::BadArgument;
 }
 
 }  // namespace ovra5

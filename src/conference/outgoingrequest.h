@@ -2,46 +2,51 @@
 #pragma once
 
 #include <functional>
-#include <optional>
 #include <string>
 #include <type_traits>
 
-#include <picojson.h>
 #include <boost/shared_ptr.hpp>
-#include <boost/system/error_code.hpp>
 
 #include "ktlite/asyncrequest.h"
+#include "src/conference/envelope.h"
+#include "src/conference/results.h"
 
 namespace ovra5 {
 
 class SignallingSession;
 struct Meeting;
 
+/// What is particular about one request; the rows stand in requestspecs.h.
 struct RequestSpec {
-  enum Way { Asks, Tells };  ///< who asks is answered by ACK or NACK
+  enum class Way {
+    Numbered,  ///< answered by ACK or NACK
+    Plain,     ///< not answered
+    Unlogged,  ///< not answered, and its text stays out of the log
+  };
 
   /// How a request that can't be sent says so.
   struct Refusal {
-    bool isStatusFirst;       ///< which lack is reported when there are both
-    const char* wrongStatus;  ///< in the log; null: nothing
+    bool isStatusFirst;       ///< without a connection, the result is WrongStatus rather than NoConnection
+    const char* wrongStatus;  ///< in the log; null: nothing, not even the exit line
     const char* sendError;    ///< in the log, behind the name of the request
   };
 
-  const char* label;  ///< in the log
+  const char* label;  ///< in the entry and exit lines of the log
   const char* event;
   const char* dest;  ///< null: none, unless the request gives one
   Way way;
   Refusal refusal;
-  int category, errorNumber;         ///< of the error record when the sending fails
-  const char* failedName = nullptr;  ///< in the log when the sending fails; null: the label
+  signalling::Failure failure;         ///< reported when the sending fails
+  const char* failedName = nullptr;    ///< in the log when the sending fails; null: the label
+  const char* refusedLabel = nullptr;  ///< in the exit line when the session isn't ready; null: the label
 };
 
-/// The part of a message that its request fills.
-struct Outgoing {
+/// A message while its request fills it in. Its data begin as an empty object.
+struct Outgoing : Envelope {
   Meeting& meeting;
-  std::optional<std::string> dest;
-  picojson::value data{picojson::object()};  ///< null: the message has none
+  signalling::Result result = signalling::Done;
 
+  /// A member of the data.
   template <class T>
   void set(const char* name, const T& content) {
     auto& member = data.get<picojson::object>()[name];
@@ -51,18 +56,20 @@ struct Outgoing {
       member = picojson::value(content);
     }
   }
+
+  /// Nothing will be sent; `why` goes to the log.
+  void refuse(signalling::Result outcome, const char* why);
 };
 
-/// Results as ConferenceClient has them. The log doesn't tell why arguments are bad. `fill` runs after the checks of
-/// the connection; what it returns other than 0 ends the request.
-int sendRequest(SignallingSession& session, const RequestSpec& spec, const boost::shared_ptr<IAsyncRequest>& request,
-                bool areArgumentsGood, const std::function<int(Outgoing&)>& fill);
+/// Checks that the session is established, lets `fill` (which may be empty) complete the message, and sends it.
+signalling::Result sendRequest(SignallingSession& session, const RequestSpec& spec,
+                               const boost::shared_ptr<IAsyncRequest>& request,
+                               const std::function<void(Outgoing&)>& fill = {});
 
-/// A message without the checks: 0, 2, or 4 after the failure was reported. `name` is that of the request in the log.
-int sendUnchecked(SignallingSession& session, const RequestSpec& spec, const std::string& name,
-                  const picojson::object& message);
+/// A message of the caller's making. It needs a connection, but no established session.
+signalling::Result sendComposed(SignallingSession& session, const RequestSpec& spec, Envelope envelope);
 
-/// The same for who reports a failure in another way: `error` has its reason.
-int sendUnchecked(SignallingSession& session, const picojson::object& message, boost::system::error_code& error);
+/// Instead of `sendRequest` when an argument is empty; the log shows the entry line alone.
+signalling::Result refuseEmptyArgument(const RequestSpec& spec);
 
 }  // namespace ovra5

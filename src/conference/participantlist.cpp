@@ -10,7 +10,7 @@
 namespace json = ovra5::json;
 using ovra5::ParticipantInfoCluster;
 
-constexpr auto kMuteStates = json::words({{"false", 0}, {"true", 1}}, 2);
+constexpr auto kMuteStates = json::words({{"false", KT_MUTED_FALSE}, {"true", KT_MUTED_TRUE}}, KT_MUTED_UNKNOWN);
 
 template <>
 constexpr auto json::rows<KtParticipantStatus_tag> =
@@ -80,7 +80,7 @@ void ParticipantInfoCluster::refreshPointers() {
 ParticipantListStorage::ParticipantListStorage(const picojson::value& list, const picojson::value* statuses,
                                                const std::string& ownId) {
   const auto& entries = list.get("participants").get<picojson::array>();
-  const picojson::value* const byId = statuses ? &statuses->get("status") : nullptr;
+  const picojson::object* const byId = statuses ? &statuses->get("status").get<picojson::object>() : nullptr;
 
   std::vector<Participant> participants;
   std::unordered_map<std::string, std::size_t> places;
@@ -88,8 +88,8 @@ ParticipantListStorage::ParticipantListStorage(const picojson::value& list, cons
   for (const auto& entry : entries) {
     const picojson::value* status = nullptr;
     if (byId) {
-      const auto& id = entry.get("participant_id").get<std::string>();
-      if (byId->contains(id)) status = &byId->get(id);
+      const auto found = byId->find(entry.get("participant_id").get<std::string>());
+      if (found != byId->end()) status = &found->second;
     }
     auto participant = boost::make_shared<ParticipantInfoCluster>(entry, status);
     if (participant->ownParticipantId == ownId) self_ = participant;
@@ -101,8 +101,9 @@ ParticipantListStorage::ParticipantListStorage(const picojson::value& list, cons
       participants[place->second] = std::move(participant);
     }
   }
-  others_.reserve(participants.size() + 20);
-  byId_.reserve(participants.size() + 20);
+  constexpr std::size_t kRoomForLateComers = 20;
+  others_.reserve(participants.size() + kRoomForLateComers);
+  byId_.reserve(participants.size() + kRoomForLateComers);
   if (self_) {
     byId_[ownId] = self_;
     ++roles_[static_cast<unsigned>(self_->userRole)];

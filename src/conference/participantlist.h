@@ -58,7 +58,7 @@ class ParticipantListStorage {
   Participant self_;
   std::vector<Participant> others_;
   std::unordered_map<std::string, Participant> byId_;
-  std::array<int, 4> roles_{};
+  std::array<int, KT_ROLE_CUSTOMER + 1> roles_{};  // how many have each role
 };
 
 /// A list as the sinks receive it, kept by itself so that they can be called without a lock.

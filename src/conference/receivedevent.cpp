@@ -4,8 +4,8 @@
 #include <map>
 
 #include "base/json/parse.h"
+#include "src/conference/envelope.h"
 #include "src/conference/signallinglog.h"
-#include "src/conference/signallingsession.h"
 
 namespace ovra5 {
 namespace {
@@ -25,7 +25,7 @@ void handle(const EventHandler& handler, const ReceivedEvent& event) {
   } catch (const Unexpected& e) {
     KT_LOG(logLevel::Error, "%s", e.what());
   } catch (const std::exception& e) {
-    if (handler.malformed) KT_LOG(logLevel::Error, "%s", handler.malformed);
+    if (handler.malformed.text) KT_LOG(handler.malformed.level, "%s", handler.malformed.text);
     KT_LOG(logLevel::Error, "%s dropped : %s", handler.event, e.what());
   }
 }
@@ -39,7 +39,7 @@ void receive(SignallingSession& session, std::uint32_t attempt, Meeting& meeting
   picojson::value message;
   std::string error;
   if (!json::parse(text, message, error)) {
-    KT_LOG(logLevel::Error, "A message of %zu bytes that is no JSON", text.size());  // what it says may be secret
+    KT_LOG(logLevel::Debug, "A message of %zu bytes that is no JSON", text.size());  // what it says may be secret
     return;
   }
   if (!message.is<picojson::object>() || !message.get("event").is<std::string>()) {

@@ -59,13 +59,23 @@ struct Unexpected : std::runtime_error {
 inline void readFlagText(bool& to, const std::string& from) { to = from == "true"; }
 inline constexpr json::Using<std::string, readFlagText> flagText;
 
+/// An announced desktop, from an event or from the meeting's first state.
 boost::shared_ptr<const RemoteDesktopInfo> readRemoteDesktop(const picojson::value& share);
 
+/// The line by which the log says that an event is malformed; the reason follows it.
+struct Complaint {
+  const char* text = nullptr;
+  int level = core::conference::logLevel::Error;
+};
+inline constexpr Complaint kParameterNg{"Recieved Message Parameter NG.", core::conference::logLevel::Info};
+inline constexpr Complaint kParameterNothing{"Event Paramater Nothing"};
+
+/// A row of the tables of events.
 struct EventHandler {
   const char* event;
   void (*handle)(const ReceivedEvent&);
-  const char* label = nullptr;      ///< of its begin and end in the log; null: it has none, or lines of its own
-  const char* malformed = nullptr;  ///< in the log, before the reason
+  const char* label = nullptr;  ///< of its begin and end in the log; null: it has none, or lines of its own
+  Complaint malformed{};
 };
 
 // The events by theme.

@@ -11,10 +11,13 @@ namespace ovra5 {
 struct SecretText {
   explicit SecretText(std::string&& whole) : text(std::move(whole)) {}
   /// Joins the parts in one piece, so that no shorter copy stays behind.
-  template <class... Parts>
-  explicit SecretText(std::string_view first, const Parts&... parts) {
-    text.reserve((first.size() + ... + std::string_view(parts).size()));
-    ((text += first) += ... += parts);
+  template <class... Rest>
+  SecretText(std::string_view first, std::string_view second, const Rest&... rest) {
+    const std::string_view parts[] = {first, second, rest...};
+    std::size_t length = 0;
+    for (const auto part : parts) length += part.size();
+    text.reserve(length);
+    for (const auto part : parts) text += part;
   }
   ~SecretText() { explicit_bzero(text.data(), text.size()); }
   SecretText(const SecretText&) = delete;

@@ -1,10 +1,10 @@
 #include "src/conference/sessionstate.h"
 
 #include <algorithm>
-#include <cstdlib>
 #include <iterator>
 #include <utility>
 
+#include "base/json/binding.h"
 #include "base/log/log.h"
 
 namespace ovra5::signalling {
@@ -12,95 +12,113 @@ namespace {
 
 namespace logLevel = core::conference::logLevel;
 
-constexpr int kNormalClosure = 1000;
+// Why a session ends.
+constexpr Failure kDeferredLeaveFailedInJoin{40000, 311100}, kDeferredLeaveFailedInMeeting{40000, 311200};
+constexpr Failure kUnreachableInJoin{40001, 310600}, kUnreachableInMeeting{40001, 312400};
+constexpr Failure kLobbyUnreachable{40001, 315200};
+constexpr Failure kClosedNormally{40002, 200};
+constexpr Failure kConnectionLost{40002, 500};
+constexpr std::int32_t kDismissed = 40004;  // the category; the number is the service's code or one of these three
+constexpr Failure kNoStateInJoin{kDismissed, 311600}, kNoStateInMeeting{kDismissed, 311700};
+constexpr Failure kUnknownDismissal{kDismissed, 311800};
+constexpr Failure kNoStateNorLeaveInJoin{40005, 311300}, kNoStateNorLeaveInMeeting{40005, 311400};
+constexpr Failure kLeaveUnanswered{40005, 311500};
+constexpr Failure kLeaveFailed{40008, 312000};
+constexpr Failure kJoinRequestFailed{40011, 312800};
 
 // Codes with which the service says by itself why it ends a session.
 constexpr int kDismissals[] = {200, 302, 401, 403, 404, 406, 408, 410, 412,
                                486, 489, 500, 501, 504, 600, 603, 604, 605};
 
-bool isJoining(Status status) { return status <= Status::EstablishWait; }
-
+/// Takes one step: an `on` for each event, which changes the state and notes what is to be done.
 struct Machine {
   Step out;
-  State& s = out.state;
+  State& state = out.state;
 
   void on(const event::Connect& connect) {
-    if (s.status != Status::NotConnected) {
+    if (state.status != Status::NotConnected) {
       say(logLevel::Error, "Already Connected To Conference Server.");
-      out.result = 6;
+      out.result = Result::SessionExists;
       return;
     }
-    s.isLobby = connect.toLobby;
-    s.status = connect.toLobby ? Status::LobbyConnecting : Status::Connecting;
+    state.isLobby = connect.toLobby;
+    state.status = connect.toLobby ? Status::LobbyConnecting : Status::Connecting;
     beginAttempt();
   }
 
   void on(const event::Refused&) {
-    s.isOpening = false;
-    if (!s.reconnectTimer) return reset();
+    state.isOpening = false;
+    if (!state.reconnectTimer) return reset();  // the first attempt: its caller gets the result
     say(logLevel::Error, "Reconnect Failed.");
-    if (failedOnceMore() || s.leavesWhenOpen) finish(500);
+    if (failedOnceMore() || state.leavesWhenOpen) finish();
   }
 
   void on(const event::Opened&) {
-    s.isOpening = false;
-    if (s.isLobby) {
-      s.status = Status::LobbyConnected;
-      if (s.leavesWhenOpen) return leave(Status::Closing);
+    state.isOpening = false;
+    if (state.isLobby) {
+      say(logLevel::Info, "Lobby Connected.");
+      say(logLevel::Info, "Wait Connect To Media Server.");
+      state.status = Status::LobbyConnected;
+      if (state.leavesWhenOpen) return leave(Status::Closing);
       return act(Action::TellLobbyOpen);
     }
-    s.status = s.status == Status::Connecting ? Status::EstablishWait : Status::ReconnectEstablishWait;
-    if (std::exchange(s.reconnectTimer, 0)) say(logLevel::Info, "Reconnect Timer Stop.");
+    // A join that needed several attempts is still a join: nobody can come back to a meeting that they never were in.
+    state.status = state.hasJoined ? Status::ReconnectEstablishWait : Status::EstablishWait;
+    if (std::exchange(state.reconnectTimer, 0)) say(logLevel::Info, "Reconnect Timer Stop.");
     act(Action::TellOpen);  // the client's answer is the request to join
-    if (s.leavesWhenOpen) return leave(Status::Closing);
+    if (state.leavesWhenOpen) return leave(Status::Closing);
     awaitMeeting();
   }
 
   void on(const event::Failed& failed) {
     if (failed.closeCode == kNormalClosure) {
-      recordFailure();
-    } else if (s.reconnectTimer) {
+      recordUnreachable();
+    } else if (state.reconnectTimer) {
       failedOnceMore();
     } else {
-      s.mayReconnect = true;
+      state.mayReconnect = true;
     }
   }
 
   void on(const event::Closed& closed) {
-    if (s.isOpening) return on(event::Failed{closed.closeCode});
-    s.status = Status::Closing;
-    if (closed.closeCode != kNormalClosure) s.mayReconnect = true;
+    if (state.isOpening) return on(event::Failed{closed.closeCode});
+    state.status = Status::Closing;
+    if (closed.closeCode != kNormalClosure) state.mayReconnect = true;
     if (closed.isTransportBroken) {
-      s.needsNewClient = true;
+      state.needsNewClient = true;
       say(logLevel::Info, "Close Reason : Underlying Transport Error.");
     }
   }
 
   void on(const event::Terminated& terminated) {
-    s.isOpening = s.answersPing = false;
-    if (terminated.closeCode == kNormalClosure) return finish(200);
-    if (!s.mayReconnect || s.isLeaving || s.leavesWhenOpen || s.isLobby) {
+    state.isOpening = false;
+    state.answersPing = false;
+    if (terminated.closeCode == kNormalClosure) {
+      record(kClosedNormally);
+      return finish();
+    }
+    if (!state.mayReconnect || state.isLeaving || state.leavesWhenOpen || state.isLobby) {
       say(logLevel::Info, "Do not Reconnect.");
-      say(logLevel::Info, std::string("Reconnect try flag : ") + (s.mayReconnect ? "true" : "false"));
-      say(logLevel::Info, std::string("Connect Type : ") + (s.isLobby ? "LOBBY" : "CONFERENCE"));
-      return finish(500);
+      say(logLevel::Info, std::string("Reconnect try flag : ") + (state.mayReconnect ? "true" : "false"));
+      say(logLevel::Info, std::string("Connect Type : ") + (state.isLobby ? "LOBBY" : "CONFERENCE"));
+      return finish();
     }
 
-    if (s.tellsReconnecting) act(Action::TellReconnecting);
-    s.tellsReconnecting = false;
-    if (s.reconnectTimer) return;  // it tries again
+    if (state.tellsReconnecting) act(Action::TellReconnecting);
+    state.tellsReconnecting = false;
+    if (state.reconnectTimer) return;  // it tries again
 
     act(Action::ForgetSurvey);
-    s.status = Status::Reconnecting;
-    s.establishTimer = 0;
+    state.status = Status::Reconnecting;
+    state.establishTimer = 0;
     // A connection that opens and breaks again before the meeting is back is one more failure, not a new loss: else a
     // service that drops everybody would be called for ever, without a pause.
-    if (s.hasRetried) {
-      if (failedOnceMore()) return finish(500);
-      s.reconnectTimer = start(kReconnectInterval);
+    if (state.hasRetried) {
+      if (failedOnceMore()) return finish();
+      state.reconnectTimer = start(kReconnectInterval);
     } else {
-      s.failures = 0;
-      s.reconnectTimer = start(kReconnectInterval);
+      state.failures = 0;
+      state.reconnectTimer = start(kReconnectInterval);
       say(logLevel::Info, "Reconnect Timer Instance Run.");
       say(logLevel::Info, "Reconnect Count Reset.");
       retry();
@@ -108,60 +126,63 @@ struct Machine {
   }
 
   void on(const event::Admitted&) {
-    if (!s.isLobby && s.status != Status::NotConnected) {
-      refuseAdmission(5, "Connection Type is No Lobby.");
-    } else if (s.status != Status::LobbyConnected && s.status != Status::EstablishWait) {
-      refuseAdmission(3, "status is No Lobby Connected.");
+    if (!state.isLobby && state.status != Status::NotConnected) {
+      refuseAdmission(Result::NotInLobby, "Connection Type is No Lobby.");
+    } else if (state.status != Status::LobbyConnected && state.status != Status::EstablishWait) {
+      refuseAdmission(Result::WrongStatus, "status is No Lobby Connected.");
     } else {
-      s.status = Status::EstablishWait;
+      state.status = Status::EstablishWait;  // before the request, whose answer may come at once
       awaitMeeting();
+      act(Action::SendAdmitted);
     }
   }
 
   void on(const event::JoinRequestFailed& failed) {
-    s.joinFailed = true;
-    record(40011, 312800, {}, failed.description);
+    state.joinFailed = true;
+    record(kJoinRequestFailed, {}, failed.description);
     act(Action::CloseConnection);
-    finish(500);
-    out.result = 4;
+    finish();
+    out.result = Result::SendFailed;
   }
 
   void on(const event::Established&) {
-    if (!s.establishTimer) {
+    if (!state.establishTimer) {
       say(logLevel::Error, "(rcvEstablished) Disconnected to Conference Server.");
-      out.result = 3;
+      out.result = Result::WrongStatus;
       return;
     }
-    s.establishTimer = 0;
+    state.establishTimer = 0;
     say(logLevel::Info, "Established Recive Wait Timer Cancel.");
-    if (s.isLobby) say(logLevel::Info, "Connect Type Updated.");
-    s.status = Status::Established;
-    s.isLobby = s.hasRetried = false;
+    if (!state.hasJoined) say(logLevel::Info, "Connect Type Updated.");
+    state.status = Status::Established;
+    state.hasJoined = true;
+    state.isLobby = false;
+    state.hasRetried = false;
   }
 
   void on(const event::Dismissed& dismissed) {
-    s.establishTimer = 0;
-    s.mayReconnect = false;
-    s.isLeaving = true;
-    s.closeTimer = start(kAnswerLimit);  // the service closes the connection, or we do
-    if (s.reason) return;
-    const int code = static_cast<int>(std::strtol(dismissed.code.c_str(), nullptr, 10));
-    s.joinFailed = s.status <= Status::EstablishTimeout;
-    if (s.status == Status::EstablishTimeout) {
-      record(40004, 311600);
-    } else if (s.status == Status::ReconnectEstablishTimeout) {
-      record(40004, 311700);
+    state.establishTimer = 0;
+    state.mayReconnect = false;
+    state.isLeaving = true;
+    if (state.reason) return;
+    state.closeTimer = start(kAnswerLimit);  // the service closes the connection, or we do
+    const auto code = json::leadingNumber(dismissed.code).value_or(0);
+    state.joinFailed = state.status <= Status::EstablishTimeout;
+    if (state.status == Status::EstablishTimeout) {
+      record(kNoStateInJoin);
+    } else if (state.status == Status::ReconnectEstablishTimeout) {
+      record(kNoStateInMeeting);
     } else if (std::find(std::begin(kDismissals), std::end(kDismissals), code) != std::end(kDismissals)) {
-      record(40004, code);
+      record({kDismissed, static_cast<std::int32_t>(code)});
     } else {
-      record(40004, 311800, dismissed.code);
+      record(kUnknownDismissal, dismissed.code);
     }
   }
 
   void on(const event::Leave&) {
-    switch (s.status) {
+    switch (state.status) {
       case Status::Closing:
-        s.isLeaving = true;  // whatever has closed it
+        state.isLeaving = true;  // whatever has closed it
         [[fallthrough]];
       case Status::NotConnected:
         say(logLevel::Info, "No Connection To Conference Server.");
@@ -169,43 +190,45 @@ struct Machine {
       case Status::Connecting:
       case Status::LobbyConnecting:
       case Status::Reconnecting:
-        s.leavesWhenOpen = true;
-        out.result = 12;
+        state.leavesWhenOpen = true;
+        out.result = Result::CloseDeferred;
         break;
       default:
         leave(Status::Closing);
     }
   }
 
+  void on(const event::Abandon&) { reset(); }
+
   void on(const event::LeaveFailed& failed) {
-    s.joinFailed = !s.hadOpened;
-    if (s.status == Status::EstablishTimeout || s.status == Status::ReconnectEstablishTimeout) {
+    state.joinFailed = !state.hasJoined;
+    if (state.status == Status::EstablishTimeout || state.status == Status::ReconnectEstablishTimeout) {
       say(logLevel::Error, "Close Call NG");
       say(logLevel::Error,
-          s.hadOpened ? "Reconnect Timing Established Timeout." : "Connect Timing Established Timeout.");
-      record(40005, s.hadOpened ? 311400 : 311300, {}, failed.description);
-    } else if (s.leavesWhenOpen) {
-      record(40000, s.hadOpened ? 311200 : 311100, {}, failed.description);
+          state.hasJoined ? "Reconnect Timing Established Timeout." : "Connect Timing Established Timeout.");
+      record(state.hasJoined ? kNoStateNorLeaveInMeeting : kNoStateNorLeaveInJoin, {}, failed.description);
+    } else if (state.leavesWhenOpen) {
+      record(state.hasJoined ? kDeferredLeaveFailedInMeeting : kDeferredLeaveFailedInJoin, {}, failed.description);
     } else {
-      record(40008, 312000, {}, failed.description);
+      record(kLeaveFailed, {}, failed.description);
     }
     act(Action::CloseConnection);
-    finish(500);
-    out.result = 4;
+    finish();
+    out.result = Result::SendFailed;
   }
 
   void on(const event::Timeout& timeout) {
-    if (timeout.timer == s.reconnectTimer) {
+    if (timeout.timer == state.reconnectTimer) {
       say(logLevel::Error, "[Websocket Reconnect Try Timer Timeout] ---->");
-      s.reconnectTimer = start(kReconnectInterval);
-      if (!s.isOpening) retry();
-    } else if (timeout.timer == s.establishTimer) {
+      state.reconnectTimer = start(kReconnectInterval);
+      if (!state.isOpening) retry();
+    } else if (timeout.timer == state.establishTimer) {
       out.name = "onEstablishTimeout";
-      leave(s.status == Status::EstablishWait ? Status::EstablishTimeout : Status::ReconnectEstablishTimeout);
-    } else if (timeout.timer == s.closeTimer) {
+      leave(state.status == Status::EstablishWait ? Status::EstablishTimeout : Status::ReconnectEstablishTimeout);
+    } else if (timeout.timer == state.closeTimer) {
       out.name = "closeFromServerTimer Timeout";
-      s.closeTimer = 0;
-      record(40005, 311500);
+      state.closeTimer = 0;
+      record(kLeaveUnanswered);
       act(Action::CloseConnection);
     }
   }
@@ -216,70 +239,78 @@ struct Machine {
   void say(int level, std::string text) { out.log.push_back({level, std::move(text)}); }
 
   std::uint32_t start(std::chrono::milliseconds delay) {
-    out.timers.push_back({++s.lastTimer, delay});
-    return s.lastTimer;
+    out.timers.push_back({++state.lastTimer, delay});
+    return state.lastTimer;
   }
 
   void beginAttempt() {
-    ++s.attempt;
-    s.isOpening = true;
+    ++state.attempt;
+    state.isOpening = true;
   }
 
   void retry() {
-    if (s.needsNewClient) act(Action::ReplaceClient);
+    if (state.needsNewClient) act(Action::ReplaceClient);
     say(logLevel::Error,
-        s.needsNewClient ? "Reconnect Timer createWebsocketInstance Run." : "Reconnect Timer Non create Instance.");
-    s.needsNewClient = false;
-    s.hasRetried = true;
-    s.status = Status::Reconnecting;
+        state.needsNewClient ? "Reconnect Timer createWebsocketInstance Run." : "Reconnect Timer Non create Instance.");
+    state.needsNewClient = false;
+    state.hasRetried = true;
+    state.status = Status::Reconnecting;
     beginAttempt();
     act(Action::Reconnect);
   }
 
-  void refuseAdmission(int result, const char* why) {
+  void refuseAdmission(Result result, const char* why) {
     say(logLevel::Info, "onConferenceJoindRequest Failed.");
     say(logLevel::Info, why);
     out.result = result;
   }
 
   void awaitMeeting() {
-    s.tellsReconnecting = s.mayReconnect = s.answersPing = true;
-    s.establishTimer = start(kAnswerLimit);
+    state.tellsReconnecting = true;
+    state.mayReconnect = true;
+    state.answersPing = true;
+    state.establishTimer = start(kAnswerLimit);
   }
 
   void leave(Status next) {
-    s.hadOpened = !isJoining(s.status);
-    s.status = next;
-    s.isLeaving = true;
-    s.answersPing = false;
-    s.establishTimer = 0;
-    s.closeTimer = start(kAnswerLimit);
+    state.status = next;
+    state.isLeaving = true;
+    state.answersPing = false;
+    state.establishTimer = 0;
+    state.closeTimer = start(kAnswerLimit);
     act(Action::SendLeave);
   }
 
-  void record(int category, int number, std::string additional = {}, std::string description = {}) {
-    if (!s.reason) s.reason = KtErrorInfo_tag{category, 1, number, std::move(additional), std::move(description)};
+  /// The first reason of a session counts.
+  void record(Failure failure, std::string additional = {}, std::string description = {}) {
+    if (!state.reason) state.reason = failure.record(std::move(additional), std::move(description));
   }
 
-  void recordFailure() {
-    s.joinFailed = isJoining(s.status);
-    record(40001, s.status == Status::LobbyConnecting ? 315200 : s.joinFailed ? 310600 : 312400);
+  void recordUnreachable() {
+    state.joinFailed = state.status <= Status::EstablishWait;
+    if (state.status == Status::LobbyConnecting) {
+      record(kLobbyUnreachable);
+    } else {
+      record(state.joinFailed ? kUnreachableInJoin : kUnreachableInMeeting);
+    }
   }
 
   /// Counts a failed attempt to reconnect; true when it was the last one.
   bool failedOnceMore() {
-    say(logLevel::Error, "Reconnect Try Count : " + std::to_string(++s.failures));
-    if (s.failures < kMaxReconnections) return false;
+    ++state.failures;
+    say(logLevel::Error, "Reconnect Try Count : " + std::to_string(state.failures));
+    if (state.failures < kMaxReconnections) return false;
     say(logLevel::Error, "Maximum number of reconnection attempts exceeded.");
-    s.mayReconnect = false;
-    s.reconnectTimer = 0;
-    recordFailure();
+    state.mayReconnect = false;
+    state.reconnectTimer = 0;
+    recordUnreachable();
     return true;
   }
 
-  void finish(int number) {
-    record(40002, number, number == 200 ? "" : std::to_string(static_cast<int>(s.status)));
-    out.end = End{s.joinFailed, std::move(*s.reason)};
+  /// Ends the session, as a lost connection unless a better reason is known.
+  void finish() {
+    record(kConnectionLost, std::to_string(static_cast<int>(state.status)));
+    out.end = End{state.joinFailed, std::move(*state.reason)};
     reset();
   }
 
@@ -287,9 +318,9 @@ struct Machine {
     say(logLevel::Info, "[Websocket ClientInitialize] ---->");
     say(logLevel::Info, "[Websocket ClientInitialize] <----");
     State fresh;
-    fresh.attempt = s.attempt + 1;
-    fresh.lastTimer = s.lastTimer;
-    s = std::move(fresh);
+    fresh.attempt = state.attempt + 1;
+    fresh.lastTimer = state.lastTimer;
+    state = std::move(fresh);
   }
 };
 
@@ -299,7 +330,7 @@ Step step(State state, const Event& event) {
   // Nothing revives a session that has ended.
   const bool isOver = state.status == Status::NotConnected;
   Machine machine;
-  machine.s = std::move(state);
+  machine.state = std::move(state);
   if (!isOver || std::holds_alternative<event::Connect>(event) || std::holds_alternative<event::Leave>(event) ||
       std::holds_alternative<event::Admitted>(event)) {
     std::visit([&](const auto& what) { machine.on(what); }, event);

@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "ktlite/types.h"
+#include "src/conference/results.h"
 
 namespace ovra5::signalling {
 
@@ -30,6 +31,7 @@ enum class Status : std::int32_t {
 inline constexpr int kMaxReconnections = 6;
 inline constexpr std::chrono::milliseconds kReconnectInterval{5'000};
 inline constexpr std::chrono::milliseconds kAnswerLimit{60'000};  ///< for the meeting's state, and for the farewell
+inline constexpr int kNormalClosure = 1000;                       ///< the WebSocket close code of an intended end
 
 struct State {
   Status status = Status::NotConnected;
@@ -37,6 +39,7 @@ struct State {
   std::uint32_t attempt = 0;  ///< number of the present connection; what others tell is dropped
   bool isOpening = false;     ///< that connection has neither opened nor ended
   bool answersPing = false;
+  bool hasJoined = false;  ///< the session has been established, over whichever connection
 
   bool mayReconnect = false;
   bool hasRetried = false;  ///< since the session was last established
@@ -46,7 +49,6 @@ struct State {
 
   bool leavesWhenOpen = false;
   bool isLeaving = false;                 ///< the end is decided: a lost connection stays lost
-  bool hadOpened = false;                 ///< the session was past its first opening when it was left
   bool joinFailed = false;                ///< the end will be told as a failed join, else as a leave
   std::optional<KtErrorInfo_tag> reason;  ///< of the end; the first one counts
 
@@ -54,47 +56,38 @@ struct State {
   std::uint32_t lastTimer = 0, establishTimer = 0, closeTimer = 0, reconnectTimer = 0;
 };
 
+// clang-format off
 namespace event {
-// Results of the first four, of Leave and of Admitted are those of ConferenceClient.
-struct Connect {
-  bool toLobby;
-};
-struct Refused {};  ///< an attempt could not even be started
-struct Opened {};
-struct Failed {
-  int closeCode;
-};  ///< ended without having opened
-struct Closed {
-  int closeCode;
-  bool isTransportBroken;
-};
-struct Terminated {
-  int closeCode;
-};                   ///< follows Failed and Closed
-struct Admitted {};  ///< from the lobby, with the media connected
-struct JoinRequestFailed {
-  std::string description;
-};
-struct Established {};  ///< result 0: expected
-struct Dismissed {
-  std::string code;
-};  ///< the service ends the session
+// ---- what the client is asked to do
+struct Connect { bool toLobby; };
+struct Admitted { std::string participantId; };  ///< from the lobby, with the media connected
 struct Leave {};
-struct LeaveFailed {
-  std::string description;
-};
-struct Timeout {
-  std::uint32_t timer;
-};
-}  // namespace event
+struct Abandon {};                               ///< the client goes; nobody is told
 
-using Event = std::variant<event::Connect, event::Refused, event::Opened, event::Failed, event::Closed,
-                           event::Terminated, event::Admitted, event::JoinRequestFailed, event::Established,
-                           event::Dismissed, event::Leave, event::LeaveFailed, event::Timeout>;
+// ---- what becomes of a connection
+struct Refused {};                               ///< it could not even be started
+struct Opened {};
+struct Failed { int closeCode; };                ///< ended without having opened
+struct Closed { int closeCode; bool isTransportBroken; };
+struct Terminated { int closeCode; };            ///< follows Failed and Closed
+struct JoinRequestFailed { std::string description; };
+struct LeaveFailed { std::string description; };
+
+// ---- what the service says, and what it doesn't say in time
+struct Established {};                           ///< the result is Done when it was awaited
+struct Dismissed { std::string code; };
+struct Timeout { std::uint32_t timer; };
+}  // namespace event
+// clang-format on
+
+using Event = std::variant<event::Connect, event::Admitted, event::Leave, event::Abandon, event::Refused, event::Opened,
+                           event::Failed, event::Closed, event::Terminated, event::JoinRequestFailed,
+                           event::LeaveFailed, event::Established, event::Dismissed, event::Timeout>;
 
 enum class Action {
   ReplaceClient,
   Reconnect,
+  SendAdmitted,
   SendLeave,
   CloseConnection,
   ForgetSurvey,
@@ -120,7 +113,7 @@ struct LogLine {
 
 struct Step {
   State state;
-  int result = 0;
+  Result result = Result::Done;
   const char* name = nullptr;  ///< of a timer that took effect, in the log; other events are named by who tells them
   std::vector<LogLine> log;
   std::vector<Timer> timers;    ///< to start

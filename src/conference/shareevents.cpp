@@ -6,7 +6,7 @@
 
 #include "src/conference/meeting.h"
 #include "src/conference/receivedevent.h"
-#include "src/conference/sharingtype.h"
+#include "src/conference/wirenames.h"
 
 namespace json = ovra5::json;
 using picojson::value;
@@ -22,7 +22,8 @@ template <>
 constexpr auto json::rows<DovanPublishSharingState_tag> =
     std::tuple(json::row(&DovanPublishSharingState_tag::displayName, "display_name"),
                json::row(&DovanPublishSharingState_tag::participantId, "participant_id"),
-               json::row(&DovanPublishSharingState_tag::type, "type", json::words(ovra5::sharingTypeNames, 0)));
+               json::row(&DovanPublishSharingState_tag::type, "type",
+                         json::words(ovra5::sharingTypeNames, static_cast<int>(SharingType::Application))));
 
 template <>
 constexpr auto json::rows<DovanRcvOverlayCursor_tag> = std::tuple(json::row(&DovanRcvOverlayCursor_tag::participantId,
@@ -59,7 +60,7 @@ void rcvShare(const ReceivedEvent& event) {
 /// Entries that this client can't read are left out; they may be of a kind that came later.
 void rcvCurrentPublishList(const ReceivedEvent& event) {
   const auto& data = event.data();
-  readShare(event, data.get("target"));
+  readShare(event, data.get("target"));  // must be there, though nobody needs it
   std::vector<DovanPublishSharingState_tag> shares;
   for (const auto& entry : data.get("publishList").get<picojson::array>()) {
     const auto isText = [&entry](const char* key) { return entry.get(key).is<std::string>(); };
@@ -97,9 +98,7 @@ void rcvRequestRemotePointing(const ReceivedEvent& event) {
 void rcvReleaseRemotePointing(const ReceivedEvent& event) { event.tell(&Sink::onReleaseRemotePointing, event.from()); }
 
 void rcvRemotePointing(const ReceivedEvent& event) {
-  const auto read = [&data = event.data()](const char* key) {
-    return json::truncate<std::int32_t>(data.get(key).get<double>());
-  };
+  const auto read = [&data = event.data()](const char* key) { return json::get<std::int32_t>(data, key); };
   const KtPoint_tag position{read("xPos"), read("yPos")};
   const KtSize_tag size{read("width"), read("height")};
   if (size.width <= 0 || size.height <= 0) throw std::runtime_error("a position on a desktop without a size");
@@ -120,7 +119,7 @@ void rcvHideOverlayCursor(const ReceivedEvent& event) {
   event.tell(&Sink::onHideOverlayCursor, event.from());
 }
 
-constexpr char kParameterNg[] = "Recieved Message Parameter NG.", kNothing[] = "Event Paramater Nothing.";
+constexpr Complaint kNothing{"Event Paramater Nothing."};  // here with a full stop
 
 constexpr EventHandler kEvents[] = {
     {"CurrentPublishList", rcvCurrentPublishList, "rcvCurrentPublishList", kParameterNg},

@@ -22,6 +22,7 @@ class SignallingTrace {
   SignallingTrace(const SignallingTrace&) = delete;
   SignallingTrace& operator=(const SignallingTrace&) = delete;
 
+  void endAs(const char* step) { step_ = step; }
   void omitEnd() { step_ = nullptr; }
 
  private:

@@ -1,10 +1,11 @@
 #include "src/conference/signallingsession.h"
 
+#include <exception>
 #include <utility>
 
-#include <picojson.h>
 #include <boost/system/system_error.hpp>
 
+#include "src/conference/envelope.h"
 #include "src/conference/receivedevent.h"
 #include "src/conference/secrettext.h"
 #include "src/conference/signallinglog.h"
@@ -14,17 +15,21 @@ namespace ovra5 {
 using boost::system::system_error;
 using core::network::utilities::IMessage;
 using signalling::Action;
+using signalling::Result;
 using signalling::Status;
 namespace event = signalling::event;
 
 namespace {
 
-constexpr int kText = 1;          // opcode
+using Sink = IConferenceClientEventSink;
+constexpr int kInfo = core::conference::logLevel::Info, kError = core::conference::logLevel::Error;
 constexpr int kGoingAway = 1001;  // close code
 
 /// A broken stream of the present back end; the connection after it starts with a new client.
 bool isTransportBroken(const boost::system::error_code& error) {
-  return error.value() == 2 && std::string_view(error.category().name()) == "websocketpp.transport";
+  constexpr int kUnderlyingTransportError = 2;
+  return error.value() == kUnderlyingTransportError &&
+         std::string_view(error.category().name()) == "websocketpp.transport";
 }
 
 void logEnd(int level, const core::network::utilities::IWebsocketConnection& connection) {
@@ -38,6 +43,70 @@ void logEnd(int level, const core::network::utilities::IWebsocketConnection& con
 
 void writeLog(const std::vector<signalling::LogLine>& lines) {
   for (const auto& [level, text] : lines) KT_LOG(level, "%s", text.c_str());
+}
+
+/// What the sink throws must not keep the session from the rest of its step, such as the attempt to reconnect.
+template <class Operation, class... Args>
+void tell(Sink& sink, Operation operation, const Args&... args) {
+  try {
+    (sink.*operation)(args...);
+  } catch (const std::exception& e) {
+    KT_LOG(logLevel::Error, "The event sink failed: %s", e.what());
+  }
+}
+
+void tellEnd(const boost::shared_ptr<Sink>& sink, const signalling::End& end) {
+  const auto& reason = end.reason;
+  KT_LOG(logLevel::Info, "The session has ended: %d, %d %s %s", reason.category, reason.errorNumber,
+         reason.additional.c_str(), reason.description.c_str());
+  if (!sink) return;
+  if (end.joinFailed) {
+    KT_LOG(logLevel::Info, "onJoinedConferenceFail Called.");
+    tell(*sink, &Sink::onJoinedConferenceFail, reason);
+  } else {
+    KT_LOG(logLevel::Info, "onLeavedConference Called.");
+    tell(*sink, &Sink::onLeavedConference, reason);
+  }
+}
+
+void closeConnection(core::network::utilities::IWebsocketConnection& connection) {
+  const SignallingTrace trace("CloseConnection", kError);
+  try {
+    connection.close(signalling::kNormalClosure, "CloseFromServer Recive Timeout.");
+  } catch (const system_error& e) {
+    logError("Connection Close Error.", e.code());
+  }
+}
+
+Result applyProxy(core::network::utilities::IWebsocketConnection& connection, const http::Proxy& proxy) {
+  if (proxy.host.empty()) {
+    KT_LOG(logLevel::Info, "Proxy Non Setting.");
+    return Result::Done;
+  }
+  const auto address = "http://" + proxy.host + ":" + std::to_string(proxy.port);
+  try {
+    connection.setProxy(address);
+  } catch (const system_error& e) {
+    logError("Proxy URI Setting Failed.", e.code());
+    return Result::ProxyAddressRefused;
+  }
+  KT_LOG(logLevel::Info, "Proxy Set OK.");
+
+  if (proxy.user.empty()) {
+    KT_LOG(logLevel::Info, "Proxy Non Auth Setting.");
+    return Result::Done;
+  }
+  try {
+    connection.setProxyBasicAuth(proxy.user, proxy.password);
+  } catch (const system_error& e) {
+    logError("Proxy AUTH Setting Failed.", e.code());
+    return Result::ProxyLoginRefused;
+  }
+  KT_LOG(logLevel::Error, "ProxyAddress : %s", address.c_str());
+  KT_LOG(logLevel::Error, "ProxyID      : ****");
+  KT_LOG(logLevel::Error, "ProxyPassword: %s", proxy.password.empty() ? "" : "****");
+  KT_LOG(logLevel::Info, "Proxy Auth Set OK.");
+  return Result::Done;
 }
 
 }  // namespace
@@ -71,19 +140,19 @@ SignallingSession::Link SignallingSession::link() const {
   return {state_.status, connection_, meeting_, state_.answersPing, state_.establishTimer != 0};
 }
 
-int SignallingSession::open(SessionIdentity identity, bool toLobby, const std::string& address) {
+Result SignallingSession::open(SessionIdentity identity, bool toLobby, const std::string& address) {
   const auto meeting = std::make_shared<Meeting>(std::move(identity));
   std::shared_ptr<Meeting> previous;
   std::unique_lock lock(mutex_);
   auto step = signalling::step(state_, event::Connect{toLobby});
-  if (step.result == 0) {
+  if (step.result == Result::Done) {
     state_ = std::move(step.state);
     previous = std::exchange(meeting_, meeting);
   }
   const auto attempt = state_.attempt;
   lock.unlock();
   writeLog(step.log);
-  if (step.result != 0) return step.result;
+  if (step.result != Result::Done) return step.result;
 
   const auto& who = meeting->identity;
   KT_LOG(logLevel::Info, "URI = %s.", who.uri.c_str());
@@ -91,35 +160,26 @@ int SignallingSession::open(SessionIdentity identity, bool toLobby, const std::s
   KT_LOG(logLevel::Info, "conferenceID = %s.", who.conferenceId.c_str());
   KT_LOG(logLevel::Info, "FromPID = %s.", who.participantId.c_str());
   KT_LOG(logLevel::Info, "DisplayName = %s.", who.displayName.c_str());
-  const int result = connect(address, attempt);
-  if (result != 0) {
+  const auto result = doConnect(address, attempt);
+  if (result != Result::Done) {
     handle(event::Refused{}, attempt);
     KT_LOG(logLevel::Error, "Connect Failed To Conference Server.");
   }
   return result;
 }
 
-int SignallingSession::leaveLobby(const std::string& participantId) {
-  // The answer may come before the request's `send` returns, so the session is ready for it beforehand.
-  if (const int result = handle(event::Admitted{})) return result;
-  const std::lock_guard lock(mutex_);
-  if (state_.status == Status::NotConnected) return 2;
-  auto identity = meeting_->identity;
-  identity.participantId = participantId;
-  meeting_ = std::make_shared<Meeting>(std::move(identity));
-  return 0;
-}
-
-int SignallingSession::handle(const signalling::Event& event, Attempt attempt) {
+Result SignallingSession::handle(const signalling::Event& event, std::optional<Attempt> attempt) {
+  SequenceController::Waiting unanswered;  // the application's objects, let go without the lock
   std::unique_lock lock(mutex_);
-  if (attempt != 0 && attempt != state_.attempt) return 2;
-  auto step = signalling::step(state_, event);
-  state_ = std::move(step.state);
-  attempt = state_.attempt;
-  const auto meeting = meeting_;
-  auto connection = connection_;
-  const auto sink = eventSink_.lock();  // an end isn't told to who listens to the next session
-  SequenceController::Waiting unanswered;
+  if (attempt && *attempt != state_.attempt) return Result::NoConnection;
+  const auto step = signalling::step(state_, event);
+  state_ = step.state;
+  if (const auto* admitted = std::get_if<event::Admitted>(&event); admitted && step.result == Result::Done) {
+    auto identity = meeting_->identity;  // a visitor of the lobby had no id so far
+    identity.participantId = admitted->participantId;
+    meeting_ = std::make_shared<Meeting>(std::move(identity));
+  }
+  const Scene scene{step.state, connection_, meeting_, eventSink_.lock()};
   if (state_.status == Status::NotConnected) {
     meeting_ = std::make_shared<Meeting>();
     connection_.reset();
@@ -134,107 +194,115 @@ int SignallingSession::handle(const signalling::Event& event, Attempt attempt) {
       if (const auto self = weak.lock()) self->handle(event::Timeout{number});
     });
   }
+  auto result = step.result;
   for (const auto action : step.actions) {
-    if (const int result = run(action, attempt, connection, *meeting)) step.result = result;
+    if (const auto outcome = run(action, scene); outcome != Result::Done) result = outcome;
   }
-  if (step.end) {
-    const auto& [joinFailed, reason] = *step.end;
-    KT_LOG(logLevel::Info, "The session has ended: %d, %d %s %s", reason.category, reason.errorNumber,
-           reason.additional.c_str(), reason.description.c_str());
-    if (sink) {
-      KT_LOG(logLevel::Info, "%s Called.", joinFailed ? "onJoinedConferenceFail" : "onLeavedConference");
-      joinFailed ? sink->onJoinedConferenceFail(reason) : sink->onLeavedConference(reason);
-    }
-  }
-  return step.result;
+  if (step.end) tellEnd(scene.sink, *step.end);
+  return result;
 }
 
-int SignallingSession::run(Action action, Attempt attempt, const std::shared_ptr<IWebsocketConnection>& connection,
-                           Meeting& meeting) {
+Result SignallingSession::run(Action action, const Scene& scene) {
   switch (action) {
-    case Action::ReplaceClient: {
-      std::shared_ptr<WebsocketClient> old;
-      const std::lock_guard lock(mutex_);
-      old.swap(client_);
+    case Action::ReplaceClient:
+      dropClient();
+      KT_LOG(logLevel::Error, "Old Websocket Instance Deleted.");
       break;
-    }
-    case Action::Reconnect: {
-      const SignallingTrace trace("Reconnect", core::conference::logLevel::Error);
-      const auto& who = meeting.identity;
-      const SecretText address(who.uri, who.conferenceId, "/?method=reconnect&pid=", who.participantId,
-                               "&token=", who.token, "&displayName=", who.displayName, "&apiVersion=3.0");
-      if (connect(address.text, attempt) == 0) {
-        KT_LOG(logLevel::Error, "Recoonect Request Success to Conference Server.");
-      } else {
-        KT_LOG(logLevel::Error, "Reconnect Failed To Conference Server.");
-        handle(event::Refused{}, attempt);
-      }
+    case Action::Reconnect:
+      reconnect(scene);
       break;
-    }
+    case Action::SendAdmitted:
+      return sendAdmitted(scene);
     case Action::SendLeave:
-      return sendLeave(connection, meeting);
-    case Action::CloseConnection: {
-      const SignallingTrace trace("CloseConnection", core::conference::logLevel::Error);
-      try {
-        if (connection) connection->close(1000, "CloseFromServer Recive Timeout.");
-      } catch (const system_error& e) {
-        logError("Connection Close Error.", e.code());
-      }
+      return sendLeave(scene);
+    case Action::CloseConnection:
+      closeConnection(*scene.connection);
       break;
-    }
     case Action::ForgetSurvey: {
-      const std::lock_guard lock(meeting.mutex);
-      meeting.survey = SurveyState::None;
+      const std::lock_guard lock(scene.meeting->mutex);
+      scene.meeting->survey = SurveyState::None;
       break;
     }
     case Action::TellOpen:
-      if (const auto sink = eventSink()) sink->onConferenceOpen();
+      if (scene.sink) tell(*scene.sink, &Sink::onConferenceOpen);
       break;
     case Action::TellLobbyOpen:
-      KT_LOG(logLevel::Info, "Lobby Connected.");
-      KT_LOG(logLevel::Info, "Wait Connect To Media Server.");
-      if (const auto sink = eventSink()) {
-        sink->onJoinToLobbySuccess();
-        KT_LOG(logLevel::Info, "Call onJoinToLobbySuccess.");
-      }
+      if (!scene.sink) break;
+      tell(*scene.sink, &Sink::onJoinToLobbySuccess);
+      KT_LOG(logLevel::Info, "Call onJoinToLobbySuccess.");
       break;
     case Action::TellReconnecting:
-      if (const auto sink = eventSink()) {
-        KT_LOG(logLevel::Info, "onReconnectRunning Callback Access.");
-        sink->onReconnectRunning();
-      }
+      if (!scene.sink) break;
+      KT_LOG(logLevel::Info, "onReconnectRunning Callback Access.");
+      tell(*scene.sink, &Sink::onReconnectRunning);
       break;
   }
-  return 0;
+  return Result::Done;
 }
 
-int SignallingSession::sendLeave(const std::shared_ptr<IWebsocketConnection>& connection, const Meeting& meeting) {
-  picojson::object message;
-  message["event"] = picojson::value("RemoveFromConference");
-  message["from"] = picojson::value(meeting.identity.participantId);
-  message["dest"] = picojson::value("");
-  message["conference"] = picojson::value(meeting.identity.conferenceId);
-  message["data"] = picojson::value(meeting.identity.token);
-  const SecretText whole(picojson::value(message).serialize());
-  try {
-    connection->send(whole.text.data(), whole.text.size(), kText);
-    return 0;
-  } catch (const system_error& e) {
-    logError("Close Message Send Error.", e.code());
-    return handle(event::LeaveFailed{describeError(e.code())});
+Result SignallingSession::sendAdmitted(const Scene& scene) {
+  const auto& who = scene.meeting->identity;
+  picojson::value data(
+      picojson::object{{"pid", picojson::value(who.participantId)}, {"token", picojson::value(who.token)}});
+  const auto error =
+      send(*scene.connection,
+           {"OnConferenceJoined", who.participantId, std::nullopt, who.conferenceId, std::move(data)}, InLog::Shown);
+  if (!error) return Result::Done;
+  logError("OnConferenceJoindRequest Message Send Error.", error);
+  handle(event::JoinRequestFailed{describeError(error)}, scene.state.attempt);
+  return Result::SendFailed;
+}
+
+Result SignallingSession::sendLeave(const Scene& scene) {
+  const auto& who = scene.meeting->identity;
+  const auto error = send(*scene.connection,
+                          {"RemoveFromConference", who.participantId, "", who.conferenceId, picojson::value(who.token)},
+                          InLog::Omitted);  // its data are the bare token, which no mask would find
+  if (error) {
+    logError("Close Message Send Error.", error);
+    handle(event::LeaveFailed{describeError(error)}, scene.state.attempt);
+    return Result::SendFailed;
   }
+  // A leave that no caller waits for tells the log how it went.
+  const bool isTimedOut = scene.state.status != Status::Closing;
+  if (isTimedOut || scene.state.leavesWhenOpen) KT_LOG(isTimedOut ? kError : kInfo, "Close Call OK");
+  return Result::Done;
+}
+
+void SignallingSession::reconnect(const Scene& scene) {
+  const auto& who = scene.meeting->identity;
+  const SecretText address(who.uri, who.conferenceId, "/?method=reconnect&pid=", who.participantId,
+                           "&token=", who.token, "&displayName=", who.displayName, "&apiVersion=3.0");
+  const bool isFirstTry = scene.state.failures == 0;
+  const SignallingTrace trace("Reconnect", kError);
+  if (doConnect(address.text, scene.state.attempt) == Result::Done) {
+    KT_LOG(logLevel::Error, "Recoonect Request Success to Conference Server%s.", isFirstTry ? "(first Try)" : "");
+    return;
+  }
+  KT_LOG(logLevel::Error, "Reconnect Failed To Conference Server.");
+  if (isFirstTry) KT_LOG(logLevel::Error, "Recoonect Request Filaed to Conference Server(first Try).");
+  handle(event::Refused{}, scene.state.attempt);
 }
 
 std::shared_ptr<SignallingSession::WebsocketClient> SignallingSession::client() {
-  const std::lock_guard lock(mutex_);
-  if (!client_) client_ = makeWebsocketClient_();
+  std::unique_lock lock(mutex_);
+  if (client_) return client_;
+  lock.unlock();
+  const auto made = makeWebsocketClient_();
+  const std::lock_guard again(mutex_);
+  if (!client_) client_ = made;
   return client_;
 }
 
-int SignallingSession::connect(const std::string& address, Attempt attempt) {
+/// A client that goes waits for its thread, whose handlers take the lock.
+void SignallingSession::dropClient() {
+  std::unique_lock lock(mutex_);
+  const auto dropped = std::exchange(client_, nullptr);
+  lock.unlock();
+}
+
+Result SignallingSession::doConnect(const std::string& address, Attempt attempt) {
   const SignallingTrace trace("doConnect");
-  const char* failure = "get_connection Failed.";
-  int result = 8;
   try {
     const auto client = this->client();
     const auto connection = client->createConnection(address);
@@ -243,41 +311,20 @@ int SignallingSession::connect(const std::string& address, Attempt attempt) {
     std::unique_lock lock(mutex_);
     const auto proxy = proxy_;
     lock.unlock();
-    if (proxy.host.empty()) {
-      KT_LOG(logLevel::Info, "Proxy Non Setting.");
-    } else {
-      failure = "Proxy URI Setting Failed.";
-      result = 9;
-      const auto proxyAddress = "http://" + proxy.host + ":" + std::to_string(proxy.port);
-      connection->setProxy(proxyAddress);
-      KT_LOG(logLevel::Info, "Proxy Set OK.");
-      if (proxy.user.empty()) {
-        KT_LOG(logLevel::Info, "Proxy Non Auth Setting.");
-      } else {
-        failure = "Proxy AUTH Setting Failed.";
-        result = 10;
-        connection->setProxyBasicAuth(proxy.user, proxy.password);
-        KT_LOG(logLevel::Error, "ProxyAddress : %s", proxyAddress.c_str());
-        KT_LOG(logLevel::Error, "ProxyID      : ****");
-        KT_LOG(logLevel::Error, "ProxyPassword: %s", proxy.password.empty() ? "" : "****");
-        KT_LOG(logLevel::Info, "Proxy Auth Set OK.");
-      }
-    }
+    if (const auto result = applyProxy(*connection, proxy); result != Result::Done) return result;
 
-    failure = "get_connection Failed.";
-    result = 8;
     lock.lock();
-    if (attempt != state_.attempt) return 0;  // the session has ended meanwhile
+    if (attempt != state_.attempt) return Result::Done;  // the session has ended meanwhile
     const auto previous = std::exchange(connection_, connection);
     lock.unlock();
     client->connect(connection);
-    return 0;
+    return Result::Done;
   } catch (const system_error& e) {
-    logError(failure, e.code());
+    logError("get_connection Failed.", e.code());
   } catch (const std::exception& e) {
-    KT_LOG(logLevel::Error, "%s %s", failure, e.what());
+    KT_LOG(logLevel::Error, "get_connection Failed. %s", e.what());
   }
-  return result;
+  return Result::AddressRefused;
 }
 
 void SignallingSession::bind(IWebsocketConnection& connection, Attempt attempt) {
@@ -290,7 +337,6 @@ void SignallingSession::bind(IWebsocketConnection& connection, Attempt attempt) 
       self->handle(makeEvent(*connection), attempt);
     };
   };
-  constexpr int kInfo = core::conference::logLevel::Info, kError = core::conference::logLevel::Error;
   connection.setOpenHandler(on("onOpen", kInfo, [](const IWebsocketConnection&) { return event::Opened{}; }));
   connection.setFailHandler(on("onFail", kError, [](const IWebsocketConnection& ended) {
     logEnd(kError, ended);
@@ -306,34 +352,27 @@ void SignallingSession::bind(IWebsocketConnection& connection, Attempt attempt) 
   }));
   connection.setMessageHandler(
       [weak = weak_from_this(), attempt](const Connection&, const std::shared_ptr<IMessage>& message) {
-        const auto self = weak.lock();
-        if (!self) return;
-        std::unique_lock lock(self->mutex_);
-        const auto meeting = attempt == self->state_.attempt ? self->meeting_ : nullptr;
-        const auto sink = self->eventSink_.lock();
-        lock.unlock();
-        if (meeting) receive(*self, attempt, *meeting, sink, message->getPayload());
+        if (const auto self = weak.lock()) self->onMessage(message->getPayload(), attempt);
       });
 }
 
+void SignallingSession::onMessage(const std::string& text, Attempt attempt) {
+  std::unique_lock lock(mutex_);
+  if (attempt != state_.attempt) return;
+  const auto meeting = meeting_;
+  const auto sink = eventSink_.lock();
+  lock.unlock();
+  receive(*this, attempt, *meeting, sink, text);
+}
+
 void SignallingSession::shutDown() {
-  std::shared_ptr<WebsocketClient> client;
-  std::shared_ptr<IWebsocketConnection> connection;
-  {
-    const std::lock_guard lock(mutex_);
-    const auto attempt = state_.attempt + 1;
-    const auto lastTimer = state_.lastTimer;
-    state_ = {};
-    state_.attempt = attempt;
-    state_.lastTimer = lastTimer;
-    client.swap(client_);
-    connection.swap(connection_);
-  }
+  const auto connection = link().connection;
+  handle(event::Abandon{});
   try {
     if (connection) connection->close(kGoingAway, "");
   } catch (const system_error&) {  // it isn't open
   }
-  requests.forgetRequests().clear();
+  dropClient();
 }
 
 }  // namespace ovra5

@@ -5,6 +5,7 @@
 #include <functional>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <string>
 
 #include <boost/shared_ptr.hpp>
@@ -13,9 +14,9 @@
 #include "base/http/proxy.h"
 #include "base/timer/clock.h"
 #include "ktlite/eventsinks.h"
-#include "src/conference/envelope.h"
 #include "src/conference/iconferenceclienteventsink.h"
 #include "src/conference/meeting.h"
+#include "src/conference/sequencecontroller.h"
 #include "src/conference/sessionstate.h"
 #include "src/network/websocket.h"
 
@@ -36,14 +37,14 @@ class SignallingSession : public std::enable_shared_from_this<SignallingSession>
   boost::shared_ptr<IChatEventSink> chatEventSink() const;
   void setProxy(http::Proxy proxy);
 
-  /// Begins a session at this address; the result is that of ConferenceClient::connect.
-  int open(SessionIdentity identity, bool toLobby, const std::string& address);
-  /// The meeting takes the visitor in under this id.
-  int leaveLobby(const std::string& participantId);
-  /// Runs one event through the rules and does what they say; the event's result. What an earlier connection tells is
-  /// dropped, with result 2; attempt 0 stands for the present one.
+  /// Numbers the connections of all sessions, from 1.
   using Attempt = std::uint32_t;
-  int handle(const signalling::Event& event, Attempt attempt = 0);
+
+  /// Begins a session at this address.
+  signalling::Result open(SessionIdentity identity, bool toLobby, const std::string& address);
+  /// Runs one event through the rules and does what they say. An event that belongs to one connection names it, and is
+  /// dropped with NoConnection when that is no longer the present one.
+  signalling::Result handle(const signalling::Event& event, std::optional<Attempt> attempt = {});
   /// Ends the session without telling anybody.
   void shutDown();
 
@@ -60,12 +61,23 @@ class SignallingSession : public std::enable_shared_from_this<SignallingSession>
   SequenceController requests;
 
  private:
-  int run(signalling::Action action, Attempt attempt, const std::shared_ptr<IWebsocketConnection>& connection,
-          Meeting& meeting);
-  int connect(const std::string& address, Attempt attempt);
+  /// What the actions of a step work with: the session as it was at that step, whatever has become of it since.
+  struct Scene {
+    const signalling::State& state;
+    std::shared_ptr<IWebsocketConnection> connection;
+    std::shared_ptr<Meeting> meeting;
+    boost::shared_ptr<IConferenceClientEventSink> sink;  ///< may be empty
+  };
+
+  signalling::Result run(signalling::Action action, const Scene& scene);
+  signalling::Result doConnect(const std::string& address, Attempt attempt);
+  void reconnect(const Scene& scene);
   void bind(IWebsocketConnection& connection, Attempt attempt);
-  int sendLeave(const std::shared_ptr<IWebsocketConnection>& connection, const Meeting& meeting);
+  void onMessage(const std::string& text, Attempt attempt);
+  signalling::Result sendAdmitted(const Scene& scene);
+  signalling::Result sendLeave(const Scene& scene);
   std::shared_ptr<WebsocketClient> client();
+  void dropClient();
 
   const MakeWebsocketClient makeWebsocketClient_;
   const std::shared_ptr<Clock> clock_;

@@ -8,18 +8,6 @@
 namespace json = ovra5::json;
 using picojson::value;
 
-constexpr auto kTypeText = json::custom([](KtEnqueteInfo_tag& info, const value& from) {
-  // A question's type comes as a number or as a text, an aggregate's as a number.
-  const auto type = json::leadingNumber(from.get("quickEnqueteQuestionType").to_str()).value_or(0);
-  if (type >= 1 && type <= 3) info.questionType = static_cast<std::int32_t>(type);
-});
-
-template <>
-constexpr auto json::rows<KtEnqueteInfo_tag> = std::tuple(json::row(&KtEnqueteInfo_tag::title, "title"),
-                                                          json::row(&KtEnqueteInfo_tag::question,
-                                                                    "quickEnqueteQuestion"),
-                                                          kTypeText);
-
 template <>
 constexpr auto json::rows<KtEnqueteAttributeLabel_tag> =
     std::tuple(json::row(&KtEnqueteAttributeLabel_tag::sortNumber, "sortNumber", json::signedDigits),
@@ -42,14 +30,18 @@ namespace {
 
 using Sink = IConferenceClientEventSink;
 
-template <class T>
-T read(const value& data, const char* key) {
-  T to{};
-  json::required()(to, json::find(data, key));
-  return to;
+constexpr std::int32_t kFirstType = 1, kTypeWithLabels = 3;  // the last one
+
+/// A type that this client doesn't know counts as the first.
+KtEnqueteInfo_tag readQuestion(const value& data, std::int64_t type) {
+  const bool isKnown = type >= kFirstType && type <= kTypeWithLabels;
+  return {json::get<std::string>(data, "title"), json::get<std::string>(data, "quickEnqueteQuestion"),
+          isKnown ? static_cast<std::int32_t>(type) : kFirstType};
 }
 
-/// `to` when the present state is one of `from`.
+std::string readSurveyId(const value& data) { return json::get<std::string>(data, "quickEnqueteID"); }
+
+/// Goes to `to` when the present state is one of `from`; otherwise the event is dropped with the complaint.
 void changeState(Meeting& meeting, std::initializer_list<SurveyState> from, SurveyState to, const char* complaint) {
   const std::lock_guard lock(meeting.mutex);
   if (std::find(from.begin(), from.end(), meeting.survey) == from.end()) throw Unexpected(complaint);
@@ -58,17 +50,17 @@ void changeState(Meeting& meeting, std::initializer_list<SurveyState> from, Surv
 
 void rcvQuestionEnquete(const ReceivedEvent& event) {
   const auto& data = event.data();
-  bool isPaused = false;
-  json::ifPresent(flagText)(isPaused, json::find(data, "isPauseAnswerEnquete"));
-  const auto id = read<std::string>(data, "quickEnqueteID");
-  KtEnqueteInfo_tag info;
-  json::read(info, data);
+  const bool isPaused = json::get<bool>(data, "isPauseAnswerEnquete", json::ifPresent(flagText));
+  const auto id = readSurveyId(data);
+  // A question's type comes as a number or as a text, an aggregate's as a number.
+  const auto type = json::get<std::string>(data, "quickEnqueteQuestionType", json::present(json::text));
+  const auto info = readQuestion(data, json::leadingNumber(type).value_or(0));
   const auto& list = data.get("quickEnqueteAttributeList").get<picojson::array>();
   std::vector<KtEnqueteAttributeLabel_tag> labels;
-  if (info.questionType == 3) {  // the only one whose choices have labels
+  if (info.questionType == kTypeWithLabels) {
     for (const auto& entry : list) json::read(labels.emplace_back(), entry);
   }
-  const auto count = read<int>(data, "quickEnqueteAttributeCount");
+  const auto count = json::get<int>(data, "quickEnqueteAttributeCount");
   const auto& from = event.from();
 
   changeState(event.meeting, {SurveyState::None}, isPaused ? SurveyState::Pausing : SurveyState::Ongoing,
@@ -77,19 +69,19 @@ void rcvQuestionEnquete(const ReceivedEvent& event) {
 }
 
 void rcvPauseEnquete(const ReceivedEvent& event) {
-  const auto id = read<std::string>(event.data(), "quickEnqueteID");
+  const auto id = readSurveyId(event.data());
   changeState(event.meeting, {SurveyState::Ongoing}, SurveyState::Pausing, "Enquete No Ongoing.");
   event.tell("onEnqueteAnswerPause", &Sink::onEnqueteAnswerPause, id);
 }
 
 void rcvResumeEnquete(const ReceivedEvent& event) {
-  const auto id = read<std::string>(event.data(), "quickEnqueteID");
+  const auto id = readSurveyId(event.data());
   changeState(event.meeting, {SurveyState::Pausing}, SurveyState::Ongoing, "Enquete No Pausing.");
   event.tell("onEnqueteAnswerResume", &Sink::onEnqueteAnswerResume, id);
 }
 
 void rcvFinishEnquete(const ReceivedEvent& event) {
-  const auto id = read<std::string>(event.data(), "quickEnqueteID");
+  const auto id = readSurveyId(event.data());
   changeState(event.meeting, {SurveyState::Ongoing, SurveyState::Pausing}, SurveyState::None,
               "Enquete No Ongoing And No Pauging.");
   event.tell("onEnqueteAnswerFinish", &Sink::onEnqueteAnswerFinish, id);
@@ -98,17 +90,14 @@ void rcvFinishEnquete(const ReceivedEvent& event) {
 /// The answers so far.
 void rcvAnswerEnquete(const ReceivedEvent& event) {
   const auto& data = event.data();
-  const auto id = read<std::string>(data, "quickEnqueteID");
-  KtEnqueteInfo_tag info;
-  json::read(info, data);
-  data.get("quickEnqueteQuestionType").get<double>();
-  const auto answers = read<int>(data, "numAnswers");
-  const auto aggregate = read<std::vector<int>>(data, "aggregate");
-  const auto count = read<unsigned>(data, "quickEnqueteAttributeCount");
-  const auto details = read<std::vector<KtEnqueteAnswerDetail_tag>>(data, "detail");
+  const auto id = readSurveyId(data);
+  const auto info = readQuestion(data, json::get<std::int64_t>(data, "quickEnqueteQuestionType"));
+  const auto answers = json::get<int>(data, "numAnswers");
+  const auto aggregate = json::get<std::vector<int>>(data, "aggregate");
+  const auto count = json::get<unsigned>(data, "quickEnqueteAttributeCount");
+  const auto details = json::get<std::vector<KtEnqueteAnswerDetail_tag>>(data, "detail");
   const bool isListMissing = !data.contains("unansweredList");
-  const auto unanswered = isListMissing ? std::vector<KtEnqueteUnanswered_tag>()
-                                        : read<std::vector<KtEnqueteUnanswered_tag>>(data, "unansweredList");
+  const auto unanswered = json::get<std::vector<KtEnqueteUnanswered_tag>>(data, "unansweredList", json::ifPresent());
   if (details.empty()) KT_LOG(logLevel::Info, "detailArray is Empty.");
   if (!isListMissing && unanswered.empty()) KT_LOG(logLevel::Info, "unAnswereArray is Empty.");
   event.tell("onEnqueteAnswerAggregate", &Sink::onEnqueteAnswerAggregate, id, info, answers, aggregate, count, details,
@@ -119,15 +108,13 @@ void rcvNoticeAnswerClose(const ReceivedEvent& event) {
   event.tell("onEnqueteAnswerAggregateEnd", &Sink::onEnqueteAnswerAggregateEnd);
 }
 
-constexpr char kNothing[] = "Event Paramater Nothing";
-
 constexpr EventHandler kEvents[] = {
-    {"AnswerEnquete", rcvAnswerEnquete, "AnswerEnquete", kNothing},
-    {"FinishEnquete", rcvFinishEnquete, "rcvFinishEnquete", kNothing},
+    {"AnswerEnquete", rcvAnswerEnquete, "AnswerEnquete", kParameterNothing},
+    {"FinishEnquete", rcvFinishEnquete, "rcvFinishEnquete", kParameterNothing},
     {"NoticeAnswerClose", rcvNoticeAnswerClose, "rcvNoticeAnswerClose"},
-    {"PauseEnquete", rcvPauseEnquete, "rcvPauseEnquete", kNothing},
-    {"QuestionEnquete", rcvQuestionEnquete, "rcvQuestionEnquete", kNothing},
-    {"ResumeEnquete", rcvResumeEnquete, "rcvResumeEnquete", kNothing},
+    {"PauseEnquete", rcvPauseEnquete, "rcvPauseEnquete", kParameterNothing},
+    {"QuestionEnquete", rcvQuestionEnquete, "rcvQuestionEnquete", kParameterNothing},
+    {"ResumeEnquete", rcvResumeEnquete, "rcvResumeEnquete", kParameterNothing},
 };
 
 }  // namespace

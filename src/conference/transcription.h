@@ -1,9 +1,9 @@
+// The transcription records of the exported interface, together with the texts that they point into. None is changed
+// after its construction, which throws where the JSON is malformed.
 #pragma once
 
+#include <deque>
 #include <string>
-#include <vector>
-
-#include <boost/shared_ptr.hpp>
 
 #include "ktlite/signallingrecords.h"
 
@@ -13,36 +13,48 @@ class value;
 
 namespace ovra5 {
 
-/// The texts behind one side of a transcription record.
-struct TranscribeSideTexts {
-  std::string displayName, participantId, vCode, mCode;
-  bool isWritingDirectionRightToLeft = false;
+/// Owns the texts behind the members of records; they stay where they are while more are added.
+class TextPool {
+ public:
+  TextPool() = default;
+  TextPool(const TextPool&) = delete;
+  TextPool& operator=(const TextPool&) = delete;
 
-  KtTranscribeSide_tag view() const;
+  /// A copy of the member `key`, which must be a string.
+  const char* keep(const picojson::value& object, const char* key);
+
+ private:
+  std::deque<std::string> texts_;
 };
 
-/// A record of the exported interface with what it points into. Never changed. Throws where the JSON is malformed.
-template <class Record>
-struct TranscribeCluster : Record {
-  explicit TranscribeCluster(const picojson::value& from);
-  TranscribeCluster(const TranscribeCluster&) = delete;
-  TranscribeCluster& operator=(const TranscribeCluster&) = delete;
+/// From the data of the event that asks this participant for an operation.
+class TransOperateRequestCluster : public KtTranscribeOperateRequest_tag {
+ public:
+  explicit TransOperateRequestCluster(const picojson::value& data);
 
-  TranscribeSideTexts fromTexts, toTexts;
+ private:
+  TextPool texts_;
 };
-using TransStateCluster = TranscribeCluster<KtTranscribeState_tag>;
-using TransOperateRequestCluster = TranscribeCluster<KtTranscribeOperateRequest_tag>;
-using TransOperateInfoCluster = TranscribeCluster<KtTranscribeOperateInfo_tag>;
+
+/// From the data of the event that tells of an operation.
+class TransOperateInfoCluster : public KtTranscribeOperateInfo_tag {
+ public:
+  explicit TransOperateInfoCluster(const picojson::value& data);
+
+ private:
+  TextPool texts_;
+};
 
 /// The running transcriptions, from the data of a state list event. Of several for one participant the last counts.
 class TransStateListStorage {
  public:
   explicit TransStateListStorage(const picojson::value& data);
-  const KtTranscribeStateList& states() const { return states_; }
+  const KtTranscribeStateList& stateMap() const { return stateMap_; }
 
  private:
-  std::vector<boost::shared_ptr<const TransStateCluster>> owners_;
-  KtTranscribeStateList states_;
+  TextPool texts_;
+  std::deque<KtTranscribeState_tag> states_;
+  KtTranscribeStateList stateMap_;
 };
 
 /// Earlier operations and texts, from the data of an information event. Entries of other kinds are left out.
@@ -52,7 +64,12 @@ class TransDataListStorage {
   const KtTranscribeRelatedInfo& entries() const { return entries_; }
 
  private:
-  std::vector<boost::shared_ptr<const void>> owners_;
+  const KtTranscribeOperateInfo_tag* readOperation(const picojson::value& entry);
+  const KtTranscribeSpeech_tag* readSpeech(const picojson::value& entry);
+
+  TextPool texts_;
+  std::deque<KtTranscribeOperateInfo_tag> operations_;
+  std::deque<KtTranscribeSpeech_tag> speeches_;
   KtTranscribeRelatedInfo entries_;
 };
 

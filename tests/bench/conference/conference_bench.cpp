@@ -1,10 +1,13 @@
-// A meeting of 500 participants.
+// A meeting of 500 participants, reported to a sink that goes through every list it gets. With "log:1" the log is
+// written at its usual level, which shows each message in full; with "log:0" it takes errors alone.
+#include <chrono>
+
 #include <benchmark/benchmark.h>
+#include <picojson.h>
 
 #include "base/json/parse.h"
+#include "tests/kit/logcapture.h"
 #include "tests/src/conference/fixture.h"
-
-#include <picojson.h>
 
 namespace {
 
@@ -38,13 +41,34 @@ const std::string& firstState() {
   return text;
 }
 
+std::string joinOf(int number) {
+  return R"({"event": "ParticipantJoin", "data": {)" + describe(number) + R"(, "participantStatus": {}}})";
+}
+std::string leaveOf(int number) { return R"({"event": "ParticipantLeave", "data": {)" + describe(number) + "}}"; }
+
 struct Meeting : test::Fixture {
   Meeting() {
-    client.setEventSink({});  // what a sink does with the news isn't measured
     client.connect("ws://host", "t", "c", "participant-0", "d");
     peer().open();
   }
+
+  /// Counts the time from the message's arrival to the return of the last report.
+  void measure(benchmark::State& state, const std::string& message) {
+    sink->take();
+    const auto begin = std::chrono::steady_clock::now();
+    peer().receive(message);
+    state.SetIterationTime(std::chrono::duration<double>(std::chrono::steady_clock::now() - begin).count());
+    if (sink->take().empty()) state.SkipWithError("nothing was reported");
+  }
 };
+
+/// The level of the log for this run.
+int levelOf(const benchmark::State& state) {
+  namespace logLevel = ovra5::core::conference::logLevel;
+  return state.range(0) != 0 ? logLevel::Info : logLevel::Error;
+}
+
+void withAndWithoutLog(benchmark::internal::Benchmark* run) { run->ArgName("log")->Arg(0)->Arg(1)->UseManualTime(); }
 
 // The library's part in the next one.
 void ParseFirstState(benchmark::State& state) {
@@ -57,21 +81,13 @@ void ParseFirstState(benchmark::State& state) {
 BENCHMARK(ParseFirstState)->Unit(benchmark::kMillisecond);
 
 void FirstState(benchmark::State& state) {
-  for (auto _ : state) {
-    state.PauseTiming();
-    auto meeting = std::make_unique<Meeting>();
-    state.ResumeTiming();
-    meeting->peer().receive(firstState());
-    state.PauseTiming();
-    if (meeting->client.getParticipantList().size() != kParticipants - 1) state.SkipWithError("not joined");
-    meeting.reset();
-    state.ResumeTiming();
-  }
+  const test::LogCapture log(levelOf(state));
+  for (auto _ : state) Meeting().measure(state, firstState());
 }
-BENCHMARK(FirstState)->Unit(benchmark::kMillisecond);
+BENCHMARK(FirstState)->Apply(withAndWithoutLog)->Unit(benchmark::kMillisecond);
 
 void ParseJoin(benchmark::State& state) {
-  const auto join = R"({"event": "ParticipantJoin", "data": {)" + describe(1000) + R"(, "participantStatus": {}}})";
+  const auto join = joinOf(1);
   for (auto _ : state) {
     picojson::value message;
     std::string error;
@@ -80,17 +96,24 @@ void ParseJoin(benchmark::State& state) {
 }
 BENCHMARK(ParseJoin)->Unit(benchmark::kMicrosecond);
 
-// One of each for a measurement, so half of it is a join or a leave.
-void JoinAndLeave(benchmark::State& state) {
+// The participants leave in turn and come back at once; one of the two is measured.
+void JoinOrLeave(benchmark::State& state, bool measuresJoin) {
+  const test::LogCapture log(levelOf(state));
   Meeting meeting;
   meeting.peer().receive(firstState());
-  const auto join = R"({"event": "ParticipantJoin", "data": {)" + describe(1000) + R"(, "participantStatus": {}}})";
-  const auto leave = R"({"event": "ParticipantLeave", "data": {)" + describe(1000) + "}}";
+  int turn = 0;
   for (auto _ : state) {
-    meeting.peer().receive(join);
-    meeting.peer().receive(leave);
+    const int number = 1 + turn++ % (kParticipants - 1);
+    if (measuresJoin) {
+      meeting.peer().receive(leaveOf(number));
+      meeting.measure(state, joinOf(number));
+    } else {
+      meeting.measure(state, leaveOf(number));
+      meeting.peer().receive(joinOf(number));
+    }
   }
 }
-BENCHMARK(JoinAndLeave)->Unit(benchmark::kMicrosecond);
+BENCHMARK_CAPTURE(JoinOrLeave, join, true)->Apply(withAndWithoutLog)->Unit(benchmark::kMicrosecond);
+BENCHMARK_CAPTURE(JoinOrLeave, leave, false)->Apply(withAndWithoutLog)->Unit(benchmark::kMicrosecond);
 
 }  // namespace

@@ -1,6 +1,10 @@
 // Whole clients against the signalling service of the loopback.
 #include "loopback/signalling/signalling.h"
 
+#include <algorithm>
+#include <atomic>
+#include <future>
+
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 #include <picojson.h>
@@ -8,6 +12,7 @@
 
 #include "base/tls/trust.h"
 #include "loopback/service.h"
+#include "loopback/signalling/conference.h"
 #include "src/conference/conferenceclient.h"
 #include "src/conference/desktopsharer.h"
 #include "src/network/websocket.h"
@@ -38,6 +43,21 @@ struct Person {
   void hears(const std::string& line) {
     EXPECT_TRUE(test::waitFor([&] { return sink->has(line); })) << id << " didn't hear: " << line;
   }
+  /// For lines that carry the service's time.
+  bool hasHeardLike(const std::string& pattern) const {
+    return testing::Value(sink->lines(), testing::Contains(testing::MatchesRegex(pattern)));
+  }
+  void hearsLike(const std::string& pattern) {
+    EXPECT_TRUE(test::waitFor([&] { return hasHeardLike(pattern); })) << id << " didn't hear: " << pattern;
+  }
+  /// Lets the pauses between attempts to reconnect go by. None of the attempts may open, or it would time out too.
+  void waitsUntil(const std::string& line) {
+    const auto isHeard = [&] {
+      clock->advance(5s);
+      return sink->has(line);
+    };
+    EXPECT_TRUE(test::waitFor(isHeard)) << id << " didn't hear: " << line;
+  }
 };
 
 struct Meeting : testing::Test {
@@ -66,7 +86,8 @@ struct Meeting : testing::Test {
   void joinBoth() {
     join(alice, signalling.secureAddress());
     join(bob, signalling.address());
-    alice.hears("onParticipantJoined bob bob");
+    // With this nothing is on its way to either any more.
+    for (auto* const person : {&alice, &bob}) person->hearsLike("onChatMessageAdded bob I am here .*");
   }
 };
 
@@ -75,6 +96,13 @@ TEST_F(Meeting, TwoClientsHearEachOther) {
   auto& a = alice.client;
   auto& b = bob.client;
 
+  a.sendMessage("all", "Hello");
+  bob.hearsLike("onChatMessageAdded alice Hello [0-9]+");
+  alice.hearsLike("onChatMessageAdded alice Hello [0-9]+ own");
+  picojson::value update;
+  picojson::parse(update, R"({"update": {"cameraMuted": "false"}})");
+  b.sendMessageToConference("UpdateParticipantStatus", "bob", "system", "m1", update);
+  alice.hears("onParticipantStatusUpdated bob bob 0 0");
   a.participantRemoteMuteRequest({}, {1, true, {"bob"}});
   bob.hears("onRemoteMuteOperation alice 1 1");
   a.updateConferenceName("Renamed");
@@ -82,6 +110,11 @@ TEST_F(Meeting, TwoClientsHearEachOther) {
   bob.hears("onConferenceStatusUpdated Renamed 1");
   a.updateConferenceName("");
   alice.hears("onNotificationFailed Renamed");
+
+  a.requestStartRecord({});
+  bob.hears("onResultRecordStatus 1 0 0");
+  a.dialoutRequest({}, "0123");
+  alice.hears("onDialoutFailed 0123");
 
   a.startEnquete({}, "q1", {"T", "Q", 3}, 2, {{"1", "Yes", "1"}, {"2", "No", "2"}});
   bob.hears("onEnqueteQuestionStart alice q1 T Q 3 2 [Yes1No2] 0");
@@ -141,25 +174,70 @@ TEST_F(Meeting, AnswersAreMatchedWhateverTheirOrder) {
 }
 
 TEST_F(Meeting, ALostConnectionComesBackWithTheRightState) {
+  // Bob's attempt to come back waits until Alice has changed everything.
+  std::promise<void> changed;
+  bob.sink->during["onReconnectRunning"] = [done = changed.get_future().share()] { done.wait(); };
+  joinBoth();
+  auto& a = alice.client;
+  a.startDesktopSharing("old", 800, 600, true);
+  bob.hears("onStartDesktopSharing alice old 800 600");
+  a.startEnquete({}, "q1", {"T", "Q", 1}, 2, {});
+  bob.hears("onEnqueteQuestionStart alice q1 T Q 1 2 [] 0");
+
+  signalling.cut("bob");
+  bob.hears("onReconnectRunning");
+  EXPECT_EQ(bob.client.sendMessage("all", "anybody?"), ovra5::signalling::WrongStatus);
+  Person carl("carl");
+  join(carl, signalling.address());
+  a.sendMessage("all", "Bob is gone");
+  a.stopDesktopSharing("old");
+  a.startDesktopSharing("new", 640, 480, true);
+  a.pauseEnquete({}, "q1");
+  a.updateConferenceName("Without Bob");
+  a.lockConference(true);
+  alice.hears("onConferenceStatusUpdated Without Bob 1");
+  changed.set_value();
+
+  bob.hears("onReconnectConference Without Bob alice,carl, bob");
+  bob.hears("onStopDesktopSharing old");
+  bob.hears("onStartDesktopSharing alice new 640 480");
+  bob.hearsLike("onChatLogUpdated .*alice Bob is gone .*");
+  bob.hears("onConferenceStatusUpdated Without Bob 1");
+  bob.hears("onEnqueteQuestionStart alice q1 T Q 1 2 [] 1");
+
+  // And all goes on in both directions.
+  EXPECT_EQ(bob.client.requestRemotePointing({}, "old"), ovra5::signalling::NoDesktopToRequest);
+  bob.client.requestRemotePointing({}, "new");
+  alice.hears("onRequestRemotePointing bob bob");
+  a.sendMessage("bob", "For you alone");
+  a.sendMessage("all", "For all");
+  bob.hearsLike("onChatMessageAdded alice For you alone .*");
+  carl.hearsLike("onChatMessageAdded alice For all .*");
+  EXPECT_FALSE(carl.hasHeardLike(".*For you alone.*"));
+  EXPECT_EQ(alice.sink->count("onParticipantJoined bob bob"), 1) << "for the others he was never gone";
+}
+
+TEST_F(Meeting, WhoCannotComeBackHasLeftForAll) {
   joinBoth();
   signalling.refuse(true);
   signalling.cut("bob");
-  bob.hears("onReconnectRunning");
-  EXPECT_TRUE(test::waitFor([&] { return bob.client.sendMessage("all", "anybody?") == 3; }));
-  alice.client.sendMessage("all", "Bob is gone");
-  alice.client.updateConferenceName("Without Bob");
-  alice.hears("onConferenceStatusUpdated Without Bob 0");
-  signalling.refuse(false);
-  EXPECT_TRUE(test::waitFor([&] {
-    bob.clock->advance(5s);
-    std::this_thread::sleep_for(20ms);
-    return bob.client.sendMessage("all", "back") == 0;
-  }));
-  EXPECT_STREQ(bob.client.getConferenceStatus()->conferenceName, "Without Bob");
-  EXPECT_EQ(bob.client.getParticipantList().size(), 1u);
-  alice.client.participantRemoteMuteRequest({}, {0, true, {"bob"}});
-  bob.hears("onRemoteMuteOperation alice 0 1");
-  EXPECT_EQ(alice.sink->count("onParticipantJoined bob bob"), 1) << "for the others he was never gone";
+  bob.waitsUntil("onLeavedConference 40001 312400");
+  for (int i = 0; i < loopback::Conference::kMostMissedPings; ++i) signalling.ping();
+  alice.hears("onParticipantLeft bob bob");
+}
+
+TEST_F(Meeting, TheServiceOutlivesNonsense) {
+  ovra5::core::network::utilities::WebsocketClient client;
+  const auto connection =
+      client.createConnection(signalling.address() + "m1/?method=connect&pid=carl&token=carl-token");
+  connection->setOpenHandler([](const auto& open) {
+    for (const std::string text : {"5", "[]", "{", "{}", R"({"event": "JoinConference"})"}) {
+      open->send(text.data(), text.size(), 1);
+    }
+  });
+  client.connect(connection);
+  EXPECT_TRUE(test::waitFor([&] { return signalling.received().size() == 5; }));
+  joinBoth();
 }
 
 TEST_F(Meeting, PingsAreAnswered) {
@@ -168,14 +246,14 @@ TEST_F(Meeting, PingsAreAnswered) {
   EXPECT_TRUE(test::waitFor([&] {
     int pongs = 0;
     for (const auto& text : signalling.received()) pongs += text.find("\"Pong\"") != text.npos;
-    return pongs == 2;
+    return pongs >= 2;
   }));
 }
 
-TEST_F(Meeting, AStalledServiceEndsTheJoin) {
+TEST_F(Meeting, WhoLeavesWhileTheServiceStallsHasLeftOnceItAnswers) {
   signalling.stall(true);
   ASSERT_EQ(alice.client.connect(signalling.address(), "alice-token", "m1", "alice", "alice"), 0);
-  EXPECT_TRUE(test::waitFor([&] { return alice.client.close() == 12; }));
+  EXPECT_EQ(alice.client.close(), ovra5::signalling::CloseDeferred);
   signalling.stall(false);
   alice.hears("onLeavedConference 40004 200");
 }
@@ -207,7 +285,7 @@ TEST_F(Meeting, RequestsComeFromManyThreadsWhateverHappensToTheConnection) {
         alice.client.getTargetParticipantData("alice");
         alice.client.getParticipantList();
         alice.client.getConferenceStatus();
-        std::this_thread::yield();
+        std::this_thread::sleep_for(1ms);  // or the requests pile up faster than the service answers
       }
     });
   }
@@ -225,11 +303,7 @@ TEST_F(Meeting, RequestsComeFromManyThreadsWhateverHappensToTheConnection) {
 
 TEST_F(Meeting, StrangersStayOutside) {
   ASSERT_EQ(alice.client.connect(signalling.address(), "no-token", "m1", "alice", "alice"), 0);
-  EXPECT_TRUE(test::waitFor([&] {
-    alice.clock->advance(5s);
-    std::this_thread::sleep_for(20ms);
-    return alice.sink->has("onLeavedConference 40001 312400");
-  }));
+  alice.waitsUntil("onLeavedConference 40001 312400");
   EXPECT_EQ(signalling.connections(), 0);
 }
 

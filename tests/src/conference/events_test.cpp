@@ -1,12 +1,16 @@
 // What a ConferenceClient makes of the messages it receives.
+#include <algorithm>
+#include <functional>
+#include <set>
+
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 #include <picojson.h>
 
+#include "tests/kit/logcapture.h"
 #include "tests/src/conference/fixture.h"
 
 using test::Fixture;
-using testing::ElementsAre;
 using testing::IsEmpty;
 using Lines = std::vector<std::string>;
 
@@ -15,121 +19,170 @@ namespace {
 struct Case {
   const char* message;
   Lines heard;
+  std::set<std::string> dispensable{};  ///< members, with all below them, that a sound message may lack
 };
 
 // In this order, in one meeting of "me" (a user), Alice (staff) and Bob (user).
-const Case cases[] = {
-    {R"({"event": "ParticipantJoin", "data": {"participant_id": "carl", "display_name": "Carl", "userRole": "Customer", "permission": {"sharing": "0x1F"}, "participantStatus": {"cameraMuted": "true"}}})",
-     {"onParticipantInfoReceived carl Carl", "onParticipantListUpdated alice,bob,carl,",
-      "onParticipantJoined carl Carl"}},
-    {R"({"event": "UpdateParticipantStatus", "from": "carl", "data": {"update": {"microphoneMuted": "false"}}})",
-     {"onParticipantStatusUpdated carl Carl 1 0"}},
-    {R"({"event": "ParticipantLeave", "data": {"participant_id": "bob", "display_name": "Bob"}})",
-     {"onParticipantListUpdated alice,carl,", "onParticipantLeft bob Bob"}},
-    {R"({"event": "ParticipantLeave", "data": {"participant_id": "carl", "display_name": "Carl"}})",
-     {"onParticipantListUpdated alice,", "onParticipantLeft carl Carl", "onPastTimeStop"}},
-    {R"({"event": "ConferenceStatusUpdate", "data": {"conferenceName": "New", "isLocked": "true", "conferenceEndTime": "99", "remainTime": "-30"}})",
-     {"onSetOverTimeCountTimer 30", "onConferenceStatusUpdated New 1"}},
-    {R"({"event": "ConferenceStatusUpdate", "data": {"remainTime": "5"}})",
-     {"onCancelOverTimeCountTimer", "onConferenceStatusUpdated New 1"}},
-    {R"({"event": "SendMessage", "from": "me", "data": {"message": "ho", "displayname": "Me", "timestamp": "42abc"}})",
-     {"onChatMessageAdded me ho 42 own"}},
-    {R"({"event": "ParticipantRemoteMute", "data": {"device": "speaker", "mute": true, "display_name": "Alice"}})",
-     {"onRemoteMuteOperation Alice 2 1"}},
-    {R"({"event": "RejectParticipant", "from": "alice", "data": {"display_name": "Alice"}})",
-     {"onRcvRejectParticipant alice Alice"}},
-    {R"({"event": "ConfirmJoinParticipant", "data": {"display_name": "Eve", "token": "t"}})",
-     {"onConfirmJoinParticipant Eve t"}},
-    {R"({"event": "CancelJoinParticipant", "data": {"display_name": "Eve", "token": "t", "result": "other"}})",
-     {"onCancelJoinParticipant Eve t 1"}},
-    {R"({"event": "ResultJoinParticipant", "data": {"display_name": "Eve", "token": "t", "result": "other"}})",
-     {"onResultJoinParticipant Eve t 2"}},
-    {R"({"event": "AcceptJoinParticipantForCustomer", "data": {"token": "t"}})",
-     {"connectToDarodConferenceByLobbyConnect t"}},
-    {R"({"event": "MethodNotAllowed", "data": "LockConference"})", {"onAsyncError 40003 310800"}},
-    {R"({"event": "MethodNotAllowed", "data": "Fly"})", {"onAsyncError 40003 311000 Fly"}},
-    {R"({"event": "NotificationFailed", "data": {"event": "UpdateConferenceName", "detail": "no"}})",
-     {"onNotificationFailed New"}},
-    {R"({"event": "ResultRecordStatus", "data": {"result": "FAILED", "reason": 3, "autoRecording": "true"}})",
-     {"onResultRecordStatus 2 3 1"}},
-    {R"({"event": "DialoutFailed", "data": {"phoneNumber": ""}})", {"onDialoutFailed "}},
+const Case
+    cases[] =
+        {
+            {R"({"event": "ParticipantJoin", "data": {"participant_id": "carl", "display_name": "Carl", "userRole": "Customer", "permission": {"sharing": "0x1F"}, "participantStatus": {"cameraMuted": "true"}}})",
+             {"onParticipantInfoReceived carl Carl", "onParticipantListUpdated alice,bob,carl,",
+              "onParticipantJoined carl Carl"},
+             {"display_name", "userRole", "permission", "cameraMuted"}},
+            {R"({"event": "UpdateParticipantStatus", "from": "carl", "data": {"update": {"microphoneMuted": "false"}}})",
+             {"onParticipantStatusUpdated carl Carl 1 0"},
+             {"microphoneMuted"}},
+            {R"({"event": "ParticipantLeave", "data": {"participant_id": "bob", "display_name": "Bob"}})",
+             {"onParticipantListUpdated alice,carl,", "onParticipantLeft bob Bob"},
+             {"display_name"}},
+            {R"({"event": "ParticipantLeave", "data": {"participant_id": "carl", "display_name": "Carl"}})",
+             {"onParticipantListUpdated alice,", "onParticipantLeft carl Carl", "onPastTimeStop"},
+             {"display_name"}},
+            {R"({"event": "ParticipantLeave", "data": {"participant_id": "nobody"}})", {"onParticipantLeft nobody "}},
+            {R"({"event": "ParticipantJoin", "data": {"participant_id": "alice", "participantStatus": {}}})",
+             {"onParticipantInfoReceived alice ", "onParticipantJoined alice "}},
+            {R"({"event": "UpdateParticipantStatus", "from": "nobody", "data": {"update": {}}})", {}},
+            {R"({"event": "ConferenceStatusUpdate", "data": {"conferenceName": "New", "isLocked": "true", "conferenceEndTime": "99", "remainTime": "-30"}})",
+             {"onSetOverTimeCountTimer 30", "onConferenceStatusUpdated New 1"},
+             {"conferenceName", "isLocked", "conferenceEndTime", "remainTime"}},
+            {R"({"event": "ConferenceStatusUpdate", "data": {"remainTime": "5"}})",
+             {"onCancelOverTimeCountTimer", "onConferenceStatusUpdated New 1"},
+             {"remainTime"}},
+            {R"({"event": "SendMessage", "from": "me", "data": {"message": "ho", "displayname": "Me", "timestamp": "42abc"}})",
+             {"onChatMessageAdded me ho 42 own"}},
+            {R"({"event": "ParticipantRemoteMute", "data": {"device": "speaker", "mute": true, "display_name": "Alice"}})",
+             {"onRemoteMuteOperation Alice 2 1"}},
+            {R"({"event": "RejectParticipant", "from": "alice", "data": {"display_name": "Alice"}})",
+             {"onRcvRejectParticipant alice Alice"}},
+            {R"({"event": "ConfirmJoinParticipant", "data": {"display_name": "Eve", "token": "t"}})",
+             {"onConfirmJoinParticipant Eve t"}},
+            {R"({"event": "CancelJoinParticipant", "data": {"display_name": "Eve", "token": "t", "result": "other"}})",
+             {"onCancelJoinParticipant Eve t 1"}},
+            {R"({"event": "ResultJoinParticipant", "data": {"display_name": "Eve", "token": "t", "result": "other"}})",
+             {"onResultJoinParticipant Eve t 2"}},
+            {R"({"event": "AcceptJoinParticipantForCustomer", "data": {"token": "t"}})",
+             {"connectToDarodConferenceByLobbyConnect t"}},
+            {R"({"event": "MethodNotAllowed", "data": "LockConference"})", {"onAsyncError 40003 310800"}},
+            {R"({"event": "MethodNotAllowed", "data": "Fly"})", {"onAsyncError 40003 311000 Fly"}},
+            {R"({"event": "NotificationFailed", "data": {"event": "UpdateConferenceName", "detail": "no"}})",
+             {"onNotificationFailed New"}},
+            {R"({"event": "ResultRecordStatus", "data": {"result": "FAILED", "reason": 3, "autoRecording": "true"}})",
+             {"onResultRecordStatus 2 3 1"}},
+            {R"({"event": "DialoutFailed", "data": {"phoneNumber": ""}})", {"onDialoutFailed "}},
 
-    {R"({"event": "QuestionEnquete", "from": "alice", "data": {"quickEnqueteID": "q", "title": "T", "quickEnqueteQuestion": "Q", "quickEnqueteAttributeCount": 2, "quickEnqueteQuestionType": "3", "isPauseAnswerEnquete": "true", "quickEnqueteAttributeList": [{"label": "A", "sortNumber": "1"}, {"label": "B", "sortNumber": "x"}]}})",
-     {"onEnqueteQuestionStart alice q T Q 3 2 [A1B0] 1"}},
-    {R"({"event": "PauseEnquete", "data": {"quickEnqueteID": "q"}})", {}},
-    {R"({"event": "ResumeEnquete", "data": {"quickEnqueteID": "q"}})", {"onEnqueteAnswerResume q"}},
-    {R"({"event": "ResumeEnquete", "data": {"quickEnqueteID": "q"}})", {}},
-    {R"({"event": "PauseEnquete", "data": {"quickEnqueteID": "q"}})", {"onEnqueteAnswerPause q"}},
-    {R"({"event": "AnswerEnquete", "data": {"quickEnqueteID": "q", "title": "T", "quickEnqueteQuestion": "Q", "quickEnqueteQuestionType": 7, "quickEnqueteAttributeCount": 2, "numAnswers": 2.9, "aggregate": [1, -1.5], "detail": [{"participantID": "bob", "displayName": "Bob", "quickEnqueteAnswer": "1", "input_data": "free"}], "unansweredList": [{"participantID": "me", "displayName": "Me"}]}})",
-     {"onEnqueteAnswerAggregate q 1 2 2 1,-1,bobBob1free,meMe, 0"}},
-    {R"({"event": "AnswerEnquete", "data": {"quickEnqueteID": "q", "title": "T", "quickEnqueteQuestion": "Q", "quickEnqueteQuestionType": 2, "quickEnqueteAttributeCount": 0, "numAnswers": 0, "aggregate": [], "detail": []}})",
-     {"onEnqueteAnswerAggregate q 2 0 0  1"}},
-    {R"({"event": "FinishEnquete", "data": {"quickEnqueteID": "q"}})", {"onEnqueteAnswerFinish q"}},
-    {R"({"event": "FinishEnquete", "data": {"quickEnqueteID": "q"}})", {}},
-    {R"({"event": "NoticeAnswerClose"})", {"onEnqueteAnswerAggregateEnd"}},
+            {R"({"event": "QuestionEnquete", "from": "alice", "data": {"quickEnqueteID": "q", "title": "T", "quickEnqueteQuestion": "Q", "quickEnqueteAttributeCount": 2, "quickEnqueteQuestionType": "3", "isPauseAnswerEnquete": "true", "quickEnqueteAttributeList": [{"label": "A", "sortNumber": "1"}, {"label": "B", "sortNumber": "x"}]}})",
+             {"onEnqueteQuestionStart alice q T Q 3 2 [A1B0] 1"},
+             {"isPauseAnswerEnquete"}},
+            {R"({"event": "PauseEnquete", "data": {"quickEnqueteID": "q"}})", {}},
+            {R"({"event": "QuestionEnquete", "from": "bob", "data": {"quickEnqueteID": "r", "title": "T", "quickEnqueteQuestion": "Q", "quickEnqueteAttributeCount": 0, "quickEnqueteQuestionType": 1, "quickEnqueteAttributeList": []}})",
+             {}},
+            {R"({"event": "ResumeEnquete", "data": {"quickEnqueteID": "q"}})", {"onEnqueteAnswerResume q"}},
+            {R"({"event": "ResumeEnquete", "data": {"quickEnqueteID": "q"}})", {}},
+            {R"({"event": "PauseEnquete", "data": {"quickEnqueteID": "q"}})", {"onEnqueteAnswerPause q"}},
+            {R"({"event": "AnswerEnquete", "data": {"quickEnqueteID": "q", "title": "T", "quickEnqueteQuestion": "Q", "quickEnqueteQuestionType": 3e100, "quickEnqueteAttributeCount": 2, "numAnswers": 2.9, "aggregate": [1, -1.5], "detail": [{"participantID": "bob", "displayName": "Bob", "quickEnqueteAnswer": "1", "input_data": "free"}], "unansweredList": [{"participantID": "me", "displayName": "Me"}]}})",
+             {"onEnqueteAnswerAggregate q 1 2 2 1,-1,bobBob1free,meMe, 0"},
+             {"unansweredList"}},
+            {R"({"event": "AnswerEnquete", "data": {"quickEnqueteID": "q", "title": "T", "quickEnqueteQuestion": "Q", "quickEnqueteQuestionType": 2, "quickEnqueteAttributeCount": 0, "numAnswers": 0, "aggregate": [], "detail": []}})",
+             {"onEnqueteAnswerAggregate q 2 0 0  1"}},
+            {R"({"event": "FinishEnquete", "data": {"quickEnqueteID": "q"}})", {"onEnqueteAnswerFinish q"}},
+            {R"({"event": "FinishEnquete", "data": {"quickEnqueteID": "q"}})", {}},
+            {R"({"event": "NoticeAnswerClose"})", {"onEnqueteAnswerAggregateEnd"}},
 
-    {R"({"event": "StartSharing", "data": {"display_name": "Me", "participant_id": "me", "type": "Ex-Application"}})",
-     {"onStartSharing me Me 211"}},
-    {R"({"event": "StopSharing", "data": {"display_name": "Alice", "participant_id": "alice", "type": "Window"}})",
-     {"onStopSharing alice Alice 001"}},
-    {R"({"event": "CurrentPublishList", "data": {"target": {"display_name": "Me", "participant_id": "me", "type": "Desktop"}, "publishList": [{"display_name": "Me", "participant_id": "me", "type": "Desktop"}, {"display_name": "Bob", "participant_id": "bob"}, {"display_name": "Alice", "participant_id": "alice", "type": "desktop"}]}})",
-     {"onCurrentPublishList me Me 110,alice Alice 000,"}},
-    {R"({"event": "StartDesktopSharing", "data": {"sharingParticipantID": "alice", "sharingURI": "u", "pointingFlg": "true", "width": 1279.9, "height": 720}})",
-     {"onStartDesktopSharing alice u 1279 720"}},
-    {R"({"event": "StartDesktopSharing", "data": {"sharingParticipantID": "alice", "sharingURI": "v", "pointingFlg": "TRUE", "width": 1, "height": 1}})",
-     {}},
-    {R"({"event": "StopDesktopSharing", "data": {"sharingParticipantID": "alice", "sharingURI": "u"}})",
-     {"onStopDesktopSharing u"}},
-    {R"({"event": "RequestRemotePointing", "from": "alice"})", {"onRequestRemotePointing alice Alice"}},
-    {R"({"event": "RequestRemotePointing", "from": "nobody"})", {}},
-    {R"({"event": "RemotePointing", "from": "alice", "data": {"xPos": 10.9, "yPos": -0.5, "width": 800, "height": 600}})",
-     {"onRemotePointing alice 800 600 10 0"}},
-    {R"({"event": "RemotePointing", "from": "alice", "data": {"xPos": 1, "yPos": 1, "width": 0, "height": 600}})", {}},
-    {R"({"event": "ReleaseRemotePointing", "from": "alice"})", {"onReleaseRemotePointing alice"}},
-    {R"({"event": "ShowOverlayCursor", "from": "bob", "data": {"x": 0.5, "y": 1}})", {"onShowOverlayCursor bob 0.5 1"}},
-    {R"({"event": "MoveOverlayCursor", "from": "bob", "data": {"x": 2, "y": 3}})", {"onMoveOverlayCursor bob 2 3"}},
-    {R"({"event": "HideOverlayCursor", "from": "bob", "data": {}})", {"onHideOverlayCursor bob"}},
-    {R"({"event": "HideOverlayCursor", "from": "bob"})", {}},
+            {R"({"event": "StartSharing", "data": {"display_name": "Me", "participant_id": "me", "type": "Ex-Application"}})",
+             {"onStartSharing me Me 211"}},
+            {R"({"event": "StopSharing", "data": {"display_name": "Alice", "participant_id": "alice", "type": "Window"}})",
+             {"onStopSharing alice Alice 001"}},
+            {R"({"event": "CurrentPublishList", "data": {"target": {"display_name": "Me", "participant_id": "me", "type": "Desktop"}, "publishList": [{"display_name": "Me", "participant_id": "me", "type": "Desktop"}, {"display_name": "Bob", "participant_id": "bob"}, {"display_name": "Alice", "participant_id": "alice", "type": "desktop"}]}})",
+             {"onCurrentPublishList me Me 110,alice Alice 000,"},
+             {"publishList"}},
+            {R"({"event": "StartDesktopSharing", "data": {"sharingParticipantID": "alice", "sharingURI": "u", "pointingFlg": "true", "width": 1279.9, "height": 720}})",
+             {"onStartDesktopSharing alice u 1279 720"}},
+            {R"({"event": "StartDesktopSharing", "data": {"sharingParticipantID": "alice", "sharingURI": "v", "pointingFlg": "TRUE", "width": 1, "height": 1}})",
+             {}},
+            {R"({"event": "StopDesktopSharing", "data": {"sharingParticipantID": "alice", "sharingURI": "u"}})",
+             {"onStopDesktopSharing u"},
+             {"sharingParticipantID"}},
+            {R"({"event": "StopDesktopSharing", "data": {"sharingURI": "v"}})", {}},
+            {R"({"event": "RequestRemotePointing", "from": "alice"})", {"onRequestRemotePointing alice Alice"}},
+            {R"({"event": "RequestRemotePointing", "from": "nobody"})", {}},
+            {R"({"event": "RemotePointing", "from": "alice", "data": {"xPos": 10.9, "yPos": -0.5, "width": 800, "height": 600}})",
+             {"onRemotePointing alice 800 600 10 0"}},
+            {R"({"event": "RemotePointing", "from": "alice", "data": {"xPos": 1, "yPos": 1, "width": 0, "height": 600}})",
+             {}},
+            {R"({"event": "ReleaseRemotePointing", "from": "alice"})", {"onReleaseRemotePointing alice"}},
+            {R"({"event": "ShowOverlayCursor", "from": "bob", "data": {"x": 0.5, "y": 1}})",
+             {"onShowOverlayCursor bob 0.5 1"}},
+            {R"({"event": "MoveOverlayCursor", "from": "bob", "data": {"x": 2, "y": 3}})",
+             {"onMoveOverlayCursor bob 2 3"}},
+            {R"({"event": "HideOverlayCursor", "from": "bob", "data": {}})", {"onHideOverlayCursor bob"}, {"data"}},
+            {R"({"event": "HideOverlayCursor", "from": "bob"})", {}},
 
-    {R"({"event": "TranscribeStateList", "data": {"state": [{"from": {"display_name": "A", "participant_id": "a", "v-code": "v", "m-code": "m", "isWritingDirectionRightToLeft": true}, "to": {"display_name": "B", "participant_id": "b", "v-code": "v", "m-code": "m", "isWritingDirectionRightToLeft": false}}]}})",
-     {"onTranscribeStateListInfo b:A>B,"}},
-    {R"({"event": "TranscribeInfomation", "data": {"list": [{"kind": "operate", "timestamp": "1", "format": {"operation": 5, "from": {"display_name": "A", "v-code": "en", "m-code": "m", "isWritingDirectionRightToLeft": true}, "to": {"display_name": "B", "v-code": "v", "m-code": "m", "isWritingDirectionRightToLeft": false}}}, {"kind": "new"}, {"kind": "message", "timestamp": "2", "format": {"display_name": "A", "from": {"message": "hi", "isWritingDirectionRightToLeft": false}, "to": {"message": "ho", "isWritingDirectionRightToLeft": false}}}]}})",
-     {"onTranscribeRelatedInfo 3en,hi>ho,"}},
-    {R"({"event": "TranscribeOperate", "data": {"operation": 2.9, "from": {"display_name": "A", "participant_id": "a", "v-code": "v", "m-code": "m", "isWritingDirectionRightToLeft": true}, "to": {"display_name": "B", "participant_id": "b", "v-code": "v", "m-code": "m", "isWritingDirectionRightToLeft": false}}})",
-     {"onTranscribeOperateRequest 2 a b"}},
-    {R"({"event": "TranscribeOperateInfo", "data": {"timestamp": "9", "operation": -1, "from": {"display_name": "A", "participant_id": "a", "v-code": "v", "m-code": "m", "isWritingDirectionRightToLeft": true}, "to": {"display_name": "B", "participant_id": "b", "v-code": "v", "m-code": "m", "isWritingDirectionRightToLeft": false}}})",
-     {"onTranscribeOperateInfo 9 3 1 0"}},
-    {R"({"event": "Debug"})", {}},
-    {R"({"event": "debug"})", {}},
+            {R"({"event": "TranscribeStateList", "data": {"state": [{"from": {"display_name": "A", "participant_id": "a", "v-code": "v", "m-code": "m", "isWritingDirectionRightToLeft": true}, "to": {"display_name": "B", "participant_id": "b", "v-code": "v", "m-code": "m", "isWritingDirectionRightToLeft": false}}]}})",
+             {"onTranscribeStateListInfo b:A>B,"}},
+            {R"({"event": "TranscribeInfomation", "data": {"list": [{"kind": "operate", "timestamp": "1", "format": {"operation": 5, "from": {"display_name": "A", "v-code": "en", "m-code": "m", "isWritingDirectionRightToLeft": true}, "to": {"display_name": "B", "v-code": "v", "m-code": "m", "isWritingDirectionRightToLeft": false}}}, {"kind": "new"}, {"kind": "message", "timestamp": "2", "format": {"display_name": "A", "from": {"message": "hi", "isWritingDirectionRightToLeft": false}, "to": {"message": "ho", "isWritingDirectionRightToLeft": false}}}]}})",
+             {"onTranscribeRelatedInfo 3en,hi>ho,"}},
+            {R"({"event": "TranscribeOperate", "data": {"operation": 2.9, "from": {"display_name": "A", "participant_id": "a", "v-code": "v", "m-code": "m", "isWritingDirectionRightToLeft": true}, "to": {"display_name": "B", "participant_id": "b", "v-code": "v", "m-code": "m", "isWritingDirectionRightToLeft": false}}})",
+             {"onTranscribeOperateRequest 2 a b"}},
+            {R"({"event": "TranscribeOperateInfo", "data": {"timestamp": "9", "operation": -1, "from": {"display_name": "A", "participant_id": "a", "v-code": "v", "m-code": "m", "isWritingDirectionRightToLeft": true}, "to": {"display_name": "B", "participant_id": "b", "v-code": "v", "m-code": "m", "isWritingDirectionRightToLeft": false}}})",
+             {"onTranscribeOperateInfo 9 3 1 0"}},
+            {R"({"event": "Debug"})", {}},
+            {R"({"event": "debug"})", {}},
 };
 
-/// Every way to leave out one member of the message or to give it another type.
-void spoil(const picojson::value& at, const std::function<void(const picojson::value&)>& use) {
-  if (at.is<picojson::object>()) {
-    for (const auto& [name, member] : at.get<picojson::object>()) {
-      auto without = at;
-      without.get<picojson::object>().erase(name);
-      use(without);
-      for (const char* other : {"null", "[]", "{}", "[{}]", "\"?\"", "-1e300", "true"}) {
-        auto changed = at;
-        picojson::parse(changed.get(name), other);
-        use(changed);
-      }
-      spoil(member, [&, key = name](const picojson::value& inner) {
-        auto changed = at;
-        changed.get(key) = inner;
-        use(changed);
-      });
-    }
-  } else if (at.is<picojson::array>()) {
+picojson::value parse(const std::string& text) {
+  picojson::value value;
+  EXPECT_EQ(picojson::parse(value, text), "") << text;
+  return value;
+}
+
+using Use = std::function<void(const picojson::value&)>;
+
+/// Every way to leave out one member of the message or to give it another type, but for the members to spare.
+void spoil(const picojson::value& at, const std::set<std::string>& spare, const Use& use) {
+  if (at.is<picojson::array>()) {
     for (std::size_t i = 0; i < at.get<picojson::array>().size(); ++i) {
-      spoil(at.get(i), [&](const picojson::value& inner) {
+      spoil(at.get(i), spare, [&](const picojson::value& inner) {
         auto changed = at;
         changed.get(i) = inner;
         use(changed);
       });
     }
   }
+  if (!at.is<picojson::object>()) return;
+  for (const auto& [name, member] : at.get<picojson::object>()) {
+    if (spare.contains(name)) continue;
+    const Use replace = [&, key = name](const picojson::value& other) {
+      auto changed = at;
+      changed.get(key) = other;
+      use(changed);
+    };
+    auto without = at;
+    without.get<picojson::object>().erase(name);
+    use(without);
+    spoil(member, spare, replace);
+
+    if (name == "quickEnqueteQuestionType" && member.is<std::string>()) continue;  // a question's may have any type
+    if (!member.is<picojson::array>()) replace(parse("[{}]"));
+    if (!member.is<picojson::object>()) replace(parse("{}"));
+    if (!member.is<std::string>()) replace(parse(R"("?")"));
+    if (!member.is<double>()) replace(parse("-1e300"));
+    if (!member.is<bool>()) replace(parse("true"));
+    replace(parse("null"));
+  }
+}
+
+/// Each bad form of the message is logged, and told to nobody.
+void expectBadFormsDropped(Fixture& f, const std::string& message, const std::set<std::string>& dispensable) {
+  const test::LogCapture log(ovra5::core::conference::logLevel::Error);
+  std::size_t logged = 0;
+  spoil(parse(message), dispensable, [&](const picojson::value& spoilt) {
+    const auto text = spoilt.serialize();
+    f.peer().receive(text);
+    EXPECT_THAT(f.sink->take(), IsEmpty()) << text;
+    const auto before = std::exchange(logged, log.lines().size());
+    EXPECT_GT(logged, before) << text;
+  });
 }
 
 void expectAlive(Fixture& f) {
@@ -142,53 +195,63 @@ void expectAlive(Fixture& f) {
 TEST(Events, ReachTheSinks) {
   Fixture f;
   f.join();
-  for (const auto& [message, heard] : cases) {
-    f.peer().receive(message);
-    EXPECT_EQ(f.sink->take(), heard) << message;
-  }
-  expectAlive(f);
-}
-
-TEST(Events, ThatAreMalformedEndWithThemselves) {
-  Fixture f;
-  f.join();
-  for (const char* garbage : {"", "{", "[]", "5", R"({"event": 5})", R"({"data": {}})", "\xff\xfe"})
-    f.peer().receive(garbage);
-  EXPECT_THAT(f.sink->take(), IsEmpty());
-  int count = 0;
   for (const auto& c : cases) {
-    picojson::value message;
-    picojson::parse(message, c.message);
-    spoil(message, [&](const picojson::value& spoilt) {
-      f.peer().receive(spoilt.serialize());
-      ++count;
-    });
+    f.peer().receive(c.message);
+    EXPECT_EQ(f.sink->take(), c.heard) << c.message;
   }
-  EXPECT_GT(count, 1000);
   expectAlive(f);
-
-  // A question that can't be read doesn't stand in the way of the next one.
-  Fixture g;
-  g.join();
-  g.peer().receive(R"({"event": "QuestionEnquete", "from": "alice", "data": {"quickEnqueteID": "q", "title": 5}})");
-  g.peer().receive(cases[18].message);
-  EXPECT_EQ(g.sink->take(), cases[18].heard);
 }
 
-TEST(Events, BeforeTheFirstStateAreDropped) {
+TEST(Events, ThatAreMalformedAreLoggedAndChangeNothing) {
   Fixture f;
   f.connect();
   f.peer().open();
   f.sink->take();
-  for (const char* early :
-       {R"({"event": "UpdateParticipantStatus", "from": "me", "data": {"update": {}}})",
-        R"({"event": "ParticipantLeave", "data": {"participant_id": "bob"}})",
-        R"({"event": "ConferenceStatusUpdate", "data": {"remainTime": "5"}})",
-        R"({"event": "SendMessage", "from": "b", "data": {"message": "", "displayname": "", "timestamp": ""}})",
-        R"({"event": "RequestRemotePointing", "from": "alice"})",
-        R"({"event": "NotificationFailed", "data": {"event": "UpdateConferenceName", "detail": "no"}})"}) {
-    f.peer().receive(early);
-    EXPECT_THAT(f.sink->take(), IsEmpty()) << early;
+  expectBadFormsDropped(f, test::established(), {"participant_id", "display_name", "userRole"});
+  f.peer().receive(test::established());
+  EXPECT_TRUE(f.sink->has("onJoinedConference Weekly alice,bob, me"));
+  f.sink->take();
+
+  for (const char* garbage : {"", "{", "[]", "5", "\xff\xfe"}) f.peer().receive(garbage);
+  for (const char* message :
+       {R"({"event": "CloseFromServer", "data": "410"})", R"({"event": "ACK", "data": {"sequence": 0}})",
+        R"({"event": "NACK", "data": {"squence": 0}})"}) {
+    expectBadFormsDropped(f, message, {});
+  }
+  // After its bad forms, each message has the effect that it has without them.
+  for (const auto& c : cases) {
+    if (!c.heard.empty()) expectBadFormsDropped(f, c.message, c.dispensable);
+    f.peer().receive(c.message);
+    EXPECT_EQ(f.sink->take(), c.heard) << c.message;
+  }
+  // What may be missing may also be of any type without harm to the session.
+  for (const auto& c : cases) {
+    spoil(parse(c.message), {}, [&](const picojson::value& spoilt) { f.peer().receive(spoilt.serialize()); });
+  }
+  expectAlive(f);
+  f.sink->take();
+  f.peer().end(1000);
+  EXPECT_EQ(f.sink->take(), Lines{"onLeavedConference 40002 200"}) << "no bad dismissal was taken for a reason";
+}
+
+TEST(Events, ThatNeedTheFirstStateAreDroppedBeforeIt) {
+  const std::set<std::string> needState{"ParticipantJoin",        "ParticipantLeave", "UpdateParticipantStatus",
+                                        "ConferenceStatusUpdate", "SendMessage",      "RequestRemotePointing",
+                                        "NotificationFailed"};
+  Fixture f;
+  f.connect();
+  f.peer().open();
+  f.sink->take();
+  const test::LogCapture log(ovra5::core::conference::logLevel::Error);
+  for (const auto& c : cases) {
+    const auto logged = log.lines().size();
+    f.peer().receive(c.message);
+    if (needState.contains(parse(c.message).get("event").to_str())) {
+      EXPECT_THAT(f.sink->take(), IsEmpty()) << c.message;
+      EXPECT_GT(log.lines().size(), logged) << c.message;
+    } else {
+      EXPECT_EQ(f.sink->take(), c.heard) << c.message;
+    }
   }
   EXPECT_FALSE(f.client.getConferenceStatus());
   EXPECT_FALSE(f.client.getSelfParticipant());

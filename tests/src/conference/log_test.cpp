@@ -1,4 +1,5 @@
 // The words by which support finds its way through a customer's log.
+#include <algorithm>
 #include <functional>
 
 #include <gtest/gtest.h>
@@ -12,7 +13,7 @@ namespace {
 
 /// What was written since the last call, without time, place and level.
 struct Reader {
-  test::LogCapture log;
+  test::LogCapture log{ovra5::core::conference::logLevel::Info};
   std::size_t read = 0;
 
   std::vector<std::string> take() {
@@ -36,15 +37,21 @@ TEST(Log, TellsOfRequestsAndEvents) {
        {"[Websocket pauseEnquete] ---->", "No Connect To Conference Server.", "[Websocket pauseEnquete] <----"}},
       {[](Fixture& f) { f.client.lockConference(true); },
        {"[Websocket LockConference] ---->", "Message Send Status NG.", "[Websocket LockConference] <----"}},
+      {[](Fixture& f) { f.client.updateConferenceName("N"); },
+       {"[Websocket UpdateConferenceName] ---->", "Message Send Status NG.", "[Websocket updateConferenceName] <----"}},
       {[](Fixture& f) { f.join(); }, {}},
+      {[](Fixture& f) { f.client.hideOverlayCursorRequest({}); },
+       {"[Websocket hideOverlayCursorRequest] ---->",
+        R"(Message Data : {"conference":"c1","data":{"sequence":0,"squence":0},"dest":"system","event":"HideOverlayCursor","from":"me"})",
+        "[Websocket hideOverlayCursorRequest] <----"}},
+      {[](Fixture& f) { f.peer().receive("no JSON"); }, {"[Websocket onMessage] ---->", "[Websocket onMessage] <----"}},
       {[](Fixture& f) {
          f.peer().breaksOnSend = true;
          f.client.updateConferenceName("N");
        },
-       {"[Websocket UpdateConferenceName] ---->",
-        R"(Message Data : {"conference":"c1","data":"N","dest":"","event":"UpdateConferenceName","from":"me"})",
-        "updateConferenceName Message Send Error.", "Error Category : generic", "Error Code : 32",
-        "Error Reason : Broken pipe", "[Websocket UpdateConferenceName] <----"}},
+       {"[Websocket UpdateConferenceName] ---->", "updateConferenceName Message Send Error.",
+        "Error Category : generic", "Error Code : 32", "Error Reason : Broken pipe",
+        "[Websocket UpdateConferenceName] <----"}},
       {[](Fixture& f) { f.peer().receive(R"({"event": "DialoutFailed", "data": {"phoneNumber": "1"}})"); },
        {"[Websocket onMessage] ---->", R"(Recieve Message : {"event": "DialoutFailed", "data": {"phoneNumber": "1"}})",
         "[Websocket JsonParseEvent]", "Event : DialoutFailed", "[Websocket rcvDialoutFailed] ---->",
@@ -64,6 +71,28 @@ TEST(Log, TellsOfRequestsAndEvents) {
     if (!c.lines.empty()) {
       EXPECT_EQ(lines, c.lines);
     }
+  }
+}
+
+TEST(Log, TellsOfTheWayBack) {
+  Reader log;
+  Fixture f;
+  f.join();
+  f.core->refuses = true;
+  f.peer().end();
+  f.core->refuses = false;
+  f.clock->advance(std::chrono::seconds(5));
+  f.client.close();
+  f.peer().open();
+
+  const auto lines = log.take();
+  auto at = lines.begin();
+  for (const char* line :
+       {"onReconnectRunning Callback Access.", "get_connection Failed.",
+        "Recoonect Request Filaed to Conference Server(first Try).", "[Websocket Reconnect Try Timer Timeout] ---->",
+        "Recoonect Request Success to Conference Server.", "Reconnect Timer Stop.", "Close Call OK"}) {
+    at = std::find(at, lines.end(), line);
+    ASSERT_NE(at, lines.end()) << line;
   }
 }
 

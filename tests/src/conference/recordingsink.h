@@ -1,11 +1,13 @@
 // Writes down what a signalling session reports, one line for each call: "onParticipantLeft p2 Bob".
 #pragma once
 
+#include <algorithm>
 #include <functional>
 #include <map>
 #include <mutex>
 #include <sstream>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "ktlite/eventsinks.h"
@@ -20,10 +22,12 @@ class RecordingSink final : public ovra5::IConferenceClientEventSink, public ICh
     const std::lock_guard lock(mutex_);
     return std::exchange(lines_, {});
   }
-  bool has(const std::string& line) const {
+  /// The same without forgetting it.
+  std::vector<std::string> lines() const {
     const std::lock_guard lock(mutex_);
-    return std::find(lines_.begin(), lines_.end(), line) != lines_.end();
+    return lines_;
   }
+  bool has(const std::string& line) const { return count(line) > 0; }
   int count(const std::string& line) const {
     const std::lock_guard lock(mutex_);
     return static_cast<int>(std::count(lines_.begin(), lines_.end(), line));
@@ -103,14 +107,14 @@ class RecordingSink final : public ovra5::IConferenceClientEventSink, public ICh
   void onTranscribeStateListInfo(const KtTranscribeStateList& states) override {
     std::string texts;
     for (const auto& [id, state] : states)
-      texts += id + ':' + state->from.displayName + '>' + state->to.displayName + ',';
+      texts += id + ':' + state->fromDisplayName + '>' + state->toDisplayName + ',';
     note("onTranscribeStateListInfo", texts);
   }
   void onTranscribeRelatedInfo(const KtTranscribeRelatedInfo& info) override {
     std::string texts;
     for (const auto& entry : info) {
       if (const auto* operation = std::get_if<0>(&entry)) {
-        texts += std::to_string((*operation)->operation) + (*operation)->from.vCode + ',';
+        texts += std::to_string((*operation)->operation) + (*operation)->fromVCode + ',';
       } else {
         texts += std::string(std::get<1>(entry)->fromMessage) + '>' + std::get<1>(entry)->toMessage + ',';
       }
@@ -118,11 +122,10 @@ class RecordingSink final : public ovra5::IConferenceClientEventSink, public ICh
     note("onTranscribeRelatedInfo", texts);
   }
   void onTranscribeOperateRequest(const KtTranscribeOperateRequest_tag& r) override {
-    note("onTranscribeOperateRequest", r.operation, r.from.participantId, r.to.participantId);
+    note("onTranscribeOperateRequest", r.operation, r.fromParticipantId, r.toParticipantId);
   }
   void onTranscribeOperateInfo(const KtTranscribeOperateInfo_tag& i) override {
-    note("onTranscribeOperateInfo", i.timestamp, i.operation, i.from.isWritingDirectionRightToLeft,
-         i.to.isWritingDirectionRightToLeft);
+    note("onTranscribeOperateInfo", i.timestamp, i.operation, i.fromRightToLeft, i.toRightToLeft);
   }
   void onJoinToLobbySuccess() override { note("onJoinToLobbySuccess"); }
   void onConfirmJoinParticipant(const KtJoinParticipantRequest_tag& r) override {
@@ -141,7 +144,10 @@ class RecordingSink final : public ovra5::IConferenceClientEventSink, public ICh
   void onStopSharing(const DovanPublishSharingState_tag& s) override { note("onStopSharing", s); }
   void onCurrentPublishList(const std::vector<DovanPublishSharingState_tag>& shares) override {
     std::ostringstream texts;
-    for (const auto& share : shares) show(texts, share), texts << ',';
+    for (const auto& share : shares) {
+      show(texts, share);
+      texts << ',';
+    }
     note("onCurrentPublishList", texts.str());
   }
   void onRemoteMuteOperation(const KtRemoteMuteOperation_tag& o) override {
@@ -159,7 +165,10 @@ class RecordingSink final : public ovra5::IConferenceClientEventSink, public ICh
   void onChatMessageAdded(const KtChatLog_tag* message) override { note("onChatMessageAdded", *message); }
   void onChatLogUpdated(const KtChatLog_tag* const* first, int count) override {
     std::ostringstream texts;
-    for (int i = 0; i < count; ++i) show(texts, *first[i]), texts << ',';
+    for (int i = 0; i < count; ++i) {
+      show(texts, *first[i]);
+      texts << ',';
+    }
     note("onChatLogUpdated", texts.str());
   }
 

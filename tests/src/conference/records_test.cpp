@@ -7,6 +7,7 @@
 #include "src/conference/conferencestatus.h"
 #include "src/conference/desktopsharer.h"
 #include "src/conference/participantlist.h"
+#include "src/conference/remotedesktopinfostore.h"
 #include "tests/src/conference/fixture.h"
 
 using ovra5::ConferenceStatusStorage;
@@ -129,6 +130,24 @@ TEST(Participants, FollowTheServicesList) {
   EXPECT_FALSE(strangers.self());
   const auto bad = json(R"({"participants": [{"participant_id": "a", "permission": {"roomSetting": 3}}]})");
   EXPECT_EQ(errorOf([&] { ParticipantListStorage(bad, nullptr, "m"); }), kNoString);
+}
+
+TEST(RemoteDesktops, AreObservedAsAWhole) {
+  ovra5::RemoteDesktopInfoStore store;
+  const auto put = [&](const char* sharer, const char* uri) {
+    store.put(boost::make_shared<RemoteDesktopInfo>(RemoteDesktopInfo{sharer, uri}));
+  };
+  put("a", "1");
+  put("b", "2");
+  std::string seen;
+  store.rxDesktops().subscribe([&](const ovra5::RemoteDesktopInfoStore::Map& desktops) {
+    for (const auto& [uri, desktop] : desktops) seen += desktop->sharingParticipantID;
+    seen += ' ';
+  });
+  put("c", "1");
+  EXPECT_FALSE(store.remove("3"));
+  EXPECT_EQ(store.remove("2")->sharingParticipantID, "b");
+  EXPECT_EQ(seen, "ab cb c ");
 }
 
 TEST(DesktopSharer, MovesThePointersOfTheOthers) {

@@ -1,7 +1,6 @@
 // What a ConferenceClient sends: one row for each request.
 #include <cmath>
 #include <functional>
-#include <regex>
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
@@ -254,10 +253,13 @@ TEST(Requests, KeepSecretsOutOfTheLog) {
   f.peer().receive(
       R"({"event": "Debug", "data": {"teleConferencePasscode" : "555-1", "tok\u0065n": "x\"555-2", "n": {"token":555.3}}})");
   f.peer().receive(R"({"event": "Debug", "token": "555-4")");
+  f.peer().receive(R"({"token": ["}", {"a": "555-5"}, "555-6"], "event": "Debug", "data": "behind it"})");
+  f.client.sendMessage("all", "own words");
   f.client.close();
   EXPECT_TRUE(log.contains("Eve"));
-  EXPECT_TRUE(log.contains("Debug"));
-  for (const char* secret : {"secret-token", "visitor-token", "1234", "555", "proxy-user", "proxy-password"}) {
+  EXPECT_TRUE(log.contains(R"({"token": "****", "event": "Debug", "data": "behind it"})"));
+  for (const char* secret :
+       {"secret-token", "visitor-token", "\"1234", "555-", "555.3}", "own words", "proxy-user", "proxy-password"}) {
     EXPECT_FALSE(log.contains(secret)) << secret;
   }
 }

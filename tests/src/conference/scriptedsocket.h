@@ -1,6 +1,7 @@
 // A WebSocket whose peer is the test: nothing happens until it says so, on its own thread.
 #pragma once
 
+#include <functional>
 #include <memory>
 #include <string>
 #include <utility>
@@ -29,7 +30,8 @@ class ScriptedConnection final : public network::IWebsocketConnection,
   const std::string uri;
   std::vector<std::string> sent;
   std::string proxy, proxyUser;
-  bool isStarted = false, isOpen = false, isClosed = false, breaksOnSend = false;
+  bool isStarted = false, isOpen = false, isClosed = false, isOver = false, breaksOnSend = false;
+  std::function<void()> duringSend;  ///< what happens elsewhere while the next message is being sent
 
   void open() {
     isOpen = true;
@@ -39,6 +41,7 @@ class ScriptedConnection final : public network::IWebsocketConnection,
   /// Ends the connection: a close when it was open, a failure otherwise.
   void end(int code = 1006) {
     code_ = code;
+    isOver = true;
     call(std::exchange(isOpen, false) ? onClose_ : onFail_);
     call(onTermination_);
   }
@@ -50,6 +53,7 @@ class ScriptedConnection final : public network::IWebsocketConnection,
   void setMessageHandler(network::MessageHandler handler) override { onMessage_ = std::move(handler); }
   void setTerminationHandler(network::ConnectionHandler handler) override { onTermination_ = std::move(handler); }
   void send(const void* data, std::size_t length, int opcode) override {
+    if (const auto meanwhile = std::exchange(duringSend, nullptr)) meanwhile();
     if (!isOpen || breaksOnSend || opcode != 1) throw brokenPipe();
     sent.emplace_back(static_cast<const char*>(data), length);
   }
@@ -63,7 +67,7 @@ class ScriptedConnection final : public network::IWebsocketConnection,
   int getCloseCode() const override { return code_; }
   const std::string& getCloseReason() const override { return reason_; }
   void setProxy(const std::string& address) override {
-    if (address.find("bad") != address.npos) throw brokenPipe();
+    if (address.find("bad") != address.npos || address.ends_with(":0")) throw brokenPipe();
     proxy = address;
   }
   void setProxyBasicAuth(const std::string& user, const std::string& password) override {

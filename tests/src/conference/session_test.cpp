@@ -1,4 +1,7 @@
 // A ConferenceClient's way through its sessions.
+#include <random>
+#include <stdexcept>
+
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 #include <picojson.h>
@@ -60,6 +63,8 @@ TEST(Session, TellsWhatTheWebSocketLayerRefuses) {
   f.core->refuses = false;
   f.client.setProxySetting("bad", 1, "", "");
   EXPECT_EQ(f.connect(), 9);
+  f.client.setProxySetting("proxy", 65536 + 8080, "", "");
+  EXPECT_EQ(f.connect(), 9);
   f.client.setProxySetting("proxy", 8080, "bad", "");
   EXPECT_EQ(f.connect(), 10);
   f.client.setProxySetting("proxy", 8080, "user", "password");
@@ -93,24 +98,63 @@ TEST(Session, ComesBackWithTheRightState) {
   EXPECT_EQ(f.client.sendMessage("all", "hi"), 0);
 }
 
+TEST(Session, IsJoinedAlsoWhenThatTakesASecondConnection) {
+  for (const bool firstOpens : {false, true}) {
+    Fixture f;
+    f.connect();
+    if (firstOpens) f.peer().open();
+    f.peer().end();
+    f.sink->take();
+    f.peer().open();
+    f.peer().receive(test::established());
+    EXPECT_THAT(f.sink->take(), ElementsAre("onConferenceOpen", "onSetSpecifiedBandwidthByAdmin 0 0 0 0",
+                                            "onJoinedConference Weekly alice,bob, me", "onPastTimeStart",
+                                            "onChatLogUpdated bob hi 7,"));
+  }
+}
+
+TEST(Session, ComesBackWhateverTheSinkThrows) {
+  Fixture f;
+  f.join();
+  f.sink->during["onReconnectRunning"] = [] { throw std::runtime_error("the application's fault"); };
+  f.peer().end();
+  ASSERT_EQ(f.core->connections.size(), 2u);
+  EXPECT_TRUE(f.peer().isStarted);
+}
+
+TEST(Session, IsNotEndedByAFailureOfTheOneBefore) {
+  const std::function<int(Fixture&)> sends[] = {[](Fixture& f) { return f.client.close(); },
+                                                [](Fixture& f) { return f.client.onConferenceJoindRequest("me"); }};
+  for (const auto& send : sends) {
+    Fixture f;
+    f.client.connectToLobby("ws://host", "t", "c1", "Me", "1");
+    f.peer().open();
+    f.peer().duringSend = [&] {
+      f.peer().end(1000);
+      f.join();
+    };
+    EXPECT_EQ(send(f), 4);
+    EXPECT_THAT(f.sink->take(), IsEmpty());
+    EXPECT_EQ(f.client.sendMessage("all", "still here"), 0);
+  }
+}
+
 TEST(Session, EndsOnASilentNetwork) {
   Fixture f;
   f.join();
   f.peer().end();
   f.sink->take();
   // Each attempt takes longer than the pause between two.
-  auto waited = 0s;
-  while (f.sink->take().empty() && waited < 10min) {
-    const auto attempts = f.core->connections.size();
+  for (std::size_t attempt = 1; attempt <= 6; ++attempt) {
+    EXPECT_THAT(f.sink->take(), IsEmpty());
     f.clock->advance(12s);
-    waited += 12s;
-    EXPECT_EQ(f.core->connections.size(), attempts) << "one attempt at a time";
+    ASSERT_EQ(f.core->connections.size(), 1 + attempt) << "one attempt at a time";
     f.peer().end();
-    if (f.sink->has("onLeavedConference 40001 312400")) break;
-    f.clock->advance(5s);
+    f.clock->advance(3s);
   }
-  EXPECT_TRUE(f.sink->has("onLeavedConference 40001 312400"));
-  EXPECT_LT(waited, 2min);
+  EXPECT_THAT(f.sink->take(), ElementsAre("onLeavedConference 40001 312400"));
+  f.clock->advance(10min);
+  EXPECT_EQ(f.core->connections.size(), 7u);
   EXPECT_EQ(f.connect(), 0) << "and the next meeting can begin";
 }
 
@@ -123,6 +167,58 @@ TEST(Session, EndsWhenEveryAttemptFailsAtOnce) {
   EXPECT_THAT(f.sink->take(), ElementsAre("onReconnectRunning", "onLeavedConference 40001 312400"));
   f.core->refuses = false;
   EXPECT_EQ(f.connect(), 0);
+}
+
+/// One of the things that the application, the network and the service can do at any moment.
+void disturb(Fixture& f, std::mt19937& random) {
+  auto& peer = f.peer();
+  const std::function<void()> deeds[] = {
+      [&] {
+        if (!peer.isOpen && !peer.isOver) peer.open();
+      },
+      [&] {
+        if (!peer.isOver) peer.end(random() % 8 == 0 ? 1000 : 1006);
+      },
+      [&] {
+        if (peer.isOpen) peer.receive(test::established());
+      },
+      [&] {
+        if (peer.isOpen && random() % 4 == 0) peer.receive(R"({"event": "CloseFromServer", "data": "410"})");
+      },
+      [&] {
+        if (random() % 4 == 0) f.client.close();
+      },
+      [&] { f.client.onConferenceJoindRequest("me"); },
+      [&] { f.client.rejectParticipant("bob"); },
+      [&] { peer.breaksOnSend = random() % 4 == 0; },
+      [&] { f.core->refuses = random() % 4 == 0; },
+      [&] { f.clock->advance(random() % 4 == 0 ? 60s : 5s); },
+  };
+  deeds[random() % std::size(deeds)]();
+}
+
+TEST(Session, TellsOneJoinAndOneEndWhateverHappens) {
+  for (unsigned seed = 0; seed < 1000; ++seed) {
+    SCOPED_TRACE(seed);
+    std::mt19937 random(seed);
+    Fixture f;
+    ASSERT_EQ(seed % 4 == 0 ? f.client.connectToLobby("ws://host", "t", "c1", "Me", "1") : f.connect(), 0);
+    for (auto deeds = random() % 60; deeds > 0; --deeds) disturb(f, random);
+    for (int pause = 0; pause < 7; ++pause) {  // at last the network is gone
+      if (!f.peer().isOver) f.peer().end();
+      f.clock->advance(5s);
+    }
+
+    std::string story;
+    for (const auto& line : f.sink->take()) {
+      if (line.starts_with("onJoinedConference ")) story += "joined ";
+      if (line.starts_with("onReconnectConference")) story += "back ";
+      if (line.starts_with("onLeavedConference") || line.starts_with("onJoinedConferenceFail")) story += "over";
+    }
+    EXPECT_THAT(story, testing::MatchesRegex("(joined (back )*)?over"));
+    f.core->refuses = false;
+    EXPECT_EQ(f.connect(), 0);
+  }
 }
 
 TEST(Session, WaitsForTheMeetingOnlySoLong) {
