@@ -6,8 +6,6 @@
 #include <sys/socket.h>
 #include <unistd.h>
 
-#include <algorithm>
-#include <cctype>
 #include <memory>
 #include <string_view>
 #include <utility>
@@ -31,15 +29,37 @@ bool sendAll(int socket, std::string_view data) {
   return true;
 }
 
-void connectTo(Socket& to, const std::string& address) {
+/// A socket connected to "host:port", or -1.
+int connectTo(const std::string& address) {
   const auto colon = address.rfind(':');
-  addrinfo hints{}, *found = nullptr;
+  if (colon == address.npos) return -1;
+  addrinfo hints{};
   hints.ai_socktype = SOCK_STREAM;
-  const auto port = colon == address.npos ? "80" : address.substr(colon + 1);
-  if (getaddrinfo(address.substr(0, colon).c_str(), port.c_str(), &hints, &found) != 0) return;
+  addrinfo* found = nullptr;
+  if (getaddrinfo(address.substr(0, colon).c_str(), address.substr(colon + 1).c_str(), &hints, &found) != 0) return -1;
   const std::unique_ptr<addrinfo, decltype(&freeaddrinfo)> list(found, freeaddrinfo);
-  to.number = socket(found->ai_family, SOCK_STREAM | SOCK_CLOEXEC, 0);
-  if (connect(to.number, found->ai_addr, found->ai_addrlen) != 0) close(std::exchange(to.number, -1));
+  for (; found; found = found->ai_next) {  // "localhost" may be ::1 first, where nothing of ours listens
+    Socket attempt{socket(found->ai_family, SOCK_STREAM | SOCK_CLOEXEC, 0)};
+    if (connect(attempt.number, found->ai_addr, found->ai_addrlen) == 0) return std::exchange(attempt.number, -1);
+  }
+  return -1;
+}
+
+/// The next request up to its empty line; empty when the client has gone. Byte by byte, so that what follows stays in
+/// the socket for the tunnel.
+std::string receiveHead(int socket) {
+  constexpr std::size_t kLongestHead = 64 * 1024;
+  std::string head;
+  while (!head.ends_with("\r\n\r\n")) {
+    char byte = 0;
+    if (head.size() == kLongestHead || recv(socket, &byte, 1, 0) != 1) return {};
+    head += byte;
+  }
+  return head;
+}
+
+void refuse(int socket, const std::string& statusAndHeaders) {
+  sendAll(socket, "HTTP/1.1 " + statusAndHeaders + "\r\nContent-Length: 0\r\n\r\n");
 }
 
 /// Copies both ways until either side ends.
@@ -75,44 +95,20 @@ bool ForwardProxy::isWelcome(std::string_view head) const {
 }
 
 void ForwardProxy::serve(int socket) {
+  constexpr std::string_view kMethod = "CONNECT ";
   const Socket client{socket};
-  std::string head;
-  char buffer[4096];
-  while (true) {
-    const auto end = head.find("\r\n\r\n");
-    if (end == head.npos) {
-      const auto size = recv(client.number, buffer, sizeof buffer, 0);
-      if (size <= 0 || head.size() > 65536) return;
-      head.append(buffer, static_cast<std::size_t>(size));
-      continue;
-    }
-    if (!isWelcome(std::string_view(head).substr(0, end + 2))) {
-      head.erase(0, end + 4);  // the client asks again on the same connection, now with credentials
-      if (!sendAll(client.number,
-                   "HTTP/1.1 407 Proxy Authentication Required\r\nContent-Length: 0\r\n"
-                   "Proxy-Authenticate: Basic realm=\"loopback\"\r\n\r\n")) {
-        return;
-      }
-      continue;
-    }
-    const bool isTunnel = head.starts_with("CONNECT ");
-    auto address = head.substr(head.find(' ') + 1);
-    if (!isTunnel) address.erase(0, address.find("//") + 2);
-    address.resize(std::min(address.find_first_of("/ "), address.size()));
-    Socket server;
-    connectTo(server, address);
-    if (server.number < 0) {
-      sendAll(client.number, "HTTP/1.1 502 Bad Gateway\r\nContent-Length: 0\r\n\r\n");
-      return;
-    }
-    ++forwarded_;
-    if (isTunnel
-            ? sendAll(client.number, "HTTP/1.1 200 Connected\r\n\r\n") && sendAll(server.number, head.substr(end + 4))
-            : sendAll(server.number, head)) {
-      pump(client.number, server.number);
-    }
-    return;
+  auto head = receiveHead(client.number);
+  while (head.starts_with(kMethod) && !isWelcome(head)) {  // the client may ask again, now with credentials
+    refuse(client.number, "407 Proxy Authentication Required\r\nProxy-Authenticate: Basic realm=\"loopback\"");
+    head = receiveHead(client.number);
   }
+  if (!head.starts_with(kMethod)) return refuse(client.number, "405 Method Not Allowed\r\nAllow: CONNECT");
+
+  const auto target = head.substr(kMethod.size());
+  const Socket server{connectTo(target.substr(0, target.find(' ')))};
+  if (server.number < 0) return refuse(client.number, "502 Bad Gateway");
+  ++forwarded_;
+  if (sendAll(client.number, "HTTP/1.1 200 Connected\r\n\r\n")) pump(client.number, server.number);
 }
 
 }  // namespace loopback

@@ -1,9 +1,10 @@
-// A forward proxy: CONNECT for TLS, absolute addresses for the rest, Basic credentials on demand.
+// A forward proxy: tunnels by CONNECT, Basic credentials on demand.
 #pragma once
 
 #include <atomic>
 #include <mutex>
 #include <string>
+#include <string_view>
 
 #include "loopback/listener.h"
 
@@ -13,9 +14,10 @@ class ForwardProxy {
  public:
   ForwardProxy();
 
+  /// From now on it asks for these; an empty user makes everybody welcome again.
   void setCredentials(const std::string& user, const std::string& password);
   std::uint16_t port() const { return listener_.port(); }
-  int forwarded() const { return forwarded_; }
+  int forwarded() const { return forwarded_; }  ///< tunnels so far
 
  private:
   void serve(int socket);

@@ -1,10 +1,12 @@
 #include "loopback/listener.h"
 
 #include <arpa/inet.h>
+#include <fcntl.h>
 #include <netinet/in.h>
 #include <sys/socket.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <exception>
 #include <system_error>
 #include <utility>
@@ -17,9 +19,11 @@ Listener::Listener(Serve serve) : serve_(std::move(serve)), socket_(socket(AF_IN
   address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
   socklen_t size = sizeof address;
   auto* const any = reinterpret_cast<sockaddr*>(&address);
-  if (socket_ < 0 || bind(socket_, any, size) != 0 || listen(socket_, 256) != 0 ||
+  if (socket_ < 0 || bind(socket_, any, size) != 0 || listen(socket_, SOMAXCONN) != 0 ||
       getsockname(socket_, any, &size) != 0) {
-    throw std::system_error(errno, std::system_category(), "no port to listen on");
+    const int error = errno;
+    close(socket_);
+    throw std::system_error(error, std::system_category(), "no port to listen on");
   }
   port_ = ntohs(address.sin_port);
   thread_ = std::thread(&Listener::accept, this);
@@ -43,6 +47,11 @@ int Listener::accepted() const {
   return accepted_;
 }
 
+int Listener::open() const {
+  const std::lock_guard lock(mutex_);
+  return static_cast<int>(std::ranges::count(connections_, false, &Connection::isOver));
+}
+
 bool Listener::sleep(std::chrono::milliseconds time) {
   std::unique_lock lock(mutex_);
   return !stopped_.wait_for(lock, time, [this] { return isStopped_; });
@@ -51,11 +60,15 @@ bool Listener::sleep(std::chrono::milliseconds time) {
 void Listener::accept() {
   while (true) {
     const int socket = accept4(socket_, nullptr, nullptr, SOCK_CLOEXEC);
+    if (socket < 0) {
+      // The listener has ended, or the process is out of descriptors for the moment.
+      if (sleep(std::chrono::milliseconds(10))) continue;
+      return;
+    }
     const std::lock_guard lock(mutex_);
-    if (isStopped_ || socket < 0) {
-      if (socket >= 0) close(socket);
-      if (isStopped_) return;
-      continue;
+    if (isStopped_) {
+      close(socket);
+      return;
     }
     ++accepted_;
     connections_.remove_if([](Connection& connection) {
@@ -66,8 +79,8 @@ void Listener::accept() {
     auto& connection = connections_.emplace_back(Connection{socket, {}});
     connection.thread = std::thread([this, &connection] {
       try {
-        serve_(dup(connection.socket));
-      } catch (const std::exception&) {
+        serve_(fcntl(connection.socket, F_DUPFD_CLOEXEC, 0));
+      } catch (const std::exception&) {  // the usual end: the peer has gone
       }
       const std::lock_guard lock(mutex_);
       close(std::exchange(connection.socket, -1));

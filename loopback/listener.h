@@ -21,7 +21,8 @@ class Listener {
   ~Listener();
 
   std::uint16_t port() const { return port_; }
-  int accepted() const;
+  int accepted() const;  ///< connections so far
+  int open() const;      ///< those that are still being served
 
   /// For threads that serve: false when the listener ended before the time was over.
   bool sleep(std::chrono::milliseconds time);

@@ -7,6 +7,7 @@
 
 #include "loopback/extras/extras.h"
 #include "loopback/service.h"
+#include "loopback/webapis.h"
 
 namespace {
 
@@ -28,10 +29,29 @@ void run(const std::string& line, loopback::Extras& extras, loopback::Service& s
   if (command == "share") return extras.setShare(id, rest == "on");
   if (command == "speak") return extras.speak(id);
   if (command == "write") return extras.write(id, rest);
-  if (command == "invite")
+  if (command == "invite") {
     std::cout << service.invite("room-1") << std::endl;
-  else if (!command.empty())
+  } else if (!command.empty()) {
     std::cout << kCommands << std::endl;
+  }
+}
+
+/// Scripts read the first block, up to the empty line.
+void introduce(loopback::Service& service, const loopback::Signalling& signalling) {
+  const auto invitation = service.invite("room-1");
+  const auto curl = "  curl --cacert " + service.authorityFile() + ' ';
+  std::cout << "Portal           " << service.portalUrl() << '\n'
+            << "Meeting service  " << service.meetingUrl() << '\n'
+            << "Invitation       " << invitation << '\n'
+            << "Signalling       " << signalling.secureAddress() << '\n'
+            << "Web proxy        127.0.0.1:" << service.proxyPort() << '\n'
+            << "Authority        " << service.authorityFile() << "\n\n"
+            << "The portal knows \"user\" with the password \"secret\", and the PIN code 1111. Programs that use the\n"
+            << "engine believe the service when SSL_CERT_FILE names its authority. From another terminal:\n\n"
+            << curl << service.portalUrl() << "/api/ktlite/user/ -d 'action_login_with_account&id=user&pw=secret'\n"
+            << curl << service.meetingUrl()
+            << " -d 'action_StartConferenceSession&volatileToken=" << loopback::proofOf(invitation) << "'\n"
+            << kCommands << std::endl;
 }
 
 }  // namespace
@@ -46,13 +66,7 @@ int main() {
   loopback::Signalling signalling(service.meetings(), service.tls());
   service.meetings().with([&](loopback::State& state) { state.conferenceAddress = signalling.secureAddress(); });
   loopback::Extras extras(service.meetings(), signalling, "room-1");
-  std::cout
-      << "Portal           " << service.portalUrl() << "\nMeeting service  " << service.meetingUrl()
-      << "\nInvitation       " << service.invite("room-1") << "\nSignalling       " << signalling.secureAddress()
-      << "\nWeb proxy        127.0.0.1:" << service.proxyPort() << "\nAuthority        " << service.authorityFile()
-      << "\n\nThe portal knows \"user\" with the password \"secret\", and the PIN code 1111. Programs that use the\n"
-         "engine believe the service when SSL_CERT_FILE names its authority.\n"
-      << kCommands << std::endl;
+  introduce(service, signalling);
   for (std::string line; std::getline(std::cin, line);) {
     try {
       run(line, extras, service);

@@ -11,6 +11,9 @@
 
 namespace loopback {
 
+/// The fields of a form by name.
+using Parameters = std::map<std::string, std::string>;
+
 struct Account {
   std::string id, password, userName;
 };
@@ -51,7 +54,7 @@ struct Survey {
 /// log.
 struct Deed {
   std::string action;
-  std::map<std::string, std::string> parameters;
+  Parameters parameters;
 };
 
 struct State {

@@ -8,21 +8,16 @@
 namespace loopback {
 namespace {
 
-using Parameters = std::map<std::string, std::string>;
-
 constexpr int kInvitationRounds = 1000;  // as many as every client of the service
 
-std::string at(const Parameters& parameters, const std::string& name) {
-  const auto found = parameters.find(name);
-  return found == parameters.end() ? "" : found->second;
-}
-
+/// SHA-1 in hexadecimal digits, of each round's result again.
 std::string digest(std::string text, int rounds) {
+  constexpr char kDigits[] = "0123456789abcdef";
   for (; rounds > 0; --rounds) {
     unsigned char hash[SHA_DIGEST_LENGTH];
     SHA1(reinterpret_cast<const unsigned char*>(text.data()), text.size(), hash);
     text.clear();
-    for (const auto byte : hash) text += {"0123456789abcdef"[byte >> 4], "0123456789abcdef"[byte & 15]};
+    for (const auto byte : hash) text += {kDigits[byte / 16], kDigits[byte % 16]};
   }
   return text;
 }
@@ -37,7 +32,7 @@ picojson::object reply(const char* status, picojson::object members = {}, const 
 picojson::object beginSession(State& state, const Parameters& parameters) {
   for (auto& visitor : state.visitors) {
     if (visitor.invitation.empty()) continue;
-    if (visitor.proof.empty()) visitor.proof = digest(visitor.invitation, kInvitationRounds);
+    if (visitor.proof.empty()) visitor.proof = proofOf(visitor.invitation);
     if (visitor.proof != at(parameters, "volatileToken")) continue;
     const auto& room = state.rooms[visitor.roomID];
     visitor.token = newName("token");
@@ -100,9 +95,7 @@ picojson::object join(State&, Visitor& visitor, const Parameters&) {
 }
 
 picojson::object remember(State& state, Visitor&, const Parameters& parameters) {
-  for (const auto& [name, content] : parameters) {
-    if (name.starts_with("action_")) state.deeds.push_back({name, parameters});
-  }
+  state.deeds.push_back({actionOf(parameters), parameters});
   return reply("200");
 }
 
@@ -157,9 +150,7 @@ picojson::object surveyDetail(State& state, Visitor&, const Parameters& paramete
 
 template <const char* text>
 picojson::object constant(State&, Visitor&, const Parameters&) {
-  picojson::value result;
-  picojson::parse(result, text);
-  return reply("200", result.get<picojson::object>());
+  return reply("200", membersOf(text));
 }
 
 constexpr char kLanguages[] = R"({"type":"source",
@@ -191,6 +182,8 @@ constexpr Action kActions[] = {
 };
 
 }  // namespace
+
+std::string proofOf(const std::string& invitation) { return digest(invitation, kInvitationRounds); }
 
 Answer answerMeetingService(State& state, const Request& request) {
   const auto serialize = [](picojson::object members) { return Answer{.body = Json(std::move(members)).serialize()}; };

@@ -1,30 +1,18 @@
 // The portal's web API: a client signs in, looks at its rooms and starts a meeting in one of them.
-#include <atomic>
-#include <functional>
 #include <sstream>
 
 #include "loopback/json.h"
 #include "loopback/webapis.h"
 
 namespace loopback {
-
-std::string newName(const std::string& kind) {
-  static std::atomic<int> last = 0;
-  return kind + "-" + std::to_string(++last);
-}
-
 namespace {
 
-using Parameters = std::map<std::string, std::string>;
+constexpr char kRoot[] = "/api/ktlite/user/";
 
+/// Thrown by an action; becomes the error envelope.
 struct Refused {
   std::string code, message;
 };
-
-std::string at(const Parameters& parameters, const std::string& name) {
-  const auto found = parameters.find(name);
-  return found == parameters.end() ? "" : found->second;
-}
 
 Room& room(State& state, const std::string& id) {
   const auto found = state.rooms.find(id);
@@ -112,21 +100,18 @@ Json start(State& state, const Parameters& parameters) {
 }
 
 Json remember(State& state, const Parameters& parameters) {
-  for (const auto& [name, content] : parameters) {
-    if (name.starts_with("action_")) state.deeds.push_back({name, parameters});
-  }
+  state.deeds.push_back({actionOf(parameters), parameters});
   return picojson::object();
 }
 
 template <const char* text>
 Json constant(State&, const Parameters&) {
-  picojson::value result;
-  picojson::parse(result, text);
-  return result;
+  return membersOf(text);
 }
 
 constexpr char kCountries[] =
-    R"({"country_list":{"country":[{"country_key":"jp","country_name":"Japan"},{"country_key":"us","country_name":"USA"}]}})";
+    R"({"country_list":{"country":[
+    {"country_key":"jp","country_name":"Japan"},{"country_key":"us","country_name":"USA"}]}})";
 constexpr char kRegions[] = R"({"regions":[{"id":"1","name":"Tokyo"},{"id":"2","name":"Oregon"}]})";
 constexpr char kDialinNumbers[] = R"({"dialin_numbers":{"dialin_number":[{"number":"+81 3 0000 0000",
     "type_name":"toll","region_name":"Tokyo","country_name":"Japan","location_name":"Tokyo"}]}})";
@@ -140,7 +125,8 @@ constexpr char kBoxConfiguration[] = R"({"update_datetime":1600000000,"is_publis
     "is_disable_windows_auto_update":"1"}})";
 
 struct Action {
-  const char *path, *name;
+  const char* path;  ///< below kRoot
+  const char* name;
   bool needsSession;
   Json (*run)(State&, const Parameters&);
 };
@@ -166,7 +152,7 @@ constexpr Action kActions[] = {
 Answer answerPortal(State& state, const Request& request) {
   try {
     for (const auto& [path, name, needsSession, run] : kActions) {
-      if (request.action != name || request.path != std::string("/api/ktlite/user/") + path + "?") continue;
+      if (request.action != name || request.resource() != std::string(kRoot) + path) continue;
       if (needsSession && !state.portalSessions.contains(at(request.parameters, "tulm_session"))) {
         throw Refused{"SESSION", "not signed in"};
       }

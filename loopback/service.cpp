@@ -31,15 +31,18 @@ struct Service::Parts {
     {
       const std::lock_guard lock(mutex);
       requests.push_back(request);
-      const auto path = request.path.substr(0, request.path.find('?'));
       auto found = scripts.find(request.action);
-      if (found == scripts.end()) found = scripts.find(path);
+      if (found == scripts.end()) found = scripts.find(request.resource());
       if (found != scripts.end()) scripted = found->second;
     }
     if (scripted) return scripted(request);
-    if (request.path.starts_with("/emp.html")) return {.body = "<html></html>"};
-    const auto answer = request.path == kMeetingPath ? answerMeetingService : answerPortal;
-    return meetings.with([&](State& state) { return answer(state, request); });
+    if (request.resource() == "/emp.html") return {.body = "<html></html>"};
+    const auto answer = request.resource() == kMeetingPath ? answerMeetingService : answerPortal;
+    try {
+      return meetings.with([&](State& state) { return answer(state, request); });
+    } catch (const std::exception&) {
+      return {.status = 400, .body = "<html>a field of the form is missing or malformed</html>"};
+    }
   }
 
   test::Authority authority;
@@ -93,6 +96,7 @@ std::vector<Request> Service::requests() const {
   return parts_->requests;
 }
 int Service::connections() const { return parts_->web.listener().accepted(); }
+int Service::openConnections() const { return parts_->web.listener().open(); }
 
 Meetings& Service::meetings() { return parts_->meetings; }
 boost::asio::ssl::context& Service::tls() { return parts_->tls; }

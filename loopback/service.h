@@ -27,8 +27,11 @@ namespace loopback {
 
 struct Request {
   std::string method, path, contentType, body;
-  std::string action;                             ///< the form field that begins with "action_"
-  std::map<std::string, std::string> parameters;  ///< the form, decoded; of a file part its content
+  std::string action;     ///< the form field that begins with "action_"
+  Parameters parameters;  ///< the form, decoded; of a file part its content, and its name under "….filename"
+
+  /// The path without its query.
+  std::string resource() const { return path.substr(0, path.find('?')); }
 };
 
 struct Answer {
@@ -55,7 +58,7 @@ class Service {
   /// The forward proxy. With credentials it asks for them.
   std::uint16_t proxyPort() const;
   void setProxyCredentials(const std::string& user, const std::string& password);
-  int proxiedConnections() const;  ///< tunnels and requests that it let through
+  int proxiedConnections() const;  ///< tunnels that it has opened
 
   /// A token with which an application can begin a session in this room, as starting a meeting at the portal gives it.
   std::string invite(const std::string& roomID);
@@ -66,6 +69,7 @@ class Service {
 
   std::vector<Request> requests() const;  ///< all so far, in the order of their arrival
   int connections() const;                ///< accepted by the web server so far
+  int openConnections() const;            ///< those of them that haven't ended
 
   Meetings& meetings();
   /// For further services that listen with the same certificate.

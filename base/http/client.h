@@ -9,6 +9,7 @@
 #include <chrono>
 #include <cstddef>
 #include <cstring>
+#include <functional>
 #include <map>
 #include <memory>
 #include <optional>
@@ -29,19 +30,25 @@ struct Multipart {
   std::map<std::string, std::string> files;
 };
 
+/// Every transfer ends, whatever the peer does.
 struct Limits {
-  milliseconds connect{20'000};   ///< until the connection stands: name, TCP, proxy, TLS
-  milliseconds silence{60'000};   ///< without a byte in either direction, the wait for the reply included
-  milliseconds total{3'600'000};  ///< against a peer that goes on a byte at a time
-  std::size_t replySize = 32u << 20;
+  milliseconds connect{20'000};       ///< until the connection stands: name, TCP, proxy, TLS
+  milliseconds silence{60'000};       ///< without a byte in either direction, the wait for the reply included
+  milliseconds total{3'600'000};      ///< against a peer that goes on a byte at a time
+  std::size_t replySize = 32u << 20;  ///< bytes of the body
 };
 
+/// Nothing: a GET. A text: a POST of a URL-encoded form.
+using Body = std::variant<std::monostate, std::string, Multipart>;
+
 struct Request {
-  std::string url;                                              ///< http or https; redirects are not followed
-  std::variant<std::monostate, std::string, Multipart> body{};  ///< nothing: GET; text: POST as a URL-encoded form
-  std::vector<std::string> headers{};                           ///< "Name: value"
+  std::string url;  ///< http or https; redirects are not followed
+  Body body{};
+  std::vector<std::string> headers{};  ///< "Name: value"
   Proxy proxy{};
   Limits limits{};
+  /// Hears of each block of the reply's body, and how much has come with it. Must not throw.
+  std::function<void(std::size_t blockSize, std::size_t totalSize)> onReceived{};
 
   ~Request() {  // a form may carry a password or a token
     const auto overwrite = [](std::string& text) { explicit_bzero(text.data(), text.size()); };
@@ -52,34 +59,46 @@ struct Request {
   }
 };
 
+/// True when a reply came, whatever its status.
 struct Reply {
-  int result = 0;   ///< libcurl's code; 0 when a reply came, whatever its status
+  int result = 0;   ///< libcurl's code; 0 when a reply came
   long status = 0;  ///< HTTP status
   std::string body;
-  std::string error;  ///< libcurl's words for a failed transfer
+  std::string error;  ///< what libcurl says about this failed transfer: "Failed to connect to … port 443 after 3 ms"
 
   Reply() = default;
   Reply(Reply&&) = default;
   Reply& operator=(Reply&&) = default;
-  ~Reply() { explicit_bzero(body.data(), body.size()); }  // so may a reply
+  ~Reply() { explicit_bzero(body.data(), body.size()); }  // it may carry a token
+
+  static Reply failure(int result, std::string_view details = {});
+  static Reply outOfMemory();
 
   explicit operator bool() const { return result == 0; }
+  const char* resultText() const;  ///< libcurl's fixed text for the code: "Couldn't connect to server"
+  bool isTooLarge() const;         ///< the body exceeded the limit or the memory
 };
+
+struct ClientOptions {
+  /// A burst of requests shares this many connections. More are opened only when no request has ended for `patience`.
+  unsigned fewConnections = 6;
+  milliseconds patience{1'000};
+  /// Whether `drain` waits for this client's transfers and aborts them. Not for a client that the application owns.
+  bool isDrained = true;
+};
+
+class SessionPool;
 
 /// Sends requests and keeps the connections for later ones. Safe to use from several threads at once.
 class Client {
  public:
-  /// A burst of requests shares this many connections for as long as the server goes on answering.
-  explicit Client(unsigned fewConnections = 6);
+  explicit Client(const ClientOptions& options = {});
   ~Client();
   Client(const Client&) = delete;
   Client& operator=(const Client&) = delete;
 
-  /// Blocks until the reply is complete, the transfer has failed, or `abort` or `drain` has cut it short.
+  /// Blocks until the reply is complete, the transfer has failed, or `drain` has cut it short.
   Reply perform(const Request& request);
-
-  /// For the end of its owner: what is under way fails at once, and so does every later request.
-  void abort();
 
   /// How long a connection is kept after its last request, 60 seconds at first; counts for requests that end later.
   void setIdleTimeout(milliseconds timeout);
@@ -88,8 +107,8 @@ class Client {
   std::optional<std::chrono::steady_clock::time_point> closeExpired();
 
  private:
-  class Pool;
-  const std::unique_ptr<Pool> pool_;
+  const bool isDrained_;
+  const std::unique_ptr<SessionPool> pool_;
 };
 
 /// Every byte but ASCII letters, digits, "-", ".", "_" and "~" becomes "%" and two upper-case hexadecimal digits.
@@ -108,7 +127,8 @@ class UnderWay {
   UnderWay& operator=(const UnderWay&) = delete;
 };
 
-/// For the end of the process-wide runtime: waits until nothing is under way, at most `grace`, then aborts the rest.
+/// For the end of the process-wide runtime: waits until nothing is under way, at most `grace`, then aborts the rest
+/// and closes the connections. Requests that begin after it has returned are served again.
 void drain(milliseconds grace);
 
 }  // namespace ovra5::http

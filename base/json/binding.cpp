@@ -6,6 +6,9 @@
 namespace ovra5::json {
 namespace {
 
+// What picojson says when a key is looked up in something else.
+constexpr char kNoObject[] = "is<object>()";
+
 bool isDigit(char c) { return c >= '0' && c <= '9'; }
 
 // std::from_chars takes no "+"; the texts that we read may have one.
@@ -29,26 +32,18 @@ std::int64_t decimal(std::string_view digits, bool negative) {
 }  // namespace
 
 const value* find(const value& from, std::string_view path) {
-  const value* at = &from;
-  while (true) {
-    const auto slash = path.find('/');
-    auto key = path.substr(0, slash);
-    const bool mayBeAbsent = key.ends_with('?');
-    if (mayBeAbsent) key.remove_suffix(1);
-    const bool isLast = slash == path.npos;
-    if (!at->is<picojson::object>()) at->get(std::string());  // throws picojson's "is<object>()"
-    const auto& members = at->get<picojson::object>();
-    const auto member = members.find(std::string(key));
-    if (member != members.end()) {
-      at = &member->second;
-      if (isLast) return at;
-    } else if (isLast || mayBeAbsent) {
-      return nullptr;
-    } else {
-      value().get(std::string());  // the same error for an outer object that isn't there
-    }
-    path.remove_prefix(slash + 1);
-  }
+  if (!from.is<picojson::object>()) throw std::runtime_error(kNoObject);
+  const auto slash = path.find('/');
+  const bool isLast = slash == path.npos;
+  auto key = path.substr(0, slash);
+  const bool mayBeAbsent = key.ends_with('?');
+  if (mayBeAbsent) key.remove_suffix(1);
+
+  const auto& members = from.get<picojson::object>();
+  const auto member = members.find(std::string(key));
+  if (member != members.end()) return isLast ? &member->second : find(member->second, path.substr(slash + 1));
+  if (isLast || mayBeAbsent) return nullptr;
+  throw std::runtime_error(kNoObject);
 }
 
 std::optional<std::int64_t> digitsValue(std::string_view text) {
@@ -70,14 +65,12 @@ std::optional<std::int64_t> leadingNumber(std::string_view text) {
 
 std::uint32_t hexValue(std::string_view text) {
   if (text.starts_with("0x") || text.starts_with("0X")) text.remove_prefix(2);
+  constexpr int kBase = 16;
   std::uint32_t result = 0;
-  for (const char c : text) {
-    const auto digit = isDigit(c)             ? c - '0'
-                       : c >= 'a' && c <= 'f' ? c - 'a' + 10
-                       : c >= 'A' && c <= 'F' ? c - 'A' + 10
-                                              : -1;
-    if (digit < 0) throw std::bad_cast();
-    result = result << 4 | static_cast<std::uint32_t>(digit);
+  for (const char& c : text) {
+    std::uint32_t digit = 0;
+    if (std::from_chars(&c, &c + 1, digit, kBase).ec != std::errc()) throw std::bad_cast();
+    result = result * kBase + digit;
   }
   return result;
 }

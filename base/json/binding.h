@@ -51,6 +51,7 @@ using value = picojson::value;
 template <class Record>
 inline constexpr auto rows = nullptr;
 
+/// Runs the record's rows in order. The first that fails throws; what was read before it stays.
 template <class Record>
 void read(Record& record, const value& from);
 
@@ -76,6 +77,9 @@ std::int64_t integerValue(std::string_view text, std::int64_t lowest, std::int64
 double numberValue(std::string_view text);                                                    ///< else std::bad_cast
 
 // ---- conversions ----------------------------------------------------------------------------------------------------
+
+// A conversion has two operations: `fits<T>(from)` tells whether the JSON type is the one that it takes for a member of
+// type T, and `convert(to, from)` fills the member or throws.
 
 template <class T>
 inline constexpr bool isRecord = !std::is_same_v<std::remove_cv_t<decltype(rows<T>)>, std::nullptr_t>;
@@ -148,6 +152,13 @@ struct Text : AnyType {
 struct Truth : AnyType {
   static void convert(bool& to, const value& from) { to = from.is<std::string>() && from.get<std::string>() == "true"; }
 };
+struct NumericText : Only<std::string> {
+  template <class T>
+  static void convert(T& to, const value& from) {
+    using Range = std::numeric_limits<T>;
+    to = static_cast<T>(integerValue(from.get<std::string>(), Range::min(), Range::max()));
+  }
+};
 struct NumberOrText {
   template <class>
   static bool fits(const value& from) {
@@ -186,13 +197,7 @@ inline constexpr Text text;
 /// True for the string "true" and for nothing else.
 inline constexpr Truth truth;
 /// A string that holds a decimal integer within the member's range.
-inline constexpr Using<std::string,
-                       [](auto& to, const std::string& from) {
-                         using T = std::remove_reference_t<decltype(to)>;
-                         to = static_cast<T>(
-                             integerValue(from, std::numeric_limits<T>::min(), std::numeric_limits<T>::max()));
-                       }>
-    numericText;
+inline constexpr NumericText numericText;
 /// A number, or a string that holds one; truncated.
 inline constexpr NumberOrText numberOrText;
 /// A string of decimal digits; 0 for any other string.
@@ -214,6 +219,8 @@ constexpr Words<N> words(const std::pair<std::string_view, int> (&table)[N], int
 constexpr ListOf listOf(std::string_view inner) { return ListOf(inner); }
 
 // ---- presence -------------------------------------------------------------------------------------------------------
+
+// The rules that the top of this file explains. Each is called with the member and with what `find` found.
 
 template <class Conversion>
 struct Required {
@@ -289,6 +296,7 @@ struct Row {
   void operator()(Owner& record, const value& from) const { reader(record.*member, find(from, path)); }
 };
 
+/// `reader` is a rule for presence, or a bare conversion, which then is required.
 template <class Owner, class Member, class Reader = Plain>
 constexpr auto row(Member Owner::*member, std::string_view path, Reader reader = {}) {
   if constexpr (requires(Member & to, const value* found) { reader(to, found); }) {

@@ -32,6 +32,7 @@ class KTLITE_API DovanApiRequestBase : public network::WebServiceRequestBase {
   using ParseErrorSlot =
       boost::signals2::slot<void(network::IWebServiceClient&, long httpStatus, const std::string& body)>;
 
+  /// The portal has refused the request.
   boost::signals2::connection connectApiErrorSignal(const ApiErrorSlot& slot) const;
   /// The reply can't be read; `body` is all of it.
   boost::signals2::connection connectParseErrorSignal(const ParseErrorSlot& slot) const;
@@ -44,6 +45,7 @@ class KTLITE_API DovanApiRequestBase : public network::WebServiceRequestBase {
 
 namespace ovra5::core::dovanportal {
 
+/// A text that may be absent. Given to a setter, an absent one takes the field out of the request again.
 using Text = boost::optional<std::string>;
 using Fields = std::map<std::string, std::string>;
 
@@ -54,12 +56,13 @@ class KTLITE_API PortalAction : public conference::DovanApiRequestBase {
   using Response = Reply;
   using CompleteSlot = boost::signals2::slot<void(network::IWebServiceClient&, long httpStatus, const Response&)>;
 
+  /// The portal has done what was asked. Its envelope decides that, not the HTTP status.
   boost::signals2::connection connectCompleteSignal(const CompleteSlot& slot) const;
 
  protected:
   PortalAction(const char* path, const char* action, Fields fields);
   /// An absent value removes the field.
-  void set(const char* field, const Text& content);
+  void setParameter(const char* field, const Text& content);
   void setFile(const char* part, const std::string& path);
 };
 
@@ -74,10 +77,12 @@ class KTLITE_API AliveCheck : public network::WebServiceRequestBase {
 
 // ---- replies --------------------------------------------------------------------------------------------------------
 
+/// The reply of an action that is only confirmed.
 struct KTLITE_API Accepted {};
 
 struct KTLITE_API AccountLogin {
-  std::string type, session;
+  std::string type;
+  std::string session;  ///< for the requests that follow
   std::int32_t saveSharingFileFlg = 0;
   std::string serviceType;
   std::int32_t enableSuperVisor = 0;
@@ -108,9 +113,11 @@ struct KTLITE_API ReservationEntry {
 struct KTLITE_API RoomStatusEntry {
   std::string roomID;
   Text meetingID, pinCd;
-  std::int32_t status = 0, pcount = 0;
+  std::int32_t status = 0;
+  std::int32_t pcount = 0;  ///< the number of participants
   std::vector<RoomParticipantEntry> participants;
-  std::string teleConferenceURL, h323, sip;
+  std::string teleConferenceURL;
+  std::string h323, sip;  ///< the one-time addresses for calling in
   std::vector<ReservationEntry> reservations;
 };
 struct KTLITE_API RoomStatus {
@@ -172,44 +179,49 @@ namespace user {
 
 inline constexpr char kPath[] = "/api/ktlite/user/";
 
+/// Signs in with an account. `enc` goes to the portal as it is.
 class ActionLoginWithAccount : public PortalAction<AccountLogin> {
  public:
   ActionLoginWithAccount(const std::string& apiKey, const std::string& id, const std::string& password,
                          const std::string& enc)
       : PortalAction(kPath, "action_login_with_account",
                      {{"api_key", apiKey}, {"id", id}, {"pw", password}, {"enc", enc}}) {}
-  void setCountry(const Text& country) { set("country", country); }
-  void setLang(const Text& lang) { set("lang", lang); }
-  void setLocation(const Text& location) { set("location", location); }
-  void setTimezone(const Text& timezone) { set("timezone", timezone); }
+  void setCountry(const Text& country) { setParameter("country", country); }
+  void setLang(const Text& lang) { setParameter("lang", lang); }
+  void setLocation(const Text& location) { setParameter("location", location); }
+  void setTimezone(const Text& timezone) { setParameter("timezone", timezone); }
 };
 
+/// Signs in to one room with its PIN code.
 class ActionLoginWithPinCode : public PortalAction<PinCodeLogin> {
  public:
   ActionLoginWithPinCode(const std::string& apiKey, const std::string& pinCode)
       : PortalAction(kPath, "action_login_with_pincode", {{"api_key", apiKey}, {"pin_cd", pinCode}}) {}
-  void setCountry(const Text& country) { set("country", country); }
-  void setLang(const Text& lang) { set("lang", lang); }
-  void setLocation(const Text& location) { set("location", location); }
-  void setTimezone(const Text& timezone) { set("timezone", timezone); }
+  void setCountry(const Text& country) { setParameter("country", country); }
+  void setLang(const Text& lang) { setParameter("lang", lang); }
+  void setLocation(const Text& location) { setParameter("location", location); }
+  void setTimezone(const Text& timezone) { setParameter("timezone", timezone); }
 };
 
+/// Changes the country, language or time zone of a session.
 class ActionUpdate : public PortalAction<Accepted> {
  public:
   explicit ActionUpdate(std::string session)
       : PortalAction(kPath, "action_update", {{"tulm_session", std::move(session)}}) {}
-  void setCountory(const Text& country) { set("country", country); }
-  void setLanguage(const Text& lang) { set("lang", lang); }
-  void setTimezone(const Text& timezone) { set("timezone", timezone); }
+  void setCountory(const Text& country) { setParameter("country", country); }
+  void setLanguage(const Text& lang) { setParameter("lang", lang); }
+  void setTimezone(const Text& timezone) { setParameter("timezone", timezone); }
 };
 
+/// The rooms of the account.
 class ActionGetRoomList : public PortalAction<RoomList> {
  public:
   explicit ActionGetRoomList(const std::string& session)
       : PortalAction(kPath, "action_get_room_list", {{"tulm_session", session}}) {}
-  void setWhiteListFlag(const Text& flag) { set("whitelist_flag", flag); }
+  void setWhiteListFlag(const Text& flag) { setParameter("whitelist_flag", flag); }
 };
 
+/// The meeting, the participants and the reservations of each of these rooms.
 class ActionGetRoomStatus : public PortalAction<RoomStatus> {
  public:
   ActionGetRoomStatus(const std::string& session, const std::vector<std::string>& roomIDs)
@@ -225,13 +237,16 @@ class ActionGetRoomStatus : public PortalAction<RoomStatus> {
   }
 };
 
+/// The countries that the portal knows; needs no session.
 class ActionGetCountryList : public PortalAction<CountryList> {
  public:
   ActionGetCountryList() : PortalAction(kPath, "action_get_country_list", {}) {}
-  void setLanguage(const Text& lang) { set("lang", lang); }
-  void setSession(const Text& session) { set("tulm_session", session); }
+  void setLanguage(const Text& lang) { setParameter("lang", lang); }
+  void setSession(const Text& session) { setParameter("tulm_session", session); }
 };
 
+/// Sends a log file, as long as it is when the transfer begins, under its whole path as its name. A file that
+/// can't be read ends in the I/O error.
 class ActionUploadClientLog : public PortalAction<Accepted> {
  public:
   ActionUploadClientLog(const std::string& session, std::int32_t type, const std::string& logFile)
@@ -240,47 +255,52 @@ class ActionUploadClientLog : public PortalAction<Accepted> {
   }
 };
 
+/// The type of the plan for box clients.
 class ActionGetBoxPlan : public PortalAction<BoxPlan> {
  public:
   explicit ActionGetBoxPlan(const std::string& session)
       : PortalAction(kPath, "action_get_box_plan", {{"tulm_session", session}}) {}
-  void setApiKey(const Text& apiKey) { set("api_key", apiKey); }
+  void setApiKey(const Text& apiKey) { setParameter("api_key", apiKey); }
 };
 
 namespace meeting {
 
 inline constexpr char kPath[] = "/api/ktlite/user/meeting/";
 
+/// Starts a meeting in a room and gives the token with which the engine begins its session.
 class ActionStart : public PortalAction<MeetingStart> {
  public:
   ActionStart(const std::string& session, const std::string& roomID)
       : PortalAction(kPath, "action_start", {{"tulm_session", session}, {"room_id", roomID}}) {}
-  void setMeetingID(const Text& meetingID) { set("meeting_id", meetingID); }
+  void setMeetingID(const Text& meetingID) { setParameter("meeting_id", meetingID); }
 };
 
+/// The regions in which a meeting has dial-in numbers.
 class ActionGetRegionList : public PortalAction<RegionList> {
  public:
   ActionGetRegionList(const std::string& session, const std::string& meetingID)
       : PortalAction(kPath, "action_get_region_list", {{"tulm_session", session}, {"meeting_id", meetingID}}) {}
 };
 
+/// The telephone numbers of a meeting.
 class ActionGetDialinNumberList : public PortalAction<DialinNumberList> {
  public:
   ActionGetDialinNumberList(const std::string& session, const std::string& meetingID)
       : PortalAction(kPath, "action_get_dialin_number_list", {{"tulm_session", session}, {"meeting_id", meetingID}}) {}
-  void setRegionID(const Text& regionID) { set("region_id", regionID); }
+  void setRegionID(const Text& regionID) { setParameter("region_id", regionID); }
 };
 
 }  // namespace meeting
 
 namespace addressbook {
 
+/// The address book of video-conference devices.
 class ActionGetVideoConfList : public PortalAction<AddressList> {
  public:
   explicit ActionGetVideoConfList(const std::string& session)
       : PortalAction("/api/ktlite/user/addressbook/", "action_get_videoconf_list", {{"tulm_session", session}}) {}
-  void setSortKey(const Text& key) { set("sort_key", key); }
-  void setSortType(const Text& type) { set("sort_type", type); }
+  void setSortKey(const Text& key) { setParameter("sort_key", key); }
+  void setSortType(const Text& type) { setParameter("sort_type", type); }
 };
 
 }  // namespace addressbook
@@ -289,12 +309,14 @@ namespace box {
 
 inline constexpr char kPath[] = "/api/ktlite/user/box/";
 
+/// Which settings of a box client are locked, and which of its updates are switched off.
 class ActionGetBoxConfiguration : public PortalAction<BoxConfiguration> {
  public:
   ActionGetBoxConfiguration(const std::string& session, const std::string& macAddress)
       : PortalAction(kPath, "action_get_box_configuration", {{"tulm_session", session}, {"mac_address", macAddress}}) {}
 };
 
+/// Tells the portal the address and the version of a box client.
 class ActionSetBoxClientInfo : public PortalAction<Accepted> {
  public:
   ActionSetBoxClientInfo(const std::string& session, const std::string& macAddress, const std::string& ipAddress,

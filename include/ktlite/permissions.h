@@ -33,6 +33,7 @@ class ObservableBitArray {
     return *this;
   }
 
+  /// The slot runs on the thread that changes the bits.
   boost::signals2::connection connect(const Slot& slot) { return changed_.connect(slot); }
 
  private:
@@ -41,6 +42,7 @@ class ObservableBitArray {
   boost::signals2::signal<void(const ObservableBitArray&)> changed_;
 };
 
+/// One word for each area; a set bit allows. All are clear until a session has begun.
 struct PermissionProperties {
   ObservableBitArray<32> conferenceOperation, quickEnquete, sharing, cameraDevice, microphoneDevice, speakerDevice,
       roomSetting, whiteboard, feature;

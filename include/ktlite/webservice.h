@@ -45,18 +45,19 @@ struct IWebServiceClient {
 /// the client may even be destroyed.
 class KTLITE_API WebServiceClient : public IWebServiceClient {
  public:
-  /// Runs as many requests at a time as it has threads.
+  /// Runs as many requests at a time as it has threads; without any it runs none. Certificates are always verified.
   static std::unique_ptr<WebServiceClient> createInstance(std::string baseUrl, unsigned threadCount);
 
-  /// Cancels the waiting requests, in their order, when the running ones have ended. Those get five more seconds for
-  /// their reply, else they end with the I/O error; a slot that is still at work is waited for two seconds.
+  /// Waits until the running requests have ended, their retries included, then cancels the waiting ones in their
+  /// order. With a server that has gone silent that takes minutes: each attempt is given up after 60 seconds without a
+  /// byte. A slot that is still at work is waited for two seconds.
   virtual ~WebServiceClient() = default;
 };
 
 /// A request under preparation. Copies refer to the same request; executing one of them takes it from all.
 ///
-/// Every request ends with exactly one signal, on a thread of the client. What a slot throws ends that signal for the
-/// slots behind it and goes no further.
+/// Every request ends with exactly one signal: the cancel signal on the thread that destroys the client, any other on a
+/// thread of the client. What a slot throws ends that signal for the slots behind it and goes no further.
 class KTLITE_API WebServiceRequestBase {
  public:
   using IoErrorSlot = boost::signals2::slot<void(IWebServiceClient&, const char* text)>;
@@ -67,7 +68,7 @@ class KTLITE_API WebServiceRequestBase {
   WebServiceRequestBase& operator=(const WebServiceRequestBase&) = default;
   virtual ~WebServiceRequestBase() = default;
 
-  /// No reply came, also after several attempts, or none before the end of the client.
+  /// No reply came in five attempts; `text` says why the last one failed.
   boost::signals2::connection connectIoErrorSignal(const IoErrorSlot& slot) const;
   /// The client was destroyed before it ran the request.
   boost::signals2::connection connectCancelSignal(const CancelSlot& slot) const;
@@ -75,8 +76,8 @@ class KTLITE_API WebServiceRequestBase {
   /// Takes the request out, for a client; null when that has happened before.
   std::unique_ptr<utilities::WebServiceRequest> release();
 
- protected:
-  /// Throws std::logic_error once the request has been executed.
+  /// The request behind this handle. Throws std::logic_error once it has been executed, and so do the operations that
+  /// connect a slot or set a field.
   utilities::WebServiceRequest& unwrap() const;
 
  private:

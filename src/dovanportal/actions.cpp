@@ -108,19 +108,23 @@ constexpr auto json::rows<BoxConfigurations> =
                row(&BoxConfigurations::isDisableBoxUpdateNotification, "is_disable_box_update_notification"),
                row(&BoxConfigurations::isDisableBoxAutoUpdate, "is_disable_box_auto_update"),
                row(&BoxConfigurations::isDisableWindowsAutoUpdate, "is_disable_windows_auto_update"));
-template <>
-constexpr auto json::rows<BoxConfiguration> = std::tuple(row(&BoxConfiguration::updateDatetime, "update_datetime"),
-                                                         custom([](BoxConfiguration& to, const value& from) {
-                                                           const bool isPublished =
-                                                               get<std::int32_t>(from, "is_publish", numericText) != 0;
-                                                           if (isPublished)
-                                                             to.configurations =
-                                                                 get<BoxConfigurations>(from, "configurations");
-                                                         }));
 
 namespace {
+
 using ApiError = core::conference::DovanApiRequestBase::ApiError;
+
+/// What isn't published isn't looked at.
+void readPublishedConfigurations(BoxConfiguration& to, const json::value& from) {
+  const bool isPublished = json::get<std::int32_t>(from, "is_publish", json::numericText) != 0;
+  if (isPublished) to.configurations = json::get<BoxConfigurations>(from, "configurations");
 }
+
+}  // namespace
+
+template <>
+constexpr auto json::rows<BoxConfiguration> = std::tuple(row(&BoxConfiguration::updateDatetime, "update_datetime"),
+                                                         custom(readPublishedConfigurations));
+
 template <>
 constexpr auto json::rows<ApiError> = std::tuple(row(&ApiError::errorMsg, "error_msg"),
                                                  row(&ApiError::errorCd, "error_info/error_cd"),
@@ -133,14 +137,14 @@ using network::IWebServiceClient;
 using network::utilities::emit;
 
 /// A request with form fields whose reply is an envelope around the action's own data.
-class ApiRequest : public network::utilities::WebServiceRequest {
+class DovanAPIRequestBase : public network::utilities::WebServiceRequest {
  public:
   using WebServiceRequest::WebServiceRequest;
-  ~ApiRequest() override {  // a password, or the session's key
+  ~DovanAPIRequestBase() override {  // a password, or the session's key
     for (auto& [name, content] : fields) explicit_bzero(content.data(), content.size());
   }
 
-  decltype(http::Request::body) createContent() const override {
+  http::Body createContent() const override {
     if (files.empty()) return http::encodeForm(fields);
     return http::Multipart{fields, files};
   }
@@ -149,9 +153,9 @@ class ApiRequest : public network::utilities::WebServiceRequest {
     try {
       json::value envelope;
       std::string error;
-      if (!json::parse(body, envelope, error)) throw std::runtime_error(error);
+      if (!json::parse(body, envelope, error)) throw std::runtime_error("parse error.");
       if (json::get<std::int32_t>(envelope, "status") != 0) {
-        readResponse(client, status, envelope.get("data"));
+        parseResponse(client, status, envelope.get("data"));
       } else {
         ApiError failure;
         json::read(failure, envelope);
@@ -167,17 +171,19 @@ class ApiRequest : public network::utilities::WebServiceRequest {
   boost::signals2::signal<void(IWebServiceClient&, long, const std::string&)> parseError;
 
  private:
-  virtual void readResponse(IWebServiceClient& client, long status, const json::value& data) = 0;
+  /// Raises the complete signal, or throws when the data can't be read.
+  virtual void parseResponse(IWebServiceClient& client, long status, const json::value& data) = 0;
 };
 
+/// An action whose data are read by the rows of `Response`.
 template <class Response>
-class ActionRequest : public ApiRequest {
+class ActionRequest : public DovanAPIRequestBase {
  public:
-  using ApiRequest::ApiRequest;
+  using DovanAPIRequestBase::DovanAPIRequestBase;
   boost::signals2::signal<void(IWebServiceClient&, long, const Response&)> complete;
 
  private:
-  void readResponse(IWebServiceClient& client, long status, const json::value& data) override {
+  void parseResponse(IWebServiceClient& client, long status, const json::value& data) override {
     Response response;
     json::read(response, data);
     emit(complete, client, status, response);
@@ -219,10 +225,10 @@ utilities::WebServiceRequest& WebServiceRequestBase::unwrap() const {
 namespace conference {
 
 boost::signals2::connection DovanApiRequestBase::connectApiErrorSignal(const ApiErrorSlot& slot) const {
-  return static_cast<ApiRequest&>(unwrap()).apiError.connect(slot);
+  return static_cast<DovanAPIRequestBase&>(unwrap()).apiError.connect(slot);
 }
 boost::signals2::connection DovanApiRequestBase::connectParseErrorSignal(const ParseErrorSlot& slot) const {
-  return static_cast<ApiRequest&>(unwrap()).parseError.connect(slot);
+  return static_cast<DovanAPIRequestBase&>(unwrap()).parseError.connect(slot);
 }
 
 }  // namespace conference
@@ -239,7 +245,7 @@ PortalAction<Response>::PortalAction(const char* path, const char* action, Field
     : DovanApiRequestBase(std::make_unique<ActionRequest<Response>>(path)) {
   fields[action] = "";
   fields["output_type"] = "json";
-  static_cast<ApiRequest&>(unwrap()).fields = std::move(fields);
+  static_cast<DovanAPIRequestBase&>(unwrap()).fields = std::move(fields);
 }
 
 template <class Response>
@@ -248,17 +254,18 @@ boost::signals2::connection PortalAction<Response>::connectCompleteSignal(const 
 }
 
 template <class Response>
-void PortalAction<Response>::set(const char* field, const Text& content) {
-  auto& fields = static_cast<ApiRequest&>(unwrap()).fields;
-  if (content)
+void PortalAction<Response>::setParameter(const char* field, const Text& content) {
+  auto& fields = static_cast<DovanAPIRequestBase&>(unwrap()).fields;
+  if (content) {
     fields[field] = *content;
-  else
+  } else {
     fields.erase(field);
+  }
 }
 
 template <class Response>
 void PortalAction<Response>::setFile(const char* part, const std::string& path) {
-  static_cast<ApiRequest&>(unwrap()).files[part] = path;
+  static_cast<DovanAPIRequestBase&>(unwrap()).files[part] = path;
 }
 
 template class PortalAction<Accepted>;

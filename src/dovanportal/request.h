@@ -1,7 +1,6 @@
 // A request as the client runs it: where it goes, what it carries, and the signals by which it reports.
 #pragma once
 
-#include <map>
 #include <string>
 #include <utility>
 
@@ -23,14 +22,19 @@ void emit(const Signal& signal, Arguments&&... arguments) {
   }
 }
 
+/// The client ends each request with exactly one of `onResponse`, `onIoError` and `onCancel`, then destroys it.
 class WebServiceRequest {
  public:
   explicit WebServiceRequest(std::string path) : path(std::move(path)) {}
   virtual ~WebServiceRequest() = default;
 
-  virtual decltype(http::Request::body) createContent() const { return {}; }
+  /// Without content the request is a GET.
+  virtual http::Body createContent() const { return {}; }
+
   /// A reply came, whatever its status.
   virtual void onResponse(IWebServiceClient& client, long status, const std::string& body) = 0;
+  void onIoError(IWebServiceClient& client, const char* text) const { emit(ioError, client, text); }
+  void onCancel() const { emit(cancelled); }
 
   const std::string path;
   boost::signals2::signal<void(IWebServiceClient&, const char*)> ioError;

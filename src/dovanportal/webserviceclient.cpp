@@ -3,7 +3,7 @@
 #include <condition_variable>
 #include <deque>
 #include <mutex>
-#include <optional>
+#include <new>
 #include <thread>
 #include <vector>
 
@@ -15,16 +15,23 @@ namespace {
 
 using utilities::WebServiceRequest;
 
-/// What the workers share. It outlives the client while a slot is running that destroyed the client or held up its end.
-class Task final : public IWebServiceClient {
- public:
-  Task(std::string baseUrl, unsigned threadCount, const WebServiceClientOptions& options)
-      : baseUrl_(std::move(baseUrl)), options_(options), connections_(threadCount) {
-    if (baseUrl_.ends_with('/')) baseUrl_.pop_back();
-  }
+constexpr int kRetryCount = 4;
 
-  ~Task() {
-    for (const auto& job : queue_) utilities::emit(job.request->cancelled);
+std::string withoutLastSlash(std::string url) {
+  if (url.ends_with('/')) url.pop_back();
+  return url;
+}
+
+/// What the workers share. It outlives the client while a slot is running that destroyed the client or held up its end.
+class BackgroundTask final : public IWebServiceClient {
+ public:
+  BackgroundTask(std::string baseUrl, unsigned threadCount, const WebServiceClientOptions& options)
+      : baseUrl_(withoutLastSlash(std::move(baseUrl))),
+        options_(options),
+        connections_({.fewConnections = threadCount, .isDrained = false}) {}
+
+  ~BackgroundTask() {
+    for (; !queue_.empty(); queue_.pop_front()) queue_.front().request->onCancel();
   }
 
   void setIdleConnectionTimeout(std::chrono::milliseconds timeout) override { connections_.setIdleTimeout(timeout); }
@@ -50,24 +57,22 @@ class Task final : public IWebServiceClient {
     wakeUp_.notify_all();
   }
 
+  /// The body of a worker thread.
   void work() {
     const auto pass = workers_.enter();
-    while (pass) {
-      const Job job = next();
-      if (!job.request) return;
-      run(job);
+    if (!pass) return;
+    while (runNext()) {
     }
   }
 
-  /// Returns when the workers have ended, the calling one excepted. False when a slot holds one of them up.
+  /// Lets the running requests finish, retries included, and returns when the workers have ended, the calling one
+  /// excepted. False when a slot holds one of them up.
   bool end() {
     stop();
-    if (!transfers_.close(options_.lastReplies)) {
+    {
+      // The limits of each attempt bound this wait.
       std::unique_lock lock(mutex_);
-      isGivenUp_ = true;
-      givenUp_.notify_all();
-      lock.unlock();
-      connections_.abort();
+      transferEnded_.wait(lock, [this] { return transfers_ == 0; });
     }
     return workers_.close(options_.lastSlots);
   }
@@ -78,85 +83,97 @@ class Task final : public IWebServiceClient {
     http::Proxy proxy;  ///< the client's when the request was executed
   };
 
+  /// False when the client has been stopped.
+  bool runNext() {
+    const Job job = takeNext();
+    if (!job.request) return false;
+    const auto reply = transfer(job);
+    {
+      const std::lock_guard lock(mutex_);
+      --transfers_;
+      transferEnded_.notify_all();
+    }
+    if (reply) {
+      job.request->onResponse(*this, reply.status, reply.body);
+    } else {
+      job.request->onIoError(*this, reply.resultText());
+    }
+    return true;
+  }
+
   /// Waits for the next request and closes idle connections meanwhile. Empty when the client has been stopped.
-  Job next() {
+  Job takeNext() {
     std::unique_lock lock(mutex_);
     const auto isNeeded = [this] { return isStopping_ || !queue_.empty(); };
     while (!isNeeded()) {
       lock.unlock();
       const auto due = connections_.closeExpired();
       lock.lock();
-      if (due)
+      if (due) {
         wakeUp_.wait_until(lock, *due, isNeeded);
-      else
+      } else {
         wakeUp_.wait(lock, isNeeded);
+      }
     }
     if (isStopping_) return {};
     Job job = std::move(queue_.front());
     queue_.pop_front();
+    ++transfers_;
     return job;
   }
 
-  void run(const Job& job) {
-    auto& request = *job.request;
-    const auto reply = transfer(job);
-    if (!reply)
-      utilities::emit(request.cancelled);
-    else if (*reply)
-      request.onResponse(*this, reply->status, reply->body);
-    else
-      utilities::emit(request.ioError, *this, reply->error.c_str());
-  }
-
-  /// Nothing when the client ended before it began.
-  std::optional<http::Reply> transfer(const Job& job) {
-    const auto pass = transfers_.enter();
-    if (!pass) return std::nullopt;
-    const http::Request request{
-        .url = baseUrl_ + job.request->path + "?", .body = job.request->createContent(), .proxy = job.proxy};
-    auto reply = connections_.perform(request);
+  http::Reply transfer(const Job& job) {
+    auto reply = attempt(job);
     auto delay = options_.firstRetryDelay;
-    for (int retry = 0; !reply && retry < kRetryCount && pause(delay); ++retry, delay *= 2) {
-      reply = connections_.perform(request);
+    for (int retry = 0; !reply && retry < kRetryCount; ++retry) {
+      std::this_thread::sleep_for(delay);
+      delay *= 2;
+      reply = attempt(job);
     }
     return reply;
   }
 
-  /// False when no further attempt is to be made.
-  bool pause(std::chrono::milliseconds time) {
-    std::unique_lock lock(mutex_);
-    return !givenUp_.wait_for(lock, time, [this] { return isGivenUp_; });
+  http::Reply attempt(const Job& job) try {
+    return connections_.perform({.url = baseUrl_ + job.request->path + "?",
+                                 .body = job.request->createContent(),
+                                 .proxy = job.proxy,
+                                 .limits = options_.limits});
+  } catch (const std::bad_alloc&) {
+    return http::Reply::outOfMemory();
   }
 
-  static constexpr int kRetryCount = 4;
-
-  std::string baseUrl_;
+  const std::string baseUrl_;
   const WebServiceClientOptions options_;
   http::Client connections_;
   http::ProxySetting proxy_;
-  ZarCallbackGate transfers_, workers_;
-  std::mutex mutex_;
-  std::condition_variable wakeUp_, givenUp_;
-  bool isStopping_ = false, isGivenUp_ = false;
+  ZarCallbackGate workers_;
+
+  std::mutex mutex_;  ///< guards what follows
+  std::condition_variable wakeUp_, transferEnded_;
   std::deque<Job> queue_;
+  int transfers_ = 0;  ///< jobs that have been taken and have no outcome yet
+  bool isStopping_ = false;
 };
 
+/// Owns the worker threads; all else is the task's.
 class ClientImpl final : public WebServiceClient {
  public:
   ClientImpl(std::string baseUrl, unsigned threadCount, const WebServiceClientOptions& options)
-      : task_(std::make_shared<Task>(std::move(baseUrl), threadCount, options)) {}
+      : task_(std::make_shared<BackgroundTask>(std::move(baseUrl), threadCount, options)) {}
 
   ~ClientImpl() override {
     const bool haveEnded = task_->end();
     if (!haveEnded) KT_LOG(logLevel::Error, "A slot of a web request outlasts its client");
     for (auto& worker : workers_) {
-      if (haveEnded && worker.get_id() != std::this_thread::get_id())
+      if (haveEnded && worker.get_id() != std::this_thread::get_id()) {
         worker.join();
-      else
+      } else {
         worker.detach();
+      }
     }
   }
 
+  /// Apart from the constructor, so that the destructor ends the first threads when a later one fails to start.
   void start(unsigned threadCount) {
     workers_.reserve(threadCount);
     for (; threadCount > 0; --threadCount) workers_.emplace_back([task = task_] { task->work(); });
@@ -170,7 +187,7 @@ class ClientImpl final : public WebServiceClient {
   void stop() override { task_->stop(); }
 
  private:
-  const std::shared_ptr<Task> task_;
+  const std::shared_ptr<BackgroundTask> task_;
   std::vector<std::thread> workers_;
 };
 

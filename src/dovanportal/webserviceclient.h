@@ -5,15 +5,16 @@
 #include <memory>
 #include <string>
 
+#include "base/http/client.h"
 #include "ktlite/webservice.h"
 
 namespace ovra5::core::network {
 
 struct WebServiceClientOptions {
   std::chrono::milliseconds firstRetryDelay{500};  ///< doubled before each further one
-
-  // The end of the client waits for replies, then for slots: one may itself wait for the thread that ends the client.
-  std::chrono::milliseconds lastReplies{5'000}, lastSlots{2'000};
+  http::Limits limits{};                           ///< of each attempt
+  /// How long the end of the client waits for a slot, which may itself wait for the thread that ends the client.
+  std::chrono::milliseconds lastSlots{2'000};
 };
 
 std::unique_ptr<WebServiceClient> createWebServiceClient(std::string baseUrl, unsigned threadCount,

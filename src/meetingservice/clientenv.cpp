@@ -2,6 +2,7 @@
 
 #include <picojson.h>
 
+#include <cstdio>
 #include <memory>
 #include <thread>
 
@@ -13,6 +14,8 @@
 namespace ovra5 {
 namespace {
 
+using Result = DovanWebAccessResult_tag;
+
 // One for the process, so that a meeting's requests share their connections. Never destroyed: the last notice of a
 // session may still be under way when the process ends.
 http::Client& client() {
@@ -20,14 +23,60 @@ http::Client& client() {
   return instance;
 }
 
-/// The body of a request. Keys are sent as they are; one without a value stands alone.
-std::string buildQuery(const KtAPIsObject::Parameters& parameters) {
+using WriteValue = std::string (*)(const std::string& name, const std::string& content);
+
+/// As the service gets it: up to the first NUL byte.
+std::string escapedValue(const std::string&, const std::string& content) { return http::escape(content.c_str()); }
+
+/// As the log gets it.
+std::string maskedValue(const std::string& name, const std::string& content) {
+  return isSecretName(name) ? kMask : escapedValue(name, content);
+}
+
+/// Keys are written as they are; one without a value stands alone.
+std::string buildQueryString(const KtAPIsObject::Parameters& parameters, WriteValue writeValue) {
   std::string result;
   for (const auto& [name, content] : parameters) {
-    result += (result.empty() ? "" : "&") + name;
-    if (!content.empty()) result += "=" + http::escape(content);
+    if (!result.empty()) result += '&';
+    result += name;
+    if (!content.empty()) result += '=' + writeValue(name, content);
   }
   return result;
+}
+
+void logBlock(std::size_t blockSize, std::size_t totalSize) {
+  KT_LOG(logLevel::Error, "realsize : %zu", blockSize);
+  KT_LOG(logLevel::Error, "size : 1");  // libcurl counts in single bytes
+  KT_LOG(logLevel::Error, "nmemb : %zu", blockSize);
+  KT_LOG(logLevel::Error, "mem->size : %zu", totalSize);
+}
+
+void logBody(const std::string& body) {
+  KT_LOG(logLevel::Info, "[YYYY] JSON:");
+  KT_LOG(logLevel::Info, "%s", maskedReply(body).c_str());
+}
+
+Result transferFailed(const http::Reply& reply) {
+  return {Result::TransferFailed, std::to_string(reply.result), reply.error};
+}
+
+/// Fills the request, unless the body is not JSON.
+Result readBody(const std::string& body, KtAPIsObject& request) {
+  picojson::value value;
+  std::string error;
+  if (!json::parse(body, value, error)) return {Result::NotJson, maskedParseError(error, body), {}};
+  request.fill(value);
+  return {};
+}
+
+void complete(const KtClientEnv::Completion& completion, const Result& result) {
+  try {
+    if (completion) completion(result);
+  } catch (const std::exception& e) {
+    KT_LOG(logLevel::Error, "The completion of a request failed : %s", e.what());
+  } catch (...) {
+    KT_LOG(logLevel::Error, "The completion of a request failed");
+  }
 }
 
 }  // namespace
@@ -35,51 +84,68 @@ std::string buildQuery(const KtAPIsObject::Parameters& parameters) {
 KtClientEnv::KtClientEnv(std::string url, boost::shared_ptr<const http::ProxySetting> proxy, const http::Limits& limits)
     : url_(std::move(url)), proxy_(std::move(proxy)), limits_(limits) {}
 
-DovanWebAccessResult_tag KtClientEnv::send(KtAPIsObject& request) const {
-  using Result = DovanWebAccessResult_tag;
+Result KtClientEnv::send(KtAPIsObject& request) const {
   KT_LOG(logLevel::Info, "[XXXX] url=%s", url_.c_str());
-  KT_LOG(logLevel::Info, "[XXXX] queryString=%s", maskedQuery(request.params).c_str());
-  const auto reply = client().perform({.url = url_,
-                                       .body = buildQuery(request.params),
-                                       .proxy = proxy_ ? proxy_->get() : http::Proxy(),
-                                       .limits = limits_});
+  KT_LOG(logLevel::Info, "[XXXX] queryString=%s", buildQueryString(request.params, maskedValue).c_str());
+  const auto reply = post(request);
   if (!reply) {
     KT_LOG(logLevel::Error, "request failed...%s", reply.error.c_str());
-    return {Result::TransferFailed, std::to_string(reply.result), reply.error};
+    return transferFailed(reply);
   }
-  const auto masked = maskedReply(reply.body);
-  KT_LOG(logLevel::Info, "[YYYY] JSON:");
-  KT_LOG(logLevel::Info, "%s", masked.c_str());
-
-  picojson::value value;
-  std::string error;
-  if (!json::parse(reply.body, value, error)) {
-    // The parser quotes the text behind the fault, which may begin in the middle of a secret.
-    if (const auto quote = error.find("near: "); quote != error.npos && masked != reply.body) error.resize(quote + 6);
-    KT_LOG(logLevel::Error, "PicoJson Parse Error: %s", error.c_str());
-    return {Result::NotJson, error, {}};
-  }
-  request.fill(value);
-  return {};
+  logBody(reply.body);
+  auto result = readBody(reply.body, request);
+  if (result.status == Result::NotJson) KT_LOG(logLevel::Error, "%s", result.detail.c_str());
+  return result;
 }
 
 bool KtClientEnv::sendAsync(const boost::shared_ptr<KtAPIsObject>& request, Completion completion) const {
   try {
-    std::thread([env = *this, request, completion = std::move(completion),
-                 underWay = std::make_unique<http::UnderWay>()]() mutable {
-      try {
-        const auto result = env.send(*request);
-        underWay.reset();  // the end of the process waits for transfers, not for what the application does with them
-        if (completion) completion(result);
-      } catch (const std::exception& e) {
-        KT_LOG(logLevel::Error, "The completion of a request failed : %s", e.what());
-      }
+    const auto shownUrl = url_ + '?' + buildQueryString(request->params, maskedValue);
+    KT_LOG(logLevel::Info, "[XXXX][A] url=%s", shownUrl.c_str());
+    std::printf("url : %s\n", shownUrl.c_str());
+
+    auto underWay = std::make_unique<http::UnderWay>();
+    std::thread([env = *this, request, completion = std::move(completion), underWay = std::move(underWay)]() mutable {
+      const auto result = env.load(*request);
+      underWay.reset();  // the end of the process waits for transfers, not for what the application does with them
+      complete(completion, result);
     }).detach();
     return true;
   } catch (const std::exception& e) {
     KT_LOG(logLevel::Error, "No thread for a request : %s", e.what());
     return false;
   }
+}
+
+Result KtClientEnv::load(KtAPIsObject& request) const try {
+  KT_LOG(logLevel::Info, "[XXXX] url=%s", url_.c_str());
+  const auto reply = post(request);
+  if (!reply) {
+    KT_LOG(logLevel::Error, "request failed...: %s", reply.error.c_str());
+    logBody(reply.body);
+    KT_LOG(logLevel::Error, "http request Send NG: %s", reply.error.c_str());
+    return transferFailed(reply);
+  }
+  logBody(reply.body);
+  auto result = readBody(reply.body, request);
+  if (result.status == Result::NotJson) {
+    KT_LOG(logLevel::Error, "PicoJson Parse Error: %s", result.detail.c_str());
+  } else {
+    KT_LOG(logLevel::Info, "PicoJson Parse succeeded!");
+  }
+  return result;
+} catch (const std::exception& e) {  // memory ran out; the caller still waits for its answer
+  return {Result::TransferFailed, {}, e.what()};
+}
+
+http::Reply KtClientEnv::post(const KtAPIsObject& request) const {
+  auto reply = client().perform({.url = url_,
+                                 .body = buildQueryString(request.params, escapedValue),
+                                 .proxy = proxy_ ? proxy_->get() : http::Proxy(),
+                                 .limits = limits_,
+                                 .onReceived = logBlock});
+  if (reply.isTooLarge()) KT_LOG(logLevel::Fatal, "not enough memory (realloc returned NULL)");
+  return reply;
 }
 
 }  // namespace ovra5

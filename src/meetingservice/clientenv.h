@@ -13,6 +13,7 @@ namespace ovra5 {
 
 class KtAPIsObject;
 
+/// How a transfer ended. An HTTP error status is no failure: its body is read like any other.
 struct DovanWebAccessResult_tag {
   enum : std::int32_t { Done, TransferFailed, NotJson };
   std::int32_t status = Done;
@@ -20,6 +21,7 @@ struct DovanWebAccessResult_tag {
   std::string errorText;  ///< libcurl's words
 };
 
+/// The way to one meeting service. Cheap to make: all of them share their connections.
 class KtClientEnv {
  public:
   /// The proxy setting may be empty; it is read anew for each request.
@@ -32,10 +34,14 @@ class KtClientEnv {
   using Completion = std::function<void(const DovanWebAccessResult_tag&)>;
 
   /// The same in the background. False when it could not be started; then `completion` is never called. This object
-  /// may go while the request is under way.
+  /// may go while the request is under way. The address, without its secrets, also goes to the standard output.
   bool sendAsync(const boost::shared_ptr<KtAPIsObject>& request, Completion completion) const;
 
  private:
+  /// What the thread of `sendAsync` does in place of `send`: the same, with other lines in the log and no exception.
+  DovanWebAccessResult_tag load(KtAPIsObject& request) const;
+  http::Reply post(const KtAPIsObject& request) const;
+
   std::string url_;
   boost::shared_ptr<const http::ProxySetting> proxy_;
   http::Limits limits_;

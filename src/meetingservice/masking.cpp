@@ -1,21 +1,14 @@
 #include "src/meetingservice/masking.h"
 
 #include <algorithm>
-#include <array>
-
-#include "base/http/client.h"
 
 namespace ovra5 {
 namespace {
 
-constexpr std::array<std::string_view, 8> kSecretNames = {
+constexpr std::string_view kSecretNames[] = {
     "token",      "volatileToken", "password", "pw", "darodRoomKey", "AmiClientPassword", "MSSpeechServicesToken",
     "MSTextToken"};
-constexpr std::size_t kMaxLength = 16'000;
-
-bool isSecret(std::string_view name) {
-  return std::find(kSecretNames.begin(), kSecretNames.end(), name) != kSecretNames.end();
-}
+constexpr std::size_t kMaxLoggedLength = 16'000;
 
 /// From behind the opening quotation mark to the closing one, or to the end of a text that breaks off.
 std::size_t endOfString(std::string_view text, std::size_t at) {
@@ -25,34 +18,41 @@ std::size_t endOfString(std::string_view text, std::size_t at) {
 
 }  // namespace
 
-std::string maskedQuery(const std::map<std::string, std::string>& parameters) {
-  std::string result;
-  for (const auto& [name, content] : parameters) {
-    result += (result.empty() ? "" : "&") + name;
-    if (!content.empty()) result += "=" + (isSecret(name) ? "***" : http::escape(content));
-  }
-  return result;
-}
+bool isSecretName(std::string_view name) { return std::ranges::find(kSecretNames, name) != std::end(kSecretNames); }
 
 std::string maskedReply(std::string_view reply) {
+  constexpr std::string_view kBeforeValue = ": \t\r\n";
+  const auto shown = reply.substr(0, kMaxLoggedLength);
   std::string result;
   bool isSecretNext = false;
-  for (std::size_t at = 0; at < reply.size(); ++at) {
-    if (result.size() > kMaxLength) return result + " … (" + std::to_string(reply.size()) + " bytes)";
-    const char c = reply[at];
+  for (std::size_t at = 0; at < shown.size(); ++at) {
+    const char c = shown[at];
     result += c;
     if (c == '"') {
-      const auto end = endOfString(reply, at + 1);
-      const auto text = reply.substr(at + 1, end - at - 1);
-      result += isSecretNext ? "***" : text;
-      if (end < reply.size()) result += '"';
-      isSecretNext = !isSecretNext && isSecret(text);
+      const auto end = endOfString(shown, at + 1);
+      const auto text = shown.substr(at + 1, end - at - 1);
+      result += isSecretNext ? kMask : text;
+      if (end < shown.size()) result += '"';
+      isSecretNext = !isSecretNext && isSecretName(text);
       at = end;
-    } else if (c != ':' && c != ' ' && c != '\t' && c != '\r' && c != '\n') {
+    } else if (kBeforeValue.find(c) == kBeforeValue.npos) {
       isSecretNext = false;
     }
   }
+  if (shown.size() < reply.size()) result += " … (" + std::to_string(reply.size()) + " bytes)";
   return result;
+}
+
+std::string maskedParseError(std::string error, std::string_view reply) {
+  constexpr std::string_view kBeforeQuotation = "near: ";
+  const auto isInReply = [reply](std::string_view name) {
+    return reply.find('"' + std::string(name) + '"') != reply.npos;
+  };
+  const auto quotation = error.find(kBeforeQuotation);
+  if (quotation != error.npos && std::ranges::any_of(kSecretNames, isInReply)) {
+    error.resize(quotation + kBeforeQuotation.size());
+  }
+  return error;
 }
 
 }  // namespace ovra5

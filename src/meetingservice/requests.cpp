@@ -13,6 +13,9 @@ using Parameters = KtAPIsObject::Parameters;
 // Fixed between every client and the service.
 constexpr int kTokenRounds = 1000;
 
+// KtPassword_tag::hashType; for any other the service is told none.
+constexpr std::int32_t kPlainPassword = 0, kSha1Password = 1;
+
 void overwrite(std::string& secret) { explicit_bzero(secret.data(), secret.size()); }
 
 std::string toJson(const std::vector<std::string>& texts) {
@@ -27,8 +30,8 @@ Parameters joinParameters(const char* action, const std::string& token, bool isA
   if (displayName) result["displayName"] = *displayName;
   if (!password) return result;
   result["password"] = password->password;
-  if (password->hashType == 0) result["hashType"] = "RAW";
-  if (password->hashType == 1) result["hashType"] = "SHA1";
+  if (password->hashType == kPlainPassword) result["hashType"] = "RAW";
+  if (password->hashType == kSha1Password) result["hashType"] = "SHA1";
   if (password->hashCount > 1) result["hashCount"] = std::to_string(password->hashCount);
   if (password->hashSalt) result["hashSalt"] = *password->hashSalt;
   return result;

@@ -18,6 +18,15 @@ class value;
 
 namespace ovra5 {
 
+/// The statuses of a reply that decide which members it has.
+namespace meetingStatus {
+inline constexpr char InputNeeded[] = "100";  ///< a password or a name
+inline constexpr char Success[] = "200";
+inline constexpr char VersionTooOld[] = "308";
+inline constexpr char Maintenance[] = "309";
+}  // namespace meetingStatus
+
+/// A request with the header that every reply has.
 class KtAPIsObject {
  public:
   using Parameters = std::map<std::string, std::string>;
@@ -27,7 +36,7 @@ class KtAPIsObject {
   /// Reads a reply. `filled` tells afterwards whether it had all that this request needs; nothing is thrown.
   void fill(const picojson::value& reply);
 
-  bool isSuccess() const { return filled && result == "OK" && status == "200"; }
+  bool isSuccess() const { return filled && result == "OK" && status == meetingStatus::Success; }
 
   Parameters params;  ///< an empty value is sent as its key alone
   bool filled = false;
@@ -56,6 +65,7 @@ struct SessionPermissions {
   std::uint32_t feature = 0xfffffffc;
 };
 
+/// The first request: changes the application's token into a session.
 class KtStartConferenceSession : public KtAPIsObject {
  public:
   KtStartConferenceSession(const std::string& applicationToken, const std::string& version,
@@ -76,6 +86,10 @@ class KtStartConferenceSession : public KtAPIsObject {
 
  private:
   void apply(const picojson::value& reply) override;
+  void setSelfPermissionData(const picojson::value& reply);
+  void setDeviceMuteConfiguration(const picojson::value& reply);
+  void setRequireNameInput(const picojson::value& reply);
+  void setAnonymousLabel(const picojson::value& reply);
 };
 
 /// What joining a meeting directly and through its lobby have in common.
@@ -95,6 +109,7 @@ class JoinRequest : public KtAPIsObject {
   void apply(const picojson::value& reply) override;
 };
 
+/// Asks for the addresses and credentials of a meeting that is joined directly.
 class KtPrepareJoinConference : public JoinRequest {
  public:
   KtPrepareJoinConference(const std::string& token, bool isAnonymous, const std::optional<std::string>& displayName,
@@ -105,6 +120,7 @@ class KtPrepareJoinConference : public JoinRequest {
   void apply(const picojson::value& reply) override;
 };
 
+/// The same for a meeting that is entered through its lobby.
 class DovanJoinToLobby : public JoinRequest {
  public:
   DovanJoinToLobby(const std::string& token, bool isAnonymous, const std::optional<std::string>& displayName,
@@ -115,6 +131,7 @@ class DovanJoinToLobby : public JoinRequest {
   void apply(const picojson::value& reply) override;
 };
 
+/// Tells the service that the client has joined.
 class KtJoinConference : public KtAPIsObject {
  public:
   explicit KtJoinConference(const std::string& token);
@@ -126,28 +143,33 @@ struct ClientDescription {
   std::string osName, osVersion, appVersion, device;
 };
 
+/// Reports an event of the session, such as a failure, to the service.
 class KtNoticeStatus : public KtAPIsObject {
  public:
   KtNoticeStatus(const std::string& token, const ClientDescription& client, const std::string& eventType,
                  const KtErrorInfo_tag& error);
 };
 
+/// Tells the service which media router carries this client.
 class KtUpdateClientData : public KtAPIsObject {
  public:
   KtUpdateClientData(const std::string& conferenceID, const std::string& token, const std::string& routerName);
 };
 
+/// Has the service invite somebody by mail.
 class KtSendInvitationMail : public KtAPIsObject {
  public:
   KtSendInvitationMail(const std::string& token, const std::string& conferenceID, const std::string& mailAddress);
 };
 
+/// Has the service call a video-conference device into the meeting; `id` may be empty.
 class KtCalloutLegacyDevice : public KtAPIsObject {
  public:
   KtCalloutLegacyDevice(const std::string& token, const std::string& conferenceID, const std::string& type,
                         const std::string& address, const std::string& id);
 };
 
+/// Creates a survey template.
 class KtCreateQuickEnquete : public KtAPIsObject {
  public:
   KtCreateQuickEnquete(const std::string& token, const KtEnqueteInfo_tag& info, std::uint32_t choiceCount,
@@ -158,6 +180,7 @@ class KtCreateQuickEnquete : public KtAPIsObject {
   void apply(const picojson::value& reply) override;
 };
 
+/// One survey template with its choices.
 class KtGetQuickEnqueteDetail : public KtAPIsObject {
  public:
   KtGetQuickEnqueteDetail(const std::string& token, const std::string& quickEnqueteID);
@@ -168,6 +191,7 @@ class KtGetQuickEnqueteDetail : public KtAPIsObject {
   void apply(const picojson::value& reply) override;
 };
 
+/// The survey templates that pass the filter.
 class KtGetQuickEnqueteList : public KtAPIsObject {
  public:
   KtGetQuickEnqueteList(const std::string& token, const KtEnqueteListFilter_tag& filter);
@@ -177,16 +201,20 @@ class KtGetQuickEnqueteList : public KtAPIsObject {
   void apply(const picojson::value& reply) override;
 };
 
+/// The languages of the live translation.
 class KtGetSpeechLang : public KtAPIsObject {
  public:
+  enum : std::int32_t { Unknown, Source, Translation };
+
   KtGetSpeechLang(const std::string& token, const std::string& type);  ///< "source" or "trans"
-  std::int32_t speechLangType = 0;                                     ///< 1 source, 2 trans
+  std::int32_t speechLangType = Unknown;                               ///< which of the two the service has answered
   std::vector<KtSpeechLang_tag> sourceLanguages, translationLanguages;
 
  private:
   void apply(const picojson::value& reply) override;
 };
 
+/// The countries that can be called, and which of them is the user's.
 class KtCounryCodesList : public KtAPIsObject {
  public:
   KtCounryCodesList(const std::string& token, const std::string& lang);
@@ -197,6 +225,7 @@ class KtCounryCodesList : public KtAPIsObject {
   void apply(const picojson::value& reply) override;
 };
 
+/// The address book of video-conference devices.
 class KtVideoAddressList : public KtAPIsObject {
  public:
   KtVideoAddressList(const std::string& token, const std::string& sortKey, const std::string& sortType);

@@ -37,13 +37,22 @@ class IWebsocketConnection {
   virtual void setFailHandler(ConnectionHandler handler) = 0;
   virtual void setMessageHandler(MessageHandler handler) = 0;
   virtual void setTerminationHandler(ConnectionHandler handler) = 0;
+
+  /// Queues one whole message: opcode 1 for UTF-8 text, 2 for bytes. From any thread, while the connection is open.
   virtual void send(const void* data, std::size_t length, int opcode) = 0;
+  /// Begins the closing of an open connection, behind the messages that are queued. From any thread.
   virtual void close(int code, const std::string& reason) = 0;
+  /// Adds a header to the opening request.
   virtual void appendHeader(const std::string& name, const std::string& value) = 0;
+
+  // How the connection ended, known from its close or fail handler on.
   virtual boost::system::error_code getErrorCode() const = 0;
-  virtual int getCloseCode() const = 0;
+  virtual int getCloseCode() const = 0;  ///< the peer's; 1006 when it sent none
   virtual const std::string& getCloseReason() const = 0;
+
+  /// Through the tunnel of an HTTP proxy, given as "http://host:port".
   virtual void setProxy(const std::string& uri) = 0;
+  /// After `setProxy`.
   virtual void setProxyBasicAuth(const std::string& user, const std::string& password) = 0;
 };
 
@@ -56,13 +65,16 @@ class IWebSocketClientCore {
   virtual void setUserAgent(const std::string& userAgent) = 0;
 };
 
-/// What the engine holds; chooses its back end for life. Its connections end with it, and their handlers are not called
-/// any more; one of them may release it.
+/// What the engine holds; chooses its back end for life. Once it is gone, its connections refuse every operation and
+/// call no handler; one of the handlers may release it.
 class WebsocketClient {
  public:
   WebsocketClient();
   explicit WebsocketClient(std::shared_ptr<IWebSocketClientCore> core);
+
+  /// For a "ws" or "wss" address; nothing is sent yet.
   std::shared_ptr<IWebsocketConnection> createConnection(const std::string& uri);
+  /// Begins to open a connection of this client, once; the outcome goes to its handlers.
   void connect(const std::shared_ptr<IWebsocketConnection>& connection);
 
  private:

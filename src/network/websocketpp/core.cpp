@@ -9,8 +9,8 @@
 
 #include <atomic>
 #include <chrono>
+#include <functional>
 #include <future>
-#include <mutex>
 #include <thread>
 #include <utility>
 
@@ -36,24 +36,54 @@ using Secure = ws::client<ws::config::asio_tls_client>;
 // What the engine calls itself towards the meeting service, whatever release of the library is installed.
 constexpr char kUserAgent[] = "WebSocket++/0.8.1";
 
+// How long the end of a core waits for a handler that is running.
 constexpr std::chrono::seconds kHandlerLimit(2);
+
+// The library gives a proxy's tunnel and TLS five seconds each. But when the proxy's answer is not HTTP, it throws with
+// its timer already stopped and never reports the connection's end. This limit, for both steps together, does.
+constexpr std::chrono::seconds kTunnelLimit(11);
 
 /// A network that has gone silent would otherwise go unnoticed for as long as nothing is sent, and then for a quarter
 /// of an hour. Within a minute, the connection breaks instead.
-void watch(int socket) {
+void watchForSilence(int socket) {
+  constexpr int kFirstProbeSeconds = 20, kNextProbeSeconds = 10, kProbes = 3, kUnacknowledgedMs = 45'000;
   const auto set = [socket](int level, int option, int value) {
     setsockopt(socket, level, option, &value, sizeof value);
   };
-  set(SOL_SOCKET, SO_KEEPALIVE, 1);
-  set(IPPROTO_TCP, TCP_KEEPIDLE, 20);
-  set(IPPROTO_TCP, TCP_KEEPINTVL, 10);
-  set(IPPROTO_TCP, TCP_KEEPCNT, 3);
-  set(IPPROTO_TCP, TCP_USER_TIMEOUT, 45'000);
-  set(IPPROTO_TCP, TCP_NODELAY, 1);
+  set(SOL_SOCKET, SO_KEEPALIVE, true);
+  set(IPPROTO_TCP, TCP_KEEPIDLE, kFirstProbeSeconds);
+  set(IPPROTO_TCP, TCP_KEEPINTVL, kNextProbeSeconds);
+  set(IPPROTO_TCP, TCP_KEEPCNT, kProbes);
+  set(IPPROTO_TCP, TCP_USER_TIMEOUT, kUnacknowledgedMs);
 }
 
 void throwIf(const error_code& error) {
   if (error) throw system_error(error);
+}
+
+[[noreturn]] void refuse(ws::error::value error) { throw system_error(ws::error::make_error_code(error)); }
+[[noreturn]] void refuse(ws::processor::error::processor_errors error) {
+  throw system_error(ws::processor::error::make_error_code(error));
+}
+
+// What the library checks only when it builds the frame, which is on the loop and too late to tell the caller.
+
+void checkMessage(const std::string& payload, int opcode) {
+  constexpr int kFirstControlOpcode = ws::frame::opcode::close;
+  if (opcode < 0 || opcode >= kFirstControlOpcode) refuse(ws::processor::error::invalid_opcode);
+  if (opcode == ws::frame::opcode::text && !ws::utf8_validator::validate(payload)) {
+    refuse(ws::processor::error::invalid_payload);
+  }
+}
+
+void checkClose(int code, const std::string& reason) {
+  namespace status = ws::close::status;
+  const auto value = static_cast<status::value>(code);
+  if (value == status::no_status && !reason.empty()) refuse(ws::processor::error::reason_requires_code);
+  if (status::reserved(value)) refuse(ws::processor::error::reserved_close_code);
+  if (value != code || (status::invalid(value) && value != status::no_status)) {
+    refuse(ws::processor::error::invalid_close_code);
+  }
 }
 
 /// The caller's handler, whose exceptions would end the I/O thread.
@@ -105,9 +135,6 @@ struct Engine {
     endpoint.start_perpetual();
     endpoint.set_user_agent(kUserAgent);
   }
-
-  Plain& endpoint(Plain*) { return plain; }
-  Secure& endpoint(Secure*) { return secure; }
 };
 
 template <class Received>
@@ -122,66 +149,42 @@ class Message final : public IMessage {
 };
 
 /// The library's own locks leave gaps between threads, so a connection that has been started is touched on the loop
-/// alone. What a caller must learn at once is decided here first.
+/// alone. What a caller must learn at once is decided here first. Every operation is posted, also from a handler, so
+/// that none overtakes an earlier one of another thread. What waits on the loop must not hold this object, which holds
+/// the loop.
 template <class Endpoint>
-class Connection final : public IWebsocketConnection, public std::enable_shared_from_this<Connection<Endpoint>> {
+class WebSocketConnection final : public IWebsocketConnection,
+                                  public std::enable_shared_from_this<WebSocketConnection<Endpoint>> {
  public:
   using Wrapped = typename Endpoint::connection_ptr;
+  using Received = typename Endpoint::message_ptr;
 
-  Connection(std::shared_ptr<Engine> engine, Wrapped wrapped)
-      : engine_(std::move(engine)), wrapped_(std::move(wrapped)) {}
+  WebSocketConnection(std::shared_ptr<Engine> engine, Endpoint& endpoint, Wrapped wrapped)
+      : engine_(std::move(engine)), endpoint_(endpoint), wrapped_(std::move(wrapped)) {}
 
+  /// Subscribes to the library's events; apart from the constructor, where there is no weak reference yet.
   void bind() {
-    const std::weak_ptr<Connection> weak = this->shared_from_this();
-    wrapped_->set_tcp_pre_init_handler([weak](const ws::connection_hdl&) {
-      if (const auto self = weak.lock()) watch(self->wrapped_->get_raw_socket().native_handle());
+    wrapped_->set_tcp_pre_init_handler(bridge(&WebSocketConnection::tcpConnected));
+    wrapped_->set_tcp_post_init_handler(bridge(&WebSocketConnection::transportReady));
+    wrapped_->set_close_handler(bridge(&WebSocketConnection::closed));
+    wrapped_->set_fail_handler(bridge(&WebSocketConnection::failed));
+    wrapped_->set_termination_handler(bridge(&WebSocketConnection::terminated));
+    wrapped_->set_message_handler([weak = this->weak_from_this()](const ws::connection_hdl&, const Received& message) {
+      if (const auto self = weak.lock()) self->received(message);
     });
-    wrapped_->set_open_handler([weak](const ws::connection_hdl& handle) {
+    wrapped_->set_open_handler([weak = this->weak_from_this()](const ws::connection_hdl& handle) {
       if (const auto self = weak.lock()) {
-        self->state_ = State::open;
-        call(self->onOpen_, self->face());
+        self->opened();
       } else if (const auto abandoned = std::static_pointer_cast<typename Endpoint::connection_type>(handle.lock())) {
         error_code ignored;
         abandoned->close(ws::close::status::going_away, "", ignored);
       }
     });
-    const auto ended = [weak](ConnectionHandler Connection::*handler) {
-      return [weak, handler](const ws::connection_hdl&) {
-        if (const auto self = weak.lock()) {
-          const auto& wrapped = self->wrapped_;
-          self->end(wrapped->get_ec(), wrapped->get_remote_close_code(), wrapped->get_remote_close_reason());
-          call(self.get()->*handler, self->face());
-        }
-      };
-    };
-    wrapped_->set_close_handler(ended(&Connection::onClose_));
-    wrapped_->set_fail_handler(ended(&Connection::onFail_));
-    wrapped_->set_message_handler([weak](const ws::connection_hdl&, const typename Endpoint::message_ptr& message) {
-      const auto self = weak.lock();
-      if (self && self->onMessage_) {
-        call(self->onMessage_, self->face(),
-             std::shared_ptr<IMessage>(std::make_shared<Message<typename Endpoint::message_ptr>>(message)));
-      }
-    });
-    wrapped_->set_termination_handler([weak](const Wrapped&) {
-      if (const auto self = weak.lock()) call(self->onTermination_, self->face());
-    });
   }
 
   void connect() {
-    state_ = State::opening;
-    // What waits on the loop must not hold a connection, which holds the loop.
-    boost::asio::dispatch(engine_->loop, [weak = this->weak_from_this()] {
-      const auto self = weak.lock();
-      if (!self) return;
-      try {
-        self->engine_->endpoint(static_cast<Endpoint*>(nullptr)).connect(self->wrapped_);
-      } catch (const system_error& e) {
-        self->end(e.code(), ws::close::status::abnormal_close, "");
-        call(self->onFail_, self->face());
-        call(self->onTermination_, self->face());
-      }
-    });
+    changeState(State::created, State::opening);
+    boost::asio::post(engine_->loop, bridge(&WebSocketConnection::start));
   }
 
   bool isSecure() const override { return std::is_same_v<Endpoint, Secure>; }
@@ -192,29 +195,21 @@ class Connection final : public IWebsocketConnection, public std::enable_shared_
   void setTerminationHandler(ConnectionHandler handler) override { onTermination_ = std::move(handler); }
 
   void send(const void* data, std::size_t length, int opcode) override {
-    using Opcode = ws::frame::opcode::value;
-    if (opcode < 0 || opcode >= 16 || ws::frame::opcode::is_control(static_cast<Opcode>(opcode))) {
-      throw system_error(ws::processor::error::make_error_code(ws::processor::error::invalid_opcode));
-    }
     std::string payload(static_cast<const char*>(data), length);
-    if (opcode == ws::frame::opcode::text && !ws::utf8_validator::validate(payload)) {
-      throw system_error(ws::processor::error::make_error_code(ws::processor::error::invalid_payload));
-    }
-    if (state_ != State::open) throw system_error(ws::error::make_error_code(ws::error::invalid_state));
-    boost::asio::dispatch(engine_->loop, [wrapped = wrapped_, payload = std::move(payload), opcode] {
+    checkMessage(payload, opcode);
+    requireState(State::open);
+    boost::asio::post(engine_->loop, [wrapped = wrapped_, payload = std::move(payload), opcode] {
       // Refused only once the connection is lost, which its close handler reports.
-      if (const auto error = wrapped->send(payload.data(), payload.size(), static_cast<Opcode>(opcode))) {
+      if (const auto error = wrapped->send(payload, static_cast<ws::frame::opcode::value>(opcode))) {
         KT_LOG(logLevel::Info, "A WebSocket message was lost with its connection: %s", error.message().c_str());
       }
     });
   }
 
   void close(int code, const std::string& reason) override {
-    auto expected = State::open;
-    if (!state_.compare_exchange_strong(expected, State::closing)) {
-      throw system_error(ws::error::make_error_code(ws::error::invalid_state));
-    }
-    boost::asio::dispatch(engine_->loop, [wrapped = wrapped_, code, reason] {
+    checkClose(code, reason);
+    changeState(State::open, State::closing);
+    boost::asio::post(engine_->loop, [wrapped = wrapped_, code, reason] {
       error_code alreadyClosing;
       wrapped->close(static_cast<ws::close::status::value>(code), reason, alreadyClosing);
     });
@@ -228,17 +223,12 @@ class Connection final : public IWebsocketConnection, public std::enable_shared_
     wrapped_->append_header(name, value);
   }
 
-  error_code getErrorCode() const override {
-    const std::lock_guard<std::mutex> lock(mutex_);
-    return error_;
-  }
-  int getCloseCode() const override {
-    const std::lock_guard<std::mutex> lock(mutex_);
-    return closeCode_;
-  }
-  const std::string& getCloseReason() const override { return closeReason_; }
+  error_code getErrorCode() const override { return outcome().error; }
+  int getCloseCode() const override { return outcome().closeCode; }
+  const std::string& getCloseReason() const override { return outcome().closeReason; }
 
   void setProxy(const std::string& uri) override {
+    requireState(State::created);
     // The library would find out only when it connects.
     if (!ws::uri(uri).get_valid()) {
       throw system_error(ws::transport::asio::error::make_error_code(ws::transport::asio::error::proxy_invalid));
@@ -248,6 +238,7 @@ class Connection final : public IWebsocketConnection, public std::enable_shared_
     throwIf(error);
   }
   void setProxyBasicAuth(const std::string& user, const std::string& password) override {
+    requireState(State::created);
     error_code error;
     wrapped_->set_proxy_basic_auth(user, password, error);
     throwIf(error);
@@ -256,31 +247,111 @@ class Connection final : public IWebsocketConnection, public std::enable_shared_
  private:
   enum class State { created, opening, open, closing, over };
 
-  std::shared_ptr<IWebsocketConnection> face() { return this->shared_from_this(); }
+  struct Outcome {
+    error_code error;
+    int closeCode = ws::close::status::abnormal_close;
+    std::string closeReason;
+  };
 
-  void end(const error_code& error, int code, const std::string& reason) {
-    const std::lock_guard<std::mutex> lock(mutex_);
-    state_ = State::over;
-    error_ = error;
-    closeCode_ = code;
-    closeReason_ = reason;
+  /// A handler for the library or the loop that does nothing once this object is gone.
+  auto bridge(void (WebSocketConnection::*event)()) {
+    return [weak = this->weak_from_this(), event](const auto&...) {
+      if (const auto self = weak.lock()) std::invoke(event, *self);
+    };
   }
 
-  const std::shared_ptr<Engine> engine_;  // outlives `wrapped_`
+  // Without its core a connection is in no state to do anything.
+  void requireState(State expected) const {
+    if (engine_->loop.stopped() || state_ != expected) refuse(ws::error::invalid_state);
+  }
+  void changeState(State from, State to) {
+    if (engine_->loop.stopped() || !state_.compare_exchange_strong(from, to)) refuse(ws::error::invalid_state);
+  }
+
+  const Outcome& outcome() const {
+    static const Outcome noneYet;
+    return state_ == State::over ? outcome_ : noneYet;
+  }
+
+  // From here on: on the loop.
+
+  void start() {
+    try {
+      endpoint_.connect(wrapped_);
+    } catch (const system_error& e) {
+      end(e.code());
+      notify(onFail_);
+      terminated();
+    }
+  }
+
+  void tcpConnected() {
+    auto& socket = wrapped_->get_raw_socket();
+    watchForSilence(socket.native_handle());
+    error_code ignored;
+    socket.set_option(boost::asio::ip::tcp::no_delay(true), ignored);
+
+    tunnelTimer_.expires_after(kTunnelLimit);
+    tunnelTimer_.async_wait([overdue = bridge(&WebSocketConnection::tunnelOverdue)](const error_code& cancelled) {
+      if (!cancelled) overdue();
+    });
+  }
+
+  void transportReady() { tunnelTimer_.cancel(); }
+
+  void tunnelOverdue() {
+    if (state_ != State::opening) return;
+    error_code ignored;
+    wrapped_->get_raw_socket().close(ignored);  // there is no TLS to shut down
+    wrapped_->terminate(ws::transport::asio::error::make_error_code(ws::transport::asio::error::proxy_failed));
+  }
+
+  void opened() {
+    state_ = State::open;
+    notify(onOpen_);
+  }
+
+  void received(const Received& message) {
+    if (onMessage_) notify(onMessage_, std::shared_ptr<IMessage>(std::make_shared<Message<Received>>(message)));
+  }
+
+  void closed() {
+    end(wrapped_->get_ec());
+    notify(onClose_);
+  }
+
+  void failed() {
+    end(wrapped_->get_ec());
+    notify(onFail_);
+  }
+
+  void terminated() { notify(onTermination_); }
+
+  void end(const error_code& error) {
+    tunnelTimer_.cancel();
+    outcome_ = {error, wrapped_->get_remote_close_code(), wrapped_->get_remote_close_reason()};
+    state_ = State::over;
+  }
+
+  template <class Handler, class... Args>
+  void notify(const Handler& handler, const Args&... args) {
+    call(handler, std::shared_ptr<IWebsocketConnection>(this->shared_from_this()), args...);
+  }
+
+  const std::shared_ptr<Engine> engine_;  // outlives the members below
+  Endpoint& endpoint_;
   const Wrapped wrapped_;
-  std::atomic<State> state_{State::created};
+  boost::asio::steady_timer tunnelTimer_{engine_->loop};
   ConnectionHandler onOpen_, onClose_, onFail_, onTermination_;
   MessageHandler onMessage_;
-
-  mutable std::mutex mutex_;
-  error_code error_;
-  int closeCode_ = ws::close::status::abnormal_close;
-  std::string closeReason_;  // written once, before the handler that tells of the end
+  std::atomic<State> state_{State::created};
+  Outcome outcome_;  // written once, before the state says `over`
 };
 
-class Core final : public IWebSocketClientCore {
+/// Owns the thread that runs the engine's loop.
+class WebSocketClientCore final : public IWebSocketClientCore {
  public:
-  Core() : engine_(std::make_shared<Engine>()) {
+  WebSocketClientCore() : engine_(std::make_shared<Engine>()) {
     thread_ = std::thread([engine = engine_] {
       while (!engine->loop.stopped()) {
         try {
@@ -293,7 +364,7 @@ class Core final : public IWebSocketClientCore {
     });
   }
 
-  ~Core() override {
+  ~WebSocketClientCore() override {
     engine_->loop.stop();
     // A thread that can't be waited for ends after its handler, and holds what it needs until then.
     if (thread_.get_id() == std::this_thread::get_id()) {
@@ -310,14 +381,14 @@ class Core final : public IWebSocketClientCore {
     const auto parsed = std::make_shared<ws::uri>(uri);
     if (parsed->get_valid() && parsed->get_scheme() == "ws") return create(engine_->plain, parsed);
     if (parsed->get_valid() && parsed->get_scheme() == "wss") return create(engine_->secure, parsed);
-    throw system_error(ws::error::make_error_code(ws::error::invalid_uri));
+    refuse(ws::error::invalid_uri);
   }
 
   void connect(const std::shared_ptr<IWebsocketConnection>& connection) override {
     if (connection->isSecure()) {
-      std::static_pointer_cast<Connection<Secure>>(connection)->connect();
+      std::static_pointer_cast<WebSocketConnection<Secure>>(connection)->connect();
     } else {
-      std::static_pointer_cast<Connection<Plain>>(connection)->connect();
+      std::static_pointer_cast<WebSocketConnection<Plain>>(connection)->connect();
     }
   }
 
@@ -335,7 +406,7 @@ class Core final : public IWebSocketClientCore {
     if constexpr (std::is_same_v<Endpoint, Secure>) {
       wrapped->get_socket().set_verify_callback(ssl::host_name_verification(uri->get_host()));
     }
-    const auto connection = std::make_shared<Connection<Endpoint>>(engine_, wrapped);
+    const auto connection = std::make_shared<WebSocketConnection<Endpoint>>(engine_, endpoint, wrapped);
     connection->bind();
     return connection;
   }
@@ -346,6 +417,6 @@ class Core final : public IWebSocketClientCore {
 
 }  // namespace
 
-std::shared_ptr<IWebSocketClientCore> makeCore() { return std::make_shared<Core>(); }
+std::shared_ptr<IWebSocketClientCore> makeCore() { return std::make_shared<WebSocketClientCore>(); }
 
 }  // namespace ovra5::core::network::utilities::websocketpp

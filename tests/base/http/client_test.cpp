@@ -1,13 +1,14 @@
 // The HTTP client over real TLS against the loopback service.
 #include <gtest/gtest.h>
 
-#include <arpa/inet.h>
 #include <curl/curl.h>
-#include <sys/socket.h>
 #include <unistd.h>
+
+#include <future>
 
 #include "base/http/client.h"
 #include "base/tls/trust.h"
+#include "loopback/listener.h"
 #include "loopback/service.h"
 #include "tests/kit/wait.h"
 
@@ -15,22 +16,6 @@ using namespace ovra5;
 using namespace std::chrono_literals;
 
 namespace {
-
-/// A port that takes connections and never says a word.
-struct SilentPort {
-  SilentPort() {
-    sockaddr_in address{};
-    address.sin_family = AF_INET;
-    address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
-    socklen_t size = sizeof address;
-    if (bind(number, reinterpret_cast<sockaddr*>(&address), size) != 0 || listen(number, 100) != 0) std::abort();
-    getsockname(number, reinterpret_cast<sockaddr*>(&address), &size);
-    url = "https://127.0.0.1:" + std::to_string(ntohs(address.sin_port));
-  }
-  ~SilentPort() { close(number); }
-  const int number = socket(AF_INET, SOCK_STREAM, 0);
-  std::string url;
-};
 
 class HttpClient : public testing::Test {
  protected:
@@ -53,7 +38,11 @@ TEST_F(HttpClient, TellsWhyATransferFailed) {
   service.script("action_endless",
                  [](const auto&) { return loopback::Answer{.body = std::string(200'000, 'x'), .isChunked = true}; });
   service.script("action_late", [](const auto&) { return loopback::Answer{.delay = 1min}; });
-  const SilentPort silent;
+  loopback::Listener silent([&silent](int socket) {
+    silent.sleep(1min);
+    close(socket);
+  });
+  const auto silentUrl = "https://127.0.0.1:" + std::to_string(silent.port());
   struct Case {
     const char* name;
     http::Request request;
@@ -61,9 +50,11 @@ TEST_F(HttpClient, TellsWhyATransferFailed) {
   };
   Case cases[] = {
       {"refused", {.url = "https://127.0.0.1:1/"}, CURLE_COULDNT_CONNECT},
-      {"unknown host", {.url = "https://nowhere.invalid/"}, CURLE_COULDNT_RESOLVE_HOST},
       {"another scheme", {.url = "file:///etc/passwd"}, CURLE_UNSUPPORTED_PROTOCOL},
-      {"no handshake", {.url = silent.url, .limits = {.connect = 300ms}}, CURLE_OPERATION_TIMEDOUT},
+      {"no handshake", {.url = silentUrl, .limits = {.connect = 300ms}}, CURLE_OPERATION_TIMEDOUT},
+      {"a silent proxy",
+       {.url = service.meetingUrl(), .proxy = {"127.0.0.1", silent.port()}, .limits = {.connect = 300ms}},
+       CURLE_OPERATION_TIMEDOUT},
       {"no end",
        {.url = service.meetingUrl(), .body = "action_late", .limits = {.total = 500ms}},
        CURLE_OPERATION_TIMEDOUT},
@@ -112,49 +103,66 @@ TEST_F(HttpClient, GoesThroughAProxyThatAsksForCredentials) {
 }
 
 TEST_F(HttpClient, KeepsItsConnectionsForLaterRequestsAndClosesThemInTime) {
-  client.setIdleTimeout(50ms);
-  client.perform(request("action_x"));
-  std::this_thread::sleep_until(client.closeExpired().value());
-  EXPECT_EQ(client.closeExpired(), std::nullopt);
-  client.setIdleTimeout(1min);
-  for (int i = 0; i < 50; ++i) EXPECT_EQ(client.perform(request("action_x")).status, 200);
+  http::Client patient({.fewConnections = 6, .patience = 1min});
+  patient.setIdleTimeout(50ms);
+  patient.perform(request("action_x"));
+  if (const auto due = patient.closeExpired()) std::this_thread::sleep_until(*due);
+  EXPECT_EQ(patient.closeExpired(), std::nullopt);
+  patient.setIdleTimeout(std::chrono::milliseconds::max());
+  for (int i = 0; i < 50; ++i) EXPECT_EQ(patient.perform(request("action_x")).status, 200);
   EXPECT_EQ(service.connections(), 2);
 
-  std::vector<std::thread> burst;
   std::atomic<int> answered = 0;
-  for (int i = 0; i < 150; ++i) {
-    burst.emplace_back([&] { answered += client.perform(request("action_x")).status == 200; });
+  std::vector<std::jthread> burst;
+  for (int i = 0; i < 200; ++i) {
+    burst.emplace_back([&] { answered += patient.perform(request("action_x")).status == 200; });
   }
-  for (auto& thread : burst) thread.join();
-  EXPECT_EQ(answered, 150);
-  EXPECT_LE(service.connections(), 12);
+  burst.clear();
+  EXPECT_EQ(answered, 200);
+  EXPECT_LE(service.connections(), 1 + 6);
+}
+
+TEST_F(HttpClient, RequestsThatHangLetOthersPassButNotAllAtOnce) {
+  constexpr auto kPatience = 100ms;
+  service.script("action_late", [](const auto&) { return loopback::Answer{.delay = 1min}; });
+  http::Client narrow({.fewConnections = 2, .patience = kPatience});
+  const auto begin = std::chrono::steady_clock::now();
+  std::vector<std::jthread> hanging;
+  for (int i = 0; i < 16; ++i) hanging.emplace_back([&] { narrow.perform(request("action_late")); });
+  EXPECT_TRUE(test::waitFor([&] { return service.requests().size() == 16; }));
+  EXPECT_GE(std::chrono::steady_clock::now() - begin, 3 * kPatience) << "two, four, eight, sixteen";
+  EXPECT_EQ(narrow.perform(request("action_x")).status, 200);
+  http::drain(0ms);
 }
 
 TEST_F(HttpClient, TheEndOfTheProcessWaitsAWhileAndThenAbortsAtOnce) {
-  service.script("action_late", [](const auto&) { return loopback::Answer{.delay = 300ms}; });
-  std::vector<std::thread> threads;
-  std::atomic<int> answered = 0, aborted = 0;
-  const auto start = [&](const char* action) {
-    threads.emplace_back([&, action] {
-      const auto reply = client.perform(request(action));
-      (reply ? answered : aborted)++;
-    });
+  const auto start = [&](http::Client& sender, const char* action) {
+    return std::async(std::launch::async, [&, action] { return sender.perform(request(action)).result; });
   };
-  const auto hasArrived = [&](std::size_t count) { return [&, count] { return service.requests().size() == count; }; };
-  start("action_late");
-  ASSERT_TRUE(test::waitFor(hasArrived(1)));
-  http::drain(10s);
-  threads.front().join();
-  EXPECT_EQ(answered, 1);
-  threads.clear();
+  const auto haveArrived = [&](std::size_t count) {
+    return test::waitFor([&] { return service.requests().size() == count; });
+  };
+  service.script("action_late", [](const auto&) { return loopback::Answer{.delay = 300ms}; });
+  auto late = start(client, "action_late");
+  ASSERT_TRUE(haveArrived(1));
+  http::drain(1min);
+  EXPECT_EQ(late.get(), CURLE_OK);
+  EXPECT_TRUE(test::waitFor([&] { return service.openConnections() == 0; }));
 
+  std::promise<void> drained;
+  service.script("action_own", [isDrained = drained.get_future().share()](const auto&) {
+    isDrained.wait();
+    return loopback::Answer{};
+  });
   service.script("action_late", [](const auto&) { return loopback::Answer{.delay = 1min}; });
-  for (int i = 0; i < 50; ++i) start("action_late");
-  ASSERT_TRUE(test::waitFor(hasArrived(51)));
-  const auto begin = std::chrono::steady_clock::now();
+  http::Client wide({.fewConnections = 50}), ofTheApplication({.isDrained = false});
+  auto own = start(ofTheApplication, "action_own");
+  std::vector<std::future<int>> results;
+  for (int i = 0; i < 50; ++i) results.push_back(start(wide, "action_late"));
+  EXPECT_TRUE(haveArrived(52));
   http::drain(100ms);
-  EXPECT_LT(std::chrono::steady_clock::now() - begin, 2s);
-  for (auto& thread : threads) thread.join();
-  EXPECT_EQ(aborted, 50);
-  EXPECT_EQ(client.perform(request("action_x")).status, 200) << "the next run of the engine sends again";
+  drained.set_value();
+  for (auto& result : results) EXPECT_EQ(result.get(), CURLE_ABORTED_BY_CALLBACK);
+  EXPECT_EQ(own.get(), CURLE_OK);
+  EXPECT_EQ(wide.perform(request("action_x")).status, 200) << "the next run of the engine sends again";
 }

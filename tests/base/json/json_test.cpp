@@ -68,12 +68,20 @@ std::string outcome(const char* json) {
       result += is;
   };
   const Everything was;
-  add("name", to.name, was.name), add("words", to.words, was.words), add("count", to.count, was.count);
-  add("seats", to.seats, was.seats), add("either", to.either, was.either), add("role", to.role, was.role);
-  add("past", to.past, was.past), add("left", to.left, was.left), add("bits", to.bits, was.bits);
-  add("isOpen", to.isOpen, was.isOpen), add("pin", to.pin.value_or("none"), "none");
+  add("name", to.name, was.name);
+  add("words", to.words, was.words);
+  add("count", to.count, was.count);
+  add("seats", to.seats, was.seats);
+  add("either", to.either, was.either);
+  add("role", to.role, was.role);
+  add("past", to.past, was.past);
+  add("left", to.left, was.left);
+  add("bits", to.bits, was.bits);
+  add("isOpen", to.isOpen, was.isOpen);
+  add("pin", to.pin.value_or("none"), "none");
   for (const auto& person : to.people) result += "[" + person.name + " " + std::to_string(person.age) + "]";
-  add("address", to.address, was.address), add("inside", to.inside, was.inside);
+  add("address", to.address, was.address);
+  add("inside", to.inside, was.inside);
   return result;
 }
 

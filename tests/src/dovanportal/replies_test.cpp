@@ -122,6 +122,96 @@ TEST(PortalReplies, RecordsAreReadStrictly) {
   EXPECT_EQ(box(R"("is_publish":1)" + settings), "parse");
 }
 
+// The values are the letters in the order of the members, so a row that reads the wrong key shows.
+TEST(PortalReplies, EveryKeyReachesItsMember) {
+  const auto check = [](auto action, const char* json, auto members) {
+    bool isComplete = false;
+    action.connectCompleteSignal([&](auto&, long, const auto& reply) {
+      std::string letters;
+      for (const std::string& text : members(reply)) letters += text;
+      EXPECT_EQ(letters, std::string("abcdefghijklmnop").substr(0, members(reply).size())) << json;
+      isComplete = true;
+    });
+    NoClient client;
+    action.release()->onResponse(client, 200, data(json));
+    EXPECT_TRUE(isComplete) << json;
+  };
+  using Texts = std::vector<std::string>;
+  check(user::ActionLoginWithAccount("", "", "", ""),
+        R"({"type":"a","session":"b","service_type":"c","user_info":{"user_id":"d","user_name":"e"},"member_info":{
+            "member_id":"f","member_email":"g","member_name":"h","member_name_kana":"i","timezone":"j","lang":"k"},
+            "meeting_version":"l","save_sharing_file_flg":0,"enable_super_visor":0})",
+        [](const AccountLogin& it) {
+          return Texts{it.type,
+                       it.session,
+                       it.serviceType,
+                       it.userID,
+                       it.userName,
+                       it.memberID.value(),
+                       it.memberEmail.value(),
+                       it.memberName.value(),
+                       it.memberNameKana.value(),
+                       it.timezone.value(),
+                       it.lang.value(),
+                       it.meetingVersion};
+        });
+  check(user::ActionLoginWithPinCode("", ""), R"({"session":"a","room_id":"b","meeting_id":"c","meeting_version":"d"})",
+        [](const PinCodeLogin& it) {
+          return Texts{it.session, it.roomID, it.meetingID, it.meetingVersion};
+        });
+  check(user::ActionGetRoomStatus("", {}),
+        R"({"room_status":[{"room_id":"a","meeting_id":"b","pin_cd":"c","status":1,"pcount":1,"participants":[
+            {"participant_token":"d","participant_name":"e"}],"tele_conference_url":"f","onetime_did":{"h323":"g",
+            "sip":"h"},"reservations":[{"reservation_session":"i","meeting_id":"j","reservation_name":"k",
+            "reservation_pw":"l","sender_name":"m","sender_email":"n","status":"o","reservation_start_date":0,
+            "reservation_end_date":0}]}]})",
+        [](const RoomStatus& it) {
+          const auto& room = it.rooms.at(0);
+          const auto& person = room.participants.at(0);
+          const auto& booked = room.reservations.at(0);
+          return Texts{room.roomID,
+                       room.meetingID.value(),
+                       room.pinCd.value(),
+                       person.participantToken,
+                       person.participantName,
+                       room.teleConferenceURL,
+                       room.h323,
+                       room.sip,
+                       booked.reservationSession,
+                       booked.meetingID,
+                       booked.reservationName,
+                       booked.reservationPw,
+                       booked.senderName,
+                       booked.senderEmail,
+                       booked.status};
+        });
+  check(
+      user::meeting::ActionGetDialinNumberList("", ""),
+      R"({"dialin_numbers":[{"number":"a","type_name":"b","region_name":"c","country_name":"d","location_name":"e"}]})",
+      [](const DialinNumberList& list) {
+        const auto& it = list.dialinNumbers.at(0);
+        return Texts{it.number, it.typeName, it.regionName, it.countryName, it.locationName};
+      });
+  check(
+      user::addressbook::ActionGetVideoConfList(""),
+      R"({"count":5,"addresses":[{"address_id":"a","protocol":"b","name":"c","sip_user_name":"d","ip_address":"e"}]})",
+      [](const AddressList& list) {
+        const auto& it = list.addresses.at(0);
+        return Texts{it.addressID, it.protocol, it.name, it.sipUserName.value(), it.ipAddress};
+      });
+  check(user::box::ActionGetBoxConfiguration("", ""),
+        R"({"update_datetime":1,"is_publish":"1","configurations":{"is_disable_edit_box_account":"a",
+            "is_disable_edit_box_network":"b","is_disable_edit_box_proxy":"c","is_disable_edit_box_update":"d",
+            "is_disable_box_update_notification":"e","is_disable_box_auto_update":"f",
+            "is_disable_windows_auto_update":"g"}})",
+        [](const BoxConfiguration& box) {
+          const auto& it = box.configurations.value();
+          return Texts{it.isDisableEditBoxAccount,   it.isDisableEditBoxNetwork,        it.isDisableEditBoxProxy,
+                       it.isDisableEditBoxUpdate,    it.isDisableBoxUpdateNotification, it.isDisableBoxAutoUpdate,
+                       it.isDisableWindowsAutoUpdate};
+        });
+}
+
 TEST(PortalReplies, SlotsRunInOrderAndTheirFailuresStayWithThem) {
   user::ActionUpdate action("s");
   const auto copy = action;  // refers to the same request

@@ -1,5 +1,5 @@
 // Requests and replies over TLS against the loopback service.
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 #include <boost/make_shared.hpp>
 #include <future>
@@ -37,9 +37,12 @@ std::future<Result> sendAsync(const KtClientEnv& env, const boost::shared_ptr<Kt
 TEST_F(MeetingService, SendsTheParametersThatTheServiceExpects) {
   const KtPassword_tag plain{"a b", 0, 1, {}}, hashed{"ff", 1, 1000, std::string("s")}, odd{"x", 2, 0, std::string()};
   KtEnqueteListFilter_tag filter;
-  filter.hasLimit = true, filter.limit = 4'000'000'000u, filter.title = "not asked for";
+  filter.hasLimit = true;
+  filter.limit = 4'000'000'000u;
+  filter.title = "not asked for";
   KtErrorInfo_tag error;
-  error.errorNumber = -5, error.additional = "é";
+  error.errorNumber = -5;
+  error.additional = "é";
   struct Case {
     boost::shared_ptr<KtAPIsObject> request;
     const char* body;
@@ -142,13 +145,15 @@ TEST_F(MeetingService, TellsTransferParseAndContentFailuresApart) {
        Result::NotJson,
        "syntax error at line 1 near: ",
        false},
+      {"deep nesting", {.body = std::string(101, '[')}, Result::NotJson, "syntax error at line 1 near: ", false},
+      {"bytes that are not UTF-8", {.body = "{\"\xff\":\"\xc3\"," + good.substr(1)}, Result::Done, "", true},
       {"half a reply", {.body = good, .isCutOff = true}, Result::TransferFailed, "18", false},
       {"50 MB", {.body = std::string(50'000'000, ' ')}, Result::TransferFailed, "63", false},
       {"silence", {.delay = 1min}, Result::TransferFailed, "28", false},
   };
   const KtClientEnv impatient(service.meetingUrl(), nullptr, {.total = 2s});
   for (const auto& [name, answer, status, detail, isFilled] : cases) {
-    service.script("action_JoinConference", [&answer = answer](const auto&) { return answer; });
+    service.script("action_JoinConference", [answer = answer](const auto&) { return answer; });
     KtJoinConference request("secret");
     const auto result = (answer.delay.count() > 0 ? impatient : env).send(request);
     EXPECT_EQ(result.status, status) << name;
@@ -160,11 +165,51 @@ TEST_F(MeetingService, TellsTransferParseAndContentFailuresApart) {
   const auto result = sendAsync(nowhere, request).get();
   EXPECT_EQ(result.detail, "7");
   EXPECT_FALSE(result.errorText.empty());
-  EXPECT_TRUE(log.contains("action_JoinConference&join_by_self=1&token=***"));
+  EXPECT_TRUE(log.contains("[XXXX] queryString=action_JoinConference&join_by_self=1&token=***"));
+  EXPECT_TRUE(log.contains("not enough memory (realloc returned NULL)"));
+  EXPECT_TRUE(log.contains("http request Send NG: " + result.errorText));
   EXPECT_FALSE(log.contains("secret") || log.contains("cret\""));
 }
 
-TEST_F(MeetingService, FiftyRequestsUnderWayEndSoonWhenTheProcessDoes) {
+TEST_F(MeetingService, ARequestInTheBackgroundIsLoggedWithoutItsSecrets) {
+  const test::LogCapture log;
+  const std::string reply = R"({"result":"NG","detail":{"status":"1","description":""},"pw":"secret"})";
+  service.script("action_JoinConference", [reply](const auto&) { return loopback::Answer{.body = reply}; });
+  testing::internal::CaptureStdout();
+  sendAsync(env, boost::make_shared<KtJoinConference>("secret")).get();
+  const auto shownUrl = service.meetingUrl() + "?action_JoinConference&join_by_self=1&token=***";
+  EXPECT_EQ(testing::internal::GetCapturedStdout(), "url : " + shownUrl + "\n");
+
+  using testing::HasSubstr;
+  const auto size = std::to_string(reply.size());
+  EXPECT_THAT(log.lines(), testing::ElementsAre(
+                               HasSubstr("[XXXX][A] url=" + shownUrl), HasSubstr("[XXXX] url=" + service.meetingUrl()),
+                               HasSubstr("realsize : " + size), HasSubstr("size : 1"), HasSubstr("nmemb : " + size),
+                               HasSubstr("mem->size : " + size), HasSubstr("[YYYY] JSON:"), HasSubstr(R"("pw":"***"})"),
+                               HasSubstr("PicoJson Parse succeeded!")));
+
+  EXPECT_TRUE(env.sendAsync(boost::make_shared<KtJoinConference>("T"), [](const Result&) { throw 1; }));
+  EXPECT_TRUE(test::waitFor([&] { return log.contains("The completion of a request failed"); }));
+}
+
+TEST_F(MeetingService, FollowsTheProxySettingAndSharesItsConnections) {
+  const auto proxy = boost::make_shared<http::ProxySetting>();
+  const auto send = [&] {
+    KtJoinConference request("T");
+    return KtClientEnv(service.meetingUrl(), proxy).send(request).status;
+  };
+  for (int i = 0; i < 200; ++i) ASSERT_EQ(send(), Result::Done);
+  EXPECT_EQ(service.connections(), 1);
+
+  service.setProxyCredentials("me", "right");
+  proxy->set({"127.0.0.1", service.proxyPort(), "me", "wrong"});
+  EXPECT_EQ(send(), Result::TransferFailed) << "the open connection must not be taken in place of the proxy";
+  proxy->set({"127.0.0.1", service.proxyPort(), "me", "right"});
+  EXPECT_EQ(send(), Result::Done);
+  EXPECT_EQ(service.proxiedConnections(), 1);
+}
+
+TEST_F(MeetingService, FiftyRequestsUnderWayEndWhenTheProcessDoes) {
   service.script("action_NoticeStatus", [](const auto&) { return loopback::Answer{.delay = 1min}; });
   std::vector<std::future<Result>> results;
   {
@@ -174,9 +219,8 @@ TEST_F(MeetingService, FiftyRequestsUnderWayEndSoonWhenTheProcessDoes) {
           sendAsync(passing, boost::make_shared<KtNoticeStatus>("T", ClientDescription(), "onX", KtErrorInfo_tag())));
     }
   }
-  ASSERT_TRUE(test::waitFor([&] { return service.requests().size() == 50; }));
-  const auto begin = std::chrono::steady_clock::now();
+  // Some have arrived, the others wait for a connection.
+  ASSERT_TRUE(test::waitFor([&] { return !service.requests().empty(); }));
   http::drain(100ms);
-  for (auto& result : results) EXPECT_EQ(result.get().status, Result::TransferFailed);
-  EXPECT_LT(std::chrono::steady_clock::now() - begin, 3s);
+  for (auto& result : results) EXPECT_EQ(result.get().detail, "42") << "aborted, not timed out";
 }

@@ -1,4 +1,4 @@
-// Any reply fills any request or leaves it unfilled; no secret survives the masking of a whole text.
+// Any reply fills any request or leaves it unfilled, and can be masked for the log.
 #include <picojson.h>
 
 #include <cstdlib>

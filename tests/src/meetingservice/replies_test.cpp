@@ -1,9 +1,10 @@
 // What the request objects make of a reply: the good ones, and those that lack something.
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 #include <picojson.h>
 
 #include "src/meetingservice/masking.h"
 #include "src/meetingservice/requests.h"
+#include "tests/kit/logcapture.h"
 
 using namespace ovra5;
 
@@ -97,6 +98,25 @@ TEST(MeetingReplies, BeginSession) {
   }
 }
 
+TEST(MeetingReplies, TheLogShowsThePermissionsBeforeAndAfterTheReply) {
+  const test::LogCapture log;
+  KtStartConferenceSession it("t", "1", "", KT_PLATFORM_DEFAULT, "1.2.3");
+  fill(it, R"({…,"displayName":"n","token":"T","permission":{"sharing":"1f"},"requireNameInput":false})");
+  const auto lines = log.lines();
+  ASSERT_EQ(lines.size(), 23u);
+  const std::pair<std::size_t, const char*> expected[] = {
+      {0, "[Permissions Bit]"},
+      {3, "sharing bits             : ffffff8f"},
+      {10, "[Permissions Bit]"},
+      {11, "conferenceOperation bits : 00000000"},
+      {13, "sharing bits             : 0000001f"},
+      {20, "[StartConferenceSession setRequireNameInput]"},
+      {21, "data : false"},
+      {22, "data : true"},
+  };
+  for (const auto& [index, text] : expected) EXPECT_THAT(lines[index], testing::HasSubstr(text));
+}
+
 TEST(MeetingReplies, JoinDirectlyOrThroughTheLobby) {
   const char* const whole = R"({…,"conferenceAddress":"a","displayName":"n","un":"u","pw":"p","darodRoomKey":"k",
       "portalAddress":"o","conferenceID":"c","locationTag":"l","isGuest":true})";
@@ -173,7 +193,7 @@ TEST(MeetingReplies, Lists) {
   };
   EXPECT_EQ(languages(R"({…,"type":"trans","speechSourceLangList":[
       {"label":"a","v-code":"x","isWritingDirectionRightToLeft":true},{"label":"b","v-code":5}],
-      "speechTransLangList":[{}]})"),
+      "speechTransLangList":[null]})"),
             "2;a|x|left;b||right;1");
   EXPECT_EQ(languages(R"({…,"speechTransLangList":{}})"), "unfilled");
   EXPECT_EQ(languages(R"({"result":"NG","detail":{"status":"500","description":""},"type":5})"), "0;0");
@@ -183,7 +203,7 @@ TEST(MeetingReplies, Lists) {
       return std::to_string(it.yourCountryIndex) + ";" + std::to_string(it.countries.size());
     });
   };
-  EXPECT_EQ(countries(R"({…,"your_country":{"index":3.9},"countries":{"country":[{"id":"1"},{}]}})"), "3;2");
+  EXPECT_EQ(countries(R"({…,"your_country":{"index":3.9},"countries":{"country":[{"id":"1"},{},7]}})"), "3;3");
   for (const char* const none : {"", R"(,"countries":null)", R"(,"countries":[])", R"(,"countries":{})"}) {
     EXPECT_EQ(countries((R"({…,"your_country":{"index":0})" + std::string(none) + "}").c_str()), "0;0") << none;
   }
@@ -198,7 +218,9 @@ TEST(MeetingReplies, Lists) {
   EXPECT_EQ(addresses(R"({…,"count":0,"addresses":{"address":[{"name":"a"}]}})"), "0");
   EXPECT_EQ(addresses(R"({…,"count":5,"addresses":[]})"), "0");
   EXPECT_EQ(addresses(R"({…,"count":"2"})"), "unfilled");
-  EXPECT_EQ(addresses(R"({…,"count":-1})"), "unfilled");
+  EXPECT_EQ(addresses(R"({…,"count":2,"addresses":{"address":[null,"a"]}})"), "2");
+  EXPECT_EQ(addresses(R"({…,"count":-1})"), "0");
+  EXPECT_EQ(addresses(R"({…,"count":-1,"addresses":{"address":[]}})"), "unfilled");
 }
 
 TEST(MeetingReplies, SecretsAreMaskedInWholeAndBrokenTexts) {
@@ -211,5 +233,6 @@ TEST(MeetingReplies, SecretsAreMaskedInWholeAndBrokenTexts) {
       {"<html>busy</html>", "<html>busy</html>"},
   };
   for (const auto& [reply, expected] : cases) EXPECT_EQ(maskedReply(reply), expected);
-  EXPECT_LT(maskedReply(std::string(1'000'000, 'x')).size(), 20'000u);
+  EXPECT_LT(maskedReply('"' + std::string(1'000'000, 'x')).size(), 20'000u);
+  EXPECT_EQ(maskedReply(R"({"pw":")" + std::string(1'000'000, 'x')), R"({"pw":"*** … (1000007 bytes))");
 }

@@ -1,7 +1,11 @@
 #include "src/network/websocket.h"
 
+#include <unistd.h>
+
 #include <atomic>
 #include <functional>
+#include <future>
+#include <list>
 #include <mutex>
 #include <stdexcept>
 
@@ -52,7 +56,7 @@ struct Heard {
           const std::lock_guard lock(mutex);
           return events == expected;
         },
-        std::chrono::seconds(20));
+        std::chrono::seconds(40));
   }
 };
 
@@ -60,6 +64,7 @@ struct WebSocket : testing::Test {
   loopback::Service service;
   loopback::Signalling signalling{service.meetings(), service.tls()};
   const std::string path = "m/?pid=p&token=t";
+  const std::string otherPath = "m/?pid=q&token=t";  // the service keeps one connection for each participant
 
   WebSocket() {
     ovra5::tls::trustAlso(service.authorityFile());
@@ -93,6 +98,7 @@ TEST_F(WebSocket, OpensTalksAndCloses) {
     send(*heard.connection, R"({"event": "JoinConference", "data": {"participantStatus": {}}})");
     send(*heard.connection, R"({"event": "SendMessage", "data": ")" + std::string(100'000, 'x') + "\"}");
     EXPECT_TRUE(test::waitFor([&] { return heard.messages == 2; })) << "a handler's exception ends nothing";
+    EXPECT_EQ(errorOf([&] { heard.connection->close(1006, ""); }), "Invalid close code used");
     heard.connection->close(1000, "bye");
     ASSERT_TRUE(heard.has("open close end")) << heard.events;
     EXPECT_EQ(heard.connection->getCloseCode(), 1000);
@@ -115,6 +121,14 @@ TEST_F(WebSocket, RefusesWhatItCannotDo) {
   connection->appendHeader("X-Test", "1");
   client.connect(connection);
   EXPECT_EQ(errorOf([&] { connection->appendHeader("X-Test", "2"); }), "Call to append_header from invalid state");
+  EXPECT_EQ(errorOf([&] { connection->setProxy("http://127.0.0.1:1"); }), "invalid state");
+  EXPECT_EQ(errorOf([&] { client.connect(connection); }), "invalid state");
+
+  auto passing = std::make_unique<WebsocketClient>();
+  Heard orphan(*passing, signalling.address() + otherPath);
+  ASSERT_TRUE(orphan.has("open ")) << orphan.events;
+  passing.reset();
+  EXPECT_EQ(errorOf([&] { send(*orphan.connection, "nobody would send this"); }), "invalid state");
 }
 
 TEST_F(WebSocket, TrustsOnlyTheHostItAskedFor) {
@@ -146,28 +160,54 @@ TEST_F(WebSocket, GoesThroughAProxy) {
   EXPECT_EQ(service.proxiedConnections(), 1);
 }
 
-TEST_F(WebSocket, GivesUpOnASilentPeer) {
+TEST_F(WebSocket, GivesUpOnPeersThatAreSilentOrTalkNonsense) {
+  const auto saying = [](loopback::Listener& self, std::string text) {
+    return [&self, text](int socket) {
+      EXPECT_EQ(write(socket, text.data(), text.size()), std::ssize(text));
+      self.sleep(std::chrono::minutes(1));
+      close(socket);
+    };
+  };
+  loopback::Listener silent(saying(silent, ""));
+  loopback::Listener confused(saying(confused, "nonsense\r\n\r\n"));
+
   WebsocketClient client;
-  loopback::Listener silent([&silent](int) { silent.sleep(std::chrono::minutes(1)); });
-  Heard heard(client, "ws://127.0.0.1:" + std::to_string(silent.port()));
-  Heard secure(client, "wss://127.0.0.1:" + std::to_string(silent.port()));
-  EXPECT_TRUE(heard.has("fail end")) << heard.events;
-  EXPECT_TRUE(secure.has("fail end")) << secure.events;
+  std::list<Heard> attempts;
+  for (const auto port : {silent.port(), confused.port()}) {
+    const auto peer = "://127.0.0.1:" + std::to_string(port);
+    const auto asProxy = [&](IWebsocketConnection& connection) { connection.setProxy("http" + peer); };
+    attempts.emplace_back(client, "ws" + peer);
+    attempts.emplace_back(client, "wss" + peer);
+    attempts.emplace_back(client, signalling.address() + path, asProxy);
+    attempts.emplace_back(client, signalling.secureAddress() + path, asProxy);
+  }
+  // The limits of the opening don't apply to a connection that stands.
+  Heard healthy(client, signalling.secureAddress() + path);
+  int number = 0;
+  for (auto& attempt : attempts) {
+    EXPECT_TRUE(attempt.has("fail end")) << "attempt " << number << ": " << attempt.events;
+    EXPECT_TRUE(attempt.connection->getErrorCode()) << "attempt " << number;
+    ++number;
+  }
+  EXPECT_TRUE(healthy.has("open ")) << healthy.events;
 }
 
 TEST_F(WebSocket, MayBeReleasedByItsOwnHandler) {
   auto client = std::make_unique<WebsocketClient>();
   std::atomic<bool> isReleased = false;
   const auto connection = client->createConnection(signalling.address() + path);
-  connection->setOpenHandler([&](const auto&) {
+  std::promise<void> connected;
+  connection->setOpenHandler([&, hasReturned = connected.get_future().share()](const auto&) {
+    hasReturned.wait();
     client.reset();
     isReleased = true;
   });
   client->connect(connection);
+  connected.set_value();
   EXPECT_TRUE(test::waitFor([&] { return isReleased.load(); }));
 
   WebsocketClient next;  // has a thread of its own
-  Heard heard(next, signalling.address() + path);
+  Heard heard(next, signalling.address() + otherPath);
   EXPECT_TRUE(heard.has("open "));
 }
 

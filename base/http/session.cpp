@@ -1,0 +1,202 @@
+#include "base/http/session.h"
+
+#include <algorithm>
+#include <fstream>
+#include <new>
+
+#include "base/tls/trust.h"
+
+namespace ovra5::http {
+namespace {
+
+using HeaderList = Owned<curl_slist, curl_slist_free_all>;
+using Form = Owned<curl_mime, curl_mime_free>;
+
+constexpr int kLongestPollMs = 1000;  // libcurl wakes earlier for its own time-outs
+
+/// Collects the body of a reply, up to the request's limit.
+struct Receiver {
+  static std::size_t write(char* data, std::size_t /*always 1*/, std::size_t size, void* self) {
+    auto& receiver = *static_cast<Receiver*>(self);
+    receiver.isFull = !receiver.take({data, size});
+    return receiver.isFull ? 0 : size;
+  }
+
+  bool take(std::string_view block) try {
+    if (block.size() > request.limits.replySize - body.size()) return false;
+    body += block;
+    if (request.onReceived) request.onReceived(block.size(), body.size());
+    return true;
+  } catch (const std::bad_alloc&) {
+    return false;
+  }
+
+  const Request& request;
+  std::string& body;
+  bool isFull = false;
+};
+
+/// A file as it was when the request began: a log may grow while it is sent, but its length has been announced.
+struct FilePart {
+  explicit FilePart(const std::string& path) : stream(path, std::ios::binary | std::ios::ate), size(stream.tellg()) {
+    stream.seekg(0);
+  }
+
+  static std::size_t read(char* to, std::size_t /*always 1*/, std::size_t room, void* self) {
+    auto& file = *static_cast<FilePart*>(self);
+    const auto length = std::min(file.size - file.offset, static_cast<curl_off_t>(room));
+    if (!file.stream.read(to, length)) return CURL_READFUNC_ABORT;  // it has become shorter
+    file.offset += length;
+    return static_cast<std::size_t>(length);
+  }
+
+  /// For a body that is sent again, after a proxy has asked for credentials for instance.
+  static int seek(void* self, curl_off_t offset, int /*always from the beginning*/) {
+    auto& file = *static_cast<FilePart*>(self);
+    file.offset = offset;
+    file.stream.clear();
+    return file.stream.seekg(offset) ? CURL_SEEKFUNC_OK : CURL_SEEKFUNC_FAIL;
+  }
+
+  static void destroy(void* self) { delete static_cast<FilePart*>(self); }
+
+  std::ifstream stream;
+  const curl_off_t size;
+  curl_off_t offset = 0;
+};
+
+CURLcode applyTrust(CURL*, void* context, void*) {
+  try {
+    tls::applyTrust(static_cast<ssl_ctx_st*>(context));
+    return CURLE_OK;
+  } catch (const std::exception&) {
+    return CURLE_SSL_CACERT_BADFILE;
+  }
+}
+
+void setVerification(CURL* easy) {
+  curl_easy_setopt(easy, CURLOPT_SSL_VERIFYPEER, 1L);
+  curl_easy_setopt(easy, CURLOPT_SSL_VERIFYHOST, 2L);
+  // The authorities come from the shared store; libcurl would read its own for every connection.
+  curl_easy_setopt(easy, CURLOPT_CAINFO, nullptr);
+  curl_easy_setopt(easy, CURLOPT_CAPATH, nullptr);
+  curl_easy_setopt(easy, CURLOPT_SSL_CTX_FUNCTION, applyTrust);
+}
+
+void setProxy(CURL* easy, const Proxy& proxy) {
+  curl_easy_setopt(easy, CURLOPT_PROXY, proxy.host.c_str());  // set even when empty: that overrides the environment
+  if (proxy.host.empty()) return;
+  curl_easy_setopt(easy, CURLOPT_PROXYPORT, static_cast<long>(proxy.port));
+  curl_easy_setopt(easy, CURLOPT_PROXYAUTH, CURLAUTH_ANY);
+  curl_easy_setopt(easy, CURLOPT_PROXYUSERNAME, proxy.user.c_str());
+  curl_easy_setopt(easy, CURLOPT_PROXYPASSWORD, proxy.password.c_str());
+}
+
+void setLimits(CURL* easy, const Limits& limits) {
+  const auto silence = std::chrono::ceil<std::chrono::seconds>(limits.silence);
+  curl_easy_setopt(easy, CURLOPT_CONNECTTIMEOUT_MS, static_cast<long>(limits.connect.count()));
+  curl_easy_setopt(easy, CURLOPT_LOW_SPEED_LIMIT, 1L);  // byte per second
+  curl_easy_setopt(easy, CURLOPT_LOW_SPEED_TIME, static_cast<long>(silence.count()));
+  curl_easy_setopt(easy, CURLOPT_TIMEOUT_MS, static_cast<long>(limits.total.count()));
+  curl_easy_setopt(easy, CURLOPT_QUICK_EXIT, 1L);  // don't wait for a name server that no longer matters
+  curl_easy_setopt(easy, CURLOPT_MAXFILESIZE_LARGE, static_cast<curl_off_t>(limits.replySize));  // where announced
+}
+
+HeaderList makeHeaders(const std::vector<std::string>& lines) {
+  HeaderList list(curl_slist_append(nullptr, "Expect:"));  // a body goes out without asking whether it is welcome
+  if (!list) throw std::bad_alloc();
+  for (const auto& line : lines) {
+    if (!curl_slist_append(list.get(), line.c_str())) throw std::bad_alloc();
+  }
+  return list;
+}
+
+/// Null when a file can't be opened.
+Form makeForm(CURL* easy, const Multipart& content) {
+  Form form(curl_mime_init(easy));
+  const auto addPart = [&form](const std::string& name) {
+    curl_mimepart* const part = curl_mime_addpart(form.get());
+    if (!part || curl_mime_name(part, name.c_str()) != CURLE_OK) throw std::bad_alloc();
+    return part;
+  };
+  for (const auto& [name, text] : content.fields) curl_mime_data(addPart(name), text.data(), text.size());
+  for (const auto& [name, path] : content.files) {
+    auto file = std::make_unique<FilePart>(path);
+    if (!file->stream) return nullptr;
+    curl_mimepart* const part = addPart(name);
+    const curl_off_t size = file->size;
+    curl_mime_filename(part, path.c_str());
+    curl_mime_data_cb(part, size, FilePart::read, FilePart::seek, FilePart::destroy, file.release());
+  }
+  return form;
+}
+
+}  // namespace
+
+Session::Session() {
+  // Never undone: a detached transfer may outlive the statics of the process.
+  [[maybe_unused]] static const CURLcode setUp = curl_global_init(CURL_GLOBAL_ALL);
+  multi_.reset(curl_multi_init());
+  easy_.reset(curl_easy_init());
+  if (!multi_ || !easy_) throw std::bad_alloc();
+}
+
+Reply Session::run(const Request& request) {
+  CURL* const easy = easy_.get();
+  const HeaderList headers = makeHeaders(request.headers);
+  Form form;
+  if (const auto* const multipart = std::get_if<Multipart>(&request.body)) {
+    form = makeForm(easy, *multipart);
+    if (!form) return Reply::failure(CURLE_READ_ERROR);
+    curl_easy_setopt(easy, CURLOPT_MIMEPOST, form.get());
+  } else if (const auto* const text = std::get_if<std::string>(&request.body)) {
+    curl_easy_setopt(easy, CURLOPT_POSTFIELDSIZE_LARGE, static_cast<curl_off_t>(text->size()));
+    curl_easy_setopt(easy, CURLOPT_POSTFIELDS, text->data());
+  }
+
+  Reply reply;
+  Receiver receiver{request, reply.body};
+  char error[CURL_ERROR_SIZE] = "";
+  curl_easy_setopt(easy, CURLOPT_NOSIGNAL, 1L);
+  curl_easy_setopt(easy, CURLOPT_PROTOCOLS_STR, "http,https");
+  curl_easy_setopt(easy, CURLOPT_URL, request.url.c_str());
+  curl_easy_setopt(easy, CURLOPT_HTTPHEADER, headers.get());
+  curl_easy_setopt(easy, CURLOPT_WRITEFUNCTION, Receiver::write);
+  curl_easy_setopt(easy, CURLOPT_WRITEDATA, &receiver);
+  curl_easy_setopt(easy, CURLOPT_ERRORBUFFER, error);
+  setVerification(easy);
+  setProxy(easy, request.proxy);
+  setLimits(easy, request.limits);
+
+  const CURLcode result = transfer();
+  curl_easy_getinfo(easy, CURLINFO_RESPONSE_CODE, &reply.status);
+  curl_easy_reset(easy);  // no option of this request, and no pointer into it, reaches the next one
+
+  if (receiver.isFull) return Reply::failure(CURLE_FILESIZE_EXCEEDED);
+  if (result != CURLE_OK) return Reply::failure(result, error);
+  return reply;
+}
+
+void Session::abort() {
+  isAborted_ = true;
+  curl_multi_wakeup(multi_.get());
+}
+
+CURLcode Session::transfer() {
+  if (curl_multi_add_handle(multi_.get(), easy_.get()) != CURLM_OK) return CURLE_OUT_OF_MEMORY;
+  CURLcode result = CURLE_ABORTED_BY_CALLBACK;
+  while (!isAborted_) {
+    int running = 0;
+    if (curl_multi_perform(multi_.get(), &running) != CURLM_OK) break;
+    int furtherMessages = 0;
+    if (const CURLMsg* const end = curl_multi_info_read(multi_.get(), &furtherMessages)) {
+      result = end->data.result;
+      break;
+    }
+    if (curl_multi_poll(multi_.get(), nullptr, 0, kLongestPollMs, nullptr) != CURLM_OK) break;
+  }
+  curl_multi_remove_handle(multi_.get(), easy_.get());
+  return result;
+}
+
+}  // namespace ovra5::http
