@@ -13,14 +13,13 @@ void ApplicationCalls::post(std::function<void()> call) {
 }
 
 void ApplicationCalls::run(const std::function<void()>& call) {
-  callNow([&] {
-    const struct Inside {
-      explicit Inside(std::atomic<std::thread::id>& where) : thread(where) { thread = std::this_thread::get_id(); }
-      ~Inside() { thread = std::thread::id(); }
-      std::atomic<std::thread::id>& thread;
-    } inside(m_thread);
-    call();
-  });
+  m_thread = std::this_thread::get_id();
+  callNow(call);
+  m_thread = std::thread::id();
+}
+
+void ApplicationCalls::logFailure(const char* what) {
+  KT_LOG(logLevel::Error, "A handler of the application failed : %s", what);
 }
 
 void ApplicationCalls::end(std::function<void()> last) {

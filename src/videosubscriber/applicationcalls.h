@@ -2,9 +2,11 @@
 
 #include <atomic>
 #include <chrono>
+#include <exception>
 #include <functional>
 #include <memory>
 #include <thread>
+#include <utility>
 
 #include "base/rxcpp/rx.hpp"
 #include "base/zartask/callbackgate.h"
@@ -13,17 +15,26 @@ namespace ovra5 {
 
 /// The way to the application's handlers: one after another, in the order of the events, on a worker that the engine
 /// needs for nothing else. A handler may therefore wait for whatever it likes, also for the thread that stops the
-/// client.
+/// client. An exception that leaves a handler is logged and goes no further.
 class ApplicationCalls : public std::enable_shared_from_this<ApplicationCalls> {
  public:
   explicit ApplicationCalls(const rxcpp::observe_on_one_worker& coordination)
       : m_worker(coordination.create_worker()) {}
 
+  /// Calls after everything that was posted before.
   void post(std::function<void()> call);
   /// For what can't wait: calls at once, on this thread.
   template <class Call>
   void callNow(Call&& call) {
-    if (const auto pass = m_gate.enter()) std::forward<Call>(call)();
+    const auto pass = m_gate.enter();
+    if (!pass) return;
+    try {
+      std::forward<Call>(call)();
+    } catch (const std::exception& error) {
+      logFailure(error.what());
+    } catch (...) {
+      logFailure("an exception of unknown type");
+    }
   }
 
   /// Lets everything run out that was posted, and then `last`. Afterwards nothing is called any more. A handler that is
@@ -33,6 +44,7 @@ class ApplicationCalls : public std::enable_shared_from_this<ApplicationCalls> {
   static constexpr std::chrono::seconds kPatience{2};
 
  private:
+  static void logFailure(const char* what);
   void run(const std::function<void()>& call);
 
   const rxcpp::schedulers::worker m_worker;

@@ -11,7 +11,7 @@
 namespace ovra5 {
 
 constexpr std::chrono::milliseconds kPointingInterval{100}, kCursorInterval{200};
-constexpr int kNoMeeting = 2;
+constexpr int kNoMeeting = 2;  // as the signalling says that it has no connection
 
 // ---- RemotePointing
 
@@ -27,14 +27,12 @@ void RemotePointing::request(const Request& request) {
   const auto requests = m_requests->get();
   if (!sharer || !requests) return;
   m_isRequested = true;
-  requests->requestRemotePointing(
-      boost::make_shared<AsyncRequestHook>(request, AsyncRequestHook::Answer(),
-                                           [weak = weak_from_this(), sharer](const std::string&) {
-                                             // A refusal doesn't concern the rights on another share.
-                                             const auto self = weak.lock();
-                                             if (self && self->m_findSharer() == sharer) self->m_isRequested = false;
-                                           }),
-      *sharer);
+  const auto onRefused = [weak = weak_from_this(), sharer](const std::string&) {
+    // A refusal doesn't concern the rights on another share.
+    const auto self = weak.lock();
+    if (self && self->m_findSharer() == sharer) self->m_isRequested = false;
+  };
+  requests->requestRemotePointing(boost::make_shared<AsyncRequestHook>(request, nullptr, onRefused), *sharer);
 }
 
 void RemotePointing::release(const Request& request) {
@@ -75,7 +73,7 @@ void RemotePointing::point(const KtRemotePointing_tag& position) {
 void RemotePointing::reset() {
   m_throttle->cancel();
   m_isRequested = false;
-  Request last;
+  Request last;  // the application's object goes after the lock
   const std::lock_guard lock(m_mutex);
   last.swap(m_lastRequest);
 }

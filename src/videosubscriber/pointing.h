@@ -48,6 +48,7 @@ class RemotePointing : public std::enable_shared_from_this<RemotePointing> {
                  std::shared_ptr<Clock> clock, const LatestValueThrottle::Post& post);
 
   void request(const Request& request);
+  /// Sends the position that is held back, then gives the rights back if they were asked for.
   void release(const Request& request);
   void release(const Request& request, const std::string& sharer);
   void point(const Request& request, const KtRemotePointing_tag& position);
@@ -63,7 +64,7 @@ class RemotePointing : public std::enable_shared_from_this<RemotePointing> {
   Request m_lastRequest;  // guarded by the mutex
 };
 
-/// Results are those of the signalling; 2 without a meeting.
+/// The own cursor as the others see it, and whose cursors are shown here.
 class OverlayCursor {
  public:
   using Request = boost::shared_ptr<IAsyncRequest>;
@@ -71,6 +72,7 @@ class OverlayCursor {
   OverlayCursor(std::shared_ptr<const SharingRequestsHolder> requests, std::shared_ptr<Clock> clock,
                 const LatestValueThrottle::Post& post);
 
+  /// The result of the signalling; 2 without a meeting.
   int show(const Request& request, const KtCursorPosition_tag& position);
   void move(const Request& request, const KtCursorPosition_tag& position);
   void hide(const Request& request);

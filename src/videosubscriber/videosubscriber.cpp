@@ -3,6 +3,7 @@
 #include <atomic>
 #include <mutex>
 #include <utility>
+#include <vector>
 
 #include <boost/make_shared.hpp>
 #include <boost/signals2/signal.hpp>
@@ -23,6 +24,17 @@ using core::conference::RemoteWindowShareView;
 using core::conference::VideoWatchingManager;
 using Share = DovanPublishSharingState_tag;
 
+namespace {
+
+/// The resolution in which shares are asked for until the application chooses another.
+constexpr IVideoView::Size kDefaultSharingViewSize{1920, 1200};
+
+LatestValueThrottle::Post postTo(const rxcpp::schedulers::worker& worker) {
+  return [worker](std::function<void()> task) { worker.schedule(std::move(task)); };
+}
+
+}  // namespace
+
 struct VideoSubscriber::Members {
   template <class... Arguments>
   using Signal = boost::signals2::signal<void(Arguments...)>;
@@ -30,15 +42,15 @@ struct VideoSubscriber::Members {
   using ShareView = boost::shared_ptr<RemoteWindowShareView>;
   using Desktops = RemoteDesktopInfoStore::Map;
 
-  Members(const rxcpp::observe_on_one_worker& c, const std::shared_ptr<Clock>& clock)
-      : coordination(c),
-        worker(c.pinned()),
-        sender(c.create_worker()),
+  Members(const rxcpp::observe_on_one_worker& eventLoop, const std::shared_ptr<Clock>& clock)
+      : coordination(eventLoop),
+        worker(eventLoop.pinned()),
+        sender(eventLoop.create_worker()),
         watching(boost::make_shared<VideoWatchingManager>(worker, clock)),
         pointing(std::make_shared<RemotePointing>(
             requests, [watching = watching] { return watching->getFrontSharingVideoMediaParticipantId(); }, clock,
-            [sender = sender](std::function<void()> send) { sender.schedule(std::move(send)); })),
-        cursor(requests, clock, [sender = sender](std::function<void()> send) { sender.schedule(std::move(send)); }) {}
+            postTo(sender))),
+        cursor(requests, clock, postTo(sender)) {}
 
   void addRenderer(const View& view);
   void followPointableShare(const Desktops& desktops, const ShareView& previous, const ShareView& current);
@@ -65,7 +77,7 @@ struct VideoSubscriber::Members {
   OverlayCursor cursor;
 
   std::atomic<bool> isInConference{false}, isLocalSharePointable{false};
-  std::mutex desktopsMutex;  // serialises changes
+  std::mutex desktopsMutex;  // the store takes one change at a time
   RemoteDesktopInfoStore desktops;
   std::mutex sinkMutex;
   boost::weak_ptr<IClientEventSink> sink;
@@ -78,7 +90,7 @@ struct VideoSubscriber::Members {
 
 VideoSubscriber::VideoSubscriber(const rxcpp::observe_on_one_worker& coordination, std::shared_ptr<Clock> clock)
     : m(std::make_unique<Members>(coordination, clock)) {
-  m->watching->changeSharingViewSize(1920, 1200);
+  m->watching->changeSharingViewSize(kDefaultSharingViewSize.width, kDefaultSharingViewSize.height);
 }
 
 VideoSubscriber::~VideoSubscriber() { const Trace trace("VideoSubscriber::~VideoSubscriber() :"); }
@@ -110,7 +122,7 @@ bool VideoSubscriber::start(boost::shared_ptr<Adapter> adapter,
              m.followPointableShare(desktops, std::get<0>(views), std::get<1>(views));
            });
     follow(watching.rxIsSelfSharing(), [](Members& m, bool isSelfSharing) {
-      m.notify([=](IClientEventSink& sink) { isSelfSharing ? sink.onSharingActive() : sink.onSharingInactive(); });
+      m.notify(isSelfSharing ? &IClientEventSink::onSharingActive : &IClientEventSink::onSharingInactive);
     });
     follow(watching.rxSharingStarted(), [](Members& m, const Share& share) {
       m.notify([=](IClientEventSink& sink) { sink.onPublishSharingStarted(share); });
@@ -135,9 +147,10 @@ void VideoSubscriber::stop() {
   m->lifecycle.stop([this] {
     m->watching->stop();
     m->rxRemoteWindowShareView.on_next(nullptr);
-    m->calls->end([renderers = std::exchange(m->renderers, {})] {
+    // The views may end only later, when nobody is told any more.
+    m->calls->end([calls = m->calls, renderers = std::exchange(m->renderers, {})] {
       for (const auto& each : renderers) {
-        if (const auto renderer = each.lock()) renderer->dispose();
+        if (const auto renderer = each.lock()) calls->callNow([&] { renderer->dispose(); });
       }
     });
   });
@@ -179,7 +192,9 @@ void VideoSubscriber::Members::setPointable(const char* which, const ShareView& 
     return;
   }
   const std::string sharer = view->getParticipantFullId();
-  const bool isPointable = desktop != nullptr, isNew = view->setPointable(isPointable) != isPointable;
+  const bool isPointable = desktop != nullptr;
+  const bool wasPointable = view->setPointable(isPointable);
+  const bool isNew = isPointable != wasPointable;
   KT_LOG(logLevel::Debug, "%s is from \"%s\"", which, sharer.c_str());
   KT_LOG(logLevel::Debug, "%s %s a %s monitor", which, isNew ? "becomes" : "is already",
          isPointable ? "pointable" : "non-pointable");
@@ -189,7 +204,8 @@ void VideoSubscriber::Members::setPointable(const char* which, const ShareView& 
       signals->pointableShare(sharer, size);
     });
   } else {
-    sender.schedule([pointing = pointing, sharer] { pointing->release(nullptr, sharer); });
+    // In line with the signals: an application that hears of the next share may ask for rights on it at once.
+    calls->post([pointing = pointing, sharer] { pointing->release(nullptr, sharer); });
     calls->post([signals = signals, sharer] { signals->nonPointableShare(sharer); });
   }
 }
@@ -237,7 +253,7 @@ void VideoSubscriber::onJoinedConference(const boost::shared_ptr<ISharingRequest
 void VideoSubscriber::onLeftConference() {
   m->isInConference = false;
   m->watching->changeIsInConference(false);
-  // Its end isn't told any more, neither now nor in the next meeting.
+  // The application isn't told that this share can't be pointed at any more, neither now nor in the next meeting.
   if (const auto share = m->rxRemoteWindowShareView.get_value()) share->setPointable(false);
   m->rxRemoteWindowShareView.on_next(nullptr);
   m->requests->set(nullptr);

@@ -41,15 +41,18 @@ class VideoSubscriber final : public IVideoSubscriber, public boost::enable_shar
   ~VideoSubscriber() override;
 
   // ---- life: unsubscribe before stop
+  /// False while it runs, or without one of the two.
   bool start(boost::shared_ptr<Adapter> adapter, boost::shared_ptr<ImageProcessingManager> imageProcessingManager);
   void unsubscribe();
+  /// Ends all views and tells their renderers so. A handler that the application holds up is waited for at most two
+  /// seconds; neither renderers nor the event sink are called afterwards.
   void stop();
 
   // ---- what the client reports
   void setEventSink(const boost::weak_ptr<IClientEventSink>& sink);
   void onJoinedConference(const boost::shared_ptr<ISharingRequests>& requests, const KtJoinedConferenceInfo_tag& info);
   void onLeftConference();
-  void resetRemoteDesktopInfos();  ///< after a meeting, once the application knows that it is over
+  void resetRemoteDesktopInfos();  ///< after `onLeftConference`
   void addParticipant(const KtParticipantInfo_tag& participant);
   void removeParticipant(const KtParticipantInfo_tag& participant);
   void onRemoteDesktopSharingStarted(const boost::shared_ptr<const RemoteDesktopInfo>& desktop);
@@ -91,7 +94,6 @@ class VideoSubscriber final : public IVideoSubscriber, public boost::enable_shar
   void releaseRemotePointing(const boost::shared_ptr<IAsyncRequest>& request) override;
   void remotePointing(const boost::shared_ptr<IAsyncRequest>& request, const KtRemotePointing_tag& position) override;
   void remotePointing(const KtRemotePointing_tag& position) override;
-  /// 0 sent, 2 no meeting, 3 the signalling session isn't established.
   int showOverlayCursor(const boost::shared_ptr<IAsyncRequest>& request, const KtCursorPosition_tag& position) override;
   void moveOverlayCursor(const boost::shared_ptr<IAsyncRequest>& request,
                          const KtCursorPosition_tag& position) override;

@@ -1,6 +1,7 @@
 #include "src/videosubscriber/videowatchingmanager.h"
 
 #include <algorithm>
+#include <cmath>
 #include <utility>
 
 #include <boost/make_shared.hpp>
@@ -27,6 +28,13 @@ std::size_t placedRemoteViewCount(OccupantKind occupant, std::size_t viewCount) 
   }
 }
 
+/// The self view's pictures are shrunk to its rectangle and rounded to whole pixels, which changes their ratio a
+/// little. If that moved the rectangle, the two could go on changing each other with every picture.
+bool isAnotherShape(const FrameAspectRatio& before, const FrameAspectRatio& now) {
+  constexpr double kRoundingAtMost = 0.05;  // one pixel in twenty
+  return std::abs(now.value - before.value) > kRoundingAtMost * before.value;
+}
+
 }  // namespace
 
 VideoWatchingManager::VideoWatchingManager(const rxcpp::observe_on_one_worker& coordination,
@@ -35,13 +43,16 @@ VideoWatchingManager::VideoWatchingManager(const rxcpp::observe_on_one_worker& c
       m_occupant(boost::make_shared<OccupantWatchingManager>(m_context)),
       m_participantInfo(boost::make_shared<ParticipantInfoManager>(m_context)),
       m_localCamera(boost::make_shared<LocalCameraWatchingManager>(m_occupant, m_participantInfo, m_context)),
-      m_remoteCamera(boost::make_shared<RemoteCameraWatchingManager>(m_occupant, m_participantInfo, true, m_context)),
+      m_remoteCamera(boost::make_shared<RemoteCameraWatchingManager>(
+          m_occupant, m_participantInfo, defaultLayout()->getPolicy()->isActiveSpeakerMode(), m_context)),
       m_sharing(boost::make_shared<SharingWatchingManager>(m_occupant, m_participantInfo, m_context)),
       m_rxLayout(defaultLayout()) {}
 
 bool VideoWatchingManager::start(const VideoSources& sources) {
   return m_lifecycle.start(bool(sources), VideoSources::kMissing, [&](const ManagerLifecycle::Run& run) {
-    wire(run);
+    layOutViews(run);
+    limitRemoteCameraViews(run);
+    announceViews(run);
     if (m_occupant->start() && m_participantInfo->start(sources.adapter) && m_localCamera->start(sources) &&
         m_remoteCamera->start(sources) && m_sharing->start(sources)) {
       return true;
@@ -81,50 +92,68 @@ void VideoWatchingManager::stopWatchers() {
   m_participantInfo->stop();
 }
 
-void VideoWatchingManager::wire(const ManagerLifecycle::Run& run) {
-  using Self = VideoWatchingManager;
+void VideoWatchingManager::layOutViews(const ManagerLifecycle::Run& run) {
+  const auto inputs = m_context.isInConference.get_observable().combine_latest(
+      m_context.coordination, m_rxLayout.get_observable(), m_rxLayoutArea.get_observable(),
+      m_rxMaxRemoteCameraViewCount.get_observable().distinct_until_changed(), m_remoteCamera->rxRemoteCameraViews(),
+      m_localCamera->rxLocalCameraView(), m_occupant->rxOccupantState(), m_sharing->rxSharingView(),
+      m_localCamera->rxFrameAspectRatio().distinct_until_changed());
+  const auto layOut = [](Self& self, bool, const boost::shared_ptr<Layout>& layout, const KtLayoutRect_tag& area,
+                         std::uint32_t maxRemoteViewCount, const RemoteCameraWatchingManager::Views& remoteViews,
+                         const LocalCameraWatchingManager::View& localView, const OccupantState& occupant,
+                         const SharingWatchingManager::View& sharingView, const FrameAspectRatio& selfAspect) {
+    const LayoutInputs wanted{
+        .layout = layout,
+        .remoteViewCount = std::uint32_t(placedRemoteViewCount(occupant.kind, remoteViews.size())),
+        .maxViewCount = maxRemoteViewCount + (localView ? 1 : 0),
+        .area = area,
+        .hasSharingView = sharingView != nullptr,
+        .hasLocalCameraView = localView != nullptr,
+    };
+    self.remakeLayoutIfNeeded(wanted, selfAspect);
+    layout->applyTo({remoteViews.begin(), remoteViews.end()}, sharingView, localView);
+  };
+  pipeline({"rxNeedsRemakingLayout::subscribe() :", run, {Need::Running, Need::InConference}}, inputs, weak_from_this(),
+           layOut);
+}
+
+void VideoWatchingManager::remakeLayoutIfNeeded(const LayoutInputs& inputs, const FrameAspectRatio& selfAspect) {
+  if (inputs == m_lastLayoutInputs && !isAnotherShape(m_lastSelfAspect, selfAspect)) return;
+  inputs.layout->setSelfAspectRatio(selfAspect.toRatio());
+  inputs.layout->remake(inputs.remoteViewCount, inputs.maxViewCount, inputs.area, inputs.hasSharingView,
+                        inputs.hasLocalCameraView);
+  m_lastLayoutInputs = inputs;
+  m_lastSelfAspect = selfAspect;
+}
+
+/// Tells the remote camera watcher how many views have room, and whether the speaker comes first.
+void VideoWatchingManager::limitRemoteCameraViews(const ManagerLifecycle::Run& run) {
   const auto& worker = m_context.coordination;
   const auto isInConference = m_context.isInConference.get_observable();
   const auto layout = m_rxLayout.get_observable();
-  const auto localCameraView = m_localCamera->rxLocalCameraView();
-  const auto sharingView = m_sharing->rxSharingView();
+  const auto localView = m_localCamera->rxLocalCameraView().distinct_until_changed();
+  const auto sharingView = m_sharing->rxSharingView().distinct_until_changed();
+  const auto limit = m_rxMaxRemoteCameraViewCountLimit.get_observable().distinct_until_changed();
 
-  pipeline(
-      {"rxNeedsRemakingLayout::subscribe() :", run, {Need::Running, Need::InConference}},
-      isInConference.combine_latest(worker, layout, m_rxLayoutArea.get_observable(),
-                                    m_rxMaxRemoteCameraViewCount.get_observable().distinct_until_changed(),
-                                    m_remoteCamera->rxRemoteCameraViews(), localCameraView,
-                                    m_occupant->rxOccupantState(), sharingView,
-                                    m_localCamera->rxFrameAspectRatio().distinct_until_changed()),
-      weak_from_this(),
-      [](Self& self, bool, const boost::shared_ptr<Layout>& layout, const KtLayoutRect_tag& area,
-         std::uint32_t maxCount, const RemoteCameraWatchingManager::Views& remoteViews,
-         const LocalCameraWatchingManager::View& localView, const OccupantState& occupant,
-         const SharingWatchingManager::View& sharingView, const FrameAspectRatio& selfAspect) {
-        const auto remoteCount = std::uint32_t(placedRemoteViewCount(occupant.kind, remoteViews.size()));
-        const bool hasSharing = sharingView != nullptr, hasSelf = localView != nullptr;
-        self.remakeLayoutIfNeeded({layout, remoteCount, maxCount + hasSelf, area, hasSharing, hasSelf}, selfAspect);
-        layout->applyTo({remoteViews.begin(), remoteViews.end()}, sharingView, localView);
-      });
   pipeline({"rxNeedsUpdatingMaxRemoteCameraViewCount::subscribe() :", run, {Need::InConference}},
-           isInConference.combine_latest(
-               worker, layout, m_rxMaxRemoteCameraViewCountLimit.get_observable().distinct_until_changed(),
-               localCameraView.distinct_until_changed(), sharingView.distinct_until_changed()),
-           weak_from_this(),
+           isInConference.combine_latest(worker, layout, limit, localView, sharingView), weak_from_this(),
            [](Self& self, bool, const boost::shared_ptr<Layout>& layout, std::uint32_t limit,
               const LocalCameraWatchingManager::View& localView, const SharingWatchingManager::View& sharingView) {
              const std::uint32_t room =
                  layout->getPolicy()->maxRemoteCameraViewCount(localView != nullptr, sharingView != nullptr);
-             self.m_rxMaxRemoteCameraViewCount.on_next(std::min(limit, room));
-             self.m_remoteCamera->setMaxRemoteCameraViewCount(std::min(limit, room));
+             const std::uint32_t count = std::min(limit, room);
+             self.m_rxMaxRemoteCameraViewCount.on_next(count);
+             self.m_remoteCamera->setMaxRemoteCameraViewCount(count);
            });
   pipeline(
       {"rxNeedsUpdatingActiveSpeakerMode::subscribe() :", run, {Need::InConference}},
-      isInConference.combine_latest(worker, layout, sharingView.distinct_until_changed()), weak_from_this(),
+      isInConference.combine_latest(worker, layout, sharingView), weak_from_this(),
       [](Self& self, bool, const boost::shared_ptr<Layout>& layout, const SharingWatchingManager::View& sharingView) {
         self.m_remoteCamera->setActiveSpeakerMode(!sharingView && layout->getPolicy()->isActiveSpeakerMode());
       });
+}
 
+void VideoWatchingManager::announceViews(const ManagerLifecycle::Run& run) {
   // The watchers publish on the worker already.
   const auto announce = [](Self& self, const View& view) { self.m_rxViewToRender.on_next(view); };
   pipeline({nullptr, run}, m_localCamera->rxReadyLocalCameraView(), weak_from_this(), announce);
@@ -133,14 +162,6 @@ void VideoWatchingManager::wire(const ManagerLifecycle::Run& run) {
     self.m_rxViewToRender.on_next(view);
     self.m_rxSharingViewToRender.on_next(view);
   });
-}
-
-void VideoWatchingManager::remakeLayoutIfNeeded(const LayoutInputs& inputs, const FrameAspectRatio& selfAspect) {
-  const bool isReshaped = inputs.layout->setSelfAspectRatio(selfAspect.toRatio());
-  if (!isReshaped && inputs == m_lastLayoutInputs) return;
-  inputs.layout->remake(inputs.remoteViewCount, inputs.maxViewCount, inputs.area, inputs.hasSharingView,
-                        inputs.hasLocalCameraView);
-  m_lastLayoutInputs = inputs;
 }
 
 void VideoWatchingManager::changeLayout(const boost::shared_ptr<Layout>& layout) {

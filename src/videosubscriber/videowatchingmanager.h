@@ -35,7 +35,7 @@ class VideoWatchingManager : public boost::enable_shared_from_this<VideoWatching
   void unsubscribe();
   void stop();
 
-  // ---- the application's settings; `stop` forgets them
+  // ---- the application's settings; `stop` forgets all but the input resolution
   void changeLayoutArea(const KtLayoutRect_tag& area) { m_rxLayoutArea.on_next(area); }
   void changeLayout(const boost::shared_ptr<Layout>& layout);
   void changeMaxRemoteCameraViewCountLimit(std::uint32_t count) { m_rxMaxRemoteCameraViewCountLimit.on_next(count); }
@@ -65,9 +65,9 @@ class VideoWatchingManager : public boost::enable_shared_from_this<VideoWatching
   void onCurrentPublishList(const std::vector<Share>& shares) { m_sharing->onCurrentPublishList(shares); }
 
   // ---- results. Everything is published on the worker.
-  rxcpp::observable<View> rxViewToRender() const {
-    return m_rxViewToRender.get_observable();
-  }  ///< each view once, when ready
+  /// Each new view once, when it can be shown; null where `rxSharingViewToRender` has null.
+  rxcpp::observable<View> rxViewToRender() const { return m_rxViewToRender.get_observable(); }
+  /// Null when the shown share goes or is replaced; then the next one, after `rxViewToRender` has had it.
   rxcpp::observable<View> rxSharingViewToRender() const { return m_rxSharingViewToRender.get_observable(); }
   rxcpp::observable<bool> rxIsSelfSharing() const { return m_sharing->rxIsSelfSharing(); }
   rxcpp::observable<Share> rxSharingStarted() const { return m_sharing->rxSharingStarted(); }
@@ -83,6 +83,8 @@ class VideoWatchingManager : public boost::enable_shared_from_this<VideoWatching
   rxcpp::observable<std::uint32_t> rxSharingViewCount() const { return m_sharing->rxSharingViewCount(); }
 
  private:
+  using Self = VideoWatchingManager;
+
   /// Everything that the rectangles depend on, except the shape of the self view.
   struct LayoutInputs {
     boost::shared_ptr<Layout> layout;
@@ -92,7 +94,9 @@ class VideoWatchingManager : public boost::enable_shared_from_this<VideoWatching
     bool operator==(const LayoutInputs&) const = default;
   };
 
-  void wire(const ManagerLifecycle::Run& run);
+  void layOutViews(const ManagerLifecycle::Run& run);
+  void limitRemoteCameraViews(const ManagerLifecycle::Run& run);
+  void announceViews(const ManagerLifecycle::Run& run);
   void stopWatchers();
   void remakeLayoutIfNeeded(const LayoutInputs& inputs, const FrameAspectRatio& selfAspect);
 
@@ -109,7 +113,10 @@ class VideoWatchingManager : public boost::enable_shared_from_this<VideoWatching
   const rxcpp::subjects::subject<View> m_rxViewToRender, m_rxSharingViewToRender;
 
   ManagerLifecycle m_lifecycle{"VideoWatchingManager"};
-  LayoutInputs m_lastLayoutInputs;  // only used on the worker
+
+  // What the rectangles were last made for. Only used on the worker.
+  LayoutInputs m_lastLayoutInputs;
+  FrameAspectRatio m_lastSelfAspect;
 };
 
 }  // namespace ovra5::core::conference

@@ -5,6 +5,7 @@
 #include <boost/make_shared.hpp>
 
 #include "base/log/log.h"
+#include "src/videosubscriber/watching/viewfollower.h"
 
 namespace ovra5::core::conference {
 
@@ -40,9 +41,8 @@ bool LocalCameraWatchingManager::start(const VideoSources& sources) {
 
 void LocalCameraWatchingManager::stop() {
   m_lifecycle.stop([this] {
-    for (View* view : {&m_localCameraView, &m_endedView}) {
-      if (const View ending = std::exchange(*view, nullptr)) ending->stop();
-    }
+    stopViews();
+    m_localCameraView.reset();
     m_rxLocalCameraView.on_next(nullptr);
     m_rxFrameAspectRatio.on_next({});
     m_rxIsRendered.on_next(false);
@@ -50,55 +50,45 @@ void LocalCameraWatchingManager::stop() {
 }
 
 void LocalCameraWatchingManager::update(const VideoSources& sources, SelfViewDecision decision) {
-  if (decision == SelfViewDecision::Stop) {
-    if (m_localCameraView) m_localCameraView->stop();
-    if (const View ended = std::exchange(m_endedView, nullptr)) ended->stop();
-  }
+  if (decision == SelfViewDecision::Stop) stopViews();
   if (decision != SelfViewDecision::Show || m_localCameraView) return;
-  const auto self = m_participantInfoManager->getSelfIds();
-  if (!self) return;
+  const auto own = m_participantInfoManager->getSelfIds();
+  if (!own) return;
 
   m_localCameraView = boost::make_shared<LocalCameraView>(
-      sources.adapter, sources.imageProcessingManager, self->participantId, self->mediaParticipantId,
+      sources.adapter, sources.imageProcessingManager, own->participantId, own->mediaParticipantId,
       m_context.selfDisplayName.get_value(), m_context.coordination);
   m_localCameraView->start();
   m_localCameraView->setSelf(true);
-  m_endedView.reset();
+  m_endedView.reset();  // the new view takes over the watched camera
   follow(m_localCameraView);
 }
 
-void LocalCameraWatchingManager::follow(const View& view) {
-  const auto& worker = m_context.coordination;
-  ManagerLifecycle::Run run = m_lifecycle.run();
-  const rxcpp::composite_subscription lifetime;
-  run.lifetime.add(lifetime);
-  run.lifetime = lifetime;
-  const boost::weak_ptr<LocalCameraView> weakView = view;
+/// The present view stays until it is disposed, so that there are never two.
+void LocalCameraWatchingManager::stopViews() {
+  if (m_localCameraView) m_localCameraView->stop();
+  if (const View ended = std::exchange(m_endedView, nullptr)) ended->stop();
+}
 
-  pipeline({nullptr, run}, view->observeReady().observe_on(worker), weak_from_this(),
-           [weakView](LocalCameraWatchingManager& self, bool isReady) {
-             const auto view = weakView.lock();
-             if (isReady && view) self.m_rxReadyLocalCameraView.on_next(view);
-           });
-  // Straight from the thread that brings the pictures: a ratio is cheap, and it seldom changes.
-  view->observeFrame().subscribe(lifetime, [rxFrameAspectRatio = m_rxFrameAspectRatio,
-                                            last = FrameAspectRatio{0}](const TemporaryVideoViewFrame& frame) mutable {
-    if (frame.width == 0 || frame.height == 0) return;
-    const FrameAspectRatio ratio{double(frame.width) / frame.height};
-    if (ratio == last) return;
-    last = ratio;
-    rxFrameAspectRatio.on_next(ratio);
+void LocalCameraWatchingManager::follow(const View& view) {
+  using Self = LocalCameraWatchingManager;
+  const ViewFollower follower(weak_from_this(), view, m_lifecycle.run(), m_context.coordination);
+
+  follower.onceSet(view->observeReady(),
+                   [](Self& self, const View& view) { self.m_rxReadyLocalCameraView.on_next(view); });
+  follower.onEach(view->observeRendered(), [](Self& self, const View& view, bool isRendered) {
+    self.m_rxLocalCameraView.on_next(isRendered ? view : nullptr);
   });
-  pipeline({nullptr, run}, view->observeRendered().observe_on(worker), weak_from_this(),
-           [weakView](LocalCameraWatchingManager& self, bool isRendered) {
-             self.m_rxLocalCameraView.on_next(isRendered ? weakView.lock() : nullptr);
-           });
-  pipeline({nullptr, run}, view->observeDisposed().observe_on(worker), weak_from_this(),
-           [lifetime](LocalCameraWatchingManager& self, bool isDisposed) {
-             if (!isDisposed) return;
-             lifetime.unsubscribe();
-             self.m_endedView = std::exchange(self.m_localCameraView, nullptr);
-             self.m_rxLocalCameraView.on_next(nullptr);
+  follower.onceSet(view->observeDisposed(), [lifetime = follower.lifetime()](Self& self, const View&) {
+    lifetime.unsubscribe();
+    self.m_endedView = std::exchange(self.m_localCameraView, nullptr);
+    self.m_rxLocalCameraView.on_next(nullptr);
+  });
+  // On the thread that brings the pictures: they don't last until the worker has time.
+  pipeline({nullptr, follower.run()}, view->observeFrame(), weak_from_this(),
+           [](Self& self, const TemporaryVideoViewFrame& frame) {
+             if (frame.width == 0 || frame.height == 0) return;
+             self.m_rxFrameAspectRatio.on_next({double(frame.width) / frame.height});
            });
 }
 

@@ -27,19 +27,22 @@ class LocalCameraWatchingManager : public boost::enable_shared_from_this<LocalCa
   void unsubscribe() { m_lifecycle.unsubscribe(); }
   void stop();
 
-  void changeIsRendered(bool isRendered) {
-    m_rxIsRendered.on_next(isRendered);
-  }  ///< whether there is a self view at all
+  /// Whether the client wants a self view at all.
+  void changeIsRendered(bool isRendered) { m_rxIsRendered.on_next(isRendered); }
 
-  rxcpp::observable<View> rxLocalCameraView() const { return m_rxLocalCameraView.get_observable(); }  ///< while drawn
+  /// The self view while the application draws it, else null.
+  rxcpp::observable<View> rxLocalCameraView() const { return m_rxLocalCameraView.get_observable(); }
+  /// Each new view once, when it can be shown.
   rxcpp::observable<View> rxReadyLocalCameraView() const { return m_rxReadyLocalCameraView.get_observable(); }
   rxcpp::observable<std::uint32_t> rxLocalCameraViewCount() const {
     return rxLocalCameraView().map([](const View& view) { return std::uint32_t(view ? 1 : 0); });
   }
+  /// For every picture, on the thread that brings it.
   rxcpp::observable<FrameAspectRatio> rxFrameAspectRatio() const { return m_rxFrameAspectRatio.get_observable(); }
 
  private:
   void update(const VideoSources& sources, SelfViewDecision decision);
+  void stopViews();
   void follow(const View& view);
 
   const boost::shared_ptr<OccupantWatchingManager> m_occupantWatchingManager;

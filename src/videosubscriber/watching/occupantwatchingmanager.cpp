@@ -1,6 +1,7 @@
 #include "src/videosubscriber/watching/occupantwatchingmanager.h"
 
 #include "base/log/log.h"
+#include "src/videosubscriber/watching/viewfollower.h"
 
 namespace ovra5::core::conference {
 namespace {
@@ -20,11 +21,10 @@ OccupantKind kindOf(const VideoView& view) {
 
 bool OccupantWatchingManager::start() {
   return m_lifecycle.start([&](const ManagerLifecycle::Run& run) {
-    pipeline(
-        {nullptr, run, {Need::Running, Need::InConference}},
-        m_context.isInConference.get_observable().combine_latest(m_context.coordination, m_rxRequest.get_observable()),
-        weak_from_this(),
-        [](OccupantWatchingManager& self, bool, const boost::shared_ptr<VideoView>& view) { self.update(view); });
+    const auto requests =
+        m_context.isInConference.get_observable().combine_latest(m_context.coordination, m_rxRequest.get_observable());
+    pipeline({nullptr, run, {Need::Running, Need::InConference}}, requests, weak_from_this(),
+             [](OccupantWatchingManager& self, bool, const View& view) { self.updateOccupant(view); });
     return true;
   });
 }
@@ -33,7 +33,7 @@ void OccupantWatchingManager::stop() {
   m_lifecycle.stop([this] { m_rxOccupantState.on_next({}); });
 }
 
-void OccupantWatchingManager::changeOccupant(const boost::shared_ptr<VideoView>& view) {
+void OccupantWatchingManager::changeOccupant(const View& view) {
   const Trace trace("OccupantWatchingManager::changeOccupant() :");
   if (view) {
     KT_LOG(logLevel::Info, "Occupant is %d, %d, \"%s\"", view->isRemote(), int(view->getType()),
@@ -44,7 +44,7 @@ void OccupantWatchingManager::changeOccupant(const boost::shared_ptr<VideoView>&
   m_rxRequest.on_next(view);
 }
 
-void OccupantWatchingManager::update(const boost::shared_ptr<VideoView>& view) {
+void OccupantWatchingManager::updateOccupant(const View& view) {
   const auto previous = m_rxOccupantState.get_value().view;
   // A request is repeated when a meeting begins; its view may have ended with the last one.
   if (view == previous || (view && view->isDisposed())) return;
@@ -56,13 +56,10 @@ void OccupantWatchingManager::update(const boost::shared_ptr<VideoView>& view) {
     return;
   }
   view->setOccupant(true);
-  const auto run = m_lifecycle.run();
-  m_occupantLifetime = {};
-  run.lifetime.add(m_occupantLifetime);
-  pipeline({nullptr, {m_occupantLifetime, run.gate}}, view->observeDisposed().observe_on(m_context.coordination),
-           weak_from_this(), [](OccupantWatchingManager& self, bool isDisposed) {
-             if (isDisposed) self.update(nullptr);
-           });
+  const ViewFollower follower(weak_from_this(), view, m_lifecycle.run(), m_context.coordination);
+  m_occupantLifetime = follower.lifetime();
+  follower.onceSet(view->observeDisposed(),
+                   [](OccupantWatchingManager& self, const View&) { self.updateOccupant(nullptr); });
   m_rxOccupantState.on_next({kindOf(*view), view});
 }
 

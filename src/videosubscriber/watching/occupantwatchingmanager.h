@@ -12,6 +12,8 @@ namespace ovra5::core::conference {
 /// Follows which view the application wants in the main area, until that view ends.
 class OccupantWatchingManager : public boost::enable_shared_from_this<OccupantWatchingManager> {
  public:
+  using View = boost::shared_ptr<VideoView>;
+
   explicit OccupantWatchingManager(const WatchingContext& context) : m_context(context) {}
 
   bool start();
@@ -19,15 +21,15 @@ class OccupantWatchingManager : public boost::enable_shared_from_this<OccupantWa
   void stop();
 
   /// Null for none. What is asked for outside a meeting counts from the next one on.
-  void changeOccupant(const boost::shared_ptr<VideoView>& view);
+  void changeOccupant(const View& view);
   rxcpp::observable<OccupantState> rxOccupantState() const { return m_rxOccupantState.get_observable(); }
 
  private:
-  void update(const boost::shared_ptr<VideoView>& view);
+  void updateOccupant(const View& view);
 
   const WatchingContext m_context;
   const rxcpp::subjects::behavior<OccupantState> m_rxOccupantState{OccupantState()};
-  const rxcpp::subjects::subject<boost::shared_ptr<VideoView>> m_rxRequest;
+  const rxcpp::subjects::subject<View> m_rxRequest;
   rxcpp::composite_subscription m_occupantLifetime;  // only used on the worker
   ManagerLifecycle m_lifecycle{"OccupantWatchingManager"};
 };

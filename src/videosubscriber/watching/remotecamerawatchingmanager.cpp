@@ -5,13 +5,16 @@
 
 #include <boost/make_shared.hpp>
 
+#include "src/videosubscriber/watching/viewfollower.h"
+
 namespace ovra5::core::conference {
 namespace {
 
 RemoteCameraWatchingManager::FrameRates defaultFrameRates() {
+  constexpr std::size_t kFewViews = 3;
   RemoteCameraWatchingManager::FrameRates settings;
-  std::fill(settings.begin(), settings.begin() + 3, VideoFrameRateSettings{30, 20});
-  std::fill(settings.begin() + 3, settings.end(), VideoFrameRateSettings{30, 15});
+  settings.fill({.frameRate = 30, .secondFrameRate = 15});
+  std::fill_n(settings.begin(), kFewViews, VideoFrameRateSettings{.frameRate = 30, .secondFrameRate = 20});
   return settings;
 }
 
@@ -30,69 +33,67 @@ RemoteCameraWatchingManager::RemoteCameraWatchingManager(
 
 bool RemoteCameraWatchingManager::start(const VideoSources& sources) {
   return m_lifecycle.start(bool(sources), VideoSources::kMissing, [&](const ManagerLifecycle::Run& run) {
-    using Self = RemoteCameraWatchingManager;
-    const auto& worker = m_context.coordination;
-    const auto isInConference = m_context.rxIsInConference();
-    const Pipeline always{nullptr, run}, inConference{nullptr, run, {Need::InConference, Need::Running}};
-    auto& adapter = *sources.adapter;
-
-    pipeline(inConference,
-             isInConference.combine_latest(worker, m_rxIsActiveSpeakerMode.get_observable().distinct_until_changed(),
-                                           adapter.rxDynamicParticipants(),
-                                           m_rxMaxRemoteCameraViewCount.get_observable().distinct_until_changed()),
-             weak_from_this(),
-             [](Self& self, bool, bool isActiveSpeakerMode, const IRxDeridUzuviz::Participants& participants,
-                std::uint32_t maxViewCount) {
-               self.m_orderedParticipants =
-                   arrangeParticipants(self.m_orderedParticipants, {participants.begin(), participants.end()},
-                                       isActiveSpeakerMode, maxViewCount);
-               self.m_rxOrderedParticipantsInfo.on_next({self.m_orderedParticipants, maxViewCount});
-             });
-
-    pipeline(always, adapter.rxRemoteParticipantLeft().observe_on(worker), weak_from_this(),
-             [](Self& self, const boost::shared_ptr<Participant>& participant) {
-               self.changeKeys(participant->key, false);
-             });
-    pipeline(always, adapter.rxRemoteCameraAdded().observe_on(worker), weak_from_this(),
-             [](Self& self, const boost::shared_ptr<RemoteCamera>& camera) {
-               self.changeKeys(camera->getParticipant()->key, true);
-             });
-    pipeline(always, adapter.rxRemoteCameraRemoved().observe_on(worker), weak_from_this(),
-             [](Self& self, const boost::shared_ptr<RemoteCamera>& camera) {
-               self.changeKeys(camera->getParticipant()->key, false);
-             });
-
-    pipeline(always, isInConference.observe_on(worker), weak_from_this(), [](Self& self, bool isInConference) {
-      // The next meeting has its own cameras, also those of participants who come along.
-      if (!isInConference) self.dropAllViews();
-    });
-    pipeline(
-        inConference,
-        isInConference.combine_latest(worker, m_rxOrderedParticipantsInfo.get_observable(),
-                                      m_rxRemoteCameraParticipantKeys.get_observable(),
-                                      m_rxSelectedParticipantKey.get_observable().distinct_until_changed(),
-                                      m_occupantWatchingManager->rxOccupantState(), m_rxViewEnded.get_observable()),
-        weak_from_this(),
-        [sources](Self& self, bool, const OrderedParticipantsInfo& ordered, const std::set<std::string>& withCamera,
-                  const std::optional<std::string>& selectedKey, const OccupantState& occupant,
-                  bool) { self.updateRemoteCameraViews(sources, ordered, withCamera, selectedKey, occupant); });
-
-    pipeline(inConference,
-             isInConference.combine_latest(worker, m_rxVideoFrameRateSettings.get_observable(),
-                                           m_rxRemoteCameraViews.get_observable()),
-             weak_from_this(), [](Self& self, bool, const FrameRates& settings, const Views& listed) {
-               const std::size_t entry = std::clamp<std::size_t>(listed.size(), 1, settings.size()) - 1;
-               for (const auto& [key, watched] : self.m_remoteCameraViews) {
-                 if (watched.view->isRendered()) watched.view->setRequestedFrameRate(settings[entry].frameRate);
-               }
-             });
-    pipeline(always, m_participantInfoManager->rxParticipantInfoAdded().observe_on(worker), weak_from_this(),
-             [](Self& self, const ParticipantInfoManager::ParticipantInfo& info) {
-               const auto found = self.m_remoteCameraViews.find(info.participantId);
-               if (found != self.m_remoteCameraViews.end()) found->second.view->setDisplayName(info.displayName);
-             });
+    followParticipants(run, *sources.adapter);
+    maintainViews(run, sources);
     return true;
   });
+}
+
+/// Who is there, in which order, and who has a camera.
+void RemoteCameraWatchingManager::followParticipants(const ManagerLifecycle::Run& run, IRxDeridUzuviz& adapter) {
+  const auto& worker = m_context.coordination;
+  const auto rankings = m_context.rxIsInConference().combine_latest(
+      worker, m_rxIsActiveSpeakerMode.get_observable().distinct_until_changed(), adapter.rxDynamicParticipants(),
+      m_rxMaxRemoteCameraViewCount.get_observable().distinct_until_changed());
+  pipeline({nullptr, run, {Need::InConference, Need::Running}}, rankings, weak_from_this(),
+           [](Self& self, bool, bool isActiveSpeakerMode, const IRxDeridUzuviz::Participants& ranked,
+              std::uint32_t maxViewCount) {
+             self.m_orderedParticipants = arrangeParticipants(
+                 self.m_orderedParticipants, {ranked.begin(), ranked.end()}, isActiveSpeakerMode, maxViewCount);
+             self.m_rxOrderedParticipantsInfo.on_next({self.m_orderedParticipants, maxViewCount});
+           });
+
+  pipeline({nullptr, run}, adapter.rxRemoteParticipantLeft().observe_on(worker), weak_from_this(),
+           [](Self& self, const auto& participant) { self.onRemoteCameraRemoved(participant->key); });
+  pipeline({nullptr, run}, adapter.rxRemoteCameraAdded().observe_on(worker), weak_from_this(),
+           [](Self& self, const auto& camera) { self.onRemoteCameraAdded(camera->getParticipant()->key); });
+  pipeline({nullptr, run}, adapter.rxRemoteCameraRemoved().observe_on(worker), weak_from_this(),
+           [](Self& self, const auto& camera) { self.onRemoteCameraRemoved(camera->getParticipant()->key); });
+}
+
+/// Which views there are, and their frame rates and names.
+void RemoteCameraWatchingManager::maintainViews(const ManagerLifecycle::Run& run, const VideoSources& sources) {
+  const auto& worker = m_context.coordination;
+  const auto isInConference = m_context.rxIsInConference();
+
+  const auto wishes = isInConference.combine_latest(
+      worker, m_rxOrderedParticipantsInfo.get_observable(), m_rxRemoteCameraParticipantKeys.get_observable(),
+      m_rxSelectedParticipantKey.get_observable().distinct_until_changed(),
+      m_occupantWatchingManager->rxOccupantState(), m_rxViewEnded.get_observable());
+  pipeline({nullptr, run}, wishes, weak_from_this(),
+           [sources](Self& self, bool isInConference, const OrderedParticipantsInfo& ordered, const Keys& withCamera,
+                     const std::optional<std::string>& selectedKey, const OccupantState& occupant, bool) {
+             if (isInConference) {
+               self.updateRemoteCameraViews(sources, ordered, withCamera, selectedKey, occupant);
+             } else {
+               self.dropAllViews();
+             }
+           });
+
+  const auto frameRates = isInConference.combine_latest(worker, m_rxVideoFrameRateSettings.get_observable(),
+                                                        m_rxRemoteCameraViews.get_observable());
+  pipeline({nullptr, run, {Need::InConference, Need::Running}}, frameRates, weak_from_this(),
+           [](Self& self, bool, const FrameRates& settings, const Views& listed) {
+             const std::size_t entry = std::clamp<std::size_t>(listed.size(), 1, settings.size()) - 1;
+             for (const auto& [key, watched] : self.m_remoteCameraViews) {
+               if (watched.view->isRendered()) watched.view->setRequestedFrameRate(settings[entry].frameRate);
+             }
+           });
+
+  pipeline({nullptr, run}, m_participantInfoManager->rxParticipantInfoAdded().observe_on(worker), weak_from_this(),
+           [](Self& self, const ParticipantInfoManager::ParticipantInfo& info) {
+             if (const View view = self.findView(info.participantId)) view->setDisplayName(info.displayName);
+           });
 }
 
 void RemoteCameraWatchingManager::stop() {
@@ -107,49 +108,72 @@ void RemoteCameraWatchingManager::stop() {
   });
 }
 
-void RemoteCameraWatchingManager::changeKeys(const std::string& participantKey, bool hasCamera) {
-  auto keys = m_rxRemoteCameraParticipantKeys.get_value();
-  const bool isChanged = hasCamera ? keys.insert(participantKey).second : keys.erase(participantKey) > 0;
-  if (isChanged) m_rxRemoteCameraParticipantKeys.on_next(keys);
+void RemoteCameraWatchingManager::onRemoteCameraAdded(const std::string& participantKey) {
+  // The selected participant keeps a view without a camera. If that participant has left and come back meanwhile, it
+  // waits at a source that will neither bring pictures nor end. Once it is disposed, another view takes its place.
+  const View waiting = findView(participantKey);
+  if (waiting && !waiting->isFirstFrameReceived()) waiting->stop();
+
+  Keys keys = m_rxRemoteCameraParticipantKeys.get_value();
+  keys.insert(participantKey);
+  m_rxRemoteCameraParticipantKeys.on_next(keys);
+}
+
+void RemoteCameraWatchingManager::onRemoteCameraRemoved(const std::string& participantKey) {
+  Keys keys = m_rxRemoteCameraParticipantKeys.get_value();
+  if (keys.erase(participantKey) > 0) m_rxRemoteCameraParticipantKeys.on_next(keys);
+}
+
+void RemoteCameraWatchingManager::onSelectionRequested(const View& view, bool isSelected) {
+  // Not the view's mark: that follows only with the next update, and a second request may come before it.
+  const std::string key = view->getParticipantId();
+  if (isSelected) {
+    m_rxSelectedParticipantKey.on_next(key);
+  } else if (m_rxSelectedParticipantKey.get_value() == key) {
+    m_rxSelectedParticipantKey.on_next(std::nullopt);
+  }
 }
 
 void RemoteCameraWatchingManager::updateRemoteCameraViews(const VideoSources& sources,
                                                           const OrderedParticipantsInfo& ordered,
-                                                          const std::set<std::string>& withCamera,
+                                                          const Keys& withCamera,
                                                           const std::optional<std::string>& selectedKey,
                                                           const OccupantState& occupant) {
   const auto occupantView = boost::dynamic_pointer_cast<RemoteCameraView>(occupant.view);
-  const auto selected = selectedKey ? sources.adapter->getRemoteParticipant(*selectedKey) : nullptr;
-  m_shownParticipants = planRemoteViews({ordered.participants, ordered.maxViewCount, withCamera, selected,
-                                         occupant.kind, occupantView ? occupantView->getParticipant() : nullptr});
+  m_shownParticipants = planRemoteViews({
+      .order = ordered.participants,
+      .maxViewCount = ordered.maxViewCount,
+      .withCamera = withCamera,
+      .selected = selectedKey ? sources.adapter->getRemoteParticipant(*selectedKey) : nullptr,
+      .occupantKind = occupant.kind,
+      .occupant = occupantView ? occupantView->getParticipant() : nullptr,
+  });
 
-  std::map<std::string, Watched> wanted;
+  auto leftOver = std::exchange(m_remoteCameraViews, {});
+  for (const auto& [key, watched] : leftOver) watched.view->setMarked(key == selectedKey);
   for (const auto& participant : m_shownParticipants) {
-    const auto existing = m_remoteCameraViews.find(participant->key);
-    const bool isMarked = selected && participant->key == selected->key;
-    if (existing != m_remoteCameraViews.end() && !existing->second.view->isDisposed()) {
-      if (const View& view = existing->second.view; view->isMarked() != isMarked) view->setMarked(isMarked);
-      wanted.insert(m_remoteCameraViews.extract(existing));
-    } else {
-      wanted.emplace(participant->key, createRemoteCameraView(sources, participant, isMarked));
+    const std::string& key = participant->key;
+    const auto existing = leftOver.find(key);
+    if (existing != leftOver.end() && !existing->second.view->isDisposed()) {
+      m_remoteCameraViews.insert(leftOver.extract(existing));
+    } else if (!m_remoteCameraViews.contains(key)) {
+      m_remoteCameraViews.emplace(key, createRemoteCameraView(sources, participant, key == selectedKey));
     }
   }
-  m_remoteCameraViews.swap(wanted);
-  publishRemoteCameraViews();  // before the others end, so that nobody lays them out any more
-  for (const auto& [key, dropped] : wanted) {
-    dropped.lifetime.unsubscribe();
-    // A view whose pictures ended by themselves leaves its watched camera to the new one.
-    if (!m_remoteCameraViews.contains(key)) dropped.view->stop();
-  }
+  publishAndEnd(leftOver);
 }
 
 void RemoteCameraWatchingManager::dropAllViews() {
   m_shownParticipants.clear();
-  const auto dropped = std::exchange(m_remoteCameraViews, {});
-  publishRemoteCameraViews();
-  for (const auto& [key, each] : dropped) {
-    each.lifetime.unsubscribe();
-    each.view->stop();
+  publishAndEnd(std::exchange(m_remoteCameraViews, {}));
+}
+
+void RemoteCameraWatchingManager::publishAndEnd(const WatchedViews& dropped) {
+  publishRemoteCameraViews();  // first, so that nobody lays out a view that has been stopped
+  for (const auto& [key, watched] : dropped) {
+    watched.lifetime.unsubscribe();
+    // A view whose pictures ended by themselves leaves its watched camera to its successor.
+    if (!m_remoteCameraViews.contains(key)) watched.view->stop();
   }
 }
 
@@ -161,48 +185,31 @@ RemoteCameraWatchingManager::Watched RemoteCameraWatchingManager::createRemoteCa
       m_participantInfoManager->getDisplayName(participant->key, {}), participant, isMarked, worker);
   view->start();
 
-  ManagerLifecycle::Run run = m_lifecycle.run();
-  const rxcpp::composite_subscription lifetime;
-  run.lifetime.add(lifetime);
-  run.lifetime = lifetime;
-  const auto follow = [&](const rxcpp::observable<bool>& flag, auto handle) {
-    pipeline({nullptr, run}, flag.observe_on(worker), weak_from_this(),
-             [handle, weak = boost::weak_ptr<RemoteCameraView>(view)](RemoteCameraWatchingManager& self, bool isSet) {
-               if (const auto view = weak.lock()) handle(self, view, isSet);
-             });
-  };
-  using Self = RemoteCameraWatchingManager;
-  follow(view->observeReady(), [](Self& self, const View& view, bool isReady) {
-    if (isReady) self.m_rxRenderedRemoteCameraView.on_next(view);
+  const ViewFollower follower(weak_from_this(), view, m_lifecycle.run(), worker);
+  follower.onceSet(view->observeReady(),
+                   [](Self& self, const View& view) { self.m_rxRenderedRemoteCameraView.on_next(view); });
+  follower.onceSet(view->observeFirstFrameReceived(), [](Self& self, const View&) { self.publishRemoteCameraViews(); });
+  follower.onceSet(view->observeDisposed(), [](Self& self, const View&) { self.m_rxViewEnded.on_next(true); });
+  follower.onEach(view->observeRequest(), &Self::onSelectionRequested);
+  follower.onEach(view->observeRendered(), [](Self& self, const View& view, bool) {
+    if (view->isFirstFrameReceived()) self.publishRemoteCameraViews();
   });
-  follow(view->observeFirstFrameReceived(), [](Self& self, const View&, bool isReceived) {
-    if (isReceived) self.publishRemoteCameraViews();
-  });
-  follow(view->observeDisposed(), [](Self& self, const View&, bool isDisposed) {
-    if (isDisposed) self.m_rxViewEnded.on_next(true);  // whoever is still wanted gets a new view
-  });
-  follow(view->observeRequest(),
-         [](Self& self, const View& view, bool isSelected) { self.onSelectionRequested(*view, isSelected); });
-  follow(view->observeRendered().pairwise().map([](bool, bool isRendered) { return isRendered; }),
-         [](Self& self, const View&, bool) { self.publishRemoteCameraViews(); });
-  return {view, lifetime};
+  return {view, follower.lifetime()};
 }
 
 /// Lists who can be laid out: the views that are drawn and have something to show.
 void RemoteCameraWatchingManager::publishRemoteCameraViews() {
   Views listed;
   for (const auto& participant : m_shownParticipants) {
-    const auto found = m_remoteCameraViews.find(participant->key);
-    if (found == m_remoteCameraViews.end()) continue;
-    const View& view = found->second.view;
-    if (view->isRendered() && view->isFirstFrameReceived()) listed.push_back(view);
+    const View view = findView(participant->key);
+    if (view && view->isRendered() && view->isFirstFrameReceived()) listed.push_back(view);
   }
   m_rxRemoteCameraViews.on_next(listed);
 }
 
-void RemoteCameraWatchingManager::onSelectionRequested(const RemoteCameraView& view, bool isSelected) {
-  if (isSelected == view.isMarked()) return;
-  m_rxSelectedParticipantKey.on_next(isSelected ? std::optional(view.getParticipantId()) : std::nullopt);
+RemoteCameraWatchingManager::View RemoteCameraWatchingManager::findView(const std::string& participantKey) const {
+  const auto found = m_remoteCameraViews.find(participantKey);
+  return found == m_remoteCameraViews.end() ? nullptr : found->second.view;
 }
 
 }  // namespace ovra5::core::conference

@@ -45,16 +45,20 @@ class RemoteCameraWatchingManager : public boost::enable_shared_from_this<Remote
     m_sharedSetting->setSize(width, height);
   }
 
-  rxcpp::observable<Views> rxRemoteCameraViews() const {
-    return m_rxRemoteCameraViews.get_observable();
-  }  ///< to lay out
+  /// The views to lay out, in their order.
+  rxcpp::observable<Views> rxRemoteCameraViews() const { return m_rxRemoteCameraViews.get_observable(); }
+  /// Each new view once, when it can be shown.
   rxcpp::observable<View> rxRenderedRemoteCameraView() const { return m_rxRenderedRemoteCameraView.get_observable(); }
+  /// How many participants have a camera, shown or not.
   rxcpp::observable<std::uint32_t> rxRemoteCameraParticipantCount() const {
     return m_rxRemoteCameraParticipantKeys.get_observable().map(
-        [](const std::set<std::string>& keys) { return std::uint32_t(keys.size()); });
+        [](const Keys& keys) { return std::uint32_t(keys.size()); });
   }
 
  private:
+  using Self = RemoteCameraWatchingManager;
+  using Keys = std::set<std::string>;  // of participants
+
   struct OrderedParticipantsInfo {
     ParticipantOrder participants;
     std::uint32_t maxViewCount = 0;
@@ -63,16 +67,24 @@ class RemoteCameraWatchingManager : public boost::enable_shared_from_this<Remote
     View view;
     rxcpp::composite_subscription lifetime;  // of what follows the view
   };
+  using WatchedViews = std::map<std::string, Watched>;  // by participant
 
-  void changeKeys(const std::string& participantKey, bool hasCamera);
+  void followParticipants(const ManagerLifecycle::Run& run, IRxDeridUzuviz& adapter);
+  void maintainViews(const ManagerLifecycle::Run& run, const VideoSources& sources);
+
+  void onRemoteCameraAdded(const std::string& participantKey);
+  void onRemoteCameraRemoved(const std::string& participantKey);
+  void onSelectionRequested(const View& view, bool isSelected);
+
   void updateRemoteCameraViews(const VideoSources& sources, const OrderedParticipantsInfo& ordered,
-                               const std::set<std::string>& withCamera, const std::optional<std::string>& selectedKey,
+                               const Keys& withCamera, const std::optional<std::string>& selectedKey,
                                const OccupantState& occupant);
   void dropAllViews();
+  void publishAndEnd(const WatchedViews& dropped);
   Watched createRemoteCameraView(const VideoSources& sources, const boost::shared_ptr<Participant>& participant,
                                  bool isMarked);
   void publishRemoteCameraViews();
-  void onSelectionRequested(const RemoteCameraView& view, bool isSelected);
+  View findView(const std::string& participantKey) const;
 
   const boost::shared_ptr<OccupantWatchingManager> m_occupantWatchingManager;
   const boost::shared_ptr<ParticipantInfoManager> m_participantInfoManager;
@@ -83,9 +95,9 @@ class RemoteCameraWatchingManager : public boost::enable_shared_from_this<Remote
   const rxcpp::subjects::behavior<bool> m_rxIsActiveSpeakerMode;
   const rxcpp::subjects::behavior<FrameRates> m_rxVideoFrameRateSettings;
   const rxcpp::subjects::behavior<std::optional<std::string>> m_rxSelectedParticipantKey{std::nullopt};
-  const rxcpp::subjects::behavior<std::set<std::string>> m_rxRemoteCameraParticipantKeys{std::set<std::string>()};
+  const rxcpp::subjects::behavior<Keys> m_rxRemoteCameraParticipantKeys{Keys()};
   const rxcpp::subjects::behavior<OrderedParticipantsInfo> m_rxOrderedParticipantsInfo{OrderedParticipantsInfo()};
-  const rxcpp::subjects::behavior<bool> m_rxViewEnded{true};  ///< its value means nothing
+  const rxcpp::subjects::behavior<bool> m_rxViewEnded{true};  // asks for an update, whatever its value
   const rxcpp::subjects::behavior<Views> m_rxRemoteCameraViews{Views()};
   const rxcpp::subjects::subject<View> m_rxRenderedRemoteCameraView;
 
@@ -93,7 +105,7 @@ class RemoteCameraWatchingManager : public boost::enable_shared_from_this<Remote
 
   // Only used on the worker.
   ParticipantOrder m_orderedParticipants, m_shownParticipants;
-  std::map<std::string, Watched> m_remoteCameraViews;  // by participant
+  WatchedViews m_remoteCameraViews;
 };
 
 }  // namespace ovra5::core::conference

@@ -1,7 +1,9 @@
 #pragma once
 
 #include <algorithm>
+#include <cmath>
 #include <cstdint>
+#include <limits>
 #include <utility>
 
 #include "src/videosubscriber/watching/occupantstate.h"
@@ -21,16 +23,18 @@ constexpr SelfViewDecision decideSelfView(bool isInConference, bool isRendered, 
   return hasCamera ? SelfViewDecision::Show : SelfViewDecision::Keep;
 }
 
-/// Width to height of the self view's pictures. Differences that nobody sees don't count.
+/// Width to height of the self view's pictures. Differences up to `kTolerance` don't count.
 struct FrameAspectRatio {
+  static constexpr double kTolerance = 0.001;
+  static constexpr std::uint32_t kDenominator = 1000;
+
   double value = 16.0 / 9;
 
-  bool operator==(const FrameAspectRatio& other) const {
-    const double difference = value - other.value;
-    return difference >= -0.001 && difference <= 0.001;
-  }
+  bool operator==(const FrameAspectRatio& other) const { return std::abs(value - other.value) <= kTolerance; }
+  /// As a fraction, rounded down.
   std::pair<std::uint32_t, std::uint32_t> toRatio() const {
-    return {static_cast<std::uint32_t>(std::min(value * 1000, 4e9)), 1000};
+    constexpr double kLargest = std::numeric_limits<std::uint32_t>::max();
+    return {static_cast<std::uint32_t>(std::min(value * kDenominator, kLargest)), kDenominator};
   }
 };
 

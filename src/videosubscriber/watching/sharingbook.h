@@ -34,57 +34,59 @@ struct SharingNews {
   DovanPublishSharingState_tag share = {};
 };
 
+/// The rules alone: no lock, no timer, no log. Every change returns what has to be told of it.
 class SharingBook {
  public:
   using Share = DovanPublishSharingState_tag;
   using News = std::vector<SharingNews>;
 
   // ---- the conferencing stack
-  News addVideo(const SharingVideo& video);
-  News removeVideo(const std::string& participantId);
-  News removeLocalVideo();
+  News addSharingVideo(const SharingVideo& video);
+  News removeSharingVideo(const std::string& participantId);
+  News removeLocalSharingVideo();
 
   // ---- the signalling
-  News onStarted(const Share& share);
-  News onStopped(const std::string& participantId);
+  News onSharingStarted(const Share& share);
+  News onSharingStopped(const std::string& participantId);
   /// Replaces everything announced so far. The first list of a meeting also puts the videos in order.
-  News onPublishList(const std::vector<Share>& shares);
+  News applyCurrentPublishList(const std::vector<Share>& shares);
   bool hasPublishList() const { return m_hasPublishList; }
   void forgetAnnouncements();  ///< the meeting is over
 
   /// The share to show; null when nobody shares.
-  const SharingVideo* front() const { return m_videos.empty() ? nullptr : &m_videos.front(); }
+  const SharingVideo* front() const { return m_sharingVideos.empty() ? nullptr : &m_sharingVideos.front(); }
   /// The signalling has announced this participant's share as one that may be shown.
   bool isConfirmed(const std::string& participantId) const;
 
-  /// How the newest video and the newest announcement go together: 1 none of either, 2 of different participants, 3 of
-  /// the same one, 4 only one of the two.
-  int pattern() const;
-  bool isConsistent() const { return pattern() % 2 == 1; }
+  /// How the newest video and the newest announcement go together. The log shows the numbers.
+  enum class Pattern { NeitherExists = 1, DifferentSharers = 2, SameSharer = 3, OnlyOneExists = 4 };
+  Pattern pattern() const;
+  bool isConsistent() const { return pattern() == Pattern::NeitherExists || pattern() == Pattern::SameSharer; }
   /// Both sides agree again: shares whose video had gone meanwhile start anew.
   News reannounce();
   /// What this participant sees, to tell the meeting. `nameOf` is asked about shares that haven't been announced and
   /// gives nothing for somebody unknown.
-  std::vector<Share> publishList(const std::function<std::optional<std::string>(const std::string& id)>& nameOf) const;
+  std::vector<Share> buildPublishList(
+      const std::function<std::optional<std::string>(const std::string& id)>& nameOf) const;
 
  private:
-  struct State {
+  struct SharingState {
     Share share;
-    bool isVideoRemoved = false;
-    bool isFromFirstList = false;
+    bool isSharingVideoRemoved = false;  // its pictures have gone since it was announced
+    bool isFromFirstPublishList = false;
   };
   using Videos = std::list<SharingVideo>;
-  using States = std::list<State>;
+  using States = std::list<SharingState>;
 
-  Videos::iterator findVideo(const std::string& participantId);
-  States::iterator findState(const std::string& participantId);
+  Videos::iterator findSharingVideo(const std::string& participantId);
+  States::iterator findSharingState(const std::string& participantId);
   Videos::iterator placeFor(const std::string& participantId);
-  void sortVideosByFirstList();
+  void reorderSharingVideosByFirstPublishList();
   SharingNews ownShare() const;
 
-  Videos m_videos;                           // the first one is shown
-  States m_states;                           // the newest first; a publish list brings its own order
-  std::map<std::string, bool> m_isShowable;  // by participant
+  Videos m_sharingVideos;                               // the first one is shown
+  States m_sharingStates;                               // the newest first; a publish list brings its own order
+  std::map<std::string, bool> m_publishedParticipants;  // by participant: whether the share may be shown
   bool m_hasPublishList = false;
 };
 

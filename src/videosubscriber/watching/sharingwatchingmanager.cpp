@@ -1,18 +1,28 @@
 #include "src/videosubscriber/watching/sharingwatchingmanager.h"
 
+#include <functional>
 #include <utility>
 
 #include <boost/make_shared.hpp>
 
 #include "base/log/log.h"
 #include "src/videosubscriber/videoviews/viewkinds.h"
+#include "src/videosubscriber/watching/viewfollower.h"
 
 namespace ovra5::core::conference {
+namespace {
 
 using Kind = SharingVideo::Kind;
 
 /// How long pictures and announcements may take to agree after the first publish list of a meeting.
 constexpr std::chrono::seconds kFirstCheckDelay{2};
+
+void stopTimer(boost::shared_ptr<Timer2>& timer) {
+  if (timer) timer->stop();
+  timer.reset();
+}
+
+}  // namespace
 
 SharingWatchingManager::SharingWatchingManager(boost::shared_ptr<OccupantWatchingManager> occupantWatchingManager,
                                                boost::shared_ptr<ParticipantInfoManager> participantInfoManager,
@@ -23,64 +33,15 @@ SharingWatchingManager::SharingWatchingManager(boost::shared_ptr<OccupantWatchin
 
 bool SharingWatchingManager::start(const VideoSources& sources) {
   return m_lifecycle.start(bool(sources), VideoSources::kMissing, [&](const ManagerLifecycle::Run& run) {
-    using Self = SharingWatchingManager;
-    const auto& worker = m_context.coordination;
-    const auto isInConference = m_context.rxIsInConference();
-    auto& adapter = *sources.adapter;
-    m_adapter = sources.adapter;
-
-    followLocalShare(run, "rxLocalMonitorSelected().subscribe() :", adapter.rxLocalMonitorSelected(),
-                     Kind::LocalMonitor);
-    followLocalShare(run, "rxLocalWindowShareSelected().subscribe() :", adapter.rxLocalWindowShareSelected(),
-                     Kind::LocalWindowShare);
-    followLocalShare(run, "rxVirtualWindowShareSelected().subscribe() :", adapter.rxVirtualWindowShareSelected(),
-                     Kind::VirtualWindowShare);
-    pipeline({"rxRemoteWindowShareAdded().subscribe() :", run}, adapter.rxRemoteWindowShareAdded().observe_on(worker),
-             weak_from_this(), [](Self& self, const boost::shared_ptr<RemoteWindowShare>& share) {
-               const auto& participant = share->getParticipant();
-               self.publish(self.m_book.addVideo({Kind::RemoteWindowShare, participant->key, participant->id}));
-             });
-    pipeline({"rxRemoteWindowShareRemoved().subscribe() :", run},
-             adapter.rxRemoteWindowShareRemoved().observe_on(worker), weak_from_this(),
-             [](Self& self, const boost::shared_ptr<RemoteWindowShare>& share) {
-               self.publish(self.m_book.removeVideo(share->getParticipant()->key));
-             });
-
-    pipeline({"m_rxSelfDisplayName().subscribe() :", run},
-             m_context.selfDisplayName.get_observable().observe_on(worker), weak_from_this(),
-             [](Self& self, const std::string& name) {
-               if (self.m_sharingView && !self.m_sharingView->isRemote()) self.m_sharingView->setDisplayName(name);
-             });
-    pipeline({.name = "rxParticipantInfoAdded().subscribe() :",
-              .run = run,
-              .exitName = "rxPariticpantInfoAdded().subscribe() :"},  // support searches for it like this
-             m_participantInfoManager->rxParticipantInfoAdded().observe_on(worker), weak_from_this(),
-             [](Self& self, const ParticipantInfoManager::ParticipantInfo& info) {
-               const View& view = self.m_sharingView;
-               if (view && view->isRemote() && view->getParticipantId() == info.participantId) {
-                 view->setDisplayName(info.displayName);
-               }
-             });
-
-    pipeline({nullptr, run}, isInConference.observe_on(worker), weak_from_this(), [](Self& self, bool isInConference) {
-      if (!isInConference) self.onConferenceOver();
-    });
-    pipeline({"rxNeedsUpdatingSharingView().subscribe() :", run, {Need::InConference, Need::Running}},
-             isInConference.combine_latest(worker, m_rxSharingVideosChanged.get_observable(),
-                                           m_occupantWatchingManager->rxOccupantState(),
-                                           m_rxIsLocalMonitorViewEnabled.get_observable()),
-             weak_from_this(),
-             [sources](Self& self, bool, bool, const OccupantState& occupant, bool isLocalMonitorViewEnabled) {
-               self.updateSharingViewIfNeeds(sources, occupant.kind, isLocalMonitorViewEnabled);
-             });
-    pipeline({"rxNeedsUpdatingSharingViewSize().subscribe() :", run, {Need::InConference}},
-             isInConference.combine_latest(worker, m_rxReadySharingView.get_observable(),
-                                           m_rxSharingViewSize.get_observable().distinct_until_changed()),
-             weak_from_this(), [](Self&, bool, const View& view, const IVideoView::Size& size) {
-               if (!view) return;
-               KT_LOG(logLevel::Debug, "rxNeedsUpdatingSharingViewSize().subscribe() : width = %u, height = %u",
-                      size.width, size.height);
-               view->setRequestedResolution(size.width, size.height);
+    m_sources = sources;
+    followSharingVideos(run, *sources.adapter);
+    followNames(run);
+    maintainView(run);
+    // After the view's pipelines, so that they know of the meeting's end first and make no new view then.
+    pipeline({nullptr, run}, m_context.rxIsInConference().observe_on(m_context.coordination), weak_from_this(),
+             [](Self& self, bool isInConference) {
+               self.m_isInConference = isInConference;
+               if (!isInConference) self.onConferenceOver();
              });
     return true;
   });
@@ -88,9 +49,10 @@ bool SharingWatchingManager::start(const VideoSources& sources) {
 
 void SharingWatchingManager::stop() {
   m_lifecycle.stop([this] {
+    m_isInConference = false;
     onConferenceOver();
     m_book = {};
-    m_adapter.reset();
+    m_sources = {};
     m_rxFrontSharer.on_next(std::nullopt);
     m_isPublishListCheckEnabled = false;
     m_rxIsLocalMonitorViewEnabled.on_next(false);
@@ -98,50 +60,129 @@ void SharingWatchingManager::stop() {
   });
 }
 
-template <class Device>
-void SharingWatchingManager::followLocalShare(const ManagerLifecycle::Run& run, const char* name,
-                                              const rxcpp::observable<Device>& selected, Kind kind) {
-  pipeline({name, run}, selected.observe_on(m_context.coordination), weak_from_this(),
-           [kind](SharingWatchingManager& self, const Device& device) {
-             // All own shares are one; with any of them it ends.
-             if (!device) return self.publish(self.m_book.removeLocalVideo());
-             const auto own = self.m_participantInfoManager->getSelfIds();
-             if (own) self.publish(self.m_book.addVideo({kind, own->participantId, own->mediaParticipantId}));
+// ---- pipelines
+
+void SharingWatchingManager::followSharingVideos(const ManagerLifecycle::Run& run, IRxDeridUzuviz& adapter) {
+  const auto& worker = m_context.coordination;
+  const auto followLocal = [&](const char* name, const auto& selected, Kind kind) {
+    pipeline({name, run}, selected.observe_on(worker), weak_from_this(), [kind](Self& self, const auto& device) {
+      if (device) {
+        self.onLocalShareSelected(kind);
+      } else {
+        self.onLocalShareUnselected();
+      }
+    });
+  };
+  followLocal("rxLocalMonitorSelected().subscribe() :", adapter.rxLocalMonitorSelected(), Kind::LocalMonitor);
+  followLocal("rxLocalWindowShareSelected().subscribe() :", adapter.rxLocalWindowShareSelected(),
+              Kind::LocalWindowShare);
+  followLocal("rxVirtualWindowShareSelected().subscribe() :", adapter.rxVirtualWindowShareSelected(),
+              Kind::VirtualWindowShare);
+
+  pipeline({"rxRemoteWindowShareAdded().subscribe() :", run}, adapter.rxRemoteWindowShareAdded().observe_on(worker),
+           weak_from_this(), [](Self& self, const auto& share) { self.onRemoteShareAdded(*share->getParticipant()); });
+  pipeline({"rxRemoteWindowShareRemoved().subscribe() :", run}, adapter.rxRemoteWindowShareRemoved().observe_on(worker),
+           weak_from_this(),
+           [](Self& self, const auto& share) { self.onRemoteShareRemoved(*share->getParticipant()); });
+}
+
+void SharingWatchingManager::followNames(const ManagerLifecycle::Run& run) {
+  const auto& worker = m_context.coordination;
+  pipeline({"m_rxSelfDisplayName().subscribe() :", run}, m_context.selfDisplayName.get_observable().observe_on(worker),
+           weak_from_this(), [](Self& self, const std::string& name) {
+             if (self.m_sharingView && !self.m_sharingView->isRemote()) self.m_sharingView->setDisplayName(name);
+           });
+  pipeline({.name = "rxParticipantInfoAdded().subscribe() :",
+            .run = run,
+            .exitName = "rxPariticpantInfoAdded().subscribe() :"},  // misspelt in the logs that people search
+           m_participantInfoManager->rxParticipantInfoAdded().observe_on(worker), weak_from_this(),
+           [](Self& self, const ParticipantInfoManager::ParticipantInfo& info) {
+             if (self.showsRemoteShareOf(info.participantId)) self.m_sharingView->setDisplayName(info.displayName);
            });
 }
 
-/// What arrives on other threads is handled between the events of the conferencing stack.
-template <class Body>
-void SharingWatchingManager::onWorker(Body body) {
+void SharingWatchingManager::maintainView(const ManagerLifecycle::Run& run) {
+  const auto& worker = m_context.coordination;
+  const auto isInConference = m_context.rxIsInConference();
+
+  const auto wishes = isInConference.combine_latest(worker, m_rxSharingVideosChanged.get_observable(),
+                                                    m_occupantWatchingManager->rxOccupantState(),
+                                                    m_rxIsLocalMonitorViewEnabled.get_observable());
+  pipeline({"rxNeedsUpdatingSharingView().subscribe() :", run, {Need::InConference, Need::Running}}, wishes,
+           weak_from_this(), [](Self& self, bool, bool, const OccupantState& occupant, bool isLocalMonitorViewEnabled) {
+             self.updateSharingViewIfNeeds(occupant.kind, isLocalMonitorViewEnabled);
+           });
+
+  const auto sizes = isInConference.combine_latest(worker, m_rxReadySharingView.get_observable(),
+                                                   m_rxSharingViewSize.get_observable().distinct_until_changed());
+  // Not a named pipeline: its log has no "Enter".
+  sizes.subscribe(run.lifetime, [](bool isInConference, const View& view, const IVideoView::Size& size) {
+    if (!isInConference) {
+      KT_LOG(logLevel::Debug, "rxNeedsUpdatingSharingViewSize().subscribe() : Not in conference");
+    } else if (view) {
+      KT_LOG(logLevel::Debug, "rxNeedsUpdatingSharingViewSize().subscribe() : width = %u, height = %u", size.width,
+             size.height);
+      view->setRequestedResolution(size.width, size.height);
+    }
+    KT_LOG(logLevel::Debug, "rxNeedsUpdatingSharingViewSize().subscribe() : Exit");
+  });
+}
+
+/// What arrives on other threads takes its turn among the events of the conferencing stack and the meeting's beginning
+/// and end. Outside a meeting it is dropped.
+void SharingWatchingManager::onWorker(Task task) {
   m_context.coordination.create_worker().schedule(
-      [weak = weak_from_this(), gate = m_lifecycle.run().gate, body = std::move(body)] {
+      [weak = weak_from_this(), gate = m_lifecycle.run().gate, task = std::move(task)] {
         const auto self = weak.lock();
-        if (!self) return;
         const auto pass = gate->enter();
-        if (pass && self->m_context.isInConference.get_value()) body(*self);
+        if (self && pass && self->m_isInConference) task(*self);
       });
+}
+
+boost::shared_ptr<Timer2> SharingWatchingManager::createTimer(std::chrono::milliseconds interval, bool repeat,
+                                                              Task onExpiry) {
+  const auto timer = Timer2::createTimer(interval, repeat, m_context.clock);
+  timer->connect([weak = weak_from_this(), onExpiry = std::move(onExpiry)] {
+    if (const auto self = weak.lock()) self->onWorker(onExpiry);
+  });
+  return timer;
 }
 
 // ---- who shares
 
+void SharingWatchingManager::onLocalShareSelected(Kind kind) {
+  const auto own = m_participantInfoManager->getSelfIds();
+  if (own) publish(m_book.addSharingVideo({kind, own->participantId, own->mediaParticipantId}));
+}
+
+/// All own shares are one entry, which ends with any of them.
+void SharingWatchingManager::onLocalShareUnselected() { publish(m_book.removeLocalSharingVideo()); }
+
+void SharingWatchingManager::onRemoteShareAdded(const Participant& sharer) {
+  publish(m_book.addSharingVideo({Kind::RemoteWindowShare, sharer.key, sharer.id}));
+}
+
+void SharingWatchingManager::onRemoteShareRemoved(const Participant& sharer) {
+  // The participant may share again before the next decision. This view must not pass for the new share's then, and
+  // without a first picture it wouldn't end by itself.
+  if (showsRemoteShareOf(sharer.key)) m_sharingView->stop();
+  publish(m_book.removeSharingVideo(sharer.key));
+}
+
 void SharingWatchingManager::onSharingStarted(const Share& share) {
-  onWorker([share](SharingWatchingManager& self) { self.publish(self.m_book.onStarted(share)); });
+  onWorker([share](Self& self) { self.publish(self.m_book.onSharingStarted(share)); });
 }
 
 void SharingWatchingManager::onSharingStopped(const std::string& participantId) {
-  onWorker([participantId](SharingWatchingManager& self) { self.publish(self.m_book.onStopped(participantId)); });
+  onWorker([participantId](Self& self) { self.publish(self.m_book.onSharingStopped(participantId)); });
 }
 
 void SharingWatchingManager::onCurrentPublishList(const std::vector<Share>& shares) {
-  onWorker([shares](SharingWatchingManager& self) {
+  onWorker([shares](Self& self) {
     const bool isFirst = !self.m_book.hasPublishList();
-    self.publish(self.m_book.onPublishList(shares));
+    self.publish(self.m_book.applyCurrentPublishList(shares));
     if (!isFirst) return;
-    self.m_firstCheckTimer = Timer2::createTimer(kFirstCheckDelay, false, self.m_context.clock);
-    self.m_firstCheckTimer->connect([weak = self.weak_from_this()] {
-      if (const auto self = weak.lock())
-        self->onWorker(std::mem_fn(&SharingWatchingManager::recheckShareStateConsistency));
-    });
+    self.m_firstCheckTimer = self.createTimer(kFirstCheckDelay, false, &Self::checkPublishListLater);
     self.m_firstCheckTimer->start();
   });
 }
@@ -172,18 +213,16 @@ void SharingWatchingManager::publish(const SharingBook::News& news) {
 
 /// The next meeting has its own shares, and this participant another id there.
 void SharingWatchingManager::onConferenceOver() {
-  for (auto* timer : {&m_requestTimer, &m_firstCheckTimer}) {
-    if (const auto ending = std::exchange(*timer, nullptr)) ending->stop();
-  }
+  stopTimer(m_requestTimer);
+  stopTimer(m_firstCheckTimer);
   m_book.forgetAnnouncements();
-  publish(m_book.removeLocalVideo());
+  onLocalShareUnselected();
   dropView();
 }
 
 // ---- the view
 
-void SharingWatchingManager::updateSharingViewIfNeeds(const VideoSources& sources, OccupantKind occupant,
-                                                      bool isLocalMonitorViewEnabled) {
+void SharingWatchingManager::updateSharingViewIfNeeds(OccupantKind occupant, bool isLocalMonitorViewEnabled) {
   const Trace trace("SharingWatchingManager::updateSharingViewIfNeeds() :");
   SharingWishes wishes;
   wishes.occupantKind = occupant;
@@ -198,18 +237,9 @@ void SharingWatchingManager::updateSharingViewIfNeeds(const VideoSources& source
   }
 
   const SharingDecision decision = decideSharing(wishes, shown);
-  const View view = decision == SharingDecision::Replace ? makeView(sources, *wishes.first) : nullptr;
+  const View view = decision == SharingDecision::Replace ? makeView(*wishes.first) : nullptr;
   if (view) {
-    // A share that was begun anew is watched already.
-    const bool isSameDevice =
-        m_shownShare.participantId == wishes.first->participantId && m_shownShare.kind == wishes.first->kind;
-    if (m_sharingView && !isSameDevice) m_sharingView->stop();
-    m_sharingView = view;
-    m_shownShare = *wishes.first;
-    m_rxReadySharingView.on_next(nullptr);
-    m_rxSharingViewCount.on_next(1);
-    view->start();
-    follow(view);
+    showView(view, *wishes.first);
     trace.log(logLevel::Debug, "notify new sharing video view");
   } else if (decision != SharingDecision::Keep && m_sharingView) {
     dropView();
@@ -220,24 +250,44 @@ void SharingWatchingManager::updateSharingViewIfNeeds(const VideoSources& source
 }
 
 /// Null while the participant isn't known.
-SharingWatchingManager::View SharingWatchingManager::makeView(const VideoSources& sources,
-                                                              const SharingVideo& share) const {
+SharingWatchingManager::View SharingWatchingManager::makeView(const SharingVideo& share) const {
+  const auto& [adapter, images] = m_sources;
   const auto& worker = m_context.coordination;
   if (!share.isLocal()) {
-    const auto participant = sources.adapter->getRemoteParticipant(share.participantId);
+    const auto participant = adapter->getRemoteParticipant(share.participantId);
     if (!participant) return nullptr;
-    return boost::make_shared<RemoteWindowShareView>(sources.adapter, sources.imageProcessingManager,
-                                                     m_participantInfoManager->getDisplayName(participant->key, {}),
-                                                     participant, worker);
+    const std::string name = m_participantInfoManager->getDisplayName(participant->key, {});
+    return boost::make_shared<RemoteWindowShareView>(adapter, images, name, participant, worker);
   }
   const auto own = m_participantInfoManager->getSelfIds();
   if (!own) return nullptr;
-  const auto make = [&]<class View>(boost::shared_ptr<View>) {
-    return boost::make_shared<View>(sources.adapter, sources.imageProcessingManager, own->participantId,
-                                    own->mediaParticipantId, m_context.selfDisplayName.get_value(), worker);
-  };
-  if (share.kind == Kind::LocalMonitor) return make(boost::shared_ptr<LocalMonitorView>());
-  return make(boost::shared_ptr<LocalWindowShareView>());
+  const auto& [id, fullId] = *own;
+  const std::string name = m_context.selfDisplayName.get_value();
+  if (share.kind == Kind::LocalMonitor) {
+    return boost::make_shared<LocalMonitorView>(adapter, images, id, fullId, name, worker);
+  }
+  return boost::make_shared<LocalWindowShareView>(adapter, images, id, fullId, name, worker);
+}
+
+void SharingWatchingManager::showView(const View& view, const SharingVideo& share) {
+  m_sharingViewLifetime.unsubscribe();
+  // A view whose pictures ended by themselves leaves its watched source to its successor.
+  const bool isSameSource = m_shownShare.participantId == share.participantId && m_shownShare.kind == share.kind;
+  if (m_sharingView && !isSameSource) m_sharingView->stop();
+  m_sharingView = view;
+  m_shownShare = share;
+  m_rxReadySharingView.on_next(nullptr);
+  m_rxSharingViewCount.on_next(1);
+  view->start();
+
+  const ViewFollower follower(weak_from_this(), view, m_lifecycle.run(), m_context.coordination);
+  m_sharingViewLifetime = follower.lifetime();
+  follower.onceSet(view->observeDisposed(),
+                   [](Self& self, const View&) { self.m_rxSharingVideosChanged.on_next(true); });
+  follower.onEach(view->observeRendered(), [](Self& self, const View& view, bool isRendered) {
+    self.m_rxSharingView.on_next(isRendered ? view : nullptr);
+  });
+  follower.onceSet(view->observeReady(), [](Self& self, const View& view) { self.m_rxReadySharingView.on_next(view); });
 }
 
 void SharingWatchingManager::dropView() {
@@ -250,52 +300,31 @@ void SharingWatchingManager::dropView() {
   m_rxSharingView.on_next(nullptr);
 }
 
-void SharingWatchingManager::follow(const View& view) {
-  const auto& worker = m_context.coordination;
-  m_sharingViewLifetime.unsubscribe();
-  m_sharingViewLifetime = {};
-  ManagerLifecycle::Run run = m_lifecycle.run();
-  run.lifetime.add(m_sharingViewLifetime);
-  run.lifetime = m_sharingViewLifetime;
-  const boost::weak_ptr<VideoView> weakView = view;
-
-  pipeline({nullptr, run}, view->observeDisposed().observe_on(worker), weak_from_this(),
-           [](SharingWatchingManager& self, bool isDisposed) {
-             if (isDisposed) self.m_rxSharingVideosChanged.on_next(true);
-           });
-  pipeline({nullptr, run}, view->observeRendered().observe_on(worker), weak_from_this(),
-           [weakView](SharingWatchingManager& self, bool isRendered) {
-             self.m_rxSharingView.on_next(isRendered ? weakView.lock() : nullptr);
-           });
-  pipeline({nullptr, run}, view->observeReady().observe_on(worker), weak_from_this(),
-           [weakView](SharingWatchingManager& self, bool isReady) {
-             const auto view = weakView.lock();
-             if (isReady && view) self.m_rxReadySharingView.on_next(view);
-           });
+bool SharingWatchingManager::showsRemoteShareOf(const std::string& participantId) const {
+  return m_sharingView && !m_shownShare.isLocal() && m_shownShare.participantId == participantId;
 }
 
 // ---- keeping pictures and announcements in agreement
 
 bool SharingWatchingManager::checkShareStateConsistency() const {
-  if (!m_isPublishListCheckEnabled) return true;
+  if (!m_isInConference || !m_isPublishListCheckEnabled) return true;
   KT_LOG(logLevel::Info, "checkShareStateConsistency in");
-  KT_LOG(logLevel::Info, "checkShareStateConsistency out Pattern %d", m_book.pattern());
+  KT_LOG(logLevel::Info, "checkShareStateConsistency out Pattern %d", static_cast<int>(m_book.pattern()));
   return m_book.isConsistent();
 }
 
 void SharingWatchingManager::recheckShareStateConsistency() {
-  if (m_context.isInConference.get_value() && !checkShareStateConsistency()) requestPublishList();
+  if (!checkShareStateConsistency()) requestPublishList();
+}
+
+void SharingWatchingManager::checkPublishListLater() {
+  if (m_isPublishListCheckEnabled && !m_book.isConsistent()) requestPublishList();
 }
 
 void SharingWatchingManager::requestPublishList() {
   if (!m_book.hasPublishList()) return;  // it is on its way
   if (!m_requestTimer) {
-    m_requestTimer = Timer2::createTimer(PublishListRequests::kInterval, true, m_context.clock);
-    m_requestTimer->connect([weak = weak_from_this()] {
-      if (const auto self = weak.lock()) {
-        self->onWorker(std::mem_fn(&SharingWatchingManager::onPublishListUpdateDelayTimer));
-      }
-    });
+    m_requestTimer = createTimer(PublishListRequests::kInterval, true, &Self::onPublishListUpdateDelayTimer);
   }
   m_requests.begin();
   KT_LOG(logLevel::Debug, "sharesPublishListUpdateDelayTimer  set sharesPublishListUpdateDelaySteps = %d",
@@ -320,8 +349,8 @@ void SharingWatchingManager::onPublishListUpdateDelayTimer() {
     case PublishListRequests::Action::Send:
       KT_LOG(logLevel::Debug, "sharesPublishListUpdateDelayTimer  sharesPublishListUpdateDelaySteps == 0");
       KT_LOG(logLevel::Info, "getPublishList Send Request.");
-      m_rxPublishList.on_next(m_book.publishList([this](const std::string& id) -> std::optional<std::string> {
-        const auto participant = m_adapter->getRemoteParticipant(id);
+      m_rxPublishList.on_next(m_book.buildPublishList([this](const std::string& id) -> std::optional<std::string> {
+        const auto participant = m_sources.adapter->getRemoteParticipant(id);
         return participant ? std::optional(participant->name) : std::nullopt;
       }));
       KT_LOG(logLevel::Debug, "sharesPublishListUpdateDelayTimer  set sharesPublishListUpdateDelaySteps = %d",

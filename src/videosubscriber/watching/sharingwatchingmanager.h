@@ -1,7 +1,9 @@
 #pragma once
 
 #include <atomic>
+#include <chrono>
 #include <cstdint>
+#include <functional>
 #include <optional>
 #include <string>
 #include <vector>
@@ -64,22 +66,31 @@ class SharingWatchingManager : public boost::enable_shared_from_this<SharingWatc
   std::optional<std::string> getFrontSharingVideoMediaParticipantId() const { return m_rxFrontSharer.get_value(); }
 
  private:
-  template <class Device>
-  void followLocalShare(const ManagerLifecycle::Run& run, const char* name, const rxcpp::observable<Device>& selected,
-                        SharingVideo::Kind kind);
-  template <class Body>
-  void onWorker(Body body);
+  using Self = SharingWatchingManager;
+  using Task = std::function<void(Self&)>;
 
+  void followSharingVideos(const ManagerLifecycle::Run& run, IRxDeridUzuviz& adapter);
+  void followNames(const ManagerLifecycle::Run& run);
+  void maintainView(const ManagerLifecycle::Run& run);
+  void onWorker(Task task);
+  boost::shared_ptr<Timer2> createTimer(std::chrono::milliseconds interval, bool repeat, Task onExpiry);
+
+  void onLocalShareSelected(SharingVideo::Kind kind);
+  void onLocalShareUnselected();
+  void onRemoteShareAdded(const Participant& sharer);
+  void onRemoteShareRemoved(const Participant& sharer);
   void publish(const SharingBook::News& news);
   void onConferenceOver();
 
-  void updateSharingViewIfNeeds(const VideoSources& sources, OccupantKind occupant, bool isLocalMonitorViewEnabled);
-  View makeView(const VideoSources& sources, const SharingVideo& share) const;
+  void updateSharingViewIfNeeds(OccupantKind occupant, bool isLocalMonitorViewEnabled);
+  View makeView(const SharingVideo& share) const;
+  void showView(const View& view, const SharingVideo& share);
   void dropView();
-  void follow(const View& view);
+  bool showsRemoteShareOf(const std::string& participantId) const;
 
-  void recheckShareStateConsistency();
   bool checkShareStateConsistency() const;
+  void recheckShareStateConsistency();
+  void checkPublishListLater();
   void requestPublishList();
   void onPublishListUpdateDelayTimer();
 
@@ -101,7 +112,8 @@ class SharingWatchingManager : public boost::enable_shared_from_this<SharingWatc
   ManagerLifecycle m_lifecycle{"SharingWatchingManager"};
 
   // Only used on the worker.
-  boost::shared_ptr<IRxDeridUzuviz> m_adapter;
+  VideoSources m_sources;
+  bool m_isInConference = false;  // as far as the worker has come
   SharingBook m_book;
   View m_sharingView;
   SharingVideo m_shownShare;  // what `m_sharingView` shows

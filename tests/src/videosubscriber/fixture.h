@@ -6,6 +6,7 @@
 #include <array>
 #include <future>
 #include <map>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -22,7 +23,7 @@ namespace test {
 
 namespace imageProcessing = ovra5::core::conference::videoSubscriber::imageProcessing;
 
-/// Converts at once and without looking at a pixel.
+/// Converts at once and without looking at a pixel. Like the real one, it shrinks pictures to whole pixels.
 class InstantImages final : public imageProcessing::IImageProcessingManager {
  public:
   bool start() override { return true; }
@@ -38,9 +39,11 @@ class InstantImages final : public imageProcessing::IImageProcessingManager {
  private:
   struct Processer final : imageProcessing::IImageProcesser {
     bool start() override { return true; }
-    void setMaximumSize(std::uint32_t, std::uint32_t) override {}
+    void setMaximumSize(std::uint32_t, std::uint32_t height) override { maxHeight = height; }
     bool process(const ovra5::core::conference::TemporaryLocalVideoFrame& frame) override {
-      images.on_next({frame.width, frame.height, frame.plane0, std::int32_t(frame.width) * 4});
+      const bool isShrunk = maxHeight != 0 && maxHeight < frame.height;
+      const std::uint32_t width = isShrunk ? frame.width * maxHeight / frame.height : frame.width;
+      images.on_next({width, isShrunk ? maxHeight : frame.height, frame.plane0, std::int32_t(width) * 4});
       return true;
     }
     void stop() override { images.on_completed(); }
@@ -48,6 +51,7 @@ class InstantImages final : public imageProcessing::IImageProcessingManager {
       return images.get_observable();
     }
     rxcpp::subjects::subject<ovra5::core::conference::TemporaryBgraImage> images;
+    std::uint32_t maxHeight = 0;
   };
 };
 

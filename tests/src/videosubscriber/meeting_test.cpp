@@ -5,6 +5,8 @@
 
 #include <random>
 
+#include "src/videosubscriber/layout/layout.h"
+#include "src/videosubscriber/watching/participantorder.h"
 #include "tests/src/videosubscriber/fixture.h"
 
 namespace ovra5 {
@@ -91,7 +93,11 @@ class BusyMeeting : public testing::Test, protected Meeting {
   }
   void switchSelfView() {
     isSelfViewWanted = !isSelfViewWanted;
-    isSelfViewWanted ? subscriber->enableLocalCameraRendering() : subscriber->disableLocalCameraRendering();
+    if (isSelfViewWanted) {
+      subscriber->enableLocalCameraRendering();
+    } else {
+      subscriber->disableLocalCameraRendering();
+    }
     settle();  // off and on again at once would leave it off until something else happens
   }
   void plugCamera() {
@@ -183,6 +189,40 @@ class BusyMeeting : public testing::Test, protected Meeting {
     }
   }
 
+  void begin() {
+    ASSERT_TRUE(start());
+    subscriber->setLayoutArea(area);
+    subscriber->setMaxRemoteCameraViewCount(limit);
+    join();
+    selectCamera(true);
+  }
+
+  struct Event {
+    const char* name;
+    void (BusyMeeting::*run)();
+    int weight;
+  };
+  /// Lets one of the events happen and gives its name.
+  Text runAnyOf(const std::vector<Event>& events) {
+    std::vector<int> weights;
+    for (const Event& each : events) weights.push_back(each.weight);
+    const Event& event = events[std::discrete_distribution<std::size_t>(weights.begin(), weights.end())(random)];
+    (this->*event.run)();
+    return event.name;
+  }
+  /// All but those after which the order of the cameras depends on which watcher is first to notice.
+  const std::vector<Event> orderlyEvents = {
+      {"come or go", &BusyMeeting::comeOrGo, 30},
+      {"talk", &BusyMeeting::talk, 30},
+      {"share or stop", &BusyMeeting::shareOrStop, 10},
+      {"resize", &BusyMeeting::resize, 6},
+      {"change policy", &BusyMeeting::changePolicy, 4},
+      {"change limit", &BusyMeeting::changeLimit, 4},
+      {"select", &BusyMeeting::select, 6},
+      {"switch self view", &BusyMeeting::switchSelfView, 4},
+      {"plug camera", &BusyMeeting::plugCamera, 2},
+  };
+
   std::mt19937 random{2024};
   KtLayoutRect_tag area{0, 0, 1600, 900};
   Policy policy = IVideoSubscriber::ACTIVE_SPEAKER_LAYOUT_POLICY;
@@ -193,38 +233,14 @@ class BusyMeeting : public testing::Test, protected Meeting {
 };
 
 TEST_F(BusyMeeting, ShowsWhatTheRulesGiveAtEveryStep) {
-  ASSERT_TRUE(start());
-  subscriber->setLayoutArea(area);
-  subscriber->setMaxRemoteCameraViewCount(limit);
-  join();
-  selectCamera(true);
-
-  const struct {
-    const char* name;
-    void (BusyMeeting::*run)();
-    int weight;
-  } events[] = {
-      {"come or go", &BusyMeeting::comeOrGo, 30},
-      {"talk", &BusyMeeting::talk, 30},
-      {"share or stop", &BusyMeeting::shareOrStop, 10},
-      {"resize", &BusyMeeting::resize, 6},
-      {"change policy", &BusyMeeting::changePolicy, 4},
-      {"change limit", &BusyMeeting::changeLimit, 4},
-      {"pick occupant", &BusyMeeting::pickOccupant, 6},
-      {"select", &BusyMeeting::select, 6},
-      {"switch self view", &BusyMeeting::switchSelfView, 4},
-      {"plug camera", &BusyMeeting::plugCamera, 2},
-  };
-  std::vector<int> weights;
-  for (const auto& each : events) weights.push_back(each.weight);
-  std::discrete_distribution<std::size_t> anyEvent(weights.begin(), weights.end());
+  ASSERT_NO_FATAL_FAILURE(begin());
+  std::vector<Event> events = orderlyEvents;
+  events.push_back({"pick occupant", &BusyMeeting::pickOccupant, 6});
 
   for (int step = 0; step < kSteps; ++step) {
     Text what;
     for (std::size_t i = any(3) + 1; i > 0; --i) {
-      const auto& event = events[anyEvent(random)];
-      what += Text(" ") + event.name + ";";
-      (this->*event.run)();
+      what += " " + runAnyOf(events) + ";";
       updateOccupant();
       if (any(4) != 0) settle();  // else the next one comes before anybody has noticed
     }
@@ -240,6 +256,52 @@ TEST_F(BusyMeeting, ShowsWhatTheRulesGiveAtEveryStep) {
   EXPECT_THAT(watched, testing::IsEmpty());
   stop();
   EXPECT_THAT(watched, testing::IsEmpty());
+}
+
+// One event at a time, so that it is certain who is shown, and where.
+TEST_F(BusyMeeting, KeepsEverybodyInPlace) {
+  ASSERT_NO_FATAL_FAILURE(begin());
+  core::conference::ParticipantOrder arranged;
+  std::uint32_t most = limit;
+  bool isActiveSpeakerMode = true;
+  const auto arrange = [&] {
+    core::conference::ParticipantOrder ranked;
+    for (const Text& key : order) ranked.push_back(adapter->getRemoteParticipant(key));
+    arranged = core::conference::arrangeParticipants(arranged, ranked, isActiveSpeakerMode, most);
+  };
+
+  std::map<Text, Renderer> before;
+  for (int step = 0; step < kSteps; ++step) {
+    SCOPED_TRACE("step " + std::to_string(step) + ": " + runAnyOf(orderlyEvents));
+    settle();
+    // The ranking counts first, then the room, then the mode.
+    arrange();
+    most = std::min(limit, room(hasSelfView(), !shares.empty()));
+    arrange();
+    isActiveSpeakerMode = shares.empty() && policy->isActiveSpeakerMode();
+    arrange();
+
+    std::vector<Text> shown;
+    if (most > 0 && isIn(selected)) shown.push_back(selected);
+    for (const auto& each : arranged) {
+      if (shown.size() < most && each->key != selected && hasCamera(each->key)) shown.push_back(each->key);
+    }
+    std::erase_if(shown, [&](const Text& key) { return !hasCamera(key); });  // only the selected one may have none
+    ASSERT_EQ(renderers.size(), shown.size() + hasSelfView() + !shares.empty());
+
+    videoLayout::Layout layout(policy);
+    layout.setSelfAspectRatio({1777, 1000});
+    layout.remake(std::uint32_t(shown.size()), most + hasSelfView(), area, !shares.empty(), hasSelfView());
+    std::map<Text, Renderer> now;
+    for (std::size_t place = 0; place < shown.size(); ++place) {
+      const Text& key = shown[place];
+      const Renderer renderer = now[key] = tile(key);
+      ASSERT_TRUE(renderer) << "no " << key;
+      ASSERT_EQ(renderer->getRect(), layout.rects.at(place)) << key << " isn't in place " << place;
+      ASSERT_TRUE(!before.contains(key) || before[key] == renderer) << key << " has a new view for nothing";
+    }
+    before = std::move(now);
+  }
 }
 
 }  // namespace

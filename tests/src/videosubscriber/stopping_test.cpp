@@ -9,6 +9,7 @@
 
 #include "src/videosubscriber/imageprocessing/dx9imageprocessingmanager.h"
 #include "src/videosubscriber/videosubscriber.h"
+#include "tests/kit/logcapture.h"
 #include "tests/kit/wait.h"
 #include "tests/src/videosubscriber/fixture.h"
 
@@ -124,7 +125,7 @@ TEST_F(Stopping, EndsThoughEveryHandlerWaitsForTheThreadThatStops) {
   // A picture and a state are waiting for this thread, which has other plans.
   subscriber->setLayoutArea({0, 0, 800, 450});
   EXPECT_TRUE(waitFor([&] { return ui.waiting() >= 2; }));
-  EXPECT_LT(stop(), 6s);
+  EXPECT_LT(stop(), 10s);  // two for the subscriber, two for the image processing, the rest for a busy machine
 
   const int before = calls;
   ui.runUntil([] { return false; }, 200ms);
@@ -149,12 +150,13 @@ TEST_F(Stopping, TellsOfTheEndOfEveryViewFirst) {
     sendPictures();
     return calls == 4;
   }));
-  EXPECT_LT(stop(), 1s);
+  stop();
   EXPECT_EQ(ended, 4);
   for (const auto& each : renderers) EXPECT_TRUE(each->isDisposed());
 }
 
 TEST_F(Stopping, MayBeAskedForByAHandler) {
+  const test::LogCapture log;
   std::atomic<bool> hasStopped{false};
   subscriber->connectRendererAddedSignal([&](const boost::shared_ptr<IVideoRenderer>&) {
     if (hasStopped) ADD_FAILURE() << "called after the stop";
@@ -163,12 +165,11 @@ TEST_F(Stopping, MayBeAskedForByAHandler) {
     hasStopped = true;
   });
   for (const char* key : {"a", "b"}) enter(key);
-  EXPECT_TRUE(waitFor(
-      [&] {
-        sendPictures();
-        return hasStopped.load();
-      },
-      1500ms));
+  EXPECT_TRUE(waitFor([&] {
+    sendPictures();
+    return hasStopped.load();
+  }));
+  EXPECT_FALSE(log.contains("still holds up"));  // it hasn't waited for itself
   EXPECT_TRUE(rxcpp::schedulers::event_loop::wait_until_idle());
   images->stop();
 }

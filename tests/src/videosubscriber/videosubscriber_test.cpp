@@ -75,6 +75,40 @@ TEST_F(VideoSubscriberTest, GoesOnAfterAHandlerThatFails) {
   EXPECT_THAT(tiles(), ElementsAre("alice"));
 }
 
+TEST_F(VideoSubscriberTest, TellsEveryRendererOfTheStopThoughHandlersFail) {
+  enterAll({"alice", "bob"});
+  for (const auto& each : renderers) each->connectDisposeSignal([] { throw std::runtime_error("no window"); });
+  live.clear();  // the stack takes its time to end the pictures
+  stop();
+  EXPECT_THAT(tiles(), IsEmpty());
+}
+
+TEST_F(VideoSubscriberTest, GivesTheSelfViewTheShapeOfItsPictures) {
+  using test::Picture;
+  subscriber->enableLocalCameraRendering();
+  selectCamera(true);
+  enterAll({"alice"});
+  const auto show = [&](const Picture& picture) {
+    adapter->send("LocalCamera", picture);
+    settle();
+    return rectOf("me");
+  };
+
+  const KtLayoutRect_tag narrow = show({Picture::Format::I420, 64, 48});
+  EXPECT_NEAR(narrow.width / narrow.height, 4.0 / 3, 0.01);
+  EXPECT_EQ(show({Picture::Format::I420, 64, 0}), narrow);
+
+  // Pictures are shrunk to the rectangle and rounded, which must not move the rectangle again.
+  const Picture wide(Picture::Format::I420, 1280, 720);
+  for (double width = 590; width < 620; ++width) {
+    subscriber->setLayoutArea({0, 0, width, 900});
+    settle();
+    const KtLayoutRect_tag first = show(wide);
+    EXPECT_NEAR(first.width / first.height, 16.0 / 9, 0.03);
+    for (int frame = 0; frame < 3; ++frame) ASSERT_EQ(show(wide), first) << "in an area of width " << width;
+  }
+}
+
 TEST_F(VideoSubscriberTest, ShowsNoMoreThanThereIsRoomFor) {
   enterAll({"a", "b", "c", "d", "e"});
   EXPECT_THAT(tiles(), ElementsAre("a", "b", "c", "d"));
@@ -170,6 +204,14 @@ TEST_F(VideoSubscriberTest, SelectsParticipantsAgainAndAgain) {
     for (const auto& each : renderers) EXPECT_EQ(each->isMarked(), nameOf(each) == name);
     EXPECT_GT(rectOf(name).width, rectOf("a").width);  // has the speaker's place
   }
+  // A selection that is taken back before the view has been marked.
+  tile("a")->postRequest(true);
+  tile("a")->postRequest(false);
+  settle();
+  for (const auto& each : renderers) EXPECT_FALSE(each->isMarked());
+
+  tile("c")->postRequest(true);
+  settle();
   // Who is selected stays, whoever talks; who has left takes no place.
   speak("d");
   speak("a");
@@ -180,6 +222,52 @@ TEST_F(VideoSubscriberTest, SelectsParticipantsAgainAndAgain) {
   settle();
   EXPECT_THAT(tiles(), ElementsAre("a", "b", "d"));
   for (const auto& each : renderers) EXPECT_FALSE(each->isMarked());
+}
+
+// Whoever comes back is a new source for the stack, and one that never brought a picture doesn't say that it has ended.
+TEST_F(VideoSubscriberTest, WatchesAnewWhoComesBackBeforeAnybodyHasNoticed) {
+  enterAll({"alice"});
+  tile("alice")->postRequest(true);
+  settle();
+  adapter->removeRemoteCamera("alice");  // her view now waits for another camera
+  setLive("RemoteCamera alice", false);
+  adapter->addRemoteWindowShare("alice");  // and this one for a first picture
+  settle();
+  calls.clear();
+
+  adapter->removeRemoteWindowShare("alice");
+  exit("alice");
+  enter("alice");
+  share("alice");
+  settle();
+  EXPECT_THAT(calls, Contains("watchRemoteCamera alice"));
+  EXPECT_THAT(calls, Contains("watchRemoteWindowShare alice"));
+  EXPECT_THAT(tiles(), ElementsAre("alice", "alice shares"));
+}
+
+TEST_F(VideoSubscriberTest, CountsViewsForTheQualityControl) {
+  std::array<std::uint32_t, 3> counts{9, 9, 9};
+  const rxcpp::composite_subscription lifetime;
+  subscriber->getLocalCameraWatchObservable().subscribe(lifetime, [&](std::uint32_t count) { counts[0] = count; });
+  subscriber->getRemoteCameraWatchObservable().subscribe(lifetime, [&](std::uint32_t count) { counts[1] = count; });
+  subscriber->getSharingWatchObservable().subscribe(lifetime, [&](std::uint32_t count) { counts[2] = count; });
+  EXPECT_THAT(counts, ElementsAre(0, 0, 0));
+
+  subscriber->enableLocalCameraRendering();
+  selectCamera(true);
+  enter("without a camera", false);
+  enterAll({"a", "b", "c", "d", "e"});
+  share("a");
+  settle();
+  EXPECT_THAT(counts, ElementsAre(1, 5, 1));  // also the camera for which there is no room
+  tile("me")->setRendered(false);
+  tile("a shares")->setRendered(false);
+  exit("e");
+  settle();
+  EXPECT_THAT(counts, ElementsAre(0, 4, 1));  // a share is received also while it isn't drawn
+  stop();
+  EXPECT_THAT(counts, ElementsAre(0, 0, 0));
+  lifetime.unsubscribe();
 }
 
 TEST_F(VideoSubscriberTest, LeavesRoomForWhatIsNotDrawn) {
@@ -391,6 +479,24 @@ TEST_F(VideoSubscriberTest, TellsWhoShares) {
   settle();
 }
 
+TEST_F(VideoSubscriberTest, TellsNothingOfTheSharesOfAnotherMeeting) {
+  const auto sink = boost::make_shared<Sink>();
+  subscriber->setEventSink(sink);
+  enterAll({"alice"});
+  share("alice");
+  subscriber->onCurrentPublishList({{"Alice", "alice"}});
+  exit("alice");  // the next list of this meeting would say that her share has stopped
+  settle();
+  leave();
+  sink->heard.clear();
+
+  subscriber->onSharingStarted({"Bob", "bob"});  // between the meetings
+  join("other me");
+  subscriber->onCurrentPublishList({{"Carol", "carol"}});
+  settle();
+  EXPECT_THAT(sink->heard, ElementsAre("not own", "+carol"));
+}
+
 TEST_F(VideoSubscriberTest, AsksForThePublishListUntilItAgreesWithThePictures) {
   subscriber->setShareStateCheckDisabled(false);
   enterAll({"alice"});
@@ -429,16 +535,33 @@ TEST_F(VideoSubscriberTest, AsksForThePublishListUntilItAgreesWithThePictures) {
   EXPECT_THAT(requests->take(), ElementsAre("list alice"));
 }
 
+boost::shared_ptr<RemoteDesktopInfo> desktopOf(const Text& key) {
+  auto desktop = boost::make_shared<RemoteDesktopInfo>();
+  desktop->sharingURI = "participant:" + key + ";1";
+  desktop->width = 1920;
+  return desktop;
+}
+
+TEST_F(VideoSubscriberTest, GivesPointingRightsBackBeforeTheApplicationAsksForNewOnes) {
+  subscriber->connectPointableShareSignal([&](const auto&...) { subscriber->requestRemotePointing(nullptr); });
+  for (const char* key : {"alice", "bob"}) {
+    enter(key);
+    subscriber->onRemoteDesktopSharingStarted(desktopOf(key));
+    share(key);
+    settle();
+  }
+  subscriber->releaseRemotePointing(nullptr);
+  EXPECT_THAT(requests->take(), ElementsAre("request participant:alice;1", "release participant:alice;1",
+                                            "request participant:bob;1", "release participant:bob;1"));
+}
+
 TEST_F(VideoSubscriberTest, TellsWhichSharesCanBePointedAt) {
   std::vector<Text> heard;
   subscriber->connectPointableShareSignal(
       [&](const Text& id, const KtSize_tag& size) { heard.push_back("+" + id + " " + std::to_string(size.width)); });
   subscriber->connectNonPointableShareSignal([&](const Text& id) { heard.push_back("-" + id); });
   const auto announce = [&](const Text& key) {
-    auto desktop = boost::make_shared<RemoteDesktopInfo>();
-    desktop->sharingURI = "participant:" + key + ";1";
-    desktop->width = 1920;
-    subscriber->onRemoteDesktopSharingStarted(desktop);
+    subscriber->onRemoteDesktopSharingStarted(desktopOf(key));
     settle();
   };
   enterAll({"alice", "bob"});

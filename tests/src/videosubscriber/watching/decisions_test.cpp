@@ -126,7 +126,7 @@ TEST(SelfView, FollowsItsConditions) {
   EXPECT_NE(FrameAspectRatio(), FrameAspectRatio{1.78});
   EXPECT_EQ(FrameAspectRatio().toRatio(), std::pair(1777u, 1000u));
   EXPECT_EQ(FrameAspectRatio{4.0 / 3}.toRatio(), std::pair(1333u, 1000u));
-  EXPECT_EQ(FrameAspectRatio{1e12}.toRatio().first, 4000000000u);  // 1 pixel high
+  EXPECT_EQ(FrameAspectRatio{1e12}.toRatio().first, UINT32_MAX);  // 1 pixel high
 }
 
 TEST(SharingDecision, ChoosesTheShareToShow) {

@@ -56,108 +56,110 @@ std::vector<Text> order(SharingBook book) {
   std::vector<Text> ids;
   while (const SharingVideo* front = book.front()) {
     ids.push_back(front->participantId);
-    book.removeVideo(Text(front->participantId));
+    book.removeSharingVideo(Text(front->participantId));
   }
   return ids;
 }
 
 TEST(SharingBook, TheNewestVideoComesFirst) {
   SharingBook book;
-  EXPECT_THAT(told(book.addVideo(video("a"))), ElementsAre("?", "!"));
-  EXPECT_THAT(told(book.addVideo(video("b"))), ElementsAre("?", "!"));
-  EXPECT_THAT(told(book.addVideo(video("b", Kind::LocalMonitor))), IsEmpty());  // whatever it is, it is shown already
+  EXPECT_THAT(told(book.addSharingVideo(video("a"))), ElementsAre("?", "!"));
+  EXPECT_THAT(told(book.addSharingVideo(video("b"))), ElementsAre("?", "!"));
+  EXPECT_THAT(told(book.addSharingVideo(video("b", Kind::LocalMonitor))),
+              IsEmpty());  // whatever it is, it is shown already
   EXPECT_EQ(book.front()->kind, Kind::RemoteWindowShare);
-  EXPECT_THAT(told(book.addVideo(video("a"))), ElementsAre("?", "!"));
+  EXPECT_THAT(told(book.addSharingVideo(video("a"))), ElementsAre("?", "!"));
   EXPECT_THAT(order(book), ElementsAre("a", "b"));
-  EXPECT_THAT(told(book.removeVideo("b")), ElementsAre("?"));  // nobody saw it
-  EXPECT_THAT(told(book.removeVideo("a")), ElementsAre("?", "!"));
-  EXPECT_THAT(told(book.removeVideo("a")), IsEmpty());
+  EXPECT_THAT(told(book.removeSharingVideo("b")), ElementsAre("?"));  // nobody saw it
+  EXPECT_THAT(told(book.removeSharingVideo("a")), ElementsAre("?", "!"));
+  EXPECT_THAT(told(book.removeSharingVideo("a")), IsEmpty());
 
-  book.addVideo(video("me", Kind::LocalWindowShare));
-  book.addVideo(video("a"));
-  EXPECT_THAT(told(book.removeLocalVideo()), ElementsAre("?"));
+  book.addSharingVideo(video("me", Kind::LocalWindowShare));
+  book.addSharingVideo(video("a"));
+  EXPECT_THAT(told(book.removeLocalSharingVideo()), ElementsAre("?"));
   EXPECT_THAT(order(book), ElementsAre("a"));
 }
 
 TEST(SharingBook, TheFirstListSortsTheVideosItNames) {
   SharingBook book;
-  for (const char* id : {"b", "x", "a"}) book.addVideo(video(id));
-  book.onPublishList({share("a"), share("b"), share("c")});
+  for (const char* id : {"b", "x", "a"}) book.addSharingVideo(video(id));
+  book.applyCurrentPublishList({share("a"), share("b"), share("c")});
   EXPECT_THAT(order(book), ElementsAre("x", "a", "b"));
 
-  book.addVideo(video("c"));  // belongs to that list
-  book.addVideo(video("y"));
+  book.addSharingVideo(video("c"));  // belongs to that list
+  book.addSharingVideo(video("y"));
   EXPECT_THAT(order(book), ElementsAre("y", "x", "a", "b", "c"));
-  book.removeVideo("b");
-  book.addVideo(video("b"));  // begun anew
+  book.removeSharingVideo("b");
+  book.addSharingVideo(video("b"));  // begun anew
   EXPECT_THAT(order(book), ElementsAre("b", "y", "x", "a", "c"));
-  book.removeVideo("a");
-  book.onPublishList({share("c"), share("a")});
+  book.removeSharingVideo("a");
+  book.applyCurrentPublishList({share("c"), share("a")});
   EXPECT_THAT(order(book), ElementsAre("b", "y", "x", "c"));
 
   book.forgetAnnouncements();
   EXPECT_FALSE(book.hasPublishList());
-  book.onPublishList({share("c"), share("x")});
+  book.applyCurrentPublishList({share("c"), share("x")});
   EXPECT_THAT(order(book), ElementsAre("b", "y", "c", "x"));
 }
 
 TEST(SharingBook, TellsWhatHasChanged) {
   SharingBook book;
-  EXPECT_THAT(told(book.onStarted(share("a"))), ElementsAre("not own", "+a", "!"));
-  EXPECT_THAT(told(book.onStarted(share("me", true))), ElementsAre("own", "+me", "!"));
-  EXPECT_THAT(told(book.onStarted(share("a"))), ElementsAre("not own", "+a", "!"));  // one share for each participant
-  EXPECT_THAT(told(book.onStopped("a")), ElementsAre("own", "-a", "!"));
-  EXPECT_THAT(told(book.onStopped("a")), IsEmpty());
-  EXPECT_THAT(told(book.onStopped("me")), ElementsAre("not own", "-me", "!"));
+  EXPECT_THAT(told(book.onSharingStarted(share("a"))), ElementsAre("not own", "+a", "!"));
+  EXPECT_THAT(told(book.onSharingStarted(share("me", true))), ElementsAre("own", "+me", "!"));
+  EXPECT_THAT(told(book.onSharingStarted(share("a"))),
+              ElementsAre("not own", "+a", "!"));  // one share for each participant
+  EXPECT_THAT(told(book.onSharingStopped("a")), ElementsAre("own", "-a", "!"));
+  EXPECT_THAT(told(book.onSharingStopped("a")), IsEmpty());
+  EXPECT_THAT(told(book.onSharingStopped("me")), ElementsAre("not own", "-me", "!"));
 
   // The own share that has just ended, and one whose pictures come later.
-  EXPECT_THAT(told(book.onPublishList({share("me", true), share("a")})), ElementsAre("not own", "+a", "!"));
-  book.addVideo(video("a"));
-  book.addVideo(video("b"));
-  EXPECT_THAT(told(book.onPublishList({share("b"), share("a")})), ElementsAre("not own", "+b", "!"));
+  EXPECT_THAT(told(book.applyCurrentPublishList({share("me", true), share("a")})), ElementsAre("not own", "+a", "!"));
+  book.addSharingVideo(video("a"));
+  book.addSharingVideo(video("b"));
+  EXPECT_THAT(told(book.applyCurrentPublishList({share("b"), share("a")})), ElementsAre("not own", "+b", "!"));
   // Pictures that went and are still announced: over and begun anew.
-  book.removeVideo("a");
-  EXPECT_THAT(told(book.onPublishList({share("b"), share("a")})), ElementsAre("-a", "not own", "+a", "!"));
-  book.removeVideo("b");
-  EXPECT_THAT(told(book.onPublishList({share("a")})), ElementsAre("-b", "not own", "!"));
+  book.removeSharingVideo("a");
+  EXPECT_THAT(told(book.applyCurrentPublishList({share("b"), share("a")})), ElementsAre("-a", "not own", "+a", "!"));
+  book.removeSharingVideo("b");
+  EXPECT_THAT(told(book.applyCurrentPublishList({share("a")})), ElementsAre("-b", "not own", "!"));
 }
 
 TEST(SharingBook, ConfirmsWhatMayBeShown) {
   SharingBook book;
   EXPECT_FALSE(book.isConfirmed("a"));
-  book.addVideo(video("a"));
+  book.addSharingVideo(video("a"));
   EXPECT_FALSE(book.isConfirmed("a"));  // not announced
-  book.onStarted(share("a"));
+  book.onSharingStarted(share("a"));
   EXPECT_TRUE(book.isConfirmed("a"));
-  book.onStopped("a");
+  book.onSharingStopped("a");
   EXPECT_FALSE(book.isConfirmed("a"));
 
-  book.onStarted(share("b"));
+  book.onSharingStarted(share("b"));
   EXPECT_FALSE(book.isConfirmed("b"));  // no pictures
-  book.addVideo(video("b"));
+  book.addSharingVideo(video("b"));
   EXPECT_TRUE(book.isConfirmed("b"));
-  book.onPublishList({share("b", false, SharingType::ExApplication), share("a")});
+  book.applyCurrentPublishList({share("b", false, SharingType::ExApplication), share("a")});
   EXPECT_FALSE(book.isConfirmed("b"));  // an outside application shows it
   EXPECT_TRUE(book.isConfirmed("a"));
 }
 
 TEST(SharingBook, KnowsWhetherBothSidesAgree) {
   SharingBook book;
-  EXPECT_EQ(book.pattern(), 1);
+  EXPECT_EQ(book.pattern(), SharingBook::Pattern::NeitherExists);
   EXPECT_TRUE(book.isConsistent());
-  book.addVideo(video("a"));
-  EXPECT_EQ(book.pattern(), 4);
+  book.addSharingVideo(video("a"));
+  EXPECT_EQ(book.pattern(), SharingBook::Pattern::OnlyOneExists);
   EXPECT_FALSE(book.isConsistent());
-  book.onStarted(share("b"));
-  EXPECT_EQ(book.pattern(), 2);
+  book.onSharingStarted(share("b"));
+  EXPECT_EQ(book.pattern(), SharingBook::Pattern::DifferentSharers);
   EXPECT_FALSE(book.isConsistent());
-  book.addVideo(video("b"));
-  EXPECT_EQ(book.pattern(), 3);
+  book.addSharingVideo(video("b"));
+  EXPECT_EQ(book.pattern(), SharingBook::Pattern::SameSharer);
   EXPECT_TRUE(book.isConsistent());
 
   const auto nameOf = [](const Text& id) { return id == "a" ? std::optional<Text>("Alice") : std::nullopt; };
-  book.addVideo(video("stranger"));
-  const auto list = book.publishList(nameOf);
+  book.addSharingVideo(video("stranger"));
+  const auto list = book.buildPublishList(nameOf);
   ASSERT_EQ(list.size(), 2u);
   EXPECT_EQ(list[0].participantId, "b");
   EXPECT_EQ(list[1].displayName, "Alice");
@@ -165,10 +167,10 @@ TEST(SharingBook, KnowsWhetherBothSidesAgree) {
 
 TEST(SharingBook, AnnouncesAgainWhoseVideoHadGone) {
   SharingBook book;
-  for (const char* id : {"a", "b"}) book.addVideo(video(id));
-  book.onPublishList({share("a")});
-  book.onStarted(startedShare("b"));
-  for (const char* id : {"a", "b"}) book.removeVideo(id);
+  for (const char* id : {"a", "b"}) book.addSharingVideo(video(id));
+  book.applyCurrentPublishList({share("a")});
+  book.onSharingStarted(startedShare("b"));
+  for (const char* id : {"a", "b"}) book.removeSharingVideo(id);
   EXPECT_THAT(told(book.reannounce()), ElementsAre("+a"));  // b's own start has been told
   EXPECT_THAT(told(book.reannounce()), IsEmpty());
 }
