@@ -481,7 +481,6 @@ class observable {
   void attach(detail::sink_ptr<T> to, const composite_subscription& lifetime) const {
     source_->attach(std::move(to), lifetime);
   }
-  observable as_dynamic() const { return *this; }
 
   /// subscribe([lifetime,] on_next [, on_error] [, on_completed]) or subscribe(subscriber). The result ends this
   /// subscription alone; a lifetime that is passed in ends it too.
@@ -769,7 +768,7 @@ auto observable<T>::merge(const Others&... others) const {
   }
 }
 
-/// Static forms: observable<>::from(a, b).merge(), observable<>::combine_latest(coordination, a, b, …).
+/// observable<>::from(a, b).merge()
 template <>
 class observable<void> {
  public:
@@ -777,61 +776,6 @@ class observable<void> {
   static auto from(Ts... values) {
     return sources::from(std::move(values)...);
   }
-  template <class First, class T, class... Rest>
-  static auto combine_latest(const First& first, const observable<T>& second, Rest... rest) {
-    if constexpr (std::is_same_v<First, observe_on_one_worker>) {
-      return second.combine_latest(first, std::move(rest)...);
-    } else {
-      return first.combine_latest(second, std::move(rest)...);
-    }
-  }
 };
-
-/// The operators for use with `|`: source | rxo::map(f) | rxo::distinct_until_changed().
-namespace operators {
-
-template <class F>
-struct piped {
-  F apply;
-};
-template <class F>
-piped(F) -> piped<F>;  // clang 14, which builds the fuzz targets, doesn't deduce aggregates
-template <class T, class F>
-auto operator|(const observable<T>& source, const piped<F>& step) {
-  return step.apply(source);
-}
-
-template <class F>
-auto map(F f) {
-  return piped{[f](const auto& source) { return source.map(f); }};
-}
-inline auto distinct_until_changed() {
-  return piped{[](const auto& source) { return source.distinct_until_changed(); }};
-}
-inline auto pairwise() {
-  return piped{[](const auto& source) { return source.pairwise(); }};
-}
-inline auto observe_on(const observe_on_one_worker& coordination) {
-  return piped{[coordination](const auto& source) { return source.observe_on(coordination); }};
-}
-inline auto as_dynamic() {
-  return piped{[](const auto& source) { return source; }};
-}
-template <class... Args>
-auto merge(Args... args) {
-  return piped{[=](const auto& source) { return source.merge(args...); }};
-}
-template <class... Args>
-auto combine_latest(Args... args) {
-  return piped{[=](const auto& source) { return source.combine_latest(args...); }};
-}
-template <class T = void, class... Args>
-auto subscribe(Args... args) {
-  return piped{[=](const auto& source) { return source.subscribe(args...); }};
-}
-
-}  // namespace operators
-
-namespace rxo = operators;
 
 }  // namespace rxcpp

@@ -17,7 +17,6 @@ using rxcpp::subjects::behavior;
 using rxcpp::subjects::subject;
 using testing::ElementsAre;
 using testing::IsEmpty;
-namespace rxo = rxcpp::operators;
 
 template <class T>
 struct Recorder {
@@ -30,15 +29,13 @@ struct Recorder {
   }
 };
 
-TEST(Rx, OperatorsChainAsMembersAndAsPipes) {
+TEST(Rx, OperatorsChain) {
   const subject<int> source;
   const auto parity = [](int value) { return value % 2; };
-  Recorder<std::tuple<int, int>> members, pipes;
-  members.follow(source.get_observable().map(parity).distinct_until_changed().pairwise());
-  pipes.follow(source.get_observable() | rxo::map(parity) | rxo::distinct_until_changed() | rxo::pairwise());
+  Recorder<std::tuple<int, int>> changes;
+  changes.follow(source.get_observable().map(parity).distinct_until_changed().pairwise());
   for (int value : {1, 3, 2, 4, 5}) source.on_next(value);
-  EXPECT_THAT(members.values, ElementsAre(std::tuple(1, 0), std::tuple(0, 1)));
-  EXPECT_EQ(members.values, pipes.values);
+  EXPECT_THAT(changes.values, ElementsAre(std::tuple(1, 0), std::tuple(0, 1)));
 }
 
 TEST(Rx, BehaviorReplaysItsValueAndSubjectDoesNot) {
@@ -87,7 +84,8 @@ TEST(Rx, CombineLatestWaitsForEveryInput) {
   a.get_observable().combine_latest(text, b.get_observable(), c.get_observable()).subscribe([&](const std::string& s) {
     direct.push_back(s);
   });
-  observable<>::combine_latest(coordination, a.get_observable(), b.get_observable(), c.get_observable())
+  a.get_observable()
+      .combine_latest(coordination, b.get_observable(), c.get_observable())
       .subscribe([&](int number, const std::string& name, bool flag) { onWorker.push_back(text(number, name, flag)); });
   b.on_next("y");
   a.on_next(1);
