@@ -2,7 +2,6 @@
 
 #include <utility>
 
-#include <boost/exception/diagnostic_information.hpp>
 #include <boost/signals2/signal.hpp>
 #include <boost/weak_ptr.hpp>
 
@@ -29,28 +28,12 @@ VideoRenderer::~VideoRenderer() { m_subscriptions.unsubscribe(); }
 
 void VideoRenderer::start(const std::shared_ptr<ApplicationCalls>& calls) {
   // The view lives as long as the renderer, never the other way round.
-  const auto whileAlive = [weak = boost::weak_ptr<VideoRenderer>(shared_from_this())](auto handler) {
-    return [weak, handler](const auto& value) {
-      const auto alive = weak.lock();
-      if (!alive) return;
-      try {
-        handler(*alive, value);
-      } catch (...) {  // one bad frame of the application must not be the last
-        KT_LOG(logLevel::Error, "[VideoRenderer] A handler of the application failed : %s",
-               boost::current_exception_diagnostic_information(false).c_str());
-      }
-    };
-  };
+  const boost::weak_ptr<VideoRenderer> weak = shared_from_this();
   const auto later = [&](auto handler) {
-    return [calls, call = whileAlive(handler)](const auto& value) {
-      if (!calls) return call(value);
-      calls->post([call, value] { call(value); });
-    };
-  };
-  const auto atOnce = [&](auto handler) {  // the pixels can't wait
-    return [calls, call = whileAlive(handler)](const auto& value) {
-      if (!calls) return call(value);
-      calls->callNow([&] { call(value); });
+    return [calls, weak, handler](const auto& value) {
+      calls->post([weak, handler, value] {
+        if (const auto self = weak.lock()) handler(*self, value);
+      });
     };
   };
   const auto bind = [&](const auto& changes, auto signal) {
@@ -63,23 +46,25 @@ void VideoRenderer::start(const std::shared_ptr<ApplicationCalls>& calls) {
                                         if (isDisposed) self.dispose();
                                       }));
   bind(m_view->observeRect(), &Signals::rect);
-  m_view->observeFrame().subscribe(
-      m_subscriptions,
-      atOnce([type = getType()](VideoRenderer& self, const core::conference::TemporaryVideoViewFrame& image) {
-        VideoRawFrame_tag frame;
-        frame.width = image.width;
-        frame.height = image.height;
-        frame.pitch = image.pitch;
-        frame.dataSize = image.pitch * image.height;
-        frame.pixels = image.pixels;
-        frame.participantId = self.m_participantId.c_str();
-        frame.type = type;
-        self.m_signals->rawFrame(frame);
-      }));
+  m_view->observeFrame().subscribe(m_subscriptions, [calls, weak](const Image& image) {
+    calls->callNow([&] {  // the pixels can't wait
+      if (const auto self = weak.lock()) self->handOver(image);
+    });
+  });
   bind(m_view->observeDisplayName(), &Signals::displayName);
   bind(m_view->observeSpare(), &Signals::spare);
   bind(m_view->observeOccupant(), &Signals::occupant);
   bind(m_view->observeMarked(), &Signals::marked);
+}
+
+void VideoRenderer::handOver(const Image& image) const {
+  m_signals->rawFrame({.width = image.width,
+                       .height = image.height,
+                       .pitch = image.pitch,
+                       .dataSize = image.pitch * image.height,
+                       .pixels = image.pixels,
+                       .participantId = m_participantId.c_str(),
+                       .type = getType()});
 }
 
 void VideoRenderer::dispose() {

@@ -23,8 +23,8 @@ class VideoRenderer final : public IVideoRenderer, public boost::enable_shared_f
   ~VideoRenderer() override;
 
   /// Binds the signals to the view: once, after the application has had the chance to connect its handlers. They
-  /// receive the present rectangle, name and states within this call, or by way of `calls`.
-  void start(const std::shared_ptr<ApplicationCalls>& calls = nullptr);
+  /// receive the present rectangle, name and states first.
+  void start(const std::shared_ptr<ApplicationCalls>& calls);
   /// The client stops before the view has ended: says now that it is over.
   void dispose();
   const boost::shared_ptr<View>& getView() const { return m_view; }
@@ -56,6 +56,9 @@ class VideoRenderer final : public IVideoRenderer, public boost::enable_shared_f
 
  private:
   struct Signals;
+  using Image = core::conference::TemporaryVideoViewFrame;
+
+  void handOver(const Image& image) const;
 
   const boost::shared_ptr<View> m_view;
   const std::string m_participantId;  // frames point at it

@@ -1,5 +1,6 @@
 #include "src/videosubscriber/layout/layout.h"
 
+#include <algorithm>
 #include <cmath>
 #include <stdexcept>
 
@@ -34,7 +35,8 @@ KtLayoutRect_tag AffineMap::operator()(const KtLayoutRect_tag& rect) const {
 
 Layout::Layout(const boost::shared_ptr<LayoutPolicy>& policy) : m_policy(policy) {
   if (!policy) throw std::invalid_argument("a layout needs a policy");
-  rects.reserve(policy->maxRemoteCameraViewCount(false, false));
+  constexpr std::uint32_t kUsualMost = 64;  // an application's policy may say "any number"
+  rects.reserve(std::min(policy->maxRemoteCameraViewCount(false, false), kUsualMost));
 }
 
 bool Layout::setSelfAspectRatio(LayoutPolicy::Aspect aspect) {

@@ -64,16 +64,13 @@ void VideoView::start() {
 
   m_device->frames().subscribe(m_subscriptions, whileAlive(view, &VideoView::onDeviceFrame),
                                whileAlive(view, &VideoView::onDeviceFramesEnded));
-  m_rxRequestedFrameRate.observe().subscribe(
-      m_subscriptions,
-      whileAlive(view, [](VideoView& self, std::uint32_t frameRate) { self.m_device->changeFrameRate(frameRate); }));
-  m_rxRequestedResolution.observe().subscribe(m_subscriptions, whileAlive(view, [](VideoView& self, const Size& size) {
-                                                self.m_device->changeResolution(size.width, size.height);
-                                              }));
+  m_rxRequestedFrameRate.observe().subscribe(m_subscriptions, whileAlive(view, &VideoView::applyFrameRate));
+  m_rxRequestedResolution.observe().subscribe(m_subscriptions, whileAlive(view, &VideoView::applyResolution));
   setWatched(true);
 }
 
 void VideoView::stop() {
+  m_isStopped = true;
   setWatched(false);  // also when the pictures ended by themselves: the device may come back
   // A device that has brought nothing yet, or isn't there any more, may not tell that it has ended.
   if (m_isAwaitingFrames.exchange(false)) m_rxDisposed.set(true);
@@ -97,6 +94,15 @@ void VideoView::setWatched(bool isWatched) {
     lock.lock();
   }
   m_isSwitching = false;
+}
+
+// The application may keep a view that has ended, while the device serves its successor.
+void VideoView::applyFrameRate(std::uint32_t frameRate) {
+  if (!m_isStopped && !isDisposed()) m_device->changeFrameRate(frameRate);
+}
+
+void VideoView::applyResolution(const Size& size) {
+  if (!m_isStopped && !isDisposed()) m_device->changeResolution(size.width, size.height);
 }
 
 void VideoView::setRendered(bool isRendered) {

@@ -111,6 +111,8 @@ class VideoView : public IVideoView,
   using ImageProcesser = videoSubscriber::imageProcessing::IImageProcesser;
 
   void setWatched(bool isWatched);
+  void applyFrameRate(std::uint32_t frameRate);
+  void applyResolution(const Size& size);
   void onRectChanged(const Rect& rect);
   void onSizeChanged(const Size& sharedSize, const Rect& rect);
   void onDeviceFrame(const TemporaryLocalVideoFrame& frame);
@@ -138,7 +140,7 @@ class VideoView : public IVideoView,
   std::atomic<Size> m_processingSize{Size{}};  // set by the layout, read for every frame
 
   boost::shared_ptr<ImageProcesser> m_imageProcesser;  // belongs to the stream of frames, which calls one at a time
-  std::atomic<bool> m_isAwaitingFrames{true}, m_isFirstImagePending{true};
+  std::atomic<bool> m_isAwaitingFrames{true}, m_isFirstImagePending{true}, m_isStopped{false};
 
   std::mutex m_mutex;  // guards the rest
   bool m_isWatchWanted = false, m_isWatched = false, m_isSwitching = false;

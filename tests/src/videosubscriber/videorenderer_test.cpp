@@ -9,6 +9,7 @@
 
 #include <boost/make_shared.hpp>
 
+#include "src/videosubscriber/applicationcalls.h"
 #include "src/videosubscriber/imageprocessing/dx9imageprocessingmanager.h"
 #include "src/videosubscriber/videoviews/viewkinds.h"
 #include "tests/kit/fakeadapter.h"
@@ -54,9 +55,14 @@ class VideoRendererTest : public testing::Test {
     renderer.connectOccupantSignal([=](bool is) { note(is ? "occupant" : "not occupant"); });
     renderer.connectMarkedSignal([=](bool is) { note(is ? "marked" : "not marked"); });
   }
-  std::vector<std::string> takeHeard() { return std::exchange(heard, {}); }
+  std::vector<std::string> takeHeard() {
+    scheduler.run_until_idle();
+    return std::exchange(heard, {});
+  }
 
   rxcpp::schedulers::test_scheduler scheduler;
+  const std::shared_ptr<ApplicationCalls> calls =
+      std::make_shared<ApplicationCalls>(rxcpp::observe_on_one_worker(scheduler));
   boost::shared_ptr<test::FakeAdapter> adapter = boost::make_shared<test::FakeAdapter>();
   boost::shared_ptr<VideoView::ImageProcessingManager> manager =
       boost::make_shared<videoSubscriber::imageProcessing::Dx9ImageProcessingManager>();
@@ -68,7 +74,7 @@ TEST_F(VideoRendererTest, PassesChangesOnOnce) {
   const auto view = renderer->getView();
   listen(*renderer);
   EXPECT_FALSE(renderer->isActive());
-  renderer->start();
+  renderer->start(calls);
   EXPECT_TRUE(renderer->isActive());
   EXPECT_THAT(takeHeard(), ElementsAre("rect 0 -1", "name Me", "not spare", "not occupant", "not marked"));
 
@@ -109,7 +115,7 @@ TEST_F(VideoRendererTest, HandsEveryFrameOver) {
     EXPECT_EQ(frame.type, 1);
     if (++count == 1) throw std::runtime_error("the application stumbles");
   });
-  renderer->start();
+  renderer->start(calls);
   const Picture picture(Picture::Format::BGRA, 3, 5, {9, 8, 7, 6});
   for (int i = 1; i <= 3; ++i) {
     EXPECT_TRUE(waitFor([&] {
@@ -147,14 +153,14 @@ TEST_F(VideoRendererTest, IsSilentOnceTheApplicationHasDroppedIt) {
   auto renderer = localCamera();
   const auto view = renderer->getView();
   listen(*renderer);
-  renderer->start();
+  renderer->start(calls);
   takeHeard();
 
   // Also from inside one of its own handlers.
   renderer->connectDisplayNameSignal([&](const std::string&) { renderer.reset(); });
   view->setDisplayName("last");
-  EXPECT_EQ(renderer, nullptr);
   EXPECT_THAT(takeHeard(), ElementsAre("name last"));
+  EXPECT_EQ(renderer, nullptr);
   view->setRect({1, 2, 3, 4});
   adapter->endFrames("LocalCamera");
   EXPECT_THAT(takeHeard(), IsEmpty());

@@ -133,7 +133,9 @@ TEST_F(VideoViews, EachKindDrivesItsOwnDevice) {
     adapter->endFrames(c.source + c.key);
     EXPECT_TRUE(waitFor([&] { return c.view->isDisposed() && frames.isCompleted; }));
     c.view->stop();
-    EXPECT_THAT(adapter->takeCalls(), IsEmpty());
+    c.view->setRequestedFrameRate(5);
+    c.view->setRendered(false);
+    EXPECT_THAT(adapter->takeCalls(), IsEmpty()) << "the device may serve another view by now";
     const std::string name = c.source + "View::onFirstFrame() : The first frame was received.";
     EXPECT_TRUE(log.contains(name));
   }
