@@ -73,8 +73,7 @@ class Host final : public IClientEventSink, public IChatEventSink {
   }
   void onJoinConferenceFailed(const KtErrorInfo_tag& why) override { fail("You can't join: error ", why.errorNumber); }
   void onLeavedConference(const KtErrorInfo_tag& why) override {
-    constexpr int kAsYouWished = 600000;
-    if (why.errorNumber != kAsYouWished) return fail("The meeting is over for you: ", why.errorNumber);
+    if (why.errorNumber != KT_ERROR_LEFT) return fail("The meeting is over for you: ", why.errorNumber);
     say("You have left");
   }
   template <class Reason>

@@ -28,9 +28,13 @@ namespace ovra5 {
 /// released there. What is set outside a meeting holds for the next one.
 class KTLITE_API KtClient {
  public:
+  /// Opens the log in `logFolder`, which must exist, and prepares the conferencing stack. The log keeps `keepCount` runs,
+  /// each in files of `maxLogFileSize` bytes. Always succeeds; what doesn't work is told in the log.
   static KtCODE_tag initialize(const char* logFolder, KtLogLevel level, const char* stackLogFilter, unsigned keepCount,
                                unsigned maxLogFileSize, unsigned maxRotatedFiles, KtPlatformType platform);
+  /// After the last client has gone. Waits a few seconds at most for requests that are still under way.
   static KtCODE_tag finalize();
+  /// Clients are independent of each other. One that is released leaves its meeting, stops, and reports nothing more.
   static boost::shared_ptr<KtClient> createInstance();
   /// Base name of the log files that the next `initialize` opens; null for the default.
   static void logBaseFileNameChange(const char* baseName);
@@ -38,21 +42,33 @@ class KTLITE_API KtClient {
   virtual ~KtClient() = default;
 
   // ---- logic and session
+  /// Starts devices, views and quality control, which a meeting needs. The arguments have no meaning. KT_FAILED when the
+  /// logic runs already or a component doesn't start; then nothing has changed.
   virtual KtCODE_tag startLogic(std::intptr_t = 0, std::intptr_t = 0, std::intptr_t = 0, std::intptr_t = 0) = 0;
   virtual KtCODE_tag startLogic(std::intptr_t, std::intptr_t, std::intptr_t, std::intptr_t, const char* registryKey) = 0;
+  /// Leaves like `leaveConferenceSync`, lets the sink hear of it, and stops the logic, which may be started again. A
+  /// handler that doesn't return is waited for two seconds. Always succeeds.
   virtual KtCODE_tag stopLogic() = 0;
+  /// From `beginSession` until the session, the join or the meeting has ended.
   virtual bool isBusy() const = 0;
+  /// Asks the meeting service for a session; the main sink hears the answer. `token` is the invitation to one meeting,
+  /// `version` the application's. KT_BAD_STATE while the client is busy.
   virtual KtCODE_tag beginSession(const char* serviceUrl, const char* token, const char* version,
                                   const char* clientUuid) = 0;
   virtual KtCODE_tag beginSession(const char* serviceUrl, const char* token, const char* version) = 0;
-  /// Both take the road that the meeting has: through its lobby or straight.
+  /// Both take the road that the meeting has: through its lobby or straight. Name and password may be null. The main
+  /// sink hears the outcome; reaching the lobby may take 30 seconds, the media 60. KT_BAD_STATE unless a session is
+  /// ready.
   virtual KtCODE_tag joinToLobby(const char* displayName, const boost::shared_ptr<KtPassword_tag>& password) = 0;
   virtual KtCODE_tag joinConference(const char* displayName, const boost::shared_ptr<KtPassword_tag>& password) = 0;
-  /// Returns when everything is closed; called from within an event sink, at once.
+  /// `leaveConferenceAsync`, then waits until the client is idle. It doesn't wait within a handler that the closing may
+  /// depend on, nor longer than two seconds for such a handler on another thread.
   virtual void leaveConferenceSync() = 0;
-  /// True when it called off a join that is over already.
+  /// Ends the meeting (`onLeavedConference`), the join (`onJoinConferenceFailed`) or the session that is ready (no
+  /// event). True when it called off a join that had no connection yet; the sink has then been told within this call.
   virtual bool leaveConferenceAsync() = 0;
   virtual KtCODE_tag sendInviteMail(const char* mailAddress) = 0;
+  /// Calls `onClientEvent` of the main sink on this thread.
   virtual void dispatchClientEvent(int, int) = 0;
   virtual bool isGuest() const = 0;
 
@@ -67,6 +83,7 @@ class KTLITE_API KtClient {
 
   // ---- event sinks
   virtual void setClientEventSink(const boost::weak_ptr<IClientEventSink>& sink) = 0;
+  /// The views' sharing events and the statistics go on to the former sink as long as it lives.
   virtual void clearClientEventSink() = 0;
   virtual void setChatEventSink(const boost::weak_ptr<IChatEventSink>& sink) = 0;
   virtual void clearChatEventSink() = 0;

@@ -4,6 +4,8 @@
 #include <cstdint>
 #include <string>
 
+#include "ktlite/audioenergy.h"
+
 namespace ovra5::core::conference {
 
 enum class DarodConferenceConnectType : std::int32_t {
@@ -67,12 +69,6 @@ enum class DeridUzuvizAsyncErrorType : std::int32_t {
   RemoteCameraFrameListenStopFailed,
   RemoteWindowShareFrameListenStartFailed,
   RemoteWindowShareFrameListenStopFailed,
-};
-
-/// One energy report of one microphone.
-struct LocalMicrophoneAudioEnergy {
-  std::string id;
-  std::int32_t energy = 0;
 };
 
 }  // namespace ovra5::core::conference

@@ -22,8 +22,7 @@ namespace ovra5 {
 
 class IConferenceClientEventSink;
 
-/// How the two roads into a meeting differ: straight, or through the lobby. Error numbers of the same kind keep the
-/// same distance from the first one of their series.
+/// How the two roads into a meeting differ: straight, or through the lobby.
 struct Road {
   bool isLobby;
   boost::shared_ptr<JoinRequest> (*makeRequest)(const std::string& token, bool isAnonymous,
@@ -31,38 +30,75 @@ struct Road {
                                                 const KtPassword_tag* password);
   WebQuestion question;
   std::chrono::milliseconds limit;  ///< until the signalling connection is on its way, or the lobby's is open
+
   Transition request, refuse, accept, callMedia, connectMedia, join;
-  std::int32_t signallingErrors;
-  std::int32_t refusedTooLate, mediaRefused, mediaTooLate, joinedTooLate;
+
+  /// Error numbers. "Too late" is a step that finds the join called off.
+  struct {
+    std::int32_t firstOfSignalling, mediaRefused, refusedTooLate, mediaTooLate, joinedTooLate;
+  } errors;
+
+  /// Lines of the log. A format begins with the seconds since the join began; `response` goes on with those of the
+  /// request.
+  struct {
+    const char *called, *refusedTooLate, *mediaRefused;
+  } lines;
+  struct {
+    const char *request, *response, *mediaCalled, *mediaConnected, *signallingCalled;
+  } formats;
 };
 extern const Road kDirectRoad, kLobbyRoad;
 
 struct Attempt {
-  ~Attempt() { forgetPassword(); }
-  void forgetPassword() {
-    explicit_bzero(media.password.data(), media.password.size());
-    media.password.clear();
+  ~Attempt() { forgetCredentials(); }
+  void forgetCredentials() {
+    for (auto* const secret : {&media.userName, &media.password, &media.roomKey}) {
+      explicit_bzero(secret->data(), secret->size());
+      secret->clear();
+    }
   }
 
   const Road* road = nullptr;  ///< null for a session
   Clock::Time begin;
-  Clock::Ticket timeout;
-  rxcpp::composite_subscription lifetime;  ///< of what listens for it
+  rxcpp::composite_subscription timeLimit;  ///< `clear` calls off the present one, `unsubscribe` any further one too
+  rxcpp::composite_subscription lifetime;   ///< of what listens for it
 
-  // Filled on the way, one step after another.
+  // Filled from the service's reply; from then on only the road's worker touches them.
   core::conference::DarodConferenceConnectParams media;
   std::string conferenceAddress, escapedDisplayName;
   boost::shared_ptr<IConferenceClientEventSink> events;
   bool isMediaConnected = false;
 };
 
-/// What the service's status says about a refused join: the distance from the first error number, and whether the
-/// participant may try again with what is missing.
+/// What the service's status says about a refused join: the distance from the road's first error number, and whether
+/// the participant may try again with what is missing.
 struct JoinRefusal {
   std::int32_t offset;
   bool isCorrectable;
   bool operator==(const JoinRefusal&) const = default;
   static JoinRefusal of(const JoinRequest& reply);
 };
+
+/// Why the signalling connection could not be started: the distance from the road's first number for that, and the line
+/// for the log.
+struct SignallingRefusal {
+  std::int32_t offset;
+  const char* text;
+  static SignallingRefusal of(int connectResult);
+};
+
+/// One of the two ways in which the conferencing stack reports the end of a media connection.
+struct MediaEnd {
+  const char* text;
+  std::int32_t firstError;  ///< for a reason that isn't known; the known ones follow
+  int lastKnownReason;
+
+  KtErrorInfo_tag describe(int reason) const;
+};
+inline constexpr MediaEnd kMediaFailed{"Darod Conference Connect Failed.", 1100000, 16};
+inline constexpr MediaEnd kMediaDisconnected{"Darod Conference Disconnected .", 1110000, 7};
+
+/// The host in a portal's address, which the service gives with a scheme and a slash at the end.
+std::string hostOf(std::string address);
 
 }  // namespace ovra5

@@ -13,10 +13,11 @@
 namespace ovra5 {
 
 using core::network::utilities::WebsocketClient;
+using std::chrono::steady_clock;
 
 namespace {
 
-constexpr std::chrono::seconds kFarewell{2};
+constexpr std::chrono::seconds kFarewell{2};  // for which a client that is released in a meeting holds up the caller
 
 }  // namespace
 
@@ -43,6 +44,8 @@ ClientCore::ClientCore(std::shared_ptr<Clock> clock_)
   views->connectShowOverlayCursorSignal(relay(&IClientEventSink::onOverlayCursorShown));
   views->connectMoveOverlayCursorSignal(relay(&IClientEventSink::onOverlayCursorMoved));
   views->connectHideOverlayCursorSignal(relay(&IClientEventSink::onOverlayCursorHidden));
+
+  media.setJoinExtension(0);
 }
 
 ClientCore::~ClientCore() = default;
@@ -59,15 +62,32 @@ Clock::Ticket ClientCore::after(std::chrono::milliseconds delay, Task task) {
   });
 }
 
+void ClientCore::stopLogic() {
+  KT_LOG(logLevel::Error, "KtClientImpl::stopLogic()");
+  road.leaveAndWait();
+  // The application may release the client next, and would never hear that it has left.
+  if (!sinks->visits.isInside() && !session.waitUntilTold(steady_clock::now() + ManagerLifecycle::kPatience))
+    KT_LOG(logLevel::Warn, "The application is still being told of the meeting's end; going on without it");
+  logic.stop();
+  road.onMediaStopped();
+}
+
 void ClientCore::retire() {
+  KT_LOG(logLevel::Info, "KtClientImpl::~KtClientImpl() : Enter");
   sinks->clear();
+  views->setEventSink({});
+  devices->setDeviceEventSink({});
+  shares->setShareEventSink({});
+
+  // Whoever completes the ending releases it: this call, or the signalling's last word.
   lingering.set(shared_from_this());
-  road.leave();
-  if (!sinks->visits.isInside()) session.waitUntilOver(std::chrono::steady_clock::now() + kFarewell);
+  if (session.isBusy()) road.leave();
+  if (!sinks->visits.isInside()) session.waitUntilOver(steady_clock::now() + kFarewell);
   logic.stop();
   road.onMediaStopped();
   views->onLeftConference();  // it keeps the signalling otherwise
   if (!session.isBusy()) lingering.set({});
+  KT_LOG(logLevel::Info, "KtClientImpl::~KtClientImpl() : Exit");
 }
 
 }  // namespace ovra5

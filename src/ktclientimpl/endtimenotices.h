@@ -20,8 +20,10 @@ class EndTimeNotices {
   void stop();
 
  private:
-  void tell(unsigned run, Clock::Time end);
-  void schedule(unsigned run, Clock::Time end);
+  /// False when that run has been stopped.
+  bool schedule(unsigned run, Clock::Time end, std::chrono::milliseconds wait);
+  void onDue(unsigned run, Clock::Time end);
+  void tell(Clock::Time::duration sinceEnd) const;
 
   ClientCore& core_;
   std::mutex mutex_;

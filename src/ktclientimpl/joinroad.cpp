@@ -1,14 +1,13 @@
+// From a session that is ready into the meeting: ask the service, connect the media, connect the signalling. Through
+// the lobby the signalling comes first.
 #include "src/ktclientimpl/joinroad.h"
 
-#include <cstdlib>
 #include <cstring>
 #include <utility>
 
-#include "platform/system/system.h"
 #include "src/conference/conferenceclient.h"
 #include "src/darod/rxderiduzuviz.h"
 #include "src/ktclientimpl/attempt.h"
-#include "src/ktclientimpl/processstate.h"
 #include "src/ktclientimpl/signallingevents.h"
 #include "src/statistics/statisticsinfomonitor.h"
 #include "src/videosubscriber/videosubscriber.h"
@@ -20,13 +19,27 @@ using Link = SessionTracker::Link;
 
 namespace {
 
-constexpr WebQuestion kStartSession{"Start Conference Session", 10020, 140000, 140100, 140200, 140300, 140000};
-constexpr WebQuestion kJoinConference{"Join Conference", 20000, 111000, 111100, 111200, 111300, 111400};
+constexpr WebQuestion kJoinConference{.name = "Join Conference",
+                                      .category = KT_CATEGORY_JOIN,
+                                      .notSent = 111000,
+                                      .notJson = 111100,
+                                      .incomplete = 111200,
+                                      .refused = 111300,
+                                      .notStarted = 111400,
+                                      .texts = {.notSent = "JoinConference http Request Send NG.\n",
+                                                .notJson = "JoinConference http Response Data JsonParse Failed.\n",
+                                                .incomplete = "Join Conference: failed (not filled with data).\n",
+                                                .status = "Join Conference: response error. status(%s).\n",
+                                                .description = "Join Conference: response error. description(%s).\n",
+                                                .notStarted = "Join Conference: sendAsync Function Call failure.\n"}};
 
-std::string osVersion() {
-  const auto version = platform::osVersion().value_or(platform::OsVersion());
-  return std::to_string(version.major) + '.' + std::to_string(version.minor) + '.' + std::to_string(version.build);
-}
+// Error numbers that are the same on both roads, or belong to a step that only one of them has.
+constexpr std::int32_t kJoinRefusedWith312 = 111500;
+constexpr std::int32_t kForeignAdmission = 316000;
+constexpr std::int32_t kAcceptedTooLate = 510100, kMediaCalledTooLate = 510200, kLobbyCalledTooLate = 510800;
+
+constexpr Transition kLobbyCalled{SessionState::LobbyConnecting, SessionState::InLobby};
+constexpr char kJoinsBySelf[] = "1";
 
 /// A copy that leaves nothing behind.
 boost::shared_ptr<KtPassword_tag> keep(const boost::shared_ptr<KtPassword_tag>& password) {
@@ -37,18 +50,25 @@ boost::shared_ptr<KtPassword_tag> keep(const boost::shared_ptr<KtPassword_tag>& 
           }};
 }
 
-/// The service gives an address with a scheme and a slash at the end.
-std::string hostOf(std::string address) {
-  if (const auto slashes = address.find("//"); slashes != address.npos) address.erase(0, slashes + 2);
-  return address.substr(0, address.find('/'));
+void store(Attempt& attempt, const JoinRequest& reply) {
+  attempt.conferenceAddress = reply.conferenceAddress;
+  attempt.escapedDisplayName = http::escape(reply.displayName);
+  auto& media = attempt.media;
+  media.isLobbyConnect = attempt.road->isLobby;
+  media.connectType = core::conference::DarodConferenceConnectType::WithKey;
+  media.host = hostOf(reply.portalAddress);
+  media.displayName = attempt.road->isLobby ? attempt.escapedDisplayName : reply.displayName;
+  media.userName = reply.un;
+  media.password = reply.pw;
+  media.roomKey = reply.darodRoomKey;
 }
 
-std::int32_t signallingError(const Road& road, int result) {
-  constexpr std::pair<int, std::int32_t> kOffsets[] = {{1, 0}, {8, 100}, {6, 200}, {7, 300}, {9, 400}};
-  for (const auto& [code, offset] : kOffsets) {
-    if (code == result) return road.signallingErrors + offset;
-  }
-  return road.signallingErrors + 500;
+void store(SessionValues& values, const JoinRequest& reply) {
+  values.isGuest = reply.isGuest == "true";
+  values.conferenceId.set(reply.conferenceID);
+  values.liveServerAddress.set(reply.liveServerAddress);
+  values.contentAddress.set(reply.contentAddress);
+  values.massimageServerAddress.set(reply.massimageServerAddress);
 }
 
 }  // namespace
@@ -61,74 +81,34 @@ void JoinRoad::post(std::function<void(JoinRoad&)> task) {
   });
 }
 
-// ---- session
-
-bool JoinRoad::beginSession(const std::string& url, const std::string& token, const std::string& version,
-                            const std::string& uuid) {
-  const auto attempt = std::make_shared<Attempt>();
-  if (!core_.session.begin(kBeginSession, attempt)) return false;
-  auto& values = core_.values;
-  for (auto* const text : {&values.sessionToken, &values.conferenceId, &values.selfParticipantId,
-                           &values.liveServerAddress, &values.contentAddress, &values.massimageServerAddress})
-    text->set("");
-  values.password.set({});
-  values.serviceUrl.set(url);
-
-  const auto request = boost::make_shared<KtStartConferenceSession>(token, version, uuid, platformType(), osVersion());
-  const bool isAsked = ask(core_, kStartSession, request,
-                           [attempt](ClientCore& core, const KtStartConferenceSession& reply,
-                                     const WebOutcome& outcome) { core.road.onSession(attempt, reply, outcome); });
-  if (!isAsked) rejectSession(attempt, notStarted(kStartSession).error);
-  return true;
+void JoinRoad::post(void (JoinRoad::*step)(const AttemptPtr&), const AttemptPtr& attempt) {
+  post([step, attempt](JoinRoad& self) { (self.*step)(attempt); });
 }
 
-void JoinRoad::onSession(const AttemptPtr& attempt, const KtStartConferenceSession& reply, const WebOutcome& outcome) {
-  const auto& sink = core_.sinks->client;
-  if (!core_.session.isLatest(attempt)) return;  // another session has begun meanwhile
-  if (reply.filled && reply.status == "308") {
-    core_.session.pass(attempt, kSessionRefused);
-    return sink.notify(&IClientEventSink::onRequireVersionUpdate, reply.requireVersion.c_str());
-  }
-  if (reply.filled && reply.status == "309") {  // the application ends the session when it has seen enough
-    return sink.notify(&IClientEventSink::onMaintenanceNotice,
-                       std::strtoll(reply.maintenanceStartTime.c_str(), nullptr, 10),
-                       std::strtoll(reply.maintenanceEndTime.c_str(), nullptr, 10));
-  }
-  if (!outcome) return rejectSession(attempt, outcome.error);
-
-  const bool isReady = core_.session.pass(attempt, kSessionAccepted, [&] {
-    auto& values = core_.values;
-    values.sessionToken.set(reply.token);
-    values.userRole = reply.session.userRole;
-    values.isSourceControlled = reply.session.userRole == KT_ROLE_SUPERVISOR;
-    values.hasLobby = reply.logo.connectionType == 1;
-    values.isAnonymous =
-        !reply.session.requireNameInput && !reply.anonymousLabelKey.empty() && !reply.anonymousLabel.empty();
-    values.updatesClientData = reply.enableUpdateClientData;
+template <class Event, class Handle>
+void JoinRoad::listen(const AttemptPtr& attempt, const rxcpp::observable<Event>& stream, Handle handle) {
+  stream.observe_on(worker_).subscribe(attempt->lifetime, [weak = core_.weak_from_this(), handle](const Event& event) {
+    if (const auto core = weak.lock()) handle(core->road, event);
   });
-  if (!isReady) {  // ended while it began
-    const KtErrorInfo_tag reason{kStartSession.category, 2, 510000, {}, {}};
-    core_.notices.sendStatus("onBeginSessionFailed", reason);
-    return sink.notify(&IClientEventSink::onBeginSessionFailed, reason);
-  }
-  auto& to = *core_.values.permissions;
-  const auto& from = reply.permissions;
-  to.conferenceOperation = from.conferenceOperation;
-  to.quickEnquete = from.quickEnquete;
-  to.sharing = from.sharing;
-  to.cameraDevice = from.cameraDevice;
-  to.microphoneDevice = from.microphoneDevice;
-  to.speakerDevice = from.speakerDevice;
-  to.roomSetting = from.roomSetting;
-  to.whiteboard = from.whiteboard;
-  to.feature = from.feature;
-  sink.notify(&IClientEventSink::onBeginSessionSuccess, reply.session, reply.logo);
 }
 
-void JoinRoad::rejectSession(const AttemptPtr& attempt, const KtErrorInfo_tag& reason) {
-  core_.session.pass(attempt, kSessionRefused);
-  core_.notices.sendStatus("rejectBeginSession", reason);
-  core_.sinks->client.notify(&IClientEventSink::onBeginSessionFailed, reason);
+double JoinRoad::elapsed(const AttemptPtr& attempt) const {
+  return std::chrono::duration<double>(core_.clock->now() - attempt->begin).count();
+}
+
+// ---- time
+
+void JoinRoad::limitTime(const AttemptPtr& attempt, std::chrono::milliseconds limit) {
+  const auto ticket = core_.after(limit, [attempt](ClientCore& core) { core.road.onJoinConferenceTimeout(attempt); });
+  attempt->timeLimit.add([clock = std::weak_ptr(core_.clock), ticket] {
+    if (const auto alive = clock.lock()) alive->cancel(ticket);
+  });
+}
+
+void JoinRoad::onJoinConferenceTimeout(const AttemptPtr& attempt) {
+  KT_LOG(logLevel::Info, "KtClientImpl::onJoinConferenceTimeout().\n");
+  const auto state = std::to_string(static_cast<int>(core_.session.state()));
+  terminateConference(attempt, {KT_CATEGORY_TIMEOUT, KT_LEVEL_TIMER, KT_ERROR_JOIN_TIMEOUT, state, {}});
 }
 
 // ---- asking for the meeting
@@ -138,252 +118,268 @@ bool JoinRoad::join(const std::optional<std::string>& displayName, const boost::
   const auto attempt = std::make_shared<Attempt>();
   attempt->road = &road;
   attempt->begin = core_.clock->now();
-  attempt->timeout = core_.after(road.limit, [attempt](ClientCore& core) { core.road.onTimeout(attempt); });
-  if (!core_.session.begin(road.request, attempt)) {
-    core_.clock->cancel(attempt->timeout);
-    return false;
-  }
+  if (!core_.session.begin(road.request, attempt)) return false;
+  KT_LOG(logLevel::Info, "%s", road.lines.called);
   if (displayName) {
     core_.views->setSelfDisplayName(displayName->c_str());
     core_.values.displayName.set(*displayName);
   }
+
+  // Before the request, whose answer may call it off at once.
+  if (road.isLobby) KT_LOG(logLevel::Error, "join To Lobby Timer Start.");
+  limitTime(attempt, road.limit);
+
+  KT_LOG(logLevel::Info, road.formats.request, elapsed(attempt));
   const auto request =
       road.makeRequest(core_.values.sessionToken.get(), core_.values.isAnonymous, displayName, password.get());
   const bool isAsked =
       ask(core_, road.question, request,
           [attempt, kept = keep(password)](ClientCore& core, const JoinRequest& reply, const WebOutcome& outcome) {
-            core.road.onJoinReply(attempt, kept, reply, outcome);
+            KT_LOG(logLevel::Info, attempt->road->formats.response, core.road.elapsed(attempt), outcome.seconds);
+            if (outcome) {
+              core.road.onJoinAccepted(attempt, reply, kept);
+            } else {
+              core.road.onJoinFailed(attempt, reply, outcome);
+            }
           });
-  if (!isAsked) end(attempt, notStarted(road.question).error);
+  if (!isAsked) terminateConference(attempt, notStarted(road.question).error);
   return true;
 }
 
-void JoinRoad::onJoinReply(const AttemptPtr& attempt, const boost::shared_ptr<KtPassword_tag>& password,
-                           const JoinRequest& reply, const WebOutcome& outcome) {
+void JoinRoad::onJoinAccepted(const AttemptPtr& attempt, const JoinRequest& reply,
+                              const boost::shared_ptr<KtPassword_tag>& password) {
   const Road& road = *attempt->road;
-  if (!outcome) {
-    auto reason = outcome.error;
-    const bool isRefused = outcome.kind == WebOutcome::Refused;
-    const auto refusal = isRefused ? JoinRefusal::of(reply) : JoinRefusal{};
-    if (isRefused) reason.errorNumber = road.question.notSent + refusal.offset;
-    refusal.isCorrectable ? rejectJoin(attempt, {reason.category, reason.level, reason.errorNumber, {}, {}})
-                          : static_cast<void>(end(attempt, reason));
-    return;
-  }
-  attempt->conferenceAddress = reply.conferenceAddress;
-  attempt->escapedDisplayName = http::escape(reply.displayName);
-  attempt->media = {.isLobbyConnect = road.isLobby,
-                    .connectType = core::conference::DarodConferenceConnectType::WithKey,
-                    .host = hostOf(reply.portalAddress),
-                    .token = {},
-                    .displayName = road.isLobby ? attempt->escapedDisplayName : reply.displayName,
-                    .userName = reply.un,
-                    .password = reply.pw,
-                    .roomId = {},
-                    .roomKey = reply.darodRoomKey,
-                    .resourceId = {},
-                    .roomPin = {}};
-  const bool isAccepted = core_.session.pass(attempt, road.accept, [&] {
-    auto& values = core_.values;
-    values.isGuest = reply.isGuest == "true";
-    values.conferenceId.set(reply.conferenceID);
-    values.liveServerAddress.set(reply.liveServerAddress);
-    values.contentAddress.set(reply.contentAddress);
-    values.massimageServerAddress.set(reply.massimageServerAddress);
-    values.password.set(password);
+  store(*attempt, reply);
+  const bool isInTime = core_.session.pass(attempt, road.accept, [&] {
+    store(core_.values, reply);
+    core_.values.password.set(password);
   });
-  if (!isAccepted) {
-    end(attempt, {road.question.category, 2, 510100, {}, {}});
+  if (!isInTime) {
+    terminateConference(attempt, KT_CATEGORY_JOIN_REQUEST, KT_LEVEL_REQUEST, kAcceptedTooLate);
     return;
   }
   core_.views->setSelfDisplayName(reply.displayName.c_str());
-  road.isLobby ? connectSignalling(attempt) : connectMedia(attempt);
+  post(road.isLobby ? &JoinRoad::connectSignalling : &JoinRoad::connectMedia, attempt);
 }
 
+void JoinRoad::onJoinFailed(const AttemptPtr& attempt, const JoinRequest& reply, const WebOutcome& outcome) {
+  const Road& road = *attempt->road;
+  auto reason = outcome.error;
+  if (outcome.kind == WebOutcome::Refused) {
+    const auto refusal = JoinRefusal::of(reply);
+    reason.errorNumber = road.question.notSent + refusal.offset;
+    if (refusal.isCorrectable) {
+      rejectJoin(attempt, {reason.category, reason.level, reason.errorNumber, {}, {}});
+      return;
+    }
+  }
+  logFailure(road.question, outcome);
+  terminateConference(attempt, reason);
+}
+
+/// Back to the session, in which the application may try again.
 void JoinRoad::rejectJoin(const AttemptPtr& attempt, const KtErrorInfo_tag& reason) {
   const Road& road = *attempt->road;
+  attempt->timeLimit.unsubscribe();
   if (!core_.session.refuse(attempt, road.refuse)) {
-    end(attempt, {reason.category, 5, road.refusedTooLate, {}, {}});
+    KT_LOG(logLevel::Info, "%s", road.lines.refusedTooLate);
+    terminateConference(attempt, KT_CATEGORY_JOIN_REQUEST, KT_LEVEL_ENGINE, road.errors.refusedTooLate);
     return;
   }
-  core_.clock->cancel(attempt->timeout);
-  if (!road.isLobby) core_.notices.sendStatus("onJoinConferenceFailed", reason);
+  if (!road.isLobby) core_.notices.noticeStatusRequest("onJoinConferenceFailed", reason);
   core_.sinks->client.notify(&IClientEventSink::onJoinConferenceFailed, reason);
-}
-
-void JoinRoad::onTimeout(const AttemptPtr& attempt) {
-  end(attempt, {50000, 4, 410000, std::to_string(static_cast<int>(core_.session.state())), {}});
 }
 
 // ---- connecting the media
 
+/// The stack can't call off a connection, so that of a join which was called off may have to end first.
 void JoinRoad::connectMedia(const AttemptPtr& attempt) {
-  post([attempt](JoinRoad& self) {
-    const auto adapter = self.core_.logic.adapter();
-    if (!adapter) {
-      self.end(attempt, {20000, 2, attempt->road->mediaRefused, {}, {}});
-      return;
-    }
-    adapter->rxIsFreeToConnect()
-        .observe_on(self.worker_)
-        .subscribe(attempt->lifetime,
-                   [weak = self.core_.weak_from_this(), attempt, isCalled = false](bool isFree) mutable {
-                     const auto core = weak.lock();
-                     const auto adapter = core ? core->logic.adapter() : nullptr;
-                     if (!adapter || !isFree || std::exchange(isCalled, true)) return;
-                     core->road.callMedia(attempt, *adapter);
-                   });
+  const auto adapter = core_.logic.adapter();
+  if (!adapter) {
+    KT_LOG(logLevel::Error, "The logic isn't started; the join will run out of time");
+    return;
+  }
+  listen(attempt, adapter->rxIsFreeToConnect(), [attempt](JoinRoad& self, bool isFree) {
+    if (isFree) self.callMedia(attempt);
   });
 }
 
-void JoinRoad::callMedia(const AttemptPtr& attempt, Adapter& adapter) {
+void JoinRoad::callMedia(const AttemptPtr& attempt) {
   const Road& road = *attempt->road;
-  if (!core_.session.isAt(attempt, road.callMedia.required)) return;
-  applyTransport(adapter);
+  const auto adapter = core_.logic.adapter();
+  if (!adapter || !core_.session.isAt(attempt, road.callMedia.required)) return;
+  applyTransport(*adapter);
+  KT_LOG(logLevel::Info, road.formats.mediaCalled, elapsed(attempt));
 
-  // Heard on this worker, and so not before the call below has returned.
-  const auto listen = [&](const auto& stream, auto handle) {
-    stream.observe_on(worker_).subscribe(attempt->lifetime,
-                                         [weak = core_.weak_from_this(), attempt, handle](const auto& event) {
-                                           if (const auto core = weak.lock()) handle(core->road, attempt, event);
-                                         });
-  };
-  listen(
-      (road.isLobby ? adapter.rxConnectedByLobbyConnect() : adapter.rxConnected())
-          .combine_latest(adapter.rxLocalParticipantJoined()),
-      [](JoinRoad& self, const AttemptPtr& to, const auto& event) { self.onMediaConnected(to, *std::get<1>(event)); });
-  listen(adapter.rxConnectFailed(), [](JoinRoad& self, const AttemptPtr& to, const auto& result) {
-    self.onMediaEnded(to, result->getCode(), 16, 1100000);
+  // Subscribed anew for each join, so that the own participant is never that of an earlier meeting. Heard on this
+  // worker, and so not before the call below has returned.
+  const auto connected = road.isLobby ? adapter->rxConnectedByLobbyConnect() : adapter->rxConnected();
+  listen(attempt, connected.combine_latest(adapter->rxLocalParticipantJoined()),
+         [attempt](JoinRoad& self, const auto& both) { self.onMediaConnected(attempt, *std::get<1>(both)); });
+  listen(attempt, adapter->rxConnectFailed(), [attempt](JoinRoad& self, const auto& result) {
+    self.onMediaEnded(attempt, kMediaFailed, result->getCode());
   });
-  listen(adapter.rxDisconnected(), [](JoinRoad& self, const AttemptPtr& to, const auto& result) {
-    self.onMediaEnded(to, result->getCode(), 7, 1110000);
+  listen(attempt, adapter->rxDisconnected(), [attempt](JoinRoad& self, const auto& result) {
+    self.onMediaEnded(attempt, kMediaDisconnected, result->getCode());
   });
 
-  const bool isAccepted = adapter.conferenceConnect(attempt->media);
-  attempt->forgetPassword();
+  connecting_ = attempt;
+  const bool isAccepted = adapter->conferenceConnect(attempt->media);
+  attempt->forgetCredentials();
   if (!isAccepted) {
-    end(attempt, {20000, 2, road.mediaRefused, {}, {}});
+    KT_LOG(logLevel::Info, "%s", road.lines.mediaRefused);
+    terminateConference(attempt, KT_CATEGORY_JOIN, KT_LEVEL_REQUEST, road.errors.mediaRefused);
   } else if (!core_.session.pass(attempt, road.callMedia)) {
-    end(attempt, {20000, 2, 510200, {}, {}});
+    terminateConference(attempt, KT_CATEGORY_JOIN, KT_LEVEL_REQUEST, kMediaCalledTooLate);
   }
 }
 
 void JoinRoad::applyTransport(Adapter& adapter) const {
+  KT_LOG(logLevel::Info, "KtClientImpl::applyTransportSettingToRxDeridUzuviz() Enter");
   const bool isTcpForced = core_.isTcpForced;
-  const auto proxy = core_.proxy->get();
-  KT_LOG(logLevel::Info, "[DAROD WEB PROXY SETTING] TCP Connection Usage = %s, Web Proxy Usage = %s",
-         isTcpForced ? "FORCED" : "NOT FORCED", proxy.host.empty() ? "OFF" : "ON");
+  KT_LOG(logLevel::Info, "[DAROD WEB PROXY SETTING] TCP Connection Usage = %s", isTcpForced ? "FORCED" : "NOT FORCED");
   adapter.changeTcpTransportEnable(true);
   adapter.changeUdpTransportEnable(!isTcpForced);
-  adapter.changeWebProxyTransportEnable(!proxy.host.empty());
-  if (!proxy.host.empty()) adapter.changeWebProxyAddress(proxy.host, proxy.port, proxy.user, proxy.password);
+
+  const auto proxy = core_.proxy->get();
+  const bool hasProxy = !proxy.host.empty();
+  KT_LOG(logLevel::Info, "[DAROD WEB PROXY SETTING] Web Proxy Usage = %s", hasProxy ? "ON" : "OFF");
+  adapter.changeWebProxyTransportEnable(hasProxy);
+  if (hasProxy) {
+    KT_LOG(logLevel::Info, "[DAROD WEB PROXY SETTING] Web Proxy Address  : %s", proxy.host.c_str());
+    KT_LOG(logLevel::Info, "[DAROD WEB PROXY SETTING] Web Proxy Port     : %u", proxy.port);
+    KT_LOG(logLevel::Info, "[DAROD WEB PROXY SETTING] Web Proxy Username : %s", proxy.user.empty() ? "" : "****");
+    KT_LOG(logLevel::Info, "[DAROD WEB PROXY SETTING] Web Proxy Password : %s", proxy.password.empty() ? "" : "****");
+    adapter.changeWebProxyAddress(proxy.host, proxy.port, proxy.user, proxy.password);
+  }
+  KT_LOG(logLevel::Info, "KtClientImpl::applyTransportSettingToRxDeridUzuviz() Exit");
 }
 
 void JoinRoad::onMediaConnected(const AttemptPtr& attempt, const Participant& self) {
   const Road& road = *attempt->road;
   if (std::exchange(attempt->isMediaConnected, true)) return;  // the participant was only reported again
+  KT_LOG(logLevel::Info, road.formats.mediaConnected, elapsed(attempt));
   if (!core_.session.connect(attempt, Link::Media)) return;
   const bool isInTime = core_.session.pass(attempt, road.connectMedia, [&] {
     core_.values.selfParticipantId.set(self.key);
     core_.values.selfFullId.set(self.id);
   });
   if (!isInTime) {
-    end(attempt, {20001, 3, road.mediaTooLate, {}, {}});
+    terminateConference(attempt, KT_CATEGORY_ENTRY, KT_LEVEL_CONFERENCE, road.errors.mediaTooLate);
     return;
   }
   core_.quality.onMediaConnected();
   core_.media.onMediaConnected();
   if (road.isLobby) {
-    core_.signalling->onConferenceJoindRequest(self.key);
-    core_.media.announce("JoinConference", "participantStatus", true, true);
+    leaveLobby(attempt, self.key);
   } else {
     announceJoin(attempt);
+    KT_LOG(logLevel::Info, "Self PID : %s", self.key.c_str());
     connectSignalling(attempt);
   }
 }
 
-void JoinRoad::onMediaEnded(const AttemptPtr& attempt, int code, int known, std::int32_t firstError) {
-  if (!core_.session.isLatest(attempt)) return;
-  core_.session.disconnected(Link::Media);
-  const std::int32_t number = code >= 0 && code <= known ? firstError + 100 * (code + 1) : firstError;
-  end(attempt, {20006, 3, number, {}, {}});
-}
-
-void JoinRoad::onMediaStopped() {
-  core_.session.disconnected(Link::Media);
-  if (isEnding(core_.session.state())) leave();
+void JoinRoad::onMediaEnded(const AttemptPtr& attempt, const MediaEnd& end, int reason) {
+  core_.session.disconnected(attempt, Link::Media);
+  KT_LOG(logLevel::Error, "%s", end.text);
+  KT_LOG(logLevel::Error, "code = %d", reason);
+  terminateConference(attempt, end.describe(reason));
 }
 
 // ---- connecting the signalling
 
+/// The join doesn't wait for the answer, but ends if that is a failure.
 void JoinRoad::announceJoin(const AttemptPtr& attempt) {
-  const bool isAsked =
-      ask(core_, kJoinConference, boost::make_shared<KtJoinConference>(core_.values.sessionToken.get()),
-          [attempt](ClientCore& core, const KtJoinConference& reply, const WebOutcome& outcome) {
-            if (outcome) return;
-            auto reason = outcome.error;
-            if (outcome.kind == WebOutcome::Refused && reply.status == "312") reason.errorNumber = 111500;
-            core.road.end(attempt, reason);
-          });
-  if (!isAsked) end(attempt, notStarted(kJoinConference).error);
+  const auto answered = [attempt](ClientCore& core, const KtJoinConference& reply, const WebOutcome& outcome) {
+    KT_LOG(logLevel::Info, "%1.3lf[sec]: response joinConference (%1.3lf[sec]).\n", core.road.elapsed(attempt),
+           outcome.seconds);
+    if (outcome) return;
+    logFailure(kJoinConference, outcome);
+    auto reason = outcome.error;
+    if (outcome.kind == WebOutcome::Refused && reply.status == "312") reason.errorNumber = kJoinRefusedWith312;
+    core.road.terminateConference(attempt, reason);
+  };
+  if (!ask(core_, kJoinConference, boost::make_shared<KtJoinConference>(core_.values.sessionToken.get()), answered))
+    terminateConference(attempt, notStarted(kJoinConference).error);
 }
 
 void JoinRoad::connectSignalling(const AttemptPtr& attempt) {
-  post([attempt](JoinRoad& self) {
-    auto& core = self.core_;
-    const Road& road = *attempt->road;
-    if (!core.session.connect(attempt, Link::Signalling)) return;
-    attempt->events = boost::make_shared<SignallingEvents>(core.weak_from_this(), attempt);
-    core.signalling->setEventSink(attempt->events);
-    const auto &token = core.values.sessionToken.get(), &conferenceId = core.values.conferenceId.get();
-    const int result = road.isLobby
-                           ? core.signalling->connectToLobby(attempt->conferenceAddress, token, conferenceId,
-                                                             attempt->escapedDisplayName, "1")
-                           : core.signalling->connect(attempt->conferenceAddress, token, conferenceId,
-                                                      core.values.selfParticipantId.get(), attempt->escapedDisplayName);
-    if (result != 0) {
-      KT_LOG(logLevel::Error, "Websocket Connect : failed (%d)", result);
-      core.session.disconnected(Link::Signalling);
-      self.end(attempt, {20001, 1, signallingError(road, result), {}, {}});
-    } else if (!road.isLobby) {
-      core.clock->cancel(attempt->timeout);  // from here on the signalling watches the time
-    } else if (!core.session.pass(attempt, {SessionState::LobbyConnecting, SessionState::InLobby})) {
-      self.end(attempt, {20000, 2, 510800, {}, {}});
-    }
-  });
+  const Road& road = *attempt->road;
+  if (!core_.session.connect(attempt, Link::Signalling)) return;
+  KT_LOG(logLevel::Info, road.formats.signallingCalled, elapsed(attempt));
+  attempt->events = boost::make_shared<SignallingEvents>(core_.weak_from_this(), attempt);
+  auto& signalling = *core_.signalling;
+  signalling.setEventSink(attempt->events);
+
+  connecting_ = attempt;
+  const auto &address = attempt->conferenceAddress, &name = attempt->escapedDisplayName;
+  const auto &token = core_.values.sessionToken.get(), &conferenceId = core_.values.conferenceId.get();
+  const int result = road.isLobby
+                         ? signalling.connectToLobby(address, token, conferenceId, name, kJoinsBySelf)
+                         : signalling.connect(address, token, conferenceId, core_.values.selfParticipantId.get(), name);
+  if (result != 0) {
+    const auto refusal = SignallingRefusal::of(result);
+    KT_LOG(logLevel::Error, "%s", refusal.text);
+    if (!road.isLobby) KT_LOG(logLevel::Info, "Darod Conference Disconnect Try API Call.");
+    core_.session.disconnected(attempt, Link::Signalling);
+    terminateConference(attempt, KT_CATEGORY_ENTRY, KT_LEVEL_SIGNALLING,
+                        road.errors.firstOfSignalling + refusal.offset);
+  } else if (!road.isLobby) {
+    attempt->timeLimit.clear();  // from here on the signalling watches the time
+  } else if (!core_.session.pass(attempt, kLobbyCalled)) {
+    terminateConference(attempt, KT_CATEGORY_JOIN, KT_LEVEL_REQUEST, kLobbyCalledTooLate);
+  }
 }
 
+void JoinRoad::onSignallingEnded(const AttemptPtr& attempt, const KtErrorInfo_tag& reason) {
+  core_.session.disconnected(attempt, Link::Signalling);
+  terminateConference(attempt, reason);
+}
+
+// ---- the lobby
+
 void JoinRoad::onLobbyEntered(const AttemptPtr& attempt) {
-  core_.clock->cancel(attempt->timeout);
+  KT_LOG(logLevel::Info, "%1.3lf[sec]: Join To Conference Lobby Success.\n", elapsed(attempt));
+  attempt->timeLimit.clear();
   core_.sinks->client.notify(&IClientEventSink::onJoinToLobbySuccess);
 }
 
 void JoinRoad::onAdmitted(const AttemptPtr& attempt, const std::string& token) {
   if (token != core_.values.sessionToken.get()) {
-    KT_LOG(logLevel::Error, "Received token does not match.");
-    end(attempt, {20001, 3, 316000, {}, {}});
+    KT_LOG(logLevel::Error, "%1.3lf[sec]: Received token does not match.\n", elapsed(attempt));
+    terminateConference(attempt, KT_CATEGORY_ENTRY, KT_LEVEL_CONFERENCE, kForeignAdmission);
     return;
   }
-  core_.after(kDirectRoad.limit, [weak = std::weak_ptr(attempt)](ClientCore& core) {
-    const auto admitted = weak.lock();
-    if (admitted && !admitted->isMediaConnected) core.road.onTimeout(admitted);
+  post([attempt](JoinRoad& self) {
+    if (!self.core_.session.isAt(attempt, SessionState::InLobby)) return;  // admitted twice, or gone already
+    self.limitTime(attempt, kDirectRoad.limit);  // only the waiting for a decision has no limit
+    self.connectMedia(attempt);
   });
-  connectMedia(attempt);
 }
+
+/// The lobby's connection becomes the meeting's.
+void JoinRoad::leaveLobby(const AttemptPtr& attempt, const std::string& participantId) {
+  attempt->timeLimit.clear();  // from here on the signalling watches the time
+  KT_LOG(logLevel::Info, "%1.3lf[sec]: send ConferenceJoinRequest To Conference Server.\n", elapsed(attempt));
+  core_.signalling->onConferenceJoindRequest(participantId);
+  KT_LOG(logLevel::Info, "%1.3lf[sec]: send JoinConference To Conference Server.\n", elapsed(attempt));
+  core_.media.sendJoinConference();
+}
+
+// ---- arriving
 
 void JoinRoad::onJoined(const AttemptPtr& attempt, const KtJoinedConferenceInfo_tag& info) {
   const Road& road = *attempt->road;
+  KT_LOG(logLevel::Info, "%1.3lf[sec]: joined to conference.\n", elapsed(attempt));
   if (!core_.session.pass(attempt, road.join)) {
-    end(attempt, {20001, 3, road.joinedTooLate, {}, {}});
+    terminateConference(attempt, KT_CATEGORY_ENTRY, KT_LEVEL_CONFERENCE, road.errors.joinedTooLate);
     return;
   }
-  const std::chrono::duration<double> taken = core_.clock->now() - attempt->begin;
-  KT_LOG(logLevel::Info, "%1.3lf[sec]: joined to conference.", taken.count());
   core_.media.onJoined();
   core_.quality.onJoined();
   core_.sinks->client.notify(&IClientEventSink::onJoinedConference, info);
 
-  // The application may have left at once.
+  // The application may have left at once, or leave while the views are being told.
   const auto isJoined = [&] { return core_.session.isAt(attempt, SessionState::Joined); };
   if (!isJoined()) return;
   core_.media.renderSelfView();
@@ -391,12 +387,7 @@ void JoinRoad::onJoined(const AttemptPtr& attempt, const KtJoinedConferenceInfo_
   if (!isJoined()) core_.views->onLeftConference();
   if (const auto statistics = core_.logic.statistics())
     statistics->updateParticipantStatusList(info.participants, static_cast<int>(info.participantCount));
-  core_.notices.sendClientData();
-}
-
-void JoinRoad::onSignallingEnded(const AttemptPtr& attempt, const KtErrorInfo_tag& reason) {
-  core_.session.disconnected(Link::Signalling);
-  end(attempt, reason);
+  core_.notices.sendUpdateClientData();
 }
 
 }  // namespace ovra5

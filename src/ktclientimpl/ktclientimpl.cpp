@@ -48,24 +48,25 @@ class KtClientImpl final : public KtClient {
   ~KtClientImpl() override { core_->retire(); }
 
   // ---- logic and session
-  KtCODE_tag startLogic(std::intptr_t, std::intptr_t, std::intptr_t, std::intptr_t) override {
-    return done(core()->logic.start());
+  KtCODE_tag startLogic(std::intptr_t first, std::intptr_t second, std::intptr_t third, std::intptr_t fourth) override {
+    return startLogic(first, second, third, fourth, R"(SOFTWARE\Tavix\ovra\ovra5lite)");
   }
   KtCODE_tag startLogic(std::intptr_t, std::intptr_t, std::intptr_t, std::intptr_t, const char*) override {
     return done(core()->logic.start());
   }
   KtCODE_tag stopLogic() override {
-    const auto core = core_;
-    core->road.leaveAndWait();
-    core->logic.stop();
-    core->road.onMediaStopped();
+    core()->stopLogic();
     return KT_SUCCESS;
   }
-  bool isBusy() const override { return core()->session.isBusy(); }
+  bool isBusy() const override {
+    KT_LOG(logLevel::Info, "KtClientImpl::isBusy().\n");
+    return core()->session.isBusy();
+  }
   KtCODE_tag beginSession(const char* url, const char* token, const char* version, const char* uuid) override {
     return ready(core()->road.beginSession(textOf(url), textOf(token), textOf(version), textOf(uuid)));
   }
   KtCODE_tag beginSession(const char* url, const char* token, const char* version) override {
+    KT_LOG(logLevel::Error, "UUID as empty string");
     return beginSession(url, token, version, "");
   }
   KtCODE_tag joinToLobby(const char* name, const Password& password) override { return joinConference(name, password); }

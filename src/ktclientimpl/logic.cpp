@@ -1,5 +1,9 @@
 #include "src/ktclientimpl/logic.h"
 
+#include <functional>
+#include <span>
+#include <utility>
+
 #include <boost/make_shared.hpp>
 
 #include "src/adjust/ktclientadjustable.h"
@@ -21,6 +25,8 @@ using core::conference::IKtClientLimitable;
 using core::conference::KtClientAdjustable;
 using core::conference::RxDeridUzuviz;
 using core::conference::StatisticsInfoMonitor;
+using core::conference::limitter::IKtClientLimitter;
+using core::conference::limitter::KtClientMonitor;
 namespace adjust = core::conference::adjust;
 namespace limitter = core::conference::limitter;
 namespace imageProcessing = core::conference::videoSubscriber::imageProcessing;
@@ -60,84 +66,218 @@ class Limits final : public IKtClientLimitable {
   const boost::shared_ptr<adjust::KtClientAdjuster> adjuster_;
 };
 
+struct StartStep {
+  const char* announcement = nullptr;  ///< for the log
+  std::function<bool()> start;
+  const char* failure = nullptr;  ///< for the log
+  std::function<void()> undo{};
+};
+
+bool tryToStart(const StartStep& step) try {
+  if (step.announcement) KT_LOG(logLevel::Debug, "%s", step.announcement);
+  return step.start();
+} catch (const std::exception& error) {
+  KT_LOG(logLevel::Error, "%s", error.what());
+  return false;
+}
+
+/// When a step fails, those before it are undone backwards.
+bool startInOrder(std::span<const StartStep> steps) {
+  for (auto step = steps.begin(); step != steps.end(); ++step) {
+    if (tryToStart(*step)) continue;
+    if (step->failure) KT_LOG(logLevel::Error, "%s", step->failure);
+    while (step != steps.begin()) {
+      --step;
+      if (step->undo) step->undo();
+    }
+    return false;
+  }
+  return true;
+}
+
+template <class Component>
+void unsubscribeAndStop(Component& component) {
+  component.unsubscribe();
+  component.stop();
+}
+
 }  // namespace
 
+struct Logic::Components {
+  boost::shared_ptr<imageProcessing::IImageProcessingManager> images;
+  boost::shared_ptr<RxDeridUzuviz> adapter;
+  boost::shared_ptr<KtClientMonitor> monitor;
+  boost::shared_ptr<Limits> limits;  // the limitter refers to it weakly
+  boost::shared_ptr<IKtClientLimitter> limitter;
+  boost::shared_ptr<StatisticsInfoMonitor> statistics;
+};
+
 bool Logic::start() {
-  return lifecycle_.start([this](const ManagerLifecycle::Run& run) {
-    Undo undo;
-    const auto isStarted = [&](const char* name, bool isDone, std::function<void()> stop) {
-      KT_LOG(isDone ? logLevel::Debug : logLevel::Error, "KtClientImpl::startLogic() : %s%s", name,
-             isDone ? "" : " failed to start");
-      if (isDone) undo.add(std::move(stop));
-      return isDone;
-    };
-    const auto starts = [&](const char* name, const auto& part, auto&&... handles) {
-      return isStarted(name, part->start(std::forward<decltype(handles)>(handles)...), [part] {
-        if constexpr (requires { part->unsubscribe(); }) part->unsubscribe();
-        part->stop();
-      });
-    };
-
-    const auto& core = core_;
-    const auto onAlarm = [to = core.sinks](KtAppStreamAlarm_teg alarm) {
-      to->client.notify(&IClientEventSink::onAppStreamAlarm, alarm);
-    };
-    boost::shared_ptr<imageProcessing::IImageProcessingManager> images;
-    const auto createImages = [&] {
-      images = imageProcessing::createImageProcessingManager();
-      return isStarted("image processing", images != nullptr, [images] {
-        images->unsubscribe();
-        images->stop();
-      });
-    };
-    const auto adapter = boost::make_shared<RxDeridUzuviz>(core.coordination);
-    const auto monitor = boost::make_shared<limitter::KtClientMonitor>();
-    const auto limits = boost::make_shared<Limits>(core.adjuster);
-    const auto limitter = limitter::KtClientLimitterFactory::createDefault();
-    const auto statistics = boost::make_shared<StatisticsInfoMonitor>(adapter, core.adjuster, core.sinks->client.get(),
-                                                                      core.coordination, core.clock);
-
-    core_.sharing.follow(run, *adapter);  // before it starts, so that nothing is missed
-    followAdapter(core_, run, *adapter);
-    const bool isRunning =
-        starts("alarm", core.alarm, onAlarm) && createImages() &&  //
-        starts("video subscriber", core.views, adapter, images) &&
-        starts("adjuster", core.adjuster, boost::make_shared<KtClientAdjustable<VideoSubscriber>>(adapter, core.views),
-               core.alarm) &&
-        starts("device configuration", core.devices, adapter) &&
-        starts("local sharing selector", core.shares, adapter) &&
-        starts("conferencing adapter", adapter, kRemoteParticipants) &&  //
-        starts("monitor", monitor) &&                                    //
-        starts("limitter", limitter, limits, monitor) &&
-        isStarted("whiteboard for legacy devices", core.shares->createVirtualWindowShare(kLegacyWhiteboard, ""),
-                  [shares = core.shares] { shares->destroyVirtualWindowShare(kLegacyWhiteboard); }) &&
-        isStarted("statistics", statistics->startSubscription(), [statistics] {
-          statistics->stopStatisticsInfo();
-          statistics->stopSubscription();
-        });
-    if (!isRunning) return false;
-
-    undo.add([limits] {});  // the limitter refers to it weakly
+  KT_LOG(logLevel::Info, "KtClientImpl::startLogic().\n");
+  bool wasStopped = false;
+  const bool isStarted = lifecycle_.start([&](const ManagerLifecycle::Run& run) {
+    wasStopped = true;
+    // The first events reach the application before the start is done. A stop that one of them brings about waits here.
+    const auto pass = run.gate->enter();
+    const auto made = std::make_shared<Components>();
+    if (!pass) return false;
     {
       const std::lock_guard lock(mutex_);
-      running_ = {adapter, statistics, limitter};
-      std::swap(undo_, undo);
+      starting_ = made;
+    }
+    if (!startComponents(run, *made)) return false;
+    if (!publish(made)) {
+      stopComponents(*made);
+      return false;
     }
     // What was chosen before there was anybody to tell.
     core_.media.updateVoiceProcessing();
     core_.quality.onLogicStarted();
     return true;
   });
+  if (!wasStopped) KT_LOG(logLevel::Error, "Already locic started");
+  if (isStarted) KT_LOG(logLevel::Info, "KtClientImpl::startLogic() succeeded");
+  return isStarted;
+}
+
+bool Logic::startComponents(const ManagerLifecycle::Run& run, Components& made) {
+  auto& core = core_;
+  made.adapter = boost::make_shared<RxDeridUzuviz>(core.coordination);
+  made.monitor = boost::make_shared<KtClientMonitor>();
+  made.limits = boost::make_shared<Limits>(core.adjuster);
+  made.limitter = limitter::KtClientLimitterFactory::createDefault();
+  made.statistics = boost::make_shared<StatisticsInfoMonitor>(made.adapter, core.adjuster, core.sinks->client.get(),
+                                                              core.coordination, core.clock);
+  const auto adjustable = boost::make_shared<KtClientAdjustable<VideoSubscriber>>(made.adapter, core.views);
+  const auto onAlarm = [sinks = core.sinks](KtAppStreamAlarm_teg alarm) {
+    sinks->client.notify(&IClientEventSink::onAppStreamAlarm, alarm);
+  };
+
+  // clang-format off
+  const StartStep steps[] = {
+      {.announcement = "KtClientImpl::startLogic() ktClientAlarm->start",
+       .start = [&] { return core.alarm->start(onAlarm); },
+       .failure = "Failed to start alarm",
+       .undo = [&] { core.alarm->stop(); }},
+      {.start = [&] {
+         made.images = imageProcessing::createImageProcessingManager();
+         return made.images != nullptr;
+       },
+       .failure = "Failed to start image processing management",
+       .undo = [&] { unsubscribeAndStop(*made.images); }},
+      {.announcement = "KtClientImpl::startLogic() videoSubscriber->start()",
+       .start = [&] { return core.views->start(made.adapter, made.images); },
+       .failure = "Failed to start video subscirber.",
+       .undo = [&] {
+         KT_LOG(logLevel::Error, "KtClientImpl::startLogic() failed");
+         unsubscribeAndStop(*core.views);
+       }},
+      {.announcement = "KtClientImpl::startLogic() createa a adjuster",
+       .start = [&] { return core.adjuster->start(adjustable, core.alarm); },
+       .failure = "Failed to start adjuster.",
+       .undo = [&] { core.adjuster->stop(); }},
+      {.announcement = "KtClientImpl::startLogic() devConf->start()",
+       .start = [&] { return core.devices->start(made.adapter); },
+       .failure = "Failed to start device configulation",
+       .undo = [&] { unsubscribeAndStop(*core.devices); }},
+      {.announcement = "KtClientImpl::startLogic() localSharingSelector->start()",
+       .start = [&] { return core.shares->start(made.adapter); },
+       .failure = "Failed to start local sharing selector.",
+       .undo = [&] { unsubscribeAndStop(*core.shares); }},
+
+      // Before the adapter starts, so that nothing is missed. The subscriptions end with the run. Those to the media
+      // connection are made by each join for itself.
+      {.announcement = "KtClientImpl::startLogic() setupDarodSharingCallback",
+       .start = [&] {
+         core.sharing.follow(run, *made.adapter);
+         return true;
+       }},
+      {.announcement = "KtClientImpl::startLogic() setupAsyncErrorCallback",
+       .start = [&] {
+         followAdapter(core, run, *made.adapter);
+         return true;
+       }},
+
+      {.announcement = "KtClientImpl::startLogic() rxDeridUzuvizPtr->start",
+       .start = [&] { return made.adapter->start(kRemoteParticipants); },
+       .failure = "Failed to start rx darod client.",
+       .undo = [&] { made.adapter->stop(); }},
+      {.announcement = "KtClientImpl::startLogic() ktClientMonitor->start",
+       .start = [&] { return made.monitor->start(); },
+       .failure = "Failed to start monitor.",
+       .undo = [&] { made.monitor->stop(); }},
+      {.announcement = "KtClientImpl::startLogic() ktClientLimitter->start",
+       .start = [&] { return made.limitter->start(made.limits, made.monitor); },
+       .failure = "Failed to start limitter.",
+       .undo = [&] { made.limitter->stop(); }},
+      {.announcement = "KtClientImpl::startLogic() localSharingSelector->createVirtualWindowShare",
+       .start = [&] { return core.shares->createVirtualWindowShare(kLegacyWhiteboard, ""); },
+       .failure = "Failed to create virtual window share of whiteboard for legacy device.",
+       .undo = [&] { core.shares->destroyVirtualWindowShare(kLegacyWhiteboard); }},
+      {.announcement = "KtClientImpl::startLogic() statInfoMonitor->startSubscription()",
+       .start = [&] { return made.statistics->startSubscription(); },
+       .failure = "Failed to start statistics informaiton"},
+  };
+  // clang-format on
+  return startInOrder(steps);
+}
+
+bool Logic::publish(const std::shared_ptr<const Components>& made) {
+  const std::lock_guard lock(mutex_);
+  if (starting_.lock() != made) return false;
+  running_ = made;
+  return true;
 }
 
 void Logic::stop() {
   lifecycle_.stop([this] {
-    Running gone;
-    Undo undo;
-    const std::lock_guard lock(mutex_);
-    std::swap(running_, gone);
-    std::swap(undo_, undo);
+    std::unique_lock lock(mutex_);
+    starting_.reset();
+    const auto made = std::exchange(running_, nullptr);
+    lock.unlock();
+    if (made) stopComponents(*made);
   });
+}
+
+/// Not the start backwards: first those fall silent who tell the adapter what to do, then those who listen to it, so
+/// that the application doesn't see its devices vanish one by one.
+void Logic::stopComponents(const Components& made) {
+  made.statistics->stopStatisticsInfo();
+  made.statistics->stopSubscription();
+
+  KT_LOG(logLevel::Debug, "KtClientImpl::stopLogic() : stopping darod client Enter");
+  core_.adjuster->stop();
+  core_.shares->destroyVirtualWindowShare(kLegacyWhiteboard);
+  made.monitor->stop();
+  made.limitter->stop();
+
+  core_.views->unsubscribe();
+  core_.devices->unsubscribe();
+  core_.shares->unsubscribe();
+  made.images->unsubscribe();
+
+  made.adapter->stop();
+  core_.views->stop();
+  core_.devices->stop();
+  core_.shares->stop();
+  made.images->stop();
+  core_.alarm->stop();
+  KT_LOG(logLevel::Debug, "KtClientImpl::stopLogic() : stopping darod client Exit");
+}
+
+boost::shared_ptr<RxDeridUzuviz> Logic::adapter() const {
+  const std::lock_guard lock(mutex_);
+  return running_ ? running_->adapter : nullptr;
+}
+
+boost::shared_ptr<StatisticsInfoMonitor> Logic::statistics() const {
+  const std::lock_guard lock(mutex_);
+  return running_ ? running_->statistics : nullptr;
+}
+
+boost::shared_ptr<IKtClientLimitter> Logic::limitter() const {
+  const std::lock_guard lock(mutex_);
+  return running_ ? running_->limitter : nullptr;
 }
 
 }  // namespace ovra5

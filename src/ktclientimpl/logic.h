@@ -1,8 +1,8 @@
+// The components that work between `startLogic` and `stopLogic`, and the order in which they start and stop.
 #pragma once
 
-#include <functional>
+#include <memory>
 #include <mutex>
-#include <vector>
 
 #include <boost/shared_ptr.hpp>
 
@@ -19,52 +19,33 @@ class IKtClientLimitter;
 }
 }  // namespace core::conference
 
-/// What works between `startLogic` and `stopLogic`.
 class Logic {
  public:
   explicit Logic(ClientCore& core) : core_(core) {}
   ~Logic() { stop(); }
 
-  /// All or nothing. False when it runs already or a component doesn't start.
+  /// All or nothing. False when it runs already, a component doesn't start, or a stop has overtaken it.
   bool start();
   void stop();
 
   // Empty while the logic is stopped.
-  boost::shared_ptr<core::conference::RxDeridUzuviz> adapter() const { return running().adapter; }
-  boost::shared_ptr<core::conference::StatisticsInfoMonitor> statistics() const { return running().statistics; }
-  boost::shared_ptr<core::conference::limitter::IKtClientLimitter> limitter() const { return running().limitter; }
+  boost::shared_ptr<core::conference::RxDeridUzuviz> adapter() const;
+  boost::shared_ptr<core::conference::StatisticsInfoMonitor> statistics() const;
+  boost::shared_ptr<core::conference::limitter::IKtClientLimitter> limitter() const;
 
  private:
-  struct Running {
-    boost::shared_ptr<core::conference::RxDeridUzuviz> adapter;
-    boost::shared_ptr<core::conference::StatisticsInfoMonitor> statistics;
-    boost::shared_ptr<core::conference::limitter::IKtClientLimitter> limitter;
-  };
-  /// What has been started. It ends backwards.
-  class Undo {
-   public:
-    Undo() = default;
-    Undo(Undo&&) = default;
-    Undo& operator=(Undo&&) = default;
-    ~Undo() {
-      for (; !steps_.empty(); steps_.pop_back()) steps_.back()();
-    }
-    void add(std::function<void()> step) { steps_.push_back(std::move(step)); }
+  struct Components;  // those that are made anew for each run
 
-   private:
-    std::vector<std::function<void()>> steps_;
-  };
-
-  Running running() const {
-    const std::lock_guard lock(mutex_);
-    return running_;
-  }
+  bool startComponents(const ManagerLifecycle::Run& run, Components& made);
+  void stopComponents(const Components& made);
+  /// Makes them the running ones, unless a stop has gone by without waiting for them.
+  bool publish(const std::shared_ptr<const Components>& made);
 
   ClientCore& core_;
-  ManagerLifecycle lifecycle_{"KtClientImpl"};
+  ManagerLifecycle lifecycle_{"Logic"};
   mutable std::mutex mutex_;
-  Running running_;
-  Undo undo_;
+  std::weak_ptr<const Components> starting_;
+  std::shared_ptr<const Components> running_;
 };
 
 }  // namespace ovra5

@@ -49,6 +49,7 @@ class MediaSettings {
 
   // ---- the meeting's way
   void onMediaConnected();
+  void sendJoinConference() { announce("JoinConference", "participantStatus", true, true); }
   void onJoined();
   void renderSelfView();
   void onMeetingOver();

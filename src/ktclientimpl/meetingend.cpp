@@ -1,6 +1,5 @@
 // The one way out of a join or a meeting.
 #include <algorithm>
-#include <utility>
 
 #include "src/conference/conferenceclient.h"
 #include "src/darod/rxderiduzuviz.h"
@@ -11,76 +10,97 @@
 namespace ovra5 {
 
 using Outcome = Ending::Outcome;
-using std::chrono::seconds;
 using std::chrono::steady_clock;
 
 namespace {
 
-constexpr seconds kPatience{2};         // with the application
-constexpr seconds kLongestClosing{90};  // the signalling gives up by itself before
+constexpr std::chrono::seconds kLongestClosing{90};  // the signalling gives up by itself before
 
 }  // namespace
 
-bool JoinRoad::end(const AttemptPtr& attempt, const KtErrorInfo_tag& reason) {
-  const auto ended = core_.session.end(attempt, reason);
-  if (ended.isLate) return false;
-  KT_LOG(logLevel::Info, "KtClientImpl::terminateConference() : %d, %d, %d, %s, %s", reason.category, reason.level,
-         reason.errorNumber, reason.additional.c_str(), reason.description.c_str());
-  if (ended.attempt && ended.attempt->road) {
-    // Asked for before the client is idle again, and so done before anything is connected for the next meeting.
-    post([](JoinRoad& self) {
-      if (const auto adapter = self.core_.logic.adapter()) adapter->conferenceDisconnect();
-      self.core_.signalling->close();
-    });
-  }
+void JoinRoad::terminateConference(const AttemptPtr& attempt, const KtErrorInfo_tag& reason) {
+  const auto ended = beginEnding(attempt, reason);
+  // The worker and the signalling's thread are needed for the next meeting, which the application may begin at once.
+  if (ended.outcome != Outcome::None) core_.post([ended](ClientCore& core) { core.road.completeEnding(ended); });
+}
 
-  if (ended.outcome != Outcome::None) {
-    if (const auto& over = ended.attempt) {
-      core_.clock->cancel(over->timeout);
-      over->lifetime.unsubscribe();
-    }
-    core_.endTime.stop();
-    core_.quality.onMeetingOver();
-    core_.media.onMeetingOver();
-    core_.sharing.onMeetingOver();
-    if (ended.outcome == Outcome::MeetingLeft) {
-      core_.views->onLeftConference();
-      core_.views->resetRemoteDesktopInfos();
-    }
-    core_.session.finish(ended);
-    core_.lingering.set({});
-  }
-  core_.notices.sendStatus("onJoinConferenceFailed", reason);
+void JoinRoad::terminateConference(const AttemptPtr& attempt, KtErrorCategory category, KtErrorLevel level,
+                                   std::int32_t errorNumber) {
+  terminateConference(attempt, {category, level, errorNumber, {}, {}});
+}
 
-  if (ended.outcome == Outcome::JoinCancelled || ended.outcome == Outcome::MeetingLeft) {
-    // Whoever ends a meeting isn't held up by what the application does about it.
-    core_.coordination.create_worker().schedule([sinks = core_.sinks, ended] {
-      sinks->client.notify(ended.outcome == Outcome::MeetingLeft ? &IClientEventSink::onLeavedConference
-                                                                 : &IClientEventSink::onJoinConferenceFailed,
-                           ended.reason);
-    });
-  }
+bool JoinRoad::leave() {
+  KT_LOG(logLevel::Error, "KtClientImpl::leaveConferenceAsync()\n");
+  const auto ended = beginEnding(nullptr, {KT_CATEGORY_LEAVE, KT_LEVEL_APPLICATION, KT_ERROR_LEFT, {}, {}});
+  if (ended.outcome != Outcome::None) completeEnding(ended);
   return ended.outcome == Outcome::JoinCancelled;
 }
 
-bool JoinRoad::leave() { return end({}, {12000, 6, 600000, {}, {}}); }
-
 void JoinRoad::leaveAndWait() {
+  KT_LOG(logLevel::Error, "KtClientImpl::leaveConferenceSync()");
   leave();
   const auto& visits = core_.sinks->visits;
   if (visits.isInside()) return;
+
+  // The service may take its time. A handler may not: it may be waiting for this very thread.
   const auto begin = steady_clock::now();
-  for (;;) {
+  const auto latest = begin + kLongestClosing;
+  while (steady_clock::now() < latest) {
     const auto visit = visits.longest();
-    const auto limit = std::max(begin, visit.value_or(steady_clock::now())) + kPatience;
-    if (core_.session.waitUntilOver(std::min(limit, begin + kLongestClosing))) return;
-    const bool isHeldUp = visit && visits.longest() == visit;
-    if (isHeldUp || steady_clock::now() >= begin + kLongestClosing) {
-      KT_LOG(logLevel::Warn, "The meeting isn't closed yet%s; going on without it",
-             isHeldUp ? ", since the application holds up one of its handlers" : "");
-      return;
+    const auto patience = std::max(begin, visit.value_or(steady_clock::now())) + ManagerLifecycle::kPatience;
+    if (core_.session.waitUntilOver(std::min(patience, latest))) return;
+    if (visit && visits.longest() == visit) {
+      KT_LOG(logLevel::Warn, "The application holds up one of its handlers");
+      break;
     }
   }
+  KT_LOG(logLevel::Warn, "The meeting isn't closed yet; going on without it");
+}
+
+void JoinRoad::onMediaStopped() {
+  core_.session.disconnected(nullptr, SessionTracker::Link::Media);
+  if (core_.session.state() > SessionState::SessionReady) leave();
+}
+
+SessionTracker::Ended JoinRoad::beginEnding(const AttemptPtr& attempt, const KtErrorInfo_tag& reason) {
+  KT_LOG(logLevel::Info, "KtClientImpl::terminateConference().\n");
+  const auto ended = core_.session.end(attempt, reason);
+  if (ended.isLate) return ended;
+  KT_LOG(logLevel::Info, "reason : %d, %d, %d, %s, %s", reason.category, reason.level, reason.errorNumber,
+         reason.additional.c_str(), reason.description.c_str());
+  // Asked for before the client is idle again, and so done before anything is connected for the next meeting.
+  if (ended.attempt) post(&JoinRoad::disconnect, ended.attempt);
+  core_.notices.noticeStatusRequest("onJoinConferenceFailed", reason);
+  return ended;
+}
+
+void JoinRoad::disconnect(const AttemptPtr& attempt) {
+  if (connecting_.lock() != attempt) return;  // it has connected nothing, or what is connected isn't its any more
+  KT_LOG(logLevel::Info, "KtClientImpl::disconnect().\n");
+  if (const auto adapter = core_.logic.adapter()) adapter->conferenceDisconnect();
+  core_.signalling->close();
+}
+
+void JoinRoad::completeEnding(const SessionTracker::Ended& ended) {
+  if (ended.attempt) {
+    ended.attempt->timeLimit.unsubscribe();
+    ended.attempt->lifetime.unsubscribe();
+  }
+  core_.endTime.stop();
+  core_.quality.onMeetingOver();
+  core_.media.onMeetingOver();
+  core_.sharing.onMeetingOver();
+  if (ended.outcome != Outcome::SessionOver) {  // the views hear of shared desktops even before the join is done
+    core_.views->resetRemoteDesktopInfos();
+    core_.views->onLeftConference();
+  }
+
+  core_.session.finish(ended, [&] {
+    core_.lingering.set({});
+    const auto& sink = core_.sinks->client;
+    if (ended.outcome == Outcome::MeetingLeft) sink.notify(&IClientEventSink::onLeavedConference, ended.reason);
+    if (ended.outcome == Outcome::JoinCancelled) sink.notify(&IClientEventSink::onJoinConferenceFailed, ended.reason);
+  });
 }
 
 }  // namespace ovra5

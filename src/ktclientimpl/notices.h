@@ -22,10 +22,10 @@ class Notices {
   void setDevice(const std::string& device);
 
   /// Reports a failure, unless it is one that everyday use brings. Nobody waits for the answer.
-  void sendStatus(const std::string& event, const KtErrorInfo_tag& reason);
+  void noticeStatusRequest(const std::string& event, const KtErrorInfo_tag& reason);
 
   /// Names the media router in use, if the service wants to know.
-  void sendClientData();
+  void sendUpdateClientData();
 
  private:
   struct Texts {

@@ -1,6 +1,10 @@
+// The two roads into a meeting as data, and what the answers on the way mean.
 #include <algorithm>
 #include <cctype>
+#include <string_view>
+#include <utility>
 
+#include "ktlite/errors.h"
 #include "src/ktclientimpl/attempt.h"
 
 namespace ovra5 {
@@ -14,9 +18,10 @@ boost::shared_ptr<JoinRequest> make(const std::string& token, bool isAnonymous,
   return boost::make_shared<Request>(token, isAnonymous, displayName, password);
 }
 
-bool is(const std::string& text, std::string_view word) {
-  return std::equal(text.begin(), text.end(), word.begin(), word.end(),
-                    [](unsigned char a, char b) { return std::toupper(a) == b; });
+/// Without regard to the text's case. No word at all fits every text.
+bool fits(const std::string& text, std::string_view word) {
+  return word.empty() || std::equal(text.begin(), text.end(), word.begin(), word.end(),
+                                    [](unsigned char a, char b) { return std::toupper(a) == b; });
 }
 
 }  // namespace
@@ -24,7 +29,18 @@ bool is(const std::string& text, std::string_view word) {
 const Road kDirectRoad{
     .isLobby = false,
     .makeRequest = make<KtPrepareJoinConference>,
-    .question = {"Prepare Join Conference", 10006, 130000, 130100, 130200, 130900, 130000},
+    .question = {.name = "Prepare Join Conference",
+                 .category = KT_CATEGORY_JOIN_REQUEST,
+                 .notSent = 130000,
+                 .notJson = 130100,
+                 .incomplete = 130200,
+                 .refused = 130900,
+                 .notStarted = 130000,
+                 .texts = {.notSent = "Prepare Join Conference HTTP Request Send failed.\n",
+                           .notJson = "Prepare Join Conference HTTP Response Data Json Parse failed.\n",
+                           .incomplete = "Prepare Join Conference: failed (not filled with data).\n",
+                           .status = "Prepare Join Conference: response error status(%s).\n",
+                           .description = "Prepare Join Conference: response error description(%s).\n"}},
     .limit = std::chrono::seconds(60),
     .request = {State::SessionReady, State::PrepareJoinRequested},
     .refuse = {State::PrepareJoinRequested, State::SessionReady},
@@ -32,17 +48,36 @@ const Road kDirectRoad{
     .callMedia = {State::MediaConnectCalling, State::MediaConnecting},
     .connectMedia = {State::MediaConnecting, State::MediaConnected},
     .join = {State::MediaConnected, State::Joined},
-    .signallingErrors = 310000,
-    .refusedTooLate = 510500,
-    .mediaRefused = 1101800,
-    .mediaTooLate = 510300,
-    .joinedTooLate = 510400,
+    .errors = {.firstOfSignalling = 310000,
+               .mediaRefused = 1101800,
+               .refusedTooLate = 510500,
+               .mediaTooLate = 510300,
+               .joinedTooLate = 510400},
+    .lines = {.called = "Called Join Conference",
+              .refusedTooLate = "KtClientImpl::rejectPrepareJoinConference().\n",
+              .mediaRefused = "Stream Server Connect API Call Error."},
+    .formats = {.request = "%1.3lf[sec]: request prepareJoin.\n",
+                .response = "%1.3lf[sec]: response prepareJoin. (%1.3lf[sec])\n",
+                .mediaCalled = "%1.3lf[sec]: try connect to Media-Server.\n",
+                .mediaConnected = "%1.3lf[sec]: Complete connect to Media-Server.\n",
+                .signallingCalled = "%1.3lf[sec]: connect to Conference-Server.\n"},
 };
 
 const Road kLobbyRoad{
     .isLobby = true,
     .makeRequest = make<DovanJoinToLobby>,
-    .question = {"Join To Lobby", 10006, 191000, 191100, 191200, 191900, 191000},
+    .question = {.name = "Join To Lobby",
+                 .category = KT_CATEGORY_JOIN_REQUEST,
+                 .notSent = 191000,
+                 .notJson = 191100,
+                 .incomplete = 191200,
+                 .refused = 191900,
+                 .notStarted = 191000,
+                 .texts = {.notSent = "Join To Lobby HTTP Request Send failed.\n",
+                           .notJson = "Join To Lobby HTTP Response Data Json Parse failed.\n",
+                           .incomplete = "Join To Lobby : failed (not filled with data).\n",
+                           .status = "Join To Lobby : response error status(%s).\n",
+                           .description = "Join To Lobby : response error description(%s).\n"}},
     .limit = std::chrono::seconds(30),
     .request = {State::SessionReady, State::LobbyRequested},
     .refuse = {State::LobbyRequested, State::SessionReady},
@@ -50,27 +85,65 @@ const Road kLobbyRoad{
     .callMedia = {State::InLobby, State::MediaConnecting},
     .connectMedia = {State::MediaConnecting, State::LobbyMediaConnected},
     .join = {State::LobbyMediaConnected, State::Joined},
-    .signallingErrors = 314600,
-    .refusedTooLate = 510600,
-    .mediaRefused = 1101900,
-    .mediaTooLate = 510900,
-    .joinedTooLate = 511000,
+    .errors = {.firstOfSignalling = 314600,
+               .mediaRefused = 1101900,
+               .refusedTooLate = 510600,
+               .mediaTooLate = 510900,
+               .joinedTooLate = 511000},
+    .lines = {.called = "Called Join To Lobby",
+              .refusedTooLate = "KtClientImpl::rejectJoinToLobby().\n",
+              .mediaRefused = "Stream Server Connect API Call Error By Lobby login."},
+    .formats = {.request = "%1.3lf[sec]: request Join To Lobby.\n",
+                .response = "%1.3lf[sec]: response Join To Lobby. (%1.3lf[sec])\n",
+                .mediaCalled = "%1.3lf[sec]: Stream Server connect Run.\n",
+                .mediaConnected = "%1.3lf[sec]: Complete connect to Media-Server by Lobby Connect.\n",
+                .signallingCalled = "%1.3lf[sec]: try Conference Lobby Connect.\n"},
 };
 
 JoinRefusal JoinRefusal::of(const JoinRequest& reply) {
-  if (reply.status == "312") return {1000, false};
-  if (reply.status == "307") return {1100, false};
-  if (reply.status == "100") {
-    const auto &name = reply.requireDisplayName, &password = reply.conferencePassword;
-    std::int32_t offset = 300;
-    for (const char* const word : {"REQUIRED", "INVALID"}) {
-      if (is(name, word) && is(password, word)) return {offset + 200, true};
-      if (is(name, word)) return {offset, true};
-      if (is(password, word)) return {offset + 100, true};
-      offset += 300;
-    }
+  // The first row that fits counts.
+  constexpr struct {
+    std::string_view status, name, password;
+    JoinRefusal refusal;
+  } kRows[] = {
+      {"100", "REQUIRED", "REQUIRED", {500, true}},
+      {"100", "REQUIRED", "", {300, true}},
+      {"100", "", "REQUIRED", {400, true}},
+      {"100", "INVALID", "INVALID", {800, true}},
+      {"100", "INVALID", "", {600, true}},
+      {"100", "", "INVALID", {700, true}},
+      {"312", "", "", {1000, false}},
+      {"307", "", "", {1100, false}},
+  };
+  for (const auto& [status, name, password, refusal] : kRows) {
+    if (reply.status == status && fits(reply.requireDisplayName, name) && fits(reply.conferencePassword, password))
+      return refusal;
   }
   return {900, false};
+}
+
+SignallingRefusal SignallingRefusal::of(int connectResult) {
+  constexpr std::pair<int, SignallingRefusal> kRows[] = {
+      {1, {0, "Websocket Connect : failed (In Parameters error).\n"}},
+      {8, {100, "Websocket Connect : failed (Connection error).\n"}},
+      {6, {200, "Websocket Connect : failed (To Conference Server Already Connected error).\n"}},
+      {7, {300, "Websocket Connect : failed (Specified Connection words Not WS and Not WSS error).\n"}},
+      {9, {400, "Websocket Connect : failed (Proxy Data Set Failed).\n"}},
+  };
+  for (const auto& [result, refusal] : kRows) {
+    if (result == connectResult) return refusal;
+  }
+  return {500, "Websocket Connect : failed (Unkown error).\n"};
+}
+
+KtErrorInfo_tag MediaEnd::describe(int reason) const {
+  const bool isKnown = reason >= 0 && reason <= lastKnownReason;
+  return {KT_CATEGORY_MEDIA, KT_LEVEL_CONFERENCE, isKnown ? firstError + 100 * (reason + 1) : firstError, {}, {}};
+}
+
+std::string hostOf(std::string address) {
+  if (const auto slashes = address.find("//"); slashes != address.npos) address.erase(0, slashes + 2);
+  return address.substr(0, address.find('/'));
 }
 
 }  // namespace ovra5

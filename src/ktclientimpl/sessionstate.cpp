@@ -28,11 +28,22 @@ Ending Ending::of(SessionState state, bool isDisconnected) {
   }
 }
 
-void SessionTracker::change(SessionState next) {
-  if (next == state_) return;
+/// Under the lock, like `force`.
+bool SessionTracker::step(bool isLatest, const Transition& transition) {
+  const int from = static_cast<int>(state_), to = static_cast<int>(transition.next);
+  if (!isLatest || state_ != transition.required) {
+    KT_LOG(logLevel::Info, "failed Transition from:%d(required:%d), to:%d", from, static_cast<int>(transition.required),
+           to);
+    return false;
+  }
+  KT_LOG(logLevel::Info, "success Transition from:%d, to:%d", from, to);
+  state_ = transition.next;
+  return true;
+}
+
+void SessionTracker::force(SessionState next) {
   KT_LOG(logLevel::Info, "Transition from:%d, to:%d", static_cast<int>(state_), static_cast<int>(next));
   state_ = next;
-  changed_.notify_all();
 }
 
 SessionState SessionTracker::state() const {
@@ -42,32 +53,21 @@ SessionState SessionTracker::state() const {
 
 bool SessionTracker::isBusy() const {
   const std::lock_guard lock(mutex_);
-  return isConnected_[static_cast<int>(Link::Signalling)] || state_ != SessionState::Idle;
+  return hasSignalling_ || state_ != SessionState::Idle;
 }
 
 bool SessionTracker::begin(const Transition& transition, const AttemptPtr& attempt) {
   AttemptPtr previous = attempt;  // goes after the lock
   const std::lock_guard lock(mutex_);
-  if (state_ != transition.required) {
-    KT_LOG(logLevel::Info, "failed Transition from:%d(required:%d), to:%d", static_cast<int>(state_),
-           static_cast<int>(transition.required), static_cast<int>(transition.next));
-    return false;
-  }
+  if (!step(true, transition)) return false;
   latest_.swap(previous);
-  change(transition.next);
   return true;
 }
 
 bool SessionTracker::pass(const AttemptPtr& attempt, const Transition& transition, const std::function<void()>& store) {
   const std::lock_guard lock(mutex_);
-  if (attempt != latest_ || state_ != transition.required) {
-    KT_LOG(logLevel::Info, "failed Transition from:%d(required:%d), to:%d%s", static_cast<int>(state_),
-           static_cast<int>(transition.required), static_cast<int>(transition.next),
-           attempt == latest_ ? "" : " : it comes late");
-    return false;
-  }
+  if (!step(attempt == latest_, transition)) return false;
   if (store) store();
-  change(transition.next);
   return true;
 }
 
@@ -88,34 +88,53 @@ bool SessionTracker::isAt(const AttemptPtr& attempt, SessionState state) const {
 bool SessionTracker::connect(const AttemptPtr& attempt, Link link) {
   const std::lock_guard lock(mutex_);
   if (attempt != latest_ || isEnding(state_) || state_ == SessionState::Idle) return false;
-  isConnected_[static_cast<int>(link)] = true;
+  isConnected(link) = true;
   return true;
 }
 
-void SessionTracker::disconnected(Link link) {
+void SessionTracker::disconnected(const AttemptPtr& attempt, Link link) {
   const std::lock_guard lock(mutex_);
-  isConnected_[static_cast<int>(link)] = false;
+  if (!attempt || attempt == latest_) isConnected(link) = false;
 }
 
 SessionTracker::Ended SessionTracker::end(const AttemptPtr& attempt, const KtErrorInfo_tag& reason) {
   const std::lock_guard lock(mutex_);
   if (attempt && attempt != latest_) return {true, Ending::Outcome::None, {}, {}};
-  const auto ending = Ending::of(state_, !isConnected_[0] && !isConnected_[1]);
+  const auto ending = Ending::of(state_, !hasSignalling_ && !hasMedia_);
   if (ending.isFirst) reason_ = reason;
-  change(ending.next);
+  if (ending.outcome == Ending::Outcome::None) {
+    state_ = ending.next;
+  } else {
+    KT_LOG(logLevel::Info, "Transition To TERMINATING\n");
+    force(ending.next);
+  }
   return {false, ending.outcome, reason_, latest_};
 }
 
-void SessionTracker::finish(const Ended& ended) {
-  const std::lock_guard lock(mutex_);
+void SessionTracker::finish(const Ended& ended, const std::function<void()>& tell) {
+  std::unique_lock lock(mutex_);
   // A session that was ended while it began is still to be answered for; a join isn't.
   if (ended.outcome != Ending::Outcome::SessionOver) latest_.reset();
-  change(SessionState::Idle);
+  force(SessionState::Idle);
+  ++untold_;
+  changed_.notify_all();
+  lock.unlock();
+
+  tell();
+
+  lock.lock();
+  --untold_;
+  changed_.notify_all();
 }
 
 bool SessionTracker::waitUntilOver(std::chrono::steady_clock::time_point limit) {
   std::unique_lock lock(mutex_);
   return changed_.wait_until(lock, limit, [this] { return !isEnding(state_); });
+}
+
+bool SessionTracker::waitUntilTold(std::chrono::steady_clock::time_point limit) {
+  std::unique_lock lock(mutex_);
+  return changed_.wait_until(lock, limit, [this] { return untold_ == 0; });
 }
 
 }  // namespace ovra5

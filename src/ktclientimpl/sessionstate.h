@@ -89,7 +89,8 @@ class SessionTracker {
 
   /// False when the attempt has ended: then there is nothing to connect for.
   bool connect(const AttemptPtr& attempt, Link link);
-  void disconnected(Link link);
+  /// Without an attempt it is the present one's.
+  void disconnected(const AttemptPtr& attempt, Link link);
 
   struct Ended {
     bool isLate = false;  ///< an event of an earlier attempt
@@ -99,18 +100,24 @@ class SessionTracker {
   };
   /// Without an attempt it ends whatever is under way. With an outcome, `finish` must follow.
   Ended end(const AttemptPtr& attempt, const KtErrorInfo_tag& reason);
-  void finish(const Ended& ended);
+  /// Back to idle; then `tell` is called, and may begin the next session.
+  void finish(const Ended& ended, const std::function<void()>& tell);
 
   /// Waits for the end of a join or meeting that has been left.
   bool waitUntilOver(std::chrono::steady_clock::time_point limit);
+  /// Waits until every `tell` has returned.
+  bool waitUntilTold(std::chrono::steady_clock::time_point limit);
 
  private:
-  void change(SessionState next);
+  bool step(bool isLatest, const Transition& transition);
+  void force(SessionState next);
+  bool& isConnected(Link link) { return link == Link::Signalling ? hasSignalling_ : hasMedia_; }
 
   mutable std::mutex mutex_;
   std::condition_variable changed_;
   SessionState state_ = SessionState::Idle;
-  bool isConnected_[2] = {};  // by link
+  bool hasSignalling_ = false, hasMedia_ = false;
+  int untold_ = 0;  // endings whose `tell` hasn't returned
   AttemptPtr latest_;
   KtErrorInfo_tag reason_;
 };

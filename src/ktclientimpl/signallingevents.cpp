@@ -10,6 +10,14 @@ namespace ovra5 {
 
 using Sink = IClientEventSink;
 
+namespace {
+
+constexpr std::int32_t kInvalidBandwidth = 315900;
+
+enum RemoteMuteDevice : std::int32_t { kCamera, kMicrophone, kSpeaker };
+
+}  // namespace
+
 template <class Use>
 void SignallingEvents::with(Use use) const {
   const auto core = core_.lock();
@@ -30,14 +38,14 @@ void SignallingEvents::tell(Event event, const Arguments&... arguments) const {
 // ---- joining and leaving
 
 void SignallingEvents::onConferenceOpen() {
-  with([](ClientCore& core) { core.media.announce("JoinConference", "participantStatus", true, true); });
+  with([](ClientCore& core) { core.media.sendJoinConference(); });
 }
 
 bool SignallingEvents::onSetSpecifiedBandwidthByAdmin(const KtSpecifiedBandwidth_tag& bandwidth) {
   bool isGood = false;
   with([&](ClientCore& core, const auto& attempt) {
     isGood = core.quality.onBandwidthImposed(bandwidth);
-    if (!isGood) core.road.end(attempt, {20001, 3, 315900, {}, {}});
+    if (!isGood) core.road.terminateConference(attempt, KT_CATEGORY_ENTRY, KT_LEVEL_CONFERENCE, kInvalidBandwidth);
   });
   return isGood;
 }
@@ -46,9 +54,13 @@ void SignallingEvents::onJoinedConference(const KtJoinedConferenceInfo_tag& info
   with([&](ClientCore& core, const auto& attempt) { core.road.onJoined(attempt, info); });
 }
 void SignallingEvents::onJoinedConferenceFail(const KtErrorInfo_tag& reason) {
+  KT_LOG(logLevel::Error, "KtClientImpl::onJoinedConferenceFail()\n");
   with([&](ClientCore& core, const auto& attempt) { core.road.onSignallingEnded(attempt, reason); });
 }
-void SignallingEvents::onLeavedConference(const KtErrorInfo_tag& reason) { onJoinedConferenceFail(reason); }
+void SignallingEvents::onLeavedConference(const KtErrorInfo_tag& reason) {
+  KT_LOG(logLevel::Error, "KtClientImpl::onLeavedConference()\n");
+  with([&](ClientCore& core, const auto& attempt) { core.road.onSignallingEnded(attempt, reason); });
+}
 void SignallingEvents::onJoinToLobbySuccess() {
   with([](ClientCore& core, const auto& attempt) { core.road.onLobbyEntered(attempt); });
 }
@@ -107,13 +119,24 @@ void SignallingEvents::onResultJoinParticipant(const KtJoinParticipantResult_tag
 
 /// Somebody else mutes this participant. A speaker is only the application's affair.
 void SignallingEvents::onRemoteMuteOperation(const KtRemoteMuteOperation_tag& operation) {
-  KT_LOG(logLevel::Info, "Remote Mute Operation : device = %d, value = %s", operation.device,
-         operation.mute ? "true" : "false");
-  if (operation.device < 0 || operation.device > 2) return;
-  with([&](ClientCore& core) {
-    if (operation.device == 0) core.media.muteCamera(operation.mute);
-    if (operation.device == 1) core.media.muteMicrophone(operation.mute);
-  });
+  KT_LOG(logLevel::Info, "Remote Mute Operation");
+  const auto apply = [&](const char* name, void (MediaSettings::*mute)(bool)) {
+    KT_LOG(logLevel::Info, "%s", name);
+    KT_LOG(logLevel::Info, "value : %s", operation.mute ? "true" : "false");
+    with([&](ClientCore& core) { (core.media.*mute)(operation.mute); });
+  };
+  switch (operation.device) {
+    case kCamera:
+      apply("Camera Mute", &MediaSettings::muteCamera);
+      break;
+    case kMicrophone:
+      apply("Microphone Mute", &MediaSettings::muteMicrophone);
+      break;
+    case kSpeaker:
+      break;
+    default:
+      return;
+  }
   tell(&Sink::onRemoteMuteOperation, operation);
 }
 
@@ -123,13 +146,17 @@ void SignallingEvents::onConferenceStatusUpdated(const KtConferenceStatus_tag& s
   tell(&Sink::onConferenceStatusUpdated, status);
 }
 void SignallingEvents::onAsyncError(const KtErrorInfo_tag& error) { tell(&Sink::onAsyncError, error); }
-void SignallingEvents::onNotificationFailed(const char* event) { tell(&Sink::onNotificationFailed, event); }
+void SignallingEvents::onNotificationFailed(const char* conferenceName) {
+  tell(&Sink::onNotificationFailed, conferenceName);
+}
 void SignallingEvents::onPastTimeStart() { tell(&Sink::onPastTimeStart); }
 void SignallingEvents::onPastTimeStop() { tell(&Sink::onPastTimeStop); }
 void SignallingEvents::onSetOverTimeCountTimer(unsigned secondsSinceEnd) {
+  KT_LOG(logLevel::Info, "KtClientImpl::onSetOverTimeCountTimer()");
   with([=](ClientCore& core) { core.endTime.start(std::chrono::seconds(secondsSinceEnd)); });
 }
 void SignallingEvents::onCancelOverTimeCountTimer() {
+  KT_LOG(logLevel::Info, "KtClientImpl::onCancelOverTimeCountTimer()");
   with([](ClientCore& core) { core.endTime.stop(); });
 }
 void SignallingEvents::onResultRecordStatus(const KtRecordStatus_tag& status) {

@@ -43,7 +43,7 @@ class SignallingEvents final : public IConferenceClientEventSink {
   // ---- the meeting
   void onConferenceStatusUpdated(const KtConferenceStatus_tag& status) override;
   void onAsyncError(const KtErrorInfo_tag& error) override;
-  void onNotificationFailed(const char* event) override;
+  void onNotificationFailed(const char* conferenceName) override;
   void onPastTimeStart() override;
   void onPastTimeStop() override;
   void onSetOverTimeCountTimer(unsigned secondsSinceEnd) override;

@@ -1,7 +1,7 @@
 // One question to the meeting service's web API, from sending it to knowing what came of it.
 #pragma once
 
-#include <array>
+#include <chrono>
 #include <cstdint>
 #include <string>
 
@@ -15,22 +15,33 @@
 
 namespace ovra5 {
 
-/// What the application is told about a kind of request that fails.
+/// The log's lines for the ways in which a request fails. A refusal has two, which are formats for the service's words.
+struct WebTexts {
+  const char *notSent = nullptr, *notJson = nullptr, *incomplete = nullptr;
+  const char *status = nullptr, *description = nullptr;
+  const char* notStarted = nullptr;
+};
+
+/// What the application and the log are told about a kind of request that fails.
 struct WebQuestion {
-  const char* name;  ///< begins the lines of the log
+  const char* name;  ///< for a failure that has no text of its own
   std::int32_t category = 0;
   std::int32_t notSent = 0, notJson = 0, incomplete = 0, refused = 0, notStarted = 0;  ///< error numbers
+  WebTexts texts{};
 };
 
 struct WebOutcome {
   enum Kind { Done, NotSent, NotJson, Incomplete, Refused, NotStarted } kind = Done;
   KtErrorInfo_tag error;  ///< with the service's or the transfer's own words
+  double seconds = 0;     ///< from the question to the answer
 
   explicit operator bool() const { return kind == Done; }
 };
 
-/// Also writes what went wrong to the log.
 WebOutcome outcomeOf(const WebQuestion& question, const DovanWebAccessResult_tag& access, const KtAPIsObject& request);
+/// Nothing for a success. Left to the asker, for whom some refusals are answers like any other.
+void logFailure(const WebQuestion& question, const WebOutcome& outcome);
+/// For a question that couldn't be asked; writes that to the log.
 WebOutcome notStarted(const WebQuestion& question);
 
 /// Asks in the background. `answered(core, request, outcome)` runs on a thread of its own, unless the client has gone
@@ -38,14 +49,13 @@ WebOutcome notStarted(const WebQuestion& question);
 template <class Request, class Answered>
 bool ask(ClientCore& core, const WebQuestion& question, const boost::shared_ptr<Request>& request, Answered answered) {
   const KtClientEnv service(core.values.serviceUrl.get(), core.proxy);
-  KT_LOG(logLevel::Info, "%s : request", question.name);
   return service.sendAsync(request, [weak = core.weak_from_this(), &question, request, begin = core.clock->now(),
                                      answered = std::move(answered)](const DovanWebAccessResult_tag& access) {
     const auto alive = weak.lock();
     if (!alive) return;
-    const std::chrono::duration<double> taken = alive->clock->now() - begin;
-    KT_LOG(logLevel::Info, "%s : response (%1.3lf[sec])", question.name, taken.count());
-    answered(*alive, *request, outcomeOf(question, access, *request));
+    auto outcome = outcomeOf(question, access, *request);
+    outcome.seconds = std::chrono::duration<double>(alive->clock->now() - begin).count();
+    answered(*alive, *request, outcome);
   });
 }
 

@@ -10,6 +10,7 @@
 #include "loopback/conference/conference.h"
 #include "loopback/service.h"
 #include "loopback/signalling/signalling.h"
+#include "tests/kit/files.h"
 
 namespace {
 
@@ -19,8 +20,15 @@ struct Sink : IClientEventSink {
   std::promise<void> ready, joined;
 };
 
+bool comes(std::promise<void>& event) {
+  return event.get_future().wait_for(std::chrono::seconds(10)) == std::future_status::ready;
+}
+
 struct World {
-  World() { ovra5::tls::trustAlso(service.authorityFile()); }
+  World() {
+    ovra5::tls::trustAlso(service.authorityFile());
+    service.meetings().with([&](loopback::State& state) { state.conferenceAddress = signalling.secureAddress(); });
+  }
   loopback::Service service;
   loopback::Signalling signalling{service.meetings(), service.tls()};
 };
@@ -36,25 +44,32 @@ void OneRequest(benchmark::State& state) {
 }
 BENCHMARK(OneRequest)->Unit(benchmark::kMillisecond)->UseRealTime();
 
-/// From the call to the event. The simulated conference takes no time of its own.
+/// From the call to the event, with the log that an application would keep. The simulated conference takes no time of
+/// its own.
 void Join(benchmark::State& state) {
   World world;
   loopback::Conference::instance().reset();
-  ovra5::KtClient::initialize(nullptr, KT_LOG_FATAL, "none", 1, 1, 1, KT_PLATFORM_DEFAULT);
-  const auto client = ovra5::KtClient::createInstance();
+  const test::ScratchFolder log;
+  ovra5::KtClient::initialize(log.path().c_str(), KT_LOG_INFO, "none", 1, 1 << 24, 1, KT_PLATFORM_DEFAULT);
+  auto client = ovra5::KtClient::createInstance();
   client->startLogic();
   for (auto _ : state) {
     const auto sink = boost::make_shared<Sink>();
     client->setClientEventSink(sink);
     client->beginSession(world.service.meetingUrl().c_str(), world.service.invite("room-1").c_str(), "1.0");
-    sink->ready.get_future().wait();
+    const bool isReady = comes(sink->ready);
     const auto begin = std::chrono::steady_clock::now();
     client->joinConference("Ada", {});
-    sink->joined.get_future().wait();
+    if (!isReady || !comes(sink->joined)) {
+      state.SkipWithError("not joined");
+      break;
+    }
     state.SetIterationTime(std::chrono::duration<double>(std::chrono::steady_clock::now() - begin).count());
     client->leaveConferenceSync();
   }
   client->stopLogic();
+  client.reset();
+  ovra5::KtClient::finalize();
 }
 BENCHMARK(Join)->Unit(benchmark::kMillisecond)->UseManualTime();
 

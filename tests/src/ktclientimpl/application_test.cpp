@@ -3,6 +3,7 @@
 #include <filesystem>
 #include <new>
 
+#include "base/rxcpp/rx.hpp"
 #include "tests/src/ktclientimpl/fixture.h"
 
 namespace {
@@ -27,9 +28,10 @@ void operator delete(void* memory, std::size_t) noexcept { operator delete(memor
 
 namespace {
 
+using ovra5::KtClient;
 using test::ClientTest;
 using test::waitFor;
-using Client = boost::shared_ptr<ovra5::KtClient>;
+using Client = boost::shared_ptr<KtClient>;
 
 /// An application whose every function tells its name first.
 struct Everywhere : test::Application,
@@ -38,42 +40,58 @@ struct Everywhere : test::Application,
                     IShareEventSink,
                     IAudioEnergyEventSink,
                     IAsyncRequest {
+  using Sample = ovra5::core::conference::LocalMicrophoneAudioEnergy;
+
   void onAppStreamAlarm(KtAppStreamAlarm_teg) override { hear("alarm"); }
+  void onAsyncError(const KtErrorInfo_tag& error) override { hear("error" + text(error)); }
   void onSharingStateChanged(const KtSharingState_tag&) override { hear("sharing"); }
+  void onPublishSharingStarted(const DovanPublishSharingState_tag&) override { hear("published"); }
+  void onParticipantJoined(const KtParticipantInfo_tag&) override { hear("participant"); }
   void onConferenceStatisticsNotice(const KtConferenceStatisticsNotice&) override { hear("statistics"); }
   void onCountryCodesList(const std::vector<KtCountryCode_tag>&, std::int32_t) override { hear("countries"); }
   void onChatMessageAdded(const KtChatLog_tag*) override { hear("chat"); }
   void onCameraListChanged() override { hear("cameras"); }
   void onLocalMonitorListChanged() override { hear("monitors"); }
-  void onLocalMicrophoneAudioEnergy(const KtAudioEnergy_tag&, int) override { hear("energy"); }
+  void onLocalMicrophoneAudioEnergy(const Sample&, int) override { hear("energy"); }
   void onAck(const std::string&) override { hear("ack"); }
   void onNack(const std::string&) override {}
+
+  void keep(const boost::shared_ptr<ovra5::IVideoRenderer>& view) {
+    const std::lock_guard lock(mutex);
+    views.push_back(view);
+  }
+  std::vector<boost::shared_ptr<ovra5::IVideoRenderer>> views;
 };
 
 class ApplicationTest : public ClientTest {
  protected:
-  /// Makes everything happen that the application can hear of.
-  void provoke(const Client& client) {
-    const std::function<void()> steps[] = {
-        [&] { client->sendMessage("hello"); },
-        [&] { client->changeIsSelfMicrophoneAudioEnergyEnabled(true); },
-        [&] { client->startStatisticsInfo(); },
-        [&] { client->getCountryCodesListRequest("en"); },
-        [&] { client->requestStartRecord(everywhere); },
-        [&] { client->shareAppWindow("1001"); },
-        [&] { client->leaveConferenceAsync(); },
-    };
-    for (const auto& step : steps) {
-      if (client) step();
-    }
+  void connect(KtClient& to) {
+    to.setClientEventSink(everywhere);
+    to.setChatEventSink(everywhere);
+    to.setDeviceEventSink(everywhere);
+    to.setShareEventSink(everywhere);
+    to.setAudioEnergyEventSink(everywhere);
+    to.getPermissionProperties()->sharing.connect([sink = everywhere](const auto&) { sink->hear("permissions"); });
+    to.getVideoSubscriber()->connectRendererAddedSignal([sink = everywhere](const auto& view) {
+      view->connectRawFrameSignal([weak = boost::weak_ptr<Everywhere>(sink)](const VideoRawFrame_tag&) {
+        if (const auto alive = weak.lock()) alive->hear("frame");
+      });
+      sink->keep(view);
+      sink->hear("view");
+    });
   }
 
-  void connect(const Client& to) {
-    to->setClientEventSink(everywhere);
-    to->setChatEventSink(everywhere);
-    to->setDeviceEventSink(everywhere);
-    to->setShareEventSink(everywhere);
-    to->setAudioEnergyEventSink(everywhere);
+  /// How far a client has come.
+  enum Stage { Made, Started, Ready, Joined };
+  void bring(KtClient& own, Stage stage, const char* room = "room-1") {
+    if (stage < Started) return;
+    ASSERT_EQ(own.startLogic(), KT_SUCCESS);
+    if (stage < Ready) return;
+    ASSERT_EQ(own.beginSession(service.meetingUrl().c_str(), service.invite(room).c_str(), "1.0"), KT_SUCCESS);
+    ASSERT_TRUE(everywhere->waitFor("ready"));
+    if (stage < Joined) return;
+    ASSERT_EQ(own.joinConference("Ada", {}), KT_SUCCESS);
+    ASSERT_TRUE(everywhere->waitFor("joined"));
   }
 
   struct Visit {
@@ -87,48 +105,161 @@ class ApplicationTest : public ClientTest {
 };
 
 TEST_F(ApplicationTest, MayDoAnythingFromInsideItsSinks) {
-  // One for each sink, and for each kind of thread that comes with news.
-  const char* const events[] = {"ready",      "joined",    "left", "alarm",   "sharing",  "energy",
-                                "statistics", "countries", "chat", "cameras", "monitors", "ack"};
+  int plugged = 0;
+  const auto plugIn = [&](loopback::DeviceKind kind) {
+    return [&, kind](KtClient&) { conference.plugIn(kind, "device-" + std::to_string(++plugged), "Another"); };
+  };
+  const auto begin = [&](std::string token) {
+    return [&, token](KtClient& own) { own.beginSession(service.meetingUrl().c_str(), token.c_str(), "1.0"); };
+  };
+  const auto join = [](KtClient& own) { own.joinConference("Ada", {}); };
+  const auto layOut = [](KtClient& own) { own.getVideoSubscriber()->setLayoutArea({0, 0, 640, 360}); };
+  const auto bobDoes = [&](const char* event, loopback::Json data) {
+    return [&, event, data](KtClient& own) {
+      signalling.act(own.getConferenceId(), "bob-" + std::to_string(++plugged), "Bob", event, data);
+    };
+  };
+  const auto tell = [&](std::string message) {
+    return [&, message](KtClient& own) { signalling.tell(own.getSelfParticipantId(), message); };
+  };
+
+  // Every sink and signal, and every kind of thread that comes with news; in a meeting wherever that can be.
+  const struct {
+    const char* event;
+    Stage stage;
+    std::function<void(KtClient&)> provoke;
+    const char* room = "room-1";
+  } occasions[] = {
+      {"alarm", Made, [](KtClient& own) { own.startLogic(); }},
+      {"ready", Started, begin(service.invite("room-1"))},
+      {"permissions", Started, begin(service.invite("room-1"))},
+      {"no session", Started, begin("unknown")},
+      {"joined", Ready, join},
+      {"in lobby", Ready, join, "room-3"},
+      {"not joined", Ready, join, "room-2"},
+      {"left", Joined, [](KtClient& own) { own.leaveConferenceAsync(); }},
+      {"reconnecting", Joined, [&](KtClient& own) { signalling.cut(own.getSelfParticipantId()); }},
+      {"over time", Joined,
+       tell(R"({"event":"ConferenceStatusUpdate","data":{"conferenceEndTime":"1","remainTime":"-300"}})")},
+      {"participant", Joined,
+       bobDoes("JoinConference", loopback::object({{"participantStatus", loopback::object({})}}))},
+      {"published", Joined, [](KtClient& own) { own.willStartSharingRequest({}, SharingType::Desktop, false); }},
+      {"sharing", Joined, [](KtClient& own) { own.shareAppWindow("1001"); }},
+      {"error 11000/3/1120100", Joined,
+       [&](KtClient& own) {
+         ASSERT_TRUE(rxcpp::schedulers::event_loop::wait_until_idle());
+         conference.refuse("VirezIzidiziraSetCameraPrivacy");
+         own.muteCamera(true);
+       }},
+      {"energy", Joined, [](KtClient& own) { own.changeIsSelfMicrophoneAudioEnergyEnabled(true); }},
+      {"statistics", Joined, [](KtClient& own) { own.startStatisticsInfo(); }},
+      {"countries", Joined, [](KtClient& own) { own.getCountryCodesListRequest("en"); }},
+      {"chat", Joined, [](KtClient& own) { own.sendMessage("hello"); }},
+      {"ack", Joined, [&](KtClient& own) { own.requestStartRecord(everywhere); }},
+      {"cameras", Joined, plugIn(loopback::DeviceKind::Camera)},
+      {"monitors", Joined, plugIn(loopback::DeviceKind::Monitor)},
+      {"view", Joined, layOut},
+      {"frame", Joined, layOut},
+  };
   const struct {
     const char* name;
     std::function<void(Client&)> act;
   } deeds[] = {
-      {"leaves", [](Client& client) { client->leaveConferenceSync(); }},
-      {"stops", [](Client& client) { client->stopLogic(); }},
-      {"lets go", [](Client& client) { client.reset(); }},
+      {"uses it and leaves",
+       [&](Client& own) {
+         own->muteMicrophone(true);
+         own->setSendMaxKBPS(512);
+         own->sendMessage("from inside");
+         own->getParticipantList();
+         own->getDeviceConfiguration()->getDeviceList(KT_DEVICE_CAMERA);
+         own->getWindowsAndDesktops();
+         own->getVideoSubscriber()->setLayoutArea({0, 0, 320, 180});
+         own->stopStatisticsInfo();
+         own->setChatEventSink(everywhere);
+         own->leaveConferenceSync();
+       }},
+      {"stops", [](Client& own) { own->stopLogic(); }},
+      {"lets go", [](Client& own) { own.reset(); }},
   };
-  for (const char* const event : events) {
+  for (const auto& occasion : occasions) {
     for (const auto& deed : deeds) {
-      SCOPED_TRACE(std::string(deed.name) + " when it hears of " + event);
+      SCOPED_TRACE(std::string(deed.name) + " when it hears of " + occasion.event);
       everywhere->clear();
-      auto own = ovra5::KtClient::createInstance();
+      auto own = KtClient::createInstance();
+      connect(*own);
+      ASSERT_NO_FATAL_FAILURE(bring(*own, occasion.stage, occasion.room));
+
       const auto visit = std::make_shared<Visit>();
       everywhere->reactWith([=, this, &own](const std::string& heard) {
-        if (!heard.starts_with(event) || visit->isOn.exchange(true)) return;
+        if (!heard.starts_with(occasion.event) || visit->isOn.exchange(true)) return;
         // Some events come while the application calls.
         auto last = std::this_thread::get_id() == main ? std::move(own) : visit->handOver.get_future().get();
         deed.act(last);
         last.reset();
         visit->done.set_value();
       });
-      const auto go = [&](auto step) {
-        if (!visit->isOn) step();
-      };
-      connect(own);
-      own->startLogic();
-      go([&] { own->beginSession(service.meetingUrl().c_str(), service.invite("room-1").c_str(), "1.0"); });
-      go([&] { waitFor([&] { return visit->isOn || everywhere->heard("ready"); }); });
-      go([&] { own->joinConference("Ada", {}); });
-      go([&] { waitFor([&] { return visit->isOn || everywhere->heard("joined"); }); });
-      if (own) provoke(own);
-      EXPECT_TRUE(waitFor([&] { return visit->isOn.load(); }));
+      occasion.provoke(*own);
+      waitFor([&] { return visit->isOn.load(); });
+      ASSERT_TRUE(visit->isOn.exchange(true)) << "it never came";
       visit->handOver.set_value(std::move(own));
       ASSERT_EQ(visit->done.get_future().wait_for(std::chrono::seconds(10)), std::future_status::ready);
       ASSERT_TRUE(waitFor([&] { return conference.connectors() == 0; }));
       everywhere->reactWith(nullptr);
     }
   }
+}
+
+TEST_F(ApplicationTest, AStartThatFailsOrIsStoppedLeavesNothingRunning) {
+  connect(*client);
+  conference.refuse("VirezIzidiziraConstruct");
+  EXPECT_EQ(client->startLogic(), KT_FAILED);
+  EXPECT_EQ(client->stopLogic(), KT_SUCCESS);
+  ASSERT_TRUE(rxcpp::schedulers::event_loop::wait_until_idle());
+
+  // The first alarm comes before the start is done, as a rule.
+  for (int i = 0; i < 10; ++i) {
+    const auto visit = std::make_shared<Visit>();
+    everywhere->reactWith([=, this](const std::string& heard) {
+      if (heard != "alarm" || visit->isOn.exchange(true)) return;
+      client->stopLogic();
+      visit->done.set_value();
+    });
+    client->startLogic();
+    ASSERT_EQ(visit->done.get_future().wait_for(std::chrono::seconds(10)), std::future_status::ready);
+    ASSERT_TRUE(waitFor([&] { return conference.connectors() == 0; }));
+  }
+  everywhere->reactWith(nullptr);
+  bring(*client, Joined);
+  EXPECT_EQ(client->startLogic(), KT_FAILED);
+  EXPECT_TRUE(client->isBusy()) << "and the first start holds";
+}
+
+TEST_F(ApplicationTest, AHandlerThatThrowsEndsNothingElse) {
+  connect(*client);
+  everywhere->reactWith([](const std::string& heard) {
+    for (const char* const event : {"permissions", "ready", "joined", "left"}) {
+      if (heard.starts_with(event)) throw std::runtime_error("the application's own fault");
+    }
+  });
+  bring(*client, Joined);
+  client->stopLogic();
+  EXPECT_TRUE(everywhere->heard("left"));
+  EXPECT_FALSE(client->isBusy());
+}
+
+TEST_F(ApplicationTest, WhatItKeepsOutlivesTheClient) {
+  connect(*client);
+  bring(*client, Joined);
+  const auto views = client->getVideoSubscriber();
+  const auto devices = client->getDeviceConfiguration();
+  const auto permissions = client->getPermissionProperties();
+  client.reset();
+  ASSERT_TRUE(waitFor([&] { return conference.connectors() == 0; }));
+  views->setLayoutArea({0, 0, 640, 360});
+  views->hideOverlayCursorRequest({});
+  EXPECT_THAT(devices->getDeviceList(KT_DEVICE_CAMERA), testing::IsEmpty());
+  EXPECT_TRUE(permissions->sharing[0]);
+  EXPECT_FALSE(everywhere->heard("left")) << "whoever has let go hears nothing more";
 }
 
 TEST_F(ApplicationTest, WhoeverIsLetGoInAMeetingLeavesIt) {
@@ -155,14 +286,15 @@ TEST_F(ApplicationTest, WhoeverIsLetGoInAMeetingLeavesIt) {
       client.reset();
     }
     EXPECT_TRUE(waitFor([&] { return farewells() == 1 + isInside; }));
+    EXPECT_TRUE(waitFor([&] { return clock.use_count() == 1; })) << "and then nothing of it remains";
     EXPECT_TRUE(waitFor([&] { return conference.connectors() == 0; }));
   }
 }
 
 /// A handler may even wait for the thread that stops the engine, as one does that calls into a user interface.
 TEST_F(ApplicationTest, AHandlerThatWaitsHoldsUpTheEndOnlyForAWhile) {
-  connect(client);
-  for (const char* const event : {"joined", "alarm", "sharing"}) {
+  connect(*client);
+  for (const char* const event : {"joined", "alarm", "sharing", "left"}) {
     SCOPED_TRACE(event);
     everywhere->clear();
     const auto visit = std::make_shared<Visit>();
@@ -178,6 +310,7 @@ TEST_F(ApplicationTest, AHandlerThatWaitsHoldsUpTheEndOnlyForAWhile) {
     ASSERT_TRUE(everywhere->waitFor("joined"));
     client->shareAppWindow("1001");
     client->stopSharing();
+    if (std::string_view(event) == "left") client->leaveConferenceAsync();
     ASSERT_TRUE(waitFor([&] { return visit->isOn.load(); }));
     const auto begin = std::chrono::steady_clock::now();
     client->stopLogic();
@@ -206,15 +339,20 @@ TEST_F(ApplicationTest, FiftyMeetingsLeaveNothingBehind) {
       EXPECT_TRUE(application->waitFor("joined"));
       client->leaveConferenceSync();
     }
+    EXPECT_TRUE(rxcpp::schedulers::event_loop::wait_until_idle());
     const long running = threads(), live = allocations;
     client->stopLogic();
     client.reset();
     EXPECT_TRUE(waitFor([&] { return conference.connectors() == 0; }));
+    EXPECT_TRUE(rxcpp::schedulers::event_loop::wait_until_idle());
     return {running, live - allocations};
   };
   const auto few = footprint(5), many = footprint(5 + kMeetings);
-  EXPECT_LE(many.threads, few.threads + 4);
-  EXPECT_LE(many.allocations, few.allocations + kMeetings * 10);
+  // The event loop and the web service add a thread when they are pressed; a thread per meeting would be many more.
+  EXPECT_LT(many.threads, few.threads + 10);
+  // The token and the own id of each meeting stay, since the application may hold them by reference. The rest of the
+  // allowance is for what other threads allocate while this is counted.
+  EXPECT_LE(many.allocations, few.allocations + kMeetings * 7);
 }
 
 }  // namespace

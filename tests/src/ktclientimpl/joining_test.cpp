@@ -1,4 +1,5 @@
 // Every way in which a join or a meeting can end, over real connections. Whatever happened, the next join works.
+#include "base/rxcpp/rx.hpp"
 #include "tests/src/ktclientimpl/fixture.h"
 
 namespace {
@@ -11,18 +12,21 @@ using test::ClientTest;
 class JoiningTest;
 using Step = std::function<void(JoiningTest&)>;
 
+const char kOpenRoom[] = "room-1", kRoomWithPassword[] = "room-2", kLobbyRoom[] = "room-3";
+const char kPrepare[] = "action_PrepareJoinConference", kJoin[] = "action_JoinConference";
+const char kLobby[] = "action_JoinToLobby", kConnect[] = "VirezIzidiziraConnectToRoomWithKey";
+
 struct Ending {
   const char* name;
   Step prepare;  ///< before the session begins
   Step happen;   ///< after the join was asked for
   const char* outcome;
-  const char* room = "room-1";
+  const char* room = kOpenRoom;
+  bool keepsSession = false;  ///< otherwise the client is idle afterwards
 };
 void PrintTo(const Ending& ending, std::ostream* out) { *out << ending.name; }
 
-const char kPrepare[] = "action_PrepareJoinConference", kJoin[] = "action_JoinConference";
-
-class JoiningTest : public ClientTest, public testing::WithParamInterface<Ending> {
+class JoiningTest : public ClientTest {
  public:
   using ClientTest::application;
   using ClientTest::client;
@@ -33,154 +37,309 @@ class JoiningTest : public ClientTest, public testing::WithParamInterface<Ending
   using ClientTest::signalling;
 
   std::string self() const { return client->getSelfParticipantId(); }
-  void await(const std::string& event) { ASSERT_TRUE(application->waitFor(event)) << event; }
+  void await(const std::string& event) {
+    ASSERT_TRUE(application->waitFor(event)) << event << " in " << testing::PrintToString(application->all());
+  }
   void awaitRequest(const std::string& action) {
     ASSERT_TRUE(test::waitFor([&] {
       const auto all = service.requests();
       return std::any_of(all.begin(), all.end(), [&](const auto& request) { return request.action == action; });
     }));
   }
+  void awaitMessage(const std::string& event) {
+    ASSERT_TRUE(test::waitFor([&] {
+      const auto all = signalling.received();
+      return std::any_of(all.begin(), all.end(),
+                         [&](const auto& text) { return text.find('"' + event + '"') != text.npos; });
+    }));
+  }
   void awaitCall(const std::string& operation) {
     ASSERT_TRUE(test::waitFor([&] { return conference.count(operation) > 0; }));
+  }
+  /// Once the engine has finished the step that it is at, however slowly.
+  void letPass(seconds time) {
+    ASSERT_TRUE(rxcpp::schedulers::event_loop::wait_until_idle());
+    clock->advance(time);
+  }
+  /// Somebody in the meeting decides on this client, when it has reached the lobby.
+  void decide(const char* result) {
+    await("in lobby");
+    signalling.act(
+        client->getConferenceId(), "hope", "Hope", "AcceptJoinParticipant",
+        loopback::object({{"display_name", "Ada"}, {"token", client->getSessionToken()}, {"result", result}}));
+  }
+  std::vector<loopback::Deed> deeds(const std::string& action) {
+    auto all = service.meetings().with([](loopback::State& state) { return state.deeds; });
+    std::erase_if(all, [&](const auto& deed) { return deed.action != action; });
+    return all;
   }
 };
 using Test = JoiningTest;
 
 const Step kNothing = [](Test&) {};
 
-Step answer(const std::string& action, const std::string& status) {
+Step answer(const std::string& action, const Answer& what) {
+  return [=](Test& t) { t.service.script(action, [=](const auto&) { return what; }); };
+}
+Answer status(const std::string& code) {
+  return {.body = R"({"result":"NG","detail":{"status":")" + code + R"(","description":"no"}})"};
+}
+const Answer kCutOff{.body = "half of this arrives", .isCutOff = true}, kNoJson{.body = "{"};
+const Answer kIncomplete{.body = R"({"result":"OK","detail":{"status":"200","description":""}})"};
+
+Step silent(const std::string& action) {
+  return [=](Test& t) { t.keepSilent(action); };
+}
+Step requested(const std::string& action) {
+  return [=](Test& t) { t.awaitRequest(action); };
+}
+Step passes(seconds time) {
+  return [=](Test& t) { t.letPass(time); };
+}
+/// One step, then the other.
+Step operator>>(Step first, Step second) {
   return [=](Test& t) {
-    t.service.script(action, [=](const auto&) {
-      return Answer{.body = R"({"result":"NG","detail":{"status":")" + status + R"(","description":"no"}})"};
-    });
+    first(t);
+    second(t);
   };
 }
-const Step kSilentPrepare = [](Test& t) { t.keepSilent(kPrepare); };
-const Step kSlowMedia = [](Test& t) { t.conference.setDurations(milliseconds(300), milliseconds(50)); };
-const Step kSilentSignalling = [](Test& t) { t.signalling.stall(true); };
 
-/// For what ends after some tries, or when nobody answers.
-const Step untilTimeRunsOut = [](Test& t) {
+const Step kSilentMedia = [](Test& t) { t.conference.setDurations(std::chrono::hours(1), milliseconds(0)); };
+const Step kRefusedMedia = [](Test& t) { t.conference.refuse(kConnect); };
+const Step kRefusedSignalling = [](Test& t) { t.signalling.refuse(true); };
+const Step kSilentSignalling = [](Test& t) { t.signalling.stall(true); };
+const Step kSignallingSpeaks = [](Test& t) { t.signalling.stall(false); };
+const Step kSilentMeeting = [](Test& t) { t.signalling.ignore("JoinConference"); };
+const Step kSecureSignalling = [](Test& t) {
+  t.service.meetings().with([&](loopback::State& state) { state.conferenceAddress = t.signalling.secureAddress(); });
+};
+const Step kNoSignallingAddress = [](Test& t) {
+  t.service.meetings().with([](loopback::State& state) { state.conferenceAddress = "no address"; });
+};
+
+const Step kMediaCalled = [](Test& t) { t.awaitCall(kConnect); };
+const Step kMediaLeft = [](Test& t) { t.awaitCall("VirezIzidiziraDisconnect"); };
+const Step kMeetingAsked = [](Test& t) { t.awaitMessage("JoinConference"); };
+const Step kInLobby = [](Test& t) { t.await("in lobby"); };
+const Step kAdmitted = [](Test& t) { t.decide("allow"); };
+const Step kJoined = [](Test& t) { t.await("joined"); };
+const Step kJoinedAgain = [](Test& t) { t.await("joined again"); };
+const Step kLeave = [](Test& t) { t.client->leaveConferenceAsync(); };
+
+const Step kAnotherIsAdmitted = [](Test& t) {
+  t.signalling.tell("", R"({"event":"AcceptJoinParticipantForCustomer","data":{"token":"another"}})");
+};
+const Step kMediaBreaks = [](Test& t) { t.conference.dropConnection(VirezIzidiziraDisconnectReason::ConnectionLost); };
+const Step kSignallingBreaks = [](Test& t) {
+  t.signalling.cut(t.self());
+  t.await("reconnecting");
+};
+const Step kTimeIsUp = [](Test& t) {
+  t.signalling.tell(t.self(),
+                    R"({"event":"ConferenceStatusUpdate","data":{"conferenceEndTime":"1","remainTime":"-650"}})");
+  t.await("over time 10");
+  t.letPass(seconds(250));
+  t.await("over time 15");
+  t.signalling.dismiss(t.self(), "408");
+};
+
+/// For what ends after some tries.
+const Step kTriesRunOut = [](Test& t) {
   ASSERT_TRUE(test::waitFor([&] {
-    t.clock->advance(seconds(1));
+    t.letPass(seconds(1));
     return t.application->heard("not joined") || t.application->heard("left");
   }));
 };
 
-/// Leaves once `reached`, and lets the signalling speak again.
-Step leaveAfter(Step reached) {
-  return [=](Test& t) {
-    reached(t);
-    t.client->leaveConferenceAsync();
-    t.signalling.stall(false);
-  };
-}
-/// What happens to somebody who has joined.
-Step joined(Step step) {
-  return [=](Test& t) {
-    t.await("joined");
-    step(t);
-  };
-}
+const char kCancelled[] = "not joined 12000/6/600000", kLeft[] = "left 12000/6/600000";
 
 const Ending kEndings[] = {
-    {"Left", kNothing, joined([](Test& t) { t.client->leaveConferenceSync(); }), "left 12000/6/600000"},
+    {"Left", kNothing, kJoined >> kLeave, kLeft},
+    {"LeftOverTls", kSecureSignalling, kJoined >> kLeave, kLeft},
+    {"LobbyLeft", kNothing, kInLobby >> passes(seconds(3600)) >> kAdmitted >> kJoined >> kLeave, kLeft, kLobbyRoom},
 
     // ---- the service says no
-    {"PasswordMissing", kNothing, kNothing, "not joined 10006/2/130400", "room-2"},
-    {"RoomFull", answer(kPrepare, "312"), kNothing, "not joined 10006/2/131000 312"},
-    {"RoomLocked", answer(kPrepare, "307"), kNothing, "not joined 10006/2/131100 307"},
-    {"JoinRefused",
-     [](Test& t) {
-       answer(kJoin, "500")(t);
-       t.signalling.stall(true);
-     },
-     [](Test& t) {
-       t.awaitCall("VirezIzidiziraDisconnect");
-       t.signalling.stall(false);
-     },
+    {"PasswordMissing", kNothing, kNothing, "not joined 10006/2/130400", kRoomWithPassword, true},
+    {"LobbyPasswordMissing",
+     [](Test& t) { t.service.meetings().with([](auto& state) { state.rooms[kLobbyRoom].password = "x"; }); }, kNothing,
+     "not joined 10006/2/191400", kLobbyRoom, true},
+    {"RoomFull", answer(kPrepare, status("312")), kNothing, "not joined 10006/2/131000 312"},
+    {"RoomLocked", answer(kPrepare, status("307")), kNothing, "not joined 10006/2/131100 307"},
+    {"LobbyFull", answer(kLobby, status("312")), kNothing, "not joined 10006/2/192000 312", kLobbyRoom},
+    {"LobbyDenied", kNothing, [](Test& t) { t.decide("deny"); }, "not joined 40004/1/403", kLobbyRoom},
+    {"JoinRefused", answer(kJoin, status("500")) >> kSilentSignalling, kMediaLeft >> kSignallingSpeaks,
      "not joined 20000/2/111300 500"},
-    {"SignallingRefused", [](Test& t) { t.signalling.refuse(true); }, untilTimeRunsOut, "not joined 40001/1/312400"},
+    {"JoinFull", answer(kJoin, status("312")) >> kSilentSignalling, kMediaLeft >> kSignallingSpeaks,
+     "not joined 20000/2/111500 312"},
+    {"SignallingRefused", kRefusedSignalling, requested(kJoin) >> kTriesRunOut, "not joined 40001/1/312400"},
+
+    // ---- the service makes no sense
+    {"PrepareCutOff", answer(kPrepare, kCutOff), kNothing, "not joined 10006/2/130000"},
+    {"PrepareNoJson", answer(kPrepare, kNoJson), kNothing, "not joined 10006/2/130100"},
+    {"LobbyIncomplete", answer(kLobby, kIncomplete), kNothing, "not joined 10006/2/191200", kLobbyRoom},
+    {"SignallingWithoutAddress", kNoSignallingAddress, kMediaLeft, "not joined 20001/1/310100"},
+    {"LobbyWithoutAddress", kNoSignallingAddress, kNothing, "not joined 20001/1/314700", kLobbyRoom},
+    {"ForeignAdmission", kNothing, kInLobby >> kAnotherIsAdmitted, "not joined 20001/3/316000", kLobbyRoom},
 
     // ---- the conferencing stack says no
-    {"MediaRefused", [](Test& t) { t.conference.refuse("VirezIzidiziraConnectToRoomWithKey"); }, kNothing,
-     "not joined 20000/2/1101800"},
+    {"MediaRefused", kRefusedMedia, kNothing, "not joined 20000/2/1101800"},
+    {"LobbyMediaRefused", kRefusedMedia, kAdmitted, "not joined 20000/2/1101900", kLobbyRoom},
     {"MediaFailed", [](Test& t) { t.conference.failNextConnect(VirezIzidiziraFailReason::NoResponse); }, kNothing,
      "not joined 20006/3/1100400"},
 
     // ---- nobody says anything
-    {"PrepareSilent", kSilentPrepare,
-     [](Test& t) {
-       t.awaitRequest(kPrepare);
-       t.clock->advance(seconds(60));
-     },
-     "not joined 50000/4/410000 7"},
-    {"MediaSilent", kSlowMedia,
-     [](Test& t) {
-       t.awaitCall("VirezIzidiziraConnectToRoom");
-       t.clock->advance(seconds(60));
-     },
-     "not joined 50000/4/410000 9"},
-    {"SignallingSilent", [](Test& t) { t.signalling.ignore("JoinConference"); }, untilTimeRunsOut,
-     "not joined 40004/1/311600"},
+    {"PrepareSilent", silent(kPrepare), requested(kPrepare) >> passes(seconds(60)), "not joined 50000/4/410000 7"},
+    {"MediaSilent", kSilentMedia, kMediaCalled >> passes(seconds(60)), "not joined 50000/4/410000 9"},
+    {"JoinSilent", silent(kJoin), kJoined >> kLeave, kLeft},
+    {"MeetingSilent", kSilentMeeting, kMeetingAsked >> passes(seconds(60)), "not joined 40004/1/311600"},
+    {"LobbyRequestSilent", silent(kLobby), requested(kLobby) >> passes(seconds(30)), "not joined 50000/4/410000 3",
+     kLobbyRoom},
+    {"LobbySilent", kSilentSignalling, requested(kLobby) >> passes(seconds(30)) >> kSignallingSpeaks,
+     "not joined 50000/4/410000", kLobbyRoom},
+    {"LobbyMediaSilent", kSilentMedia, kAdmitted >> kMediaCalled >> passes(seconds(60)), "not joined 50000/4/410000 9",
+     kLobbyRoom},
 
     // ---- the participant has enough of waiting
-    {"PrepareCancelled", kSilentPrepare, leaveAfter([](Test& t) { t.awaitRequest(kPrepare); }),
-     "not joined 12000/6/600000"},
-    {"MediaCancelled", kSlowMedia, leaveAfter([](Test& t) { t.awaitCall("VirezIzidiziraConnectToRoom"); }),
-     "not joined 12000/6/600000"},
-    {"SignallingCancelled", kSilentSignalling, leaveAfter([](Test& t) { t.awaitRequest(kJoin); }),
-     "not joined 12000/6/600000"},
+    {"PrepareCancelled", silent(kPrepare), requested(kPrepare) >> kLeave, kCancelled},
+    {"MediaCancelled", kSilentMedia, kMediaCalled >> kLeave, kCancelled},
+    {"SignallingCancelled", kSilentSignalling, requested(kJoin) >> kLeave >> kSignallingSpeaks, kCancelled},
+    {"MeetingCancelled", kSilentMeeting, kMeetingAsked >> kLeave, kCancelled},
+    {"LobbyRequestCancelled", silent(kLobby), requested(kLobby) >> kLeave, kCancelled, kLobbyRoom},
+    {"LobbyCancelled", kNothing, kInLobby >> kLeave, kCancelled, kLobbyRoom},
+    {"LobbyMediaCancelled", kSilentMedia, kAdmitted >> kMediaCalled >> kLeave, kCancelled, kLobbyRoom},
 
     // ---- the meeting ends
-    {"MediaLost", kNothing,
-     joined([](Test& t) { t.conference.dropConnection(VirezIzidiziraDisconnectReason::ConnectionLost); }),
-     "left 20006/3/1110200"},
-    {"SignallingLost", kNothing, joined([](Test& t) {
-       t.signalling.refuse(true);
-       t.signalling.cut(t.self());
-       t.await("reconnecting");
-       untilTimeRunsOut(t);
-     }),
+    {"MediaLost", kNothing, kJoined >> kMediaBreaks, "left 20006/3/1110200"},
+    {"SignallingLost", kNothing, kJoined >> kRefusedSignalling >> kSignallingBreaks >> kTriesRunOut,
      "left 40001/1/312400"},
-    {"Removed", kNothing, joined([](Test& t) { t.signalling.dismiss(t.self(), "410"); }), "left 40004/1/410"},
-    {"TimeIsUp", kNothing, joined([](Test& t) {
-       t.signalling.tell(t.self(),
-                         R"({"event":"ConferenceStatusUpdate","data":{"conferenceEndTime":"1","remainTime":"-650"}})");
-       t.await("over time 10");
-       t.clock->advance(seconds(250));
-       t.await("over time 15");
-       t.signalling.dismiss(t.self(), "408");
-     }),
-     "left 40004/1/408"},
+    {"SignallingBack", kNothing, kJoined >> kSignallingBreaks >> kJoinedAgain >> kLeave, kLeft},
+    {"TimeIsUp", kNothing, kJoined >> kTimeIsUp, "left 40004/1/408"},
 };
 
-TEST_P(JoiningTest, EndsAsItMustAndTheNextOneWorks) {
+class EndingTest : public JoiningTest, public testing::WithParamInterface<Ending> {};
+
+TEST_P(EndingTest, IsToldOnceAndTheNextJoinWorks) {
   const auto& ending = GetParam();
   ASSERT_EQ(client->startLogic(), KT_SUCCESS);
   ending.prepare(*this);
   join(ending.room);
   ending.happen(*this);
-  EXPECT_TRUE(application->waitFor(ending.outcome)) << testing::PrintToString(application->all());
+  await(ending.outcome);
+  EXPECT_EQ(client->isBusy(), ending.keepsSession);
 
-  // The trouble is over.
+  // The trouble is over. What it held back, replies and timers, comes late.
   endSilence();
-  for (const auto* const action : {kPrepare, kJoin}) service.script(action, {});
+  for (const auto* const action : {kPrepare, kJoin, kLobby}) service.script(action, {});
+  service.meetings().with([&](loopback::State& state) { state.conferenceAddress = signalling.address(); });
   signalling.refuse(false);
   signalling.stall(false);
   signalling.ignore("");
-  client->leaveConferenceSync();
+  conference.setDurations(milliseconds(0), milliseconds(0));
+  conference.failConnection(VirezIzidiziraFailReason::NoResponse);
+  if (ending.keepsSession) client->leaveConferenceSync();
+
   join();
-  EXPECT_TRUE(application->waitFor("joined")) << testing::PrintToString(application->all());
-  client->leaveConferenceSync();
+  await("joined");
+  letPass(seconds(3600));
+  client->stopLogic();
   EXPECT_FALSE(client->isBusy());
-  EXPECT_TRUE(application->waitFor("left 12000/6/600000"));
-  EXPECT_EQ(application->all().size(), 3u) << testing::PrintToString(application->all());
+  EXPECT_EQ(conference.connections(), 0);
+  EXPECT_THAT(application->all(), testing::ElementsAre("ready", "joined", testing::StartsWith(kLeft)));
 }
 
-// ---- through the lobby
+INSTANTIATE_TEST_SUITE_P(Endings, EndingTest, testing::ValuesIn(kEndings),
+                         [](const auto& info) { return std::string(info.param.name); });
 
-class LobbyTest : public ClientTest {
+TEST_F(JoiningTest, AWrongPasswordIsCorrectedFromInsideTheSink) {
+  const auto password = [](const char* text) {
+    return boost::make_shared<KtPassword_tag>(KtPassword_tag{text, 0, 0, {}});
+  };
+  ASSERT_EQ(client->startLogic(), KT_SUCCESS);
+  application->reactWith([&](const std::string& event) {
+    if (!event.starts_with("not joined")) return;
+    EXPECT_EQ(client->joinConference("Ada", password("sesame")), KT_SUCCESS);
+  });
+  join(kRoomWithPassword, password("barley"));
+  await("joined");
+  EXPECT_EQ(client->getConferencePassword()->password, "sesame");
+  EXPECT_EQ(client->joinConference("Ada", {}), KT_BAD_STATE);
+  EXPECT_FALSE(beginSession());
+
+  letPass(seconds(60));  // neither try has a timer left
+  client->stopLogic();
+  EXPECT_THAT(application->all(),
+              testing::ElementsAre("ready", "not joined 10006/2/130700 ", "joined", testing::StartsWith(kLeft)));
+}
+
+TEST_F(JoiningTest, ACancelledJoinIsToldAtOnceAndItsMediaEndsBeforeTheNext) {
+  ASSERT_EQ(client->startLogic(), KT_SUCCESS);
+  kSilentMedia(*this);
+  join();
+  kMediaCalled(*this);
+  EXPECT_TRUE(client->leaveConferenceAsync());
+  EXPECT_TRUE(application->heard(kCancelled));
+
+  conference.setDurations(milliseconds(0), milliseconds(0));
+  join();
+  ASSERT_TRUE(test::waitFor([&] { return !client->getConferenceId().empty(); }));
+  letPass(seconds(1));
+  EXPECT_EQ(conference.count(kConnect), 1) << "the stack is still busy with the first";
+  conference.failConnection(VirezIzidiziraFailReason::NoResponse);
+  await("joined");
+}
+
+TEST_F(JoiningTest, ASessionThatWasLeftDoesNotBecomeReady) {
+  std::promise<void> left;
+  service.script("action_StartConferenceSession", [until = left.get_future().share()](const auto&) {
+    until.wait();
+    return Answer{.body = R"({"result":"OK","detail":{"status":"200","description":""},"token":"t","displayName":""})"};
+  });
+  EXPECT_TRUE(beginSession());
+  EXPECT_FALSE(client->leaveConferenceAsync());
+  left.set_value();
+  await("no session 10020/2/510000");
+  EXPECT_FALSE(client->isBusy());
+  EXPECT_EQ(client->joinConference("Ada", {}), KT_BAD_STATE);
+}
+
+TEST_F(JoiningTest, TheServiceLearnsOfFailuresAndOfTheRouter) {
+  const char kNotice[] = "action_NoticeStatus";
+  ASSERT_EQ(client->startLogic(), KT_SUCCESS);
+  const auto fail = [&](const char* code) {
+    answer(kPrepare, status(code))(*this);
+    join();
+    await("not joined");
+  };
+  client->setOsName("Linux");
+  client->setOsVersion("6");
+  client->setAppVersion("1.0");
+  fail("501");  // not switched on
+  client->setNoticeStatusRequest(true);
+  client->setOsVersion("");
+  fail("502");
+  client->setOsVersion("6");
+  service.script(kPrepare, {});
+  join(kRoomWithPassword);  // everyday use, like the leaving
+  await("not joined");
+  client->leaveConferenceSync();
+  fail("503");
+
+  ASSERT_TRUE(test::waitFor([&] { return !deeds(kNotice).empty(); }));
+  ASSERT_EQ(deeds(kNotice).size(), 1u);
+  using testing::Pair;
+  EXPECT_THAT(deeds(kNotice).front().parameters,
+              testing::IsSupersetOf({Pair("eventType", "onJoinConferenceFailed"), Pair("errorNumber", "130900"),
+                                     Pair("additional", "503"), Pair("osType", "701")}));
+
+  service.script(kPrepare, {});
+  join();
+  ASSERT_TRUE(test::waitFor([&] { return !deeds("action_update_client_data").empty(); }));
+  EXPECT_EQ(deeds("action_update_client_data").front().parameters["darod_router_fqdn"], "router.simulated");
+}
+
+// ---- with a moderator who is a client too
+
+class ModeratorTest : public JoiningTest {
  protected:
   /// Somebody who is in the meeting already and sees who waits.
   struct Host : test::Application {
@@ -195,7 +354,7 @@ class LobbyTest : public ClientTest {
     setLobby(false);
     host->setClientEventSink(hostApplication);
     ASSERT_EQ(host->startLogic(), KT_SUCCESS);
-    ASSERT_EQ(host->beginSession(service.meetingUrl().c_str(), service.invite("room-3").c_str(), "1.0"), KT_SUCCESS);
+    ASSERT_EQ(host->beginSession(service.meetingUrl().c_str(), service.invite(kLobbyRoom).c_str(), "1.0"), KT_SUCCESS);
     ASSERT_TRUE(hostApplication->waitFor("ready"));
     ASSERT_EQ(host->joinConference("Hope", {}), KT_SUCCESS);
     ASSERT_TRUE(hostApplication->waitFor("joined"));
@@ -204,62 +363,40 @@ class LobbyTest : public ClientTest {
   }
   void TearDown() override { host->stopLogic(); }
   void setLobby(bool isOn) {
-    service.meetings().with([=](loopback::State& state) { state.rooms["room-3"].hasLobby = isOn; });
+    service.meetings().with([=](loopback::State& state) { state.rooms[kLobbyRoom].hasLobby = isOn; });
   }
-  void enterLobby() {
-    join("room-3");
-    ASSERT_TRUE(application->waitFor("in lobby"));
-    ASSERT_TRUE(hostApplication->waitFor("visitor Ada"));
+  void enter() {
     hostApplication->clear();
-  }
-  bool decide(int result) {
-    auto decision = hostApplication->visitor;
-    decision.result = result;
-    return host->acceptJoinConference({}, decision);
+    join(kLobbyRoom);
+    ASSERT_TRUE(hostApplication->waitFor("visitor Ada"));
+    ASSERT_TRUE(host->acceptJoinConference({}, hostApplication->visitor));
+    await("joined");
   }
 
   const boost::shared_ptr<Host> hostApplication = boost::make_shared<Host>();
   boost::shared_ptr<ovra5::KtClient> host = ovra5::createClient(clock);
 };
 
-TEST_F(LobbyTest, WhoeverIsAdmittedJoins) {
-  for (int i = 0; i < 2; ++i) {
-    enterLobby();
-    clock->advance(seconds(3600));  // waiting has no limit
-    ASSERT_TRUE(decide(0));
-    ASSERT_TRUE(application->waitFor("joined")) << testing::PrintToString(application->all());
-    EXPECT_EQ(client->getParticipantList()->size(), 1u);
-    client->leaveConferenceSync();
-    EXPECT_TRUE(application->waitFor("left 12000/6/600000"));
-  }
+TEST_F(ModeratorTest, AdmitsAndRemovesAndAdmitsAgain) {
+  enter();
+  EXPECT_EQ(client->getParticipantList()->size(), 1u);
+  EXPECT_EQ(host->rejectParticipant(self().c_str()), 0);
+  await("left 40004/1/410");
+  EXPECT_FALSE(client->isBusy());
+
+  enter();
+  signalling.tell(self(), R"({"event":"AcceptJoinParticipantForCustomer","data":{"token":")" +
+                              client->getSessionToken() + R"("}})");
+  signalling.tell(self(), R"({"event":"ConferenceStatusUpdate","data":{"conferenceEndTime":"1","remainTime":"-300"}})");
+  await("over time 5");
+  letPass(seconds(60));
+  EXPECT_EQ(conference.count(kConnect), 3) << "a second admission means nothing";
+
+  // The meeting isn't left before its media is.
+  conference.setDurations(milliseconds(0), milliseconds(200));
+  client->leaveConferenceSync();
+  EXPECT_EQ(conference.connections(), 1) << "the moderator's";
+  await(kLeft);
 }
-
-TEST_F(LobbyTest, OthersCanTryAgain) {
-  enterLobby();
-  ASSERT_TRUE(decide(1));
-  EXPECT_TRUE(application->waitFor("not joined 40004/1/403")) << testing::PrintToString(application->all());
-
-  enterLobby();
-  EXPECT_FALSE(client->leaveConferenceAsync()) << "the lobby is still to be left";
-  EXPECT_TRUE(application->waitFor("not joined 12000/6/600000"));
-
-  // Somebody else's admission.
-  enterLobby();
-  signalling.tell("", R"({"event":"AcceptJoinParticipantForCustomer","data":{"token":"another"}})");
-  EXPECT_TRUE(application->waitFor("not joined 20001/3/316000")) << testing::PrintToString(application->all());
-
-  signalling.stall(true);
-  join("room-3");
-  clock->advance(seconds(30));
-  signalling.stall(false);
-  EXPECT_TRUE(application->waitFor("not joined 50000/4/410000")) << testing::PrintToString(application->all());
-
-  enterLobby();
-  ASSERT_TRUE(decide(0));
-  EXPECT_TRUE(application->waitFor("joined"));
-}
-
-INSTANTIATE_TEST_SUITE_P(Endings, JoiningTest, testing::ValuesIn(kEndings),
-                         [](const auto& info) { return std::string(info.param.name); });
 
 }  // namespace

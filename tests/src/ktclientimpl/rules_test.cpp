@@ -48,7 +48,7 @@ TEST(SessionTracker, DropsWhatBelongsToAnEarlierAttempt) {
   EXPECT_FALSE(tracker.begin(kBeginSession, now)) << "one at a time";
   auto ended = tracker.end({}, reason);
   EXPECT_EQ(ended.outcome, Outcome::SessionOver);
-  tracker.finish(ended);
+  tracker.finish(ended, [] {});
   EXPECT_TRUE(tracker.isLatest(old)) << "its answer is still of interest";
 
   ASSERT_TRUE(tracker.begin(kBeginSession, now));
@@ -68,13 +68,29 @@ TEST(SessionTracker, DropsWhatBelongsToAnEarlierAttempt) {
   ASSERT_TRUE(tracker.connect(join, SessionTracker::Link::Signalling));
   EXPECT_EQ(tracker.end(join, reason).outcome, Outcome::None);
   EXPECT_FALSE(tracker.connect(join, SessionTracker::Link::Media));
-  tracker.disconnected(SessionTracker::Link::Signalling);
+  tracker.disconnected(old, SessionTracker::Link::Signalling);
+  EXPECT_EQ(tracker.end(join, {}).outcome, Outcome::None) << "that was another attempt's connection";
+  tracker.disconnected(join, SessionTracker::Link::Signalling);
   ended = tracker.end(join, {});
   EXPECT_EQ(ended.outcome, Outcome::JoinCancelled);
   EXPECT_EQ(ended.reason.errorNumber, 3);
-  tracker.finish(ended);
+  tracker.finish(ended, [] {});
   EXPECT_TRUE(tracker.end(join, reason).isLate);
   EXPECT_FALSE(tracker.isBusy());
+}
+
+TEST(MediaEnd, HasANumberForEachKnownReason) {
+  const std::tuple<MediaEnd, int, std::int32_t> cases[] = {
+      {kMediaFailed, 0, 1100100},       {kMediaFailed, 16, 1101700},      {kMediaFailed, 17, 1100000},
+      {kMediaDisconnected, 7, 1110800}, {kMediaDisconnected, 8, 1110000}, {kMediaDisconnected, -1, 1110000}};
+  for (const auto& [end, reason, number] : cases) EXPECT_EQ(end.describe(reason).errorNumber, number);
+}
+
+TEST(PortalHost, IsTheAddressWithoutSchemeAndSlash) {
+  for (const char* const address :
+       {"https://localhost:443/", "https://localhost:443", "localhost:443/", "localhost:443"})
+    EXPECT_EQ(hostOf(address), "localhost:443");
+  EXPECT_EQ(hostOf("//"), "");
 }
 
 TEST(JoinRefusal, SaysWhatIsMissing) {
