@@ -54,7 +54,8 @@ bool ManagerLifecycle::beginStop(const Trace& trace) {
     return false;
   }
   ended->lifetime.unsubscribe();
-  if (!ended->gate->close(kPatience)) trace.log(logLevel::Warn, "a handler is still running; going on without it");
+  if (!ended->gate->close(kPatience))  // also worth a line for a component that writes no others
+    KT_LOG(logLevel::Warn, "%s a handler is still running; going on without it", names_.stop.c_str());
   return true;
 }
 

@@ -72,13 +72,15 @@ class KTLITE_API KtClient {
   virtual void dispatchClientEvent(int, int) = 0;
   virtual bool isGuest() const = 0;
 
-  // ---- mute
+  // ---- mute. The choices outlast a meeting, and the others are told of camera and microphone. From the beginning of
+  // a supervisor's session those two can't be changed; they are off in its meeting and come back afterwards.
   virtual bool isCameraMuted() const = 0;
   virtual bool isMicrophoneMuted() const = 0;
   virtual bool isSpeakerMuted() const = 0;
   virtual void muteCamera(bool isMuted, bool = false) = 0;
   virtual void muteMicrophone(bool isMuted, bool = false) = 0;
   virtual void muteSpeaker(bool isMuted, bool = false) = 0;
+  /// One picture for `shareImageData`, of `size` bytes; it is copied. False when it isn't being shared or is refused.
   virtual bool putLegacyWhiteboardImage(const void* bgra, int width, int height, unsigned size) = 0;
 
   // ---- event sinks
@@ -94,21 +96,31 @@ class KTLITE_API KtClient {
   virtual void setAudioEnergyEventSink(const boost::weak_ptr<IAudioEnergyEventSink>& sink) = 0;
   virtual void clearAudioEnergyEventSink() = 0;
 
-  // ---- meeting
+  // ---- meeting. A request over the signalling gives 0 when it was sent, 1 for a bad argument, 2 without a connection,
+  // 3 before the meeting is established and 4 when the sending failed; one with a bool gives true for 0. Its
+  // `IAsyncRequest`, which may be empty, learns the service's answer.
+  /// A chat message to everybody.
   virtual void sendMessage(const char* text) = 0;
   virtual boost::shared_ptr<KtDeviceConfiguration> getDeviceConfiguration() const = 0;
   virtual int lockConference(bool lock) = 0;
+  /// Removes somebody from the meeting; 18 when the roles forbid it.
   virtual int rejectParticipant(const char* participantId) = 0;
   virtual int updateConferenceName(const char* name) = 0;
+  /// This and the next are empty before a meeting is joined. What they give never changes; ask again for news.
   virtual boost::shared_ptr<const KtConferenceStatus_tag> getConferenceStatus() const = 0;
   virtual boost::shared_ptr<const KtParticipantInfo_tag> getSelfParticipant() const = 0;
+  /// Copies of the others' records; an empty list outside a meeting.
   virtual boost::shared_ptr<std::vector<boost::shared_ptr<KtParticipantWrapper_tag>>> getParticipantList() const = 0;
+  /// Empty for an unknown id.
   virtual boost::shared_ptr<KtParticipantWrapper_tag> getTargetParticipantData(const std::string& participantId) const = 0;
   virtual void reservedNoOperation() = 0;
 
-  // ---- sharing
+  // ---- sharing. `onSharingStateChanged` tells of the choice, and later of the share's end. A desktop or window that
+  // is refused changes nothing. The meeting is told by `willStartSharingRequest` and `willStopSharingRequest`.
+  /// Shares what `putLegacyWhiteboardImage` brings; each picture has its own size.
   virtual void shareImageData(int width, int height) = 0;
   virtual void shareAppWindow(const std::string& windowId) = 0;
+  /// Nothing happens for an id that `getWindowsAndDesktops` doesn't list. `pointable` lets the others point at it.
   virtual void shareSysDesktop(const std::string& desktopId, bool pointable) = 0;
   virtual void stopSharing() = 0;
   virtual int reservedOperation(int, int, int, int) = 0;
@@ -118,36 +130,59 @@ class KTLITE_API KtClient {
   virtual boost::shared_ptr<const KtWindowsAndDesktops> getWindowsAndDesktops() const = 0;
 
   // ---- quality and volumes
+  /// The most camera views, the own one included; 16 at first, and more aren't shown.
   virtual void setMaxParticipants(int count) = 0;
   virtual int getMaxParticipants() const = 0;
+  /// Has no effect.
   virtual void setOption(int kind, int value) = 0;
+  /// Whether the latest change of the camera's mute state turned a muted camera on.
   virtual bool wasCameraUnmuted() const = 0;
+  /// The device's own volume, here and in the setter with an id. False for an unknown id and while the logic is
+  /// stopped.
   virtual bool getMicrophoneVolume(const std::string& microphoneId, unsigned& volumePercent) const = 0;
+  /// The stored volumes, 55000 at first, are only kept for the application. In a meeting they read as 0.
   virtual int getStoredMicrophoneVolume() const = 0;
   virtual bool setMicrophoneVolume(const std::string& microphoneId, unsigned volumePercent) = 0;
+  /// In a meeting any volume but 0 also flips the gain control that `getVoiceProcessing` gives.
   virtual void setMicrophoneVolume(int volume) = 0;
   virtual int getSpeakerVolume() const = 0;
+  /// Ignored while the media is connected.
   virtual void setSpeakerVolume(int volume) = 0;
+  /// For the web requests, signalling and media connections that begin from now on. An empty address means none.
   virtual void setProxySetting(const std::string& address, int port, const std::string& id,
                                const std::string& password) = 0;
+  /// The camera's picture: 0 (at first) 800x600 at 15 frames a second, 2 and 11 1280x720 at 15; at 30: 1 and 12
+  /// 1280x720, 3 352x288, 10 800x450, 20 1920x1080, any other 640x360. Ignored while the meeting's administrator has
+  /// fixed the bandwidth; the getter then gives the preset that follows from it.
   virtual void setVideoPreferences(int preset) = 0;
   virtual int getVideoPreferences() const = 0;
   virtual void setSelfDisplayName(const char* name) = 0;
+  /// Whether the next media connection may use TCP only, as it does at first.
   virtual void setTcpConnectionForced(bool forced) = 0;
+  /// `onConferenceStatisticsNotice` comes at once and then at the last interval given, 5 seconds at first, to the main
+  /// sink that was set at `startLogic`. Needs the logic started.
   virtual void startStatisticsInfo() = 0;
   virtual void startStatisticsInfo(int intervalMs) = 0;
   virtual void stopStatisticsInfo() = 0;
+  /// False while the administrator has fixed the bandwidth, and for sending in a supervisor's session. While the media
+  /// is connected the getters give what is in force, which the processor load may lower and a share raises; otherwise
+  /// what was set, or 0.
   virtual bool setSendMaxKBPS(unsigned kbps) = 0;
   virtual unsigned getSendMaxKBPS() const = 0;
   virtual bool setRecvMaxKBPS(unsigned kbps) = 0;
   virtual unsigned getRecvMaxKBPS() const = 0;
+  /// Sets the send limit by a code, whoever has fixed it, and doesn't keep it: 1, 2, 3, 4 and 6 stand for as many times
+  /// 1024 kbps, 7 for 786. False for any other. `spatialLayers` has no effect.
   virtual bool setSendBandWidth(int spatialLayers, unsigned bandwidthCode) = 0;
 
   // ---- recording, permissions, surveys
   virtual bool requestStartRecord(const boost::shared_ptr<IAsyncRequest>& request) = 0;
   virtual bool stopRecord(const boost::shared_ptr<IAsyncRequest>& request) = 0;
   virtual bool cancelRecord(const boost::shared_ptr<IAsyncRequest>& request) = 0;
+  /// What this participant may do; every session fills the same object.
   virtual boost::shared_ptr<PermissionProperties> getPermissionProperties() = 0;
+  /// Survey templates live on the meeting service; the main sink hears the answer to these three, or the failure.
+  /// KT_FAILED outside a meeting.
   virtual KtCODE_tag getQuickEnqueteList(const KtEnqueteListFilter_tag& filter) = 0;
   virtual KtCODE_tag getQuickEnqueteDetail(const std::string& quickEnqueteID) = 0;
   virtual KtCODE_tag createQuickEnquete(const KtEnqueteInfo_tag& info, std::uint32_t attributeCount,
@@ -155,6 +190,7 @@ class KTLITE_API KtClient {
   virtual bool startEnquete(const boost::shared_ptr<IAsyncRequest>& request, const std::string& quickEnqueteID,
                             const KtEnqueteInfo_tag& info, std::uint32_t attributeCount,
                             const std::vector<KtEnqueteAttribute_tag>& choices) = 0;
+  /// Goes to whoever started the latest survey; false when there was none.
   virtual bool answerEnquete(const boost::shared_ptr<IAsyncRequest>& request, const std::string& quickEnqueteID,
                              const KtEnqueteAnswer_tag& answer) = 0;
   virtual bool pauseEnquete(const boost::shared_ptr<IAsyncRequest>& request, const std::string& quickEnqueteID) = 0;
@@ -167,19 +203,29 @@ class KTLITE_API KtClient {
 
   // ---- views and voice
   virtual boost::shared_ptr<IVideoSubscriber> getVideoSubscriber() const = 0;
+  /// Both are off at first. May be called before `startLogic`.
   virtual void setVoiceProcessing(const VoiceProcessingSettings& settings) = 0;
   virtual boost::shared_ptr<VoiceProcessingSettings> getVoiceProcessing() const = 0;
+  /// Calls a video-conference device into the meeting; `onCalloutLegacyDeviceResult` follows. `sipID` may be empty.
+  /// KT_FAILED outside a meeting.
   virtual KtCODE_tag calloutLegacyDevice(const std::string& address, const std::string& type,
                                          const std::string& sipID) = 0;
+  /// 0 joins as usual. Any other value switches the self view off at the join, and the remote views until the join or
+  /// `setMaxParticipants`. 2 is for a client that only shares: it also gets a view of its own shared desktop.
   virtual void setJoinConferenceExtention(const int& value) = 0;
+  /// The self view: 0 shown, 1 hidden, 2 shown while the camera isn't muted. Ignored with a join extension.
   virtual void setSelfViewRenderingRawFrame(const int& value) = 0;
   virtual int getSelfViewRenderingRawFrame() const = 0;
+  /// Blanks, brackets, "-" and "+" are dropped, and the leading 0 of a number in country 81. Both give 0 when the
+  /// request was sent, 1 for what is no number, 2 when the signalling refused.
   virtual int dialoutRequest(const boost::shared_ptr<IAsyncRequest>& request, const std::string& countryCode,
                              const std::string& phoneNumber) = 0;
   virtual int dialoutCancelRequest(const boost::shared_ptr<IAsyncRequest>& request, const std::string& countryCode,
                                    const std::string& phoneNumber) = 0;
+  /// The lists come through the main sink, failures through its `onAsyncError`. False outside a meeting.
   virtual bool getVideoAddressListRequest(const std::string& sortKey, const std::string& sortType) = 0;
   virtual bool getCountryCodesListRequest(const std::string& lang) = 0;
+  /// Has no effect: renderers offer every type.
   virtual void setRawFrameDataType(const int& type) = 0;
 
   // ---- translation
@@ -191,12 +237,15 @@ class KTLITE_API KtClient {
   virtual bool stopTranslation(int mode) = 0;
   virtual bool changeTranslationMicrophone(const std::string& microphoneId, const std::string& microphoneName) = 0;
   virtual bool muteTranslationMicrophone(bool muted) = 0;
+  /// 1 asks for the spoken languages, 2 for those of the translations; `onSpeechLangList` follows. Needs a session.
   virtual bool speechLangGetRequest(const std::int32_t& type) = 0;
   virtual bool transcribeOperateRequest(const boost::shared_ptr<IAsyncRequest>& request,
                                         const KtTranscribeOperate_tag& operation) = 0;
   virtual bool transcribeMessageRequest(const KtTranscribeMessage_tag& message) = 0;
 
   // ---- camera control, lobby, announcements
+  /// Turns camera and self view off until the control is enabled again, also in later meetings. They then come back as
+  /// they were, or as they were chosen meanwhile. Both give false outside a meeting and in a supervisor's.
   virtual bool disableCameraControl() = 0;
   virtual bool enableCameraControl() = 0;
   virtual bool acceptJoinConference(const boost::shared_ptr<IAsyncRequest>& request,
@@ -225,10 +274,14 @@ class KTLITE_API KtClient {
   virtual void setDevice(const std::string& device) = 0;
 
   // ---- limits
+  /// Whether a high processor load lowers bit rates and frame rate, as it does at first.
   virtual void changeIsLocalCameraQualityCpuUsageAutomaticLimitterEnabled(bool enabled) = 0;
+  /// These two cap the preset of `setVideoPreferences`. They hold from `startLogic` to `stopLogic`; set them anew after
+  /// each start.
   virtual void changeMaxLocalCameraResolution(unsigned width, unsigned height) = 0;
   virtual void changeMaxLocalCameraFrameRate(unsigned framesPerSecond) = 0;
   virtual void changeMaxRemoteCameraViewInputFrameResolution(unsigned width, unsigned height) = 0;
+  /// Reports to the audio energy sink. This and the next two give false while the logic is stopped.
   virtual bool changeIsSelfMicrophoneAudioEnergyEnabled(bool enabled) = 0;
   virtual bool getMicrophoneVoiceProcessing(const std::string& microphoneId, bool& enabled) const = 0;
   virtual bool setMicrophoneVoiceProcessing(const std::string& microphoneId, bool enabled, int mode) = 0;

@@ -15,8 +15,9 @@ std::optional<ProcessorTimes> parseProcessorTimes(std::string_view text) {
   if (!text.starts_with(kBegin)) return std::nullopt;
   text = text.substr(kBegin.size(), text.find('\n') - kBegin.size());
 
-  // user, nice, system, idle, iowait, irq, softirq, steal; what follows is contained in user and nice.
-  std::array<std::uint64_t, 8> ticks{};
+  // The columns that follow these are contained in User and Nice. Old kernels end with Idle.
+  enum Column { User, Nice, System, Idle, IoWait, Irq, SoftIrq, Steal, ColumnCount };
+  std::array<std::uint64_t, ColumnCount> ticks{};
   std::size_t count = 0;
   while (count < ticks.size()) {
     text.remove_prefix(std::min(text.find_first_not_of(' '), text.size()));
@@ -25,8 +26,8 @@ std::optional<ProcessorTimes> parseProcessorTimes(std::string_view text) {
     text.remove_prefix(static_cast<std::size_t>(end - text.data()));
     ++count;
   }
-  if (count < 4) return std::nullopt;
-  const std::uint64_t idle = ticks[3] + ticks[4];
+  if (count <= Idle) return std::nullopt;
+  const std::uint64_t idle = ticks[Idle] + ticks[IoWait];
   return ProcessorTimes{std::accumulate(ticks.begin(), ticks.end(), std::uint64_t{0}) - idle, idle};
 }
 

@@ -39,27 +39,32 @@ LimitedVideoQuality cameraQuality(const types::VideoQuality& manual, const Adjus
           lower(manual.getFrameRate(), in.limitedLocalCameraFrameRate)};
 }
 
+/// A rate "without limit" is the greatest number, and no addition may turn it into a small one.
+std::uint32_t saturated(std::uint64_t number) {
+  return static_cast<std::uint32_t>(std::min<std::uint64_t>(number, std::numeric_limits<std::uint32_t>::max()));
+}
+
 template <class Limited>
 Limited withSharing(Limited rate, const AdjusterInputs& in, const AdjusterSetting& setting) {
-  // A rate "without limit" is the greatest number and must stay it.
-  const std::uint64_t sum = rate.value + std::uint64_t{in.sharingViewCount} * setting.sharingBandWidth;
-  rate.value = static_cast<std::uint32_t>(std::min<std::uint64_t>(sum, std::numeric_limits<std::uint32_t>::max()));
+  rate.value = saturated(rate.value + std::uint64_t{in.sharingViewCount} * setting.sharingBandWidth);
   return rate;
 }
 
-MaxViewCounts viewCounts(const LimitedReceiveBitRateKbps& receive, const AdjusterInputs& in,
-                         const AdjusterSetting& setting) {
-  const std::uint32_t forViews = receive.value - std::min(receive.value, setting.audioOnlyBandWidth);
-  const std::uint32_t local = in.localCameraViewCount;
-  // However low the bit rate, one remote view is allowed; the local one needs none.
-  const std::uint64_t byBitRate = std::uint64_t{std::max(1u, forViews / setting.remoteParticipantBandWidth)} + local;
+/// However low the bit rate, one remote view is allowed; the local one needs none.
+std::uint32_t viewCountByBitRate(std::uint32_t kbps, const AdjusterInputs& in, const AdjusterSetting& setting) {
+  const std::uint32_t forViews = kbps - std::min(kbps, setting.audioOnlyBandWidth);
+  const std::uint32_t remote = std::max(1u, forViews / setting.remoteParticipantBandWidth);
+  return saturated(std::uint64_t{remote} + in.localCameraViewCount);
+}
 
+/// Whatever lies below the manual count is a reason, also when something else is lower still.
+MaxViewCounts viewCounts(std::uint32_t byBitRate, const LimitedReceiveBitRateKbps& receive, const AdjusterInputs& in) {
   const std::uint32_t manual = in.manualMaxCameraViewCount;
   const auto& limit = in.limitedCameraViewCount;
   std::uint32_t reasons = limit.value < manual ? limit.isLimited : 0;
   if (byBitRate < manual) reasons |= receive.isLimited | limitedBy::ReceiveBitRate;
-  const auto count = static_cast<std::uint32_t>(std::min<std::uint64_t>({manual, limit.value, byBitRate}));
-  return {{reasons, count}, {reasons, count - std::min(count, local)}};
+  const std::uint32_t count = std::min({manual, limit.value, byBitRate});
+  return {{reasons, count}, {reasons, count - std::min(count, in.localCameraViewCount)}};
 }
 
 }  // namespace
@@ -68,8 +73,15 @@ Adjusted adjustedFor(const AdjusterInputs& in, const AdjusterSetting& setting) {
   const auto manual = manualQuality(in);
   const auto send = lower(in.manualMaxSendBitRateKbps, in.limitedSendBitRateKbps);
   const auto receive = lower(in.manualMaxReceiveBitRateKbps, in.limitedReceiveBitRateKbps);
-  return {manual, cameraQuality(manual, in), withSharing(send, in, setting), withSharing(receive, in, setting),
-          viewCounts(receive, in, setting)};
+  const auto byBitRate = viewCountByBitRate(receive.value, in, setting);
+  return {.manualLocalCameraVideoQuality = manual,
+          .selectedSendBitRateKbps = send.value,
+          .selectedReceiveBitRateKbps = receive.value,
+          .viewCountByBitRate = byBitRate,
+          .localCameraVideoQuality = cameraQuality(manual, in),
+          .maxSendBitRateKbps = withSharing(send, in, setting),
+          .maxReceiveBitRateKbps = withSharing(receive, in, setting),
+          .maxViewCounts = viewCounts(byBitRate, receive, in)};
 }
 
 KtInternalInformation_tag internalInformation(const AdjusterInputs& in, const Adjusted& adjusted) {

@@ -49,7 +49,12 @@ struct MaxViewCounts {
 };
 
 struct Adjusted {
+  // steps on the way
   types::VideoQuality manualLocalCameraVideoQuality;  ///< within the two manual maxima
+  std::uint32_t selectedSendBitRateKbps = 0;          ///< without what a share adds
+  std::uint32_t selectedReceiveBitRateKbps = 0;
+  std::uint32_t viewCountByBitRate = 0;  ///< as many as the receive bit rate allows
+  // what is applied
   limitter::LimitedVideoQuality localCameraVideoQuality;
   limitter::LimitedSendBitRateKbps maxSendBitRateKbps;
   limitter::LimitedReceiveBitRateKbps maxReceiveBitRateKbps;

@@ -3,13 +3,12 @@
 
 using namespace ovra5::core::conference;
 using ovra5::core::conference::adjust::AdjusterSetting;
-using ovra5::json::row;
 
 template <>
 constexpr auto ovra5::json::rows<AdjusterSetting> =
-    std::tuple(row(&AdjusterSetting::audioOnlyBandWidth, "audioOnlyBandWidth", withinRange),
-               row(&AdjusterSetting::remoteParticipantBandWidth, "remoteParticipantBandWidth", atLeastOne),
-               row(&AdjusterSetting::sharingBandWidth, "sharingBandWidth", withinRange));
+    std::tuple(settingRow(&AdjusterSetting::audioOnlyBandWidth, "audioOnlyBandWidth", withinRange),
+               settingRow(&AdjusterSetting::remoteParticipantBandWidth, "remoteParticipantBandWidth", atLeastOne),
+               settingRow(&AdjusterSetting::sharingBandWidth, "sharingBandWidth", withinRange));
 
 namespace ovra5::core::conference::adjust {
 

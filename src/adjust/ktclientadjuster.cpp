@@ -1,7 +1,9 @@
 #include "src/adjust/ktclientadjuster.h"
 
 #include <optional>
+#include <utility>
 
+#include "src/adjust/adjusterlog.h"
 #include "src/limitter/settingsfile.h"
 
 namespace ovra5::core::conference::adjust {
@@ -38,6 +40,13 @@ class KtClientAdjuster::Adjustment : public std::enable_shared_from_this<Adjustm
   }
 
  private:
+  /// Whether views are missing depends on the cameras there are, so a change of their number counts too.
+  struct Views {
+    MaxViewCounts counts;
+    std::uint32_t remoteCameraCount;
+    bool operator==(const Views&) const = default;
+  };
+
   void follow(const rxcpp::observable<std::uint32_t>& stream, std::uint32_t AdjusterInputs::*input) {
     stream.subscribe(run_.lifetime, [weak = weak_from_this(), input](std::uint32_t count) {
       if (const auto self = weak.lock()) self->change([&](AdjusterInputs& inputs) { inputs.*input = count; });
@@ -56,59 +65,78 @@ class KtClientAdjuster::Adjustment : public std::enable_shared_from_this<Adjustm
     return inputs_;
   }
 
+  /// Applies what has changed. The reason is told before the value; three values share one alarm, and the last one
+  /// wins.
   void recompute() {
-    const auto pass = run_.gate->enter();
-    if (!pass) return;
+    if (!run_.lifetime.is_subscribed()) return;
     const AdjusterInputs inputs = takeInputs();
     const Adjusted next = adjustedFor(inputs, setting_);
-    const auto last = std::exchange(applied_, next);
-    const auto differs = [&](auto Adjusted::*value) { return !last || !((*last).*value == next.*value); };
 
-    if (differs(&Adjusted::localCameraVideoQuality)) apply(next.localCameraVideoQuality);
-    if (differs(&Adjusted::maxSendBitRateKbps)) apply(next.maxSendBitRateKbps);
-    if (differs(&Adjusted::maxReceiveBitRateKbps)) apply(next.maxReceiveBitRateKbps);
-    // Whether views are missing depends on the cameras there are, so these count too.
-    if (std::exchange(remoteCameraCount_, inputs.remoteCameraCount) != inputs.remoteCameraCount ||
-        differs(&Adjusted::maxViewCounts)) {
-      apply(next.maxViewCounts, inputs.remoteCameraCount);
+    if (cameraQuality_ != next.localCameraVideoQuality) {
+      logCameraQuality(inputs, next);
+      output("rxAdjustedLocalCameraVideoQuality()::subscribe()", cameraQuality_, next.localCameraVideoQuality);
     }
-    const auto information = internalInformation(inputs, next);
-    if (std::exchange(published_, information) != information) information_.on_next(information);
+    if (sendBitRate_ != next.maxSendBitRateKbps) {
+      logSendBitRate(inputs, next);
+      output("rxAdjustedMaxSendBitRateKbps()::subscribe()", sendBitRate_, next.maxSendBitRateKbps);
+    }
+    if (receiveBitRate_ != next.maxReceiveBitRateKbps) {
+      logReceiveBitRate(inputs, next);
+      output("rxAdjustedMaxReceiveBitRateKbps()::subscribe()", receiveBitRate_, next.maxReceiveBitRateKbps);
+    }
+    if (const Views views{next.maxViewCounts, inputs.remoteCameraCount}; views_ != views) {
+      logViewCounts(inputs, next);
+      output("rxAdjustedMaxCameraViewCount()::subscribe()", views_, views);
+    }
+    if (const auto information = internalInformation(inputs, next); published_ != information) {
+      output("rxInternalInformation()::subscribe()", published_, information);
+    }
   }
 
-  // The reason is told before the value is applied. Three values share the first alarm; the last one wins.
+  /// What is refused doesn't count as applied, so the next input brings it again: the conferencing adapter starts later
+  /// than the adjuster and may miss the first values.
+  template <class Value>
+  void output(const char* name, std::optional<Value>& applied, const Value& value) {
+    const Trace trace(name);
+    const auto pass = run_.gate->enter();
+    if (!pass) {
+      trace.log(logLevel::Error, "Not running");
+      return;
+    }
+    applied.reset();
+    if (apply(value)) applied = value;
+  }
 
-  void apply(const limitter::LimitedVideoQuality& quality) {
-    std::uint32_t width = 0, height = 0;
-    quality.resolution.value.get(width, height);
-    const std::uint32_t frameRate = quality.frameRate.value;
-    KT_LOG(logLevel::Info, "local camera video quality adjusted setting : width = %u, height = %u, fps = %u", width,
-           height, frameRate);
+  bool apply(const limitter::LimitedVideoQuality& quality) {
+    const auto& resolution = quality.resolution.value;
     alarmable_->alarmTxDownsamplingResolutionCpu(quality.resolution.isLimited & Cpu);
     alarmable_->alarmTxRecudedFpsCpu(quality.frameRate.isLimited & Cpu);
-    adjustable_->changeLocalCameraVideoQuality(width, height, frameRate);
+    return adjustable_->changeLocalCameraVideoQuality(resolution.getWidth(), resolution.getHeight(),
+                                                      quality.frameRate.value);
   }
 
-  void apply(const limitter::LimitedSendBitRateKbps& rate) {
-    KT_LOG(logLevel::Info, "max send bit rate kbps selected setting : kbps = %u", rate.value);
+  bool apply(const limitter::LimitedSendBitRateKbps& rate) {
     alarmable_->alarmTxDownsamplingResolutionCpu(rate.isLimited & Cpu);
-    adjustable_->changeMaxSendBitRateKbps(rate.value);
+    return adjustable_->changeMaxSendBitRateKbps(rate.value);
   }
 
-  void apply(const limitter::LimitedReceiveBitRateKbps& rate) {
-    KT_LOG(logLevel::Info, "max receive bit rate kbps selected setting : kbps = %u", rate.value);
+  bool apply(const limitter::LimitedReceiveBitRateKbps& rate) {
     alarmable_->alarmTxDownsamplingResolutionCpu(rate.isLimited & Cpu);
-    adjustable_->changeMaxReceiveBitRateKbps(rate.value);
+    return adjustable_->changeMaxReceiveBitRateKbps(rate.value);
   }
 
-  void apply(const MaxViewCounts& counts, std::uint32_t remoteCameraCount) {
-    const auto& remote = counts.maxRemoteCameraViewCount;
-    KT_LOG(logLevel::Info, "max remote view count adjusted setting : count = %u of %u", remote.value,
-           remoteCameraCount);
-    const bool isReduced = remote.value < remoteCameraCount;
-    alarmable_->alarmRxSourcesReducedCPU(isReduced && (remote.isLimited & Cpu));
-    alarmable_->alarmRxSourcesReducedBandWidth(isReduced && (remote.isLimited & ReceiveBitRate));
-    adjustable_->changeMaxRemoteCameraViewCount(remote.value);
+  bool apply(const Views& views) {
+    const auto& allowed = views.counts.maxRemoteCameraViewCount;
+    const bool isReduced = allowed.value < views.remoteCameraCount;
+    alarmable_->alarmRxSourcesReducedCPU(isReduced && (allowed.isLimited & Cpu));
+    alarmable_->alarmRxSourcesReducedBandWidth(isReduced && (allowed.isLimited & ReceiveBitRate));
+    adjustable_->changeMaxRemoteCameraViewCount(allowed.value);
+    return true;
+  }
+
+  bool apply(const InternalInformation& information) {
+    information_.on_next(information);
+    return true;
   }
 
   const ManagerLifecycle::Run run_;
@@ -122,9 +150,11 @@ class KtClientAdjuster::Adjustment : public std::enable_shared_from_this<Adjustm
   AdjusterInputs inputs_;
   bool isScheduled_ = true;  // nothing is applied before all inputs are there
 
-  // of the worker
-  std::optional<Adjusted> applied_;
-  std::uint32_t remoteCameraCount_ = 0;
+  // What is in force; only the worker uses these.
+  std::optional<limitter::LimitedVideoQuality> cameraQuality_;
+  std::optional<limitter::LimitedSendBitRateKbps> sendBitRate_;
+  std::optional<limitter::LimitedReceiveBitRateKbps> receiveBitRate_;
+  std::optional<Views> views_;
   std::optional<InternalInformation> published_;
 };
 

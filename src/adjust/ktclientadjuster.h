@@ -14,6 +14,7 @@
 
 namespace ovra5::core::conference::adjust {
 
+/// Callable from any thread; the results are applied later, on a worker.
 class IKtClientAdjuster {
  public:
   using InternalInformation = KtInternalInformation_tag;
@@ -23,6 +24,7 @@ class IKtClientAdjuster {
   /// Begins with the built-in values, whatever was set before. False when a pointer is empty or the adjuster runs.
   virtual bool start(boost::shared_ptr<IKtClientAdjustable> adjustable,
                      boost::shared_ptr<IKtClientAlarmable> alarmable) = 0;
+  /// Nothing is applied once it has returned.
   virtual void stop() = 0;
 
   // The application's wishes and the limitter's limits; lost while the adjuster is stopped.
@@ -99,7 +101,7 @@ class KtClientAdjuster final : public IKtClientAdjuster {
   const rxcpp::subjects::behavior<InternalInformation> information_{InternalInformation()};
   std::mutex mutex_;
   std::shared_ptr<Adjustment> adjustment_;  // while running
-  ManagerLifecycle lifecycle_{"KtClientAdjuster"};
+  ManagerLifecycle lifecycle_{""};
 };
 
 }  // namespace ovra5::core::conference::adjust

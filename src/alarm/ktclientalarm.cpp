@@ -4,6 +4,7 @@ namespace ovra5::core::conference::alarm {
 
 namespace {
 
+/// In the order of KtClientAlarm::Input.
 constexpr struct {
   const char* report;
   const char* flag;
@@ -21,25 +22,29 @@ const char* text(bool flag) { return flag ? "true" : "false"; }
 
 }  // namespace
 
-void KtClientAlarm::report(std::size_t input, bool isAlarmed) {
+void KtClientAlarm::report(Input input, bool isAlarmed) {
   KT_LOG(logLevel::Debug, "KtClientAlarm::%s : isAlarmed = %s", kInputs[input].report, text(isAlarmed));
   flags_[input].on_next(isAlarmed);
 }
 
+KtAppStreamAlarm_teg KtClientAlarm::recordOf(const std::array<bool, InputCount>& flags) {
+  KtAppStreamAlarm_teg record;
+  for (std::size_t input = 0; input < flags.size(); ++input) {
+    KT_LOG(logLevel::Info, "KtClientAlarmInfo.KtClientAlarmInfo.%s : %s", kInputs[input].flag, text(flags[input]));
+    record.*kInputs[input].member = flags[input];
+  }
+  return record;
+}
+
 bool KtClientAlarm::start(Handler onAlarm) {
   return lifecycle_.start(onAlarm != nullptr, "onAlarm is empty", [&](const auto& run) {
-    const auto changes = [this](std::size_t input) { return flags_[input].get_observable().distinct_until_changed(); };
-    const auto together = [](auto... flags) { return std::array{flags...}; };
-    pipeline({nullptr, run},
-             changes(0).combine_latest(coordination_, together, changes(1), changes(2), changes(3), changes(4)),
-             weak_from_this(), [onAlarm = std::move(onAlarm)](KtClientAlarm&, const std::array<bool, 5>& flags) {
-               KtAppStreamAlarm_teg record;
-               for (std::size_t i = 0; i < flags.size(); ++i) {
-                 KT_LOG(logLevel::Info, "KtClientAlarmInfo.KtClientAlarmInfo.%s : %s", kInputs[i].flag, text(flags[i]));
-                 record.*kInputs[i].member = flags[i];
-               }
-               onAlarm(record);
-             });
+    const auto changes = [this](Input input) { return flags_[input].get_observable().distinct_until_changed(); };
+    const auto together = [](auto... flags) { return recordOf({flags...}); };
+    const auto records = changes(TxResolution)
+                             .combine_latest(coordination_, together, changes(TxFrameRate), changes(RxSourcesByCpu),
+                                             changes(RxSourcesByBandWidth), changes(RxResolution));
+    pipeline({nullptr, run}, records, weak_from_this(),
+             [onAlarm = std::move(onAlarm)](KtClientAlarm&, const KtAppStreamAlarm_teg& record) { onAlarm(record); });
     return true;
   });
 }

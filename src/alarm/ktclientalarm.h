@@ -23,20 +23,22 @@ class KtClientAlarm final : public IKtClientAlarmable, public boost::enable_shar
   void stop() { lifecycle_.stop(); }
 
   // What is reported while the alarm is stopped is in the first record of the next start.
-  void alarmTxDownsamplingResolutionCpu(bool isAlarmed) override { report(0, isAlarmed); }
-  void alarmTxRecudedFpsCpu(bool isAlarmed) override { report(1, isAlarmed); }
-  void alarmRxSourcesReducedCPU(bool isAlarmed) override { report(2, isAlarmed); }
-  void alarmRxSourcesReducedBandWidth(bool isAlarmed) override { report(3, isAlarmed); }
-  void alarmRxResolutionReducedCPU(bool isAlarmed) override { report(4, isAlarmed); }
+  void alarmTxDownsamplingResolutionCpu(bool isAlarmed) override { report(TxResolution, isAlarmed); }
+  void alarmTxRecudedFpsCpu(bool isAlarmed) override { report(TxFrameRate, isAlarmed); }
+  void alarmRxSourcesReducedCPU(bool isAlarmed) override { report(RxSourcesByCpu, isAlarmed); }
+  void alarmRxSourcesReducedBandWidth(bool isAlarmed) override { report(RxSourcesByBandWidth, isAlarmed); }
+  void alarmRxResolutionReducedCPU(bool isAlarmed) override { report(RxResolution, isAlarmed); }
 
  private:
+  enum Input { TxResolution, TxFrameRate, RxSourcesByCpu, RxSourcesByBandWidth, RxResolution, InputCount };
   using Flag = rxcpp::subjects::behavior<bool>;
 
-  void report(std::size_t input, bool isAlarmed);
+  static KtAppStreamAlarm_teg recordOf(const std::array<bool, InputCount>& flags);
+  void report(Input input, bool isAlarmed);
 
   const rxcpp::observe_on_one_worker coordination_;
-  const std::array<Flag, 5> flags_{Flag(false), Flag(false), Flag(false), Flag(false), Flag(false)};
-  ManagerLifecycle lifecycle_{"KtClientAlarm"};
+  const std::array<Flag, InputCount> flags_{Flag(false), Flag(false), Flag(false), Flag(false), Flag(false)};
+  ManagerLifecycle lifecycle_{""};
 };
 
 }  // namespace ovra5::core::conference::alarm

@@ -140,7 +140,7 @@ class KtClientImpl final : public KtClient {
   void reservedNoOperation() override {}
 
   // ---- sharing
-  void shareImageData(int, int) override { core()->sharing.shareImages(); }
+  void shareImageData(int width, int height) override { core()->sharing.shareImages(width, height); }
   void shareAppWindow(const std::string& id) override { core()->sharing.shareWindow(id); }
   void shareSysDesktop(const std::string& id, bool pointable) override { core()->sharing.shareDesktop(id, pointable); }
   void stopSharing() override { core()->sharing.stop(); }
@@ -169,8 +169,10 @@ class KtClientImpl final : public KtClient {
   void setSpeakerVolume(int volume) override { core()->media.setSpeakerVolume(volume); }
   void setProxySetting(const std::string& address, int port, const std::string& id,
                        const std::string& password) override {
-    KT_LOG(logLevel::Info, "Webproxy address : %s, port : %d, id : %s, pw : %s", address.c_str(), port,
-           id.empty() ? "" : "***", password.empty() ? "" : "***");
+    KT_LOG(logLevel::Info, "Webproxy address   : %s", address.c_str());
+    KT_LOG(logLevel::Info, "Webproxy port      : %d", port);
+    KT_LOG(logLevel::Info, "Webproxy id        : %s", id.empty() ? "" : "***");
+    KT_LOG(logLevel::Info, "Webproxy pw        : %s", password.empty() ? "" : "***");
     core()->proxy->set({address, static_cast<std::uint16_t>(port), id, password});
     core()->signalling->setProxySetting(address, port, id, password);
   }
@@ -179,13 +181,14 @@ class KtClientImpl final : public KtClient {
   void setSelfDisplayName(const char* name) override { core()->views->setSelfDisplayName(name); }
   void setTcpConnectionForced(bool forced) override { core()->isTcpForced = forced; }
   void startStatisticsInfo() override {
-    withStatistics([](auto& statistics) { statistics.startStatisticsInfo(); });
+    if (const auto monitor = statisticsFor("startStatisticsInfo()")) monitor->startStatisticsInfo();
   }
   void startStatisticsInfo(int intervalMs) override {
-    withStatistics([=](auto& statistics) { statistics.startStatisticsInfo(intervalMs); });
+    const auto monitor = statisticsFor("startStatisticsInfo(" + std::to_string(intervalMs) + ")");
+    if (monitor) monitor->startStatisticsInfo(intervalMs);
   }
   void stopStatisticsInfo() override {
-    withStatistics([](auto& statistics) { statistics.stopStatisticsInfo(); });
+    if (const auto monitor = statisticsFor("stopStatisticsInfo()")) monitor->stopStatisticsInfo();
   }
   bool setSendMaxKBPS(unsigned kbps) override { return core()->quality.setMaxBitRate(Direction::Send, kbps); }
   unsigned getSendMaxKBPS() const override { return core()->quality.maxBitRate(Direction::Send); }
@@ -256,7 +259,11 @@ class KtClientImpl final : public KtClient {
     return core()->requests.listVideoAddresses(sortKey, sortType);
   }
   bool getCountryCodesListRequest(const std::string& lang) override { return core()->requests.listCountries(lang); }
-  void setRawFrameDataType(const int&) override {}  // renderers offer every type
+  void setRawFrameDataType(const int& type) override {
+    const int before = rawFrameDataType_.exchange(type);
+    KT_LOG(logLevel::Info, "RawFrame Data Type Changed");
+    KT_LOG(logLevel::Info, "From : %d, To : %d", before, type);
+  }
 
   // ---- translation isn't available yet, so nothing is reported about it either
   void setTranslationEventSink(const boost::weak_ptr<ITranslationEventSink>&) override {}
@@ -314,16 +321,23 @@ class KtClientImpl final : public KtClient {
     core()->quality.setLimitterEnabled(enabled);
   }
   void changeMaxLocalCameraResolution(unsigned width, unsigned height) override {
+    KT_LOG(logLevel::Info, "max local camera resolution chagned : %u x %u", width, height);
     core()->adjuster->changeMaxLocalCameraResolution(width, height);
   }
   void changeMaxLocalCameraFrameRate(unsigned framesPerSecond) override {
+    KT_LOG(logLevel::Info, "max local camera frame rate chagned : %u", framesPerSecond);
     core()->adjuster->changeMaxLocalCameraFrameRate(framesPerSecond);
   }
   void changeMaxRemoteCameraViewInputFrameResolution(unsigned width, unsigned height) override {
+    KT_LOG(logLevel::Info, "max remote camera view input frame resolution chagned : %u x %u", width, height);
     core()->views->changeMaxRemoteCameraViewInputFrameResolution(width, height);
   }
   bool changeIsSelfMicrophoneAudioEnergyEnabled(bool enabled) override {
-    return withAdapter([&](auto& adapter) { return adapter.changeIsLocalMicrophoneAudioEnergyEnabled(enabled); });
+    return withAdapter([&](auto& adapter) {
+      const bool isChanged = adapter.changeIsLocalMicrophoneAudioEnergyEnabled(enabled);
+      if (!isChanged) KT_LOG(logLevel::Error, "Failed to change enabled / disabled");
+      return isChanged;
+    });
   }
   bool getMicrophoneVoiceProcessing(const std::string& id, bool& enabled) const override {
     return withAdapter([&](auto& adapter) { return adapter.getMicrophoneVoiceProcessing(id, enabled); });
@@ -339,16 +353,15 @@ class KtClientImpl final : public KtClient {
   template <class Use>
   bool withAdapter(Use use) const {
     const auto adapter = core()->logic.adapter();
-    if (!adapter) KT_LOG(logLevel::Error, "The logic isn't started");
+    if (!adapter) KT_LOG(logLevel::Error, "No IRxDeridUzuviz object");
     return adapter && use(*adapter);
   }
-  template <class Use>
-  void withStatistics(Use use) const {
-    if (const auto statistics = core()->logic.statistics()) {
-      use(*statistics);
-    } else {
-      KT_LOG(logLevel::Error, "The statistics information doesn't exist");
-    }
+  /// Empty while the logic is stopped. `call` is for the log.
+  boost::shared_ptr<core::conference::StatisticsInfoMonitor> statisticsFor(const std::string& call) const {
+    KT_LOG(logLevel::Info, "%s Called", call.c_str());
+    const auto monitor = core()->logic.statistics();
+    if (!monitor) KT_LOG(logLevel::Error, "%s Called, but statistics information doesn't exist.", call.c_str());
+    return monitor;
   }
   /// One request over the signalling, true when it was sent.
   template <class Operation, class... Arguments>
@@ -356,15 +369,16 @@ class KtClientImpl final : public KtClient {
     const auto core = core_;
     return (*core->signalling.*operation)(asVisit(core->sinks, request), arguments...) == 0;
   }
-  /// 0 sent, 1 no number, 2 refused by the signalling.
   int dial(int (ConferenceClient::*operation)(const Request&, const std::string&), const Request& request,
            const std::string& countryCode, const std::string& phoneNumber) {
-    const auto number = numberToDial(countryCode, phoneNumber);
-    if (!number) return 1;
-    return send(operation, request, *number) ? 0 : 2;
+    enum { Sent, NoNumber, Refused };
+    const auto number = conversionPhoneNumber(countryCode, phoneNumber);
+    if (!number) return NoNumber;
+    return send(operation, request, *number) ? Sent : Refused;
   }
 
   const std::shared_ptr<ClientCore> core_;
+  std::atomic<int> rawFrameDataType_ = 0;  // for the log only: renderers offer every type
 };
 
 }  // namespace

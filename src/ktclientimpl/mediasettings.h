@@ -4,9 +4,6 @@
 
 #include <mutex>
 #include <optional>
-#include <string>
-
-#include <boost/shared_ptr.hpp>
 
 #include "ktlite/types.h"
 #include "src/ktclientimpl/update.h"
@@ -14,6 +11,9 @@
 namespace ovra5 {
 
 struct ClientCore;
+
+/// How the application takes part in a meeting. Unknown numbers are kept and count as "not as usual".
+enum class JoinExtension { None, WithoutViews, SharingOnly };
 
 class MediaSettings {
  public:
@@ -23,20 +23,19 @@ class MediaSettings {
   void muteCamera(bool isMuted);
   void muteMicrophone(bool isMuted);
   void muteSpeaker(bool isMuted);
-  bool isCameraMuted() const { return get(&Choices::isCameraMuted); }
-  bool isMicrophoneMuted() const { return get(&Choices::isMicrophoneMuted); }
-  bool isSpeakerMuted() const { return get(&Choices::isSpeakerMuted); }
-  bool wasCameraUnmuted() const { return get(&Choices::wasCameraUnmuted); }
+  bool isCameraMuted() const { return choices().isCameraMuted; }
+  bool isMicrophoneMuted() const { return choices().isMicrophoneMuted; }
+  bool isSpeakerMuted() const { return choices().isSpeakerMuted; }
+  bool wasCameraUnmuted() const { return choices().wasCameraUnmuted; }
 
   /// Camera and self view stay off until the control is given back; what is chosen meanwhile counts from then on.
   bool disableCameraControl();
   bool enableCameraControl();
   void setSelfViewRendering(int value);
-  int selfViewRendering() const { return get(&Choices::selfViewRendering); }
+  int selfViewRendering() const { return choices().selfViewRendering; }
 
-  /// How the meeting is joined: 0 as usual; otherwise without a self view, and with 2 without sound too.
   void setJoinExtension(int value);
-  int joinExtension() const { return get(&Choices::joinExtension); }
+  JoinExtension joinExtension() const { return choices().joinExtension; }
 
   // ---- volume and voice
   void setMicrophoneVolume(int volume);
@@ -44,51 +43,76 @@ class MediaSettings {
   void setSpeakerVolume(int volume);
   int speakerVolume() const;
   void setVoiceProcessing(const VoiceProcessingSettings& settings);
-  VoiceProcessingSettings voiceProcessing() const { return get(&Choices::voice); }
-  void updateVoiceProcessing();
+  VoiceProcessingSettings voiceProcessing() const { return choices().voice; }
+  void updateVoiceProcessing() { voiceUpdate_.run(); }
 
   // ---- the meeting's way
   void onMediaConnected();
-  void sendJoinConference() { announce("JoinConference", "participantStatus", true, true); }
+  /// Asks the signalling service for a place in the meeting; the request carries the mute states.
+  void sendJoinConference();
   void onJoined();
-  void renderSelfView();
+  void renderSelfView() { selfViewUpdate_.run(); }
   void onMeetingOver();
-  /// Tells the meeting the mute states, as a part of `event`.
-  void announce(const char* event, const char* part, bool hasCamera, bool hasMicrophone);
 
  private:
+  enum SelfView { Shown, Hidden, ShownUnlessMuted };  // the application's numbers; any other counts as the last
+  static constexpr int kDefaultVolume = 55000;
+
+  struct CameraChoice {
+    bool isMuted;
+    int selfViewRendering;
+  };
+  struct Mutes {
+    bool camera, microphone;
+  };
   struct Choices {
-    bool isCameraMuted = false, isMicrophoneMuted = false, isSpeakerMuted = false;
+    /// With `wasCameraUnmuted`.
+    void muteCamera(bool isMuted);
+
+    bool isCameraMuted = false;
+    bool isMicrophoneMuted = false;
+    bool isSpeakerMuted = false;
     bool wasCameraUnmuted = false;
-    bool isCameraControlDisabled = false;
-    int selfViewRendering = 0;  // 0 on, 1 off, anything else on while the camera isn't muted
-    int joinExtension = 0;
-    int microphoneVolume = 55000, speakerVolume = 55000;
+    int selfViewRendering = Shown;
+    JoinExtension joinExtension = JoinExtension::None;
+    std::optional<int> microphoneVolume;
+    int speakerVolume = kDefaultVolume;
     VoiceProcessingSettings voice;
     bool savedGainControl = false;
-    // For the time after the camera control was disabled.
-    bool cameraMuteToRestore = false;
-    int selfViewToRestore = 0;
-    // For the time after a meeting in which this client must not send.
-    std::optional<bool> savedCameraMute, savedMicrophoneMute;
+    std::optional<CameraChoice> cameraToRestore;  // while the camera control is disabled
+    std::optional<Mutes> mutesToRestore;          // while this client must not send
+    Mutes mutesAtJoin{};                          // as the request to join gave them
   };
 
-  template <class T>
-  T get(T Choices::*choice) const {
+  Choices choices() const {
     const std::lock_guard lock(mutex_);
-    return choices_.*choice;
+    return choices_;
   }
   bool isJoined() const;
-  bool mayChangeCameraControl(const char* change) const;
-  void changeCamera(bool isMuted);
-  void updateCamera();
-  void updateMicrophone();
-  void updateSpeaker();
+  void logIfStopped() const;
+  bool mayChangeCameraControl(const char* failure) const;
+  void onCameraChosen();
+  void muteSources();
+
+  // What the updates below do.
+  void applyCameraMute();
+  void applyMicrophoneMute();
+  void applySpeakerMute();
+  void applySelfView();
+  void applyVoiceProcessing();
+  void sendStatusUpdate(const char* member, bool isMuted);
 
   ClientCore& core_;
   mutable std::mutex mutex_;
   Choices choices_;
-  Update cameraUpdate_, microphoneUpdate_, speakerUpdate_, voiceUpdate_;
+  Update cameraUpdate_{[this] { applyCameraMute(); }};
+  Update microphoneUpdate_{[this] { applyMicrophoneMute(); }};
+  Update speakerUpdate_{[this] { applySpeakerMute(); }};
+  Update selfViewUpdate_{[this] { applySelfView(); }};
+  Update voiceUpdate_{[this] { applyVoiceProcessing(); }};
+  // Apart from the devices: a failure to send is reported to the application, which must not hold up a mute.
+  Update cameraStatusUpdate_{[this] { sendStatusUpdate("cameraMuted", isCameraMuted()); }};
+  Update microphoneStatusUpdate_{[this] { sendStatusUpdate("microphoneMuted", isMicrophoneMuted()); }};
 };
 
 }  // namespace ovra5

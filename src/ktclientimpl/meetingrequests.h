@@ -31,6 +31,7 @@ class MeetingRequests {
 
  private:
   bool isJoined() const;
+  bool mayAskForSurveys() const;
 
   ClientCore& core_;
 };

@@ -8,7 +8,6 @@
 
 #include "ktlite/signallingrecords.h"
 #include "src/ktclientimpl/update.h"
-#include "src/types/videoquality.h"
 
 namespace ovra5 {
 
@@ -31,15 +30,16 @@ class QualitySettings {
   /// False while the administrator decides, and for sending while this client must not.
   bool setMaxBitRate(Direction direction, std::uint32_t kbps);
   std::uint32_t maxBitRate(Direction direction) const;  ///< in a meeting the one in force
+  /// Goes to the adjuster at once, whoever decides, and isn't kept. False for an unknown code.
   bool setSendBandwidth(int layers, unsigned code);
   void setVideoPreference(int code);
   int videoPreference() const;
   void setMaxParticipants(int count);
-  int maxParticipants() const;
+  int maxParticipants() const { return choices().maxParticipants; }
   void setLimitterEnabled(bool isEnabled);
 
   // ---- the meeting's way
-  void onLogicStarted();
+  void onLogicStarted() { limitterUpdate_.run(); }
   void onMediaConnected();
   /// False when the record is void.
   bool onBandwidthImposed(const KtSpecifiedBandwidth_tag& record);
@@ -47,31 +47,41 @@ class QualitySettings {
   void onMeetingOver();
 
  private:
-  /// A limit that nobody has set leaves the decision to the adjuster.
+  /// Kilobits per second. Where there is neither value, the adjuster's own holds.
   struct Limit {
-    std::optional<std::uint32_t> wish;
-    std::optional<std::optional<std::uint32_t>> saved;  // the wish before something else was imposed
-    bool isPending = false;                             // until the next media connection
+    std::optional<std::uint32_t> inForce() const { return imposed ? imposed : wish; }
 
-    void impose(std::uint32_t kbps) {
-      if (!saved) saved = wish;
-      wish = kbps;
-    }
+    std::optional<std::uint32_t> wish;
+    std::optional<std::uint32_t> imposed;  // for one meeting, by its administrator or on a supervisor
+  };
+  struct Choices {
+    Limit limits[2];  // by direction
+    int videoPreference = 0;
+    std::optional<int> imposedPreference;  // while the administrator decides
+    int maxParticipants = 16;
+    bool isLimitterEnabled = true;
   };
 
-  void updateBitRate(Direction direction);
-  void updateVideoQuality();
-  void updateMaxParticipants();
-  void updateLimitter();
+  Choices choices() const {
+    const std::lock_guard lock(mutex_);
+    return choices_;
+  }
+  void impose(Direction direction, std::uint32_t kbps);
+  void handToAdjuster(Direction direction, std::uint32_t kbps);
+
+  // What the updates below do.
+  void applyBitRate(Direction direction);
+  void applyVideoQuality();
+  void applyMaxParticipants();
+  void applyLimitterEnabled();
 
   ClientCore& core_;
   mutable std::mutex mutex_;
-  Limit limits_[2];
-  int videoPreference_ = 0;
-  std::optional<int> imposedPreference_;  // while the administrator decides
-  int maxParticipants_ = 16;
-  bool isLimitterEnabled_ = true;
-  Update bitRateUpdates_[2], qualityUpdate_, participantsUpdate_, limitterUpdate_;
+  Choices choices_;
+  Update bitRateUpdates_[2]{Update([this] { applyBitRate(Send); }), Update([this] { applyBitRate(Receive); })};
+  Update qualityUpdate_{[this] { applyVideoQuality(); }};
+  Update participantsUpdate_{[this] { applyMaxParticipants(); }};
+  Update limitterUpdate_{[this] { applyLimitterEnabled(); }};
 };
 
 }  // namespace ovra5

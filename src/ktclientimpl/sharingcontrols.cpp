@@ -21,64 +21,98 @@ using core::conference::VirtualWindowShare;
 
 namespace {
 
-constexpr KtSharingState_tag kNothing{0, false}, kDesktop{1, false}, kWindowOrImages{2, true};
+bool logged(bool isSelected, const char* what) {
+  KT_LOG(isSelected ? logLevel::Info : logLevel::Error, "%s to start sharing %s", isSelected ? "Succeeded" : "Failed",
+         what);
+  return isSelected;
+}
 
 }  // namespace
 
-/// Tells the application what became of its choice. A refused one changes nothing; an earlier share then goes on.
-void SharingControls::chosen(bool isSelected, const char* what, const KtSharingState_tag& state) {
-  KT_LOG(isSelected ? logLevel::Info : logLevel::Error, "%s to start sharing %s", isSelected ? "Succeeded" : "Failed",
-         what);
+void SharingControls::report() {
+  std::unique_lock lock(mutex_);
+  const KtSharingState_tag state{static_cast<std::int32_t>(told_), told_ == Kind::WindowOrImages};
+  lock.unlock();
+  core_.sinks->client.notify(&IClientEventSink::onSharingStateChanged, state);
+}
+
+template <class Select>
+void SharingControls::choose(Kind kind, Select select) {
+  std::unique_lock lock(mutex_);
+  ++choosing_;
+  lock.unlock();
+  const bool isSelected = select();
   if (isSelected) {
-    core_.views->setLocalSharePointable(state.kind == kDesktop.kind && core_.media.joinExtension() != 2);
-    core_.sinks->client.notify(&IClientEventSink::onSharingStateChanged, state);
-  } else if (!isSharing_) {
-    core_.sinks->client.notify(&IClientEventSink::onSharingStateChanged, kNothing);
+    const bool isSharingOnly = core_.media.joinExtension() == JoinExtension::SharingOnly;
+    core_.views->setLocalSharePointable(kind == Kind::Desktop && !isSharingOnly);
   }
+  const bool isRunning = core_.logic.adapter() != nullptr;
+
+  lock.lock();
+  --choosing_;
+  if (isSelected) {
+    told_ = kind;
+    isStopped_ = false;
+  } else if (isStopped_ || !isRunning) {
+    told_ = Kind::Nothing;
+  } else if (told_ != Kind::Nothing) {
+    return;  // the earlier share goes on
+  } else {
+    told_ = shared_;  // nothing, unless a share has begun that is still to be told
+  }
+  lock.unlock();
+  report_.run();
 }
 
 void SharingControls::shareDesktop(const std::string& id, bool isPointable) {
-  KT_LOG(logLevel::Info, "shareSysDesktop : desktopID = %s, pointable = %s", id.c_str(),
-         isPointable ? "true" : "false");
+  KT_LOG(logLevel::Info, "shareSysDesktop");
+  KT_LOG(logLevel::Info, "desktopID : %s", id.c_str());
+  KT_LOG(logLevel::Info, "pointable : %s", isPointable ? "true" : "false");
   const auto known = core_.shares->getWindowsAndDesktops();
   const auto found = std::find_if(known->desktops.begin(), known->desktops.end(),
                                   [&](const KtDesktopInfo& desktop) { return desktop.id == id; });
   if (found == known->desktops.end()) return;
 
-  boost::shared_ptr<const LocalDesktopInfo> desktop =
-      boost::make_shared<LocalDesktopInfo>(LocalDesktopInfo{*found, isPointable});
-  {
-    // It is there when the stack reports the share, and goes back if there is none.
-    const std::lock_guard lock(mutex_);
-    desktop_.swap(desktop);
-  }
-  const bool isSelected = core_.shares->selectLocalMonitor(id);
-  if (!isSelected) {
-    const std::lock_guard lock(mutex_);
-    desktop_.swap(desktop);
-  }
-  chosen(isSelected, "desktop", kDesktop);
+  choose(Kind::Desktop, [&] {
+    // It must be there when the stack reports the share.
+    const auto previous = exchangeDesktop(boost::make_shared<LocalDesktopInfo>(LocalDesktopInfo{*found, isPointable}));
+    const bool isSelected = logged(core_.shares->selectLocalMonitor(id), "desktop");
+    if (!isSelected) exchangeDesktop(previous);
+    return isSelected;
+  });
 }
 
 void SharingControls::shareWindow(const std::string& id) {
-  KT_LOG(logLevel::Info, "shareAppWindow : windowId = %s", id.c_str());
-  const bool isSelected = core_.shares->selectLocalWindowShare(id);
-  if (isSelected) {
-    const std::lock_guard lock(mutex_);
-    desktop_.reset();
-  }
-  chosen(isSelected, "application window", kWindowOrImages);
+  KT_LOG(logLevel::Info, "shareAppWindow");
+  KT_LOG(logLevel::Info, "windowId : %s", id.c_str());
+  choose(Kind::WindowOrImages, [&] {
+    const bool isSelected = logged(core_.shares->selectLocalWindowShare(id), "application window");
+    if (isSelected) exchangeDesktop(nullptr);
+    return isSelected;
+  });
 }
 
-void SharingControls::shareImages() {
-  core_.shares->selectVirtualWindowShare(kLegacyWhiteboard);  // false also when it is selected already
-  chosen(true, "images", kWindowOrImages);
+void SharingControls::shareImages(int width, int height) {
+  KT_LOG(logLevel::Info, "shareImageData");
+  KT_LOG(logLevel::Info, "width : %d", width);
+  KT_LOG(logLevel::Info, "height : %d", height);
+  choose(Kind::WindowOrImages, [&] {
+    core_.shares->selectVirtualWindowShare(kLegacyWhiteboard);  // false also when it is selected already
+    return true;
+  });
+}
+
+boost::shared_ptr<const LocalDesktopInfo> SharingControls::exchangeDesktop(
+    boost::shared_ptr<const LocalDesktopInfo> next) {
+  const std::lock_guard lock(mutex_);
+  return std::exchange(desktop_, std::move(next));
 }
 
 void SharingControls::stop() {
   {
     const std::lock_guard lock(mutex_);
     desktop_.reset();
+    isStopped_ = true;
   }
   core_.shares->unselectLocalMonitor();
   core_.shares->unselectLocalWindowShare();
@@ -93,19 +127,31 @@ void SharingControls::follow(const ManagerLifecycle::Run& run, IRxDeridUzuviz& a
            [](ClientCore& core, const boost::shared_ptr<LocalMonitor>& selected) {
              core.sharing.onDesktopShared(selected != nullptr);
            });
-  // One share may take over from another one, so only the end of the last one is told.
-  const auto isAny = [](const boost::shared_ptr<LocalMonitor>& desktop,
-                        const boost::shared_ptr<LocalWindowShare>& window,
-                        const boost::shared_ptr<VirtualWindowShare>& images) { return desktop || window || images; };
-  pipeline(
-      {nullptr, run},
-      monitor
-          .combine_latest(worker, isAny, adapter.rxLocalWindowShareSelected(), adapter.rxVirtualWindowShareSelected())
-          .distinct_until_changed(),
-      core_.weak_from_this(), [](ClientCore& core, bool isSharing) {
-        const bool wasSharing = core.sharing.isSharing_.exchange(isSharing);
-        if (wasSharing && !isSharing) core.sinks->client.notify(&IClientEventSink::onSharingStateChanged, kNothing);
-      });
+  const auto kindOf = [](const boost::shared_ptr<LocalMonitor>& desktop,
+                         const boost::shared_ptr<LocalWindowShare>& window,
+                         const boost::shared_ptr<VirtualWindowShare>& images) {
+    if (desktop) return Kind::Desktop;
+    return window || images ? Kind::WindowOrImages : Kind::Nothing;
+  };
+  const auto kinds = monitor.combine_latest(worker, kindOf, adapter.rxLocalWindowShareSelected(),
+                                            adapter.rxVirtualWindowShareSelected());
+  pipeline({nullptr, run}, kinds, core_.weak_from_this(),
+           [](ClientCore& core, Kind kind) { core.sharing.onShared(kind); });
+}
+
+/// One share may take over from another one, so only the end of the last one is told. That report can come when the
+/// application has chosen its next share already, which is then told once more.
+void SharingControls::onShared(Kind kind) {
+  {
+    const std::lock_guard lock(mutex_);
+    const Kind before = std::exchange(shared_, kind);
+    const bool hasEnded = before != Kind::Nothing && kind == Kind::Nothing;
+    const bool hasBegun = before == Kind::Nothing && kind != Kind::Nothing;
+    const bool isNews = hasBegun && told_ == Kind::Nothing && choosing_ == 0 && !isStopped_;
+    if (!hasEnded && !isNews) return;
+    told_ = kind;
+  }
+  report_.run();
 }
 
 void SharingControls::onDesktopShared(bool isShared) {

@@ -1,7 +1,6 @@
 // What this computer shows to the meeting: a desktop, a window, or pictures of the application's own.
 #pragma once
 
-#include <atomic>
 #include <mutex>
 #include <string>
 
@@ -9,6 +8,7 @@
 
 #include "base/lifecycle/managerlifecycle.h"
 #include "ktlite/types.h"
+#include "src/ktclientimpl/update.h"
 
 namespace ovra5 {
 
@@ -22,13 +22,15 @@ class IRxDeridUzuviz;
 /// The window share that pictures of the application go into.
 inline constexpr char kLegacyWhiteboard[] = "virtual_window_share::tavix::wb_for_legacy_devide";
 
+/// The application is told of a share when it chooses it, and of its end when the conferencing stack reports that.
 class SharingControls {
  public:
   explicit SharingControls(ClientCore& core) : core_(core) {}
 
+  // A desktop or window that is refused changes nothing; an earlier share then goes on.
   void shareDesktop(const std::string& id, bool isPointable);
   void shareWindow(const std::string& id);
-  void shareImages();
+  void shareImages(int width, int height);
   void stop();
   void onMeetingOver();
 
@@ -41,15 +43,26 @@ class SharingControls {
   void onRemotePointing(const std::string& participantId, const KtSize_tag& size, const KtPoint_tag& position);
 
  private:
-  void chosen(bool isSelected, const char* what, const KtSharingState_tag& state);
+  enum class Kind { Nothing, Desktop, WindowOrImages };  // the numbers of KtSharingState_tag
+
+  /// `select` asks the conferencing stack; the application is told what came of it.
+  template <class Select>
+  void choose(Kind kind, Select select);
+  boost::shared_ptr<const LocalDesktopInfo> exchangeDesktop(boost::shared_ptr<const LocalDesktopInfo> next);
+  void onShared(Kind kind);
+  void report();
   void onDesktopShared(bool isShared);
   /// Calls `use` with what announces the shared desktop, if there is one. The pointers' handlers are the application's.
   template <class Use>
   void withSharer(Use use) const;
 
   ClientCore& core_;
-  std::atomic<bool> isSharing_ = false;
+  Update report_{[this] { report(); }};  // one event at a time, so that the last one is true
   mutable std::mutex mutex_;
+  Kind told_ = Kind::Nothing;                          // to the application
+  Kind shared_ = Kind::Nothing;                        // as the stack has reported it, which it does later
+  bool isStopped_ = false;                             // since the last choice
+  int choosing_ = 0;                                   // calls under way
   boost::shared_ptr<const LocalDesktopInfo> desktop_;  // the one that was chosen
   boost::shared_ptr<DesktopSharer> sharer_;            // announces it while it is shared
 };

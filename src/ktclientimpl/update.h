@@ -1,40 +1,43 @@
 #pragma once
 
-#include <exception>
+#include <functional>
 #include <mutex>
 #include <utility>
 
 namespace ovra5 {
 
-/// Brings something outside up to date with a value that several threads change, without a lock around the call: who
-/// comes while another thread is at it leaves it to that thread to look again. So what counts last is what was chosen
-/// last.
+/// Brings something outside up to date with a value that several threads change, without a lock around the call. A
+/// thread that comes while another one is at it leaves it to that one to look again, so what is handed on last is what
+/// was chosen last.
 class Update {
  public:
   /// `bring` reads the present value and hands it on.
-  template <class Bring>
-  void operator()(Bring&& bring) {
+  explicit Update(std::function<void()> bring) : bring_(std::move(bring)) {}
+
+  /// Never waits for another thread. May be called from within `bring`, which then runs again afterwards.
+  void run() {
     std::unique_lock lock(mutex_);
     isWanted_ = true;
-    if (isRunning_) return;
-    isRunning_ = true;
-    std::exception_ptr failure;
+    if (std::exchange(isRunning_, true)) return;
     while (std::exchange(isWanted_, false)) {
       lock.unlock();
       try {
-        bring();
+        bring_();
       } catch (...) {
-        failure = std::current_exception();
+        lock.lock();
+        isRunning_ = false;
+        throw;
       }
       lock.lock();
     }
     isRunning_ = false;
-    if (failure) std::rethrow_exception(failure);
   }
 
  private:
+  const std::function<void()> bring_;
   std::mutex mutex_;
-  bool isRunning_ = false, isWanted_ = false;
+  bool isRunning_ = false;
+  bool isWanted_ = false;
 };
 
 }  // namespace ovra5

@@ -2,46 +2,31 @@
 
 #include <algorithm>
 #include <optional>
-
-#include <boost/weak_ptr.hpp>
-
-#include "src/limitter/loadjudge.h"
+#include <utility>
 
 namespace ovra5::core::conference::limitter {
 
 namespace {
 
-/// The position in the table, and what the receiver knows of it. Lives from one start to the stop.
-class Steps {
+/// Tells the limits of a row, each only when it differs from what was told last.
+class Receiver {
  public:
-  explicit Steps(const LimitterSetting& setting) : rows_(setting.limitterOptions), judge_(setting) {}
+  explicit Receiver(boost::shared_ptr<IKtClientLimitable> limitable) : limitable_(std::move(limitable)) {}
 
-  void take(const IKtClientMonitor::MeasuredValues& sample, bool isEnabled, IKtClientLimitable& to) {
-    const int last = static_cast<int>(rows_.size()) - 1;
-    const int before =
-        std::exchange(level_, std::clamp(level_ + judge_.judge(sample.time, sample.systemCpuUsage), 0, last));
-    if (before != level_) {
-      KT_LOG(logLevel::Info, "The processor load moves the limits from row %d to row %d", before, level_);
-    }
-    const auto& row = rows_[static_cast<std::size_t>(isEnabled ? level_ : 0)];
-    const std::uint32_t limit = isEnabled && level_ > 0 ? limitedBy::Cpu : 0;
-    tell(send_, {limit, row.maxSendBitRateKbps}, to, &IKtClientLimitable::limitSendBitRateKbps);
-    tell(receive_, {limit, row.maxReceiveBitRateKbps}, to, &IKtClientLimitable::limitReceiveBitRateKbps);
-    tell(frameRate_, {limit, row.maxLocalCameraFrameRate}, to, &IKtClientLimitable::limitLocalCameraFrameRate);
+  void tell(const LimitterOption& row, std::uint32_t isLimited) {
+    if (changes(send_, isLimited, row.maxSendBitRateKbps)) limitable_->limitSendBitRateKbps(*send_);
+    if (changes(receive_, isLimited, row.maxReceiveBitRateKbps)) limitable_->limitReceiveBitRateKbps(*receive_);
+    if (changes(frameRate_, isLimited, row.maxLocalCameraFrameRate)) limitable_->limitLocalCameraFrameRate(*frameRate_);
   }
 
  private:
-  template <class Value>
-  static void tell(std::optional<Value>& told, std::type_identity_t<Value> value, IKtClientLimitable& to,
-                   void (IKtClientLimitable::*limit)(const Value&)) {
-    if (told == value) return;
-    told = value;
-    (to.*limit)(value);
+  template <class Limit>
+  static bool changes(std::optional<Limit>& told, std::uint32_t isLimited, std::uint32_t value) {
+    const Limit limit(isLimited, value);
+    return std::exchange(told, limit) != limit;
   }
 
-  const std::vector<LimitterOption> rows_;
-  LoadJudge judge_;
-  int level_ = 0;
+  const boost::shared_ptr<IKtClientLimitable> limitable_;
   std::optional<LimitedSendBitRateKbps> send_;
   std::optional<LimitedReceiveBitRateKbps> receive_;
   std::optional<LimitedFrameRate> frameRate_;
@@ -49,23 +34,41 @@ class Steps {
 
 }  // namespace
 
-KtClientLimitter::KtClientLimitter(LimitterSetting setting, rxcpp::observe_on_one_worker coordination)
-    : setting_(std::move(setting)), coordination_(std::move(coordination)) {}
+KtClientLimitter2Jx::KtClientLimitter2Jx(const LimitterSetting& setting, rxcpp::observe_on_one_worker coordination)
+    : rows_(setting.limitterOptions), coordination_(std::move(coordination)), judge_(setting) {}
 
-bool KtClientLimitter::start(boost::shared_ptr<IKtClientLimitable> limitable,
-                             boost::shared_ptr<IKtClientMonitor> monitor) {
+bool KtClientLimitter2Jx::start(boost::shared_ptr<IKtClientLimitable> limitable,
+                                boost::shared_ptr<IKtClientMonitor> monitor) {
   return lifecycle_.start(limitable && monitor, "limitable and/or monitor is nullptr", [&](const auto& run) {
-    // Whoever is limited owns this limiter.
-    pipeline(
-        {nullptr, run},
-        isEnabled_.get_observable().distinct_until_changed().combine_latest(coordination_, monitor->rxMeasuredValues()),
-        weak_from_this(),
-        [steps = std::make_shared<Steps>(setting_), weak = boost::weak_ptr<IKtClientLimitable>(limitable)](
-            KtClientLimitter&, bool isEnabled, const IKtClientMonitor::MeasuredValues& sample) {
-          if (const auto to = weak.lock()) steps->take(sample, isEnabled, *to);
-        });
+    reset();
+    const auto switches = isEnabled_.get_observable().distinct_until_changed();
+    pipeline({nullptr, run}, switches.combine_latest(coordination_, monitor->rxMeasuredValues()), weak_from_this(),
+             [receiver = std::make_shared<Receiver>(limitable)](KtClientLimitter2Jx& self, bool isEnabled,
+                                                                const IKtClientMonitor::MeasuredValues& sample) {
+               const int level = self.step(sample);
+               if (isEnabled && level > 0) {
+                 receiver->tell(self.rows_[static_cast<std::size_t>(level)], limitedBy::Cpu);
+               } else {
+                 receiver->tell(self.rows_.front(), 0);
+               }
+             });
     return true;
   });
+}
+
+void KtClientLimitter2Jx::reset() {
+  const std::lock_guard held(mutex_);
+  level_ = 0;
+  judge_.reset();
+}
+
+int KtClientLimitter2Jx::step(const IKtClientMonitor::MeasuredValues& sample) {
+  const std::lock_guard held(mutex_);
+  const int last = static_cast<int>(rows_.size()) - 1;
+  const int next = std::clamp(level_ + judge_.judge(sample.time, sample.systemCpuUsage), 0, last);
+  if (next != level_) KT_LOG(logLevel::Info, "The processor load moves the limits from row %d to row %d", level_, next);
+  level_ = next;
+  return next;
 }
 
 }  // namespace ovra5::core::conference::limitter

@@ -18,8 +18,14 @@ void log(const char* side, const CpuUsageThreshold& threshold) {
 
 boost::shared_ptr<IKtClientLimitter> KtClientLimitterFactory::createDefault() {
   const Trace trace("KtClientLimitterFactory::createDefault() :");
-  KT_LOG(logLevel::Info, "Limitter Type : LimitterType003");
-  const LimitterSetting setting = readLimitterSetting(besideProgram("libdovan-conference-limitter.json"));
+  return KtClientLimitterFactoryImpl::createDefault(besideProgram("libdovan-conference-limitter.json"));
+}
+
+boost::shared_ptr<IKtClientLimitter> KtClientLimitterFactoryImpl::createDefault(
+    const std::filesystem::path& settingsFile) {
+  const Trace trace("KtClientLimitterFactoryImpl::createDefault() :");
+  KT_LOG(logLevel::Info, "Limitter Type : %s", "LimitterType003");
+  const LimitterSetting setting = readLimitterSetting(settingsFile);
   KT_LOG(logLevel::Info, "Limitter System CPU Usage Average Window Size : %u", setting.averageWindowSize);
   log("Higher", setting.higherThreshold);
   log("Lower", setting.lowerThreshold);
@@ -29,7 +35,7 @@ boost::shared_ptr<IKtClientLimitter> KtClientLimitterFactory::createDefault() {
            "Limitter Options[%u] (maxSendBitRateKbps, maxReceiveBitRateKbps, maxLocalCameraFrameRate) : (%u, %u, %u)",
            index++, row.maxSendBitRateKbps, row.maxReceiveBitRateKbps, row.maxLocalCameraFrameRate);
   }
-  return boost::make_shared<KtClientLimitter>(setting, rxcpp::observe_on_event_loop());
+  return boost::make_shared<KtClientLimitter2Jx>(setting, rxcpp::observe_on_event_loop());
 }
 
 }  // namespace ovra5::core::conference::limitter

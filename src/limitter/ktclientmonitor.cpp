@@ -1,5 +1,7 @@
 #include "src/limitter/ktclientmonitor.h"
 
+#include <utility>
+
 #include "base/timer/timer2.h"
 #include "platform/processorload/processorload.h"
 
@@ -17,7 +19,7 @@ bool KtClientMonitor::start() {
       if (const auto load = source()) {
         samples.on_next({clock->now(), *load});
       } else if (!std::exchange(hasFailed, true)) {
-        KT_LOG(logLevel::Error, "The processor load is not known; nothing will be limited for it");
+        KT_LOG(logLevel::Error, "setupPdh() failed");
       }
     });
     timer->start();

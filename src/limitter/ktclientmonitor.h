@@ -19,6 +19,7 @@ class IKtClientMonitor {
   };
 
   virtual ~IKtClientMonitor() = default;
+  /// False when it runs already. Where the load cannot be measured it runs without giving samples.
   virtual bool start() = 0;
   virtual void stop() = 0;
   /// Every sample taken from now on, on the clock's thread.
@@ -41,7 +42,7 @@ class KtClientMonitor final : public IKtClientMonitor {
   const Source source_;
   const std::shared_ptr<Clock> clock_;
   const rxcpp::subjects::subject<MeasuredValues> samples_;
-  ManagerLifecycle lifecycle_{"KtClientMonitor"};
+  ManagerLifecycle lifecycle_{""};
 };
 
 }  // namespace ovra5::core::conference::limitter

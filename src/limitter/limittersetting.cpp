@@ -4,27 +4,28 @@
 
 using namespace ovra5::core::conference;
 using namespace ovra5::core::conference::limitter;
-using ovra5::json::row;
 
 template <>
 constexpr auto ovra5::json::rows<LimitterOption> =
-    std::tuple(row(&LimitterOption::maxSendBitRateKbps, "maxSendBitRateKbps", withinRange),
-               row(&LimitterOption::maxReceiveBitRateKbps, "maxReceiveBitRateKbps", withinRange),
-               row(&LimitterOption::maxLocalCameraFrameRate, "maxLocalCameraFrameRate", withinRange));
+    std::tuple(settingRow(&LimitterOption::maxSendBitRateKbps, "maxSendBitRateKbps", withinRange),
+               settingRow(&LimitterOption::maxReceiveBitRateKbps, "maxReceiveBitRateKbps", withinRange),
+               settingRow(&LimitterOption::maxLocalCameraFrameRate, "maxLocalCameraFrameRate", withinRange));
 
 template <>
-constexpr auto ovra5::json::rows<CpuUsageThreshold> = std::tuple(
-    row(&CpuUsageThreshold::value, "value"), row(&CpuUsageThreshold::trigger, "interval/trigger", withinRange),
-    row(&CpuUsageThreshold::update, "interval/update", withinRange));
+constexpr auto ovra5::json::rows<CpuUsageThreshold> =
+    std::tuple(settingRow(&CpuUsageThreshold::value, "value"),
+               settingRow(&CpuUsageThreshold::trigger, "interval/trigger", withinRange),
+               settingRow(&CpuUsageThreshold::update, "interval/update", withinRange));
 
 template <>
-constexpr auto ovra5::json::rows<LimitterSetting> = std::tuple(
-    row(&LimitterSetting::limitterOptions, "limitterOptions"), custom([](LimitterSetting& setting, const value&) {
-      if (setting.limitterOptions.empty()) throw std::out_of_range("limitterOptions is empty");
-    }),
-    row(&LimitterSetting::averageWindowSize, "systemCpuUsage/averageWindowSize", atLeastOne),
-    row(&LimitterSetting::higherThreshold, "systemCpuUsage/higherThreshold"),
-    row(&LimitterSetting::lowerThreshold, "systemCpuUsage/lowerThreshold"));
+constexpr auto ovra5::json::rows<LimitterSetting> =
+    std::tuple(settingRow(&LimitterSetting::limitterOptions, "limitterOptions"),
+               custom([](LimitterSetting& setting, const value&) {
+                 if (setting.limitterOptions.empty()) throw BadSetting("limitterOptions: empty");
+               }),
+               settingRow(&LimitterSetting::averageWindowSize, "systemCpuUsage/averageWindowSize", atLeastOne),
+               settingRow(&LimitterSetting::higherThreshold, "systemCpuUsage/higherThreshold"),
+               settingRow(&LimitterSetting::lowerThreshold, "systemCpuUsage/lowerThreshold"));
 
 namespace ovra5::core::conference::limitter {
 

@@ -8,14 +8,19 @@ LoadJudge::LoadJudge(const LimitterSetting& setting)
 int LoadJudge::judge(Clock::Time time, double systemCpuUsage) {
   smoother_.add(systemCpuUsage);
   const double average = smoother_.average();
-  if (average >= higher_.threshold_.value) {
+  if (average >= higher_.threshold()) {
     lower_.leave();
     return higher_.isDue(time) ? 1 : 0;
   }
   higher_.leave();
-  if (average <= lower_.threshold_.value) return lower_.isDue(time) ? -1 : 0;
+  if (average <= lower_.threshold()) return lower_.isDue(time) ? -1 : 0;
   lower_.leave();
   return 0;
+}
+
+void LoadJudge::reset() {
+  higher_.leave();
+  lower_.leave();
 }
 
 bool LoadJudge::Side::isDue(Clock::Time time) {

@@ -8,17 +8,11 @@ namespace ovra5::core::conference {
 
 namespace {
 
-class InOut {
- public:
-  explicit InOut(const char* operation) : operation_(operation) {
-    KT_LOG(logLevel::Info, "[StatisticsInfoMonitor %s] ---> in", operation_);
-  }
-  ~InOut() { KT_LOG(logLevel::Info, "[StatisticsInfoMonitor %s] <--- out%s", operation_, outcome); }
-  const char* outcome = "";
+void logIn(const char* operation) { KT_LOG(logLevel::Info, "[StatisticsInfoMonitor %s] ---> in", operation); }
 
- private:
-  const char* operation_;
-};
+void logOut(const char* operation, const char* outcome = "") {
+  KT_LOG(logLevel::Info, "[StatisticsInfoMonitor %s] <--- out%s", operation, outcome);
+}
 
 }  // namespace
 
@@ -52,6 +46,7 @@ bool StatisticsInfoMonitor::startSubscription() {
 
 void StatisticsInfoMonitor::stopSubscription() {
   subscription_.stop([this] {
+    cycle_.unsubscribe();  // without the tables, supervisors would appear in the notices
     const std::lock_guard held(mutex_);
     stackParticipants_.clear();
     meetingParticipants_.clear();
@@ -95,6 +90,16 @@ void StatisticsInfoMonitor::applyParticipantNames(KtDarodStatisticsInfo& statist
   }
 }
 
+std::vector<std::string> StatisticsInfoMonitor::makeParticipantNameList(
+    const IRxDeridUzuviz::Participants& participants) const {
+  std::vector<std::string> names;
+  const std::lock_guard held(mutex_);
+  for (const auto& participant : participants) {
+    if (const auto* name = shownName(participant->key, participant->name)) names.push_back(*name);
+  }
+  return names;
+}
+
 // ---- statistics
 
 bool StatisticsInfoMonitor::startStatisticsInfo(std::int32_t intervalMs) {
@@ -103,9 +108,9 @@ bool StatisticsInfoMonitor::startStatisticsInfo(std::int32_t intervalMs) {
 }
 
 bool StatisticsInfoMonitor::startStatisticsInfo() {
-  InOut trace("startStatisticsInfo");
+  logIn(__func__);
   const bool isStarted = cycle_.start([this](const auto& run) {
-    if (!read()) return false;
+    if (!updateDarodStatisticsInfo()) return false;
     const auto one = coordination_.pinned();
     pipeline({nullptr, run},
              statistics_.get_observable().combine_latest(one, adapter_->rxDynamicParticipants(),
@@ -114,32 +119,39 @@ bool StatisticsInfoMonitor::startStatisticsInfo() {
     scheduleReading(run, one.create_worker());
     return true;
   });
-  if (isStarted) return true;
+  if (isStarted) {
+    logOut(__func__);
+    return true;
+  }
   const bool wasStarted = cycle_.isRunning();
-  trace.outcome = wasStarted ? " : already started" : " : failed";
+  logOut(__func__, wasStarted ? " : already started" : " : failed");
   return wasStarted;
 }
 
 bool StatisticsInfoMonitor::stopStatisticsInfo() {
-  const InOut trace("stopStatisticsInfo");
+  logIn(__func__);
   cycle_.stop([this] {
     std::unique_lock held(mutex_);
     const auto ticket = nextReading_;
     held.unlock();
     clock_->cancel(ticket);
+    logOut("stopStatisticsInfo");
   });
   return true;
 }
 
-bool StatisticsInfoMonitor::read() {
+bool StatisticsInfoMonitor::updateDarodStatisticsInfo() {
+  logIn(__func__);
   const auto statistics = std::make_shared<KtDarodStatisticsInfo>();
-  if (!adapter_->readStatisticsInformation(*statistics)) {
-    KT_LOG(logLevel::Error, "Failed to read statistics infomation of the conferencing stack.");
-    return false;
+  const bool isRead = adapter_->readStatisticsInformation(*statistics);
+  if (isRead) {
+    applyParticipantNames(*statistics);
+    statistics_.on_next(statistics);
+  } else {
+    KT_LOG(logLevel::Error, "Failed to read statistics infomation of the conferencing stack.\n");
   }
-  applyParticipantNames(*statistics);
-  statistics_.on_next(statistics);
-  return true;
+  logOut(__func__);
+  return isRead;
 }
 
 void StatisticsInfoMonitor::scheduleReading(const ManagerLifecycle::Run& run, const rxcpp::schedulers::worker& worker) {
@@ -156,29 +168,35 @@ void StatisticsInfoMonitor::scheduleReading(const ManagerLifecycle::Run& run, co
 
 void StatisticsInfoMonitor::onGetStatisticsInfo(const ManagerLifecycle::Run& run,
                                                 const rxcpp::schedulers::worker& worker) {
+  logIn(__func__);
   const auto pass = run.gate->enter();
-  if (!pass) return;
-  const InOut trace("onGetStatisticsInfo");
-  if (read()) {
-    scheduleReading(run, worker);
-  } else {
-    cycle_.stop();  // until the application asks again
+  if (!pass) {  // its time had come when it was stopped; another cycle may have begun since
+    if (cycle_.isRunning()) {
+      KT_LOG(logLevel::Info, "Error Pattern : Timer Cnacel.");
+    } else {
+      logOut(__func__);
+    }
+    return;
   }
+  KT_LOG(logLevel::Info, "No Error Data.");
+  if (!updateDarodStatisticsInfo()) {
+    cycle_.stop();  // until the application asks again
+    return;
+  }
+  scheduleReading(run, worker);
+  logOut(__func__);
 }
 
 void StatisticsInfoMonitor::notify(const Statistics& statistics, const IRxDeridUzuviz::Participants& participants,
                                    const KtInternalInformation_tag& information) {
   const auto sink = eventSink_.lock();
   if (!sink) return;
-  KtConferenceStatisticsNotice notice{*statistics, {}, information};
-  {
-    const std::lock_guard held(mutex_);
-    for (const auto& participant : participants) {
-      if (const auto* name = shownName(participant->key, participant->name)) notice.participantNames.push_back(*name);
-    }
+  try {
+    sink->onConferenceStatisticsNotice({*statistics, makeParticipantNameList(participants), information});
+    KT_LOG(logLevel::Info, "onConferenceStatisticsNotice called");
+  } catch (const std::exception& error) {  // it would end the subscription, and every later notice with it
+    KT_LOG(logLevel::Error, "onConferenceStatisticsNotice failed : %s", error.what());
   }
-  sink->onConferenceStatisticsNotice(notice);
-  KT_LOG(logLevel::Info, "onConferenceStatisticsNotice called");
 }
 
 }  // namespace ovra5::core::conference

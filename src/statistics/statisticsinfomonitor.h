@@ -30,7 +30,7 @@ class StatisticsInfoMonitor final : public boost::enable_shared_from_this<Statis
 
   /// Follows who joins and leaves; statistics of others are left out. False when it does so already.
   bool startSubscription();
-  void stopSubscription();
+  void stopSubscription();  ///< forgets all participants, and ends the notices too
 
   /// The first notice follows at once. True also when they come already; false when the statistics cannot be read.
   bool startStatisticsInfo();
@@ -55,7 +55,7 @@ class StatisticsInfoMonitor final : public boost::enable_shared_from_this<Statis
     bool isVisible = true;  // supervisors are not
   };
 
-  bool read();
+  bool updateDarodStatisticsInfo();
   void scheduleReading(const ManagerLifecycle::Run& run, const rxcpp::schedulers::worker& worker);
   void onGetStatisticsInfo(const ManagerLifecycle::Run& run, const rxcpp::schedulers::worker& worker);
   void notify(const Statistics& statistics, const IRxDeridUzuviz::Participants& participants,
@@ -63,6 +63,7 @@ class StatisticsInfoMonitor final : public boost::enable_shared_from_this<Statis
 
   const std::string* shownName(const std::string& key, const std::string& name) const;
   void applyParticipantNames(KtDarodStatisticsInfo& statistics) const;
+  std::vector<std::string> makeParticipantNameList(const IRxDeridUzuviz::Participants& participants) const;
 
   const boost::shared_ptr<IRxDeridUzuviz> adapter_;
   const boost::shared_ptr<adjust::IKtClientAdjuster> adjuster_;

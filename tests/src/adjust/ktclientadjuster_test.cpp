@@ -9,6 +9,7 @@
 
 #include "src/adjust/ktclientadjustable.h"
 #include "tests/kit/fakeadapter.h"
+#include "tests/kit/logcapture.h"
 
 namespace {
 
@@ -61,7 +62,8 @@ struct Adapter final : IKtClientAdjustable {
       : adapter(fake), inner(fake, subscriber), record(to) {}
   bool note(bool result) {
     for (auto& call : adapter->takeCalls()) record.add(std::move(call));
-    return result;
+    if (afterCall) afterCall();
+    return result && isRunning;
   }
   bool changeLocalCameraVideoQuality(unsigned w, unsigned h, unsigned f) override {
     return note(inner.changeLocalCameraVideoQuality(w, h, f));
@@ -75,6 +77,8 @@ struct Adapter final : IKtClientAdjustable {
   boost::shared_ptr<test::FakeAdapter> adapter;
   KtClientAdjustable<Subscriber> inner;
   Record& record;
+  bool isRunning = true;
+  std::function<void()> afterCall;
 };
 
 class Adjuster : public testing::Test {
@@ -139,6 +143,43 @@ TEST_F(Adjuster, EveryStartBeginsAnew) {
   ASSERT_TRUE(start());
   EXPECT_THAT(applied(), ElementsAre("changeLocalCameraVideoQuality 1920 1080 30", "changeMaxSendBitRateKbps 10240",
                                      "changeMaxReceiveBitRateKbps 10240", "views 15"));
+}
+
+TEST_F(Adjuster, WhatTheAdapterMissedComesAgain) {
+  adapter->isRunning = false;
+  start();
+  applied();
+  adapter->isRunning = true;
+  adjuster.limitSendBitRateKbps({0, 10240});  // as the limiter's first sample does; nothing new
+  EXPECT_THAT(applied(), ElementsAre("changeLocalCameraVideoQuality 1920 1080 30", "changeMaxSendBitRateKbps 10240",
+                                     "changeMaxReceiveBitRateKbps 10240"));
+}
+
+TEST_F(Adjuster, AStopBetweenTwoResultsDropsTheRest) {
+  const test::LogCapture log;
+  adapter->afterCall = [&] { adjuster.stop(); };
+  start();
+  EXPECT_THAT(applied(), ElementsAre("changeLocalCameraVideoQuality 1920 1080 30"));
+  EXPECT_TRUE(log.contains("rxAdjustedMaxSendBitRateKbps()::subscribe() Not running"));
+}
+
+TEST_F(Adjuster, TheLogTellsHowAValueCameAbout) {
+  start();
+  applied();
+  const test::LogCapture log(ovra5::logLevel::Info);
+  adjuster.changeReceiveMaxBitRateKbps(2000);
+  adjuster.limitReceiveBitRateKbps({1, 1000});
+  applied();
+  using testing::HasSubstr;
+  EXPECT_THAT(log.lines(),
+              ElementsAre(HasSubstr("max receive bit rate kbps manual setting : kbps = 2000"),
+                          HasSubstr("max receive bit rate kbps limited setting : kbps = 1000"),
+                          HasSubstr("max receive bit rate kbps selected setting : kbps = 1000"),
+                          HasSubstr("max receive bit rate kbps selected setting : kbps = 1000"),
+                          HasSubstr("max camera view count manual setting : count = 16"),
+                          HasSubstr("max camera view count limited setting : count = 16"),
+                          HasSubstr("max camera view count limited setting from receive bitrate : count = 6"),
+                          HasSubstr("max remote view count adjusted setting : count = 6")));
 }
 
 TEST_F(Adjuster, ABitRateWithoutLimitReachesTheAdapterAsOne) {

@@ -1,78 +1,11 @@
 // What a participant can do in a meeting and around it, seen at the far ends.
-#include "tests/src/ktclientimpl/fixture.h"
+#include "tests/src/ktclientimpl/meetingfixture.h"
 
 namespace {
 
 using loopback::Answer;
-using test::ClientTest;
+using test::MeetingTest;
 using test::waitFor;
-
-struct Sink : test::Application {
-  void onRequireVersionUpdate(const char* version) override { hear(std::string("update ") + version); }
-  void onMaintenanceNotice(long long start, long long end) override {
-    hear("maintenance " + std::to_string(start) + " " + std::to_string(end));
-  }
-  void onSharingStateChanged(const KtSharingState_tag& state) override {
-    hear("sharing " + std::to_string(state.kind));
-  }
-  void onAsyncError(const KtErrorInfo_tag& error) override { hear("error" + text(error)); }
-  void onCreateQuickEnquete(const std::string& id) override { hear("survey " + id); }
-  void onCreateQuickEnqueteFailed(const KtErrorInfo_tag& error) override { hear("no survey" + text(error)); }
-  void onGetQuickEnqueteList(const std::vector<KtEnqueteSummary_tag>& all) override {
-    hear("surveys " + std::to_string(all.size()));
-  }
-  void onSendInviteMailResult(const KtErrorInfo_tag& error, const char*, const char* address) override {
-    hear("mail " + std::string(address) + text(error));
-  }
-  void onCalloutLegacyDeviceResult(bool isDone, const std::string& address) override {
-    hear("callout " + address + (isDone ? " done" : " failed"));
-  }
-  void onCountryCodesList(const std::vector<KtCountryCode_tag>&, std::int32_t own) override {
-    hear("countries " + std::to_string(own));
-  }
-  void onRemoteMuteOperation(const KtRemoteMuteOperation_tag& operation) override {
-    hear("muted by " + operation.displayName);
-  }
-};
-
-class MeetingTest : public ClientTest {
- protected:
-  MeetingTest() { client->setClientEventSink(sink); }
-
-  void enter(const char* role = "User") {
-    sink->clear();
-    const auto invitation = service.invite("room-1");
-    service.meetings().with([&](loopback::State& state) { state.visitors.back().role = role; });
-    ASSERT_EQ(client->beginSession(service.meetingUrl().c_str(), invitation.c_str(), "1.0"), KT_SUCCESS);
-    ASSERT_TRUE(sink->waitFor("ready"));
-    ASSERT_EQ(client->joinConference("Ada", {}), KT_SUCCESS);
-    ASSERT_TRUE(sink->waitFor("joined"));
-  }
-  /// The last call of an operation of the stack.
-  bool awaitCall(const std::string& operation, const std::string& arguments) {
-    return waitFor([&] {
-      const auto calls = conference.calls();
-      const auto last = std::find_if(calls.rbegin(), calls.rend(),
-                                     [&](const auto& call) { return call.starts_with(operation + " "); });
-      return last != calls.rend() && *last == operation + " " + arguments;
-    });
-  }
-  bool awaitCamera(bool isMuted) { return awaitCall("VirezIzidiziraSetCameraPrivacy", isMuted ? "true" : "false"); }
-  bool awaitMicrophone(bool isMuted) {
-    return awaitCall("VirezIzidiziraSetMicrophonePrivacy", isMuted ? "true" : "false");
-  }
-  bool awaitSendLimit(unsigned kbps) {
-    return awaitCall("VirezIzidiziraSetMaxSendBitRate", std::to_string(kbps * 1024));
-  }
-  bool awaitMessage(const std::string& part) {
-    return waitFor([&] {
-      const auto all = signalling.received();
-      return std::any_of(all.begin(), all.end(), [&](const auto& text) { return text.find(part) != text.npos; });
-    });
-  }
-
-  const boost::shared_ptr<Sink> sink = boost::make_shared<Sink>();
-};
 
 TEST_F(MeetingTest, WhatWasChosenBeforeHoldsInTheMeeting) {
   client->muteCamera(true);
@@ -158,47 +91,9 @@ TEST_F(MeetingTest, TellsWhatIsReallyShared) {
   EXPECT_TRUE(sink->waitFor("sharing 0", 3));
   std::vector<std::string> told;
   for (const auto& event : sink->all()) {
-    if (event.starts_with("sharing")) told.push_back(event.substr(8));
+    if (event.starts_with("sharing")) told.push_back(event.substr(8, 1));
   }
   EXPECT_THAT(told, testing::ElementsAre("0", "1", "0", "2", "0"));
-}
-
-TEST_F(MeetingTest, AsksTheService) {
-  EXPECT_EQ(client->getQuickEnqueteList({}), KT_FAILED) << "only in a meeting";
-  ASSERT_EQ(client->startLogic(), KT_SUCCESS);
-  enter();
-  client->createQuickEnquete({"Lunch", "What?", 1}, 2, {"Soup", "Salad"}, true);
-  EXPECT_TRUE(sink->waitFor("survey survey-"));
-  client->getQuickEnqueteList({});
-  EXPECT_TRUE(sink->waitFor("surveys 1"));
-  client->getCountryCodesListRequest("en");
-  EXPECT_TRUE(sink->waitFor("countries 1"));
-  client->sendInviteMail("bob@example.com");
-  EXPECT_TRUE(sink->waitFor("mail bob@example.com 30000/2/120600 200"));
-  client->calloutLegacyDevice("10.0.0.1", "sip", "");
-  EXPECT_TRUE(sink->waitFor("callout 10.0.0.1 done"));
-  EXPECT_TRUE(service.meetings().with([](loopback::State& state) {
-    return std::any_of(state.deeds.begin(), state.deeds.end(), [](loopback::Deed& deed) {
-      return deed.action == "action_SendInvitationMail" && deed.parameters["mailAddress"] == "bob%40example.com";
-    });
-  })) << "encoded once more than the form";
-
-  const auto answer = [&](const char* action, const Answer& what) {
-    service.script(action, [=](const auto&) { return what; });
-  };
-  const char kRefused[] = R"({"result":"OK","detail":{"status":"201","description":"x"},"quickEnqueteID":""})";
-  const char kNoAddress[] = R"({"result":"NG","detail":{"status":"701","description":"x"}})";
-  answer("action_createQuickEnquete", {.body = kRefused});
-  answer("action_SendInvitationMail", {.body = kNoAddress});
-  answer("action_get_country_codes", {.body = R"({"result":"OK","detail":{"status":"200","description":""}})"});
-  answer("action_CalloutLegacyDevice", {.body = "no JSON"});
-  client->createQuickEnquete({}, 0, {}, false);
-  client->sendInviteMail("");
-  client->getCountryCodesListRequest("en");
-  client->calloutLegacyDevice("10.0.0.2", "sip", "");
-  for (const char* const event :
-       {"no survey 30150/2/170300 201", "mail  30000/2/120300 701", "error 30160/2/190200", "callout 10.0.0.2 failed"})
-    EXPECT_TRUE(sink->waitFor(event)) << event;
 }
 
 TEST_F(MeetingTest, ASessionMayNotBegin) {

@@ -136,10 +136,10 @@ TEST(ImposedBandwidth, FollowsTheAdministratorsRecord) {
   for (const auto& c : cases) EXPECT_EQ(ImposedBandwidth::of({true, c.up, c.down, c.quality}), c.expected) << c.quality;
 }
 
-TEST(NumberToDial, KeepsDigitsOnly) {
-  EXPECT_EQ(numberToDial("+81", "(090) 1234-5678"), "819012345678");
-  EXPECT_EQ(numberToDial("810", "0123"), "8100123");
-  EXPECT_EQ(numberToDial("1", "12a4"), std::nullopt);
+TEST(PhoneNumber, KeepsDigitsOnly) {
+  EXPECT_EQ(conversionPhoneNumber("+81", "(090) 1234-5678"), "819012345678");
+  EXPECT_EQ(conversionPhoneNumber("810", "0123"), "8100123");
+  EXPECT_EQ(conversionPhoneNumber("1", "12a4"), std::nullopt);
 }
 
 TEST(AsyncErrors, HaveNumbersOfTheirOwn) {

@@ -8,6 +8,7 @@
 #include "src/limitter/ktclientlimitterfactory.h"
 #include "src/limitter/loadjudge.h"
 #include "tests/kit/logcapture.h"
+#include "tests/kit/manualclock.h"
 
 namespace {
 
@@ -58,8 +59,8 @@ class Limitter : public testing::Test {
   const rxcpp::schedulers::test_scheduler scheduler;
   const boost::shared_ptr<Monitor> monitor = boost::make_shared<Monitor>();
   const boost::shared_ptr<Limited> limited = boost::make_shared<Limited>();
-  const boost::shared_ptr<KtClientLimitter> limitter =
-      boost::make_shared<KtClientLimitter>(LimitterSetting(), rxcpp::observe_on_one_worker(scheduler));
+  const boost::shared_ptr<KtClientLimitter2Jx> limitter =
+      boost::make_shared<KtClientLimitter2Jx>(LimitterSetting(), rxcpp::observe_on_one_worker(scheduler));
 };
 
 TEST_F(Limitter, StepsThroughTheTableByTheLoad) {
@@ -79,20 +80,61 @@ TEST_F(Limitter, StepsThroughTheTableByTheLoad) {
   EXPECT_EQ(limited->take().back(), "180 fps 3*") << "the last row is the end";
 }
 
-// An hour during which the average keeps touching a threshold, never long enough.
-TEST_F(Limitter, AnHourAtTheEdgeChangesNothing) {
+// A morning's load, as the real monitor samples it on a stepped clock. The average is that of 5 samples; the first step
+// needs it on one side for 10 seconds, each further one comes 6 seconds later.
+TEST_F(Limitter, ARecordedLoadMakesTheseStepsAndNoOther) {
+  const auto clock = std::make_shared<test::ManualClock>();
+  double load = 0;
+  const auto sampling = boost::make_shared<KtClientMonitor>([&] { return load; }, clock);
+  ASSERT_TRUE(sampling->start());
+  ASSERT_TRUE(limitter->start(limited, sampling));
+
+  struct Stretch {
+    int seconds;
+    double load;
+  };
+  const struct {
+    const char* what;
+    int times;
+    std::vector<Stretch> stretches;
+    std::vector<std::string> steps;  // by the second within this part
+  } recording[] = {
+      {"idle", 1, {{600, 5}}, {"1 send 10240"}},
+      {"spikes, whose average is high for 10 samples", 20, {{12, 100}, {18, 5}}, {}},
+      {"an hour at the upper edge", 240, {{14, 80}, {1, 79}}, {}},
+      {"exactly on the upper threshold", 1, {{30, 80}}, {"15 send 4250*", "21 send 4000*", "27 send 3750*"}},
+      {"between the thresholds", 1, {{600, 65}}, {}},
+      {"an hour at the lower edge", 240, {{14, 50}, {1, 51}}, {}},
+      {"exactly on the lower threshold", 1, {{23, 50}}, {"15 send 4000*", "21 send 4250*"}},
+      {"a spike, after which it takes the long wait again", 1, {{1, 100}, {60, 50}}, {"16 send 10240"}},
+      {"the steps that the first row had no room for aren't owed", 1, {{15, 100}}, {"13 send 4250*"}},
+  };
+  for (const auto& part : recording) {
+    limited->second = 0;
+    for (int time = 0; time < part.times; ++time) {
+      for (const auto& stretch : part.stretches) {
+        load = stretch.load;
+        for (int second = 0; second < stretch.seconds; ++second) {
+          ++limited->second;
+          clock->advance(1s);
+          scheduler.run_until_idle();
+        }
+      }
+    }
+    EXPECT_EQ(sends(), part.steps) << part.what;
+  }
+}
+
+TEST_F(Limitter, ANewStartBeginsAtTheFirstRowWithTheOldAverage) {
   limitter->start(limited, monitor);
-  run(1, 60);
+  run(14, 100);
+  limitter->stop();
+  EXPECT_EQ(limited.use_count(), 1);
   limited->take();
-  for (int i = 0; i < 3600 / 15; ++i) {
-    run(9, 80);
-    run(6, 79);
-  }
-  for (int i = 0; i < 240; ++i) {  // spikes
-    run(1, 100);
-    run(14, 55);
-  }
-  EXPECT_THAT(limited->take(), IsEmpty());
+  limitter->start(limited, monitor);
+  run(1, 50);  // by itself this would be low; the average is 90
+  run(10, 100);
+  EXPECT_THAT(sends(), ElementsAre("15 send 10240", "25 send 4250*"));
 }
 
 TEST_F(Limitter, SwitchedOffItStillFollowsTheLoad) {

@@ -40,7 +40,7 @@ TEST(KtClientMonitor, AnUnknownLoadIsToldOnceAndNotPublished) {
   monitor.start();
   clock->advance(10s);
   EXPECT_EQ(samples, 0);
-  EXPECT_EQ(log.lines().size(), 1u);
+  EXPECT_THAT(log.lines(), ElementsAre(testing::HasSubstr("setupPdh() failed")));
 }
 
 }  // namespace

@@ -29,25 +29,27 @@ TEST(LimitterSetting, AFileCountsAsAWhole) {
   const struct {
     const char* what;
     std::optional<std::string> text;
-    bool isGood;
+    const char* complaint;
   } cases[] = {
-      {"all there", kGood, true},
-      {"followed by other text", kGood + " and so on", true},
-      {"a stray comma behind the last value", with("4000}}}}", "4000}},}}"), true},
-      {"no file", std::nullopt, false},
-      {"empty", "", false},
-      {"an array", "[" + kGood + "]", false},
-      {"byte-order mark", "\xEF\xBB\xBF" + kGood, false},
+      {"all there", kGood, nullptr},
+      {"followed by other text", kGood + " and so on", nullptr},
+      {"a stray comma behind the last value", with("4000}}}}", "4000}},}}"), nullptr},
+      {"no file", std::nullopt, "it cannot be opened"},
+      {"empty", "", "it holds no JSON object"},
+      {"an array", "[" + kGood + "]", "it holds no JSON object"},
+      {"byte-order mark", "\xEF\xBB\xBF" + kGood, "it holds no JSON object"},
       {"no row",
        with(R"({"maxSendBitRateKbps": 5000.9, "maxReceiveBitRateKbps": 6000, "maxLocalCameraFrameRate": 25})", ""),
-       false},
-      {"negative rate", with("6000", "-1"), false},
-      {"huge rate", with("6000", "4294967296"), false},
-      {"more than a double", with("6000", "1e999"), false},
-      {"no window", with("\"averageWindowSize\": 3", "\"averageWindowSize\": 0"), false},
-      {"huge interval", with("2000", "2147483648"), false},
-      {"a number as text", with("40.5", "\"40.5\""), false},
-      {"a part missing", with("\"interval\": {\"trigger\": 3000, \"update\": 4000}", "\"other\": 1"), false},
+       "limitterOptions: empty"},
+      {"negative rate", with("6000", "-1"), "limitterOptions: maxReceiveBitRateKbps: -1 is out of range"},
+      {"huge rate", with("6000", "4294967296"), "maxReceiveBitRateKbps: 4294967296 is out of range"},
+      {"more than a double", with("6000", "1e999"), "failed to read setting file"},
+      {"no window", with("\"averageWindowSize\": 3", "\"averageWindowSize\": 0"),
+       "averageWindowSize: 0 is out of range"},
+      {"huge interval", with("2000", "2147483648"), "higherThreshold: interval/update: 2147483648 is out of range"},
+      {"a number as text", with("40.5", "\"40.5\""), "lowerThreshold: value: missing or of the wrong type"},
+      {"a part missing", with("\"interval\": {\"trigger\": 3000, \"update\": 4000}", "\"other\": 1"),
+       "lowerThreshold: interval/trigger: missing or of the wrong type"},
   };
   for (const auto& c : cases) {
     const test::LogCapture log;
@@ -55,7 +57,7 @@ TEST(LimitterSetting, AFileCountsAsAWhole) {
     const auto file = folder.path() / "setting.json";
     if (c.text) std::ofstream(file) << *c.text;
     const auto setting = readLimitterSetting(file);
-    if (c.isGood) {
+    if (!c.complaint) {
       EXPECT_EQ(setting.limitterOptions, (std::vector<LimitterOption>{{5000, 6000, 25}})) << c.what;
       EXPECT_EQ(setting.averageWindowSize, 3u) << c.what;
       EXPECT_EQ(setting.higherThreshold.trigger, -1) << c.what;
@@ -67,8 +69,8 @@ TEST(LimitterSetting, AFileCountsAsAWhole) {
       EXPECT_EQ(setting.averageWindowSize, 5u) << c.what;
       EXPECT_EQ(setting.higherThreshold.value, 80) << c.what;
       EXPECT_EQ(setting.lowerThreshold.trigger, 10000) << c.what;
-      EXPECT_EQ(log.lines().size(), 1u) << c.what;
-      EXPECT_TRUE(log.contains("failed to read setting file")) << c.what;
+      EXPECT_THAT(log.lines(), testing::ElementsAre(testing::HasSubstr(c.complaint))) << c.what;
+      EXPECT_TRUE(log.contains("KtClientLimitterFactory::createDefault() : failed to read setting file")) << c.what;
     }
   }
 }

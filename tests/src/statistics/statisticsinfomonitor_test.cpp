@@ -147,6 +147,24 @@ TEST_F(StatisticsMonitor, AFailedReadingEndsTheNoticesUntilTheNextStart) {
   EXPECT_THAT(after(0ms), ElementsAre("2: | | 0")) << "one notice, not one more for every start before";
 }
 
+TEST_F(StatisticsMonitor, AReadingThatWasDueAtTheStopBeginsNoSecondCycle) {
+  monitor->startStatisticsInfo();
+  after(0ms);
+  clock->advance(5s);  // the reading waits for the worker
+  monitor->stopStatisticsInfo();
+  monitor->startStatisticsInfo();
+  EXPECT_THAT(after(10s), ElementsAre("2: | | 0", "3: | | 0", "4: | | 0"));
+}
+
+TEST_F(StatisticsMonitor, NoticesOutliveAnExceptionButNotTheSubscription) {
+  sink->onNotice = [] { throw std::runtime_error("the application's own trouble"); };
+  monitor->startSubscription();
+  monitor->startStatisticsInfo();
+  EXPECT_EQ(after(10s).size(), 3u);
+  monitor->stopSubscription();
+  EXPECT_THAT(after(10s), IsEmpty());
+}
+
 // An interval of 0 reads without a pause; the application stops from within its notice, and from another thread.
 TEST_F(StatisticsMonitor, StopsWhileItIsReading) {
   const auto busy = make(rxcpp::observe_on_event_loop(), ovra5::TimerService::instance());

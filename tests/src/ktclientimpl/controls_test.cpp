@@ -1,0 +1,317 @@
+// The application's settings for devices, quality, connection and shares, seen at the far ends.
+#include <atomic>
+#include <thread>
+
+#include "src/ktclientimpl/update.h"
+#include "tests/src/ktclientimpl/meetingfixture.h"
+
+namespace {
+
+using test::waitFor;
+using testing::ElementsAre;
+using testing::HasSubstr;
+
+TEST(Update, WhatIsChosenDuringACallIsBroughtAfterIt) {
+  std::atomic<int> chosen = 1;
+  std::vector<int> brought;
+  ovra5::Update update([&] {
+    brought.push_back(chosen);
+    if (brought.size() > 1) return;
+    std::thread([&] {  // would never end if it had to wait for this call
+      for (const int value : {2, 3}) {
+        chosen = value;
+        update.run();
+      }
+    })
+        .join();
+  });
+  update.run();
+  EXPECT_THAT(brought, ElementsAre(1, 3));
+}
+
+class ControlsTest : public test::MeetingTest {
+ protected:
+  /// The machine's real load must not lower anything.
+  ControlsTest() { client->changeIsLocalCameraQualityCpuUsageAutomaticLimitterEnabled(false); }
+
+  void start() {
+    ASSERT_EQ(client->startLogic(), KT_SUCCESS);
+    const auto devices = client->getDeviceConfiguration();
+    ASSERT_TRUE(waitFor([&] { return !client->getWindowsAndDesktops()->windows.empty(); }));
+    ASSERT_TRUE(waitFor([&] { return !client->getWindowsAndDesktops()->desktops.empty(); }));
+    for (const auto type : {KT_DEVICE_CAMERA, KT_DEVICE_MICROPHONE, KT_DEVICE_SPEAKER})
+      ASSERT_TRUE(devices->selectDefaultDevice(type));
+  }
+
+  /// Joins up to the moment at which the signalling service is to answer; `establish` is that answer.
+  void approachUnanswered(const char* role = "User") {
+    const auto before = messagesWith(R"("JoinConference")").size();
+    signalling.ignore("JoinConference");
+    approach(role);
+    ASSERT_TRUE(waitFor([&] { return messagesWith(R"("JoinConference")").size() > before; }));
+    signalling.ignore("");
+  }
+  void establish(const std::string& bandwidth = R"({"isLimited":false})") {
+    const auto& self = client->getSelfParticipantId();
+    signalling.tell(self, R"({"event":"Established","data":{"conferenceStatus":{"conferenceName":"","roomName":"",
+        "conferenceURL":"","conferencePinCode":"","documentSender":"","bandwidth":)" +
+                              bandwidth + R"(},
+        "participantList":{"participants":[{"display_name":"Ada","participant_id":")" +
+                              self + R"("}]},
+        "chatData":{"data":[]}}})");
+    ASSERT_TRUE(sink->waitFor("joined"));
+  }
+
+  bool awaitRemoteViews(unsigned count) {
+    return waitFor([&] { return client->getVideoSubscriber()->getMaxRemoteCameraViewCount() == count; });
+  }
+  bool awaitPicture(const std::string& size, long framesPerSecond) {
+    return awaitCall("DarodLocalCameraSetMaxConstraint",
+                     "camera-1 " + size + " " + std::to_string(1'000'000'000 / framesPerSecond));
+  }
+  std::vector<std::string> sharingEvents() const {
+    auto events = sink->all();
+    std::erase_if(events, [](const std::string& event) { return !event.starts_with("sharing"); });
+    return events;
+  }
+};
+
+// ---- camera, microphone, speaker
+
+TEST_F(ControlsTest, AMuteDuringTheJoinIsNotLost) {
+  start();
+  client->setJoinConferenceExtention(1);  // for which the end of the join doesn't apply the camera's state
+  approachUnanswered();
+  client->muteCamera(true);
+  EXPECT_TRUE(awaitCamera(true));
+  establish();
+  EXPECT_TRUE(awaitMessage(R"("update":{"cameraMuted":"true"})"));
+  EXPECT_EQ(messagesWith("UpdateParticipantStatus").size(), 1u) << "the microphone is as the join told it";
+}
+
+TEST_F(ControlsTest, TheLastOfManyChoicesHoldsEverywhere) {
+  start();
+  enter();
+  std::vector<std::thread> threads;
+  for (const bool isMuted : {false, true, false, true}) {
+    threads.emplace_back([&, isMuted] {
+      for (int i = 0; i < 50; ++i) client->muteCamera(isMuted);
+    });
+  }
+  client->disableCameraControl();
+  for (auto& thread : threads) thread.join();
+  EXPECT_TRUE(client->isCameraMuted());
+  EXPECT_TRUE(awaitCamera(true));
+  client->sendMessage("the end");
+  ASSERT_TRUE(awaitMessage("the end"));
+  EXPECT_THAT(messagesWith("UpdateParticipantStatus").back(), HasSubstr(R"("cameraMuted":"true")"));
+}
+
+TEST_F(ControlsTest, EnablingAControlThatWasNotDisabledLeavesTheCameraMuted) {
+  EXPECT_FALSE(client->enableCameraControl()) << "only in a meeting";
+  EXPECT_FALSE(client->disableCameraControl());
+  start();
+  client->muteCamera(true);
+  enter();
+  EXPECT_TRUE(client->enableCameraControl());
+  EXPECT_TRUE(client->isCameraMuted());
+  EXPECT_TRUE(awaitCamera(true));
+}
+
+TEST_F(ControlsTest, TheSelfViewFollowsItsSettingAndTheCamera) {
+  const auto views = std::make_shared<std::atomic<int>>(0);  // nobody else is there
+  const auto subscriber = client->getVideoSubscriber();
+  const auto renderers = std::make_shared<std::vector<boost::shared_ptr<ovra5::IVideoRenderer>>>();
+  subscriber->connectRendererAddedSignal([views, renderers](const auto& renderer) {
+    renderers->push_back(renderer);
+    renderer->connectDisposeSignal([views] { --*views; });
+    ++*views;
+  });
+  start();
+  subscriber->setLayoutArea({0, 0, 640, 480});
+  enter();
+  const struct {
+    const char* what;
+    std::function<void()> change;
+    bool isShown;
+  } steps[] = {
+      {"at first", [] {}, true},
+      {"hidden", [&] { client->setSelfViewRenderingRawFrame(1); }, false},
+      {"with the camera", [&] { client->setSelfViewRenderingRawFrame(2); }, true},
+      {"which is muted", [&] { client->muteCamera(true); }, false},
+      {"and comes back", [&] { client->muteCamera(false); }, true},
+      {"control disabled", [&] { client->disableCameraControl(); }, false},
+      {"enabled", [&] { client->enableCameraControl(); }, true},
+      {"hidden meanwhile",
+       [&] {
+         client->disableCameraControl();
+         client->setSelfViewRenderingRawFrame(1);
+         EXPECT_EQ(client->getSelfViewRenderingRawFrame(), 2);
+         client->enableCameraControl();
+         EXPECT_EQ(client->getSelfViewRenderingRawFrame(), 1);
+       },
+       false},
+      {"always", [&] { client->setSelfViewRenderingRawFrame(0); }, true},
+  };
+  for (const auto& step : steps) {
+    step.change();
+    ASSERT_TRUE(waitFor([&] { return *views == (step.isShown ? 1 : 0); })) << step.what;
+  }
+  client->setJoinConferenceExtention(1);
+  EXPECT_TRUE(awaitRemoteViews(0));
+  client->setSelfViewRenderingRawFrame(2);
+  EXPECT_EQ(client->getSelfViewRenderingRawFrame(), 0);
+}
+
+TEST_F(ControlsTest, VolumesAndVoiceProcessing) {
+  unsigned percent = 0;
+  EXPECT_FALSE(client->getMicrophoneVolume("microphone-1", percent)) << "the logic isn't started";
+  client->setVoiceProcessing({.echoCancellation = true, .automaticGainControl = true});
+  client->setSpeakerVolume(100);
+  EXPECT_EQ(client->getStoredMicrophoneVolume(), 55000);
+  start();
+  EXPECT_TRUE(awaitCall("DarodLocalMicrophoneSetAutoGain", "microphone-1 true"));
+  EXPECT_TRUE(awaitCall("DarodLocalMicrophoneSetEchoCancellation", "microphone-1 speaker-1 true"));
+  EXPECT_TRUE(client->setMicrophoneVolume("microphone-1", 40));
+  EXPECT_TRUE(client->getMicrophoneVolume("microphone-1", percent));
+  EXPECT_EQ(percent, 40u);
+
+  enter();
+  client->setSpeakerVolume(200);
+  EXPECT_EQ(client->getSpeakerVolume(), 0);
+  for (const bool gainControl : {false, true}) {
+    client->setMicrophoneVolume(300);
+    EXPECT_EQ(client->getVoiceProcessing()->automaticGainControl, gainControl);
+  }
+  EXPECT_EQ(client->getStoredMicrophoneVolume(), 0);
+  client->leaveConferenceSync();
+  EXPECT_EQ(client->getSpeakerVolume(), 100);
+  EXPECT_EQ(client->getStoredMicrophoneVolume(), 300);
+}
+
+// ---- quality
+
+TEST_F(ControlsTest, QualityFollowsTheApplication) {
+  EXPECT_TRUE(client->setRecvMaxKBPS(5000));
+  EXPECT_EQ(client->getRecvMaxKBPS(), 5000u);
+  client->setMaxParticipants(5);
+  start();
+  EXPECT_TRUE(client->setSendBandWidth(1, 7));
+  EXPECT_FALSE(client->setSendBandWidth(1, 5));
+  enter();
+  EXPECT_TRUE(awaitPicture("800x600", 15));
+  EXPECT_TRUE(awaitRemoteViews(4)) << "the self view is one of the five";
+  EXPECT_TRUE(awaitReceiveLimit(5000));
+  EXPECT_TRUE(awaitSendLimit(786)) << "a send limit that was never set replaces nothing";
+  client->setMaxParticipants(-1);
+  EXPECT_TRUE(awaitRemoteViews(15));
+
+  client->setVideoPreferences(20);
+  EXPECT_TRUE(awaitPicture("1920x1080", 30));
+  client->changeMaxLocalCameraResolution(640, 2000);
+  client->changeMaxLocalCameraFrameRate(10);
+  EXPECT_TRUE(awaitPicture("640x1080", 10));
+  client->startStatisticsInfo(1000);
+  EXPECT_TRUE(sink->waitFor("camera 640x1080@10"));
+
+  // The wishes outlast the logic, the two maxima don't.
+  client->setVideoPreferences(12);
+  client->stopLogic();
+  conference.reset();
+  start();
+  enter();
+  EXPECT_TRUE(awaitPicture("1280x720", 30));
+  EXPECT_TRUE(awaitReceiveLimit(5000));
+}
+
+TEST_F(ControlsTest, TheAdministratorsLimitsHoldForOneMeeting) {
+  start();
+  client->setSendMaxKBPS(3000);
+  client->setVideoPreferences(20);
+  for (const bool isSupervisor : {false, true}) {
+    SCOPED_TRACE(isSupervisor);
+    approachUnanswered(isSupervisor ? "SuperVisor" : "User");
+    establish(R"({"isLimited":true,"videoQuality":0,"upStreamBandwidth":2000,"downStreamBandwidth":800})");
+    EXPECT_FALSE(client->setSendMaxKBPS(100));
+    EXPECT_FALSE(client->setRecvMaxKBPS(100));
+    client->setVideoPreferences(3);
+    EXPECT_EQ(client->getVideoPreferences(), 10);
+    EXPECT_TRUE(awaitPicture("800x450", 30));
+    EXPECT_TRUE(awaitReceiveLimit(800));
+    EXPECT_TRUE(awaitSendLimit(isSupervisor ? 0 : 2000));
+    client->leaveConferenceSync();
+    EXPECT_EQ(client->getSendMaxKBPS(), 3000u);
+    EXPECT_EQ(client->getVideoPreferences(), 20);
+  }
+  enter();
+  EXPECT_TRUE(awaitPicture("1920x1080", 30));
+  EXPECT_TRUE(awaitSendLimit(3000));
+  EXPECT_TRUE(awaitReceiveLimit(10240));
+}
+
+// ---- connection
+
+TEST_F(ControlsTest, EveryConnectionGoesByTheProxySetting) {
+  start();
+  enter();
+  EXPECT_TRUE(awaitCall("VirezIzidiziraSetUDPTransport", "false"));
+  EXPECT_TRUE(awaitCall("VirezIzidiziraSetWebProxyTransport", "false"));
+  const std::string& firstToken = client->getSessionToken();
+  const std::string copy = firstToken;
+  client->leaveConferenceSync();
+
+  service.setProxyCredentials("proxy-user", "proxy-secret");
+  client->setProxySetting("127.0.0.1", service.proxyPort(), "proxy-user", "proxy-secret");
+  client->setTcpConnectionForced(false);
+  enter();
+  EXPECT_GE(service.proxiedConnections(), 2) << "the web requests and the signalling";
+  EXPECT_TRUE(awaitCall("VirezIzidiziraSetTCPTransport", "true"));
+  EXPECT_TRUE(awaitCall("VirezIzidiziraSetUDPTransport", "true"));
+  EXPECT_TRUE(awaitCall("VirezIzidiziraSetWebProxyTransport", "true"));
+  EXPECT_TRUE(awaitCall("VirezIzidiziraSetWebProxyAddressCredentials", "127.0.0.1 proxy-user proxy-secret"));
+  EXPECT_EQ(firstToken, copy) << "a text that was handed out stays";
+  EXPECT_NE(client->getSessionToken(), copy);
+
+  const std::string written = logText();
+  EXPECT_NE(written.find("Web Proxy Password : ****"), written.npos);
+  for (const char* const secret : {"proxy-user", "proxy-secret"}) EXPECT_EQ(written.find(secret), written.npos);
+}
+
+// ---- shares
+
+TEST_F(ControlsTest, SharesTheApplicationsOwnPictures) {
+  start();
+  enter();
+  const std::vector<std::uint8_t> pixels(4 * 2 * 4, 0x7f);
+  const auto put = [&] { return client->putLegacyWhiteboardImage(pixels.data(), 4, 2, 32); };
+  EXPECT_FALSE(put());
+  client->shareImageData(4, 2);
+  EXPECT_THAT(sharingEvents(), ElementsAre("sharing 2 true"));
+  ASSERT_TRUE(waitFor(put));
+  EXPECT_TRUE(waitFor([&] { return conference.receivedImage().width == 4 && conference.receivedImage().height == 2; }));
+  EXPECT_FALSE(client->putLegacyWhiteboardImage(pixels.data(), 4, 3, 32)) << "more pixels than bytes";
+  EXPECT_FALSE(client->putLegacyWhiteboardImage(pixels.data(), -4, -2, 32));
+  EXPECT_FALSE(client->putLegacyWhiteboardImage(nullptr, 4, 2, 32));
+}
+
+TEST_F(ControlsTest, ARefusalRightAfterAShareDoesNotDenyIt) {
+  start();
+  enter();
+  client->shareSysDesktop("monitor-1", true);
+  client->shareAppWindow("no such window");  // before the stack has reported the desktop
+  EXPECT_THAT(sharingEvents(), ElementsAre("sharing 1 false"));
+  EXPECT_TRUE(client->getVideoSubscriber()->isLocalSharePointable());
+}
+
+TEST_F(ControlsTest, TheLateEndOfOneShareDoesNotDenyTheNext) {
+  start();
+  enter();
+  client->shareSysDesktop("monitor-1", false);
+  ASSERT_TRUE(awaitMessage("StartDesktopSharing"));
+  client->stopSharing();
+  client->shareSysDesktop("monitor-1", false);
+  ASSERT_TRUE(waitFor([&] { return messagesWith("StartDesktopSharing").size() == 2; }));
+  EXPECT_TRUE(waitFor([&] { return sharingEvents().back() == "sharing 1 false"; }));
+}
+
+}  // namespace
