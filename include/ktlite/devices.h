@@ -10,29 +10,41 @@
 
 enum KtDeviceType : std::int32_t { KT_DEVICE_SPEAKER = 1, KT_DEVICE_MICROPHONE = 2, KT_DEVICE_CAMERA = 3 };
 
-/// Lists the devices of each kind and selects among them. A selection has taken effect when the sink says so.
+/// Lists the devices of each kind and selects among them. Callable from any thread, also from within the sink. While
+/// the client's logic isn't started, and for a type that doesn't exist, every operation gives false or an empty list.
 class KTLITE_API KtDeviceConfiguration {
  public:
   using DeviceList = std::vector<std::pair<std::string, std::string>>;  ///< id, display name
 
   virtual ~KtDeviceConfiguration() = default;
 
+  /// False, with `id` left as it is, while no device of the kind is selected.
   virtual bool getCurrentDeviceId(KtDeviceType type, std::string& id) const = 0;
+  /// The same; also false when the selected device has just left the list.
   virtual bool getCurrentDeviceName(KtDeviceType type, std::string& name) const = 0;
+  /// In the order in which the devices were found.
   virtual DeviceList getDeviceList(KtDeviceType type) const = 0;
+
+  // These three are true when the request was accepted or nothing had to be done. The selection has taken effect when
+  // the sink says so.
   virtual bool selectDevice(KtDeviceType type, const std::string& deviceId) = 0;
+  /// The system's default microphone or speaker; of the cameras, the one with the smallest id.
   virtual bool selectDefaultDevice(KtDeviceType type) = 0;
   virtual bool unselectDevice(KtDeviceType type) = 0;
 };
 
-/// Implemented by the application; override what you need. Called on the engine's threads.
+/// Implemented by the application; override what you need. Called on the engine's threads: in order for each kind
+/// of device, but for different kinds possibly at the same time.
 class KTLITE_API IDeviceEventSink {
  public:
   virtual ~IDeviceEventSink() = default;
 
+  // A device has come or gone; KtDeviceConfiguration::getDeviceList has the new list.
   virtual void onMicrophoneListChanged() {}
   virtual void onSpeakerListChanged() {}
   virtual void onCameraListChanged() {}
+
+  // Also told of what the engine selects by itself: the first device of a kind, or one in place of a lost one.
   virtual void onMicrophoneSelected(const std::string& /*id*/) {}
   virtual void onSpeakerSelected(const std::string& /*id*/) {}
   virtual void onCameraSelected(const std::string& /*id*/) {}
@@ -41,13 +53,15 @@ class KTLITE_API IDeviceEventSink {
   virtual void onCameraUnselected() {}
 };
 
+/// A window that can be shared.
 struct KtWindowInfo {
   std::string id;
-  std::string name;             ///< the window's title now
+  std::string name;  ///< the window's title now
   std::string applicationName;
-  std::uint32_t handle = 0;     ///< the id as a number
+  std::uint32_t handle = 0;  ///< the id as a number
 };
 
+/// A monitor that can be shared, and its place on the whole desktop in pixels.
 struct KtDesktopInfo {
   std::string id;
   std::string name;
@@ -66,6 +80,7 @@ class KTLITE_API IShareEventSink {
  public:
   virtual ~IShareEventSink() = default;
 
+  // A window or a monitor has come or gone.
   virtual void onLocalWindowShareListChanged() {}
   virtual void onLocalMonitorListChanged() {}
 };

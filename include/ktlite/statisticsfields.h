@@ -1,7 +1,8 @@
 // The fields of every statistics record, one row each: F(kind, name). The records in ktlite/statistics.h, the reader
 // and the writers of the statistics text are all made from these rows, so a name here is also the key in the text.
 //
-// Kinds: Text, Format (a media format's short name, such as "I420"), U32, U64, I32, I64, Record<…>, List<…>.
+// Kinds: Text, Format (a media format's short name, such as "I420"), U32, U64, I32, I64, Record<…>, List<…>, and
+// Resolved (a text that the engine fills in; it has no key).
 // Names that end in Ms hold milliseconds; frame intervals are nanoseconds, bit rates bits per second.
 #pragma once
 

@@ -8,8 +8,9 @@ namespace loopback {
 namespace {
 
 constexpr std::size_t kRememberedCalls = 10000;
+constexpr std::chrono::seconds kLongestHold{60};
 
-/// Calls `f(devices, kind)` with the type that a kind has.
+/// Calls `f<Device>()` with the type that a kind has.
 template <class F>
 void withKind(DeviceKind kind, F f) {
   switch (kind) {
@@ -55,7 +56,7 @@ void show(const std::string& key, std::shared_ptr<Device> Person::*what, const c
 }  // namespace
 
 World& world() {
-  static World theWorld;
+  static World& theWorld = *new World;  // never destroyed: a connector may still be at work when the process ends
   return theWorld;
 }
 
@@ -69,6 +70,8 @@ void World::reset() {
   people.clear();
   dynamicKeys.clear();
   refusals.clear();
+  held.clear();
+  released.notify_all();
   nextFailure.reset();
   joinDuration = leaveDuration = {};
   isFarewellReported = true;
@@ -88,8 +91,24 @@ bool accept(const char* operation, const std::string& details) {
   auto& calls = world().calls;
   calls.push_back(details.empty() ? operation : operation + (" " + details));
   if (calls.size() > kRememberedCalls) calls.pop_front();
+  waitWhileHeld(operation);
   int& refusals = world().refusals[operation];
-  return refusals == 0 || refusals-- == 0;
+  if (refusals == 0) return true;
+  --refusals;
+  return false;
+}
+
+void waitWhileHeld(const std::string& operation) {
+  World& all = world();
+  if (!all.held.contains(operation)) return;
+  const auto entry = all.waiting.insert(operation);
+  all.released.wait_for(all.mutex, kLongestHold, [&] { return !all.held.contains(operation); });
+  all.waiting.erase(entry);
+}
+
+std::string describePictures(const std::string& deviceId, std::uint32_t width, std::uint32_t height,
+                             std::chrono::nanoseconds interval) {
+  return deviceId + " " + std::to_string(width) + "x" + std::to_string(height) + " " + std::to_string(interval.count());
 }
 
 Conference& Conference::instance() {
@@ -211,6 +230,22 @@ void Conference::setDurations(std::chrono::milliseconds joining, std::chrono::mi
   const std::lock_guard lock(world().mutex);
   world().joinDuration = joining;
   world().leaveDuration = leaving;
+}
+
+void Conference::hold(const std::string& operation) {
+  const std::lock_guard lock(world().mutex);
+  world().held.insert(operation);
+}
+
+void Conference::release(const std::string& operation) {
+  const std::lock_guard lock(world().mutex);
+  world().held.erase(operation);
+  world().released.notify_all();
+}
+
+bool Conference::isHolding(const std::string& operation) const {
+  const std::lock_guard lock(world().mutex);
+  return world().waiting.contains(operation);
 }
 
 void Conference::setFarewell(bool isReported) {

@@ -26,7 +26,7 @@ class Conference {
   static Conference& instance();
 
   /// As at the beginning: one camera, microphone, speaker and monitor, two windows, nobody in the meeting, nothing
-  /// refused, everything at once. Connectors that exist notice nothing.
+  /// refused or held, everything at once. Connectors that exist notice nothing.
   void reset();
 
   // ---- this computer
@@ -49,13 +49,20 @@ class Conference {
   void failConnection(VirezIzidiziraFailReason reason);
   /// How long joining and leaving take.
   void setDurations(std::chrono::milliseconds joining, std::chrono::milliseconds leaving);
+  /// Calls of an operation, or the step kJoining, stand still until they are released, as in a stack that is busy.
+  void hold(const std::string& operation);
+  void release(const std::string& operation);
+  bool isHolding(const std::string& operation) const;  ///< somebody stands still there
+  /// Between a connect call and its outcome. Holds up all other reports of that connector too.
+  static constexpr const char* kJoining = "joining";
   /// Whether those who are still there are reported as gone when this computer leaves.
   void setFarewell(bool isReported);
 
   // ---- what has come of it
   int connectors() const;   ///< that exist
   int connections() const;  ///< that are being made, in use or taken down
-  /// The operations that were called since the last reset, with what matters of their arguments.
+  /// The latest operations (up to 10,000) since the last reset, with what matters of their arguments; of a password, a
+  /// star for each character.
   std::vector<std::string> calls() const;
   /// How many operations whose text begins like this were called.
   int count(const std::string& beginning) const;

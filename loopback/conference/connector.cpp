@@ -8,6 +8,9 @@ using loopback::world;
 using Lock = std::lock_guard<std::mutex>;
 using std::chrono::milliseconds;
 
+constexpr milliseconds kRosterInterval{10};
+constexpr std::size_t kLongestDisplayName = 256;
+
 VirezIzidizira::VirezIzidizira() {
   const Lock lock(world().mutex);
   world().connectors.push_back(this);
@@ -33,7 +36,7 @@ void VirezIzidizira::follow(const std::shared_ptr<loopback::Roster>& roster, uns
         }();
         if (isCurrent && roster->update()) self.follow(roster, followed);
       },
-      milliseconds(10));
+      kRosterInterval);
 }
 
 void VirezIzidizira::enterRoom() {
@@ -111,6 +114,7 @@ bool connect(VirezIzidizira& connector, const char* operation, const std::string
   connector.later(
       [failure, attempt = ++connector.attempt](VirezIzidizira& now) {
         const Lock again(world().mutex);
+        loopback::waitWhileHeld(loopback::Conference::kJoining);
         if (now.attempt != attempt) return;
         if (failure) {
           now.endConnection([reason = *failure](const auto& events) { events.onFailed(reason); });
@@ -142,7 +146,7 @@ bool VirezIzidiziraInitialize() {
 void VirezIzidiziraUninitialize() {
   const Lock lock(world().mutex);
   accept(__func__);
-  --world().initialisations;
+  if (world().initialisations > 0) --world().initialisations;
 }
 std::string VirezIzidiziraGetVersion() { return "simulated"; }
 
@@ -168,14 +172,14 @@ bool VirezIzidiziraConnect(VirezIzidizira& connector, const std::string& host, c
                            VirezIzidiziraConnectionEvents events) {
   std::optional<VirezIzidiziraFailReason> failure;
   if (token.empty() || resourceId.empty()) failure = VirezIzidiziraFailReason::InvalidToken;
-  if (displayName.size() > 256) failure = VirezIzidiziraFailReason::InvalidDisplayNameLength;
+  if (displayName.size() > kLongestDisplayName) failure = VirezIzidiziraFailReason::InvalidDisplayNameLength;
   return connect(connector, __func__, host, std::move(events), failure);
 }
 bool VirezIzidiziraConnectToRoomAsGuest(VirezIzidizira& connector, const std::string& host,
                                         const std::string& displayName, const std::string&, const std::string&,
                                         VirezIzidiziraConnectionEvents events) {
   std::optional<VirezIzidiziraFailReason> failure;
-  if (displayName.size() > 256) failure = VirezIzidiziraFailReason::InvalidDisplayNameLength;
+  if (displayName.size() > kLongestDisplayName) failure = VirezIzidiziraFailReason::InvalidDisplayNameLength;
   return connect(connector, __func__, host, std::move(events), failure);
 }
 bool VirezIzidiziraConnectToRoomWithId(VirezIzidizira& connector, const std::string& host, const std::string&,
@@ -221,7 +225,7 @@ bool VirezIzidiziraSetWebProxyTransportAddress(VirezIzidizira& connector, const 
 }
 bool VirezIzidiziraSetWebProxyAddressCredentials(VirezIzidizira& connector, const std::string& address,
                                                  const std::string& userName, const std::string& password) {
-  return setForNextConnection(connector, __func__, address + " " + userName + " " + password);
+  return setForNextConnection(connector, __func__, address + " " + userName + " " + std::string(password.size(), '*'));
 }
 
 bool VirezIzidiziraSetMaxSendBitRate(VirezIzidizira& connector, std::uint32_t bitRate) {

@@ -11,7 +11,11 @@ using std::chrono::nanoseconds;
 
 namespace {
 
+// What a source delivers when the choice is left to it.
+constexpr std::uint32_t kDefaultWidth = 1280, kDefaultHeight = 720;
 constexpr nanoseconds kDefaultInterval{33333333};
+
+constexpr std::chrono::milliseconds kAudioFrame{20};
 constexpr std::uint64_t kMostPixels = 7680 * 4320;
 
 template <class Device>
@@ -52,7 +56,8 @@ template <class Device>
 bool setPrivacy(VirezIzidizira& connector, const char* operation, bool VirezIzidizira::*isPrivate, bool privacy) {
   const Lock lock(world().mutex);
   if (!accept(operation, privacy ? "true" : "false")) return false;
-  return std::exchange(connector.*isPrivate, privacy) != privacy && connector.of<Device>().selected;
+  const bool isChanged = std::exchange(connector.*isPrivate, privacy) != privacy;
+  return isChanged && connector.of<Device>().selected;
 }
 
 template <class Device>
@@ -60,9 +65,7 @@ bool registerFrames(VirezIzidizira& connector, const char* operation, Picture::M
                     DarodLocalFrameListener<Device> listener, const std::shared_ptr<Device>& device,
                     std::uint32_t width, std::uint32_t height, nanoseconds interval) {
   const Lock lock(world().mutex);
-  if (!device || !accept(operation, device->id + " " + std::to_string(width) + "x" + std::to_string(height) + " " +
-                                        std::to_string(interval.count())))
-    return false;
+  if (!device || !accept(operation, loopback::describePictures(device->id, width, height, interval))) return false;
   return world().has(device) && connector.listen(operation, motif, device->name, width, height, interval,
                                                  [listener = std::move(listener),
                                                   device](const DarodVideoFrame& frame) { listener(device, frame); });
@@ -85,8 +88,8 @@ bool VirezIzidizira::listen(const std::string& what, Picture::Motif motif, const
                             std::uint32_t height, nanoseconds interval,
                             std::function<void(const DarodVideoFrame&)> listener) {
   if (width == 0 || height == 0) {
-    width = 1280;
-    height = 720;
+    width = kDefaultWidth;
+    height = kDefaultHeight;
   }
   if (std::uint64_t{width} * height > kMostPixels || interval.count() < 0) return false;
   unlisten(what);
@@ -118,7 +121,7 @@ void VirezIzidizira::sendPictures(const std::shared_ptr<loopback::Feed>& feed) {
 }
 
 void VirezIzidizira::sendEnergy(unsigned frame) {
-  media.callAt(media.now() + std::chrono::milliseconds(20), [self = weak_from_this(), frame] {
+  media.callAt(media.now() + kAudioFrame, [self = weak_from_this(), frame] {
     const auto alive = self.lock();
     if (!alive) return;
     DarodLocalMicrophoneEnergyListener listener;
@@ -126,6 +129,7 @@ void VirezIzidizira::sendEnergy(unsigned frame) {
     {
       const Lock lock(world().mutex);
       listener = alive->energyListener;
+      alive->isEnergyDue = listener != nullptr;
       if (!alive->isMicrophonePrivate) microphone = alive->of<DarodLocalMicrophone>().selected;
     }
     if (!listener) return;
@@ -245,8 +249,8 @@ bool VirezIzidiziraRegisterLocalMicrophoneEnergyListener(VirezIzidizira& connect
                                                          DarodLocalMicrophoneEnergyListener listener) {
   const Lock lock(world().mutex);
   if (!accept(__func__)) return false;
-  const bool isNew = !std::exchange(connector.energyListener, std::move(listener));
-  if (isNew) connector.sendEnergy(0);
+  connector.energyListener = std::move(listener);
+  if (!std::exchange(connector.isEnergyDue, true)) connector.sendEnergy(0);
   return true;
 }
 bool VirezIzidiziraUnregisterLocalMicrophoneEnergyListener(VirezIzidizira& connector) {
@@ -263,8 +267,7 @@ std::string DarodLocalCameraGetName(const DarodLocalCamera& camera) { return cam
 bool DarodLocalCameraSetMaxConstraint(DarodLocalCamera& camera, std::uint32_t width, std::uint32_t height,
                                       nanoseconds interval) {
   const Lock lock(world().mutex);
-  return accept(__func__, camera.id + " " + std::to_string(width) + "x" + std::to_string(height) + " " +
-                              std::to_string(interval.count()));
+  return accept(__func__, loopback::describePictures(camera.id, width, height, interval));
 }
 
 std::string DarodLocalMicrophoneGetId(const DarodLocalMicrophone& microphone) { return microphone.id; }

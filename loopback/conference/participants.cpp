@@ -27,9 +27,7 @@ bool registerFrames(VirezIzidizira& connector, const char* operation, std::share
                     const std::shared_ptr<Device>& device, std::uint32_t width, std::uint32_t height,
                     nanoseconds interval) {
   const Lock lock(world().mutex);
-  if (!device || !accept(operation, device->id + " " + std::to_string(width) + "x" + std::to_string(height) + " " +
-                                        std::to_string(interval.count())))
-    return false;
+  if (!device || !accept(operation, loopback::describePictures(device->id, width, height, interval))) return false;
   if (connector.state != ConnectorState::Connected) return false;
   for (const auto& [key, person] : world().people) {
     if (person.*which != device) continue;

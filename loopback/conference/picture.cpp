@@ -12,6 +12,8 @@
 namespace loopback {
 namespace {
 
+constexpr std::uint32_t kMarkSteps = 60;
+
 using Colour = std::array<std::uint8_t, 3>;  // blue, green, red
 
 Colour blend(Colour colour, int with, int percent) {
@@ -159,16 +161,17 @@ Picture::Picture(Motif motif, const std::string& name, std::uint32_t width, std:
 
 const DarodVideoFrame& Picture::next() {
   paint(false);
-  m_step = (m_step + 1) % 60;
+  m_step = (m_step + 1) % kMarkSteps;
   paint(true);
   return *m_frame;
 }
 
-// A dash that runs along the lower edge in sixty steps.
+// Draws or erases a dash that runs along the lower edge.
 void Picture::paint(bool isMark) {
   for (const Plane& plane : m_planes) {
     const std::uint32_t width = std::max(1u, plane.width / 16), height = std::max(1u, plane.height / 100);
-    const std::uint32_t left = (plane.width - width) * m_step / 59, top = (plane.height - height) * 97 / 100;
+    const std::uint32_t left = (plane.width - width) * m_step / (kMarkSteps - 1),
+                        top = (plane.height - height) * 97 / 100;
     for (std::uint32_t y = top; y < top + height; ++y) {
       const std::size_t row = plane.offset + std::size_t{y} * plane.pitch + left * plane.bytes;
       if (!isMark) {

@@ -1,4 +1,4 @@
-// Moving pictures that can be told apart: a camera shows somebody in his own colour, a share shows a screen.
+// Moving pictures that can be told apart: a camera shows somebody in a colour of their own, a share shows a screen.
 #pragma once
 
 #include <array>
@@ -11,6 +11,7 @@
 
 namespace loopback {
 
+/// One source's pictures at one size. What they show follows from `name`.
 class Picture {
  public:
   enum class Motif { Person, Screen };  ///< a person comes in I420, a screen in BGRA
@@ -19,6 +20,7 @@ class Picture {
   /// Moves on by one picture. The frame points into this object, which draws the next one over it.
   const DarodVideoFrame& next();
 
+  /// Whether the address lies in the pixels.
   bool owns(const void* address) const;
 
  private:

@@ -3,12 +3,14 @@
 
 #include <algorithm>
 #include <atomic>
+#include <condition_variable>
 #include <deque>
 #include <functional>
 #include <map>
 #include <memory>
 #include <mutex>
 #include <optional>
+#include <set>
 #include <string>
 #include <tuple>
 #include <vector>
@@ -50,12 +52,14 @@ namespace loopback {
 template <class Device>
 using Devices = std::vector<std::shared_ptr<Device>>;
 
+/// Somebody else in the meeting; a device is null while it is off.
 struct Person {
   std::shared_ptr<DarodParticipant> participant;
   std::shared_ptr<DarodRemoteCamera> camera;
   std::shared_ptr<DarodRemoteWindowShare> share;
 };
 
+/// This computer and the meeting, as all connectors of the process see them.
 struct World {
   std::mutex mutex;
   std::tuple<Devices<DarodLocalCamera>, Devices<DarodLocalMicrophone>, Devices<DarodLocalSpeaker>,
@@ -65,6 +69,9 @@ struct World {
   std::vector<std::string> dynamicKeys;
 
   std::map<std::string, int> refusals;  // by operation
+  std::set<std::string> held;           // operations
+  std::multiset<std::string> waiting;   // the operation of each call that stands still
+  std::condition_variable_any released;
   std::optional<VirezIzidiziraFailReason> nextFailure;
   std::chrono::milliseconds joinDuration{0}, leaveDuration{0};
   bool isFarewellReported = true;
@@ -99,6 +106,7 @@ struct Feed {
   std::atomic<bool> isWanted{true};
 };
 
+/// One connector's side of a kind of devices.
 template <class Device>
 struct LocalKind {
   DarodLocalDeviceEvents<Device> events;
@@ -125,6 +133,7 @@ struct VirezIzidizira : std::enable_shared_from_this<VirezIzidizira> {
       kinds;
   bool isMicrophonePrivate = false, isSpeakerPrivate = false;
   DarodLocalMicrophoneEnergyListener energyListener;
+  bool isEnergyDue = false;  // a report is waiting for its time
 
   DarodParticipantEvents people;
   DarodRemoteDeviceEvents<DarodRemoteCamera> remoteCameras;
@@ -171,6 +180,7 @@ struct VirezIzidizira : std::enable_shared_from_this<VirezIzidizira> {
   /// Takes the connection down, if there is one; `last` gets its events once the connector is ready again.
   bool endConnection(std::function<void(const VirezIzidiziraConnectionEvents&)> last);
   void updateVirtualSource();
+  /// Begins a feed of pictures in place of any earlier one of the same `what`.
   bool listen(const std::string& what, loopback::Picture::Motif motif, const std::string& name, std::uint32_t width,
               std::uint32_t height, std::chrono::nanoseconds interval,
               std::function<void(const DarodVideoFrame&)> listener);
@@ -183,7 +193,13 @@ struct VirezIzidizira : std::enable_shared_from_this<VirezIzidizira> {
 
 namespace loopback {
 
-/// Notes the call, with the lock held. False when it is to be refused.
+/// Notes the call, with the lock held, and waits while it is held. False when it is to be refused.
 bool accept(const char* operation, const std::string& details = {});
+/// With the lock held, which others get meanwhile.
+void waitWhileHeld(const std::string& operation);
+
+/// The details of a call that asks for pictures.
+std::string describePictures(const std::string& deviceId, std::uint32_t width, std::uint32_t height,
+                             std::chrono::nanoseconds interval);
 
 }  // namespace loopback

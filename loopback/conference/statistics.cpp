@@ -25,7 +25,8 @@ picojson::value toJson(const std::vector<Record>& list) {
   return picojson::value(elements);
 }
 
-#define WRITE_FIELD(kind, name) object[#name] = toJson(record.name);
+#define WRITE_FIELD(kind, name) \
+  if (std::string_view(#kind) != "Resolved") object[#name] = toJson(record.name);
 #define DEFINE_WRITER(type, FIELDS)            \
   picojson::value toJson(const type& record) { \
     picojson::object object;                   \
@@ -67,6 +68,7 @@ std::optional<std::string> VirezIzidiziraGetStatsJson(VirezIzidizira& connector)
     camera.remoteRendererStreams[0].codecName = "VP8";
   }
   info.localMicrophoneStats = describe<KtDarodLocalMicrophoneStats>(connector.of<DarodLocalMicrophone>().selected);
+  for (auto& microphone : info.localMicrophoneStats) microphone.remoteSpeakerStreams.emplace_back().codecName = "Opus";
   info.localSpeakerStats = describe<KtDarodLocalSpeakerStats>(connector.of<DarodLocalSpeaker>().selected);
   if (connector.isInRoom()) {
     KtVorizUzavStats& user = info.userStats.emplace_back();
@@ -83,6 +85,5 @@ std::optional<std::string> VirezIzidiziraGetStatsJson(VirezIzidizira& connector)
       participant.remoteWindowShareStats = describe<KtDarodRemoteVideoSourceStats>(person.share);
     }
   }
-  auto text = writer::toJson(info);
-  return text.serialize();
+  return writer::toJson(info).serialize();
 }

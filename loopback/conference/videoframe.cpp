@@ -3,13 +3,20 @@
 std::shared_ptr<DarodVideoFrame> DarodVideoFrameConstructFromKnownFormatWithExternalBuffer(
     DarodMediaFormat format, const std::uint8_t* buffer, std::size_t size, std::function<void()> onReleased,
     std::uint32_t width, std::uint32_t height) {
+  if (!buffer || width == 0 || height == 0) return nullptr;
   const std::uint64_t pixels = std::uint64_t{width} * height;
-  if (!buffer || pixels == 0 || size < (format == DarodMediaFormat::BGRA ? pixels * 4 : pixels * 3 / 2)) return nullptr;
+  const std::uint32_t halfWidth = width - width / 2;
+  const std::uint64_t chroma = std::uint64_t{halfWidth} * (height - height / 2);
+  const bool isBgra = format == DarodMediaFormat::BGRA;
+  if (pixels > size || size < (isBgra ? pixels * 4 : pixels + 2 * chroma)) return nullptr;
   auto frame = std::make_shared<DarodVideoFrame>();
-  frame->format = format == DarodMediaFormat::BGRA ? "BGRA" : "I420";
+  frame->format = isBgra ? "BGRA" : "I420";
   frame->width = width;
   frame->height = height;
   frame->data = buffer;
+  if (!isBgra) {
+    frame->planes = {{{buffer, 0, width}, {buffer + pixels, 0, halfWidth}, {buffer + pixels + chroma, 0, halfWidth}}};
+  }
   frame->onReleased = std::move(onReleased);
   return frame;
 }

@@ -2,15 +2,21 @@
 #pragma once
 
 #include <cstdint>
-#include <functional>
 #include <string>
 #include <vector>
 
-struct PlatformDisplay {
-  std::string id;  ///< as the conferencing stack names the monitor
+namespace ovra5::platform {
+
+/// One monitor and its place on the desktop, in pixels.
+struct Display {
+  std::string id;  ///< the display server's name for it, such as "HDMI-1"
   std::int32_t x = 0, y = 0;
   std::uint32_t width = 0, height = 0;
+
+  bool operator==(const Display&) const = default;
 };
 
-/// Lists the displays as they are now. A platform that can't tell leaves the function empty.
-using PlatformDisplayLister = std::function<std::vector<PlatformDisplay>()>;
+/// The active displays as they are now. Empty without a display server, or with one that doesn't tell.
+std::vector<Display> listDisplays();
+
+}  // namespace ovra5::platform

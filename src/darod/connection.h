@@ -8,6 +8,7 @@
 
 namespace ovra5::core::conference {
 
+/// Which of the stack's ways of signing in and naming the room is taken.
 enum class DarodConferenceConnectType : std::int32_t {
   Connect,
   AsGuest,
@@ -17,6 +18,7 @@ enum class DarodConferenceConnectType : std::int32_t {
   WithTokenAndKey,
 };
 
+/// Every type needs `host`, and of the other texts those that its way takes; `roomPin` may stay empty.
 struct DarodConferenceConnectParams {
   bool isLobbyConnect = false;  ///< report success on the connected-by-lobby stream
   DarodConferenceConnectType connectType = DarodConferenceConnectType::Connect;
@@ -46,6 +48,7 @@ using DarodIOConnectedResult = DarodIOResult<struct ConnectedTag>;
 using DarodIOConnectFailedResult = DarodIOResult<struct ConnectFailedTag>;
 using DarodIODisconnectResult = DarodIOResult<struct DisconnectedTag>;
 
+/// The values reach the application and must not change.
 enum class DeridUzuvizAsyncErrorType : std::int32_t {
   LocalCameraMuteFailed,
   LocalCameraUnmuteFailed,

@@ -69,34 +69,36 @@ const ConnectRoad* findRoad(const Params& params) {
   return isComplete ? road : nullptr;
 }
 
-/// The codes that the application knows.
+/// The application knows the stack's reasons up to this number; all others are one to it.
+constexpr int kLastKnownReason = 6, kOtherReason = 999;
+
 template <class Reason>
 int codeOf(Reason reason) {
   const int code = static_cast<int>(reason);
-  return code >= 0 && code <= 6 ? code : 999;
+  return code >= 0 && code <= kLastKnownReason ? code : kOtherReason;
 }
 
 template <class Result>
-std::function<void()> news(const rxcpp::subjects::subject<std::shared_ptr<Result>>& stream, int code = 0) {
+std::function<void()> makeReport(const rxcpp::subjects::subject<std::shared_ptr<Result>>& stream, int code = 0) {
   return [stream, code] { stream.on_next(std::make_shared<Result>(code)); };
 }
 
 }  // namespace
 
 ConferenceAttempt::Step ConferenceAttempt::step(State state, Event event) {
-  const bool isSilent = state == State::Cancelled;
   if (state == State::Over) return {state};
   switch (event) {
     case Event::Connected:
-      if (state == State::Connecting) return {State::Connected, true};
-      return {state, false, isSilent};
+      if (state == State::Connecting) return {.next = State::Connected, .isReported = true};
+      if (state == State::Cancelled) return {.next = State::Unwanted, .leaves = true};
+      return {state};
     case Event::Failed:
     case Event::Disconnected:
-      return {State::Over, !isSilent};
+      return {.next = State::Over, .isReported = state != State::Cancelled && state != State::Unwanted};
     case Event::Leave:
       if (state == State::Connecting) return {State::Cancelled};
-      if (state == State::Connected) return {State::Leaving, false, true};
-      return {state};
+      if (state == State::Connected) return {.next = State::Leaving, .leaves = true};
+      return {.next = state, .leaves = state == State::Unwanted};
     case Event::LeaveRefused:
       return {state == State::Leaving ? State::Connected : state};
   }
@@ -112,7 +114,6 @@ void DarodConnectManager::start() {
 }
 
 bool DarodConnectManager::connect(DarodRun& run, const DarodConferenceConnectParams& params) {
-  if (params.host.empty()) return false;
   const bool isAccepted = ask(run, params);
   KT_LOG(isAccepted ? logLevel::Debug : logLevel::Error, "Darod Conference Connect Run %s !",
          isAccepted ? "Success" : "Failed");
@@ -133,24 +134,21 @@ bool DarodConnectManager::ask(DarodRun& run, const DarodConferenceConnectParams&
   Events events;
   events.onConnected = run.callback(
       params.isLobbyConnect ? "RxDeridUzuviz::onConnectedByLobbyConnect() :" : "RxDeridUzuviz::onConnected() :",
-      [this, attempt, report = news(params.isLobbyConnect ? connectedByLobbyConnect : connected)](DarodRun& now) {
-        const auto step = advance(*attempt, Event::Connected);
-        if (step.isReported) {
-          now.isInMeeting.on_next(true);
-          now.publish(report);
-        }
+      [this, attempt, report = makeReport(params.isLobbyConnect ? connectedByLobbyConnect : connected)](DarodRun& now) {
+        const auto step = advance(now, *attempt, Event::Connected);
+        if (step.isReported) now.publish(report);
         // Not from within the stack's own report of success.
-        if (step.leaves) now.publish([run = &now] { VirezIzidiziraDisconnect(run->connector()); });
+        if (step.leaves) now.publish([this, &now, attempt] { leave(now, *attempt); });
       });
   events.onFailed = run.callback(
       "RxDeridUzuviz::onConnectFailed() :", [this, attempt](DarodRun& now, VirezIzidiziraFailReason reason) {
         KT_LOG(logLevel::Error, "RxDeridUzuviz::onConnectFailed() : reason = %d", static_cast<int>(reason));
-        finish(now, attempt, Event::Failed, news(connectFailed, codeOf(reason)));
+        finish(now, attempt, Event::Failed, makeReport(connectFailed, codeOf(reason)));
       });
   events.onDisconnected = run.callback(
       "RxDeridUzuviz::onDisconnected() :", [this, attempt](DarodRun& now, VirezIzidiziraDisconnectReason reason) {
         KT_LOG(logLevel::Error, "RxDeridUzuviz::onDisconnected() : reason = %d", static_cast<int>(reason));
-        finish(now, attempt, Event::Disconnected, news(disconnected, codeOf(reason)));
+        finish(now, attempt, Event::Disconnected, makeReport(disconnected, codeOf(reason)));
       });
   if (road->connect(run.connector(), params, std::move(events))) return true;
   forget(attempt);
@@ -163,30 +161,32 @@ void DarodConnectManager::disconnect(DarodRun& run) {
     const std::lock_guard lock(m_mutex);
     attempts = m_attempts;
   }
-  for (const auto& attempt : attempts) {
-    const auto step = advance(*attempt, ConferenceAttempt::Event::Leave);
-    if (step.leaves) {
-      run.isInMeeting.on_next(false);
-      if (VirezIzidiziraDisconnect(run.connector())) continue;
-      if (advance(*attempt, ConferenceAttempt::Event::LeaveRefused).next == ConferenceAttempt::State::Connected)
-        run.isInMeeting.on_next(true);
-    } else if (step.next == ConferenceAttempt::State::Leaving) {
-      KT_LOG(logLevel::Error, "VirezIzidiziraDisconnect is already called.");
-    }
+  for (const auto& attempt : attempts) leave(run, *attempt);
+}
+
+void DarodConnectManager::leave(DarodRun& run, Attempt& attempt) {
+  const auto step = advance(run, attempt, ConferenceAttempt::Event::Leave);
+  if (step.leaves) {
+    if (!VirezIzidiziraDisconnect(run.connector())) advance(run, attempt, ConferenceAttempt::Event::LeaveRefused);
+  } else if (step.next == ConferenceAttempt::State::Leaving) {
+    KT_LOG(logLevel::Error, "VirezIzidiziraDisconnect is already called.");
   }
 }
 
-ConferenceAttempt::Step DarodConnectManager::advance(Attempt& attempt, ConferenceAttempt::Event event) {
+ConferenceAttempt::Step DarodConnectManager::advance(DarodRun& run, Attempt& attempt, ConferenceAttempt::Event event) {
   const std::lock_guard lock(m_mutex);
   const auto step = ConferenceAttempt::step(attempt.state, event);
   attempt.state = step.next;
+  // Under the lock, so that two threads can't leave it with the older of two values.
+  run.isInMeeting.on_next(std::any_of(m_attempts.begin(), m_attempts.end(), [](const AttemptPtr& each) {
+    return each->state == ConferenceAttempt::State::Connected;
+  }));
   return step;
 }
 
 void DarodConnectManager::finish(DarodRun& run, const AttemptPtr& attempt, ConferenceAttempt::Event event,
                                  std::function<void()> report) {
-  const auto step = advance(*attempt, event);
-  run.isInMeeting.on_next(false);
+  const auto step = advance(run, *attempt, event);
   m_onMeetingOver(run);
   if (step.isReported) run.publish(std::move(report));
   run.publish([this, attempt] { forget(attempt); });

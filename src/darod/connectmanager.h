@@ -15,7 +15,14 @@ namespace ovra5::core::conference {
 /// The life of one attempt to join. The stack can't call off a join, so a cancelled one is left as soon as it succeeds,
 /// and nothing more is said about it.
 struct ConferenceAttempt {
-  enum class State { Connecting, Cancelled, Connected, Leaving, Over };
+  enum class State {
+    Connecting,
+    Connected,
+    Leaving,
+    Cancelled,  ///< called off, and still connecting
+    Unwanted,   ///< called off, but connected
+    Over,
+  };
   enum class Event { Connected, Failed, Disconnected, Leave, LeaveRefused };
   struct Step {
     State next;
@@ -26,6 +33,7 @@ struct ConferenceAttempt {
   static Step step(State state, Event event);
 };
 
+/// Asks the stack to join and to leave, and publishes what comes of it.
 class DarodConnectManager {
  public:
   const rxcpp::subjects::subject<std::shared_ptr<DarodIOConnectedResult>> connected, connectedByLobbyConnect;
@@ -42,6 +50,7 @@ class DarodConnectManager {
   void start();
   /// False when the request is incomplete or the stack refuses it, as it does while another connection exists.
   bool connect(DarodRun& run, const DarodConferenceConnectParams& params);
+  /// Leaves the meeting, or calls off a join that is under way. Does nothing when there is neither.
   void disconnect(DarodRun& run);
 
  private:
@@ -50,7 +59,8 @@ class DarodConnectManager {
   };
   using AttemptPtr = std::shared_ptr<Attempt>;
   bool ask(DarodRun& run, const DarodConferenceConnectParams& params);
-  ConferenceAttempt::Step advance(Attempt& attempt, ConferenceAttempt::Event event);
+  void leave(DarodRun& run, Attempt& attempt);
+  ConferenceAttempt::Step advance(DarodRun& run, Attempt& attempt, ConferenceAttempt::Event event);
   void finish(DarodRun& run, const AttemptPtr& attempt, ConferenceAttempt::Event event, std::function<void()> report);
   void forget(const AttemptPtr& attempt);
   void updateIsFree();

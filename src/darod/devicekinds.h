@@ -1,5 +1,6 @@
 // What tells one kind of device from another: the stack's functions, the model, how failures are reported, and what the
 // log calls it (`type` as part of a function's name, `noun` in a sentence). The managers are written once over these.
+// With `selectsFirstAdded`, a device that comes while there is no other of its kind is selected at once.
 #pragma once
 
 #include <chrono>
@@ -20,15 +21,15 @@ struct CameraKind {
   using Model = LocalCamera;
   using Frame = TemporaryLocalVideoFrame;
   static constexpr const char *type = "LocalCamera", *noun = "local camera";
-  static constexpr bool selectsFirstAdded = true, needsMeeting = false;
-  static constexpr auto getId = DarodLocalCameraGetId;
-  static constexpr auto select = VirezIzidiziraSelectLocalCamera;
-  static constexpr auto listen = VirezIzidiziraRegisterLocalCameraFrameListener;
-  static constexpr auto unlisten = VirezIzidiziraUnregisterLocalCameraFrameListener;
-  static constexpr auto listenFailed = DeridUzuvizAsyncErrorType::LocalCameraFrameListenStartFailed;
-  static constexpr auto unlistenFailed = DeridUzuvizAsyncErrorType::LocalCameraFrameListenStopFailed;
-  static boost::shared_ptr<Model> model(const std::shared_ptr<Handle>& camera) {
-    return boost::make_shared<Model>(getId(*camera), DarodLocalCameraGetName(*camera));
+  static constexpr bool selectsFirstAdded = true, isRemote = false;
+  static constexpr auto getDeviceId = DarodLocalCameraGetId;
+  static constexpr auto selectDevice = VirezIzidiziraSelectLocalCamera;
+  static constexpr auto registerFrameListener = VirezIzidiziraRegisterLocalCameraFrameListener;
+  static constexpr auto unregisterFrameListener = VirezIzidiziraUnregisterLocalCameraFrameListener;
+  static constexpr auto listenStartFailed = DeridUzuvizAsyncErrorType::LocalCameraFrameListenStartFailed;
+  static constexpr auto listenStopFailed = DeridUzuvizAsyncErrorType::LocalCameraFrameListenStopFailed;
+  static boost::shared_ptr<Model> createModel(const std::shared_ptr<Handle>& camera) {
+    return boost::make_shared<Model>(getDeviceId(*camera), DarodLocalCameraGetName(*camera));
   }
 };
 
@@ -37,10 +38,10 @@ struct MicrophoneKind {
   using Model = LocalMicrophone;
   static constexpr const char* type = "LocalMicrophone";
   static constexpr bool selectsFirstAdded = true;
-  static constexpr auto getId = DarodLocalMicrophoneGetId;
-  static constexpr auto select = VirezIzidiziraSelectLocalMicrophone;
-  static boost::shared_ptr<Model> model(const std::shared_ptr<Handle>& microphone) {
-    return boost::make_shared<Model>(getId(*microphone), DarodLocalMicrophoneGetName(*microphone));
+  static constexpr auto getDeviceId = DarodLocalMicrophoneGetId;
+  static constexpr auto selectDevice = VirezIzidiziraSelectLocalMicrophone;
+  static boost::shared_ptr<Model> createModel(const std::shared_ptr<Handle>& microphone) {
+    return boost::make_shared<Model>(getDeviceId(*microphone), DarodLocalMicrophoneGetName(*microphone));
   }
 };
 
@@ -49,10 +50,10 @@ struct SpeakerKind {
   using Model = LocalSpeaker;
   static constexpr const char* type = "LocalSpeaker";
   static constexpr bool selectsFirstAdded = true;
-  static constexpr auto getId = DarodLocalSpeakerGetId;
-  static constexpr auto select = VirezIzidiziraSelectLocalSpeaker;
-  static boost::shared_ptr<Model> model(const std::shared_ptr<Handle>& speaker) {
-    return boost::make_shared<Model>(getId(*speaker), DarodLocalSpeakerGetName(*speaker));
+  static constexpr auto getDeviceId = DarodLocalSpeakerGetId;
+  static constexpr auto selectDevice = VirezIzidiziraSelectLocalSpeaker;
+  static boost::shared_ptr<Model> createModel(const std::shared_ptr<Handle>& speaker) {
+    return boost::make_shared<Model>(getDeviceId(*speaker), DarodLocalSpeakerGetName(*speaker));
   }
 };
 
@@ -64,18 +65,18 @@ struct MonitorKind {
   using Model = LocalMonitor;
   using Frame = TemporaryLocalVideoFrame;
   static constexpr const char *type = "LocalMonitor", *noun = "local monitor";
-  static constexpr bool selectsFirstAdded = false, needsMeeting = false;
-  static constexpr auto getId = DarodLocalMonitorGetId;
-  static bool select(VirezIzidizira& connector, const std::shared_ptr<Handle>& monitor) {
+  static constexpr bool selectsFirstAdded = false, isRemote = false;
+  static constexpr auto getDeviceId = DarodLocalMonitorGetId;
+  static bool selectDevice(VirezIzidizira& connector, const std::shared_ptr<Handle>& monitor) {
     if (monitor) DarodLocalMonitorSetFrameInterval(*monitor, kShareInterval);
     return VirezIzidiziraSelectLocalMonitorAdvanced(connector, monitor);
   }
-  static constexpr auto listen = VirezIzidiziraRegisterLocalMonitorFrameListener;
-  static constexpr auto unlisten = VirezIzidiziraUnregisterLocalMonitorFrameListener;
-  static constexpr auto listenFailed = DeridUzuvizAsyncErrorType::LocalMonitorFrameListenStartFailed;
-  static constexpr auto unlistenFailed = DeridUzuvizAsyncErrorType::LocalMonitorFrameListenStopFailed;
-  static boost::shared_ptr<Model> model(const std::shared_ptr<Handle>& monitor) {
-    return boost::make_shared<Model>(getId(*monitor), DarodLocalMonitorGetName(*monitor), monitor);
+  static constexpr auto registerFrameListener = VirezIzidiziraRegisterLocalMonitorFrameListener;
+  static constexpr auto unregisterFrameListener = VirezIzidiziraUnregisterLocalMonitorFrameListener;
+  static constexpr auto listenStartFailed = DeridUzuvizAsyncErrorType::LocalMonitorFrameListenStartFailed;
+  static constexpr auto listenStopFailed = DeridUzuvizAsyncErrorType::LocalMonitorFrameListenStopFailed;
+  static boost::shared_ptr<Model> createModel(const std::shared_ptr<Handle>& monitor) {
+    return boost::make_shared<Model>(getDeviceId(*monitor), DarodLocalMonitorGetName(*monitor), monitor);
   }
 };
 
@@ -84,17 +85,17 @@ struct WindowShareKind {
   using Model = LocalWindowShare;
   using Frame = TemporaryLocalVideoFrame;
   static constexpr const char *type = "LocalWindowShare", *noun = "local window share";
-  static constexpr bool selectsFirstAdded = false, needsMeeting = false;
-  static constexpr auto getId = DarodLocalWindowShareGetId;
-  static bool select(VirezIzidizira& connector, const std::shared_ptr<Handle>& window) {
+  static constexpr bool selectsFirstAdded = false, isRemote = false;
+  static constexpr auto getDeviceId = DarodLocalWindowShareGetId;
+  static bool selectDevice(VirezIzidizira& connector, const std::shared_ptr<Handle>& window) {
     if (window) DarodLocalWindowShareSetFrameInterval(*window, kShareInterval);
     return VirezIzidiziraSelectLocalWindowShareAdvanced(connector, window);
   }
-  static constexpr auto listen = VirezIzidiziraRegisterLocalWindowShareFrameListener;
-  static constexpr auto unlisten = VirezIzidiziraUnregisterLocalWindowShareFrameListener;
-  static constexpr auto listenFailed = DeridUzuvizAsyncErrorType::LocalWindowShareFrameListenStartFailed;
-  static constexpr auto unlistenFailed = DeridUzuvizAsyncErrorType::LocalWindowShareFrameListenStopFailed;
-  static boost::shared_ptr<Model> model(const std::shared_ptr<Handle>& window) {
+  static constexpr auto registerFrameListener = VirezIzidiziraRegisterLocalWindowShareFrameListener;
+  static constexpr auto unregisterFrameListener = VirezIzidiziraUnregisterLocalWindowShareFrameListener;
+  static constexpr auto listenStartFailed = DeridUzuvizAsyncErrorType::LocalWindowShareFrameListenStartFailed;
+  static constexpr auto listenStopFailed = DeridUzuvizAsyncErrorType::LocalWindowShareFrameListenStopFailed;
+  static boost::shared_ptr<Model> createModel(const std::shared_ptr<Handle>& window) {
     return boost::make_shared<Model>(window);
   }
 };
@@ -103,10 +104,10 @@ struct VirtualWindowShareKind {
   using Handle = DarodVirtualVideoSource;
   using Model = VirtualWindowShare;
   static constexpr bool selectsFirstAdded = false;
-  static constexpr auto getId = DarodVirtualVideoSourceGetId;
-  static constexpr auto select = VirezIzidiziraSelectVirtualSourceWindowShare;
-  static boost::shared_ptr<Model> model(const std::shared_ptr<Handle>& source) {
-    return boost::make_shared<Model>(getId(*source), DarodVirtualVideoSourceGetName(*source));
+  static constexpr auto getDeviceId = DarodVirtualVideoSourceGetId;
+  static constexpr auto selectDevice = VirezIzidiziraSelectVirtualSourceWindowShare;
+  static boost::shared_ptr<Model> createModel(const std::shared_ptr<Handle>& source) {
+    return boost::make_shared<Model>(getDeviceId(*source), DarodVirtualVideoSourceGetName(*source));
   }
 };
 
@@ -115,13 +116,13 @@ struct RemoteCameraKind {
   using Model = RemoteCamera;
   using Frame = TemporaryRemoteVideoFrame;
   static constexpr const char *type = "RemoteCamera", *noun = "remote camera";
-  static constexpr bool needsMeeting = true;
-  static constexpr auto getId = DarodRemoteCameraGetId;
-  static constexpr auto getName = DarodRemoteCameraGetName;
-  static constexpr auto listen = VirezIzidiziraRegisterRemoteCameraFrameListener;
-  static constexpr auto unlisten = VirezIzidiziraUnregisterRemoteCameraFrameListener;
-  static constexpr auto listenFailed = DeridUzuvizAsyncErrorType::RemoteCameraFrameListenStartFailed;
-  static constexpr auto unlistenFailed = DeridUzuvizAsyncErrorType::RemoteCameraFrameListenStopFailed;
+  static constexpr bool isRemote = true;
+  static constexpr auto getDeviceId = DarodRemoteCameraGetId;
+  static constexpr auto getDeviceName = DarodRemoteCameraGetName;
+  static constexpr auto registerFrameListener = VirezIzidiziraRegisterRemoteCameraFrameListener;
+  static constexpr auto unregisterFrameListener = VirezIzidiziraUnregisterRemoteCameraFrameListener;
+  static constexpr auto listenStartFailed = DeridUzuvizAsyncErrorType::RemoteCameraFrameListenStartFailed;
+  static constexpr auto listenStopFailed = DeridUzuvizAsyncErrorType::RemoteCameraFrameListenStopFailed;
 };
 
 struct RemoteWindowShareKind {
@@ -129,13 +130,13 @@ struct RemoteWindowShareKind {
   using Model = RemoteWindowShare;
   using Frame = TemporaryRemoteVideoFrame;
   static constexpr const char *type = "RemoteWindowShare", *noun = "remote window share";
-  static constexpr bool needsMeeting = true;
-  static constexpr auto getId = DarodRemoteWindowShareGetId;
-  static constexpr auto getName = DarodRemoteWindowShareGetName;
-  static constexpr auto listen = VirezIzidiziraRegisterRemoteWindowShareFrameListener;
-  static constexpr auto unlisten = VirezIzidiziraUnregisterRemoteWindowShareFrameListener;
-  static constexpr auto listenFailed = DeridUzuvizAsyncErrorType::RemoteWindowShareFrameListenStartFailed;
-  static constexpr auto unlistenFailed = DeridUzuvizAsyncErrorType::RemoteWindowShareFrameListenStopFailed;
+  static constexpr bool isRemote = true;
+  static constexpr auto getDeviceId = DarodRemoteWindowShareGetId;
+  static constexpr auto getDeviceName = DarodRemoteWindowShareGetName;
+  static constexpr auto registerFrameListener = VirezIzidiziraRegisterRemoteWindowShareFrameListener;
+  static constexpr auto unregisterFrameListener = VirezIzidiziraUnregisterRemoteWindowShareFrameListener;
+  static constexpr auto listenStartFailed = DeridUzuvizAsyncErrorType::RemoteWindowShareFrameListenStartFailed;
+  static constexpr auto listenStopFailed = DeridUzuvizAsyncErrorType::RemoteWindowShareFrameListenStopFailed;
 };
 
 }  // namespace ovra5::core::conference

@@ -15,6 +15,7 @@
 
 namespace ovra5::core::conference {
 
+/// A copy of the list and the selection, kept up to date from the adapter's streams. Callable from any thread.
 template <class Model>
 class DeviceMirror {
  public:
@@ -37,22 +38,27 @@ class DeviceMirror {
     const std::lock_guard lock(m_mutex);
     return m_selectedId;
   }
+  /// The first listed device that has the selected id; empty when there is none.
+  Device selected() const {
+    const std::lock_guard lock(m_mutex);
+    const auto found = m_selectedId ? find(*m_selectedId) : m_devices.end();
+    return found == m_devices.end() ? Device() : *found;
+  }
   /// Whether this device (none if empty) is selected and stays so: what was asked for last has been reported.
   bool isSettled(const std::optional<std::string>& id) const {
     const std::lock_guard lock(m_mutex);
-    return m_selectedId == id && (!m_request || m_request->id == id);
+    return m_selectedId == id && (!m_request || m_request == Request{id});
   }
-  /// Asks for another selection; `ask` says whether it was accepted.
+  /// Notes that `ask` requests this device (none if empty), and returns its answer: whether that was accepted.
   template <class Ask>
-  bool request(const std::optional<std::string>& id, Ask&& ask) const {
-    const auto previous = [&] {
-      const std::lock_guard lock(m_mutex);
-      return std::exchange(m_request, Request{id});
-    }();
-    const bool isAccepted = ask();
-    const std::lock_guard lock(m_mutex);
-    if (!isAccepted) m_request = previous;
-    return isAccepted;
+  bool request(const std::optional<std::string>& id, Ask&& ask) {
+    return note(Request{id}, ask);
+  }
+  /// The same for the default device. No report can be told to be its answer, so nothing is settled until the next
+  /// request has had its own.
+  template <class Ask>
+  bool requestDefault(Ask&& ask) {
+    return note(Request{.id = std::nullopt, .isDefault = true}, ask);
   }
 
   void clear() {
@@ -63,7 +69,7 @@ class DeviceMirror {
     m_request.reset();
   }
 
-  /// Follows the adapter for a run of `owner`, and tells him on the coordination's worker: `onListChanged(owner)`,
+  /// Follows the adapter for a run of `owner`, and tells it on the coordination's worker: `onListChanged(owner)`,
   /// `onSelected(owner, device)`, the latter also of the selection at the beginning. `mirror` is a member of the owner.
   template <class Owner, class ListChanged, class Selected>
   static void follow(const ManagerLifecycle::Run& run, const rxcpp::observe_on_one_worker& worker,
@@ -91,7 +97,27 @@ class DeviceMirror {
  private:
   struct Request {
     std::optional<std::string> id;
+    bool isDefault = false;
+    bool operator==(const Request&) const = default;
   };
+
+  /// The request is noted first, because its report may come before `ask` returns.
+  template <class Ask>
+  bool note(const Request& request, Ask& ask) {
+    std::optional<Request> previous;
+    {
+      const std::lock_guard lock(m_mutex);
+      previous = std::exchange(m_request, request);
+    }
+    if (ask()) return true;
+    const std::lock_guard lock(m_mutex);
+    if (m_request == request) m_request = previous;
+    return false;
+  }
+
+  typename std::vector<Device>::const_iterator find(const std::string& id) const {
+    return std::find_if(m_devices.begin(), m_devices.end(), [&](const Device& each) { return each->getId() == id; });
+  }
 
   void add(const Device& device) {
     const std::lock_guard lock(m_mutex);
@@ -99,20 +125,19 @@ class DeviceMirror {
   }
   void remove(const Device& device) {
     const std::lock_guard lock(m_mutex);
-    const auto found = std::find_if(m_devices.begin(), m_devices.end(),
-                                    [&](const Device& each) { return each->getId() == device->getId(); });
+    const auto found = find(device->getId());
     if (found != m_devices.end()) m_devices.erase(found);
   }
   void select(const Device& device) {
     const std::lock_guard lock(m_mutex);
     m_selectedId = device ? std::optional(device->getId()) : std::nullopt;
-    if (m_request && m_request->id == m_selectedId) m_request.reset();
+    if (m_request == Request{m_selectedId}) m_request.reset();
   }
 
   mutable std::mutex m_mutex;
   std::vector<Device> m_devices;
   std::optional<std::string> m_selectedId;
-  mutable std::optional<Request> m_request;  // accepted, but not reported yet
+  std::optional<Request> m_request;  // accepted, but not reported yet
 };
 
 }  // namespace ovra5::core::conference

@@ -2,7 +2,7 @@
 
 namespace ovra5::core::conference {
 
-bool describeFrame(TemporaryLocalVideoFrame& description, const DarodVideoFrame& frame) {
+bool convertFrame(TemporaryLocalVideoFrame& description, const DarodVideoFrame& frame) {
   const std::string& format = DarodVideoFrameGetFormat(frame);
   description.width = DarodVideoFrameGetWidth(frame);
   description.height = DarodVideoFrameGetHeight(frame);
@@ -19,7 +19,7 @@ bool describeFrame(TemporaryLocalVideoFrame& description, const DarodVideoFrame&
   if (format == "BGRA") {
     description.format = VideoFrameFormat::BGRA;
     description.plane0 = DarodVideoFrameGetData(frame);
-    description.pitch0 = description.width * 4;
+    description.pitch0 = description.width * kBgraPixelBytes;
     return true;
   }
   return false;

@@ -4,6 +4,7 @@
 #include <atomic>
 #include <memory>
 #include <mutex>
+#include <utility>
 
 #include "base/rxcpp/rx.hpp"
 #include "src/darod/videoframe.h"
@@ -12,8 +13,9 @@
 namespace ovra5::core::conference {
 
 /// Describes the stack's frame where its pixels lie. False for a format that no view can show.
-bool describeFrame(TemporaryLocalVideoFrame& description, const DarodVideoFrame& frame);
+bool convertFrame(TemporaryLocalVideoFrame& description, const DarodVideoFrame& frame);
 
+/// A period lasts from `start` to `stop`. Every period has its own subscribers; frames outside one are dropped.
 template <class Frame>
 class DarodVideoFrameStream {
  public:
@@ -43,18 +45,18 @@ class DarodVideoFrameStream {
   }
 
   /// Hands the frame to the subscribers, on this thread: its pixels are theirs until they return.
-  void push(const DarodVideoFrame& frame) {
+  void pushFrame(const DarodVideoFrame& frame) {
     const auto period = running();
     // A subject lets a second thread's value wait for the first one's, and the pixels can't wait. Two threads deliver
     // only while the source changes; one frame less doesn't show then.
     if (!period || period->isBusy.exchange(true, std::memory_order_acquire)) return;
     Frame description = m_blank;
-    if (describeFrame(description, frame)) period->frames.on_next(description);
+    if (convertFrame(description, frame)) period->frames.on_next(description);
     period->isBusy.store(false, std::memory_order_release);
   }
 
   /// The frames of the present period or, between two, of the next one.
-  rxcpp::observable<Frame> observe() const {
+  rxcpp::observable<Frame> rxFrame() const {
     const std::lock_guard lock(m_mutex);
     return m_period->frames.get_observable();
   }

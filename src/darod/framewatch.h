@@ -5,6 +5,7 @@
 #include <cstdint>
 #include <functional>
 #include <memory>
+#include <mutex>
 #include <optional>
 #include <string>
 #include <tuple>
@@ -33,9 +34,11 @@ struct CaptureQuality {
 
 /// Frames per second as the distance of two frames, in whole microseconds. 0 stands for every frame.
 constexpr std::chrono::nanoseconds frameInterval(std::uint32_t frameRate) {
-  return std::chrono::microseconds(frameRate == 0 ? 0 : 1000000 / frameRate);
+  constexpr std::chrono::microseconds oneSecond = std::chrono::seconds(1);
+  return frameRate == 0 ? std::chrono::microseconds::zero() : oneSecond / frameRate;
 }
 
+/// The frame listener of one source: the selected device of a local kind, or one participant's device of a remote kind.
 /// The inputs may change at any time, also while the adapter is stopped; what they amount to is worked out on a worker.
 template <class Kind>
 class DarodFrameWatch : public std::enable_shared_from_this<DarodFrameWatch<Kind>> {
@@ -45,7 +48,9 @@ class DarodFrameWatch : public std::enable_shared_from_this<DarodFrameWatch<Kind
   /// The stack's handle of a device; null once the device is gone.
   using Find = std::function<std::shared_ptr<Handle>(const Device&)>;
 
-  DarodFrameWatch(const rxcpp::observe_on_one_worker& coordination, typename Kind::Frame blank = {})
+  /// Watches that are given the same pinned coordination speak to the stack one after another. Every frame starts as a
+  /// copy of `blank`.
+  explicit DarodFrameWatch(const rxcpp::observe_on_one_worker& coordination, typename Kind::Frame blank = {})
       : frames(std::move(blank)), m_coordination(coordination.pinned()) {}
 
   const rxcpp::subjects::behavior<bool> isWatched{false};
@@ -54,25 +59,21 @@ class DarodFrameWatch : public std::enable_shared_from_this<DarodFrameWatch<Kind
   const rxcpp::subjects::behavior<CaptureQuality> quality{CaptureQuality()};  ///< a camera that changes it starts anew
   DarodVideoFrameStream<typename Kind::Frame> frames;
 
+  /// Follows the inputs and `device`, which is empty while there is none, until the run ends.
   void start(DarodRun& run, const rxcpp::observable<Device>& device, Find find) {
     m_lifetime = rxcpp::composite_subscription();
     run.lifetime.add(m_lifetime);
+    // The stack hands out remote pictures only during a meeting.
+    const auto isAvailable = Kind::isRemote ? run.isInMeeting.get_observable() : rxcpp::observable<>::from(true);
+    const auto makeInputs = [](const auto&... values) { return Inputs{values...}; };
     isWatched.get_observable()
         .distinct_until_changed()
-        .combine_latest(m_coordination, device, frameRate.get_observable().distinct_until_changed(),
+        .combine_latest(m_coordination, makeInputs, device, frameRate.get_observable().distinct_until_changed(),
                         size.get_observable().distinct_until_changed(),
-                        quality.get_observable().distinct_until_changed(), run.isInMeeting.get_observable())
-        .subscribe(
-            m_lifetime, run.callback([self = this->weak_from_this(), find = std::move(find)](
-                                         DarodRun& now, bool isWatched, const Device& device, std::uint32_t frameRate,
-                                         FrameSize size, const CaptureQuality& quality, bool isInMeeting) {
-              const auto alive = self.lock();
-              if (!alive) return;
-              const bool isThere = device && (isInMeeting || !Kind::needsMeeting);
-              const auto wish =
-                  isThere && isWatched ? std::optional(Wish{device->getId(), frameRate, size, quality}) : std::nullopt;
-              alive->apply(now, wish, isThere, [&] { return find(device); });
-            }));
+                        quality.get_observable().distinct_until_changed(), isAvailable.distinct_until_changed())
+        .subscribe(m_lifetime, run.callback([self = this->weak_from_this(), find](DarodRun& now, const Inputs& inputs) {
+          if (const auto alive = self.lock()) alive->updateFrameListener(now, inputs, find);
+        }));
   }
 
   /// For a source that won't come back: its pictures end on the worker, after whatever is under way there.
@@ -82,71 +83,113 @@ class DarodFrameWatch : public std::enable_shared_from_this<DarodFrameWatch<Kind
         run.callback([self = this->shared_from_this()](DarodRun& now) { self->stop(now.connector()); }));
   }
 
-  /// Only while nothing else can act on the source: on its worker, or once the run has ended.
+  /// Ends the listener and the frames. For the worker, or for anybody once the run has ended.
   void stop(VirezIzidizira& connector) {
-    if (const auto ending = std::exchange(m_registration, std::nullopt)) unlisten(connector, ending->handle);
+    if (const auto ending = takeRegistration()) unregisterFrameListener(connector, ending->handle);
     frames.stop();
   }
 
  private:
   /// What the stack is asked for.
-  struct Wish {
+  struct Request {
     std::string deviceId;
     std::uint32_t frameRate = 0;
     FrameSize size;
     CaptureQuality quality;
-    bool operator==(const Wish&) const = default;
+    bool operator==(const Request&) const = default;
+  };
+  struct Inputs {
+    bool isWatched;
+    Device device;
+    std::uint32_t frameRate;
+    FrameSize size;
+    CaptureQuality quality;
+    bool isAvailable;
+
+    bool hasSource() const { return device && isAvailable; }
+    std::optional<Request> request() const {
+      if (!isWatched || !hasSource()) return std::nullopt;
+      return Request{device->getId(), frameRate, size, quality};
+    }
   };
   struct Registration {
-    Wish wish;
+    Request request;
     std::shared_ptr<Handle> handle;
   };
 
-  void apply(DarodRun& run, const std::optional<Wish>& wish, bool isThere,
-             const std::function<std::shared_ptr<Handle>()>& find) {
-    if (m_registration) {
-      if (wish == m_registration->wish) return;
-      const auto ending = std::exchange(m_registration, std::nullopt);
-      // With its source a listener goes too, and the stack may refuse to hear about it.
-      if (!unlisten(run.connector(), ending->handle) && isThere) fail(run, "unregister", Kind::unlistenFailed);
-    }
-    if (const auto handle = wish ? find() : nullptr) {
-      // A screen that doesn't change may send its first frame alone, so that one must find the stream running.
-      const bool isBeginning = frames.start();
-      if (listen(run, *wish, handle)) {
-        m_registration = Registration{*wish, handle};
-        return;
+  void updateFrameListener(DarodRun& run, const Inputs& inputs, const Find& find) {
+    const auto request = inputs.request();
+    if (request && isRegistered(*request)) return;
+    if (const auto ending = takeRegistration()) {
+      // A remote source also goes when its meeting ends. The stack has dropped the listener then and refuses the call.
+      const bool mayBeRefused = Kind::isRemote && !inputs.hasSource();
+      if (!unregisterFrameListener(run.connector(), ending->handle) && !mayBeRefused) {
+        notifyFailure(run, "unregister", Kind::listenStopFailed);
       }
-      fail(run, "register", Kind::listenFailed);
-      if (isBeginning) frames.retractStart();
     }
+    const auto handle = request && !run.isOver() ? find(inputs.device) : nullptr;
+    if (handle && listen(run, {*request, handle})) return;
     // Subscribers don't notice a registration that replaces another. They are told last: they may stop the adapter.
     frames.stop();
   }
 
-  bool listen(DarodRun& run, const Wish& wish, const std::shared_ptr<Handle>& handle) {
-    const auto interval = frameInterval(wish.frameRate);
-    const std::string id = Kind::needsMeeting ? "" : "id = " + wish.deviceId + ", ";
-    KT_LOG(logLevel::Debug,
-           "VirezIzidiziraRegister%sFrameListener() called. %swidth = %u, height = %u, frameInterval = %lld",
-           Kind::type, id.c_str(), wish.size.width, wish.size.height, static_cast<long long>(interval.count()));
-    const auto onFrame = [self = this->shared_from_this()](DarodRun&, const auto&... source) {
-      self->frames.push(std::get<sizeof...(source) - 1>(std::tie(source...)));
-    };
-    return Kind::listen(run.connector(), run.callback(onFrame), handle, wish.size.width, wish.size.height, interval);
-  }
-  static bool unlisten(VirezIzidizira& connector, const std::shared_ptr<Handle>& handle) {
-    KT_LOG(logLevel::Debug, "VirezIzidiziraUnregister%sFrameListener() called", Kind::type);
-    return Kind::unlisten(connector, handle);
+  /// False when no listener is registered afterwards.
+  bool listen(DarodRun& run, const Registration& registration) {
+    // A screen that doesn't change may send its first frame alone, so that one must find the stream running.
+    const bool isBeginning = frames.start();
+    if (!registerFrameListener(run, registration)) {
+      notifyFailure(run, "register", Kind::listenStartFailed);
+      if (isBeginning) frames.retractStart();
+      return false;
+    }
+    if (keepRegistration(run, registration)) return true;
+    unregisterFrameListener(run.connector(), registration.handle);
+    return false;
   }
 
-  static void fail(DarodRun& run, const char* what, DeridUzuvizAsyncErrorType error) {
-    KT_LOG(logLevel::Error, "Failed to %s %s frame listener", what, Kind::noun);
+  bool isRegistered(const Request& request) const {
+    const std::lock_guard lock(m_mutex);
+    return m_registration && m_registration->request == request;
+  }
+  std::optional<Registration> takeRegistration() {
+    const std::lock_guard lock(m_mutex);
+    return std::exchange(m_registration, std::nullopt);
+  }
+  /// False when the run has ended while the stack was busy: `stop` may have looked already and won't come again.
+  bool keepRegistration(const DarodRun& run, const Registration& registration) {
+    const std::lock_guard lock(m_mutex);
+    if (run.isOver()) return false;
+    m_registration = registration;
+    return true;
+  }
+
+  bool registerFrameListener(DarodRun& run, const Registration& registration) {
+    const Request& request = registration.request;
+    const auto interval = frameInterval(request.frameRate);
+    const std::string id = Kind::isRemote ? "" : "id = " + request.deviceId + ", ";
+    KT_LOG(logLevel::Debug,
+           "VirezIzidiziraRegister%sFrameListener() called. %swidth = %u, height = %u, frameInterval = %lld",
+           Kind::type, id.c_str(), request.size.width, request.size.height, static_cast<long long>(interval.count()));
+    // The frame is the last argument, after the device and, for a remote one, its owner.
+    const auto onFrame = [self = this->shared_from_this()](DarodRun&, const auto&... arguments) {
+      self->frames.pushFrame(std::get<const DarodVideoFrame&>(std::tie(arguments...)));
+    };
+    return Kind::registerFrameListener(run.connector(), run.callback(onFrame), registration.handle, request.size.width,
+                                       request.size.height, interval);
+  }
+  static bool unregisterFrameListener(VirezIzidizira& connector, const std::shared_ptr<Handle>& handle) {
+    KT_LOG(logLevel::Debug, "VirezIzidiziraUnregister%sFrameListener() called", Kind::type);
+    return Kind::unregisterFrameListener(connector, handle);
+  }
+
+  static void notifyFailure(DarodRun& run, const char* verb, DeridUzuvizAsyncErrorType error) {
+    KT_LOG(logLevel::Error, "Failed to %s %s frame listener", verb, Kind::noun);
     run.fail(error);
   }
 
   const rxcpp::observe_on_one_worker m_coordination;
   rxcpp::composite_subscription m_lifetime;
+  mutable std::mutex m_mutex;
   std::optional<Registration> m_registration;
 };
 

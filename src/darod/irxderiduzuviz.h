@@ -3,7 +3,11 @@
 // Streams work in every state, also before `start` and after `stop`; those marked "current" give a new subscriber the
 // present value first. Only frames complete: when their source is no longer watched, or gone. Whoever wants those that
 // come later asks for the stream again. Commands return false when the adapter isn't running or the request was
-// refused. Local devices are named by id, remote devices by their participant's key.
+// refused; a refused selection or mute also appears on `rxAsyncError`. What is selected is what the stack reports
+// afterwards on the "selected" stream. Local devices are named by id, remote devices by their participant's key.
+//
+// Watching is a flag, not a count. Frame rate and resolution say how a watched source is to be delivered; 0 leaves them
+// to the source. Frames come on the stack's threads and are valid only during the call.
 #pragma once
 
 #include <cstdint>
@@ -33,12 +37,15 @@ class IRxDeridUzuviz {
   virtual ~IRxDeridUzuviz() = default;
 
   // ---- connection
+  /// True when the stack has begun to connect. The outcome comes on the four streams below.
   virtual bool conferenceConnect(const DarodConferenceConnectParams& params) = 0;
+  /// Leaves the meeting. A join that is under way is called off, and those streams say nothing more of it.
   virtual void conferenceDisconnect() = 0;
   virtual rxcpp::observable<std::shared_ptr<DarodIOConnectedResult>> rxConnected() = 0;
   virtual rxcpp::observable<std::shared_ptr<DarodIOConnectedResult>> rxConnectedByLobbyConnect() = 0;
   virtual rxcpp::observable<std::shared_ptr<DarodIOConnectFailedResult>> rxConnectFailed() = 0;
   virtual rxcpp::observable<std::shared_ptr<DarodIODisconnectResult>> rxDisconnected() = 0;
+  // Taken only between connections, and used from the next one on.
   virtual bool changeWebProxyTransportEnable(bool enable) = 0;
   virtual void changeWebProxyAddress(const std::string& address, std::uint32_t port, const std::string& userName,
                                      const std::string& password) = 0;
@@ -64,6 +71,7 @@ class IRxDeridUzuviz {
   virtual void unwatchLocalCamera() = 0;
   virtual bool changeLocalCameraFrameRate(std::uint32_t frameRate) = 0;
   virtual bool changeLocalCameraFrameResolution(std::uint32_t width, std::uint32_t height) = 0;
+  /// The most that the camera is captured with, for the meeting as well as for those who watch here.
   virtual bool changeLocalCameraVideoQuality(std::uint32_t width, std::uint32_t height, std::uint32_t frameRate) = 0;
   virtual LocalFrames rxLocalCameraFrame() = 0;
 
@@ -135,7 +143,7 @@ class IRxDeridUzuviz {
                                                       std::uint32_t height) = 0;
   virtual RemoteFrames rxRemoteWindowShareFrame(const std::string& participantKey) = 0;
 
-  // ---- statistics and bit rates
+  // ---- statistics and bit rates; a kilobit has 1024 bits
   virtual bool readStatisticsInformation(KtDarodStatisticsInfo& statistics) = 0;
   virtual bool changeMaxSendBitRateKbps(std::int32_t maxBitRate) = 0;
   virtual bool getMaxSendBitRateKbps(std::uint32_t& kbps) = 0;
@@ -150,6 +158,7 @@ class IRxDeridUzuviz {
   virtual bool destroyVirtualWindowShare(const std::string& id) = 0;
   virtual bool selectVirtualWindowShare(const std::string& id) = 0;
   virtual bool unselectVirtualWindowShare() = 0;
+  /// Copies the picture. False unless that share is being sent and `size` bytes hold width x height pixels.
   virtual bool putVirtualWindowShareImageWithBgra(const std::string& id, const void* bgra, std::uint32_t size,
                                                   std::uint32_t width, std::uint32_t height) = 0;
 

@@ -10,15 +10,17 @@ class DarodLocalCameraManager : public DarodLocalFrameDeviceManager<CameraKind> 
   explicit DarodLocalCameraManager(const rxcpp::observe_on_one_worker& coordination)
       : DarodLocalFrameDeviceManager(coordination), m_coordination(coordination) {}
 
-  /// The most that any camera is captured with: the selected one now, others once they are selected.
-  const rxcpp::subjects::behavior<CaptureQuality> maxQuality{CaptureQuality{{1920, 1080}, 30}};
+  /// The most that any camera is captured with: the selected one soon, others once they are selected. Outlives a stop.
+  void changeVideoQuality(const CaptureQuality& quality) const;
+  CaptureQuality videoQuality() const { return m_requestedVideoQuality.get_value(); }
 
   void start(DarodRun& run);
 
  private:
-  void applyQuality(const Device& camera, const CaptureQuality& quality) const;
+  void applyVideoQuality(const Device& camera, const CaptureQuality& quality) const;
 
   const rxcpp::observe_on_one_worker m_coordination;
+  const rxcpp::subjects::behavior<CaptureQuality> m_requestedVideoQuality{CaptureQuality{{1920, 1080}, 30}};
 };
 
 }  // namespace ovra5::core::conference

@@ -16,6 +16,7 @@
 
 namespace ovra5::core::conference {
 
+/// Events are queued under the lock and delivered without it, so their order is that of the changes to the table.
 template <class Kind>
 class DarodLocalDeviceManager {
  public:
@@ -36,26 +37,27 @@ class DarodLocalDeviceManager {
   // ---- the stack's reports
 
   void onAdded(DarodRun& run, const std::shared_ptr<Handle>& handle) {
-    const Device device{Kind::model(handle), handle};
+    const Device device{Kind::createModel(handle), handle};
     {
       const std::lock_guard lock(m_mutex);
       if (!m_devices.emplace(device.model->getId(), device).second) return;
       run.publish([added = added, model = device.model] { added.on_next(model); });
       if (m_devices.size() > 1) return;
     }
-    if (Kind::selectsFirstAdded) Kind::select(run.connector(), handle);
+    if (Kind::selectsFirstAdded) Kind::selectDevice(run.connector(), handle);
   }
 
   /// The selection stays until the stack reports another one.
   void onRemoved(DarodRun& run, const std::shared_ptr<Handle>& handle) {
     const std::lock_guard lock(m_mutex);
-    if (const auto gone = m_devices.extract(Kind::getId(*handle)))
+    if (const auto gone = m_devices.extract(Kind::getDeviceId(*handle)))
       run.publish([removed = removed, model = gone.mapped().model] { removed.on_next(model); });
   }
 
+  /// Null for no device. One that was never added is ignored.
   void onSelected(DarodRun& run, const std::shared_ptr<Handle>& handle) {
     const std::lock_guard lock(m_mutex);
-    const auto found = handle ? m_devices.find(Kind::getId(*handle)) : m_devices.end();
+    const auto found = handle ? m_devices.find(Kind::getDeviceId(*handle)) : m_devices.end();
     if (handle && found == m_devices.end()) return;
     run.publish([selected = selected, device = handle ? found->second : Device()] { selected.on_next(device); });
   }
@@ -69,9 +71,10 @@ class DarodLocalDeviceManager {
     return found == m_devices.end() ? nullptr : found->second.handle;
   }
 
+  /// True when the stack takes the request; `selected` changes with its report.
   bool select(DarodRun& run, const std::string& id) const {
     const auto handle = find(id);
-    return handle && Kind::select(run.connector(), handle);
+    return handle && Kind::selectDevice(run.connector(), handle);
   }
   /// The device with the smallest id.
   bool selectFirst(DarodRun& run) const {
@@ -80,15 +83,16 @@ class DarodLocalDeviceManager {
       const std::lock_guard lock(m_mutex);
       if (!m_devices.empty()) first = m_devices.begin()->second.handle;
     }
-    return first && Kind::select(run.connector(), first);
+    return first && Kind::selectDevice(run.connector(), first);
   }
-  bool unselect(DarodRun& run) const { return Kind::select(run.connector(), nullptr); }
+  bool unselect(DarodRun& run) const { return Kind::selectDevice(run.connector(), nullptr); }
 
   void start(DarodRun& run) {
     // What an earlier run left selected belongs to a connector that is gone.
     if (selected.get_value().model) selected.on_next(Device());
     unselect(run);
   }
+  /// Forgets the devices without an event.
   void stop(VirezIzidizira&) {
     std::map<std::string, Device> gone;
     const std::lock_guard lock(m_mutex);
@@ -100,6 +104,7 @@ class DarodLocalDeviceManager {
   std::map<std::string, Device> m_devices;  // by id
 };
 
+/// The same for a kind with pictures: those of the selected device can be watched.
 template <class Kind>
 class DarodLocalFrameDeviceManager : public DarodLocalDeviceManager<Kind> {
   using Base = DarodLocalDeviceManager<Kind>;

@@ -4,7 +4,7 @@
 
 namespace ovra5::core::conference {
 
-void DarodParticipantManager::onJoined(DarodRun& run, const std::shared_ptr<DarodParticipant>& participant) {
+void DarodParticipantManager::onParticipantJoined(DarodRun& run, const std::shared_ptr<DarodParticipant>& participant) {
   const bool isLocal = DarodParticipantIsLocal(*participant);
   const auto person =
       boost::make_shared<Participant>(DarodParticipantGetId(*participant), DarodParticipantGetUserId(*participant),
@@ -20,7 +20,7 @@ void DarodParticipantManager::onJoined(DarodRun& run, const std::shared_ptr<Daro
   run.publish([joined = isLocal ? localJoined : remoteJoined, person] { joined.on_next(person); });
 }
 
-void DarodParticipantManager::onLeft(DarodRun& run, const std::shared_ptr<DarodParticipant>& participant) {
+void DarodParticipantManager::onParticipantLeft(DarodRun& run, const std::shared_ptr<DarodParticipant>& participant) {
   Table::node_type gone;
   const bool isLocal = DarodParticipantIsLocal(*participant);
   {
@@ -40,7 +40,7 @@ void DarodParticipantManager::onDynamicParticipantChanged(
     DarodRun& run, const std::vector<std::shared_ptr<DarodParticipant>>& participants) {
   std::list<Person> known;
   for (const auto& participant : participants) {
-    if (auto person = findRemote(participant)) known.push_back(std::move(person));
+    if (auto person = findRemoteParticipant(participant)) known.push_back(std::move(person));
   }
   run.publish([changed = dynamicParticipants, known] { changed.on_next(known); });
 }
@@ -58,14 +58,14 @@ void DarodParticipantManager::onMeetingOver(DarodRun& run) {
   });
 }
 
-DarodParticipantManager::Person DarodParticipantManager::findRemote(
+DarodParticipantManager::Person DarodParticipantManager::findRemoteParticipant(
     const std::shared_ptr<DarodParticipant>& participant) const {
   const std::lock_guard lock(m_mutex);
   const auto found = m_remote.find(DarodParticipantGetId(*participant));
   return found == m_remote.end() ? Person() : found->second;
 }
 
-DarodParticipantManager::Person DarodParticipantManager::findRemoteWithKey(const std::string& key) const {
+DarodParticipantManager::Person DarodParticipantManager::findRemoteParticipantWithKey(const std::string& key) const {
   const std::lock_guard lock(m_mutex);
   const auto found =
       std::find_if(m_remote.begin(), m_remote.end(), [&](const auto& entry) { return entry.second->key == key; });

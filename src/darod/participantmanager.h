@@ -17,6 +17,7 @@
 
 namespace ovra5::core::conference {
 
+/// Turns the stack's reports of participants into streams, and tells the managers of their devices.
 class DarodParticipantManager {
  public:
   using Person = boost::shared_ptr<Participant>;
@@ -29,15 +30,17 @@ class DarodParticipantManager {
   DarodRemoteCameraManager cameras;
   DarodRemoteWindowShareManager windowShares;
 
-  void onJoined(DarodRun& run, const std::shared_ptr<DarodParticipant>& participant);
-  void onLeft(DarodRun& run, const std::shared_ptr<DarodParticipant>& participant);
+  void onParticipantJoined(DarodRun& run, const std::shared_ptr<DarodParticipant>& participant);
+  void onParticipantLeft(DarodRun& run, const std::shared_ptr<DarodParticipant>& participant);
   void onDynamicParticipantChanged(DarodRun& run, const std::vector<std::shared_ptr<DarodParticipant>>& participants);
   /// Whoever the stack hasn't reported as gone by then has left with the meeting.
   void onMeetingOver(DarodRun& run);
 
-  Person findRemote(const std::shared_ptr<DarodParticipant>& participant) const;
-  Person findRemoteWithKey(const std::string& key) const;
+  // Both empty for somebody who isn't in the meeting.
+  Person findRemoteParticipant(const std::shared_ptr<DarodParticipant>& participant) const;
+  Person findRemoteParticipantWithKey(const std::string& key) const;
 
+  /// Forgets everybody without an event.
   void stop(VirezIzidizira& connector);
 
  private:

@@ -17,6 +17,9 @@ struct VirezIzidizira;
 
 namespace ovra5::core::conference {
 
+/// For the ways out of an operation that write no "Exit" line.
+inline void omitExitLine(Trace& trace) { trace.exitAs(nullptr); }
+
 /// Whatever acts for the adapter, on whatever thread, enters the run first and stays inside until it is done:
 ///
 ///   if (const auto inside = DarodRun::enter(run)) VirezIzidiziraDisconnect(inside->connector());
@@ -27,15 +30,18 @@ class DarodRun : public std::enable_shared_from_this<DarodRun> {
  public:
   using Errors = rxcpp::subjects::subject<DeridUzuvizAsyncErrorType>;
 
-  /// `worker` delivers the events, one after another.
+  /// `worker` delivers the events, one after another. `managers` is whatever the callbacks refer to. It lives as long
+  /// as the run, because a callback may outlast the adapter: one that releases it, or one that `stop` has given up on.
   DarodRun(const ManagerLifecycle::Run& run, std::shared_ptr<VirezIzidizira> connector,
-           rxcpp::schedulers::worker worker, Errors errors)
+           rxcpp::schedulers::worker worker, Errors errors, std::shared_ptr<const void> managers)
       : lifetime(run.lifetime),
         m_gate(run.gate),
         m_connector(std::move(connector)),
         m_worker(std::move(worker)),
-        m_errors(std::move(errors)) {}
+        m_errors(std::move(errors)),
+        m_managers(std::move(managers)) {}
 
+  /// False for somebody who came too late.
   class Inside {
    public:
     explicit operator bool() const { return m_pass && *m_pass; }
@@ -62,23 +68,29 @@ class DarodRun : public std::enable_shared_from_this<DarodRun> {
   template <class F>
   auto callback(std::string name, F f) {
     return [weak = weak_from_this(), name = std::move(name), f = std::move(f)](const auto&... arguments) {
-      const Trace trace(name.c_str());
-      if (!call(weak, f, arguments...)) trace.refuse(logLevel::Debug, ": No user data");
+      Trace trace(name.c_str());
+      if (call(weak, f, arguments...)) return;
+      trace.refuse(logLevel::Debug, ": No user data");
+      omitExitLine(trace);
     };
   }
 
   VirezIzidizira& connector() const { return *m_connector; }
+  /// True as soon as a stop has begun, also for those who are still inside.
+  bool isOver() const { return !lifetime.is_subscribed(); }
 
   /// Delivers an event after all earlier ones. Only puts it into a queue, so that a lock may be held.
   void publish(std::function<void()> event) {
     m_worker.schedule(callback([event = std::move(event)](DarodRun&) { event(); }));
   }
+  /// Publishes an asynchronous error.
   void fail(DeridUzuvizAsyncErrorType error) {
     publish([errors = m_errors, error] { errors.on_next(error); });
   }
 
-  const rxcpp::composite_subscription lifetime;              ///< ends with the run
-  const rxcpp::subjects::behavior<bool> isInMeeting{false};  ///< only then does the stack hand out remote pictures
+  const rxcpp::composite_subscription lifetime;  ///< ends with the run
+  /// Only then does the stack hand out remote pictures. Changes under a lock, so listen on a worker.
+  const rxcpp::subjects::behavior<bool> isInMeeting{false};
 
  private:
   template <class F, class... Arguments>
@@ -97,6 +109,7 @@ class DarodRun : public std::enable_shared_from_this<DarodRun> {
   const std::shared_ptr<VirezIzidizira> m_connector;
   const rxcpp::schedulers::worker m_worker;
   const Errors m_errors;
+  const std::shared_ptr<const void> m_managers;
 };
 
 }  // namespace ovra5::core::conference

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cstdlib>
 #include <filesystem>
+#include <limits>
 #include <stdexcept>
 
 #include "base/log/log.h"
@@ -16,6 +17,11 @@ namespace {
 
 std::mutex logFilterMutex;
 std::string logFilter;
+
+void setLogFilter(const std::string& filter) {
+  const std::lock_guard lock(logFilterMutex);
+  logFilter = filter;
+}
 
 std::string currentLogFilter() {
   const std::lock_guard lock(logFilterMutex);
@@ -58,7 +64,7 @@ std::shared_ptr<VirezIzidizira> constructConnector(unsigned remoteParticipantCou
   return {stack, stack->connector.get()};
 }
 
-void onStackLog(const ZarLogRecord& record) {
+void onLog(const ZarLogRecord& record) {
   ConferenceLogger::log(ConferenceLogger::kStack, static_cast<int>(record.level), record.category.name, record.file,
                         record.line, record.function, record.message.c_str());
 }
@@ -69,28 +75,35 @@ void mute(VirezIzidizira& connector) {
   VirezIzidiziraSetSpeakerPrivacy(connector, true);
 }
 
-/// One kilobit counts 1024 bits here.
-std::uint32_t bitsPerSecond(std::int32_t kbps) { return static_cast<std::uint32_t>(std::min(kbps, 0x3fffff)) << 10; }
+constexpr std::uint32_t kBitsPerKilobit = 1024;
+
+/// What doesn't fit into the stack's number becomes the most that does.
+std::uint32_t bitsPerSecond(std::uint32_t kbps) {
+  return std::min(kbps, std::numeric_limits<std::uint32_t>::max() / kBitsPerKilobit) * kBitsPerKilobit;
+}
 
 }  // namespace
 
 bool RxDeridUzuviz::initializeSdk(const std::string& filter) {
-  {
-    const std::lock_guard lock(logFilterMutex);
-    logFilter = filter;
-  }
+  setLogFilter(filter);
   return VirezIzidiziraInitialize();
 }
 
-void RxDeridUzuviz::uninitializeSdk() { VirezIzidiziraUninitialize(); }
+void RxDeridUzuviz::uninitializeSdk() {
+  setLogFilter({});
+  VirezIzidiziraUninitialize();
+}
 
-RxDeridUzuviz::RxDeridUzuviz(const rxcpp::observe_on_one_worker& coordination)
-    : m_coordination(coordination),
-      m_participants(coordination),
-      m_connections([this](DarodRun& run) { m_participants.onMeetingOver(run); }),
-      m_cameras(coordination),
-      m_monitors(coordination),
-      m_windowShares(coordination) {}
+RxDeridUzuviz::Managers::Managers(const rxcpp::observe_on_one_worker& coordination, std::shared_ptr<Clock> clock)
+    : participants(coordination),
+      connections([this](DarodRun& run) { participants.onMeetingOver(run); }),
+      cameras(coordination),
+      monitors(coordination),
+      windowShares(coordination),
+      virtualWindowShares(std::move(clock)) {}
+
+RxDeridUzuviz::RxDeridUzuviz(const rxcpp::observe_on_one_worker& coordination, std::shared_ptr<Clock> clock)
+    : m_coordination(coordination), m_managers(std::make_shared<Managers>(coordination, std::move(clock))) {}
 
 RxDeridUzuviz::~RxDeridUzuviz() {
   const Trace trace("RxDeridUzuviz::~RxDeridUzuviz() :");
@@ -100,33 +113,36 @@ RxDeridUzuviz::~RxDeridUzuviz() {
 bool RxDeridUzuviz::start(unsigned remoteParticipantCount) {
   return m_lifecycle.start([&](const ManagerLifecycle::Run& begun) {
     const auto run = std::make_shared<DarodRun>(begun, constructConnector(remoteParticipantCount),
-                                                m_coordination.create_worker(), m_asyncError);
+                                                m_coordination.create_worker(), m_asyncError, m_managers);
     // The start is inside the run like everybody else, so that a stop in between waits until it is done.
     const auto inside = DarodRun::enter(run);
     if (!inside) return false;
-    {
-      const std::lock_guard lock(m_mutex);
-      m_run = run;
-    }
     const std::string filter = currentLogFilter();
     KT_LOG(logLevel::Info, "log filter = %s", filter.c_str());
-    if (!VirezIzidiziraRegisterLogEventListener(run->connector(), onStackLog, filter))
+    if (!VirezIzidiziraRegisterLogEventListener(run->connector(), onLog, filter))
       KT_LOG(logLevel::Error, "failed to register a log event listener");
     VirezIzidiziraReportLocalParticipantOnJoined(run->connector(), true);
 
-    m_cameras.start(*run);
-    m_microphones.start(*run);
-    m_speakers.start(*run);
-    m_monitors.start(*run);
-    m_windowShares.start(*run);
-    m_virtualWindowShares.start(*run);
-    processVoice(*run);
+    m_managers->connections.start();
+    m_managers->cameras.start(*run);
+    m_managers->microphones.start(*run);
+    m_managers->speakers.start(*run);
+    m_managers->monitors.start(*run);
+    m_managers->windowShares.start(*run);
+    m_managers->virtualWindowShares.start(*run);
+    subscribe(*run);
 
     mute(run->connector());
-    m_connections.start();
-    m_isMicrophoneMuted = m_isSpeakerMuted = true;
+    m_isMicrophoneMuted = true;
+    m_isSpeakerMuted = true;
     m_isMicrophoneEnergyWanted = false;
-    listen(*run);
+    {
+      // Commands get in from here on: no step above can undo one, and whoever hears of a device can use it.
+      const std::lock_guard lock(m_mutex);
+      if (run->isOver()) return false;
+      m_run = run;
+    }
+    registerListeners(*run);
     return true;
   });
 }
@@ -141,13 +157,13 @@ void RxDeridUzuviz::stop() {
     if (!run) return;  // its start hasn't come that far
     auto& connector = run->connector();
     mute(connector);
-    m_participants.stop(connector);
-    m_cameras.stop(connector);
-    m_microphones.stop(connector);
-    m_speakers.stop(connector);
-    m_monitors.stop(connector);
-    m_windowShares.stop(connector);
-    m_virtualWindowShares.stop(connector);
+    m_managers->participants.stop(connector);
+    m_managers->cameras.stop(connector);
+    m_managers->microphones.stop(connector);
+    m_managers->speakers.stop(connector);
+    m_managers->monitors.stop(connector);
+    m_managers->windowShares.stop(connector);
+    m_managers->virtualWindowShares.stop(connector);
   });
 }
 
@@ -164,46 +180,43 @@ DarodRun::Inside RxDeridUzuviz::enter(const Trace& trace) const {
 
 // ---- connection
 
-namespace {
-
-/// The frame of joining and leaving.
-struct Method {
-  Method(const char* name, DarodRun::Inside inside) : name(name), inside(std::move(inside)) {
-    KT_LOG(logLevel::Debug, "%s Method in >>>", name);
-    if (!this->inside) KT_LOG(logLevel::Error, "VideoConnector is nullptr.");
-  }
-  ~Method() { KT_LOG(logLevel::Debug, "%s Method out <<<", name); }
-  Method(const Method&) = delete;
-  Method& operator=(const Method&) = delete;
-
-  const char* const name;
-  const DarodRun::Inside inside;
-};
-
-}  // namespace
-
 bool RxDeridUzuviz::conferenceConnect(const DarodConferenceConnectParams& params) {
-  const Method method("conferenceConnect", enter(nullptr));
-  return method.inside && m_connections.connect(*method.inside, params);
+  KT_LOG(logLevel::Debug, "conferenceConnect Method in >>>");
+  bool isAccepted = false;
+  if (const auto inside = enter(nullptr)) {
+    if (params.host.empty()) return false;
+    isAccepted = m_managers->connections.connect(*inside, params);
+  } else {
+    KT_LOG(logLevel::Error, "VideoConnector is nullptr.");
+  }
+  KT_LOG(logLevel::Debug, "conferenceConnect Method out <<<");
+  return isAccepted;
 }
 
 void RxDeridUzuviz::conferenceDisconnect() {
-  const Method method("conferenceDisconnect", enter(nullptr));
-  if (method.inside) m_connections.disconnect(*method.inside);
+  KT_LOG(logLevel::Debug, "conferenceDisconnect Method in >>>");
+  if (const auto inside = enter(nullptr)) {
+    m_managers->connections.disconnect(*inside);
+  } else {
+    KT_LOG(logLevel::Error, "VideoConnector is nullptr.");
+  }
+  KT_LOG(logLevel::Debug, "conferenceDisconnect Method out <<<");
 }
 
-rxcpp::observable<bool> RxDeridUzuviz::rxIsFreeToConnect() const { return m_connections.isFree.get_observable(); }
+rxcpp::observable<bool> RxDeridUzuviz::rxIsFreeToConnect() const {
+  return m_managers->connections.isFree.get_observable();
+}
 rxcpp::observable<std::shared_ptr<DarodIOConnectedResult>> RxDeridUzuviz::rxConnected() {
-  return m_connections.connected.get_observable();
+  return m_managers->connections.connected.get_observable();
 }
 rxcpp::observable<std::shared_ptr<DarodIOConnectedResult>> RxDeridUzuviz::rxConnectedByLobbyConnect() {
-  return m_connections.connectedByLobbyConnect.get_observable();
+  return m_managers->connections.connectedByLobbyConnect.get_observable();
 }
 rxcpp::observable<std::shared_ptr<DarodIOConnectFailedResult>> RxDeridUzuviz::rxConnectFailed() {
-  return m_connections.connectFailed.get_observable();
+  return m_managers->connections.connectFailed.get_observable();
 }
 rxcpp::observable<std::shared_ptr<DarodIODisconnectResult>> RxDeridUzuviz::rxDisconnected() {
-  return m_connections.disconnected.get_observable();
+  return m_managers->connections.disconnected.get_observable();
 }
 
 // ---- transport
@@ -243,40 +256,51 @@ void RxDeridUzuviz::changeWebProxyAddress(const std::string& address, std::uint3
 // ---- statistics and bit rates
 
 bool RxDeridUzuviz::readStatisticsInformation(KtDarodStatisticsInfo& statistics) {
-  const Trace trace("RxDeridUzuviz::readStatisticsInformation() :");
+  Trace trace("RxDeridUzuviz::readStatisticsInformation() :");
   const auto inside = enter(nullptr);
-  const auto text = inside ? VirezIzidiziraGetStatsJson(inside->connector()) : std::nullopt;
+  if (!inside) {
+    omitExitLine(trace);
+    return false;
+  }
+  const auto text = VirezIzidiziraGetStatsJson(inside->connector());
   return text && DarodStatisticsInfoParser::parse(statistics, *text);
 }
 
-bool RxDeridUzuviz::changeBitRate(const Trace& trace, bool (*set)(VirezIzidizira&, std::uint32_t),
+// The lines of these two have a colon after the name, except those of a refusal.
+bool RxDeridUzuviz::changeBitRate(Trace::Name name, bool (*set)(VirezIzidizira&, std::uint32_t),
                                   std::int32_t kbps) const {
+  const std::string withColon = std::string(name.name) + " :";
+  Trace trace({withColon.c_str(), name.at}, ". maxBitRate = %u kbps", static_cast<unsigned>(kbps));
   if (kbps < 0) {
     trace.refuse(logLevel::Error, "Invalid argument");
-    return false;
+  } else if (const auto inside = enter(trace)) {
+    return set(inside->connector(), bitsPerSecond(static_cast<std::uint32_t>(kbps)));
   }
-  const auto inside = enter(trace);
-  return inside && set(inside->connector(), bitsPerSecond(kbps));
+  trace.exitAs(name.name);
+  return false;
 }
-bool RxDeridUzuviz::readBitRate(const Trace& trace, std::uint32_t (*get)(VirezIzidizira&), std::uint32_t& kbps) const {
-  const auto inside = enter(trace);
-  if (inside) kbps = get(inside->connector()) >> 10;
-  return static_cast<bool>(inside);
+bool RxDeridUzuviz::readBitRate(Trace::Name name, std::uint32_t (*get)(VirezIzidizira&), std::uint32_t& kbps) const {
+  const std::string withColon = std::string(name.name) + " :";
+  Trace trace(withColon.c_str(), name.at);
+  if (const auto inside = enter(trace)) {
+    kbps = get(inside->connector()) / kBitsPerKilobit;
+    return true;
+  }
+  trace.exitAs(name.name);
+  return false;
 }
 
 bool RxDeridUzuviz::changeMaxSendBitRateKbps(std::int32_t maxBitRate) {
-  return changeBitRate({{"RxDeridUzuviz::changeMaxSendBitRateKbps() :"}, ". maxBitRate = %d kbps", maxBitRate},
-                       VirezIzidiziraSetMaxSendBitRate, maxBitRate);
+  return changeBitRate("RxDeridUzuviz::changeMaxSendBitRateKbps()", VirezIzidiziraSetMaxSendBitRate, maxBitRate);
 }
 bool RxDeridUzuviz::changeMaxReceiveBitRateKbps(std::int32_t maxBitRate) {
-  return changeBitRate({{"RxDeridUzuviz::changeMaxReceiveBitRateKbps() :"}, ". maxBitRate = %d kbps", maxBitRate},
-                       VirezIzidiziraSetMaxReceiveBitRate, maxBitRate);
+  return changeBitRate("RxDeridUzuviz::changeMaxReceiveBitRateKbps()", VirezIzidiziraSetMaxReceiveBitRate, maxBitRate);
 }
 bool RxDeridUzuviz::getMaxSendBitRateKbps(std::uint32_t& kbps) {
-  return readBitRate("RxDeridUzuviz::getMaxSendBitRateKbps() :", VirezIzidiziraGetMaxSendBitRate, kbps);
+  return readBitRate("RxDeridUzuviz::getMaxSendBitRateKbps()", VirezIzidiziraGetMaxSendBitRate, kbps);
 }
 bool RxDeridUzuviz::getMaxReceiveBitRateKbps(std::uint32_t& kbps) {
-  return readBitRate("RxDeridUzuviz::getMaxReceiveBitRateKbps() :", VirezIzidiziraGetMaxReceiveBitRate, kbps);
+  return readBitRate("RxDeridUzuviz::getMaxReceiveBitRateKbps()", VirezIzidiziraGetMaxReceiveBitRate, kbps);
 }
 
 rxcpp::observable<DeridUzuvizAsyncErrorType> RxDeridUzuviz::rxAsyncError() { return m_asyncError.get_observable(); }

@@ -6,6 +6,7 @@
 #include <mutex>
 #include <string>
 
+#include "base/timer/timerservice.h"
 #include "src/darod/connectmanager.h"
 #include "src/darod/irxderiduzuviz.h"
 #include "src/darod/localcameramanager.h"
@@ -23,14 +24,17 @@ class RxDeridUzuviz final : public IRxDeridUzuviz {
   static bool initializeSdk(const std::string& logFilter);
   static void uninitializeSdk();
 
-  explicit RxDeridUzuviz(const rxcpp::observe_on_one_worker& coordination);
+  /// Events are delivered on workers of `coordination`; `clock` paces the shares that the application feeds.
+  explicit RxDeridUzuviz(const rxcpp::observe_on_one_worker& coordination,
+                         std::shared_ptr<Clock> clock = TimerService::instance());
   ~RxDeridUzuviz() override;  ///< stops
 
   /// Afterwards camera, microphone and speaker are muted. False when it runs already or the stack can't be set up.
   bool start(unsigned remoteParticipantCount);
 
-  /// Leaves the conference, if any. Afterwards no stream emits any more. It waits for subscribers that are being called
-  /// (unless it is called from one of them), so hold no lock that these take.
+  /// Leaves the conference, if any. Afterwards nothing that the stack reports is heard any more. Waits, for at most two
+  /// seconds, for subscribers that are being called (unless it is called from one of them), so hold no lock that these
+  /// take.
   void stop();
 
   /// Current. False while an earlier connection, also one that was called off, is still being made or taken down: the
@@ -151,46 +155,58 @@ class RxDeridUzuviz final : public IRxDeridUzuviz {
   rxcpp::observable<DeridUzuvizAsyncErrorType> rxAsyncError() override;
 
  private:
-  // The commands. Each comes with the lines that the log shows of it; null for one that writes none.
+  /// What the stack's reports go to. Shared with the run.
+  struct Managers {
+    Managers(const rxcpp::observe_on_one_worker& coordination, std::shared_ptr<Clock> clock);
+
+    DarodParticipantManager participants;
+    DarodConnectManager connections;
+    DarodLocalCameraManager cameras;
+    DarodLocalMicrophoneManager microphones;
+    DarodLocalSpeakerManager speakers;
+    DarodLocalMonitorManager monitors;
+    DarodLocalWindowShareManager windowShares;
+    DarodVirtualWindowShareManager virtualWindowShares;
+  };
+
+  // The frames of the commands. Each takes the lines that the log shows of it; null for one that writes none.
 
   /// Inside the present run. Empty, which the log tells, while there is none.
   DarodRun::Inside enter(const Trace& trace) const;
   /// A command that the stack may refuse: that is logged in the words of `failure` and reported as `error`.
   template <class Command>
   bool request(const Trace& trace, DeridUzuvizAsyncErrorType error, const char* failure, Command&& run) const;
+  /// The same for the shares that the application feeds: to them a stopped adapter is a refusal like any other.
+  template <class Command>
+  bool requestVirtualShare(const char* failure, Command&& run) const;
+  /// A new value for an input of a pipeline, which does the rest on its worker.
   template <class Input, class Value>
   bool change(const Trace& trace, const Input& input, Value&& value) const;
+  /// The same for a participant's watch. Nothing is remembered for somebody who isn't in the meeting.
   template <class Manager, class Input, class Value>
   bool changeRemote(const Manager& manager, const std::string& participantKey, Input Manager::Watch::*input,
                     const Value& value) const;
-  template <class Call>
-  bool withMicrophone(Trace& trace, const std::string& id, Call&& call) const;
   bool changeTransport(const Trace& trace, bool (*set)(VirezIzidizira&, bool), bool enable) const;
-  bool changeBitRate(const Trace& trace, bool (*set)(VirezIzidizira&, std::uint32_t), std::int32_t kbps) const;
-  bool readBitRate(const Trace& trace, std::uint32_t (*get)(VirezIzidizira&), std::uint32_t& kbps) const;
+  bool changeBitRate(Trace::Name name, bool (*set)(VirezIzidizira&, std::uint32_t), std::int32_t kbps) const;
+  bool readBitRate(Trace::Name name, std::uint32_t (*get)(VirezIzidizira&), std::uint32_t& kbps) const;
 
-  void listen(DarodRun& run);
-  void processVoice(DarodRun& run);
+  void requestVideoQuality(const CaptureQuality& quality) const;
+
+  // Steps of `start`.
+  void subscribe(DarodRun& run);
+  void registerListeners(DarodRun& run);
 
   ManagerLifecycle m_lifecycle{"RxDeridUzuviz", logLevel::Error};
   const rxcpp::observe_on_one_worker m_coordination;
   const DarodRun::Errors m_asyncError;
   mutable std::mutex m_mutex;
   std::shared_ptr<DarodRun> m_run;  // null while stopped
-
-  DarodParticipantManager m_participants;
-  DarodConnectManager m_connections;
-  DarodLocalCameraManager m_cameras;
-  DarodLocalMicrophoneManager m_microphones;
-  DarodLocalSpeakerManager m_speakers;
-  DarodLocalMonitorManager m_monitors;
-  DarodLocalWindowShareManager m_windowShares;
-  DarodVirtualWindowShareManager m_virtualWindowShares;
+  const std::shared_ptr<Managers> m_managers;
 
   const rxcpp::subjects::behavior<bool> m_isAecWanted{false}, m_isAgcWanted{false};
   const rxcpp::subjects::subject<LocalMicrophoneAudioEnergy> m_microphoneEnergy;
   std::atomic<bool> m_isMicrophoneEnergyWanted{false};
-  std::atomic<bool> m_isMicrophoneMuted{true}, m_isSpeakerMuted{true};
+  std::atomic<bool> m_isMicrophoneMuted{true}, m_isSpeakerMuted{true};  // as last set
 };
 
 }  // namespace ovra5::core::conference

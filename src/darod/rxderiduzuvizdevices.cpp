@@ -9,6 +9,49 @@ using Error = DeridUzuvizAsyncErrorType;
 
 const char* text(bool value) { return value ? "true" : "false"; }
 
+/// The stack's modes of voice processing are 0 to 2; any other number stands for 0.
+int voiceProcessingMode(int mode) { return mode == 1 || mode == 2 ? mode : 0; }
+
+/// Mutes or unmutes microphone or speaker. The stack says no to the value that it has already, which is no failure.
+/// It also says no while no device is selected; that is one, but it keeps the value for the next device.
+template <class Manager>
+bool setAudioPrivacy(DarodRun& run, bool (*set)(VirezIzidizira&, bool), const Manager& devices,
+                     std::atomic<bool>& lastSet, bool isMuted) {
+  const bool isDone = set(run.connector(), isMuted) || isMuted == lastSet;
+  if (isDone || !devices.selected.get_value().handle) lastSet = isMuted;
+  return isDone;
+}
+
+void applyAecSetting(DarodRun&, bool isWanted, const DarodLocalMicrophoneManager::Device& microphone,
+                     const DarodLocalSpeakerManager::Device& speaker) {
+  if (!microphone.handle || !speaker.handle) return;
+  const bool isSet = DarodLocalMicrophoneSetEchoCancellation(*microphone.handle, speaker.handle, isWanted);
+  KT_LOG(logLevel::Info, "AEC Setting Changed: %s, %s", text(isWanted), isSet ? "succeeded" : "failed");
+}
+
+void applyAgcSetting(DarodRun&, bool isWanted, const DarodLocalMicrophoneManager::Device& microphone) {
+  if (!microphone.handle) return;
+  const bool isSet = DarodLocalMicrophoneSetAutoGain(*microphone.handle, isWanted);
+  KT_LOG(logLevel::Info, "AGC Setting Changed: %s, %s", text(isWanted), isSet ? "succeeded" : "failed");
+}
+
+/// Comes for every frame that is recorded, and so without a detour over the worker and without lines of its own.
+DarodLocalMicrophoneEnergyListener energyListener(DarodRun& run,
+                                                  const rxcpp::subjects::subject<LocalMicrophoneAudioEnergy>& to) {
+  return
+      [weak = run.weak_from_this(), to](const std::shared_ptr<DarodLocalMicrophone>& microphone, std::int32_t energy) {
+        const auto inside = DarodRun::enter(weak.lock());
+        if (!inside) {
+          KT_LOG(logLevel::Debug, "RxDeridUzuviz::onLocalMicrophoneEnergy() : No user data");
+        } else if (!microphone) {
+          KT_LOG(logLevel::Debug, "RxDeridUzuviz::onLocalMicrophoneEnergy() : Microphone is null");
+        } else {
+          to.on_next({DarodLocalMicrophoneGetId(*microphone), energy});
+        }
+      };
+}
+
+/// The listener that hands the stack's reports of a local kind to its manager.
 template <class Kind>
 auto eventsOf(DarodRun& run, DarodLocalDeviceManager<Kind>& manager) {
   using Manager = DarodLocalDeviceManager<Kind>;
@@ -24,6 +67,7 @@ auto eventsOf(DarodRun& run, DarodLocalDeviceManager<Kind>& manager) {
   return events;
 }
 
+/// The same for a remote kind. Devices of somebody who hasn't joined are ignored.
 template <class Kind>
 auto remoteEventsOf(DarodRun& run, DarodParticipantManager& participants, DarodRemoteDeviceManager<Kind>& manager) {
   using Handle = std::shared_ptr<typename Kind::Handle>;
@@ -31,30 +75,32 @@ auto remoteEventsOf(DarodRun& run, DarodParticipantManager& participants, DarodR
   const std::string name = std::string("RxDeridUzuviz::on") + Kind::type;
   DarodRemoteDeviceEvents<typename Kind::Handle> events;
   events.onAdded = run.callback(name + "Added() :", [&](DarodRun& now, const Handle& device, const Owner& owner) {
-    if (const auto participant = participants.findRemote(owner)) manager.onAdded(now, device, participant);
+    if (const auto participant = participants.findRemoteParticipant(owner)) manager.onAdded(now, device, participant);
   });
   events.onRemoved = run.callback(name + "Removed() :", [&](DarodRun& now, const Handle&, const Owner& owner) {
-    if (const auto participant = participants.findRemote(owner)) manager.onRemoved(now, participant);
+    if (const auto participant = participants.findRemoteParticipant(owner)) manager.onRemoved(now, participant);
   });
   return events;
 }
 
 }  // namespace
 
-void RxDeridUzuviz::listen(DarodRun& run) {
-  auto& people = m_participants;
+void RxDeridUzuviz::registerListeners(DarodRun& run) {
+  auto& people = m_managers->participants;
   using Person = std::shared_ptr<DarodParticipant>;
   DarodParticipantEvents participants;
-  participants.onJoined = run.callback("RxDeridUzuviz::onParticipantJoined()",
-                                       [&people](DarodRun& now, const Person& who) { people.onJoined(now, who); });
-  participants.onLeft = run.callback("RxDeridUzuviz::onParticipantLeft()",
-                                     [&people](DarodRun& now, const Person& who) { people.onLeft(now, who); });
+  participants.onJoined =
+      run.callback("RxDeridUzuviz::onParticipantJoined()",
+                   [&people](DarodRun& now, const Person& who) { people.onParticipantJoined(now, who); });
+  participants.onLeft = run.callback("RxDeridUzuviz::onParticipantLeft()", [&people](DarodRun& now, const Person& who) {
+    people.onParticipantLeft(now, who);
+  });
   participants.onDynamicParticipantChanged = run.callback(
       "RxDeridUzuviz::onDynamicParticipantChanged()",
       [&people](DarodRun& now, const std::vector<Person>& list) { people.onDynamicParticipantChanged(now, list); });
 
   using Source = std::shared_ptr<DarodVirtualVideoSource>;
-  const auto ofShares = [&run, &shares = m_virtualWindowShares](const char* name, auto handler) {
+  const auto ofShares = [&run, &shares = m_managers->virtualWindowShares](const char* name, auto handler) {
     return run.callback(name, [&shares, handler](DarodRun& now, const Source& source, const auto&... state) {
       if (DarodVirtualVideoSourceGetType(*source) == DarodVirtualVideoSourceType::Share)
         (shares.*handler)(now, source, state...);
@@ -71,11 +117,13 @@ void RxDeridUzuviz::listen(DarodRun& run) {
     listen(run.connector(), std::move(events));
   };
   listenTo("Participant", VirezIzidiziraRegisterParticipantEventListener, participants);
-  listenTo("LocalCamera", VirezIzidiziraRegisterLocalCameraEventListener, eventsOf(run, m_cameras));
-  listenTo("LocalMicrophone", VirezIzidiziraRegisterLocalMicrophoneEventListener, eventsOf(run, m_microphones));
-  listenTo("LocalSpeaker", VirezIzidiziraRegisterLocalSpeakerEventListener, eventsOf(run, m_speakers));
-  listenTo("LocalMonitor", VirezIzidiziraRegisterLocalMonitorEventListener, eventsOf(run, m_monitors));
-  listenTo("LocalWindowShare", VirezIzidiziraRegisterLocalWindowShareEventListener, eventsOf(run, m_windowShares));
+  listenTo("LocalCamera", VirezIzidiziraRegisterLocalCameraEventListener, eventsOf(run, m_managers->cameras));
+  listenTo("LocalMicrophone", VirezIzidiziraRegisterLocalMicrophoneEventListener,
+           eventsOf(run, m_managers->microphones));
+  listenTo("LocalSpeaker", VirezIzidiziraRegisterLocalSpeakerEventListener, eventsOf(run, m_managers->speakers));
+  listenTo("LocalMonitor", VirezIzidiziraRegisterLocalMonitorEventListener, eventsOf(run, m_managers->monitors));
+  listenTo("LocalWindowShare", VirezIzidiziraRegisterLocalWindowShareEventListener,
+           eventsOf(run, m_managers->windowShares));
   listenTo("RemoteCamera", VirezIzidiziraRegisterRemoteCameraEventListener,
            remoteEventsOf(run, people, people.cameras));
   listenTo("RemoteWindowShare", VirezIzidiziraRegisterRemoteWindowShareEventListener,
@@ -83,27 +131,16 @@ void RxDeridUzuviz::listen(DarodRun& run) {
   listenTo("VirtualVideoSource", VirezIzidiziraRegisterVirtualVideoSourceEventListener, shares);
 }
 
-/// Echo cancellation and gain control follow what is wanted and what is selected.
-void RxDeridUzuviz::processVoice(DarodRun& run) {
-  using Microphone = DarodLocalMicrophoneManager::Device;
-  using Speaker = DarodLocalSpeakerManager::Device;
-  const auto logOutcome = [](const char* what, bool isWanted, bool isSet) {
-    KT_LOG(logLevel::Info, "%s Setting Changed: %s, %s", what, text(isWanted), isSet ? "succeeded" : "failed");
-  };
+/// Echo cancellation, gain control and the camera's quality follow what is wanted and what is selected.
+void RxDeridUzuviz::subscribe(DarodRun& run) {
+  const auto microphone = m_managers->microphones.selected.get_observable();
   m_isAecWanted.get_observable()
-      .combine_latest(m_coordination, m_microphones.selected.get_observable(), m_speakers.selected.get_observable())
-      .subscribe(run.lifetime, run.callback([logOutcome](DarodRun&, bool isWanted, const Microphone& microphone,
-                                                         const Speaker& speaker) {
-        if (!microphone.handle || !speaker.handle) return;
-        const bool isOn = DarodLocalMicrophoneSetEchoCancellation(*microphone.handle, speaker.handle, isWanted);
-        logOutcome("AEC", isWanted, isOn == isWanted);
-      }));
+      .combine_latest(m_coordination, microphone, m_managers->speakers.selected.get_observable())
+      .subscribe(run.lifetime, run.callback(applyAecSetting));
   m_isAgcWanted.get_observable()
-      .combine_latest(m_coordination, m_microphones.selected.get_observable())
-      .subscribe(run.lifetime, run.callback([logOutcome](DarodRun&, bool isWanted, const Microphone& microphone) {
-        if (!microphone.handle) return;
-        logOutcome("AGC", isWanted, DarodLocalMicrophoneSetAutoGain(*microphone.handle, isWanted));
-      }));
+      .combine_latest(m_coordination, microphone)
+      .subscribe(run.lifetime, run.callback(applyAgcSetting));
+  requestVideoQuality(m_managers->cameras.videoQuality());
 }
 
 template <class Command>
@@ -118,7 +155,14 @@ bool RxDeridUzuviz::request(const Trace& trace, Error error, const char* failure
   return isDone;
 }
 
-/// A new value for an input of a watch, which does the rest on its worker.
+template <class Command>
+bool RxDeridUzuviz::requestVirtualShare(const char* failure, Command&& run) const {
+  if (const auto inside = enter(nullptr)) return request(nullptr, Error::VirtualWindowShareSelectFailed, failure, run);
+  KT_LOG(logLevel::Error, "%s", failure);
+  m_asyncError.on_next(Error::VirtualWindowShareSelectFailed);
+  return false;
+}
+
 template <class Input, class Value>
 bool RxDeridUzuviz::change(const Trace& trace, const Input& input, Value&& value) const {
   const auto inside = enter(trace);
@@ -126,7 +170,6 @@ bool RxDeridUzuviz::change(const Trace& trace, const Input& input, Value&& value
   return static_cast<bool>(inside);
 }
 
-/// The same for somebody in the meeting. Nobody remembers it for one who isn't there.
 template <class Manager, class Input, class Value>
 bool RxDeridUzuviz::changeRemote(const Manager& manager, const std::string& participantKey,
                                  Input Manager::Watch::*input, const Value& value) const {
@@ -136,54 +179,55 @@ bool RxDeridUzuviz::changeRemote(const Manager& manager, const std::string& part
   return static_cast<bool>(inside);
 }
 
-template <class Call>
-bool RxDeridUzuviz::withMicrophone(Trace& trace, const std::string& id, Call&& call) const {
-  const auto inside = enter(trace);
-  const auto microphone = inside ? m_microphones.find(id) : nullptr;
-  const bool isDone = microphone && call(*microphone);
-  trace.exit(" : return = %s", text(isDone));
-  return isDone;
-}
-
 // ---- local camera
 
-RxDeridUzuviz::Stream<LocalCamera> RxDeridUzuviz::rxLocalCameraAdded() { return m_cameras.added.get_observable(); }
-RxDeridUzuviz::Stream<LocalCamera> RxDeridUzuviz::rxLocalCameraRemoved() { return m_cameras.removed.get_observable(); }
-RxDeridUzuviz::Stream<LocalCamera> RxDeridUzuviz::rxLocalCameraSelected() { return m_cameras.rxSelected(); }
+RxDeridUzuviz::Stream<LocalCamera> RxDeridUzuviz::rxLocalCameraAdded() {
+  return m_managers->cameras.added.get_observable();
+}
+RxDeridUzuviz::Stream<LocalCamera> RxDeridUzuviz::rxLocalCameraRemoved() {
+  return m_managers->cameras.removed.get_observable();
+}
+RxDeridUzuviz::Stream<LocalCamera> RxDeridUzuviz::rxLocalCameraSelected() { return m_managers->cameras.rxSelected(); }
 
 bool RxDeridUzuviz::selectLocalCamera(const std::string& id) {
   return request("RxDeridUzuviz::selectLocalCamera()", Error::LocalCameraSelectFailed, "Failed to select local camera.",
-                 [&](DarodRun& run) { return m_cameras.select(run, id); });
+                 [&](DarodRun& run) { return m_managers->cameras.select(run, id); });
 }
 bool RxDeridUzuviz::unselectLocalCamera() {
   return request("RxDeridUzuviz::unselectLocalCamera()", Error::LocalCameraSelectFailed,
-                 "Failed to unselect local camera.", [&](DarodRun& run) { return m_cameras.unselect(run); });
+                 "Failed to unselect local camera.", [&](DarodRun& run) { return m_managers->cameras.unselect(run); });
 }
 bool RxDeridUzuviz::selectDefaultLocalCamera() {
   return request("RxDeridUzuviz::selectDefaultLocalCamera()", Error::LocalCameraSelectFailed,
-                 "Failed to select default local camera.", [&](DarodRun& run) { return m_cameras.selectFirst(run); });
+                 "Failed to select default local camera.",
+                 [&](DarodRun& run) { return m_managers->cameras.selectFirst(run); });
 }
 
 void RxDeridUzuviz::watchLocalCamera() {
-  change("RxDeridUzuviz::watchLocalCamera()", m_cameras.watch->isWatched, true);
+  change("RxDeridUzuviz::watchLocalCamera()", m_managers->cameras.watch->isWatched, true);
 }
 void RxDeridUzuviz::unwatchLocalCamera() {
-  change("RxDeridUzuviz::unwatchLocalCamera()", m_cameras.watch->isWatched, false);
+  change("RxDeridUzuviz::unwatchLocalCamera()", m_managers->cameras.watch->isWatched, false);
 }
 bool RxDeridUzuviz::changeLocalCameraFrameRate(std::uint32_t frameRate) {
-  return change(nullptr, m_cameras.watch->frameRate, frameRate);
+  return change(nullptr, m_managers->cameras.watch->frameRate, frameRate);
 }
 bool RxDeridUzuviz::changeLocalCameraFrameResolution(std::uint32_t width, std::uint32_t height) {
-  return change(nullptr, m_cameras.watch->size, FrameSize{width, height});
+  return change(nullptr, m_managers->cameras.watch->size, FrameSize{width, height});
 }
-RxDeridUzuviz::LocalFrames RxDeridUzuviz::rxLocalCameraFrame() { return m_cameras.watch->frames.observe(); }
+RxDeridUzuviz::LocalFrames RxDeridUzuviz::rxLocalCameraFrame() { return m_managers->cameras.watch->frames.rxFrame(); }
 
 bool RxDeridUzuviz::changeLocalCameraVideoQuality(std::uint32_t width, std::uint32_t height, std::uint32_t frameRate) {
-  const bool isTaken = change(nullptr, m_cameras.maxQuality, CaptureQuality{{width, height}, frameRate});
-  if (isTaken)
-    KT_LOG(logLevel::Debug, "changeVideoQuality() called. maxWidth = %u, maxHeight = %u, maxFrameRate = %u", width,
-           height, frameRate);
-  return isTaken;
+  const auto inside = enter(nullptr);
+  if (inside) requestVideoQuality({{width, height}, frameRate});
+  return static_cast<bool>(inside);
+}
+
+/// "succeeded" says that the request was taken. It reaches the camera later, on a worker.
+void RxDeridUzuviz::requestVideoQuality(const CaptureQuality& quality) const {
+  m_managers->cameras.changeVideoQuality(quality);
+  KT_LOG(logLevel::Info, "Local Camera Video Quality Changed: %u, %u, %u, succeeded", quality.size.width,
+         quality.size.height, quality.frameRate);
 }
 
 bool RxDeridUzuviz::changeIsLocalCameraMuted(bool isMuted) {
@@ -196,20 +240,24 @@ bool RxDeridUzuviz::changeIsLocalCameraMuted(bool isMuted) {
 // ---- local microphone
 
 RxDeridUzuviz::Stream<LocalMicrophone> RxDeridUzuviz::rxLocalMicrophoneAdded() {
-  return m_microphones.added.get_observable();
+  return m_managers->microphones.added.get_observable();
 }
 RxDeridUzuviz::Stream<LocalMicrophone> RxDeridUzuviz::rxLocalMicrophoneRemoved() {
-  return m_microphones.removed.get_observable();
+  return m_managers->microphones.removed.get_observable();
 }
-RxDeridUzuviz::Stream<LocalMicrophone> RxDeridUzuviz::rxLocalMicrophoneSelected() { return m_microphones.rxSelected(); }
+RxDeridUzuviz::Stream<LocalMicrophone> RxDeridUzuviz::rxLocalMicrophoneSelected() {
+  return m_managers->microphones.rxSelected();
+}
 
 bool RxDeridUzuviz::selectLocalMicrophone(const std::string& id) {
   return request("RxDeridUzuviz::selectLocalMicrophone()", Error::LocalMicrophoneSelectFailed,
-                 "Failed to select local microphone.", [&](DarodRun& run) { return m_microphones.select(run, id); });
+                 "Failed to select local microphone.",
+                 [&](DarodRun& run) { return m_managers->microphones.select(run, id); });
 }
 bool RxDeridUzuviz::unselectLocalMicrophone() {
   return request("RxDeridUzuviz::unselectLocalMicrophone()", Error::LocalMicrophoneSelectFailed,
-                 "Failed to unselect local microphone.", [&](DarodRun& run) { return m_microphones.unselect(run); });
+                 "Failed to unselect local microphone.",
+                 [&](DarodRun& run) { return m_managers->microphones.unselect(run); });
 }
 bool RxDeridUzuviz::selectDefaultLocalMicrophone() {
   return request("RxDeridUzuviz::selectDefaultLocalMicrophone()", Error::LocalMicrophoneSelectFailed,
@@ -217,14 +265,13 @@ bool RxDeridUzuviz::selectDefaultLocalMicrophone() {
                  [&](DarodRun& run) { return VirezIzidiziraSelectDefaultMicrophone(run.connector()); });
 }
 
-// The stack refuses to set microphone and speaker to what they are. Asking twice is no failure, though.
 bool RxDeridUzuviz::changeIsLocalMicrophoneMuted(bool isMuted) {
   return request({{"RxDeridUzuviz::changeIsLocalMicrophoneMuted()"}, ": isMuted = %d", isMuted},
                  isMuted ? Error::LocalMicrophoneMuteFailed : Error::LocalMicrophoneUnmuteFailed,
                  isMuted ? "Failed to mute local microphone." : "Failed to unmute local microphone.",
                  [&](DarodRun& run) {
-                   const bool isRepeated = m_isMicrophoneMuted.exchange(isMuted) == isMuted;
-                   return VirezIzidiziraSetMicrophonePrivacy(run.connector(), isMuted) || isRepeated;
+                   return setAudioPrivacy(run, VirezIzidiziraSetMicrophonePrivacy, m_managers->microphones,
+                                          m_isMicrophoneMuted, isMuted);
                  });
 }
 
@@ -234,20 +281,18 @@ bool RxDeridUzuviz::changeIsLocalMicrophoneAudioEnergyEnabled(bool isEnabled) {
   if (!inside) return false;
   if (m_isMicrophoneEnergyWanted == isEnabled) {
     trace.log(logLevel::Debug, "Already %s", isEnabled ? "enabled" : "disabled");
+    omitExitLine(trace);
     return true;
   }
-  // Called for every frame that is recorded, and so without a detour over the worker.
-  const auto onEnergy = [energies = m_microphoneEnergy](
-                            DarodRun&, const std::shared_ptr<DarodLocalMicrophone>& microphone, std::int32_t energy) {
-    energies.on_next({DarodLocalMicrophoneGetId(*microphone), energy});
-  };
-  const bool isDone =
-      isEnabled ? VirezIzidiziraRegisterLocalMicrophoneEnergyListener(inside->connector(), inside->callback(onEnergy))
-                : VirezIzidiziraUnregisterLocalMicrophoneEnergyListener(inside->connector());
-  if (isDone)
+  auto& connector = inside->connector();
+  const bool isDone = isEnabled ? VirezIzidiziraRegisterLocalMicrophoneEnergyListener(
+                                      connector, energyListener(*inside, m_microphoneEnergy))
+                                : VirezIzidiziraUnregisterLocalMicrophoneEnergyListener(connector);
+  if (isDone) {
     m_isMicrophoneEnergyWanted = isEnabled;
-  else
+  } else {
     trace.log(logLevel::Error, "Failed to %s listener", isEnabled ? "register" : "unregister");
+  }
   trace.exit(" : return = %s", text(isDone));
   return isDone;
 }
@@ -257,53 +302,71 @@ rxcpp::observable<LocalMicrophoneAudioEnergy> RxDeridUzuviz::rxLocalMicrophoneAu
 
 bool RxDeridUzuviz::getLocalMicrophoneVolume(const std::string& id, std::uint32_t& volumePercent) {
   Trace trace({"RxDeridUzuviz::getLocalMicrophoneVolume()"}, " : id = %s", id.c_str());
-  const bool isKnown = withMicrophone(trace, id, [&](DarodLocalMicrophone& microphone) {
-    volumePercent = DarodLocalMicrophoneGetVolume(microphone);
-    return true;
-  });
-  trace.exit(" : return = %s, volumePercent = %u", text(isKnown), volumePercent);
-  return isKnown;
+  const auto inside = enter(trace);
+  if (!inside) return false;
+  const auto microphone = m_managers->microphones.find(id);
+  const bool isListed = microphone != nullptr;
+  if (isListed) volumePercent = DarodLocalMicrophoneGetVolume(*microphone);
+  trace.exit(" : return = %s, volumePercent = %u", text(isListed), volumePercent);
+  return isListed;
 }
+
 bool RxDeridUzuviz::setLocalMicrophoneVolume(const std::string& id, std::uint32_t volumePercent) {
   Trace trace({"RxDeridUzuviz::setLocalMicrophoneVolume()"}, " : id = %s, volumePercent = %u", id.c_str(),
               volumePercent);
-  return withMicrophone(trace, id, [&](DarodLocalMicrophone& microphone) {
-    DarodLocalMicrophoneSetVolume(microphone, volumePercent);
-    return true;
-  });
+  const auto inside = enter(trace);
+  if (!inside) return false;
+  const auto microphone = m_managers->microphones.find(id);
+  const bool isListed = microphone != nullptr;
+  if (isListed) DarodLocalMicrophoneSetVolume(*microphone, volumePercent);
+  trace.exit(" : return = %s", text(isListed));
+  return isListed;
 }
+
 bool RxDeridUzuviz::getMicrophoneVoiceProcessing(const std::string& id, bool& isEnabled) {
   Trace trace({"RxDeridUzuviz::getVoiceProcessing()"}, " : id = %s", id.c_str());
-  const bool isKnown = withMicrophone(trace, id, [&](DarodLocalMicrophone& microphone) {
-    isEnabled = DarodLocalMicrophoneGetVoiceProcessing(microphone);
-    return true;
-  });
-  trace.exit(" : return = %s, isEnabled = %s,", text(isKnown), text(isEnabled));
-  return isKnown;
+  const auto inside = enter(trace);
+  if (!inside) return false;
+  const auto microphone = m_managers->microphones.find(id);
+  const bool isListed = microphone != nullptr;
+  if (isListed) isEnabled = DarodLocalMicrophoneGetVoiceProcessing(*microphone);
+  trace.exit(" : return = %s, isEnabled = %s,", text(isListed), text(isEnabled));
+  return isListed;
 }
+
 bool RxDeridUzuviz::setMicrophoneVoiceProcessing(const std::string& id, bool isEnabled, int mode) {
   Trace trace({"RxDeridUzuviz::setVoiceProcessing()"}, " : id = %s, isEnabled = %s, mode = %d", id.c_str(),
               text(isEnabled), mode);
-  return withMicrophone(trace, id, [&](DarodLocalMicrophone& microphone) {
-    return DarodLocalMicrophoneSetVoiceProcessing(microphone, isEnabled, mode == 1 || mode == 2 ? mode : 0);
-  });
+  const auto inside = enter(trace);
+  if (!inside) return false;
+  const auto microphone = m_managers->microphones.find(id);
+  const bool isSet =
+      microphone && DarodLocalMicrophoneSetVoiceProcessing(*microphone, isEnabled, voiceProcessingMode(mode));
+  trace.exit(" : return = %s", text(isSet));
+  return isSet;
 }
 
 // ---- local speaker
 
-RxDeridUzuviz::Stream<LocalSpeaker> RxDeridUzuviz::rxLocalSpeakerAdded() { return m_speakers.added.get_observable(); }
-RxDeridUzuviz::Stream<LocalSpeaker> RxDeridUzuviz::rxLocalSpeakerRemoved() {
-  return m_speakers.removed.get_observable();
+RxDeridUzuviz::Stream<LocalSpeaker> RxDeridUzuviz::rxLocalSpeakerAdded() {
+  return m_managers->speakers.added.get_observable();
 }
-RxDeridUzuviz::Stream<LocalSpeaker> RxDeridUzuviz::rxLocalSpeakerSelected() { return m_speakers.rxSelected(); }
+RxDeridUzuviz::Stream<LocalSpeaker> RxDeridUzuviz::rxLocalSpeakerRemoved() {
+  return m_managers->speakers.removed.get_observable();
+}
+RxDeridUzuviz::Stream<LocalSpeaker> RxDeridUzuviz::rxLocalSpeakerSelected() {
+  return m_managers->speakers.rxSelected();
+}
 
 bool RxDeridUzuviz::selectLocalSpeaker(const std::string& id) {
   return request("RxDeridUzuviz::selectLocalSpeaker()", Error::LocalSpeakerSelectFailed,
-                 "Failed to select local speaker.", [&](DarodRun& run) { return m_speakers.select(run, id); });
+                 "Failed to select local speaker.",
+                 [&](DarodRun& run) { return m_managers->speakers.select(run, id); });
 }
 bool RxDeridUzuviz::unselectLocalSpeaker() {
   return request("RxDeridUzuviz::unselectLocalSpeaker()", Error::LocalSpeakerSelectFailed,
-                 "Failed to unselect local speaker.", [&](DarodRun& run) { return m_speakers.unselect(run); });
+                 "Failed to unselect local speaker.",
+                 [&](DarodRun& run) { return m_managers->speakers.unselect(run); });
 }
 bool RxDeridUzuviz::selectDefaultLocalSpeaker() {
   return request("RxDeridUzuviz::selectDefaultLocalSpeaker()", Error::LocalSpeakerSelectFailed,
@@ -315,8 +378,8 @@ bool RxDeridUzuviz::changeIsLocalSpeakerMuted(bool isMuted) {
   return request({{"RxDeridUzuviz::changeIsLocalSpeakerMuted()"}, " : isMuted = %d", isMuted},
                  isMuted ? Error::LocalSpeakerMuteFailed : Error::LocalSpeakerUnmuteFailed,
                  isMuted ? "Failed to mute local speaker." : "Failed to unmute local speaker.", [&](DarodRun& run) {
-                   const bool isRepeated = m_isSpeakerMuted.exchange(isMuted) == isMuted;
-                   return VirezIzidiziraSetSpeakerPrivacy(run.connector(), isMuted) || isRepeated;
+                   return setAudioPrivacy(run, VirezIzidiziraSetSpeakerPrivacy, m_managers->speakers, m_isSpeakerMuted,
+                                          isMuted);
                  });
 }
 
@@ -329,83 +392,89 @@ bool RxDeridUzuviz::changeAgcEnable(bool enable) {
 
 // ---- monitors shared from here
 
-RxDeridUzuviz::Stream<LocalMonitor> RxDeridUzuviz::rxLocalMonitorAdded() { return m_monitors.added.get_observable(); }
-RxDeridUzuviz::Stream<LocalMonitor> RxDeridUzuviz::rxLocalMonitorRemoved() {
-  return m_monitors.removed.get_observable();
+RxDeridUzuviz::Stream<LocalMonitor> RxDeridUzuviz::rxLocalMonitorAdded() {
+  return m_managers->monitors.added.get_observable();
 }
-RxDeridUzuviz::Stream<LocalMonitor> RxDeridUzuviz::rxLocalMonitorSelected() { return m_monitors.rxSelected(); }
+RxDeridUzuviz::Stream<LocalMonitor> RxDeridUzuviz::rxLocalMonitorRemoved() {
+  return m_managers->monitors.removed.get_observable();
+}
+RxDeridUzuviz::Stream<LocalMonitor> RxDeridUzuviz::rxLocalMonitorSelected() {
+  return m_managers->monitors.rxSelected();
+}
 
 bool RxDeridUzuviz::selectLocalMonitor(const std::string& id) {
   return request(nullptr, Error::LocalMonitorSelectFailed, "Failed to select local minotor.",
-                 [&](DarodRun& run) { return m_monitors.select(run, id); });
+                 [&](DarodRun& run) { return m_managers->monitors.select(run, id); });
 }
 bool RxDeridUzuviz::unselectLocalMonitor() {
   return request(nullptr, Error::LocalMonitorSelectFailed, "Failed to unselect local minotor.",
-                 [&](DarodRun& run) { return m_monitors.unselect(run); });
+                 [&](DarodRun& run) { return m_managers->monitors.unselect(run); });
 }
 
-void RxDeridUzuviz::watchLocalMonitor() { change(nullptr, m_monitors.watch->isWatched, true); }
-void RxDeridUzuviz::unwatchLocalMonitor() { change(nullptr, m_monitors.watch->isWatched, false); }
+void RxDeridUzuviz::watchLocalMonitor() { change(nullptr, m_managers->monitors.watch->isWatched, true); }
+void RxDeridUzuviz::unwatchLocalMonitor() { change(nullptr, m_managers->monitors.watch->isWatched, false); }
 bool RxDeridUzuviz::changeLocalMonitorFrameRate(std::uint32_t frameRate) {
-  return change(nullptr, m_monitors.watch->frameRate, frameRate);
+  return change(nullptr, m_managers->monitors.watch->frameRate, frameRate);
 }
 bool RxDeridUzuviz::changeLocalMonitorFrameResolution(std::uint32_t width, std::uint32_t height) {
-  return change(nullptr, m_monitors.watch->size, FrameSize{width, height});
+  return change(nullptr, m_managers->monitors.watch->size, FrameSize{width, height});
 }
-RxDeridUzuviz::LocalFrames RxDeridUzuviz::rxLocalMonitorFrame() { return m_monitors.watch->frames.observe(); }
+RxDeridUzuviz::LocalFrames RxDeridUzuviz::rxLocalMonitorFrame() { return m_managers->monitors.watch->frames.rxFrame(); }
 
 // ---- windows shared from here
 
 RxDeridUzuviz::Stream<LocalWindowShare> RxDeridUzuviz::rxLocalWindowShareAdded() {
-  return m_windowShares.added.get_observable();
+  return m_managers->windowShares.added.get_observable();
 }
 RxDeridUzuviz::Stream<LocalWindowShare> RxDeridUzuviz::rxLocalWindowShareRemoved() {
-  return m_windowShares.removed.get_observable();
+  return m_managers->windowShares.removed.get_observable();
 }
 RxDeridUzuviz::Stream<LocalWindowShare> RxDeridUzuviz::rxLocalWindowShareSelected() {
-  return m_windowShares.rxSelected();
+  return m_managers->windowShares.rxSelected();
 }
 
 bool RxDeridUzuviz::selectLocalWindowShare(const std::string& id) {
   return request(nullptr, Error::LocalWindowShareSelectFailed, "Failed to select local window share.",
-                 [&](DarodRun& run) { return m_windowShares.select(run, id); });
+                 [&](DarodRun& run) { return m_managers->windowShares.select(run, id); });
 }
 bool RxDeridUzuviz::unselectLocalWindowShare() {
   return request(nullptr, Error::LocalWindowShareSelectFailed, "Failed to unselect local window share.",
-                 [&](DarodRun& run) { return m_windowShares.unselect(run); });
+                 [&](DarodRun& run) { return m_managers->windowShares.unselect(run); });
 }
 
-void RxDeridUzuviz::watchLocalWindowShare() { change(nullptr, m_windowShares.watch->isWatched, true); }
-void RxDeridUzuviz::unwatchLocalWindowShare() { change(nullptr, m_windowShares.watch->isWatched, false); }
+void RxDeridUzuviz::watchLocalWindowShare() { change(nullptr, m_managers->windowShares.watch->isWatched, true); }
+void RxDeridUzuviz::unwatchLocalWindowShare() { change(nullptr, m_managers->windowShares.watch->isWatched, false); }
 bool RxDeridUzuviz::changeLocalWindowShareFrameRate(std::uint32_t frameRate) {
-  return change(nullptr, m_windowShares.watch->frameRate, frameRate);
+  return change(nullptr, m_managers->windowShares.watch->frameRate, frameRate);
 }
 bool RxDeridUzuviz::changeLocalWindowShareFrameResolution(std::uint32_t width, std::uint32_t height) {
-  return change(nullptr, m_windowShares.watch->size, FrameSize{width, height});
+  return change(nullptr, m_managers->windowShares.watch->size, FrameSize{width, height});
 }
-RxDeridUzuviz::LocalFrames RxDeridUzuviz::rxLocalWindowShareFrame() { return m_windowShares.watch->frames.observe(); }
+RxDeridUzuviz::LocalFrames RxDeridUzuviz::rxLocalWindowShareFrame() {
+  return m_managers->windowShares.watch->frames.rxFrame();
+}
 
 // ---- window shares fed by the application
 
 RxDeridUzuviz::Stream<VirtualWindowShare> RxDeridUzuviz::rxVirtualWindowShareAdded() {
-  return m_virtualWindowShares.added.get_observable();
+  return m_managers->virtualWindowShares.added.get_observable();
 }
 RxDeridUzuviz::Stream<VirtualWindowShare> RxDeridUzuviz::rxVirtualWindowShareRemoved() {
-  return m_virtualWindowShares.removed.get_observable();
+  return m_managers->virtualWindowShares.removed.get_observable();
 }
 RxDeridUzuviz::Stream<VirtualWindowShare> RxDeridUzuviz::rxVirtualWindowShareSelected() {
-  return m_virtualWindowShares.rxSelected();
+  return m_managers->virtualWindowShares.rxSelected();
 }
 
 bool RxDeridUzuviz::selectVirtualWindowShare(const std::string& id) {
-  return request({{"RxDeridUzuviz::selectVirtualWindowShare() :"}, ". id = \"%s\"", id.c_str()},
-                 Error::VirtualWindowShareSelectFailed, "Failed to select lvirtual window share.",
-                 [&](DarodRun& run) { return m_virtualWindowShares.select(run, id); });
+  const Trace trace({"RxDeridUzuviz::selectVirtualWindowShare() :"}, ". id = \"%s\"", id.c_str());
+  return requestVirtualShare("Failed to select lvirtual window share.",
+                             [&](DarodRun& run) { return m_managers->virtualWindowShares.select(run, id); });
 }
 bool RxDeridUzuviz::unselectVirtualWindowShare() {
-  return request("RxDeridUzuviz::unselectVirtualWindowShare() :", Error::VirtualWindowShareSelectFailed,
-                 "Failed to unselect virtual window share.",
-                 [&](DarodRun& run) { return m_virtualWindowShares.unselect(run); });
+  const Trace trace("RxDeridUzuviz::unselectVirtualWindowShare() :");
+  return requestVirtualShare("Failed to unselect virtual window share.",
+                             [&](DarodRun& run) { return m_managers->virtualWindowShares.unselect(run); });
 }
 
 bool RxDeridUzuviz::createVirtualWindowShare(const std::string& id, const std::string& name) {
@@ -418,80 +487,83 @@ bool RxDeridUzuviz::createVirtualWindowShare(const std::string& id, const std::s
 bool RxDeridUzuviz::destroyVirtualWindowShare(const std::string& id) {
   const Trace trace({"RxDeridUzuviz::destroyVirtualWindowShare() :"}, ". id = \"%s\"", id.c_str());
   const auto inside = enter(nullptr);
-  const auto source = inside ? m_virtualWindowShares.find(id) : nullptr;
+  const auto source = inside ? m_managers->virtualWindowShares.find(id) : nullptr;
   return source && VirezIzidiziraDestroyVirtualVideoSource(inside->connector(), source);
 }
 bool RxDeridUzuviz::putVirtualWindowShareImageWithBgra(const std::string& id, const void* bgra, std::uint32_t size,
                                                        std::uint32_t width, std::uint32_t height) {
   const auto inside = enter(nullptr);
-  return inside && m_virtualWindowShares.putImage(*inside, id, bgra, size, width, height);
+  return inside && m_managers->virtualWindowShares.putImage(*inside, id, bgra, size, width, height);
 }
 
 // ---- participants
 
 RxDeridUzuviz::Stream<Participant> RxDeridUzuviz::rxLocalParticipantJoined() {
-  return m_participants.localJoined.get_observable();
+  return m_managers->participants.localJoined.get_observable();
 }
 RxDeridUzuviz::Stream<Participant> RxDeridUzuviz::rxRemoteParticipantJoined() {
-  return m_participants.remoteJoined.get_observable();
+  return m_managers->participants.remoteJoined.get_observable();
 }
 RxDeridUzuviz::Stream<Participant> RxDeridUzuviz::rxRemoteParticipantLeft() {
-  return m_participants.remoteLeft.get_observable();
+  return m_managers->participants.remoteLeft.get_observable();
 }
 rxcpp::observable<RxDeridUzuviz::Participants> RxDeridUzuviz::rxDynamicParticipants() {
-  return m_participants.dynamicParticipants.get_observable();
+  return m_managers->participants.dynamicParticipants.get_observable();
 }
 boost::shared_ptr<Participant> RxDeridUzuviz::getRemoteParticipant(const std::string& key) {
-  return m_participants.findRemoteWithKey(key);
+  return m_managers->participants.findRemoteParticipantWithKey(key);
 }
 
 RxDeridUzuviz::Stream<RemoteCamera> RxDeridUzuviz::rxRemoteCameraAdded() {
-  return m_participants.cameras.added.get_observable();
+  return m_managers->participants.cameras.added.get_observable();
 }
 RxDeridUzuviz::Stream<RemoteCamera> RxDeridUzuviz::rxRemoteCameraRemoved() {
-  return m_participants.cameras.removed.get_observable();
+  return m_managers->participants.cameras.removed.get_observable();
 }
 void RxDeridUzuviz::watchRemoteCamera(const std::string& participantKey) {
-  changeRemote(m_participants.cameras, participantKey, &DarodRemoteCameraManager::Watch::isWatched, true);
+  changeRemote(m_managers->participants.cameras, participantKey, &DarodRemoteCameraManager::Watch::isWatched, true);
 }
 void RxDeridUzuviz::unwatchRemoteCamera(const std::string& participantKey) {
-  changeRemote(m_participants.cameras, participantKey, &DarodRemoteCameraManager::Watch::isWatched, false);
+  changeRemote(m_managers->participants.cameras, participantKey, &DarodRemoteCameraManager::Watch::isWatched, false);
 }
 bool RxDeridUzuviz::changeRemoteCameraFrameRate(const std::string& participantKey, std::uint32_t frameRate) {
-  return changeRemote(m_participants.cameras, participantKey, &DarodRemoteCameraManager::Watch::frameRate, frameRate);
+  return changeRemote(m_managers->participants.cameras, participantKey, &DarodRemoteCameraManager::Watch::frameRate,
+                      frameRate);
 }
 bool RxDeridUzuviz::changeRemoteCameraFrameResolution(const std::string& participantKey, std::uint32_t width,
                                                       std::uint32_t height) {
-  return changeRemote(m_participants.cameras, participantKey, &DarodRemoteCameraManager::Watch::size,
+  return changeRemote(m_managers->participants.cameras, participantKey, &DarodRemoteCameraManager::Watch::size,
                       FrameSize{width, height});
 }
 RxDeridUzuviz::RemoteFrames RxDeridUzuviz::rxRemoteCameraFrame(const std::string& participantKey) {
-  return m_participants.cameras.rxFrame(participantKey);
+  return m_managers->participants.cameras.rxFrame(participantKey);
 }
 
 RxDeridUzuviz::Stream<RemoteWindowShare> RxDeridUzuviz::rxRemoteWindowShareAdded() {
-  return m_participants.windowShares.added.get_observable();
+  return m_managers->participants.windowShares.added.get_observable();
 }
 RxDeridUzuviz::Stream<RemoteWindowShare> RxDeridUzuviz::rxRemoteWindowShareRemoved() {
-  return m_participants.windowShares.removed.get_observable();
+  return m_managers->participants.windowShares.removed.get_observable();
 }
 void RxDeridUzuviz::watchRemoteWindowShare(const std::string& participantKey) {
-  changeRemote(m_participants.windowShares, participantKey, &DarodRemoteWindowShareManager::Watch::isWatched, true);
+  changeRemote(m_managers->participants.windowShares, participantKey, &DarodRemoteWindowShareManager::Watch::isWatched,
+               true);
 }
 void RxDeridUzuviz::unwatchRemoteWindowShare(const std::string& participantKey) {
-  changeRemote(m_participants.windowShares, participantKey, &DarodRemoteWindowShareManager::Watch::isWatched, false);
+  changeRemote(m_managers->participants.windowShares, participantKey, &DarodRemoteWindowShareManager::Watch::isWatched,
+               false);
 }
 bool RxDeridUzuviz::changeRemoteWindowShareFrameRate(const std::string& participantKey, std::uint32_t frameRate) {
-  return changeRemote(m_participants.windowShares, participantKey, &DarodRemoteWindowShareManager::Watch::frameRate,
-                      frameRate);
+  return changeRemote(m_managers->participants.windowShares, participantKey,
+                      &DarodRemoteWindowShareManager::Watch::frameRate, frameRate);
 }
 bool RxDeridUzuviz::changeRemoteWindowShareFrameResolution(const std::string& participantKey, std::uint32_t width,
                                                            std::uint32_t height) {
-  return changeRemote(m_participants.windowShares, participantKey, &DarodRemoteWindowShareManager::Watch::size,
-                      FrameSize{width, height});
+  return changeRemote(m_managers->participants.windowShares, participantKey,
+                      &DarodRemoteWindowShareManager::Watch::size, FrameSize{width, height});
 }
 RxDeridUzuviz::RemoteFrames RxDeridUzuviz::rxRemoteWindowShareFrame(const std::string& participantKey) {
-  return m_participants.windowShares.rxFrame(participantKey);
+  return m_managers->participants.windowShares.rxFrame(participantKey);
 }
 
 }  // namespace ovra5::core::conference

@@ -11,6 +11,7 @@ namespace ovra5::core::conference {
 class Participant;
 
 enum class VideoFrameFormat : std::int32_t { I420, BGRA };
+inline constexpr std::uint32_t kBgraPixelBytes = 4;
 
 /// I420 uses three planes; BGRA only the first.
 struct TemporaryLocalVideoFrame {

@@ -1,20 +1,55 @@
 #include "src/darod/virtualsourceframestream.h"
 
+#include <atomic>
 #include <chrono>
+#include <new>
+#include <vector>
 
 #include "base/timer/timer2.h"
 #include "src/darod/run.h"
+#include "src/darod/videoframe.h"
 #include "zar/deriduzuviz/virtualvideosource.h"
 
 namespace ovra5::core::conference {
 namespace {
 
 constexpr int kFramesPerSecond = 3;
+constexpr auto kFrameInterval = std::chrono::nanoseconds(std::chrono::seconds(1)) / kFramesPerSecond;
 
 }  // namespace
 
-DarodVirtualVideoSourceFrameStream::DarodVirtualVideoSourceFrameStream(std::shared_ptr<DarodVirtualVideoSource> source)
-    : m_source(std::move(source)) {}
+/// One BGRA picture in a buffer that only grows.
+class VirtualSourceImage : public std::enable_shared_from_this<VirtualSourceImage> {
+ public:
+  /// Not while it is lent. Throws std::bad_alloc, and is unchanged then.
+  void store(const void* bgra, std::uint32_t width, std::uint32_t height) {
+    const auto* const pixels = static_cast<const std::uint8_t*>(bgra);
+    const std::size_t size = std::size_t{width} * height * kBgraPixelBytes;
+    m_pixels.reserve(size);
+    m_pixels.assign(pixels, pixels + size);
+    m_width = width;
+    m_height = height;
+  }
+
+  /// A frame over these very pixels. They are lent until the stack has let go of it.
+  std::shared_ptr<DarodVideoFrame> lend() {
+    auto frame = DarodVideoFrameConstructFromKnownFormatWithExternalBuffer(
+        DarodMediaFormat::BGRA, m_pixels.data(), m_pixels.size(), [self = shared_from_this()] { --self->m_frames; },
+        m_width, m_height);
+    if (frame) ++m_frames;
+    return frame;
+  }
+  bool isLent() const { return m_frames > 0; }
+
+ private:
+  std::vector<std::uint8_t> m_pixels;
+  std::uint32_t m_width = 0, m_height = 0;
+  std::atomic<int> m_frames{0};
+};
+
+DarodVirtualVideoSourceFrameStream::DarodVirtualVideoSourceFrameStream(std::shared_ptr<DarodVirtualVideoSource> source,
+                                                                       std::shared_ptr<Clock> clock)
+    : m_source(std::move(source)), m_clock(std::move(clock)) {}
 
 DarodVirtualVideoSourceFrameStream::~DarodVirtualVideoSourceFrameStream() {
   if (m_timer) m_timer->stop();
@@ -22,42 +57,42 @@ DarodVirtualVideoSourceFrameStream::~DarodVirtualVideoSourceFrameStream() {
 
 bool DarodVirtualVideoSourceFrameStream::putImage(DarodRun& run, const void* bgra, std::uint32_t size,
                                                   std::uint32_t width, std::uint32_t height) {
-  if (!bgra || width == 0 || height == 0 || size / 4 < std::uint64_t{width} * height) return false;
+  if (!bgra || width == 0 || height == 0 || size / kBgraPixelBytes < std::uint64_t{width} * height) return false;
   const std::lock_guard lock(m_mutex);
-  // The picture before this one may be on its way to the stack; its memory serves again after that.
-  if (!m_image || m_image == m_imageBeingSent) m_image = std::make_shared<Image>();
-  const auto* const pixels = static_cast<const std::uint8_t*>(bgra);
-  m_image->pixels.assign(pixels, pixels + std::size_t{width} * height * 4);
-  m_image->width = width;
-  m_image->height = height;
-  if (!m_timer) {
-    m_timer = Timer2::createTimer(std::chrono::milliseconds(1000 / kFramesPerSecond), true);
-    m_timer->connect(run.callback([self = weak_from_this()](DarodRun&) {
-      if (const auto alive = self.lock()) alive->send();
-    }));
-    m_timer->start();
+  try {
+    const auto image = m_image && !m_image->isLent() ? m_image : std::make_shared<VirtualSourceImage>();
+    image->store(bgra, width, height);
+    m_image = image;
+  } catch (const std::bad_alloc&) {
+    return false;
   }
+  if (!m_timer) startTimer(run);
   return true;
 }
 
-void DarodVirtualVideoSourceFrameStream::send() {
-  std::shared_ptr<Image> image;
+void DarodVirtualVideoSourceFrameStream::startTimer(DarodRun& run) {
+  m_timer = Timer2::createTimer(std::chrono::duration_cast<std::chrono::milliseconds>(kFrameInterval), true, m_clock);
+  m_timer->connect(run.callback([self = weak_from_this()](DarodRun&) {
+    if (const auto alive = self.lock()) alive->onTimer();
+  }));
+  m_timer->start();
+}
+
+void DarodVirtualVideoSourceFrameStream::onTimer() {
+  std::shared_ptr<DarodVideoFrame> frame;
   {
     const std::lock_guard lock(m_mutex);
-    image = m_imageBeingSent = m_image;
+    frame = m_image->lend();
   }
-  if (image->width != m_sentWidth || image->height != m_sentHeight) {
-    m_sentWidth = image->width;
-    m_sentHeight = image->height;
-    constexpr std::chrono::nanoseconds interval = std::chrono::nanoseconds(std::chrono::seconds(1)) / kFramesPerSecond;
-    DarodVirtualVideoSourceSetBoundsConstraints(
-        *m_source, {interval, interval, image->width, image->width, image->height, image->height});
+  if (!frame) return;
+  const std::uint32_t width = DarodVideoFrameGetWidth(*frame), height = DarodVideoFrameGetHeight(*frame);
+  if (width != m_lastWidth || height != m_lastHeight) {
+    m_lastWidth = width;
+    m_lastHeight = height;
+    DarodVirtualVideoSourceSetBoundsConstraints(*m_source,
+                                                {kFrameInterval, kFrameInterval, width, width, height, height});
   }
-  if (const auto frame = DarodVideoFrameConstructFromKnownFormatWithExternalBuffer(
-          DarodMediaFormat::BGRA, image->pixels.data(), image->pixels.size(), [image] {}, image->width, image->height))
-    DarodVirtualVideoSourceOnFrame(*m_source, frame);
-  const std::lock_guard lock(m_mutex);
-  m_imageBeingSent = nullptr;
+  DarodVirtualVideoSourceOnFrame(*m_source, frame);
 }
 
 }  // namespace ovra5::core::conference

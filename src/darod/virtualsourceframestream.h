@@ -4,39 +4,40 @@
 #include <cstdint>
 #include <memory>
 #include <mutex>
-#include <vector>
 
 #include <boost/shared_ptr.hpp>
 
 struct DarodVirtualVideoSource;
 
 namespace ovra5 {
+class Clock;
 class Timer2;
-}
+}  // namespace ovra5
 
 namespace ovra5::core::conference {
 
 class DarodRun;
+class VirtualSourceImage;
 
+/// The feed of one share. The sending ends with this object.
 class DarodVirtualVideoSourceFrameStream : public std::enable_shared_from_this<DarodVirtualVideoSourceFrameStream> {
  public:
-  explicit DarodVirtualVideoSourceFrameStream(std::shared_ptr<DarodVirtualVideoSource> source);
+  DarodVirtualVideoSourceFrameStream(std::shared_ptr<DarodVirtualVideoSource> source, std::shared_ptr<Clock> clock);
   ~DarodVirtualVideoSourceFrameStream();
 
-  /// The first picture starts the sending. False when `size` bytes are too few for it.
+  /// Copies the picture; the first one starts the sending. False when `size` bytes are too few for it or memory is
+  /// short: the picture before it goes on being sent then.
   bool putImage(DarodRun& run, const void* bgra, std::uint32_t size, std::uint32_t width, std::uint32_t height);
 
  private:
-  struct Image {
-    std::vector<std::uint8_t> pixels;
-    std::uint32_t width = 0, height = 0;
-  };
-  void send();
+  void startTimer(DarodRun& run);
+  void onTimer();
 
   const std::shared_ptr<DarodVirtualVideoSource> m_source;
-  std::uint32_t m_sentWidth = 0, m_sentHeight = 0;  // of the timer's thread
+  const std::shared_ptr<Clock> m_clock;
+  std::uint32_t m_lastWidth = 0, m_lastHeight = 0;  // as the stack knows them; of the timer's thread
   std::mutex m_mutex;
-  std::shared_ptr<Image> m_image, m_imageBeingSent;
+  std::shared_ptr<VirtualSourceImage> m_image;
   boost::shared_ptr<Timer2> m_timer;
 };
 

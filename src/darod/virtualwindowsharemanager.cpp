@@ -6,17 +6,17 @@ namespace ovra5::core::conference {
 
 void DarodVirtualWindowShareManager::onRemoved(DarodRun& run, const std::shared_ptr<DarodVirtualVideoSource>& source) {
   DarodLocalDeviceManager::onRemoved(run, source);
-  endFeed(run, VirtualWindowShareKind::getId(*source));
+  endFeed(run, VirtualWindowShareKind::getDeviceId(*source));
 }
 
 void DarodVirtualWindowShareManager::onStateUpdated(DarodRun& run,
                                                     const std::shared_ptr<DarodVirtualVideoSource>& source,
                                                     DarodDeviceState state) {
-  const std::string id = VirtualWindowShareKind::getId(*source);
+  const std::string id = VirtualWindowShareKind::getDeviceId(*source);
   if (state == DarodDeviceState::Stopped) endFeed(run, id);
   if (state != DarodDeviceState::Started) return;
   const auto handle = find(id);
-  auto feed = handle ? std::make_shared<DarodVirtualVideoSourceFrameStream>(handle) : nullptr;
+  auto feed = handle ? std::make_shared<DarodVirtualVideoSourceFrameStream>(handle, m_clock) : nullptr;
   {
     const std::lock_guard lock(m_feedMutex);
     m_feed.swap(feed);

@@ -6,6 +6,7 @@
 #include <mutex>
 #include <string>
 
+#include "base/timer/clock.h"
 #include "src/darod/localdevicemanager.h"
 
 namespace ovra5::core::conference {
@@ -15,6 +16,8 @@ class DarodVirtualVideoSourceFrameStream;
 /// A share counts as selected while the stack wants its pictures; only then can it be fed.
 class DarodVirtualWindowShareManager : public DarodLocalDeviceManager<VirtualWindowShareKind> {
  public:
+  explicit DarodVirtualWindowShareManager(std::shared_ptr<Clock> clock) : m_clock(std::move(clock)) {}
+
   void onRemoved(DarodRun& run, const std::shared_ptr<DarodVirtualVideoSource>& source);
   void onStateUpdated(DarodRun& run, const std::shared_ptr<DarodVirtualVideoSource>& source, DarodDeviceState state);
 
@@ -28,7 +31,8 @@ class DarodVirtualWindowShareManager : public DarodLocalDeviceManager<VirtualWin
  private:
   void endFeed(DarodRun& run, const std::string& id);
 
-  mutable std::mutex m_feedMutex;
+  const std::shared_ptr<Clock> m_clock;
+  std::mutex m_feedMutex;
   std::string m_feedId;
   std::shared_ptr<DarodVirtualVideoSourceFrameStream> m_feed;
 };

@@ -1,7 +1,5 @@
 #include "src/deviceconfigurationimpl/deviceconfigurationimpl.h"
 
-#include <algorithm>
-
 namespace ovra5::core::conference {
 
 /// The operations of one kind, on both sides.
@@ -73,6 +71,12 @@ const KtDeviceConfigurationImpl::Kind<LocalCamera> KtDeviceConfigurationImpl::kC
 
 // ---- following the adapter
 
+KtDeviceConfigurationImpl::~KtDeviceConfigurationImpl() {
+  const Trace trace("KtDeviceConfigurationImpl::~KtDeviceConfigurationImpl() :");
+  unsubscribe();
+  stop();
+}
+
 bool KtDeviceConfigurationImpl::start(const boost::shared_ptr<IRxDeridUzuviz>& rxDeridUzuviz) {
   return m_lifecycle.start(rxDeridUzuviz != nullptr, "rxDeridUzuviz is nullptr", [&](const ManagerLifecycle::Run& run) {
     {
@@ -97,16 +101,16 @@ void KtDeviceConfigurationImpl::follow(const ManagerLifecycle::Run& run, IRxDeri
         for (const auto& device : (self.*kind.mirror).devices())
           KT_LOG(logLevel::Info, "     \"%s\" : \"%s\"", device->getName().c_str(), device->getId().c_str());
         KT_LOG(logLevel::Info, "Current %s List : End", kind.noun);
-        self.notify(kind.onListChanged);
+        self.m_sink.notify(kind.onListChanged);
       },
       [&kind](Self& self, const boost::shared_ptr<Model>& device) {
         if (device) {
           KT_LOG(logLevel::Info, "Selected %s : name = \"%s\", id = \"%s\"", kind.noun, device->getName().c_str(),
                  device->getId().c_str());
-          self.notify(kind.onSelected, device->getId());
+          self.m_sink.notify(kind.onSelected, device->getId());
         } else {
           KT_LOG(logLevel::Info, "Selected %s : none", kind.noun);
-          self.notify(kind.onUnselected);
+          self.m_sink.notify(kind.onUnselected);
         }
       });
 }
@@ -124,109 +128,97 @@ void KtDeviceConfigurationImpl::stop() {
 
 void KtDeviceConfigurationImpl::setDeviceEventSink(const boost::weak_ptr<IDeviceEventSink>& sink) {
   const Trace trace("KtDeviceConfigurationImpl::setDeviceEventSink()");
-  const std::lock_guard lock(m_mutex);
-  m_sink = sink;
-}
-
-template <class... Arguments>
-void KtDeviceConfigurationImpl::notify(void (IDeviceEventSink::*event)(Arguments...),
-                                       const std::decay_t<Arguments>&... arguments) const {
-  boost::shared_ptr<IDeviceEventSink> sink;
-  {
-    const std::lock_guard lock(m_mutex);
-    sink = m_sink.lock();
-  }
-  if (sink) (sink.get()->*event)(arguments...);
+  m_sink.set(sink);
 }
 
 // ---- the application's operations
 
-boost::shared_ptr<IRxDeridUzuviz> KtDeviceConfigurationImpl::adapter() const {
+boost::shared_ptr<IRxDeridUzuviz> KtDeviceConfigurationImpl::adapter(const Trace& trace) const {
   const std::lock_guard lock(m_mutex);
+  if (!m_adapter) trace.log(logLevel::Error, "Not running");
   return m_adapter;
 }
 
-/// Calls `body(kind, mirror, adapter)`, unless the type is none or nothing runs.
+/// The result of `body(kind)`; an empty one for a type that doesn't exist.
 template <class Result, class Body>
-Result KtDeviceConfigurationImpl::forKind(const Trace& trace, KtDeviceType type, Result refused, Body body) const {
-  const auto adapter = this->adapter();
-  if (!adapter) {
-    trace.log(logLevel::Error, "Not running");
-    return refused;
-  }
-  const auto call = [&](const auto& kind) { return body(kind, this->*kind.mirror, *adapter); };
+Result KtDeviceConfigurationImpl::forKind(const Trace& trace, KtDeviceType type, Body body) {
   switch (type) {
     case KT_DEVICE_SPEAKER:
-      return call(kSpeakers);
+      return body(kSpeakers);
     case KT_DEVICE_MICROPHONE:
-      return call(kMicrophones);
+      return body(kMicrophones);
     case KT_DEVICE_CAMERA:
-      return call(kCameras);
+      return body(kCameras);
   }
   trace.log(logLevel::Error, "Invalid type : %d", type);
-  return refused;
+  return Result();
 }
 
 bool KtDeviceConfigurationImpl::getCurrentDeviceId(KtDeviceType type, std::string& id) const {
   const Trace trace("KtDeviceConfigurationImpl::getCurrentDeviceId()");
-  const auto selected = forKind(trace, type, std::optional<std::string>(),
-                                [](const auto&, const auto& mirror, auto&) { return mirror.selectedId(); });
+  if (!adapter(trace)) return false;
+  const auto selected = forKind<std::optional<std::string>>(
+      trace, type, [this](const auto& kind) { return (this->*kind.mirror).selectedId(); });
   return tellCurrent(trace, "id", selected, id);
 }
 
 bool KtDeviceConfigurationImpl::getCurrentDeviceName(KtDeviceType type, std::string& name) const {
   const Trace trace("KtDeviceConfigurationImpl::getCurrentDeviceName()");
-  const auto selected = forKind(trace, type, std::optional<std::string>(), [](const auto&, const auto& mirror, auto&) {
-    const auto devices = mirror.devices();
-    const auto id = mirror.selectedId();
-    const auto found =
-        std::find_if(devices.begin(), devices.end(), [&](const auto& each) { return each->getId() == id; });
-    return found == devices.end() ? std::nullopt : std::optional((*found)->getName());
+  if (!adapter(trace)) return false;
+  const auto selected = forKind<std::optional<std::string>>(trace, type, [this](const auto& kind) {
+    const auto device = (this->*kind.mirror).selected();
+    return device ? std::optional(device->getName()) : std::nullopt;
   });
   return tellCurrent(trace, "name", selected, name);
 }
 
 KtDeviceConfiguration::DeviceList KtDeviceConfigurationImpl::getDeviceList(KtDeviceType type) const {
-  return forKind("KtDeviceConfigurationImpl::getDeviceList()", type, DeviceList(),
-                 [type](const auto&, const auto& mirror, auto&) {
-                   DeviceList list;
-                   for (const auto& device : mirror.devices()) {
-                     list.emplace_back(device->getId(), device->getName());
-                     KT_LOG(logLevel::Info, "  type = %d  device[%s] : %s", type, device->getId().c_str(),
-                            device->getName().c_str());
-                   }
-                   return list;
-                 });
+  const Trace trace("KtDeviceConfigurationImpl::getDeviceList()");
+  if (!adapter(trace)) return {};
+  const auto list = forKind<DeviceList>(trace, type, [this](const auto& kind) {
+    DeviceList entries;
+    for (const auto& device : (this->*kind.mirror).devices()) entries.emplace_back(device->getId(), device->getName());
+    return entries;
+  });
+  for (const auto& [id, name] : list) {
+    KT_LOG(logLevel::Info, "  type = %d  device[%s] : %s", type, id.c_str(), name.c_str());
+  }
+  return list;
 }
 
 bool KtDeviceConfigurationImpl::selectDevice(KtDeviceType type, const std::string& deviceId) {
   const Trace trace("KtDeviceConfigurationImpl::selectDevice()");
-  const auto log = [&](const char* what) {
-    KT_LOG(logLevel::Info, "selectDevice : %stype = %d, deviceId = %s", what, type, deviceId.c_str());
-  };
-  log("");
-  return forKind(trace, type, false, [&](const auto& kind, const auto& mirror, IRxDeridUzuviz& adapter) {
+  KT_LOG(logLevel::Info, "selectDevice : type = %d, deviceId = %s", type, deviceId.c_str());
+  const auto adapter = this->adapter(trace);
+  if (!adapter) return false;
+  return forKind<bool>(trace, type, [&](const auto& kind) {
+    auto& mirror = this->*kind.mirror;
     const bool isSelected = mirror.isSettled(deviceId);
-    log(isSelected ? "already selected. " : "selecting. ");
-    return isSelected || mirror.request(deviceId, [&] { return (adapter.*kind.select)(deviceId); });
+    KT_LOG(logLevel::Info, "selectDevice : %s. type = %d, deviceId = %s", isSelected ? "already selected" : "selecting",
+           type, deviceId.c_str());
+    return isSelected || mirror.request(deviceId, [&] { return (*adapter.*kind.select)(deviceId); });
   });
 }
 
 bool KtDeviceConfigurationImpl::selectDefaultDevice(KtDeviceType type) {
-  return forKind("KtDeviceConfigurationImpl::selectDefaultDevice()", type, false,
-                 [](const auto& kind, const auto& mirror, IRxDeridUzuviz& adapter) {
-                   return mirror.request("", [&] { return (adapter.*kind.selectDefault)(); });  // whichever that is
-                 });
+  const Trace trace("KtDeviceConfigurationImpl::selectDefaultDevice()");
+  const auto adapter = this->adapter(trace);
+  if (!adapter) return false;
+  return forKind<bool>(trace, type, [&](const auto& kind) {
+    return (this->*kind.mirror).requestDefault([&] { return (*adapter.*kind.selectDefault)(); });
+  });
 }
 
 bool KtDeviceConfigurationImpl::unselectDevice(KtDeviceType type) {
-  return forKind("KtDeviceConfigurationImpl::unselectDevice()", type, false,
-                 [type](const auto& kind, const auto& mirror, IRxDeridUzuviz& adapter) {
-                   const bool isUnselected = mirror.isSettled(std::nullopt);
-                   KT_LOG(logLevel::Info, "selectDevice : %s. type = %d",
-                          isUnselected ? "already unselected" : "unselecting", type);
-                   return isUnselected || mirror.request(std::nullopt, [&] { return (adapter.*kind.unselect)(); });
-                 });
+  const Trace trace("KtDeviceConfigurationImpl::unselectDevice()");
+  const auto adapter = this->adapter(trace);
+  if (!adapter) return false;
+  return forKind<bool>(trace, type, [&](const auto& kind) {
+    auto& mirror = this->*kind.mirror;
+    const bool isUnselected = mirror.isSettled(std::nullopt);
+    KT_LOG(logLevel::Info, "selectDevice : %s. type = %d", isUnselected ? "already unselected" : "unselecting", type);
+    return isUnselected || mirror.request(std::nullopt, [&] { return (*adapter.*kind.unselect)(); });
+  });
 }
 
 }  // namespace ovra5::core::conference

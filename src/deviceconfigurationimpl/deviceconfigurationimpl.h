@@ -8,18 +8,18 @@
 
 #include "ktlite/devices.h"
 #include "src/darod/devicemirror.h"
+#include "src/darod/sinkholder.h"
 
 namespace ovra5::core::conference {
 
+/// Mirrors the adapter's devices while it runs. Must be owned by a boost::shared_ptr.
 class KtDeviceConfigurationImpl final : public KtDeviceConfiguration,
                                         public boost::enable_shared_from_this<KtDeviceConfigurationImpl> {
  public:
   explicit KtDeviceConfigurationImpl(const rxcpp::observe_on_one_worker& coordination) : m_coordination(coordination) {}
-  ~KtDeviceConfigurationImpl() override {
-    const Trace trace("KtDeviceConfigurationImpl::~KtDeviceConfigurationImpl() :");
-    stop();
-  }
+  ~KtDeviceConfigurationImpl() override;
 
+  /// To be started before the adapter, which tells of each device only once.
   bool start(const boost::shared_ptr<IRxDeridUzuviz>& rxDeridUzuviz);
   void unsubscribe() { m_lifecycle.unsubscribe(); }  ///< the lists stay as they are
   void stop();
@@ -43,19 +43,18 @@ class KtDeviceConfigurationImpl final : public KtDeviceConfiguration,
   template <class Model>
   void follow(const ManagerLifecycle::Run& run, IRxDeridUzuviz& adapter, const Kind<Model>& kind);
   template <class Result, class Body>
-  Result forKind(const Trace& trace, KtDeviceType type, Result refused, Body body) const;
-  template <class... Arguments>
-  void notify(void (IDeviceEventSink::*event)(Arguments...), const std::decay_t<Arguments>&... arguments) const;
-  boost::shared_ptr<IRxDeridUzuviz> adapter() const;
+  static Result forKind(const Trace& trace, KtDeviceType type, Body body);
+  /// Empty, which the log tells, while nothing runs.
+  boost::shared_ptr<IRxDeridUzuviz> adapter(const Trace& trace) const;
 
   ManagerLifecycle m_lifecycle{"KtDeviceConfigurationImpl", logLevel::Error, "Not running"};
   const rxcpp::observe_on_one_worker m_coordination;
   DeviceMirror<LocalSpeaker> m_speakers;
   DeviceMirror<LocalMicrophone> m_microphones;
   DeviceMirror<LocalCamera> m_cameras;
+  SinkHolder<IDeviceEventSink> m_sink;
   mutable std::mutex m_mutex;
   boost::shared_ptr<IRxDeridUzuviz> m_adapter;
-  boost::weak_ptr<IDeviceEventSink> m_sink;
 };
 
 }  // namespace ovra5::core::conference

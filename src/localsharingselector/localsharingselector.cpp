@@ -8,7 +8,8 @@
 namespace ovra5::core::conference {
 namespace {
 
-KtDesktopInfo describe(const LocalMonitor& monitor, const std::vector<PlatformDisplay>& displays) {
+/// A monitor may have been moved since the stack found it, so the place that its display has now comes first.
+KtDesktopInfo describe(const LocalMonitor& monitor, const std::vector<platform::Display>& displays) {
   KtDesktopInfo desktop;
   desktop.id = monitor.getId();
   desktop.name = monitor.getName();
@@ -37,6 +38,12 @@ KtWindowInfo describe(const LocalWindowShare& window) {
 
 }  // namespace
 
+LocalSharingSelector::~LocalSharingSelector() {
+  const Trace trace("LocalSharingSelector::~LocalSharingSelector() :");
+  unsubscribe();
+  stop();
+}
+
 bool LocalSharingSelector::start(const boost::shared_ptr<IRxDeridUzuviz>& rxDeridUzuviz) {
   return m_lifecycle.start(rxDeridUzuviz != nullptr, "rxDeridUzuviz is nullptr", [&](const ManagerLifecycle::Run& run) {
     {
@@ -50,14 +57,14 @@ bool LocalSharingSelector::start(const boost::shared_ptr<IRxDeridUzuviz>& rxDeri
         run, m_coordination.pinned(), *rxDeridUzuviz,
         {{&Adapter::rxLocalMonitorAdded}, {&Adapter::rxLocalMonitorRemoved}, {&Adapter::rxLocalMonitorSelected}},
         shared_from_this(), &Self::m_monitors,
-        [](Self& self) { self.notify(&IShareEventSink::onLocalMonitorListChanged); }, ignore);
+        [](Self& self) { self.m_sink.notify(&IShareEventSink::onLocalMonitorListChanged); }, ignore);
     DeviceMirror<LocalWindowShare>::follow(
         run, m_coordination.pinned(), *rxDeridUzuviz,
         {{&Adapter::rxLocalWindowShareAdded},
          {&Adapter::rxLocalWindowShareRemoved},
          {&Adapter::rxLocalWindowShareSelected}},
         shared_from_this(), &Self::m_windows,
-        [](Self& self) { self.notify(&IShareEventSink::onLocalWindowShareListChanged); }, ignore);
+        [](Self& self) { self.m_sink.notify(&IShareEventSink::onLocalWindowShareListChanged); }, ignore);
     return true;
   });
 }
@@ -74,29 +81,13 @@ void LocalSharingSelector::stop() {
 
 void LocalSharingSelector::setShareEventSink(const boost::weak_ptr<IShareEventSink>& sink) {
   const Trace trace("LocalSharingSelector::setShareEventSink()");
-  const std::lock_guard lock(m_mutex);
-  m_sink = sink;
-}
-
-void LocalSharingSelector::notify(void (IShareEventSink::*event)()) const {
-  boost::shared_ptr<IShareEventSink> sink;
-  {
-    const std::lock_guard lock(m_mutex);
-    sink = m_sink.lock();
-  }
-  if (sink) (sink.get()->*event)();
+  m_sink.set(sink);
 }
 
 boost::shared_ptr<IRxDeridUzuviz> LocalSharingSelector::adapter(const Trace& trace) const {
   const std::lock_guard lock(m_mutex);
   if (!m_adapter) trace.log(logLevel::Error, "Not running");
   return m_adapter;
-}
-
-template <class Body>
-bool LocalSharingSelector::command(const Trace& trace, Body&& body) const {
-  const auto adapter = this->adapter(trace);
-  return adapter && body(*adapter);
 }
 
 std::vector<boost::shared_ptr<LocalMonitor>> LocalSharingSelector::getLocalMonitorList() const {
@@ -108,31 +99,31 @@ std::vector<boost::shared_ptr<LocalWindowShare>> LocalSharingSelector::getLocalW
   return adapter(trace) ? m_windows.devices() : std::vector<boost::shared_ptr<LocalWindowShare>>();
 }
 
-/// Selects a monitor or a window, or none, unless that is so already.
+/// Selects a monitor or a window, or none, unless that is so already: then the log gets the line `settled`, if any.
 template <class Model, class Ask>
-bool LocalSharingSelector::select(const Trace& trace, const DeviceMirror<Model>& mirror,
-                                  const std::optional<std::string>& id, Ask&& ask) const {
-  return command(trace, [&](IRxDeridUzuviz& adapter) {
-    if (!mirror.isSettled(id)) return mirror.request(id, [&] { return ask(adapter); });
-    trace.log(logLevel::Debug, "Already %s", id ? "selected" : "unselected");
-    return true;
-  });
+bool LocalSharingSelector::select(const Trace& trace, DeviceMirror<Model>& mirror, const std::optional<std::string>& id,
+                                  const char* settled, Ask&& ask) {
+  const auto adapter = this->adapter(trace);
+  if (!adapter) return false;
+  if (!mirror.isSettled(id)) return mirror.request(id, [&] { return ask(*adapter); });
+  if (settled) trace.log(logLevel::Debug, "%s", settled);
+  return true;
 }
 
 bool LocalSharingSelector::selectLocalMonitor(const std::string& id) {
-  return select("LocalSharingSelector::selectLocalMonitor() :", m_monitors, id,
+  return select("LocalSharingSelector::selectLocalMonitor() :", m_monitors, id, nullptr,
                 [&](IRxDeridUzuviz& adapter) { return adapter.selectLocalMonitor(id); });
 }
 void LocalSharingSelector::unselectLocalMonitor() {
-  select("LocalSharingSelector::unselectLocalMonitor() :", m_monitors, std::nullopt,
+  select("LocalSharingSelector::unselectLocalMonitor() :", m_monitors, std::nullopt, "Already unselected",
          [](IRxDeridUzuviz& adapter) { return adapter.unselectLocalMonitor(); });
 }
 bool LocalSharingSelector::selectLocalWindowShare(const std::string& id) {
-  return select("LocalSharingSelector::selectLocalWindowShare() :", m_windows, id,
+  return select("LocalSharingSelector::selectLocalWindowShare() :", m_windows, id, "Already selected",
                 [&](IRxDeridUzuviz& adapter) { return adapter.selectLocalWindowShare(id); });
 }
 void LocalSharingSelector::unselectLocalWindowShare() {
-  select("LocalSharingSelector::unselectLocalWindowShare() :", m_windows, std::nullopt,
+  select("LocalSharingSelector::unselectLocalWindowShare() :", m_windows, std::nullopt, "Already unselected",
          [](IRxDeridUzuviz& adapter) { return adapter.unselectLocalWindowShare(); });
 }
 
@@ -147,7 +138,7 @@ boost::shared_ptr<const KtWindowsAndDesktops> LocalSharingSelector::getWindowsAn
               info.applicationName.c_str());
   }
   trace.log(logLevel::Debug, "End list local window share");
-  const auto displays = m_listDisplays ? m_listDisplays() : std::vector<PlatformDisplay>();
+  const auto displays = m_listDisplays();
   trace.log(logLevel::Debug, "Begin list local minotor");
   for (const auto& monitor : m_monitors.devices()) {
     const KtDesktopInfo& info = all->desktops.emplace_back(describe(*monitor, displays));
@@ -162,6 +153,7 @@ boost::shared_ptr<const KtWindowsAndDesktops> LocalSharingSelector::getWindowsAn
 
 namespace {
 
+/// Puts the result into the last line.
 bool finish(Trace& trace, bool isDone) {
   trace.exit(". return= %s ", isDone ? "true" : "false");
   return isDone;
@@ -172,27 +164,34 @@ bool finish(Trace& trace, bool isDone) {
 bool LocalSharingSelector::createVirtualWindowShare(const std::string& id, const std::string& name) {
   Trace trace({"LocalSharingSelector::createVirtualWindowShare() :"}, ". id = \"%s\", name = \"%s\"", id.c_str(),
               name.c_str());
-  return finish(trace,
-                command(trace, [&](IRxDeridUzuviz& adapter) { return adapter.createVirtualWindowShare(id, name); }));
+  const auto adapter = this->adapter(trace);
+  return adapter && finish(trace, adapter->createVirtualWindowShare(id, name));
 }
 bool LocalSharingSelector::destroyVirtualWindowShare(const std::string& id) {
   Trace trace({"LocalSharingSelector::destroyVirtualWindowShare() :"}, ". id = \"%s\"", id.c_str());
-  return finish(trace, command(trace, [&](IRxDeridUzuviz& adapter) { return adapter.destroyVirtualWindowShare(id); }));
+  const auto adapter = this->adapter(trace);
+  return adapter && finish(trace, adapter->destroyVirtualWindowShare(id));
 }
 bool LocalSharingSelector::selectVirtualWindowShare(const std::string& id) {
   Trace trace({"LocalSharingSelector::selectVirtualWindowShare() :"}, ". id = \"%s\"", id.c_str());
-  return finish(trace, command(trace, [&](IRxDeridUzuviz& adapter) { return adapter.selectVirtualWindowShare(id); }));
+  const auto adapter = this->adapter(trace);
+  return adapter && finish(trace, adapter->selectVirtualWindowShare(id));
 }
 bool LocalSharingSelector::unselectVirtualWindowShare() {
   Trace trace("LocalSharingSelector::unselectVirtualWindowShare() :");
-  return finish(trace, command(trace, [](IRxDeridUzuviz& adapter) { return adapter.unselectVirtualWindowShare(); }));
+  const auto adapter = this->adapter(trace);
+  return adapter && finish(trace, adapter->unselectVirtualWindowShare());
 }
 bool LocalSharingSelector::putVirtualWindowShareImageWithBgra(const std::string& id, const void* bgra,
                                                               std::uint32_t size, std::uint32_t width,
                                                               std::uint32_t height) {
-  const auto adapter = this->adapter(nullptr);
-  if (!adapter) KT_LOG(logLevel::Error, "LocalSharingSelector::putVirtualWindowShareImageWithBgra() : Not running");
-  return adapter && adapter->putVirtualWindowShareImageWithBgra(id, bgra, size, width, height);
+  // Comes with every picture, so only a refusal is logged.
+  if (const auto adapter = this->adapter(nullptr)) {
+    return adapter->putVirtualWindowShareImageWithBgra(id, bgra, size, width, height);
+  }
+  KT_LOG(logLevel::Error, "LocalSharingSelector::putVirtualWindowShareImageWithBgra() : Not running");
+  KT_LOG(logLevel::Debug, "LocalSharingSelector::putVirtualWindowShareImageWithBgra() : Exit");
+  return false;
 }
 
 }  // namespace ovra5::core::conference

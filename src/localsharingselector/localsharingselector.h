@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <mutex>
 #include <optional>
 #include <string>
@@ -13,25 +14,28 @@
 #include "ktlite/devices.h"
 #include "platform/displays/displays.h"
 #include "src/darod/devicemirror.h"
+#include "src/darod/sinkholder.h"
 
 namespace ovra5::core::conference {
 
+/// Mirrors the adapter's monitors and windows while it runs. Must be owned by a boost::shared_ptr.
 class LocalSharingSelector : public boost::enable_shared_from_this<LocalSharingSelector> {
  public:
-  explicit LocalSharingSelector(const rxcpp::observe_on_one_worker& coordination,
-                                PlatformDisplayLister listDisplays = {})
-      : m_coordination(coordination), m_listDisplays(std::move(listDisplays)) {}
-  virtual ~LocalSharingSelector() {
-    const Trace trace("LocalSharingSelector::~LocalSharingSelector() :");
-    stop();
-  }
+  using DisplayLister = std::function<std::vector<platform::Display>()>;
 
+  explicit LocalSharingSelector(const rxcpp::observe_on_one_worker& coordination,
+                                DisplayLister listDisplays = platform::listDisplays)
+      : m_coordination(coordination), m_listDisplays(std::move(listDisplays)) {}
+  virtual ~LocalSharingSelector();
+
+  /// To be started before the adapter, which tells of each monitor and window only once.
   bool start(const boost::shared_ptr<IRxDeridUzuviz>& rxDeridUzuviz);
   void unsubscribe() { m_lifecycle.unsubscribe(); }  ///< the lists stay as they are
   void stop();
   /// Stays across stops and starts.
   virtual void setShareEventSink(const boost::weak_ptr<IShareEventSink>& sink);
 
+  // Selecting is true when the request was accepted or nothing had to be done.
   virtual std::vector<boost::shared_ptr<LocalMonitor>> getLocalMonitorList() const;
   virtual bool selectLocalMonitor(const std::string& id);
   virtual void unselectLocalMonitor();
@@ -52,22 +56,20 @@ class LocalSharingSelector : public boost::enable_shared_from_this<LocalSharingS
                                                   std::uint32_t width, std::uint32_t height);
 
  private:
+  /// Empty, which the log tells, while nothing runs.
   boost::shared_ptr<IRxDeridUzuviz> adapter(const Trace& trace) const;
-  template <class Body>
-  bool command(const Trace& trace, Body&& body) const;
   template <class Model, class Ask>
-  bool select(const Trace& trace, const DeviceMirror<Model>& mirror, const std::optional<std::string>& id,
-              Ask&& ask) const;
-  void notify(void (IShareEventSink::*event)()) const;
+  bool select(const Trace& trace, DeviceMirror<Model>& mirror, const std::optional<std::string>& id,
+              const char* settled, Ask&& ask);
 
   ManagerLifecycle m_lifecycle{"LocalSharingSelector", logLevel::Error};
   const rxcpp::observe_on_one_worker m_coordination;
-  const PlatformDisplayLister m_listDisplays;
+  const DisplayLister m_listDisplays;
   DeviceMirror<LocalMonitor> m_monitors;
   DeviceMirror<LocalWindowShare> m_windows;
+  SinkHolder<IShareEventSink> m_sink;
   mutable std::mutex m_mutex;
   boost::shared_ptr<IRxDeridUzuviz> m_adapter;
-  boost::weak_ptr<IShareEventSink> m_sink;
 };
 
 }  // namespace ovra5::core::conference

@@ -150,6 +150,7 @@ std::string DarodLocalSpeakerGetName(const DarodLocalSpeaker& speaker);
 struct DarodScreenRect {
   std::int32_t left = 0, top = 0, right = 0, bottom = 0;
 };
+/// The id that the display has in platform/displays.
 std::string DarodLocalMonitorGetId(const DarodLocalMonitor& monitor);
 std::string DarodLocalMonitorGetName(const DarodLocalMonitor& monitor);
 DarodScreenRect DarodLocalMonitorGetScreenRect(const DarodLocalMonitor& monitor);  ///< when the monitor was found

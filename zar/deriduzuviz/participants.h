@@ -54,8 +54,8 @@ template <class Device>
 using DarodRemoteFrameListener = std::function<void(const std::shared_ptr<Device>&,
                                                     const std::shared_ptr<DarodParticipant>&, const DarodVideoFrame&)>;
 
-// One listener per device, only during a meeting. Size and interval mean what they mean for local sources; they also
-// decide what is asked of the sender.
+// One listener per device id. These calls are accepted only while the meeting is fully joined, and a listener ends with
+// it. Size and interval mean what they mean for local sources; they also decide what is asked of the sender.
 bool VirezIzidiziraRegisterRemoteCameraFrameListener(VirezIzidizira& connector,
                                                      DarodRemoteFrameListener<DarodRemoteCamera> listener,
                                                      const std::shared_ptr<DarodRemoteCamera>& camera,

@@ -32,7 +32,7 @@ void BareCall(benchmark::State& state) {
   const auto& source = frame();
   for (auto _ : state) {
     TemporaryRemoteVideoFrame description;
-    describeFrame(description, source);
+    convertFrame(description, source);
     view(description);
   }
   benchmark::DoNotOptimize(sum);
@@ -41,13 +41,14 @@ BENCHMARK(BareCall);
 
 void ThroughTheAdapter(benchmark::State& state) {
   std::uint64_t sum = 0;
-  const auto run = std::make_shared<DarodRun>(ovra5::ManagerLifecycle::Run(), nullptr,
-                                              rxcpp::schedulers::make_event_loop().create_worker(), DarodRun::Errors());
+  const auto run =
+      std::make_shared<DarodRun>(ovra5::ManagerLifecycle::Run(), nullptr,
+                                 rxcpp::schedulers::make_event_loop().create_worker(), DarodRun::Errors(), nullptr);
   DarodVideoFrameStream<TemporaryRemoteVideoFrame> frames;
   const std::function<void(const DarodVideoFrame&)> listener =
-      run->callback([&](DarodRun&, const DarodVideoFrame& each) { frames.push(each); });
+      run->callback([&](DarodRun&, const DarodVideoFrame& each) { frames.pushFrame(each); });
   frames.start();
-  frames.observe().subscribe([&](const TemporaryRemoteVideoFrame& each) { sum += each.pitch0; });
+  frames.rxFrame().subscribe([&](const TemporaryRemoteVideoFrame& each) { sum += each.pitch0; });
   const auto& source = frame();
   for (auto _ : state) listener(source);
   benchmark::DoNotOptimize(sum);

@@ -63,6 +63,16 @@ TEST_F(LifecycleTest, StopsDuringAnyCallback) {
       {"connected", to(&Adapter::rxConnected)},
       {"energy", to(&Adapter::rxLocalMicrophoneAudioEnergy)},
       {"local frame", to(&Adapter::rxLocalCameraFrame)},
+      {"participant left",
+       [this](Adapter& a, std::function<void()> stop) {
+         a.rxConnected().subscribe(lifetime, [&a](const auto&) { a.conferenceDisconnect(); });
+         a.rxRemoteParticipantLeft().subscribe(lifetime, [stop](const auto&) { stop(); });
+       }},
+      {"disconnected",
+       [this](Adapter& a, std::function<void()> stop) {
+         a.rxConnected().subscribe(lifetime, [&a](const auto&) { a.conferenceDisconnect(); });
+         a.rxDisconnected().subscribe(lifetime, [stop](const auto&) { stop(); });
+       }},
       {"asynchronous error", to(&Adapter::rxAsyncError)},
       {"remote frame",
        [this](Adapter& a, std::function<void()> stop) {
@@ -126,6 +136,33 @@ TEST_F(LifecycleTest, WaitsForCallbacksAndIsFollowedByNone) {
   EXPECT_FALSE(isLate);
 }
 
+// The stop gives up on workers that the stack keeps waiting. They come back when the adapter is gone.
+TEST_F(LifecycleTest, LeavesNoListenerBehindInAStackThatWasBusy) {
+  const std::string registerMonitor = "VirezIzidiziraRegisterLocalMonitorFrameListener",
+                    unregisterCamera = "VirezIzidiziraUnregisterLocalCameraFrameListener",
+                    constrainCamera = "DarodLocalCameraSetMaxConstraint";
+  ASSERT_TRUE(startWithDevices());
+  adapter->changeLocalCameraFrameResolution(64, 36);
+  adapter->changeLocalMonitorFrameResolution(64, 36);
+  adapter->watchLocalCamera();
+  ASSERT_TRUE(waitForCall("VirezIzidiziraRegisterLocalCameraFrameListener"));
+  ASSERT_TRUE(test::waitFor([&] { return adapter->selectLocalMonitor("monitor-1"); }));
+
+  for (const auto& operation : {registerMonitor, unregisterCamera, constrainCamera}) conference.hold(operation);
+  adapter->watchLocalMonitor();
+  adapter->changeLocalCameraFrameRate(15);
+  adapter->changeLocalCameraVideoQuality(640, 360, 15);
+  for (const auto& operation : {registerMonitor, unregisterCamera, constrainCamera}) {
+    ASSERT_TRUE(waitForHold(operation));
+  }
+  adapter.reset();
+  for (const auto& operation : {registerMonitor, unregisterCamera, constrainCamera}) conference.release(operation);
+
+  EXPECT_TRUE(test::waitFor([&] { return conference.connectors() == 0; }));
+  EXPECT_EQ(conference.count("VirezIzidiziraUnregisterLocalMonitorFrameListener"), 1);
+  EXPECT_EQ(conference.count("VirezIzidiziraRegisterLocalCameraFrameListener"), 1);
+}
+
 // Devices, people and connections come and go while several threads use, stop and start the adapter.
 TEST_F(LifecycleTest, SurvivesEverythingAtOnce) {
   std::atomic<bool> isOver{false};
@@ -156,11 +193,13 @@ TEST_F(LifecycleTest, SurvivesEverythingAtOnce) {
     adapter->selectLocalCamera(i % 2 ? "camera-1" : "camera-2");
     adapter->changeLocalCameraFrameRate(static_cast<std::uint32_t>(i % 5 + 100));
     adapter->changeLocalCameraFrameResolution(16, 16);
-    i % 4 ? adapter->watchLocalCamera() : adapter->unwatchLocalCamera();
+    adapter->watchLocalCamera();
+    if (i % 4 == 0) adapter->unwatchLocalCamera();
     for (const char* key : {"ada", "bob"}) {
       adapter->changeRemoteCameraFrameResolution(key, 16, 16);
       adapter->changeRemoteWindowShareFrameResolution(key, 16, 16);
-      i % 4 ? adapter->watchRemoteCamera(key) : adapter->unwatchRemoteCamera(key);
+      adapter->watchRemoteCamera(key);
+      if (i % 4 == 0) adapter->unwatchRemoteCamera(key);
       adapter->watchRemoteWindowShare(key);
     }
     KtDarodStatisticsInfo statistics;
@@ -178,10 +217,11 @@ TEST_F(LifecycleTest, SurvivesEverythingAtOnce) {
     std::this_thread::sleep_for(std::chrono::milliseconds(i % 12));
     watching.unsubscribe();
   });
-  for (int i = 0; i < 40; ++i) {
+  constexpr int kRuns = 40;
+  for (int i = 0; i < kRuns; ++i) {
     EXPECT_TRUE(adapter->start(16));
     std::this_thread::sleep_for(std::chrono::milliseconds(15));
-    if (i == 39) {
+    if (i == kRuns - 1) {
       EXPECT_TRUE(test::waitFor([&] { return frames > 0; }));
     }
     adapter->stop();

@@ -68,8 +68,6 @@ TEST_F(DevicesTest, EveryKindIsListedSelectedAndLost) {
 
     conference.plugIn(row.kind, "b", "B");
     conference.plugIn(row.kind, "a", "A");
-    std::vector<std::string> expected = {"selected none", "added b", "added a"};
-    if (row.selectsFirst) expected.insert(expected.end() - 1, "selected b");
     EXPECT_TRUE(events.wait("added a"));
     EXPECT_TRUE(!row.selectsFirst || events.wait("selected b"));
     EXPECT_FALSE(row.select("c"));
@@ -86,6 +84,7 @@ TEST_F(DevicesTest, EveryKindIsListedSelectedAndLost) {
     EXPECT_TRUE(events.wait("removed a"));
     EXPECT_TRUE(row.selectsFirst ? events.wait("selected b", 2) : events.wait("selected none", 3));
     EXPECT_FALSE(row.select("a"));
+    EXPECT_EQ(events.count("selected b"), row.selectsFirst ? 2 : 0);
     adapter->stop();
     EXPECT_FALSE(row.unselect());
     lifetime.unsubscribe();
@@ -117,10 +116,44 @@ TEST_F(DevicesTest, MutingTwiceIsNoFailure) {
   // There is no microphone to unmute.
   EXPECT_FALSE(adapter->changeIsLocalMicrophoneMuted(false));
   EXPECT_TRUE(events.wait("error 3"));
+  // The stack has kept the choice all the same, and has it already when one comes.
+  note("microphone", adapter->rxLocalMicrophoneSelected());
+  conference.plugIn(Kind::Microphone, "microphone-2", "second");
+  ASSERT_TRUE(events.wait("microphone microphone-2"));
+  EXPECT_TRUE(adapter->changeIsLocalMicrophoneMuted(false));
   conference.refuse("VirezIzidiziraSetCameraPrivacy");
   EXPECT_FALSE(adapter->changeIsLocalCameraMuted(true));
   EXPECT_TRUE(events.wait("error 0"));
   EXPECT_EQ(events.count("error 2") + events.count("error 4") + events.count("error 5"), 0);
+}
+
+// Whoever is told that the microphone is muted goes on talking.
+TEST_F(DevicesTest, ARefusedMuteIsNoSuccessTheSecondTime) {
+  noteErrors();
+  ASSERT_TRUE(startWithDevices());
+  ASSERT_TRUE(adapter->changeIsLocalMicrophoneMuted(false));
+  conference.refuse("VirezIzidiziraSetMicrophonePrivacy", 2);
+  EXPECT_FALSE(adapter->changeIsLocalMicrophoneMuted(true));
+  EXPECT_FALSE(adapter->changeIsLocalMicrophoneMuted(true));
+  EXPECT_TRUE(events.wait("error 2", 2));
+  EXPECT_TRUE(adapter->changeIsLocalMicrophoneMuted(true));
+}
+
+TEST_F(DevicesTest, SharesAreCappedBeforeTheyAreSelected) {
+  note("window", adapter->rxLocalWindowShareAdded());
+  ASSERT_TRUE(adapter->start(16));
+  ASSERT_TRUE(events.wait("window 1001"));  // reported after the monitor
+  conference.refuse("DarodLocalMonitorSetFrameInterval");
+  EXPECT_TRUE(adapter->selectLocalMonitor("monitor-1"));
+  EXPECT_TRUE(adapter->selectLocalWindowShare("1001"));
+  auto calls = conference.calls();
+  std::erase_if(calls, [](const std::string& call) {
+    return call.find(" monitor-1") == call.npos && call.find(" 1001") == call.npos;
+  });
+  EXPECT_THAT(calls, testing::ElementsAre("DarodLocalMonitorSetFrameInterval monitor-1 83333333",
+                                          "VirezIzidiziraSelectLocalMonitorAdvanced monitor-1",
+                                          "DarodLocalWindowShareSetFrameInterval 1001 83333333",
+                                          "VirezIzidiziraSelectLocalWindowShareAdvanced 1001"));
 }
 
 TEST_F(DevicesTest, CameraQualityFollowsTheSelection) {
@@ -128,25 +161,19 @@ TEST_F(DevicesTest, CameraQualityFollowsTheSelection) {
   conference.plugIn(Kind::Camera, "camera-2", "second");
   ASSERT_TRUE(startWithDevices());
   const std::string operation = "DarodLocalCameraSetMaxConstraint ";
-  const auto waitForCall = [&](const std::string& call) {
-    return test::waitFor([&] { return conference.count(operation + call) > 0; });
-  };
-  EXPECT_TRUE(waitForCall("camera-1 1920x1080 33333333"));
+  EXPECT_TRUE(waitForCall(operation + "camera-1 1920x1080 33333333"));
   EXPECT_TRUE(adapter->changeLocalCameraVideoQuality(640, 360, 0));  // no rate, no limit
   EXPECT_TRUE(adapter->changeLocalCameraVideoQuality(640, 360, 15));
-  EXPECT_TRUE(waitForCall("camera-1 640x360 66666666"));
+  EXPECT_TRUE(waitForCall(operation + "camera-1 640x360 66666666"));
   EXPECT_TRUE(adapter->selectLocalCamera("manycam"));
   EXPECT_TRUE(events.wait("camera manycam"));
   EXPECT_TRUE(adapter->selectLocalCamera("camera-2"));
-  EXPECT_TRUE(waitForCall("camera-2 640x360 66666666"));
+  EXPECT_TRUE(waitForCall(operation + "camera-2 640x360 66666666"));
   EXPECT_EQ(conference.count(operation), 3);
 }
 
 TEST_F(DevicesTest, VoiceProcessingFollowsTheSelection) {
   ASSERT_TRUE(startWithDevices());
-  const auto waitForCall = [&](const std::string& call) {
-    return test::waitFor([&] { return conference.count(call) > 0; });
-  };
   EXPECT_TRUE(adapter->changeAecEnable(true));
   EXPECT_TRUE(adapter->changeAgcEnable(true));
   EXPECT_TRUE(waitForCall("DarodLocalMicrophoneSetEchoCancellation microphone-1 speaker-1 true"));
@@ -156,6 +183,8 @@ TEST_F(DevicesTest, VoiceProcessingFollowsTheSelection) {
   EXPECT_TRUE(adapter->selectLocalMicrophone("microphone-2"));
   EXPECT_TRUE(waitForCall("DarodLocalMicrophoneSetEchoCancellation microphone-2 speaker-1 true"));
   EXPECT_TRUE(waitForCall("DarodLocalMicrophoneSetAutoGain microphone-2 true"));
+
+  ASSERT_TRUE(settle());
 
   std::uint32_t volume = 7;
   EXPECT_TRUE(adapter->getLocalMicrophoneVolume("microphone-2", volume));

@@ -1,7 +1,7 @@
 // An adapter in front of the simulated conference.
 #pragma once
 
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 #include <algorithm>
 #include <boost/make_shared.hpp>
@@ -65,6 +65,30 @@ class AdapterTest : public testing::Test {
     return test::waitFor([&] { return log.contains("\t\t" + line + " ["); });
   }
 
+  /// The messages that `act` logs, for when nothing else is going on.
+  template <class Act>
+  static std::vector<std::string> messagesOf(Act act) {
+    const test::LogCapture log;
+    act();
+    std::vector<std::string> messages;
+    for (const std::string& line : log.lines()) {
+      const auto begin = line.find("\t\t");
+      if (begin != line.npos) messages.push_back(line.substr(begin + 2, line.find(" [", begin) - begin - 2));
+    }
+    return messages;
+  }
+
+  /// Waits until the stack has had a call that begins like this, so many times.
+  bool waitForCall(const std::string& call, int times = 1) const {
+    return test::waitFor([&] { return conference.count(call) >= times; });
+  }
+  /// Waits until a call of a held operation stands still.
+  bool waitForHold(const std::string& operation) const {
+    return test::waitFor([&] { return conference.isHolding(operation); });
+  }
+  /// Waits until the workers have done all that they were given.
+  static bool settle() { return rxcpp::schedulers::event_loop::wait_until_idle(); }
+
   /// Notes "<name> <id>" for every device of a stream, and "<name> none" for an empty one.
   template <class Device>
   void note(const std::string& name, const rxcpp::observable<boost::shared_ptr<Device>>& stream) {
@@ -96,7 +120,7 @@ class AdapterTest : public testing::Test {
     note("speaker", adapter->rxLocalSpeakerSelected());
     note("camera", adapter->rxLocalCameraSelected());
     return adapter->start(16) && events.wait("microphone microphone-1") && events.wait("speaker speaker-1") &&
-           events.wait("camera camera-1");
+           events.wait("camera camera-1") && settle();
   }
 
   static DarodConferenceConnectParams room() {

@@ -1,3 +1,6 @@
+#include <atomic>
+
+#include "loopback/conference/videoframe.h"
 #include "tests/src/darod/fixture.h"
 
 namespace ovra5::core::conference {
@@ -5,10 +8,6 @@ namespace {
 
 class FramesTest : public AdapterTest {
  protected:
-  bool waitForCall(const std::string& call, int times = 1) const {
-    return test::waitFor([&] { return conference.count(call) == times; });
-  }
-
   /// Counts frames as "<name>", and their end as "<name> ended".
   template <class Frames>
   void noteFrames(const std::string& name, const Frames& frames) {
@@ -25,8 +24,6 @@ TEST_F(FramesTest, ListensOnlyWhileSomebodyLooks) {
   noteErrors();
   adapter->watchLocalCamera();  // not running: nobody remembers
   ASSERT_TRUE(startWithDevices());
-  EXPECT_TRUE(waitForCall("DarodLocalCameraSetMaxConstraint"));
-  EXPECT_TRUE(rxcpp::schedulers::event_loop::wait_until_idle());
   adapter->changeLocalCameraFrameResolution(64, 36);
   adapter->changeLocalCameraFrameRate(30);
 
@@ -48,6 +45,9 @@ TEST_F(FramesTest, ListensOnlyWhileSomebodyLooks) {
       {"another camera",
        [&] { adapter->selectLocalCamera("camera-2"); },
        {unlisten + "camera-1", listen + "camera-2 64x36 0"}},
+      {"another quality",
+       [&] { adapter->changeLocalCameraVideoQuality(640, 360, 15); },
+       {unlisten + "camera-2", listen + "camera-2 64x36 0"}},
       {"unwatch", [&] { adapter->unwatchLocalCamera(); }, {unlisten + "camera-2"}},
       {"another size", [&] { adapter->changeLocalCameraFrameResolution(32, 18); }, {}},
       {"refused",
@@ -63,7 +63,12 @@ TEST_F(FramesTest, ListensOnlyWhileSomebodyLooks) {
          adapter->changeLocalCameraFrameRate(15);
        },
        {unlisten + "camera-2", listen + "camera-2 32x18 66666000"}},
-      {"nothing selected", [&] { adapter->unselectLocalCamera(); }, {unlisten + "camera-2"}},
+      {"nothing selected, and not to be ended either",
+       [&] {
+         conference.refuse("VirezIzidiziraUnregisterLocalCameraFrameListener");
+         adapter->unselectLocalCamera();
+       },
+       {unlisten + "camera-2"}},
   };
   const auto listenerCalls = [&] {
     auto calls = conference.calls();
@@ -77,11 +82,73 @@ TEST_F(FramesTest, ListensOnlyWhileSomebodyLooks) {
     c.act();
     expected.insert(expected.end(), c.calls.begin(), c.calls.end());
     EXPECT_TRUE(test::waitFor([&] { return listenerCalls().size() >= expected.size(); }));
-    EXPECT_TRUE(rxcpp::schedulers::event_loop::wait_until_idle());
+    EXPECT_TRUE(settle());
     ASSERT_EQ(listenerCalls(), expected);
   }
   EXPECT_TRUE(events.wait("error 12"));
-  EXPECT_TRUE(events.wait("error 13"));
+  EXPECT_TRUE(events.wait("error 13", 2));
+}
+
+TEST_F(FramesTest, EveryKindDeliversAndNamesItsOwnFailures) {
+  noteConnection();
+  noteErrors();
+  conference.join("ada", "Ada");
+  conference.setCamera("ada", true);
+  conference.setShare("ada", true);
+  ASSERT_TRUE(startWithDevices());
+  ASSERT_TRUE(joinMeeting());
+  ASSERT_TRUE(adapter->selectLocalMonitor("monitor-1"));
+  ASSERT_TRUE(adapter->selectLocalWindowShare("1001"));
+  note("window", adapter->rxLocalWindowShareSelected());
+  ASSERT_TRUE(events.wait("window 1001") && settle());
+
+  struct Case {
+    std::string type, noun;
+    int startFailed, stopFailed;
+    std::function<void()> noteFrames, watch, unwatch, resize;
+  };
+  // `key` is the participant's for a remote kind.
+  const auto row = [&](const std::string& type, const std::string& noun, int startFailed, int stopFailed, auto frames,
+                       auto watch, auto unwatch, auto resize, auto... key) {
+    RxDeridUzuviz* const a = adapter.get();
+    return Case{type,
+                noun,
+                startFailed,
+                stopFailed,
+                [=, this] { noteFrames(type, (a->*frames)(key...)); },
+                [=] { (a->*watch)(key...); },
+                [=] { (a->*unwatch)(key...); },
+                [=] { (a->*resize)(key..., 64, 36); }};
+  };
+  using A = RxDeridUzuviz;
+  const Case cases[] = {
+      row("LocalCamera", "local camera", 12, 13, &A::rxLocalCameraFrame, &A::watchLocalCamera, &A::unwatchLocalCamera,
+          &A::changeLocalCameraFrameResolution),
+      row("LocalMonitor", "local monitor", 14, 15, &A::rxLocalMonitorFrame, &A::watchLocalMonitor,
+          &A::unwatchLocalMonitor, &A::changeLocalMonitorFrameResolution),
+      row("LocalWindowShare", "local window share", 16, 17, &A::rxLocalWindowShareFrame, &A::watchLocalWindowShare,
+          &A::unwatchLocalWindowShare, &A::changeLocalWindowShareFrameResolution),
+      row("RemoteCamera", "remote camera", 18, 19, &A::rxRemoteCameraFrame, &A::watchRemoteCamera,
+          &A::unwatchRemoteCamera, &A::changeRemoteCameraFrameResolution, "ada"),
+      row("RemoteWindowShare", "remote window share", 20, 21, &A::rxRemoteWindowShareFrame, &A::watchRemoteWindowShare,
+          &A::unwatchRemoteWindowShare, &A::changeRemoteWindowShareFrameResolution, "ada"),
+  };
+  const test::LogCapture log;
+  for (const Case& c : cases) {
+    SCOPED_TRACE(c.type);
+    c.noteFrames();
+    conference.refuse("VirezIzidiziraRegister" + c.type + "FrameListener");
+    c.watch();
+    EXPECT_TRUE(events.wait("error " + std::to_string(c.startFailed)));
+    EXPECT_TRUE(waitForLine(log, "Failed to register " + c.noun + " frame listener"));
+    c.resize();  // any change tries again
+    EXPECT_TRUE(events.wait(c.type));
+    conference.refuse("VirezIzidiziraUnregister" + c.type + "FrameListener");
+    c.unwatch();
+    EXPECT_TRUE(events.wait(c.type + " ended"));
+    EXPECT_TRUE(events.wait("error " + std::to_string(c.stopFailed)));
+    EXPECT_TRUE(waitForLine(log, "Failed to unregister " + c.noun + " frame listener"));
+  }
 }
 
 TEST_F(FramesTest, StreamsEndWithTheListenerAndNotWithItsParameters) {
@@ -179,7 +246,63 @@ TEST_F(FramesTest, NobodyIsWatchedAfterLeaving) {
   adapter->conferenceDisconnect();
   EXPECT_TRUE(events.wait("bob ended"));
   EXPECT_TRUE(events.wait("disconnected 0"));
-  for (int error = 0; error < 22; ++error) EXPECT_EQ(events.count("error " + std::to_string(error)), 0) << error;
+  EXPECT_THAT(events.all(), testing::Each(testing::Not(testing::StartsWith("error"))));
+}
+
+// The end of the old listener must not take the new one with it: to the stack both are that of one camera.
+TEST_F(FramesTest, WhoeverIsBackAtOnceIsSeenAgain) {
+  const std::string unregister = "VirezIzidiziraUnregisterRemoteCameraFrameListener";
+  noteConnection();
+  note("camera", adapter->rxRemoteCameraAdded());
+  ASSERT_TRUE(adapter->start(16));
+  ASSERT_TRUE(joinMeeting());
+  const auto joinAndWatch = [&](const std::string& name, int times) {
+    conference.join("ada", "Ada");
+    conference.setCamera("ada", true);
+    ASSERT_TRUE(events.wait("camera ada/camera", times));
+    noteFrames(name, adapter->rxRemoteCameraFrame("ada"));
+    adapter->changeRemoteCameraFrameResolution("ada", 64, 36);
+    adapter->watchRemoteCamera("ada");
+  };
+  joinAndWatch("before", 1);
+  ASSERT_TRUE(events.wait("before"));
+
+  conference.hold(unregister);
+  conference.leave("ada");
+  ASSERT_TRUE(waitForHold(unregister));
+  joinAndWatch("after", 2);
+  // Time for the new listener to overtake, if it can.
+  test::waitFor([&] { return events.count("after") > 0; }, std::chrono::milliseconds(100));
+  conference.release(unregister);
+  ASSERT_TRUE(events.wait("before ended"));
+  EXPECT_TRUE(events.wait("after", events.count("after") + 3));
+}
+
+TEST(FrameStreamTest, DropsWhatNoViewCanShowAndWhatComesOutsideAPeriod) {
+  const std::uint8_t pixels[16] = {};
+  DarodVideoFrame frame;
+  frame.width = frame.height = 2;
+  frame.data = pixels;
+  frame.planes = {{{pixels, 1, 4}, {pixels, 9, 2}, {pixels, 11, 3}}};
+  DarodVideoFrameStream<TemporaryLocalVideoFrame> stream;
+  std::vector<TemporaryLocalVideoFrame> received;
+  stream.rxFrame().subscribe([&](const TemporaryLocalVideoFrame& each) { received.push_back(each); });
+  const auto push = [&](const char* format) {
+    frame.format = format;
+    stream.pushFrame(frame);
+  };
+
+  push("I420");
+  stream.start();
+  for (const char* format : {"NV12", "i420", "", "I420", "BGRA"}) push(format);
+  stream.stop();
+  push("I420");
+
+  ASSERT_EQ(received.size(), 2u);
+  const auto &i420 = received[0], &bgra = received[1];
+  EXPECT_EQ(std::tuple(i420.plane0, i420.plane1, i420.plane2), std::tuple(pixels + 1, pixels + 9, pixels + 11));
+  EXPECT_EQ(std::tuple(i420.pitch0, i420.pitch1, i420.pitch2), std::tuple(4u, 2u, 3u));
+  EXPECT_EQ(std::tuple(bgra.format, bgra.plane0, bgra.pitch0), std::tuple(VideoFrameFormat::BGRA, pixels + 0, 8u));
 }
 
 }  // namespace

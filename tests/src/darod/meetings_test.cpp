@@ -22,10 +22,12 @@ TEST(ConferenceAttemptTest, EndsInEveryStateWhateverHappens) {
            {State::Connecting, Event::Connected, {State::Connected, reported}},
            {State::Connecting, Event::Failed, {State::Over, reported}},
            {State::Connecting, Event::Leave, {State::Cancelled}},
-           {State::Cancelled, Event::Connected, {State::Cancelled, false, leaves}},
+           {State::Cancelled, Event::Connected, {State::Unwanted, false, leaves}},
            {State::Cancelled, Event::Leave, {State::Cancelled}},
            {State::Cancelled, Event::Failed, {State::Over}},
            {State::Cancelled, Event::Disconnected, {State::Over}},
+           {State::Unwanted, Event::Leave, {State::Unwanted, false, leaves}},
+           {State::Unwanted, Event::Disconnected, {State::Over}},
            {State::Connected, Event::Leave, {State::Leaving, false, leaves}},
            {State::Connected, Event::Disconnected, {State::Over, reported}},
            {State::Leaving, Event::Leave, {State::Leaving}},
@@ -39,53 +41,146 @@ TEST(ConferenceAttemptTest, EndsInEveryStateWhateverHappens) {
   }
 }
 
-class MeetingsTest : public AdapterTest {};
+class MeetingsTest : public AdapterTest {
+ protected:
+  /// A way to leave a meeting: how it gets into its state, and all that the application hears from then to the end.
+  struct Way {
+    const char* name;
+    std::function<void()> reach;
+    std::vector<std::string> events;
+  };
+
+  /// A connection that is still being made stands still until kJoining is released.
+  std::vector<Way> ways() {
+    const auto connect = [this] {
+      conference.hold(loopback::Conference::kJoining);
+      ASSERT_TRUE(adapter->conferenceConnect(room()));
+    };
+    return {
+        {"connected",
+         [this] {
+           ASSERT_TRUE(joinMeeting());
+           EXPECT_FALSE(adapter->conferenceConnect(room()));
+         },
+         {"connected 0", "disconnected 0"}},
+        {"connecting", connect, {}},
+        {"cancelled, and about to fail",
+         [this, connect] {
+           conference.failNextConnect(VirezIzidiziraFailReason::NoResponse);
+           connect();
+           adapter->conferenceDisconnect();
+         },
+         {}},
+        {"failed",
+         [this] {
+           const int before = events.count("failed 999");
+           conference.failNextConnect(VirezIzidiziraFailReason::ResourceFull);
+           ASSERT_TRUE(adapter->conferenceConnect(room()));
+           ASSERT_TRUE(events.wait("failed 999", before + 1));
+         },
+         {"failed 999"}},
+        {"lost",
+         [this] {
+           ASSERT_TRUE(joinMeeting());
+           conference.dropConnection(VirezIzidiziraDisconnectReason::ConnectionLost);
+         },
+         {"connected 0", "disconnected 1"}},
+    };
+  }
+
+  bool waitUntilFree() {
+    return test::waitFor([&] { return conference.connections() == 0 && isFree; }) && settle();
+  }
+
+  MeetingsTest() {
+    adapter->rxIsFreeToConnect().subscribe(lifetime, [this](bool now) { isFree = now; });
+  }
+  ~MeetingsTest() override { adapter->stop(); }
+
+  std::atomic<bool> isFree{false};
+};
 
 TEST_F(MeetingsTest, TwentyInARowEachLeftInAnotherState) {
   noteConnection();
   ASSERT_TRUE(adapter->start(16));
   conference.join("ada", "Ada");
-  for (int i = 0; i < 20; ++i) {
-    SCOPED_TRACE(i);
-    const auto before = events.all();
-    std::vector<std::string> expected;
-    switch (i % 4) {
-      case 0:  // connected
-        ASSERT_TRUE(joinMeeting());
-        EXPECT_FALSE(adapter->conferenceConnect(room()));
-        adapter->conferenceDisconnect();
-        adapter->conferenceDisconnect();
-        expected = {"connected 0", "disconnected 0"};
-        break;
-      case 1:  // connecting
-        conference.setDurations(std::chrono::milliseconds(20), {});
-        ASSERT_TRUE(adapter->conferenceConnect(room()));
-        adapter->conferenceDisconnect();
-        conference.setDurations({}, {});
-        break;
-      case 2:  // failed
-        conference.failNextConnect(VirezIzidiziraFailReason::ResourceFull);
-        ASSERT_TRUE(adapter->conferenceConnect(room()));
-        expected = {"failed 999"};
-        break;
-      case 3:  // lost, and left at the same time
-        ASSERT_TRUE(joinMeeting());
-        conference.dropConnection(VirezIzidiziraDisconnectReason::ConnectionLost);
-        adapter->conferenceDisconnect();
-        expected = {"connected 0", "disconnected 1"};
-        break;
-    }
-    expected.insert(expected.begin(), before.begin(), before.end());
-    EXPECT_TRUE(test::waitFor([&] { return conference.connections() == 0 && events.all().size() >= expected.size(); }));
-    EXPECT_EQ(events.all(), expected);
+  const auto all = ways();
+  for (std::size_t i = 0; i < 20; ++i) {
+    const Way& way = all[i % all.size()];
+    SCOPED_TRACE(std::to_string(i) + " " + way.name);
+    events.clear();
+    way.reach();
+    adapter->conferenceDisconnect();
+    adapter->conferenceDisconnect();
+    conference.release(loopback::Conference::kJoining);
+    ASSERT_TRUE(waitUntilFree());
+    EXPECT_EQ(events.all(), way.events);
+    EXPECT_FALSE(adapter->getRemoteParticipant("ada"));
   }
-  EXPECT_EQ(conference.connections(), 0);
+}
+
+TEST_F(MeetingsTest, NothingIsHeardAfterAStopInAnyState) {
+  noteConnection();
+  noteErrors();
+  note("joined", adapter->rxRemoteParticipantJoined());
+  note("left", adapter->rxRemoteParticipantLeft());
+  note("camera", adapter->rxLocalCameraAdded());
+  conference.join("ada", "Ada");
+  for (const Way& way : ways()) {
+    SCOPED_TRACE(way.name);
+    ASSERT_TRUE(adapter->start(16));
+    way.reach();
+    adapter->stop();
+    const auto heard = events.all();
+    conference.plugIn(Kind::Camera, way.name, "late");
+    conference.release(loopback::Conference::kJoining);
+    ASSERT_TRUE(test::waitFor([&] { return conference.connectors() == 0; }) && settle());
+    EXPECT_EQ(events.all(), heard);
+  }
+}
+
+TEST_F(MeetingsTest, ARefusedLeaveCanBeRepeated) {
+  const std::string disconnect = "VirezIzidiziraDisconnect";
+  noteConnection();
+  ASSERT_TRUE(adapter->start(16));
+  ASSERT_TRUE(joinMeeting());
+  conference.refuse(disconnect);
+  adapter->conferenceDisconnect();
+  EXPECT_EQ(conference.connections(), 1);
+  adapter->conferenceDisconnect();
+  ASSERT_TRUE(waitUntilFree());
+
+  // The same for the adapter's own leave, of a join that was called off.
+  conference.hold(loopback::Conference::kJoining);
+  ASSERT_TRUE(adapter->conferenceConnect(room()));
+  adapter->conferenceDisconnect();
+  conference.refuse(disconnect);
+  conference.release(loopback::Conference::kJoining);
+  ASSERT_TRUE(waitForCall(disconnect, 3));
+  adapter->conferenceDisconnect();
+  EXPECT_TRUE(waitUntilFree());
+  EXPECT_THAT(events.all(), testing::ElementsAre("connected 0", "disconnected 0"));
+}
+
+TEST_F(MeetingsTest, ReasonsThatTheApplicationDoesNotKnowAreOne) {
+  noteConnection();
+  ASSERT_TRUE(adapter->start(16));
+  for (const auto& [reason, code] : {std::pair(6, "6"), {7, "999"}, {-1, "999"}}) {
+    events.clear();
+    ASSERT_TRUE(joinMeeting());
+    conference.dropConnection(static_cast<VirezIzidiziraDisconnectReason>(reason));
+    ASSERT_TRUE(waitUntilFree());
+    ASSERT_TRUE(joinMeeting());
+    conference.failConnection(static_cast<VirezIzidiziraFailReason>(reason));
+    ASSERT_TRUE(waitUntilFree());
+    EXPECT_THAT(events.all(), testing::ElementsAre("connected 0", std::string("disconnected ") + code, "connected 0",
+                                                   std::string("failed ") + code));
+  }
 }
 
 // Whoever waits for the next meeting would wait for ever.
 TEST_F(MeetingsTest, IsFreeAgainWhateverWasRefusedMeanwhile) {
-  std::atomic<bool> isFree{false}, isOver{false};
-  adapter->rxIsFreeToConnect().subscribe(lifetime, [&](bool now) { isFree = now; });
+  std::atomic<bool> isOver{false};
   ASSERT_TRUE(adapter->start(16));
   auto impatient = std::async(std::launch::async, [&] {
     while (!isOver) adapter->conferenceConnect(room());
@@ -108,10 +203,9 @@ TEST_F(MeetingsTest, IsFreeAgainWhateverWasRefusedMeanwhile) {
   adapter->stop();
   ASSERT_TRUE(adapter->start(16));
   EXPECT_TRUE(isFree);
-  const int before = conference.count("VirezIzidiziraDisconnect");
+  conference.reset();  // forgets the calls so far
   adapter->conferenceDisconnect();
-  EXPECT_EQ(conference.count("VirezIzidiziraDisconnect"), before);
-  adapter->stop();  // the handler uses what lives in this test
+  EXPECT_EQ(conference.count("VirezIzidiziraDisconnect"), 0);
 }
 
 TEST_F(MeetingsTest, RequestsAreCompleteAndReachTheirOperation) {

@@ -3,7 +3,7 @@
 #include "ktlite/statistics.h"
 #include "src/darod/statisticsparser.h"
 #include "tests/src/darod/fixture.h"
-#include "zar/deriduzuviz/connector.h"
+#include "zar/deriduzuviz/localdevices.h"
 
 namespace ovra5::core::conference {
 namespace {
@@ -32,44 +32,87 @@ TEST_F(StatisticsTest, TellsOfDevicesAndPeople) {
   EXPECT_FALSE(adapter->readStatisticsInformation(info));
 }
 
-TEST_F(StatisticsTest, ReaderInsistsOnEveryKey) {
-  noteConnection();
-  RxDeridUzuviz::initializeSdk("none");
-  const auto connector = VirezIzidiziraConstruct(1, "", "");
-  picojson::value whole;
-  ASSERT_EQ(picojson::parse(whole, *VirezIzidiziraGetStatsJson(*connector)), "");
-  const auto parse = [](const picojson::value& value, KtDarodStatisticsInfo& info) {
-    return DarodStatisticsInfoParser::parse(info, value.serialize());
-  };
-  KtDarodStatisticsInfo info;
-  ASSERT_TRUE(parse(whole, info));
-
-  // Every key of the snapshot, one after another: absent, null, and of another type.
-  for (const auto& [key, value] : whole.get<picojson::object>()) {
-    for (const auto& wrong : {picojson::value(), picojson::value(true)}) {
-      auto changed = whole;
-      changed.get<picojson::object>()[key] = wrong;
-      EXPECT_FALSE(parse(changed, info)) << key;
-    }
-    auto changed = whole;
-    changed.get<picojson::object>().erase(key);
-    EXPECT_FALSE(parse(changed, info)) << key;
+/// Has a snapshot of a meeting with somebody in it.
+class StatisticsReaderTest : public AdapterTest {
+ protected:
+  void SetUp() override {
+    conference.join("ada", "Ada");
+    conference.setCamera("ada", true);
+    const auto connector = VirezIzidiziraConstruct(1, "", "");
+    VirezIzidiziraSelectDefaultMicrophone(*connector);
+    VirezIzidiziraSelectDefaultSpeaker(*connector);
+    const auto ignore = [](auto) {};
+    VirezIzidiziraConnectToRoomAsGuest(*connector, "host", "me", "room", "",
+                                       {[this] { events.add("connected"); }, ignore, ignore});
+    ASSERT_TRUE(events.wait("connected"));
+    ASSERT_EQ(picojson::parse(snapshot, *VirezIzidiziraGetStatsJson(*connector)), "");
   }
 
-  auto changed = whole;
-  auto& fields = changed.get<picojson::object>();
-  fields["more"] = picojson::value(1.0);
-  fields["processorSpeed"] = picojson::value(29.97);
-  info.userStats.resize(3);
-  EXPECT_TRUE(parse(changed, info));
-  EXPECT_EQ(info.processorSpeed, 29u);
-  EXPECT_TRUE(info.userStats.empty());
-  fields["userStats"] = picojson::value(picojson::array{picojson::value(picojson::object())});
-  EXPECT_FALSE(parse(changed, info));
+  bool parse() { return DarodStatisticsInfoParser::parse(info, snapshot.serialize()); }
 
-  for (const char* text : {"", "[]", "12", "{", "{}"})
-    EXPECT_FALSE(DarodStatisticsInfoParser::parse(info, text)) << text;
-  RxDeridUzuviz::uninitializeSdk();
+  /// Spoils every key at and below `value`, one at a time: absent, null, and of another type.
+  void expectEveryKeyIsNeeded(picojson::value& value, const std::string& path) {
+    if (value.is<picojson::array>()) {
+      for (auto& element : value.get<picojson::array>()) expectEveryKeyIsNeeded(element, path);
+    }
+    if (!value.is<picojson::object>()) return;
+    auto& object = value.get<picojson::object>();
+    for (const auto& [key, right] : picojson::object(object)) {
+      const auto otherType = right.is<double>() ? picojson::value("30") : picojson::value(30.0);
+      for (const auto& wrong : {picojson::value(), otherType}) {
+        object[key] = wrong;
+        EXPECT_FALSE(parse()) << path << key;
+      }
+      object.erase(key);
+      EXPECT_FALSE(parse()) << path << key;
+      object[key] = right;
+      expectEveryKeyIsNeeded(object[key], path + key + "/");
+    }
+  }
+
+  static picojson::value& first(picojson::value& object, const char* key) { return object.get(key).get(0); }
+
+  picojson::value snapshot;
+  KtDarodStatisticsInfo info;
+};
+
+TEST_F(StatisticsReaderTest, InsistsOnEveryKeyAtEveryDepth) {
+  ASSERT_TRUE(parse());
+  ASSERT_EQ(info.userStats.at(0).roomStats.at(0).participantStats.at(0).remoteCameraStats.size(), 1u);
+  expectEveryKeyIsNeeded(snapshot, "/");
+  EXPECT_TRUE(parse());
+}
+
+TEST_F(StatisticsReaderTest, ConvertsWhatItKnowsAndIgnoresTheRest) {
+  auto& ada = first(first(first(snapshot, "userStats"), "roomStats"), "participantStats");
+  ada.get<picojson::object>()["resolvedName"] = picojson::value("not the stack's to say");
+  first(ada, "remoteCameraStats").get("lastFrameMs") = picojson::value(-2.5);
+  snapshot.get("processorSpeed") = picojson::value(29.97);
+  info.userStats.resize(3);
+  ASSERT_TRUE(DarodStatisticsInfoParser::parse(info, snapshot.serialize() + " and more"));
+  EXPECT_EQ(info.processorSpeed, 29u);
+  ASSERT_EQ(info.userStats.size(), 1u);
+  const auto& participant = info.userStats[0].roomStats.at(0).participantStats.at(0);
+  EXPECT_EQ(participant.resolvedName, "");
+  EXPECT_EQ(participant.remoteCameraStats.at(0).lastFrameMs, -2);
+
+  for (const auto& [text, format] : {std::pair("DAROD_MEDIAFORMAT_NV12", "NV12"),
+                                     {"NV12", "NV12"},
+                                     {"DAROD_MEDIAFORMAT_", ""},
+                                     {"x DAROD_MEDIAFORMAT_NV12", "x DAROD_MEDIAFORMAT_NV12"}}) {
+    first(snapshot, "localSpeakerStats").get("format") = picojson::value(text);
+    ASSERT_TRUE(parse());
+    EXPECT_EQ(info.localSpeakerStats.at(0).format, format);
+  }
+}
+
+TEST_F(StatisticsReaderTest, SaysWhetherTheTextOrItsContentIsWrong) {
+  for (const auto& [text, what] : {std::pair("", "string"), {"{", "string"}, {"12", "object"}, {"{}", "object"}}) {
+    const std::string json = text;
+    EXPECT_THAT(messagesOf([&] { EXPECT_FALSE(DarodStatisticsInfoParser::parse(info, json)); }),
+                testing::ElementsAre(std::string("Failed to parse a json ") + what +
+                                     " of endpoint statistics informaion : " + json));
+  }
 }
 
 TEST_F(StatisticsTest, BitRatesAndTransports) {
@@ -88,7 +131,7 @@ TEST_F(StatisticsTest, BitRatesAndTransports) {
   EXPECT_TRUE(adapter->changeTcpTransportEnable(false));
   EXPECT_EQ(conference.count("VirezIzidiziraSetTCPTransport false"), 1);
   adapter->changeWebProxyAddress("proxy", 8080, "user", "secret");
-  EXPECT_EQ(conference.count("VirezIzidiziraSetWebProxyAddressCredentials proxy user secret"), 1);
+  EXPECT_EQ(conference.count("VirezIzidiziraSetWebProxyAddressCredentials proxy user ******"), 1);
   ASSERT_TRUE(joinMeeting());
   EXPECT_FALSE(adapter->changeUdpTransportEnable(false));
   adapter->changeWebProxyAddress("proxy", 8080, "user", "secret");  // not during a meeting

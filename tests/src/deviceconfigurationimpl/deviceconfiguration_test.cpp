@@ -1,5 +1,8 @@
 #include "src/deviceconfigurationimpl/deviceconfigurationimpl.h"
 
+#include <atomic>
+#include <stdexcept>
+
 #include "tests/src/darod/fixture.h"
 
 namespace ovra5::core::conference {
@@ -7,9 +10,14 @@ namespace {
 
 class DeviceConfigurationTest : public AdapterTest, public IDeviceEventSink {
  protected:
+  void TearDown() override { configuration->stop(); }  // while the sink is whole
+
   void onMicrophoneListChanged() override { noteList("microphones", KT_DEVICE_MICROPHONE); }
   void onSpeakerListChanged() override { noteList("speakers", KT_DEVICE_SPEAKER); }
-  void onCameraListChanged() override { noteList("cameras", KT_DEVICE_CAMERA); }
+  void onCameraListChanged() override {
+    noteList("cameras", KT_DEVICE_CAMERA);
+    if (isFaulty) throw std::runtime_error("the application's own trouble");
+  }
   void onMicrophoneSelected(const std::string& id) override { events.add("microphone " + id); }
   void onSpeakerSelected(const std::string& id) override { events.add("speaker " + id); }
   void onCameraSelected(const std::string& id) override { events.add("camera " + id); }
@@ -23,6 +31,7 @@ class DeviceConfigurationTest : public AdapterTest, public IDeviceEventSink {
     events.add(text);
   }
 
+  std::atomic<bool> isFaulty{false};
   boost::shared_ptr<KtDeviceConfigurationImpl> configuration =
       boost::make_shared<KtDeviceConfigurationImpl>(rxcpp::observe_on_event_loop());
   boost::shared_ptr<IDeviceEventSink> sink{this, [](auto*) {}};
@@ -32,11 +41,12 @@ TEST_F(DeviceConfigurationTest, MirrorsEveryKind) {
   struct Case {
     KtDeviceType type;
     Kind kind;
-    std::string noun, first;
+    std::string noun, first, selectOperation;
   };
-  const std::vector<Case> cases = {{KT_DEVICE_SPEAKER, Kind::Speaker, "speaker", "speaker-1"},
-                                   {KT_DEVICE_MICROPHONE, Kind::Microphone, "microphone", "microphone-1"},
-                                   {KT_DEVICE_CAMERA, Kind::Camera, "camera", "camera-1"}};
+  const std::vector<Case> cases = {
+      {KT_DEVICE_SPEAKER, Kind::Speaker, "speaker", "speaker-1", "VirezIzidiziraSelectLocalSpeaker"},
+      {KT_DEVICE_MICROPHONE, Kind::Microphone, "microphone", "microphone-1", "VirezIzidiziraSelectLocalMicrophone"},
+      {KT_DEVICE_CAMERA, Kind::Camera, "camera", "camera-1", "VirezIzidiziraSelectLocalCamera"}};
   std::string text = "unchanged";
   const test::LogCapture log;
   EXPECT_FALSE(configuration->selectDevice(KT_DEVICE_CAMERA, "camera-1"));
@@ -54,9 +64,9 @@ TEST_F(DeviceConfigurationTest, MirrorsEveryKind) {
 
     conference.plugIn(c.kind, "second", "Second");
     EXPECT_TRUE(events.wait(c.noun + "s " + c.first + " second"));
-    const int before = static_cast<int>(conference.calls().size());
+    const int before = conference.count(c.selectOperation);
     EXPECT_TRUE(configuration->selectDevice(c.type, c.first));  // it is selected already
-    EXPECT_EQ(static_cast<int>(conference.calls().size()), before);
+    EXPECT_EQ(conference.count(c.selectOperation), before);
     EXPECT_TRUE(configuration->selectDevice(c.type, "second"));
     EXPECT_FALSE(configuration->selectDevice(c.type, "third"));
     EXPECT_TRUE(events.wait(c.noun + " second"));
@@ -65,9 +75,7 @@ TEST_F(DeviceConfigurationTest, MirrorsEveryKind) {
     EXPECT_TRUE(configuration->unselectDevice(c.type));
     EXPECT_TRUE(events.wait(c.noun + " none", 2));
     EXPECT_FALSE(configuration->getCurrentDeviceId(c.type, text));
-    conference.refuse("VirezIzidiziraSelectLocal" + std::string(c.kind == Kind::Speaker  ? "Speaker"
-                                                                : c.kind == Kind::Camera ? "Camera"
-                                                                                         : "Microphone"));
+    conference.refuse(c.selectOperation);
     EXPECT_TRUE(configuration->unselectDevice(c.type));  // nothing is selected, so nobody is asked
     EXPECT_FALSE(configuration->selectDevice(c.type, c.first));
     conference.unplug(c.kind, c.first);
@@ -95,6 +103,43 @@ TEST_F(DeviceConfigurationTest, MirrorsEveryKind) {
         "KtDeviceConfigurationImpl::getCurrentDeviceId() Device Unselected",
         "KtDeviceConfigurationImpl::getDeviceList() Invalid type : 4", "KtDeviceConfigurationImpl::stop() Not running"})
     EXPECT_TRUE(waitForLine(log, line)) << line;
+}
+
+TEST_F(DeviceConfigurationTest, GoesOnAfterAnExceptionOfTheApplication) {
+  isFaulty = true;
+  configuration->setDeviceEventSink(sink);
+  ASSERT_TRUE(configuration->start(adapter));
+  ASSERT_TRUE(adapter->start(16));
+  EXPECT_TRUE(events.wait("cameras camera-1"));
+  conference.plugIn(Kind::Camera, "second", "Second");
+  EXPECT_TRUE(events.wait("cameras camera-1 second"));
+}
+
+TEST_F(DeviceConfigurationTest, TheLastChoiceHoldsAlthoughTheOneBeforeIsNotReportedYet) {
+  conference.plugIn(Kind::Camera, "second", "Second");
+  configuration->setDeviceEventSink(sink);
+  ASSERT_TRUE(configuration->start(adapter));
+  ASSERT_TRUE(adapter->start(16));
+  ASSERT_TRUE(events.wait("camera camera-1") && events.wait("cameras camera-1 second"));
+
+  // The stack reports nothing while it is busy joining.
+  conference.hold(loopback::Conference::kJoining);
+  ASSERT_TRUE(adapter->conferenceConnect(room()));
+  ASSERT_TRUE(waitForHold(loopback::Conference::kJoining));
+  EXPECT_TRUE(configuration->selectDevice(KT_DEVICE_CAMERA, "second"));
+  std::string id;
+  EXPECT_TRUE(configuration->getCurrentDeviceId(KT_DEVICE_CAMERA, id));
+  EXPECT_EQ(id, "camera-1");
+  EXPECT_TRUE(configuration->selectDevice(KT_DEVICE_CAMERA, "camera-1"));
+  conference.release(loopback::Conference::kJoining);
+  EXPECT_TRUE(events.wait("camera camera-1", 2));
+}
+
+TEST_F(DeviceConfigurationTest, SaysNoMoreThanThatItIsNotRunning) {
+  std::string id;
+  const std::string name = "KtDeviceConfigurationImpl::getCurrentDeviceId() ";
+  EXPECT_THAT(messagesOf([&] { EXPECT_FALSE(configuration->getCurrentDeviceId(KT_DEVICE_CAMERA, id)); }),
+              testing::ElementsAre(name + "Enter", name + "Not running", name + "Exit"));
 }
 
 }  // namespace

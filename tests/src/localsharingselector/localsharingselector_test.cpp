@@ -7,12 +7,14 @@ namespace {
 
 class LocalSharingSelectorTest : public AdapterTest, public IShareEventSink {
  protected:
+  void TearDown() override { selector->stop(); }  // while the sink is whole
+
   void onLocalWindowShareListChanged() override { events.add("windows"); }
   void onLocalMonitorListChanged() override { events.add("monitors"); }
 
   boost::shared_ptr<LocalSharingSelector> selector =
       boost::make_shared<LocalSharingSelector>(rxcpp::observe_on_event_loop(), [] {
-        return std::vector<PlatformDisplay>{{"monitor-2", -800, 10, 800, 600}};
+        return std::vector<platform::Display>{{"monitor-2", -800, 10, 800, 600}};
       });
   boost::shared_ptr<IShareEventSink> sink{this, [](auto*) {}};
 };
@@ -93,6 +95,8 @@ TEST_F(LocalSharingSelectorTest, SelectsWhatIsNotSelectedYet) {
   EXPECT_TRUE(selector->getLocalMonitorList().empty());
   for (const char* line : {"LocalSharingSelector::selectLocalMonitor() : Not running",
                            "LocalSharingSelector::putVirtualWindowShareImageWithBgra() : Not running",
+                           "LocalSharingSelector::putVirtualWindowShareImageWithBgra() : Exit",
+                           "LocalSharingSelector::createVirtualWindowShare() : Exit",
                            "LocalSharingSelector::unselectLocalMonitor() : Already unselected",
                            "LocalSharingSelector::createVirtualWindowShare() : Enter. id = \"board\", name = \"\"",
                            "LocalSharingSelector::createVirtualWindowShare() : Exit. return= true "})
