@@ -20,16 +20,16 @@ namespace ovra5 {
 
 /// A client of the meeting service: one meeting at a time, any number one after another.
 ///
-/// Order of use: `initialize` once for the process, `createInstance`, set the event sinks, `startLogic`, `beginSession`,
-/// `joinConference`, …, `leaveConferenceSync`, `stopLogic`, release the instance, `finalize`. Every meeting needs a
-/// session of its own; a join that only lacked a name or password can be repeated in the same one.
+/// Order of use: `initialize` once for the process, `createInstance`, set the event sinks, `startLogic`,
+/// `beginSession`, `joinConference`, …, `leaveConferenceSync`, `stopLogic`, release the instance, `finalize`. Every
+/// meeting needs a session of its own; a join that only lacked a name or password can be repeated in the same one.
 ///
 /// All operations may be called from any thread, also from within the event sinks; even the last reference may be
 /// released there. What is set outside a meeting holds for the next one.
 class KTLITE_API KtClient {
  public:
-  /// Opens the log in `logFolder`, which must exist, and prepares the conferencing stack. The log keeps `keepCount` runs,
-  /// each in files of `maxLogFileSize` bytes. Always succeeds; what doesn't work is told in the log.
+  /// Opens the log in `logFolder`, which must exist, and prepares the conferencing stack. The log keeps `keepCount`
+  /// runs, each in files of `maxLogFileSize` bytes. Always succeeds; what doesn't work is told in the log.
   static KtCODE_tag initialize(const char* logFolder, KtLogLevel level, const char* stackLogFilter, unsigned keepCount,
                                unsigned maxLogFileSize, unsigned maxRotatedFiles, KtPlatformType platform);
   /// After the last client has gone. Waits a few seconds at most for requests that are still under way.
@@ -42,10 +42,11 @@ class KTLITE_API KtClient {
   virtual ~KtClient() = default;
 
   // ---- logic and session
-  /// Starts devices, views and quality control, which a meeting needs. The arguments have no meaning. KT_FAILED when the
-  /// logic runs already or a component doesn't start; then nothing has changed.
+  /// Starts devices, views and quality control, which a meeting needs. The arguments have no meaning. KT_FAILED when
+  /// the logic runs already or a component doesn't start; then nothing has changed.
   virtual KtCODE_tag startLogic(std::intptr_t = 0, std::intptr_t = 0, std::intptr_t = 0, std::intptr_t = 0) = 0;
-  virtual KtCODE_tag startLogic(std::intptr_t, std::intptr_t, std::intptr_t, std::intptr_t, const char* registryKey) = 0;
+  virtual KtCODE_tag startLogic(std::intptr_t, std::intptr_t, std::intptr_t, std::intptr_t,
+                                const char* registryKey) = 0;
   /// Leaves like `leaveConferenceSync`, lets the sink hear of it, and stops the logic, which may be started again. A
   /// handler that doesn't return is waited for two seconds. Always succeeds.
   virtual KtCODE_tag stopLogic() = 0;
@@ -112,7 +113,8 @@ class KTLITE_API KtClient {
   /// Copies of the others' records; an empty list outside a meeting.
   virtual boost::shared_ptr<std::vector<boost::shared_ptr<KtParticipantWrapper_tag>>> getParticipantList() const = 0;
   /// Empty for an unknown id.
-  virtual boost::shared_ptr<KtParticipantWrapper_tag> getTargetParticipantData(const std::string& participantId) const = 0;
+  virtual boost::shared_ptr<KtParticipantWrapper_tag> getTargetParticipantData(
+      const std::string& participantId) const = 0;
   virtual void reservedNoOperation() = 0;
 
   // ---- sharing. `onSharingStateChanged` tells of the choice, and later of the share's end. A desktop or window that
@@ -199,7 +201,8 @@ class KTLITE_API KtClient {
                              bool needSave) = 0;
   virtual bool noticeAnswerEnquete(const boost::shared_ptr<IAsyncRequest>& request,
                                    const std::string& quickEnqueteID) = 0;
-  virtual bool noticeAnswerClose(const boost::shared_ptr<IAsyncRequest>& request, const std::string& quickEnqueteID) = 0;
+  virtual bool noticeAnswerClose(const boost::shared_ptr<IAsyncRequest>& request,
+                                 const std::string& quickEnqueteID) = 0;
 
   // ---- views and voice
   virtual boost::shared_ptr<IVideoSubscriber> getVideoSubscriber() const = 0;

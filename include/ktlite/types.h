@@ -17,7 +17,15 @@ enum KtCODE_tag : std::int32_t {
 
 /// Log level, most severe first; a line is written when its level is at most the chosen one.
 enum KtLogLevel : std::int32_t {
-  KT_LOG_FATAL, KT_LOG_ERROR, KT_LOG_WARN, KT_LOG_INFO, KT_LOG_DEBUG, KT_LOG_SENT, KT_LOG_RECEIVED, KT_LOG_ENTER, KT_LOG_LEAVE,
+  KT_LOG_FATAL,
+  KT_LOG_ERROR,
+  KT_LOG_WARN,
+  KT_LOG_INFO,
+  KT_LOG_DEBUG,
+  KT_LOG_SENT,
+  KT_LOG_RECEIVED,
+  KT_LOG_ENTER,
+  KT_LOG_LEAVE,
 };
 
 /// Kind of platform the application runs on; the values are the application's, the engine reports them unchanged.

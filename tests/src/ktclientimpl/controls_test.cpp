@@ -268,7 +268,7 @@ TEST_F(ControlsTest, EveryConnectionGoesByTheProxySetting) {
   EXPECT_TRUE(awaitCall("VirezIzidiziraSetTCPTransport", "true"));
   EXPECT_TRUE(awaitCall("VirezIzidiziraSetUDPTransport", "true"));
   EXPECT_TRUE(awaitCall("VirezIzidiziraSetWebProxyTransport", "true"));
-  EXPECT_TRUE(awaitCall("VirezIzidiziraSetWebProxyAddressCredentials", "127.0.0.1 proxy-user proxy-secret"));
+  EXPECT_TRUE(awaitCall("VirezIzidiziraSetWebProxyAddressCredentials", "127.0.0.1 proxy-user ************"));
   EXPECT_EQ(firstToken, copy) << "a text that was handed out stays";
   EXPECT_NE(client->getSessionToken(), copy);
 
