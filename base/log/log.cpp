@@ -7,6 +7,7 @@
 #include <algorithm>
 #include <cstdarg>
 #include <cstdio>
+#include <cstring>
 #include <ctime>
 #include <filesystem>
 #include <mutex>
@@ -23,6 +24,7 @@ namespace {
 namespace fs = std::filesystem;
 
 constexpr const char* kLevelNames[] = {"FATAL", "ERROR", "WARN", "INFO", "DEBUG", "SENT", "RECEIVED", "ENTER", "LEAVE"};
+constexpr std::size_t kUsualFrame = 256;  // what a line has besides its message
 
 // The log outlives every static object: threads may still write lines while the process ends. So nothing here has a
 // destructor; the C library flushes a file that was never shut down.
@@ -132,6 +134,7 @@ void ConferenceLogger::log(int channel, int level, const char* category, const c
                            const char* function, const char* message) noexcept try {
   if (!passes(channel, level)) return;
   fmt::memory_buffer text;
+  text.reserve(std::strlen(message) + kUsualFrame);  // a message may be large: it is not to be moved as the line grows
   fmt::format_to(std::back_inserter(text), "{} {}\t\t{} [{}, {}:{}]", kLevelNames[level], category, message,
                  qualifiedName(function), file, line);
 

@@ -3,23 +3,20 @@
 
 #include <cstdarg>
 #include <cstdio>
+#include <cstdlib>
+#include <memory>
 #include <string>
 
 namespace ovra5 {
 
 /// The text that vprintf would write; empty when the format is faulty.
 inline std::string printToString(const char* format, std::va_list arguments) {
-  char brief[512];  // nearly every line fits, and is then formatted once
-  std::va_list first;
-  va_copy(first, arguments);
-  const int length = std::vsnprintf(brief, sizeof brief, format, first);
-  va_end(first);
+  // One pass whatever the length. Measuring first costs more than the formatting itself when a text is large.
+  char* text = nullptr;
+  const int length = vasprintf(&text, format, arguments);
   if (length < 0) return {};
-  const auto size = static_cast<std::size_t>(length);
-  if (size < sizeof brief) return {brief, size};
-  std::string text(size, '\0');
-  std::vsnprintf(text.data(), size + 1, format, arguments);
-  return text;
+  const std::unique_ptr<char, void (*)(void*)> owned(text, std::free);
+  return {text, static_cast<std::size_t>(length)};
 }
 
 }  // namespace ovra5

@@ -46,8 +46,17 @@ std::string joinOf(int number) {
 }
 std::string leaveOf(int number) { return R"({"event": "ParticipantLeave", "data": {)" + describe(number) + "}}"; }
 
+/// Looks at every participant of a new list, without the cost of writing them all down.
+struct ReadingSink : test::RecordingSink {
+  void onParticipantListUpdated(const KtParticipantInfo_tag* const* first, int count) override {
+    for (int i = 0; i < count; ++i) benchmark::DoNotOptimize(first[i]->participantId[0]);
+  }
+};
+
 struct Meeting : test::Fixture {
   Meeting() {
+    sink = boost::make_shared<ReadingSink>();
+    client.setEventSink(sink);
     client.connect("ws://host", "t", "c", "participant-0", "d");
     peer().open();
   }

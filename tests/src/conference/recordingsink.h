@@ -15,7 +15,7 @@
 
 namespace test {
 
-class RecordingSink final : public ovra5::IConferenceClientEventSink, public IChatEventSink {
+class RecordingSink : public ovra5::IConferenceClientEventSink, public IChatEventSink {
  public:
   /// What was reported since the last call of `take`.
   std::vector<std::string> take() {
