@@ -27,8 +27,8 @@ class DesktopSharer {
   DesktopSharer(std::string sharingURI, boost::shared_ptr<const LocalDesktopInfo> desktop);
   virtual ~DesktopSharer();
 
-  void startDesktopShare(ConferenceClient& client);  ///< a failure is logged
-  void stopDesktopShare(ConferenceClient& client);   ///< also releases all pointers
+  bool startDesktopShare(ConferenceClient& client);  ///< whether it was sent; a failure is logged
+  bool stopDesktopShare(ConferenceClient& client);   ///< also releases all pointers
 
   /// The new pointer; empty when the participant has one already.
   boost::shared_ptr<IRemotePointer> addRemotePointer(const std::string& participantId);

@@ -1,10 +1,12 @@
 #include <atomic>
 #include <chrono>
 #include <optional>
+#include <string>
 
 #include "base/http/client.h"
 #include "base/log/log.h"
 #include "ktlite/ktclient.h"
+#include "src/darod/rxderiduzuviz.h"
 #include "src/environmentinfo/environmentinfo.h"
 #include "src/ktclientimpl/processstate.h"
 
@@ -12,6 +14,7 @@ namespace ovra5 {
 namespace {
 
 using core::conference::ConferenceLogger;
+using core::conference::RxDeridUzuviz;
 
 // Long enough for the notice that tells the service of the last meeting's end.
 constexpr std::chrono::seconds kLastTransfers{5};
@@ -20,8 +23,6 @@ std::atomic<KtPlatformType> applicationPlatform = KT_PLATFORM_DEFAULT;
 std::optional<std::string> logBaseName;
 
 }  // namespace
-
-constinit StackRuntime stackRuntime;
 
 KtPlatformType platformType() { return applicationPlatform; }
 
@@ -35,7 +36,7 @@ KtCODE_tag KtClient::initialize(const char* logFolder, KtLogLevel level, const c
                           maxLogFileSize, maxRotatedFiles);
   core::conference::EnvironmentInfo::log();
 
-  if (stackRuntime.initialize && !stackRuntime.initialize(stackLogFilter ? stackLogFilter : ""))
+  if (!RxDeridUzuviz::initializeSdk(stackLogFilter ? stackLogFilter : ""))
     KT_LOG(logLevel::Error, "The conferencing stack did not start");
   return KT_SUCCESS;
 } catch (const std::exception& failure) {
@@ -45,7 +46,7 @@ KtCODE_tag KtClient::initialize(const char* logFolder, KtLogLevel level, const c
 
 KtCODE_tag KtClient::finalize() try {
   http::drain(kLastTransfers);
-  if (stackRuntime.uninitialize) stackRuntime.uninitialize();
+  RxDeridUzuviz::uninitializeSdk();
   ConferenceLogger::shutdown();
   return KT_SUCCESS;
 } catch (const std::exception& failure) {

@@ -383,7 +383,7 @@ void JoinRoad::onJoined(const AttemptPtr& attempt, const KtJoinedConferenceInfo_
   const auto isJoined = [&] { return core_.session.isAt(attempt, SessionState::Joined); };
   if (!isJoined()) return;
   core_.media.renderSelfView();
-  core_.views->onJoinedConference(core_.signalling, info);
+  core_.views->onJoinedConference(withVisits(core_.sinks, core_.signalling), info);
   if (!isJoined()) core_.views->onLeftConference();
   if (const auto statistics = core_.logic.statistics())
     statistics->updateParticipantStatusList(info.participants, static_cast<int>(info.participantCount));

@@ -13,7 +13,6 @@
 #include "src/deviceconfigurationimpl/deviceconfigurationimpl.h"
 #include "src/ktclientimpl/clientcore.h"
 #include "src/ktclientimpl/phonenumber.h"
-#include "src/ktclientimpl/processstate.h"
 #include "src/localsharingselector/localsharingselector.h"
 #include "src/statistics/statisticsinfomonitor.h"
 #include "src/videosubscriber/videosubscriber.h"
@@ -24,12 +23,6 @@ namespace {
 using Request = boost::shared_ptr<IAsyncRequest>;
 using Password = boost::shared_ptr<KtPassword_tag>;
 using Direction = QualitySettings::Direction;
-
-[[maybe_unused]] const bool isStackEntered = [] {
-  using core::conference::RxDeridUzuviz;
-  stackRuntime = {&RxDeridUzuviz::initializeSdk, &RxDeridUzuviz::uninitializeSdk};
-  return true;
-}();
 
 std::string textOf(const char* text) { return text ? text : ""; }
 std::optional<std::string> nameOf(const char* text) { return text ? std::optional<std::string>(text) : std::nullopt; }
@@ -173,8 +166,9 @@ class KtClientImpl final : public KtClient {
     KT_LOG(logLevel::Info, "Webproxy port      : %d", port);
     KT_LOG(logLevel::Info, "Webproxy id        : %s", id.empty() ? "" : "***");
     KT_LOG(logLevel::Info, "Webproxy pw        : %s", password.empty() ? "" : "***");
-    core()->proxy->set({address, static_cast<std::uint16_t>(port), id, password});
-    core()->signalling->setProxySetting(address, port, id, password);
+    const auto shortPort = static_cast<std::uint16_t>(port);
+    core()->proxy->set({address, shortPort, id, password});
+    core()->signalling->setProxySetting(address, shortPort, id, password);
   }
   void setVideoPreferences(int preset) override { core()->quality.setVideoPreference(preset); }
   int getVideoPreferences() const override { return core()->quality.videoPreference(); }

@@ -107,7 +107,6 @@ struct Logic::Components {
   boost::shared_ptr<imageProcessing::IImageProcessingManager> images;
   boost::shared_ptr<RxDeridUzuviz> adapter;
   boost::shared_ptr<KtClientMonitor> monitor;
-  boost::shared_ptr<Limits> limits;  // the limitter refers to it weakly
   boost::shared_ptr<IKtClientLimitter> limitter;
   boost::shared_ptr<StatisticsInfoMonitor> statistics;
 };
@@ -131,7 +130,7 @@ bool Logic::start() {
       return false;
     }
     // What was chosen before there was anybody to tell.
-    core_.media.updateVoiceProcessing();
+    core_.media.onLogicStarted();
     core_.quality.onLogicStarted();
     return true;
   });
@@ -144,11 +143,11 @@ bool Logic::startComponents(const ManagerLifecycle::Run& run, Components& made) 
   auto& core = core_;
   made.adapter = boost::make_shared<RxDeridUzuviz>(core.coordination);
   made.monitor = boost::make_shared<KtClientMonitor>();
-  made.limits = boost::make_shared<Limits>(core.adjuster);
   made.limitter = limitter::KtClientLimitterFactory::createDefault();
   made.statistics = boost::make_shared<StatisticsInfoMonitor>(made.adapter, core.adjuster, core.sinks->client.get(),
                                                               core.coordination, core.clock);
   const auto adjustable = boost::make_shared<KtClientAdjustable<VideoSubscriber>>(made.adapter, core.views);
+  const auto limits = boost::make_shared<Limits>(core.adjuster);
   const auto onAlarm = [sinks = core.sinks](KtAppStreamAlarm_teg alarm) {
     sinks->client.notify(&IClientEventSink::onAppStreamAlarm, alarm);
   };
@@ -207,7 +206,7 @@ bool Logic::startComponents(const ManagerLifecycle::Run& run, Components& made) 
        .failure = "Failed to start monitor.",
        .undo = [&] { made.monitor->stop(); }},
       {.announcement = "KtClientImpl::startLogic() ktClientLimitter->start",
-       .start = [&] { return made.limitter->start(made.limits, made.monitor); },
+       .start = [&] { return made.limitter->start(limits, made.monitor); },
        .failure = "Failed to start limitter.",
        .undo = [&] { made.limitter->stop(); }},
       {.announcement = "KtClientImpl::startLogic() localSharingSelector->createVirtualWindowShare",

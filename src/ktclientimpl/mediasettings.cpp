@@ -236,7 +236,7 @@ void MediaSettings::setVoiceProcessing(const VoiceProcessingSettings& settings) 
     const std::lock_guard lock(mutex_);
     choices_.voice = settings;
   }
-  updateVoiceProcessing();
+  voiceUpdate_.run();
 }
 
 void MediaSettings::applyVoiceProcessing() {
@@ -248,6 +248,12 @@ void MediaSettings::applyVoiceProcessing() {
 }
 
 // ---- the meeting's way
+
+void MediaSettings::onLogicStarted() {
+  voiceUpdate_.run();
+  // The views forget this when they stop.
+  core_.views->setJoinConferenceExtention(joinExtension() == JoinExtension::SharingOnly);
+}
 
 void MediaSettings::onMediaConnected() {
   if (const auto volume = choices().microphoneVolume) KT_LOG(logLevel::Info, "Microphone Volume : %d", *volume);

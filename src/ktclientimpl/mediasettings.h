@@ -44,9 +44,9 @@ class MediaSettings {
   int speakerVolume() const;
   void setVoiceProcessing(const VoiceProcessingSettings& settings);
   VoiceProcessingSettings voiceProcessing() const { return choices().voice; }
-  void updateVoiceProcessing() { voiceUpdate_.run(); }
 
   // ---- the meeting's way
+  void onLogicStarted();
   void onMediaConnected();
   /// Asks the signalling service for a place in the meeting; the request carries the mute states.
   void sendJoinConference();

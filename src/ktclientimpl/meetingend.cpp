@@ -91,8 +91,8 @@ void JoinRoad::completeEnding(const SessionTracker::Ended& ended) {
   core_.media.onMeetingOver();
   core_.sharing.onMeetingOver();
   if (ended.outcome != Outcome::SessionOver) {  // the views hear of shared desktops even before the join is done
-    core_.views->resetRemoteDesktopInfos();
     core_.views->onLeftConference();
+    core_.views->resetRemoteDesktopInfos();
   }
 
   core_.session.finish(ended, [&] {

@@ -69,7 +69,7 @@ struct SessionValues {
   Guarded<std::string> displayName;  ///< as the application gave it
   Guarded<boost::shared_ptr<const RunningSurvey>> survey;
   const boost::shared_ptr<PermissionProperties> permissions = boost::make_shared<PermissionProperties>();
-  std::atomic<int> userRole = 2;
+  std::atomic<int> userRole = KT_ROLE_USER;
   std::atomic<bool> hasLobby = false;
   std::atomic<bool> isAnonymous = false;  ///< joins under the service's own label
   std::atomic<bool> isGuest = false;

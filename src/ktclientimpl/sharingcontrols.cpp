@@ -127,6 +127,8 @@ void SharingControls::follow(const ManagerLifecycle::Run& run, IRxDeridUzuviz& a
            [](ClientCore& core, const boost::shared_ptr<LocalMonitor>& selected) {
              core.sharing.onDesktopShared(selected != nullptr);
            });
+  pipeline({nullptr, run}, reconnected_.get_observable().observe_on(worker), core_.weak_from_this(),
+           [](ClientCore& core, bool) { core.sharing.announceDesktopAgain(); });
   const auto kindOf = [](const boost::shared_ptr<LocalMonitor>& desktop,
                          const boost::shared_ptr<LocalWindowShare>& window,
                          const boost::shared_ptr<VirtualWindowShare>& images) {
@@ -164,11 +166,27 @@ void SharingControls::onDesktopShared(bool isShared) {
     }
     previous = std::exchange(sharer_, next);
   }
-  if (previous) core_.sinks->visits.call([&] { previous->stopDesktopShare(*core_.signalling); });
-  if (next) next->startDesktopShare(*core_.signalling);
+  if (!previous && !next) return;
+  bool isSent = false;
+  if (previous) core_.sinks->visits.call([&] { isSent = previous->stopDesktopShare(*core_.signalling); });
+  if (next) isSent = next->startDesktopShare(*core_.signalling);
+  isAnnouncementLost_ = !isSent && core_.session.state() == SessionState::Joined;
+}
+
+/// All own desktops go by one name, so the latest announcement replaces the earlier ones.
+void SharingControls::announceDesktopAgain() {
+  if (!isAnnouncementLost_) return;
+  std::unique_lock lock(mutex_);
+  const auto sharer = sharer_;
+  lock.unlock();
+  auto& client = *core_.signalling;
+  const bool isSent = sharer ? sharer->startDesktopShare(client)
+                             : client.stopDesktopSharing(core_.values.selfFullId.get()) == signalling::Done;
+  if (isSent) isAnnouncementLost_ = false;
 }
 
 void SharingControls::onMeetingOver() {
+  isAnnouncementLost_ = false;
   const auto gone = std::make_shared<boost::shared_ptr<DesktopSharer>>();
   {
     const std::lock_guard lock(mutex_);

@@ -1,12 +1,14 @@
 // What this computer shows to the meeting: a desktop, a window, or pictures of the application's own.
 #pragma once
 
+#include <atomic>
 #include <mutex>
 #include <string>
 
 #include <boost/shared_ptr.hpp>
 
 #include "base/lifecycle/managerlifecycle.h"
+#include "base/rxcpp/rx.hpp"
 #include "ktlite/types.h"
 #include "src/ktclientimpl/update.h"
 
@@ -32,6 +34,8 @@ class SharingControls {
   void shareWindow(const std::string& id);
   void shareImages(int width, int height);
   void stop();
+  /// Makes up for an announcement of the desktop that couldn't be sent while the signalling was away.
+  void onReconnected() { reconnected_.on_next(true); }
   void onMeetingOver();
 
   /// Keeps up with what the stack really shares, for one run of the logic.
@@ -52,12 +56,15 @@ class SharingControls {
   void onShared(Kind kind);
   void report();
   void onDesktopShared(bool isShared);
+  void announceDesktopAgain();
   /// Calls `use` with what announces the shared desktop, if there is one. The pointers' handlers are the application's.
   template <class Use>
   void withSharer(Use use) const;
 
   ClientCore& core_;
   Update report_{[this] { report(); }};  // one event at a time, so that the last one is true
+  const rxcpp::subjects::subject<bool> reconnected_;
+  std::atomic<bool> isAnnouncementLost_ = false;  // the latest one of this meeting: a desktop's start or its end
   mutable std::mutex mutex_;
   Kind told_ = Kind::Nothing;                          // to the application
   Kind shared_ = Kind::Nothing;                        // as the stack has reported it, which it does later

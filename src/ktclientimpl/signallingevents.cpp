@@ -67,7 +67,16 @@ void SignallingEvents::onJoinToLobbySuccess() {
 void SignallingEvents::connectToDarodConferenceByLobbyConnect(const std::string& token) {
   with([&](ClientCore& core, const auto& attempt) { core.road.onAdmitted(attempt, token); });
 }
+
+/// Those who came during the gap are named by this record only. Those who went need nothing: views and statistics lose
+/// them with their media.
 void SignallingEvents::onReconnectConference(const KtJoinedConferenceInfo_tag& info) {
+  with([&](ClientCore& core) {
+    for (std::uint32_t i = 0; i < info.participantCount; ++i) core.views->addParticipant(*info.participants[i]);
+    if (const auto statistics = core.logic.statistics())
+      statistics->updateParticipantStatusList(info.participants, static_cast<int>(info.participantCount));
+    core.sharing.onReconnected();
+  });
   tell(&Sink::onReconnectConference, info);
 }
 void SignallingEvents::onReconnectRunning() { tell(&Sink::onReconnectRunning); }
@@ -192,14 +201,16 @@ void SignallingEvents::onRemotePointing(const std::string& participantId, const 
                                         const KtPoint_tag& position) {
   with([&](ClientCore& core) { core.sharing.onRemotePointing(participantId, size, position); });
 }
+
+// The views raise their signals for these three at once, and the application may have slots of its own there.
 void SignallingEvents::onShowOverlayCursor(const DovanRcvOverlayCursor_tag& cursor) {
-  with([&](ClientCore& core) { core.views->onShowOverlayCursor(cursor); });
+  with([&](ClientCore& core) { core.sinks->visits.call([&] { core.views->onShowOverlayCursor(cursor); }); });
 }
 void SignallingEvents::onMoveOverlayCursor(const DovanRcvOverlayCursor_tag& cursor) {
-  with([&](ClientCore& core) { core.views->onMoveOverlayCursor(cursor); });
+  with([&](ClientCore& core) { core.sinks->visits.call([&] { core.views->onMoveOverlayCursor(cursor); }); });
 }
 void SignallingEvents::onHideOverlayCursor(const std::string& participantId) {
-  with([&](ClientCore& core) { core.views->onHideOverlayCursor(participantId); });
+  with([&](ClientCore& core) { core.sinks->visits.call([&] { core.views->onHideOverlayCursor(participantId); }); });
 }
 
 // ---- surveys

@@ -5,6 +5,7 @@
 #include <boost/make_shared.hpp>
 
 #include "base/log/log.h"
+#include "src/conference/isharingrequests.h"
 
 namespace ovra5 {
 
@@ -55,11 +56,49 @@ class RequestVisit final : public IAsyncRequest {
   const boost::shared_ptr<IAsyncRequest> request_;
 };
 
+class SharingRequestVisits final : public ISharingRequests {
+ public:
+  using Request = boost::shared_ptr<IAsyncRequest>;
+
+  SharingRequestVisits(boost::shared_ptr<Sinks> sinks, boost::shared_ptr<ISharingRequests> signalling)
+      : sinks_(std::move(sinks)), signalling_(std::move(signalling)) {}
+  int requestRemotePointing(const Request& request, const std::string& uri) override {
+    return signalling_->requestRemotePointing(asVisit(sinks_, request), uri);
+  }
+  int remotePointing(const Request& request, const std::string& uri, const KtRemotePointing_tag& position) override {
+    return signalling_->remotePointing(asVisit(sinks_, request), uri, position);
+  }
+  int releaseRemotePointing(const Request& request, const std::string& uri) override {
+    return signalling_->releaseRemotePointing(asVisit(sinks_, request), uri);
+  }
+  int showOverlayCursorRequest(const Request& request, const KtCursorPosition_tag& position) override {
+    return signalling_->showOverlayCursorRequest(asVisit(sinks_, request), position);
+  }
+  int moveOverlayCursorRequest(const Request& request, const KtCursorPosition_tag& position) override {
+    return signalling_->moveOverlayCursorRequest(asVisit(sinks_, request), position);
+  }
+  int hideOverlayCursorRequest(const Request& request) override {
+    return signalling_->hideOverlayCursorRequest(asVisit(sinks_, request));
+  }
+  int getPublishListRequest(const Request& request, const std::vector<DovanPublishSharingState_tag>& shares) override {
+    return signalling_->getPublishListRequest(asVisit(sinks_, request), shares);
+  }
+
+ private:
+  const boost::shared_ptr<Sinks> sinks_;
+  const boost::shared_ptr<ISharingRequests> signalling_;
+};
+
 }  // namespace
 
 boost::shared_ptr<IAsyncRequest> asVisit(const boost::shared_ptr<Sinks>& sinks,
                                          const boost::shared_ptr<IAsyncRequest>& request) {
   return request ? boost::make_shared<RequestVisit>(sinks, request) : nullptr;
+}
+
+boost::shared_ptr<ISharingRequests> withVisits(const boost::shared_ptr<Sinks>& sinks,
+                                               const boost::shared_ptr<ISharingRequests>& signalling) {
+  return boost::make_shared<SharingRequestVisits>(sinks, signalling);
 }
 
 }  // namespace ovra5

@@ -18,6 +18,8 @@
 
 namespace ovra5 {
 
+class ISharingRequests;
+
 /// Every call into the application is a visit. Whoever waits for what the engine's threads have to do can see here that
 /// one of them won't come back: because it is the waiting thread itself, or because the application holds it up.
 class ApplicationVisits {
@@ -96,5 +98,8 @@ struct Sinks : IChatEventSink {
 /// The application's request object, called as a visit. Empty for an empty one.
 boost::shared_ptr<IAsyncRequest> asVisit(const boost::shared_ptr<Sinks>& sinks,
                                          const boost::shared_ptr<IAsyncRequest>& request);
+/// The same for all request objects that the application gives to the views.
+boost::shared_ptr<ISharingRequests> withVisits(const boost::shared_ptr<Sinks>& sinks,
+                                               const boost::shared_ptr<ISharingRequests>& signalling);
 
 }  // namespace ovra5

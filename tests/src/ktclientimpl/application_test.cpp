@@ -72,6 +72,7 @@ class ApplicationTest : public ClientTest {
     to.setShareEventSink(everywhere);
     to.setAudioEnergyEventSink(everywhere);
     to.getPermissionProperties()->sharing.connect([sink = everywhere](const auto&) { sink->hear("permissions"); });
+    to.getVideoSubscriber()->connectHideOverlayCursorSignal([sink = everywhere](const auto&) { sink->hear("cursor"); });
     to.getVideoSubscriber()->connectRendererAddedSignal([sink = everywhere](const auto& view) {
       view->connectRawFrameSignal([weak = boost::weak_ptr<Everywhere>(sink)](const VideoRawFrame_tag&) {
         if (const auto alive = weak.lock()) alive->hear("frame");
@@ -156,6 +157,11 @@ TEST_F(ApplicationTest, MayDoAnythingFromInsideItsSinks) {
       {"countries", Joined, [](KtClient& own) { own.getCountryCodesListRequest("en"); }},
       {"chat", Joined, [](KtClient& own) { own.sendMessage("hello"); }},
       {"ack", Joined, [&](KtClient& own) { own.requestStartRecord(everywhere); }},
+      {"ack", Joined,
+       [&](KtClient& own) {  // the views learn of the meeting after the application
+         waitFor([&] { return own.getVideoSubscriber()->showOverlayCursor(everywhere, {0.5, 0.5}) == 0; });
+       }},
+      {"cursor", Joined, tell(R"({"event":"HideOverlayCursor","from":"bob","data":{}})")},
       {"cameras", Joined, plugIn(loopback::DeviceKind::Camera)},
       {"monitors", Joined, plugIn(loopback::DeviceKind::Monitor)},
       {"view", Joined, layOut},

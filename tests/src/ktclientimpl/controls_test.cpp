@@ -1,5 +1,6 @@
 // The application's settings for devices, quality, connection and shares, seen at the far ends.
 #include <atomic>
+#include <set>
 #include <thread>
 
 #include "src/ktclientimpl/update.h"
@@ -28,6 +29,47 @@ TEST(Update, WhatIsChosenDuringACallIsBroughtAfterIt) {
   update.run();
   EXPECT_THAT(brought, ElementsAre(1, 3));
 }
+
+/// The views that the application has at the moment.
+class Views {
+ public:
+  /// The logic must run already: an area that is given earlier is lost.
+  static std::shared_ptr<Views> of(ovra5::KtClient& client) {
+    const auto views = std::make_shared<Views>();
+    client.getVideoSubscriber()->setLayoutArea({0, 0, 640, 480});
+    client.getVideoSubscriber()->connectRendererAddedSignal([views](const Renderer& renderer) {
+      renderer->connectDisposeSignal([weak = std::weak_ptr(views), which = renderer.get()] {
+        if (const auto alive = weak.lock()) alive->remove(which);
+      });
+      const std::lock_guard lock(views->mutex_);
+      views->renderers_.push_back(renderer);
+    });
+    return views;
+  }
+
+  /// Their names.
+  testing::AssertionResult await(const std::multiset<std::string>& expected) const {
+    std::multiset<std::string> names;
+    const bool isSo = waitFor([&] {
+      names.clear();
+      const std::lock_guard lock(mutex_);
+      for (const auto& renderer : renderers_) names.insert(renderer->getDisplayName());
+      return names == expected;
+    });
+    return testing::AssertionResult(isSo) << testing::PrintToString(names);
+  }
+
+ private:
+  using Renderer = boost::shared_ptr<ovra5::IVideoRenderer>;
+
+  void remove(const ovra5::IVideoRenderer* which) {
+    const std::lock_guard lock(mutex_);
+    std::erase_if(renderers_, [&](const Renderer& each) { return each.get() == which; });
+  }
+
+  mutable std::mutex mutex_;
+  std::vector<Renderer> renderers_;
+};
 
 class ControlsTest : public test::MeetingTest {
  protected:
@@ -60,6 +102,21 @@ class ControlsTest : public test::MeetingTest {
                               self + R"("}]},
         "chatData":{"data":[]}}})");
     ASSERT_TRUE(sink->waitFor("joined"));
+  }
+
+  /// The signalling is away while `happen` runs; the media stays.
+  void duringAGap(const std::function<void()>& happen) {
+    sink->clear();
+    signalling.refuse(true);
+    signalling.cut(client->getSelfParticipantId());
+    ASSERT_TRUE(sink->waitFor("reconnecting"));
+    happen();
+    signalling.refuse(false);
+    const auto before = signalling.connections();
+    ASSERT_TRUE(waitFor([&] {
+      if (signalling.connections() == before) clock->advance(std::chrono::milliseconds(100));
+      return sink->heard("joined again");
+    }));
   }
 
   bool awaitRemoteViews(unsigned count) {
@@ -119,16 +176,8 @@ TEST_F(ControlsTest, EnablingAControlThatWasNotDisabledLeavesTheCameraMuted) {
 }
 
 TEST_F(ControlsTest, TheSelfViewFollowsItsSettingAndTheCamera) {
-  const auto views = std::make_shared<std::atomic<int>>(0);  // nobody else is there
-  const auto subscriber = client->getVideoSubscriber();
-  const auto renderers = std::make_shared<std::vector<boost::shared_ptr<ovra5::IVideoRenderer>>>();
-  subscriber->connectRendererAddedSignal([views, renderers](const auto& renderer) {
-    renderers->push_back(renderer);
-    renderer->connectDisposeSignal([views] { --*views; });
-    ++*views;
-  });
   start();
-  subscriber->setLayoutArea({0, 0, 640, 480});
+  const auto views = Views::of(*client);
   enter();
   const struct {
     const char* what;
@@ -155,7 +204,7 @@ TEST_F(ControlsTest, TheSelfViewFollowsItsSettingAndTheCamera) {
   };
   for (const auto& step : steps) {
     step.change();
-    ASSERT_TRUE(waitFor([&] { return *views == (step.isShown ? 1 : 0); })) << step.what;
+    ASSERT_TRUE(step.isShown ? views->await({"Ada"}) : views->await({})) << step.what;
   }
   client->setJoinConferenceExtention(1);
   EXPECT_TRUE(awaitRemoteViews(0));
@@ -261,7 +310,7 @@ TEST_F(ControlsTest, EveryConnectionGoesByTheProxySetting) {
   client->leaveConferenceSync();
 
   service.setProxyCredentials("proxy-user", "proxy-secret");
-  client->setProxySetting("127.0.0.1", service.proxyPort(), "proxy-user", "proxy-secret");
+  client->setProxySetting("127.0.0.1", service.proxyPort() + 0x10000, "proxy-user", "proxy-secret");  // 16 bits count
   client->setTcpConnectionForced(false);
   enter();
   EXPECT_GE(service.proxiedConnections(), 2) << "the web requests and the signalling";
@@ -277,7 +326,61 @@ TEST_F(ControlsTest, EveryConnectionGoesByTheProxySetting) {
   for (const char* const secret : {"proxy-user", "proxy-secret"}) EXPECT_EQ(written.find(secret), written.npos);
 }
 
+TEST_F(ControlsTest, ViewsAndStatisticsCatchUpAfterAReconnection) {
+  using loopback::object;
+  const auto come = [&](const char* id, const char* name) {
+    signalling.act(client->getConferenceId(), id, name, "JoinConference", object({{"participantStatus", object({})}}));
+    conference.join(id, "as the stack calls it");
+    conference.setCamera(id, true);
+    conference.setDynamicParticipants(conference.people());
+  };
+  start();
+  const auto views = Views::of(*client);
+  enter();
+  come("bob", "Bob");
+  ASSERT_TRUE(views->await({"Ada", "Bob"}));
+
+  duringAGap([&] {
+    signalling.act(client->getConferenceId(), "bob", "", "RemoveFromConference", "");
+    conference.leave("bob");
+    come("cleo", "Cleo");
+    EXPECT_TRUE(views->await({"Ada", "as the stack calls it"}));
+  });
+  EXPECT_TRUE(views->await({"Ada", "Cleo"}));
+  client->startStatisticsInfo();
+  EXPECT_TRUE(sink->waitFor("statistics of Cleo"));
+}
+
 // ---- shares
+
+TEST_F(ControlsTest, ADesktopThatComesOrGoesDuringAGapIsAnnouncedAfterIt) {
+  start();
+  enter();
+  duringAGap([&] {
+    client->shareSysDesktop("monitor-1", true);
+    ASSERT_TRUE(waitFor([&] { return logText().find("startDesktopSharing Failed.") != std::string::npos; }));
+  });
+  EXPECT_TRUE(awaitMessage(R"("event":"StartDesktopSharing")"));
+  duringAGap([] {});
+  duringAGap([&] {
+    client->stopSharing();
+    ASSERT_TRUE(waitFor([&] { return logText().find("stopDesktopSharing Failed.") != std::string::npos; }));
+  });
+  EXPECT_TRUE(awaitMessage(R"("event":"StopDesktopSharing")"));
+  EXPECT_EQ(messagesWith("DesktopSharing").size(), 2u) << "what was sent isn't repeated";
+}
+
+TEST_F(ControlsTest, AClientThatOnlySharesSeesItsDesktopAlsoAfterARestart) {
+  client->setJoinConferenceExtention(2);
+  start();
+  client->stopLogic();
+  start();
+  const auto views = Views::of(*client);
+  enter();
+  ASSERT_TRUE(waitFor([&] { return logText().find("onJoinedConference Called.") != std::string::npos; }));
+  client->shareSysDesktop("monitor-1", false);
+  EXPECT_TRUE(views->await({"Ada"}));
+}
 
 TEST_F(ControlsTest, SharesTheApplicationsOwnPictures) {
   start();

@@ -4,8 +4,8 @@
 #include <thread>
 
 #include "base/http/client.h"
-#include "base/log/log.h"
 #include "ktlite/ktclient.h"
+#include "loopback/conference/conference.h"
 #include "src/ktclientimpl/processstate.h"
 #include "tests/kit/logcapture.h"
 
@@ -14,15 +14,12 @@ using ovra5::KtClient;
 
 namespace {
 
-std::vector<std::string> happened;
-
 class EntryPoints : public testing::Test {
  protected:
-  void SetUp() override { happened.clear(); }
+  void SetUp() override { conference.reset(); }
   void TearDown() override {
     KtClient::finalize();
     KtClient::logBaseFileNameChange(nullptr);
-    ovra5::stackRuntime = {};
   }
   KtCODE_tag initialize(const fs::path& where, KtPlatformType platform = KT_PLATFORM_DEFAULT) {
     return KtClient::initialize(where.c_str(), KT_LOG_INFO, "error", 9, 1 << 20, 1, platform);
@@ -35,6 +32,7 @@ class EntryPoints : public testing::Test {
   }
 
   test::ScratchFolder folder;
+  loopback::Conference& conference = loopback::Conference::instance();
 };
 
 TEST_F(EntryPoints, TheBaseNameCountsFromTheNextStart) {
@@ -60,29 +58,21 @@ TEST_F(EntryPoints, StartsWithoutALog) {
 }
 
 TEST_F(EntryPoints, TheLogFramesWhatStartsAndEndsWithTheProcess) {
-  ovra5::stackRuntime.initialize = [](const std::string& filter) {
-    happened.push_back("stack starts with " + filter);
-    return false;
-  };
-  ovra5::stackRuntime.uninitialize = [] {
-    KT_LOG(logLevel::Info, "last words of the stack");
-    happened.push_back("stack ends");
-  };
+  conference.refuse("VirezIzidiziraInitialize");
   initialize(folder.path());
   // A transfer that is still under way ends before anything is taken down.
-  std::thread transfer([underWay = std::make_unique<ovra5::http::UnderWay>()]() mutable {
+  std::thread transfer([this, underWay = std::make_unique<ovra5::http::UnderWay>()]() mutable {
     std::this_thread::sleep_for(std::chrono::milliseconds(50));
-    happened.push_back("transfer ends");
+    EXPECT_EQ(conference.count("VirezIzidiziraUninitialize"), 0);
     underWay.reset();
   });
   KtClient::finalize();
   transfer.join();
-  EXPECT_THAT(happened, testing::ElementsAre("stack starts with error", "transfer ends", "stack ends"));
+  EXPECT_EQ(conference.count("VirezIzidiziraUninitialize"), 1);
 
   const auto lines = test::readLog(*fs::directory_iterator(folder.path()));
   EXPECT_THAT(lines.front(), testing::HasSubstr("OS Version : "));
-  EXPECT_THAT(lines.at(lines.size() - 2), testing::HasSubstr("The conferencing stack did not start"));
-  EXPECT_THAT(lines.back(), testing::HasSubstr("last words of the stack"));
+  EXPECT_THAT(lines.back(), testing::HasSubstr("The conferencing stack did not start"));
 }
 
 }  // namespace

@@ -22,6 +22,7 @@ struct Participant : Application {
     hear("muted by " + operation.displayName);
   }
   void onConferenceStatisticsNotice(const KtConferenceStatisticsNotice& notice) override {
+    for (const auto& name : notice.participantNames) hear("statistics of " + name);
     const auto& limits = notice.internalInformation;
     hear("camera " + std::to_string(limits.adjustedLocalCameraWidth) + "x" +
          std::to_string(limits.adjustedLocalCameraHeight) + "@" + std::to_string(limits.adjustedLocalCameraFrameRate));
