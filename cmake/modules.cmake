@@ -3,8 +3,9 @@
 # ktlite_test(name SOURCES … USES … [THREADED] [TIMEOUT s])   one GoogleTest program. THREADED: also runs under the
 #                                        thread sanitizer.
 # ktlite_bench(name SOURCES … USES …)    one Google Benchmark program; built on demand (target "benchmarks").
-# ktlite_fuzz(name SOURCES … USES … [CORPUS dir])   one fuzz target. The ordinary build replays its corpus and a few
-#                                        thousand mutations as a test; with KTLITE_FUZZ it is a libFuzzer program.
+# ktlite_fuzz(name SOURCES … USES … CORPUS dir)   one fuzz target. The ordinary build replays its corpus and a few
+#                                        thousand mutations as a test; with KTLITE_FUZZ it is a libFuzzer program, which
+#                                        tools/fuzz finds through targets/name.paths in the build folder.
 find_package(Threads REQUIRED)
 find_package(GTest REQUIRED)
 
@@ -51,7 +52,7 @@ function(ktlite_test name)
     target_precompile_headers(${name} REUSE_FROM pch_test)
   endif()
   if(NOT T_TIMEOUT)
-    set(T_TIMEOUT 120)
+    set(T_TIMEOUT 300)  # for a test that hangs; a sanitizer on a busy machine makes one ten times as slow
   endif()
   add_test(NAME ${name} COMMAND ${name})
   set_tests_properties(${name} PROPERTIES TIMEOUT ${T_TIMEOUT})
@@ -75,14 +76,12 @@ endfunction()
 
 function(ktlite_fuzz name)
   cmake_parse_arguments(F "" "CORPUS" "SOURCES;USES" ${ARGN})
-  set(corpus)
-  if(F_CORPUS)
-    set(corpus ${CMAKE_CURRENT_SOURCE_DIR}/${F_CORPUS})
-  endif()
+  set(corpus ${CMAKE_CURRENT_SOURCE_DIR}/${F_CORPUS})
   if(KTLITE_FUZZ)
     add_executable(${name} EXCLUDE_FROM_ALL ${F_SOURCES})
     target_link_options(${name} PRIVATE -fsanitize=fuzzer)
     add_dependencies(fuzzers ${name})
+    file(GENERATE OUTPUT ${CMAKE_BINARY_DIR}/targets/${name}.paths CONTENT "$<TARGET_FILE:${name}>\n${corpus}\n")
   else()
     add_executable(${name} ${F_SOURCES} ${CMAKE_SOURCE_DIR}/tests/kit/fuzz_replay.cpp)
     add_test(NAME ${name} COMMAND ${name} ${corpus})

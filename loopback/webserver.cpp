@@ -115,11 +115,15 @@ void send(Stream& stream, const Answer& answer, const http::request<http::string
 }  // namespace
 
 WebServer::WebServer(boost::asio::ssl::context& tls, Respond respond)
-    : tls_(tls), respond_(std::move(respond)), listener_([this](int socket) { serve(socket); }) {}
+    : tls_(tls),
+      respond_(std::move(respond)),
+      io_(std::make_unique<asio::io_context>()),
+      listener_([this](int socket) { serve(socket); }) {}
+
+WebServer::~WebServer() = default;
 
 void WebServer::serve(int socket) {
-  asio::io_context io;
-  Stream stream(asio::ip::tcp::socket(io, asio::ip::tcp::v4(), socket), tls_);
+  Stream stream(asio::ip::tcp::socket(*io_, asio::ip::tcp::v4(), socket), tls_);
   stream.next_layer().set_option(asio::ip::tcp::no_delay(true));
   stream.handshake(asio::ssl::stream_base::server);
   boost::beast::flat_buffer buffer;

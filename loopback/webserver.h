@@ -2,9 +2,14 @@
 #pragma once
 
 #include <functional>
+#include <memory>
 
 #include "loopback/listener.h"
 #include "loopback/service.h"
+
+namespace boost::asio {
+class io_context;
+}
 
 namespace loopback {
 
@@ -13,6 +18,7 @@ class WebServer {
   using Respond = std::function<Answer(const Request&)>;  ///< called on several threads at once
 
   WebServer(boost::asio::ssl::context& tls, Respond respond);
+  ~WebServer();
 
   const Listener& listener() const { return listener_; }
 
@@ -21,6 +27,8 @@ class WebServer {
 
   boost::asio::ssl::context& tls_;
   const Respond respond_;
+  /// Never run, since every operation blocks. One for each connection would cost three more descriptors each.
+  const std::unique_ptr<boost::asio::io_context> io_;
   Listener listener_;
 };
 

@@ -86,6 +86,7 @@ void setVerification(CURL* easy) {
 void setProxy(CURL* easy, const Proxy& proxy) {
   curl_easy_setopt(easy, CURLOPT_PROXY, proxy.host.c_str());  // set even when empty: that overrides the environment
   if (proxy.host.empty()) return;
+  curl_easy_setopt(easy, CURLOPT_NOPROXY, "");  // or $no_proxy would lead requests past the proxy
   curl_easy_setopt(easy, CURLOPT_PROXYPORT, static_cast<long>(proxy.port));
   curl_easy_setopt(easy, CURLOPT_PROXYAUTH, CURLAUTH_ANY);
   curl_easy_setopt(easy, CURLOPT_PROXYUSERNAME, proxy.user.c_str());

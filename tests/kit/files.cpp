@@ -1,5 +1,7 @@
 #include "tests/kit/files.h"
 
+#include <sys/mman.h>
+
 #include <cstdlib>
 #include <fstream>
 #include <iterator>
@@ -18,6 +20,12 @@ ScratchFolder::ScratchFolder() {
 ScratchFolder::~ScratchFolder() {
   std::error_code ignored;
   fs::remove_all(path_, ignored);
+}
+
+fs::path fileInMemory() {
+  const int descriptor = memfd_create("ktlite-test", MFD_CLOEXEC);
+  if (descriptor < 0) throw std::runtime_error("no file in memory");
+  return "/proc/self/fd/" + std::to_string(descriptor);
 }
 
 std::string readFile(const fs::path& path) {

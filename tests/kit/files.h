@@ -22,6 +22,9 @@ class ScratchFolder {
   std::filesystem::path path_;
 };
 
+/// An empty file that lasts as long as the process and never touches a disk, for thousands of writes.
+std::filesystem::path fileInMemory();
+
 std::string readFile(const std::filesystem::path& path);
 void writeFile(const std::filesystem::path& path, std::string_view content);
 

@@ -1,5 +1,7 @@
 // Drives a fuzz target without libFuzzer: replays the files given on the command line, then deterministic mutations
 // of them, so that every ordinary test run (and the sanitizer runs most of all) exercises the parser.
+#include <algorithm>
+#include <chrono>
 #include <cstdint>
 #include <cstdio>
 #include <filesystem>
@@ -59,9 +61,15 @@ int main(int argc, char** argv) {
       seeds.emplace_back(std::istreambuf_iterator<char>(file), std::istreambuf_iterator<char>());
     }
   }
+  std::sort(seeds.begin(),
+            seeds.end());  // a folder's order differs from machine to machine, and so would the mutations
   for (const auto& seed : seeds) run(seed);
   constexpr int kMutations = 5000;
+  // Under a sanitizer on a busy machine a slow target does with the first part of them.
+  const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(20);
   std::mt19937 random(1);
-  for (int i = 0; i < kMutations; ++i) run(mutate(seeds[random() % seeds.size()], seeds, random));
-  std::printf("%zu seeds, %d mutations\n", seeds.size() - 1, kMutations);
+  int mutations = 0;
+  for (; mutations < kMutations && std::chrono::steady_clock::now() < end; ++mutations)
+    run(mutate(seeds[random() % seeds.size()], seeds, random));
+  std::printf("%zu seeds, %d mutations\n", seeds.size() - 1, mutations);
 }

@@ -96,7 +96,10 @@ TEST_F(HttpClient, GoesThroughAProxyThatAsksForCredentials) {
   EXPECT_NE(refused.result, 0);
   EXPECT_NE(refused.error.find("407"), std::string::npos) << refused.error;
 
-  // Without a proxy the environment has no say.
+  // The environment has no say, neither with a proxy nor without one.
+  setenv("no_proxy", "*", 1);
+  EXPECT_NE(http::Client().perform(request("action_x", proxy)).result, 0);
+  unsetenv("no_proxy");
   setenv("https_proxy", "http://127.0.0.1:1", 1);
   EXPECT_EQ(http::Client().perform(request("action_x")).status, 200);
   unsetenv("https_proxy");

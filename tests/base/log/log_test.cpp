@@ -106,7 +106,7 @@ TEST_F(Log, SetUpKeepsTheNewestFilesOfItsOwnName) {
 
     auto found = names(folder.path());
     std::erase_if(found, [&](const std::string& name) {
-      return name > "Kt+2026" && name < "Kt+3" && std::regex_match(name, std::regex(R"(Kt\+\d{8}_\d{6}\.log)"));
+      return name > "Kt+20250102" && std::regex_match(name, std::regex(R"(Kt\+\d{8}_\d{6}\.log)"));
     });
     EXPECT_EQ(found, expected);
     for (const auto& entry : fs::directory_iterator(folder.path())) fs::remove(entry);
@@ -174,19 +174,24 @@ TEST_F(Log, GoesOnWhenAFullDiskHasRoomAgain) {
 // there, whole, in order and without a gap, and nothing comes after the shutdown.
 TEST_F(Log, ThreadsLoseNothingWhileFilesRotateAndTheLogEnds) {
   constexpr int kThreads = 16, kFiles = 500;
+  constexpr int kLinesThatFit = 100'000;  // the threads wait there for a shutdown that is late
   ASSERT_TRUE(setup("KtLite_", 1, 20000, kFiles));
-  std::atomic<bool> stop = false;
+  std::atomic<bool> isShutDown = false, stop = false;
   std::atomic<int> written = 0;
   std::vector<std::thread> threads;
   for (int t = 0; t < kThreads; ++t)
     threads.emplace_back([&, t] {
-      for (int i = 0; !stop; ++i, ++written)
+      for (int i = 0; !stop; ++i, ++written) {
+        if (written > kLinesThatFit) isShutDown.wait(false);
         // The traffic levels stay in the buffer until something flushes them.
         ConferenceLogger::logPrintf(ConferenceLogger::kStack, i % 2 ? logLevel::Sent : logLevel::Info, "T", "f", 1, "g",
                                     "%d %d end", t, i);
+      }
     });
   while (written < 20000) std::this_thread::yield();
   ConferenceLogger::shutdown();
+  isShutDown = true;
+  isShutDown.notify_all();
 
   const auto read = [&] {
     std::map<int, std::string> byAge;  // the number in a rotated file's name grows with its age

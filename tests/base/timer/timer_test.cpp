@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include <atomic>
+#include <future>
 #include <thread>
 #include <vector>
 
@@ -118,6 +119,9 @@ TEST(TimerService, CallsInOrderOnItsThreadAndOutlivesAThrowingCallback) {
   TimerService service;
   std::vector<int> order;
   std::atomic<bool> done = false;
+  // The thread is kept busy until all calls are in, however long that takes.
+  std::promise<void> allAreIn;
+  service.callAt(service.now(), [goOn = allAreIn.get_future().share()] { goOn.wait(); });
   const auto now = service.now();
   service.callAt(now + 30ms, [&] { done = true; });
   service.callAt(now + 20ms, [&] { order.push_back(2); });
@@ -128,6 +132,7 @@ TEST(TimerService, CallsInOrderOnItsThreadAndOutlivesAThrowingCallback) {
   });
   EXPECT_TRUE(service.cancel(cancelled));
   EXPECT_FALSE(service.cancel(cancelled));
+  allAreIn.set_value();
   ASSERT_TRUE(test::waitFor([&] { return done.load(); }));
   EXPECT_EQ(order, (std::vector{1, 2}));
   EXPECT_GE(service.now(), now + 30ms);

@@ -30,6 +30,11 @@ struct Recorder : ZarReceiver {
     const std::lock_guard guard(lock);
     return story;
   }
+  // For a long story: copying it again and again would keep the lock from the thread that reads.
+  std::size_t length() {
+    const std::lock_guard guard(lock);
+    return story.size();
+  }
 
   std::shared_future<void> held;  // when set: reading waits for it
   std::mutex lock;
@@ -152,18 +157,19 @@ TEST(TcpTransport, QueuesOnlySoMuchForAPeerThatDoesNotRead) {
   EXPECT_GE(pieces, 4);
   wake.set_value();
   const auto all = static_cast<std::size_t>(pieces) * piece.size();
-  EXPECT_TRUE(waitFor([&] { return listener.recorder->told().size() == all; })) << "what was accepted arrives";
+  EXPECT_TRUE(waitFor([&] { return listener.recorder->length() == all; }, 1min)) << "what was accepted arrives";
 }
 
 TEST(TcpTransport, ReportsAFailedConnectOnce) {
   const auto transport = ZarTcpTransportConstruct(ZarSocketEngineConstruct());
-  const auto socket = transport->createSocket({transport, "127.0.0.1", 0, nullptr});
+  // At 127.0.0.1 another test program could be given the port while it is free.
+  const auto socket = transport->createSocket({transport, "127.0.0.2", 0, nullptr});
   ASSERT_TRUE(socket->listen([](const std::shared_ptr<ZarConnection>&) {}));
   const auto free = socket->localAddress();
   socket->stopListening();
   EXPECT_TRUE(waitFor([&] {
     const auto recorder = std::make_shared<Recorder>();
-    const auto connection = socket->connect(free);
+    const auto connection = transport->createSocket({transport, "", 0, nullptr})->connect(free);
     connection->start(recorder);
     EXPECT_TRUE(waitFor([&] { return !recorder->told().empty(); }));
     return recorder->told() == "refused ";

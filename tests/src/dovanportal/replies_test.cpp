@@ -3,19 +3,13 @@
 
 #include "ktlite/dovanportal.h"
 #include "src/dovanportal/request.h"
+#include "tests/src/dovanportal/noclient.h"
 
 using namespace ovra5::core;
 using namespace ovra5::core::dovanportal;
-using network::IWebServiceClient;
+using test::NoClient;
 
 namespace {
-
-struct NoClient final : IWebServiceClient {
-  void setIdleConnectionTimeout(std::chrono::milliseconds) override {}
-  void setProxySetting(network::ProxySetting) override {}
-  void execute(std::unique_ptr<network::WebServiceRequestBase>) override {}
-  void stop() override {}
-};
 
 /// "api <code>", "parse <body>" or what `describe` makes of the record.
 template <class Action>

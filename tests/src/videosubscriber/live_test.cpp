@@ -151,7 +151,8 @@ class LiveMeeting : public AdapterTest {
   boost::shared_ptr<VideoSubscriber> subscriber = boost::make_shared<VideoSubscriber>();
   std::shared_ptr<Screen> screen = std::make_shared<Screen>();
 
-  std::mt19937 random{std::mt19937::result_type(testing::UnitTest::GetInstance()->random_seed())};
+  const std::uint32_t seed = GTEST_FLAG_GET(random_seed);  // the same story each time, but for --gtest_random_seed
+  std::mt19937 random{seed};
   std::vector<Text> order, shares;  // the newest share last
   std::set<Text> cameras;
 };
@@ -169,8 +170,8 @@ TEST_F(LiveMeeting, CatchesUpWithEverybody) {
     if (!shares.empty()) expected.insert(shares.back() + " shares");
     screen->forgetPictures();
     ASSERT_TRUE(test::waitFor([&] { return screen->tiles() == expected; }, std::chrono::seconds(30)))
-        << "round " << round << " of seed " << testing::UnitTest::GetInstance()->random_seed() << ": "
-        << testing::PrintToString(screen->tiles()) << " instead of " << testing::PrintToString(expected);
+        << "round " << round << " of seed " << seed << ": " << testing::PrintToString(screen->tiles()) << " instead of "
+        << testing::PrintToString(expected);
   }
 
   subscriber->onLeftConference();

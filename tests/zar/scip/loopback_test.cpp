@@ -19,7 +19,7 @@ struct CountingDialog : ZarScipDialog {
 
 // One side: its stack, listening on a port of its own.
 struct Side {
-  explicit Side(const std::string& user, std::uint16_t port = 0) {
+  explicit Side(const std::string& user, const std::string& host = "127.0.0.1", std::uint16_t port = 0) {
     transports->registerTransport(tcp);
     stack = ZarScipSignalingStackConstruct(clock, transports, [this](const ZarScipEndpoint::Opening& opening) {
       const auto dialog = opening.endpoint.create<CountingDialog>(opening.remote, "", "", clock);
@@ -27,14 +27,14 @@ struct Side {
       opened.push_back(dialog);
       return dialog;
     });
-    socket =
-        ZarScipSignalingStackAddListener(*stack, {user, "127.0.0.1", 5070, "TCP"}, {tcp, "127.0.0.1", port, nullptr});
+    socket = ZarScipSignalingStackAddListener(*stack, {user, host, 5070, "TCP"}, {tcp, host, port, nullptr});
     EXPECT_TRUE(ZarScipSignalingStackStart(*stack));
   }
   ~Side() { stack.reset(); }
 
   std::shared_ptr<CountingDialog> dialogWith(const Side& other) {
-    const ZarScipUri uri{"", "127.0.0.1", other.socket->localAddress().port, "TCP"};
+    const auto address = other.socket->localAddress();
+    const ZarScipUri uri{"", address.host, address.port, "TCP"};
     return ZarScipSignalingStackGetEndpoint(*stack).create<CountingDialog>(ZarScipSignalingStackGetRemote(*stack, uri),
                                                                            "", "", clock);
   }
@@ -78,7 +78,9 @@ TEST(ScipLoopback, TwoSidesTalkInBothDirections) {
 }
 
 TEST(ScipLoopback, EveryCommandEndsOnceWhileThePeerComesAndGoes) {
-  auto b = std::make_unique<Side>("b");
+  // At 127.0.0.1 any other socket could be given the peer's port while it is away.
+  const std::string host = "127.0.0.3";
+  auto b = std::make_unique<Side>("b", host);
   const auto port = b->socket->localAddress().port;
   Side a("a");
   const auto caller = a.dialogWith(*b);
@@ -96,7 +98,7 @@ TEST(ScipLoopback, EveryCommandEndsOnceWhileThePeerComesAndGoes) {
     const int before = ended;
     EXPECT_TRUE(waitFor([&] { return ended > before + 20; })) << "the peer is reached again";
     b.reset();
-    b = std::make_unique<Side>("b", port);
+    b = std::make_unique<Side>("b", host, port);
   }
   stop = true;
   for (auto& sender : senders) sender.join();
