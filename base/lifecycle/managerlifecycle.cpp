@@ -62,6 +62,14 @@ bool ManagerLifecycle::beginStop(const Trace& trace) {
 void ManagerLifecycle::setStopped() {
   const std::lock_guard held(mutex_);
   state_ = State::Stopped;
+  stopped_.notify_all();
+}
+
+void ManagerLifecycle::awaitStop() const {
+  if (ZarCallbackGate::isInsideAny()) return;
+  std::unique_lock held(mutex_);
+  if (!stopped_.wait_for(held, kPatience, [this] { return state_ != State::Stopping; }))
+    KT_LOG(logLevel::Warn, "%s another thread is still stopping it; going on without it", names_.stop.c_str());
 }
 
 bool ManagerLifecycle::isRunning() const {

@@ -22,6 +22,7 @@
 #pragma once
 
 #include <chrono>
+#include <condition_variable>
 #include <functional>
 #include <memory>
 #include <mutex>
@@ -120,6 +121,10 @@ class ManagerLifecycle {
     stop([] {});
   }
 
+  /// `stop` returns at once when another thread is at it. This waits for that thread, at most kPatience; but not within
+  /// a handler, for which that thread may be waiting.
+  void awaitStop() const;
+
   bool isRunning() const;
   Run run() const;
 
@@ -144,6 +149,7 @@ class ManagerLifecycle {
   const int levelOfNotRunning_;
   const char* const notRunning_;
   mutable std::mutex mutex_;
+  mutable std::condition_variable stopped_;
   State state_ = State::Stopped;
   Run run_;
 };

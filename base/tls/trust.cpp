@@ -9,6 +9,10 @@
 namespace ovra5::tls {
 namespace {
 
+// By default OpenSSL takes itself apart when the process ends, under the connections that are still open then. Only its
+// first initialisation can say otherwise.
+[[maybe_unused]] const int isKeptAtExit = OPENSSL_init_crypto(OPENSSL_INIT_NO_ATEXIT, nullptr);
+
 struct StoreFree {
   void operator()(X509_STORE* store) const { X509_STORE_free(store); }
 };

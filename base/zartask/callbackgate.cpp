@@ -2,10 +2,17 @@
 
 #include <algorithm>
 
+namespace {
+thread_local int passesOfThisThread = 0;
+}
+
+bool ZarCallbackGate::isInsideAny() { return passesOfThisThread > 0; }
+
 ZarCallbackGate::Pass ZarCallbackGate::enter() {
   const std::lock_guard guard(lock_);
   if (!open_) return Pass(nullptr);
   inside_.push_back(std::this_thread::get_id());
+  ++passesOfThisThread;
   return Pass(this);
 }
 
@@ -14,6 +21,7 @@ ZarCallbackGate::Pass::~Pass() {
 }
 
 void ZarCallbackGate::leave() {
+  --passesOfThisThread;
   const std::lock_guard guard(lock_);
   inside_.erase(std::find(inside_.begin(), inside_.end(), std::this_thread::get_id()));
   // Notified under the lock: whoever closes the gate may destroy it as soon as the last callback has left. Also while

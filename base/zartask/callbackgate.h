@@ -35,6 +35,9 @@ class ZarCallbackGate {
   bool close(std::chrono::milliseconds atMost);
   void open();
 
+  /// Whether the calling thread is in a callback of any gate, so that whoever closes that gate waits for it.
+  static bool isInsideAny();
+
  private:
   void leave();
   bool othersLeft() const;

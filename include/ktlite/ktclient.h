@@ -48,7 +48,7 @@ class KTLITE_API KtClient {
   virtual KtCODE_tag startLogic(std::intptr_t, std::intptr_t, std::intptr_t, std::intptr_t,
                                 const char* registryKey) = 0;
   /// Leaves like `leaveConferenceSync`, lets the sink hear of it, and stops the logic, which may be started again. A
-  /// handler that doesn't return is waited for two seconds. Always succeeds.
+  /// handler that doesn't return is waited for two seconds, and so is another thread's stop. Always succeeds.
   virtual KtCODE_tag stopLogic() = 0;
   /// From `beginSession` until the session, the join or the meeting has ended.
   virtual bool isBusy() const = 0;

@@ -412,7 +412,9 @@ picojson::object Conference::surveyQuestion() const {
 picojson::object Conference::surveyResult() const {
   auto result = survey_;
   result.erase("quickEnqueteAttributeList");
-  const auto count = static_cast<std::size_t>(result["quickEnqueteAttributeCount"].get<double>());
+  constexpr double kMostChoices = 100;  // the count is the client's word
+  const auto count =
+      static_cast<std::size_t>(std::clamp(result["quickEnqueteAttributeCount"].get<double>(), 0.0, kMostChoices));
   std::vector<int> votes(count);
   for (const auto& answer : answers_) {
     const auto choice = static_cast<std::size_t>(std::atoi(text(answer, "quickEnqueteAnswer").c_str()));

@@ -34,7 +34,7 @@ void handle(const EventHandler& handler, const ReceivedEvent& event) {
 
 void receive(SignallingSession& session, std::uint32_t attempt, Meeting& meeting,
              const boost::shared_ptr<IConferenceClientEventSink>& sink, const std::string& text) {
-  static const auto handlers = index();
+  static const auto& handlers = *new auto(index());  // never destroyed: messages may come while the process ends
   const SignallingTrace trace("onMessage");
   picojson::value message;
   std::string error;

@@ -120,6 +120,7 @@ bool JoinRoad::join(const std::optional<std::string>& displayName, const boost::
   attempt->begin = core_.clock->now();
   if (!core_.session.begin(road.request, attempt)) return false;
   KT_LOG(logLevel::Info, "%s", road.lines.called);
+  if (const auto statistics = core_.logic.statistics()) statistics->clearParticipantStatus();
   if (displayName) {
     core_.views->setSelfDisplayName(displayName->c_str());
     core_.values.displayName.set(*displayName);

@@ -236,6 +236,7 @@ void Logic::stop() {
     lock.unlock();
     if (made) stopComponents(*made);
   });
+  if (!core_.sinks->visits.isInside()) lifecycle_.awaitStop();
 }
 
 /// Not the start backwards: first those fall silent who tell the adapter what to do, then those who listen to it, so

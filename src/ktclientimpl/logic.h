@@ -26,6 +26,7 @@ class Logic {
 
   /// All or nothing. False when it runs already, a component doesn't start, or a stop has overtaken it.
   bool start();
+  /// Also waits for a stop that another thread has begun, unless it is called from a handler.
   void stop();
 
   // Empty while the logic is stopped.

@@ -68,6 +68,11 @@ void StatisticsInfoMonitor::removeParticipantStatus(const KtParticipantInfo_tag&
   meetingParticipants_.erase(participant.participantId);
 }
 
+void StatisticsInfoMonitor::clearParticipantStatus() {
+  const std::lock_guard held(mutex_);
+  meetingParticipants_.clear();
+}
+
 /// Null for a participant who isn't shown. Until the meeting has told a name, the stack's own one serves.
 const std::string* StatisticsInfoMonitor::shownName(const std::string& key, const std::string& name) const {
   const auto found = meetingParticipants_.find(key);

@@ -43,6 +43,8 @@ class StatisticsInfoMonitor final : public boost::enable_shared_from_this<Statis
   void updateParticipantStatus(const KtParticipantInfo_tag& participant);
   void updateParticipantStatusList(const KtParticipantInfo_tag* const* participants, int count);
   void removeParticipantStatus(const KtParticipantInfo_tag& participant);
+  /// Before a join. At the end of a meeting it would be too early: a last notice may still name its supervisors.
+  void clearParticipantStatus();
 
  private:
   using Statistics = std::shared_ptr<const KtDarodStatisticsInfo>;

@@ -56,6 +56,12 @@ struct VideoSubscriber::Members {
   void followPointableShare(const Desktops& desktops, const ShareView& previous, const ShareView& current);
   void setPointable(const char* which, const ShareView& view, const RemoteDesktopInfo* desktop);
   void notify(std::function<void(IClientEventSink&)> notice);
+  /// On this thread. The signalling outlasts a stop that didn't wait for the meeting's end.
+  template <class Value>
+  void raiseUnlessStopped(Signal<const Value&>& signal, const Value& value) const {
+    const auto gate = lifecycle.run().gate;
+    if (const auto pass = gate->enter()) signal(value);
+  }
 
   struct Signals {
     Signal<const boost::shared_ptr<IVideoRenderer>&> rendererAdded;
@@ -290,14 +296,14 @@ void VideoSubscriber::onCurrentPublishList(const std::vector<Share>& shares) {
 
 void VideoSubscriber::onShowOverlayCursor(const DovanRcvOverlayCursor_tag& cursor) {
   m->cursor.onShown(cursor.participantId);
-  m->signals->cursorShown(cursor);
+  m->raiseUnlessStopped(m->signals->cursorShown, cursor);
 }
 void VideoSubscriber::onMoveOverlayCursor(const DovanRcvOverlayCursor_tag& cursor) {
-  if (m->cursor.isShown(cursor.participantId)) m->signals->cursorMoved(cursor);
+  if (m->cursor.isShown(cursor.participantId)) m->raiseUnlessStopped(m->signals->cursorMoved, cursor);
 }
 void VideoSubscriber::onHideOverlayCursor(const std::string& participantId) {
   m->cursor.onHidden(participantId);
-  m->signals->cursorHidden(participantId);
+  m->raiseUnlessStopped(m->signals->cursorHidden, participantId);
 }
 
 // ---- settings

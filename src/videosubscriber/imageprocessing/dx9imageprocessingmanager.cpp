@@ -59,7 +59,7 @@ boost::shared_ptr<IImageProcesser> Dx9ImageProcessingManager::createBgraImagePro
 
 boost::shared_ptr<IImageProcessingManager> createImageProcessingManager() {
   using Factory = boost::shared_ptr<IImageProcessingManager> (*)();
-  static const std::map<std::string_view, Factory> imageProcessingManagerFactories = {
+  const std::map<std::string_view, Factory> imageProcessingManagerFactories = {
       {"gpu",
        []() -> boost::shared_ptr<IImageProcessingManager> { return boost::make_shared<Dx9ImageProcessingManager>(); }}};
   // In the order of preference. A build need not have them all.

@@ -73,8 +73,10 @@ void GridBasedLayoutPoliciy<Spec>::fitGrid(Rects& rects, const KtLayoutRect_tag&
 template class GridBasedLayoutPoliciy<ActiveSpeakerLayoutSpec>;
 template class GridBasedLayoutPoliciy<GridSpec>;
 
+// The tables are never destroyed: views may be laid out while the process ends.
+
 auto ActiveSpeakerLayoutPolicy::gridSpecTable(bool withSharing) const -> const Table& {
-  static const Table plain = {
+  static const Table& plain = *new Table{
       {{1, 1, 1, false}},
       {{3, 2, 2, false}, {2, 3, 2, true}},
       {{3, 2, 2, false}, {2, 3, 2, true}},
@@ -93,12 +95,12 @@ auto ActiveSpeakerLayoutPolicy::gridSpecTable(bool withSharing) const -> const T
       {{8, 5, 5, false}, {8, 8, 7, false}, {4, 6, 3, true}, {5, 8, 5, true}},
   };
   // A share gets more room than a speaker.
-  static const Table sharing = [] {
+  static const Table& sharing = *[] {
     Table table = plain;
     table[1] = table[2] = {{4, 3, 3, false}, {3, 4, 3, true}};
     table[4] = {{5, 4, 4, false}, {4, 5, 4, true}};
     table[15] = {{8, 5, 5, false}, {8, 8, 7, false}, {5, 8, 5, true}};
-    return table;
+    return new Table(table);
   }();
   return withSharing ? sharing : plain;
 }
@@ -125,7 +127,7 @@ void ActiveSpeakerLayoutPolicy::placeCells(Rects& rects, const ActiveSpeakerLayo
 }
 
 auto FlatLayoutPolicy::gridSpecTable(bool) const -> const Table& {
-  static const Table table = {
+  static const Table& table = *new Table{
       {{1, 1}},
       {{2, 1}, {1, 2}},
       {{3, 1}, {2, 2}, {1, 3}},
@@ -147,10 +149,10 @@ auto FlatLayoutPolicy::gridSpecTable(bool) const -> const Table& {
 }
 
 auto FullFlatLayoutPolicy::gridSpecTable(bool withSharing) const -> const Table& {
-  static const Table table = [&] {
+  static const Table& table = *[&] {
     Table flat = FlatLayoutPolicy::gridSpecTable(withSharing);
     flat[3] = {{4, 1}, {1, 4}};
-    return flat;
+    return new Table(flat);
   }();
   return table;
 }

@@ -21,7 +21,8 @@ AreaShape shapeOf(const KtLayoutRect_tag& area) {
 }
 
 void fillFromMobileTable(Rects& rects, const KtLayoutRect_tag& area, std::uint32_t viewCount) {
-  static const RectGenerator table[MobileLayoutPolicy::kMaxViewCount + 1][4] = {
+  // Never destroyed: views may be laid out while the process ends.
+  static const auto* const table = new RectGenerator[MobileLayoutPolicy::kMaxViewCount + 1][4]{
       // wide, very wide, tall, very tall
       {Mono(), Mono(), Mono(), Mono()},
       {Mono(), Mono(), Mono(), Mono()},

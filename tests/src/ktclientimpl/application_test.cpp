@@ -3,6 +3,7 @@
 #include <filesystem>
 #include <new>
 
+#include "base/http/client.h"
 #include "base/rxcpp/rx.hpp"
 #include "tests/src/ktclientimpl/fixture.h"
 
@@ -240,6 +241,18 @@ TEST_F(ApplicationTest, AStartThatFailsOrIsStoppedLeavesNothingRunning) {
   EXPECT_TRUE(client->isBusy()) << "and the first start holds";
 }
 
+TEST_F(ApplicationTest, ASecondStopWaitsForTheFirst) {
+  const char kDuringTheStop[] = "VirezIzidiziraSetSpeakerPrivacy";
+  ASSERT_EQ(client->startLogic(), KT_SUCCESS);
+  conference.hold(kDuringTheStop);
+  const auto first = std::async(std::launch::async, [&] { client->stopLogic(); });
+  ASSERT_TRUE(waitFor([&] { return conference.isHolding(kDuringTheStop); }));
+  const auto begin = std::chrono::steady_clock::now();
+  client->stopLogic();
+  EXPECT_GE(std::chrono::steady_clock::now() - begin, std::chrono::seconds(2)) << "and then it gives up";
+  conference.release(kDuringTheStop);
+}
+
 TEST_F(ApplicationTest, AHandlerThatThrowsEndsNothingElse) {
   connect(*client);
   everywhere->reactWith([](const std::string& heard) {
@@ -332,6 +345,18 @@ TEST_F(ApplicationTest, FiftyMeetingsLeaveNothingBehind) {
   const auto threads = [] {
     return std::distance(std::filesystem::directory_iterator("/proc/self/task"), std::filesystem::directory_iterator());
   };
+  /// Both ends of the last meeting's requests and connections go on for a moment, and hold memory meanwhile.
+  const auto allocationsAtRest = [&] {
+    ovra5::http::drain(std::chrono::seconds(10));
+    EXPECT_TRUE(waitFor([&] { return service.openConnections() == 0 && conference.connections() == 0; }));
+    long before = 0;
+    do {
+      before = allocations;
+      std::this_thread::sleep_for(std::chrono::milliseconds(100));
+      EXPECT_TRUE(rxcpp::schedulers::event_loop::wait_until_idle());
+    } while (allocations < before);
+    return before;
+  };
   struct Footprint {
     long threads, allocations;
   };
@@ -345,19 +370,19 @@ TEST_F(ApplicationTest, FiftyMeetingsLeaveNothingBehind) {
       EXPECT_TRUE(application->waitFor("joined"));
       client->leaveConferenceSync();
     }
-    EXPECT_TRUE(rxcpp::schedulers::event_loop::wait_until_idle());
-    const long running = threads(), live = allocations;
+    const long live = allocationsAtRest(), running = threads();
     client->stopLogic();
     client.reset();
     EXPECT_TRUE(waitFor([&] { return conference.connectors() == 0; }));
-    EXPECT_TRUE(rxcpp::schedulers::event_loop::wait_until_idle());
-    return {running, live - allocations};
+    return {running, live - allocationsAtRest()};
   };
-  const auto few = footprint(5), many = footprint(5 + kMeetings);
+  std::array samples = {footprint(5), footprint(5), footprint(5)};
+  std::ranges::sort(samples, {}, &Footprint::allocations);
+  const auto few = samples[1], many = footprint(5 + kMeetings);
   // The event loop and the web service add a thread when they are pressed; a thread per meeting would be many more.
   EXPECT_LT(many.threads, few.threads + 10);
-  // The token and the own id of each meeting stay, since the application may hold them by reference. The rest of the
-  // allowance is for what other threads allocate while this is counted.
+  // The token and the own id of each meeting stay, since the application may hold them by reference: three
+  // allocations. The rest of the allowance is because a client at rest varies by a hundred either way.
   EXPECT_LE(many.allocations, few.allocations + kMeetings * 7);
 }
 

@@ -117,6 +117,8 @@ TEST_F(StatisticsMonitor, ShowsThoseWhomTheMeetingShowsByTheirNames) {
   monitor->removeParticipantStatus(eve);
   adapter->leave("ann");
   EXPECT_THAT(after(5s), ElementsAre("2: Bob eve@stack | Bob eve@stack Ann | 0"));
+  monitor->clearParticipantStatus();
+  EXPECT_THAT(after(5s), ElementsAre("3: bob@stack eve@stack | bob@stack eve@stack ann@stack | 0"));
 }
 
 TEST_F(StatisticsMonitor, ReadsAtItsIntervalUntilStopped) {

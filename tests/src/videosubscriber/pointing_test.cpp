@@ -133,6 +133,13 @@ TEST_F(Pointing, TellsOfTheOthersCursors) {
   subscriber->onHideOverlayCursor("alice");
   subscriber->onMoveOverlayCursor({"alice"});
   EXPECT_THAT(heard, ElementsAre("show alice", "move alice", "hide alice"));
+
+  heard.clear();
+  subscriber->stop();
+  subscriber->onShowOverlayCursor({"alice"});
+  subscriber->onMoveOverlayCursor({"alice"});
+  subscriber->onHideOverlayCursor("alice");
+  EXPECT_THAT(heard, IsEmpty());
 }
 
 }  // namespace
