@@ -27,6 +27,24 @@ struct ZarSocketEngine {
   std::vector<std::thread> threads;
 };
 
+/// The transport whose sockets are of this class. A stream is reliable; datagrams keep messages apart.
+template <class Socket>
+class ZarSocketTransport final : public ZarTransport {
+ public:
+  explicit ZarSocketTransport(std::shared_ptr<ZarSocketEngine> engine) : engine_(std::move(engine)) {}
+
+  const std::string& name() const override { return name_; }
+  bool isReliable() const override { return Socket::kIsStream; }
+  bool keepsMessages() const override { return !Socket::kIsStream; }
+  std::shared_ptr<ZarSocket> createSocket(const ZarTransportAddress& local) override {
+    return std::make_shared<Socket>(engine_, local);
+  }
+
+ private:
+  const std::shared_ptr<ZarSocketEngine> engine_;
+  const std::string name_ = Socket::kName;
+};
+
 /// Finds the addresses of a host on a thread of its own, since the system's look-up cannot be interrupted, and gives
 /// them to `found` on `context`, which does not wait for it. Numeric addresses are found at once.
 void ZarSocketResolve(std::shared_ptr<boost::asio::io_context> context, const std::string& host,

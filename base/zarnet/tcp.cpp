@@ -359,6 +359,9 @@ class Acceptor : public std::enable_shared_from_this<Acceptor> {
 
 class TcpSocket final : public ZarSocket {
  public:
+  static constexpr const char* kName = "TCP";
+  static constexpr bool kIsStream = true;
+
   TcpSocket(std::shared_ptr<ZarSocketEngine> engine, ZarTransportAddress local)
       : engine_(std::move(engine)), local_(std::move(local)), dscp_(std::make_shared<std::atomic<int>>(-1)) {}
   ~TcpSocket() override { stopListening(); }
@@ -421,26 +424,8 @@ class TcpSocket final : public ZarSocket {
   std::shared_ptr<Acceptor> acceptor_;
 };
 
-class TcpTransport final : public ZarTransport {
- public:
-  explicit TcpTransport(std::shared_ptr<ZarSocketEngine> engine) : engine_(std::move(engine)) {}
-
-  const std::string& name() const override {
-    static const std::string name = "TCP";
-    return name;
-  }
-  bool isReliable() const override { return true; }
-  bool keepsMessages() const override { return false; }
-  std::shared_ptr<ZarSocket> createSocket(const ZarTransportAddress& local) override {
-    return std::make_shared<TcpSocket>(engine_, local);
-  }
-
- private:
-  const std::shared_ptr<ZarSocketEngine> engine_;
-};
-
 }  // namespace
 
 std::shared_ptr<ZarTransport> ZarTcpTransportConstruct(std::shared_ptr<ZarSocketEngine> engine) {
-  return std::make_shared<TcpTransport>(std::move(engine));
+  return std::make_shared<ZarSocketTransport<TcpSocket>>(std::move(engine));
 }

@@ -223,6 +223,9 @@ class UdpConnection final : public ZarConnection {
 
 class UdpSocket final : public ZarSocket {
  public:
+  static constexpr const char* kName = "UDP";
+  static constexpr bool kIsStream = false;
+
   UdpSocket(const std::shared_ptr<ZarSocketEngine>& engine, ZarTransportAddress local) : local_(std::move(local)) {
     const auto port = std::make_shared<Port>(engine->context);
     const auto status = port->open(local_.host, local_.port);
@@ -261,26 +264,8 @@ class UdpSocket final : public ZarSocket {
   std::shared_ptr<OpenPort> port_;
 };
 
-class UdpTransport final : public ZarTransport {
- public:
-  explicit UdpTransport(std::shared_ptr<ZarSocketEngine> engine) : engine_(std::move(engine)) {}
-
-  const std::string& name() const override {
-    static const std::string name = "UDP";
-    return name;
-  }
-  bool isReliable() const override { return false; }
-  bool keepsMessages() const override { return true; }
-  std::shared_ptr<ZarSocket> createSocket(const ZarTransportAddress& local) override {
-    return std::make_shared<UdpSocket>(engine_, local);
-  }
-
- private:
-  const std::shared_ptr<ZarSocketEngine> engine_;
-};
-
 }  // namespace
 
 std::shared_ptr<ZarTransport> ZarUdpTransportConstruct(std::shared_ptr<ZarSocketEngine> engine) {
-  return std::make_shared<UdpTransport>(std::move(engine));
+  return std::make_shared<ZarSocketTransport<UdpSocket>>(std::move(engine));
 }
