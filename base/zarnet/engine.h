@@ -50,6 +50,18 @@ class ZarSocketTransport final : public ZarTransport {
 void ZarSocketResolve(std::shared_ptr<boost::asio::io_context> context, const std::string& host,
                       std::function<void(int status, std::vector<boost::asio::ip::address>)> found);
 
+/// Binds a socket to the numeric `host` through `bind(address, oneFamily, status)`. Without a host: to every address of
+/// both families, or of the old one where there is no other.
+template <class Bind>
+boost::system::error_code ZarSocketBind(const std::string& host, Bind bind) {
+  namespace ip = boost::asio::ip;
+  boost::system::error_code status;
+  const auto address = host.empty() ? ip::address(ip::address_v6::any()) : ip::make_address(host, status);
+  if (!status) bind(address, !host.empty(), status);
+  if (status && host.empty()) bind(ip::address_v4::any(), true, status);
+  return status;
+}
+
 /// The numeric address in its shortest form. A socket of both families shows IPv4 peers in IPv6 clothes.
 std::string ZarSocketHost(const boost::asio::ip::address& address);
 

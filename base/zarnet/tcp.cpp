@@ -295,12 +295,9 @@ class Acceptor : public std::enable_shared_from_this<Acceptor> {
         accepted_(accepted) {}
 
   error_code open(const std::string& host, std::uint16_t port) {
-    error_code status;
-    // Without a host: every address of both families, or of the old one where there is no other.
-    const auto address =
-        host.empty() ? asio::ip::address(asio::ip::address_v6::any()) : asio::ip::make_address(host, status);
-    if (!status) bind({address, port}, !host.empty(), status);
-    if (status && host.empty()) bind({asio::ip::address_v4::any(), port}, true, status);
+    const auto status = ZarSocketBind(host, [&](const asio::ip::address& address, bool oneFamily, error_code& result) {
+      bind({address, port}, oneFamily, result);
+    });
     if (!status) asio::post(acceptor_.get_executor(), [this, self = shared_from_this()] { accept(); });
     return status;
   }

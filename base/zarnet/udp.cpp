@@ -51,11 +51,9 @@ class Port : public std::enable_shared_from_this<Port> {
   Port(const std::shared_ptr<asio::io_context>& context) : context_(context), socket_(asio::make_strand(*context)) {}
 
   error_code open(const std::string& host, std::uint16_t port) {
-    error_code status;
-    const auto address =
-        host.empty() ? asio::ip::address(asio::ip::address_v6::any()) : asio::ip::make_address(host, status);
-    if (!status) bind({address, port}, !host.empty(), status);
-    if (status && host.empty()) bind({asio::ip::address_v4::any(), port}, true, status);
+    const auto status = ZarSocketBind(host, [&](const asio::ip::address& address, bool oneFamily, error_code& result) {
+      bind({address, port}, oneFamily, result);
+    });
     if (!status) asio::post(socket_.get_executor(), [this, self = shared_from_this()] { read(); });
     return status;
   }
