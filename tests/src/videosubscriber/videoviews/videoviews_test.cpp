@@ -148,8 +148,10 @@ TEST_F(VideoViews, BecomesReadyOnceWhenLaidOutAndSeen) {
   view->start();
   view->setRect({0, 0, -1, 5});
   view->setRect({0, 0, std::numeric_limits<double>::quiet_NaN(), 5});
+  // The getter is true before anybody is told; who subscribes after the start is told after the readiness chain.
+  const Seen<bool> firstFrame(view->observeFirstFrameReceived());
   adapter->send("LocalCamera", Picture(Format::BGRA, 4, 4));
-  ASSERT_TRUE(waitFor([&] { return view->isFirstFrameReceived(); }));
+  ASSERT_TRUE(waitFor([&] { return view->isFirstFrameReceived() && firstFrame.values().back(); }));
   settle();
   EXPECT_FALSE(view->isReady());
 
