@@ -1,26 +1,9 @@
 # ktlite_module(name SOURCES … USES …)   one module of the house: a static library that becomes part of libktlite.
 #                                        Without SOURCES it is header-only.
-# ktlite_test(name SOURCES … USES … [THREADED] [TIMEOUT s])   one GoogleTest program. THREADED: also runs under the
-#                                        thread sanitizer.
-# ktlite_bench(name SOURCES … USES …)    one Google Benchmark program; built on demand (target "benchmarks").
-# ktlite_fuzz(name SOURCES … USES … CORPUS dir)   one fuzz target. The ordinary build replays its corpus and a few
-#                                        thousand mutations as a test; with KTLITE_FUZZ it is a libFuzzer program, which
-#                                        tools/fuzz finds through targets/name.paths in the build folder.
 find_package(Threads REQUIRED)
-find_package(GTest REQUIRED)
 
-add_custom_target(benchmarks)
-add_custom_target(fuzzers)
-
-# Precompiled headers, one for modules and one for tests (which are compiled without optimisation: they build
-# faster, and what they measure is in the modules).
 add_library(pch_module STATIC ${CMAKE_SOURCE_DIR}/cmake/pch.cpp)
 target_precompile_headers(pch_module PRIVATE ${CMAKE_SOURCE_DIR}/cmake/pch.h)
-add_library(pch_test STATIC ${CMAKE_SOURCE_DIR}/cmake/pch.cpp)
-target_precompile_headers(pch_test PRIVATE ${CMAKE_SOURCE_DIR}/cmake/pch.h <gtest/gtest.h> <gmock/gmock.h>)
-target_compile_options(pch_test PRIVATE -O0 -fPIE)
-target_link_libraries(pch_test PRIVATE GTest::gmock)
-target_include_directories(pch_test PRIVATE ${CMAKE_SOURCE_DIR})
 target_include_directories(pch_module PRIVATE ${CMAKE_SOURCE_DIR})
 
 function(ktlite_module name)
@@ -37,56 +20,4 @@ function(ktlite_module name)
     target_include_directories(${name} INTERFACE ${CMAKE_SOURCE_DIR} ${CMAKE_SOURCE_DIR}/include)
     target_link_libraries(${name} INTERFACE ${M_USES} Threads::Threads)
   endif()
-endfunction()
-
-function(ktlite_test name)
-  if(KTLITE_FUZZ)
-    return()
-  endif()
-  cmake_parse_arguments(T "THREADED;NO_PCH" "TIMEOUT" "SOURCES;USES" ${ARGN})
-  add_executable(${name} ${T_SOURCES})
-  target_include_directories(${name} PRIVATE ${CMAKE_SOURCE_DIR})
-  target_link_libraries(${name} PRIVATE ${T_USES} GTest::gmock GTest::gtest_main)
-  target_compile_options(${name} PRIVATE -O0)
-  if(NOT T_NO_PCH)
-    target_precompile_headers(${name} REUSE_FROM pch_test)
-  endif()
-  if(NOT T_TIMEOUT)
-    set(T_TIMEOUT 300)  # for a test that hangs; a sanitizer on a busy machine makes one ten times as slow
-  endif()
-  add_test(NAME ${name} COMMAND ${name})
-  set_tests_properties(${name} PROPERTIES TIMEOUT ${T_TIMEOUT})
-  if(T_THREADED)
-    set_tests_properties(${name} PROPERTIES LABELS threaded)
-    set_property(GLOBAL APPEND PROPERTY KTLITE_THREADED_TESTS ${name})
-  endif()
-endfunction()
-
-function(ktlite_bench name)
-  if(KTLITE_FUZZ OR KTLITE_SANITIZE)
-    return()
-  endif()
-  cmake_parse_arguments(B "" "" "SOURCES;USES" ${ARGN})
-  find_package(benchmark REQUIRED)
-  add_executable(${name} EXCLUDE_FROM_ALL ${B_SOURCES})
-  target_include_directories(${name} PRIVATE ${CMAKE_SOURCE_DIR})
-  target_link_libraries(${name} PRIVATE ${B_USES} benchmark::benchmark_main)
-  add_dependencies(benchmarks ${name})
-endfunction()
-
-function(ktlite_fuzz name)
-  cmake_parse_arguments(F "" "CORPUS" "SOURCES;USES" ${ARGN})
-  set(corpus ${CMAKE_CURRENT_SOURCE_DIR}/${F_CORPUS})
-  if(KTLITE_FUZZ)
-    add_executable(${name} EXCLUDE_FROM_ALL ${F_SOURCES})
-    target_link_options(${name} PRIVATE -fsanitize=fuzzer)
-    add_dependencies(fuzzers ${name})
-    file(GENERATE OUTPUT ${CMAKE_BINARY_DIR}/targets/${name}.paths CONTENT "$<TARGET_FILE:${name}>\n${corpus}\n")
-  else()
-    add_executable(${name} ${F_SOURCES} ${CMAKE_SOURCE_DIR}/tests/kit/fuzz_replay.cpp)
-    add_test(NAME ${name} COMMAND ${name} ${corpus})
-    set_tests_properties(${name} PROPERTIES TIMEOUT 120)
-  endif()
-  target_include_directories(${name} PRIVATE ${CMAKE_SOURCE_DIR})
-  target_link_libraries(${name} PRIVATE ${F_USES})
 endfunction()

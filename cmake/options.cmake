@@ -1,5 +1,7 @@
 # How everything is compiled. KTLITE_SANITIZE is empty, "address" or "thread".
 set(KTLITE_SANITIZE "" CACHE STRING "Sanitizer: address, thread or none")
+option(KTLITE_WERROR "Warnings are errors, as in the project's own builds" OFF)
+option(BUILD_TESTING "Build the tests, which need GoogleTest" ON)
 option(KTLITE_FUZZ "Build the fuzz targets with libFuzzer (needs clang)" OFF)
 
 set(CMAKE_CXX_STANDARD 20)
@@ -27,7 +29,10 @@ endif()
 
 # Log lines name files from the root of the repository. ccache turns absolute paths into ones relative to the build folder.
 file(RELATIVE_PATH to_root ${CMAKE_BINARY_DIR} ${CMAKE_SOURCE_DIR})
-add_compile_options(-Wall -Wextra -Werror -fmacro-prefix-map=${CMAKE_SOURCE_DIR}/= -fmacro-prefix-map=${to_root}=)
+add_compile_options(-Wall -Wextra -fmacro-prefix-map=${CMAKE_SOURCE_DIR}/= -fmacro-prefix-map=${to_root}=)
+if(KTLITE_WERROR)
+  add_compile_options(-Werror)
+endif()
 add_compile_definitions(BOOST_BIND_GLOBAL_PLACEHOLDERS BOOST_ALLOW_DEPRECATED_HEADERS)
 add_link_options(-fuse-ld=lld)
 

@@ -4,17 +4,17 @@
 
 #include <boost/asio/ssl/context.hpp>
 
+#include "loopback/authority/authority.h"
 #include "loopback/forwardproxy.h"
 #include "loopback/webapis.h"
 #include "loopback/webserver.h"
-#include "tests/kit/authority.h"
 
 namespace loopback {
 namespace {
 
 constexpr char kMeetingPath[] = "/api/meeting";
 
-boost::asio::ssl::context makeTls(const test::Credentials& host) {
+boost::asio::ssl::context makeTls(const Credentials& host) {
   boost::asio::ssl::context context(boost::asio::ssl::context::tls_server);
   context.use_certificate_chain_file(host.certificateFile);
   context.use_private_key_file(host.keyFile, boost::asio::ssl::context::pem);
@@ -45,7 +45,7 @@ struct Service::Parts {
     }
   }
 
-  test::Authority authority;
+  Authority authority;
   boost::asio::ssl::context tls;
   Meetings meetings;
   mutable std::mutex mutex;

@@ -6,11 +6,12 @@
 #include <cstring>
 #include <type_traits>
 
+#include "base/bytes/base64.h"
+
 namespace xml::detail {
 namespace {
 
 constexpr std::string_view kBlanks = " \t\n\r\f\v";
-constexpr std::string_view kDigits64 = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/";
 
 std::string_view withoutLeadingBlanks(std::string_view text) {
   return text.substr(std::min(text.find_first_not_of(kBlanks), text.size()));
@@ -87,59 +88,6 @@ void appendEnumeration(std::string& out, const Enumeration& enumeration, const v
   if (number >= 0 && static_cast<std::size_t>(number) < enumeration.names.size()) out += enumeration.text(number);
 }
 
-/// Three bytes make a group of four digits.
-void appendBase64(std::string& out, const std::vector<std::uint8_t>& bytes) {
-  const std::size_t start = out.size();
-  out.resize(start + (bytes.size() + 2) / 3 * 4, '=');
-  char* digits = out.data() + start;
-  for (std::size_t at = 0; at < bytes.size(); at += 3, digits += 4) {
-    const std::size_t left = bytes.size() - at;
-    std::uint32_t group = bytes[at] << 16;
-    if (left > 1) group |= bytes[at + 1] << 8;
-    if (left > 2) group |= bytes[at + 2];
-    digits[0] = kDigits64[group >> 18];
-    digits[1] = kDigits64[group >> 12 & 63];
-    if (left > 1) digits[2] = kDigits64[group >> 6 & 63];
-    if (left > 2) digits[3] = kDigits64[group & 63];
-  }
-}
-
-constexpr std::uint8_t kPadding64 = 64, kBlank64 = 65, kForeign64 = 66;
-
-/// For each character the value of its base64 digit, or what else it is.
-constexpr auto kValues64 = [] {
-  std::array<std::uint8_t, 256> values{};
-  values.fill(kForeign64);
-  for (std::uint8_t value = 0; value < kDigits64.size(); ++value) values[kDigits64[value]] = value;
-  for (const char blank : kBlanks) values[blank] = kBlank64;
-  values['='] = kPadding64;
-  return values;
-}();
-
-/// Empty when the text is no base64.
-std::vector<std::uint8_t> readBase64(std::string_view text) {
-  std::vector<std::uint8_t> bytes(text.size() / 4 * 3);
-  std::uint8_t* next = bytes.data();
-  std::uint32_t group = 0;
-  std::size_t digits = 0, padding = 0;
-  for (const unsigned char letter : text) {
-    std::uint8_t value = kValues64[letter];
-    if (value == kBlank64) continue;
-    if (value == kPadding64) {
-      ++padding;
-      value = 0;
-    } else if (value == kForeign64 || padding > 0) {
-      return {};
-    }
-    group = group << 6 | value;
-    if (++digits % 4 != 0) continue;
-    for (const int shift : {16, 8, 0}) *next++ = static_cast<std::uint8_t>(group >> shift);
-  }
-  if (digits % 4 != 0 || padding > 2) return {};
-  bytes.resize(digits / 4 * 3 - padding);
-  return bytes;
-}
-
 bool isTrue(std::string_view text) {
   constexpr std::string_view kTrue = "true";
   return std::equal(text.begin(), text.end(), kTrue.begin(), kTrue.end(),
@@ -206,7 +154,7 @@ void appendValue(std::string& out, const Member& member, const void* value) {
     case Kind::float64:
       return appendDouble(out, *static_cast<const double*>(value));
     case Kind::bytes:
-      return appendBase64(out, *static_cast<const std::vector<std::uint8_t>*>(value));
+      return ZarBase64Append(out, *static_cast<const std::vector<std::uint8_t>*>(value));
     case Kind::enumeration:
       return appendEnumeration(out, member.names(), value);
     case Kind::record:
@@ -245,7 +193,7 @@ void readValue(std::string_view text, const Member& member, void* value) {
       *static_cast<double*>(value) = readDouble(text);
       return;
     case Kind::bytes:
-      *static_cast<std::vector<std::uint8_t>*>(value) = readBase64(text);
+      *static_cast<std::vector<std::uint8_t>*>(value) = ZarBase64Decode(text).value_or(ZarBytes{});
       return;
     case Kind::enumeration: {
       const std::int32_t number = member.names().read(text);

@@ -2,7 +2,6 @@
 
 #include <sys/mman.h>
 
-#include <cstdlib>
 #include <fstream>
 #include <iterator>
 #include <stdexcept>
@@ -10,17 +9,6 @@
 namespace test {
 
 namespace fs = std::filesystem;
-
-ScratchFolder::ScratchFolder() {
-  std::string name = fs::temp_directory_path() / "ktlite-test-XXXXXX";
-  if (!mkdtemp(name.data())) throw std::runtime_error("no scratch folder: " + name);
-  path_ = name;
-}
-
-ScratchFolder::~ScratchFolder() {
-  std::error_code ignored;
-  fs::remove_all(path_, ignored);
-}
 
 fs::path fileInMemory() {
   const int descriptor = memfd_create("ktlite-test", MFD_CLOEXEC);

@@ -5,22 +5,11 @@
 #include <string>
 #include <string_view>
 
+#include "platform/scratchfolder/scratchfolder.h"
+
 namespace test {
 
-/// An empty folder that goes away with everything in it.
-class ScratchFolder {
- public:
-  ScratchFolder();
-  ~ScratchFolder();
-  ScratchFolder(const ScratchFolder&) = delete;
-  ScratchFolder& operator=(const ScratchFolder&) = delete;
-
-  const std::filesystem::path& path() const { return path_; }
-  std::filesystem::path operator/(const std::filesystem::path& name) const { return path_ / name; }
-
- private:
-  std::filesystem::path path_;
-};
+using ovra5::platform::ScratchFolder;
 
 /// An empty file that lasts as long as the process and never touches a disk, for thousands of writes.
 std::filesystem::path fileInMemory();

@@ -1,4 +1,4 @@
-#include "tests/kit/authority.h"
+#include "loopback/authority/authority.h"
 
 #include <openssl/evp.h>
 #include <openssl/pem.h>
@@ -10,7 +10,7 @@
 #include <memory>
 #include <stdexcept>
 
-namespace test {
+namespace loopback {
 namespace {
 
 template <class T, auto release>
@@ -20,7 +20,7 @@ using Certificate = Owned<X509, X509_free>;
 using File = Owned<std::FILE, std::fclose>;
 
 void check(bool ok, const char* what) {
-  if (!ok) throw std::runtime_error(std::string("test authority: ") + what);
+  if (!ok) throw std::runtime_error(std::string("loopback authority: ") + what);
 }
 
 File open(const std::string& path, const char* mode) {
@@ -72,7 +72,7 @@ void make(const std::string& certificateFile, const std::string& keyFile, const 
 
 Authority::Authority() {
   // The name differs from run to run, so that nothing mistakes an earlier authority for this one.
-  const auto name = "ktlite test authority " + folder_.path().filename().string();
+  const auto name = "ktlite loopback authority " + folder_.path().filename().string();
   make(file(), folder_ / "authority.key", name.c_str(), 1, nullptr, nullptr, {});
 }
 
@@ -94,4 +94,4 @@ Credentials Authority::issue(const std::vector<std::string>& hosts) {
   return result;
 }
 
-}  // namespace test
+}  // namespace loopback

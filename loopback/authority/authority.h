@@ -1,6 +1,6 @@
-// A certificate authority for tests: they speak real TLS with verification on.
+// A certificate authority for the servers of this machine, so that their clients speak real TLS with verification on.
 //
-//   test::Authority authority;
+//   loopback::Authority authority;
 //   ovra5::tls::trustAlso(authority.file());
 //   const auto host = authority.issue();              // for localhost and 127.0.0.1
 //   context.use_certificate_chain_file(host.certificateFile);
@@ -10,9 +10,9 @@
 #include <string>
 #include <vector>
 
-#include "tests/kit/files.h"
+#include "platform/scratchfolder/scratchfolder.h"
 
-namespace test {
+namespace loopback {
 
 struct Credentials {
   std::string certificateFile, keyFile;  ///< PEM
@@ -25,12 +25,12 @@ class Authority {
 
   std::string file() const { return folder_ / "authority.pem"; }
 
-  /// A host certificate for these names and addresses.
-  Credentials issue(const std::vector<std::string>& hosts = {"localhost", "127.0.0.1"});
+  /// A host certificate for these names and addresses. The first is its common name.
+  Credentials issue(const std::vector<std::string>& hosts = {"127.0.0.1", "localhost"});
 
  private:
-  ScratchFolder folder_;
+  ovra5::platform::ScratchFolder folder_;
   int issued_ = 0;
 };
 
-}  // namespace test
+}  // namespace loopback
