@@ -1,42 +1,64 @@
 #include "loopback/forwardproxy.h"
 
 #include <netdb.h>
-#include <openssl/evp.h>
+#include <openssl/ssl.h>
 #include <poll.h>
+#include <signal.h>
 #include <sys/socket.h>
 #include <unistd.h>
 
-#include <memory>
-#include <string_view>
+#include <algorithm>
+#include <stdexcept>
 #include <utility>
+
+#include "base/bytes/base64.h"
+#include "base/bytes/random.h"
+#include "zar/conferenceserver/webproxy/ntlm.h"
 
 namespace loopback {
 namespace {
 
+// Blocking, and under TLS when it has a session.
 struct Socket {
-  int number = -1;
   ~Socket() {
+    SSL_free(tls);
     if (number >= 0) close(number);
   }
+
+  /// 0 when the peer has gone.
+  std::size_t receive(char* buffer, int size) const {
+    return static_cast<std::size_t>(
+        std::max<long>(0, tls ? SSL_read(tls, buffer, size) : recv(number, buffer, size, 0)));
+  }
+
+  bool sendAll(std::string_view data) const {
+    while (!data.empty()) {
+      const int size = static_cast<int>(data.size());
+      const long sent = tls ? SSL_write(tls, data.data(), size) : send(number, data.data(), size, 0);
+      if (sent <= 0) return false;
+      data.remove_prefix(static_cast<std::size_t>(sent));
+    }
+    return true;
+  }
+
+  int number = -1;
+  SSL* tls = nullptr;
 };
 
-bool sendAll(int socket, std::string_view data) {
-  while (!data.empty()) {
-    const auto sent = send(socket, data.data(), data.size(), MSG_NOSIGNAL);
-    if (sent <= 0) return false;
-    data.remove_prefix(static_cast<std::size_t>(sent));
-  }
-  return true;
+/// Writing to a peer that has gone must not end the process, and OpenSSL doesn't ask for that.
+void ignoreBrokenPipesOnThisThread() {
+  sigset_t signals;
+  sigemptyset(&signals);
+  sigaddset(&signals, SIGPIPE);
+  pthread_sigmask(SIG_BLOCK, &signals, nullptr);
 }
 
-/// A socket connected to "host:port", or -1.
-int connectTo(const std::string& address) {
-  const auto colon = address.rfind(':');
-  if (colon == address.npos) return -1;
+/// A socket connected to the host, or -1.
+int connectTo(const std::string& host, const std::string& port) {
   addrinfo hints{};
   hints.ai_socktype = SOCK_STREAM;
   addrinfo* found = nullptr;
-  if (getaddrinfo(address.substr(0, colon).c_str(), address.substr(colon + 1).c_str(), &hints, &found) != 0) return -1;
+  if (getaddrinfo(host.c_str(), port.c_str(), &hints, &found) != 0) return -1;
   const std::unique_ptr<addrinfo, decltype(&freeaddrinfo)> list(found, freeaddrinfo);
   for (; found; found = found->ai_next) {  // "localhost" may be ::1 first, where nothing of ours listens
     Socket attempt{socket(found->ai_family, SOCK_STREAM | SOCK_CLOEXEC, 0)};
@@ -47,68 +69,130 @@ int connectTo(const std::string& address) {
 
 /// The next request up to its empty line; empty when the client has gone. Byte by byte, so that what follows stays in
 /// the socket for the tunnel.
-std::string receiveHead(int socket) {
+std::string receiveHead(const Socket& client) {
   constexpr std::size_t kLongestHead = 64 * 1024;
   std::string head;
   while (!head.ends_with("\r\n\r\n")) {
     char byte = 0;
-    if (head.size() == kLongestHead || recv(socket, &byte, 1, 0) != 1) return {};
+    if (head.size() == kLongestHead || client.receive(&byte, 1) != 1) return {};
     head += byte;
   }
   return head;
 }
 
-void refuse(int socket, const std::string& statusAndHeaders) {
-  sendAll(socket, "HTTP/1.1 " + statusAndHeaders + "\r\nContent-Length: 0\r\n\r\n");
+void refuse(const Socket& client, const std::string& statusAndHeaders) {
+  client.sendAll("HTTP/1.1 " + statusAndHeaders + "\r\nContent-Length: 0\r\n\r\n");
 }
 
 /// Copies both ways until either side ends.
-void pump(int one, int other) {
-  pollfd ends[] = {{one, POLLIN, 0}, {other, POLLIN, 0}};
+void pump(const Socket& client, const Socket& server) {
   char buffer[16384];
-  while (poll(ends, 2, -1) > 0) {
-    for (int i = 0; i < 2; ++i) {
-      if (!ends[i].revents) continue;
-      const auto size = recv(ends[i].fd, buffer, sizeof buffer, 0);
-      if (size <= 0 || !sendAll(ends[1 - i].fd, {buffer, static_cast<std::size_t>(size)})) return;
-    }
-  }
+  const auto copy = [&](const Socket& from, const Socket& to) {
+    const auto size = from.receive(buffer, sizeof buffer);
+    return size > 0 && to.sendAll({buffer, size});
+  };
+  // A record may hold more than the request; later ones fit the buffer.
+  if (client.tls && SSL_pending(client.tls) > 0 && !copy(client, server)) return;
+  pollfd ends[] = {{client.number, POLLIN, 0}, {server.number, POLLIN, 0}};
+  while (poll(ends, 2, -1) > 0)
+    if ((ends[0].revents && !copy(client, server)) || (ends[1].revents && !copy(server, client))) return;
+}
+
+/// What the request presents under this scheme; empty when nothing.
+ZarBytes presented(std::string_view head, const std::string& scheme) {
+  const std::string start = "Proxy-Authorization: " + scheme + ' ';
+  const auto at = head.find(start);
+  if (at == head.npos) return {};
+  head.remove_prefix(at + start.size());
+  return ZarBase64Decode(head.substr(0, head.find('\r'))).value_or(ZarBytes());
+}
+
+/// With extended session security, and without names.
+std::string makeNtlmChallenge() {
+  using namespace std::string_literals;
+  return "NTLMSSP\0\2\0\0\0"s + std::string(8, '\0') + "\x05\x82\x08\0"s + ZarRandomText(8) + std::string(16, '\0');
+}
+
+/// It knows only the stack's own layout of the message, where the client's challenge follows the header.
+bool provesNtlm(const ZarBytes& message, const std::string& challenge, const std::string& credentials) {
+  constexpr std::size_t kHeaderSize = 64;
+  std::array<std::uint8_t, 8> theirs;
+  if (message.size() < kHeaderSize + theirs.size()) return false;
+  std::copy_n(message.begin() + kHeaderSize, theirs.size(), theirs.begin());
+  const auto expected =
+      ZarCsWebProxyNtlmConstructAuthenticate(ZarAsBytes(challenge), *ZarCsWebProxyLoginParse(credentials), theirs);
+  return expected && std::ranges::equal(*expected, message);
+}
+
+std::shared_ptr<SSL_CTX> makeContext(const std::string& certificateFile, const std::string& keyFile) {
+  std::shared_ptr<SSL_CTX> context(SSL_CTX_new(TLS_server_method()), SSL_CTX_free);
+  if (!context || SSL_CTX_use_certificate_chain_file(context.get(), certificateFile.c_str()) != 1 ||
+      SSL_CTX_use_PrivateKey_file(context.get(), keyFile.c_str(), SSL_FILETYPE_PEM) != 1)
+    throw std::runtime_error("no certificate in " + certificateFile);
+  return context;
 }
 
 }  // namespace
 
-ForwardProxy::ForwardProxy() : listener_([this](int socket) { serve(socket); }) {}
+ForwardProxy::ForwardProxy() : ForwardProxy(nullptr) {}
 
-void ForwardProxy::setCredentials(const std::string& user, const std::string& password) {
-  const auto plain = user + ":" + password;
-  std::string encoded(4 * (plain.size() + 2) / 3 + 1, '\0');
-  encoded.resize(static_cast<std::size_t>(EVP_EncodeBlock(reinterpret_cast<unsigned char*>(encoded.data()),
-                                                          reinterpret_cast<const unsigned char*>(plain.data()),
-                                                          static_cast<int>(plain.size()))));
+ForwardProxy::ForwardProxy(const std::string& certificateFile, const std::string& keyFile)
+    : ForwardProxy(makeContext(certificateFile, keyFile)) {}
+
+ForwardProxy::ForwardProxy(std::shared_ptr<ssl_ctx_st> tls)
+    : tls_(std::move(tls)), listener_([this](int socket) { serve(socket); }) {}
+
+void ForwardProxy::setCredentials(const std::string& user, const std::string& password, Scheme scheme) {
   const std::lock_guard lock(mutex_);
-  credentials_ = user.empty() ? "" : "Basic " + encoded + "\r\n";
+  credentials_ = user.empty() ? "" : user + ':' + password;
+  scheme_ = scheme;
 }
 
-bool ForwardProxy::isWelcome(std::string_view head) const {
+void ForwardProxy::mapPort(std::uint16_t asked, std::uint16_t served) {
   const std::lock_guard lock(mutex_);
-  return credentials_.empty() || head.find("Proxy-Authorization: " + credentials_) != head.npos;
+  ports_[std::to_string(asked)] = std::to_string(served);
+}
+
+std::string ForwardProxy::servedPort(const std::string& asked) const {
+  const std::lock_guard lock(mutex_);
+  const auto found = ports_.find(asked);
+  return found == ports_.end() ? asked : found->second;
+}
+
+std::string ForwardProxy::demand(std::string_view head, std::string& challenge) const {
+  const std::lock_guard lock(mutex_);
+  if (credentials_.empty()) return {};
+  if (scheme_ == Scheme::Basic)
+    return ZarAsText(presented(head, "Basic")) == credentials_ ? "" : "Basic realm=\"loopback\"";
+  const auto message = presented(head, "NTLM");
+  if (message.empty()) return "NTLM";
+  if (!challenge.empty()) return provesNtlm(message, std::exchange(challenge, {}), credentials_) ? "" : "NTLM";
+  challenge = makeNtlmChallenge();
+  return "NTLM " + ZarBase64Encode(ZarAsBytes(challenge));
 }
 
 void ForwardProxy::serve(int socket) {
   constexpr std::string_view kMethod = "CONNECT ";
-  const Socket client{socket};
-  auto head = receiveHead(client.number);
-  while (head.starts_with(kMethod) && !isWelcome(head)) {  // the client may ask again, now with credentials
-    refuse(client.number, "407 Proxy Authentication Required\r\nProxy-Authenticate: Basic realm=\"loopback\"");
-    head = receiveHead(client.number);
-  }
-  if (!head.starts_with(kMethod)) return refuse(client.number, "405 Method Not Allowed\r\nAllow: CONNECT");
+  ignoreBrokenPipesOnThisThread();
+  const Socket client{socket, tls_ ? SSL_new(tls_.get()) : nullptr};
+  if (tls_ && (SSL_set_fd(client.tls, socket) != 1 || SSL_accept(client.tls) != 1)) return;
 
-  const auto target = head.substr(kMethod.size());
-  const Socket server{connectTo(target.substr(0, target.find(' ')))};
-  if (server.number < 0) return refuse(client.number, "502 Bad Gateway");
+  std::string head, challenge;
+  while (true) {  // the client may ask again, now with credentials
+    head = receiveHead(client);
+    if (!head.starts_with(kMethod)) return refuse(client, "405 Method Not Allowed\r\nAllow: CONNECT");
+    const auto wanted = demand(head, challenge);
+    if (wanted.empty()) break;
+    refuse(client, "407 Proxy Authentication Required\r\nProxy-Authenticate: " + wanted);
+  }
+
+  const auto target = head.substr(kMethod.size(), head.find(' ', kMethod.size()) - kMethod.size());
+  const auto colon = target.rfind(':');
+  const Socket server{colon == target.npos ? -1
+                                           : connectTo(target.substr(0, colon), servedPort(target.substr(colon + 1)))};
+  if (server.number < 0) return refuse(client, "502 Bad Gateway");
   ++forwarded_;
-  if (sendAll(client.number, "HTTP/1.1 200 Connected\r\n\r\n")) pump(client.number, server.number);
+  if (client.sendAll("HTTP/1.1 200 Connected\r\n\r\n")) pump(client, server);
 }
 
 }  // namespace loopback

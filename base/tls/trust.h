@@ -12,6 +12,17 @@ namespace ovra5::tls {
 /// peer verification and TLS 1.2 as the oldest version. The name of the host is the connection's to check.
 void applyTrust(ssl_ctx_st* context);
 
+/// The authorities that a login or a proxy setting names: those of the file, else those of the text, else the system's.
+struct Authorities {
+  std::string file{};  ///< the path of a PEM file
+  std::string text{};  ///< PEM
+};
+
+/// The same with these authorities in place of the system's. They get a store of their own, so that no other connection
+/// believes them. False when the file doesn't load or a certificate of the text is damaged; the context then believes
+/// nobody.
+[[nodiscard]] bool applyTrust(ssl_ctx_st* context, const Authorities& authorities);
+
 /// Believes the authorities of this PEM file besides the system's, from the next connection on, in place of those of
 /// an earlier call; an empty path goes back to the system's alone. For tests with an authority of their own. Throws
 /// std::runtime_error when the file holds no certificate.

@@ -1,6 +1,7 @@
 // What the transports of this folder share. Boost.Asio stays behind this header.
 #pragma once
 
+#include <atomic>
 #include <functional>
 #include <memory>
 #include <string>
@@ -12,10 +13,8 @@
 #include <boost/asio/io_context.hpp>
 #include <boost/asio/ip/address.hpp>
 
-#include "base/zarlog/log.h"
+#include "base/zarnet/deliver.h"
 #include "base/zarnet/sockets.h"
-
-inline constinit ZarLogCategory ZarTransportLog{"ZarTransport", "Transports"};
 
 struct ZarSocketEngine {
   explicit ZarSocketEngine(unsigned count);
@@ -25,6 +24,14 @@ struct ZarSocketEngine {
   const std::shared_ptr<boost::asio::io_context> context;  // shared with the threads, of which one may drop the engine
   boost::asio::executor_work_guard<boost::asio::io_context::executor_type> work;
   std::vector<std::thread> threads;
+};
+
+/// Shared by a transport and all its connections.
+struct ZarTrafficCounters {
+  void addSent(std::size_t bytes) { sent.fetch_add(bytes, std::memory_order_relaxed); }
+  void addReceived(std::size_t bytes) { received.fetch_add(bytes, std::memory_order_relaxed); }
+
+  std::atomic<std::uint64_t> sent{0}, received{0};
 };
 
 /// The transport whose sockets are of this class. A stream is reliable; datagrams keep messages apart.
@@ -37,11 +44,13 @@ class ZarSocketTransport final : public ZarTransport {
   bool isReliable() const override { return Socket::kIsStream; }
   bool keepsMessages() const override { return !Socket::kIsStream; }
   std::shared_ptr<ZarSocket> createSocket(const ZarTransportAddress& local) override {
-    return std::make_shared<Socket>(engine_, local);
+    return std::make_shared<Socket>(engine_, counters_, local);
   }
+  ZarTraffic traffic() const override { return {counters_->sent, counters_->received}; }
 
  private:
   const std::shared_ptr<ZarSocketEngine> engine_;
+  const std::shared_ptr<ZarTrafficCounters> counters_ = std::make_shared<ZarTrafficCounters>();
   const std::string name_ = Socket::kName;
 };
 
@@ -70,18 +79,3 @@ bool ZarSocketReaches(const std::string& local, const std::string& remote);
 
 /// Marks what is sent from now on. Does nothing for a negative value.
 void ZarSocketSetDscp(int descriptor, bool v6, int value);
-
-/// A receiver's event, behind which nothing is thrown. False when the receiver has gone or failed: the connection has
-/// nobody left to serve.
-template <class Event>
-bool ZarSocketDeliver(const std::weak_ptr<ZarReceiver>& receiver, Event event) {
-  const auto target = receiver.lock();
-  if (!target) return false;
-  try {
-    event(*target);
-    return true;
-  } catch (const std::exception& failure) {
-    ZAR_LOG(ZarTransportLog, Error, "The receiver of a connection failed: %s", failure.what());
-    return false;
-  }
-}

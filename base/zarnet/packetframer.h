@@ -9,7 +9,9 @@
 #include <array>
 #include <cstddef>
 #include <cstdint>
+#include <string>
 #include <string_view>
+#include <utility>
 
 inline constexpr std::size_t kZarFrameHeaderSize = 8;
 
@@ -62,4 +64,30 @@ class ZarPacketFramer {
   std::uint32_t remaining_ = 0;
   bool ends_ = false;
   bool broken_ = false;
+};
+
+/// Gathers whole packets.
+class ZarPacketCollector {
+ public:
+  explicit ZarPacketCollector(std::size_t largest) : largest_(largest) {}
+
+  /// Calls `packet(std::string_view)` for each one that is complete; one that lies within `data` is not copied. False
+  /// from the first malformed header or packet above the limit on.
+  template <class Packet>
+  bool feed(std::string_view data, Packet&& packet) {
+    const bool isFramed = framer_.feed(data, [&](std::string_view run, bool last) {
+      isTooLarge_ = isTooLarge_ || run.size() > largest_ - begun_.size();
+      if (isTooLarge_) return;
+      if (last && begun_.empty()) return static_cast<void>(packet(run));
+      begun_ += run;
+      if (last) packet(std::string_view(std::exchange(begun_, {})));
+    });
+    return isFramed && !isTooLarge_;
+  }
+
+ private:
+  const std::size_t largest_;
+  ZarPacketFramer framer_;
+  std::string begun_;
+  bool isTooLarge_ = false;
 };

@@ -24,14 +24,20 @@ namespace {
 constexpr auto kConnectLimit = 20s;
 constexpr auto kCloseLimit = 2s;  // how long a closed connection still tries to send what is queued
 constexpr std::size_t kSendLimit = 4 << 20;
-constexpr std::size_t kKeptCapacity = 256 << 10;  // of the send buffer, between one write and the next
+constexpr std::size_t kKeptCapacity = 256 << 10;  // of the send buffer, once a burst is `kKeptTime` ago
+constexpr auto kKeptTime = 1s;
 constexpr std::size_t kReadSize = 32 << 10;
 
 // One connection. All socket calls run on its strand; `lock_` guards what send, close and the address queries touch.
 class Link : public std::enable_shared_from_this<Link> {
  public:
-  Link(std::shared_ptr<asio::io_context> context, tcp::socket socket, int dscp)
-      : context_(std::move(context)), dscp_(dscp), socket_(std::move(socket)), timer_(socket_.get_executor()) {}
+  Link(std::shared_ptr<asio::io_context> context, std::shared_ptr<ZarTrafficCounters> counters, tcp::socket socket,
+       int dscp)
+      : context_(std::move(context)),
+        counters_(std::move(counters)),
+        dscp_(dscp),
+        socket_(std::move(socket)),
+        timer_(socket_.get_executor()) {}
 
   void start(std::weak_ptr<ZarReceiver> receiver) {
     asio::post(socket_.get_executor(), [this, self = shared_from_this(), receiver = std::move(receiver)] {
@@ -172,6 +178,7 @@ class Link : public std::enable_shared_from_this<Link> {
       if (isWanted) ZarSocketDeliver(receiver_, [&](ZarReceiver& receiver) { receiver.closed(reason); });
       return;
     }
+    counters_->addReceived(size);
     // A closed connection reads on, and drops what comes, until the peer has closed too: closing with unread bytes
     // would reset it, and the peer might lose the last message.
     const std::string_view data(input_.data(), size);
@@ -188,9 +195,9 @@ class Link : public std::enable_shared_from_this<Link> {
     asio::async_write(socket_, asio::buffer(output_), std::bind_front(&Link::onWritten, shared_from_this()));
   }
 
-  void onWritten(error_code status, std::size_t) {
-    output_.clear();
-    if (output_.capacity() > kKeptCapacity) output_.shrink_to_fit();
+  void onWritten(error_code status, std::size_t size) {
+    counters_->addSent(size);
+    emptyOutput();
     if (finished_ || status) return;  // the pending read reports the failure
     bool more, last;
     {
@@ -203,6 +210,16 @@ class Link : public std::enable_shared_from_this<Link> {
     } else if (last) {
       shutDown();
     }
+  }
+
+  // A large buffer is kept while the traffic needs it: fresh memory costs more than the sending itself.
+  void emptyOutput() {
+    const bool wasFilled = output_.size() > kKeptCapacity / 2;
+    output_.clear();
+    if (output_.capacity() <= kKeptCapacity) return;
+    const auto now = std::chrono::steady_clock::now();
+    if (wasFilled) lastFilled_ = now;
+    if (now - lastFilled_ > kKeptTime) output_.shrink_to_fit();
   }
 
   void shutDown() {
@@ -222,6 +239,7 @@ class Link : public std::enable_shared_from_this<Link> {
   }
 
   const std::shared_ptr<asio::io_context> context_;
+  const std::shared_ptr<ZarTrafficCounters> counters_;
   const int dscp_;
   tcp::socket socket_;
   asio::steady_timer timer_;
@@ -233,6 +251,7 @@ class Link : public std::enable_shared_from_this<Link> {
   } route_;  // of a connection that goes out
   std::array<char, kReadSize> input_;
   std::string output_;
+  std::chrono::steady_clock::time_point lastFilled_;
   bool finished_ = false;
 
   mutable std::mutex lock_;
@@ -359,24 +378,29 @@ class TcpSocket final : public ZarSocket {
   static constexpr const char* kName = "TCP";
   static constexpr bool kIsStream = true;
 
-  TcpSocket(std::shared_ptr<ZarSocketEngine> engine, ZarTransportAddress local)
-      : engine_(std::move(engine)), local_(std::move(local)), dscp_(std::make_shared<std::atomic<int>>(-1)) {}
+  TcpSocket(std::shared_ptr<ZarSocketEngine> engine, std::shared_ptr<ZarTrafficCounters> counters,
+            ZarTransportAddress local)
+      : engine_(std::move(engine)),
+        counters_(std::move(counters)),
+        local_(std::move(local)),
+        dscp_(std::make_shared<std::atomic<int>>(-1)) {}
   ~TcpSocket() override { stopListening(); }
 
   std::shared_ptr<ZarConnection> connect(const ZarTransportAddress& remote) override {
-    return connection(engine_, tcp::socket(asio::make_strand(*engine_->context)), remote, local_.host, true, *dscp_);
+    return connection(engine_, counters_, tcp::socket(asio::make_strand(*engine_->context)), remote, local_.host, true,
+                      *dscp_);
   }
 
   bool listen(std::function<void(std::shared_ptr<ZarConnection>)> accepted) override {
     // The engine is held weakly: it waits for the acceptor.
-    const auto wrap = [engine = std::weak_ptr(engine_), transport = local_.transport, dscp = dscp_,
-                       accepted = std::move(accepted)](tcp::socket socket) {
+    const auto wrap = [engine = std::weak_ptr(engine_), counters = counters_, transport = local_.transport,
+                       dscp = dscp_, accepted = std::move(accepted)](tcp::socket socket) {
       error_code gone;
       const auto peer = socket.remote_endpoint(gone);
       const auto alive = engine.lock();
       if (gone || !alive) return;
-      accepted(connection(alive, std::move(socket), {transport, ZarSocketHost(peer.address()), peer.port(), nullptr},
-                          {}, false, *dscp));
+      accepted(connection(alive, counters, std::move(socket),
+                          {transport, ZarSocketHost(peer.address()), peer.port(), nullptr}, {}, false, *dscp));
     };
     const auto acceptor = std::make_shared<Acceptor>(*engine_->context, wrap);
     const auto status = acceptor->open(local_.host, local_.port);
@@ -407,14 +431,16 @@ class TcpSocket final : public ZarSocket {
   void setDscp(int value) override { *dscp_ = value; }
 
  private:
-  static std::shared_ptr<ZarConnection> connection(const std::shared_ptr<ZarSocketEngine>& engine, tcp::socket socket,
-                                                   const ZarTransportAddress& remote, const std::string& local,
-                                                   bool outgoing, int dscp) {
-    auto link = std::make_shared<Link>(engine->context, std::move(socket), dscp);
+  static std::shared_ptr<ZarConnection> connection(const std::shared_ptr<ZarSocketEngine>& engine,
+                                                   const std::shared_ptr<ZarTrafficCounters>& counters,
+                                                   tcp::socket socket, const ZarTransportAddress& remote,
+                                                   const std::string& local, bool outgoing, int dscp) {
+    auto link = std::make_shared<Link>(engine->context, counters, std::move(socket), dscp);
     return std::make_shared<TcpConnection>(engine, std::move(link), remote, local, outgoing);
   }
 
   const std::shared_ptr<ZarSocketEngine> engine_;
+  const std::shared_ptr<ZarTrafficCounters> counters_;
   const ZarTransportAddress local_;
   const std::shared_ptr<std::atomic<int>> dscp_;
   mutable std::mutex lock_;

@@ -5,6 +5,7 @@
 //                                            -> listen(accepted) … accepted(connection) -> start(receiver)
 #pragma once
 
+#include <cstdint>
 #include <functional>
 #include <initializer_list>
 #include <memory>
@@ -53,11 +54,20 @@ class ZarConnection {
   virtual ZarTransportAddress localAddress() const = 0;
 };
 
+/// In bytes.
+struct ZarSocketBuffers {
+  std::size_t receive = 0, send = 0;
+};
+
 /// A local address, from which connections go out and at which they come in. Dropping it stops the listening; its
 /// connections live on.
 class ZarSocket {
  public:
   virtual ~ZarSocket() = default;
+
+  /// Tells once whether the local address could be had (0), after which `localAddress` is the one that peers see. A
+  /// socket of this machine answers within the call; one that a relay keeps for us, when the relay has answered.
+  virtual void open(std::function<void(int status)> done) { done(0); }
 
   /// Never null; whether it can connect shows in the receiver's `connected`.
   virtual std::shared_ptr<ZarConnection> connect(const ZarTransportAddress& remote) = 0;
@@ -75,6 +85,14 @@ class ZarSocket {
 
   /// Marks the packets of all connections made from now on.
   virtual void setDscp(int value) = 0;
+
+  /// Enlarges the system's buffers for datagrams to at least this, and gives what they were. Streams size their own.
+  virtual ZarSocketBuffers ensureBuffers(ZarSocketBuffers least) { return least; }
+};
+
+/// Bytes of payload, over all connections that a transport has ever had.
+struct ZarTraffic {
+  std::uint64_t sent = 0, received = 0;
 };
 
 class ZarTransport {
@@ -88,4 +106,7 @@ class ZarTransport {
   virtual bool keepsMessages() const = 0;
 
   virtual std::shared_ptr<ZarSocket> createSocket(const ZarTransportAddress& local) = 0;
+
+  /// Only TCP and UDP count; what a layer carries is part of their figures.
+  virtual ZarTraffic traffic() const { return {}; }
 };

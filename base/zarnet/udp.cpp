@@ -1,4 +1,5 @@
 #include <array>
+#include <climits>
 #include <map>
 #include <mutex>
 #include <string>
@@ -48,7 +49,8 @@ class Port : public std::enable_shared_from_this<Port> {
  public:
   using Accepted = std::function<void(std::shared_ptr<Exchange>)>;
 
-  Port(const std::shared_ptr<asio::io_context>& context) : context_(context), socket_(asio::make_strand(*context)) {}
+  Port(const std::shared_ptr<asio::io_context>& context, std::shared_ptr<ZarTrafficCounters> counters)
+      : context_(context), counters_(std::move(counters)), socket_(asio::make_strand(*context)) {}
 
   error_code open(const std::string& host, std::uint16_t port) {
     const auto status = ZarSocketBind(host, [&](const asio::ip::address& address, bool oneFamily, error_code& result) {
@@ -80,7 +82,7 @@ class Port : public std::enable_shared_from_this<Port> {
     for (const auto part : parts) buffers.emplace_back(part.data(), part.size());
     error_code status;
     const std::lock_guard guard(sending_);
-    socket_.send_to(buffers, remote, 0, status);
+    counters_->addSent(socket_.send_to(buffers, remote, 0, status));
     return !status;
   }
 
@@ -107,6 +109,18 @@ class Port : public std::enable_shared_from_this<Port> {
 
   udp::endpoint local() const { return local_; }
   void setDscp(int value) { ZarSocketSetDscp(socket_.native_handle(), local_.protocol() == udp::v6(), value); }
+
+  /// Gives the size that it had.
+  template <class Option>
+  std::size_t ensureBuffer(std::size_t least) {
+    const std::lock_guard guard(sending_);
+    Option option;
+    error_code ignored;
+    socket_.get_option(option, ignored);
+    const auto size = static_cast<std::size_t>(option.value());
+    if (size < least) socket_.set_option(Option(static_cast<int>(std::min<std::size_t>(least, INT_MAX))), ignored);
+    return size;
+  }
 
  private:
   void bind(const udp::endpoint& endpoint, bool oneFamily, error_code& status) {
@@ -140,6 +154,7 @@ class Port : public std::enable_shared_from_this<Port> {
     socket_.async_receive_from(asio::buffer(input_), source_,
                                [this, self = shared_from_this()](error_code status, std::size_t size) {
                                  if (!socket_.is_open()) return;
+                                 counters_->addReceived(size);
                                  if (!status) deliver({input_.data(), size});
                                  read();  // an error belongs to one datagram, such as a peer's port that was closed
                                });
@@ -167,6 +182,7 @@ class Port : public std::enable_shared_from_this<Port> {
   }
 
   const std::shared_ptr<asio::io_context> context_;
+  const std::shared_ptr<ZarTrafficCounters> counters_;
   udp::socket socket_;
   std::mutex sending_;  // against closing the socket under a send
   udp::endpoint local_;
@@ -224,8 +240,10 @@ class UdpSocket final : public ZarSocket {
   static constexpr const char* kName = "UDP";
   static constexpr bool kIsStream = false;
 
-  UdpSocket(const std::shared_ptr<ZarSocketEngine>& engine, ZarTransportAddress local) : local_(std::move(local)) {
-    const auto port = std::make_shared<Port>(engine->context);
+  UdpSocket(const std::shared_ptr<ZarSocketEngine>& engine, std::shared_ptr<ZarTrafficCounters> counters,
+            ZarTransportAddress local)
+      : local_(std::move(local)) {
+    const auto port = std::make_shared<Port>(engine->context, std::move(counters));
     const auto status = port->open(local_.host, local_.port);
     if (status)
       ZAR_LOG(ZarTransportLog, Error, "Cannot open %s: %s", ZarTransportAddressFormat(local_).c_str(),
@@ -233,6 +251,8 @@ class UdpSocket final : public ZarSocket {
     port_ = std::shared_ptr<OpenPort>(new OpenPort{engine, port, status});
   }
   ~UdpSocket() override { stopListening(); }
+
+  void open(std::function<void(int)> done) override { done(port_->status.value()); }
 
   std::shared_ptr<ZarConnection> connect(const ZarTransportAddress& remote) override {
     return std::make_shared<UdpConnection>(port_, local_.transport, std::make_shared<Exchange>(remote), true);
@@ -256,6 +276,10 @@ class UdpSocket final : public ZarSocket {
   }
   bool reaches(const ZarTransportAddress& remote) const override { return ZarSocketReaches(local_.host, remote.host); }
   void setDscp(int value) override { port_->port->setDscp(value); }
+  ZarSocketBuffers ensureBuffers(ZarSocketBuffers least) override {
+    return {port_->port->ensureBuffer<udp::socket::receive_buffer_size>(least.receive),
+            port_->port->ensureBuffer<udp::socket::send_buffer_size>(least.send)};
+  }
 
  private:
   const ZarTransportAddress local_;

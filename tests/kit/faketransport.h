@@ -15,6 +15,7 @@ struct FakeConnection final : ZarConnection {
   void start(std::weak_ptr<ZarReceiver> to) override { receiver = std::move(to); }
   bool send(std::span<const std::string_view> parts) override {
     if (closed || broken) return false;
+    for (const auto part : parts) raw += part;
     for (const auto part : parts)
       framer.feed(part, [this](std::string_view run, bool last) {
         text += run;
@@ -34,6 +35,11 @@ struct FakeConnection final : ZarConnection {
     broken = true;
     if (const auto target = receiver.lock()) target->closed(1);
   }
+  void hangUp() {
+    broken = true;
+    const auto target = receiver.lock();
+    if (!closed && target) target->closed(0);
+  }
   void bytes(std::string_view data) {
     const auto target = receiver.lock();
     if (!closed && target) target->received(data);
@@ -45,6 +51,7 @@ struct FakeConnection final : ZarConnection {
 
   std::weak_ptr<ZarReceiver> receiver;
   ZarTransportAddress remote;
+  std::string raw;  // every byte that was sent
   ZarPacketFramer framer;
   std::string text;
   std::vector<std::string> packets;  // as they were sent
@@ -92,6 +99,13 @@ struct FakeTransport final : ZarTransport {
   std::shared_ptr<ZarSocket> createSocket(const ZarTransportAddress&) override {
     sockets.push_back(std::make_shared<FakeSocket>());
     return sockets.back();
+  }
+
+  /// The connections that went out, socket by socket.
+  std::vector<std::shared_ptr<FakeConnection>> made() const {
+    std::vector<std::shared_ptr<FakeConnection>> all;
+    for (const auto& socket : sockets) all.insert(all.end(), socket->made.begin(), socket->made.end());
+    return all;
   }
 
   std::vector<std::shared_ptr<FakeSocket>> sockets;

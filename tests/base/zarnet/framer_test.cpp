@@ -29,3 +29,18 @@ TEST(PacketFramer, TakesPacketsApartHoweverTheyArrive) {
     }
   }
 }
+
+TEST(PacketCollector, JoinsFramesUpToItsLimit) {
+  const auto stream = "\x4C\x4D\0\1\0\0\0\2on"s + "\x4C\x4D\0\0\0\0\0\1e"s + "\x4C\x4D\0\0\0\0\0\4four"s +
+                      "\x4C\x4D\0\1\0\0\0\3too"s + "\x4C\x4D\0\0\0\0\0\2!!"s + "\x4C\x4D\0\0\0\0\0\1x"s;
+  for (const std::size_t step : {1000, 1}) {
+    ZarPacketCollector collector(4);
+    std::vector<std::string> packets;
+    bool whole = true;
+    for (std::size_t at = 0; at < stream.size(); at += step)
+      whole =
+          collector.feed(std::string_view(stream).substr(at, step), [&](auto packet) { packets.emplace_back(packet); });
+    EXPECT_THAT(packets, testing::ElementsAre("one", "four"));
+    EXPECT_FALSE(whole);
+  }
+}

@@ -207,3 +207,18 @@ TEST(Sockets, OneOfBothFamiliesMarksThePacketsOfEach) {
   EXPECT_EQ(v4, 46 << 2);
   EXPECT_EQ(v6, 46 << 2);
 }
+
+TEST_P(BothTransports, CountTheirBytes) {
+  const auto other = GetParam() ? ZarTcpTransportConstruct(ZarSocketEngineConstruct())
+                                : ZarUdpTransportConstruct(ZarSocketEngineConstruct());
+  Listener listener(other);
+  const auto recorder = std::make_shared<Recorder>();
+  const auto connection =
+      transport->createSocket({transport, "", 0, nullptr})->connect(listener.socket->localAddress());
+  connection->start(recorder);
+  ASSERT_TRUE(waitFor([&] { return recorder->told() == "connected "; }));
+  connection->send("seven b");
+  listener.first()->send("two");
+  EXPECT_TRUE(waitFor([&] { return transport->traffic().sent == 7 && transport->traffic().received == 3; }));
+  EXPECT_TRUE(waitFor([&] { return other->traffic().sent == 3 && other->traffic().received == 7; }));
+}

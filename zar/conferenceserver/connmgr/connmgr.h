@@ -1,0 +1,62 @@
+// Connections to a conference server, over the route that the manager was built with, carrying whole messages.
+//
+// No operation here waits, so all may be called under the caller's lock. In return a callback that has begun on another
+// thread may still be running when its connection is deleted: callbacks hold weak references.
+#pragma once
+
+#include <chrono>
+#include <functional>
+#include <memory>
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "zar/conferenceserver/connmgr/proxyinfo.h"
+#include "zar/conferenceserver/tls/tlssettings.h"
+
+struct ZarCsConnMgr;
+struct ZarCsConnMgrConn;
+
+/// They come one at a time, never within an operation, and without a lock.
+struct ZarCsConnMgrConnCallbacks {
+  using Connection = const std::shared_ptr<ZarCsConnMgrConn>&;
+
+  std::function<void(Connection)> established{};
+  /// Once, also for a connection that never came about; not after it was deleted.
+  std::function<void(Connection, int reason)> closed{};
+  std::function<void(Connection, std::string_view message)> msgReceived{};
+};
+
+struct ZarCsConnMgrDestination {
+  std::string address{};                     ///< "host:port"
+  std::optional<ZarCsTlsSettings> tls{};     ///< nothing: a plain connection
+  std::chrono::nanoseconds connAbortTime{};  ///< for coming about; 0 leaves the limit to the transports
+  std::chrono::nanoseconds autoCloseTime{};  ///< after which it closes, busy or not; 0 for never
+};
+
+/// Without `useFramer` bytes pass as they come. Null when the clock or the transport is missing or the route is
+/// refused. Dropping the last reference stops it.
+std::shared_ptr<ZarCsConnMgr> ZarCsConnMgrConstruct(const ZarCsNetwork& network, bool useFramer = true);
+
+void ZarCsConnMgrStart(ZarCsConnMgr& manager);
+/// Deletes every connection.
+void ZarCsConnMgrStop(ZarCsConnMgr& manager);
+
+/// A new connection, under way. The manager keeps it until it is deleted. Null when the manager isn't started, the
+/// address can't be read, or TLS is asked for but not enabled.
+std::shared_ptr<ZarCsConnMgrConn> ZarCsConnMgrEstablishConn(ZarCsConnMgr& manager,
+                                                            const ZarCsConnMgrDestination& destination,
+                                                            ZarCsConnMgrConnCallbacks callbacks);
+
+/// Closes it without a callback. False when it was deleted before.
+bool ZarCsConnMgrDeleteConn(ZarCsConnMgr& manager, const std::shared_ptr<ZarCsConnMgrConn>& connection);
+
+/// Also while it is still connecting. False once it is closed.
+bool ZarCsConnMgrConnSendMsg(ZarCsConnMgrConn& connection, std::string_view message);
+
+/// "host:port"; nothing unless the connection is open.
+std::optional<std::string> ZarCsConnMgrConnGetLocalAddressStr(const ZarCsConnMgrConn& connection);
+std::optional<std::string> ZarCsConnMgrConnGetRemoteAddressStr(const ZarCsConnMgrConn& connection);
+
+/// Once it is closed: see ZarCsTlsTransportConnectionGetVerifyResult.
+long ZarCsConnMgrConnGetVerifyResult(const ZarCsConnMgrConn& connection);

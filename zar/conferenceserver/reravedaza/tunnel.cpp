@@ -1,0 +1,275 @@
+#include "zar/conferenceserver/reravedaza/tunnel.h"
+
+#include <cerrno>
+#include <utility>
+
+#include "zar/conferenceserver/reravedaza/udptransport.h"
+
+using namespace std::chrono_literals;
+using Code = ZarCsReravEdazaCode;
+using Tunnel = ZarCsReravEdazaTunnel;
+
+#define SAY(level, format, ...)                                                  \
+  ZAR_LOG(ZarCsReravEdazaLog, level, "Darod Proxy UDP Client socket %p " format, \
+          static_cast<const void*>(this) __VA_OPT__(, ) __VA_ARGS__)
+
+namespace {
+constexpr auto kConnectLimit = 15s;  // for making the socket, and for each replacement
+}
+
+// One stream to the relay. The events of a later one are carried over to the first, so that no two run side by side.
+struct Tunnel::Leg final : ZarReceiver, std::enable_shared_from_this<Leg> {
+  Leg(std::weak_ptr<Tunnel> tunnel, std::shared_ptr<ZarConnection> connection, std::shared_ptr<ZarConnection> home)
+      : tunnel(std::move(tunnel)), connection(std::move(connection)), home(std::move(home)) {}
+
+  void connected(int status) override { carry(&Tunnel::legConnected, status); }
+  void closed(int status) override { carry(&Tunnel::legClosed, status); }
+  void received(std::string_view data) override {
+    if (home) return carry(&Tunnel::legReceived, std::string(data));
+    if (const auto alive = tunnel.lock()) alive->legReceived(*this, data);
+  }
+
+  template <class Handler, class Argument>
+  void carry(Handler handler, Argument argument) {
+    auto event = [weak = weak_from_this(), handler, argument = std::move(argument)] {
+      const auto self = weak.lock();
+      if (const auto alive = self ? self->tunnel.lock() : nullptr) std::invoke(handler, *alive, *self, argument);
+    };
+    home ? home->post(std::move(event)) : event();
+  }
+
+  const std::weak_ptr<Tunnel> tunnel;
+  const std::shared_ptr<ZarConnection> connection;
+  const std::shared_ptr<ZarConnection> home;  // null for the first
+  ZarPacketCollector commands = ZarCsReravEdazaCollectorConstruct();
+};
+
+Tunnel::ZarCsReravEdazaTunnel(const ZarCsProxyLeg& leg, std::shared_ptr<ovra5::Clock> clock, std::uint16_t wishedPort)
+    : relay_(leg.server),
+      socket_(relay_.transport->createSocket({relay_.transport, "", 0, leg.settings})),
+      clock_(std::move(clock)),
+      wishedPort_(wishedPort) {}
+
+Tunnel::~ZarCsReravEdazaTunnel() { clock_->cancel(timer_); }
+
+void Tunnel::open(std::weak_ptr<Listener> listener) {
+  const ZarNotifier::Lock guard(afterwards_, lock_);
+  if (state_ != State::New) return;
+  SAY(Info, "initiating connection to ReravEdaza server and creating the socket");
+  state_ = State::Creating;
+  listener_ = std::move(listener);
+  current_ = dial();
+  home_ = current_->connection;
+  tickAfter(kConnectLimit);
+}
+
+void Tunnel::startReceiving() {
+  const std::lock_guard guard(lock_);
+  if (!std::exchange(wantsStart_, true) && state_ == State::Created) sendStart();
+}
+
+bool Tunnel::send(std::string_view destination, std::span<const std::string_view> parts) {
+  std::unique_lock guard(lock_);
+  if (state_ != State::Created || !current_) return false;
+  const auto connection = current_->connection;
+  guard.unlock();
+  return ZarCsReravEdazaSendUdpData(*connection, destination, parts);
+}
+
+void Tunnel::post(std::function<void()> task) {
+  std::unique_lock guard(lock_);
+  const auto home = home_;
+  guard.unlock();
+  home->post(std::move(task));
+}
+
+void Tunnel::close() {
+  const ZarNotifier::Lock guard(afterwards_, lock_);
+  end();
+}
+
+std::optional<ZarTransportAddress> Tunnel::address() const {
+  const std::lock_guard guard(lock_);
+  return address_;
+}
+
+void Tunnel::legConnected(Leg& leg, int status) {
+  const ZarNotifier::Lock guard(afterwards_, lock_);
+  if (&leg == pending_.get()) {
+    if (status == 0) return switchToPending();
+    SAY(Warning, "replacement connection attempt to ReravEdaza server failed (statusCode=%d)", status);
+    drop(pending_);
+  } else if (&leg == current_.get()) {
+    if (status != 0) return fail(status);
+    if (!ZarCsReravEdazaSend(*leg.connection, {Code::CreateUdp, 0, std::to_string(wishedPort_)}))
+      fail(kZarCsReravEdazaUdpSendFailed);
+  }
+}
+
+void Tunnel::legReceived(Leg& leg, std::string_view data) {
+  const bool isFramed = leg.commands.feed(data, [&](std::string_view packet) {
+    const auto command = ZarCsReravEdazaCommandRead(packet);
+    std::unique_lock guard(lock_);
+    if (&leg != current_.get()) return;
+    if (const auto datagram = state_ == State::Created && command.code == Code::UdpData
+                                  ? ZarCsReravEdazaGetUdpData(command)
+                                  : std::nullopt) {
+      guard.unlock();
+      if (const auto listener = listener_.lock()) listener->datagram(datagram->address, datagram->data);
+      return;
+    }
+    const bool isCreation = state_ == State::Creating;
+    isCreation ? handleCreation(command) : handle(command);
+    const bool isCreated = isCreation && state_ == State::Created;
+    guard.unlock();
+    afterwards_.flush();
+    // Not posted, since datagrams may follow in the same bytes.
+    if (const auto listener = isCreated ? listener_.lock() : nullptr) listener->created();
+  });
+  if (isFramed) return;
+  SAY(Warning, "StreamFramer error, data probably invalid or corrupted.");
+  legClosed(leg, kZarCsReravEdazaUdpBadCommand);
+}
+
+void Tunnel::legClosed(Leg& leg, int status) {
+  const ZarNotifier::Lock guard(afterwards_, lock_);
+  if (&leg == pending_.get()) drop(pending_);
+  if (&leg == replaced_.get()) drop(replaced_);
+  if (&leg != current_.get()) return;
+  SAY(Info, "lost TCP connection (statusCode=%d).", status);
+  if (state_ == State::Creating) return fail(status ? status : ECONNRESET);
+  drop(current_);  // the next tick replaces it
+}
+
+void Tunnel::tick() {
+  if (state_ == State::Creating) return fail(kZarCsReravEdazaUdpTimedOut);
+  if (const auto number = current_ ? ping_.tick(clock_->now()) : std::nullopt) {
+    SAY(Debug, "sending ping request %u.", *number);
+    ZarCsReravEdazaSend(*current_->connection, {Code::Ping, *number});
+  } else {
+    replace();
+  }
+  tickAfter(ZarCsReravEdazaPing::kPeriod);
+}
+
+std::shared_ptr<Tunnel::Leg> Tunnel::dial() {
+  auto leg = std::make_shared<Leg>(weak_from_this(), socket_->connect(relay_), home_);
+  afterwards_.post([leg] { leg->connection->start(leg); });
+  return leg;
+}
+
+void Tunnel::handleCreation(const ZarCsReravEdazaCommand& command) {
+  if (command.code == Code::CreateUdpFailure) return fail(kZarCsReravEdazaUdpRefused);
+  const auto address =
+      command.code == Code::CreateUdpSuccess ? ZarTransportAddressParse(nullptr, command.payload) : std::nullopt;
+  if (!address || address->port == 0) {
+    SAY(Warning, "received an unexpected message (type %u) while waiting for Create UDP result.",
+        static_cast<unsigned>(command.code));
+    return fail(kZarCsReravEdazaUdpBadCommand);
+  }
+  SAY(Info, "created on ReravEdaza server at %s", ZarTransportAddressFormat(*address).c_str());
+  state_ = State::Created;
+  address_ = address;
+  sendStart();
+  tickAfter(ZarCsReravEdazaPing::kPeriod);
+}
+
+void Tunnel::handle(const ZarCsReravEdazaCommand& command) {
+  switch (command.code) {
+    case Code::PingResponse:
+      return judgePing(command.argument);
+    case Code::ReplaceUdpSuccess:
+      SAY(Info, "was moved to the new TCP connection.");
+      return drop(replaced_);
+    case Code::StartUdpFailure:
+      SAY(Warning, "could not be started, no data will be received.");
+      [[fallthrough]];
+    case Code::StartUdpSuccess:
+      isStartAnswered_ = true;
+      return;
+    case Code::UdpData:
+      SAY(Warning, "received an empty or bad UdpData message.");
+      return;
+    case Code::UdpDataFailure:
+      SAY(Warning, "could not send a datagram from the ReravEdaza server.");
+      return;
+    case Code::ReplaceUdpFailure:
+      SAY(Warning, "could not be moved, marking UDP socket as bad.");
+      return fail(kZarCsReravEdazaUdpSocketFailed);
+    default:
+      SAY(Warning, "received an unexpected message (type %u), marking UDP socket as bad.",
+          static_cast<unsigned>(command.code));
+      return fail(kZarCsReravEdazaUdpSocketFailed);
+  }
+}
+
+void Tunnel::judgePing(std::uint32_t number) {
+  const auto answer = ping_.answered(number, clock_->now());
+  if (!answer) {
+    SAY(Info, "old ping response received.");
+  } else if (answer->isTimely) {
+    SAY(Debug, "ping response OK (%ld ms).", answer->roundTrip.count());
+  } else {
+    SAY(Warning, "ping response took too long (%ld ms), will initiate a TCP replacement.", answer->roundTrip.count());
+  }
+}
+
+void Tunnel::replace() {
+  if (pending_) {
+    if (clock_->now() - pendingSince_ < kConnectLimit) return;
+    SAY(Warning, "replacement TCP connect took too long, aborting.");
+    drop(pending_);
+  }
+  SAY(Info, "initiating replacement TCP connection.");
+  pending_ = dial();
+  pendingSince_ = clock_->now();
+}
+
+void Tunnel::switchToPending() {
+  if (!ZarCsReravEdazaSend(*pending_->connection, {Code::ReplaceUdp, address_->port})) {
+    SAY(Info, "SendReplaceUdpRequest failed, will have to retry the TCP connection.");
+    return drop(pending_);
+  }
+  SAY(Info, "switching to new TCP connection.");
+  drop(replaced_);
+  replaced_ = std::exchange(current_, std::exchange(pending_, nullptr));
+  ping_.refresh();
+  sendStart();  // it may have been lost with the old stream
+}
+
+void Tunnel::sendStart() {
+  if (wantsStart_ && !isStartAnswered_ && current_) ZarCsReravEdazaSend(*current_->connection, {Code::StartUdp});
+}
+
+void Tunnel::tickAfter(std::chrono::seconds time) {
+  clock_->cancel(timer_);
+  timer_ = clock_->callAt(clock_->now() + time, [weak = weak_from_this(), number = ++timerNumber_] {
+    const auto self = weak.lock();
+    if (!self) return;
+    const ZarNotifier::Lock guard(self->afterwards_, self->lock_);
+    if (number == self->timerNumber_) self->tick();
+  });
+}
+
+void Tunnel::fail(int status) {
+  SAY(Error, "failed (statusCode=%d).", status);
+  end();
+  afterwards_.post([home = home_, weak = listener_, status] {
+    home->post([weak, status] {
+      if (const auto listener = weak.lock()) listener->failed(status);
+    });
+  });
+}
+
+void Tunnel::end() {
+  state_ = State::Ended;
+  ++timerNumber_;
+  clock_->cancel(timer_);
+  drop(current_);
+  drop(pending_);
+  drop(replaced_);
+}
+
+void Tunnel::drop(std::shared_ptr<Leg>& leg) {
+  if (leg) afterwards_.post([dropped = std::exchange(leg, nullptr)] { dropped->connection->close(); });
+}

@@ -1,0 +1,125 @@
+#include "zar/conferenceserver/webproxy/response.h"
+
+#include <strings.h>
+
+#include <algorithm>
+
+#include "base/bytes/base64.h"
+#include "zar/conferenceserver/webproxy/log.h"
+#include "zar/conferenceserver/webproxy/webproxytransport.h"
+
+using Scheme = ZarCsWebProxyScheme;
+
+namespace {
+
+constexpr std::size_t kLongestResponse = 65536;
+constexpr std::string_view kStart = "HTTP", kLineEnd = "\r\n", kBlanks = " \t", kDemand = "Proxy-Authenticate";
+
+bool startsLike(std::string_view text, std::string_view start) {
+  return text.size() >= start.size() && strncasecmp(text.data(), start.data(), start.size()) == 0;
+}
+
+std::string_view takeLine(std::string_view& text) {
+  const auto line = text.substr(0, text.find(kLineEnd));
+  text.remove_prefix(std::min(text.size(), line.size() + kLineEnd.size()));
+  return line;
+}
+
+std::string_view takeWord(std::string_view& text) {
+  text.remove_prefix(std::min(text.size(), text.find_first_not_of(kBlanks)));
+  const auto word = text.substr(0, text.find_first_of(kBlanks));
+  text.remove_prefix(word.size());
+  return word;
+}
+
+Scheme schemeOf(std::string_view word) {
+  for (const auto scheme : {Scheme::Basic, Scheme::Ntlm, Scheme::Negotiate}) {
+    const auto own = ZarCsWebProxySchemeGetWord(scheme);
+    if (word.size() == own.size() && startsLike(word, own)) return scheme;
+  }
+  return Scheme::None;
+}
+
+ZarCsWebProxyVerdict refuse(int status, const char* why) {
+  ZAR_LOG(ZarCsWebProxyLog, Warning, "WebProxyTransportParseConnectResponse: %s", why);
+  return {.failure = status};
+}
+
+ZarCsWebProxyVerdict chooseScheme(std::string_view headers, bool hasLogin, bool canNegotiate) {
+  bool lacksLogin = false;
+  while (!headers.empty()) {
+    const auto line = takeLine(headers);
+    if (!startsLike(line, kDemand)) continue;
+    const auto colon = line.find(':');
+    if (colon == line.npos)
+      return refuse(kZarCsWebProxyMalformedResponse, "Proxy-Authenticate parameter did not have proper delimeter.");
+    auto value = line.substr(colon + 1);
+    const auto word = takeWord(value);
+    if (word.empty())
+      return refuse(kZarCsWebProxyMalformedResponse, "Proxy-Authenticate parameter did not have any data.");
+
+    const Scheme scheme = schemeOf(word);
+    const bool needsLogin = scheme == Scheme::Basic || scheme == Scheme::Ntlm;
+    if (needsLogin ? hasLogin : scheme == Scheme::Negotiate && canNegotiate) {
+      auto challenge = ZarBase64Decode(scheme == Scheme::Basic ? "" : value);
+      if (!challenge) return refuse(kZarCsWebProxyMalformedResponse, "Base64Decode failed for challengeInfo.");
+      return {.scheme = scheme, .challenge = std::move(*challenge)};
+    }
+    lacksLogin = lacksLogin || needsLogin;
+    ZAR_LOG(ZarCsWebProxyLog, Info,
+            "WebProxyTransportParseConnectResponse: Skipping unsupported authentication scheme: %s",
+            std::string(word).c_str());
+  }
+  if (lacksLogin) return refuse(kZarCsWebProxyAuthInfoRequired, "Could not connect. authorization info required.");
+  return refuse(kZarCsWebProxyNoScheme, "Supported Proxy-Authenticate field not found in 407 response.");
+}
+
+}  // namespace
+
+std::string_view ZarCsWebProxySchemeGetWord(Scheme scheme) {
+  constexpr std::string_view kWords[] = {"", "Basic", "NTLM", "Negotiate"};
+  return kWords[static_cast<int>(scheme) - 1];
+}
+
+auto ZarCsWebProxyResponseReader::feed(std::string_view& data) -> Result {
+  while (!data.empty()) {
+    if (++examined_ > kLongestResponse) return Result::TooLong;
+    head_ += data.front();
+    data.remove_prefix(1);
+    if (head_.size() <= kStart.size() && !kStart.starts_with(head_)) head_.clear();
+    if (head_.ends_with("\r\n\r\n")) return Result::Complete;
+  }
+  return Result::NeedsMore;
+}
+
+ZarCsWebProxyVerdict ZarCsWebProxyParseConnectResponse(std::string_view head, bool hasLogin, bool canNegotiate) {
+  ZAR_LOG(ZarCsWebProxyLog, Received, "WebProxyTransportParseConnectResponse: Received message:\n%s",
+          ZarCsWebProxyResponseMask(head).c_str());
+  const auto statusLine = takeLine(head);
+  auto words = statusLine;
+  takeWord(words);  // the version
+  const auto code = takeWord(words);
+  if (code == "200") return {};
+  if (code == "407") return chooseScheme(head, hasLogin, canNegotiate);
+  return refuse(code == "401" ? kZarCsWebProxyAuthRefused : kZarCsWebProxyUnexpectedStatus,
+                ("Unexpected response: " + std::string(statusLine)).c_str());
+}
+
+std::string ZarCsWebProxyResponseMask(std::string_view head) {
+  std::string masked;
+  bool isSecret = false;
+  while (!head.empty()) {
+    auto line = takeLine(head);
+    if (isSecret && line.find_first_of(kBlanks) == 0) continue;  // a folded line
+    isSecret = startsLike(line, "Proxy-Auth") || startsLike(line, "WWW-Auth") || startsLike(line, "Auth");
+    if (isSecret) {
+      const auto name = line.substr(0, line.find_first_of(": \t"));
+      line.remove_prefix(std::min(line.size(), name.size() + 1));
+      masked.append(name).append(": ").append(ZarCsWebProxySchemeGetWord(schemeOf(takeWord(line)))).append(" ***");
+    } else {
+      masked += line;
+    }
+    masked += '\n';
+  }
+  return masked;
+}
