@@ -7,6 +7,8 @@
 #include <memory>
 #include <utility>
 
+#include "platform/displays/connect.h"
+
 namespace ovra5::platform {
 namespace {
 
@@ -46,7 +48,7 @@ std::string nameOf(xcb_connection_t* connection, xcb_atom_t atom) {
 std::vector<Display> listDisplays() {
   // A connection per call: the list is asked for rarely, and nothing goes stale when the server restarts.
   int screenNumber = 0;
-  const Connection server(xcb_connect(nullptr, &screenNumber), &xcb_disconnect);
+  const Connection server(connectToDisplayServer(screenNumber), &xcb_disconnect);
   xcb_connection_t* const connection = server.get();
   if (xcb_connection_has_error(connection) || !canListMonitors(connection)) return {};
 

@@ -67,6 +67,7 @@ bool VirezIzidiziraSelectLocalMicrophone(VirezIzidizira& connector,
                                          const std::shared_ptr<DarodLocalMicrophone>& microphone);
 bool VirezIzidiziraSelectLocalSpeaker(VirezIzidizira& connector, const std::shared_ptr<DarodLocalSpeaker>& speaker);
 /// From now on the selection follows the system's default. False while there is none.
+bool VirezIzidiziraSelectDefaultCamera(VirezIzidizira& connector);
 bool VirezIzidiziraSelectDefaultMicrophone(VirezIzidizira& connector);
 bool VirezIzidiziraSelectDefaultSpeaker(VirezIzidizira& connector);
 
@@ -74,7 +75,8 @@ struct DarodShareOptions {
   bool enableAudio = false;  ///< share the computer's sound as well
   bool enableHighFramerate = false;
 };
-// Also refused while only the presenter may share.
+// Beginning one is also refused while only the presenter may share, and when its sound can't be had; ending one never.
+// It sets the share's rate anew, whatever was set before: 0.2 to 3 frames a second, or 30 with the high frame rate.
 bool VirezIzidiziraSelectLocalMonitorAdvanced(VirezIzidizira& connector,
                                               const std::shared_ptr<DarodLocalMonitor>& monitor,
                                               const DarodShareOptions& options = {});
@@ -89,8 +91,8 @@ bool VirezIzidiziraSetMicrophonePrivacy(VirezIzidizira& connector, bool privacy)
 bool VirezIzidiziraSetSpeakerPrivacy(VirezIzidizira& connector, bool privacy);
 
 // ---- pictures of local sources
-// There is one listener per kind: registering replaces it. Frames come at the wanted size and at most one per interval;
-// a width and height of 0 mean the source's own size, an interval of 0 every frame.
+// There is one listener per kind: registering replaces it. It gets every frame, at the source's own size; size
+// and interval only say what it would like.
 
 template <class Device>
 using DarodLocalFrameListener = std::function<void(const std::shared_ptr<Device>&, const DarodVideoFrame&)>;
@@ -130,8 +132,9 @@ std::string DarodLocalMicrophoneGetName(const DarodLocalMicrophone& microphone);
 std::uint32_t DarodLocalMicrophoneGetVolume(DarodLocalMicrophone& microphone);  ///< in percent
 void DarodLocalMicrophoneSetVolume(DarodLocalMicrophone& microphone, std::uint32_t percent);
 bool DarodLocalMicrophoneGetVoiceProcessing(DarodLocalMicrophone& microphone);
-/// Mode 2 is the stack's own processing, 0 and 1 the device's; another one leaves the mode as it is.
+/// In modes 0 and 1 the microphone can be paired with a speaker, in mode 2 not; another one leaves the mode as it is.
 bool DarodLocalMicrophoneSetVoiceProcessing(DarodLocalMicrophone& microphone, bool enable, int mode);
+// Joining a meeting turns both gain control and echo cancellation on, whatever was set before.
 bool DarodLocalMicrophoneSetAutoGain(DarodLocalMicrophone& microphone, bool enable);
 /// Ends the microphone's pairing with a speaker, if any, and makes a new one if `enable`. True only when it made one.
 bool DarodLocalMicrophoneSetEchoCancellation(DarodLocalMicrophone& microphone,
@@ -153,7 +156,7 @@ struct DarodScreenRect {
 /// The id that the display has in platform/displays.
 std::string DarodLocalMonitorGetId(const DarodLocalMonitor& monitor);
 std::string DarodLocalMonitorGetName(const DarodLocalMonitor& monitor);
-DarodScreenRect DarodLocalMonitorGetScreenRect(const DarodLocalMonitor& monitor);  ///< when the monitor was found
+DarodScreenRect DarodLocalMonitorGetScreenRect(const DarodLocalMonitor& monitor);  ///< follows a change of the display
 /// How often a share is captured. An interval of 0 is refused.
 bool DarodLocalMonitorSetFrameInterval(DarodLocalMonitor& monitor, std::chrono::nanoseconds interval);
 

@@ -9,7 +9,13 @@
 /// Never changes once it exists. A frame that a listener receives is valid until the listener returns.
 struct DarodVideoFrame;
 
-enum class DarodMediaFormat : int { I420 = 3, BGRA = 17 };
+/// Formats of samples and pixels, named after their four-character codes.
+enum class DarodMediaFormat : int {
+  // clang-format off
+  IN16, FL32, Null, I420, YU12, YUYV, YUY2, yuvs, _2vuy, UYVY, HDYC, yuv2, yuvu, NV12, NV21, _24BG, raw, BGRA, RGBA,
+  ARGB, BYR1, BYR2, JPEG, MJPG, dmb1, avc1, hvc1, M420, _420f, _420v, Y8
+  // clang-format on
+};
 
 /// A frame over the caller's pixels, which are not copied and must not change until `onReleased` is called: the last
 /// user of the frame is then done with them. Null when `size` bytes are too few for the picture.

@@ -1,13 +1,11 @@
 #include "platform/displays/displays.h"
 
 #include <gmock/gmock.h>
-#include <sys/uio.h>
-#include <xcb/randr.h>
-#include <xcb/xcbext.h>
 
 #include <cstdlib>
 
 #include "tests/kit/xserver.h"
+#include "tests/platform/displays/setmonitor.h"
 
 namespace ovra5::platform {
 namespace {
@@ -16,15 +14,6 @@ using testing::Contains;
 using testing::IsEmpty;
 using testing::IsSupersetOf;
 using testing::Not;
-
-/// In place of xcb_randr_set_monitor_checked, which in libxcb 1.15 builds a request of the wrong length.
-xcb_void_cookie_t setMonitor(xcb_connection_t* connection, xcb_window_t root, xcb_randr_monitor_info_t monitor) {
-  xcb_randr_set_monitor_request_t header{};
-  header.window = root;
-  iovec parts[] = {{}, {}, {&header, sizeof header}, {&monitor, sizeof monitor}};  // the first two are the library's
-  const xcb_protocol_request_t request{.count = 2, .ext = &xcb_randr_id, .opcode = XCB_RANDR_SET_MONITOR, .isvoid = 1};
-  return {xcb_send_request(connection, XCB_REQUEST_CHECKED, parts + 2, &request)};
-}
 
 /// What the display settings do.
 void add(const Display& display) {
@@ -40,7 +29,7 @@ void add(const Display& display) {
   monitor.width = static_cast<std::uint16_t>(display.width);
   monitor.height = static_cast<std::uint16_t>(display.height);
   const xcb_window_t root = xcb_setup_roots_iterator(xcb_get_setup(connection)).data->root;
-  EXPECT_EQ(xcb_request_check(connection, setMonitor(connection, root, monitor)), nullptr);
+  EXPECT_EQ(xcb_request_check(connection, test::setMonitor(connection, root, monitor)), nullptr);
   std::free(name);
   xcb_disconnect(connection);
 }

@@ -1,0 +1,17 @@
+#include "platform/audio/audioplayback.h"
+
+#include "platform/audio/mixer.h"
+
+ZarAudioPlaybackDevice::ZarAudioPlaybackDevice(const ZarAudioFormat& format)
+    : mixer_(std::make_shared<ZarAudioMixer>(format)) {}
+
+ZarAudioFormat ZarAudioPlaybackDevice::format() const { return mixer_->format(); }
+
+ZarStarted<> ZarAudioPlaybackDevice::start(ZarFailureCallback onFailure) {
+  mixer_->clear();
+  return open(mixer_, std::move(onFailure));
+}
+
+void ZarAudioPlaybackDevice::setMuted(bool muted) { mixer_->setMuted(muted); }
+
+std::shared_ptr<ZarAudioPlaybackStream> ZarAudioPlaybackDevice::addStream() { return mixer_->addStream(); }

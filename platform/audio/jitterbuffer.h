@@ -1,0 +1,46 @@
+// Turns sound that arrives unevenly into sound that is played evenly.
+#pragma once
+
+#include <chrono>
+#include <cstddef>
+#include <span>
+#include <vector>
+
+#include "platform/audio/audioplayback.h"
+
+/// It collects a reserve before it plays. The reserve grows when it has run dry, and what is never needed is skipped
+/// again. Its only clock is the sound that has been pulled. For one thread at a time.
+class ZarJitterBuffer {
+ public:
+  explicit ZarJitterBuffer(const ZarAudioFormat& format);
+
+  void setAdaptive(bool adaptive);
+  void clear();
+
+  /// Interleaved samples.
+  void push(std::span<const float> samples);
+  /// Adds its next samples to `mix`. False when it had none to add.
+  bool pull(std::span<float> mix);
+
+  /// The delay is only what it holds; `lastPlayed` is not set.
+  ZarAudioPlaybackStream::Statistics statistics() const;
+
+ private:
+  using Duration = std::chrono::nanoseconds;
+
+  Duration level() const { return durationOf(samples_.size()); }
+  Duration durationOf(std::size_t samples) const { return format_.durationOf(samples / format_.channels); }
+  std::size_t samplesIn(Duration duration) const { return format_.samplesIn(duration) * format_.channels; }
+  void adapt(Duration pulled);
+  void skip();
+  void fade(std::span<float> samples, bool in) const;
+
+  const ZarAudioFormat format_;
+  std::vector<float> samples_;
+  bool adaptive_ = true, playing_ = false, ranDry_ = false, hurrying_ = false;
+  Duration reserve_;
+  Duration waited_{};  // while not playing: since it ran dry, or since the first sample came
+  Duration watched_{}, leastLevel_ = Duration::max();
+  Duration steady_{};  // since the reserve last changed
+  ZarAudioPlaybackStream::Statistics statistics_;
+};

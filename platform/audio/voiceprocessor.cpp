@@ -1,0 +1,113 @@
+#include "platform/audio/voiceprocessor.h"
+
+#include <webrtc/modules/audio_processing/include/audio_processing.h>
+
+#include <algorithm>
+#include <vector>
+
+#include "platform/audio/mixer.h"
+#include "platform/frames/audioconverter.h"
+
+using namespace std::chrono_literals;
+using std::chrono::nanoseconds;
+
+namespace {
+
+// The canceller is shown the speaker's sound this long before its echo can come: early enough for any error of the
+// two clocks, and always by the same time, which it needs to settle.
+constexpr auto kReferenceLead = 40ms;
+// The longest delay that it accepts.
+constexpr nanoseconds kLongestDelay = 500ms;
+
+std::unique_ptr<webrtc::AudioProcessing> createProcessing() {
+  webrtc::Config config;
+  config.Set(new webrtc::ExtendedFilter(true));
+  config.Set(new webrtc::ExperimentalAgc(false));  // that one wants to move the system's volume
+  std::unique_ptr<webrtc::AudioProcessing> processing(webrtc::AudioProcessing::Create(config));
+  processing->gain_control()->set_mode(webrtc::GainControl::kAdaptiveDigital);
+  return processing;
+}
+
+}  // namespace
+
+struct ZarVoiceProcessor::State {
+  State(std::uint32_t sampleRate, std::uint32_t channels)
+      : recording(static_cast<int>(sampleRate), static_cast<int>(channels)), planar(recording.num_samples()) {
+    for (std::uint32_t channel = 0; channel < channels; ++channel)
+      planes.push_back(&planar[channel * recording.num_frames()]);
+  }
+
+  void showReference(std::span<const float> block, std::uint32_t sampleRate) {
+    const webrtc::StreamConfig config(static_cast<int>(sampleRate), 1);
+    played.assign(block.begin(), block.end());
+    float* const plane = played.data();
+    processing->ProcessReverseStream(&plane, config, config, &plane);
+  }
+
+  /// Gives how long after `recorded` the last block that it has shown is heard.
+  nanoseconds showReferenceFor(nanoseconds recorded) {
+    const ZarAudioFormat speaker = wanted.echoReference->format();
+    while (const auto block = reference->take(recorded + kReferenceLead)) {
+      shownUntil = block->times.elapsed;
+      if (shownUntil > recorded - kLongestDelay) showReference(toMono->convert(*block), speaker.sampleRate);
+    }
+    if (shownUntil + kLongestDelay < recorded) {
+      // The speaker stands still. Given nothing, the canceller would go over its last sound again and again.
+      showReference(std::vector<float>(speaker.samplesIn(kBlock)), speaker.sampleRate);
+      return kReferenceLead;
+    }
+    return std::clamp<nanoseconds>(shownUntil - recorded, 0s, kLongestDelay);
+  }
+
+  const webrtc::StreamConfig recording;
+  ZarVoiceProcessing wanted;
+  std::unique_ptr<webrtc::AudioProcessing> processing;  // null while there is nothing to do
+  std::vector<float> planar, played;
+  std::vector<float*> planes;
+  std::shared_ptr<ZarEchoReference> reference;
+  std::optional<ZarAudioConverter> toMono;
+  nanoseconds shownUntil{};
+};
+
+ZarVoiceProcessor::ZarVoiceProcessor(std::uint32_t sampleRate, std::uint32_t channels)
+    : state_(std::make_unique<State>(sampleRate, channels)) {}
+
+ZarVoiceProcessor::~ZarVoiceProcessor() = default;
+
+void ZarVoiceProcessor::configure(const ZarVoiceProcessing& wanted) {
+  State& state = *state_;
+  if (wanted == state.wanted) return;
+  const bool isOtherSpeaker = wanted.echoReference != state.wanted.echoReference;
+  state.wanted = wanted;
+  if (isOtherSpeaker) {
+    state.reference = wanted.echoReference ? wanted.echoReference->mixer().addEchoReference() : nullptr;
+    if (state.reference) state.toMono.emplace(wanted.echoReference->format().sampleRate, 1);
+  }
+  if (wanted == ZarVoiceProcessing{}) {
+    state.processing = nullptr;
+    return;
+  }
+  // What it has learnt about one speaker's echo is wrong for another's.
+  if (isOtherSpeaker || !state.processing) state.processing = createProcessing();
+  webrtc::AudioProcessing& processing = *state.processing;
+  processing.echo_cancellation()->Enable(state.reference != nullptr);
+  processing.high_pass_filter()->Enable(wanted.voice);
+  processing.noise_suppression()->Enable(wanted.voice);
+  processing.voice_detection()->Enable(wanted.voice);
+  processing.gain_control()->Enable(wanted.autoGain);
+}
+
+std::optional<bool> ZarVoiceProcessor::process(std::span<float> block, std::chrono::steady_clock::time_point recorded) {
+  State& state = *state_;
+  if (!state.processing || block.size() != state.planar.size()) return std::nullopt;
+  const nanoseconds delay = state.reference ? state.showReferenceFor(recorded.time_since_epoch()) : 0s;
+  state.processing->set_stream_delay_ms(static_cast<int>(delay / 1ms));  // it forgets this after every block
+
+  const std::size_t channels = state.planes.size();
+  for (std::size_t i = 0; i < block.size(); ++i) state.planes[i % channels][i / channels] = block[i];
+  if (state.processing->ProcessStream(state.planes.data(), state.recording, state.recording, state.planes.data()) != 0)
+    return std::nullopt;
+  for (std::size_t i = 0; i < block.size(); ++i) block[i] = state.planes[i % channels][i / channels];
+  if (!state.wanted.voice) return std::nullopt;
+  return state.processing->voice_detection()->stream_has_voice();
+}

@@ -1,0 +1,102 @@
+#include "platform/devicemanager/activity.h"
+
+#include <poll.h>
+#include <pthread.h>
+#include <sys/eventfd.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <atomic>
+#include <future>
+#include <system_error>
+#include <thread>
+
+using namespace std::chrono_literals;
+using std::chrono::steady_clock;
+
+struct ZarWaiter::State {
+  const int bell = eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK);
+  std::atomic<bool> stopped = false;
+};
+
+ZarWaiter::ZarWaiter() : state_(std::make_unique<State>()) {
+  if (state_->bell < 0) throw std::system_error(errno, std::generic_category(), "eventfd");
+}
+
+ZarWaiter::~ZarWaiter() { close(state_->bell); }
+
+bool ZarWaiter::wait(Time until, int descriptor) {
+  if (isStopped()) return false;
+  const auto left = std::clamp<std::chrono::nanoseconds>(until - steady_clock::now(), 0s, 24h);
+  const timespec limit{left / 1s, (left % 1s).count()};
+  pollfd watched[] = {{state_->bell, POLLIN, 0}, {descriptor, POLLIN, 0}};
+  eventfd_t rings;
+  if (ppoll(watched, 2, &limit, nullptr) > 0 && watched[0].revents) eventfd_read(state_->bell, &rings);
+  return !isStopped();
+}
+
+bool ZarWaiter::sleepUntil(Time time) {
+  while (steady_clock::now() < time)
+    if (!wait(time)) return false;
+  return !isStopped();
+}
+
+bool ZarWaiter::sleepToNextTick(Time& tick, std::chrono::nanoseconds interval) {
+  tick = std::max(tick + std::min<std::chrono::nanoseconds>(interval, 24h), steady_clock::now());
+  return sleepUntil(tick);
+}
+
+bool ZarWaiter::isStopped() const { return state_->stopped; }
+
+void ZarWaiter::wake() { eventfd_write(state_->bell, 1); }
+
+void ZarWaiter::stop() {
+  state_->stopped = true;
+  wake();
+}
+
+namespace {
+
+// A callback may be inside the application, and that may be waiting for whoever stops the thread.
+constexpr auto kLongestStop = 2s;
+
+class Thread final : public ZarActivity {
+ public:
+  Thread(const std::string& name, std::function<void(ZarWaiter&)> body, ZarFailureCallback onFailure,
+         std::shared_ptr<ZarWaiter> waiter)
+      : waiter_(std::move(waiter)) {
+    std::promise<void> end;
+    ended_ = end.get_future();
+    thread_ = std::thread([name, body = std::move(body), onFailure = std::move(onFailure), waiter = waiter_,
+                           end = std::move(end)]() mutable {
+      pthread_setname_np(pthread_self(), name.substr(0, 15).c_str());
+      try {
+        body(*waiter);
+      } catch (const std::exception& failure) {
+        body = nullptr;  // the device is free before anybody hears of it and tries again
+        if (onFailure && !waiter->isStopped()) onFailure(failure.what());
+      }
+      end.set_value();
+    });
+  }
+
+  ~Thread() override {
+    waiter_->stop();
+    if (thread_.get_id() != std::this_thread::get_id() && ended_.wait_for(kLongestStop) == std::future_status::ready)
+      thread_.join();
+    else
+      thread_.detach();
+  }
+
+ private:
+  const std::shared_ptr<ZarWaiter> waiter_;
+  std::future<void> ended_;
+  std::thread thread_;
+};
+
+}  // namespace
+
+std::unique_ptr<ZarActivity> ZarStartThread(const std::string& name, std::function<void(ZarWaiter&)> body,
+                                            ZarFailureCallback onFailure, std::shared_ptr<ZarWaiter> waiter) {
+  return std::make_unique<Thread>(name, std::move(body), std::move(onFailure), std::move(waiter));
+}

@@ -1,0 +1,77 @@
+#include "platform/synthetic/audio.h"
+
+#include <algorithm>
+#include <cmath>
+#include <mutex>
+#include <numbers>
+
+#include "platform/audio/mixer.h"
+
+using namespace std::chrono_literals;
+using std::chrono::steady_clock;
+
+namespace {
+
+constexpr ZarAudioFormat kSpeakerFormat{kZarFloat32, 48000, 1};
+constexpr auto kBlock = ZarAudioMixer::kBlock;
+constexpr auto kRemembered = 30s;
+
+}  // namespace
+
+bool ZarSyntheticMicrophone::setVolume(std::uint32_t percent) {
+  volume_ = std::min(percent, 100u);
+  return true;
+}
+
+ZarStarted<> ZarSyntheticMicrophone::open(std::uint32_t sampleRate, std::uint32_t channels,
+                                          std::shared_ptr<ZarAudioIntake> intake) {
+  const double amplitude = std::numbers::sqrt2 * std::pow(10, settings_.level / 20);
+  const double turn = 2 * std::numbers::pi * settings_.frequency / sampleRate;
+  const std::size_t length = ZarAudioFormat{.sampleRate = sampleRate}.samplesIn(kBlock);
+  const auto tick = [=, block = std::vector<float>(length * channels),
+                     phase = 0.](steady_clock::time_point due) mutable {
+    for (std::size_t i = 0; i < length; ++i, phase += turn)
+      std::fill_n(&block[i * channels], channels, static_cast<float>(amplitude * std::sin(phase)));
+    phase = std::fmod(phase, 2 * std::numbers::pi);
+    intake->take(block, due - kBlock);
+    return true;
+  };
+  return run(kBlock, Lateness::CatchUp, tick, [intake](const std::string& error) { intake->fail(error); });
+}
+
+struct ZarSyntheticSpeaker::Memory {
+  void add(std::span<const float> block) {
+    const std::lock_guard guard(lock);
+    auto& samples = sound.samples;
+    const std::size_t kept = kSpeakerFormat.samplesIn(kRemembered);
+    if (samples.size() >= 2 * kept) samples.erase(samples.begin(), samples.end() - static_cast<std::ptrdiff_t>(kept));
+    samples.insert(samples.end(), block.begin(), block.end());
+    if (file) file->append(block);
+  }
+
+  std::mutex lock;
+  ZarSound sound{kSpeakerFormat.sampleRate};
+  std::optional<ZarWavWriter> file;
+};
+
+ZarSyntheticSpeaker::ZarSyntheticSpeaker(ZarSyntheticSpeakerSettings settings)
+    : ZarAudioPlaybackDevice(kSpeakerFormat), settings_(std::move(settings)), memory_(std::make_shared<Memory>()) {}
+
+ZarSound ZarSyntheticSpeaker::heard(std::chrono::nanoseconds last) const {
+  const std::lock_guard guard(memory_->lock);
+  return memory_->sound.last(last);
+}
+
+ZarStarted<> ZarSyntheticSpeaker::open(std::shared_ptr<ZarAudioMixer> mixer, ZarFailureCallback onFailure) {
+  if (!settings_.wavFile.empty()) {
+    const std::lock_guard guard(memory_->lock);
+    auto& file = memory_->file;
+    if (!file || !file->isGood()) file.emplace(settings_.wavFile, kSpeakerFormat.sampleRate);
+    if (!file->isGood()) return {.error = "can't write " + settings_.wavFile.string()};
+  }
+  const auto tick = [mixer, memory = memory_](steady_clock::time_point due) {
+    memory->add(mixer->mix(due).floats());
+    return true;
+  };
+  return run(kBlock, Lateness::CatchUp, tick, std::move(onFailure));
+}

@@ -1,0 +1,66 @@
+// A microphone that hears a tone, and a speaker that records what it plays.
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <filesystem>
+#include <memory>
+#include <string>
+
+#include "platform/audio/audiocapturer.h"
+#include "platform/audio/audioplayback.h"
+#include "platform/synthetic/sound.h"
+#include "platform/synthetic/syntheticdevice.h"
+
+struct ZarSyntheticMicrophoneSettings {
+  std::string id = "synthetic-microphone", name = "Synthetic microphone";
+  double frequency = 440;  ///< 0 for silence
+  double level = -20;      ///< in dBFS
+  ZarAudioFormat format{};
+  /// Voice processing takes a steady tone for noise or echo, so it is left out unless this is set.
+  bool isProcessed = false;
+};
+
+/// Its volume can be set and read, and changes nothing.
+class ZarSyntheticMicrophone final : public ZarAudioCapturer, public ZarSyntheticDevice {
+ public:
+  explicit ZarSyntheticMicrophone(ZarSyntheticMicrophoneSettings settings = {}) : settings_(std::move(settings)) {}
+
+  std::string id() const override { return settings_.id; }
+  std::string name() const override { return settings_.name; }
+  ZarAudioFormat format() const override { return settings_.format; }
+  std::optional<std::uint32_t> volume() override { return volume_; }
+  bool setVolume(std::uint32_t percent) override;
+
+ private:
+  ZarStarted<> open(std::uint32_t sampleRate, std::uint32_t channels, std::shared_ptr<ZarAudioIntake> intake) override;
+  bool isProcessed() const override { return settings_.isProcessed; }
+
+  const ZarSyntheticMicrophoneSettings settings_;
+  std::atomic<std::uint32_t> volume_ = 100;
+};
+
+struct ZarSyntheticSpeakerSettings {
+  std::string id = "synthetic-speaker", name = "Synthetic speaker";
+  /// If given, all that it plays is also written there, from its first start on; `ZarWavRead` reads it.
+  std::filesystem::path wavFile{};
+};
+
+/// One channel at 48 kHz. While it is stopped it records nothing, not even silence.
+class ZarSyntheticSpeaker final : public ZarAudioPlaybackDevice, public ZarSyntheticDevice {
+ public:
+  explicit ZarSyntheticSpeaker(ZarSyntheticSpeakerSettings settings = {});
+
+  std::string id() const override { return settings_.id; }
+  std::string name() const override { return settings_.name; }
+
+  /// The end of what it has played. It remembers half a minute at least.
+  ZarSound heard(std::chrono::nanoseconds last = std::chrono::seconds(30)) const;
+
+ private:
+  struct Memory;
+  ZarStarted<> open(std::shared_ptr<ZarAudioMixer> mixer, ZarFailureCallback onFailure) override;
+
+  const ZarSyntheticSpeakerSettings settings_;
+  const std::shared_ptr<Memory> memory_;
+};

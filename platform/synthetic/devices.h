@@ -1,0 +1,28 @@
+// The synthetic devices that a program gets in place of its camera, microphone and speaker.
+#pragma once
+
+#include <memory>
+#include <string_view>
+
+#include "platform/synthetic/audio.h"
+#include "platform/synthetic/video.h"
+
+struct ZarSyntheticDevices {
+  std::shared_ptr<ZarSyntheticCamera> camera;
+  std::shared_ptr<ZarSyntheticMicrophone> microphone;
+  std::shared_ptr<ZarSyntheticSpeaker> speaker;
+  /// What the computer is to be playing while a share has sound: another tone.
+  std::shared_ptr<ZarSyntheticMicrophone> loopback;
+};
+
+/// From a list such as "picture=3,tone=660,wav=/tmp/heard.wav". Every entry may be left out, and one that is unknown or
+/// out of range is ignored, so "1" gives the defaults.
+///
+///   picture    0 to 63: the colour and label of the camera's picture (0)
+///   lines      the greatest height that the camera offers (1080)
+///   rate       the frames that it really makes in a second (as many as it is asked for)
+///   tone       the microphone's frequency in Hz; 0 for silence (440)
+///   level      its level in dBFS (-20)
+///   sharetone  the loopback's frequency (1000)
+///   wav        the file to which the speaker writes what it plays (none)
+ZarSyntheticDevices ZarSyntheticDevicesFrom(std::string_view setting);

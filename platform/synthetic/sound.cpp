@@ -1,0 +1,102 @@
+#include "platform/synthetic/sound.h"
+
+#include <algorithm>
+#include <bit>
+#include <cmath>
+#include <complex>
+#include <cstring>
+#include <numbers>
+
+#include "platform/frames/audioframe.h"
+
+using namespace std::chrono_literals;
+
+namespace {
+
+constexpr auto kMeasuredPiece = 50ms;
+
+static_assert(std::endian::native == std::endian::little, "the header and the samples are written as they lie");
+struct WavHeader {
+  WavHeader(std::uint32_t sampleRate, std::uint32_t bytes)
+      : restSize(bytes + sizeof(WavHeader) - 8), sampleRate(sampleRate), byteRate(sampleRate * 2), dataSize(bytes) {}
+  bool operator==(const WavHeader&) const = default;
+
+  ZarFourCC riff = ZarFourCCOf("RIFF");
+  std::uint32_t restSize;
+  ZarFourCC wave = ZarFourCCOf("WAVE"), format = ZarFourCCOf("fmt ");
+  std::uint32_t formatSize = 16;
+  std::uint16_t encoding = 1, channels = 1;
+  std::uint32_t sampleRate, byteRate;
+  std::uint16_t bytesPerSample = 2, bitsPerSample = 16;
+  ZarFourCC data = ZarFourCCOf("data");
+  std::uint32_t dataSize;
+};
+static_assert(sizeof(WavHeader) == 44);
+
+}  // namespace
+
+std::chrono::nanoseconds ZarSound::duration() const {
+  return ZarAudioFormat{.sampleRate = sampleRate}.durationOf(samples.size());
+}
+
+ZarSound ZarSound::last(std::chrono::nanoseconds duration) const {
+  const std::size_t count = std::min(samples.size(), ZarAudioFormat{.sampleRate = sampleRate}.samplesIn(duration));
+  return {sampleRate, {samples.end() - static_cast<std::ptrdiff_t>(count), samples.end()}};
+}
+
+double ZarSound::toneLevel(double frequency) const {
+  const std::size_t length = ZarAudioFormat{.sampleRate = sampleRate}.samplesIn(kMeasuredPiece);
+  const std::size_t pieces = length ? samples.size() / length : 0;
+  std::vector<std::complex<double>> probe(length);  // the tone under a Hann window, whose mean is a half
+  for (std::size_t i = 0; i < length; ++i) {
+    const double turn = 2 * std::numbers::pi * static_cast<double>(i);
+    probe[i] = std::polar(0.5 - 0.5 * std::cos(turn / static_cast<double>(length)), turn * frequency / sampleRate);
+  }
+  double power = 0;
+  for (std::size_t piece = 0; piece < pieces; ++piece) {
+    std::complex<double> sum;
+    for (std::size_t i = 0; i < length; ++i) sum += probe[i] * double{samples[piece * length + i]};
+    const double amplitude = 4 * std::abs(sum) / static_cast<double>(length);
+    power += amplitude * amplitude / 2 / static_cast<double>(pieces);
+  }
+  return std::max<double>(10 * std::log10(power), kZarSilentEnergy);
+}
+
+ZarWavWriter::ZarWavWriter(const std::filesystem::path& file, std::uint32_t sampleRate)
+    : file_(file, std::ios::binary | std::ios::trunc), sampleRate_(sampleRate) {
+  writeHeader();
+}
+
+void ZarWavWriter::append(std::span<const float> samples) {
+  std::vector<std::int16_t> narrow(samples.size());
+  std::ranges::transform(samples, narrow.begin(), ZarSampleToInt16);
+  const std::size_t bytes = narrow.size() * sizeof(std::int16_t);
+  if (bytes > UINT32_MAX - sizeof(WavHeader) - bytes_) return;
+  file_.seekp(0, std::ios::end)
+      .write(reinterpret_cast<const char*>(narrow.data()), static_cast<std::streamsize>(bytes));
+  bytes_ += static_cast<std::uint32_t>(bytes);
+  writeHeader();
+}
+
+void ZarWavWriter::writeHeader() {
+  const WavHeader header(sampleRate_, bytes_);
+  file_.seekp(0).write(reinterpret_cast<const char*>(&header), sizeof header).flush();
+}
+
+std::optional<ZarSound> ZarWavRead(const std::filesystem::path& path) {
+  std::ifstream file(path, std::ios::binary);
+  WavHeader header(0, 0);
+  if (!file.read(reinterpret_cast<char*>(&header), sizeof header)) return std::nullopt;
+  header.restSize = WavHeader(0, header.dataSize).restSize;  // the writer may be between the two sizes
+  if (header != WavHeader(header.sampleRate, header.dataSize)) return std::nullopt;
+
+  ZarSound sound{header.sampleRate};
+  for (std::size_t left = header.dataSize / sizeof(std::int16_t); left > 0 && file;) {
+    std::int16_t piece[4096];
+    file.read(reinterpret_cast<char*>(piece), static_cast<std::streamsize>(std::min(left * 2, sizeof piece)));
+    const std::size_t count = static_cast<std::size_t>(file.gcount()) / sizeof(std::int16_t);
+    std::transform(piece, piece + count, std::back_inserter(sound.samples), ZarSampleToFloat);
+    left -= count;
+  }
+  return sound;
+}

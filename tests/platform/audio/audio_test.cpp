@@ -1,0 +1,163 @@
+#include <gmock/gmock.h>
+
+#include <numeric>
+#include <random>
+
+#include "platform/audio/jitterbuffer.h"
+#include "platform/audio/mixer.h"
+#include "platform/audio/voiceprocessor.h"
+#include "platform/synthetic/audio.h"
+#include "tests/platform/audio/speech.h"
+
+namespace {
+
+using namespace std::chrono_literals;
+using std::chrono::milliseconds;
+
+/// One sample is a millisecond.
+struct JitterBuffer : testing::Test {
+  void push(milliseconds length) { buffer.push(std::vector<float>(length.count(), 0.5f)); }
+  /// How many blocks of 10 ms it had nothing for.
+  int pull(milliseconds length) {
+    int silent = 0;
+    for (; length > 0s; length -= 10ms) {
+      std::vector<float> mix(10);
+      silent += !buffer.pull(mix);
+    }
+    return silent;
+  }
+  /// Sound that comes in pieces of this length.
+  int run(milliseconds time, milliseconds piece) {
+    int silent = 0;
+    for (; time > 0s; time -= piece) {
+      push(piece);
+      silent += pull(piece);
+    }
+    return silent;
+  }
+  /// Every tenth frame is so late that it holds up the next four.
+  int runUnevenly(milliseconds time) {
+    int silent = 0;
+    for (; time > 0s; time -= 200ms) {
+      silent += run(100ms, 20ms) + pull(100ms);
+      push(100ms);
+    }
+    return silent;
+  }
+
+  ZarJitterBuffer buffer{{kZarFloat32, 1000, 1}};
+};
+
+TEST_F(JitterBuffer, EvenSoundWaitsOnceAndAShortOneIsPlayedToo) {
+  EXPECT_EQ(run(10s, 20ms), 2);
+  EXPECT_EQ(buffer.statistics().delay, 20ms);
+  pull(1s);
+  EXPECT_FALSE(buffer.statistics().isActive);
+  push(10ms);
+  pull(50ms);
+  EXPECT_EQ(buffer.statistics().played, 10010ms);
+  EXPECT_EQ(buffer.statistics().underruns, 0u) << "a pause is none";
+}
+
+TEST_F(JitterBuffer, GrowsWithJitterAndShrinksAfterIt) {
+  EXPECT_GT(runUnevenly(2s), 2);
+  EXPECT_GT(buffer.statistics().underruns, 0u);
+  EXPECT_GT(buffer.statistics().lowThreshold, 40ms);
+  EXPECT_EQ(runUnevenly(20s), 0);
+  EXPECT_EQ(run(120s, 20ms), 0);
+  EXPECT_EQ(buffer.statistics().lowThreshold, 40ms);
+  EXPECT_LE(buffer.statistics().delay, 40ms);
+
+  buffer.setAdaptive(false);
+  runUnevenly(2s);
+  EXPECT_EQ(buffer.statistics().lowThreshold, 40ms);
+}
+
+TEST_F(JitterBuffer, AFloodIsBoundedAndCaughtUpWith) {
+  push(2000ms);
+  EXPECT_EQ(buffer.statistics().delay, 500ms);
+  EXPECT_EQ(buffer.statistics().overruns, 1u);
+  pull(20ms);
+  EXPECT_EQ(run(500ms, 20ms), 0);
+  EXPECT_LE(buffer.statistics().delay, buffer.statistics().highThreshold);
+}
+
+TEST(Mixer, AddsClipsAndMutes) {
+  ZarAudioMixer mixer({kZarFloat32, 8000, 2});
+  auto one = mixer.addStream(), other = mixer.addStream();
+  one->play(ZarAudioFrameOf(std::vector<std::int16_t>(800, 8192), 8000, 1));
+  std::vector<float> stereo;
+  while (stereo.size() < 1600) stereo.insert(stereo.end(), {0.9f, -0.5f});
+  other->play(ZarAudioFrameOf(stereo, 8000, 2));
+  const auto next = [&] {
+    const auto block = mixer.mix({});
+    return std::pair(block.floats()[158], block.floats()[159]);
+  };
+  EXPECT_EQ(next(), std::pair(1.f, -0.25f));
+  mixer.setMuted(true);
+  EXPECT_EQ(next(), std::pair(0.f, 0.f));
+  mixer.setMuted(false);
+  other = nullptr;
+  EXPECT_EQ(next(), std::pair(0.25f, 0.25f));
+}
+
+struct Echo : testing::Test {
+  static constexpr std::size_t kBlock = 480, kSecond = 48000;
+
+  /// What the recording makes of a room in which the speaker plays `far` and somebody says `near`.
+  std::vector<float> record(const std::vector<float>& near, milliseconds ahead) {
+    const auto speaker = std::make_shared<ZarSyntheticSpeaker>();
+    const auto stream = speaker->addStream();
+    ZarVoiceProcessor processor(48000, 1);
+    processor.configure({.echoReference = speaker});
+    std::mt19937 random;
+    std::vector<float> air(far.size() + kSecond), recorded;
+    for (std::size_t at = 0; at < far.size(); at += kBlock) {
+      const auto now = std::chrono::steady_clock::time_point(1h + at / kBlock * 10ms);
+      stream->play(ZarAudioFrameOf(std::vector(&far[at], &far[at] + kBlock), 48000, 1));
+      const auto played = speaker->mixer().mix(now + ahead);
+      for (const auto& [late, gain] : {std::pair(100, .4f), {700, -.2f}, {2100, .08f}}) {
+        float* const echo = &air[at + ahead.count() * 48 + late];
+        std::ranges::transform(played.floats(), std::span(echo, kBlock), echo,
+                               [gain](float a, float b) { return a * gain + b; });
+      }
+      std::vector<float> block(kBlock);
+      for (std::size_t i = 0; i < kBlock; ++i) block[i] = air[at + i] + near[at + i] + (random() % 201 - 100.) * 3e-6;
+      processor.process(block, now);
+      recorded.insert(recorded.end(), block.begin(), block.end());
+    }
+    echoEnergy = energyAtEnd(std::span(air).first(far.size()));
+    return recorded;
+  }
+  static int energyAtEnd(std::span<const float> sound) { return ZarAudioEnergy(sound.subspan(8 * kSecond)); }
+
+  const std::vector<float> far = test::speech("en", test::kLongSentence, 12);
+  int echoEnergy = 0;
+};
+
+TEST_F(Echo, IsTakenOutWhateverTheSpeakersLatency) {
+  for (const auto ahead : {20ms, 200ms}) {
+    const int left = energyAtEnd(record(std::vector<float>(far.size()), ahead));
+    EXPECT_GE(echoEnergy - left, 25) << ahead.count();
+  }
+}
+
+TEST_F(Echo, TheNearVoiceGetsThrough) {
+  const auto near =
+      test::speech("en+f3", "May I interrupt you for a moment, I have a question about those numbers", 12);
+  EXPECT_GE(energyAtEnd(record(near, 60ms)), energyAtEnd(near) - 6);
+}
+
+TEST(VoiceProcessor, GainRaisesAQuietVoice) {
+  auto sound = test::speech("en", test::kLongSentence, 6);
+  for (float& sample : sound) sample /= 10;
+  const int before = ZarAudioEnergy(sound);
+  ZarVoiceProcessor processor(48000, 1);
+  processor.configure({.voice = true, .autoGain = true});
+  int spoken = 0;
+  for (std::size_t at = 0; at < sound.size(); at += 480) spoken += processor.process({&sound[at], 480}, {}).value();
+  EXPECT_GE(ZarAudioEnergy(sound), before + 6);
+  EXPECT_GT(spoken, 300);
+}
+
+}  // namespace

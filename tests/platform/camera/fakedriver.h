@@ -1,0 +1,72 @@
+// A strict driver behind FIFOs. The test is linked so that `ioctl`, `mmap` and `close` come here first.
+#pragma once
+
+#include <linux/videodev2.h>
+
+#include <cstdint>
+#include <deque>
+#include <filesystem>
+#include <map>
+#include <optional>
+#include <string>
+#include <vector>
+
+namespace test {
+
+struct FakeCameraModel {
+  struct Mode {
+    std::uint32_t format, width, height;
+    std::vector<std::uint32_t> rates;
+  };
+
+  std::string card = "Camera", bus = "usb-1";
+  std::uint32_t can = V4L2_CAP_VIDEO_CAPTURE | V4L2_CAP_STREAMING;
+  std::vector<Mode> modes{};
+  std::optional<Mode> insistsOn{};  ///< its answer to any format
+  std::map<std::uint32_t, v4l2_queryctrl> controls{};
+};
+
+/// Plugged in while it lives. A call that a real driver would refuse fails the test. Every third call is interrupted.
+class FakeCamera {
+ public:
+  static constexpr std::uint32_t kPadding = 32;  ///< after each row
+
+  FakeCamera(std::filesystem::path node, FakeCameraModel model);
+  ~FakeCamera();
+
+  void capture(std::vector<std::uint8_t> bytes, std::uint32_t flags = 0);
+  /// Those that have it open still reach it, and are told that it has gone.
+  void unplug();
+  void setTakenByOthers(bool taken);
+
+  bool isStreaming() const;
+  /// Its format and its one rate.
+  FakeCameraModel::Mode mode() const;
+  std::int32_t control(std::uint32_t id) const;
+
+  // For the wrappers, under their lock.
+  bool isAt(int descriptor) const;
+  int call(int descriptor, unsigned long request, void* argument);
+  int memory() const { return memory_; }
+  void closed(int descriptor);
+
+ private:
+  int describe(unsigned long request, void* argument) const;
+  int stream(int descriptor, unsigned long request, void* argument);
+  int dequeue(v4l2_buffer& buffer);
+  const FakeCameraModel::Mode* find(std::uint32_t format, std::uint32_t width, std::uint32_t height) const;
+
+  const std::filesystem::path node_;
+  const FakeCameraModel model_;
+  int fifo_, memory_;
+  unsigned calls_ = 0;
+  bool isUnplugged_ = false, isTaken_ = false, isStreaming_ = false;
+  int owner_ = -1;
+  std::optional<FakeCameraModel::Mode> mode_;
+  std::uint32_t buffers_ = 0;
+  std::deque<std::uint32_t> queued_;
+  std::deque<std::pair<std::vector<std::uint8_t>, std::uint32_t>> frames_;
+  std::map<std::uint32_t, std::int32_t> values_;
+};
+
+}  // namespace test

@@ -1,0 +1,354 @@
+#include "zar/deriduzuviz/devices/camera.h"
+
+#include <algorithm>
+#include <semaphore>
+#include <thread>
+
+#include "platform/synthetic/picture.h"
+#include "platform/synthetic/video.h"
+#include "tests/platform/frames/jpeg.h"
+#include "tests/zar/deriduzuviz/devices/fakes.h"
+#include "zar/deriduzuviz/devices/framethreads.h"
+#include "zar/xmpp/fecc.xsd.h"
+
+namespace {
+
+using namespace test;
+using testing::ElementsAre;
+using testing::IsEmpty;
+using Size = ZarVideoSize;
+
+constexpr auto k30 = 33'333'333ns;
+
+struct Camera : DeviceTest {
+  /// It makes frames only when it is stepped.
+  void plugIn(ZarSyntheticCameraSettings settings = {}) {
+    device = std::make_shared<ZarSyntheticCamera>(std::move(settings));
+    device->setRealRate(0);
+    camera = DarodLocalCameraConstruct(host, device);
+  }
+  DarodVideoSource& source() { return DarodVideoSourceOf(*camera); }
+  Size capturedSize() {
+    const auto stats = DarodVideoSourceGetStats(source()).value();
+    return {stats.width, stats.height};
+  }
+  /// One by one, so that none is dropped.
+  void deliver(unsigned frames, Pictures& to) {
+    for (const unsigned end = to.count + frames; to.count < end;) {
+      const unsigned before = to.count;
+      ASSERT_TRUE(device->step());
+      while (to.count == before) std::this_thread::yield();
+    }
+  }
+
+  std::shared_ptr<ZarSyntheticCamera> device;
+  std::shared_ptr<DarodLocalCamera> camera;
+};
+
+TEST_F(Camera, RunsFromItsFirstSinkToItsLast) {
+  plugIn({.picture = 5});
+  EXPECT_THAT(host->settle(), IsEmpty());
+  EXPECT_FALSE(DarodVideoSourceGetStats(source()));
+
+  EXPECT_TRUE(DarodVideoSourceAddToLocalRenderer(source(), viewer));
+  EXPECT_THAT(host->settle(), ElementsAre(State::Started));
+  for (int twice = 0; twice < 2; ++twice) EXPECT_TRUE(DarodVideoSourceAddToRemoteRenderer(source(), sender));
+  EXPECT_THAT(host->settle(), IsEmpty());
+  EXPECT_EQ(sender->streams, 1u);
+  EXPECT_EQ(sender->type, ZAR_SOURCETYPE_InteractiveVideo);
+  EXPECT_TRUE(sender->shared);
+
+  device->step(3);
+  EXPECT_EQ(ZarPictureRead(viewer->last.get()), (ZarPictureLabel{5, 2}));
+  EXPECT_EQ(sender->last.get().planes[0].data, viewer->last.get().planes[0].data);
+  const auto stats = DarodVideoSourceGetStats(source()).value();
+  EXPECT_EQ(stats.totalFrames, 3u);
+  EXPECT_EQ(stats.frameIntervalSet, 33'333'333u);
+  EXPECT_EQ(stats.targetBitRate, 4294967295u);
+  EXPECT_EQ(stats.localRendererStreams.at(0).name + stats.remoteRendererStreams.at(0).name, "shownsent");
+
+  DarodVideoSourceRemoveFromLocalRenderer(source(), *viewer);
+  EXPECT_THAT(host->settle(), IsEmpty());
+  EXPECT_EQ(viewer->streams, 0);
+  DarodVideoSourceRemoveFromRemoteRenderer(source(), *sender);
+  EXPECT_THAT(host->settle(), ElementsAre(State::Stopped));
+  EXPECT_FALSE(sender->shared);
+  EXPECT_FALSE(device->isRunning());
+  EXPECT_EQ(device->starts(), 1u);
+}
+
+TEST_F(Camera, TriesAgainAfterAFailure) {
+  plugIn();
+  device->refuseToStart(true);
+  DarodVideoSourceAddToLocalRenderer(source(), viewer);
+  EXPECT_THAT(host->settle(), ElementsAre(State::ConfigureError));
+  device->refuseToStart(false);
+  DarodVideoSourceReconfigure(source());
+  EXPECT_THAT(host->settle(), ElementsAre(State::Started));
+
+  device->breakDown();
+  EXPECT_TRUE(waitFor([&] { return host->states.size() > 0; }));
+  EXPECT_THAT(host->settle(), ElementsAre(State::Error));
+  DarodVideoSourceReconfigure(source());
+  EXPECT_THAT(host->settle(), ElementsAre(State::Started));
+
+  sender->refuses = true;
+  EXPECT_FALSE(DarodVideoSourceAddToRemoteRenderer(source(), sender));
+  device->step();
+  EXPECT_EQ(sender->count, 0u);
+}
+
+TEST_F(Camera, RestsWhileItIsSuspendedOrItsRendererPaused) {
+  plugIn();
+  sender->paused = true;
+  DarodVideoSourceAddToRemoteRenderer(source(), sender);
+  EXPECT_THAT(host->settle(), IsEmpty());
+  EXPECT_FALSE(sender->shared);
+
+  sender->paused = false;
+  DarodLocalCameraResumeRemoteRenderer(*camera, *sender);
+  EXPECT_THAT(host->settle(), ElementsAre(State::Started));
+  EXPECT_TRUE(sender->shared);
+  DarodLocalCameraSetSuspended(*camera, true);
+  EXPECT_THAT(host->settle(), ElementsAre(State::Stopped));
+  DarodLocalCameraSetSuspended(*camera, false);
+  EXPECT_THAT(host->settle(), ElementsAre(State::Started));
+
+  sender->paused = true;
+  DarodLocalCameraPauseRemoteRenderer(*camera, *sender);
+  EXPECT_THAT(host->settle(), ElementsAre(State::Stopped));
+  EXPECT_FALSE(sender->shared);
+}
+
+TEST_F(Camera, AsContentItIsAShareWithLowLatency) {
+  plugIn();
+  DarodLocalCameraSetVideoContentShare(*camera, true);
+  DarodLocalCameraSetTargetBitRate(*camera, 700000);
+  sender->paused = true;
+  DarodVideoSourceAddToRemoteRenderer(source(), sender);
+  EXPECT_EQ(sender->type, ZAR_SOURCETYPE_NoninteractiveVideo);
+  EXPECT_TRUE(sender->lowLatency && sender->shared);
+  EXPECT_EQ(sender->bitRate, 700000u);
+}
+
+TEST_F(Camera, BeginsWithWhatTheProcessorAffords) {
+  const Size cases[][3] = {{{1280, 720}, {640, 360}, {640, 360}}, {{960, 540}, {640, 360}, {960, 540}}};
+  for (const auto& [atFull, atEighty, first] : cases) {
+    host->bestAtFull = atFull;
+    host->bestAtEighty = atEighty;
+    plugIn();
+    DarodVideoSourceAddToRemoteRenderer(source(), sender);
+    host->settle();
+    EXPECT_EQ(capturedSize(), first);
+    EXPECT_EQ(sender->largest(), first);
+  }
+}
+
+TEST_F(Camera, RestartsOnlyForAnotherFormatAndCutsToItsAspect) {
+  plugIn({.capabilities = {{{320, 180}, {{k30, k30, {}, {kZarI420}}}}, {{640, 480}, {{k30, k30, {}, {kZarI420}}}}}});
+  DarodVideoSourceAddToRemoteRenderer(source(), sender);
+  host->settle();
+  EXPECT_TRUE(DarodLocalCameraSetMaxConstraint(*camera, 320, 180, k30));
+  EXPECT_FALSE(DarodLocalCameraSetMaxConstraint(*camera, 0, 0, k30));
+  host->settle();
+  EXPECT_EQ(device->starts(), 1u);
+
+  EXPECT_TRUE(DarodLocalCameraSetMaxConstraint(*camera, 1920, 1080, k30));
+  EXPECT_THAT(host->settle(), IsEmpty());
+  EXPECT_EQ(device->starts(), 2u);
+  EXPECT_EQ(sender->resets, 1u);
+  device->step();
+  EXPECT_EQ(capturedSize(), (Size{640, 480}));
+  EXPECT_EQ(sender->last.get().size(), (Size{640, 360}));
+}
+
+TEST_F(Camera, AStreamHearsWhatChangedWhileItWasMade) {
+  plugIn();
+  sender->whileCreating.set([&] { DarodLocalCameraSetMaxConstraint(*camera, 960, 540, k30); });
+  DarodVideoSourceAddToRemoteRenderer(source(), sender);
+  EXPECT_EQ(sender->largest(), (Size{960, 540}));
+}
+
+TEST_F(Camera, StepsDownWhenItDoesNotKeepItsRate) {
+  ZarBufferPool pool;
+  const auto still = ZarPictureDraw({}, {64, 36}, pool);
+  plugIn({.draw = [&](auto&&...) { return still; }});
+  DarodLocalCameraSetMaxConstraint(*camera, 1920, 1080, k30);
+  DarodVideoSourceAddToRemoteRenderer(source(), sender);
+  host->settle();
+
+  deliver(21 * 30, *sender);
+  host->time->advance(30s);
+  deliver(15 * 30, *sender);
+  host->time->advance(29s);
+  host->settle();
+  EXPECT_EQ(capturedSize(), (Size{1920, 1080}));
+  host->time->advance(1s);
+  host->settle();
+  EXPECT_EQ(capturedSize(), (Size{1280, 720}));
+  EXPECT_EQ(sender->largest(), (Size{1280, 720}));
+
+  DarodVideoSourceRemoveFromRemoteRenderer(source(), *sender);
+  host->settle();
+  host->time->advance(100s);
+  DarodVideoSourceAddToRemoteRenderer(source(), sender);
+  host->settle();
+  EXPECT_EQ(capturedSize(), (Size{1280, 720})) << "rest is not slowness";
+}
+
+TEST_F(Camera, JpegFramesAreDroppedButNeverReordered) {
+  constexpr Size kSize{1920, 1080};
+  constexpr unsigned kKinds = 6, kBroken = 2;
+  ZarBufferPool pool;
+  std::vector<ZarVideoFrame> jpegs;
+  for (unsigned i = 0; i < kKinds; ++i)
+    jpegs.push_back(asJpeg(*ZarPictureDraw({1, i}, kSize, pool), i == kBroken ? .5 : 1));
+  plugIn({.capabilities = {{kSize, {{k30, k30, {}, {kZarMJPG}}}}},
+          .draw = [&](auto&, std::uint32_t number) { return jpegs[number % kKinds]; }});
+  Shared<std::vector<std::uint32_t>> numbers;
+  Shared<std::vector<std::chrono::nanoseconds>> times;
+  viewer->hook.set([&](const ZarVideoFrame& frame) { numbers.add(ZarPictureRead(frame).value().number); });
+  DarodVideoSourceAddToLocalRenderer(source(), viewer);
+  host->settle();
+
+  device->step(4);  // as many as there is room for
+  ASSERT_TRUE(waitFor([&] { return viewer->count == 3; }));
+  EXPECT_THAT(numbers.get(), ElementsAre(0, 1, 3));
+  EXPECT_GT(ZarPicturePsnr(viewer->last.get()), 35);
+
+  viewer->hook.set([&](const ZarVideoFrame& frame) {
+    times.add(frame.times.elapsed);
+    std::this_thread::sleep_for(20ms);
+  });
+  unsigned captured = 0;
+  for (; times.size() < 25; captured += 5, std::this_thread::sleep_for(2ms)) device->step(5);
+  DarodVideoSourceDisable(source());
+  EXPECT_TRUE(std::ranges::is_sorted(times.get()));
+  EXPECT_LT(times.size(), captured * 5 / 6);
+}
+
+TEST(FrameConverter, AFrameThatOvertakesWaitsAndOneThatThrowsGivesUpItsPlace) {
+  std::binary_semaphore first(0);
+  std::atomic<int> converted = 0;
+  Shared<std::vector<std::uint32_t>> delivered;
+  const DarodFrameConverter converter(
+      "test", 3, 1,
+      [&](const ZarVideoFrame& frame) {
+        if (frame.width == 0) first.acquire();
+        ++converted;
+        if (frame.width == 2) throw std::runtime_error("broken");
+        return frame;
+      },
+      [&](const ZarVideoFrame& frame) { delivered.add(frame.width); });
+  for (std::uint32_t i = 0; i < 5; ++i) EXPECT_EQ(converter.add({.width = i}), i < 4);
+  EXPECT_TRUE(waitFor([&] { return converted == 3; }));
+  EXPECT_THAT(delivered.get(), IsEmpty());
+  first.release();
+  EXPECT_TRUE(waitFor([&] { return delivered.size() == 3; }));
+  EXPECT_THAT(delivered.get(), ElementsAre(0, 1, 3));
+}
+
+struct Motors : ZarCameraMotors {
+  explicit Motors(Abilities can) : can(can) {}
+  bool note(const std::string& what, auto... values) {
+    calls.add((what + ... + (" " + std::to_string(static_cast<int>(values)))));
+    return true;
+  }
+  Abilities abilities() const override { return can; }
+  bool movePanTilt(int pan, int tilt) override { return note("move", pan, tilt); }
+  bool moveZoom(int direction) override { return note("zoom", direction); }
+  std::optional<Position> position() override { return Position{10, 20}; }
+  bool moveTo(Position to) override { return note("to", to.pan, to.tilt); }
+  bool nudge(int pan, int tilt, int zoom) override { return note("nudge", pan, tilt, zoom); }
+  void setNudgeTimes(NudgeTimes) override {}
+
+  const Abilities can;
+  Shared<std::vector<std::string>> calls;
+};
+
+struct Steering : Camera {
+  void plugIn(ZarCameraMotors::Abilities can) {
+    motors = std::make_shared<Motors>(can);
+    Camera::plugIn({.motors = motors});
+    DarodVideoSourceAddToRemoteRenderer(source(), sender);
+    DarodLocalCameraAllowRemoteCameraControl(*camera, true);
+    host->settle();
+  }
+  bool command(ZarXmppFeccCommands::Commands one) {
+    return DarodLocalCameraControlProcessRemoteFecc_(*camera, {sender->controlId.get(), {}, {std::move(one)}}, "Ann");
+  }
+
+  std::shared_ptr<Motors> motors;
+};
+
+TEST_F(Steering, AMoveEndsAtItsTimeout) {
+  const struct {
+    ZarCameraMotors::Abilities can;
+    ZarXmppFeccGo go;
+    std::vector<std::string> start, end;
+  } cases[] = {
+      {{.panTiltContinuous = true}, {"pan", 0.5, 2000}, {"move 1 0"}, {"move 0 0"}},
+      {{.panTiltAbsolute = true}, {"tilt", -0.1, 2000}, {"to 10 -180"}, {"to 10 20"}},
+      {{.zoomContinuous = true}, {"zoom", -2, 2000}, {"zoom -1"}, {"zoom 0"}},
+      {{.zoomNudge = true}, {"zoom", 1, 2000}, {"nudge 0 0 1"}, {}},
+  };
+  for (const auto& c : cases) {
+    plugIn(c.can);
+    EXPECT_TRUE(command(c.go));
+    host->time->advance(1999ms);
+    EXPECT_EQ(motors->calls.take(), c.start);
+    host->time->advance(1ms);
+    EXPECT_EQ(motors->calls.take(), c.end);
+  }
+}
+
+TEST_F(Steering, ANewMoveHasItsOwnTimeAndACameraThatGoesStopsTurning) {
+  plugIn({.panTiltContinuous = true});
+  command(ZarXmppFeccGo{"pan", 1, 600});
+  host->time->advance(500ms);
+  command(ZarXmppFeccGo{"tilt", 1, UINT32_MAX});
+  host->time->advance(24h);
+  host->settle();
+  EXPECT_THAT(motors->calls.take(), ElementsAre("move 1 0", "move 0 1"));
+  camera = nullptr;
+  EXPECT_THAT(motors->calls.take(), ElementsAre("move 0 0"));
+}
+
+TEST_F(Steering, OnlyWhoIsAllowedAndKnowsTheIdMovesIt) {
+  plugIn({.panTiltNudge = true});
+  EXPECT_THAT(sender->controlId.get(), testing::MatchesRegex("[A-Za-z0-9_-]{12}"));
+  EXPECT_EQ(sender->control.get(), DarodCameraControlCapabilities{.panTiltHasNudge = true});
+  const ZarXmppFeccNudge left{"pan", -7};
+  EXPECT_FALSE(DarodLocalCameraControlProcessRemoteFecc_(*camera, {"foreign", {}, {left}}, "Ann"));
+  EXPECT_TRUE(command(left));
+  DarodLocalCameraAllowRemoteCameraControl(*camera, false);
+  EXPECT_EQ(sender->control.get(), DarodCameraControlCapabilities{});
+  EXPECT_FALSE(command(left));
+  EXPECT_THAT(motors->calls.take(), ElementsAre("nudge -1 0 0"));
+
+  DarodLocalCameraShowCameraControl(*camera, true);
+  DarodVideoSourceAddToLocalRenderer(source(), viewer);
+  viewer->controls.get()({.commands = {left}});
+  EXPECT_THAT(motors->calls.take(), ElementsAre("nudge -1 0 0")) << "its own user always may";
+}
+
+TEST_F(Steering, WithoutMotorsItCrops) {
+  host->bestAtFull = host->bestAtEighty = {1280, 720};
+  plugIn({});
+  command(ZarXmppFeccNudge{"zoom", 1});
+  EXPECT_EQ(sender->largest(), (Size{1280, 720}));
+
+  DarodLocalCameraSetControlDigital(*camera, true);
+  EXPECT_EQ(sender->control.get(), (DarodCameraControlCapabilities{.panTiltHasNudge = true, .zoomHasNudge = true}));
+  command(ZarXmppFeccNudge{"zoom", 1});
+  host->time->advance(20s);
+  command(ZarXmppFeccGo{"zoom", 1, 600});  // the time before it is no motion
+  device->step();
+  EXPECT_EQ(sender->last.get().size(), (Size{1184, 666}));
+  EXPECT_EQ(sender->largest(), (Size{960, 540}));
+
+  command(ZarXmppFeccSet{"zoom", 0});
+  EXPECT_EQ(sender->largest(), (Size{1280, 720}));
+}
+
+}  // namespace

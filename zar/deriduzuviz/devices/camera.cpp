@@ -1,0 +1,303 @@
+#include <algorithm>
+#include <cstdio>
+#include <utility>
+
+#include "zar/deriduzuviz/devices/camera_impl.h"
+#include "zar/deriduzuviz/devices/framethreads.h"
+#include "zar/deriduzuviz/log.h"
+#include "zar/deriduzuviz/mediaformat/mediaformat.h"
+
+using namespace std::chrono_literals;
+using std::chrono::nanoseconds;
+
+namespace {
+
+/// "1280x720@30.00(MJPG)"
+std::string textOf(const ZarVideoCaptureFormat& format) {
+  char text[96];
+  std::snprintf(text, sizeof text, "%ux%u@%.2f(%s)", format.size.width, format.size.height,
+                format.frameInterval > 0s ? 1. * 1s / format.frameInterval : 0., ZarFourCCName(format.format).c_str());
+  return text;
+}
+
+/// Up to 720 lines at 30 frames a second. A machine that manages all of that must also have a fifth to spare.
+ZarVideoCaptureFormat firstFormat(DarodDeviceHost& host) {
+  constexpr std::uint32_t kMostLines = 720;
+  constexpr auto kInterval = 33'333'333ns;
+  ZarVideoSourceConstraints constraints;
+  constraints.maxHeight.staticValue = kMostLines;
+  constraints.minFrameInterval.staticValue = kInterval;
+  constraints.preference.staticValue = 1;
+  auto best = host.bestCaptureFormat(constraints, 100);
+  if (best && best->size.height >= kMostLines) best = host.bestCaptureFormat(constraints, 80);
+  return best && best->size.height > 0 ? *best : ZarVideoCaptureFormat{{320, 180}, kInterval};
+}
+
+bool setPaused(DarodLocalCamera& camera, const DarodRemoteVideoSink& renderer, bool paused) {
+  if (const auto stream = camera.streams().remote.streamIn(renderer)) {
+    if (paused)
+      stream->disable();
+    else
+      stream->enable();
+  }
+  return camera.requestReconfigure();
+}
+
+}  // namespace
+
+DarodLocalCamera::DarodLocalCamera(const std::shared_ptr<DarodDeviceHost>& host,
+                                   std::shared_ptr<ZarVideoCapturer> device)
+    : DarodVideoSource("DarodLocalCamera", host, device->id(), device->name()),
+      capturer(std::move(device)),
+      capabilities(capturer->capabilities()),
+      motors(capabilitiesOf(capturer->motors().get()).canMove() ? capturer->motors() : nullptr),
+      motorCapabilities(capabilitiesOf(motors.get())),
+      controlId(makeControlId()),
+      clock_(host->clock()) {}
+
+void DarodLocalCamera::initialize(DarodDeviceHost& owner) {
+  watchdog_ = ZarTimerConstruct(clock_, whileAlive(this, &DarodLocalCamera::watchFrameRate));
+  moveTimer_ = ZarTimerConstruct(clock_, whileAlive(this, &DarodLocalCamera::endMove));
+  const ZarVideoCaptureFormat first = firstFormat(owner);
+  choose(first.size, first.frameInterval, false);
+  ZAR_LOG(DeridUzuvizLog, Info, "DarodLocalCameraConstruct %s Initial Camera capability: %ux%u (%s)", name_.c_str(),
+          chosen_.capture.size.width, chosen_.capture.size.height, ZarFourCCName(chosen_.capture.format).c_str());
+  ZAR_LOG(DeridUzuvizLog, Info, "DarodLocalCameraConstruct %s", name_.c_str());
+}
+
+DarodLocalCamera::~DarodLocalCamera() {
+  ZAR_LOG(DeridUzuvizLog, Info, "DarodLocalCameraDestruct %s", name_.c_str());
+  if (isMoving_) stopMotors();
+}
+
+void DarodLocalCamera::disable() {
+  if (isMoving_) stopMotors();
+  DarodVideoSource::disable();
+}
+
+bool DarodLocalCamera::choose(ZarVideoSize size, nanoseconds interval, bool restarts) {
+  const auto choice = DarodLocalCameraChoose(capabilities, size, interval);
+  if (!choice) {
+    ZAR_LOG(DeridUzuvizLog, Error, "DarodLocalCameraSetMaxCapabilityConstraint %s failed to find closest capability",
+            name().c_str());
+    return false;
+  }
+  const ZarNotifier::Lock guard(notifier, lock);
+  chosen_ = *choice;
+  mustRestart_ = restarts;
+  setConstraints(DarodLocalCameraLadder(constraints_, choice->sourceSize, choice->sourceInterval));
+  return true;
+}
+
+bool DarodLocalCamera::setMaxConstraint(ZarVideoSize size, nanoseconds interval) {
+  ZAR_LOG(DeridUzuvizLog, Info, "DarodLocalCameraSetMaxConstraint %s %ux%u", name().c_str(), size.width, size.height);
+  if (!choose(size, interval, true)) return false;
+  requestReconfigure();
+  return true;
+}
+
+void DarodLocalCamera::setConstraints(ZarVideoSourceConstraints constraints) {
+  constraints_ = std::move(constraints);
+  notifier.post([name = name_, width = constraints_.maxWidth.effective(), height = constraints_.maxHeight.effective()] {
+    ZAR_LOG(DeridUzuvizLog, Info, "DarodLocalCameraSetResourceConstraints %s maxWidth: %u maxHeight: %u", name.c_str(),
+            width.value_or(0), height.value_or(0));
+  });
+  applyConstraints(constraints_);
+}
+
+DarodVideoSource::Offer DarodLocalCamera::offer() {
+  const std::lock_guard guard(lock);
+  const bool content = isContent;
+  return {.name = name_,
+          .type = content ? ZAR_SOURCETYPE_NoninteractiveVideo : ZAR_SOURCETYPE_InteractiveVideo,
+          .constraints = constraints_,
+          .lowLatency = content,
+          .targetBitRate = targetBitRate,
+          .control = std::pair(controlId, advertisedControl()),
+          .waitsWhilePaused = !content};
+}
+
+void DarodLocalCamera::reconfigure() {
+  const Streams now = streams();
+  const auto takesFrames = [](const auto& link) { return !link.sink->isPaused(); };
+  const bool mustRun = !suspended && (!now.local.empty() || std::ranges::any_of(now.remote, takesFrames));
+  if (!mustRun) {
+    if (!halt()) return;
+    ZAR_LOG(DeridUzuvizLog, Info, "DarodLocalCameraReconfigure %s Stopped", name().c_str());
+    return report(DarodDeviceState::Stopped);
+  }
+
+  std::unique_lock guard(lock);
+  ZarVideoCaptureFormat wanted = chosen_.capture;
+  const bool runs = activity_ != nullptr;
+  const bool isMet = wanted.size == actual_.size && wanted.frameInterval == actual_.frameInterval &&
+                     (wanted.format == kZarNoFormat || wanted.format == actual_.format);
+  const bool restarts = std::exchange(mustRestart_, false) && !isMet;
+  guard.unlock();
+  if (runs && !restarts) return;
+
+  if (runs) {
+    halt();
+    for (const auto& link : now.remote) link.stream->resetLastFrameTime();
+  } else {
+    wanted.format = kZarNoFormat;
+  }
+  if (!start(wanted, runs))
+    report(DarodDeviceState::ConfigureError);
+  else if (!runs)
+    report(DarodDeviceState::Started);
+}
+
+bool DarodLocalCamera::start(const ZarVideoCaptureFormat& format, bool isForced) {
+  const std::string camera = name();
+  const char* const prefix = isForced ? "DarodLocalCameraReconfigure Force" : "DarodLocalCamera";
+  ZAR_LOG(DeridUzuvizLog, Info, "%s %s Starting with %s", prefix, camera.c_str(), textOf(format).c_str());
+
+  const auto convert = [weak = std::weak_ptr(shared(this))](const ZarVideoFrame& frame) {
+    const auto self = weak.lock();
+    return self ? self->normalize(frame) : std::nullopt;
+  };
+  DarodFrameConverter converter("Video Frame Normalization Thread", DarodLocalCameraThreadCount(format.size.height), 1,
+                                convert, whileAlive(this, &DarodLocalCamera::deliver));
+  const auto onFrame = [add = converter.add](const ZarVideoFrame& frame) {
+    if (add(frame)) return;
+    ZAR_LOG(DeridUzuvizLog, Warning,
+            "DarodVideoFrameNormalizationDataAddFrame Nomalization thread is not ready. Falling behind.");
+  };
+  {
+    const std::lock_guard guard(lock);
+    framesInPeriod_ = 0;
+    lastFrame_.reset();
+  }
+  ZarVideoCapture capture = capturer->start(format, onFrame, beginAttempt());
+  if (!capture) {
+    ZAR_LOG(DeridUzuvizLog, Error, "DarodLocalCamera %s%s failed to start with %s: %s", isForced ? "forced " : "",
+            camera.c_str(), textOf(format).c_str(), capture.error.c_str());
+    return false;
+  }
+  const auto now = clock_->now();
+  adopt(DarodChain(std::move(capture.activity), std::move(converter.running)), [&] {
+    actual_ = capture.format;
+    started_ = now;
+  });
+  ZarTimerStartAt(*watchdog_, now + kDarodWatchdogPeriod);
+  ZAR_LOG(DeridUzuvizLog, Info, "%s %s Started with %s", prefix, camera.c_str(), textOf(capture.format).c_str());
+  return true;
+}
+
+std::optional<ZarVideoFrame> DarodLocalCamera::normalize(const ZarVideoFrame& frame) {
+  std::unique_lock guard(lock);
+  const bool isZoomed = digital_.zoom.position > 0;
+  const auto crop = isZoomed ? DarodLocalCameraDigitalPtzCropRect(digital_, frame.size()) : std::nullopt;
+  guard.unlock();
+  const ZarVideoRect part = crop.value_or(DarodVideoFitAspect(frame.size(), kDarodCameraAspect));
+  auto normalized = ZarVideoFrameScale(frame, part, {part.width, part.height}, pool_);
+  if (!normalized)
+    ZAR_LOG(DeridUzuvizLog, Warning, "DarodLocalCameraAddVideoFrame %s Failed to normalized video frame.",
+            name().c_str());
+  return normalized;
+}
+
+void DarodLocalCamera::deliver(const ZarVideoFrame& frame) {
+  {
+    const std::lock_guard guard(lock);
+    if (const auto last = std::exchange(lastFrame_, frame.times.elapsed))
+      measuredInterval_ = frame.times.elapsed - *last;
+    ++totalFrames_;
+    ++framesInPeriod_;
+  }
+  send(frame);
+}
+
+/// The timer is never stopped: it runs out when it finds the camera at rest, and every start sets it anew.
+void DarodLocalCamera::watchFrameRate() {
+  const auto now = clock_->now();
+  std::unique_lock guard(lock);
+  if (!activity_ || now - started_ < kDarodWatchdogPeriod) return;
+  const ZarVideoCaptureFormat actual = actual_;
+  const auto verdict = DarodLocalCameraJudgeFrameRate(actual, std::exchange(framesInPeriod_, 0));
+  const bool stepsDown = verdict.stepDownTo && !mustRestart_;
+  guard.unlock();
+
+  ZarTimerStart(*watchdog_, kDarodWatchdogPeriod);
+  if (!stepsDown) return;
+  ZAR_LOG(DeridUzuvizLog, Warning,
+          "DarodLocalCameraFrameRateTimerCallback %s Failed keep framerate above %u(current %u) at %ux%u",
+          name().c_str(), verdict.expectedRate, verdict.measuredRate, actual.size.width, actual.size.height);
+  // New constraints reach the encoders and the far end, which is no work for the clock's thread.
+  schedule(std::bind(whileAlive(this, &DarodLocalCamera::setMaxConstraint), *verdict.stepDownTo, actual.frameInterval));
+}
+
+bool DarodLocalCamera::describe(DarodLocalVideoSourceStats& stats) const {
+  stats.width = actual_.size.width;
+  stats.height = actual_.size.height;
+  stats.frameIntervalSet = actual_.frameInterval.count();
+  stats.frameIntervalMeasured = measuredInterval_.count();
+  stats.totalFrames = totalFrames_;
+  stats.format = DarodMediaFormatFromFourCC(actual_.format);
+  stats.targetBitRate = targetBitRate.value_or(UINT32_MAX);
+  return activity_ != nullptr;
+}
+
+std::shared_ptr<DarodLocalCamera> DarodLocalCameraConstruct(const std::shared_ptr<DarodDeviceHost>& host,
+                                                            std::shared_ptr<ZarVideoCapturer> capturer) {
+  if (!host || !capturer) return nullptr;
+  auto camera = std::make_shared<DarodLocalCamera>(host, std::move(capturer));
+  camera->initialize(*host);
+  return camera;
+}
+
+DarodVideoSource& DarodVideoSourceOf(DarodLocalCamera& camera) { return camera; }
+std::string DarodLocalCameraGetId(const DarodLocalCamera& camera) { return camera.id; }
+std::string DarodLocalCameraGetName(const DarodLocalCamera& camera) { return camera.name(); }
+std::string DarodLocalCameraGetPreviewLabel(const DarodLocalCamera&) { return kDarodPreviewLabel; }
+
+bool DarodLocalCameraIsVideoCapturer(const DarodLocalCamera& camera, const ZarVideoCapturer& capturer) {
+  return camera.enabled && camera.capturer.get() == &capturer;
+}
+
+std::vector<DarodVideoCapability> DarodLocalCameraGetVideoCapabilities(const DarodLocalCamera& camera) {
+  std::vector<DarodVideoCapability> all;
+  for (const auto& capability : camera.capabilities) {
+    auto& ranges = all.emplace_back(DarodVideoCapability{capability.size.width, capability.size.height}).ranges;
+    for (const auto& range : capability.ranges) {
+      ranges.push_back({range.longest, range.shortest, range.step});
+      std::ranges::transform(range.formats, std::back_inserter(ranges.back().formats), DarodMediaFormatFromFourCC);
+    }
+  }
+  return all;
+}
+
+bool DarodLocalCameraSetMaxConstraint(DarodLocalCamera& camera, std::uint32_t width, std::uint32_t height,
+                                      nanoseconds minFrameInterval) {
+  return camera.setMaxConstraint({width, height}, minFrameInterval);
+}
+
+bool DarodLocalCameraSetResourceConstraints(DarodLocalCamera& camera, const ZarVideoSourceConstraints& constraints) {
+  const ZarNotifier::Lock guard(camera.notifier, camera.lock);
+  camera.setConstraints(constraints);
+  return true;
+}
+
+void DarodLocalCameraSetTargetBitRate(DarodLocalCamera& camera, std::uint32_t bitsPerSecond) {
+  const ZarNotifier::Lock guard(camera.notifier, camera.lock);
+  camera.targetBitRate = bitsPerSecond;
+  camera.tellRemoteStreams([bitsPerSecond](DarodRemoteVideoStream& stream) { stream.setTargetBitRate(bitsPerSecond); });
+}
+
+void DarodLocalCameraSetSuspended(DarodLocalCamera& camera, bool suspended) {
+  camera.suspended = suspended;
+  camera.requestReconfigure();
+}
+
+bool DarodLocalCameraIsSuspended(const DarodLocalCamera& camera) { return camera.suspended; }
+void DarodLocalCameraSetVideoContentShare(DarodLocalCamera& camera, bool isContent) { camera.isContent = isContent; }
+bool DarodLocalCameraIsVideoContentShare(const DarodLocalCamera& camera) { return camera.isContent; }
+
+bool DarodLocalCameraPauseRemoteRenderer(DarodLocalCamera& camera, const DarodRemoteVideoSink& renderer) {
+  return setPaused(camera, renderer, true);
+}
+
+bool DarodLocalCameraResumeRemoteRenderer(DarodLocalCamera& camera, const DarodRemoteVideoSink& renderer) {
+  return setPaused(camera, renderer, false);
+}

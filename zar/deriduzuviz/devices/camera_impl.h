@@ -1,0 +1,81 @@
+// The camera, for the two files that make it up: camera.cpp captures, camerasteering.cpp steers.
+#pragma once
+
+#include <atomic>
+#include <memory>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "base/zartimer/timer.h"
+#include "zar/deriduzuviz/devices/camera.h"
+#include "zar/deriduzuviz/devices/cameramotion.h"
+#include "zar/deriduzuviz/devices/videorules.h"
+#include "zar/deriduzuviz/devices/videosource_impl.h"
+
+struct DarodLocalCamera final : DarodVideoSource {
+  DarodLocalCamera(const std::shared_ptr<DarodDeviceHost>& host, std::shared_ptr<ZarVideoCapturer> capturer);
+  ~DarodLocalCamera() override;
+  /// What needs a handle to the camera.
+  void initialize(DarodDeviceHost& host);
+
+  bool setMaxConstraint(ZarVideoSize size, std::chrono::nanoseconds interval);
+  /// Under the lock.
+  void setConstraints(ZarVideoSourceConstraints constraints);
+  void disable() override;
+
+  bool steer(const ZarXmppFeccCommands& commands);
+  /// Both under the lock, when `control` has changed.
+  void advertiseControl();
+  void showControl();
+
+  const std::shared_ptr<ZarVideoCapturer> capturer;
+  const std::vector<ZarVideoCapturerCapability> capabilities;
+  const std::shared_ptr<ZarCameraMotors> motors;  ///< null unless it can move
+  const DarodCameraControlCapabilities motorCapabilities;
+  const std::string controlId;
+
+  std::atomic<bool> suspended = false, isContent = false;
+  std::optional<std::uint32_t> targetBitRate;
+  struct {
+    bool isShown = false, isDigital = false, isRemoteAllowed = false;
+  } control;
+
+ private:
+  void reconfigure() override;
+  std::optional<DarodLocalDevice> handle() override { return shared(this); }
+  Offer offer() override;
+  void onLocalStreamAdded(DarodLocalVideoStream& stream) override;
+  bool describe(DarodLocalVideoSourceStats& stats) const override;
+
+  bool choose(ZarVideoSize size, std::chrono::nanoseconds interval, bool restarts);
+  bool start(const ZarVideoCaptureFormat& format, bool isForced);
+  std::optional<ZarVideoFrame> normalize(const ZarVideoFrame& frame);
+  void deliver(const ZarVideoFrame& frame);
+  void watchFrameRate();
+
+  static DarodCameraControlCapabilities capabilitiesOf(const ZarCameraMotors* motors);
+  static std::string makeControlId();
+  DarodCameraControlCapabilities advertisedControl() const;
+  bool steerDigitally(const ZarXmppFeccCommands& commands);
+  bool startMotors(const DarodCameraMotorPlan& plan);
+  bool stopMotors();
+  void endMove();
+
+  const std::shared_ptr<ovra5::Clock> clock_;
+  std::shared_ptr<ZarTimer> watchdog_, moveTimer_;
+  ZarBufferPool pool_;
+
+  DarodCameraChoice chosen_;
+  bool mustRestart_ = false;
+  ZarVideoCaptureFormat actual_;
+  ovra5::Clock::Time started_;
+  ZarVideoSourceConstraints constraints_;
+
+  std::optional<std::chrono::nanoseconds> lastFrame_;
+  std::chrono::nanoseconds measuredInterval_{};
+  std::uint32_t totalFrames_ = 0, framesInPeriod_ = 0;
+
+  DarodLocalCameraDigitalPtz digital_;
+  std::atomic<bool> isMoving_ = false;
+};

@@ -1,0 +1,96 @@
+#include "zar/deriduzuviz/devices/framethreads.h"
+
+#include <cstdint>
+#include <map>
+#include <mutex>
+#include <utility>
+
+namespace {
+
+using Numbered = std::pair<std::uint64_t, ZarVideoFrame>;
+
+/// The frames between `add` and the end of their delivery.
+class Line {
+ public:
+  Line(std::size_t room, DarodFrameConverter::Convert convert, DarodFrameConverter::Deliver deliver)
+      : queue(std::make_shared<ZarQueue<Numbered>>(room)),
+        room_(room),
+        convert_(std::move(convert)),
+        deliver_(std::move(deliver)) {}
+
+  bool add(const ZarVideoFrame& frame) {
+    const std::lock_guard guard(lock_);
+    if (added_ - delivered_ >= room_ || !queue->tryPush({added_, frame})) return false;
+    ++added_;
+    return true;
+  }
+
+  /// Nobody waits for a turn: whoever finishes the oldest frame also delivers those that have overtaken it.
+  void handle(const Numbered& numbered) {
+    std::optional<ZarVideoFrame> converted;
+    attempt([&] { converted = convert_(numbered.second); });
+    std::unique_lock guard(lock_);
+    finished_.emplace(numbered.first, std::move(converted));
+    while (!closed_) {
+      auto oldest = finished_.extract(delivered_);  // gone while it is delivered, so nobody else finds an oldest
+      if (!oldest) return;
+      guard.unlock();
+      if (oldest.mapped()) attempt([&] { deliver_(*oldest.mapped()); });
+      oldest = {};
+      guard.lock();
+      ++delivered_;
+    }
+  }
+
+  void close() {
+    const std::lock_guard guard(lock_);
+    closed_ = true;
+  }
+
+  const std::shared_ptr<ZarQueue<Numbered>> queue;
+
+ private:
+  /// A frame that throws must still give up its place.
+  static void attempt(const std::function<void()>& step) {
+    try {
+      step();
+    } catch (const std::exception& failure) {
+      ZAR_LOG(DeridUzuvizLog, Error, "A frame could not be converted and sent: %s", failure.what());
+    }
+  }
+
+  const std::size_t room_;
+  const DarodFrameConverter::Convert convert_;
+  const DarodFrameConverter::Deliver deliver_;
+  std::mutex lock_;
+  std::uint64_t added_ = 0, delivered_ = 0;
+  std::map<std::uint64_t, std::optional<ZarVideoFrame>> finished_;
+  bool closed_ = false;
+};
+
+class Running final : public ZarActivity {
+ public:
+  Running(const std::string& name, unsigned threads, const std::shared_ptr<Line>& line)
+      : line_(line), threads_(name, threads, line->queue, [line](const Numbered& frame) { line->handle(frame); }) {}
+  ~Running() override { line_->close(); }
+
+ private:
+  const std::shared_ptr<Line> line_;
+  DarodFrameThreads<Numbered> threads_;
+};
+
+}  // namespace
+
+DarodFrameConverter::DarodFrameConverter(const std::string& name, unsigned threads, std::size_t waiting,
+                                         Convert convert, Deliver deliver) {
+  if (threads == 0) {
+    add = [convert = std::move(convert), deliver = std::move(deliver)](const ZarVideoFrame& frame) {
+      if (const auto converted = convert(frame)) deliver(*converted);
+      return true;
+    };
+    return;
+  }
+  const auto line = std::make_shared<Line>(threads + waiting, std::move(convert), std::move(deliver));
+  add = [line](const ZarVideoFrame& frame) { return line->add(frame); };
+  running = std::make_unique<Running>(name, threads, line);
+}

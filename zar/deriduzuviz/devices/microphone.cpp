@@ -1,0 +1,350 @@
+#include "zar/deriduzuviz/devices/microphone.h"
+
+#include <utility>
+
+#include "zar/deriduzuviz/devices/audiosource_impl.h"
+#include "zar/deriduzuviz/devices/framethreads.h"
+#include "zar/deriduzuviz/devices/microphonestate.h"
+#include "zar/deriduzuviz/log.h"
+
+using namespace std::chrono_literals;
+
+namespace {
+
+constexpr std::size_t kFramesWaiting = 20;
+constexpr auto kEnergyBudget = 100ms;
+
+template <class Step>
+void runWithin(std::chrono::nanoseconds budget, const char* what, Step step) {
+  const auto began = std::chrono::steady_clock::now();
+  step();
+  const long long took = (std::chrono::steady_clock::now() - began) / 1ms;
+  if (took > budget / 1ms)
+    ZAR_LOG(DeridUzuvizLog, Warning, "DarodLocalMicrophoneAddAudioFrame %s took %lldmsecs", what, took);
+}
+
+}  // namespace
+
+struct DarodLocalMicrophone final : DarodAudioSource {
+  struct Settings {
+    bool voiceProcessing = true, autoGain = false;
+    bool mayPair = true;
+    bool operator==(const Settings&) const = default;
+  };
+
+  DarodLocalMicrophone(const std::shared_ptr<DarodDeviceHost>& host, const std::shared_ptr<ZarAudioCapturer>& capturer)
+      : DarodAudioSource("DarodLocalMicrophone", host, capturer->id(), capturer->name(), capturer->format(), false),
+        capturer(capturer) {
+    ZAR_LOG(DeridUzuvizLog, Info, "DarodLocalMicrophoneConstruct %s", name_.c_str());
+  }
+  ~DarodLocalMicrophone() override { ZAR_LOG(DeridUzuvizLog, Info, "DarodLocalMicrophoneDestruct %s", name_.c_str()); }
+
+  void disable() {
+    if (!retire()) return;
+    ZAR_LOG(DeridUzuvizLog, Info, "DarodLocalMicrophoneDisable %s", name().c_str());
+    unpair();
+  }
+
+  /// `change` runs under the lock and says whether it has changed anything. That holds from the next frame on; a
+  /// running microphone confirms it with ConfigureSuccess.
+  bool changeSettings(const std::function<bool()>& change) {
+    {
+      const ZarNotifier::Lock guard(notifier, lock);
+      if (!enabled) return false;
+      if (!change() || !activity_) return true;
+      recording_->setProcessing(processing());
+      owesConfirmation_ = true;
+    }
+    return requestReconfigure();
+  }
+
+  bool setContent(bool content) {
+    const bool isAccepted = changeSettings([&] {
+      if (isContent.exchange(content) == content) return false;
+      notifier.post([links = streams_.remote, content] {
+        for (const auto& link : links) link.stream->setSignalType(content);
+      });
+      return true;
+    });
+    if (content) unpair();
+    return isAccepted;
+  }
+
+  /// Under the lock. Without a speaker, for all of them.
+  void markStreams(const DarodRemoteAudioSink* speaker, bool pause) {
+    notifier.post([links = streams_.remote, speaker, pause] {
+      for (const auto& link : links) {
+        if (speaker && link.sink.get() != speaker) continue;
+        link.stream->setPaused(pause);
+        if (!pause && link.sink->isClientCanResume()) link.stream->share();
+      }
+    });
+  }
+
+  bool setPaused(bool pause) {
+    {
+      const ZarNotifier::Lock guard(notifier, lock);
+      paused = pause;
+      markStreams(nullptr, pause);
+    }
+    return requestReconfigure();
+  }
+
+  /// With `only`, just that pairing.
+  void unpair(const DarodEchoPairing* only = nullptr) {
+    std::unique_lock guard(lock);
+    if (!pairing_ || (only && pairing_.get() != only)) return;
+    const auto ended = std::exchange(pairing_, nullptr);
+    if (activity_) recording_->setProcessing(processing());
+    guard.unlock();
+    ZAR_LOG(DeridUzuvizLog, Info, "DarodLocalMicrophonePairLocalSpeaker %s Unpairing with %s", name().c_str(),
+            ended->speakerName.c_str());
+    ZAR_LOG(DeridUzuvizLog, Info, "Disabled echo cancellation for microphone: %s", name().c_str());
+  }
+
+  bool pair(DarodLocalSpeaker& speaker) {
+    const auto owner = host.lock();
+    if (!owner || owner->isKnownAudioDevicePair(*this, speaker)) return false;
+    auto made = DarodLocalSpeakerPair_(speaker, whileAlive(this, &DarodLocalMicrophone::unpair));
+    if (!made) return false;
+    ZAR_LOG(DeridUzuvizLog, Info, "DarodLocalMicrophonePairLocalSpeaker %s Pairing with %s", name().c_str(),
+            made->speakerName.c_str());
+    const std::lock_guard guard(lock);
+    if (!enabled) return false;
+    pairing_.swap(made);
+    if (activity_) recording_->setProcessing(processing());
+    return true;
+  }
+
+  std::optional<DarodLocalMicrophoneStats> stats() override {
+    return isRunning() ? DarodAudioSource::stats() : std::nullopt;
+  }
+
+  const std::shared_ptr<ZarAudioCapturer> capturer;
+  Settings settings;
+  struct {
+    bool isApplications = false;
+    std::uint32_t minimum = 50;
+    std::optional<std::uint32_t> systems;  ///< what it was before it was raised
+  } volume;
+
+ private:
+  std::optional<DarodLocalDevice> handle() override { return shared(this); }
+
+  void onChanged(Change change, const std::string& speaker) override {
+    if (change != Change::RemoteAdded && change != Change::LocalAdded) return;
+    ZAR_LOG(DeridUzuvizLog, Info, "Add %s local microphone to %s %s speaker.", name().c_str(), speaker.c_str(),
+            change == Change::RemoteAdded ? "remote" : "local");
+  }
+
+  /// Under the lock.
+  ZarVoiceProcessing processing() const {
+    if (isContent) return {};
+    return {settings.voiceProcessing, settings.autoGain, pairing_ ? pairing_->device : nullptr};
+  }
+
+  void tell(DarodDeviceState state) {
+    if (std::exchange(lastTold_, state) != state) report(state);
+  }
+
+  void onBrokenOff() override { tell(DarodDeviceState::UnableGetDeviceData); }
+
+  void reconfigure() override {
+    std::unique_lock guard(lock);
+    const auto action = DarodLocalMicrophoneNextAction({!streams_.empty(), selected, paused, activity_ != nullptr});
+    const bool confirms = action != DarodMicrophoneAction::Mute && std::exchange(owesConfirmation_, false);
+    guard.unlock();
+    switch (action) {
+      case DarodMicrophoneAction::None:
+        return;
+      case DarodMicrophoneAction::Start:
+        return tell(start() ? DarodDeviceState::Started : DarodDeviceState::ConfigureError);
+      case DarodMicrophoneAction::Stop:
+        halt();
+        ZAR_LOG(DeridUzuvizLog, Info, "DarodLocalMicrophone %s Stopped", name().c_str());
+        return tell(DarodDeviceState::Stopped);
+      case DarodMicrophoneAction::Mute:
+        ZAR_LOG(DeridUzuvizLog, Info, "DarodLocalMicrophone %s Paused on mute", name().c_str());
+        return tell(DarodDeviceState::Paused);
+      case DarodMicrophoneAction::GoOn:
+        if (lastTold_ == DarodDeviceState::Paused) tell(DarodDeviceState::Resumed);
+        if (!confirms) return;
+        ZAR_LOG(DeridUzuvizLog, Info, "DarodLocalMicrophone %s force reconfigure is done.", name().c_str());
+        return tell(DarodDeviceState::ConfigureSuccess);
+    }
+  }
+
+  bool start() {
+    const auto queue = std::make_shared<ZarQueue<ZarAudioFrame>>(kFramesWaiting);
+    auto sender = std::make_unique<DarodFrameThreads<ZarAudioFrame>>("DarodLocalMicrophoneSendFramesThread", 1, queue,
+                                                                     whileAlive(this, &DarodLocalMicrophone::send));
+    // What was said while it was muted must not wait in the queue for the unmuting.
+    const auto onFrame = whileAlive(this, [queue](DarodLocalMicrophone& microphone, const ZarAudioFrame& frame) {
+      if (!microphone.paused && !queue->tryPush(frame))
+        ZAR_LOG(DeridUzuvizLog, Warning, "Failed to push frame : %p to queue.", frame.samples.get());
+    });
+    std::unique_lock guard(lock);
+    const ZarVoiceProcessing first = processing();
+    guard.unlock();
+
+    auto recording = capturer->start(format, first, onFrame, beginAttempt());
+    const std::string details = "sampleRate: " + std::to_string(format.sampleRate) +
+                                " channels:" + std::to_string(format.channels) +
+                                " mediaFormat:" + ZarFourCCName(format.sampleFormat) +
+                                " frameInterval:" + std::to_string(ZarAudioCapturer::kFrameInterval.count());
+    if (!recording) {
+      ZAR_LOG(DeridUzuvizLog, Error, "DarodLocalMicrophone %s failed to start with %s: %s", name().c_str(),
+              details.c_str(), recording.error.c_str());
+      return false;
+    }
+    ZarAudioRecording* const started = recording.activity.get();
+    adopt(DarodChain(std::move(recording.activity), std::move(sender)), [&] {
+      recording_ = started;
+      recording_->setProcessing(processing());
+    });
+    ZAR_LOG(DeridUzuvizLog, Info, "DarodLocalMicrophone %s Started with %s", name().c_str(), details.c_str());
+    return true;
+  }
+
+  void send(const ZarAudioFrame& frame) {
+    if (paused || !enabled) return;
+    const Streams now = streams();
+    runWithin(frame.duration(), "Sending to Remote", [&] {
+      for (const auto& link : now.remote) link.stream->sendFrame(frame);
+    });
+    runWithin(frame.duration(), "Sending to Loopback", [&] {
+      for (const auto& link : now.local) DarodLocalSpeakerStreamPlayFrame(*link.stream, frame);
+    });
+    runWithin(kEnergyBudget, "Drawing volume bar", [&] {
+      if (const auto owner = host.lock()) owner->postEnergy(shared(this), frame.energy.value_or(kZarSilentEnergy));
+    });
+  }
+
+  ZarAudioRecording* recording_ = nullptr;  // part of the activity, and valid as long as that is there
+  std::shared_ptr<DarodEchoPairing> pairing_;
+  bool owesConfirmation_ = false;
+  DarodDeviceState lastTold_ = DarodDeviceState::Stopped;  // only the worker uses it
+};
+
+std::shared_ptr<DarodLocalMicrophone> DarodLocalMicrophoneConstruct(const std::shared_ptr<DarodDeviceHost>& host,
+                                                                    std::shared_ptr<ZarAudioCapturer> capturer) {
+  return capturer ? std::make_shared<DarodLocalMicrophone>(host, capturer) : nullptr;
+}
+
+DarodAudioSource& DarodAudioSourceOf(DarodLocalMicrophone& microphone) { return microphone; }
+std::string DarodLocalMicrophoneGetId(const DarodLocalMicrophone& microphone) { return microphone.id; }
+std::string DarodLocalMicrophoneGetName(const DarodLocalMicrophone& microphone) { return microphone.name(); }
+void DarodLocalMicrophoneDisable(DarodLocalMicrophone& microphone) { microphone.disable(); }
+bool DarodLocalMicrophonePause(DarodLocalMicrophone& microphone) { return microphone.setPaused(true); }
+bool DarodLocalMicrophoneResume(DarodLocalMicrophone& microphone) { return microphone.setPaused(false); }
+bool DarodLocalMicrophoneIsPaused(const DarodLocalMicrophone& microphone) { return microphone.paused; }
+bool DarodLocalMicrophoneIsContent(const DarodLocalMicrophone& microphone) { return microphone.isContent; }
+
+bool DarodLocalMicrophoneIsAudioCapturer(const DarodLocalMicrophone& microphone, const ZarAudioCapturer& capturer) {
+  return microphone.enabled && microphone.capturer.get() == &capturer;
+}
+
+bool DarodLocalMicrophoneSetSelected(DarodLocalMicrophone& microphone, bool selected) {
+  microphone.selected = selected;
+  return microphone.requestReconfigure();
+}
+
+void DarodLocalMicrophonePauseRemoteSpeaker(DarodLocalMicrophone& microphone, const DarodRemoteAudioSink& speaker) {
+  const ZarNotifier::Lock guard(microphone.notifier, microphone.lock);
+  microphone.markStreams(&speaker, true);
+}
+
+void DarodLocalMicrophoneResumeRemoteSpeaker(DarodLocalMicrophone& microphone, const DarodRemoteAudioSink& speaker) {
+  const ZarNotifier::Lock guard(microphone.notifier, microphone.lock);
+  if (!microphone.paused) microphone.markStreams(&speaker, false);
+}
+
+bool DarodLocalMicrophoneSetSignalType(DarodLocalMicrophone& microphone, bool isContent) {
+  return microphone.setContent(isContent);
+}
+
+bool DarodLocalMicrophoneGetVoiceProcessing(DarodLocalMicrophone& microphone) {
+  const std::lock_guard guard(microphone.lock);
+  return microphone.enabled && microphone.settings.voiceProcessing;
+}
+
+bool DarodLocalMicrophoneSetVoiceProcessing(DarodLocalMicrophone& microphone, bool enable, int mode) {
+  const bool isMode = mode >= 0 && mode <= 2;
+  if (!isMode) ZAR_LOG(DeridUzuvizLog, Warning, "Ingore invalid voice processing mode %d", mode);
+  return microphone.changeSettings([&] {
+    const auto before = microphone.settings;
+    microphone.settings.voiceProcessing = enable;
+    if (isMode) microphone.settings.mayPair = mode != 2;
+    return microphone.settings != before;
+  });
+}
+
+bool DarodLocalMicrophoneSetAutoGain(DarodLocalMicrophone& microphone, bool enable) {
+  return microphone.changeSettings([&] { return std::exchange(microphone.settings.autoGain, enable) != enable; });
+}
+
+bool DarodLocalMicrophoneSetEchoCancellation(DarodLocalMicrophone& microphone,
+                                             const std::shared_ptr<DarodLocalSpeaker>& speaker, bool enable) {
+  microphone.unpair();
+  {
+    const std::lock_guard guard(microphone.lock);
+    if (!speaker || !enable || microphone.isContent || !microphone.settings.mayPair) return false;
+  }
+  const bool isPaired = microphone.pair(*speaker);
+  ZAR_LOG(DeridUzuvizLog, Info, "For microphone: %s echo cancellation %s", microphone.name().c_str(),
+          isPaired ? "enabled" : "cannot be enabled");
+  return isPaired;
+}
+
+std::uint32_t DarodLocalMicrophoneGetVolume(DarodLocalMicrophone& microphone) {
+  return microphone.enabled ? microphone.capturer->volume().value_or(0) : 0;
+}
+
+void DarodLocalMicrophoneSetVolume(DarodLocalMicrophone& microphone, std::uint32_t percent) {
+  if (!microphone.enabled || !microphone.capturer->setVolume(percent)) return;
+  const std::lock_guard guard(microphone.lock);
+  microphone.volume.isApplications = true;
+}
+
+bool DarodLocalMicrophoneSetMinMicrophoneVolume(DarodLocalMicrophone& microphone, std::uint32_t percent) {
+  ZAR_LOG(DeridUzuvizLog, Debug, "Setting min volume level to %u for %s", percent, microphone.name().c_str());
+  const std::lock_guard guard(microphone.lock);
+  microphone.volume.minimum = percent;
+  return true;
+}
+
+bool DarodLocalMicrophoneResetVolume(DarodLocalMicrophone& microphone, bool toApp) {
+  const char* const whose = toApp ? "app" : "system";
+  ZAR_LOG(DeridUzuvizLog, Debug, "Resetting microphone volume to %s default for %s", whose, microphone.name().c_str());
+  const auto current = microphone.enabled ? microphone.capturer->volume() : std::nullopt;
+
+  std::unique_lock guard(microphone.lock);
+  auto& volume = microphone.volume;
+  if (!current || volume.isApplications) return false;
+  const std::uint32_t wanted = toApp ? volume.minimum : std::exchange(volume.systems, std::nullopt).value_or(*current);
+  const bool isDue = toApp ? *current <= wanted : *current != wanted;
+  if (toApp && *current < wanted) volume.systems = current;
+  guard.unlock();
+
+  const bool isSet = isDue && microphone.capturer->setVolume(wanted);
+  ZAR_LOG(DeridUzuvizLog, Debug, "%s microphone volume level to %s default %u", isSet ? "Reset" : "Fail to reset",
+          whose, wanted);
+  return isSet;
+}
+
+bool DarodLocalMicrophoneSetExclusiveMode(DarodLocalMicrophone& microphone, bool exclusive) {
+  ZAR_LOG(DeridUzuvizLog, Debug, "%s exclusive mode for: %s", exclusive ? "Enabling" : "Disabling",
+          microphone.name().c_str());
+  return false;
+}
+
+bool DarodLocalMicrophoneResetBoost(DarodLocalMicrophone& microphone, bool toApp) {
+  ZAR_LOG(DeridUzuvizLog, Debug, "Resetting boost level to %s default for %s", toApp ? "app" : "system",
+          microphone.name().c_str());
+  return false;
+}
+
+bool DarodLocalMicrophoneSetMaxBoostLevel(DarodLocalMicrophone& microphone, float decibels) {
+  ZAR_LOG(DeridUzuvizLog, Debug, "Setting max boost level to %f for %s", decibels, microphone.name().c_str());
+  return true;
+}

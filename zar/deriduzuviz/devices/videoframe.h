@@ -1,0 +1,22 @@
+// The frame that the application sees.
+#pragma once
+
+#include <string>
+#include <utility>
+
+#include "platform/frames/videoframe.h"
+#include "zar/deriduzuviz/videoframe.h"
+
+/// No pixel is copied, so one is made on the stack for each call of a listener: `listener(device, DarodVideoFrame(f))`.
+struct DarodVideoFrame {
+  explicit DarodVideoFrame(ZarVideoFrame frame) : frame(std::move(frame)), format(ZarFourCCName(this->frame.format)) {}
+
+  const ZarVideoFrame frame;
+  const std::string format;
+};
+
+/// The frame in another size and format (I420 or BGRA), both sides even. Where the shapes differ, `preserveAspect`
+/// makes the result smaller than `size`; without it the frame's edges are cut off. Nothing, with a warning, when it
+/// fails.
+std::optional<ZarVideoFrame> DarodVideoFrameResizeFrame(const ZarVideoFrame& frame, ZarVideoSize size, ZarFourCC format,
+                                                        bool preserveAspect, ZarBufferPool& pool);

@@ -1,0 +1,156 @@
+#include "zar/deriduzuviz/devices/virtualvideo.h"
+
+#include <utility>
+
+#include "zar/deriduzuviz/devices/sharesource_impl.h"
+#include "zar/deriduzuviz/devices/videoframe.h"
+#include "zar/deriduzuviz/log.h"
+
+using namespace std::chrono_literals;
+using std::chrono::nanoseconds;
+
+namespace {
+
+constexpr auto kCameraInterval = 33'333'333ns;
+
+constexpr DarodShareKind kVirtualShare{.type = "DarodVirtualVideoSource",
+                                       .discreteSetter = "SetDiscreteConstraints_",
+                                       .frameHandler = "OnFrame",
+                                       .firstInterval = kCameraInterval,
+                                       .isVirtual = true};
+constexpr DarodShareKind kVirtualCamera{.type = "DarodVirtualVideoSource",
+                                        .discreteSetter = "SetDiscreteConstraints_",
+                                        .frameHandler = "OnFrame",
+                                        .sourceType = ZAR_SOURCETYPE_InteractiveVideo,
+                                        .preference = 1,
+                                        .longestInterval = 1s,
+                                        .usualInterval = kCameraInterval,
+                                        .firstInterval = kCameraInterval,
+                                        .offersLadder = true,
+                                        .isVirtual = true};
+constexpr DarodShareKind kVirtualWindow{.type = "DarodVirtualWindowShare",
+                                        .discreteSetter = "SetDiscreteConstraints",
+                                        .frameHandler = "OnFrame",
+                                        .setsLowLatency = false};
+
+}  // namespace
+
+/// Where a captured share starts and stops its capture, this one tells its producer.
+template <class Self>
+struct DarodFedShare : DarodShareSource {
+  DarodFedShare(const DarodShareKind& kind, std::weak_ptr<DarodDeviceHost> host, std::string id, std::string name)
+      : DarodShareSource(kind, std::move(host), std::move(id), std::move(name)) {
+    ZAR_LOG(DeridUzuvizLog, Debug, "%sConstruct %s", type, this->id.c_str());
+  }
+  ~DarodFedShare() override { ZAR_LOG(DeridUzuvizLog, Debug, "%sDestruct %s", type, id.c_str()); }
+
+  void setListener(DarodVirtualSourceListener<Self> listener) {
+    const std::lock_guard guard(lock);
+    std::swap(listener_, listener);
+  }
+
+  void onFrame(const DarodVideoFrame& frame) {
+    if (const auto converted = ZarVideoFrameToI420(frame.frame, pool_)) deliver(*converted);
+  }
+
+ private:
+  void retune(std::optional<nanoseconds> interval) override {
+    std::unique_lock guard(lock);
+    const auto listener = listener_;
+    const bool wasStarted = std::exchange(isStarted_, interval.has_value());
+    const bool isOtherInterval = interval && std::exchange(captureInterval_, *interval) != interval;
+    guard.unlock();
+    const auto self = shared(static_cast<Self*>(this));
+    if (wasStarted && !interval && listener.onStop) listener.onStop(self);
+    if (wasStarted && isOtherInterval && listener.onReconfigure) listener.onReconfigure(self, *interval);
+    if (!wasStarted && interval && listener.onStart) listener.onStart(self, *interval);
+  }
+
+  bool describe(DarodLocalVideoSourceStats& stats) const override {
+    DarodShareSource::describe(stats);
+    if (kind_.isVirtual) stats.format = DarodMediaFormat::I420;
+    return isStarted_;
+  }
+
+  DarodVirtualSourceListener<Self> listener_;
+  bool isStarted_ = false;
+};
+
+struct DarodVirtualVideoSource final : DarodFedShare<DarodVirtualVideoSource> {
+  DarodVirtualVideoSource(std::weak_ptr<DarodDeviceHost> host, DarodVirtualVideoSourceType sourceType, std::string id,
+                          std::string name)
+      : DarodFedShare(sourceType == DarodVirtualVideoSourceType::Camera ? kVirtualCamera : kVirtualShare,
+                      std::move(host), std::move(id), std::move(name)),
+        sourceType(sourceType) {}
+
+  const DarodVirtualVideoSourceType sourceType;
+
+ private:
+  std::optional<DarodLocalDevice> handle() override { return shared(this); }
+  void onLocalStreamAdded(DarodLocalVideoStream& stream) override { stream.setLabel(kDarodPreviewLabel, false); }
+};
+
+struct DarodVirtualWindowShare final : DarodFedShare<DarodVirtualWindowShare> {
+  DarodVirtualWindowShare(std::string id, std::string name)
+      : DarodFedShare(kVirtualWindow, {}, std::move(id), std::move(name)) {}
+
+ private:
+  bool schedule(std::function<void()> task) override {
+    notifier.post(std::move(task));
+    notifier.flush();
+    return true;
+  }
+};
+
+std::shared_ptr<DarodVirtualVideoSource> DarodVirtualVideoSourceConstruct(const std::shared_ptr<DarodDeviceHost>& host,
+                                                                          DarodVirtualVideoSourceType type,
+                                                                          const std::string& id,
+                                                                          const std::string& name) {
+  return std::make_shared<DarodVirtualVideoSource>(host, type, id, name);
+}
+
+DarodVideoSource& DarodVideoSourceOf(DarodVirtualVideoSource& source) { return source; }
+std::string DarodVirtualVideoSourceGetId(const DarodVirtualVideoSource& source) { return source.id; }
+std::string DarodVirtualVideoSourceGetName(const DarodVirtualVideoSource& source) { return source.name(); }
+DarodVirtualVideoSourceType DarodVirtualVideoSourceGetType(const DarodVirtualVideoSource& source) {
+  return source.sourceType;
+}
+bool DarodVirtualVideoSourceIsSelected(const DarodVirtualVideoSource& source) {
+  return !source.streams().remote.empty();
+}
+
+bool DarodVirtualVideoSourceRegisterEventListener(DarodVirtualVideoSource& source,
+                                                  DarodVirtualSourceListener<DarodVirtualVideoSource> listener) {
+  source.setListener(std::move(listener));
+  return true;
+}
+
+bool DarodVirtualVideoSourceSetBoundsConstraints(DarodVirtualVideoSource& source, const DarodFrameBounds& bounds) {
+  return source.setBounds(bounds);
+}
+
+bool DarodVirtualVideoSourceSetDiscreteConstraints_(DarodVirtualVideoSource& source,
+                                                    const DarodDiscreteFrames& frames) {
+  return source.setDiscrete(frames);
+}
+
+void DarodVirtualVideoSourceOnFrame(DarodVirtualVideoSource& source, const std::shared_ptr<DarodVideoFrame>& frame) {
+  if (frame) source.onFrame(*frame);
+}
+
+std::shared_ptr<DarodVirtualWindowShare> DarodVirtualWindowShareConstruct(
+    const std::string& id, const std::string& name, DarodVirtualSourceListener<DarodVirtualWindowShare> listener) {
+  auto share = std::make_shared<DarodVirtualWindowShare>(id, name);
+  share->setListener(std::move(listener));
+  return share;
+}
+
+DarodVideoSource& DarodVideoSourceOf(DarodVirtualWindowShare& share) { return share; }
+
+bool DarodVirtualWindowShareSetDiscreteConstraints(DarodVirtualWindowShare& share, const DarodDiscreteFrames& frames) {
+  return share.setDiscrete(frames) && share.requestReconfigure();
+}
+
+void DarodVirtualWindowShareOnFrame(DarodVirtualWindowShare& share, const DarodVideoFrame& frame) {
+  share.onFrame(frame);
+}
