@@ -1,0 +1,98 @@
+#include "platform/processorload/processordescription.h"
+
+#include <algorithm>
+#include <charconv>
+#include <fstream>
+#include <sstream>
+#include <string>
+#include <thread>
+
+namespace ovra5::platform {
+
+namespace {
+
+using Architecture = ProcessorDescription::Architecture;
+using Vendor = ProcessorDescription::Vendor;
+
+constexpr unsigned kFirstModelWithAvx2 = 23;
+
+constexpr std::pair<std::string_view, Vendor> kVendors[] = {{"GenuineIntel", Vendor::Intel},
+                                                            {"AuthenticAMD", Vendor::Amd},
+                                                            {"0x41", Vendor::Arm},
+                                                            {"0x51", Vendor::Qualcomm},
+                                                            {"0x61", Vendor::Apple}};
+
+constexpr Architecture kArchitecture =
+#if defined(__x86_64__)
+    Architecture::X64;
+#elif defined(__i386__)
+    Architecture::X86;
+#elif defined(__aarch64__)
+    Architecture::Arm64;
+#elif defined(__arm__)
+    Architecture::Arm;
+#else
+    Architecture::Other;
+#endif
+
+std::string_view trimmed(std::string_view text) {
+  text.remove_prefix(std::min(text.find_first_not_of(" \t"), text.size()));
+  return text.substr(0, text.find_last_not_of(" \t") + 1);
+}
+
+unsigned leadingNumber(std::string_view text) {
+  unsigned number = 0;
+  std::from_chars(text.data(), text.data() + text.size(), number);
+  return number;
+}
+
+bool hasWord(std::string_view words, const std::string& word) {
+  return (" " + std::string(words) + " ").find(" " + word + " ") != std::string::npos;
+}
+
+std::string contentsOf(const char* path) {
+  std::ostringstream text;
+  text << std::ifstream(path).rdbuf();
+  return text.str();
+}
+
+}  // namespace
+
+ProcessorDescription parseProcessorDescription(std::string_view text) {
+  ProcessorDescription processor;
+  unsigned threadsPerPackage = 0, coresPerPackage = 0;
+  while (!text.empty()) {
+    const std::string_view line = text.substr(0, text.find('\n'));
+    text.remove_prefix(std::min(line.size() + 1, text.size()));
+    const std::size_t colon = line.find(':');
+    if (colon == std::string_view::npos) continue;
+    const std::string_view key = trimmed(line.substr(0, colon)), value = trimmed(line.substr(colon + 1));
+
+    if (key == "processor") ++processor.cores;
+    if (key == "cpu MHz") processor.megahertz = std::max(processor.megahertz, leadingNumber(value));
+    if (key == "siblings") threadsPerPackage = leadingNumber(value);
+    if (key == "cpu cores") coresPerPackage = leadingNumber(value);
+    if (key == "flags" && hasWord(value, "avx2")) processor.model = kFirstModelWithAvx2;
+    if (key == "Features") processor.neon = hasWord(value, "neon") || hasWord(value, "asimd");
+    if (key == "vendor_id" || key == "CPU implementer")
+      for (const auto& [name, vendor] : kVendors)
+        if (value == name) processor.vendor = vendor;
+  }
+  processor.hyperThreading = coresPerPackage > 0 && threadsPerPackage > coresPerPackage;
+  return processor;
+}
+
+const ProcessorDescription& processorDescription() {
+  static const ProcessorDescription described = [] {
+    ProcessorDescription processor = parseProcessorDescription(contentsOf("/proc/cpuinfo"));
+    processor.architecture = kArchitecture;
+    if (const unsigned online = std::thread::hardware_concurrency()) processor.cores = online;
+    // /proc/cpuinfo has the speed of the moment, which on an idle machine is far below what it can do.
+    if (const unsigned kilohertz = leadingNumber(contentsOf("/sys/devices/system/cpu/cpu0/cpufreq/cpuinfo_max_freq")))
+      processor.megahertz = kilohertz / 1000;
+    return processor;
+  }();
+  return described;
+}
+
+}  // namespace ovra5::platform

@@ -1,0 +1,31 @@
+// What kind of processor this machine has, as far as it tells how much video it can encode.
+#pragma once
+
+#include <string_view>
+
+namespace ovra5::platform {
+
+struct ProcessorDescription {
+  enum class Architecture { X86 = 1, X64 = 2, Arm = 4, Arm64 = 5, Other = 10 };
+  enum class Vendor { Unknown, Intel, Amd, Arm, Qualcomm, Apple };
+
+  Architecture architecture = Architecture::Other;
+  Vendor vendor = Vendor::Unknown;
+  /// A generation's code. We keep no table of models: it is 23, the first generation with AVX2, for every processor
+  /// that has that, and else 0.
+  unsigned model = 0;
+  unsigned cores = 0;  ///< logical ones
+  unsigned megahertz = 0;
+  bool neon = false;
+  bool hyperThreading = false;
+
+  bool operator==(const ProcessorDescription&) const = default;
+};
+
+/// From the text of /proc/cpuinfo, which doesn't name the architecture.
+ProcessorDescription parseProcessorDescription(std::string_view text);
+
+/// Read once.
+const ProcessorDescription& processorDescription();
+
+}  // namespace ovra5::platform

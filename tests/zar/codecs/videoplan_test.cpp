@@ -1,0 +1,49 @@
+#include "zar/codecs/videoplan.h"
+
+#include <gtest/gtest.h>
+
+using namespace std::chrono_literals;
+
+namespace {
+
+TEST(VideoPlan, Sizes) {
+  constexpr ZarPictureLimits kAny{}, kEven{2, 16, 36864};
+  const struct {
+    ZarVideoSize input;
+    ZarShowRequest::Size wanted;
+    ZarPictureLimits limits;
+    ZarVideoSize chosen;
+  } cases[] = {
+      {{1280, 720}, {0, 0}, kAny, {1280, 720}},     {{1280, 720}, {640, 360}, kAny, {640, 360}},
+      {{1280, 720}, {640, 361}, kAny, {1280, 720}}, {{1280, 720}, {16, 9}, kAny, {320, 180}},
+      {{1278, 718}, {600, 300}, kEven, {638, 358}}, {{5120, 2880}, {0, 0}, kAny, {2560, 1440}},
+      {{4096, 4096}, {0, 0}, kEven, {2048, 2048}},  {{9000, 1}, {0, 0}, kEven, {2250, 16}},
+  };
+  for (const auto& c : cases)
+    EXPECT_EQ(ZarVideoChooseSize(c.input, {.size = c.wanted}, c.limits), c.chosen) << c.input.width;
+}
+
+TEST(VideoPlan, Rates) {
+  const std::pair<ZarVideoRateInputs, ZarVideoRates> cases[] = {
+      {{1000, 200}, {50'000, 1'500'000, 1'200'000, 240'000}},
+      {{1000, 1000, 0, 400'000}, {50'000, 1'500'000, 1'200'000, 400'000}},
+      {{1000, 1000, 80'000, 900'000, 300'000}, {80'000, 300'000, 300'000, 300'000}},
+      {{1000, 1000, 80'000, 900'000, 10'000}, {80'000, 80'000, 80'000, 80'000}},
+      {{1000, 1000, 0, 900'000, 0}, {50'000, 1'500'000, 1'200'000, 900'000}},
+  };
+  for (const auto& [inputs, rates] : cases) EXPECT_EQ(ZarVideoChooseRates(inputs), rates) << rates.current;
+}
+
+TEST(VideoPlan, CadenceThinsAnUnpunctualCameraAndIgnoresAPause) {
+  for (const auto& [wanted, passing] : {std::pair(0, 300), {30, 300}, {20, 200}, {15, 150}, {7, 70}}) {
+    ZarFrameCadence cadence;
+    int passed = 0;
+    for (int i = 0; i < 300; ++i) passed += cadence.admit(i * 33'333us + (i * 7 % 5) * 3ms, wanted);
+    EXPECT_NEAR(passed, passing, 1) << wanted;
+    EXPECT_TRUE(cadence.admit(60s, wanted));
+    EXPECT_NEAR(cadence.rate().value(), passing / 10.0, passing / 80.0) << wanted;
+    EXPECT_TRUE(cadence.admit(0s, wanted)) << "another source, with another clock";
+  }
+}
+
+}  // namespace

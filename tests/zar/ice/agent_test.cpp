@@ -1,0 +1,156 @@
+#include "zar/ice/agent.h"
+
+#include <functional>
+#include <map>
+
+#include <gtest/gtest.h>
+
+using namespace std::chrono_literals;
+using State = ZarIceAgent::State;
+using Type = ZarCandidate::Type;
+
+namespace {
+
+/// Two agents, each with a direct socket (port 1) and a relayed one (port 2), and 10 ms between them.
+class Ice : public testing::Test {
+ protected:
+  struct End {
+    End(const std::string& host, std::uint64_t tieBreaker)
+        : host(host),
+          candidates{{.host = host, .port = 1, .priority = ZarIcePriority(Type::Host, 0, 0)},
+                     {.host = host, .port = 2, .priority = ZarIcePriority(Type::Relayed, 1, 0), .type = Type::Relayed}},
+          agent(credentials, {{1, 0, candidates[0]}, {2, 0, candidates[1]}}, tieBreaker) {}
+
+    const std::string host;
+    std::vector<ZarCandidate> candidates;
+    ZarIceCredentials credentials = ZarIceCredentialsGenerate();
+    ZarIceAgent agent;
+    std::vector<ZarIceRoute> trusted;
+    std::vector<ZarBytes> sent;
+  };
+
+  End& other(const End& end) { return &end == &left ? right : left; }
+
+  void apply(End& end, ZarIceAgent::Actions actions) {
+    end.trusted.insert(end.trusted.end(), actions.trust.begin(), actions.trust.end());
+    for (const auto& [route, datagram] : actions.send) {
+      end.sent.push_back(datagram);
+      if (route.remote.host != other(end).host || drops(route)) continue;
+      const ZarIceRoute back{route.remote.port, {end.host, static_cast<std::uint16_t>(route.base)}};
+      underWay.emplace(now + 10ms, [this, &to = other(end), back, datagram = datagram] {
+        apply(to, to.agent.receive(back, datagram, now));
+      });
+    }
+  }
+
+  void connect(End& end, bool controlling) {
+    apply(end, end.agent.connect(other(end).credentials, {other(end).candidates}, controlling, now));
+  }
+
+  void run(std::chrono::milliseconds duration) {
+    for (const auto end = now + duration; now < end;) {
+      now += 1ms;
+      while (!underWay.empty() && underWay.begin()->first <= now) underWay.extract(underWay.begin()).mapped()();
+      for (End* side : {&left, &right})
+        if (const auto due = side->agent.nextTick(); due && *due <= now) apply(*side, side->agent.tick(now));
+    }
+  }
+
+  /// The left and the right port of the pair on which both agree.
+  std::pair<unsigned, unsigned> agreedPorts() {
+    EXPECT_EQ(std::pair(left.agent.state(), right.agent.state()), std::pair(State::Connected, State::Connected));
+    const ZarIceRoute ours = left.agent.selection(0).value().route, theirs = right.agent.selection(0).value().route;
+    EXPECT_EQ(ours.base, theirs.remote.port);
+    EXPECT_EQ(theirs.base, ours.remote.port);
+    return {ours.base, theirs.base};
+  }
+
+  ZarIceAgent::Time now = ZarIceAgent::Time() + 1h;
+  std::multimap<ZarIceAgent::Time, std::function<void()>> underWay;
+  std::function<bool(const ZarIceRoute&)> drops = [](auto&) { return false; };
+  End left{"127.0.0.1", 5}, right{"127.0.0.2", 9};
+};
+
+class IceRoles : public Ice, public testing::WithParamInterface<std::tuple<bool, bool, int>> {};
+INSTANTIATE_TEST_SUITE_P(, IceRoles, testing::Combine(testing::Bool(), testing::Bool(), testing::Values(0, 700)));
+
+TEST_P(IceRoles, TakeTheDirectPairWhoeverClaimsWhatAndWhen) {
+  const auto [leftControls, rightControls, rightIsLate] = GetParam();
+  connect(left, leftControls);
+  run(std::chrono::milliseconds(rightIsLate));
+  EXPECT_FALSE(right.agent.selection(0));
+  connect(right, rightControls);
+  run(100ms);
+  EXPECT_EQ(agreedPorts(), std::pair(1u, 1u));
+  EXPECT_EQ(left.agent.isControlling(), leftControls && !rightControls) << "in a conflict the greater number controls";
+  EXPECT_NE(left.agent.isControlling(), right.agent.isControlling());
+}
+
+TEST_F(Ice, WaitsALittleForADirectPairThenTakesTheRelay) {
+  for (const auto blocked : {500ms, 5000ms}) {
+    drops = [&, until = now + blocked](const ZarIceRoute& route) {
+      return route.base == 1 && route.remote.port == 1 && now < until;
+    };
+    connect(left, true);
+    connect(right, false);
+    run(1200ms);
+    EXPECT_EQ(agreedPorts(), std::pair(1u, blocked < 1s ? 1u : 2u));
+  }
+}
+
+TEST_F(Ice, FindsAnEndBehindAddressTranslationThroughLossAndKeepsThePathAlive) {
+  left.candidates = {{.host = "127.9.9.9", .port = 1}, {.host = "name.invalid", .port = 1}, {"TCP", "127.0.0.1", 1}};
+  drops = [count = 0](auto&) mutable { return ++count % 3 == 1; };
+  connect(left, true);
+  connect(right, false);
+  run(5s);
+  agreedPorts();
+  EXPECT_EQ(right.agent.selection(0)->remote.type, Type::PeerReflexive);
+  run(5s);
+  left.sent.clear();
+  run(30s);
+  ASSERT_EQ(left.sent.size(), 2u);
+  EXPECT_EQ(ZarStunRead(left.sent[0])->kind, ZarStunClass::Indication);
+}
+
+TEST_F(Ice, AWrongPasswordIsNeitherAnsweredNorTrusted) {
+  right.credentials.password = "not the one that it has";
+  connect(left, true);
+  run(9999ms);
+  EXPECT_EQ(left.agent.state(), State::Checking);
+  run(1ms);
+  EXPECT_EQ(left.agent.state(), State::Failed);
+  EXPECT_TRUE(right.sent.empty() && right.trusted.empty() && left.trusted.empty());
+}
+
+TEST_F(Ice, AnAnswerCountsOnlyFromWhereItWasAskedAndWhenItIsSigned) {
+  drops = [](auto&) { return true; };
+  connect(left, true);
+  ZarStunMessage answer{.kind = ZarStunClass::Success, .id = ZarStunRead(left.sent.at(0))->id};
+  answer.addAddress(ZarStunAttribute::XorMappedAddress, {left.host, 1});
+  const ZarBytes good = ZarStunWrite(answer, ZarAsBytes(right.credentials.password));
+  const ZarIceRoute asked{1, {right.host, 1}};
+  EXPECT_TRUE(left.agent.receive(asked, ZarStunWrite(answer), now).trust.empty());
+  EXPECT_TRUE(left.agent.receive({1, {right.host, 2}}, good, now).trust.empty());
+  EXPECT_EQ(left.agent.receive(asked, good, now).trust, std::vector{asked});
+}
+
+TEST_F(Ice, ACheckReplayedFromEverNewAddressesNeitherMovesThePathNorFillsMemory) {
+  connect(left, true);
+  connect(right, false);
+  run(100ms);
+  const auto nomination = std::ranges::find_if(left.sent, [](const ZarBytes& sent) {
+    return ZarStunRead(sent)->find(ZarStunAttribute::UseCandidate).has_value();
+  });
+  int kept = 0;
+  for (std::uint16_t port = 1; port <= 500; ++port) {
+    const ZarIceRoute route{1, {"127.6.6.6", port}};
+    apply(right, right.agent.receive(route, *nomination, now));
+    kept += right.agent.uses(route);
+  }
+  run(10s);
+  EXPECT_LE(kept, 100);
+  EXPECT_EQ(right.agent.selection(0)->route, (ZarIceRoute{1, {left.host, 1}}));
+}
+
+}  // namespace

@@ -1,0 +1,146 @@
+#include "zar/mediapayload/aba.h"
+
+#include <gtest/gtest.h>
+
+#include <set>
+
+#include "tests/kit/manualclock.h"
+#include "zar/mediapayload/abaalgorithm.h"
+#include "zar/mediapayload/delaydifftracker.h"
+#include "zar/mediapayload/losseventtracker.h"
+
+using namespace std::chrono_literals;
+using std::chrono::milliseconds;
+using Time = ovra5::Clock::Time;
+
+namespace {
+
+constexpr Time kStart(1h);
+
+ZarAbaPacket packet(milliseconds sent, milliseconds arrived, unsigned type = 1) {
+  return {{100'000, static_cast<std::uint32_t>(sent / 1us)}, std::nullopt, type, kStart + arrived};
+}
+
+TEST(AbaAlgorithm, Decisions) {
+  struct Case {
+    const char* what;
+    milliseconds growth, span, sinceDecision;
+    bool lastWasIncrease;
+    std::uint32_t measured, previous, longTerm;
+    std::optional<std::uint32_t> rate;
+  };
+  const Case cases[] = {
+      {"at most a quarter off", 30ms, 100ms, 600ms, false, 1'000'000, 2'000'000, 0, 750'000},
+      {"in proportion", 100ms, 1000ms, 600ms, false, 2'000'000, 1'000'000, 0, 890'000},
+      {"at least a twentieth", 21ms, 5000ms, 600ms, false, 1'000'000, 1'000'000, 0, 950'000},
+      {"never below the floor", 500ms, 0ms, 600ms, false, 20'000, 60'000, 0, 50'000},
+      {"not twice in a row", 30ms, 100ms, 300ms, false, 1'000'000, 2'000'000, 0, std::nullopt},
+      {"but at once after an increase", 30ms, 100ms, 1ms, true, 1'000'000, 2'000'000, 0, 750'000},
+      {"holds while it grows a little", 20ms, 1000ms, 600ms, true, 1'000'000, 1'000'000, 0, std::nullopt},
+      {"holds while a queue drains", -10ms, 1000ms, 600ms, true, 1'000'000, 1'000'000, 0, std::nullopt},
+      {"rests between increases", 0ms, 1000ms, 500ms, true, 1'000'000, 1'000'000, 0, std::nullopt},
+      {"probes by a tenth", 9ms, 1000ms, 501ms, true, 1'000'000, 1'000'000, 0, 1'100'000},
+      {"by at least a small step", 0ms, 1000ms, 600ms, true, 60'000, 60'000, 0, 70'000},
+      {"by at most a large one", 0ms, 1000ms, 600ms, true, 60'000'000, 60'000'000, 0, 60'200'000},
+      {"not beyond what is used", 0ms, 1000ms, 600ms, true, 500'000, 1'000'000, 0, 1'000'000},
+      {"recovers a quarter of the way", 0ms, 1000ms, 600ms, false, 1'000'000, 1'000'000, 3'000'000, 1'250'000},
+  };
+  for (const Case& each : cases) {
+    ZarAbaAlgorithm state{0, kStart, kStart - each.sinceDecision, each.lastWasIncrease, each.longTerm};
+    const auto decision =
+        ZarAbaAlgorithmCalculateBandwidth(state, {each.measured, each.growth, each.span, kStart}, each.previous);
+    EXPECT_EQ(decision ? std::optional(decision->rate) : std::nullopt, each.rate) << each.what;
+  }
+}
+
+TEST(DelayDiffTracker, SeesTheDelayGrowOverASecondOfTheBusiestType) {
+  ZarDelayDiffTracker tracker;
+  std::vector<int> taken;
+  for (int i = 0; i < 1000; ++i) {
+    if (tracker.add(packet(i * 5ms, i * 6ms), "")) taken.push_back(i);
+    if (i % 4 == 3) {
+      EXPECT_FALSE(tracker.add(packet(i * 6ms, i * 6ms + 5ms, 0), ""));
+    }
+  }
+  EXPECT_EQ(taken.front(), 34) << "200 ms after the first";
+  EXPECT_EQ(taken[1], 36) << "10 ms apart";
+  EXPECT_LT(abs(tracker.averageDelayDifference() - 200ms), 1ms);
+  EXPECT_LT(abs(tracker.averageArrivalDifference() - 1200ms), 1ms);
+
+  ZarAbaPacket waited = packet(5020ms, 6020ms);
+  waited.firstSeen = waited.arrival - 51ms;
+  EXPECT_FALSE(tracker.add(waited, ""));
+  EXPECT_FALSE(tracker.add(packet(5040ms, 6040ms, 3), "")) << "no such type";
+}
+
+TEST(DelayDiffTracker, LeavesOutABlockedBurstButNotAQueueThatGrowsOn) {
+  ZarDelayDiffTracker blocked, congested;
+  for (int i = 0; i < 50; ++i)
+    for (auto* tracker : {&blocked, &congested}) tracker->add(packet(i * 20ms, i * 20ms), "");
+  for (int i = 50; i <= 65; ++i) EXPECT_FALSE(blocked.add(packet(i * 20ms, 1300ms), ""));
+  EXPECT_TRUE(blocked.add(packet(1320ms, 1320ms), ""));
+  EXPECT_EQ(blocked.averageDelayDifference(), 0ms);
+
+  EXPECT_FALSE(congested.add(packet(1000ms, 1300ms), ""));
+  EXPECT_FALSE(congested.add(packet(1020ms, 1330ms), ""));
+  EXPECT_TRUE(congested.add(packet(1040ms, 1360ms), ""));
+}
+
+TEST(LossEventTracker, CountsLossesWithinARoundTripAsOneEvent) {
+  ZarLossEventTracker tracker;
+  std::vector<int> events;
+  const std::set<int> lost{100, 103, 105, 200, 400};
+  for (int i = 0; i < 450; ++i) {
+    const int number = i == 50 ? 52 : i == 51 || i == 52 ? i - 1 : i;  // one that comes early is no loss
+    if (i == 99) {
+      EXPECT_EQ(tracker.rate(), 0u);
+    }
+    if (!lost.contains(i) && tracker.add((0xFFFF00 + number) & 0xFFFFFF, 100ms, kStart + i * 10ms)) events.push_back(i);
+  }
+  EXPECT_EQ(events, (std::vector{104, 203, 403}));
+  EXPECT_EQ(tracker.rate(), (std::uint64_t{3} << 32) / 400);
+  for (int i = 450; i < 1100; ++i) tracker.add((0xFFFF00 + i) & 0xFFFFFF, 100ms, kStart + i * 10ms);
+  EXPECT_EQ(tracker.rate(), (std::uint64_t{3} << 32) / (700 + 200 + 100)) << "a long open interval counts";
+}
+
+TEST(Aba, ReportsOncePerRoundTripAfterASecondAndAtEveryLossEvent) {
+  const auto clock = std::make_shared<test::ManualClock>();
+  std::vector<std::uint32_t> echoed;
+  const auto aba =
+      ZarAbaConstruct(clock, "", [&](const ZarAbaFeedback& each) { echoed.push_back(each.values.timestamp / 1000); });
+  for (std::uint32_t i = 0; i < 135; ++i) {
+    ZarAbaPacket each = packet(i * 10ms, i * 10ms);
+    each.sessionSequence = i;
+    if (i != 50 && i != 112) ZarAbaRtpPacketReceived(*aba, each, 500'000);
+    EXPECT_EQ(ZarAbaGetReceiveRate(*aba).has_value(), i >= 100);
+  }
+  EXPECT_EQ(echoed, (std::vector<std::uint32_t>{1000, 1110, 1150, 1260}));
+}
+
+TEST(Aba, TheSendSideKeepsItsEstimateUnsetUntilTheFarEndReports) {
+  const auto clock = std::make_shared<test::ManualClock>();
+  const auto aba = ZarAbaConstruct(clock, "", nullptr);
+  ZarAbaRaiseSendRate(*aba, 300'000);
+  EXPECT_EQ(ZarAbaGetSendRate(*aba), std::nullopt);
+
+  ZarRtpExtensionElements first, second;
+  ZarAbaStampPacket(*aba, first);
+  clock->advance(50ms);
+  const ZarRtcpAbaValues values{.timestamp = first.timing->sendTimestamp, .delay = 10'000, .rate = 100'000};
+  ZarAbaFeedbackReceived(*aba, {0, 0, values, 90'000, 0});
+  EXPECT_EQ(ZarAbaGetSendRate(*aba), 100'000'000u) << "a growth over no time says nothing";
+  ZarAbaStampPacket(*aba, second);
+  EXPECT_EQ(second.timing->roundTripTime, 40'000u);
+  EXPECT_EQ(second.sessionSequence, *first.sessionSequence + 1);
+
+  ZarAbaFeedbackReceived(*aba, {0, 0, {values.timestamp, 60'000, 100'000}, 90'000, 1000});
+  EXPECT_EQ(ZarAbaGetRoundTripTime(*aba), 0us) << "held longer than it was away";
+  ZarAbaRaiseSendRate(*aba, 60'000);
+  EXPECT_EQ(ZarAbaGetSendRate(*aba), 75'000u);
+  ZarAbaRaiseSendRate(*aba, 80'000);
+  EXPECT_EQ(ZarAbaGetSendRate(*aba), 80'000u);
+  ZarAbaReset(*aba);
+  EXPECT_EQ(ZarAbaGetSendRate(*aba), std::nullopt);
+}
+
+}  // namespace

@@ -1,0 +1,403 @@
+#include "zar/rtp/rtcp/session.h"
+
+#include <gmock/gmock.h>
+
+#include <random>
+#include <set>
+#include <thread>
+
+#include "base/timer/timerservice.h"
+#include "tests/kit/manualclock.h"
+#include "tests/kit/simulatedlink.h"
+#include "tests/kit/wait.h"
+#include "zar/packetcache/packetcache.h"
+
+using namespace std::chrono_literals;
+using testing::ElementsAre;
+using Time = ovra5::Clock::Time;
+
+namespace {
+
+constexpr std::uint32_t kOwn = 1, kFar = 2, kSource = 77;
+
+/// A session, what it has sent, and a link to another one.
+struct End {
+  struct Datagram {
+    Time time;
+    std::size_t size;
+    ZarRtcpPacket packet;
+  };
+
+  End(std::shared_ptr<test::ManualClock> stepped, std::uint32_t ssrc, ZarRtcpSessionSettings settings = {})
+      : clock(stepped), link(*stepped, {.delay = 20ms}) {
+    if (!settings.seed) settings.seed = ssrc * 0x123456789ABull;
+    session = ZarRtcpSessionConstruct(
+        clock, settings,
+        {.sendPacket = [this](ZarByteView datagram) { send(datagram); },
+         .subpacketReceived = [this](const ZarRtcpSubpacket& subpacket) { received(subpacket); },
+         .abandonedFeedback = [this](std::uint32_t id) { events.push_back("abandoned " + std::to_string(id)); },
+         .localMemberRemoved = [this](std::uint32_t id) { events.push_back("local " + std::to_string(id)); },
+         .remoteMemberRemoved = [this](std::uint32_t id) { events.push_back("remote " + std::to_string(id)); }});
+    ZarRtcpSessionSetLocalReceiver(*session, ssrc);
+    ZarRtcpSessionSetLocalMemberSdesItem(*session, ssrc, ZarRtcpSdesType::Cname, "end");
+    ZarRtcpSessionStartRtcp(*session);
+  }
+
+  void send(ZarByteView datagram) {
+    sent.push_back({clock->now(), datagram.size(), {}});
+    EXPECT_TRUE(ZarRtcpPacketAssignFromBuffer(sent.back().packet, datagram));
+    if (far)
+      link.send(datagram.size(), [this, copy = ZarBytes(datagram.begin(), datagram.end())] {
+        ZarRtcpSessionRtcpReceived(*far->session, copy, clock->now());
+      });
+  }
+
+  bool give(const ZarRtcpSubpacket& subpacket) {
+    ZarBytes datagram;
+    ZarRtcpSubpacketWritePacket(subpacket, datagram);
+    return ZarRtcpSessionRtcpReceived(*session, datagram, clock->now());
+  }
+
+  void hear(std::uint32_t ssrc, std::uint16_t sequence, std::uint32_t timestamp = 0) {
+    ZarRtcpSessionRtpReceived(*session, {.sequence = sequence, .timestamp = timestamp, .ssrc = ssrc}, clock->now(),
+                              90000);
+  }
+
+  /// All of one kind that leave during this time.
+  template <class Kind>
+  std::vector<Kind> during(std::chrono::milliseconds time) {
+    sent.clear();
+    clock->advance(time);
+    std::vector<Kind> found;
+    for (const Datagram& datagram : sent)
+      for (const ZarRtcpSubpacket& subpacket : datagram.packet)
+        if (const auto* each = std::get_if<Kind>(&subpacket)) found.push_back(*each);
+    return found;
+  }
+
+  /// Up to the next regular report.
+  ZarRtcpPacket nextReport() {
+    for (sent.clear(); sent.empty();) clock->advance(1ms);
+    return sent.front().packet;
+  }
+
+  std::shared_ptr<test::ManualClock> clock;
+  test::SimulatedLink link;
+  End* far = nullptr;
+  std::vector<Datagram> sent;
+  std::vector<std::string> events;
+  std::function<void(const ZarRtcpSubpacket&)> received = [](auto&) {};
+  std::shared_ptr<ZarRtcpSession> session;
+};
+
+/// "SR15 RR1 SDES2": each with the length of its list.
+std::string shape(const ZarRtcpPacket& packet) {
+  std::string text;
+  for (const ZarRtcpSubpacket& each : packet) {
+    text += text.empty() ? "" : " ";
+    if (auto* sr = std::get_if<ZarRtcpSr>(&each)) text += "SR" + std::to_string(sr->blocks.size());
+    if (auto* rr = std::get_if<ZarRtcpRr>(&each)) text += "RR" + std::to_string(rr->blocks.size());
+    if (auto* sdes = std::get_if<ZarRtcpSdes>(&each)) text += "SDES" + std::to_string(sdes->chunks.size());
+    if (auto* bye = std::get_if<ZarRtcpBye>(&each)) text += "BYE" + std::to_string(bye->sources.size());
+    if (text.empty() || text.back() == ' ') text += "FB";
+  }
+  return text;
+}
+
+class RtcpSession : public testing::Test {
+ protected:
+  std::shared_ptr<test::ManualClock> clock = std::make_shared<test::ManualClock>();
+  End own{clock, kOwn};
+  ZarRtcpSession& session = *own.session;
+};
+
+TEST_F(RtcpSession, ReportsAtOnceAndThenAtRandomIntervals) {
+  const Time start = clock->now();
+  clock->advance(30min);
+  EXPECT_EQ(own.sent.front().time, start);
+  EXPECT_EQ(shape(own.sent.front().packet), "RR0 SDES1");
+  std::set<std::chrono::nanoseconds> gaps;
+  for (std::size_t i = 1; i < own.sent.size(); ++i) gaps.insert(own.sent[i].time - own.sent[i - 1].time);
+  EXPECT_THAT(*gaps.begin(), testing::AllOf(testing::Ge(2500ms), testing::Lt(3s)));
+  EXPECT_THAT(*gaps.rbegin(), testing::AllOf(testing::Gt(7s), testing::Le(8s)));
+}
+
+TEST_F(RtcpSession, ReportsWhatWasSentAndHeard) {
+  clock->advance(1ms);
+  const std::chrono::system_clock::time_point captured(1'700'000'000s + 500ms);
+  const Time sentAt = clock->now();
+  ZarRtcpSessionRtpSent(session, {.timestamp = 1000, .ssrc = kOwn}, 100, captured, 90000);
+  ZarRtcpSessionRtpSent(session, {.timestamp = 5, .ssrc = kOwn}, 50, std::nullopt, 0);  // sent again: no association
+  own.give(ZarRtcpSr{.ssrc = kSource, .ntpTimestamp = 0x1111222233334444});
+  for (const std::uint16_t sequence : {65534, 65535, 2, 3, 4}) own.hear(kSource, sequence);
+  clock->advance(16ms);  // 1,440 ticks late
+  own.hear(kSource, 5);
+
+  const auto report = std::get<ZarRtcpSr>(own.nextReport().front());
+  const auto since = own.sent.front().time - sentAt;
+  EXPECT_EQ(report.ntpTimestamp >> 32, 1'700'000'000 + 2'208'988'800u + (since + 500ms) / 1s);
+  EXPECT_EQ(ZarRtcpFromNtp(report.ntpTimestamp), captured + since);
+  EXPECT_EQ(report.rtpTimestamp, 1000 + since * 90000 / 1s);
+  EXPECT_EQ(std::pair(report.packetCount, report.octetCount), std::pair(2u, 150u));
+  const auto held = static_cast<std::uint32_t>(since * 65536 / 1s);
+  EXPECT_THAT(report.blocks, ElementsAre(ZarRtcpReportBlock{kSource, 64, 2, 0x10005, 90, 0x22223333, held}));
+  EXPECT_EQ(ZarRtcpSessionGetLossFraction(session, kSource), 1u << 30);
+  EXPECT_EQ(shape(own.nextReport()), "RR0 SDES1") << "silence is not reported on";
+}
+
+TEST_F(RtcpSession, MeasuresTheRoundTripHoweverLongPacketsWaitedToBeSent) {
+  End far(clock, kFar);
+  own.far = &far;
+  far.far = &own;
+  const std::chrono::system_clock::time_point epoch(1'700'000'000s);
+  for (int i = 0; i < 300; ++i) {
+    ZarRtcpSessionRtpSent(session, {.ssrc = kOwn}, 100, epoch + i * 100ms - i % 7 * 30ms, 90000);
+    far.hear(kOwn, i);
+    clock->advance(100ms);
+  }
+  EXPECT_LT(abs(ZarRtcpSessionGetRoundTripTime(session, kFar).value() - 40ms), 1ms);
+}
+
+TEST_F(RtcpSession, EveryLostPacketIsAskedForAndFoundInTheCacheAcrossTheWrap) {
+  End sender(clock, kSource);
+  own.far = &sender;
+  test::SimulatedLink media(*clock, {.delay = 20ms, .loss = 0.1});
+  ZarRtpPacketCache cache;
+  ZarRtpPacketCacheSetSize(cache, 100);
+  std::set<std::uint16_t> lost, asked, arrived;
+
+  std::uint16_t expected = 64000;
+  own.hear(kSource, expected - 1);
+  ASSERT_TRUE(ZarRtcpSessionSetNackWindow(session, kSource, 100));
+  const auto transmit = [&](std::uint16_t sequence) {
+    return media.send(100, [&, sequence] {
+      own.hear(kSource, sequence);
+      arrived.insert(sequence);
+      for (; ZarRtpSequenceDistance(sequence, expected) >= 0; ++expected)
+        if (expected != sequence) ZarRtcpSessionSendNack(session, kSource, expected);
+    });
+  };
+  sender.received = [&](const ZarRtcpSubpacket& subpacket) {
+    const auto* nack = std::get_if<ZarRtcpRtpfbNack>(&subpacket);
+    for (int i = 0; nack && i <= 16; ++i) {
+      if (i > 0 && !(nack->blp >> (i - 1) & 1)) continue;
+      const auto sequence = static_cast<std::uint16_t>(nack->pid + i);
+      const auto* entry = ZarRtpPacketCacheGetEntry(cache, sequence);
+      ASSERT_TRUE(entry) << sequence;
+      asked.insert(sequence);
+      transmit(entry->packet.header.sequence);
+    }
+  };
+
+  for (int i = 0; i < 3000; ++i) {
+    const auto sequence = static_cast<std::uint16_t>(64000 + i);
+    if (i == 2990) media.change({.delay = 20ms});  // only a later packet shows a loss
+    ZarRtpPacketCacheAddEntry(cache, {{.sequence = sequence}}, true, false, clock->now());
+    if (!transmit(sequence)) lost.insert(sequence);
+    clock->advance(10ms);
+  }
+  clock->advance(500ms);
+  EXPECT_GT(lost.size(), 250u);
+  EXPECT_EQ(asked, lost);
+  EXPECT_EQ(arrived.size(), 3000u);
+  EXPECT_EQ(ZarRtcpSessionGetNumNacksSent(session, kSource), lost.size());
+}
+
+TEST_F(RtcpSession, NacksArePackedRepeatedAndKeptToTheirWindow) {
+  using Nack = ZarRtcpRtpfbNack;
+  EXPECT_FALSE(ZarRtcpSessionSetNackWindow(session, kSource, 30)) << "not heard yet";
+  own.hear(kSource, 98);
+  clock->advance(1s);
+  ZarRtcpSessionSetNackWindow(session, kSource, 30);
+  own.hear(kSource, 99);
+  EXPECT_TRUE(ZarRtcpSessionSendNack(session, kSource, 99));
+  ZarRtcpSessionSendNack(session, kSource, 100);
+  for (std::uint16_t sequence = 105; sequence <= 117; ++sequence) ZarRtcpSessionSendNack(session, kSource, sequence);
+  EXPECT_FALSE(ZarRtcpSessionSendNack(session, kSource, 87));
+  own.hear(kSource, 118);
+  EXPECT_THAT(own.during<Nack>(5ms), ElementsAre(Nack{kOwn, kSource, 100, 0xFFF0}, Nack{kOwn, kSource, 117, 0}));
+  EXPECT_EQ(ZarRtcpSessionGetLossFraction(session, kSource), (std::uint64_t{18} << 32) / 20);
+
+  ZarRtcpSessionSetNackWindow(session, kSource, 4);
+  ZarRtcpSessionClearNack(session, kSource, 116);
+  own.hear(kSource, 117);
+  EXPECT_TRUE(ZarRtcpSessionIsNackPending(session, kSource, 115));
+  EXPECT_THAT(own.during<Nack>(200ms),
+              testing::AllOf(testing::SizeIs(testing::Ge(3)), testing::Each(Nack{kOwn, kSource, 115, 0})));
+  own.hear(kSource, 119);
+  EXPECT_THAT(own.during<Nack>(200ms), testing::IsEmpty());
+}
+
+TEST_F(RtcpSession, AFirRepeatsWithOneNumberUntilItIsClearedOrItsSourceFallsSilent) {
+  const auto fir = [](std::uint8_t number) { return ZarRtcpPsfbFir{kOwn, 0, {{kSource, number}}}; };
+  own.hear(kSource, 0);
+  ZarRtcpSessionSendFir(session, kSource);
+  std::size_t bytes = 0;
+  for (std::uint16_t i = 1; i <= 100; ++i) {  // through several regular reports
+    own.hear(kSource, i);
+    EXPECT_THAT(own.during<ZarRtcpPsfbFir>(200ms),
+                testing::AllOf(testing::Not(testing::IsEmpty()), testing::Each(fir(1))));
+    for (const auto& datagram : own.sent) bytes += datagram.size + 28;
+  }
+  EXPECT_NEAR(bytes * 8 / 20, 25'000, 25'000 * 0.5) << "RTCP keeps near its bandwidth";
+  EXPECT_LE(bytes * 8 / 20, 25'000u);
+  ZarRtcpSessionClearFir(session, kSource);
+  EXPECT_THAT(own.during<ZarRtcpPsfbFir>(1s), testing::IsEmpty());
+
+  ZarRtcpSessionSendFir(session, kSource);
+  EXPECT_THAT(own.during<ZarRtcpPsfbFir>(17s), testing::Each(fir(2)));
+  EXPECT_THAT(own.events, ElementsAre("abandoned 77"));
+  EXPECT_FALSE(ZarRtcpSessionIsFirPending(session, kSource));
+}
+
+TEST_F(RtcpSession, OnlyTheNewestEstimateWaitsAndIsToldHowLong) {
+  End reduced(clock, kOwn, {.reducedSize = true});
+  clock->advance(1s);
+  for (End* end : {&own, &reduced}) {
+    for (const std::uint32_t rate : {100, 200}) {
+      ZarRtcpSessionSendAbaFeedback(*end->session, {.rate = rate}, -3, 4);
+      ZarRtcpSessionSendOldAbaFeedback(*end->session, {.delay = rate - 100});
+      ZarRtcpSessionSendAvailableLinkBitrate(*end->session, rate);
+    }
+  }
+  clock->advance(5ms);
+  EXPECT_EQ(shape(own.sent.back().packet), "RR0 SDES1 FB FB FB FB");
+  EXPECT_EQ(reduced.sent.back().packet,
+            (ZarRtcpPacket{ZarRtcpPsfbAfbAbafb{kOwn, 0, {.delay = 5000, .rate = 200}, -3, 4},
+                           ZarRtcpRtpfbOldAbafb{kOwn, 0, {.delay = 5000}}, ZarRtcpPsfbAfbAlbr{kOwn, 0, 200},
+                           ZarRtcpRtpfbOldAbafb{kOwn, 0, {.delay = 100}}}));
+
+  End plain(clock, kOwn, {.profile = ZarRtcpProfile::Avp});
+  EXPECT_FALSE(ZarRtcpSessionSendAvailableLinkBitrate(*plain.session, 1));
+  EXPECT_FALSE(ZarRtcpSessionSendFir(*plain.session, kSource));
+}
+
+TEST_F(RtcpSession, AcknowledgesTheNewestShowOfEachSource) {
+  using Ack = ZarRtcpPsfbAfbShowAck;
+  clock->advance(1s);
+  int handedOn = 0;
+  own.received = [&](auto&) { ++handedOn; };
+  for (const auto& show :
+       std::vector<ZarRtcpPsfbAfbShow>{{kFar, 5, 255}, {kFar, 5, 1}, {kFar, 5, 0}, {kFar, 6, 9}, {3, 6, 2}})
+    own.give(show);
+  EXPECT_THAT(own.during<Ack>(1s), ElementsAre(Ack{5, 0, kFar, 1}, Ack{6, 0, 3, 2}));
+  EXPECT_EQ(handedOn, 5);
+}
+
+TEST_F(RtcpSession, LongCompoundsAreSplitIntoValidOnes) {
+  const auto shapes = [&] {
+    std::vector<std::string> texts;
+    for (const auto& datagram : std::exchange(own.sent, {})) {
+      EXPECT_LE(datagram.size, 1272u);
+      texts.push_back(shape(datagram.packet));
+    }
+    return texts;
+  };
+  for (std::uint32_t ssrc = 100; ssrc < 146; ++ssrc) own.hear(ssrc, 0);
+  for (std::uint32_t ssrc = 2; ssrc <= 31; ++ssrc)
+    ZarRtcpSessionSetLocalMemberSdesItem(session, ssrc, ZarRtcpSdesType::Cname, std::string(ssrc <= 6 ? 300 : 5, 'x'));
+  ZarRtcpSessionRtpSent(session, {.ssrc = 2}, 1, std::nullopt, 8000);
+  ZarRtcpSessionSendFeedback(session, ZarRtcpPsfbPli{.fci = ZarBytes(900)});
+  clock->advance(0ms);
+  EXPECT_THAT(shapes(), ElementsAre("RR15 RR15 RR15 RR1 SR0", "RR0 SDES5", "RR0 SDES15 SDES11", "RR0 SDES1 FB"));
+
+  EXPECT_FALSE(ZarRtcpSessionRemoveAllLocalMembers(session, std::string(256, 'x')));
+  EXPECT_TRUE(ZarRtcpSessionRemoveAllLocalMembers(session, "Session closed"));
+  EXPECT_THAT(shapes(), ElementsAre("RR0 SDES5", "RR0 SDES15 SDES11 BYE15 BYE15 BYE1"));
+  clock->advance(1min);
+  EXPECT_THAT(shapes(), testing::IsEmpty());
+}
+
+TEST_F(RtcpSession, AByeEndsAMemberOnBothSides) {
+  End far(clock, kFar);
+  own.far = &far;
+  ZarRtcpSessionSetLocalMemberSdesItem(session, kSource, ZarRtcpSdesType::Cname, "end");
+  ZarRtcpSessionSendFir(*far.session, kSource);
+  EXPECT_FALSE(ZarRtcpSessionRemoveLocalMember(session, 99));
+  EXPECT_TRUE(ZarRtcpSessionRemoveLocalMember(session, kOwn));
+  EXPECT_EQ(ZarRtcpSessionGetLocalReceiver(session), kSource);
+  far.hear(kSource, 0);
+  EXPECT_TRUE(ZarRtcpSessionRemoveLocalMember(session, kSource));
+  clock->advance(1s);
+  EXPECT_THAT(own.events, ElementsAre("local 1", "local 77"));
+  EXPECT_THAT(far.events, ElementsAre("remote 1", "remote 77"));
+  EXPECT_FALSE(ZarRtcpSessionIsFirPending(*far.session, kSource));
+}
+
+TEST_F(RtcpSession, BandwidthZeroStopsItAndItStartsAgain) {
+  clock->advance(1s);
+  ZarRtcpSessionSendFir(session, kSource);
+  ZarRtcpSessionSetSessionBandwidth(session, 0);
+  EXPECT_THAT(own.during<ZarRtcpRr>(1min), testing::IsEmpty());
+  EXPECT_FALSE(ZarRtcpSessionIsFirPending(session, kSource));
+  EXPECT_FALSE(own.give(ZarRtcpRr{kFar}));
+  EXPECT_FALSE(ZarRtcpSessionStartRtcp(session));
+
+  ZarRtcpSessionSetSessionBandwidth(session, 10'000);
+  EXPECT_EQ(own.during<ZarRtcpRr>(0ms).size(), 1u);
+  EXPECT_TRUE(own.give(ZarRtcpRr{kFar}));
+  EXPECT_FALSE(own.during<ZarRtcpRr>(8s).empty());
+}
+
+TEST_F(RtcpSession, EverNewSourcesPushOutTheLongestSilent) {
+  ZarRtcpSessionStopRtcp(session);
+  for (std::uint32_t ssrc = 100; ssrc < 2200; ++ssrc) {
+    own.hear(ssrc, 0);
+    own.hear(kSource, 0);
+    clock->advance(1ms);
+  }
+  EXPECT_FALSE(ZarRtcpSessionSetNackWindow(session, 100, 1));
+  EXPECT_TRUE(ZarRtcpSessionSetNackWindow(session, 2199, 1));
+  EXPECT_TRUE(ZarRtcpSessionSetNackWindow(session, kSource, 1));
+}
+
+TEST(RtcpSessionThreads, EverythingAtRandomAlsoFromCallbacks) {
+  const auto clock = std::make_shared<ovra5::TimerService>();
+  std::atomic<int> sent = 0;
+  std::atomic<bool> storming = true;
+  ZarRtcpSession* session = nullptr;
+  const auto act = [&] {
+    thread_local std::mt19937 random(std::random_device{}());
+    const std::uint32_t ssrc = 2 + random() % 3;
+    const auto sequence = static_cast<std::uint16_t>(random() % 50);
+    const std::function<void()> actions[] = {
+        [&] { ZarRtcpSessionStartRtcp(*session); },
+        [&] { ZarRtcpSessionStopRtcp(*session); },
+        [&] { ZarRtcpSessionSetSessionBandwidth(*session, random() % 4 * 1'000'000); },
+        [&] { ZarRtcpSessionRtpSent(*session, {.ssrc = ssrc}, 1, std::chrono::system_clock::now(), 8000); },
+        [&] { ZarRtcpSessionRtpReceived(*session, {.sequence = sequence, .ssrc = ssrc}, clock->now(), 8000); },
+        [&] { ZarRtcpSessionSetNackWindow(*session, ssrc, random() % 40); },
+        [&] { ZarRtcpSessionSendNack(*session, ssrc, sequence); },
+        [&] { ZarRtcpSessionSendFir(*session, ssrc); },
+        [&] { ZarRtcpSessionSendAvailableLinkBitrate(*session, 1); },
+        [&] { ZarRtcpSessionRemoveLocalMember(*session, ssrc); }};
+    if (storming) actions[random() % std::size(actions)]();
+  };
+  const auto loopBack = [&](ZarByteView datagram) {
+    ++sent;
+    ZarRtcpSessionRtcpReceived(*session, datagram, clock->now());
+  };
+  const auto owner = ZarRtcpSessionConstruct(clock, {.regularInterval = 2ms},
+                                             {.sendPacket = loopBack,
+                                              .subpacketReceived = [&](auto&) { act(); },
+                                              .remoteMemberRemoved = [&](auto) { act(); }});
+  session = owner.get();
+  ZarRtcpSessionSetLocalMemberSdesItem(*session, 1, ZarRtcpSdesType::Cname, "storm");
+  {
+    std::vector<std::jthread> threads;
+    for (int i = 0; i < 4; ++i)
+      threads.emplace_back([&] {
+        for (int k = 0; k < 4000; ++k) act();
+      });
+  }
+  storming = false;
+  // No race has cost it its timers, once the last callback's own action is through.
+  const int before = sent;
+  EXPECT_TRUE(test::waitFor([&] {
+    ZarRtcpSessionSetSessionBandwidth(*session, 1'000'000);
+    ZarRtcpSessionStartRtcp(*session);
+    return sent > before + 20;
+  }));
+}
+
+}  // namespace

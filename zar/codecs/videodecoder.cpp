@@ -1,0 +1,161 @@
+#include <mutex>
+
+#include "base/zartask/callbackgate.h"
+#include "base/zartask/handle.h"
+#include "base/zartask/notifier.h"
+#include "base/zartask/threadpool.h"
+#include "base/zartimer/timer.h"
+#include "zar/codecs/frameassembler.h"
+#include "zar/codecs/shells.h"
+
+using namespace std::chrono_literals;
+using Counter = ZarDecoderContext::Counter;
+
+namespace {
+
+// A packet that comes at the last moment frees half a second of frames at once.
+constexpr std::size_t kMostWaitingFrames = 64, kMostWaitingBytes = 16 << 20;
+constexpr auto kStopLimit = 2s;
+
+std::size_t sizeOf(const ZarFrameAssembler::Frame& frame) {
+  std::size_t size = 0;
+  for (const ZarPayload& payload : frame.payloads) size += payload->size();
+  return size;
+}
+
+class VideoDecoder final : public ZarDecoder, public std::enable_shared_from_this<VideoDecoder> {
+ public:
+  VideoDecoder(const ZarVideoCodecRow& row, std::weak_ptr<ZarDecoderContext> context,
+               std::shared_ptr<ovra5::Clock> clock)
+      : row_(row), context_(std::move(context)), clock_(std::move(clock)), assembler_(*row.payload) {}
+
+  void start() {
+    worker_ = ZarThreadPoolConstruct("ZarVideoDecoder", 1, kMostWaitingFrames + 1);
+    timer_ = ZarTimerConstruct(clock_, [weak = weak_from_this()] {
+      if (const auto self = weak.lock()) self->tick();
+    });
+  }
+
+  void stop() {
+    std::shared_ptr<ZarThreadPool> worker;
+    {
+      const std::lock_guard guard(lock_);
+      worker.swap(worker_);
+    }
+    if (gate_.close(kStopLimit)) return;
+    ZAR_LOG(ZarCodecLog, Warning, "Leaving the %s decoder behind: it is still delivering a frame", row_.name);
+    ZarThreadPool& pool = *worker;
+    ZarThreadPoolExecute(pool, [last = std::move(worker)] {});  // dropped on its own thread, it waits for nobody
+  }
+
+  std::size_t nackWindow() const override { return ZarFrameAssembler::kWindow; }
+
+  void receive(const ZarRtpPacket& packet) override {
+    const auto self = shared_from_this();  // the context may drop the decoder from inside
+    const ZarNotifier::Lock guard(notifier_, lock_);
+    apply(assembler_.add(packet, clock_->now()));
+  }
+
+ private:
+  void tick() {
+    const ZarNotifier::Lock guard(notifier_, lock_);
+    armedFor_.reset();
+    apply(assembler_.tick(clock_->now()));
+  }
+
+  void apply(ZarFrameAssembler::Actions actions) {
+    if (!worker_) return;
+    bool dropping = false;
+    for (auto& frame : std::exchange(actions.frames, {}))
+      dropping = (dropping && !frame.key) || !queue(std::move(frame));
+    if (!actions.ask.empty() || !actions.clear.empty() || actions.wantsKey || actions.lost || actions.reordered)
+      notifier_.post([this, actions = std::move(actions)] { tell(actions); });
+    if (dropping) {
+      ZAR_LOG(ZarCodecLog, Warning, "The %s decoder can't keep up; waiting for a key frame", row_.name);
+      return apply(assembler_.awaitKey());
+    }
+    // A timer that comes too early sets itself again, which is cheaper than moving it with every packet.
+    if (const auto due = assembler_.nextTick(); due && (!armedFor_ || *due < *armedFor_))
+      ZarTimerStartAt(*timer_, armedFor_.emplace(*due));
+  }
+
+  void tell(const ZarFrameAssembler::Actions& actions) {
+    const auto pass = gate_.enter();
+    const auto context = pass ? context_.lock() : nullptr;
+    if (!context) return;
+    for (const std::uint16_t sequence : actions.clear) context->clearNack(sequence);
+    for (const std::uint16_t sequence : actions.ask) context->sendNack(sequence);
+    if (actions.wantsKey == true) context->sendFir();
+    if (actions.wantsKey == false) context->clearFir();
+    if (actions.lost) context->count(Counter::Lost, actions.lost);
+    if (actions.reordered) context->count(Counter::Reordered, actions.reordered);
+  }
+
+  bool queue(ZarFrameAssembler::Frame frame) {
+    const std::size_t size = sizeOf(frame);
+    if (waitingFrames_ == kMostWaitingFrames || waitingBytes_ + size > kMostWaitingBytes) return false;
+    ++waitingFrames_;
+    waitingBytes_ += size;
+    waitingKeys_ += frame.key;
+    return ZarThreadPoolExecute(*worker_, [self = shared_from_this(), frame = std::move(frame)] { self->work(frame); });
+  }
+
+  void work(const ZarFrameAssembler::Frame& frame) {
+    const auto pass = gate_.enter();
+    if (!pass) return;
+    const auto output = decompress(frame);
+    {
+      const ZarNotifier::Lock guard(notifier_, lock_);
+      --waitingFrames_;
+      waitingBytes_ -= sizeOf(frame);
+      waitingKeys_ -= frame.key;
+      if (!output.sound && waitingKeys_ == 0) apply(assembler_.awaitKey());
+    }
+    const auto context = output.sound ? context_.lock() : nullptr;
+    if (!context) return;
+    if (!output.picture) return context->decoded(false);
+    ZarVideoFrame picture = *output.picture;
+    picture.times = {context->elapsedTime(frame.timestamp, kZarVideoClockRate),
+                     context->presentationTime(frame.timestamp)};
+    context->frame(std::move(picture));
+  }
+
+  /// After a failure there is no decompressor, up to the next key frame.
+  ZarPictureDecompressor::Output decompress(const ZarFrameAssembler::Frame& frame) {
+    if (!decompressor_ && frame.key) decompressor_ = row_.decompressor();
+    if (!decompressor_) return {};
+    std::vector<ZarByteView> payloads;
+    for (const ZarPayload& payload : frame.payloads) payloads.emplace_back(*payload);
+    const auto bytes = row_.payload->join(payloads);
+    const auto output = bytes ? decompressor_->decompress(*bytes) : ZarPictureDecompressor::Output();
+    if (!output.sound) {
+      ZAR_LOG(ZarCodecLog, Warning, "The %s frame with timestamp %u can't be decoded", row_.name, frame.timestamp);
+      decompressor_.reset();
+    }
+    return output;
+  }
+
+  const ZarVideoCodecRow& row_;
+  const std::weak_ptr<ZarDecoderContext> context_;
+  const std::shared_ptr<ovra5::Clock> clock_;
+  ZarCallbackGate gate_;
+  ZarNotifier notifier_;
+  std::unique_ptr<ZarPictureDecompressor> decompressor_;  // the worker's
+
+  std::mutex lock_;
+  ZarFrameAssembler assembler_;
+  std::shared_ptr<ZarThreadPool> worker_;  // null once stopped
+  std::size_t waitingFrames_ = 0, waitingBytes_ = 0, waitingKeys_ = 0;
+  std::optional<ovra5::Clock::Time> armedFor_;
+  std::shared_ptr<ZarTimer> timer_;
+};
+
+}  // namespace
+
+std::shared_ptr<ZarDecoder> ZarVideoDecoderConstruct(const ZarVideoCodecRow& row,
+                                                     std::weak_ptr<ZarDecoderContext> context,
+                                                     std::shared_ptr<ovra5::Clock> clock) {
+  const auto decoder = std::make_shared<VideoDecoder>(row, std::move(context), std::move(clock));
+  decoder->start();
+  return ZarHandleConstruct(decoder, [](VideoDecoder& dropped) { dropped.stop(); });
+}

@@ -1,0 +1,327 @@
+#include <algorithm>
+#include <cmath>
+#include <mutex>
+
+#include "base/zartask/threadpool.h"
+#include "base/zartimer/timer.h"
+#include "zar/codecs/shells.h"
+
+using namespace std::chrono_literals;
+using Time = ovra5::Clock::Time;
+
+namespace {
+
+constexpr auto kKeyFrameSpacing = 500ms;
+constexpr std::size_t kCacheSize = 2048;
+constexpr std::uint32_t kPeakPercent = 150;
+constexpr unsigned kMostThreads = 8;
+constexpr ZarVideoSize kUsualSize{1280, 720};  // until a frame or the configuration tells
+constexpr double kUsualRate = 30;
+
+using Ticks = std::chrono::duration<std::int64_t, std::ratio<1, kZarVideoClockRate>>;
+
+/// What the other threads want, and what `encode` has learnt for them.
+struct Wishes {
+  ZarEncoderConfiguration configuration{};
+  ZarShowRequest show{};
+  std::optional<std::uint32_t> target{};
+  std::uint32_t largestAllowedKbps = 0;
+  std::uint8_t fecGroup = 0;
+  bool congested = false;
+  bool reset = false;
+  std::optional<Time> intraAsked{};
+
+  std::optional<ZarVideoSize> input{};
+  std::optional<double> measuredRate{};
+  std::optional<Time> lastOffered{};
+  unsigned quality = 3;
+
+  std::optional<ZarPaceOperatingPoint> configured() const {
+    const auto& format = configuration.format;
+    if (!format || format->width == 0 || format->frameInterval <= 0ns) return std::nullopt;
+    const double rate = std::clamp<double>(1.0s / format->frameInterval, 1.0, 1000.0);
+    return ZarPaceOperatingPoint{format->width, format->height, static_cast<std::uint32_t>(std::lround(rate))};
+  }
+
+  ZarVideoSize inputSize() const {
+    const auto point = configured();
+    return input.value_or(point ? ZarVideoSize{point->width, point->height} : kUsualSize);
+  }
+
+  double frameRate() const {
+    const auto point = configured();
+    return measuredRate.value_or(point ? point->frameRate : kUsualRate);
+  }
+
+  ZarVideoRates rates(const ZarPictureLimits& limits) const {
+    const auto estimate = [&](ZarVideoSize size) { return ZarVideoEstimateKbps(size.width, size.height, frameRate()); };
+    return ZarVideoChooseRates({.largestKbps = largestAllowedKbps > 0 ? largestAllowedKbps : estimate(inputSize()),
+                                .encodedKbps = estimate(ZarVideoChooseSize(inputSize(), show, limits)),
+                                .minimum = configuration.minBitRate.value_or(0),
+                                .target = target,
+                                .shownBandwidth = show.bandwidth});
+  }
+};
+
+class VideoEncoder final : public ZarEncoder, public std::enable_shared_from_this<VideoEncoder> {
+ public:
+  VideoEncoder(const ZarVideoCodecRow& row, ZarCodec codec, bool isShare, std::weak_ptr<ZarEncoderSink> sink,
+               std::shared_ptr<ovra5::Clock> clock)
+      : row_(row),
+        codec_(std::move(codec)),
+        isShare_(isShare),
+        sink_(std::move(sink)),
+        clock_(std::move(clock)),
+        pace_(ZarPaceConstruct(clock_, ZarVideoEstimateKbps)),
+        timer_(ZarTimerConstruct(clock_, [this] { intraOverdue(); })) {}
+
+  const ZarCodec& codec() const override { return codec_; }
+
+  State state() const override {
+    const Wishes now = wishes();
+    const ZarVideoRates rates = now.rates(row_.limits);
+    return {.minimum = rates.minimum,
+            .maximum = rates.maximum,
+            .preferred = rates.preferred,
+            .current = rates.current,
+            .quality = now.quality,
+            .cacheSize = kCacheSize};
+  }
+
+  bool encode(const ZarMediaFrame& any) override {
+    const auto* frame = std::get_if<ZarVideoFrame>(&any);
+    if (!frame || frame->width == 0 || frame->height == 0) return false;
+    const Wishes asked = wish([&](Wishes& wishes) {
+      wishes.input = frame->size();
+      wishes.lastOffered = clock_->now();
+    });
+    tickPace(asked);
+
+    const std::lock_guard guard(encoding_);
+    if (!cadence_.admit(frame->times.elapsed, asked.show.frameRate.value_or(0))) return true;
+    const Wishes now = wish([&](Wishes& wishes) { wishes.measuredRate = cadence_.rate(); });
+    if (now.congested) return true;
+    const auto picture = fit(*frame, ZarVideoChooseSize(frame->size(), now.show, row_.limits));
+    return picture && compress(*picture, now);
+  }
+
+  void reset() override {
+    wish([](Wishes& wishes) { wishes.reset = true; });
+  }
+
+  void requestIntra() override {
+    wish([this](Wishes& wishes) {
+      if (wishes.intraAsked) return;
+      wishes.intraAsked = clock_->now();
+      ZarTimerStart(*timer_, kKeyFrameSpacing);
+    });
+  }
+
+  void setTargetBitRate(std::uint32_t bitsPerSecond) override {
+    if (bitsPerSecond == 0) return;
+    wish([&](Wishes& wishes) { wishes.target = bitsPerSecond; });
+    ZarPaceEncoderParamsUpdateTargetBitrate(*pace_, bitsPerSecond);
+  }
+
+  void setShowRequest(const ZarShowRequest& request) override {
+    wish([&](Wishes& wishes) { wishes.show = request; });
+    ZarPaceSetServerParams(*pace_, request);
+  }
+
+  void setCongested(bool congested) override {
+    wish([&](Wishes& wishes) { wishes.congested = congested; });
+  }
+
+  void setLoss(std::uint8_t fraction) override {
+    wish([&](Wishes& wishes) { wishes.fecGroup = ZarVideoChooseFecGroup(fraction); });
+  }
+
+  void configure(const ZarEncoderConfiguration& change) override {
+    wish([&](Wishes& wishes) {
+      ZarEncoderConfiguration& configuration = wishes.configuration;
+      if (change.format) configuration.format = change.format;
+      if (change.operatingMode) configuration.operatingMode = change.operatingMode;
+      if (change.threads) configuration.threads = change.threads;
+      if (change.minBitRate) configuration.minBitRate = change.minBitRate;
+    });
+  }
+
+  void setOpus(unsigned, unsigned, unsigned) override {}
+
+  std::uint32_t estimateKbps(unsigned width, unsigned height, double fps) const override {
+    return ZarVideoEstimateKbps(width, height, fps);
+  }
+
+  void setUpPace(const ZarPaceSetUp& setUp) override {
+    ZarPaceApplySetUp(*pace_, setUp);
+    if (!setUp.allowed) return;
+    std::uint32_t largest = 0;
+    for (const auto& [width, height, rate] : *setUp.allowed)
+      largest = std::max(largest, ZarVideoEstimateKbps(width, height, rate));
+    wish([&](Wishes& wishes) { wishes.largestAllowedKbps = largest; });
+  }
+
+ private:
+  Wishes wishes() const {
+    const std::lock_guard guard(wishing_);
+    return wishes_;
+  }
+
+  /// Gives them as they are afterwards.
+  template <class Change>
+  Wishes wish(Change change) {
+    const std::lock_guard guard(wishing_);
+    change(wishes_);
+    return wishes_;
+  }
+
+  void tickPace(const Wishes& now) {
+    const auto configured = now.configured();
+    const auto rate = configured ? configured->frameRate : static_cast<std::uint32_t>(std::lround(now.frameRate()));
+    const auto& mode = now.configuration.operatingMode;
+    ZarPaceSetEncoderParams(*pace_, {now.input->width, now.input->height, rate},
+                            mode ? static_cast<unsigned>(mode->s) + 1 : 1, mode);
+    ZarPaceUpdate(*pace_);
+  }
+
+  std::optional<ZarVideoFrame> fit(const ZarVideoFrame& frame, ZarVideoSize size) {
+    const bool losesAnEdge = frame.width - size.width <= 1 && frame.height - size.height <= 1;
+    if (!losesAnEdge) return ZarVideoFrameScale(frame, size, pool_);
+    const auto planar = ZarVideoFrameToI420(frame, pool_);
+    return planar ? ZarVideoFrameCrop(*planar, {0, 0, size.width, size.height}) : std::nullopt;
+  }
+
+  bool prepare(ZarVideoSize size, const Wishes& now) {
+    const auto& mode = now.configuration.operatingMode;
+    const ZarPictureCompressor::Setup setup{size, isShare_,
+                                            std::clamp(now.configuration.threads.value_or(1), 1u, kMostThreads),
+                                            mode ? static_cast<unsigned>(mode->c) : 0};
+    const ZarPictureCompressor::Rate rate{ZarVideoPayloadRate(now.rates(row_.limits).current, now.fecGroup),
+                                          kPeakPercent, now.frameRate()};
+    if (compressor_ && setup == setup_ && (rate == rate_ || compressor_->setRate(rate))) {
+      rate_ = rate;
+      return true;
+    }
+    compressor_.reset();  // before the next takes as much memory again
+    compressor_ = row_.compressor(setup_ = setup, rate_ = rate);
+    streamTime_ = {};
+    return compressor_ != nullptr;
+  }
+
+  bool compress(const ZarVideoFrame& picture, const Wishes& now) {
+    const Time time = clock_->now();
+    if (now.reset) {
+      compressor_.reset();
+      wish([](Wishes& wishes) { wishes.reset = false; });
+    }
+    if (last_)
+      streamTime_ += std::clamp<std::chrono::nanoseconds>(picture.times.elapsed - last_->times.elapsed, 1ms, 1s);
+    const bool wantsKey = now.intraAsked && (!lastKey_ || time - *lastKey_ >= kKeyFrameSpacing);
+    const auto output = prepare(picture.size(), now)
+                            ? compressor_->compress(
+                                  picture, std::chrono::duration_cast<std::chrono::microseconds>(streamTime_), wantsKey)
+                            : std::nullopt;
+    if (!output) {
+      ZAR_LOG(ZarCodecLog, Error, "%s can't encode a frame of %u x %u", row_.name, picture.width, picture.height);
+      compressor_.reset();
+      return false;
+    }
+    last_ = picture;
+    lastCompressed_ = time;
+    if (output->bytes.empty()) return true;
+
+    if (output->key) lastKey_ = time;
+    wish([&](Wishes& wishes) {
+      wishes.quality = ZarVideoQuality(output->coarseness);
+      if (output->key) wishes.intraAsked.reset();
+    });
+    send(picture, *output, now.fecGroup);
+    return true;
+  }
+
+  void send(const ZarVideoFrame& picture, const ZarPictureCompressor::Output& output, std::uint8_t fecGroup) {
+    const auto sink = sink_.lock();
+    if (!sink) return;
+    const Ticks stamp = std::chrono::round<Ticks>(picture.times.elapsed);
+    // Two frames never share a timestamp.
+    const auto step = static_cast<std::uint32_t>(lastStamp_ ? std::max(stamp - *lastStamp_, Ticks(1)).count() : 0);
+    lastStamp_ = stamp;
+    const auto captured = picture.times.timestamp.value_or(std::chrono::system_clock::now());
+    const std::uint8_t rank = output.key ? 0 : 1;
+
+    auto payloads = row_.payload->split({output.bytes, output.key, picture.size(), pictureId_++}, kZarLargestPayload);
+    for (std::size_t i = 0; i < payloads.size(); ++i)
+      sink->send({.payload = ZarPayloadConstruct(std::move(payloads[i])),
+                  .timestampStep = i == 0 ? step : 0,
+                  .firstOfFrame = i == 0,
+                  .marker = i + 1 == payloads.size(),
+                  .cacheable = true,
+                  .intra = output.key,
+                  .intraStart = output.key && i == 0,
+                  .protect = fecGroup > 0,
+                  .fecGroup = fecGroup,
+                  .dropCategory = rank,
+                  .packetClass = rank,
+                  .captured = captured});
+  }
+
+  /// On the clock's thread, which must not wait for a codec.
+  void intraOverdue() {
+    const Wishes now = wishes();
+    if (!now.intraAsked || !now.lastOffered) return;
+    const Time due = std::max(*now.intraAsked, *now.lastOffered) + kKeyFrameSpacing;
+    if (clock_->now() < due) return ZarTimerStartAt(*timer_, due);
+    if (!repeater_) repeater_ = ZarThreadPoolConstruct("ZarVideoRepeat", 1, 1);
+    ZarThreadPoolExecute(*repeater_, [weak = weak_from_this()] {
+      if (const auto self = weak.lock()) self->repeatLastPicture();
+    });
+  }
+
+  void repeatLastPicture() {
+    const std::lock_guard guard(encoding_);
+    const Wishes now = wishes();
+    if (!now.intraAsked || !last_ || now.reset) return;
+    if (!now.congested) {
+      ZarVideoFrame again = *last_;
+      const auto since = clock_->now() - lastCompressed_;
+      again.times.elapsed += since;
+      if (again.times.timestamp) *again.times.timestamp += since;
+      if (!compress(again, now)) return;
+    }
+    if (wishes().intraAsked) ZarTimerStart(*timer_, kKeyFrameSpacing);
+  }
+
+  const ZarVideoCodecRow& row_;
+  const ZarCodec codec_;
+  const bool isShare_;
+  const std::weak_ptr<ZarEncoderSink> sink_;
+  const std::shared_ptr<ovra5::Clock> clock_;
+  const std::shared_ptr<ZarPace> pace_;
+
+  mutable std::mutex wishing_;
+  Wishes wishes_;
+
+  std::mutex encoding_;  // keeps a repeated picture and a new one apart, up to their last packet
+  ZarFrameCadence cadence_;
+  ZarBufferPool pool_;
+  std::unique_ptr<ZarPictureCompressor> compressor_;
+  ZarPictureCompressor::Setup setup_;
+  ZarPictureCompressor::Rate rate_;
+  std::chrono::nanoseconds streamTime_{};
+  std::optional<ZarVideoFrame> last_;
+  Time lastCompressed_;
+  std::optional<Time> lastKey_;
+  std::optional<Ticks> lastStamp_;
+  std::uint16_t pictureId_ = 0;
+
+  std::shared_ptr<ZarThreadPool> repeater_;  // made when it is first needed
+  const std::shared_ptr<ZarTimer> timer_;    // goes first, and waits for its callback
+};
+
+}  // namespace
+
+std::shared_ptr<ZarEncoder> ZarVideoEncoderConstruct(const ZarVideoCodecRow& row, const ZarCodec& codec, bool isShare,
+                                                     std::weak_ptr<ZarEncoderSink> sink,
+                                                     std::shared_ptr<ovra5::Clock> clock) {
+  return std::make_shared<VideoEncoder>(row, codec, isShare, std::move(sink), std::move(clock));
+}

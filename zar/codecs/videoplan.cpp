@@ -1,0 +1,88 @@
+#include "zar/codecs/videoplan.h"
+
+#include <algorithm>
+#include <cmath>
+#include <numeric>
+
+#include "platform/codecs/videocodec.h"
+#include "zar/codecs/encoder.h"
+
+using namespace std::chrono_literals;
+
+namespace {
+
+constexpr std::uint32_t kLeastRate = 50'000;
+constexpr std::size_t kIntervalsMeasured = 16, kFewestIntervals = 3;
+
+std::uint32_t percentOfKbps(std::uint32_t kbps, std::uint32_t percent) {
+  return static_cast<std::uint32_t>(std::min<std::uint64_t>(std::uint64_t{kbps} * percent * 10, UINT32_MAX));
+}
+
+}  // namespace
+
+std::uint32_t ZarVideoEstimateKbps(std::uint32_t width, std::uint32_t height, double fps) {
+  // Neighbouring pixels and frames resemble each other the more, the more there are.
+  const double pixels = static_cast<double>(width) * height / (1280 * 720);
+  const double kbps = 1500 * std::pow(pixels, 0.75) * std::pow(fps > 0 ? fps / 30 : 0, 0.6);
+  return static_cast<std::uint32_t>(std::min(std::round(kbps), 1e6));
+}
+
+ZarVideoSize ZarVideoChooseSize(ZarVideoSize size, const ZarShowRequest& request, const ZarPictureLimits& limits) {
+  const auto halve = [&] { size = {size.width / 2, size.height / 2}; };
+  if (const auto wanted = request.size; wanted && wanted->width > 0 && wanted->height > 0)
+    for (int i = 0; i < 2 && size.width / 2 >= wanted->width && size.height / 2 >= wanted->height; ++i) halve();
+  while (std::max(size.width, size.height) > kZarLargestCodedSide ||
+         ((size.width + 15) / 16) * ((size.height + 15) / 16) > limits.mostMacroblocks)
+    halve();
+  const auto fit = [&](std::uint32_t side) { return std::max(side - side % limits.step, limits.smallestSide); };
+  return {fit(size.width), fit(size.height)};
+}
+
+ZarVideoRates ZarVideoChooseRates(const ZarVideoRateInputs& inputs) {
+  const std::uint32_t shown = inputs.shownBandwidth.value_or(0) > 0 ? *inputs.shownBandwidth : UINT32_MAX;
+  const std::uint32_t minimum = std::max(inputs.minimum, kLeastRate);
+  const auto within = [&](std::uint32_t rate) { return std::max(std::min(rate, shown), minimum); };
+  // The room above the estimate lets PACE see that the next larger picture could be afforded.
+  const std::uint32_t needed = within(percentOfKbps(inputs.encodedKbps, 120));
+  return {.minimum = minimum,
+          .maximum = within(percentOfKbps(inputs.largestKbps, 150)),
+          .preferred = within(percentOfKbps(inputs.largestKbps, 120)),
+          .current = std::min(needed, inputs.target.value_or(needed))};
+}
+
+std::uint8_t ZarVideoChooseFecGroup(std::uint8_t loss) {
+  // Reports round down: 2 % arrive as 5, 5 % as 12, 10 % as 25.
+  return loss < 5 ? 0 : loss < 12 ? 10 : loss < 25 ? 6 : 4;
+}
+
+std::uint32_t ZarVideoPayloadRate(std::uint32_t bitsPerSecond, std::uint8_t fecGroup) {
+  const std::uint64_t payload =
+      std::uint64_t{bitsPerSecond} * kZarLargestPayload / (kZarLargestPayload + kZarPacketOverhead);
+  return static_cast<std::uint32_t>(fecGroup == 0 ? payload : payload * fecGroup / (fecGroup + 1));
+}
+
+unsigned ZarVideoQuality(double coarseness) {
+  constexpr double kSteps[] = {0.3, 0.5, 0.7, 0.85};
+  return 1 + static_cast<unsigned>(std::ranges::count_if(kSteps, [&](double step) { return coarseness < step; }));
+}
+
+bool ZarFrameCadence::admit(std::chrono::nanoseconds captured, std::uint32_t wantedRate) {
+  const std::chrono::nanoseconds interval = wantedRate == 0 ? 0ns : std::chrono::nanoseconds(1s) / wantedRate;
+  const bool continues = last_ && captured >= *last_;
+  // A frame may be a little early, and one that was late leaves its time to the next: cameras aren't punctual.
+  if (continues && wantedRate != 0 && captured < due_ - interval / 4) return false;
+  due_ = (continues ? std::max(due_, captured - interval / 2) : captured) + interval;
+  if (continues) measure(captured - *last_);
+  last_ = captured;
+  return true;
+}
+
+void ZarFrameCadence::measure(std::chrono::nanoseconds interval) {
+  intervals_.push_back(interval);
+  if (intervals_.size() > kIntervalsMeasured) intervals_.pop_front();
+  if (intervals_.size() < kFewestIntervals) return;
+  const std::chrono::duration<double> sum =
+      std::accumulate(intervals_.begin(), intervals_.end(), 0ns) - std::ranges::max(intervals_);
+  const double rate = 1 / std::clamp(sum.count() / static_cast<double>(intervals_.size() - 1), 1.0 / 120, 1.0);
+  if (!rate_ || std::abs(rate - *rate_) > *rate_ / 10) rate_ = rate;
+}

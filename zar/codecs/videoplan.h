@@ -1,0 +1,71 @@
+// The video encoder's rules: which frames it takes, at which size, and what they may cost.
+#pragma once
+
+#include <chrono>
+#include <cstdint>
+#include <deque>
+#include <optional>
+
+#include "platform/frames/videoframe.h"
+#include "zar/records/media/showrequest.h"
+
+inline constexpr std::uint32_t kZarVideoClockRate = 90000;
+
+/// IP, UDP, and RTP with its extension elements.
+inline constexpr std::uint32_t kZarPacketOverhead = 28 + 12 + 16;
+
+/// What a codec can't do, beyond the largest side that holds for all.
+struct ZarPictureLimits {
+  std::uint32_t step = 1;  ///< sides are multiples of it
+  std::uint32_t smallestSide = 1;
+  std::uint32_t mostMacroblocks = UINT32_MAX;
+};
+
+/// Kilobits per second for a good picture: 1,500 for 720p at 30.
+std::uint32_t ZarVideoEstimateKbps(std::uint32_t width, std::uint32_t height, double fps);
+
+/// Halves the input, at most twice, while it still covers the wanted size; then fits it to the codec.
+ZarVideoSize ZarVideoChooseSize(ZarVideoSize input, const ZarShowRequest& request, const ZarPictureLimits& limits);
+
+struct ZarVideoRateInputs {
+  std::uint32_t largestKbps{};  ///< the estimate for the largest picture allowed
+  std::uint32_t encodedKbps{};  ///< and for the one that is encoded
+  std::uint32_t minimum{};
+  std::optional<std::uint32_t> target{};
+  std::optional<std::uint32_t> shownBandwidth{};
+};
+
+struct ZarVideoRates {
+  std::uint32_t minimum{}, maximum{}, preferred{}, current{};
+
+  bool operator==(const ZarVideoRates&) const = default;
+};
+
+ZarVideoRates ZarVideoChooseRates(const ZarVideoRateInputs& inputs);
+
+/// How many packets share one FEC packet at this loss (in 256ths); 0 for no protection.
+std::uint8_t ZarVideoChooseFecGroup(std::uint8_t loss);
+
+/// What is left for the codec after headers and protection.
+std::uint32_t ZarVideoPayloadRate(std::uint32_t bitsPerSecond, std::uint8_t fecGroup);
+
+/// From 1 to 5.
+unsigned ZarVideoQuality(double coarseness);
+
+/// Thins frames out to a wanted rate by their capture times, and measures the rate of those that pass.
+class ZarFrameCadence {
+ public:
+  /// A rate of 0 wants every frame.
+  bool admit(std::chrono::nanoseconds captured, std::uint32_t wantedRate);
+
+  /// Follows changes of more than a tenth, and is not moved by one pause. Nothing before a few frames have passed.
+  std::optional<double> rate() const { return rate_; }
+
+ private:
+  void measure(std::chrono::nanoseconds interval);
+
+  std::optional<std::chrono::nanoseconds> last_;
+  std::chrono::nanoseconds due_{};
+  std::deque<std::chrono::nanoseconds> intervals_;
+  std::optional<double> rate_;
+};

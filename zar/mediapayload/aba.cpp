@@ -1,0 +1,217 @@
+#include "zar/mediapayload/aba.h"
+
+#include <algorithm>
+#include <cinttypes>
+#include <mutex>
+
+#include "zar/mediapayload/abaalgorithm.h"
+#include "zar/mediapayload/delaydifftracker.h"
+#include "zar/mediapayload/log.h"
+#include "zar/mediapayload/losseventtracker.h"
+#include "zar/rtp/rtcp/session.h"
+
+using namespace std::chrono_literals;
+using ovra5::Clock;
+using std::chrono::microseconds;
+
+namespace {
+
+constexpr std::uint32_t kFirstRate = 100'000'000;
+constexpr std::uint32_t kMax24Bits = 0xFFFFFF;
+constexpr auto kWarmUp = 1s;
+constexpr microseconds kLongestCalculationSpacing = 500ms;
+
+struct Side {
+  const char* tag;
+  ZarAbaAlgorithm algorithm{};
+  std::optional<std::uint32_t> rate{};
+};
+
+struct Measured {
+  Side send{" sender"}, receive{""};
+  ZarDelayDiffTracker delays{};
+  ZarLossEventTracker losses{};
+  std::optional<Clock::Time> firstPacket{}, lastCalculation{};
+  std::uint32_t roundTripTime = 0;
+};
+
+}  // namespace
+
+struct ZarAba {
+  const std::shared_ptr<Clock> clock;
+  const std::string name;
+  const std::function<void(const ZarAbaFeedback&)> sendFeedback;
+
+  std::mutex lock{};
+  ZarAbaFeedbackForm form = ZarAbaFeedbackForm::Abafb;
+  std::uint32_t lastSequence = 0;
+  Measured measured{};
+};
+
+namespace {
+
+std::uint32_t timestampNow(const ZarAba& aba) {
+  return static_cast<std::uint32_t>(aba.clock->now().time_since_epoch() / 1us);
+}
+
+/// On the wire the largest number means that the far end has no estimate.
+std::optional<std::uint32_t> given(std::uint32_t rate) {
+  return rate == UINT32_MAX ? std::nullopt : std::optional(rate);
+}
+
+/// True when the side's rate was decided anew.
+bool calculate(const ZarAba& aba, Side& side, const ZarAbaMeasurement& measurement, std::uint32_t loss) {
+  const std::uint32_t previous = side.rate.value_or(kFirstRate);
+  const auto decision = ZarAbaAlgorithmCalculateBandwidth(side.algorithm, measurement, previous);
+  side.rate = decision ? decision->rate : previous;
+  if (!decision) return false;
+
+  const double lossRate = loss / 4294967296.0;
+  if (decision->kind == ZarAbaDecision::Kind::Congestion)
+    ZAR_LOG(ZarAbaAlgorithmLog, Debug,
+            "[%s%s]: Congestion : sample %u, avgDD %" PRId64
+            " ms, measured BW %u bps, old BW %u bps, loss rate %.6f: new BW %u bps, bw lowered by %u percent",
+            aba.name.c_str(), side.tag, side.algorithm.samples, measurement.delayDifference / 1ms, measurement.rate,
+            previous, lossRate, decision->rate, decision->percentLowered);
+  else if (decision->rate != previous)
+    ZAR_LOG(ZarAbaAlgorithmLog, Debug,
+            "[%s%s]: No congestion : sample %u, avgDD %" PRId64
+            " ms, measured BW %u bps, old BW %u bps, loss rate %.6f: new BW %u bps, avgLongTermBandwidth %" PRIu64
+            " bps, %s ",
+            aba.name.c_str(), side.tag, side.algorithm.samples, measurement.delayDifference / 1ms, measurement.rate,
+            previous, lossRate, decision->rate, side.algorithm.longTermBandwidth,
+            decision->kind == ZarAbaDecision::Kind::Probing ? "probing" : "recovery");
+  return true;
+}
+
+void measureRoundTrip(ZarAba& aba, const ZarRtcpAbaValues& values) {
+  const std::uint32_t time = timestampNow(aba) - values.delay - values.timestamp;
+  aba.measured.roundTripTime = time <= kMax24Bits ? time : 0;
+}
+
+std::optional<ZarAbaFeedback> receive(ZarAba& aba, const ZarAbaPacket& packet, std::uint32_t receiveRate) {
+  Measured& state = aba.measured;
+  const microseconds roundTripTime(packet.timing.roundTripTime);
+  const bool lossEvent =
+      packet.sessionSequence && state.losses.add(*packet.sessionSequence, roundTripTime, packet.arrival);
+  state.delays.add(packet, aba.name.c_str());
+
+  const Clock::Time now = packet.arrival;
+  if (!state.firstPacket) state.firstPacket = now;
+  if (now - *state.firstPacket < kWarmUp) return std::nullopt;
+  const auto spacing = std::min(roundTripTime, kLongestCalculationSpacing);
+  if (!lossEvent && state.lastCalculation && now - *state.lastCalculation <= spacing) return std::nullopt;
+  state.lastCalculation = now;
+
+  const ZarAbaMeasurement measurement{receiveRate, state.delays.averageDelayDifference(),
+                                      state.delays.averageArrivalDifference(), now};
+  const std::uint32_t loss = state.losses.rate();
+  calculate(aba, state.receive, measurement, loss);
+  if (measurement.arrivalDifference < 1us)
+    ZAR_LOG(ZarAbaLog, Error, "The arrivalDifference is < 1 us (%" PRId64 " ns) in the feedback message being sent",
+            measurement.arrivalDifference.count());
+  return ZarAbaFeedback{aba.form,
+                        {packet.timing.sendTimestamp, 0, receiveRate, loss, *state.receive.rate},
+                        static_cast<std::int32_t>(measurement.delayDifference / 1us),
+                        static_cast<std::uint32_t>(measurement.arrivalDifference / 1us)};
+}
+
+}  // namespace
+
+bool ZarAbaFeedbackSend(const ZarAbaFeedback& feedback, ZarRtcpSession& rtcp) {
+  switch (feedback.form) {
+    case ZarAbaFeedbackForm::OldAbafb:
+      return ZarRtcpSessionSendOldAbaFeedback(rtcp, feedback.values);
+    case ZarAbaFeedbackForm::Abafb:
+      return ZarRtcpSessionSendAbaFeedback(rtcp, feedback.values, feedback.averageDelayDifference,
+                                           feedback.averageArrivalDifference);
+    case ZarAbaFeedbackForm::Albr:
+      return ZarRtcpSessionSendAvailableLinkBitrate(rtcp, feedback.values.abaRate);
+  }
+  return false;
+}
+
+std::shared_ptr<ZarAba> ZarAbaConstruct(std::shared_ptr<Clock> clock, std::string name,
+                                        std::function<void(const ZarAbaFeedback&)> sendFeedback) {
+  return std::shared_ptr<ZarAba>(new ZarAba{std::move(clock), std::move(name), std::move(sendFeedback)});
+}
+
+void ZarAbaReset(ZarAba& aba) {
+  const std::lock_guard guard(aba.lock);
+  aba.measured = {};
+}
+
+void ZarAbaSetFeedbackForm(ZarAba& aba, ZarAbaFeedbackForm form) {
+  const std::lock_guard guard(aba.lock);
+  aba.form = form;
+}
+
+void ZarAbaRtpPacketReceived(ZarAba& aba, const ZarAbaPacket& packet, std::uint32_t receiveRate) {
+  std::unique_lock guard(aba.lock);
+  const auto feedback = receive(aba, packet, receiveRate);
+  guard.unlock();
+  if (feedback && aba.sendFeedback) aba.sendFeedback(*feedback);
+}
+
+std::optional<std::uint32_t> ZarAbaGetReceiveRate(ZarAba& aba) {
+  const std::lock_guard guard(aba.lock);
+  return aba.measured.receive.rate;
+}
+
+void ZarAbaStampPacket(ZarAba& aba, ZarRtpExtensionElements& elements) {
+  const std::lock_guard guard(aba.lock);
+  elements.timing = {aba.measured.roundTripTime, timestampNow(aba)};
+  elements.sessionSequence = ++aba.lastSequence & kMax24Bits;
+}
+
+void ZarAbaFeedbackReceived(ZarAba& aba, const ZarRtcpPsfbAfbAbafb& feedback) {
+  const std::lock_guard guard(aba.lock);
+  const ZarRtcpAbaValues& values = feedback.values;
+  Side& side = aba.measured.send;
+  const std::uint32_t previous = side.rate.value_or(kFirstRate);
+  side.rate = previous;
+  measureRoundTrip(aba, values);
+  if (feedback.averageArrivalDifference == 0) {
+    ZAR_LOG(ZarAbaLog, Error, "The average_arrival_difference is zero; not using the ABA feedback");
+    return;
+  }
+
+  const ZarAbaMeasurement measurement{values.rate, microseconds(feedback.averageDelayDifference),
+                                      microseconds(feedback.averageArrivalDifference), aba.clock->now()};
+  const bool decided = calculate(aba, side, measurement, values.loss);
+  ZAR_LOG(ZarAbaLog, Debug,
+          decided ? "[%s]: ABA recL delDif %d us, arrDf %u us, rec rate %u, recABA rate %u, plocal ABArate %u, local "
+                    "ABArate %u (unchng)"
+                  : "[%s]: ABA rec0 delDif %d us, arrDf %u us, rec rate %u, recvABA rate %u  plocal ABArate %u  local "
+                    "ABArate %u (unchng)",
+          aba.name.c_str(), feedback.averageDelayDifference, feedback.averageArrivalDifference, values.rate,
+          values.abaRate, previous, *side.rate);
+}
+
+void ZarAbaOldFeedbackReceived(ZarAba& aba, const ZarRtcpRtpfbOldAbafb& feedback) {
+  const std::lock_guard guard(aba.lock);
+  measureRoundTrip(aba, feedback.values);
+  ZAR_LOG(ZarAbaLog, Debug, "[%s]: Old ABA Feedback received with bandwidth %u", aba.name.c_str(),
+          feedback.values.abaRate);
+  aba.measured.send.rate = given(feedback.values.abaRate);
+}
+
+void ZarAbaSetSendRate(ZarAba& aba, std::uint32_t rate) {
+  const std::lock_guard guard(aba.lock);
+  aba.measured.send.rate = given(rate);
+}
+
+void ZarAbaRaiseSendRate(ZarAba& aba, std::uint32_t floor) {
+  const std::lock_guard guard(aba.lock);
+  if (auto& rate = aba.measured.send.rate) rate = std::max(*rate, floor);
+}
+
+std::optional<std::uint32_t> ZarAbaGetSendRate(ZarAba& aba) {
+  const std::lock_guard guard(aba.lock);
+  return aba.measured.send.rate;
+}
+
+microseconds ZarAbaGetRoundTripTime(ZarAba& aba) {
+  const std::lock_guard guard(aba.lock);
+  return microseconds(aba.measured.roundTripTime);
+}

@@ -1,0 +1,302 @@
+#include <algorithm>
+#include <system_error>
+
+#include "zar/mediapayload/connection/mediaconnection_impl.h"
+#include "zar/mediapayload/connection/offer.h"
+#include "zar/srtp/srtp.h"
+
+namespace {
+
+using Description = ZarMediaConnectionDescription;
+using Result = ZarMediaTransport::Result;
+
+constexpr std::size_t kLongestName = 255;  // of an SDES item
+constexpr std::size_t kMinimumSocketBuffer = 65536;
+
+std::optional<ZarSrtpKey::Suite> suiteOf(const Description& description) {
+  for (const auto& component : description.components) {
+    if (!component.encryption && !component.authentication) continue;
+    // A half that is missing or foreign gives a suite that no transport takes.
+    const auto& cipher = component.encryption;
+    const auto& tag = component.authentication;
+    const bool knownCipher = cipher && cipher->method == "AES" && cipher->mode.value_or("CM") == "CM";
+    const bool knownTag = tag && tag->method == "SHA-1" && tag->mode.value_or("HMAC") == "HMAC";
+    return ZarSrtpKey::Suite{knownCipher ? cipher->keyLength : 0, knownTag ? tag->tagLength : 0};
+  }
+  return std::nullopt;
+}
+
+std::optional<ZarMediaEnd> mediaEndOf(const Description& description) {
+  const auto* rtp = ZarMediaConnectionDescriptionGetComponent(description, kZarRtpComponent);
+  const auto* rtcp = ZarMediaConnectionDescriptionGetComponent(description, kZarRtcpComponent);
+  if (!rtp || !rtcp) return std::nullopt;
+  ZarMediaEnd end{rtp->addresses, rtcp->addresses, description.iceUfrag.value_or(""),
+                  description.icePassword.value_or(ZarSecretText{}), description.rtcpMux};
+  if (!description.masterKeys.empty()) {
+    const auto& master = description.masterKeys.front();
+    end.key = ZarSrtpKey{suiteOf(description).value_or(ZarSrtpKey::Suite{0, 0}), master.key, master.salt};
+  }
+  return end;
+}
+
+// Descriptions are shared with the packets' threads, so a change makes a new one.
+template <class Change>
+void changeLocalDescription(ZarMediaConnection& connection, Change change) {
+  const std::lock_guard guard(connection.lock);
+  Description description = *connection.local.description;
+  change(description);
+  connection.local.description = std::make_shared<const Description>(std::move(description));
+}
+
+void onGathered(ZarMediaConnection& connection) {
+  const ZarMediaEnd end = connection.transport->local();
+  const char* label = connection.label.c_str();
+  changeLocalDescription(connection, [&](Description& description) {
+    for (auto& component : description.components) {
+      const bool isRtp = component.id == kZarRtpComponent;
+      component.addresses = isRtp ? end.rtp : end.rtcp;
+      if (component.addresses.empty() && (isRtp || !description.rtcpMux))
+        ZAR_LOG(ZarMediaConnectionLog, Warning, "%s: local candidate list for %s is empty", label,
+                isRtp ? "RTP" : "RTCP");
+    }
+    if (end.ufrag.empty()) return;
+    ZAR_LOG(ZarMediaConnectionLog, Info, "%s: updating ICE ufrag from %s to %s", label,
+            description.iceUfrag.value_or("").c_str(), end.ufrag.c_str());
+    description.iceUfrag = end.ufrag;
+    description.icePassword = end.password;
+  });
+  connection.gathering = false;
+  connection.events.gathered(connection.shared_from_this());
+}
+
+void onConnected(ZarMediaConnection& connection, bool ok) {
+  if (connection.stopped) return;
+  connection.checking = false;
+  if (ok && !connection.connected.exchange(true)) {
+    connection.transport->ensureBuffers(kMinimumSocketBuffer, kMinimumSocketBuffer);
+    ZarRtcpSessionStartRtcp(*connection.rtcp);
+  }
+  connection.events.connected(connection.shared_from_this(), ok);
+}
+
+// A callback that calls `function` with the connection, while there is one.
+template <class Function>
+auto bound(const std::shared_ptr<ZarMediaConnection>& connection, Function function) {
+  return [weak = std::weak_ptr(connection), function](auto&&... arguments) {
+    if (const auto alive = weak.lock()) std::invoke(function, *alive, std::forward<decltype(arguments)>(arguments)...);
+  };
+}
+
+bool openTransport(const std::shared_ptr<ZarMediaConnection>& connection, const ZarMediaEnvironment& environment,
+                   bool rtcpMux) {
+  connection->transport = environment.transports(
+      {environment.clock, connection->label, environment.usesIce, rtcpMux, environment.stunServer},
+      {.gathered = bound(connection, [](ZarMediaConnection& self, bool) { onGathered(self); }),
+       .connected = bound(connection, onConnected),
+       .rtp = bound(connection, &ZarMediaConnection::receiveRtp),
+       .rtcp = bound(connection, &ZarMediaConnection::receiveRtcp),
+       .failed = bound(connection, [](ZarMediaConnection& self, int error) {
+         if (self.events.error) self.events.error({std::generic_category().message(error)});
+       })});
+  return connection->transport != nullptr;
+}
+
+void openRtcp(const std::shared_ptr<ZarMediaConnection>& connection, ZarRtpProfile profile) {
+  connection->rtcp = ZarRtcpSessionConstruct(
+      connection->clock,
+      {.name = connection->label,
+       .profile = profile == ZarRtpProfile::Avpf ? ZarRtcpProfile::Avpf : ZarRtcpProfile::Avp,
+       .reducedSize = true},
+      {.sendPacket =
+           [transport = connection->transport, weak = std::weak_ptr(connection)](ZarByteView datagram) {
+             // The last BYE leaves when there is no connection any more.
+             const bool sent = transport->sendRtcp(datagram);
+             if (const auto self = weak.lock()) self->noteSending(sent, true);
+           },
+       .subpacketReceived = bound(connection, [](ZarMediaConnection& self, const ZarRtcpSubpacket& subpacket) {
+         self.events.rtcp(self.shared_from_this(), subpacket);
+       })});
+  auto& rtcp = *connection->rtcp;
+  ZarRtcpSessionSetLocalMemberSdesItem(rtcp, kZarLocalRtcpSsrc, ZarRtcpSdesType::Cname, connection->cname);
+  ZarRtcpSessionSetLocalMemberSdesItem(rtcp, kZarLocalRtcpSsrc, ZarRtcpSdesType::Name, connection->displayName);
+  ZarRtcpSessionSetLocalReceiver(rtcp, kZarLocalRtcpSsrc);
+}
+
+bool isUsable(const ZarMediaConnectionSetUp& setUp, const char* label) {
+  if (!ZarMediaConnectionDescriptionGetComponent(setUp.local.description, kZarRtpComponent))
+    ZAR_LOG(ZarMediaConnectionLog, Error, "No RTP Component: %s", label);
+  else if (setUp.cname.size() > kLongestName)
+    ZAR_LOG(ZarMediaConnectionLog, Error, "%s: cname %s too long: max length 255", label, setUp.cname.c_str());
+  else if (setUp.displayName.size() > kLongestName)
+    ZAR_LOG(ZarMediaConnectionLog, Error, "%s: display name %s too long: max length 255", label,
+            setUp.displayName.c_str());
+  else
+    return true;
+  return false;
+}
+
+void logChange(const ZarMediaConnection& connection, const char* change) {
+  if (!ZarMediaConnectionLog.passes(ZarLogLevel::Info)) return;
+  const auto path = connection.transport->path(kZarRtpComponent);
+  const std::string address = path ? path->remote.host + ":" + std::to_string(path->remote.port) : "unknown";
+  ZAR_LOG(ZarMediaConnectionLog, Info, "%s: %s connection to %s has been %s", connection.label.c_str(),
+          ZarMediaTypeGetName(connection.mediaType), address.c_str(), change);
+}
+
+}  // namespace
+
+ZarMediaConnection::~ZarMediaConnection() {
+  if (rtcp) ZarMediaConnectionStop(*this);
+}
+
+ZarMediaConnection::End ZarMediaConnection::localEnd() const {
+  const std::lock_guard guard(lock);
+  return local;
+}
+
+ZarMediaConnection::End ZarMediaConnection::remoteEnd() const {
+  const std::lock_guard guard(lock);
+  return remote;
+}
+
+std::shared_ptr<ZarMediaConnection> ZarMediaConnectionConstruct(ZarMediaConnectionSetUp setUp) {
+  Description& description = setUp.local.description;
+  auto connection = std::make_shared<ZarMediaConnection>();
+  connection->label = setUp.cname + " conn " + std::to_string(description.id);
+  if (!isUsable(setUp, connection->label.c_str()) ||
+      !ZarMediaConnectionDescriptionGetExtensionIds(description, connection->local.extensionIds))
+    return nullptr;
+
+  connection->id = description.id;
+  connection->mediaType = description.mediaType;
+  connection->cname = std::move(setUp.cname);
+  connection->displayName = std::move(setUp.displayName);
+  connection->clock = setUp.environment.clock;
+  connection->aba = std::move(setUp.aba);
+  connection->sessionReceiveRate = std::move(setUp.sessionReceiveRate);
+  connection->events = std::move(setUp.events);
+  connection->addresses = std::move(setUp.local.addresses);
+
+  connection->payloadTypes.assign(description.streams, setUp.offer);
+  description.masterKeys.clear();
+  if (const auto suite = suiteOf(description)) {
+    connection->key = ZarSrtpKeyGenerate(*suite);
+    description.masterKeys.push_back({connection->key->key, connection->key->salt});
+  }
+  connection->local.description = std::make_shared<const Description>(description);
+
+  if (!openTransport(connection, setUp.environment, description.rtcpMux)) return nullptr;
+  openRtcp(connection, description.profile);
+  return connection;
+}
+
+std::uint32_t ZarMediaConnectionGetId(const ZarMediaConnection& connection) { return connection.id; }
+ZarMediaType ZarMediaConnectionGetMediaType(const ZarMediaConnection& connection) { return connection.mediaType; }
+bool ZarMediaConnectionIsConnected(const ZarMediaConnection& connection) { return connection.connected; }
+ZarRtcpSession& ZarMediaConnectionGetRtcpSession(ZarMediaConnection& connection) { return *connection.rtcp; }
+
+bool ZarMediaConnectionStart(ZarMediaConnection& connection,
+                             const std::optional<std::vector<ZarLocalAddress>>& addresses) {
+  std::unique_lock guard(connection.lock);
+  if (addresses) connection.addresses = *addresses;
+  const auto chosen = connection.addresses;
+  guard.unlock();
+
+  connection.gathering = true;
+  const Result result = connection.transport->start(chosen, connection.key);
+  if (result == Result::Refused) connection.gathering = false;
+  if (result == Result::Done) onGathered(connection);
+  return result != Result::Refused;
+}
+
+void ZarMediaConnectionConnect(ZarMediaConnection& connection, const Description& remote, bool controlling) {
+  const auto end = mediaEndOf(remote);
+  if (!end) return onConnected(connection, false);
+
+  // The first packets may come, and want answers, before the transport has returned.
+  ZarMediaConnection::End terms{std::make_shared<const Description>(remote)};
+  if (remote.profile == ZarRtpProfile::Avpf) ZarMediaConnectionDescriptionGetExtensionIds(remote, terms.extensionIds);
+  {
+    const std::lock_guard guard(connection.lock);
+    connection.remote = std::move(terms);
+  }
+  connection.checking = true;
+  if (const Result result = connection.transport->connect(*end, controlling); result != Result::Pending)
+    onConnected(connection, result == Result::Done);
+}
+
+void ZarMediaConnectionStop(ZarMediaConnection& connection) {
+  if (connection.stopped.exchange(true)) return;
+  logChange(connection, "stopped");
+  connection.connected = connection.enabled = connection.gathering = connection.checking = false;
+  ZarRtcpSessionRemoveAllLocalMembers(*connection.rtcp, "Session closed");
+  ZarRtcpSessionStopRtcp(*connection.rtcp);
+  connection.transport->stop();
+}
+
+void ZarMediaConnectionSetEnabled(ZarMediaConnection& connection, bool enabled) {
+  if (connection.enabled.exchange(enabled) != enabled) logChange(connection, enabled ? "enabled" : "disabled");
+}
+
+std::shared_ptr<const Description> ZarMediaConnectionGetLocalDescription(const ZarMediaConnection& connection) {
+  return connection.localEnd().description;
+}
+
+std::shared_ptr<const Description> ZarMediaConnectionGetRemoteDescription(const ZarMediaConnection& connection) {
+  return connection.remoteEnd().description;
+}
+
+bool ZarMediaConnectionSetLocalReceiveMedia(ZarMediaConnection& connection,
+                                            const std::vector<std::shared_ptr<const ZarCodec>>& codecs,
+                                            const Description* remote) {
+  Description numbered;
+  if (!ZarMediaConnectionDescriptionSetCodecs(numbered, codecs)) {
+    ZAR_LOG(ZarMediaConnectionLog, Error, "%s: Failure setting media vector of size %zu", connection.label.c_str(),
+            codecs.size());
+    return false;
+  }
+  changeLocalDescription(connection, [&](Description& description) {
+    connection.payloadTypes.assign(numbered.streams, remote);
+    description.streams = std::move(numbered.streams);
+  });
+  return true;
+}
+
+void ZarMediaConnectionAddLocalSource(ZarMediaConnection& connection, const ZarSourceDescription& source) {
+  const ZarSourceStream stream = source.stream();
+  auto& rtcp = *connection.rtcp;
+  ZarRtcpSessionSetLocalMemberSdesItem(rtcp, stream.ssrc, ZarRtcpSdesType::Cname, connection.cname);
+  ZarRtcpSessionSetLocalMemberSdesItem(rtcp, stream.ssrc, ZarRtcpSdesType::Name, source.name);
+  if (stream.secondarySsrc)
+    ZarRtcpSessionSetLocalMemberSdesItem(rtcp, *stream.secondarySsrc, ZarRtcpSdesType::Cname, connection.cname);
+}
+
+void ZarMediaConnectionRemoveLocalSource(ZarMediaConnection& connection, const ZarSourceDescription& source) {
+  const ZarSourceStream stream = source.stream();
+  for (const auto ssrc : {stream.secondarySsrc, std::optional(stream.ssrc)})
+    if (ssrc && ssrc != kZarLocalRtcpSsrc) ZarRtcpSessionRemoveLocalMember(*connection.rtcp, *ssrc);
+}
+
+void ZarMediaConnectionSetQos(ZarMediaConnection& connection, const ZarQos& qos) {
+  {
+    const std::lock_guard guard(connection.lock);
+    connection.qos = qos;
+  }
+  if (qos.socket) connection.transport->setDscp(*qos.socket);
+}
+
+std::vector<ZarMediaConnectionPath> ZarMediaConnectionGetConnectionPaths(const ZarMediaConnection& connection) {
+  const auto interfaces = ZarNetworkInterfaceGetInterfaces();
+  std::vector<ZarMediaConnectionPath> paths;
+  for (const std::uint32_t component : {kZarRtpComponent, kZarRtcpComponent}) {
+    auto& record = paths.emplace_back(ZarMediaConnectionPath{connection.id, component, connection.mediaType,
+                                                             connection.gathering || connection.checking,
+                                                             connection.transport->path(component)});
+    if (!record.path) continue;
+    const auto found = std::ranges::find(interfaces, record.path->localBase.host, &ZarNetworkInterface::address);
+    if (found == interfaces.end()) continue;
+    record.interfaceName = found->name;
+    record.interfaceType = found->type;
+  }
+  return paths;
+}

@@ -1,0 +1,57 @@
+// How much the one-way delay has grown over the last second: a queue on the path that fills. It looks only at the
+// busiest type of source, and leaves out packets that were held up together behind a lost one, as on TCP.
+#pragma once
+
+#include <array>
+#include <chrono>
+#include <cstdint>
+#include <optional>
+
+#include "zar/mediapayload/aba.h"
+
+class ZarDelayDiffTracker {
+ public:
+  /// True when the packet has entered the averages. `name` is for the log.
+  bool add(const ZarAbaPacket& packet, const char* name);
+
+  std::chrono::nanoseconds averageDelayDifference() const { return delayDifference_; }
+  /// The time over which that growth was seen.
+  std::chrono::nanoseconds averageArrivalDifference() const { return arrivalDifference_; }
+
+ private:
+  struct Sample {
+    ovra5::Clock::Time arrival;
+    std::uint32_t sendTimestamp = 0;
+  };
+
+  /// The packets of about the last second.
+  class PacketCount {
+   public:
+    void advance(ovra5::Clock::Time time, unsigned packets);
+    std::uint32_t total() const { return total_; }
+
+   private:
+    std::array<std::uint32_t, 64> buckets_{};
+    std::int64_t newest_ = 0;
+    std::uint32_t total_ = 0;
+  };
+
+  struct SourceType {
+    std::optional<Sample> last;
+    unsigned discarded = 0;  // in the present episode of head-of-line blocking
+    unsigned delaysInARow = 0;
+    PacketCount count;
+  };
+
+  bool isBlocked(const ZarAbaPacket& packet, const char* name);
+  bool isOfDominantType(const ZarAbaPacket& packet);
+  bool accept(const ZarAbaPacket& packet, const char* name);
+  Sample& sample(std::size_t fromOldest) { return samples_[(oldest_ + fromOldest) % samples_.size()]; }
+  void dropOldest();
+
+  std::array<SourceType, 3> types_;
+  // A second of sending, at most one sample in 10 ms of arriving: this holds a path that delivers ten times too slowly.
+  std::array<Sample, 1024> samples_;
+  std::size_t oldest_ = 0, size_ = 0;
+  std::chrono::nanoseconds delayDifference_{0}, arrivalDifference_{0};
+};
