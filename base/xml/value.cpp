@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <bit>
 #include <charconv>
 #include <cstring>
 #include <type_traits>
@@ -111,16 +112,46 @@ std::string_view escaped(char special, std::string_view before, std::string_view
   }
 }
 
+/// How many bytes the character has that `text` begins with; 0 when it is no UTF-8, or one that XML forbids.
+std::size_t allowedLength(std::string_view text) {
+  const auto first = static_cast<unsigned char>(text.front());
+  if (first < 0x80) return first >= 0x20 || first == '\t' || first == '\n' || first == '\r';
+  const auto length = static_cast<std::size_t>(std::countl_one(first));
+  if (length < 2 || length > 4 || text.size() < length) return 0;
+  char32_t code = first & (0x7Fu >> length);
+  for (const unsigned char next : text.substr(1, length - 1)) {
+    if ((next & 0xC0) != 0x80) return 0;
+    code = code << 6 | (next & 0x3F);
+  }
+  constexpr char32_t kSmallest[] = {0, 0, 0x80, 0x800, 0x10000};
+  const bool surrogate = code >= 0xD800 && code <= 0xDFFF;
+  return code < kSmallest[length] || code > 0x10FFFF || surrogate || code == 0xFFFE || code == 0xFFFF ? 0 : length;
+}
+
+constexpr std::string_view kSpecials = "\"&<>'";
+constexpr std::string_view kReplacementCharacter = "\xEF\xBF\xBD";
+
+/// The bytes that are written without a second look.
+constexpr auto kPlain = [] {
+  std::array<bool, 256> plain{};
+  for (std::size_t c = 0x20; c < 0x80; ++c) plain[c] = kSpecials.find(static_cast<char>(c)) == kSpecials.npos;
+  return plain;
+}();
+
 }  // namespace
 
 void appendEscaped(std::string& out, std::string_view text, std::string_view apostrophe) {
-  const auto special = [](char c) { return c == '"' || c == '&' || c == '<' || c == '>' || c == '\''; };
   while (!text.empty()) {
-    const auto plain = std::find_if(text.begin(), text.end(), special);
-    out.append(text.begin(), plain);
-    if (plain == text.end()) return;
-    out += escaped(*plain, out, apostrophe);
-    text.remove_prefix(static_cast<std::size_t>(plain - text.begin()) + 1);
+    const auto other = std::find_if(text.begin(), text.end(), [](unsigned char c) { return !kPlain[c]; });
+    out.append(text.begin(), other);
+    if (other == text.end()) return;
+    text = {other, text.end()};
+    const auto length = allowedLength(text);
+    if (kSpecials.find(text.front()) != kSpecials.npos)
+      out += escaped(text.front(), out, apostrophe);
+    else
+      out += length ? text.substr(0, length) : kReplacementCharacter;
+    text.remove_prefix(std::max<std::size_t>(length, 1));
   }
 }
 

@@ -9,7 +9,8 @@
 namespace xml::detail {
 
 /// Appends with the characters escaped that would end a text or an attribute value too early. Peers expect an
-/// apostrophe as it is, except in the attributes of elements that are kept as text.
+/// apostrophe as it is, except in the attributes of elements that are kept as text. What XML forbids (control
+/// characters, broken UTF-8) would spoil the whole document, and becomes U+FFFD.
 void appendEscaped(std::string& out, std::string_view text, std::string_view apostrophe = "'");
 
 /// Appends the value at `value`, which is of the member's kind.

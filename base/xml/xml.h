@@ -102,6 +102,10 @@ std::optional<Record> parse(std::string_view text, ParseError* error = nullptr) 
   return record;
 }
 
+/// Whether `markup` can be the inside of an element, in a member that is written as it stands: it is well-formed,
+/// closes only what it has opened, and leaves a parser's limits room for the documents around it.
+bool isContent(std::string_view markup);
+
 /// Parses documents that arrive in pieces, each as soon as it is complete.
 template <class Record>
 class StreamParser {

@@ -23,6 +23,7 @@
 #include <string>
 #include <utility>
 #include <variant>
+#include <vector>
 
 #include "base/timer/clock.h"
 #include "zar/protocolstack/log.h"
@@ -60,7 +61,7 @@ class ZarCommandDialog : public std::enable_shared_from_this<ZarCommandDialog<Tr
         id(origin.id),
         remote(std::move(origin.remote)),
         localUri(std::move(origin.localUri)),
-        remoteUri(std::move(origin.remoteUri)) {}
+        remoteUri_(std::move(origin.remoteUri)) {}
   virtual ~ZarCommandDialog() = default;
 
   /// A command from the peer. The reply is a good one; whoever refuses changes its result.
@@ -69,16 +70,41 @@ class ZarCommandDialog : public std::enable_shared_from_this<ZarCommandDialog<Tr
   /// The peer has been heard from.
   virtual void onPeerAlive() {}
 
+  /// The tunnel to the peer has closed. The dialog has been removed, and its commands have ended.
+  virtual void onTunnelClosed() {}
+
   /// `complete` is called exactly once, unless the result is null: then the command could not be sent.
   std::shared_ptr<ZarTransaction> sendCommand(typename Command::Payload payload, Completion complete) {
     return endpoint->send(this->shared_from_this(), std::move(payload), std::move(complete));
   }
 
+  /// Takes the peer's number from the reply to the command that opened the dialog. False when that is a refusal or
+  /// names none.
+  bool establish(const Reply* reply) {
+    if (!reply || reply->result != zarResult::Ok || !reply->dialogId.remote) return false;
+    remoteId = *reply->dialogId.remote;
+    return true;
+  }
+
+  /// Whom the commands are addressed to.
+  std::string remoteUri() const {
+    const std::lock_guard guard(uriLock_);
+    return remoteUri_;
+  }
+  void setRemoteUri(std::string uri) {
+    const std::lock_guard guard(uriLock_);
+    remoteUri_ = std::move(uri);
+  }
+
   const std::shared_ptr<Endpoint> endpoint;
   const std::uint32_t id;
   const std::shared_ptr<ZarRemoteEntity> remote;
-  const std::string localUri, remoteUri;
+  const std::string localUri;
   std::atomic<std::uint32_t> remoteId{0};  ///< the peer's number for its end, 0 until it is known
+
+ private:
+  mutable std::mutex uriLock_;
+  std::string remoteUri_;
 };
 
 template <class Traits>
@@ -149,6 +175,24 @@ class ZarCommandEndpoint : public std::enable_shared_from_this<ZarCommandEndpoin
     dialogs_.erase(found);
   }
 
+  /// Those that peers can reach now, oldest first.
+  std::vector<std::shared_ptr<Dialog>> dialogs() {
+    std::vector<std::shared_ptr<Dialog>> all;
+    const std::lock_guard guard(lock_);
+    for (const auto& [id, dialog] : dialogs_) all.push_back(dialog);
+    return all;
+  }
+
+  /// Ends the commands that wait in the tunnel, then the dialogs that run through it.
+  void closeTunnel(const ZarTunnel& tunnel) {
+    ZarProtocolStackCloseTunnel(*stack_, tunnel);
+    for (const auto& dialog : dialogs()) {
+      if (ZarRemoteEntityGetTunnel(*dialog->remote).get() != &tunnel) continue;
+      remove(dialog->id);
+      dialog->onTunnelClosed();
+    }
+  }
+
   std::shared_ptr<ZarTransaction> send(const std::shared_ptr<Dialog>& dialog, typename Command::Payload payload,
                                        Completion complete) {
     Request request;
@@ -166,7 +210,7 @@ class ZarCommandEndpoint : public std::enable_shared_from_this<ZarCommandEndpoin
     request.commands.from = ZarRemoteEntityGetSourceUri(*dialog->remote);
     if (!dialog->localUri.empty()) request.commands.fromAttribute = dialog->localUri;
     if constexpr (requires { request.commands.to; })
-      if (!dialog->remoteUri.empty()) request.commands.to = dialog->remoteUri;
+      if (auto to = dialog->remoteUri(); !to.empty()) request.commands.to = std::move(to);
 
     ZarXmlMessage<Request> message(request, "request");
     auto transaction = ZarRemoteEntitySendRequest(

@@ -59,4 +59,6 @@ class ZarTunnel {
   /// False when the packet can't be taken. Otherwise `sent` is called once, also before this returns, and says whether
   /// the peer has got the packet.
   virtual bool send(std::string packet, std::function<void(bool success)> sent) = 0;
+  /// Who is at its other end, as the carrying protocol knows them; empty when it doesn't.
+  virtual std::string peerName() const { return {}; }
 };

@@ -290,3 +290,13 @@ void ZarProtocolStackProcessPacketFromTunnel(ZarProtocolStack& stack, std::strin
       received.process(peer);
   }).feed(packet);
 }
+
+void ZarProtocolStackCloseTunnel(ZarProtocolStack& stack, const ZarTunnel& tunnel) {
+  std::unique_lock guard(stack.lock);
+  const auto remotes = livingRemotes(stack);
+  for (const auto& remote : remotes)
+    if (remote->tunnel.get() == &tunnel) stack.remotes.erase(remote->address);
+  guard.unlock();
+  for (const auto& remote : remotes)
+    if (remote->tunnel.get() == &tunnel) remote->stop();
+}

@@ -65,3 +65,6 @@ std::shared_ptr<ZarRemoteEntity> ZarProtocolStackGetRemoteByTunnel(ZarProtocolSt
 /// A whole packet that came through a tunnel.
 void ZarProtocolStackProcessPacketFromTunnel(ZarProtocolStack& stack, std::string_view packet,
                                              const std::shared_ptr<ZarTunnel>& tunnel);
+
+/// The tunnel carries nothing any more: the requests to its peers end at once, and new ones fail.
+void ZarProtocolStackCloseTunnel(ZarProtocolStack& stack, const ZarTunnel& tunnel);

@@ -3,6 +3,8 @@
 #include <optional>
 #include <utility>
 
+#include "zar/cmcp/cmcpsignalingstack.h"
+
 namespace {
 
 std::optional<ZarTransportAddress> BuildAddressFromScipUri(const ZarScipUri& uri,
@@ -22,10 +24,14 @@ std::optional<ZarTransportAddress> BuildAddressFromScipUri(const ZarScipUri& uri
 }  // namespace
 
 struct ZarScipSignalingStack {
-  ~ZarScipSignalingStack() { endpoint->close(); }
+  ~ZarScipSignalingStack() {
+    endpoint->close();
+    ZarCmcpSignalingStackStop(*cmcp);
+  }
 
   const std::shared_ptr<ZarScipEndpoint> endpoint;
   const std::shared_ptr<ZarTransportManager> transports;
+  const std::shared_ptr<ZarCmcpSignalingStack> cmcp;
   std::optional<int> dscp{};
 };
 
@@ -33,14 +39,15 @@ std::shared_ptr<ZarScipSignalingStack> ZarScipSignalingStackConstruct(std::share
                                                                       std::shared_ptr<ZarTransportManager> transports,
                                                                       ZarScipEndpoint::Opener opener) {
   const auto endpoint = std::make_shared<ZarScipEndpoint>();
-  endpoint->open(std::move(clock),
+  endpoint->open(clock,
                  [opener = std::move(opener)](const ZarScipEndpoint::Opening& opening) -> ZarScipEndpoint::Opened {
                    if (!ZarScipTraits::opensDialog(opening.command.payload)) return zarResult::UnknownDialog;
                    if (opener) return opener(opening);
                    return opening.command.payload.index() == ZarScipCommand::kSubscribe ? zarResult::UnknownDialog
                                                                                         : zarResult::ServerError;
                  });
-  return std::shared_ptr<ZarScipSignalingStack>(new ZarScipSignalingStack{endpoint, std::move(transports)});
+  return std::shared_ptr<ZarScipSignalingStack>(
+      new ZarScipSignalingStack{endpoint, std::move(transports), ZarCmcpSignalingStackConstruct(std::move(clock))});
 }
 
 void ZarScipSignalingStackSetDscp(ZarScipSignalingStack& stack, int value) { stack.dscp = value; }
@@ -55,11 +62,21 @@ std::shared_ptr<ZarSocket> ZarScipSignalingStackAddListener(ZarScipSignalingStac
   }
   ZAR_LOG(ZarSignalingLog, Debug, "Added listener: %s", text.c_str());
   if (stack.dscp) listener->setDscp(*stack.dscp);
+  ZarCmcpSignalingStackAddListener(*stack.cmcp, text);
   return listener;
 }
 
-bool ZarScipSignalingStackStart(ZarScipSignalingStack& stack) { return ZarProtocolStackStart(stack.endpoint->stack()); }
-void ZarScipSignalingStackStop(ZarScipSignalingStack& stack) { ZarProtocolStackStop(stack.endpoint->stack()); }
+bool ZarScipSignalingStackStart(ZarScipSignalingStack& stack) {
+  if (!ZarCmcpSignalingStackStart(*stack.cmcp)) return false;
+  if (ZarProtocolStackStart(stack.endpoint->stack())) return true;
+  ZarCmcpSignalingStackStop(*stack.cmcp);
+  return false;
+}
+
+void ZarScipSignalingStackStop(ZarScipSignalingStack& stack) {
+  ZarProtocolStackStop(stack.endpoint->stack());
+  ZarCmcpSignalingStackStop(*stack.cmcp);
+}
 
 std::shared_ptr<ZarRemoteEntity> ZarScipSignalingStackGetRemote(ZarScipSignalingStack& stack, const ZarScipUri& uri,
                                                                 std::optional<ZarTransportAddress> where) {
@@ -68,3 +85,7 @@ std::shared_ptr<ZarRemoteEntity> ZarScipSignalingStackGetRemote(ZarScipSignaling
 }
 
 ZarScipEndpoint& ZarScipSignalingStackGetEndpoint(ZarScipSignalingStack& stack) { return *stack.endpoint; }
+
+const std::shared_ptr<ZarCmcpSignalingStack>& ZarScipSignalingStackGetCmcp(ZarScipSignalingStack& stack) {
+  return stack.cmcp;
+}

@@ -11,6 +11,8 @@
 #include "zar/scip/scipdialog.h"
 #include "zar/scip/scipuri.h"
 
+struct ZarCmcpSignalingStack;
+
 /// Dropping it stops it and lets its dialogs go.
 struct ZarScipSignalingStack;
 
@@ -37,3 +39,6 @@ std::shared_ptr<ZarRemoteEntity> ZarScipSignalingStackGetRemote(ZarScipSignaling
 
 /// Where dialogs are made.
 ZarScipEndpoint& ZarScipSignalingStackGetEndpoint(ZarScipSignalingStack& stack);
+
+/// The conference control that travels in its sessions. It starts, stops and ends with this stack.
+const std::shared_ptr<ZarCmcpSignalingStack>& ZarScipSignalingStackGetCmcp(ZarScipSignalingStack& stack);

@@ -7,10 +7,10 @@
 #include <string_view>
 
 struct ZarScipUri {
-  std::string user;
-  std::string host;
-  std::uint16_t port = 0;  ///< 0: none is given
-  std::string transport;   ///< empty: none is given
+  std::string user{};
+  std::string host{};
+  std::uint16_t port = 0;   ///< 0: none is given
+  std::string transport{};  ///< empty: none is given
 };
 
 /// Nothing when the scheme is another one, the port is beyond 65535 or a bracket stays open. A port that is no number

@@ -1,6 +1,7 @@
 // Values, recovery and log lines, on a schema of the tests' own.
 #include <gmock/gmock.h>
 
+#include "base/xml/value.h"
 #include "base/xml/xml.h"
 #include "base/zarlog/log.h"
 #include "tests/base/xml/sample.xsd.h"
@@ -41,6 +42,37 @@ TEST(Engine, ReadsWhatItCanAndWritesItInOneForm) {
       {"one that never began is not missed", "<line><label>b</label></line>", "<line><label>b</label></line>"},
   };
   for (const auto& one : cases) EXPECT_EQ(again(drawing(one.text)), drawing(one.result)) << one.why;
+}
+
+TEST(Engine, WritesAReplacementForWhatXmlForbids) {
+  const struct {
+    std::string_view text, written;  // "?" stands for U+FFFD
+  } cases[] = {
+      {"a\tb\n\x7f \xc3\xa9 \xe2\x82\xac \xf0\x9f\x98\x80", "a\tb\n\x7f \xc3\xa9 \xe2\x82\xac \xf0\x9f\x98\x80"},
+      {{"a\0\x1b<", 4}, "a??&lt;"},
+      {"cut \xe2\x82", "cut ??"},
+      {"\xc3<", "?&lt;"},
+      {"too long \xc0\xaf", "too long ??"},
+      {"surrogate \xed\xa0\x80", "surrogate ???"},
+      {"no character \xef\xbf\xbf", "no character ???"},
+      {"beyond \xf4\x90\x80\x80", "beyond ????"},
+  };
+  for (const auto& one : cases) {
+    std::string written, expected;
+    xml::detail::appendEscaped(written, one.text);
+    for (const char c : one.written) expected += c == '?' ? "\xef\xbf\xbd" : std::string(1, c);
+    EXPECT_EQ(written, expected);
+    EXPECT_TRUE(xml::isContent(written));
+  }
+}
+
+TEST(Engine, KnowsWhatCanStandInsideAnElement) {
+  for (const char* good : {"", "text &amp; more", "<a x='1'><b/></a><c/>"}) EXPECT_TRUE(xml::isContent(good)) << good;
+  for (const char* bad : {"a<b", "&", "<a>", "</a><a>", "</a><!--", "\x01", "<?xml version='1.0'?><a/>"})
+    EXPECT_FALSE(xml::isContent(bad)) << bad;
+  std::string deep;
+  for (std::size_t i = 5; i < xml::kMaxDepth; ++i) deep = "<a>" + deep + "</a>";
+  EXPECT_FALSE(xml::isContent(deep)) << "it would be refused inside a packet";
 }
 
 class EngineLog : public testing::Test {

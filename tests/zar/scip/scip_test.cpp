@@ -136,7 +136,7 @@ TEST_F(Scip, AnswersCommandLists) {
   ASSERT_EQ(opened.size(), 1u);
   EXPECT_EQ(opened[0]->story, "sessionInitiate sessionUpdate ");
   EXPECT_EQ(opened[0]->localUri, "hint");
-  EXPECT_EQ(opened[0]->remoteUri, "them");
+  EXPECT_EQ(opened[0]->remoteUri(), "them");
 }
 
 TEST_F(Scip, CommandsEndOnceWithWhatThePeerMadeOfThem) {

@@ -1,0 +1,73 @@
+// One conference of the router: who is in it, and what each of them is told. Its owner guards it with a lock; what is
+// to be sent is posted to the owner's outbox.
+#pragma once
+
+#include <map>
+#include <memory>
+#include <set>
+#include <string>
+#include <vector>
+
+#include "base/zartask/notifier.h"
+#include "loopback/router/router.h"
+#include "zar/scip/scipsession.h"
+
+namespace loopback {
+
+/// An endpoint that has a session.
+struct RouterSeat {
+  const std::string address;
+  const std::shared_ptr<ZarScipSession> session;
+  ovra5::Clock::Time lastHeard;
+  ZarSessionCapabilities answer{};  ///< the latest
+  ZarRosterEntry entry{.participantId = address};
+  std::vector<std::string> selection{};
+
+  // While it is in a conference.
+  std::shared_ptr<ZarCmcpServerMember> member{};
+  std::string conference{};
+  bool hasRoster = false;
+  std::map<std::string, std::set<std::string>> viewers{};  ///< the addresses that show each of its sources
+};
+
+class RouterConference {
+ public:
+  /// `selects`: it makes each member's selection itself.
+  RouterConference(ZarNotifier& outbox, bool selects) : outbox_(outbox), selects_(selects) {}
+
+  /// The seat has its member, which has been accepted.
+  void join(RouterSeat& seat, const Admission& admission);
+  void leave(RouterSeat& seat);
+
+  /// The seat's entry, or its selection, has changed.
+  void update(const RouterSeat& seat);
+  void sendSelection(const RouterSeat& seat);
+  void sendRoster(RouterSeat& seat);
+
+  /// Asks the source's owner for it, or to hide it when its last viewer has gone. False when no other member has it.
+  bool show(const RouterSeat& viewer, const std::string& sourceId, bool on,
+            const std::optional<ZarShowRequest>& request);
+
+  void receive(const RouterSeat& sender, ZarCmcpGenericCommand command);
+  void publish(const ZarCsConfDataMessage& updates);
+
+  std::vector<std::string> addresses() const;
+  /// Whether it would be the same if it were made anew.
+  bool isBlank() const;
+
+ private:
+  void tell(const ZarCmcpRosterChange& change);
+  void select();
+  void send(const RouterSeat& seat, ZarCmcpGenericCommand command);
+  ZarCmcpGenericCommand numbered(ZarCsConfDataMessage message);
+  void publishCameras(const RouterSeat& owner, const ZarCsConfDataParserCameraTableType& table);
+  void dropViewer(RouterSeat& owner, const std::string& sourceId, const std::string& viewer);
+
+  ZarNotifier& outbox_;
+  const bool selects_;
+  std::vector<RouterSeat*> seats_;  // in the order of their joining
+  ZarCsConfData data_;
+  std::uint32_t nextNumber_ = 0;
+};
+
+}  // namespace loopback

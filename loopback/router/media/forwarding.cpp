@@ -1,0 +1,189 @@
+#include <algorithm>
+
+#include "loopback/router/media/state.h"
+#include "zar/codecs/payload/red.h"
+#include "zar/codecs/payload/videoformat.h"
+#include "zar/mediapayload/connection/offer.h"
+#include "zar/rtp/rtx.h"
+
+namespace loopback {
+namespace {
+
+using namespace std::chrono_literals;
+using State = MediaRouter::State;
+using Packet = RoutedSource::Packet;
+using Description = ZarMediaConnectionDescription;
+
+constexpr auto kIntraRequestLife = 500ms;
+constexpr double kLevelSmoothing = 0.1;  // with packets of 20 ms, over about a syllable
+
+RoutedSource* findOffered(MediaClient& client, std::uint32_t ssrc) {
+  const auto found = std::ranges::find_if(client.sources, [&](const RoutedSource& source) {
+    return source.offered.stream().ssrc == ssrc || source.offered.stream().secondarySsrc == ssrc;
+  });
+  return found == client.sources.end() ? nullptr : &*found;
+}
+
+void count(MediaCounts::Flow& flow, const ZarRtpPacket& packet) {
+  ++flow.packets;
+  flow.bytes += packet.bytes().size();
+}
+
+ZarRtcpSession& rtcpToSender(const RoutedSource& source) {
+  return ZarMediaConnectionGetRtcpSession(source.sender.connectionFor(source.offered.type));
+}
+
+// A receiver's numbers run on over a pause, so it can't tell that it has missed what later frames build on.
+bool canBeginWith(const Packet& packet) {
+  if (packet.codec->kind != ZarMediaKind::Video) return true;
+  const auto& format = ZarCodecIsNamed(*packet.codec, "VP8")      ? kZarVp8Payload
+                       : ZarCodecIsNamed(*packet.codec, "preVP9") ? kZarVp9Payload
+                                                                  : kZarH264Payload;
+  const auto piece = format.inspect(packet.rtp.bytes());
+  return piece && piece->opensKey;
+}
+
+// Null when the receiver has no number for what it carries.
+ZarPayload payloadFor(const Packet& packet, const Description& receiver) {
+  if (!ZarCodecIsNamed(*packet.codec, "RED") || packet.codec->bound.empty()) return packet.rtp.payload;
+  auto blocks = ZarRedRead(packet.rtp.bytes());
+  const auto number = ZarMediaConnectionDescriptionFindNumber(receiver, *packet.codec->bound.front());
+  if (!blocks || !number) return nullptr;
+  for (auto& block : *blocks) block.payloadType = *number;
+  return ZarPayloadConstruct(ZarRedWrite(*blocks));
+}
+
+void send(RoutedSource& source, MediaClient& receiver, std::int64_t number, const Packet& packet, bool again) {
+  Subscription& subscription = source.subscriptions.at(&receiver);
+  ZarMediaConnection& connection = receiver.connectionFor(source.offered.type);
+  const auto remote = ZarMediaConnectionGetRemoteDescription(connection);
+  const auto payloadType = remote ? ZarMediaConnectionDescriptionFindNumber(*remote, *packet.codec) : std::nullopt;
+  const ZarPayload payload = payloadType ? payloadFor(packet, *remote) : nullptr;
+  if (!payload) return;
+
+  const ZarRtpHeader& original = packet.rtp.header;
+  subscription.highestSent = std::max(subscription.highestSent, std::optional(number + subscription.shift));
+  ZarOutgoingPacket outgoing{{{original.marker, *payloadType, static_cast<std::uint16_t>(number + subscription.shift),
+                               original.timestamp, source.routed.ssrc},
+                              payload},
+                             packet.energy};
+  if (!again) outgoing.captured = source.clock.presentationTime(original.timestamp, packet.codec->clockRate);
+
+  const auto local = ZarMediaConnectionGetLocalDescription(connection);
+  const auto rtx = again && ZarMediaConnectionDescriptionFindRtxNumber(*local, *packet.codec)
+                       ? ZarMediaConnectionDescriptionFindRtxNumber(*remote, *packet.codec)
+                       : std::nullopt;
+  if (rtx)
+    outgoing.packet = {
+        {original.marker, *rtx, ++subscription.rtxSequence, original.timestamp, *source.routed.secondarySsrc},
+        ZarRtxWrap(outgoing.packet)};
+  count(receiver.counts.sent[source.offered.type], outgoing.packet);
+  ZarMediaConnectionSendRtp(connection, outgoing);
+}
+
+// What has overtaken the first packet goes with it.
+void begin(RoutedSource& source, MediaClient& receiver, std::int64_t first) {
+  Subscription& subscription = source.subscriptions.at(&receiver);
+  subscription.from = first;
+  if (subscription.highestSent) subscription.shift = *subscription.highestSent + 1 - first;
+  for (std::int64_t number = first; number <= source.history.latest(); ++number)
+    if (const auto& packet = *source.history.find(number)) send(source, receiver, number, *packet, false);
+}
+
+void distribute(State& state, RoutedSource& source, Packet arrived) {
+  const std::int64_t number = source.history.extend(arrived.rtp.header.sequence);
+  source.history.advance(number, [](auto&) {});
+  auto* slot = source.history.find(number);
+  if (!slot || *slot) return;
+  const Packet& packet = slot->emplace(std::move(arrived));
+
+  for (auto& [receiver, subscription] : source.subscriptions) {
+    if (!subscription.wanted || !ZarMediaConnectionIsConnected(receiver->connectionFor(source.offered.type))) continue;
+    if (subscription.from) {
+      if (number >= *subscription.from) send(source, *receiver, number, packet, false);
+    } else if (canBeginWith(packet)) {
+      begin(source, *receiver, number);
+    } else {
+      state.askForIntra(source);
+    }
+  }
+}
+
+void take(State& state, MediaClient& client, const ZarRtcpRtpfbNack& nack) {
+  RoutedSource* source = state.findRouted(client, nack.mediaSsrc);
+  if (!source) return;
+  const Subscription& subscription = source->subscriptions.at(&client);
+  if (!subscription.from || !subscription.highestSent) return;
+  for (const std::uint16_t sequence : ZarRtcpNackGetSequences(nack)) {
+    const std::int64_t number = ZarRtpSequenceExtend(sequence, *subscription.highestSent) - subscription.shift;
+    const auto* slot = source->history.find(number);
+    if (!slot || number < *subscription.from) continue;
+    if (*slot)
+      send(*source, client, number, **slot, true);
+    else
+      ZarRtcpSessionSendFeedback(
+          rtcpToSender(*source),
+          ZarRtcpRtpfbNack{kZarLocalRtcpSsrc, source->offered.stream().ssrc, static_cast<std::uint16_t>(number)});
+  }
+}
+
+void take(State& state, MediaClient& client, const ZarRtcpPsfbFir& fir) {
+  for (const auto& entry : fir.entries)
+    if (RoutedSource* source = state.findRouted(client, entry.ssrc); source && source->subscriptions.at(&client).wanted)
+      state.askForIntra(*source);
+}
+
+void take(State&, MediaClient& client, const ZarRtcpSr& report) {
+  if (RoutedSource* source = findOffered(client, report.ssrc); source && source->offered.stream().ssrc == report.ssrc)
+    source->clock.report(report.ntpTimestamp, report.rtpTimestamp);
+}
+
+void take(State&, MediaClient& client, const ZarRtcpPsfbAfbShowAck& acknowledgement) {
+  RoutedSource* source = findOffered(client, acknowledgement.senderSsrc);
+  if (source && source->show.sequence == acknowledgement.sequence) source->show.acknowledged = true;
+}
+
+void take(State&, MediaClient& client, const ZarRtcpPsfbAfbAbafb& feedback) {
+  ZarAbaFeedbackReceived(*client.aba, feedback);
+}
+
+template <class Other>
+void take(State&, MediaClient&, const Other&) {}
+
+}  // namespace
+
+void State::receiveRtp(MediaClient& client, ZarMediaConnection& connection, const ZarReceivedPacket& received) {
+  RoutedSource* source = findOffered(client, received.packet.header.ssrc);
+  if (!source) return;
+  count(client.counts.received[source->offered.type], received.packet);
+  const auto& energy = received.elements.energy;
+  if (energy) {
+    source->level += kLevelSmoothing * (energy->dbfs - source->level);
+    source->heard = received.arrival;
+  }
+
+  const auto local = ZarMediaConnectionGetLocalDescription(connection);
+  std::vector<ZarStreamRepair::Packet> packets;
+  source->repair.receive(received.packet, *local, packets);
+  for (auto& [packet, repaired] : packets)
+    if (auto codec = ZarMediaConnectionDescriptionFindCodec(*local, packet.header.payloadType))
+      distribute(*this, *source, {std::move(packet), energy, std::move(codec)});
+}
+
+void State::receiveRtcp(MediaClient& client, const ZarRtcpSubpacket& subpacket) {
+  std::visit([&](const auto& kind) { take(*this, client, kind); }, subpacket);
+}
+
+void State::askForIntra(RoutedSource& source) {
+  if (source.intraAsked) return;
+  source.intraAsked = now();
+  ZarRtcpSessionSendFir(rtcpToSender(source), source.offered.stream().ssrc);
+}
+
+void State::expireIntraRequest(RoutedSource& source) {
+  if (!source.intraAsked || now() - *source.intraAsked < kIntraRequestLife) return;
+  source.intraAsked.reset();
+  ZarRtcpSessionClearFir(rtcpToSender(source), source.offered.stream().ssrc);
+}
+
+}  // namespace loopback

@@ -1,0 +1,33 @@
+// Forwarding itself is tried with real rooms, in tests/zar/client.
+#include "loopback/router/media/wishes.h"
+
+#include <gmock/gmock.h>
+
+namespace {
+
+using loopback::combineViewers;
+
+TEST(Wishes, TheLargestPictureAtTheRateOfThePoorest) {
+  EXPECT_EQ(combineViewers({}), ZarShowMessage{});
+  EXPECT_EQ(
+      combineViewers({{{.size = {{640, 180}}, .frameRate = 15, .pixelRate = 7}, 900'000},
+                      {{.size = {{320, 360}}, .frameRate = 30}, 400'000}}),
+      (ZarShowMessage{true, {.size = {{640, 360}}, .frameRate = 30, .bandwidth = 400'000, .minBandwidth = 50'000}}));
+  EXPECT_EQ(combineViewers({{{}, 10}}).request.bandwidth, 50'000u);
+}
+
+TEST(Wishes, ABandwidthIsNewsFromAFifthOn) {
+  const auto shown = [](std::uint32_t bandwidth, std::uint32_t rate = 30) {
+    return ZarShowMessage{true, {.frameRate = rate, .bandwidth = bandwidth}};
+  };
+  for (const auto& [wanted, news] : {std::pair{shown(119), false},
+                                     {shown(81), false},
+                                     {shown(120), true},
+                                     {shown(80), true},
+                                     {shown(100, 15), true},
+                                     {ZarShowMessage{}, true}})
+    EXPECT_EQ(loopback::isNews(shown(100), wanted), news) << wanted.request.bandwidth.value_or(0);
+  EXPECT_FALSE(loopback::isNews({}, {}));
+}
+
+}  // namespace

@@ -1,0 +1,174 @@
+#include "tests/zar/cmcp/scriptedpeer.h"
+#include "zar/cmcp/meshpackage.xsd.h"
+
+using testing::HasSubstr;
+
+namespace {
+
+std::string notify(const std::string& event) {
+  return "<noti><rsrc>room</rsrc><pkg/><evt>" + event + "</evt><et/></noti>";
+}
+
+// The member is dialog 1; its subscriptions follow.
+struct Client : test::ScriptedPeer {
+  explicit Client(std::optional<ZarCmcpMeshId> mesh = {})
+      : member(ZarCmcpSignalingStackCreateClientMember(*stack, {tunnel, "scip:ann", "77"}, "room", std::move(mesh))) {}
+  ~Client() override { ZarCmcpClientMemberAbort(*member); }
+
+  bool act(const std::string& word) override {
+    if (word == "join") return ZarCmcpClientMemberJoin(*member, listener());
+    if (word == "leave") return ZarCmcpClientMemberLeave(*member);
+    if (word == "abort") return ZarCmcpClientMemberAbort(*member), true;
+    if (word == "say") return ZarCmcpClientMemberSendGenericCommand(*member, {.protocol = "p", .content = "<a/>"});
+    if (word == "spoil") return ZarCmcpClientMemberSendGenericCommand(*member, {.protocol = "p", .content = "a<b"});
+    if (word == "hide") return ZarCmcpClientMemberUpdateFlags(*member, {.hidden = true});
+    if (word == "roster") return command(2, notify("<content status=\"full\"><p><uri>x</uri></p></content>"));
+    if (word == "garbage") return command(2, notify("text"));
+    if (word.starts_with("cLeave:")) return command(1, "<cLeave><c>room</c><rsn>" + word.substr(7) + "</rsn></cLeave>");
+    return command(1, '<' + word + "/>");
+  }
+
+  ZarCmcpMemberListener listener() {
+    return {.joinCompleted = [this](auto result) { note("joined", result); },
+            .leaveCompleted = [this](bool cleanly) { note("left", cleanly); },
+            .removed = [this](auto cause) { note("removed", cause); },
+            .rosterSet = [this](auto entries) { note("roster", entries.size()); },
+            .rosterModified = [this](auto change) { roster = change; },
+            .selectedParticipantsChanged = [this](auto ids) { selected = ids; },
+            .meshesSet = [this](auto all) { meshes = {.added = all}; },
+            .meshesModified = [this](auto change) { meshes = change; },
+            .genericCommandReceived = [this](auto command) { note("from:" + command.source.value_or("server")); }};
+  }
+
+  const std::shared_ptr<ZarCmcpClientMember> member;
+  ZarCmcpRosterChange roster;
+  ZarCmcpMeshChange meshes;
+  std::vector<std::string> selected;
+};
+
+const char* const kActive = "join 200 cAcc 200 200";
+
+}  // namespace
+
+TEST(CmcpClientMember, JoinsWithAnswersEarlyLateRefusedAndMissing) {
+  test::playAll<Client>(
+      "",
+      {{"leave say join join", "false false >Join false", 3}, {"break join", "false", 0}, {"close join", "false", 0}});
+  test::playAll<Client>("join", {
+                                    {"200 cAcc", "joined:0 >subscribe >subscribe", 3},
+                                    {"cAcc 500 cAcc cRej cDestroy", "joined:0 >subscribe >subscribe =407 =407 =402", 3},
+                                    {"200 cLeave:901 say", "=407 false", 3},
+                                    {"200 cRej", "joined:3", 0},
+                                    {"cRej 200", "joined:3", 0},
+                                    {"+30 200", "joined:1", 0},
+                                    {"close", "joined:1", 0},
+                                    {"200 close", "joined:1", 0},
+                                    {"200-", "joined:2", 0},
+                                    {"403", "joined:3", 0},
+                                    {"460", "joined:4", 0},
+                                    {"560", "joined:5", 0},
+                                    {"461", "joined:6", 0},
+                                    {"404", "joined:7", 0},
+                                    {"501", "joined:8", 0},
+                                    {"abort 200 cAcc", "=404", 0},
+                                });
+}
+
+TEST(CmcpClientMember, LeavesAtAnyMoment) {
+  test::playAll<Client>(
+      "join", {
+                  {"leave leave 200 200", "false >Leave left:1", 0},
+                  {"leave break 200", "left:0", 0},
+                  {"leave 460", "left:1", 0},
+                  {"leave cAcc 200", "left:1 =405", 0},
+                  {"200 leave cAcc 404", ">Leave =405 left:1", 0},
+                  // Its subscriptions are not answered yet.
+                  {"200 cAcc leave 200 200 200 200 200",
+                   "joined:0 >subscribe >subscribe >Leave >unsubscribe >unsubscribe left:1", 0},
+                  {"200 cAcc leave 200 472 200 200", "joined:0 >subscribe >subscribe >Leave >unsubscribe left:0", 0},
+                  {"200 cAcc 200 470 leave", "joined:0 >subscribe >subscribe false >unsubscribe >Leave", 0},
+              });
+  test::playAll<Client>(
+      kActive,
+      {
+          {"leave 200 200", ">unsubscribe >unsubscribe >Leave", 1},
+          {"leave roster cLeave:901 hide 200 404 200", ">unsubscribe >unsubscribe >Leave =405 false left:1", 0},
+          {"leave 200 200 +30", ">unsubscribe >unsubscribe >Leave left:0", 0},
+          {"leave close", ">unsubscribe >unsubscribe >Leave left:0", 0},
+          {"leave abort 200 200 200", ">unsubscribe >unsubscribe >Leave", 0},
+          {"break leave", "false", 0},
+          {"cLeave:901 leave roster", "removed:4 false =404", 0},
+          {"cLeave:902", "removed:5", 0},
+          {"cLeave:903", "removed:2", 0},
+          {"cLeave:904", "removed:3", 0},
+          {"close", "removed:0", 0},
+          {"roster garbage say spoil hide", "roster:1 =471 >genericCommand false >Update", 3},
+      });
+}
+
+TEST(CmcpClientMember, ReadsWhatTheServerTells) {
+  Client client(ZarCmcpMeshId{"m", 0});
+  client.play("join 200 cAcc 200 200 200");
+  client.command(2, notify(R"(<content status="partial">
+    <p><uri>scip:ann@home</uri><dt>Ann</dt><c>scip:ann</c><dur>3</dur><evt>join</evt>
+       <src id="5" type="video"/><src id="6" type="smell"/></p>
+    <p><uri>)" + client.ownUri +
+                           R"(</uri><dt>Old</dt><c>scip:other</c><dur>12</dur><evt>update</evt></p>
+    <p><uri>scip:bob</uri><dt>Bob</dt><c>scip:ann</c><dur>15 min</dur><evt>leave</evt><src id="7" type="audio"/></p></content>)"));
+  const ZarSourceDescription camera{.id = "5", .type = ZAR_SOURCETYPE_InteractiveVideo, .streams = {{5}}};
+  EXPECT_EQ(client.roster, (ZarCmcpRosterChange{
+                               .added = {{"scip:ann", "scip:ann@home", "Ann", {camera}, true, {.recording = true}}},
+                               .updated = {{client.ownUri, "", "Old", {}, true, {.hidden = true, .selectable = false}}},
+                               .removed = {{"scip:bob", "", "Bob"}}}));
+
+  client.command(3,
+                 notify(R"(<content><c>room</c><sp generation="0" id="a">x</sp><sp generation="1">b</sp></content>)"));
+  EXPECT_THAT(client.selected, testing::ElementsAre("a", "b"));
+
+  const ZarMeshPkgMeshPackage package{.meshes = {{.id = "m1",
+                                                  .gateway = "g",
+                                                  .foci = {{.id = "f1", .contactUri = {"scip:f"}, .version = 3},
+                                                           {.id = "f2", .event = ZarMeshPkgFocusEvent::leave}},
+                                                  .event = ZarMeshPkgMeshEvent::update},
+                                                 {.id = "m2", .event = ZarMeshPkgMeshEvent::remove}}};
+  client.command(4, notify(xml::write(package)));
+  EXPECT_EQ(client.meshes, (ZarCmcpMeshChange{.updated = {{"m1", "g", {{"f1", "", "room", {"scip:f"}, 3}}, {"f2"}}},
+                                              .removed = {"m2"}}));
+
+  client.story.clear();
+  for (const std::string source : {"", " source=\"\"", " source=\"scip:bob\""})
+    client.command(1, "<genc protocol=\"p\"" + source + "><cnt/></genc>");
+  EXPECT_EQ(client.story, "from:server from:server from:scip:bob");
+  EXPECT_EQ(client.play("leave 200 200 200 200"), ">unsubscribe >unsubscribe >unsubscribe >Leave left:1");
+}
+
+TEST(CmcpClientMember, SpeaksTheseTexts) {
+  Client client(ZarCmcpMeshId{"m", 4});
+  auto& member = *client.member;
+  ZarCmcpClientMemberSetDisplayText(member, "Ann");
+  ZarCmcpClientMemberSetLocalConferenceId(member, "here");
+  ZarCmcpClientMemberSetGhostMode(member, ZarCmcpGhostMode::noGen);
+  ZarCmcpClientMemberUpdateFlags(member, {.recording = false, .hidden = false});
+  client.play("hide join");
+  EXPECT_THAT(client.sent(),
+              HasSubstr(R"(<cJoin gm="noGen" hidden="true"><c>room</c><mid version="4">m</mid>)"
+                        "<localConferenceId>here</localConferenceId><session>77</session><dt>Ann</dt></cJoin>"));
+  EXPECT_THAT(client.peerUri, testing::MatchesRegex("scip:peer;tag=[0-9A-F]{16}"));
+  EXPECT_FALSE(ZarCmcpClientMemberSetDisplayText(member, "Bob"));
+  EXPECT_FALSE(ZarCmcpClientMemberSelectAudio(member, 3)) << "the server's dialog isn't known yet";
+  client.play("200 cAcc");
+  EXPECT_THAT(client.sent(), HasSubstr("<sub><rsrc>room</rsrc><pkg>mesh</pkg><dur>3600</dur></sub>"));
+
+  const ZarShowRequest slow{.frameRate = 5};
+  ZarCmcpClientMemberSelectVideo(member, {{2, true}, {96, true}, {0, true, slow}, {2, false, slow}}, false);
+  EXPECT_THAT(
+      client.sent(),
+      HasSubstr(R"(<vid><gen id="0" state="on"><par><fps>5</fps></par></gen><gen id="2" state="off"></gen></vid>)"));
+  ZarCmcpClientMemberSelectVideo(member, {{94, true}}, true);
+  EXPECT_THAT(
+      client.sent(),
+      HasSubstr(
+          R"(<gen id="93" state="off"></gen><gen id="94" state="on"></gen><gen id="95" state="off"></gen></vid>)"));
+  client.play("say");
+  EXPECT_THAT(client.sent(), HasSubstr(R"(<genc protocol="p" source="scip:ann"><cnt><a/></cnt></genc>)"));
+}

@@ -1,0 +1,48 @@
+// The object behind clientmember.h. Only this module's own files include it.
+#pragma once
+
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "zar/cmcp/clientmember.h"
+#include "zar/cmcp/clientmemberstate.h"
+#include "zar/cmcp/clientsubscriber.h"
+#include "zar/commands/dialogcalls.h"
+
+struct ZarCmcpClientMember final : ZarCmcpDialog<ZarCmcpClientMember> {
+  using Event = ZarCmcpClientMemberEvent;
+  using Listener = ZarCmcpMemberListener;
+
+  /// What a report of the event would say.
+  struct Details {
+    ZarCmcpJoinResult join;
+    ZarCmcpRemovalCause removal;
+  };
+  static constexpr Details kSilence{ZarCmcpJoinResult::NoResponse, ZarCmcpRemovalCause::ConnectionLost};
+
+  ZarCmcpClientMember(Origin origin, ZarCmcpConferenceJoin join);
+
+  ZarCmcpResult process(const ZarCmcpCommand& command, ZarCmcpReply&);
+  void onTunnelClosed() override { handle(Event::TunnelClosed); }
+  ZarCmcpResult notified(ZarCmcpPackage package, const std::string& event);
+  ZarCmcpResult handle(Event event, Details details = kSilence);
+
+  // With the lock held.
+  ZarCmcpResult advance(Event event, Details details, const ZarSendReceipt& receipt);
+  bool isJoined() const;
+
+  // From the queue of sends.
+  void sendJoin(ZarCmcpConferenceJoin command, const ZarSendReceipt& receipt);
+  void sendLeave(bool unsubscribe, const ZarSendReceipt& receipt);
+  void release();
+
+  const std::string conference;
+  std::vector<std::shared_ptr<ZarCmcpClientSubscriber>> subscribers;  // fixed before the member is handed out
+  ZarDialogCalls calls;
+
+  ZarCmcpClientMemberState state;
+  ZarCmcpConferenceJoin join;
+  ZarOptionalFlagTriple pendingFlags;
+  std::shared_ptr<const Listener> listener;
+};

@@ -1,0 +1,52 @@
+#include "zar/cmcp/clientsubscriber.h"
+
+#include <utility>
+
+using Step = ZarCmcpClientSubscriberStep;
+
+ZarCmcpClientSubscriber::ZarCmcpClientSubscriber(Origin origin, std::string package, std::string resource,
+                                                 Listener listener)
+    : ZarCmcpDialog(std::move(origin)),
+      package_(std::move(package)),
+      resource_(std::move(resource)),
+      listener_(std::move(listener)) {}
+
+// No queue is needed: each of its two commands is decided only when the one before has been answered.
+bool ZarCmcpClientSubscriber::handle(Event event) {
+  const auto alive = self();
+  std::unique_lock guard(lock_);
+  const auto [state, actions] = ZarCmcpClientSubscriberAdvance(state_, event);
+  state_ = state;
+  guard.unlock();
+  if (((actions & Step::SendSubscribe) && !sendSubscribe()) ||
+      ((actions & Step::SendUnsubscribe) && !sendUnsubscribe())) {
+    handle(event == Event::SubscribeAnswered ? Event::UnsubscribeFailed : Event::Abort);
+    return false;
+  }
+  if (actions & Step::Release) endpoint->remove(id);
+  if (actions & Step::ReportFailure)
+    ZAR_LOG(ZarSignalingLog, Warning, "%s: No subscription to %s of %s", peer(), package_.c_str(), resource_.c_str());
+  if (actions & (Step::ReportEnded | Step::ReportEndedBadly)) listener_.ended(actions & Step::ReportEnded);
+  return !(actions & Step::Ignored);
+}
+
+bool ZarCmcpClientSubscriber::sendSubscribe() {
+  constexpr std::uint32_t kSeconds = 3600;
+  return sendCommand(ZarCmcpSubscribe{.resource = {resource_}, .package = package_, .duration = kSeconds},
+                     [this](const ZarCmcpReply* reply, const std::string&, bool) {
+                       handle(establish(reply) ? Event::SubscribeAnswered : Event::SubscribeFailed);
+                     }) != nullptr;
+}
+
+bool ZarCmcpClientSubscriber::sendUnsubscribe() {
+  return sendCommand(ZarCmcpUnsubscribe{.resource = {resource_}, .package = package_},
+                     [this](const ZarCmcpReply* reply, const std::string&, bool) {
+                       handle(reply ? Event::UnsubscribeAnswered : Event::UnsubscribeFailed);
+                     }) != nullptr;
+}
+
+ZarCmcpResult ZarCmcpClientSubscriber::process(const ZarCmcpCommand& command, ZarCmcpReply&) {
+  const auto* notify = std::get_if<ZarCmcpNotify>(&command.payload);
+  if (!notify) return ZarCmcpResult::ProtocolViolation;
+  return handle(Event::NotifyReceived) ? listener_.notified(notify->event) : ZarCmcpResult::Ok;
+}

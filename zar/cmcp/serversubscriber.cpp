@@ -1,0 +1,89 @@
+#include "zar/cmcp/serversubscriber.h"
+
+#include <atomic>
+#include <utility>
+
+#include "zar/cmcp/cmcpdialog.h"
+#include "zar/cmcp/packages.h"
+
+using Result = ZarCmcpResult;
+
+namespace {
+constinit ZarLogCategory category{"ZarCmcpServerSubscriber", "CMCP Server Subscriber"};
+}
+
+struct ZarCmcpServerSubscriber final : ZarCmcpDialog<ZarCmcpServerSubscriber> {
+  enum class State { Created, Attached, Provided, Ended };
+
+  ZarCmcpServerSubscriber(Origin origin, std::string name, ZarCmcpSubscribe request,
+                          ZarCmcpSubscriptionListener listener)
+      : ZarCmcpDialog(std::move(origin)),
+        name(std::move(name)),
+        request(std::move(request)),
+        listener(std::move(listener)) {}
+
+  Result process(const ZarCmcpCommand& command, ZarCmcpReply&) {
+    if (command.payload.index() == ZarCmcpCommand::kUnsubscribe) {
+      ZarCmcpServerSubscriberEnd(*this);
+      return Result::Ok;
+    }
+    if (command.payload.index() != ZarCmcpCommand::kSubscribe) return Result::ProtocolViolation;
+    const auto package = ZarCmcpPackageFromName(request.package);
+    auto expected = State::Created;
+    if (!state.compare_exchange_strong(expected, package ? State::Attached : State::Provided)) return Result::Ok;
+    const auto result = package ? attach(*package) : offer();
+    if (result != Result::Ok) {
+      state = State::Ended;
+      endpoint->remove(id);
+    }
+    return result;
+  }
+
+  Result attach(ZarCmcpPackage package) {
+    const bool found = !request.resource.empty() &&
+                       ZarCmcpManagerAttachSubscriber(*endpoint, *remote, request.resource.front(), package, self());
+    return found ? Result::Ok : Result::UnknownResource;
+  }
+
+  Result offer() { return listener.subscribe ? listener.subscribe(self(), name, request) : Result::UnknownPackage; }
+
+  void onTunnelClosed() override { ZarCmcpServerSubscriberEnd(*this); }
+
+  const std::string name;
+  const ZarCmcpSubscribe request;
+  const ZarCmcpSubscriptionListener listener;
+  std::atomic<State> state{State::Created};
+};
+
+ZarCmcpManager::Opened ZarCmcpServerSubscriberCreate(const ZarCmcpManager::Opening& opening,
+                                                     ZarCmcpSubscriptionListener listener) {
+  return opening.endpoint.create<ZarCmcpServerSubscriber>(
+      opening.remote, "", "", opening.sender, std::get<ZarCmcpSubscribe>(opening.command.payload), std::move(listener));
+}
+
+bool ZarCmcpServerSubscriberNotify(ZarCmcpServerSubscriber& subscriber, const std::string& resource,
+                                   std::string event) {
+  const char* const name = subscriber.name.c_str();
+  const auto& package = subscriber.request.package;
+  if (event.empty()) {
+    ZAR_LOG(category, Warning, "%s/%s: repeated notify: <%s>", name, package.c_str(), event.c_str());
+    return false;
+  }
+  // A conference's own documents come from our writer.
+  if (!ZarCmcpPackageFromName(package) && !xml::isContent(event)) {
+    ZAR_LOG(category, Error, "%s/%s: the event is not well-formed", name, package.c_str());
+    return false;
+  }
+  ZAR_LOG(category, Debug, "%s/%s: sending notify: <%s>", name, package.c_str(), event.c_str());
+  return subscriber.post(
+      ZarCmcpNotify{.resource = resource, .package = package, .event = std::move(event), .eTag = "dummyEtag"});
+}
+
+void ZarCmcpServerSubscriberEnd(ZarCmcpServerSubscriber& subscriber) {
+  using State = ZarCmcpServerSubscriber::State;
+  const auto alive = subscriber.self();
+  const auto before = subscriber.state.exchange(State::Ended);
+  subscriber.endpoint->remove(subscriber.id);
+  if (before == State::Provided && subscriber.listener.ended)
+    subscriber.listener.ended(alive, subscriber.name, subscriber.request);
+}

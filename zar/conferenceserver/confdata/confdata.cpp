@@ -1,0 +1,228 @@
+#include "zar/conferenceserver/confdata/confdata.h"
+
+#include <algorithm>
+#include <optional>
+#include <tuple>
+
+#include "base/zarlog/log.h"
+
+using Message = ZarCsConfDataMessage;
+using ItemType = ZarCsConfDataParserItemType;
+
+namespace {
+
+constinit ZarLogCategory category{"ZarCsConfData", "Conference Data"};
+
+/// The members of a kind: those of its key, those that a Change may bring, and those that only an Add brings and must.
+template <class Item>
+struct Kind;
+
+template <>
+struct Kind<ZarCsCamera> {
+  using I = ZarCsCamera;
+  static constexpr const char *kName = "Camera", *kNoun = "camera";
+  static constexpr auto kStore = &ZarCsConfData::cameras;
+  static constexpr auto kTable = &Message::CameraTable;
+  static constexpr auto kList = &ZarCsConfDataParserCameraListType::Cameras;
+  static constexpr std::tuple kKey{&I::AltId, &I::CameraId};
+  static constexpr std::tuple kChangeable{&I::CameraName, &I::CameraType, &I::CameraControl, &I::CameraSource,
+                                          &I::CameraStatus};
+  static constexpr std::tuple kFixed{&I::ParticipantUri};
+};
+
+template <>
+struct Kind<ZarCsRecorder> {
+  using I = ZarCsRecorder;
+  static constexpr const char *kName = "Recorder", *kNoun = "recorder";
+  static constexpr auto kStore = &ZarCsConfData::recorders;
+  static constexpr auto kTable = &Message::RecorderTable;
+  static constexpr auto kList = &ZarCsConfDataParserRecorderListType::Recorders;
+  static constexpr std::tuple kKey{&I::AltId, &I::RecorderId};
+  static constexpr std::tuple kChangeable{&I::RecorderName, &I::RecorderType, &I::RecorderControl, &I::RecorderSource,
+                                          &I::RecorderStatus};
+  static constexpr std::tuple kFixed{&I::ParticipantUri};
+};
+
+template <>
+struct Kind<ZarCsRouter> {
+  using I = ZarCsRouter;
+  static constexpr const char *kName = "Router", *kNoun = "router";
+  static constexpr auto kStore = &ZarCsConfData::routers;
+  static constexpr auto kTable = &Message::RouterTable;
+  static constexpr auto kList = &ZarCsConfDataParserRouterListType::Routers;
+  static constexpr std::tuple kKey{&I::RouterId};
+  static constexpr std::tuple kChangeable{&I::VideoBlockOnJoin, &I::AudioBlockOnJoin, &I::ShareBlockOnJoin,
+                                          &I::VideoOffOnJoin, &I::AudioOffOnJoin};
+  static constexpr std::tuple<> kFixed{};
+};
+
+template <>
+struct Kind<ZarCsParticipant> {
+  using I = ZarCsParticipant;
+  static constexpr const char *kName = "Participant", *kNoun = "participant";
+  static constexpr auto kStore = &ZarCsConfData::participants;
+  static constexpr auto kTable = &Message::ParticipantTable;
+  static constexpr auto kList = &ZarCsConfDataParserParticipantListType::Participants;
+  static constexpr std::tuple kKey{&I::AltId};
+  static constexpr std::tuple kChangeable{&I::Clearance, &I::Job, &I::VideoBlocked, &I::AudioBlocked, &I::ShareBlocked};
+  static constexpr std::tuple kFixed{&I::EndpointId, &I::ParticipantUri, &I::ClientType};
+};
+
+template <class Visit>
+void forEachKind(Visit visit) {
+  visit(Kind<ZarCsCamera>());
+  visit(Kind<ZarCsRecorder>());
+  visit(Kind<ZarCsRouter>());
+  visit(Kind<ZarCsParticipant>());
+}
+
+template <class Members, class Visit>
+void forEach(const Members& members, Visit visit) {
+  std::apply([&](auto... member) { (visit(member), ...); }, members);
+}
+
+using Key = std::pair<std::string, std::string>;
+
+template <class Item>
+Key keyOf(const Item& item) {
+  constexpr auto& kMembers = Kind<Item>::kKey;
+  if constexpr (std::tuple_size_v<decltype(Kind<Item>::kKey)> == 2)
+    return {item.*std::get<0>(kMembers), item.*std::get<1>(kMembers)};
+  else
+    return {item.*std::get<0>(kMembers), ""};
+}
+
+template <class Item>
+std::vector<Key> claimsOf(const Item&) {
+  return {};
+}
+
+std::vector<Key> claimsOf(const ZarCsParticipant& entry) {
+  return {{"EndpointId", *entry.EndpointId}, {"ParticipantUri", *entry.ParticipantUri}};
+}
+
+/// An update with nothing but the key and the type of this one.
+template <class Item>
+Item bare(const Item& update) {
+  Item item{.InfoType = update.InfoType};
+  forEach(Kind<Item>::kKey, [&](auto member) { item.*member = update.*member; });
+  return item;
+}
+
+template <class K>
+void setTable(Message& message, bool full, std::vector<typename K::I> items) {
+  auto& table = (message.*K::kTable).emplace();
+  table.Full = full;
+  table.Updates.*K::kList = std::move(items);
+}
+
+}  // namespace
+
+template <class Item>
+bool ZarCsConfDataTable<Item>::add(const Item& update, std::vector<Item>& changes) {
+  bool complete = true;
+  forEach(std::tuple_cat(Kind<Item>::kChangeable, Kind<Item>::kFixed),
+          [&](auto member) { complete &= (update.*member).has_value(); });
+  if (!complete) return false;
+  const auto key = keyOf(update);
+  const auto old = entries_.find(key);
+  const auto given = old == entries_.end() ? std::vector<Key>() : claimsOf(old->second);
+  const auto wanted = claimsOf(update);
+  for (const auto& claim : wanted) {
+    if (!claimed_.contains(claim) || std::find(given.begin(), given.end(), claim) != given.end()) continue;
+    ZAR_LOG(category, Error, "ZarCsConfData%sDataAddWithResultList: Error adding %s: %s.", Kind<Item>::kName,
+            Kind<Item>::kNoun, key.first.c_str());
+    return false;
+  }
+  for (const auto& claim : given) claimed_.erase(claim);
+  claimed_.insert(wanted.begin(), wanted.end());
+  entries_[key] = update;
+  changes.push_back(update);
+  return true;
+}
+
+template <class Item>
+bool ZarCsConfDataTable<Item>::change(const Item& update, std::vector<Item>& changes) {
+  const auto entry = entries_.find(keyOf(update));
+  if (entry == entries_.end()) return false;
+  Item& made = changes.emplace_back(bare(update));
+  forEach(Kind<Item>::kChangeable, [&](auto member) {
+    if (update.*member) entry->second.*member = made.*member = update.*member;
+  });
+  return true;
+}
+
+template <class Item>
+void ZarCsConfDataTable<Item>::remove(const Item& update, std::vector<Item>& changes) {
+  const auto entry = entries_.extract(keyOf(update));
+  if (!entry) return;
+  for (const auto& claim : claimsOf(entry.mapped())) claimed_.erase(claim);
+  changes.push_back(bare(update));
+}
+
+template <class Item>
+std::vector<Item> ZarCsConfDataTable<Item>::apply(const std::vector<Item>& updates, bool full) {
+  const char *const name = Kind<Item>::kName, *const noun = Kind<Item>::kNoun;
+  if (full) *this = {};
+  ZAR_LOG(category, Info, "ConfData%sDataRecvdNotify: Updating %zu %ss in table (fullUpdate = %d).", name,
+          updates.size(), noun, full);
+  std::vector<Item> changes;
+  for (std::size_t i = 0; i < updates.size(); ++i) {
+    switch (const Item& update = updates[i]; update.InfoType) {
+      case ItemType::Add:
+        if (!add(update, changes))
+          ZAR_LOG(category, Warning, "ConfData%sDataRecvdNotify: Could not add %s %zu to table, skipping.", name, noun,
+                  i);
+        break;
+      case ItemType::Change:
+        if (!change(update, changes))
+          ZAR_LOG(category, Warning,
+                  "ConfData%sDataRecvdNotify: Could not change %s %zu information in table, skipping.", name, noun, i);
+        break;
+      case ItemType::Remove:
+        remove(update, changes);
+        break;
+      default:
+        ZAR_LOG(category, Error, "ConfData%sDataRecvdNotify: Unknown item type in %s %zu information, skipping.", name,
+                noun, i);
+    }
+  }
+  return changes;
+}
+
+template <class Item>
+std::vector<Item> ZarCsConfDataTable<Item>::list() const {
+  std::vector<Item> items;
+  for (const auto& [key, entry] : entries_) items.push_back(entry);
+  return items;
+}
+
+template class ZarCsConfDataTable<ZarCsCamera>;
+template class ZarCsConfDataTable<ZarCsRecorder>;
+template class ZarCsConfDataTable<ZarCsRouter>;
+template class ZarCsConfDataTable<ZarCsParticipant>;
+
+Message ZarCsConfDataMessageConstruct(std::uint32_t number, ZarCsConfDataParserMessageTypes type) {
+  return {.Version = "1.0.1.0", .MessageId = number, .MessageType = type};
+}
+
+bool ZarCsConfDataMessageHasTables(const Message& message) {
+  return message.CameraTable || message.RecorderTable || message.RouterTable || message.ParticipantTable;
+}
+
+Message ZarCsConfDataRecvdNotify(ZarCsConfData& data, const Message& message) {
+  auto result = ZarCsConfDataMessageConstruct(0, ZarCsConfDataParserMessageTypes::Notify);
+  forEachKind([&]<class K>(K) {
+    const auto& table = message.*K::kTable;
+    if (!table) return;
+    auto changes = (data.*K::kStore).apply(table->Updates.*K::kList, table->Full);
+    if (table->Full || !changes.empty()) setTable<K>(result, table->Full, std::move(changes));
+  });
+  return result;
+}
+
+Message ZarCsConfDataGetAll(const ZarCsConfData& data) {
+  auto result = ZarCsConfDataMessageConstruct(0, ZarCsConfDataParserMessageTypes::Notify);
+  forEachKind([&]<class K>(K) { setTable<K>(result, true, (data.*K::kStore).list()); });
+  return result;
+}

@@ -1,0 +1,230 @@
+// A session on the wire: its steps as commands, and the peer's commands and replies as events.
+#include <utility>
+
+#include "zar/records/media/conversion.h"
+#include "zar/scel/translation.h"
+#include "zar/scip/scipsession_impl.h"
+
+using Event = ZarScipSessionEvent;
+using Step = ZarScipSessionStep;
+using Reason = ZarSessionEndReason;
+using Result = ZarScipResultCode;
+using Party = ZarScipSession::Party;
+using Payload = ZarScipCommand::Payload;
+
+namespace {
+
+// ---- What is sent ----
+
+std::vector<ZarProtocolIdentity> identityOf(const Party& party) {
+  std::vector<ZarProtocolIdentity> elements;
+  for (const auto& pair : party.identity) elements.push_back({.name = pair.name, .version = pair.value});
+  return elements;
+}
+
+Payload commandFor(Step::Action action, const ZarScipSession& session) {
+  const Party& own = session.own;
+  const auto capabilities = [&] { return ZarScelCapabilitiesConstructFromGeneric(own.capabilities); };
+  const auto focus = own.capabilities.focus ? std::optional(true) : std::nullopt;
+  switch (action) {
+    case Step::SendInitiate:
+      return ZarScipSessionInitiate{.displayText = own.displayText,
+                                    .capabilities = capabilities(),
+                                    .identity = identityOf(own),
+                                    .focusFlag = own.capabilities.focus,
+                                    .to = session.peer.uri,
+                                    .endpointId = own.uri};
+    case Step::SendReinitiate:
+      return ZarScipSessionInitiate{.displayText = own.displayText, .capabilities = capabilities(), .focusFlag = focus};
+    case Step::SendAnswer:
+    case Step::SendUpdateAnswer:
+      return ZarScipSessionAnswer{.displayText = own.displayText,
+                                  .capabilities = capabilities(),
+                                  .identity = identityOf(own),
+                                  .focusFlag = focus};
+    case Step::SendUpdate:
+      return ZarScipSessionUpdate{.capabilities = capabilities()};
+    case Step::SendAccept:
+    case Step::SendUpdateAccept:
+      return ZarScipSessionAccept{.endpointId = session.localUri};
+    case Step::SendUpdateReject:
+      return ZarScipSessionReject{};
+    default:
+      return ZarScipSessionTerminate{};
+  }
+}
+
+/// What it means for the session that a command ended so.
+std::optional<Event> outcomeOf(Step::Action action, const ZarScipReply* reply, bool noResponse) {
+  const bool good = reply && reply->result == zarResult::Ok;
+  const Reason reason = reply && !good ? ZarScipSessionResultToReason(reply->result)
+                        : noResponse   ? Reason::NoResponse
+                                       : Reason::ProtocolViolation;
+  const auto unless = [&](bool fine, Event::Kind kind) {
+    return fine ? std::nullopt : std::optional(Event{kind, reason});
+  };
+  switch (action) {
+    case Step::SendInitiate:
+      return Event{good && reply->dialogId.remote ? Event::InitiateAcked : Event::InitiateFailed, reason};
+    case Step::SendReinitiate:
+      return unless(good, Event::ReinitiateFailed);
+    case Step::SendAnswer:
+    case Step::SendAccept:
+      return unless(good, Event::Failed);
+    case Step::SendUpdateAnswer:
+      return unless(reply, Event::Failed);  // a refusal leaves the session as it was
+    case Step::SendUpdate:
+      return Event{good ? Event::UpdateAcked : reply ? Event::UpdateRefused : Event::UpdateLost};
+    case Step::SendTerminate:
+      return Event{Event::Failed, Reason::TerminateCompleted};
+    default:
+      return std::nullopt;
+  }
+}
+
+/// And that it could not be sent at all. `returned`: the operation that caused it returns false.
+std::optional<Event> outcomeOfUnsent(Step::Action action, bool returned) {
+  if (returned && (action == Step::SendInitiate || action == Step::SendTerminate)) return Event{Event::Stop};
+  if (action == Step::SendAccept) return Event{Event::Failed, Reason::ConnectionFailure};
+  if (action == Step::SendAnswer || action == Step::SendUpdateAnswer) return std::nullopt;
+  return outcomeOf(action, nullptr, true);
+}
+
+void send(ZarScipSession& session, Step::Action action, Payload command, const ZarSendReceipt& receipt) {
+  const auto ended = [&session, action](const ZarScipReply* reply, const std::string& responder, bool noResponse) {
+    if (action == Step::SendInitiate && session.establish(reply)) session.setRemoteUri(responder);
+    if (const auto event = outcomeOf(action, reply, noResponse)) session.handle(*event);
+  };
+  if (session.sendCommand(std::move(command), ended)) return;
+  if (const auto event = outcomeOfUnsent(action, receipt.fail())) session.handle(*event);
+}
+
+// ---- What is received ----
+
+/// Takes an offer, an answer or an update. `more(step)` runs under the lock.
+template <class Command, class More>
+Step receive(ZarScipSession& session, Event::Kind kind, const Command& command, More more) {
+  auto capabilities =
+      command.capabilities ? ZarSessionCapabilitiesConstructFromScel(*command.capabilities) : ZarSessionCapabilities{};
+  Step step;
+  session.calls.run([&](const ZarSendReceipt& receipt) {
+    step = session.advance({.kind = kind, .usable = capabilities.has_value()}, receipt);
+    if (step.actions & Step::StoreRemote) {
+      capabilities->focus = session.peer.capabilities.focus;
+      if constexpr (requires { command.focusFlag; })
+        capabilities->focus = command.focusFlag.value_or(capabilities->focus);
+      session.peer.capabilities = std::move(*capabilities);
+    }
+    more(step);
+    return true;
+  });
+  return step;
+}
+
+template <class Command>
+void storeIntroduction(Party& peer, const Command& command) {
+  peer.displayText = command.displayText;
+  peer.identity.clear();
+  for (const auto& element : command.identity) peer.identity.push_back({element.name, element.version});
+}
+
+void reportShows(ZarScipSession& session, const std::vector<ZarScelReceiveSource>& sources) {
+  for (const auto& source : sources) {
+    const auto id = std::to_string(source.sourceId);
+    if (source.enabled.value_or(true))
+      session.calls.report(session.listener, &ZarScipSessionListener::showSource, id,
+                           source.params ? ZarShowRequestFromProtocol(*source.params) : ZarShowRequest{});
+    else
+      session.calls.report(session.listener, &ZarScipSessionListener::hideSource, id);
+  }
+}
+
+Result admit(ZarScipSession& session, bool focus) {
+  const auto& arrival = session.arrival;
+  const auto decision = arrival && arrival->admit ? arrival->admit(session.self(), focus) : Result::MiscServerError;
+  if (decision != Result::Ok)
+    ZAR_LOG(ZarScipSessionLog, Debug, "Initiated callback returned failure for %s, terminating session",
+            ZarScipSessionGetRemoteUri(session).c_str());
+  session.handle({decision == Result::Ok ? Event::Admitted : Event::Stop});
+  return decision;
+}
+
+Result process(ZarScipSession& session, const ZarScipSessionInitiate& command) {
+  const auto kind = !command.capabilities                          ? Event::RefreshReceived
+                    : command.capabilities->receiveSources.empty() ? Event::OfferReceived
+                                                                   : Event::ShowReceived;
+  const Step step = receive(session, kind, command, [&](const Step& step) {
+    if (step.actions & Step::ReportShow) reportShows(session, command.capabilities->receiveSources);
+    if (!(step.actions & Step::AskAdmission)) return;
+    storeIntroduction(session.peer, command);
+    if (command.endpointId && session.arrival && session.arrival->anonymous) session.peer.uri = *command.endpointId;
+  });
+  return step.actions & Step::AskAdmission ? admit(session, command.focusFlag.value_or(false)) : step.result;
+}
+
+Result process(ZarScipSession& session, const ZarScipSessionAnswer& command) {
+  return receive(session, Event::AnswerReceived, command,
+                 [&](const Step& step) {
+                   if (step.actions & Step::StoreRemote) storeIntroduction(session.peer, command);
+                 })
+      .result;
+}
+
+Result process(ZarScipSession& session, Event::Kind kind) {
+  auto result = Result::Ok;
+  session.calls.run([&](const ZarSendReceipt& receipt) {
+    result = session.advance({kind}, receipt).result;
+    return true;
+  });
+  return result;
+}
+
+Result process(ZarScipSession& session, const ZarScipGenericCommand& command) {
+  if (command.protocol != kZarScipTunnelProtocol) {
+    const ZarNotifier::Lock guard(session.calls.reports, session.calls.lock);
+    session.calls.report(session.listener, &ZarScipSessionListener::genericCommandReceived, command.protocol,
+                         command.content);
+  } else if (const auto stack = session.cmcp.lock()) {
+    ZarCmcpSignalingStackProcessTunnelPacket(*stack, session.getTunnel(), command.content);
+    if (session.tunnelClosed) session.closeTunnel();  // it closed meanwhile, and the packet may have opened a dialog
+  }
+  return Result::Ok;
+}
+
+Result process(ZarScipSession& session, const Payload& payload) {
+  switch (payload.index()) {
+    case ZarScipCommand::kSessionInitiate:
+      return process(session, std::get<ZarScipSessionInitiate>(payload));
+    case ZarScipCommand::kSessionAnswer:
+      return process(session, std::get<ZarScipSessionAnswer>(payload));
+    case ZarScipCommand::kSessionUpdate:
+      return receive(session, Event::UpdateReceived, std::get<ZarScipSessionUpdate>(payload), [](const Step&) {})
+          .result;
+    case ZarScipCommand::kSessionAccept:
+      return process(session, Event::AcceptReceived);
+    case ZarScipCommand::kSessionReject:
+      return process(session, Event::RejectReceived);
+    case ZarScipCommand::kSessionTerminate:
+      return process(session, Event::TerminateReceived);
+    case ZarScipCommand::kGenericCommand:
+      return process(session, std::get<ZarScipGenericCommand>(payload));
+    default:
+      return Result::MiscClientError;
+  }
+}
+
+}  // namespace
+
+void ZarScipSession::postCommands(unsigned actions, const ZarSendReceipt& receipt) {
+  for (unsigned bit = Step::SendInitiate; bit <= Step::SendTerminate; bit <<= 1) {
+    if (!(actions & bit)) continue;
+    const auto action = static_cast<Step::Action>(bit);
+    calls.sends.post([alive = self(), action, command = commandFor(action, *this), receipt]() mutable {
+      send(*alive, action, std::move(command), receipt);
+    });
+  }
+}
+
+void ZarScipSession::processRequest(const std::string&, const ZarScipCommand& command, ZarScipReply& reply) {
+  reply.result = static_cast<std::uint32_t>(process(*this, command.payload));
+}

@@ -1,0 +1,111 @@
+// The life of a session, as a rule without locks or commands.
+#pragma once
+
+#include "zar/records/media/capabilities.h"
+#include "zar/scip/scipresult.h"
+
+struct ZarScipSessionState {
+  enum class Phase {
+    Idle,
+    Initiating,
+    WaitRemoteAccept,
+    Authorizing,
+    WaitLocalAnswer,
+    WaitLocalAccept,
+    DelayAccept,  ///< accepted before it was answered
+    Active,
+    Terminating,
+    Terminated
+  };
+  enum class Update {
+    Idle,
+    Initiating,
+    WaitLocalAnswer,
+    WaitLocalAccept,
+    WaitRemoteAccept,
+    Updating  ///< a sessionUpdate, the change of a session that isn't active yet, is under way
+  };
+
+  Phase phase = Phase::Idle;
+  Update incoming = Update::Idle, outgoing = Update::Idle;
+  bool postponed = false;          ///< the peer has yet to hear of the local capabilities
+  bool terminateDeferred = false;  ///< until the initiate is answered
+
+  bool operator==(const ZarScipSessionState&) const = default;
+};
+
+struct ZarScipSessionEvent {
+  enum Kind {
+    // The owner's operations.
+    Initiate,
+    SetCapabilities,
+    Accept,
+    AcceptUpdate,
+    RejectUpdate,
+    Terminate,
+    Stop,  ///< also a session that isn't admitted, and an initiate or a terminate that returns false
+    Admitted,
+
+    // The peer's commands. The first three are all a sessionInitiate.
+    OfferReceived,
+    ShowReceived,
+    RefreshReceived,
+    AnswerReceived,
+    AcceptReceived,
+    RejectReceived,
+    UpdateReceived,
+    TerminateReceived,
+
+    // How our commands end.
+    InitiateAcked,
+    InitiateFailed,
+    ReinitiateFailed,
+    UpdateAcked,
+    UpdateRefused,
+    UpdateLost,
+    Failed  ///< the session can't go on; also the end of a terminate, however it was answered
+  };
+
+  Kind kind;
+  ZarSessionEndReason reason = ZarSessionEndReason::ConnectionFailure;  ///< of a failure
+  bool usable = true;  ///< the capabilities that came with a command could be read
+};
+
+struct ZarScipSessionStep {
+  enum Action : unsigned {
+    StoreRemote = 1 << 0,
+    AskAdmission = 1 << 1,
+
+    SendInitiate = 1 << 2,
+    SendAnswer = 1 << 3,
+    SendUpdateAnswer = 1 << 4,
+    SendUpdate = 1 << 5,
+    SendAccept = 1 << 6,
+    SendUpdateAccept = 1 << 7,
+    SendUpdateReject = 1 << 8,
+    SendReinitiate = 1 << 9,
+    SendTerminate = 1 << 10,
+
+    StartRefresh = 1 << 11,
+    ReportAccepted = 1 << 12,
+    ReportOffer = 1 << 13,
+    ReportRemoteUpdated = 1 << 14,
+    ReportUpdateAccepted = 1 << 15,
+    ReportUpdateRejected = 1 << 16,
+    ReportShow = 1 << 17,
+    ReportTerminated = 1 << 18,
+    ReportTerminateCompleted = 1 << 19,
+    Release = 1 << 20  ///< its dialog, its refresher and its tunnel go
+  };
+
+  ZarScipSessionState state;
+  unsigned actions = 0;
+  /// The reply to a command. An operation has been taken when it is Ok.
+  ZarScipResultCode result = ZarScipResultCode::Ok;
+  ZarSessionEndReason reason = ZarSessionEndReason::ConnectionFailure;  ///< with Release
+};
+
+ZarScipSessionStep ZarScipSessionAdvance(const ZarScipSessionState& state, const ZarScipSessionEvent& event);
+
+/// Why a session ends whose command was refused with that result.
+ZarSessionEndReason ZarScipSessionResultToReason(std::uint32_t result);
