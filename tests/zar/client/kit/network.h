@@ -1,0 +1,52 @@
+// Media transports that meet in memory, on any clock. Each client has a leg of its own to the middle of the network,
+// where a router sits. There is no ICE and no SRTP here.
+#pragma once
+
+#include <atomic>
+#include <map>
+#include <memory>
+#include <mutex>
+
+#include "tests/kit/simulatedlink.h"
+#include "zar/mediapayload/connection/environment.h"
+#include "zar/rtp/packet.h"
+
+namespace test {
+
+struct Leg {
+  explicit Leg(ovra5::Clock& clock, unsigned seed = 1)
+      : up(clock, {.delay = std::chrono::milliseconds(10)}, 2 * seed),
+        down(clock, {.delay = std::chrono::milliseconds(10)}, 2 * seed + 1) {}
+
+  SimulatedLink up, down;
+  /// See each RTP packet before it enters the link; false loses it.
+  std::function<bool(const ZarRtpPacket&)> upward, downward;
+  /// Its transports wait for `Network::finishGathering`.
+  bool gathersSlowly = false;
+  /// Their checks wait for `Network::finishChecks`.
+  bool checksSlowly = false;
+};
+
+class Network : public std::enable_shared_from_this<Network> {
+ public:
+  /// Without a leg, for the middle.
+  ZarMediaEnvironment::TransportFactory transports(std::shared_ptr<Leg> leg = nullptr);
+
+  void finishGathering();
+  void finishChecks(bool ok);
+  /// As if it had come from the far end of the transport with this port.
+  void inject(std::uint16_t port, ZarByteView datagram, bool isRtcp);
+  /// The transports that haven't been stopped.
+  std::size_t countOpen() const;
+
+ private:
+  class Transport;
+  std::shared_ptr<Transport> find(std::uint16_t port) const;
+  std::vector<std::shared_ptr<Transport>> all() const;
+
+  mutable std::mutex lock_;
+  std::map<std::uint16_t, std::weak_ptr<Transport>> open_;
+  std::uint16_t lastPort_ = 0;
+};
+
+}  // namespace test

@@ -1,0 +1,405 @@
+// Rooms that meet at a router, with real codecs where a picture or a tone is judged.
+#include "tests/zar/client/kit/meeting.h"
+
+#include <gmock/gmock.h>
+
+#include <set>
+
+#include "tests/kit/wait.h"
+#include "tests/zar/codecs/media.h"
+
+namespace {
+
+using namespace std::chrono_literals;
+using namespace testing;
+using test::Meeting;
+using Member = Meeting::Member;
+
+double pitchOf(const test::Person::Received& received) {
+  if (received.sounds.empty()) return 0;
+  return test::media::pitchOf(test::media::samplesOf(received.sounds), received.sounds.front().format.sampleRate);
+}
+
+std::vector<std::string> namesOf(const std::map<std::string, test::Person::Received>& received) {
+  std::vector<std::string> names;
+  for (const auto& [name, frames] : received) names.push_back(name);
+  return names;
+}
+
+std::vector<std::string> eventsLike(test::Person& person, const std::string& prefix) {
+  auto events = person.takeEvents();
+  std::erase_if(events, [&](const std::string& event) { return !event.starts_with(prefix); });
+  return events;
+}
+
+// Pictures are decoded on a thread that knows nothing of the stepped clock: what was sent in time may still be there.
+bool seesWithin(Meeting& meeting, Member& viewer, const std::string& source, std::chrono::milliseconds limit) {
+  viewer.takeReceived();
+  meeting.run(limit);
+  return test::waitFor([&] { return viewer.countPictures(source) > 0; });
+}
+
+ZarVideoFrame latestPicture(Meeting& meeting, Member& viewer, const std::string& source) {
+  // Until the decoder has caught up with the stepped clock.
+  std::size_t seen;
+  do {
+    seen = viewer.countPictures(source);
+    meeting.run(test::kPictureInterval);
+    test::waitFor([&] { return viewer.countPictures(source) > seen; }, 200ms);
+    std::this_thread::sleep_for(20ms);
+  } while (viewer.countPictures(source) > seen + 1);
+  const auto pictures = viewer.takeReceived()[source].pictures;
+  return pictures.empty() ? ZarVideoFrame{} : pictures.back();
+}
+
+TEST(Meeting, ThreeRoomsHearAndSeeEachOtherOverIceAndSrtp) {
+  Meeting meeting({.real = true, .videoCodec = "preVP9"});
+  const std::vector<Member*> members{&meeting.join("ann", 440), &meeting.join("bob", 660), &meeting.join("cy", 880)};
+  const auto forEachPair = [&](auto check) {
+    bool all = true;
+    for (Member* viewer : members)
+      for (Member* sender : members) all &= viewer == sender || check(*viewer, *sender, sender->setUp.name);
+    return all;
+  };
+  ASSERT_TRUE(test::waitFor([&] {
+    return forEachPair([](Member& viewer, Member&, const auto& name) { return viewer.show(name + " camera"); });
+  }));
+
+  std::map<Member*, std::map<std::string, test::Person::Received>> received;
+  const auto arrivesWell = [&](Member& viewer, Member& sender, const std::string& device) {
+    const auto& pictures = received[&viewer][sender.setUp.name + " " + device].pictures;
+    return pictures.size() > 5 && pictures.back().size() == test::kPictureSize &&
+           sender.psnrOf(device, pictures.back()) >= 30;
+  };
+  // A busy machine has bad seconds; one good one shows that it works.
+  const auto hasGoodSecond = [&](const std::function<bool()>& isGood) {
+    for (int second = 0; second < 60; ++second) {
+      meeting.run(1s);
+      for (Member* member : members) received[member] = member->takeReceived();
+      if (isGood()) return true;
+    }
+    return false;
+  };
+  EXPECT_TRUE(hasGoodSecond([&] {
+    return forEachPair([&](Member& viewer, Member& sender, const std::string& name) {
+      const double pitch = pitchOf(received[&viewer][name + " microphone"]);
+      return arrivesWell(viewer, sender, "camera") && std::abs(pitch - sender.setUp.tone) < 15;
+    });
+  }));
+  EXPECT_THAT(namesOf(received[members[0]]), ElementsAre("bob camera", "bob microphone", "cy camera", "cy microphone"));
+  EXPECT_LT(members[2]->psnrOf("camera", received[members[0]]["bob camera"].pictures.back()), 25)
+      << "can't tell them apart";
+
+  for (const auto& record : ZarClientMediaSessionGetConnectionPaths(ZarRoomGetMediaSession(*members[0]->room))) {
+    ASSERT_TRUE(record.path);
+    EXPECT_EQ(record.path->remote.host, "127.0.0.1");
+    EXPECT_EQ(record.interfaceType, ZarNetworkInterfaceType::Loopback);
+  }
+
+  members[1]->share("screen");
+  ASSERT_TRUE(test::waitFor([&] { return members[2]->show("bob screen"); }));
+  EXPECT_TRUE(hasGoodSecond([&] { return arrivesWell(*members[2], *members[1], "screen"); }));
+  EXPECT_THAT(namesOf(received[members[0]]), Not(Contains("bob screen")));
+}
+
+class EachCodec : public TestWithParam<std::string> {};
+
+TEST_P(EachCodec, APictureComesWithinASecondOfTheShowAndGoesWithinASecondOfTheHide) {
+  Meeting meeting({.videoCodec = GetParam()});
+  Member &ann = meeting.join("ann", 440, {"camera"}), &bob = meeting.join("bob", 660, {}),
+         &cy = meeting.join("cy", 880, {});
+  std::size_t sent = 0, toBob = 0;
+  ann.leg->upward = [&](auto&) { return ++sent; };
+  bob.leg->downward = [&](auto&) { return ++toBob; };
+  meeting.run(1s);
+  EXPECT_EQ(sent, 0u) << "nobody has asked for it";
+
+  bob.show("ann camera");
+  ASSERT_TRUE(seesWithin(meeting, bob, "ann camera", 1s));
+  EXPECT_GE(ann.psnrOf("camera", latestPicture(meeting, bob, "ann camera")), 30);
+
+  // The stream is running, so these two need a key frame of their own.
+  cy.show("ann camera");
+  ASSERT_TRUE(seesWithin(meeting, cy, "ann camera", 1s));
+  ZarRemoteSourceHide(*bob.remote("ann camera"));
+  meeting.run(100ms);
+  toBob = 0;
+  meeting.run(1s);
+  EXPECT_EQ(toBob, 0u);
+  latestPicture(meeting, bob, "ann camera");
+  bob.show("ann camera");
+  ASSERT_TRUE(seesWithin(meeting, bob, "ann camera", 1s));
+  const auto resumed = bob.takeReceived()["ann camera"].pictures;
+  for (const auto& picture : resumed) EXPECT_GE(ann.psnrOf("camera", picture), 28);
+
+  for (Member* viewer : {&bob, &cy}) ZarRemoteSourceStop(*viewer->remote("ann camera"));
+  meeting.run(1s);
+  sent = 0;
+  meeting.run(1s);
+  EXPECT_EQ(sent, 0u);
+  EXPECT_EQ(ZarLocalSourceSendFrame(*ann.local("camera"), ZarVideoFrame{}), ZarSendResult::NotShown);
+  bob.show("ann camera");
+  EXPECT_TRUE(seesWithin(meeting, bob, "ann camera", 1s));
+}
+
+INSTANTIATE_TEST_SUITE_P(Meeting, EachCodec, Values("preVP9", "VP8", "H264"), [](auto& info) { return info.param; });
+
+TEST(Meeting, TheLargestRequestDecidesTheSizeThatIsSent) {
+  Meeting meeting({.videoCodec = "VP8"});
+  meeting.join("ann", 440, {"camera"});
+  Member &bob = meeting.join("bob", 660, {}), &cy = meeting.join("cy", 880, {});
+  bob.show("ann camera", {.size = {{160, 90}}});
+  ASSERT_TRUE(seesWithin(meeting, bob, "ann camera", 1s));
+  EXPECT_EQ(latestPicture(meeting, bob, "ann camera").size(), (ZarVideoSize{160, 90}));
+
+  cy.show("ann camera", {.size = {{320, 180}}});
+  meeting.run(1s);
+  EXPECT_EQ(latestPicture(meeting, bob, "ann camera").size(), test::kPictureSize);
+}
+
+TEST(Meeting, APauseReachesTheOthersAndDisturbsNoOtherStream) {
+  Meeting meeting({});
+  Member &ann = meeting.join("ann"), &bob = meeting.join("bob");
+  meeting.run(1s);
+  bob.takeEvents();
+  bob.takeReceived();
+  const auto encoder = ZarLocalSourceGetEncoder(*ann.local("microphone"));
+
+  ZarLocalSourceSetAttribute(*ann.local("camera"), "paused", "true");
+  ZarLocalSourceNotifyUpdated(*ann.local("camera"));
+  meeting.run(1s);
+  EXPECT_THAT(eventsLike(bob, "paused"), ElementsAre("paused ann camera"));
+  EXPECT_EQ(ZarLocalSourceGetEncoder(*ann.local("microphone")), encoder);
+  const auto sounds = bob.takeReceived()["ann microphone"].sounds;
+  EXPECT_EQ(sounds.size(), 50u);
+  EXPECT_THAT(sounds, Each(Field(&ZarAudioFrame::interpolated, false)));
+}
+
+TEST(Meeting, TheLoudestIsReportedOnceHeardFirstAndSelectedFirst) {
+  Meeting meeting({});
+  Member &ann = meeting.join("ann", 440), &bob = meeting.join("bob", 660), &cy = meeting.join("cy", 880);
+  const auto speak = [&](Member& speaker, std::chrono::milliseconds duration) {
+    for (Member* member : {&ann, &bob, &cy}) member->volume = member == &speaker ? 1 : 0.01;
+    meeting.run(duration);
+  };
+  ZarRoomSetSelectionLimit(*ann.room, 1);
+  ZarRoomGetMembership(*ann.room).showSelected({{0, true}}, false);
+  speak(bob, 1500ms);
+  EXPECT_THAT(eventsLike(ann, "loudest"), ElementsAre("loudest bob"));
+  speak(bob, 3s);
+  speak(cy, 400ms);
+  speak(bob, 2s);
+  EXPECT_THAT(ann.takeEvents(), IsEmpty());
+  EXPECT_THAT(namesOf(ann.takeReceived()), ElementsAre("bob camera", "bob microphone", "cy microphone"));
+
+  speak(cy, 1500ms);
+  EXPECT_THAT(ann.takeEvents(), UnorderedElementsAre("loudest cy", "selected 1: bob 0> cy >0"));
+  ZarRoomSetMaxAudioSources(*ann.room, 1);
+  meeting.run(100ms);
+  ann.takeReceived();
+  meeting.run(1s);
+  EXPECT_THAT(namesOf(ann.takeReceived()), ElementsAre("cy camera", "cy microphone"));
+}
+
+TEST(Meeting, EachReceiverGetsItsOwnPayloadNumbersAlsoInsideRed) {
+  Meeting meeting({});
+  meeting.join("ann", 440, {"microphone"});
+  Member& bob = meeting.add("bob");
+  std::ranges::reverse(bob.connections[1].description.streams);
+  bob.enableMedia();
+  meeting.run(1s);
+  EXPECT_EQ(ZarCodecGetShownName(*ZarRemoteSourceGetCodec(*bob.remote("ann microphone"))), "OPUS RED");
+  EXPECT_NEAR(pitchOf(bob.takeReceived()["ann microphone"]), 440, 10);
+}
+
+struct Repairs {
+  const char* name;
+  bool rtx, fec;
+};
+
+class UnderLoss : public TestWithParam<Repairs> {};
+
+TEST_P(UnderLoss, NoPictureStandsStillForASecondAlsoWhereTheNumbersWrap) {
+  Meeting meeting({.videoCodec = "VP8", .takesCodec = [](const ZarCodec& codec) {
+                     return codec.name == "rtx" ? GetParam().rtx : codec.name != "ulpfec" || GetParam().fec;
+                   }});
+  Member &ann = meeting.add("ann"), &bob = meeting.join("bob", 660, {});
+  std::weak_ptr<ZarEncoderSink> sink;
+  auto& plugIns = ZarUserMediaEndpointGetCodecPlugIns(*ann.endpoint);
+  plugIns.setEncoder("VP8", [&, real = plugIns.find("VP8").encoder](auto& codec, bool isShare, auto given) {
+    return real(codec, isShare, sink = given);
+  });
+  ann.enableMedia();
+  ann.share("camera");
+  bob.show("ann camera");
+
+  // Before the router has seen any, the sender's numbers are used up by packets that its shaper refuses.
+  std::optional<std::uint16_t> sequence;
+  ann.leg->upward = [&](const ZarRtpPacket& packet) { return !(sequence = packet.header.sequence); };
+  ASSERT_TRUE(meeting.runUntil([&] { return sequence.has_value(); }, 2s));
+  meeting.run(200ms);
+  for (int number = *sequence; number < 65535 - 150; ++number) sink.lock()->send({.dropCategory = 8});
+  meeting.run(100ms);
+
+  const auto ssrc = ZarRemoteSourceGetDescription(*bob.remote("ann camera"))->stream().ssrc;
+  std::set<std::uint16_t> numbers;
+  std::set<std::uint8_t> upRepairTypes;
+  std::size_t downRepairs = 0;
+  ann.leg->upward = [&](const ZarRtpPacket& packet) {
+    if (packet.header.ssrc == 2) upRepairTypes.insert(packet.header.payloadType);
+    return true;
+  };
+  bob.leg->downward = [&](const ZarRtpPacket& packet) {
+    if (packet.header.ssrc == ssrc) numbers.insert(packet.header.sequence);
+    downRepairs += packet.header.ssrc != ssrc;
+    return true;
+  };
+  ASSERT_TRUE(seesWithin(meeting, bob, "ann camera", 1s));
+  ASSERT_FALSE(numbers.contains(0)) << "the wrap is to come under loss";
+  for (auto* link : {&ann.leg->up, &ann.leg->down, &bob.leg->up, &bob.leg->down})
+    link->change({.delay = 10ms, .jitter = 8ms, .keepsOrder = false, .loss = 0.05});
+
+  // The clock waits a little for the decoder's thread, so that a picture isn't late only because the machine is busy.
+  latestPicture(meeting, bob, "ann camera");
+  const auto begun = meeting.clock->now();
+  for (int step = 0; step < 100; ++step) {
+    const std::size_t seen = bob.countPictures("ann camera");
+    meeting.run(5 * test::kPictureInterval);
+    test::waitFor([&] { return bob.countPictures("ann camera") >= seen + 3; }, 150ms);
+  }
+  auto received = bob.takeReceived()["ann camera"];
+  received.pictureTimes.push_back(meeting.clock->now());
+  auto last = begun;
+  for (const auto time : received.pictureTimes) EXPECT_LT((time - std::exchange(last, time)) / 1ms, 1000);
+  EXPECT_GT(received.pictures.size(), 400u);
+  EXPECT_GE(ann.psnrOf("camera", received.pictures.back()), 28);
+
+  EXPECT_TRUE(numbers.contains(65535) && numbers.contains(0));
+  EXPECT_GT(ZarLocalSourceGetSenderStatistics(*ann.local("camera"))->packetsRetransmitted, 0u);
+  EXPECT_EQ(downRepairs > 0, GetParam().rtx);
+  EXPECT_EQ(upRepairTypes.size(), 0u + GetParam().rtx + GetParam().fec);
+}
+
+INSTANTIATE_TEST_SUITE_P(Meeting, UnderLoss,
+                         Values(Repairs{"Rtx", true, false}, Repairs{"Plain", false, false},
+                                Repairs{"RtxAndFec", true, true}),
+                         [](auto& info) { return info.param.name; });
+
+struct Bottleneck {
+  const char* name;
+  bool atSender;
+};
+
+class WhenALinkFalls : public TestWithParam<Bottleneck> {};
+
+TEST_P(WhenALinkFalls, TheRateFollowsAndReturnsWhileTheSoundGoesOn) {
+  Meeting meeting({});
+  Member &ann = meeting.join("ann"), &bob = meeting.join("bob", 660, {});
+  bob.show("ann camera");
+  auto& link = GetParam().atSender ? ann.leg->up : bob.leg->down;
+  const auto sendRate = [&] { return ZarClientMediaSessionGetTotalSendBitRate(ZarRoomGetMediaSession(*ann.room)); };
+
+  link.change({.bitsPerSecond = 2'500'000, .delay = 20ms});
+  meeting.run(10s);
+  EXPECT_GT(sendRate(), 1'800'000u);
+
+  link.change({.bitsPerSecond = 600'000, .delay = 20ms});
+  EXPECT_TRUE(meeting.runUntil([&] { return sendRate() <= 600'000; }, 3s));
+  meeting.run(10s);
+  const auto overflowed = link.counts().overflowed;
+  bob.takeReceived();
+  std::uint64_t sum = 0;
+  for (int second = 0; second < 20; ++second) {
+    meeting.run(1s);
+    EXPECT_LT(sendRate(), 850'000u);
+    sum += sendRate();
+  }
+  EXPECT_THAT(sum / 20, AllOf(Gt(420'000u), Lt(620'000u)));
+  EXPECT_EQ(link.counts().overflowed, overflowed);
+  EXPECT_GT(std::ranges::count(bob.takeReceived()["ann microphone"].sounds, false, &ZarAudioFrame::interpolated), 970);
+
+  link.change({.bitsPerSecond = 2'500'000, .delay = 20ms});
+  EXPECT_TRUE(meeting.runUntil([&] { return sendRate() > 1'800'000; }, 30s)) << sendRate();
+}
+
+INSTANTIATE_TEST_SUITE_P(Meeting, WhenALinkFalls, Values(Bottleneck{"Up", true}, Bottleneck{"Down", false}),
+                         [](auto& info) { return info.param.name; });
+
+TEST(Meeting, ALimitPausesThePictureButNeverTheSound) {
+  Meeting meeting({});
+  Member &ann = meeting.join("ann"), &bob = meeting.join("bob", 660, {});
+  bob.show("ann camera");
+  meeting.run(2s);
+  auto& session = ZarRoomGetMediaSession(*ann.room);
+
+  ZarClientMediaSessionSetMaxSendBandwidth(session, 400'000);
+  meeting.run(2s);
+  EXPECT_THAT(ZarClientMediaSessionGetTotalSendBitRate(session), AllOf(Gt(300'000u), Lt(410'000u)));
+
+  ZarClientMediaSessionSetMaxSendBandwidth(session, 10'000);
+  meeting.run(1s);
+  bob.takeReceived();
+  meeting.run(1s);
+  EXPECT_EQ(ZarLocalSourceSendFrame(*ann.local("camera"), ZarVideoFrame{}), ZarSendResult::Paused);
+  EXPECT_THAT(namesOf(bob.takeReceived()), ElementsAre("ann microphone"));
+
+  ZarClientMediaSessionSetMaxSendBandwidth(session, 1'000'000);
+  EXPECT_TRUE(seesWithin(meeting, bob, "ann camera", 1s));
+
+  ZarRoomSetMaxReceiveBandwidth(*bob.room, 200'000);
+  meeting.run(2s);
+  EXPECT_LT(ZarClientMediaSessionGetSendBitRate(session, ZAR_SOURCETYPE_InteractiveVideo), 210'000u);
+}
+
+TEST(Meeting, ASilentPictureLosesItsDecoderWhileOthersGoOn) {
+  Meeting meeting({});
+  meeting.join("ann", 440, {"camera", "screen"});
+  Member& bob = meeting.join("bob", 660, {});
+  for (const char* source : {"ann camera", "ann screen"}) bob.show(source);
+  meeting.run(1s);
+  ZarRemoteSourceHide(*bob.remote("ann screen"));
+  meeting.run(4900ms);
+  EXPECT_TRUE(ZarRemoteSourceGetCodec(*bob.remote("ann screen")));
+  meeting.run(400ms);
+  EXPECT_FALSE(ZarRemoteSourceGetCodec(*bob.remote("ann screen")));
+  EXPECT_TRUE(ZarRemoteSourceGetCodec(*bob.remote("ann camera")));
+
+  bob.show("ann screen");
+  EXPECT_TRUE(seesWithin(meeting, bob, "ann screen", 1s));
+}
+
+TEST(Meeting, AloneARoomLastsButInSilenceItExpires) {
+  Meeting meeting({});
+  Member& ann = meeting.join("ann", 440, {});
+  ann.takeEvents();
+  meeting.run(90s);
+  EXPECT_THAT(ann.takeEvents(), IsEmpty());
+
+  // Its last packet came up to 8 s ago.
+  ann.leg->down.change({.loss = 1});
+  meeting.run(21s);
+  EXPECT_THAT(ann.takeEvents(), IsEmpty());
+  meeting.run(9100ms);
+  EXPECT_THAT(ann.takeEvents(), ElementsAre("session expired"));
+
+  meeting.signallingAlive = false;
+  meeting.run(60s);
+  EXPECT_THAT(ann.takeEvents(), ElementsAre("membership expired"));
+}
+
+TEST(Meeting, SourcesThatStaySharedAreSentAgainAfterTheMediaComesBack) {
+  Meeting meeting({});
+  Member &ann = meeting.join("ann"), &bob = meeting.join("bob", 660, {});
+  meeting.run(1s);
+  ASSERT_TRUE(ZarRoomDisableMedia(*ann.room));
+  EXPECT_EQ(meeting.network->countOpen(), 6u);
+  EXPECT_EQ(ZarLocalSourceSendFrame(*ann.local("camera"), ZarVideoFrame{}), ZarSendResult::NotConnected);
+
+  ASSERT_TRUE(ann.enableMedia());
+  bob.show("ann camera");
+  bob.takeReceived();
+  meeting.run(1s);
+  EXPECT_THAT(namesOf(bob.takeReceived()), ElementsAre("ann camera", "ann microphone"));
+}
+
+}  // namespace

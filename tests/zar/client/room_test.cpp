@@ -1,0 +1,326 @@
+// One room, whose membership the test plays.
+#include <gmock/gmock.h>
+
+#include "base/zarnet/sockets.h"
+#include "tests/zar/client/kit/meeting.h"
+#include "tests/zar/client/kit/scriptedmembership.h"
+#include "zar/xmpp/fecc.xsd.h"
+
+namespace {
+
+using namespace std::chrono_literals;
+using namespace testing;
+using Strings = std::vector<std::string>;
+
+// Notes the requests, and refuses those that it is told to.
+struct Membership : test::ScriptedMembership {
+  bool ask(const std::string& request) {
+    requests.push_back(request);
+    return request != refuses;
+  }
+  bool offer(const char* request, const ZarSessionCapabilities& capabilities) {
+    offered = capabilities;
+    if (onOffer) onOffer();
+    return ask(request);
+  }
+
+  bool getReflector() override { return ask("reflector"); }
+  bool stopMedia() override { return ask("stop"); }
+  bool startMedia(const ZarSessionCapabilities& capabilities) override { return offer("start", capabilities); }
+  bool setLocalCapabilities(const ZarSessionCapabilities& capabilities) override {
+    return offer("offer", capabilities);
+  }
+  bool setMaxAudioSources(std::uint32_t count) override { return ask("audio " + std::to_string(count)); }
+  bool showSource(const std::string& id, const std::optional<ZarShowRequest>&) override { return ask("on " + id); }
+  bool showSourceAutomatically(const std::string& id) override { return ask("auto " + id); }
+  bool hideSource(const std::string& id) override { return ask("off " + id); }
+  bool controlCamera(const std::string& who, const std::string& camera, const ZarXmppFeccCommands&) override {
+    return ask("steer " + who + " " + camera);
+  }
+
+  Strings requests;
+  std::string refuses;
+  ZarSessionCapabilities offered;
+  std::function<void()> onOffer;
+};
+
+ZarSourceDescription source(const std::string& name, std::uint32_t ssrc) {
+  return {.id = name, .name = name, .type = ZAR_SOURCETYPE_InteractiveVideo, .streams = {{ssrc, ssrc + 1}}};
+}
+
+class Room : public Test {
+ protected:
+  Room() { open({"ann", {.clock = clock, .transports = network->transports(leg)}}); }
+
+  void open(test::PersonSetUp setUp) {
+    room.reset();
+    ann.emplace(std::move(setUp));
+    room = ZarRoomConstruct(ann->endpoint, membership, test::roomCallbacksOf(*ann));
+    tell().joined();
+    ann->takeEvents();
+  }
+
+  ZarRoomMembershipListener& tell() { return *membership->room(); }
+
+  // The far end has the same codecs under the same numbers.
+  ZarSessionCapabilities answer() const {
+    return {.connections = membership->offered.connections, .fromDescription = true};
+  }
+
+  // Words for what the owner, the membership and the network do. A request with "!" behind it must be refused.
+  void play(const std::string& script) {
+    const std::map<std::string, std::function<bool()>> requests{
+        {"Reflector", [&] { return ZarRoomGetReflector(*room); }},
+        {"Gather", [&] { return ZarRoomStartGathering(*room, ann->connections); }},
+        {"GatherNothing", [&] { return ZarRoomStartGathering(*room); }},
+        {"Enable", [&] { return ZarRoomEnableMedia(*room, ann->connections); }},
+        {"Disable", [&] { return ZarRoomDisableMedia(*room); }}};
+    const std::map<std::string, std::function<void()>> events{
+        {"acquired", [&] { tell().reflectorAcquired({}); }},
+        {"gathered", [&] { network->finishGathering(); }},
+        {"answer", [&] { tell().remoteCapabilities(answer()); }},
+        {"enabled", [&] { tell().mediaEnabled(); }},
+        {"failed", [&] { tell().mediaEnableFailed(ZarRoomMediaFailReason::RoomFull); }},
+        {"stopped", [&] { tell().mediaDisabled(ZarRoomMediaDisableReason::Disabled); }},
+        {"booted", [&] { tell().mediaDisabled(ZarRoomMediaDisableReason::Booted); }},
+        {"iceFailed", [&] { network->finishChecks(false); }},
+        {"left", [&] { tell().left(ZarRoomExitReason::Booted); }},
+        {"joined", [&] { tell().joined(); }}};
+    std::istringstream words(script);
+    for (std::string word; words >> word;) {
+      const bool refused = word.ends_with('!');
+      if (word.starts_with("refuse:"))
+        membership->refuses = word.substr(7);
+      else if (const auto request = requests.find(word.substr(0, word.size() - refused)); request != requests.end())
+        EXPECT_EQ(request->second(), !refused) << word;
+      else
+        events.at(word)();
+    }
+  }
+
+  void enable() {
+    play("Enable acquired answer enabled");
+    ann->takeEvents();
+    membership->requests.clear();
+  }
+
+  std::shared_ptr<ZarLocalSource> share(const std::string& device) {
+    return ann->share(std::bind_front(ZarRoomCreateLocalSource, std::ref(*room)), device);
+  }
+
+  const std::shared_ptr<test::ManualClock> clock = std::make_shared<test::ManualClock>();
+  const std::shared_ptr<test::Network> network = std::make_shared<test::Network>();
+  const std::shared_ptr<test::Leg> leg = std::make_shared<test::Leg>(*clock);
+  const std::shared_ptr<Membership> membership = std::make_shared<Membership>();
+  std::optional<test::Person> ann;
+  std::shared_ptr<ZarRoom> room;
+};
+
+TEST_F(Room, EveryAttemptEndsInOneReportAndTheNextOneWorks) {
+  leg->gathersSlowly = leg->checksSlowly = true;
+  const std::string enabling = "Enable acquired gathered answer ", enabled = enabling + "enabled ";
+  const struct {
+    std::string script;
+    Strings reports, requests;
+  } cases[]{
+      // The roads to media.
+      {"Reflector Reflector! acquired Gather Gather! gathered Enable Enable! enabled enabled Reflector! booted",
+       {"reflector", "enabled", "disabled 3"},
+       {"reflector", "start"}},
+      {"Gather gathered Reflector acquired Enable enabled booted",
+       {"reflector", "enabled", "disabled 3"},
+       {"reflector", "start"}},
+      {"Reflector acquired Gather Enable gathered enabled booted",
+       {"reflector", "enabled", "disabled 3"},
+       {"reflector", "start"}},
+      {"Enable gathered acquired enabled failed booted booted", {"enabled", "disabled 3"}, {"reflector", "start"}},
+      // A stop in each state.
+      {"Disable! stopped failed", {}, {}},
+      {"Enable Disable Disable! acquired gathered stopped", {"disabled 0"}, {"reflector", "stop"}},
+      {"Reflector acquired Gather gathered Disable stopped", {"reflector", "disabled 0"}, {"reflector", "stop"}},
+      {enabling + "Disable enabled iceFailed stopped", {"disabled 0"}, {"reflector", "start", "stop"}},
+      {enabling + "Disable failed stopped", {"disabled 0"}, {"reflector", "start", "stop"}},
+      {enabled + "Disable stopped stopped", {"enabled", "disabled 0"}, {"reflector", "start", "stop"}},
+      // A failure in each.
+      {"Reflector failed acquired failed", {"failed 2"}, {"reflector"}},
+      {"Enable failed gathered acquired", {"failed 2"}, {"reflector"}},
+      {enabling + "failed enabled", {"failed 2"}, {"reflector", "start"}},
+      {enabling + "iceFailed Disable! enabled stopped failed", {"failed 14"}, {"reflector", "start", "stop"}},
+      {enabling + "iceFailed failed stopped", {"failed 14"}, {"reflector", "start", "stop"}},
+      {enabled + "iceFailed stopped", {"enabled", "disabled 2"}, {"reflector", "start", "stop"}},
+      {enabled + "left joined", {"enabled", "disabled 0", "exited 3", "entered"}, {"reflector", "start"}},
+      // Refusals.
+      {"refuse:reflector Reflector! Enable!", {}, {"reflector", "reflector"}},
+      {"GatherNothing! Gather failed", {"failed 2"}, {}},
+      {"Reflector acquired Gather gathered refuse:start Enable! refuse: Enable failed",
+       {"reflector", "failed 2"},
+       {"reflector", "start", "start"}},
+      {"refuse:start Enable acquired gathered failed", {"failed 17"}, {"reflector", "start"}},
+      {enabled + "refuse:stop Disable! refuse: Disable stopped",
+       {"enabled", "disabled 0"},
+       {"reflector", "start", "stop", "stop"}},
+      {enabled + "refuse:stop iceFailed stopped", {"enabled", "disabled 2"}, {"reflector", "start", "stop"}},
+  };
+  for (const auto& [script, reports, requests] : cases) {
+    SCOPED_TRACE(script);
+    membership->requests.clear();
+    play(script);
+    EXPECT_EQ(ann->takeEvents(), reports);
+    EXPECT_EQ(membership->requests, requests);
+    EXPECT_EQ(network->countOpen(), 0u);
+
+    play("refuse: " + enabled + "Disable stopped");
+    ASSERT_THAT(ann->takeEvents(), ElementsAre("enabled", "disabled 0"));
+  }
+}
+
+TEST_F(Room, TheMediaCanBeEnabledAgainFromTheReportOfItsEnd) {
+  ann->onEvent = [&](const std::string& event) {
+    if (event == "disabled 3") play("Enable acquired answer enabled");
+  };
+  enable();
+  play("booted");
+  EXPECT_THAT(ann->takeEvents(), ElementsAre("disabled 3", "enabled"));
+  EXPECT_EQ(network->countOpen(), 3u);
+}
+
+TEST_F(Room, AnAnswerThatCanNeverConnectFailsTheAttempt) {
+  const ZarLocalAddress here{{ZarUdpTransportConstruct(ZarSocketEngineConstruct()), "127.0.0.1", 0, nullptr}, 0};
+  open({.name = "ann", .environment = {.clock = clock}, .addresses = {here}, .secure = true});
+  const std::pair<const char*, std::function<void(ZarMediaConnectionDescription&)>> faults[]{
+      {"no key", [](auto& connection) { connection.masterKeys.clear(); }},
+      {"a foreign cipher", [](auto& connection) { connection.components[0].encryption->mode = "F8"; }},
+      {"no RTCP component", [](auto& connection) { connection.components.pop_back(); }},
+      {"other connections", [](auto& connection) { connection.id += 10; }},
+  };
+  for (const auto& [what, spoil] : faults) {
+    membership->requests.clear();
+    play("Enable acquired");
+    ZarSessionCapabilities spoiled = answer();
+    for (auto& connection : *spoiled.connections) spoil(connection);
+    tell().remoteCapabilities(spoiled);
+    EXPECT_THAT(membership->requests, ElementsAre("reflector", "start", "stop")) << what;
+    play("stopped");
+    EXPECT_THAT(ann->takeEvents(), ElementsAre("failed 14")) << what;
+  }
+}
+
+TEST_F(Room, AnAnswerFromInsideTheShareFindsItsSender) {
+  enable();
+  membership->onOffer = [&] {
+    tell().remoteCapabilities(answer());
+    tell().showSource(membership->offered.sources->back().id, std::nullopt);
+  };
+  const auto microphone = share("microphone"), camera = share("camera");
+  EXPECT_EQ(ZarLocalSourceSendFrame(*camera, ZarVideoFrame{}), ZarSendResult::Sent);
+  EXPECT_EQ(ZarCodecGetShownName(ZarLocalSourceGetEncoder(*microphone)->codec()), "OPUS RED");
+  EXPECT_THAT(*membership->offered.sources,
+              ElementsAre(Field(&ZarSourceDescription::streams, ElementsAre(ZarSourceStream{1, 2})),
+                          Field(&ZarSourceDescription::streams, ElementsAre(ZarSourceStream{3, 4}))));
+  EXPECT_EQ(ZarLocalSourceShare(*camera), ZarShareResult::Failed);
+
+  // An answer without a codec for it takes its encoder away.
+  ZarSessionCapabilities silent = answer();
+  std::erase_if(silent.connections->front().streams, [](const auto& entry) { return entry.codec->name == "VP8"; });
+  tell().remoteCapabilities(silent);
+  EXPECT_EQ(ZarLocalSourceSendFrame(*camera, ZarVideoFrame{}), ZarSendResult::NoEncoder);
+}
+
+TEST_F(Room, AnUnshareFromInsideTheShareIsNotLost) {
+  enable();
+  membership->onOffer = [&] { ZarLocalSourceUnshare(*ann->local("camera")); };
+  share("camera");
+  EXPECT_THAT(ZarRoomGetLocalSources(*room), IsEmpty());
+  EXPECT_EQ(membership->offered.sources, std::nullopt);
+}
+
+TEST_F(Room, NewAddressesWaitForTheChecksAndThenReachTheFarEnd) {
+  leg->checksSlowly = true;
+  enable();
+  const auto before = membership->offered.connections->front().iceUfrag;
+  ZarClientMediaSessionSetLocalTransportAddresses(ZarRoomGetMediaSession(*room), {{}});
+  EXPECT_THAT(membership->requests, IsEmpty());
+  network->finishChecks(true);
+  EXPECT_THAT(membership->requests, ElementsAre("offer"));
+  EXPECT_NE(membership->offered.connections->front().iceUfrag, before);
+}
+
+TEST_F(Room, WhatWasAddedIsRemovedInTheReverseOrder) {
+  enable();
+  tell().rosterChanged({{.participantId = "b", .sources = {source("b1", 10), source("b2", 20)}},
+                        {.participantId = "gone", .sources = {source("g1", 40)}}},
+                       {}, {});
+  tell().rosterChanged({}, {}, {{"gone"}});
+  tell().participantsChanged(
+      {{"c"}, {"b", "Bob"}, {"b", "Twin"}, {""}, {.id = "gone", .contact = {{.id = "x", .name = "Gil"}}}}, {}, {});
+  tell().rosterChanged({{.participantId = "c", .sources = {source("c1", 30), source("thief", 21)}}}, {}, {});
+  EXPECT_THAT(ann->takeEvents(), ElementsAre("+c", "+Bob", "+media Bob", "+b1", "+b2", "+Gil", "+media c", "+c1"));
+
+  const auto held = ann->remote("b1");
+  ZarRoomTerminate(*room);
+  EXPECT_THAT(ann->takeEvents(), ElementsAre("-b2", "-b1", "-media Bob", "-c1", "-media c", "disabled 4", "-Gil",
+                                             "-Bob", "-c", "exited 0"));
+  play("Reflector! joined");
+  EXPECT_THAT(ann->takeEvents(), IsEmpty());
+
+  room.reset();
+  EXPECT_FALSE(ZarRemoteSourceShow(*held, {}));
+  EXPECT_EQ(ZarRemoteSourceGetStatistics(*held), std::nullopt);
+}
+
+TEST_F(Room, ASourceWithOtherSsrcsIsAnotherSource) {
+  enable();
+  tell().participantsChanged({{"b"}}, {}, {});
+  tell().rosterChanged({{.participantId = "b", .sources = {source("one", 10), source("two", 20)}}}, {}, {});
+  const auto one = ann->remote("one");
+  ann->takeEvents();
+
+  tell().rosterChanged(
+      {}, {{.participantId = "b", .sources = {source("one", 20), source("two", 10)}, .flags = {.hidden = true}}}, {});
+  EXPECT_THAT(ann->takeEvents(), ElementsAre("flags b", "-two", "-one", "+one", "+two"));
+  EXPECT_EQ(ZarRemoteSourceGetStatistics(*one), std::nullopt);
+
+  const std::uint16_t port = membership->offered.connections->front().components[0].addresses.front().port;
+  network->inject(port, ZarRtpPacketWrite({{true, 96, 1, 0, 20}, ZarPayloadConstruct({1})}), false);
+  EXPECT_EQ(ann->countPictures("one"), 1u);
+}
+
+TEST_F(Room, RequestsForASourceGoToTheMembership) {
+  enable();
+  ZarSourceDescription steerable = source("cam", 10);
+  steerable.cameraControl = {.id = "ptz"};
+  tell().participantsChanged({{"b"}}, {}, {});
+  tell().rosterChanged({{.participantId = "b", .sources = {steerable, source("fixed", 20)}}}, {}, {});
+
+  ZarRemoteSource& camera = *ann->remote("cam");
+  EXPECT_TRUE(ZarRemoteSourceShow(camera, {}) && ZarRemoteSourceStop(camera) && ZarRemoteSourceHide(camera) &&
+              ZarRemoteSourceControlCamera(camera, {}));
+  EXPECT_FALSE(ZarRemoteSourceControlCamera(*ann->remote("fixed"), {}));
+  play("left");
+  ZarRoomSetMaxAudioSources(*room, 5);
+  play("joined");
+  EXPECT_THAT(membership->requests, ElementsAre("on cam", "auto cam", "off cam", "steer b ptz", "audio 5"));
+}
+
+TEST_F(Room, TheSelectionIsReportedAsItsChanges) {
+  tell().participantsChanged({{.id = "me", .local = true}, {"b"}, {"c"}, {"d"}}, {}, {});
+  ann->takeEvents();
+  tell().selectedParticipantsChanged({"me", "d", "unknown", "b", "c"});
+  ZarRoomSetSelectionLimit(*room, 2);
+  tell().selectedParticipantsChanged({"b", "b", "d", "c"});
+  tell().selectedParticipantsChanged({"b", "d", "c"});
+  tell().participantsChanged({}, {}, {{"b"}});
+  play("left");
+  EXPECT_THAT(ann->takeEvents(),
+              ElementsAre("selected 2: b >1 d >0", "selected 2: b 1>0 d 0>1", "selected 2: b 0> c >1 d 1>0", "-b",
+                          "selected 0: c 1> d 0>", "-d", "-c", "-me", "exited 3"));
+}
+
+TEST_F(Room, WithoutIceOnlyTheMembershipExpires) {
+  open({"ann", {.clock = clock, .usesIce = false, .transports = network->transports(leg)}});
+  enable();
+  clock->advance(90s);
+  EXPECT_THAT(ann->takeEvents(), ElementsAre("membership expired"));
+}
+
+}  // namespace

@@ -1,0 +1,39 @@
+#include "zar/client/codecplugintable.h"
+
+namespace {
+
+std::string lowered(std::string_view name) {
+  std::string key(name);
+  for (char& letter : key)
+    if (letter >= 'A' && letter <= 'Z') letter += 'a' - 'A';
+  return key;
+}
+
+}  // namespace
+
+void ZarCodecPlugInTable::setEncoder(std::string_view codecName, decltype(ZarCodecPlugIn::encoder) encoder) {
+  const std::lock_guard guard(lock_);
+  rows_[lowered(codecName)].encoder = std::move(encoder);
+}
+
+void ZarCodecPlugInTable::setDecoder(std::string_view codecName, decltype(ZarCodecPlugIn::decoder) decoder) {
+  const std::lock_guard guard(lock_);
+  rows_[lowered(codecName)].decoder = std::move(decoder);
+}
+
+ZarCodecPlugIn ZarCodecPlugInTable::find(std::string_view codecName) const {
+  const std::lock_guard guard(lock_);
+  const auto found = rows_.find(lowered(codecName));
+  return found == rows_.end() ? ZarCodecPlugIn{} : found->second;
+}
+
+void ZarCodecPlugInTableSetDefaults(ZarCodecPlugInTable& table, const std::shared_ptr<ovra5::Clock>& clock) {
+  for (const auto kind : {ZarMediaKind::Audio, ZarMediaKind::Video}) {
+    for (const auto& codec : ZarCodecsGetDefault(kind)) {
+      const auto plugIn = ZarCodecPlugInFind(*codec, clock);
+      if (!plugIn) continue;
+      table.setEncoder(codec->name, plugIn->encoder);
+      table.setDecoder(codec->name, plugIn->decoder);
+    }
+  }
+}

@@ -1,0 +1,41 @@
+// How a sender answers requests for a lost packet (NACK) and for a key frame (FIR).
+#pragma once
+
+#include <chrono>
+#include <cstdint>
+#include <optional>
+
+#include "zar/packetcache/packetcache.h"
+
+/// A packet that was first sent longer ago is of no use to a receiver any more.
+inline constexpr std::chrono::seconds kZarMaxPacketCacheTime{5};
+
+/// The estimate as these rules take it: from 50 ms to 1 s.
+std::chrono::nanoseconds ZarFeedbackRoundTrip(std::chrono::nanoseconds estimate);
+
+enum class ZarNackVerdict {
+  Retransmit,
+  RetransmitAgain,
+  // A key frame has to help.
+  NotTracked,
+  TooOld,
+  // Nothing is done.
+  BeforeStart,  ///< a later key frame has made it needless
+  Queued,       ///< it, or its retransmission, is yet to leave
+  NotKept,
+  TooSoon,  ///< the last retransmission may still be on its way
+};
+
+ZarNackVerdict ZarJudgeNack(ZarRtpPacketCache& cache, std::uint16_t sequence, ovra5::Clock::Time now,
+                            std::chrono::nanoseconds roundTrip);
+
+struct ZarIntraHistory {
+  std::optional<std::uint8_t> answeredFir{};  ///< its command number
+  ovra5::Clock::Time lastIntra{};             ///< when that was answered, or a key frame's packet left since
+  std::size_t queuedPackets{};                ///< of key frames, in the shaper
+};
+
+enum class ZarFirVerdict { Answer, Queued, Repeated };
+
+ZarFirVerdict ZarJudgeFir(const ZarIntraHistory& history, std::uint8_t sequence, ovra5::Clock::Time now,
+                          std::chrono::nanoseconds roundTrip);

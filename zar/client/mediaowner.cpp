@@ -1,0 +1,237 @@
+#include "zar/client/mediaowner.h"
+
+#include <algorithm>
+
+#include "zar/client/usermediaendpoint_impl.h"
+
+namespace {
+
+constexpr std::chrono::seconds kWatchdogInterval{30};
+
+struct Wording {
+  const char *owner, *participantAdded, *participantRemoved, *sourceAdded, *sourceUpdated, *sourceRemoved, *expired;
+};
+
+const Wording& wordingOf(ZarMediaOwner::Kind kind) {
+  static constexpr Wording kCall{
+      "call",          "PeerCreated", "PeerDestroyed", "PeerSourceAdded", "PeerSourceUpdated", "PeerSourceRemoved",
+      "SessionExpired"};
+  static constexpr Wording kRoom{"room",
+                                 "ParticipantAdded",
+                                 "ParticipantRemoved",
+                                 "RemoteSourceAdded",
+                                 "RemoteSourceUpdated",
+                                 "RemoteSourceRemoved",
+                                 "WatchdogExpired"};
+  return kind == ZarMediaOwner::Kind::Call ? kCall : kRoom;
+}
+
+}  // namespace
+
+void ZarMediaOwner::close() {
+  if (session_) ZarClientMediaSessionStop(*session_);
+}
+
+bool ZarMediaOwner::open(Kind kind, std::shared_ptr<const ZarMediaCallbacks> callbacks) {
+  kind_ = kind;
+  callbacks_ = std::move(callbacks);
+  sessionWatchdog_ = constructWatchdog(ZarWatchdogKind::Session);
+
+  ZarMediaSessionSetUp setUp = ZarUserMediaEndpointGetSessionSetUp(*endpoint_);
+  if (!setUp.environment.usesIce) {
+    ZarWatchdogDisable(*sessionWatchdog_);
+    ZAR_LOG(ZarClientLog, Warning, "Watchdog disabled on %s since ICE is not enabled", wordingOf(kind).owner);
+  }
+  setUp.isCall = kind == Kind::Call;
+  setUp.callbacks = callbacks_;
+  setUp.listener = weak_from_this();
+  setUp.watchdog = sessionWatchdog_;
+  session_ = ZarClientMediaSessionConstruct(std::move(setUp));
+  return session_ != nullptr;
+}
+
+std::shared_ptr<ZarWatchdog> ZarMediaOwner::constructWatchdog(ZarWatchdogKind kind) {
+  return ZarWatchdogConstruct(
+      ZarUserMediaEndpointGetClock(*endpoint_), kWatchdogInterval, [kind, weak = weak_from_this()] {
+        const auto self = weak.lock();
+        if (!self) return;
+        if (self->kind_ == Kind::Call)
+          ZAR_LOG(ZarClientLog, Error, "Session expired");
+        else
+          ZAR_LOG(ZarClientLog, Warning, "%s expired", kind == ZarWatchdogKind::Session ? "Session" : "Membership");
+        self->inOrder([&owner = *self, kind] {
+          ZarClientReport(wordingOf(owner.kind_).expired, owner.callbacks_->watchdogExpired, kind);
+        });
+      });
+}
+
+void ZarMediaOwner::queue(std::function<void()> work) {
+  work_.post([self = shared_from_this(), work = std::move(work)] { work(); });
+}
+
+void ZarMediaOwner::inOrder(std::function<void()> work) {
+  queue(std::move(work));
+  work_.flush();
+}
+
+bool ZarMediaOwner::prepareMedia(const std::vector<ZarLocalConnection>& connections) {
+  const auto chosen = connections.empty() ? ZarUserMediaEndpointGetLocalDescriptions(*endpoint_) : connections;
+  return !chosen.empty() && ZarClientMediaSessionSetMediaConnections(*session_, chosen) &&
+         ZarClientMediaSessionStart(*session_);
+}
+
+ZarSessionCapabilities ZarMediaOwner::capabilities() {
+  std::vector<ZarSourceDescription> sources;
+  for (const auto& source : localSources()) sources.push_back(ZarLocalSourceGetDescription(*source));
+  auto capabilities = ZarSessionCapabilitiesConstructFrom(
+      std::move(sources), ZarClientMediaSessionGetMediaConnectionDescriptions(*session_),
+      ZarClientMediaSessionGetMaxReceiveBandwidth(*session_));
+  capabilities.reservedValue = -1;
+  capabilities.fromDescription = true;
+  return capabilities;
+}
+
+void ZarMediaOwner::publishCapabilities() {
+  std::unique_lock guard(lock_);
+  ++changes_;
+  if (std::exchange(publishing_, true)) return;
+  for (std::uint64_t told = 0; told != changes_ && isPublishing();) {
+    told = changes_;
+    guard.unlock();
+    sendCapabilities(capabilities());
+    guard.lock();
+  }
+  publishing_ = false;
+}
+
+bool ZarMediaOwner::offerCapabilities(const std::function<bool(const ZarSessionCapabilities&)>& send) {
+  const auto changes = [this] {
+    const std::lock_guard guard(lock_);
+    return changes_;
+  };
+  const std::uint64_t told = changes();
+  const bool taken = send(capabilities());
+  // This offer may have overtaken a newer one.
+  if (taken && told != changes()) publishCapabilities();
+  return taken;
+}
+
+void ZarMediaOwner::applyRemoteCapabilities(const ZarSessionCapabilities& capabilities) {
+  if (capabilities.bandwidth) ZarClientMediaSessionSetRemoteMaxBandwidth(*session_, capabilities.bandwidth);
+  if (!capabilities.connections) return;
+  ZarClientMediaSessionConnect(*session_, *capabilities.connections);
+  for (const auto& source : localSources()) ZarLocalSourceSetRemoteCodecs(*source, *capabilities.connections);
+}
+
+std::shared_ptr<ZarLocalSource> ZarMediaOwner::createLocalSource(ZarLocalSourceSetUp setUp) {
+  return ZarLocalSourceConstruct(std::move(setUp), session_, weak_from_this());
+}
+
+std::vector<std::shared_ptr<ZarLocalSource>> ZarMediaOwner::localSources() const {
+  const std::lock_guard guard(lock_);
+  return localSources_;
+}
+
+std::shared_ptr<ZarLocalSource> ZarMediaOwner::findLocalSource(const std::string& sourceId) const {
+  for (const auto& source : localSources())
+    if (ZarLocalSourceGetDescription(*source).id == sourceId) return source;
+  return nullptr;
+}
+
+std::uint32_t ZarMediaOwner::allocateId() {
+  const std::lock_guard guard(lock_);
+  return lastId_ = std::max(lastId_ + 1, 1u);
+}
+
+void ZarMediaOwner::sourceShared(const std::shared_ptr<ZarLocalSource>& source) {
+  {
+    const std::lock_guard guard(lock_);
+    localSources_.push_back(source);
+  }
+  if (const auto constraints = ZarLocalSourceGetConstraints(*source))
+    ZarResourceManagerAddVideoSourceConstraints(ZarClientMediaSessionGetResourceManager(*session_), *constraints);
+  publishCapabilities();
+}
+
+void ZarMediaOwner::sourceUnshared(const std::shared_ptr<ZarLocalSource>& source) {
+  {
+    const std::lock_guard guard(lock_);
+    std::erase(localSources_, source);
+  }
+  if (ZarLocalSourceGetConstraints(*source))
+    ZarResourceManagerRemoveVideoSourceConstraints(ZarClientMediaSessionGetResourceManager(*session_),
+                                                   ZarLocalSourceGetDescription(*source).id);
+  publishCapabilities();
+}
+
+void ZarMediaOwner::sourceUpdated(const std::shared_ptr<ZarLocalSource>& source) {
+  if (const auto shared = localSources(); std::ranges::find(shared, source) == shared.end()) return;
+  if (const auto constraints = ZarLocalSourceGetConstraints(*source))
+    ZarResourceManagerUpdateVideoSourceConstraints(ZarClientMediaSessionGetResourceManager(*session_), *constraints);
+  publishCapabilities();
+}
+
+std::size_t ZarMediaOwner::selectCodec(const std::shared_ptr<ZarLocalSource>& source,
+                                       const std::vector<std::shared_ptr<const ZarCodec>>& codecs) {
+  return callbacks_->selectCodec ? callbacks_->selectCodec(source, codecs) : codecs.size();
+}
+
+void ZarMediaOwner::showReceived(const std::string& sourceId, const ZarShowRequest& request) {
+  ZAR_LOG(ZarClientLog, Debug, "Show received for local source %s.", sourceId.c_str());
+  showLocalSource(sourceId, request);
+}
+
+void ZarMediaOwner::hideReceived(const std::string& sourceId) {
+  ZAR_LOG(ZarClientLog, Debug, "Hide received for local source %s.", sourceId.c_str());
+  hideLocalSource(sourceId);
+}
+
+void ZarMediaOwner::showLocalSource(const std::string& sourceId, const std::optional<ZarShowRequest>& request) {
+  const auto source = findLocalSource(sourceId);
+  if (!source) return;
+  ZAR_LOG(ZarClientLog, Info, "Showing local source \"%s\".", ZarLocalSourceGetDescription(*source).name.c_str());
+  ZarClientMediaSessionEnableEncoder(*session_, sourceId, request);
+  ZarClientReport("SourceShow", callbacks_->sourceShow, source, request);
+}
+
+void ZarMediaOwner::hideLocalSource(const std::string& sourceId) {
+  const auto source = findLocalSource(sourceId);
+  if (!source) return;
+  ZarClientReport("SourceHide", callbacks_->sourceHide, source);
+  ZAR_LOG(ZarClientLog, Info, "Hiding local source \"%s\".", ZarLocalSourceGetDescription(*source).name.c_str());
+  ZarClientMediaSessionDisableEncoder(*session_, sourceId);
+}
+
+std::shared_ptr<ZarRemoteParticipant> ZarMediaOwner::constructParticipant(ZarMembershipParticipant identity) {
+  return ZarRemoteParticipantConstruct(std::move(identity), session_, weak_from_this());
+}
+
+void ZarMediaOwner::announce(Peer& peer, ZarNotice parent) {
+  const Wording& wording = wordingOf(kind_);
+  peer.added =
+      noticeOf({std::move(parent)}, wording.participantRemoved, callbacks_->participantRemoved, peer.participant);
+  ZarClientReport(wording.participantAdded, callbacks_->participantAdded, peer.participant);
+}
+
+void ZarMediaOwner::updateSources(Peer& peer, const std::vector<ZarSourceDescription>& sources) {
+  const Wording& wording = wordingOf(kind_);
+  const auto changes = ZarRemoteParticipantUpdateRemoteSources(*peer.participant, sources);
+  for (std::size_t i = peer.sources.size(); i-- > 0;) {
+    if (std::ranges::find(changes.removed, peer.sources[i].first) == changes.removed.end()) continue;
+    const ZarNotice withdrawn = std::move(peer.sources[i].second);
+    peer.sources.erase(peer.sources.begin() + i);
+  }
+  if (!peer.added) return;
+  for (const auto& source : changes.added) {
+    peer.sources.emplace_back(
+        source, noticeOf({peer.added, peer.media}, wording.sourceRemoved, callbacks_->remoteSourceRemoved, source));
+    ZarClientReport(wording.sourceAdded, callbacks_->remoteSourceAdded, source);
+  }
+  for (const auto& source : changes.updated)
+    ZarClientReport(wording.sourceUpdated, callbacks_->remoteSourceUpdated, source);
+}
+
+void ZarMediaOwner::clearSources(Peer& peer) {
+  updateSources(peer, {});
+  peer.media.reset();
+}

@@ -1,0 +1,82 @@
+// A media session's four subjects: its connections (mediasession.cpp), its sources (sessionsources.cpp), what arrives
+// (sessionpackets.cpp) and its bandwidth (sessionbandwidth.cpp).
+//
+// Locks are taken in this order: the session's, a source map's, a sender's or receiver's, a connection's.
+#pragma once
+
+#include <array>
+#include <atomic>
+#include <mutex>
+
+#include "zar/client/receiver.h"
+#include "zar/client/sender.h"
+#include "zar/client/sourcemap.h"
+
+struct ZarClientMediaSession : std::enable_shared_from_this<ZarClientMediaSession> {
+  using Connection = std::shared_ptr<ZarMediaConnection>;
+
+  struct Entry {
+    Connection connection;
+    bool gathering = false, checking = false;
+  };
+
+  static constexpr std::uint32_t kUnlimited = 100'000'000;
+
+  /// A callback that calls `function` with the session, while there is one; else it gives an empty result.
+  template <class Function>
+  auto bound(Function function) {
+    return [weak = weak_from_this(), function](auto&&... arguments) {
+      using Result = std::invoke_result_t<Function, ZarClientMediaSession&, decltype(arguments)...>;
+      const auto self = weak.lock();
+      return self ? std::invoke(function, *self, std::forward<decltype(arguments)>(arguments)...) : Result();
+    };
+  }
+
+  std::vector<Connection> allConnections() const;
+  /// Under the lock. The connection of that type's own kind, or else the next best; null when there is none.
+  Connection findConnection(ZarSourceType type) const;
+  /// Gives the senders whose connections have gone other ones.
+  void rehomeSenders();
+  /// After a sender was enabled or disabled, or has changed its class: shapers run, and connections count as enabled,
+  /// while an enabled sender uses them.
+  void recountUse();
+  ZarResourceManagerSession resourceManagerInterface();
+
+  void receiveRtp(const Connection& connection, const ZarReceivedPacket& received);
+  void receiveRtcp(const Connection& connection, const ZarRtcpSubpacket& subpacket);
+  void sendAbaFeedback(const ZarAbaFeedback& feedback);
+
+  /// One at a time: while one runs, that one runs once more.
+  void reallocateBandwidth();
+  void startTicking();
+  void stopTicking();
+  void expireDecoders();
+  void shaperCongested(ZarRateShaperThreshold, unsigned tolerance, bool congested);
+
+  // These never change.
+  std::string participantId, displayName;
+  ZarMediaEnvironment environment;
+  std::shared_ptr<ZarWatchdog> watchdog;
+  const std::shared_ptr<ZarSessionServices> services = std::make_shared<ZarSessionServices>();
+  const std::shared_ptr<ZarRateTracker> receiveRate = std::make_shared<ZarRateTracker>();
+
+  ZarSourceMap<ZarClientSender> senders{"local", "Local"};
+  ZarSourceMap<ZarClientReceiver> receivers{"remote", "Remote"};
+  std::atomic<std::uint32_t> maxSendBandwidth = kUnlimited, maxReceiveBandwidth = kUnlimited;
+  std::atomic<std::uint32_t> remoteMaxBandwidth = kUnlimited;
+
+  mutable std::mutex lock;
+  bool stopped = false;
+  std::vector<Entry> connections;
+  bool gathering = false, checking = false;  // a round is open, whose end is yet to be told
+  std::optional<std::vector<ZarLocalAddress>> bufferedAddresses;
+  std::array<ZarQos, 3> qos;
+  ZarOpusSettings opus;
+  std::array<unsigned, kZarClassCount> shaperUse{};
+  std::array<std::uint32_t, kZarClassCount> classTargets{};
+  std::uint32_t shareDelayMemory = 0;
+  bool reallocating = false, reallocateAgain = false;
+  bool ticking = false;
+  std::uint64_t tickRun = 0;  // a tick from before a stop finds another number
+  ovra5::Clock::Ticket tickTicket;
+};

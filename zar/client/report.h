@@ -1,0 +1,21 @@
+// How the client calls its owner.
+#pragma once
+
+#include <exception>
+#include <functional>
+#include <utility>
+
+#include "zar/client/log.h"
+
+/// Nothing happens for an empty callback. What it throws is logged.
+template <class... Parameters, class... Arguments>
+void ZarClientReport(const char* name, const std::function<void(Parameters...)>& callback, Arguments&&... arguments) {
+  if (!callback) return;
+  ZAR_LOG(ZarClientLog, Debug, "Enter %s callback", name);
+  try {
+    callback(std::forward<Arguments>(arguments)...);
+  } catch (const std::exception& error) {
+    ZAR_LOG(ZarClientLog, Error, "%s callback failed: %s", name, error.what());
+  }
+  ZAR_LOG(ZarClientLog, Debug, "Leave %s callback", name);
+}

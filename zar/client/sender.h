@@ -1,0 +1,119 @@
+// The sending side of one local source: its encoder, the numbering and protection of its packets, and its answers to
+// what the far end reports. Any thread may call any operation.
+#pragma once
+
+#include <memory>
+#include <mutex>
+#include <optional>
+
+#include "base/zartask/notifier.h"
+#include "zar/client/bandwidthplan.h"
+#include "zar/client/feedbackrules.h"
+#include "zar/client/sessionservices.h"
+#include "zar/mediapayload/connection/mediaconnection.h"
+
+class ZarClientSender : public std::enable_shared_from_this<ZarClientSender> {
+ public:
+  /// What the session decides by, as it was at one moment.
+  struct Status {
+    bool enabled = false;  ///< the far end shows the source
+    bool paused = false;   ///< for want of bandwidth
+    bool started = false;  ///< the encoder has given a packet since it was enabled
+    std::optional<ZarDelayTolerance> tolerance{};
+    std::uint32_t targetBitRate{};
+    std::optional<std::uint32_t> maxEncodeBitRate{};
+    std::shared_ptr<ZarEncoder> encoder{};
+    std::shared_ptr<ZarMediaConnection> connection{};  ///< never null
+  };
+
+  ZarClientSender(ZarSourceDescription description, std::weak_ptr<ZarLocalSource> source,
+                  std::shared_ptr<ZarSessionServices> services, std::shared_ptr<ZarMediaConnection> connection);
+
+  /// What a bandwidth manager is to be given, so that packets find their way back to their senders.
+  static ZarRateShaperCallbacks shaperCallbacks();
+
+  const ZarSourceDescription& description() const { return description_; }
+  Status status() const;
+  ZarClientSenderStatistics statistics();
+
+  void setConnection(std::shared_ptr<ZarMediaConnection> connection);
+  /// False when it was so already. It begins with a key frame, and leaves nothing in the shaper.
+  bool setEnabled(bool enabled);
+  void setPaused(bool paused);
+  /// 0 leaves the encoder as it is.
+  void setTargetBitRate(std::uint32_t rate);
+  void setMaxEncodeBitRate(std::optional<std::uint32_t> rate);
+  void setShowRequest(const ZarShowRequest& request);
+  /// Sound is never shaped, so only pictures change their class.
+  void setLowLatency(bool on);
+
+  /// An encoder for the same codec stays. False when there is none for it; the old one then stays too.
+  bool selectCodec(const ZarStreamEntry& entry, const ZarMediaConnectionDescription& remote);
+  void clearCodec();
+
+  ZarSendResult encode(const ZarMediaFrame& frame);
+
+  void processNack(std::uint16_t sequence);
+  void processFir(std::uint8_t sequence);
+  void processReceiverReport(const ZarRtcpReportBlock& block);
+
+ private:
+  class Outlet;
+  struct Packet;
+
+  /// The far end's numbers.
+  struct PayloadTypes {
+    std::uint8_t media{};
+    std::optional<std::uint8_t> rtx{}, fec{};
+  };
+
+  void replaceEncoder(std::shared_ptr<ZarEncoder> encoder, std::shared_ptr<Outlet> outlet);
+  void eraseQueued(ZarDelayTolerance tolerance);
+  void noteEnergy(const ZarAudioFrame& frame);
+
+  // The way of a packet: stamped and cached, queued unless it is sound, and then released or dropped.
+  void take(const Outlet& outlet, const ZarEncodedPacket& encoded);
+  std::shared_ptr<Packet> constructPacket(ZarOutgoingPacket outgoing, std::uint16_t sequence);
+  void submit(std::shared_ptr<Packet> packet);
+  bool release(Packet& packet);
+  void drop(const Packet& packet);
+  void unmark(const Packet& packet);
+  std::shared_ptr<Packet> constructRetransmission(ZarRtpPacketCacheEntry& entry);
+  void logNack(ZarNackVerdict verdict, std::uint16_t sequence, ovra5::Clock::Time now,
+               std::chrono::nanoseconds roundTrip);
+
+  const ZarSourceDescription description_;
+  const ZarSourceStream stream_;
+  const bool isVideo_;
+  const std::weak_ptr<ZarLocalSource> source_;
+  const std::shared_ptr<ZarSessionServices> services_;
+  const std::shared_ptr<ZarEnergyRankerCandidate> energy_;
+  ZarFrameRateTracker sentFrames_;
+  ZarNotifier announcements_;  // of encoders that come and go
+
+  mutable std::mutex lock_;
+  Status status_;
+  std::shared_ptr<Outlet> outlet_;  // of the present encoder
+  PayloadTypes payloadTypes_;
+  std::optional<ZarShowRequest> showRequest_;
+  std::uint16_t sequence_, secondarySequence_;
+  std::uint32_t timestamp_;
+  bool speech_ = false;
+  ZarRtpPacketCache cache_;
+  ZarFecEncoder fec_;
+  ZarIntraHistory intra_;
+  ZarRateWindow inputRate_, sendRate_;
+  ZarClientSenderStatistics statistics_;
+};
+
+/// The sink of one encoder. What an encoder gives after it has been replaced goes nowhere.
+class ZarClientSender::Outlet final : public ZarEncoderSink {
+ public:
+  explicit Outlet(std::weak_ptr<ZarClientSender> sender) : sender_(std::move(sender)) {}
+
+  void send(ZarEncodedPacket packet) override;
+  std::optional<std::uint8_t> payloadType(const ZarCodec& codec) override;
+
+ private:
+  const std::weak_ptr<ZarClientSender> sender_;
+};

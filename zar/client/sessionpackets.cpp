@@ -1,0 +1,109 @@
+#include "zar/client/mediasession_impl.h"
+#include "zar/mediapayload/connection/showmessage.h"
+
+namespace {
+
+using Session = ZarClientMediaSession;
+
+// Null for an unknown SSRC, and for a secondary one: nothing is asked of that.
+std::shared_ptr<ZarClientSender> findAskedSender(const Session& session, std::uint32_t ssrc, const char* request,
+                                                 const char* noun) {
+  auto sender = session.senders.find(ssrc);
+  if (sender && sender->description().stream().ssrc == ssrc) return sender;
+  ZAR_LOG(ZarClientSenderLog, Warning, "Received %s for %s %s %u", request, sender ? "secondary" : "unknown", noun,
+          ssrc);
+  return nullptr;
+}
+
+void noteSendEstimate(Session& session) {
+  ZarResourceManagerAddSendSample(*session.services->resources, ZarAbaGetSendRate(*session.services->aba),
+                                  ZarClientMediaSessionGetTotalSendBitRate(session));
+}
+
+void takeReportBlocks(Session& session, const std::vector<ZarRtcpReportBlock>& blocks) {
+  for (const auto& block : blocks)
+    if (const auto sender = session.senders.find(block.ssrc)) sender->processReceiverReport(block);
+}
+
+void take(Session& session, const ZarRtcpSr& report) {
+  if (const auto receiver = session.receivers.find(report.ssrc);
+      receiver && receiver->description().stream().ssrc == report.ssrc)
+    receiver->processSenderReport(report);
+  takeReportBlocks(session, report.blocks);
+}
+
+void take(Session& session, const ZarRtcpRr& report) { takeReportBlocks(session, report.blocks); }
+
+void take(Session& session, const ZarRtcpRtpfbNack& nack) {
+  const auto sender = findAskedSender(session, nack.mediaSsrc, "RTP FB NACK", "source");
+  if (!sender) return;
+  for (const std::uint16_t sequence : ZarRtcpNackGetSequences(nack)) sender->processNack(sequence);
+}
+
+void take(Session& session, const ZarRtcpPsfbFir& fir) {
+  for (const auto& entry : fir.entries)
+    if (const auto sender = findAskedSender(session, entry.ssrc, "PSFB FIR", "ssrc"))
+      sender->processFir(entry.sequence);
+}
+
+void take(Session& session, const ZarRtcpRtpfbOldAbafb& feedback) {
+  ZarAbaOldFeedbackReceived(*session.services->aba, feedback);
+  session.reallocateBandwidth();
+}
+
+void take(Session& session, const ZarRtcpPsfbAfbAbafb& feedback) {
+  ZarAbaFeedbackReceived(*session.services->aba, feedback);
+  session.reallocateBandwidth();
+  noteSendEstimate(session);
+}
+
+void take(Session& session, const ZarRtcpPsfbAfbAlbr& feedback) {
+  ZarAbaSetSendRate(*session.services->aba, feedback.bitrate);
+  noteSendEstimate(session);
+}
+
+void take(Session& session, const ZarRtcpPsfbAfbShow& show) {
+  const auto sender = session.senders.find(show.mediaSsrc);
+  if (!sender) return;
+  const auto message = ZarShowMessageRead(show.entries);
+  if (!message) {
+    ZAR_LOG(ZarClientSenderLog, Error, "Enable not present in the show parameters");
+    return;
+  }
+  ZAR_LOG(ZarClientSenderLog, Debug, "Processing %s source from peer", message->enable ? "show" : "hide");
+  if (message->enable)
+    session.services->tell(&ZarMediaSessionListener::showReceived, sender->description().id, message->request);
+  else
+    session.services->tell(&ZarMediaSessionListener::hideReceived, sender->description().id);
+}
+
+// A BYE, for one: sources come and go by signalling alone.
+template <class Other>
+void take(Session&, const Other&) {}
+
+}  // namespace
+
+void Session::receiveRtp(const Connection& connection, const ZarReceivedPacket& received) {
+  const auto receiver = receivers.find(received.packet.header.ssrc);
+  const auto tolerance = receiver ? ZarSourceTypeGetDelayTolerance(receiver->description().type) : kZarAudioClass;
+  if (tolerance)
+    ZarBandwidthManagerAddSample(*services->bandwidth, *tolerance, kZarReceivedBits, received.bits, received.arrival);
+  if (received.elements.timing)
+    ZarResourceManagerAddRecvSample(*services->resources, ZarAbaGetReceiveRate(*services->aba),
+                                    ZarRateTrackerGetRate(*receiveRate, received.arrival));
+  if (receiver)
+    receiver->receive(connection, received);
+  else
+    ZAR_LOG(ZarClientReceiverLog, Warning, "Packet received for unknown source ID %u", received.packet.header.ssrc);
+}
+
+void Session::receiveRtcp(const Connection&, const ZarRtcpSubpacket& subpacket) {
+  std::visit([this](const auto& kind) { take(*this, kind); }, subpacket);
+}
+
+void Session::sendAbaFeedback(const ZarAbaFeedback& feedback) {
+  std::unique_lock guard(lock);
+  const Connection connection = findConnection(ZAR_SOURCETYPE_InteractiveVideo);
+  guard.unlock();
+  if (connection) ZarAbaFeedbackSend(feedback, ZarMediaConnectionGetRtcpSession(*connection));
+}
