@@ -46,7 +46,30 @@ std::optional<OsVersion> osVersion() {
   return version;
 }
 
+std::optional<std::string> hardwareModel() {
+  const auto lineOf = [](const char* file) {
+    std::string line;
+    std::getline(std::ifstream(file), line);
+    std::ranges::replace_if(line, [](unsigned char letter) { return letter < ' '; }, ' ');
+    return line;
+  };
+  const std::string maker = lineOf("/sys/class/dmi/id/sys_vendor"), product = lineOf("/sys/class/dmi/id/product_name");
+  if (maker.empty() && product.empty()) return std::nullopt;
+  return maker + " - " + product;
+}
+
 std::optional<std::string> processorBrand() { return valueIn("/proc/cpuinfo", "model name", ':'); }
+
+std::string machineArchitecture() {
+  utsname system{};
+  return uname(&system) == 0 ? system.machine : "";
+}
+
+std::optional<std::string> machineId() {
+  for (const char* file : {"/etc/machine-id", "/var/lib/dbus/machine-id", "/proc/sys/kernel/hostname"})
+    if (std::string id; std::ifstream(file) >> id) return id;
+  return std::nullopt;
+}
 
 std::optional<MemoryStatus> memoryStatus() {
   constexpr const char* kMachine = "/proc/meminfo";

@@ -16,6 +16,15 @@ std::optional<OsVersion> osVersion();
 
 std::optional<std::string> processorBrand();
 
+/// "Maker - Product", as the firmware tells it.
+std::optional<std::string> hardwareModel();
+
+/// "x86_64".
+std::string machineArchitecture();
+
+/// What tells this installation from others, or else its host name. It is confidential: show only a keyed hash of it.
+std::optional<std::string> machineId();
+
 /// In bytes. Virtual memory is the address space of this process.
 struct MemoryStatus {
   std::uint64_t physicalTotal = 0, physicalAvailable = 0;

@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "zar/deriduzuviz/connector.h"
+#include "zar/deriduzuviz/localdevices.h"
 #include "zar/deriduzuviz/videoframe.h"
 
 struct DarodParticipant;
@@ -21,13 +22,14 @@ std::string DarodParticipantGetName(const DarodParticipant& participant);
 bool DarodParticipantIsLocal(const DarodParticipant& participant);
 
 struct DarodParticipantEvents {
-  std::function<void(const std::shared_ptr<DarodParticipant>&)> onJoined;
-  std::function<void(const std::shared_ptr<DarodParticipant>&)> onLeft;
+  std::function<void(const std::shared_ptr<DarodParticipant>&)> onJoined{};
+  std::function<void(const std::shared_ptr<DarodParticipant>&)> onLeft{};
   /// Those whose video the meeting shows by its own choice, the most important one first.
-  std::function<void(const std::vector<std::shared_ptr<DarodParticipant>>&)> onDynamicParticipantChanged;
-  std::function<void(const std::shared_ptr<DarodParticipant>&)> onLoudestParticipantChanged;
+  std::function<void(const std::vector<std::shared_ptr<DarodParticipant>>&)> onDynamicParticipantChanged{};
+  std::function<void(const std::shared_ptr<DarodParticipant>&)> onLoudestParticipantChanged{};
 };
-/// Serves the present meeting and all later ones.
+/// Serves the present meeting, of which it first hears who else is there, and all later ones. Those who are still there
+/// when a meeting ends are not reported as left.
 bool VirezIzidiziraRegisterParticipantEventListener(VirezIzidizira& connector, DarodParticipantEvents events);
 /// Whether this computer's own participant is reported too, from the next meeting on. Accepted only while the connector
 /// is ready.
@@ -37,8 +39,11 @@ bool VirezIzidiziraReportLocalParticipantOnJoined(VirezIzidizira& connector, boo
 
 template <class Device>
 struct DarodRemoteDeviceEvents {
-  std::function<void(const std::shared_ptr<Device>&, const std::shared_ptr<DarodParticipant>&)> onAdded;
-  std::function<void(const std::shared_ptr<Device>&, const std::shared_ptr<DarodParticipant>&)> onRemoved;
+  std::function<void(const std::shared_ptr<Device>&, const std::shared_ptr<DarodParticipant>&)> onAdded{};
+  std::function<void(const std::shared_ptr<Device>&, const std::shared_ptr<DarodParticipant>&)> onRemoved{};
+  /// A camera has become `Controllable` or `NotControllable`.
+  std::function<void(const std::shared_ptr<Device>&, const std::shared_ptr<DarodParticipant>&, DarodDeviceState)>
+      onStateUpdated{};
 };
 bool VirezIzidiziraRegisterRemoteCameraEventListener(VirezIzidizira& connector,
                                                      DarodRemoteDeviceEvents<DarodRemoteCamera> events);
@@ -55,7 +60,7 @@ using DarodRemoteFrameListener = std::function<void(const std::shared_ptr<Device
                                                     const std::shared_ptr<DarodParticipant>&, const DarodVideoFrame&)>;
 
 // One listener per device id. These calls are accepted only while the meeting is fully joined, and a listener ends with
-// it. Size and interval mean what they mean for local sources; they also decide what is asked of the sender.
+// it. Size and interval only decide what is asked of the sender: frames come as they were sent, each with its own size.
 bool VirezIzidiziraRegisterRemoteCameraFrameListener(VirezIzidizira& connector,
                                                      DarodRemoteFrameListener<DarodRemoteCamera> listener,
                                                      const std::shared_ptr<DarodRemoteCamera>& camera,

@@ -1,0 +1,206 @@
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <atomic>
+#include <future>
+
+#include "tests/kit/wait.h"
+#include "tests/zar/deriduzuviz/kit/recordingwindow.h"
+#include "tests/zar/deriduzuviz/kit/scriptedroom.h"
+
+using namespace std::chrono_literals;
+using namespace test;
+using testing::ElementsAre;
+using testing::IsEmpty;
+using Type = DarodDeviceType;
+
+namespace {
+
+template <class Device>
+void checkLocalFrameListener(Type type, auto hardware) {
+  SCOPED_TRACE(DarodDeviceTypeToString(type));
+  std::atomic<int> first = 0, second = 0, third = 0;
+  Desk desk;
+  desk.listen();
+  DarodEndpointSetCameraPrivacy(*desk.endpoint, true);  // concerns only the meeting
+  const auto a = DarodDeviceAs<Device>(desk.add(type, "A")), b = DarodDeviceAs<Device>(desk.add(type, "B"));
+  const auto listen = [&](const std::shared_ptr<Device>& device, std::function<void()> onFrame) {
+    const auto listener = [device, onFrame](const auto& from, const DarodVideoFrame& frame) {
+      EXPECT_EQ(from, device);
+      EXPECT_EQ(DarodVideoFrameGetWidth(frame), 320u);
+      onFrame();
+    };
+    return DarodEndpointRegisterLocalFrameListener<Device>(*desk.endpoint, listener, device, 160, 90, 0ns);
+  };
+  const auto runs = [&](const char* name) { return (desk.*hardware)[name]->isRunning(); };
+
+  ASSERT_TRUE(listen(a, [&] { ++first; }));
+  ASSERT_TRUE(waitFor([&] { return first > 0; }));
+  ASSERT_TRUE(listen(a, [&] { ++second; }));
+  ASSERT_TRUE(waitFor([&] { return second > 0; }));
+  const int firstAtItsEnd = first;
+  EXPECT_EQ((desk.*hardware)["A"]->starts(), 1u);
+
+  ASSERT_TRUE(listen(b, [&] {
+    DarodEndpointUnregisterFrameListener(*desk.endpoint, b);
+    ++third;
+  }));
+  EXPECT_TRUE(waitFor([&] { return third > 0 && !runs("A") && !runs("B"); }));
+  EXPECT_EQ(third, 1);
+  EXPECT_EQ(first, firstAtItsEnd);
+
+  desk.unplug("A");
+  desk.reports(1);
+  EXPECT_FALSE(listen(a, [] {}));
+  EXPECT_FALSE(listen(nullptr, [] {}));
+}
+
+TEST(FrameListeners, EachLocalKindHasOneWhichMayUnregisterItself) {
+  checkLocalFrameListener<DarodLocalCamera>(Type::LocalCamera, &Desk::cameras);
+  checkLocalFrameListener<DarodLocalMonitor>(Type::LocalMonitor, &Desk::screens);
+  checkLocalFrameListener<DarodLocalWindowShare>(Type::LocalWindowShare, &Desk::windows);
+}
+
+TEST(FrameListeners, EachRemoteDeviceHasItsOwnUntilItGoes) {
+  Desk desk;
+  desk.listen();
+  auto room = ScriptedRoom::join(desk);
+  const auto ann = room->admit("Ann"), bob = room->admit("Bob");
+  const auto annCamera = ann.add(ZAR_SOURCETYPE_InteractiveVideo, "camera");
+  const auto bobCamera = bob.add(ZAR_SOURCETYPE_InteractiveVideo, "camera");
+  const auto bobShare = bob.add(ZAR_SOURCETYPE_NoninteractiveVideo, "share");
+  bob.add(ZAR_SOURCETYPE_InteractiveOther, "data");
+  room->admit("Me", true).add(ZAR_SOURCETYPE_InteractiveVideo, "camera");
+  ASSERT_THAT(desk.reports(), ElementsAre("+Ann (camera)", "+Bob (camera)", "+Bob (share)"));
+
+  Lines got;
+  const auto picture = pictureOf({64, 36});
+  const auto listen = [&]<class Device>(const std::shared_ptr<Device>& device, std::string mark, bool once = false) {
+    const auto listener = [&, mark, once](const auto& from, const auto& participant, const DarodVideoFrame& frame) {
+      EXPECT_EQ(DarodVideoFrameGetDataY(frame), picture.planes[0].data) << "the pixels were copied";
+      got.push_back(mark + " " + DarodParticipantGetName(*participant) + " " + DarodDeviceGetName(from));
+      if (once) DarodEndpointUnregisterFrameListener(*desk.endpoint, from);
+    };
+    return DarodEndpointRegisterRemoteFrameListener<Device>(*desk.endpoint, listener, device, 640, 360, 0ns);
+  };
+  const auto sendAll = [&] {
+    ann.send(*annCamera, picture);
+    bob.send(*bobCamera, picture);
+    bob.send(*bobShare, picture);
+    return std::exchange(got, {});
+  };
+  const auto camera = desk.get<DarodRemoteCamera>("Bob (camera)");
+  const auto share = desk.get<DarodRemoteWindowShare>("Bob (share)");
+
+  ASSERT_TRUE(listen(camera, "1") && listen(share, "2"));
+  EXPECT_THAT(sendAll(), ElementsAre("1 Bob camera", "2 Bob share"));
+  ASSERT_TRUE(listen(camera, "3") && listen(desk.get<DarodRemoteCamera>("Ann (camera)"), "4", true));
+  EXPECT_THAT(sendAll(), ElementsAre("4 Ann camera", "3 Bob camera", "2 Bob share"));
+  DarodEndpointUnregisterFrameListener(*desk.endpoint, camera);
+  EXPECT_THAT(sendAll(), ElementsAre("2 Bob share"));
+
+  bob.remove(*bobShare);
+  EXPECT_THAT(sendAll(), IsEmpty());
+  EXPECT_FALSE(listen(share, "5"));
+  EXPECT_EQ(room->staticSources, 0);
+  EXPECT_THAT(desk.reports(), ElementsAre("-Bob (share)"));
+  desk.listen();
+  EXPECT_THAT(desk.reports(), ElementsAre("+Ann (camera)", "Ann (camera) NotControllable", "+Bob (camera)",
+                                          "Bob (camera) NotControllable"));
+
+  ASSERT_TRUE(listen(camera, "6"));
+  room.reset();
+  EXPECT_THAT(sendAll(), IsEmpty());
+  EXPECT_THAT(desk.reports(), ElementsAre("-Ann (camera)", "-Bob (camera)"));
+  desk.endpoint.reset();
+  EXPECT_EQ(DarodRemoteCameraGetId(*camera) + DarodRemoteCameraGetName(*camera), "1002camera");
+  EXPECT_EQ(DarodRemoteWindowShareGetId(*share) + DarodRemoteWindowShareGetName(*share), "1003share");
+  EXPECT_EQ(DarodParticipantGetId(*bob.participant) + DarodParticipantGetUserId(*bob.participant), "Bob-idBob-user");
+}
+
+TEST(View, TakesThePlaceOfFrameListenersAndShowsTheLevels) {
+  std::atomic<int> energy = 0;
+  const auto window = std::make_shared<RecordingWindow>();
+  Desk desk(window->setup());
+  desk.listen();
+  const auto camera = DarodDeviceAs<DarodLocalCamera>(desk.add(Type::LocalCamera, "A"));
+  EXPECT_FALSE(DarodEndpointRegisterLocalFrameListener<DarodLocalCamera>(*desk.endpoint, nullptr, camera, 0, 0, 0ns));
+  EXPECT_THAT(window->shown(), IsEmpty());
+  DarodEndpointSetMediaGreenRoom(*desk.endpoint);
+  EXPECT_TRUE(waitFor([&] { return window->shown() == Lines{"LOCAL - A"}; }));
+
+  DarodEndpointRegisterLocalMicrophoneEnergyListener(*desk.endpoint, [&](const auto&, int level) { energy = level; });
+  desk.select(desk.add(Type::LocalMicrophone, "M"));
+  EXPECT_TRUE(waitFor([&] { return energy == -20 && window->content().levels[kDarodLocalParticipantId] == -20; }));
+
+  ASSERT_TRUE(DarodEndpointSetDefaultView_(*desk.endpoint, {.id = 1, .remoteParticipants = 8}));
+  ASSERT_TRUE(
+      DarodEndpointSetAdvancedOptions(*desk.endpoint, R"({"orientation":"left","maxCropping":30,"numPreferred":2})"));
+  const auto settings = window->content().settings;
+  EXPECT_EQ(std::tuple(settings.paused, settings.dynamicSlotCount, settings.maxStreams, settings.maxCropping,
+                       settings.numPreferred, settings.orientation),
+            std::tuple(false, 8u, 9u, 30u, 2u, DarodOrientation::Left));
+  EXPECT_FALSE(window->content().disabled);
+
+  ASSERT_TRUE(DarodEndpointSetDefaultView_(*desk.endpoint, {}));
+  EXPECT_TRUE(waitFor([&] { return window->content().disabled && window->shown().empty(); }));
+  EXPECT_TRUE(DarodEndpointRegisterLocalFrameListener<DarodLocalCamera>(*desk.endpoint, nullptr, camera, 0, 0, 0ns));
+}
+
+TEST(Ending, TheLastReferenceMayGoInsideAnyCallback) {
+  for (const std::string where : {"report", "frame", "energy", "task"}) {
+    SCOPED_TRACE(where);
+    Desk desk;
+    desk.listen();
+    const auto camera = DarodDeviceAs<DarodLocalCamera>(desk.add(Type::LocalCamera, "A"));
+    desk.select(desk.add(Type::LocalMicrophone, "M"));
+    desk.reports();
+
+    struct Shared {
+      std::promise<std::shared_ptr<DarodEndpoint>> last;
+      std::atomic<int> calls = 0;
+      std::atomic<bool> done = false;
+    };
+    const auto shared = std::make_shared<Shared>();
+    const auto drop = [shared](const auto&...) {
+      if (shared->calls++ != 0) return;
+      shared->last.get_future().get().reset();
+      shared->done = true;
+    };
+    auto& endpoint = *desk.endpoint;
+    if (where == "report") DarodEndpointGetReportQueue(endpoint).post(drop);
+    if (where == "report") DarodEndpointGetReportQueue(endpoint).post(drop);
+    if (where == "frame") DarodEndpointRegisterLocalFrameListener<DarodLocalCamera>(endpoint, drop, camera, 0, 0, 0ns);
+    if (where == "energy") DarodEndpointRegisterLocalMicrophoneEnergyListener(endpoint, drop);
+    if (where == "task") DarodEndpointPostTask_(endpoint, drop);
+    shared->last.set_value(std::move(desk.endpoint));
+
+    ASSERT_TRUE(waitFor([&] { return shared->done.load(); }));
+    EXPECT_TRUE(waitFor([&] { return !desk.cameras["A"]->isRunning() && !desk.microphones["M"]->isRunning(); }));
+    EXPECT_TRUE(waitFor([&] { return shared.use_count() == 2; })) << "a listener was kept";
+    EXPECT_EQ(shared->calls, 1);
+  }
+}
+
+TEST(Ending, DoesNotHangOnTheApplicationAndStillRunsTheTasks) {
+  Desk desk;
+  const auto release = std::make_shared<std::promise<void>>();
+  std::promise<void> entered;
+  DarodEndpointGetReportQueue(*desk.endpoint).post([&entered, release] {
+    entered.set_value();
+    release->get_future().wait();
+  });
+  entered.get_future().wait();
+  DarodEndpointDisable(*desk.endpoint);
+  EXPECT_FALSE(DarodEndpointGetReportQueue(*desk.endpoint).post([] {}));
+
+  bool ran = false;
+  EXPECT_TRUE(DarodEndpointPostTask_(*desk.endpoint, [] { std::this_thread::sleep_for(50ms); }));
+  EXPECT_TRUE(DarodEndpointPostTask_(*desk.endpoint, [&] { ran = true; }));
+  desk.endpoint.reset();
+  EXPECT_TRUE(ran);
+  release->set_value();
+  EXPECT_TRUE(waitFor([&] { return release.use_count() == 1; }));
+}
+
+}  // namespace

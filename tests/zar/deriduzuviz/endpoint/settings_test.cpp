@@ -1,0 +1,221 @@
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <filesystem>
+
+#include "base/zarlog/writer.h"
+#include "platform/system/system.h"
+#include "tests/kit/files.h"
+#include "tests/kit/recordingreceiver.h"
+#include "tests/kit/wait.h"
+#include "tests/zar/deriduzuviz/kit/scriptedroom.h"
+#include "zar/deriduzuviz/endpoint/package.h"
+#include "zar/deriduzuviz/log.h"
+#include "zar/xmpp/fecc.xsd.h"
+
+using namespace test;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::Not;
+
+namespace {
+
+TEST(Options, AWrongTypeFailsTheCallAndTheOthersAreStored) {
+  const struct {
+    const char* text;
+    bool result;
+    bool (*holds)(const DarodOptions&);
+  } cases[] = {
+      {R"({"PTZ":true,"unknown":1})", true, [](auto& now) { return now.ptz == true; }},
+      {R"({"endpointId":"e","PTZ":"yes","VP9":true})", false,
+       [](auto& now) { return now.endpointId == "e" && !now.ptz && now.vp9Only; }},
+      {R"({"AudioPacketInterval":"20"})", false, [](auto& now) { return now.audioPacketInterval == 40; }},
+      {R"({"AudioPacketInterval":20,"AudioPacketLossPercentage":5,"AudioBitrateMultiplier":3})", true,
+       [](auto&) {
+         return DarodEndpointGetAudioPacketInterval() == 20 && DarodEndpointGetAudioPacketLossPercentage() == 5 &&
+                DarodEndpointGetAudioBitrateMultiplier() == 3;
+       }},
+      {R"({"maxReconnectAttempts":1e30,"reconnectBackoff":-1})", true,
+       [](auto& now) { return now.maxReconnectAttempts == 0xFFFFFFFF && now.reconnectBackoff == 0u; }},
+      {R"({"disableVideoOnLowBwAudioStreams":4})", true, [](auto& now) { return now.lowBandwidth.audioStreams == 3; }},
+      {R"({"extDataType":7})", true, [](auto& now) { return now.extDataType == 7; }},
+      {R"({"extDataType":"8"})", true, [](auto& now) { return now.extDataType == 8; }},
+      {R"({"extDataType":"8x"})", false, [](auto& now) { return !now.extDataType; }},
+      {R"({"unknown":true})", false, nullptr},
+      {R"(["PTZ"])", false, nullptr},
+      {R"({"PTZ":true)", false, [](auto& now) { return !now.ptz; }},
+      {"", false, nullptr},
+  };
+  for (const auto& [text, result, holds] : cases) {
+    DeridUzuvizPackageInitialize();
+    EXPECT_EQ(DeridUzuvizSetExperimentalOptions(text), result) << text;
+    EXPECT_TRUE(!holds || holds(DeridUzuvizGetOptions())) << text;
+    DeridUzuvizPackageUninitialize();
+  }
+}
+
+TEST(Options, ExistFromTheFirstStartToTheLastEnd) {
+  DeridUzuvizPackageUninitialize();
+  EXPECT_FALSE(DeridUzuvizSetExperimentalOptions(R"({"VP9":true})"));
+  EXPECT_TRUE(DeridUzuvizSetExperimentalOptions(R"({"disableCrashHandler": true})"));
+  Desk desk;
+  DeridUzuvizPackageInitialize();
+  ASSERT_TRUE(DeridUzuvizSetExperimentalOptions(R"({"VP9":true})"));
+  DeridUzuvizPackageUninitialize();
+  const auto codecs = DarodEndpointGetAudioVideoCodecPreference(*desk.endpoint);
+  ASSERT_EQ(codecs.audio.size() + codecs.video.size(), 2u);
+  EXPECT_EQ(codecs.video[0].name, "preVP9");
+  EXPECT_EQ(DarodAudioCodecEntryGetKey(codecs.audio[0]), "OPUS_48000_2_");
+  EXPECT_EQ(DarodAudioCodecEntryGetDescription(DarodCodecPreferenceBuild(false, false).audio[0]),
+            "SPEEX 32000Hz 1ch with RED");
+  desk.endpoint.reset();
+  EXPECT_FALSE(DeridUzuvizGetOptions().vp9Only);
+}
+
+TEST(Options, ReachRoomsAndTheOwnerAndTheCredentialNoLog) {
+  const StackLog log;
+  std::optional<DarodOptions> told;
+  DarodProductInfo info;
+  Desk desk({.owner = {.onOptionsChanged = [&](const auto& now) { told = now; },
+                       .onProductInfoChanged = [&](const auto& now) { info = now; }}});
+  auto& endpoint = *desk.endpoint;
+  const auto early = ScriptedRoom::join(desk);
+  DarodEndpointSetProductInfo(endpoint, {{{"ApplicationName", "Meet "}, {"ApplicationOS", "Linux"}, {"Other", "x"}}});
+  DarodEndpointSetMaxSendBitRate(endpoint, 500'000);
+
+  EXPECT_FALSE(DarodEndpointSetAdvancedOptions(endpoint, R"({"extData":"first-secret","PTZ":1})"));
+  EXPECT_FALSE(DarodEndpointSetAdvancedOptions(endpoint, R"({"extData" "broken-secret"})"));
+  EXPECT_FALSE(told);
+  EXPECT_TRUE(DarodEndpointSetAdvancedOptions(endpoint, R"({"extDataType":1})"));
+  EXPECT_TRUE(DarodEndpointSetAdvancedOptions(endpoint, R"({"extData":"second-secret","enableAutoReconnect":true,
+      "DropWhiteboardMessages":true,"disableVideoOnLowBw":true,"disableVideoOnLowBwResponseTime":11,
+      "disableVideoOnLowBwSampleTime":12,"disableVideoOnLowBwRecoveryTime":13,
+      "disableVideoOnLowBwBandwidthThreshold":14,"disableVideoOnLowBwAudioStreams":2})"));
+  EXPECT_THAT(log.text(), HasSubstr("PTZ set option value is not bool"));
+  EXPECT_THAT(log.text(), Not(HasSubstr("secret")));
+
+  ASSERT_TRUE(told);
+  EXPECT_EQ(told->enableAutoReconnect, true);
+  const auto architecture = ovra5::platform::machineArchitecture();
+  EXPECT_EQ(info, (DarodProductInfo{{{"ApplicationName", "Meet " + architecture},
+                                     {"ApplicationOS", "Linux " + architecture},
+                                     {"Other", "x"},
+                                     {"extDataType", "1"},
+                                     {"extData", "second-secret"}},
+                                    {{"LectureMode", "Enable"}}}));
+  const DarodConferenceSettings expected{
+      .maxSendBitRate = 500'000, .dropWhiteboardMessages = true, .lowBandwidth = {true, 11, 12, 13, 14, 2}};
+  EXPECT_EQ(early->settings(), expected);
+  EXPECT_EQ(ScriptedRoom::join(desk)->settings(), expected);
+  EXPECT_EQ(DarodEndpointGetMaxReceiveBitRate(endpoint), kDarodNoBitRateLimit);
+
+  const auto bob = early->admit("Bob");
+  bob.add(ZAR_SOURCETYPE_InteractiveAudio, "microphone");
+  bob.add(ZAR_SOURCETYPE_NoninteractiveVideo, "share");
+  const auto camera = bob.add(ZAR_SOURCETYPE_InteractiveVideo, "camera");
+  EXPECT_EQ(early->countedSources, 2);
+  bob.remove(*camera);
+  EXPECT_EQ(early->countedSources, 1);
+}
+
+TEST(Options, ANewCameraIsSteeredFromAfarOnlyWhenThatIsAllowed) {
+  for (const bool allowed : {false, true}) {
+    Desk desk;
+    desk.listen();
+    DarodEndpointSetAdvancedOptions(*desk.endpoint,
+                                    std::string(R"({"ForceDigitalPTZ":true,"PTZ":)") + (allowed ? "true}" : "false}"));
+    const auto room = ScriptedRoom::join(desk);
+    desk.add(DarodDeviceType::LocalCamera, "A");
+    ASSERT_TRUE(waitFor([&] { return !room->offered().empty(); }));
+    const auto control = room->farEnd->sources().front().cameraControl;
+    ASSERT_TRUE(control);
+    EXPECT_EQ(control->parameters.contains("zoom"), allowed);
+
+    const StackLog log;
+    ZarXmppFeccCommands commands;
+    commands.source = control->id;
+    DarodEndpointProcessRemoteFecc_(*desk.endpoint, commands, "Bob");
+    EXPECT_EQ(log.text().find("for unknown camera") == std::string::npos, allowed);
+  }
+}
+
+TEST(Identity, StaysTheSameAndDoesNotGiveTheMachineAway) {
+  Desk one, other;
+  const auto id = DarodEndpointGetId(*one.endpoint);
+  EXPECT_THAT(id, testing::MatchesRegex("[0-9a-f]{32}"));
+  EXPECT_EQ(id, DarodEndpointGetId(*other.endpoint));
+  EXPECT_NE(id, ovra5::platform::machineId());
+  DeridUzuvizSetExperimentalOptions(R"({"endpointId":"chosen"})");
+  EXPECT_EQ(DarodEndpointGetId(*other.endpoint), "chosen");
+}
+
+TEST(Logs, TheFileIsAppendedToAndAlwaysTakesIce) {
+  static constinit ZarLogCategory ice{"ZarIce", ""};
+  const ScratchFolder folder;
+  const auto file = folder.path() / "stack.log";
+  writeFile(file, "before\n");
+  Journal heard;
+  testing::internal::CaptureStderr();
+  {
+    Desk desk({.fileLogFilter = "error", .fileLogName = file});
+    EXPECT_FALSE(DarodEndpointEnableFileLogger(*desk.endpoint, folder.path() / "second.log", "error"));
+    const auto listener = [&](const ZarLogRecord& record) { heard.note(record.message); };
+    EXPECT_TRUE(DarodEndpointRegisterLogEventListener(*desk.endpoint, listener, "none warning@ZarIce"));
+    ZAR_LOG(ice, Info, "a check");
+    ZAR_LOG(ice, Warning, "a doubt");
+    ZAR_LOG(DeridUzuvizLog, Warning, "too mild");
+    EXPECT_FALSE(DarodEndpointRegisterLogEventListener(*desk.endpoint, listener, "loud"));
+    ZAR_LOG(ice, Warning, "unheard");
+  }
+  ZAR_LOG(ice, Error, "too late");
+  EXPECT_EQ(testing::internal::GetCapturedStderr(), "");
+  EXPECT_THAT(heard.take(), ElementsAre("a doubt"));
+  EXPECT_THAT(readFile(file), testing::AllOf(testing::StartsWith("before\n"), HasSubstr("File Logger already enabled"),
+                                             HasSubstr("a check\n"), Not(HasSubstr("too "))));
+
+  EXPECT_EQ(Desk({.consoleLogFilter = "loud"}).endpoint, nullptr);
+  EXPECT_EQ(Desk({.fileLogFilter = "error", .fileLogName = folder.path() / "no" / "such"}).endpoint, nullptr);
+}
+
+TEST(Logs, AFileInASharedFolderIsPrivateAndLeadsNowhereElse) {
+  namespace fs = std::filesystem;
+  const ScratchFolder folder;
+  const auto at = [&](const char* name) { return folder.path() / name; };
+  writeFile(at("victim"), "");
+  fs::create_symlink(at("victim"), at("link"));
+  fs::create_hard_link(at("victim"), at("hard link"));
+  ASSERT_EQ(mkfifo(at("pipe").c_str(), 0600), 0);
+  for (const char* name : {"link", "hard link", "pipe"})
+    EXPECT_FALSE(ZarLogFileWriter(at(name), ZarLogFolder::Shared)) << name;
+  EXPECT_TRUE(ZarLogFileWriter(at("link"), ZarLogFolder::Chosen));
+
+  writeFile(at("old"), "");
+  fs::permissions(at("old"), fs::perms::all);
+  for (const char* name : {"old", "new"}) {
+    EXPECT_TRUE(ZarLogFileWriter(at(name), ZarLogFolder::Shared));
+    EXPECT_EQ(fs::status(at(name)).permissions(), fs::perms::owner_read | fs::perms::owner_write) << name;
+  }
+  // Only the superuser can give a file away.
+  if (chown(at("old").c_str(), geteuid() + 1, -1) == 0) {
+    EXPECT_FALSE(ZarLogFileWriter(at("old"), ZarLogFolder::Shared));
+  }
+}
+
+TEST(Interfaces, MediaUsesThoseThatLeadSomewhere) {
+  using enum ZarNetworkInterfaceType;
+  const std::vector<ZarNetworkInterface> all{
+      {"lo", Loopback, "127.0.0.1", false, true}, {"down", Wired, "192.0.2.1", false, false},
+      {"v4", Wired, "192.0.2.2", false, true},    {"near4", WiFi, "169.254.1.1", false, true},
+      {"v6", WiFi, "2001:db8::1", true, true},    {"near6", Wired, "febf::1%near6", true, true}};
+  const auto names = [&](bool serverIsLoopback) {
+    Lines chosen;
+    for (const auto& one : DarodEndpointGetMediaNetworkInterfaces_(serverIsLoopback, all)) chosen.push_back(one.name);
+    return chosen;
+  };
+  EXPECT_THAT(names(false), ElementsAre("v4", "v6"));
+  EXPECT_THAT(names(true), ElementsAre("lo", "v4", "v6"));
+}
+
+}  // namespace

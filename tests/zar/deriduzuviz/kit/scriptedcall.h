@@ -1,0 +1,70 @@
+// The far end of a real media call. It takes every offer at once and shows every source; the encoders only count.
+#pragma once
+
+#include <functional>
+#include <map>
+#include <mutex>
+#include <string>
+#include <vector>
+
+#include "tests/zar/client/kit/network.h"
+#include "tests/zar/deriduzuviz/kit/desk.h"
+#include "zar/client/call.h"
+#include "zar/client/usermediaendpoint.h"
+#include "zar/codecs/encoder.h"
+
+namespace test {
+
+/// What the encoders of one kind of source have been given.
+struct Encoded {
+  unsigned frames = 0;
+  ZarVideoSize size{};
+  std::optional<ZarEncoderConfiguration> configuration{};
+};
+
+class ScriptedCall final : public ZarCallSignalling, public std::enable_shared_from_this<ScriptedCall> {
+ public:
+  static std::shared_ptr<ScriptedCall> make(const std::shared_ptr<ovra5::Clock>& clock);
+
+  void answer();
+  void offer(std::vector<ZarSourceDescription> sources);
+  void hangUp();
+
+  /// Those that this end is offered now.
+  std::vector<ZarSourceDescription> sources() const;
+  /// Their names, sorted: "A", "M paused", "M unprocessed", "A share".
+  Lines offered() const;
+  Encoded encoded(ZarSourceType type) const;
+
+  std::shared_ptr<ZarUserMediaEndpoint> media;
+  std::vector<ZarLocalConnection> connections;
+  const std::shared_ptr<Network> network = std::make_shared<Network>();
+  Journal requests;  ///< "on 1001", "off 1001"
+  /// From inside each `encode`. Set it before anything is sent.
+  std::function<void()> onEncode;
+
+ private:
+  class Encoder;
+
+  void setListener(std::weak_ptr<ZarCallSignallingListener> listener) override { listener_ = std::move(listener); }
+  ZarContact remoteContact() const override { return {.id = "bob@example.org"}; }
+  std::optional<std::string> remoteName() const override { return "Bob"; }
+  std::optional<ZarSessionCapabilities> remoteCapabilities() const override;
+  bool setLocalCapabilities(const ZarSessionCapabilities& capabilities) override;
+  bool acceptUpdate() override { return true; }
+  bool showSource(const std::string& sourceId, const std::optional<ZarShowRequest>&) override;
+  bool hideSource(const std::string& sourceId) override;
+  void stop() override {}
+
+  std::weak_ptr<ZarCallSignallingListener> listener_;
+  mutable std::mutex lock_;
+  bool answered_ = false;
+  ZarSessionCapabilities theirs_;
+  std::vector<ZarSourceDescription> mine_;
+  std::map<ZarSourceType, Encoded> encoded_;
+};
+
+/// Its id is also its SSRC.
+ZarSourceDescription sourceOf(ZarSourceType type, std::uint32_t id, std::string name);
+
+}  // namespace test

@@ -1,0 +1,31 @@
+// A call between two endpoints: the counterpart of a room. Its one peer's devices go to the endpoint's speaker and
+// view, and the endpoint's selected sources are sent from the answer to the end.
+#pragma once
+
+#include <memory>
+#include <string>
+
+#include "zar/client/call.h"
+#include "zar/deriduzuviz/endpoint/endpoint.h"
+
+/// Dropping the last reference ends it, and leaves nothing of it in the endpoint.
+struct DarodCall;
+
+/// Null when the media call can't be made.
+std::shared_ptr<DarodCall> DarodCallConstruct(const std::shared_ptr<DarodEndpoint>& endpoint,
+                                              std::shared_ptr<ZarUserMediaEndpoint> media,
+                                              std::shared_ptr<ZarCallSignalling> signalling,
+                                              bool signedInWithTenantToken = false);
+
+/// The far end's address.
+std::string DarodCallGetId(const DarodCall& call);
+/// For preparing its media.
+ZarCall& DarodCallGetMediaCall(DarodCall& call);
+
+enum class DarodCallState { Calling, Entered, Ended };
+DarodCallState DarodCallGetState(const DarodCall& call);
+
+/// Null while it has none.
+std::shared_ptr<DarodParticipant> DarodCallGetPeer(const DarodCall& call);
+/// How many of the peer's cameras and shares are shown statically.
+unsigned DarodCallGetStaticSourceCount(const DarodCall& call);

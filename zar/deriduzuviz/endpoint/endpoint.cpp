@@ -1,0 +1,205 @@
+#include <algorithm>
+#include <string_view>
+#include <utility>
+
+#include "zar/client/resourcemanager/ideal.h"
+#include "zar/deriduzuviz/devices/camera.h"
+#include "zar/deriduzuviz/devices/microphone.h"
+#include "zar/deriduzuviz/devices/virtualaudio.h"
+#include "zar/deriduzuviz/endpoint/endpoint_impl.h"
+#include "zar/deriduzuviz/endpoint/package.h"
+#include "zar/deriduzuviz/participants/localrenderer.h"
+#include "zar/xmpp/fecc.xsd.h"
+
+namespace {
+
+using Events = DarodSelectionEvents;
+
+/// Headsets and speakerphones that cancel their own echo.
+constexpr std::string_view kKnownAudioDevices[] = {
+    // clang-format off
+    "Microsoft LifeChat LX-3000", "Logitech ClearChat Comfort USB", "Plantronics Savi 7",
+    "Plantronics Voyager PRO UC B230", "Voyager PRO", "Plantronics C435", "Plantronics C520-M", "Chat 60",
+    "Logitech H820e", "Konftel 300 Audio", "BCC950 ConferenceCam", "Phnx MT202PCS", "Phnx MT202pcs", "Phnx Quattro3",
+    "Chat 50", "Plantronics P420", "Calisto P800 Series", "Calisto 800 Series", "Yamaha PJP-20UR", "YAMAHA PJP-20UR",
+    "Yamaha PJP-25UR", "YAMAHA PJP-25UR", "YAMAHA PJP-10UR", "Yamaha PJP-10UR",
+    // clang-format on
+};
+
+void showLevel(DarodEndpoint& endpoint, const std::string& participantId, std::int32_t energy) {
+  if (const auto renderer = DarodEndpointGetDefaultRenderer_(endpoint))
+    DarodLocalRendererSetParticipantAudioLevel(*renderer, participantId, energy, false);
+}
+
+void end(DarodEndpoint& endpoint) {
+  ZAR_LOG(DeridUzuvizLog, Info, "DarodEndpointDestruct");
+  DarodEndpointDisable(endpoint);
+  for (std::size_t kind = 0; kind < DarodSelection::kKinds; ++kind)
+    DarodEndpointStopDetection(endpoint, static_cast<DarodDeviceType>(kind));
+  endpoint.step(Events::End{});
+  {
+    std::unique_lock guard(endpoint.lock);
+    const auto ending = std::tuple(std::exchange(endpoint.listeners, {}), std::move(endpoint.interfaceMonitor));
+    guard.unlock();
+  }
+  endpoint.tasks.finish();
+  endpoint.logs.close();
+  DeridUzuvizPackageUninitialize();
+}
+
+}  // namespace
+
+DarodEndpoint::DarodEndpoint(DarodEndpointSetup setup)
+    : setup(std::move(setup)),
+      maxEncodePixelRateInitial(ZarResourceManagerComputeIdealVideoSourceConfiguration({}, 100).pixelRate) {}
+
+DarodSelectionResult DarodEndpoint::step(const DarodSelectionEvents::Any& event) {
+  const ZarNotifier::Lock guard(calls, lock);
+  if (ended) return DarodSelectionResult::Unknown;
+  ended = std::holds_alternative<Events::End>(event);
+  if (ended) remoteDevices.clear();
+
+  auto outcome = DarodSelectionStep(selection, event);
+  for (const auto& report : outcome.reports) DarodEndpointQueueReport(*this, report);
+  auto before = std::exchange(selection, std::move(outcome.selection));
+  hasView = !DarodDeviceIsNone(selection.view);
+  DarodEndpointEndOrphanedFrameListeners(*this);
+  calls.post([self = shared_from_this(), before = std::move(before), after = selection, to = conferences,
+              isEnd = ended] { DarodEndpointRewire(*self, before, after, to, isEnd); });
+  return outcome.result;
+}
+
+void DarodEndpoint::postEnergy(const std::shared_ptr<DarodLocalMicrophone>& microphone, int energy) {
+  levels.post([self = shared_from_this(), microphone, energy] {
+    showLevel(*self, kDarodLocalParticipantId, energy);
+    std::unique_lock guard(self->lock);
+    const auto tell = self->listener<DarodEnergyEvents>().call(&DarodEnergyEvents::onEnergy, microphone, energy);
+    guard.unlock();
+    tell();
+  });
+}
+
+bool DarodEndpoint::isKnownAudioDevicePair(const DarodLocalMicrophone& microphone, const DarodLocalSpeaker& speaker) {
+  const auto microphoneName = DarodLocalMicrophoneGetName(microphone), speakerName = DarodLocalSpeakerGetName(speaker);
+  return std::ranges::any_of(kKnownAudioDevices, [&](std::string_view known) {
+    return microphoneName.find(known) != std::string::npos && speakerName.find(known) != std::string::npos;
+  });
+}
+
+std::optional<ZarVideoCaptureFormat> DarodEndpoint::bestCaptureFormat(const ZarVideoSourceConstraints& constraints,
+                                                                      float cpuPercent) {
+  const auto best = ZarResourceManagerComputeIdealVideoSourceConfiguration(constraints, cpuPercent).source;
+  if (!best) return std::nullopt;
+  return ZarVideoCaptureFormat{{best->format.width, best->format.height}, best->format.frameInterval};
+}
+
+std::shared_ptr<DarodEndpoint> DarodEndpointConstruct(DarodEndpointSetup setup) {
+  if (!setup.clock || !DeridUzuvizPackageInitialize()) return nullptr;
+  auto memory = std::make_shared<DarodEndpoint>(std::move(setup));
+  memory->loopback = DarodVirtualLoopbackConstruct(memory);
+  std::shared_ptr<DarodEndpoint> endpoint(memory.get(), [memory](DarodEndpoint* ending) mutable {
+    end(*ending);
+    memory.reset();
+  });
+
+  const auto& given = endpoint->setup;
+  if (!given.consoleLogFilter.empty() && !endpoint->logs.enableConsole(given.consoleLogFilter)) return nullptr;
+  if (!given.fileLogFilter.empty() && !endpoint->logs.enableFile(given.fileLogName, given.fileLogFilter))
+    return nullptr;
+  endpoint->interfaceMonitor = DarodNetworkInterfaceLogConstruct();
+  DarodEndpointSetDefaultView_(*endpoint, given.view);
+  ZAR_LOG(DeridUzuvizLog, Info, "%s", DarodEndpointGetStatsJson(*endpoint).c_str());
+  return endpoint;
+}
+
+void DarodEndpointDisable(DarodEndpoint& endpoint) {
+  endpoint.reports.close();
+  endpoint.levels.close();
+  if (!endpoint.application->close(DarodWorker::kPatience))
+    ZAR_LOG(DeridUzuvizLog, Warning, "A listener has not returned; going on without it");
+  DarodEndpointUnregisterLogEventListener(endpoint);
+}
+
+DarodWorker& DarodEndpointGetReportQueue(DarodEndpoint& endpoint) { return endpoint.reports; }
+bool DarodEndpointPostTask_(DarodEndpoint& endpoint, std::function<void()> task) {
+  return endpoint.postTask(std::move(task));
+}
+std::shared_ptr<ovra5::Clock> DarodEndpointGetClock(const DarodEndpoint& endpoint) { return endpoint.setup.clock; }
+
+bool DarodEndpointRegisterLogEventListener(DarodEndpoint& endpoint, std::function<void(const ZarLogRecord&)> onLog,
+                                           const std::string& filter) {
+  return endpoint.logs.setListener(std::move(onLog), filter);
+}
+
+void DarodEndpointUnregisterLogEventListener(DarodEndpoint& endpoint) { endpoint.logs.setListener(nullptr, ""); }
+
+bool DarodEndpointEnableFileLogger(DarodEndpoint& endpoint, const std::string& fileName, const std::string& filter) {
+  return endpoint.logs.enableFile(fileName, filter);
+}
+
+bool DarodEndpointRegisterLocalMicrophoneEnergyListener(DarodEndpoint& endpoint,
+                                                        DarodLocalMicrophoneEnergyListener listener) {
+  ZAR_LOG(DeridUzuvizLog, Info, "DarodEndpoint%sLocalMicrophoneEnergyListener", listener ? "Register" : "Unregister");
+  std::shared_ptr<const void> replaced;
+  const std::lock_guard guard(endpoint.lock);
+  replaced = endpoint.listener<DarodEnergyEvents>().replace({std::move(listener)});
+  return true;
+}
+
+bool DarodEndpointPostRemoteAudioLevel_(DarodEndpoint& endpoint, const DarodParticipant& participant,
+                                        std::int32_t energy) {
+  return endpoint.hasView &&
+         endpoint.levels.post([self = endpoint.shared_from_this(), id = DarodParticipantGetId(participant), energy] {
+           showLevel(*self, id, energy);
+         });
+}
+
+bool DarodEndpointSetDefaultView_(DarodEndpoint& endpoint, const DarodEndpointView& view) {
+  std::unique_lock guard(endpoint.lock);
+  const bool isSame = std::exchange(endpoint.view, view).id == view.id;
+  auto renderer = isSame ? DarodDeviceAs<DarodLocalRenderer>(endpoint.selection.view) : nullptr;
+  guard.unlock();
+
+  if (!renderer && view.id != 0 && endpoint.setup.makeRenderer) renderer = endpoint.setup.makeRenderer(view);
+  if (renderer) {
+    DarodLocalRendererChangeSettings(*renderer, [&](DarodRendererSettings& settings) {
+      settings.paused = false;
+      settings.dynamicSlotCount = view.remoteParticipants;
+      settings.maxStreams = std::max(view.remoteParticipants + 1, view.remoteParticipants);  // with the preview
+    });
+  }
+  endpoint.step(Events::SetView{renderer});
+  return renderer || view.id == 0;
+}
+
+std::shared_ptr<DarodLocalRenderer> DarodEndpointGetDefaultRenderer_(DarodEndpoint& endpoint) {
+  const std::lock_guard guard(endpoint.lock);
+  return DarodDeviceAs<DarodLocalRenderer>(endpoint.selection.view);
+}
+
+void DarodEndpointProcessRemoteFecc_(DarodEndpoint& endpoint, const ZarXmppFeccCommands& commands,
+                                     const std::string& sender) {
+  bool taken = false;
+  const auto selection = endpoint.read(&DarodEndpoint::selection);
+  for (const auto& camera : selection.of(DarodDeviceType::LocalCamera).detected)
+    taken |= DarodLocalCameraControlProcessRemoteFecc_(*DarodDeviceAs<DarodLocalCamera>(camera), commands, sender);
+  if (!taken)
+    ZAR_LOG(DeridUzuvizLog, Warning,
+            "DarodEndpointProcessRemoteFecc_ received remote control command for unknown camera %s.",
+            commands.source.c_str());
+}
+
+void DarodEndpointReconfigureLocalVideoSources_(DarodEndpoint& endpoint) {
+  const auto selection = endpoint.read(&DarodEndpoint::selection);
+  for (const auto& kind : selection.kinds)
+    for (const auto& device : kind.detected)
+      if (auto* source = DarodDeviceGetVideoSource(device)) DarodVideoSourceReconfigure(*source);
+}
+
+void DarodEndpointReconfigureLocalMicrophones_(DarodEndpoint& endpoint) {
+  const ZarNotifier::Lock guard(endpoint.calls, endpoint.lock);
+  // Selecting it again has it look at what its streams need, and start if that had failed.
+  if (const auto microphone =
+          DarodDeviceAs<DarodLocalMicrophone>(endpoint.selection.of(DarodDeviceType::LocalMicrophone).selected))
+    endpoint.calls.post([microphone] { DarodLocalMicrophoneSetSelected(*microphone, true); });
+}

@@ -1,0 +1,239 @@
+// This computer as a party to meetings: its devices, which of them are selected, and who listens to them. It hands the
+// selection to its rooms and calls (conference.h), and hears of their participants' devices.
+//
+// What the door says of its functions holds for those of the same name here. Any thread may call, also from a callback.
+#pragma once
+
+#include <chrono>
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "base/timer/clock.h"
+#include "platform/devices/devices.h"
+#include "platform/network/networkinterface.h"
+#include "zar/deriduzuviz/endpoint/codecs.h"
+#include "zar/deriduzuviz/endpoint/conference.h"
+#include "zar/deriduzuviz/endpoint/reports.h"
+#include "zar/deriduzuviz/localdevices.h"
+#include "zar/deriduzuviz/participants.h"
+#include "zar/deriduzuviz/statistics/statistics.h"
+#include "zar/deriduzuviz/virtualvideosource.h"
+
+struct DarodEndpoint;
+struct ZarXmppFeccCommands;
+
+struct DarodProductInfo {
+  ZarNameValuePairs product{}, features{};
+  bool operator==(const DarodProductInfo&) const = default;
+};
+
+/// What goes to whoever owns the users, the reconnection and the transports. Called on the thread that caused it.
+struct DarodEndpointOwner {
+  /// After every `DarodEndpointSetAdvancedOptions` that succeeded, with all that is stored.
+  std::function<void(const DarodOptions&)> onOptionsChanged{};
+  std::function<void(const DarodProductInfo&)> onProductInfoChanged{};
+  /// Adds the users and the byte counters.
+  std::function<void(DarodEndpointStats&)> onCollectStats{};
+  /// A room has given up the others' pictures, or taken them up again.
+  std::function<void(bool started)> onDisableVideoOnLowBw{};
+};
+
+/// A window of the application in which the endpoint shows the whole meeting. With one, there are no frame listeners.
+struct DarodEndpointView {
+  std::uintptr_t id = 0;  ///< 0: none
+  int style = 0;
+  std::uint32_t remoteParticipants = 0;
+};
+
+struct DarodEndpointSetup {
+  ZarDeviceManagers managers{};
+  std::shared_ptr<ovra5::Clock> clock{};
+  DarodEndpointOwner owner{};
+  /// An empty filter means no such log. Without a name the file is one in the temporary folder.
+  std::string consoleLogFilter{}, fileLogFilter{}, fileLogName{};
+  DarodEndpointView view{};
+  /// Makes the renderer of a view; without it, or when it gives null, the endpoint has no view.
+  std::function<std::shared_ptr<DarodLocalRenderer>(const DarodEndpointView&)> makeRenderer{};
+};
+
+/// Null when a log can't be set up. It looks for no device yet. Dropping the last reference, in whichever callback,
+/// disables it, stops its devices and lets the tasks that wait run.
+std::shared_ptr<DarodEndpoint> DarodEndpointConstruct(DarodEndpointSetup setup);
+
+/// No callback to the application begins any more, and those that run on other threads are waited for, two seconds at
+/// most. Tasks are still taken.
+void DarodEndpointDisable(DarodEndpoint& endpoint);
+
+/// The one way of device, participant and connection events to the application.
+DarodWorker& DarodEndpointGetReportQueue(DarodEndpoint& endpoint);
+
+/// For work that may block; it runs in turn with the devices' own.
+bool DarodEndpointPostTask_(DarodEndpoint& endpoint, std::function<void()> task);
+
+std::shared_ptr<ovra5::Clock> DarodEndpointGetClock(const DarodEndpoint& endpoint);
+
+// ---- listeners. `Device` is a local camera, microphone, speaker, monitor or window share.
+
+/// Looking for devices of a kind begins with its listener, or with this. Microphones and speakers begin and end
+/// together.
+bool DarodEndpointStartDetection(DarodEndpoint& endpoint, DarodDeviceType type);
+
+template <class Device>
+bool DarodEndpointRegisterEventListener(DarodEndpoint& endpoint, DarodLocalDeviceEvents<Device> events);
+/// Ends the looking, and selects no camera, microphone or speaker.
+template <class Device>
+void DarodEndpointUnregisterEventListener(DarodEndpoint& endpoint);
+
+// These first hear of what is there. Empty events unregister.
+bool DarodEndpointRegisterEventListener(DarodEndpoint& endpoint, DarodVirtualVideoSourceEvents events);
+bool DarodEndpointRegisterEventListener(DarodEndpoint& endpoint, DarodRemoteDeviceEvents<DarodRemoteCamera> events);
+bool DarodEndpointRegisterEventListener(DarodEndpoint& endpoint,
+                                        DarodRemoteDeviceEvents<DarodRemoteWindowShare> events);
+
+/// An empty listener unregisters.
+bool DarodEndpointRegisterLocalMicrophoneEnergyListener(DarodEndpoint& endpoint,
+                                                        DarodLocalMicrophoneEnergyListener listener);
+
+/// False, and no listener, when the filter is invalid.
+bool DarodEndpointRegisterLogEventListener(DarodEndpoint& endpoint, std::function<void(const ZarLogRecord&)> onLog,
+                                           const std::string& filter);
+void DarodEndpointUnregisterLogEventListener(DarodEndpoint& endpoint);
+
+// A local camera, monitor or window share has one frame listener for its kind, a remote camera or share one for each
+// device. It ends when its device goes, and is refused for one that has gone.
+template <class Device>
+bool DarodEndpointRegisterLocalFrameListener(DarodEndpoint& endpoint, DarodLocalFrameListener<Device> listener,
+                                             const std::shared_ptr<Device>& device, std::uint32_t width,
+                                             std::uint32_t height, std::chrono::nanoseconds frameInterval);
+template <class Device>
+bool DarodEndpointRegisterRemoteFrameListener(DarodEndpoint& endpoint, DarodRemoteFrameListener<Device> listener,
+                                              const std::shared_ptr<Device>& device, std::uint32_t width,
+                                              std::uint32_t height, std::chrono::nanoseconds frameInterval);
+/// True also when there was none.
+bool DarodEndpointUnregisterFrameListener(DarodEndpoint& endpoint, const DarodDevice& device);
+
+// ---- selection. Null selects none; a device that has gone is refused.
+
+bool DarodEndpointSelectLocalCamera(DarodEndpoint& endpoint, const std::shared_ptr<DarodLocalCamera>& camera);
+bool DarodEndpointSelectLocalMicrophone(DarodEndpoint& endpoint,
+                                        const std::shared_ptr<DarodLocalMicrophone>& microphone);
+bool DarodEndpointSelectLocalSpeaker(DarodEndpoint& endpoint, const std::shared_ptr<DarodLocalSpeaker>& speaker);
+
+/// The default camera is the newest one that can be used.
+bool DarodEndpointSelectDefaultCamera(DarodEndpoint& endpoint);
+bool DarodEndpointSelectDefaultMicrophone(DarodEndpoint& endpoint);
+bool DarodEndpointSelectDefaultSpeaker(DarodEndpoint& endpoint);
+
+bool DarodEndpointSetCameraPrivacy(DarodEndpoint& endpoint, bool privacy);
+bool DarodEndpointSetMicrophonePrivacy(DarodEndpoint& endpoint, bool privacy);
+bool DarodEndpointSetSpeakerPrivacy(DarodEndpoint& endpoint, bool privacy);
+
+bool DarodEndpointSelectLocalMonitorAdvanced(DarodEndpoint& endpoint, const std::shared_ptr<DarodLocalMonitor>& monitor,
+                                             const DarodShareOptions& options = {});
+bool DarodEndpointSelectLocalWindowShareAdvanced(DarodEndpoint& endpoint,
+                                                 const std::shared_ptr<DarodLocalWindowShare>& window,
+                                                 const DarodShareOptions& options = {});
+
+/// Sends it as a share. A device has one use: it stops being the selected camera or microphone, and the other way
+/// round.
+bool DarodEndpointSelectVideoContentShare(DarodEndpoint& endpoint, const std::shared_ptr<DarodLocalCamera>& camera);
+bool DarodEndpointSelectAudioContentShare(DarodEndpoint& endpoint,
+                                          const std::shared_ptr<DarodLocalMicrophone>& microphone);
+
+bool DarodEndpointCreateVirtualVideoSource(DarodEndpoint& endpoint, DarodVirtualVideoSourceType type,
+                                           const std::string& id, const std::string& name);
+bool DarodEndpointDestroyVirtualVideoSource(DarodEndpoint& endpoint,
+                                            const std::shared_ptr<DarodVirtualVideoSource>& source);
+/// It takes the place of the camera, and has its privacy.
+bool DarodEndpointSelectVirtualCamera(DarodEndpoint& endpoint, const std::shared_ptr<DarodVirtualVideoSource>& source);
+/// It takes the place of a shared window.
+bool DarodEndpointSelectVirtualSourceWindowShare(DarodEndpoint& endpoint,
+                                                 const std::shared_ptr<DarodVirtualVideoSource>& source);
+
+// ---- the view
+
+/// Makes, changes or, without an id, removes it. False when its renderer can't be made.
+bool DarodEndpointSetDefaultView_(DarodEndpoint& endpoint, const DarodEndpointView& view);
+std::shared_ptr<DarodLocalRenderer> DarodEndpointGetDefaultRenderer_(DarodEndpoint& endpoint);
+
+// ---- for rooms and calls
+
+/// It is held weakly, and needs no removal when it is destroyed.
+void DarodEndpointAddConference(DarodEndpoint& endpoint, const std::shared_ptr<DarodConference>& conference);
+void DarodEndpointRemoveConference(DarodEndpoint& endpoint, const DarodConference& conference);
+
+/// Before and after a meeting, and in it. The green room also ends a moderator's hold on the preview.
+void DarodEndpointSetMediaGreenRoom(DarodEndpoint& endpoint);
+void DarodEndpointSetMediaLive(DarodEndpoint& endpoint);
+
+/// While it isn't, no share can be begun. One that runs goes on.
+void DarodEndpointSetSharingAllowed_(DarodEndpoint& endpoint, bool allowed);
+
+/// A mute pauses the room's renderer or speaker and turns privacy on; after a soft one the user may lift both. An
+/// unmute only resumes.
+void DarodEndpointProcessModerationCameraMute(DarodEndpoint& endpoint, DarodRemoteRenderer& renderer, bool hard,
+                                              bool mute);
+void DarodEndpointProcessModerationMicrophoneMute(DarodEndpoint& endpoint, DarodRemoteSpeaker& speaker, bool hard,
+                                                  bool mute);
+
+/// Offers a far end's commands to the cameras; the one that has their id takes them. `sender` is for the log.
+void DarodEndpointProcessRemoteFecc_(DarodEndpoint& endpoint, const ZarXmppFeccCommands& commands,
+                                     const std::string& sender);
+
+/// Tells the application, and ends the frame listener of a device that is removed. A removal is told once.
+void DarodEndpointOnRemoteDeviceEvent_(DarodEndpoint& endpoint, const DarodDevice& device, DarodConference* conference,
+                                       const std::shared_ptr<DarodParticipant>& participant, DarodDeviceState state);
+
+/// Moves the participant's meter in the view. Never waits, and drops what can't be shown in time.
+bool DarodEndpointPostRemoteAudioLevel_(DarodEndpoint& endpoint, const DarodParticipant& participant,
+                                        std::int32_t energy);
+
+/// When the resources or an encoder have changed.
+void DarodEndpointReconfigureLocalVideoSources_(DarodEndpoint& endpoint);
+void DarodEndpointReconfigureLocalMicrophones_(DarodEndpoint& endpoint);
+
+/// A room's low-bandwidth mode has started or ended. Gives how many remote pictures it may show from now on.
+std::uint32_t DarodEndpointOnDisableVideoOnLowBw_(DarodEndpoint& endpoint, bool started);
+
+// ---- settings
+
+/// Stores the options (options.h), and applies all that are stored.
+bool DarodEndpointSetAdvancedOptions(DarodEndpoint& endpoint, const std::string& json);
+
+/// False when there is one already, or the file can't be opened. It always takes ICE's lines.
+bool DarodEndpointEnableFileLogger(DarodEndpoint& endpoint, const std::string& fileName, const std::string& filter);
+
+/// The option "endpointId", or else one that stays the same for this machine and doesn't give it away.
+std::string DarodEndpointGetId(DarodEndpoint& endpoint);
+
+void DarodEndpointSetAudioVideoCodecPreference(DarodEndpoint& endpoint, DarodCodecPreference codecs);
+DarodCodecPreference DarodEndpointGetAudioVideoCodecPreference(DarodEndpoint& endpoint);
+
+/// "ApplicationName" and "ApplicationOS" get the machine's architecture, once; "LectureMode" is enabled unless named.
+void DarodEndpointSetProductInfo(DarodEndpoint& endpoint, DarodProductInfo info);
+DarodProductInfo DarodEndpointGetProductInfo(DarodEndpoint& endpoint);
+
+/// What stands for a bit rate that is not set.
+inline constexpr std::uint32_t kDarodNoBitRateLimit = 0xFFFFFFFF;
+void DarodEndpointSetMaxSendBitRate(DarodEndpoint& endpoint, std::uint32_t bitRate);
+void DarodEndpointSetMaxReceiveBitRate(DarodEndpoint& endpoint, std::uint32_t bitRate);
+std::uint32_t DarodEndpointGetMaxSendBitRate(DarodEndpoint& endpoint);
+std::uint32_t DarodEndpointGetMaxReceiveBitRate(DarodEndpoint& endpoint);
+
+/// Those that are up and not link-local. The loopback interface is among them only for a server on this machine.
+std::vector<ZarNetworkInterface> DarodEndpointGetMediaNetworkInterfaces_(
+    bool serverIsLoopback, std::vector<ZarNetworkInterface> interfaces = ZarNetworkInterfaceGetInterfaces());
+
+// ---- statistics
+
+enum class DarodConnectMark { ConnectStart, LoginDone, RoomEntered, MediaRouteAcquired, MediaEnabled };
+/// The start forgets the later marks.
+void DarodEndpointMark_(DarodEndpoint& endpoint, DarodConnectMark mark,
+                        std::chrono::system_clock::time_point time = std::chrono::system_clock::now());
+
+DarodEndpointStats DarodEndpointCollectStats_(DarodEndpoint& endpoint);
+std::string DarodEndpointGetStatsJson(DarodEndpoint& endpoint);

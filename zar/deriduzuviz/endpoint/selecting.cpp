@@ -1,0 +1,280 @@
+// What the application and the moderator ask of the selection.
+#include <utility>
+
+#include "zar/deriduzuviz/devices/shares.h"
+#include "zar/deriduzuviz/devices/virtualaudio.h"
+#include "zar/deriduzuviz/devices/virtualvideo.h"
+#include "zar/deriduzuviz/endpoint/endpoint_impl.h"
+#include "zar/deriduzuviz/participants/farend.h"
+
+using namespace std::chrono_literals;
+
+namespace {
+
+using Events = DarodSelectionEvents;
+using Result = DarodSelectionResult;
+using Type = DarodDeviceType;
+using VirtualEvents = DarodVirtualVideoSourceEvents;
+using VirtualSource = std::shared_ptr<DarodVirtualVideoSource>;
+
+bool isDone(Result result) {
+  if (result == Result::OnlyPresenter)
+    ZAR_LOG(DeridUzuvizLog, Warning, "Only presenter is allowed to share in lecture/lobby mode.");
+  return result == Result::Done;
+}
+
+/// Whether every conference agrees.
+bool askAll(DarodEndpoint& endpoint, bool (DarodConference::*request)()) {
+  bool agreed = true;
+  for (const auto& weak : endpoint.read(&DarodEndpoint::conferences))
+    if (const auto conference = weak.lock()) agreed &= ((*conference).*request)();
+  return agreed;
+}
+
+Result setPrivacy(DarodEndpoint& endpoint, Type type, const char* name, bool privacy) {
+  const auto result = endpoint.step(Events::SetPrivacy{type, privacy});
+  if (result != Result::Unchanged)
+    ZAR_LOG(DeridUzuvizLog, Info, "Set %s privacy to %s", name, privacy ? "true" : "false");
+  return result;
+}
+
+void moderate(DarodFarEnd& farEnd, const char* device, bool hard, bool mute) {
+  ZAR_LOG(DeridUzuvizLog, Info, "Process %s %s for %s", hard ? "hard" : "soft", mute ? "mute" : "unmute", device);
+  mute ? DarodFarEndPause_(farEnd, !hard) : DarodFarEndResume_(farEnd);
+}
+
+struct ShareTexts {
+  const char *name, *shortName;
+};
+
+template <class Device>
+bool selectShare(DarodEndpoint& endpoint, const std::shared_ptr<Device>& device, const DarodShareOptions& options,
+                 bool (*setBounds)(Device&, const DarodFrameBounds&), ShareTexts texts) {
+  const Events::Select select{device, device && options.enableAudio};
+  if (!device) {
+    ZAR_LOG(DeridUzuvizLog, Info, "Stop local %s sharing", texts.shortName);
+    return isDone(endpoint.step(select));
+  }
+  // A trial first: what is refused changes nothing, neither the rate nor the recording of the sound.
+  if (!isDone(DarodSelectionStep(endpoint.read(&DarodEndpoint::selection), select).result)) return false;
+  const auto name = DarodDeviceLogName(device);
+  ZAR_LOG(DeridUzuvizLog, Info, "Select local %s %s called with audio %s", texts.name, name.c_str(),
+          options.enableAudio ? "enabled" : "disabled");
+  if (options.enableAudio && !DarodVirtualLoopbackIsStarted(*endpoint.loopback) &&
+      !DarodVirtualLoopbackStart(*endpoint.loopback, endpoint.setup.managers)) {
+    ZAR_LOG(DeridUzuvizLog, Error, "Unable to start %s sharing with audio", texts.shortName);
+    ZAR_LOG(DeridUzuvizLog, Error, "Unable to switch %s simple to %s", texts.shortName, name.c_str());
+    return false;
+  }
+  const bool isFast = options.enableHighFramerate;
+  setBounds(*device, {.maxFrameInterval = isFast ? 33'333'333ns : 5s,
+                      .minFrameInterval = isFast ? 33'333'333ns : 333'333'333ns,
+                      .maxWidth = 3840,
+                      .minWidth = 320,
+                      .maxHeight = 2160,
+                      .minHeight = 180});
+  if (isDone(endpoint.step(select))) return true;
+
+  // The device or the right to share has gone since the trial.
+  const ZarNotifier::Lock guard(endpoint.calls, endpoint.lock);
+  if (!DarodWiringOf(endpoint.selection).sharesSound)
+    endpoint.calls.post([loopback = endpoint.loopback] { DarodVirtualLoopbackStop(*loopback); });
+  return false;
+}
+
+bool selectVirtual(DarodEndpoint& endpoint, DarodVirtualVideoSourceType type, const VirtualSource& source,
+                   const char* operation, const char* role) {
+  if (source && DarodVirtualVideoSourceGetType(*source) != type) {
+    ZAR_LOG(DeridUzuvizLog, Debug, "%s wrong type of virtual video source.", operation);
+    return false;
+  }
+  const auto result = endpoint.step(Events::SelectVirtual{type, source});
+  if (result == Result::Unchanged)
+    ZAR_LOG(DeridUzuvizLog, Debug, "%s %s %s has already selected.", operation, role,
+            DarodDeviceGetName(source).c_str());
+  if (result == Result::Done)
+    ZAR_LOG(DeridUzuvizLog, Info, "%s %s %s.", operation, role,
+            source ? (DarodDeviceGetName(source) + " selected").c_str() : "unselected");
+  return isDone(result);
+}
+
+void tellAtOnce(DarodEndpoint& endpoint, std::function<void(const VirtualSource&)> VirtualEvents::*callback,
+                const VirtualSource& source) {
+  std::unique_lock guard(endpoint.lock);
+  const auto tell = endpoint.listener<VirtualEvents>().call(callback, source);
+  guard.unlock();
+  const auto gate = endpoint.application;  // the listener may end the endpoint
+  if (const auto pass = gate->enter()) tell();
+}
+
+/// A callback of the source that reports this state.
+auto reporting(DarodEndpoint& endpoint, DarodDeviceState state) {
+  return [weak = endpoint.weak_from_this(), state](const VirtualSource& source, auto...) {
+    const auto self = weak.lock();
+    if (!self) return;
+    const std::lock_guard guard(self->lock);
+    if (self->selection.has(source))
+      self->listener<VirtualEvents>().report(self->reports, &VirtualEvents::onStateUpdated, source, state);
+  };
+}
+
+}  // namespace
+
+bool DarodEndpointSelectLocalCamera(DarodEndpoint& endpoint, const std::shared_ptr<DarodLocalCamera>& camera) {
+  return isDone(endpoint.step(Events::Select{camera}));
+}
+bool DarodEndpointSelectLocalMicrophone(DarodEndpoint& endpoint,
+                                        const std::shared_ptr<DarodLocalMicrophone>& microphone) {
+  return isDone(endpoint.step(Events::Select{microphone}));
+}
+bool DarodEndpointSelectLocalSpeaker(DarodEndpoint& endpoint, const std::shared_ptr<DarodLocalSpeaker>& speaker) {
+  return isDone(endpoint.step(Events::Select{speaker}));
+}
+
+bool DarodEndpointSelectDefaultCamera(DarodEndpoint& endpoint) {
+  return isDone(endpoint.step(Events::SelectDefault{Type::LocalCamera}));
+}
+bool DarodEndpointSelectDefaultMicrophone(DarodEndpoint& endpoint) {
+  return isDone(endpoint.step(Events::SelectDefault{Type::LocalMicrophone}));
+}
+bool DarodEndpointSelectDefaultSpeaker(DarodEndpoint& endpoint) {
+  return isDone(endpoint.step(Events::SelectDefault{Type::LocalSpeaker}));
+}
+
+bool DarodEndpointSelectVideoContentShare(DarodEndpoint& endpoint, const std::shared_ptr<DarodLocalCamera>& camera) {
+  return isDone(endpoint.step(Events::SelectAsContent{camera}));
+}
+bool DarodEndpointSelectAudioContentShare(DarodEndpoint& endpoint,
+                                          const std::shared_ptr<DarodLocalMicrophone>& microphone) {
+  return isDone(endpoint.step(Events::SelectAsContent{microphone}));
+}
+
+bool DarodEndpointSelectLocalMonitorAdvanced(DarodEndpoint& endpoint, const std::shared_ptr<DarodLocalMonitor>& monitor,
+                                             const DarodShareOptions& options) {
+  return selectShare(endpoint, monitor, options, DarodLocalMonitorSetBoundsConstraints, {"monitor", "monitor"});
+}
+
+bool DarodEndpointSelectLocalWindowShareAdvanced(DarodEndpoint& endpoint,
+                                                 const std::shared_ptr<DarodLocalWindowShare>& window,
+                                                 const DarodShareOptions& options) {
+  return selectShare(endpoint, window, options, DarodLocalWindowShareSetBoundsConstraints, {"window share", "window"});
+}
+
+// ---- privacy and moderation
+
+bool DarodEndpointSetCameraPrivacy(DarodEndpoint& endpoint, bool privacy) {
+  if (!privacy && endpoint.read(&DarodEndpoint::selection).of(Type::LocalCamera).privacy) {
+    ZAR_LOG(DeridUzuvizLog, Info, "Resume remote renderer.");
+    endpoint.step(Events::SetModeratorCameraMute{!askAll(endpoint, &DarodConference::requestToResumeVideo)});
+  }
+  setPrivacy(endpoint, Type::LocalCamera, "camera", privacy);
+  return true;
+}
+
+bool DarodEndpointSetMicrophonePrivacy(DarodEndpoint& endpoint, bool privacy) {
+  const auto result = setPrivacy(endpoint, Type::LocalMicrophone, "microphone", privacy);
+  if (!privacy && result != Result::Unchanged) {
+    ZAR_LOG(DeridUzuvizLog, Info, "Resume remote speaker.");
+    askAll(endpoint, &DarodConference::requestToSpeak);
+  }
+  return isDone(result);
+}
+
+bool DarodEndpointSetSpeakerPrivacy(DarodEndpoint& endpoint, bool privacy) {
+  return isDone(setPrivacy(endpoint, Type::LocalSpeaker, "speaker", privacy));
+}
+
+void DarodEndpointProcessModerationCameraMute(DarodEndpoint& endpoint, DarodRemoteRenderer& renderer, bool hard,
+                                              bool mute) {
+  moderate(DarodFarEndOf(renderer), "camera", hard, mute);
+  endpoint.step(Events::SetModeratorCameraMute{mute});
+  if (mute) DarodEndpointSetCameraPrivacy(endpoint, true);
+}
+
+void DarodEndpointProcessModerationMicrophoneMute(DarodEndpoint& endpoint, DarodRemoteSpeaker& speaker, bool hard,
+                                                  bool mute) {
+  moderate(DarodFarEndOf(speaker), "microphone", hard, mute);
+  if (mute) DarodEndpointSetMicrophonePrivacy(endpoint, true);
+}
+
+void DarodEndpointSetSharingAllowed_(DarodEndpoint& endpoint, bool allowed) {
+  endpoint.step(Events::SetSharingAllowed{allowed});
+}
+
+void DarodEndpointSetMediaGreenRoom(DarodEndpoint& endpoint) {
+  ZAR_LOG(DeridUzuvizLog, Info, "DarodEndpointSetMediaGreenRoom");
+  endpoint.step(Events::SetMode{DarodMediaMode::GreenRoom});
+}
+
+void DarodEndpointSetMediaLive(DarodEndpoint& endpoint) {
+  ZAR_LOG(DeridUzuvizLog, Info, "DarodEndpointSetMediaLive");
+  endpoint.step(Events::SetMode{DarodMediaMode::Live});
+}
+
+// ---- virtual sources
+
+bool DarodEndpointRegisterEventListener(DarodEndpoint& endpoint, DarodVirtualVideoSourceEvents events) {
+  std::shared_ptr<const void> replaced;
+  const std::lock_guard guard(endpoint.lock);
+  auto& listener = endpoint.listener<VirtualEvents>();
+  replaced = listener.replace(std::move(events));
+  for (const auto& source : endpoint.selection.virtualSources)
+    listener.report(endpoint.reports, &VirtualEvents::onAdded, DarodDeviceAs<DarodVirtualVideoSource>(source));
+  return true;
+}
+
+bool DarodEndpointCreateVirtualVideoSource(DarodEndpoint& endpoint, DarodVirtualVideoSourceType type,
+                                           const std::string& id, const std::string& name) {
+  const auto source = DarodVirtualVideoSourceConstruct(endpoint.shared_from_this(), type, id, name);
+  if (!source) return false;
+  DarodVirtualVideoSourceRegisterEventListener(*source, {reporting(endpoint, DarodDeviceState::Started),
+                                                         reporting(endpoint, DarodDeviceState::ConfigurationChanged),
+                                                         reporting(endpoint, DarodDeviceState::Stopped)});
+  if (!isDone(endpoint.step(Events::StateChanged{source, DarodDeviceState::Added}))) return false;
+  ZAR_LOG(DeridUzuvizLog, Info, "DarodEndpointCreateVirtualVideoSource: Virtual video source %s added.", name.c_str());
+  tellAtOnce(endpoint, &VirtualEvents::onAdded, source);
+  return true;
+}
+
+bool DarodEndpointDestroyVirtualVideoSource(DarodEndpoint& endpoint, const VirtualSource& source) {
+  if (!source) return false;
+  ZAR_LOG(DeridUzuvizLog, Info, "DarodEndpointDestroyVirtualVideoSource: Remove virtual video source %s.",
+          DarodDeviceGetName(source).c_str());
+  if (isDone(endpoint.step(Events::StateChanged{source, DarodDeviceState::Removed})))
+    tellAtOnce(endpoint, &VirtualEvents::onRemoved, source);
+  return true;
+}
+
+bool DarodEndpointSelectVirtualCamera(DarodEndpoint& endpoint, const VirtualSource& source) {
+  return selectVirtual(endpoint, DarodVirtualVideoSourceType::Camera, source, __func__, "virtual camera");
+}
+
+bool DarodEndpointSelectVirtualSourceWindowShare(DarodEndpoint& endpoint, const VirtualSource& source) {
+  return selectVirtual(endpoint, DarodVirtualVideoSourceType::Share, source, __func__, "virtual window share");
+}
+
+// ---- conferences
+
+void DarodEndpointAddConference(DarodEndpoint& endpoint, const std::shared_ptr<DarodConference>& conference) {
+  ZAR_LOG(DeridUzuvizLog, Info, "DarodEndpointOnRoomAdded");
+  const ZarNotifier::Lock guard(endpoint.calls, endpoint.lock);
+  std::erase_if(endpoint.conferences, [&](const auto& weak) {
+    return weak.expired() || !(weak.owner_before(conference) || conference.owner_before(weak));
+  });
+  endpoint.conferences.push_back(conference);
+  endpoint.calls.post([self = endpoint.shared_from_this(), conference, settings = endpoint.settings] {
+    conference->selectionChanged(self->published);
+    conference->settingsChanged(settings);
+  });
+}
+
+void DarodEndpointRemoveConference(DarodEndpoint& endpoint, const DarodConference& conference) {
+  ZAR_LOG(DeridUzuvizLog, Info, "DarodEndpointOnRoomRemoved");
+  std::vector<std::shared_ptr<DarodConference>> all;  // one may be dropped meanwhile, and must not end under the lock
+  const ZarNotifier::Lock guard(endpoint.calls, endpoint.lock);
+  std::erase_if(endpoint.conferences, [&](const auto& weak) {
+    const auto& one = all.emplace_back(weak.lock());
+    if (one.get() == &conference) endpoint.calls.post([one] { one->selectionChanged({}); });
+    return !one || one.get() == &conference;
+  });
+}

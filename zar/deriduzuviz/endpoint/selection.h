@@ -1,0 +1,131 @@
+// Which devices this computer has and uses, as one value. `DarodSelectionStep` is all that may happen to it, and
+// `DarodWiringOf` all that follows from it. Neither touches a device.
+#pragma once
+
+#include <array>
+#include <cstddef>
+#include <variant>
+#include <vector>
+
+#include "zar/deriduzuviz/participants/selecteddevices.h"
+#include "zar/deriduzuviz/virtualvideosource.h"
+
+enum class DarodMediaMode { Idle, GreenRoom, Live };
+
+/// Wherever there may be no device, that is `DarodDevice()`.
+struct DarodSelection {
+  struct Kind {
+    std::vector<DarodDevice> detected{};  ///< in the order of their arrival
+    DarodDevice selected{};
+    DarodDevice byDefault{};  ///< the system's choice; of the cameras the last automatic one
+    DarodDevice content{};    ///< the camera or microphone that is sent as a share
+    bool autoSelect = true;   ///< the selection follows `byDefault`
+    bool privacy = false;
+    bool withSound = false;  ///< the selected monitor or window was shared with the computer's sound
+  };
+  /// Cameras, microphones, monitors, windows and speakers: the first five types.
+  static constexpr std::size_t kKinds = 5;
+
+  Kind& of(DarodDeviceType type) { return kinds[static_cast<std::size_t>(type)]; }
+  const Kind& of(DarodDeviceType type) const { return kinds[static_cast<std::size_t>(type)]; }
+  /// Whether it has been detected or created, and hasn't gone.
+  bool has(const DarodDevice& device) const;
+
+  std::array<Kind, kKinds> kinds{};
+  std::vector<DarodDevice> suspended{};
+  std::vector<DarodDevice> virtualSources{};
+  DarodDevice virtualCamera{}, virtualShare{};
+  DarodDevice view{};
+  DarodMediaMode mode = DarodMediaMode::Idle;
+  bool moderatorMutedCamera = false;
+  bool sharingAllowed = true;
+};
+
+struct DarodSelectionEvents {
+  /// Also its coming and going; a virtual source has only those.
+  struct StateChanged {
+    DarodDevice device;
+    DarodDeviceState state;
+  };
+  // In these two a null handle says of which kind there is to be none.
+  struct Select {
+    DarodDevice device;
+    bool withSound = false;
+  };
+  struct SelectAsContent {
+    DarodDevice device;
+  };
+  struct SelectDefault {
+    DarodDeviceType type;
+  };
+  struct SelectVirtual {
+    DarodVirtualVideoSourceType type;
+    DarodDevice source;
+  };
+  struct SetPrivacy {
+    DarodDeviceType type;
+    bool privacy;
+  };
+  struct SetView {
+    DarodDevice renderer;
+  };
+  struct SetMode {
+    DarodMediaMode mode;
+  };
+  struct SetModeratorCameraMute {
+    bool muted;
+  };
+  struct SetSharingAllowed {
+    bool allowed;
+  };
+  /// The endpoint goes: nothing is left.
+  struct End {};
+
+  using Any = std::variant<StateChanged, Select, SelectAsContent, SelectDefault, SelectVirtual, SetPrivacy, SetView,
+                           SetMode, SetModeratorCameraMute, SetSharingAllowed, End>;
+};
+
+enum class DarodSelectionResult {
+  Done,
+  Unchanged,        ///< a privacy or a virtual source that was so already
+  NothingSelected,  ///< a privacy that is kept for the next device
+  NoDefault,        ///< but the first to come is selected
+  Unknown,          ///< a device that isn't there
+  OnlyPresenter,
+  TooMany,
+};
+
+/// What the listener of one of the five kinds is told.
+struct DarodSelectionReport {
+  enum class What { Added, Removed, Selected, State };
+  What what;
+  DarodDeviceType type;
+  DarodDevice device;
+  DarodDeviceState state = DarodDeviceState::Added;
+};
+
+struct DarodSelectionOutcome {
+  DarodSelection selection;
+  DarodSelectionResult result = DarodSelectionResult::Done;
+  std::vector<DarodSelectionReport> reports{};
+};
+
+DarodSelectionOutcome DarodSelectionStep(const DarodSelection& selection, const DarodSelectionEvents::Any& event);
+
+struct DarodWiring {
+  struct Audio {
+    DarodDevice device{};
+    bool muted = false;
+    bool operator==(const Audio&) const = default;
+  };
+
+  DarodSelectedDevices conference{};     ///< what rooms and calls get, but for the computer's sound
+  std::vector<DarodDevice> previewed{};  ///< in the view
+  DarodDevice view{};
+  Audio microphone{}, speaker{};
+  bool live = false;
+  bool sharesSound = false;
+  DarodDevice defaultSpeaker{};  ///< the one whose sound that is
+};
+
+DarodWiring DarodWiringOf(const DarodSelection& selection);

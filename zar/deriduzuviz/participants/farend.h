@@ -1,0 +1,35 @@
+// What a remote renderer and a remote speaker both are: the far end of one room or call, as a place to send to.
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <string>
+
+#include "zar/deriduzuviz/participants/mediaowner.h"
+
+struct DarodFarEnd;
+DarodFarEnd& DarodFarEndOf(DarodRemoteRenderer& renderer);
+DarodFarEnd& DarodFarEndOf(DarodRemoteSpeaker& speaker);
+
+/// That of its room or call; it is also its id.
+std::string DarodFarEndGetName(const DarodFarEnd& farEnd);
+
+/// For good: nothing is shared or sent any more. Waits for the frames that other threads are handing over.
+void DarodFarEndDisable(DarodFarEnd& farEnd);
+
+// A paused renderer takes no camera, but still shares; a paused speaker takes no sound. Each is false when it changes
+// nothing.
+
+/// A moderator's. A second pause can only take `clientCanResume` away.
+bool DarodFarEndPause_(DarodFarEnd& farEnd, bool clientCanResume);
+bool DarodFarEndResume_(DarodFarEnd& farEnd);
+/// The user's own, which the moderator may have forbidden.
+bool DarodFarEndResume(DarodFarEnd& farEnd);
+/// When the media has ended; the devices are not told.
+void DarodFarEndClearPause_(DarodFarEnd& farEnd);
+
+bool DarodFarEndIsPaused(const DarodFarEnd& farEnd);
+bool DarodFarEndIsClientCanResume(const DarodFarEnd& farEnd);
+
+/// For the attachments: called after a pause or a resume, to tell the devices.
+void DarodFarEndSetPauseListener_(DarodFarEnd& farEnd, std::function<void()> listener);

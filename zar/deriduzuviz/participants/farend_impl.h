@@ -1,0 +1,54 @@
+#pragma once
+
+#include <atomic>
+#include <functional>
+#include <memory>
+#include <mutex>
+#include <string>
+
+#include "base/zartask/callbackgate.h"
+#include "zar/deriduzuviz/participants/farend.h"
+
+struct DarodFarEnd {
+  /// `kind` is the type's name, for the log.
+  DarodFarEnd(const char* kind, std::string id, std::weak_ptr<DarodMediaOwner> owner);
+  ~DarodFarEnd();
+
+  const char* const kind;
+  const std::string id;
+  const std::weak_ptr<DarodMediaOwner> owner;
+
+  /// Sharing and sending happen inside it, under no lock: an encoder's configuration comes back from inside both.
+  ZarCallbackGate enabled;
+
+  mutable std::mutex lock;
+  std::atomic<bool> paused = false;  ///< written under the lock; frames read it without
+  bool clientCanResume = true;
+  std::function<void()> pauseListener;
+};
+
+/// The local source of one stream, and whether the far end has been offered it.
+class DarodOfferedSource {
+ public:
+  DarodOfferedSource(std::shared_ptr<DarodFarEnd> farEnd, std::shared_ptr<ZarLocalSource> source)
+      : farEnd_(std::move(farEnd)), source_(std::move(source)) {}
+  DarodOfferedSource(const DarodOfferedSource&) = delete;
+  DarodOfferedSource& operator=(const DarodOfferedSource&) = delete;
+  ~DarodOfferedSource() { unshare(); }
+
+  /// Whether it is shared afterwards.
+  bool share();
+  void unshare();
+  void send(const ZarMediaFrame& frame);
+
+  DarodFarEnd& farEnd() const { return *farEnd_; }
+  ZarLocalSource& source() const { return *source_; }
+  /// Empty until a codec has been chosen.
+  std::string codecName() const;
+
+ private:
+  const std::shared_ptr<DarodFarEnd> farEnd_;
+  const std::shared_ptr<ZarLocalSource> source_;
+  std::mutex lock_;
+  bool wanted_ = false, shared_ = false;
+};
