@@ -1,6 +1,6 @@
 #include "loopback/webserver.h"
 
-#include <charconv>
+#include <cctype>
 #include <utility>
 
 #include <boost/asio/io_context.hpp>
@@ -9,6 +9,7 @@
 #include <boost/beast/core.hpp>
 #include <boost/beast/http.hpp>
 
+#include "base/urlform/urlform.h"
 #include "loopback/webapis.h"
 
 namespace loopback {
@@ -16,8 +17,6 @@ namespace {
 
 namespace asio = boost::asio;
 namespace http = boost::beast::http;
-
-using Stream = asio::ssl::stream<asio::ip::tcp::socket>;
 
 constexpr std::uint64_t kLargestBody = 256u << 20;
 
@@ -28,30 +27,9 @@ std::string_view takeUntil(std::string_view& rest, std::string_view mark) {
   return taken;
 }
 
-/// Undoes the escapes of a form. A "%" that begins none stands for itself.
-std::string decode(std::string_view text) {
-  std::string result;
-  for (std::size_t i = 0; i < text.size(); ++i) {
-    const auto digits = text.substr(i + 1, 2);
-    unsigned char byte = 0;
-    const auto parsed = std::from_chars(digits.data(), digits.data() + digits.size(), byte, 16);
-    if (text[i] == '%' && parsed.ptr - digits.data() == 2) {
-      result += static_cast<char>(byte);
-      i += digits.size();
-    } else {
-      result += text[i] == '+' ? ' ' : text[i];
-    }
-  }
-  return result;
-}
-
 Parameters readUrlEncoded(std::string_view body) {
   Parameters result;
-  while (!body.empty()) {
-    auto field = takeUntil(body, "&");
-    const auto name = decode(takeUntil(field, "="));
-    result[name] = decode(field);
-  }
+  ovra5::urlform::read(body, [&](const std::string& name, std::string&& value) { result[name] = std::move(value); });
   return result;
 }
 
@@ -79,6 +57,11 @@ Request makeRequest(http::request<http::string_body>& message) {
   request.method = std::string(message.method_string());
   request.path = std::string(message.target());
   request.contentType = std::string(message[http::field::content_type]);
+  for (const auto& field : message) {
+    std::string name(field.name_string());
+    for (char& letter : name) letter = static_cast<char>(std::tolower(static_cast<unsigned char>(letter)));
+    request.headers[name] = std::string(field.value());
+  }
   request.body = std::move(message.body());
   std::string_view boundary = request.contentType;
   takeUntil(boundary, "boundary=");
@@ -88,7 +71,7 @@ Request makeRequest(http::request<http::string_body>& message) {
   return request;
 }
 
-http::request<http::string_body> receive(Stream& stream, boost::beast::flat_buffer& buffer) {
+http::request<http::string_body> receive(auto& stream, boost::beast::flat_buffer& buffer) {
   http::request_parser<http::string_body> parser;
   parser.body_limit(kLargestBody);
   http::read_header(stream, buffer, parser);
@@ -99,9 +82,10 @@ http::request<http::string_body> receive(Stream& stream, boost::beast::flat_buff
   return parser.release();
 }
 
-void send(Stream& stream, const Answer& answer, const http::request<http::string_body>& question) {
+void send(auto& stream, const Answer& answer, const http::request<http::string_body>& question) {
   http::response<http::string_body> response(static_cast<http::status>(answer.status), question.version());
   response.set(http::field::content_type, answer.body.starts_with('<') ? "text/html" : "application/json");
+  for (const auto& [name, value] : answer.headers) response.set(name, value);
   response.keep_alive(question.keep_alive());
   if (answer.isChunked) {
     response.chunked(true);
@@ -114,7 +98,7 @@ void send(Stream& stream, const Answer& answer, const http::request<http::string
 
 }  // namespace
 
-WebServer::WebServer(boost::asio::ssl::context& tls, Respond respond)
+WebServer::WebServer(boost::asio::ssl::context* tls, Respond respond)
     : tls_(tls),
       respond_(std::move(respond)),
       io_(std::make_unique<asio::io_context>()),
@@ -123,19 +107,26 @@ WebServer::WebServer(boost::asio::ssl::context& tls, Respond respond)
 WebServer::~WebServer() = default;
 
 void WebServer::serve(int socket) {
-  Stream stream(asio::ip::tcp::socket(*io_, asio::ip::tcp::v4(), socket), tls_);
-  stream.next_layer().set_option(asio::ip::tcp::no_delay(true));
+  asio::ip::tcp::socket plain(*io_, asio::ip::tcp::v4(), socket);
+  plain.set_option(asio::ip::tcp::no_delay(true));
+  if (!tls_) return static_cast<void>(answerAll(plain));
+  asio::ssl::stream<asio::ip::tcp::socket> stream(std::move(plain), *tls_);
   stream.handshake(asio::ssl::stream_base::server);
+  if (answerAll(stream)) stream.shutdown();
+}
+
+template <class Stream>
+bool WebServer::answerAll(Stream& stream) {
   boost::beast::flat_buffer buffer;
   for (bool keepAlive = true; keepAlive;) {
     auto message = receive(stream, buffer);
     keepAlive = message.keep_alive();
     const auto answer = respond_(makeRequest(message));
-    if (!listener_.sleep(answer.delay)) return;
+    if (!listener_.sleep(answer.delay)) return false;
     send(stream, answer, message);
-    if (answer.isCutOff) return;
+    if (answer.isCutOff) return false;
   }
-  stream.shutdown();
+  return true;
 }
 
 }  // namespace loopback

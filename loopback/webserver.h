@@ -17,15 +17,20 @@ class WebServer {
  public:
   using Respond = std::function<Answer(const Request&)>;  ///< called on several threads at once
 
-  WebServer(boost::asio::ssl::context& tls, Respond respond);
+  WebServer(boost::asio::ssl::context& tls, Respond respond) : WebServer(&tls, std::move(respond)) {}
+  /// Without `tls` it speaks plain HTTP.
+  WebServer(boost::asio::ssl::context* tls, Respond respond);
   ~WebServer();
 
   const Listener& listener() const { return listener_; }
 
  private:
   void serve(int socket);
+  /// False when the connection is to be dropped without a close notice.
+  template <class Stream>
+  bool answerAll(Stream& stream);
 
-  boost::asio::ssl::context& tls_;
+  boost::asio::ssl::context* const tls_;
   const Respond respond_;
   /// Never run, since every operation blocks. One for each connection would cost three more descriptors each.
   const std::unique_ptr<boost::asio::io_context> io_;

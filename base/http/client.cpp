@@ -19,35 +19,35 @@ class SessionPool {
   explicit SessionPool(const ClientOptions& options) : options_(options), allowed_(options.fewConnections) {}
 
   /// The most recently used session of this origin, or a new one. Waits while too many are in use.
-  std::unique_ptr<Session> take(const std::string& origin) {
+  std::unique_ptr<Session> take(const std::string& origin, bool mayBeKept) {
     closeExpired(steady_clock::now());
     std::unique_lock lock(mutex_);
     waitForTurn(lock);
     std::unique_ptr<Session> session;
-    if (const auto kept = std::ranges::find(idle_, origin, &Idle::origin); kept != idle_.end()) {
+    if (const auto kept = std::ranges::find(idle_, origin, &Idle::origin); mayBeKept && kept != idle_.end()) {
       session = std::move(kept->session);
       idle_.erase(kept);
     } else {
-      session = std::make_unique<Session>();
+      session = std::make_unique<Session>(options_.authorities);
     }
     busy_.insert(session.get());
     if (isAborting_) session->abort();
     return session;
   }
 
-  /// Only a session that got its reply is kept: after a failure the next attempt gets a fresh connection.
-  void giveBack(const std::string& origin, std::unique_ptr<Session> session, bool hasSucceeded) {
+  void giveBack(const std::string& origin, std::unique_ptr<Session> session, bool isToBeKept) {
     const std::lock_guard lock(mutex_);
     busy_.erase(session.get());
     if (busy_.size() < options_.fewConnections) allowed_ = options_.fewConnections;
     lastProgress_ = steady_clock::now();
     turn_.notify_all();
-    if (hasSucceeded && !isAborting_) idle_.push_front({origin, std::move(session), lastProgress_ + idleTimeout_});
+    if (isToBeKept && !isAborting_) idle_.push_front({origin, std::move(session), lastProgress_ + idleTimeout_});
   }
 
   /// Until `resume`, what is under way fails at once, and so does every further request.
-  void abort() {
+  void abort(bool isForGood = false) {
     const std::lock_guard lock(mutex_);
+    isAbortedForGood_ |= isForGood;
     isAborting_ = true;
     for (Session* const session : busy_) session->abort();
     turn_.notify_all();
@@ -55,7 +55,7 @@ class SessionPool {
 
   void resume() {
     const std::lock_guard lock(mutex_);
-    isAborting_ = false;
+    isAborting_ = isAbortedForGood_;
   }
 
   void setIdleTimeout(milliseconds timeout) {
@@ -106,7 +106,7 @@ class SessionPool {
   std::size_t allowed_;  ///< sessions in use at a time
   steady_clock::time_point lastProgress_;
   milliseconds idleTimeout_ = std::chrono::seconds(60);
-  bool isAborting_ = false;
+  bool isAborting_ = false, isAbortedForGood_ = false;
 };
 
 namespace {
@@ -137,6 +137,7 @@ std::string originOf(const std::string& url) {
 Reply Reply::failure(int result, std::string_view details) {
   Reply reply;
   reply.result = result;
+  reply.cause = Failure::Other;
   reply.error = details.empty() ? reply.resultText() : details;
   return reply;
 }
@@ -161,18 +162,21 @@ Reply Client::perform(const Request& request) {
   std::optional<UnderWay> counted;
   if (isDrained_) counted.emplace();
   const auto origin = originOf(request.url);
+  const bool isSharing = request.isRepeatable && !std::holds_alternative<Multipart>(request.body);
   std::unique_ptr<Session> session;
   Reply reply;
   try {
-    session = pool_->take(origin);
+    session = pool_->take(origin, isSharing);
     reply = session->run(request);
   } catch (const std::bad_alloc&) {
     reply = Reply::outOfMemory();
   }
-  if (session) pool_->giveBack(origin, std::move(session), static_cast<bool>(reply));
+  // After a failure the next attempt gets a fresh connection.
+  if (session) pool_->giveBack(origin, std::move(session), isSharing && reply);
   return reply;
 }
 
+void Client::abort() { pool_->abort(true); }
 void Client::setIdleTimeout(milliseconds timeout) { pool_->setIdleTimeout(timeout); }
 std::optional<steady_clock::time_point> Client::closeExpired() { return pool_->closeExpired(steady_clock::now()); }
 

@@ -19,6 +19,7 @@
 #include <vector>
 
 #include "base/http/proxy.h"
+#include "base/tls/trust.h"
 
 namespace ovra5::http {
 
@@ -44,19 +45,36 @@ using Body = std::variant<std::monostate, std::string, Multipart>;
 struct Request {
   std::string url;  ///< http or https; redirects are not followed
   Body body{};
-  std::vector<std::string> headers{};  ///< "Name: value"
+  std::vector<std::string> headers{};  ///< "Name: value"; one with a line end in it makes the request fail
   Proxy proxy{};
   Limits limits{};
   /// Hears of each block of the reply's body, and how much has come with it. Must not throw.
   std::function<void(std::size_t blockSize, std::size_t totalSize)> onReceived{};
+  std::string method{};  ///< in place of the GET or POST that the body implies
+  /// When a kept connection turns out to be dead, the request is sent again on a fresh one, though it may have arrived.
+  /// One that must not arrive twice gets a connection of its own instead, as every upload does.
+  bool isRepeatable = true;
 
-  ~Request() {  // a form may carry a password or a token
+  ~Request() {  // a form or a header may carry a password or a token
     const auto overwrite = [](std::string& text) { explicit_bzero(text.data(), text.size()); };
     if (auto* const text = std::get_if<std::string>(&body)) overwrite(*text);
+    for (auto& header : headers) overwrite(header);
     if (auto* const form = std::get_if<Multipart>(&body)) {
       for (auto& [name, content] : form->fields) overwrite(content);
     }
   }
+};
+
+/// Why no reply came.
+enum class Failure {
+  None,
+  TimedOut,
+  ProxyCredentials,     ///< the proxy wants some, or others
+  ProxyScheme,          ///< it wants them in a way that we don't know
+  ProxyAuthentication,  ///< presenting them failed on this side
+  Handshake,
+  Certificate,  ///< no authority of ours has signed it, or it bears another name
+  Other,
 };
 
 /// True when a reply came, whatever its status.
@@ -65,6 +83,8 @@ struct Reply {
   long status = 0;  ///< HTTP status
   std::string body;
   std::string error;  ///< what libcurl says about this failed transfer: "Failed to connect to … port 443 after 3 ms"
+  Failure cause = Failure::None;
+  std::string location;  ///< where a redirect points, as a whole URL
 
   Reply() = default;
   Reply(Reply&&) = default;
@@ -85,6 +105,8 @@ struct ClientOptions {
   milliseconds patience{1'000};
   /// Whether `drain` waits for this client's transfers and aborts them. Not for a client that the application owns.
   bool isDrained = true;
+  /// In place of the system's. They are the client's and not a request's, since a kept connection isn't verified again.
+  tls::Authorities authorities{};
 };
 
 class SessionPool;
@@ -99,6 +121,9 @@ class Client {
 
   /// Blocks until the reply is complete, the transfer has failed, or `drain` has cut it short.
   Reply perform(const Request& request);
+
+  /// For good, from any thread: what is under way fails at once, and so does every later request.
+  void abort();
 
   /// How long a connection is kept after its last request, 60 seconds at first; counts for requests that end later.
   void setIdleTimeout(milliseconds timeout);

@@ -14,6 +14,8 @@ struct Proxy {
   std::string host{};
   std::uint16_t port = 0;
   std::string user{}, password{};
+  bool usesTls = false;        ///< on the leg to the proxy, whose certificate the system's authorities must know
+  bool alwaysTunnels = false;  ///< also for "http://", so that no answer of the proxy passes for the server's
 
   ~Proxy() { explicit_bzero(password.data(), password.size()); }
 };

@@ -1,5 +1,9 @@
 #include "base/http/session.h"
 
+#include <netinet/in.h>
+#include <netinet/tcp.h>
+#include <sys/socket.h>
+
 #include <algorithm>
 #include <fstream>
 #include <new>
@@ -9,7 +13,12 @@
 namespace ovra5::http {
 namespace {
 
-using HeaderList = Owned<curl_slist, curl_slist_free_all>;
+void freeHeaders(curl_slist* list) {
+  for (const curl_slist* line = list; line; line = line->next) explicit_bzero(line->data, std::strlen(line->data));
+  curl_slist_free_all(list);
+}
+
+using HeaderList = Owned<curl_slist, freeHeaders>;
 using Form = Owned<curl_mime, curl_mime_free>;
 
 constexpr int kLongestPollMs = 1000;  // libcurl wakes earlier for its own time-outs
@@ -65,22 +74,40 @@ struct FilePart {
   curl_off_t offset = 0;
 };
 
-CURLcode applyTrust(CURL*, void* context, void*) {
+/// libcurl asks for the context of each handshake without saying whose it is. Behind a proxy that speaks TLS, the
+/// server's is the one that follows an open tunnel.
+struct Trust {
+  tls::Authorities next() {
+    long tunnel = 0;
+    curl_easy_getinfo(easy, CURLINFO_HTTP_CONNECTCODE, &tunnel);
+    return proxy.usesTls && tunnel / 100 != 2 ? tls::Authorities{} : servers;
+  }
+
+  CURL* const easy;
+  const Proxy& proxy;
+  const tls::Authorities& servers;
+};
+
+CURLcode applyTrust(CURL*, void* context, void* trust) {
   try {
-    tls::applyTrust(static_cast<ssl_ctx_st*>(context));
-    return CURLE_OK;
+    const bool isLoaded = tls::applyTrust(static_cast<ssl_ctx_st*>(context), static_cast<Trust*>(trust)->next());
+    return isLoaded ? CURLE_OK : CURLE_SSL_CACERT_BADFILE;
   } catch (const std::exception&) {
     return CURLE_SSL_CACERT_BADFILE;
   }
 }
 
-void setVerification(CURL* easy) {
+void setVerification(CURL* easy, Trust& trust) {
   curl_easy_setopt(easy, CURLOPT_SSL_VERIFYPEER, 1L);
   curl_easy_setopt(easy, CURLOPT_SSL_VERIFYHOST, 2L);
   // The authorities come from the shared store; libcurl would read its own for every connection.
   curl_easy_setopt(easy, CURLOPT_CAINFO, nullptr);
   curl_easy_setopt(easy, CURLOPT_CAPATH, nullptr);
   curl_easy_setopt(easy, CURLOPT_SSL_CTX_FUNCTION, applyTrust);
+  curl_easy_setopt(easy, CURLOPT_SSL_CTX_DATA, &trust);
+  curl_easy_setopt(easy, CURLOPT_CA_CACHE_TIMEOUT, 0L);  // or the proxy's store would serve the server too
+  curl_easy_setopt(easy, CURLOPT_PROXY_CAINFO, nullptr);
+  curl_easy_setopt(easy, CURLOPT_PROXY_CAPATH, nullptr);
 }
 
 void setProxy(CURL* easy, const Proxy& proxy) {
@@ -88,6 +115,8 @@ void setProxy(CURL* easy, const Proxy& proxy) {
   if (proxy.host.empty()) return;
   curl_easy_setopt(easy, CURLOPT_NOPROXY, "");  // or $no_proxy would lead requests past the proxy
   curl_easy_setopt(easy, CURLOPT_PROXYPORT, static_cast<long>(proxy.port));
+  if (proxy.usesTls) curl_easy_setopt(easy, CURLOPT_PROXYTYPE, CURLPROXY_HTTPS);
+  if (proxy.alwaysTunnels) curl_easy_setopt(easy, CURLOPT_HTTPPROXYTUNNEL, 1L);
   curl_easy_setopt(easy, CURLOPT_PROXYAUTH, CURLAUTH_ANY);
   curl_easy_setopt(easy, CURLOPT_PROXYUSERNAME, proxy.user.c_str());
   curl_easy_setopt(easy, CURLOPT_PROXYPASSWORD, proxy.password.c_str());
@@ -132,9 +161,33 @@ Form makeForm(CURL* easy, const Multipart& content) {
   return form;
 }
 
+Failure causeOf(CURL* easy, CURLcode result) {
+  long tunnel = 0, schemes = 0;
+  curl_easy_getinfo(easy, CURLINFO_HTTP_CONNECTCODE, &tunnel);
+  curl_easy_getinfo(easy, CURLINFO_PROXYAUTH_AVAIL, &schemes);
+  if (result == CURLE_OPERATION_TIMEDOUT) return Failure::TimedOut;
+  if (result == CURLE_AUTH_ERROR) return Failure::ProxyAuthentication;
+  if (tunnel == 401) return Failure::ProxyCredentials;  // some proxies answer a wrong password so
+  if (tunnel == 407) return schemes != 0 ? Failure::ProxyCredentials : Failure::ProxyScheme;
+  if (result == CURLE_SSL_CONNECT_ERROR) return Failure::Handshake;
+  if (result == CURLE_PEER_FAILED_VERIFICATION || result == CURLE_SSL_CACERT_BADFILE) return Failure::Certificate;
+  return Failure::Other;
+}
+
+/// The network may change while a connection is kept, and nobody says so. From now on it breaks when what is sent isn't
+/// acknowledged soon, and libcurl then sends the request again on a fresh one.
+void distrustWhenKept(CURL* easy) {
+  constexpr int kUnacknowledgedMs = 4'000;
+  curl_socket_t socket = CURL_SOCKET_BAD;
+  if (curl_easy_getinfo(easy, CURLINFO_ACTIVESOCKET, &socket) != CURLE_OK || socket == CURL_SOCKET_BAD) return;
+  setsockopt(socket, IPPROTO_TCP, TCP_USER_TIMEOUT, &kUnacknowledgedMs, sizeof kUnacknowledgedMs);
+}
+
+bool hasLineEnd(const std::string& text) { return text.find_first_of("\r\n") != text.npos; }
+
 }  // namespace
 
-Session::Session() {
+Session::Session(const tls::Authorities& authorities) : authorities_(authorities) {
   // Never undone: a detached transfer may outlive the statics of the process.
   [[maybe_unused]] static const CURLcode setUp = curl_global_init(CURL_GLOBAL_ALL);
   multi_.reset(curl_multi_init());
@@ -144,6 +197,9 @@ Session::Session() {
 
 Reply Session::run(const Request& request) {
   CURL* const easy = easy_.get();
+  if (hasLineEnd(request.method) || std::ranges::any_of(request.headers, hasLineEnd)) {
+    return Reply::failure(CURLE_BAD_FUNCTION_ARGUMENT, "A header has a line end in it");  // libcurl would pass it on
+  }
   const HeaderList headers = makeHeaders(request.headers);
   Form form;
   if (const auto* const multipart = std::get_if<Multipart>(&request.body)) {
@@ -165,17 +221,28 @@ Reply Session::run(const Request& request) {
   curl_easy_setopt(easy, CURLOPT_WRITEFUNCTION, Receiver::write);
   curl_easy_setopt(easy, CURLOPT_WRITEDATA, &receiver);
   curl_easy_setopt(easy, CURLOPT_ERRORBUFFER, error);
-  setVerification(easy);
+  if (request.method == "HEAD") {
+    curl_easy_setopt(easy, CURLOPT_NOBODY, 1L);
+  } else if (!request.method.empty()) {
+    curl_easy_setopt(easy, CURLOPT_CUSTOMREQUEST, request.method.c_str());
+  }
+  Trust trust{easy, request.proxy, authorities_};
+  setVerification(easy, trust);
   setProxy(easy, request.proxy);
   setLimits(easy, request.limits);
 
   const CURLcode result = transfer();
   curl_easy_getinfo(easy, CURLINFO_RESPONSE_CODE, &reply.status);
+  const char* location = nullptr;
+  if (curl_easy_getinfo(easy, CURLINFO_REDIRECT_URL, &location) == CURLE_OK && location) reply.location = location;
+  const Failure cause = causeOf(easy, result);
   curl_easy_reset(easy);  // no option of this request, and no pointer into it, reaches the next one
 
   if (receiver.isFull) return Reply::failure(CURLE_FILESIZE_EXCEEDED);
-  if (result != CURLE_OK) return Reply::failure(result, error);
-  return reply;
+  if (result == CURLE_OK) return reply;
+  auto failed = Reply::failure(result, error);
+  failed.cause = cause;
+  return failed;
 }
 
 void Session::abort() {
@@ -196,6 +263,7 @@ CURLcode Session::transfer() {
     }
     if (curl_multi_poll(multi_.get(), nullptr, 0, kLongestPollMs, nullptr) != CURLM_OK) break;
   }
+  if (result == CURLE_OK) distrustWhenKept(easy_.get());
   curl_multi_remove_handle(multi_.get(), easy_.get());
   return result;
 }

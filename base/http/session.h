@@ -22,7 +22,7 @@ using Owned = std::unique_ptr<T, Release<release>>;
 /// notice an abort only after up to a second.
 class Session {
  public:
-  Session();
+  explicit Session(const tls::Authorities& authorities);
 
   /// Blocks until the reply is complete or the transfer has failed.
   Reply run(const Request& request);
@@ -33,6 +33,7 @@ class Session {
  private:
   CURLcode transfer();
 
+  tls::Authorities authorities_;
   Owned<CURLM, curl_multi_cleanup> multi_;
   Owned<CURL, curl_easy_cleanup> easy_;
   std::atomic<bool> isAborted_ = false;

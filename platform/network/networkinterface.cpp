@@ -5,11 +5,13 @@
 #include <linux/netlink.h>
 #include <linux/rtnetlink.h>
 #include <net/if.h>
+#include <netpacket/packet.h>
 #include <poll.h>
 #include <sys/eventfd.h>
 #include <sys/socket.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <fstream>
 #include <thread>
 #include <utility>
@@ -33,6 +35,16 @@ ZarNetworkInterfaceType typeOf(const std::string& name, unsigned flags) {
   return ZarNetworkInterfaceType::Other;
 }
 
+/// The list has an entry of its own for the hardware of each interface.
+std::vector<std::uint8_t> hardwareAddressOf(const ifaddrs* list, std::string_view name) {
+  for (const ifaddrs* entry = list; entry; entry = entry->ifa_next) {
+    if (!entry->ifa_addr || entry->ifa_addr->sa_family != AF_PACKET || entry->ifa_name != name) continue;
+    const auto& link = *reinterpret_cast<const sockaddr_ll*>(entry->ifa_addr);
+    return {link.sll_addr, link.sll_addr + std::min<std::size_t>(link.sll_halen, sizeof link.sll_addr)};
+  }
+  return {};
+}
+
 }  // namespace
 
 std::vector<ZarNetworkInterface> ZarNetworkInterfaceGetInterfaces() {
@@ -48,7 +60,8 @@ std::vector<ZarNetworkInterface> ZarNetworkInterfaceGetInterfaces() {
     char text[INET6_ADDRSTRLEN];
     if (!address || !inet_ntop(family, address, text, sizeof text)) continue;
     const bool isUp = (entry->ifa_flags & IFF_UP) && (entry->ifa_flags & IFF_RUNNING);
-    interfaces.push_back({entry->ifa_name, typeOf(entry->ifa_name, entry->ifa_flags), text, family == AF_INET6, isUp});
+    interfaces.push_back({entry->ifa_name, typeOf(entry->ifa_name, entry->ifa_flags), text, family == AF_INET6, isUp,
+                          hardwareAddressOf(list, entry->ifa_name)});
   }
   freeifaddrs(list);
   return interfaces;

@@ -1,6 +1,7 @@
 // The machine's network interfaces, and word of their changes.
 #pragma once
 
+#include <cstdint>
 #include <functional>
 #include <memory>
 #include <string>
@@ -15,6 +16,7 @@ struct ZarNetworkInterface {
   std::string address;  ///< numeric, IPv4 or IPv6
   bool isV6 = false;
   bool isUp = false;
+  std::vector<std::uint8_t> hardwareAddress{};  ///< empty: it has none
 
   bool operator==(const ZarNetworkInterface&) const = default;
 };

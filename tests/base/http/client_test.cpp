@@ -10,6 +10,7 @@
 #include "base/tls/trust.h"
 #include "loopback/listener.h"
 #include "loopback/service.h"
+#include "tests/kit/sockets.h"
 #include "tests/kit/wait.h"
 
 using namespace ovra5;
@@ -123,6 +124,19 @@ TEST_F(HttpClient, KeepsItsConnectionsForLaterRequestsAndClosesThemInTime) {
   burst.clear();
   EXPECT_EQ(answered, 200);
   EXPECT_LE(service.connections(), 1 + 6);
+}
+
+TEST_F(HttpClient, GivesUpAKeptConnectionThatHasDied) {
+  ASSERT_EQ(client.perform(request("action_x")).status, 200);
+  const auto kept = test::socketsAt(test::End::Server, test::portOf(service.meetingUrl()));
+  ASSERT_FALSE(kept.empty());
+  for (const int socket : kept) ASSERT_TRUE(test::dropAllPackets(socket));
+
+  auto next = request("action_x");
+  next.limits.total = 30s;
+  const auto reply = client.perform(next);
+  EXPECT_EQ(reply.status, 200) << reply.error;
+  EXPECT_EQ(service.connections(), 2);
 }
 
 TEST_F(HttpClient, RequestsThatHangLetOthersPassButNotAllAtOnce) {

@@ -1,0 +1,215 @@
+#include "loopback/conferenceportal/conferenceportal.h"
+
+#include <mutex>
+#include <utility>
+
+#include <boost/asio/ssl/context.hpp>
+
+#include "base/zartask/callbackgate.h"
+#include "base/zartask/notifier.h"
+#include "loopback/conferenceportal/world.h"
+#include "loopback/webserver.h"
+
+namespace loopback {
+
+using conferenceportal::World;
+
+struct ConferencePortal::Parts {
+  explicit Parts(Options given)
+      : options(std::move(given)),
+        authority(options.certificate ? nullptr : std::make_unique<Authority>()),
+        certificate(authority ? authority->issue() : *options.certificate),
+        tls(makeTls(certificate)),
+        manager(managerOptions()),
+        web(options.isWebPlain ? nullptr : &tls, [this](const Request& request) { return respond(request); }) {
+    with([&](World& all) {
+      all.host = "127.0.0.1:" + std::to_string(web.listener().port());
+      all.ownManager = manager.address();
+      all.isManagerPlain = options.isManagerPlain;
+    });
+  }
+
+  ~Parts() { gate.close(); }
+
+  /// Runs `use` under the lock, and afterwards sends what it has left in the outbox.
+  template <class Use>
+  std::invoke_result_t<Use, World&> with(Use use) {
+    const ZarNotifier::Lock guard(notifier, lock);
+    struct Post {
+      ~Post() { parts.postOutbox(); }
+      Parts& parts;
+    } const post{*this};
+    return use(world);
+  }
+
+  void postOutbox() {
+    for (auto& outgoing : std::exchange(world.outbox, {})) {
+      notifier.post([this, outgoing] {
+        manager.command(outgoing.endpoint, outgoing.command, [this, answered = outgoing.answered](const auto* answer) {
+          if (const auto pass = gate.enter(); pass && answer && answered) with(answered);
+        });
+      });
+    }
+    for (const auto& id : std::exchange(world.changedRecordings, {})) {
+      if (!options.recordingChanged) continue;
+      notifier.post([this, conference = world.conferenceIdOf(id), room = world.rooms.at(id)] {
+        options.recordingChanged(conference, room);
+      });
+    }
+  }
+
+  static boost::asio::ssl::context makeTls(const Credentials& host) {
+    boost::asio::ssl::context context(boost::asio::ssl::context::tls_server);
+    context.use_certificate_chain_file(host.certificateFile);
+    context.use_private_key_file(host.keyFile, boost::asio::ssl::context::pem);
+    return context;
+  }
+
+  EndpointManager::Options managerOptions() {
+    const auto forward = [this](auto member) {
+      return [this, member](const auto&... arguments) {
+        if (const auto pass = gate.enter()) with([&](World& all) { (all.*member)(arguments...); });
+      };
+    };
+    EndpointManager::Options result;
+    if (!options.isManagerPlain)
+      result.tls = {.certificateFile = certificate.certificateFile, .privateKeyFile = certificate.keyFile};
+    result.events.running = [this, running = forward(&World::onRunning)](const std::string& endpoint) {
+      const auto pass = gate.enter();
+      if (const auto known = pass ? manager.endpoint(endpoint) : std::nullopt) running(endpoint, known->participantId);
+    };
+    result.events.changed = forward(&World::onChanged);
+    result.events.appEvent = forward(&World::onAppEvent);
+    result.events.exited = forward(&World::onExit);
+    return result;
+  }
+
+  Answer answer(const Request& request) try {
+    const bool isSoap = request.path.find("/services/") != std::string::npos;
+    return with([&](World& all) { return isSoap ? answerSoap(all, request) : answerJson(all, request); });
+  } catch (const conferenceportal::Fault& refusal) {
+    return fault(refusal.kind, refusal.text, request.path.ends_with("GuestService"));
+  } catch (const conferenceportal::Unauthorized&) {
+    return {.status = 401, .body = "<html>unauthorized</html>"};
+  }
+
+  Answer respond(Request request) {
+    request.action = request.headers.contains("soapaction") ? request.header("soapaction") : request.resource();
+    const Script script = with([&](World&) {
+      requests.push_back(request);
+      return scripts.contains(request.action) ? scripts.at(request.action) : nullptr;
+    });
+    return script ? script(request, [&] { return answer(request); }) : answer(request);
+  }
+
+  const Options options;
+  const std::unique_ptr<Authority> authority;
+  const Credentials certificate;
+  boost::asio::ssl::context tls;
+
+  std::mutex lock;
+  ZarNotifier notifier;
+  World world;
+  std::vector<Request> requests;
+  std::map<std::string, Script> scripts;
+
+  ZarCallbackGate gate;  ///< around what the manager reports
+  EndpointManager manager;
+  WebServer web;
+};
+
+ConferencePortal::ConferencePortal(Options options) : parts_(std::make_unique<Parts>(std::move(options))) {}
+ConferencePortal::~ConferencePortal() = default;
+
+std::string ConferencePortal::address() const {
+  return parts_->with([](World& world) { return world.host; });
+}
+std::string ConferencePortal::authorityFile() const { return parts_->authority ? parts_->authority->file() : ""; }
+const Credentials& ConferencePortal::certificate() const { return parts_->certificate; }
+EndpointManager& ConferencePortal::manager() { return parts_->manager; }
+int ConferencePortal::connections() const { return parts_->web.listener().accepted(); }
+
+void ConferencePortal::change(const std::function<void(Conduct&)>& edit) {
+  parts_->with([&](World& world) { edit(world.conduct); });
+}
+
+std::string ConferencePortal::addAccount(Account account) {
+  if (account.displayName.empty()) account.displayName = account.name;
+  return parts_->with([&](World& world) { return world.accounts.emplace(world.nextId(), account).first->first; });
+}
+
+std::string ConferencePortal::addRoom(Room room) {
+  return parts_->with([&](World& world) { return world.addRoom(room); });
+}
+
+void ConferencePortal::changeAccount(const std::string& id, const std::function<void(Account&)>& edit) {
+  parts_->with([&](World& world) { edit(world.accounts.at(id)); });
+}
+
+void ConferencePortal::changeRoom(const std::string& id, const std::function<void(Room&)>& edit) {
+  parts_->with([&](World& world) { edit(world.rooms.at(id)); });
+}
+
+ConferencePortal::Room ConferencePortal::room(const std::string& id) const {
+  return parts_->with([&](World& world) { return world.rooms.at(id); });
+}
+
+std::string ConferencePortal::samlKey(const std::string& accountId) {
+  return parts_->with([&](World& world) { return makeSamlKey(world, accountId); });
+}
+
+std::vector<ConferencePortal::Seat> ConferencePortal::seats(const std::string& roomId) const {
+  return parts_->with([&](World& world) {
+    std::vector<Seat> seats;
+    for (const Seat* seat : world.seatsIn(roomId)) seats.push_back(*seat);
+    return seats;
+  });
+}
+
+std::optional<ConferencePortal::Seat> ConferencePortal::seatAt(const std::string& address) const {
+  auto bare = address.substr(0, address.find(';'));
+  if (constexpr std::string_view kScheme = "scip:"; bare.starts_with(kScheme)) bare.erase(0, kScheme.size());
+  return parts_->with([&](World& world) -> std::optional<Seat> {
+    for (const auto& [endpoint, place] : world.places) {
+      if (place.seat.address == bare) return place.seat;
+    }
+    return std::nullopt;
+  });
+}
+
+bool ConferencePortal::isBound(const std::string& endpoint) const {
+  return parts_->with([&](World& world) { return world.loginAt(endpoint) && world.loginAt(endpoint)->isBound; });
+}
+
+std::vector<ZarCsEmcpParserEndpointStatusType> ConferencePortal::announcements(const std::string& endpoint) const {
+  return parts_->with([&](World& world) { return world.announcements[endpoint]; });
+}
+
+void ConferencePortal::sendJoin(const std::string& endpoint) {
+  parts_->with([&](World& world) { world.sendJoin(endpoint); });
+}
+
+void ConferencePortal::remove(const std::string& endpoint) {
+  parts_->with([&](World& world) { world.remove(endpoint); });
+}
+
+void ConferencePortal::unbind(const std::string& endpoint) {
+  parts_->with([&](World& world) { world.send(endpoint, VCAP20UnbindUserRequest()); });
+}
+
+void ConferencePortal::ring(const std::string& endpoint, const std::string& source, const std::string& roomId,
+                            const std::string& inviterId) {
+  parts_->with([&](World& world) {
+    if (auto* const login = world.loginAt(endpoint)) world.ring(*login, source, roomId, inviterId);
+  });
+}
+
+void ConferencePortal::script(const std::string& actionOrPath, Script script) {
+  parts_->with([&](World&) { parts_->scripts[actionOrPath] = std::move(script); });
+}
+
+std::vector<Request> ConferencePortal::requests() const {
+  return parts_->with([&](World&) { return parts_->requests; });
+}
+
+}  // namespace loopback

@@ -1,0 +1,20 @@
+#include "platform/power/power.h"
+
+#include <gtest/gtest.h>
+
+#include <atomic>
+
+#include "tests/kit/wait.h"
+
+using namespace std::chrono_literals;
+
+TEST(PowerMonitor, TellsEachSleepOnceAndNoNoise) {
+  std::atomic<std::chrono::nanoseconds> asleep{1h};
+  std::atomic<int> reads = 0, woken = 0;
+  const auto monitor = ZarPowerMonitorConstruct([&] { ++woken; }, [&] { return ++reads, asleep.load(); }, 1ms);
+  for (const auto& [more, expected] : {std::pair{5ms, 0}, {30'000ms, 1}, {0ms, 1}, {2'000ms, 2}}) {
+    asleep = asleep.load() + more;
+    ASSERT_TRUE(test::waitFor([&, seen = reads + 3] { return reads >= seen; }));
+    EXPECT_EQ(woken, expected);
+  }
+}

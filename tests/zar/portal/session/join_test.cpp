@@ -1,0 +1,297 @@
+#include "tests/zar/portal/session/fixture.h"
+#include "zar/portal/requests.h"
+
+namespace test {
+namespace {
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+using testing::Not;
+using LastRing = ZarCsEmcpParserLastRingReasonType;
+
+struct Join : PortalTest {
+  void SetUp() override {
+    portal.change([](auto& conduct) {
+      conduct.routerAddress = "scip:127.0.0.1:17990;transport=TLS";
+      conduct.minMediaPort = 40000;
+      conduct.maxMediaPort = 40100;
+    });
+    signIn();
+  }
+  int joins() { return portal.manager().endpoint(kEndpoint)->joins; }
+  /// How each ring has ended, as far as the manager has heard, once it has heard that much.
+  std::vector<LastRing> rings(std::size_t announcements) {
+    eventually([&] { return portal.announcements(kEndpoint).size() >= announcements; });
+    std::vector<LastRing> all;
+    for (const auto& one : portal.announcements(kEndpoint)) all.push_back(one.LastRing.value_or(LastRing::None));
+    return all;
+  }
+};
+
+TEST_F(Join, FindsTheRoomAndIsLedToItsRouterInEitherOrder) {
+  ZarPortalSessionGetEntityByRoomKey(
+      *session, "room-key", [&](Status, const auto& list) { heard->note("found " + list.entities.at(0).entityId); });
+  ASSERT_EQ(heard->await("found"), "found " + room);
+
+  portal.change([](auto& conduct) { conduct.holdsJoins = true; });
+  ASSERT_EQ(startJoin(), Status::Ok);
+  EXPECT_EQ(heard->await("joined"), "joined 200");
+  EXPECT_EQ(state(), State::InConference);
+  EXPECT_THAT(last("joinConference").body, Not(HasSubstr("PIN")));
+  portal.sendJoin(kEndpoint);
+  EXPECT_EQ(heard->await("router"), "router " + room);
+  const auto& context = heard->reflector;
+  EXPECT_EQ(context.conferenceId, "standup@" + portal.address());
+  EXPECT_EQ(std::tuple(context.address, context.relay->port, context.relay->onTls), std::tuple("127.0.0.1", 443, true));
+  EXPECT_EQ(std::pair(context.mediaPorts->low, context.mediaPorts->high), std::pair(40000u, 40100u));
+  EXPECT_FALSE(context.webProxy);
+
+  ZarPortalSessionStartSignalingConnection(*session);
+  EXPECT_EQ(heard->await("signalling"), "signalling TLS");
+  EXPECT_EQ(ZarScipUriFormat(heard->join.router), "scip:127.0.0.1:17990;transport=TLS");
+  EXPECT_EQ(portal.seatAt(ZarScipUriFormat(heard->join.participant)).value().entityId, ann);
+  EXPECT_EQ(std::tuple(heard->join.displayName, heard->join.isSecure, heard->join.isProxied),
+            std::tuple("Ann", true, false));
+  EXPECT_TRUE(ZarPortalSessionLeave(*session));
+  EXPECT_TRUE(eventually([&] { return portal.seats(room).empty(); }));
+
+  portal.change([](auto& conduct) { conduct.holdsJoins = false; });
+  portal.changeRoom(room, [](auto& own) { own.conferenceNumber = 777; });
+  hold("joinConference");
+  ASSERT_EQ(startJoin(), Status::Ok);
+  EXPECT_EQ(heard->await("router", 2), "router 777");
+  EXPECT_EQ(state(), State::WaitJoinResponse);
+  EXPECT_EQ(ZarPortalSessionGetConferenceEntity(*session).entityId, "777");
+  release();
+  EXPECT_EQ(heard->await("joined", 2), "joined 200");
+  EXPECT_EQ(state(), State::InConference);
+  EXPECT_EQ(portal.connections(), 1);
+}
+
+TEST_F(Join, ARefusalLeavesTheSessionReadyForTheNext) {
+  const std::pair<ConferencePortal::Room, const char*> cases[] = {{{.pin = "1"}, "joined 1015"},
+                                                                  {{.isLocked = true}, "joined 1016"},
+                                                                  {{.isFull = true}, "joined 1041"},
+                                                                  {{.isDisabled = true}, "joined 1034"}};
+  for (std::size_t nth = 0; const auto& [rules, result] : cases) {
+    ZarPortalSessionJoinAsync(*session, {.entityId = portal.addRoom(rules)}, "2", noting("joined"));
+    EXPECT_EQ(heard->await("joined", ++nth), result);
+    EXPECT_EQ(state(), State::Active);
+  }
+  enter();
+}
+
+TEST_F(Join, AnAnswerAfterTheLeaveDoesNotCount) {
+  portal.change([](auto& conduct) { conduct.holdsJoins = true; });
+  hold("joinConference");
+  startJoin();
+  ASSERT_TRUE(eventually([&] { return !portal.seats(room).empty(); }));
+  startJoin();  // waits behind the first, and is given up before its turn
+  ZarPortalSessionLeave(*session);
+  release();
+  heard->await("joined", 2);
+  EXPECT_EQ(state(), State::Active);
+  EXPECT_EQ(countOf("joinConference"), 1);
+
+  portal.sendJoin(kEndpoint);
+  EXPECT_TRUE(eventually([&] { return portal.seats(room).empty(); }));
+  EXPECT_THAT(heard->lines("router"), IsEmpty());
+  EXPECT_THAT(heard->lines("media"), IsEmpty());
+}
+
+TEST_F(Join, AFailedPathIsRetriedOnceInEitherDirection) {
+  const auto transports = ZarPortalSessionGetTransports(*session);
+  for (const bool alwaysUsesRelay : {false, true}) {
+    SCOPED_TRACE(alwaysUsesRelay);
+    portal.change([&](auto& conduct) { conduct.alwaysUsesRelay = alwaysUsesRelay; });
+    const std::string first = alwaysUsesRelay ? "signalling PROXY-SIG" : "signalling TLS",
+                      second = alwaysUsesRelay ? "signalling TLS" : "signalling PROXY-SIG";
+    const auto before = heard->lines("signalling").size();
+    enter();
+    ZarPortalSessionStartSignalingConnection(*session);
+    EXPECT_EQ(heard->await("signalling", before + 1), first);
+    EXPECT_TRUE(ZarPortalSessionTerminate(*session, true));
+    EXPECT_EQ(heard->await("signalling", before + 2), second);
+    EXPECT_EQ(transports->getTransport("PROXY-SIG") != nullptr, !alwaysUsesRelay);
+    EXPECT_FALSE(ZarPortalSessionTerminate(*session, true));
+    EXPECT_EQ(state(), State::Active);
+    EXPECT_FALSE(transports->getTransport("PROXY-SIG"));
+
+    heard->refusals = 2;
+    enter();
+    ZarPortalSessionStartSignalingConnection(*session);
+    heard->await("media failed", 1 + alwaysUsesRelay);
+    const auto all = heard->lines("signalling");
+    EXPECT_THAT(Texts(all.begin() + before + 2, all.end()), ElementsAre(first, second));
+    EXPECT_EQ(state(), State::Active);
+  }
+  EXPECT_EQ(heard->lines("media failed").size(), 2u);
+}
+
+TEST_F(Join, ARouterAddressThatIsNoneFailsTheJoin) {
+  portal.change([](auto& conduct) { conduct.routerAddress = "sip:127.0.0.1"; });
+  startJoin();
+  EXPECT_EQ(heard->await("media"), "media failed");
+  heard->await("joined");
+  EXPECT_EQ(state(), State::Active);
+}
+
+TEST_F(Join, ModerationAndRemovalArrive) {
+  enter();
+  const auto seat = portal.seats(room).at(0).participantId;
+  ZarPortalSessionPost(*session, ZarPortalUserProtocolMuteAudioRequest{room, seat});
+  ZarPortalSessionPost(*session, ZarPortalUserProtocolMuteVideoLocalRequest{room, seat});
+  ZarPortalSessionPost(*session, ZarPortalUserProtocolStartLectureModeRequest{room});
+  ZarPortalSessionPost(*session, ZarPortalUserProtocolSetPresenterRequest{room, seat});
+  ZarPortalSessionSetHandRaised(*session, true, {});
+  ZarPortalSessionPost(*session, ZarPortalUserProtocolDismissAllRaisedHandRequest{room});
+  ZarPortalSessionPost(*session, ZarPortalUserProtocolLeaveConferenceRequest{room, seat});
+  heard->await("alert");
+  const auto all = heard->lines();
+  EXPECT_THAT(Texts(all.end() - 6, all.end()), ElementsAre("control 1 1", "control 3 2", "lecture 1 1",
+                                                           "lecture 1 0 presented", "hand dismissed", "alert 100"));
+  EXPECT_TRUE(eventually([&] { return state() == State::Active; }));
+}
+
+TEST_F(Join, ARingIsAccepted) {
+  portal.ring(kEndpoint, "conf: Bob", room, "55");
+  EXPECT_EQ(heard->await("ring"), "ring Bob " + room + " 55");
+  EXPECT_EQ(ZarPortalSessionGetRingConference(*session), room);
+  EXPECT_TRUE(ZarPortalSessionAcceptCall(*session));
+  EXPECT_FALSE(clock->isSetTo(60s));
+  EXPECT_EQ(startJoin(), Status::Ok);
+  EXPECT_EQ(heard->await("router"), "router " + room);
+  EXPECT_EQ(state(), State::InConference);
+  EXPECT_EQ(countOf("joinConference"), 0);
+  EXPECT_FALSE(ZarPortalSessionIsRinging(*session));
+}
+
+TEST_F(Join, ARingIsRejectedOrCancelledOrLeftToRingOut) {
+  portal.ring(kEndpoint, "Call: 5550100", room);
+  EXPECT_EQ(heard->await("ring"), "ring 5550100 0 0 direct");
+  ZarPortalSessionRejectCall(*session);
+  EXPECT_THAT(rings(2), ElementsAre(LastRing::Rejected, LastRing::None));
+
+  portal.ring(kEndpoint, "Conf: Bob", room, "55");
+  portal.manager().command(kEndpoint, ZarCsEmcpParserStopRingCom());
+  heard->await("stopped ringing");
+  ASSERT_EQ(rings(4).size(), 4u);
+  EXPECT_EQ(portal.announcements(kEndpoint)[2].LastAlert, ZarCsEmcpParserLastAlertReasonType::Canceled);
+
+  portal.ring(kEndpoint, "Conf: Bob", room, "55");
+  heard->await("ring", 3);
+  for (int second = 0; second < 60; second += 5) {  // in steps that let the heartbeats be answered
+    EXPECT_TRUE(ZarPortalSessionIsRinging(*session));
+    const auto beats = portal.manager().endpoint(kEndpoint)->heartbeats;
+    clock->advance(5s);
+    waitFor([&] { return portal.manager().endpoint(kEndpoint)->heartbeats > beats; }, 50ms);
+  }
+  heard->await("expired ring");
+  EXPECT_EQ(rings(6).at(4), LastRing::Rejected);
+  EXPECT_FALSE(ZarPortalSessionAcceptCall(*session));
+}
+
+TEST_F(Join, AResetDuringACallWaitsForItsEnd) {
+  enter();
+  std::atomic<bool> isAnswered = false;
+  portal.manager().command(kEndpoint, ZarCsEmcpParserResetCom{ZarCsEmcpParserResetReasonType::clear},
+                           [&](const auto*) { isAnswered = true; });
+  ASSERT_TRUE(eventually([&] { return isAnswered.load(); }));
+  EXPECT_FALSE(waitFor([&] { return state() != State::InConference || joins() != 1; }, 300ms));
+  ZarPortalSessionLeave(*session);
+  EXPECT_EQ(heard->await("connectivity", 3), "connectivity 0");
+  EXPECT_THAT(heard->lines("connectivity"), ElementsAre("connectivity 0", "connectivity 2", "connectivity 0"));
+  EXPECT_EQ(joins(), 2);
+  enter();
+}
+
+TEST(Sessions, AreLostWithTheManagersReason) {
+  using Reset = ZarCsEmcpParserResetReasonType;
+  const std::pair<std::optional<Reset>, const char*> cases[] = {
+      {{}, "lost 0"}, {Reset::reboot, "lost 8"}, {Reset::shutdown, "lost 9"}, {Reset::restart, "lost 10"}};
+  for (const auto& [reset, lost] : cases) {
+    PortalTest t;
+    t.signIn();
+    if (reset) t.portal.manager().command(kEndpoint, ZarCsEmcpParserResetCom{reset});
+    if (!reset) t.portal.unbind(kEndpoint);
+    EXPECT_EQ(t.heard->await("lost"), lost);
+    EXPECT_EQ(t.state(), State::Idle);
+    EXPECT_FALSE(ZarPortalSessionPost(*t.session, ZarPortalUserProtocolLockRoomRequest{t.room}));
+    EXPECT_EQ(t.logIn(), "login 200");
+  }
+}
+
+TEST_F(Join, AChangedAddressIsProbedAndALostOneAwaited) {
+  changeInterfaces({wired("192.0.2.1")});
+  EXPECT_EQ(heard->await("connectivity", 3), "connectivity 0");
+  changeInterfaces({wired("192.0.2.1"), wired("169.254.1.1")});  // nothing that counts
+  changeInterfaces({});
+  EXPECT_EQ(heard->await("connectivity", 4), "connectivity 3");
+  EXPECT_FALSE(ZarPortalSessionPost(*session, ZarPortalUserProtocolLockRoomRequest{room}));
+  changeInterfaces({wired("192.0.2.1")});
+  EXPECT_EQ(heard->await("connectivity", 5), "connectivity 0");
+  EXPECT_EQ(joins(), 1);
+
+  // A probe that isn't answered makes the link anew.
+  portal.manager().setConduct({.isSilent = true});
+  changeInterfaces({wired("192.0.2.2")});
+  ASSERT_TRUE(eventually([&] { return clock->isSetTo(8s); }));
+  hold("getEntityByEntityId");
+  clock->advance(8s);
+  ASSERT_TRUE(eventually([&] { return countOf("getEntityByEntityId") == 1; }));
+  portal.manager().setConduct({});
+  release();
+  EXPECT_EQ(heard->await("connectivity", 7), "connectivity 0");
+  EXPECT_EQ(joins(), 2);
+}
+
+TEST_F(Join, LosingTheNetworkInAConferenceOrSleepingMakesTheLinkAnew) {
+  enter();
+  changeInterfaces({wired("192.0.2.1")});  // a conference goes on through a mere change
+  changeInterfaces({});
+  EXPECT_EQ(heard->await("connectivity", 2), "connectivity 3");
+  changeInterfaces({wired("192.0.2.1")});
+  EXPECT_EQ(heard->await("connectivity", 3), "connectivity 0");
+  EXPECT_EQ(joins(), 2);
+
+  wakeUp();
+  EXPECT_EQ(heard->await("connectivity", 5), "connectivity 0");
+  EXPECT_EQ(heard->lines("connectivity")[3], "connectivity 3");
+  EXPECT_EQ(joins(), 3);
+  enter();
+
+  answer("getEntityByEntityId", {.status = 401});
+  wakeUp();
+  EXPECT_EQ(heard->await("lost"), "lost 14");
+}
+
+TEST(Sessions, AreLostWhenTheManagersNameNoLongerResolves) {
+  PortalTest t;
+  t.settings.system.resolveHost = [diary = t.heard](const std::string& host) {
+    return diary->note("resolve " + host), "unknown";
+  };
+  t.signIn();
+  t.wakeUp();
+  for (std::size_t tries = 0; const auto pause : {1s, 5s, 10s}) {
+    EXPECT_EQ(t.heard->await("resolve", ++tries), "resolve 127.0.0.1");
+    t.clock->runOut(pause);
+  }
+  EXPECT_EQ(t.heard->await("lost"), "lost 2");
+  EXPECT_EQ(t.heard->lines("resolve").size(), 4u);
+}
+
+TEST(Sessions, LoopbackCountsOnlyForAPortalOnThisMachineAndALossLeavesIdleAlone) {
+  PortalTest t;
+  t.settings.portal = "portal.example";
+  t.construct();
+  EXPECT_FALSE(ZarPortalSessionHasValidInterfaces(*t.session));
+  t.changeInterfaces({wired("192.0.2.1")});
+  EXPECT_TRUE(eventually([&] { return ZarPortalSessionHasValidInterfaces(*t.session); }));
+  t.changeInterfaces({});
+  EXPECT_TRUE(eventually([&] { return !ZarPortalSessionHasValidInterfaces(*t.session); }));
+  EXPECT_EQ(t.state(), State::Idle);
+}
+
+}  // namespace
+}  // namespace test

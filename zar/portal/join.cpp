@@ -1,0 +1,346 @@
+// Into a conference and out of it: the portal is asked, the endpoint manager names the router, the session finds the
+// way there and hands it to whoever opens the signalling.
+#include "zar/conferenceserver/tls/tlstransport.h"
+#include "zar/networkservice/jsontext.h"
+#include "zar/portal/ownrequests.h"
+#include "zar/portal/session_impl.h"
+
+namespace portalsession {
+namespace {
+
+using Route = ZarPortalRouteType;
+
+constexpr char kProxiedTransport[] = "PROXY-SIG";
+
+// ---- asking the portal
+
+template <class Request>
+Status sendJoin(Session& session, Request request) {
+  {
+    Locked s(session);
+    for (const auto& [name, value] : s->clientInfo) {
+      if (value.empty()) continue;
+      if (name == "conferenceReferenceNumber") request.referenceNumber = value;
+      if (name == "extData" && s->user.abilities.extData) request.extData = value;
+      if (name == "extDataType" && s->user.abilities.extData) request.extDataType = ZarPortalNumberRead(value);
+    }
+  }
+  return ask(session, std::move(request)).status;
+}
+
+Status joinAsGateway(Session& session, const std::string& dialString, const ZarSecretText& pin) {
+  const auto endpoint = Locked(session)->endpoint;
+  const auto body = ZarJsonObject()
+                        .text("dialString", dialString)
+                        .text("pin", pin)
+                        .text("prefix", "")
+                        .json("directCallFlag", "false")
+                        .text("endpointGuid", endpoint.id)
+                        .text("fromDisplayName", endpoint.displayName)
+                        .text("deviceModel", endpoint.model)
+                        .text("endpointPublicIpAddress", endpoint.sourceIp)
+                        .finish();
+  ovra5::http::Reply reply;
+  if (const Status status = askGateway(session, "/gatewayService/joinFromLegacy.json", body, reply);
+      status != Status::Ok)
+    return status;
+  const auto code = ZarJsonFindText(ZarJsonDocument(reply.body).root, "code");
+  const Status status = code ? ZarPortalGatewayCodeRead(*code) : Status::NotPrepared;
+  if (status != Status::Ok) ZAR_PORTAL_LOG(Error, "gateway join returned error: %d", static_cast<int>(status));
+  return status;
+}
+
+Status askToJoin(Session& session, const std::string& roomId, const ZarSecretText& pin) {
+  ZAR_PORTAL_LOG(Info, "Received request to join for conference at %s", roomId.c_str());
+  const auto givenPin = [&] { return pin.empty() ? std::nullopt : std::optional<std::string>(pin); };
+  if (const auto guest = Locked(session)->user.guest) {
+    return sendJoin(session, ZarPortalGuestProtocolGuestJoinConferenceRequest{.guestID = guest->id, .pin = givenPin()});
+  }
+  if (session.settings.gatewayMode == ZarPortalGatewayMode::ManagerOnly) return Status::Ok;
+  if (session.settings.gatewayMode == ZarPortalGatewayMode::Json) return joinAsGateway(session, roomId, pin);
+  ZarPortalUserProtocolJoinConferenceRequest request{.PIN = givenPin()};
+  request.choice.emplace<request.kConferenceID>(roomId);
+  return sendJoin(session, std::move(request));
+}
+
+Command joinCommand(std::uint64_t number, std::string roomId, ZarSecretText pin, ZarPortalDone done) {
+  const auto run = [=](Session& session) {
+    // One who has left meanwhile must not be put into the conference.
+    const bool isWanted = Locked(session)->call.number == number;
+    const Status status = isWanted ? askToJoin(session, roomId, pin) : Status::InternalFailure;
+    Locked s(session);
+    if (s->call.number == number) changeState(s, status == Status::Ok ? Event::JoinAccepted : Event::JoinRefused);
+    return status;
+  };
+  return commandFor(ZarPortalRequest<ZarPortalUserProtocolJoinConferenceRequest>::row, run, std::move(done));
+}
+
+// ---- the way to the router
+
+ZarCsProxyInfo pathToRouter(Locked& s, Route route) {
+  const auto& host = s->call.router->request.router.host;
+  // A service on this machine runs without the right to the well-known port; the portal's relay is its router's too.
+  const bool sharesRelay = route == Route::ReravEdaza && ZarHostIsLoopback(host) && s->user.relay.host == host;
+  const ZarCsProxyServer relay{.host = host,
+                               .port = sharesRelay ? s->user.relay.port : s.session.settings.routerRelayPort,
+                               .useTls = s->user.manager.relayUsesTls.value_or(true),
+                               .authorityFile = s.session.settings.authorityFile,
+                               .authorityText = s.session.settings.authorityText};
+  return pathOf(route, relay, knownWebProxy(s, kRouter, host));
+}
+
+ZarReflectorContext reflectorOf(Locked& s) {
+  const Router& router = *s->call.router;
+  ZAR_PORTAL_LOG(Info, "Path to be tried to connect to VR for media is %d", static_cast<int>(router.route));
+  const auto describe = [](const ZarCsProxyServer& server) {
+    return ZarReflectorProxy{server.host, server.port, server.useTls, server.useTls12Only, server.authInfo};
+  };
+  // Media always knows the relay: it finds out by itself whether it needs it.
+  const auto path = pathToRouter(s, router.route == Route::Direct ? Route::ReravEdaza : router.route);
+  return {.address = path.reravEdaza->host,
+          .conferenceId = router.request.conferenceId,
+          .webProxy = path.webProxy ? std::optional(describe(*path.webProxy)) : std::nullopt,
+          .relay = describe(*path.reravEdaza),
+          .mediaPorts = ZarReflectorPorts{router.info.minMediaPort, router.info.maxMediaPort}};
+}
+
+/// Has the event worker run `task`, if by then this join is still under way.
+void duringCall(Locked& s, Task task) {
+  onEventWorker(s.session.weak_from_this(), [number = s->call.number, task = std::move(task)](Session& session) {
+    if (Locked(session)->call.number == number) task(session);
+  });
+}
+
+void findRouteToRouter(Locked& s) {
+  discoverWebProxy(s, kRouter, s->call.router->request.router.host, [number = s->call.number](Locked& later) {
+    if (later->call.number != number) return;
+    Router& router = *later->call.router;
+    const auto proxy = knownWebProxy(later, kRouter, router.request.router.host);
+    router.route = ZarPortalRouteToRouter(proxy && !proxy->host.empty(), router.info.alwaysUsesRelay);
+    ZAR_PORTAL_LOG(Info, "Path to Darod Router is finalized and will wait for start media request");
+    duringCall(later, [context = reflectorOf(later), conference = later->user.guest ? 0 : router.info.conferenceId](
+                          Session& session) { roomListener(session)->routerDiscovered(context, conference); });
+  });
+}
+
+/// Registers the transport for the route, where that needs one. Nothing when there is no router or no such transport.
+std::optional<ZarPortalJoinRequest> prepareSignalling(Locked& s) {
+  if (!s->call.router || !ZarPortalSessionStateIsInCall(s->state)) return std::nullopt;
+  const Route route = s->call.router->route;
+  ZAR_PORTAL_LOG(Info, "Path to be tried to connect to VR for signaling is %d", static_cast<int>(route));
+  auto request = s->call.router->request;
+  s.session.transports->unregisterTransport(kProxiedTransport);
+  if (route == Route::Direct) return request;
+
+  const auto& system = s.session.settings.system;
+  auto transport = ZarCsProxyTransportConstruct(system.tcp, pathToRouter(s, route), kProxiedTransport, system.clock);
+  if (transport && request.isSecure) transport = ZarCsTlsTransportConstruct(transport, kProxiedTransport, system.clock);
+  if (!transport) {
+    ZAR_PORTAL_LOG(Error, "ZarPortalServerTransportCreateTransport failed");
+    return std::nullopt;
+  }
+  s.session.transports->registerTransport(transport);
+  request.router.transport = kProxiedTransport;
+  request.isProxied = true;
+  return request;
+}
+
+/// Once in a join.
+bool takeOtherPath(Locked& s) {
+  auto& router = s->call.router;
+  if (!router || std::exchange(router->wasRetried, true)) return false;
+  router->route = ZarPortalRouteOther(router->route);
+  ZAR_PORTAL_LOG(Info, "joinRequest is retried using path %d", static_cast<int>(router->route));
+  return true;
+}
+
+void failJoin(Session& session, std::uint64_t number) {
+  {
+    Locked s(session);
+    if (s->call.number != number) return;
+    ZAR_PORTAL_LOG(Error, "Join Conference request is failed - cleaning up");
+    leave(s);
+  }
+  roomListener(session)->mediaEnableFailed();
+}
+
+void connectToRouter(Session& session) {
+  std::uint64_t number = 0;
+  std::optional<ZarPortalJoinRequest> request;
+  {
+    Locked s(session);
+    if (!ZarPortalSessionStateIsInCall(s->state)) {
+      ZAR_PORTAL_LOG(Error, "Recieved start signaling connection request to DuzevArazov for media at state = %d",
+                     static_cast<int>(s->state));
+      return;
+    }
+    number = s->call.number;
+    request = prepareSignalling(s);
+  }
+  if (request && roomListener(session)->joinRequested(*request)) return;
+  ZAR_PORTAL_LOG(Error, "joinRequestCb failed");
+  if (Locked s(session); s->call.number == number && takeOtherPath(s)) return duringCall(s, connectToRouter);
+  failJoin(session, number);
+}
+
+/// The room that was asked for goes by the manager's number from now on, unless it is a scheduled one that the manager
+/// has confirmed by its extension, or a call that has no number.
+void renameRoom(Locked& s, const std::string& conferenceId, std::uint32_t conferenceNumber) {
+  ZarPortalEntity& room = s->call.room;
+  auto& ring = s->call.ringConference;
+  const bool isScheduled =
+      room.entityId.starts_with(kZarPortalScheduledPrefix) && conferenceId.starts_with(room.extension);
+  if (!s->user.guest && !isScheduled && conferenceNumber != 0) {
+    room.entityId = std::to_string(conferenceNumber);
+  } else if (ring && ring->starts_with(kZarPortalDirectCallPrefix)) {
+    room.entityId = *std::exchange(ring, std::nullopt);
+  }
+}
+
+}  // namespace
+
+void onJoinCommand(Session& session, ZarCsEpClient& client, const ZarCsEpClientCommand& command,
+                   const ZarCsEmcpParserJoinConfCom& join) {
+  const auto address = join.RouterAddress.value_or("");
+  ZAR_PORTAL_LOG(Info,
+                 "JoinConf_ callback start. Join Conference request from VM with conf=%s routerId=%s routerUri=%s",
+                 join.ConferenceId->c_str(), join.RouterId->c_str(), address.c_str());
+  const bool isAnswered = ZarCsEpClientJoinConfResponse(client, command, true);
+  const auto info = ZarPortalRouterInfoRead(join.RouterInfo.value_or(""));
+  const auto router = ZarScipUriParse(address);
+  const auto participantId = ZarCsEpClientGetParticipantId(client).value_or("");
+  const auto participant = ZarScipUriParse("scip:" + participantId + ";transport=" + (router ? router->transport : ""));
+
+  std::uint64_t number = 0;
+  {
+    Locked s(session);
+    if (!ZarPortalSessionStateIsInCall(s->state)) {
+      ZAR_PORTAL_LOG(Error, "Join request received from VuvezOrozuva, but state is %d", static_cast<int>(s->state));
+      return leave(s);
+    }
+    renameRoom(s, *join.ConferenceId, info.conferenceId);
+    auto& capabilities = s->user.capabilities;
+    capabilities["MinMediaPort"] = std::to_string(info.minMediaPort);
+    capabilities["MaxMediaPort"] = std::to_string(info.maxMediaPort);
+    capabilities["DuzevArazovProxyConfig"] = info.alwaysUsesRelay ? "ALWAYS" : "AUTO";
+    if (isAnswered && router && participant && !participantId.empty()) {
+      const bool isSecure = s->user.manager.isSecure.value_or(false);
+      s->call.router =
+          Router{.request = {*router, *join.ConferenceId, *participant, *join.DisplayName, isSecure}, .info = info};
+      return findRouteToRouter(s);
+    }
+    number = s->call.number;
+  }
+  ZAR_PORTAL_LOG(Error, "%s",
+                 !isAnswered ? "Failed to send JoinConf_ response"
+                 : !router   ? "Could not construct Router Uri"
+                             : "Could not get participant id");
+  failJoin(session, number);
+}
+
+void onLeaveCommand(Session& session) {
+  const auto number = Locked(session)->call.number;
+  roomListener(session)->alertStopped(ZarPortalAlertEnd::ConferenceLeft);
+  if (Locked s(session); s->call.number == number) leave(s);
+}
+
+void forgetRouter(Locked& s) {
+  ++s->call.number;
+  s->call.router.reset();
+  s.session.transports->unregisterTransport(kProxiedTransport);
+}
+
+void leave(Locked& s) {
+  ZAR_PORTAL_LOG(Info, "Leave conference call requested in state = %d", static_cast<int>(s->state));
+  if (s->state == State::CallAccepted) s->call.isRinging = false;
+  if (changeState(s, Event::Left)) {
+    announce(s);
+    forgetRouter(s);
+  }
+  if (std::exchange(s->link.restartsAfterCall, false)) restartLink(s, RestartReason::NoCommunication);
+}
+
+}  // namespace portalsession
+
+using namespace portalsession;
+
+Status ZarPortalSessionJoinAsync(Session& session, const ZarPortalEntity& room, ZarSecretText pin, ZarPortalDone done) {
+  std::shared_ptr<ZarCsEpClient> client;
+  std::uint64_t number = 0;
+  bool followsRing = false;
+  {
+    Locked s(session);
+    followsRing = changeState(s, Event::CallJoined);
+    if (followsRing) s->call.isRinging = false;
+    if (!followsRing) changeState(s, Event::JoinAsked);
+    forgetRouter(s);
+    s->call.room = room;
+    number = s->call.number;
+    client = s->link.client;
+  }
+  EndpointStatus doing;
+  if (followsRing) doing.LastRing = ZarCsEmcpParserLastRingReasonType::Accepted;
+  Status status = Status::Ok;
+  if (!client || !ZarCsEpClientSendEndpointChanged(*client, doing)) {
+    ZAR_PORTAL_LOG(Error, "ZarCsEpClientSendEndpointChanged %s failed!!",
+                   followsRing ? "to accept a Ring/Invite has" : "before join");
+    status = Status::EndpointChangeFailed;
+  } else if (!followsRing && !post(session, joinCommand(number, room.entityId, std::move(pin), std::move(done)))) {
+    status = Status::InternalFailure;
+  }
+  if (Locked s(session); status != Status::Ok && s->call.number == number) changeState(s, Event::Left);
+  return status;
+}
+
+bool ZarPortalSessionStartSignalingConnection(Session& session) {
+  ZAR_PORTAL_LOG(Info, "Starting signaling connection to DuzevArazov");
+  Locked s(session);
+  duringCall(s, connectToRouter);
+  return s->state != State::Closing;
+}
+
+bool ZarPortalSessionLeave(Session& session) {
+  Locked s(session);
+  if (!isActive(s)) {
+    ZAR_PORTAL_LOG(Error, "PortalSession rejected leave command as we have lost connectivity to the backend");
+    return false;
+  }
+  leave(s);
+  return true;
+}
+
+bool ZarPortalSessionTerminate(Session& session, bool mayRetry) {
+  Locked s(session);
+  if (!isActive(s)) {
+    ZAR_PORTAL_LOG(Error, "PortalSession rejected terminate command as we have lost connectivity to the backend");
+    return false;
+  }
+  const bool retries = mayRetry && ZarPortalSessionStateIsInCall(s->state) && takeOtherPath(s);
+  ZAR_PORTAL_LOG(Warning, "DuzevArazov connection failure received. %s retry using ReravEdaza",
+                 retries ? "May" : "Will not");
+  retries ? duringCall(s, connectToRouter) : leave(s);
+  return retries;
+}
+
+bool ZarPortalSessionIsRouterProxied(Session& session) {
+  Locked s(session);
+  return s->call.router && s->call.router->route != Route::Direct;
+}
+
+bool ZarPortalSessionMakeCall(Session& session, const std::string& entityId, ZarPortalDone done) {
+  using Request = ZarPortalUserProtocolDirectCallRequest;
+  {
+    Locked s(session);
+    announce(s);
+  }
+  Request request;
+  request.choice.emplace<Request::kEntityID>(entityId);
+  return post(session, commandFor(
+                           ZarPortalRequest<Request>::row,
+                           [request](Session& alive) { return ask(alive, request).status; }, std::move(done)));
+}
+
+ZarPortalEntity ZarPortalSessionGetConferenceEntity(Session& session) { return Locked(session)->call.room; }
+void ZarPortalSessionSetConferenceEntity(Session& session, ZarPortalEntity room) {
+  Locked(session)->call.room = std::move(room);
+}

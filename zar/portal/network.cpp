@@ -1,0 +1,95 @@
+// Keeping the link to the endpoint manager through changes of the network, and through sleep.
+#include <cstdlib>
+
+#include "zar/portal/session_impl.h"
+
+namespace portalsession {
+namespace {
+
+constexpr char kRemainVariable[] = "DAROD_REMAIN_IN_CONF_UPON_NETWORKINTERFACE_INTERRUPTION";
+
+void onAllLost(Locked& s) {
+  s->network.wasInConference |= s->state == State::InConference;
+  ZAR_PORTAL_LOG(Warning, "OnNetworkInterfaceChangeReceived: No valid interfaces available.");
+  if (const char* remains = std::getenv(kRemainVariable); remains && std::string_view(remains) == "TRUE") {
+    ZAR_PORTAL_LOG(Info, "Ignore network interface interruption based on environmental variable %s", kRemainVariable);
+    return;
+  }
+  changeState(s, Event::NetworkLost, ZarPortalConnectivity::NoValidInterfaces);
+}
+
+/// Asks the endpoint manager whether it still hears us.
+void probe(Locked& s) {
+  ZAR_PORTAL_LOG(Info, "Valid interfaces available. Calling ZarCsEpClientSendEndpointChanged to test VM connectivity");
+  changeState(s, Event::LinkLost, ZarPortalConnectivity::NoCommunication);
+  const auto answered = [weak = s.session.weak_from_this(), number = s->link.number](bool isAcknowledged) {
+    onEventWorker(weak, [=](Locked& later) {
+      if (later->link.number != number) return;
+      if (!isAcknowledged) return restartLink(later, RestartReason::NetworkInterfaceChanged);
+      if (later->link.isBound && !later->network.addresses.empty())
+        changeState(later, Event::ProbeAcknowledged, ZarPortalConnectivity::Connected);
+    });
+  };
+  EndpointStatus status;
+  if (s->call.router) status.ConferenceId = s->call.router->request.conferenceId;
+  s.afterwards([client = s->link.client, status, answered] {
+    if (!ZarCsEpClientSendEndpointChanged(*client, status, answered)) answered(false);
+  });
+}
+
+/// A client that isn't running is trying again by itself.
+void onChanged(Locked& s) {
+  if (s->state == State::Idle || s->state == State::InConference) return;
+  const bool wasInConference = std::exchange(s->network.wasInConference, false);
+  if (std::exchange(s->network.hasSlept, false)) return restartLink(s, RestartReason::NetworkInterfaceChanged);
+  auto state = ZarCsEpClientState::NotStarted;
+  if (!s->link.client || ZarCsEpClientGetStatus(*s->link.client, &state) != ZarCsEpClientStatus::OK ||
+      state != ZarCsEpClientState::Running)
+    return;
+  if (wasInConference) return restartLink(s, RestartReason::NetworkInterfaceChanged);
+  probe(s);
+}
+
+/// True when they differ from those known so far.
+bool takeAddresses(Locked& s, const ZarPortalSystem::Interfaces& interfaces) {
+  auto valid = ZarPortalValidAddresses(interfaces, ZarHostIsLoopback(s->portal.host));
+  if (valid == s->network.addresses) return false;
+  std::string list;
+  for (const auto& address : valid) list += (list.empty() ? "" : ",") + address;
+  ZAR_PORTAL_LOG(Info, "Valid network interface addresses of machine are: %s", list.c_str());
+  s->network.addresses = std::move(valid);
+  return true;
+}
+
+void onInterfaces(Locked& s, const ZarPortalSystem::Interfaces& interfaces) {
+  if (!takeAddresses(s, interfaces)) return;
+  s->network.addresses.empty() ? onAllLost(s) : onChanged(s);
+}
+
+void onWakeUp(Session& session) {
+  ZAR_PORTAL_LOG(Warning, "Report NoValidNetworkInterfaces as we are waking up from sleep");
+  const auto interfaces = session.settings.system.getInterfaces();  // the monitor tells only of changes
+  Locked s(session);
+  changeState(s, Event::NetworkLost, ZarPortalConnectivity::NoValidInterfaces);
+  s->network.hasSlept = true;
+  s->network.addresses.clear();
+  onInterfaces(s, interfaces);
+}
+
+}  // namespace
+
+void watchNetwork(Session& session) {
+  const auto& system = session.settings.system;
+  const auto weak = session.weak_from_this();
+  const auto present = system.getInterfaces();
+  if (Locked s(session); !takeAddresses(s, present)) ZAR_PORTAL_LOG(Warning, "No valid interfaces!");
+  auto interfaces = system.watchInterfaces([weak](const ZarPortalSystem::Interfaces& now) {
+    onEventWorker(weak, [now](Locked& s) { onInterfaces(s, now); });
+  });
+  auto wakeUps = system.watchWakeUps([weak] { onEventWorker(weak, Task(onWakeUp)); });
+  Locked s(session);
+  s->network.interfaces = std::move(interfaces);
+  s->network.wakeUps = std::move(wakeUps);
+}
+
+}  // namespace portalsession

@@ -1,0 +1,266 @@
+#pragma once
+
+#include <deque>
+#include <mutex>
+
+#include "base/zartask/notifier.h"
+#include "zar/portal/directory.h"
+#include "zar/portal/log.h"
+#include "zar/portal/plugin/joinstate.h"
+#include "zar/portal/plugin/membership.h"
+#include "zar/portal/plugin/propertychanges.h"
+#include "zar/portal/plugin/rooms.h"
+#include "zar/portal/plugin/roster.h"
+
+#define ZAR_MEMBERSHIP_LOG(...) ZAR_LOG(ZarPortalMembershipLog, __VA_ARGS__)
+
+class ZarPortalMembership;
+struct ZarCmcpClientMember;
+struct ZarCsConfClient;
+struct ZarCsConfClientCallbacks;
+struct ZarPortalChatText;
+struct ZarScipService;
+struct ZarScipSession;
+struct ZarScipSessionListener;
+
+/// The service, as its memberships see it. The first three may be called under a membership's lock.
+class ZarPortalMembershipHost {
+ public:
+  virtual ~ZarPortalMembershipHost() = default;
+
+  /// It is found under the new key from now on; under none when that is empty.
+  virtual void rekey(const std::shared_ptr<ZarPortalMembership>& membership, const std::string& key) = 0;
+  /// It gets the endpoint manager's events from now on. Gives the one that got them until now.
+  virtual std::weak_ptr<ZarPortalMembership> setJoining(const std::shared_ptr<ZarPortalMembership>& membership) = 0;
+  /// The ring has been answered. Gives up the membership that was kept for it, to be dropped without a lock.
+  virtual std::shared_ptr<ZarPortalMembership> endRing() = 0;
+  /// In place of the one before. Null when it can't be started.
+  virtual std::shared_ptr<ZarScipService> createAndStartScipService(const ZarPortalJoinRequest& request) = 0;
+};
+
+/// A handler changes the state under the lock and queues its calls in the outbox, which makes them afterwards and in
+/// order. Under the lock only what never calls back is called: the portal session, and the signalling's getters and
+/// setters.
+class ZarPortalMembership final : public ZarRoomMembership, public std::enable_shared_from_this<ZarPortalMembership> {
+ public:
+  using Self = ZarPortalMembership;
+  using Listener = ZarRoomMembershipListener;
+  using State = ZarPortalMembershipState;
+  using Status = ZarPortalStatus;
+
+  ZarPortalMembership(ZarPortalRoomsContext context, std::weak_ptr<ZarPortalMembershipHost> host, ZarPortalEntity room,
+                      ZarRoomProperties properties, bool byAddress);
+  ~ZarPortalMembership() override;
+
+  // ---- membership.cpp
+  void setListener(std::weak_ptr<Listener> listener) override;
+  std::string roomKey() const override;
+  ZarNameValuePairs remoteIdentity() const override;
+  bool showSource(const std::string& sourceId, const std::optional<ZarShowRequest>& request) override;
+  bool showSourceAutomatically(const std::string& sourceId) override;
+  bool hideSource(const std::string& sourceId) override;
+  bool setMaxAudioSources(std::uint32_t count) override;
+  bool showSelected(const std::vector<ZarGenerationRequest>& generations, bool switchOthersOff) override;
+  bool setSelfViewPolicy(ZarSelfViewPolicy policy) override;
+  bool setDynamicViewPolicy(bool evenIfStaticallyViewed) override;
+  void setGhostMode(std::uint32_t mode) override;
+  bool setDisplayText(const std::string& text) override;
+  std::string presenter() const override;
+  bool setRecorderPrefix(const std::optional<std::string>& prefix) override;
+  std::string participantName(const std::string& id) const;
+
+  // ---- joinroad.cpp
+  bool join(const std::optional<ZarSecretText>& pin) override;
+  bool leave() override;
+  void terminate(const Listener* listener) override;
+  bool getReflector() override;
+  bool startMedia(const ZarSessionCapabilities& capabilities) override;
+  bool stopMedia() override;
+  void routerDiscovered(const ZarReflectorContext& context, std::uint32_t conferenceNumber);
+  bool joinRequested(const ZarPortalJoinRequest& request);
+  /// The room hears the first while media is being made, and else the second.
+  struct Cause {
+    ZarRoomMediaFailReason failed;
+    ZarRoomMediaDisableReason disabled;
+  };
+  void endMedia(Cause cause);
+  void setDead();
+
+  // ---- roomproperties.cpp
+  bool getProperties(PropertiesCallback done) override;
+  bool setProperties(const ZarRoomProperties& properties, ChangeCallback done) override;
+
+  // ---- moderation.cpp
+  bool setClearances(const std::vector<ZarRoomClearanceEntry>& clearances, const ZarRoomCredential& credential,
+                     ChangeCallback done) override;
+  bool sendAppMessage(const std::string& requestId, const std::string& text) override;
+  bool disconnectParticipants(const std::optional<std::vector<std::string>>& participantIds,
+                              const std::string& requestId) override;
+  void mediaControl(ZarPortalMediaCommand command, ZarPortalMediaType type);
+  void lectureModeChanged(bool isOn, const std::string& presenter, bool muteAudio);
+  void handDismissed();
+
+  // ---- chat.cpp
+  bool sendMessage(const std::string& text) override;
+  bool sendPrivateMessage(const std::string& participantId, const std::string& text) override;
+
+  // ---- invitations.cpp
+  bool createRoom() override;
+  bool deleteRoom() override;
+  bool setFavorite(bool favorite) override;
+  bool invite(const std::vector<std::string>& userIds) override;
+  bool cancelInvite(const std::string& userId) override;
+  bool rejectInvitation() override;
+  ZarRoomProperties knownProperties() const;
+
+  // ---- cameras.cpp
+  bool setLocalCapabilities(const ZarSessionCapabilities& capabilities) override;
+  bool controlCamera(const std::string& participantId, const std::string& cameraId,
+                     const ZarXmppFeccCommands& commands) override;
+
+ private:
+  /// What belongs to one attempt to have media.
+  struct Signalling {
+    std::shared_ptr<ZarScipSession> session{};
+    std::shared_ptr<ZarCmcpClientMember> member{};
+    std::shared_ptr<ZarCsConfClient> client{};
+  };
+
+  /// A timer that is set and cleared under the lock, and so can't ring after it was cleared.
+  struct Alarm {
+    ovra5::Clock::Ticket ticket{};
+    std::uint64_t setting = 0;
+  };
+
+  /// A callback that runs `handler` under the lock, unless the membership has gone or is dead.
+  template <class Handler>
+  auto locked(Handler handler) {
+    return [weak = weak_from_this(), handler](const auto&... arguments) {
+      const auto self = weak.lock();
+      if (!self) return;
+      const ZarNotifier::Lock guard(self->outbox_, self->lock_);
+      if (!self->isDead()) std::invoke(handler, *self, arguments...);
+    };
+  }
+  /// The same, only while the attempt that is running now lasts.
+  template <class Handler>
+  auto inAttempt(Handler handler) {
+    return locked([attempt = attempt_, handler](Self& self, const auto&... arguments) {
+      if (self.attempt_ == attempt) std::invoke(handler, self, arguments...);
+    });
+  }
+  template <class Event, class... Arguments>
+  void tell(Event event, Arguments... arguments) {
+    outbox_.post([weak = listener_, event, ... arguments = std::move(arguments)] {
+      if (const auto listener = weak.lock()) std::invoke(event, *listener, arguments...);
+    });
+  }
+
+  // These take the lock themselves.
+  Signalling signallingWithMedia() const;
+  bool askRouter(const std::function<bool(ZarCmcpClientMember&)>& request);
+  bool sendText(const char* operation, const ZarPortalChatText& text);
+  std::optional<std::string> addressOf(const std::string& participantId) const;
+
+  // All the rest is called under the lock.
+  bool isDead() const { return join_.state == State::Dead; }
+  ZarPortalSession& portal() const { return *context_.session; }
+  std::string localParticipantId() const;
+  bool isOwner() const;
+  bool isDirectCall() const { return entity_.entityId.find(kZarPortalDirectCallPrefix) != std::string::npos; }
+  void setEntity(ZarPortalEntity entity);
+  void updateRoomClearance();
+  bool isLocalAddressOnPortal() const;
+  void arm(Alarm Self::*alarm, std::chrono::seconds after, void (Self::*ring)());
+  void disarm(Alarm& alarm);
+  void report(ZarPortalRosterReport report);
+  void reportProperties();
+  void onParticipantList(bool full, const std::vector<ZarCsParticipant>& items);
+
+  bool step(ZarPortalJoinEvent event, Cause cause = {});
+  void perform(ZarPortalJoinAction action, Cause cause);
+  void dropSignalling();
+  void forgetConference();
+  void yieldPortal();
+  void endRing();
+  void retryOrEnd(Cause cause);
+  void onJoinAnswer(Status status);
+  void onJoinTimerExpired();
+  ZarScipSessionListener sessionListener(const std::shared_ptr<ZarScipService>& service,
+                                         const ZarPortalJoinRequest& request);
+  void joinConference(const std::weak_ptr<ZarScipService>& service, const ZarPortalJoinRequest& request);
+  void onRemoteUpdated(bool isOffer);
+  void onMemberJoined();
+
+  bool readProperties(PropertiesCallback done);
+  void onEntity(Status status, const ZarPortalEntity& entity);
+  void askForModeratorUrl();
+  void askForInviteContent();
+  void askForLectureList(std::int32_t start);
+  void onLectureList(std::int32_t start, const ZarPortalEntities& page);
+  ZarRoomProperties describeRoom() const;
+  void assembleProperties(ZarRoomGetPropertiesResult result);
+  void refreshPropertiesSoon();
+  void refreshProperties();
+  void onRecorderList(bool full, const std::vector<ZarCsRecorder>& items);
+  void applyNextChange();
+  bool postChange(const ZarPortalChange& change, const ZarPortalDone& done);
+  void onChangeAnswer(ZarPortalChangeKind kind, Status status);
+  void completeChange(Status status);
+
+  void setSelfAsModerator(bool on);
+  void pollRaisedHands();
+  ZarPortalDone moderationResult(std::string requestId, std::string action, std::string participantId);
+  void reportMute(ZarPortalMediaType type, bool mute, bool canUnmute);
+
+  void onText(const std::optional<std::string>& from, const std::string& text, bool broadcast);
+
+  void onRoomCreated(Status status, const ZarPortalEntity& entity);
+  void findCreatedRoom(Status status, const std::string& url);
+
+  void wireCameras(ZarCsConfClientCallbacks& callbacks);
+  void publishCameras();
+  void deliverCameraCommands(ZarXmppFeccCommands commands);
+
+  const ZarPortalRoomsContext context_;
+  const std::weak_ptr<ZarPortalMembershipHost> host_;
+  const std::shared_ptr<ovra5::Clock> clock_;
+
+  mutable std::mutex lock_;
+  ZarNotifier outbox_;
+  std::weak_ptr<Listener> listener_;
+
+  ZarPortalJoinState join_;
+  std::uint64_t attempt_ = 0;
+  bool hasYieldedPortal_ = false;  ///< the portal session's one conference is another membership's now
+  Signalling signalling_;
+  ZarSecretText roomPin_;
+  std::string conferenceAddress_;
+  std::optional<ZarSessionCapabilities> localCapabilities_;
+  std::optional<std::uint32_t> audioSources_;
+  std::uint32_t ghostMode_ = 2;
+  Alarm joinTimer_, handRaiseTimer_, roomInformationTimer_;
+
+  ZarPortalEntity entity_;  ///< its id is the room's key
+  ZarRoomProperties properties_;
+  PropertiesCallback reading_;
+  bool hasModeratorUrl_ = false, wasInviteContentAsked_ = false;
+  ChangeCallback changing_;
+  std::deque<ZarPortalChange> changes_;
+  std::int32_t recorderId_ = 0;
+
+  ZarPortalRoster roster_;
+  ZarParticipantClearance routerClearance_ = ZarParticipantClearance::None;  ///< this endpoint's own
+  ChangeCallback askingForRole_;
+  ZarSecretText moderatorPin_;
+  bool isModeratorByPin_ = false, wantsRaisedHands_ = false;
+  bool isMutedByLecture_ = false;
+};
+
+/// "User_…", or for a guest "Guest_…".
+std::string ZarPortalLectureParticipantId(const ZarPortalEntity& participant);
+
+/// For requests whose answer carries nothing.
+inline auto ZarPortalStatusOnly(ZarPortalDone done) {
+  return [done = std::move(done)](ZarPortalStatus status, const auto*) { done(status); };
+}

@@ -1,0 +1,11 @@
+// The session's codes in the words of the service's listener.
+#pragma once
+
+#include "zar/portal/plugin/signalingservice.h"
+#include "zar/portal/status.h"
+
+ZarLogInResult ZarPortalLogInResultOf(ZarPortalStatus status, bool hasValidInterfaces);
+ZarAuthTypesResult ZarPortalAuthTypesResultOf(ZarPortalStatus status, bool hasValidInterfaces);
+ZarLogOutReason ZarPortalLogOutReasonOf(ZarPortalLostReason reason);
+ZarRecordingProfilesResult ZarPortalRecordingProfilesResultOf(ZarPortalStatus status);
+ZarSearchStatus ZarPortalSearchStatusOf(ZarPortalStatus status);

@@ -1,0 +1,191 @@
+#include "zar/portal/plugin/roster.h"
+
+#include <algorithm>
+
+#include "zar/conferenceserver/confdata/vocabulary.h"
+#include "zar/portal/entity.h"
+
+namespace {
+
+ZarParticipantClearance clearanceOf(ZarCsClearance clearance) {
+  switch (clearance) {
+    case ZarCsClearance::Owner:
+      return ZarParticipantClearance::Owner;
+    case ZarCsClearance::Admin:
+      return ZarParticipantClearance::Admin;
+    case ZarCsClearance::Moderator:
+    case ZarCsClearance::Operator:
+      return ZarParticipantClearance::Moderator;
+    case ZarCsClearance::None:
+      break;
+  }
+  return ZarParticipantClearance::Member;
+}
+
+}  // namespace
+
+ZarPortalParticipant ZarPortalParticipantRead(const ZarCsParticipant& item) {
+  const std::string userId = item.UserId.value_or(""), address = item.ParticipantUri.value_or("");
+  const auto first = userId.find(':'), last = userId.rfind(':');
+  const bool isSplit = first != std::string::npos;
+  const ZarCsClientType type = ZarCsConfDataClientTypeFromString(item.ClientType.value_or(""));
+
+  ZarPortalParticipant participant{
+      .portalUserId = !isSplit ? userId : userId.substr(first + 1, first == last ? 0 : last - first - 1),
+      .address = address,
+      .isGuest = type == ZarCsClientType::Guest,
+      .isLegacy = type == ZarCsClientType::Legacy,
+      .isRecorder = type == ZarCsClientType::Recorder};
+  if (participant.isGuest || participant.isLegacy) {
+    participant.id = std::string(kZarPortalGuestPrefix) + participant.portalUserId;
+  } else {
+    participant.id = ZarPortalUserId(isSplit ? userId.substr(last + 1) : address);
+    participant.clearance = clearanceOf(ZarCsConfDataClearanceFromString(item.Clearance.value_or("")));
+  }
+  return participant;
+}
+
+ZarPortalRosterReport ZarPortalRoster::list(const std::vector<ZarPortalParticipant>& listed) {
+  for (const ZarPortalParticipant& participant : listed) {
+    if (participant.isRecorder) continue;
+    ZarPortalParticipant& known = participants_[participant.id];
+    if (known.address == ownAddress_ && participant.address != ownAddress_ && !known.address.empty()) continue;
+    touched_.insert({known.address, participant.address});
+    const std::string name = known.displayName;
+    known = participant;
+    known.displayName = name;
+  }
+  return report();
+}
+
+bool ZarPortalRoster::introduce(const ZarPortalParticipant& participant) {
+  return participants_.emplace(participant.id, participant).second;
+}
+
+ZarPortalRosterReport ZarPortalRoster::set(const std::vector<ZarRosterEntry>& entries) {
+  std::set<std::string> gone;
+  for (const auto& [address, entry] : entries_) gone.insert(address);
+  for (const ZarRosterEntry& entry : entries) gone.erase(entry.participantId);
+  for (const std::string& address : gone) forget(address);
+  return modify(entries, {}, {});
+}
+
+ZarPortalRosterReport ZarPortalRoster::modify(const std::vector<ZarRosterEntry>& added,
+                                              const std::vector<ZarRosterEntry>& updated,
+                                              const std::vector<ZarRosterEntry>& removed) {
+  for (const auto* entries : {&added, &updated}) {
+    for (const ZarRosterEntry& entry : *entries) {
+      if (entry.participantId.empty()) continue;
+      entries_[entry.participantId] = entry;
+      touched_.insert(entry.participantId);
+    }
+  }
+  for (const ZarRosterEntry& entry : removed) forget(entry.participantId);
+  return report();
+}
+
+ZarPortalRosterReport ZarPortalRoster::select(std::vector<std::string> addresses) {
+  selection_ = std::move(addresses);
+  return report(true);
+}
+
+ZarPortalRosterReport ZarPortalRoster::setCameras(std::map<std::string, ZarCameraControlCapabilities> cameras) {
+  for (const auto* table : {&cameras_, &cameras}) {
+    for (const auto& [address, camera] : *table) touched_.insert(address);
+  }
+  cameras_ = std::move(cameras);
+  return report();
+}
+
+ZarPortalRosterReport ZarPortalRoster::clear() {
+  for (const auto& [address, entry] : entries_) touched_.insert(address);
+  participants_.clear();
+  entries_.clear();
+  cameras_.clear();
+  return report(!std::exchange(selection_, {}).empty());
+}
+
+const ZarPortalParticipant* ZarPortalRoster::find(const std::string& idOrAddress) const {
+  if (idOrAddress.empty()) return nullptr;
+  auto found = participants_.find(idOrAddress);
+  if (found == participants_.end())
+    found = std::ranges::find_if(participants_, [&](const auto& each) { return each.second.address == idOrAddress; });
+  return found == participants_.end() ? nullptr : &found->second;
+}
+
+const ZarCameraControlCapabilities* ZarPortalRoster::findCamera(const std::string& address) const {
+  const auto found = cameras_.find(address);
+  return found == cameras_.end() ? nullptr : &found->second;
+}
+
+ZarContact ZarPortalRoster::contactOf(const ZarPortalParticipant& participant) const {
+  return {.id = roomIdOf(participant), .name = participant.displayName};
+}
+
+const std::string& ZarPortalRoster::roomIdOf(const ZarPortalParticipant& participant) const {
+  return byAddress_ ? participant.address : participant.id;
+}
+
+ZarPortalRoster::Reported ZarPortalRoster::describe(const ZarPortalParticipant& participant,
+                                                    ZarRosterEntry entry) const {
+  entry.participantId = roomIdOf(participant);
+  entry.participantUri = participant.address;
+  if (const auto* camera = findCamera(participant.address)) {
+    for (ZarSourceDescription& source : entry.sources) {
+      if (source.type == ZAR_SOURCETYPE_InteractiveVideo) source.cameraControl = *camera;
+    }
+  }
+  return {{.id = roomIdOf(participant),
+           .displayName = participant.displayName,
+           .userId = participant.id,
+           .contact = ZarContact{.id = participant.id, .name = participant.displayName},
+           .local = participant.address == ownAddress_,
+           .trust = participant.isGuest ? ZarParticipantTrust::Anonymous : ZarParticipantTrust::Local,
+           .clientKind = participant.isLegacy ? 2u : 0u,
+           .clearance = participant.clearance},
+          std::move(entry)};
+}
+
+void ZarPortalRoster::forget(const std::string& address) {
+  if (address.empty()) return;
+  entries_.erase(address);
+  cameras_.erase(address);
+  std::erase_if(participants_, [&](const auto& each) { return each.second.address == address; });
+  touched_.insert(address);
+}
+
+ZarPortalRosterReport ZarPortalRoster::report(bool withSelection) {
+  ZarPortalRosterReport report;
+  for (auto& [id, participant] : participants_) {
+    const auto entry = touched_.contains(participant.address) ? entries_.find(participant.address) : entries_.end();
+    if (entry == entries_.end()) continue;
+    touched_.erase(participant.address);
+    if (!entry->second.displayText.empty()) participant.displayName = entry->second.displayText;
+    if (participant.displayName.empty()) participant.displayName = participant.address;
+
+    const Reported now = describe(participant, entry->second);
+    const auto [before, isNew] = reported_.try_emplace(participant.address, now);
+    if (!isNew && before->second.entry == now.entry) continue;
+    before->second = now;
+    (isNew ? report.added : report.updated).push_back(now.participant);
+    (isNew ? report.addedEntries : report.updatedEntries).push_back(now.entry);
+  }
+  // What is left has no participant, or no entry.
+  for (const std::string& address : std::exchange(touched_, {})) {
+    auto gone = reported_.extract(address);
+    if (!gone) continue;
+    // An account that has moved to another endpoint stays for a room that knows it by its id.
+    const auto& id = gone.mapped().participant.id;
+    if (std::ranges::count(report.added, id, &ZarMembershipParticipant::id) != 0) continue;
+    report.removed.push_back(std::move(gone.mapped().participant));
+    report.removedEntries.push_back(std::move(gone.mapped().entry));
+  }
+
+  if (!withSelection && (report.added.empty() || selection_.empty())) return report;
+  report.selected.emplace();
+  for (const std::string& address : selection_) {
+    if (const auto known = reported_.find(address); known != reported_.end())
+      report.selected->push_back(known->second.participant.id);
+  }
+  return report;
+}

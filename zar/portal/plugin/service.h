@@ -1,0 +1,32 @@
+// The signalling service of a conferencing portal.
+//
+//   auto service = ZarPortalServiceCreate({.portal = "host:port", .endpoint = id}, credentials);
+//   service->setListener(listener);
+//   service->logIn();
+#pragma once
+
+#include <memory>
+#include <string>
+
+#include "zar/portal/plugin/signalingservice.h"
+#include "zar/portal/settings.h"
+
+class ZarPortalService : public ZarSignalingService {
+ public:
+  /// Appends to `clientInfo` and `endpointFeatures` of the settings.
+  virtual void addProductInfo(const ZarPortalInfoList& clientInfo, const ZarPortalInfoList& endpointFeatures) = 0;
+  /// Memberships made from now on name participants by their conference address instead of their account.
+  virtual void setUseSignalingUriAsParticipantId(bool uses) = 0;
+  /// In place of the portal's first recorder; empty goes back to that.
+  virtual void setRecorderPrefix(const std::string& prefix) = 0;
+  /// "User_" and the entity id of who is signed in, or "Guest_" and the guest's number.
+  virtual std::string userId() const = 0;
+  /// Has the portal ring a contact. False when there is no such contact.
+  virtual bool call(const std::string& contactId) = 0;
+  /// The host of the web proxy in front of the portal; empty when there is none.
+  virtual std::string webProxyHost() const = 0;
+};
+
+/// Null when the settings are refused.
+std::shared_ptr<ZarPortalService> ZarPortalServiceCreate(ZarPortalSettings settings,
+                                                         ZarPortalLogInCredentials credentials);

@@ -1,0 +1,91 @@
+// How an operation of the portal session has ended, and why a session ends.
+#pragma once
+
+/// Numbers below 1000 are HTTP's: the login with extended data reports the status of its answer as it is.
+enum class ZarPortalStatus : int {
+  Ok = 200,
+  NotPrepared = 1001,  ///< also: an answer in JSON that doesn't say what it must
+  ConnectionFailed = 1002,
+  NoResponse = 1003,
+  UnexpectedAnswer = 1004,
+  EndpointClientFailed = 1005,
+  InvalidAuthentication = 1006,
+  RoomExists = 1007,
+  EntityNotFound = 1008,
+  NotForGuests = 1009,
+  InternalFailure = 1010,  ///< the input is unusable, or the session doesn't take the command now
+  AnswerNotParsed = 1011,
+  UnknownFault = 1013,
+  WrongPin = 1015,
+  ConferenceLocked = 1016,
+  ResourceNotAvailable = 1018,
+  AccessRestricted = 1019,
+  InvalidModeratorPinFormat = 1020,
+  ControlMeetingFault = 1021,
+  ScheduledRoomNotCreated = 1022,
+  EndpointNotBound = 1023,
+  InPointToPointCall = 1024,
+  PrefixNotConfiguredException = 1025,
+  FeatureNotAvailable = 1026,
+  ReplayNotAvailable = 1027,
+  PrefixNotConfigured = 1028,
+  GeneralFault = 1029,
+  InvalidArgument = 1030,
+  OperationNotFound = 1031,
+  InvalidExtension = 1032,
+  UnexpectedSubelement = 1033,
+  RoomDisabled = 1034,
+  EndpointReferenceNotFound = 1035,
+  DirectCallFailed = 1036,
+  UserNotFound = 1037,
+  FederationNotAllowed = 1038,
+  AllLinesInUse = 1039,
+  EndpointNotBoundToUser = 1040,
+  RoomFull = 1041,
+  InvalidRoom = 1042,
+  NotRoomOwner = 1043,
+  EndpointChangeFailed = 1044,  ///< the endpoint manager could not be told
+  RoomKeyNotFound = 1045,
+  TooManyAttempts = 1046,
+  WebProxyAuthenticationFailed = 1047,
+  RoomLimitReached = 1048,
+  NotAllowedToCreate = 1049,
+  ServiceUnavailable = 1050,
+  WebProxySchemeUnknown = 1051,
+  WebProxyAuthenticationError = 1052,
+  InviteFailed = 1053,
+  InviteeNotOnline = 1054,
+  TlsFailed = 1055,
+  CertificateRefused = 1056,
+  VersionNotSupported = 1057,
+};
+
+enum class ZarPortalLostReason : int {
+  Unbound = 0,  ///< the user has signed in elsewhere
+  EndpointClientFailed = 1,
+  ManagerUnreachable = 2,
+  BadConnect = 4,
+  BadVersion,
+  BadSessionId,
+  BadComms,
+  RebootRequested,
+  ShutdownRequested,
+  RestartRequested,
+  ClearRequested,
+  InternalError,
+  NotBound,
+  InvalidAuthentication,
+  InvalidWebProxyAuthentication,
+  RestartFailed,
+};
+
+/// Why the session has begun or ceased to take commands.
+enum class ZarPortalConnectivity : int {
+  Connected,
+  ContactLost,
+  NoCommunication,
+  NoValidInterfaces,
+  InterfaceChanged,
+  Other,
+  Failed,
+};
