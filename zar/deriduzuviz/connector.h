@@ -34,6 +34,20 @@ std::string VirezIzidiziraGetVersion();
 std::shared_ptr<VirezIzidizira> VirezIzidiziraConstruct(unsigned remoteParticipants, const std::string& logFileFilter,
                                                         const std::string& logFileName);
 
+/// A window of the application, in which the stack shows the whole meeting by itself.
+struct VirezIzidiziraView {
+  std::uintptr_t id = 0;  ///< an X window
+  int style = 0;
+};
+/// With a view it looks for cameras, microphones and speakers at once, and takes no frame listeners.
+std::shared_ptr<VirezIzidizira> VirezIzidiziraConstruct(const VirezIzidiziraView& view, unsigned remoteParticipants,
+                                                        const std::string& logFileFilter,
+                                                        const std::string& logFileName);
+
+/// A JSON object of options, such as {"enableAutoReconnect":true}; they hold for the whole process. False when it has
+/// none that is known, or one of the wrong type.
+bool VirezIzidiziraSetAdvancedOptions(VirezIzidizira& connector, const std::string& json);
+
 /// Hands over the stack's own log records that pass the filter (base/zarlog/log.h).
 bool VirezIzidiziraRegisterLogEventListener(VirezIzidizira& connector, std::function<void(const ZarLogRecord&)> onLog,
                                             const std::string& filter);
@@ -87,6 +101,9 @@ struct VirezIzidiziraConnectionEvents {
 // A connect call is accepted only while the connector is ready: no connection is being made, in use or being taken
 // down. It is ready again before `onFailed` or `onDisconnected` is called for a connection that has been taken down.
 // What goes wrong after the call has returned true comes as `onFailed`.
+//
+// The first signs in to an XMPP service, for which the library has no client: it checks token and name, and then fails
+// with `ConnectionFailed`. The others sign in to a portal, "host[:port]", without TLS only behind "http://".
 bool VirezIzidiziraConnect(VirezIzidizira& connector, const std::string& host, const std::string& token,
                            const std::string& displayName, const std::string& resourceId,
                            VirezIzidiziraConnectionEvents events);
@@ -116,13 +133,15 @@ bool VirezIzidiziraDisconnect(VirezIzidizira& connector);
 
 bool VirezIzidiziraSetUDPTransport(VirezIzidizira& connector, bool enable);
 bool VirezIzidiziraSetTCPTransport(VirezIzidizira& connector, bool enable);
+/// On, the system names the proxy until an address is set. Off, address and credentials are forgotten.
 bool VirezIzidiziraSetWebProxyTransport(VirezIzidizira& connector, bool enable);
 bool VirezIzidiziraSetWebProxyTransportAddress(VirezIzidizira& connector, const std::string& address,
                                                std::uint32_t port);
 bool VirezIzidiziraSetWebProxyAddressCredentials(VirezIzidizira& connector, const std::string& address,
                                                  const std::string& userName, const std::string& password);
 
-// ---- limits and statistics; limits hold at once, also for a running meeting, and are bits per second
+// ---- limits and statistics; limits hold at once, also for a running meeting, and are bits per second. One
+// that was never set reads 4294967295.
 
 bool VirezIzidiziraSetMaxSendBitRate(VirezIzidizira& connector, std::uint32_t bitRate);
 std::uint32_t VirezIzidiziraGetMaxSendBitRate(VirezIzidizira& connector);

@@ -1,0 +1,314 @@
+// Joining, leaving and reconnecting, against a scripted service on a stepped clock.
+#include <random>
+
+#include "base/bytes/base64.h"
+#include "tests/zar/deriduzuviz/meeting/scriptedservice.h"
+
+namespace test {
+namespace {
+
+using namespace std::chrono_literals;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::Not;
+using Fail = VirezIzidiziraFailReason;
+using End = VirezIzidiziraDisconnectReason;
+
+using ConnectorTest = ScriptedConnector;
+
+TEST_F(ConnectorTest, JoinsStepByStepAndLeavesTheSameWayBack) {
+  join();
+  EXPECT_FALSE(connect());
+  EXPECT_FALSE(VirezIzidiziraSetUDPTransport(*connector, false));
+  ASSERT_TRUE(VirezIzidiziraDisconnect(*connector));
+  EXPECT_FALSE(VirezIzidiziraDisconnect(*connector));
+  ASSERT_TRUE(told.await(disconnected()));
+  settle();
+
+  auto steps = script->requests.lines();
+  std::erase_if(steps, [](const auto& line) { return line.starts_with("audio") || line.starts_with("client_stats"); });
+  EXPECT_THAT(steps,
+              testing::UnorderedElementsAre("logIn", "search ROOM_KEY", "getProperties", "join room of key",
+                                            "getReflector", "startMedia", "stopMedia", "leave", "logOut", "stop"));
+  EXPECT_THAT(std::vector(steps.end() - 3, steps.end()), ElementsAre("leave", "logOut", "stop"));
+  EXPECT_THAT(told.lines(), ElementsAre("connected", disconnected()));
+}
+
+struct BrokenStep {
+  const char* step;
+  Reaction reaction;
+  Fail reason;
+};
+
+class BrokenStepTest : public ScriptedConnector, public testing::WithParamInterface<BrokenStep> {};
+
+TEST_P(BrokenStepTest, EndsInOneFailureFromWhichTheNextJoinCanBeMade) {
+  const auto [step, reaction, reason] = GetParam();
+  script->set(step, reaction);
+  ASSERT_TRUE(connect("first", [this] {
+    script->set(GetParam().step, Reaction::Succeed);
+    EXPECT_TRUE(connect("second"));
+  }));
+  if (reaction == Reaction::Ignore) {
+    advance(44'999ms);
+    EXPECT_THAT(told.lines(), testing::IsEmpty());
+    advance(1ms);
+  }
+  ASSERT_TRUE(told.await("connected"));
+  settle();
+  EXPECT_THAT(told.lines(), ElementsAre(failed(reason), "connected"));
+  EXPECT_EQ(script->requests.count("join room of second"), 1);
+  EXPECT_EQ(script->requests.count("logOut"), step == std::string("logIn") ? 0 : 1);
+  EXPECT_EQ(script->requests.count("stop"), 1);
+}
+
+const BrokenStep kBrokenSteps[] = {
+    {"logIn", Reaction::Refuse, Fail::ConnectionFailed},
+    {"logIn", Reaction::Fail, Fail::ConnectionFailed},
+    {"logIn", Reaction::Ignore, Fail::ConnectionTimeout},
+    {"search", Reaction::Refuse, Fail::UnableToCreateResource},
+    {"search", Reaction::Fail, Fail::NoResponseFromResource},
+    {"getProperties", Reaction::Fail, Fail::MiscLocalError},
+    {"join", Reaction::Refuse, Fail::MiscLocalError},
+    {"join", Reaction::Fail, Fail::Banned},
+    {"getReflector", Reaction::Refuse, Fail::MediaNotEnabled},
+    {"getReflector", Reaction::Fail, Fail::RoomLocked},
+    {"startMedia", Reaction::Fail, Fail::Rejected},
+};
+INSTANTIATE_TEST_SUITE_P(, BrokenStepTest, testing::ValuesIn(kBrokenSteps));
+
+TEST_F(ConnectorTest, WhatCanNeverWorkFailsWithoutAskingAnybody) {
+  setup.services = VorizUzavDefaultServices();
+  construct();
+  const std::string token = ZarBase64Encode(ZarAsBytes(std::string_view("provision\0ann@acme\0", 19)));
+  EXPECT_FALSE(VirezIzidiziraConnectToRoomWithKey(*connector, "host", "ann", "password", "key", "", {}));
+  EXPECT_FALSE(VirezIzidiziraConnectToRoomWithTokenAndKey(*connector, "host", "ann", "!", "key", "", events()));
+  const std::pair<std::function<bool()>, Fail> kCases[] = {
+      {[&] { return VirezIzidiziraConnect(*connector, "127.0.0.1", "!", "Ann", "lounge", events()); },
+       Fail::InvalidToken},
+      {[&] { return VirezIzidiziraConnect(*connector, "127.0.0.1", token, std::string(257, 'a'), "lounge", events()); },
+       Fail::InvalidDisplayNameLength},
+      {[&] { return VirezIzidiziraConnect(*connector, "127.0.0.1", token, std::string(256, 'a'), "lounge", events()); },
+       Fail::ConnectionFailed},
+      {[&] { return VirezIzidiziraConnectToRoomWithId(*connector, "127.0.0.1", "ann", "", "7", "", events()); },
+       Fail::ConnectionFailed},
+  };
+  std::vector<std::string> expected;
+  for (const auto& [call, reason] : kCases) {
+    EXPECT_TRUE(call());
+    expected.push_back(failed(reason));
+    settle();
+  }
+  EXPECT_EQ(told.lines(), expected);
+}
+
+TEST_F(ConnectorTest, ASearchWithoutAnIdFindsNoRoom) {
+  script->findsId = false;
+  ASSERT_TRUE(connect());
+  ASSERT_TRUE(told.await(failed(Fail::MiscError)));
+  EXPECT_EQ(script->requests.count("getProperties"), 0);
+}
+
+TEST_F(ConnectorTest, WithSilentServersTheWatchdogLeavesAndLateAnswersReachNobody) {
+  for (long round = 1; const char* step : {"stopMedia", "leave", "logOut"}) {
+    SCOPED_TRACE(step);
+    join();
+    const auto oldRoom = script->room();
+    const auto oldUser = script->user();
+    script->set(step, Reaction::Ignore);
+    ASSERT_TRUE(VirezIzidiziraDisconnect(*connector));
+    advance(9999ms);
+    EXPECT_EQ(told.count(disconnected()), 2 * round - 2);
+    advance(1ms);
+    EXPECT_EQ(told.count(disconnected()), 2 * round - 1);
+
+    script->set(step, Reaction::Succeed);
+    join();
+    const auto before = told.lines();
+    oldRoom->mediaDisabled(ZarRoomMediaDisableReason::Booted);
+    oldRoom->left(ZarRoomExitReason::Booted);
+    oldUser->logOutCompleted(ZarLogOutReason::Terminated);
+    settle();
+    EXPECT_EQ(told.lines(), before);
+    ASSERT_TRUE(VirezIzidiziraDisconnect(*connector));
+    ASSERT_TRUE(told.await(disconnected(), 2 * round++));
+  }
+}
+
+TEST_F(ConnectorTest, AnEndThatComesUnaskedIsToldOnceWithItsReason) {
+  const std::pair<std::function<void()>, End> kEnds[] = {
+      {[&] { script->room()->mediaDisabled(ZarRoomMediaDisableReason::Booted); }, End::Terminated},
+      {[&] { script->room()->mediaDisabled(ZarRoomMediaDisableReason::SignalingConnectionLost); }, End::ConnectionLost},
+      {[&] { script->user()->logOutCompleted(ZarLogOutReason::NoResponse); }, End::NoResponse},
+      {[&] { advance(31s); }, End::ConnectionLost},
+  };
+  std::vector<std::string> expected;
+  for (const auto& [cause, reason] : kEnds) {
+    join();
+    cause();
+    expected.insert(expected.end(), {"connected", disconnected(reason)});
+    EXPECT_TRUE(waitFor([&] { return told.lines().size() >= expected.size(); }));
+    settle();
+    ASSERT_EQ(told.lines(), expected);
+    EXPECT_EQ(script->requests.count("stop"), std::ssize(expected) / 2);
+  }
+}
+
+TEST_F(ConnectorTest, NothingOfOneConnectIsLeftForTheNext) {
+  construct();
+  ASSERT_TRUE(VirezIzidiziraSetWebProxyTransportAddress(*connector, "proxy", 3128));
+  ASSERT_TRUE(VirezIzidiziraSetWebProxyAddressCredentials(*connector, "proxy", "pat", "pat's password"));
+  ASSERT_TRUE(VirezIzidiziraConnectToRoomWithKey(*connector, "127.0.0.1", "ann", "ann's password", "the key", "the PIN",
+                                                 events()));
+  ASSERT_TRUE(told.await("connected"));
+  const auto proxy = [&] {
+    const auto& its = script->settings.webProxy;
+    return std::tuple(its.host, its.port, its.user, its.password, script->settings.discoverWebProxy);
+  };
+  EXPECT_EQ(proxy(), std::tuple("proxy", 3128, "pat", "pat's password", false));
+  EXPECT_EQ(script->credentials.secret, "ann's password");
+  EXPECT_EQ(script->requests.count("join room of the key with the PIN"), 1);
+  VirezIzidiziraDisconnect(*connector);
+  ASSERT_TRUE(told.await(disconnected()));
+
+  ASSERT_TRUE(VirezIzidiziraSetWebProxyTransport(*connector, false));
+  const std::string token = ZarBase64Encode(ZarAsBytes("the token"));
+  ASSERT_TRUE(VirezIzidiziraConnectToRoomWithTokenAndId(*connector, "127.0.0.1", "ann", token, "7", "", events()));
+  ASSERT_TRUE(told.await("connected", 2));
+  EXPECT_EQ(proxy(), std::tuple("", 0, "", "", false));
+  EXPECT_THAT(script->credentials.secret, HasSubstr(R"("authToken":"the token")"));
+  EXPECT_EQ(script->requests.count("join 7"), 1);
+
+  connector = nullptr;
+  const std::string log = readFile(setup.logFileName);
+  EXPECT_THAT(log, HasSubstr("VirezIzidiziraConnected Successfully"));
+  for (const std::string secret : {"'s password", "the PIN", "the token", token.c_str()})
+    EXPECT_THAT(log, Not(HasSubstr(secret)));
+}
+
+class ReconnectionTest : public ScriptedConnector {
+ protected:
+  void SetUp() override {
+    join();
+    ASSERT_TRUE(VirezIzidiziraSetAdvancedOptions(*connector, R"({"enableAutoReconnect":true})"));
+    script->set("startMedia", Reaction::Fail);
+    lose();
+  }
+
+  void lose() { script->room()->mediaDisabled(ZarRoomMediaDisableReason::SignalingConnectionLost); }
+
+  void expectAttemptAfter(std::chrono::milliseconds wait) {
+    settle();
+    const long before = script->requests.count("startMedia"), routes = script->requests.count("getReflector");
+    advance(wait - 1ms);
+    EXPECT_EQ(script->requests.count("getReflector"), routes);
+    advance(1ms);
+    EXPECT_TRUE(script->requests.await("startMedia", before + 1));
+    settle();
+  }
+};
+
+TEST_F(ReconnectionTest, WaitsLongerEachTimeAndThenGivesUp) {
+  for (const auto wait : {5s, 10s, 20s}) {
+    EXPECT_THAT(told.lines(), ElementsAre("connected"));
+    expectAttemptAfter(wait);
+  }
+  EXPECT_THAT(told.lines(), ElementsAre("connected", disconnected(End::ConnectionLost)));
+}
+
+TEST_F(ReconnectionTest, ASuccessIsSilentAndABootIsFinal) {
+  expectAttemptAfter(5s);
+  script->set("startMedia", Reaction::Succeed);
+  expectAttemptAfter(10s);
+  lose();
+  settle();
+  script->user()->connectionStatusChanged(ZarConnectionStatus::NoCommunication);
+  script->user()->connectionStatusChanged(ZarConnectionStatus::Connected);
+  ASSERT_TRUE(script->requests.await("startMedia", 4)) << "the portal is back, so it doesn't wait";
+  settle();
+  EXPECT_THAT(told.lines(), ElementsAre("connected"));
+
+  script->room()->mediaDisabled(ZarRoomMediaDisableReason::Booted);
+  EXPECT_TRUE(told.await(disconnected(End::Terminated)));
+}
+
+TEST_F(ReconnectionTest, LeavingEndsIt) {
+  settle();
+  ASSERT_TRUE(VirezIzidiziraDisconnect(*connector));
+  advance(1min);
+  EXPECT_THAT(told.lines(), ElementsAre("connected", disconnected()));
+  EXPECT_EQ(script->requests.count("getReflector"), 1);
+  EXPECT_EQ(script->requests.count("leave"), 1);
+}
+
+TEST_F(ConnectorTest, DroppedInItsOwnCallbackItTakesLeaveAndSaysNoMore) {
+  construct();
+  auto own = events();
+  std::atomic<bool> mayDrop = false;
+  own.onConnected = [&] {
+    waitFor([&] { return mayDrop.load(); });
+    connector = nullptr;
+    told.add("dropped");
+  };
+  ASSERT_TRUE(VirezIzidiziraConnectToRoomAsGuest(*connector, "127.0.0.1", "Gus", "key", "", own));
+  mayDrop = true;
+  ASSERT_TRUE(told.await("dropped"));
+  EXPECT_THAT(script->requests.lines(), testing::IsSupersetOf({"stopMedia", "leave", "logOut", "stop"}));
+  EXPECT_THAT(told.lines(), ElementsAre("dropped"));
+}
+
+TEST_F(ConnectorTest, EveryAcceptedConnectEndsOnceWhateverHappensBesideIt) {
+  construct();
+  std::atomic<int> accepted = 0, ended = 0;
+  std::atomic<bool> goOn = true;
+  std::function<void()> tryToConnect = [&] {
+    accepted += goOn && connect("key", [&] {
+                  if (ended++ % 2 == 0) tryToConnect();
+                });
+  };
+  const auto storm = [&](unsigned seed) {
+    std::mt19937 random(seed);
+    constexpr const char* kSteps[] = {"logIn", "search", "join", "getReflector", "startMedia"};
+    while (ended < 60) {
+      const auto room = script->room();
+      switch (random() % 8) {
+        case 0:
+          tryToConnect();
+          break;
+        case 1:
+          VirezIzidiziraDisconnect(*connector);
+          break;
+        case 2:
+          script->set(kSteps[random() % 5], random() % 6 == 0 ? Reaction::Fail : Reaction::Succeed);
+          break;
+        case 3:
+          if (room && random() % 4 == 0) room->mediaDisabled(ZarRoomMediaDisableReason::MediaConnectionLost);
+          break;
+        case 4:
+          if (room)
+            room->participantsChanged({{.id = std::to_string(random() % 9)}}, {},
+                                      {{.id = std::to_string(random() % 9)}});
+          break;
+        case 5:
+          VirezIzidiziraRegisterParticipantEventListener(*connector, {});
+          break;
+        case 6:
+          VirezIzidiziraGetStatsJson(*connector);
+          break;
+        default:
+          std::this_thread::sleep_for(1ms);
+      }
+    }
+  };
+  { const std::jthread threads[] = {std::jthread(storm, 1), std::jthread(storm, 2), std::jthread(storm, 3)}; }
+  goOn = false;
+  EXPECT_TRUE(waitFor([&] {
+    VirezIzidiziraDisconnect(*connector);
+    settle();
+    return ended == accepted;
+  }));
+  connector = nullptr;
+}
+
+}  // namespace
+}  // namespace test

@@ -1,0 +1,90 @@
+// A signalling service and its rooms, whose every step answers as a test says, and a connector in front of them.
+#pragma once
+
+#include <gmock/gmock.h>
+
+#include <map>
+#include <mutex>
+
+#include "tests/kit/files.h"
+#include "tests/kit/manualclock.h"
+#include "tests/kit/wait.h"
+#include "zar/deriduzuviz/meeting/setup.h"
+#include "zar/deriduzuviz/meeting/xmppservice.h"
+#include "zar/xmpp/props.xsd.h"
+
+namespace test {
+
+/// Texts from several threads, in their order.
+class Journal {
+ public:
+  void add(std::string line);
+  std::vector<std::string> lines() const;
+  long count(const std::string& line) const;
+  [[nodiscard]] bool await(const std::string& line, long times = 1) const;
+
+ private:
+  mutable std::mutex lock_;
+  std::vector<std::string> lines_;
+};
+
+/// An answer comes from within the request.
+enum class Reaction { Succeed, Fail, Refuse, Ignore };
+
+/// What the services of one test do, and have been asked.
+struct Script {
+  /// Notes the request. Its first word is the step: "logIn", "search", "getProperties", "createRoom", "join",
+  /// "getReflector", "startMedia", "stopMedia", "leave", "logOut".
+  bool play(const std::string& request, const std::function<void()>& succeed, const std::function<void()>& fail = {});
+  void set(const std::string& step, Reaction reaction);
+
+  /// What the latest membership, and the latest service, tell.
+  std::shared_ptr<ZarRoomMembershipListener> room();
+  std::shared_ptr<ZarSignalingListener> user();
+
+  Journal requests;
+  // Set these before the connect.
+  ZarProperties tenant;
+  ZarRoomProperties properties;
+  bool findsId = true;
+
+  std::mutex lock;
+  std::map<std::string, Reaction> reactions;
+  std::weak_ptr<ZarRoomMembershipListener> roomListener;
+  std::weak_ptr<ZarSignalingListener> userListener;
+  ZarPortalSettings settings;
+  ZarPortalLogInCredentials credentials;
+  ZarSessionCapabilities offer;  ///< the latest
+  std::optional<ZarComponentProperties> component;
+  std::function<void(const std::string&)> roomServiceAppeared;
+  std::string presenter, statistics;
+};
+
+class ScriptedConnector : public testing::Test {
+ protected:
+  ScriptedConnector();
+  ~ScriptedConnector() override;
+
+  /// With what `setup` holds by then.
+  void construct();
+  /// They write "connected", "failed N" and "disconnected N" into `told`.
+  VirezIzidiziraConnectionEvents events(std::function<void()> atEnd = {});
+  bool connect(const std::string& key = "key", std::function<void()> atEnd = {});
+  void join();
+
+  /// Returns when the connector's worker and the report queue have nothing left to do.
+  void settle();
+  void advance(std::chrono::milliseconds time);
+
+  ScratchFolder folder;
+  const std::shared_ptr<ManualClock> clock = std::make_shared<ManualClock>();
+  const std::shared_ptr<Script> script = std::make_shared<Script>();
+  Journal told;
+  VirezIzidiziraSetup setup;
+  std::shared_ptr<VirezIzidizira> connector;
+};
+
+std::string failed(VirezIzidiziraFailReason reason);
+std::string disconnected(VirezIzidiziraDisconnectReason reason = VirezIzidiziraDisconnectReason::Disconnected);
+
+}  // namespace test

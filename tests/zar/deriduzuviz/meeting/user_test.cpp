@@ -1,0 +1,157 @@
+// The XMPP road with its latency test, and what is reported to the servers.
+#include <zlib.h>
+
+#include "base/bytes/base64.h"
+#include "base/tls/trust.h"
+#include "base/zarnet/sockets.h"
+#include "loopback/service.h"
+#include "tests/zar/deriduzuviz/meeting/scriptedservice.h"
+#include "zar/ice/stun.h"
+
+namespace test {
+namespace {
+
+using namespace std::chrono_literals;
+using testing::AllOf;
+using testing::HasSubstr;
+
+/// Answers every Binding request, after letting so much of the test's time go by.
+class StunServer {
+ public:
+  StunServer(const std::string& host, std::uint16_t port, std::function<void()> beforeAnswer)
+      : socket_(udp_->createSocket({udp_, host, port, nullptr})) {
+    EXPECT_TRUE(socket_->listen([this, beforeAnswer](std::shared_ptr<ZarConnection> connection) {
+      const auto client = std::make_shared<Client>(connection, beforeAnswer, answered);
+      clients_.push_back(client);
+      connection->start(client);
+    }));
+  }
+  ~StunServer() { socket_->stopListening(); }
+
+  std::uint16_t port() const { return socket_->localAddress().port; }
+  std::atomic<int> answered = 0;
+
+ private:
+  struct Client : ZarReceiver {
+    Client(std::shared_ptr<ZarConnection> connection, std::function<void()> beforeAnswer, std::atomic<int>& answered)
+        : connection(std::move(connection)), beforeAnswer(std::move(beforeAnswer)), answered(answered) {}
+    void received(std::string_view data) override {
+      ZarStunMessage answer{ZarStunClass::Success, ZarStunMethod::Binding, ZarStunRead(ZarAsBytes(data)).value().id};
+      answer.addAddress(ZarStunAttribute::XorMappedAddress, {"127.0.0.9", 9});
+      beforeAnswer();
+      connection->send(ZarAsText(ZarStunWrite(answer)));
+      ++answered;
+    }
+    void closed(int) override {}
+
+    const std::shared_ptr<ZarConnection> connection;
+    const std::function<void()> beforeAnswer;
+    std::atomic<int>& answered;
+  };
+
+  const std::shared_ptr<ZarTransport> udp_ = ZarUdpTransportConstruct(ZarSocketEngineConstruct());
+  std::vector<std::shared_ptr<Client>> clients_;
+  const std::shared_ptr<ZarSocket> socket_;
+};
+
+class UserTest : public ScriptedConnector {
+ protected:
+  UserTest() { ovra5::tls::trustAlso(web.authorityFile()); }
+  ~UserTest() override { connector = nullptr; }
+
+  void connectWithToken(const std::string& list) {
+    web.script("/static/poolreflectors.json", [list](const auto&) { return loopback::Answer{.body = list}; });
+    construct();
+    const std::string token = ZarBase64Encode(ZarAsBytes(std::string_view("provision\0ann@acme\0", 19)));
+    ASSERT_TRUE(VirezIzidiziraConnect(*connector, web.portalUrl().substr(8), token, "Ann", "lounge", events()));
+  }
+
+  loopback::Service web;
+};
+
+TEST_F(UserTest, TheFasterReflectorGivesTheLocationAndTheRoomWaitsForItsService) {
+  const StunServer fast("127.0.0.1", 0, [] {});
+  const StunServer slow("127.0.0.2", fast.port(), [&] {
+    waitFor([&] { return fast.answered >= 4; });
+    std::this_thread::sleep_for(50ms);
+    clock->stall(20ms);
+  });
+  setup.services.probePort = fast.port();
+  connectWithToken(R"({"pools":[{"location":{"lat":1,"lon":2},"reflectors":[{"fqdn":"127.0.0.2"}]},
+                                {"location":{"lat":35.6895,"lon":-0.5},"reflectors":[{"fqdn":"127.0.0.1"}]}]})");
+  ASSERT_TRUE(waitFor([&] { return slow.answered >= 4; }));
+  EXPECT_EQ(script->requests.count("logIn"), 0);
+  ASSERT_TRUE(waitFor([&] {
+    clock->advance(10ms);
+    return script->requests.count("logIn") == 1;
+  }));
+  settle();
+  EXPECT_EQ(script->component.value().loc, (ZarGeoCoords{2141, -30}));
+  EXPECT_EQ(script->credentials.name, "ann_acme@127.0.0.1");
+  EXPECT_THAT(VirezIzidiziraGetStatsJson(*connector).value(), HasSubstr("127.0.0.2:" + std::to_string(fast.port())));
+
+  EXPECT_THAT(told.lines(), testing::IsEmpty());
+  script->roomServiceAppeared("muc.test");
+  ASSERT_TRUE(told.await("connected"));
+  EXPECT_EQ(script->requests.count("join lounge_acme@muc.test"), 1);
+}
+
+TEST_F(UserTest, ABrokenListOnlyCostsTheLocation) {
+  script->set("logIn", Reaction::Ignore);
+  connectWithToken("{");
+  ASSERT_TRUE(script->requests.await("logIn"));
+  script->roomServiceAppeared("muc.test");
+  script->user()->logInCompleted(ZarLogInResult::Ok, {});
+  ASSERT_TRUE(told.await("connected"));
+  EXPECT_FALSE(script->component);
+  EXPECT_EQ(script->requests.count("createRoom lounge_acme"), 1);
+}
+
+TEST_F(UserTest, StatisticsGoToTheServerEveryTenSecondsCompressed) {
+  join();
+  const std::string upload = "client_stats_compressed for conference";
+  ASSERT_TRUE(script->requests.await(upload));
+  const ZarBytes packed = ZarBase64Decode(script->statistics).value();
+  ZarBytes text(1 << 20);
+  uLongf size = text.size();
+  ASSERT_EQ(uncompress(text.data(), &size, packed.data(), packed.size()), Z_OK);
+  EXPECT_THAT(std::string(ZarAsText(text).substr(0, size)),
+              AllOf(HasSubstr(R"("conferenceId":"conference")"), testing::EndsWith(std::string("}\0", 2))));
+  advance(10s);
+  EXPECT_TRUE(script->requests.await(upload, 2));
+}
+
+TEST_F(UserTest, UsageEventsReachTheCollectorEscaped) {
+  setup.usageEventsAddress = web.portalUrl() + "/emp.html";
+  construct();
+  script->set("getReflector", Reaction::Fail);
+  ASSERT_TRUE(VirezIzidiziraConnectToRoomAsGuest(*connector, "127.0.0.1/a&b", "Gus", "key", "", events()));
+  ASSERT_TRUE(waitFor([&] { return web.requests().size() == 5; }));
+  std::vector<std::string> paths;
+  for (const auto& request : web.requests()) paths.push_back(request.path);
+  EXPECT_THAT(paths, testing::UnorderedElementsAre(
+                         HasSubstr("&ec=UserType&ea=UserTypeGuest&cid="), HasSubstr("&ec=Login&ea=LoginAttempt&"),
+                         HasSubstr("&ec=Login&ea=LoginSuccess&"), HasSubstr("&ea=JoinConferenceAttempt&"),
+                         AllOf(HasSubstr("?v=1&t=event&tid="),
+                               HasSubstr("&ec=JoinConference&ea=JoinConferenceFailedConferenceLocked&"),
+                               HasSubstr("&an=DeridUzuviz%20Binary&av=21.5.0.13&cd1=127.0.0.1%2Fa%26b&cd2=Guest&z="))));
+}
+
+TEST_F(UserTest, TheOtherKindOfCollectorTakesDocumentsOnly) {
+  using Type = ZarAnalyticsServiceType;
+  const auto analytics = ZarAnalyticsConstruct({});
+  const std::string url = web.portalUrl() + "/emp.html";
+  EXPECT_FALSE(ZarAnalyticsStart(*analytics, {Type::DeduzEduradod, "", "", "id"}));
+  ASSERT_TRUE(ZarAnalyticsStart(*analytics, {Type::DeduzEduradod, url, "", "id"}));
+  EXPECT_FALSE(ZarAnalyticsStart(*analytics, {Type::DeduzEduradod, url + "?other", "", "id"}));
+  EXPECT_FALSE(ZarAnalyticsSendAction(*analytics, ZarAnalyticsEventAction::LoginSuccess));
+  ASSERT_TRUE(ZarAnalyticsDeduzEduradodSendData(*analytics, "{}"));
+  ASSERT_TRUE(waitFor([&] { return !web.requests().empty(); }));
+  const auto request = web.requests().front();
+  EXPECT_EQ(request.method + request.contentType + request.body, "POSTapplication/json{}");
+  ZarAnalyticsStop(*analytics);
+  EXPECT_FALSE(ZarAnalyticsDeduzEduradodSendData(*analytics, "{}"));
+}
+
+}  // namespace
+}  // namespace test

@@ -1,0 +1,270 @@
+// The door's operations on devices and people. The endpoint does the work; the connector keeps the log of it.
+#include "zar/deriduzuviz/meeting/connector_impl.h"
+
+namespace {
+
+using std::chrono::nanoseconds;
+
+/// Writes the line with which every operation begins, and gives the one who carries it out.
+DarodEndpoint& called(VirezIzidizira& connector, const char* operation) {
+  ZAR_LOG(VirezIzidiziraLog, Info, "%s called", operation);
+  return *connector.core->endpoint;
+}
+
+DarodEndpoint& called(VirezIzidizira& connector, const char* operation, bool privacy) {
+  ZAR_LOG(VirezIzidiziraLog, Info, "%s called, privacy : %s", operation, DarodBoolToString(privacy));
+  return *connector.core->endpoint;
+}
+
+DarodEndpoint& called(VirezIzidizira& connector, const char* operation, const DarodDevice& device, std::uint32_t width,
+                      std::uint32_t height, nanoseconds frameInterval) {
+  ZAR_LOG(VirezIzidiziraLog, Info, "%s called, width : %u, height : %u, frameInterval : %lld, device : %s", operation,
+          width, height, static_cast<long long>(frameInterval.count()), DarodDeviceGetName(device).c_str());
+  return *connector.core->endpoint;
+}
+
+bool isConnected(VirezIzidizira& connector, const char* operation) {
+  return DarodConnectorIfIn_(*connector.core, VirezIzidiziraState::Connected, operation);
+}
+
+template <class Device, class... Rest>
+std::string subjectOf(const std::shared_ptr<Device>& device, const Rest&...) {
+  return device ? DarodDeviceGetName(device) : "NULL";
+}
+
+template <class Device, class... Rest>
+std::string subjectOf(const std::shared_ptr<Device>& device, const std::shared_ptr<DarodParticipant>& owner,
+                      const Rest&...) {
+  return DarodDeviceGetName(device) + '@' + DarodParticipantGetName(*owner);
+}
+
+std::string subjectOf(const std::shared_ptr<DarodParticipant>& participant) {
+  return DarodParticipantGetName(*participant);
+}
+
+/// From now on the callback first writes "VirezIzidiziraOn<kind><event> <name>".
+template <class... Arguments>
+void addLogLine(std::function<void(Arguments...)>& callback, const char* kind, const char* event) {
+  callback = [listener = std::move(callback), kind, event](Arguments... arguments) {
+    ZAR_LOG(VirezIzidiziraLog, Info, "VirezIzidiziraOn%s%s %s", kind, event, subjectOf(arguments...).c_str());
+    if (listener) listener(arguments...);
+  };
+}
+
+template <class Events>
+bool registerEvents(VirezIzidizira& connector, const char* kind, Events events) {
+  ZAR_LOG(VirezIzidiziraLog, Info, "VirezIzidiziraRegister%sEventListener called", kind);
+  addLogLine(events.onAdded, kind, "Added");
+  addLogLine(events.onRemoved, kind, "Removed");
+  addLogLine(events.onStateUpdated, kind, "StateUpdated");
+  if constexpr (requires { events.onSelected; }) addLogLine(events.onSelected, kind, "Selected");
+  return DarodEndpointRegisterEventListener(*connector.core->endpoint, std::move(events));
+}
+
+}  // namespace
+
+bool VirezIzidiziraRegisterParticipantEventListener(VirezIzidizira& handle, DarodParticipantEvents events) {
+  called(handle, __func__);
+  addLogLine(events.onJoined, "Participant", "Added");
+  addLogLine(events.onLeft, "Participant", "Removed");
+  auto kept = std::make_shared<const DarodParticipantEvents>(std::move(events));
+
+  DarodConnector& connector = *handle.core;
+  std::shared_ptr<const void> replaced;  // like `kept` in the end, it is dropped after the lock
+  const std::lock_guard guard(connector.lock);
+  if (connector.attempt && connector.attempt->room)
+    replaced = DarodRoomRegisterParticipantEventListener(*connector.attempt->room, *kept);
+  connector.participantEvents.swap(kept);
+  return true;
+}
+
+bool VirezIzidiziraReportLocalParticipantOnJoined(VirezIzidizira& connector, bool report) {
+  ZAR_LOG(VirezIzidiziraLog, Info, "%s called, reportLocalParticipant : %s", __func__, DarodBoolToString(report));
+  return DarodConnectorIfIn_(*connector.core, VirezIzidiziraState::Ready, __func__,
+                             [&] { connector.core->reportLocalParticipantOnJoined = report; });
+}
+
+bool VirezIzidiziraRegisterLocalCameraEventListener(VirezIzidizira& connector,
+                                                    DarodLocalDeviceEvents<DarodLocalCamera> events) {
+  return registerEvents(connector, "LocalCamera", std::move(events));
+}
+
+bool VirezIzidiziraRegisterLocalMicrophoneEventListener(VirezIzidizira& connector,
+                                                        DarodLocalDeviceEvents<DarodLocalMicrophone> events) {
+  return registerEvents(connector, "LocalMicrophone", std::move(events));
+}
+
+bool VirezIzidiziraRegisterLocalSpeakerEventListener(VirezIzidizira& connector,
+                                                     DarodLocalDeviceEvents<DarodLocalSpeaker> events) {
+  return registerEvents(connector, "LocalSpeaker", std::move(events));
+}
+
+bool VirezIzidiziraRegisterLocalMonitorEventListener(VirezIzidizira& connector,
+                                                     DarodLocalDeviceEvents<DarodLocalMonitor> events) {
+  return registerEvents(connector, "LocalMonitor", std::move(events));
+}
+
+bool VirezIzidiziraRegisterLocalWindowShareEventListener(VirezIzidizira& connector,
+                                                         DarodLocalDeviceEvents<DarodLocalWindowShare> events) {
+  return registerEvents(connector, "LocalWindowShare", std::move(events));
+}
+
+bool VirezIzidiziraRegisterVirtualVideoSourceEventListener(VirezIzidizira& connector,
+                                                           DarodVirtualVideoSourceEvents events) {
+  return registerEvents(connector, "VirtualVideoSource", std::move(events));
+}
+
+bool VirezIzidiziraRegisterRemoteCameraEventListener(VirezIzidizira& connector,
+                                                     DarodRemoteDeviceEvents<DarodRemoteCamera> events) {
+  return registerEvents(connector, "RemoteCamera", std::move(events));
+}
+
+bool VirezIzidiziraRegisterRemoteWindowShareEventListener(VirezIzidizira& connector,
+                                                          DarodRemoteDeviceEvents<DarodRemoteWindowShare> events) {
+  return registerEvents(connector, "RemoteWindowShare", std::move(events));
+}
+
+bool VirezIzidiziraRegisterLocalCameraFrameListener(VirezIzidizira& connector,
+                                                    DarodLocalFrameListener<DarodLocalCamera> listener,
+                                                    const std::shared_ptr<DarodLocalCamera>& camera,
+                                                    std::uint32_t width, std::uint32_t height,
+                                                    nanoseconds frameInterval) {
+  return DarodEndpointRegisterLocalFrameListener(called(connector, __func__, camera, width, height, frameInterval),
+                                                 std::move(listener), camera, width, height, frameInterval);
+}
+
+bool VirezIzidiziraUnregisterLocalCameraFrameListener(VirezIzidizira& connector,
+                                                      const std::shared_ptr<DarodLocalCamera>& camera) {
+  return DarodEndpointUnregisterFrameListener(called(connector, __func__), camera);
+}
+
+bool VirezIzidiziraRegisterLocalMonitorFrameListener(VirezIzidizira& connector,
+                                                     DarodLocalFrameListener<DarodLocalMonitor> listener,
+                                                     const std::shared_ptr<DarodLocalMonitor>& monitor,
+                                                     std::uint32_t width, std::uint32_t height,
+                                                     nanoseconds frameInterval) {
+  return DarodEndpointRegisterLocalFrameListener(called(connector, __func__, monitor, width, height, frameInterval),
+                                                 std::move(listener), monitor, width, height, frameInterval);
+}
+
+bool VirezIzidiziraUnregisterLocalMonitorFrameListener(VirezIzidizira& connector,
+                                                       const std::shared_ptr<DarodLocalMonitor>& monitor) {
+  return DarodEndpointUnregisterFrameListener(called(connector, __func__), monitor);
+}
+
+bool VirezIzidiziraRegisterLocalWindowShareFrameListener(VirezIzidizira& connector,
+                                                         DarodLocalFrameListener<DarodLocalWindowShare> listener,
+                                                         const std::shared_ptr<DarodLocalWindowShare>& window,
+                                                         std::uint32_t width, std::uint32_t height,
+                                                         nanoseconds frameInterval) {
+  return DarodEndpointRegisterLocalFrameListener(called(connector, __func__, window, width, height, frameInterval),
+                                                 std::move(listener), window, width, height, frameInterval);
+}
+
+bool VirezIzidiziraUnregisterLocalWindowShareFrameListener(VirezIzidizira& connector,
+                                                           const std::shared_ptr<DarodLocalWindowShare>& window) {
+  return DarodEndpointUnregisterFrameListener(called(connector, __func__), window);
+}
+
+bool VirezIzidiziraRegisterRemoteCameraFrameListener(VirezIzidizira& connector,
+                                                     DarodRemoteFrameListener<DarodRemoteCamera> listener,
+                                                     const std::shared_ptr<DarodRemoteCamera>& camera,
+                                                     std::uint32_t width, std::uint32_t height,
+                                                     nanoseconds frameInterval) {
+  return isConnected(connector, __func__) &&
+         DarodEndpointRegisterRemoteFrameListener(called(connector, __func__, camera, width, height, frameInterval),
+                                                  std::move(listener), camera, width, height, frameInterval);
+}
+
+bool VirezIzidiziraUnregisterRemoteCameraFrameListener(VirezIzidizira& connector,
+                                                       const std::shared_ptr<DarodRemoteCamera>& camera) {
+  return isConnected(connector, __func__) && DarodEndpointUnregisterFrameListener(called(connector, __func__), camera);
+}
+
+bool VirezIzidiziraRegisterRemoteWindowShareFrameListener(VirezIzidizira& connector,
+                                                          DarodRemoteFrameListener<DarodRemoteWindowShare> listener,
+                                                          const std::shared_ptr<DarodRemoteWindowShare>& window,
+                                                          std::uint32_t width, std::uint32_t height,
+                                                          nanoseconds frameInterval) {
+  return isConnected(connector, __func__) &&
+         DarodEndpointRegisterRemoteFrameListener(called(connector, __func__, window, width, height, frameInterval),
+                                                  std::move(listener), window, width, height, frameInterval);
+}
+
+bool VirezIzidiziraUnregisterRemoteWindowShareFrameListener(VirezIzidizira& connector,
+                                                            const std::shared_ptr<DarodRemoteWindowShare>& window) {
+  return isConnected(connector, __func__) && DarodEndpointUnregisterFrameListener(called(connector, __func__), window);
+}
+
+bool VirezIzidiziraRegisterLocalMicrophoneEnergyListener(VirezIzidizira& connector,
+                                                         DarodLocalMicrophoneEnergyListener listener) {
+  return DarodEndpointRegisterLocalMicrophoneEnergyListener(called(connector, __func__), std::move(listener));
+}
+
+bool VirezIzidiziraUnregisterLocalMicrophoneEnergyListener(VirezIzidizira& connector) {
+  return DarodEndpointRegisterLocalMicrophoneEnergyListener(called(connector, __func__), nullptr);
+}
+
+bool VirezIzidiziraSelectLocalCamera(VirezIzidizira& connector, const std::shared_ptr<DarodLocalCamera>& camera) {
+  return DarodEndpointSelectLocalCamera(called(connector, __func__), camera);
+}
+
+bool VirezIzidiziraSelectDefaultCamera(VirezIzidizira& connector) {
+  return DarodEndpointSelectDefaultCamera(called(connector, __func__));
+}
+
+bool VirezIzidiziraSetCameraPrivacy(VirezIzidizira& connector, bool privacy) {
+  return DarodEndpointSetCameraPrivacy(called(connector, __func__, privacy), privacy);
+}
+
+bool VirezIzidiziraSelectLocalMicrophone(VirezIzidizira& connector,
+                                         const std::shared_ptr<DarodLocalMicrophone>& microphone) {
+  return DarodEndpointSelectLocalMicrophone(called(connector, __func__), microphone);
+}
+
+bool VirezIzidiziraSelectDefaultMicrophone(VirezIzidizira& connector) {
+  return DarodEndpointSelectDefaultMicrophone(called(connector, __func__));
+}
+
+bool VirezIzidiziraSetMicrophonePrivacy(VirezIzidizira& connector, bool privacy) {
+  return DarodEndpointSetMicrophonePrivacy(called(connector, __func__, privacy), privacy);
+}
+
+bool VirezIzidiziraSelectLocalSpeaker(VirezIzidizira& connector, const std::shared_ptr<DarodLocalSpeaker>& speaker) {
+  return DarodEndpointSelectLocalSpeaker(called(connector, __func__), speaker);
+}
+
+bool VirezIzidiziraSelectDefaultSpeaker(VirezIzidizira& connector) {
+  return DarodEndpointSelectDefaultSpeaker(called(connector, __func__));
+}
+
+bool VirezIzidiziraSetSpeakerPrivacy(VirezIzidizira& connector, bool privacy) {
+  return DarodEndpointSetSpeakerPrivacy(called(connector, __func__, privacy), privacy);
+}
+
+bool VirezIzidiziraSelectLocalMonitorAdvanced(VirezIzidizira& connector,
+                                              const std::shared_ptr<DarodLocalMonitor>& monitor,
+                                              const DarodShareOptions& options) {
+  return DarodEndpointSelectLocalMonitorAdvanced(*connector.core->endpoint, monitor, options);
+}
+
+bool VirezIzidiziraSelectLocalWindowShareAdvanced(VirezIzidizira& connector,
+                                                  const std::shared_ptr<DarodLocalWindowShare>& window,
+                                                  const DarodShareOptions& options) {
+  return DarodEndpointSelectLocalWindowShareAdvanced(*connector.core->endpoint, window, options);
+}
+
+bool VirezIzidiziraCreateVirtualVideoSource(VirezIzidizira& connector, DarodVirtualVideoSourceType type,
+                                            const std::string& id, const std::string& name) {
+  return DarodEndpointCreateVirtualVideoSource(called(connector, __func__), type, id, name);
+}
+
+bool VirezIzidiziraDestroyVirtualVideoSource(VirezIzidizira& connector,
+                                             const std::shared_ptr<DarodVirtualVideoSource>& source) {
+  return DarodEndpointDestroyVirtualVideoSource(called(connector, __func__), source);
+}
+
+bool VirezIzidiziraSelectVirtualSourceWindowShare(VirezIzidizira& connector,
+                                                  const std::shared_ptr<DarodVirtualVideoSource>& source) {
+  return DarodEndpointSelectVirtualSourceWindowShare(called(connector, __func__), source);
+}

@@ -1,0 +1,342 @@
+// Carries out what the rules of a join and of a reconnection decide. Everything here but `DarodJoinApply_` runs on the
+// connector's worker.
+#include "zar/deriduzuviz/meeting/connector_impl.h"
+#include "zar/deriduzuviz/meeting/reasons.h"
+#include "zar/deriduzuviz/meeting/tokens.h"
+#include "zar/deriduzuviz/meeting/worker.h"
+
+namespace {
+
+using Attempt = DarodJoinAttempt;
+using Fail = VirezIzidiziraFailReason;
+using Progress = DarodJoinProgress;
+using Rung = DarodJoinRung;
+
+constexpr std::chrono::seconds kTeardownStepLimit{10};
+constexpr std::size_t kMaxDisplayName = 256;
+
+void happen(Attempt& attempt, const DarodJoinEvent& event) {
+  const std::lock_guard guard(attempt.connector.lock);
+  DarodJoinApply_(attempt, event);
+}
+
+void fail(Attempt& attempt, const char* what, Fail reason) {
+  ZAR_LOG(VirezIzidiziraLog, Error, "%s %s", what, VirezIzidiziraFailReasonToString(reason));
+  happen(attempt, DarodJoinFailed{reason});
+}
+
+bool isConnected(Attempt& attempt) {
+  const std::lock_guard guard(attempt.connector.lock);
+  return attempt.join.state == VirezIzidiziraState::Connected;
+}
+
+void mark(Attempt& attempt, DarodConnectMark step) { DarodEndpointMark_(*attempt.connector.endpoint, step); }
+
+void count(Attempt& attempt, ZarAnalyticsEventAction action) {
+  ZarAnalyticsSendAction(*attempt.connector.analytics, action);
+}
+
+void report(Attempt& attempt, std::function<void()> call) {
+  DarodEndpointGetReportQueue(*attempt.connector.endpoint).post(std::move(call));
+}
+
+// ---- reconnection
+
+bool isReconnecting(const Attempt& attempt) { return attempt.reconnect.state != DarodReconnectState::Idle; }
+
+void reconnect(Attempt& attempt, DarodReconnectEvent event) {
+  std::unique_lock guard(attempt.connector.lock);
+  const auto [next, action] = DarodReconnectNext(attempt.reconnect, event, attempt.connector.reconnectSettings);
+  guard.unlock();
+  if (const auto before = std::exchange(attempt.reconnect, next).state; before != next.state)
+    ZAR_LOG(DeridUzuvizLog, Info, "DarodReconnect update state from %s to %s", DarodReconnectStateToString(before),
+            DarodReconnectStateToString(next.state));
+
+  switch (action) {
+    case DarodReconnectAction::None:
+      break;
+    case DarodReconnectAction::Wait:
+      if (next.attempt == 1) count(attempt, ZarAnalyticsEventAction::JoinConferenceReconnectRequests);
+      attempt.reconnectAlarm.set(next.timeout, [&attempt] { reconnect(attempt, DarodReconnectEvent::TimerExpired); });
+      ZAR_LOG(DeridUzuvizLog, Info, "DarodReconnect reconnect timer started. attempt: %u, timeout: %lld secs.",
+              next.attempt, static_cast<long long>(next.timeout.count()));
+      break;
+    case DarodReconnectAction::AcquireRoute:
+      attempt.reconnectAlarm.clear();
+      ZAR_LOG(DeridUzuvizLog, Info, "Acquiring media route.");
+      if (!DarodRoomAcquireMediaRoute(*attempt.room)) reconnect(attempt, DarodReconnectEvent::Lost);
+      break;
+    case DarodReconnectAction::EnableMedia:
+      ZAR_LOG(DeridUzuvizLog, Info, "Media route acquired, will enable media.");
+      if (!DarodRoomEnableMedia(*attempt.room)) reconnect(attempt, DarodReconnectEvent::LostForGood);
+      break;
+    case DarodReconnectAction::Reconnected:
+      ZAR_LOG(DeridUzuvizLog, Info, "DarodReconnect media enabled, reconnect finished.");
+      break;
+    case DarodReconnectAction::GiveUp:
+      happen(attempt, DarodJoinRungEnded{Rung::Media, attempt.lossReason});
+      break;
+  }
+}
+
+DarodReconnectEvent lossOf(bool mayPass) {
+  return mayPass ? DarodReconnectEvent::Lost : DarodReconnectEvent::LostForGood;
+}
+
+// ---- what the room tells
+
+void onRoomCreated(Attempt& attempt, ZarRoomCreateResult result) {
+  ZAR_LOG(VirezIzidiziraLog, Info, "VirezIzidiziraOnRoomCreated");
+  if (result == ZarRoomCreateResult::Ok) return happen(attempt, Progress::RoomCreated);
+  fail(attempt, "VirezIzidiziraOnRoomCreatedFailed", DarodReasonOf(result).result);
+}
+
+void onEntered(Attempt& attempt) {
+  ZAR_LOG(VirezIzidiziraLog, Info, "VirezIzidiziraOnEntered");
+  mark(attempt, DarodConnectMark::RoomEntered);
+  happen(attempt, Progress::Entered);
+}
+
+void onEnterFailed(Attempt& attempt, ZarRoomEnterFailure failure) {
+  fail(attempt, "VirezIzidiziraOnEnteredFailed", DarodReasonOf(failure).result);
+}
+
+void onExited(Attempt& attempt, ZarRoomExitReason reason) {
+  ZAR_LOG(VirezIzidiziraLog, Info, "VirezIzidiziraOnExited");
+  happen(attempt, DarodJoinRungEnded{Rung::Membership, DarodReasonOf(reason).result});
+}
+
+void onRouteAcquired(Attempt& attempt) {
+  if (isReconnecting(attempt)) return reconnect(attempt, DarodReconnectEvent::RouteAcquired);
+  ZAR_LOG(VirezIzidiziraLog, Info, "VirezIzidizira Media Route Acquired");
+  mark(attempt, DarodConnectMark::MediaRouteAcquired);
+  happen(attempt, Progress::RouteAcquired);
+}
+
+void onMediaEnabled(Attempt& attempt) {
+  count(attempt, ZarAnalyticsEventAction::JoinConferenceSuccess);
+  if (isReconnecting(attempt)) return reconnect(attempt, DarodReconnectEvent::MediaEnabled);
+  ZAR_LOG(VirezIzidiziraLog, Info, "VirezIzidiziraConnected Successfully");
+  mark(attempt, DarodConnectMark::MediaEnabled);
+  happen(attempt, Progress::MediaEnabled);
+}
+
+void onMediaFailed(Attempt& attempt, ZarRoomMediaFailReason reason) {
+  const DarodFailure failure = DarodReasonOf(reason);
+  count(attempt, failure.usage);
+  if (isReconnecting(attempt)) return reconnect(attempt, lossOf(failure.mayPass));
+  ZAR_LOG(VirezIzidiziraLog, Info, "VirezIzidiziraOnMediaFailed %s", VirezIzidiziraFailReasonToString(failure.result));
+  happen(attempt, DarodJoinFailed{failure.result});
+}
+
+void onMediaDisabled(Attempt& attempt, ZarRoomMediaDisableReason reason) {
+  const DarodEnding ending = DarodReasonOf(reason);
+  count(attempt, ending.usage);
+  ZAR_LOG(VirezIzidiziraLog, Info, "VirezIzidiziraOnMediaDisabled %s",
+          VirezIzidiziraDisconnectReasonToString(ending.result));
+  if (!isConnected(attempt)) return happen(attempt, DarodJoinRungEnded{Rung::Media, ending.result});
+  if (!isReconnecting(attempt)) attempt.lossReason = ending.result;
+  reconnect(attempt, lossOf(ending.mayPass));
+}
+
+// ---- what the user tells
+
+void onLoginComplete(Attempt& attempt, ZarLogInResult result) {
+  ZAR_LOG(VirezIzidiziraLog, Info, "VirezIzidiziraOnLoginComplete");
+  mark(attempt, DarodConnectMark::LoginDone);
+  if (result == ZarLogInResult::Ok) return happen(attempt, Progress::SignedIn);
+  fail(attempt, "VirezIzidiziraOnLoginFailed", DarodReasonOf(result).result);
+}
+
+void onLoggedOut(Attempt& attempt, ZarLogOutReason reason) {
+  ZAR_LOG(VirezIzidiziraLog, Info, "VirezIzidiziraOnLoggedOut");
+  happen(attempt, DarodJoinRungEnded{Rung::SignIn, DarodReasonOf(reason).result});
+}
+
+void onRoomFound(Attempt& attempt, ZarSearchStatus status, const std::shared_ptr<ZarRoomMembership>& membership,
+                 DarodRoomOrigin origin) {
+  if (status != ZarSearchStatus::Ok)
+    return fail(attempt, "VirezIzidiziraOnRoomCreatedFailed", DarodReasonOf(status).result);
+
+  DarodConnector& connector = attempt.connector;
+  const auto self = attempt.shared_from_this();
+  std::unique_lock guard(connector.lock);
+  if (attempt.join.state != VirezIzidiziraState::FindingResource) return;
+  const bool reportLocal = connector.reportLocalParticipantOnJoined;
+  guard.unlock();
+  const auto room = DarodRoomConstruct({.endpoint = connector.endpoint,
+                                        .worker = connector.worker,
+                                        .membership = membership,
+                                        .user = VorizUzavGetRoomUser(*attempt.user),
+                                        .steps = {.onCreated = DarodWeakly(self, onRoomCreated),
+                                                  .onEntered = DarodWeakly(self, onEntered),
+                                                  .onEnterFailed = DarodWeakly(self, onEnterFailed),
+                                                  .onExited = DarodWeakly(self, onExited),
+                                                  .onMediaRouteAcquired = DarodWeakly(self, onRouteAcquired),
+                                                  .onMediaEnabled = DarodWeakly(self, onMediaEnabled),
+                                                  .onMediaFailed = DarodWeakly(self, onMediaFailed),
+                                                  .onMediaDisabled = DarodWeakly(self, onMediaDisabled)},
+                                        .events = connector.roomEvents,
+                                        .maxVideoSources = connector.remoteParticipants,
+                                        .reportLocalParticipantOnJoined = reportLocal});
+  if (!room) return fail(attempt, "VirezIzidiziraOnRoomCreatedFailed", Fail::MiscLocalError);
+  guard.lock();
+  attempt.room = room;
+  static_cast<void>(DarodRoomRegisterParticipantEventListener(*room, *connector.participantEvents));
+  guard.unlock();
+  if (DarodRoomCreate(*room, origin)) return;
+  // A room that was found by its key is known to exist, and can do without its properties.
+  if (attempt.request.kind == DarodJoinRequest::Room::ByKey) {
+    DarodRoomCreate(*room, DarodRoomOrigin::Address);
+  } else {
+    fail(attempt, "VirezIzidiziraFailedCreateResource", Fail::UnableToCreateResource);
+  }
+}
+
+// ---- the actions
+
+void signIn(Attempt& attempt) {
+  DarodConnector& connector = attempt.connector;
+  DarodJoinRequest& request = attempt.request;
+  if (request.kind == DarodJoinRequest::Room::OfTenant) {
+    auto id = VirezIzidiziraTenantResourceId(request.login.credentials.secret, request.room);
+    if (!id) return fail(attempt, "Error setting tenant resourceId:", Fail::InvalidToken);
+    request.room = std::move(*id);
+  }
+  mark(attempt, DarodConnectMark::ConnectStart);
+  if (request.login.displayName.size() > kMaxDisplayName)
+    return fail(attempt, "Length of the display name is bigger than 256.", Fail::InvalidDisplayNameLength);
+
+  const auto self = attempt.shared_from_this();
+  auto user = VorizUzavStartLogin({.endpoint = connector.endpoint,
+                                   .worker = connector.worker,
+                                   .transport = connector.transport,
+                                   .analytics = connector.analytics,
+                                   .services = connector.services,
+                                   .events = {.onLoginComplete = DarodWeakly(self, onLoginComplete),
+                                              .onLoggedOut = DarodWeakly(self, onLoggedOut),
+                                              .onConnectionRestored = DarodWeakly(
+                                                  self, [](Attempt& a) { reconnect(a, DarodReconnectEvent::TryNow); }),
+                                              .onRoomFound = DarodWeakly(self, onRoomFound)}},
+                                  std::move(request.login));
+  if (!user) return fail(attempt, "VirezIzidiziraConnectFailed", Fail::ConnectionFailed);
+  const std::lock_guard guard(connector.lock);
+  attempt.user = std::move(user);
+}
+
+bool findRoom(Attempt& attempt) {
+  const DarodJoinRequest& request = attempt.request;
+  if (request.kind == DarodJoinRequest::Room::OfTenant) return VorizUzavCreateRoomWithId(*attempt.user, request.room);
+
+  // The engine knows participants by a piece of their signalling address.
+  DarodEndpointSetAdvancedOptions(*attempt.connector.endpoint, R"({"UseSignalingUriAsParticipantID":true})");
+  VorizUzavSetUseSignalingUriAsParticipantId(*attempt.user, true);
+  return request.kind == DarodJoinRequest::Room::ByKey ? VorizUzavCreateRoomFromKey(*attempt.user, request.room)
+                                                       : VorizUzavCreateRoomFromId(*attempt.user, request.room);
+}
+
+bool enterRoom(Attempt& attempt) {
+  count(attempt, ZarAnalyticsEventAction::JoinConferenceAttempt);
+  const ZarSecretText pin = std::exchange(attempt.request.pin, {});
+  return DarodRoomEnter(*attempt.room, pin.empty() ? std::nullopt : std::optional(pin));
+}
+
+void beginTeardown(Attempt& attempt) {
+  attempt.reconnect = {};
+  attempt.reconnectAlarm.clear();
+  if (attempt.room) DarodRoomClose(*attempt.room);
+  DarodEndpointSetMediaGreenRoom(*attempt.connector.endpoint);
+}
+
+void awaitEnd(Attempt& attempt, Rung rung, bool wasAsked) {
+  attempt.watchdog.set(kTeardownStepLimit, [&attempt] {
+    ZAR_LOG(VirezIzidiziraLog, Info, "VirezIzidiziraTerminate");
+    happen(attempt, DarodJoinWatchdog{});
+  });
+  if (!wasAsked) happen(attempt, DarodJoinRungEnded{rung});
+}
+
+template <class Part>
+std::shared_ptr<Part> take(Attempt& attempt, std::shared_ptr<Part>& part) {
+  const std::lock_guard guard(attempt.connector.lock);
+  return std::move(part);
+}
+
+void dropRoom(Attempt& attempt) {
+  if (const auto room = take(attempt, attempt.room)) DarodRoomTerminate(*room);
+}
+
+void finish(Attempt& attempt) {
+  DarodConnector& connector = attempt.connector;
+  attempt.watchdog.clear();
+  dropRoom(attempt);
+  if (auto user = take(attempt, attempt.user)) {
+    VorizUzavAbandon(*user);
+    connector.abandoned.push_back(std::move(user));
+  }
+  std::erase_if(connector.abandoned, [](const auto& user) { return VorizUzavIsStopped(*user); });
+
+  const std::lock_guard guard(connector.lock);
+  report(attempt, [events = std::move(attempt.request.events), join = attempt.join] {
+    if (join.failure) return events.onFailed(*join.failure);
+    events.onDisconnected(join.reason);
+  });
+  if (connector.attempt.get() == &attempt) connector.attempt = nullptr;
+  connector.finished.notify_all();
+}
+
+void perform(Attempt& attempt, DarodJoinAction action) {
+  switch (action) {
+    case DarodJoinAction::SignIn:
+      return signIn(attempt);
+    case DarodJoinAction::FindRoom:
+      if (!findRoom(attempt)) fail(attempt, "VirezIzidiziraFailedCreateResource", Fail::UnableToCreateResource);
+      return;
+    case DarodJoinAction::EnterRoom:
+      if (!enterRoom(attempt)) fail(attempt, "VirezIzidiziraOnEnteredFailed", Fail::MiscLocalError);
+      return;
+    case DarodJoinAction::AcquireRoute:
+      if (!DarodRoomAcquireMediaRoute(*attempt.room))
+        fail(attempt, "VirezIzidiziraFailedAcquireMediaRoute", Fail::MediaNotEnabled);
+      return;
+    case DarodJoinAction::EnableMedia:
+      if (!DarodRoomEnableMedia(*attempt.room)) fail(attempt, "VirezIzidiziraFailedEnableMedia", Fail::MediaNotEnabled);
+      return;
+    case DarodJoinAction::ReportConnected:
+      DarodEndpointSetMediaLive(*attempt.connector.endpoint);
+      return report(attempt, attempt.request.events.onConnected);
+    case DarodJoinAction::BeginTeardown:
+      return beginTeardown(attempt);
+    case DarodJoinAction::DisableMedia:
+      return awaitEnd(attempt, Rung::Media, DarodRoomDisableMedia(*attempt.room));
+    case DarodJoinAction::LeaveRoom:
+      return awaitEnd(attempt, Rung::Membership, DarodRoomLeave(*attempt.room));
+    case DarodJoinAction::SignOut:
+      dropRoom(attempt);
+      return awaitEnd(attempt, Rung::SignIn, VorizUzavLogout(*attempt.user));
+    case DarodJoinAction::Finish:
+      return finish(attempt);
+  }
+}
+
+}  // namespace
+
+DarodJoinAttempt::DarodJoinAttempt(DarodConnector& connector, DarodJoinRequest request)
+    : connector(connector),
+      request(std::move(request)),
+      watchdog(connector.transport.clock, connector.worker),
+      reconnectAlarm(connector.transport.clock, connector.worker) {}
+
+bool DarodJoinApply_(DarodJoinAttempt& attempt, const DarodJoinEvent& event) {
+  const VirezIzidiziraState before = attempt.join.state;
+  const auto [join, actions] = DarodJoinNext(attempt.join, event);
+  if (actions.empty()) return false;
+  attempt.join = join;
+  attempt.connector.worker->post([self = attempt.shared_from_this(), before, now = join.state, actions = actions] {
+    if (before != now)
+      ZAR_LOG(VirezIzidiziraLog, Info, "[VirezIzidiziraSetState] *** called to set stable state from: %s to : %s",
+              VirezIzidiziraStateToString(before), VirezIzidiziraStateToString(now));
+    for (const DarodJoinAction action : actions) perform(*self, action);
+  });
+  return true;
+}

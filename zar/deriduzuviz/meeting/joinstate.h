@@ -1,0 +1,71 @@
+// The way of one connect call, up through the steps of a join and down the ladder again, as a rule without effects.
+#pragma once
+
+#include <optional>
+#include <variant>
+#include <vector>
+
+#include "zar/deriduzuviz/connector.h"
+
+enum class VirezIzidiziraState {
+  Ready,
+  EstablishingConnection,
+  FindingResource,
+  ConnectingToResource,
+  EnablingMedia,
+  Connected,
+  Disconnecting,
+};
+
+/// What a join has built, each on top of the one before.
+enum class DarodJoinRung { Nothing, SignIn, Membership, Media };
+
+struct DarodJoin {
+  VirezIzidiziraState state = VirezIzidiziraState::Ready;
+  DarodJoinRung held = DarodJoinRung::Nothing;
+  // What the application will hear at the end: the failure if there is one, else the reason.
+  std::optional<VirezIzidiziraFailReason> failure{};
+  VirezIzidiziraDisconnectReason reason = VirezIzidiziraDisconnectReason::Disconnected;
+};
+
+enum class DarodJoinProgress { Connect, SignedIn, RoomCreated, Entered, RouteAcquired, MediaEnabled };
+
+struct DarodJoinFailed {
+  VirezIzidiziraFailReason reason;
+};
+
+/// This rung is gone, and those above it: by request, by itself, or because it refused the request to go.
+struct DarodJoinRungEnded {
+  DarodJoinRung rung;
+  VirezIzidiziraDisconnectReason reason = VirezIzidiziraDisconnectReason::Disconnected;
+};
+
+struct DarodJoinDisconnect {};
+struct DarodJoinWatchdog {};
+
+using DarodJoinEvent =
+    std::variant<DarodJoinProgress, DarodJoinFailed, DarodJoinRungEnded, DarodJoinDisconnect, DarodJoinWatchdog>;
+
+enum class DarodJoinAction {
+  SignIn,
+  FindRoom,
+  EnterRoom,
+  AcquireRoute,
+  EnableMedia,
+  ReportConnected,
+  BeginTeardown,
+  // Each of these three is answered by `DarodJoinRungEnded`, or else by the watchdog.
+  DisableMedia,
+  LeaveRoom,
+  SignOut,  ///< after letting go of the room
+  Finish,   ///< let go of all that is left, become ready, and report
+};
+
+struct DarodJoinStep {
+  DarodJoin join;
+  std::vector<DarodJoinAction> actions{};  ///< none: the event has no meaning in this state
+};
+
+DarodJoinStep DarodJoinNext(DarodJoin join, const DarodJoinEvent& event);
+
+const char* VirezIzidiziraStateToString(VirezIzidiziraState state);

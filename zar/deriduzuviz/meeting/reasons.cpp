@@ -1,0 +1,252 @@
+#include "zar/deriduzuviz/meeting/reasons.h"
+
+#include <algorithm>
+
+namespace {
+
+using Fail = VirezIzidiziraFailReason;
+using End = VirezIzidiziraDisconnectReason;
+using Usage = ZarAnalyticsEventAction;
+
+constexpr bool kMayPass = true;
+
+template <class Code, class Reason>
+struct Row {
+  Code code;
+  Reason reason;
+};
+
+template <class Code, class Reason, std::size_t kCount>
+Reason find(const Row<Code, Reason> (&rows)[kCount], Code code, Reason otherwise) {
+  const auto row = std::ranges::find(rows, code, &Row<Code, Reason>::code);
+  return row == std::end(rows) ? otherwise : row->reason;
+}
+
+}  // namespace
+
+DarodFailure DarodReasonOf(ZarLogInResult code) {
+  using enum ZarLogInResult;
+  static constexpr Row<ZarLogInResult, DarodFailure> kRows[] = {
+      {Ok, {"DAROD_USERLOGINRESULT_OK", Fail::MiscError, Usage::LoginSuccess}},
+      {ConnectionFailed, {"DAROD_USERLOGINRESULT_ConnectionFailed", Fail::ConnectionFailed, Usage::LoginFailedConnect}},
+      {ConnectionLost, {"DAROD_USERLOGINRESULT_ConnectionLost", Fail::ConnectionLost, Usage::LoginFailedConnect}},
+      {ConnectionTimeout,
+       {"DAROD_USERLOGINREASON_ConnectionTimeout", Fail::ConnectionTimeout, Usage::LoginFailedConnect}},
+      {NoResponse, {"DAROD_USERLOGINRESULT_NoResponse", Fail::NoResponse, Usage::LoginFailedResponseTimeout}},
+      {Terminated, {"DAROD_USERLOGINRESULT_Terminated", Fail::Terminated, Usage::LoginFailedMiscError}},
+      {InvalidUser, {"DAROD_USERLOGINRESULT_InvalidUser", Fail::ConnectionFailed, Usage::LoginFailedAuthentication}},
+      {InvalidPassword,
+       {"DAROD_USERLOGINRESULT_InavlidPassword", Fail::ConnectionFailed, Usage::LoginFailedAuthentication}},
+      {MiscAuthError, {"DAROD_USERLOGINRESULT_MiscAuthError", Fail::ConnectionFailed, Usage::LoginFailedMiscError}},
+      {Cancelled, {"DAROD_USERLOGINRESULT_Cancelled", Fail::MiscError, Usage::LoginFailedMiscError}},
+      {MiscError, {"DAROD_USERLOGINRESULT_MiscError", Fail::MiscError, Usage::LoginFailedMiscError}},
+      {WebProxyAuthRequired,
+       {"DAROD_USERLOGINRESULT_WebProxyAuthenticationRequired", Fail::MiscError,
+        Usage::LoginFailedWebProxyAuthRequired}},
+      {ServiceUnavailable, {"DAROD_USERLOGINRESULT_ServiceUnavailable", Fail::MiscError, Usage::LoginFailedConnect}},
+      {RoomFull, {"DAROD_USERLOGINRESULT_RoomIsFull", Fail::ResourceFull, Usage::LoginFailedConnect}},
+      {RoomDisabled, {"DAROD_USERLOGINRESULT_RoomIsDisabled", Fail::MiscError, Usage::LoginFailedConnect}},
+      {TlsFailed, {"DAROD_USERLOGINRESULT_TlsFailed", Fail::MiscError, Usage::LoginFailedConnect}},
+      {CertificateVerificationFailed,
+       {"DAROD_USERLOGINRESULT_CertificateVerificationFailed", Fail::MiscError, Usage::LoginFailedConnect}},
+      {UnsupportedTenantVersion,
+       {"DAROD_USERLOGINRESULT_UnsupportedTenantVersion", Fail::MiscError, Usage::LoginFailedUnsupportedTenantVersion}},
+      {NoValidNetworkInterface,
+       {"DAROD_USERLOGINRESULT_NoValidNetworkInterface", Fail::MiscError, Usage::LoginFailedConnect}},
+  };
+  return find(kRows, code, {"DEFAULT", Fail::MiscError, Usage::LoginFailedMiscError});
+}
+
+DarodFailure DarodReasonOf(ZarSearchStatus code) {
+  using enum ZarSearchStatus;
+  static constexpr Row<ZarSearchStatus, DarodFailure> kRows[] = {
+      {Ok, {"DAROD_USERROOMCREATERESULT_OK", Fail::MiscError}},
+      {NoRecords, {"DAROD_USERROOMCREATERESULT_NotFound", Fail::MiscError}},
+      {MiscRemoteError, {"DAROD_USERROOMCREATERESULT_MiscRemoteError", Fail::MiscRemoteError}},
+      {NoResponse, {"DAROD_USERROOMCREATERESULT_NoResponse", Fail::NoResponseFromResource}},
+  };
+  return find(kRows, code, {"DAROD_USERROOMCREATERESULT_MiscLocalError", Fail::MiscLocalError});
+}
+
+DarodFailure DarodReasonOf(ZarRoomCreateResult code) {
+  using enum ZarRoomCreateResult;
+  static constexpr Row<ZarRoomCreateResult, DarodFailure> kRows[] = {
+      {Ok, {"DAROD_USERROOMCREATERESULT_OK", Fail::MiscError}},
+      {NoResponse, {"DAROD_USERROOMCREATERESULT_NoResponse", Fail::NoResponseFromResource}},
+      {Unauthorized, {"DAROD_USERROOMCREATERESULT_Unauthorized", Fail::InvalidResourceId}},
+      {MiscRemoteError, {"DAROD_USERROOMCREATERESULT_MiscRemoteError", Fail::MiscRemoteError}},
+      {DuplicateName, {"DAROD_USERROOMCREATERESULT_DuplicateName", Fail::MiscError}},
+      {LimitReached, {"DAROD_USERROOMCREATERESULT_LimitReached", Fail::MiscError}},
+  };
+  return find(kRows, code, {"DAROD_USERROOMCREATERESULT_MiscLocalError", Fail::MiscLocalError});
+}
+
+DarodFailure DarodReasonOf(ZarRoomEnterFailure code) {
+  using enum ZarRoomEnterFailure;
+  static constexpr Row<ZarRoomEnterFailure, DarodFailure> kRows[] = {
+      {NoResponse, {"DAROD_ROOMENTERRESULT_NoResponse", Fail::NoResponseFromResource}},
+      {InvalidPassword, {"DAROD_ROOMENTERRESULT_InvalidPassword", Fail::InvalidResourceId}},
+      {UnknownRoom, {"DAROD_ROOMENTERRESULT_UnknownRoom", Fail::InvalidResourceId}},
+      {RoomFull, {"DAROD_ROOMENTERRESULT_RoomFull", Fail::ResourceFull}},
+      {NotMember, {"DAROD_ROOMENTERRESULT_NotMember", Fail::NotMember}},
+      {Banned, {"DAROD_ROOMENTERRESULT_Banned", Fail::Banned}},
+      {MiscLocalError, {"DAROD_ROOMENTERRESULT_MiscLocalEroor", Fail::MiscLocalError}},
+      {MiscRemoteError, {"DAROD_ROOMENTERRESULT_MiscRemoteError", Fail::MiscRemoteError}},
+  };
+  return find(kRows, code, {"DAROD_ROOMENTERRESULT_Cancelled", Fail::MiscError});
+}
+
+DarodFailure DarodReasonOf(ZarRoomMediaFailReason code) {
+  using enum ZarRoomMediaFailReason;
+  static constexpr Row<ZarRoomMediaFailReason, DarodFailure> kRows[] = {
+      {Cancelled,
+       {"DAROD_ROOMMEDIAFAILREASON_Cancelled", Fail::MediaFailed, Usage::JoinConferenceFailedConnectionError}},
+      {InvalidPassword,
+       {"DAROD_ROOMMEDIAFAILREASON_InvalidPassword", Fail::InvalidToken, Usage::JoinConferenceFailedWrongPin}},
+      {RoomFull, {"DAROD_ROOMMEDIAFAILREASON_RoomIsFull", Fail::ResourceFull, Usage::JoinConferenceFailedRoomFull}},
+      {InvalidRoomKey,
+       {"DAROD_ROOMMEDIAFAILREASON_InvalidRoomKey", Fail::InvalidResourceId,
+        Usage::JoinConferenceFailedConnectionError}},
+      {RoomDisabled,
+       {"DAROD_ROOMMEDIAFAILREASON_RoomDisabled", Fail::RoomDisabled, Usage::JoinConferenceFailedRoomDisabled}},
+      {AllLinesInUse,
+       {"DAROD_ROOMMEDIAFAILREASON_AllLinesInUse", Fail::AllLinesInUse, Usage::JoinConferenceFailedConnectionError}},
+      {ConnectionError,
+       {"DAROD_ROOMMEDIAFAILREASON_ConnectionError", Fail::ConnectionFailed, Usage::JoinConferenceFailedConnectionError,
+        kMayPass}},
+      {InvalidRoom,
+       {"DAROD_ROOMMEDIAFAILREASON_InvalidRoom", Fail::InvalidResourceId, Usage::JoinConferenceFailedConnectionError}},
+      {ConferenceLocked,
+       {"DAROD_ROOMMEDIAFAILREASON_ConferenceLocked", Fail::RoomLocked, Usage::JoinConferenceFailedConferenceLocked}},
+      {UnknownError,
+       {"DAROD_ROOMMEDIAFAILREASON_UnknownError", Fail::MiscError, Usage::JoinConferenceFailedUnknownError, kMayPass}},
+      {NoConference,
+       {"DAROD_ROOMMEDIAFAILREASON_NoConference", Fail::InvalidResourceId, Usage::JoinConferenceFailedConnectionError,
+        kMayPass}},
+      {SignalingConnectionLost,
+       {"DAROD_ROOMMEDIAFAILREASON_SignalingConnectionLost", Fail::ConnectionLost,
+        Usage::JoinConferenceFailedConnectionError, kMayPass}},
+      {MediaConnectionLost,
+       {"DAROD_ROOMMEDIAFAILREASON_MediaConnectionLost", Fail::ConnectionLost,
+        Usage::JoinConferenceFailedConnectionError, kMayPass}},
+      {NoResponse,
+       {"DAROD_ROOMMEDIAFAILREASON_NoResponse", Fail::NoResponseFromResource,
+        Usage::JoinConferenceFailedConnectionError, kMayPass}},
+      {Rejected,
+       {"DAROD_ROOMMEDIAFAILREASON_Rejected", Fail::Rejected, Usage::JoinConferenceFailedConnectionError, kMayPass}},
+      {MiscLocalError,
+       {"DAROD_ROOMMEDIAFAILREASON_MiscLocalError", Fail::MiscLocalError, Usage::JoinConferenceFailedConnectionError,
+        kMayPass}},
+      {MiscRemoteError,
+       {"DAROD_ROOMMEDIAFAILREASON_MiscRemoteError", Fail::MiscRemoteError, Usage::JoinConferenceFailedConnectionError,
+        kMayPass}},
+  };
+  return find(
+      kRows, code,
+      {"DAROD_ROOMMEDIAFAILREASON_MiscRemoteError", Fail::MiscError, Usage::JoinConferenceFailedConnectionError});
+}
+
+DarodEnding DarodReasonOf(ZarRoomMediaDisableReason code) {
+  using enum ZarRoomMediaDisableReason;
+  static constexpr Row<ZarRoomMediaDisableReason, DarodEnding> kRows[] = {
+      {Disabled, {"DAROD_ROOMMEDIADISABLEREASON_Disabled", End::Disconnected, Usage::ConferenceEndLeft}},
+      {SignalingConnectionLost,
+       {"DAROD_ROOMMEDIADISABLEREASON_SignalingConnectionLost", End::ConnectionLost,
+        Usage::ConferenceEndSignalingConnectionLost, kMayPass}},
+      {MediaConnectionLost,
+       {"DAROD_ROOMMEDIADISABLEREASON_MediaConnectionLost", End::ConnectionLost,
+        Usage::ConferenceEndMediaConnectionLost, kMayPass}},
+      {Booted, {"DAROD_ROOMMEDIADISABLEREASON_Booted", End::Terminated, Usage::ConferenceEndBooted}},
+      {SessionTerminated,
+       {"DAROD_ROOMMEDIADISABLEREASON_SessionTerminated", End::ConnectionLost, Usage::ConferenceEndUnknownError}},
+      {ServerShuttingDown,
+       {"DAROD_ROOMMEDIADISABLEREASON_ServerShuttingDown", End::Terminated, Usage::ConferenceEndUnknownError}},
+      {ConferenceDestroyed,
+       {"DAROD_ROOMMEDIADISABLEREASON_ConferenceDestroyed", End::Terminated, Usage::ConferenceEndUnknownError}},
+      {MiscLocalError,
+       {"DAROD_ROOMMEDIADISABLEREASON_MiscLocalError", End::MiscLocalError, Usage::ConferenceEndUnknownError,
+        kMayPass}},
+  };
+  return find(kRows, code,
+              {"DAROD_ROOMMEDIADISABLEREASON_MiscRemoteError", End::MiscRemoteError, Usage::ConferenceEndUnknownError,
+               kMayPass});
+}
+
+DarodEnding DarodReasonOf(ZarRoomExitReason code) {
+  using enum ZarRoomExitReason;
+  static constexpr Row<ZarRoomExitReason, DarodEnding> kRows[] = {
+      {Left, {"DAROD_ROOMEXITREASON_Left", End::Disconnected}},
+      {NoResponse, {"DAROD_ROOMEXITREASON_NoResponse", End::NoResponse}},
+      {Booted, {"DAROD_ROOMEXITREASON_Booted", End::Terminated}},
+      {ShuttingDown, {"DAROD_ROOMEXITREASON_ShuttingDown", End::Terminated}},
+      {MiscLocalError, {"DAROD_ROOMEXITREASON_MiscLocalError", End::MiscLocalError}},
+      {MiscRemoteError, {"DAROD_ROOMEXITREASON_MiscRemoteError", End::MiscRemoteError}},
+  };
+  return find(kRows, code, {"DAROD_ROOMEXITREASON_ProtocolViolation", End::MiscError});
+}
+
+DarodEnding DarodReasonOf(ZarLogOutReason code) {
+  using enum ZarLogOutReason;
+  static constexpr Row<ZarLogOutReason, DarodEnding> kRows[] = {
+      {LoggedOut, {"DAROD_USERLOGOUTREASON_LoggedOut", End::Disconnected}},
+      {ConnectionLost, {"DAROD_USERLOGOUTREASON_ConnectionLost", End::ConnectionLost}},
+      {ConnectionTimeout, {"DAROD_USERLOGOUTREASON_ConnectionTimeout", End::ConnectionTimeout}},
+      {NoResponse, {"DAROD_USERLOGOUTREASON_NoResponse", End::NoResponse}},
+      {Terminated, {"DAROD_USERLOGOUTREASON_Terminated", End::Terminated}},
+      {MiscError, {"DAROD_USERLOGOUTREASON_MiscError", End::MiscError}},
+      {LoggedInElsewhere, {"DAROD_USERLOGOUTREASON_LoggedInElsewhere", End::MiscError}},
+      {NetworkInterfaceChanged, {"DAROD_USERLOGOUTREASON_NetworkInterfaceChanged", End::MiscError}},
+      {EpClientBadConnect, {"DAROD_USERLOGOUTREASON_EpClientBadConnection", End::MiscError}},
+      {EpClientBadVersion, {"DAROD_USERLOGOUTREASON_EpClientBadVersion", End::MiscError}},
+      {EpClientBadSessionId, {"DAROD_USERLOGOUTREASON_EpClientBadSessionId", End::MiscError}},
+      {EpClientBadComms, {"DAROD_USERLOGOUTREASON_EpClientBadComms", End::MiscError}},
+      {EpClientRebootRequested, {"DAROD_USERLOGOUTREASON_EpClientRebootRequested", End::MiscError}},
+      {EpClientShutdownRequested, {"DAROD_USERLOGOUTREASON_EpClientShutdownRequested", End::MiscError}},
+      {EpClientRestartRequested, {"DAROD_USERLOGOUTREASON_EpClientRestartRequested", End::MiscError}},
+      {EpClientInternalError, {"DAROD_USERLOGOUTREASON_EpClientInternalError", End::MiscError}},
+      {EndpointNotBound, {"DAROD_USERLOGOUTREASON_EndpointNotBound", End::MiscError}},
+      {InvalidAuthentication, {"DAROD_USERLOGOUTREASON_InvalidAuth", End::MiscError}},
+      {EpClientStartFailure, {"DAROD_USERLOGOUTREASON_EpClientStartFailure", End::MiscError}},
+  };
+  return find(kRows, code, {"DEFAULT", End::MiscError});
+}
+
+const char* VirezIzidiziraFailReasonToString(VirezIzidiziraFailReason reason) {
+  constexpr const char* kNames[] = {
+      "DAROD_CONNECTORFAILREASON_ConnectionFailed",
+      "DAROD_CONNECTORFAILREASON_ConnectionLost",
+      "DAROD_CONNECTORFAILREASON_ConnectionTimeout",
+      "DAROD_CONNECTORFAILREASON_NoResponse",
+      "DAROD_CONNECTORFAILREASON_Terminated",
+      "DAROD_CONNECTORFAILREASON_InvalidToken",
+      "DAROD_CONNECTORFAILREASON_UnableToCreateResource",
+      "DAROD_CONNECTORFAILREASON_NoResponseFromResource",
+      "DAROD_CONNECTORFAILREASON_InvalidResourceId",
+      "DAROD_CONNECTORFAILREASON_ResourceFull",
+      "DAROD_CONNECTORFAILREASON_NotMember",
+      "DAROD_CONNECTORFAILREASON_Banned",
+      "DAROD_CONNECTORFAILREASON_MediaNotEnabled",
+      "DAROD_CONNECTORFAILREASON_MediaFailed",
+      "DAROD_CONNECTORFAILREASON_MiscLocalError",
+      "DAROD_CONNECTORFAILREASON_MiscRemoteError",
+      "DAROD_CONNECTORFAILREASON_MiscError",
+      "DAROD_CONNECTORFAILREASON_InvalidDisplayNameLength",
+      "DAROD_CONNECTORFAILREASON_RoomLocked",
+      "DAROD_CONNECTORFAILREASON_RoomDisabled",
+      "DAROD_CONNECTORFAILREASON_AllLinesInUse",
+      "Unknown",
+      "Unknown",
+      "DAROD_CONNECTORFAILREASON_Rejected",
+  };
+  return kNames[static_cast<int>(reason)];
+}
+
+const char* VirezIzidiziraDisconnectReasonToString(VirezIzidiziraDisconnectReason reason) {
+  constexpr const char* kNames[] = {
+      "DAROD_CONNECTORDISCONNECTREASON_Disconnected",      "DAROD_CONNECTORDISCONNECTREASON_ConnectionLost",
+      "DAROD_CONNECTORDISCONNECTREASON_ConnectionTimeout", "DAROD_CONNECTORDISCONNECTREASON_NoResponse",
+      "DAROD_CONNECTORDISCONNECTREASON_Terminated",        "DAROD_CONNECTORDISCONNECTREASON_MiscLocalError",
+      "DAROD_CONNECTORDISCONNECTREASON_MiscRemoteError",   "DAROD_CONNECTORDISCONNECTREASON_MiscError",
+  };
+  return kNames[static_cast<int>(reason)];
+}

@@ -1,0 +1,31 @@
+// What each answer of the service and the room means: for the log, for the application and for the usage events.
+#pragma once
+
+#include "zar/deriduzuviz/connector.h"
+#include "zar/deriduzuviz/meeting/usageevent.h"
+#include "zar/portal/plugin/membership.h"
+#include "zar/portal/plugin/signalingservice.h"
+
+template <class Result>
+struct DarodReason {
+  const char* name;
+  Result result;
+  ZarAnalyticsEventAction usage{};  ///< only of sign-in and media
+  bool mayPass = false;             ///< only of media: it is worth trying again
+};
+
+using DarodFailure = DarodReason<VirezIzidiziraFailReason>;
+using DarodEnding = DarodReason<VirezIzidiziraDisconnectReason>;
+
+// Of `Ok` only the name and the usage event count.
+DarodFailure DarodReasonOf(ZarLogInResult result);
+DarodFailure DarodReasonOf(ZarSearchStatus status);
+DarodFailure DarodReasonOf(ZarRoomCreateResult result);
+DarodFailure DarodReasonOf(ZarRoomEnterFailure failure);
+DarodFailure DarodReasonOf(ZarRoomMediaFailReason reason);
+DarodEnding DarodReasonOf(ZarRoomMediaDisableReason reason);
+DarodEnding DarodReasonOf(ZarRoomExitReason reason);
+DarodEnding DarodReasonOf(ZarLogOutReason reason);
+
+const char* VirezIzidiziraFailReasonToString(VirezIzidiziraFailReason reason);
+const char* VirezIzidiziraDisconnectReasonToString(VirezIzidiziraDisconnectReason reason);

@@ -1,0 +1,109 @@
+#pragma once
+
+#include <atomic>
+#include <map>
+#include <mutex>
+#include <set>
+
+#include "base/zartask/notifier.h"
+#include "zar/deriduzuviz/meeting/alarm.h"
+#include "zar/deriduzuviz/meeting/lowbandwidth.h"
+#include "zar/deriduzuviz/meeting/room.h"
+#include "zar/deriduzuviz/meeting/roomstate.h"
+#include "zar/deriduzuviz/meeting/videoslots.h"
+#include "zar/deriduzuviz/participants/localrenderer.h"
+#include "zar/deriduzuviz/participants/mediaowner.h"
+
+struct DarodRoom final : DarodConference, DarodMediaOwner, std::enable_shared_from_this<DarodRoom> {
+  using Participant = std::shared_ptr<DarodParticipant>;
+
+  explicit DarodRoom(DarodRoomSetup setup);
+
+  void selectionChanged(const DarodSelectedDevices& selection) override;
+  void settingsChanged(const DarodConferenceSettings& changed) override;
+  bool requestToSpeak() override;
+  bool requestToResumeVideo() override;
+  void remoteVideoSourcesCounted(std::size_t count) override;
+
+  std::shared_ptr<ZarLocalSource> createLocalSource(ZarLocalSourceSetUp setUp) override;
+  std::shared_ptr<ZarResourceManager> resourceManager() override;
+  void remoteDeviceEvent(const DarodDevice& device, const Participant& participant, DarodDeviceState change) override;
+  void remoteAudioLevel(const DarodParticipant& participant, std::int32_t energy) override;
+  void updateStaticSourceCount(bool increment) override;
+  void updateDynamicSources() override;
+  void unprocessedAudioCodecChosen(bool isOpus) override;
+  void showSlotWithoutParameters(std::uint32_t slot) override;
+  void hideSlot(std::uint32_t slot) override;
+  void updateGenerationStats(std::uint32_t slot, bool enabled) override;
+
+  /// Under `lock`.
+  template <class Events, class Callback, class... Arguments>
+  void report(const DarodListener<Events>& to, Callback Events::*callback, Arguments... arguments) {
+    if (!closed) to.report(DarodEndpointGetReportQueue(*endpoint), callback, std::move(arguments)...);
+  }
+  template <class Callback, class... Arguments>
+  void lockAndReport(Callback DarodRoomEvents::*callback, Arguments... arguments) {
+    const std::lock_guard guard(lock);
+    report(listener, callback, std::move(arguments)...);
+  }
+
+  // These never change once it is constructed.
+  const std::shared_ptr<DarodEndpoint> endpoint;
+  const std::shared_ptr<DarodWorker> worker;
+  const std::shared_ptr<ovra5::Clock> clock;
+  const std::shared_ptr<ZarRoomMembership> membership;
+  const DarodRoomUser user;
+  const bool reportLocalParticipantOnJoined;
+  const std::shared_ptr<DarodLocalRenderer> dynamicRenderer;  ///< null without a view
+  const std::uint32_t maxVideoSources;
+  const std::shared_ptr<DarodAttachments> attachments;
+  std::shared_ptr<ZarRoom> media;
+  std::shared_ptr<DarodRemoteRenderer> remoteRenderer;
+  std::shared_ptr<DarodRemoteSpeaker> remoteSpeaker;
+
+  // Only the worker changes these.
+  std::atomic<DarodRoomState> state = DarodRoomState::Creating;
+  std::optional<DarodRoomSteps> steps;  ///< until it is terminated
+  std::vector<ZarLocalConnection> connections;
+  DarodConferenceSettings settings;
+  std::optional<DarodRoomConferenceMode> conferenceMode;
+  DarodRoomConnectionProperties connectionProperties;
+  std::optional<DarodRoomLowBwMonitor> lowBwMonitor;
+  bool isLowBw = false;
+  DarodAlarm lowBwAlarm, statisticsAlarm;
+
+  std::mutex lock;
+  ZarNotifier outbox;  ///< keeps what the renderer and the router hear of the slots in order
+  bool closed = false;
+  DarodListener<DarodRoomEvents> listener;
+  DarodListener<DarodParticipantEvents> participantListener;
+  ZarReflectorContext reflector;
+  std::string callId, ownerId;
+  std::map<std::string, Participant> participants;
+  std::set<Participant> announced, recorders;  ///< the first were reported as joined
+  bool unprocessedAudioSupported = true, unprocessedAudioStarted = false;
+
+  DarodRoomSlots<Participant> slots;
+  DarodParticipants shownParticipants;
+  std::vector<DarodParticipantGenerationStats> generationStats, selectedSourceStats;
+  std::uint32_t constrainedVideoSources, staticSources = 0;
+  std::map<std::uint32_t, ZarShowRequest> slotRequests;  ///< the last that was sent for each
+};
+
+/// Each fills the callbacks of its subject.
+void DarodRoomWireParticipants_(const std::shared_ptr<DarodRoom>& room, ZarRoomCallbacks& callbacks);
+void DarodRoomWireVideo_(const std::shared_ptr<DarodRoom>& room, ZarRoomCallbacks& callbacks);
+void DarodRoomWireControl_(const std::shared_ptr<DarodRoom>& room, ZarRoomCallbacks& callbacks);
+
+DarodParticipants DarodRoomGetParticipants_(DarodRoom& room);
+/// The first whose id contains the service's text for the presenter; null when there is none.
+std::shared_ptr<DarodParticipant> DarodRoomFindPresenter_(DarodRoom& room);
+
+// On the worker.
+void DarodRoomApplyBitRates_(DarodRoom& room);
+void DarodRoomApplySourceLimits_(DarodRoom& room);
+void DarodRoomConfigureLowBw_(DarodRoom& room);
+void DarodRoomOnProperties_(DarodRoom& room, const ZarRoomProperties& properties);
+void DarodRoomUpdateSharingAllowed_(DarodRoom& room);
+/// Now, and again every ten seconds.
+void DarodRoomSendStatistics_(DarodRoom& room);

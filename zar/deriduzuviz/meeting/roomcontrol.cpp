@@ -1,0 +1,145 @@
+// What a meeting tells beside its media: moderation, its properties and mode, the presenter, chat.
+#include "zar/deriduzuviz/meeting/log.h"
+#include "zar/deriduzuviz/meeting/room_impl.h"
+#include "zar/deriduzuviz/meeting/worker.h"
+
+namespace {
+
+using Mode = DarodRoomConferenceMode;
+using Participant = DarodRoom::Participant;
+
+bool isClosed(DarodRoom& room) {
+  const std::lock_guard guard(room.lock);
+  return room.closed;
+}
+
+void handle(DarodRoom&, std::monostate) {}
+
+void handle(DarodRoom& room, const DarodRoomModerationCommand& command) {
+  if (command.device == DarodDeviceType::LocalCamera) {
+    DarodEndpointProcessModerationCameraMute(*room.endpoint, *room.remoteRenderer, command.hard, command.mute);
+  } else {
+    DarodEndpointProcessModerationMicrophoneMute(*room.endpoint, *room.remoteSpeaker, command.hard, command.mute);
+  }
+  room.lockAndReport(&DarodRoomEvents::onModerationCommandReceived, command);
+}
+
+void handle(DarodRoom& room, const DarodRoomModerationOutcome& outcome) {
+  const DarodParticipants all = DarodRoomGetParticipants_(room);
+  const auto named = std::ranges::find_if(all, [&](const Participant& participant) {
+    return !outcome.participantId.empty() &&
+           DarodParticipantGetUserId(*participant).find(outcome.participantId) != std::string::npos;
+  });
+  room.lockAndReport(&DarodRoomEvents::onModerationResult, named == all.end() ? nullptr : *named, outcome);
+}
+
+void onAppMessage(DarodRoom& room, const std::string& sender, const std::string& text) {
+  if (isClosed(room)) return;
+  std::visit([&](const auto& message) { handle(room, message); },
+             DarodRoomReadAppMessage(room.membership->roomKey(), sender, text));
+}
+
+void onChatMessage(DarodRoom& room, ZarChatMessage message) {
+  constexpr const char* kTypes[] = {"Chat", "MediaStart", "MediaStop", "PrivateChat"};
+  ZAR_LOG(DeridUzuvizLog, Info,
+          "DarodRoomReceiveMessageCallback %p %s DAROD_CHATMESSAGESENDERTYPE_User DAROD_CHATMESSAGETYPE_%s",
+          static_cast<void*>(&room), room.membership->roomKey().c_str(), kTypes[static_cast<int>(message.type)]);
+  auto text = DarodRoomFilterChat(message.text, room.settings);
+  if (!text) return;
+  message.text = std::move(*text);
+
+  const std::lock_guard guard(room.lock);
+  const auto sender = room.participants.find(message.sender.id);
+  room.report(room.listener, &DarodRoomEvents::onMessageReceived,
+              sender == room.participants.end() ? nullptr : sender->second, message);
+}
+
+void onPresenterChanged(DarodRoom& room) {
+  DarodRoomUpdateSharingAllowed_(room);
+  if (room.state == DarodRoomState::MediaEnabled)
+    room.lockAndReport(&DarodRoomEvents::onPresenterChanged, DarodRoomFindPresenter_(room));
+}
+
+void onHandsRaised(DarodRoom& room, const std::vector<std::string>& userIds) {
+  ZAR_LOG(DeridUzuvizLog, Debug,
+          "DarodRoomZarRoomGetLectureModeRaisedHandParticipantsCallback, totalNumParticipants : %zu", userIds.size());
+  const DarodParticipants all = DarodRoomGetParticipants_(room);
+  DarodParticipants raised;
+  for (const std::string& id : userIds) {
+    std::ranges::copy_if(all, std::back_inserter(raised),
+                         [&](const Participant& participant) { return DarodParticipantGetUserId(*participant) == id; });
+  }
+  room.lockAndReport(&DarodRoomEvents::onHandRaised, raised);
+}
+
+void setFlag(DarodRoom& room, bool& flag, bool value, std::function<void(bool)> DarodRoomEvents::*callback) {
+  const std::lock_guard guard(room.lock);
+  if (std::exchange(flag, value) != value) room.report(room.listener, callback, value);
+}
+
+void onSourceShown(DarodRoom& room, const ZarLocalSource& source, bool shown) {
+  const ZarSourceDescription description = ZarLocalSourceGetDescription(source);
+  ZAR_LOG(DeridUzuvizLog, Info, "DarodRoom%sLocalSourceCallback %p %s %s", shown ? "Show" : "Hide",
+          static_cast<void*>(&room), room.membership->roomKey().c_str(), description.name.c_str());
+  if (ZarSourceTypeGetMediaKind(description.type) == ZarMediaKind::Audio && description.processing == "unprocessed")
+    setFlag(room, room.unprocessedAudioStarted, shown, &DarodRoomEvents::onUnprocessedAudioStarted);
+}
+
+Mode modeOf(const ZarRoomProperties& properties) {
+  if (!properties.lectureMode.value_or(false)) return Mode::Group;
+  return properties.presenter.value_or("").empty() ? Mode::Lobby : Mode::Lecture;
+}
+
+DarodRoomConnectionProperties connectionPropertiesOf(const ZarRoomProperties& properties) {
+  using Recording = DarodRoomRecordingState;
+  return {.roomName = properties.name.value_or(""),
+          .recordingState = properties.recordingPaused.value_or(false) ? Recording::RecordingPaused
+                            : properties.recording.value_or(false)     ? Recording::Recording
+                                                                       : Recording::NotRecording,
+          .isWebcasting = properties.webcasting.value_or(false),
+          .isRoomLocked = properties.membersOnly.value_or(false),
+          .hasModeratorPin = properties.hasModeratorPin.value_or(false),
+          .hasRoomPin = properties.passwordProtected.value_or(false)};
+}
+
+}  // namespace
+
+void DarodRoom::unprocessedAudioCodecChosen(bool isOpus) {
+  setFlag(*this, unprocessedAudioSupported, isOpus, &DarodRoomEvents::onUnprocessedAudioSupportChanged);
+}
+
+void DarodRoomUpdateSharingAllowed_(DarodRoom& room) {
+  if (isClosed(room) || !room.conferenceMode) return;
+  const Participant presenter = DarodRoomFindPresenter_(room);
+  DarodEndpointSetSharingAllowed_(
+      *room.endpoint, room.conferenceMode == Mode::Group || (presenter && DarodParticipantIsLocal(*presenter)));
+}
+
+void DarodRoomOnProperties_(DarodRoom& room, const ZarRoomProperties& properties) {
+  if (const Mode mode = modeOf(properties); std::exchange(room.conferenceMode, mode) != mode) {
+    room.lockAndReport(&DarodRoomEvents::onConferenceModeChanged, mode);
+    DarodAttachmentsSetLobby(*room.attachments, mode == Mode::Lobby);
+    DarodRoomUpdateSharingAllowed_(room);
+  }
+  if (const auto now = connectionPropertiesOf(properties); std::exchange(room.connectionProperties, now) != now)
+    room.lockAndReport(&DarodRoomEvents::onConnectionPropertiesChanged, now);
+  room.lockAndReport(&DarodRoomEvents::onRoomPropertiesChanged, properties);
+}
+
+void DarodRoomWireControl_(const std::shared_ptr<DarodRoom>& room, ZarRoomCallbacks& callbacks) {
+  callbacks.appMessage = DarodOnWorker(room, onAppMessage);
+  callbacks.chatMessage = DarodOnWorker(room, onChatMessage);
+  callbacks.propertiesChanged = DarodOnWorker(room, DarodRoomOnProperties_);
+  callbacks.presenterChanged = DarodOnWorker(room, onPresenterChanged);
+  callbacks.handsRaised = DarodOnWorker(room, onHandsRaised);
+  callbacks.sourceShow =
+      DarodWeakly(room, [](DarodRoom& self, const auto& source, const auto&) { onSourceShown(self, *source, true); });
+  callbacks.sourceHide =
+      DarodWeakly(room, [](DarodRoom& self, const auto& source) { onSourceShown(self, *source, false); });
+  callbacks.transportError = DarodWeakly(room, [](DarodRoom& self, const ZarTransportError& error) {
+    self.lockAndReport(&DarodRoomEvents::onTransportError, error);
+  });
+  callbacks.encoderPaused = DarodWeakly(room, [](DarodRoom& self, const std::string&, bool paused) {
+    self.lockAndReport(&DarodRoomEvents::onEncoderPausedOnLowBw, paused);
+  });
+}

@@ -1,0 +1,154 @@
+// Who is in the room. These callbacks of the media room come one after another, on its own threads: a participant must
+// be there before the callback that brings its first source.
+#include "zar/deriduzuviz/meeting/log.h"
+#include "zar/deriduzuviz/meeting/room_impl.h"
+#include "zar/deriduzuviz/meeting/worker.h"
+
+namespace {
+
+using Remote = const std::shared_ptr<ZarRemoteParticipant>&;
+using Participant = DarodRoom::Participant;
+
+bool isShownToApplication(const DarodParticipant& participant, bool alsoLocal) {
+  return (alsoLocal || !DarodParticipantIsLocal(participant)) && !DarodParticipantIsRecording(participant) &&
+         !DarodParticipantIsHidden(participant);
+}
+
+/// Reports what the participant's coming, going or new flags have changed. Under the lock.
+void reportPresence(DarodRoom& room, const Participant& participant, bool present) {
+  const auto follow = [&](std::set<Participant>& known, bool belongs) {
+    return belongs ? known.insert(participant).second : known.erase(participant) != 0;
+  };
+  const bool shown = present && isShownToApplication(*participant, room.reportLocalParticipantOnJoined);
+  if (follow(room.announced, shown)) {
+    room.report(room.participantListener, shown ? &DarodParticipantEvents::onJoined : &DarodParticipantEvents::onLeft,
+                participant);
+  }
+  const bool hadRecorder = !room.recorders.empty();
+  follow(room.recorders, present && DarodParticipantIsRecording(*participant));
+  if (hadRecorder == room.recorders.empty())
+    room.report(room.listener, &DarodRoomEvents::onRecorderInCall, !hadRecorder);
+}
+
+void onAdded(DarodRoom& room, Remote remote) {
+  const ZarMembershipParticipant& identity = ZarRemoteParticipantGetIdentity(*remote);
+  const std::string roomId = room.membership->roomKey();
+  const auto participant =
+      DarodParticipantConstruct(remote, room.weak_from_this(), room.clock, room.user.isTenantTokenLogin);
+  bool added = false;
+  {
+    const std::lock_guard guard(room.lock);
+    if (room.closed) return;
+    added = room.participants.emplace(identity.id, participant).second;
+    if (added && !room.ownerId.empty() && DarodParticipantGetUserId(*participant) == room.ownerId)
+      room.report(room.listener, &DarodRoomEvents::onConferenceHostStatusChanged, participant, true);
+    if (added) reportPresence(room, participant, true);
+  }
+  if (!added) {
+    ZAR_LOG(DeridUzuvizLog, Warning, "DarodRoomAddParticipantCallback DUPLICATE %p %s > %s", static_cast<void*>(&room),
+            roomId.c_str(), identity.displayName.c_str());
+    return;
+  }
+  ZAR_LOG(DeridUzuvizLog, Info, "DarodRoomAddParticipantCallback %p %s > %s", static_cast<void*>(&room), roomId.c_str(),
+          identity.displayName.c_str());
+  if (DarodRoomFindPresenter_(room) != participant) return;
+  room.lockAndReport(&DarodRoomEvents::onPresenterChanged, participant);
+  DarodOnWorker(room.shared_from_this(), DarodRoomUpdateSharingAllowed_)();
+}
+
+void onRemoved(DarodRoom& room, Remote remote) {
+  const auto participant = DarodParticipantOf(*remote);
+  if (!participant) return;
+  const std::string userId = DarodParticipantGetUserId(*participant);
+  ZAR_LOG(DeridUzuvizLog, Info, "DarodRoomRemoveParticipantCallback %p %s < %s(%s)", static_cast<void*>(&room),
+          room.membership->roomKey().c_str(), DarodParticipantGetName(*participant).c_str(), userId.c_str());
+  const std::lock_guard guard(room.lock);
+  if (!room.ownerId.empty() && userId == room.ownerId)
+    room.report(room.listener, &DarodRoomEvents::onConferenceHostStatusChanged, participant, false);
+  reportPresence(room, participant, false);
+  room.participants.erase(DarodParticipantGetId(*participant));
+  room.slots.remove(participant);
+  std::erase(room.shownParticipants, participant);
+}
+
+/// The flags come with a participant's media, which may be after the participant.
+void onFlagsChanged(DarodRoom& room, Remote remote) {
+  const auto participant = DarodParticipantOf(*remote);
+  const std::lock_guard guard(room.lock);
+  if (participant && room.participants.contains(DarodParticipantGetId(*participant)))
+    reportPresence(room, participant, true);
+}
+
+void onUpdated(DarodRoom& room, Remote remote) {
+  ZAR_LOG(DeridUzuvizLog, Info, "DarodRoomUpdateParticipantCallback %p %s - %s", static_cast<void*>(&room),
+          room.membership->roomKey().c_str(), ZarRemoteParticipantGetIdentity(*remote).displayName.c_str());
+}
+
+template <bool kEnabled>
+void onMedia(DarodRoom& room, Remote remote) {
+  const ZarMembershipParticipant& identity = ZarRemoteParticipantGetIdentity(*remote);
+  ZAR_LOG(DeridUzuvizLog, Info,
+          kEnabled ? "DarodRoomParticipantMediaEnabledCallback %s - %s"
+                   : "DarodRoomParticipantMediaDisabledCallback %s > %s",
+          identity.id.c_str(), identity.displayName.c_str());
+  if (kEnabled) onFlagsChanged(room, remote);
+  if (const auto participant = DarodParticipantOf(*remote))
+    DarodAttachmentsSetParticipantPresent(*room.attachments, participant, kEnabled);
+}
+
+void onOwnerKnown(DarodRoom& room, const std::string& id) {
+  ZAR_LOG(DeridUzuvizLog, Info, "Room owner id %s", id.c_str());
+  const std::lock_guard guard(room.lock);
+  room.ownerId = id;
+}
+
+}  // namespace
+
+void DarodRoom::remoteDeviceEvent(const DarodDevice& device, const Participant& participant, DarodDeviceState change) {
+  DarodAttachmentsOnRemoteDeviceEvent(*attachments, device, change);
+  if (DarodDeviceGetType(device) == DarodDeviceType::RemoteCamera &&
+      (change == DarodDeviceState::Added || change == DarodDeviceState::Removed))
+    updateDynamicSources();
+  DarodEndpointOnRemoteDeviceEvent_(*endpoint, device, this, participant, change);
+}
+
+void DarodRoom::remoteAudioLevel(const DarodParticipant& participant, std::int32_t energy) {
+  if (dynamicRenderer) DarodEndpointPostRemoteAudioLevel_(*endpoint, participant, energy);
+}
+
+void DarodRoomWireParticipants_(const std::shared_ptr<DarodRoom>& room, ZarRoomCallbacks& callbacks) {
+  callbacks.participantAdded = DarodWeakly(room, onAdded);
+  callbacks.participantRemoved = DarodWeakly(room, onRemoved);
+  callbacks.participantUpdated = DarodWeakly(room, onUpdated);
+  callbacks.participantFlagsChanged = DarodWeakly(room, onFlagsChanged);
+  callbacks.participantMediaEnabled = DarodWeakly(room, onMedia<true>);
+  callbacks.participantMediaDisabled = DarodWeakly(room, onMedia<false>);
+  callbacks.ownerKnown = DarodWeakly(room, onOwnerKnown);
+}
+
+DarodParticipants DarodRoomGetParticipants_(DarodRoom& room) {
+  DarodParticipants all;
+  const std::lock_guard guard(room.lock);
+  for (const auto& [id, participant] : room.participants) all.push_back(participant);
+  return all;
+}
+
+Participant DarodRoomFindPresenter_(DarodRoom& room) {
+  const std::string presenter = room.membership->presenter();
+  if (presenter.empty()) return nullptr;
+  const std::lock_guard guard(room.lock);
+  for (const auto& [id, participant] : room.participants) {
+    if (id.find(presenter) != std::string::npos) return participant;
+  }
+  return nullptr;
+}
+
+std::shared_ptr<const void> DarodRoomRegisterParticipantEventListener(DarodRoom& room, DarodParticipantEvents events) {
+  const std::lock_guard guard(room.lock);
+  auto before = room.participantListener.replace(std::move(events));
+  for (const auto& [id, participant] : room.participants) {
+    if (room.announced.contains(participant) && !DarodParticipantIsLocal(*participant))
+      room.report(room.participantListener, &DarodParticipantEvents::onJoined, participant);
+  }
+  return before;
+}

@@ -1,0 +1,47 @@
+// The states of a room, and what each of them lets happen.
+#pragma once
+
+#include <optional>
+
+enum class DarodRoomState {
+  Creating,
+  Created,
+  Entering,
+  Entered,
+  MediaRouteAcquiring,
+  MediaRouteAcquired,
+  MediaEnabling,
+  MediaEnabled,
+  MediaDisabling,
+  MediaDisabled,
+  Exiting,
+  Exited,
+};
+
+enum class DarodRoomEvent {
+  // The owner's requests.
+  Enter,
+  AcquireRoute,
+  EnableMedia,
+  DisableMedia,
+  Leave,
+  // What the media room reports.
+  Created,
+  Entered,
+  RouteAcquired,
+  MediaEnabled,
+  MediaFailed,
+  MediaDisabled,
+  WatchdogExpired,
+  Exited,
+};
+
+/// Nothing: a request is refused, a report comes too late.
+std::optional<DarodRoomState> DarodRoomStateNext(DarodRoomState state, DarodRoomEvent event);
+
+/// Whether the selected devices belong on the way out.
+constexpr bool DarodRoomStateIsSending(DarodRoomState state) {
+  return state == DarodRoomState::MediaEnabling || state == DarodRoomState::MediaEnabled;
+}
+
+const char* DarodRoomStateToString(DarodRoomState state);

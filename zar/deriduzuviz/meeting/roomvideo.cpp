@@ -1,0 +1,288 @@
+// Whose pictures are asked for, at which size, and how many: the router's selection, the resource manager's answers,
+// and the mode for a poor link.
+#include "zar/deriduzuviz/meeting/log.h"
+#include "zar/deriduzuviz/meeting/room_impl.h"
+#include "zar/deriduzuviz/meeting/worker.h"
+#include "zar/deriduzuviz/participants/remotevideo.h"
+
+namespace {
+
+using Participant = DarodRoom::Participant;
+using Camera = std::shared_ptr<DarodRemoteCamera>;
+
+constexpr std::uint32_t kMaxAudioSources = 3;
+constexpr std::chrono::seconds kLowBwPeriod{1};
+
+/// Null when none of them is shown through the slots.
+Camera dynamicCameraOf(const std::vector<Camera>& cameras) {
+  const auto found = std::ranges::find(cameras, DarodShowMode::Dynamic,
+                                       [](const Camera& camera) { return DarodRemoteCameraGetShowMode(*camera); });
+  return found == cameras.end() ? nullptr : *found;
+}
+
+DarodParticipantGenerationStats recordOf(const DarodParticipant& participant, const DarodDevice& source) {
+  return {DarodParticipantGetName(participant), DarodParticipantGetId(participant), DarodDeviceGetName(source),
+          DarodDeviceGetId(source)};
+}
+
+/// Runs in the outbox, so never beside itself, and may ask the participants' devices without the room's lock.
+void recomputeDynamicSources(DarodRoom& room, bool force) {
+  std::unique_lock guard(room.lock);
+  if (room.closed) return;
+  const DarodParticipants selected = room.slots.selected();
+  const std::uint32_t constrained = room.constrainedVideoSources, statics = room.staticSources;
+  guard.unlock();
+  const std::size_t dynamic = constrained - std::min(constrained, statics);
+  ZAR_LOG(DeridUzuvizLog, Info,
+          "*****maxVideoSourcesConstrained = %u, currentStaticVideoStreams = %u, numDynamicSources = %zu", constrained,
+          statics, dynamic);
+
+  DarodParticipants shown;
+  std::vector<Camera> shownCameras;
+  std::vector<DarodParticipantGenerationStats> sources, generations;
+  for (std::size_t place = 0; const Participant& participant : selected) {
+    const auto cameras = DarodParticipantGetRemoteCameras(*participant);
+    for (const auto& camera : cameras) sources.push_back(recordOf(*participant, camera));
+    for (const auto& share : DarodParticipantGetRemoteWindowShares(*participant))
+      sources.push_back(recordOf(*participant, share));
+    if (const Camera camera = place++ < dynamic ? dynamicCameraOf(cameras) : nullptr) {
+      shown.push_back(participant);
+      shownCameras.push_back(camera);
+      generations.push_back(recordOf(*participant, camera));
+    }
+  }
+
+  guard.lock();
+  room.selectedSourceStats = std::move(sources);
+  room.generationStats = std::move(generations);
+  const DarodParticipants before = std::exchange(room.shownParticipants, shown);
+  if (!force && before == shown) return guard.unlock();
+  room.report(room.participantListener, &DarodParticipantEvents::onDynamicParticipantChanged, room.slots.selected());
+  guard.unlock();
+  if (room.dynamicRenderer)
+    DarodLocalRendererSelectedParticipantsChanged(*room.dynamicRenderer, selected, shown, shownCameras);
+}
+
+/// Under the lock.
+template <class Call>
+void inOrder(DarodRoom& room, Call call) {
+  room.outbox.post(DarodWeakly(room.shared_from_this(), call));
+}
+
+void onSelectionChanged(DarodRoom& room, const std::vector<ZarSelectionChange>& changes, std::size_t count) {
+  ZAR_LOG(DeridUzuvizLog, Info, "DarodRoomSelectedParticipantChangeCallback %p %s ", static_cast<void*>(&room),
+          room.membership->roomKey().c_str());
+  std::vector<DarodRoomSlots<Participant>::Change> moves;
+  for (const auto& change : changes) {
+    if (auto participant = DarodParticipantOf(*change.participant))
+      moves.push_back({std::move(participant), change.position});
+  }
+  const ZarNotifier::Lock guard(room.outbox, room.lock);
+  room.slots.apply(moves, count);
+  inOrder(room, [](DarodRoom& self) { recomputeDynamicSources(self, true); });
+}
+
+void onLoudestChanged(DarodRoom& room, const std::shared_ptr<ZarRemoteParticipant>& remote) {
+  const auto participant = remote ? DarodParticipantOf(*remote) : nullptr;
+  if (!participant) return;
+  const auto cameras = DarodParticipantGetRemoteCameras(*participant);
+  const Camera shown = dynamicCameraOf(cameras);
+  ZAR_LOG(DeridUzuvizLog, Info, "DarodRoomLoudestParticipantChangeCallback %p %s [%s], isAudioOnly=%s isStatic=%s",
+          static_cast<void*>(&room), room.membership->roomKey().c_str(), DarodParticipantGetName(*participant).c_str(),
+          cameras.empty() ? "true" : "false", shown ? "false" : "true");
+  {
+    const std::lock_guard guard(room.lock);
+    room.report(room.participantListener, &DarodParticipantEvents::onLoudestParticipantChanged, participant);
+  }
+  if (room.dynamicRenderer) DarodLocalRendererLoudestParticipantChanged(*room.dynamicRenderer, participant, shown);
+}
+
+void note(DarodParticipantGenerationStats& record, const ZarVideoSinkConfiguration& configuration) {
+  record.width = configuration.width;
+  record.height = configuration.height;
+  record.frameInterval = static_cast<std::uint64_t>(configuration.frameInterval.count());
+  record.pixelRate = configuration.pixelRate;
+}
+
+/// Under the lock.
+void noteForSource(DarodRoom& room, const std::string& participantId, const std::string& sourceId,
+                   const ZarVideoSinkConfiguration& configuration) {
+  for (auto& record : room.selectedSourceStats) {
+    if (record.id == participantId && record.cameraId == sourceId) note(record, configuration);
+  }
+}
+
+void showStatic(DarodRoom& room, ZarRemoteSource& source, const ZarVideoSinkConfiguration& configuration) {
+  const auto description = ZarRemoteSourceGetDescription(source);
+  const auto participant = DarodParticipantOf(*ZarRemoteSourceGetParticipant(source));
+  if (!participant) return;
+  const DarodShowParams params{configuration.width, configuration.height, DarodRoomFrameRateOf(configuration),
+                               configuration.pixelRate};
+  ZarRemoteSourceShow(source,
+                      DarodRoomShowRequestOf(configuration, description->type == ZAR_SOURCETYPE_InteractiveVideo,
+                                             room.user.tenant.isSdk240Enabled));
+  DarodParticipantUpdateDebugShowParams_(*participant, source, params);
+  ZAR_LOG(DeridUzuvizLog, Info, "SinkConfigChanged show static %s (%s) %ux%u@%u;pps=%llu after resource manager",
+          DarodParticipantGetName(*participant).c_str(), description->name.c_str(), params.width, params.height,
+          params.frameRate, static_cast<unsigned long long>(params.pixelRate));
+  const std::lock_guard guard(room.lock);
+  noteForSource(room, DarodParticipantGetId(*participant), description->id, configuration);
+}
+
+/// Under the lock. A request that the membership refuses is forgotten, so that the throttle lets the next one pass.
+void askForSlot(DarodRoom& room, const ZarGenerationRequest& request) {
+  inOrder(room, [request](DarodRoom& self) {
+    const bool sent = self.membership->showSelected({request}, false);
+    if (!request.request) return;
+    ZAR_LOG(DeridUzuvizLog, Info, "Sized throttle call ZarRoomShowSelected for gen %u %s", request.generation,
+            sent ? "succeeded" : "failed");
+    const std::lock_guard guard(self.lock);
+    if (!sent) self.slotRequests.erase(request.generation);
+  });
+}
+
+void showSlot(DarodRoom& room, std::uint32_t slot, const ZarVideoSinkConfiguration& configuration) {
+  const ZarShowRequest request = DarodRoomShowRequestOf(configuration, false, room.user.tenant.isSdk240Enabled);
+  ZAR_LOG(DeridUzuvizLog, Info,
+          "SinkConfigChanged show dynamic generation %u: %ux%u@%u;pps=%llu after resource manager", slot,
+          configuration.width, configuration.height, DarodRoomFrameRateOf(configuration),
+          static_cast<unsigned long long>(configuration.pixelRate));
+  const ZarNotifier::Lock guard(room.outbox, room.lock);
+  if (slot < room.generationStats.size()) {
+    auto& record = room.generationStats[slot];
+    note(record, configuration);
+    noteForSource(room, record.id, record.cameraId, configuration);
+  }
+  const auto earlier = room.slotRequests.find(slot);
+  if (earlier != room.slotRequests.end() && DarodRoomShowThrottleDrops(earlier->second, request)) return;
+  room.slotRequests[slot] = request;
+  askForSlot(room, {slot, true, request});
+}
+
+void onSinkConfigChanged(DarodRoom& room, const ZarVideoSinkConfiguration& configuration) {
+  if (configuration.sink.number) return showSlot(room, *configuration.sink.number, configuration);
+  if (const auto source = std::static_pointer_cast<ZarRemoteSource>(configuration.owner.lock()))
+    showStatic(room, *source, configuration);
+}
+
+void limitSlots(DarodRoom& room) {
+  if (!room.dynamicRenderer || room.isLowBw) return;
+  std::unique_lock guard(room.lock);
+  const std::uint32_t limit = room.constrainedVideoSources;
+  guard.unlock();
+  DarodLocalRendererChangeSettings(*room.dynamicRenderer, [&](auto& settings) { settings.dynamicSlotCount = limit; });
+}
+
+void onSinkCountChanged(DarodRoom& room, std::uint32_t count) {
+  ZAR_LOG(DeridUzuvizLog, Info, "Sink count changed, now %u", count);
+  {
+    const std::lock_guard guard(room.lock);
+    room.constrainedVideoSources = std::min(count, room.maxVideoSources);
+    if (!room.isLowBw) room.report(room.listener, &DarodRoomEvents::onMaxRemoteSourcesChanged, count);
+  }
+  limitSlots(room);
+}
+
+void limitAudioSources(DarodRoom& room) {
+  const std::uint32_t count = room.isLowBw ? room.settings.lowBandwidth.audioStreams : kMaxAudioSources;
+  ZAR_LOG(DeridUzuvizLog, Info, "DarodRoomSetMaxAudioSources %p %s to %u", static_cast<void*>(&room),
+          room.membership->roomKey().c_str(), count);
+  ZarRoomSetMaxAudioSources(*room.media, count);
+}
+
+void setLowBw(DarodRoom& room, bool low) {
+  room.isLowBw = low;
+  const std::uint32_t pictures = DarodEndpointOnDisableVideoOnLowBw_(*room.endpoint, low);
+  for (const auto& renderer : DarodAttachmentsGetRenderers(*room.attachments)) {
+    DarodLocalRendererChangeSettings(*renderer, [&](auto& settings) {
+      settings.maxStreams = pictures + 1;  // the preview stays
+      settings.dynamicSlotCount = pictures;
+    });
+  }
+  limitAudioSources(room);
+}
+
+void sampleBandwidthSoon(DarodRoom& room) {
+  room.lowBwAlarm.set(kLowBwPeriod, DarodWeakly(room.shared_from_this(), [](DarodRoom& self) {
+                        const auto reading =
+                            ZarClientMediaSessionGetEstimatedReceiveBandwidth(ZarRoomGetMediaSession(*self.media));
+                        if (reading && DarodRoomLowBwMonitorSample(*self.lowBwMonitor, *reading, self.clock->now()))
+                          return setLowBw(self, true);
+                        sampleBandwidthSoon(self);
+                      }));
+}
+
+void onRemoteSourcesCounted(DarodRoom& room, std::size_t count) {
+  if (!room.steps || !room.lowBwMonitor) return;
+  if (!DarodRoomLowBwMonitorRemoteSources(*room.lowBwMonitor, count, room.clock->now())) return;
+  setLowBw(room, false);
+  sampleBandwidthSoon(room);
+}
+
+}  // namespace
+
+void DarodRoom::updateStaticSourceCount(bool increment) {
+  const std::lock_guard guard(lock);
+  if (increment) {
+    ++staticSources;
+  } else if (staticSources > 0) {
+    --staticSources;
+  }
+}
+
+void DarodRoom::updateDynamicSources() {
+  const ZarNotifier::Lock guard(outbox, lock);
+  inOrder(*this, [](DarodRoom& self) { recomputeDynamicSources(self, false); });
+}
+
+void DarodRoom::showSlotWithoutParameters(std::uint32_t slot) {
+  ZAR_LOG(DeridUzuvizLog, Info, "ZarRoomShowSelected with no parameter for gen %u", slot);
+  const ZarNotifier::Lock guard(outbox, lock);
+  askForSlot(*this, {slot, true});
+}
+
+void DarodRoom::hideSlot(std::uint32_t slot) {
+  const ZarNotifier::Lock guard(outbox, lock);
+  slotRequests.erase(slot);
+  askForSlot(*this, {slot, false});
+}
+
+void DarodRoom::updateGenerationStats(std::uint32_t slot, bool enabled) {
+  const std::lock_guard guard(lock);
+  if (slot < generationStats.size()) generationStats[slot].enabled = enabled;
+}
+
+void DarodRoom::remoteVideoSourcesCounted(std::size_t count) {
+  DarodOnWorker(shared_from_this(), onRemoteSourcesCounted)(count);
+}
+
+void DarodRoomWireVideo_(const std::shared_ptr<DarodRoom>& room, ZarRoomCallbacks& callbacks) {
+  callbacks.selectionChanged = DarodWeakly(room, onSelectionChanged);
+  callbacks.loudestParticipantChanged = DarodWeakly(room, onLoudestChanged);
+  callbacks.resources.sinkConfig = DarodWeakly(room, onSinkConfigChanged);
+  callbacks.resources.sinkCount = DarodOnWorker(room, onSinkCountChanged);
+  callbacks.resources.update =
+      DarodWeakly(room, [](DarodRoom& self) { DarodEndpointReconfigureLocalVideoSources_(*self.endpoint); });
+}
+
+void DarodRoomApplySourceLimits_(DarodRoom& room) {
+  {
+    const std::lock_guard guard(room.lock);
+    room.slotRequests.clear();  // media that was made again knows none of them
+  }
+  limitAudioSources(room);
+  ZarRoomSetSelectionLimit(*room.media, room.maxVideoSources);
+  ZarResourceManagerSetMaxSinkCount(*room.resourceManager(), room.maxVideoSources);
+  limitSlots(room);
+}
+
+void DarodRoomConfigureLowBw_(DarodRoom& room) {
+  if (room.settings.lowBandwidth.enabled) {
+    room.lowBwMonitor = DarodRoomLowBwMonitorStart(room.settings.lowBandwidth);
+    return sampleBandwidthSoon(room);
+  }
+  ZAR_LOG(DeridUzuvizLog, Info, "about to stop low bw monitor");
+  room.lowBwMonitor.reset();
+  room.lowBwAlarm.clear();
+  if (room.isLowBw) setLowBw(room, false);
+}

@@ -1,0 +1,32 @@
+#pragma once
+
+/// What is counted of sign-ins and meetings.
+enum class ZarAnalyticsEventAction {
+  LoginSuccess,
+  LoginAttempt,
+  LoginFailedAuthentication,
+  LoginFailedConnect,
+  LoginFailedResponseTimeout,
+  LoginFailedMiscError,
+  LoginFailedWebProxyAuthRequired,
+  LoginFailedUnsupportedTenantVersion,
+  UserTypeGuest,
+  UserTypeRegularToken,
+  UserTypeRegularPassword,
+  UserTypeRegularSaml,
+  UserTypeRegularExtdata,
+  JoinConferenceSuccess,
+  JoinConferenceAttempt,
+  JoinConferenceReconnectRequests,
+  JoinConferenceFailedConnectionError,
+  JoinConferenceFailedWrongPin,
+  JoinConferenceFailedRoomFull,
+  JoinConferenceFailedRoomDisabled,
+  JoinConferenceFailedConferenceLocked,
+  JoinConferenceFailedUnknownError,
+  ConferenceEndLeft,
+  ConferenceEndBooted,
+  ConferenceEndSignalingConnectionLost,
+  ConferenceEndMediaConnectionLost,
+  ConferenceEndUnknownError,
+};

@@ -1,0 +1,398 @@
+#include "zar/deriduzuviz/meeting/user.h"
+
+#include <algorithm>
+#include <mutex>
+
+#include "platform/claim/claim.h"
+#include "platform/network/url.h"
+#include "zar/client/usermediaendpoint.h"
+#include "zar/deriduzuviz/endpoint/package.h"
+#include "zar/deriduzuviz/meeting/alarm.h"
+#include "zar/deriduzuviz/meeting/latencytest.h"
+#include "zar/deriduzuviz/meeting/log.h"
+#include "zar/deriduzuviz/meeting/reasons.h"
+#include "zar/deriduzuviz/meeting/tokens.h"
+#include "zar/deriduzuviz/meeting/worker.h"
+#include "zar/deriduzuviz/meeting/xmppservice.h"
+#include "zar/portal/plugin/service.h"
+#include "zar/xmpp/props.xsd.h"
+
+enum class VorizUzavState { LoggingIn, LoggedIn, Reconnecting, LoggingOut, LoggedOut };
+
+using ovra5::platform::Claim;
+
+struct VorizUzav final : ZarSignalingListener, std::enable_shared_from_this<VorizUzav> {
+  VorizUzav(VorizUzavSetup setup, const VorizUzavLogin& login, std::unique_ptr<Claim> claimed,
+            std::shared_ptr<ZarSignalingService> made);
+
+  void logInCompleted(ZarLogInResult result, const ZarProperties& capabilities) override;
+  void logOutCompleted(ZarLogOutReason reason) override;
+  void connectionStatusChanged(ZarConnectionStatus status) override;
+  void tokenReceived(const ZarPortalLogInCredentials&) override;
+  void cameraCommandsReceived(const ZarXmppFeccCommands& commands) override {
+    DarodEndpointProcessRemoteFecc_(*endpoint, commands, "a participant");
+  }
+
+  const std::shared_ptr<DarodEndpoint> endpoint;
+  /// A portal takes a second sign-in under one endpoint id for the end of the first, so clients that run on this
+  /// machine at the same time each bring their own.
+  const std::unique_ptr<Claim> endpointId;
+  const std::shared_ptr<DarodWorker> worker;
+  const DarodTransport transport;
+  const DarodTransportOptions options;
+  const std::shared_ptr<ZarAnalytics> analytics;
+  const bool isTenantTokenLogin;
+  const std::shared_ptr<ZarUserMediaEndpoint> core;
+  const std::shared_ptr<ZarSignalingService> service;
+  // The same service; at most one of them isn't null.
+  const std::shared_ptr<ZarPortalService> portal;
+  const std::shared_ptr<VorizUzavXmppService> xmpp;
+
+  VorizUzavState state = VorizUzavState::LoggingIn;
+  std::optional<VorizUzavEvents> events;  ///< until it is abandoned
+  DarodAlarm alarm;                       ///< limits the sign-in, and the sign-out that nobody waits for
+  std::shared_ptr<DarodLatencyTest> latencyTest;
+  DarodTenantCapabilities tenant;
+  std::optional<std::string> roomService, provisionalRoom;
+
+  std::mutex lock;
+  VorizUzavStats stats;
+};
+
+namespace {
+
+using State = VorizUzavState;
+using Usage = ZarAnalyticsEventAction;
+
+constexpr std::chrono::seconds kLoginLimit{45}, kAbandonedLogoutLimit{10};
+
+template <class Callback, class... Arguments>
+void tell(VorizUzav& user, Callback VorizUzavEvents::*event, Arguments... arguments) {
+  if (user.events) ((*user.events).*event)(arguments...);
+}
+
+bool isSignedIn(const VorizUzav& user) { return user.state == State::LoggedIn || user.state == State::Reconnecting; }
+
+ZarUrl urlOf(const std::string& host) { return ZarUrlParse(host).value_or(ZarUrl{}); }
+
+ZarPortalInfoList infoListOf(const ZarNameValuePairs& pairs) {
+  ZarPortalInfoList list;
+  for (const auto& [name, value] : pairs) list.push_back({name, value});
+  return list;
+}
+
+void onLoginCompleted(VorizUzav& user, ZarLogInResult result, const ZarProperties& capabilities) {
+  if (user.state != State::LoggingIn) return;
+  user.alarm.clear();
+  const DarodFailure reason = DarodReasonOf(result);
+  ZAR_LOG(DeridUzuvizLog, Info, "VorizUzavLoginCompletedCallback %s %p", reason.name, static_cast<void*>(&user));
+  ZarAnalyticsSendAction(*user.analytics, reason.usage);
+  if (result == ZarLogInResult::Ok) {
+    ZAR_LOG(DeridUzuvizLog, Info, "VorizUzavLoginCompletedCallback %p Connection is %s", static_cast<void*>(&user),
+            user.service->isNetworkSecure() ? "SECURE" : "NOT SECURE");
+    user.state = State::LoggedIn;
+    user.tenant = DarodTenantCapabilitiesRead(capabilities);
+    DarodEndpointSetAudioVideoCodecPreference(
+        *user.endpoint, DarodCodecPreferenceBuild(user.xmpp || user.tenant.isVp9Enabled,
+                                                  user.tenant.isOpusAudioEnabled && user.tenant.isSdk220Enabled));
+    if (user.portal) {
+      const std::string id = user.portal->userId();
+      const std::lock_guard guard(user.lock);
+      user.stats.id = id;
+    }
+  } else {
+    VorizUzavStop(user);
+  }
+  tell(user, &VorizUzavEvents::onLoginComplete, result);
+}
+
+void onLogoutCompleted(VorizUzav& user, ZarLogOutReason reason) {
+  if (user.state == State::LoggedOut) return;
+  ZAR_LOG(DeridUzuvizLog, Info, "VorizUzavLogoutCompletedCallback %s %p", DarodReasonOf(reason).name,
+          static_cast<void*>(&user));
+  VorizUzavStop(user);
+  tell(user, &VorizUzavEvents::onLoggedOut, reason);
+}
+
+void onConnectionStatusChanged(VorizUzav& user, ZarConnectionStatus status) {
+  constexpr const char* kNames[] = {"OK",
+                                    "LostContactWithServer",
+                                    "NoCommunicationWithServer",
+                                    "NoValidNetworkInterfaces",
+                                    "NetworkInterfaceChanged",
+                                    "MiscNetworkError",
+                                    "ConnectionError"};
+  ZAR_LOG(DeridUzuvizLog, Info,
+          "VorizUzavConnectionStatusChangedCallback DAROD_USERCONNECTIONSTATUSCHANGEDREASON_%s %p",
+          kNames[static_cast<int>(status)], static_cast<void*>(&user));
+  if (!isSignedIn(user)) return;
+  const State now = status == ZarConnectionStatus::Connected ? State::LoggedIn : State::Reconnecting;
+  if (std::exchange(user.state, now) != now && now == State::LoggedIn)
+    tell(user, &VorizUzavEvents::onConnectionRestored);
+}
+
+bool link(VorizUzav& user) {
+  return ZarUserMediaEndpointLink(*user.core, user.service, user.weak_from_this()) == ZarLogInStart::Started;
+}
+
+void onLatencyTested(VorizUzav& user, const std::vector<DarodLatencyTestData>& probes) {
+  if (user.state != State::LoggingIn) return;
+  std::vector<DarodLatencyTestStats> records;
+  for (const auto& probe : probes) {
+    records.push_back({probe.name, ZarTransportAddressFormat({nullptr, probe.host, probe.port, nullptr}),
+                       probe.latitude, probe.longitude, kDarodUnknownMs, probe.latency.has_value()});
+    if (!probe.latency) continue;
+    records.back().latencyMs = static_cast<std::uint32_t>(*probe.latency / std::chrono::milliseconds(1));
+    ZAR_LOG(DeridUzuvizLog, Info, "LatencyTestCallback_ success from: %s (%s) result: %s time: %ums",
+            probe.name.c_str(), records.back().address.c_str(), probe.result.c_str(), records.back().latencyMs);
+  }
+  {
+    const std::lock_guard guard(user.lock);
+    user.stats.latencyTestDataStats = std::move(records);
+  }
+  if (const auto* nearest = DarodLatencyTestFastest(probes)) {
+    ZAR_LOG(DeridUzuvizLog, Info, "LatencyTestCallback_ nearest:%s, lat:%f, lon:%f", nearest->name.c_str(),
+            nearest->latitude, nearest->longitude);
+    const auto arcMinutes = [](double degrees) { return static_cast<std::int32_t>(degrees * 60); };
+    user.xmpp->setComponentProperties(
+        {.loc = {{arcMinutes(nearest->latitude), arcMinutes(nearest->longitude)}}, .id = {}, .unparsed = {}});
+  }
+  if (!link(user)) onLoginCompleted(user, ZarLogInResult::MiscError, {});
+}
+
+void onRoomSearched(VorizUzav& user, const ZarSearchResult& result) {
+  std::string id;
+  for (const auto& record : result.records) id = ZarSearchRecordGet(record, "id").value_or(id);
+  const auto status = result.status == ZarSearchStatus::Ok && id.empty() ? ZarSearchStatus::NoRecords : result.status;
+  ZAR_LOG(DeridUzuvizLog, Debug, "VorizUzavRoomConstructFromRoomKeyCallback %p Status %s Total %u",
+          static_cast<void*>(&user), DarodReasonOf(status).name, result.count);
+  if (!isSignedIn(user)) return;
+  tell(user, &VorizUzavEvents::onRoomFound, status,
+       status == ZarSearchStatus::Ok ? user.service->findOrCreateMembership(id) : nullptr, DarodRoomOrigin::Known);
+}
+
+void onRoomServiceAppeared(VorizUzav& user, const std::string& address) {
+  user.roomService = address;
+  auto id = std::exchange(user.provisionalRoom, std::nullopt);
+  if (!id) return;
+  ZAR_LOG(DeridUzuvizLog, Warning, "VorizUzavServicesChangedCallback There are rooms pending service availability.");
+  if (id->find('@') == std::string::npos) {
+    ZAR_LOG(DeridUzuvizLog, Warning, "MUC is not set, choose the MUC we got notified with.");
+    id->append("@").append(address);
+  }
+  VorizUzavCreateRoomWithId(user, *id);
+}
+
+/// A server on this machine is reached from its loopback addresses, and any other from the rest.
+std::vector<ZarNetworkInterface> interfacesTowards(const std::string& server) {
+  const bool isHere = ZarHostIsLoopback(server);
+  auto interfaces = DarodEndpointGetMediaNetworkInterfaces_(isHere);
+  if (isHere) std::erase_if(interfaces, [](const auto& one) { return one.type != ZarNetworkInterfaceType::Loopback; });
+  return interfaces;
+}
+
+bool isComplete(const VorizUzavLogin& login) {
+  const ZarPortalLogInCredentials& credentials = login.credentials;
+  if (credentials.kind == ZarPortalLogInKind::Guest) return true;
+  return !credentials.secret.empty() && !login.host.empty() &&
+         (credentials.kind != ZarPortalLogInKind::Password || !credentials.name.empty());
+}
+
+Usage userTypeOf(const VorizUzavLogin& login) {
+  if (login.credentials.kind == ZarPortalLogInKind::Guest) return Usage::UserTypeGuest;
+  const bool hasPassword = login.credentials.kind == ZarPortalLogInKind::Password && !login.isTenantToken;
+  return hasPassword ? Usage::UserTypeRegularPassword : Usage::UserTypeRegularToken;
+}
+
+std::shared_ptr<ZarSignalingService> createService(const VorizUzavSetup& setup, const VorizUzavLogin& login,
+                                                   const std::string& endpointId) {
+  const auto factory = setup.services.byScheme.find(login.scheme);
+  if (factory == setup.services.byScheme.end()) {
+    ZAR_LOG(DeridUzuvizLog, Error,
+            "There is no client for services of the scheme \"%s\": only portals can be signed in to",
+            login.scheme.c_str());
+    return nullptr;
+  }
+  const DarodProductInfo info = DarodEndpointGetProductInfo(*setup.endpoint);
+  return factory->second({.portal = login.host,
+                          .endpoint = endpointId,
+                          .webProxy = login.transport.webProxy,
+                          .discoverWebProxy = login.transport.discoverWebProxy,
+                          .clientInfo = infoListOf(info.product),
+                          .endpointFeatures = infoListOf(info.features),
+                          .system = {.clock = setup.transport.clock, .tcp = setup.transport.signallingTcp}},
+                         login.credentials);
+}
+
+}  // namespace
+
+VorizUzav::VorizUzav(VorizUzavSetup setup, const VorizUzavLogin& login, std::unique_ptr<Claim> claimed,
+                     std::shared_ptr<ZarSignalingService> made)
+    : endpoint(std::move(setup.endpoint)),
+      endpointId(std::move(claimed)),
+      worker(std::move(setup.worker)),
+      transport(std::move(setup.transport)),
+      options(login.transport),
+      analytics(std::move(setup.analytics)),
+      isTenantTokenLogin(login.isTenantToken),
+      core(ZarUserMediaEndpointConstruct({.environment = {.clock = transport.clock},
+                                          .udp = transport.udp,
+                                          .tcp = transport.tcp,
+                                          .version = kDeridUzuvizVersion})),
+      service(std::move(made)),
+      portal(std::dynamic_pointer_cast<ZarPortalService>(service)),
+      xmpp(std::dynamic_pointer_cast<VorizUzavXmppService>(service)),
+      events(std::move(setup.events)),
+      alarm(transport.clock, worker),
+      stats{.id = xmpp ? login.credentials.name : "",
+            .serviceType = xmpp ? "xmpp" : "soap",
+            .host = urlOf(login.host).host,
+            .port = urlOf(login.host).port} {
+  ZarCodecPlugInTableSetDefaults(ZarUserMediaEndpointGetCodecPlugIns(*core), transport.clock);
+  ZarUserMediaEndpointSetDisplayName(*core, login.displayName);
+}
+
+void VorizUzav::logInCompleted(ZarLogInResult result, const ZarProperties& capabilities) {
+  DarodOnWorker(shared_from_this(), onLoginCompleted)(result, capabilities);
+}
+
+void VorizUzav::logOutCompleted(ZarLogOutReason reason) {
+  DarodOnWorker(shared_from_this(), onLogoutCompleted)(reason);
+}
+
+void VorizUzav::connectionStatusChanged(ZarConnectionStatus status) {
+  DarodOnWorker(shared_from_this(), onConnectionStatusChanged)(status);
+}
+
+void VorizUzav::tokenReceived(const ZarPortalLogInCredentials& token) {
+  ZAR_LOG(DeridUzuvizLog, Info, "VorizUzavTokenReceivedCallback DAROD_USERTOKENTYPE_%s %p",
+          token.kind == ZarPortalLogInKind::RefreshToken ? "RefreshToken" : "AccessToken", static_cast<void*>(this));
+}
+
+VorizUzavServices VorizUzavDefaultServices() {
+  return {.byScheme = {{kVorizUzavPortalScheme, ZarPortalServiceCreate}}};
+}
+
+std::shared_ptr<VorizUzav> VorizUzavStartLogin(VorizUzavSetup setup, VorizUzavLogin login) {
+  const Usage userType = userTypeOf(login);
+  ZarAnalyticsSetInfo(*setup.analytics, "", "");
+  ZarAnalyticsSendAction(*setup.analytics, userType);
+  ZarAnalyticsSendAction(*setup.analytics, Usage::LoginAttempt);
+  if (login.isTenantToken)
+    login.credentials.name = VorizUzavTenantUserName(login.credentials.secret, urlOf(login.host).host).value_or("");
+  auto endpointId = std::make_unique<Claim>(DarodEndpointGetId(*setup.endpoint));
+  auto service = isComplete(login) ? createService(setup, login, endpointId->name()) : nullptr;
+  if (!service) return nullptr;
+
+  const std::uint16_t probePort = setup.services.probePort;
+  const auto user = std::make_shared<VorizUzav>(std::move(setup), login, std::move(endpointId), std::move(service));
+  ZAR_LOG(DeridUzuvizLog, Info, "VorizUzavLogin %p", static_cast<void*>(user.get()));
+  if (user->xmpp) user->xmpp->setRoomServiceListener(DarodOnWorker(user, onRoomServiceAppeared));
+  if (user->xmpp && login.isTenantToken) {
+    const std::string list = "https://" + login.host + "/static/poolreflectors.json";
+    user->latencyTest = DarodLatencyTestGetConfigAndRun(
+        user->transport, {list, DarodTransportGetWebProxy(user->options, list), probePort},
+        DarodOnWorker(user, onLatencyTested));
+  } else if (!link(*user)) {
+    VorizUzavStop(*user);
+    return nullptr;
+  }
+  ZarAnalyticsSetInfo(*user->analytics, login.host, userType == Usage::UserTypeGuest ? "Guest" : "Registered");
+  user->alarm.set(kLoginLimit, DarodWeakly(user, [](VorizUzav& self) {
+                    onLoginCompleted(self, ZarLogInResult::ConnectionTimeout, {});
+                  }));
+  return user;
+}
+
+bool VorizUzavLogout(VorizUzav& user) {
+  if (!isSignedIn(user)) return false;
+  user.state = State::LoggingOut;
+  if (ZarUserMediaEndpointUnlink(*user.core) == ZarLogOutStart::Started) return true;
+  VorizUzavStop(user);
+  return false;
+}
+
+void VorizUzavAbandon(VorizUzav& user) {
+  user.events.reset();
+  if (!VorizUzavLogout(user)) return VorizUzavStop(user);
+  user.alarm.set(kAbandonedLogoutLimit, DarodWeakly(user.shared_from_this(), VorizUzavStop));
+}
+
+void VorizUzavStop(VorizUzav& user) {
+  if (std::exchange(user.state, State::LoggedOut) == State::LoggedOut) return;
+  user.alarm.clear();
+  user.latencyTest = nullptr;
+  user.service->stop();
+}
+
+bool VorizUzavIsStopped(const VorizUzav& user) { return user.state == State::LoggedOut; }
+
+bool VorizUzavCreateRoomFromKey(VorizUzav& user, const ZarSecretText& key) {
+  const auto directories = user.service->searchServices(ZarSearchType::Room);
+  if (!isSignedIn(user) || directories.empty()) return false;
+
+  ZarSearchRequest request{.serviceAddress = directories.front().address,
+                           .searchType = ZarSearchType::Room,
+                           .callback = DarodOnWorker(user.shared_from_this(), onRoomSearched)};
+  request.find.condition =
+      ZarXmppAdvancedSearchFieldType{"ROOM_KEY", key, ZarXmppAdvancedSearchFieldTypeAttrsCompare::E};
+  for (const char* name : {"id", "type", "name", "subject", "public", "creation_time", "owner", "allow_visitor"})
+    request.returnFields.emplace_back().name = name;
+  auto& order = request.orderby.emplace_back();
+  order.orderbyfield.name = "last_activity_time";
+  order.direction = ZarXmppAdvancedSearchOrderbyTypeAttrsDirection::descending;
+  return user.service->search(request, 0, 10);
+}
+
+bool VorizUzavCreateRoomFromId(VorizUzav& user, const std::string& id) {
+  ZAR_LOG(DeridUzuvizLog, Info, "VorizUzavCreateRoomFromId %p", static_cast<void*>(&user));
+  const auto membership = isSignedIn(user) && !id.empty() ? user.service->findOrCreateMembership(id) : nullptr;
+  if (membership) tell(user, &VorizUzavEvents::onRoomFound, ZarSearchStatus::Ok, membership, DarodRoomOrigin::Known);
+  return membership != nullptr;
+}
+
+bool VorizUzavCreateRoomWithId(VorizUzav& user, const std::string& id) {
+  if (!isSignedIn(user)) {
+    ZAR_LOG(DeridUzuvizLog, Warning, "VorizUzavCreateRoomWithId %p not logged in", static_cast<void*>(&user));
+    return false;
+  }
+  ZAR_LOG(DeridUzuvizLog, Info, "VorizUzavCreateRoomWithId %p", static_cast<void*>(&user));
+  if (!user.roomService) {
+    user.provisionalRoom = id;
+  } else if (id.find('@') != std::string::npos) {
+    tell(user, &VorizUzavEvents::onRoomFound, ZarSearchStatus::Ok, user.service->findOrCreateMembership(id),
+         DarodRoomOrigin::Address);
+  } else {
+    tell(user, &VorizUzavEvents::onRoomFound, ZarSearchStatus::Ok, user.service->createMembership({.id = id}),
+         DarodRoomOrigin::New);
+  }
+  return true;
+}
+
+DarodRoomUser VorizUzavGetRoomUser(VorizUzav& user) {
+  DarodRoomUser forRoom{.core = user.core, .tenant = user.tenant, .isTenantTokenLogin = user.isTenantTokenLogin};
+  forRoom.createMediaConnections = [endpoint = user.endpoint, transport = user.transport, options = user.options,
+                                    tenant = user.tenant, portalHost = VorizUzavGetStats(user).host,
+                                    secure = user.service->isNetworkSecure()](const ZarReflectorContext& route) {
+    // A route doesn't name its router, but the relay stands beside it.
+    const auto interfaces = interfacesTowards(route.relay ? route.relay->address : portalHost);
+    return VorizUzavCreateRoomMediaConnections(DarodTransportGetMediaAddresses(transport, options, route, interfaces),
+                                               DarodEndpointGetAudioVideoCodecPreference(*endpoint), tenant, secure);
+  };
+  if (user.xmpp) forRoom.sendStatistics = DarodWeakly(user.xmpp, std::mem_fn(&VorizUzavXmppService::sendStatistics));
+  forRoom.sendStatisticsEvent = DarodWeakly(user.analytics, ZarAnalyticsDeduzEduradodSendData);
+  return forRoom;
+}
+
+void VorizUzavSetProductInfo(VorizUzav& user, const DarodProductInfo& info) {
+  if (user.portal) user.portal->addProductInfo(infoListOf(info.product), infoListOf(info.features));
+}
+
+void VorizUzavSetUseSignalingUriAsParticipantId(VorizUzav& user, bool uses) {
+  if (user.portal) user.portal->setUseSignalingUriAsParticipantId(uses);
+}
+
+VorizUzavStats VorizUzavGetStats(VorizUzav& user) {
+  const std::lock_guard guard(user.lock);
+  return user.stats;
+}
