@@ -19,3 +19,12 @@ include(${CMAKE_CURRENT_LIST_DIR}/ktliteTargets.cmake)
 write_basic_package_version_file(ktliteConfigVersion.cmake COMPATIBILITY SameMajorVersion)
 install(FILES ${CMAKE_CURRENT_BINARY_DIR}/ktliteConfig.cmake ${CMAKE_CURRENT_BINARY_DIR}/ktliteConfigVersion.cmake
         DESTINATION ${package})
+
+# A bridge's two libraries find each other by lying in one folder.
+if(KTLITE_BRIDGES)
+  set(bridges DESTINATION ${CMAKE_INSTALL_LIBDIR}/ktlite COMPONENT bridges)
+  install(TARGETS ktlite-httpd ovra5ctm ${bridges})
+  install(FILES $<TARGET_PROPERTY:ktlite-httpd-wrapper,ASSEMBLY> $<TARGET_PROPERTY:ovra5ctmCLI,ASSEMBLY> ${bridges})
+  install(FILES bridges/callbacks/callbackholders.h DESTINATION ${CMAKE_INSTALL_INCLUDEDIR}/ktlite/bridges
+          COMPONENT bridges)
+endif()

@@ -38,8 +38,7 @@ def join_meeting(program, service):
                                 stdin=subprocess.PIPE, stdout=subprocess.PIPE, text=True)
         patience = threading.Timer(30, host.kill)
         patience.start()
-        # The library names each of its web requests on the standard output.
-        said = next((line for line in host.stdout if not line.startswith("url : ")), "")
+        said = host.stdout.readline()
         host.communicate("\n")
         patience.cancel()
         loopback.communicate("")
