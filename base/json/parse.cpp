@@ -2,6 +2,7 @@
 
 #include <picojson.h>
 
+#include <charconv>
 #include <exception>
 
 namespace ovra5::json {
@@ -46,6 +47,35 @@ class Context {
   std::size_t& budget_;
 };
 
+constexpr std::string_view kReplacement = "\\ufffd";
+
+enum class Half { None, High, Low };
+
+/// Which half of a surrogate pair the escape at the beginning of `text` stands for.
+Half halfAt(std::string_view text) {
+  if (text.size() < kReplacement.size() || !text.starts_with("\\u")) return Half::None;
+  unsigned unit = 0;  // stays below the surrogates unless all four digits are good
+  std::from_chars(text.data() + 2, text.data() + kReplacement.size(), unit, 16);
+  if (unit < 0xd800 || unit > 0xdfff) return Half::None;
+  return unit < 0xdc00 ? Half::High : Half::Low;
+}
+
+/// picojson refuses a whole text for half a surrogate pair, which is what remains of an emoji when a peer shortens a
+/// string. Gives a copy of the same length with U+FFFD in their places, or nothing when there is none.
+std::string withoutLoneSurrogates(std::string_view text) {
+  std::string mended;
+  for (auto at = text.find('\\'); at != text.npos; at = text.find('\\', at + 2)) {
+    const Half half = halfAt(text.substr(at));
+    if (half == Half::High && halfAt(text.substr(at + kReplacement.size())) == Half::Low) {
+      at += kReplacement.size();
+    } else if (half != Half::None) {
+      if (mended.empty()) mended = text;
+      mended.replace(at, kReplacement.size(), kReplacement);
+    }
+  }
+  return mended;
+}
+
 // The error quotes the line on which parsing failed, which may be the whole text.
 constexpr std::size_t kMaxErrorLength = 500;
 
@@ -67,11 +97,14 @@ bool parsePart(std::string_view text, picojson::value& to, std::string& error) {
   try {
     std::size_t budget = kMaxValues;
     Context context(to, kMaxDepth, budget);
-    Input in(text.begin(), text.end());
+    const std::string mended = withoutLoneSurrogates(text);
+    const std::string_view source = mended.empty() ? text : mended;
+    Input in(source.begin(), source.end());
     if (picojson::_parse(context, in)) return true;
     error = "syntax error at line " + std::to_string(in.line()) + " near: ";
-    for (int byte = in.getc(); byte != -1 && byte != '\n' && error.size() < kMaxErrorLength; byte = in.getc()) {
-      if (byte >= ' ') error.push_back(static_cast<char>(byte));
+    for (const char byte : text.substr(static_cast<std::size_t>(in.cur() - source.begin()))) {
+      if (byte == '\n' || error.size() >= kMaxErrorLength) break;
+      if (static_cast<unsigned char>(byte) >= ' ') error.push_back(byte);
     }
   } catch (const std::exception&) {  // a number beyond the range of a double, or memory that ran out
     error = "a value is too large";

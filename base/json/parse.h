@@ -17,7 +17,8 @@ inline constexpr std::size_t kMaxLength = 64u << 20;
 inline constexpr std::size_t kMaxValues = 1u << 20;
 
 /// Reads the first JSON value of `text`; what follows it is ignored. On failure `error` says where (picojson's words)
-/// and `to` is null. Bytes that are not UTF-8 are taken as they are. Never throws on any text.
+/// and `to` is null. Bytes that are not UTF-8 are taken as they are; an escape for half a surrogate pair is read as
+/// U+FFFD. Never throws on any text.
 bool parse(std::string_view text, picojson::value& to, std::string& error);
 
 /// The same for a file that people edit: on failure `to` keeps what stood before the error, a stray comma for instance.

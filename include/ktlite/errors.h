@@ -66,6 +66,9 @@ enum KtErrorCategory : std::int32_t {
   KT_CATEGORY_SURVEY_DETAIL = 30140,    ///< from 160000
   KT_CATEGORY_SURVEY_CREATION = 30150,  ///< from 170000
   KT_CATEGORY_LOOKUP = 30160,           ///< speech languages from 141000, addresses from 180000, countries from 190000
+
+  /// Live translation has failed and ended: a `KtErrorReason_tag`.
+  KT_CATEGORY_TRANSLATION = 41020,
 };
 
 /// Where the news comes from. It is no scale of severity.
@@ -76,10 +79,45 @@ enum KtErrorLevel : std::int32_t {
   KT_LEVEL_TIMER = 4,
   KT_LEVEL_ENGINE = 5,  ///< the client's own state didn't fit
   KT_LEVEL_APPLICATION = 6,
+  KT_LEVEL_TRANSLATION = 7,
 };
 
 /// The error numbers that most applications tell apart.
 enum KtErrorNumber : std::int32_t {
   KT_ERROR_JOIN_TIMEOUT = 410000,  ///< `additional` is the number of the step that the join had reached
   KT_ERROR_LEFT = 600000,          ///< no failure: the application wanted it
+};
+
+/// Why live translation has failed.
+enum KtErrorReason_tag : std::int32_t {
+  // Asking the meeting service for the way to the services below: two blocks of numbers, as for every request.
+  KT_REASON_AMIVOICE_SETTINGS_REQUEST = 142000,
+  KT_REASON_TOKEN_REQUEST = 143000,
+  KT_REASON_NO_MEETING = 910000,
+
+  // AmiVoice, which recognises Japanese.
+  KT_REASON_AMIVOICE_SETTINGS = 800000,  ///< incomplete or unusable
+  KT_REASON_AMIVOICE_CONNECTION = 801000,
+  KT_REASON_AMIVOICE_REFUSED = 802000,
+  KT_REASON_AMIVOICE_LOST = 803000,
+  KT_REASON_MICROPHONE_NOT_OPENED = 1000000,
+  KT_REASON_MICROPHONE_NOT_RECORDING = 1000100,  ///< also when it has gone
+
+  // The speech service, which recognises every other language.
+  KT_REASON_SPEECH_NO_REGION = 960100,
+  KT_REASON_SPEECH_NO_TOKEN = 960200,
+  KT_REASON_SPEECH_SETTINGS = 960300,  ///< its address or token is unusable
+  KT_REASON_SPEECH_PROXY = 960500,     ///< the proxy setting is unusable
+  KT_REASON_SPEECH_MICROPHONE = 960700,
+  KT_REASON_SPEECH_CONNECTION = 961500,  ///< failed, refused or lost
+
+  // The text service, which translates.
+  KT_REASON_TEXT_NO_URL = 900000,
+  KT_REASON_TEXT_NO_TOKEN = 900100,
+  KT_REASON_TEXT_NOT_SENT = 901000,
+  KT_REASON_TEXT_NOT_JSON = 902500,
+  KT_REASON_TEXT_BLOCKED = 902600,  ///< a filtering proxy has answered in its place
+  KT_REASON_TEXT_REFUSED = 902700,
+  KT_REASON_TEXT_INCOMPLETE = 902800,
+  KT_REASON_TEXT_UNKNOWN_REPLY = 902900,
 };

@@ -233,12 +233,17 @@ class KTLITE_API KtClient {
 
   // ---- translation
   virtual void setTranslationEventSink(const boost::weak_ptr<ITranslationEventSink>& sink) = 0;
+  /// The sink that was set goes on hearing of failures, until it is replaced or destroyed.
   virtual void clearTranslationEventSink() = 0;
-  /// False where live translation isn't available.
-  virtual bool startTranslation(const std::string& sourceLanguage, const std::string& targetLanguage,
-                                const std::string& microphoneId, const std::string& microphoneName, bool muted) = 0;
-  virtual bool stopTranslation(int mode) = 0;
-  virtual bool changeTranslationMicrophone(const std::string& microphoneId, const std::string& microphoneName) = 0;
+  /// What is said into the microphone reaches the meeting as text, translated unless `to.mCode` is empty. It replaces a
+  /// translation that runs, and goes on after leaving, until it is stopped or the next meeting is joined. The
+  /// microphone is found by its id, else by its name, else it is the default one. False before the first join.
+  virtual bool startTranslation(const TranslationLanguage& from, const TranslationLanguage& to,
+                                const std::string& microphoneName, const std::string& microphoneId, bool muted) = 0;
+  /// With `force` other than 0 the meeting is told of it. This and the next two are false when they find nothing that
+  /// has ever been started.
+  virtual bool stopTranslation(int force) = 0;
+  virtual bool changeTranslationMicrophone(const std::string& microphoneName, const std::string& microphoneId) = 0;
   virtual bool muteTranslationMicrophone(bool muted) = 0;
   /// 1 asks for the spoken languages, 2 for those of the translations; `onSpeechLangList` follows. Needs a session.
   virtual bool speechLangGetRequest(const std::int32_t& type) = 0;

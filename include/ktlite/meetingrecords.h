@@ -91,3 +91,4 @@ struct KtSpeechLang_tag {
   std::string label, vCode, mCode;
   bool isWritingDirectionRightToLeft = false;
 };
+using TranslationLanguage = KtSpeechLang_tag;

@@ -72,6 +72,7 @@ bool DesktopSharer::stopDesktopShare(ConferenceClient& client) {
 }
 
 boost::shared_ptr<IRemotePointer> DesktopSharer::addRemotePointer(const std::string& participantId) {
+  if (!desktop_->pointable) return nullptr;
   const std::lock_guard lock(mutex_);
   const auto [place, isNew] = pointers_.try_emplace(participantId);
   if (!isNew) return nullptr;

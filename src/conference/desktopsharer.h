@@ -30,7 +30,7 @@ class DesktopSharer {
   bool startDesktopShare(ConferenceClient& client);  ///< whether it was sent; a failure is logged
   bool stopDesktopShare(ConferenceClient& client);   ///< also releases all pointers
 
-  /// The new pointer; empty when the participant has one already.
+  /// The new pointer; empty when the participant has one already, or the desktop is shared with pointing off.
   boost::shared_ptr<IRemotePointer> addRemotePointer(const std::string& participantId);
   void removeRemotePointer(const std::string& participantId);
   /// `position` is on a desktop of `size`, as the pointing participant sees it.

@@ -65,6 +65,7 @@ struct Machine {
     // A join that needed several attempts is still a join: nobody can come back to a meeting that they never were in.
     state.status = state.hasJoined ? Status::ReconnectEstablishWait : Status::EstablishWait;
     if (std::exchange(state.reconnectTimer, 0)) say(logLevel::Info, "Reconnect Timer Stop.");
+    if (state.hasRetried) state.trialTimer = start(kReconnectInterval);
     act(Action::TellOpen);  // the client's answer is the request to join
     if (state.leavesWhenOpen) return leave(Status::Closing);
     awaitMeeting();
@@ -110,9 +111,9 @@ struct Machine {
 
     act(Action::ForgetSurvey);
     state.status = Status::Reconnecting;
-    state.establishTimer = 0;
-    // A connection that opens and breaks again before the meeting is back is one more failure, not a new loss: else a
-    // service that drops everybody would be called for ever, without a pause.
+    state.establishTimer = state.trialTimer = 0;
+    // A connection that opens and breaks again, soon or before the meeting is back, is one more failure, not a new
+    // loss: else a service that drops everybody would be called for ever, without a pause.
     if (state.hasRetried) {
       if (failedOnceMore()) return finish();
       state.reconnectTimer = start(kReconnectInterval);
@@ -157,7 +158,7 @@ struct Machine {
     state.status = Status::Established;
     state.hasJoined = true;
     state.isLobby = false;
-    state.hasRetried = false;
+    if (!state.trialTimer) state.hasRetried = false;
   }
 
   void on(const event::Dismissed& dismissed) {
@@ -230,6 +231,9 @@ struct Machine {
       state.closeTimer = 0;
       record(kLeaveUnanswered);
       act(Action::CloseConnection);
+    } else if (timeout.timer == state.trialTimer) {
+      state.trialTimer = 0;
+      if (state.status == Status::Established) state.hasRetried = false;
     }
   }
 

@@ -42,7 +42,7 @@ struct State {
   bool hasJoined = false;  ///< the session has been established, over whichever connection
 
   bool mayReconnect = false;
-  bool hasRetried = false;  ///< since the session was last established
+  bool hasRetried = false;  ///< since the session last had a connection that was established and lasted
   int failures = 0;         ///< of the present series of attempts
   bool needsNewClient = false;
   bool tellsReconnecting = false;  ///< when the next reconnection begins
@@ -54,6 +54,7 @@ struct State {
 
   // Numbers of the running timers, 0 for none. A timer that isn't listed here any more expires without effect.
   std::uint32_t lastTimer = 0, establishTimer = 0, closeTimer = 0, reconnectTimer = 0;
+  std::uint32_t trialTimer = 0;  ///< a connection that was retried for and is lost before it expires has failed
 };
 
 // clang-format off

@@ -9,6 +9,7 @@
 #include "src/conference/receivedevent.h"
 #include "src/conference/secrettext.h"
 #include "src/conference/signallinglog.h"
+#include "src/network/proxy.h"
 
 namespace ovra5 {
 
@@ -76,37 +77,6 @@ void closeConnection(core::network::utilities::IWebsocketConnection& connection)
   } catch (const system_error& e) {
     logError("Connection Close Error.", e.code());
   }
-}
-
-Result applyProxy(core::network::utilities::IWebsocketConnection& connection, const http::Proxy& proxy) {
-  if (proxy.host.empty()) {
-    KT_LOG(logLevel::Info, "Proxy Non Setting.");
-    return Result::Done;
-  }
-  const auto address = "http://" + proxy.host + ":" + std::to_string(proxy.port);
-  try {
-    connection.setProxy(address);
-  } catch (const system_error& e) {
-    logError("Proxy URI Setting Failed.", e.code());
-    return Result::ProxyAddressRefused;
-  }
-  KT_LOG(logLevel::Info, "Proxy Set OK.");
-
-  if (proxy.user.empty()) {
-    KT_LOG(logLevel::Info, "Proxy Non Auth Setting.");
-    return Result::Done;
-  }
-  try {
-    connection.setProxyBasicAuth(proxy.user, proxy.password);
-  } catch (const system_error& e) {
-    logError("Proxy AUTH Setting Failed.", e.code());
-    return Result::ProxyLoginRefused;
-  }
-  KT_LOG(logLevel::Error, "ProxyAddress : %s", address.c_str());
-  KT_LOG(logLevel::Error, "ProxyID      : ****");
-  KT_LOG(logLevel::Error, "ProxyPassword: %s", proxy.password.empty() ? "" : "****");
-  KT_LOG(logLevel::Info, "Proxy Auth Set OK.");
-  return Result::Done;
 }
 
 }  // namespace
@@ -311,7 +281,10 @@ Result SignallingSession::doConnect(const std::string& address, Attempt attempt)
     std::unique_lock lock(mutex_);
     const auto proxy = proxy_;
     lock.unlock();
-    if (const auto result = applyProxy(*connection, proxy); result != Result::Done) return result;
+    if (const auto refusal = applyProxy(*connection, proxy)) {
+      logError(refusal->text, refusal->error);
+      return refusal->of == refusal->Address ? Result::ProxyAddressRefused : Result::ProxyLoginRefused;
+    }
 
     lock.lock();
     if (attempt != state_.attempt) return Result::Done;  // the session has ended meanwhile

@@ -8,6 +8,7 @@
 #include "src/deviceconfigurationimpl/deviceconfigurationimpl.h"
 #include "src/localsharingselector/localsharingselector.h"
 #include "src/network/websocket.h"
+#include "src/translation/frontdesk.h"
 #include "src/videosubscriber/videosubscriber.h"
 
 namespace ovra5 {
@@ -19,9 +20,23 @@ namespace {
 
 constexpr std::chrono::seconds kFarewell{2};  // for which a client that is released in a meeting holds up the caller
 
+auto makeFrontDesk(const ClientCore& core, std::shared_ptr<translation::IMicrophones> microphones) {
+  const auto sendMessage = [to = core.signalling](const auto& message) { to->transcribeMessageRequest(message); };
+  const auto sendOperation = [to = core.signalling](const auto& stop) { to->transcribeOperateRequest({}, stop); };
+  const auto reportError = [to = core.sinks](const KtErrorInfo_tag& error) {
+    if (to->translation.get().expired()) return false;
+    to->translation.notify(&ITranslationEventSink::onTranslationError, error);
+    return true;
+  };
+  using FrontDesk = translation::VoiceTranslationFrontDesk;
+  return std::make_unique<FrontDesk>(
+      translation::Surroundings{core.clock, std::move(microphones), core.proxy, sendMessage},
+      FrontDesk::Outlets{sendOperation, reportError});
+}
+
 }  // namespace
 
-ClientCore::ClientCore(std::shared_ptr<Clock> clock_)
+ClientCore::ClientCore(std::shared_ptr<Clock> clock_, std::shared_ptr<translation::IMicrophones> microphones)
     : clock(std::move(clock_)),
       sinks(boost::make_shared<Sinks>()),
       proxy(boost::make_shared<http::ProxySetting>()),
@@ -30,7 +45,8 @@ ClientCore::ClientCore(std::shared_ptr<Clock> clock_)
       devices(boost::make_shared<core::conference::KtDeviceConfigurationImpl>(coordination)),
       shares(boost::make_shared<core::conference::LocalSharingSelector>(coordination)),
       alarm(boost::make_shared<core::conference::alarm::KtClientAlarm>(coordination)),
-      adjuster(boost::make_shared<core::conference::adjust::KtClientAdjuster>(coordination)) {
+      adjuster(boost::make_shared<core::conference::adjust::KtClientAdjuster>(coordination)),
+      frontDesk(makeFrontDesk(*this, std::move(microphones))) {
   signalling->setChatEventSink(boost::weak_ptr<IChatEventSink>(sinks));
 
   // The application may keep the subscriber longer than the client.
@@ -78,6 +94,7 @@ void ClientCore::retire() {
   views->setEventSink({});
   devices->setDeviceEventSink({});
   shares->setShareEventSink({});
+  frontDesk->shutDown();
 
   // Whoever completes the ending releases it: this call, or the signalling's last word.
   lingering.set(shared_from_this());

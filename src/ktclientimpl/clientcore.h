@@ -38,11 +38,15 @@ namespace alarm {
 class KtClientAlarm;
 }
 }  // namespace core::conference
+namespace translation {
+class IMicrophones;
+class VoiceTranslationFrontDesk;
+}  // namespace translation
 
 struct ClientCore : std::enable_shared_from_this<ClientCore> {
   using Task = std::function<void(ClientCore&)>;
 
-  explicit ClientCore(std::shared_ptr<Clock> clock);
+  ClientCore(std::shared_ptr<Clock> clock, std::shared_ptr<translation::IMicrophones> microphones);
   ~ClientCore();
 
   /// Runs the task on a thread of the event loop, on which it may take its time, if the client is still there.
@@ -71,6 +75,7 @@ struct ClientCore : std::enable_shared_from_this<ClientCore> {
   const boost::shared_ptr<core::conference::LocalSharingSelector> shares;
   const boost::shared_ptr<core::conference::alarm::KtClientAlarm> alarm;
   const boost::shared_ptr<core::conference::adjust::KtClientAdjuster> adjuster;
+  const std::unique_ptr<translation::VoiceTranslationFrontDesk> frontDesk;
 
   Notices notices{*this};
   MediaSettings media{*this};

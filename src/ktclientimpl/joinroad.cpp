@@ -10,6 +10,7 @@
 #include "src/ktclientimpl/attempt.h"
 #include "src/ktclientimpl/signallingevents.h"
 #include "src/statistics/statisticsinfomonitor.h"
+#include "src/translation/frontdesk.h"
 #include "src/videosubscriber/videosubscriber.h"
 
 namespace ovra5 {
@@ -378,6 +379,9 @@ void JoinRoad::onJoined(const AttemptPtr& attempt, const KtJoinedConferenceInfo_
   }
   core_.media.onJoined();
   core_.quality.onJoined();
+  const auto& values = core_.values;  // before the application hears of it, which may start a translation at once
+  core_.frontDesk->onJoinedConference(values.selfParticipantId.get(), values.serviceUrl.get(),
+                                      values.sessionToken.get(), values.conferenceId.get());
   core_.sinks->client.notify(&IClientEventSink::onJoinedConference, info);
 
   // The application may have left at once, or leave while the views are being told.

@@ -15,6 +15,7 @@
 #include "src/ktclientimpl/phonenumber.h"
 #include "src/localsharingselector/localsharingselector.h"
 #include "src/statistics/statisticsinfomonitor.h"
+#include "src/translation/frontdesk.h"
 #include "src/videosubscriber/videosubscriber.h"
 
 namespace ovra5 {
@@ -37,7 +38,7 @@ boost::shared_ptr<KtParticipantWrapper_tag> copy(const KtParticipantInfo_tag& fr
 
 class KtClientImpl final : public KtClient {
  public:
-  explicit KtClientImpl(std::shared_ptr<Clock> clock) : core_(std::make_shared<ClientCore>(std::move(clock))) {}
+  explicit KtClientImpl(std::shared_ptr<ClientCore> core) : core_(std::move(core)) {}
   ~KtClientImpl() override { core_->retire(); }
 
   // ---- logic and session
@@ -259,15 +260,20 @@ class KtClientImpl final : public KtClient {
     KT_LOG(logLevel::Info, "From : %d, To : %d", before, type);
   }
 
-  // ---- translation isn't available yet, so nothing is reported about it either
-  void setTranslationEventSink(const boost::weak_ptr<ITranslationEventSink>&) override {}
-  void clearTranslationEventSink() override {}
-  bool startTranslation(const std::string&, const std::string&, const std::string&, const std::string&, bool) override {
-    return false;
+  // ---- translation
+  void setTranslationEventSink(const boost::weak_ptr<ITranslationEventSink>& sink) override {
+    core()->sinks->translation.set(sink);
   }
-  bool stopTranslation(int) override { return false; }
-  bool changeTranslationMicrophone(const std::string&, const std::string&) override { return false; }
-  bool muteTranslationMicrophone(bool) override { return false; }
+  void clearTranslationEventSink() override {}  // the sink goes on hearing, as the interface says
+  bool startTranslation(const TranslationLanguage& from, const TranslationLanguage& to, const std::string& name,
+                        const std::string& id, bool muted) override {
+    return core()->frontDesk->start({from, to, {name, id}, muted});
+  }
+  bool stopTranslation(int force) override { return core()->frontDesk->stop(force != 0); }
+  bool changeTranslationMicrophone(const std::string& name, const std::string& id) override {
+    return core()->frontDesk->changeMicrophone({name, id});
+  }
+  bool muteTranslationMicrophone(bool muted) override { return core()->frontDesk->muteMicrophone(muted); }
   bool speechLangGetRequest(const std::int32_t& type) override { return core()->requests.listSpeechLanguages(type); }
   bool transcribeOperateRequest(const Request& request, const KtTranscribeOperate_tag& operation) override {
     return send(&ConferenceClient::transcribeOperateRequest, request, operation);
@@ -377,8 +383,10 @@ class KtClientImpl final : public KtClient {
 
 }  // namespace
 
-boost::shared_ptr<KtClient> createClient(std::shared_ptr<Clock> clock) {
-  return boost::make_shared<KtClientImpl>(std::move(clock));
+boost::shared_ptr<KtClient> createClient(std::shared_ptr<Clock> clock,
+                                         std::shared_ptr<translation::IMicrophones> microphones) {
+  if (!microphones) microphones = translation::systemMicrophones();
+  return boost::make_shared<KtClientImpl>(std::make_shared<ClientCore>(std::move(clock), std::move(microphones)));
 }
 
 boost::shared_ptr<KtClient> KtClient::createInstance() { return createClient(TimerService::instance()); }

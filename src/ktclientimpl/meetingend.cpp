@@ -70,7 +70,7 @@ SessionTracker::Ended JoinRoad::beginEnding(const AttemptPtr& attempt, const KtE
          reason.additional.c_str(), reason.description.c_str());
   // Asked for before the client is idle again, and so done before anything is connected for the next meeting.
   if (ended.attempt) post(&JoinRoad::disconnect, ended.attempt);
-  core_.notices.noticeStatusRequest("onJoinConferenceFailed", reason);
+  if (ended.isCause) core_.notices.noticeStatusRequest("onJoinConferenceFailed", reason);
   return ended;
 }
 

@@ -108,7 +108,7 @@ SessionTracker::Ended SessionTracker::end(const AttemptPtr& attempt, const KtErr
     KT_LOG(logLevel::Info, "Transition To TERMINATING\n");
     force(ending.next);
   }
-  return {false, ending.outcome, reason_, latest_};
+  return {false, ending.outcome, reason_, latest_, ending.isFirst || ending.outcome == Ending::Outcome::SessionOver};
 }
 
 void SessionTracker::finish(const Ended& ended, const std::function<void()>& tell) {

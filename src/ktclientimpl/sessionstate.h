@@ -97,6 +97,7 @@ class SessionTracker {
     Ending::Outcome outcome = Ending::Outcome::None;
     KtErrorInfo_tag reason;  ///< the first one
     AttemptPtr attempt;      ///< what has ended
+    bool isCause = false;    ///< this event began the ending; the later ones are its consequences
   };
   /// Without an attempt it ends whatever is under way. With an outcome, `finish` must follow.
   Ended end(const AttemptPtr& attempt, const KtErrorInfo_tag& reason);

@@ -79,6 +79,7 @@ struct Sinks : IChatEventSink {
   SinkBox<IClientEventSink> client{visits};
   SinkBox<IChatEventSink> chat{visits};
   SinkBox<IAudioEnergyEventSink> audioEnergy{visits};
+  SinkBox<ITranslationEventSink> translation{visits};
 
   // The signalling's receiving thread brings the chat as well.
   void onChatMessageAdded(const KtChatLog_tag* message) override {
@@ -92,6 +93,7 @@ struct Sinks : IChatEventSink {
     client.set({});
     chat.set({});
     audioEnergy.set({});
+    translation.set({});
   }
 };
 

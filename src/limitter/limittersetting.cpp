@@ -5,15 +5,26 @@
 using namespace ovra5::core::conference;
 using namespace ovra5::core::conference::limitter;
 
+namespace {
+
+struct Percentage {
+  void convert(double& to, const ovra5::json::value& from) const {
+    to = from.get<double>();
+    if (to < 0 || to > 100) throw BadSetting(from.to_str() + " is out of range");
+  }
+};
+
+}  // namespace
+
 template <>
 constexpr auto ovra5::json::rows<LimitterOption> =
-    std::tuple(settingRow(&LimitterOption::maxSendBitRateKbps, "maxSendBitRateKbps", withinRange),
-               settingRow(&LimitterOption::maxReceiveBitRateKbps, "maxReceiveBitRateKbps", withinRange),
-               settingRow(&LimitterOption::maxLocalCameraFrameRate, "maxLocalCameraFrameRate", withinRange));
+    std::tuple(settingRow(&LimitterOption::maxSendBitRateKbps, "maxSendBitRateKbps", atLeastOne),
+               settingRow(&LimitterOption::maxReceiveBitRateKbps, "maxReceiveBitRateKbps", atLeastOne),
+               settingRow(&LimitterOption::maxLocalCameraFrameRate, "maxLocalCameraFrameRate", atLeastOne));
 
 template <>
 constexpr auto ovra5::json::rows<CpuUsageThreshold> =
-    std::tuple(settingRow(&CpuUsageThreshold::value, "value"),
+    std::tuple(settingRow(&CpuUsageThreshold::value, "value", Percentage()),
                settingRow(&CpuUsageThreshold::trigger, "interval/trigger", withinRange),
                settingRow(&CpuUsageThreshold::update, "interval/update", withinRange));
 
@@ -25,7 +36,11 @@ constexpr auto ovra5::json::rows<LimitterSetting> =
                }),
                settingRow(&LimitterSetting::averageWindowSize, "systemCpuUsage/averageWindowSize", atLeastOne),
                settingRow(&LimitterSetting::higherThreshold, "systemCpuUsage/higherThreshold"),
-               settingRow(&LimitterSetting::lowerThreshold, "systemCpuUsage/lowerThreshold"));
+               settingRow(&LimitterSetting::lowerThreshold, "systemCpuUsage/lowerThreshold"),
+               custom([](LimitterSetting& setting, const value&) {
+                 if (setting.lowerThreshold.value > setting.higherThreshold.value)
+                   throw BadSetting("systemCpuUsage/lowerThreshold: above the higher one");
+               }));
 
 namespace ovra5::core::conference::limitter {
 

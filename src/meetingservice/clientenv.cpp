@@ -2,7 +2,6 @@
 
 #include <picojson.h>
 
-#include <cstdio>
 #include <memory>
 #include <thread>
 
@@ -45,10 +44,10 @@ std::string buildQueryString(const KtAPIsObject::Parameters& parameters, WriteVa
 }
 
 void logBlock(std::size_t blockSize, std::size_t totalSize) {
-  KT_LOG(logLevel::Error, "realsize : %zu", blockSize);
-  KT_LOG(logLevel::Error, "size : 1");  // libcurl counts in single bytes
-  KT_LOG(logLevel::Error, "nmemb : %zu", blockSize);
-  KT_LOG(logLevel::Error, "mem->size : %zu", totalSize);
+  KT_LOG(logLevel::Debug, "realsize : %zu", blockSize);
+  KT_LOG(logLevel::Debug, "size : 1");  // libcurl counts in single bytes
+  KT_LOG(logLevel::Debug, "nmemb : %zu", blockSize);
+  KT_LOG(logLevel::Debug, "mem->size : %zu", totalSize);
 }
 
 void logBody(const std::string& body) {
@@ -84,10 +83,12 @@ void complete(const KtClientEnv::Completion& completion, const Result& result) {
 KtClientEnv::KtClientEnv(std::string url, boost::shared_ptr<const http::ProxySetting> proxy, const http::Limits& limits)
     : url_(std::move(url)), proxy_(std::move(proxy)), limits_(limits) {}
 
-Result KtClientEnv::send(KtAPIsObject& request) const {
+Result KtClientEnv::send(KtAPIsObject& request) const { return send(request, client()); }
+
+Result KtClientEnv::send(KtAPIsObject& request, http::Client& web) const {
   KT_LOG(logLevel::Info, "[XXXX] url=%s", url_.c_str());
   KT_LOG(logLevel::Info, "[XXXX] queryString=%s", buildQueryString(request.params, maskedValue).c_str());
-  const auto reply = post(request);
+  const auto reply = post(request, web);
   if (!reply) {
     KT_LOG(logLevel::Error, "request failed...%s", reply.error.c_str());
     return transferFailed(reply);
@@ -100,9 +101,7 @@ Result KtClientEnv::send(KtAPIsObject& request) const {
 
 bool KtClientEnv::sendAsync(const boost::shared_ptr<KtAPIsObject>& request, Completion completion) const {
   try {
-    const auto shownUrl = url_ + '?' + buildQueryString(request->params, maskedValue);
-    KT_LOG(logLevel::Info, "[XXXX][A] url=%s", shownUrl.c_str());
-    std::printf("url : %s\n", shownUrl.c_str());
+    KT_LOG(logLevel::Info, "[XXXX][A] url=%s?%s", url_.c_str(), buildQueryString(request->params, maskedValue).c_str());
 
     auto underWay = std::make_unique<http::UnderWay>();
     std::thread([env = *this, request, completion = std::move(completion), underWay = std::move(underWay)]() mutable {
@@ -119,7 +118,7 @@ bool KtClientEnv::sendAsync(const boost::shared_ptr<KtAPIsObject>& request, Comp
 
 Result KtClientEnv::load(KtAPIsObject& request) const try {
   KT_LOG(logLevel::Info, "[XXXX] url=%s", url_.c_str());
-  const auto reply = post(request);
+  const auto reply = post(request, client());
   if (!reply) {
     KT_LOG(logLevel::Error, "request failed...: %s", reply.error.c_str());
     logBody(reply.body);
@@ -138,12 +137,13 @@ Result KtClientEnv::load(KtAPIsObject& request) const try {
   return {Result::TransferFailed, {}, e.what()};
 }
 
-http::Reply KtClientEnv::post(const KtAPIsObject& request) const {
-  auto reply = client().perform({.url = url_,
-                                 .body = buildQueryString(request.params, escapedValue),
-                                 .proxy = proxy_ ? proxy_->get() : http::Proxy(),
-                                 .limits = limits_,
-                                 .onReceived = logBlock});
+http::Reply KtClientEnv::post(const KtAPIsObject& request, http::Client& web) const {
+  auto reply = web.perform({.url = url_,
+                            .body = buildQueryString(request.params, escapedValue),
+                            .proxy = proxy_ ? proxy_->get() : http::Proxy(),
+                            .limits = limits_,
+                            .onReceived = logBlock,
+                            .isRepeatable = request.isRepeatable});
   if (reply.isTooLarge()) KT_LOG(logLevel::Fatal, "not enough memory (realloc returned NULL)");
   return reply;
 }

@@ -29,18 +29,20 @@ class KtClientEnv {
 
   /// Blocks until the reply is in. After `Done` the request's `filled` tells whether the reply had all it needs.
   DovanWebAccessResult_tag send(KtAPIsObject& request) const;
+  /// The same over connections of the caller's own, which it can abort.
+  DovanWebAccessResult_tag send(KtAPIsObject& request, http::Client& web) const;
 
   /// Called once, on a thread of its own, after the request has been filled.
   using Completion = std::function<void(const DovanWebAccessResult_tag&)>;
 
   /// The same in the background. False when it could not be started; then `completion` is never called. This object
-  /// may go while the request is under way. The address, without its secrets, also goes to the standard output.
+  /// may go while the request is under way.
   bool sendAsync(const boost::shared_ptr<KtAPIsObject>& request, Completion completion) const;
 
  private:
   /// What the thread of `sendAsync` does in place of `send`: the same, with other lines in the log and no exception.
   DovanWebAccessResult_tag load(KtAPIsObject& request) const;
-  http::Reply post(const KtAPIsObject& request) const;
+  http::Reply post(const KtAPIsObject& request, http::Client& web) const;
 
   std::string url_;
   boost::shared_ptr<const http::ProxySetting> proxy_;

@@ -112,7 +112,9 @@ KtNoticeStatus::KtNoticeStatus(const std::string& token, const ClientDescription
                     {"errorNumber", std::to_string(error.errorNumber)},
                     {"additional", error.additional},
                     {"description", error.description},
-                    {"device", client.device}}) {}
+                    {"device", client.device}}) {
+  isRepeatable = false;
+}
 
 KtUpdateClientData::KtUpdateClientData(const std::string& conferenceID, const std::string& token,
                                        const std::string& routerName)
@@ -126,11 +128,15 @@ KtSendInvitationMail::KtSendInvitationMail(const std::string& token, const std::
     : KtAPIsObject({{"action_SendInvitationMail", ""},
                     {"token", token},
                     {"conferenceID", conferenceID},
-                    {"mailAddress", mailAddress}}) {}
+                    {"mailAddress", mailAddress}}) {
+  isRepeatable = false;
+}
 
 KtCalloutLegacyDevice::KtCalloutLegacyDevice(const std::string& token, const std::string& conferenceID,
                                              const std::string& type, const std::string& address, const std::string& id)
-    : KtAPIsObject(calloutParameters(token, conferenceID, type, address, id)) {}
+    : KtAPIsObject(calloutParameters(token, conferenceID, type, address, id)) {
+  isRepeatable = false;
+}
 
 KtCreateQuickEnquete::KtCreateQuickEnquete(const std::string& token, const KtEnqueteInfo_tag& info,
                                            std::uint32_t choiceCount, const std::vector<std::string>& choices,
@@ -142,7 +148,9 @@ KtCreateQuickEnquete::KtCreateQuickEnquete(const std::string& token, const KtEnq
                     {"quickEnqueteAttributeList", toJson(choices)},
                     {"quickEnqueteQuestionType", std::to_string(info.questionType)},
                     {"quickEnqueteAttributeCount", std::to_string(choiceCount)},
-                    {"save_flg", save ? "1" : "0"}}) {}
+                    {"save_flg", save ? "1" : "0"}}) {
+  isRepeatable = false;
+}
 
 KtGetQuickEnqueteDetail::KtGetQuickEnqueteDetail(const std::string& token, const std::string& quickEnqueteID)
     : KtAPIsObject({{"action_GetQuickEnqueteDetail", ""}, {"token", token}, {"quickEnqueteID", quickEnqueteID}}) {}

@@ -39,6 +39,9 @@ class KtAPIsObject {
   bool isSuccess() const { return filled && result == "OK" && status == meetingStatus::Success; }
 
   Parameters params;  ///< an empty value is sent as its key alone
+  /// Whether it may arrive twice: it only asks, or puts the session into a state. Not so when it makes or sends
+  /// something.
+  bool isRepeatable = true;
   bool filled = false;
   std::string result, status, description;
 

@@ -277,6 +277,7 @@ class WebSocketConnection final : public IWebsocketConnection,
 
   void start() {
     try {
+      if (!wrapped_->get_proxy().empty()) bracketHost();
       endpoint_.connect(wrapped_);
     } catch (const system_error& e) {
       end(e.code());
@@ -285,7 +286,17 @@ class WebSocketConnection final : public IWebsocketConnection,
     }
   }
 
+  /// The library writes an IPv6 address into its requests without brackets, and can't look it up with them. So they
+  /// come as soon as no look-up is ahead.
+  void bracketHost() {
+    const auto uri = wrapped_->get_uri();
+    const std::string& host = uri->get_host();
+    if (host.find(':') == host.npos || host.front() == '[') return;
+    wrapped_->set_uri(std::make_shared<ws::uri>(isSecure(), '[' + host + ']', uri->get_port(), uri->get_resource()));
+  }
+
   void tcpConnected() {
+    bracketHost();
     auto& socket = wrapped_->get_raw_socket();
     watchForSilence(socket.native_handle());
     error_code ignored;

@@ -33,7 +33,9 @@ bool LocalCameraWatchingManager::start(const VideoSources& sources) {
                KT_LOG(logLevel::Debug, "rxNeedsStarting::subscribe() : isInConfurence = %d", isInConference);
                KT_LOG(logLevel::Debug, "rxNeedsStarting::subscribe() : isRendered = %d", isRendered);
                KT_LOG(logLevel::Debug, "rxNeedsStarting::subscribe() : selectedLocalCamera = %d", camera != nullptr);
-               self.update(sources, decideSelfView(isInConference, isRendered, camera != nullptr, occupant.kind));
+               self.m_decision = decideSelfView(isInConference, isRendered, camera != nullptr, occupant.kind);
+               self.m_blankViews = 0;
+               self.update(sources);
              });
     return true;
   });
@@ -49,9 +51,11 @@ void LocalCameraWatchingManager::stop() {
   });
 }
 
-void LocalCameraWatchingManager::update(const VideoSources& sources, SelfViewDecision decision) {
-  if (decision == SelfViewDecision::Stop) stopViews();
-  if (decision != SelfViewDecision::Show || m_localCameraView) return;
+void LocalCameraWatchingManager::update(const VideoSources& sources) {
+  // A view that was made just as its camera went has no pictures that could end, and would keep its place for nothing.
+  const bool isBlank = m_localCameraView && !m_localCameraView->isFirstFrameReceived();
+  if (m_decision == SelfViewDecision::Stop || (m_decision == SelfViewDecision::Keep && isBlank)) stopViews();
+  if (m_decision != SelfViewDecision::Show || m_localCameraView) return;
   const auto own = m_participantInfoManager->getSelfIds();
   if (!own) return;
 
@@ -61,7 +65,7 @@ void LocalCameraWatchingManager::update(const VideoSources& sources, SelfViewDec
   m_localCameraView->start();
   m_localCameraView->setSelf(true);
   m_endedView.reset();  // the new view takes over the watched camera
-  follow(m_localCameraView);
+  follow(sources, m_localCameraView);
 }
 
 /// The present view stays until it is disposed, so that there are never two.
@@ -70,7 +74,7 @@ void LocalCameraWatchingManager::stopViews() {
   if (const View ended = std::exchange(m_endedView, nullptr)) ended->stop();
 }
 
-void LocalCameraWatchingManager::follow(const View& view) {
+void LocalCameraWatchingManager::follow(const VideoSources& sources, const View& view) {
   using Self = LocalCameraWatchingManager;
   const ViewFollower follower(weak_from_this(), view, m_lifecycle.run(), m_context.coordination);
 
@@ -79,10 +83,9 @@ void LocalCameraWatchingManager::follow(const View& view) {
   follower.onEach(view->observeRendered(), [](Self& self, const View& view, bool isRendered) {
     self.m_rxLocalCameraView.on_next(isRendered ? view : nullptr);
   });
-  follower.onceSet(view->observeDisposed(), [lifetime = follower.lifetime()](Self& self, const View&) {
+  follower.onceSet(view->observeDisposed(), [sources, lifetime = follower.lifetime()](Self& self, const View&) {
     lifetime.unsubscribe();
-    self.m_endedView = std::exchange(self.m_localCameraView, nullptr);
-    self.m_rxLocalCameraView.on_next(nullptr);
+    self.onDisposed(sources);
   });
   // On the thread that brings the pictures: they don't last until the worker has time.
   pipeline({nullptr, follower.run()}, view->observeFrame(), weak_from_this(),
@@ -90,6 +93,16 @@ void LocalCameraWatchingManager::follow(const View& view) {
              if (frame.width == 0 || frame.height == 0) return;
              self.m_rxFrameAspectRatio.on_next({double(frame.width) / frame.height});
            });
+}
+
+/// The self view may be wanted again by now. A successor can be caught by the end of its predecessor's pictures, so
+/// one that stays blank is replaced too; but not for ever, where the stack has no pictures to give.
+void LocalCameraWatchingManager::onDisposed(const VideoSources& sources) {
+  constexpr int kMostBlankViews = 5;
+  m_endedView = std::exchange(m_localCameraView, nullptr);
+  m_rxLocalCameraView.on_next(nullptr);
+  m_blankViews = m_endedView->isFirstFrameReceived() ? 0 : m_blankViews + 1;
+  if (m_decision == SelfViewDecision::Show && m_blankViews < kMostBlankViews) update(sources);
 }
 
 }  // namespace ovra5::core::conference

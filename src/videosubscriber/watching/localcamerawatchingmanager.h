@@ -41,9 +41,10 @@ class LocalCameraWatchingManager : public boost::enable_shared_from_this<LocalCa
   rxcpp::observable<FrameAspectRatio> rxFrameAspectRatio() const { return m_rxFrameAspectRatio.get_observable(); }
 
  private:
-  void update(const VideoSources& sources, SelfViewDecision decision);
+  void update(const VideoSources& sources);
   void stopViews();
-  void follow(const View& view);
+  void follow(const VideoSources& sources, const View& view);
+  void onDisposed(const VideoSources& sources);
 
   const boost::shared_ptr<OccupantWatchingManager> m_occupantWatchingManager;
   const boost::shared_ptr<ParticipantInfoManager> m_participantInfoManager;
@@ -58,6 +59,8 @@ class LocalCameraWatchingManager : public boost::enable_shared_from_this<LocalCa
   // Only used on the worker.
   View m_localCameraView;  // until its pictures have ended
   View m_endedView;        // whose pictures ended by themselves: the camera is still watched
+  SelfViewDecision m_decision = SelfViewDecision::Stop;  // by the latest inputs
+  int m_blankViews = 0;  // in a row, that have ended without a picture since the inputs last changed
 };
 
 }  // namespace ovra5::core::conference

@@ -155,6 +155,9 @@ TEST(JsonParse, RefusesWhatIsNoValueAndBoundsWhatIsTooMuch) {
       {"", "syntax error at line 1 near: "},
       {"{\"a\":\n 1, b}", "syntax error at line 2 near: b}"},
       {"{\"a\":\"cut of", "syntax error at line 1 near: "},
+      {R"([b"\ud83d"])", R"(syntax error at line 1 near: b"\ud83d"])"},
+      {R"("\ud83)", "syntax error at line 1 near: "},
+      {R"("\)", "syntax error at line 1 near: "},
       {"[1e999]", "a value is too large"},
       {"[" + repeat("[],", json::kMaxValues) + "1]", "syntax error at line 1 near: "},
       {repeat("[", 5'000'000), "syntax error at line 1 near: "},
@@ -168,5 +171,22 @@ TEST(JsonParse, RefusesWhatIsNoValueAndBoundsWhatIsTooMuch) {
     EXPECT_EQ(error.substr(0, expected.empty() ? error.npos : expected.size()), expected) << text.substr(0, 40);
     EXPECT_LE(error.size(), 500u);
     EXPECT_EQ(value.is<picojson::null>(), !expected.empty());
+  }
+}
+
+TEST(JsonParse, ReadsHalfASurrogatePairAsTheReplacementCharacter) {
+  const std::pair<std::string, std::string> cases[] = {
+      {R"(cut \ud83d)", "cut \ufffd"},
+      {R"(\uDE00 rest)", "\ufffd rest"},
+      {R"(\ud83d\ude00)", "\U0001f600"},
+      {R"(\ud83d\ud83d\ude00\ude00)", "\ufffd\U0001f600\ufffd"},
+      {R"(\ud83d\u0041\ud83d\n)", "\ufffdA\ufffd\n"},
+      {R"(\\ud83d)", R"(\ud83d)"},
+  };
+  for (const auto& [written, expected] : cases) {
+    json::value value;
+    std::string error;
+    ASSERT_TRUE(json::parse("{\"" + written + "\":\"" + written + "\"}", value, error)) << written;
+    EXPECT_EQ(value.get(expected), json::value(expected)) << written;
   }
 }

@@ -220,6 +220,12 @@ TEST(AdjusterRules, EveryCombinationOfWishLimitAndCount) {
          i.limitedCameraViewCount = {1, 9};
        },
        "1920x1080@30 send 10240 receive 10240 views 5/5"},
+      {"a rate that just allows the wish is no reason",
+       [](In& i) {
+         i.manualMaxCameraViewCount = 4;
+         i.manualMaxReceiveBitRateKbps = 750;
+       },
+       "1920x1080@30 send 10240 receive 750 views 4/4"},
       {"no view at all",
        [](In& i) {
          i.manualMaxCameraViewCount = 0;

@@ -156,6 +156,8 @@ TEST(DesktopSharer, MovesThePointersOfTheOthers) {
   desktop->y = 50;
   desktop->width = 1920;
   desktop->height = 1080;
+  EXPECT_FALSE(ovra5::DesktopSharer("uri", desktop).addRemotePointer("a")) << "shared with pointing off";
+  desktop->pointable = true;
   ovra5::DesktopSharer sharer("uri", desktop);
   std::string heard;
   auto pointer = sharer.addRemotePointer("a");

@@ -168,8 +168,8 @@ TEST(SessionState, ComesBackAfterALostConnection) {
   EXPECT_EQ(session.result, 0);
   EXPECT_EQ(session.state.status, Status::Established);
 
-  // The next loss has all its attempts again.
-  session.lose();
+  // Once that connection has lasted, the next loss has all its attempts again.
+  session.timeout(&State::trialTimer).lose();
   for (int i = 1; i < kMaxReconnections; ++i) session.fail().timeout(reconnectTimer);
   EXPECT_FALSE(session.end);
   EXPECT_EQ(session.count(Action::Reconnect), 2 + kMaxReconnections);
@@ -187,6 +187,9 @@ TEST(SessionState, NeverTriesForEver) {
          s << e::Opened{};
          s.lose();
        }},
+      {"or everybody whom it has let in", [](Session& s) { (s << e::Opened{} << e::Established{}).lose(); }},
+      {"or everybody whom it has kept waiting",
+       [](Session& s) { (s << e::Opened{}).timeout(&State::trialTimer).lose(); }},
   };
   for (const auto& c : cases) {
     SCOPED_TRACE(c.name);
@@ -194,6 +197,7 @@ TEST(SessionState, NeverTriesForEver) {
     session.join().lose();
     for (int i = 0; i < 100 && !session.end; ++i) {
       c.attempt(session);
+      ASSERT_EQ(session.count(Action::Reconnect), i + 1) << "the next attempt waits for its time";
       if (!session.end) session.timeout(reconnectTimer);
     }
     ASSERT_TRUE(session.end);

@@ -10,10 +10,10 @@
 #include <vector>
 
 #include "ktlite/statistics.h"
-#include "loopback/conference/conference.h"
 #include "src/darod/rxderiduzuviz.h"
 #include "tests/kit/logcapture.h"
 #include "tests/kit/wait.h"
+#include "tests/simulation/conference.h"
 
 namespace ovra5::core::conference {
 
@@ -47,7 +47,7 @@ class Events {
 
 class AdapterTest : public testing::Test {
  protected:
-  using Kind = loopback::DeviceKind;
+  using Kind = simulation::DeviceKind;
 
   AdapterTest() {
     conference.reset();
@@ -137,7 +137,7 @@ class AdapterTest : public testing::Test {
     return adapter->conferenceConnect(room()) && events.wait("connected 0", before + 1);
   }
 
-  loopback::Conference& conference = loopback::Conference::instance();
+  simulation::Conference& conference = simulation::Conference::instance();
   Events events;
   rxcpp::composite_subscription lifetime;
   boost::shared_ptr<RxDeridUzuviz> adapter = boost::make_shared<RxDeridUzuviz>(rxcpp::observe_on_event_loop());

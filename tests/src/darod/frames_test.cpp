@@ -1,6 +1,6 @@
 #include <atomic>
 
-#include "loopback/conference/videoframe.h"
+#include "tests/simulation/videoframe.h"
 #include "tests/src/darod/fixture.h"
 
 namespace ovra5::core::conference {
@@ -187,7 +187,7 @@ TEST_F(FramesTest, PixelsAreNeverCopied) {
   // Watched before the meeting is joined, as soon as the participant is known.
   std::atomic<int> isRight{0}, isWrong{0};
   const auto check = [&](const TemporaryLocalVideoFrame& frame, VideoFrameFormat format, const char* name) {
-    const auto colour = loopback::colourOf(name);
+    const auto colour = simulation::colourOf(name);
     bool isFine =
         frame.format == format && frame.width == 64 && frame.height == 36 && conference.ownsPixel(frame.plane0);
     if (format == VideoFrameFormat::BGRA) {

@@ -53,7 +53,7 @@ class MeetingsTest : public AdapterTest {
   /// A connection that is still being made stands still until kJoining is released.
   std::vector<Way> ways() {
     const auto connect = [this] {
-      conference.hold(loopback::Conference::kJoining);
+      conference.hold(simulation::Conference::kJoining);
       ASSERT_TRUE(adapter->conferenceConnect(room()));
     };
     return {
@@ -112,7 +112,7 @@ TEST_F(MeetingsTest, TwentyInARowEachLeftInAnotherState) {
     way.reach();
     adapter->conferenceDisconnect();
     adapter->conferenceDisconnect();
-    conference.release(loopback::Conference::kJoining);
+    conference.release(simulation::Conference::kJoining);
     ASSERT_TRUE(waitUntilFree());
     EXPECT_EQ(events.all(), way.events);
     EXPECT_FALSE(adapter->getRemoteParticipant("ada"));
@@ -133,7 +133,7 @@ TEST_F(MeetingsTest, NothingIsHeardAfterAStopInAnyState) {
     adapter->stop();
     const auto heard = events.all();
     conference.plugIn(Kind::Camera, way.name, "late");
-    conference.release(loopback::Conference::kJoining);
+    conference.release(simulation::Conference::kJoining);
     ASSERT_TRUE(test::waitFor([&] { return conference.connectors() == 0; }) && settle());
     EXPECT_EQ(events.all(), heard);
   }
@@ -151,11 +151,11 @@ TEST_F(MeetingsTest, ARefusedLeaveCanBeRepeated) {
   ASSERT_TRUE(waitUntilFree());
 
   // The same for the adapter's own leave, of a join that was called off.
-  conference.hold(loopback::Conference::kJoining);
+  conference.hold(simulation::Conference::kJoining);
   ASSERT_TRUE(adapter->conferenceConnect(room()));
   adapter->conferenceDisconnect();
   conference.refuse(disconnect);
-  conference.release(loopback::Conference::kJoining);
+  conference.release(simulation::Conference::kJoining);
   ASSERT_TRUE(waitForCall(disconnect, 3));
   adapter->conferenceDisconnect();
   EXPECT_TRUE(waitUntilFree());
@@ -212,7 +212,14 @@ TEST_F(MeetingsTest, RequestsAreCompleteAndReachTheirOperation) {
   noteConnection();
   DarodConferenceConnectParams all;
   all.host = "host";
-  all.token = all.displayName = all.userName = all.password = all.roomId = all.roomKey = all.resourceId = "x";
+  all.displayName = "name";
+  all.userName = "user";
+  all.roomId = "id";
+  all.roomKey = "key";
+  all.resourceId = "resource";
+  all.roomPin = "1";  // secrets are told apart by their length
+  all.password = "22";
+  all.token = "333";
   EXPECT_FALSE(adapter->conferenceConnect(all));
   ASSERT_TRUE(adapter->start(16));
 
@@ -220,20 +227,31 @@ TEST_F(MeetingsTest, RequestsAreCompleteAndReachTheirOperation) {
   using P = DarodConferenceConnectParams;
   struct Case {
     Type type;
-    const char* operation;
+    const char* call;
     std::vector<std::string P::*> needed;
   };
   for (const Case& c : std::initializer_list<Case>{
-           {Type::Connect, "VirezIzidiziraConnect host", {&P::host, &P::token, &P::displayName, &P::resourceId}},
-           {Type::AsGuest, "VirezIzidiziraConnectToRoomAsGuest", {&P::host, &P::displayName, &P::roomKey}},
-           {Type::WithId, "VirezIzidiziraConnectToRoomWithId", {&P::userName, &P::password, &P::roomId}},
-           {Type::WithKey, "VirezIzidiziraConnectToRoomWithKey", {&P::userName, &P::password, &P::roomKey}},
-           {Type::WithTokenAndId, "VirezIzidiziraConnectToRoomWithTokenAndId", {&P::userName, &P::token, &P::roomId}},
+           {Type::Connect,
+            "VirezIzidiziraConnect host *** name resource",
+            {&P::host, &P::token, &P::displayName, &P::resourceId}},
+           {Type::AsGuest,
+            "VirezIzidiziraConnectToRoomAsGuest host name key *",
+            {&P::host, &P::displayName, &P::roomKey}},
+           {Type::WithId,
+            "VirezIzidiziraConnectToRoomWithId host user ** id *",
+            {&P::userName, &P::password, &P::roomId}},
+           {Type::WithKey,
+            "VirezIzidiziraConnectToRoomWithKey host user ** key *",
+            {&P::userName, &P::password, &P::roomKey}},
+           {Type::WithTokenAndId,
+            "VirezIzidiziraConnectToRoomWithTokenAndId host user *** id *",
+            {&P::userName, &P::token, &P::roomId}},
            {Type::WithTokenAndKey,
-            "VirezIzidiziraConnectToRoomWithTokenAndKey",
+            "VirezIzidiziraConnectToRoomWithTokenAndKey host user *** key *",
             {&P::userName, &P::token, &P::roomKey}},
        }) {
-    SCOPED_TRACE(c.operation);
+    SCOPED_TRACE(c.call);
+    const int connectsBefore = conference.count("VirezIzidiziraConnect");
     auto params = all;
     params.connectType = c.type;
     params.isLobbyConnect = true;
@@ -242,10 +260,10 @@ TEST_F(MeetingsTest, RequestsAreCompleteAndReachTheirOperation) {
       (incomplete.*member).clear();
       EXPECT_FALSE(adapter->conferenceConnect(incomplete));
     }
-    EXPECT_EQ(conference.count(c.operation), 0);
+    EXPECT_EQ(conference.count("VirezIzidiziraConnect"), connectsBefore);
     const int before = events.count("connected by lobby 0");
     EXPECT_TRUE(adapter->conferenceConnect(params));
-    EXPECT_EQ(conference.count(c.operation), 1);
+    EXPECT_THAT(conference.calls(), testing::Contains(c.call).Times(1));
     EXPECT_TRUE(events.wait("connected by lobby 0", before + 1));
     adapter->conferenceDisconnect();
     EXPECT_TRUE(test::waitFor([&] { return conference.connections() == 0; }));

@@ -1,5 +1,5 @@
 // Reports that the simulated conference never makes, handed to the manager directly.
-#include "loopback/conference/state.h"
+#include "tests/simulation/state.h"
 #include "tests/src/darod/fixture.h"
 
 namespace ovra5::core::conference {

@@ -123,15 +123,15 @@ TEST_F(DeviceConfigurationTest, TheLastChoiceHoldsAlthoughTheOneBeforeIsNotRepor
   ASSERT_TRUE(events.wait("camera camera-1") && events.wait("cameras camera-1 second"));
 
   // The stack reports nothing while it is busy joining.
-  conference.hold(loopback::Conference::kJoining);
+  conference.hold(simulation::Conference::kJoining);
   ASSERT_TRUE(adapter->conferenceConnect(room()));
-  ASSERT_TRUE(waitForHold(loopback::Conference::kJoining));
+  ASSERT_TRUE(waitForHold(simulation::Conference::kJoining));
   EXPECT_TRUE(configuration->selectDevice(KT_DEVICE_CAMERA, "second"));
   std::string id;
   EXPECT_TRUE(configuration->getCurrentDeviceId(KT_DEVICE_CAMERA, id));
   EXPECT_EQ(id, "camera-1");
   EXPECT_TRUE(configuration->selectDevice(KT_DEVICE_CAMERA, "camera-1"));
-  conference.release(loopback::Conference::kJoining);
+  conference.release(simulation::Conference::kJoining);
   EXPECT_TRUE(events.wait("camera camera-1", 2));
 }
 

@@ -108,7 +108,7 @@ class ApplicationTest : public ClientTest {
 
 TEST_F(ApplicationTest, MayDoAnythingFromInsideItsSinks) {
   int plugged = 0;
-  const auto plugIn = [&](loopback::DeviceKind kind) {
+  const auto plugIn = [&](simulation::DeviceKind kind) {
     return [&, kind](KtClient&) { conference.plugIn(kind, "device-" + std::to_string(++plugged), "Another"); };
   };
   const auto begin = [&](std::string token) {
@@ -163,8 +163,8 @@ TEST_F(ApplicationTest, MayDoAnythingFromInsideItsSinks) {
          waitFor([&] { return own.getVideoSubscriber()->showOverlayCursor(everywhere, {0.5, 0.5}) == 0; });
        }},
       {"cursor", Joined, tell(R"({"event":"HideOverlayCursor","from":"bob","data":{}})")},
-      {"cameras", Joined, plugIn(loopback::DeviceKind::Camera)},
-      {"monitors", Joined, plugIn(loopback::DeviceKind::Monitor)},
+      {"cameras", Joined, plugIn(simulation::DeviceKind::Camera)},
+      {"monitors", Joined, plugIn(simulation::DeviceKind::Monitor)},
       {"view", Joined, layOut},
       {"frame", Joined, layOut},
   };

@@ -5,9 +5,9 @@
 
 #include "base/http/client.h"
 #include "ktlite/ktclient.h"
-#include "loopback/conference/conference.h"
 #include "src/ktclientimpl/processstate.h"
 #include "tests/kit/logcapture.h"
+#include "tests/simulation/conference.h"
 
 namespace fs = std::filesystem;
 using ovra5::KtClient;
@@ -32,7 +32,7 @@ class EntryPoints : public testing::Test {
   }
 
   test::ScratchFolder folder;
-  loopback::Conference& conference = loopback::Conference::instance();
+  simulation::Conference& conference = simulation::Conference::instance();
 };
 
 TEST_F(EntryPoints, TheBaseNameCountsFromTheNextStart) {

@@ -16,13 +16,13 @@
 
 #include "base/tls/trust.h"
 #include "ktlite/ktclient.h"
-#include "loopback/conference/conference.h"
 #include "loopback/service.h"
 #include "loopback/signalling/signalling.h"
 #include "src/ktclientimpl/ktclientimpl.h"
 #include "tests/kit/files.h"
 #include "tests/kit/manualclock.h"
 #include "tests/kit/wait.h"
+#include "tests/simulation/conference.h"
 
 namespace test {
 
@@ -128,7 +128,7 @@ class ClientTest : public testing::Test {
   std::vector<std::string> silent;
   loopback::Service service;
   loopback::Signalling signalling{service.meetings(), service.tls()};
-  loopback::Conference& conference = loopback::Conference::instance();
+  simulation::Conference& conference = simulation::Conference::instance();
   const std::shared_ptr<ManualClock> clock = std::make_shared<ManualClock>();  // nothing runs out by itself
   const boost::shared_ptr<Application> application = boost::make_shared<Application>();
   boost::shared_ptr<ovra5::KtClient> client;

@@ -1,4 +1,5 @@
 // Every way in which a join or a meeting can end, over real connections. Whatever happened, the next join works.
+#include "base/http/client.h"
 #include "base/rxcpp/rx.hpp"
 #include "tests/src/ktclientimpl/fixture.h"
 
@@ -64,6 +65,9 @@ class JoiningTest : public ClientTest {
   /// Somebody in the meeting decides on this client, when it has reached the lobby.
   void decide(const char* result) {
     await("in lobby");
+    decideNow(result);
+  }
+  void decideNow(const char* result) {
     signalling.act(
         client->getConferenceId(), "hope", "Hope", "AcceptJoinParticipant",
         loopback::object({{"display_name", "Ada"}, {"token", client->getSessionToken()}, {"result", result}}));
@@ -335,6 +339,69 @@ TEST_F(JoiningTest, TheServiceLearnsOfFailuresAndOfTheRouter) {
   join();
   ASSERT_TRUE(test::waitFor([&] { return !deeds("action_update_client_data").empty(); }));
   EXPECT_EQ(deeds("action_update_client_data").front().parameters["darod_router_fqdn"], "router.simulated");
+
+  // Of an ending only the cause is told, not the closings that follow from it; a leave is no failure.
+  await("joined");
+  client->leaveConferenceSync();
+  await(kLeft);
+  join();
+  await("joined");
+  signalling.dismiss(self(), "486");
+  await("left 40004/1/486");
+  ASSERT_TRUE(test::waitFor([&] { return deeds(kNotice).size() > 1; }));
+  ovra5::http::drain(seconds(60));
+  std::vector<std::string> numbers;
+  for (auto& notice : deeds(kNotice)) numbers.push_back(notice.parameters["errorNumber"]);
+  EXPECT_THAT(numbers, testing::ElementsAre("130900", "486"));
+}
+
+TEST_F(JoiningTest, TheMeetingLearnsWhoComesAndHow) {
+  struct Named : test::Application {
+    void onJoinedConference(const KtJoinedConferenceInfo_tag& info) override {
+      hear(std::string("joined as ") + info.selfParticipant->displayName);
+    }
+  };
+  const std::string name = "Ada & Co=100%";
+  const struct {
+    const char *room, *role;
+    bool asksForName, mutesMicrophone;
+    const char *anonymous, *states;
+  } cases[] = {
+      {kOpenRoom, "User", true, true, "0", R"({"cameraMuted":"false","microphoneMuted":"true"})"},
+      {kOpenRoom, "SuperVisor", false, false, "1", R"({"cameraMuted":"true","microphoneMuted":"true"})"},
+      {kLobbyRoom, "User", false, false, "1", R"({"cameraMuted":"false","microphoneMuted":"false"})"},
+      {kLobbyRoom, "SuperVisor", true, false, "0", R"({"cameraMuted":"true","microphoneMuted":"true"})"},
+  };
+  ASSERT_EQ(client->startLogic(), KT_SUCCESS);
+  for (const auto& c : cases) {
+    SCOPED_TRACE(std::string(c.role) + " in " + c.room);
+    const auto sink = boost::make_shared<Named>();
+    client->setClientEventSink(sink);
+    client->muteMicrophone(c.mutesMicrophone);
+    const auto invitation = service.invite(c.room);
+    service.meetings().with([&](loopback::State& state) {
+      state.visitors.back().role = c.role;
+      state.rooms[c.room].asksForName = c.asksForName;
+    });
+    ASSERT_EQ(client->beginSession(service.meetingUrl().c_str(), invitation.c_str(), "1.0"), KT_SUCCESS);
+    ASSERT_TRUE(sink->waitFor("ready"));
+    ASSERT_EQ(client->joinConference(name.c_str(), {}), KT_SUCCESS);
+    if (c.room == kLobbyRoom) {
+      ASSERT_TRUE(sink->waitFor("in lobby"));
+      decideNow("allow");
+    }
+    ASSERT_TRUE(sink->waitFor("joined"));
+    EXPECT_THAT(sink->all(), testing::Contains("joined as " + name));
+
+    auto requests = service.requests();
+    std::erase_if(requests, [](const auto& request) { return request.action != kPrepare && request.action != kLobby; });
+    EXPECT_EQ(requests.back().parameters["anonymous"], c.anonymous);
+    auto messages = signalling.received();
+    std::erase_if(messages, [](const auto& text) { return text.find(R"("JoinConference")") == text.npos; });
+    EXPECT_THAT(messages.back(), testing::HasSubstr(c.states));
+    client->leaveConferenceSync();
+    ASSERT_TRUE(sink->waitFor("left"));
+  }
 }
 
 // ---- with a moderator who is a client too

@@ -3,7 +3,7 @@
 #include <cstdlib>
 #include <thread>
 
-#include "loopback/extras/extras.h"
+#include "tests/simulation/extras/extras.h"
 #include "tests/src/ktclientimpl/fixture.h"
 
 namespace {
@@ -39,7 +39,7 @@ struct Host {
 
   loopback::Service service;
   loopback::Signalling signalling{service.meetings(), service.tls()};
-  loopback::Extras extras{service.meetings(), signalling, "room-1"};
+  simulation::Extras extras{service.meetings(), signalling, "room-1"};
   std::jthread ada;
 };
 

@@ -38,7 +38,7 @@ class SignallingEventsTest : public testing::Test {
 
   const std::shared_ptr<test::ManualClock> clock = std::make_shared<test::ManualClock>();
   const boost::shared_ptr<Sink> sink = boost::make_shared<Sink>();
-  const std::shared_ptr<ClientCore> core = std::make_shared<ClientCore>(clock);
+  const std::shared_ptr<ClientCore> core = std::make_shared<ClientCore>(clock, nullptr);
   const std::shared_ptr<Attempt> attempt = std::make_shared<Attempt>();
   SignallingEvents events{core, attempt};
 };

@@ -23,19 +23,20 @@
 
 #include "base/tls/trust.h"
 #include "ktlite/ktlite.h"
-#include "loopback/conference/conference.h"
-#include "loopback/extras/extras.h"
 #include "loopback/service.h"
+#include "loopback/speech/speech.h"
 #include "tests/kit/files.h"
 #include "tests/kit/wait.h"
+#include "tests/simulation/conference.h"
+#include "tests/simulation/extras/extras.h"
 
 namespace {
 
-using loopback::DeviceKind;
 using loopback::object;
 using ovra5::IVideoRenderer;
 using ovra5::IVideoSubscriber;
 using ovra5::KtClient;
+using simulation::DeviceKind;
 using std::chrono::milliseconds;
 using test::waitFor;
 
@@ -101,8 +102,9 @@ struct World {
 
   loopback::Service service;
   loopback::Signalling signalling{service.meetings(), service.tls()};
-  loopback::Extras extras{service.meetings(), signalling, "room-1"};
-  loopback::Conference& conference = loopback::Conference::instance();
+  loopback::Speech speech{service.meetings(), service.tls()};
+  simulation::Extras extras{service.meetings(), signalling, "room-1"};
+  simulation::Conference& conference = simulation::Conference::instance();
   std::set<std::string> present;  ///< one thread at a time changes the world
 };
 
@@ -118,6 +120,7 @@ class Application : public IClientEventSink,
                     public IDeviceEventSink,
                     public IShareEventSink,
                     public IAudioEnergyEventSink,
+                    public ITranslationEventSink,
                     public IAsyncRequest,
                     public boost::enable_shared_from_this<Application> {
  public:
@@ -231,6 +234,7 @@ class Application : public IClientEventSink,
   void onLocalMicrophoneAudioEnergy(const ovra5::core::conference::LocalMicrophoneAudioEnergy&, int) override {
     hear("energy");
   }
+  void onTranslationError(const KtErrorInfo_tag&) override { react(1); }  // it runs without the logic
   void onAck(const std::string&) override { hear("ack"); }
   void onNack(const std::string&) override { hear("nack"); }
 
@@ -249,6 +253,7 @@ void Application::createClient() {
   client_->setDeviceEventSink(self);
   client_->setShareEventSink(self);
   client_->setAudioEnergyEventSink(self);
+  client_->setTranslationEventSink(self);
   client_->getVideoSubscriber()->connectMoveOverlayCursorSignal(handler("cursor moved"));
   client_->getVideoSubscriber()->connectRendererAddedSignal([weak = weak_from_this()](const auto& renderer) {
     if (const auto alive = weak.lock()) alive->adopt(renderer);
@@ -289,6 +294,10 @@ struct Turn : Dice {
   boost::shared_ptr<IAsyncRequest> request() { return sink(); }
   KtDeviceType deviceType() { return static_cast<KtDeviceType>(below(5)); }
   std::string person() { return kPeople[below(std::size(kPeople))]; }
+  TranslationLanguage language() {
+    const std::string code = of({"ja", "en", "fr", ""});
+    return {"", code, text(code), flag()};
+  }
   /// One of the latest, which may have ended.
   boost::shared_ptr<IVideoRenderer> renderer() {
     const auto all = application.views();
@@ -453,6 +462,14 @@ const Action kCalls[] = {
     [](Turn& t) { t.views->hideOverlayCursorRequest(t.request()); },
 };
 
+const Action kTranslationCalls[] = {
+    [](Turn& t) { t.client.startTranslation(t.language(), t.language(), t.text(), t.text(), t.oneIn(3)); },
+    [](Turn& t) { t.client.stopTranslation(t.number(2)); },
+    [](Turn& t) { t.client.changeTranslationMicrophone(t.text(), t.text()); },
+    [](Turn& t) { t.client.muteTranslationMicrophone(t.flag()); },
+    [](Turn& t) { t.client.setTranslationEventSink(t.sink()); },
+};
+
 const Action kNews[] = {
     [](Turn& t) { t.world.arrive(t.person()); },
     [](Turn& t) { t.world.depart(t.person()); },
@@ -487,6 +504,8 @@ const Action kNews[] = {
 };
 
 const Action kMishaps[] = {
+    [](Turn& t) { t.world.speech.cut(); },
+    [](Turn& t) { t.world.service.meetings().with([](loopback::State& state) { state.speech.speechTokens.clear(); }); },
     [](Turn& t) { t.world.signalling.cut(t.client.getSelfParticipantId()); },
     [](Turn& t) { t.world.signalling.dismiss(t.client.getSelfParticipantId(), "408"); },
     [](Turn& t) { t.world.conference.dropConnection(VirezIzidiziraDisconnectReason::ConnectionLost); },
@@ -504,6 +523,7 @@ void doOneOf(const Action (&actions)[size], Dice& dice, Application& application
 void Application::doSomething(Dice& dice) {
   if (dice.oneIn(calmness)) return doOneOf(kWaysOut, dice, *this);
   if (dice.oneIn(3)) return doOneOf(kWaysIn, dice, *this);
+  if (dice.oneIn(4)) return doOneOf(kTranslationCalls, dice, *this);
   doOneOf(kCalls, dice, *this);
 }
 
@@ -649,6 +669,7 @@ unsigned setting(const char* name, unsigned otherwise) {
 TEST(StormTest, TheEngineKeepsItsPromises) {
   const test::ScratchFolder scratch;
   const char* const log = std::getenv("STORM_LOG");
+  setenv("KTLITE_SYNTHETIC_DEVICES", "1", true);  // the microphone of live translation
   KtClient::initialize(log ? log : scratch.path().c_str(), log ? KT_LOG_DEBUG : KT_LOG_FATAL, "none", 1, 1u << 26, 1,
                        KT_PLATFORM_DEFAULT);
   const unsigned first = setting("STORM_SEED", 1), rounds = setting("STORM_ROUNDS", kRounds);

@@ -186,9 +186,10 @@ TEST(LoadJudge, HoldTimes) {
     double load;
     int step;
   } cases[] = {
-      {0, 0, 80, 0},    {49 * 24, 0, 100, 0}, {50 * 24, 0, 80, 1},  // exactly on the threshold counts as above it
-      {2000, 0, 50, 0}, {2000, 1, 50.1, 0},   {2000, 2, 50, 0},    {2000, 3, 50, 0},
-      {2000, 4, 0, -1}, {2000, 5, 0, -1},     {2000, 6, 79.9, 0},  {2000, 7, 0, 0},
+      {0, 0, 80, 0},     {49 * 24, 0, 100, 0}, {50 * 24, 0, 80, 1},  // exactly on the threshold counts as above it
+      {2000, 0, 50, 0},  {2000, 1, 50.1, 0},   {2000, 2, 50, 0},    {2000, 3, 50, 0},
+      {2000, 4, 0, -1},  {2000, 5, 0, -1},     {2000, 6, 79.9, 0},  {2000, 7, 0, 0},
+      {2000, 8, 100, 0}, {2000, 9, 0, 0},      {2000, 11, 0, -1},  // a high load in between begins the wait anew
   };
   for (const auto& c : cases) {
     EXPECT_EQ(judge.judge(ovra5::Clock::Time(std::chrono::hours(c.hour) + std::chrono::seconds(c.second)), c.load),

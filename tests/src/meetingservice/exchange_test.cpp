@@ -3,6 +3,7 @@
 
 #include <boost/make_shared.hpp>
 #include <future>
+#include <stdexcept>
 
 #include "base/tls/trust.h"
 #include "loopback/service.h"
@@ -178,7 +179,7 @@ TEST_F(MeetingService, ARequestInTheBackgroundIsLoggedWithoutItsSecrets) {
   testing::internal::CaptureStdout();
   sendAsync(env, boost::make_shared<KtJoinConference>("secret")).get();
   const auto shownUrl = service.meetingUrl() + "?action_JoinConference&join_by_self=1&token=***";
-  EXPECT_EQ(testing::internal::GetCapturedStdout(), "url : " + shownUrl + "\n");
+  EXPECT_EQ(testing::internal::GetCapturedStdout(), "") << "it belongs to the application";
 
   using testing::HasSubstr;
   const auto size = std::to_string(reply.size());
@@ -187,6 +188,7 @@ TEST_F(MeetingService, ARequestInTheBackgroundIsLoggedWithoutItsSecrets) {
                                HasSubstr("realsize : " + size), HasSubstr("size : 1"), HasSubstr("nmemb : " + size),
                                HasSubstr("mem->size : " + size), HasSubstr("[YYYY] JSON:"), HasSubstr(R"("pw":"***"})"),
                                HasSubstr("PicoJson Parse succeeded!")));
+  EXPECT_FALSE(log.contains("ERROR")) << "nothing went wrong";
 
   EXPECT_TRUE(env.sendAsync(boost::make_shared<KtJoinConference>("T"), [](const Result&) { throw 1; }));
   EXPECT_TRUE(test::waitFor([&] { return log.contains("The completion of a request failed"); }));
@@ -207,6 +209,35 @@ TEST_F(MeetingService, FollowsTheProxySettingAndSharesItsConnections) {
   proxy->set({"127.0.0.1", service.proxyPort(), "me", "right"});
   EXPECT_EQ(send(), Result::Done);
   EXPECT_EQ(service.proxiedConnections(), 1);
+}
+
+TEST_F(MeetingService, WhatHasAnEffectArrivesOnceThoughItsReplyIsLost) {
+  const struct {
+    const char* action;
+    boost::shared_ptr<KtAPIsObject> request;
+    int arrivals;
+  } cases[] = {
+      {"action_SendInvitationMail", boost::make_shared<KtSendInvitationMail>("T", "C", "a@b"), 1},
+      {"action_CalloutLegacyDevice", boost::make_shared<KtCalloutLegacyDevice>("T", "C", "sip", "a", ""), 1},
+      {"action_createQuickEnquete",
+       boost::make_shared<KtCreateQuickEnquete>("T", KtEnqueteInfo_tag{"t", "q", 2}, 0u, std::vector<std::string>(),
+                                                true),
+       1},
+      {"action_NoticeStatus", boost::make_shared<KtNoticeStatus>("T", ClientDescription(), "onX", KtErrorInfo_tag()),
+       1},
+      {"action_get_country_codes", boost::make_shared<KtCounryCodesList>("T", "ja"), 2},
+  };
+  for (const auto& [action, request, expected] : cases) {
+    KtJoinConference earlier("T");  // leaves a connection to keep
+    ASSERT_EQ(env.send(earlier).status, Result::Done);
+    const auto arrivals = std::make_shared<std::atomic<int>>();
+    service.script(action, [arrivals](const auto&) -> loopback::Answer {
+      ++*arrivals;
+      throw std::runtime_error("the service hangs up");
+    });
+    EXPECT_EQ(env.send(*request).status, Result::TransferFailed) << action;
+    EXPECT_EQ(*arrivals, expected) << action;
+  }
 }
 
 TEST_F(MeetingService, FiftyRequestsUnderWayEndWhenTheProcessDoes) {

@@ -1,7 +1,9 @@
 #include "src/network/websocket.h"
 
+#include <netinet/tcp.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <atomic>
 #include <functional>
 #include <future>
@@ -16,6 +18,7 @@
 #include "loopback/listener.h"
 #include "loopback/service.h"
 #include "loopback/signalling/signalling.h"
+#include "tests/kit/sockets.h"
 #include "tests/kit/wait.h"
 
 using namespace ovra5::core::network::utilities;
@@ -190,6 +193,47 @@ TEST_F(WebSocket, GivesUpOnPeersThatAreSilentOrTalkNonsense) {
     ++number;
   }
   EXPECT_TRUE(healthy.has("open ")) << healthy.events;
+}
+
+TEST_F(WebSocket, NoticesANetworkThatHasGoneSilent) {
+  WebsocketClient client;
+  Heard heard(client, signalling.address() + path);
+  ASSERT_TRUE(heard.has("open ")) << heard.events;
+  const auto sockets = test::socketsAt(test::End::Client, test::portOf(signalling.address()));
+  ASSERT_EQ(sockets.size(), 1u);
+  ASSERT_TRUE(test::dropAllPackets(sockets[0]));
+
+  // The system's clock can't be stepped, but each of its waits for this socket can be cut to a twentieth.
+  for (const int option : {TCP_USER_TIMEOUT, TCP_KEEPINTVL, TCP_KEEPIDLE}) {
+    int wait = 0;
+    socklen_t size = sizeof wait;
+    ASSERT_EQ(getsockopt(sockets[0], IPPROTO_TCP, option, &wait, &size), 0);
+    wait = std::max(wait / 20, 1);
+    ASSERT_EQ(setsockopt(sockets[0], IPPROTO_TCP, option, &wait, size), 0);
+  }
+  EXPECT_TRUE(heard.has("open close end")) << heard.events;
+}
+
+TEST_F(WebSocket, NamesAnIpv6AddressInBrackets) {
+  for (const bool isProxy : {false, true}) {
+    std::promise<std::string> request;
+    loopback::Listener peer([&request](int socket) {
+      std::string text;
+      for (char byte = 0; !text.ends_with("\r\n\r\n") && read(socket, &byte, 1) == 1;) text += byte;
+      close(socket);
+      request.set_value(text);
+    });
+    const auto port = std::to_string(peer.port()), authority = "[::ffff:127.0.0.1]:" + port;
+    WebsocketClient client;
+    Heard heard(client, "ws://" + authority + "/m?a=1", [&](IWebsocketConnection& connection) {
+      if (isProxy) connection.setProxy("http://127.0.0.1:" + port);
+    });
+    ASSERT_TRUE(heard.has("fail end")) << heard.events;
+    ASSERT_EQ(peer.accepted(), 1);
+    const auto text = request.get_future().get();
+    EXPECT_TRUE(text.starts_with(isProxy ? "CONNECT " + authority + " " : "GET /m?a=1 ")) << text;
+    EXPECT_NE(text.find("Host: " + authority + "\r\n"), text.npos) << text;
+  }
 }
 
 TEST_F(WebSocket, MayBeReleasedByItsOwnHandler) {

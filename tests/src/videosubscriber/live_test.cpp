@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <functional>
 #include <map>
 #include <mutex>
 #include <random>
@@ -20,6 +21,8 @@ namespace {
 
 using Text = std::string;
 using Renderer = boost::shared_ptr<IVideoRenderer>;
+
+const Text kSelf = "myself-1";  // as the simulation calls it
 
 /// The application: keeps every renderer until its dispose signal. Callable from any thread.
 class Screen : public std::enable_shared_from_this<Screen> {
@@ -81,13 +84,20 @@ class LiveMeeting : public AdapterTest {
     ASSERT_TRUE(images->start());
     ASSERT_TRUE(subscriber->start(adapter, images));
     noteConnection();
+    adapter->rxLocalParticipantJoined().subscribe(lifetime,
+                                                  [this](const auto& self) { events.add("self " + self->key); });
     ASSERT_TRUE(startWithDevices());
     ASSERT_TRUE(joinMeeting());
     subscriber->setLayoutArea({0, 0, 320, 180});
     subscriber->setSharingViewSize(160, 90, 0, 0);
     subscriber->changeMaxRemoteCameraViewInputFrameResolution(64, 36);
     subscriber->setMaxRemoteCameraViewCount(kPeople);
-    subscriber->onJoinedConference(nullptr, {});
+    ASSERT_TRUE(events.wait("self " + kSelf));
+    KtParticipantInfo_tag self;
+    self.participantId = self.displayName = kSelf.c_str();
+    KtJoinedConferenceInfo_tag info;
+    info.selfParticipant = &self;
+    subscriber->onJoinedConference(nullptr, info);
   }
   void TearDown() override {
     subscriber->unsubscribe();
@@ -176,6 +186,66 @@ TEST_F(LiveMeeting, CatchesUpWithEverybody) {
 
   subscriber->onLeftConference();
   EXPECT_TRUE(test::waitFor([&] { return screen->tiles().empty(); }));
+}
+
+TEST_F(LiveMeeting, TheSelfViewComesBackHoweverSoonItIsWantedAgain) {
+  const Text listen = "VirezIzidiziraRegisterLocalCameraFrameListener";
+  const Text unlisten = "VirezIzidiziraUnregisterLocalCameraFrameListener";
+  const auto offAndOn = [&] {
+    subscriber->disableLocalCameraRendering();
+    subscriber->enableLocalCameraRendering();
+  };
+  const struct {
+    const char* what;
+    std::function<void()> happen;
+  } cases[] = {
+      {"at first", [&] { subscriber->enableLocalCameraRendering(); }},
+      {"rendering off and on", offAndOn},
+      {"covered and uncovered",
+       [&] {
+         subscriber->setOccupant(screen->find("ada"));
+         subscriber->setOccupant(nullptr);
+       }},
+      {"camera unplugged and plugged in",
+       [&] {
+         conference.unplug(Kind::Camera, "camera-1");
+         conference.plugIn(Kind::Camera, "camera-1", "Camera");
+       }},
+      {"camera unselected and selected",
+       [&] {
+         adapter->unselectLocalCamera();
+         adapter->selectLocalCamera("camera-1");
+       }},
+      {"on again while the stack is still ending the listener",
+       [&] {
+         conference.hold(unlisten);
+         subscriber->disableLocalCameraRendering();
+         EXPECT_TRUE(waitForHold(unlisten));
+         subscriber->enableLocalCameraRendering();
+         conference.release(unlisten);
+       }},
+  };
+  enter("ada");
+  for (const auto& c : cases) {
+    for (int round = 0; round < 3; ++round) {
+      c.happen();
+      for (int picture = 0; picture < 2; ++picture) {  // the first may be the last of a view that is ending
+        ASSERT_TRUE(settle());
+        screen->forgetPictures();
+        ASSERT_TRUE(test::waitFor([&] {
+          return screen->tiles() == std::multiset<Text>{"ada", kSelf};
+        })) << c.what
+            << ": " << testing::PrintToString(screen->tiles());
+      }
+    }
+  }
+
+  const int before = conference.count(listen);
+  conference.refuse(listen, 1000);
+  offAndOn();
+  ASSERT_TRUE(waitForCall(listen, before + 1));
+  ASSERT_TRUE(settle());
+  EXPECT_LT(conference.count(listen), before + 10) << "a stack that keeps refusing isn't asked for ever";
 }
 
 }  // namespace

@@ -98,7 +98,7 @@ class BusyMeeting : public testing::Test, protected Meeting {
     } else {
       subscriber->disableLocalCameraRendering();
     }
-    settle();  // off and on again at once would leave it off until something else happens
+    settle();
   }
   void plugCamera() {
     isCameraThere = !isCameraThere;

@@ -83,6 +83,21 @@ TEST_F(VideoSubscriberTest, TellsEveryRendererOfTheStopThoughHandlersFail) {
   EXPECT_THAT(tiles(), IsEmpty());
 }
 
+TEST_F(VideoSubscriberTest, DoesNotReplaceBlankSelfViewsForEver) {
+  subscriber->enableLocalCameraRendering();
+  adapter->selectCamera("camera");
+  for (int i = 0; i < 50; ++i) {
+    settle();
+    adapter->endFrames("LocalCamera");
+  }
+  EXPECT_THAT(calls, Contains("watchLocalCamera").Times(testing::AllOf(testing::Gt(1), testing::Lt(10))));
+
+  selectCamera(false);
+  selectCamera(true);
+  settle();
+  EXPECT_THAT(tiles(), ElementsAre("me")) << "a change is worth another try";
+}
+
 TEST_F(VideoSubscriberTest, GivesTheSelfViewTheShapeOfItsPictures) {
   using test::Picture;
   subscriber->enableLocalCameraRendering();
@@ -366,7 +381,11 @@ TEST_F(VideoSubscriberTest, AsksForWhatTheApplicationWants) {
   enterAll({"a", "b"});
   share("a");
   settle();
-  EXPECT_THAT(calls, Contains("changeRemoteCameraFrameRate a 29"));
+  const auto lastRate = std::find_if(calls.rbegin(), calls.rend(), [](const Text& call) {
+    return call.starts_with("changeRemoteCameraFrameRate a ");
+  });
+  ASSERT_NE(lastRate, calls.rend());
+  EXPECT_EQ(*lastRate, "changeRemoteCameraFrameRate a 29") << "the entry for two views";
   EXPECT_THAT(calls, Contains("changeRemoteCameraFrameResolution b 640 360"));
   EXPECT_THAT(calls, Contains("changeRemoteWindowShareFrameResolution a 1280 720"));
 }

@@ -3,9 +3,11 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cmath>
 #include <limits>
 #include <ostream>
+#include <string>
 
 #include <boost/make_shared.hpp>
 
@@ -82,6 +84,11 @@ TEST(Layout, PlacesViewsAsEachPolicySays) {
 
       {"mobile, three", mobileFlat, kWide, 3, false, false,
        {{0, 0, 1150, 900}, {1150, 0, 450, 450}, {1150, 450, 450, 450}}, kNone, kNone},
+      {"mobile, twice as wide as high isn't very wide", mobileFlat, {0, 0, 1800, 900}, 2, false, false,
+       {{0, 0, 1800, 450}, {0, 450, 1800, 450}}, kNone, kNone},
+      {"mobile, five, very tall", mobileFlat, {0, 0, 400, 1000}, 5, false, false,
+       {{0, 0, 400, 550}, {0, 550, 200, 225}, {200, 550, 200, 225}, {0, 775, 200, 225}, {200, 775, 200, 225}},
+       kNone, kNone},
       {"mobile, one and self", mobileFlat, kWide, 1, false, true, {kWide}, kNone, {1194, 669, 400, 225}},
       {"mobile, all kinds", mobileFlat, kWide, 2, true, true,
        {{1360, 180, 240, 180}, {1360, 360, 240, 180}}, {0, 0, 1360, 900}, {1360, 540, 240, 180}},
@@ -107,6 +114,35 @@ TEST(Layout, PlacesViewsAsEachPolicySays) {
     EXPECT_THAT(layout.rects, Pointwise(IsNear(), c.rects));
     EXPECT_THAT((std::vector{layout.sharingRect, layout.selfRect}),
                 Pointwise(IsNear(), std::vector{c.sharingRect, c.selfRect}));
+  }
+}
+
+TEST(Layout, ChoosesTheGridThatCoversMostAndOfEqualOnesTheFirst) {
+  const Rect square{0, 0, 1000, 1000};
+  const struct {
+    const boost::shared_ptr<LayoutPolicy>& policy;
+    Rect area;
+    const char* grids;  // columns and rows for 1 to 16 views
+  } cases[] = {
+      {activeSpeaker, kWide, "1x1 3x2 3x2 4x3 5x4 6x5 5x3 4x4 6x4 5x5 7x5 5x4 8x6 7x7 9x7 8x5"},
+      {activeSpeaker, square, "1x1 2x3 2x3 3x4 4x5 3x3 3x5 4x4 3x4 5x5 5x7 6x6 4x4 7x7 5x6 8x8"},
+      {activeSpeaker, kTall, "1x1 2x3 2x3 3x4 2x4 5x6 2x5 4x4 4x6 3x6 5x7 4x5 4x7 7x7 7x9 5x8"},
+      {flat, kWide, "1x1 2x1 2x2 2x2 3x2 3x2 3x3 3x3 3x3 4x3 4x3 4x3 4x4 4x4 4x4 4x4"},
+      {flat, square, "1x1 1x2 2x2 2x2 3x2 2x3 3x3 2x4 3x3 3x4 3x4 3x4 3x5 3x5 3x5 3x6"},
+      {flat, kTall, "1x1 1x2 1x3 1x4 1x5 2x3 1x7 2x4 3x3 2x5 2x6 2x6 2x7 2x7 2x8 3x6"},
+  };
+  for (const auto& c : cases) {
+    std::string grids;
+    for (std::uint32_t count = 1; count <= 16; ++count) {
+      Layout layout(c.policy);
+      layout.remake(count, count, c.area, false, false);
+      // The grid is centred, and the last view has a single cell of it.
+      const double left = std::ranges::min(layout.rects, {}, &Rect::x).x, top = layout.rects.front().y;
+      const Rect& cell = layout.rects.back();
+      grids += (count > 1 ? " " : "") + std::to_string(std::lround((c.area.width - 2 * left) / cell.width)) + 'x' +
+               std::to_string(std::lround((c.area.height - 2 * top) / cell.height));
+    }
+    EXPECT_EQ(grids, c.grids);
   }
 }
 

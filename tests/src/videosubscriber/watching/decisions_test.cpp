@@ -50,6 +50,7 @@ TEST(ParticipantOrder, KeepsThePlacesThatAreShown) {
       {"places close up", "ABCD", "AD", 4, "AD", "AD"},
       {"fewer places", "ABCD", "ABCD", 2, "ABCD", "ABCD"},
       {"the lowest ranked one makes room", "ABCD", "DCBA", 3, "DBCA", "DBCA"},
+      {"and waits where the speaker did", "ABCD", "CABD", 2, "ACBD", "CABD"},
   };
   for (const auto& c : cases) {
     SCOPED_TRACE(c.what);

@@ -1,0 +1,60 @@
+// One microphone at a time, as blocks of 100 ms.
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <mutex>
+#include <string>
+#include <string_view>
+
+#include "src/translation/microphones.h"
+
+namespace ovra5::translation {
+
+/// Takes the sound. Both are called under the capture's lock, which keeps them in order: they only note and wake.
+class IAudioConsumer {
+ public:
+  virtual ~IAudioConsumer() = default;
+  virtual void feed(std::string_view block) = 0;
+  virtual void setMuted(bool isMuted) = 0;
+};
+
+/// From any thread.
+class Capture : public std::enable_shared_from_this<Capture> {
+ public:
+  using OnFailure = std::function<void(KtErrorReason_tag)>;
+
+  Capture(std::shared_ptr<IMicrophones> microphones, std::shared_ptr<IAudioConsumer> consumer, OnFailure onFailure,
+          MicDeviceInfo mic, bool isMuted);
+
+  /// False when it has failed or was stopped. A failure, also a later one, goes to `onFailure`.
+  bool start();
+  /// For good.
+  void stop();
+
+  void setMicrophoneDevice(const MicDeviceInfo& mic);
+  /// The recording goes on, and what it brings is dropped.
+  void muteMicrophone(bool isMuted);
+
+ private:
+  enum class State { Idle, Started, Stopped };
+
+  bool reopen();
+  void take(unsigned recording, std::span<const std::int16_t> samples, IMicrophones::Time recorded);
+  void fail(unsigned recording, KtErrorReason_tag reason);
+  void flush();
+
+  const std::shared_ptr<IMicrophones> microphones_;
+  const std::shared_ptr<IAudioConsumer> consumer_;
+  const OnFailure onFailure_;
+
+  std::mutex mutex_;
+  State state_ = State::Idle;
+  MicDeviceInfo mic_;
+  IMicrophones::Time audibleFrom_;  ///< never, while it is muted; sound takes a while to come here
+  std::string block_;
+  unsigned recordings_ = 0;  ///< the number of the one that counts
+  std::unique_ptr<ZarActivity> recording_;
+};
+
+}  // namespace ovra5::translation

@@ -1,0 +1,283 @@
+#include "src/translation/frontdesk.h"
+
+#include <deque>
+#include <mutex>
+#include <optional>
+#include <utility>
+
+#include "base/log/log.h"
+#include "src/translation/canwaitevent.h"
+#include "src/translation/statecontroller.h"
+
+/// What the application asks for is wanted in every log, and so stands at the level of errors too.
+#define LOG_REQUEST(format, ...)                                              \
+  do {                                                                        \
+    KT_LOG(logLevel::Debug, "[translation] " format, __VA_ARGS__);            \
+    KT_LOG(logLevel::Error, "[translation][Not Error] " format, __VA_ARGS__); \
+  } while (false)
+
+namespace ovra5::translation {
+namespace {
+
+void logLanguage(const char* side, const TranslationLanguage& language) {
+  KT_LOG(logLevel::Debug, "[translation][%s] %s:%s:%d", side, language.vCode.c_str(), language.mCode.c_str(),
+         language.isWritingDirectionRightToLeft);
+}
+
+}  // namespace
+
+class VoiceTranslationFrontDesk::Desk : public std::enable_shared_from_this<Desk> {
+ public:
+  Desk(Surroundings surroundings, Outlets outlets)
+      : surroundings_(std::move(surroundings)), outlets_(std::move(outlets)) {}
+
+  void enter(const std::string& participantId, const std::string& url, const std::string& token,
+             const std::string& conferenceId) {
+    const KtClientEnv service(url, surroundings_.proxy, kWebLimits);
+    const auto& clock = surroundings_.clock;
+    std::shared_ptr<InfoGetters> getters(
+        new InfoGetters{{service, token, conferenceId, clock}, {service, token, conferenceId, clock}});
+    const std::lock_guard lock(mutex_);
+    participantId_ = participantId;
+    getters_.swap(getters);
+    push({TranslatorCommand::Abandon});
+  }
+
+  bool start(const TranslatorParameter& parameter) {
+    const std::lock_guard lock(mutex_);
+    if (!getters_ || isShutDown_) return false;
+    if (!thread_) thread_ = ZarStartThread("Translation", [self = shared_from_this()](ZarWaiter&) { self->serve(); });
+    mic_ = parameter.mic;
+    isMuted_ = parameter.micMute;
+    return push({TranslatorCommand::Start, parameter});
+  }
+
+  bool stop(bool force) {
+    const std::lock_guard lock(mutex_);
+    return push({force ? TranslatorCommand::StopForce : TranslatorCommand::Stop});
+  }
+
+  bool changeMicrophone(const MicDeviceInfo& mic) { return adjust(mic_, mic, &VoiceTranslator::setMicrophoneDevice); }
+  bool muteMicrophone(bool mute) { return adjust(isMuted_, mute, &VoiceTranslator::muteMicrophone); }
+
+  void shutDown() {
+    std::unique_lock lock(mutex_);
+    isShutDown_ = true;
+    const auto thread = std::move(thread_);
+    const auto translator = std::move(translator_);
+    lock.unlock();
+    wakeUp_.notify();
+    if (translator) translator->abort();
+  }
+
+ private:
+  struct Report {
+    unsigned translator;  ///< its number
+    TranslatorEvent event;
+    KtErrorReason_tag reason{};
+  };
+
+  /// Under the lock.
+  bool push(TranslatorCommand command) {
+    if (!thread_) return false;
+    commands_.push_back(std::move(command));
+    wakeUp_.notify();
+    return true;
+  }
+
+  /// The wish is kept for a start that is still on its way, or a mute right behind it would be lost.
+  template <class Value, class Apply>
+  bool adjust(Value& wish, const Value& value, Apply apply) {
+    std::unique_lock lock(mutex_);
+    wish = value;
+    const auto translator = translator_;
+    const bool hasBegun = thread_ != nullptr;
+    lock.unlock();
+    if (translator) std::invoke(apply, *translator, value);
+    return hasBegun;
+  }
+
+  void post(const Report& report) {
+    const std::lock_guard lock(mutex_);
+    reports_.push_back(report);
+    wakeUp_.notify();
+  }
+
+  template <class... Reason>
+  auto reporter(TranslatorEvent event) {
+    return [weak = weak_from_this(), number = translators_, event](Reason... reason) {
+      if (const auto self = weak.lock()) self->post({number, event, reason...});
+    };
+  }
+
+  // From here on: on the thread.
+
+  void serve() {
+    while (true) {
+      std::unique_lock lock(mutex_);
+      if (isShutDown_) return;
+      if (!reports_.empty()) {
+        const auto report = reports_.front();
+        reports_.pop_front();
+        lock.unlock();
+        if (report.translator == translators_) handle(report);
+      } else if (const auto command = popLatest(commands_)) {
+        lock.unlock();
+        KT_LOG(logLevel::Debug, "[translation] execute type:%d", command->type);
+        apply(step(state_, *command));
+      } else {
+        lock.unlock();
+        wakeUp_.wait();
+      }
+    }
+  }
+
+  void handle(const Report& report) {
+    if (report.event == TranslatorEvent::Connected) KT_LOG(logLevel::Debug, "[translation] onConnected");
+    if (report.event == TranslatorEvent::Stopped) KT_LOG(logLevel::Debug, "[translation] onStopped");
+    if (report.event == TranslatorEvent::Failed) {
+      KT_LOG(logLevel::Error, "[translation] onErrorOccurred KtErrorReason:%d", report.reason);
+      error_ = report.reason;
+    }
+    apply(step(state_, report.event));
+  }
+
+  void apply(const ControlStep& next) {
+    state_ = next.state;
+    for (const auto action : next.actions) {
+      switch (action) {
+        case ControlAction::Prepare:
+          prepare();
+          break;
+        case ControlAction::Run:
+          run();
+          break;
+        case ControlAction::Stop:
+          end(&VoiceTranslator::stop);
+          break;
+        case ControlAction::Abort:
+          end(&VoiceTranslator::abort);
+          break;
+        case ControlAction::Release:
+          release();
+          break;
+        case ControlAction::Announce:
+          announce();
+          break;
+      }
+    }
+  }
+
+  std::shared_ptr<VoiceTranslator> translator() {
+    const std::lock_guard lock(mutex_);
+    return translator_;
+  }
+
+  void prepare() {
+    ++translators_;
+    started_ = state_.current;
+    const VoiceTranslator::Handlers handlers{reporter(TranslatorEvent::Connected), reporter(TranslatorEvent::Stopped),
+                                             reporter<KtErrorReason_tag>(TranslatorEvent::Failed)};
+    try {
+      std::unique_lock lock(mutex_);
+      if (isShutDown_) return;
+      if (participantId_.empty()) throw TranslationFailure(KT_REASON_NO_MEETING);
+      const auto made = translator_ = std::make_shared<VoiceTranslator>(
+          TranslatorParameter{started_.from, started_.to, mic_, isMuted_}, surroundings_, getters_, handlers);
+      lock.unlock();
+      made->prepare();
+    } catch (const std::exception& e) {
+      KT_LOG(logLevel::Error, "[translation] prepare error: %s", e.what());
+      release();
+      handlers.onErrorOccurred(KT_REASON_NO_MEETING);
+    }
+  }
+
+  void run() {
+    if (const auto current = translator(); !current || !current->start()) return;
+    error_.reset();
+    hasReported_ = false;
+    post({translators_, TranslatorEvent::Running});
+  }
+
+  void end(void (VoiceTranslator::*how)()) {
+    if (const auto current = translator()) return std::invoke(how, *current);
+    post({translators_, TranslatorEvent::Stopped});
+  }
+
+  void release() {
+    std::shared_ptr<VoiceTranslator> ending;
+    const std::lock_guard lock(mutex_);
+    ending.swap(translator_);
+  }
+
+  /// After one failure that was reported, none is until a translator has run again.
+  void announce() {
+    std::unique_lock lock(mutex_);
+    const auto self = participantId_;
+    lock.unlock();
+    if (!self.empty())
+      outlets_.sendOperation({KT_TRANSCRIBE_STOP, {self, started_.from.vCode, ""}, {self, started_.to.vCode, ""}});
+    if (error_ && !hasReported_)
+      hasReported_ = outlets_.reportError({KT_CATEGORY_TRANSLATION, KT_LEVEL_TRANSLATION, *error_, {}, {}});
+  }
+
+  const Surroundings surroundings_;
+  const Outlets outlets_;
+  CanWaitEvent wakeUp_;
+
+  std::mutex mutex_;
+  std::string participantId_;
+  std::shared_ptr<InfoGetters> getters_;
+  std::deque<TranslatorCommand> commands_;
+  std::deque<Report> reports_;
+  MicDeviceInfo mic_;
+  bool isMuted_ = false, isShutDown_ = false;
+  std::shared_ptr<VoiceTranslator> translator_;
+  std::unique_ptr<ZarActivity> thread_;
+
+  // The thread's own.
+  ControlState state_;
+  TranslatorParameter started_;
+  unsigned translators_ = 0;
+  std::optional<KtErrorReason_tag> error_;
+  bool hasReported_ = false;
+};
+
+VoiceTranslationFrontDesk::VoiceTranslationFrontDesk(Surroundings surroundings, Outlets outlets)
+    : desk_(std::make_shared<Desk>(std::move(surroundings), std::move(outlets))) {}
+
+VoiceTranslationFrontDesk::~VoiceTranslationFrontDesk() { shutDown(); }
+
+void VoiceTranslationFrontDesk::onJoinedConference(const std::string& participantId, const std::string& webApiBaseUrl,
+                                                   const std::string& token, const std::string& conferenceId) {
+  KT_LOG(logLevel::Debug, "[translation] onJoinedConference");
+  desk_->enter(participantId, webApiBaseUrl, token, conferenceId);
+}
+
+bool VoiceTranslationFrontDesk::start(const TranslatorParameter& parameter) {
+  const auto& [from, to, mic, micMute] = parameter;
+  LOG_REQUEST("start mic:%s|%s micMute:%d", mic.deviceName.c_str(), mic.deviceId.c_str(), micMute);
+  logLanguage("from", from);
+  logLanguage("to", to);
+  return desk_->start(parameter);
+}
+
+bool VoiceTranslationFrontDesk::stop(bool force) {
+  LOG_REQUEST("stop[%d]", force);
+  return desk_->stop(force);
+}
+
+bool VoiceTranslationFrontDesk::changeMicrophone(const MicDeviceInfo& mic) {
+  LOG_REQUEST("changeMicrophone:%s|%s", mic.deviceName.c_str(), mic.deviceId.c_str());
+  return desk_->changeMicrophone(mic);
+}
+
+bool VoiceTranslationFrontDesk::muteMicrophone(bool mute) {
+  LOG_REQUEST("muteMicrophone:%d", mute);
+  return desk_->muteMicrophone(mute);
+}
+
+void VoiceTranslationFrontDesk::shutDown() { desk_->shutDown(); }
+
+}  // namespace ovra5::translation

@@ -1,0 +1,47 @@
+// Live translation as the client sees it.
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <string>
+
+#include "ktlite/types.h"
+#include "src/translation/voicetranslator.h"
+
+namespace ovra5::translation {
+
+/// From any thread, also from its own calls. Starts and stops are carried out one after another on a thread that begins
+/// with the first start; of those that wait there, only the newest counts, and every forced stop. Operations are false
+/// when they came before the first start, or that one before the first meeting.
+class VoiceTranslationFrontDesk {
+ public:
+  /// Called on that thread.
+  struct Outlets {
+    std::function<void(const DovanTransOperateRequestInfo_tag&)> sendOperation;
+    std::function<bool(const KtErrorInfo_tag&)> reportError;  ///< false when nobody listens
+  };
+
+  VoiceTranslationFrontDesk(Surroundings surroundings, Outlets outlets);
+  ~VoiceTranslationFrontDesk();
+  VoiceTranslationFrontDesk(const VoiceTranslationFrontDesk&) = delete;
+  VoiceTranslationFrontDesk& operator=(const VoiceTranslationFrontDesk&) = delete;
+
+  /// Ends the translation of an earlier meeting.
+  void onJoinedConference(const std::string& participantId, const std::string& webApiBaseUrl, const std::string& token,
+                          const std::string& conferenceId);
+
+  bool start(const TranslatorParameter& parameter);
+  bool stop(bool force);
+  // At once, for the translation that runs or has been asked for. The next start brings its own.
+  bool changeMicrophone(const MicDeviceInfo& mic);
+  bool muteMicrophone(bool mute);
+
+  /// For good, and without a word to anybody.
+  void shutDown();
+
+ private:
+  class Desk;
+  const std::shared_ptr<Desk> desk_;  // shared with the thread
+};
+
+}  // namespace ovra5::translation

@@ -1,0 +1,81 @@
+// What the recogniser must know of a recognition service: the words of one connection. Nothing here does any I/O.
+#pragma once
+
+#include <chrono>
+#include <functional>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/bytes/secret.h"
+#include "src/translation/records.h"
+
+namespace ovra5 {
+struct AmiVoiceInfo;
+struct MSTranslatorInfo;
+}  // namespace ovra5
+
+namespace ovra5::translation {
+
+struct Frame {
+  enum Opcode { Text = 1, Binary = 2 };
+  Opcode opcode;
+  ZarSecretText payload;
+};
+
+/// What a text message of the service means.
+struct Heard {
+  enum Kind {
+    Nothing,
+    Accepted,
+    Refused,
+    Sentence,
+    Enough,  ///< it wants no more sound, and will be Over soon
+    Over,
+    Broken,
+  };
+  Kind kind = Nothing;
+  std::string text{};  ///< the sentence, or the service's complaint
+  bool operator==(const Heard&) const = default;
+};
+
+/// What holds for every connection to one service.
+struct Protocol {
+  Heard (*read)(std::string_view message);
+  bool acceptsBeforeSound;  ///< otherwise it is the first sound that it answers
+  std::optional<std::chrono::seconds> renewal;
+
+  struct Failure {
+    KtErrorReason_tag reason;
+    const char* line;
+  };
+  Failure proxyRefused, notConnected, refused, lost;
+};
+
+/// One connection.
+struct Dialogue {
+  struct Header {
+    std::string name;
+    ZarSecretText value;
+  };
+  std::string address{};
+  std::vector<Header> headers{};
+  std::vector<Frame> greeting{};
+  /// Of a block of samples; an empty one ends the sound.
+  std::function<Frame(std::string_view block)> sound{};
+};
+
+extern const Protocol kSpeechProtocol, kAmiVoiceProtocol;
+
+// Both throw TranslationFailure for settings that are missing or would change the meaning of a message.
+Dialogue speechDialogue(const MSTranslatorInfo& info, const std::string& language);
+Dialogue amiVoiceDialogue(const AmiVoiceInfo& info);
+
+/// "wss://", `host` and `domain`; or `host` as it is, when it begins with "wss://" itself. Nothing when it has other
+/// characters than letters, digits and those named.
+std::optional<std::string> originOf(std::string_view host, std::string_view punctuation, std::string_view domain = {});
+
+bool hasControlCharacter(std::string_view text);
+
+}  // namespace ovra5::translation

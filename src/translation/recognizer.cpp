@@ -1,0 +1,169 @@
+#include "src/translation/recognizer.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "base/log/log.h"
+
+namespace ovra5::translation {
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr std::size_t kRingSlots = 100;
+constexpr auto kAnswerLimit = 10s;
+/// For which a renewal waits for the end of a sentence.
+constexpr auto kRenewalPatience = 30s;
+/// A connection that has brought no sentence has still worked, if it has taken this many blocks.
+constexpr int kBlocksOfProof = 30;
+constexpr auto kNever = Clock::Time::max();
+
+[[noreturn]] void fail(const Protocol::Failure& failure) {
+  KT_LOG(logLevel::Error, "%s", failure.line);
+  throw TranslationFailure(failure.reason);
+}
+
+}  // namespace
+
+/// One connection, from its opening to its last result.
+class Recognizer::Turn {
+ public:
+  Turn(Recognizer& owner, const Calls& calls)
+      : owner_(owner), protocol_(owner.protocol_), calls_(calls), dialogue_(calls.dialogue()) {}
+
+  /// Why it takes no sound, or null.
+  const Protocol::Failure* open(Line::WebsocketClient& client) {
+    if (protocol_.renewal) renewal_ = now() + *protocol_.renewal;
+    const auto opening = now() + kAnswerLimit;
+    if (!line_.connect(client, dialogue_, calls_.proxy())) return &protocol_.proxyRefused;
+    owner_.waitUntil(opening, [this] { return line_.hasOpened() || line_.hasNews(); });
+    if (!line_.hasOpened()) {
+      listen();
+      return &protocol_.notConnected;
+    }
+    const auto answer = now() + kAnswerLimit;
+    for (const auto& frame : dialogue_.greeting) line_.send(frame);
+    if (!protocol_.acceptsBeforeSound) return nullptr;
+    listenUntil(answer, isAccepted_);
+    return isAccepted_ ? nullptr : &protocol_.refused;
+  }
+
+  /// Sends the sound and hands on the sentences. False when it is the service that has ended it.
+  bool converse() {
+    const auto latest = renewal_ == kNever ? kNever : renewal_ + kRenewalPatience;
+    auto answer = kNever;
+    while (!owner_.isAborted_) {
+      const bool hasSentenceEnded = listen();
+      if (isOver_) return false;
+      if (hasEnough_) {
+        listenUntil(now() + kLastResultLimit, isOver_);
+        return false;
+      }
+      if (owner_.isSilent() || now() >= (hasSentenceEnded ? renewal_ : latest)) break;
+      if (!isAccepted_ && now() >= answer) {
+        KT_LOG(logLevel::Error, "[translation] The recognition service doesn't answer");
+        return false;
+      }
+      if (const auto block = owner_.ring_.pop()) {
+        if (blocks_++ == 0) answer = now() + kAnswerLimit;
+        line_.send(dialogue_.sound(*block));
+        continue;
+      }
+      owner_.waitUntil(std::min(latest, isAccepted_ ? kNever : answer),
+                       [this] { return line_.hasNews() || !owner_.ring_.isEmpty() || owner_.isSilent(); });
+    }
+    const auto lastResult = now() + kLastResultLimit;
+    line_.send(dialogue_.sound({}));
+    listenUntil(lastResult, isOver_);
+    return true;
+  }
+
+  bool hasWorked() const { return hasSentence_ || (isAccepted_ && blocks_ >= kBlocksOfProof); }
+
+ private:
+  Clock::Time now() const { return owner_.clock_->now(); }
+
+  /// Takes what the service has said. True when a sentence was among it.
+  bool listen() {
+    bool hasSentence = false;
+    while (auto heard = line_.take()) {
+      if (heard->kind == Heard::Sentence) {
+        hasSentence = hasSentence_ = true;
+        calls_.onSentence(std::move(heard->text));
+      } else if (heard->kind == Heard::Accepted) {
+        isAccepted_ = true;
+      } else if (heard->kind == Heard::Enough) {
+        hasEnough_ = true;
+      } else if (!std::exchange(isOver_, true) && heard->kind != Heard::Over) {
+        KT_LOG(logLevel::Error, "[translation] The recognition has ended: %s", heard->text.c_str());
+      }
+    }
+    return hasSentence;
+  }
+
+  void listenUntil(Clock::Time deadline, const bool& isDone) {
+    owner_.waitUntil(deadline, [&] {
+      listen();
+      return isDone || isOver_;
+    });
+  }
+
+  Recognizer& owner_;
+  const Protocol& protocol_;
+  const Calls& calls_;
+  const Dialogue dialogue_;
+  Line line_{protocol_, owner_.changed_};
+  Clock::Time renewal_ = kNever;
+  int blocks_ = 0;
+  bool isAccepted_ = false, hasSentence_ = false, hasEnough_ = false, isOver_ = false;
+};
+
+Recognizer::Recognizer(const Protocol& protocol, std::shared_ptr<Clock> clock)
+    : protocol_(protocol), clock_(std::move(clock)), ring_(kBlockSize, kRingSlots) {}
+
+void Recognizer::run(const Calls& calls) {
+  Line::WebsocketClient client;
+  bool isFirst = true, isRetry = false;
+  do {
+    Turn turn(*this, calls);
+    const auto* const failure = turn.open(client);
+    if (isAborted_) return;
+    if (failure) fail(isRetry ? protocol_.lost : *failure);
+    if (std::exchange(isFirst, false)) calls.onConnected();
+
+    const bool isLost = !turn.converse();
+    if (isLost && isRetry && !turn.hasWorked()) fail(protocol_.lost);
+    isRetry = isLost;
+  } while (waitUntil(kNever, [this] { return isFinishing_ || !isSilent(); }) && !(isFinishing_ && ring_.isEmpty()));
+}
+
+void Recognizer::feed(std::string_view block) {
+  ring_.push(block);
+  changed_->notify();
+}
+
+void Recognizer::setMuted(bool isMuted) {
+  isMuted_ = isMuted;
+  changed_->notify();
+}
+
+void Recognizer::finish() {
+  isFinishing_ = true;
+  changed_->notify();
+}
+
+void Recognizer::abort() {
+  isAborted_ = true;
+  changed_->notify();
+}
+
+bool Recognizer::waitUntil(Clock::Time deadline, const std::function<bool()>& condition) {
+  Clock::Ticket alarm;
+  if (deadline != kNever) alarm = clock_->callAt(deadline, [changed = changed_] { changed->notify(); });
+  bool isMet = false;
+  while (!isAborted_ && !(isMet = condition()) && clock_->now() < deadline) changed_->wait();
+  clock_->cancel(alarm);
+  return isMet;
+}
+
+}  // namespace ovra5::translation

@@ -1,0 +1,158 @@
+#include "src/translation/voicetranslator.h"
+
+#include <atomic>
+#include <utility>
+
+#include "base/log/log.h"
+#include "base/zartask/queue.h"
+#include "src/translation/plan.h"
+#include "src/translation/recognizer.h"
+#include "src/translation/texttranslator.h"
+
+namespace ovra5::translation {
+namespace {
+
+constexpr std::size_t kMostSentences = 100;  // that wait for the text service; newer ones are dropped
+
+DovanTransMessageRequestInfo_tag::Side sideOf(const TranslationLanguage& language, const std::string& text) {
+  return {text, language.vCode, language.mCode, language.isWritingDirectionRightToLeft};
+}
+
+}  // namespace
+
+class VoiceTranslator::Work {
+ public:
+  Work(const TranslatorParameter& parameter, const Surroundings& surroundings, std::shared_ptr<InfoGetters> getters,
+       Handlers handlers)
+      : parameter_(parameter),
+        surroundings_(surroundings),
+        getters_(std::move(getters)),
+        handlers_(std::move(handlers)) {}
+
+  const std::shared_ptr<Recognizer>& recognizer() const { return recognizer_; }
+  Clock& clock() const { return *surroundings_.clock; }
+
+  void recognize() {
+    guarded(protocol_.lost.reason, [this] {
+      recognizer_->run({.dialogue = [this] { return dialogue(); },
+                        .proxy = [this] { return proxy(); },
+                        .onConnected = handlers_.onConnected,
+                        .onSentence = [this](std::string sentence) { queue(std::move(sentence)); }});
+    });
+    sentences_.stop();
+  }
+
+  /// Ends when the recogniser has. That takes a stop or a failure, and a failure is followed by a stop.
+  void translate() {
+    while (const auto sentence = sentences_.pop()) guarded(KT_REASON_TEXT_NOT_SENT, [&] { send(*sentence); });
+    stopWanted_.wait();
+    handlers_.onStopped();
+  }
+
+  void finish() {
+    isQuiet_ = true;
+    recognizer_->finish();
+    stopWanted_.notify();
+  }
+
+  void abort() {
+    isQuiet_ = isAborted_ = true;
+    recognizer_->abort();
+    web_.abort();
+    stopWanted_.notify();
+  }
+
+  void onMicrophoneFailed(KtErrorReason_tag reason) { fail(isAmiVoice_ ? reason : KT_REASON_SPEECH_MICROPHONE); }
+
+ private:
+  Dialogue dialogue() {
+    if (isAmiVoice_) return amiVoiceDialogue(*getters_->amiVoice.getInfo(web_));
+    return speechDialogue(*getters_->translator.getInfo(web_), parameter_.from.mCode);
+  }
+
+  http::Proxy proxy() const {
+    const auto proxy = surroundings_.proxy->get();
+    if (!proxy.host.empty() && proxy.port != 0) return proxy;
+    KT_LOG(logLevel::Info, "[translation] no proxy [%s:%d]", proxy.host.c_str(), proxy.port);
+    return {};
+  }
+
+  void queue(std::string sentence) {
+    KT_LOG(logLevel::Debug, "[translation][translated] recognized:%s", sentence.c_str());
+    if (!sentences_.tryPush(std::move(sentence))) KT_LOG(logLevel::Error, "[translation] A sentence is dropped");
+  }
+
+  void send(const std::string& sentence) {
+    if (isAborted_) return;
+    auto text = sentence;
+    for (const auto& step : plan_.steps)
+      text = translateText(text, step, *getters_->translator.getInfo(web_), proxy(), web_);
+    DovanTransMessageRequestInfo_tag message{.from = sideOf(parameter_.from, sentence), .to = {}};
+    if (!parameter_.isRecognitionOnly()) message.to = sideOf(parameter_.to, text);
+    if (!isAborted_) surroundings_.sendMessage(message);
+  }
+
+  template <class Task>
+  void guarded(KtErrorReason_tag otherwise, Task task) {
+    try {
+      task();
+    } catch (const TranslationFailure& failure) {
+      fail(failure.reason);
+    } catch (const std::exception& e) {
+      KT_LOG(logLevel::Error, "[translation] Exception [%d][%s]", otherwise, e.what());
+      fail(otherwise);
+    }
+  }
+
+  void fail(KtErrorReason_tag reason) {
+    if (!isQuiet_.exchange(true)) handlers_.onErrorOccurred(reason);
+  }
+
+  const TranslatorParameter parameter_;
+  const Surroundings surroundings_;
+  const std::shared_ptr<InfoGetters> getters_;
+  const Handlers handlers_;
+  const Plan plan_ = plan(parameter_.from, parameter_.to);
+  const bool isAmiVoice_ = plan_.recognizer == RecognitionService::AmiVoice;
+  const Protocol& protocol_ = isAmiVoice_ ? kAmiVoiceProtocol : kSpeechProtocol;
+  const std::shared_ptr<Recognizer> recognizer_ = std::make_shared<Recognizer>(protocol_, surroundings_.clock);
+  http::Client web_;
+  ZarQueue<std::string> sentences_{kMostSentences};
+  CanWaitEvent stopWanted_;
+  std::atomic<bool> isQuiet_ = false, isAborted_ = false;
+};
+
+VoiceTranslator::VoiceTranslator(const TranslatorParameter& parameter, const Surroundings& surroundings,
+                                 std::shared_ptr<InfoGetters> getters, Handlers handlers)
+    : work_(std::make_shared<Work>(parameter, surroundings, std::move(getters), std::move(handlers))),
+      capture_(std::make_shared<Capture>(surroundings.microphones, work_->recognizer(),
+                                         std::bind_front(&Work::onMicrophoneFailed, work_), parameter.mic,
+                                         parameter.micMute)) {}
+
+VoiceTranslator::~VoiceTranslator() { abort(); }
+
+void VoiceTranslator::prepare() {
+  recognizing_ = ZarStartThread("Recognizer", [work = work_](ZarWaiter&) { work->recognize(); });
+  translating_ = ZarStartThread("TextTranslator", [work = work_](ZarWaiter&) { work->translate(); });
+}
+
+bool VoiceTranslator::start() { return capture_->start(); }
+
+void VoiceTranslator::stop() {
+  auto& clock = work_->clock();
+  clock.callAt(clock.now() + kLastResultLimit, [weak = std::weak_ptr(work_)] {
+    if (const auto work = weak.lock()) work->abort();
+  });
+  capture_->stop();
+  work_->finish();
+}
+
+void VoiceTranslator::abort() {
+  work_->abort();
+  capture_->stop();
+}
+
+void VoiceTranslator::setMicrophoneDevice(const MicDeviceInfo& mic) { capture_->setMicrophoneDevice(mic); }
+void VoiceTranslator::muteMicrophone(bool isMuted) { capture_->muteMicrophone(isMuted); }
+
+}  // namespace ovra5::translation

@@ -1,0 +1,38 @@
+#include "src/translation/microphones.h"
+
+#include <gtest/gtest.h>
+
+#include <atomic>
+
+#include "tests/kit/soundserver.h"
+#include "tests/kit/wait.h"
+
+namespace {
+
+using namespace ovra5::translation;
+
+TEST(SystemMicrophonesTest, ChoosesByIdThenByNameThenTheDefaultAndReportsALoss) {
+  const test::SoundServer server;
+  const auto microphones = systemMicrophones();
+  // Which one it has chosen shows when that one is taken away.
+  const std::pair<MicDeviceInfo, bool> cases[] = {{{"Headset", "mic"}, false},
+                                                  {{"other", "headset"}, true},
+                                                  {{"Headset", "gone"}, true},
+                                                  {{"other", "gone"}, false}};
+  for (const auto& [mic, isHeadset] : cases) {
+    SCOPED_TRACE(mic.deviceName + "|" + mic.deviceId);
+    const auto module = server.control({"load-module", "module-remap-source", "master=room.monitor",
+                                        "source_name=headset", "source_properties=device.description=Headset"});
+    std::atomic<std::size_t> samples = 0;
+    std::atomic<bool> isLost = false;
+    const auto recording = microphones->record(
+        mic, [&](auto more, auto) { samples += more.size(); }, [&](const auto&) { isLost = true; });
+    ASSERT_TRUE(test::waitFor([&] { return samples > 0; }));
+    server.control({"unload-module", std::to_string(std::stoi(module))});
+    const auto later = samples + kSamplesPerSecond / 2;
+    ASSERT_TRUE(test::waitFor([&] { return isLost || samples > later; }));
+    EXPECT_EQ(isLost, isHeadset);
+  }
+}
+
+}  // namespace

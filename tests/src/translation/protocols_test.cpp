@@ -1,0 +1,125 @@
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "loopback/speech/session.h"
+#include "src/meetingservice/speechrequests.h"
+#include "src/translation/protocol.h"
+#include "src/translation/texttranslator.h"
+
+namespace {
+
+using namespace ovra5;
+using namespace ovra5::translation;
+
+template <class Task>
+int reasonOf(Task task) try {
+  task();
+  return 0;
+} catch (const TranslationFailure& failure) {
+  return failure.reason;
+}
+
+const AmiVoiceInfo kAmiVoice{"id", "pass word", "ami.invalid", "dsr", "engine", "word"};
+
+TEST(SpeechProtocolTest, TheAddressIsMadeOfRegionAndLanguage) {
+  EXPECT_EQ(speechDialogue({"japan-east2", "token"}, "fr-FR&x=\r\n").address,
+            "wss://japan-east2.stt.speech.microsoft.com/speech/recognition/conversation/cognitiveservices/v1"
+            "?language=fr-FR%26x%3D%0D%0A");
+  const std::pair<MSTranslatorInfo, int> refused[] = {
+      {{"", ""}, 960100},
+      {{"east", ""}, 960200},
+      {{"other.invalid/", "token"}, 960300},
+      {{"ws://127.0.0.1", "token"}, 960300},
+      {{"wss://127.0.0.1/ HTTP/1.1", "token"}, 960300},
+      {{"east", "token\r\nHost: other"}, 960300},
+  };
+  for (const auto& [info, reason] : refused)
+    EXPECT_EQ(reasonOf([&] { speechDialogue(info, "en"); }), reason) << info.speechServicesRegion;
+}
+
+TEST(SpeechProtocolTest, OnlyASuccessfulPhraseIsASentence) {
+  const std::pair<const char*, Heard> cases[] = {
+      {"X:1\r\npath: speech.phrase\r\n\r\n{\"RecognitionStatus\":\"Success\",\"DisplayText\":\"Hi.\"}",
+       {Heard::Sentence, "Hi."}},
+      {"Path:speech.phrase\r\n\r\n{\"RecognitionStatus\":\"NoMatch\",\"DisplayText\":\"Hi.\"}", {}},
+      {"Path:speech.phrase\r\n\r\n{\"RecognitionStatus\":\"Success\",\"DisplayText\":7}", {}},
+      {"Path:speech.phrase\r\n\r\n[]", {}},
+      {"Path:speech.other\r\n\r\nPath:turn.end\r\n", {}},
+      {"Path:speech.endDetected\r\n\r\n{}", {Heard::Enough}},
+      {"Path:turn.end\r\n", {Heard::Over}},
+  };
+  for (const auto& [message, heard] : cases) EXPECT_EQ(kSpeechProtocol.read(message), heard) << message;
+}
+
+TEST(AmiVoiceProtocolTest, NoSettingChangesTheCommand) {
+  const auto dialogue = amiVoiceDialogue(kAmiVoice);
+  EXPECT_EQ(dialogue.address, "wss://ami.invalid/v1/");
+  EXPECT_EQ(std::string(dialogue.greeting.at(0).payload),
+            R"(s lsb16k engine authorization="pass word" profileWords=word)");
+  const std::function<void(AmiVoiceInfo&)> faults[] = {
+      [](auto& info) { info.speechServerAddress = ""; }, [](auto& info) { info.speechServerAddress = "a@b"; },
+      [](auto& info) { info.dsrServerUri = ""; },        [](auto& info) { info.gramFileName = ""; },
+      [](auto& info) { info.gramFileName = "a\nb"; },    [](auto& info) { info.clientPassword = "a\"b"; },
+      [](auto& info) { info.userWord = "a\" key=\"b"; },
+  };
+  for (const auto& spoil : faults) {
+    auto info = kAmiVoice;
+    spoil(info);
+    EXPECT_EQ(reasonOf([&] { amiVoiceDialogue(info); }), 800000) << &spoil - faults;
+  }
+}
+
+TEST(AmiVoiceProtocolTest, NoiseIsNoSentence) {
+  const std::pair<const char*, Heard> cases[] = {
+      {R"(A{"text":"はい。"})", {Heard::Sentence, "はい。"}},
+      {R"(A {"text":"はい。","code":"o","message":"low confidence"})", {}},
+      {R"(A {"text":"。"})", {}},
+      {R"(A {"text":"_br"})", {}},
+      {R"(U {"text":"は"})", {}},
+      {"A", {}},
+      {"s no", {Heard::Refused, "s no"}},
+      {"p full", {Heard::Broken, "p full"}},
+      {"e timeout", {Heard::Broken, "e timeout"}},
+  };
+  for (const auto& [message, heard] : cases) EXPECT_EQ(kAmiVoiceProtocol.read(message), heard) << message;
+}
+
+TEST(TextReplyTest, EachUnusableReplyHasItsReason) {
+  EXPECT_EQ(analyzeResponseBody(R"([{"translations":[{"text":"eins"},{"text":"zwei"}]}])"), "eins");
+  const std::pair<const char*, int> cases[] = {
+      {"<html>", 902500},
+      {R"(<img src="http://wf.invalid/block.jpg">)", 902600},
+      {R"({"error":"no"})", 902700},
+      {"[]", 902800},
+      {R"([{"translations":[]}])", 902800},
+      {R"([{"translations":{"text":"eins"}}])", 902800},
+      {R"([{"translations":["eins"]}])", 902800},
+      {"{}", 902900},
+      {"null", 902900},
+  };
+  for (const auto& [reply, reason] : cases) EXPECT_EQ(reasonOf([&] { analyzeResponseBody(reply); }), reason) << reply;
+}
+
+// What the other tests are worth depends on servers that don't take just anything.
+TEST(LoopbackSpeechTest, RefusesWhatTheProtocolsForbid) {
+  const auto speech = speechDialogue({"east", "token"}, "en");
+  const auto &configuration = speech.greeting.at(0), &riff = speech.greeting.at(1);
+  auto undated = configuration;
+  undated.payload[undated.payload.find("X-Timestamp")] = 'Y';
+  const std::pair<std::vector<Frame>, const char*> cases[] = {
+      {{riff}, "audio before speech.config"},
+      {{configuration, speech.sound(std::string(3200, 0))}, "no RIFF header"},
+      {{undated}, "X-Timestamp"},
+      {{configuration, riff, speech.sound(std::string(8194, 0))}, "too much audio"},
+  };
+  for (const auto& [frames, rule] : cases) {
+    const auto talk = [&] {
+      const auto session = loopback::speechSession("en");
+      for (const auto& frame : frames) session->take(frame.payload, frame.opcode == Frame::Text);
+    };
+    EXPECT_THAT(talk, testing::ThrowsMessage<loopback::RecognitionSession::Violation>(testing::StrEq(rule)));
+  }
+  EXPECT_THAT(loopback::amiVoiceSession({})->take("p00", false), testing::ElementsAre(testing::StartsWith("p ")));
+}
+
+}  // namespace
