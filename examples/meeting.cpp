@@ -1,8 +1,6 @@
-// Joins a meeting, shows it in a window if there is a display, tells what happens there, and leaves on Ctrl-C.
-//
-//   ktlite-meeting SERVICE INVITATION NAME [PICTURE.png]
-//
-// The picture shows the meeting as it was at the end.
+// Joins a meeting with this computer's camera, microphone and speaker, shows it in a window if there is a display,
+// tells what happens there, and leaves on Ctrl-C.
+#include <getopt.h>
 #include <unistd.h>
 
 #include <atomic>
@@ -10,19 +8,76 @@
 #include <csignal>
 #include <iomanip>
 #include <iostream>
+#include <mutex>
+#include <optional>
 #include <sstream>
 
 #include <boost/make_shared.hpp>
 
+#include "figures.h"
 #include "ktlite/ktlite.h"
 #include "wall.h"
+#include "whiteboard.h"
 #include "window.h"
+#include "words.h"
 
 using ovra5::KtClient;
 
 namespace {
 
 constexpr timespec kFrameTime{.tv_sec = 0, .tv_nsec = 1'000'000'000 / 30};
+constexpr int kStatisticsIntervalMs = 1000;
+constexpr char kLogName[] = "ktlite-meeting";
+
+constexpr char kUsage[] = R"(ktlite-meeting [OPTION]... SERVICE INVITATION NAME
+
+  --screen           shares the first screen
+  --whiteboard TEXT  shares a board with this text
+  --picture FILE     leaves a PNG picture of the meeting as it was at the end
+  --udp              lets sound and pictures travel over UDP; without it they take TCP, through the relay
+  --log FILTER       what the conferencing stack writes to the log, such as "info" or "warning debug@ZarSignaling"
+)";
+
+struct Options {
+  const char *service{}, *invitation{}, *name{};
+  const char *whiteboard{}, *pictureFile{};
+  const char* logFilter = "warning";
+  bool sharesScreen = false, allowsUdp = false;
+};
+
+std::optional<Options> readOptions(int argc, char** argv) {
+  constexpr option kOptions[] = {
+      {"screen", no_argument, nullptr, 's'},        {"whiteboard", required_argument, nullptr, 'w'},
+      {"picture", required_argument, nullptr, 'p'}, {"udp", no_argument, nullptr, 'u'},
+      {"log", required_argument, nullptr, 'l'},     {}};
+  Options options;
+  for (int letter; (letter = getopt_long(argc, argv, "", kOptions, nullptr)) != -1;) {
+    switch (letter) {
+      case 's':
+        options.sharesScreen = true;
+        break;
+      case 'w':
+        options.whiteboard = optarg;
+        break;
+      case 'p':
+        options.pictureFile = optarg;
+        break;
+      case 'u':
+        options.allowsUdp = true;
+        break;
+      case 'l':
+        options.logFilter = optarg;
+        break;
+      default:
+        return std::nullopt;
+    }
+  }
+  if (argc - optind != 3) return std::nullopt;
+  options.service = argv[optind];
+  options.invitation = argv[optind + 1];
+  options.name = argv[optind + 2];
+  return options;
+}
 
 const auto begin = std::chrono::steady_clock::now();
 
@@ -39,19 +94,37 @@ void say(const Parts&... parts) {
 /// Hears what happens. The engine calls from its own threads.
 class Host final : public IClientEventSink, public IChatEventSink {
  public:
-  Host(KtClient& client, std::string name) : client_(client), name_(std::move(name)) {}
+  Host(KtClient& client, const Options& options) : client_(client), options_(options) {}
 
   bool hasFailed() const { return hasFailed_; }
+  std::vector<std::string> figures() const {
+    const std::lock_guard lock(mutex_);
+    return figures_;
+  }
 
  private:
   void onBeginSessionSuccess(const KtSessionInfo_tag&, const KtLogoInfo&) override {
-    client_.joinConference(name_.c_str(), {});
+    client_.joinConference(options_.name, {});
   }
   void onJoinedConference(const KtJoinedConferenceInfo_tag& meeting) override {
     std::string others;
     for (std::uint32_t i = 0; i < meeting.participantCount; ++i)
       others += std::string(i == 0 ? " with " : ", ") + meeting.participants[i]->displayName;
     say("You are in \"", meeting.conferenceStatus->conferenceName, '"', others);
+    if (options_.sharesScreen) shareScreen();
+    if (options_.whiteboard) shareWhiteboard(client_);
+    client_.startStatisticsInfo(kStatisticsIntervalMs);
+  }
+  void shareScreen() {
+    const auto shareable = client_.getWindowsAndDesktops();
+    if (!shareable || shareable->desktops.empty()) return say("There is no screen to share");
+    client_.shareSysDesktop(shareable->desktops.front().id, false);
+    client_.willStartSharingRequest({}, SharingType::Desktop, false);
+  }
+  void onConferenceStatisticsNotice(const KtConferenceStatisticsNotice& notice) override {
+    if (options_.whiteboard) drawWhiteboard(client_, options_.whiteboard);  // again and again, for who comes later
+    const std::lock_guard lock(mutex_);
+    figures_ = describe(notice.statistics);
   }
   void onParticipantJoined(const KtParticipantInfo_tag& who) override { say(who.displayName, " joins"); }
   void onParticipantLeft(const KtParticipantInfo_tag& who) override { say(who.displayName, " leaves"); }
@@ -68,38 +141,40 @@ class Host final : public IClientEventSink, public IChatEventSink {
   void onReconnectRunning() override { say("The connection was lost; trying again"); }
 
   void onRequireVersionUpdate(const char* version) override { fail("The service wants version ", version); }
-  void onBeginSessionFailed(const KtErrorInfo_tag& why) override {
-    fail("There is no session: error ", why.errorNumber);
-  }
-  void onJoinConferenceFailed(const KtErrorInfo_tag& why) override { fail("You can't join: error ", why.errorNumber); }
+  void onBeginSessionFailed(const KtErrorInfo_tag& why) override { fail("There is no session: ", describe(why)); }
+  void onJoinConferenceFailed(const KtErrorInfo_tag& why) override { fail("You can't join: ", describe(why)); }
   void onLeavedConference(const KtErrorInfo_tag& why) override {
-    if (why.errorNumber != KT_ERROR_LEFT) return fail("The meeting is over for you: ", why.errorNumber);
+    if (why.errorNumber != KT_ERROR_LEFT) return fail("The meeting is over for you: ", describe(why));
     say("You have left");
   }
-  template <class Reason>
-  void fail(const char* what, const Reason& reason) {
+  void fail(const char* what, const std::string& reason) {
     say(what, reason);
+    say("The log tells more: the newest ", kLogName, "*.log in this folder");
     hasFailed_ = true;
     kill(getpid(), SIGTERM);  // what main waits for
   }
 
   KtClient& client_;
-  const std::string name_;
+  const Options options_;
   std::atomic<bool> hasFailed_ = false;
+  mutable std::mutex mutex_;
+  std::vector<std::string> figures_;
 };
 
 /// Takes part until one of `signals` comes or the window is closed. False when something went wrong.
-bool attend(const char* service, const char* invitation, const char* name, const char* pngFile,
-            const sigset_t& signals) {
+bool attend(const Options& options, const sigset_t& signals) {
   Wall wall;
   const auto client = KtClient::createInstance();
-  const auto host = boost::make_shared<Host>(*client, name);
+  const auto host = boost::make_shared<Host>(*client, options);
   client->setClientEventSink(host);
   client->setChatEventSink(host);
   const auto views = client->getVideoSubscriber();
   views->connectRendererAddedSignal([&](const boost::shared_ptr<ovra5::IVideoRenderer>& view) {
     wall.add(view);
-    say("There is a picture of ", view->getDisplayName(), view->isContent() ? "'s screen" : "");
+    const auto title = view->getDisplayName() + (view->isContent() ? "'s screen" : "");
+    view->connectRawFrameSignal([title, first = std::make_shared<std::once_flag>()](const VideoRawFrame_tag&) {
+      std::call_once(*first, [&] { say("There is a picture of ", title); });
+    });
   });
   if (client->startLogic() != KT_SUCCESS) {
     say("The engine doesn't start; its log in this folder tells why");
@@ -115,7 +190,8 @@ bool attend(const char* service, const char* invitation, const char* name, const
   const auto window = Window::open("ktlite", area.width, area.height);
 
   say("Joining");
-  client->beginSession(service, invitation, "1.0");
+  client->setTcpConnectionForced(!options.allowsUdp);
+  client->beginSession(options.service, options.invitation, "1.0");
   while (sigtimedwait(&signals, nullptr, &kFrameTime) < 0) {
     if (!window) continue;
     if (!window->poll(resize)) break;
@@ -123,8 +199,9 @@ bool attend(const char* service, const char* invitation, const char* name, const
   }
 
   for (const auto& place : wall.places()) say("  ", place);
-  const bool isSaved = !pngFile || wall.save(pngFile, area.width, area.height);
-  if (!isSaved) say("Can't write ", pngFile);
+  for (const auto& line : host->figures()) say("  ", line);
+  const bool isSaved = !options.pictureFile || wall.save(options.pictureFile, area.width, area.height);
+  if (!isSaved) say("Can't write ", options.pictureFile);
   client->leaveConferenceSync();
   client->stopLogic();
   return isSaved && !host->hasFailed();
@@ -133,8 +210,9 @@ bool attend(const char* service, const char* invitation, const char* name, const
 }  // namespace
 
 int main(int argc, char** argv) {
-  if (argc < 4) {
-    std::cerr << "ktlite-meeting SERVICE INVITATION NAME [PICTURE.png]\n";
+  const auto options = readOptions(argc, argv);
+  if (!options) {
+    std::cerr << kUsage;
     return 2;
   }
   // Ctrl-C is waited for, so no thread may take it; the engine's threads inherit this.
@@ -145,8 +223,9 @@ int main(int argc, char** argv) {
   sigprocmask(SIG_BLOCK, &signals, nullptr);
 
   constexpr unsigned kKeptLogs = 5, kLogSize = 1 << 20, kRotatedLogs = 3;
-  KtClient::initialize(".", KT_LOG_INFO, "", kKeptLogs, kLogSize, kRotatedLogs, KT_PLATFORM_DEFAULT);
-  const bool wentWell = attend(argv[1], argv[2], argv[3], argc > 4 ? argv[4] : nullptr, signals);
+  KtClient::logBaseFileNameChange(kLogName);
+  KtClient::initialize(".", KT_LOG_INFO, options->logFilter, kKeptLogs, kLogSize, kRotatedLogs, KT_PLATFORM_DEFAULT);
+  const bool wentWell = attend(*options, signals);
   KtClient::finalize();
   return wentWell ? 0 : 1;
 }

@@ -3,8 +3,10 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <map>
 #include <mutex>
+#include <set>
 #include <string>
 #include <utility>
 #include <vector>
@@ -57,6 +59,19 @@ struct Deed {
   Parameters parameters;
 };
 
+/// What a client needs to connect its media.
+struct MediaAccess {
+  std::string portalAddress, user, password, roomKey;
+};
+
+/// What a client needs to have speech recognised and translated.
+struct SpeechAccess {
+  std::string recognitionAddress = "wss://127.0.0.1:1";  ///< set by the speech servers
+  std::string textUrl;
+  /// What has been handed out and is still good. A test lets them expire by taking them away.
+  std::set<std::string> amiVoicePasswords, speechTokens, textTokens;
+};
+
 struct State {
   std::map<std::string, Account> accounts;            ///< by id
   std::map<std::string, Room> rooms;                  ///< by id
@@ -67,8 +82,10 @@ struct State {
 
   // Where a joining client is sent.
   std::string conferenceAddress = "ws://127.0.0.1:1/";  ///< signalling; set by the signalling service
-  std::string portalAddress = "https://127.0.0.1:1/";   ///< conferencing portal; set by the media services
-  std::string portalUser = "loopback", portalPassword = "loopback";
+  /// Set by the conferencing servers. It is called inside `with`, and must not come back here. Without it a client is
+  /// sent to a portal that isn't there.
+  std::function<MediaAccess(const Visitor&, const Room&)> grantMedia;
+  SpeechAccess speech;
 
   Visitor* findVisitor(const std::string& token) {
     for (auto& visitor : visitors) {

@@ -76,12 +76,15 @@ picojson::object prepareJoin(State& state, Visitor& visitor, const Parameters& p
   visitor.isGuest = at(parameters, "anonymous") == "1";
   if (visitor.displayName.empty()) visitor.displayName = "Guest";
   visitor.stage = parameters.contains("action_JoinToLobby") ? Stage::InLobby : Stage::Prepared;
+  const auto media = state.grantMedia
+                         ? state.grantMedia(visitor, room)
+                         : MediaAccess{"https://127.0.0.1:1/", "loopback", "loopback", room.meetingID + "-key"};
   return reply("200", object({{"conferenceAddress", state.conferenceAddress},
                               {"displayName", visitor.displayName},
-                              {"un", state.portalUser},
-                              {"pw", state.portalPassword},
-                              {"darodRoomKey", room.meetingID + "-key"},
-                              {"portalAddress", state.portalAddress},
+                              {"un", media.user},
+                              {"pw", media.password},
+                              {"darodRoomKey", media.roomKey},
+                              {"portalAddress", media.portalAddress},
                               {"conferenceID", room.meetingID},
                               {"locationTag", "local"},
                               {"isGuest", visitor.isGuest},
@@ -148,14 +151,43 @@ picojson::object surveyDetail(State& state, Visitor&, const Parameters& paramete
   return reply("404", {}, "no such survey");
 }
 
+std::string handOut(std::set<std::string>& secrets, const std::string& kind) {
+  return *secrets.insert(newName(kind)).first;
+}
+
+picojson::object speechSettings(State& state, Visitor&, const Parameters& parameters) {
+  if (!state.findMeeting(at(parameters, "conferenceID"))) return reply("404", {}, "no such meeting");
+  return reply("200", object({{"AmiClientId", "loopback"},
+                              {"AmiClientPassword", handOut(state.speech.amiVoicePasswords, "amivoice-secret")},
+                              {"AmiSpeechServerAddress", state.speech.recognitionAddress},
+                              {"AmiDsrServerUri", state.speech.recognitionAddress},
+                              {"AmiGramFileName", "-a-general"},
+                              {"AmiUserWord", "loopback るーぷばっく"}}));
+}
+
+picojson::object translatorToken(State& state, Visitor&, const Parameters& parameters) {
+  if (!state.findMeeting(at(parameters, "conferenceID"))) return reply("404", {}, "no such meeting");
+  return reply("200", object({{"MSSpeechServicesRegion", state.speech.recognitionAddress},
+                              {"MSSpeechServicesToken", handOut(state.speech.speechTokens, "speech-secret")},
+                              {"MSTextURL", state.speech.textUrl},
+                              {"MSTextToken", handOut(state.speech.textTokens, "text-secret")}}));
+}
+
 template <const char* text>
 picojson::object constant(State&, Visitor&, const Parameters&) {
   return reply("200", membersOf(text));
 }
 
 constexpr char kLanguages[] = R"({"type":"source",
-    "speechSourceLangList":[{"label":"English","v-code":"en-US","m-code":"en","isWritingDirectionRightToLeft":false}],
-    "speechTransLangList":[{"label":"Arabic","v-code":"ar-EG","m-code":"ar","isWritingDirectionRightToLeft":true}]})";
+    "speechSourceLangList":[
+      {"label":"English","v-code":"en","m-code":"en-US","isWritingDirectionRightToLeft":false},
+      {"label":"Japanese","v-code":"ja","m-code":"ja","isWritingDirectionRightToLeft":false},
+      {"label":"French","v-code":"fr","m-code":"fr-FR","isWritingDirectionRightToLeft":false}],
+    "speechTransLangList":[
+      {"label":"Arabic","v-code":"ar","m-code":"ar","isWritingDirectionRightToLeft":true},
+      {"label":"English","v-code":"en","m-code":"en","isWritingDirectionRightToLeft":false},
+      {"label":"Japanese","v-code":"ja","m-code":"ja","isWritingDirectionRightToLeft":false},
+      {"label":"French","v-code":"fr","m-code":"fr","isWritingDirectionRightToLeft":false}]})";
 constexpr char kCountries[] = R"({"your_country":{"index":1},"countries":{"country":[
     {"id":"1","region":"Asia","name":"Japan","code":"81"},{"id":"2","region":"America","name":"USA","code":"1"}]}})";
 constexpr char kAddresses[] = R"({"count":1,"addresses":{"address":[
@@ -177,6 +209,8 @@ constexpr Action kActions[] = {
     {"action_GetQuickEnqueteList", listSurveys},
     {"action_GetQuickEnqueteDetail", surveyDetail},
     {"action_GetSpeechLang", constant<kLanguages>},
+    {"action_GetSpeechApiSetting", speechSettings},
+    {"action_GetTranslatorToken", translatorToken},
     {"action_get_country_codes", constant<kCountries>},
     {"action_get_videoconf_list", constant<kAddresses>},
 };

@@ -13,6 +13,7 @@ namespace loopback {
 namespace {
 
 constexpr char kMeetingPath[] = "/api/meeting";
+constexpr char kTextPath[] = "/translate";
 
 boost::asio::ssl::context makeTls(const Credentials& host) {
   boost::asio::ssl::context context(boost::asio::ssl::context::tls_server);
@@ -24,7 +25,8 @@ boost::asio::ssl::context makeTls(const Credentials& host) {
 }  // namespace
 
 struct Service::Parts {
-  explicit Parts(const std::vector<std::string>& hosts) : tls(makeTls(authority.issue(hosts))) {}
+  explicit Parts(const std::vector<std::string>& hosts)
+      : certificate(authority.issue(hosts)), tls(makeTls(certificate)) {}
 
   Answer respond(const Request& request) {
     std::function<Answer(const Request&)> scripted;
@@ -37,7 +39,9 @@ struct Service::Parts {
     }
     if (scripted) return scripted(request);
     if (request.resource() == "/emp.html") return {.body = "<html></html>"};
-    const auto answer = request.resource() == kMeetingPath ? answerMeetingService : answerPortal;
+    const auto answer = request.resource() == kMeetingPath ? answerMeetingService
+                        : request.resource() == kTextPath  ? answerTextService
+                                                           : answerPortal;
     try {
       return meetings.with([&](State& state) { return answer(state, request); });
     } catch (const std::exception&) {
@@ -46,6 +50,7 @@ struct Service::Parts {
   }
 
   Authority authority;
+  const Credentials certificate;
   boost::asio::ssl::context tls;
   Meetings meetings;
   mutable std::mutex mutex;
@@ -56,7 +61,8 @@ struct Service::Parts {
 };
 
 Service::Service(const std::vector<std::string>& hosts) : parts_(std::make_unique<Parts>(hosts)) {
-  meetings().with([](State& state) {
+  meetings().with([this](State& state) {
+    state.speech.textUrl = portalUrl() + kTextPath;
     state.accounts["user"] = {"user", "secret", "A user"};
     state.rooms["room-1"] = {.id = "room-1", .name = "Open room", .pinCode = "1111"};
     state.rooms["room-2"] = {.id = "room-2", .name = "Closed room", .password = "sesame"};
@@ -73,6 +79,7 @@ std::uint16_t Service::proxyPort() const { return parts_->proxy.port(); }
 void Service::setProxyCredentials(const std::string& user, const std::string& password) {
   parts_->proxy.setCredentials(user, password);
 }
+void Service::mapProxyPort(std::uint16_t asked, std::uint16_t served) { parts_->proxy.mapPort(asked, served); }
 int Service::proxiedConnections() const { return parts_->proxy.forwarded(); }
 
 std::string Service::invite(const std::string& roomID) {
@@ -100,5 +107,6 @@ int Service::openConnections() const { return parts_->web.listener().open(); }
 
 Meetings& Service::meetings() { return parts_->meetings; }
 boost::asio::ssl::context& Service::tls() { return parts_->tls; }
+const Credentials& Service::certificate() const { return parts_->certificate; }
 
 }  // namespace loopback

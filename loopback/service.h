@@ -17,6 +17,7 @@
 #include <string>
 #include <vector>
 
+#include "loopback/authority/authority.h"
 #include "loopback/meetings.h"
 
 namespace boost::asio::ssl {
@@ -29,7 +30,10 @@ struct Request {
   std::string method, path, contentType, body;
   std::string action;     ///< the form field that begins with "action_"
   Parameters parameters;  ///< the form, decoded; of a file part its content, and its name under "….filename"
+  std::map<std::string, std::string> headers{};  ///< by their names in lower case
 
+  /// Empty when the request has none of that name.
+  std::string header(const std::string& name) const { return headers.contains(name) ? headers.at(name) : ""; }
   /// The path without its query.
   std::string resource() const { return path.substr(0, path.find('?')); }
 };
@@ -37,16 +41,17 @@ struct Request {
 struct Answer {
   unsigned status = 200;
   std::string body{};
-  std::chrono::milliseconds delay{0};  ///< before the answer; the service's end cuts it short
-  bool isChunked = false;              ///< doesn't announce its length
-  bool isCutOff = false;               ///< only half of the body, then the connection is closed
+  std::chrono::milliseconds delay{0};            ///< before the answer; the service's end cuts it short
+  bool isChunked = false;                        ///< doesn't announce its length
+  bool isCutOff = false;                         ///< only half of the body, then the connection is closed
+  std::map<std::string, std::string> headers{};  ///< beside or in place of those that every answer has
 };
 
 class Service {
  public:
   /// Starts with one account ("user", password "secret") and the rooms "room-1" (open, PIN code 1111), "room-2"
   /// (password "sesame") and "room-3" (with a lobby). The names are those in its certificate.
-  explicit Service(const std::vector<std::string>& hosts = {"localhost", "127.0.0.1"});
+  explicit Service(const std::vector<std::string>& hosts = {"127.0.0.1", "localhost"});
   ~Service();
   Service(const Service&) = delete;
   Service& operator=(const Service&) = delete;
@@ -58,6 +63,8 @@ class Service {
   /// The forward proxy. With credentials it asks for them.
   std::uint16_t proxyPort() const;
   void setProxyCredentials(const std::string& user, const std::string& password);
+  /// Its tunnels to port `asked` lead to `served`: for a port that clients know by heart.
+  void mapProxyPort(std::uint16_t asked, std::uint16_t served);
   int proxiedConnections() const;  ///< tunnels that it has opened
 
   /// A token with which an application can begin a session in this room, as starting a meeting at the portal gives it.
@@ -74,6 +81,7 @@ class Service {
   Meetings& meetings();
   /// For further services that listen with the same certificate.
   boost::asio::ssl::context& tls();
+  const Credentials& certificate() const;
 
  private:
   struct Parts;

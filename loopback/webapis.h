@@ -1,4 +1,4 @@
-// The two web APIs as functions on the service's state, and what they have in common.
+// The web APIs as functions on the service's state, and what they have in common.
 #pragma once
 
 #include <string>
@@ -9,9 +9,11 @@
 
 namespace loopback {
 
-/// Both throw std::exception for a request whose fields make no sense.
+/// They throw std::exception for a request whose fields make no sense.
 Answer answerPortal(State& state, const Request& request);
 Answer answerMeetingService(State& state, const Request& request);
+/// Translates a text by putting the target before it: "[de] good morning".
+Answer answerTextService(State& state, const Request& request);
 
 /// What a client sends as "volatileToken" to show that it holds this invitation.
 std::string proofOf(const std::string& invitation);

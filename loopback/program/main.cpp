@@ -1,77 +1,103 @@
-// ktlite-loopback: a meeting service on this machine, with a meeting in "room-1" that can be filled from the keyboard.
-// Runs until the end of the input or an interrupt.
+// ktlite-loopback: a whole meeting service on this machine. Runs until the end of the input or an interrupt.
 #include <csignal>
 #include <exception>
+#include <iomanip>
 #include <iostream>
 #include <sstream>
 
-#include "loopback/extras/extras.h"
+#include "loopback/conferencing/conferencing.h"
 #include "loopback/service.h"
+#include "loopback/signalling/signalling.h"
+#include "loopback/speech/speech.h"
 #include "loopback/webapis.h"
 
 namespace {
 
+constexpr char kOpenRoom[] = "room-1";
+constexpr std::uint16_t kRelayPortBehindProxies = 443;
+
 constexpr char kCommands[] = R"(
-  join ID NAME       somebody joins            camera ID on|off   has a picture
-  leave ID           and leaves                share ID on|off    shares a screen
-  write ID TEXT      writes in the chat        speak ID           speaks, and is shown before the others
-  invite             prints a new invitation
+  invite [ROOM]    prints a new invitation: to room-1, to room-2 (password "sesame") or to room-3 (with a lobby)
+  account [NAME]   prints a new account of the conferencing portal
 )";
 
-void run(const std::string& line, loopback::Extras& extras, loopback::Service& service) {
-  std::istringstream words(line);
-  std::string command, id, rest;
-  words >> command >> id;
-  std::getline(words >> std::ws, rest);
-  if (command == "join") return extras.join(id, rest);
-  if (command == "leave") return extras.leave(id);
-  if (command == "camera") return extras.setCamera(id, rest == "on");
-  if (command == "share") return extras.setShare(id, rest == "on");
-  if (command == "speak") return extras.speak(id);
-  if (command == "write") return extras.write(id, rest);
-  if (command == "invite") {
-    std::cout << service.invite("room-1") << std::endl;
-  } else if (!command.empty()) {
-    std::cout << kCommands << std::endl;
-  }
+/// Scripts take a name and its value apart where there are two blanks.
+void print(const char* name, const std::string& value) {
+  constexpr int kNameWidth = 21;
+  std::cout << std::left << std::setw(kNameWidth) << name << value << '\n';
 }
 
-/// Scripts read the first block, up to the empty line.
-void introduce(loopback::Service& service, const loopback::Signalling& signalling) {
-  const auto invitation = service.invite("room-1");
-  const auto curl = "  curl --cacert " + service.authorityFile() + ' ';
-  std::cout << "Portal           " << service.portalUrl() << '\n'
-            << "Meeting service  " << service.meetingUrl() << '\n'
-            << "Invitation       " << invitation << '\n'
-            << "Signalling       " << signalling.secureAddress() << '\n'
-            << "Web proxy        127.0.0.1:" << service.proxyPort() << '\n'
-            << "Authority        " << service.authorityFile() << "\n\n"
-            << "The portal knows \"user\" with the password \"secret\", and the PIN code 1111. Programs that use the\n"
-            << "engine believe the service when SSL_CERT_FILE names its authority. From another terminal:\n\n"
-            << curl << service.portalUrl() << "/api/ktlite/user/ -d 'action_login_with_account&id=user&pw=secret'\n"
-            << curl << service.meetingUrl()
-            << " -d 'action_StartConferenceSession&volatileToken=" << loopback::proofOf(invitation) << "'\n"
-            << kCommands << std::endl;
-}
+class Program {
+ public:
+  Program() {
+    service_.meetings().with([&](loopback::State& state) { state.conferenceAddress = signalling_.secureAddress(); });
+    service_.mapProxyPort(kRelayPortBehindProxies, conferencing_.relay().port());
+    conferencing_.serve(service_.meetings());
+  }
+
+  /// Scripts read the first block, up to the empty line.
+  void introduce() {
+    const auto invitation = service_.invite(kOpenRoom);
+    print("Portal", service_.portalUrl());
+    print("Meeting service", service_.meetingUrl());
+    print("Invitation", invitation);
+    print("Signalling", signalling_.secureAddress());
+    print("Web proxy", "127.0.0.1:" + std::to_string(service_.proxyPort()));
+    printAccount("A visitor");
+    print("Authority", service_.authorityFile());
+
+    const auto curl = "  curl --cacert " + service_.authorityFile() + ' ';
+    std::cout
+        << "\nThe portal knows \"user\" with the password \"secret\", and the PIN code 1111. Programs that use the\n"
+        << "engine believe the service when SSL_CERT_FILE names its authority. From another terminal:\n\n"
+        << curl << service_.portalUrl() << "/api/ktlite/user/ -d 'action_login_with_account&id=user&pw=secret'\n"
+        << curl << service_.meetingUrl()
+        << " -d 'action_StartConferenceSession&volatileToken=" << loopback::proofOf(invitation) << "'\n"
+        << kCommands << std::endl;
+  }
+
+  void run(const std::string& line) {
+    std::istringstream words(line);
+    std::string command, argument;
+    std::getline(words >> command >> std::ws, argument);
+    if (command == "invite") {
+      std::cout << service_.invite(argument.empty() ? kOpenRoom : argument) << '\n';
+    } else if (command == "account") {
+      printAccount(argument.empty() ? "A visitor" : argument);
+    } else if (!command.empty()) {
+      std::cout << kCommands << '\n';
+    }
+    std::cout.flush();
+  }
+
+ private:
+  /// For a client that comes by another meeting service.
+  void printAccount(const std::string& displayName) {
+    const auto access = conferencing_.grant(displayName, kOpenRoom);
+    print("Conferencing portal", access.portalAddress);
+    print("Account", access.user);
+    print("Password", access.password);
+    print("Room key", access.roomKey);
+  }
+
+  loopback::Service service_;
+  loopback::Signalling signalling_{service_.meetings(), service_.tls()};
+  loopback::Speech speech_{service_.meetings(), service_.tls()};
+  loopback::Conferencing conferencing_{service_.certificate()};
+};
 
 }  // namespace
 
-int main() {
+int main() try {
   struct sigaction end {};
   end.sa_handler = [](int) {};  // ends the wait for a line, so that the service clears its files away
   sigaction(SIGINT, &end, nullptr);
   sigaction(SIGTERM, &end, nullptr);
 
-  loopback::Service service;
-  loopback::Signalling signalling(service.meetings(), service.tls());
-  service.meetings().with([&](loopback::State& state) { state.conferenceAddress = signalling.secureAddress(); });
-  loopback::Extras extras(service.meetings(), signalling, "room-1");
-  introduce(service, signalling);
-  for (std::string line; std::getline(std::cin, line);) {
-    try {
-      run(line, extras, service);
-    } catch (const std::exception& error) {
-      std::cout << error.what() << std::endl;
-    }
-  }
+  Program program;
+  program.introduce();
+  for (std::string line; std::getline(std::cin, line);) program.run(line);
+} catch (const std::exception& error) {
+  std::cerr << error.what() << '\n';
+  return 1;
 }

@@ -36,10 +36,6 @@ FLOORS = [
 PLACES = {f"zar/{folder}": (floor, side)
           for floor, sides in enumerate(FLOORS) for side, folders in sides.items() for folder in folders}
 
-EXCEPTIONS = {
-    ("loopback/conference/statistics.cpp", "ktlite/statistics.h"): "its statistics fill every field of the records",
-}
-
 INCLUDE = re.compile(r'^\s*#\s*include\s*["<]((?:ktlite|tests|%s)/[^">]+)[">]' % "|".join(ALLOWED), re.M)
 
 
@@ -76,7 +72,7 @@ def main(root):
     def module_of(name):
         return next(folder for folder in folders_of(name) if (root / folder / "CMakeLists.txt").exists())
 
-    used, wrong, needs = set(), [], {}
+    wrong, needs = [], {}
     for layer in ALLOWED:
         for path in sorted((root / layer).rglob("*")):
             if path.suffix not in {".h", ".hpp", ".cpp"}:
@@ -85,14 +81,10 @@ def main(root):
             if layer == "zar" and not place_of(name):
                 wrong.append(f"{name} is on no floor")
             for included in INCLUDE.findall(path.read_text()):
-                if (name, included) in EXCEPTIONS:
-                    used.add((name, included))
-                elif text := objection(name, included):
+                if text := objection(name, included):
                     wrong.append(f"{name}: {text}")
                 elif not is_record(included) and module_of(name) != module_of(included):
                     needs.setdefault(module_of(name), set()).add(module_of(included))
-    wrong += [f"{name} no longer includes {included}: strike the exception"
-              for name, included in EXCEPTIONS.keys() - used]
     try:
         graphlib.TopologicalSorter(needs).prepare()
     except graphlib.CycleError as circle:

@@ -5,14 +5,14 @@
 #include <functional>
 #include <vector>
 
-#include "loopback/conference/picture.h"
 #include "src/darod/framestream.h"
 #include "src/darod/run.h"
+#include "tests/simulation/picture.h"
 
 namespace {
 
 using namespace ovra5::core::conference;
-using loopback::Picture;
+using simulation::Picture;
 
 // With a second thread the C library takes its locks and counts references for real, as in every engine.
 const bool hasThreads = [] {

@@ -7,10 +7,10 @@
 #include "base/http/client.h"
 #include "base/tls/trust.h"
 #include "ktlite/ktclient.h"
-#include "loopback/conference/conference.h"
 #include "loopback/service.h"
 #include "loopback/signalling/signalling.h"
 #include "tests/kit/files.h"
+#include "tests/simulation/conference.h"
 
 namespace {
 
@@ -48,7 +48,7 @@ BENCHMARK(OneRequest)->Unit(benchmark::kMillisecond)->UseRealTime();
 /// its own.
 void Join(benchmark::State& state) {
   World world;
-  loopback::Conference::instance().reset();
+  simulation::Conference::instance().reset();
   const test::ScratchFolder log;
   ovra5::KtClient::initialize(log.path().c_str(), KT_LOG_INFO, "none", 1, 1 << 24, 1, KT_PLATFORM_DEFAULT);
   auto client = ovra5::KtClient::createInstance();

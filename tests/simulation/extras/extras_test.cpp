@@ -1,5 +1,5 @@
 // A client in a meeting of people who have none.
-#include "loopback/extras/extras.h"
+#include "tests/simulation/extras/extras.h"
 
 #include "tests/src/ktclientimpl/fixture.h"
 
@@ -45,7 +45,7 @@ struct Chat : IChatEventSink {
 using ExtrasTest = test::ClientTest;
 
 TEST_F(ExtrasTest, AreHeardAndSeen) {
-  loopback::Extras extras(service.meetings(), signalling, "room-1");
+  simulation::Extras extras(service.meetings(), signalling, "room-1");
   extras.join("chloe", "Chloe");
   extras.setCamera("chloe", true);
   Views views;

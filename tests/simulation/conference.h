@@ -1,7 +1,7 @@
 // A whole meeting inside this process, behind the door through which the engine uses the conferencing stack. Linked in
 // the stack's place it has devices, lets the engine join, and shows moving pictures of everybody who is there.
 //
-//   auto& conference = loopback::Conference::instance();
+//   auto& conference = simulation::Conference::instance();
 //   conference.join("ada", "Ada");
 //   conference.setCamera("ada", true);
 //   …                                                    // the engine joins by any of its roads
@@ -16,7 +16,7 @@
 
 #include "zar/deriduzuviz/connector.h"
 
-namespace loopback {
+namespace simulation {
 
 enum class DeviceKind { Camera, Microphone, Speaker, Monitor, Window };
 
@@ -61,7 +61,7 @@ class Conference {
   // ---- what has come of it
   int connectors() const;   ///< that exist
   int connections() const;  ///< that are being made, in use or taken down
-  /// The latest operations (up to 10,000) since the last reset, with what matters of their arguments; of a password, a
+  /// The latest operations (up to 10,000) since the last reset, with what matters of their arguments; of a secret, a
   /// star for each character.
   std::vector<std::string> calls() const;
   /// How many operations whose text begins like this were called.
@@ -82,4 +82,4 @@ class Conference {
 /// The colour (blue, green, red) that fills most of a participant's or device's pictures.
 std::array<std::uint8_t, 3> colourOf(const std::string& name);
 
-}  // namespace loopback
+}  // namespace simulation

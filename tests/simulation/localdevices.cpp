@@ -1,11 +1,11 @@
 // The devices of this computer, and pictures and sound from them.
 #include "zar/deriduzuviz/localdevices.h"
 
-#include "loopback/conference/state.h"
+#include "tests/simulation/state.h"
 
-using loopback::accept;
-using loopback::Picture;
-using loopback::world;
+using simulation::accept;
+using simulation::Picture;
+using simulation::world;
 using Lock = std::lock_guard<std::mutex>;
 using std::chrono::nanoseconds;
 
@@ -65,7 +65,7 @@ bool registerFrames(VirezIzidizira& connector, const char* operation, Picture::M
                     DarodLocalFrameListener<Device> listener, const std::shared_ptr<Device>& device,
                     std::uint32_t width, std::uint32_t height, nanoseconds interval) {
   const Lock lock(world().mutex);
-  if (!device || !accept(operation, loopback::describePictures(device->id, width, height, interval))) return false;
+  if (!device || !accept(operation, simulation::describePictures(device->id, width, height, interval))) return false;
   return world().has(device) && connector.listen(operation, motif, device->name, width, height, interval,
                                                  [listener = std::move(listener),
                                                   device](const DarodVideoFrame& frame) { listener(device, frame); });
@@ -93,7 +93,7 @@ bool VirezIzidizira::listen(const std::string& what, Picture::Motif motif, const
   }
   if (std::uint64_t{width} * height > kMostPixels || interval.count() < 0) return false;
   unlisten(what);
-  const auto feed = std::make_shared<loopback::Feed>();
+  const auto feed = std::make_shared<simulation::Feed>();
   feed->picture = std::make_shared<Picture>(motif, name, width, height);
   feed->listener = std::move(listener);
   feed->interval = interval.count() == 0 ? kDefaultInterval : interval;
@@ -109,7 +109,7 @@ void VirezIzidizira::unlisten(const std::string& what) {
   if (const auto ending = feeds.extract(what)) ending.mapped()->isWanted = false;
 }
 
-void VirezIzidizira::sendPictures(const std::shared_ptr<loopback::Feed>& feed) {
+void VirezIzidizira::sendPictures(const std::shared_ptr<simulation::Feed>& feed) {
   media.callAt(feed->next, [self = weak_from_this(), feed] {
     const auto alive = self.lock();
     if (!alive || !feed->isWanted) return;
@@ -267,7 +267,7 @@ std::string DarodLocalCameraGetName(const DarodLocalCamera& camera) { return cam
 bool DarodLocalCameraSetMaxConstraint(DarodLocalCamera& camera, std::uint32_t width, std::uint32_t height,
                                       nanoseconds interval) {
   const Lock lock(world().mutex);
-  return accept(__func__, loopback::describePictures(camera.id, width, height, interval));
+  return accept(__func__, simulation::describePictures(camera.id, width, height, interval));
 }
 
 std::string DarodLocalMicrophoneGetId(const DarodLocalMicrophone& microphone) { return microphone.id; }

@@ -1,4 +1,4 @@
-#include "loopback/conference/videoframe.h"
+#include "tests/simulation/videoframe.h"
 
 std::shared_ptr<DarodVideoFrame> DarodVideoFrameConstructFromKnownFormatWithExternalBuffer(
     DarodMediaFormat format, const std::uint8_t* buffer, std::size_t size, std::function<void()> onReleased,

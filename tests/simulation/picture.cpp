@@ -1,4 +1,4 @@
-#include "loopback/conference/picture.h"
+#include "tests/simulation/picture.h"
 
 #include <libyuv.h>
 
@@ -6,10 +6,10 @@
 #include <cmath>
 #include <cstring>
 
-#include "loopback/conference/conference.h"
-#include "loopback/conference/videoframe.h"
+#include "tests/simulation/conference.h"
+#include "tests/simulation/videoframe.h"
 
-namespace loopback {
+namespace simulation {
 namespace {
 
 constexpr std::uint32_t kMarkSteps = 60;
@@ -189,4 +189,4 @@ bool Picture::owns(const void* address) const {
   return byte >= m_pixels.data() && byte < m_pixels.data() + m_pixels.size();
 }
 
-}  // namespace loopback
+}  // namespace simulation

@@ -1,12 +1,12 @@
 // The others in the meeting.
 #include "zar/deriduzuviz/participants.h"
 
-#include "loopback/conference/state.h"
+#include "tests/simulation/state.h"
 
-using loopback::accept;
-using loopback::Person;
-using loopback::Picture;
-using loopback::world;
+using simulation::accept;
+using simulation::Person;
+using simulation::Picture;
+using simulation::world;
 using Lock = std::lock_guard<std::mutex>;
 using std::chrono::nanoseconds;
 
@@ -27,7 +27,7 @@ bool registerFrames(VirezIzidizira& connector, const char* operation, std::share
                     const std::shared_ptr<Device>& device, std::uint32_t width, std::uint32_t height,
                     nanoseconds interval) {
   const Lock lock(world().mutex);
-  if (!device || !accept(operation, loopback::describePictures(device->id, width, height, interval))) return false;
+  if (!device || !accept(operation, simulation::describePictures(device->id, width, height, interval))) return false;
   if (connector.state != ConnectorState::Connected) return false;
   for (const auto& [key, person] : world().people) {
     if (person.*which != device) continue;

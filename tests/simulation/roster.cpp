@@ -1,4 +1,4 @@
-#include "loopback/conference/roster.h"
+#include "tests/simulation/roster.h"
 
 #include <arpa/inet.h>
 #include <picojson.h>
@@ -9,9 +9,9 @@
 #include <cerrno>
 #include <cstdlib>
 
-#include "loopback/conference/conference.h"
+#include "tests/simulation/conference.h"
 
-namespace loopback {
+namespace simulation {
 namespace {
 
 constexpr char kThisMachine[] = "127.0.0.1";
@@ -70,4 +70,4 @@ bool Roster::update() {
   return !isOver;
 }
 
-}  // namespace loopback
+}  // namespace simulation

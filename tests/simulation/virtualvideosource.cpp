@@ -3,11 +3,11 @@
 
 #include <cstring>
 
-#include "loopback/conference/state.h"
-#include "loopback/conference/videoframe.h"
+#include "tests/simulation/state.h"
+#include "tests/simulation/videoframe.h"
 
-using loopback::accept;
-using loopback::world;
+using simulation::accept;
+using simulation::world;
 using Lock = std::lock_guard<std::mutex>;
 
 namespace {
@@ -57,7 +57,7 @@ bool VirezIzidiziraDestroyVirtualVideoSource(VirezIzidizira& connector,
   {
     const Lock lock(world().mutex);
     if (!accept(__func__, source->id)) return false;
-    connector.selectedVirtual = nullptr;
+    if (connector.selectedVirtual == source) connector.selectedVirtual = nullptr;
     connector.updateVirtualSource();
     std::erase(connector.virtualSources, source);
     onRemoved = connector.virtualEvents.onRemoved;

@@ -1,10 +1,10 @@
-#include "loopback/conference/conference.h"
+#include "tests/simulation/conference.h"
 
 #include <algorithm>
 
-#include "loopback/conference/state.h"
+#include "tests/simulation/state.h"
 
-namespace loopback {
+namespace simulation {
 namespace {
 
 constexpr std::size_t kRememberedCalls = 10000;
@@ -290,4 +290,4 @@ Conference::Image Conference::receivedImage() const {
   return world().receivedImage;
 }
 
-}  // namespace loopback
+}  // namespace simulation

@@ -1,10 +1,10 @@
 // Joining and leaving, and what else concerns the connector itself.
 #include "zar/deriduzuviz/connector.h"
 
-#include "loopback/conference/state.h"
+#include "tests/simulation/state.h"
 
-using loopback::accept;
-using loopback::world;
+using simulation::accept;
+using simulation::world;
 using Lock = std::lock_guard<std::mutex>;
 using std::chrono::milliseconds;
 
@@ -27,7 +27,7 @@ void VirezIzidizira::later(std::function<void(VirezIzidizira&)> step, millisecon
   });
 }
 
-void VirezIzidizira::follow(const std::shared_ptr<loopback::Roster>& roster, unsigned followed) {
+void VirezIzidizira::follow(const std::shared_ptr<simulation::Roster>& roster, unsigned followed) {
   later(
       [=](VirezIzidizira& self) {
         const bool isCurrent = [&] {
@@ -103,10 +103,15 @@ bool VirezIzidizira::endConnection(std::function<void(const VirezIzidiziraConnec
 
 namespace {
 
+std::string stars(const std::string& secret) { return std::string(secret.size(), '*'); }
+
 bool connect(VirezIzidizira& connector, const char* operation, const std::string& host,
-             VirezIzidiziraConnectionEvents events, std::optional<VirezIzidiziraFailReason> failure = std::nullopt) {
+             std::initializer_list<std::string> arguments, VirezIzidiziraConnectionEvents events,
+             std::optional<VirezIzidiziraFailReason> failure = std::nullopt) {
+  std::string details = host;
+  for (const auto& argument : arguments) details += ' ' + argument;
   const Lock lock(world().mutex);
-  if (!accept(operation, host) || connector.state != ConnectorState::Ready) return false;
+  if (!accept(operation, details) || connector.state != ConnectorState::Ready) return false;
   if (!events.onConnected || !events.onFailed || !events.onDisconnected) return false;
   connector.state = ConnectorState::Connecting;
   connector.connection = std::move(events);
@@ -114,7 +119,7 @@ bool connect(VirezIzidizira& connector, const char* operation, const std::string
   connector.later(
       [failure, attempt = ++connector.attempt](VirezIzidizira& now) {
         const Lock again(world().mutex);
-        loopback::waitWhileHeld(loopback::Conference::kJoining);
+        simulation::waitWhileHeld(simulation::Conference::kJoining);
         if (now.attempt != attempt) return;
         if (failure) {
           now.endConnection([reason = *failure](const auto& events) { events.onFailed(reason); });
@@ -123,7 +128,7 @@ bool connect(VirezIzidizira& connector, const char* operation, const std::string
         }
       },
       world().joinDuration);
-  connector.follow(std::make_shared<loopback::Roster>(host), connector.attempt);
+  connector.follow(std::make_shared<simulation::Roster>(host), connector.attempt);
   return true;
 }
 
@@ -173,34 +178,36 @@ bool VirezIzidiziraConnect(VirezIzidizira& connector, const std::string& host, c
   std::optional<VirezIzidiziraFailReason> failure;
   if (token.empty() || resourceId.empty()) failure = VirezIzidiziraFailReason::InvalidToken;
   if (displayName.size() > kLongestDisplayName) failure = VirezIzidiziraFailReason::InvalidDisplayNameLength;
-  return connect(connector, __func__, host, std::move(events), failure);
+  return connect(connector, __func__, host, {stars(token), displayName, resourceId}, std::move(events), failure);
 }
 bool VirezIzidiziraConnectToRoomAsGuest(VirezIzidizira& connector, const std::string& host,
-                                        const std::string& displayName, const std::string&, const std::string&,
-                                        VirezIzidiziraConnectionEvents events) {
+                                        const std::string& displayName, const std::string& roomKey,
+                                        const std::string& roomPin, VirezIzidiziraConnectionEvents events) {
   std::optional<VirezIzidiziraFailReason> failure;
   if (displayName.size() > kLongestDisplayName) failure = VirezIzidiziraFailReason::InvalidDisplayNameLength;
-  return connect(connector, __func__, host, std::move(events), failure);
+  return connect(connector, __func__, host, {displayName, roomKey, stars(roomPin)}, std::move(events), failure);
 }
-bool VirezIzidiziraConnectToRoomWithId(VirezIzidizira& connector, const std::string& host, const std::string&,
-                                       const std::string&, const std::string&, const std::string&,
-                                       VirezIzidiziraConnectionEvents events) {
-  return connect(connector, __func__, host, std::move(events));
+bool VirezIzidiziraConnectToRoomWithId(VirezIzidizira& connector, const std::string& host, const std::string& userName,
+                                       const std::string& password, const std::string& roomId,
+                                       const std::string& roomPin, VirezIzidiziraConnectionEvents events) {
+  return connect(connector, __func__, host, {userName, stars(password), roomId, stars(roomPin)}, std::move(events));
 }
-bool VirezIzidiziraConnectToRoomWithKey(VirezIzidizira& connector, const std::string& host, const std::string&,
-                                        const std::string&, const std::string&, const std::string&,
-                                        VirezIzidiziraConnectionEvents events) {
-  return connect(connector, __func__, host, std::move(events));
+bool VirezIzidiziraConnectToRoomWithKey(VirezIzidizira& connector, const std::string& host, const std::string& userName,
+                                        const std::string& password, const std::string& roomKey,
+                                        const std::string& roomPin, VirezIzidiziraConnectionEvents events) {
+  return connect(connector, __func__, host, {userName, stars(password), roomKey, stars(roomPin)}, std::move(events));
 }
-bool VirezIzidiziraConnectToRoomWithTokenAndId(VirezIzidizira& connector, const std::string& host, const std::string&,
-                                               const std::string&, const std::string&, const std::string&,
+bool VirezIzidiziraConnectToRoomWithTokenAndId(VirezIzidizira& connector, const std::string& host,
+                                               const std::string& userName, const std::string& token,
+                                               const std::string& roomId, const std::string& roomPin,
                                                VirezIzidiziraConnectionEvents events) {
-  return connect(connector, __func__, host, std::move(events));
+  return connect(connector, __func__, host, {userName, stars(token), roomId, stars(roomPin)}, std::move(events));
 }
-bool VirezIzidiziraConnectToRoomWithTokenAndKey(VirezIzidizira& connector, const std::string& host, const std::string&,
-                                                const std::string&, const std::string&, const std::string&,
+bool VirezIzidiziraConnectToRoomWithTokenAndKey(VirezIzidizira& connector, const std::string& host,
+                                                const std::string& userName, const std::string& token,
+                                                const std::string& roomKey, const std::string& roomPin,
                                                 VirezIzidiziraConnectionEvents events) {
-  return connect(connector, __func__, host, std::move(events));
+  return connect(connector, __func__, host, {userName, stars(token), roomKey, stars(roomPin)}, std::move(events));
 }
 
 bool VirezIzidiziraDisconnect(VirezIzidizira& connector) {

@@ -1,6 +1,6 @@
 // People without a client of their own, who fill a meeting of the loopback service.
 //
-//   loopback::Extras extras(service.meetings(), signalling, "room-1");
+//   simulation::Extras extras(service.meetings(), signalling, "room-1");
 //   extras.join("ada", "Ada");
 //   extras.setCamera("ada", true);
 #pragma once
@@ -13,14 +13,14 @@
 #include "loopback/listener.h"
 #include "loopback/signalling/signalling.h"
 
-namespace loopback {
+namespace simulation {
 
 /// In the signalling they are participants like all others. Their pictures are drawn by the simulated conference of
-/// each client (loopback/conference), which learns here who is there: joining clients are sent to this port for their
+/// each client , which learns here who is there: joining clients are sent to this port for their
 /// media.
 class Extras {
  public:
-  Extras(Meetings& meetings, Signalling& signalling, const std::string& roomID);
+  Extras(loopback::Meetings& meetings, loopback::Signalling& signalling, const std::string& roomID);
 
   void join(const std::string& id, const std::string& name);
   void leave(const std::string& id);
@@ -40,11 +40,11 @@ class Extras {
   std::string list() const;
   void serve(int socket);
 
-  Signalling& signalling_;
+  loopback::Signalling& signalling_;
   std::string meetingID_;
   mutable std::mutex mutex_;
   std::list<Extra> extras_;  ///< whoever spoke last is the first
-  Listener listener_;
+  loopback::Listener listener_;
 };
 
-}  // namespace loopback
+}  // namespace simulation

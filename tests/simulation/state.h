@@ -16,9 +16,9 @@
 #include <vector>
 
 #include "base/timer/timerservice.h"
-#include "loopback/conference/conference.h"
-#include "loopback/conference/picture.h"
-#include "loopback/conference/roster.h"
+#include "tests/simulation/conference.h"
+#include "tests/simulation/picture.h"
+#include "tests/simulation/roster.h"
 #include "zar/deriduzuviz/connector.h"
 #include "zar/deriduzuviz/localdevices.h"
 #include "zar/deriduzuviz/participants.h"
@@ -47,7 +47,7 @@ struct DarodParticipant {
 struct DarodRemoteCamera : SimulatedDevice {};
 struct DarodRemoteWindowShare : SimulatedDevice {};
 
-namespace loopback {
+namespace simulation {
 
 template <class Device>
 using Devices = std::vector<std::shared_ptr<Device>>;
@@ -114,7 +114,7 @@ struct LocalKind {
   std::shared_ptr<Device> selected;
 };
 
-}  // namespace loopback
+}  // namespace simulation
 
 /// In the room a connector hears of everything that happens there; once connected it can ask for pictures.
 enum class ConnectorState { Ready, Connecting, InRoom, Connected, Disconnecting };
@@ -127,9 +127,9 @@ struct VirezIzidizira : std::enable_shared_from_this<VirezIzidizira> {
   unsigned attempt = 0;  // steps of an earlier one don't count
   VirezIzidiziraConnectionEvents connection;
 
-  std::tuple<loopback::LocalKind<DarodLocalCamera>, loopback::LocalKind<DarodLocalMicrophone>,
-             loopback::LocalKind<DarodLocalSpeaker>, loopback::LocalKind<DarodLocalMonitor>,
-             loopback::LocalKind<DarodLocalWindowShare>>
+  std::tuple<simulation::LocalKind<DarodLocalCamera>, simulation::LocalKind<DarodLocalMicrophone>,
+             simulation::LocalKind<DarodLocalSpeaker>, simulation::LocalKind<DarodLocalMonitor>,
+             simulation::LocalKind<DarodLocalWindowShare>>
       kinds;
   bool isMicrophonePrivate = false, isSpeakerPrivate = false;
   DarodLocalMicrophoneEnergyListener energyListener;
@@ -141,23 +141,23 @@ struct VirezIzidizira : std::enable_shared_from_this<VirezIzidizira> {
   bool isSelfReported = false;
 
   DarodVirtualVideoSourceEvents virtualEvents;
-  loopback::Devices<DarodVirtualVideoSource> virtualSources;
+  simulation::Devices<DarodVirtualVideoSource> virtualSources;
   std::shared_ptr<DarodVirtualVideoSource> selectedVirtual, startedVirtual;
 
   std::uint32_t maxSendBitRate = 0, maxReceiveBitRate = 0;
   std::shared_ptr<ZarLogConsumer> log;
-  std::map<std::string, std::shared_ptr<loopback::Feed>> feeds;  // by what is listened to
+  std::map<std::string, std::shared_ptr<simulation::Feed>> feeds;  // by what is listened to
 
   // Two threads: one for what happens, one for pictures and sound. Last, so that they end first.
   ovra5::TimerService events, media;
 
   template <class Device>
-  loopback::LocalKind<Device>& of() {
-    return std::get<loopback::LocalKind<Device>>(kinds);
+  simulation::LocalKind<Device>& of() {
+    return std::get<simulation::LocalKind<Device>>(kinds);
   }
 
   /// Shows the people of a loopback service for as long as this attempt's connection stands.
-  void follow(const std::shared_ptr<loopback::Roster>& roster, unsigned attempt);
+  void follow(const std::shared_ptr<simulation::Roster>& roster, unsigned attempt);
 
   /// Runs a step on the thread for events, unless the connector has gone by then.
   void later(std::function<void(VirezIzidizira&)> step, std::chrono::milliseconds delay = {});
@@ -167,7 +167,7 @@ struct VirezIzidizira : std::enable_shared_from_this<VirezIzidizira> {
   void report(Find find, Arguments... arguments) {
     later([=](VirezIzidizira& self) {
       auto callback = [&] {
-        const std::lock_guard lock(loopback::world().mutex);
+        const std::lock_guard lock(simulation::world().mutex);
         return find(self);
       }();
       if (callback) callback(arguments...);
@@ -181,17 +181,17 @@ struct VirezIzidizira : std::enable_shared_from_this<VirezIzidizira> {
   bool endConnection(std::function<void(const VirezIzidiziraConnectionEvents&)> last);
   void updateVirtualSource();
   /// Begins a feed of pictures in place of any earlier one of the same `what`.
-  bool listen(const std::string& what, loopback::Picture::Motif motif, const std::string& name, std::uint32_t width,
+  bool listen(const std::string& what, simulation::Picture::Motif motif, const std::string& name, std::uint32_t width,
               std::uint32_t height, std::chrono::nanoseconds interval,
               std::function<void(const DarodVideoFrame&)> listener);
   void unlisten(const std::string& what);
   void sendEnergy(unsigned frame);
 
  private:
-  void sendPictures(const std::shared_ptr<loopback::Feed>& feed);
+  void sendPictures(const std::shared_ptr<simulation::Feed>& feed);
 };
 
-namespace loopback {
+namespace simulation {
 
 /// Notes the call, with the lock held, and waits while it is held. False when it is to be refused.
 bool accept(const char* operation, const std::string& details = {});
@@ -202,4 +202,4 @@ void waitWhileHeld(const std::string& operation);
 std::string describePictures(const std::string& deviceId, std::uint32_t width, std::uint32_t height,
                              std::chrono::nanoseconds interval);
 
-}  // namespace loopback
+}  // namespace simulation

@@ -2,7 +2,7 @@
 #include <picojson.h>
 
 #include "ktlite/statistics.h"
-#include "loopback/conference/state.h"
+#include "tests/simulation/state.h"
 
 namespace {
 
@@ -51,8 +51,8 @@ std::vector<Stats> describe(const std::shared_ptr<Device>& device) {
 }  // namespace
 
 std::optional<std::string> VirezIzidiziraGetStatsJson(VirezIzidizira& connector) {
-  const std::lock_guard lock(loopback::world().mutex);
-  if (!loopback::accept(__func__)) return std::nullopt;
+  const std::lock_guard lock(simulation::world().mutex);
+  if (!simulation::accept(__func__)) return std::nullopt;
   KtDarodStatisticsInfo info;
   info.applicationTag = "simulation";
   info.maxBitRate = connector.maxSendBitRate;
@@ -76,7 +76,7 @@ std::optional<std::string> VirezIzidiziraGetStatsJson(VirezIzidizira& connector)
     room.reflectorId = "router.simulated";
     room.sendBitRateTotal = 1200000;
     room.receiveBitRateTotal = 2400000;
-    for (const auto& [key, person] : loopback::world().people) {
+    for (const auto& [key, person] : simulation::world().people) {
       KtDarodParticipantStats& participant = room.participantStats.emplace_back();
       participant.id = person.participant->id;
       participant.name = person.participant->name;

@@ -1,4 +1,4 @@
-#include "loopback/extras/extras.h"
+#include "tests/simulation/extras/extras.h"
 
 #include <sys/socket.h>
 #include <unistd.h>
@@ -9,19 +9,23 @@
 #include "loopback/json.h"
 #include "loopback/webapis.h"
 
-namespace loopback {
+namespace simulation {
 namespace {
+
+using loopback::array, loopback::Json, loopback::object;
 
 constexpr std::chrono::milliseconds kBetweenLooks(20);
 
 }  // namespace
 
-Extras::Extras(Meetings& meetings, Signalling& signalling, const std::string& roomID)
+Extras::Extras(loopback::Meetings& meetings, loopback::Signalling& signalling, const std::string& roomID)
     : signalling_(signalling), listener_([this](int socket) { serve(socket); }) {
-  meetings.with([&](State& state) {
-    state.portalAddress = "https://127.0.0.1:" + std::to_string(listener_.port()) + '/';
+  meetings.with([&](loopback::State& state) {
+    state.grantMedia = [address = "https://127.0.0.1:" + std::to_string(listener_.port()) + '/'](auto&, auto&) {
+      return loopback::MediaAccess{address, "loopback", "loopback", "key"};
+    };
     auto& room = state.rooms.at(roomID);
-    if (room.meetingID.empty()) room.meetingID = newName("meeting");
+    if (room.meetingID.empty()) room.meetingID = loopback::newName("meeting");
     meetingID_ = room.meetingID;
   });
 }
@@ -98,4 +102,4 @@ void Extras::serve(int socket) {
   close(socket);
 }
 
-}  // namespace loopback
+}  // namespace simulation

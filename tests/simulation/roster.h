@@ -2,9 +2,9 @@
 
 #include <string>
 
-namespace loopback {
+namespace simulation {
 
-/// What a loopback service says about the people in its meeting (loopback/extras), for the conference of this process
+/// What a loopback service says about the people in its meeting (extras/), for the conference of this process
 /// to show. Tests that fill their conference themselves have no such service.
 class Roster {
  public:
@@ -22,4 +22,4 @@ class Roster {
   std::string received_;
 };
 
-}  // namespace loopback
+}  // namespace simulation

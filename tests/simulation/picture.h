@@ -9,7 +9,7 @@
 
 #include "zar/deriduzuviz/videoframe.h"
 
-namespace loopback {
+namespace simulation {
 
 /// One source's pictures at one size. What they show follows from `name`.
 class Picture {
@@ -36,4 +36,4 @@ class Picture {
   std::uint32_t m_step = 0;
 };
 
-}  // namespace loopback
+}  // namespace simulation

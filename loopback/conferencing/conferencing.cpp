@@ -1,0 +1,164 @@
+#include "loopback/conferencing/conferencing.h"
+
+#include <map>
+#include <mutex>
+
+#include "base/bytes/random.h"
+#include "base/timer/timerservice.h"
+#include "base/zarnet/sockets.h"
+#include "base/zartask/callbackgate.h"
+#include "zar/conferenceserver/tls/tlstransport.h"
+
+namespace loopback {
+namespace {
+
+constexpr char kHost[] = "127.0.0.1";
+constexpr unsigned kSocketThreads = 2;
+constexpr std::size_t kSecretLength = 20;
+
+ZarCsTlsSettings tlsWith(const Credentials& certificate) {
+  return {.certificateFile = certificate.certificateFile, .privateKeyFile = certificate.keyFile};
+}
+
+SourceWish::State stateOf(ZarCmcpStreamState state) {
+  if (state == ZarCmcpStreamState::on) return SourceWish::State::On;
+  return state == ZarCmcpStreamState::off ? SourceWish::State::Off : SourceWish::State::Auto;
+}
+
+}  // namespace
+
+struct Conferencing::Parts {
+  struct KnownRoom {
+    std::string id, key;
+  };
+
+  explicit Parts(const Credentials& certificate)
+      : relay(tlsWith(certificate)),
+        portal({.certificate = certificate}),
+        media({.environment = {.clock = clock},
+               .addresses = {{{ZarUdpTransportConstruct(engine), kHost, 0, nullptr}, 0}},
+               .events = mediaEvents()}),
+        router({.addresses = {{ZarCsTlsTransportConstruct(ZarTcpTransportConstruct(engine)), kHost, 0,
+                               ZarCsTlsSettingsShare(tlsWith(certificate))}},
+                .owner = routerOwner(),
+                .clock = clock}) {
+    portal.change([&](ConferencePortal::Conduct& conduct) {
+      conduct.routerAddress = router.uri();
+      conduct.relayAddress = std::string(kHost) + ':' + std::to_string(relay.port());
+    });
+  }
+
+  ~Parts() {
+    if (served) served->with([](State& state) { state.grantMedia = nullptr; });
+    toRouter.close();
+  }
+
+  /// The router's signalling ends before its media, which may have something to say until then.
+  MediaRouterEvents mediaEvents() {
+    return {.sources =
+                [this](const std::string& address, const std::vector<ZarSourceDescription>& sources) {
+                  if (const auto pass = toRouter.enter()) router.setSources(address, sources);
+                },
+            .selection =
+                [this](const std::string& address, const std::vector<std::string>& selected) {
+                  if (const auto pass = toRouter.enter()) router.setSelection(address, selected);
+                }};
+  }
+
+  RouterOwner routerOwner() {
+    return {.admitSession =
+                [this](const std::string& address) {
+                  return portal.seatAt(address) ? ZarScipResultCode::Ok : ZarScipResultCode::PermissionDenied;
+                },
+            .admitMember = [this](const ZarCmcpMemberInfo& member) { return admit(member); },
+            .answer = std::bind_front(&MediaRouter::answer, &media),
+            .joined = std::bind_front(&MediaRouter::enter, &media),
+            .left = [this](const std::string& address, const std::string&) { media.leave(address); },
+            .sessionEnded = std::bind_front(&MediaRouter::close, &media),
+            .show =
+                [this](const std::string& address, const std::string& sourceId, ZarCmcpStreamState state,
+                       const std::optional<ZarShowRequest>& request) {
+                  media.show(address, sourceId, {stateOf(state), request});
+                },
+            .selectAudio = std::bind_front(&MediaRouter::selectAudio, &media),
+            .selectVideo =
+                [this](const std::string& address, const std::vector<ZarCmcpGenerationRequest>& generations) {
+                  for (const auto& [generation, on, request] : generations)
+                    media.showSelected(address, generation, on, request);
+                },
+            .runsMedia = true};
+  }
+
+  Admission admit(const ZarCmcpMemberInfo& member) {
+    const auto seat = portal.seatAt(member.name);
+    if (!seat || seat->conferenceId != member.conference) return {.verdict = Admission::Verdict::Reject};
+    {
+      const std::lock_guard lock(mutex);
+      routerAddresses[seat->endpoint] = member.name;
+    }
+    return {.endpointId = seat->endpoint,
+            .userId = seat->userId(),
+            .clientType = seat->entityId == "0" ? ZarCsClientType::Guest : ZarCsClientType::None,
+            .clearance = seat->isOwner ? ZarCsClearance::Owner : ZarCsClearance::None};
+  }
+
+  const std::shared_ptr<ovra5::Clock> clock = std::make_shared<ovra5::TimerService>();
+  const std::shared_ptr<ZarSocketEngine> engine = ZarSocketEngineConstruct(kSocketThreads);
+  Meetings* served = nullptr;
+
+  std::mutex mutex;
+  int accounts = 0;
+  std::map<std::string, KnownRoom> rooms;              ///< by name
+  std::map<std::string, std::string> routerAddresses;  ///< by endpoint
+
+  ZarCallbackGate toRouter;
+  Relay relay;
+  ConferencePortal portal;
+  MediaRouter media;
+  Router router;
+};
+
+Conferencing::Conferencing(const Credentials& certificate) : parts_(std::make_unique<Parts>(certificate)) {}
+Conferencing::~Conferencing() = default;
+
+MediaAccess Conferencing::grant(const std::string& displayName, const std::string& roomName) {
+  auto& portal = parts_->portal;
+  const std::lock_guard lock(parts_->mutex);
+  auto& room = parts_->rooms[roomName];
+  if (room.id.empty()) {
+    room.key = ZarRandomText(kSecretLength);
+    room.id = portal.addRoom({.key = room.key, .name = roomName});
+  }
+  const MediaAccess access{.portalAddress = "https://" + portal.address() + '/',
+                           .user = "visitor" + std::to_string(++parts_->accounts),
+                           .password = ZarRandomText(kSecretLength),
+                           .roomKey = room.key};
+  portal.addAccount({.name = access.user, .password = access.password, .displayName = displayName});
+  return access;
+}
+
+void Conferencing::serve(Meetings& meetings) {
+  parts_->served = &meetings;
+  meetings.with([this](State& state) {
+    state.grantMedia = [this](const Visitor& visitor, const Room& room) { return grant(visitor.displayName, room.id); };
+  });
+}
+
+std::vector<ConferencePortal::Seat> Conferencing::seats(const std::string& roomName) const {
+  const std::lock_guard lock(parts_->mutex);
+  const auto room = parts_->rooms.find(roomName);
+  return room == parts_->rooms.end() ? std::vector<ConferencePortal::Seat>() : parts_->portal.seats(room->second.id);
+}
+
+MediaCounts Conferencing::counts(const ConferencePortal::Seat& seat) const {
+  std::unique_lock lock(parts_->mutex);
+  const auto address = parts_->routerAddresses[seat.endpoint];
+  lock.unlock();
+  return parts_->media.counts(address);
+}
+
+ConferencePortal& Conferencing::portal() { return parts_->portal; }
+Relay& Conferencing::relay() { return parts_->relay; }
+Router& Conferencing::router() { return parts_->router; }
+
+}  // namespace loopback

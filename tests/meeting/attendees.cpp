@@ -1,0 +1,163 @@
+#include "tests/meeting/attendees.h"
+
+#include <picojson.h>
+
+#include <stdexcept>
+#include <thread>
+
+#include "platform/synthetic/sound.h"
+
+namespace test {
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr auto kPatience = kHasFigures ? 30s : 120s;
+constexpr double kGoodPsnr = 30;
+constexpr double kHeardLevel = kHasFigures ? -30 : -50;  // a tone is played at -20 dBFS
+
+Sight readSight(const std::string& text) {
+  picojson::value json;
+  picojson::parse(json, text);
+  const auto whole = [](const picojson::value& number) { return static_cast<int>(number.get<double>()); };
+  Sight sight;
+  sight.state = json.get("state").to_str();
+  sight.waiting = whole(json.get("waiting"));
+  for (const auto& name : json.get("people").get<picojson::array>()) sight.people.insert(name.to_str());
+  for (const auto& view : json.get("views").get<picojson::array>()) {
+    if (view.get("isLocal").get<bool>()) continue;
+    sight.views[view.get("name").to_str() + (view.get("isShare").get<bool>() ? "'s share" : "")] = {
+        view.get("area").get<double>(), whole(view.get("frames")), whole(view.get("picture")),
+        view.get("psnr").get<double>()};
+  }
+  for (const auto& [name, stream] : json.get("streams").get<picojson::object>())
+    sight.streams[name] = {stream.get("codec").to_str(), stream.get("bitRate").get<double>(),
+                           whole(stream.get("height"))};
+  return sight;
+}
+
+/// No tone is a multiple of another.
+double toneOf(int number) { return 400 + 130 * number; }
+
+}  // namespace
+
+bool eventually(const std::function<bool()>& condition) {
+  const auto end = std::chrono::steady_clock::now() + kPatience;
+  while (!condition()) {
+    if (std::chrono::steady_clock::now() > end) return false;
+    std::this_thread::sleep_for(kHasFigures ? 100ms : 400ms);
+  }
+  return true;
+}
+
+Attendee::Attendee(std::string name, int number, std::vector<std::string> environment,
+                   const std::optional<std::string>& devices)
+    : name(std::move(name)),
+      number(number),
+      tone(toneOf(number)),
+      process_({ATTENDEE_PROGRAM, folder.path()}, withDevices(std::move(environment), devices)) {}
+
+std::vector<std::string> Attendee::withDevices(std::vector<std::string> entries,
+                                               const std::optional<std::string>& devices) const {
+  if (devices) {
+    // Of two entries with one name the first holds.
+    entries.push_back("KTLITE_SYNTHETIC_DEVICES=" + *devices + ",picture=" + std::to_string(number) +
+                      ",tone=" + std::to_string(int(tone)) + ",wav=" + (folder / "heard.wav").string() +
+                      (kHasFigures ? ",lines=360" : ",lines=180,rate=5"));
+  }
+  return entries;
+}
+
+Sight Attendee::tell(const std::string& command) {
+  process_.write(command + '\n');
+  const auto line = process_.readLine(kPatience);
+  if (!line || !line->starts_with("= "))
+    throw std::runtime_error(name + " answers \"" + command + "\" with: " + line.value_or("nothing\n") +
+                             process_.errors());
+  return readSight(line->substr(2));
+}
+
+testing::AssertionResult Attendee::sees(const Attendee& other) {
+  const int before = look().views[other.name].frames;
+  Sight::View view;
+  const bool isSeen = eventually([&] {
+    view = look().views[other.name];
+    return view.frames > before + 2 && view.picture == other.number && (!kHasFigures || view.psnr >= kGoodPsnr);
+  });
+  return testing::AssertionResult(isSeen) << name << " has " << view.frames << " frames of " << other.name
+                                          << ", picture " << view.picture << " at " << view.psnr << " dB";
+}
+
+double Attendee::levelOf(const Attendee& other) const {
+  return ZarWavRead(folder / "heard.wav").value_or(ZarSound()).last(500ms).toneLevel(other.tone);
+}
+
+testing::AssertionResult Attendee::hears(const Attendee& other) const {
+  return testing::AssertionResult(eventually([&] { return levelOf(other) > kHeardLevel; }))
+         << name << " hears " << other.name << " at " << levelOf(other) << " dBFS";
+}
+
+void Attendee::kill() {
+  hasEnded_ = true;
+  process_.signal(SIGKILL);
+  process_.wait();
+}
+
+void Attendee::end() {
+  if (std::exchange(hasEnded_, true)) return;
+  process_.closeInput();
+  EXPECT_EQ(process_.wait(kPatience), 0) << name;
+  EXPECT_EQ(process_.readLine(0ms), std::nullopt) << name;
+  EXPECT_EQ(process_.errors(), "") << name;
+  // For whoever looks into a failure.
+  if (const char* const keep = std::getenv("KEEP_LOGS"))
+    writeFile(std::filesystem::path(keep) / (name + ".log"), logs());
+}
+
+std::string Attendee::logs() const {
+  std::string all;
+  for (const auto& file : std::filesystem::recursive_directory_iterator(folder.path())) {
+    if (file.is_regular_file() && file.path().extension() != ".wav") all += readFile(file);
+  }
+  return all;
+}
+
+MeetingTest::MeetingTest() {
+  service.meetings().with([&](loopback::State& state) { state.conferenceAddress = signalling.secureAddress(); });
+  conferencing.serve(service.meetings());
+}
+
+Attendee& MeetingTest::start(const std::string& name, const std::optional<std::string>& devices) {
+  auto entries = environment;
+  entries.push_back("SSL_CERT_FILE=" + service.authorityFile());
+  return attendees.emplace_back(name, attendees.size() + 1, entries, devices);
+}
+
+void MeetingTest::knock(Attendee& who, const std::string& room, const std::string& role) {
+  const auto invitation = service.invite(room);
+  service.meetings().with([&](loopback::State& state) { state.visitors.back().role = role; });
+  who.tell("join " + service.meetingUrl() + ' ' + invitation + ' ' + who.name);
+}
+
+void MeetingTest::awaitState(Attendee& who, const std::string& state) {
+  std::string now;
+  eventually([&] { return (now = who.look().state) == state || now.starts_with("failed"); });
+  if (now != state) throw std::runtime_error(who.name + " is not " + state + " but " + now);
+}
+
+Attendee& MeetingTest::join(const std::string& name, const std::optional<std::string>& devices) {
+  auto& who = start(name, devices);
+  who.tell("udp");
+  knock(who);
+  awaitState(who, "joined");
+  return who;
+}
+
+loopback::MediaCounts MeetingTest::counts(const Attendee& who, const std::string& room) {
+  for (const auto& seat : conferencing.seats(room)) {
+    if (seat.displayName == who.name) return conferencing.counts(seat);
+  }
+  throw std::runtime_error(who.name + " has no seat");
+}
+
+}  // namespace test

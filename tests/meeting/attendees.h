@@ -1,0 +1,103 @@
+// A whole service in this process, and applications in processes of their own that meet there.
+#pragma once
+
+#include <gmock/gmock.h>
+
+#include <chrono>
+#include <functional>
+#include <list>
+#include <map>
+#include <set>
+
+#include "loopback/conferencing/conferencing.h"
+#include "loopback/signalling/signalling.h"
+#include "tests/kit/files.h"
+#include "tests/kit/process.h"
+
+namespace test {
+
+/// Under a sanitizer everything must happen, but at no particular speed or quality.
+constexpr bool kHasFigures = !IS_SANITIZED;
+
+/// Asks a few times in a second, for as long as a meeting can need.
+bool eventually(const std::function<bool()>& condition);
+
+/// What an application has before it.
+struct Sight {
+  struct View {
+    double area = 0;
+    int frames = 0;
+    int picture = -1;  ///< the number that the latest frame shows
+    double psnr = 0;
+  };
+  struct Stream {
+    std::string codec;
+    double bitRate = 0;
+    int height = 0;
+  };
+
+  std::string state;  ///< "idle", "joining", "lobby", "joined", "left" or "failed with …"
+  int waiting = 0;    ///< in the lobby
+  std::multiset<std::string> people;
+  std::map<std::string, View> views;      ///< of the others: "Ada", "Ada's share"
+  std::map<std::string, Stream> streams;  ///< from the statistics: the own "camera", "Ada's camera", "Ada's microphone"
+};
+
+/// See attendee.cpp for its commands.
+class Attendee {
+ public:
+  /// Its camera shows the picture of this number, and its microphone hears a tone that goes with the number.
+  Attendee(std::string name, int number, std::vector<std::string> environment,
+           const std::optional<std::string>& devices);
+  ~Attendee() { end(); }
+
+  Sight tell(const std::string& command);
+  Sight look() { return tell("look"); }
+
+  /// Whether the other's picture is there, moves, and is good.
+  testing::AssertionResult sees(const Attendee& other);
+  /// In dBFS, over the last half second that the speaker has played.
+  double levelOf(const Attendee& other) const;
+  testing::AssertionResult hears(const Attendee& other) const;
+
+  void kill();
+  /// It must end well, and the library must have written nothing to its output.
+  void end();
+  std::string logs() const;
+
+  const std::string name;
+  const int number;
+  const double tone;
+  const ScratchFolder folder;
+
+ private:
+  std::vector<std::string> withDevices(std::vector<std::string> environment,
+                                       const std::optional<std::string>& devices) const;
+
+  Process process_;
+  bool hasEnded_ = false;
+};
+
+class MeetingTest : public testing::Test {
+ protected:
+  MeetingTest();
+
+  /// Outside any meeting. `devices` is added to the settings of its synthetic ones; without, it has real ones.
+  Attendee& start(const std::string& name, const std::optional<std::string>& devices = "");
+  void knock(Attendee& who, const std::string& room = "room-1", const std::string& role = "User");
+  /// Throws unless it comes to that.
+  void awaitState(Attendee& who, const std::string& state);
+  /// With media over UDP.
+  Attendee& join(const std::string& name, const std::optional<std::string>& devices = "");
+
+  /// What the router has counted since this attendee joined.
+  loopback::MediaCounts counts(const Attendee& who, const std::string& room = "room-1");
+
+  loopback::Service service;
+  loopback::Signalling signalling{service.meetings(), service.tls()};
+  loopback::Conferencing conferencing{service.certificate()};
+  std::vector<std::string> environment;  ///< for those who start from now on
+  std::list<Attendee> attendees;
+};
+
+}  // namespace test

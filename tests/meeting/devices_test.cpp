@@ -1,0 +1,121 @@
+// Meetings with a real display server and a real sound server.
+#include <cairo/cairo.h>
+#include <xcb/xcb.h>
+
+#include <cmath>
+#include <fstream>
+
+#include "platform/synthetic/sound.h"
+#include "tests/kit/soundserver.h"
+#include "tests/kit/xserver.h"
+#include "tests/meeting/attendees.h"
+
+namespace {
+
+using namespace std::chrono_literals;
+using test::eventually;
+using MeetingWithRealDevices = test::MeetingTest;
+
+/// A window of small print in the display's top left corner.
+class Page {
+ public:
+  static constexpr int kWidth = 640, kHeight = 360;
+
+  explicit Page(const std::string& title) {
+    const std::shared_ptr<cairo_t> to(cairo_create(print_.get()), cairo_destroy);
+    cairo_set_source_rgb(to.get(), 1, 1, 1);
+    cairo_paint(to.get());
+    cairo_set_source_rgb(to.get(), 0, 0, 0);
+    cairo_set_font_size(to.get(), 12);
+    for (int y = 20; y < kHeight; y += 18) {
+      cairo_move_to(to.get(), 10, y);
+      cairo_show_text(to.get(),
+                      (std::to_string(y * 7919) + " The quick brown fox jumps over the lazy dog, Il1 O0 rn m").c_str());
+    }
+    cairo_surface_flush(print_.get());
+
+    // As its background, so that the server paints it whenever that is needed.
+    auto* const x = connection_.get();
+    const auto& screen = *xcb_setup_roots_iterator(xcb_get_setup(x)).data;
+    const auto pixmap = xcb_generate_id(x), context = xcb_generate_id(x), window = xcb_generate_id(x);
+    xcb_create_pixmap(x, screen.root_depth, pixmap, screen.root, kWidth, kHeight);
+    xcb_create_gc(x, context, pixmap, 0, nullptr);
+    xcb_put_image(x, XCB_IMAGE_FORMAT_Z_PIXMAP, pixmap, context, kWidth, kHeight, 0, 0, 0, screen.root_depth,
+                  kWidth * kHeight * 4, pixels());
+    xcb_create_window(x, screen.root_depth, window, screen.root, 0, 0, kWidth, kHeight, 0,
+                      XCB_WINDOW_CLASS_INPUT_OUTPUT, screen.root_visual, XCB_CW_BACK_PIXMAP, &pixmap);
+    xcb_change_property(x, XCB_PROP_MODE_REPLACE, window, XCB_ATOM_WM_NAME, XCB_ATOM_STRING, 8, title.size(),
+                        title.data());
+    free(xcb_request_check(x, xcb_map_window_checked(x, window)));
+  }
+
+  /// Of the top left corner of a picture that an attendee has saved; 0 unless that has this width.
+  double psnrOf(const std::filesystem::path& saved, int wantedWidth) const {
+    std::ifstream file(saved);
+    int width = 0, height = 0;
+    (file >> width >> height).ignore();
+    if (width != wantedWidth || height < kHeight) return 0;
+    const std::string green(std::istreambuf_iterator<char>(file), {});
+    double squares = 1;
+    for (int y = 0; y < kHeight; ++y) {
+      for (int x = 0; x < kWidth; ++x)
+        squares += std::pow(static_cast<std::uint8_t>(green.at(y * width + x)) - pixels()[4 * (y * kWidth + x) + 1], 2);
+    }
+    return 10 * std::log10(255.0 * 255 * kWidth * kHeight / squares);
+  }
+
+ private:
+  const std::uint8_t* pixels() const { return cairo_image_surface_get_data(print_.get()); }
+
+  const std::shared_ptr<xcb_connection_t> connection_{xcb_connect(nullptr, nullptr), xcb_disconnect};
+  const std::shared_ptr<cairo_surface_t> print_{cairo_image_surface_create(CAIRO_FORMAT_RGB24, kWidth, kHeight),
+                                                cairo_surface_destroy};
+};
+
+TEST_F(MeetingWithRealDevices, SmallPrintOnAScreenAndInAWindowCanBeReadAtTheOtherEnd) {
+  constexpr int kScreenWidth = 1280;
+  const test::XServer display(kScreenWidth, 720);
+  const Page page("Minutes");
+  auto &ada = join("Ada"), &ben = join("Ben");
+  const test::ScratchFolder folder;
+  for (const auto& [what, width] : {std::pair("screen", kScreenWidth), std::pair("Minutes", Page::kWidth)}) {
+    ada.tell(std::string("share ") + what);
+    double psnr = 0;
+    EXPECT_TRUE(eventually([&] {
+      ben.tell("save " + (folder / "share").string());
+      return (psnr = page.psnrOf(folder / "share", width)) >= 30;
+    })) << what
+        << ": " << psnr << " dB";
+    ada.tell("share nothing");
+    EXPECT_TRUE(eventually([&] { return !ben.look().views.contains("Ada's share"); })) << what;
+  }
+  attendees.clear();  // before their display
+}
+
+TEST_F(MeetingWithRealDevices, AToneInOnesRoomComesOutOfTheOthersSpeaker) {
+  constexpr double kTone = 700;
+  const test::SoundServer adas, bens;
+  const auto joinAt = [&](const char* name, const test::SoundServer& server) {
+    environment = {"PULSE_SERVER=" + server.address()};
+    join(name, std::nullopt);
+  };
+  joinAt("Ada", adas);
+  joinAt("Ben", bens);
+
+  const test::Process recorder({"parec", "--server", bens.address(), "--device=speaker.monitor", "--format=float32le",
+                                "--rate=48000", "--channels=1", "--latency-msec=50"});
+  const auto heard = [&] {
+    const auto bytes = recorder.output();
+    ZarSound sound{.samples = std::vector<float>(bytes.size() / sizeof(float))};
+    std::copy_n(bytes.data(), sound.samples.size() * sizeof(float), reinterpret_cast<char*>(sound.samples.data()));
+    return sound.last(500ms);
+  };
+  ASSERT_TRUE(eventually([&] { return heard().duration() == 500ms; }));
+  EXPECT_LT(heard().toneLevel(kTone), -60);
+
+  adas.control({"load-module", "module-sine", "sink=room", "frequency=" + std::to_string(int(kTone))});
+  EXPECT_TRUE(eventually([&] { return heard().toneLevel(kTone) > -40; })) << heard().toneLevel(kTone);
+  attendees.clear();  // before their sound servers
+}
+
+}  // namespace

@@ -1,0 +1,125 @@
+// What a meeting looks like from the network, and what it does in a hostile one.
+#include <arpa/inet.h>
+#include <linux/if_ether.h>
+#include <poll.h>
+#include <sys/socket.h>
+#include <unistd.h>
+
+#include <thread>
+
+#include "base/bytes/base64.h"
+#include "tests/kit/networknamespace.h"
+#include "tests/meeting/attendees.h"
+
+namespace {
+
+using MeetingInANetwork = test::MeetingTest;
+
+/// Every IP packet of this network.
+class Wiretap {
+ public:
+  ~Wiretap() {
+    stop();
+    close(socket_);
+  }
+
+  const std::vector<std::string>& stop() {
+    thread_ = {};
+    return packets_;
+  }
+
+ private:
+  void listen(const std::stop_token& end) {
+    std::string packet(1 << 17, 0);
+    for (pollfd wanted{socket_, POLLIN, 0}; !end.stop_requested();) {
+      if (poll(&wanted, 1, 50) > 0)
+        packets_.push_back(packet.substr(0, recv(socket_, packet.data(), packet.size(), 0)));
+    }
+  }
+
+  const int socket_ = socket(AF_PACKET, SOCK_DGRAM | SOCK_CLOEXEC, htons(ETH_P_IP));
+  std::vector<std::string> packets_;
+  std::jthread thread_{[this](const std::stop_token& end) { listen(end); }};
+};
+
+/// The first byte that a long RTP packet carries. Only pictures make long ones.
+std::optional<std::uint8_t> firstByteOfPicture(const std::string& packet) {
+  constexpr std::size_t kProtocol = 9, kRtp = 28, kRtpHeader = 12, kLong = 600;
+  const auto at = [&](std::size_t place) { return static_cast<std::uint8_t>(packet.at(place)); };
+  if (at(kProtocol) != IPPROTO_UDP || packet.size() < kLong || at(kRtp) >> 6 != 2) return std::nullopt;
+  std::size_t payload = kRtp + kRtpHeader;
+  if (at(kRtp) & 0x10) payload += 4 + 4 * (at(payload + 2) << 8 | at(payload + 3));
+  return payload < packet.size() ? std::optional(at(payload)) : std::nullopt;
+}
+
+TEST_F(MeetingInANetwork, GoesThroughAWebProxyWithALoginWhereAllUdpIsDropped) {
+  // The relay and the router stand behind the proxy, where UDP works; their ports are the system's choice, below those
+  // that the portal names for clients.
+  test::writeFile("/proc/sys/net/ipv4/ip_local_port_range", "32768 49999");
+  const test::PacketLoss fromClients("udp sport >= 50000"), toClients("udp dport >= 50000");
+  service.setProxyCredentials("proxy-user", "proxy-password");
+  service.mapProxyPort(443, conferencing.relay().port());
+  auto &ada = start("Ada"), &ben = start("Ben");
+  for (auto* const who : {&ada, &ben}) {
+    who->tell("udp");
+    who->tell("proxy " + std::to_string(service.proxyPort()) + " proxy-user proxy-password");
+    knock(*who);
+    awaitState(*who, "joined");
+  }
+  EXPECT_TRUE(ada.sees(ben));
+  EXPECT_TRUE(ben.sees(ada));
+  EXPECT_TRUE(ada.hears(ben));
+  EXPECT_TRUE(ben.hears(ada));
+  EXPECT_GT(service.proxiedConnections(), 0);
+  ada.end();
+  EXPECT_EQ(ada.logs().find("proxy-password"), std::string::npos);
+}
+
+TEST_F(MeetingInANetwork, NeitherTheWireNorALogHoldsASecret) {
+  std::set<std::string> secrets;
+  service.meetings().with([&](loopback::State& state) {
+    state.grantMedia = [&, grant = state.grantMedia](const auto& visitor, const auto& room) {
+      const auto access = grant(visitor, room);
+      secrets.insert({access.password, access.roomKey, visitor.token, visitor.proof});
+      return access;
+    };
+  });
+  Wiretap wiretap;
+  auto &ada = join("Ada"), &ben = join("Ben");
+  ASSERT_TRUE(ada.sees(ben));
+  ASSERT_TRUE(ben.hears(ada));
+  ASSERT_TRUE(test::eventually([&] { return counts(ada).received[ZAR_SOURCETYPE_InteractiveVideo].bytes > 200'000; }));
+  ada.end();
+  ben.end();
+
+  // The portal's own keys and tokens come back to it in these.
+  for (const auto& request : conferencing.portal().requests()) {
+    const auto header = request.header("authorization");
+    if (header.empty()) continue;
+    const auto coded = header.substr(header.find(' ') + 1);
+    const std::string plain(ZarAsText(ZarBase64Decode(coded).value()));
+    secrets.insert({coded, plain.substr(plain.rfind(':') + 1)});
+  }
+
+  std::string wire;
+  int pictures = 0, forbidden = 0;
+  for (const auto& packet : wiretap.stop()) {
+    wire += packet;
+    const auto first = firstByteOfPicture(packet);
+    pictures += first.has_value();
+    forbidden += first.value_or(0) >> 7;
+  }
+  // H.264 never begins with a set bit; noise does so every other time.
+  ASSERT_GT(pictures, 100);
+  EXPECT_NEAR(1.0 * forbidden / pictures, 0.5, 0.25);
+
+  const auto logs = ada.logs() + ben.logs();
+  ASSERT_NE(logs.find("joined to conference"), std::string::npos);
+  for (const auto& secret : secrets) {
+    EXPECT_EQ(wire.find(secret), std::string::npos) << secret;
+    const auto place = logs.find(secret);
+    EXPECT_EQ(place, std::string::npos) << logs.substr(logs.rfind('\n', place) + 1, 300);
+  }
+}
+
+}  // namespace
