@@ -39,7 +39,7 @@ class RealMeeting final : public test::DoorMeeting {
                                               access.roomKey, "", std::move(events));
   }
 
-  static inline loopback::Authority authority_;
+  loopback::Authority authority_;
   loopback::Conferencing conferencing_{authority_.issue()};
   std::shared_ptr<VirezIzidizira> other_;
 };
