@@ -10,6 +10,9 @@
 #include "tests/kit/xserver.h"
 #include "tests/meeting/attendees.h"
 
+/// What the font library has read of its configuration it keeps where the leak checker can't see it.
+extern "C" [[gnu::visibility("default")]] const char* __lsan_default_suppressions() { return "leak:libfontconfig"; }
+
 namespace {
 
 using namespace std::chrono_literals;
