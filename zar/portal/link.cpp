@@ -125,16 +125,20 @@ void testDirect(Locked& s, std::function<void(Locked&, std::optional<bool>)> the
     endTest(later);
     then(later, std::nullopt);
   });
-  const auto report = [weak = s.session.weak_from_this(), round = s->link.testLimit.round, then](bool hasAnswered) {
+  const auto report = [weak = s.session.weak_from_this(), round = s->link.testLimit.round,
+                       then](std::optional<bool> hasAnswered) {
     onEventWorker(weak, [=](Locked& later) {
       if (later->link.testLimit.round != round) return;
-      ZAR_PORTAL_LOG(Info, "Received VM connection check result = %d", hasAnswered);
+      ZAR_PORTAL_LOG(Info, "Received VM connection check result = %d", hasAnswered.value_or(false));
       endTest(later);
       then(later, hasAnswered);
     });
   };
-  s->link.check = ZarCsEmcpConnectionCheckConstruct(s->endpoint.id, networkOf(s),
-                                                    [report](bool success, const auto&) { report(success); });
+  const auto checked = [report](bool success, const ZarCsEmcpConnectionCheckResult& result) {
+    // The check has a limit of its own, which is the shorter one.
+    report(result.resultCode == ZarCsEmcpConnectionCheckResult::Code::TooSlow ? std::nullopt : std::optional(success));
+  };
+  s->link.check = ZarCsEmcpConnectionCheckConstruct(s->endpoint.id, networkOf(s), checked);
   s.afterwards([check = s->link.check, address = s->user.manager.address, tls = managerTls(s), report] {
     if (!check || !ZarCsEmcpConnectionCheckStart(*check, "", address, tls)) report(false);
   });

@@ -144,6 +144,7 @@ TEST_F(Routes, TheRelayIsTakenOnlyWhenTheManagerDoesNotAnswerDirectly) {
   clock->runOut(15s);
   EXPECT_EQ(heard->await("login", 2), "login 200");
   EXPECT_EQ(relay.counts().tunnels, 1);
+  EXPECT_TRUE(eventually([&] { return blackHole.accepted() == 2; })) << "silence may pass, so it asks once more";
 }
 
 TEST_F(Routes, EachServerHasADiscoveryOfItsOwnWhichEndsAfterTwentySeconds) {
