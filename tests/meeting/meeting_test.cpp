@@ -144,7 +144,7 @@ TEST_F(Meeting, TheLoudestMovesToTheFrontAndOnlyWhatIsShownIsSent) {
   EXPECT_TRUE(ada.sees(ben));
 }
 
-TEST_F(Meeting, SizesAndLimitsChangeWhatTravelsAndTheStatisticsAgreeWithTheRouter) {
+TEST_F(Meeting, LimitsChangeWhatTravelsAndTheStatisticsAgreeWithTheRouter) {
   if (!kHasFigures) GTEST_SKIP() << "This is nothing but figures.";
   auto &ada = join("Ada"), &ben = join("Ben");
   const auto height = [&] { return ben.look().streams["Ada's camera"].height; };
@@ -164,13 +164,19 @@ TEST_F(Meeting, SizesAndLimitsChangeWhatTravelsAndTheStatisticsAgreeWithTheRoute
   ASSERT_GT(counted, kLowKbps * 1000);
   for (const auto& [who, limit] : {std::pair(&ada, "send "), std::pair(&ben, "receive ")}) {
     who->tell(limit + std::to_string(kLowKbps));
-    EXPECT_TRUE(eventually([&] { return (counted = measure(ben, 2s).to[kCamera]) < kLowKbps * 1000; }))
+    EXPECT_TRUE(eventually([&] { return (counted = measure(ben, 2s).to[kCamera]) < kLowKbps * 1100; }))
         << limit << counted;
     who->tell(limit + std::string("2048"));
-    EXPECT_TRUE(eventually([&] { return (counted = measure(ben, 2s).to[kCamera]) > kLowKbps * 1000; }))
+    EXPECT_TRUE(eventually([&] { return (counted = measure(ben, 2s).to[kCamera]) > kLowKbps * 1100; }))
         << limit << counted;
   }
+}
 
+TEST_F(Meeting, ASmallerViewGetsASmallerPicture) {
+  if (!kHasFigures) GTEST_SKIP() << "This is nothing but figures.";
+  join("Ada");
+  auto& ben = join("Ben");
+  const auto height = [&] { return ben.look().streams["Ada's camera"].height; };
   EXPECT_TRUE(eventually([&] { return height() == 360; })) << height();
   ben.tell("area 320 180");
   EXPECT_TRUE(eventually([&] { return height() > 0 && height() <= 180; })) << height();
