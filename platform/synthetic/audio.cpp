@@ -4,6 +4,7 @@
 #include <cmath>
 #include <mutex>
 #include <numbers>
+#include <utility>
 
 #include "platform/audio/mixer.h"
 
@@ -28,10 +29,11 @@ ZarStarted<> ZarSyntheticMicrophone::open(std::uint32_t sampleRate, std::uint32_
   const double amplitude = std::numbers::sqrt2 * std::pow(10, settings_.level / 20);
   const double turn = 2 * std::numbers::pi * settings_.frequency / sampleRate;
   const std::size_t length = ZarAudioFormat{.sampleRate = sampleRate}.samplesIn(kBlock);
-  const auto tick = [=, block = std::vector<float>(length * channels),
+  const auto tick = [=, block = std::vector<float>(length * channels), beeps = isClocked(),
                      phase = 0.](steady_clock::time_point due) mutable {
+    const bool pauses = beeps && (due - kBlock).time_since_epoch() % 1s >= 500ms;
     for (std::size_t i = 0; i < length; ++i, phase += turn)
-      std::fill_n(&block[i * channels], channels, static_cast<float>(amplitude * std::sin(phase)));
+      std::fill_n(&block[i * channels], channels, pauses ? 0.f : static_cast<float>(amplitude * std::sin(phase)));
     phase = std::fmod(phase, 2 * std::numbers::pi);
     intake->take(block, due - kBlock);
     return true;
@@ -47,11 +49,18 @@ struct ZarSyntheticSpeaker::Memory {
     if (samples.size() >= 2 * kept) samples.erase(samples.begin(), samples.end() - static_cast<std::ptrdiff_t>(kept));
     samples.insert(samples.end(), block.begin(), block.end());
     if (file) file->append(block);
+    recorded += kSpeakerFormat.durationOf(block.size());
+  }
+
+  /// Until the record is at the same place in its second as the clock.
+  void addSilenceUpTo(steady_clock::time_point time) {
+    add(std::vector<float>(kSpeakerFormat.samplesIn((time.time_since_epoch() + 1s - recorded % 1s) % 1s)));
   }
 
   std::mutex lock;
   ZarSound sound{kSpeakerFormat.sampleRate};
   std::optional<ZarWavWriter> file;
+  std::chrono::nanoseconds recorded{};  // only the running activity uses it
 };
 
 ZarSyntheticSpeaker::ZarSyntheticSpeaker(ZarSyntheticSpeakerSettings settings)
@@ -69,7 +78,8 @@ ZarStarted<> ZarSyntheticSpeaker::open(std::shared_ptr<ZarAudioMixer> mixer, Zar
     if (!file || !file->isGood()) file.emplace(settings_.wavFile, kSpeakerFormat.sampleRate);
     if (!file->isGood()) return {.error = "can't write " + settings_.wavFile.string()};
   }
-  const auto tick = [mixer, memory = memory_](steady_clock::time_point due) {
+  const auto tick = [mixer, memory = memory_, isOutOfStep = isClocked()](steady_clock::time_point due) mutable {
+    if (std::exchange(isOutOfStep, false)) memory->addSilenceUpTo(due);
     memory->add(mixer->mix(due).floats());
     return true;
   };

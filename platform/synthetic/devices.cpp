@@ -35,6 +35,7 @@ ZarSyntheticDevices ZarSyntheticDevicesFrom(std::string_view setting) {
   ZarSyntheticMicrophoneSettings microphone;
   microphone.frequency = numberOf(setting, "tone", 0, kHighestTone).value_or(microphone.frequency);
   microphone.level = numberOf(setting, "level", kZarSilentEnergy, -3).value_or(microphone.level);
+  microphone.isProcessed = textOf(setting, "processed") == "1";
 
   const ZarSyntheticMicrophoneSettings loopback{
       .id = "synthetic-loopback",
@@ -47,5 +48,8 @@ ZarSyntheticDevices ZarSyntheticDevicesFrom(std::string_view setting) {
       std::make_shared<ZarSyntheticSpeaker>(ZarSyntheticSpeakerSettings{.wavFile = textOf(setting, "wav")}),
       std::make_shared<ZarSyntheticMicrophone>(loopback)};
   devices.camera->setRealRate(numberOf(setting, "rate", 0.01, 1000));
+  for (ZarSyntheticDevice* const device : std::initializer_list<ZarSyntheticDevice*>{
+           devices.camera.get(), devices.microphone.get(), devices.speaker.get()})
+    device->setClocked(textOf(setting, "clocked") == "1");
   return devices;
 }

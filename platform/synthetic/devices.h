@@ -23,6 +23,8 @@ struct ZarSyntheticDevices {
 ///   rate       the frames that it really makes in a second (as many as it is asked for)
 ///   tone       the microphone's frequency in Hz; 0 for silence (440)
 ///   level      its level in dBFS (-20)
+///   processed  1: the microphone passes through voice processing, as a real one does (0)
+///   clocked    1: camera, microphone and speaker keep to the clock; see `setClocked` (0)
 ///   sharetone  the loopback's frequency (1000)
 ///   wav        the file to which the speaker writes what it plays (none)
 ZarSyntheticDevices ZarSyntheticDevicesFrom(std::string_view setting);

@@ -18,6 +18,8 @@ constexpr int kCodeBits = 32, kBitsPerRow = 16;
 constexpr double kCell = 2;
 constexpr int kNumberBits = 20, kPictureBits = 6;
 
+constexpr std::chrono::nanoseconds kClockedFrame{33'333'333};
+
 constexpr std::uint8_t kBlack = 16, kWhite = 235, kNoColour = 128;
 
 /// The number, the picture and six bits that check them.
@@ -100,6 +102,15 @@ bool isBright(const ZarVideoFrame& frame, Area cell) {
 }
 
 }  // namespace
+
+std::uint32_t ZarPictureNumberAt(std::chrono::steady_clock::time_point time) {
+  return static_cast<std::uint32_t>(time.time_since_epoch() / kClockedFrame % (1 << kNumberBits));
+}
+
+std::chrono::nanoseconds ZarPictureAge(ZarPictureLabel label, std::chrono::steady_clock::time_point now) {
+  const std::uint32_t frames = (ZarPictureNumberAt(now) - label.number) % (1u << kNumberBits);
+  return frames * kClockedFrame + now.time_since_epoch() % kClockedFrame;
+}
 
 std::optional<ZarVideoFrame> ZarPictureDraw(ZarPictureLabel label, ZarVideoSize size, ZarBufferPool& pool) {
   auto canvas = ZarVideoFrameAllocate(kZarI420, size, pool);

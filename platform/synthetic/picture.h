@@ -1,6 +1,7 @@
 // The moving, numbered picture of the synthetic devices, and how to measure what has become of it.
 #pragma once
 
+#include <chrono>
 #include <cstdint>
 #include <optional>
 
@@ -13,6 +14,12 @@ struct ZarPictureLabel {
 
   bool operator==(const ZarPictureLabel&) const = default;
 };
+
+/// The number that a clocked camera gives the frame of this time.
+std::uint32_t ZarPictureNumberAt(std::chrono::steady_clock::time_point time);
+/// How long ago a clocked camera took this frame.
+std::chrono::nanoseconds ZarPictureAge(ZarPictureLabel label,
+                                       std::chrono::steady_clock::time_point now = std::chrono::steady_clock::now());
 
 /// As I420. It looks the same at every size, and the same label always gives the same picture. Nothing for a size that
 /// no frame can have.

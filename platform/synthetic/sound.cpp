@@ -33,6 +33,26 @@ struct WavHeader {
 };
 static_assert(sizeof(WavHeader) == 44);
 
+/// Of this frequency, in pieces that begin a step apart.
+std::vector<double> amplitudes(const ZarSound& sound, double frequency, std::chrono::nanoseconds piece,
+                               std::chrono::nanoseconds step) {
+  const ZarAudioFormat format{.sampleRate = sound.sampleRate};
+  const std::size_t length = format.samplesIn(piece), stride = format.samplesIn(step);
+  std::vector<std::complex<double>> probe(length);  // the tone under a Hann window, whose mean is a half
+  for (std::size_t i = 0; i < length; ++i) {
+    const double turn = 2 * std::numbers::pi * static_cast<double>(i);
+    probe[i] =
+        std::polar(0.5 - 0.5 * std::cos(turn / static_cast<double>(length)), turn * frequency / sound.sampleRate);
+  }
+  std::vector<double> found;
+  for (std::size_t first = 0; stride > 0 && first + length <= sound.samples.size(); first += stride) {
+    std::complex<double> sum;
+    for (std::size_t i = 0; i < length; ++i) sum += probe[i] * double{sound.samples[first + i]};
+    found.push_back(4 * std::abs(sum) / static_cast<double>(length));
+  }
+  return found;
+}
+
 }  // namespace
 
 std::chrono::nanoseconds ZarSound::duration() const {
@@ -45,21 +65,27 @@ ZarSound ZarSound::last(std::chrono::nanoseconds duration) const {
 }
 
 double ZarSound::toneLevel(double frequency) const {
-  const std::size_t length = ZarAudioFormat{.sampleRate = sampleRate}.samplesIn(kMeasuredPiece);
-  const std::size_t pieces = length ? samples.size() / length : 0;
-  std::vector<std::complex<double>> probe(length);  // the tone under a Hann window, whose mean is a half
-  for (std::size_t i = 0; i < length; ++i) {
-    const double turn = 2 * std::numbers::pi * static_cast<double>(i);
-    probe[i] = std::polar(0.5 - 0.5 * std::cos(turn / static_cast<double>(length)), turn * frequency / sampleRate);
-  }
+  const std::vector<double> pieces = amplitudes(*this, frequency, kMeasuredPiece, kMeasuredPiece);
   double power = 0;
-  for (std::size_t piece = 0; piece < pieces; ++piece) {
-    std::complex<double> sum;
-    for (std::size_t i = 0; i < length; ++i) sum += probe[i] * double{samples[piece * length + i]};
-    const double amplitude = 4 * std::abs(sum) / static_cast<double>(length);
-    power += amplitude * amplitude / 2 / static_cast<double>(pieces);
-  }
+  for (const double amplitude : pieces) power += amplitude * amplitude / 2 / static_cast<double>(pieces.size());
   return std::max<double>(10 * std::log10(power), kZarSilentEnergy);
+}
+
+std::vector<std::chrono::milliseconds> ZarSound::beepDelays(double frequency) const {
+  constexpr auto kPiece = 20ms, kStep = 2ms, kShortestPause = 300ms;
+  constexpr double kFaintest = 0.005;
+  const std::vector<double> pieces = amplitudes(*this, frequency, kPiece, kStep);
+  std::vector<std::chrono::milliseconds> delays;
+  if (pieces.empty()) return delays;
+  // A piece has half the amplitude when the beep begins in its middle.
+  const double half = std::max(std::ranges::max(pieces) / 2, kFaintest);
+  auto time = kPiece / 2, pause = 0ms;
+  for (const double amplitude : pieces) {
+    if (amplitude >= half && pause >= kShortestPause) delays.push_back(time % 1s);
+    pause = amplitude < half ? pause + kStep : 0ms;
+    time += kStep;
+  }
+  return delays;
 }
 
 ZarWavWriter::ZarWavWriter(const std::filesystem::path& file, std::uint32_t sampleRate)

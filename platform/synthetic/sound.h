@@ -20,6 +20,10 @@ struct ZarSound {
   /// The energy at this frequency in dBFS, as `ZarAudioEnergy` counts it; -127 for less than 50 ms. It is measured in
   /// pieces of that length, so a jump in the tone hardly shows, and tones that are 60 Hz apart are told apart.
   double toneLevel(double frequency) const;
+
+  /// In the whole record of a clocked speaker: how late each beep of a clocked microphone begins, which must be less
+  /// than a second.
+  std::vector<std::chrono::milliseconds> beepDelays(double frequency) const;
 };
 
 /// Writes a WAV file of 16 bits. It is whole after every `append`, so it can be read while it grows, and after its

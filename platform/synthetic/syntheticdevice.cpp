@@ -13,7 +13,7 @@ struct ZarSyntheticDevice::State {
   struct Run {
     const std::shared_ptr<ZarWaiter> waiter = std::make_shared<ZarWaiter>();
     unsigned steps = 0;
-    bool isBroken = false;
+    bool isBroken = false, isClocked = false;
   };
 
   /// Among the runs for as long as it lives.
@@ -29,7 +29,11 @@ struct ZarSyntheticDevice::State {
 
   void loop(const std::shared_ptr<Run>& run, nanoseconds asked, Lateness lateness, const Tick& tick) {
     const Presence presence{*this, run};
-    for (auto due = steady_clock::now(); !run->waiter->isStopped();) {
+    const auto soonest = [&] {
+      const auto now = steady_clock::now();
+      return run->isClocked ? now + (asked - now.time_since_epoch() % asked) : now;
+    };
+    for (auto due = soonest(); !run->waiter->isStopped();) {
       std::unique_lock guard(lock);
       if (run->isBroken) throw std::runtime_error("the synthetic device has broken down");
       const bool isStep = run->steps > 0, stands = realRate && !(*realRate > 0);
@@ -42,7 +46,7 @@ struct ZarSyntheticDevice::State {
       }
       if (!tick(due)) return;
       due += pace;
-      if (lateness == Lateness::Skip) due = std::max(due, steady_clock::now());
+      if (lateness == Lateness::Skip && due < steady_clock::now()) due = soonest();
       guard.lock();
       if (isStep && --run->steps == 0) changed.notify_all();
     }
@@ -55,7 +59,7 @@ struct ZarSyntheticDevice::State {
   std::mutex lock;
   std::condition_variable changed;
   std::vector<std::shared_ptr<Run>> runs;
-  bool refuses = false;
+  bool refuses = false, isClocked = false;
   std::optional<double> realRate;
   unsigned starts = 0;
   nanoseconds interval{};
@@ -68,6 +72,7 @@ ZarStarted<> ZarSyntheticDevice::run(nanoseconds interval, Lateness lateness, Ti
   {
     const std::lock_guard guard(state_->lock);
     if (state_->refuses) return {.error = "the synthetic device refuses to start"};
+    run->isClocked = state_->isClocked && interval > nanoseconds::zero();
     state_->runs.push_back(run);
     ++state_->starts;
     state_->interval = interval;
@@ -95,6 +100,16 @@ void ZarSyntheticDevice::setRealRate(std::optional<double> perSecond) {
   const std::lock_guard guard(state_->lock);
   state_->realRate = perSecond;
   state_->wakeAll();
+}
+
+void ZarSyntheticDevice::setClocked(bool clocked) {
+  const std::lock_guard guard(state_->lock);
+  state_->isClocked = clocked;
+}
+
+bool ZarSyntheticDevice::isClocked() const {
+  const std::lock_guard guard(state_->lock);
+  return state_->isClocked;
 }
 
 bool ZarSyntheticDevice::step(unsigned count) {

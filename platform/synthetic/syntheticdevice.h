@@ -22,6 +22,10 @@ class ZarSyntheticDevice {
   /// How many frames (or, for sound, blocks of 10 ms) it really makes in a second, whatever it was asked for; nothing
   /// for as many as it was asked for. At 0 it makes only those of `step`.
   void setRealRate(std::optional<double> perSecond);
+  /// From its next start on it keeps to the steady clock, which all processes share, so that the far end can tell how
+  /// long things have travelled. A camera numbers its frames by their time (`ZarPictureAge`), a microphone beeps in the
+  /// first half of every second, and a speaker's record begins at a whole second (`ZarSound::beepDelays`).
+  void setClocked(bool clocked);
   /// Makes this many more, and returns when it has. False when it isn't running, or stops meanwhile.
   bool step(unsigned count = 1);
 
@@ -36,6 +40,7 @@ class ZarSyntheticDevice {
   using Tick = std::function<bool(std::chrono::steady_clock::time_point)>;
 
   ~ZarSyntheticDevice() = default;
+  bool isClocked() const;
   ZarStarted<> run(std::chrono::nanoseconds interval, Lateness lateness, Tick tick, ZarFailureCallback onFailure);
 
  private:

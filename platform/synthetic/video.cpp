@@ -20,8 +20,8 @@ ZarVideoCapture ZarSyntheticCamera::start(const ZarVideoCaptureFormat& wanted, F
   const auto format = ZarVideoCaptureFormatChoose(settings_.capabilities, wanted);
   if (!format) return {{.error = "the camera doesn't offer this size"}};
   const auto tick = [settings = settings_, format = *format, frames = frames_, pool = ZarBufferPool(),
-                     onFrame = std::move(onFrame)](auto) mutable {
-    const std::uint32_t number = (*frames)++;
+                     isClocked = isClocked(), onFrame = std::move(onFrame)](auto due) mutable {
+    const std::uint32_t number = isClocked ? ZarPictureNumberAt(due) : (*frames)++;
     const auto times = ZarFrameTimes::now();
     auto frame =
         settings.draw ? settings.draw(format, number) : ZarPictureDraw({settings.picture, number}, format.size, pool);

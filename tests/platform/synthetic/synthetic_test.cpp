@@ -71,4 +71,36 @@ TEST(SyntheticDevices, FollowTheSettingAndLeaveAFileForOthers) {
   EXPECT_EQ(test::run({"python3", "-c", script, file}), "1 2 48000 True\n");
 }
 
+TEST(SyntheticDevices, OnTheClockTellHowLongThingsHaveTravelled) {
+  const auto devices = ZarSyntheticDevicesFrom("clocked=1,tone=530");
+  std::promise<ZarVideoFrame> first;
+  const auto capture = devices.camera->start({{320, 180}, 33'333'333ns},
+                                             [&, isFirst = true](const ZarVideoFrame& frame) mutable {
+                                               if (std::exchange(isFirst, false)) first.set_value(frame);
+                                             },
+                                             {});
+  const auto label = ZarPictureRead(first.get_future().get()).value();
+  const auto now = std::chrono::steady_clock::now();
+  EXPECT_LT(ZarPictureAge(label, now), 10s);
+  EXPECT_EQ(ZarPictureAge(label, now + 1234ms) - ZarPictureAge(label, now), 1234ms);
+
+  // Straight from the microphone's own samples, each put where a speaker 130 ms later would have recorded it.
+  ZarSound heard{16000, std::vector<float>(3 * 16000)};
+  std::atomic<int> frames = 0;
+  auto recording = devices.microphone->start({kZarFloat32, 16000, 1}, {},
+                                             [&](const ZarAudioFrame& frame) {
+                                               std::size_t at =
+                                                   frame.format.samplesIn((frame.times.elapsed + 130ms) % 3s);
+                                               for (const float sample : frame.floats())
+                                                 heard.samples[at++ % heard.samples.size()] = sample;
+                                               ++frames;
+                                             },
+                                             {});
+  ASSERT_TRUE(test::waitFor([&] { return frames.load() * ZarAudioCapturer::kFrameInterval > 3s; }, 60s));
+  recording = {};
+  EXPECT_THAT(heard.beepDelays(530), testing::ElementsAre(testing::AllOf(testing::Ge(128ms), testing::Le(134ms)),
+                                                          testing::AllOf(testing::Ge(128ms), testing::Le(134ms))));
+  EXPECT_THAT(ZarSound{}.beepDelays(530), testing::IsEmpty());
+}
+
 }  // namespace
