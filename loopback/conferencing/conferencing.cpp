@@ -36,7 +36,7 @@ struct Conferencing::Parts {
       : relay(tlsWith(certificate)),
         portal({.certificate = certificate}),
         media({.environment = {.clock = clock},
-               .addresses = {{{ZarUdpTransportConstruct(engine), kHost, 0, nullptr}, 0}},
+               .addresses = {{{mediaLine, kHost, 0, nullptr}, 0}},
                .events = mediaEvents()}),
         router({.addresses = {{ZarCsTlsTransportConstruct(ZarTcpTransportConstruct(engine)), kHost, 0,
                                ZarCsTlsSettingsShare(tlsWith(certificate))}},
@@ -104,6 +104,7 @@ struct Conferencing::Parts {
 
   const std::shared_ptr<ovra5::Clock> clock = std::make_shared<ovra5::TimerService>();
   const std::shared_ptr<ZarSocketEngine> engine = ZarSocketEngineConstruct(kSocketThreads);
+  const std::shared_ptr<Line> mediaLine = std::make_shared<Line>(ZarUdpTransportConstruct(engine));
   Meetings* served = nullptr;
 
   std::mutex mutex;
@@ -160,5 +161,6 @@ MediaCounts Conferencing::counts(const ConferencePortal::Seat& seat) const {
 ConferencePortal& Conferencing::portal() { return parts_->portal; }
 Relay& Conferencing::relay() { return parts_->relay; }
 Router& Conferencing::router() { return parts_->router; }
+Line& Conferencing::mediaLine() { return *parts_->mediaLine; }
 
 }  // namespace loopback

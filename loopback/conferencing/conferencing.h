@@ -12,6 +12,7 @@
 #include "loopback/conferenceportal/conferenceportal.h"
 #include "loopback/meetings.h"
 #include "loopback/relay/relay.h"
+#include "loopback/router/line.h"
 #include "loopback/router/media/mediarouter.h"
 #include "loopback/router/router.h"
 
@@ -37,6 +38,8 @@ class Conferencing {
   ConferencePortal& portal();
   Relay& relay();
   Router& router();
+  /// What the router's media travel on.
+  Line& mediaLine();
 
  private:
   struct Parts;

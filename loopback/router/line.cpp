@@ -10,7 +10,15 @@ class Line::Connection final : public ZarConnection {
       : line_(std::move(line)), lower_(std::move(lower)) {}
 
   void start(std::weak_ptr<ZarReceiver> receiver) override { lower_->start(std::move(receiver)); }
-  bool send(std::span<const std::string_view> parts) override { return line_->silent_ || lower_->send(parts); }
+  bool send(std::span<const std::string_view> parts) override {
+    if (line_->silent_) return true;
+    if (line_->tap_) {
+      std::string bytes;
+      for (const auto part : parts) bytes += part;
+      line_->tap_(bytes, *lower_);
+    }
+    return lower_->send(parts);
+  }
   void close() override { lower_->close(); }
   void post(std::function<void()> task) override { lower_->post(std::move(task)); }
   ZarTransportAddress remoteAddress() const override { return lower_->remoteAddress(); }
@@ -29,23 +37,19 @@ class Line::Socket final : public ZarSocket {
   bool listen(std::function<void(std::shared_ptr<ZarConnection>)> accepted) override {
     return line_->listening_ =
                lower_->listen([weak = std::weak_ptr(line_), accepted](std::shared_ptr<ZarConnection> lower) {
-                 const auto line = weak.lock();
-                 if (!line) return;
-                 const auto connection = std::make_shared<Connection>(line, std::move(lower));
-                 {
-                   const std::lock_guard guard(line->lock_);
-                   std::erase_if(line->connections_, [](const auto& known) { return known.expired(); });
-                   line->connections_.push_back(connection);
-                 }
-                 accepted(connection);
+                 if (const auto line = weak.lock()) accepted(line->adopt(std::move(lower)));
                });
   }
 
-  std::shared_ptr<ZarConnection> connect(const ZarTransportAddress& remote) override { return lower_->connect(remote); }
+  std::shared_ptr<ZarConnection> connect(const ZarTransportAddress& remote) override {
+    return line_->adopt(lower_->connect(remote));
+  }
+  void open(std::function<void(int)> done) override { lower_->open(std::move(done)); }
   void stopListening() override { lower_->stopListening(); }
   ZarTransportAddress localAddress() const override { return lower_->localAddress(); }
   bool reaches(const ZarTransportAddress& remote) const override { return lower_->reaches(remote); }
   void setDscp(int value) override { lower_->setDscp(value); }
+  ZarSocketBuffers ensureBuffers(ZarSocketBuffers least) override { return lower_->ensureBuffers(least); }
 
  private:
   const std::shared_ptr<Line> line_;
@@ -55,6 +59,14 @@ class Line::Socket final : public ZarSocket {
 std::shared_ptr<ZarSocket> Line::createSocket(const ZarTransportAddress& local) {
   return std::make_shared<Socket>(shared_from_this(),
                                   lower_->createSocket({lower_, local.host, local.port, local.settings}));
+}
+
+std::shared_ptr<ZarConnection> Line::adopt(std::shared_ptr<ZarConnection> lower) {
+  const auto connection = std::make_shared<Connection>(shared_from_this(), std::move(lower));
+  const std::lock_guard guard(lock_);
+  std::erase_if(connections_, [](const auto& known) { return known.expired(); });
+  connections_.push_back(connection);
+  return connection;
 }
 
 void Line::cut() {

@@ -10,9 +10,11 @@
 
 namespace loopback {
 
-/// It acts on the connections that come in.
 class Line final : public ZarTransport, public std::enable_shared_from_this<Line> {
  public:
+  /// Sees what is about to be sent, and may itself send on the connection below. It runs on the senders' threads.
+  using Tap = std::function<void(std::string_view bytes, ZarConnection& lower)>;
+
   explicit Line(std::shared_ptr<ZarTransport> lower) : lower_(std::move(lower)) {}
 
   const std::string& name() const override { return lower_->name(); }
@@ -22,6 +24,8 @@ class Line final : public ZarTransport, public std::enable_shared_from_this<Line
 
   /// While it is silent, what is sent is taken and dropped.
   void setSilent(bool silent) { silent_ = silent; }
+  /// Once, and before there are connections.
+  void setTap(Tap tap) { tap_ = std::move(tap); }
   /// Closes the connections that are open.
   void cut();
   /// Whether the last of its sockets that tried to listen could.
@@ -31,7 +35,10 @@ class Line final : public ZarTransport, public std::enable_shared_from_this<Line
   class Socket;
   class Connection;
 
+  std::shared_ptr<ZarConnection> adopt(std::shared_ptr<ZarConnection> lower);
+
   const std::shared_ptr<ZarTransport> lower_;
+  Tap tap_;
   std::atomic<bool> silent_{false}, listening_{false};
   std::mutex lock_;
   std::vector<std::weak_ptr<ZarConnection>> connections_;

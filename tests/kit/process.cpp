@@ -12,7 +12,6 @@
 #include <stdexcept>
 #include <utility>
 
-#include "tests/kit/files.h"
 #include "tests/kit/wait.h"
 
 namespace test {
@@ -34,7 +33,13 @@ std::vector<std::string> withOwnEnvironment(std::vector<std::string> entries) {
   return entries;
 }
 
-std::string contentOf(int descriptor) { return readFile("/proc/self/fd/" + std::to_string(descriptor)); }
+std::string contentOf(int descriptor, std::size_t from = 0) {
+  std::string content;
+  char piece[16384];
+  for (ssize_t size; (size = pread(descriptor, piece, sizeof piece, from + content.size())) > 0;)
+    content.append(piece, size);
+  return content;
+}
 
 sockaddr_in loopbackAt(std::uint16_t port) {
   return {.sin_family = AF_INET, .sin_port = htons(port), .sin_addr = {htonl(INADDR_LOOPBACK)}, .sin_zero = {}};
@@ -56,6 +61,7 @@ Process::Process(const std::vector<std::string>& command, const std::vector<std:
     dup2(input[0], STDIN_FILENO);
     dup2(output_, STDOUT_FILENO);
     dup2(errors_, STDERR_FILENO);
+    close_range(STDERR_FILENO + 1, ~0u, CLOSE_RANGE_CLOEXEC);  // or a connection that the test closes stays open here
     execvpe(arguments[0], arguments.data(), variables.data());
     _exit(static_cast<int>(::write(failure[1], "!", 1)));
   }
@@ -96,10 +102,10 @@ std::optional<std::string> Process::readLine(std::chrono::milliseconds limit) {
   waitFor(
       [&] {
         const bool hasEnded = wait({}).has_value();
-        const std::string all = output();
-        if (const auto end = all.find('\n', linesEnd_); end != std::string::npos) {
-          line = all.substr(linesEnd_, end - linesEnd_);
-          linesEnd_ = end + 1;
+        const std::string rest = contentOf(output_, linesEnd_);
+        if (const auto end = rest.find('\n'); end != std::string::npos) {
+          line = rest.substr(0, end);
+          linesEnd_ += end + 1;
         }
         return line || hasEnded;
       },

@@ -1,6 +1,7 @@
 // meeting-attendee FOLDER   an application that is steered through its standard input, and logs into the folder.
 //
 // Each command is answered with one line: "= " and what the application now sees, as JSON.
+#include <malloc.h>
 #include <picojson.h>
 
 #include <fstream>
@@ -50,6 +51,10 @@ class Attendee final : public IClientEventSink {
       client_.beginSession(url.c_str(), invitation.c_str(), "1.0");
     } else if (command == "leave") {
       client_.leaveConferenceSync();
+    } else if (command == "go") {
+      client_.leaveConferenceAsync();
+    } else if (command == "forget") {
+      change([&] { endings_.clear(); });
     } else if (command == "admit") {
       for (const auto& who : change([&] { return std::exchange(waiting_, {}); }))
         client_.acceptJoinConference({}, {who.displayName, who.token, KT_JOIN_ALLOWED});
@@ -86,8 +91,13 @@ class Attendee final : public IClientEventSink {
     const auto others = client_.getParticipantList();
     for (const auto& who : *others) people.emplace_back(who->displayName);
     for (const auto& [key, view] : change([&] { return views_; })) views.push_back(describe(view));
+    const auto devices = selectedDevices();
+    const auto heap = mallinfo2();
     return change([&] {
       return Json(picojson::object{{"state", Json(state_)},
+                                   {"heap", number(heap.uordblks + heap.hblkhd)},
+                                   {"endings", Json(endings_)},
+                                   {"devices", Json(devices)},
                                    {"waiting", number(waiting_.size())},
                                    {"people", Json(people)},
                                    {"views", Json(views)},
@@ -120,6 +130,16 @@ class Attendee final : public IClientEventSink {
                                  {"psnr", number(label ? ZarPicturePsnr(*view.frame).value_or(0) : 0)}});
   }
 
+  picojson::array selectedDevices() const {
+    picojson::array kinds;
+    for (const auto& [type, kind] :
+         {std::pair(KT_DEVICE_CAMERA, "camera"), std::pair(KT_DEVICE_MICROPHONE, "microphone"),
+          std::pair(KT_DEVICE_SPEAKER, "speaker")}) {
+      if (std::string id; client_.getDeviceConfiguration()->getCurrentDeviceId(type, id)) kinds.emplace_back(kind);
+    }
+    return kinds;
+  }
+
   /// "screen", "board", "nothing", or the title of a window.
   void share(const std::string& what) {
     if (what == "nothing") {
@@ -129,7 +149,8 @@ class Attendee final : public IClientEventSink {
     }
     const auto shareable = client_.getWindowsAndDesktops();
     if (what == "board") client_.shareImageData(kBoardSize.width, kBoardSize.height);
-    if (what == "screen") client_.shareSysDesktop(shareable->desktops.at(0).id, false);
+    if (what == "screen" && shareable->desktops.empty()) return;
+    if (what == "screen") client_.shareSysDesktop(shareable->desktops.front().id, false);
     for (const auto& window : shareable->windows) {
       if (window.name == what) client_.shareAppWindow(window.id);
     }
@@ -198,6 +219,7 @@ class Attendee final : public IClientEventSink {
     change([&] { state_ = state; });
   }
   void end(const KtErrorInfo_tag& why) {
+    change([&] { endings_.emplace_back(std::to_string(why.category) + '/' + std::to_string(why.errorNumber)); });
     become(why.errorNumber == KT_ERROR_LEFT ? "left" : "failed with " + std::to_string(why.errorNumber));
   }
 
@@ -210,6 +232,7 @@ class Attendee final : public IClientEventSink {
   std::vector<KtJoinParticipantRequest_tag> waiting_;
   std::map<const IVideoRenderer*, View> views_;
   picojson::object streams_;
+  picojson::array endings_;
 };
 
 }  // namespace

@@ -23,6 +23,9 @@ Sight readSight(const std::string& text) {
   Sight sight;
   sight.state = json.get("state").to_str();
   sight.waiting = whole(json.get("waiting"));
+  sight.heap = json.get("heap").get<double>();
+  for (const auto& ending : json.get("endings").get<picojson::array>()) sight.endings.push_back(ending.to_str());
+  for (const auto& kind : json.get("devices").get<picojson::array>()) sight.devices.insert(kind.to_str());
   for (const auto& name : json.get("people").get<picojson::array>()) sight.people.insert(name.to_str());
   for (const auto& view : json.get("views").get<picojson::array>()) {
     if (view.get("isLocal").get<bool>()) continue;
@@ -122,30 +125,30 @@ std::string Attendee::logs() const {
   return all;
 }
 
-MeetingTest::MeetingTest() {
+Venue::Venue() {
   service.meetings().with([&](loopback::State& state) { state.conferenceAddress = signalling.secureAddress(); });
   conferencing.serve(service.meetings());
 }
 
-Attendee& MeetingTest::start(const std::string& name, const std::optional<std::string>& devices) {
+Attendee& Venue::start(const std::string& name, const std::optional<std::string>& devices) {
   auto entries = environment;
   entries.push_back("SSL_CERT_FILE=" + service.authorityFile());
   return attendees.emplace_back(name, attendees.size() + 1, entries, devices);
 }
 
-void MeetingTest::knock(Attendee& who, const std::string& room, const std::string& role) {
+void Venue::knock(Attendee& who, const std::string& room, const std::string& role) {
   const auto invitation = service.invite(room);
   service.meetings().with([&](loopback::State& state) { state.visitors.back().role = role; });
   who.tell("join " + service.meetingUrl() + ' ' + invitation + ' ' + who.name);
 }
 
-void MeetingTest::awaitState(Attendee& who, const std::string& state) {
+void Venue::awaitState(Attendee& who, const std::string& state) {
   std::string now;
   eventually([&] { return (now = who.look().state) == state || now.starts_with("failed"); });
   if (now != state) throw std::runtime_error(who.name + " is not " + state + " but " + now);
 }
 
-Attendee& MeetingTest::join(const std::string& name, const std::optional<std::string>& devices) {
+Attendee& Venue::join(const std::string& name, const std::optional<std::string>& devices) {
   auto& who = start(name, devices);
   who.tell("udp");
   knock(who);
@@ -153,7 +156,7 @@ Attendee& MeetingTest::join(const std::string& name, const std::optional<std::st
   return who;
 }
 
-loopback::MediaCounts MeetingTest::counts(const Attendee& who, const std::string& room) {
+loopback::MediaCounts Venue::counts(const Attendee& who, const std::string& room) {
   for (const auto& seat : conferencing.seats(room)) {
     if (seat.displayName == who.name) return conferencing.counts(seat);
   }

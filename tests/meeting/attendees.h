@@ -36,8 +36,11 @@ struct Sight {
     int height = 0;
   };
 
-  std::string state;  ///< "idle", "joining", "lobby", "joined", "left" or "failed with …"
-  int waiting = 0;    ///< in the lobby
+  std::string state;                 ///< "idle", "joining", "lobby", "joined", "left" or "failed with …"
+  int waiting = 0;                   ///< in the lobby
+  double heap = 0;                   ///< bytes in use; 0 under a sanitizer
+  std::vector<std::string> endings;  ///< of all its joins and meetings, as "category/number"
+  std::set<std::string> devices;     ///< the kinds of which one is selected: "camera", "microphone", "speaker"
   std::multiset<std::string> people;
   std::map<std::string, View> views;      ///< of the others: "Ada", "Ada's share"
   std::map<std::string, Stream> streams;  ///< from the statistics: the own "camera", "Ada's camera", "Ada's microphone"
@@ -64,6 +67,7 @@ class Attendee {
   /// It must end well, and the library must have written nothing to its output.
   void end();
   std::string logs() const;
+  pid_t processId() const { return process_.id(); }
 
   const std::string name;
   const int number;
@@ -78,9 +82,9 @@ class Attendee {
   bool hasEnded_ = false;
 };
 
-class MeetingTest : public testing::Test {
- protected:
-  MeetingTest();
+/// Several may be open at once, each used by one thread.
+struct Venue {
+  Venue();
 
   /// Outside any meeting. `devices` is added to the settings of its synthetic ones; without, it has real ones.
   Attendee& start(const std::string& name, const std::optional<std::string>& devices = "");
@@ -99,5 +103,7 @@ class MeetingTest : public testing::Test {
   std::vector<std::string> environment;  ///< for those who start from now on
   std::list<Attendee> attendees;
 };
+
+class MeetingTest : public testing::Test, public Venue {};
 
 }  // namespace test
