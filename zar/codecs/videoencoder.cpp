@@ -14,7 +14,6 @@ namespace {
 constexpr auto kKeyFrameSpacing = 500ms;
 constexpr std::size_t kCacheSize = 2048;
 constexpr std::uint32_t kPeakPercent = 150;
-constexpr unsigned kMostThreads = 8;
 constexpr ZarVideoSize kUsualSize{1280, 720};  // until a frame or the configuration tells
 constexpr double kUsualRate = 30;
 
@@ -194,7 +193,7 @@ class VideoEncoder final : public ZarEncoder, public std::enable_shared_from_thi
   bool prepare(ZarVideoSize size, const Wishes& now) {
     const auto& mode = now.configuration.operatingMode;
     const ZarPictureCompressor::Setup setup{size, isShare_,
-                                            std::clamp(now.configuration.threads.value_or(1), 1u, kMostThreads),
+                                            ZarVideoChooseThreads(size, now.configuration.threads.value_or(1)),
                                             mode ? static_cast<unsigned>(mode->c) : 0};
     const ZarPictureCompressor::Rate rate{ZarVideoPayloadRate(now.rates(row_.limits).current, now.fecGroup),
                                           kPeakPercent, now.frameRate()};
@@ -210,13 +209,9 @@ class VideoEncoder final : public ZarEncoder, public std::enable_shared_from_thi
 
   bool compress(const ZarVideoFrame& picture, const Wishes& now) {
     const Time time = clock_->now();
-    if (now.reset) {
-      compressor_.reset();
-      wish([](Wishes& wishes) { wishes.reset = false; });
-    }
     if (last_)
       streamTime_ += std::clamp<std::chrono::nanoseconds>(picture.times.elapsed - last_->times.elapsed, 1ms, 1s);
-    const bool wantsKey = now.intraAsked && (!lastKey_ || time - *lastKey_ >= kKeyFrameSpacing);
+    const bool wantsKey = now.reset || (now.intraAsked && (!lastKey_ || time - *lastKey_ >= kKeyFrameSpacing));
     const auto output = prepare(picture.size(), now)
                             ? compressor_->compress(
                                   picture, std::chrono::duration_cast<std::chrono::microseconds>(streamTime_), wantsKey)
@@ -233,7 +228,9 @@ class VideoEncoder final : public ZarEncoder, public std::enable_shared_from_thi
     if (output->key) lastKey_ = time;
     wish([&](Wishes& wishes) {
       wishes.quality = ZarVideoQuality(output->coarseness);
-      if (output->key) wishes.intraAsked.reset();
+      if (!output->key) return;
+      wishes.intraAsked.reset();
+      if (now.reset) wishes.reset = false;
     });
     send(picture, *output, now.fecGroup);
     return true;

@@ -38,6 +38,11 @@ ZarVideoSize ZarVideoChooseSize(ZarVideoSize size, const ZarShowRequest& request
   return {fit(size.width), fit(size.height)};
 }
 
+unsigned ZarVideoChooseThreads(ZarVideoSize size, unsigned allowed) {
+  constexpr unsigned kPixelsPerThread = 1280 * 720 / 2, kMostThreads = 8;
+  return std::clamp(std::min(size.width * size.height / kPixelsPerThread, allowed), 1u, kMostThreads);
+}
+
 ZarVideoRates ZarVideoChooseRates(const ZarVideoRateInputs& inputs) {
   const std::uint32_t shown = inputs.shownBandwidth.value_or(0) > 0 ? *inputs.shownBandwidth : UINT32_MAX;
   const std::uint32_t minimum = std::max(inputs.minimum, kLeastRate);

@@ -27,6 +27,9 @@ std::uint32_t ZarVideoEstimateKbps(std::uint32_t width, std::uint32_t height, do
 /// Halves the input, at most twice, while it still covers the wanted size; then fits it to the codec.
 ZarVideoSize ZarVideoChooseSize(ZarVideoSize input, const ZarShowRequest& request, const ZarPictureLimits& limits);
 
+/// As many of those allowed as pay at this size: each more costs memory, wakings and some compression.
+unsigned ZarVideoChooseThreads(ZarVideoSize size, unsigned allowed);
+
 struct ZarVideoRateInputs {
   std::uint32_t largestKbps{};  ///< the estimate for the largest picture allowed
   std::uint32_t encodedKbps{};  ///< and for the one that is encoded

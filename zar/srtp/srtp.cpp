@@ -69,9 +69,13 @@ ZarSrtpKey ZarSrtpKeyGenerate(ZarSrtpKey::Suite suite) {
 
 bool ZarSrtpKeyIsUsable(const ZarSrtpKey& key) { return suiteOf(key) != nullptr; }
 
-std::shared_ptr<ZarSrtp> ZarSrtpConstruct(const ZarSrtpKey& key, ZarSrtpDirection direction) {
+void ZarSrtpPrepare() {
   // It fails when the application has started the library already; `srtp_create` tells whether it works.
   [[maybe_unused]] static const auto started = srtp_init();
+}
+
+std::shared_ptr<ZarSrtp> ZarSrtpConstruct(const ZarSrtpKey& key, ZarSrtpDirection direction) {
+  ZarSrtpPrepare();
   const Suite* suite = suiteOf(key);
   if (!suite) return nullptr;
 

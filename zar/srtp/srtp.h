@@ -12,6 +12,9 @@ ZarSrtpKey ZarSrtpKeyGenerate(ZarSrtpKey::Suite suite = {});
 /// Whether the suite is known, and key and salt have its sizes.
 bool ZarSrtpKeyIsUsable(const ZarSrtpKey& key);
 
+/// Starts the SRTP library, whose self-tests take up to a tenth of a second. Otherwise the first construction does.
+void ZarSrtpPrepare();
+
 /// Any thread may use it.
 struct ZarSrtp;
 

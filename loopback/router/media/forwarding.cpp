@@ -98,6 +98,7 @@ void distribute(State& state, RoutedSource& source, Packet arrived) {
   const Packet& packet = slot->emplace(std::move(arrived));
 
   for (auto& [receiver, subscription] : source.subscriptions) {
+    if (!subscription.wanted) subscription.from.reset();
     if (!subscription.wanted || !ZarMediaConnectionIsConnected(receiver->connectionFor(source.offered.type))) continue;
     if (subscription.from) {
       if (number >= *subscription.from) send(source, *receiver, number, packet, false);

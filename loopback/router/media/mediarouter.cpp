@@ -177,7 +177,7 @@ void tick(State& state) {
     for (auto& source : client->sources) state.expireIntraRequest(source);
   }
   state.findLoudest();
-  state.route();
+  state.route(true);
   ZarTimerStart(*state.timer, kTickInterval);
 }
 

@@ -19,9 +19,7 @@ double loudness(const RoutedSource& source, ovra5::Clock::Time now) {
 }
 
 void setWanted(RoutedSource& source, MediaClient& receiver, bool wanted) {
-  Subscription& subscription = source.subscriptions.at(&receiver);
-  subscription.wanted = wanted;
-  if (!wanted) subscription.from.reset();
+  source.subscriptions.at(&receiver).wanted = wanted;
 }
 
 // The pictures that it gets, with what it asks of each.
@@ -88,6 +86,8 @@ void routeReceiver(State& state, MediaClient& receiver, Viewers& viewers) {
 // Until it is acknowledged.
 void tellSender(RoutedSource& source, const ZarShowMessage& wanted, ovra5::Clock::Time now) {
   RoutedSource::Show& show = source.show;
+  if (!wanted.enable)
+    for (auto& [receiver, subscription] : source.subscriptions) subscription.from.reset();
   if (isNews(show.message, wanted)) show = {wanted, static_cast<std::uint8_t>(show.sequence + 1), false};
   ZarMediaConnection& connection = source.sender.connectionFor(source.offered.type);
   if (show.acknowledged || (show.sent && now - *show.sent < kShowRepetition) ||
@@ -121,14 +121,17 @@ void State::unsubscribe(RoutedSource& source, MediaClient& receiver) {
     ZarMediaConnectionRemoveLocalSource(receiver.connectionFor(source.offered.type), source.published());
 }
 
-void State::route() {
+void State::route(bool stopsUnseen) {
   Viewers viewers;
   for (const auto& client : clients) routeReceiver(*this, *client, viewers);
-  for (const auto& client : clients)
-    for (auto& source : client->sources)
-      tellSender(source,
-                 source.isVideo() ? combineViewers(viewers[&source]) : ZarShowMessage{client->conference.has_value()},
-                 now());
+  for (const auto& client : clients) {
+    for (auto& source : client->sources) {
+      if (!source.isVideo())
+        tellSender(source, {client->conference.has_value()}, now());
+      else if (stopsUnseen || viewers.contains(&source))
+        tellSender(source, combineViewers(viewers[&source]), now());
+    }
+  }
 }
 
 void State::findLoudest() {

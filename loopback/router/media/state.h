@@ -27,7 +27,7 @@ struct MediaClient;
 struct Subscription {
   SourceWish wish{};
   bool wanted = false;
-  /// The source's number from which it is forwarded; nothing while it waits for a packet to begin with.
+  /// The source's number from which it is forwarded; nothing once a packet was left out, until one to begin with.
   std::optional<std::int64_t> from{};
   std::int64_t shift = 0;                     ///< from the source's numbers to the receiver's
   std::optional<std::int64_t> highestSent{};  ///< in the receiver's numbers
@@ -100,8 +100,9 @@ struct MediaRouter::State : std::enable_shared_from_this<State> {
   /// A source of somebody else in its conference, by the router's primary SSRC.
   RoutedSource* findRouted(const MediaClient& receiver, std::uint32_t ssrc);
 
-  /// Decides anew who gets what, and tells the senders and the owner what has changed.
-  void route();
+  /// Decides anew who gets what, and tells the senders and the owner what has changed. Only the tick stops a picture
+  /// that nobody wants: a viewer changes its size by hiding and showing it, which shouldn't cost a key frame.
+  void route(bool stopsUnseen = false);
   void findLoudest();
   void unsubscribe(RoutedSource& source, MediaClient& receiver);
 

@@ -121,6 +121,13 @@ TEST_P(EachCodec, APictureComesWithinASecondOfTheShowAndGoesWithinASecondOfTheHi
   // The stream is running, so these two need a key frame of their own.
   cy.show("ann camera");
   ASSERT_TRUE(seesWithin(meeting, cy, "ann camera", 1s));
+  const auto keyFrames = [&] { return ZarLocalSourceGetSenderStatistics(*ann.local("camera"))->intraStartsSent; };
+  const auto keyFramesBefore = keyFrames();
+  for (Member* viewer : {&bob, &cy}) ZarRemoteSourceHide(*viewer->remote("ann camera"));
+  for (Member* viewer : {&bob, &cy}) viewer->show("ann camera");
+  meeting.run(1s);
+  EXPECT_EQ(keyFrames(), keyFramesBefore) << "nothing was left out, as when a view changes its size";
+
   ZarRemoteSourceHide(*bob.remote("ann camera"));
   meeting.run(100ms);
   toBob = 0;

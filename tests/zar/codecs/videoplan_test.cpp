@@ -23,6 +23,13 @@ TEST(VideoPlan, Sizes) {
     EXPECT_EQ(ZarVideoChooseSize(c.input, {.size = c.wanted}, c.limits), c.chosen) << c.input.width;
 }
 
+TEST(VideoPlan, Threads) {
+  const std::tuple<ZarVideoSize, unsigned, unsigned> cases[] = {
+      {{640, 360}, 6, 1}, {{1280, 720}, 6, 2}, {{1920, 1080}, 3, 3}, {{4096, 2304}, 32, 8}, {{1280, 720}, 0, 1}};
+  for (const auto& [size, allowed, chosen] : cases)
+    EXPECT_EQ(ZarVideoChooseThreads(size, allowed), chosen) << size.width;
+}
+
 TEST(VideoPlan, Rates) {
   const std::pair<ZarVideoRateInputs, ZarVideoRates> cases[] = {
       {{1000, 200}, {50'000, 1'500'000, 1'200'000, 240'000}},

@@ -8,6 +8,7 @@
 #include "zar/deriduzuviz/meeting/connector_impl.h"
 #include "zar/deriduzuviz/meeting/tokens.h"
 #include "zar/deriduzuviz/meeting/worker.h"
+#include "zar/srtp/srtp.h"
 
 namespace {
 
@@ -205,6 +206,8 @@ std::shared_ptr<VirezIzidizira> VirezIzidiziraConstruct(VirezIzidiziraSetup setu
   if (!connector->endpoint) return nullptr;
   ZAR_LOG(VirezIzidiziraLog, Info, "VirezIzidiziraConstruct viewId:%p participants:%u",
           reinterpret_cast<void*>(setup.view.id), setup.view.remoteParticipants);
+
+  connector->worker->post(ZarSrtpPrepare);  // now, while nobody waits for a picture
 
   DarodEndpoint& endpoint = *connector->endpoint;
   if (!setup.usageEventsAddress.empty() && DeridUzuvizGetOptions().enableUsageEvents)

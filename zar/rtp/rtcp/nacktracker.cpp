@@ -87,15 +87,15 @@ bool ZarNackTracker::isPending(std::uint16_t sequence) const {
 }
 
 void ZarNackTracker::appendNackPackets(std::uint32_t senderSsrc, std::uint32_t mediaSsrc, ZarRtcpPacket& packet) {
-  std::size_t left = requested_;
+  std::size_t taken = 0;
   const auto take = [&](std::int64_t number) {
     State* slot = window_.find(number);
     if (!slot || !isRequested(*slot)) return false;
     nacksSent_ += std::exchange(*slot, State::Sent) == State::Requested;
-    --left;
+    ++taken;
     return true;
   };
-  for (std::int64_t number = window_.oldest(); left > 0; ++number) {
+  for (std::int64_t number = window_.oldest(); taken < requested_; ++number) {
     if (!take(number)) continue;
     ZarRtcpRtpfbNack nack{senderSsrc, mediaSsrc, static_cast<std::uint16_t>(number)};
     for (int bit = 0; bit < 16; ++bit) nack.blp |= static_cast<std::uint16_t>(take(++number) << bit);
