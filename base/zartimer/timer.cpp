@@ -6,18 +6,31 @@
 #include <cstdio>
 #include <mutex>
 #include <thread>
+#include <tuple>
 #include <utility>
 
 using ovra5::Clock;
 
 namespace {
 
-// Shared with the clock's call, which may be under way when the timer goes.
+// It outlives its timer while a call of the clock is under way. The call can't hold it: a std::function allocates for
+// anything but two plain words, and a timer that paces packets is set hundreds of times a second.
 struct State {
   explicit State(std::function<void()> callback) : callback(std::move(callback)) {}
 
+  /// Under the lock, when a call has come or was cancelled. What it gives is dropped after the unlocking.
+  [[nodiscard]] std::shared_ptr<State> settleCall() { return --calls == 0 ? std::move(heldForCalls) : heldForCalls; }
+
+  /// Under the lock, for the timer, which holds it too.
+  void disarm(Clock& clock) {
+    ++arming;
+    if (clock.cancel(std::exchange(ticket, {}))) std::ignore = settleCall();
+  }
+
   void expire(std::uint64_t expired) {
+    std::shared_ptr<State> self;
     std::unique_lock guard(lock);
+    self = settleCall();
     if (expired != arming) return;  // stopped or started anew meanwhile
     runner = std::this_thread::get_id();
     guard.unlock();
@@ -41,6 +54,8 @@ struct State {
   std::condition_variable ended;
   std::uint64_t arming = 0;
   Clock::Ticket ticket;
+  int calls = 0;  // that the clock has yet to make
+  std::shared_ptr<State> heldForCalls;
   std::thread::id runner;
   int stopping = 0;  // stops that wait for the callback, which cannot start the timer again
 };
@@ -66,15 +81,15 @@ void ZarTimerStartAt(ZarTimer& timer, Clock::Time time) {
   const auto& state = timer.state;
   const std::lock_guard guard(state->lock);
   if (state->stopping > 0) return;
-  timer.clock->cancel(state->ticket);
-  state->ticket = timer.clock->callAt(time, [state, arming = ++state->arming] { state->expire(arming); });
+  state->disarm(*timer.clock);
+  state->ticket = timer.clock->callAt(time, [plain = state.get(), arming = state->arming] { plain->expire(arming); });
+  if (state->calls++ == 0) state->heldForCalls = state;
 }
 
 void ZarTimerStop(ZarTimer& timer) {
   State& state = *timer.state;
   std::unique_lock guard(state.lock);
-  ++state.arming;
-  timer.clock->cancel(state.ticket);
+  state.disarm(*timer.clock);
   if (state.runner == std::this_thread::get_id()) return;
   ++state.stopping;
   state.ended.wait(guard, [&] { return state.runner == std::thread::id(); });

@@ -1,10 +1,11 @@
 #include "zar/client/mediaclock.h"
 
+#include "zar/rtp/rtcp/session.h"
+
 namespace {
 
 using std::chrono::nanoseconds;
 
-constexpr std::int64_t kSecondsFrom1900To1970 = 2'208'988'800;
 constexpr std::int64_t kNanosecondsPerSecond = 1'000'000'000;
 
 std::int64_t ticksBetween(std::uint32_t from, std::uint32_t to) { return static_cast<std::int32_t>(to - from); }
@@ -18,8 +19,7 @@ nanoseconds durationOf(std::int64_t ticks, std::uint32_t clockRate) {
 void ZarMediaClock::report(std::uint64_t ntpTime, std::uint32_t timestamp) {
   reportTime_.reset();
   if (ntpTime == 0) return;
-  const std::chrono::seconds whole(static_cast<std::int64_t>(ntpTime >> 32) - kSecondsFrom1900To1970);
-  reportTime_ = WallTime(whole + nanoseconds((ntpTime & 0xFFFFFFFF) * kNanosecondsPerSecond >> 32));
+  reportTime_ = ZarRtcpFromNtp(ntpTime);
   reportTimestamp_ = timestamp;
 }
 

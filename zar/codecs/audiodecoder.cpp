@@ -3,7 +3,7 @@
 
 #include "zar/codecs/payload/red.h"
 #include "zar/codecs/shells.h"
-#include "zar/codecs/streamrestart.h"
+#include "zar/rtp/streamrestart.h"
 
 using namespace std::chrono_literals;
 using Counter = ZarDecoderContext::Counter;

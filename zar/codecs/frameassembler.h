@@ -8,8 +8,8 @@
 
 #include "base/timer/clock.h"
 #include "zar/codecs/payload/videoformat.h"
-#include "zar/codecs/streamrestart.h"
 #include "zar/rtp/packet.h"
+#include "zar/rtp/streamrestart.h"
 
 class ZarFrameAssembler {
  public:

@@ -21,8 +21,6 @@ constexpr std::chrono::microseconds kOldestSample{INT32_MAX};  // beyond it the 
 constexpr nanoseconds kShortestBlocking = 200ms, kLongestBlockingThreshold = 400ms;
 constexpr auto kStillDelayed = 2ms, kInBurst = -5ms;
 
-constexpr int kBucketBits = 24;  // 16.8 ms
-
 nanoseconds between(std::uint32_t earlier, std::uint32_t later) {
   return std::chrono::microseconds(static_cast<std::int32_t>(later - earlier));
 }
@@ -32,20 +30,6 @@ nanoseconds smoothed(nanoseconds average, nanoseconds value) {
 }
 
 }  // namespace
-
-void ZarDelayDiffTracker::PacketCount::advance(ovra5::Clock::Time time, unsigned packets) {
-  const std::int64_t bucket = nanoseconds(time.time_since_epoch()).count() >> kBucketBits;
-  const auto size = static_cast<std::int64_t>(buckets_.size());
-  const auto at = [&](std::int64_t number) -> auto& {
-    return buckets_[static_cast<std::size_t>(number) % buckets_.size()];
-  };
-  if (bucket <= newest_ - size) return;
-  for (std::int64_t passed = std::max(newest_, bucket - size) + 1; passed <= bucket; ++passed)
-    total_ -= std::exchange(at(passed), 0);
-  newest_ = std::max(newest_, bucket);
-  at(bucket) += packets;
-  total_ += packets;
-}
 
 bool ZarDelayDiffTracker::isBlocked(const ZarAbaPacket& packet, const char* name) {
   const unsigned index = packet.sourceType;
@@ -100,9 +84,10 @@ bool ZarDelayDiffTracker::isBlocked(const ZarAbaPacket& packet, const char* name
 }
 
 bool ZarDelayDiffTracker::isOfDominantType(const ZarAbaPacket& packet) {
-  const SourceType* own = &types_[packet.sourceType];
-  for (SourceType& type : types_) type.count.advance(packet.arrival, &type == own);
-  return own == &*std::ranges::max_element(types_, {}, [](const SourceType& type) { return type.count.total(); });
+  SourceType& own = types_[packet.sourceType];
+  own.packets.add(1, packet.arrival);
+  const auto packetRate = [&](SourceType& type) { return type.packets.rate(packet.arrival); };
+  return &own == &*std::ranges::max_element(types_, {}, packetRate);
 }
 
 void ZarDelayDiffTracker::dropOldest() {

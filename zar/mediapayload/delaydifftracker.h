@@ -8,6 +8,7 @@
 #include <optional>
 
 #include "zar/mediapayload/aba.h"
+#include "zar/rateshaper/trackers.h"
 
 class ZarDelayDiffTracker {
  public:
@@ -24,23 +25,11 @@ class ZarDelayDiffTracker {
     std::uint32_t sendTimestamp = 0;
   };
 
-  /// The packets of about the last second.
-  class PacketCount {
-   public:
-    void advance(ovra5::Clock::Time time, unsigned packets);
-    std::uint32_t total() const { return total_; }
-
-   private:
-    std::array<std::uint32_t, 64> buckets_{};
-    std::int64_t newest_ = 0;
-    std::uint32_t total_ = 0;
-  };
-
   struct SourceType {
     std::optional<Sample> last;
     unsigned discarded = 0;  // in the present episode of head-of-line blocking
     unsigned delaysInARow = 0;
-    PacketCount count;
+    ZarRateWindow packets;
   };
 
   bool isBlocked(const ZarAbaPacket& packet, const char* name);

@@ -101,16 +101,14 @@ std::vector<std::shared_ptr<ZarFecPacket>> ZarFecEncoder::add(const ZarRtpPacket
 }
 
 std::vector<ZarRtpPacket> ZarFecDecoder::addMedia(const ZarRtpPacket& packet) {
-  const std::uint16_t sequence = packet.header.sequence;
-  const std::int64_t newest = media_.empty() ? sequence : media_.rbegin()->first;
-  const std::int64_t number = ZarRtpSequenceExtend(sequence, newest);
+  if (media_.size() == 0) media_.resize(kWindow);
   // Either the stream began anew, or this comes too late to matter and a group or two go unprotected.
-  if (number <= newest - std::int64_t{kWindow}) {
+  if (media_.started() && media_.extend(packet.header.sequence) < media_.oldest()) {
     media_.clear();
     groups_.clear();
   }
   ssrc_ = packet.header.ssrc;
-  keep(number, packet);
+  keep(media_.extend(packet.header.sequence), packet);
   return restore();
 }
 
@@ -118,15 +116,14 @@ std::vector<ZarRtpPacket> ZarFecDecoder::addFec(const ZarRtpPacket& packet) {
   ZarByteReader reader(packet.bytes());
   const ZarByteView recovery = reader.take(kRecoverySize);
   const std::uint16_t length = reader.u16();
-  if (!reader.ok() || (recovery[0] & kExtendedHeader) || media_.empty()) return {};
+  if (!reader.ok() || (recovery[0] & kExtendedHeader) || !media_.started()) return {};
   std::uint64_t mask = std::uint64_t{reader.u16()} << 32;
   if (recovery[0] & kLongMask) mask |= reader.u32();
   const ZarByteView body = reader.take(length);
   if (!reader.ok()) return {};
 
-  const std::int64_t newest = media_.rbegin()->first;
-  const std::int64_t base = ZarRtpSequenceExtend(ZarLoadBigEndian<std::uint16_t>(&recovery[2]), newest);
-  if (base > newest + std::int64_t{kWindow}) return {};
+  const std::int64_t base = media_.extend(ZarLoadBigEndian<std::uint16_t>(&recovery[2]));
+  if (base > media_.latest() + std::int64_t{kWindow}) return {};
   Group group;
   for (int offset = 0; offset < kLongMaskBits; ++offset)
     if (mask >> (kLongMaskBits - 1 - offset) & 1) group.members.push_back(base + offset);
@@ -139,15 +136,18 @@ std::vector<ZarRtpPacket> ZarFecDecoder::addFec(const ZarRtpPacket& packet) {
 }
 
 void ZarFecDecoder::keep(std::int64_t number, const ZarRtpPacket& packet) {
-  media_.try_emplace(number, packet);
-  media_.erase(media_.begin(), media_.upper_bound(media_.rbegin()->first - std::int64_t{kWindow}));
+  media_.advance(number, [](const auto&) {});
+  if (auto& slot = *media_.find(number); !slot) slot = packet;
 }
 
 std::vector<ZarRtpPacket> ZarFecDecoder::restore() {
   std::vector<ZarRtpPacket> restored;
-  const auto isMissing = [this](std::int64_t number) { return !media_.contains(number); };
+  const auto isMissing = [this](std::int64_t number) {
+    const auto* slot = media_.find(number);
+    return !slot || !*slot;
+  };
   for (auto group = groups_.begin(); group != groups_.end();) {
-    const bool outlived = group->members.front() <= media_.rbegin()->first - std::int64_t{kWindow};
+    const bool outlived = group->members.front() < media_.oldest();
     const auto lacking = std::ranges::count_if(group->members, isMissing);
     if (!outlived && lacking > 1) {
       ++group;
@@ -172,7 +172,7 @@ std::optional<ZarRtpPacket> ZarFecDecoder::restore(const Group& group, std::int6
   ZarBytes rest = group.parity;
   for (const std::int64_t number : group.members) {
     if (number == missing) continue;
-    const ZarRtpPacket& member = media_.at(number);
+    const ZarRtpPacket& member = **media_.find(number);
     addToParity(rest, member.header, member.bytes());
   }
   const std::size_t length = ZarLoadBigEndian<std::uint16_t>(&rest[kLengthAt]);

@@ -3,12 +3,13 @@
 
 #include <cstdint>
 #include <deque>
-#include <map>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <vector>
 
 #include "zar/rtp/packet.h"
+#include "zar/rtp/sequencewindow.h"
 
 /// The parity of one group. Any thread may use it.
 class ZarFecPacket {
@@ -74,8 +75,8 @@ class ZarFecDecoder {
   std::vector<ZarRtpPacket> restore();
   std::optional<ZarRtpPacket> restore(const Group& group, std::int64_t missing) const;
 
-  std::map<std::int64_t, ZarRtpPacket> media_;  // by sequence number without wrap
-  std::deque<Group> groups_;                    // those that still lack more than one packet
+  ZarSequenceWindow<std::optional<ZarRtpPacket>> media_;  // without slots until it is used
+  std::deque<Group> groups_;                              // those that still lack more than one packet
   std::uint32_t ssrc_ = 0;
   std::uint64_t restored_ = 0;
 };

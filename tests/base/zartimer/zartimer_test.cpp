@@ -47,6 +47,28 @@ TEST(Timer, StopWaitsForACallbackOnAnotherThreadWhichRestartsInVain) {
   EXPECT_EQ(ended, 1);
 }
 
+TEST(Timer, LetsGoOfItsCallbackWhenTheLastCallUnderWayHasCome) {
+  // As when its thread has just taken the call up.
+  struct LateClock : test::ManualClock {
+    bool cancel(const Ticket& ticket) override { return !late && ManualClock::cancel(ticket); }
+    bool late = false;
+  };
+  for (const bool late : {false, true}) {
+    const auto clock = std::make_shared<LateClock>();
+    clock->late = late;
+    const auto calls = std::make_shared<int>();
+    auto timer = ZarTimerConstruct(clock, [calls] { ++*calls; });
+    for (const auto after : {1s, 3s, 2s}) ZarTimerStart(*timer, after);
+    clock->advance(1s);
+    timer.reset();
+    clock->advance(1s);
+    EXPECT_EQ(calls.use_count(), late ? 2 : 1);
+    clock->advance(1s);
+    EXPECT_EQ(calls.use_count(), 1);
+    EXPECT_EQ(*calls, 0);
+  }
+}
+
 TEST(Timer, DurationsReadWell) {
   EXPECT_EQ(ZarDurationFormat(30s), "30 s");
   EXPECT_EQ(ZarDurationFormat(112500us), "112.5 ms");

@@ -5,6 +5,7 @@
 #include <deque>
 #include <mutex>
 #include <unordered_map>
+#include <utility>
 
 #include "tests/kit/manualclock.h"
 #include "zar/mediapayload/aba.h"
@@ -27,9 +28,34 @@ void measure(benchmark::State& state, std::int64_t items, const auto& step) {
   state.counters["allocations_per_step"] = static_cast<double>(made) / static_cast<double>(state.iterations());
 }
 
+/// A stepped clock for one timer. Unlike the tests' it allocates nothing, as the real one doesn't.
+class OneTimerClock : public ovra5::Clock {
+ public:
+  Time now() const override { return now_; }
+  Ticket callAt(Time due, Task task) override {
+    task_ = std::move(task);
+    return ticket_ = {due, ticket_.number + 1};
+  }
+  bool cancel(const Ticket& ticket) override { return ticket == ticket_ && std::exchange(task_, nullptr); }
+
+  void advance(std::chrono::milliseconds step) {
+    const Time target = now_ + step;
+    while (task_ && ticket_.due <= target) {
+      now_ = std::max(now_, ticket_.due);
+      std::exchange(task_, nullptr)();
+    }
+    now_ = target;
+  }
+
+ private:
+  Time now_{1h};
+  Ticket ticket_;
+  Task task_;
+};
+
 // A step is one waking of the timer, whatever the number of its packets.
 void ShaperFeedAndRelease(benchmark::State& state) {
-  const auto clock = std::make_shared<test::ManualClock>();
+  const auto clock = std::make_shared<OneTimerClock>();
   std::int64_t sent = 0, fed = 0;
   const auto shaper = ZarRateShaperConstruct(clock, kZarBandwidthManagerMediaConfig[1],
                                              {.send = [&](auto&, auto) { return ++sent > 0; }});

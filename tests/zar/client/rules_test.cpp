@@ -194,6 +194,8 @@ TEST(MediaClock, TurnsTimestampsIntoTimes) {
   clock.report((2'208'988'800ull + 1000) << 32 | 0x80000000, 0xFFFFFFFF - 44999);
   EXPECT_EQ(clock.presentationTime(0, 90000), ZarMediaClock::WallTime(1001s));
   EXPECT_EQ(clock.presentationTime(0xFFFFFFFF - 89999, 90000), ZarMediaClock::WallTime(1000s));
+  clock.report(5ull << 32, 0);
+  EXPECT_EQ(clock.presentationTime(0, 90000), ZarMediaClock::WallTime(2'085'978'501s)) << "NTP wraps in 2036";
   clock.report(0, 7);
   EXPECT_EQ(clock.presentationTime(0, 90000), std::nullopt);
 

@@ -117,6 +117,9 @@ bool ZarResourceManagerUpdateVideoSourceConstraints(ZarResourceManager& manager,
   if (!manager.options.enabled) return false;
   ZarResourceStep step(manager);
   const std::string sourceId = source.sourceId;
+  // The far end won't repeat what it has asked for.
+  if (const auto* known = ZarFindSource(step.state.sources, sourceId); known && known->request)
+    applyRequest(source, *known->request);
   ZarResourceManagerConstraintsUpdateVideoSourceConstraints(step.state.constraints, std::move(source));
   step.setUpPace(sourceId, false);
   step.updateSources(step.state.constraints);

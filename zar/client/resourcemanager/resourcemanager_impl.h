@@ -76,7 +76,7 @@ class ZarResourceStep {
 
   /// With every source at its new configuration at once, cameras too.
   void applyToAll(const ZarVideoSourceConfigurations& solved);
-  /// Cameras only hear of their new limit, through PACE.
+  /// Sources that had no room come back. Cameras that run only hear of their new limit, through PACE.
   void applyThroughPace(const ZarVideoSourceConfigurations& solved);
   void applyRecommendation(const ZarPaceUpdateInfo& info);
   void notifyFailure(const ZarVideoSourceConfigurations& solved, const char* failure);

@@ -81,12 +81,13 @@ bool ZarResourceStep::allFit(const ZarVideoSourceConfigurations& solved) {
 
 bool ZarResourceStep::updateSources(const ZarResourceConstraints& constraints, const char* failure) {
   const auto solved = solveSources(constraints);
-  tellEncoders(ZarResourceManagerUpdateSourceActivity(state.applied.videoSourceConfigurations, solved));
-  if (allFit(solved))
+  if (allFit(solved)) {
     applyThroughPace(solved);
-  else
-    notifyFailure(solved, failure);
-  return allFit(solved);
+    return true;
+  }
+  tellEncoders(ZarResourceManagerUpdateSourceActivity(state.applied.videoSourceConfigurations, solved));
+  notifyFailure(solved, failure);
+  return false;
 }
 
 void ZarResourceStep::applyToAll(const ZarVideoSourceConfigurations& solved) {
@@ -97,6 +98,7 @@ void ZarResourceStep::applyToAll(const ZarVideoSourceConfigurations& solved) {
 }
 
 void ZarResourceStep::applyThroughPace(const ZarVideoSourceConfigurations& solved) {
+  tellEncoders(ZarResourceManagerUpdateSourceActivity(state.applied.videoSourceConfigurations, solved));
   tellEncoders(ZarResourceManagerUpdateSourceConfiguration(state.applied.videoSourceConfigurations, solved,
                                                            [&](const std::string& id) { return !isCamera(id); }));
   limitCameras(solved);
@@ -154,6 +156,9 @@ void ZarResourceStep::setUpPace(const std::string& sourceId, bool enable) {
   if (!constraints || !source || !isCamera(sourceId)) return;
 
   ZarPaceSetUp setUp{.sourceId = sourceId, .current = source->limit, .allowed = std::vector<ZarPaceOperatingPoint>()};
+  // It has had no limit yet if it came while another source had no room.
+  const auto* applied = ZarFindSource(state.applied.videoSourceConfigurations, sourceId);
+  if (!setUp.current && applied && applied->active()) setUp.current = pointOf(applied->format);
   for (const ZarVideoCapability& format : ZarVideoSourceGetAdmitted(*constraints, config.encodeParams))
     setUp.allowed->push_back(pointOf(format));
   if (enable) {

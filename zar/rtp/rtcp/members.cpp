@@ -84,32 +84,31 @@ const ZarRtcpSdesItem* ZarRtcpLocalMember::cname() const {
   return !items_.empty() && items_.front().type == ZarRtcpSdesType::Cname ? &items_.front() : nullptr;
 }
 
-bool ZarRtcpReception::count(std::uint16_t sequence) {
-  const int distance = ZarRtpSequenceDistance(sequence, static_cast<std::uint16_t>(highest_));
-  const bool jumped = distance >= kMaxDropout || distance <= -kMaxMisorder;
-  if (received_ == 0 || (jumped && afterJump_ == sequence)) {
-    first_ = highest_ = sequence;
+bool ZarRtcpReception::received(const ZarRtpHeader& header, Time arrival, std::uint32_t clockRate) {
+  receivedSinceReport_ = true;
+  const int distance = ZarRtpSequenceDistance(header.sequence, static_cast<std::uint16_t>(highest_));
+  const bool jumped = received_ > 0 && (distance >= kMaxDropout || distance <= -kMaxMisorder);
+  const bool restarted = restart_.isConfirmedBy(header.sequence, jumped);
+  if (received_ == 0 || restarted) {
+    first_ = highest_ = header.sequence;
     received_ = 0;
     reported_ = {};
-    afterJump_.reset();
     last_.reset();
   } else if (jumped) {
-    afterJump_ = static_cast<std::uint16_t>(sequence + 1);
     return false;
   } else {
     highest_ += std::max(distance, 0);
   }
   ++received_;
-  return true;
+  measureJitter({header.timestamp, clockRate, arrival});
+  return restarted;
 }
 
-void ZarRtcpReception::received(const ZarRtpHeader& header, Time arrival, std::uint32_t clockRate) {
-  receivedSinceReport_ = true;
-  if (!count(header.sequence)) return;
-  const auto before = std::exchange(last_, Packet{header.timestamp, clockRate, arrival});
-  if (!before || clockRate == 0 || before->clockRate != clockRate) return;
-  const std::int64_t change =
-      ticksIn(arrival - before->arrival, clockRate) - static_cast<std::int32_t>(header.timestamp - before->timestamp);
+void ZarRtcpReception::measureJitter(const Packet& packet) {
+  const auto before = std::exchange(last_, packet);
+  if (!before || packet.clockRate == 0 || before->clockRate != packet.clockRate) return;
+  const std::int64_t change = ticksIn(packet.arrival - before->arrival, packet.clockRate) -
+                              static_cast<std::int32_t>(packet.timestamp - before->timestamp);
   sixteenfoldJitter_ += static_cast<std::uint64_t>(std::abs(change)) - (sixteenfoldJitter_ + 8) / 16;
 }
 

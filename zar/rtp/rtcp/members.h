@@ -10,6 +10,7 @@
 #include "zar/rtp/packet.h"
 #include "zar/rtp/rtcp/nacktracker.h"
 #include "zar/rtp/rtcp/packet.h"
+#include "zar/rtp/streamrestart.h"
 
 class ZarRtcpLocalMember {
  public:
@@ -52,7 +53,8 @@ class ZarRtcpReception {
  public:
   using Time = ovra5::Clock::Time;
 
-  void received(const ZarRtpHeader& header, Time arrival, std::uint32_t clockRate);
+  /// True when this packet shows that the source has begun anew with other numbers.
+  bool received(const ZarRtpHeader& header, Time arrival, std::uint32_t clockRate);
   void senderReportReceived(const ZarRtcpSr& report, Time arrival);
   bool receivedSinceReport() const { return receivedSinceReport_; }
   ZarRtcpReportBlock report(std::uint32_t ssrc, Time now);
@@ -69,10 +71,10 @@ class ZarRtcpReception {
     Time arrival;
   };
 
-  bool count(std::uint16_t sequence);
+  void measureJitter(const Packet& packet);
 
   std::int64_t first_ = 0, highest_ = 0, received_ = 0;
-  std::optional<std::uint16_t> afterJump_;  // the number that would show a jump to be a new beginning
+  ZarStreamRestart restart_;
   Counts reported_;
   std::uint32_t lossFraction_ = 0;
   std::optional<Packet> last_;

@@ -244,7 +244,8 @@ void ZarRtcpSessionRtpReceived(ZarRtcpSession& session, const ZarRtpHeader& head
                                std::uint32_t clockRate) {
   const std::lock_guard guard(session.lock);
   ZarRtcpRemoteMember& member = ZarRtcpSessionGetOrAddRemote(session, header.ssrc, arrival);
-  member.reception.received(header, arrival, clockRate);
+  // Left where it is, the window would take the new numbers for old ones, and none of them could be asked for.
+  if (member.reception.received(header, arrival, clockRate)) member.nacks.reset();
   member.nacks.received(header.sequence);
   if (std::exchange(session.nacksUnscheduled, false)) ZarRtcpSessionArmFeedback(session);
 }

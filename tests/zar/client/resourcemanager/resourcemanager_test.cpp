@@ -178,6 +178,8 @@ TEST_F(ResourceManager, SourcesShareTheMachineByTheFarEndsPreference) {
   EXPECT_EQ(formats["camera"], wide(540, 30)) << "a camera changes only through PACE";
   run(6s);
   EXPECT_EQ(formats["camera"], wide(270, 30));
+  ZarResourceManagerUpdateVideoSourceConstraints(*manager, camera());
+  EXPECT_EQ(1s / formats["share"].frameInterval, 12) << "the preference outlasts new constraints";
 
   EXPECT_TRUE(ZarResourceManagerRemoveVideoSourceConstraints(*manager, "share"));
   run(6s);
@@ -194,6 +196,24 @@ TEST_F(ResourceManager, ASourceWithoutRoomIsToldSoAndComesBack) {
   EXPECT_EQ(last, (ZarEncoderConfiguration{wide(720, 30), mode, 6}));
   ZarResourceManagerUpdateVideoSourceConstraints(*manager, greedy);
   EXPECT_EQ(formats["camera"], kZarVideoNoCapability);
+}
+
+TEST_F(ResourceManager, ACameraKeepsToItsShareBesideASourceWithoutRoom) {
+  ZarResourceManagerAddVideoSourceConstraints(*manager, {"share", std::vector<ZarVideoSourceCapability>()});
+  ASSERT_EQ(formats["share"], kZarVideoNoCapability);
+  startCamera();
+  run(10s);
+  EXPECT_EQ(formats["camera"], wide(540, 30));
+}
+
+TEST_F(ResourceManager, ACameraThatLostItsRoomToTheNetworkComesBackWithIt) {
+  auto oneSize = camera();
+  oneSize.minHeight = {720};
+  ZarResourceManagerAddVideoSourceConstraints(*manager, oneSize);
+  run(2s, [&] { ZarResourceManagerAddSendSample(*manager, 100'000, 1'400'000); });
+  ASSERT_EQ(formats["camera"], kZarVideoNoCapability);
+  run(2s, [&] { ZarResourceManagerAddSendSample(*manager, 5'000'000, 1'400'000); });
+  EXPECT_EQ(formats["camera"], wide(720, 30));
 }
 
 TEST_F(ResourceManager, EveryEncoderOfASourceHearsWhatPaceAsksFor) {

@@ -228,6 +228,21 @@ TEST_F(RtcpSession, NacksArePackedRepeatedAndKeptToTheirWindow) {
   EXPECT_THAT(own.during<Nack>(200ms), testing::IsEmpty());
 }
 
+TEST_F(RtcpSession, FollowsASourceThatBeginsAnewButNotItsStragglers) {
+  clock->advance(1ms);
+  own.hear(kSource, 20'000);
+  ZarRtcpSessionSetNackWindow(session, kSource, 100);
+  for (const std::uint16_t sequence : {20'001, 500, 20'002, 501}) own.hear(kSource, sequence);
+  EXPECT_FALSE(ZarRtcpSessionSendNack(session, kSource, 502));
+  EXPECT_EQ(std::get<ZarRtcpRr>(own.nextReport().front()).blocks.at(0).highestSequence, 20'002u);
+
+  for (const std::uint16_t sequence : {600, 601, 603}) own.hear(kSource, sequence);
+  EXPECT_TRUE(ZarRtcpSessionSendNack(session, kSource, 602));
+  ZarRtcpSessionClearNack(session, kSource, 602);
+  const auto block = std::get<ZarRtcpRr>(own.nextReport().front()).blocks.at(0);
+  EXPECT_EQ(std::pair(block.highestSequence, block.cumulativeLost), std::pair(603u, 1u));
+}
+
 TEST_F(RtcpSession, AFirRepeatsWithOneNumberUntilItIsClearedOrItsSourceFallsSilent) {
   const auto fir = [](std::uint8_t number) { return ZarRtcpPsfbFir{kOwn, 0, {{kSource, number}}}; };
   own.hear(kSource, 0);
