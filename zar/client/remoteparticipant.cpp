@@ -93,6 +93,7 @@ std::shared_ptr<ZarRemoteParticipant> ZarRemoteParticipantConstruct(ZarMembershi
   ZAR_LOG(ZarClientLog, Info, "Created remote participant: %s", identity.displayName.c_str());
 
   auto participant = std::make_shared<ZarRemoteParticipant>();
+  participant->flags = identity.flags;
   participant->identity = std::move(identity);
   participant->session = std::move(session);
   participant->listener = std::move(listener);

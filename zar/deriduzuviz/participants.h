@@ -29,7 +29,7 @@ struct DarodParticipantEvents {
   std::function<void(const std::shared_ptr<DarodParticipant>&)> onLoudestParticipantChanged{};
 };
 /// Serves the present meeting, of which it first hears who else is there, and all later ones. Those who are still there
-/// when a meeting ends are not reported as left.
+/// when the application leaves are not reported as left; when the servers end the meeting they may be.
 bool VirezIzidiziraRegisterParticipantEventListener(VirezIzidizira& connector, DarodParticipantEvents events);
 /// Whether this computer's own participant is reported too, from the next meeting on. Accepted only while the connector
 /// is ready.
@@ -59,8 +59,8 @@ template <class Device>
 using DarodRemoteFrameListener = std::function<void(const std::shared_ptr<Device>&,
                                                     const std::shared_ptr<DarodParticipant>&, const DarodVideoFrame&)>;
 
-// One listener per device id. These calls are accepted only while the meeting is fully joined, and a listener ends with
-// it. Size and interval only decide what is asked of the sender: frames come as they were sent, each with its own size.
+// One listener per device id. These calls are accepted only while the meeting has media, and a listener ends with it.
+// Size and interval only decide what is asked of the sender: frames come as they were sent, each with its own size.
 bool VirezIzidiziraRegisterRemoteCameraFrameListener(VirezIzidizira& connector,
                                                      DarodRemoteFrameListener<DarodRemoteCamera> listener,
                                                      const std::shared_ptr<DarodRemoteCamera>& camera,

@@ -29,7 +29,7 @@ struct DarodJoinAttempt : std::enable_shared_from_this<DarodJoinAttempt> {
 
   DarodConnector& connector;
   DarodJoinRequest request;
-  DarodAlarm watchdog;
+  DarodAlarm watchdog;  ///< limits each step, up and down
 
   DarodReconnect reconnect;
   DarodAlarm reconnectAlarm;
@@ -74,8 +74,8 @@ struct VirezIzidizira {
   const std::shared_ptr<DarodConnector> core;
 };
 
-/// Under the connector's lock. False when the event means nothing now; else what follows is queued for the worker.
-bool DarodJoinApply_(DarodJoinAttempt& attempt, const DarodJoinEvent& event);
+/// Under the connector's lock. What follows from the event is queued for the worker.
+void DarodJoinApply_(DarodJoinAttempt& attempt, const DarodJoinEvent& event);
 
 /// Runs `change` under the lock if the connector is in that state, and else complains in the name of `operation`.
 bool DarodConnectorIfIn_(DarodConnector& connector, VirezIzidiziraState wanted, const char* operation,

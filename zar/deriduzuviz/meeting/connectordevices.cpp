@@ -23,7 +23,12 @@ DarodEndpoint& called(VirezIzidizira& connector, const char* operation, const Da
   return *connector.core->endpoint;
 }
 
-bool isConnected(VirezIzidizira& connector, const char* operation) {
+/// Remote devices are reported straight from the media's threads, so the first may come while the news that the media
+/// is enabled still waits for the worker.
+bool hasMedia(VirezIzidizira& connector, const char* operation) {
+  std::unique_lock guard(connector.core->lock);
+  if (connector.core->state() == VirezIzidiziraState::EnablingMedia) return true;
+  guard.unlock();
   return DarodConnectorIfIn_(*connector.core, VirezIzidiziraState::Connected, operation);
 }
 
@@ -171,14 +176,14 @@ bool VirezIzidiziraRegisterRemoteCameraFrameListener(VirezIzidizira& connector,
                                                      const std::shared_ptr<DarodRemoteCamera>& camera,
                                                      std::uint32_t width, std::uint32_t height,
                                                      nanoseconds frameInterval) {
-  return isConnected(connector, __func__) &&
+  return hasMedia(connector, __func__) &&
          DarodEndpointRegisterRemoteFrameListener(called(connector, __func__, camera, width, height, frameInterval),
                                                   std::move(listener), camera, width, height, frameInterval);
 }
 
 bool VirezIzidiziraUnregisterRemoteCameraFrameListener(VirezIzidizira& connector,
                                                        const std::shared_ptr<DarodRemoteCamera>& camera) {
-  return isConnected(connector, __func__) && DarodEndpointUnregisterFrameListener(called(connector, __func__), camera);
+  return hasMedia(connector, __func__) && DarodEndpointUnregisterFrameListener(called(connector, __func__), camera);
 }
 
 bool VirezIzidiziraRegisterRemoteWindowShareFrameListener(VirezIzidizira& connector,
@@ -186,14 +191,14 @@ bool VirezIzidiziraRegisterRemoteWindowShareFrameListener(VirezIzidizira& connec
                                                           const std::shared_ptr<DarodRemoteWindowShare>& window,
                                                           std::uint32_t width, std::uint32_t height,
                                                           nanoseconds frameInterval) {
-  return isConnected(connector, __func__) &&
+  return hasMedia(connector, __func__) &&
          DarodEndpointRegisterRemoteFrameListener(called(connector, __func__, window, width, height, frameInterval),
                                                   std::move(listener), window, width, height, frameInterval);
 }
 
 bool VirezIzidiziraUnregisterRemoteWindowShareFrameListener(VirezIzidizira& connector,
                                                             const std::shared_ptr<DarodRemoteWindowShare>& window) {
-  return isConnected(connector, __func__) && DarodEndpointUnregisterFrameListener(called(connector, __func__), window);
+  return hasMedia(connector, __func__) && DarodEndpointUnregisterFrameListener(called(connector, __func__), window);
 }
 
 bool VirezIzidiziraRegisterLocalMicrophoneEnergyListener(VirezIzidizira& connector,

@@ -12,6 +12,8 @@ using Fail = VirezIzidiziraFailReason;
 using Progress = DarodJoinProgress;
 using Rung = DarodJoinRung;
 
+/// A portal's service gives a step up long before this. But a join can't be called off, so no service may keep it.
+constexpr std::chrono::minutes kJoinStepLimit{3};
 constexpr std::chrono::seconds kTeardownStepLimit{10};
 constexpr std::size_t kMaxDisplayName = 256;
 
@@ -241,6 +243,11 @@ bool enterRoom(Attempt& attempt) {
   return DarodRoomEnter(*attempt.room, pin.empty() ? std::nullopt : std::optional(pin));
 }
 
+void awaitStep(Attempt& attempt, bool wasAsked, const char* what, Fail ifRefused) {
+  if (!wasAsked) return fail(attempt, what, ifRefused);
+  attempt.watchdog.set(kJoinStepLimit, [&attempt, what] { fail(attempt, what, Fail::NoResponseFromResource); });
+}
+
 void beginTeardown(Attempt& attempt) {
   attempt.reconnect = {};
   attempt.reconnectAlarm.clear();
@@ -290,19 +297,17 @@ void perform(Attempt& attempt, DarodJoinAction action) {
     case DarodJoinAction::SignIn:
       return signIn(attempt);
     case DarodJoinAction::FindRoom:
-      if (!findRoom(attempt)) fail(attempt, "VirezIzidiziraFailedCreateResource", Fail::UnableToCreateResource);
-      return;
+      return awaitStep(attempt, findRoom(attempt), "VirezIzidiziraFailedCreateResource", Fail::UnableToCreateResource);
     case DarodJoinAction::EnterRoom:
-      if (!enterRoom(attempt)) fail(attempt, "VirezIzidiziraOnEnteredFailed", Fail::MiscLocalError);
-      return;
+      return awaitStep(attempt, enterRoom(attempt), "VirezIzidiziraOnEnteredFailed", Fail::MiscLocalError);
     case DarodJoinAction::AcquireRoute:
-      if (!DarodRoomAcquireMediaRoute(*attempt.room))
-        fail(attempt, "VirezIzidiziraFailedAcquireMediaRoute", Fail::MediaNotEnabled);
-      return;
+      return awaitStep(attempt, DarodRoomAcquireMediaRoute(*attempt.room), "VirezIzidiziraFailedAcquireMediaRoute",
+                       Fail::MediaNotEnabled);
     case DarodJoinAction::EnableMedia:
-      if (!DarodRoomEnableMedia(*attempt.room)) fail(attempt, "VirezIzidiziraFailedEnableMedia", Fail::MediaNotEnabled);
-      return;
+      return awaitStep(attempt, DarodRoomEnableMedia(*attempt.room), "VirezIzidiziraFailedEnableMedia",
+                       Fail::MediaNotEnabled);
     case DarodJoinAction::ReportConnected:
+      attempt.watchdog.clear();
       DarodEndpointSetMediaLive(*attempt.connector.endpoint);
       return report(attempt, attempt.request.events.onConnected);
     case DarodJoinAction::BeginTeardown:
@@ -327,10 +332,10 @@ DarodJoinAttempt::DarodJoinAttempt(DarodConnector& connector, DarodJoinRequest r
       watchdog(connector.transport.clock, connector.worker),
       reconnectAlarm(connector.transport.clock, connector.worker) {}
 
-bool DarodJoinApply_(DarodJoinAttempt& attempt, const DarodJoinEvent& event) {
+void DarodJoinApply_(DarodJoinAttempt& attempt, const DarodJoinEvent& event) {
   const VirezIzidiziraState before = attempt.join.state;
   const auto [join, actions] = DarodJoinNext(attempt.join, event);
-  if (actions.empty()) return false;
+  if (actions.empty()) return;
   attempt.join = join;
   attempt.connector.worker->post([self = attempt.shared_from_this(), before, now = join.state, actions = actions] {
     if (before != now)
@@ -338,5 +343,4 @@ bool DarodJoinApply_(DarodJoinAttempt& attempt, const DarodJoinEvent& event) {
               VirezIzidiziraStateToString(before), VirezIzidiziraStateToString(now));
     for (const DarodJoinAction action : actions) perform(*self, action);
   });
-  return true;
 }

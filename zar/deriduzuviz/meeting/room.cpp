@@ -19,6 +19,9 @@ using Event = DarodRoomEvent;
 /// Those without a picture have a place in the selection, or none.
 constexpr std::uint32_t kWithAudioTiles = 2, kWithoutAudioTiles = 0;
 
+/// What a media session has while nobody limits it.
+constexpr std::uint32_t kUnlimitedBitRate = 100'000'000;
+
 void trace(DarodRoom& room, const char* what, const char* detail = "") {
   ZAR_LOG(DeridUzuvizLog, Info, "%s%s %p %s", what, detail, static_cast<void*>(&room),
           room.membership->roomKey().c_str());
@@ -150,13 +153,9 @@ void onMediaFailed(DarodRoom& room, ZarRoomMediaFailReason reason) {
   if (advance(room, Event::MediaFailed)) answer(room, &DarodRoomSteps::onMediaFailed, reason);
 }
 
-void onMediaEnded(DarodRoom& room, ZarRoomMediaDisableReason reason) {
-  answer(room, &DarodRoomSteps::onMediaDisabled, reason);
-}
-
 void onMediaDisabled(DarodRoom& room, ZarRoomMediaDisableReason reason) {
   trace(room, "DarodRoomOnMediaDisabled ", DarodReasonOf(reason).name);
-  if (advance(room, Event::MediaDisabled)) onMediaEnded(room, reason);
+  if (advance(room, Event::MediaDisabled)) answer(room, &DarodRoomSteps::onMediaDisabled, reason);
 }
 
 /// A silent router won't confirm the end of the media, so that isn't waited for.
@@ -166,7 +165,7 @@ void onWatchdogExpired(DarodRoom& room, ZarWatchdogKind kind) {
   ZAR_LOG(DeridUzuvizLog, Debug, "DarodRoomOnWatchdogExpiredCallback %p Status %s", static_cast<void*>(&room),
           DarodReasonOf(reason).name);
   if (request(room, "DarodRoomDisableMedia", Event::WatchdogExpired, [&] { return ZarRoomDisableMedia(*room.media); }))
-    onMediaEnded(room, reason);
+    answer(room, &DarodRoomSteps::onMediaDisabled, reason);
 }
 
 std::size_t selectCodec(const std::shared_ptr<ZarLocalSource>&,
@@ -190,16 +189,15 @@ void onEncoderCreated(DarodRoom& room, const std::shared_ptr<ZarLocalSource>& so
 }
 
 void onSettingsChanged(DarodRoom& room, const DarodConferenceSettings& settings) {
-  if (!room.steps) return;
+  if (room.isClosed()) return;
   const DarodConferenceSettings before = std::exchange(room.settings, settings);
   if (settings.maxSendBitRate != before.maxSendBitRate || settings.maxReceiveBitRate != before.maxReceiveBitRate)
     DarodRoomApplyBitRates_(room);
   if (settings.lowBandwidth != before.lowBandwidth) DarodRoomConfigureLowBw_(room);
 }
 
-bool requestToResume(DarodRoom& room, DarodFarEnd& farEnd) {
-  return room.state != State::MediaEnabled || !DarodFarEndIsPaused(farEnd) || DarodFarEndResume(farEnd);
-}
+/// In any state: a moderator's pause outlasts a reconnection, and so must its end.
+bool requestToResume(DarodFarEnd& farEnd) { return !DarodFarEndIsPaused(farEnd) || DarodFarEndResume(farEnd); }
 
 }  // namespace
 
@@ -228,8 +226,8 @@ void DarodRoom::settingsChanged(const DarodConferenceSettings& changed) {
   DarodOnWorker(shared_from_this(), onSettingsChanged)(changed);
 }
 
-bool DarodRoom::requestToSpeak() { return requestToResume(*this, DarodFarEndOf(*remoteSpeaker)); }
-bool DarodRoom::requestToResumeVideo() { return requestToResume(*this, DarodFarEndOf(*remoteRenderer)); }
+bool DarodRoom::requestToSpeak() { return requestToResume(DarodFarEndOf(*remoteSpeaker)); }
+bool DarodRoom::requestToResumeVideo() { return requestToResume(DarodFarEndOf(*remoteRenderer)); }
 
 std::shared_ptr<ZarLocalSource> DarodRoom::createLocalSource(ZarLocalSourceSetUp setUp) {
   return ZarRoomCreateLocalSource(*media, std::move(setUp));
@@ -241,12 +239,14 @@ std::shared_ptr<ZarResourceManager> DarodRoom::resourceManager() {
 
 void DarodRoomApplyBitRates_(DarodRoom& room) {
   const auto limit = [](std::uint32_t own, std::optional<std::uint32_t> tenants) {
-    return own != kDarodNoBitRateLimit ? own : tenants;
+    return own != kDarodNoBitRateLimit ? own : tenants.value_or(kUnlimitedBitRate);
   };
-  if (const auto rate = limit(DarodEndpointGetMaxSendBitRate(*room.endpoint), room.user.tenant.maxSendBandWidth))
-    ZarClientMediaSessionSetMaxSendBandwidth(ZarRoomGetMediaSession(*room.media), *rate);
-  if (const auto rate = limit(DarodEndpointGetMaxReceiveBitRate(*room.endpoint), room.user.tenant.maxRecvBandWidth))
-    ZarRoomSetMaxReceiveBandwidth(*room.media, *rate);
+  const DarodTenantCapabilities& tenant = room.user.tenant;
+  ZarClientMediaSessionSetMaxSendBandwidth(
+      ZarRoomGetMediaSession(*room.media),
+      limit(DarodEndpointGetMaxSendBitRate(*room.endpoint), tenant.maxSendBandWidth));
+  ZarRoomSetMaxReceiveBandwidth(*room.media,
+                                limit(DarodEndpointGetMaxReceiveBitRate(*room.endpoint), tenant.maxRecvBandWidth));
 }
 
 std::shared_ptr<DarodRoom> DarodRoomConstruct(DarodRoomSetup setup) {
@@ -324,7 +324,7 @@ void DarodRoomClose(DarodRoom& room) {
     const std::lock_guard guard(room.lock);
     if (std::exchange(room.closed, true)) return;
   }
-  room.lowBwAlarm.clear();
+  DarodRoomStopLowBw_(room);  // the view outlives the meeting
   room.statisticsAlarm.clear();
   DarodFarEndDisable(DarodFarEndOf(*room.remoteRenderer));
   DarodFarEndDisable(DarodFarEndOf(*room.remoteSpeaker));

@@ -36,6 +36,11 @@ struct DarodRoom final : DarodConference, DarodMediaOwner, std::enable_shared_fr
   void hideSlot(std::uint32_t slot) override;
   void updateGenerationStats(std::uint32_t slot, bool enabled) override;
 
+  bool isClosed() {
+    const std::lock_guard guard(lock);
+    return closed;
+  }
+
   /// Under `lock`.
   template <class Events, class Callback, class... Arguments>
   void report(const DarodListener<Events>& to, Callback Events::*callback, Arguments... arguments) {
@@ -103,6 +108,8 @@ std::shared_ptr<DarodParticipant> DarodRoomFindPresenter_(DarodRoom& room);
 void DarodRoomApplyBitRates_(DarodRoom& room);
 void DarodRoomApplySourceLimits_(DarodRoom& room);
 void DarodRoomConfigureLowBw_(DarodRoom& room);
+/// Also gives the pictures back.
+void DarodRoomStopLowBw_(DarodRoom& room);
 void DarodRoomOnProperties_(DarodRoom& room, const ZarRoomProperties& properties);
 void DarodRoomUpdateSharingAllowed_(DarodRoom& room);
 /// Now, and again every ten seconds.

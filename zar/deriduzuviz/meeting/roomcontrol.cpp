@@ -8,11 +8,6 @@ namespace {
 using Mode = DarodRoomConferenceMode;
 using Participant = DarodRoom::Participant;
 
-bool isClosed(DarodRoom& room) {
-  const std::lock_guard guard(room.lock);
-  return room.closed;
-}
-
 void handle(DarodRoom&, std::monostate) {}
 
 void handle(DarodRoom& room, const DarodRoomModerationCommand& command) {
@@ -34,7 +29,7 @@ void handle(DarodRoom& room, const DarodRoomModerationOutcome& outcome) {
 }
 
 void onAppMessage(DarodRoom& room, const std::string& sender, const std::string& text) {
-  if (isClosed(room)) return;
+  if (room.isClosed()) return;
   std::visit([&](const auto& message) { handle(room, message); },
              DarodRoomReadAppMessage(room.membership->roomKey(), sender, text));
 }
@@ -109,7 +104,7 @@ void DarodRoom::unprocessedAudioCodecChosen(bool isOpus) {
 }
 
 void DarodRoomUpdateSharingAllowed_(DarodRoom& room) {
-  if (isClosed(room) || !room.conferenceMode) return;
+  if (room.isClosed() || !room.conferenceMode) return;
   const Participant presenter = DarodRoomFindPresenter_(room);
   DarodEndpointSetSharingAllowed_(
       *room.endpoint, room.conferenceMode == Mode::Group || (presenter && DarodParticipantIsLocal(*presenter)));

@@ -30,18 +30,24 @@ void reportPresence(DarodRoom& room, const Participant& participant, bool presen
     room.report(room.listener, &DarodRoomEvents::onRecorderInCall, !hadRecorder);
 }
 
+/// Under the lock.
+bool reportIfHost(DarodRoom& room, const Participant& participant, bool joined) {
+  if (room.ownerId.empty() || DarodParticipantGetUserId(*participant) != room.ownerId) return false;
+  room.report(room.listener, &DarodRoomEvents::onConferenceHostStatusChanged, participant, joined);
+  return true;
+}
+
 void onAdded(DarodRoom& room, Remote remote) {
   const ZarMembershipParticipant& identity = ZarRemoteParticipantGetIdentity(*remote);
   const std::string roomId = room.membership->roomKey();
   const auto participant =
       DarodParticipantConstruct(remote, room.weak_from_this(), room.clock, room.user.isTenantTokenLogin);
-  bool added = false;
+  bool added = false, isHost = false;
   {
     const std::lock_guard guard(room.lock);
     if (room.closed) return;
     added = room.participants.emplace(identity.id, participant).second;
-    if (added && !room.ownerId.empty() && DarodParticipantGetUserId(*participant) == room.ownerId)
-      room.report(room.listener, &DarodRoomEvents::onConferenceHostStatusChanged, participant, true);
+    isHost = added && reportIfHost(room, participant, true);
     if (added) reportPresence(room, participant, true);
   }
   if (!added) {
@@ -51,6 +57,7 @@ void onAdded(DarodRoom& room, Remote remote) {
   }
   ZAR_LOG(DeridUzuvizLog, Info, "DarodRoomAddParticipantCallback %p %s > %s", static_cast<void*>(&room), roomId.c_str(),
           identity.displayName.c_str());
+  if (isHost) ZAR_LOG(DeridUzuvizLog, Info, "Host %s joined the conference.", identity.displayName.c_str());
   if (DarodRoomFindPresenter_(room) != participant) return;
   room.lockAndReport(&DarodRoomEvents::onPresenterChanged, participant);
   DarodOnWorker(room.shared_from_this(), DarodRoomUpdateSharingAllowed_)();
@@ -59,19 +66,19 @@ void onAdded(DarodRoom& room, Remote remote) {
 void onRemoved(DarodRoom& room, Remote remote) {
   const auto participant = DarodParticipantOf(*remote);
   if (!participant) return;
-  const std::string userId = DarodParticipantGetUserId(*participant);
+  const std::string name = DarodParticipantGetName(*participant), userId = DarodParticipantGetUserId(*participant);
   ZAR_LOG(DeridUzuvizLog, Info, "DarodRoomRemoveParticipantCallback %p %s < %s(%s)", static_cast<void*>(&room),
-          room.membership->roomKey().c_str(), DarodParticipantGetName(*participant).c_str(), userId.c_str());
-  const std::lock_guard guard(room.lock);
-  if (!room.ownerId.empty() && userId == room.ownerId)
-    room.report(room.listener, &DarodRoomEvents::onConferenceHostStatusChanged, participant, false);
+          room.membership->roomKey().c_str(), name.c_str(), userId.c_str());
+  std::unique_lock guard(room.lock);
+  const bool isHost = reportIfHost(room, participant, false);
   reportPresence(room, participant, false);
   room.participants.erase(DarodParticipantGetId(*participant));
   room.slots.remove(participant);
   std::erase(room.shownParticipants, participant);
+  guard.unlock();
+  if (isHost) ZAR_LOG(DeridUzuvizLog, Info, "Host %s (%s) left the conference.", name.c_str(), userId.c_str());
 }
 
-/// The flags come with a participant's media, which may be after the participant.
 void onFlagsChanged(DarodRoom& room, Remote remote) {
   const auto participant = DarodParticipantOf(*remote);
   const std::lock_guard guard(room.lock);

@@ -213,7 +213,7 @@ void sampleBandwidthSoon(DarodRoom& room) {
 }
 
 void onRemoteSourcesCounted(DarodRoom& room, std::size_t count) {
-  if (!room.steps || !room.lowBwMonitor) return;
+  if (!room.lowBwMonitor) return;
   if (!DarodRoomLowBwMonitorRemoteSources(*room.lowBwMonitor, count, room.clock->now())) return;
   setLowBw(room, false);
   sampleBandwidthSoon(room);
@@ -277,10 +277,13 @@ void DarodRoomApplySourceLimits_(DarodRoom& room) {
 }
 
 void DarodRoomConfigureLowBw_(DarodRoom& room) {
-  if (room.settings.lowBandwidth.enabled) {
-    room.lowBwMonitor = DarodRoomLowBwMonitorStart(room.settings.lowBandwidth);
-    return sampleBandwidthSoon(room);
-  }
+  if (!room.settings.lowBandwidth.enabled) return DarodRoomStopLowBw_(room);
+  room.lowBwMonitor = DarodRoomLowBwMonitorStart(room.settings.lowBandwidth);
+  sampleBandwidthSoon(room);
+}
+
+void DarodRoomStopLowBw_(DarodRoom& room) {
+  if (!room.lowBwMonitor) return;
   ZAR_LOG(DeridUzuvizLog, Info, "about to stop low bw monitor");
   room.lowBwMonitor.reset();
   room.lowBwAlarm.clear();

@@ -152,9 +152,12 @@ std::vector<ZarLocalAddress> DarodTransportGetMediaAddresses(const DarodTranspor
   if (const auto ports = route.mediaPorts; ports && ports->low <= ports->high && ports->high <= 0xFFFF) {
     ranged.firstPort = static_cast<std::uint16_t>(ports->low);
     ranged.lastPort = static_cast<std::uint16_t>(ports->high);
+    ZAR_LOG(DeridUzuvizLog, Info, "Will use configured media port range - low = %d and high = %d", ranged.firstPort,
+            ranged.lastPort);
+  } else {
+    ZAR_LOG(DeridUzuvizLog, Warning, "DarodRoomGetMediaPortRange failed. Will use media port low = %d and high = %d",
+            ranged.firstPort, ranged.lastPort);
   }
-  ZAR_LOG(DeridUzuvizLog, Info, "Will use configured media port range - low = %d and high = %d", ranged.firstPort,
-          ranged.lastPort);
   std::vector<ZarLocalAddress> addresses;
   const auto add = [&](std::shared_ptr<ZarTransport> way, const std::string& host,
                        std::shared_ptr<const ZarTransportSettings> settings = nullptr) {

@@ -137,11 +137,16 @@ bool link(VorizUzav& user) {
 
 void onLatencyTested(VorizUzav& user, const std::vector<DarodLatencyTestData>& probes) {
   if (user.state != State::LoggingIn) return;
+  user.latencyTest = nullptr;
   std::vector<DarodLatencyTestStats> records;
   for (const auto& probe : probes) {
     records.push_back({probe.name, ZarTransportAddressFormat({nullptr, probe.host, probe.port, nullptr}),
                        probe.latitude, probe.longitude, kDarodUnknownMs, probe.latency.has_value()});
-    if (!probe.latency) continue;
+    if (!probe.latency) {
+      ZAR_LOG(DeridUzuvizLog, Error, "LatencyTestCallback_ failed from: %s (%s) ", probe.name.c_str(),
+              records.back().address.c_str());
+      continue;
+    }
     records.back().latencyMs = static_cast<std::uint32_t>(*probe.latency / std::chrono::milliseconds(1));
     ZAR_LOG(DeridUzuvizLog, Info, "LatencyTestCallback_ success from: %s (%s) result: %s time: %ums",
             probe.name.c_str(), records.back().address.c_str(), probe.result.c_str(), records.back().latencyMs);

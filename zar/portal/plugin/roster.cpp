@@ -142,7 +142,8 @@ ZarPortalRoster::Reported ZarPortalRoster::describe(const ZarPortalParticipant& 
            .local = participant.address == ownAddress_,
            .trust = participant.isGuest ? ZarParticipantTrust::Anonymous : ZarParticipantTrust::Local,
            .clientKind = participant.isLegacy ? 2u : 0u,
-           .clearance = participant.clearance},
+           .clearance = participant.clearance,
+           .flags = entry.flags},
           std::move(entry)};
 }
 

@@ -41,6 +41,7 @@ struct ZarMembershipParticipant {
   ZarParticipantTrust trust = ZarParticipantTrust::Local;  ///< a guest is anonymous
   std::uint32_t clientKind{};                              ///< 1 or 2 where the conference tells, else 0
   ZarParticipantClearance clearance = ZarParticipantClearance::None;
+  ZarParticipantFlags flags{};  ///< to begin with; its roster entry tells of changes
 };
 
 /// Changes to a member's flags that wait to be sent.

@@ -50,7 +50,8 @@ TEST_P(BrokenStepTest, EndsInOneFailureFromWhichTheNextJoinCanBeMade) {
     EXPECT_TRUE(connect("second"));
   }));
   if (reaction == Reaction::Ignore) {
-    advance(44'999ms);
+    ASSERT_TRUE(waitFor([&] { return script->wasAsked(GetParam().step); }));
+    advance((step == std::string("logIn") ? 45s : 180s) - 1ms);
     EXPECT_THAT(told.lines(), testing::IsEmpty());
     advance(1ms);
   }
@@ -68,12 +69,17 @@ const BrokenStep kBrokenSteps[] = {
     {"logIn", Reaction::Ignore, Fail::ConnectionTimeout},
     {"search", Reaction::Refuse, Fail::UnableToCreateResource},
     {"search", Reaction::Fail, Fail::NoResponseFromResource},
+    {"search", Reaction::Ignore, Fail::NoResponseFromResource},
     {"getProperties", Reaction::Fail, Fail::MiscLocalError},
+    {"getProperties", Reaction::Ignore, Fail::NoResponseFromResource},
     {"join", Reaction::Refuse, Fail::MiscLocalError},
     {"join", Reaction::Fail, Fail::Banned},
+    {"join", Reaction::Ignore, Fail::NoResponseFromResource},
     {"getReflector", Reaction::Refuse, Fail::MediaNotEnabled},
     {"getReflector", Reaction::Fail, Fail::RoomLocked},
+    {"getReflector", Reaction::Ignore, Fail::NoResponseFromResource},
     {"startMedia", Reaction::Fail, Fail::Rejected},
+    {"startMedia", Reaction::Ignore, Fail::NoResponseFromResource},
 };
 INSTANTIATE_TEST_SUITE_P(, BrokenStepTest, testing::ValuesIn(kBrokenSteps));
 
@@ -255,6 +261,22 @@ TEST_F(ConnectorTest, DroppedInItsOwnCallbackItTakesLeaveAndSaysNoMore) {
   ASSERT_TRUE(told.await("dropped"));
   EXPECT_THAT(script->requests.lines(), testing::IsSupersetOf({"stopMedia", "leave", "logOut", "stop"}));
   EXPECT_THAT(told.lines(), ElementsAre("dropped"));
+}
+
+TEST_F(ConnectorTest, DroppedAtAnyMomentItSignsOutAndSaysNoMore) {
+  std::mt19937 random(5);
+  for (long round = 1; round <= 40; ++round) {
+    ASSERT_TRUE(connect());
+    for (auto turn = random() % 12; turn > 0; --turn) {
+      std::this_thread::sleep_for(std::chrono::microseconds(random() % 500));
+      if (random() % 8 == 0) VirezIzidiziraDisconnect(*connector);
+    }
+    connector = nullptr;
+    const auto before = told.lines();
+    ASSERT_TRUE(script->requests.await("stop", round));
+    EXPECT_EQ(told.lines(), before);
+  }
+  EXPECT_GE(script->requests.count("logOut"), told.count("connected"));
 }
 
 TEST_F(ConnectorTest, EveryAcceptedConnectEndsOnceWhateverHappensBesideIt) {

@@ -3,6 +3,8 @@
 
 #include "platform/synthetic/video.h"
 #include "tests/zar/deriduzuviz/meeting/scriptedservice.h"
+#include "zar/deriduzuviz/meeting/connector_impl.h"
+#include "zar/deriduzuviz/meeting/room_impl.h"
 
 namespace test {
 namespace {
@@ -45,21 +47,18 @@ class RoomTest : public ScriptedConnector {
     if (hasCamera)
       entry.sources.push_back(
           {.id = "camera " + id, .type = ZAR_SOURCETYPE_InteractiveVideo, .streams = {{ssrc, {}, 1}}});
-    script->room()->participantsChanged({{.id = id, .userId = "User_" + id, .local = id == "me"}}, {}, {});
+    script->room()->participantsChanged({{.id = id, .userId = "User_" + id, .local = id == "me", .flags = flags}}, {},
+                                        {});
     script->room()->rosterChanged({entry}, {}, {});
   }
   void leaves(const std::string& id) { script->room()->participantsChanged({}, {}, {{.id = id}}); }
 
   void selectCamera() {
-    VirezIzidiziraRegisterLocalCameraEventListener(*connector, {.onAdded =
-                                                                    [this](const auto& camera) {
-                                                                      VirezIzidiziraSelectLocalCamera(*connector,
-                                                                                                      camera);
-                                                                      heard.add("camera");
-                                                                    },
-                                                                .onRemoved = {},
-                                                                .onSelected = {},
-                                                                .onStateUpdated = {}});
+    const auto select = [this](const auto& found) {
+      VirezIzidiziraSelectLocalCamera(*connector, camera = found);
+      heard.add("camera");
+    };
+    VirezIzidiziraRegisterLocalCameraEventListener(*connector, {select, {}, {}, {}});
     ASSERT_TRUE(heard.await("camera"));
   }
   bool offersCamera() {
@@ -68,6 +67,7 @@ class RoomTest : public ScriptedConnector {
   }
 
   Journal people, dynamic, heard;
+  std::shared_ptr<DarodLocalCamera> camera;
 };
 
 TEST_F(RoomTest, TheDynamicListIsTheServersAsPeopleComeSpeakAndLeave) {
@@ -105,9 +105,10 @@ TEST_F(RoomTest, TheApplicationHearsOfPeopleButNotOfRecordersOrTheHidden) {
   comes("R", {.recording = true});
   comes("H", {.hidden = true});
   leaves("B");
-  ASSERT_TRUE(people.await("-B"));
-  // A participant's flags come after the participant.
-  EXPECT_THAT(people.lines(), ElementsAre("+me", "+A", "+B", "+R", "-R", "+H", "-H", "-B"));
+  for (const bool hidden : {false, true})
+    script->room()->rosterChanged({}, {{.participantId = "H", .flags = {.hidden = hidden}}}, {});
+  ASSERT_TRUE(people.await("-H"));
+  EXPECT_THAT(people.lines(), ElementsAre("+me", "+A", "+B", "-B", "+H", "-H"));
 
   Journal later;
   VirezIzidiziraRegisterParticipantEventListener(*connector, listener(later));
@@ -125,14 +126,23 @@ TEST_F(RoomTest, ARemoteCameraIsAskedForAtItsSizeAndRemovedBeforeTheEnd) {
                                                   {[this](const auto& camera, const auto&) {
                                                      EXPECT_TRUE(VirezIzidiziraRegisterRemoteCameraFrameListener(
                                                          *connector, [](auto&&...) {}, camera, 640, 360, 33ms));
+                                                     told.add("camera");
                                                    },
                                                    [this](const auto&, const auto&) { told.add("camera removed"); }});
-  join();
-  comes("A", {}, true);
+  script->set("startMedia", Reaction::Ignore);
+  ASSERT_TRUE(connect());
+  ASSERT_TRUE(script->requests.await("startMedia"));
+  {
+    const auto held = holdWorker();  // the camera overtakes the news that the media is there
+    script->room()->mediaEnabled();
+    comes("A", {}, true);
+    ASSERT_TRUE(told.await("camera"));
+  }
   EXPECT_TRUE(script->requests.await("show camera A at 360"));
+  ASSERT_TRUE(told.await("connected"));
   VirezIzidiziraDisconnect(*connector);
   ASSERT_TRUE(told.await(disconnected()));
-  EXPECT_THAT(told.lines(), ElementsAre("connected", "camera removed", disconnected()));
+  EXPECT_THAT(told.lines(), ElementsAre("camera", "connected", "camera removed", disconnected()));
 }
 
 TEST_F(RoomTest, ACameraSelectedDuringTheJoinIsSentUntilAModeratorMutesIt) {
@@ -153,6 +163,39 @@ TEST_F(RoomTest, ACameraSelectedDuringTheJoinIsSentUntilAModeratorMutesIt) {
   settle();
   EXPECT_TRUE(VirezIzidiziraSetCameraPrivacy(*connector, false));
   EXPECT_TRUE(waitFor([&] { return offersCamera(); }));
+}
+
+TEST_F(RoomTest, ASoftMuteThatIsLiftedDuringAReconnectionIsOver) {
+  construct();
+  selectCamera();
+  join();
+  ASSERT_TRUE(VirezIzidiziraSetAdvancedOptions(*connector, R"({"enableAutoReconnect":true})"));
+  ASSERT_TRUE(waitFor([&] { return offersCamera(); }));
+  script->room()->appMessage(
+      "", R"({"category":"moderation","body":{"entity":"camera","action":"mute","properties":"canUnmute"}})");
+  ASSERT_TRUE(waitFor([&] { return !offersCamera(); }));
+
+  script->room()->mediaDisabled(ZarRoomMediaDisableReason::SignalingConnectionLost);
+  settle();
+  VirezIzidiziraSetCameraPrivacy(*connector, false);
+  advance(5s);
+  EXPECT_TRUE(waitFor([&] { return offersCamera(); }));
+}
+
+TEST_F(RoomTest, DroppedInAFramesCallbackTheConnectorStillTakesLeave) {
+  construct();
+  selectCamera();
+  join();
+  std::atomic<bool> mayDrop = false;
+  const auto drop = [&](auto&&...) {
+    if (!mayDrop.exchange(false)) return;
+    connector = nullptr;
+    told.add("dropped");
+  };
+  ASSERT_TRUE(VirezIzidiziraRegisterLocalCameraFrameListener(*connector, drop, camera, 640, 360, 33ms));
+  mayDrop = true;
+  ASSERT_TRUE(told.await("dropped"));
+  for (const char* step : {"leave", "logOut", "stop"}) EXPECT_TRUE(script->requests.await(step));
 }
 
 TEST_F(RoomTest, TheLobbySendsNoCameraAndOnlyThePresenterShares) {
@@ -186,6 +229,25 @@ TEST_F(RoomTest, TheLobbySendsNoCameraAndOnlyThePresenterShares) {
   EXPECT_THAT(heard.lines(), ElementsAre("camera", "properties Hall", "properties Hall locked"));
 }
 
+TEST_F(RoomTest, TheModeForAPoorLinkEndsWithItsOptionAndWithTheMeeting) {
+  join();
+  const auto setOption = [&](const std::string& value) {
+    ASSERT_TRUE(VirezIzidiziraSetAdvancedOptions(*connector, R"({"disableVideoOnLowBw":)" + value + '}'));
+    settle();
+  };
+  const auto beginMode = [&] {  // no packet flows here, so there is nothing to measure
+    setOption("true");
+    connector->core->worker->post([room = connector->core->attempt->room] { room->isLowBw = true; });
+  };
+  beginMode();
+  setOption("false");
+  EXPECT_EQ(script->requests.count("audio 3"), 2);
+  beginMode();
+  VirezIzidiziraDisconnect(*connector);
+  ASSERT_TRUE(told.await(disconnected()));
+  EXPECT_EQ(script->requests.count("audio 3"), 3);
+}
+
 TEST_F(RoomTest, ChatComesWithItsSenderUnlessItIsFilteredOut) {
   join();
   comes("A");
@@ -195,18 +257,26 @@ TEST_F(RoomTest, ChatComesWithItsSenderUnlessItIsFilteredOut) {
   EXPECT_THAT(heard.lines(), ElementsAre("A: hello", "somebody: bye"));
 }
 
-TEST_F(RoomTest, TheTenantsLimitHoldsUntilTheApplicationSetsItsOwn) {
-  script->tenant = {{"maxRecvBandWidth", "700000"}};
-  join();
+TEST_F(RoomTest, TheApplicationsLimitHoldsOverTheTenantsUntilItIsLifted) {
   const auto offered = [&](std::uint32_t rate) {
     return waitFor([&] {
       const std::lock_guard guard(script->lock);
       return script->offer.bandwidth == rate;
     });
   };
-  EXPECT_TRUE(offered(700'000));
-  VirezIzidiziraSetMaxReceiveBitRate(*connector, 900'000);
-  EXPECT_TRUE(offered(900'000));
+  const std::pair<ZarProperties, std::uint32_t> kTenants[] = {{{{"maxRecvBandWidth", "700000"}}, 700'000},
+                                                              {{}, 100'000'000}};
+  for (const auto& [tenant, limit] : kTenants) {
+    script->tenant = tenant;
+    join();
+    EXPECT_TRUE(offered(limit));
+    VirezIzidiziraSetMaxReceiveBitRate(*connector, 900'000);
+    EXPECT_TRUE(offered(900'000));
+    VirezIzidiziraSetMaxReceiveBitRate(*connector, kDarodNoBitRateLimit);
+    EXPECT_TRUE(offered(limit));
+    VirezIzidiziraDisconnect(*connector);
+    settle();
+  }
 }
 
 }  // namespace

@@ -1,19 +1,19 @@
 #include "tests/zar/deriduzuviz/meeting/scriptedservice.h"
 
-#include <future>
-
+#include "tests/zar/client/kit/scriptedmembership.h"
 #include "zar/deriduzuviz/meeting/connector_impl.h"
 
 namespace test {
 namespace {
 
-class Membership final : public ZarRoomMembership {
+class Membership final : public ScriptedMembership {
  public:
   Membership(std::shared_ptr<Script> script, std::string id) : script_(std::move(script)), id_(std::move(id)) {}
 
   void setListener(std::weak_ptr<ZarRoomMembershipListener> listener) override {
+    ScriptedMembership::setListener(listener);
     const std::lock_guard guard(script_->lock);
-    listener_ = script_->roomListener = std::move(listener);
+    script_->roomListener = std::move(listener);
   }
   std::string roomKey() const override { return id_; }
 
@@ -47,7 +47,6 @@ class Membership final : public ZarRoomMembership {
   bool leave() override {
     return script_->play("leave", [this] { room()->left(ZarRoomExitReason::Left); });
   }
-  void terminate(const ZarRoomMembershipListener*) override {}
 
   bool setLocalCapabilities(const ZarSessionCapabilities& capabilities) override {
     const std::lock_guard guard(script_->lock);
@@ -63,45 +62,17 @@ class Membership final : public ZarRoomMembership {
   }
   bool setMaxAudioSources(std::uint32_t count) override { return note("audio " + std::to_string(count)); }
 
-  bool showSourceAutomatically(const std::string&) override { return true; }
-  bool hideSource(const std::string&) override { return true; }
-  bool showSelected(const std::vector<ZarGenerationRequest>&, bool) override { return true; }
-  ZarNameValuePairs remoteIdentity() const override { return {}; }
-  void setGhostMode(std::uint32_t) override {}
-  bool setSelfViewPolicy(ZarSelfViewPolicy) override { return true; }
-  bool setDynamicViewPolicy(bool) override { return true; }
-  bool setDisplayText(const std::string&) override { return true; }
-
-  bool deleteRoom() override { return false; }
-  bool controlCamera(const std::string&, const std::string&, const ZarXmppFeccCommands&) override { return false; }
-  bool setProperties(const ZarRoomProperties&, ChangeCallback) override { return false; }
-  bool setClearances(const std::vector<ZarRoomClearanceEntry>&, const ZarRoomCredential&, ChangeCallback) override {
-    return false;
-  }
-  bool setFavorite(bool) override { return false; }
-  bool setRecorderPrefix(const std::optional<std::string>&) override { return false; }
-  bool sendMessage(const std::string&) override { return false; }
-  bool sendPrivateMessage(const std::string&, const std::string&) override { return false; }
-  bool sendAppMessage(const std::string&, const std::string&) override { return false; }
-  bool disconnectParticipants(const std::optional<std::vector<std::string>>&, const std::string&) override {
-    return false;
-  }
-  bool invite(const std::vector<std::string>&) override { return false; }
-  bool cancelInvite(const std::string&) override { return false; }
-  bool rejectInvitation() override { return false; }
-
  private:
-  std::shared_ptr<ZarRoomMembershipListener> room() const { return listener_.lock(); }
   bool note(const std::string& request) {
     return script_->play(request, [] {});
   }
 
   const std::shared_ptr<Script> script_;
   const std::string id_;
-  std::weak_ptr<ZarRoomMembershipListener> listener_;
 };
 
-class Service final : public VorizUzavXmppService {
+template <class Interface>
+class Service : public Interface {
  public:
   explicit Service(std::shared_ptr<Script> script) : script_(std::move(script)) {}
 
@@ -143,6 +114,31 @@ class Service final : public VorizUzavXmppService {
     return std::make_shared<Membership>(script_, roomId);
   }
 
+  bool isNetworkSecure() const override { return true; }
+  void setInvalidateTokenOnLogout(bool) override {}
+  void setBackgroundMode(bool) override {}
+  bool getAuthTypes() override { return false; }
+  void sendRequest(const ZarProperties&) override {}
+  bool getRecordingServiceProfiles() override { return false; }
+  void setLocationTag(const std::string&) override {}
+  bool addContact(const ZarContact&) override { return false; }
+  bool removeContact(const std::string&) override { return false; }
+  std::optional<ZarContact> getContact(const std::string&) const override { return std::nullopt; }
+  bool getContactFromServer(const std::string&, ZarSignalingService::ContactCallback) override { return false; }
+  std::vector<ZarSearchFieldDescription> searchFields() const override { return {}; }
+  bool search(const ZarSimpleSearchRequest&, std::int32_t, std::int32_t) override { return false; }
+
+ protected:
+  const std::shared_ptr<Script> script_;
+
+ private:
+  std::weak_ptr<ZarSignalingListener> listener_;
+};
+
+class XmppService final : public Service<VorizUzavXmppService> {
+ public:
+  using Service::Service;
+
   void setComponentProperties(const ZarComponentProperties& properties) override {
     const std::lock_guard guard(script_->lock);
     script_->component = properties;
@@ -158,25 +154,17 @@ class Service final : public VorizUzavXmppService {
     }
     script_->requests.add(name + " for " + reflector.conferenceId);
   }
-
-  bool isNetworkSecure() const override { return true; }
-  void setInvalidateTokenOnLogout(bool) override {}
-  void setBackgroundMode(bool) override {}
-  bool getAuthTypes() override { return false; }
-  void sendRequest(const ZarProperties&) override {}
-  bool getRecordingServiceProfiles() override { return false; }
-  void setLocationTag(const std::string&) override {}
-  bool addContact(const ZarContact&) override { return false; }
-  bool removeContact(const std::string&) override { return false; }
-  std::optional<ZarContact> getContact(const std::string&) const override { return std::nullopt; }
-  bool getContactFromServer(const std::string&, ContactCallback) override { return false; }
-  std::vector<ZarSearchFieldDescription> searchFields() const override { return {}; }
-  bool search(const ZarSimpleSearchRequest&, std::int32_t, std::int32_t) override { return false; }
-
- private:
-  const std::shared_ptr<Script> script_;
-  std::weak_ptr<ZarSignalingListener> listener_;
 };
+
+template <class Made>
+VorizUzavServices::Factory factoryOf(const std::shared_ptr<Script>& script) {
+  return [script](ZarPortalSettings settings, ZarPortalLogInCredentials credentials) {
+    const std::lock_guard guard(script->lock);
+    script->settings = std::move(settings);
+    script->credentials = std::move(credentials);
+    return std::make_shared<Made>(script);
+  };
+}
 
 void drain(DarodWorker& worker) {
   const auto done = std::make_shared<std::promise<void>>();
@@ -218,6 +206,10 @@ void Script::set(const std::string& step, Reaction reaction) {
   reactions[step] = reaction;
 }
 
+bool Script::wasAsked(const std::string& step) const {
+  return std::ranges::any_of(requests.lines(), [&](const auto& line) { return line.starts_with(step); });
+}
+
 std::shared_ptr<ZarRoomMembershipListener> Script::room() {
   const std::lock_guard guard(lock);
   return roomListener.lock();
@@ -234,15 +226,8 @@ ScriptedConnector::ScriptedConnector() {
   setup.logFileFilter = "leave";
   setup.logFileName = folder / "stack.log";
   setup.clock = clock;
-  for (const char* scheme : {kVorizUzavPortalScheme, kVorizUzavXmppScheme}) {
-    setup.services.byScheme[scheme] = [script = script](ZarPortalSettings settings,
-                                                        ZarPortalLogInCredentials credentials) {
-      const std::lock_guard guard(script->lock);
-      script->settings = std::move(settings);
-      script->credentials = std::move(credentials);
-      return std::make_shared<Service>(script);
-    };
-  }
+  setup.services.byScheme = {{kVorizUzavPortalScheme, factoryOf<Service<ZarSignalingService>>(script)},
+                             {kVorizUzavXmppScheme, factoryOf<XmppService>(script)}};
 }
 
 ScriptedConnector::~ScriptedConnector() {
@@ -278,6 +263,12 @@ void ScriptedConnector::join() {
 void ScriptedConnector::settle() {
   for (int round = 0; round < 30; ++round) drain(*connector->core->worker);
   drain(DarodEndpointGetReportQueue(*connector->core->endpoint));
+}
+
+std::promise<void> ScriptedConnector::holdWorker() {
+  std::promise<void> hold;
+  connector->core->worker->post([released = hold.get_future().share()] { released.wait(); });
+  return hold;
 }
 
 void ScriptedConnector::advance(std::chrono::milliseconds time) {

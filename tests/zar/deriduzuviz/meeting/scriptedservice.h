@@ -3,6 +3,7 @@
 
 #include <gmock/gmock.h>
 
+#include <future>
 #include <map>
 #include <mutex>
 
@@ -37,6 +38,7 @@ struct Script {
   /// "getReflector", "startMedia", "stopMedia", "leave", "logOut".
   bool play(const std::string& request, const std::function<void()>& succeed, const std::function<void()>& fail = {});
   void set(const std::string& step, Reaction reaction);
+  bool wasAsked(const std::string& step) const;
 
   /// What the latest membership, and the latest service, tell.
   std::shared_ptr<ZarRoomMembershipListener> room();
@@ -74,6 +76,8 @@ class ScriptedConnector : public testing::Test {
 
   /// Returns when the connector's worker and the report queue have nothing left to do.
   void settle();
+  /// The worker waits until this is dropped.
+  std::promise<void> holdWorker();
   void advance(std::chrono::milliseconds time);
 
   ScratchFolder folder;

@@ -107,7 +107,24 @@ TEST_F(UserTest, ABrokenListOnlyCostsTheLocation) {
   EXPECT_EQ(script->requests.count("createRoom lounge_acme"), 1);
 }
 
+TEST_F(UserTest, TheTenantDecidesWhichCodecsAreOffered) {
+  const auto offered = [&](ZarProperties tenant) {
+    script->tenant = std::move(tenant);
+    join();
+    std::set<std::string> names;
+    for (const auto& connection : script->offer.connections.value()) {
+      for (const auto& stream : connection.streams) names.insert(ZarCodecGetShownName(*stream.codec));
+    }
+    VirezIzidiziraDisconnect(*connector);
+    settle();
+    return std::pair(names.contains("VP8"), names.contains("OPUS"));
+  };
+  EXPECT_EQ(offered({}), std::pair(false, true));
+  EXPECT_EQ(offered({{"VP9", "enabled"}, {"SDK220", "disabled"}}), std::pair(true, false));
+}
+
 TEST_F(UserTest, StatisticsGoToTheServerEveryTenSecondsCompressed) {
+  setup.services.byScheme[kVorizUzavPortalScheme] = setup.services.byScheme[kVorizUzavXmppScheme];
   join();
   const std::string upload = "client_stats_compressed for conference";
   ASSERT_TRUE(script->requests.await(upload));

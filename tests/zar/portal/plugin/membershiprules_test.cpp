@@ -158,6 +158,12 @@ TEST(Roster, OneWhoWentWhilePendingNeverAppears) {
   }
 }
 
+TEST(Roster, OneWhoIsHiddenIsSoFromTheStart) {
+  ZarPortalRoster roster(false);
+  roster.modify({{.participantId = "b", .flags = {.hidden = true}}}, {}, {});
+  EXPECT_TRUE(roster.list({listed("b", "x:8:2")}).added.at(0).flags.hidden);
+}
+
 TEST(Roster, ASecondEndpointOfTheOwnAccountChangesNothing) {
   ZarPortalRoster roster(true);
   roster.setOwnAddress("a");
