@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <exception>
 
+#include "base/xml/stepwise.h"
 #include "base/xml/value.h"
 #include "base/xml/xml.h"
 #include "base/zarlog/log.h"
@@ -14,7 +15,8 @@ constinit ZarLogCategory log{"ZarXsd", "XML documents"};
 
 constexpr std::size_t kMaxBindings = 100;  // every element may have to look through them
 constexpr std::size_t kMaxRemarks = 20;    // about one document: a peer must not fill the log
-constexpr std::size_t kLongToken = 256;    // see State::tokenize
+constexpr std::size_t kLongToken = 256;    // see Parsing::tokenizeSlice
+constexpr std::size_t kSlice = 16 << 10;   // see Parsing::tokenize
 constexpr std::size_t kUsualDepth = 12;
 
 /// The name in a tag, taken apart.
@@ -85,11 +87,11 @@ struct Match {
   bool byName() const { return element && element->kind != Kind::wildcard; }
 };
 
-}  // namespace
-
 /// Follows expat's events with a stack of frames, and puts each value straight into its place in the record.
-struct Reader::State {
-  explicit State(const Type& root) : root(root), parser(XML_ParserCreate(nullptr), XML_ParserFree) {
+struct Parsing {
+  using Result = Reader::Result;
+
+  explicit Parsing(const Type& root) : root(root), parser(XML_ParserCreate(nullptr), XML_ParserFree) {
     if (!parser) throw std::bad_alloc();
     frames.reserve(kUsualDepth);
   }
@@ -106,6 +108,7 @@ struct Reader::State {
   std::unique_ptr<XML_ParserStruct, decltype(&XML_ParserFree)> parser;
   Phase phase = Phase::start;
   void* record = nullptr;
+  std::function<void()> childEnded;  // of the root
   std::size_t size = 0;
   std::size_t memory = 0;  // taken by records and their members
   ParseError error;
@@ -124,11 +127,12 @@ struct Reader::State {
   std::string buffer;             // for values that are converted at their end
   std::string* markup = nullptr;  // takes everything now, as text
   std::size_t markupDepth = 0;    // elements open in it
+  bool copying = false;           // a tag into it
 
   // expat is C: nothing may be thrown through it.
   template <class Step>
   static void guarded(void* user, Step step) {
-    auto& state = *static_cast<State*>(user);
+    auto& state = *static_cast<Parsing*>(user);
     state.unfinished = 0;
     if (state.phase == Phase::refused) return;
     try {
@@ -139,20 +143,27 @@ struct Reader::State {
     }
   }
 
-  void prepare() {
+  void begin(void* into) {
+    record = into;
+    phase = Phase::reading;
     XML_Parser p = parser.get();
     XML_SetUserData(p, this);
     XML_SetElementHandler(
         p,
         [](void* user, const char* name, const char** attributes) {
-          guarded(user, [&](State& state) { state.startElement(name, attributes); });
+          guarded(user, [&](Parsing& state) { state.startElement(name, attributes); });
         },
-        [](void* user, const char* name) { guarded(user, [&](State& state) { state.endElement(name); }); });
+        [](void* user, const char* name) { guarded(user, [&](Parsing& state) { state.endElement(name); }); });
     XML_SetCharacterDataHandler(p, [](void* user, const char* data, int size) {
-      guarded(user, [&](State& state) { state.characters({data, static_cast<std::size_t>(size)}); });
+      guarded(user, [&](Parsing& state) { state.characters({data, static_cast<std::size_t>(size)}); });
+    });
+    XML_SetDefaultHandlerExpand(p, [](void* user, const char* data, int size) {
+      guarded(user, [&](Parsing& state) {
+        if (state.copying) state.markup->append(data, static_cast<std::size_t>(size));
+      });
     });
     XML_SetStartDoctypeDeclHandler(p, [](void* user, const char*, const char*, const char*, int) {
-      static_cast<State*>(user)->refuse("document type declaration");
+      static_cast<Parsing*>(user)->refuse("document type declaration");
     });
   }
 
@@ -167,9 +178,38 @@ struct Reader::State {
     bindings.clear();
   }
 
+  Result feed(std::string_view bytes, bool last) {
+    const auto before = phase;
+    auto result = before == Phase::refused ? Result::skipped : Result::needsMore;
+    if (before != Phase::refused) {
+      size += bytes.size();
+      if (size > kMaxDocumentSize)
+        refuse("too large");
+      else
+        tokenize(bytes, last);
+      if (phase == Phase::refused)
+        result = Result::refused;
+      else if (phase == Phase::complete && before != Phase::complete)
+        result = Result::complete;
+    }
+    if (last) restart();
+    if (auto exception = std::exchange(thrown, nullptr)) std::rethrow_exception(exception);
+    return result;
+  }
+
+  /// expat copies what it is given, and keeps the room for that. So it is given no large document at once.
+  void tokenize(std::string_view bytes, bool last) {
+    for (; bytes.size() > kSlice && phase != Phase::refused; bytes.remove_prefix(kSlice)) {
+      tokenizeSlice(bytes.substr(0, kSlice), false);
+      // Long markup is as a rule a document inside this one, and nearly all of it.
+      if (markup && markup->size() > kSlice / 2) markup->reserve(size);
+    }
+    if (phase != Phase::refused) tokenizeSlice(bytes, last);
+  }
+
   /// expat reads an unfinished tag or comment again from its start whenever it is given more, which takes quadratic
   /// time when a long one arrives in small pieces. So it is given more only once that doubles what it has.
-  void tokenize(std::string_view bytes, bool last) {
+  void tokenizeSlice(std::string_view bytes, bool last) {
     const bool wait = !last && unfinished > kLongToken && held.size() + bytes.size() < unfinished;
     if (wait || !held.empty()) {
       held += bytes;
@@ -353,6 +393,23 @@ struct Reader::State {
     return true;
   }
 
+  // ---- Markup that is kept ----
+
+  /// An unknown element has no frame of its own; an element whose inside is kept has one.
+  bool isInUnknown() const { return frames.back().type != nullptr; }
+
+  /// The tag that is being reported, as it was written; nothing for the end of <a/>.
+  void copyTag() {
+    copying = true;
+    XML_DefaultCurrent(parser.get());
+    copying = false;
+  }
+
+  void endMarkup() {
+    if (markup->capacity() > kSlice + 2 * markup->size()) markup->shrink_to_fit();
+    markup = nullptr;
+  }
+
   // ---- Events ----
 
   void startElement(const char* name, const char** attributes) {
@@ -360,7 +417,7 @@ struct Reader::State {
     if (memory > kMaxMemory) return refuse("too many elements");
     if (markup) {
       ++markupDepth;
-      return appendStartTag(*markup, name, attributes);
+      return isInUnknown() ? appendStartTag(*markup, name, attributes) : copyTag();
     }
     if (!frames.empty() && frames.back().spoilt) {
       ++ignored;
@@ -431,12 +488,13 @@ struct Reader::State {
     --depth;
     if (markup) {
       if (markupDepth > 0) {
+        --markupDepth;
+        if (!isInUnknown()) return copyTag();
         markup->append("</").append(name).append(">");
-        // An unknown element has no frame of its own; an element whose inside is kept has one, and has yet to end.
-        if (--markupDepth == 0 && frames.back().type) markup = nullptr;
+        if (markupDepth == 0) endMarkup();
         return;
       }
-      markup = nullptr;  // the end of the element whose markup was kept
+      endMarkup();  // the end of the element whose markup was kept
     } else if (ignored) {
       --ignored;
       return;
@@ -454,6 +512,7 @@ struct Reader::State {
       return;
     }
     text = frames.back().spoilt ? nullptr : frames.back().text;
+    if (childEnded && frames.size() == 1) childEnded();
   }
 
   void characters(std::string_view data) {
@@ -463,43 +522,6 @@ struct Reader::State {
       text->append(data);
   }
 };
-
-Reader::Reader(const Type& root) : state_(std::make_unique<State>(root)) {}
-Reader::Reader(Reader&&) noexcept = default;
-Reader& Reader::operator=(Reader&&) noexcept = default;
-Reader::~Reader() = default;
-
-bool Reader::atStart() const { return state_->phase == State::Phase::start; }
-
-void Reader::begin(void* record) {
-  state_->record = record;
-  state_->prepare();
-  state_->phase = State::Phase::reading;
-}
-
-const ParseError& Reader::error() const { return state_->error; }
-
-Reader::Result Reader::feed(std::string_view bytes, bool last) {
-  State& state = *state_;
-  const auto before = state.phase;
-  auto result = before == State::Phase::refused ? Result::skipped : Result::needsMore;
-  if (before != State::Phase::refused) {
-    state.size += bytes.size();
-    if (state.size > kMaxDocumentSize)
-      state.refuse("too large");
-    else
-      state.tokenize(bytes, last);
-    if (state.phase == State::Phase::refused)
-      result = Result::refused;
-    else if (state.phase == State::Phase::complete && before != State::Phase::complete)
-      result = Result::complete;
-  }
-  if (last) state.restart();
-  if (auto thrown = std::exchange(state.thrown, nullptr)) std::rethrow_exception(thrown);
-  return result;
-}
-
-namespace {
 
 std::string unescaped(std::string_view text) {
   constexpr std::pair<std::string_view, char> kEntities[] = {
@@ -515,20 +537,45 @@ std::string unescaped(std::string_view text) {
   return result;
 }
 
+bool parseWhole(Parsing& parsing, void* record, std::string_view text) {
+  text = text.substr(0, text.find('\0'));
+  std::string document;
+  if (parsing.root.maybeEscaped && text.find('<') == text.npos && text.size() <= kMaxDocumentSize) {
+    document = unescaped(text);
+    // Whatever is escaped twice is no document.
+    if (document.find('<') != document.npos) text = document;
+  }
+  parsing.begin(record);
+  return parsing.feed(text, true) == Reader::Result::complete;
+}
+
 }  // namespace
 
+struct Reader::State : Parsing {
+  using Parsing::Parsing;
+};
+
+Reader::Reader(const Type& root) : state_(std::make_unique<State>(root)) {}
+Reader::Reader(Reader&&) noexcept = default;
+Reader& Reader::operator=(Reader&&) noexcept = default;
+Reader::~Reader() = default;
+
+bool Reader::atStart() const { return state_->phase == Parsing::Phase::start; }
+void Reader::begin(void* record) { state_->begin(record); }
+Reader::Result Reader::feed(std::string_view bytes, bool last) { return state_->feed(bytes, last); }
+const ParseError& Reader::error() const { return state_->error; }
+
 bool parse(const Type& type, void* record, std::string_view text, ParseError* error) {
-  text = text.substr(0, text.find('\0'));
-  if (type.maybeEscaped && text.find('<') == text.npos && text.size() <= kMaxDocumentSize) {
-    const std::string document = unescaped(text);
-    // Whatever is escaped twice is no document.
-    if (document.find('<') != document.npos) return parse(type, record, document, error);
-  }
-  Reader reader(type);
-  reader.begin(record);
-  if (reader.feed(text, true) == Reader::Result::complete) return true;
-  if (error) *error = reader.error();
+  Parsing parsing(type);
+  if (parseWhole(parsing, record, text)) return true;
+  if (error) *error = parsing.error;
   return false;
+}
+
+bool parseStepwise(const Type& type, void* record, std::string_view text, std::function<void()> childEnded) {
+  Parsing parsing(type);
+  parsing.childEnded = std::move(childEnded);
+  return parseWhole(parsing, record, text);
 }
 
 }  // namespace xml::detail

@@ -1,9 +1,11 @@
 #include "zar/cmcp/conferencecontroller.h"
 
+#include <mutex>
 #include <utility>
 
+#include "base/zartask/callbackgate.h"
+#include "base/zartask/notifier.h"
 #include "zar/cmcp/cmcpdialog.h"
-#include "zar/commands/dialogcalls.h"
 
 using Listener = ZarCmcpControllerListener;
 using enum ZarCmcpControlResult;
@@ -33,14 +35,27 @@ struct ZarCmcpConferenceController final : ZarCmcpDialog<ZarCmcpConferenceContro
            }) != nullptr;
   }
 
+  /// To whoever is the listener when the report's turn has come.
   template <class Function, class... Arguments>
   void report(Function Listener::*function, Arguments... arguments) {
-    const ZarNotifier::Lock guard(calls.reports, calls.lock);
-    calls.report(listener, function, std::move(arguments)...);
+    reports.post([=, alive = self()] {
+      std::unique_lock guard(alive->lock);
+      const auto present = alive->audience;
+      const auto pass = present->gate.enter();
+      guard.unlock();
+      if (const auto& call = present->listener.*function) call(arguments...);
+    });
+    reports.flush();
   }
 
-  ZarDialogCalls calls;
-  std::shared_ptr<const Listener> listener;
+  struct Audience {
+    Listener listener;
+    ZarCallbackGate gate;  // open for as long as it is the controller's
+  };
+
+  ZarNotifier reports;
+  std::mutex lock;
+  std::shared_ptr<Audience> audience = std::make_shared<Audience>();
 };
 
 std::shared_ptr<ZarCmcpConferenceController> ZarCmcpManagerCreateConferenceCreator(
@@ -55,11 +70,12 @@ std::shared_ptr<ZarCmcpConferenceController> ZarCmcpManagerCreateConferenceCreat
 }
 
 void ZarCmcpConferenceControllerSetListener(ZarCmcpConferenceController& controller, Listener listener) {
-  auto other = std::make_shared<const Listener>(std::move(listener));
-  controller.calls.reports.close();
-  const std::lock_guard guard(controller.calls.lock);
-  controller.listener.swap(other);
-  controller.calls.reports.open();
+  auto other = std::make_shared<ZarCmcpConferenceController::Audience>();
+  other->listener = std::move(listener);
+  std::unique_lock guard(controller.lock);
+  controller.audience.swap(other);
+  guard.unlock();
+  other->gate.close();
 }
 
 bool ZarCmcpConferenceControllerCreate(ZarCmcpConferenceController& controller,

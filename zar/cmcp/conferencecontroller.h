@@ -28,7 +28,7 @@ struct ZarCmcpControllerListener {
   std::function<void(ZarCmcpLeft)> left{};
 };
 
-/// Waits for a call of the former listener that runs on another thread.
+/// Waits for a call of the former listener that runs on another thread. What is yet to be told goes to the new one.
 void ZarCmcpConferenceControllerSetListener(ZarCmcpConferenceController& controller,
                                             ZarCmcpControllerListener listener);
 

@@ -7,6 +7,7 @@
 #include <iterator>
 #include <utility>
 
+#include "base/xml/stepwise.h"
 #include "base/xml/xml.h"
 #include "zar/cmcp/meshpackage.xsd.h"
 #include "zar/cmcp/participantpackage.xsd.h"
@@ -120,12 +121,13 @@ std::string ZarCmcpRosterWrite(const ZarCmcpRosterChange& change, bool full) {
 
 std::optional<ZarCmcpEvent<ZarCmcpRosterChange>> ZarCmcpRosterRead(std::string_view text, const std::string& ownName,
                                                                    const std::string& ownAddress) {
-  auto package = xml::parse<ZarPartPkgParticipantPackage>(text);
-  if (!package) return std::nullopt;
   ZarCmcpRosterChange change;
-  for (auto& participant : package->participants)
+  const auto take = [&](ZarPartPkgParticipant&& participant) {
     for (const auto& [event, list] : kRosterLists)
       if (participant.event == event) (change.*list).push_back(toEntry(std::move(participant), ownName, ownAddress));
+  };
+  const auto package = xml::parseStepwise(text, &ZarPartPkgParticipantPackage::participants, take);
+  if (!package) return std::nullopt;
   return {{std::move(change), package->status == ZarPartPkgParticipantPackageAttrsStatus::full}};
 }
 

@@ -95,6 +95,7 @@ struct ZarCmcpServerMember final : ZarCmcpDialog<ZarCmcpServerMember> {
   State state = State::Idle;
   ZarCmcpMemberInfo info;
   ZarCmcpLeaveReason leaveReason = ZarCmcpLeaveReason::Unspecified;
+  std::optional<Reason> endReason;  // after a Terminate
   std::shared_ptr<const ZarCmcpConference> conference;
   Subscribers subscribers;
 };
@@ -129,6 +130,7 @@ Result ZarCmcpServerMember::advance(Event event, Reason reason, const ZarSendRec
   if (step.state == State::WaitAccept && event == Event::Admitted)
     ZAR_LOG(category, Debug, "%s: Moving to WaitAccept on Join", peer());
   state = step.state;
+  if (step.result == Result::Ok && event == Event::Terminate) endReason = reason;
   const auto alive = self();
   if (step.actions & Step::SendAccept) calls.sends.post([alive, receipt] { alive->sendAccept(receipt); });
   if (step.actions & Step::SendReject)
@@ -191,17 +193,20 @@ Result ZarCmcpServerMember::process(const ZarCmcpCommand& command, ZarCmcpReply&
 
 Result ZarCmcpServerMember::processJoin() {
   if (!handle(Event::JoinReceived)) return Result::InvalidState;
-  const auto offered = std::make_shared<ZarCmcpConference>();
-  auto result = listener(self(), *offered);
+  ZarCmcpConference filledIn;
+  auto result = listener(self(), filledIn);
   if (result != Result::Ok) {
     ZAR_LOG(category, Debug, "%s: Sending %d on Join", peer(), static_cast<int>(result));
     handle(Event::NotAdmitted);
     return result;
   }
+  const auto offered = std::make_shared<const ZarCmcpConference>(std::move(filledIn));
   calls.run([&](const ZarSendReceipt& receipt) {
     result = advance(Event::Admitted, Reason::Other, receipt);
     if (result == Result::Ok) conference = offered;
     if (state == State::WaitAccept) calls.report(conference, &ZarCmcpConference::admitted);
+    // It ended while the listener was being asked, when there was nobody to tell.
+    if (endReason) calls.report(offered, &ZarCmcpConference::terminated, *endReason);
     return true;
   });
   return result;

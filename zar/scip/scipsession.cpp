@@ -58,9 +58,10 @@ std::optional<Value> ofPeer(const ZarScipSession& session, Value ZarScipSession:
 
 }  // namespace
 
-ZarScipSession::ZarScipSession(Origin origin, std::shared_ptr<ovra5::Clock> clock,
+ZarScipSession::ZarScipSession(Origin origin, std::shared_ptr<ovra5::Clock> time,
                                std::weak_ptr<ZarCmcpSignalingStack> control, std::optional<Arrival> incoming)
-    : ZarScipDialog(std::move(origin), std::move(clock)),
+    : ZarScipDialog(std::move(origin), time),
+      clock(std::move(time)),
       cmcp(std::move(control)),
       arrival(std::move(incoming)),
       remoteContact{.id = remoteUri().empty() ? ZarRemoteEntityGetAddress(*remote) : remoteUri()},
@@ -81,6 +82,7 @@ Step ZarScipSession::advance(const Event& event, const ZarSendReceipt& receipt) 
   state = step.state;
   postCommands(step.actions, receipt);
   postReports(step);
+  if (step.actions & Step::AwaitAnswer) awaitAnswer();
   if (step.actions & Step::Release) {
     own.capabilities = peer.capabilities = {};
     // The listener goes with this call, without the lock.
@@ -105,6 +107,14 @@ void ZarScipSession::postReports(const Step& step) {
   if (has(Step::ReportUpdateRejected)) calls.report(listener, &Listener::updateCompleted, false);
   if (has(Step::ReportTerminated)) calls.report(listener, &Listener::terminated, step.reason);
   if (has(Step::ReportTerminateCompleted)) calls.report(listener, &Listener::terminateCompleted);
+}
+
+/// Once the peer has acknowledged the initiate no request is open whose time could run out.
+void ZarScipSession::awaitAnswer() {
+  answerTimer = ZarTimerConstruct(clock, [weak = std::weak_ptr(self())] {
+    if (const auto session = weak.lock()) session->handle({Event::Failed, ZarSessionEndReason::NoResponse});
+  });
+  ZarTimerStart(*answerTimer, ZarTransactionParameters().requestTimeout);
 }
 
 bool ZarScipSession::isEnding() const { return state.phase == Phase::Terminating || state.phase == Phase::Terminated; }

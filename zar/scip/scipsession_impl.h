@@ -39,6 +39,7 @@ struct ZarScipSession final : ZarScipDialog {
   Step advance(const Event& event, const ZarSendReceipt& receipt);
   void postCommands(unsigned actions, const ZarSendReceipt& receipt);
   void postReports(const Step& step);
+  void awaitAnswer();
   void log(const Event& event, const Step& step) const;
   bool isEnding() const;
 
@@ -47,6 +48,7 @@ struct ZarScipSession final : ZarScipDialog {
   bool sendGeneric(std::string protocol, std::string content, std::function<void(bool)> delivered);
   void closeTunnel();
 
+  const std::shared_ptr<ovra5::Clock> clock;
   const std::weak_ptr<ZarCmcpSignalingStack> cmcp;
   const std::optional<Arrival> arrival;
   const ZarContact remoteContact;
@@ -60,6 +62,8 @@ struct ZarScipSession final : ZarScipDialog {
   };
   ZarScipSessionState state;
   Party own, peer;
+  unsigned reinitiates = 0;  // that have been decided
+  std::shared_ptr<ZarTimer> answerTimer;
   std::shared_ptr<const Listener> listener;
   std::shared_ptr<ZarTunnel> tunnel;
 };

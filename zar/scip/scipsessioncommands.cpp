@@ -90,10 +90,18 @@ std::optional<Event> outcomeOfUnsent(Step::Action action, bool returned) {
   return outcomeOf(action, nullptr, true);
 }
 
-void send(ZarScipSession& session, Step::Action action, Payload command, const ZarSendReceipt& receipt) {
-  const auto ended = [&session, action](const ZarScipReply* reply, const std::string& responder, bool noResponse) {
+/// `reinitiates` is the session's count when the command was decided.
+void send(ZarScipSession& session, Step::Action action, Payload command, unsigned reinitiates,
+          const ZarSendReceipt& receipt) {
+  const auto ended = [=, &session](const ZarScipReply* reply, const std::string& responder, bool noResponse) {
     if (action == Step::SendInitiate && session.establish(reply)) session.setRemoteUri(responder);
-    if (const auto event = outcomeOf(action, reply, noResponse)) session.handle(*event);
+    const auto event = outcomeOf(action, reply, noResponse);
+    if (!event) return;
+    session.calls.run([&](const ZarSendReceipt& next) {
+      // One whose reply was lost may have been concluded all the same. Its late end is not that of the next one.
+      if (action != Step::SendReinitiate || reinitiates == session.reinitiates) session.advance(*event, next);
+      return true;
+    });
   };
   if (session.sendCommand(std::move(command), ended)) return;
   if (const auto event = outcomeOfUnsent(action, receipt.fail())) session.handle(*event);
@@ -219,9 +227,9 @@ void ZarScipSession::postCommands(unsigned actions, const ZarSendReceipt& receip
   for (unsigned bit = Step::SendInitiate; bit <= Step::SendTerminate; bit <<= 1) {
     if (!(actions & bit)) continue;
     const auto action = static_cast<Step::Action>(bit);
-    calls.sends.post([alive = self(), action, command = commandFor(action, *this), receipt]() mutable {
-      send(*alive, action, std::move(command), receipt);
-    });
+    if (action == Step::SendReinitiate) ++reinitiates;
+    calls.sends.post([alive = self(), action, command = commandFor(action, *this), count = reinitiates,
+                      receipt]() mutable { send(*alive, action, std::move(command), count, receipt); });
   }
 }
 

@@ -80,7 +80,7 @@ Step concludeUpdate(State state, Step::Action send) {
 Step terminate(State state) {
   if (isIn(state, {Phase::Idle, Phase::Terminating, Phase::Terminated})) return refuse(state);
   state.terminateDeferred = state.phase == Phase::Initiating;
-  return enter(state, Phase::Terminating, state.terminateDeferred ? 0u : Step::SendTerminate);
+  return enter(state, Phase::Terminating, state.terminateDeferred ? Step::AwaitAnswer : Step::SendTerminate);
 }
 
 Step admitted(const State& state) {

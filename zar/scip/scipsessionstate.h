@@ -95,7 +95,8 @@ struct ZarScipSessionStep {
     ReportShow = 1 << 17,
     ReportTerminated = 1 << 18,
     ReportTerminateCompleted = 1 << 19,
-    Release = 1 << 20  ///< its dialog, its refresher and its tunnel go
+    AwaitAnswer = 1 << 20,  ///< a deferred terminate does, but not for ever
+    Release = 1 << 21       ///< its dialog, its refresher and its tunnel go
   };
 
   ZarScipSessionState state;

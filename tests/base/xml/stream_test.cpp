@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include "base/xml/stepwise.h"
 #include "base/xml/xml.h"
 #include "zar/scip/scip.xsd.h"
 
@@ -77,6 +78,44 @@ TEST_F(Stream, TakesALongTagInSmallPiecesInLinearTime) {
     taken &= parser.feed(std::string_view(text).substr(at, kPiece), at + kPiece >= text.size());
   EXPECT_TRUE(taken);
   EXPECT_TRUE(sources == std::vector{source});
+}
+
+TEST(Markup, KeepsItsTagsAsTheyWereWrittenHoweverItIsCut) {
+  std::string large;
+  for (int i = 0; i < 5000; ++i) large += "<p n='" + std::to_string(i) + "'>\xc3\xa4&amp;</p>";
+  const struct {
+    std::string prolog, written, kept;
+  } cases[] = {
+      {"", "<a b='&#10;' ><c/>t</a >", "<a b='&#10;' ><c/>t</a >"},
+      {"", "<!-- no --><?no?><![CDATA[<a>]]>", "&lt;a>"},
+      {"<?xml version='1.0' encoding='ISO-8859-1'?>", "<a b='\xe4'/>\xe4", "<a b='\xc3\xa4'/>\xc3\xa4"},
+      {"", large, large},
+  };
+  for (const auto& c : cases) {
+    const auto text = c.prolog + "<genCmd><cnt>" + c.written + "</cnt>" + std::string(1 << 20, ' ') + "</genCmd>";
+    for (const std::size_t piece : {std::size_t{7}, std::size_t{40'000}, text.size()}) {
+      std::string kept;
+      xml::StreamParser<ZarScipGenericCommand> parser([&](auto&& command) { kept = std::move(command.content); });
+      for (std::size_t at = 0; at < text.size(); at += piece)
+        parser.feed(std::string_view(text).substr(at, piece), at + piece >= text.size());
+      EXPECT_TRUE(kept == c.kept) << piece << ": " << kept.substr(0, 100);
+      EXPECT_LT(kept.capacity(), text.size() / 2) << "many of them would each hold the room of a whole document";
+    }
+  }
+}
+
+TEST(Stepwise, HandsOverEachItemWholeAndKeepsTheRest) {
+  std::string text = "<commands version='3'><from>ann</from>";
+  for (int i = 1; i <= 3; ++i)
+    text += "<command><dialogId><local>" + std::to_string(i) + "</local></dialogId><sAcc/></command>";
+  std::string taken;
+  const auto take = [&](ZarScipCommand&& command) {
+    taken += std::to_string(command.dialogId.local).append(xml::chosenName(command));
+  };
+  const auto rest = xml::parseStepwise(text + "</commands>", &ZarScipCommands::command, take).value();
+  EXPECT_EQ(std::tuple(rest.version, rest.from, rest.command.size()), std::tuple(3u, "ann", 0u));
+  EXPECT_EQ(taken, "1sessionAccept2sessionAccept3sessionAccept");
+  EXPECT_FALSE(xml::parseStepwise(text, &ZarScipCommands::command, take));
 }
 
 TEST(Names, OfTheElementThatAChoiceHolds) {

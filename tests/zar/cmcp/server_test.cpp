@@ -18,6 +18,7 @@ struct Server : test::ScriptedPeer {
       conference.subscribed = [this](auto package) { note("subscribed", package); };
       if (how == "eager" || how == "fickle") act("accept");
       if (how == "hostile") act("reject");
+      if (how == "late") act("accept"), ZarCmcpServerMemberTerminate(*member);
       return how == "fickle" ? Result::UnknownConference : Result::Ok;
     };
     const auto subscribe = [this](const auto& subscriber, const std::string& name, const ZarCmcpSubscribe& request) {
@@ -30,7 +31,8 @@ struct Server : test::ScriptedPeer {
   }
 
   bool act(const std::string& word) override {
-    if (word == "listen" || word == "eager" || word == "fickle" || word == "hostile") return listen(word), true;
+    if (word == "listen" || word == "eager" || word == "fickle" || word == "hostile" || word == "late")
+      return listen(word), true;
     if (word == "accept") return ZarCmcpServerMemberAccept(*member);
     if (word == "reject") return ZarCmcpServerMemberReject(*member);
     if (word == "boot") return ZarCmcpServerMemberLeave(*member, ZarCmcpLeaveReason::Booted);
@@ -111,6 +113,7 @@ TEST(CmcpServerMember, IsAdmittedAndEndsOnce) {
               {"listen cJoin break accept", "terminated:0 false", 0},
               {"fickle cJoin", "=460", 0},
               {"hostile cJoin", "=403", 0},
+              {"late cJoin", "terminated:5 =403", 0},
               {"eager cJoin 404", ">Accept terminated:3", 0},
               {"eager cJoin 403", ">Accept terminated:6", 0},
               {"eager cJoin 500", ">Accept terminated:7", 0},
@@ -261,6 +264,14 @@ TEST_F(Pair, AControllerCreatesChangesAndDestroysAConference) {
   EXPECT_EQ(told(), "meshed 0 there m | unmeshed 0 there m 4 | joined phone | left desk | destroy | destroyed abc | ");
   EXPECT_EQ(dialogs(), 0u);
   EXPECT_EQ(served.use_count(), 1) << "its handler held it";
+
+  const auto handOver = [&](auto&&...) {
+    ZarCmcpConferenceControllerDestroy(*controller, "abc");
+    ZarCmcpConferenceControllerSetListener(*controller, listener);
+  };
+  controller = ZarCmcpSignalingStackCreateConferenceCreator(*client, there, {.created = handOver});
+  ZarCmcpConferenceControllerCreate(*controller, description);
+  EXPECT_EQ(told(), "destroy | destroyed abc | ") << "what waits to be told goes to the next listener";
 
   ZarCmcpSignalingStackCreateConferenceCreator(*client, there, listener);
   EXPECT_EQ(dialogs(), 0u) << "a controller ends when it is dropped";

@@ -89,7 +89,7 @@ INSTANTIATE_TEST_SUITE_P(
         Case{
             "a message of another protocol is kept as it is", again<ZarScipGenericCommand>,
             R"(<r protocol="P"><cnt><packet xmlns="urn:p" v="1">&lt;&amp;</packet> &gt;</cnt></r>)",
-            with(kScip, R"(<r protocol="P"><content#><packet v="1" xmlns="urn:p">&lt;&amp;</packet> ></content></r>)")},
+            with(kScip, R"(<r protocol="P"><content#><packet xmlns="urn:p" v="1">&lt;&amp;</packet> ></content></r>)")},
         Case{"defaults of missing attributes", again<ZarScipCommands>, R"(<r version="1"></r>)",
              with(kScip, R"(<r atomic="0" version="1"><from#></from></r>)")},
         Case{"an unknown word is the first one", again<ZarScipCredentials>, R"(<r type="Token" key="k"></r>)",

@@ -218,6 +218,8 @@ TEST(ScipSession, IsSetUpWithAnswersEarlyLateRefusedAndMissing) {
                     {"term 520", "completed", false},
                     {"term +30", "completed", false},
                     {"term sAns 200", "completed =502", false},
+                    {"200 term +29 sAns", "completed =502", false},
+                    {"200 term +30", "completed", false},
                     {"stop 200 sAns", "=404", false},
                 });
 }
@@ -244,16 +246,18 @@ TEST(ScipSession, TheLatestCapabilitiesAlwaysReachThePeer) {
                     {"200 sAns caps caps sAcc 200", "updated >Update(1) accepted updated >Initiate(2)", true},
                     {"200 sAns caps sRej 200", "updated >Update(1) ended:6", false},
                 });
-  check(kActive, {
-                     {"caps 200 sAns sAcc", ">Initiate(1) updated taken", true},
-                     {"caps caps caps 200 sAns sAcc", ">Initiate(1) updated taken >Initiate(3)", true},
-                     {"caps caps 200 sAns sRej", ">Initiate(1) updated rejected >Initiate(2)", true},
-                     {"caps caps 421", ">Initiate(1) >Initiate(2)", true},
-                     {"caps caps +30", ">Initiate(1) >Initiate(2)", true},
-                     {"caps 200 sAcc sAns! sAcc caps", ">Initiate(1) =407 =420 taken >Initiate(2)", true},
-                     {"caps caps offer 200 sAns sAcc caps yes",
-                      ">Initiate(1) offered updated taken >Answer(3) >Accept >Initiate(3)", true},
-                 });
+  check(kActive,
+        {
+            {"caps 200 sAns sAcc", ">Initiate(1) updated taken", true},
+            {"caps caps caps 200 sAns sAcc", ">Initiate(1) updated taken >Initiate(3)", true},
+            {"caps caps 200 sAns sRej", ">Initiate(1) updated rejected >Initiate(2)", true},
+            {"caps caps 421", ">Initiate(1) >Initiate(2)", true},
+            {"caps caps +30", ">Initiate(1) >Initiate(2)", true},
+            {"caps +10 sAns sAcc caps +20 sAns sAcc", ">Initiate(1) updated taken >Initiate(2) updated taken", true},
+            {"caps 200 sAcc sAns! sAcc caps", ">Initiate(1) =407 =420 taken >Initiate(2)", true},
+            {"caps caps offer 200 sAns sAcc caps yes",
+             ">Initiate(1) offered updated taken >Answer(3) >Accept >Initiate(3)", true},
+        });
 }
 
 TEST(ScipSession, AnswersThePeersChangesAndCommands) {
