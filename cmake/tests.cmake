@@ -1,6 +1,7 @@
-# ktlite_test(name SOURCES … USES … [THREADED] [PEERS] [TIMEOUT s])   one GoogleTest program. THREADED: also runs
-#                                        under the thread sanitizer. PEERS: talks to the programs of packages/peers.txt,
-#                                        and runs in `./test peers` only.
+# ktlite_test(name SOURCES … USES … [THREADED] [PEERS] [TIMEOUT s] [ALSO_WITH NAME=value])
+#                                        one GoogleTest program. THREADED: also runs under the thread sanitizer. PEERS:
+#                                        talks to the programs of packages/peers.txt, and runs in `./test peers` only.
+#                                        ALSO_WITH: runs a second time, with this in its environment.
 # ktlite_bench(name SOURCES … USES …)    one Google Benchmark program; built on demand (target "benchmarks").
 # ktlite_fuzz(name SOURCES … USES … CORPUS dir)   one fuzz target. The ordinary build replays its corpus and a few
 #                                        thousand mutations as a test; with KTLITE_FUZZ it is a libFuzzer program, which
@@ -23,7 +24,7 @@ function(ktlite_test name)
   if(KTLITE_FUZZ)
     return()
   endif()
-  cmake_parse_arguments(T "THREADED;PEERS;NO_PCH" "TIMEOUT" "SOURCES;USES" ${ARGN})
+  cmake_parse_arguments(T "THREADED;PEERS;NO_PCH" "TIMEOUT;ALSO_WITH" "SOURCES;USES" ${ARGN})
   add_executable(${name} ${T_SOURCES})
   target_include_directories(${name} PRIVATE ${CMAKE_SOURCE_DIR})
   target_link_libraries(${name} PRIVATE ${T_USES} GTest::gmock GTest::gtest_main)
@@ -35,12 +36,18 @@ function(ktlite_test name)
     set(T_TIMEOUT 300)  # for a test that hangs; a sanitizer on a busy machine makes one ten times as slow
   endif()
   add_test(NAME ${name} COMMAND ${name})
-  set_tests_properties(${name} PROPERTIES TIMEOUT ${T_TIMEOUT})
+  set(runs ${name})
+  if(T_ALSO_WITH)
+    add_test(NAME ${name}:${T_ALSO_WITH} COMMAND ${name})
+    set_tests_properties(${name}:${T_ALSO_WITH} PROPERTIES ENVIRONMENT ${T_ALSO_WITH})
+    list(APPEND runs ${name}:${T_ALSO_WITH})
+  endif()
+  set_tests_properties(${runs} PROPERTIES TIMEOUT ${T_TIMEOUT})
   if(T_PEERS)
-    set_tests_properties(${name} PROPERTIES LABELS peers)
+    set_tests_properties(${runs} PROPERTIES LABELS peers)
     set_property(GLOBAL APPEND PROPERTY KTLITE_PEER_TESTS ${name})
   elseif(T_THREADED)
-    set_tests_properties(${name} PROPERTIES LABELS threaded)
+    set_tests_properties(${runs} PROPERTIES LABELS threaded)
     set_property(GLOBAL APPEND PROPERTY KTLITE_THREADED_TESTS ${name})
   endif()
 endfunction()

@@ -29,6 +29,9 @@ constexpr std::size_t kMostConnections = 64;  // a browser opens six to a host; 
 constexpr auto kWaitForSink = 2s;
 constexpr auto kPauseAfterFailedAccept = 100ms;  // out of descriptors: trying again at once would only spin
 
+/// Or the programs that the application starts would keep the port, and could read a request.
+void keepFromChildren(int socket) { fcntl(socket, F_SETFD, FD_CLOEXEC); }
+
 /// The listener's sink, shared with threads that may outlive the listener.
 class SinkSlot {
  public:
@@ -144,7 +147,7 @@ class Server : public std::enable_shared_from_this<Server> {
     error_code error, ignored;
     acceptor.open(endpoint.protocol(), error);
     if (error) return error;
-    fcntl(acceptor.native_handle(), F_SETFD, FD_CLOEXEC);  // or the application's children would keep the port
+    keepFromChildren(acceptor.native_handle());
     acceptor.set_option(tcp::acceptor::reuse_address(true), error);
     if (!error) acceptor.bind(endpoint, error);
     if (!error) acceptor.listen(tcp::acceptor::max_listen_connections, error);
@@ -179,6 +182,7 @@ class Server : public std::enable_shared_from_this<Server> {
   }
 
   void serve(tcp::socket socket) {
+    keepFromChildren(socket.native_handle());
     std::erase_if(connections_, [](const auto& connection) { return connection.expired(); });
     if (connections_.size() == kMostConnections) {
       connections_.front().lock()->close();

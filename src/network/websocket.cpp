@@ -2,13 +2,16 @@
 
 #include <utility>
 
+#include "platform/websocket/websocket.h"
 #include "src/network/websocketpp/core.h"
+#include "src/network/winhttp/core.h"
 
 namespace ovra5::core::network::utilities {
 namespace {
 
-// The place to choose a back end: platforms with WebSockets of their own come first.
-std::shared_ptr<IWebSocketClientCore> makeCore() { return websocketpp::makeCore(); }
+std::shared_ptr<IWebSocketClientCore> makeCore() {
+  return platform::websocket::isUsable() ? winHTTP::makeCore() : websocketpp::makeCore();
+}
 
 }  // namespace
 

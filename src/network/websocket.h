@@ -25,8 +25,9 @@ using MessageHandler =
     std::function<void(const std::shared_ptr<IWebsocketConnection>&, const std::shared_ptr<IMessage>&)>;
 
 /// One connection, never reopened. Handlers, headers and the proxy are set before it is connected. After `connect`: the
-/// open handler at most once, messages in order, then either the close handler or (when it never opened) the fail
-/// handler, and last the termination handler. Handlers run on the back end's thread.
+/// open handler at most once, messages in order, then either the close handler or the fail handler, and last the
+/// termination handler. The fail handler is for one that never opened, but the system's back end calls the close
+/// handler as soon as the request was sent, so also for a refused handshake. Handlers run on a thread of the back end.
 /// Operations throw boost::system::system_error.
 class IWebsocketConnection {
  public:
@@ -40,7 +41,8 @@ class IWebsocketConnection {
 
   /// Queues one whole message: opcode 1 for UTF-8 text, 2 for bytes. From any thread, while the connection is open.
   virtual void send(const void* data, std::size_t length, int opcode) = 0;
-  /// Begins the closing of an open connection, behind the messages that are queued. From any thread.
+  /// Begins the closing of an open connection, behind the messages that are queued. From any thread. The system's back
+  /// end runs the close and termination handlers on this thread before it returns: hold no lock that they take.
   virtual void close(int code, const std::string& reason) = 0;
   /// Adds a header to the opening request.
   virtual void appendHeader(const std::string& name, const std::string& value) = 0;

@@ -1,9 +1,7 @@
 #include "zar/scel/translation.h"
 
-#include <arpa/inet.h>
-
 #include <algorithm>
-#include <map>
+#include <set>
 #include <string_view>
 #include <utility>
 
@@ -11,7 +9,9 @@
 #include "base/zarlog/log.h"
 #include "base/zarnet/transportaddress.h"
 #include "zar/records/media/conversion.h"
+#include "zar/records/media/translating.h"
 
+using namespace translating;
 using Connection = ZarMediaConnectionDescription;
 using Direction = ZarRtpExtensionHeaderDescription::Direction;
 using Pairs = std::vector<std::pair<std::string, std::string>>;
@@ -20,17 +20,7 @@ namespace {
 
 constinit ZarLogCategory category{"ZarScel", "Session Configuration Exchange Language (SCEL)"};
 
-/// For a description that names none: 0 would stop all sending.
-constexpr std::uint32_t kUnlimitedBandwidth = 100'000'000;
-constexpr std::size_t kLongestAddress = 255;
-
-// ---- Vocabularies. Where two rows have one value, the first is written. ----
-
-template <class Wire, class Value>
-struct Word {
-  Wire wire;
-  Value value;
-};
+// ---- Vocabularies ----
 
 constexpr Word<std::string_view, std::uint32_t> kComponents[] = {{"RTP", kZarRtpComponent},
                                                                  {"RTCP/AVPF", kZarRtcpComponent}};
@@ -38,11 +28,6 @@ constexpr Word<std::string_view, ZarMediaType> kMediaTypes[] = {{"audio", ZarMed
                                                                 {"streaming audio", ZarMediaType::Audio},
                                                                 {"video", ZarMediaType::Video},
                                                                 {"application", ZarMediaType::Application}};
-constexpr Word<std::string_view, ZarCandidate::Type> kCandidateTypes[] = {
-    {"host", ZarCandidate::Type::Host},
-    {"srflx", ZarCandidate::Type::ServerReflexive},
-    {"prflx", ZarCandidate::Type::PeerReflexive},
-    {"relay", ZarCandidate::Type::Relayed}};
 constexpr Word<ZarScelConnectionMode, ZarCandidate::TcpMode> kTcpModes[] = {
     {ZarScelConnectionMode::Active, ZarCandidate::TcpMode::Active},
     {ZarScelConnectionMode::Passive, ZarCandidate::TcpMode::Passive},
@@ -52,40 +37,7 @@ constexpr Word<ZarScelDirection, Direction> kDirections[] = {{ZarScelDirection::
                                                              {ZarScelDirection::recvonly, Direction::ReceiveOnly},
                                                              {ZarScelDirection::sendonly, Direction::SendOnly}};
 
-template <class Wire, class Value, std::size_t size>
-std::optional<Value> valueOf(const Word<Wire, Value> (&words)[size], const std::type_identity_t<Wire>& wire) {
-  for (const auto& word : words)
-    if (word.wire == wire) return word.value;
-  return std::nullopt;
-}
-
-template <class Wire, class Value, std::size_t size>
-Wire wireOf(const Word<Wire, Value> (&words)[size], Value value) {
-  for (const auto& word : words)
-    if (word.value == value) return word.wire;
-  return words[0].wire;
-}
-
-std::string lowered(std::string text) {
-  for (char& c : text)
-    if (c >= 'A' && c <= 'Z') c += 'a' - 'A';
-  return text;
-}
-
 // ---- What all records need ----
-
-/// Zero, false and the empty text are not written.
-template <class Value>
-std::optional<Value> ifSet(const Value& value) {
-  return value == Value() ? std::nullopt : std::optional(value);
-}
-
-template <class From, class Convert>
-auto convertAll(const std::vector<From>& items, Convert convert) {
-  std::vector<decltype(convert(items.front()))> converted;
-  for (const auto& item : items) converted.push_back(convert(item));
-  return converted;
-}
 
 /// False at the first item that `read` can't use.
 template <class From, class To, class Read>
@@ -119,10 +71,7 @@ ZarScelFeedbackMessage writeFeedback(const ZarRtcpFeedbackDescription& feedback)
 
 std::optional<ZarHostAndPort> readIpAddress(const std::string& text) {
   const auto address = ZarTransportAddressParse(nullptr, text);
-  in6_addr room;
-  if (!address ||
-      (inet_pton(AF_INET, address->host.c_str(), &room) != 1 && inet_pton(AF_INET6, address->host.c_str(), &room) != 1))
-    return std::nullopt;
+  if (!address || !isIpAddress(address->host)) return std::nullopt;
   return ZarHostAndPort{address->host, address->port};
 }
 
@@ -226,77 +175,36 @@ ZarScelMasterKey writeKey(const ZarMasterKey& key) {
 
 // ---- Payload formats ----
 
-/// Reads the formats of one connection, each after those that it is bound to, wherever they stand in the list.
-class FormatReader {
- public:
-  FormatReader(const std::vector<ZarScelMedia>& media, ZarMediaKind usualKind)
-      : media_(media), usualKind_(usualKind), formats_(media.size()) {
-    for (std::size_t i = 0; i < media.size(); ++i) positions_.emplace(media[i].id, i);
+std::optional<std::vector<ZarStreamEntry>> readFormats(const std::vector<ZarScelMedia>& all, ZarMediaKind usualKind) {
+  std::set<std::uint32_t> payloadTypes;
+  for (const auto& media : all) payloadTypes.insert(media.id);
+  std::vector<UnboundFormat> formats;
+  for (const auto& media : all) {
+    const auto kind = media.type ? ZarMediaKindFromName(lowered(*media.type)) : usualKind;
+    if (!kind) return std::nullopt;
+    auto& format = formats.emplace_back(UnboundFormat{media.id,
+                                                      {.kind = *kind,
+                                                       .name = media.name,
+                                                       .clockRate = media.clockRate.value_or(0),
+                                                       .channels = media.channels.value_or(1),
+                                                       .parameters = readPairs(media.properties),
+                                                       .feedback = convertAll(media.feedbackMessages, readFeedback)},
+                                                      media.bindings});
+    if (!media.apt) continue;
+    format.bindings.push_back(*media.apt);
+    if (!payloadTypes.contains(*media.apt))
+      ZAR_LOG(category, Error, "No media found for associated PT %u with media %s/%u", *media.apt, media.name.c_str(),
+              format.codec.clockRate);
   }
-
-  std::optional<std::vector<ZarStreamEntry>> readAll() {
-    std::vector<ZarStreamEntry> streams;
-    for (std::size_t i = 0; i < media_.size(); ++i) {
-      if (media_[i].type && !ZarMediaKindFromName(lowered(*media_[i].type))) return std::nullopt;
-      streams.push_back({media_[i].id, read(i, 0).codec});
-    }
-    return streams;
-  }
-
- private:
-  /// Comparing formats visits all that they are bound to, however often. Real ones have two or three.
-  static constexpr std::size_t kMostBound = 32;
-
-  struct Format {
-    bool begun = false;
-    std::shared_ptr<const ZarCodec> codec;  // null while it is being read
-    std::size_t bound = 0;                  // directly and through others
-  };
-
-  const Format& read(std::size_t position, std::size_t depth) {
-    Format& format = formats_[position];
-    if (depth > kMostBound || std::exchange(format.begun, true)) return format;
-    const ZarScelMedia& media = media_[position];
-    ZarCodec codec{.kind = ZarMediaKindFromName(lowered(media.type.value_or(""))).value_or(usualKind_),
-                   .name = media.name,
-                   .clockRate = media.clockRate.value_or(0),
-                   .channels = media.channels.value_or(1),
-                   .parameters = readPairs(media.properties),
-                   .feedback = convertAll(media.feedbackMessages, readFeedback)};
-    const auto bind = [&](std::uint32_t payloadType) {
-      const auto found = positions_.find(payloadType);
-      if (found == positions_.end()) return false;
-      const Format& other = read(found->second, depth + 1);
-      if (other.codec && format.bound + other.bound < kMostBound) {  // without a codec it would close a ring
-        codec.bound.push_back(other.codec);
-        format.bound += other.bound + 1;
-      }
-      return true;
-    };
-    for (const auto payloadType : media.bindings) bind(payloadType);
-    if (media.apt && !bind(*media.apt))
-      ZAR_LOG(category, Error, "No media found for associated PT %u with media %s/%u", *media.apt, codec.name.c_str(),
-              codec.clockRate);
-    format.codec = std::make_shared<const ZarCodec>(std::move(codec));
-    return format;
-  }
-
-  const std::vector<ZarScelMedia>& media_;
-  const ZarMediaKind usualKind_;
-  std::vector<Format> formats_;
-  std::map<std::uint32_t, std::size_t> positions_;  // the first of each payload type
-};
+  return bindFormats(std::move(formats));
+}
 
 /// The payload types of the formats that `codec` is bound to.
 std::vector<std::uint32_t> bindingsOf(const ZarCodec& codec, const std::vector<ZarStreamEntry>& streams) {
   std::vector<std::uint32_t> numbers;
   for (const auto& bound : codec.bound) {
-    // The very same first: equal formats may differ in their parameters.
-    auto found = std::find_if(streams.begin(), streams.end(), [&](const auto& entry) { return entry.codec == bound; });
-    if (found == streams.end())
-      found = std::find_if(streams.begin(), streams.end(), [&](const auto& entry) { return *entry.codec == *bound; });
-    if (found != streams.end())
-      numbers.push_back(found->payloadType);
+    if (const auto number = payloadTypeOf(*bound, streams))
+      numbers.push_back(*number);
     else
       ZAR_LOG(category, Error, "Binding not found: %s", bound->name.c_str());
   }
@@ -345,8 +253,7 @@ std::optional<Connection> readConnection(const ZarScelConnection& scel) {
   if (scel.srtp && !readAll(scel.srtp->keys, connection.masterKeys, readKey)) return std::nullopt;
   if (!readAll(scel.component, connection.components, readComponent)) return std::nullopt;
   auto streams =
-      FormatReader(scel.receiveMedia, type == ZarMediaType::Audio ? ZarMediaKind::Audio : ZarMediaKind::Video)
-          .readAll();
+      readFormats(scel.receiveMedia, type == ZarMediaType::Audio ? ZarMediaKind::Audio : ZarMediaKind::Video);
   if (!streams) return std::nullopt;
   connection.streams = std::move(*streams);
   return connection;

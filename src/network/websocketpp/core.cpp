@@ -3,10 +3,6 @@
 
 #include "src/network/websocketpp/core.h"
 
-#include <netinet/in.h>
-#include <netinet/tcp.h>
-#include <sys/socket.h>
-
 #include <atomic>
 #include <chrono>
 #include <functional>
@@ -22,6 +18,8 @@
 
 #include "base/log/log.h"
 #include "base/tls/trust.h"
+#include "platform/network/silence.h"
+#include "src/network/backend.h"
 
 namespace ovra5::core::network::utilities::websocketpp {
 namespace {
@@ -36,26 +34,9 @@ using Secure = ws::client<ws::config::asio_tls_client>;
 // What the engine calls itself towards the meeting service, whatever release of the library is installed.
 constexpr char kUserAgent[] = "WebSocket++/0.8.1";
 
-// How long the end of a core waits for a handler that is running.
-constexpr std::chrono::seconds kHandlerLimit(2);
-
 // The library gives a proxy's tunnel and TLS five seconds each. But when the proxy's answer is not HTTP, it throws with
 // its timer already stopped and never reports the connection's end. This limit, for both steps together, does.
 constexpr std::chrono::seconds kTunnelLimit(11);
-
-/// A network that has gone silent would otherwise go unnoticed for as long as nothing is sent, and then for a quarter
-/// of an hour. Within a minute, the connection breaks instead.
-void watchForSilence(int socket) {
-  constexpr int kFirstProbeSeconds = 20, kNextProbeSeconds = 10, kProbes = 3, kUnacknowledgedMs = 45'000;
-  const auto set = [socket](int level, int option, int value) {
-    setsockopt(socket, level, option, &value, sizeof value);
-  };
-  set(SOL_SOCKET, SO_KEEPALIVE, true);
-  set(IPPROTO_TCP, TCP_KEEPIDLE, kFirstProbeSeconds);
-  set(IPPROTO_TCP, TCP_KEEPINTVL, kNextProbeSeconds);
-  set(IPPROTO_TCP, TCP_KEEPCNT, kProbes);
-  set(IPPROTO_TCP, TCP_USER_TIMEOUT, kUnacknowledgedMs);
-}
 
 void throwIf(const error_code& error) {
   if (error) throw system_error(error);
@@ -83,19 +64,6 @@ void checkClose(int code, const std::string& reason) {
   if (status::reserved(value)) refuse(ws::processor::error::reserved_close_code);
   if (value != code || (status::invalid(value) && value != status::no_status)) {
     refuse(ws::processor::error::invalid_close_code);
-  }
-}
-
-/// The caller's handler, whose exceptions would end the I/O thread.
-template <class Handler, class... Args>
-void call(const Handler& handler, const Args&... args) {
-  if (!handler) return;
-  try {
-    handler(args...);
-  } catch (const std::exception& e) {
-    KT_LOG(logLevel::Error, "A WebSocket handler failed: %s", e.what());
-  } catch (...) {
-    KT_LOG(logLevel::Error, "A WebSocket handler failed.");
   }
 }
 
@@ -134,6 +102,7 @@ struct Engine {
     throwIf(error);
     endpoint.start_perpetual();
     endpoint.set_user_agent(kUserAgent);
+    endpoint.set_max_message_size(kLongestMessage);
   }
 };
 
@@ -298,7 +267,7 @@ class WebSocketConnection final : public IWebsocketConnection,
   void tcpConnected() {
     bracketHost();
     auto& socket = wrapped_->get_raw_socket();
-    watchForSilence(socket.native_handle());
+    platform::watchForSilence(socket.native_handle());
     error_code ignored;
     socket.set_option(boost::asio::ip::tcp::no_delay(true), ignored);
 
@@ -346,7 +315,7 @@ class WebSocketConnection final : public IWebsocketConnection,
 
   template <class Handler, class... Args>
   void notify(const Handler& handler, const Args&... args) {
-    call(handler, std::shared_ptr<IWebsocketConnection>(this->shared_from_this()), args...);
+    callHandler(handler, std::shared_ptr<IWebsocketConnection>(this->shared_from_this()), args...);
   }
 
   const std::shared_ptr<Engine> engine_;  // outlives the members below
@@ -383,7 +352,7 @@ class WebSocketClientCore final : public IWebSocketClientCore {
     } else if (engine_->over.get_future().wait_for(kHandlerLimit) == std::future_status::ready) {
       thread_.join();
     } else {
-      KT_LOG(logLevel::Error, "A WebSocket handler doesn't return; going on without it.");
+      logStuckHandler();
       thread_.detach();
     }
   }

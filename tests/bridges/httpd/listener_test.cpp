@@ -1,9 +1,11 @@
+#include <fcntl.h>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 #include <netdb.h>
 #include <sys/socket.h>
 #include <unistd.h>
 
+#include <filesystem>
 #include <future>
 
 #include "bridges/httpd/requestlistener.h"
@@ -203,6 +205,24 @@ TEST_F(Listener, SilentConnectionsGiveWayAndEndWithTheListener) {
 
   listener->stop();
   for (auto& socket : silent) ASSERT_EQ(socket.answer(), "");
+}
+
+TEST_F(Listener, TheApplicationsChildrenInheritNoSocket) {
+  ASSERT_EQ(listener->start(port), KtHTTPD_START::OK);
+  Socket browser(kV4, port);
+  ASSERT_TRUE(browser.connect());
+  browser.send(alive());
+  ASSERT_EQ(browser.answer(), "200 4000000000");
+
+  std::vector<int> flags;
+  for (const auto& entry : std::filesystem::directory_iterator("/proc/self/fd")) {
+    const int socket = std::stoi(entry.path().filename());
+    sockaddr_in own{};  // IPv6 has its port in the same place
+    socklen_t size = sizeof own;
+    if (getsockname(socket, reinterpret_cast<sockaddr*>(&own), &size) == 0 && ntohs(own.sin_port) == port)
+      flags.push_back(fcntl(socket, F_GETFD));
+  }
+  EXPECT_THAT(flags, ElementsAre(FD_CLOEXEC, FD_CLOEXEC, FD_CLOEXEC)) << "two that listen, and the connection";
 }
 
 TEST_F(Listener, DestroyedFromInsideTheSinkItFreesThePortAndStillAnswers) {

@@ -158,6 +158,14 @@ TEST_F(Meeting, TwoClientsHearEachOther) {
   alice.hears("onParticipantLeft bob bob");
 }
 
+TEST_F(Meeting, IsJoinedThroughAProxy) {
+  service.setProxyCredentials("user", "secret");
+  for (auto* const person : {&alice, &bob})
+    person->client.setProxySetting("127.0.0.1", service.proxyPort(), "user", "secret");
+  joinBoth();
+  EXPECT_EQ(service.proxiedConnections(), 2);
+}
+
 TEST_F(Meeting, AnswersAreMatchedWhateverTheirOrder) {
   joinBoth();
   struct Answer final : IAsyncRequest {

@@ -5,63 +5,31 @@
 
 #include <algorithm>
 #include <atomic>
-#include <functional>
 #include <future>
 #include <list>
-#include <mutex>
-#include <stdexcept>
 
 #include <gtest/gtest.h>
-#include <boost/system/system_error.hpp>
 
 #include "base/tls/trust.h"
 #include "loopback/listener.h"
 #include "loopback/service.h"
 #include "loopback/signalling/signalling.h"
+#include "platform/websocket/websocket.h"
 #include "tests/kit/sockets.h"
 #include "tests/kit/wait.h"
+#include "tests/src/network/heard.h"
 
 using namespace ovra5::core::network::utilities;
-using boost::system::system_error;
+using test::errorOf, test::Heard, test::send;
 
 namespace {
 
-/// One connection, and what its handlers heard: "open", "fail", "close", "end".
-struct Heard {
-  std::shared_ptr<IWebsocketConnection> connection;
-  std::mutex mutex;
-  std::string events;
-  std::atomic<int> messages = 0;
+// This program runs once with each back end.
+const bool isSystems = ovra5::platform::websocket::isUsable();
 
-  Heard(WebsocketClient& client, const std::string& uri, const std::function<void(IWebsocketConnection&)>& prepare = {})
-      : connection(client.createConnection(uri)) {
-    const auto on = [this](const char* name) {
-      return [this, name](const std::shared_ptr<IWebsocketConnection>&) {
-        const std::lock_guard lock(mutex);
-        events += name;
-      };
-    };
-    connection->setOpenHandler(on("open "));
-    connection->setFailHandler(on("fail "));
-    connection->setCloseHandler(on("close "));
-    connection->setTerminationHandler(on("end"));
-    connection->setMessageHandler([this](const auto&, const auto& message) {
-      EXPECT_EQ(message->getOpcode(), 1);
-      ++messages;
-      throw std::runtime_error("handlers may fail");
-    });
-    if (prepare) prepare(*connection);
-    client.connect(connection);
-  }
-  bool has(const std::string& expected) {
-    return test::waitFor(
-        [&] {
-          const std::lock_guard lock(mutex);
-          return events == expected;
-        },
-        std::chrono::seconds(40));
-  }
-};
+const std::string notOpen = isSystems ? "Transport endpoint is not connected" : "invalid state";
+/// How a connection ends that has sent its request, or whose proxy has refused.
+const std::string refusedEnd = isSystems ? "close end" : "fail end";
 
 struct WebSocket : testing::Test {
   loopback::Service service;
@@ -76,62 +44,53 @@ struct WebSocket : testing::Test {
   ~WebSocket() override { ovra5::tls::trustAlso(""); }
 };
 
-void send(IWebsocketConnection& connection, const std::string& text, int opcode = 1) {
-  connection.send(text.data(), text.size(), opcode);
-}
-
-template <class Call>
-std::string errorOf(Call call) {
-  try {
-    call();
-  } catch (const system_error& e) {
-    return e.code().message();
-  } catch (const std::exception& e) {
-    return e.what();
-  }
-  return "none";
-}
-
 TEST_F(WebSocket, OpensTalksAndCloses) {
   WebsocketClient client;
   for (const auto& address : {signalling.address(), signalling.secureAddress()}) {
     Heard heard(client, address + path);
-    ASSERT_TRUE(heard.has("open ")) << heard.events;
+    ASSERT_TRUE(heard.has("open ")) << heard.events();
     EXPECT_EQ(heard.connection->isSecure(), address.starts_with("wss"));
     send(*heard.connection, R"({"event": "JoinConference", "data": {"participantStatus": {}}})");
     send(*heard.connection, R"({"event": "SendMessage", "data": ")" + std::string(100'000, 'x') + "\"}");
-    EXPECT_TRUE(test::waitFor([&] { return heard.messages == 2; })) << "a handler's exception ends nothing";
-    EXPECT_EQ(errorOf([&] { heard.connection->close(1006, ""); }), "Invalid close code used");
+    EXPECT_TRUE(test::waitFor([&] { return heard.messages().size() == 2; })) << "a handler's exception ends nothing";
+    for (const auto& [opcode, payload] : heard.messages()) EXPECT_EQ(opcode, 1);
+    if (!isSystems) {
+      EXPECT_EQ(errorOf([&] { heard.connection->close(1006, ""); }), "Invalid close code used");
+    }
     heard.connection->close(1000, "bye");
-    ASSERT_TRUE(heard.has("open close end")) << heard.events;
+    ASSERT_TRUE(heard.has("open close end")) << heard.events();
     EXPECT_EQ(heard.connection->getCloseCode(), 1000);
-    EXPECT_EQ(errorOf([&] { send(*heard.connection, "late"); }), "invalid state");
+    EXPECT_EQ(errorOf([&] { send(*heard.connection, "late"); }), notOpen);
   }
 }
 
 TEST_F(WebSocket, RefusesWhatItCannotDo) {
   WebsocketClient client;
-  for (const char* uri :
-       {"", "ws", "ws:", "ws://", "host", "http://host", "https://host/", "WS://host", "ws://host:99999", "ws://["}) {
-    EXPECT_EQ(errorOf([&] { client.createConnection(uri); }), "invalid uri") << uri;
-  }
   const auto connection = client.createConnection(signalling.address() + path);
-  EXPECT_EQ(errorOf([&] { send(*connection, "", 16); }), "invalid opcode");
-  EXPECT_EQ(errorOf([&] { send(*connection, "\xff"); }), "A payload contained invalid data");
-  EXPECT_EQ(errorOf([&] { send(*connection, "early"); }), "invalid state");
-  EXPECT_EQ(errorOf([&] { connection->setProxyBasicAuth("u", "p"); }), "invalid state");
+  if (!isSystems) {  // the other's addresses and opcodes are in winhttp_test.cpp
+    for (const char* uri :
+         {"", "ws", "ws:", "ws://", "host", "http://host", "https://host/", "WS://host", "ws://host:99999", "ws://["}) {
+      EXPECT_EQ(errorOf([&] { client.createConnection(uri); }), "invalid uri") << uri;
+    }
+    EXPECT_EQ(errorOf([&] { send(*connection, "", 16); }), "invalid opcode");
+    EXPECT_EQ(errorOf([&] { send(*connection, "\xff"); }), "A payload contained invalid data");
+    EXPECT_EQ(errorOf([&] { connection->setProxyBasicAuth("u", "p"); }), "invalid state");
+  }
+  EXPECT_EQ(errorOf([&] { send(*connection, "early"); }), notOpen);
   EXPECT_NE(errorOf([&] { connection->setProxy("proxy"); }), "none");
   connection->appendHeader("X-Test", "1");
   client.connect(connection);
-  EXPECT_EQ(errorOf([&] { connection->appendHeader("X-Test", "2"); }), "Call to append_header from invalid state");
-  EXPECT_EQ(errorOf([&] { connection->setProxy("http://127.0.0.1:1"); }), "invalid state");
-  EXPECT_EQ(errorOf([&] { client.connect(connection); }), "invalid state");
+  const std::string tooLate = isSystems ? "Operation already in progress" : "invalid state";
+  EXPECT_EQ(errorOf([&] { connection->appendHeader("X-Test", "2"); }),
+            isSystems ? tooLate : "Call to append_header from invalid state");
+  EXPECT_EQ(errorOf([&] { connection->setProxy("http://127.0.0.1:1"); }), tooLate);
+  EXPECT_EQ(errorOf([&] { client.connect(connection); }), tooLate);
 
   auto passing = std::make_unique<WebsocketClient>();
   Heard orphan(*passing, signalling.address() + otherPath);
-  ASSERT_TRUE(orphan.has("open ")) << orphan.events;
+  ASSERT_TRUE(orphan.has("open ")) << orphan.events();
   passing.reset();
-  EXPECT_EQ(errorOf([&] { send(*orphan.connection, "nobody would send this"); }), "invalid state");
+  EXPECT_EQ(errorOf([&] { send(*orphan.connection, "nobody would send this"); }), notOpen);
 }
 
 TEST_F(WebSocket, TrustsOnlyTheHostItAskedFor) {
@@ -141,8 +100,8 @@ TEST_F(WebSocket, TrustsOnlyTheHostItAskedFor) {
   ovra5::tls::trustAlso(other.authorityFile());
   Heard wrongHost(client, otherSignalling.secureAddress() + path);
   Heard unknownAuthority(client, signalling.secureAddress() + path);
-  EXPECT_TRUE(wrongHost.has("fail end")) << wrongHost.events;
-  EXPECT_TRUE(unknownAuthority.has("fail end")) << unknownAuthority.events;
+  EXPECT_TRUE(wrongHost.has("fail end")) << wrongHost.events();
+  EXPECT_TRUE(unknownAuthority.has("fail end")) << unknownAuthority.events();
   EXPECT_TRUE(unknownAuthority.connection->getErrorCode());
   EXPECT_EQ(signalling.connections() + otherSignalling.connections(), 0);
 }
@@ -157,9 +116,9 @@ TEST_F(WebSocket, GoesThroughAProxy) {
     };
   };
   Heard refused(client, signalling.secureAddress() + path, through("wrong"));
-  EXPECT_TRUE(refused.has("fail end")) << refused.events;
+  EXPECT_TRUE(refused.has(refusedEnd)) << refused.events();
   Heard secure(client, signalling.secureAddress() + path, through("secret"));
-  EXPECT_TRUE(secure.has("open ")) << secure.events;
+  EXPECT_TRUE(secure.has("open ")) << secure.events();
   EXPECT_EQ(service.proxiedConnections(), 1);
 }
 
@@ -188,17 +147,19 @@ TEST_F(WebSocket, GivesUpOnPeersThatAreSilentOrTalkNonsense) {
   Heard healthy(client, signalling.secureAddress() + path);
   int number = 0;
   for (auto& attempt : attempts) {
-    EXPECT_TRUE(attempt.has("fail end")) << "attempt " << number << ": " << attempt.events;
+    const bool hasSentItsRequest = number % 4 == 0;
+    EXPECT_TRUE(attempt.has(hasSentItsRequest ? refusedEnd : "fail end"))
+        << "attempt " << number << ": " << attempt.events();
     EXPECT_TRUE(attempt.connection->getErrorCode()) << "attempt " << number;
     ++number;
   }
-  EXPECT_TRUE(healthy.has("open ")) << healthy.events;
+  EXPECT_TRUE(healthy.has("open ")) << healthy.events();
 }
 
 TEST_F(WebSocket, NoticesANetworkThatHasGoneSilent) {
   WebsocketClient client;
   Heard heard(client, signalling.address() + path);
-  ASSERT_TRUE(heard.has("open ")) << heard.events;
+  ASSERT_TRUE(heard.has("open ")) << heard.events();
   const auto sockets = test::socketsAt(test::End::Client, test::portOf(signalling.address()));
   ASSERT_EQ(sockets.size(), 1u);
   ASSERT_TRUE(test::dropAllPackets(sockets[0]));
@@ -211,7 +172,7 @@ TEST_F(WebSocket, NoticesANetworkThatHasGoneSilent) {
     wait = std::max(wait / 20, 1);
     ASSERT_EQ(setsockopt(sockets[0], IPPROTO_TCP, option, &wait, size), 0);
   }
-  EXPECT_TRUE(heard.has("open close end")) << heard.events;
+  EXPECT_TRUE(heard.has("open close end")) << heard.events();
 }
 
 TEST_F(WebSocket, NamesAnIpv6AddressInBrackets) {
@@ -228,7 +189,7 @@ TEST_F(WebSocket, NamesAnIpv6AddressInBrackets) {
     Heard heard(client, "ws://" + authority + "/m?a=1", [&](IWebsocketConnection& connection) {
       if (isProxy) connection.setProxy("http://127.0.0.1:" + port);
     });
-    ASSERT_TRUE(heard.has("fail end")) << heard.events;
+    ASSERT_TRUE(heard.has(isProxy ? "fail end" : refusedEnd)) << heard.events();
     ASSERT_EQ(peer.accepted(), 1);
     const auto text = request.get_future().get();
     EXPECT_TRUE(text.starts_with(isProxy ? "CONNECT " + authority + " " : "GET /m?a=1 ")) << text;

@@ -1,0 +1,21 @@
+#include "platform/network/silence.h"
+
+#include <netinet/in.h>
+#include <netinet/tcp.h>
+#include <sys/socket.h>
+
+namespace ovra5::platform {
+
+void watchForSilence(int socket) {
+  constexpr int kFirstProbeSeconds = 20, kNextProbeSeconds = 10, kProbes = 3, kUnacknowledgedMs = 45'000;
+  const auto set = [socket](int level, int option, int value) {
+    setsockopt(socket, level, option, &value, sizeof value);
+  };
+  set(SOL_SOCKET, SO_KEEPALIVE, true);
+  set(IPPROTO_TCP, TCP_KEEPIDLE, kFirstProbeSeconds);
+  set(IPPROTO_TCP, TCP_KEEPINTVL, kNextProbeSeconds);
+  set(IPPROTO_TCP, TCP_KEEPCNT, kProbes);
+  set(IPPROTO_TCP, TCP_USER_TIMEOUT, kUnacknowledgedMs);
+}
+
+}  // namespace ovra5::platform

@@ -1,0 +1,33 @@
+// What holds for both back ends.
+#pragma once
+
+#include <chrono>
+#include <cstddef>
+#include <exception>
+
+#include "base/log/log.h"
+
+namespace ovra5::core::network::utilities {
+
+/// A longer message ends its connection.
+inline constexpr std::size_t kLongestMessage = 32'000'000;
+
+/// How long an end waits for a handler that is running on another thread.
+inline constexpr std::chrono::seconds kHandlerLimit(2);
+
+inline void logStuckHandler() { KT_LOG(logLevel::Error, "A WebSocket handler doesn't return; going on without it."); }
+
+/// The caller's handler, whose exceptions would end the back end's thread.
+template <class Handler, class... Args>
+void callHandler(const Handler& handler, const Args&... args) {
+  if (!handler) return;
+  try {
+    handler(args...);
+  } catch (const std::exception& e) {
+    KT_LOG(logLevel::Error, "A WebSocket handler failed: %s", e.what());
+  } catch (...) {
+    KT_LOG(logLevel::Error, "A WebSocket handler failed.");
+  }
+}
+
+}  // namespace ovra5::core::network::utilities

@@ -1,0 +1,83 @@
+#include "src/network/winhttp/opening.h"
+
+#include <algorithm>
+#include <cerrno>
+#include <string_view>
+#include <utility>
+
+#include <boost/system/system_error.hpp>
+
+namespace ovra5::core::network::utilities::winHTTP {
+namespace {
+
+using platform::websocket::Scheme;
+
+constexpr unsigned kUnauthorized = 401, kProxyAuthenticationRequired = 407;
+constexpr Scheme kStrongestFirst[] = {Scheme::Negotiate, Scheme::Ntlm, Scheme::Passport, Scheme::Digest, Scheme::Basic};
+
+bool isVisible(char letter) { return letter > ' ' && letter < '\x7f'; }
+
+ZarUrl parse(const std::string& uri) {
+  const auto url = ZarUrlParse(uri);
+  if (!url || url->scheme.empty() || url->host.empty() || !std::ranges::all_of(url->host, isVisible)) refuse(EINVAL);
+  return *url;
+}
+
+/// What would break the request's line is escaped.
+std::string resourceOf(const ZarUrl& url) {
+  constexpr std::string_view kDigits = "0123456789ABCDEF";
+  std::string resource = url.path.starts_with('/') ? "" : "/";
+  for (const char letter : url.path) {
+    const auto byte = static_cast<unsigned char>(letter);
+    resource += isVisible(letter) ? std::string{letter} : std::string{'%', kDigits[byte >> 4], kDigits[byte & 0xf]};
+  }
+  return resource;
+}
+
+const std::string& checkedValue(const std::string& value) {
+  if (value.find_first_of(std::string_view("\r\n\0", 3)) != value.npos) refuse(kInvalidParameter);
+  return value;
+}
+
+}  // namespace
+
+void refuse(int systemError) { throw boost::system::system_error(systemError, boost::system::system_category()); }
+
+Opening::Opening(const std::string& uri) {
+  const bool isWebSocket = uri.starts_with("ws:") || uri.starts_with("wss:");
+  const auto url = parse(isWebSocket ? "http" + uri.substr(2) : uri);
+  if (url.scheme != "http" && url.scheme != "https") refuse(kUnsupportedScheme);
+  request_ = {.isSecure = url.scheme == "https", .host = url.host, .port = url.port, .resource = resourceOf(url)};
+}
+
+void Opening::setUserAgent(const std::string& userAgent) { request_.userAgent = checkedValue(userAgent); }
+
+void Opening::appendHeader(const std::string& name, const std::string& value) {
+  if (name.empty() || !std::ranges::all_of(name, isVisible) || name.find(':') != name.npos) refuse(kInvalidParameter);
+  request_.headers.emplace_back(name, checkedValue(value));
+}
+
+void Opening::setProxy(const std::string& uri) {
+  constexpr std::uint16_t kUsualPort = 80;
+  const auto url = parse(uri);
+  if (url.scheme != "http") refuse(kUnsupportedScheme);
+  request_.proxy = {url.scheme, url.host, url.port != 0 ? url.port : kUsualPort};
+}
+
+void Opening::setProxyLogin(const std::string& user, const std::string& password) {
+  request_.proxyLogin.emplace(Scheme::Basic, user, password);
+}
+
+bool Opening::mend(const platform::websocket::Answer& refusal) {
+  // A 407 of the server would draw the proxy's password out through the tunnel.
+  if (refusal.status != (refusal.isFromProxy ? kProxyAuthenticationRequired : kUnauthorized)) return false;
+  if (std::exchange(refusal.isFromProxy ? proxyAuthTried_ : serverAuthTried_, true)) return false;
+  const auto scheme = std::ranges::find_first_of(kStrongestFirst, refusal.schemes);
+  if (scheme == std::end(kStrongestFirst)) return false;
+  auto& login = refusal.isFromProxy ? request_.proxyLogin : request_.serverLogin;
+  if (!login) login.emplace();
+  login->scheme = *scheme;
+  return true;
+}
+
+}  // namespace ovra5::core::network::utilities::winHTTP
