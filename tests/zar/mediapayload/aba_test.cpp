@@ -53,6 +53,14 @@ TEST(AbaAlgorithm, Decisions) {
   }
 }
 
+TEST(AbaAlgorithm, TheLongTermAverageCoversTwentySecondsAndTrustsAnIncreaseByAFifth) {
+  for (const auto& [lastWasIncrease, average] : {std::pair(false, 975'000u), std::pair(true, 980'000u)}) {
+    ZarAbaAlgorithm state{10, kStart - 1s, kStart, lastWasIncrease, 1'000'000};
+    ZarAbaAlgorithmCalculateBandwidth(state, {500'000, 15ms, 1s, kStart}, 2'000'000);
+    EXPECT_EQ(state.longTermBandwidth, average);
+  }
+}
+
 TEST(DelayDiffTracker, SeesTheDelayGrowOverASecondOfTheBusiestType) {
   ZarDelayDiffTracker tracker;
   std::vector<int> taken;
@@ -74,9 +82,9 @@ TEST(DelayDiffTracker, SeesTheDelayGrowOverASecondOfTheBusiestType) {
 }
 
 TEST(DelayDiffTracker, LeavesOutABlockedBurstButNotAQueueThatGrowsOn) {
-  ZarDelayDiffTracker blocked, congested;
+  ZarDelayDiffTracker blocked, congested, distant;
   for (int i = 0; i < 50; ++i)
-    for (auto* tracker : {&blocked, &congested}) tracker->add(packet(i * 20ms, i * 20ms), "");
+    for (auto* tracker : {&blocked, &congested, &distant}) tracker->add(packet(i * 20ms, i * 20ms), "");
   for (int i = 50; i <= 65; ++i) EXPECT_FALSE(blocked.add(packet(i * 20ms, 1300ms), ""));
   EXPECT_TRUE(blocked.add(packet(1320ms, 1320ms), ""));
   EXPECT_EQ(blocked.averageDelayDifference(), 0ms);
@@ -84,6 +92,10 @@ TEST(DelayDiffTracker, LeavesOutABlockedBurstButNotAQueueThatGrowsOn) {
   EXPECT_FALSE(congested.add(packet(1000ms, 1300ms), ""));
   EXPECT_FALSE(congested.add(packet(1020ms, 1330ms), ""));
   EXPECT_TRUE(congested.add(packet(1040ms, 1360ms), ""));
+
+  ZarAbaPacket late = packet(1000ms, 1300ms);
+  late.timing.roundTripTime = 350'000;
+  EXPECT_TRUE(distant.add(late, "")) << "blocking lasts a round trip";
 }
 
 TEST(LossEventTracker, CountsLossesWithinARoundTripAsOneEvent) {
@@ -103,6 +115,14 @@ TEST(LossEventTracker, CountsLossesWithinARoundTripAsOneEvent) {
   EXPECT_EQ(tracker.rate(), (std::uint64_t{3} << 32) / (700 + 200 + 100)) << "a long open interval counts";
 }
 
+TEST(LossEventTracker, WeighsTheLastEightIntervalsByTheirAge) {
+  ZarLossEventTracker tracker;
+  const std::set<int> lost{1000, 1080, 1150, 1210, 1260, 1300, 1330, 1350, 1360};
+  for (int i = 0; i < 1365; ++i)
+    if (!lost.contains(i)) tracker.add(i, 10ms, kStart + i * 10ms);
+  EXPECT_EQ(tracker.rate(), (std::uint64_t{30} << 32) / (5 * (10 + 20 + 30 + 40) + 4 * 50 + 3 * 60 + 2 * 70 + 80));
+}
+
 TEST(Aba, ReportsOncePerRoundTripAfterASecondAndAtEveryLossEvent) {
   const auto clock = std::make_shared<test::ManualClock>();
   std::vector<std::uint32_t> echoed;
@@ -115,6 +135,14 @@ TEST(Aba, ReportsOncePerRoundTripAfterASecondAndAtEveryLossEvent) {
     EXPECT_EQ(ZarAbaGetReceiveRate(*aba).has_value(), i >= 100);
   }
   EXPECT_EQ(echoed, (std::vector<std::uint32_t>{1000, 1110, 1150, 1260}));
+
+  echoed.clear();
+  for (int i = 135; i < 250; ++i) {
+    ZarAbaPacket each = packet(i * 10ms, i * 10ms);
+    each.timing.roundTripTime = 3'000'000;
+    ZarAbaRtpPacketReceived(*aba, each, 500'000);
+  }
+  EXPECT_EQ(echoed, (std::vector<std::uint32_t>{1770, 2280})) << "twice a second, however far the sender is";
 }
 
 TEST(Aba, TheSendSideKeepsItsEstimateUnsetUntilTheFarEndReports) {

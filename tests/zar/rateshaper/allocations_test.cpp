@@ -1,6 +1,7 @@
 // A program of its own, since it replaces the allocator.
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <atomic>
 #include <cstdlib>
 #include <semaphore>
@@ -47,3 +48,13 @@ TEST(RateShaper, OnTheRealClockAllocatesNothingOnceItRuns) {
 }
 [[gnu::noinline]] void operator delete(void* memory) noexcept { std::free(memory); }
 [[gnu::noinline]] void operator delete(void* memory, std::size_t) noexcept { std::free(memory); }
+
+// Memory resources ask for these.
+[[gnu::noinline]] void* operator new(std::size_t size, std::align_val_t alignment) {
+  ++allocations;
+  void* memory = nullptr;
+  const bool given = posix_memalign(&memory, std::max(static_cast<std::size_t>(alignment), sizeof memory), size) == 0;
+  return given ? memory : throw std::bad_alloc();
+}
+[[gnu::noinline]] void operator delete(void* memory, std::align_val_t) noexcept { std::free(memory); }
+[[gnu::noinline]] void operator delete(void* memory, std::size_t, std::align_val_t) noexcept { std::free(memory); }

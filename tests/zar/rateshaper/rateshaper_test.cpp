@@ -128,6 +128,41 @@ TEST_F(RateShaper, ShedsTheUpperLayersOfTooMuchAndTakesThemBack) {
   EXPECT_EQ(statistics().dropped, recovered.dropped);
 }
 
+TEST_F(RateShaper, LatePacketsStayWhileTheyAreTheOnlyFrameOrOthersAreMoreExpendable) {
+  feed(30, 7);
+  clock->advance(2s);
+  EXPECT_EQ(order.size(), 30u);
+
+  for (int frames = 0; frames < 4; ++frames) feed(5, 6);
+  feed(1, 7);
+  clock->advance(1s);
+  EXPECT_EQ(order.size(), 51u);
+}
+
+TEST_F(RateShaper, AnOldQueueThatWouldTakeSecondsLosesAllThatMayBeDropped) {
+  const auto packets = [&] { return ZarRateShaperGetQueueFill(*shaper, Norm).bytes / 1250; };
+  feed(300, 1);
+  feed(10, 2);
+  EXPECT_EQ(packets(), 310u) << "long, but not old";
+  clock->advance(205ms);
+  const auto before = packets();
+  feed(1, 1);
+  EXPECT_EQ(packets(), before - 10 + 1);
+}
+
+TEST_F(RateShaper, ASlowOwnerDoesNotKeepTheClocksThreadForGood) {
+  int sent = 0;
+  shaper = ZarRateShaperConstruct(clock, {.queueSize = 10}, {.send = [&](auto&, auto) {
+                                    clock->stall(100ms);
+                                    return ++sent > 0;
+                                  }});
+  for (int i = 0; i < 10; ++i) ZarRateShaperFeedPacket(*shaper, {.length = 100}, Norm);
+  clock->advance(0ms);
+  EXPECT_EQ(sent, 3);
+  clock->advance(2s);
+  EXPECT_EQ(sent, 10);
+}
+
 TEST_F(RateShaper, AtAVeryLowRateAndAtNoneItNeitherSpinsNorStrands) {
   ZarRateShaperSetAvailableBandwidth(*shaper, 50'000);
   feed(12);

@@ -39,7 +39,11 @@ class ResourceManager : public testing::Test {
         options,
         {.snapshot = [this] { return snapshot; },
          .estimateKbps = [](auto&, auto width, auto height, double fps) { return estimate(width, height, fps); },
-         .setUpPace = [this](const ZarPaceSetUp& setUp) { ZarPaceApplySetUp(*pace, setUp); },
+         .setUpPace =
+             [this](const ZarPaceSetUp& setUp) {
+               if (setUp.current) heightLimits[setUp.sourceId] = setUp.current->height;
+               if (setUp.sourceId == "camera") ZarPaceApplySetUp(*pace, setUp);
+             },
          .setShowRequest =
              [this](auto&, const ZarShowRequest& request) {
                if (pace) ZarPaceSetServerParams(*pace, request);
@@ -51,7 +55,10 @@ class ResourceManager : public testing::Test {
                if (last.operatingMode) mode = *last.operatingMode;
              },
          .sinkConfig =
-             [this](const auto& sink) { sinks.emplace_back(sink.sink.name, (sink.pixelRate + 1) / 1'000'000); },
+             [this](const auto& sink) {
+               sinks.emplace_back(sink.sink.name, (sink.pixelRate + 1) / 1'000'000);
+               onSink();
+             },
          .sinkCount = [this](std::uint32_t count) { counts.push_back(count); }});
   }
 
@@ -89,9 +96,11 @@ class ResourceManager : public testing::Test {
        {"share", ZAR_SOURCETYPE_NoninteractiveVideo}}};
   std::shared_ptr<ZarPace> pace;
   std::map<std::string, ZarVideoCapability> formats;
+  std::map<std::string, std::uint32_t> heightLimits;
   ZarVideoOperatingMode mode;
   ZarEncoderConfiguration last;
   std::vector<std::pair<std::string, std::uint64_t>> sinks;  // with millions of pixels
+  std::function<void()> onSink = [] {};
   std::vector<std::uint32_t> counts;
   std::shared_ptr<ZarResourceManager> manager;
 };
@@ -162,6 +171,10 @@ TEST_F(ResourceManager, SinksHearOfTheirShareWhenItChanges) {
   EXPECT_THAT(render(), ElementsAre(std::pair("b", 19))) << "it has come back as a new one";
   ZarResourceManagerRemoveVideoSinkConstraints(*manager, {"b"});
   EXPECT_THAT(render(), ElementsAre(std::pair("a", 96)));
+
+  ZarResourceManagerUpdateVideoSinkConstraints(*manager, preferred);
+  onSink = [&] { ZarResourceManagerRemoveVideoSinkConstraints(*manager, {"a"}); };
+  EXPECT_THAT(render(), ElementsAre(std::pair("b", 19))) << "the other went while its word was waiting";
 }
 
 TEST_F(ResourceManager, SourcesShareTheMachineByTheFarEndsPreference) {
@@ -248,6 +261,32 @@ TEST_F(ResourceManager, TheCameraStepsWithTheSendBandwidth) {
   EXPECT_EQ(ZarResourceManagerGetAvailableSendBandwidth(*manager), 500u * 100 / estimate(3840, 2160, 30));
   run(60s, sending(5'000'000));
   EXPECT_THAT(heights, ElementsAre(720, 630, 540, 450, 360, 270, 180, 270, 360, 450, 540, 630, 720));
+}
+
+TEST_F(ResourceManager, OfTwoCamerasTheOneBeyondItsAllocationStepsDown) {
+  snapshot.senders = {{"front", ZAR_SOURCETYPE_InteractiveVideo, true, 500'000, 400'000},
+                      {"rear", ZAR_SOURCETYPE_InteractiveVideo, true, 300'000, 400'000}};
+  for (const auto& sender : snapshot.senders) {
+    auto small = camera(sender.sourceId);
+    small.maxHeight = {360};
+    ZarResourceManagerAddVideoSourceConstraints(*manager, small);
+    ZarResourceManagerSetEncoderCreated(*manager, sender.sourceId);
+  }
+  run(500ms, [&] { ZarResourceManagerAddSendSample(*manager, 200'000, 800'000); });
+  EXPECT_THAT(heightLimits, ElementsAre(std::pair("front", 360), std::pair("rear", 270)));
+}
+
+TEST_F(ResourceManager, AStepHasTimeToShowBeforeTheNext) {
+  std::vector<ZarVideoSourceCapability> sizes;
+  for (const std::uint32_t height : {360, 540, 720})
+    sizes.push_back({height * 16 / 9, height, {{every(30), every(30)}}});
+  ZarResourceManagerAddVideoSourceConstraints(*manager, {"share", sizes});
+  std::vector<std::uint32_t> heights;
+  for (int tick = 0; tick < 4; ++tick) {
+    run(250ms, [&] { ZarResourceManagerAddSendSample(*manager, 200'000, 800'000); });
+    heights.push_back(formats["share"].height);
+  }
+  EXPECT_THAT(heights, ElementsAre(540, 540, 540, 360));
 }
 
 TEST_F(ResourceManager, StoppingForgetsEverythingAndItStartsAgain) {

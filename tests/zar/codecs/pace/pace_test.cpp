@@ -99,6 +99,19 @@ TEST(Pace, ADipOfEightSecondsChangesNothing) {
   }
 }
 
+TEST(Pace, RemembersWhenItIsGivenTheSamePointsButBeginsItsWindowAnewWhenAsked) {
+  Encoder encoder;
+  encoder.show();
+  encoder.target(500'000);
+  encoder.settle(15s);
+  ZarPaceSetEncoderParams(*encoder.pace, kLarge, 2, std::nullopt, true);
+  EXPECT_GT(encoder.run(60s), 19s);
+  ASSERT_EQ(encoder.point, kMedium);
+
+  ZarPaceApplySetUp(*encoder.pace, {.allowed = {{kLarge, kMedium, kSmall}}});
+  EXPECT_EQ(encoder.settle(6s), kMedium);
+}
+
 TEST(Pace, ChoosesPointAndLayersByTargetAndRequest) {
   struct Case {
     const char* what;
@@ -111,6 +124,7 @@ TEST(Pace, ChoosesPointAndLayersByTargetAndRequest) {
   const Case cases[] = {
       {"plenty", 1'700'000, {}, {}, kLarge, High, Med},
       {"less than the picture needs", 900'000, {}, {}, kLarge, Low, Low},
+      {"less than three fifths of that", 820'000, {}, {}, kMedium, High, Med},
       {"a poor receiver wants three layers", 1'700'000, {.minBandwidth = 50'000}, {}, kLarge, High, High},
       {"which must be paid for", 1'400'000, {.minBandwidth = 50'000}, {}, kMedium, High, High},
       {"so does a small one", 1'700'000, {.minPixelRate = 1'000'000}, {}, kLarge, High, High},
@@ -159,6 +173,11 @@ TEST(Pace, IsSilentUntilARequestHasComeAndThenNamesTheLeastBitRate) {
     EXPECT_EQ(encoder.heard.back().sourceId, "camera");
   }
   EXPECT_EQ(encoder.point, kSmall);
+
+  encoder.point.frameRate = 19;
+  encoder.show({.minBandwidth = 90'000});
+  encoder.run(1ms);
+  EXPECT_EQ(encoder.heard.back().minBitrate, 100'000u) << "few frames need less room above it";
 }
 
 TEST(Pace, AnEncoderMayAskForASmallerSizeUnlessThatIsSwitchedOff) {

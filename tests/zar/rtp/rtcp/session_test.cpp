@@ -158,6 +158,19 @@ TEST_F(RtcpSession, MeasuresTheRoundTripHoweverLongPacketsWaitedToBeSent) {
   EXPECT_LT(abs(ZarRtcpSessionGetRoundTripTime(session, kFar).value() - 40ms), 1ms);
 }
 
+TEST_F(RtcpSession, ALateAnswerMovesTheRoundTripByAnEighth) {
+  ZarRtcpSessionRtpSent(session, {.ssrc = kOwn}, 100, std::chrono::system_clock::time_point(1'700'000'000s), 90000);
+  const auto report = own.during<ZarRtcpSr>(0ms).at(0);
+  const ZarRtcpRr answer{
+      kFar,
+      {{.ssrc = kOwn, .lastSr = static_cast<std::uint32_t>(report.ntpTimestamp >> 16), .delaySinceLastSr = 65536}}};
+  for (const auto& [wait, estimate] : {std::pair(1040ms, 40ms), std::pair(80ms, 50ms)}) {
+    clock->advance(wait);
+    own.give(answer);
+    EXPECT_EQ(ZarRtcpSessionGetRoundTripTime(session, kFar), estimate);
+  }
+}
+
 TEST_F(RtcpSession, EveryLostPacketIsAskedForAndFoundInTheCacheAcrossTheWrap) {
   End sender(clock, kSource);
   own.far = &sender;
@@ -226,6 +239,8 @@ TEST_F(RtcpSession, NacksArePackedRepeatedAndKeptToTheirWindow) {
               testing::AllOf(testing::SizeIs(testing::Ge(3)), testing::Each(Nack{kOwn, kSource, 115, 0})));
   own.hear(kSource, 119);
   EXPECT_THAT(own.during<Nack>(200ms), testing::IsEmpty());
+  for (const std::uint16_t sequence : {120, 122, 123}) own.hear(kSource, sequence);
+  EXPECT_EQ(ZarRtcpSessionGetLossFraction(session, kSource), 1u << 30) << "what has left the window is not lost";
 }
 
 TEST_F(RtcpSession, FollowsASourceThatBeginsAnewButNotItsStragglers) {
@@ -321,6 +336,13 @@ TEST_F(RtcpSession, LongCompoundsAreSplitIntoValidOnes) {
   EXPECT_THAT(shapes(), ElementsAre("RR0 SDES5", "RR0 SDES15 SDES11 BYE15 BYE15 BYE1"));
   clock->advance(1min);
   EXPECT_THAT(shapes(), testing::IsEmpty());
+}
+
+TEST_F(RtcpSession, OfVeryManyLocalMembersOnlyThoseThatSendAreDescribed) {
+  for (std::uint32_t ssrc = 2; ssrc <= 65; ++ssrc)
+    ZarRtcpSessionSetLocalMemberSdesItem(session, ssrc, ZarRtcpSdesType::Cname, "end");
+  ZarRtcpSessionRtpSent(session, {.ssrc = 9}, 1, std::nullopt, 8000);
+  EXPECT_EQ(shape(own.nextReport()), "RR0 SR0 SDES2");
 }
 
 TEST_F(RtcpSession, AByeEndsAMemberOnBothSides) {
