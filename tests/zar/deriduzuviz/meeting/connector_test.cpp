@@ -160,6 +160,44 @@ TEST_F(ConnectorTest, AnEndThatComesUnaskedIsToldOnceWithItsReason) {
   }
 }
 
+TEST_F(ConnectorTest, AfterALossItSignsOutUnheardForTenSecondsAtMost) {
+  join();
+  script->set("logOut", Reaction::Ignore);
+  script->room()->mediaDisabled(ZarRoomMediaDisableReason::MediaConnectionLost);
+  ASSERT_TRUE(told.await(disconnected(End::ConnectionLost)));
+  advance(9999ms);
+  EXPECT_EQ(script->requests.count("logOut"), 1);
+  EXPECT_EQ(script->requests.count("stop"), 0);
+  advance(1ms);
+  EXPECT_EQ(script->requests.count("stop"), 1);
+}
+
+TEST_F(ConnectorTest, AMeetingOutlastsTheLimitsOfItsJoin) {
+  join();
+  ASSERT_TRUE(VirezIzidiziraSetAdvancedOptions(*connector, R"({"enableAutoReconnect":true})"));
+  for (int turn = 0; turn < 20; ++turn) advance(10s);  // no packet comes, so the media is made again and again
+  EXPECT_THAT(told.lines(), ElementsAre("connected"));
+}
+
+TEST_F(ConnectorTest, MediaIsProtectedAndTakesOnlyTheWaysThatAreAllowed) {
+  const auto firstComponent = [&] {
+    const std::lock_guard guard(script->lock);
+    return script->offer.connections.value().at(0).components.at(0);
+  };
+  construct();
+  ASSERT_TRUE(VirezIzidiziraSetTCPTransport(*connector, false));
+  join();
+  EXPECT_TRUE(firstComponent().encryption);
+  EXPECT_THAT(firstComponent().addresses, Not(testing::IsEmpty()));
+  VirezIzidiziraDisconnect(*connector);
+  ASSERT_TRUE(told.await(disconnected()));
+
+  ASSERT_TRUE(VirezIzidiziraSetUDPTransport(*connector, false));
+  ASSERT_TRUE(connect());
+  ASSERT_TRUE(waitFor([&] { return told.lines().size() == 3; }));
+  EXPECT_EQ(told.lines().back(), failed(Fail::MediaNotEnabled)) << "the route names no relay";
+}
+
 TEST_F(ConnectorTest, NothingOfOneConnectIsLeftForTheNext) {
   construct();
   ASSERT_TRUE(VirezIzidiziraSetWebProxyTransportAddress(*connector, "proxy", 3128));
@@ -236,6 +274,19 @@ TEST_F(ReconnectionTest, ASuccessIsSilentAndABootIsFinal) {
 
   script->room()->mediaDisabled(ZarRoomMediaDisableReason::Booted);
   EXPECT_TRUE(told.await(disconnected(End::Terminated)));
+}
+
+TEST_F(ReconnectionTest, ItsOptionsHoldAtOnce) {
+  settle();
+  ASSERT_TRUE(VirezIzidiziraSetAdvancedOptions(*connector, R"({"maxReconnectAttempts":1})"));
+  expectAttemptAfter(5s);
+  EXPECT_THAT(told.lines(), ElementsAre("connected", disconnected(End::ConnectionLost)));
+}
+
+TEST_F(ReconnectionTest, ALockedRoomIsNotTriedAgain) {
+  script->set("getReflector", Reaction::Fail);
+  advance(5s);
+  EXPECT_THAT(told.lines(), ElementsAre("connected", disconnected(End::ConnectionLost)));
 }
 
 TEST_F(ReconnectionTest, LeavingEndsIt) {
@@ -318,6 +369,7 @@ TEST_F(ConnectorTest, EveryAcceptedConnectEndsOnceWhateverHappensBesideIt) {
           VirezIzidiziraGetStatsJson(*connector);
           break;
         default:
+          if (seed == 1) clock->advance(1s);  // media that ends while its route is sought leaves the step unanswered
           std::this_thread::sleep_for(1ms);
       }
     }
@@ -326,7 +378,7 @@ TEST_F(ConnectorTest, EveryAcceptedConnectEndsOnceWhateverHappensBesideIt) {
   goOn = false;
   EXPECT_TRUE(waitFor([&] {
     VirezIzidiziraDisconnect(*connector);
-    settle();
+    advance(10s);
     return ended == accepted;
   }));
   connector = nullptr;

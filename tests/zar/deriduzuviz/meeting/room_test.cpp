@@ -5,6 +5,7 @@
 #include "tests/zar/deriduzuviz/meeting/scriptedservice.h"
 #include "zar/deriduzuviz/meeting/connector_impl.h"
 #include "zar/deriduzuviz/meeting/room_impl.h"
+#include "zar/deriduzuviz/participants/remotespeaker.h"
 
 namespace test {
 namespace {
@@ -61,6 +62,7 @@ class RoomTest : public ScriptedConnector {
     VirezIzidiziraRegisterLocalCameraEventListener(*connector, {select, {}, {}, {}});
     ASSERT_TRUE(heard.await("camera"));
   }
+  DarodRoom& room() { return *connector->core->attempt->room; }
   bool offersCamera() {
     const std::lock_guard guard(script->lock);
     return script->offer.sources && !script->offer.sources->empty();
@@ -165,6 +167,33 @@ TEST_F(RoomTest, ACameraSelectedDuringTheJoinIsSentUntilAModeratorMutesIt) {
   EXPECT_TRUE(waitFor([&] { return offersCamera(); }));
 }
 
+TEST_F(RoomTest, AModeratorMutesAndUnmutesTheSound) {
+  join();
+  for (const std::string action : {"mute", "unmute"}) {
+    script->room()->appMessage(
+        "", R"({"category":"moderation","body":{"entity":"microphone","action":")" + action + R"("}})");
+    settle();
+    EXPECT_EQ(DarodFarEndIsPaused(DarodFarEndOf(*room().remoteSpeaker)), action == "mute");
+  }
+}
+
+TEST_F(RoomTest, ASlotIsAskedForAgainOnlyAtAnotherSizeOrAfterItWasHidden) {
+  join();
+  const auto manager = room().resourceManager();
+  const auto wish = [&](std::uint32_t height) {
+    ZarResourceManagerUpdateVideoSinkConstraints(
+        *manager, {.sink = {.number = 0}, .maxWidth = height * 16 / 9, .maxHeight = height, .minFrameInterval = 33ms});
+    ZarResourceManagerProcessVideoSinkConstraintsAfterRenderingUpdate(*manager);
+    advance(1s);
+  };
+  for (const std::uint32_t height : {360, 270, 180}) wish(height);
+  room().hideSlot(0);
+  wish(225);
+  auto asked = script->requests.lines();
+  std::erase_if(asked, [](const auto& line) { return !line.starts_with("slot"); });
+  EXPECT_THAT(asked, ElementsAre("slot 0 at 360", "slot 0 at 180", "slot 0", "slot 0 at 225"));
+}
+
 TEST_F(RoomTest, ASoftMuteThatIsLiftedDuringAReconnectionIsOver) {
   construct();
   selectCamera();
@@ -227,6 +256,12 @@ TEST_F(RoomTest, TheLobbySendsNoCameraAndOnlyThePresenterShares) {
   present("me");
   EXPECT_TRUE(VirezIzidiziraSelectVirtualSourceWindowShare(*connector, board));
   EXPECT_THAT(heard.lines(), ElementsAre("camera", "properties Hall", "properties Hall locked"));
+
+  VirezIzidiziraSelectVirtualSourceWindowShare(*connector, nullptr);
+  present("A");
+  VirezIzidiziraDisconnect(*connector);
+  ASSERT_TRUE(told.await(disconnected()));
+  EXPECT_TRUE(VirezIzidiziraSelectVirtualSourceWindowShare(*connector, board)) << "the lecture is over";
 }
 
 TEST_F(RoomTest, TheModeForAPoorLinkEndsWithItsOptionAndWithTheMeeting) {
@@ -237,7 +272,7 @@ TEST_F(RoomTest, TheModeForAPoorLinkEndsWithItsOptionAndWithTheMeeting) {
   };
   const auto beginMode = [&] {  // no packet flows here, so there is nothing to measure
     setOption("true");
-    connector->core->worker->post([room = connector->core->attempt->room] { room->isLowBw = true; });
+    connector->core->worker->post([this] { room().isLowBw = true; });
   };
   beginMode();
   setOption("false");
@@ -264,12 +299,14 @@ TEST_F(RoomTest, TheApplicationsLimitHoldsOverTheTenantsUntilItIsLifted) {
       return script->offer.bandwidth == rate;
     });
   };
-  const std::pair<ZarProperties, std::uint32_t> kTenants[] = {{{{"maxRecvBandWidth", "700000"}}, 700'000},
-                                                              {{}, 100'000'000}};
+  const std::pair<ZarProperties, std::uint32_t> kTenants[] = {
+      {{{"maxRecvBandWidth", "700000"}, {"maxSendBandWidth", "600000"}}, 700'000}, {{}, 100'000'000}};
   for (const auto& [tenant, limit] : kTenants) {
     script->tenant = tenant;
     join();
     EXPECT_TRUE(offered(limit));
+    EXPECT_EQ(ZarClientMediaSessionGetMaxSendBandwidth(ZarRoomGetMediaSession(*room().media)),
+              tenant.empty() ? limit : 600'000);
     VirezIzidiziraSetMaxReceiveBitRate(*connector, 900'000);
     EXPECT_TRUE(offered(900'000));
     VirezIzidiziraSetMaxReceiveBitRate(*connector, kDarodNoBitRateLimit);

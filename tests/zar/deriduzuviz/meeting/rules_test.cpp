@@ -2,6 +2,8 @@
 #include <gmock/gmock.h>
 
 #include "base/bytes/base64.h"
+#include "tests/kit/faketransport.h"
+#include "tests/kit/manualclock.h"
 #include "zar/deriduzuviz/meeting/joinstate.h"
 #include "zar/deriduzuviz/meeting/latencytest.h"
 #include "zar/deriduzuviz/meeting/lowbandwidth.h"
@@ -284,6 +286,19 @@ TEST(MediaConnectionsTest, AddressesFollowTheOptionsAndTheRoute) {
   const auto uri = DarodTurnUriParse("turns:relay.test:444?transport=tcp&ip=::1;usr=ann&pwd=a=b").value();
   EXPECT_EQ(std::tuple(uri.secure, uri.overTcp, uri.host, uri.port, uri.ip, uri.user, std::string(uri.password)),
             std::tuple(true, true, "relay.test", 444, "::1", "ann", "a=b"));
+}
+
+TEST(MediaConnectionsTest, ATurnServerIsReachedThroughTheApplicationsProxy) {
+  for (const std::string proxy : {"127.0.0.7", ""}) {
+    const auto tcp = std::make_shared<test::FakeTransport>();
+    const auto addresses = DarodTransportGetMediaAddresses(
+        {.clock = std::make_shared<test::ManualClock>(), .tcp = tcp}, {.webProxy = {.host = proxy, .port = 3128}},
+        {.turn = {"turn:relay.test:444?transport=tcp&ip=127.0.0.8"}}, {});
+    const ZarTransportAddress& local = addresses.at(0).address;
+    const auto socket = local.transport->createSocket(local);
+    socket->open([](int) {});
+    EXPECT_EQ(ZarTransportAddressFormat(tcp->made().at(0)->remote), proxy.empty() ? "127.0.0.8:444" : "127.0.0.7:3128");
+  }
 }
 
 TEST(MediaConnectionsTest, OnlyCodecsWithAPlugInAreOffered) {

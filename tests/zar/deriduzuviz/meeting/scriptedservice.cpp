@@ -6,6 +6,10 @@
 namespace test {
 namespace {
 
+std::string heightOf(const std::optional<ZarShowRequest>& request) {
+  return request && request->size ? " at " + std::to_string(request->size->height) : "";
+}
+
 class Membership final : public ScriptedMembership {
  public:
   Membership(std::shared_ptr<Script> script, std::string id) : script_(std::move(script)), id_(std::move(id)) {}
@@ -58,7 +62,10 @@ class Membership final : public ScriptedMembership {
     return script_->presenter;
   }
   bool showSource(const std::string& id, const std::optional<ZarShowRequest>& request) override {
-    return note("show " + id + (request && request->size ? " at " + std::to_string(request->size->height) : ""));
+    return note("show " + id + heightOf(request));
+  }
+  bool showSelected(const std::vector<ZarGenerationRequest>& slots, bool) override {
+    return note("slot " + std::to_string(slots.at(0).generation) + heightOf(slots[0].request));
   }
   bool setMaxAudioSources(std::uint32_t count) override { return note("audio " + std::to_string(count)); }
 
