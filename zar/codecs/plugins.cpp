@@ -5,7 +5,8 @@
 namespace {
 
 constexpr ZarPictureLimits kAnySize{};
-constexpr ZarPictureLimits kH264Sizes{.step = 2, .smallestSide = 16, .mostMacroblocks = 36864};
+constexpr ZarPictureLimits kH264Sizes{
+    .step = 2, .smallestSide = 16, .mostMacroblocks = 36864, .pixelsPerThread = 1280 * 720};
 
 // In the default order of preference. "H264-SVC" with one layer is plain H.264.
 constexpr ZarVideoCodecRow kVideoCodecs[] = {

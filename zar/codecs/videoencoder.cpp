@@ -192,9 +192,9 @@ class VideoEncoder final : public ZarEncoder, public std::enable_shared_from_thi
 
   bool prepare(ZarVideoSize size, const Wishes& now) {
     const auto& mode = now.configuration.operatingMode;
-    const ZarPictureCompressor::Setup setup{size, isShare_,
-                                            ZarVideoChooseThreads(size, now.configuration.threads.value_or(1)),
-                                            mode ? static_cast<unsigned>(mode->c) : 0};
+    const ZarPictureCompressor::Setup setup{
+        size, isShare_, ZarVideoChooseThreads(size, now.configuration.threads.value_or(1), row_.limits),
+        mode ? static_cast<unsigned>(mode->c) : 0};
     const ZarPictureCompressor::Rate rate{ZarVideoPayloadRate(now.rates(row_.limits).current, now.fecGroup),
                                           kPeakPercent, now.frameRate()};
     if (compressor_ && setup == setup_ && (rate == rate_ || compressor_->setRate(rate))) {

@@ -38,9 +38,9 @@ ZarVideoSize ZarVideoChooseSize(ZarVideoSize size, const ZarShowRequest& request
   return {fit(size.width), fit(size.height)};
 }
 
-unsigned ZarVideoChooseThreads(ZarVideoSize size, unsigned allowed) {
-  constexpr unsigned kPixelsPerThread = 1280 * 720 / 2, kMostThreads = 8;
-  return std::clamp(std::min(size.width * size.height / kPixelsPerThread, allowed), 1u, kMostThreads);
+unsigned ZarVideoChooseThreads(ZarVideoSize size, unsigned allowed, const ZarPictureLimits& limits) {
+  constexpr unsigned kMostThreads = 8;
+  return std::clamp(std::min(size.width * size.height / limits.pixelsPerThread, allowed), 1u, kMostThreads);
 }
 
 ZarVideoRates ZarVideoChooseRates(const ZarVideoRateInputs& inputs) {

@@ -19,6 +19,7 @@ struct ZarPictureLimits {
   std::uint32_t step = 1;  ///< sides are multiples of it
   std::uint32_t smallestSide = 1;
   std::uint32_t mostMacroblocks = UINT32_MAX;
+  std::uint32_t pixelsPerThread = 1280 * 720 / 2;  ///< what one core of a modest computer encodes 30 times a second
 };
 
 /// Kilobits per second for a good picture: 1,500 for 720p at 30.
@@ -28,7 +29,7 @@ std::uint32_t ZarVideoEstimateKbps(std::uint32_t width, std::uint32_t height, do
 ZarVideoSize ZarVideoChooseSize(ZarVideoSize input, const ZarShowRequest& request, const ZarPictureLimits& limits);
 
 /// As many of those allowed as pay at this size: each more costs memory, wakings and some compression.
-unsigned ZarVideoChooseThreads(ZarVideoSize size, unsigned allowed);
+unsigned ZarVideoChooseThreads(ZarVideoSize size, unsigned allowed, const ZarPictureLimits& limits);
 
 struct ZarVideoRateInputs {
   std::uint32_t largestKbps{};  ///< the estimate for the largest picture allowed

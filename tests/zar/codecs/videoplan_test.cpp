@@ -27,7 +27,7 @@ TEST(VideoPlan, Threads) {
   const std::tuple<ZarVideoSize, unsigned, unsigned> cases[] = {
       {{640, 360}, 6, 1}, {{1280, 720}, 6, 2}, {{1920, 1080}, 3, 3}, {{4096, 2304}, 32, 8}, {{1280, 720}, 0, 1}};
   for (const auto& [size, allowed, chosen] : cases)
-    EXPECT_EQ(ZarVideoChooseThreads(size, allowed), chosen) << size.width;
+    EXPECT_EQ(ZarVideoChooseThreads(size, allowed, {}), chosen) << size.width;
 }
 
 TEST(VideoPlan, Rates) {
