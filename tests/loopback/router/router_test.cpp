@@ -129,6 +129,32 @@ TEST_F(Meeting, ChatAndCameraControlArriveWithTheirTrueSender) {
   EXPECT_EQ(ann.count(heard), 0);
 }
 
+TEST_F(Meeting, ASourceIsHiddenOnlyWhenItsLastViewerHasGone) {
+  meet();
+  Endpoint cy("cy", tcp());
+  cy.enter(router->uri());
+  AWAIT(cy.count("roster"));
+  for (const auto* viewer : {&ann, &cy})
+    ZarCmcpClientMemberShowSource(*viewer->member(), "3", ZarShowRequest{.frameRate = 5});
+  AWAIT(bob.count("show 3 at 5") == 2);
+  ZarCmcpClientMemberHideSource(*ann.member(), "3");
+  ZarCsConfClientTextMessageSend(*ann.client, {}, "done");
+  AWAIT(bob.count(ann.address + " says done"));
+  EXPECT_EQ(bob.count("hide 3"), 0);
+  ZarCmcpClientMemberHideSource(*cy.member(), "3");
+  AWAIT(bob.count("hide 3"));
+}
+
+TEST_F(Meeting, ASessionIsInOneConferenceAtATime) {
+  meet();
+  const auto second = ZarServiceCreateMember(*ann.service, *ann.session, "hall");
+  ZarCmcpClientMemberJoin(*second, {.joinCompleted = [&](auto result) {
+    note(result == ZarCmcpJoinResult::AlreadyInConference ? "already" : "other");
+  }});
+  AWAIT(!told().empty());
+  EXPECT_EQ(told(), "already;");
+}
+
 TEST_F(Meeting, OnlyTheRouterChangesTheTables) {
   meet();
   auto recording = ZarCsConfDataMessageConstruct(0, ZarCsConfDataParserMessageTypes::Notify);
@@ -136,7 +162,9 @@ TEST_F(Meeting, OnlyTheRouterChangesTheTables) {
       false, {{{ZarCsConfDataParserItemType::Add, "rec", "1", "", "", "", "", "Recording", "scip:rec"}}}};
   ZarCmcpClientMemberSendGenericCommand(*ann.member(), {.protocol = "ConfData", .content = xml::write(recording)});
   ZarCsConfClientCameraPublish(*bob.client, true, {.cameraId = "own"});
-  ZarCsConfClientCameraPublish(*ann.client, true, {.cameraId = "old"});
+  auto forged = ZarCsConfDataMessageConstruct(0, ZarCsConfDataParserMessageTypes::Pub);
+  forged.CameraTable = {false, {{{ZarCsConfDataParserItemType::Add, "bob", "old", "", "", "", "", "", bob.address}}}};
+  ZarCmcpClientMemberSendGenericCommand(*ann.member(), {.protocol = "ConfData", .content = xml::write(forged)});
   ZarCsConfClientCameraPublish(*ann.client, true, {.cameraId = "new"});
   const auto cameras = [&] {
     std::string text;

@@ -35,7 +35,7 @@ struct Client : test::ScriptedPeer {
             .rosterSet = [this](auto entries) { note("roster", entries.size()); },
             .rosterModified = [this](auto change) { roster = change; },
             .selectedParticipantsChanged = [this](auto ids) { selected = ids; },
-            .meshesSet = [this](auto all) { meshes = {.added = all}; },
+            .meshesSet = [this](auto all) { note("meshes", all.size()); },
             .meshesModified = [this](auto change) { meshes = change; },
             .genericCommandReceived = [this](auto command) { note("from:" + command.source.value_or("server")); }};
   }
@@ -94,6 +94,7 @@ TEST(CmcpClientMember, LeavesAtAnyMoment) {
           {"leave 200 200", ">unsubscribe >unsubscribe >Leave", 1},
           {"leave roster cLeave:901 hide 200 404 200", ">unsubscribe >unsubscribe >Leave =405 false left:1", 0},
           {"leave 200 200 +30", ">unsubscribe >unsubscribe >Leave left:0", 0},
+          {"genc leave genc", "from:server >unsubscribe >unsubscribe >Leave", 3},
           {"leave close", ">unsubscribe >unsubscribe >Leave left:0", 0},
           {"leave abort 200 200 200", ">unsubscribe >unsubscribe >Leave", 0},
           {"break leave", "false", 0},
@@ -136,6 +137,8 @@ TEST(CmcpClientMember, ReadsWhatTheServerTells) {
                                               .removed = {"m2"}}));
 
   client.story.clear();
+  client.command(4, notify(xml::write(ZarMeshPkgMeshPackage{.status = ZarMeshPkgMeshPackageAttrsStatus::full})));
+  EXPECT_EQ(std::exchange(client.story, {}), "meshes:0");
   for (const std::string source : {"", " source=\"\"", " source=\"scip:bob\""})
     client.command(1, "<genc protocol=\"p\"" + source + "><cnt/></genc>");
   EXPECT_EQ(client.story, "from:server from:server from:scip:bob");

@@ -182,6 +182,7 @@ TEST_F(Pair, AMembersWishesReachItsConferenceAndItsNewsTheMember) {
                                                 .rosterModified = [&](auto change) { roster = change; },
                                                 .meshesModified = [&](auto change) { meshes = change; }}));
   ZarCmcpClientMemberUpdateFlags(*member, {.recording = true});
+  ZarCmcpClientMemberUpdateFlags(*member, {.selectable = true});
   ZarCmcpClientMemberShowSource(*member, "a", ZarShowRequest{.frameRate = 5});
   ZarCmcpClientMemberHideSource(*member, "b");
   ZarCmcpClientMemberShowSourceAutomatically(*member, "c");
@@ -192,7 +193,8 @@ TEST_F(Pair, AMembersWishesReachItsConferenceAndItsNewsTheMember) {
   ZarCmcpClientMemberBlockParticipants(*member, {"x"}, {"y"});
   EXPECT_EQ(
       told(),
-      "flags 1 0 0 | show a 0 5 | show b 1 0 | show c 2 0 | audio 4 | video 6 1 7 | self 2 | dynamic 1 | block x y | ");
+      "flags 1 0 0 | flags 1 0 1 | show a 0 5 | show b 1 0 | show c 2 0 | audio 4 | video 6 1 7 | self 2 | dynamic 1 | "
+      "block x y | ");
 
   const ZarCmcpRosterChange change{
       .added = {{"scip:ann", "scip:home", "Ann", {{.id = "9", .name = "Mic"}}, true, {.recording = true}}},
@@ -265,14 +267,28 @@ TEST_F(Pair, AControllerCreatesChangesAndDestroysAConference) {
   EXPECT_EQ(dialogs(), 0u);
   EXPECT_EQ(served.use_count(), 1) << "its handler held it";
 
-  const auto handOver = [&](auto&&...) {
-    ZarCmcpConferenceControllerDestroy(*controller, "abc");
-    ZarCmcpConferenceControllerSetListener(*controller, listener);
-  };
-  controller = ZarCmcpSignalingStackCreateConferenceCreator(*client, there, {.created = handOver});
-  ZarCmcpConferenceControllerCreate(*controller, description);
-  EXPECT_EQ(told(), "destroy | destroyed abc | ") << "what waits to be told goes to the next listener";
-
   ZarCmcpSignalingStackCreateConferenceCreator(*client, there, listener);
   EXPECT_EQ(dialogs(), 0u) << "a controller ends when it is dropped";
+}
+
+TEST(CmcpServerConference, IsCreatedOnce) {
+  Server server;
+  ZarCmcpSignalingStackSetListeners(*server.stack,
+                                    {.create = [&](auto&&...) { return server.note("made"), Result::Ok; }});
+  server.play("cCreate");
+  server.command(1, "<cCreate/>");
+  EXPECT_EQ(server.story, "made =407");
+}
+
+TEST(CmcpController, WhatWaitsToBeToldGoesToTheNextListener) {
+  Server peer;
+  std::shared_ptr<ZarCmcpConferenceController> controller;
+  const auto handOver = [&](auto) {
+    peer.command(1, "<left/>");
+    ZarCmcpConferenceControllerSetListener(*controller, {.left = [&](auto) { peer.note("next"); }});
+  };
+  controller = ZarCmcpSignalingStackCreateConferenceCreator(*peer.stack, peer.tunnel, {.joined = handOver});
+  ZarCmcpConferenceControllerCreate(*controller, {});
+  peer.collect();
+  EXPECT_EQ(peer.play("200 joined"), "next");
 }

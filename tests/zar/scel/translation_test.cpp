@@ -74,6 +74,23 @@ TEST(ScelTranslation, ADescriptionIsReadAndWrittenBackEqual) {
   EXPECT_THAT(*capabilities.extensions, testing::ElementsAre("one", "two"));
 }
 
+TEST(ScelTranslation, EachWordHasItsOwnValue) {
+  const auto connectionWith = [](const std::string& from, const std::string& to) {
+    auto text = kDescription;
+    return read(text.replace(text.find(from), from.size(), to)).value().connections->at(0);
+  };
+  using enum ZarRtpExtensionHeaderDescription::Direction;
+  for (const auto& [word, direction] :
+       {std::pair("sendonly", SendOnly), {"inactive", Inactive}, {"sendrecv", SendReceive}})
+    EXPECT_EQ(connectionWith("recvonly", word).headerExtensions->at(0).direction, direction) << word;
+  using enum ZarCandidate::TcpMode;
+  for (const auto& [word, mode] : {std::pair("Active", Active), {"Passive", Passive}})
+    EXPECT_EQ(connectionWith("Simultaneous Open", word).components.at(0).addresses.at(1).mode, mode) << word;
+  using enum ZarCandidate::Type;
+  for (const auto& [word, type] : {std::pair("prflx", PeerReflexive), {"relay", Relayed}})
+    EXPECT_EQ(connectionWith("srflx", word).components.at(0).addresses.at(0).type, type) << word;
+}
+
 TEST(ScelTranslation, AnEmptyDescriptionHasNoSourcesAndNoLimit) {
   EXPECT_EQ(read("<capabilities/>"), (ZarSessionCapabilities{.sources = std::vector<ZarSourceDescription>(),
                                                              .bandwidth = 100'000'000,

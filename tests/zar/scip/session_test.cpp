@@ -19,6 +19,7 @@ const std::string kUnusable =
 
 const std::map<std::string, std::string> kCommands = {
     {"offer", "<sInit><dt>Peer</dt>" + kCaps + "</sInit>"},
+    {"invite", "<sInit><dt>Peer</dt><caps><bw>901</bw></caps><ff>true</ff></sInit>"},
     {"offer!", "<sInit><dt>Peer</dt>" + kUnusable + "</sInit>"},
     {"refresh", "<sInit><dt>Peer</dt><exp>30</exp></sInit>"},
     {"shows",
@@ -81,8 +82,9 @@ class Bench {
 
   bool operate(const std::string& word) {
     if (word == "listen" || word == "busy" || word == "eager") {
-      ZarServiceSetListener(*service, [this, word](const std::shared_ptr<ZarScipSession>& incoming, bool) {
+      ZarServiceSetListener(*service, [this, word](const std::shared_ptr<ZarScipSession>& incoming, bool focus) {
         session = incoming;
+        if (focus) note("focus");
         EXPECT_TRUE(ZarScipSessionSetListener(*session, listener()));
         if (word == "eager") operate("accept") && operate("caps");
         return word == "busy" ? ZarScipResultCode::Busy : ZarScipResultCode::Ok;
@@ -97,6 +99,8 @@ class Bench {
     if (word == "term") return ZarScipSessionSendTerminate(*session);
     if (word == "hide") return ZarScipSessionHideSource(*session, "7");
     if (word == "say") return ZarScipSessionSendGenericCommand(*session, "app", "a&lt;b");
+    if (word == "ask")
+      return ZarScipSessionSendGenericCommand(*session, "app", "", [this](bool got) { note(got ? "got" : "lost"); });
     if (word == "inject")
       return ZarScipSessionSendGenericCommand(*session, "app", "</cnt></genCmd><sTerm/><genCmd><cnt>");
     if (word == "stop") ZarScipSessionStop(*session);
@@ -267,6 +271,7 @@ TEST(ScipSession, AnswersThePeersChangesAndCommands) {
                      {"offer caps +30", "offered >Answer(1) ended:1", false},
                      {"offer! sUpd sAns sub refresh", "=420 =407 =520 =400", true},
                      {"shows chat tunnel", "show:7@15 hide:8 cmcp:hi", true},
+                     {"ask ask ask 200 404 +30", ">genericCommand >genericCommand >genericCommand got lost lost", true},
                      {"hide say inject", ">Initiate >genericCommand false", true},
                  });
 }
@@ -275,6 +280,7 @@ TEST(ScipSession, ComesIn) {
   check("", {
                 {"offer", "=500", false},
                 {"busy offer caps", "=520 false", false},
+                {"listen invite", "focus", true},
                 {"listen offer!", "=420", false},
                 {"listen refresh", "=407", false},
                 {"reg sub", "=501 =501", false},
@@ -316,6 +322,8 @@ TEST(ScipSession, SpeaksTheseTexts) {
   EXPECT_EQ(ZarScipSessionGetRemoteCapabilities(session)->bandwidth, 900u);
   EXPECT_TRUE(ZarScipSessionGetRemoteCapabilities(session)->focus) << "it stays until the peer says otherwise";
   EXPECT_THAT(bench.last, HasSubstr("enabled=\"false\"><sid>7</sid></rxsrc>"));
+  EXPECT_EQ(bench.play("invite"), "=421");
+  EXPECT_EQ(ZarScipSessionGetRemoteCapabilities(session)->bandwidth, 901u) << "they stay although they were refused";
 }
 
 TEST(ScipSession, AnInitiateNamesItsSenderOnlyWhenItsCommandsDoNot) {

@@ -212,6 +212,15 @@ TEST_F(ConfClient, KeepsTheServersTablesAndReportsWhatTookEffect) {
   EXPECT_EQ(notify(all), "cameras= recorders= routers:A participants:A ");
 }
 
+TEST(ConfDataTable, AParticipantChangesItsRightsButNotWhoItIs) {
+  ZarCsConfDataTable<ZarCsParticipant> table;
+  table.apply({participant("a", "e1", "u1")}, false);
+  table.apply({{Change, "a", "e2", "u2", "user", "Legacy", "Owner", "Lecturer", true, true, true}}, false);
+  EXPECT_EQ(table.list().at(0),
+            (ZarCsParticipant{Add, "a", "e1", "u1", {}, "Guest", "Owner", "Lecturer", true, true, true}));
+  EXPECT_EQ(table.apply({participant("b", "e1", "u1")}, true).size(), 1u) << "a full table frees what was taken";
+}
+
 TEST_F(ConfClient, KnowsWhetherAnybodyRecords) {
   const auto after = [&](bool full, std::vector<ZarCsRecorder> items) {
     notify(recorders(full, items));
