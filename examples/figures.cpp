@@ -10,7 +10,7 @@ class Table {
   void add(const std::string& what, const std::string& codec, const std::string& format, std::uint32_t bitRate,
            const std::string& more = {}) {
     std::ostringstream line;
-    line << std::left << std::setw(28) << what << std::setw(10) << codec << std::setw(32) << format << std::right
+    line << std::left << std::setw(28) << what << std::setw(10) << codec << std::setw(26) << format << std::right
          << std::setw(5) << bitRate / 1000 << " kbit/s" << more;
     lines.push_back(line.str());
   }
@@ -28,7 +28,7 @@ std::string loss(std::uint32_t packets) { return "   " + std::to_string(packets)
 void addSent(Table& table, const char* what, const std::vector<KtDarodLocalVideoSourceStats>& sources) {
   for (const auto& source : sources) {
     for (const auto& stream : source.remoteRendererStreams)
-      table.add(what, stream.codecName, "from " + picture(stream.lastWidth, stream.lastHeight, stream.fpsSent),
+      table.add(what, stream.codecName, picture(stream.width, stream.height, stream.fpsSent),
                 stream.sendNetworkBitRate);
   }
 }

@@ -224,8 +224,16 @@ bool ZarClientMediaSessionStart(Session& session) {
   std::unique_lock guard(session.lock);
   const auto connections = beginGathering(session);
   guard.unlock();
-  return !connections.empty() &&
-         std::ranges::all_of(connections, [](const auto& connection) { return ZarMediaConnectionStart(*connection); });
+  if (std::ranges::all_of(connections, [](const auto& connection) { return ZarMediaConnectionStart(*connection); }))
+    return !connections.empty();
+
+  // Only these: a next attempt may have set its own meanwhile.
+  guard.lock();
+  std::erase_if(session.connections,
+                [&](const Entry& entry) { return std::ranges::count(connections, entry.connection) > 0; });
+  guard.unlock();
+  for (const auto& connection : connections) ZarMediaConnectionStop(*connection);
+  return false;
 }
 
 void ZarClientMediaSessionSetLocalTransportAddresses(Session& session, std::vector<ZarLocalAddress> addresses) {

@@ -49,6 +49,8 @@ ZarClientSenderStatistics ZarClientSender::statistics() {
   figures.sentFrameRate = ZarFrameRateTrackerGetFrameRate(sentFrames_, now);
   if (encoder) {
     const ZarEncoder::State state = encoder->state();
+    figures.width = state.size.width;
+    figures.height = state.size.height;
     figures.spatialLayers = state.spatialLayers;
     figures.temporalLayers = state.temporalLayers;
   }
@@ -196,10 +198,6 @@ ZarSendResult ZarClientSender::encode(const ZarMediaFrame& frame) {
   const auto encoder = status_.encoder;
   if (!encoder) return ZarSendResult::NoEncoder;
   const std::uint32_t frameRate = inputRate_.rate(begun);
-  if (const auto* picture = std::get_if<ZarVideoFrame>(&frame)) {
-    statistics_.width = picture->width;
-    statistics_.height = picture->height;
-  }
   guard.unlock();
 
   if (const auto* sound = std::get_if<ZarAudioFrame>(&frame)) noteEnergy(*sound);

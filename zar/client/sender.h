@@ -37,7 +37,7 @@ class ZarClientSender : public std::enable_shared_from_this<ZarClientSender> {
   ZarClientSenderStatistics statistics();
 
   void setConnection(std::shared_ptr<ZarMediaConnection> connection);
-  /// False when it was so already. It begins with a key frame, and leaves nothing in the shaper.
+  /// False when it was so already. It begins with a key frame; while it is disabled, nothing leaves the shaper.
   bool setEnabled(bool enabled);
   void setPaused(bool paused);
   /// 0 leaves the encoder as it is.

@@ -49,7 +49,7 @@ std::shared_ptr<ZarClientMediaSession> ZarClientMediaSessionConstruct(ZarMediaSe
 /// In place of those that it has. When one can't be made, it is left with none.
 bool ZarClientMediaSessionSetMediaConnections(ZarClientMediaSession& session,
                                               const std::vector<ZarLocalConnection>& connections);
-/// False when a connection can't gather.
+/// False when a connection can't gather; all are closed then.
 bool ZarClientMediaSessionStart(ZarClientMediaSession& session);
 std::vector<ZarMediaConnectionDescription> ZarClientMediaSessionGetMediaConnectionDescriptions(
     const ZarClientMediaSession& session);

@@ -17,7 +17,7 @@ struct ZarClientSenderStatistics {
   std::uint64_t packetsNacked{}, packetsRetransmitted{};  ///< each packet counts once
   std::uint64_t intraStartsSent{};
   std::optional<std::chrono::nanoseconds> roundTripTime{};
-  std::uint32_t width{}, height{};  ///< of the last frame that was given to the encoder
+  std::uint32_t width{}, height{};  ///< of the last picture that was encoded; 0 before the first
   std::uint8_t fractionLost{};      ///< in 256ths
   unsigned spatialLayers{}, temporalLayers{};
   std::uint32_t targetBitRate{};

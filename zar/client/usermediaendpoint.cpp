@@ -2,6 +2,7 @@
 
 #include "base/bytes/base64.h"
 #include "base/bytes/random.h"
+#include "platform/network/url.h"
 #include "zar/client/usermediaendpoint_impl.h"
 
 namespace {
@@ -97,10 +98,6 @@ class Link final : public ZarSignalingListener {
   const std::weak_ptr<ZarSignalingListener> owner_;
 };
 
-bool isThisComputer(const std::string& host) {
-  return host == "localhost" || host == "::1" || host.starts_with("127.");
-}
-
 // Never in the middle of a character.
 std::string shortened(const std::string& name) {
   std::size_t length = std::min(name.size(), kLongestName);
@@ -141,7 +138,7 @@ std::shared_ptr<ovra5::Clock> ZarUserMediaEndpointGetClock(const ZarUserMediaEnd
 std::vector<ZarNetworkInterface> ZarUserMediaEndpointFilterInterfaces(std::vector<ZarNetworkInterface> interfaces,
                                                                       const std::string& serverHost) {
   std::erase_if(interfaces, [&](const ZarNetworkInterface& interface) {
-    return !interface.isUp || (interface.type == ZarNetworkInterfaceType::Loopback && !isThisComputer(serverHost));
+    return !interface.isUp || (interface.type == ZarNetworkInterfaceType::Loopback && !ZarHostIsLoopback(serverHost));
   });
   return interfaces;
 }

@@ -52,6 +52,7 @@ class ZarEncoder {
     unsigned quality{};         ///< from 1 to 5; from 3 on a share's text is readable
     unsigned spatialLayers = 1, temporalLayers = 1;
     std::size_t cacheSize{};  ///< the packets worth keeping for retransmission
+    ZarVideoSize size{};      ///< of the last picture that it encoded, which may be smaller than the frame was
   };
 
   virtual ~ZarEncoder() = default;

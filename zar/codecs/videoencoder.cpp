@@ -34,6 +34,7 @@ struct Wishes {
   std::optional<double> measuredRate{};
   std::optional<Time> lastOffered{};
   unsigned quality = 3;
+  ZarVideoSize encoded{};
 
   std::optional<ZarPaceOperatingPoint> configured() const {
     const auto& format = configuration.format;
@@ -84,7 +85,8 @@ class VideoEncoder final : public ZarEncoder, public std::enable_shared_from_thi
             .preferred = rates.preferred,
             .current = rates.current,
             .quality = now.quality,
-            .cacheSize = kCacheSize};
+            .cacheSize = kCacheSize,
+            .size = now.encoded};
   }
 
   bool encode(const ZarMediaFrame& any) override {
@@ -228,6 +230,7 @@ class VideoEncoder final : public ZarEncoder, public std::enable_shared_from_thi
     if (output->key) lastKey_ = time;
     wish([&](Wishes& wishes) {
       wishes.quality = ZarVideoQuality(output->coarseness);
+      wishes.encoded = picture.size();
       if (!output->key) return;
       wishes.intraAsked.reset();
       if (now.reset) wishes.reset = false;

@@ -93,7 +93,8 @@ ZarReflectorContext reflectorOf(Locked& s) {
   const Router& router = *s->call.router;
   ZAR_PORTAL_LOG(Info, "Path to be tried to connect to VR for media is %d", static_cast<int>(router.route));
   const auto describe = [](const ZarCsProxyServer& server) {
-    return ZarReflectorProxy{server.host, server.port, server.useTls, server.useTls12Only, server.authInfo};
+    return ZarReflectorProxy{server.host,     server.port,          server.useTls,       server.useTls12Only,
+                             server.authInfo, server.authorityFile, server.authorityText};
   };
   // Media always knows the relay: it finds out by itself whether it needs it.
   const auto path = pathToRouter(s, router.route == Route::Direct ? Route::ReravEdaza : router.route);

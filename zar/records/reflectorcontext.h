@@ -14,6 +14,8 @@ struct ZarReflectorProxy {
   std::uint16_t port = 0;
   bool onTls = false, onTls12 = false;
   ZarSecretText auth{};  ///< "user:password" for a web proxy; empty: none
+  /// Who vouches for its certificate: a PEM file, else PEM text, else the system.
+  std::string authorityFile{}, authorityText{};
 };
 
 struct ZarReflectorPorts {

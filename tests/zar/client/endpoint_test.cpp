@@ -77,7 +77,9 @@ TEST_F(Endpoint, LoopbackCountsOnlyForAServerOnThisComputer) {
   using enum ZarNetworkInterfaceType;
   const ZarNetworkInterface loopback{"lo", Loopback, "127.0.0.1", false, true},
       wire{"eth0", Wired, "127.0.0.2", false, true}, down{"wlan0", WiFi, "127.0.0.3"};
-  EXPECT_THAT(ZarUserMediaEndpointFilterInterfaces({loopback, wire, down}, "portal.example"), ElementsAre(wire));
+  for (const char* elsewhere : {"portal.example", "127.example"})
+    EXPECT_THAT(ZarUserMediaEndpointFilterInterfaces({loopback, wire, down}, elsewhere), ElementsAre(wire))
+        << elsewhere;
   EXPECT_THAT(ZarUserMediaEndpointFilterInterfaces({loopback, wire, down}, "127.0.0.1"), ElementsAre(loopback, wire));
 }
 

@@ -153,11 +153,13 @@ INSTANTIATE_TEST_SUITE_P(Meeting, EachCodec, Values("preVP9", "VP8", "H264"), []
 
 TEST(Meeting, TheLargestRequestDecidesTheSizeThatIsSent) {
   Meeting meeting({.videoCodec = "VP8"});
-  meeting.join("ann", 440, {"camera"});
+  Member& ann = meeting.join("ann", 440, {"camera"});
   Member &bob = meeting.join("bob", 660, {}), &cy = meeting.join("cy", 880, {});
   bob.show("ann camera", {.size = {{160, 90}}});
   ASSERT_TRUE(seesWithin(meeting, bob, "ann camera", 1s));
   EXPECT_EQ(latestPicture(meeting, bob, "ann camera").size(), (ZarVideoSize{160, 90}));
+  const auto figures = ZarLocalSourceGetSenderStatistics(*ann.local("camera")).value();
+  EXPECT_EQ((ZarVideoSize{figures.width, figures.height}), (ZarVideoSize{160, 90}));
 
   cy.show("ann camera", {.size = {{320, 180}}});
   meeting.run(1s);
@@ -357,6 +359,7 @@ TEST(Meeting, ALimitPausesThePictureButNeverTheSound) {
 
   ZarClientMediaSessionSetMaxSendBandwidth(session, 1'000'000);
   EXPECT_TRUE(seesWithin(meeting, bob, "ann camera", 1s));
+  EXPECT_THAT(eventsLike(ann, "bits suffice"), ElementsAre("bits suffice for ann camera"));
 
   ZarRoomSetMaxReceiveBandwidth(*bob.room, 200'000);
   meeting.run(2s);
@@ -403,7 +406,11 @@ TEST(Meeting, SourcesThatStaySharedAreSentAgainAfterTheMediaComesBack) {
   Meeting meeting({});
   Member &ann = meeting.join("ann"), &bob = meeting.join("bob", 660, {});
   meeting.run(1s);
+  const auto& session = ZarRoomGetMediaSession(*ann.room);
+  ASSERT_TRUE(
+      meeting.runUntil([&] { return ZarClientMediaSessionGetAvailableSendBandwidth(session).has_value(); }, 5s));
   ASSERT_TRUE(ZarRoomDisableMedia(*ann.room));
+  EXPECT_EQ(ZarClientMediaSessionGetAvailableSendBandwidth(session), std::nullopt) << "the next path may be another";
   EXPECT_EQ(meeting.network->countOpen(), 6u);
   EXPECT_EQ(ZarLocalSourceSendFrame(*ann.local("camera"), ZarVideoFrame{}), ZarSendResult::NotConnected);
 

@@ -84,6 +84,8 @@ class Room : public Test {
         {"stopped", [&] { tell().mediaDisabled(ZarRoomMediaDisableReason::Disabled); }},
         {"booted", [&] { tell().mediaDisabled(ZarRoomMediaDisableReason::Booted); }},
         {"iceFailed", [&] { network->finishChecks(false); }},
+        {"twoPorts", [&] { leg->freePorts = 2; }},
+        {"enoughPorts", [&] { leg->freePorts = INT_MAX; }},
         {"left", [&] { tell().left(ZarRoomExitReason::Booted); }},
         {"joined", [&] { tell().joined(); }}};
     std::istringstream words(script);
@@ -106,6 +108,11 @@ class Room : public Test {
 
   std::shared_ptr<ZarLocalSource> share(const std::string& device) {
     return ann->share(std::bind_front(ZarRoomCreateLocalSource, std::ref(*room)), device);
+  }
+
+  void inject(std::size_t connection, const ZarBytes& datagram, bool isRtcp) {
+    const auto& rtp = membership->offered.connections->at(connection).components[0];
+    network->inject(rtp.addresses.front().port, datagram, isRtcp);
   }
 
   const std::shared_ptr<test::ManualClock> clock = std::make_shared<test::ManualClock>();
@@ -152,6 +159,7 @@ TEST_F(Room, EveryAttemptEndsInOneReportAndTheNextOneWorks) {
       // Refusals.
       {"refuse:reflector Reflector! Enable!", {}, {"reflector", "reflector"}},
       {"GatherNothing! Gather failed", {"failed 2"}, {}},
+      {"twoPorts Gather! gathered enoughPorts", {}, {}},
       {"Reflector acquired Gather gathered refuse:start Enable! refuse: Enable failed",
        {"reflector", "failed 2"},
        {"reflector", "start", "start"}},
@@ -190,6 +198,8 @@ TEST_F(Room, AnAnswerThatCanNeverConnectFailsTheAttempt) {
   const std::pair<const char*, std::function<void(ZarMediaConnectionDescription&)>> faults[]{
       {"no key", [](auto& connection) { connection.masterKeys.clear(); }},
       {"a foreign cipher", [](auto& connection) { connection.components[0].encryption->mode = "F8"; }},
+      {"a key identifier in every packet", [](auto& connection) { connection.masterKeys[0].mkiLength = 4; }},
+      {"keys that are derived anew", [](auto& connection) { connection.masterKeys[0].keyDerivationRate = 16; }},
       {"no RTCP component", [](auto& connection) { connection.components.pop_back(); }},
       {"other connections", [](auto& connection) { connection.id += 10; }},
   };
@@ -224,6 +234,56 @@ TEST_F(Room, AnAnswerFromInsideTheShareFindsItsSender) {
   std::erase_if(silent.connections->front().streams, [](const auto& entry) { return entry.codec->name == "VP8"; });
   tell().remoteCapabilities(silent);
   EXPECT_EQ(ZarLocalSourceSendFrame(*camera, ZarVideoFrame{}), ZarSendResult::NoEncoder);
+}
+
+TEST_F(Room, AShareHasAConnectionOfItsOwnWhichIsMarkedAsWasAskedBeforehand) {
+  ZarClientMediaSessionSetQos(ZarRoomGetMediaSession(*room), ZarMediaType::Application, {.precedence{26}});
+  enable();
+  const auto camera = share("camera"), screen = share("screen");
+  tell().remoteCapabilities(answer());
+  for (const auto& [source, dscp] : {std::pair{camera, -1}, {screen, 26}}) {
+    tell().showSource(ZarLocalSourceGetDescription(*source).id, std::nullopt);
+    ZarLocalSourceSendFrame(*source, ZarVideoFrame{});
+    clock->advance(1s);
+    EXPECT_EQ(leg->dscp, dscp);
+  }
+}
+
+TEST_F(Room, FeedbackCountsOnlyForThePrimaryStream) {
+  enable();
+  const auto camera = share("camera");
+  tell().remoteCapabilities(answer());
+  // A key frame that the shaper drops is no longer under way.
+  tell().showSource("1", std::nullopt);
+  ZarLocalSourceSendFrame(*camera, ZarVideoFrame{});
+  tell().hideSource("1");
+  clock->advance(1s);
+  tell().showSource("1", std::nullopt);
+
+  for (const std::uint8_t ssrc : {1, 2}) {
+    ZarBytes report{0x81, 201, 0, 7, 0, 0, 0, 9, 0, 0, 0, ssrc, ssrc, 0xFF, 0xFF, 0xFD};
+    report.resize(32);
+    inject(0, report, true);
+    inject(0, {0x84, 206, 0, 4, 0, 0, 0, 9, 0, 0, 0, 0, 0, 0, 0, ssrc, ssrc, 0, 0, 0}, true);  // FIR
+    inject(0, {0x81, 205, 0, 3, 0, 0, 0, 9, 0, 0, 0, ssrc, 0, 7, 0, 3}, true);                 // NACK for three packets
+  }
+  const auto figures = ZarLocalSourceGetSenderStatistics(*camera).value();
+  EXPECT_EQ(std::tuple(figures.fractionLost, figures.cumulativeLost, figures.firsAnswered, figures.nacksReceived),
+            std::tuple(1, -3, 1u, 3u));
+}
+
+TEST_F(Room, NothingOfAnEndedAttemptReachesTheNext) {
+  enable();
+  tell().rosterChanged({{.participantId = "b", .sources = {source("b1", 10)}}}, {}, {});
+  ZarSessionCapabilities late = answer();
+  late.bandwidth = 1000;
+  play("booted");
+  tell().remoteCapabilities(late);
+
+  enable();
+  tell().participantsChanged({{"b"}}, {}, {});
+  EXPECT_THAT(ann->takeEvents(), ElementsAre("+b"));
+  EXPECT_EQ(ZarClientMediaSessionGetRemoteMaxBandwidth(ZarRoomGetMediaSession(*room)), 100'000'000u);
 }
 
 TEST_F(Room, AnUnshareFromInsideTheShareIsNotLost) {
@@ -280,8 +340,10 @@ TEST_F(Room, ASourceWithOtherSsrcsIsAnotherSource) {
   EXPECT_THAT(ann->takeEvents(), ElementsAre("flags b", "-two", "-one", "+one", "+two"));
   EXPECT_EQ(ZarRemoteSourceGetStatistics(*one), std::nullopt);
 
-  const std::uint16_t port = membership->offered.connections->front().components[0].addresses.front().port;
-  network->inject(port, ZarRtpPacketWrite({{true, 96, 1, 0, 20}, ZarPayloadConstruct({1})}), false);
+  const auto packet = ZarRtpPacketWrite({{true, 96, 1, 0, 20}, ZarPayloadConstruct({1})});
+  inject(1, packet, false);
+  EXPECT_EQ(ZarRemoteSourceGetCodec(*ann->remote("one")), nullptr) << "there that number is a sound's";
+  inject(0, packet, false);
   EXPECT_EQ(ann->countPictures("one"), 1u);
 }
 

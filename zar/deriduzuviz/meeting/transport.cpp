@@ -25,6 +25,8 @@ ZarCsProxyServer serverOf(const ZarReflectorProxy& proxy) {
           .port = proxy.port,
           .useTls = proxy.onTls,
           .useTls12Only = proxy.onTls12,
+          .authorityFile = proxy.authorityFile,
+          .authorityText = proxy.authorityText,
           .authInfo = proxy.auth};
 }
 

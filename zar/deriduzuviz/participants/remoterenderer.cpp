@@ -154,6 +154,9 @@ class DarodRemoteRendererStream final : public DarodRemoteVideoStream,
     guard.unlock();
     stats.codecName = offered_.codecName();
     if (const auto sent = ZarLocalSourceGetSenderStatistics(offered_.source())) {
+      // Below its limits the encoder halves a picture that the viewers want small.
+      if (sent->width && sent->width < stats.width)
+        std::tie(stats.width, stats.height) = std::pair(sent->width, sent->height);
       stats.fpsInput = sent->inputFrameRate;
       stats.fpsSent = sent->sentFrameRate;
       stats.codecIFrames = DarodCounterOf(sent->intraStartsSent);

@@ -27,7 +27,7 @@ struct DarodLocalRendererStreamStats {
 /// A local video source as it is sent to one room or call.
 struct DarodRemoteRendererStreamStats {
   std::string name{};
-  std::uint32_t width = 0, height = 0, fps = 0;  ///< the limits that the encoder was given
+  std::uint32_t width = 0, height = 0, fps = 0;  ///< the encoder's limits, or the smaller size that it sends
   std::uint32_t fpsInput = 0, fpsSent = 0, framesDropped = 0;
   std::uint32_t lastWidth = 0, lastHeight = 0;
   std::string codecName{};

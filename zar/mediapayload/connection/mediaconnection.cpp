@@ -34,6 +34,8 @@ std::optional<ZarMediaEnd> mediaEndOf(const Description& description) {
                   description.icePassword.value_or(ZarSecretText{}), description.rtcpMux};
   if (!description.masterKeys.empty()) {
     const auto& master = description.masterKeys.front();
+    // Our SRTP knows neither, so not one of the far end's packets could be opened.
+    if (master.mkiLength || master.keyDerivationRate) return std::nullopt;
     end.key = ZarSrtpKey{suiteOf(description).value_or(ZarSrtpKey::Suite{0, 0}), master.key, master.salt};
   }
   return end;
@@ -211,7 +213,11 @@ bool ZarMediaConnectionStart(ZarMediaConnection& connection,
 
 void ZarMediaConnectionConnect(ZarMediaConnection& connection, const Description& remote, bool controlling) {
   const auto end = mediaEndOf(remote);
-  if (!end) return onConnected(connection, false);
+  if (!end) {
+    ZAR_LOG(ZarMediaConnectionLog, Warning, "%s: the far end lacks a component, or uses its key in a way that we don't",
+            connection.label.c_str());
+    return onConnected(connection, false);
+  }
 
   // The first packets may come, and want answers, before the transport has returned.
   ZarMediaConnection::End terms{std::make_shared<const Description>(remote)};

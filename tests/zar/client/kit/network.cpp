@@ -9,6 +9,7 @@ class Network::Transport final : public ZarMediaTransport {
       : events(std::move(events)), network_(std::move(network)), port_(port), leg_(std::move(leg)), clock_(clock) {}
 
   Result start(const std::vector<ZarLocalAddress>&, std::optional<ZarSrtpKey>) override {
+    if (leg_ && --leg_->freePorts < 0) return Result::Refused;
     ++starts_;
     gathering = leg_ && leg_->gathersSlowly;
     return gathering ? Result::Pending : Result::Done;
@@ -27,7 +28,9 @@ class Network::Transport final : public ZarMediaTransport {
 
   bool sendRtp(ZarByteView packet) override { return send(packet, false); }
   bool sendRtcp(ZarByteView packet) override { return send(packet, true); }
-  void setDscp(int) override {}
+  void setDscp(int value) override {
+    if (leg_) leg_->dscp = value;
+  }
   void ensureBuffers(std::size_t, std::size_t) override {}
 
   std::optional<ZarMediaPath> path(int) const override {

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <atomic>
+#include <climits>
 #include <map>
 #include <memory>
 #include <mutex>
@@ -25,6 +26,9 @@ struct Leg {
   bool gathersSlowly = false;
   /// Their checks wait for `Network::finishChecks`.
   bool checksSlowly = false;
+  /// So many more of them find a port; the others refuse to start.
+  std::atomic<int> freePorts = INT_MAX;
+  std::atomic<int> dscp = -1;  ///< the last that one of them was given
 };
 
 class Network : public std::enable_shared_from_this<Network> {

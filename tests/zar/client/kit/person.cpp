@@ -59,6 +59,9 @@ void Person::listen(ZarMediaCallbacks& callbacks) {
   callbacks.watchdogExpired = [this](ZarWatchdogKind kind) {
     note(kind == ZarWatchdogKind::Session ? "session expired" : "membership expired");
   };
+  callbacks.encoderPaused = [this](const std::string& name, bool paused) {
+    note((paused ? "bits lack for " : "bits suffice for ") + name);
+  };
   callbacks.mediaReceived = [this](auto& source, const ZarMediaFrame& frame) {
     if (onMedia) onMedia(nameOf(source));
     const std::lock_guard guard(lock_);

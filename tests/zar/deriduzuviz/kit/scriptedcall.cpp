@@ -1,6 +1,7 @@
 #include "tests/zar/deriduzuviz/kit/scriptedcall.h"
 
 #include <algorithm>
+#include <atomic>
 
 namespace test {
 
@@ -10,12 +11,15 @@ class ScriptedCall::Encoder final : public ZarEncoder {
       : codec_(std::move(codec)), type_(type), call_(std::move(call)) {}
 
   const ZarCodec& codec() const override { return codec_; }
-  State state() const override { return {10'000, 100'000, 100'000, 10'000, 5}; }
+  State state() const override { return {10'000, 100'000, 100'000, 10'000, 5, 1, 1, 0, halved_}; }
 
   bool encode(const ZarMediaFrame& frame) override {
     const auto call = note([&](Encoded& encoded) {
       ++encoded.frames;
-      if (const auto* picture = std::get_if<ZarVideoFrame>(&frame)) encoded.size = picture->size();
+      if (const auto* picture = std::get_if<ZarVideoFrame>(&frame)) {
+        encoded.size = picture->size();
+        halved_ = {picture->width / 2, picture->height / 2};
+      }
     });
     if (call && call->onEncode) call->onEncode();
     return true;
@@ -47,6 +51,7 @@ class ScriptedCall::Encoder final : public ZarEncoder {
   const ZarCodec codec_;
   const ZarSourceType type_;
   const std::weak_ptr<ScriptedCall> call_;
+  std::atomic<ZarVideoSize> halved_{};  // what it says that it has made of the last picture
 };
 
 std::shared_ptr<ScriptedCall> ScriptedCall::make(const std::shared_ptr<ovra5::Clock>& clock) {

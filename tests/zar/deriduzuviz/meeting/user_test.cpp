@@ -1,12 +1,18 @@
-// The XMPP road with its latency test, and what is reported to the servers.
+// The XMPP road with its latency test, what is reported to the servers, and the way to the relay.
 #include <zlib.h>
 
+#include <fstream>
+
 #include "base/bytes/base64.h"
+#include "base/timer/timerservice.h"
 #include "base/tls/trust.h"
 #include "base/zarnet/sockets.h"
+#include "loopback/relay/relay.h"
 #include "loopback/service.h"
 #include "tests/zar/deriduzuviz/meeting/scriptedservice.h"
+#include "zar/deriduzuviz/meeting/transport.h"
 #include "zar/ice/stun.h"
+#include "zar/rtp/transport/mediatransport.h"
 
 namespace test {
 namespace {
@@ -168,6 +174,33 @@ TEST_F(UserTest, TheOtherKindOfCollectorTakesDocumentsOnly) {
   EXPECT_EQ(request.method + request.contentType + request.body, "POSTapplication/json{}");
   ZarAnalyticsStop(*analytics);
   EXPECT_FALSE(ZarAnalyticsDeduzEduradodSendData(*analytics, "{}"));
+}
+
+TEST(MediaAddresses, TheRelayIsBelievedOnTheAuthorityThatItsRouteNames) {
+  loopback::Authority authority, others;
+  const auto host = authority.issue();
+  const loopback::Relay relay(
+      ZarCsTlsSettings{.certificateFile = host.certificateFile, .privateKeyFile = host.keyFile});
+  std::string text;
+  std::getline(std::ifstream(authority.file()), text, '\0');
+  const DarodTransport transport = DarodTransportConstruct(std::make_shared<ovra5::TimerService>());
+
+  const struct {
+    std::string file, text;
+    bool believed;
+  } cases[]{{authority.file(), "", true}, {"", text, true}, {others.file(), "", false}, {"", "", false}};
+  for (const auto& [file, text, believed] : cases) {
+    const ZarReflectorContext route{.relay = {{"127.0.0.1", relay.port(), true, true, {}, file, text}}};
+    std::atomic<bool> gathered = false;
+    const auto media =
+        ZarMediaTransportConstruct({.clock = transport.clock}, {.gathered = [&](bool) { gathered = true; }});
+    if (media->start(DarodTransportGetMediaAddresses(transport, {}, route, {}), {}) ==
+        ZarMediaTransport::Result::Pending) {
+      EXPECT_TRUE(waitFor([&] { return gathered.load(); }));
+    }
+    EXPECT_EQ(media->local().rtp.size(), believed) << file << text;
+    media->stop();
+  }
 }
 
 }  // namespace

@@ -87,6 +87,19 @@ TEST_F(Sending, AFrameIsDroppedResizedOrSent) {
   EXPECT_EQ(send(*stream, kCamera, {160, 90}, 0ms), (ZarVideoSize{160, 90}));
 }
 
+TEST_F(Sending, TheStatisticsGiveTheSizeThatLeavesBesideTheSizeThatCame) {
+  const auto stream = share(kCamera);
+  const auto sizes = [&] {
+    const auto stats = stream->stats();
+    return std::array{stats.width, stats.height, stats.lastWidth, stats.lastHeight};
+  };
+  EXPECT_EQ(sizes(), (std::array{320u, 180u, 0u, 0u}));
+  send(*stream, kCamera, {640, 360}, 0s);
+  EXPECT_EQ(sizes(), (std::array{160u, 90u, 640u, 360u}));
+  configure(stream, {ZarVideoCapability{80, 44, 40ms}});
+  EXPECT_EQ(sizes(), (std::array{80u, 44u, 640u, 360u}));
+}
+
 TEST_F(Sending, AConfigurationMayComeFromInsideAFrame) {
   std::weak_ptr<DarodRemoteVideoStream> weak;
   room->farEnd->onEncode = [&] {

@@ -44,6 +44,7 @@ TEST_F(Join, FindsTheRoomAndIsLedToItsRouterInEitherOrder) {
   const auto& context = heard->reflector;
   EXPECT_EQ(context.conferenceId, "standup@" + portal.address());
   EXPECT_EQ(std::tuple(context.address, context.relay->port, context.relay->onTls), std::tuple("127.0.0.1", 443, true));
+  EXPECT_EQ(context.relay->authorityFile, portal.authorityFile());
   EXPECT_EQ(std::pair(context.mediaPorts->low, context.mediaPorts->high), std::pair(40000u, 40100u));
   EXPECT_FALSE(context.webProxy);
 
