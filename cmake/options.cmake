@@ -49,4 +49,5 @@ if(KTLITE_FUZZ)
   set(CMAKE_CXX_FLAGS_CHECKED "-O1 -g1")
   add_compile_options(-fsanitize=fuzzer-no-link,address,undefined -fno-sanitize-recover=all)
   add_link_options(-fsanitize=address,undefined)
+  link_libraries(atomic)  # clang calls it for a std::atomic of a small struct
 endif()

@@ -7,7 +7,7 @@ namespace {
 
 using State = ZarPortalSessionState;
 using Event = ZarPortalSessionEvent;
-using enum State;
+using enum ZarPortalSessionState;
 
 constexpr unsigned anyOf(std::initializer_list<State> states) {
   unsigned set = 0;

@@ -8,6 +8,8 @@
 #include "zar/networkservice/networkservice.h"
 
 struct ZarAnalytics {
+  explicit ZarAnalytics(ZarAnalyticsSettings settings) : settings(std::move(settings)) {}
+
   const ZarAnalyticsSettings settings;
 
   std::mutex lock{};
