@@ -6,6 +6,7 @@
 #include "loopback/endpointmanager/endpointmanager.h"
 #include "loopback/forwardproxy.h"
 #include "loopback/relay/relay.h"
+#include "tests/kit/journal.h"
 #include "tests/kit/manualclock.h"
 #include "tests/kit/recordingreceiver.h"
 #include "zar/conferenceserver/epclient/epclient.h"
@@ -35,27 +36,6 @@ const Route kRoutes[] = {
     {"Relay", {}, true},
     {"ProxyAndRelay", ForwardProxy::Scheme::Ntlm, true},
     {"ProxyAndRelayUnderTls", ForwardProxy::Scheme::Basic, true, true},
-};
-
-// Lets the test wait for what other threads see.
-class Diary {
- public:
-  void note(const std::string& entry) {
-    const std::lock_guard guard(lock_);
-    entries_.insert(entry);
-  }
-  bool gets(const std::string& entry, std::size_t times = 1) {
-    return waitFor(
-        [&] {
-          const std::lock_guard guard(lock_);
-          return entries_.count(entry) == times;
-        },
-        30s);
-  }
-
- private:
-  std::mutex lock_;
-  std::multiset<std::string> entries_;
 };
 
 // The stack tells nobody of a cut that it repairs, and the clock must not be stepped before it has noticed.
@@ -96,7 +76,7 @@ struct Routes : testing::TestWithParam<Route> {
     EXPECT_EQ(relay ? relay->counts().tunnels : times, times);
   }
 
-  Diary diary;
+  test::Journal journal;
   loopback::Authority authority;
   const loopback::Credentials host = authority.issue();
   const ZarCsTlsSettings serving{
@@ -125,31 +105,31 @@ TEST_P(Routes, AnEndpointLivesItsLife) {
   using Message = ZarCsEmcpParserMessage;
   loopback::EndpointManager manager(
       {.tls = serving,
-       .events = {.running = [&](auto& id) { diary.note("running " + id); },
-                  .changed = [&](auto&, auto& status) { diary.note("in " + *status.ConferenceId); },
-                  .appEvent = [&](auto&, auto& event) { diary.note("event " + event); },
-                  .exited = [&](auto& id) { diary.note("exited " + id); }}});
+       .events = {.running = [&](auto& id) { journal.note("running " + id); },
+                  .changed = [&](auto&, auto& status) { journal.note("in " + *status.ConferenceId); },
+                  .appEvent = [&](auto&, auto& event) { journal.note("event " + event); },
+                  .exited = [&](auto& id) { journal.note("exited " + id); }}});
   std::shared_ptr<ZarCsEpClient> client;
   auto callbacks = heedless();
-  callbacks.startUpdates = [&] { diary.note("updates"); };
+  callbacks.startUpdates = [&] { journal.note("updates"); };
   callbacks.joinConf = [&](auto& command, auto& join) {
     ZarCsEpClientJoinConfResponse(*client, command, join.ConferenceId == "room");
   };
   callbacks.appMsg = [&](auto& command, auto& text) {
     ZarCsEpClientAppMsgResponse(*client, command, true, text + " too");
   };
-  callbacks.statusChanged = [&](auto status, auto) { diary.note(ZarCsEpClientStatusToString(status)); };
+  callbacks.statusChanged = [&](auto status, auto) { journal.note(ZarCsEpClientStatusToString(status)); };
   client = ZarCsEpClientConstruct({.epId = "ep", .network = {clock, tcp, info}}, callbacks);
   ZarCsEpClientChangeVmAddressSecure(*client, "manager", manager.address(), trusting);
   ZarCsEpClientStart(*client);
-  ASSERT_TRUE(diary.gets("updates") && diary.gets("running ep"));
+  ASSERT_TRUE(journal.getsExactly("updates") && journal.getsExactly("running ep"));
   EXPECT_EQ(ZarCsEpClientGetParticipantId(*client), manager.endpoint("ep")->participantId);
   EXPECT_THAT(*manager.endpoint("ep")->join.LocalAddress, testing::StartsWith("127.0.0.1:"));
   expectUsed(1);
 
   const auto expect = [&](const char* entry, ZarCsEmcpParserResponses::Response wanted) {
     return [=, this](const Message* answer) {
-      if (answer && answer->body == Message::Body(ZarCsEmcpParserResponses{wanted})) diary.note(entry);
+      if (answer && answer->body == Message::Body(ZarCsEmcpParserResponses{wanted})) journal.note(entry);
     };
   };
   manager.command("ep", ZarCsEmcpParserJoinConfCom{"room", "Room", false, "router"},
@@ -158,23 +138,23 @@ TEST_P(Routes, AnEndpointLivesItsLife) {
                   expect("replies", ZarCsEmcpParserAppMsgResp{{}, ZarBytes{'m', 'e', ' ', 't', 'o', 'o'}}));
   ZarCsEpClientSendEndpointChanged(*client, {.ConferenceId = "room"});
   ZarCsEpClientSendAppEvent(*client, "news",
-                            [&](bool, bool accepted) { diary.note(accepted ? "acknowledged" : "lost"); });
-  EXPECT_TRUE(diary.gets("joins") && diary.gets("replies") && diary.gets("in room") && diary.gets("event news") &&
-              diary.gets("acknowledged"));
+                            [&](bool, bool accepted) { journal.note(accepted ? "acknowledged" : "lost"); });
+  EXPECT_TRUE(journal.getsExactly("joins") && journal.getsExactly("replies") && journal.getsExactly("in room") &&
+              journal.getsExactly("event news") && journal.getsExactly("acknowledged"));
 
   // What is sent after a cut waits for the new connection, on which the endpoint needn't join again.
   ASSERT_TRUE(cutUntilLogged(manager, "reconnect delayed"));
   EXPECT_TRUE(ZarCsEpClientSendAppEvent(*client, "waited"));
   clock->advance(5s);
-  EXPECT_TRUE(diary.gets("event waited"));
+  EXPECT_TRUE(journal.getsExactly("event waited"));
   EXPECT_EQ(manager.endpoint("ep")->joins, 1);
   expectUsed(2);
 
   manager.forgetEndpoints();
   clock->advance(5s);
-  ASSERT_TRUE(diary.gets("updates", 2)) << "the heartbeat is told to rejoin";
+  ASSERT_TRUE(journal.getsExactly("updates", 2)) << "the heartbeat is told to rejoin";
   EXPECT_TRUE(ZarCsEpClientExit(*client));
-  EXPECT_TRUE(diary.gets("exited ep") && diary.gets("ZARCSEPCLIENT_Status_ExitAcked"));
+  EXPECT_TRUE(journal.getsExactly("exited ep") && journal.getsExactly("ZARCSEPCLIENT_Status_ExitAcked"));
   ZarCsEpClientStop(*client);
 }
 
@@ -202,18 +182,18 @@ TEST_P(Routes, TwoSignallingStacksTalk) {
   const auto caller = ZarScipSignalingStackGetEndpoint(*endpoint).create<Dialog>(
       ZarScipSignalingStackGetRemote(*endpoint, {"", "127.0.0.1", port, "TLS"}), "", "", clock);
   const auto note = [&](const ZarScipReply* reply, auto&&...) {
-    diary.note(reply ? std::to_string(reply->result) : "none");
+    journal.note(reply ? std::to_string(reply->result) : "none");
   };
   caller->sendCommand(ZarScipSessionInitiate{}, [&](const ZarScipReply* reply, auto&&...) {
     if (reply) caller->remoteId = *reply->dialogId.remote;
     note(reply);
   });
-  ASSERT_TRUE(diary.gets("200"));
+  ASSERT_TRUE(journal.getsExactly("200"));
   for (int i = 0; i < 50; ++i) {
     caller->sendCommand(ZarScipSessionUpdate{}, note);
     callee->sendCommand(ZarScipSessionUpdate{}, note);
   }
-  EXPECT_TRUE(diary.gets("200", 101));
+  EXPECT_TRUE(journal.getsExactly("200", 101));
   expectUsed(1);
   callee = nullptr;
 }
@@ -301,8 +281,8 @@ TEST_P(RelayRoutes, DatagramsKeepTheirAddressThroughACutAndASlowPing) {
   EXPECT_EQ(ZarTransportAddressFormat(peer.peers()[0]->connection->remoteAddress()),
             ZarTransportAddressFormat(socket->localAddress()));
   relay->refuse(true);
-  socket->open([&](int status) { diary.note("open " + std::to_string(status)); });
-  EXPECT_TRUE(diary.gets("open 0"));
+  socket->open([&](int status) { journal.note("open " + std::to_string(status)); });
+  EXPECT_TRUE(journal.getsExactly("open 0"));
   EXPECT_EQ(test::Caller(udp, "127.0.0.1", peer.port()).heard->outcome(), kZarCsReravEdazaUdpRefused);
 }
 

@@ -1,10 +1,9 @@
 // What the door's headers promise, whoever stands behind them.
 #include <gmock/gmock.h>
 
-#include <algorithm>
 #include <atomic>
-#include <mutex>
 
+#include "tests/kit/journal.h"
 #include "tests/kit/wait.h"
 #include "tests/zar/deriduzuviz/door/meeting.h"
 #include "zar/deriduzuviz/localdevices.h"
@@ -19,21 +18,7 @@ using Participant = std::shared_ptr<DarodParticipant>;
 constexpr auto kPatience = 60s;
 
 /// What the callbacks have said. They may outlast the test.
-struct Told {
-  void add(std::string line) {
-    const std::lock_guard guard(lock);
-    lines.push_back(std::move(line));
-  }
-  std::vector<std::string> all() {
-    const std::lock_guard guard(lock);
-    return lines;
-  }
-  bool await(const std::string& line, long times = 1) {
-    return test::waitFor([&] { return std::ranges::count(all(), line) >= times; }, kPatience);
-  }
-
-  std::mutex lock;
-  std::vector<std::string> lines;
+struct Told : test::Journal {
   std::shared_ptr<DarodLocalCamera> ownCamera;     ///< set before its line is added
   std::shared_ptr<DarodRemoteCamera> otherCamera;  ///< likewise
   std::atomic<int> frames = 0;
@@ -52,14 +37,14 @@ class Door : public testing::Test {
   }
 
   VirezIzidiziraConnectionEvents connectionEvents() const {
-    return {[told = told] { told->add("connected"); },
-            [told = told](auto why) { told->add("failed " + std::to_string(static_cast<int>(why))); },
-            [told = told](auto why) { told->add("disconnected " + std::to_string(static_cast<int>(why))); }};
+    return {[told = told] { told->note("connected"); },
+            [told = told](auto why) { told->note("failed " + std::to_string(static_cast<int>(why))); },
+            [told = told](auto why) { told->note("disconnected " + std::to_string(static_cast<int>(why))); }};
   }
 
   auto naming(std::string event) const {
     return [=, told = told](const Participant& who) {
-      told->add((DarodParticipantIsLocal(*who) ? "self" : DarodParticipantGetName(*who)) + event);
+      told->note((DarodParticipantIsLocal(*who) ? "self" : DarodParticipantGetName(*who)) + event);
     };
   }
 
@@ -71,17 +56,17 @@ class Door : public testing::Test {
 TEST_F(Door, AConnectorTakesOneConnectionAtATimeAndIsReadyAfterEachEnd) {
   EXPECT_FALSE(VirezIzidiziraDisconnect(*connector));
   ASSERT_TRUE(meeting->connectInVain(*connector, connectionEvents()));
-  ASSERT_TRUE(test::waitFor([&] { return !told->all().empty(); }, kPatience));
+  ASSERT_TRUE(test::waitFor([&] { return !told->lines().empty(); }, kPatience));
   for (int round = 1; round <= 2; ++round) {
     EXPECT_TRUE(VirezIzidiziraSetUDPTransport(*connector, true));
     ASSERT_TRUE(meeting->connect(*connector, connectionEvents()));
-    ASSERT_TRUE(told->await("connected", round));
+    ASSERT_TRUE(told->gets("connected", round));
     EXPECT_FALSE(meeting->connect(*connector, connectionEvents()));
     EXPECT_FALSE(VirezIzidiziraSetUDPTransport(*connector, false));
     ASSERT_TRUE(VirezIzidiziraDisconnect(*connector));
-    ASSERT_TRUE(told->await("disconnected 0", round));
+    ASSERT_TRUE(told->gets("disconnected 0", round));
   }
-  EXPECT_THAT(told->all(), ElementsAre("failed 0", "connected", "disconnected 0", "connected", "disconnected 0"));
+  EXPECT_THAT(told->lines(), ElementsAre("failed 0", "connected", "disconnected 0", "connected", "disconnected 0"));
 }
 
 TEST_F(Door, AnotherComesWithACameraWhosePicturesArriveAndGoesAfterIt) {
@@ -94,9 +79,9 @@ TEST_F(Door, AnotherComesWithACameraWhosePicturesArriveAndGoesAfterIt) {
                    },
                    [name = naming("'s camera removed")](const auto&, const Participant& who) { name(who); }});
   ASSERT_TRUE(meeting->connect(*connector, {[] {}, [](auto) {}, [](auto) {}}));
-  ASSERT_TRUE(told->await("self joined"));
+  ASSERT_TRUE(told->gets("self joined"));
   meeting->otherComes("Ada");
-  ASSERT_TRUE(told->await("Ada's camera added"));
+  ASSERT_TRUE(told->gets("Ada's camera added"));
 
   const auto count = [told = told](const auto&, const Participant&, const DarodVideoFrame& frame) {
     told->frames += DarodVideoFrameGetHeight(frame) == 180;
@@ -105,8 +90,8 @@ TEST_F(Door, AnotherComesWithACameraWhosePicturesArriveAndGoesAfterIt) {
   EXPECT_TRUE(test::waitFor([&] { return told->frames > 2; }, kPatience));
 
   meeting->otherGoes();
-  ASSERT_TRUE(told->await("Ada left"));
-  EXPECT_THAT(told->all(),
+  ASSERT_TRUE(told->gets("Ada left"));
+  EXPECT_THAT(told->lines(),
               ElementsAre("self joined", "Ada joined", "Ada's camera added", "Ada's camera removed", "Ada left"));
   EXPECT_NE(DarodRemoteCameraGetId(*told->otherCamera), "") << "a handle outlasts its device";
 }
@@ -115,21 +100,21 @@ TEST_F(Door, TheOwnCameraIsFoundSelectedAndSeenOutsideAMeeting) {
   VirezIzidiziraRegisterLocalCameraEventListener(
       *connector, {[told = told](const auto& camera) {
                      told->ownCamera = camera;
-                     told->add("added");
+                     told->note("added");
                    },
                    {},
-                   [told = told](const auto& camera) { told->add(camera ? "selected" : "none selected"); },
+                   [told = told](const auto& camera) { told->note(camera ? "selected" : "none selected"); },
                    {}});
-  ASSERT_TRUE(told->await("added"));
+  ASSERT_TRUE(told->gets("added"));
   ASSERT_TRUE(VirezIzidiziraSelectLocalCamera(*connector, told->ownCamera));
-  ASSERT_TRUE(told->await("selected"));
+  ASSERT_TRUE(told->gets("selected"));
 
   const auto count = [told = told](const auto&, const DarodVideoFrame&) { ++told->frames; };
   ASSERT_TRUE(VirezIzidiziraRegisterLocalCameraFrameListener(*connector, count, told->ownCamera, 320, 180, 200ms));
   EXPECT_TRUE(test::waitFor([&] { return told->frames > 2; }, kPatience));
 
   ASSERT_TRUE(VirezIzidiziraSelectLocalCamera(*connector, nullptr));
-  EXPECT_TRUE(test::waitFor([&] { return told->all().back() == "none selected"; }, kPatience));
+  EXPECT_TRUE(test::waitFor([&] { return told->lines().back() == "none selected"; }, kPatience));
 }
 
 }  // namespace

@@ -23,20 +23,6 @@ void removeFrom(std::map<std::string, Hardware>& all, const std::string& name, M
 
 }  // namespace
 
-void Journal::note(std::string line) {
-  const std::lock_guard guard(lock_);
-  lines_.push_back(std::move(line));
-}
-
-Lines Journal::take(std::size_t atLeast) {
-  waitFor([&] {
-    const std::lock_guard guard(lock_);
-    return lines_.size() >= atLeast;
-  });
-  const std::lock_guard guard(lock_);
-  return std::exchange(lines_, {});
-}
-
 Desk::Desk(DarodEndpointSetup setup) {
   managers.loopback = [sound = loopback] { return sound; };
   setup.managers = managers;

@@ -9,24 +9,11 @@
 
 #include "platform/synthetic/audio.h"
 #include "platform/synthetic/video.h"
+#include "tests/kit/journal.h"
 #include "tests/kit/manualclock.h"
 #include "zar/deriduzuviz/endpoint/endpoint.h"
 
 namespace test {
-
-using Lines = std::vector<std::string>;
-
-/// Lines from any thread.
-class Journal {
- public:
-  void note(std::string line);
-  /// Those since the last call; it waits for this many first.
-  Lines take(std::size_t atLeast = 0);
-
- private:
-  std::mutex lock_;
-  Lines lines_;
-};
 
 class Desk {
  public:

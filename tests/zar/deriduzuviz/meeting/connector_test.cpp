@@ -22,7 +22,7 @@ TEST_F(ConnectorTest, JoinsStepByStepAndLeavesTheSameWayBack) {
   EXPECT_FALSE(VirezIzidiziraSetUDPTransport(*connector, false));
   ASSERT_TRUE(VirezIzidiziraDisconnect(*connector));
   EXPECT_FALSE(VirezIzidiziraDisconnect(*connector));
-  ASSERT_TRUE(told.await(disconnected()));
+  ASSERT_TRUE(told.gets(disconnected()));
   settle();
 
   auto steps = script->requests.lines();
@@ -50,12 +50,12 @@ TEST_P(BrokenStepTest, EndsInOneFailureFromWhichTheNextJoinCanBeMade) {
     EXPECT_TRUE(connect("second"));
   }));
   if (reaction == Reaction::Ignore) {
-    ASSERT_TRUE(waitFor([&] { return script->wasAsked(GetParam().step); }));
+    ASSERT_THAT(script->requests.await(step), testing::StartsWith(step));
     advance((step == std::string("logIn") ? 45s : 180s) - 1ms);
     EXPECT_THAT(told.lines(), testing::IsEmpty());
     advance(1ms);
   }
-  ASSERT_TRUE(told.await("connected"));
+  ASSERT_TRUE(told.gets("connected"));
   settle();
   EXPECT_THAT(told.lines(), ElementsAre(failed(reason), "connected"));
   EXPECT_EQ(script->requests.count("join room of second"), 1);
@@ -111,7 +111,7 @@ TEST_F(ConnectorTest, WhatCanNeverWorkFailsWithoutAskingAnybody) {
 TEST_F(ConnectorTest, ASearchWithoutAnIdFindsNoRoom) {
   script->findsId = false;
   ASSERT_TRUE(connect());
-  ASSERT_TRUE(told.await(failed(Fail::MiscError)));
+  ASSERT_TRUE(told.gets(failed(Fail::MiscError)));
   EXPECT_EQ(script->requests.count("getProperties"), 0);
 }
 
@@ -137,7 +137,7 @@ TEST_F(ConnectorTest, WithSilentServersTheWatchdogLeavesAndLateAnswersReachNobod
     settle();
     EXPECT_EQ(told.lines(), before);
     ASSERT_TRUE(VirezIzidiziraDisconnect(*connector));
-    ASSERT_TRUE(told.await(disconnected(), 2 * round++));
+    ASSERT_TRUE(told.gets(disconnected(), 2 * round++));
   }
 }
 
@@ -164,7 +164,7 @@ TEST_F(ConnectorTest, AfterALossItSignsOutUnheardForTenSecondsAtMost) {
   join();
   script->set("logOut", Reaction::Ignore);
   script->room()->mediaDisabled(ZarRoomMediaDisableReason::MediaConnectionLost);
-  ASSERT_TRUE(told.await(disconnected(End::ConnectionLost)));
+  ASSERT_TRUE(told.gets(disconnected(End::ConnectionLost)));
   advance(9999ms);
   EXPECT_EQ(script->requests.count("logOut"), 1);
   EXPECT_EQ(script->requests.count("stop"), 0);
@@ -190,7 +190,7 @@ TEST_F(ConnectorTest, MediaIsProtectedAndTakesOnlyTheWaysThatAreAllowed) {
   EXPECT_TRUE(firstComponent().encryption);
   EXPECT_THAT(firstComponent().addresses, Not(testing::IsEmpty()));
   VirezIzidiziraDisconnect(*connector);
-  ASSERT_TRUE(told.await(disconnected()));
+  ASSERT_TRUE(told.gets(disconnected()));
 
   ASSERT_TRUE(VirezIzidiziraSetUDPTransport(*connector, false));
   ASSERT_TRUE(connect());
@@ -204,7 +204,7 @@ TEST_F(ConnectorTest, NothingOfOneConnectIsLeftForTheNext) {
   ASSERT_TRUE(VirezIzidiziraSetWebProxyAddressCredentials(*connector, "proxy", "pat", "pat's password"));
   ASSERT_TRUE(VirezIzidiziraConnectToRoomWithKey(*connector, "127.0.0.1", "ann", "ann's password", "the key", "the PIN",
                                                  events()));
-  ASSERT_TRUE(told.await("connected"));
+  ASSERT_TRUE(told.gets("connected"));
   const auto proxy = [&] {
     const auto& its = script->settings.webProxy;
     return std::tuple(its.host, its.port, its.user, its.password, script->settings.discoverWebProxy);
@@ -213,12 +213,12 @@ TEST_F(ConnectorTest, NothingOfOneConnectIsLeftForTheNext) {
   EXPECT_EQ(script->credentials.secret, "ann's password");
   EXPECT_EQ(script->requests.count("join room of the key with the PIN"), 1);
   VirezIzidiziraDisconnect(*connector);
-  ASSERT_TRUE(told.await(disconnected()));
+  ASSERT_TRUE(told.gets(disconnected()));
 
   ASSERT_TRUE(VirezIzidiziraSetWebProxyTransport(*connector, false));
   const std::string token = ZarBase64Encode(ZarAsBytes("the token"));
   ASSERT_TRUE(VirezIzidiziraConnectToRoomWithTokenAndId(*connector, "127.0.0.1", "ann", token, "7", "", events()));
-  ASSERT_TRUE(told.await("connected", 2));
+  ASSERT_TRUE(told.gets("connected", 2));
   EXPECT_EQ(proxy(), std::tuple("", 0, "", "", false));
   EXPECT_THAT(script->credentials.secret, HasSubstr(R"("authToken":"the token")"));
   EXPECT_EQ(script->requests.count("join 7"), 1);
@@ -247,7 +247,7 @@ class ReconnectionTest : public ScriptedConnector {
     advance(wait - 1ms);
     EXPECT_EQ(script->requests.count("getReflector"), routes);
     advance(1ms);
-    EXPECT_TRUE(script->requests.await("startMedia", before + 1));
+    EXPECT_TRUE(script->requests.gets("startMedia", before + 1));
     settle();
   }
 };
@@ -268,12 +268,12 @@ TEST_F(ReconnectionTest, ASuccessIsSilentAndABootIsFinal) {
   settle();
   script->user()->connectionStatusChanged(ZarConnectionStatus::NoCommunication);
   script->user()->connectionStatusChanged(ZarConnectionStatus::Connected);
-  ASSERT_TRUE(script->requests.await("startMedia", 4)) << "the portal is back, so it doesn't wait";
+  ASSERT_TRUE(script->requests.gets("startMedia", 4)) << "the portal is back, so it doesn't wait";
   settle();
   EXPECT_THAT(told.lines(), ElementsAre("connected"));
 
   script->room()->mediaDisabled(ZarRoomMediaDisableReason::Booted);
-  EXPECT_TRUE(told.await(disconnected(End::Terminated)));
+  EXPECT_TRUE(told.gets(disconnected(End::Terminated)));
 }
 
 TEST_F(ReconnectionTest, ItsOptionsHoldAtOnce) {
@@ -305,11 +305,11 @@ TEST_F(ConnectorTest, DroppedInItsOwnCallbackItTakesLeaveAndSaysNoMore) {
   own.onConnected = [&] {
     waitFor([&] { return mayDrop.load(); });
     connector = nullptr;
-    told.add("dropped");
+    told.note("dropped");
   };
   ASSERT_TRUE(VirezIzidiziraConnectToRoomAsGuest(*connector, "127.0.0.1", "Gus", "key", "", own));
   mayDrop = true;
-  ASSERT_TRUE(told.await("dropped"));
+  ASSERT_TRUE(told.gets("dropped"));
   EXPECT_THAT(script->requests.lines(), testing::IsSupersetOf({"stopMedia", "leave", "logOut", "stop"}));
   EXPECT_THAT(told.lines(), ElementsAre("dropped"));
 }
@@ -324,7 +324,7 @@ TEST_F(ConnectorTest, DroppedAtAnyMomentItSignsOutAndSaysNoMore) {
     }
     connector = nullptr;
     const auto before = told.lines();
-    ASSERT_TRUE(script->requests.await("stop", round));
+    ASSERT_TRUE(script->requests.gets("stop", round));
     EXPECT_EQ(told.lines(), before);
   }
   EXPECT_GE(script->requests.count("logOut"), told.count("connected"));

@@ -20,25 +20,25 @@ class RoomTest : public ScriptedConnector {
     setup.managers.cameras->list().add(std::make_shared<ZarSyntheticCamera>());
     DarodRoomEvents& room = setup.roomEvents.emplace();
     room.onConferenceHostStatusChanged = [this](const Participant& host, bool joined) {
-      heard.add((joined ? "host " : "no host ") + DarodParticipantGetId(*host));
+      heard.note((joined ? "host " : "no host ") + DarodParticipantGetId(*host));
     };
-    room.onRecorderInCall = [this](bool is) { heard.add(is ? "recorder" : "no recorder"); };
+    room.onRecorderInCall = [this](bool is) { heard.note(is ? "recorder" : "no recorder"); };
     room.onMessageReceived = [this](const Participant& sender, const ZarChatMessage& message) {
-      heard.add((sender ? DarodParticipantGetId(*sender) : "somebody") + ": " + message.text);
+      heard.note((sender ? DarodParticipantGetId(*sender) : "somebody") + ": " + message.text);
     };
     room.onConnectionPropertiesChanged = [this](const DarodRoomConnectionProperties& now) {
-      heard.add("properties " + now.roomName + (now.isRoomLocked ? " locked" : ""));
+      heard.note("properties " + now.roomName + (now.isRoomLocked ? " locked" : ""));
     };
   }
   ~RoomTest() override { connector = nullptr; }
 
   DarodParticipantEvents listener(Journal& journal) {
-    return {[&journal](const Participant& who) { journal.add("+" + DarodParticipantGetId(*who)); },
-            [&journal](const Participant& who) { journal.add("-" + DarodParticipantGetId(*who)); },
+    return {[&journal](const Participant& who) { journal.note("+" + DarodParticipantGetId(*who)); },
+            [&journal](const Participant& who) { journal.note("-" + DarodParticipantGetId(*who)); },
             [this](const std::vector<Participant>& selected) {
               std::string ids;
               for (const auto& who : selected) ids += DarodParticipantGetId(*who);
-              dynamic.add(ids);
+              dynamic.note(ids);
             }};
   }
 
@@ -57,10 +57,10 @@ class RoomTest : public ScriptedConnector {
   void selectCamera() {
     const auto select = [this](const auto& found) {
       VirezIzidiziraSelectLocalCamera(*connector, camera = found);
-      heard.add("camera");
+      heard.note("camera");
     };
     VirezIzidiziraRegisterLocalCameraEventListener(*connector, {select, {}, {}, {}});
-    ASSERT_TRUE(heard.await("camera"));
+    ASSERT_TRUE(heard.gets("camera"));
   }
   DarodRoom& room() { return *connector->core->attempt->room; }
   bool offersCamera() {
@@ -109,15 +109,15 @@ TEST_F(RoomTest, TheApplicationHearsOfPeopleButNotOfRecordersOrTheHidden) {
   leaves("B");
   for (const bool hidden : {false, true})
     script->room()->rosterChanged({}, {{.participantId = "H", .flags = {.hidden = hidden}}}, {});
-  ASSERT_TRUE(people.await("-H"));
+  ASSERT_TRUE(people.gets("-H"));
   EXPECT_THAT(people.lines(), ElementsAre("+me", "+A", "+B", "-B", "+H", "-H"));
 
   Journal later;
   VirezIzidiziraRegisterParticipantEventListener(*connector, listener(later));
   leaves("R");
-  ASSERT_TRUE(heard.await("no recorder"));
+  ASSERT_TRUE(heard.gets("no recorder"));
   VirezIzidiziraDisconnect(*connector);
-  ASSERT_TRUE(told.await(disconnected()));
+  ASSERT_TRUE(told.gets(disconnected()));
   EXPECT_THAT(later.lines(), ElementsAre("+A"));
   EXPECT_THAT(heard.lines(), ElementsAre("host B", "recorder", "no host B", "no recorder"));
 }
@@ -128,29 +128,29 @@ TEST_F(RoomTest, ARemoteCameraIsAskedForAtItsSizeAndRemovedBeforeTheEnd) {
                                                   {[this](const auto& camera, const auto&) {
                                                      EXPECT_TRUE(VirezIzidiziraRegisterRemoteCameraFrameListener(
                                                          *connector, [](auto&&...) {}, camera, 640, 360, 33ms));
-                                                     told.add("camera");
+                                                     told.note("camera");
                                                    },
-                                                   [this](const auto&, const auto&) { told.add("camera removed"); }});
+                                                   [this](const auto&, const auto&) { told.note("camera removed"); }});
   script->set("startMedia", Reaction::Ignore);
   ASSERT_TRUE(connect());
-  ASSERT_TRUE(script->requests.await("startMedia"));
+  ASSERT_TRUE(script->requests.gets("startMedia"));
   {
     const auto held = holdWorker();  // the camera overtakes the news that the media is there
     script->room()->mediaEnabled();
     comes("A", {}, true);
-    ASSERT_TRUE(told.await("camera"));
+    ASSERT_TRUE(told.gets("camera"));
   }
-  EXPECT_TRUE(script->requests.await("show camera A at 360"));
-  ASSERT_TRUE(told.await("connected"));
+  EXPECT_TRUE(script->requests.gets("show camera A at 360"));
+  ASSERT_TRUE(told.gets("connected"));
   VirezIzidiziraDisconnect(*connector);
-  ASSERT_TRUE(told.await(disconnected()));
+  ASSERT_TRUE(told.gets(disconnected()));
   EXPECT_THAT(told.lines(), ElementsAre("camera", "connected", "camera removed", disconnected()));
 }
 
 TEST_F(RoomTest, ACameraSelectedDuringTheJoinIsSentUntilAModeratorMutesIt) {
   script->set("startMedia", Reaction::Ignore);
   ASSERT_TRUE(connect());
-  ASSERT_TRUE(script->requests.await("startMedia"));
+  ASSERT_TRUE(script->requests.gets("startMedia"));
   selectCamera();
   script->room()->mediaEnabled();
   ASSERT_TRUE(waitFor([&] { return offersCamera(); }));
@@ -189,9 +189,7 @@ TEST_F(RoomTest, ASlotIsAskedForAgainOnlyAtAnotherSizeOrAfterItWasHidden) {
   for (const std::uint32_t height : {360, 270, 180}) wish(height);
   room().hideSlot(0);
   wish(225);
-  auto asked = script->requests.lines();
-  std::erase_if(asked, [](const auto& line) { return !line.starts_with("slot"); });
-  EXPECT_THAT(asked, ElementsAre("slot 0 at 360", "slot 0 at 180", "slot 0", "slot 0 at 225"));
+  EXPECT_THAT(script->requests.lines("slot"), ElementsAre("slot 0 at 360", "slot 0 at 180", "slot 0", "slot 0 at 225"));
 }
 
 TEST_F(RoomTest, ASoftMuteThatIsLiftedDuringAReconnectionIsOver) {
@@ -219,12 +217,12 @@ TEST_F(RoomTest, DroppedInAFramesCallbackTheConnectorStillTakesLeave) {
   const auto drop = [&](auto&&...) {
     if (!mayDrop.exchange(false)) return;
     connector = nullptr;
-    told.add("dropped");
+    told.note("dropped");
   };
   ASSERT_TRUE(VirezIzidiziraRegisterLocalCameraFrameListener(*connector, drop, camera, 640, 360, 33ms));
   mayDrop = true;
-  ASSERT_TRUE(told.await("dropped"));
-  for (const char* step : {"leave", "logOut", "stop"}) EXPECT_TRUE(script->requests.await(step));
+  ASSERT_TRUE(told.gets("dropped"));
+  for (const char* step : {"leave", "logOut", "stop"}) EXPECT_TRUE(script->requests.gets(step));
 }
 
 TEST_F(RoomTest, TheLobbySendsNoCameraAndOnlyThePresenterShares) {
@@ -260,7 +258,7 @@ TEST_F(RoomTest, TheLobbySendsNoCameraAndOnlyThePresenterShares) {
   VirezIzidiziraSelectVirtualSourceWindowShare(*connector, nullptr);
   present("A");
   VirezIzidiziraDisconnect(*connector);
-  ASSERT_TRUE(told.await(disconnected()));
+  ASSERT_TRUE(told.gets(disconnected()));
   EXPECT_TRUE(VirezIzidiziraSelectVirtualSourceWindowShare(*connector, board)) << "the lecture is over";
 }
 
@@ -279,7 +277,7 @@ TEST_F(RoomTest, TheModeForAPoorLinkEndsWithItsOptionAndWithTheMeeting) {
   EXPECT_EQ(script->requests.count("audio 3"), 2);
   beginMode();
   VirezIzidiziraDisconnect(*connector);
-  ASSERT_TRUE(told.await(disconnected()));
+  ASSERT_TRUE(told.gets(disconnected()));
   EXPECT_EQ(script->requests.count("audio 3"), 3);
 }
 
@@ -288,7 +286,7 @@ TEST_F(RoomTest, ChatComesWithItsSenderUnlessItIsFilteredOut) {
   comes("A");
   for (const auto& [sender, text] : {std::pair("A", "hello"), std::pair("A", "msgClass:OTHER"), std::pair("Z", "bye")})
     script->room()->chatMessage({.sender = {.id = sender}, .text = text});
-  ASSERT_TRUE(heard.await("somebody: bye"));
+  ASSERT_TRUE(heard.gets("somebody: bye"));
   EXPECT_THAT(heard.lines(), ElementsAre("A: hello", "somebody: bye"));
 }
 

@@ -88,7 +88,7 @@ class Service : public Interface {
     listener_ = listener;
     if (!listener.expired()) script_->userListener = listener;
   }
-  void stop() override { script_->requests.add("stop"); }
+  void stop() override { script_->requests.note("stop"); }
 
   ZarLogInStart logIn() override {
     const auto user = listener_.lock();
@@ -159,7 +159,7 @@ class XmppService final : public Service<VorizUzavXmppService> {
       const std::lock_guard guard(script_->lock);
       script_->statistics = text;
     }
-    script_->requests.add(name + " for " + reflector.conferenceId);
+    script_->requests.note(name + " for " + reflector.conferenceId);
   }
 };
 
@@ -180,41 +180,19 @@ void drain(DarodWorker& worker) {
 
 }  // namespace
 
-void Journal::add(std::string line) {
-  const std::lock_guard guard(lock_);
-  lines_.push_back(std::move(line));
-}
-
-std::vector<std::string> Journal::lines() const {
-  const std::lock_guard guard(lock_);
-  return lines_;
-}
-
-long Journal::count(const std::string& line) const { return std::ranges::count(lines(), line); }
-
-bool Journal::await(const std::string& line, long times) const {
-  if (waitFor([&] { return count(line) >= times; }, std::chrono::seconds(30))) return true;
-  ADD_FAILURE() << "no \"" << line << "\" in " << testing::PrintToString(lines());
-  return false;
-}
-
 bool Script::play(const std::string& request, const std::function<void()>& succeed, const std::function<void()>& fail) {
   std::unique_lock guard(lock);
   const Reaction reaction = reactions[request.substr(0, request.find(' '))];
   guard.unlock();
   if (reaction == Reaction::Succeed) succeed();
   if (reaction == Reaction::Fail) fail();
-  requests.add(request);
+  requests.note(request);
   return reaction != Reaction::Refuse;
 }
 
 void Script::set(const std::string& step, Reaction reaction) {
   const std::lock_guard guard(lock);
   reactions[step] = reaction;
-}
-
-bool Script::wasAsked(const std::string& step) const {
-  return std::ranges::any_of(requests.lines(), [&](const auto& line) { return line.starts_with(step); });
 }
 
 std::shared_ptr<ZarRoomMembershipListener> Script::room() {
@@ -247,10 +225,10 @@ void ScriptedConnector::construct() { connector = VirezIzidiziraConstruct(setup)
 
 VirezIzidiziraConnectionEvents ScriptedConnector::events(std::function<void()> atEnd) {
   const auto end = [this, atEnd](std::string line) {
-    told.add(std::move(line));
+    told.note(std::move(line));
     if (atEnd) atEnd();
   };
-  return {[this] { told.add("connected"); }, [end](auto reason) { end(failed(reason)); },
+  return {[this] { told.note("connected"); }, [end](auto reason) { end(failed(reason)); },
           [end](auto reason) { end(disconnected(reason)); }};
 }
 
@@ -263,7 +241,7 @@ bool ScriptedConnector::connect(const std::string& key, std::function<void()> at
 void ScriptedConnector::join() {
   const long before = told.count("connected");
   ASSERT_TRUE(connect());
-  ASSERT_TRUE(told.await("connected", before + 1));
+  ASSERT_TRUE(told.gets("connected", before + 1));
 }
 
 // A task may post another; no chain here is longer than this.

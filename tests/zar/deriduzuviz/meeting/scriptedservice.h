@@ -8,6 +8,7 @@
 #include <mutex>
 
 #include "tests/kit/files.h"
+#include "tests/kit/journal.h"
 #include "tests/kit/manualclock.h"
 #include "tests/kit/wait.h"
 #include "zar/deriduzuviz/meeting/setup.h"
@@ -15,19 +16,6 @@
 #include "zar/xmpp/props.xsd.h"
 
 namespace test {
-
-/// Texts from several threads, in their order.
-class Journal {
- public:
-  void add(std::string line);
-  std::vector<std::string> lines() const;
-  long count(const std::string& line) const;
-  [[nodiscard]] bool await(const std::string& line, long times = 1) const;
-
- private:
-  mutable std::mutex lock_;
-  std::vector<std::string> lines_;
-};
 
 /// An answer comes from within the request.
 enum class Reaction { Succeed, Fail, Refuse, Ignore };
@@ -38,7 +26,6 @@ struct Script {
   /// "getReflector", "startMedia", "stopMedia", "leave", "logOut".
   bool play(const std::string& request, const std::function<void()>& succeed, const std::function<void()>& fail = {});
   void set(const std::string& step, Reaction reaction);
-  bool wasAsked(const std::string& step) const;
 
   /// What the latest membership, and the latest service, tell.
   std::shared_ptr<ZarRoomMembershipListener> room();

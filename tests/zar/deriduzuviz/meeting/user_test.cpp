@@ -98,17 +98,17 @@ TEST_F(UserTest, TheFasterReflectorGivesTheLocationAndTheRoomWaitsForItsService)
 
   EXPECT_THAT(told.lines(), testing::IsEmpty());
   script->roomServiceAppeared("muc.test");
-  ASSERT_TRUE(told.await("connected"));
+  ASSERT_TRUE(told.gets("connected"));
   EXPECT_EQ(script->requests.count("join lounge_acme@muc.test"), 1);
 }
 
 TEST_F(UserTest, ABrokenListOnlyCostsTheLocation) {
   script->set("logIn", Reaction::Ignore);
   connectWithToken("{");
-  ASSERT_TRUE(script->requests.await("logIn"));
+  ASSERT_TRUE(script->requests.gets("logIn"));
   script->roomServiceAppeared("muc.test");
   script->user()->logInCompleted(ZarLogInResult::Ok, {});
-  ASSERT_TRUE(told.await("connected"));
+  ASSERT_TRUE(told.gets("connected"));
   EXPECT_FALSE(script->component);
   EXPECT_EQ(script->requests.count("createRoom lounge_acme"), 1);
 }
@@ -133,7 +133,7 @@ TEST_F(UserTest, StatisticsGoToTheServerEveryTenSecondsCompressed) {
   setup.services.byScheme[kVorizUzavPortalScheme] = setup.services.byScheme[kVorizUzavXmppScheme];
   join();
   const std::string upload = "client_stats_compressed for conference";
-  ASSERT_TRUE(script->requests.await(upload));
+  ASSERT_TRUE(script->requests.gets(upload));
   const ZarBytes packed = ZarBase64Decode(script->statistics).value();
   ZarBytes text(1 << 20);
   uLongf size = text.size();
@@ -141,7 +141,7 @@ TEST_F(UserTest, StatisticsGoToTheServerEveryTenSecondsCompressed) {
   EXPECT_THAT(std::string(ZarAsText(text).substr(0, size)),
               AllOf(HasSubstr(R"("conferenceId":"conference")"), testing::EndsWith(std::string("}\0", 2))));
   advance(10s);
-  EXPECT_TRUE(script->requests.await(upload, 2));
+  EXPECT_TRUE(script->requests.gets(upload, 2));
 }
 
 TEST_F(UserTest, UsageEventsReachTheCollectorEscaped) {

@@ -376,7 +376,7 @@ TEST_F(InRoom, AFirstGenerationCameraThatCameBeforeItsParticipantIsNudgedByAStar
   ASSERT_TRUE(camera && camera->firstGeneration && camera->parameters.at("zoom").contains("nudge"));
 
   // Both generations reach the listener as a nudge: only the log tells them apart.
-  const auto log = std::make_shared<Diary>();
+  const auto log = std::make_shared<Journal>();
   const auto consumer =
       ZarLogConsumerConstruct("info@ZarCsConfClient", [log](const ZarLogRecord& record) { log->note(record.message); });
   EXPECT_TRUE(ann.membership->controlCamera(bob.userId, "old", {.commands = {ZarXmppFeccNudge{"tilt", -2}}}));

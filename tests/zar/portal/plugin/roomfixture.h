@@ -29,7 +29,7 @@ inline std::string listOf(const Texts& texts) {
 }
 
 /// What a service and its membership tell.
-class Ears : public Diary, public ZarSignalingListener, public ZarRoomMembershipListener {
+class Ears : public Journal, public ZarSignalingListener, public ZarRoomMembershipListener {
  public:
   /// The latest of each.
   struct Known {
@@ -251,7 +251,7 @@ class RoomTest : public PortalTest {
   std::atomic<ZarCmcpResult> admission = ZarCmcpResult::Ok;
   std::atomic<int> sessions = 0;
   std::atomic<int> silentSession = -1;  ///< the router says nothing in the session of this number, counted from 0
-  Diary wishes;                         ///< what the router is asked to send
+  Journal wishes;                       ///< what the router is asked to send
   loopback::Relay relay{tls};
   loopback::Router router{
       {.addresses = {{ZarCsTlsTransportConstruct(ZarTcpTransportConstruct(ZarSocketEngineConstruct(1))), "127.0.0.1", 0,

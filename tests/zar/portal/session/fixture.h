@@ -8,6 +8,7 @@
 #include <mutex>
 
 #include "loopback/conferenceportal/conferenceportal.h"
+#include "tests/kit/journal.h"
 #include "tests/kit/manualclock.h"
 #include "tests/kit/wait.h"
 #include "zar/portal/directory.h"
@@ -31,44 +32,8 @@ bool eventually(Condition condition) {
 
 std::string numberOf(auto value) { return std::to_string(static_cast<int>(value)); }
 
-/// What happened, as lines in order.
-class Diary {
- public:
-  void note(const std::string& line) {
-    std::function<void(const std::string&)> react;
-    {
-      const std::lock_guard guard(lock_);
-      lines_.push_back(line);
-      react = react_;
-    }
-    if (react) react(line);
-  }
-  /// Within the callback that makes the line.
-  void onEach(std::function<void(const std::string&)> react) {
-    const std::lock_guard guard(lock_);
-    react_ = std::move(react);
-  }
-  Texts lines(const std::string& prefix = {}) const {
-    const std::lock_guard guard(lock_);
-    Texts found;
-    std::ranges::copy_if(lines_, std::back_inserter(found), [&](const auto& line) { return line.starts_with(prefix); });
-    return found;
-  }
-  /// The nth line that begins so, once it is there.
-  std::string await(const std::string& prefix, std::size_t nth = 1) const {
-    return eventually([&] { return lines(prefix).size() >= nth; })
-               ? lines(prefix)[nth - 1]
-               : "no " + prefix + " among " + testing::PrintToString(lines());
-  }
-
- private:
-  mutable std::mutex lock_;
-  Texts lines_;
-  std::function<void(const std::string&)> react_;
-};
-
 /// The other members may be read once the line that goes with them is there.
-struct Heard : Diary, ZarPortalSessionListener, ZarPortalRoomListener {
+struct Heard : Journal, ZarPortalSessionListener, ZarPortalRoomListener {
   void loginResult(Status status, const ZarProperties& given) override {
     capabilities = given;
     note("login " + numberOf(status));

@@ -153,7 +153,7 @@ TEST(Logins, AGatewaySignsInAndJoinsInJson) {
 }
 
 TEST(Logins, EachBrokenStepGivesOneResultAndNoSecretIsLogged) {
-  Diary log;
+  Journal log;
   const auto consumer = ZarLogConsumerConstruct("leave", [&](const ZarLogRecord& record) { log.note(record.message); });
   using Break = std::function<void(PortalTest&)>;
   const auto with = [](const char* action, loopback::Answer fixed) -> Break {
@@ -283,7 +283,7 @@ TEST_F(Login, FollowsARedirectOnlyToTheSameHostAndNeverOutOfTls) {
 TEST(Logins, ABindThatDoesNotComeEndsAfterThirtySeconds) {
   for (const auto& [bind, ending] : {std::pair{Bind::Never, "lost 13"}, {Bind::Unacknowledged, "login 1023"}}) {
     PortalTest t;
-    Diary log;
+    Journal log;
     t.portal.change([bind = bind](auto& conduct) { conduct.bind = bind; });
     const auto consumer =
         ZarLogConsumerConstruct("info", [&](const ZarLogRecord& record) { log.note(record.message); });

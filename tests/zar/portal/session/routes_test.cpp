@@ -108,7 +108,7 @@ TEST_F(Routes, BehindAProxyManagerAndRouterAreReachedThroughTheRelay) {
   ZarPortalSessionStartSignalingConnection(*session);
   ASSERT_EQ(heard->await("signalling"), "signalling PROXY-SIG");
 
-  struct Receiver : ZarReceiver, Diary {
+  struct Receiver : ZarReceiver, Journal {
     void connected(int status) override { note("connected " + numberOf(status)); }
     void received(std::string_view) override {}
     void closed(int) override {}
@@ -209,7 +209,7 @@ TEST(Stopping, WorksInsideEveryCallback) {
   for (const std::string step : {"connectivity", "token", "login", "joined", "router", "signalling", "alert"}) {
     SCOPED_TRACE(step);
     PortalTest t;
-    Diary stopped;
+    Journal stopped;
     t.construct();
     t.heard->onEach([&, session = std::weak_ptr(t.session)](const std::string& line) {
       const auto alive = session.lock();

@@ -10,7 +10,7 @@ using testing::ElementsAre;
 using testing::IsEmpty;
 using Condition = ZarXmppAdvancedSearchFieldType;
 
-struct Told : Diary, ZarSignalingListener {
+struct Told : Journal, ZarSignalingListener {
   void logInCompleted(ZarLogInResult result, const ZarProperties&) override { note("in " + numberOf(result)); }
   void logOutCompleted(ZarLogOutReason reason) override { note("out " + numberOf(reason)); }
   void responseReceived(const ZarProperties& response) override { note("response " + response.at("Result.URL")); }
