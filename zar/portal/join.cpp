@@ -77,12 +77,17 @@ Command joinCommand(std::uint64_t number, std::string roomId, ZarSecretText pin,
 
 // ---- the way to the router
 
+/// No message names the port of a router's relay: it is the well-known one. A service on this machine has no right to
+/// that port, so there the relay that the portal has named serves the router too. A web proxy maps ports by itself.
+std::uint16_t relayPortOfRouter(Locked& s, Route route, const std::string& host) {
+  const bool isHere = route == Route::ReravEdaza && ZarHostIsLoopback(host) && s->user.relay.host == host;
+  return isHere ? s->user.relay.port : s.session.settings.routerRelayPort;
+}
+
 ZarCsProxyInfo pathToRouter(Locked& s, Route route) {
   const auto& host = s->call.router->request.router.host;
-  // A service on this machine runs without the right to the well-known port; the portal's relay is its router's too.
-  const bool sharesRelay = route == Route::ReravEdaza && ZarHostIsLoopback(host) && s->user.relay.host == host;
   const ZarCsProxyServer relay{.host = host,
-                               .port = sharesRelay ? s->user.relay.port : s.session.settings.routerRelayPort,
+                               .port = relayPortOfRouter(s, route, host),
                                .useTls = s->user.manager.relayUsesTls.value_or(true),
                                .authorityFile = s.session.settings.authorityFile,
                                .authorityText = s.session.settings.authorityText};

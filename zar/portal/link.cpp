@@ -247,7 +247,9 @@ void recheckDirectRoute(Locked& s) {
       return;
     }
     ZAR_PORTAL_LOG(Info, "Recheck route to VM for direct connection succeeded. Will switch current route to direct");
-    later->link.restartsAfterCall = ZarPortalSessionStateIsInCall(later->state);
+    // A login that is bound waits for no link any more: it would succeed without one, and the join after it fail.
+    later->link.restartsAfterCall =
+        ZarPortalSessionStateIsInCall(later->state) || later->phase == LoginPhase::Finishing;
     if (!later->link.restartsAfterCall) restartLink(later, RestartReason::DirectRouteFound);
   });
 }

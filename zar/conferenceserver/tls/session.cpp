@@ -188,7 +188,7 @@ ZarLayerStep ZarCsTlsSession::handshake() {
   if (error == SSL_ERROR_WANT_READ) return {};
   // A cipher list that admits anonymous suites must not let a server go without proving who it is.
   const bool isAnonymous =
-      result == 1 && hostName_ && !SSL_get0_peer_certificate(ssl) && context_->preSharedKey.empty();
+      result == 1 && hostName_ && SSL_CIPHER_get_auth_nid(SSL_get_current_cipher(ssl)) == NID_auth_null;
   if (isAnonymous || verifyResult() == X509_V_ERR_HOSTNAME_MISMATCH) {
     ERR_clear_error();
     ZAR_LOG(ZarCsTlsLog, Warning,

@@ -13,7 +13,14 @@ using Scheme = ZarCsWebProxyScheme;
 namespace {
 
 constexpr std::size_t kLongestResponse = 65536;
-constexpr std::string_view kStart = "HTTP", kLineEnd = "\r\n", kBlanks = " \t", kDemand = "Proxy-Authenticate";
+constexpr std::string_view kLineEnd = "\r\n", kBlanks = " \t", kDemand = "Proxy-Authenticate";
+
+// '#' is a digit. The bare word isn't enough: the error page of the response before may hold it.
+constexpr std::string_view kStart = "HTTP/#.# ";
+
+bool fitsStart(std::size_t at, char letter) {
+  return kStart[at] == '#' ? letter >= '0' && letter <= '9' : letter == kStart[at];
+}
 
 bool startsLike(std::string_view text, std::string_view start) {
   return text.size() >= start.size() && strncasecmp(text.data(), start.data(), start.size()) == 0;
@@ -86,7 +93,7 @@ auto ZarCsWebProxyResponseReader::feed(std::string_view& data) -> Result {
     if (++examined_ > kLongestResponse) return Result::TooLong;
     head_ += data.front();
     data.remove_prefix(1);
-    if (head_.size() <= kStart.size() && !kStart.starts_with(head_)) head_.clear();
+    if (head_.size() <= kStart.size() && !fitsStart(head_.size() - 1, head_.back())) head_.clear();
     if (head_.ends_with("\r\n\r\n")) return Result::Complete;
   }
   return Result::NeedsMore;

@@ -12,8 +12,8 @@ enum class ZarCsWebProxyScheme { None = 1, Basic, Ntlm, Negotiate };
 /// "Basic", "NTLM", "Negotiate".
 std::string_view ZarCsWebProxySchemeGetWord(ZarCsWebProxyScheme scheme);
 
-/// Finds the head of one response in the bytes as they come. Whatever precedes "HTTP" is dropped, and with it the body
-/// of the response before.
+/// Finds the head of one response in the bytes as they come. Whatever precedes its status line is dropped, and with it
+/// the body of the response before.
 class ZarCsWebProxyResponseReader {
  public:
   enum class Result { NeedsMore, Complete, TooLong };

@@ -49,6 +49,9 @@ TEST_F(TlsPeers, WeAreTheClient) {
         Case{joined(key, {"-nocert", "-tls1_2", "-psk_hint", "other"}), withKey, kZarCsTlsHandshakeFailed},
         Case{{"-nocert", "-tls1_2", "-cipher", "aNULL:@SECLEVEL=0"},
              {.cipherList = "aNULL:@SECLEVEL=0"},
+             kZarCsTlsHostNameMismatch},
+        Case{{"-nocert", "-tls1_2", "-cipher", "aNULL:@SECLEVEL=0"},
+             {.cipherList = "PSK+AES:aNULL:@SECLEVEL=0", .preSharedKey = withKey.preSharedKey, .pskIdentity = "me"},
              kZarCsTlsHostNameMismatch}}) {
     SCOPED_TRACE(testing::PrintToString(c.options));
     const auto port = test::freePort();
@@ -61,6 +64,11 @@ TEST_F(TlsPeers, WeAreTheClient) {
     EXPECT_TRUE(says(server, "ours"));
     server.write("theirs\n");
     EXPECT_TRUE(caller.heard->hears("theirs"));
+    if (std::ranges::count(c.options, "-tls1_2") == 0) continue;
+    server.write("r\n");  // renegotiate
+    ASSERT_TRUE(says(server, "SSL_do_handshake -> 1"));
+    caller.connection->send("ours again\n");
+    EXPECT_TRUE(says(server, "ours again"));
   }
 }
 

@@ -63,6 +63,8 @@ std::string demand(const std::vector<std::string>& schemes, const std::string& b
 }
 
 const std::string kOpen = "HTTP/1.0 200 Connection established\r\n\r\nbehind";
+const std::string kErrorPage =
+    "<h1>HTTP 407</h1><a href=\"mailto:admin?body=HTTP%20Request\">Ask</a><pre>CONNECT / HTTP/1.0\r\n\r\n</pre>\n";
 const std::string kChallenge = ZarBase64Encode(
     ZarAsBytes("NTLMSSP\0\2\0\0\0"s + std::string(10, '\0') + "\x08\0challeng"s + std::string(16, '\0')));
 const std::string kBasic = "new Basic dXNlcjpzZWNyZXQ=", kNtlm1 = "new NTLM TlRMTVNTUAAB", kNtlm3 = "NTLM TlRMTVNTUAAD";
@@ -90,7 +92,7 @@ TEST(WebProxy, AnswersEveryKindOfProxy) {
       {"NTLM, with a body",
        kLogin,
        {{"new -", demand({"Negotiate", "NTLM"})},
-        {kNtlm1, demand({"NTLM " + kChallenge}, "<p>Log in</p>")},
+        {kNtlm1, demand({"NTLM " + kChallenge}, kErrorPage)},
         {kNtlm3, kOpen}},
        0},
       {"Negotiate",

@@ -1,8 +1,10 @@
 #include <thread>
 
 #include "base/tls/trust.h"
+#include "base/zarnet/sockets.h"
 #include "loopback/forwardproxy.h"
 #include "loopback/relay/relay.h"
+#include "tests/kit/recordingreceiver.h"
 #include "tests/zar/portal/session/fixture.h"
 #include "zar/conferenceserver/tls/tlstransport.h"
 
@@ -11,25 +13,6 @@ namespace {
 
 using testing::ElementsAre;
 using testing::IsEmpty;
-
-struct Routes : PortalTest {
-  Routes() { ovra5::tls::trustAlso(portal.authorityFile()); }  // the leg to a relay has no authority of its own
-  ~Routes() override {
-    session = nullptr;
-    ovra5::tls::trustAlso("");
-  }
-  void offerRelay(std::uint16_t managerPort = 0) {
-    portal.change([&](auto& conduct) {
-      conduct.relayAddress = "127.0.0.1:" + std::to_string(relay.port());
-      if (managerPort)
-        conduct.managerAddress = "manager@127.0.0.1:" + std::to_string(managerPort) + ";transport=TLS&relayTLS=true";
-    });
-  }
-
-  loopback::Relay relay{ZarCsTlsSettings{.certificateFile = portal.certificate().certificateFile,
-                                         .privateKeyFile = portal.certificate().keyFile}};
-  loopback::ForwardProxy proxy;
-};
 
 /// TCP on which connections to one port go elsewhere.
 class Detour : public ZarTransport {
@@ -62,6 +45,42 @@ class Detour : public ZarTransport {
   std::shared_ptr<ZarTransport> lower_;
   std::uint16_t from_;
   std::shared_ptr<std::atomic<std::uint16_t>> to_;
+};
+
+struct Routes : PortalTest {
+  Routes() { ovra5::tls::trustAlso(portal.authorityFile()); }  // the leg to a relay has no authority of its own
+  ~Routes() override {
+    session = nullptr;
+    ovra5::tls::trustAlso("");
+  }
+  void offerRelay(std::uint16_t managerPort = 0) {
+    portal.change([&](auto& conduct) {
+      conduct.relayAddress = "127.0.0.1:" + std::to_string(relay.port());
+      if (managerPort)
+        conduct.managerAddress = "manager@127.0.0.1:" + std::to_string(managerPort) + ";transport=TLS&relayTLS=true";
+    });
+  }
+  /// Begins a login whose direct connections lead to the port in `direct`, and waits for the first of them.
+  void startLogInBehindFirewall() {
+    settings.system.tcp =
+        std::make_shared<Detour>(ZarTcpTransportConstruct(ZarSocketEngineConstruct()), portal.manager().port(), direct);
+    session = nullptr;
+    startLogIn();
+    ASSERT_TRUE(eventually([&] { return blackHole.accepted() == 1; }));
+  }
+
+  const ZarCsTlsSettings serving{.certificateFile = portal.certificate().certificateFile,
+                                 .privateKeyFile = portal.certificate().keyFile};
+  loopback::Relay relay{serving};
+  loopback::ForwardProxy proxy;
+  /// Accepts and says nothing, as a firewall that drops packets does.
+  const loopback::Listener blackHole{[](int socket) {
+    for (char byte; read(socket, &byte, 1) > 0;) {
+    }
+    close(socket);
+  }};
+  const std::shared_ptr<std::atomic<std::uint16_t>> direct =
+      std::make_shared<std::atomic<std::uint16_t>>(blackHole.port());
 };
 
 TEST_F(Routes, AProxyThatWantsCredentialsGetsThemForPortalAndManager) {
@@ -127,24 +146,69 @@ TEST_F(Routes, TheRelayIsTakenOnlyWhenTheManagerDoesNotAnswerDirectly) {
   offerRelay();
   signIn();
   EXPECT_EQ(relay.counts().tunnels, 0);
+  enter();
+  EXPECT_EQ(heard->reflector.relay->port, relay.port()) << "on this machine it is the router's relay too";
 
-  // A port that accepts and says nothing, as a firewall that drops packets does.
-  const loopback::Listener blackHole([](int socket) {
-    for (char byte; read(socket, &byte, 1) > 0;) {
-    }
-    close(socket);
-  });
-  const auto direct = std::make_shared<std::atomic<std::uint16_t>>(blackHole.port());
-  settings.system.tcp =
-      std::make_shared<Detour>(ZarPortalSessionGetSettings(*session).system.tcp, portal.manager().port(), direct);
-  session = nullptr;
-  startLogIn();
-  ASSERT_TRUE(eventually([&] { return blackHole.accepted() == 1; }));
+  startLogInBehindFirewall();
   EXPECT_EQ(relay.counts().tunnels, 0);
   clock->runOut(15s);
   EXPECT_EQ(heard->await("login", 2), "login 200");
   EXPECT_EQ(relay.counts().tunnels, 1);
   EXPECT_TRUE(eventually([&] { return blackHole.accepted() == 2; })) << "silence may pass, so it asks once more";
+}
+
+TEST(DirectRoute, IsTakenWhenItComesBackButNotUnderALoginOrACall) {
+  enum Moment { kBeforeBinding, kAtTheEndOfTheLogin, kWhileIdle, kInACall };
+  for (const Moment moment : {kBeforeBinding, kAtTheEndOfTheLogin, kWhileIdle, kInACall}) {
+    SCOPED_TRACE(moment);
+    const StackLog log;
+    std::atomic<bool> isAsked = false, mayAnswer = false, mayRestart = false;
+    Routes t;
+    t.settings.system.resolveHost = [&](auto&) { return eventually([&] { return mayRestart.load(); }) ? "" : "held"; };
+    const auto joins = [&] { return t.portal.manager().endpoint(kEndpoint).value().joins; };
+    const auto binds = [&](auto how) { t.portal.change([&](auto& conduct) { conduct.bind = how; }); };
+    const auto usually = ConferencePortal::Conduct().bind;
+    // Answers the second check in the manager's place, once the moment has come.
+    const loopback::EndpointManager doorman({.tls = t.serving, .events = {.heard = [&](auto&) {
+                                                                 isAsked = true;
+                                                                 eventually([&] { return mayAnswer.load(); });
+                                                               }}});
+    t.offerRelay();
+    if (moment == kBeforeBinding) binds(ConferencePortal::Conduct::Bind::Never);
+    if (moment == kAtTheEndOfTheLogin) t.hold("myAccount");
+    t.startLogInBehindFirewall();
+    *t.direct = doorman.port();
+    t.clock->runOut(8s);
+    ASSERT_TRUE(eventually([&] { return isAsked.load(); }));
+    if (moment >= kAtTheEndOfTheLogin) {
+      ASSERT_TRUE(eventually([&] { return t.countOf("myAccount") == 1; }));
+    }
+    if (moment >= kWhileIdle) {
+      ASSERT_EQ(t.heard->await("login"), "login 200");
+    }
+    if (moment == kInACall) t.enter();
+
+    *t.direct = t.portal.manager().port();
+    mayAnswer = true;
+    ASSERT_TRUE(eventually([&] { return log.text().find("Will switch current route") != std::string::npos; }));
+    binds(usually);
+    mayRestart = true;
+    if (moment == kAtTheEndOfTheLogin) {
+      ASSERT_EQ(t.state(), State::Active) << "who hears that the login has succeeded joins at once";
+      t.release();
+    }
+    ASSERT_EQ(t.heard->await("login"), "login 200");
+    if (moment == kAtTheEndOfTheLogin) t.enter();
+    if (moment == kAtTheEndOfTheLogin || moment == kInACall) {
+      EXPECT_EQ(joins(), 1);
+      EXPECT_TRUE(ZarPortalSessionLeave(*t.session));
+    }
+    ASSERT_TRUE(eventually([&] { return joins() == 2 && t.state() == State::Active; }));
+    t.relay.cut();
+    t.enter();
+    EXPECT_EQ(t.relay.counts().tunnels, 1);
+    EXPECT_THAT(t.heard->lines("lost"), IsEmpty());
+  }
 }
 
 TEST_F(Routes, EachServerHasADiscoveryOfItsOwnWhichEndsAfterTwentySeconds) {
