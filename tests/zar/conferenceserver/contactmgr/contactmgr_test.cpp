@@ -83,6 +83,18 @@ TEST_F(Connections, AreRefusedOrDeletedWithoutACallback) {
   EXPECT_THAT(told, ElementsAre("established", "unframed"));
 }
 
+TEST_F(Connections, DeliverNothingBehindTheMessageThatDeletesThem) {
+  const auto manager = ZarCsConnMgrConstruct({clock, tcp});
+  ZarCsConnMgrStart(*manager);
+  ZarCsConnMgrEstablishConn(*manager, {"host:1"}, {.msgReceived = [&](auto& connection, std::string_view message) {
+    told.emplace_back(message);
+    ZarCsConnMgrDeleteConn(*manager, connection);
+  }});
+  stream(0).succeed();
+  stream(0).bytes("\x4C\x4D\0\0\0\0\0\3one\x4C\x4D\0\0\0\0\0\3two"s);
+  EXPECT_THAT(told, ElementsAre("one"));
+}
+
 TEST_F(Connections, TakeTheRouteThatTheyAreGiven) {
   const ZarCsProxyServer relay{.host = "relay", .port = 1}, web{.host = "web", .port = 2},
       reverse{.host = "reverse", .port = 3};
@@ -130,6 +142,13 @@ TEST_F(Contacts, ReconnectAfterACutAndSendWhatWaited) {
   clock->advance(1h);
   EXPECT_TRUE(stream(3).closed);
   EXPECT_EQ(tcp->made().size(), 4u) << "who has never been connected doesn't try again";
+
+  EXPECT_TRUE(send(5, "afresh"));
+  stream(4).succeed();
+  stream(4).breakOff();
+  EXPECT_TRUE(send(6, "only this has waited"));
+  clock->advance(5s);
+  EXPECT_THAT(stream(5).packets, ElementsAre("only this has waited")) << "with a new count of attempts";
 }
 
 TEST_F(Contacts, WithoutALimitTryForEver) {

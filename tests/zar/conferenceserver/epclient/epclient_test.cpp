@@ -192,6 +192,8 @@ TEST(EpClientRunning, HeartbeatsAndResetsHaveTheirOutcomes) {
 TEST_F(EpClient, WaitsForItsAuthorization) {
   start();
   join("WaitAuthorization");
+  EXPECT_FALSE(ZarCsEpClientSendEndpointChanged(*client, {}));
+  EXPECT_TRUE(ZarCsEpClientSendAppEvent(*client, "allowed"));
   for (int tick = 0; tick < 3; ++tick) {
     EXPECT_THAT(changes, IsEmpty());
     clock->advance(10s);
@@ -361,9 +363,12 @@ TEST_F(EpClient, ReportsEachNotificationOnce) {
     EXPECT_TRUE(ZarCsEpClientSendAppEvent(*client, "hi", note));
     EXPECT_EQ(lastBody(), "<Notification><AppEvent><AppEventMsg>aGk=</AppEventMsg></AppEvent></Notification>");
     for (int twice = 0; twice < 2; ++twice) say(lastId(), answer, version);
-    clock->advance(10s);
-    acknowledge("Heartbeat");
+    clock->advance(7999ms);
+    EXPECT_EQ(told.empty(), version == std::string("1.7")) << "which is no answer at all";
+    clock->advance(1ms);
     EXPECT_THAT(std::exchange(told, {}), ElementsAre(outcome)) << answer;
+    clock->advance(2s);
+    acknowledge("Heartbeat");
   }
   EXPECT_TRUE(ZarCsEpClientSendEndpointChanged(*client, {.ConferenceId = "c"},
                                                [&](bool received) { note(received, received); }));

@@ -149,6 +149,16 @@ TEST_F(Relayed, APairHasNeighbouringPorts) {
   EXPECT_TRUE(leg(0).closed && leg(1).closed && leg(2).closed) << "nobody has kept them";
 }
 
+TEST_F(Relayed, AStartThatWasLostWithItsStreamIsRepeated) {
+  const test::Caller caller(udp, "10.0.0.2", 5);
+  leg(0).succeed();
+  leg(0).packet(command(20040, "10.0.0.9:40000"));
+  leg(0).hangUp();
+  clock->advance(1s);
+  leg(1).succeed();
+  EXPECT_THAT(sent(1), ElementsAre(command(20042, "", 40000), command(2005)));
+}
+
 TEST_F(RelayedSocket, SortsDatagramsByTheirSource) {
   EXPECT_EQ(ZarTransportAddressFormat(socket->localAddress()), "[2001:db8::9]:40000");
   const std::string_view parts[] = {"he", "", "llo"};
@@ -165,6 +175,8 @@ TEST_F(RelayedSocket, SortsDatagramsByTheirSource) {
         datagram("10.0.0.3:6", "d"), datagram("10.0.0.3:6", "e"), datagram("10.0.0.2:5", ""),
         datagram("no:address", "f"), command(2007, "10.0.0.2:5g", 0xFFFFFFF8), command(20100)})
     leg(0).packet(packet);
+  socket->stopListening();
+  leg(0).packet(datagram("10.0.0.4:7", "nobody listens any more"));
   EXPECT_EQ(caller.heard->record().text, "abc");
   EXPECT_EQ(strangers->record().text, "de");
   ASSERT_EQ(accepted.size(), 1u);
@@ -187,6 +199,7 @@ TEST_F(RelayedSocket, MovesToANewStreamWhenPingsSlowDown) {
   EXPECT_TRUE(caller.connection->send("new"));
   EXPECT_THAT(sent(1), ElementsAre(command(20042, "", 40000), datagram("10.0.0.2:5", "new")));
   EXPECT_FALSE(leg(0).closed);
+  leg(0).packet(command(20044));  // the old one has no say any more
   leg(1).packet(command(20043));
   EXPECT_TRUE(leg(0).closed);
   leg(1).packet(datagram("10.0.0.2:5", "back"));

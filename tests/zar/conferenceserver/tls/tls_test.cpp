@@ -1,4 +1,5 @@
 #include <openssl/pem.h>
+#include <openssl/x509v3.h>
 
 #include <future>
 
@@ -11,6 +12,7 @@
 #include "tests/kit/manualclock.h"
 #include "tests/kit/recordingreceiver.h"
 #include "zar/conferenceserver/tls/hostname.h"
+#include "zar/conferenceserver/tls/proxyserver.h"
 #include "zar/conferenceserver/tls/tlstransport.h"
 
 using namespace std::chrono_literals;
@@ -26,6 +28,40 @@ ZarCsTlsSettings as(const loopback::Credentials& identity, ZarCsTlsSettings sett
   settings.certificateFile = identity.certificateFile;
   settings.privateKeyFile = identity.keyFile;
   return settings;
+}
+
+/// A chain of `length` certificates from 127.0.0.1 up to a root, which is the authority. They share one key.
+ZarCsTlsSettings chainOf(int length, const test::ScratchFolder& folder) {
+  const std::string stem = folder / std::to_string(length);
+  const ZarCsTlsSettings files{
+      .authorityFile = stem + ".root", .certificateFile = stem, .privateKeyFile = stem + ".key"};
+  const auto open = [](const std::string& path) {
+    return std::unique_ptr<BIO, decltype(&BIO_free)>(BIO_new_file(path.c_str(), "w"), BIO_free);
+  };
+  const auto name = [](X509_NAME* field, int depth) {
+    const auto text = depth == 0 ? "127.0.0.1" : "authority " + std::to_string(depth);
+    X509_NAME_add_entry_by_txt(field, "CN", MBSTRING_ASC, reinterpret_cast<const unsigned char*>(text.c_str()), -1, -1,
+                               0);
+  };
+  EVP_PKEY* key = EVP_EC_gen("P-256");
+  PEM_write_bio_PrivateKey(open(files.privateKeyFile).get(), key, nullptr, nullptr, 0, nullptr, nullptr);
+  const auto chain = open(files.certificateFile), root = open(files.authorityFile);
+  for (int depth = 0; depth < length; ++depth) {
+    X509* certificate = X509_new();
+    X509_set_version(certificate, X509_VERSION_3);
+    X509_gmtime_adj(X509_getm_notBefore(certificate), -3600);
+    X509_gmtime_adj(X509_getm_notAfter(certificate), 3600);
+    name(X509_get_subject_name(certificate), depth);
+    name(X509_get_issuer_name(certificate), std::min(depth + 1, length - 1));
+    BASIC_CONSTRAINTS constraints{.ca = depth > 0 ? 0xff : 0, .pathlen = nullptr};
+    X509_add1_ext_i2d(certificate, NID_basic_constraints, &constraints, 1, 0);
+    X509_set_pubkey(certificate, key);
+    X509_sign(certificate, key, EVP_sha256());
+    PEM_write_bio_X509((depth == length - 1 ? root : chain).get(), certificate);
+    X509_free(certificate);
+  }
+  EVP_PKEY_free(key);
+  return files;
 }
 
 struct Tls : testing::Test {
@@ -69,6 +105,8 @@ TEST_F(Tls, OpensOnlyForAServerThatProvesItself) {
     settings.*member = value;
     return settings;
   };
+  const test::ScratchFolder folder;
+  const ZarCsTlsSettings ten = chainOf(10, folder), eleven = chainOf(11, folder);
   constexpr int kOpensButIsRefused = -2;  // in TLS 1.3 the client is done before the server has judged it
   struct Case {
     const char* name;
@@ -87,6 +125,8 @@ TEST_F(Tls, OpensOnlyForAServerThatProvesItself) {
        kZarCsTlsHandshakeFailed},
       {"a text stands in place of the system", as(system.issue()), {.authorityText = pem}, kZarCsTlsHandshakeFailed},
       {"an unknown authority", as(host), {}, kZarCsTlsHandshakeFailed},
+      {"a chain of ten", ten, {.authorityFile = ten.authorityFile}, 0},
+      {"a chain of eleven", eleven, {.authorityFile = eleven.authorityFile}, kZarCsTlsHandshakeFailed},
       {"another name", as(authority.issue({"elsewhere.example"})), ours, kZarCsTlsHostNameMismatch},
       {"the address only as an IP entry", as(authority.issue({"localhost", "127.0.0.1"})), ours,
        kZarCsTlsHostNameMismatch},
@@ -133,8 +173,8 @@ TEST_F(Tls, OpensOnlyForAServerThatProvesItself) {
 TEST_F(Tls, AnAuthorityOfItsOwnIsBelievedByNobodyElse) {
   const EchoServer server(tls, serving);
   const Caller byFile(tls, "127.0.0.1", server.port(), trusting);
-  const Caller byText(tls, "127.0.0.1", server.port(),
-                      ZarCsTlsSettingsShare({.authorityText = test::readFile(authority.file())}));
+  const auto leg = ZarCsProxyLegConstruct(tcp, {.useTls = true, .authorityText = test::readFile(authority.file())}, {});
+  const Caller byText(leg.server.transport, "127.0.0.1", server.port(), leg.settings);
   ASSERT_EQ(byFile.heard->outcome(), 0);
   ASSERT_EQ(byText.heard->outcome(), 0);
   const auto reply = ovra5::http::Client().perform({.url = "https://127.0.0.1:" + std::to_string(server.port())});

@@ -101,9 +101,9 @@ TEST(WebProxy, AnswersEveryKindOfProxy) {
         {kFirst, demand({"Negotiate c2Vjb25k"})},
         {"Negotiate c2Vjb25kIQ==", kOpen}},
        0},
-      {"a header in small letters",
+      {"a folded header in small letters",
        kLogin,
-       {{"new -", "HTTP/1.1 407 No\r\nproxy-authenticate:\tBasic\r\n\r\n"}, {kBasic, kOpen}},
+       {{"new -", "HTTP/1.1 407 No\r\nproxy-authenticate:\tBasic\r\n realm=\"r\"\r\n\r\n"}, {kBasic, kOpen}},
        0},
       {"200 in the reason",
        "",
@@ -171,6 +171,34 @@ TEST(WebProxy, BeginsWithTheSchemeThatWorkedLast) {
   const test::Caller second(bench.proxy, "2001:db8::1", 443);
   EXPECT_EQ(bench.request(), kBasic);
   EXPECT_THAT(first.heard->record().connected, ElementsAre(0));
+}
+
+TEST(WebProxy, NeverAnswersAChallengeTheSameWayTwice) {
+  const auto answer = [] {
+    Bench bench(kLogin);
+    const test::Caller caller(bench.proxy, "2001:db8::1", 443);
+    for (const auto& scheme : {"NTLM"s, "NTLM " + kChallenge}) {
+      bench.request();
+      bench.last->bytes(demand({scheme}));
+    }
+    return bench.last->raw;
+  };
+  EXPECT_NE(answer(), answer());
+}
+
+TEST(WebProxy, SaysNothingMoreToWhoHasClosed) {
+  struct Quitter : test::RecordingReceiver {
+    void connected(int) override { connection->close(); }
+    std::shared_ptr<ZarConnection> connection;
+  };
+  Bench bench("");
+  const auto quitter = std::make_shared<Quitter>();
+  quitter->connection = bench.proxy->createSocket({})->connect({bench.proxy, "2001:db8::1", 443, nullptr});
+  quitter->connection->start(quitter);
+  bench.request();
+  bench.last->bytes(kOpen);
+  EXPECT_TRUE(bench.last->closed);
+  EXPECT_EQ(quitter->record().text, "");
 }
 
 TEST(WebProxy, LetsNoTargetWriteIntoTheRequest) {
