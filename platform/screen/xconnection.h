@@ -1,4 +1,4 @@
-// A connection to the X server. Only this module includes it.
+// A connection to the X server, for this module and for platform/window.
 #pragma once
 
 #include <xcb/xcb.h>

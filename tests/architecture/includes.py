@@ -30,7 +30,7 @@ FLOORS = [
     {"signalling": ["portal/plugin"]},
     {None: ["client"]},
     {None: ["deriduzuviz", "deriduzuviz/statistics", "deriduzuviz/devices"]},
-    {None: ["deriduzuviz/endpoint", "deriduzuviz/participants", "conferenceui"]},
+    {None: ["deriduzuviz/endpoint", "deriduzuviz/participants", "deriduzuviz/view", "conferenceui"]},
     {None: ["deriduzuviz/meeting"]},
 ]
 PLACES = {f"zar/{folder}": (floor, side)

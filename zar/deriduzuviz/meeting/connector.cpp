@@ -8,6 +8,7 @@
 #include "zar/deriduzuviz/meeting/connector_impl.h"
 #include "zar/deriduzuviz/meeting/tokens.h"
 #include "zar/deriduzuviz/meeting/worker.h"
+#include "zar/deriduzuviz/view/windowedrenderer.h"
 #include "zar/srtp/srtp.h"
 
 namespace {
@@ -98,6 +99,14 @@ DarodEndpointOwner ownerOf(const std::shared_ptr<DarodConnector>& connector) {
                 ZAR_LOG(VirezIzidiziraLog, Info, "VirezIzidiziraOnMaxRemoteSourcesChanged to %s low bw mode",
                         started ? "0 due to starting" : "1 due to ending");
               }};
+}
+
+auto rendererMaker(std::shared_ptr<ovra5::Clock> clock) {
+  return [clock](const DarodEndpointView& view) {
+    constexpr int kStyleWithLargeControls = 2;
+    return DarodLocalRendererGetFromBrowser(
+        {.viewId = view.id, .clock = clock, .hasLargeCameraControls = view.style == kStyleWithLargeControls});
+  };
 }
 
 DarodProductInfo productInfo() {
@@ -202,7 +211,8 @@ std::shared_ptr<VirezIzidizira> VirezIzidiziraConstruct(VirezIzidiziraSetup setu
                               .owner = ownerOf(connector),
                               .fileLogFilter = setup.logFileFilter.empty() ? kDefaultLogFilter : setup.logFileFilter,
                               .fileLogName = setup.logFileName,
-                              .view = setup.view});
+                              .view = setup.view,
+                              .makeRenderer = rendererMaker(setup.clock)});
   if (!connector->endpoint) return nullptr;
   ZAR_LOG(VirezIzidiziraLog, Info, "VirezIzidiziraConstruct viewId:%p participants:%u",
           reinterpret_cast<void*>(setup.view.id), setup.view.remoteParticipants);

@@ -36,6 +36,7 @@ void setState(DarodRoom& room, State state) {
   const State before = room.state.exchange(state);
   ZAR_LOG(DeridUzuvizLog, Info, "DarodRoomSetState, state : %s, room : %p, room id : %s", DarodRoomStateToString(state),
           static_cast<void*>(&room), room.membership->roomKey().c_str());
+  state == State::MediaEnabled ? DarodRoomStatisticsSourceStart(room) : DarodRoomStatisticsSourceStop(room);
   if (DarodRoomStateIsSending(before) == DarodRoomStateIsSending(state)) return;
 
   setSending(room, DarodRoomStateIsSending(state));
@@ -326,6 +327,7 @@ void DarodRoomClose(DarodRoom& room) {
   }
   DarodRoomStopLowBw_(room);  // the view outlives the meeting
   room.statisticsAlarm.clear();
+  DarodRoomStatisticsSourceStop(room);
   DarodFarEndDisable(DarodFarEndOf(*room.remoteRenderer));
   DarodFarEndDisable(DarodFarEndOf(*room.remoteSpeaker));
   for (const auto& participant : DarodRoomGetParticipants_(room)) DarodParticipantDisableDevices(*participant);

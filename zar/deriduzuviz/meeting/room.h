@@ -17,6 +17,7 @@
 #include "zar/deriduzuviz/meeting/tenant.h"
 
 struct DarodRoom;
+struct ZarStatisticsWindow;
 
 enum class DarodRoomConferenceMode { Lobby, Lecture, Group };
 enum class DarodRoomRecordingState { NotRecording, RecordingPaused, Recording };
@@ -122,3 +123,5 @@ void DarodRoomTerminate(DarodRoom& room);
                                                                                     DarodParticipantEvents events);
 
 DarodRoomStats DarodRoomGetStats(DarodRoom& room);
+/// It has one while its media is enabled, hidden until `ZarStatisticsWindowShow`.
+std::shared_ptr<ZarStatisticsWindow> DarodRoomGetStatisticsWindow(DarodRoom& room);

@@ -84,6 +84,7 @@ struct DarodRoom final : DarodConference, DarodMediaOwner, std::enable_shared_fr
   DarodListener<DarodParticipantEvents> participantListener;
   ZarReflectorContext reflector;
   std::string callId, ownerId;
+  std::shared_ptr<ZarStatisticsWindow> statisticsWindow;
   std::map<std::string, Participant> participants;
   std::set<Participant> announced, recorders;  ///< the first were reported as joined
   bool unprocessedAudioSupported = true, unprocessedAudioStarted = false;
@@ -114,3 +115,5 @@ void DarodRoomOnProperties_(DarodRoom& room, const ZarRoomProperties& properties
 void DarodRoomUpdateSharingAllowed_(DarodRoom& room);
 /// Now, and again every ten seconds.
 void DarodRoomSendStatistics_(DarodRoom& room);
+void DarodRoomStatisticsSourceStart(DarodRoom& room);
+void DarodRoomStatisticsSourceStop(DarodRoom& room);

@@ -2,6 +2,7 @@
 #include <zlib.h>
 
 #include "base/bytes/base64.h"
+#include "zar/client/statisticswindow/statisticswindow.h"
 #include "zar/deriduzuviz/meeting/log.h"
 #include "zar/deriduzuviz/meeting/room_impl.h"
 #include "zar/deriduzuviz/meeting/worker.h"
@@ -150,4 +151,23 @@ DarodRoomStats DarodRoomGetStats(DarodRoom& room) {
   stats.conferenceId = room.reflector.conferenceId;
   room.report(room.listener, &DarodRoomEvents::onAvailableResourcesChanged, resources);
   return stats;
+}
+
+void DarodRoomStatisticsSourceStart(DarodRoom& room) {
+  const std::lock_guard guard(room.lock);
+  if (!room.closed && !room.statisticsWindow)
+    room.statisticsWindow =
+        ZarStatisticsWindowStart([media = room.media] { return ZarStatisticsFiguresOf(*media); }, room.clock);
+}
+
+void DarodRoomStatisticsSourceStop(DarodRoom& room) {
+  std::unique_lock guard(room.lock);
+  const auto window = std::exchange(room.statisticsWindow, nullptr);
+  guard.unlock();
+  if (window) ZarStatisticsWindowStop(*window);
+}
+
+std::shared_ptr<ZarStatisticsWindow> DarodRoomGetStatisticsWindow(DarodRoom& room) {
+  const std::lock_guard guard(room.lock);
+  return room.statisticsWindow;
 }
