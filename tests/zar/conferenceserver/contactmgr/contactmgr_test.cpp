@@ -147,8 +147,9 @@ TEST_F(Contacts, ReconnectAfterACutAndSendWhatWaited) {
   stream(4).succeed();
   stream(4).breakOff();
   EXPECT_TRUE(send(6, "only this has waited"));
+  EXPECT_EQ(tcp->made().size(), 5u) << "a delayed attempt, from a new count";
   clock->advance(5s);
-  EXPECT_THAT(stream(5).packets, ElementsAre("only this has waited")) << "with a new count of attempts";
+  EXPECT_THAT(stream(5).packets, ElementsAre("only this has waited"));
 }
 
 TEST_F(Contacts, WithoutALimitTryForEver) {
