@@ -135,7 +135,7 @@ void ConferencePortal::change(const std::function<void(Conduct&)>& edit) {
 
 std::string ConferencePortal::addAccount(Account account) {
   if (account.displayName.empty()) account.displayName = account.name;
-  return parts_->with([&](World& world) { return world.accounts.emplace(world.nextId(), account).first->first; });
+  return parts_->with([&](World& world) { return world.addAccount(account); });
 }
 
 std::string ConferencePortal::addRoom(Room room) {

@@ -34,6 +34,8 @@ class ConferencePortal {
     std::string extData{};        ///< signs the user in, where it isn't empty
     std::string thumbnail{}, thumbnailTime{};
     std::set<std::string> contacts{};  ///< entity ids
+    /// Of these it keeps a thousand. The oldest that has no seat makes room for a new one.
+    bool isForOneVisit = false;
   };
 
   struct Room {

@@ -1,5 +1,7 @@
 #include "loopback/conferenceportal/world.h"
 
+#include <algorithm>
+
 #include "base/bytes/base64.h"
 #include "base/bytes/random.h"
 #include "base/xml/xml.h"
@@ -8,7 +10,7 @@
 namespace loopback::conferenceportal {
 namespace {
 
-constexpr std::size_t kSecretLength = 24;
+constexpr std::size_t kSecretLength = 24, kMostVisitors = 1000;
 
 ZarBytes bytesOf(const std::string& text) { return {text.begin(), text.end()}; }
 std::string tag(const std::string& name, const std::string& value) {
@@ -25,6 +27,31 @@ VCAP20UserProfileType profile() {
 }
 
 }  // namespace
+
+std::string World::addAccount(Account account) {
+  const auto id = nextId();
+  if (account.isForOneVisit) {
+    if (visitors.size() >= kMostVisitors) forgetOldestVisitor();
+    visitors.push_back(id);
+  }
+  accounts[id] = std::move(account);
+  return id;
+}
+
+void World::forgetOldestVisitor() {
+  const auto oldest = std::ranges::find_if(visitors, [this](const std::string& id) {
+    return std::ranges::none_of(places, [&](const auto& place) { return place.second.seat.entityId == id; });
+  });
+  if (oldest == visitors.end()) return;
+  for (const Login& login : logins) {
+    if (login.accountId != *oldest) continue;
+    addresses.erase(login.endpoint);
+    announcements.erase(login.endpoint);
+  }
+  logins.remove_if([&](const Login& login) { return login.accountId == *oldest; });
+  accounts.erase(*oldest);
+  visitors.erase(oldest);
+}
 
 std::string World::addRoom(Room room) {
   const auto id = nextId();

@@ -47,6 +47,8 @@ struct World {
   // ---- world.cpp
 
   std::string nextId() { return std::to_string(++lastId); }
+  std::string addAccount(Account account);
+  void forgetOldestVisitor();
   std::string addRoom(Room room);
   Login& addLogin(const std::string& accountId);
   Login* loginAt(const std::string& endpoint);
@@ -79,6 +81,7 @@ struct World {
   bool isManagerPlain = false;
   std::uint32_t lastId = 100;
   std::map<std::string, Account> accounts;
+  std::list<std::string> visitors;  ///< the accounts for one visit, the oldest first
   std::map<std::string, Room> rooms;
   std::list<Login> logins;                       ///< the newest first
   std::map<std::string, std::string> addresses;  ///< of the endpoints at a router

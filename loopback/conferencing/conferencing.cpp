@@ -122,7 +122,7 @@ struct Conferencing::Parts {
 Conferencing::Conferencing(const Credentials& certificate) : parts_(std::make_unique<Parts>(certificate)) {}
 Conferencing::~Conferencing() = default;
 
-MediaAccess Conferencing::grant(const std::string& displayName, const std::string& roomName) {
+MediaAccess Conferencing::grant(const std::string& displayName, const std::string& roomName, bool isForOneVisit) {
   auto& portal = parts_->portal;
   const std::lock_guard lock(parts_->mutex);
   auto& room = parts_->rooms[roomName];
@@ -134,14 +134,17 @@ MediaAccess Conferencing::grant(const std::string& displayName, const std::strin
                            .user = "visitor" + std::to_string(++parts_->accounts),
                            .password = ZarRandomText(kSecretLength),
                            .roomKey = room.key};
-  portal.addAccount({.name = access.user, .password = access.password, .displayName = displayName});
+  portal.addAccount(
+      {.name = access.user, .password = access.password, .displayName = displayName, .isForOneVisit = isForOneVisit});
   return access;
 }
 
 void Conferencing::serve(Meetings& meetings) {
   parts_->served = &meetings;
   meetings.with([this](State& state) {
-    state.grantMedia = [this](const Visitor& visitor, const Room& room) { return grant(visitor.displayName, room.id); };
+    state.grantMedia = [this](const Visitor& visitor, const Room& room) {
+      return grant(visitor.displayName, room.id, true);
+    };
   });
 }
 

@@ -26,8 +26,8 @@ class Conferencing {
   ~Conferencing();
 
   /// A new account, and the room of this name, which is made when it is first asked for.
-  MediaAccess grant(const std::string& displayName, const std::string& roomName);
-  /// For as long as this lives, each visitor of these meetings is granted an account and the meeting's room.
+  MediaAccess grant(const std::string& displayName, const std::string& roomName, bool isForOneVisit = false);
+  /// For as long as this lives, each visitor of these meetings is granted the meeting's room, and an account for it.
   void serve(Meetings& meetings);
 
   /// Those who are in the room of this name.

@@ -77,6 +77,12 @@ void RouterConference::sendRoster(RouterSeat& seat) {
       [member = seat.member, roster = std::move(roster)] { ZarCmcpServerMemberNotifyRoster(*member, roster); });
 }
 
+void RouterConference::catchUp(RouterSeat& seat) {
+  send(seat, numbered(ZarCsConfDataGetAll(data_)));
+  if (seat.hasRoster) sendRoster(seat);
+  sendSelection(seat);
+}
+
 void RouterConference::tell(const ZarCmcpRosterChange& change) {
   for (const auto* seat : seats_)
     if (seat->hasRoster)

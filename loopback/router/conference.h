@@ -19,6 +19,7 @@ struct RouterSeat {
   const std::string address;
   const std::shared_ptr<ZarScipSession> session;
   ovra5::Clock::Time lastHeard;
+  std::uint32_t connections;        ///< that it had made when it was last heard
   ZarSessionCapabilities answer{};  ///< the latest
   ZarRosterEntry entry{.participantId = address};
   std::vector<std::string> selection{};
@@ -43,6 +44,8 @@ class RouterConference {
   void update(const RouterSeat& seat);
   void sendSelection(const RouterSeat& seat);
   void sendRoster(RouterSeat& seat);
+  /// All as it now stands, for a member that may have missed something.
+  void catchUp(RouterSeat& seat);
 
   /// Asks the source's owner for it, or to hide it when its last viewer has gone. False when no other member has it.
   bool show(const RouterSeat& viewer, const std::string& sourceId, bool on,

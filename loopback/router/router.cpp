@@ -59,6 +59,7 @@ struct Router::State {
   ZarCmcpResult admitMember(const std::shared_ptr<ZarCmcpServerMember>& member, ZarCmcpConference& operations);
   void join(const Ticket& ticket, const Admission& admission);
   ZarCmcpConference operationsFor(const Ticket& ticket);
+  void heard(const Ticket& ticket);
   void expire();
 
   /// What an endpoint's new capabilities came with.
@@ -133,9 +134,10 @@ ZarScipResultCode Router::State::admitSession(const std::shared_ptr<ZarScipSessi
   ZarScipSessionSetDisplayText(*session, "Router");
   ZarScipSessionSetIdentity(*session, settings.identity);
   ZarScipSessionSetListener(*session, listenerFor(ticket));
+  const auto connections = ZarScipSessionCountConnections(*session);
   const ZarNotifier::Lock guard(outbox, lock);
   if (const auto older = seats.find(ticket.address); older != seats.end()) end(older->second);
-  seats.emplace(ticket.address, Seat{ticket.address, session, clock->now()});
+  seats.emplace(ticket.address, Seat{ticket.address, session, clock->now(), connections});
   outbox.post([this, ticket] { answer(ticket, Occasion::Initiate); });
   return result;
 }
@@ -151,7 +153,18 @@ ZarScipSessionListener Router::State::listenerFor(const Ticket& ticket) {
               outbox.post([this, ticket, offer] { answer(ticket, offer ? Occasion::Reinitiate : Occasion::Other); });
             });
           },
-      .peerAlive = [this, ticket] { atSession(ticket, [&](Seat& seat) { seat.lastHeard = clock->now(); }); }};
+      .peerAlive = [this, ticket] { heard(ticket); }};
+}
+
+void Router::State::heard(const Ticket& ticket) {
+  const auto session = ticket.session.lock();
+  if (!session) return;
+  const auto connections = ZarScipSessionCountConnections(*session);
+  atSession(ticket, [&](Seat& seat) {
+    seat.lastHeard = clock->now();
+    if (std::exchange(seat.connections, connections) != connections && seat.member)
+      conferenceOf(seat.conference).catchUp(seat);
+  });
 }
 
 void Router::State::answer(const Ticket& ticket, Occasion occasion) {

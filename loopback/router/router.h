@@ -110,7 +110,8 @@ class Router {
 
   /// While it is silent all that it sends is lost.
   void setSilent(bool silent);
-  /// Closes every connection. The sessions go on when their endpoints connect again; what is sent until then is lost.
+  /// Closes every connection. The sessions go on when their endpoints connect again. What is sent until then is lost;
+  /// but they are then given tables, roster and selection anew.
   void cutConnections();
 
  private:

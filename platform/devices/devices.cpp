@@ -9,10 +9,34 @@
 
 namespace {
 
-template <class List, class Device>
-void plugInAsDefault(List& list, const Device& device) {
+constexpr std::chrono::milliseconds kBetweenLooksAtAPlug{50};
+
+template <class Device>
+void plugIn(ZarDeviceList<Device>& list, const std::type_identity_t<std::shared_ptr<Device>>& device) {
   list.add(device);
-  list.setDefault(device);
+  if (!std::is_same_v<Device, ZarVideoCapturer>) list.setDefault(device);
+}
+
+/// As with a real one, what the device was doing fails when it goes, and it comes back as a new one.
+template <class Device, class Synthetic>
+std::unique_ptr<ZarActivity> watchPlug(const std::string& setting,
+                                       std::shared_ptr<Synthetic> ZarSyntheticDevices::*kind,
+                                       const std::filesystem::path& mark, std::shared_ptr<ZarDeviceList<Device>> list) {
+  return ZarStartThread("SyntheticPlug", [=](ZarWaiter& waiter) {
+    std::shared_ptr<Synthetic> device;
+    do {
+      std::error_code unreadable;
+      const bool isGone = std::filesystem::exists(mark, unreadable);
+      if (!device && !isGone) {
+        plugIn(*list, device = ZarSyntheticDevicesFrom(setting).*kind);
+      } else if (device && isGone) {
+        device->refuseToStart(true);
+        device->breakDown();
+        list->remove(std::exchange(device, nullptr));
+      }
+    } while (waiter.sleepUntil(std::chrono::steady_clock::now() + kBetweenLooksAtAPlug));
+    list->remove(device);
+  });
 }
 
 }  // namespace
@@ -28,9 +52,15 @@ ZarDeviceManagers ZarSystemDeviceManagers() {
   managers.windows = std::make_shared<ZarWindowCapturerManager>(ZarDesktopWatchWindows);
   if (const auto setting = ZarSyntheticDevicesSetting()) {
     const ZarSyntheticDevices devices = ZarSyntheticDevicesFrom(*setting);
-    managers.cameras->list().add(devices.camera);
-    plugInAsDefault(managers.microphones->list(), devices.microphone);
-    plugInAsDefault(managers.speakers->list(), devices.speaker);
+    const auto provide = [&]<class Device>(std::shared_ptr<ZarDeviceManager<Device>>& manager, auto kind,
+                                           const char* name) {
+      if (devices.unplugged.empty()) return plugIn(manager->list(), devices.*kind);
+      manager = std::make_shared<ZarDeviceManager<Device>>(
+          [=, mark = devices.unplugged / name](auto list) { return watchPlug(*setting, kind, mark, std::move(list)); });
+    };
+    provide(managers.cameras, &ZarSyntheticDevices::camera, "camera");
+    provide(managers.microphones, &ZarSyntheticDevices::microphone, "microphone");
+    provide(managers.speakers, &ZarSyntheticDevices::speaker, "speaker");
     managers.loopback = [loopback = devices.loopback] { return loopback; };
     return managers;
   }

@@ -44,11 +44,14 @@ ZarStarted<> ZarSyntheticMicrophone::open(std::uint32_t sampleRate, std::uint32_
 struct ZarSyntheticSpeaker::Memory {
   void add(std::span<const float> block) {
     const std::lock_guard guard(lock);
+    if (file) {
+      file->append(block);
+      return;
+    }
     auto& samples = sound.samples;
     const std::size_t kept = kSpeakerFormat.samplesIn(kRemembered);
     if (samples.size() >= 2 * kept) samples.erase(samples.begin(), samples.end() - static_cast<std::ptrdiff_t>(kept));
     samples.insert(samples.end(), block.begin(), block.end());
-    if (file) file->append(block);
     recorded += kSpeakerFormat.durationOf(block.size());
   }
 
@@ -68,6 +71,7 @@ ZarSyntheticSpeaker::ZarSyntheticSpeaker(ZarSyntheticSpeakerSettings settings)
 
 ZarSound ZarSyntheticSpeaker::heard(std::chrono::nanoseconds last) const {
   const std::lock_guard guard(memory_->lock);
+  if (memory_->file) return ZarWavRead(settings_.wavFile, last).value_or(memory_->sound);
   return memory_->sound.last(last);
 }
 

@@ -42,7 +42,8 @@ class ZarSyntheticMicrophone final : public ZarAudioCapturer, public ZarSyntheti
 
 struct ZarSyntheticSpeakerSettings {
   std::string id = "synthetic-speaker", name = "Synthetic speaker";
-  /// If given, all that it plays is also written there, from its first start on; `ZarWavRead` reads it.
+  /// If given, all that it plays is written there and not kept in memory, from its first start on; `ZarWavRead` reads
+  /// it.
   std::filesystem::path wavFile{};
 };
 

@@ -46,7 +46,7 @@ ZarSyntheticDevices ZarSyntheticDevicesFrom(std::string_view setting) {
   const ZarSyntheticDevices devices{
       std::make_shared<ZarSyntheticCamera>(camera), std::make_shared<ZarSyntheticMicrophone>(microphone),
       std::make_shared<ZarSyntheticSpeaker>(ZarSyntheticSpeakerSettings{.wavFile = textOf(setting, "wav")}),
-      std::make_shared<ZarSyntheticMicrophone>(loopback)};
+      std::make_shared<ZarSyntheticMicrophone>(loopback), textOf(setting, "unplugged")};
   devices.camera->setRealRate(numberOf(setting, "rate", 0.01, 1000));
   for (ZarSyntheticDevice* const device : std::initializer_list<ZarSyntheticDevice*>{
            devices.camera.get(), devices.microphone.get(), devices.speaker.get()})

@@ -1,6 +1,7 @@
 // The synthetic devices that a program gets in place of its camera, microphone and speaker.
 #pragma once
 
+#include <filesystem>
 #include <memory>
 #include <string_view>
 
@@ -13,6 +14,8 @@ struct ZarSyntheticDevices {
   std::shared_ptr<ZarSyntheticSpeaker> speaker;
   /// What the computer is to be playing while a share has sound: another tone.
   std::shared_ptr<ZarSyntheticMicrophone> loopback;
+  /// Empty when they are there for good.
+  std::filesystem::path unplugged;
 };
 
 /// From a list such as "picture=3,tone=660,wav=/tmp/heard.wav". Every entry may be left out, and one that is unknown or
@@ -27,4 +30,5 @@ struct ZarSyntheticDevices {
 ///   clocked    1: camera, microphone and speaker keep to the clock; see `setClocked` (0)
 ///   sharetone  the loopback's frequency (1000)
 ///   wav        the file to which the speaker writes what it plays (none)
+///   unplugged  a folder: a device is gone while a file "camera", "microphone" or "speaker" lies there (none)
 ZarSyntheticDevices ZarSyntheticDevicesFrom(std::string_view setting);

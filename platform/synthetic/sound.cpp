@@ -109,7 +109,7 @@ void ZarWavWriter::writeHeader() {
   file_.seekp(0).write(reinterpret_cast<const char*>(&header), sizeof header).flush();
 }
 
-std::optional<ZarSound> ZarWavRead(const std::filesystem::path& path) {
+std::optional<ZarSound> ZarWavRead(const std::filesystem::path& path, std::optional<std::chrono::nanoseconds> last) {
   std::ifstream file(path, std::ios::binary);
   WavHeader header(0, 0);
   if (!file.read(reinterpret_cast<char*>(&header), sizeof header)) return std::nullopt;
@@ -117,7 +117,10 @@ std::optional<ZarSound> ZarWavRead(const std::filesystem::path& path) {
   if (header != WavHeader(header.sampleRate, header.dataSize)) return std::nullopt;
 
   ZarSound sound{header.sampleRate};
-  for (std::size_t left = header.dataSize / sizeof(std::int16_t); left > 0 && file;) {
+  const std::size_t all = header.dataSize / sizeof(std::int16_t);
+  std::size_t left = last ? std::min(all, ZarAudioFormat{.sampleRate = header.sampleRate}.samplesIn(*last)) : all;
+  file.seekg(static_cast<std::streamoff>((all - left) * sizeof(std::int16_t)), std::ios::cur);
+  while (left > 0 && file) {
     std::int16_t piece[4096];
     file.read(reinterpret_cast<char*>(piece), static_cast<std::streamsize>(std::min(left * 2, sizeof piece)));
     const std::size_t count = static_cast<std::size_t>(file.gcount()) / sizeof(std::int16_t);

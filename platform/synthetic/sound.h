@@ -44,5 +44,6 @@ class ZarWavWriter {
   std::uint32_t bytes_ = 0;
 };
 
-/// Reads what `ZarWavWriter` writes. Nothing for any other file.
-std::optional<ZarSound> ZarWavRead(const std::filesystem::path& file);
+/// Reads what `ZarWavWriter` writes, or only so much of its end. Nothing for any other file.
+std::optional<ZarSound> ZarWavRead(const std::filesystem::path& file,
+                                   std::optional<std::chrono::nanoseconds> last = {});

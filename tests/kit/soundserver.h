@@ -18,11 +18,13 @@ class SoundServer {
   std::string control(std::vector<std::string> arguments) const;
 
   /// For a test that takes the server away.
-  Process& process() { return process_; }
+  Process& process() { return *process_; }
+  /// Kills it if it still runs, and starts another at the same address.
+  void restart();
 
  private:
   ScratchFolder folder_;
-  Process process_;
+  std::optional<Process> process_;
 };
 
 }  // namespace test

@@ -1,22 +1,44 @@
 #include "tests/kit/xserver.h"
 
+#include <unistd.h>
+
+#include <atomic>
 #include <cstdlib>
 #include <stdexcept>
 
 namespace test {
 
-XServer::XServer(int width, int height)
-    : process_({"Xvfb", "-displayfd", "1", "-screen", "0", std::to_string(width) + "x" + std::to_string(height) + "x24",
-                "-nolisten", "tcp", "-noreset", "-extension", "GLX"}) {
-  // The server picks a free number and writes it once it takes connections.
-  const auto number = process_.readLine(std::chrono::minutes(1));
-  if (!number) throw std::runtime_error("no X server: " + process_.errors());
-  setenv("DISPLAY", (":" + *number).c_str(), 1);
+namespace {
+
+/// Left to itself a server takes the lowest free number, so another test's could take ours during a restart.
+std::string ownDisplay() {
+  constexpr int kDisplaysPerProcess = 100;
+  static std::atomic<int> count = 0;
+  return ':' + std::to_string(getpid() * kDisplaysPerProcess + count++ % kDisplaysPerProcess);
 }
 
-XServer::~XServer() {
-  process_.signal();  // so that it removes its socket
-  process_.wait();
+}  // namespace
+
+XServer::XServer(int width, int height)
+    : size_(std::to_string(width) + 'x' + std::to_string(height) + "x24"), display_(ownDisplay()) {
+  restart();
+  setenv("DISPLAY", display_.c_str(), 1);
+}
+
+XServer::~XServer() { stop(); }
+
+void XServer::restart() {
+  stop();
+  process_.emplace(std::vector<std::string>{"Xvfb", display_, "-displayfd", "1", "-screen", "0", size_, "-nolisten",
+                                            "tcp", "-noreset", "-extension", "GLX"});
+  // It writes its number once it takes connections.
+  if (!process_->readLine(std::chrono::minutes(1))) throw std::runtime_error("no X server: " + process_->errors());
+}
+
+void XServer::stop() {
+  if (!process_) return;
+  process_->signal();  // so that it removes its socket
+  process_->wait();
 }
 
 }  // namespace test

@@ -11,10 +11,15 @@ class XServer {
   ~XServer();
 
   /// For a test that takes the server away.
-  Process& process() { return process_; }
+  Process& process() { return *process_; }
+  /// Ends it if it still runs, and starts another under the same number.
+  void restart();
 
  private:
-  Process process_;
+  void stop();
+
+  const std::string size_, display_;
+  std::optional<Process> process_;
 };
 
 }  // namespace test

@@ -62,8 +62,8 @@ class Attendee final : public IClientEventSink {
       client_.muteCamera(next() == "off");
     } else if (command == "microphone") {
       client_.muteMicrophone(next() == "off");
-    } else if (command == "udp") {
-      client_.setTcpConnectionForced(false);
+    } else if (command == "udp" || command == "tcp") {
+      client_.setTcpConnectionForced(command == "tcp");
     } else if (command == "proxy") {
       const auto port = next(0);
       const auto user = next(), password = next();

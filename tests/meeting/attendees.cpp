@@ -13,7 +13,6 @@ namespace {
 using namespace std::chrono_literals;
 
 constexpr auto kPatience = kHasFigures ? 30s : 120s;
-constexpr double kGoodPsnr = 30;
 constexpr double kHeardLevel = kHasFigures ? -30 : -50;  // a tone is played at -20 dBFS
 
 Sight readSight(const std::string& text) {
@@ -65,8 +64,8 @@ std::vector<std::string> Attendee::withDevices(std::vector<std::string> entries,
   if (devices) {
     // Of two entries with one name the first holds.
     entries.push_back("KTLITE_SYNTHETIC_DEVICES=" + *devices + ",picture=" + std::to_string(number) +
-                      ",tone=" + std::to_string(int(tone)) + ",wav=" + (folder / "heard.wav").string() +
-                      (kHasFigures ? ",lines=360" : ",lines=180,rate=5"));
+                      ",tone=" + std::to_string(int(tone)) + ",wav=" + (folder / "heard.wav").string() + ',' +
+                      (kHasFigures ? "lines=360" : kModestDevices));
   }
   return entries;
 }
@@ -85,14 +84,14 @@ testing::AssertionResult Attendee::sees(const Attendee& other) {
   Sight::View view;
   const bool isSeen = eventually([&] {
     view = look().views[other.name];
-    return view.frames > before + 2 && view.picture == other.number && (!kHasFigures || view.psnr >= kGoodPsnr);
+    return view.frames > before + 2 && view.picture == other.number && view.psnr >= goodPsnr;
   });
   return testing::AssertionResult(isSeen) << name << " has " << view.frames << " frames of " << other.name
                                           << ", picture " << view.picture << " at " << view.psnr << " dB";
 }
 
 double Attendee::levelOf(const Attendee& other) const {
-  return ZarWavRead(folder / "heard.wav").value_or(ZarSound()).last(500ms).toneLevel(other.tone);
+  return ZarWavRead(folder / "heard.wav", 500ms).value_or(ZarSound()).toneLevel(other.tone);
 }
 
 testing::AssertionResult Attendee::hears(const Attendee& other) const {
@@ -133,7 +132,13 @@ Venue::Venue() {
 Attendee& Venue::start(const std::string& name, const std::optional<std::string>& devices) {
   auto entries = environment;
   entries.push_back("SSL_CERT_FILE=" + service.authorityFile());
-  return attendees.emplace_back(name, attendees.size() + 1, entries, devices);
+  auto& who = attendees.emplace_back(name, attendees.size() + 1, entries,
+                                     devices && isModest ? *devices + ',' + kModestDevices : devices);
+  if (isModest) {
+    who.goodPsnr = 0;
+    who.tell("area 640 360");
+  }
+  return who;
 }
 
 void Venue::knock(Attendee& who, const std::string& room, const std::string& role) {

@@ -19,6 +19,8 @@ namespace test {
 /// Under a sanitizer everything must happen, but at no particular speed or quality.
 constexpr bool kHasFigures = !IS_SANITIZED;
 
+constexpr char kModestDevices[] = "lines=180,rate=5";
+
 /// Asks a few times in a second, for as long as a meeting can need.
 bool eventually(const std::function<bool()>& condition);
 
@@ -73,6 +75,7 @@ class Attendee {
   const int number;
   const double tone;
   const ScratchFolder folder;
+  double goodPsnr = kHasFigures ? 30 : 0;
 
  private:
   std::vector<std::string> withDevices(std::vector<std::string> environment,
@@ -101,6 +104,7 @@ struct Venue {
   loopback::Signalling signalling{service.meetings(), service.tls()};
   loopback::Conferencing conferencing{service.certificate()};
   std::vector<std::string> environment;  ///< for those who start from now on
+  bool isModest = false;                 ///< they send few and small pictures, and take any quality for good
   std::list<Attendee> attendees;
 };
 

@@ -5,10 +5,9 @@
 #include <cmath>
 #include <fstream>
 
-#include "platform/synthetic/sound.h"
-#include "tests/kit/soundserver.h"
 #include "tests/kit/xserver.h"
 #include "tests/meeting/attendees.h"
+#include "tests/meeting/speakerrecorder.h"
 
 /// What the font library has read of its configuration it keeps where the leak checker can't see it.
 extern "C" [[gnu::visibility("default")]] const char* __lsan_default_suppressions() { return "leak:libfontconfig"; }
@@ -105,19 +104,12 @@ TEST_F(MeetingWithRealDevices, AToneInOnesRoomComesOutOfTheOthersSpeaker) {
   joinAt("Ada", adas);
   joinAt("Ben", bens);
 
-  const test::Process recorder({"parec", "--server", bens.address(), "--device=speaker.monitor", "--format=float32le",
-                                "--rate=48000", "--channels=1", "--latency-msec=50"});
-  const auto heard = [&] {
-    const auto bytes = recorder.output();
-    ZarSound sound{.samples = std::vector<float>(bytes.size() / sizeof(float))};
-    std::copy_n(bytes.data(), sound.samples.size() * sizeof(float), reinterpret_cast<char*>(sound.samples.data()));
-    return sound.last(500ms);
-  };
-  ASSERT_TRUE(eventually([&] { return heard().duration() == 500ms; }));
-  EXPECT_LT(heard().toneLevel(kTone), -60);
+  const test::SpeakerRecorder speaker(bens);
+  ASSERT_TRUE(eventually([&] { return speaker.heard().duration() == 500ms; }));
+  EXPECT_LT(speaker.heard().toneLevel(kTone), -60);
 
   adas.control({"load-module", "module-sine", "sink=room", "frequency=" + std::to_string(int(kTone))});
-  EXPECT_TRUE(eventually([&] { return heard().toneLevel(kTone) > -40; })) << heard().toneLevel(kTone);
+  EXPECT_TRUE(eventually([&] { return speaker.heard().toneLevel(kTone) > -40; })) << speaker.heard().toneLevel(kTone);
   attendees.clear();  // before their sound servers
 }
 

@@ -51,6 +51,11 @@ std::string ZarRemoteEntityGetSourceUri(const ZarRemoteEntity& remote) {
   return remote.envelope->sourceUri;
 }
 
+std::uint32_t ZarRemoteEntityCountConnections(const ZarRemoteEntity& remote) {
+  const std::lock_guard guard(remote.lock);
+  return remote.statistics.connectionsEstablished;
+}
+
 // ---- Transactions ----
 
 std::shared_ptr<ZarTransaction> ZarRemoteEntity::add(std::uint32_t number, bool outgoing, ZarResponseCallback respond) {

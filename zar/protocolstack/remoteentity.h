@@ -28,6 +28,8 @@ std::string ZarRemoteEntityGetSourceUri(const ZarRemoteEntity& remote);
 const std::string& ZarRemoteEntityGetLocalUri(const ZarRemoteEntity& remote);
 /// Null for a peer that isn't reached through a tunnel.
 const std::shared_ptr<ZarTunnel>& ZarRemoteEntityGetTunnel(const ZarRemoteEntity& remote);
+/// Those that were made in either direction, so far.
+std::uint32_t ZarRemoteEntityCountConnections(const ZarRemoteEntity& remote);
 
 /// Sends a request, connecting to the peer if need be. Requests arrive in the order of these calls. `respond` is called
 /// exactly once, on any thread, and perhaps before this returns; unless the request failed at once: then the result is

@@ -136,8 +136,12 @@ void ZarScipSession::onRefreshRefused(std::uint32_t result) {
 
 void ZarScipSession::onPeerAlive() {
   ZarScipDialog::onPeerAlive();
-  const ZarNotifier::Lock guard(calls.reports, calls.lock);
-  if (!isEnding()) calls.report(listener, &Listener::peerAlive);
+  {
+    const ZarNotifier::Lock guard(calls.reports, calls.lock);
+    if (!isEnding()) calls.report(listener, &Listener::peerAlive);
+    if (!state.lost) return;
+  }
+  handle({ZarScipSessionEvent::PeerHeard});
 }
 
 // ---- The way for other protocols ----
@@ -247,6 +251,10 @@ std::string ZarScipSessionGetRemoteUri(const ZarScipSession& session) {
 
 std::optional<ZarScipUri> ZarScipSessionGetPeerUri(const ZarScipSession& session) {
   return ZarScipUriParse(ZarRemoteEntityGetAddress(*session.remote));
+}
+
+std::uint32_t ZarScipSessionCountConnections(const ZarScipSession& session) {
+  return ZarRemoteEntityCountConnections(*session.remote);
 }
 
 std::optional<ZarSessionCapabilities> ZarScipSessionGetRemoteCapabilities(const ZarScipSession& session) {

@@ -84,6 +84,8 @@ const ZarContact& ZarScipSessionGetRemoteContact(const ZarScipSession& session);
 std::string ZarScipSessionGetRemoteUri(const ZarScipSession& session);
 /// The address that the packets go to.
 std::optional<ZarScipUri> ZarScipSessionGetPeerUri(const ZarScipSession& session);
+/// With the peer, so far. When the count rises, something may have been lost with the one before.
+std::uint32_t ZarScipSessionCountConnections(const ZarScipSession& session);
 
 // Nothing until the peer has offered or answered. The capabilities also go with the session's end.
 std::optional<ZarSessionCapabilities> ZarScipSessionGetRemoteCapabilities(const ZarScipSession& session);

@@ -67,7 +67,7 @@ std::optional<Event> outcomeOf(Step::Action action, const ZarScipReply* reply, b
     case Step::SendInitiate:
       return Event{good && reply->dialogId.remote ? Event::InitiateAcked : Event::InitiateFailed, reason};
     case Step::SendReinitiate:
-      return unless(good, Event::ReinitiateFailed);
+      return unless(good, reply ? Event::ReinitiateFailed : Event::ReinitiateLost);
     case Step::SendAnswer:
     case Step::SendAccept:
       return unless(good, Event::Failed);

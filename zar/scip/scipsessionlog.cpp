@@ -55,7 +55,8 @@ constexpr Line kLines[] = {
     {Event::UpdateAcked, 0, "Received an update-ack from @"},
     {Event::UpdateRefused, 0, "Update-ack failed. Do reinit for @"},
     {Event::UpdateLost, 0, "No response to Update for @"},
-    {Event::ReinitiateFailed, 0, "No response received for re-initiate from @"},
+    {Event::ReinitiateFailed, 0, "Received a re-initiate-ack from @"},
+    {Event::ReinitiateLost, 0, "No response received for re-initiate from @"},
 
     {Event::Terminate, 0, "Terminate() called for session # towards @ in invalid state ($)", Result::InvalidState},
     {Event::Terminate, 0, "Set state to terminating (@)"},

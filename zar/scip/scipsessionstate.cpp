@@ -149,8 +149,15 @@ Step initiateAcked(const State& state) {
   return {state, isIn(state, {Phase::Terminating, Phase::Terminated}) ? 0u : Step::StartRefresh};
 }
 
-Step reinitiateFailed(State state) {
+Step reinitiateFailed(State state, bool lost) {
+  state.lost = lost && state.outgoing == Update::Initiating;
   if (state.outgoing != Update::Updating) state.outgoing = Update::Idle;
+  return {state};
+}
+
+/// Not before: while the peer can't be reached, each try would fail at once.
+Step peerHeard(State state) {
+  state.postponed |= std::exchange(state.lost, false);
   return {state};
 }
 
@@ -198,7 +205,10 @@ Step dispatch(const State& state, const Event& event) {
     case Event::InitiateAcked:
       return initiateAcked(state);
     case Event::ReinitiateFailed:
-      return reinitiateFailed(state);
+    case Event::ReinitiateLost:
+      return reinitiateFailed(state, event.kind == Event::ReinitiateLost);
+    case Event::PeerHeard:
+      return peerHeard(state);
     case Event::UpdateAcked:
     case Event::UpdateRefused:
     case Event::UpdateLost:
@@ -221,6 +231,7 @@ Step ZarScipSessionAdvance(const State& before, const Event& event) {
     state.outgoing = Update::Initiating;
     step.actions |= Step::SendReinitiate;
   }
+  if (step.actions & Step::SendReinitiate) state.lost = false;
   return step;
 }
 

@@ -29,6 +29,7 @@ struct ZarScipSessionState {
   Phase phase = Phase::Idle;
   Update incoming = Update::Idle, outgoing = Update::Idle;
   bool postponed = false;          ///< the peer has yet to hear of the local capabilities
+  bool lost = false;               ///< they were sent, and no reply came
   bool terminateDeferred = false;  ///< until the initiate is answered
 
   bool operator==(const ZarScipSessionState&) const = default;
@@ -55,11 +56,13 @@ struct ZarScipSessionEvent {
     RejectReceived,
     UpdateReceived,
     TerminateReceived,
+    PeerHeard,  ///< any command or reply, after capabilities were lost
 
     // How our commands end.
     InitiateAcked,
     InitiateFailed,
     ReinitiateFailed,
+    ReinitiateLost,
     UpdateAcked,
     UpdateRefused,
     UpdateLost,

@@ -260,9 +260,12 @@ TEST_F(Meeting, RefusalsEndWithOneReport) {
   }
 }
 
-TEST_F(Meeting, ACutConnectionIsMadeAgain) {
+TEST_F(Meeting, ACutConnectionIsMadeAgainAndWhatWasMissedIsMadeUpFor) {
   meet();
   router->cutConnections();
+  Endpoint cy("cy", tcp(), clock);
+  cy.enter(router->uri());
+  AWAIT(cy.count("roster"));
   // Any command connects anew; but one that still goes into the old connection is lost.
   for (auto* endpoint : {&ann, &bob}) {
     const auto reached = std::make_shared<std::atomic<bool>>(false);
@@ -275,7 +278,9 @@ TEST_F(Meeting, ACutConnectionIsMadeAgain) {
   ZarCsConfClientTextMessageSend(*ann.client, {}, "again");
   bob.offer({camera(5)});
   AWAIT(bob.count(ann.address + " says again") && ann.view().roster.at(bob.address).sources == std::vector{camera(5)});
-  EXPECT_THAT(ann.view().events, ElementsAre("accepted", "join 0", "roster"));
+  AWAIT(ann.view().roster.contains(cy.address) && ann.view().participants.size() == 3 &&
+        ann.view().selected.size() == 2);
+  EXPECT_THAT(ann.view().events, ElementsAre("accepted", "join 0", "roster", "roster"));
 }
 
 TEST_F(Meeting, ASessionThatEndsDuringALeaveCompletesItAtOnce) {

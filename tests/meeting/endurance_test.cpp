@@ -1,0 +1,104 @@
+// One application joins and leaves again and again, and keeps nothing of its meetings.
+#include <iostream>
+#include <thread>
+
+#include "tests/kit/soak.h"
+#include "tests/meeting/attendees.h"
+
+namespace {
+
+using namespace std::chrono_literals;
+using test::Attendee, test::eventually;
+using Endurance = test::MeetingTest;
+
+constexpr double kMostBytesForAMeeting = 2048;
+/// A busy moment enlarges the microphone's queue for good. Over a few meetings that would look like a leak.
+const double kMostBytesOnce = test::isSoak() ? 0 : 128 * 1024;
+
+struct Holdings {
+  long threads, descriptors;
+  double heap;
+};
+
+Holdings holdingsOf(Attendee& who) {
+  const auto count = [&](const char* folder) {
+    return std::distance(std::filesystem::directory_iterator("/proc/" + std::to_string(who.processId()) + folder), {});
+  };
+  return {count("/task"), count("/fd"), who.tell("forget").heap};
+}
+
+/// The least of several looks: threads are still ending, and frames are on their way.
+Holdings settledHoldingsOf(Attendee& who) {
+  auto least = holdingsOf(who);
+  for (int look = 0; look < 10; ++look) {
+    std::this_thread::sleep_for(150ms);
+    const auto now = holdingsOf(who);
+    least = {std::min(least.threads, now.threads), std::min(least.descriptors, now.descriptors),
+             std::min(least.heap, now.heap)};
+  }
+  return least;
+}
+
+void expectNoMore(Attendee& who, const Holdings& before, const Holdings& allowed) {
+  Holdings now;
+  EXPECT_TRUE(eventually([&] {
+    now = holdingsOf(who);
+    return now.threads <= before.threads + allowed.threads &&
+           now.descriptors <= before.descriptors + allowed.descriptors && now.heap < before.heap + allowed.heap;
+  }));
+  std::cout << who.name << " had " << before.threads << " threads, " << before.descriptors << " descriptors and "
+            << long(before.heap) << " bytes, and has " << now.threads << ", " << now.descriptors << " and "
+            << long(now.heap) << '\n';
+}
+
+TEST_F(Endurance, JoiningAndLeavingLeavesNothingBehind) {
+  const int first = test::kHasFigures ? 10 : 2, more = test::isSoak() ? 290 : test::kHasFigures ? 20 : 2;
+  isModest = true;
+  environment = {"GLIBC_TUNABLES=glibc.malloc.tcache_count=0"};  // what a thread's cache holds would count as in use
+  const std::string devices = test::kHasFigures ? "rate=30" : "";
+  auto &ben = join("Ben", devices), &ada = start("Ada", devices);
+  const auto meet = [&](int times) {
+    for (int meeting = 0; meeting < times; ++meeting) {
+      ada.tell(meeting % 2 ? "udp" : "tcp");
+      knock(ada);
+      awaitState(ada, "joined");
+      ASSERT_TRUE(ada.sees(ben));
+      ASSERT_TRUE(ben.sees(ada));
+      ASSERT_TRUE(eventually([&] { return counts(ada).sent[ZAR_SOURCETYPE_InteractiveAudio].packets > 0; }));
+      ada.tell("leave");
+      awaitState(ada, "left");
+    }
+  };
+
+  ASSERT_NO_FATAL_FAILURE(meet(first));
+  const auto adas = settledHoldingsOf(ada), bens = settledHoldingsOf(ben);
+  ASSERT_NO_FATAL_FAILURE(meet(more));
+  expectNoMore(ada, adas, {0, 0, more * kMostBytesForAMeeting + kMostBytesOnce});
+  // He is still in his first meeting: his pools of threads follow the load, and his caches, which have bounds, fill.
+  expectNoMore(ben, bens, {4, 0, INFINITY});
+}
+
+TEST_F(Endurance, ThePortalForgetsOldVisitorsButNobodyInAMeeting) {
+  isModest = true;
+  const auto accountOfTheOneThere = [&] { return conferencing.seats("room-1").at(0).entityId; };
+  const auto isKnown = [&](const std::string& account) {
+    try {
+      conferencing.portal().changeAccount(account, [](auto&) {});
+      return true;
+    } catch (const std::out_of_range&) {
+      return false;
+    }
+  };
+  auto& ada = join("Ada");
+  const auto earlier = accountOfTheOneThere();
+  ada.tell("leave");
+  knock(ada);
+  awaitState(ada, "joined");
+  const auto present = accountOfTheOneThere();
+
+  for (int visitor = 0; visitor < 1000; ++visitor) conferencing.grant("Somebody", "room-1", true);
+  EXPECT_FALSE(isKnown(earlier));
+  EXPECT_TRUE(isKnown(present));
+}
+
+}  // namespace

@@ -1,0 +1,156 @@
+// Random bytes and mangled packets arrive at every port of a client.
+#include <netinet/in.h>
+#include <sys/socket.h>
+#include <unistd.h>
+
+#include <fstream>
+#include <iostream>
+#include <random>
+#include <thread>
+
+#include "tests/kit/soak.h"
+#include "tests/meeting/attendees.h"
+
+namespace {
+
+using namespace std::chrono_literals;
+using test::Attendee;
+using testing::IsEmpty;
+
+std::size_t below(std::size_t limit) {
+  thread_local std::mt19937 dice(std::random_device{}());
+  return dice() % limit;
+}
+
+std::string randomBytes(std::size_t size) {
+  std::string bytes(size, 0);
+  for (auto& byte : bytes) byte = static_cast<char>(below(256));
+  return bytes;
+}
+
+/// Headers are hit most: they are read before anything is authenticated.
+std::string mangle(std::string packet) {
+  constexpr std::size_t kHeader = 24;
+  switch (below(6)) {
+    case 0:
+      packet[below(std::min(kHeader, packet.size()))] ^= static_cast<char>(1 << below(8));
+      return packet;
+    case 1:
+      packet[below(packet.size())] ^= static_cast<char>(1 + below(255));
+      return packet;
+    case 2:
+      return packet.substr(0, below(packet.size()));
+    case 3:
+      return packet + randomBytes(1 + below(2000));
+    case 4:
+      return packet.substr(0, below(kHeader)) + randomBytes(below(1500));
+    default:
+      return randomBytes(below(100));
+  }
+}
+
+struct Port {
+  int type;  ///< SOCK_DGRAM or SOCK_STREAM
+  sockaddr_in address;
+};
+
+/// Where a process takes datagrams or connections. Those of the new family of addresses are tried at 127.0.0.1.
+std::vector<Port> portsOf(pid_t process) {
+  const std::string folder = "/proc/" + std::to_string(process);
+  std::set<std::string> sockets;
+  std::error_code hasGone;
+  for (const auto& entry : std::filesystem::directory_iterator(folder + "/fd"))
+    sockets.insert(std::filesystem::read_symlink(entry, hasGone));
+
+  std::vector<Port> ports;
+  for (const std::string table : {"udp", "udp6", "tcp", "tcp6"}) {
+    std::ifstream file(folder + "/net/" + table);
+    for (std::string line; std::getline(file, line);) {
+      std::istringstream words(line);
+      const std::vector<std::string> columns(std::istream_iterator<std::string>(words), {});
+      const auto &local = columns.at(1), &state = columns.at(3), &inode = columns.at(9);
+      const bool isStream = table.starts_with("tcp"), isListening = state == "0A";
+      if (!sockets.contains("socket:[" + inode + ']') || (isStream && !isListening)) continue;
+      const auto host = table.ends_with('6') ? 0 : static_cast<in_addr_t>(std::stoul(local, nullptr, 16));
+      const auto port = static_cast<std::uint16_t>(std::stoi(local.substr(local.find(':') + 1), nullptr, 16));
+      ports.push_back({isStream ? SOCK_STREAM : SOCK_DGRAM,
+                       {AF_INET, htons(port), {host != 0 ? host : htonl(INADDR_LOOPBACK)}, {}}});
+    }
+  }
+  return ports;
+}
+
+/// Each time from another port.
+bool sendAsStranger(const Port& port, const std::string& bytes) {
+  const int own = socket(AF_INET, port.type | SOCK_CLOEXEC, 0);
+  const bool isSent = connect(own, reinterpret_cast<const sockaddr*>(&port.address), sizeof port.address) == 0 &&
+                      send(own, bytes.data(), bytes.size(), MSG_NOSIGNAL) >= 0;
+  close(own);
+  return isSent;
+}
+
+/// Sends a mangled copy ahead of each of the router's packets, from the router's own port, and some of them again
+/// later.
+class Mangler {
+ public:
+  void tap(std::string_view bytes, ZarConnection& connection) {
+    const std::string packet(bytes);
+    connection.send(mangle(packet));
+    if (const auto old = sample(); !old.empty() && below(4) == 0) connection.send(old);
+    ++mangled;
+    const bool isMedia = (packet.front() & 0xC0) == 0x80;
+    const std::lock_guard lock(mutex_);
+    samples_[2 * below(samples_.size() / 2) + isMedia] = packet;  // or the few checks of paths would be crowded out
+  }
+
+  /// A real packet; empty while there are few.
+  std::string sample() {
+    const std::lock_guard lock(mutex_);
+    return samples_[below(samples_.size())];
+  }
+
+  std::atomic<int> mangled = 0;
+
+ private:
+  std::mutex mutex_;
+  std::array<std::string, 64> samples_;
+};
+
+TEST(Junk, TheMeetingBeginsAndGoesOnWhateverArrivesAtAClientsPorts) {
+  Mangler mangler;
+  test::Venue venue;
+  venue.isModest = true;
+  venue.conferencing.mediaLine().setTap(std::bind_front(&Mangler::tap, &mangler));
+  auto &ada = venue.start("Ada", "rate=30"), &ben = venue.start("Ben", "rate=30");  // his media take the relay
+  ada.tell("udp");
+
+  std::atomic<int> strays = 0;
+  const std::jthread strangers([&, target = ada.processId()](const std::stop_token& end) {
+    for (; !end.stop_requested(); std::this_thread::sleep_for(test::kHasFigures ? 10ms : 100ms)) {
+      for (const auto& port : portsOf(target)) {
+        const auto real = mangler.sample();
+        for (const auto& bytes : {randomBytes(below(1500)), real, real.empty() ? real : mangle(real)})
+          strays += sendAsStranger(port, bytes);
+      }
+    }
+  });
+  for (auto* const who : {&ada, &ben}) {
+    venue.knock(*who);
+    venue.awaitState(*who, "joined");
+  }
+
+  const auto end = std::chrono::steady_clock::now() + (test::isSoak() ? 300s : 10s);
+  do {
+    ASSERT_TRUE(ada.sees(ben));
+    ASSERT_TRUE(ben.sees(ada));
+    ASSERT_TRUE(ada.hears(ben));
+    ASSERT_TRUE(ben.hears(ada));
+  } while (std::chrono::steady_clock::now() < end);
+  EXPECT_THAT(ada.look().endings, IsEmpty());
+  EXPECT_THAT(ben.look().endings, IsEmpty());
+  EXPECT_GT(strays, 0);
+  EXPECT_GT(mangler.mangled, 0);
+  std::cout << strays << " strays, " << mangler.mangled << " mangled packets\n";
+}
+
+}  // namespace
