@@ -27,10 +27,15 @@ class Stream final : public ZarActivity {
   ~Stream() override {
     if (!stream_) return;
     const ZarPulseConnection::Lock lock(*connection_);
-    pa_stream_set_state_callback(stream_, nullptr, nullptr);
     pa_stream_set_read_callback(stream_, nullptr, nullptr);
     pa_stream_set_write_callback(stream_, nullptr, nullptr);
-    pa_stream_disconnect(stream_);
+    // A stream can't be ended before the server has confirmed it. One that we gave up waiting for lives on in the
+    // context, and would keep the microphone open.
+    const auto endIfReady = [](pa_stream* stream, void*) {
+      if (pa_stream_get_state(stream) == PA_STREAM_READY) pa_stream_disconnect(stream);
+    };
+    pa_stream_set_state_callback(stream_, endIfReady, nullptr);
+    endIfReady(stream_, nullptr);
     pa_stream_unref(stream_);
   }
 

@@ -19,6 +19,11 @@ namespace {
 // Nothing tells when another program gives a camera back.
 constexpr auto kLookAgainAfter = 1s;
 
+constexpr std::uint32_t kCamera = V4L2_CAP_VIDEO_CAPTURE | V4L2_CAP_STREAMING;
+// Codecs capture only what they are fed. The image processor of a laptop has dozens of nodes, none of which gives a
+// picture until somebody has wired it to the sensor through the media controller.
+constexpr std::uint32_t kNoCamera = V4L2_CAP_VIDEO_M2M | V4L2_CAP_IO_MC;
+
 template <std::size_t size>
 std::string textOf(const std::uint8_t (&field)[size]) {
   const auto* const text = reinterpret_cast<const char*>(field);
@@ -154,7 +159,7 @@ class Watcher {
     auto& noted = nodes_[path];
     // A USB camera has a second node for its metadata; only `device_caps` tells the two apart.
     const std::uint32_t can = device.capabilities & V4L2_CAP_DEVICE_CAPS ? device.device_caps : device.capabilities;
-    if (!(can & V4L2_CAP_VIDEO_CAPTURE) || !(can & V4L2_CAP_STREAMING)) return;
+    if ((can & (kCamera | kNoCamera)) != kCamera) return;
 
     std::string id = textOf(device.bus_info) + "/" + textOf(device.card);
     while (list_->find([&](const ZarVideoCapturer& other) { return other.id() == id; })) id += '+';

@@ -102,7 +102,9 @@ class Stream {
       v4l2_buffer buffer = bufferNumber(index);
       node_.require(VIDIOC_QUERYBUF, &buffer, "finding a buffer");
       const std::size_t length = buffer.length;
-      void* const start = mmap(nullptr, length, PROT_READ, MAP_SHARED, node_.descriptor(), buffer.m.offset);
+      // Nothing is written, but this is the only access that every driver must grant.
+      void* const start =
+          mmap(nullptr, length, PROT_READ | PROT_WRITE, MAP_SHARED, node_.descriptor(), buffer.m.offset);
       if (start == MAP_FAILED) throw std::system_error(errno, std::generic_category(), "mapping a buffer");
       mappings_.push_back({std::shared_ptr<void>(start, [length](void* start) { munmap(start, length); }), length});
       node_.require(VIDIOC_QBUF, &buffer, "queueing a buffer");

@@ -2,6 +2,7 @@
 #include <cmath>
 #include <mutex>
 #include <thread>
+#include <tuple>
 
 #include "platform/camera/v4l2node.h"
 
@@ -12,6 +13,26 @@ namespace {
 constexpr double kArcSecondsPerDegree = 3600;
 constexpr int kNudgesPerRange = 20;
 constexpr std::chrono::nanoseconds kLongestNudge = 1s;
+
+/// A value for a control; nothing where the camera lacks the control, or the value can't be worked out.
+using Setting = std::optional<v4l2_control>;
+
+/// All in one request. For a USB camera pan and tilt are two halves of one command: were they set one after the other,
+/// the second would carry the first axis's state of that moment, and so end its move.
+bool set(const ZarV4l2Node& node, const std::vector<Setting>& settings) {
+  std::vector<v4l2_ext_control> controls;
+  for (const Setting& setting : settings) {
+    if (!setting) return false;
+    v4l2_ext_control& control = controls.emplace_back();
+    control.id = setting->id;
+    control.value = setting->value;
+  }
+  v4l2_ext_controls request{};
+  request.which = V4L2_CTRL_CLASS_CAMERA;
+  request.count = static_cast<std::uint32_t>(controls.size());
+  request.controls = controls.data();
+  return controls.empty() || node.call(VIDIOC_S_EXT_CTRLS, &request) == 0;
+}
 
 class Control {
  public:
@@ -29,27 +50,24 @@ class Control {
     return exists_ && node.call(VIDIOC_G_CTRL, &control) == 0 ? std::optional(control.value) : std::nullopt;
   }
 
-  /// To the nearest value within its range.
-  bool set(const ZarV4l2Node& node, double value) const {
-    if (!exists_ || std::isnan(value)) return false;
-    v4l2_control control{range_.id,
-                         static_cast<std::int32_t>(std::clamp<double>(value, range_.minimum, range_.maximum))};
-    return node.call(VIDIOC_S_CTRL, &control) == 0;
+  /// The nearest value within its range.
+  Setting at(double value) const {
+    if (!exists_ || std::isnan(value)) return std::nullopt;
+    return {{range_.id, static_cast<std::int32_t>(std::clamp<double>(value, range_.minimum, range_.maximum))}};
   }
 
   /// For a speed: the camera's usual one, in that direction. Drivers know that it may be negative, but some don't say
   /// so.
-  bool run(const ZarV4l2Node& node, int direction) const {
-    v4l2_control control{range_.id, direction * std::max(range_.default_value, 1)};
-    return exists_ && node.call(VIDIOC_S_CTRL, &control) == 0;
+  Setting running(int direction) const {
+    return exists_ ? Setting({range_.id, direction * std::max(range_.default_value, 1)}) : std::nullopt;
   }
 
   /// For a position.
-  bool nudge(const ZarV4l2Node& node, int direction) const {
+  Setting nudged(const ZarV4l2Node& node, int direction) const {
     const double step = std::max(range_.step, 1);
     const double steps = std::max(std::round((1. * range_.maximum - range_.minimum) / kNudgesPerRange / step), 1.);
     const auto from = get(node);
-    return from && set(node, *from + direction * steps * step);
+    return from ? at(*from + direction * steps * step) : std::nullopt;
   }
 
  private:
@@ -60,12 +78,10 @@ class Control {
 struct Axis {
   Control speed, position;
 
-  bool nudge(const ZarV4l2Node& node, int direction, std::chrono::nanoseconds time) const {
-    if (direction == 0) return true;
-    if (position) return position.nudge(node, direction);
-    if (!speed.run(node, direction)) return false;
+  bool runFor(const ZarV4l2Node& node, int direction, std::chrono::nanoseconds time) const {
+    if (!set(node, {speed.running(direction)})) return false;
     std::this_thread::sleep_for(std::min(time, kLongestNudge));
-    return speed.run(node, 0);
+    return set(node, {speed.running(0)});
   }
 };
 
@@ -88,12 +104,10 @@ class Motors final : public ZarCameraMotors {
   }
 
   bool movePanTilt(int pan, int tilt) override {
-    const ZarV4l2Node node(path_);
-    const bool pans = pan_.speed.run(node, pan);
-    return tilt_.speed.run(node, tilt) && pans;
+    return set(ZarV4l2Node(path_), {pan_.speed.running(pan), tilt_.speed.running(tilt)});
   }
 
-  bool moveZoom(int direction) override { return zoom_.speed.run(ZarV4l2Node(path_), direction); }
+  bool moveZoom(int direction) override { return set(ZarV4l2Node(path_), {zoom_.speed.running(direction)}); }
 
   std::optional<Position> position() override {
     const ZarV4l2Node node(path_);
@@ -103,9 +117,8 @@ class Motors final : public ZarCameraMotors {
   }
 
   bool moveTo(Position to) override {
-    const ZarV4l2Node node(path_);
-    return pan_.position.set(node, std::round(to.pan * kArcSecondsPerDegree)) &&
-           tilt_.position.set(node, std::round(to.tilt * kArcSecondsPerDegree));
+    return set(ZarV4l2Node(path_), {pan_.position.at(std::round(to.pan * kArcSecondsPerDegree)),
+                                    tilt_.position.at(std::round(to.tilt * kArcSecondsPerDegree))});
   }
 
   bool nudge(int pan, int tilt, int zoom) override {
@@ -113,8 +126,18 @@ class Motors final : public ZarCameraMotors {
     const NudgeTimes times = times_;
     guard.unlock();
     const ZarV4l2Node node(path_);
-    const bool pans = pan_.nudge(node, pan, times.pan), tilts = tilt_.nudge(node, tilt, times.tilt);
-    return zoom_.nudge(node, zoom, times.zoom) && pans && tilts;
+    const std::tuple<const Axis&, int, std::chrono::nanoseconds> nudges[] = {
+        {pan_, pan, times.pan}, {tilt_, tilt, times.tilt}, {zoom_, zoom, times.zoom}};
+    std::vector<Setting> positions;
+    bool haveRun = true;
+    for (const auto& [axis, direction, time] : nudges) {
+      if (direction == 0) continue;
+      if (axis.position)
+        positions.push_back(axis.position.nudged(node, direction));
+      else
+        haveRun &= axis.runFor(node, direction, time);
+    }
+    return set(node, positions) && haveRun;
   }
 
   void setNudgeTimes(NudgeTimes times) override {

@@ -56,10 +56,14 @@ std::vector<ZarVideoSize> sizesOf(const ZarV4l2Node& node, std::uint32_t pixelFo
       continue;
     }
     const v4l2_frmsize_stepwise& limits = entry.stepwise;
+    const auto fits = [](std::uint32_t side, std::uint32_t least, std::uint32_t most, std::uint32_t step) {
+      return side >= least && side <= most && (side - least) % std::max(step, 1u) == 0;
+    };
     std::ranges::copy_if(kUsualSizes, std::back_inserter(sizes), [&](ZarVideoSize size) {
-      return size.width >= limits.min_width && size.width <= limits.max_width && size.height >= limits.min_height &&
-             size.height <= limits.max_height;
+      return fits(size.width, limits.min_width, limits.max_width, limits.step_width) &&
+             fits(size.height, limits.min_height, limits.max_height, limits.step_height);
     });
+    if (sizes.empty()) sizes.push_back({limits.max_width, limits.max_height});
   }
   std::erase_if(sizes, [](ZarVideoSize size) {
     return std::min(size.width, size.height) == 0 || std::max(size.width, size.height) > kZarMaxPictureSide;

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <fstream>
 #include <stdexcept>
+#include <utility>
 
 #include "platform/screen/desktop.h"
 #include "platform/screen/xgrabber.h"
@@ -10,6 +11,7 @@
 namespace {
 
 constexpr std::uint32_t kIconicState = 3;  // of WM_STATE
+constexpr std::chrono::milliseconds kTimeToRedraw{150};
 
 bool contains(const std::vector<std::uint32_t>& numbers, std::uint32_t number) {
   return std::ranges::find(numbers, number) != numbers.end();
@@ -47,8 +49,45 @@ bool hasPointer(ZarXConnection& connection, xcb_window_t window) {
   return false;
 }
 
+std::vector<xcb_window_t> childrenOf(ZarXConnection& connection, xcb_window_t window) {
+  const auto tree = connection.ask(xcb_query_tree, xcb_query_tree_reply, window);
+  if (!tree) return {};
+  const xcb_window_t* const children = xcb_query_tree_children(tree.get());
+  return {children, children + xcb_query_tree_children_length(tree.get())};
+}
+
+/// Of this window and those inside it.
+void subscribeToExposures(ZarXConnection& connection, xcb_window_t window) {
+  constexpr std::size_t kMostWindows = 1000;
+  const std::uint32_t events = XCB_EVENT_MASK_EXPOSURE;
+  std::vector<xcb_window_t> windows{window};
+  for (std::size_t i = 0; i < std::min(windows.size(), kMostWindows); ++i) {
+    xcb_change_window_attributes(connection.get(), windows[i], XCB_CW_EVENT_MASK, &events);
+    std::ranges::copy(childrenOf(connection, windows[i]), std::back_inserter(windows));
+  }
+}
+
+/// Fills the parts whose exposure has been reported with their window's background, or with black where it has none.
+void wipeExposed(ZarXConnection& connection) {
+  xcb_connection_t* const server = connection.get();
+  const xcb_gcontext_t black = xcb_generate_id(server);
+  for (xcb_generic_event_t* event; (event = xcb_poll_for_queued_event(server)); std::free(event)) {
+    if (event->response_type != XCB_EXPOSE) continue;
+    const auto& exposed = *reinterpret_cast<const xcb_expose_event_t*>(event);
+    const xcb_rectangle_t part{static_cast<std::int16_t>(exposed.x), static_cast<std::int16_t>(exposed.y),
+                               exposed.width, exposed.height};
+    xcb_create_gc(server, black, exposed.window, 0, nullptr);  // anew for each, since their depths may differ
+    xcb_poly_fill_rectangle(server, exposed.window, black, 1, &part);
+    xcb_free_gc(server, black);
+    xcb_clear_area(server, false, exposed.window, part.x, part.y, part.width, part.height);
+  }
+}
+
 /// The server draws a redirected window into a pixmap of its own, whatever covers it. That lasts as long as the
 /// connection that asked for it.
+///
+/// A new pixmap begins as a copy of the screen, with whatever lies there. The server then has the window's owner draw
+/// the parts that it didn't have; in a window without a background they keep the foreign pixels until it has.
 class Capture {
  public:
   Capture(std::shared_ptr<ZarXGrabber> grabber, xcb_window_t window)
@@ -58,44 +97,58 @@ class Capture {
         pixmap_(xcb_generate_id(connection_.get())) {}
 
   bool redirect() {
-    return connection_.has(xcb_composite_id) &&
-           connection_.ask(xcb_composite_query_version, xcb_composite_query_version_reply, 0, 4) &&
-           connection_.succeeds(
-               xcb_composite_redirect_window_checked(connection_.get(), window_, XCB_COMPOSITE_REDIRECT_AUTOMATIC));
+    xcb_connection_t* const server = connection_.get();
+    if (!connection_.has(xcb_composite_id) ||
+        !connection_.ask(xcb_composite_query_version, xcb_composite_query_version_reply, 0, 4))
+      return false;
+    subscribeToExposures(connection_, window_);
+    // With the server to ourselves, so that we wipe nothing that the owner has already drawn.
+    connection_.succeeds(xcb_grab_server_checked(server));
+    connection_.takeEvents();
+    const bool isRedirected =
+        connection_.succeeds(xcb_composite_redirect_window_checked(server, window_, XCB_COMPOSITE_REDIRECT_AUTOMATIC));
+    wipeExposed(connection_);
+    return connection_.succeeds(xcb_ungrab_server_checked(server)) && isRedirected;
   }
 
   void run(ZarWaiter& waiter, std::chrono::nanoseconds interval, const ZarWindowCapturer::FrameCallback& onFrame) {
-    // The new pixmap begins as a copy of the screen, with whatever covers the window there. The server then has its
-    // owner draw those parts; where the window has no background they keep the foreign pixels until it has.
-    constexpr std::chrono::milliseconds kTimeToRedraw{150};
-    auto tick = std::chrono::steady_clock::now() + kTimeToRedraw;
-    for (bool goesOn = waiter.sleepUntil(tick); goesOn; goesOn = waiter.sleepToNextTick(tick, interval)) {
-      const ZarWindowCondition condition = look();
+    auto tick = std::chrono::steady_clock::now();
+    for (bool goesOn = true; goesOn;) {
+      const auto condition = look();
+      if (!condition) {
+        tick = std::chrono::steady_clock::now() + kTimeToRedraw;
+        goesOn = waiter.sleepUntil(tick);
+        continue;
+      }
       const bool hasPicture = condition == ZarWindowCondition::Ok || condition == ZarWindowCondition::NotVisible;
       if (last_) last_->times = ZarFrameTimes::now();
-      if (!waiter.isStopped()) onFrame(condition, hasPicture ? last_ : std::nullopt);
-      if (condition == ZarWindowCondition::Closed) return;
+      if (!waiter.isStopped()) onFrame(*condition, hasPicture ? last_ : std::nullopt);
+      goesOn = condition != ZarWindowCondition::Closed && waiter.sleepToNextTick(tick, interval);
     }
   }
 
  private:
-  /// An old pixmap goes on being readable, so the condition comes from the window.
-  ZarWindowCondition look() {
+  /// An old pixmap goes on being readable, so the condition comes from the window. Nothing when it has a new pixmap, as
+  /// whenever it is resized or mapped: its owner needs time to draw.
+  std::optional<ZarWindowCondition> look() {
+    connection_.takeEvents();
+    const auto sizeBefore = std::exchange(shownSize_, std::nullopt);
     const auto attributes = connection_.ask(xcb_get_window_attributes, xcb_get_window_attributes_reply, window_);
     const auto place = attributes ? placeOf(connection_, window_) : std::nullopt;
     if (!connection_.isAlive()) throw std::runtime_error("the display server has gone");
     if (!place) return ZarWindowCondition::Closed;
     if (isMinimized(connection_, window_)) return ZarWindowCondition::Minimized;
     if (attributes->map_state != XCB_MAP_STATE_VIEWABLE) return ZarWindowCondition::NotVisible;
+    shownSize_ = {place->rect.width, place->rect.height};
+    if (shownSize_ != sizeBefore) return std::nullopt;
 
-    // The window gets a new pixmap whenever it is resized or mapped. Naming it for each frame costs one round trip.
+    // Named for each frame, at the cost of one round trip: it may have been replaced without our seeing it.
     if (connection_.succeeds(xcb_composite_name_window_pixmap_checked(connection_.get(), window_, pixmap_))) {
       const ZarDesktopRect inside{place->border, place->border, place->rect.width, place->rect.height};
       const auto cursor = hasPointer(connection_, window_) ? std::optional(place->rect) : std::nullopt;
       if (auto frame = grabber_->grab(pixmap_, inside, cursor)) last_ = std::move(frame);
       xcb_free_pixmap(connection_.get(), pixmap_);
     }
-    connection_.takeEvents();
     return ZarWindowCondition::Ok;
   }
 
@@ -103,6 +156,7 @@ class Capture {
   ZarXConnection& connection_;
   const xcb_window_t window_;
   const xcb_pixmap_t pixmap_;
+  std::optional<ZarVideoSize> shownSize_;  // at the last look, if it was on the screen then
   std::optional<ZarVideoFrame> last_;
 };
 
@@ -156,17 +210,10 @@ bool isOfAnApplication(ZarXConnection& connection, xcb_window_t window) {
          contains(types, connection.atom("_NET_WM_WINDOW_TYPE_DIALOG"));
 }
 
-std::vector<xcb_window_t> childrenOfRoot(ZarXConnection& connection) {
-  const auto tree = connection.ask(xcb_query_tree, xcb_query_tree_reply, connection.root());
-  if (!tree) return {};
-  const xcb_window_t* const children = xcb_query_tree_children(tree.get());
-  return {children, children + xcb_query_tree_children_length(tree.get())};
-}
-
 std::vector<xcb_window_t> topLevelWindows(ZarXConnection& connection) {
   auto windows = connection.numbers(connection.root(), "_NET_CLIENT_LIST");
   const bool isManaged = !windows.empty() || !connection.numbers(connection.root(), "_NET_SUPPORTED").empty();
-  if (!isManaged) windows = childrenOfRoot(connection);
+  if (!isManaged) windows = childrenOf(connection, connection.root());
   std::erase_if(windows, [&](xcb_window_t window) {
     const auto attributes = connection.ask(xcb_get_window_attributes, xcb_get_window_attributes_reply, window);
     if (!attributes || attributes->override_redirect || attributes->_class != XCB_WINDOW_CLASS_INPUT_OUTPUT)

@@ -9,6 +9,7 @@
 #include <algorithm>
 #include <cstring>
 #include <mutex>
+#include <span>
 
 extern "C" {
 int __real_ioctl(int, unsigned long, void*);
@@ -116,17 +117,37 @@ const Mode* FakeCamera::find(std::uint32_t format, std::uint32_t width, std::uin
 int FakeCamera::call(int descriptor, unsigned long request, void* argument) {
   if (isUnplugged_) return ENODEV;
   if (++calls_ % 3 == 0) return EINTR;
-  if (request == VIDIOC_G_CTRL || request == VIDIOC_S_CTRL) {
+  if (request == VIDIOC_S_EXT_CTRLS) return set(as<v4l2_ext_controls>(argument));
+  if (request == VIDIOC_G_CTRL) {
     auto& control = as<v4l2_control>(argument);
     if (!model_.controls.contains(control.id)) return misuse("an unknown control");
-    const v4l2_queryctrl& range = model_.controls.at(control.id);
-    if (request == VIDIOC_G_CTRL) control.value = values_[control.id];
-    if (control.value < range.minimum || control.value > range.maximum) return misuse("a value out of range");
-    values_[control.id] = control.value;
+    control.value = reached_[control.id] = values_[control.id];
     return 0;
   }
   const int described = describe(request, argument);
   return described != ENOTTY ? described : stream(descriptor, request, argument);
+}
+
+/// As over USB, pan and tilt are sent as one: the axis that a request leaves out stays where it is now.
+int FakeCamera::set(const v4l2_ext_controls& request) {
+  const std::span controls(request.controls, request.count);
+  const std::pair<std::uint32_t, std::uint32_t> pairs[] = {{V4L2_CID_PAN_ABSOLUTE, V4L2_CID_TILT_ABSOLUTE},
+                                                           {V4L2_CID_PAN_SPEED, V4L2_CID_TILT_SPEED}};
+  for (const auto& [pan, tilt] : pairs) {
+    for (const v4l2_ext_control& control : controls) {
+      if (control.id != pan && control.id != tilt) continue;
+      values_[pan] = reached_[pan];
+      values_[tilt] = reached_[tilt];
+    }
+  }
+  for (const v4l2_ext_control& control : controls) {
+    const std::uint32_t id = control.id;
+    if (!model_.controls.contains(id) || V4L2_CTRL_ID2WHICH(id) != request.which) return misuse("an unknown control");
+    const v4l2_queryctrl& range = model_.controls.at(id);
+    if (control.value < range.minimum || control.value > range.maximum) return misuse("a value out of range");
+    values_[id] = control.value;
+  }
+  return 0;
 }
 
 int FakeCamera::describe(unsigned long request, void* argument) const {
@@ -151,6 +172,11 @@ int FakeCamera::describe(unsigned long request, void* argument) const {
     }
     case VIDIOC_ENUM_FRAMESIZES: {
       auto& entry = as<v4l2_frmsizeenum>(argument);
+      if (model_.anySize) {
+        entry.type = V4L2_FRMSIZE_TYPE_STEPWISE;
+        entry.stepwise = *model_.anySize;
+        return entry.index == 0 ? 0 : EINVAL;
+      }
       std::uint32_t index = 0;
       for (const Mode& mode : model_.modes) {
         if (mode.format != entry.pixel_format || index++ != entry.index) continue;
@@ -265,6 +291,7 @@ extern "C" void* __wrap_mmap(void* at, std::size_t length, int access, int flags
   if (descriptor < 0) return __real_mmap(at, length, access, flags, descriptor, offset);
   const std::lock_guard guard(test::lock);
   const auto* const camera = test::cameraAt(descriptor);
+  if (camera && (access != (PROT_READ | PROT_WRITE) || flags != MAP_SHARED)) test::misuse("a mapping of another kind");
   return __real_mmap(at, length, access, flags, camera ? camera->memory() : descriptor, offset);
 }
 

@@ -22,7 +22,8 @@ struct FakeCameraModel {
   std::string card = "Camera", bus = "usb-1";
   std::uint32_t can = V4L2_CAP_VIDEO_CAPTURE | V4L2_CAP_STREAMING;
   std::vector<Mode> modes{};
-  std::optional<Mode> insistsOn{};  ///< its answer to any format
+  std::optional<v4l2_frmsize_stepwise> anySize{};  ///< what it lists in place of its modes' sizes
+  std::optional<Mode> insistsOn{};                 ///< its answer to any format
   std::map<std::uint32_t, v4l2_queryctrl> controls{};
 };
 
@@ -53,6 +54,7 @@ class FakeCamera {
  private:
   int describe(unsigned long request, void* argument) const;
   int stream(int descriptor, unsigned long request, void* argument);
+  int set(const v4l2_ext_controls& request);
   int dequeue(v4l2_buffer& buffer);
   const FakeCameraModel::Mode* find(std::uint32_t format, std::uint32_t width, std::uint32_t height) const;
 
@@ -66,7 +68,7 @@ class FakeCamera {
   std::uint32_t buffers_ = 0;
   std::deque<std::uint32_t> queued_;
   std::deque<std::pair<std::vector<std::uint8_t>, std::uint32_t>> frames_;
-  std::map<std::uint32_t, std::int32_t> values_;
+  std::map<std::uint32_t, std::int32_t> values_, reached_;  // a motor has got there by the time that it is asked
 };
 
 }  // namespace test

@@ -37,8 +37,12 @@ struct V4l2 : testing::Test {
 };
 
 TEST_F(V4l2, FindsCamerasAndNothingElse) {
-  auto metadata = kWebcam;
+  auto metadata = kWebcam, processor = kWebcam, codec = kWebcam;
   metadata.can = V4L2_CAP_META_CAPTURE | V4L2_CAP_STREAMING;
+  processor.can |= V4L2_CAP_IO_MC;
+  codec.can |= V4L2_CAP_VIDEO_M2M;
+  processor.card = codec.card = metadata.card = "No camera";
+  const FakeCamera unwired(folder / "video5", processor), unfed(folder / "video6", codec);
   const FakeCamera second(folder / "video1", metadata), named(folder / "media0", kWebcam);
   const FakeCamera unreadable(folder / "video2", {.modes = {{V4L2_PIX_FMT_H264, 64, 48, {30}}}});
   std::ofstream(folder / "video3") << "no device";
@@ -57,6 +61,21 @@ TEST_F(V4l2, FindsCamerasAndNothingElse) {
   other.card = std::string(32, 'x');
   driver.emplace(folder / "video0", other);
   EXPECT_THAT(events.next(2), ElementsAre("removed usb-1/Camera", "added usb-1/" + other.card));
+}
+
+TEST_F(V4l2, OfAnySizeWithinLimitsTheUsualOnesAreOffered) {
+  const std::pair<v4l2_frmsize_stepwise, std::vector<ZarVideoSize>> cases[] = {
+      {{640, 1280, 1, 200, 720, 1}, {{640, 360}, {640, 480}, {960, 540}, {1280, 720}}},
+      {{32, 1920, 16, 32, 1080, 16}, {{640, 480}, {1280, 720}}},
+      {{48, 176, 8, 32, 144, 8}, {{176, 144}}}};
+  for (const auto& [limits, offered] : cases) {
+    std::vector<ZarVideoSize> sizes;
+    for (const auto& one : plugIn({.modes = {kWebcam.modes.back()}, .anySize = limits})->capabilities())
+      sizes.push_back(one.size);
+    EXPECT_EQ(sizes, offered) << limits.max_width;
+    driver.reset();
+    EXPECT_THAT(events.next(1), ElementsAre("removed usb-1/Camera"));
+  }
 }
 
 TEST_F(V4l2, TakesAFormatThatReachesTheRate) {
@@ -146,6 +165,15 @@ TEST_F(V4l2, MotorsStayWithinTheirRanges) {
   EXPECT_EQ(motors->position(), (ZarCameraMotors::Position{90, -3}));
   EXPECT_EQ(driver->control(V4L2_CID_ZOOM_CONTINUOUS), 0);
   EXPECT_FALSE(motors->movePanTilt(1, 0));
+}
+
+TEST_F(V4l2, PanAndTiltRunTogetherAtTheirUsualSpeeds) {
+  auto model = kWebcam;
+  model.controls[V4L2_CID_PAN_SPEED] = {V4L2_CID_PAN_SPEED, V4L2_CTRL_TYPE_INTEGER, {}, -9, 9, 1, 4, 0, {}};
+  model.controls[V4L2_CID_TILT_SPEED] = {V4L2_CID_TILT_SPEED, V4L2_CTRL_TYPE_INTEGER, {}, -9, 9, 1, 0, 0, {}};
+  EXPECT_TRUE(plugIn(model)->motors()->movePanTilt(1, -1));
+  EXPECT_EQ(driver->control(V4L2_CID_PAN_SPEED), 4);
+  EXPECT_EQ(driver->control(V4L2_CID_TILT_SPEED), -1);
 }
 
 }  // namespace

@@ -25,6 +25,13 @@ bool areIntervals(const char* type, const char* setter, nanoseconds longest, nan
   return false;
 }
 
+void logDiscrete(const DarodShareKind& kind, const std::string& subject, const DarodDiscreteFrames& frames) {
+  ZAR_LOG(DeridUzuvizLog, Info, "%s%s %s%s: %u X %u : %lld-%lld%s", kind.type, kind.discreteSetter, subject.c_str(),
+          kind.beforeColon, frames.width, frames.height, DarodFrameRate(frames.maxFrameInterval),
+          DarodFrameRate(frames.frameInterval),
+          kind.isVirtual ? "" : (" scaleFactor: " + std::to_string(frames.scaleFactor)).c_str());
+}
+
 }  // namespace
 
 DarodShareSource::DarodShareSource(const DarodShareKind& kind, std::weak_ptr<DarodDeviceHost> host, std::string id,
@@ -71,10 +78,7 @@ bool DarodShareSource::setDiscrete(DarodDiscreteFrames frames) {
   if (kind_.isVirtual)
     frames = {asInterval(frames.maxFrameInterval), asInterval(frames.frameInterval), frames.width, frames.height};
   if (!areIntervals(type, kind_.discreteSetter, frames.maxFrameInterval, frames.frameInterval)) return false;
-  ZAR_LOG(DeridUzuvizLog, Info, "%s%s %s%s: %u X %u : %lld-%lld%s", type, kind_.discreteSetter, subject().c_str(),
-          kind_.beforeColon, frames.width, frames.height, DarodFrameRate(frames.maxFrameInterval),
-          DarodFrameRate(frames.frameInterval),
-          kind_.isVirtual ? "" : (" scaleFactor: " + std::to_string(frames.scaleFactor)).c_str());
+  logDiscrete(kind_, subject(), frames);
   const ZarNotifier::Lock guard(notifier, lock);
   mode_ = Mode::Discrete;
   discrete_ = frames;
@@ -87,13 +91,19 @@ bool DarodShareSource::setFrameInterval(nanoseconds interval) {
     ZAR_LOG(DeridUzuvizLog, Warning, "%sSetFrameInterval: frame interval cannot be 0", type);
     return false;
   }
-  std::unique_lock guard(lock);
-  const DarodDiscreteFrames frames{kind_.longestInterval, interval, size_.width, size_.height, discrete_.scaleFactor};
-  guard.unlock();
+  DarodDiscreteFrames frames;
+  {
+    // In one step: the size of a frame that came in between would be overwritten, and never be offered again.
+    const ZarNotifier::Lock guard(notifier, lock);
+    mode_ = Mode::Discrete;
+    frames = discrete_ = {kind_.longestInterval, interval, size_.width, size_.height, discrete_.scaleFactor};
+    apply();
+  }
   ZAR_LOG(DeridUzuvizLog, Info, "%sSetFrameInterval %s : %u X %u : %lld-%lld scaleFactor: %f", type, subject().c_str(),
           frames.width, frames.height, DarodFrameRate(frames.maxFrameInterval), DarodFrameRate(interval),
           frames.scaleFactor);
-  return setDiscrete(frames);
+  logDiscrete(kind_, subject(), frames);
+  return true;
 }
 
 DarodVideoSource::Offer DarodShareSource::offer() {

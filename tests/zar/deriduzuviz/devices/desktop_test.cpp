@@ -17,7 +17,7 @@ using testing::ElementsAre;
 
 // Colours, and their brightness in I420.
 constexpr std::uint32_t kRed = 0xFF0000, kGreen = 0x00FF00;
-constexpr int kRedLuma = 82, kGreenLuma = 144;
+constexpr int kRedLuma = 82, kGreenLuma = 144, kBlackLuma = 16;
 
 /// How many pixels of this part have another brightness.
 int differing(const ZarVideoFrame& frame, ZarVideoRect part, int luma) {
@@ -172,6 +172,38 @@ TEST_F(Desktop, AWindowShowsOnlyItselfUntilItIsClosed) {
   sync();
   EXPECT_THAT(events.next(1), ElementsAre("removed ?"));
   DarodVideoSourceDisable(DarodVideoSourceOf(*window));
+}
+
+TEST_F(Desktop, AWindowThatIsSlowToRedrawShowsNothingOfItsCover) {
+  DeviceEvents<ZarWindowCapturer> events(*managers.windows, titleOf);
+  const xcb_window_t shared = open("shared", {-3, -3, 400, 100}, kRed),
+                     inner = open("inner", {0, 0, 200, 100}, kRed, true);
+  xcb_reparent_window(x, inner, shared, 197, -3);
+  const std::uint32_t none = XCB_BACK_PIXMAP_NONE;  // as the toolkits have it
+  for (const xcb_window_t window : {shared, inner}) xcb_change_window_attributes(x, window, XCB_CW_BACK_PIXMAP, &none);
+  open("secret", {100, -3, 200, 200}, kGreen, true);
+  EXPECT_THAT(events.next(1), ElementsAre("added shared"));
+
+  const auto window = DarodLocalWindowShareConstruct(host, managers.windows->list().devices().at(0));
+  DarodLocalWindowShareSetFrameInterval(*window, 10ms);
+  DarodVideoSourceAddToLocalRenderer(DarodVideoSourceOf(*window), viewer);
+  const auto frame = nextFrame();
+  ASSERT_EQ(frame.size(), (ZarVideoSize{400, 100}));
+  EXPECT_EQ(differing(frame, {0, 0, 100, 100}, kRedLuma), 0);
+  EXPECT_EQ(differing(frame, {100, 0, 97, 100}, kBlackLuma), 0);
+  EXPECT_EQ(differing(frame, {200, 0, 100, 100}, kBlackLuma), 0);
+
+  Shared<std::vector<std::chrono::nanoseconds>> taken;
+  viewer->hook.set([&](const ZarVideoFrame& next) {
+    if (next.height == 150) taken.add(next.times.elapsed);
+  });
+  const auto resized = ZarFrameTimes::now().elapsed;
+  const std::uint32_t height = 150;
+  xcb_configure_window(x, shared, XCB_CONFIG_WINDOW_HEIGHT, &height);
+  sync();
+  EXPECT_TRUE(waitFor([&] { return taken.size() > 0; }, 30s));
+  DarodVideoSourceDisable(DarodVideoSourceOf(*window));
+  EXPECT_GE(taken.get().at(0) - resized, 150ms) << "it has time to draw at its new size";
 }
 
 TEST_F(Desktop, AWindowManagersListHoldsAndItsWindowsTellTheirCondition) {

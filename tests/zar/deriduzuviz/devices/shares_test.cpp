@@ -1,3 +1,4 @@
+#include "base/zarlog/log.h"
 #include "platform/synthetic/picture.h"
 #include "platform/synthetic/video.h"
 #include "tests/zar/deriduzuviz/devices/fakes.h"
@@ -95,6 +96,17 @@ TEST_F(Monitor, ItsConstraintsFollowThePicture) {
   EXPECT_TRUE(late->lowLatency);
   frame();
   EXPECT_EQ(late->largest(), (Size{200, 320}));
+}
+
+TEST_F(Monitor, AFirstFrameInTheMiddleOfANewIntervalKeepsItsSize) {
+  DarodVideoSourceAddToRemoteRenderer(source, sender);
+  host->settle();
+  const auto meanwhile = ZarLogConsumerConstruct("info", [&](const ZarLogRecord& record) {
+    if (record.message.starts_with("DarodLocalMonitorSetFrameInterval")) frame();
+  });
+  DarodLocalMonitorSetFrameInterval(*monitor, k15);
+  EXPECT_EQ(sender->count, 1u);
+  EXPECT_EQ(sender->largest(), (Size{640, 400}));
 }
 
 TEST_F(Monitor, UnpluggedItStopsInSilence) {

@@ -108,6 +108,17 @@ TEST_F(RealSound, DevicesComeAndGoAndSoDoesTheServer) {
   EXPECT_THAT(microphones.next(2), ElementsAre("added new", "default new"));
 }
 
+TEST_F(RealSound, ARecordingThatTheServerConfirmsTooLateDoesNotStayOpen) {
+  const auto capturer = managers.microphones->list().devices().at(0);
+  const auto recordings = [&] { return server.control({"list", "short", "source-outputs"}); };
+  const std::string before = recordings();
+  server.process().signal(SIGSTOP);
+  EXPECT_FALSE(capturer->start({}, {}, {}, {}));
+  server.process().signal(SIGCONT);
+  EXPECT_TRUE(capturer->volume()) << "by this answer, the recording has been made";
+  EXPECT_TRUE(waitFor([&] { return recordings() == before; })) << recordings();
+}
+
 TEST_F(RealSound, AMicrophoneHasASecondRecordingBesideTheMeetings) {
   const auto player = playWithItsTool("room", 700);
   const auto microphone = plainMicrophone();
