@@ -44,11 +44,11 @@ class VoiceTranslationFrontDesk::Desk : public std::enable_shared_from_this<Desk
   }
 
   bool start(const TranslatorParameter& parameter) {
+    if (parameter.micMute) muteMicrophone(true);  // the translator that it replaces may live on for a moment
     const std::lock_guard lock(mutex_);
     if (!getters_ || isShutDown_) return false;
     if (!thread_) thread_ = ZarStartThread("Translation", [self = shared_from_this()](ZarWaiter&) { self->serve(); });
-    mic_ = parameter.mic;
-    isMuted_ = parameter.micMute;
+    wished_ = {parameter.mic, parameter.micMute};
     return push({TranslatorCommand::Start, parameter});
   }
 
@@ -57,8 +57,10 @@ class VoiceTranslationFrontDesk::Desk : public std::enable_shared_from_this<Desk
     return push({force ? TranslatorCommand::StopForce : TranslatorCommand::Stop});
   }
 
-  bool changeMicrophone(const MicDeviceInfo& mic) { return adjust(mic_, mic, &VoiceTranslator::setMicrophoneDevice); }
-  bool muteMicrophone(bool mute) { return adjust(isMuted_, mute, &VoiceTranslator::muteMicrophone); }
+  bool changeMicrophone(const MicDeviceInfo& mic) {
+    return adjust(&Input::mic, mic, &VoiceTranslator::setMicrophoneDevice);
+  }
+  bool muteMicrophone(bool mute) { return adjust(&Input::isMuted, mute, &VoiceTranslator::muteMicrophone); }
 
   void shutDown() {
     std::unique_lock lock(mutex_);
@@ -71,6 +73,11 @@ class VoiceTranslationFrontDesk::Desk : public std::enable_shared_from_this<Desk
   }
 
  private:
+  struct Input {
+    MicDeviceInfo mic{};
+    bool isMuted = false;
+  };
+
   struct Report {
     unsigned translator;  ///< its number
     TranslatorEvent event;
@@ -87,9 +94,9 @@ class VoiceTranslationFrontDesk::Desk : public std::enable_shared_from_this<Desk
 
   /// The wish is kept for a start that is still on its way, or a mute right behind it would be lost.
   template <class Value, class Apply>
-  bool adjust(Value& wish, const Value& value, Apply apply) {
+  bool adjust(Value Input::*what, const Value& value, Apply apply) {
     std::unique_lock lock(mutex_);
-    wish = value;
+    wished_.*what = inForce_.*what = value;
     const auto translator = translator_;
     const bool hasBegun = thread_ != nullptr;
     lock.unlock();
@@ -122,6 +129,9 @@ class VoiceTranslationFrontDesk::Desk : public std::enable_shared_from_this<Desk
         lock.unlock();
         if (report.translator == translators_) handle(report);
       } else if (const auto command = popLatest(commands_)) {
+        // A start is the same request only if the translator has not been told otherwise since.
+        state_.current.mic = inForce_.mic;
+        state_.current.micMute = inForce_.isMuted;
         lock.unlock();
         KT_LOG(logLevel::Debug, "[translation] execute type:%d", command->type);
         apply(step(state_, *command));
@@ -182,8 +192,10 @@ class VoiceTranslationFrontDesk::Desk : public std::enable_shared_from_this<Desk
       std::unique_lock lock(mutex_);
       if (isShutDown_) return;
       if (participantId_.empty()) throw TranslationFailure(KT_REASON_NO_MEETING);
+      inForce_ = wished_;
       const auto made = translator_ = std::make_shared<VoiceTranslator>(
-          TranslatorParameter{started_.from, started_.to, mic_, isMuted_}, surroundings_, getters_, handlers);
+          TranslatorParameter{started_.from, started_.to, inForce_.mic, inForce_.isMuted}, surroundings_, getters_,
+          handlers);
       lock.unlock();
       made->prepare();
     } catch (const std::exception& e) {
@@ -231,8 +243,8 @@ class VoiceTranslationFrontDesk::Desk : public std::enable_shared_from_this<Desk
   std::shared_ptr<InfoGetters> getters_;
   std::deque<TranslatorCommand> commands_;
   std::deque<Report> reports_;
-  MicDeviceInfo mic_;
-  bool isMuted_ = false, isShutDown_ = false;
+  Input wished_, inForce_;  // for the next translator, and of the present one
+  bool isShutDown_ = false;
   std::shared_ptr<VoiceTranslator> translator_;
   std::unique_ptr<ZarActivity> thread_;
 

@@ -2,6 +2,8 @@
 
 #include <picojson.h>
 
+#include <cstdlib>
+
 #include "base/json/parse.h"
 #include "base/log/log.h"
 #include "src/translation/infogetters.h"
@@ -9,8 +11,11 @@
 namespace ovra5::translation {
 namespace {
 
-/// What the page of a filtering proxy shows.
-constexpr char kBlockPageImage[] = "http://wf.invalid/block.jpg";
+/// By the image on its page. Which one that is depends on the filter, and only its operator knows.
+bool isBlockPage(const std::string& response) {
+  const char* const image = std::getenv("KTLITE_BLOCK_PAGE_IMAGE");
+  return response.find(image && *image ? image : "http://wf.invalid/block.jpg") != response.npos;
+}
 
 std::string makeRequestUrl(const std::string& textUrl, const TextStep& step) {
   const auto source = step.from.empty() ? "" : "&from=" + http::escape(step.from);
@@ -55,8 +60,7 @@ std::string analyzeResponseBody(const std::string& response) {
   picojson::value root;
   if (std::string error; !json::parse(response, root, error)) {
     KT_LOG(logLevel::Error, "[translation] text jsonError:[%s]", error.c_str());
-    const bool isBlocked = response.find(kBlockPageImage) != response.npos;
-    throw TranslationFailure(isBlocked ? KT_REASON_TEXT_BLOCKED : KT_REASON_TEXT_NOT_JSON);
+    throw TranslationFailure(isBlockPage(response) ? KT_REASON_TEXT_BLOCKED : KT_REASON_TEXT_NOT_JSON);
   }
   if (const auto* const error = memberOf(&root, "error")) {
     const auto *const code = memberOf(error, "code"), *const message = memberOf(error, "message");

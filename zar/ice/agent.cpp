@@ -110,10 +110,13 @@ ZarIceAgent::Actions ZarIceAgent::tick(Time now) {
   for (Pair& pair : pairs_) {
     if (!pair.check || pair.check->due > now) continue;
     // Ordinary checks go on to the deadline: the far end may not have opened its side yet.
-    if (pair.check->sent < kZarStunTransmissions || (state_ == State::Checking && !pair.check->nominating))
+    if (pair.check->sent < kZarStunTransmissions || (state_ == State::Checking && !pair.check->nominating)) {
       transmit(pair, now, actions);
-    else
-      pair.failCheck();
+      continue;
+    }
+    pair.failCheck();
+    // A nomination may have met a short outage. Others may be nominated now, but this one is checked on as they are.
+    if (state_ == State::Checking && pair.result == Pair::Result::Failed) pair.result = Pair::Result::Open;
   }
   if (state_ == State::Connected && now >= nextKeepAlive_) {
     nextKeepAlive_ = now + kKeepAlive;

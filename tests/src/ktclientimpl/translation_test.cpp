@@ -387,6 +387,30 @@ TEST_F(TranslationTest, AServiceThatDoesNotAnswerIsGivenUp) {
   EXPECT_TRUE(letTimePass([&] { return speakerSink->heard("failed 41020/7/961500"); }));
 }
 
+TEST_F(TranslationTest, AStartThatRepeatsTheOneUnderWayBringsItsOwnMute) {
+  const auto startTwice = [&](bool isMuted) {
+    const auto before = speech.connections().size();
+    speech.setMood(Mood::Stalled);
+    speaker->startTranslation(kJapanese, kNone, "a name", "mic", isMuted);
+    ASSERT_TRUE(waitFor([&] { return speech.connections().size() > before; }));
+    speaker->muteTranslationMicrophone(!isMuted);
+    speaker->startTranslation(kJapanese, kNone, "a name", "mic", isMuted);
+    speech.setMood(Mood::Serving);
+    ASSERT_TRUE(waitFor([&] { return microphones->isOpen(); }));
+  };
+  startTwice(true);
+  microphones->say(200);
+  speaker->muteTranslationMicrophone(false);
+  expectToBeHeard(kJapanese, 500);
+  stop();
+
+  startTwice(false);
+  EXPECT_TRUE(waitFor([&] {
+    microphones->say(600);
+    return reader->heard("caption");
+  }));
+}
+
 class RecognitionTest : public TranslationTest, public testing::WithParamInterface<const TranslationLanguage*> {
  protected:
   const TranslationLanguage& from = *GetParam();

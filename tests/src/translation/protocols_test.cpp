@@ -1,6 +1,8 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <cstdlib>
+
 #include "loopback/speech/session.h"
 #include "src/meetingservice/speechrequests.h"
 #include "src/translation/protocol.h"
@@ -98,6 +100,14 @@ TEST(TextReplyTest, EachUnusableReplyHasItsReason) {
       {"null", 902900},
   };
   for (const auto& [reply, reason] : cases) EXPECT_EQ(reasonOf([&] { analyzeResponseBody(reply); }), reason) << reply;
+}
+
+TEST(TextReplyTest, TheImageOfTheBlockPageIsASetting) {
+  for (const auto& [image, reason] : {std::pair("http://filter.invalid/no.png", 902600), {"", 902500}}) {
+    setenv("KTLITE_BLOCK_PAGE_IMAGE", image, true);
+    EXPECT_EQ(reasonOf([] { analyzeResponseBody(R"(<img src="http://filter.invalid/no.png">)"); }), reason);
+  }
+  unsetenv("KTLITE_BLOCK_PAGE_IMAGE");
 }
 
 // What the other tests are worth depends on servers that don't take just anything.

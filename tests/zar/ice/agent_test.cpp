@@ -98,6 +98,14 @@ TEST_F(Ice, WaitsALittleForADirectPairThenTakesTheRelay) {
   }
 }
 
+TEST_F(Ice, AnOutageDuringTheNominationDoesNotCostTheDirectPair) {
+  drops = [&, begun = now](auto&) { return now > begun + 15ms && now < begun + 4500ms; };
+  connect(left, true);
+  connect(right, false);
+  run(7s);
+  EXPECT_EQ(agreedPorts(), std::pair(1u, 1u));
+}
+
 TEST_F(Ice, FindsAnEndBehindAddressTranslationThroughLossAndKeepsThePathAlive) {
   left.candidates = {{.host = "127.9.9.9", .port = 1}, {.host = "name.invalid", .port = 1}, {"TCP", "127.0.0.1", 1}};
   drops = [count = 0](auto&) mutable { return ++count % 3 == 1; };

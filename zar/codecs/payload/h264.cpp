@@ -7,6 +7,7 @@
 namespace {
 
 constexpr std::uint8_t kAggregation = 24, kFragment = 28;  // STAP-A, FU-A
+constexpr std::uint8_t kFirstReserved = 30;
 constexpr std::uint8_t kForbidden = 0x80, kImportance = 0x60, kFirstFragment = 0x80, kLastFragment = 0x40;
 constexpr std::size_t kFragmentHeaderSize = 2, kLengthSize = 2;
 constexpr std::uint32_t kStartCode = 1;
@@ -62,9 +63,10 @@ template <class Visit>
 bool forEachPart(ZarByteView payload, Visit visit) {
   ZarByteReader reader(payload);
   const std::uint8_t header = reader.u8(), type = ZarH264UnitType(header);
-  if (reader.ok() && !(header & kForbidden) && type > 0 && type < kAggregation)
-    return visit(Part{header, reader.rest()});
-  if ((header & kForbidden) || reader.rest().empty()) return false;
+  if (!reader.ok() || (header & kForbidden)) return false;
+  if (type == 0 || type >= kFirstReserved) return true;  // to be ignored (section 5.4); senders of SVC use 30 and 31
+  if (type < kAggregation) return visit(Part{header, reader.rest()});
+  if (reader.rest().empty()) return false;
   if (type == kFragment) {
     const std::uint8_t flags = reader.u8();
     return visit(Part{static_cast<std::uint8_t>((header & kImportance) | ZarH264UnitType(flags)), reader.rest(),

@@ -56,6 +56,10 @@ TEST(Payload, OtherSendersDescriptorsAreSkipped) {
   }
 }
 
+TEST(Payload, ReservedUnitsOfH264AreIgnored) {
+  EXPECT_EQ(join(kZarH264Payload, {{0x7E, 1}, {0x41, 2}, {0x00, 3}, {0x1F, 4}}), (ZarBytes{0, 0, 0, 1, 0x41, 2}));
+}
+
 TEST(Payload, PiecesThatDontFitAreRefused) {
   const std::pair<const ZarVideoPayloadFormat&, std::vector<ZarBytes>> cases[] = {
       {kZarVp8Payload, {{0x00, 1}}},
