@@ -2,6 +2,7 @@
 #pragma once
 
 #include <map>
+#include <memory_resource>
 #include <optional>
 #include <utility>
 
@@ -28,7 +29,8 @@ class DueTasks {
   }
 
  private:
-  std::map<Clock::Ticket, Clock::Task> tasks_;
+  std::pmr::unsynchronized_pool_resource nodes_;  // so that a timer which is set again and again allocates nothing
+  std::pmr::map<Clock::Ticket, Clock::Task> tasks_{&nodes_};
   std::uint64_t lastNumber_ = 0;
 };
 

@@ -2,19 +2,15 @@
 
 #include <pthread.h>
 
-#include <map>
-#include <memory_resource>
-
 #include "base/log/log.h"
+#include "base/timer/duetasks.h"
 
 namespace ovra5 {
 
 struct TimerService::State {
   std::mutex mutex;
-  std::condition_variable changed;               // a task became the first one, or the service stops or has ended
-  std::pmr::unsynchronized_pool_resource nodes;  // so that a timer which is set again and again allocates nothing
-  std::pmr::map<Ticket, Task> tasks{&nodes};
-  std::uint64_t lastNumber = 0;
+  std::condition_variable changed;  // a task became the first one, or the service stops or has ended
+  DueTasks tasks;
   bool isStopping = false, hasEnded = false;
 };
 
@@ -50,31 +46,29 @@ void TimerService::end() {
 
 Clock::Ticket TimerService::callAt(Time due, Task task) {
   std::lock_guard lock(state_->mutex);
-  const Ticket ticket{due, ++state_->lastNumber};
-  const auto place = state_->tasks.emplace(ticket, std::move(task)).first;
-  if (place == state_->tasks.begin()) state_->changed.notify_one();
+  const Ticket ticket = state_->tasks.add(due, std::move(task));
+  if (state_->tasks.first() == ticket) state_->changed.notify_one();
   return ticket;
 }
 
 bool TimerService::cancel(const Ticket& ticket) {
   Task dropped;  // destroyed after unlocking: what it holds may come back here
   std::lock_guard lock(state_->mutex);
-  const auto node = state_->tasks.extract(ticket);
-  if (node) dropped.swap(node.mapped());
-  return !node.empty();
+  dropped = state_->tasks.remove(ticket);
+  return dropped != nullptr;
 }
 
 void TimerService::run(State& state) {
   pthread_setname_np(pthread_self(), "kt-timer");
   std::unique_lock lock(state.mutex);
   while (!state.isStopping) {
-    const auto next = state.tasks.begin();
-    if (next == state.tasks.end()) {
+    const auto next = state.tasks.first();
+    if (!next) {
       state.changed.wait(lock);
-    } else if (const Time due = next->first.due; std::chrono::steady_clock::now() < due) {
-      state.changed.wait_until(lock, due);
+    } else if (std::chrono::steady_clock::now() < next->due) {
+      state.changed.wait_until(lock, next->due);
     } else {
-      Task task = std::move(state.tasks.extract(next).mapped());
+      Task task = state.tasks.remove(*next);
       lock.unlock();
       try {
         task();

@@ -44,15 +44,12 @@ ZarStarted<> ZarSyntheticMicrophone::open(std::uint32_t sampleRate, std::uint32_
 struct ZarSyntheticSpeaker::Memory {
   void add(std::span<const float> block) {
     const std::lock_guard guard(lock);
-    if (file) {
-      file->append(block);
-      return;
-    }
+    recorded += kSpeakerFormat.durationOf(block.size());
+    if (file) return file->append(block);
     auto& samples = sound.samples;
     const std::size_t kept = kSpeakerFormat.samplesIn(kRemembered);
     if (samples.size() >= 2 * kept) samples.erase(samples.begin(), samples.end() - static_cast<std::ptrdiff_t>(kept));
     samples.insert(samples.end(), block.begin(), block.end());
-    recorded += kSpeakerFormat.durationOf(block.size());
   }
 
   /// Until the record is at the same place in its second as the clock.
