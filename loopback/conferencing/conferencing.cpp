@@ -32,8 +32,9 @@ struct Conferencing::Parts {
     std::string id, key;
   };
 
-  explicit Parts(const Credentials& certificate)
-      : relay(tlsWith(certificate)),
+  Parts(const Credentials& certificate, const std::shared_ptr<ZarTransport>& mediaUdp)
+      : mediaLine(std::make_shared<Line>(mediaUdp ? mediaUdp : ZarUdpTransportConstruct(engine))),
+        relay(tlsWith(certificate)),
         portal({.certificate = certificate}),
         media({.environment = {.clock = clock},
                .addresses = {{{mediaLine, kHost, 0, nullptr}, 0}},
@@ -104,7 +105,7 @@ struct Conferencing::Parts {
 
   const std::shared_ptr<ovra5::Clock> clock = std::make_shared<ovra5::TimerService>();
   const std::shared_ptr<ZarSocketEngine> engine = ZarSocketEngineConstruct(kSocketThreads);
-  const std::shared_ptr<Line> mediaLine = std::make_shared<Line>(ZarUdpTransportConstruct(engine));
+  const std::shared_ptr<Line> mediaLine;
   Meetings* served = nullptr;
 
   std::mutex mutex;
@@ -119,7 +120,8 @@ struct Conferencing::Parts {
   Router router;
 };
 
-Conferencing::Conferencing(const Credentials& certificate) : parts_(std::make_unique<Parts>(certificate)) {}
+Conferencing::Conferencing(const Credentials& certificate, std::shared_ptr<ZarTransport> mediaUdp)
+    : parts_(std::make_unique<Parts>(certificate, mediaUdp)) {}
 Conferencing::~Conferencing() = default;
 
 MediaAccess Conferencing::grant(const std::string& displayName, const std::string& roomName, bool isForOneVisit) {

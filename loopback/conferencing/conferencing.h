@@ -21,8 +21,9 @@ namespace loopback {
 /// The router lets in only those whom the portal has given a seat, and only into that seat's conference.
 class Conferencing {
  public:
-  /// Every server shows this certificate. Throws std::runtime_error when one can't listen.
-  explicit Conferencing(const Credentials& certificate);
+  /// Every server shows this certificate. Throws std::runtime_error when one can't listen. A test may give the UDP
+  /// that carries the router's media.
+  explicit Conferencing(const Credentials& certificate, std::shared_ptr<ZarTransport> mediaUdp = nullptr);
   ~Conferencing();
 
   /// A new account, and the room of this name, which is made when it is first asked for.

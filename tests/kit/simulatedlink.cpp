@@ -18,6 +18,7 @@ bool SimulatedLink::send(std::size_t bytes, std::function<void()> arrive) {
   const auto timeFor = [this](std::uint64_t size) {
     return nanoseconds(settings_.bitsPerSecond == 0 ? 0 : size * 8'000'000'000 / settings_.bitsPerSecond);
   };
+  counts_.offeredBytes += bytes;
   const auto through = std::max(now, busyUntil_) + timeFor(bytes);
   if (settings_.bitsPerSecond != 0 && through - now > timeFor(settings_.queueBytes)) {
     ++counts_.overflowed;

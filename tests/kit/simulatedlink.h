@@ -22,7 +22,7 @@ class SimulatedLink {
     double loss = 0;                     ///< from 0 to 1, at random
   };
   struct Counts {
-    std::uint64_t passed = 0, passedBytes = 0, lost = 0, overflowed = 0;
+    std::uint64_t offeredBytes = 0, passed = 0, passedBytes = 0, lost = 0, overflowed = 0;
   };
 
   /// The same seed gives the same run.

@@ -14,6 +14,8 @@
 
 #include "ktlite/ktlite.h"
 #include "platform/synthetic/picture.h"
+#include "tests/kit/soak.h"
+#include "tests/meeting/frametiming.h"
 
 namespace {
 
@@ -38,6 +40,7 @@ class Attendee final : public IClientEventSink {
         if (!views_.contains(key)) return;
         views_[key].frame = ZarVideoFrameWrap(kZarBGRA, {frame.width, frame.height}, *pixels, pixels, frame.pitch);
         ++views_[key].frames;
+        views_[key].timing.add(*views_[key].frame);
       });
     });
     renderer->connectDisposeSignal([this, key] { change([&] { return views_.extract(key); }); });
@@ -73,10 +76,16 @@ class Attendee final : public IClientEventSink {
       client_.getVideoSubscriber()->setLayoutArea({0, 0, width, height});
     } else if (command == "views") {
       client_.setMaxParticipants(next(0));
+    } else if (command == "preset") {
+      client_.setVideoPreferences(next(0));
     } else if (command == "send") {
       client_.setSendMaxKBPS(next(0u));
     } else if (command == "receive") {
       client_.setRecvMaxKBPS(next(0u));
+    } else if (command == "mark") {
+      change([&] {
+        for (auto& [key, view] : views_) view.timing.mark();
+      });
     } else if (command == "share") {
       share(next());
     } else if (command == "draw") {
@@ -110,6 +119,7 @@ class Attendee final : public IClientEventSink {
     boost::shared_ptr<IVideoRenderer> renderer;
     std::optional<ZarVideoFrame> frame;
     int frames = 0;
+    test::FrameTiming timing;
   };
 
   template <class Change>
@@ -126,6 +136,8 @@ class Attendee final : public IClientEventSink {
                                  {"isLocal", Json(view.renderer->isLocal())},
                                  {"area", number(rect.width * rect.height)},
                                  {"frames", number(view.frames)},
+                                 {"longestStill", number(view.timing.longestStill().count())},
+                                 {"delay", number(view.timing.meanDelay().count())},
                                  {"picture", number(label ? label->picture : -1.0)},
                                  {"psnr", number(label ? ZarPicturePsnr(*view.frame).value_or(0) : 0)}});
   }
@@ -238,7 +250,9 @@ class Attendee final : public IClientEventSink {
 }  // namespace
 
 int main(int, char** argv) {
-  KtClient::initialize(argv[1], KT_LOG_LEAVE, "leave", 1, 1 << 30, 1, KT_PLATFORM_DEFAULT);
+  // A line for each packet would fill the disk in a long meeting.
+  const char* const stackLog = test::isSoak() && !std::getenv("KEEP_LOGS") ? "warning" : "leave";
+  KtClient::initialize(argv[1], KT_LOG_LEAVE, stackLog, 1, 1 << 30, 1, KT_PLATFORM_DEFAULT);
   {
     const auto client = KtClient::createInstance();
     const auto attendee = boost::make_shared<Attendee>(*client);

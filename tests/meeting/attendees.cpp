@@ -5,14 +5,11 @@
 #include <stdexcept>
 #include <thread>
 
-#include "platform/synthetic/sound.h"
-
 namespace test {
 namespace {
 
 using namespace std::chrono_literals;
 
-constexpr auto kPatience = kHasFigures ? 30s : 120s;
 constexpr double kHeardLevel = kHasFigures ? -30 : -50;  // a tone is played at -20 dBFS
 
 Sight readSight(const std::string& text) {
@@ -29,8 +26,12 @@ Sight readSight(const std::string& text) {
   for (const auto& view : json.get("views").get<picojson::array>()) {
     if (view.get("isLocal").get<bool>()) continue;
     sight.views[view.get("name").to_str() + (view.get("isShare").get<bool>() ? "'s share" : "")] = {
-        view.get("area").get<double>(), whole(view.get("frames")), whole(view.get("picture")),
-        view.get("psnr").get<double>()};
+        view.get("area").get<double>(),
+        whole(view.get("frames")),
+        whole(view.get("picture")),
+        view.get("psnr").get<double>(),
+        whole(view.get("longestStill")) * 1ms,
+        whole(view.get("delay")) * 1ms};
   }
   for (const auto& [name, stream] : json.get("streams").get<picojson::object>())
     sight.streams[name] = {stream.get("codec").to_str(), stream.get("bitRate").get<double>(),
@@ -43,8 +44,8 @@ double toneOf(int number) { return 400 + 130 * number; }
 
 }  // namespace
 
-bool eventually(const std::function<bool()>& condition) {
-  const auto end = std::chrono::steady_clock::now() + kPatience;
+bool eventually(const std::function<bool()>& condition, std::chrono::seconds limit) {
+  const auto end = std::chrono::steady_clock::now() + limit;
   while (!condition()) {
     if (std::chrono::steady_clock::now() > end) return false;
     std::this_thread::sleep_for(kHasFigures ? 100ms : 400ms);
@@ -90,6 +91,8 @@ testing::AssertionResult Attendee::sees(const Attendee& other) {
                                           << ", picture " << view.picture << " at " << view.psnr << " dB";
 }
 
+ZarSound Attendee::heard() const { return ZarWavRead(folder / "heard.wav").value_or(ZarSound()); }
+
 double Attendee::levelOf(const Attendee& other) const {
   return ZarWavRead(folder / "heard.wav", 500ms).value_or(ZarSound()).toneLevel(other.tone);
 }
@@ -124,7 +127,7 @@ std::string Attendee::logs() const {
   return all;
 }
 
-Venue::Venue() {
+Venue::Venue(std::shared_ptr<ZarTransport> mediaUdp) : conferencing(service.certificate(), std::move(mediaUdp)) {
   service.meetings().with([&](loopback::State& state) { state.conferenceAddress = signalling.secureAddress(); });
   conferencing.serve(service.meetings());
 }

@@ -11,6 +11,7 @@
 
 #include "loopback/conferencing/conferencing.h"
 #include "loopback/signalling/signalling.h"
+#include "platform/synthetic/sound.h"
 #include "tests/kit/files.h"
 #include "tests/kit/process.h"
 
@@ -21,8 +22,12 @@ constexpr bool kHasFigures = !IS_SANITIZED;
 
 constexpr char kModestDevices[] = "lines=180,rate=5";
 
-/// Asks a few times in a second, for as long as a meeting can need.
-bool eventually(const std::function<bool()>& condition);
+/// As long as a meeting can need for anything but this: a camera that the bit rate has made small grows only when there
+/// has been room for most of a window of 20 s, and then a size at a time.
+constexpr std::chrono::seconds kPatience{kHasFigures ? 30 : 120}, kSizePatience{120};
+
+/// Asks a few times in a second.
+bool eventually(const std::function<bool()>& condition, std::chrono::seconds limit = kPatience);
 
 /// What an application has before it.
 struct Sight {
@@ -31,6 +36,8 @@ struct Sight {
     int frames = 0;
     int picture = -1;  ///< the number that the latest frame shows
     double psnr = 0;
+    /// Since the command "mark". The delay is the mean, and needs a clocked camera.
+    std::chrono::milliseconds longestStill{}, delay{};
   };
   struct Stream {
     std::string codec;
@@ -61,6 +68,8 @@ class Attendee {
 
   /// Whether the other's picture is there, moves, and is good.
   testing::AssertionResult sees(const Attendee& other);
+  /// All that its speaker has played.
+  ZarSound heard() const;
   /// In dBFS, over the last half second that the speaker has played.
   double levelOf(const Attendee& other) const;
   testing::AssertionResult hears(const Attendee& other) const;
@@ -87,7 +96,7 @@ class Attendee {
 
 /// Several may be open at once, each used by one thread.
 struct Venue {
-  Venue();
+  explicit Venue(std::shared_ptr<ZarTransport> mediaUdp = nullptr);
 
   /// Outside any meeting. `devices` is added to the settings of its synthetic ones; without, it has real ones.
   Attendee& start(const std::string& name, const std::optional<std::string>& devices = "");
@@ -102,7 +111,7 @@ struct Venue {
 
   loopback::Service service;
   loopback::Signalling signalling{service.meetings(), service.tls()};
-  loopback::Conferencing conferencing{service.certificate()};
+  loopback::Conferencing conferencing;
   std::vector<std::string> environment;  ///< for those who start from now on
   bool isModest = false;                 ///< they send few and small pictures, and take any quality for good
   std::list<Attendee> attendees;

@@ -66,8 +66,8 @@ TEST_P(MeetingOfThree, EachSeesAndHearsTheOthersOnceLetInFromTheLobby) {
       EXPECT_TRUE(one.sees(other));
       EXPECT_TRUE(one.hears(other));
       test::Sight sight;
-      EXPECT_TRUE(
-          eventually([&] { return !(sight = one.look()).streams[other.name + "'s microphone"].codec.empty(); }));
+      const auto hasCodec = [&](const char* device) { return !sight.streams[other.name + device].codec.empty(); };
+      EXPECT_TRUE(eventually([&] { return sight = one.look(), hasCodec("'s microphone") && hasCodec("'s camera"); }));
       EXPECT_THAT(sight.streams[other.name + "'s camera"].codec, testing::HasSubstr(GetParam().video));
       EXPECT_THAT(sight.streams[other.name + "'s microphone"].codec, testing::HasSubstr(GetParam().audio));
     }
@@ -144,7 +144,7 @@ TEST_F(Meeting, TheLoudestMovesToTheFrontAndOnlyWhatIsShownIsSent) {
   EXPECT_TRUE(ada.sees(ben));
 }
 
-TEST_F(Meeting, LimitsChangeWhatTravelsAndTheStatisticsAgreeWithTheRouter) {
+TEST_F(Meeting, SizesAndLimitsChangeWhatTravelsAndTheStatisticsAgreeWithTheRouter) {
   if (!kHasFigures) GTEST_SKIP() << "This is nothing but figures.";
   auto &ada = join("Ada"), &ben = join("Ben");
   const auto height = [&] { return ben.look().streams["Ada's camera"].height; };
@@ -164,20 +164,17 @@ TEST_F(Meeting, LimitsChangeWhatTravelsAndTheStatisticsAgreeWithTheRouter) {
   ASSERT_GT(counted, kLowKbps * 1000);
   for (const auto& [who, limit] : {std::pair(&ada, "send "), std::pair(&ben, "receive ")}) {
     who->tell(limit + std::to_string(kLowKbps));
-    EXPECT_TRUE(eventually([&] { return (counted = measure(ben, 2s).to[kCamera]) < kLowKbps * 1100; }))
-        << limit << counted;
+    EXPECT_TRUE(eventually([&] {
+      auto rates = measure(ben, 2s);
+      return (counted = rates.to[kCamera] + rates.to[kMicrophone]) < kLowKbps * 1000;
+    })) << limit
+        << counted;
     who->tell(limit + std::string("2048"));
-    EXPECT_TRUE(eventually([&] { return (counted = measure(ben, 2s).to[kCamera]) > kLowKbps * 1100; }))
+    EXPECT_TRUE(eventually([&] { return (counted = measure(ben, 2s).to[kCamera]) > kLowKbps * 1000; }))
         << limit << counted;
   }
-}
 
-TEST_F(Meeting, ASmallerViewGetsASmallerPicture) {
-  if (!kHasFigures) GTEST_SKIP() << "This is nothing but figures.";
-  join("Ada");
-  auto& ben = join("Ben");
-  const auto height = [&] { return ben.look().streams["Ada's camera"].height; };
-  EXPECT_TRUE(eventually([&] { return height() == 360; })) << height();
+  EXPECT_TRUE(eventually([&] { return height() == 360; }, test::kSizePatience)) << height();
   ben.tell("area 320 180");
   EXPECT_TRUE(eventually([&] { return height() > 0 && height() <= 180; })) << height();
 }

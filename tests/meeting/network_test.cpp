@@ -75,6 +75,24 @@ TEST_F(MeetingInANetwork, GoesThroughAWebProxyWithALoginWhereAllUdpIsDropped) {
   EXPECT_EQ(ada.logs().find("proxy-password"), std::string::npos);
 }
 
+// Unlike in badnetwork_test.cpp, the signalling's connections fall silent too.
+TEST_F(MeetingInANetwork, ResumesAfterTenSecondsWithoutAnyPacket) {
+  auto &ada = join("Ada"), &ben = start("Ben");  // his media take TCP, through the relay
+  knock(ben);
+  awaitState(ben, "joined");
+  ASSERT_TRUE(ada.sees(ben));
+  ASSERT_TRUE(ben.sees(ada));
+  {
+    const test::PacketLoss all("");
+    std::this_thread::sleep_for(std::chrono::seconds(10));
+  }
+  for (const auto& [one, other] : {std::pair(&ada, &ben), std::pair(&ben, &ada)}) {
+    EXPECT_TRUE(one->sees(*other));
+    EXPECT_TRUE(one->hears(*other));
+    EXPECT_THAT(one->look().endings, testing::IsEmpty());
+  }
+}
+
 TEST_F(MeetingInANetwork, NeitherTheWireNorALogHoldsASecret) {
   std::set<std::string> secrets;
   service.meetings().with([&](loopback::State& state) {

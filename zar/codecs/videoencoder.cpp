@@ -19,12 +19,16 @@ constexpr double kUsualRate = 30;
 
 using Ticks = std::chrono::duration<std::int64_t, std::ratio<1, kZarVideoClockRate>>;
 
+std::uint32_t kbpsOf(const ZarPaceOperatingPoint& point) {
+  return ZarVideoEstimateKbps(point.width, point.height, point.frameRate);
+}
+
 /// What the other threads want, and what `encode` has learnt for them.
 struct Wishes {
   ZarEncoderConfiguration configuration{};
   ZarShowRequest show{};
   std::optional<std::uint32_t> target{};
-  std::uint32_t largestAllowedKbps = 0;
+  std::optional<ZarPaceOperatingPoint> largestAllowed{};
   std::uint8_t fecGroup = 0;
   bool congested = false;
   bool reset = false;
@@ -54,12 +58,22 @@ struct Wishes {
   }
 
   ZarVideoRates rates(const ZarPictureLimits& limits) const {
-    const auto estimate = [&](ZarVideoSize size) { return ZarVideoEstimateKbps(size.width, size.height, frameRate()); };
-    return ZarVideoChooseRates({.largestKbps = largestAllowedKbps > 0 ? largestAllowedKbps : estimate(inputSize()),
-                                .encodedKbps = estimate(ZarVideoChooseSize(inputSize(), show, limits)),
-                                .minimum = configuration.minBitRate.value_or(0),
-                                .target = target,
-                                .shownBandwidth = show.bandwidth});
+    const auto shownKbps = [&](ZarVideoSize whole, double rate) {
+      const ZarVideoSize size = ZarVideoChooseSize(whole, show, limits);
+      return ZarVideoEstimateKbps(size.width, size.height,
+                                  show.frameRate > 0u ? std::min<double>(rate, *show.frameRate) : rate);
+    };
+    const ZarVideoSize size = inputSize();
+    const auto& largest = largestAllowed;
+    // A picture that PACE holds small may spend what the largest would; see ZarRateProbe.
+    const std::uint32_t neededKbps = std::max(
+        shownKbps(size, frameRate()), largest ? shownKbps({largest->width, largest->height}, largest->frameRate) : 0);
+    return ZarVideoChooseRates(
+        {.largestKbps = largest ? kbpsOf(*largest) : ZarVideoEstimateKbps(size.width, size.height, frameRate()),
+         .neededKbps = neededKbps,
+         .minimum = configuration.minBitRate.value_or(0),
+         .target = target,
+         .shownBandwidth = show.bandwidth});
   }
 };
 
@@ -156,10 +170,10 @@ class VideoEncoder final : public ZarEncoder, public std::enable_shared_from_thi
   void setUpPace(const ZarPaceSetUp& setUp) override {
     ZarPaceApplySetUp(*pace_, setUp);
     if (!setUp.allowed) return;
-    std::uint32_t largest = 0;
-    for (const auto& [width, height, rate] : *setUp.allowed)
-      largest = std::max(largest, ZarVideoEstimateKbps(width, height, rate));
-    wish([&](Wishes& wishes) { wishes.largestAllowedKbps = largest; });
+    const auto largest = std::ranges::max_element(*setUp.allowed, {}, kbpsOf);
+    wish([&](Wishes& wishes) {
+      wishes.largestAllowed = largest == setUp.allowed->end() ? std::nullopt : std::optional(*largest);
+    });
   }
 
  private:
@@ -235,8 +249,19 @@ class VideoEncoder final : public ZarEncoder, public std::enable_shared_from_thi
       wishes.intraAsked.reset();
       if (now.reset) wishes.reset = false;
     });
-    send(picture, *output, now.fecGroup);
+    send(picture, filledUp(*output, now), now.fecGroup);
     return true;
+  }
+
+  ZarPictureCompressor::Output filledUp(ZarPictureCompressor::Output output, const Wishes& now) {
+    const auto budget = static_cast<std::size_t>(rate_.bitsPerSecond / 8 / rate_.framesPerSecond);
+    const std::size_t count =
+        now.largestAllowed ? probe_.fillFor(output.bytes.size(), budget, now.rates(row_.limits), lastCompressed_) : 0;
+    if (count == 0) return output;
+    filled_.assign(output.bytes.begin(), output.bytes.end());
+    row_.payload->fill(filled_, count);
+    output.bytes = filled_;
+    return output;
   }
 
   void send(const ZarVideoFrame& picture, const ZarPictureCompressor::Output& output, std::uint8_t fecGroup) {
@@ -303,6 +328,8 @@ class VideoEncoder final : public ZarEncoder, public std::enable_shared_from_thi
 
   std::mutex encoding_;  // keeps a repeated picture and a new one apart, up to their last packet
   ZarFrameCadence cadence_;
+  ZarRateProbe probe_;  // only where PACE chooses the size
+  ZarBytes filled_;
   ZarBufferPool pool_;
   std::unique_ptr<ZarPictureCompressor> compressor_;
   ZarPictureCompressor::Setup setup_;

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <numeric>
+#include <utility>
 
 #include "platform/codecs/videocodec.h"
 #include "zar/codecs/encoder.h"
@@ -48,11 +49,13 @@ ZarVideoRates ZarVideoChooseRates(const ZarVideoRateInputs& inputs) {
   const std::uint32_t minimum = std::max(inputs.minimum, kLeastRate);
   const auto within = [&](std::uint32_t rate) { return std::max(std::min(rate, shown), minimum); };
   // The room above the estimate lets PACE see that the next larger picture could be afforded.
-  const std::uint32_t needed = within(percentOfKbps(inputs.encodedKbps, 120));
+  const std::uint32_t wanted = percentOfKbps(inputs.neededKbps, 120), needed = within(wanted);
+  const std::uint32_t current = std::min(needed, inputs.target.value_or(needed));
   return {.minimum = minimum,
           .maximum = within(percentOfKbps(inputs.largestKbps, 150)),
           .preferred = within(percentOfKbps(inputs.largestKbps, 120)),
-          .current = std::min(needed, inputs.target.value_or(needed))};
+          .current = current,
+          .isHeldBack = current < wanted};
 }
 
 std::uint8_t ZarVideoChooseFecGroup(std::uint8_t loss) {
@@ -90,4 +93,17 @@ void ZarFrameCadence::measure(std::chrono::nanoseconds interval) {
       std::accumulate(intervals_.begin(), intervals_.end(), 0ns) - std::ranges::max(intervals_);
   const double rate = 1 / std::clamp(sum.count() / static_cast<double>(intervals_.size() - 1), 1.0 / 120, 1.0);
   if (!rate_ || std::abs(rate - *rate_) > *rate_ / 10) rate_ = rate;
+}
+
+std::size_t ZarRateProbe::fillFor(std::size_t size, std::size_t budget, const ZarVideoRates& rates,
+                                  ovra5::Clock::Time now) {
+  // A rate that stands still is somebody's limit, most likely. Now and then that is put to the test.
+  constexpr auto kProbingTime = 5s, kRetryPeriod = 30s;
+  // Each frame must have left the shaper before the next one comes, or that reports congestion and frames are skipped.
+  constexpr std::int64_t kFilledPercent = 95, kFramesRemembered = 10;
+  if (std::exchange(rate_, rates.current) != rates.current) changed_ = now;
+  const std::int64_t part = static_cast<std::int64_t>(budget) * kFilledPercent / 100;
+  const std::int64_t spare = part - static_cast<std::int64_t>(size) - debt_;
+  debt_ = std::clamp<std::int64_t>(-spare, 0, kFramesRemembered * part);
+  return rates.isHeldBack && spare > 0 && (now - changed_) % kRetryPeriod < kProbingTime ? spare : 0;
 }

@@ -6,6 +6,7 @@
 #include <deque>
 #include <optional>
 
+#include "base/timer/clock.h"
 #include "platform/frames/videoframe.h"
 #include "zar/records/media/showrequest.h"
 
@@ -33,7 +34,7 @@ unsigned ZarVideoChooseThreads(ZarVideoSize size, unsigned allowed, const ZarPic
 
 struct ZarVideoRateInputs {
   std::uint32_t largestKbps{};  ///< the estimate for the largest picture allowed
-  std::uint32_t encodedKbps{};  ///< and for the one that is encoded
+  std::uint32_t neededKbps{};   ///< and for that, or the present one, at the size and rate that the far end wants
   std::uint32_t minimum{};
   std::optional<std::uint32_t> target{};
   std::optional<std::uint32_t> shownBandwidth{};
@@ -41,6 +42,7 @@ struct ZarVideoRateInputs {
 
 struct ZarVideoRates {
   std::uint32_t minimum{}, maximum{}, preferred{}, current{};
+  bool isHeldBack = false;  ///< with more bandwidth it would spend more
 
   bool operator==(const ZarVideoRates&) const = default;
 };
@@ -72,4 +74,18 @@ class ZarFrameCadence {
   std::chrono::nanoseconds due_{};
   std::deque<std::chrono::nanoseconds> intervals_;
   std::optional<double> rate_;
+};
+
+/// An estimate of the bandwidth grows to no more than a fifth above what is sent, and PACE gives a camera a larger
+/// picture only when the estimate has room for it. A small or calm picture can't spend its rate, so after a bad minute
+/// it would stay small for good. Its frames are therefore filled up, for as long as the rate keeps moving.
+class ZarRateProbe {
+ public:
+  /// How many bytes to add to a frame of this size, where the rate gives each `budget`.
+  std::size_t fillFor(std::size_t size, std::size_t budget, const ZarVideoRates& rates, ovra5::Clock::Time now);
+
+ private:
+  std::uint32_t rate_ = 0;
+  ovra5::Clock::Time changed_{};
+  std::int64_t debt_ = 0;  // what earlier frames took beyond their parts
 };

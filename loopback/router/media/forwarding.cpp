@@ -1,6 +1,7 @@
 #include <algorithm>
 
 #include "loopback/router/media/state.h"
+#include "zar/client/feedbackrules.h"
 #include "zar/codecs/payload/red.h"
 #include "zar/codecs/payload/videoformat.h"
 #include "zar/mediapayload/connection/offer.h"
@@ -15,7 +16,11 @@ using Packet = RoutedSource::Packet;
 using Description = ZarMediaConnectionDescription;
 
 constexpr auto kIntraRequestLife = 500ms;
-constexpr double kLevelSmoothing = 0.1;  // with packets of 20 ms, over about a syllable
+constexpr auto kViewersPatience = 500ms;  // then it asks for a key frame, and what comes later is wasted
+constexpr auto kLongestWait = 1s;         // for a packet that its sender is asked for
+constexpr auto kOldestResent = 2s;        // whoever misses older ones is better served by a key frame
+constexpr std::int64_t kWidestGap = 128;  // and so after an outage on the sender's side
+constexpr double kLevelSmoothing = 0.1;   // with packets of 20 ms, over about a syllable
 
 RoutedSource* findOffered(MediaClient& client, std::uint32_t ssrc) {
   const auto found = std::ranges::find_if(client.sources, [&](const RoutedSource& source) {
@@ -90,12 +95,35 @@ void begin(RoutedSource& source, MediaClient& receiver, std::int64_t first) {
     if (const auto& packet = *source.history.find(number)) send(source, receiver, number, *packet, false);
 }
 
+// The router asks by itself. To wait for a viewer's request would add that one's round trip, and its losses.
+void askForPacketsBefore(RoutedSource& source, std::int64_t number, ovra5::Clock::Time now) {
+  const std::int64_t first = source.history.latest() + 1;
+  if (!source.isVideo() || !source.history.started() || number <= first || number - first > kWidestGap) return;
+  const std::uint32_t ssrc = source.offered.stream().ssrc;
+  ZarRtcpSessionSetNackWindow(rtcpToSender(source), ssrc, source.history.size());
+  for (std::int64_t missed = first; missed < number; ++missed) {
+    source.missing.emplace(missed, now);
+    ZarRtcpSessionSendNack(rtcpToSender(source), ssrc, static_cast<std::uint16_t>(missed));
+  }
+}
+
+void stopAskingFor(RoutedSource& source, std::int64_t number) {
+  if (source.missing.erase(number))
+    ZarRtcpSessionClearNack(rtcpToSender(source), source.offered.stream().ssrc, static_cast<std::uint16_t>(number));
+}
+
 void distribute(State& state, RoutedSource& source, Packet arrived) {
   const std::int64_t number = source.history.extend(arrived.rtp.header.sequence);
+  askForPacketsBefore(source, number, arrived.arrival);
+  stopAskingFor(source, number);
   source.history.advance(number, [](auto&) {});
   auto* slot = source.history.find(number);
   if (!slot || *slot) return;
   const Packet& packet = slot->emplace(std::move(arrived));
+  source.bitRate.add(8 * (ZarRtpPacketSize(packet.rtp) + kZarPacketOverhead), packet.arrival);
+  // Repeated any longer, the request would bring a second key frame.
+  if (source.intraAsked && canBeginWith(packet))
+    ZarRtcpSessionClearFir(rtcpToSender(source), source.offered.stream().ssrc);
 
   for (auto& [receiver, subscription] : source.subscriptions) {
     if (!subscription.wanted) subscription.from.reset();
@@ -113,18 +141,23 @@ void distribute(State& state, RoutedSource& source, Packet arrived) {
 void take(State& state, MediaClient& client, const ZarRtcpRtpfbNack& nack) {
   RoutedSource* source = state.findRouted(client, nack.mediaSsrc);
   if (!source) return;
-  const Subscription& subscription = source->subscriptions.at(&client);
+  Subscription& subscription = source->subscriptions.at(&client);
   if (!subscription.from || !subscription.highestSent) return;
+  // A request stands in every report until its packet has come. To answer each would flood a line that is full already.
+  const auto now = state.now();
+  const auto roundTrip = ZarFeedbackRoundTrip(ZarAbaGetRoundTripTime(*client.aba));
+  if (roundTrip >= kViewersPatience) return;
+  std::erase_if(subscription.resent, [&](const auto& entry) { return now - entry.second >= roundTrip; });
+
   for (const std::uint16_t sequence : ZarRtcpNackGetSequences(nack)) {
     const std::int64_t number = ZarRtpSequenceExtend(sequence, *subscription.highestSent) - subscription.shift;
     const auto* slot = source->history.find(number);
-    if (!slot || number < *subscription.from) continue;
-    if (*slot)
+    if (!slot || number < *subscription.from || source->missing.contains(number)) continue;
+    if (!*slot || now - (*slot)->arrival > kOldestResent) {
+      if (source->isVideo()) state.askForIntra(*source);
+    } else if (subscription.resent.emplace(number, now).second) {
       send(*source, client, number, **slot, true);
-    else
-      ZarRtcpSessionSendFeedback(
-          rtcpToSender(*source),
-          ZarRtcpRtpfbNack{kZarLocalRtcpSsrc, source->offered.stream().ssrc, static_cast<std::uint16_t>(number)});
+    }
   }
 }
 
@@ -168,7 +201,7 @@ void State::receiveRtp(MediaClient& client, ZarMediaConnection& connection, cons
   source->repair.receive(received.packet, *local, packets);
   for (auto& [packet, repaired] : packets)
     if (auto codec = ZarMediaConnectionDescriptionFindCodec(*local, packet.header.payloadType))
-      distribute(*this, *source, {std::move(packet), energy, std::move(codec)});
+      distribute(*this, *source, {std::move(packet), energy, std::move(codec), received.arrival});
 }
 
 void State::receiveRtcp(MediaClient& client, const ZarRtcpSubpacket& subpacket) {
@@ -181,7 +214,9 @@ void State::askForIntra(RoutedSource& source) {
   ZarRtcpSessionSendFir(rtcpToSender(source), source.offered.stream().ssrc);
 }
 
-void State::expireIntraRequest(RoutedSource& source) {
+void State::expireRequests(RoutedSource& source) {
+  while (!source.missing.empty() && now() - source.missing.begin()->second > kLongestWait)
+    stopAskingFor(source, source.missing.begin()->first);
   if (!source.intraAsked || now() - *source.intraAsked < kIntraRequestLife) return;
   source.intraAsked.reset();
   ZarRtcpSessionClearFir(rtcpToSender(source), source.offered.stream().ssrc);

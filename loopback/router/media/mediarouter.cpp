@@ -14,6 +14,8 @@ using Connection = std::shared_ptr<ZarMediaConnection>;
 constexpr std::chrono::milliseconds kTickInterval{100};
 constexpr std::chrono::seconds kGatheringLimit{6};
 constexpr std::size_t kHistorySize = 2048;
+// With a client's least, requests would leave a tenth of a second apart or more, and a viewer waits only half a second.
+constexpr std::uint32_t kLeastRtcpBandwidth = 32'000;
 
 const Description* findOffered(const ZarSessionCapabilities& offer, const Connection& connection) {
   if (!offer.connections) return nullptr;
@@ -173,8 +175,9 @@ void change(State& state, const std::string& address, Change apply) {
 void tick(State& state) {
   const ZarNotifier::Lock guard(state.events, state.lock);
   for (const auto& client : state.clients) {
-    for (const auto& connection : client->connections) ZarMediaConnectionAdaptRtcpBandwidth(*connection);
-    for (auto& source : client->sources) state.expireIntraRequest(source);
+    for (const auto& connection : client->connections)
+      ZarMediaConnectionAdaptRtcpBandwidth(*connection, kLeastRtcpBandwidth);
+    for (auto& source : client->sources) state.expireRequests(source);
   }
   state.findLoudest();
   state.route(true);

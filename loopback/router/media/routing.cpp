@@ -41,7 +41,8 @@ std::map<RoutedSource*, ZarShowRequest> routePictures(MediaClient& receiver, con
   return pictures;
 }
 
-void routeSound(MediaClient& receiver, const std::vector<MediaClient*>& others, ovra5::Clock::Time now) {
+// Gives the bit rate of all that it hears.
+std::uint32_t routeSound(MediaClient& receiver, const std::vector<MediaClient*>& others, ovra5::Clock::Time now) {
   std::vector<RoutedSource*> automatic;
   for (MediaClient* other : others) {
     for (auto& source : other->sources) {
@@ -55,6 +56,12 @@ void routeSound(MediaClient& receiver, const std::vector<MediaClient*>& others, 
   std::ranges::stable_sort(automatic, std::greater{},
                            [&](const RoutedSource* source) { return loudness(*source, now); });
   for (std::size_t i = 0; i < automatic.size(); ++i) setWanted(*automatic[i], receiver, i < receiver.audioCount);
+
+  std::uint32_t rate = 0;
+  for (MediaClient* other : others)
+    for (auto& source : other->sources)
+      if (!source.isVideo() && source.subscriptions.at(&receiver).wanted) rate += source.bitRate.rate(now);
+  return rate;
 }
 
 void routeReceiver(State& state, MediaClient& receiver, Viewers& viewers) {
@@ -70,11 +77,14 @@ void routeReceiver(State& state, MediaClient& receiver, Viewers& viewers) {
     state.events.post(
         [&tell = state.settings.events.selection, address = receiver.address, selection] { tell(address, selection); });
 
-  routeSound(receiver, others, state.now());
+  const std::uint32_t sound = routeSound(receiver, others, state.now());
   const auto pictures = routePictures(receiver, others);
   const std::uint32_t bandwidth = std::min(ZarAbaGetSendRate(*receiver.aba).value_or(UINT32_MAX), receiver.bandwidth);
+  std::vector<std::uint32_t> rates;
+  for (const auto& [source, request] : pictures) rates.push_back(source->bitRate.rate(state.now()));
+  const std::uint32_t each = bandwidthPerPicture(bandwidth - std::min(sound, bandwidth), rates);
   for (const auto& [source, request] : pictures) {
-    viewers[source].push_back({request, static_cast<std::uint32_t>(bandwidth / pictures.size())});
+    viewers[source].push_back({request, each});
     // A source that is shown anew begins with a key frame by itself.
     const auto& show = source->show;
     if (!source->subscriptions.at(&receiver).from && show.message.enable && show.acknowledged &&

@@ -32,6 +32,7 @@ struct Subscription {
   std::int64_t shift = 0;                     ///< from the source's numbers to the receiver's
   std::optional<std::int64_t> highestSent{};  ///< in the receiver's numbers
   std::uint16_t rtxSequence = 0;
+  std::map<std::int64_t, ovra5::Clock::Time> resent{};  ///< the source's numbers that may still be on their way again
 };
 
 struct RoutedSource {
@@ -39,6 +40,7 @@ struct RoutedSource {
     ZarRtpPacket rtp;
     std::optional<ZarRtpAudioEnergy> energy;
     std::shared_ptr<const ZarCodec> codec;
+    ovra5::Clock::Time arrival;
   };
 
   /// What its sender was told last.
@@ -62,6 +64,8 @@ struct RoutedSource {
   ZarStreamRepair repair;
   ZarMediaClock clock;
   ZarSequenceWindow<std::optional<Packet>> history;
+  std::map<std::int64_t, ovra5::Clock::Time> missing;  // what its sender is asked for, and since when
+  ZarRateWindow bitRate;                               // of what is forwarded
   Show show;
   std::optional<ovra5::Clock::Time> intraAsked;
   double level = -127;  // smoothed, in dBFS
@@ -110,7 +114,7 @@ struct MediaRouter::State : std::enable_shared_from_this<State> {
   void receiveRtcp(MediaClient& client, const ZarRtcpSubpacket& subpacket);
   /// Requests within half a second share one FIR.
   void askForIntra(RoutedSource& source);
-  void expireIntraRequest(RoutedSource& source);
+  void expireRequests(RoutedSource& source);
 
   const MediaRouterSettings settings;
   std::shared_ptr<ZarTimer> timer;

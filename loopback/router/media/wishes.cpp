@@ -8,6 +8,8 @@ namespace {
 
 // Without a minimum of its own, a sender takes the maximum for its minimum too.
 constexpr std::uint32_t kLeastBandwidth = 50'000;
+// An encoder that is held by its limit comes closer to it than this.
+constexpr double kModest = 0.75;
 
 std::uint32_t larger(std::uint32_t one, std::uint32_t other) { return std::max(one, other); }
 
@@ -27,6 +29,19 @@ std::optional<Value> largest(const std::vector<Viewer>& viewers, std::optional<V
 
 }  // namespace
 
+std::uint32_t bandwidthPerPicture(std::uint32_t bandwidth, const std::vector<std::uint32_t>& rates) {
+  if (rates.empty()) return bandwidth;
+  const std::uint32_t equalPart = bandwidth / rates.size();
+  std::uint32_t left = bandwidth, hungry = 0;
+  for (const std::uint32_t rate : rates) {
+    if (rate < equalPart * kModest)
+      left -= rate;
+    else
+      ++hungry;
+  }
+  return hungry ? left / hungry : equalPart;
+}
+
 ZarShowMessage combineViewers(const std::vector<Viewer>& viewers) {
   if (viewers.empty()) return {};
   return {true,
@@ -41,7 +56,7 @@ bool isNews(const ZarShowMessage& told, const ZarShowMessage& wanted) {
   ZarShowMessage otherwise = wanted;
   otherwise.request.bandwidth = told.request.bandwidth;
   const std::int64_t before = told.request.bandwidth.value_or(0), after = wanted.request.bandwidth.value_or(0);
-  return otherwise != told || (after != before && 5 * std::abs(after - before) >= before);
+  return otherwise != told || (after != before && 20 * std::abs(after - before) >= before);
 }
 
 }  // namespace loopback

@@ -22,11 +22,16 @@ struct Viewer {
   std::uint32_t bandwidth{};  ///< this picture's part of what the viewer can receive
 };
 
+/// What each of a viewer's pictures may take of `bandwidth`, given the `rates` that they have: an equal part, and of
+/// that which the modest ones leave.
+std::uint32_t bandwidthPerPicture(std::uint32_t bandwidth, const std::vector<std::uint32_t>& rates);
+
 /// Hidden without viewers. Else the largest size and rate that anybody asks for, where whoever names none wants all,
 /// and the bandwidth of the poorest.
 ZarShowMessage combineViewers(const std::vector<Viewer>& viewers);
 
-/// Whether the sender has to hear it. The bandwidth alone must have changed by a fifth.
+/// Whether the sender has to hear it. The bandwidth alone must have changed by a twentieth: an estimate grows to no
+/// more than a fifth above what is sent, so a sender that wasn't told of less would never get more.
 bool isNews(const ZarShowMessage& told, const ZarShowMessage& wanted);
 
 }  // namespace loopback

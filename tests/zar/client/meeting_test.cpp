@@ -7,6 +7,7 @@
 
 #include "tests/kit/wait.h"
 #include "tests/zar/codecs/media.h"
+#include "zar/codecs/frameassembler.h"
 
 namespace {
 
@@ -226,9 +227,32 @@ struct Repairs {
   bool rtx, fec;
 };
 
+/// Holds the stepped clock until the real decoder's thread has delivered what can be decoded, so that a picture's time
+/// is the network's doing and not the machine's.
+class PunctualDecoder final : public ZarDecoder {
+ public:
+  PunctualDecoder(std::shared_ptr<ZarDecoder> real, ovra5::Clock& clock, std::function<std::size_t()> delivered)
+      : real_(std::move(real)), clock_(clock), delivered_(std::move(delivered)) {}
+
+  void receive(const ZarRtpPacket& packet) override {
+    real_->receive(packet);
+    assembler_.tick(clock_.now());
+    due_ += assembler_.add(packet, clock_.now()).frames.size();
+    if (!test::waitFor([&] { return delivered_() >= due_; })) ADD_FAILURE() << "frame " << due_-- << " isn't delivered";
+  }
+  std::size_t nackWindow() const override { return real_->nackWindow(); }
+
+ private:
+  const std::shared_ptr<ZarDecoder> real_;
+  ovra5::Clock& clock_;
+  const std::function<std::size_t()> delivered_;
+  ZarFrameAssembler assembler_{kZarVp8Payload};
+  std::size_t due_ = 0;
+};
+
 class UnderLoss : public TestWithParam<Repairs> {};
 
-TEST_P(UnderLoss, PicturesGoOnAlsoWhereTheNumbersWrap) {
+TEST_P(UnderLoss, NoPictureStandsStillForASecondAlsoWhereTheNumbersWrap) {
   Meeting meeting({.videoCodec = "VP8", .takesCodec = [](const ZarCodec& codec) {
                      return codec.name == "rtx" ? GetParam().rtx : codec.name != "ulpfec" || GetParam().fec;
                    }});
@@ -238,6 +262,11 @@ TEST_P(UnderLoss, PicturesGoOnAlsoWhereTheNumbersWrap) {
   plugIns.setEncoder("VP8", [&, real = plugIns.find("VP8").encoder](auto& codec, bool isShare, auto given) {
     return real(codec, isShare, sink = given);
   });
+  ZarUserMediaEndpointGetCodecPlugIns(*bob.endpoint)
+      .setDecoder("VP8", [&, real = plugIns.find("VP8").decoder](auto& codec, auto context) {
+        return std::make_shared<PunctualDecoder>(real(codec, context), *meeting.clock,
+                                                 [&] { return bob.countPictures("ann camera"); });
+      });
   ann.enableMedia();
   ann.share("camera");
   bob.show("ann camera");
@@ -263,30 +292,19 @@ TEST_P(UnderLoss, PicturesGoOnAlsoWhereTheNumbersWrap) {
     downRepairs += packet.header.ssrc != ssrc;
     return true;
   };
-  ASSERT_TRUE(seesWithin(meeting, bob, "ann camera", 1s));
+  ASSERT_TRUE(meeting.runUntil([&] { return bob.countPictures("ann camera") > 0; }, 1s));
   ASSERT_FALSE(numbers.contains(0)) << "the wrap is to come under loss";
   for (auto* link : {&ann.leg->up, &ann.leg->down, &bob.leg->up, &bob.leg->down})
     link->change({.delay = 10ms, .jitter = 8ms, .keepsOrder = false, .loss = 0.05});
 
-  // The clock waits a little for the decoder's thread, so that a picture isn't late only because the machine is busy.
-  latestPicture(meeting, bob, "ann camera");
   const auto begun = meeting.clock->now();
-  for (int step = 0; step < 100; ++step) {
-    const std::size_t seen = bob.countPictures("ann camera");
-    meeting.run(5 * test::kPictureInterval);
-    test::waitFor([&] { return bob.countPictures("ann camera") >= seen + 3; }, 150ms);
-  }
+  meeting.run(20s);
   auto received = bob.takeReceived()["ann camera"];
   received.pictureTimes.push_back(meeting.clock->now());
   auto last = begun;
-  // Half a second for a packet that never comes; and once more when that also befalls the key frame.
-  for (const auto time : received.pictureTimes) EXPECT_LT((time - std::exchange(last, time)) / 1ms, 1500);
+  for (const auto time : received.pictureTimes) EXPECT_LT((time - std::exchange(last, time)) / 1ms, 1000);
   EXPECT_GT(received.pictures.size(), 400u);
-  // The very last may be a fresh key frame, which is coarse at this rate.
-  double best = 0;
-  for (std::size_t i = received.pictures.size(); i > 300; i -= 10)
-    best = std::max<double>(best, ann.psnrOf("camera", received.pictures[i - 1]));
-  EXPECT_GE(best, 28);
+  EXPECT_GE(ann.psnrOf("camera", received.pictures.back()), 28);
 
   EXPECT_TRUE(numbers.contains(65535) && numbers.contains(0));
   EXPECT_GT(ZarLocalSourceGetSenderStatistics(*ann.local("camera"))->packetsRetransmitted, 0u);
@@ -298,6 +316,50 @@ INSTANTIATE_TEST_SUITE_P(Meeting, UnderLoss,
                          Values(Repairs{"Rtx", true, false}, Repairs{"Plain", false, false},
                                 Repairs{"RtxAndFec", true, true}),
                          [](auto& info) { return info.param.name; });
+
+// This viewer's decoder asks for nothing.
+TEST(Meeting, TheRouterAsksForWhatItMissesUntilItComes) {
+  Meeting meeting({});
+  Member &ann = meeting.join("ann", 440, {"camera"}), &bob = meeting.join("bob", 660, {});
+  bob.show("ann camera");
+  meeting.run(1s);
+  int offered = 0, repairs = 0;
+  std::set<std::uint16_t> numbers;
+  ann.leg->upward = [&](const ZarRtpPacket& packet) {
+    return packet.header.ssrc == 1 ? ++offered != 5 : ++repairs > 2;
+  };
+  bob.leg->downward = [&](const ZarRtpPacket& packet) { return numbers.insert(packet.header.sequence), true; };
+  meeting.run(400ms);
+  EXPECT_EQ(numbers.size(), *numbers.rbegin() - *numbers.begin() + 1u);
+  meeting.run(1s);
+  EXPECT_EQ(repairs, 3);
+}
+
+TEST(Meeting, AViewersRepeatedRequestsDoNotFloodItsLine) {
+  Meeting meeting({.videoCodec = "VP8"});
+  Member &ann = meeting.join("ann", 440, {"camera"}), &bob = meeting.join("bob", 660, {});
+  bob.leg->down.change({.delay = 300ms});
+  bob.show("ann camera");
+  meeting.run(3s);
+  const auto ssrc = ZarRemoteSourceGetDescription(*bob.remote("ann camera"))->stream().ssrc;
+  int losing = 1, repairs = 0;
+  bob.leg->downward = [&](const ZarRtpPacket& packet) {
+    repairs += packet.header.ssrc != ssrc;
+    return --losing < 0;
+  };
+  meeting.run(2s);
+  EXPECT_THAT(repairs, AnyOf(1, 2));
+
+  // After an outage it gets one key frame, and no packets that are seconds old.
+  const auto keyFrames = [&] { return ZarLocalSourceGetSenderStatistics(*ann.local("camera"))->intraStartsSent; };
+  const auto before = keyFrames();
+  bob.leg->down.change({.delay = 10ms});
+  losing = 500;
+  ASSERT_TRUE(meeting.runUntil([&] { return losing < 0; }, 30s));
+  meeting.run(3s);
+  EXPECT_LT(repairs, 100);
+  EXPECT_EQ(keyFrames(), before + 1);
+}
 
 struct Bottleneck {
   const char* name;

@@ -307,6 +307,29 @@ TEST_P(VideoShell, ObeysShowRequestAndCongestion) {
   EXPECT_TRUE(carry(next({1280, 720})));
 }
 
+TEST_P(Video, ACalmPictureThatIsHeldBackFillsItsRateWhileThatMoves) {
+  ends.encoder->setUpPace({.allowed = {{{1280, 720, 30}, {320, 180, 30}}}});
+  const auto rateOfASecond = [&] {
+    double bits = 0;
+    for (int i = 0; i < 30; ++i) {
+      ZarVideoFrame frame = scene(kSmall, 0);
+      frame.times = scene(kSmall, index++).times;
+      const auto packets = encode(frame);
+      for (const auto& sent : packets) bits += 8 * (sent.rtp.bytes().size() + 56);
+      EXPECT_GE(psnr(frame, carry(packets).value()), 30);
+    }
+    return bits;
+  };
+  ends.encoder->setTargetBitRate(1'000'000);
+  EXPECT_NEAR(rateOfASecond(), 1'000'000, 100'000);
+  clock->advance(5s);
+  EXPECT_LT(rateOfASecond(), 300'000) << "a limit";
+  ends.encoder->setTargetBitRate(1'200'000);
+  EXPECT_NEAR(rateOfASecond(), 1'200'000, 100'000);
+  ends.encoder->setTargetBitRate(ends.encoder->state().preferred);
+  EXPECT_LT(rateOfASecond(), 300'000) << "nothing holds it back";
+}
+
 TEST_P(VideoShell, DrivesPaceAndLeavesItRoomToStepUp) {
   std::vector<ZarPaceUpdateInfo> updates;
   ends.encoder->setShowRequest({.minBandwidth = 50'000});
@@ -321,6 +344,8 @@ TEST_P(VideoShell, DrivesPaceAndLeavesItRoomToStepUp) {
   const std::uint32_t preferred = ends.encoder->state().preferred;
   EXPECT_EQ(preferred, ends.encoder->estimateKbps(640, 360, 30) * 1200);
   ends.encoder->setTargetBitRate(preferred);
+  EXPECT_EQ(ends.encoder->state().current, preferred) << "or the estimate of the bandwidth would stay where it is";
+  ends.encoder->setShowRequest({.size = {{320, 180}}, .minBandwidth = 50'000});
   EXPECT_EQ(ends.encoder->state().current, ends.encoder->estimateKbps(320, 180, 30) * 1200);
   for (int i = 0; i < 60 && updates.empty(); ++i) {
     clock->advance(1s);

@@ -57,6 +57,14 @@ void reconfigureCapability(ZarResourceStep& step, std::uint32_t bitrate) {
   step.state.sendHold = false;
 }
 
+/// A camera that runs below its limit is held there by PACE. A step up from where it is would bring the limit down.
+bool isWithinLimit(ZarResourceState& state, const std::string& sourceId, const ZarVideoCapability& format) {
+  const auto* source = ZarFindSource(state.sources, sourceId);
+  if (!source || !source->limit) return false;
+  const auto [width, height, frameRate] = *source->limit;
+  return ZarPixelsOf(format) <= std::uint64_t{width} * height && ZarFrameRateOf(format.frameInterval) <= frameRate;
+}
+
 void processSendBandwidthChange(ZarResourceStep& step, bool increase, std::uint32_t available) {
   ZarResourceState& state = step.state;
   const auto& params = step.config.encodeParams;
@@ -75,6 +83,7 @@ void processSendBandwidthChange(ZarResourceStep& step, bool increase, std::uint3
 
   const auto next = ZarVideoSourceChooseStep(*source, params, current, increase);
   if (next) {
+    if (increase && configuration->active() && isWithinLimit(state, source->sourceId, *next)) return;
     source->capabilities = {{next->width, next->height, {{next->frameInterval, next->frameInterval}}}};
     trial.maxVideoSendBitrate.dynamicValue = bitrateFor(ZarPixelRateOf(*next), kStepHeadroom);
     if (const auto solved = step.solveSources(trial); step.allFit(solved)) {

@@ -112,8 +112,10 @@ void recommendPoint(const ZarPace& pace, ZarPaceUpdateInfo& info) {
   info.height = table.resolutions()[choice.index.resolution].height;
   info.frameRate = table.frameRates()[choice.index.frameRate];
   info.operatingMode = ZarPaceBuildOperatingMode(pace.mode, choice.layers, choice.lowBitrate);
-  info.resolutionChange = choice.index.resolution != current.resolution;
-  info.frameRateChange = choice.index.frameRate != current.frameRate;
+  // When the allowed points have changed, the encoder may still run one that lies above them all.
+  const bool isAbove = std::uint64_t{pace.input->width} * pace.input->height > table.resolutions().front().pixels();
+  info.resolutionChange = choice.index.resolution != current.resolution || isAbove;
+  info.frameRateChange = info.frameRate != pace.input->frameRate;
   info.operatingModeChange = choice.layers != pace.spatialLayers || info.operatingMode != pace.mode;
 
   const char* source = pace.sourceId.c_str();

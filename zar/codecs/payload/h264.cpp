@@ -103,6 +103,13 @@ std::optional<ZarBytes> join(std::span<const ZarByteView> payloads) {
   return sound && !inUnit ? std::optional(std::move(frame)) : std::nullopt;
 }
 
+void fill(ZarBytes& frame, std::size_t count) {
+  constexpr std::uint8_t kFillerData = 12, kFillerByte = 0xFF, kStopBit = 0x80;
+  ZarByteWriter(frame).u32(kStartCode).u8(kFillerData);
+  frame.insert(frame.end(), count, kFillerByte);
+  frame.push_back(kStopBit);
+}
+
 }  // namespace
 
-const ZarVideoPayloadFormat kZarH264Payload{split, inspect, join};
+const ZarVideoPayloadFormat kZarH264Payload{split, inspect, join, fill};

@@ -29,6 +29,8 @@ struct ZarVideoPayloadFormat {
   std::optional<ZarVideoPiece> (*inspect)(ZarByteView payload);
   /// From all payloads of one frame, in order. Nothing when they don't fit together.
   std::optional<ZarBytes> (*join)(std::span<const ZarByteView> payloads);
+  /// Makes a frame longer by about so many bytes, which a decoder passes over.
+  void (*fill)(ZarBytes& frame, std::size_t count);
 };
 
 extern const ZarVideoPayloadFormat kZarVp8Payload;   ///< RFC 7741
@@ -49,6 +51,9 @@ struct ZarDescribedPayload {
 
 std::optional<ZarBytes> ZarJoinDescribed(std::span<const ZarByteView> payloads,
                                          std::optional<ZarDescribedPayload> (*read)(ZarByteView));
+
+/// Their last partition runs to the end of the frame, and is read only as far as it is needed.
+inline void ZarFillWithZeros(ZarBytes& frame, std::size_t count) { frame.resize(frame.size() + count); }
 
 class ZarByteReader;
 

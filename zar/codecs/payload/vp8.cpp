@@ -40,4 +40,5 @@ std::optional<ZarVideoPiece> inspect(ZarByteView payload) {
 
 }  // namespace
 
-const ZarVideoPayloadFormat kZarVp8Payload{split, inspect, [](auto parts) { return ZarJoinDescribed(parts, read); }};
+const ZarVideoPayloadFormat kZarVp8Payload{split, inspect, [](auto parts) { return ZarJoinDescribed(parts, read); },
+                                           ZarFillWithZeros};

@@ -61,4 +61,5 @@ std::optional<ZarVideoPiece> inspect(ZarByteView payload) {
 
 }  // namespace
 
-const ZarVideoPayloadFormat kZarVp9Payload{split, inspect, [](auto parts) { return ZarJoinDescribed(parts, read); }};
+const ZarVideoPayloadFormat kZarVp9Payload{split, inspect, [](auto parts) { return ZarJoinDescribed(parts, read); },
+                                           ZarFillWithZeros};

@@ -121,8 +121,8 @@ void ZarMediaConnectionAddLocalSource(ZarMediaConnection& connection, const ZarS
 /// Says BYE for its SSRCs, but for the one that signs the connection's own reports.
 void ZarMediaConnectionRemoveLocalSource(ZarMediaConnection& connection, const ZarSourceDescription& source);
 
-/// Gives RTCP its share of what the connection carries at the moment.
-void ZarMediaConnectionAdaptRtcpBandwidth(ZarMediaConnection& connection);
+/// Gives RTCP its share of what the connection carries at the moment, and at least so many bits a second.
+void ZarMediaConnectionAdaptRtcpBandwidth(ZarMediaConnection& connection, std::uint32_t least = 10'000);
 
 void ZarMediaConnectionSetQos(ZarMediaConnection& connection, const ZarQos& qos);
 

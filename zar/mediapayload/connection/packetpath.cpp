@@ -4,8 +4,6 @@
 
 namespace {
 
-constexpr std::uint32_t kLeastRtcpBandwidth = 10'000;
-
 void setExtension(ZarRtpHeader& header, const ZarRtpExtensionElements& elements, const ZarRtpExtensionIds& ids) {
   if (!header.extension) header.extension.emplace();
   header.extension->profile = kZarRtpOneByteProfile;
@@ -113,10 +111,10 @@ bool ZarMediaConnectionSendFir(ZarMediaConnection& connection, std::uint32_t ssr
   return false;
 }
 
-void ZarMediaConnectionAdaptRtcpBandwidth(ZarMediaConnection& connection) {
+void ZarMediaConnectionAdaptRtcpBandwidth(ZarMediaConnection& connection, std::uint32_t least) {
   const auto now = connection.clock->now();
   std::uint32_t bandwidth = ZarRateTrackerGetRate(connection.receiveRate, now) / 20;
   if (const std::uint32_t sent = ZarRateTrackerGetRate(connection.sendRate, now))
     bandwidth = std::min(bandwidth, sent / 5);
-  ZarRtcpSessionSetSessionBandwidth(*connection.rtcp, std::max(bandwidth, kLeastRtcpBandwidth));
+  ZarRtcpSessionSetSessionBandwidth(*connection.rtcp, std::max(bandwidth, least));
 }

@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include <random>
+#include <set>
 #include <thread>
 
 #include "base/timer/timerservice.h"
@@ -287,6 +288,24 @@ TEST_F(ResourceManager, AStepHasTimeToShowBeforeTheNext) {
     heights.push_back(formats["share"].height);
   }
   EXPECT_THAT(heights, ElementsAre(540, 540, 540, 360));
+}
+
+TEST_F(ResourceManager, AFreeLinkDoesNotLowerTheLimitOfACameraThatPaceHoldsSmall) {
+  startCamera();
+  std::set<std::uint32_t> heights;
+  const auto targeting = [&](std::uint32_t target) {
+    return [&, target] {
+      ZarResourceManagerAddSendSample(*manager, 100'000'000, target);
+      ZarPaceEncoderParamsUpdateTargetBitrate(*pace, target);
+      heights.insert(formats["camera"].height);
+    };
+  };
+  run(45s, targeting(100'000));
+  const std::uint32_t small = formats["camera"].height;
+  ASSERT_LE(small, 360u);
+  heights.clear();
+  run(60s, targeting(5'000'000));
+  EXPECT_THAT(heights, ElementsAre(small, 720));
 }
 
 TEST_F(ResourceManager, StoppingForgetsEverythingAndItStartsAgain) {

@@ -155,6 +155,13 @@ TEST(Pace, KeepsToTheResourceManagersLimitAndToWhatTheSourceOffers) {
   EXPECT_TRUE(ZarPaceSetEncoderParams(*encoder.pace, {1000, 700, 30}, 1, std::nullopt));
 }
 
+TEST(Pace, BringsAnEncoderDownToPointsThatHaveBecomeFewer) {
+  Encoder encoder;
+  encoder.show();
+  ZarPaceApplySetUp(*encoder.pace, {.allowed = {{{640, 360, 15}, {320, 180, 15}}}});
+  EXPECT_EQ(encoder.settle(6s), (Point{640, 360, 15}));
+}
+
 TEST(Pace, IsSilentUntilARequestHasComeAndThenNamesTheLeastBitRate) {
   Encoder encoder;
   encoder.target(60'000);
