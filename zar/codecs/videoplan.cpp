@@ -55,7 +55,7 @@ ZarVideoRates ZarVideoChooseRates(const ZarVideoRateInputs& inputs) {
           .maximum = within(percentOfKbps(inputs.largestKbps, 150)),
           .preferred = within(percentOfKbps(inputs.largestKbps, 120)),
           .current = current,
-          .isHeldBack = current < wanted};
+          .isHeldBack = current < std::min(wanted, percentOfKbps(inputs.largestKbps, 120))};
 }
 
 std::uint8_t ZarVideoChooseFecGroup(std::uint8_t loss) {
