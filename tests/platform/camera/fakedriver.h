@@ -3,6 +3,7 @@
 
 #include <linux/videodev2.h>
 
+#include <chrono>
 #include <cstdint>
 #include <deque>
 #include <filesystem>
@@ -30,7 +31,8 @@ struct FakeCameraModel {
 /// Plugged in while it lives. A call that a real driver would refuse fails the test. Every third call is interrupted.
 class FakeCamera {
  public:
-  static constexpr std::uint32_t kPadding = 32;  ///< after each row
+  static constexpr std::uint32_t kPadding = 32;          ///< after each row
+  static constexpr std::chrono::milliseconds kAge{100};  ///< of a frame when it is read
 
   FakeCamera(std::filesystem::path node, FakeCameraModel model);
   ~FakeCamera();

@@ -124,6 +124,16 @@ TEST_F(V4l2, BelievesTheDriversAnswerAndDropsWhatIsDamaged) {
   EXPECT_THAT(corners, ElementsAre(1, 2, 4, 6, 7, 8, 9));
 }
 
+TEST_F(V4l2, AFrameHasTheTimeAtWhichItWasTaken) {
+  std::atomic<bool> isBackdated = false;
+  const auto onFrame = [&](const ZarVideoFrame& frame) {
+    isBackdated = isBackdated || ZarFrameTimes::now().elapsed - frame.times.elapsed >= FakeCamera::kAge;
+  };
+  const auto capture = plugIn()->start({{1280, 720}, k30}, onFrame, {});
+  driver->capture({1}, V4L2_BUF_FLAG_TIMESTAMP_MONOTONIC);
+  EXPECT_TRUE(test::waitFor([&] { return isBackdated.load(); }));
+}
+
 TEST_F(V4l2, ACameraThatAnotherProgramHasIsInUseUntilItIsGivenBack) {
   const auto camera = plugIn();
   driver->setTakenByOthers(true);

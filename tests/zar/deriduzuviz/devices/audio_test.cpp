@@ -1,5 +1,7 @@
 #include "platform/synthetic/audio.h"
 
+#include <semaphore>
+
 #include "tests/zar/deriduzuviz/devices/fakes.h"
 #include "zar/deriduzuviz/devices/microphone.h"
 #include "zar/deriduzuviz/devices/speaker.h"
@@ -91,6 +93,46 @@ TEST_F(Audio, MutedNothingArrivesAndASettingChangedMeanwhileHolds) {
   DarodLocalMicrophoneSetSelected(*microphone, false);
   DarodLocalMicrophonePause(*microphone);
   EXPECT_THAT(host->settle(), ElementsAre(State::Stopped));
+}
+
+TEST_F(Audio, FramesThatWaitAreNotSentAfterAMute) {
+  plugIn();
+  capturer->setRealRate(0);
+  std::counting_semaphore slow(0);
+  std::atomic<int> sent = 0;
+  listener->hook.set([&] { ++sent, slow.acquire(); });
+  DarodAudioSourceAddToRemoteSpeaker(source(), listener);
+  DarodLocalMicrophoneSetSelected(*microphone, true);
+  host->settle();
+  capturer->step(10);
+  EXPECT_TRUE(waitFor([&] { return sent == 1; }));
+  std::this_thread::sleep_for(100ms);
+  DarodLocalMicrophonePause(*microphone);
+  slow.release(5);
+  EXPECT_FALSE(waitFor([&] { return sent > 1; }, 200ms));
+  DarodLocalMicrophoneDisable(*microphone);
+}
+
+TEST_F(Audio, APausedRemoteSpeakerPausesANewStreamAndDecidesWhetherItIsSharedAgain) {
+  plugIn();
+  listener->paused = true;
+  DarodAudioSourceAddToRemoteSpeaker(source(), listener);
+  EXPECT_TRUE(listener->streamPaused);
+  listener->shared = false;
+  for (const bool mayResume : {false, true}) {
+    listener->mayResume = mayResume;
+    DarodLocalMicrophoneResume(*microphone);
+    EXPECT_EQ(listener->shared, mayResume);
+  }
+}
+
+TEST_F(Audio, AutomaticGainChangesTheLevel) {
+  plugIn({.level = -30, .isProcessed = true});
+  DarodLocalMicrophoneSetVoiceProcessing(*microphone, false, 0);
+  DarodAudioSourceAddToRemoteSpeaker(source(), listener);
+  EXPECT_EQ(listener->await(2).back().energy, -30);
+  DarodLocalMicrophoneSetAutoGain(*microphone, true);
+  EXPECT_TRUE(waitFor([&] { return listener->await(1).back().energy > -28; }));
 }
 
 TEST_F(Audio, AMicrophoneNeverReportsTheSameTwice) {
@@ -191,6 +233,28 @@ TEST_F(Audio, ASpeakerPlaysWhileItIsSelectedOrHasStreams) {
   EXPECT_THAT(host->settle(), ElementsAre(State::Stopped));
   DarodLocalSpeakerDisable(*speaker);
   EXPECT_EQ(DarodLocalSpeakerAddStream_(speaker, "Ann", "Headset", 2), nullptr);
+}
+
+TEST_F(Audio, OnlyAParticipantsReserveGrowsAndAPauseIsSilentAtOnce) {
+  player->setRealRate(0);
+  const auto far = DarodLocalSpeakerAddStream_(speaker, "Ann", "Headset", 2);
+  const auto near = DarodLocalSpeakerAddStream_(speaker, std::nullopt, "Microphone", 1);
+  host->settle();
+  const auto play = [&] {
+    for (const auto& stream : {far, near})
+      DarodLocalSpeakerStreamPlayFrame(*stream, ZarAudioFrameOf(std::vector<float>(4800, 0.25f), 48000, 1));
+  };
+  play();
+  player->step(12);  // both run dry
+  play();
+  EXPECT_GT(DarodLocalSpeakerStreamGetStats(*far).lowThreshold, DarodLocalSpeakerStreamGetStats(*near).lowThreshold);
+
+  host->postTask([&] {  // so the worker can't stop it yet
+    DarodLocalSpeakerPause(*speaker);
+    player->step(2);
+  });
+  host->settle();
+  EXPECT_EQ(ZarAudioEnergy(player->heard(10ms).samples), kZarSilentEnergy);
 }
 
 TEST_F(Audio, AMicrophoneIsHeardOnALocalSpeaker) {

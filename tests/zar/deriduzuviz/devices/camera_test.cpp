@@ -98,6 +98,21 @@ TEST_F(Camera, TriesAgainAfterAFailure) {
   EXPECT_EQ(sender->count, 0u);
 }
 
+TEST_F(Camera, TheFailureOfAnOlderCaptureLeavesTheNewOneAlone) {
+  plugIn();
+  DarodVideoSourceAddToLocalRenderer(source(), viewer);
+  host->settle();
+  std::binary_semaphore busy(0);
+  host->postTask([&] { busy.acquire(); });
+  DarodLocalCameraSetMaxConstraint(*camera, 640, 360, k30);
+  const unsigned posted = host->posted;
+  device->breakDown();
+  EXPECT_TRUE(waitFor([&] { return host->posted > posted; }));
+  busy.release();
+  EXPECT_THAT(host->settle(), IsEmpty());
+  EXPECT_TRUE(device->isRunning());
+}
+
 TEST_F(Camera, RestsWhileItIsSuspendedOrItsRendererPaused) {
   plugIn();
   sender->paused = true;
@@ -312,6 +327,11 @@ TEST_F(Steering, ANewMoveHasItsOwnTimeAndACameraThatGoesStopsTurning) {
   EXPECT_THAT(motors->calls.take(), ElementsAre("move 1 0", "move 0 1"));
   camera = nullptr;
   EXPECT_THAT(motors->calls.take(), ElementsAre("move 0 0"));
+
+  plugIn({.panTiltContinuous = true});
+  command(ZarXmppFeccGo{"pan", -1, 600});
+  DarodVideoSourceDisable(source());
+  EXPECT_THAT(motors->calls.take(), ElementsAre("move -1 0", "move 0 0"));
 }
 
 TEST_F(Steering, OnlyWhoIsAllowedAndKnowsTheIdMovesIt) {

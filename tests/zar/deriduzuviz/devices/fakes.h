@@ -191,7 +191,7 @@ struct Listener : DarodRemoteAudioSink, std::enable_shared_from_this<Listener> {
 
   std::string name() const override { return "room"; }
   bool isPaused() const override { return paused; }
-  bool isClientCanResume() const override { return true; }
+  bool isClientCanResume() const override { return mayResume; }
   std::shared_ptr<DarodRemoteAudioStream> createStream(const std::string&) override {
     return std::make_shared<Stream>(shared_from_this());
   }
@@ -203,7 +203,7 @@ struct Listener : DarodRemoteAudioSink, std::enable_shared_from_this<Listener> {
     return frames.take();
   }
 
-  std::atomic<bool> paused = false, shared = false, streamPaused = false, unprocessed = false;
+  std::atomic<bool> paused = false, mayResume = true, shared = false, streamPaused = false, unprocessed = false;
   Shared<ZarAudioFormat> format;
   Shared<std::vector<ZarAudioFrame>> frames;
   Shared<std::function<void()>> hook;

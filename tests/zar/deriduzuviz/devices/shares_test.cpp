@@ -142,6 +142,10 @@ TEST_F(Window, ReportsBeingHiddenButNotBeingMinimized) {
     EXPECT_EQ(sender->count, frames);
   }
   EXPECT_EQ(sender->largest(), (Size{128, 70}));
+  const auto late = std::make_shared<Sender>();
+  DarodVideoSourceAddToRemoteRenderer(DarodVideoSourceOf(*window), late);
+  device->step();
+  EXPECT_EQ(late->largest(), (Size{128, 70}));
   EXPECT_EQ(DarodLocalWindowShareGetUpdatedName(*window), "Second");
   device->change({.condition = Closed});
   EXPECT_THAT(
