@@ -3,6 +3,7 @@
 #include <mutex>
 #include <utility>
 
+#include "base/zartimer/owner.h"
 #include "zar/deriduzuviz/log.h"
 #include "zar/deriduzuviz/participants/participant.h"
 #include "zar/deriduzuviz/participants/remoterenderer.h"
@@ -164,11 +165,10 @@ std::shared_ptr<DarodCall> DarodCallConstruct(const std::shared_ptr<DarodEndpoin
   call->log("DarodCallConstruct");
   DarodEndpointAddConference(*endpoint, call);
   // It ends while its devices can still reach it, which they couldn't from its destructor.
-  return {call.get(), [call](DarodCall* ending) mutable {
-            ending->end();
-            ending->log("DarodCallDestruct");
-            call.reset();
-          }};
+  return ZarOwnerHandle(call, [](DarodCall& ending) {
+    ending.end();
+    ending.log("DarodCallDestruct");
+  });
 }
 
 std::string DarodCallGetId(const DarodCall& call) { return call.id; }

@@ -2,6 +2,7 @@
 #include <string_view>
 #include <utility>
 
+#include "base/zartimer/owner.h"
 #include "zar/client/resourcemanager/ideal.h"
 #include "zar/deriduzuviz/devices/camera.h"
 #include "zar/deriduzuviz/devices/microphone.h"
@@ -95,12 +96,8 @@ std::optional<ZarVideoCaptureFormat> DarodEndpoint::bestCaptureFormat(const ZarV
 
 std::shared_ptr<DarodEndpoint> DarodEndpointConstruct(DarodEndpointSetup setup) {
   if (!setup.clock || !DeridUzuvizPackageInitialize()) return nullptr;
-  auto memory = std::make_shared<DarodEndpoint>(std::move(setup));
-  memory->loopback = DarodVirtualLoopbackConstruct(memory);
-  std::shared_ptr<DarodEndpoint> endpoint(memory.get(), [memory](DarodEndpoint* ending) mutable {
-    end(*ending);
-    memory.reset();
-  });
+  const auto endpoint = ZarOwnerHandle(std::make_shared<DarodEndpoint>(std::move(setup)), end);
+  endpoint->loopback = DarodVirtualLoopbackConstruct(endpoint->shared_from_this());
 
   const auto& given = endpoint->setup;
   if (!given.consoleLogFilter.empty() && !endpoint->logs.enableConsole(given.consoleLogFilter)) return nullptr;

@@ -137,8 +137,12 @@ bool DarodEndpointRegisterRemoteFrameListener(DarodEndpoint& endpoint, DarodRemo
 bool DarodEndpointUnregisterFrameListener(DarodEndpoint& endpoint, const DarodDevice& device) {
   ZAR_LOG(DeridUzuvizLog, Info, "DarodEndpointUnregister%sFrameListener", kindOf(device).c_str());
   const auto key = keyOf(device);
+  const auto id = DarodDeviceGetId(device);
   const ZarNotifier::Lock guard(endpoint.calls, endpoint.lock);
-  endListeners(endpoint, [&](const DarodFrameListener& listener) { return listener.key == key; });
+  // A device whose listener has been replaced must not take its successor's with it. A null handle stands for any.
+  endListeners(endpoint, [&](const DarodFrameListener& listener) {
+    return listener.key == key && (DarodDeviceIsNone(device) || DarodLocalRendererGetId(*listener.renderer) == id);
+  });
   return true;
 }
 

@@ -61,6 +61,9 @@ void DarodEndpointOnRemoteDeviceEvent_(DarodEndpoint& endpoint, const DarodDevic
           DarodDeviceStateToString(state));
   // Nobody listens for microphones: their conference plays them.
   if (!DarodDeviceGetRemoteVideo(device)) return;
+  if (const auto camera = DarodDeviceAs<DarodRemoteCamera>(device);
+      camera && (state == State::Controllable || state == State::NotControllable))
+    DarodRemoteCameraShowCameraControl(*camera, state == State::Controllable);
 
   std::optional<std::size_t> count;
   {

@@ -1,6 +1,7 @@
 // What the application and the moderator ask of the selection.
 #include <utility>
 
+#include "zar/deriduzuviz/devices/microphone.h"
 #include "zar/deriduzuviz/devices/shares.h"
 #include "zar/deriduzuviz/devices/virtualaudio.h"
 #include "zar/deriduzuviz/devices/virtualvideo.h"
@@ -36,6 +37,20 @@ Result setPrivacy(DarodEndpoint& endpoint, Type type, const char* name, bool pri
   if (result != Result::Unchanged)
     ZAR_LOG(DeridUzuvizLog, Info, "Set %s privacy to %s", name, privacy ? "true" : "false");
   return result;
+}
+
+/// Another thread may be making the endpoint's calls, and be held up there by a device. Muting can't wait for that.
+void muteAtOnce(DarodEndpoint& endpoint) {
+  const auto device = endpoint.read(&DarodEndpoint::selection).of(Type::LocalMicrophone).selected;
+  const auto microphone = DarodDeviceAs<DarodLocalMicrophone>(device);
+  if (!microphone || DarodLocalMicrophoneIsPaused(*microphone)) return;
+  DarodLocalMicrophonePause(*microphone);
+
+  // The pause was out of turn, and may have overtaken an unmuting.
+  const ZarNotifier::Lock guard(endpoint.calls, endpoint.lock);
+  const auto& now = endpoint.selection.of(Type::LocalMicrophone);
+  if (now.content == device || (now.selected == device && !now.privacy))
+    endpoint.calls.post([microphone] { DarodLocalMicrophoneResume(*microphone); });
 }
 
 void moderate(DarodFarEnd& farEnd, const char* device, bool hard, bool mute) {
@@ -107,14 +122,17 @@ void tellAtOnce(DarodEndpoint& endpoint, std::function<void(const VirtualSource&
   if (const auto pass = gate->enter()) tell();
 }
 
-/// A callback of the source that reports this state.
+/// A callback of the source that reports this state. A removal is told at once and overtakes the states that wait, so
+/// those are dropped.
 auto reporting(DarodEndpoint& endpoint, DarodDeviceState state) {
   return [weak = endpoint.weak_from_this(), state](const VirtualSource& source, auto...) {
     const auto self = weak.lock();
     if (!self) return;
     const std::lock_guard guard(self->lock);
-    if (self->selection.has(source))
-      self->listener<VirtualEvents>().report(self->reports, &VirtualEvents::onStateUpdated, source, state);
+    self->reports.post(
+        [self, source, tell = self->listener<VirtualEvents>().call(&VirtualEvents::onStateUpdated, source, state)] {
+          if (self->read(&DarodEndpoint::selection).has(source)) tell();
+        });
   };
 }
 
@@ -173,6 +191,7 @@ bool DarodEndpointSetCameraPrivacy(DarodEndpoint& endpoint, bool privacy) {
 
 bool DarodEndpointSetMicrophonePrivacy(DarodEndpoint& endpoint, bool privacy) {
   const auto result = setPrivacy(endpoint, Type::LocalMicrophone, "microphone", privacy);
+  if (privacy) muteAtOnce(endpoint);
   if (!privacy && result != Result::Unchanged) {
     ZAR_LOG(DeridUzuvizLog, Info, "Resume remote speaker.");
     askAll(endpoint, &DarodConference::requestToSpeak);
@@ -215,11 +234,14 @@ void DarodEndpointSetMediaLive(DarodEndpoint& endpoint) {
 
 bool DarodEndpointRegisterEventListener(DarodEndpoint& endpoint, DarodVirtualVideoSourceEvents events) {
   std::shared_ptr<const void> replaced;
-  const std::lock_guard guard(endpoint.lock);
-  auto& listener = endpoint.listener<VirtualEvents>();
-  replaced = listener.replace(std::move(events));
-  for (const auto& source : endpoint.selection.virtualSources)
-    listener.report(endpoint.reports, &VirtualEvents::onAdded, DarodDeviceAs<DarodVirtualVideoSource>(source));
+  std::unique_lock guard(endpoint.lock);
+  replaced = endpoint.listener<VirtualEvents>().replace(std::move(events));
+  const auto known = endpoint.selection.virtualSources;
+  guard.unlock();
+  const auto self = endpoint.shared_from_this();  // the listener may end the endpoint, or destroy a source
+  for (const auto& source : known)
+    if (self->read(&DarodEndpoint::selection).has(source))
+      tellAtOnce(*self, &VirtualEvents::onAdded, DarodDeviceAs<DarodVirtualVideoSource>(source));
   return true;
 }
 

@@ -39,15 +39,24 @@ struct Step {
     if (type == Type::LocalWindowShare) now.virtualShare = {};
   }
 
+  /// Only the application may end a share by selecting its device.
+  bool isContent(Type type, const DarodDevice& device) const {
+    return isSome(device) && now.of(type).content == device;
+  }
+
   void followDefault(Type type, const DarodDevice& device) const {
     now.of(type).byDefault = device;
-    if (now.of(type).autoSelect) select(type, device);
+    if (now.of(type).autoSelect && !isContent(type, device)) select(type, device);
+  }
+
+  bool isUsableCamera(const DarodDevice& camera) const {
+    return isSome(camera) && !isIn(now.suspended, camera) && !isContent(Type::LocalCamera, camera);
   }
 
   DarodDevice newestUsableCamera() const {
     const auto& cameras = now.of(Type::LocalCamera).detected;
     const auto found =
-        std::find_if(cameras.rbegin(), cameras.rend(), [&](const auto& one) { return !isIn(now.suspended, one); });
+        std::find_if(cameras.rbegin(), cameras.rend(), [&](const auto& one) { return isUsableCamera(one); });
     return found == cameras.rend() ? DarodDevice() : *found;
   }
 
@@ -63,8 +72,7 @@ struct Step {
 
     kind.autoSelect = kind.autoSelect || wasSelected;
     if (!wasSelected && !(wasDefault && kind.autoSelect && type == Type::LocalCamera)) return;
-    const bool lacksCamera =
-        type == Type::LocalCamera && (!isSome(kind.byDefault) || isIn(now.suspended, kind.byDefault));
+    const bool lacksCamera = type == Type::LocalCamera && !isUsableCamera(kind.byDefault);
     followDefault(type, lacksCamera ? newestUsableCamera() : kind.byDefault);
   }
 

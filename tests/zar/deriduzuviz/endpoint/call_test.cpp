@@ -1,16 +1,6 @@
 #include "zar/deriduzuviz/endpoint/call.h"
 
-#include <gmock/gmock.h>
-#include <gtest/gtest.h>
-
-#include "tests/kit/wait.h"
-#include "tests/zar/deriduzuviz/kit/scriptedcall.h"
-
-using namespace std::chrono_literals;
-using namespace test;
-using testing::ElementsAre;
-using testing::IsEmpty;
-using Type = DarodDeviceType;
+#include "tests/zar/deriduzuviz/endpoint/common.h"
 
 namespace {
 

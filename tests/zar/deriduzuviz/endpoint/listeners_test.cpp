@@ -1,18 +1,8 @@
-#include <gmock/gmock.h>
-#include <gtest/gtest.h>
-
 #include <atomic>
 #include <future>
 
-#include "tests/kit/wait.h"
+#include "tests/zar/deriduzuviz/endpoint/common.h"
 #include "tests/zar/deriduzuviz/kit/recordingwindow.h"
-#include "tests/zar/deriduzuviz/kit/scriptedroom.h"
-
-using namespace std::chrono_literals;
-using namespace test;
-using testing::ElementsAre;
-using testing::IsEmpty;
-using Type = DarodDeviceType;
 
 namespace {
 
@@ -40,6 +30,10 @@ void checkLocalFrameListener(Type type, auto hardware) {
   ASSERT_TRUE(waitFor([&] { return second > 0; }));
   const int firstAtItsEnd = first;
   EXPECT_EQ((desk.*hardware)["A"]->starts(), 1u);
+
+  DarodEndpointUnregisterFrameListener(*desk.endpoint, b);
+  const int soFar = second;
+  EXPECT_TRUE(waitFor([&] { return second > soFar + 1; })) << "another device has ended it";
 
   ASSERT_TRUE(listen(b, [&] {
     DarodEndpointUnregisterFrameListener(*desk.endpoint, b);

@@ -1,17 +1,11 @@
 // Everything at once and at random; the sanitizers are the other half of these tests.
-#include <gtest/gtest.h>
 
 #include <atomic>
 #include <random>
 #include <set>
 #include <thread>
 
-#include "tests/kit/wait.h"
-#include "tests/zar/deriduzuviz/kit/scriptedroom.h"
-
-using namespace std::chrono_literals;
-using namespace test;
-using Type = DarodDeviceType;
+#include "tests/zar/deriduzuviz/endpoint/common.h"
 
 namespace {
 

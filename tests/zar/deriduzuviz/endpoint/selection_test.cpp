@@ -1,22 +1,14 @@
 #include "zar/deriduzuviz/endpoint/selection.h"
 
-#include <gmock/gmock.h>
-#include <gtest/gtest.h>
-
 #include <algorithm>
+#include <future>
 #include <sstream>
+#include <thread>
 
-#include "tests/kit/wait.h"
+#include "tests/zar/deriduzuviz/endpoint/common.h"
 #include "tests/zar/deriduzuviz/kit/recordingwindow.h"
-#include "tests/zar/deriduzuviz/kit/scriptedroom.h"
 #include "zar/deriduzuviz/devices/microphone.h"
 #include "zar/deriduzuviz/participants/farend.h"
-
-using namespace std::chrono_literals;
-using namespace test;
-using testing::ElementsAre;
-using testing::IsEmpty;
-using Type = DarodDeviceType;
 
 namespace {
 
@@ -39,6 +31,10 @@ bool perform(Desk& desk, Type type, const std::string& action) {
   std::istringstream(action) >> verb >> name;
   if (verb == "select") return desk.select(name == "none" ? noneOf(type) : desk.device(name));
   if (verb == "privacy") return setPrivacy(desk, type, name == "on");
+  if (verb == "share")
+    return type == Type::LocalCamera
+               ? DarodEndpointSelectVideoContentShare(*desk.endpoint, desk.get<DarodLocalCamera>(name))
+               : DarodEndpointSelectAudioContentShare(*desk.endpoint, desk.get<DarodLocalMicrophone>(name));
   if (verb == "follow")
     return (type == Type::LocalCamera       ? DarodEndpointSelectDefaultCamera
             : type == Type::LocalMicrophone ? DarodEndpointSelectDefaultMicrophone
@@ -91,6 +87,16 @@ TEST(Selection, FollowsTheDevicesAndTheApplication) {
         {"plug A", {"+A", "=A"}},
         {"select none", {"=none"}},
         {"follow", {"=A"}}}},
+      {"a camera that is shared replaces none",
+       cameras,
+       {{"plug A", {"+A", "=A"}},
+        {"plug B", {"+B", "=B"}},
+        {"share B", {"=none"}},
+        {"plug C", {"+C", "=C"}},
+        {"unplug C", {"-C", "=A"}}}},
+      {"a microphone that is shared stays so as the default",
+       {Type::LocalMicrophone},
+       {{"plug A", {"+A"}}, {"share A", {}}, {"default A", {"A DefaultChanged"}}, {"follow", {"=A"}}}},
       {"camera privacy keeps the selection",
        cameras,
        {{"privacy on", {}}, {"plug A", {"+A", "=A"}}, {"privacy on", {}}, {"privacy off", {}}}},
@@ -364,6 +370,30 @@ TEST_F(Wiring, APrivateCameraIsInNoRoomWhateverCameBefore) {
   } while (std::ranges::next_permutation(actions).found);
 }
 
+TEST_F(Wiring, MutingDoesNotWaitForAnotherThreadsChange) {
+  struct Slow : DarodConference {
+    void selectionChanged(const DarodSelectedDevices&) override {
+      if (!holdsUp.exchange(false)) return;
+      entered.set_value();
+      release.get_future().wait();
+    }
+    std::atomic<bool> holdsUp = false;
+    std::promise<void> entered, release;
+  };
+  const auto slow = std::make_shared<Slow>();
+  act("microphone");
+  DarodEndpointAddConference(endpoint, slow);
+  slow->holdsUp = true;
+  const std::jthread other([&] { act("monitor"); });
+  slow->entered.get_future().wait();
+
+  EXPECT_TRUE(DarodEndpointSetMicrophonePrivacy(endpoint, true));
+  EXPECT_TRUE(DarodLocalMicrophoneIsPaused(*desk.get<DarodLocalMicrophone>("microphone")));
+  EXPECT_TRUE(DarodEndpointSetMicrophonePrivacy(endpoint, false));
+  slow->release.set_value();
+  expectOffered({"microphone", "monitor share"});
+}
+
 TEST_F(Wiring, InLectureModeAShareCanBeStoppedButNotBegun) {
   for (const std::string share : {"monitor", "window", "slides"}) {
     DarodEndpointSetSharingAllowed_(endpoint, true);
@@ -467,6 +497,29 @@ TEST(VirtualSources, AreToldAtOnceAndEndOnlyTheirOwnSelection) {
   DarodEndpointSetSharingAllowed_(*desk.endpoint, false);
   DarodEndpointDestroyVirtualVideoSource(*desk.endpoint, shown);
   EXPECT_TRUE(waitFor([&] { return room->offered().empty(); }));
+}
+
+TEST(VirtualSources, NothingIsHeardOfOneAfterItsRemoval) {
+  std::promise<void> release, reconfigured;
+  Journal heard;
+  Desk desk;
+  auto& endpoint = *desk.endpoint;
+  desk.listen();
+  const auto room = ScriptedRoom::join(desk);
+  DarodEndpointCreateVirtualVideoSource(endpoint, DarodVirtualVideoSourceType::Share, "slides", "slides");
+  const auto source = desk.get<DarodVirtualVideoSource>("slides");
+
+  DarodEndpointGetReportQueue(endpoint).post([&] { release.get_future().wait(); });
+  const auto noting = [&](const char* what) { return [&heard, what](const auto&...) { heard.note(what); }; };
+  DarodEndpointRegisterEventListener(
+      endpoint, DarodVirtualVideoSourceEvents{noting("added"), noting("removed"), noting("state")});
+  desk.select(source);
+  DarodEndpointPostTask_(endpoint, [&] { reconfigured.set_value(); });
+  reconfigured.get_future().wait();
+  DarodEndpointDestroyVirtualVideoSource(endpoint, source);
+  release.set_value();
+  desk.reports();
+  EXPECT_THAT(heard.take(), ElementsAre("added", "removed"));
 }
 
 }  // namespace

@@ -1,5 +1,3 @@
-#include <gmock/gmock.h>
-#include <gtest/gtest.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -9,14 +7,11 @@
 #include "platform/system/system.h"
 #include "tests/kit/files.h"
 #include "tests/kit/recordingreceiver.h"
-#include "tests/kit/wait.h"
-#include "tests/zar/deriduzuviz/kit/scriptedroom.h"
+#include "tests/zar/deriduzuviz/endpoint/common.h"
 #include "zar/deriduzuviz/endpoint/package.h"
 #include "zar/deriduzuviz/log.h"
 #include "zar/xmpp/fecc.xsd.h"
 
-using namespace test;
-using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::Not;
 
@@ -139,6 +134,47 @@ TEST(Options, ANewCameraIsSteeredFromAfarOnlyWhenThatIsAllowed) {
     DarodEndpointProcessRemoteFecc_(*desk.endpoint, commands, "Bob");
     EXPECT_EQ(log.text().find("for unknown camera") == std::string::npos, allowed);
   }
+}
+
+TEST(LowBandwidth, ARoomShowsNoPictureUntilItEnds) {
+  std::vector<bool> told;
+  Desk desk({.owner = {.onDisableVideoOnLowBw = [&](bool started) { told.push_back(started); }},
+             .view = {.remoteParticipants = 6}});
+  EXPECT_EQ(DarodEndpointOnDisableVideoOnLowBw_(*desk.endpoint, true), 0u);
+  EXPECT_EQ(DarodEndpointOnDisableVideoOnLowBw_(*desk.endpoint, false), 6u);
+  EXPECT_THAT(told, ElementsAre(true, false));
+}
+
+bool comesTo(const StackLog& log, const std::string& text) {
+  return waitFor([&] { return log.text().find(text) != std::string::npos; });
+}
+
+TEST(Sound, AMeetingControlsTheGainAndCancelsTheEchoUnlessAHeadsetDoes) {
+  for (const auto& [speaker, outcome] : {std::pair("Desk", "enabled"), std::pair("Chat 60 out", "cannot be enabled")}) {
+    const StackLog log;
+    Desk desk;
+    desk.listen();
+    desk.select(desk.add(Type::LocalSpeaker, speaker));
+    desk.select(desk.add(Type::LocalMicrophone, "Chat 60 in"));
+    ASSERT_TRUE(comesTo(log, "Chat 60 in Started"));
+    // The gain is all that this changes in a microphone's processing.
+    DarodEndpointSetMediaLive(*desk.endpoint);
+    EXPECT_TRUE(comesTo(log, "Chat 60 in force reconfigure is done"));
+    const auto room = ScriptedRoom::join(desk);
+    EXPECT_TRUE(comesTo(log, std::string("Chat 60 in echo cancellation ") + outcome)) << speaker;
+  }
+}
+
+TEST(Sound, OfTheComputerIsSharedWithoutTheMeetingsOwnAndOnlyWithItsShare) {
+  const StackLog log;
+  Desk desk;
+  desk.listen();
+  desk.select(desk.add(Type::LocalSpeaker, "Desk"));
+  const auto loud = DarodDeviceAs<DarodLocalMonitor>(desk.add(Type::LocalMonitor, "loud"));
+  ASSERT_TRUE(DarodEndpointSelectLocalMonitorAdvanced(*desk.endpoint, loud, {.enableAudio = true}));
+  EXPECT_TRUE(comesTo(log, "For virtual loopback the echo cancellation enabled with the speaker Desk"));
+  desk.select(desk.add(Type::LocalMonitor, "silent"));
+  EXPECT_TRUE(waitFor([&] { return !desk.loopback->isRunning(); }));
 }
 
 TEST(Identity, StaysTheSameAndDoesNotGiveTheMachineAway) {

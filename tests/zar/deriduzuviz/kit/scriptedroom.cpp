@@ -1,5 +1,6 @@
 #include "tests/zar/deriduzuviz/kit/scriptedroom.h"
 
+#include "base/zartimer/owner.h"
 #include "zar/deriduzuviz/participants/remoterenderer.h"
 #include "zar/deriduzuviz/participants/remotespeaker.h"
 #include "zar/deriduzuviz/participants/showplan.h"
@@ -45,10 +46,7 @@ std::shared_ptr<ScriptedRoom> ScriptedRoom::join(Desk& desk) {
   DarodEndpointAddConference(*desk.endpoint, room);
   DarodAttachmentsSetDestination(*room->attachments, room->renderer, room->speaker);
   DarodEndpointSetMediaLive(*desk.endpoint);
-  return {room.get(), [room](ScriptedRoom* leaving) mutable {
-            leaving->leave();
-            room.reset();
-          }};
+  return ZarOwnerHandle(room, [](ScriptedRoom& leaving) { leaving.leave(); });
 }
 
 void ScriptedRoom::leave() {

@@ -247,7 +247,6 @@ TEST_F(InAView, ParticipantsAndTheirPicturesAreShownExceptInTheLobby) {
   const auto camera = desk.get<DarodRemoteCamera>("Bob (camera)");
   EXPECT_EQ(DarodRemoteCameraGetControlCapabilities(*camera),
             (DarodCameraControlCapabilities{.panTiltHasContinuousMove = true, .hasPhotoCapture = true}));
-  DarodRemoteCameraShowCameraControl(*camera, true);
   const auto tile = window->content().tiles["Bob - camera"];
   ASSERT_TRUE(tile.showsControls);
   ZarXmppFeccCommands commands;
