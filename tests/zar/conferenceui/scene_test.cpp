@@ -9,6 +9,7 @@
 #include "platform/scene/canvas.h"
 #include "platform/window/window.h"
 #include "tests/kit/desktop.h"
+#include "tests/kit/journal.h"
 #include "tests/kit/manualclock.h"
 #include "tests/kit/wait.h"
 #include "zar/conferenceui/icons.h"
@@ -18,7 +19,6 @@ namespace test {
 namespace {
 
 using namespace std::chrono_literals;
-using Lines = std::vector<std::string>;
 using Icons = ZarTileIcons;
 using Mouse = ZarMouseEvent::Type;
 using Touch = ZarTouchEvent::Type;
@@ -29,8 +29,8 @@ constexpr ZarColor kRed{200, 40, 40}, kGreen{40, 160, 60}, kBlue{40, 80, 200}, k
 class Tiles : public testing::Test {
  protected:
   struct Person {
-    std::shared_ptr<ZarConferenceTilesParticipant> participant;
-    std::shared_ptr<ZarConferenceTilesStream> stream;
+    std::shared_ptr<ZarConferenceTilesParticipant> participant{};
+    std::shared_ptr<ZarConferenceTilesStream> stream{};
     std::shared_ptr<std::string> name;
 
     void leave() const {
@@ -51,17 +51,18 @@ class Tiles : public testing::Test {
     };
     setup.clock = clock;
     setup.onUpdate = [=, this](const ZarConferenceTilesUpdateBatch& batch) {
-      const std::lock_guard guard(lock);
-      for (const auto& [stream, showing] : batch.streams) heard.push_back(nameOf(*stream) + " " + textOf(showing));
-      for (const auto& [slot, showing] : batch.slots) heard.push_back(fmt::format("{} {}", slot, textOf(showing)));
-      for (const auto& update : batch.participants) offSlot.push_back(update.hasOffSlotCamera);
+      for (const auto& [stream, showing] : batch.streams) heard.note(nameOf(*stream) + " " + textOf(showing));
+      for (const auto& [slot, showing] : batch.slots) heard.note(fmt::format("{} {}", slot, textOf(showing)));
+      for (const auto& update : batch.participants)
+        cameras.note(
+            *std::static_pointer_cast<std::string>(ZarConferenceTilesParticipantGetUserData(*update.participant)) +
+            (update.hasOffSlotCamera ? " leaves its slot" : " takes a slot"));
     };
     setup.onControl = [=, this](auto& stream, ZarCameraGesture gesture, ZarCameraVector vector) {
       constexpr const char* kNames[] = {"start", "change", "stop", "nudge", "presets"};
       const auto tenths = [](double value) { return std::lround(value * 10); };
-      const std::lock_guard guard(lock);
-      gestures.push_back(fmt::format("{} {} {} {} {}", nameOf(stream), kNames[static_cast<int>(gesture)],
-                                     tenths(vector.pan), tenths(vector.tilt), tenths(vector.zoom)));
+      gestures.note(fmt::format("{} {} {} {} {}", nameOf(stream), kNames[static_cast<int>(gesture)], tenths(vector.pan),
+                                tenths(vector.tilt), tenths(vector.zoom)));
     };
     tiles = ZarConferenceTilesConstructEx(std::move(setup));
     view = ZarConferenceTilesCreateView(*tiles);
@@ -71,7 +72,8 @@ class Tiles : public testing::Test {
 
   Person join(const std::string& name, std::optional<ZarColor> color = kRed, bool isRemote = true,
               ZarTileSource source = ZarTileSource::Camera) {
-    Person person{ZarConferenceTilesCreateParticipant(*tiles, name, isRemote), {}, std::make_shared<std::string>(name)};
+    Person person{.name = std::make_shared<std::string>(name)};
+    person.participant = ZarConferenceTilesCreateParticipant(*tiles, name, isRemote, person.name);
     ZarConferenceTilesParticipantSetSelectable(*person.participant, true);
     person.stream = ZarConferenceTilesParticipantCreateStream(*person.participant, name, source, person.name);
     if (color) ZarConferenceTilesStreamSetFrame(*person.stream, plainPicture(*color));
@@ -86,15 +88,6 @@ class Tiles : public testing::Test {
       clock->advance(floor<milliseconds>(done + frame) - floor<milliseconds>(done));
       scene = ZarConferenceTilesViewDrawFrame(*view);
     }
-  }
-
-  Lines updates(std::size_t atLeast) {
-    waitFor([&] {
-      const std::lock_guard guard(lock);
-      return heard.size() >= atLeast;
-    });
-    const std::lock_guard guard(lock);
-    return std::exchange(heard, {});
   }
 
   template <class Shape>
@@ -135,9 +128,8 @@ class Tiles : public testing::Test {
   }
 
   std::mutex lock;
-  Lines heard, gestures;
-  std::vector<bool> offSlot;
   std::vector<Person> people;
+  Journal heard, cameras, gestures;
   const std::shared_ptr<ManualClock> clock = std::make_shared<ManualClock>();
   std::shared_ptr<ZarConferenceTiles> tiles;
   std::shared_ptr<ZarConferenceTilesView> view;
@@ -149,29 +141,30 @@ TEST_F(Tiles, ALayoutIsHeldUnlessTheNextIsUrgent) {
   construct({.remoteChangesNotUrgent = true});
   const Person ann = join("Ann"), bob = join("Bob"), cy = join("Cy"), dee = join("Dee"), eve = join("Eve");
   run(0ms);
-  EXPECT_EQ(updates(5).size(), 5u);
+  EXPECT_EQ(heard.take(5).size(), 5u);
   EXPECT_LT(all<ZarSceneText>().at(0).rect.y1, 0) << "they come from below";
 
   dee.leave();
   run(2000ms);
   eve.leave();
   run(1950ms);
-  EXPECT_THAT(updates(0), testing::IsEmpty());
+  EXPECT_THAT(heard.take(), testing::IsEmpty());
   run(100ms);
-  EXPECT_EQ(updates(3), (Lines{"Ann 640x360@60", "Bob 640x360@60", "Cy 640x360@60"}));
+  EXPECT_EQ(heard.take(3), (Lines{"Ann 640x360@60", "Bob 640x360@60", "Cy 640x360@60"}));
 
   ZarConferenceTilesSetMaxSlots(*tiles, 2);
   ZarConferenceTilesSetPreference(*tiles, {cy.participant, ann.participant});
   run(1050ms);
-  EXPECT_EQ(updates(4), (Lines{"Cy slot", "Ann slot", "0 640x360@60", "1 640x360@60"}));
-  EXPECT_EQ(offSlot, (std::vector{false, false}));
+  EXPECT_EQ(heard.take(4), (Lines{"Cy slot", "Ann slot", "0 640x360@60", "1 640x360@60"}));
+  ASSERT_TRUE(cameras.gets("Ann takes a slot"));
 
   ZarConferenceTilesParticipantSetHidden(*ann.participant, true);
   cy.leave();
   run(500ms);
   EXPECT_TRUE(shows("Cy"));
   run(600ms);
-  EXPECT_EQ(updates(4), (Lines{"Bob slot", "Ann off", "0 1280x720@60", "1 off"}));
+  EXPECT_EQ(heard.take(4), (Lines{"Bob slot", "Ann off", "0 1280x720@60", "1 off"}));
+  EXPECT_EQ(cameras.take(4), (Lines{"Cy takes a slot", "Ann takes a slot", "Bob takes a slot", "Ann leaves its slot"}));
   run(1000ms);
   EXPECT_FALSE(shows("Cy") || shows("Ann"));
 }
@@ -180,19 +173,19 @@ TEST_F(Tiles, TheSlotsAreAskedForAnewInTheNextMeeting) {
   ZarConferenceTilesSetMaxSlots(*tiles, 2);
   const Person ann = join("Ann");
   run(2s);
-  updates(2);
+  heard.take(2);
   ann.leave();
   join("Bob");
   run(100ms);
-  EXPECT_THAT(updates(3), testing::IsSupersetOf({"0 off", "0 1280x720@60"}));
+  EXPECT_THAT(heard.take(3), testing::IsSupersetOf({"0 off", "0 1280x720@60"}));
 }
 
 TEST_F(Tiles, ALowerFrameRateIsPublishedOnceTheLayoutHasSettled) {
   join("Ann");
   run(4900ms, 50ms);
-  EXPECT_EQ(updates(1), Lines{"Ann 1280x720@60"});
+  EXPECT_EQ(heard.take(1), Lines{"Ann 1280x720@60"});
   run(2s, 50ms);
-  EXPECT_THAT(updates(1), testing::ElementsAre(testing::MatchesRegex("Ann 1280x720@2[0-2]")));
+  EXPECT_THAT(heard.take(1), testing::ElementsAre(testing::MatchesRegex("Ann 1280x720@2[0-2]")));
 }
 
 TEST_F(Tiles, AStreamThatIsDestroyedWhileItsUpdateWaitsIsLeftOut) {
@@ -227,10 +220,10 @@ TEST_F(Tiles, AParticipantKeepsItsTileWhileItsCamerasComeAndGo) {
   ZarConferenceTilesStreamSetFrame(*second, plainPicture(kBlue));
   run(2s);
   EXPECT_TRUE(look().shows(640, 360, kRed) && !shows("AB"));
-  updates(1);
+  heard.take(1);
 
   ZarConferenceTilesStreamDestroy(*ann.stream);
-  EXPECT_EQ(updates(1), Lines{"Ann 1280x720@60"});
+  EXPECT_EQ(heard.take(1), Lines{"Ann 1280x720@60"});
   ZarConferenceTilesStreamSetFrame(*second, plainPicture(kBlue));
   ZarConferenceTilesStreamSetName(*second, "Desk");
   run(50ms);
@@ -260,17 +253,66 @@ TEST_F(Tiles, PicturesAreCroppedWithinTheirAllowanceMirroredAndOnlyDrawnWhenNew)
   EXPECT_TRUE(look().shows(470, 360, {255, 255, 255}) && look().shows(10, 360, kRed));
 }
 
+TEST_F(Tiles, AFrameWaitsForItsSoundAndIsGivenBackUnderNoLock) {
+  const Person ann = join("Ann", std::nullopt);
+  run(2s);
+  ZarConferenceTilesStreamSetImageValues(*ann.stream, 200ms, 350ms);
+  ZarVideoFrame lent = plainPicture(kRed);
+  lent.buffer = std::shared_ptr<void>(nullptr, [&, pixels = lent.buffer](void*) {
+    ZarConferenceTilesParticipantSetName(*ann.participant, "Given back");
+  });
+  ZarConferenceTilesStreamSetFrame(*ann.stream, std::exchange(lent, {}));
+  run(150ms);
+  EXPECT_TRUE(all<ZarSceneVideo>().empty());
+  run(100ms);
+  EXPECT_EQ(all<ZarSceneVideo>().size(), 1u);
+  ZarConferenceTilesStreamDestroy(*ann.stream);
+  scene = {};
+  run(0ms);
+  EXPECT_TRUE(shows("Given back"));
+
+  lent = plainPicture(kRed);
+  lent.buffer = std::shared_ptr<void>(
+      nullptr, [&](void*) { ZarConferenceTilesParticipantSetName(*ann.participant, "Never shown"); });
+  const auto next = ZarConferenceTilesParticipantCreateStream(*ann.participant, "", ZarTileSource::Camera, ann.name);
+  ZarConferenceTilesStreamSetFrame(*next, std::exchange(lent, {}));
+  ZarConferenceTilesStreamDestroy(*next);
+  run(0ms);
+  EXPECT_TRUE(shows("Never shown"));
+}
+
+TEST_F(Tiles, SettingsChangeTheGridAndTheSizeOfButtons) {
+  const Person ann = join("Ann");
+  join("Bob");
+  join("Cy");
+  ZarConferenceTilesSetFeaturedCount(*tiles, 1);
+  ZarConferenceTilesSetCrop(*tiles, 40, 0);
+  run(0ms);
+  EXPECT_EQ(heard.take(3), (Lines{"Ann 853x720@60", "Bob 427x360@60", "Cy 427x360@60"}));
+
+  ZarConferenceTilesSelectStream(*tiles, *ann.stream);
+  run(3s);
+  const auto pinSize = [&] { return run(0ms), all<ZarSceneIcon>(Icons::kPin).at(0).rect.width(); };
+  const double usual = pinSize();
+  ZarConferenceTilesViewSetSizeFactor(*view, 2 * ZarConferenceTilesViewGetSizeFactor(*view));
+  EXPECT_NEAR(pinSize(), 2 * usual, 0.01);
+  ZarConferenceTilesViewSetLayoutKind(*view, ZarTileLayoutKind::FixedButtons);
+  ZarConferenceTilesViewSetDpi(*view, 127);
+  ZarConferenceTilesViewSetDpi(*view, 0);
+  EXPECT_NEAR(pinSize(), 50, 0.01);
+}
+
 TEST_F(Tiles, AStripAsksForOneStillPictureOfEachTileNearby) {
   ZarConferenceTilesSetMaxRemotes(*tiles, 0);
   const Person ann = join("Ann", std::nullopt);
   run(1s);
   click(Icons::kVideoStripHidden);
   run(1500ms);
-  EXPECT_EQ(updates(1), Lines{"Ann 1x1@1"});
+  EXPECT_EQ(heard.take(1), Lines{"Ann 1x1@1"});
   ZarVideoFrame madeUp = plainPicture(kRed);
   madeUp.interpolated = true;
   for (int i = 0; i < 8; ++i) ZarConferenceTilesStreamSetFrame(*ann.stream, madeUp);
-  EXPECT_EQ(updates(1), Lines{"Ann off"});
+  EXPECT_EQ(heard.take(1), Lines{"Ann off"});
 
   tap(640, 670);
   run(1s);
@@ -280,9 +322,9 @@ TEST_F(Tiles, AStripAsksForOneStillPictureOfEachTileNearby) {
   run(1s);
   click(Icons::kVideoStripHidden);
   run(100ms);
-  EXPECT_EQ(updates(1), Lines{"Ann 1x1@1"});
+  EXPECT_EQ(heard.take(1), Lines{"Ann 1x1@1"});
   ZarConferenceTilesStreamSetFrame(*ann.stream, plainPicture(kRed));
-  EXPECT_EQ(updates(1), Lines{"Ann off"});
+  EXPECT_EQ(heard.take(1), Lines{"Ann off"});
 }
 
 TEST_F(Tiles, APinchZoomsAndTheFingerThatStaysPans) {
@@ -336,11 +378,18 @@ TEST_F(Tiles, ATapBringsTheBarsWhichGoAfterFiveSecondsUnlessHeld) {
   EXPECT_TRUE(shows("00:04"));
   run(1100ms);
   EXPECT_TRUE(all<ZarSceneImage>().empty());
+
+  ZarConferenceTilesSetStatusMode(*tiles, ZarTilesStatusMode::Held);
+  run(1s);
+  touch(Touch::Start, 1, 640, 700);
+  ZarConferenceTilesPictureDestroy(*button);
+  touch(Touch::End, 1, 640, 700);
+  tap(640, 700);
+  EXPECT_EQ(clicks, 1);
 }
 
 TEST_F(Tiles, TheControlsOfTheSelectedTileSteerItsCamera) {
   const Person ann = join("Ann", kSand), me = join("Me", kBlue, false);
-  const auto sent = [&] { return std::exchange(gestures, {}); };
   ZarConferenceTilesStreamSetControl(*ann.stream, {Steps, Continuous, true});
   ZarConferenceTilesStreamSetControl(*me.stream, {Continuous, Steps});
   run(3s);
@@ -353,7 +402,7 @@ TEST_F(Tiles, TheControlsOfTheSelectedTileSteerItsCamera) {
   click(Icons::kPad, -0.9, 0.3);
   click(Icons::kPad, 0.3, 0.3);
   click(Icons::kPresets);
-  EXPECT_EQ(sent(), (Lines{"Ann nudge 10 10 0", "Ann nudge -10 0 0", "Ann presets 0 0 0"}));
+  EXPECT_EQ(gestures.take(), (Lines{"Ann nudge 10 10 0", "Ann nudge -10 0 0", "Ann presets 0 0 0"}));
 
   mouse(Mouse::Press, Icons::kCapsule, 0, 0.8);
   mouse(Mouse::Move, Icons::kCapsule, 0, -0.6);
@@ -361,13 +410,13 @@ TEST_F(Tiles, TheControlsOfTheSelectedTileSteerItsCamera) {
   touch(Touch::Start, 1, 640, 320);
   ZarConferenceTilesStreamDestroy(*ann.stream);
   mouse(Mouse::Release, Icons::kPad);
-  EXPECT_EQ(sent(), (Lines{"Ann start 0 0 8", "Ann change 0 0 -6", "Ann stop 0 0 0"}));
+  EXPECT_EQ(gestures.take(), (Lines{"Ann start 0 0 8", "Ann change 0 0 -6", "Ann stop 0 0 0"}));
 
   ZarConferenceTilesSelectStream(*tiles, *me.stream);
   run(4s);
   mouse(Mouse::Press, Icons::kPad, 0.7, -0.2);
   ZarConferenceTilesViewSetEnabled(*view, false);
-  EXPECT_EQ(sent(), (Lines{"Me start -7 -2 0", "Me stop 0 0 0"}));
+  EXPECT_EQ(gestures.take(), (Lines{"Me start -7 -2 0", "Me stop 0 0 0"}));
   ZarConferenceTilesViewSetEnabled(*view, true);
   click(Icons::kClose);
   run(100ms);
@@ -385,7 +434,7 @@ TEST_F(Tiles, LargeControlsAreButtons) {
   click(Icons::kLeft);
   click(Icons::kUp);
   mouse(Mouse::Press, Icons::kZoomOut);
-  EXPECT_EQ(gestures,
+  EXPECT_EQ(gestures.take(),
             (Lines{"Ann start -10 0 0", "Ann stop 0 0 0", "Ann start 0 10 0", "Ann stop 0 0 0", "Ann nudge 0 0 -10"}));
   run(20ms);
   look().save("camera-buttons");
@@ -401,11 +450,7 @@ TEST_F(Tiles, PinningFeaturesATileAndHidingSendsItToItsStrip) {
     run(3s);
     click(icon);
     run(100ms);
-    Lines all;
-    EXPECT_TRUE(waitFor([&] {
-      std::ranges::copy(updates(0), std::back_inserter(all));
-      return std::ranges::count(all, outcome) == 1;
-    })) << outcome;
+    EXPECT_TRUE(heard.gets(outcome));
   }
 }
 
@@ -448,7 +493,7 @@ TEST_F(Tiles, EachViewShowsItsOwnTilesAtItsOwnScale) {
   join("Ann");
   join("Bob", kBlue);
   run(900ms);
-  EXPECT_EQ(updates(2), (Lines{"Ann 1280x720@60", "Bob 640x360@60"}));
+  EXPECT_EQ(heard.take(2), (Lines{"Ann 1280x720@60", "Bob 640x360@60"}));
   run(2s);
   EXPECT_FALSE(shows("Bob"));
   scene = ZarConferenceTilesViewDrawFrame(*second);
@@ -598,10 +643,7 @@ TEST_F(Tiles, EverythingAtOnceAndAtRandom) {
   ZarConferenceTilesViewSetEnabled(*view, true);
   run(20s, 40ms);
   EXPECT_FALSE(shows("A"));
-  const auto count = [&](const char* what) {
-    return std::ranges::count_if(gestures, [&](const std::string& line) { return line.starts_with(what); });
-  };
-  EXPECT_EQ(count("A start"), count("A stop"));
+  EXPECT_EQ(gestures.lines("A start").size(), gestures.lines("A stop").size());
 }
 
 }  // namespace

@@ -91,7 +91,8 @@ TEST_F(ViewInAMeeting, ShowsTheOthersAndItselfAndTheirFigures) {
   VirezIzidiziraRegisterRemoteCameraEventListener(*ann, {watch});
   EXPECT_TRUE(inTime([&] {
     const Screenshot seen = desktop.look();
-    return std::min({seen.share(kRed), seen.share(kGreen), seen.share(kBlue)}) > 0.16;
+    const bool isAtRest = !seen.shows(480, 4, {}) && seen.shows(480, 270, {});
+    return isAtRest && std::min({seen.share(kRed), seen.share(kGreen), seen.share(kBlue)}) > 0.16;
   }));
   desktop.look().save("meeting");
 

@@ -149,13 +149,7 @@ TEST_F(WindowedRenderer, FeaturesAShareWholeAndShowsInitialsWithoutACamera) {
   };
   EXPECT_TRUE(comesToShow(fits, "share-and-no-video"));
 
-  Lines asked;
-  const auto wanted = testing::IsSupersetOf({"on 960x720@30", "on 320x240@30"});
-  waitFor([&] {
-    std::ranges::copy(room->requests.take(), std::back_inserter(asked));
-    return testing::Value(asked, wanted);
-  });
-  EXPECT_THAT(asked, wanted);
+  EXPECT_TRUE(room->requests.gets("on 960x720@30") && room->requests.gets("on 320x240@30")) << "the share, and a slot";
   EXPECT_TRUE(DarodLocalRendererSetParticipantAudioLevel(*renderer, "Cy-id", -10, false));
   EXPECT_FALSE(DarodLocalRendererSetParticipantAudioLevel(*renderer, "nobody", -10, false));
 }
