@@ -63,16 +63,19 @@ Status askToJoin(Session& session, const std::string& roomId, const ZarSecretTex
   return sendJoin(session, std::move(request));
 }
 
-Command joinCommand(std::uint64_t number, std::string roomId, ZarSecretText pin, ZarPortalDone done) {
-  const auto run = [=](Session& session) {
+bool postJoin(Session& session, std::uint64_t number, std::string roomId, ZarSecretText pin, ZarPortalDone done) {
+  const auto run = [=](Session& alive) {
     // One who has left meanwhile must not be put into the conference.
-    const bool isWanted = Locked(session)->call.number == number;
-    const Status status = isWanted ? askToJoin(session, roomId, pin) : Status::InternalFailure;
-    Locked s(session);
-    if (s->call.number == number) changeState(s, status == Status::Ok ? Event::JoinAccepted : Event::JoinRefused);
-    return status;
+    const bool isWanted = Locked(alive)->call.number == number;
+    return isWanted ? askToJoin(alive, roomId, pin) : Status::InternalFailure;
   };
-  return commandFor(ZarPortalRequest<ZarPortalUserProtocolJoinConferenceRequest>::row, run, std::move(done));
+  // Only the last answer counts: after a proxy's refusal the portal is asked once more.
+  const auto complete = [=, &session](Status status) {
+    if (Locked s(session); s->call.number == number)
+      changeState(s, status == Status::Ok ? Event::JoinAccepted : Event::JoinRefused);
+    if (done) done(status);
+  };
+  return post(session, commandFor(ZarPortalRequest<ZarPortalUserProtocolJoinConferenceRequest>::row, run, complete));
 }
 
 // ---- the way to the router
@@ -291,7 +294,7 @@ Status ZarPortalSessionJoinAsync(Session& session, const ZarPortalEntity& room, 
     ZAR_PORTAL_LOG(Error, "ZarCsEpClientSendEndpointChanged %s failed!!",
                    followsRing ? "to accept a Ring/Invite has" : "before join");
     status = Status::EndpointChangeFailed;
-  } else if (!followsRing && !post(session, joinCommand(number, room.entityId, std::move(pin), std::move(done)))) {
+  } else if (!followsRing && !postJoin(session, number, room.entityId, std::move(pin), std::move(done))) {
     status = Status::InternalFailure;
   }
   if (Locked s(session); status != Status::Ok && s->call.number == number) changeState(s, Event::Left);

@@ -8,6 +8,11 @@ namespace {
 
 constexpr char kRemainVariable[] = "DAROD_REMAIN_IN_CONF_UPON_NETWORKINTERFACE_INTERRUPTION";
 
+/// A conference ends with the network, and its leave is refused from now on, so it is forgotten here.
+void loseNetwork(Locked& s) {
+  if (changeState(s, Event::NetworkLost, ZarPortalConnectivity::NoValidInterfaces)) forgetRouter(s);
+}
+
 void onAllLost(Locked& s) {
   s->network.wasInConference |= s->state == State::InConference;
   ZAR_PORTAL_LOG(Warning, "OnNetworkInterfaceChangeReceived: No valid interfaces available.");
@@ -15,7 +20,7 @@ void onAllLost(Locked& s) {
     ZAR_PORTAL_LOG(Info, "Ignore network interface interruption based on environmental variable %s", kRemainVariable);
     return;
   }
-  changeState(s, Event::NetworkLost, ZarPortalConnectivity::NoValidInterfaces);
+  loseNetwork(s);
 }
 
 /// Asks the endpoint manager whether it still hears us.
@@ -37,11 +42,12 @@ void probe(Locked& s) {
   });
 }
 
-/// A client that isn't running is trying again by itself.
+/// A client that isn't running is trying again by itself, unless the manager has reset it during the call.
 void onChanged(Locked& s) {
   if (s->state == State::Idle || s->state == State::InConference) return;
   const bool wasInConference = std::exchange(s->network.wasInConference, false);
-  if (std::exchange(s->network.hasSlept, false)) return restartLink(s, RestartReason::NetworkInterfaceChanged);
+  if (std::exchange(s->network.hasSlept, false) || s->link.restartsAfterCall)
+    return restartLink(s, RestartReason::NetworkInterfaceChanged);
   auto state = ZarCsEpClientState::NotStarted;
   if (!s->link.client || ZarCsEpClientGetStatus(*s->link.client, &state) != ZarCsEpClientStatus::OK ||
       state != ZarCsEpClientState::Running)
@@ -70,7 +76,7 @@ void onWakeUp(Session& session) {
   ZAR_PORTAL_LOG(Warning, "Report NoValidNetworkInterfaces as we are waking up from sleep");
   const auto interfaces = session.settings.system.getInterfaces();  // the monitor tells only of changes
   Locked s(session);
-  changeState(s, Event::NetworkLost, ZarPortalConnectivity::NoValidInterfaces);
+  loseNetwork(s);
   s->network.hasSlept = true;
   s->network.addresses.clear();
   onInterfaces(s, interfaces);

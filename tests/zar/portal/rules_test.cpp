@@ -159,6 +159,66 @@ TEST(LoginAnswers, InJson) {
             R"({"username":"u\"","reusable":true,"endpointId":"e","authToken":"t","portal":"p"})");
 }
 
+TEST(Entities, TakeEachMemberToItsPlace) {
+  using Record = ZarPortalUserProtocolEntity;
+  using Entity = ZarPortalEntity;
+  const Record record{.entityID = "1",
+                      .participantID = "2",
+                      .EntityType = ZarPortalUserProtocolEntityType::Room,
+                      .ownerID = "3",
+                      .displayName = "4",
+                      .extension = "5",
+                      .emailAddress = "6",
+                      .tenant = "7",
+                      .description = "8",
+                      .MemberStatus = ZarPortalUserProtocolMemberStatus::Busy,
+                      .MemberMode = ZarPortalUserProtocolMemberMode::Away,
+                      .RoomStatus = ZarPortalUserProtocolRoomStatus::Occupied,
+                      .RoomMode = {{.roomURL = "9", .hasPIN = true, .roomPIN = "10"}},
+                      .phone1 = "11",
+                      .phone2 = "12",
+                      .phone3 = "13",
+                      .department = "14",
+                      .title = "15"};
+  const Entity entity{.entityId = "1",
+                      .participantId = "2",
+                      .entityType = ZarPortalEntityType::Room,
+                      .ownerId = "3",
+                      .displayName = "4",
+                      .extension = "5",
+                      .emailAddress = "6",
+                      .tenant = "7",
+                      .description = "8",
+                      .memberStatus = ZarPortalMemberStatus::Busy,
+                      .memberMode = ZarPortalMemberMode::Away,
+                      .roomStatus = ZarPortalRoomStatus::Occupied,
+                      .hasRoomUrl = true,
+                      .roomUrl = "9",
+                      .isLocked = false,
+                      .hasPin = true,
+                      .roomPin = "10",
+                      .title = "15",
+                      .department = "14",
+                      .phone1 = "11",
+                      .phone2 = "12",
+                      .phone3 = "13"};
+  const std::pair<std::optional<bool> Record::*, bool Entity::*> flags[] = {
+      {&Record::canCallDirect, &Entity::canCallDirect},
+      {&Record::canJoinMeeting, &Entity::canJoinMeeting},
+      {&Record::canRecordMeeting, &Entity::canRecordMeeting},
+      {&Record::canControl, &Entity::canControl},
+      {&Record::isInMyContacts, &Entity::isInMyContacts},
+      {&Record::audio, &Entity::audio},
+      {&Record::video, &Entity::video},
+      {&Record::appshare, &Entity::appshare}};
+  for (int row = 0; const auto& [from, to] : flags) {
+    auto given = record;
+    auto expected = entity;
+    given.*from = expected.*to = true;
+    EXPECT_TRUE(ZarPortalEntityConstructFrom(given) == expected) << row++;
+  }
+}
+
 TEST(Entities, WithoutARoomModeAreLockedAndTellTheirThumbnailsTime) {
   const std::pair<const char*, std::int64_t> times[] = {{"1970-01-02T00:00:01Z", 86'401'000'000'000},
                                                         {"1970-01-01T02:00:00.25+01:30", 1'800'250'000'000},

@@ -81,8 +81,10 @@ class Service final : public ZarPortalService,
       self.enter(Phase::LoggingOut, {Phase::CancellingLogIn, Phase::SignedIn});
       self.finishLogOut(ZarLogOutReason::LoggedOut);
     });
-    if (!ZarPortalSessionPostLogOut(*session_, invalidatesToken_, done)) return ZarLogOutStart::NotPossible;
-    return isCancel ? ZarLogOutStart::CancellingLogIn : ZarLogOutStart::Started;
+    if (ZarPortalSessionPostLogOut(*session_, invalidatesToken_, done))
+      return isCancel ? ZarLogOutStart::CancellingLogIn : ZarLogOutStart::Started;
+    enter(isCancel ? Phase::LoggingIn : Phase::SignedIn, {isCancel ? Phase::CancellingLogIn : Phase::LoggingOut});
+    return ZarLogOutStart::NotPossible;
   }
 
   void setInvalidateTokenOnLogout(bool invalidates) override { invalidatesToken_ = invalidates; }
@@ -186,8 +188,10 @@ class Service final : public ZarPortalService,
   // ---- what the session tells
 
   void loginResult(Status status, const ZarProperties& capabilities) override {
-    // A login that the user has given up may still succeed; the log-out follows it.
-    if (!enter(status == Status::Ok ? Phase::SignedIn : Phase::SignedOut, {Phase::LoggingIn, Phase::CancellingLogIn}))
+    // A login that the user has given up may still succeed; the log-out follows it. And one goes on although a failed
+    // question for the login types has set the phase back.
+    if (!enter(status == Status::Ok ? Phase::SignedIn : Phase::SignedOut,
+               {Phase::LoggingIn, Phase::CancellingLogIn, Phase::SignedOut}))
       return;
     if (status == Status::Ok && !ZarPortalSessionGetAccount(*session_).guest)
       ZarPortalContactManagementStart(*contacts_);

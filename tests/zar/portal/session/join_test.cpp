@@ -1,3 +1,5 @@
+#include "base/zarlog/log.h"
+#include "loopback/forwardproxy.h"
 #include "tests/zar/portal/session/fixture.h"
 #include "zar/portal/requests.h"
 
@@ -18,6 +20,13 @@ struct Join : PortalTest {
       conduct.maxMediaPort = 40100;
     });
     signIn();
+  }
+  void resetByManager() {
+    std::atomic<bool> isAnswered = false;
+    portal.manager().command(kEndpoint, ZarCsEmcpParserResetCom{ZarCsEmcpParserResetReasonType::clear},
+                             [&](const auto*) { isAnswered = true; });
+    ASSERT_TRUE(eventually([&] { return isAnswered.load(); }));
+    EXPECT_FALSE(waitFor([&] { return state() != State::InConference || joins() != 1; }, 300ms));
   }
   int joins() { return portal.manager().endpoint(kEndpoint)->joins; }
   /// How each ring has ended, as far as the manager has heard, once it has heard that much.
@@ -195,16 +204,45 @@ TEST_F(Join, ARingIsRejectedOrCancelledOrLeftToRingOut) {
 
 TEST_F(Join, AResetDuringACallWaitsForItsEnd) {
   enter();
-  std::atomic<bool> isAnswered = false;
-  portal.manager().command(kEndpoint, ZarCsEmcpParserResetCom{ZarCsEmcpParserResetReasonType::clear},
-                           [&](const auto*) { isAnswered = true; });
-  ASSERT_TRUE(eventually([&] { return isAnswered.load(); }));
-  EXPECT_FALSE(waitFor([&] { return state() != State::InConference || joins() != 1; }, 300ms));
+  resetByManager();
   ZarPortalSessionLeave(*session);
   EXPECT_EQ(heard->await("connectivity", 3), "connectivity 0");
   EXPECT_THAT(heard->lines("connectivity"), ElementsAre("connectivity 0", "connectivity 2", "connectivity 0"));
   EXPECT_EQ(joins(), 2);
   enter();
+}
+
+TEST_F(Join, AResetDuringACallThatTheNetworkEndsIsNotForgotten) {
+  enter();
+  resetByManager();
+  changeInterfaces({});
+  changeInterfaces({wired("192.0.2.1")});
+  ASSERT_EQ(heard->await("connectivity", 3), "connectivity 0");
+  EXPECT_EQ(joins(), 2);
+}
+
+TEST(Sessions, AskARefusingProxyOnceMoreAndAreLostAtItsSecondRefusal) {
+  loopback::ForwardProxy proxy;
+  PortalTest t;
+  t.settings.webProxy = {"127.0.0.1", proxy.port(), "u", "p"};
+  t.signIn();
+  t.answer("lockRoom", {.body = "ends the tunnel", .isCutOff = true});
+  const auto forgetUs = [&] {
+    proxy.setCredentials("u", "another");
+    ZarPortalSessionPost(*t.session, ZarPortalUserProtocolLockRoomRequest{t.room});
+  };
+  auto relenting = ZarLogConsumerConstruct("warning", [&](const ZarLogRecord& record) {
+    if (std::string_view(record.message).starts_with("Web proxy auth failed")) proxy.setCredentials("u", "p");
+  });
+  forgetUs();
+  t.enter();
+  EXPECT_EQ(t.state(), State::InConference);
+
+  relenting = nullptr;
+  forgetUs();
+  t.startJoin();
+  EXPECT_EQ(t.heard->await("joined", 2), "joined 1047");
+  EXPECT_EQ(t.heard->await("lost"), "lost 15");
 }
 
 TEST(Sessions, AreLostWithTheManagersReason) {
@@ -265,6 +303,25 @@ TEST_F(Join, LosingTheNetworkInAConferenceOrSleepingMakesTheLinkAnew) {
   answer("getEntityByEntityId", {.status = 401});
   wakeUp();
   EXPECT_EQ(heard->await("lost"), "lost 14");
+}
+
+TEST_F(Join, AConferenceThatWasLostWithTheNetworkIsNotClaimedLater) {
+  enter();
+  changeInterfaces({});
+  changeInterfaces({wired("192.0.2.1")});
+  heard->await("connectivity 0", 2);
+  changeInterfaces({wired("192.0.2.2")});
+  ASSERT_EQ(heard->await("connectivity 0", 3), "connectivity 0");
+  ASSERT_EQ(rings(2).size(), 2u);  // before the join, and the probe
+  EXPECT_FALSE(portal.announcements(kEndpoint).back().ConferenceId);
+}
+
+TEST_F(Join, TheEndOfAnOwnCallsRingingIsToldWithItsReason) {
+  using enum ZarCsEmcpParserStopAlertReasonType;
+  for (const auto reason : {NotAnswered, Busy, Rejected, System})
+    portal.manager().command(kEndpoint, ZarCsEmcpParserStopAlertCom{reason});
+  heard->await("alert", 4);
+  EXPECT_THAT(heard->lines("alert"), ElementsAre("alert 101", "alert 103", "alert 102", "alert 106"));
 }
 
 TEST(Sessions, AreLostWhenTheManagersNameNoLongerResolves) {

@@ -13,6 +13,9 @@ using Condition = ZarXmppAdvancedSearchFieldType;
 struct Told : Journal, ZarSignalingListener {
   void logInCompleted(ZarLogInResult result, const ZarProperties&) override { note("in " + numberOf(result)); }
   void logOutCompleted(ZarLogOutReason reason) override { note("out " + numberOf(reason)); }
+  void authTypesReceived(ZarAuthTypesResult result, const std::vector<ZarAuthType>&) override {
+    note("types " + numberOf(result));
+  }
   void responseReceived(const ZarProperties& response) override { note("response " + response.at("Result.URL")); }
   void recordingProfilesReceived(const Texts& profiles, const Texts& prefixes, ZarRecordingProfilesResult) override {
     note("profiles " + profiles.at(0) + '/' + prefixes.at(0));
@@ -88,6 +91,87 @@ TEST_F(Service, ServesOneSignIn) {
   start();
   service->stop();
   EXPECT_EQ(told->lines("in").back(), "in 11");
+}
+
+TEST_F(Service, ReportsALoginThatWaitedBehindAFailedQuestionForTheLoginTypes) {
+  std::atomic<bool> isWaiting = false;
+  portal.script("getLogInType", [&](const auto&, const auto&) {
+    eventually([&] { return isWaiting.load(); });
+    return loopback::Answer{.status = 503};
+  });
+  service = ZarPortalServiceCreate(settings, {Kind::Password, "ann", kPassword});
+  service->setListener(told);
+  service->getAuthTypes();
+  EXPECT_EQ(service->logIn(), ZarLogInStart::Started);
+  isWaiting = true;
+  EXPECT_EQ(told->await("types"), "types 7");
+  EXPECT_EQ(told->await("in"), "in 0");
+}
+
+TEST_F(Service, CanSignOutLaterWhenTooManyRequestsWereWaiting) {
+  hold("searchMyContacts");
+  signIn();
+  ASSERT_TRUE(eventually([&] { return countOf("searchMyContacts") == 1; }));
+  for (int i = 0; i < 32; ++i) EXPECT_TRUE(service->getRecordingServiceProfiles());
+  EXPECT_EQ(service->logOut(), ZarLogOutStart::NotPossible);
+  release();
+  told->await("profiles");
+  ASSERT_EQ(service->logOut(), ZarLogOutStart::Started);
+  EXPECT_EQ(told->await("out"), "out 0");
+}
+
+TEST_F(Service, PollsNoContactsInTheBackground) {
+  hold("logIn");
+  start();
+  service->setBackgroundMode(true);
+  release();
+  ASSERT_EQ(told->await("in"), "in 0");
+  findUser("uid", bob);  // behind where the poll would be
+  EXPECT_EQ(countOf("searchMyContacts"), 0);
+  service->setBackgroundMode(false);
+  clock->runOut(30s);
+  EXPECT_EQ(told->await("contact"), "contact Ann 43");
+}
+
+TEST_F(Service, SearchesPersonalRoomsWhereTheTenantHasThem) {
+  const struct {
+    const char *version, *lastTypes;
+    bool hasPersonalRooms;
+    const char* favourites;
+  } cases[] = {{"portal-3.4.13(1)", ">Public|Legacy<", false, "found 0/2 TOPIC"},
+               {"portal-3.4.13(1)", ">Personal|Public|Legacy<", true, "found 0/2 PERSONAL PERSONAL TOPIC"},
+               {"portal-3.4.4(1)", ">Personal|Legacy<", true, "found 0/2 PERSONAL PERSONAL TOPIC"}};
+  const auto later = portal.addRoom({});
+  portal.changeAccount(ann, [&](auto& account) { account.contacts = {bob, later}; });
+  for (std::size_t nth = 0; const auto& one : cases) {
+    portal.change([&](auto& conduct) {
+      conduct.version = one.version;
+      conduct.features["PersonalRoom"] = one.hasPersonalRooms;
+    });
+    start();
+    ASSERT_EQ(told->await("in", ++nth), "in 0");
+    findRoom(ZarXmppAdvancedSearchOrType{{Condition{"any", "stand"}}});
+    EXPECT_THAT(last("searchRooms").body, testing::HasSubstr(one.lastTypes));
+    EXPECT_EQ(findRoom(Condition{"favorite", "1"}, "type"), one.favourites);
+  }
+}
+
+TEST(Presence, FollowsTheStatusAndThenTheMode) {
+  using enum ZarPortalMemberStatus;
+  using Mode = ZarPortalMemberMode;
+  using Type = ZarPortalEntityType;
+  const std::tuple<Type, ZarPortalMemberStatus, Mode, int> cases[] = {{Type::Member, Offline, Mode::Away, 0},
+                                                                      {Type::Member, Busy, Mode::Away, 1},
+                                                                      {Type::Member, BusyInOwnRoom, Mode::Available, 1},
+                                                                      {Type::Member, Online, Mode::DoNotDisturb, 1},
+                                                                      {Type::Member, Ringing, Mode::Away, 3},
+                                                                      {Type::Member, Online, Mode::Available, 4},
+                                                                      {Type::Room, Offline, Mode::Available, 4},
+                                                                      {Type::Legacy, Busy, Mode::Away, 3}};
+  for (int row = 0; const auto& [type, status, mode, presence] : cases) {
+    const auto found = ZarPortalEntityGetPresence({.entityType = type, .memberStatus = status, .memberMode = mode});
+    EXPECT_EQ(static_cast<int>(found), presence) << row++;
+  }
 }
 
 TEST_F(Service, ReportsAContactOnlyWhenItChanges) {
