@@ -115,8 +115,8 @@ TEST_F(ViewInAMeeting, ShowsTheOthersAndItselfAndTheirFigures) {
            flowing(send.lists[0]) == Row{"Synthetic camera"} && flowing(send.lists[1]).size() == 1 &&
            flowing(send.bandwidth, "Actual") == kinds && flowing(receive.bandwidth, "Actual") == kinds;
   }));
-  const auto id = desktop.find(kTitle);
-  ASSERT_TRUE(id);
+  std::optional<std::uint32_t> id;
+  ASSERT_TRUE(inTime([&] { return (id = desktop.find(kTitle)) && !desktop.look(*id).shows(2, 2, {}); }));
   desktop.look(*id).save("statistics");
 
   bob.reset();
