@@ -100,6 +100,7 @@ struct Speech::Parts {
       auto buffer = asio::dynamic_buffer(message);
       stream.read(buffer);
       if (!sitOutStall()) return;
+      if (mood == Mood::Deaf) continue;
       say(session.take(message, stream.got_text()));
       if (isTurnToEnd.exchange(false)) say(session.end());
       const std::lock_guard lock(mutex);

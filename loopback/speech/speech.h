@@ -24,6 +24,7 @@ class Speech {
     Serving,
     Refusing,  ///< new connections get status 503
     Stalled,   ///< nothing is read or answered
+    Deaf,      ///< new connections open, but their messages get no answer
   };
   struct Connection {
     std::string token{};  ///< of the speech service

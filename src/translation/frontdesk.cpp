@@ -281,7 +281,8 @@ bool VoiceTranslationFrontDesk::stop(bool force) {
 }
 
 bool VoiceTranslationFrontDesk::changeMicrophone(const MicDeviceInfo& mic) {
-  LOG_REQUEST("changeMicrophone:%s|%s", mic.deviceName.c_str(), mic.deviceId.c_str());
+  KT_LOG(logLevel::Debug, "[translation] changeMicrophone:%s|%s", mic.deviceName.c_str(), mic.deviceId.c_str());
+  KT_LOG(logLevel::Error, "[translation][Not Error] changeMicrophone:%s", mic.deviceName.c_str());
   return desk_->changeMicrophone(mic);
 }
 

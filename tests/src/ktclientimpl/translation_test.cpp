@@ -34,10 +34,15 @@ class Microphones : public IMicrophones {
     if (mic.deviceId == "system") return systemMicrophones()->record(mic, onSamples, onLost);
     auto recording = std::make_unique<Recording>();
     *recording->ends = {onSamples, onLost};
-    const std::lock_guard lock(mutex_);
-    open_[mic.deviceId] = recording->ends;
+    {
+      const std::lock_guard lock(mutex_);
+      open_[mic.deviceId] = recording->ends;
+    }
+    waitFor([&] { return !isSlow; });
     return recording;
   }
+
+  std::atomic<bool> isSlow = false;  ///< it records already, but whoever opens it is kept waiting
 
   bool isOpen(const std::string& id = "mic") { return find(id) != nullptr; }
   /// In pieces that fit no block evenly. 0 Hz is silence.
@@ -259,6 +264,9 @@ TEST_F(TranslationTest, GoesThroughAProxyWithALogin) {
   logIn(false);
   start(kJapanese, kEnglish);
   EXPECT_TRUE(speakerSink->waitFor("failed 41020/7/801000"));
+
+  speaker->setProxySetting("127.0.0.1", 0, "", "");  // counts as none
+  run(kJapanese);
 }
 
 TEST_F(TranslationTest, HearsTheSystemsMicrophoneUpToTheStop) {
@@ -385,6 +393,34 @@ TEST_F(TranslationTest, AServiceThatDoesNotAnswerIsGivenUp) {
   speech.setMood(Mood::Stalled);
   start(kSpokenEnglish);
   EXPECT_TRUE(letTimePass([&] { return speakerSink->heard("failed 41020/7/961500"); }));
+
+  speakerSink->clear();
+  speech.setMood(Mood::Deaf);
+  run(kSpokenEnglish);
+  EXPECT_TRUE(letTimePass([&] {
+    microphones->play(0, 100ms);
+    return speakerSink->heard("failed 41020/7/961500");
+  }));
+}
+
+TEST_F(TranslationTest, ATokenServesForNineMinutes) {
+  for (const auto& [later, requests] : {std::pair(0s, 1), {540s, 1}, {1s, 2}}) {
+    clock->advance(later);
+    run(kSpokenEnglish);
+    stop();
+    EXPECT_EQ(requestsOf(kTokenAction), requests);
+  }
+}
+
+TEST_F(TranslationTest, AMutedStartSilencesTheTranslationThatItReplacesAtOnce) {
+  microphones->isSlow = true;
+  run(kJapanese);
+  speaker->startTranslation(kSpokenEnglish, kNone, "a name", "mic", true);
+  microphones->say(200);
+  speaker->stopTranslation(1);
+  microphones->isSlow = false;
+  ASSERT_TRUE(reader->waitFor("operation 1") && awaitOpenConnections(0));
+  EXPECT_EQ(soundBytes(), 0u);
 }
 
 TEST_F(TranslationTest, AStartThatRepeatsTheOneUnderWayBringsItsOwnMute) {
@@ -440,9 +476,10 @@ TEST_P(RecognitionTest, NothingLeavesWhileMutedAndTheNextSentenceArrives) {
   speaker->changeTranslationMicrophone("", "other");
   EXPECT_FALSE(microphones->isOpen());
   expectToBeHeard(from, 600, "other");
+  microphones->play(0, 50ms, "other");  // half a block, which only the stop sends
   stop();
   ASSERT_TRUE(awaitOpenConnections(0));
-  EXPECT_EQ(soundBytes(), kBlockSize * 45 / 2);
+  EXPECT_EQ(soundBytes(), kBlockSize * 23);
 }
 
 TEST_P(RecognitionTest, AConnectionThatEndsComesBackWithoutAnError) {
@@ -459,6 +496,17 @@ TEST_P(RecognitionTest, AConnectionThatEndsComesBackWithoutAnError) {
   }
   expectToBeHeard(from, 900);
   EXPECT_FALSE(speakerSink->heard("failed"));
+}
+
+TEST_P(RecognitionTest, ARepeatedConnectionThatEndsBeforeItHasWorkedIsTheLast) {
+  run(from);
+  speech.cut();
+  ASSERT_TRUE(waitFor([&] { return speech.connections().size() == 2; }));
+  microphones->play(0, 100ms);
+  ASSERT_TRUE(waitFor([&] { return soundBytes() == kBlockSize; }));
+  speech.cut();
+  EXPECT_TRUE(speakerSink->waitFor("failed"));
+  EXPECT_EQ(speech.connections().size(), 2u);
 }
 
 TEST_F(TranslationTest, HalfAnHourOnFreshConnectionsAndTokens) {

@@ -99,6 +99,16 @@ TEST(Audio, FillsShortGapsFromRedOrByConcealment) {
   }
 }
 
+TEST(Audio, AnEarlierBlockOfAnotherCodecIsNotPlayed) {
+  Ends ends = endsOf(codecNamed("OPUS RED"));
+  const auto packets = encodeTone(ends, 0, 3);
+  auto blocks = ZarRedRead(packets[2].rtp.bytes()).value();
+  blocks.front().payloadType = 0;
+  ends.decoder->receive(packets[0].rtp);
+  ends.decoder->receive({packets[2].rtp.header, ZarPayloadConstruct(ZarRedWrite(blocks))});
+  EXPECT_EQ(ends.receiver->heard().concealed, 1u);
+}
+
 TEST(Audio, FollowsASenderThatBeginsAnew) {
   Ends ends = endsOf(codecNamed("PCMU"));
   const auto packets = encodeTone(ends, 0, 200);

@@ -17,7 +17,8 @@ ZarRtpPacket packetOf(int number, bool key) {
           ZarPayloadConstruct({static_cast<std::uint8_t>(first ? 0x10 : 0), !key})};
 }
 
-/// Steps: "4" a packet, "4k" the first of a key frame, "4p" padding, "+500" milliseconds, "error" of the decoder.
+/// Steps: "4" a packet, "4k" the first of a key frame, "4p" padding, "5n" no marker, "+500" milliseconds, "error" of
+/// the decoder.
 std::string play(const std::string& steps) {
   ZarFrameAssembler assembler(kZarVp8Payload);
   ZarFrameAssembler::Time now;
@@ -32,6 +33,7 @@ std::string play(const std::string& steps) {
     } else {
       ZarRtpPacket packet = packetOf(std::stoi(step), step.ends_with('k'));
       if (step.ends_with('p')) packet.payload = ZarPayloadConstruct({});
+      if (step.ends_with('n')) packet.header.marker = false;
       actions = assembler.add(packet, now);
     }
     const auto number = [](std::uint16_t sequence) {
@@ -56,6 +58,7 @@ TEST(FrameAssembler, AsksForWhatIsMissingAndGivesOnlyWhatCanBeDecoded) {
       {"2 3 4 5 6k 8 7 9", "fir ask7 clear7 nofir K3 F4"},
       {"3 0k 1 2", "fir ask1 ask2 clear1 nofir K0 clear2 F1"},
       {"0k 1 2 +499 +1", "K0 fir"},  // the end of the last frame never comes
+      {"0k 1 2 3n 4 5", "K0 fir"},   // a pause that began in the middle of a frame
       {"0k 1 2p 3p 4 5 6p +9000", "K0 F2"},
       {"0k 1 2 3 error 4 5 6k 7", "K0 F1 fir nofir K3"},
       {"0k 1 3 2000 2001 2002k 2003", "K0 ask2 clear2 fir nofir K1001"},

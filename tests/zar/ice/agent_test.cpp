@@ -131,6 +131,45 @@ TEST_F(Ice, AWrongPasswordIsNeitherAnsweredNorTrusted) {
   EXPECT_TRUE(right.sent.empty() && right.trusted.empty() && left.trusted.empty());
 }
 
+TEST_F(Ice, ACheckCountsOnlyBetweenTheTwoNamesInForce) {
+  const std::string name = std::exchange(right.credentials.ufrag, "somebody");
+  connect(left, true);
+  run(100ms);
+  EXPECT_TRUE(right.sent.empty());
+
+  right.credentials.ufrag = name;
+  connect(left, true);
+  run(100ms);
+  EXPECT_FALSE(right.sent.empty());
+  left.credentials.ufrag = "restarted";
+  connect(right, false);
+  EXPECT_TRUE(right.trusted.empty()) << "what came early was of an older attempt";
+}
+
+TEST_F(Ice, BothRolesCheckThePairsInOneOrder) {
+  std::vector<std::pair<unsigned, unsigned>> ofLeft, ofRight;  // the left and the right port
+  drops = [&](const ZarIceRoute& route) {
+    if (route.remote.host == right.host) ofLeft.emplace_back(route.base, route.remote.port);
+    if (route.remote.host == left.host) ofRight.emplace_back(route.remote.port, route.base);
+    return true;
+  };
+  connect(left, true);
+  connect(right, false);
+  run(90ms);
+  EXPECT_EQ(ofLeft, (decltype(ofLeft){{1, 1}, {1, 2}, {2, 1}, {2, 2}}));
+  EXPECT_EQ(ofRight, ofLeft);
+}
+
+TEST_F(Ice, FailsOnlyWithTheRouteInUse) {
+  connect(left, true);
+  connect(right, false);
+  run(100ms);
+  left.agent.lose({2, {right.host, 1}});
+  EXPECT_EQ(left.agent.state(), State::Connected);
+  left.agent.lose({1, {right.host, 1}});
+  EXPECT_EQ(left.agent.state(), State::Failed);
+}
+
 TEST_F(Ice, AnAnswerCountsOnlyFromWhereItWasAskedAndWhenItIsSigned) {
   drops = [](auto&) { return true; };
   connect(left, true);

@@ -140,7 +140,7 @@ class Turn : public Server, public testing::WithParamInterface<bool> {
   }
   void grant(const ZarStunMessage& request, ZarByteView signedWith) {
     ZarStunMessage answer{ZarStunClass::Success, request.method, request.id};
-    answer.addAddress(Attribute::XorRelayedAddress, {"127.0.0.5", 5000}).add32(Attribute::Lifetime, 600);
+    answer.addAddress(Attribute::XorRelayedAddress, {"127.0.0.5", 5000}).add32(Attribute::Lifetime, lifetime);
     wire->say(ZarStunWrite(answer, signedWith));
   }
   void allocate() {
@@ -157,6 +157,7 @@ class Turn : public Server, public testing::WithParamInterface<bool> {
   const std::shared_ptr<Events> events = std::make_shared<Events>();
   std::shared_ptr<ZarSocket> socket;
   std::vector<int> opened;
+  std::uint32_t lifetime = 600;
 };
 INSTANTIATE_TEST_SUITE_P(, Turn, testing::Bool(), [](auto info) { return info.param ? "Stream" : "Datagrams"; });
 
@@ -203,6 +204,17 @@ TEST_P(Turn, HandsOnAStrangerAndClosesItWhenTheAllocationIsLost) {
   EXPECT_EQ(wire->sent.size(), GetParam() ? 1u : 7u);
   EXPECT_THAT(events->seen, ElementsAre("knock", "closed " + std::to_string(ETIMEDOUT)));
   EXPECT_FALSE(stranger->send("late"));
+}
+
+TEST_P(Turn, OutlivesAForbiddenPeerAndAShortLifetime) {
+  lifetime = 60;
+  allocate();
+  const auto peer = socket->connect({nullptr, peerAddress.host, peerAddress.port, nullptr});
+  peer->start(events);
+  refuse(expect(Method::ChannelBind, "first"), 403);
+  EXPECT_THAT(events->seen, ElementsAre("connected 0", "closed " + std::to_string(ECONNREFUSED)));
+  pass(30s);
+  expect(Method::Refresh, "first");
 }
 
 TEST_P(Turn, DoesNotTryWrongCredentialsAgain) {

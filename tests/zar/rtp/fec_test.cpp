@@ -51,6 +51,20 @@ TEST(Fec, RestoresAnyOnePacketWithTheHeaderThatWasSent) {
   }
 }
 
+TEST(Fec, ARestoredPacketCompletesAnotherGroup) {
+  const auto fecOf = [](int first) {
+    ZarFecEncoder encoder;
+    for (const int i : {first, first + 1}) encoder.add(packetOf(i), 2);
+    return ZarRtpPacket{{}, encoder.latest()->write()};
+  };
+  ZarFecDecoder decoder;
+  decoder.addMedia(packetOf(2));
+  EXPECT_TRUE(decoder.addFec(fecOf(0)).empty());
+  const auto restored = decoder.addFec(fecOf(1));
+  ASSERT_EQ(restored.size(), 2u);
+  EXPECT_EQ(ZarRtpPacketWrite(restored[1]), ZarRtpPacketWrite(packetOf(0)));
+}
+
 TEST(Fec, RestoresNothingFromTooLittleTooLateOrTheWrongPackets) {
   ZarFecEncoder encoder;
   for (int i = 0; i < 3; ++i) encoder.add(packetOf(i), 3);

@@ -226,6 +226,11 @@ TEST(MediaTransport, GoesThroughOurRelay) {
   EXPECT_TRUE(client.reaches(router) && router.reaches(client));
   EXPECT_EQ(client.transport->path(0)->localType, Type::Relayed);
   EXPECT_EQ(router.transport->path(0)->remoteType, Type::Relayed);
+
+  relay.refuse(true);
+  relay.cut();
+  ASSERT_TRUE(client.await(&Told::failed));
+  EXPECT_FALSE(client.transport->sendRtp(client.nextRtp()) || client.transport->path(0));
 }
 
 // The socket itself serves a thousand addresses, and would shut the far end out if they were all kept.
