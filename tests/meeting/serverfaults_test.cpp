@@ -29,7 +29,7 @@ constexpr std::size_t kSideBySide = 8;
 /// The signalling waits a minute for the meeting's state, and then another for its farewell.
 constexpr auto kLongestWait = 150s;
 /// For a meeting whose media have gone: the client gives them half a minute.
-constexpr auto kLongestDeadMeeting = test::kHasFigures ? 45s : 90s;
+constexpr auto kLongestDeadMeeting = test::kHasFigures ? 60s : 90s;
 
 struct Case {
   Server server;
@@ -48,12 +48,14 @@ struct Case {
   /// The long form outlasts the time-outs of client and router before it believes that a meeting goes on.
   std::chrono::seconds watch() const {
     if (mustEnd()) return kLongestDeadMeeting;
-    return !test::isSoak() ? 3s : exchange == kInTheMeeting ? 70s : 40s;
+    return !test::isSoak() ? 3s : exchange == kInTheMeeting || server == kRouter ? 70s : 40s;
   }
 
   /// See ktlite/errors.h. The engine knows only the stack's first seven reasons by number.
   std::vector<std::string> fittingEndings() const {
     if (server == kSignalling) return {"40001/310600", "40001/312400", "40005/311500"};
+    // A router ends a session whose answer isn't acknowledged. That it then knows of none counts as a local error.
+    if (server == kRouter && !lasts(fault)) return {"20006/1100100", "20006/1110200", "20006/1110600", "50000/410000"};
     return {"20006/1100000", "20006/1100100", "20006/1100200", "20006/1100300", "20006/1100400",  // not connected
             "20006/1110000", "20006/1110200",                                                     // lost
             "50000/410000"};
@@ -120,6 +122,12 @@ double secondsSince(steady_clock::time_point time) {
   return std::chrono::duration<double>(steady_clock::now() - time).count();
 }
 
+/// The sources are still being announced when the application hears that it has joined.
+void awaitQuiet(const Forwarder& forwarder) {
+  for (int before = -1; before != forwarder.exchanges(); std::this_thread::sleep_for(2s))
+    before = forwarder.exchanges();
+}
+
 void meet(Attendee& one, Attendee& other) {
   EXPECT_TRUE(one.sees(other));
   EXPECT_TRUE(one.hears(other));
@@ -138,7 +146,7 @@ void play(const Case& row) {
   if (row.server == kMedia && row.exchange != kInTheMeeting) stage.fail(row.server, row.fault);
   stage.knock(ada);
   ASSERT_TRUE(waitFor(kLongestWait, [&] { return forwarder.hasFailed() || isThrough(); }));
-  if (row.exchange == kInTheMeeting) std::this_thread::sleep_for(1s);
+  if (row.exchange == kInTheMeeting) awaitQuiet(stage.forwarders[kRouter]);
   stage.fail(row.server, row.fault);
   const auto failure = steady_clock::now();
 

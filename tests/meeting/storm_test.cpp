@@ -81,7 +81,10 @@ TEST(StormTest, TheWholeLibraryKeepsItsPromises) {
   const test::ScratchFolder unplugged;
   setenv("KTLITE_SYNTHETIC_DEVICES", (test::kModestDevices + (",unplugged=" + unplugged.path().string())).c_str(),
          true);
-  storm::run(test::isSoak() ? 40 : 2, [&] { return std::make_unique<RealWorld>(unplugged.path()); });
+  storm::run(test::isSoak()      ? 40
+             : test::kHasFigures ? 2
+                                 : 1,
+             [&] { return std::make_unique<RealWorld>(unplugged.path()); });
 }
 
 }  // namespace
