@@ -250,6 +250,14 @@ class PunctualDecoder final : public ZarDecoder {
   std::size_t due_ = 0;
 };
 
+void decodePunctually(Meeting& meeting, Member& viewer, const std::string& source) {
+  auto& plugIns = ZarUserMediaEndpointGetCodecPlugIns(*viewer.endpoint);
+  plugIns.setDecoder("VP8", [&meeting, &viewer, source, real = plugIns.find("VP8").decoder](auto& codec, auto context) {
+    return std::make_shared<PunctualDecoder>(real(codec, context), *meeting.clock,
+                                             [&viewer, source] { return viewer.countPictures(source); });
+  });
+}
+
 class UnderLoss : public TestWithParam<Repairs> {};
 
 TEST_P(UnderLoss, NoPictureStandsStillForASecondAlsoWhereTheNumbersWrap) {
@@ -262,11 +270,7 @@ TEST_P(UnderLoss, NoPictureStandsStillForASecondAlsoWhereTheNumbersWrap) {
   plugIns.setEncoder("VP8", [&, real = plugIns.find("VP8").encoder](auto& codec, bool isShare, auto given) {
     return real(codec, isShare, sink = given);
   });
-  ZarUserMediaEndpointGetCodecPlugIns(*bob.endpoint)
-      .setDecoder("VP8", [&, real = plugIns.find("VP8").decoder](auto& codec, auto context) {
-        return std::make_shared<PunctualDecoder>(real(codec, context), *meeting.clock,
-                                                 [&] { return bob.countPictures("ann camera"); });
-      });
+  decodePunctually(meeting, bob, "ann camera");
   ann.enableMedia();
   ann.share("camera");
   bob.show("ann camera");
@@ -338,6 +342,7 @@ TEST(Meeting, TheRouterAsksForWhatItMissesUntilItComes) {
 TEST(Meeting, AViewersRepeatedRequestsDoNotFloodItsLine) {
   Meeting meeting({.videoCodec = "VP8"});
   Member &ann = meeting.join("ann", 440, {"camera"}), &bob = meeting.join("bob", 660, {});
+  decodePunctually(meeting, bob, "ann camera");
   bob.leg->down.change({.delay = 300ms});
   bob.show("ann camera");
   meeting.run(3s);
