@@ -40,6 +40,7 @@ class XWindow {
   void askForTouches();
   void handle(const xcb_generic_event_t& event);
   void handleButton(const xcb_button_press_event_t& button, bool isPress);
+  void handleLeave(const xcb_leave_notify_event_t& leave);
   void handleTouch(const xcb_input_touch_begin_event_t& touch);
   void present();
 
@@ -51,7 +52,7 @@ class XWindow {
   std::optional<std::uint8_t> inputExtension_;
   ZarSceneCanvas canvas_;
   ZarVideoSize size_;
-  bool isShown_ = false, isDamaged_ = false;
+  bool isShown_ = false, isDamaged_ = false, isPressed_ = false;
 };
 
 bool XWindow::create() {
@@ -67,7 +68,8 @@ bool XWindow::create() {
   // A border and a colour map of its own let it live in a parent of any depth.
   const std::uint32_t values[] = {screen->black_pixel, screen->black_pixel,
                                   structure | XCB_EVENT_MASK_EXPOSURE | XCB_EVENT_MASK_BUTTON_PRESS |
-                                      XCB_EVENT_MASK_BUTTON_RELEASE | XCB_EVENT_MASK_BUTTON_MOTION,
+                                      XCB_EVENT_MASK_BUTTON_RELEASE | XCB_EVENT_MASK_BUTTON_MOTION |
+                                      XCB_EVENT_MASK_LEAVE_WINDOW,
                                   screen->default_colormap};
   if (!server_->succeeds(xcb_create_window_checked(
           x_, kDepth, id_, parent, 0, 0, size_.width, size_.height, 0, XCB_WINDOW_CLASS_INPUT_OUTPUT,
@@ -171,6 +173,9 @@ void XWindow::handle(const xcb_generic_event_t& event) {
       setup_.onEvent(ZarMouseEvent{ZarMouseEvent::Type::Move, motion.event_x, motion.event_y});
       break;
     }
+    case XCB_LEAVE_NOTIFY:
+      handleLeave(reinterpret_cast<const xcb_leave_notify_event_t&>(event));
+      break;
     case XCB_GE_GENERIC:
       if (reinterpret_cast<const xcb_ge_generic_event_t&>(event).extension == inputExtension_)
         handleTouch(reinterpret_cast<const xcb_input_touch_begin_event_t&>(event));
@@ -181,10 +186,21 @@ void XWindow::handle(const xcb_generic_event_t& event) {
 void XWindow::handleButton(const xcb_button_press_event_t& button, bool isPress) {
   using enum ZarMouseEvent::Type;
   if (button.detail < kWheelUp) {
+    isPressed_ = isPress;
     setup_.onEvent(ZarMouseEvent{isPress ? Press : Release, button.event_x, button.event_y});
   } else if (isPress && button.detail <= kWheelDown) {
     setup_.onEvent(ZarMouseEvent{Wheel, button.event_x, button.event_y, button.detail == kWheelUp ? 1 : -1});
   }
+}
+
+/// A window that is taken off the screen, also with its parent, loses the mouse, and the server never sends the
+/// release.
+void XWindow::handleLeave(const xcb_leave_notify_event_t& leave) {
+  if (!isPressed_) return;
+  const auto attributes = server_->ask(xcb_get_window_attributes, xcb_get_window_attributes_reply, id_);
+  if (!attributes || attributes->map_state == XCB_MAP_STATE_VIEWABLE) return;
+  isPressed_ = false;
+  setup_.onEvent(ZarMouseEvent{ZarMouseEvent::Type::Release, leave.event_x, leave.event_y});
 }
 
 void XWindow::handleTouch(const xcb_input_touch_begin_event_t& touch) {

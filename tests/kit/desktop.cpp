@@ -71,6 +71,10 @@ void Desktop::resize(ZarVideoSize size) {
       xcb_configure_window_checked(x_->get(), window_, XCB_CONFIG_WINDOW_WIDTH | XCB_CONFIG_WINDOW_HEIGHT, sides));
 }
 
+void Desktop::setShown(bool shown) {
+  x_->succeeds((shown ? xcb_map_window_checked : xcb_unmap_window_checked)(x_->get(), window_));
+}
+
 void Desktop::destroyWindow() { x_->succeeds(xcb_destroy_window_checked(x_->get(), window_)); }
 
 void Desktop::killServer() {

@@ -37,6 +37,8 @@ class Desktop {
 
   std::uint32_t window() const { return window_; }
   void resize(ZarVideoSize size);
+  /// As when it is minimised, and brought back.
+  void setShown(bool shown);
   void destroyWindow();
   void killServer();
 

@@ -85,12 +85,9 @@ class Distribution {
     return *chosen;
   }
 
-  /// The last automatic tile makes room.
+  /// The last automatic tile makes room. No local one is sorted before a remote tile, so the remotes never get more.
   bool bumpOneAuto(std::size_t tile) {
-    const bool needsRemote = !mayAdd(input_.tiles[tile]);
-    const auto givesWay = [&](std::size_t i) {
-      return input_.tiles[i].kind == ZarTileKind::Automatic && (input_.tiles[i].isRemote || !needsRemote);
-    };
+    const auto givesWay = [&](std::size_t i) { return input_.tiles[i].kind == ZarTileKind::Automatic; };
     std::optional<std::size_t> lastWithRoom;
     for (std::size_t view = layout_.views.size(); view-- > 0;) {
       if (!lastWithRoom && hasRoom(view)) lastWithRoom = view;

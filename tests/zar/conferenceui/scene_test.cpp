@@ -169,6 +169,21 @@ TEST_F(Tiles, ALayoutIsHeldUnlessTheNextIsUrgent) {
   EXPECT_FALSE(shows("Cy") || shows("Ann"));
 }
 
+TEST_F(Tiles, ANewSpeakerOutOfSightAndANewAspectDoNotWaitForTheHold) {
+  construct({.remoteChangesNotUrgent = true});
+  ZarConferenceTilesSetMaxRemotes(*tiles, 1);
+  join("Ann");
+  const Person bob = join("Bob"), me = join("Me", kBlue, false);
+  run(1100ms);
+  EXPECT_EQ(heard.take(2), (Lines{"Ann 1280x720@60", "Me 320x180@60"}));
+  ZarConferenceTilesSetPreference(*tiles, {bob.participant});
+  run(1100ms);
+  EXPECT_EQ(heard.take(2), (Lines{"Bob 1280x720@60", "Ann off"}));
+  ZarConferenceTilesStreamSetFrame(*me.stream, plainPicture(kBlue, {180, 320}));
+  run(100ms);
+  EXPECT_EQ(heard.take(1), Lines{"Me 202x360@60"});
+}
+
 TEST_F(Tiles, TheSlotsAreAskedForAnewInTheNextMeeting) {
   ZarConferenceTilesSetMaxSlots(*tiles, 2);
   const Person ann = join("Ann");
@@ -327,6 +342,63 @@ TEST_F(Tiles, AStripAsksForOneStillPictureOfEachTileNearby) {
   EXPECT_EQ(heard.take(1), Lines{"Ann off"});
 }
 
+TEST_F(Tiles, ADraggedStripRenewsWhatComesNearAndHoldsUpTheNextLayout) {
+  ZarConferenceTilesSetMaxRemotes(*tiles, 0);
+  for (int i = 10; i < 30; ++i) join(std::to_string(i));
+  run(1100ms);
+  click(Icons::kVideoStripHidden);
+  run(1100ms);
+  EXPECT_EQ(heard.take(15).size(), 15u) << "25 is the first that is scrolled out";
+  touch(Touch::Start, 1, 1100, 670);
+  for (int round = 0; round < 2; ++round) {
+    touch(Touch::Move, 1, 1100, 670);
+    run(50ms);
+    touch(Touch::Move, 1, 900, 670);
+    run(50ms);
+    EXPECT_EQ(heard.take(1), Lines{"25 1x1@1"}) << round;
+    ZarConferenceTilesStreamSetFrame(*people[15].stream, plainPicture(kRed));
+    EXPECT_EQ(heard.take(1), Lines{"25 off"});
+  }
+
+  const auto showsALargeTile = [&] {
+    return std::ranges::any_of(all<ZarSceneVideo>(), [](auto& item) { return item.rect.width() > 1000; });
+  };
+  ZarConferenceTilesSetMaxRemotes(*tiles, 1);
+  run(2s);
+  EXPECT_FALSE(showsALargeTile());
+  touch(Touch::End, 1, 900, 670);
+  run(4s);
+  EXPECT_TRUE(showsALargeTile());
+}
+
+TEST_F(Tiles, TheSmallPictureFollowsTheFingerInEveryRotation) {
+  join("Ann", std::nullopt);
+  join("Me", kBlue, false);
+  const auto centre = [&] { return ZarSceneToWindow(scene, all<ZarSceneVideo>().at(0).rect.centre()); };
+  for (int rotation = 0; rotation < 4; ++rotation) {
+    ZarConferenceTilesSetRotation(*tiles, ZarTileRotation(rotation));
+    run(3s);
+    const auto [x, y] = centre();
+    touch(Touch::Start, 1, x, y);
+    touch(Touch::Move, 1, static_cast<int>(x) + 30, static_cast<int>(y) - 10);
+    run(600ms);
+    EXPECT_NEAR(centre().x, x + 30, 0.01) << rotation;
+    EXPECT_NEAR(centre().y, y - 10, 0.01) << rotation;
+    touch(Touch::End, 1, x, y);
+  }
+}
+
+TEST_F(Tiles, APressOnSomebodyWhoLeavesIsNoTap) {
+  ZarConferenceTilesSetStatusText(*tiles, "Status");
+  const Person ann = join("Ann");
+  run(3s);
+  touch(Touch::Start, 1, 640, 360);
+  ann.leave();
+  touch(Touch::End, 1, 640, 360);
+  run(1s);
+  EXPECT_FALSE(shows("Status"));
+}
+
 TEST_F(Tiles, APinchZoomsAndTheFingerThatStaysPans) {
   join("Ann");
   run(3s);
@@ -473,6 +545,13 @@ TEST_F(Tiles, MetersAndThePulseFollowTheSound) {
   EXPECT_EQ(all<ZarSceneIcon>(Icons::kDisc).size(), 1u);
   run(300ms);
   EXPECT_TRUE(all<ZarSceneIcon>(Icons::kDisc).empty());
+
+  const auto barAfterFullLevel = [&] {
+    ZarConferenceTilesParticipantAudioActivity(*ann.participant, 5, 0, false);
+    return run(0ms), all<ZarSceneFill>().back().rect.width();
+  };
+  const double first = barAfterFullLevel();
+  EXPECT_NEAR(barAfterFullLevel() / first, std::pow(36. / 20, 3), 0.001) << "from -96 dB to -76, and then to -60";
 
   ZarConferenceTilesSetBorderStyle(*tiles, ZarTileBorderStyle::Blinking);
   ZarConferenceTilesSetPreference(*tiles, {});

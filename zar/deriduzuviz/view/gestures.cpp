@@ -59,7 +59,13 @@ DarodCameraGestures::DarodCameraGestures(std::shared_ptr<ovra5::Clock> clock, bo
   state_->timer = ZarTimerConstructFor(std::move(clock), state_, State::send);
 }
 
-DarodCameraGestures::~DarodCameraGestures() = default;
+// The stop of a stream that goes may still be waiting for another thread, which will no longer find this.
+DarodCameraGestures::~DarodCameraGestures() {
+  std::unique_lock guard(state_->lock);
+  const bool isMoving = state_->repeats;
+  guard.unlock();
+  if (isMoving) take(ZarCameraGesture::Stop, {});
+}
 
 void DarodCameraGestures::setHandler(DarodCameraControlHandler handler) {
   const std::lock_guard guard(state_->lock);

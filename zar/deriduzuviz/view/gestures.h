@@ -14,6 +14,7 @@ ZarCameraVector DarodLocalRendererQuantizeDirection(const ZarCameraVector& vecto
 class DarodCameraGestures {
  public:
   DarodCameraGestures(std::shared_ptr<ovra5::Clock> clock, bool isRemote);
+  /// Stops a move that is going on.
   ~DarodCameraGestures();
 
   /// It is called under no lock, for repetitions on the clock's thread.

@@ -55,7 +55,7 @@ DarodStreamWish wishOf(const ZarTileShowing& showing) {
 /// A participant is in the tiles for as long as the renderer knows it or shows one of its streams.
 struct Member {
   Member(ZarConferenceTiles& tiles, const Identity& identity)
-      : participant(ZarConferenceTilesCreateParticipant(tiles, identity.name, identity.isRemote)) {
+      : id(identity.id), participant(ZarConferenceTilesCreateParticipant(tiles, identity.name, identity.isRemote)) {
     ZAR_LOG(DeridUzuvizLog, Info, "DarodLocalRendererParticipantConstruct %p", static_cast<void*>(this));
     ZarConferenceTilesParticipantSetIndicator(*participant, identity.isRecording);
     ZarConferenceTilesParticipantSetHidden(*participant, identity.isHidden);
@@ -68,6 +68,7 @@ struct Member {
     ZarConferenceTilesParticipantDestroy(*participant);
   }
 
+  const std::string id;
   const TileParticipant participant;
 };
 
@@ -123,11 +124,10 @@ class TilesWindow final : public DarodRendererWindow, public std::enable_shared_
   void fillStats(DarodLocalRendererStats& stats) const override;
 
  private:
-  template <class Map>
-  typename Map::mapped_type find(const Map& map, const typename Map::key_type& key) const {
+  std::shared_ptr<Shown> find(Stream stream) const {
     const std::lock_guard guard(lock_);
-    const auto found = map.find(key);
-    return found == map.end() ? nullptr : found->second;
+    const auto found = shown_.find(&stream);
+    return found == shown_.end() ? nullptr : found->second;
   }
 
   /// So that it goes without the lock.
@@ -148,6 +148,7 @@ class TilesWindow final : public DarodRendererWindow, public std::enable_shared_
   }
 
   bool isStopped() const { return isPaused_ || !hasRoom_; }
+  std::shared_ptr<Member> findMember(const std::string& id) const;
   std::shared_ptr<Member> memberFor(const Identity& identity);
   void onUpdate(const ZarConferenceTilesUpdateBatch& batch);
   void onWindowEvent(const ZarWindowEvent& event);
@@ -249,6 +250,15 @@ void TilesWindow::onUpdate(const ZarConferenceTilesUpdateBatch& batch) {
 
 // ---- participants
 
+/// Without audio tiles a participant is removed with any of its streams, though another may keep it in the tiles.
+std::shared_ptr<Member> TilesWindow::findMember(const std::string& id) const {
+  const std::lock_guard guard(lock_);
+  if (const auto known = members_.find(id); known != members_.end()) return known->second;
+  for (const auto& [stream, shown] : shown_)
+    if (shown->member->id == id) return shown->member;
+  return nullptr;
+}
+
 std::shared_ptr<Member> TilesWindow::memberFor(const Identity& identity) {
   const auto text = [](bool flag) { return flag ? "true" : "false"; };
   ZAR_LOG(DeridUzuvizLog, Info,
@@ -256,14 +266,14 @@ std::shared_ptr<Member> TilesWindow::memberFor(const Identity& identity) {
           "isRecorder : %s, isHidden : %s, isSelectable : %s, isRemote : %s",
           identity.name.c_str(), identity.id.c_str(), identity.initials.c_str(), text(identity.isRecording),
           text(identity.isHidden), text(identity.isSelectable), text(identity.isRemote));
-  if (auto known = find(members_, identity.id)) return known;
-  const auto fresh = std::make_shared<Member>(*tiles_, identity);
+  auto member = findMember(identity.id);
+  if (!member) member = std::make_shared<Member>(*tiles_, identity);
   const std::lock_guard guard(lock_);
-  return members_.try_emplace(identity.id, fresh).first->second;  // another thread may have come in between
+  return members_.try_emplace(identity.id, member).first->second;  // another thread may have come in between
 }
 
 bool TilesWindow::setAudioLevel(const std::string& participantId, std::int32_t level, bool speaking) {
-  const auto member = find(members_, participantId);
+  const auto member = findMember(participantId);
   if (member) ZarConferenceTilesParticipantAudioActivity(*member->participant, 0, level, speaking);
   return member != nullptr;
 }
@@ -272,7 +282,7 @@ void TilesWindow::setSelectedParticipants(const DarodParticipants& participants)
   std::vector<TileParticipant> preference;
   for (const auto& participant : participants) {
     const std::string name = DarodParticipantGetName(*participant);
-    if (const auto member = find(members_, DarodParticipantGetId(*participant))) {
+    if (const auto member = findMember(DarodParticipantGetId(*participant))) {
       ZAR_LOG(DeridUzuvizLog, Info, "DarodLocalRendererSelectedParticipantsChanged generation %zu: %s",
               preference.size(), name.c_str());
       preference.push_back(member->participant);
@@ -318,23 +328,23 @@ void TilesWindow::removeStream(Stream stream) {
 }
 
 void TilesWindow::showFrame(Stream stream, const ZarVideoFrame& frame) {
-  if (const auto shown = find(shown_, &stream)) ZarConferenceTilesStreamSetFrame(*shown->tileStream, frame);
+  if (const auto shown = find(stream)) ZarConferenceTilesStreamSetFrame(*shown->tileStream, frame);
 }
 
 void TilesWindow::setLabel(Stream stream, const std::string& label, bool isStreamLabel) {
-  const auto shown = find(shown_, &stream);
+  const auto shown = find(stream);
   if (!shown) return;
   isStreamLabel ? ZarConferenceTilesStreamSetName(*shown->tileStream, label)
                 : ZarConferenceTilesParticipantSetName(*shown->member->participant, label);
 }
 
 void TilesWindow::setDelay(Stream stream, DarodDelayWindow window) {
-  if (const auto shown = find(shown_, &stream))
+  if (const auto shown = find(stream))
     ZarConferenceTilesStreamSetImageValues(*shown->tileStream, window.minimum, window.maximum);
 }
 
 void TilesWindow::setCameraControl(Stream stream, bool show, DarodCameraControlHandler handler) {
-  const auto shown = find(shown_, &stream);
+  const auto shown = find(stream);
   if (!shown) return;
   shown->gestures.setHandler(std::move(handler));
   ZarConferenceTilesStreamSetControl(*shown->tileStream, show ? shown->control() : ZarTileCameraControl{});

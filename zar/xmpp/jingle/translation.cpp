@@ -214,12 +214,15 @@ void readComponentsAndKeys(Connection& connection, const std::optional<ZarJingle
   if (encryption) {
     appendUsable(encryption->crypto, connection.masterKeys,
                  [&](const auto& crypto) { return ZarMasterKeyConstructFromJingle(crypto, rtp, rtcp); });
-    if (connection.masterKeys.empty()) {  // or it would read as a wish for plain RTP
-      rtp = ZarComponentConstructProtected(rtp.id);
-      rtcp = ZarComponentConstructProtected(rtcp.id);
-    }
   }
-  ZarComponentsAddJingleCandidates(connection, std::move(rtp), transport);
+  // Then only its components can say that it isn't plain RTP, so it has one even before any candidate has come.
+  const bool lacksKey = encryption && connection.masterKeys.empty();
+  if (lacksKey) {
+    rtp = ZarComponentConstructProtected(rtp.id);
+    rtcp = ZarComponentConstructProtected(rtcp.id);
+  }
+  ZarComponentsAddJingleCandidates(connection, rtp, transport);
+  if (lacksKey && connection.components.empty()) connection.components.push_back(std::move(rtp));
   ZarComponentsAddJingleCandidates(connection, std::move(rtcp), transport);
 }
 

@@ -154,6 +154,23 @@ TEST_F(WindowedRenderer, FeaturesAShareWholeAndShowsInitialsWithoutACamera) {
   EXPECT_FALSE(DarodLocalRendererSetParticipantAudioLevel(*renderer, "nobody", -10, false));
 }
 
+TEST_F(WindowedRenderer, WithoutAudioTilesAParticipantStaysUntilItsLastStreamGoes) {
+  change([](auto& settings) { settings.showAudioTiles = false; });
+  const Guest ann = admit("Ann", plainPicture(colorOf(0)));
+  const auto isThere = [&] { return DarodLocalRendererSetParticipantAudioLevel(*renderer, "Ann-id", -10, false); };
+  ann.member.remove(*ann.member.add(ZAR_SOURCETYPE_NoninteractiveVideo, "slides"));
+  EXPECT_TRUE(isThere());
+
+  const auto share = ann.member.add(ZAR_SOURCETYPE_NoninteractiveVideo, "more slides");
+  ann.member.send(*share, plainPicture(colorOf(4)));
+  EXPECT_TRUE(comesToShow([](auto& seen) {
+    return seen.shows(1270, 10, colorOf(4)) && seen.shows(1100, 600, colorOf(0));
+  })) << "the share and the small picture, and no second tile of hers";
+  ann.member.remove(*share);
+  ann.member.remove(*ann.source);
+  EXPECT_FALSE(isThere());
+}
+
 TEST_F(WindowedRenderer, ADoubleClickSelectsAndTheWheelZooms) {
   admit("Ann", plainPicture(colorOf(0), {320, 180}, 10));
   admit("Bob", plainPicture(colorOf(1)));
@@ -239,6 +256,14 @@ TEST_F(WindowedRenderer, ThePadStartsRepeatsAndStopsAMoveAlsoWithASecondButton) 
   desktop.moveTo(670, 350);
   desktop.press();
   EXPECT_EQ(sent.take(1), Lines{right});
+  desktop.setShown(false);
+  EXPECT_EQ(sent.take(1), Lines{stop}) << "the release goes to whatever is under the pointer now";
+  desktop.release();
+  desktop.setShown(true);
+
+  desktop.moveTo(670, 350);
+  desktop.press();
+  EXPECT_EQ(sent.take(1), Lines{right});
   desktop.destroyWindow();
   EXPECT_EQ(sent.take(1), Lines{stop}) << "the release will never come";
   DarodLocalVideoStreamOf(*stream).stop();
@@ -254,6 +279,19 @@ TEST(CameraGestures, AMoveFollowsTheNearerAxisAndOnesOwnPictureIsMirrored) {
   own.setHandler([&](const auto& commands) { sent = commands; });
   own.take(ZarCameraGesture::Nudge, {1, 1, 0});
   EXPECT_TRUE(sent == (ZarXmppFeccCommands{.commands = {ZarXmppFeccNudge{"pan", -1}, ZarXmppFeccNudge{"tilt", 1}}}));
+}
+
+TEST(CameraGestures, AMoveIsStoppedOnceWhenItsStreamGoes) {
+  for (const bool isReleased : {false, true}) {
+    std::vector<std::size_t> axes;
+    {
+      DarodCameraGestures gestures(std::make_shared<ManualClock>(), true);
+      gestures.setHandler([&](const auto& all) { axes.push_back(all.commands.size()); });
+      gestures.take(ZarCameraGesture::Start, {.pan = 1});
+      if (isReleased) gestures.take(ZarCameraGesture::Stop, {});
+    }
+    EXPECT_EQ(axes, (std::vector<std::size_t>{1, 3})) << isReleased;
+  }
 }
 
 TEST_F(WindowedRenderer, OutlivesATinyWindowItsParentAndTheServer) {

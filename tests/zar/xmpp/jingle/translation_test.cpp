@@ -227,6 +227,8 @@ TEST(Jingle, SourcesGoWithTheConnectionsThatThereAre) {
   EXPECT_EQ(read(alone).sources, sourcesOf({2, 0}));
   EXPECT_FALSE(read(alone).connections);
   EXPECT_FALSE(read("<content><description media='audio'/></content><content></content>").sources);
+  for (const std::string credential : {"ufrag='u'", "pwd='p'"})
+    EXPECT_TRUE(read("<content><description media='audio'/><transport " + credential + "/></content>").connections);
 }
 
 TEST(Jingle, KeyParameters) {
@@ -324,7 +326,8 @@ TEST(Jingle, WhatCannotBeWrittenIsLeftOut) {
   EXPECT_THAT(text, testing::Not(testing::HasSubstr("hhh")));
 
   // Without its key it still asks for SRTP, however often it is translated.
-  for (const auto& document : {text, write(read(text))})
+  const auto withoutCandidates = std::regex_replace(text, std::regex("<candidate[^>]*></candidate>"), "");
+  for (const auto& document : {text, write(read(text)), write(read(withoutCandidates))})
     EXPECT_THAT(document, testing::HasSubstr("<encryption></encryption>"));
 }
 
