@@ -24,7 +24,7 @@ constexpr const char* kServerNames[] = {"portal", "manager", "router", "relay", 
 constexpr const char* kFaultNames[] = {"killed", "silent", "hung", "cut", "garbled"};
 constexpr int kInTheMeeting = 0;
 
-constexpr std::size_t kSideBySide = 8;
+constexpr std::size_t kSideBySide = test::kHasFigures ? 8 : 1;  // a sanitizer makes each client many times the load
 
 /// The signalling waits a minute for the meeting's state, and then another for its farewell.
 constexpr auto kLongestWait = 150s;
@@ -78,7 +78,10 @@ class Stage : public test::Venue {
     });
     lead(true);
   }
-  ~Stage() { attendees.clear(); }
+  ~Stage() {
+    attendees.clear();
+    service.meetings().with([](loopback::State& state) { state.grantMedia = nullptr; });
+  }
 
   /// Those who knock from now on come through the forwarders, or past them.
   void lead(bool isThrough) {
