@@ -220,6 +220,7 @@ inline void fields(Writer& io, const ZarRtcpPsfbRpsi& rpsi) {
   io(rpsi.senderSsrc, rpsi.mediaSsrc, static_cast<std::uint8_t>(8 * padding + rpsi.unusedBits),
      static_cast<std::uint8_t>(rpsi.payloadType & 0x7F));
   io.rest(rpsi.bits);
+  if (rpsi.bits.empty()) io.reserved(rpsi.unusedBits / 8);  // all of it is padding, which may be more than a word
   io.padToWord();
 }
 
