@@ -86,7 +86,10 @@ class Writer {
       at_[size_ + i] = static_cast<std::uint8_t>(number >> 8 * (size - 1 - i));
     size_ += size;
   }
-  void reserved(std::size_t size) { put(0, size); }
+  void reserved(std::size_t size) {
+    if (at_) std::fill_n(at_ + size_, size, 0);
+    size_ += size;
+  }
   void rest(ZarByteView bytes) {
     if (at_) std::ranges::copy(bytes, at_ + size_);
     size_ += bytes.size();
