@@ -1,20 +1,26 @@
 #include "platform/audio/jitterbuffer.h"
 
 #include <algorithm>
+#include <limits>
 
 using namespace std::chrono_literals;
 
 namespace {
 
 constexpr auto kLeastReserve = 40ms, kMostReserve = 200ms;
-constexpr auto kReserveGain = 20ms, kReserveLoss = 10ms;
-constexpr auto kSteadyTime = 10s;
+constexpr auto kMargin = 20ms;  // what is left at the bottom of a swing
 constexpr auto kHighAboveReserve = 60ms, kHighestAboveReserve = 160ms, kMostHeld = 500ms;
 
 // Silence of more than this is the sender's pause and no sign of a poor network.
 constexpr auto kLongestUnderrun = 300ms;
 constexpr auto kWatchTime = 1s;
-constexpr auto kSkip = 10ms, kFade = 3ms;
+// The greatest swing counts only while it is fresh; the second greatest shows that such swings recur.
+constexpr std::size_t kFreshSwings = 3;
+
+// The periods of voices, or multiples of them.
+constexpr auto kShortestSkip = 5ms, kLongestSkip = 15ms, kMeanSkip = (kShortestSkip + kLongestSkip) / 2;
+constexpr auto kBetweenSkips = 100ms;
+constexpr auto kBlend = 5ms, kFade = 3ms;
 
 }  // namespace
 
@@ -28,29 +34,36 @@ void ZarJitterBuffer::setAdaptive(bool adaptive) {
 void ZarJitterBuffer::clear() {
   samples_.clear();
   playing_ = ranDry_ = hurrying_ = false;
+  watch_ = {};
+  spare_ = 0s;
 }
 
 void ZarJitterBuffer::push(std::span<const float> samples) {
   if (samples.empty()) return;
-  if (!playing_ && samples_.empty()) {
-    if (ranDry_ && waited_ <= kLongestUnderrun) {
+  if (playing_) {
+    watch_.least = std::min(watch_.least, level());
+  } else if (samples_.empty()) {
+    const bool isLate = ranDry_ && waited_ <= kLongestUnderrun;
+    if (isLate) {
       ++statistics_.underruns;
-      if (adaptive_) reserve_ = std::min<Duration>(reserve_ + kReserveGain, kMostReserve);
-      steady_ = 0s;
+      watch_.least = 0s;
     }
-    waited_ = 0s;
+    // After an underrun the gap itself has added the delay that was lacking.
+    patience_ = isLate ? kMargin : reserve_;
+    waited_ = spare_ = 0s;
   }
   samples_.insert(samples_.end(), samples.begin(), samples.end());
   if (const std::size_t most = samplesIn(kMostHeld); samples_.size() > most) {
     ++statistics_.overruns;
     samples_.erase(samples_.begin(), samples_.end() - most);
   }
+  watch_.peak = std::max(watch_.peak, level());
 }
 
 bool ZarJitterBuffer::pull(std::span<float> mix) {
   if (!playing_) {
     // A sound that is shorter than the reserve is played too.
-    if (samples_.empty() || (level() < reserve_ && waited_ < reserve_)) {
+    if (samples_.empty() || (level() < reserve_ && waited_ < patience_)) {
       waited_ += durationOf(mix.size());
       return false;
     }
@@ -75,31 +88,62 @@ bool ZarJitterBuffer::pull(std::span<float> mix) {
 }
 
 void ZarJitterBuffer::adapt(Duration pulled) {
-  if ((steady_ += pulled) >= kSteadyTime) {
-    reserve_ = std::max<Duration>(reserve_ - kReserveLoss, kLeastReserve);
-    steady_ = 0s;
-  }
+  if ((watch_.time += pulled) >= kWatchTime) endWatch();
+  sinceSkip_ += pulled;
   hurrying_ = level() > reserve_ + (hurrying_ ? kHighAboveReserve : kHighestAboveReserve);
-  leastLevel_ = std::min(leastLevel_, level());
-  bool hasSpare = false;
-  if ((watched_ += pulled) >= kWatchTime) {
-    // This also makes up for a sender whose clock is faster than ours.
-    hasSpare = leastLevel_ > reserve_;
-    watched_ = 0s;
-    leastLevel_ = Duration::max();
-  }
-  if (hurrying_ || hasSpare) skip();
+  if (hurrying_ || (spare_ >= kMeanSkip && sinceSkip_ >= kBetweenSkips)) skip();
 }
 
-/// Blends the first piece into the second, so that the cut doesn't click.
-void ZarJitterBuffer::skip() {
-  const std::size_t piece = samplesIn(kSkip);
-  if (samples_.size() < 2 * piece) return;
-  for (std::size_t i = 0; i < piece; ++i) {
-    const float share = static_cast<float>(i) / static_cast<float>(piece);
-    samples_[piece + i] = samples_[i] * (1 - share) + samples_[piece + i] * share;
+void ZarJitterBuffer::endWatch() {
+  const Duration peak = watch_.peak, least = std::min(watch_.least, peak);
+  watch_ = {};
+  std::shift_right(swings_.begin(), swings_.end(), 1);
+  swings_.front() = peak - least;
+  if (adaptive_) {
+    auto ranked = swings_;
+    std::ranges::sort(ranked, std::greater());
+    const Duration fresh = *std::max_element(swings_.begin(), swings_.begin() + kFreshSwings);
+    reserve_ = std::clamp<Duration>(std::max(fresh, ranked[1]) + kMargin, kLeastReserve, kMostReserve);
   }
-  samples_.erase(samples_.begin(), samples_.begin() + static_cast<std::ptrdiff_t>(piece));
+  // This also makes up for a sender whose clock is faster than ours.
+  spare_ = std::min<Duration>(peak - reserve_, least - kMargin);
+}
+
+/// Blends the beginning into a later piece that is like it, so that the cut is not heard.
+void ZarJitterBuffer::skip() {
+  if (level() < kLongestSkip + kBlend) return;
+  const std::size_t cut = smoothestCut(), blend = samplesIn(kBlend);
+  for (std::size_t i = 0; i < blend; ++i) {
+    const float share = static_cast<float>(i) / static_cast<float>(blend);
+    samples_[cut + i] = samples_[i] * (1 - share) + samples_[cut + i] * share;
+  }
+  samples_.erase(samples_.begin(), samples_.begin() + static_cast<std::ptrdiff_t>(cut));
+
+  // A skip is no swing.
+  const Duration skipped = durationOf(cut);
+  watch_.peak -= skipped;
+  watch_.least -= skipped;
+  spare_ -= skipped;
+  sinceSkip_ = 0s;
+}
+
+std::size_t ZarJitterBuffer::smoothestCut() const {
+  constexpr std::size_t kComparedSamples = 60;
+  const std::size_t blend = samplesIn(kBlend), step = blend / kComparedSamples | 1;  // odd, to meet both channels
+  std::size_t best = samplesIn(kShortestSkip);
+  float leastError = std::numeric_limits<float>::max();
+  for (std::size_t cut = best, last = samplesIn(kLongestSkip); cut <= last; cut += format_.channels) {
+    float error = 0;
+    for (std::size_t i = 0; i < blend; i += step) {
+      const float difference = samples_[i] - samples_[cut + i];
+      error += difference * difference;
+    }
+    if (error <= leastError) {
+      leastError = error;
+      best = cut;
+    }
+  }
+  return best;
 }
 
 void ZarJitterBuffer::fade(std::span<float> samples, bool in) const {

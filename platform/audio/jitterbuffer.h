@@ -1,6 +1,7 @@
 // Turns sound that arrives unevenly into sound that is played evenly.
 #pragma once
 
+#include <array>
 #include <chrono>
 #include <cstddef>
 #include <span>
@@ -8,8 +9,9 @@
 
 #include "platform/audio/audioplayback.h"
 
-/// It collects a reserve before it plays. The reserve grows when it has run dry, and what is never needed is skipped
-/// again. Its only clock is the sound that has been pulled. For one thread at a time.
+/// It holds a reserve, which covers how far its level has swung lately, and skips what it has beyond that. Pictures
+/// don't wait for the sound, so a swing that came only once is soon forgotten. Its only clock is the sound that has
+/// been pulled. For one thread at a time.
 class ZarJitterBuffer {
  public:
   explicit ZarJitterBuffer(const ZarAudioFormat& format);
@@ -28,19 +30,28 @@ class ZarJitterBuffer {
  private:
   using Duration = std::chrono::nanoseconds;
 
+  /// The levels of one second: the least before a push, and the greatest after one.
+  struct Watch {
+    Duration time{}, least = Duration::max(), peak{};
+  };
+
   Duration level() const { return durationOf(samples_.size()); }
   Duration durationOf(std::size_t samples) const { return format_.durationOf(samples / format_.channels); }
   std::size_t samplesIn(Duration duration) const { return format_.samplesIn(duration) * format_.channels; }
   void adapt(Duration pulled);
+  void endWatch();
   void skip();
+  std::size_t smoothestCut() const;
   void fade(std::span<float> samples, bool in) const;
 
   const ZarAudioFormat format_;
   std::vector<float> samples_;
   bool adaptive_ = true, playing_ = false, ranDry_ = false, hurrying_ = false;
   Duration reserve_;
-  Duration waited_{};  // while not playing: since it ran dry, or since the first sample came
-  Duration watched_{}, leastLevel_ = Duration::max();
-  Duration steady_{};  // since the reserve last changed
+  Duration waited_{};    // while not playing: since it ran dry, or since the first sample came
+  Duration patience_{};  // for how long it then waits for its reserve
+  Watch watch_;
+  std::array<Duration, 20> swings_{};  // of the last watches, the latest first
+  Duration spare_{}, sinceSkip_{};
   ZarAudioPlaybackStream::Statistics statistics_;
 };

@@ -262,25 +262,31 @@ TEST_F(BadNetwork, InALongMeetingNeitherMemoryNorDelayGrowsAndSoundKeepsToThePic
   std::map<std::string, std::vector<double>> heaps;
   std::map<std::pair<const Attendee*, std::string>, std::vector<milliseconds>> pictureDelays;
   std::vector<bool> wasCalm;
-  auto lastStall = steady_clock::now();  // the start is one
+  auto lastStall = steady_clock::now(), stallBefore = lastStall;  // the start is full of them
   for (std::size_t period = 0; period < periods; ++period) {
     const auto noteHeap = [&](const std::string& name, double bytes) {
       heaps[name].resize(period + 1, bytes);
       heaps[name].back() = std::min(heaps[name].back(), bytes);
     };
     for (auto& who : attendees) who.tell("mark");
+    std::size_t calmSeconds = 0;
     for (const auto end = steady_clock::now() + seconds * 1s; steady_clock::now() < end;) {
-      if (sleepWatchfully(1s) > kHarmlessStall) lastStall = steady_clock::now();
+      if (sleepWatchfully(1s) > kHarmlessStall) stallBefore = std::exchange(lastStall, steady_clock::now());
+      // For so long a speaker keeps a reserve against a stall, and against stalls that recur.
+      calmSeconds += steady_clock::now() > std::max(lastStall + 7s, stallBefore + 25s);
       for (auto& who : attendees) noteHeap(who.name, who.look().heap);
       noteHeap("the service", mallinfo2().uordblks + mallinfo2().hblkhd);
     }
     for (auto& who : attendees)
       for (const auto& [name, view] : who.look().views) pictureDelays[{&who, name}].push_back(view.delay);
-    wasCalm.push_back(steady_clock::now() - lastStall > 4min);
+    wasCalm.push_back(calmSeconds > seconds * 2 / 3);
   }
   expectAllToSeeAndHear();
   for (auto& who : attendees) who.end();
   if (!kHasFigures) return;
+  const std::size_t calmPeriods = std::ranges::count(wasCalm, true);
+  std::cout << calmPeriods << " of " << periods << " periods were calm" << std::endl;
+  EXPECT_TRUE(!kIsSoak || calmPeriods > periods / 2) << "the machine is too busy to tell";
 
   for (auto& who : attendees) {
     const ZarSound heard = who.heard();
@@ -295,8 +301,7 @@ TEST_F(BadNetwork, InALongMeetingNeitherMemoryNorDelayGrowsAndSoundKeepsToThePic
       std::cout << pair << ", picture/sound in ms:";
       for (std::size_t period = 0; period < periods; ++period) {
         sounds.push_back(medianOf(std::span(beeps).last((periods - period) * seconds).first(seconds)));
-        // Pictures don't wait for the sound. After a stall the speaker's jitter buffer holds up to 160 ms more, and
-        // takes minutes to give them back.
+        // Pictures don't wait for the sound, of which a speaker holds up to 160 ms more while the machine stalls.
         EXPECT_LE(abs(sounds[period] - pictures[period]) / 1ms, wasCalm[period] ? 80 : 80 + 160) << pair;
         std::cout << ' ' << pictures[period] / 1ms << '/' << sounds[period] / 1ms;
       }

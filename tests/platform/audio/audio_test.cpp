@@ -1,5 +1,7 @@
 #include <gmock/gmock.h>
 
+#include <cmath>
+#include <numbers>
 #include <numeric>
 #include <random>
 
@@ -64,13 +66,57 @@ TEST_F(JitterBuffer, GrowsWithJitterAndShrinksAfterIt) {
   EXPECT_GT(buffer.statistics().underruns, 0u);
   EXPECT_GT(buffer.statistics().lowThreshold, 40ms);
   EXPECT_EQ(runUnevenly(20s), 0);
-  EXPECT_EQ(run(120s, 20ms), 0);
+  EXPECT_EQ(run(15s, 20ms) + runUnevenly(1s), 0) << "what has come again and again is expected for a while";
+  EXPECT_EQ(run(25s, 20ms), 0);
   EXPECT_EQ(buffer.statistics().lowThreshold, 40ms);
-  EXPECT_LE(buffer.statistics().delay, 40ms);
+  EXPECT_LE(buffer.statistics().delay, 30ms);
 
   buffer.setAdaptive(false);
   runUnevenly(2s);
   EXPECT_EQ(buffer.statistics().lowThreshold, 40ms);
+}
+
+TEST_F(JitterBuffer, TheDelayOfASingleStallIsSoonGivenBack) {
+  for (const auto stall : {60ms, 160ms, 280ms, 1000ms}) {
+    run(25s, 20ms);
+    pull(stall);
+    for (auto left = stall; left > 0s; left -= 20ms) push(20ms);
+    EXPECT_EQ(run(7s, 20ms), 0) << stall.count();
+    EXPECT_LE(buffer.statistics().delay, 30ms) << stall.count();
+  }
+}
+
+TEST_F(JitterBuffer, AGreatReserveDoesNotLengthenAGap) {
+  runUnevenly(5s);
+  ASSERT_GT(buffer.statistics().lowThreshold, 100ms);
+  while (pull(10ms) == 0) continue;
+  EXPECT_EQ(run(1s, 20ms), 2) << "the path has become longer, so nothing comes to fill it up";
+}
+
+TEST_F(JitterBuffer, PausesAreNoJitter) {
+  for (int sentence = 0; sentence < 30; ++sentence) {
+    run(1500ms, 20ms);
+    pull(500ms);
+  }
+  EXPECT_EQ(buffer.statistics().lowThreshold, 40ms);
+}
+
+TEST(JitterBufferSkips, AreCutAtWholePeriodsOfAVoice) {
+  constexpr int kRate = 48000, kBlock = 480;
+  for (const double pitch : {85., 150., 250.}) {
+    ZarJitterBuffer buffer({kZarFloat32, kRate, 2});
+    std::vector<float> sound, played;
+    for (int i = 0; i < kRate / 2; ++i)
+      sound.insert(sound.end(), 2, std::sin(2 * std::numbers::pi * pitch * i / kRate));
+    buffer.push(sound);
+    for (std::vector<float> mix; mix.assign(2 * kBlock, 0), buffer.pull(mix);)
+      for (int i = 0; i < kBlock; ++i) played.push_back(mix[2 * i]);
+    ASSERT_LT(played.size(), kRate * 0.4) << "it has hurried";
+    // A quarter of a period apart, the squares of an unbroken sine add up to one.
+    const std::size_t quarter = std::lround(kRate / pitch / 4);
+    for (std::size_t i = kBlock; i < played.size() - 3 * kBlock; ++i)
+      ASSERT_NEAR(std::hypot(played[i], played[i + quarter]), 1, 0.03) << pitch << " Hz, sample " << i;
+  }
 }
 
 TEST_F(JitterBuffer, AFloodIsBoundedAndCaughtUpWith) {
