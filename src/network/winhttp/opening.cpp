@@ -65,7 +65,7 @@ void Opening::setProxy(const std::string& uri) {
 }
 
 void Opening::setProxyLogin(const std::string& user, const std::string& password) {
-  request_.proxyLogin.emplace(Scheme::Basic, user, password);
+  request_.proxyLogin = {Scheme::Basic, user, password};
 }
 
 bool Opening::mend(const platform::websocket::Answer& refusal) {
