@@ -11,11 +11,17 @@ constexpr std::size_t kLoggedSize = 1 << 20;  // of a packet, so that the log to
 
 }  // namespace
 
+bool ZarUriIsAcceptable(std::string_view uri) {
+  constexpr std::size_t kLongest = 2048;
+  if (uri.size() > kLongest) ZAR_LOG(ZarSignalingLog, Error, "Refusing a URI of %zu bytes.", uri.size());
+  return uri.size() <= kLongest;
+}
+
 DorUdavoZedirezuStream::DorUdavoZedirezuStream(const ZarProtocol& protocol, bool framed,
                                                std::function<void(ZarPacket&)> onPacket)
     : onPacket_(std::move(onPacket)), framed_(framed), parser_(protocol.createParser([this](ZarPacket& packet) {
         if (!text_.empty()) ZAR_LOG(ZarSignalingLog, Received, "%s", ZarPacketTextForLog(text_).c_str());
-        onPacket_(packet);
+        if (ZarUriIsAcceptable(packet.sourceUri())) onPacket_(packet);
       })) {}
 
 void DorUdavoZedirezuStream::feed(std::string_view data) {

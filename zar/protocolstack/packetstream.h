@@ -9,6 +9,10 @@
 #include "base/zarnet/packetframer.h"
 #include "zar/protocolstack/protocol.h"
 
+/// False, with a line in the log, for an overlong one. A peer names a URI once and this side repeats it in every
+/// response and dialog, so that one packet could keep the thread of all connections busy for minutes.
+bool ZarUriIsAcceptable(std::string_view uri);
+
 class DorUdavoZedirezuStream {
  public:
   /// Without frames every piece that is fed is one whole packet.

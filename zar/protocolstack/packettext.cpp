@@ -77,7 +77,7 @@ std::string ZarPacketTextForLog(std::string_view text) {
         // Up to the end tag of that name, whatever markup stands before it.
         std::size_t end = text.find("</");
         while (end != text.npos) {
-          const auto closing = localName(text.substr(end + 2, text.find_first_of(" \t\r\n>", end) - end - 2));
+          const auto closing = localName(text.substr(end + 2, text.find_first_of(" \t\r\n<>", end + 2) - end - 2));
           if (closing == name) break;
           end = text.find("</", end + 2);
         }

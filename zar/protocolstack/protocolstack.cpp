@@ -211,22 +211,12 @@ std::shared_ptr<ZarRemoteEntity> ZarProtocolStack::attach(ZarStackConnection& co
   const auto from = connection.transport->remoteAddress();
   const auto peer = findOrMake(sourceUri, [&] {
     const auto made = std::make_shared<ZarRemoteEntity>(shared_from_this(), sourceUri, listener.localUri,
-                                                        listener.parameters, &listener, nullptr);
+                                                        listener.parameters, nullptr);
     made->peerHost = from.host;
     return made;
   });
   if (!peer) return nullptr;
   const auto self = connection.shared_from_this();
-  if (!peer->isAt(from.host)) {
-    ZAR_LOG(ZarSignalingLog, Error, "Connection from %s claims to be %s, which is elsewhere. Closing.",
-            ZarTransportAddressFormat(from).c_str(), sourceUri.c_str());
-    {
-      const std::lock_guard guard(lock);
-      newConnections.remove(self);
-    }
-    connection.close();
-    return nullptr;
-  }
   {
     const std::lock_guard guard(lock);
     if (connection.state != State::New) return nullptr;
@@ -234,8 +224,11 @@ std::shared_ptr<ZarRemoteEntity> ZarProtocolStack::attach(ZarStackConnection& co
     connection.remote = connection.kept = peer;
     newConnections.remove(self);
   }
-  peer->attachInbound(self);
-  return peer;
+  if (peer->attachInbound(self)) return peer;
+  ZAR_LOG(ZarSignalingLog, Error, "Connection from %s claims to be %s, which is elsewhere. Closing.",
+          ZarTransportAddressFormat(from).c_str(), sourceUri.c_str());
+  connection.close();
+  return nullptr;
 }
 
 std::shared_ptr<ZarRemoteEntity> ZarProtocolStackGetRemote(ZarProtocolStack& stack, const std::string& uri,
@@ -253,10 +246,9 @@ std::shared_ptr<ZarRemoteEntity> ZarProtocolStackGetRemote(ZarProtocolStack& sta
     return nullptr;
   }
   auto remote = stack.findOrMake(uri, [&] {
-    return std::make_shared<ZarRemoteEntity>(stack.shared_from_this(), uri, way->localUri, way->parameters, way,
-                                             nullptr);
+    return std::make_shared<ZarRemoteEntity>(stack.shared_from_this(), uri, way->localUri, way->parameters, nullptr);
   });
-  if (remote) remote->setTransportAddress(where);
+  if (remote) remote->setTransportAddress(where, *way);
   return remote;
 }
 
@@ -272,8 +264,7 @@ std::shared_ptr<ZarRemoteEntity> ZarProtocolStackGetRemoteByTunnel(ZarProtocolSt
     return nullptr;
   }
   auto remote = stack.findOrMake(uri, [&] {
-    return std::make_shared<ZarRemoteEntity>(stack.shared_from_this(), uri, end->localUri, end->parameters, nullptr,
-                                             tunnel);
+    return std::make_shared<ZarRemoteEntity>(stack.shared_from_this(), uri, end->localUri, end->parameters, tunnel);
   });
   if (!remote || remote->tunnel == tunnel) return remote;
   ZAR_LOG(ZarSignalingLog, Error, "%s is reached in another way than through this tunnel", uri.c_str());

@@ -107,15 +107,14 @@ struct ZarProtocolStack : std::enable_shared_from_this<ZarProtocolStack> {
 
 struct ZarRemoteEntity : std::enable_shared_from_this<ZarRemoteEntity> {
   ZarRemoteEntity(std::shared_ptr<ZarProtocolStack> stack, const std::string& address, const std::string& localUri,
-                  const ZarTransactionParameters& parameters, const ZarStackListener* listener,
-                  std::shared_ptr<ZarTunnel> tunnel);
+                  const ZarTransactionParameters& parameters, std::shared_ptr<ZarTunnel> tunnel);
   ~ZarRemoteEntity();
 
-  /// Where to connect to, unless that is known. A connection that somebody else made in the peer's name is closed.
-  void setTransportAddress(const ZarTransportAddress& where);
-  /// Whether a connection from that host can be the peer's.
-  bool isAt(const std::string& host) const;
-  void attachInbound(const std::shared_ptr<ZarStackConnection>& connection);
+  /// Where to connect to, and from which local address, unless that is known. A connection that somebody else made in
+  /// the peer's name is closed, and what it called this side is forgotten.
+  void setTransportAddress(const ZarTransportAddress& where, const ZarStackListener& from);
+  /// False when the connection comes from another host than the peer's.
+  bool attachInbound(const std::shared_ptr<ZarStackConnection>& connection);
   void onConnectionResult(const ZarStackConnection& connection, bool success);
   void onConnectionClosed(const ZarStackConnection& connection);
   /// Ends every request and refuses new ones.
@@ -167,8 +166,7 @@ struct ZarRemoteEntity : std::enable_shared_from_this<ZarRemoteEntity> {
   const std::string address;
   const std::string localUri;
   const ZarTransactionParameters parameters;
-  const ZarStackListener* const listener;  // null: the peer is reached through the tunnel
-  const std::shared_ptr<ZarTunnel> tunnel;
+  const std::shared_ptr<ZarTunnel> tunnel;  // null: the peer is reached by connections
   std::shared_ptr<ZarTimer> timer;
 
   mutable std::mutex lock;
@@ -178,7 +176,8 @@ struct ZarRemoteEntity : std::enable_shared_from_this<ZarRemoteEntity> {
   bool sending = false;
   std::shared_ptr<ZarTransaction> handling;
   std::optional<ZarTransportAddress> transportAddress;
-  std::string peerHost;  // where the peer was last seen
+  const ZarStackListener* listener = nullptr;  // from which connections to that address go out
+  std::string peerHost;                        // where the peer was last seen
   std::shared_ptr<ZarStackConnection> outbound, inbound;
   bool outboundOpen = false;
   bool stopped = false;

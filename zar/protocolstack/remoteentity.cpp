@@ -17,12 +17,11 @@ using Step = ZarTransactionStep;
 
 ZarRemoteEntity::ZarRemoteEntity(std::shared_ptr<ZarProtocolStack> owner, const std::string& uri,
                                  const std::string& local, const ZarTransactionParameters& limits,
-                                 const ZarStackListener* through, std::shared_ptr<ZarTunnel> by)
+                                 std::shared_ptr<ZarTunnel> by)
     : stack(std::move(owner)),
       address(uri),
       localUri(local),
       parameters(limits),
-      listener(through),
       tunnel(std::move(by)),
       envelope(std::make_shared<Envelope>(Envelope{stack->protocol->makeEnvelope(localUri, address), localUri})) {
   ++stack->remoteCount;
@@ -254,7 +253,7 @@ bool ZarRemoteEntity::send(Batch& batch, const Envelope& cover, const std::share
     const auto frame = ZarFrameHeader(static_cast<std::uint32_t>(size));
     const std::string_view parts[] = {{frame.data(), frame.size()}, cover.header, batch.text, cover.trailer};
     const std::span<const std::string_view> all(parts);
-    sent = connection->transport->send(listener->transport->keepsMessages() ? all.subspan(1) : all);
+    sent = connection->transport->send(connection->listener.transport->keepsMessages() ? all.subspan(1) : all);
   }
   if (sent) {
     ZAR_LOG(ZarSignalingLog, Sent, "%s->%s:", localUri.c_str(), address.c_str());
@@ -278,6 +277,7 @@ void ZarRemoteEntityUpdateSourceUri(ZarRemoteEntity& remote, const std::string& 
     const std::lock_guard guard(remote.lock);
     if (remote.envelope->sourceUri == uri) return;
   }
+  if (!ZarUriIsAcceptable(uri)) return;
   ZAR_LOG(ZarSignalingLog, Debug, "%s thinks my uri is %s", remote.address.c_str(), uri.c_str());
   remote.setSourceUri(uri);
 }
@@ -342,36 +342,34 @@ void ZarRemoteEntityProcessResponse(ZarRemoteEntity& remote, std::uint32_t numbe
 
 // ---- Connections ----
 
-void ZarRemoteEntity::setTransportAddress(const ZarTransportAddress& where) {
+void ZarRemoteEntity::setTransportAddress(const ZarTransportAddress& where, const ZarStackListener& from) {
   std::shared_ptr<ZarStackConnection> dropped;
   {
     const std::lock_guard guard(lock);
     if (transportAddress || tunnel) return;
     transportAddress = where;
-    if (peerHost != where.host) {
-      dropped.swap(inbound);
-      peerHost.clear();
-    }
+    listener = &from;
+    if (peerHost.empty() || peerHost == where.host) return;
+    dropped.swap(inbound);
+    peerHost.clear();
   }
   if (dropped) dropped->close();
+  setSourceUri(from.localUri);
 }
 
-bool ZarRemoteEntity::isAt(const std::string& host) const {
-  const std::lock_guard guard(lock);
-  if (tunnel || stopped) return false;
-  return host == (peerHost.empty() && transportAddress ? transportAddress->host : peerHost);
-}
-
-void ZarRemoteEntity::attachInbound(const std::shared_ptr<ZarStackConnection>& connection) {
+bool ZarRemoteEntity::attachInbound(const std::shared_ptr<ZarStackConnection>& connection) {
   const auto host = connection->transport->remoteAddress().host;
   std::shared_ptr<ZarStackConnection> replaced;
   Guard guard(lock);
+  const auto& expected = peerHost.empty() && transportAddress ? transportAddress->host : peerHost;
+  if (tunnel || stopped || host != expected) return false;
   ++statistics.connectionsEstablished;
   peerHost = host;
   replaced = std::exchange(inbound, connection);
   if (!handling) flush(guard);
   guard.unlock();
   if (replaced) replaced->close();
+  return true;
 }
 
 void ZarRemoteEntity::onConnectionResult(const ZarStackConnection& connection, bool success) {

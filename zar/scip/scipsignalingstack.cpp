@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "zar/cmcp/cmcpsignalingstack.h"
+#include "zar/protocolstack/packetstream.h"
 
 namespace {
 
@@ -19,6 +20,16 @@ std::optional<ZarTransportAddress> BuildAddressFromScipUri(const ZarScipUri& uri
     return std::nullopt;
   }
   return ZarTransportAddress{std::move(transport), uri.host, uri.port, nullptr};
+}
+
+ZarScipEndpoint::Opened openDialog(const ZarScipEndpoint::Opener& opener, const ZarScipEndpoint::Opening& opening) {
+  const auto& payload = opening.command.payload;
+  const auto& to = opening.commands.to;
+  if (!ZarScipTraits::opensDialog(payload)) return zarResult::UnknownDialog;
+  if (!ZarUriIsAcceptable(opening.sender) || (to && !ZarUriIsAcceptable(*to)))
+    return static_cast<std::uint32_t>(ZarScipResultCode::MiscClientError);
+  if (opener) return opener(opening);
+  return payload.index() == ZarScipCommand::kSubscribe ? zarResult::UnknownDialog : zarResult::ServerError;
 }
 
 }  // namespace
@@ -39,13 +50,7 @@ std::shared_ptr<ZarScipSignalingStack> ZarScipSignalingStackConstruct(std::share
                                                                       std::shared_ptr<ZarTransportManager> transports,
                                                                       ZarScipEndpoint::Opener opener) {
   const auto endpoint = std::make_shared<ZarScipEndpoint>();
-  endpoint->open(clock,
-                 [opener = std::move(opener)](const ZarScipEndpoint::Opening& opening) -> ZarScipEndpoint::Opened {
-                   if (!ZarScipTraits::opensDialog(opening.command.payload)) return zarResult::UnknownDialog;
-                   if (opener) return opener(opening);
-                   return opening.command.payload.index() == ZarScipCommand::kSubscribe ? zarResult::UnknownDialog
-                                                                                        : zarResult::ServerError;
-                 });
+  endpoint->open(clock, [opener = std::move(opener)](const auto& opening) { return openDialog(opener, opening); });
   return std::shared_ptr<ZarScipSignalingStack>(
       new ZarScipSignalingStack{endpoint, std::move(transports), ZarCmcpSignalingStackConstruct(std::move(clock))});
 }

@@ -27,3 +27,10 @@ TEST(PacketText, ShowsNoSecrets) {
        })
     EXPECT_EQ(ZarPacketTextForLog(c.text), c.shown);
 }
+
+// Were each of them searched to the end of the text, this would run into the time limit of the test.
+TEST(PacketText, PassesOverWhatOnlyLooksLikeEndTagsInLinearTime) {
+  std::string text = "<k><![CDATA[";
+  for (int i = 0; i < 500'000; ++i) text += "</";
+  EXPECT_EQ(ZarPacketTextForLog(text + "]]></k>"), "<k>***</k>");
+}

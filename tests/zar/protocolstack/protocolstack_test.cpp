@@ -290,6 +290,32 @@ TEST_F(ProtocolStack, NobodyElseTakesOverAPeer) {
   EXPECT_EQ(socket().made.back()->remote.host, "10.0.0.9");
 }
 
+TEST_F(ProtocolStack, WhoeverCameFirstInAPeersNameDoesNotChooseTheWayToIt) {
+  const auto secure = std::make_shared<test::FakeTransport>();
+  ZarProtocolStackStop(*stack);
+  ZarProtocolStackAddListener(*stack, "scip:secure", {secure, "local", 5061, nullptr}, {});
+  ZarProtocolStackStart(*stack);
+  const auto stranger = socket().comeIn("10.6.6.6");
+  stranger->packet(packet(request(1), kPeer, "scip:forged"));
+
+  send(ZarProtocolStackGetRemote(*stack, kPeer, {secure, "10.0.0.1", 5061, nullptr}));
+  EXPECT_TRUE(socket().made.empty());
+  ASSERT_EQ(secure->made().size(), 1u);
+  secure->made()[0]->succeed();
+  EXPECT_EQ(xml::parse<ZarScipPacket>(secure->made()[0]->packets.at(0))->srcUri, "scip:secure");
+}
+
+TEST_F(ProtocolStack, AnOverlongUriIsNotRepeatedInEveryResponse) {
+  const std::string overlong(2049, 'u');
+  const auto connection = socket().comeIn("10.0.0.1");
+  connection->packet(packet(request(1), overlong));
+  EXPECT_TRUE(connection->packets.empty());
+  connection->packet(packet(request(2), kPeer, overlong));
+  ASSERT_EQ(connection->packets.size(), 1u);
+  EXPECT_EQ(xml::parse<ZarScipPacket>(connection->packets[0])->srcUri, kOwn);
+  EXPECT_EQ(logged("URI of 2049 bytes"), 2);
+}
+
 TEST_F(ProtocolStack, ASilentConnectionIsClosedWhenALaterOneComes) {
   const auto silent = socket().comeIn("10.0.0.1"), speaking = socket().comeIn("10.0.0.2");
   speaking->packet(packet(request(1)));

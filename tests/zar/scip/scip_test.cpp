@@ -139,6 +139,17 @@ TEST_F(Scip, AnswersCommandLists) {
   EXPECT_EQ(opened[0]->remoteUri(), "them");
 }
 
+TEST_F(Scip, NoDialogIsOpenedUnderAnOverlongUri) {
+  const auto connection = socket().comeIn("10.0.0.1");
+  const std::string overlong(3000, 'u');
+  for (const auto& [from, to] : {std::pair<std::string, std::string>(overlong, "me"), {"them", overlong}}) {
+    connection->packet(cover("<request><commands to=\"" + to + "\"><from>" + from +
+                             "</from><command><sInit/></command></commands></request>"));
+    EXPECT_THAT(connection->packets.back(), testing::HasSubstr("result=\"400\""));
+  }
+  EXPECT_TRUE(opened.empty());
+}
+
 TEST_F(Scip, CommandsEndOnceWithWhatThePeerMadeOfThem) {
   const auto own = dialog();
   std::string ends;
