@@ -244,8 +244,10 @@ TEST_F(Audio, OnlyAParticipantsReserveGrowsAndAPauseIsSilentAtOnce) {
     for (const auto& stream : {far, near})
       DarodLocalSpeakerStreamPlayFrame(*stream, ZarAudioFrameOf(std::vector<float>(4800, 0.25f), 48000, 1));
   };
-  play();
-  player->step(12);  // both run dry
+  for (int burst = 0; burst < 11; ++burst) {
+    play();
+    player->step(12);  // both run dry
+  }
   play();
   EXPECT_GT(DarodLocalSpeakerStreamGetStats(*far).lowThreshold, DarodLocalSpeakerStreamGetStats(*near).lowThreshold);
 

@@ -142,10 +142,14 @@ TEST_F(WindowedRenderer, FeaturesAShareWholeAndShowsInitialsWithoutACamera) {
   const auto share = cy.member.add(ZAR_SOURCETYPE_NoninteractiveVideo, "slides");
   cy.member.send(*share, plainPicture(colorOf(4), {400, 400}, 10));
   const auto fits = [](const Screenshot& seen) {
-    // The share is square in the left three quarters; the others are one above the other beside it.
+    // The share is square in the left three quarters; the others are one above the other beside it. Who is where
+    // depends on where they were last drawn before it came.
+    const auto isBeside = [&](ZarColor middle, ZarColor edge) {
+      return std::ranges::any_of(std::array{80, 320, 560},
+                                 [&](int y) { return seen.shows(1120, y, middle) && seen.shows(1000, y, edge); });
+    };
     return seen.shows(480, 360, colorOf(4)) && seen.shows(130, 360, kWhite) && seen.shows(110, 360, kBlack) &&
-           seen.shows(1120, 120, colorOf(0)) && seen.shows(1120, 600, colorOf(1)) &&
-           seen.shows(1120, 320, {120, 120, 120}) && seen.shows(1000, 320, kBlack);
+           isBeside(colorOf(0), colorOf(0)) && isBeside(colorOf(1), colorOf(1)) && isBeside({120, 120, 120}, kBlack);
   };
   EXPECT_TRUE(comesToShow(fits, "share-and-no-video"));
 
