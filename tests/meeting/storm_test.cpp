@@ -1,6 +1,8 @@
 // The storm over the real stack and its servers. The two applications are in this process, the others in their own.
 #include "tests/storm/storm.h"
 
+#include <fstream>
+
 #include "tests/kit/soak.h"
 #include "tests/kit/xserver.h"
 #include "tests/meeting/attendees.h"
@@ -55,7 +57,9 @@ class RealWorld final : test::Venue, public storm::World {
   /// Each has threads that watch the devices.
   bool hasConnectors() override {
     return std::ranges::any_of(std::filesystem::directory_iterator("/proc/self/task"), [](const auto& thread) {
-      return test::readFile(thread.path() / "comm").starts_with("DeviceManager");
+      std::string name;
+      std::ifstream(thread.path() / "comm") >> name;  // the thread may have ended since
+      return name.starts_with("DeviceManager");
     });
   }
 

@@ -474,6 +474,11 @@ class Storm {
 
   void run() {
     auto& [first, second] = applications_;
+    // On a slow machine hardly a join comes to its end in the storm, so it also breaks over running meetings.
+    if (dice_.flag()) {
+      tidyUp();
+      joinPlainly(*applications_[dice_.below(2)]);
+    }
     std::jthread weather([this, seed = dice_.roll()](std::stop_token end) { changeTheWorld(Dice(seed), end); });
     rage();
     std::cout << first->acceptedJoins + second->acceptedJoins << " joins, "
