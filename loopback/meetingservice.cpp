@@ -2,6 +2,7 @@
 // small services of a running meeting.
 #include <openssl/sha.h>
 
+#include "loopback/journal.h"
 #include "loopback/json.h"
 #include "loopback/webapis.h"
 
@@ -98,7 +99,7 @@ picojson::object join(State&, Visitor& visitor, const Parameters&) {
 }
 
 picojson::object remember(State& state, Visitor&, const Parameters& parameters) {
-  state.deeds.push_back({actionOf(parameters), parameters});
+  record(state.deeds, {actionOf(parameters), parameters});
   return reply("200");
 }
 
@@ -117,7 +118,7 @@ picojson::object createSurvey(State& state, Visitor&, const Parameters& paramete
   picojson::value choices;
   picojson::parse(choices, at(parameters, "quickEnqueteAttributeList"));
   for (const auto& choice : choices.get<picojson::array>()) survey.choices.push_back(choice.get<std::string>());
-  state.surveys.push_back(survey);
+  record(state.surveys, survey);
   return reply("200", object({{"quickEnqueteID", survey.id}}));
 }
 
@@ -152,6 +153,7 @@ picojson::object surveyDetail(State& state, Visitor&, const Parameters& paramete
 }
 
 std::string handOut(std::set<std::string>& secrets, const std::string& kind) {
+  makeRoomAmong(secrets);
   return *secrets.insert(newName(kind)).first;
 }
 

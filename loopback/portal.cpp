@@ -1,6 +1,7 @@
 // The portal's web API: a client signs in, looks at its rooms and starts a meeting in one of them.
 #include <sstream>
 
+#include "loopback/journal.h"
 #include "loopback/json.h"
 #include "loopback/webapis.h"
 
@@ -25,13 +26,17 @@ std::string startMeeting(Room& room) {
   return room.meetingID;
 }
 
+std::string beginSession(State& state, const std::string& owner) {
+  makeRoomAmong(state.portalSessions, [](const auto& session) { return session.first; });
+  return state.portalSessions.emplace(newName("session"), owner).first->first;
+}
+
 Json logIn(State& state, const Parameters& parameters) {
   const auto account = state.accounts.find(at(parameters, "id"));
   if (account == state.accounts.end() || account->second.password != at(parameters, "pw")) {
     throw Refused{"LOGIN", "wrong account or password"};
   }
-  const auto session = newName("session");
-  state.portalSessions[session] = account->first;
+  const auto session = beginSession(state, account->first);
   return object({{"type", "account"},
                  {"session", session},
                  {"save_sharing_file_flg", 0},
@@ -45,8 +50,7 @@ Json logIn(State& state, const Parameters& parameters) {
 Json logInWithPinCode(State& state, const Parameters& parameters) {
   for (auto& [id, room] : state.rooms) {
     if (room.pinCode.empty() || room.pinCode != at(parameters, "pin_cd")) continue;
-    const auto session = newName("session");
-    state.portalSessions[session] = id;
+    const auto session = beginSession(state, id);
     return object(
         {{"session", session}, {"room_id", id}, {"meeting_id", startMeeting(room)}, {"meeting_version", "5"}});
   }
@@ -91,16 +95,13 @@ Json roomStatus(State& state, const Parameters& parameters) {
 Json start(State& state, const Parameters& parameters) {
   auto& chosen = room(state, at(parameters, "room_id"));
   startMeeting(chosen);
-  Visitor visitor;
-  visitor.invitation = newName("invitation");
-  visitor.roomID = chosen.id;
+  Visitor& visitor = addVisitor(state, chosen.id);
   visitor.role = "Staff";
-  state.visitors.push_back(visitor);
   return object({{"token", visitor.invitation}});
 }
 
 Json remember(State& state, const Parameters& parameters) {
-  state.deeds.push_back({actionOf(parameters), parameters});
+  record(state.deeds, {actionOf(parameters), parameters});
   return picojson::object();
 }
 

@@ -6,6 +6,7 @@
 
 #include "loopback/authority/authority.h"
 #include "loopback/forwardproxy.h"
+#include "loopback/journal.h"
 #include "loopback/webapis.h"
 #include "loopback/webserver.h"
 
@@ -32,7 +33,7 @@ struct Service::Parts {
     std::function<Answer(const Request&)> scripted;
     {
       const std::lock_guard lock(mutex);
-      requests.push_back(request);
+      record(requests, request);
       auto found = scripts.find(request.action);
       if (found == scripts.end()) found = scripts.find(request.resource());
       if (found != scripts.end()) scripted = found->second;
@@ -83,11 +84,7 @@ void Service::mapProxyPort(std::uint16_t asked, std::uint16_t served) { parts_->
 int Service::proxiedConnections() const { return parts_->proxy.forwarded(); }
 
 std::string Service::invite(const std::string& roomID) {
-  Visitor visitor;
-  visitor.invitation = newName("invitation");
-  visitor.roomID = roomID;
-  meetings().with([&](State& state) { state.visitors.push_back(visitor); });
-  return visitor.invitation;
+  return meetings().with([&](State& state) { return addVisitor(state, roomID).invitation; });
 }
 
 void Service::script(const std::string& actionOrPath, std::function<Answer(const Request&)> answer) {

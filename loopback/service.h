@@ -74,7 +74,7 @@ class Service {
   /// it.
   void script(const std::string& actionOrPath, std::function<Answer(const Request&)> answer);
 
-  std::vector<Request> requests() const;  ///< all so far, in the order of their arrival
+  std::vector<Request> requests() const;  ///< the last thousand, in the order of their arrival
   int connections() const;                ///< accepted by the web server so far
   int openConnections() const;            ///< those of them that haven't ended
 

@@ -2,11 +2,26 @@
 
 #include <atomic>
 
+#include "loopback/journal.h"
+
 namespace loopback {
 
 std::string newName(const std::string& kind) {
   static std::atomic<int> last = 0;
   return kind + "-" + std::to_string(++last);
+}
+
+Visitor& addVisitor(State& state, const std::string& roomID) {
+  auto& visitors = state.visitors;
+  const auto isAway = [](Stage stage) { return stage < Stage::InLobby || stage == Stage::Left; };
+  if (visitors.size() >= kMostKept) {
+    if (const auto oldest = std::ranges::find_if(visitors, isAway, &Visitor::stage); oldest != visitors.end())
+      visitors.erase(oldest);
+  }
+  Visitor& visitor = record(visitors, {});
+  visitor.invitation = newName("invitation");
+  visitor.roomID = roomID;
+  return visitor;
 }
 
 std::string at(const Parameters& parameters, const std::string& name) {

@@ -21,6 +21,9 @@ std::string proofOf(const std::string& invitation);
 /// A number of its own for everything that needs one: "session-7".
 std::string newName(const std::string& kind);
 
+/// With a new invitation. Of a thousand, the oldest who is in no meeting and no lobby makes room.
+Visitor& addVisitor(State& state, const std::string& roomID);
+
 /// A field of a form; empty when it is absent.
 std::string at(const Parameters& parameters, const std::string& name);
 

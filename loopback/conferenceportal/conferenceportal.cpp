@@ -8,6 +8,7 @@
 #include "base/zartask/callbackgate.h"
 #include "base/zartask/notifier.h"
 #include "loopback/conferenceportal/world.h"
+#include "loopback/journal.h"
 #include "loopback/webserver.h"
 
 namespace loopback {
@@ -96,7 +97,7 @@ struct ConferencePortal::Parts {
   Answer respond(Request request) {
     request.action = request.headers.contains("soapaction") ? request.header("soapaction") : request.resource();
     const Script script = with([&](World&) {
-      requests.push_back(request);
+      record(requests, request);
       return scripts.contains(request.action) ? scripts.at(request.action) : nullptr;
     });
     return script ? script(request, [&] { return answer(request); }) : answer(request);
@@ -182,7 +183,13 @@ bool ConferencePortal::isBound(const std::string& endpoint) const {
 }
 
 std::vector<ZarCsEmcpParserEndpointStatusType> ConferencePortal::announcements(const std::string& endpoint) const {
-  return parts_->with([&](World& world) { return world.announcements[endpoint]; });
+  return parts_->with([&](World& world) {
+    std::vector<ZarCsEmcpParserEndpointStatusType> its;
+    for (const auto& [announcer, status] : world.announcements) {
+      if (announcer == endpoint) its.push_back(status);
+    }
+    return its;
+  });
 }
 
 void ConferencePortal::sendJoin(const std::string& endpoint) {

@@ -134,7 +134,7 @@ class ConferencePortal {
   /// Status 500 with a fault such as "WrongPINFault", of the user's or the guest's service.
   static Answer fault(const std::string& kind, const std::string& text, bool ofGuestService = false);
 
-  std::vector<Request> requests() const;  ///< all so far. Their `action` is the SOAP action, or else the path.
+  std::vector<Request> requests() const;  ///< the last thousand; `action` is the SOAP action, or else the path
   int connections() const;                ///< accepted by the web server so far
 
  private:

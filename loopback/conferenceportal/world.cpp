@@ -5,12 +5,13 @@
 #include "base/bytes/base64.h"
 #include "base/bytes/random.h"
 #include "base/xml/xml.h"
+#include "loopback/journal.h"
 #include "zar/portal/bindanswer.h"
 
 namespace loopback::conferenceportal {
 namespace {
 
-constexpr std::size_t kSecretLength = 24, kMostVisitors = 1000;
+constexpr std::size_t kSecretLength = 24;
 
 ZarBytes bytesOf(const std::string& text) { return {text.begin(), text.end()}; }
 std::string tag(const std::string& name, const std::string& value) {
@@ -31,7 +32,7 @@ VCAP20UserProfileType profile() {
 std::string World::addAccount(Account account) {
   const auto id = nextId();
   if (account.isForOneVisit) {
-    if (visitors.size() >= kMostVisitors) forgetOldestVisitor();
+    if (visitors.size() >= kMostKept) forgetOldestVisitor();
     visitors.push_back(id);
   }
   accounts[id] = std::move(account);
@@ -43,11 +44,6 @@ void World::forgetOldestVisitor() {
     return std::ranges::none_of(places, [&](const auto& place) { return place.second.seat.entityId == id; });
   });
   if (oldest == visitors.end()) return;
-  for (const Login& login : logins) {
-    if (login.accountId != *oldest) continue;
-    addresses.erase(login.endpoint);
-    announcements.erase(login.endpoint);
-  }
   logins.remove_if([&](const Login& login) { return login.accountId == *oldest; });
   accounts.erase(*oldest);
   visitors.erase(oldest);
@@ -62,6 +58,10 @@ std::string World::addRoom(Room room) {
 }
 
 Login& World::addLogin(const std::string& accountId) {
+  if (logins.size() >= kMostKept) {  // not everybody signs out
+    const auto oldest = std::ranges::find(logins.rbegin(), logins.rend(), false, &Login::isBound);
+    if (oldest != logins.rend()) logins.erase(std::prev(oldest.base()));
+  }
   return logins.emplace_front(Login{.name = accountId.empty() ? "" : accounts.at(accountId).name,
                                     .accountId = accountId,
                                     .accessKey = ZarRandomText(kSecretLength),
@@ -236,7 +236,7 @@ void World::onAppEvent(const std::string& endpoint, const std::string& event) {
 
 void World::onChanged(const std::string& endpoint, const ZarCsEmcpParserEndpointStatusType& status) {
   using enum ZarCsEmcpParserLastRingReasonType;
-  announcements[endpoint].push_back(status);
+  record(announcements, {endpoint, status});
   if (Login* const login = loginAt(endpoint); login && status.LastRing.value_or(None) != None) {
     const auto roomId = std::exchange(login->ringingRoomId, "");
     if (status.LastRing == Accepted && rooms.contains(roomId)) seat(*login, roomId);
@@ -247,6 +247,7 @@ void World::onChanged(const std::string& endpoint, const ZarCsEmcpParserEndpoint
 
 void World::onExit(const std::string& endpoint) {
   places.erase(endpoint);
+  addresses.erase(endpoint);
   if (Login* const login = loginAt(endpoint)) login->isBound = false;
 }
 

@@ -83,10 +83,10 @@ struct World {
   std::map<std::string, Account> accounts;
   std::list<std::string> visitors;  ///< the accounts for one visit, the oldest first
   std::map<std::string, Room> rooms;
-  std::list<Login> logins;                       ///< the newest first
-  std::map<std::string, std::string> addresses;  ///< of the endpoints at a router
-  std::map<std::string, Place> places;           ///< by endpoint
-  std::map<std::string, std::vector<ZarCsEmcpParserEndpointStatusType>> announcements;
+  std::list<Login> logins;                                                             ///< the newest first
+  std::map<std::string, std::string> addresses;                                        ///< of the endpoints at a router
+  std::map<std::string, Place> places;                                                 ///< by endpoint
+  std::list<std::pair<std::string, ZarCsEmcpParserEndpointStatusType>> announcements;  ///< with their endpoints
   std::vector<Outgoing> outbox;
   std::vector<std::string> changedRecordings;  ///< room ids, which wait like the outbox
 };

@@ -93,10 +93,6 @@ struct Conferencing::Parts {
   Admission admit(const ZarCmcpMemberInfo& member) {
     const auto seat = portal.seatAt(member.name);
     if (!seat || seat->conferenceId != member.conference) return {.verdict = Admission::Verdict::Reject};
-    {
-      const std::lock_guard lock(mutex);
-      routerAddresses[seat->endpoint] = member.name;
-    }
     return {.endpointId = seat->endpoint,
             .userId = seat->userId(),
             .clientType = seat->entityId == "0" ? ZarCsClientType::Guest : ZarCsClientType::None,
@@ -110,8 +106,7 @@ struct Conferencing::Parts {
 
   std::mutex mutex;
   int accounts = 0;
-  std::map<std::string, KnownRoom> rooms;              ///< by name
-  std::map<std::string, std::string> routerAddresses;  ///< by endpoint
+  std::map<std::string, KnownRoom> rooms;  ///< by name
 
   ZarCallbackGate toRouter;
   Relay relay;
@@ -157,10 +152,11 @@ std::vector<ConferencePortal::Seat> Conferencing::seats(const std::string& roomN
 }
 
 MediaCounts Conferencing::counts(const ConferencePortal::Seat& seat) const {
-  std::unique_lock lock(parts_->mutex);
-  const auto address = parts_->routerAddresses[seat.endpoint];
-  lock.unlock();
-  return parts_->media.counts(address);
+  for (const auto& address : parts_->router.members(seat.conferenceId)) {
+    if (const auto found = parts_->portal.seatAt(address); found && found->endpoint == seat.endpoint)
+      return parts_->media.counts(address);
+  }
+  return {};
 }
 
 ConferencePortal& Conferencing::portal() { return parts_->portal; }

@@ -1,5 +1,6 @@
 #include "loopback/endpointmanager/endpointmanager.h"
 
+#include <list>
 #include <map>
 #include <mutex>
 #include <utility>
@@ -16,6 +17,8 @@ using Client = FramedServer::Client;
 using Message = ZarCsEmcpParserMessage;
 using Notifications = ZarCsEmcpParserNotifications;
 using RejectCode = ZarCsEmcpParserRejectCodeType;
+
+constexpr std::size_t kMostAbsent = 100;
 
 struct EndpointManager::State {
   struct Question {
@@ -41,7 +44,15 @@ struct EndpointManager::State {
 
   void gone(const Client& client) {
     const ZarNotifier::Lock guard(notifier, lock);
-    std::erase_if(clients, [&](const auto& entry) { return entry.second == client; });
+    std::erase_if(clients, [&](const auto& entry) {
+      if (entry.second == client && endpoints.contains(entry.first)) absent.push_back(entry.first);
+      return entry.second == client;
+    });
+    while (absent.size() > kMostAbsent) {
+      endpoints.erase(absent.front());
+      tell(options.events.exited, absent.front());
+      absent.pop_front();
+    }
     std::erase_if(questions, [&](const auto& entry) {
       const auto& [asked, answered] = entry.second;
       if (asked == client) tell(answered, nullptr);
@@ -56,7 +67,7 @@ struct EndpointManager::State {
     };
     // A connection check speaks under the endpoint's id too, and must not draw its commands.
     if (notification.index() == Notifications::kConnCheck) return acknowledge(ZarCsEmcpParserConnCheckAck{});
-    clients[id] = client;
+    if (clients.insert_or_assign(id, client).second) absent.remove(id);
     switch (notification.index()) {
       case Notifications::kJoin:
         acknowledge(join(id, std::get<Notifications::kJoin>(notification)));
@@ -145,6 +156,7 @@ struct EndpointManager::State {
   Conduct conduct;
   std::map<std::string, Endpoint> endpoints;
   std::map<std::string, Client> clients;
+  std::list<std::string> absent;  // joined, and without a connection; the longest first
   std::map<std::uint32_t, Question> questions;
   std::uint32_t nextMessageId = 1;
   int sessions = 0;

@@ -22,7 +22,7 @@ class EndpointManager {
     std::function<void(const std::string& endpoint)> running{};
     std::function<void(const std::string& endpoint, const ZarCsEmcpParserEndpointStatusType&)> changed{};
     std::function<void(const std::string& endpoint, const std::string& event)> appEvent{};
-    std::function<void(const std::string& endpoint)> exited{};
+    std::function<void(const std::string& endpoint)> exited{};  ///< also the longest absent of more than a hundred
     /// Every message as it came, before it is handled.
     std::function<void(const std::string& text)> heard{};
   };

@@ -61,7 +61,7 @@ class Program {
     std::string command, argument;
     std::getline(words >> command >> std::ws, argument);
     if (command == "invite") {
-      std::cout << service_.invite(argument.empty() ? kOpenRoom : argument) << '\n';
+      invite(argument.empty() ? kOpenRoom : argument);
     } else if (command == "account") {
       printAccount(argument.empty() ? "A visitor" : argument);
     } else if (!command.empty()) {
@@ -71,6 +71,11 @@ class Program {
   }
 
  private:
+  void invite(const std::string& room) {
+    const bool exists = service_.meetings().with([&](loopback::State& state) { return state.rooms.contains(room); });
+    std::cout << (exists ? service_.invite(room) : "There is no room \"" + room + '"') << '\n';
+  }
+
   /// For a client that comes by another meeting service.
   void printAccount(const std::string& displayName) {
     const auto access = conferencing_.grant(displayName, kOpenRoom);

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <ctime>
 
+#include "loopback/journal.h"
+
 namespace loopback {
 
 using picojson::value;
@@ -39,7 +41,7 @@ struct Handlers {
         {{"display_name", data.get("display_name")}, {"token", data.get("token")}, {"result", data.get("result")}});
     if (auto* const visitor = meeting.findByToken(text(data, "token")); visitor && visitor->isInLobby) {
       const bool isAdmitted = text(data, "result") == "allow";
-      meeting.decided_(visitor->token, isAdmitted);
+      meeting.moved_(visitor->token, isAdmitted ? Stage::Admitted : Stage::Left);
       if (isAdmitted)
         meeting.send(*visitor, "AcceptJoinParticipantForCustomer", object({{"token", data.get("token")}}));
       else
@@ -59,7 +61,7 @@ struct Handlers {
     const auto data = object({{"message", message.get("data")}, {"displayname", from.name}, {"timestamp", now()}});
     const auto dest = text(message, "dest");
     if (dest.empty() || dest == "all") {
-      meeting.chat_.push_back(Json(object({{"from", from.id}, {"data", data}})));
+      loopback::record(meeting.chat_, Json(object({{"from", from.id}, {"data", data}})));
       meeting.sendAll("SendMessage", data, from.id);
     } else if (const auto* const target = meeting.find(dest)) {
       meeting.send(*target, "SendMessage", data, from.id);
@@ -270,6 +272,7 @@ Member& Conference::enter(Member visitor) {
 void Conference::establish(Member& member) {
   const bool isNew = !member.isJoined;
   member.isJoined = true;
+  moved_(member.token, Stage::Joined);
   picojson::object statuses;
   picojson::array participants;
   for (const auto& each : members_) {
@@ -319,11 +322,13 @@ void Conference::leave(Member& member) {
   if (found == members_.end()) return;
   std::list<Member> left;
   left.splice(left.begin(), members_, found);
+  if (!findByToken(member.token)) moved_(member.token, Stage::Left);
   if (member.isInLobby) {
     sendAll("CancelJoinParticipant",
             object({{"display_name", member.name}, {"token", member.token}, {"result", "cancel"}}));
   }
   if (!member.isJoined) return;
+  transcriptions_.erase(member.id);
   for (auto desktop = desktops_.begin(); desktop != desktops_.end();) {
     if (text(desktop->second, "sharingParticipantID") != member.id) {
       ++desktop;

@@ -10,6 +10,7 @@
 #include <string>
 
 #include "loopback/json.h"
+#include "loopback/meetings.h"
 
 namespace loopback {
 
@@ -39,9 +40,9 @@ class Conference {
   /// Whoever stays away for this many pings has left.
   static constexpr int kMostMissedPings = 12;
 
-  /// `decided` hears the token of everybody whom the participants let in from the lobby or turn away.
-  using Decided = std::function<void(const std::string& token, bool isAdmitted)>;
-  Conference(std::string id, Decided decided) : id_(std::move(id)), decided_(std::move(decided)) {}
+  /// `moved` hears of everybody who is let in from the lobby or turned away, who joins, and who leaves.
+  using Moved = std::function<void(const std::string& token, Stage stage)>;
+  Conference(std::string id, Moved moved) : id_(std::move(id)), moved_(std::move(moved)) {}
 
   /// Somebody connected, for the first time or again.
   Member& enter(Member visitor);
@@ -78,7 +79,7 @@ class Conference {
   picojson::object surveyResult() const;
 
   const std::string id_;
-  const Decided decided_;
+  const Moved moved_;
   std::string name_ = "Loopback meeting";
   bool isLocked_ = false, isRecording_ = false;
   int recordings_ = 0;

@@ -14,6 +14,7 @@
 #include <mutex>
 #include <thread>
 
+#include "loopback/journal.h"
 #include "loopback/signalling/conference.h"
 
 namespace loopback {
@@ -121,12 +122,12 @@ struct Signalling::Parts {
     return &conference(id).enter(std::move(member));
   }
   Conference& conference(const std::string& id) {
-    const auto decided = [this](const std::string& token, bool isAdmitted) {
+    const auto moved = [this](const std::string& token, Stage stage) {
       meetings.with([&](State& state) {
-        if (auto* const visitor = state.findVisitor(token)) visitor->stage = isAdmitted ? Stage::Admitted : Stage::Left;
+        if (auto* const visitor = state.findVisitor(token)) visitor->stage = stage;
       });
     };
-    return conferences.try_emplace(id, id, decided).first->second;
+    return conferences.try_emplace(id, id, moved).first->second;
   }
 
   /// `use(conference, member)` for whoever this connection belongs to now.
@@ -139,7 +140,7 @@ struct Signalling::Parts {
   void handle(const Peer* peer, const std::string& text) {
     {
       const std::lock_guard lock(mutex);
-      received.push_back(text);
+      record(received, text);
     }
     picojson::value message;
     if (!picojson::parse(message, text).empty() || !message.is<picojson::object>()) return;

@@ -47,7 +47,7 @@ class Signalling {
   void ignore(const std::string& event);  ///< whoever sends it; an empty text ends it
 
   int connections() const;                    ///< that were let in, so far
-  std::vector<std::string> received() const;  ///< every message of a client, in order
+  std::vector<std::string> received() const;  ///< the last thousand messages of clients, in order
 
  private:
   struct Parts;

@@ -15,6 +15,7 @@
 #include <boost/beast/websocket.hpp>
 #include <boost/beast/websocket/ssl.hpp>
 
+#include "loopback/journal.h"
 #include "loopback/listener.h"
 #include "loopback/speech/session.h"
 
@@ -54,6 +55,10 @@ struct Speech::Parts {
     http::read(stream.next_layer(), buffer, opening);
 
     std::unique_lock lock(mutex);
+    if (entries.size() >= kMostKept) {
+      if (const auto oldest = std::ranges::find(entries, false, &Entry::isOpen); oldest != entries.end())
+        entries.erase(oldest);
+    }
     Entry& entry = entries.emplace_back(Entry{{tokenOf(opening)}, fcntl(socket, F_DUPFD_CLOEXEC, 0)});
     lock.unlock();
     try {

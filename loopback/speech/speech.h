@@ -42,7 +42,7 @@ class Speech {
   void cut();      ///< every connection breaks
   void endTurn();  ///< of the connection that sends next, as after a long silence
 
-  std::vector<Connection> connections() const;  ///< all that have asked for a WebSocket, in order
+  std::vector<Connection> connections() const;  ///< the last thousand that have asked for a WebSocket, in order
 
  private:
   struct Parts;

@@ -5,6 +5,7 @@
 
 #include "base/http/client.h"
 #include "base/tls/trust.h"
+#include "loopback/journal.h"
 #include "loopback/webapis.h"
 
 TEST(LoopbackService, AnswersWhatIsTypedByHand) {
@@ -32,4 +33,32 @@ TEST(LoopbackService, AnswersWhatIsTypedByHand) {
     EXPECT_THAT(reply.body, testing::HasSubstr(it.reply)) << it.form;
   }
   ovra5::tls::trustAlso({});
+}
+
+TEST(LoopbackService, ForgetsTheOldestButNobodyInAMeeting) {
+  using loopback::kMostKept;
+  loopback::State state;
+  state.rooms["room"] = {.id = "room", .pinCode = "1", .meetingID = "meeting"};
+  const auto ask = [&](auto api, std::string path, std::string action, loopback::Parameters form) {
+    return api(state, loopback::Request{"POST", "/api/ktlite/user/" + path, "", "", action, form}).body;
+  };
+  auto& present = loopback::addVisitor(state, "room");
+  present.token = "T";
+  present.stage = loopback::Stage::Joined;
+  const auto unused = loopback::addVisitor(state, "room").invitation;
+
+  std::vector<std::string> sessions;
+  for (std::size_t round = 0; round < kMostKept + 20; ++round) {
+    const auto reply = ask(loopback::answerPortal, "", "action_login_with_pincode", {{"pin_cd", "1"}});
+    sessions.push_back(loopback::membersOf(reply.c_str())["data"].get("session").to_str());
+    ask(loopback::answerPortal, "meeting/", "action_start", {{"tulm_session", sessions.back()}, {"room_id", "room"}});
+    for (const char* action : {"action_NoticeStatus", "action_GetTranslatorToken"})
+      ask(loopback::answerMeetingService, "", action, {{"token", "T"}, {"conferenceID", "meeting"}});
+  }
+  EXPECT_THAT((std::vector{state.visitors.size(), state.portalSessions.size(), state.deeds.size(),
+                           state.speech.textTokens.size()}),
+              testing::Each(kMostKept));
+  EXPECT_TRUE(state.findVisitor("T"));
+  EXPECT_EQ(std::ranges::count(state.visitors, unused, &loopback::Visitor::invitation), 0);
+  for (std::size_t i = 0; i < sessions.size(); ++i) EXPECT_EQ(state.portalSessions.contains(sessions[i]), i >= 20) << i;
 }

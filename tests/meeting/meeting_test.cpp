@@ -107,6 +107,7 @@ TEST_F(Meeting, WhoJoinsMutedNeverSendsAFrame) {
     EXPECT_TRUE(who->sees(ada));
     EXPECT_TRUE(who->hears(ada));
     EXPECT_THAT(counts(*who).received, IsEmpty()) << who->name;
+    EXPECT_THAT(counts(*who).sent, testing::SizeIs(2)) << "or the router's counts are somebody else's";
   }
 }
 

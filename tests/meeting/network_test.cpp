@@ -71,6 +71,8 @@ TEST_F(MeetingInANetwork, GoesThroughAWebProxyWithALoginWhereAllUdpIsDropped) {
   EXPECT_TRUE(ada.hears(ben));
   EXPECT_TRUE(ben.hears(ada));
   EXPECT_GT(service.proxiedConnections(), 0);
+  const auto viaRouter = counts(ada).received[ZAR_SOURCETYPE_InteractiveAudio].packets;
+  EXPECT_GT(static_cast<std::uint64_t>(conferencing.relay().counts().datagrams), viaRouter) << "some UDP got through";
   ada.end();
   EXPECT_EQ(ada.logs().find("proxy-password"), std::string::npos);
 }
@@ -98,7 +100,7 @@ TEST_F(MeetingInANetwork, NeitherTheWireNorALogHoldsASecret) {
   service.meetings().with([&](loopback::State& state) {
     state.grantMedia = [&, grant = state.grantMedia](const auto& visitor, const auto& room) {
       const auto access = grant(visitor, room);
-      secrets.insert({access.password, access.roomKey, visitor.token, visitor.proof});
+      secrets.insert({access.password, access.roomKey, visitor.token, visitor.proof, visitor.invitation});
       return access;
     };
   });

@@ -258,6 +258,17 @@ TEST_F(Meeting, PingsAreAnswered) {
   }));
 }
 
+TEST_F(Meeting, ThePortalKnowsWhoIsStillThere) {
+  const auto stageOf = [&](const Person& person) {
+    return service.meetings().with(
+        [&](loopback::State& state) { return state.findVisitor(person.id + "-token")->stage; });
+  };
+  joinBoth();
+  bob.client.close();
+  EXPECT_TRUE(test::waitFor([&] { return stageOf(bob) == loopback::Stage::Left; }));
+  EXPECT_EQ(stageOf(alice), loopback::Stage::Joined);
+}
+
 TEST_F(Meeting, WhoLeavesWhileTheServiceStallsHasLeftOnceItAnswers) {
   signalling.stall(true);
   ASSERT_EQ(alice.client.connect(signalling.address(), "alice-token", "m1", "alice", "alice"), 0);

@@ -406,6 +406,28 @@ TEST_P(WhenALinkFalls, TheRateFollowsAndReturnsWhileTheSoundGoesOn) {
 INSTANTIATE_TEST_SUITE_P(Meeting, WhenALinkFalls, Values(Bottleneck{"Up", true}, Bottleneck{"Down", false}),
                          [](auto& info) { return info.param.name; });
 
+TEST(Meeting, FramesAreFilledUpOnlyWhileSomethingHoldsTheCameraBack) {
+  Meeting meeting({.videoCodec = "VP8"});
+  Member &ann = meeting.join("ann"), &bob = meeting.join("bob", 660, {});
+  decodePunctually(meeting, bob, "ann camera");
+  int filled = 0;
+  ann.leg->upward = [&](const ZarRtpPacket& packet) { return filled += test::media::endsInFilling(packet), true; };
+  const auto filledIn = [&](std::chrono::seconds time) {
+    filled = 0;
+    meeting.run(time);
+    return filled;
+  };
+  bob.show("ann camera");
+  EXPECT_EQ(filledIn(1s), 0);
+  // It could give a much larger picture, so that it spends little of its rate, as in a calm scene.
+  ZarLocalSourceGetEncoder(*ann.local("camera"))->setUpPace({.allowed = {{{1920, 1080, 25}, {320, 180, 25}}}});
+  EXPECT_EQ(filledIn(40s), 0);
+
+  ZarRoomSetMaxReceiveBandwidth(*bob.room, 2'500'000);
+  EXPECT_GT(filledIn(6s), 50);
+  EXPECT_EQ(filledIn(20s), 0) << "the limit stands still";
+}
+
 TEST(Meeting, ALimitPausesThePictureButNeverTheSound) {
   Meeting meeting({});
   Member &ann = meeting.join("ann"), &bob = meeting.join("bob", 660, {});

@@ -71,6 +71,24 @@ class GStreamer : public testing::TestWithParam<Format> {
     ASSERT_EQ(end.transport->connect(theirs, true), test::MediaEnd::Result::Done);
   }
 
+  /// It writes what it gets from us to `played`.
+  void startPlayer(const Format& format) {
+    const bool isVideo = format.clockRate == 90000;
+    connect(format, true);
+    player.emplace(launch(
+        "udpsrc address=127.0.0.1 port=5006 buffer-size=1000000 "
+        "caps=application/x-srtp,ssrc=(uint)1,srtp-key=(buffer)" +
+        hexOf(ourKey) +
+        ",srtp-cipher=aes-256-icm,srtp-auth=hmac-sha1-80,srtcp-cipher=aes-256-icm,srtcp-auth=hmac-sha1-80,payload=96,"
+        "media=" +
+        (isVideo ? "video" : "audio") + ",clock-rate=" + std::to_string(format.clockRate) +
+        ",encoding-name=" + format.encodingName + " ! srtpdec ! " + format.receiving +
+        (isVideo ? " ! video/x-raw,format=I420" : " ! audioconvert ! audio/x-raw,format=F32LE,channels=1") +
+        " ! filesink buffer-mode=unbuffered location=" + played));
+    ASSERT_TRUE(test::waitFor([&] { return player->output().find("New clock") != std::string::npos; }, 60s))
+        << player->errors();
+  }
+
   std::string toUs() const {
     return "udpsink host=127.0.0.1 port=" + std::to_string(end.transport->local().rtp.at(0).port);
   }
@@ -106,6 +124,8 @@ class GStreamer : public testing::TestWithParam<Format> {
   test::ScratchFolder folder;
   test::MediaEnd end{{.ice = false}};
   std::optional<Ends> ends;
+  const std::string played = folder / "played";
+  std::optional<test::Process> player;
 };
 INSTANTIATE_TEST_SUITE_P(, GStreamer, testing::ValuesIn(kFormats), [](auto info) {
   return info.param.encodingName + ("_" + std::to_string(info.param.clockRate));
@@ -133,18 +153,7 @@ TEST_P(GStreamer, IsPlayedByUs) {
 TEST_P(GStreamer, PlaysUs) {
   const Format& format = GetParam();
   const bool isVideo = format.clockRate == 90000;
-  const std::string rate = std::to_string(format.clockRate), played = folder / "played";
-  connect(format, true);
-  test::Process player(launch(
-      "udpsrc address=127.0.0.1 port=5006 caps=application/x-srtp,ssrc=(uint)1,srtp-key=(buffer)" + hexOf(ourKey) +
-      ",srtp-cipher=aes-256-icm,srtp-auth=hmac-sha1-80,srtcp-cipher=aes-256-icm,srtcp-auth=hmac-sha1-80,payload=96,"
-      "media=" +
-      (isVideo ? "video" : "audio") + ",clock-rate=" + rate + ",encoding-name=" + format.encodingName +
-      " ! srtpdec ! " + format.receiving +
-      (isVideo ? " ! video/x-raw,format=I420" : " ! audioconvert ! audio/x-raw,format=F32LE,channels=1") +
-      " ! filesink buffer-mode=unbuffered location=" + played));
-  ASSERT_TRUE(test::waitFor([&] { return player.output().find("New clock") != std::string::npos; }, 60s))
-      << player.errors();
+  ASSERT_NO_FATAL_FAILURE(startPlayer(format));
 
   std::vector<int> sent;  // rate control may leave a picture out
   for (int i = 0; i < 50; ++i, std::this_thread::sleep_for(10ms)) {
@@ -155,7 +164,7 @@ TEST_P(GStreamer, PlaysUs) {
     }
   }
   const std::size_t expected = isVideo ? sent.size() * kPictureBytes : format.clockRate * sizeof(float) * 9 / 10;
-  ASSERT_TRUE(test::waitFor([&] { return test::readFile(played).size() >= expected; })) << player.errors();
+  ASSERT_TRUE(test::waitFor([&] { return test::readFile(played).size() >= expected; })) << player->errors();
 
   const std::string raw = test::readFile(played);
   if (isVideo) {
@@ -168,6 +177,47 @@ TEST_P(GStreamer, PlaysUs) {
     std::vector<float> samples(raw.size() / sizeof(float));
     std::memcpy(samples.data(), raw.data(), samples.size() * sizeof(float));
     EXPECT_NEAR(pitchOf(samples, format.clockRate), 440, 5);
+  }
+}
+
+// FFmpeg's decoders share no code with ours, as the others do.
+class GStreamerDecoder : public GStreamer {};
+INSTANTIATE_TEST_SUITE_P(
+    , GStreamerDecoder,
+    testing::Values(kFormats[0], kFormats[1], kFormats[2],
+                    Format{"VP8", 90000, "VP8", "", "rtpvp8depay ! avdec_vp8 max-threads=1"},
+                    Format{"preVP9", 90000, "VP9", "", "rtpvp9depay ! vp9parse ! avdec_vp9 max-threads=1"},
+                    Format{"H264", 90000, "H264", "", "rtph264depay ! h264parse ! avdec_h264 max-threads=1"}),
+    [](auto info) { return info.param.encodingName + std::string(info.index < 3 ? "" : "_FFmpeg"); });
+
+TEST_P(GStreamerDecoder, PassesOverWhatFramesAreFilledWith) {
+  ASSERT_NO_FATAL_FAILURE(startPlayer(GetParam()));
+  ends->encoder->setUpPace({.allowed = {{{1280, 720, 30}, {kSize.width, kSize.height, 30}}}});
+  std::size_t frames = 0, filled = 0;
+  for (int i = 0; i < 60; ++i, std::this_thread::sleep_for(10ms)) {
+    // The filling shares a packet with its frame, has one of its own, or several.
+    ends->encoder->setTargetBitRate(200'000 + 20'000 * i);
+    ZarVideoFrame frame = scene(kSize, i / 10);
+    frame.times = scene(kSize, i).times;
+    ASSERT_TRUE(ends->encoder->encode(frame));
+    for (const auto& [encoded, packet] : ends->sender->take()) {
+      ASSERT_TRUE(end.transport->sendRtp(ZarRtpPacketWrite(packet)));
+      ends->decoder->receive(packet);
+      frames += encoded.marker;
+      filled += encoded.marker && endsInFilling(packet);
+    }
+    ASSERT_TRUE(test::waitFor([&] { return ends->receiver->heard().pictures.size() == frames; }));
+  }
+  EXPECT_GE(filled, 30u);
+  ASSERT_TRUE(test::waitFor([&] { return test::readFile(played).size() >= frames * kPictureBytes; }))
+      << player->errors();
+
+  const std::string raw = test::readFile(played);
+  const auto ours = ends->receiver->heard().pictures;
+  for (std::size_t i = 0; i < frames; ++i) {
+    const auto picture = ZarVideoFrameWrap(kZarI420, kSize, ZarAsBytes(raw).subspan(i * kPictureBytes), nullptr);
+    EXPECT_GE(psnr(ours[i], picture.value()), 60) << i;
+    EXPECT_GE(psnr(scene(kSize, indexOf(ours[i]) / 10), picture.value()), 25) << i;
   }
 }
 

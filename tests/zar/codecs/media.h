@@ -1,6 +1,7 @@
 // Pictures and tones to send, ways to judge what arrives, and what stands on both sides of a codec.
 #pragma once
 
+#include <algorithm>
 #include <cmath>
 #include <functional>
 #include <mutex>
@@ -29,6 +30,15 @@ std::vector<float> samplesOf(const std::vector<ZarAudioFrame>& frames);
 
 /// By the zero crossings of its second half; 0 when that is too quiet.
 double pitchOf(const std::vector<float>& samples, std::uint32_t sampleRate);
+
+/// Whether it is the end of a frame that was filled up, with zeros or with H.264's filler data.
+inline bool endsInFilling(const ZarRtpPacket& packet) {
+  constexpr std::size_t kRun = 16;
+  const ZarByteView bytes = packet.bytes();
+  if (bytes.size() <= kRun) return false;
+  const ZarByteView run = bytes.last(kRun + 1).first(kRun);
+  return std::ranges::count(run, bytes.back() == 0 ? 0 : 0xFF) == kRun;
+}
 
 /// Numbers and stamps packets as a sender does.
 class Sender : public ZarEncoderSink {

@@ -1,4 +1,3 @@
-// Forwarding itself is tried with real rooms, in tests/zar/client.
 #include "loopback/router/media/wishes.h"
 
 #include <gmock/gmock.h>

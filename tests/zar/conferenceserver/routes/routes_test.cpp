@@ -158,6 +158,32 @@ TEST_P(Routes, AnEndpointLivesItsLife) {
   ZarCsEpClientStop(*client);
 }
 
+TEST(EndpointManager, GivesUpTheLongestAbsentOfMoreThanAHundred) {
+  test::Journal journal;
+  loopback::EndpointManager manager({.events = {.exited = [&](auto& id) { journal.note("exited " + id); }}});
+  const ZarCsNetwork network{std::make_shared<test::ManualClock>(),
+                             ZarTcpTransportConstruct(ZarSocketEngineConstruct())};
+  const auto join = [&](const std::string& id) {
+    const auto client = ZarCsEpClientConstruct({.epId = id, .network = network}, heedless());
+    ZarCsEpClientChangeVmAddress(*client, "manager", manager.address());
+    const int joins = manager.endpoint(id).value_or(loopback::EndpointManager::Endpoint()).joins;
+    ZarCsEpClientStart(*client);
+    EXPECT_TRUE(waitFor([&] { return manager.endpoint(id) && manager.endpoint(id)->joins > joins; }));
+    return client;
+  };
+  const auto vanish = [&](const std::string& id) {
+    ZarCsEpClientStop(*join(id));
+    EXPECT_TRUE(waitFor([&] { return !manager.command(id, ZarCsEmcpParserStopRingCom()); }));
+  };
+  vanish("back");
+  const auto back = join("back");
+  for (int number = 0; number <= 100; ++number) vanish(std::to_string(number));
+  EXPECT_TRUE(journal.getsExactly("exited 0"));
+  EXPECT_FALSE(manager.endpoint("0"));
+  EXPECT_TRUE(manager.endpoint("1") && manager.endpoint("back"));
+  ZarCsEpClientStop(*back);
+}
+
 TEST_P(Routes, TwoSignallingStacksTalk) {
   struct Dialog : ZarScipDialog {
     using ZarScipDialog::ZarScipDialog;
