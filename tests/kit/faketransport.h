@@ -1,7 +1,9 @@
 // A transport without a network: the test sees what is sent, and makes connections succeed, speak and break.
 #pragma once
 
+#include <functional>
 #include <memory>
+#include <optional>
 #include <string>
 #include <utility>
 #include <vector>
@@ -24,7 +26,7 @@ struct FakeConnection final : ZarConnection {
     return true;
   }
   void close() override { closed = true; }
-  void post(std::function<void()> task) override { task(); }
+  void post(std::function<void()> task) override { heldTasks ? heldTasks->push_back(std::move(task)) : task(); }
   ZarTransportAddress remoteAddress() const override { return remote; }
   ZarTransportAddress localAddress() const override { return {}; }
 
@@ -57,6 +59,7 @@ struct FakeConnection final : ZarConnection {
   std::vector<std::string> packets;  // as they were sent
   bool closed = false;               // from this side
   bool broken = false;
+  std::optional<std::vector<std::function<void()>>> heldTasks;  // if there, what is posted waits in it
 };
 
 struct FakeSocket final : ZarSocket {

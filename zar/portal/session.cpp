@@ -54,11 +54,14 @@ ZarPortalEndpoint endpointOf(const ZarPortalSettings& settings) {
   return {.id = id};
 }
 
-void execute(ZarThreadPool& worker, std::shared_ptr<Session> session, Task task) {
-  ZarThreadPoolExecute(worker, [session = std::move(session), task = std::move(task)] {
+void execute(ZarThreadPool& worker, const std::shared_ptr<Session>& session, Task task) {
+  const bool isQueued = ZarThreadPoolExecute(worker, [session, task = std::move(task)] {
     served = session.get();
     if (const auto pass = session->gate.enter(); pass && !isClosing(*session)) task(*session);
   });
+  // The workers of a session that has closed its gate refuse everything, and nothing is lost by that.
+  if (!isQueued && session->gate.enter())
+    ZAR_PORTAL_LOG(Error, "A worker of the portal session has %zu tasks waiting; dropping another", kQueueRoom);
 }
 
 /// Nothing that is under way for this sign-in counts any more.

@@ -23,9 +23,9 @@ TEST_F(LifecycleTest, StartsOnceAndAgain) {
   conference.refuse("VirezIzidiziraConstruct");
   EXPECT_FALSE(adapter->start(16));
   // Whoever watched before still does.
-  adapter->rxLocalCameraFrame().subscribe(lifetime, [this](const auto&) { events.add("frame"); });
+  adapter->rxLocalCameraFrame().subscribe(lifetime, [this](const auto&) { events.note("frame"); });
   EXPECT_TRUE(startWithDevices());
-  EXPECT_TRUE(events.wait("frame"));
+  EXPECT_TRUE(events.gets("frame"));
 }
 
 TEST_F(LifecycleTest, StackLogIsReadableByThisUserAlone) {

@@ -55,7 +55,7 @@ TEST_F(DevicesTest, EveryKindIsListedSelectedAndLost) {
   for (std::size_t i = 0; i < rows().size(); ++i) {
     const Row row = rows()[i];
     SCOPED_TRACE(row.name);
-    events.clear();
+    events.take();
     lifetime = rxcpp::composite_subscription();
     // Only the two devices of this test, and no others of the kind.
     conference.reset();
@@ -68,21 +68,21 @@ TEST_F(DevicesTest, EveryKindIsListedSelectedAndLost) {
 
     conference.plugIn(row.kind, "b", "B");
     conference.plugIn(row.kind, "a", "A");
-    EXPECT_TRUE(events.wait("added a"));
-    EXPECT_TRUE(!row.selectsFirst || events.wait("selected b"));
+    EXPECT_TRUE(events.gets("added a"));
+    EXPECT_TRUE(!row.selectsFirst || events.gets("selected b"));
     EXPECT_FALSE(row.select("c"));
-    EXPECT_TRUE(events.wait("error " + std::to_string(row.selectFailed)));
+    EXPECT_TRUE(events.gets("error " + std::to_string(row.selectFailed)));
     EXPECT_TRUE(row.select("a"));
-    EXPECT_TRUE(events.wait("selected a"));
+    EXPECT_TRUE(events.gets("selected a"));
     EXPECT_TRUE(row.unselect());
-    EXPECT_TRUE(events.wait("selected none", 2));
+    EXPECT_TRUE(events.gets("selected none", 2));
 
     // The selected device vanishes.
     EXPECT_TRUE(row.select("a"));
-    EXPECT_TRUE(events.wait("selected a", 2));
+    EXPECT_TRUE(events.gets("selected a", 2));
     conference.unplug(row.kind, "a");
-    EXPECT_TRUE(events.wait("removed a"));
-    EXPECT_TRUE(row.selectsFirst ? events.wait("selected b", 2) : events.wait("selected none", 3));
+    EXPECT_TRUE(events.gets("removed a"));
+    EXPECT_TRUE(row.selectsFirst ? events.gets("selected b", 2) : events.gets("selected none", 3));
     EXPECT_FALSE(row.select("a"));
     EXPECT_EQ(events.count("selected b"), row.selectsFirst ? 2 : 0);
     adapter->stop();
@@ -97,9 +97,9 @@ TEST_F(DevicesTest, DefaultCameraIsTheFirstById) {
   note("selected", adapter->rxLocalCameraSelected());
   note("added", adapter->rxLocalCameraAdded());
   ASSERT_TRUE(adapter->start(16));
-  ASSERT_TRUE(events.wait("added A7"));
+  ASSERT_TRUE(events.gets("added A7"));
   EXPECT_TRUE(adapter->selectDefaultLocalCamera());
-  EXPECT_TRUE(events.wait("selected A7"));
+  EXPECT_TRUE(events.gets("selected A7"));
 }
 
 TEST_F(DevicesTest, MutingTwiceIsNoFailure) {
@@ -107,7 +107,7 @@ TEST_F(DevicesTest, MutingTwiceIsNoFailure) {
   conference.unplug(Kind::Microphone, "microphone-1");
   note("speaker", adapter->rxLocalSpeakerSelected());
   ASSERT_TRUE(adapter->start(16));
-  ASSERT_TRUE(events.wait("speaker speaker-1"));
+  ASSERT_TRUE(events.gets("speaker speaker-1"));
   // Muted since the start.
   EXPECT_TRUE(adapter->changeIsLocalMicrophoneMuted(true));
   EXPECT_TRUE(adapter->changeIsLocalSpeakerMuted(true));
@@ -115,15 +115,15 @@ TEST_F(DevicesTest, MutingTwiceIsNoFailure) {
   EXPECT_TRUE(adapter->changeIsLocalSpeakerMuted(false));
   // There is no microphone to unmute.
   EXPECT_FALSE(adapter->changeIsLocalMicrophoneMuted(false));
-  EXPECT_TRUE(events.wait("error 3"));
+  EXPECT_TRUE(events.gets("error 3"));
   // The stack has kept the choice all the same, and has it already when one comes.
   note("microphone", adapter->rxLocalMicrophoneSelected());
   conference.plugIn(Kind::Microphone, "microphone-2", "second");
-  ASSERT_TRUE(events.wait("microphone microphone-2"));
+  ASSERT_TRUE(events.gets("microphone microphone-2"));
   EXPECT_TRUE(adapter->changeIsLocalMicrophoneMuted(false));
   conference.refuse("VirezIzidiziraSetCameraPrivacy");
   EXPECT_FALSE(adapter->changeIsLocalCameraMuted(true));
-  EXPECT_TRUE(events.wait("error 0"));
+  EXPECT_TRUE(events.gets("error 0"));
   EXPECT_EQ(events.count("error 2") + events.count("error 4") + events.count("error 5"), 0);
 }
 
@@ -135,14 +135,14 @@ TEST_F(DevicesTest, ARefusedMuteIsNoSuccessTheSecondTime) {
   conference.refuse("VirezIzidiziraSetMicrophonePrivacy", 2);
   EXPECT_FALSE(adapter->changeIsLocalMicrophoneMuted(true));
   EXPECT_FALSE(adapter->changeIsLocalMicrophoneMuted(true));
-  EXPECT_TRUE(events.wait("error 2", 2));
+  EXPECT_TRUE(events.gets("error 2", 2));
   EXPECT_TRUE(adapter->changeIsLocalMicrophoneMuted(true));
 }
 
 TEST_F(DevicesTest, SharesAreCappedBeforeTheyAreSelected) {
   note("window", adapter->rxLocalWindowShareAdded());
   ASSERT_TRUE(adapter->start(16));
-  ASSERT_TRUE(events.wait("window 1001"));  // reported after the monitor
+  ASSERT_TRUE(events.gets("window 1001"));  // reported after the monitor
   conference.refuse("DarodLocalMonitorSetFrameInterval");
   EXPECT_TRUE(adapter->selectLocalMonitor("monitor-1"));
   EXPECT_TRUE(adapter->selectLocalWindowShare("1001"));
@@ -166,7 +166,7 @@ TEST_F(DevicesTest, CameraQualityFollowsTheSelection) {
   EXPECT_TRUE(adapter->changeLocalCameraVideoQuality(640, 360, 15));
   EXPECT_TRUE(waitForCall(operation + "camera-1 640x360 66666666"));
   EXPECT_TRUE(adapter->selectLocalCamera("manycam"));
-  EXPECT_TRUE(events.wait("camera manycam"));
+  EXPECT_TRUE(events.gets("camera manycam"));
   EXPECT_TRUE(adapter->selectLocalCamera("camera-2"));
   EXPECT_TRUE(waitForCall(operation + "camera-2 640x360 66666666"));
   EXPECT_EQ(conference.count(operation), 3);

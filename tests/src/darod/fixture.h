@@ -5,45 +5,17 @@
 
 #include <algorithm>
 #include <boost/make_shared.hpp>
-#include <mutex>
 #include <string>
 #include <vector>
 
 #include "ktlite/statistics.h"
 #include "src/darod/rxderiduzuviz.h"
+#include "tests/kit/journal.h"
 #include "tests/kit/logcapture.h"
 #include "tests/kit/wait.h"
 #include "tests/simulation/conference.h"
 
 namespace ovra5::core::conference {
-
-/// What arrived, in order, from whatever threads.
-class Events {
- public:
-  void add(std::string event) {
-    const std::lock_guard lock(m_mutex);
-    m_events.push_back(std::move(event));
-  }
-  void clear() {
-    const std::lock_guard lock(m_mutex);
-    m_events.clear();
-  }
-  std::vector<std::string> all() const {
-    const std::lock_guard lock(m_mutex);
-    return m_events;
-  }
-  int count(const std::string& event) const {
-    const auto events = all();
-    return static_cast<int>(std::count(events.begin(), events.end(), event));
-  }
-  bool wait(const std::string& event, int times = 1) const {
-    return test::waitFor([&] { return count(event) >= times; });
-  }
-
- private:
-  mutable std::mutex m_mutex;
-  std::vector<std::string> m_events;
-};
 
 class AdapterTest : public testing::Test {
  protected:
@@ -94,15 +66,15 @@ class AdapterTest : public testing::Test {
   void note(const std::string& name, const rxcpp::observable<boost::shared_ptr<Device>>& stream) {
     stream.subscribe(lifetime, [this, name](const boost::shared_ptr<Device>& device) {
       if constexpr (std::is_same_v<Device, Participant>) {
-        events.add(name + " " + device->key);
+        events.note(name + " " + device->key);
       } else {
-        events.add(name + " " + (device ? device->getId() : "none"));
+        events.note(name + " " + (device ? device->getId() : "none"));
       }
     });
   }
   void noteConnection() {
     const auto noteCode = [this](const std::string& name) {
-      return [this, name](const auto& result) { events.add(name + " " + std::to_string(result->getCode())); };
+      return [this, name](const auto& result) { events.note(name + " " + std::to_string(result->getCode())); };
     };
     adapter->rxConnected().subscribe(lifetime, noteCode("connected"));
     adapter->rxConnectedByLobbyConnect().subscribe(lifetime, noteCode("connected by lobby"));
@@ -111,7 +83,7 @@ class AdapterTest : public testing::Test {
   }
   void noteErrors() {
     adapter->rxAsyncError().subscribe(lifetime, [this](DeridUzuvizAsyncErrorType error) {
-      events.add("error " + std::to_string(static_cast<int>(error)));
+      events.note("error " + std::to_string(static_cast<int>(error)));
     });
   }
 
@@ -119,8 +91,8 @@ class AdapterTest : public testing::Test {
     note("microphone", adapter->rxLocalMicrophoneSelected());
     note("speaker", adapter->rxLocalSpeakerSelected());
     note("camera", adapter->rxLocalCameraSelected());
-    return adapter->start(16) && events.wait("microphone microphone-1") && events.wait("speaker speaker-1") &&
-           events.wait("camera camera-1") && settle();
+    return adapter->start(16) && events.gets("microphone microphone-1") && events.gets("speaker speaker-1") &&
+           events.gets("camera camera-1") && settle();
   }
 
   static DarodConferenceConnectParams room() {
@@ -133,12 +105,12 @@ class AdapterTest : public testing::Test {
     return params;
   }
   bool joinMeeting() {
-    const int before = events.count("connected 0");
-    return adapter->conferenceConnect(room()) && events.wait("connected 0", before + 1);
+    const long before = events.count("connected 0");
+    return adapter->conferenceConnect(room()) && events.gets("connected 0", before + 1);
   }
 
   simulation::Conference& conference = simulation::Conference::instance();
-  Events events;
+  test::Journal events;
   rxcpp::composite_subscription lifetime;
   boost::shared_ptr<RxDeridUzuviz> adapter = boost::make_shared<RxDeridUzuviz>(rxcpp::observe_on_event_loop());
 };

@@ -12,7 +12,7 @@ class FramesTest : public AdapterTest {
   template <class Frames>
   void noteFrames(const std::string& name, const Frames& frames) {
     frames.subscribe(
-        lifetime, [this, name](const auto&) { events.add(name); }, [this, name] { events.add(name + " ended"); });
+        lifetime, [this, name](const auto&) { events.note(name); }, [this, name] { events.note(name + " ended"); });
   }
 
   const std::string listen = "VirezIzidiziraRegisterLocalCameraFrameListener ";
@@ -85,8 +85,8 @@ TEST_F(FramesTest, ListensOnlyWhileSomebodyLooks) {
     EXPECT_TRUE(settle());
     ASSERT_EQ(listenerCalls(), expected);
   }
-  EXPECT_TRUE(events.wait("error 12"));
-  EXPECT_TRUE(events.wait("error 13", 2));
+  EXPECT_TRUE(events.gets("error 12"));
+  EXPECT_TRUE(events.gets("error 13", 2));
 }
 
 TEST_F(FramesTest, EveryKindDeliversAndNamesItsOwnFailures) {
@@ -100,7 +100,7 @@ TEST_F(FramesTest, EveryKindDeliversAndNamesItsOwnFailures) {
   ASSERT_TRUE(adapter->selectLocalMonitor("monitor-1"));
   ASSERT_TRUE(adapter->selectLocalWindowShare("1001"));
   note("window", adapter->rxLocalWindowShareSelected());
-  ASSERT_TRUE(events.wait("window 1001") && settle());
+  ASSERT_TRUE(events.gets("window 1001") && settle());
 
   struct Case {
     std::string type, noun;
@@ -139,14 +139,14 @@ TEST_F(FramesTest, EveryKindDeliversAndNamesItsOwnFailures) {
     c.noteFrames();
     conference.refuse("VirezIzidiziraRegister" + c.type + "FrameListener");
     c.watch();
-    EXPECT_TRUE(events.wait("error " + std::to_string(c.startFailed)));
+    EXPECT_TRUE(events.gets("error " + std::to_string(c.startFailed)));
     EXPECT_TRUE(waitForLine(log, "Failed to register " + c.noun + " frame listener"));
     c.resize();  // any change tries again
-    EXPECT_TRUE(events.wait(c.type));
+    EXPECT_TRUE(events.gets(c.type));
     conference.refuse("VirezIzidiziraUnregister" + c.type + "FrameListener");
     c.unwatch();
-    EXPECT_TRUE(events.wait(c.type + " ended"));
-    EXPECT_TRUE(events.wait("error " + std::to_string(c.stopFailed)));
+    EXPECT_TRUE(events.gets(c.type + " ended"));
+    EXPECT_TRUE(events.gets("error " + std::to_string(c.stopFailed)));
     EXPECT_TRUE(waitForLine(log, "Failed to unregister " + c.noun + " frame listener"));
   }
 }
@@ -161,21 +161,21 @@ TEST_F(FramesTest, StreamsEndWithTheListenerAndNotWithItsParameters) {
   adapter->watchLocalCamera();
   EXPECT_TRUE(waitForCall(listen));
   adapter->changeLocalCameraFrameRate(99);
-  EXPECT_TRUE(events.wait("first"));
+  EXPECT_TRUE(events.gets("first"));
   adapter->changeLocalCameraFrameRate(50);
   EXPECT_TRUE(waitForCall(listen + "camera-1 64x36 20000000"));
-  EXPECT_TRUE(events.wait("first", events.count("first") + 2));
+  EXPECT_TRUE(events.gets("first", events.count("first") + 2));
   EXPECT_EQ(events.count("first ended"), 0);
   adapter->unwatchLocalCamera();
-  EXPECT_TRUE(events.wait("first ended"));
+  EXPECT_TRUE(events.gets("first ended"));
 
-  const int ofFirst = events.count("first");
+  const long ofFirst = events.count("first");
   noteFrames("second", adapter->rxLocalCameraFrame());
   adapter->watchLocalCamera();
-  EXPECT_TRUE(events.wait("second", 3));
+  EXPECT_TRUE(events.gets("second", 3));
   EXPECT_EQ(events.count("first"), ofFirst);
   conference.unplug(Kind::Camera, "camera-1");
-  EXPECT_TRUE(events.wait("second ended"));
+  EXPECT_TRUE(events.gets("second ended"));
 }
 
 TEST_F(FramesTest, PixelsAreNeverCopied) {
@@ -234,19 +234,19 @@ TEST_F(FramesTest, NobodyIsWatchedAfterLeaving) {
     noteFrames(key, adapter->rxRemoteCameraFrame(key));
     adapter->watchRemoteCamera(key);
   }
-  EXPECT_TRUE(events.wait("ada"));
+  EXPECT_TRUE(events.gets("ada"));
   conference.setCamera("bob", true);  // the picture comes when the camera does
-  EXPECT_TRUE(events.wait("bob"));
+  EXPECT_TRUE(events.gets("bob"));
   EXPECT_TRUE(adapter->changeRemoteCameraFrameRate("stranger", 30));
   noteFrames("stranger", adapter->rxRemoteCameraFrame("stranger"));
 
   conference.leave("ada");
-  EXPECT_TRUE(events.wait("ada ended"));
+  EXPECT_TRUE(events.gets("ada ended"));
   EXPECT_TRUE(waitForCall("VirezIzidiziraUnregisterRemoteCameraFrameListener ada/camera"));
   adapter->conferenceDisconnect();
-  EXPECT_TRUE(events.wait("bob ended"));
-  EXPECT_TRUE(events.wait("disconnected 0"));
-  EXPECT_THAT(events.all(), testing::Each(testing::Not(testing::StartsWith("error"))));
+  EXPECT_TRUE(events.gets("bob ended"));
+  EXPECT_TRUE(events.gets("disconnected 0"));
+  EXPECT_THAT(events.lines(), testing::Each(testing::Not(testing::StartsWith("error"))));
 }
 
 // The end of the old listener must not take the new one with it: to the stack both are that of one camera.
@@ -259,13 +259,13 @@ TEST_F(FramesTest, WhoeverIsBackAtOnceIsSeenAgain) {
   const auto joinAndWatch = [&](const std::string& name, int times) {
     conference.join("ada", "Ada");
     conference.setCamera("ada", true);
-    ASSERT_TRUE(events.wait("camera ada/camera", times));
+    ASSERT_TRUE(events.gets("camera ada/camera", times));
     noteFrames(name, adapter->rxRemoteCameraFrame("ada"));
     adapter->changeRemoteCameraFrameResolution("ada", 64, 36);
     adapter->watchRemoteCamera("ada");
   };
   joinAndWatch("before", 1);
-  ASSERT_TRUE(events.wait("before"));
+  ASSERT_TRUE(events.gets("before"));
 
   conference.hold(unregister);
   conference.leave("ada");
@@ -274,8 +274,8 @@ TEST_F(FramesTest, WhoeverIsBackAtOnceIsSeenAgain) {
   // Time for the new listener to overtake, if it can.
   test::waitFor([&] { return events.count("after") > 0; }, std::chrono::milliseconds(100));
   conference.release(unregister);
-  ASSERT_TRUE(events.wait("before ended"));
-  EXPECT_TRUE(events.wait("after", events.count("after") + 3));
+  ASSERT_TRUE(events.gets("before ended"));
+  EXPECT_TRUE(events.gets("after", events.count("after") + 3));
 }
 
 TEST(FrameStreamTest, DropsWhatNoViewCanShowAndWhatComesOutsideAPeriod) {

@@ -73,10 +73,10 @@ class MeetingsTest : public AdapterTest {
          {}},
         {"failed",
          [this] {
-           const int before = events.count("failed 999");
+           const long before = events.count("failed 999");
            conference.failNextConnect(VirezIzidiziraFailReason::ResourceFull);
            ASSERT_TRUE(adapter->conferenceConnect(room()));
-           ASSERT_TRUE(events.wait("failed 999", before + 1));
+           ASSERT_TRUE(events.gets("failed 999", before + 1));
          },
          {"failed 999"}},
         {"lost",
@@ -108,13 +108,13 @@ TEST_F(MeetingsTest, TwentyInARowEachLeftInAnotherState) {
   for (std::size_t i = 0; i < 20; ++i) {
     const Way& way = all[i % all.size()];
     SCOPED_TRACE(std::to_string(i) + " " + way.name);
-    events.clear();
+    events.take();
     way.reach();
     adapter->conferenceDisconnect();
     adapter->conferenceDisconnect();
     conference.release(simulation::Conference::kJoining);
     ASSERT_TRUE(waitUntilFree());
-    EXPECT_EQ(events.all(), way.events);
+    EXPECT_EQ(events.lines(), way.events);
     EXPECT_FALSE(adapter->getRemoteParticipant("ada"));
   }
 }
@@ -131,11 +131,11 @@ TEST_F(MeetingsTest, NothingIsHeardAfterAStopInAnyState) {
     ASSERT_TRUE(adapter->start(16));
     way.reach();
     adapter->stop();
-    const auto heard = events.all();
+    const auto heard = events.lines();
     conference.plugIn(Kind::Camera, way.name, "late");
     conference.release(simulation::Conference::kJoining);
     ASSERT_TRUE(test::waitFor([&] { return conference.connectors() == 0; }) && settle());
-    EXPECT_EQ(events.all(), heard);
+    EXPECT_EQ(events.lines(), heard);
   }
 }
 
@@ -159,22 +159,22 @@ TEST_F(MeetingsTest, ARefusedLeaveCanBeRepeated) {
   ASSERT_TRUE(waitForCall(disconnect, 3));
   adapter->conferenceDisconnect();
   EXPECT_TRUE(waitUntilFree());
-  EXPECT_THAT(events.all(), testing::ElementsAre("connected 0", "disconnected 0"));
+  EXPECT_THAT(events.lines(), testing::ElementsAre("connected 0", "disconnected 0"));
 }
 
 TEST_F(MeetingsTest, ReasonsThatTheApplicationDoesNotKnowAreOne) {
   noteConnection();
   ASSERT_TRUE(adapter->start(16));
   for (const auto& [reason, code] : {std::pair(6, "6"), {7, "999"}, {-1, "999"}}) {
-    events.clear();
+    events.take();
     ASSERT_TRUE(joinMeeting());
     conference.dropConnection(static_cast<VirezIzidiziraDisconnectReason>(reason));
     ASSERT_TRUE(waitUntilFree());
     ASSERT_TRUE(joinMeeting());
     conference.failConnection(static_cast<VirezIzidiziraFailReason>(reason));
     ASSERT_TRUE(waitUntilFree());
-    EXPECT_THAT(events.all(), testing::ElementsAre("connected 0", std::string("disconnected ") + code, "connected 0",
-                                                   std::string("failed ") + code));
+    EXPECT_THAT(events.lines(), testing::ElementsAre("connected 0", std::string("disconnected ") + code, "connected 0",
+                                                     std::string("failed ") + code));
   }
 }
 
@@ -261,10 +261,10 @@ TEST_F(MeetingsTest, RequestsAreCompleteAndReachTheirOperation) {
       EXPECT_FALSE(adapter->conferenceConnect(incomplete));
     }
     EXPECT_EQ(conference.count("VirezIzidiziraConnect"), connectsBefore);
-    const int before = events.count("connected by lobby 0");
+    const long before = events.count("connected by lobby 0");
     EXPECT_TRUE(adapter->conferenceConnect(params));
     EXPECT_THAT(conference.calls(), testing::Contains(c.call).Times(1));
-    EXPECT_TRUE(events.wait("connected by lobby 0", before + 1));
+    EXPECT_TRUE(events.gets("connected by lobby 0", before + 1));
     adapter->conferenceDisconnect();
     EXPECT_TRUE(test::waitFor([&] { return conference.connections() == 0; }));
   }
@@ -283,7 +283,7 @@ TEST_F(MeetingsTest, WhoeverIsNotReportedAsGoneLeavesWithTheMeeting) {
   adapter->rxDynamicParticipants().subscribe(lifetime, [this](const auto& people) {
     std::string list = "dynamic";
     for (const auto& person : people) list += " " + person->key;
-    events.add(list);
+    events.note(list);
   });
   ASSERT_TRUE(adapter->start(16));
   conference.join("ada", "Ada");
@@ -297,7 +297,7 @@ TEST_F(MeetingsTest, WhoeverIsNotReportedAsGoneLeavesWithTheMeeting) {
     EXPECT_EQ(adapter->getRemoteParticipant("ada")->name, "Ada");
     EXPECT_FALSE(adapter->getRemoteParticipant("simulated:ada;1"));
     adapter->conferenceDisconnect();
-    EXPECT_TRUE(events.wait("disconnected 0", isReported ? 1 : 2));
+    EXPECT_TRUE(events.gets("disconnected 0", isReported ? 1 : 2));
     EXPECT_FALSE(adapter->getRemoteParticipant("ada"));
   }
   const std::vector<std::string> meeting = {"joined ada",      "joined bob",  "camera added ada/camera",
@@ -309,7 +309,7 @@ TEST_F(MeetingsTest, WhoeverIsNotReportedAsGoneLeavesWithTheMeeting) {
     expected.push_back(myself);
     expected.insert(expected.end(), meeting.begin(), meeting.end());
   }
-  EXPECT_EQ(events.all(), expected);
+  EXPECT_EQ(events.lines(), expected);
 }
 
 }  // namespace

@@ -38,7 +38,7 @@ class ParticipantManagerTest : public AdapterTest {
   }
   std::vector<std::string> heard() {
     scheduler.run_until_idle();
-    return events.all();
+    return events.lines();
   }
 
   const rxcpp::schedulers::test_scheduler scheduler;

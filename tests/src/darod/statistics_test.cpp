@@ -43,8 +43,8 @@ class StatisticsReaderTest : public AdapterTest {
     VirezIzidiziraSelectDefaultSpeaker(*connector);
     const auto ignore = [](auto) {};
     VirezIzidiziraConnectToRoomAsGuest(*connector, "host", "me", "room", "",
-                                       {[this] { events.add("connected"); }, ignore, ignore});
-    ASSERT_TRUE(events.wait("connected"));
+                                       {[this] { events.note("connected"); }, ignore, ignore});
+    ASSERT_TRUE(events.gets("connected"));
     ASSERT_EQ(picojson::parse(snapshot, *VirezIzidiziraGetStatsJson(*connector)), "");
   }
 

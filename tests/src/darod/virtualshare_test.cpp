@@ -24,7 +24,7 @@ class VirtualWindowShareTest : public AdapterTest {
     noteConnection();
     note("selected", adapter->rxVirtualWindowShareSelected());
     return adapter->start(16) && joinMeeting() && adapter->createVirtualWindowShare("board", "") &&
-           adapter->selectVirtualWindowShare("board") && events.wait("selected board") && put("board", 1, 8, 4);
+           adapter->selectVirtualWindowShare("board") && events.gets("selected board") && put("board", 1, 8, 4);
   }
 
   const std::shared_ptr<test::ManualClock> clock = std::make_shared<test::ManualClock>();
@@ -40,12 +40,12 @@ TEST_F(VirtualWindowShareTest, SendsTheLatestPictureOfTheSelectedShare) {
   ASSERT_TRUE(adapter->start(16));
   ASSERT_TRUE(joinMeeting());
   EXPECT_FALSE(adapter->selectVirtualWindowShare("board"));
-  EXPECT_TRUE(events.wait("error 11"));
+  EXPECT_TRUE(events.gets("error 11"));
   EXPECT_TRUE(adapter->createVirtualWindowShare("board", ""));
   EXPECT_TRUE(adapter->createVirtualWindowShare("other", "Other"));
   EXPECT_FALSE(put("board", 1, 8, 4));  // nobody wants it yet
   EXPECT_TRUE(adapter->selectVirtualWindowShare("board"));
-  EXPECT_TRUE(events.wait("selected board"));
+  EXPECT_TRUE(events.gets("selected board"));
 
   EXPECT_FALSE(put("other", 1, 8, 4));
   EXPECT_FALSE(put("board", 1, 8, 4, 1));  // a byte too few
@@ -68,18 +68,18 @@ TEST_F(VirtualWindowShareTest, SendsTheLatestPictureOfTheSelectedShare) {
   EXPECT_EQ(conference.count("DarodVirtualVideoSourceSetBoundsConstraints board 16x2"), 1);
 
   EXPECT_TRUE(adapter->selectVirtualWindowShare("other"));
-  EXPECT_TRUE(events.wait("selected other"));
+  EXPECT_TRUE(events.gets("selected other"));
   EXPECT_FALSE(put("board", 1, 8, 4));
   EXPECT_TRUE(put("other", 1, 8, 4));
   EXPECT_TRUE(adapter->unselectVirtualWindowShare());
   EXPECT_TRUE(test::waitFor([&] { return !put("other", 1, 8, 4); }));
-  EXPECT_TRUE(events.wait("selected none", 3));
+  EXPECT_TRUE(events.gets("selected none", 3));
   tick(3);
   EXPECT_EQ(conference.receivedImage().number, 4);
   EXPECT_TRUE(adapter->destroyVirtualWindowShare("board"));
   EXPECT_FALSE(adapter->destroyVirtualWindowShare("board"));
-  EXPECT_TRUE(events.wait("removed board"));
-  EXPECT_EQ(events.all().back(), "removed board");
+  EXPECT_TRUE(events.gets("removed board"));
+  EXPECT_EQ(events.lines().back(), "removed board");
 }
 
 TEST_F(VirtualWindowShareTest, APictureOnItsWayToTheStackIsNotOverwritten) {

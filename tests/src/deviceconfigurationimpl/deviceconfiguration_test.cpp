@@ -18,17 +18,17 @@ class DeviceConfigurationTest : public AdapterTest, public IDeviceEventSink {
     noteList("cameras", KT_DEVICE_CAMERA);
     if (isFaulty) throw std::runtime_error("the application's own trouble");
   }
-  void onMicrophoneSelected(const std::string& id) override { events.add("microphone " + id); }
-  void onSpeakerSelected(const std::string& id) override { events.add("speaker " + id); }
-  void onCameraSelected(const std::string& id) override { events.add("camera " + id); }
-  void onMicrophoneUnselected() override { events.add("microphone none"); }
-  void onSpeakerUnselected() override { events.add("speaker none"); }
-  void onCameraUnselected() override { events.add("camera none"); }
+  void onMicrophoneSelected(const std::string& id) override { events.note("microphone " + id); }
+  void onSpeakerSelected(const std::string& id) override { events.note("speaker " + id); }
+  void onCameraSelected(const std::string& id) override { events.note("camera " + id); }
+  void onMicrophoneUnselected() override { events.note("microphone none"); }
+  void onSpeakerUnselected() override { events.note("speaker none"); }
+  void onCameraUnselected() override { events.note("camera none"); }
 
   /// Reads the list from within the notification, as an application does.
   void noteList(std::string text, KtDeviceType type) {
     for (const auto& [id, name] : configuration->getDeviceList(type)) text += " " + id;
-    events.add(text);
+    events.note(text);
   }
 
   std::atomic<bool> isFaulty{false};
@@ -54,45 +54,45 @@ TEST_F(DeviceConfigurationTest, MirrorsEveryKind) {
   configuration->setDeviceEventSink(sink);
   ASSERT_TRUE(configuration->start(adapter));
   EXPECT_FALSE(configuration->start(adapter));
-  for (const Case& c : cases) EXPECT_TRUE(events.wait(c.noun + " none"));
+  for (const Case& c : cases) EXPECT_TRUE(events.gets(c.noun + " none"));
   ASSERT_TRUE(adapter->start(16));
   for (const Case& c : cases) {
     SCOPED_TRACE(c.noun);
-    EXPECT_TRUE(events.wait(c.noun + " " + c.first));
+    EXPECT_TRUE(events.gets(c.noun + " " + c.first));
     EXPECT_TRUE(configuration->getCurrentDeviceName(c.type, text));
     EXPECT_EQ(text, "Simulated " + c.noun);
 
     conference.plugIn(c.kind, "second", "Second");
-    EXPECT_TRUE(events.wait(c.noun + "s " + c.first + " second"));
+    EXPECT_TRUE(events.gets(c.noun + "s " + c.first + " second"));
     const int before = conference.count(c.selectOperation);
     EXPECT_TRUE(configuration->selectDevice(c.type, c.first));  // it is selected already
     EXPECT_EQ(conference.count(c.selectOperation), before);
     EXPECT_TRUE(configuration->selectDevice(c.type, "second"));
     EXPECT_FALSE(configuration->selectDevice(c.type, "third"));
-    EXPECT_TRUE(events.wait(c.noun + " second"));
+    EXPECT_TRUE(events.gets(c.noun + " second"));
     EXPECT_TRUE(configuration->selectDefaultDevice(c.type));
-    EXPECT_TRUE(events.wait(c.noun + " " + c.first, 2));
+    EXPECT_TRUE(events.gets(c.noun + " " + c.first, 2));
     EXPECT_TRUE(configuration->unselectDevice(c.type));
-    EXPECT_TRUE(events.wait(c.noun + " none", 2));
+    EXPECT_TRUE(events.gets(c.noun + " none", 2));
     EXPECT_FALSE(configuration->getCurrentDeviceId(c.type, text));
     conference.refuse(c.selectOperation);
     EXPECT_TRUE(configuration->unselectDevice(c.type));  // nothing is selected, so nobody is asked
     EXPECT_FALSE(configuration->selectDevice(c.type, c.first));
     conference.unplug(c.kind, c.first);
-    EXPECT_TRUE(events.wait(c.noun + "s second"));
+    EXPECT_TRUE(events.gets(c.noun + "s second"));
   }
   for (const int wrong : {0, 4}) {
     const auto type = static_cast<KtDeviceType>(wrong);
     EXPECT_FALSE(configuration->selectDefaultDevice(type));
     EXPECT_TRUE(configuration->getDeviceList(type).empty());
   }
-  const auto before = events.all();
+  const auto before = events.lines();
   configuration->unsubscribe();
   adapter->stop();
   EXPECT_EQ(configuration->getDeviceList(KT_DEVICE_CAMERA).size(), 1u);
   configuration->stop();
   EXPECT_TRUE(configuration->getDeviceList(KT_DEVICE_CAMERA).empty());
-  EXPECT_EQ(events.all(), before);
+  EXPECT_EQ(events.lines(), before);
   configuration->stop();
   for (const char* line :
        {"KtDeviceConfigurationImpl::selectDevice() Not running", "rxLocalSpeakerAdded()::subscribe() Enter",
@@ -110,9 +110,9 @@ TEST_F(DeviceConfigurationTest, GoesOnAfterAnExceptionOfTheApplication) {
   configuration->setDeviceEventSink(sink);
   ASSERT_TRUE(configuration->start(adapter));
   ASSERT_TRUE(adapter->start(16));
-  EXPECT_TRUE(events.wait("cameras camera-1"));
+  EXPECT_TRUE(events.gets("cameras camera-1"));
   conference.plugIn(Kind::Camera, "second", "Second");
-  EXPECT_TRUE(events.wait("cameras camera-1 second"));
+  EXPECT_TRUE(events.gets("cameras camera-1 second"));
 }
 
 TEST_F(DeviceConfigurationTest, TheLastChoiceHoldsAlthoughTheOneBeforeIsNotReportedYet) {
@@ -120,7 +120,7 @@ TEST_F(DeviceConfigurationTest, TheLastChoiceHoldsAlthoughTheOneBeforeIsNotRepor
   configuration->setDeviceEventSink(sink);
   ASSERT_TRUE(configuration->start(adapter));
   ASSERT_TRUE(adapter->start(16));
-  ASSERT_TRUE(events.wait("camera camera-1") && events.wait("cameras camera-1 second"));
+  ASSERT_TRUE(events.gets("camera camera-1") && events.gets("cameras camera-1 second"));
 
   // The stack reports nothing while it is busy joining.
   conference.hold(simulation::Conference::kJoining);
@@ -132,7 +132,7 @@ TEST_F(DeviceConfigurationTest, TheLastChoiceHoldsAlthoughTheOneBeforeIsNotRepor
   EXPECT_EQ(id, "camera-1");
   EXPECT_TRUE(configuration->selectDevice(KT_DEVICE_CAMERA, "camera-1"));
   conference.release(simulation::Conference::kJoining);
-  EXPECT_TRUE(events.wait("camera camera-1", 2));
+  EXPECT_TRUE(events.gets("camera camera-1", 2));
 }
 
 TEST_F(DeviceConfigurationTest, SaysNoMoreThanThatItIsNotRunning) {

@@ -9,8 +9,8 @@ class LocalSharingSelectorTest : public AdapterTest, public IShareEventSink {
  protected:
   void TearDown() override { selector->stop(); }  // while the sink is whole
 
-  void onLocalWindowShareListChanged() override { events.add("windows"); }
-  void onLocalMonitorListChanged() override { events.add("monitors"); }
+  void onLocalWindowShareListChanged() override { events.note("windows"); }
+  void onLocalMonitorListChanged() override { events.note("monitors"); }
 
   boost::shared_ptr<LocalSharingSelector> selector =
       boost::make_shared<LocalSharingSelector>(rxcpp::observe_on_event_loop(), [] {
@@ -26,8 +26,8 @@ TEST_F(LocalSharingSelectorTest, ListsWindowsAndDesktops) {
   conference.plugIn(Kind::Window, "-2", "Negative");
   ASSERT_TRUE(selector->start(adapter));
   ASSERT_TRUE(adapter->start(16));
-  EXPECT_TRUE(events.wait("monitors", 2));
-  EXPECT_TRUE(events.wait("windows", 3));
+  EXPECT_TRUE(events.gets("monitors", 2));
+  EXPECT_TRUE(events.gets("windows", 3));
 
   const auto all = selector->getWindowsAndDesktops();
   ASSERT_EQ(all->windows.size(), 3u);
@@ -43,7 +43,7 @@ TEST_F(LocalSharingSelectorTest, ListsWindowsAndDesktops) {
   EXPECT_EQ(all->desktops[1].x, -800);
   EXPECT_EQ(all->desktops[1].width, 800u);
   conference.unplug(Kind::Window, "1001");
-  EXPECT_TRUE(events.wait("windows", 4));
+  EXPECT_TRUE(events.gets("windows", 4));
   EXPECT_EQ(selector->getLocalWindowShareList().size(), 2u);
 }
 
@@ -64,7 +64,7 @@ TEST_F(LocalSharingSelectorTest, SelectsWhatIsNotSelectedYet) {
   selector->unselectLocalMonitor();
   const int unselections = conference.count("VirezIzidiziraSelectLocalMonitorAdvanced none");
   EXPECT_TRUE(test::waitFor([&] { return selector->selectLocalMonitor("monitor-1"); }));
-  EXPECT_TRUE(events.wait("monitor monitor-1"));
+  EXPECT_TRUE(events.gets("monitor monitor-1"));
   // As soon as the selector has heard of it too, selecting it again reaches nobody.
   EXPECT_TRUE(test::waitFor([&] {
     const int before = conference.count("VirezIzidiziraSelectLocalMonitorAdvanced monitor-1");
@@ -74,19 +74,19 @@ TEST_F(LocalSharingSelectorTest, SelectsWhatIsNotSelectedYet) {
   // Nobody waits for the stack's report before changing his mind.
   selector->unselectLocalMonitor();
   EXPECT_TRUE(selector->selectLocalMonitor("monitor-1"));
-  EXPECT_TRUE(events.wait("monitor monitor-1", 2));
+  EXPECT_TRUE(events.gets("monitor monitor-1", 2));
   selector->unselectLocalMonitor();
-  EXPECT_TRUE(events.wait("monitor none", 3));
+  EXPECT_TRUE(events.gets("monitor none", 3));
   EXPECT_EQ(conference.count("VirezIzidiziraSelectLocalMonitorAdvanced none"), unselections + 2);
   EXPECT_TRUE(test::waitFor([&] { return selector->selectLocalWindowShare("1002"); }));
-  EXPECT_TRUE(events.wait("window 1002"));
+  EXPECT_TRUE(events.gets("window 1002"));
 
   // The application's own pictures take the window's place.
   ASSERT_TRUE(joinMeeting());
   EXPECT_TRUE(selector->createVirtualWindowShare("board", ""));
   EXPECT_TRUE(selector->selectVirtualWindowShare("board"));
-  EXPECT_TRUE(events.wait("board board"));
-  EXPECT_TRUE(events.wait("window none", 2));
+  EXPECT_TRUE(events.gets("board board"));
+  EXPECT_TRUE(events.gets("window none", 2));
   EXPECT_TRUE(put());
   EXPECT_TRUE(selector->unselectVirtualWindowShare());
   EXPECT_TRUE(selector->destroyVirtualWindowShare("board"));

@@ -85,14 +85,14 @@ class LiveMeeting : public AdapterTest {
     ASSERT_TRUE(subscriber->start(adapter, images));
     noteConnection();
     adapter->rxLocalParticipantJoined().subscribe(lifetime,
-                                                  [this](const auto& self) { events.add("self " + self->key); });
+                                                  [this](const auto& self) { events.note("self " + self->key); });
     ASSERT_TRUE(startWithDevices());
     ASSERT_TRUE(joinMeeting());
     subscriber->setLayoutArea({0, 0, 320, 180});
     subscriber->setSharingViewSize(160, 90, 0, 0);
     subscriber->changeMaxRemoteCameraViewInputFrameResolution(64, 36);
     subscriber->setMaxRemoteCameraViewCount(kPeople);
-    ASSERT_TRUE(events.wait("self " + kSelf));
+    ASSERT_TRUE(events.gets("self " + kSelf));
     KtParticipantInfo_tag self;
     self.participantId = self.displayName = kSelf.c_str();
     KtJoinedConferenceInfo_tag info;

@@ -1,5 +1,6 @@
 #include "zar/conferenceserver/reravedaza/tunnel.h"
 
+#include <atomic>
 #include <cerrno>
 #include <utility>
 
@@ -14,8 +15,9 @@ using Tunnel = ZarCsReravEdazaTunnel;
           static_cast<const void*>(this) __VA_OPT__(, ) __VA_ARGS__)
 
 namespace {
-constexpr auto kConnectLimit = 15s;  // for making the socket, and for each replacement
-}
+constexpr auto kConnectLimit = 15s;         // for making the socket, and for each replacement
+constexpr std::size_t kMostCarried = 1024;  // commands: about a megabyte of media
+}  // namespace
 
 // One stream to the relay. The events of a later one are carried over to the first, so that no two run side by side.
 struct Tunnel::Leg final : ZarReceiver, std::enable_shared_from_this<Leg> {
@@ -25,8 +27,22 @@ struct Tunnel::Leg final : ZarReceiver, std::enable_shared_from_this<Leg> {
   void connected(int status) override { carry(&Tunnel::legConnected, status); }
   void closed(int status) override { carry(&Tunnel::legClosed, status); }
   void received(std::string_view data) override {
-    if (home) return carry(&Tunnel::legReceived, std::string(data));
-    if (const auto alive = tunnel.lock()) alive->legReceived(*this, data);
+    const auto alive = tunnel.lock();
+    if (!alive) return;
+    const auto take = [&](std::string_view packet) { home ? carryCommand(packet) : alive->legReceived(*this, packet); };
+    if (!commands.feed(data, take)) carry(&Tunnel::legGarbled, kZarCsReravEdazaUdpBadCommand);
+  }
+
+  /// Only datagrams and the answers to pings are sent while many wait, and either may be lost.
+  void carryCommand(std::string_view packet) {
+    if (carried >= kMostCarried) return;
+    ++carried;
+    carry(
+        [](Tunnel& owner, Leg& self, std::string_view kept) {
+          --self.carried;
+          owner.legReceived(self, kept);
+        },
+        std::string(packet));
   }
 
   template <class Handler, class Argument>
@@ -42,6 +58,7 @@ struct Tunnel::Leg final : ZarReceiver, std::enable_shared_from_this<Leg> {
   const std::shared_ptr<ZarConnection> connection;
   const std::shared_ptr<ZarConnection> home;  // null for the first
   ZarPacketCollector commands = ZarCsReravEdazaCollectorConstruct();
+  std::atomic<std::size_t> carried = 0;  // commands that wait for their turn
 };
 
 Tunnel::ZarCsReravEdazaTunnel(const ZarCsProxyLeg& leg, std::shared_ptr<ovra5::Clock> clock, std::uint16_t wishedPort)
@@ -106,29 +123,29 @@ void Tunnel::legConnected(Leg& leg, int status) {
   }
 }
 
-void Tunnel::legReceived(Leg& leg, std::string_view data) {
-  const bool isFramed = leg.commands.feed(data, [&](std::string_view packet) {
-    const auto command = ZarCsReravEdazaCommandRead(packet);
-    std::unique_lock guard(lock_);
-    if (&leg != current_.get()) return;
-    if (const auto datagram = state_ == State::Created && command.code == Code::UdpData
-                                  ? ZarCsReravEdazaGetUdpData(command)
-                                  : std::nullopt) {
-      guard.unlock();
-      if (const auto listener = listener_.lock()) listener->datagram(datagram->address, datagram->data);
-      return;
-    }
-    const bool isCreation = state_ == State::Creating;
-    isCreation ? handleCreation(command) : handle(command);
-    const bool isCreated = isCreation && state_ == State::Created;
+void Tunnel::legReceived(Leg& leg, std::string_view packet) {
+  const auto command = ZarCsReravEdazaCommandRead(packet);
+  std::unique_lock guard(lock_);
+  if (&leg != current_.get()) return;
+  if (const auto datagram = state_ == State::Created && command.code == Code::UdpData
+                                ? ZarCsReravEdazaGetUdpData(command)
+                                : std::nullopt) {
     guard.unlock();
-    afterwards_.flush();
-    // Not posted, since datagrams may follow in the same bytes.
-    if (const auto listener = isCreated ? listener_.lock() : nullptr) listener->created();
-  });
-  if (isFramed) return;
+    if (const auto listener = listener_.lock()) listener->datagram(datagram->address, datagram->data);
+    return;
+  }
+  const bool isCreation = state_ == State::Creating;
+  isCreation ? handleCreation(command) : handle(command);
+  const bool isCreated = isCreation && state_ == State::Created;
+  guard.unlock();
+  afterwards_.flush();
+  // Not posted, since datagrams may follow in the same bytes.
+  if (const auto listener = isCreated ? listener_.lock() : nullptr) listener->created();
+}
+
+void Tunnel::legGarbled(Leg& leg, int status) {
   SAY(Warning, "StreamFramer error, data probably invalid or corrupted.");
-  legClosed(leg, kZarCsReravEdazaUdpBadCommand);
+  legClosed(leg, status);
 }
 
 void Tunnel::legClosed(Leg& leg, int status) {

@@ -45,7 +45,8 @@ class ZarCsReravEdazaTunnel : public std::enable_shared_from_this<ZarCsReravEdaz
   enum class State { New, Creating, Created, Ended };
 
   void legConnected(Leg& leg, int status);
-  void legReceived(Leg& leg, std::string_view data);
+  void legReceived(Leg& leg, std::string_view packet);
+  void legGarbled(Leg& leg, int status);
   void legClosed(Leg& leg, int status);
 
   // These run under the lock.

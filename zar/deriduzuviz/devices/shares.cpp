@@ -7,6 +7,7 @@
 #include "zar/deriduzuviz/devices/sharesource_impl.h"
 #include "zar/deriduzuviz/devices/videorules.h"
 #include "zar/deriduzuviz/log.h"
+#include "zar/records/media/framerate.h"
 
 using std::chrono::nanoseconds;
 
@@ -40,18 +41,18 @@ struct DarodCapturedShare : DarodShareSource {
     if (isRunning() && interval == captureInterval_) return;
     const bool ran = halt();
     if (ran) {
-      ZAR_LOG(DeridUzuvizLog, Info, "%s %s Reconfigure From framerate: %lld", type, id.c_str(),
-              DarodFrameRate(captureInterval_));
+      ZAR_LOG(DeridUzuvizLog, Info, "%s %s Reconfigure From framerate: %u", type, id.c_str(),
+              ZarFrameRateOf(captureInterval_));
     }
     auto capture = start(*interval);
     if (!capture) {
-      ZAR_LOG(DeridUzuvizLog, Error, "%s %s failed to start with framerate: %lld: %s", type, id.c_str(),
-              DarodFrameRate(*interval), capture.error.c_str());
+      ZAR_LOG(DeridUzuvizLog, Error, "%s %s failed to start with framerate: %u: %s", type, id.c_str(),
+              ZarFrameRateOf(*interval), capture.error.c_str());
       return report(DarodDeviceState::ConfigureError);
     }
     adopt(std::move(capture.activity), [&] { captureInterval_ = *interval; });
-    ZAR_LOG(DeridUzuvizLog, Info, "%s %s %s framerate: %lld", type, id.c_str(),
-            ran ? "Reconfigured To" : "Started with", DarodFrameRate(*interval));
+    ZAR_LOG(DeridUzuvizLog, Info, "%s %s %s framerate: %u", type, id.c_str(), ran ? "Reconfigured To" : "Started with",
+            ZarFrameRateOf(*interval));
     report(ran ? DarodDeviceState::ConfigureSuccess : DarodDeviceState::Started);
   }
 };

@@ -4,6 +4,7 @@
 #include "zar/deriduzuviz/devices/sharesource_impl.h"
 #include "zar/deriduzuviz/devices/videorules.h"
 #include "zar/deriduzuviz/log.h"
+#include "zar/records/media/framerate.h"
 
 using namespace std::chrono_literals;
 using std::chrono::nanoseconds;
@@ -26,9 +27,9 @@ bool areIntervals(const char* type, const char* setter, nanoseconds longest, nan
 }
 
 void logDiscrete(const DarodShareKind& kind, const std::string& subject, const DarodDiscreteFrames& frames) {
-  ZAR_LOG(DeridUzuvizLog, Info, "%s%s %s%s: %u X %u : %lld-%lld%s", kind.type, kind.discreteSetter, subject.c_str(),
-          kind.beforeColon, frames.width, frames.height, DarodFrameRate(frames.maxFrameInterval),
-          DarodFrameRate(frames.frameInterval),
+  ZAR_LOG(DeridUzuvizLog, Info, "%s%s %s%s: %u X %u : %u-%u%s", kind.type, kind.discreteSetter, subject.c_str(),
+          kind.beforeColon, frames.width, frames.height, ZarFrameRateOf(frames.maxFrameInterval),
+          ZarFrameRateOf(frames.frameInterval),
           kind.isVirtual ? "" : (" scaleFactor: " + std::to_string(frames.scaleFactor)).c_str());
 }
 
@@ -64,9 +65,9 @@ bool DarodShareSource::setBounds(DarodFrameBounds bounds) {
     bounds.minFrameInterval = asInterval(bounds.minFrameInterval);
   }
   if (!areIntervals(type, "SetBoundsConstraints", bounds.maxFrameInterval, bounds.minFrameInterval)) return false;
-  ZAR_LOG(DeridUzuvizLog, Info, "%sSetConstraints %s : %u-%u X %u-%u : %lld-%lld", type, subject().c_str(),
-          bounds.maxWidth, bounds.minWidth, bounds.maxHeight, bounds.minHeight, DarodFrameRate(bounds.maxFrameInterval),
-          DarodFrameRate(bounds.minFrameInterval));
+  ZAR_LOG(DeridUzuvizLog, Info, "%sSetConstraints %s : %u-%u X %u-%u : %u-%u", type, subject().c_str(), bounds.maxWidth,
+          bounds.minWidth, bounds.maxHeight, bounds.minHeight, ZarFrameRateOf(bounds.maxFrameInterval),
+          ZarFrameRateOf(bounds.minFrameInterval));
   const ZarNotifier::Lock guard(notifier, lock);
   mode_ = Mode::Bounds;
   bounds_ = bounds;
@@ -99,8 +100,8 @@ bool DarodShareSource::setFrameInterval(nanoseconds interval) {
     frames = discrete_ = {kind_.longestInterval, interval, size_.width, size_.height, discrete_.scaleFactor};
     apply();
   }
-  ZAR_LOG(DeridUzuvizLog, Info, "%sSetFrameInterval %s : %u X %u : %lld-%lld scaleFactor: %f", type, subject().c_str(),
-          frames.width, frames.height, DarodFrameRate(frames.maxFrameInterval), DarodFrameRate(interval),
+  ZAR_LOG(DeridUzuvizLog, Info, "%sSetFrameInterval %s : %u X %u : %u-%u scaleFactor: %f", type, subject().c_str(),
+          frames.width, frames.height, ZarFrameRateOf(frames.maxFrameInterval), ZarFrameRateOf(interval),
           frames.scaleFactor);
   logDiscrete(kind_, subject(), frames);
   return true;
@@ -124,9 +125,9 @@ DarodVideoSource::Offer DarodShareSource::offer() {
   guard.unlock();
 
   if (mode == Mode::Default) {
-    ZAR_LOG(DeridUzuvizLog, Debug, "%sAddToRemoteRenderer %s default constraints: %u X %u : %lld-%lld scaleFactor: %f",
-            type, subject().c_str(), frames.width, frames.height, DarodFrameRate(frames.maxFrameInterval),
-            DarodFrameRate(frames.frameInterval), frames.scaleFactor);
+    ZAR_LOG(DeridUzuvizLog, Debug, "%sAddToRemoteRenderer %s default constraints: %u X %u : %u-%u scaleFactor: %f",
+            type, subject().c_str(), frames.width, frames.height, ZarFrameRateOf(frames.maxFrameInterval),
+            ZarFrameRateOf(frames.frameInterval), frames.scaleFactor);
   } else {
     ZAR_LOG(DeridUzuvizLog, Debug, "%sAddToRemoteRenderer %s set %s constraints", type, subject().c_str(),
             mode == Mode::Bounds ? "bounds" : "discrete");

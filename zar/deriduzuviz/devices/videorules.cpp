@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "zar/deriduzuviz/log.h"
+#include "zar/records/media/framerate.h"
 
 using namespace std::chrono_literals;
 using std::chrono::nanoseconds;
@@ -38,8 +39,6 @@ ZarVideoSize capturedOrGreatest(ZarVideoSize captured, const DarodFrameBounds& b
 }
 
 }  // namespace
-
-long long DarodFrameRate(nanoseconds interval) { return interval > 0s ? 1s / interval : 0; }
 
 ZarVideoRect DarodVideoFitAspect(ZarVideoSize size, ZarVideoSize aspect) {
   if (aspect.width == 0 || aspect.height == 0) return {};
@@ -121,8 +120,8 @@ unsigned DarodLocalCameraThreadCount(std::uint32_t height) {
 }
 
 DarodWatchdogVerdict DarodLocalCameraJudgeFrameRate(const ZarVideoCaptureFormat& actual, std::uint32_t frames) {
-  constexpr int kLeastPercent = 70;
-  DarodWatchdogVerdict verdict{static_cast<std::uint32_t>(DarodFrameRate(actual.frameInterval) * kLeastPercent / 100),
+  constexpr std::uint64_t kLeastPercent = 70;
+  DarodWatchdogVerdict verdict{static_cast<std::uint32_t>(ZarFrameRateOf(actual.frameInterval) * kLeastPercent / 100),
                                static_cast<std::uint32_t>(frames / kDarodWatchdogPeriod.count())};
   if (verdict.measuredRate < verdict.expectedRate)
     verdict.stepDownTo = DarodVideoSnapToStandardSize({actual.size.width - 1, actual.size.height - 1});

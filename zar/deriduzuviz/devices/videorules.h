@@ -13,9 +13,6 @@
 
 inline constexpr ZarVideoSize kDarodCameraAspect{16, 9};
 
-/// Frames in a second, rounded down; 0 for an interval that is none.
-long long DarodFrameRate(std::chrono::nanoseconds interval);
-
 /// The largest rectangle of this shape in the middle of `size`. All four values are even.
 ZarVideoRect DarodVideoFitAspect(ZarVideoSize size, ZarVideoSize aspect);
 

@@ -115,7 +115,8 @@ void DarodVideoSource::send(const ZarVideoFrame& frame) {
   if (!enabled) return;
   const Streams now = streams();
   try {
-    for (const auto& link : now.remote) link.stream->sendFrame(frame);
+    for (const auto& link : now.remote)
+      if (!withheld) link.stream->sendFrame(frame);
     for (const auto& link : now.local) link.stream->onFrame(frame);
   } catch (const std::exception& failure) {
     ZAR_LOG(DeridUzuvizLog, Error, "%s %s could not hand a frame on: %s", type, subject().c_str(), failure.what());
@@ -174,6 +175,8 @@ bool DarodVideoSourceSetPositionInLocalRenderer(DarodVideoSource& source, const 
           renderer.name().c_str());
   return stream->setPosition(x, y, width, height, frameInterval);
 }
+
+void DarodVideoSourceSetWithheld(DarodVideoSource& source, bool withheld) { source.withheld = withheld; }
 
 void DarodVideoSourceSetLowLatencyProfile(DarodVideoSource& source, bool on) {
   const ZarNotifier::Lock guard(source.notifier, source.lock);

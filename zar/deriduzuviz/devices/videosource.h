@@ -32,6 +32,9 @@ bool DarodVideoSourceSetPositionInLocalRenderer(DarodVideoSource& source, const 
                                                 std::int32_t x, std::int32_t y, std::uint32_t width,
                                                 std::uint32_t height, std::chrono::nanoseconds frameInterval);
 
+/// While withheld, its pictures reach only local renderers. This takes no lock and calls nobody.
+void DarodVideoSourceSetWithheld(DarodVideoSource& source, bool withheld);
+
 /// For the streams that it has now.
 void DarodVideoSourceSetLowLatencyProfile(DarodVideoSource& source, bool on);
 

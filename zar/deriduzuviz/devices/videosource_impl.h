@@ -1,6 +1,7 @@
 // The streams of a video source, for the kinds that derive from it.
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 #include <functional>
 #include <optional>
@@ -33,6 +34,8 @@ struct DarodVideoSource : DarodDeviceObject {
   Streams streams() const;
   /// What log lines call it.
   virtual std::string subject() const { return name(); }
+
+  std::atomic<bool> withheld = false;
 
  protected:
   /// How a new remote stream begins.

@@ -95,20 +95,22 @@ bool isOffered(const ZarWindowCapturer& window) {
   return !window.title().value_or("").empty() || (process != "Google Chrome" && process != "explorer");
 }
 
-void prepare(auto&) {}
+void prepare(auto&, const auto& /*known*/) {}
 
-void prepare(DarodLocalCamera& camera) {
+void prepare(DarodLocalCamera& camera, const auto& /*known*/) {
   constexpr std::chrono::milliseconds kNudge{100};
   DarodLocalCameraApplyOptions(camera, DeridUzuvizGetOptions());
   if (DarodLocalCameraGetControlCapabilities(camera).canMove())
     DarodLocalCameraSetNudgeTimes(camera, kNudge, kNudge, kNudge);
 }
 
-void prepare(DarodLocalMicrophone& microphone) {
+/// The least volume is the same for all, so those that came before the option was set get it too.
+void prepare(DarodLocalMicrophone& microphone, const auto& known) {
   const auto options = DeridUzuvizGetOptions();
   DarodLocalMicrophoneSetMaxBoostLevel(microphone, static_cast<float>(options.microphoneMaxBoostLevel));
-  if (options.minMicrophoneVolume != 0)
-    DarodLocalMicrophoneSetMinMicrophoneVolume(microphone, options.minMicrophoneVolume);
+  if (options.minMicrophoneVolume == 0) return;
+  DarodLocalMicrophoneSetMinMicrophoneVolume(microphone, options.minMicrophoneVolume);
+  for (const auto& other : known) DarodLocalMicrophoneSetMinMicrophoneVolume(*other, options.minMicrophoneVolume);
 }
 
 bool isControllable(const DarodDevice& device) {
@@ -136,7 +138,7 @@ void onManagerEvent(DarodEndpoint& endpoint, ZarDeviceEvent event, const std::sh
     if (event != ZarDeviceEvent::Added || !isOffered(*hardware)) return;
     const auto device = Kind<Device>::construct(endpoint.shared_from_this(), hardware);
     if (!device) return;
-    prepare(*device);
+    prepare(*device, known);
     if (tell(endpoint, device, State::Added) && isControllable(device)) tell(endpoint, device, State::Controllable);
     return;
   }

@@ -32,6 +32,19 @@ void showLevel(DarodEndpoint& endpoint, const std::string& participantId, std::i
     DarodLocalRendererSetParticipantAudioLevel(*renderer, participantId, energy, false);
 }
 
+/// A private camera leaves the conferences in its turn, and another thread may be holding that up; its pictures can't
+/// wait for it. Those that aren't selected count too, since one may still be on its way out.
+void withholdPrivateCameras(const DarodSelection& selection) {
+  const auto& cameras = selection.of(DarodDeviceType::LocalCamera);
+  for (const auto& camera : cameras.detected)
+    DarodVideoSourceSetWithheld(*DarodDeviceGetVideoSource(camera), cameras.privacy && camera != cameras.content);
+  for (const auto& source : selection.virtualSources) {
+    const auto type = DarodVirtualVideoSourceGetType(*DarodDeviceAs<DarodVirtualVideoSource>(source));
+    DarodVideoSourceSetWithheld(*DarodDeviceGetVideoSource(source),
+                                cameras.privacy && type == DarodVirtualVideoSourceType::Camera);
+  }
+}
+
 void end(DarodEndpoint& endpoint) {
   ZAR_LOG(DeridUzuvizLog, Info, "DarodEndpointDestruct");
   DarodEndpointDisable(endpoint);
@@ -63,6 +76,7 @@ DarodSelectionResult DarodEndpoint::step(const DarodSelectionEvents::Any& event)
   auto outcome = DarodSelectionStep(selection, event);
   for (const auto& report : outcome.reports) DarodEndpointQueueReport(*this, report);
   auto before = std::exchange(selection, std::move(outcome.selection));
+  withholdPrivateCameras(selection);
   hasView = !DarodDeviceIsNone(selection.view);
   DarodEndpointEndOrphanedFrameListeners(*this);
   calls.post([self = shared_from_this(), before = std::move(before), after = selection, to = conferences,

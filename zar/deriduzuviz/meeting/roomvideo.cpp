@@ -4,6 +4,7 @@
 #include "zar/deriduzuviz/meeting/room_impl.h"
 #include "zar/deriduzuviz/meeting/worker.h"
 #include "zar/deriduzuviz/participants/remotevideo.h"
+#include "zar/records/media/framerate.h"
 
 namespace {
 
@@ -116,7 +117,7 @@ void showStatic(DarodRoom& room, ZarRemoteSource& source, const ZarVideoSinkConf
   const auto description = ZarRemoteSourceGetDescription(source);
   const auto participant = DarodParticipantOf(*ZarRemoteSourceGetParticipant(source));
   if (!participant) return;
-  const DarodShowParams params{configuration.width, configuration.height, DarodRoomFrameRateOf(configuration),
+  const DarodShowParams params{configuration.width, configuration.height, ZarFrameRateOf(configuration.frameInterval),
                                configuration.pixelRate};
   ZarRemoteSourceShow(source,
                       DarodRoomShowRequestOf(configuration, description->type == ZAR_SOURCETYPE_InteractiveVideo,
@@ -145,7 +146,7 @@ void showSlot(DarodRoom& room, std::uint32_t slot, const ZarVideoSinkConfigurati
   const ZarShowRequest request = DarodRoomShowRequestOf(configuration, false, room.user.tenant.isSdk240Enabled);
   ZAR_LOG(DeridUzuvizLog, Info,
           "SinkConfigChanged show dynamic generation %u: %ux%u@%u;pps=%llu after resource manager", slot,
-          configuration.width, configuration.height, DarodRoomFrameRateOf(configuration),
+          configuration.width, configuration.height, ZarFrameRateOf(configuration.frameInterval),
           static_cast<unsigned long long>(configuration.pixelRate));
   const ZarNotifier::Lock guard(room.outbox, room.lock);
   if (slot < room.generationStats.size()) {

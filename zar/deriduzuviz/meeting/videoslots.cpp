@@ -3,16 +3,12 @@
 #include <limits>
 
 #include "zar/deriduzuviz/meeting/log.h"
-
-std::uint32_t DarodRoomFrameRateOf(const ZarVideoSinkConfiguration& configuration) {
-  const auto interval = configuration.frameInterval;
-  return interval.count() > 0 ? static_cast<std::uint32_t>(std::chrono::seconds(1) / interval) : 0;
-}
+#include "zar/records/media/framerate.h"
 
 ZarShowRequest DarodRoomShowRequestOf(const ZarVideoSinkConfiguration& configuration, bool isStaticCamera,
                                       bool pixelRateMode) {
   ZarShowRequest request{.size = {{configuration.width, configuration.height}}};
-  if (const std::uint32_t frameRate = DarodRoomFrameRateOf(configuration); !pixelRateMode && frameRate != 0)
+  if (const std::uint32_t frameRate = ZarFrameRateOf(configuration.frameInterval); !pixelRateMode && frameRate != 0)
     request.frameRate = frameRate;
   if (isStaticCamera && !pixelRateMode) return request;
 

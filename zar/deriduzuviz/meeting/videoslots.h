@@ -39,9 +39,6 @@ class DarodRoomSlots {
   std::vector<Handle> slots_;
 };
 
-/// 0 when the configuration has no interval.
-std::uint32_t DarodRoomFrameRateOf(const ZarVideoSinkConfiguration& configuration);
-
 /// In `pixelRateMode` the router is told no frame rate. A camera that is shown statically gets only one of the two.
 ZarShowRequest DarodRoomShowRequestOf(const ZarVideoSinkConfiguration& configuration, bool isStaticCamera,
                                       bool pixelRateMode);

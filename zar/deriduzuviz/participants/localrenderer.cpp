@@ -10,6 +10,7 @@
 #include "zar/client/resourcemanager/resourcemanager.h"
 #include "zar/deriduzuviz/log.h"
 #include "zar/deriduzuviz/participants/showplan.h"
+#include "zar/records/media/framerate.h"
 
 using namespace std::chrono_literals;
 
@@ -252,7 +253,7 @@ void DarodLocalRendererImplProcessDynamicChange(DarodLocalRenderer& renderer, st
     room->hideSlot(slot);
   } else if (width != 0 && height != 0) {
     ZAR_LOG(DeridUzuvizLog, Debug, "SinkConfigChanged show dynamic generation %u: %ux%u@%u before resource manager",
-            slot, width, height, DarodFrameRateOf(frameInterval));
+            slot, width, height, ZarFrameRateOf(frameInterval));
     ZarResourceManagerUpdateVideoSinkConstraints(
         *manager, DarodVideoSinkConstraintsConstruct(sink, width, height, frameInterval, true));
   } else {
@@ -298,7 +299,7 @@ void DarodLocalRendererStreamSetWish(DarodLocalRendererStream& stream, const Dar
   constexpr const char* kModes[] = {"OFF", "ON", "AUTO"};
   ZAR_LOG(DeridUzuvizLog, Info, "DarodLocalRendererStreamProcessStreamChange %s %s width:%u height: %u fps: %u",
           stream.name.c_str(), kModes[static_cast<int>(wish.mode)], wish.width, wish.height,
-          DarodFrameRateOf(wish.frameInterval));
+          ZarFrameRateOf(wish.frameInterval));
   callIfSet(stream.onChanged);
 }
 

@@ -8,7 +8,7 @@
 #include "zar/deriduzuviz/log.h"
 #include "zar/deriduzuviz/participants/counter.h"
 #include "zar/deriduzuviz/participants/farend_impl.h"
-#include "zar/deriduzuviz/participants/showplan.h"
+#include "zar/records/media/framerate.h"
 
 using namespace std::chrono_literals;
 
@@ -99,7 +99,7 @@ class DarodRemoteRendererStream final : public DarodRemoteVideoStream,
       ZAR_LOG(DeridUzuvizLog, Warning,
               "DarodRemoteRendererStreamSendFrame %s could not resize width: %u, height: %u framerate: %u",
               name_.c_str(), limits.maxSize.width, limits.maxSize.height,
-              DarodFrameRateOf(limits.minInterval.value_or(0ns)));
+              ZarFrameRateOf(limits.minInterval.value_or(0ns)));
     }
   }
 
@@ -146,7 +146,7 @@ class DarodRemoteRendererStream final : public DarodRemoteVideoStream,
     DarodRemoteRendererStreamStats stats{.name = name_,
                                          .width = limits_.maxSize.width,
                                          .height = limits_.maxSize.height,
-                                         .fps = DarodFrameRateOf(limits_.minInterval.value_or(0ns)),
+                                         .fps = ZarFrameRateOf(limits_.minInterval.value_or(0ns)),
                                          .framesDropped = dropped_,
                                          .lastWidth = lastSize_.width,
                                          .lastHeight = lastSize_.height,
@@ -192,7 +192,7 @@ class DarodRemoteRendererStream final : public DarodRemoteVideoStream,
   /// False for a format with which nothing can be sent.
   bool announce(const std::optional<ZarVideoCapability>& format) const {
     if (!format) return true;
-    const auto rate = DarodFrameRateOf(format->frameInterval);
+    const auto rate = ZarFrameRateOf(format->frameInterval);
     if (!isUsable(*format)) {
       ZAR_LOG(DeridUzuvizLog, Warning,
               "DarodRemoteRendererStreamUpdateEncoderConfiguration %s over constrainted width: %u, height: %u, "

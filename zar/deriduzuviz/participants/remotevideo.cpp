@@ -6,6 +6,7 @@
 #include "zar/deriduzuviz/log.h"
 #include "zar/deriduzuviz/participants/counter.h"
 #include "zar/deriduzuviz/participants/remotedevice_impl.h"
+#include "zar/records/media/framerate.h"
 #include "zar/xmpp/fecc.xsd.h"
 
 namespace {
@@ -82,7 +83,7 @@ struct DarodRemoteVideo : DarodRemoteDevice, std::enable_shared_from_this<DarodR
     if (manager && plan.constraints == DarodShowPlan::Constraints::Set) {
       ZAR_LOG(DeridUzuvizLog, Info,
               "SinkConfigChanged show static %s widthMax: %u heightMax: %u fpsMax: %u before resource manager",
-              label.c_str(), now.width, now.height, DarodFrameRateOf(now.frameInterval));
+              label.c_str(), now.width, now.height, ZarFrameRateOf(now.frameInterval));
       auto sink = DarodVideoSinkConstraintsConstruct({id}, now.width, now.height, now.frameInterval, kind.isCamera);
       sink.owner = from;
       ZarResourceManagerUpdateVideoSinkConstraints(*manager, std::move(sink));
@@ -290,7 +291,7 @@ std::optional<DarodRemoteVideoSourceStats> DarodRemoteVideoGetStats(const DarodR
       .showState = video.kind.isCamera ? kShowStates[static_cast<int>(video.wanted.mode)] : "",
       .maxStreamWidth = video.wanted.width,
       .maxStreamHeight = video.wanted.height,
-      .maxStreamFrameRate = DarodFrameRateOf(video.wanted.frameInterval),
+      .maxStreamFrameRate = ZarFrameRateOf(video.wanted.frameInterval),
       .showWidth = video.shown.width,
       .showHeight = video.shown.height,
       .showFrameRate = video.shown.frameRate,

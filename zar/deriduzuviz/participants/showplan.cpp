@@ -56,7 +56,3 @@ ZarVideoSinkConstraints DarodVideoSinkConstraintsConstruct(ZarVideoSinkId sink, 
           .minFrameInterval = frameInterval,
           .maxFrameInterval = std::max(isCamera ? kSecond / 15 : kSecond, frameInterval / 2)};
 }
-
-std::uint32_t DarodFrameRateOf(std::chrono::nanoseconds interval) {
-  return interval > 0ns ? static_cast<std::uint32_t>(1s / interval) : 0;
-}

@@ -31,6 +31,3 @@ DarodShowPlan DarodShowPlanFor(const DarodStreamWish& before, const DarodStreamW
 ZarVideoSinkConstraints DarodVideoSinkConstraintsConstruct(ZarVideoSinkId sink, std::uint32_t width,
                                                            std::uint32_t height, std::chrono::nanoseconds frameInterval,
                                                            bool isCamera);
-
-/// 0 for an interval that is none.
-std::uint32_t DarodFrameRateOf(std::chrono::nanoseconds interval);

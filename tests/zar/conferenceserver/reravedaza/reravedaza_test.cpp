@@ -214,6 +214,19 @@ TEST_F(RelayedSocket, MovesToANewStreamWhenPingsSlowDown) {
   EXPECT_THAT(caller.heard->record().closed, IsEmpty());
 }
 
+TEST_F(RelayedSocket, AfterAMoveOnlySoManyDatagramsWaitForAReceiverThatIsHeldUp) {
+  leg(0).hangUp();
+  clock->advance(1s);
+  leg(1).succeed();
+  leg(1).packet(command(20043));
+  auto& waiting = leg(0).heldTasks.emplace();
+  for (int count = 0; count < 2000; ++count) leg(1).packet(datagram("10.0.0.2:5", "x"));
+  for (const auto& task : std::exchange(waiting, {})) task();
+  leg(0).heldTasks.reset();
+  leg(1).packet(datagram("10.0.0.2:5", "later"));
+  EXPECT_EQ(caller.heard->record().text, std::string(1024, 'x') + "later");
+}
+
 TEST_F(RelayedSocket, KeepsTryingUntilTheRelayGivesItUp) {
   leg(0).bytes("no frame at all");
   EXPECT_TRUE(leg(0).closed);

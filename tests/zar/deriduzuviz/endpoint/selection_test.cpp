@@ -8,6 +8,7 @@
 #include "tests/zar/deriduzuviz/endpoint/common.h"
 #include "tests/zar/deriduzuviz/kit/recordingwindow.h"
 #include "zar/deriduzuviz/devices/microphone.h"
+#include "zar/deriduzuviz/devices/videoframe.h"
 #include "zar/deriduzuviz/participants/farend.h"
 
 namespace {
@@ -370,7 +371,18 @@ TEST_F(Wiring, APrivateCameraIsInNoRoomWhateverCameBefore) {
   } while (std::ranges::next_permutation(actions).found);
 }
 
-TEST_F(Wiring, MutingDoesNotWaitForAnotherThreadsChange) {
+/// Until it is dropped, another thread is in the middle of sharing the monitor.
+class HeldUpChange {
+ public:
+  explicit HeldUpChange(Desk& desk) {
+    DarodEndpointAddConference(*desk.endpoint, slow_);
+    slow_->holdsUp = true;
+    other_ = std::jthread([&desk] { desk.select(desk.device("monitor")); });
+    slow_->entered.get_future().wait();
+  }
+  ~HeldUpChange() { slow_->release.set_value(); }
+
+ private:
   struct Slow : DarodConference {
     void selectionChanged(const DarodSelectedDevices&) override {
       if (!holdsUp.exchange(false)) return;
@@ -380,18 +392,53 @@ TEST_F(Wiring, MutingDoesNotWaitForAnotherThreadsChange) {
     std::atomic<bool> holdsUp = false;
     std::promise<void> entered, release;
   };
-  const auto slow = std::make_shared<Slow>();
-  act("microphone");
-  DarodEndpointAddConference(endpoint, slow);
-  slow->holdsUp = true;
-  const std::jthread other([&] { act("monitor"); });
-  slow->entered.get_future().wait();
+  const std::shared_ptr<Slow> slow_ = std::make_shared<Slow>();
+  std::jthread other_;
+};
 
-  EXPECT_TRUE(DarodEndpointSetMicrophonePrivacy(endpoint, true));
-  EXPECT_TRUE(DarodLocalMicrophoneIsPaused(*desk.get<DarodLocalMicrophone>("microphone")));
-  EXPECT_TRUE(DarodEndpointSetMicrophonePrivacy(endpoint, false));
-  slow->release.set_value();
+TEST_F(Wiring, MutingDoesNotWaitForAnotherThreadsChange) {
+  act("microphone");
+  {
+    const HeldUpChange change(desk);
+    EXPECT_TRUE(DarodEndpointSetMicrophonePrivacy(endpoint, true));
+    EXPECT_TRUE(DarodLocalMicrophoneIsPaused(*desk.get<DarodLocalMicrophone>("microphone")));
+    EXPECT_TRUE(DarodEndpointSetMicrophonePrivacy(endpoint, false));
+  }
   expectOffered({"microphone", "monitor share"});
+}
+
+TEST_F(Wiring, CameraPrivacyDoesNotWaitForAnotherThreadsChangeAndSparesShares) {
+  auto elapsed = 0s;
+  const auto goesOn = [&](ZarSourceType type, std::chrono::milliseconds limit) {
+    const auto sent = [&] { return room->farEnd->encoded(type).frames; };
+    const auto before = sent();
+    const auto isMore = [&] {
+      for (const char* name : {"drawn", "slides"})
+        DarodVirtualVideoSourceOnFrame(*desk.get<DarodVirtualVideoSource>(name),
+                                       std::make_shared<DarodVideoFrame>(pictureOf({320, 180}, elapsed += 10s)));
+      return sent() > before + 1;  // one may have been on its way
+    };
+    return waitFor(isMore, limit);
+  };
+  constexpr auto kPerson = ZAR_SOURCETYPE_InteractiveVideo, kShare = ZAR_SOURCETYPE_NoninteractiveVideo;
+  for (const char* camera : {"camera", "drawn"}) {
+    SCOPED_TRACE(camera);
+    act(camera);
+    act("public");
+    ASSERT_TRUE(goesOn(kPerson, 30s));
+    {
+      const HeldUpChange change(desk);
+      act("no camera");  // it is still being sent
+      DarodEndpointSetCameraPrivacy(endpoint, true);
+      EXPECT_FALSE(goesOn(kPerson, 500ms));
+    }
+    act("no monitor");
+  }
+  for (const char* share : {"camera as content", "slides"}) {
+    act(share);
+    EXPECT_TRUE(goesOn(kShare, 30s)) << share;
+    DarodEndpointSelectVideoContentShare(endpoint, nullptr);
+  }
 }
 
 TEST_F(Wiring, InLectureModeAShareCanBeStoppedButNotBegun) {

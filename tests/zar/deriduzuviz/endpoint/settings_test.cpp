@@ -165,6 +165,17 @@ TEST(Sound, AMeetingControlsTheGainAndCancelsTheEchoUnlessAHeadsetDoes) {
   }
 }
 
+TEST(Sound, ANewMicrophoneBringsTheLeastVolumeToTheOthersToo) {
+  Desk desk;
+  desk.listen();
+  desk.select(desk.add(Type::LocalMicrophone, "old"));
+  desk.microphones["old"]->setVolume(30);
+  ASSERT_TRUE(DarodEndpointSetAdvancedOptions(*desk.endpoint, R"({"minMicrophoneVolume":70})"));
+  desk.add(Type::LocalMicrophone, "new");
+  DarodEndpointSetMediaLive(*desk.endpoint);
+  EXPECT_TRUE(waitFor([&] { return desk.microphones["old"]->volume() == 70u; }));
+}
+
 TEST(Sound, OfTheComputerIsSharedWithoutTheMeetingsOwnAndOnlyWithItsShare) {
   const StackLog log;
   Desk desk;

@@ -3,7 +3,7 @@
 #include "base/zartimer/owner.h"
 #include "zar/deriduzuviz/participants/remoterenderer.h"
 #include "zar/deriduzuviz/participants/remotespeaker.h"
-#include "zar/deriduzuviz/participants/showplan.h"
+#include "zar/records/media/framerate.h"
 #include "zar/xmpp/fecc.xsd.h"
 
 namespace test {
@@ -36,7 +36,7 @@ std::shared_ptr<ScriptedRoom> ScriptedRoom::join(Desk& desk) {
   callbacks.resources.sinkConfig = [weak = std::weak_ptr(room)](const ZarVideoSinkConfiguration& sink) {
     if (const auto self = weak.lock())
       self->note("on " + std::to_string(sink.width) + "x" + std::to_string(sink.height) + "@" +
-                 std::to_string(DarodFrameRateOf(sink.frameInterval)));
+                 std::to_string(ZarFrameRateOf(sink.frameInterval)));
   };
   DarodRouteMediaCallbacks(callbacks);
   room->media_ = ZarCallConstruct(room->farEnd->media, room->farEnd, std::move(callbacks));

@@ -1,7 +1,9 @@
 #include <fstream>
+#include <future>
 
 #include "base/bytes/base64.h"
 #include "base/zarlog/log.h"
+#include "tests/kit/recordingreceiver.h"
 #include "tests/zar/portal/session/fixture.h"
 #include "zar/portal/loginanswer.h"
 
@@ -307,6 +309,21 @@ TEST_F(Login, GivesUpOnAManagerThatStaysSilent) {
   });
   EXPECT_THAT(heard->lines(), ElementsAre("login 1046"));
   EXPECT_EQ(state(), State::Idle);
+}
+
+TEST_F(Login, EventsThatFindNoRoomBehindAListenerAreLogged) {
+  const StackLog log;
+  std::promise<void> release;
+  heard->onEach([released = release.get_future().share()](const std::string& line) {
+    if (line.starts_with("login")) released.wait();
+  });
+  ASSERT_EQ(logIn(), "login 200");
+  const auto change = [&] { changeInterfaces(settings.system.getInterfaces()); };
+  for (int count = 0; count < 4000; ++count) change();
+  EXPECT_THAT(log.text(), Not(HasSubstr("tasks waiting")));
+  for (int count = 0; count < 100; ++count) change();
+  EXPECT_THAT(log.text(), HasSubstr("has 4096 tasks waiting; dropping another"));
+  release.set_value();
 }
 
 TEST_F(Login, LogsOutAtThePortalOnlyWhenAsked) {
