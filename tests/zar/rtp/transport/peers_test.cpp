@@ -46,8 +46,10 @@ TEST(Aioice, ConnectsInEitherRoleAndInAConflict) {
       for (const auto& [component, list] : {std::pair(1, ours.rtp), {2, ours.rtcp}})
         for (const auto& c : list)
           offer << component << ' ' << c.foundation << ' ' << c.priority << ' ' << c.host << ' ' << c.port << '\n';
-      peer.write(offer.str() + '\n');
+      // In this order. A check that came before we have a role would succeed without settling the conflict, and aioice
+      // doesn't nominate a pair that succeeded before it took control.
       ASSERT_EQ(end.transport->connect(theirs, weControl), MediaEnd::Result::Pending);
+      peer.write(offer.str() + '\n');
 
       ASSERT_EQ(peer.readLine(), "connected") << peer.errors();
       ASSERT_TRUE(end.await(&Told::connected));
