@@ -41,6 +41,16 @@ TEST_F(Stream, SkipsTheRestOfABrokenDocumentOnly) {
   EXPECT_EQ(sources, std::vector<std::string>{"c"});
 }
 
+TEST_F(Stream, KeepsNothingOfADocumentThatBrokeOff) {
+  std::string namespaces;  // more than half of those that a document may have
+  for (int i = 0; i < 60; ++i) namespaces += " xmlns:a" + std::to_string(i) + "='b'";
+  for (const auto& begun : {"<packet" + namespaces + ">", std::string("<packet><request><commands><misfit><a>")}) {
+    EXPECT_FALSE(parser.feed(begun, true));
+    EXPECT_TRUE(parser.feed("<packet srcUri='a'" + namespaces + "/>", true));
+  }
+  EXPECT_EQ(sources, (std::vector<std::string>{"a", "a"}));
+}
+
 TEST_F(Stream, RefusesWhatGrowsWithoutEnd) {
   std::string deep;
   for (std::size_t i = 0; i < xml::kMaxDepth; ++i) deep += "<a>";

@@ -24,6 +24,10 @@ namespace {
 
 const std::string kUpgrade = ScriptedServer::kUpgrade, kTunnel = ScriptedServer::kTunnel;
 
+// Whom the environment names as a proxy, or exempts from one, doesn't count in any of these tests.
+const int environmentMisleads =
+    setenv("http_proxy", "http://127.0.0.1:1", true) + setenv("no_proxy", "plain.test", true);
+
 template <class Call>
 int numberOf(Call call) {
   try {
@@ -68,6 +72,7 @@ TEST(SystemWebSocket, SendsItsRequest) {
   WebsocketClient client(core);
   const Heard first(client, server.address() + "/m?a=1", [](auto& connection) {
     connection.appendHeader("X-One", "1");
+    EXPECT_EQ(numberOf([&] { connection.setProxy("socks5://127.0.0.1:1"); }), int(0xC00D36C3));
     EXPECT_EQ(numberOf([&] { connection.appendHeader("X-Two", "2\r\nX-Three: 3"); }), 87);
     EXPECT_EQ(numberOf([&] { connection.appendHeader("X: Y", "2"); }), 87);
   });
@@ -82,6 +87,24 @@ TEST(SystemWebSocket, SendsItsRequest) {
   EXPECT_EQ(headerOf(requests[0], "X-One"), "1");
   EXPECT_EQ(headerOf(requests[0], "User-Agent"), "OVRA5-WSClient/1.1 (WinHttp)");
   EXPECT_EQ(headerOf(requests[1], "User-Agent"), "Other/2");
+}
+
+TEST(SystemWebSocket, AsksForTheUsualPortAndNamesTheHostToTls) {
+  WebsocketClient client;
+  const ScriptedServer proxy({"403 No", "403 No"});
+  for (const char* uri : {"ws://plain.test", "wss://secure.test"})
+    expectInvalidStatus(Heard(client, uri, [&](auto& connection) { connection.setProxy(proxy.address("http")); }));
+  EXPECT_THAT(proxy.requests(), testing::ElementsAre(testing::StartsWith("CONNECT plain.test:80 "),
+                                                     testing::StartsWith("CONNECT secure.test:443 ")));
+
+  std::atomic<bool> isNamed = false;
+  loopback::Listener server([&](int socket) {
+    std::string hello;
+    for (char byte; !isNamed && read(socket, &byte, 1) == 1;) isNamed = (hello += byte).ends_with("localhost");
+    close(socket);
+  });
+  EXPECT_TRUE(Heard(client, "wss://localhost:" + std::to_string(server.port())).has("fail end"));
+  EXPECT_TRUE(isNamed);
 }
 
 TEST(SystemWebSocket, AnswersEachDemandForCredentialsOnce) {

@@ -205,6 +205,71 @@ TEST_F(ProtocolStack, AResponseGoesOutBeforeWhatWaitedForItsHandler) {
   EXPECT_EQ(items(socket().made[1]->packets[0]), "r7 q5 q6");
 }
 
+TEST_F(ProtocolStack, APeerIsReachedByWhicheverConnectionStands) {
+  ZarProtocolStackStop(*stack);
+  ZarProtocolStackAddListener(*stack, "scip:second", address("::"), {});
+  ZarProtocolStackStart(*stack);
+  auto remote = peer(kPeer, "router");
+  EXPECT_EQ(peer(kPeer, "elsewhere"), remote);
+  send(remote);
+  ASSERT_EQ(socket().made.size(), 1u) << "from the first listener that reaches it";
+  const auto first = socket().made[0];
+  EXPECT_EQ(first->remote.host, "router") << "the first address holds";
+  first->remote.host = "10.0.0.1";  // what the name stands for
+  first->succeed();
+
+  // Our own connection is preferred to the peer's.
+  const auto inbound = socket().comeIn("10.0.0.1");
+  inbound->packet(packet(request(1)));
+  EXPECT_FALSE(inbound->closed);
+  EXPECT_EQ(items(first->packets.back()), "r1");
+
+  // Without either a new one is made, but what waits for it goes as soon as the peer comes back.
+  inbound->breakOff();
+  first->breakOff();
+  send(remote);
+  ASSERT_EQ(socket().made.size(), 2u);
+  const auto back = socket().comeIn("10.0.0.1");
+  back->packet(packet(response(1)));
+  ASSERT_EQ(back->packets.size(), 1u);
+  EXPECT_EQ(items(back->packets[0]), "q2");
+
+  // An open request keeps the peer, and nothing else does.
+  socket().made[1]->succeed();
+  back->breakOff();
+  remote.reset();
+  EXPECT_FALSE(socket().made[1]->closed);
+  socket().made[1]->packet(packet(response(2)));
+  EXPECT_EQ(ends, " 1+ 2+");
+  EXPECT_TRUE(socket().made[1]->closed);
+}
+
+TEST_F(ProtocolStack, AHandlerThatThrowsEndsItsRequestOnly) {
+  const auto answering = std::exchange(handler, [](auto&&...) { throw std::runtime_error("cannot"); });
+  const auto connection = socket().comeIn("10.0.0.1");
+  connection->packet(packet(request(1)));
+  handler = answering;
+  connection->packet(packet(request(1)));
+  ASSERT_EQ(connection->packets.size(), 1u);
+  EXPECT_EQ(items(connection->packets[0]), "r1");
+}
+
+TEST_F(ProtocolStack, PacketsAreLoggedWithoutTheirSecrets) {
+  ZarLogConsumerSetFilter(*consumer, "received@ZarSignaling");
+  handler = [](const auto& remote, const auto& transaction, ZarMessage&) {
+    ZarScipResponse record;
+    record.replies.content = std::vector{ZarScipReply{}};
+    std::get<ZarScipReplies::kReply>(record.replies.content)[0].authinfo.emplace().value = "secret";
+    ZarXmlMessage<ZarScipResponse> message(record, "response");
+    ZarRemoteEntitySendResponse(*remote, transaction, &message);
+  };
+  const auto connection = socket().comeIn("10.0.0.1");
+  connection->packet(packet("<request><commands><command><auth>secret</auth></command></commands></request>"));
+  EXPECT_THAT(connection->raw, testing::HasSubstr("secret"));
+  EXPECT_EQ(logged(">***</auth>"), 2);
+  EXPECT_EQ(logged("secret"), 0);
+}
+
 TEST_F(ProtocolStack, StatisticsTellWhatBecameOfTheRequests) {
   const auto remote = peer("scip:r");
   send(remote);
@@ -337,9 +402,10 @@ TEST_F(ProtocolStack, StoppingEndsEverythingAndPeersMayOutliveTheStack) {
   send(remote);
   const auto accepted = socket().comeIn("10.0.0.2");
   accepted->packet(packet(request(1), "scip:other"));
+  const auto silent = socket().comeIn("10.0.0.3");
   ZarProtocolStackStop(*stack);
   EXPECT_EQ(ends, " 1- 2-");
-  EXPECT_TRUE(connection->closed && accepted->closed);
+  EXPECT_TRUE(connection->closed && accepted->closed && silent->closed);
   EXPECT_EQ(peer(), nullptr);
 
   EXPECT_TRUE(ZarProtocolStackStart(*stack));
@@ -400,4 +466,15 @@ TEST_F(ProtocolStack, PacketsTravelThroughTheTunnelOfTheirPeerOnly) {
   EXPECT_EQ(ends, " 1+ 2- x");
   ZarProtocolStackProcessPacketFromTunnel(*stack, "no packet", tunnel);
   EXPECT_EQ(logged("Could not parse received message."), 1);
+
+  ends.clear();
+  tunnel->accepts = true;
+  send(remote);
+  tunnel->sent = nullptr;
+  ZarProtocolStackCloseTunnel(*stack, *other);
+  EXPECT_EQ(ends, "");
+  ZarProtocolStackCloseTunnel(*stack, *tunnel);
+  send(remote);
+  EXPECT_EQ(ends, " 4- x");
+  EXPECT_TRUE(ZarProtocolStackGetRemoteByTunnel(*stack, "scip:inner", other)) << "its URI is free again";
 }
