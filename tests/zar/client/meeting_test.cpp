@@ -364,6 +364,13 @@ TEST(Meeting, AViewersRepeatedRequestsDoNotFloodItsLine) {
   meeting.run(3s);
   EXPECT_LT(repairs, 100);
   EXPECT_EQ(keyFrames(), before + 1);
+
+  // And none that would come when it has given up waiting.
+  bob.leg->down.change({.delay = 700ms});
+  meeting.run(10s);
+  losing = 1, repairs = 0;
+  meeting.run(3s);
+  EXPECT_EQ(repairs, 0);
 }
 
 struct Bottleneck {

@@ -324,6 +324,9 @@ TEST_P(Video, ACalmPictureThatIsHeldBackFillsItsRateWhileThatMoves) {
   EXPECT_NEAR(rateOfASecond(), 1'000'000, 100'000);
   clock->advance(5s);
   EXPECT_LT(rateOfASecond(), 300'000) << "a limit";
+  clock->advance(23s);
+  EXPECT_NEAR(rateOfASecond(), 1'000'000, 100'000) << "which is tried again after half a minute";
+  clock->advance(5s);
   ends.encoder->setTargetBitRate(1'200'000);
   EXPECT_NEAR(rateOfASecond(), 1'200'000, 100'000);
   ends.encoder->setTargetBitRate(ends.encoder->state().preferred);
