@@ -1,5 +1,6 @@
 #include "figures.h"
 
+#include <algorithm>
 #include <iomanip>
 #include <sstream>
 
@@ -9,9 +10,11 @@ class Table {
  public:
   void add(const std::string& what, const std::string& codec, const std::string& format, std::uint32_t bitRate,
            const std::string& more = {}) {
+    // A width counts bytes, and in UTF-8 a letter may have several.
+    const auto further = std::ranges::count_if(what, [](char byte) { return (byte & 0xC0) == 0x80; });
     std::ostringstream line;
-    line << std::left << std::setw(28) << what << std::setw(10) << codec << std::setw(26) << format << std::right
-         << std::setw(5) << bitRate / 1000 << " kbit/s" << more;
+    line << std::left << std::setw(28 + further) << what << std::setw(10) << codec << std::setw(26) << format
+         << std::right << std::setw(5) << bitRate / 1000 << " kbit/s" << more;
     lines.push_back(line.str());
   }
 
