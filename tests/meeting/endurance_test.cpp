@@ -39,13 +39,22 @@ Holdings settledHoldingsOf(Attendee& who) {
   return least;
 }
 
+std::string descriptorsOf(const Attendee& who) {
+  std::string list;
+  for (const auto& entry : std::filesystem::directory_iterator("/proc/" + std::to_string(who.processId()) + "/fd")) {
+    std::error_code closed;
+    list += entry.path().filename().string() + ' ' + read_symlink(entry.path(), closed).string() + '\n';
+  }
+  return list;
+}
+
 void expectNoMore(Attendee& who, const Holdings& before, const Holdings& allowed) {
   Holdings now;
   EXPECT_TRUE(eventually([&] {
     now = holdingsOf(who);
     return now.threads <= before.threads + allowed.threads &&
            now.descriptors <= before.descriptors + allowed.descriptors && now.heap < before.heap + allowed.heap;
-  }));
+  })) << descriptorsOf(who);
   std::cout << who.name << " had " << before.threads << " threads, " << before.descriptors << " descriptors and "
             << long(before.heap) << " bytes, and has " << now.threads << ", " << now.descriptors << " and "
             << long(now.heap) << '\n';

@@ -5,6 +5,7 @@
 #include <sys/socket.h>
 #include <unistd.h>
 
+#include <array>
 #include <thread>
 
 #include "base/bytes/base64.h"
@@ -42,14 +43,33 @@ class Wiretap {
   std::jthread thread_{[this](const std::stop_token& end) { listen(end); }};
 };
 
-/// The first byte that a long RTP packet carries. Only pictures make long ones.
-std::optional<std::uint8_t> firstByteOfPicture(const std::string& packet) {
-  constexpr std::size_t kProtocol = 9, kRtp = 28, kRtpHeader = 12, kLong = 600;
-  const auto at = [&](std::size_t place) { return static_cast<std::uint8_t>(packet.at(place)); };
-  if (at(kProtocol) != IPPROTO_UDP || packet.size() < kLong || at(kRtp) >> 6 != 2) return std::nullopt;
-  std::size_t payload = kRtp + kRtpHeader;
-  if (at(kRtp) & 0x10) payload += 4 + 4 * (at(payload + 2) << 8 | at(payload + 3));
-  return payload < packet.size() ? std::optional(at(payload)) : std::nullopt;
+constexpr std::size_t kProtocol = 9, kDestinationPort = 22;
+
+/// The bytes of TCP that went to this port.
+double bytesTo(std::uint16_t port, const std::vector<std::string>& packets) {
+  double bytes = 0;
+  for (const auto& packet : packets) {
+    const auto at = ZarAsBytes(packet);
+    if (at[kProtocol] == IPPROTO_TCP && (at[kDestinationPort] << 8 | at[kDestinationPort + 1]) == port)
+      bytes += at.size();
+  }
+  return bytes;
+}
+
+/// The first byte that each RTP packet carries, by its source's four bytes.
+std::map<std::string, std::vector<std::uint8_t>> firstBytesOfMedia(const std::vector<std::string>& packets) {
+  constexpr std::size_t kRtp = 28, kSource = 8, kRtpHeader = 12, kExtensionHeader = 4;
+  std::map<std::string, std::vector<std::uint8_t>> bytes;
+  for (const auto& packet : packets) {
+    const auto at = ZarAsBytes(packet);
+    std::size_t payload = kRtp + kRtpHeader;
+    if (at[kProtocol] != IPPROTO_UDP || at.size() < payload + kExtensionHeader || at[kRtp] >> 6 != 2) continue;
+    const int type = at[kRtp + 1] & 0x7f;
+    const bool isRtcp = type >= 64 && type < 96;
+    if (at[kRtp] & 0x10) payload += kExtensionHeader + 4 * (at[payload + 2] << 8 | at[payload + 3]);
+    if (!isRtcp && payload < at.size()) bytes[packet.substr(kRtp + kSource, 4)].push_back(at[payload]);
+  }
+  return bytes;
 }
 
 TEST_F(MeetingInANetwork, GoesThroughAWebProxyWithALoginWhereAllUdpIsDropped) {
@@ -66,11 +86,15 @@ TEST_F(MeetingInANetwork, GoesThroughAWebProxyWithALoginWhereAllUdpIsDropped) {
     knock(*who);
     awaitState(*who, "joined");
   }
+  Wiretap wiretap;
   EXPECT_TRUE(ada.sees(ben));
   EXPECT_TRUE(ben.sees(ada));
   EXPECT_TRUE(ada.hears(ben));
   EXPECT_TRUE(ben.hears(ada));
-  EXPECT_GT(service.proxiedConnections(), 0);
+  ASSERT_TRUE(test::eventually([&] { return counts(ada).received[ZAR_SOURCETYPE_InteractiveVideo].bytes > 200'000; }));
+  const double toRelay = bytesTo(conferencing.relay().port(), wiretap.stop());
+  ASSERT_GT(toRelay, 100'000);
+  EXPECT_GT(bytesTo(service.proxyPort(), wiretap.stop()), 0.8 * toRelay) << "media went past the proxy";
   const auto viaRouter = counts(ada).received[ZAR_SOURCETYPE_InteractiveAudio].packets;
   EXPECT_GT(static_cast<std::uint64_t>(conferencing.relay().counts().datagrams), viaRouter) << "some UDP got through";
   ada.end();
@@ -105,10 +129,16 @@ TEST_F(MeetingInANetwork, NeitherTheWireNorALogHoldsASecret) {
     };
   });
   Wiretap wiretap;
-  auto &ada = join("Ada"), &ben = join("Ben");
+  auto &ada = join("Ada"), &ben = start("Ben");  // his media leave the relay as he has sent them
+  knock(ben);
+  awaitState(ben, "joined");
   ASSERT_TRUE(ada.sees(ben));
   ASSERT_TRUE(ben.hears(ada));
-  ASSERT_TRUE(test::eventually([&] { return counts(ada).received[ZAR_SOURCETYPE_InteractiveVideo].bytes > 200'000; }));
+  ASSERT_TRUE(test::eventually([&] {
+    auto received = counts(ben).received;
+    return std::min(received[ZAR_SOURCETYPE_InteractiveVideo].packets,
+                    received[ZAR_SOURCETYPE_InteractiveAudio].packets) > 150;
+  }));
   ada.end();
   ben.end();
 
@@ -121,24 +151,31 @@ TEST_F(MeetingInANetwork, NeitherTheWireNorALogHoldsASecret) {
     secrets.insert({coded, plain.substr(plain.rfind(':') + 1)});
   }
 
-  std::string wire;
-  int pictures = 0, forbidden = 0;
-  for (const auto& packet : wiretap.stop()) {
-    wire += packet;
-    const auto first = firstByteOfPicture(packet);
-    pictures += first.has_value();
-    forbidden += first.value_or(0) >> 7;
+  // A codec's packets begin in a few ways; noise begins with any byte.
+  int sources = 0;
+  for (const auto& [source, bytes] : firstBytesOfMedia(wiretap.stop())) {
+    if (bytes.size() < 100) continue;
+    ++sources;
+    std::array<std::size_t, 256> times{};
+    for (const auto byte : bytes) ++times[byte];
+    EXPECT_LT(std::ranges::max(times), bytes.size() / 8) << testing::PrintToString(source);
   }
-  // H.264 never begins with a set bit; noise does so every other time.
-  ASSERT_GT(pictures, 100);
-  EXPECT_NEAR(1.0 * forbidden / pictures, 0.5, 0.25);
+  EXPECT_GE(sources, 4) << "sound and picture, to the router and from it";
 
+  std::string wire;
+  for (const auto& packet : wiretap.stop()) wire += packet;
   const auto logs = ada.logs() + ben.logs();
   ASSERT_NE(logs.find("joined to conference"), std::string::npos);
   for (const auto& secret : secrets) {
     EXPECT_EQ(wire.find(secret), std::string::npos) << secret;
     const auto place = logs.find(secret);
     EXPECT_EQ(place, std::string::npos) << logs.substr(logs.rfind('\n', place) + 1, 300);
+  }
+  // The keys of the media, which travel in the offers and answers.
+  for (const std::string tag : {"<k>", "<salt>"}) {
+    ASSERT_NE(logs.find(tag), std::string::npos);
+    for (auto place = logs.find(tag); place != std::string::npos; place = logs.find(tag, place + 1))
+      EXPECT_EQ(logs.substr(place + tag.size(), 4), "***<");
   }
 }
 
