@@ -1,5 +1,7 @@
 #include "base/rxcpp/rx.hpp"
 
+#include <pthread.h>
+
 #include <algorithm>
 #include <condition_variable>
 #include <deque>
@@ -188,6 +190,7 @@ class Pool {
   }
 
   void work(Thread& self) {
+    pthread_setname_np(pthread_self(), "kt-worker");
     std::unique_lock held(mutex_);
     while (!isStopped_) {
       if (ready_.empty()) {

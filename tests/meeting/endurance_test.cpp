@@ -1,4 +1,5 @@
 // One application joins and leaves again and again, and keeps nothing of its meetings.
+#include <fstream>
 #include <iostream>
 #include <thread>
 
@@ -20,11 +21,21 @@ struct Holdings {
   double heap;
 };
 
+auto entriesOf(const Attendee& who, const char* folder) {
+  return std::filesystem::directory_iterator("/proc/" + std::to_string(who.processId()) + folder);
+}
+
+/// The event loop's pool is counted by itself: any busy moment may add a thread, up to its bound, and it keeps them.
 Holdings holdingsOf(Attendee& who) {
-  const auto count = [&](const char* folder) {
-    return std::distance(std::filesystem::directory_iterator("/proc/" + std::to_string(who.processId()) + folder), {});
-  };
-  return {count("/task"), count("/fd"), who.tell("forget").heap};
+  constexpr long kMostWorkers = 16;
+  long threads = 0, workers = 0;
+  for (const auto& thread : entriesOf(who, "/task")) {
+    std::string name;
+    std::ifstream(thread.path() / "comm") >> name;
+    ++(name == "kt-worker" ? workers : threads);
+  }
+  EXPECT_LE(workers, kMostWorkers);
+  return {threads, std::distance(entriesOf(who, "/fd"), {}), who.tell("forget").heap};
 }
 
 /// The least of several looks: threads are still ending, and frames are on their way.
@@ -41,7 +52,7 @@ Holdings settledHoldingsOf(Attendee& who) {
 
 std::string descriptorsOf(const Attendee& who) {
   std::string list;
-  for (const auto& entry : std::filesystem::directory_iterator("/proc/" + std::to_string(who.processId()) + "/fd")) {
+  for (const auto& entry : entriesOf(who, "/fd")) {
     std::error_code closed;
     list += entry.path().filename().string() + ' ' + read_symlink(entry.path(), closed).string() + '\n';
   }
@@ -83,8 +94,8 @@ TEST_F(Endurance, JoiningAndLeavingLeavesNothingBehind) {
   const auto adas = settledHoldingsOf(ada), bens = settledHoldingsOf(ben);
   ASSERT_NO_FATAL_FAILURE(meet(more));
   expectNoMore(ada, adas, {0, 0, more * kMostBytesForAMeeting + kMostBytesOnce});
-  // He is still in his first meeting: his pools of threads follow the load, and his caches, which have bounds, fill.
-  expectNoMore(ben, bens, {4, 0, INFINITY});
+  // He is still in his first meeting: his caches, which have bounds, fill.
+  expectNoMore(ben, bens, {0, 0, INFINITY});
 }
 
 TEST_F(Endurance, ThePortalForgetsOldVisitorsButNobodyInAMeeting) {
