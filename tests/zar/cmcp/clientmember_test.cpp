@@ -109,7 +109,9 @@ TEST(CmcpClientMember, LeavesAtAnyMoment) {
 
 TEST(CmcpClientMember, ReadsWhatTheServerTells) {
   Client client(ZarCmcpMeshId{"m", 0});
-  client.play("join 200 cAcc 200 200 200");
+  client.play("join");
+  EXPECT_THAT(client.sent(), HasSubstr("<mid>m</mid>"));
+  client.play("200 cAcc 200 200 200");
   client.command(2, notify(R"(<content status="partial">
     <p><uri>scip:ann@home</uri><dt>Ann</dt><c>scip:ann</c><dur>3</dur><evt>join</evt>
        <src id="5" type="video"/><src id="6" type="smell"/></p>
@@ -151,12 +153,19 @@ TEST(CmcpClientMember, SpeaksTheseTexts) {
   ZarCmcpClientMemberSetDisplayText(member, "Ann");
   ZarCmcpClientMemberSetLocalConferenceId(member, "here");
   ZarCmcpClientMemberSetGhostMode(member, ZarCmcpGhostMode::noGen);
-  ZarCmcpClientMemberUpdateFlags(member, {.recording = false, .hidden = false});
+  ZarCmcpClientMemberUpdateFlags(member, {.recording = true, .hidden = false, .selectable = true});
   client.play("hide join");
-  EXPECT_THAT(client.sent(),
-              HasSubstr(R"(<cJoin gm="noGen" hidden="true"><c>room</c><mid version="4">m</mid>)"
-                        "<localConferenceId>here</localConferenceId><session>77</session><dt>Ann</dt></cJoin>"));
-  EXPECT_THAT(client.peerUri, testing::MatchesRegex("scip:peer;tag=[0-9A-F]{16}"));
+  EXPECT_EQ(
+      client.last,
+      R"(<packet xmlns="http://ktlite.local/ns/ZarCmcp.xsd" srcUri=")" + client.ownUri + R"(" dstUri=")" +
+          client.peerUri + R"(" version="2"><request transactionId="1">)" +
+          R"(<commands xmlns="http://ktlite.local/ns/ZarCmcp.xsd" version="5" from="scip:ann"><from>)" + client.ownUri +
+          R"(</from><command><dialogId xmlns="http://ktlite.local/ns/ZarProtocol.xsd"><local>1)" +
+          R"(</local></dialogId><cJoin gm="noGen" recording="true" hidden="true"><c>room</c><mid version="4">m</mid>)" +
+          "<localConferenceId>here</localConferenceId><session>77</session><dt>Ann</dt></cJoin>"
+          "</command></commands></request></packet>");
+  EXPECT_THAT(client.ownUri + client.peerUri,
+              testing::MatchesRegex("scip:me;tag=[0-9A-F]{16}scip:peer;tag=[0-9A-F]{16}"));
   EXPECT_FALSE(ZarCmcpClientMemberSetDisplayText(member, "Bob"));
   EXPECT_FALSE(ZarCmcpClientMemberSelectAudio(member, 3)) << "the server's dialog isn't known yet";
   client.play("200 cAcc");
@@ -172,6 +181,24 @@ TEST(CmcpClientMember, SpeaksTheseTexts) {
       client.sent(),
       HasSubstr(
           R"(<gen id="93" state="off"></gen><gen id="94" state="on"></gen><gen id="95" state="off"></gen></vid>)"));
-  client.play("say");
-  EXPECT_THAT(client.sent(), HasSubstr(R"(<genc protocol="p" source="scip:ann"><cnt><a/></cnt></genc>)"));
+
+  const auto expect = [&](bool sent, const std::string& text) {
+    EXPECT_TRUE(sent);
+    EXPECT_THAT(client.sent(), HasSubstr("</dialogId>" + text + "</command>"));
+  };
+  expect(ZarCmcpClientMemberSelectAudio(member, 3),
+         "<cShowSel><aud><ct>3</ct><pl>loudestSpeaker</pl></aud></cShowSel>");
+  expect(ZarCmcpClientMemberSetSelfViewPolicy(member, ZarCmcpSelfViewPolicy::ShowSelfIfNoOther),
+         R"(<cShowSel><vid policy="Show Self If No Other"></vid></cShowSel>)");
+  expect(ZarCmcpClientMemberSetDynamicViewPolicy(member, true),
+         R"(<cShowSel><vid dynamicViewPolicy="Show Even If Statically Viewed"></vid></cShowSel>)");
+  expect(ZarCmcpClientMemberBlockParticipants(member, {"x"}, {"y"}),
+         R"(<cShowSel><vid><block id="x" on="true"></block><block id="y" on="false"></block></vid></cShowSel>)");
+  expect(ZarCmcpClientMemberShowSource(member, "a", slow),
+         "<cShow><sid>a</sid><state>on</state><p><fps>5</fps></p></cShow>");
+  expect(ZarCmcpClientMemberShowSourceAutomatically(member, "a"), "<cShow><sid>a</sid><state>auto</state></cShow>");
+  expect(ZarCmcpClientMemberHideSource(member, "a"), "<cShow><sid>a</sid><state>off</state></cShow>");
+  expect(client.act("say"), R"(<genc protocol="p" source="scip:ann"><cnt><a/></cnt></genc>)");
+  expect(client.act("hide"), R"(<cUpd hidden="true"></cUpd>)");
+  expect(client.act("leave"), "<cLeave><c>room</c></cLeave>");
 }

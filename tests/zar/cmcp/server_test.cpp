@@ -153,6 +153,20 @@ TEST(CmcpServerSubscriber, FindsItsMemberOrItsProvider) {
   ZarCmcpServerMemberSetPlainSelection(*server.member, true);
   server.play("select");
   EXPECT_THAT(server.sent(), HasSubstr(R"(generation="0">id</sp>)"));
+  server.play("participant@room");
+  ZarCmcpServerMemberNotifyRoster(*server.member, {{"id", "uri", "Ann", {}, false, {true, true, false}}, {"bob"}});
+  EXPECT_THAT(server.sent(),
+              HasSubstr(R"(<noti><rsrc>room</rsrc><pkg>participant</pkg><evt><content version="72" status="full">)"
+                        "<p><uri>uri</uri><dt>Ann</dt><c>id</c><dur>15</dur><evt>join</evt></p>"
+                        "<p><uri>bob</uri><dt>bob</dt><c>bob</c><dur>1</dur><evt>join</evt></p></content></evt>"));
+  server.play("mesh@room");
+  ZarCmcpServerMemberNotifyConferenceFoci(*server.member, {.added = {{"m1", "g", {{"f", "Focus", "hall", {"u"}}}}}},
+                                          true);
+  EXPECT_THAT(server.sent(),
+              HasSubstr("<content status=\"full\"><p><id>m1</id><gw>g</gw><f><id>f</id><ref>Focus</ref><evt>join</evt>"
+                        "<ct>u</ct><cId>hall</cId></f><evt>add</evt></p></content>"));
+  server.play("boot");
+  EXPECT_THAT(server.sent(), HasSubstr("<cLeave><c>room</c><rsn>903</rsn></cLeave>"));
   server.peerUri = "scip:stranger;tag=3";
   EXPECT_EQ(server.play("participant@room"), "=472");
 }
@@ -278,6 +292,16 @@ TEST(CmcpServerConference, IsCreatedOnce) {
   server.play("cCreate");
   server.command(1, "<cCreate/>");
   EXPECT_EQ(server.story, "made =407");
+}
+
+TEST(CmcpController, ACreationThatNamesNoDialogHasFailed) {
+  Server peer;
+  const auto controller = ZarCmcpSignalingStackCreateConferenceCreator(
+      *peer.stack, peer.tunnel, {.created = [&](auto result, auto&&...) { peer.note("created", result); }});
+  ZarCmcpConferenceControllerCreate(*controller, {});
+  peer.collect();
+  EXPECT_EQ(peer.play("200-"), "created:1");
+  EXPECT_EQ(ZarCmcpSignalingStackCountDialogs(*peer.stack), 0u);
 }
 
 TEST(CmcpController, WhatWaitsToBeToldGoesToTheNextListener) {

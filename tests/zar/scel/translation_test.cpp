@@ -124,6 +124,14 @@ TEST(ScelTranslation, OneThingThatCannotBeUsedFailsTheWhole) {
   }
 }
 
+TEST(ScelTranslation, AnOverlongAddressIsNotWritten) {
+  auto capabilities = read(kDescription).value();
+  capabilities.connections->at(0).components.at(0).addresses.at(0).host.assign(300, 'h');
+  const auto scel = ZarScelCapabilitiesConstructFromGeneric(capabilities);
+  ASSERT_EQ(scel.connections.at(0).component.at(0).address.size(), 1u);
+  EXPECT_EQ(scel.connections[0].component[0].address[0].value, "[2001:db8::1]:9");
+}
+
 TEST(ScelTranslation, BindingsMakeNoRingsAndNoEndlessComparisons) {
   const auto ring = formats(
       R"(<rcv id="1" name="a"><bnds>1</bnds><bnds>2</bnds><bnds>9</bnds></rcv><rcv id="2" name="b"><apt>1</apt></rcv>)");

@@ -195,6 +195,18 @@ void check(const char* prelude, std::initializer_list<Case> cases) {
 
 const char* const kActive = "init 200 sAns sAcc";
 
+/// The words in capitals stand for what is long and comes often.
+std::string spelledOut(std::string text) {
+  const std::string space = "xmlns=\"http://ktlite.local/ns/Zar";
+  for (const auto& [word, meaning] : std::map<std::string, std::string>{{"OWN", kOwn},
+                                                                        {"PEER", kPeer},
+                                                                        {"SCIP", space + "Scip.xsd\""},
+                                                                        {"SCEL", space + "Scel.xsd\""},
+                                                                        {"PROTOCOL", space + "Protocol.xsd\""}})
+    for (std::size_t at; (at = text.find(word)) != text.npos;) text.replace(at, word.size(), meaning);
+  return text;
+}
+
 }  // namespace
 
 TEST(ScipSession, IsSetUpWithAnswersEarlyLateRefusedAndMissing) {
@@ -303,10 +315,13 @@ TEST(ScipSession, SpeaksTheseTexts) {
   ZarScipSessionSetDisplayText(session, "Ann");
   ZarScipSessionSetIdentity(session, {{"app", "1.5"}});
   bench.play("init");
-  EXPECT_THAT(bench.last,
-              HasSubstr(R"(<sInit><dt>Ann</dt><caps><bw xmlns="http://ktlite.local/ns/ZarScel.xsd">1</bw>)"));
-  EXPECT_THAT(bench.last,
-              HasSubstr("1.5</v></id><ff>false</ff><to>" + kPeer + "</to><epId>" + kOwn + "</epId></sInit>"));
+  EXPECT_EQ(bench.last,
+            spelledOut(R"(<packet SCIP srcUri="OWN" dstUri="PEER" version="2"><request transactionId="1">)"
+                       R"(<commands SCIP version="1" to="PEER" from="OWN"><from>OWN</from><command>)"
+                       R"(<dialogId PROTOCOL><local>1</local></dialogId>)"
+                       R"(<sInit><dt>Ann</dt><caps><bw SCEL>1</bw><ir SCEL>true</ir></caps>)"
+                       R"(<id><n PROTOCOL>app</n><v PROTOCOL>1.5</v></id><ff>false</ff><to>PEER</to><epId>OWN</epId>)"
+                       R"(</sInit></command></commands></request></packet>)"));
   EXPECT_FALSE(ZarScipSessionGetRemoteCapabilities(session));
 
   bench.play("200");
@@ -328,16 +343,46 @@ TEST(ScipSession, SpeaksTheseTexts) {
   EXPECT_THAT(bench.last, HasSubstr("enabled=\"false\"><sid>7</sid></rxsrc>"));
   EXPECT_EQ(bench.play("invite"), "=421");
   EXPECT_EQ(ZarScipSessionGetRemoteCapabilities(session)->bandwidth, 901u) << "they stay although they were refused";
+
+  const int heard = bench.signsOfLife;
+  bench.play("term refresh sTerm");
+  EXPECT_EQ(bench.signsOfLife, heard) << "nobody waits for them any more";
+  ZarScipSessionStop(session);
+  EXPECT_FALSE(ZarScipSessionGetRemoteCapabilities(session));
+  EXPECT_EQ(ZarScipSessionGetRemoteDisplayText(session), "Focus");
+}
+
+TEST(ScipSession, WritesEachCommandInFull) {
+  const std::string active = kActive, capabilities = "<caps><bw SCEL>1</bw><ir SCEL>true</ir></caps>";
+  const std::pair<std::string, std::string> cases[] = {
+      {"init 200 sAns caps", "<sUpd>" + capabilities + "</sUpd>"},
+      {active + " caps", "<sInit><dt></dt>" + capabilities + "</sInit>"},
+      {active + " offer caps", "<sAns><dt></dt>" + capabilities + "</sAns>"},
+      {active + " offer caps yes", "<sAcc><epId>OWN</epId></sAcc>"},
+      {active + " offer caps no", "<sRej></sRej>"},
+      {active + " say", "<genCmd protocol=\"app\"><cnt>a&lt;b</cnt></genCmd>"},
+      {active + " term", "<sTerm></sTerm>"},
+  };
+  for (const auto& [script, text] : cases) {
+    Bench bench;
+    bench.play(script);
+    EXPECT_THAT(bench.last, HasSubstr("</dialogId>" + spelledOut(text) + "</command>"));
+  }
 }
 
 TEST(ScipSession, AnInitiateNamesItsSenderOnlyWhenItsCommandsDoNot) {
-  for (const auto& [attributes, uri] : {std::pair(" from=\"scip:peer\"", "scip:peer"), std::pair("", "scip:named")}) {
+  const std::tuple<const char*, const char*, std::string> cases[] = {
+      {" from=\"scip:peer\" to=\"scip:alias\"", "scip:peer", "scip:alias"}, {"", "scip:named", kOwn}};
+  for (const auto& [attributes, uri, own] : cases) {
     Bench bench;
     bench.play("listen");
     bench.command("<sInit><dt/>" + kCaps + "<epId>scip:named</epId></sInit>", attributes);
     EXPECT_EQ(ZarScipSessionGetRemoteUri(*bench.session), uri);
     EXPECT_EQ(ZarScipSessionGetRemoteContact(*bench.session).id, *attributes ? "scip:peer" : "scip:relay");
     EXPECT_EQ(ZarScipSessionGetPeerUri(*bench.session)->port, 5060);
+    bench.play("caps accept");
+    EXPECT_THAT(bench.last, HasSubstr("<sAcc><epId>" + own + "</epId></sAcc>"))
+        << "it goes by the name that it was called by";
   }
 }
 
