@@ -16,11 +16,11 @@ using Packet = RoutedSource::Packet;
 using Description = ZarMediaConnectionDescription;
 
 constexpr auto kIntraRequestLife = 500ms;
-constexpr auto kViewersPatience = 500ms;  // then it asks for a key frame, and what comes later is wasted
-constexpr auto kLongestWait = 1s;         // for a packet that its sender is asked for
-constexpr auto kOldestResent = 2s;        // whoever misses older ones is better served by a key frame
-constexpr std::int64_t kWidestGap = 128;  // and so after an outage on the sender's side
-constexpr double kLevelSmoothing = 0.1;   // with packets of 20 ms, over about a syllable
+constexpr auto kViewersPatience = 500ms;   // then it asks for a key frame, and what comes later is wasted
+constexpr auto kLongestWait = 1s;          // for a packet that its sender is asked for
+constexpr auto kOldestResent = 2s;         // whoever misses older ones is better served by a key frame
+constexpr std::size_t kMostMissing = 128;  // and so after an outage on the sender's side
+constexpr double kLevelSmoothing = 0.1;    // with packets of 20 ms, over about a syllable
 
 RoutedSource* findOffered(MediaClient& client, std::uint32_t ssrc) {
   const auto found = std::ranges::find_if(client.sources, [&](const RoutedSource& source) {
@@ -98,7 +98,8 @@ void begin(RoutedSource& source, MediaClient& receiver, std::int64_t first) {
 // The router asks by itself. To wait for a viewer's request would add that one's round trip, and its losses.
 void askForPacketsBefore(RoutedSource& source, std::int64_t number, ovra5::Clock::Time now) {
   const std::int64_t first = source.history.latest() + 1;
-  if (!source.isVideo() || !source.history.started() || number <= first || number - first > kWidestGap) return;
+  if (!source.isVideo() || !source.history.started() || number <= first) return;
+  if (source.missing.size() + (number - first) > kMostMissing) return;
   const std::uint32_t ssrc = source.offered.stream().ssrc;
   ZarRtcpSessionSetNackWindow(rtcpToSender(source), ssrc, source.history.size());
   for (std::int64_t missed = first; missed < number; ++missed) {

@@ -155,10 +155,13 @@ TEST_F(Call, AFarEndWithoutDescriptionsIsShownEverythingUnasked) {
 
 TEST_F(Call, TheFarEndsBandwidthLimitsWhatIsSentAndNotWhatIsOffered) {
   prepare();
+  ann.share("camera");
   bob.capabilities->bandwidth = 300'000;
   answer();
+  ZarRemoteSourceShow(*bob.person->remote("ann camera"), {});
+  heardBy(bob);
   auto& session = ZarCallGetMediaSession(*ann.call);
-  EXPECT_EQ(ZarClientMediaSessionGetRemoteMaxBandwidth(session), 300'000u);
+  EXPECT_NEAR(ZarClientMediaSessionGetTotalSendBitRate(session), 300'000, 30'000);
   EXPECT_EQ(ZarClientMediaSessionGetMaxReceiveBandwidth(session), 100'000'000u);
 }
 
@@ -174,6 +177,8 @@ TEST_F(Call, AShareOfLowLatencyIsShapedLikeACamera) {
   EXPECT_NEAR(ZarClientMediaSessionGetSendStatistics(session, ZAR_SOURCETYPE_InteractiveVideo)->sentRate, 500'000,
               50'000);
   EXPECT_EQ(ZarClientMediaSessionGetSendBitRate(session, ZAR_SOURCETYPE_NoninteractiveVideo), 0u);
+  auto& receiving = ZarCallGetMediaSession(*ann.call);
+  EXPECT_NEAR(ZarClientMediaSessionGetReceiveBitRate(receiving, ZAR_SOURCETYPE_NoninteractiveVideo), 500'000, 50'000);
 }
 
 // This decoder asks for nothing, so only error correction can bring a frame's last packet back.

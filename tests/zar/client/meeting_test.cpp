@@ -33,22 +33,50 @@ std::vector<std::string> eventsLike(test::Person& person, const std::string& pre
   return events;
 }
 
-// Pictures are decoded on a thread that knows nothing of the stepped clock: what was sent in time may still be there.
+/// Holds the stepped clock until the real decoder's thread has delivered what can be decoded, so that a picture's time
+/// is the network's doing and not the machine's.
+class PunctualDecoder final : public ZarDecoder {
+ public:
+  PunctualDecoder(std::shared_ptr<ZarDecoder> real, const ZarVideoPayloadFormat& format, ovra5::Clock& clock,
+                  const std::atomic<std::size_t>& delivered)
+      : real_(std::move(real)), clock_(clock), delivered_(delivered), assembler_(format), due_(delivered) {}
+
+  void receive(const ZarRtpPacket& packet) override {
+    real_->receive(packet);
+    assembler_.tick(clock_.now());
+    due_ += assembler_.add(packet, clock_.now()).frames.size();
+    if (!test::waitFor([&] { return delivered_ >= due_; })) ADD_FAILURE() << "frame " << due_-- << " isn't delivered";
+  }
+  std::size_t nackWindow() const override { return real_->nackWindow(); }
+
+ private:
+  const std::shared_ptr<ZarDecoder> real_;
+  ovra5::Clock& clock_;
+  const std::atomic<std::size_t>& delivered_;
+  ZarFrameAssembler assembler_;
+  std::size_t due_;
+};
+
+/// Somebody who sends nothing and sees one picture at a time.
+Member& joinToWatch(Meeting& meeting, const std::string& name) {
+  Member& viewer = meeting.join(name, 660, {});
+  auto& plugIns = ZarUserMediaEndpointGetCodecPlugIns(*viewer.endpoint);
+  for (const auto& [codecName, format] :
+       {std::pair{"VP8", &kZarVp8Payload}, {"preVP9", &kZarVp9Payload}, {"H264", &kZarH264Payload}})
+    plugIns.setDecoder(codecName, [&, format, real = plugIns.find(codecName).decoder](auto& codec, auto context) {
+      return std::make_shared<PunctualDecoder>(real(codec, context), *format, *meeting.clock, viewer.pictureCount);
+    });
+  return viewer;
+}
+
 bool seesWithin(Meeting& meeting, Member& viewer, const std::string& source, std::chrono::milliseconds limit) {
   viewer.takeReceived();
   meeting.run(limit);
-  return test::waitFor([&] { return viewer.countPictures(source) > 0; });
+  return viewer.countPictures(source) > 0;
 }
 
 ZarVideoFrame latestPicture(Meeting& meeting, Member& viewer, const std::string& source) {
-  // Until the decoder has caught up with the stepped clock.
-  std::size_t seen;
-  do {
-    seen = viewer.countPictures(source);
-    meeting.run(test::kPictureInterval);
-    test::waitFor([&] { return viewer.countPictures(source) > seen; }, 200ms);
-    std::this_thread::sleep_for(20ms);
-  } while (viewer.countPictures(source) > seen + 1);
+  meeting.run(200ms);
   const auto pictures = viewer.takeReceived()[source].pictures;
   return pictures.empty() ? ZarVideoFrame{} : pictures.back();
 }
@@ -107,8 +135,8 @@ class EachCodec : public TestWithParam<std::string> {};
 
 TEST_P(EachCodec, APictureComesWithinASecondOfTheShowAndGoesWithinASecondOfTheHide) {
   Meeting meeting({.videoCodec = GetParam()});
-  Member &ann = meeting.join("ann", 440, {"camera"}), &bob = meeting.join("bob", 660, {}),
-         &cy = meeting.join("cy", 880, {});
+  Member &ann = meeting.join("ann", 440, {"camera"}), &bob = joinToWatch(meeting, "bob"),
+         &cy = joinToWatch(meeting, "cy");
   std::size_t sent = 0, toBob = 0;
   ann.leg->upward = [&](auto&) { return ++sent; };
   bob.leg->downward = [&](auto&) { return ++toBob; };
@@ -134,7 +162,6 @@ TEST_P(EachCodec, APictureComesWithinASecondOfTheShowAndGoesWithinASecondOfTheHi
   toBob = 0;
   meeting.run(1s);
   EXPECT_EQ(toBob, 0u);
-  latestPicture(meeting, bob, "ann camera");
   bob.show("ann camera");
   ASSERT_TRUE(seesWithin(meeting, bob, "ann camera", 1s));
   const auto resumed = bob.takeReceived()["ann camera"].pictures;
@@ -155,7 +182,7 @@ INSTANTIATE_TEST_SUITE_P(Meeting, EachCodec, Values("preVP9", "VP8", "H264"), []
 TEST(Meeting, TheLargestRequestDecidesTheSizeThatIsSent) {
   Meeting meeting({.videoCodec = "VP8"});
   Member& ann = meeting.join("ann", 440, {"camera"});
-  Member &bob = meeting.join("bob", 660, {}), &cy = meeting.join("cy", 880, {});
+  Member &bob = joinToWatch(meeting, "bob"), &cy = joinToWatch(meeting, "cy");
   bob.show("ann camera", {.size = {{160, 90}}});
   ASSERT_TRUE(seesWithin(meeting, bob, "ann camera", 1s));
   EXPECT_EQ(latestPicture(meeting, bob, "ann camera").size(), (ZarVideoSize{160, 90}));
@@ -209,6 +236,11 @@ TEST(Meeting, TheLoudestIsReportedOnceHeardFirstAndSelectedFirst) {
   ann.takeReceived();
   meeting.run(1s);
   EXPECT_THAT(namesOf(ann.takeReceived()), ElementsAre("cy camera", "cy microphone"));
+
+  ZarRoomDisableMedia(*ann.room);
+  ann.enableMedia();
+  speak(cy, 1500ms);
+  EXPECT_THAT(eventsLike(ann, "loudest"), ElementsAre("loudest cy")) << "news to whoever begins anew";
 }
 
 TEST(Meeting, EachReceiverGetsItsOwnPayloadNumbersAlsoInsideRed) {
@@ -227,50 +259,18 @@ struct Repairs {
   bool rtx, fec;
 };
 
-/// Holds the stepped clock until the real decoder's thread has delivered what can be decoded, so that a picture's time
-/// is the network's doing and not the machine's.
-class PunctualDecoder final : public ZarDecoder {
- public:
-  PunctualDecoder(std::shared_ptr<ZarDecoder> real, ovra5::Clock& clock, std::function<std::size_t()> delivered)
-      : real_(std::move(real)), clock_(clock), delivered_(std::move(delivered)) {}
-
-  void receive(const ZarRtpPacket& packet) override {
-    real_->receive(packet);
-    assembler_.tick(clock_.now());
-    due_ += assembler_.add(packet, clock_.now()).frames.size();
-    if (!test::waitFor([&] { return delivered_() >= due_; })) ADD_FAILURE() << "frame " << due_-- << " isn't delivered";
-  }
-  std::size_t nackWindow() const override { return real_->nackWindow(); }
-
- private:
-  const std::shared_ptr<ZarDecoder> real_;
-  ovra5::Clock& clock_;
-  const std::function<std::size_t()> delivered_;
-  ZarFrameAssembler assembler_{kZarVp8Payload};
-  std::size_t due_ = 0;
-};
-
-void decodePunctually(Meeting& meeting, Member& viewer, const std::string& source) {
-  auto& plugIns = ZarUserMediaEndpointGetCodecPlugIns(*viewer.endpoint);
-  plugIns.setDecoder("VP8", [&meeting, &viewer, source, real = plugIns.find("VP8").decoder](auto& codec, auto context) {
-    return std::make_shared<PunctualDecoder>(real(codec, context), *meeting.clock,
-                                             [&viewer, source] { return viewer.countPictures(source); });
-  });
-}
-
 class UnderLoss : public TestWithParam<Repairs> {};
 
 TEST_P(UnderLoss, NoPictureStandsStillForASecondAlsoWhereTheNumbersWrap) {
   Meeting meeting({.videoCodec = "VP8", .takesCodec = [](const ZarCodec& codec) {
                      return codec.name == "rtx" ? GetParam().rtx : codec.name != "ulpfec" || GetParam().fec;
                    }});
-  Member &ann = meeting.add("ann"), &bob = meeting.join("bob", 660, {});
+  Member &ann = meeting.add("ann"), &bob = joinToWatch(meeting, "bob");
   std::weak_ptr<ZarEncoderSink> sink;
   auto& plugIns = ZarUserMediaEndpointGetCodecPlugIns(*ann.endpoint);
   plugIns.setEncoder("VP8", [&, real = plugIns.find("VP8").encoder](auto& codec, bool isShare, auto given) {
     return real(codec, isShare, sink = given);
   });
-  decodePunctually(meeting, bob, "ann camera");
   ann.enableMedia();
   ann.share("camera");
   bob.show("ann camera");
@@ -341,8 +341,7 @@ TEST(Meeting, TheRouterAsksForWhatItMissesUntilItComes) {
 
 TEST(Meeting, AViewersRepeatedRequestsDoNotFloodItsLine) {
   Meeting meeting({.videoCodec = "VP8"});
-  Member &ann = meeting.join("ann", 440, {"camera"}), &bob = meeting.join("bob", 660, {});
-  decodePunctually(meeting, bob, "ann camera");
+  Member &ann = meeting.join("ann", 440, {"camera"}), &bob = joinToWatch(meeting, "bob");
   bob.leg->down.change({.delay = 300ms});
   bob.show("ann camera");
   meeting.run(3s);
@@ -415,8 +414,7 @@ INSTANTIATE_TEST_SUITE_P(Meeting, WhenALinkFalls, Values(Bottleneck{"Up", true},
 
 TEST(Meeting, FramesAreFilledUpOnlyWhileSomethingHoldsTheCameraBack) {
   Meeting meeting({.videoCodec = "VP8"});
-  Member &ann = meeting.join("ann"), &bob = meeting.join("bob", 660, {});
-  decodePunctually(meeting, bob, "ann camera");
+  Member &ann = meeting.join("ann"), &bob = joinToWatch(meeting, "bob");
   int filled = 0;
   ann.leg->upward = [&](const ZarRtpPacket& packet) { return filled += test::media::endsInFilling(packet), true; };
   const auto filledIn = [&](std::chrono::seconds time) {
@@ -460,6 +458,11 @@ TEST(Meeting, ALimitPausesThePictureButNeverTheSound) {
   ZarRoomSetMaxReceiveBandwidth(*bob.room, 200'000);
   meeting.run(2s);
   EXPECT_LT(ZarClientMediaSessionGetSendBitRate(session, ZAR_SOURCETYPE_InteractiveVideo), 210'000u);
+
+  ZarLocalSourceSetMaxEncodeBitRate(*ann.local("microphone"), 1000);
+  meeting.run(200ms);
+  EXPECT_TRUE(seesWithin(meeting, bob, "ann camera", 1s));
+  EXPECT_EQ(bob.takeReceived()["ann microphone"].sounds.size(), 50u);
 }
 
 TEST(Meeting, ASilentPictureLosesItsDecoderWhileOthersGoOn) {

@@ -1,9 +1,13 @@
 // One room, whose membership the test plays.
 #include <gmock/gmock.h>
 
+#include <set>
+
 #include "base/zarnet/sockets.h"
 #include "tests/zar/client/kit/meeting.h"
 #include "tests/zar/client/kit/scriptedmembership.h"
+#include "tests/zar/codecs/media.h"
+#include "zar/codecs/encoder.h"
 #include "zar/xmpp/fecc.xsd.h"
 
 namespace {
@@ -113,6 +117,12 @@ class Room : public Test {
   void inject(std::size_t connection, const ZarBytes& datagram, bool isRtcp) {
     const auto& rtp = membership->offered.connections->at(connection).components[0];
     network->inject(rtp.addresses.front().port, datagram, isRtcp);
+  }
+  void report(ZarRtcpSubpacket feedback) {
+    ZarBytes datagram;
+    std::size_t next = 0;
+    ZarRtcpPacketGetPartialNetworkPacket({std::move(feedback)}, next, 1000, {}, datagram);
+    inject(0, datagram, true);
   }
 
   const std::shared_ptr<test::ManualClock> clock = std::make_shared<test::ManualClock>();
@@ -260,16 +270,99 @@ TEST_F(Room, FeedbackCountsOnlyForThePrimaryStream) {
   clock->advance(1s);
   tell().showSource("1", std::nullopt);
 
-  for (const std::uint8_t ssrc : {1, 2}) {
-    ZarBytes report{0x81, 201, 0, 7, 0, 0, 0, 9, 0, 0, 0, ssrc, ssrc, 0xFF, 0xFF, 0xFD};
-    report.resize(32);
-    inject(0, report, true);
-    inject(0, {0x84, 206, 0, 4, 0, 0, 0, 9, 0, 0, 0, 0, 0, 0, 0, ssrc, ssrc, 0, 0, 0}, true);  // FIR
-    inject(0, {0x81, 205, 0, 3, 0, 0, 0, 9, 0, 0, 0, ssrc, 0, 7, 0, 3}, true);                 // NACK for three packets
+  for (const std::uint32_t ssrc : {1, 2}) {
+    report(ZarRtcpRr{9, {{.ssrc = ssrc, .fractionLost = static_cast<std::uint8_t>(ssrc), .cumulativeLost = 0xFFFFFD}}});
+    report(ZarRtcpPsfbFir{9, 0, {{ssrc, static_cast<std::uint8_t>(ssrc)}}});
+    report(ZarRtcpRtpfbNack{9, ssrc, 7, 3});  // for three packets
   }
   const auto figures = ZarLocalSourceGetSenderStatistics(*camera).value();
   EXPECT_EQ(std::tuple(figures.fractionLost, figures.cumulativeLost, figures.firsAnswered, figures.nacksReceived),
             std::tuple(1, -3, 1u, 3u));
+}
+
+TEST_F(Room, ARequestIsAnsweredOnceAndAgainWhenTheAnswerMustBeLost) {
+  enable();
+  const auto camera = share("camera");
+  tell().remoteCapabilities(answer());
+  std::set<std::uint32_t> frames;
+  std::vector<std::uint16_t> sent, repairs;
+  leg->upward = [&](const ZarRtpPacket& packet) {
+    (packet.header.ssrc == 1 ? sent : repairs).push_back(packet.header.sequence);
+    frames.insert(packet.header.timestamp);
+    return false;
+  };
+  const auto send = [&] { ZarLocalSourceSendFrame(*camera, ZarVideoFrame{}); };
+  tell().showSource("1", std::nullopt);
+  send();
+  clock->advance(20ms);
+  send();
+  tell().hideSource("1");
+  tell().showSource("1", std::nullopt);
+  send();
+  clock->advance(20ms);
+  ASSERT_THAT(frames, SizeIs(2)) << "what waits goes with the hide";
+
+  const std::uint16_t next = sent.back() + 1;
+  const auto ask = [&] { report(ZarRtcpRtpfbNack{9, 1, next}); };
+  send();
+  ask();
+  clock->advance(20ms);
+  EXPECT_THAT(repairs, IsEmpty()) << "it had yet to leave";
+  for (int i = 0; i < 4; ++i, clock->advance(30ms)) ask();
+  ASSERT_THAT(repairs, SizeIs(2));
+  EXPECT_EQ(repairs[1], repairs[0] + 1);
+
+  const auto answersTo = [&](std::uint8_t request) {
+    report(ZarRtcpPsfbFir{9, 0, {{1, request}}});
+    return ZarLocalSourceGetSenderStatistics(*camera)->firsAnswered;
+  };
+  EXPECT_EQ(answersTo(1), 1u);
+  clock->advance(80ms);
+  send();
+  clock->advance(50ms);
+  EXPECT_EQ(answersTo(1), 1u) << "the key frame has only just left";
+  clock->advance(60ms);
+  EXPECT_EQ(answersTo(1), 2u);
+}
+
+TEST_F(Room, WhileTwoFramesWaitNewOnesAreLeftOut) {
+  enable();
+  const auto camera = share("camera");
+  tell().remoteCapabilities(answer());
+  tell().showSource("1", std::nullopt);
+  std::set<std::uint32_t> frames;
+  leg->upward = [&](const ZarRtpPacket& packet) { return frames.insert(packet.header.timestamp), false; };
+  for (int round = 0; round < 2; ++round, frames.clear()) {
+    for (int i = 0; i < 3; ++i) ZarLocalSourceSendFrame(*camera, ZarVideoFrame{});
+    clock->advance(20ms);
+    EXPECT_THAT(frames, SizeIs(2));
+  }
+}
+
+TEST_F(Room, AnEstimateNeverStaysBelowWhatTheEncodersNeed) {
+  enable();
+  const auto camera = share("camera");
+  tell().remoteCapabilities(answer());
+  tell().showSource("1", std::nullopt);
+  ZarLocalSourceSendFrame(*camera, ZarVideoFrame{});
+  report(ZarRtcpPsfbAfbAlbr{9, 0, 1000});
+  clock->advance(100ms);
+  EXPECT_EQ(ZarClientMediaSessionGetAvailableSendBandwidth(ZarRoomGetMediaSession(*room)),
+            ZarLocalSourceGetEncoder(*camera)->state().minimum);
+}
+
+TEST_F(Room, PlainOpusTakesTheSessionsSettings) {
+  ZarClientMediaSessionSetOpusSettings(ZarRoomGetMediaSession(*room), {.packetInterval = 40});
+  enable();
+  share("microphone");
+  ZarSessionCapabilities plain = answer();
+  std::erase_if(plain.connections->at(1).streams, [](const auto& entry) { return entry.codec->name != "OPUS"; });
+  tell().remoteCapabilities(plain);
+  tell().showSource("1", std::nullopt);
+  int sent = 0;
+  leg->upward = [&](auto&) { return ++sent < 0; };
+  for (int tick = 0; tick < 50; ++tick, clock->advance(test::kSoundInterval)) ann->capture(tick);
+  EXPECT_EQ(sent, 25);
 }
 
 TEST_F(Room, NothingOfAnEndedAttemptReachesTheNext) {
@@ -345,6 +438,26 @@ TEST_F(Room, ASourceWithOtherSsrcsIsAnotherSource) {
   EXPECT_EQ(ZarRemoteSourceGetCodec(*ann->remote("one")), nullptr) << "there that number is a sound's";
   inject(0, packet, false);
   EXPECT_EQ(ann->countPictures("one"), 1u);
+}
+
+TEST_F(Room, ALateRepairDoesNotBringTheFormerCodecBack) {
+  const auto codecNamed = [](const char* name) { return std::make_shared<ZarCodec>(test::media::codecNamed(name)); };
+  ann->connections[0] =
+      ZarLocalConnectionConstruct(1, ZarMediaType::Video, {codecNamed("VP8"), codecNamed("H264")}, {{}}, false);
+  enable();
+  tell().participantsChanged({{"b"}}, {}, {});
+  tell().rosterChanged({{.participantId = "b", .sources = {source("cam", 10)}}}, {}, {});
+
+  const auto codecAfter = [&](const ZarCodec& codec, std::uint32_t ssrc) {
+    const auto type = ZarMediaConnectionDescriptionFindNumber(membership->offered.connections->at(0), codec);
+    inject(0, ZarRtpPacketWrite({{true, type.value(), 1, 0, ssrc}, ZarPayloadConstruct({0, 7, 1})}), false);
+    return ZarRemoteSourceGetCodec(*ann->remote("cam"))->name;
+  };
+  const auto old = codecNamed("VP8");
+  EXPECT_EQ(codecAfter(*old, 10), "VP8");
+  EXPECT_EQ(codecAfter(*codecNamed("H264"), 10), "H264");
+  EXPECT_EQ(codecAfter(*ZarCodecConstructRtx(old), 11), "H264");
+  EXPECT_EQ(codecAfter(*old, 10), "VP8");
 }
 
 TEST_F(Room, RequestsForASourceGoToTheMembership) {

@@ -227,12 +227,20 @@ TEST_F(Forwarding, RequestsForAKeyFrameShareOneThatEndsWhenItComes) {
   keyFrameRequests();
   stream(16, 30);
   EXPECT_THAT(keyFrameRequests(), IsEmpty());
+
+  wish(kCamera, Wish::Off);
+  bob.ask(ZarRtcpPsfbFir{1, 0, {{ann.routed(kCamera), 4}}});
+  stream(31, 35);
+  EXPECT_THAT(keyFrameRequests(), IsEmpty()) << "he doesn't get it";
 }
 
 TEST_F(Forwarding, ASenderIsAskedForASecondAndNotAfterAnOutage) {
   beginPicture();
-  stream(13, 40);
+  stream(13, 15);
+  bob.ask(ZarRtcpRtpfbNack{1, ann.routed(kCamera), 12});
+  stream(16, 40);
   EXPECT_THAT(ann.take<ZarRtcpRtpfbNack>(), AllOf(Not(IsEmpty()), Each(Field(&ZarRtcpRtpfbNack::pid, 12))));
+  EXPECT_THAT(keyFrameRequests(), IsEmpty()) << "the packet may still come";
   stream(41, 45);
   stream(200, 205);
   EXPECT_THAT(ann.take<ZarRtcpRtpfbNack>(), IsEmpty());
@@ -240,6 +248,11 @@ TEST_F(Forwarding, ASenderIsAskedForASecondAndNotAfterAnOutage) {
   bob.ask(ZarRtcpRtpfbNack{1, ann.routed(kCamera), 199});
   stream(206, 210);
   EXPECT_THAT(keyFrameRequests(), SizeIs(1)) << "in place of what the router hasn't got";
+
+  stream(300, 300);
+  stream(390, 395);
+  EXPECT_THAT(ann.take<ZarRtcpRtpfbNack>(), AllOf(Not(IsEmpty()), Each(Field(&ZarRtcpRtpfbNack::pid, Lt(300)))))
+      << "two long gaps in a row are an outage too";
 }
 
 TEST_F(Forwarding, AShowIsRepeatedUntilItArrivesAndLeavesRoomForTheSound) {

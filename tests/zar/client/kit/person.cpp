@@ -69,6 +69,7 @@ void Person::listen(ZarMediaCallbacks& callbacks) {
     if (const auto* sound = std::get_if<ZarAudioFrame>(&frame)) return received.sounds.push_back(*sound);
     received.pictures.push_back(std::get<ZarVideoFrame>(frame));
     received.pictureTimes.push_back(setUp.environment.clock->now());
+    ++pictureCount;
   };
   callbacks.resources.encoderConfig = [](const ZarEncoderChange& change) {
     const auto source = std::static_pointer_cast<ZarLocalSource>(change.userData.lock());

@@ -135,4 +135,22 @@ TEST_F(Connection, SendsUnderTheFarEndsExtensionIdsAndCountsOverAllConnections) 
   EXPECT_EQ(sent[2].header.extension, std::nullopt);
 }
 
+TEST_F(Connection, ErrorCorrectionRestoresThePacketWithTheHeaderThatLeft) {
+  const auto connection = ZarMediaConnectionConstruct(setUp);
+  ZarMediaConnectionStart(*connection);
+  ZarMediaConnectionConnect(*connection, *ZarMediaConnectionGetLocalDescription(*connection), true);
+  clock->advance(7ms);
+
+  ZarFecEncoder encoder;
+  ZarOutgoingPacket outgoing{{{.marker = true, .payloadType = 96, .sequence = 5}, ZarPayloadConstruct({1, 2, 3})}};
+  ZarMediaConnectionAddDummyExtensionHeaders(*connection, outgoing);
+  const auto parity = encoder.add(outgoing.packet, 1).at(0);
+  outgoing.protectedBy = encoder.latest();
+  ZarMediaConnectionSendRtp(*connection, outgoing);
+  ZarFecDecoder decoder;
+  decoder.addMedia({{.sequence = 4}});
+  EXPECT_THAT(decoder.addFec({{.sequence = 1}, parity->write()}),
+              ElementsAre(Field(&ZarRtpPacket::header, sent.at(0).header)));
+}
+
 }  // namespace
