@@ -72,6 +72,7 @@ Reached reach(const Request& request, const std::atomic<bool>& isDropped) {
   curl_easy_setopt(easy, CURLOPT_CONNECT_ONLY, 1L);
   curl_easy_setopt(easy, CURLOPT_NOSIGNAL, 1L);
   curl_easy_setopt(easy, CURLOPT_TIMEOUT, kLimitSeconds);
+  curl_easy_setopt(easy, CURLOPT_QUICK_EXIT, 1L);  // or it would wait for a silent name server all the same
   curl_easy_setopt(easy, CURLOPT_NOPROGRESS, 0L);
   curl_easy_setopt(easy, CURLOPT_XFERINFOFUNCTION, abortsWhenSet);
   curl_easy_setopt(easy, CURLOPT_XFERINFODATA, &isDropped);

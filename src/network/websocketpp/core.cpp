@@ -7,6 +7,7 @@
 #include <chrono>
 #include <functional>
 #include <future>
+#include <system_error>
 #include <thread>
 #include <utility>
 
@@ -105,6 +106,21 @@ struct Engine {
     endpoint.set_max_message_size(kLongestMessage);
   }
 };
+
+/// The loop's end waits for a host's look-up that is under way, and a silent name server holds that up for half a
+/// minute. Whoever lets go of the engine last waits no longer than for a handler.
+void endEngine(Engine* engine) {
+  const auto ended = std::make_shared<std::promise<void>>();
+  try {
+    std::thread([engine, ended] {
+      delete engine;
+      ended->set_value();
+    }).detach();
+    ended->get_future().wait_for(kHandlerLimit);
+  } catch (const std::system_error&) {  // out of threads
+    delete engine;
+  }
+}
 
 template <class Received>
 class Message final : public IMessage {
@@ -238,7 +254,7 @@ class WebSocketConnection final : public IWebsocketConnection,
   }
 
   const Outcome& outcome() const {
-    static const Outcome noneYet;
+    static const Outcome& noneYet = *new Outcome;
     return state_ == State::over ? outcome_ : noneYet;
   }
 
@@ -331,7 +347,7 @@ class WebSocketConnection final : public IWebsocketConnection,
 /// Owns the thread that runs the engine's loop.
 class WebSocketClientCore final : public IWebSocketClientCore {
  public:
-  WebSocketClientCore() : engine_(std::make_shared<Engine>()) {
+  WebSocketClientCore() : engine_(new Engine, endEngine) {
     thread_ = std::thread([engine = engine_] {
       while (!engine->loop.stopped()) {
         try {

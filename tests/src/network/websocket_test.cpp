@@ -1,5 +1,7 @@
 #include "src/network/websocket.h"
 
+#include <dlfcn.h>
+#include <netdb.h>
 #include <netinet/tcp.h>
 #include <unistd.h>
 
@@ -21,6 +23,19 @@
 
 using namespace ovra5::core::network::utilities;
 using test::errorOf, test::Heard, test::send;
+
+static std::atomic<bool> isNameServerBack = false;
+
+/// In place of the C library's, for the whole program: until its server is back, nobody learns where "lost.test" is.
+extern "C" [[gnu::visibility("default")]] int getaddrinfo(const char* host, const char* service, const addrinfo* hints,
+                                                          addrinfo** found) {
+  static const auto real = reinterpret_cast<decltype(&getaddrinfo)>(dlsym(RTLD_NEXT, "getaddrinfo"));
+  if (host && std::string_view(host) == "lost.test") {
+    test::waitFor([] { return isNameServerBack.load(); }, std::chrono::minutes(1));
+    return EAI_AGAIN;
+  }
+  return real(host, service, hints, found);
+}
 
 namespace {
 
@@ -143,6 +158,8 @@ TEST_F(WebSocket, GivesUpOnPeersThatAreSilentOrTalkNonsense) {
     attempts.emplace_back(client, signalling.address() + path, asProxy);
     attempts.emplace_back(client, signalling.secureAddress() + path, asProxy);
   }
+  auto lostClient = std::make_unique<WebsocketClient>();
+  auto lost = std::make_unique<Heard>(*lostClient, "ws://lost.test");
   // The limits of the opening don't apply to a connection that stands.
   Heard healthy(client, signalling.secureAddress() + path);
   int number = 0;
@@ -154,6 +171,13 @@ TEST_F(WebSocket, GivesUpOnPeersThatAreSilentOrTalkNonsense) {
     ++number;
   }
   EXPECT_TRUE(healthy.has("open ")) << healthy.events();
+
+  EXPECT_TRUE(lost->has("fail end")) << lost->events();
+  const auto before = std::chrono::steady_clock::now();
+  lostClient.reset();
+  lost.reset();
+  EXPECT_LT(std::chrono::steady_clock::now() - before, std::chrono::seconds(10)) << "it waits for the name server";
+  isNameServerBack = true;
 }
 
 TEST_F(WebSocket, NoticesANetworkThatHasGoneSilent) {

@@ -218,7 +218,7 @@ TEST(SystemWebSocket, JoinsPiecesUntilThePeerEnds) {
 
 TEST(SystemWebSocket, HasEndedWhenCloseReturnsAndStillSendsWhatWasQueued) {
   const ScriptedServer server({kUpgrade});
-  const std::string large(300'000, 'x');
+  const std::string large(2'000'000, 'x');  // is still being written when the rest follows
   {
     WebsocketClient client;
     const Heard heard(client, server.address());
