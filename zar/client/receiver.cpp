@@ -35,7 +35,10 @@ void ZarClientReceiver::receive(const std::shared_ptr<ZarMediaConnection>& conne
   if (closed_) return;
   connection_ = connection;
   const auto packets = admit(received, *local);
+  const bool wantsIntra = wantsIntra_;
   guard.unlock();
+  // RTCP gives the request up when the source falls silent, and the decoder doesn't repeat it.
+  if (wantsIntra) requestIntra();
 
   if (const auto& energy = received.elements.energy)
     ZarEnergyRankerCandidateUpdate(*energy_, energy->dbfs, energy->voice);
@@ -119,6 +122,7 @@ std::shared_ptr<ZarDecoder> ZarClientReceiver::decoderFor(const ZarStreamRepair:
 }
 
 void ZarClientReceiver::replaceDecoder(std::shared_ptr<ZarDecoder> decoder, std::shared_ptr<const ZarCodec> codec) {
+  wantsIntra_ = false;
   announcements_.post([self = shared_from_this(), old = std::exchange(decoder_, std::move(decoder)),
                        oldCodec = std::exchange(codec_, codec), codec, carrier = connection_]() mutable {
     const auto source = self->source_.lock();
@@ -214,6 +218,14 @@ void ZarClientReceiver::count(Counter counter, unsigned amount) {
 }
 
 void ZarClientReceiver::sendFir() {
+  {
+    const std::lock_guard guard(lock_);
+    wantsIntra_ = true;
+  }
+  requestIntra();
+}
+
+void ZarClientReceiver::requestIntra() {
   const auto carrier = connection();
   if (!carrier || ZarRtcpSessionIsFirPending(ZarMediaConnectionGetRtcpSession(*carrier), stream_.ssrc)) return;
   ZAR_LOG(ZarClientReceiverLog, Info, "Sending Intra request for ssrc %u", stream_.ssrc);
@@ -223,6 +235,10 @@ void ZarClientReceiver::sendFir() {
 }
 
 void ZarClientReceiver::clearFir() {
+  {
+    const std::lock_guard guard(lock_);
+    wantsIntra_ = false;
+  }
   const auto carrier = connection();
   if (!carrier || !ZarRtcpSessionIsFirPending(ZarMediaConnectionGetRtcpSession(*carrier), stream_.ssrc)) return;
   ZAR_LOG(ZarClientReceiverLog, Info, "Clearing Intra request for source %u", stream_.ssrc);

@@ -47,6 +47,7 @@ class ZarClientReceiver final : public ZarDecoderContext, public std::enable_sha
   std::chrono::nanoseconds elapsedTime(std::uint32_t timestamp, std::uint32_t clockRate) override;
 
   std::shared_ptr<ZarMediaConnection> connection() const;
+  void requestIntra();
   std::vector<ZarStreamRepair::Packet> admit(const ZarReceivedPacket& received,
                                              const ZarMediaConnectionDescription& local);
   std::shared_ptr<ZarDecoder> decoderFor(const ZarStreamRepair::Packet& arrived,
@@ -69,6 +70,7 @@ class ZarClientReceiver final : public ZarDecoderContext, public std::enable_sha
   std::shared_ptr<ZarDecoder> decoder_;
   std::shared_ptr<const ZarCodec> codec_;
   std::uint8_t payloadType_ = 0;
+  bool wantsIntra_ = false;  // what the decoder has asked for last
   ovra5::Clock::Time lastPacket_;
   std::optional<ZarRtpAudioEnergy> headerEnergy_;  // of the last packet
   ZarMediaClock clock_;

@@ -372,6 +372,39 @@ TEST(Meeting, AViewersRepeatedRequestsDoNotFloodItsLine) {
   EXPECT_EQ(repairs, 0);
 }
 
+/// Asks for a key frame once, and never gets one.
+class WaitingDecoder final : public ZarDecoder {
+ public:
+  explicit WaitingDecoder(std::weak_ptr<ZarDecoderContext> context) : context_(std::move(context)) {}
+
+  void receive(const ZarRtpPacket&) override {
+    if (const auto context = std::exchange(context_, {}).lock()) context->sendFir();
+  }
+  std::size_t nackWindow() const override { return 0; }
+
+ private:
+  std::weak_ptr<ZarDecoderContext> context_;
+};
+
+TEST(Meeting, AKeyFrameIsAskedForAgainAfterALongSilenceOfItsSource) {
+  Meeting meeting({});
+  Member &ann = meeting.join("ann", 440, {"camera"}), &bob = meeting.add("bob", 660);
+  ZarUserMediaEndpointGetCodecPlugIns(*bob.endpoint).setDecoder("VP8", [](auto&, auto context) {
+    return std::make_shared<WaitingDecoder>(context);
+  });
+  bob.enableMedia();
+  bob.show("ann camera");
+  const auto requests = [&] { return ZarRemoteSourceGetStatistics(*bob.remote("ann camera"))->intraRequestsSent; };
+  meeting.run(2s);
+  EXPECT_EQ(requests(), 1u);
+  ann.leg->upward = [](auto&) { return false; };
+  meeting.run(20s);
+  EXPECT_EQ(requests(), 1u);
+  ann.leg->upward = nullptr;
+  meeting.run(1s);
+  EXPECT_EQ(requests(), 2u);
+}
+
 struct Bottleneck {
   const char* name;
   bool atSender;

@@ -79,6 +79,9 @@ TEST(DelayDiffTracker, SeesTheDelayGrowOverASecondOfTheBusiestType) {
   waited.firstSeen = waited.arrival - 51ms;
   EXPECT_FALSE(tracker.add(waited, ""));
   EXPECT_FALSE(tracker.add(packet(5040ms, 6040ms, 3), "")) << "no such type";
+
+  ZarDelayDiffTracker sparse;
+  for (int i = 0; i < 8; ++i) EXPECT_EQ(sparse.add(packet(i * 100ms, i * 100ms), ""), i >= 4) << i;
 }
 
 TEST(DelayDiffTracker, LeavesOutABlockedBurstButNotAQueueThatGrowsOn) {
@@ -93,9 +96,12 @@ TEST(DelayDiffTracker, LeavesOutABlockedBurstButNotAQueueThatGrowsOn) {
   EXPECT_FALSE(congested.add(packet(1020ms, 1330ms), ""));
   EXPECT_TRUE(congested.add(packet(1040ms, 1360ms), ""));
 
-  ZarAbaPacket late = packet(1000ms, 1300ms);
+  ZarAbaPacket late = packet(1000ms, 1310ms);
   late.timing.roundTripTime = 350'000;
   EXPECT_TRUE(distant.add(late, "")) << "blocking lasts a round trip";
+  late = packet(1020ms, 1740ms);
+  late.timing.roundTripTime = 3'000'000;
+  EXPECT_FALSE(distant.add(late, "")) << "but no more than 400 ms";
 }
 
 TEST(LossEventTracker, CountsLossesWithinARoundTripAsOneEvent) {
@@ -119,7 +125,7 @@ TEST(LossEventTracker, WeighsTheLastEightIntervalsByTheirAge) {
   ZarLossEventTracker tracker;
   const std::set<int> lost{1000, 1080, 1150, 1210, 1260, 1300, 1330, 1350, 1360};
   for (int i = 0; i < 1365; ++i)
-    if (!lost.contains(i)) tracker.add(i, 10ms, kStart + i * 10ms);
+    if (!lost.contains(i)) tracker.add(i, 60ms, kStart + i * 10ms);
   EXPECT_EQ(tracker.rate(), (std::uint64_t{30} << 32) / (5 * (10 + 20 + 30 + 40) + 4 * 50 + 3 * 60 + 2 * 70 + 80));
 }
 
@@ -143,6 +149,11 @@ TEST(Aba, ReportsOncePerRoundTripAfterASecondAndAtEveryLossEvent) {
     ZarAbaRtpPacketReceived(*aba, each, 500'000);
   }
   EXPECT_EQ(echoed, (std::vector<std::uint32_t>{1770, 2280})) << "twice a second, however far the sender is";
+
+  echoed.clear();
+  ZarAbaReset(*aba);
+  for (int i = 250; i < 351; ++i) ZarAbaRtpPacketReceived(*aba, packet(i * 10ms, i * 10ms), 500'000);
+  EXPECT_EQ(echoed, (std::vector<std::uint32_t>{3500})) << "it begins anew";
 }
 
 TEST(Aba, TheSendSideKeepsItsEstimateUnsetUntilTheFarEndReports) {
@@ -169,6 +180,8 @@ TEST(Aba, TheSendSideKeepsItsEstimateUnsetUntilTheFarEndReports) {
   EXPECT_EQ(ZarAbaGetSendRate(*aba), 80'000u);
   ZarAbaReset(*aba);
   EXPECT_EQ(ZarAbaGetSendRate(*aba), std::nullopt);
+  ZarAbaSetSendRate(*aba, UINT32_MAX);
+  EXPECT_EQ(ZarAbaGetSendRate(*aba), std::nullopt) << "the far end has none";
 }
 
 }  // namespace

@@ -34,6 +34,7 @@ TEST_F(EnergyRanker, KeepsTheThreeLoudest) {
   ranker.reset();
   candidates[1].reset();
   EXPECT_EQ((std::vector{say(3, -25), say(0, -20), say(2, -40)}), (std::vector{-2, -1, 3}));
+  EXPECT_EQ(say(2, -20), 1) << "as loud as the first, and heard later";
 }
 
 TEST_F(EnergyRanker, WhoIsSilentOrInactiveIsPassed) {

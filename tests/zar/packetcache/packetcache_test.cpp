@@ -35,6 +35,7 @@ TEST_F(PacketCache, KeepsTheLastPacketsAcrossTheWrapAndThroughResizing) {
 
   ZarRtpPacketCacheSetSize(cache, 70);
   EXPECT_EQ(served(-200, 200), (std::array{-20, 49, 70}));
+  EXPECT_EQ(ZarRtpPacketCacheGetEarliest(cache), 65536 - 20);
   ZarRtpPacketCacheSetSize(cache, 40'000);
   EXPECT_EQ(ZarRtpPacketCacheGetSize(cache), 32'767u);
   add(60);

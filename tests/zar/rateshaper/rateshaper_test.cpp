@@ -102,6 +102,13 @@ TEST_F(RateShaper, PacesToTheBandwidth) {
   const int wakings = clock->wakings;
   clock->advance(10s);
   EXPECT_EQ(clock->wakings, wakings) << "it sleeps while it is empty";
+
+  order.clear();
+  for (int i = 0; i < 100; ++i) {
+    feed(1);
+    clock->advance(5ms);
+  }
+  EXPECT_NEAR(order.size(), 50, 2) << "a packet that finds the queue empty still waits for the one before";
 }
 
 TEST_F(RateShaper, ShedsTheUpperLayersOfTooMuchAndTakesThemBack) {
@@ -137,6 +144,12 @@ TEST_F(RateShaper, LatePacketsStayWhileTheyAreTheOnlyFrameOrOthersAreMoreExpenda
   feed(1, 7);
   clock->advance(1s);
   EXPECT_EQ(order.size(), 51u);
+
+  clock->advance(1ms);
+  feed(1, 0);  // by now the most expendable ones are out of use
+  for (int frames = 0; frames < 4; ++frames) feed(5, 6);
+  clock->advance(1s);
+  EXPECT_LT(order.size(), 51u + 1 + 20);
 }
 
 TEST_F(RateShaper, AnOldQueueThatWouldTakeSecondsLosesAllThatMayBeDropped) {
@@ -181,6 +194,12 @@ TEST_F(RateShaper, AtAVeryLowRateAndAtNoneItNeitherSpinsNorStrands) {
   ZarRateShaperSetAvailableBandwidth(*shaper, 1'000'000);
   clock->advance(20ms);
   EXPECT_EQ(order.size(), 12u) << "a wait at the old rate is cut short";
+
+  clock->advance(1s);
+  ZarRateShaperSetAvailableBandwidth(*shaper, 0);
+  feed(1);
+  clock->advance(1s);
+  EXPECT_EQ(order.size(), 12u) << "nor does the first packet leave";
 }
 
 TEST_F(RateShaper, HigherQueuesGoFirstAndCountInTheDelayOfLowerOnes) {
@@ -215,6 +234,12 @@ TEST_F(RateShaper, RefusesWhatItCannotTakeAndThinsAQueueThatFills) {
 
 TEST_F(RateShaper, ForSharesItRefusesAtOnceWhatItWouldDrop) {
   use(kZarBandwidthManagerMediaConfig[2]);
+  feed(160);
+  EXPECT_EQ(feed(1, 2, Low), 1);
+  clock->advance(1s);
+  EXPECT_EQ(feed(1, 2, Low), 0) << "the line is full, and will be for another 600 ms";
+  clock->advance(2s);
+
   ZarRateShaperScaleDelayThresholds(*shaper, 80);  // a tenth
   feed(100);
   clock->advance(140ms);
@@ -227,6 +252,10 @@ TEST_F(RateShaper, ForSharesItRefusesAtOnceWhatItWouldDrop) {
   clock->advance(300ms);
   EXPECT_EQ(feed(1, 7), 0);
   EXPECT_EQ(feed(1, 7, High), 1);
+  ASSERT_GT(statistics().dropped, 0u);
+  ZarRateShaperStart(*shaper);
+  EXPECT_EQ(statistics().dropped, 0u);
+  EXPECT_EQ(feed(1, 7), 1) << "a fresh start";
 }
 
 TEST_F(RateShaper, ErasesASourceButForWhatIsProtected) {

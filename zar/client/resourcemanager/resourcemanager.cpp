@@ -240,7 +240,7 @@ bool ZarResourceManagerSetMaxSinkCount(ZarResourceManager& manager, std::uint32_
 void ZarResourceManagerAddSendSample(ZarResourceManager& manager, std::optional<std::uint32_t> available,
                                      std::uint32_t usage) {
   const std::lock_guard guard(manager.lock);
-  manager.state.send.add(available.value_or(0), usage, manager.options.clock->now());
+  manager.state.send.add(available, usage, manager.options.clock->now());
 }
 
 void ZarResourceManagerAddRecvSample(ZarResourceManager& manager, std::optional<std::uint32_t> available,

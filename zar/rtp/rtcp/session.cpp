@@ -301,10 +301,3 @@ bool ZarRtcpSessionRemoveLocalMember(ZarRtcpSession& session, std::uint32_t ssrc
 bool ZarRtcpSessionRemoveAllLocalMembers(ZarRtcpSession& session, std::string_view reason) {
   return removeLocals(session, std::nullopt, reason);
 }
-
-std::optional<std::chrono::nanoseconds> ZarRtcpSessionGetRoundTripTime(ZarRtcpSession& session,
-                                                                       const ZarRtcpReportBlock& block) {
-  const std::lock_guard guard(session.lock);
-  const auto local = session.locals.find(block.ssrc);
-  return local == session.locals.end() ? std::nullopt : local->second.roundTripTime(block, session.clock->now());
-}

@@ -109,9 +109,6 @@ std::uint32_t ZarRtcpSessionGetNumNacksSent(ZarRtcpSession& session, std::uint32
 std::uint32_t ZarRtcpSessionGetLossFraction(ZarRtcpSession& session, std::uint32_t ssrc);
 /// The smoothed time to the remote member that reports on this end's sources.
 std::optional<std::chrono::nanoseconds> ZarRtcpSessionGetRoundTripTime(ZarRtcpSession& session, std::uint32_t ssrc);
-/// What one block that has just come says about it.
-std::optional<std::chrono::nanoseconds> ZarRtcpSessionGetRoundTripTime(ZarRtcpSession& session,
-                                                                       const ZarRtcpReportBlock& block);
 
 std::uint64_t ZarRtcpToNtp(std::chrono::system_clock::time_point time);
 std::chrono::system_clock::time_point ZarRtcpFromNtp(std::uint64_t ntpTimestamp);

@@ -53,7 +53,7 @@ class ResourceManager : public testing::Test {
              [this](const ZarEncoderChange& change) {
                last = change.configuration;
                if (last.format) formats[change.sourceId] = *last.format;
-               if (last.operatingMode) mode = *last.operatingMode;
+               if (last.operatingMode && change.sourceId == "camera") mode = *last.operatingMode;
              },
          .sinkConfig =
              [this](const auto& sink) {
@@ -94,7 +94,7 @@ class ResourceManager : public testing::Test {
   ovra5::platform::ProcessorTimes times;
   ZarResourceManagerSnapshot snapshot{
       {{"camera", ZAR_SOURCETYPE_InteractiveVideo, true, 1'500'000, 1'400'000, 1'600'000},
-       {"share", ZAR_SOURCETYPE_NoninteractiveVideo}}};
+       {"share", ZAR_SOURCETYPE_NoninteractiveVideo, false, 0, 50'000'000, 50'000'000}}};
   std::shared_ptr<ZarPace> pace;
   std::map<std::string, ZarVideoCapability> formats;
   std::map<std::string, std::uint32_t> heightLimits;
@@ -109,12 +109,15 @@ class ResourceManager : public testing::Test {
 TEST_F(ResourceManager, AnOverloadedMachineLowersTheCameraAlsoWithoutSinksAndGivesItBack) {
   load = 95;
   EXPECT_FALSE(ZarResourceManagerSetMaxSinkCount(*manager, 0));
+  ZarResourceManagerUpdateVideoSinkConstraints(*manager, sinkOf("a", 720));
+  ZarResourceManagerProcessVideoSinkConstraintsAfterRenderingUpdate(*manager);
   startCamera();
   run(48'950ms);
   EXPECT_EQ(distribution(), 100u);
   EXPECT_EQ(formats["camera"], wide(720, 30));
   run(50ms);  // the 50th sample
   EXPECT_EQ(distribution(), 80u);
+  EXPECT_THAT(sinks, ElementsAre(std::pair("a", 96), std::pair("a", 76)));
   EXPECT_EQ(ZarResourceManagerGetAverageCpuUsage(*manager), 95u);
   run(10'950ms);
   EXPECT_EQ(distribution(), 80u);
@@ -140,6 +143,13 @@ TEST_F(ResourceManager, AnIdleMachineWithoutADistributionIsNotThrottled) {
   run(60s);
   startCamera();
   EXPECT_EQ(formats["camera"], wide(720, 30));
+
+  // Half of what is usual, on an average of those that say it.
+  snapshot.senders[0].encodeFactor = 1000;
+  snapshot.senders[1].encodeFactor = 2000;
+  ZarResourceManagerUpdateVideoSourceConstraints(*manager, camera());
+  run(6s);
+  EXPECT_EQ(formats["camera"], wide(540, 30));
 }
 
 TEST_F(ResourceManager, TheReceiveLimitSetsTheNumberOfSinks) {
@@ -149,6 +159,9 @@ TEST_F(ResourceManager, TheReceiveLimitSetsTheNumberOfSinks) {
   EXPECT_EQ(ZarResourceManagerGetAvailableRecvBandwidth(*manager), 5u * 100 / 9);
   run(60s);
   EXPECT_THAT(counts, ElementsAre(9, 7, 6, 5));
+  ZarResourceManagerUpdateVideoSinkConstraints(*manager, sinkOf("a", 720));
+  ZarResourceManagerProcessVideoSinkConstraintsAfterRenderingUpdate(*manager);
+  EXPECT_THAT(sinks, ElementsAre(std::pair("a", 96))) << "but not what one may be given";
   run(5min, [&] { ZarResourceManagerAddRecvSample(*manager, 5'000'000, 700'000); });
   EXPECT_EQ(counts.back(), 9u);
 }
@@ -198,6 +211,21 @@ TEST_F(ResourceManager, SourcesShareTheMachineByTheFarEndsPreference) {
   EXPECT_TRUE(ZarResourceManagerRemoveVideoSourceConstraints(*manager, "share"));
   run(6s);
   EXPECT_EQ(formats["camera"], wide(720, 30));
+  const auto chosen = mode;
+  ZarResourceManagerAddVideoSourceConstraints(*manager, {"share"});
+  EXPECT_EQ(mode, chosen) << "PACE has chosen it";
+}
+
+TEST_F(ResourceManager, ACameraOfTheLeastEffortIsNotMadeSmallerByItsEncoder) {
+  auto frugal = camera();
+  frugal.firstEncoderMode = frugal.secondEncoderMode = 2;
+  ZarResourceManagerAddVideoSourceConstraints(*manager, frugal);
+  ZarResourceManagerSetSourceShow(*manager, "camera", {});
+  createEncoder();
+  run(50ms);
+  ZarPaceSetGdParams(*pace, ZarPaceDegradation::Downsample);
+  run(6s);
+  EXPECT_EQ(formats["camera"], wide(720, 30));
 }
 
 TEST_F(ResourceManager, ASourceWithoutRoomIsToldSoAndComesBack) {
@@ -224,6 +252,8 @@ TEST_F(ResourceManager, ACameraThatLostItsRoomToTheNetworkComesBackWithIt) {
   auto oneSize = camera();
   oneSize.minHeight = {720};
   ZarResourceManagerAddVideoSourceConstraints(*manager, oneSize);
+  run(2s, [&] { ZarResourceManagerAddSendSample(*manager, std::nullopt, 1'400'000); });
+  ASSERT_EQ(formats["camera"], wide(720, 30)) << "a far end without an estimate doesn't say that there is no room";
   run(2s, [&] { ZarResourceManagerAddSendSample(*manager, 100'000, 1'400'000); });
   ASSERT_EQ(formats["camera"], kZarVideoNoCapability);
   run(2s, [&] { ZarResourceManagerAddSendSample(*manager, 5'000'000, 1'400'000); });
@@ -310,6 +340,7 @@ TEST_F(ResourceManager, AFreeLinkDoesNotLowerTheLimitOfACameraThatPaceHoldsSmall
 
 TEST_F(ResourceManager, StoppingForgetsEverythingAndItStartsAgain) {
   load = 95;
+  ZarResourceManagerSetSingleLayer(*manager, true);
   ZarResourceManagerSetMaxSinkCount(*manager, 4);
   startCamera();
   run(50s);
@@ -322,6 +353,7 @@ TEST_F(ResourceManager, StoppingForgetsEverythingAndItStartsAgain) {
   formats.clear();
   startCamera();
   EXPECT_EQ(formats["camera"], wide(720, 30));
+  EXPECT_EQ(mode.s, ZarVideoOperatingModeLevel::Low) << "it is still a call";
   EXPECT_THAT(counts, ElementsAre(4, 4));
   run(50s);
   EXPECT_EQ(distribution(), 80u);

@@ -140,6 +140,8 @@ TEST(Solver, SplitsByPreferenceAndLetsAShareKeepItsSize) {
   EXPECT_EQ(solved.at(1).bitrate, 1920u * 1080 * 5 / 17);
   EXPECT_EQ(solved.at(1).encodingThreads, 6u);
   EXPECT_EQ(solve({screen}, 999'000'000, false).at(0).format, wide(1080, 30));
+  const Source slow{.capabilities = offering({wide(360, 5)}), .minFrameInterval = {every(10)}};
+  EXPECT_EQ(solve({slow}, 999'000'000, false).at(0).format, wide(360, 10));
 }
 
 TEST(Solver, ChoosesTheOperatingMode) {

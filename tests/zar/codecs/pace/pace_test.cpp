@@ -128,6 +128,9 @@ TEST(Pace, ChoosesPointAndLayersByTargetAndRequest) {
       {"a poor receiver wants three layers", 1'700'000, {.minBandwidth = 50'000}, {}, kLarge, High, High},
       {"which must be paid for", 1'400'000, {.minBandwidth = 50'000}, {}, kMedium, High, High},
       {"so does a small one", 1'700'000, {.minPixelRate = 1'000'000}, {}, kLarge, High, High},
+      {"one of half its pixels wants two", 900'000, {.minPixelRate = 10'000'000}, {}, kMedium, High, Med},
+      {"one layer serves who gets the whole target", 900'000, {.minBandwidth = 1'000'000}, {}, kLarge, Low, Low},
+      {"but not who gets less", 900'000, {.minBandwidth = 500'000}, {}, kMedium, High, Med},
       {"nothing fits", 20'000, {}, {}, kSmall, Low, Low},
       {"starving is allowed", 20'000, {}, {.lowBitrateModeAllowed = true}, kLarge, Low, Low},
   };
@@ -199,6 +202,10 @@ TEST(Pace, AnEncoderMayAskForASmallerSizeUnlessThatIsSwitchedOff) {
   EXPECT_EQ((std::vector{after(Downsample), after(Downsample), after(Downsample), after(Upsample), after(Upsample),
                          after(Upsample)}),
             (std::vector{kMedium, kSmall, kSmall, kMedium, kLarge, kLarge}));
+  EXPECT_EQ(after(Downsample), kMedium);
+  ZarPaceApplySetUp(*encoder.pace, {.current = kLarge});
+  EXPECT_EQ(encoder.settle(6s), kMedium) << "a new limit doesn't end it";
+  EXPECT_EQ(after(Upsample), kLarge);
   ZarPaceApplySetUp(*encoder.pace, {.disableDegradation = true});
   EXPECT_EQ(after(Downsample), kLarge);
 }

@@ -11,6 +11,7 @@
 #include "tests/kit/simulatedlink.h"
 #include "tests/kit/wait.h"
 #include "zar/packetcache/packetcache.h"
+#include "zar/rtp/rtcp/schedule.h"
 
 using namespace std::chrono_literals;
 using testing::ElementsAre;
@@ -120,6 +121,13 @@ TEST_F(RtcpSession, ReportsAtOnceAndThenAtRandomIntervals) {
   for (std::size_t i = 1; i < own.sent.size(); ++i) gaps.insert(own.sent[i].time - own.sent[i - 1].time);
   EXPECT_THAT(*gaps.begin(), testing::AllOf(testing::Ge(2500ms), testing::Lt(3s)));
   EXPECT_THAT(*gaps.rbegin(), testing::AllOf(testing::Gt(7s), testing::Le(8s)));
+}
+
+TEST(RtcpSchedule, OneLongReportSlowsFeedbackDownByASixteenthOfItself) {
+  ZarRtcpSchedule schedule(5s, 8'000, 1);
+  schedule.countSent(100);
+  schedule.countSent(1700);
+  EXPECT_EQ(schedule.feedbackInterval(), 200ms);
 }
 
 TEST_F(RtcpSession, ReportsWhatWasSentAndHeard) {
@@ -256,6 +264,12 @@ TEST_F(RtcpSession, FollowsASourceThatBeginsAnewButNotItsStragglers) {
   ZarRtcpSessionClearNack(session, kSource, 602);
   const auto block = std::get<ZarRtcpRr>(own.nextReport().front()).blocks.at(0);
   EXPECT_EQ(std::pair(block.highestSequence, block.cumulativeLost), std::pair(603u, 1u));
+  EXPECT_EQ(block.delaySinceLastSr, 0u) << "it has sent no SR";
+
+  for (int copy = 0; copy < 3; ++copy) own.hear(kSource, 603);
+  EXPECT_EQ(std::get<ZarRtcpRr>(own.nextReport().front()).blocks.at(0).cumulativeLost, 0u) << "duplicates are no gain";
+  own.hear(kSource, 1603);
+  EXPECT_EQ(std::get<ZarRtcpRr>(own.nextReport().front()).blocks.at(0).highestSequence, 1603u) << "a long loss";
 }
 
 TEST_F(RtcpSession, AFirRepeatsWithOneNumberUntilItIsClearedOrItsSourceFallsSilent) {
