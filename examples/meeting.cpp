@@ -142,9 +142,10 @@ class Host final : public IClientEventSink, public IChatEventSink {
 
   void onRequireVersionUpdate(const char* version) override { fail("The service wants version ", version); }
   void onBeginSessionFailed(const KtErrorInfo_tag& why) override { fail("There is no session: ", describe(why)); }
-  void onJoinConferenceFailed(const KtErrorInfo_tag& why) override { fail("You can't join: ", describe(why)); }
-  void onLeavedConference(const KtErrorInfo_tag& why) override {
-    if (why.errorNumber != KT_ERROR_LEFT) return fail("The meeting is over for you: ", describe(why));
+  void onJoinConferenceFailed(const KtErrorInfo_tag& why) override { end("You can't join: ", why); }
+  void onLeavedConference(const KtErrorInfo_tag& why) override { end("The meeting is over for you: ", why); }
+  void end(const char* what, const KtErrorInfo_tag& why) {
+    if (why.errorNumber != KT_ERROR_LEFT) return fail(what, describe(why));
     say("You have left");
   }
   void fail(const char* what, const std::string& reason) {

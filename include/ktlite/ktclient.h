@@ -81,7 +81,7 @@ class KTLITE_API KtClient {
   virtual void muteCamera(bool isMuted, bool = false) = 0;
   virtual void muteMicrophone(bool isMuted, bool = false) = 0;
   virtual void muteSpeaker(bool isMuted, bool = false) = 0;
-  /// One picture for `shareImageData`, of `size` bytes; it is copied. False when it isn't being shared or is refused.
+  /// One picture of `size` bytes, which is copied. False when it is refused, and until `shareImageData` takes effect.
   virtual bool putLegacyWhiteboardImage(const void* bgra, int width, int height, unsigned size) = 0;
 
   // ---- event sinks
@@ -117,8 +117,8 @@ class KTLITE_API KtClient {
       const std::string& participantId) const = 0;
   virtual void reservedNoOperation() = 0;
 
-  // ---- sharing. `onSharingStateChanged` tells of the choice, and later of the share's end. A desktop or window that
-  // is refused changes nothing. The meeting is told by `willStartSharingRequest` and `willStopSharingRequest`.
+  // ---- sharing, one thing at a time: a choice replaces the one before, or changes nothing if it is refused. The sink
+  // hears of it, and of the share's end; `willStartSharingRequest` and `willStopSharingRequest` tell the meeting.
   /// Shares what `putLegacyWhiteboardImage` brings; each picture has its own size.
   virtual void shareImageData(int width, int height) = 0;
   virtual void shareAppWindow(const std::string& windowId) = 0;

@@ -31,17 +31,39 @@ bool logged(bool isSelected, const char* what) {
 
 void SharingControls::report() {
   std::unique_lock lock(mutex_);
-  const KtSharingState_tag state{static_cast<std::int32_t>(told_), told_ == Kind::WindowOrImages};
+  const bool isDesktop = told_ == Kind::Desktop, isOther = told_ == Kind::Window || told_ == Kind::Images;
+  const KtSharingState_tag state{isDesktop ? 1 : isOther ? 2 : 0, isOther};
   lock.unlock();
   core_.sinks->client.notify(&IClientEventSink::onSharingStateChanged, state);
 }
 
-template <class Select>
-void SharingControls::choose(Kind kind, Select select) {
+void SharingControls::unselectAll() {
+  core_.shares->unselectLocalMonitor();
+  core_.shares->unselectLocalWindowShare();
+  core_.shares->unselectVirtualWindowShare();
+}
+
+/// Left to itself the stack would go on sharing the desktop beside a window, and the others would see only what came
+/// first. So that ends first, and comes back if the next one is refused.
+bool SharingControls::replace(Kind kind, const Select& select) {
+  std::unique_lock lock(mutex_);
+  const Select earlier = chosen_;
+  successor_ = kind;
+  lock.unlock();
+  unselectAll();
+  if (select()) return true;
+  const bool isBack = earlier && earlier();
+  lock.lock();
+  if (!isBack || told_ == Kind::Images) successor_ = Kind::Nothing;  // pictures may come back without having ended
+  return false;
+}
+
+void SharingControls::choose(Kind kind, const Select& select, bool isKnown) {
   std::unique_lock lock(mutex_);
   ++choosing_;
+  const bool isReplacement = isKnown && !isStopped_ && told_ != Kind::Nothing && told_ != kind;
   lock.unlock();
-  const bool isSelected = select();
+  const bool isSelected = isReplacement ? replace(kind, select) : select();
   if (isSelected) {
     const bool isSharingOnly = core_.media.joinExtension() == JoinExtension::SharingOnly;
     core_.views->setLocalSharePointable(kind == Kind::Desktop && !isSharingOnly);
@@ -53,6 +75,7 @@ void SharingControls::choose(Kind kind, Select select) {
   if (isSelected) {
     told_ = kind;
     isStopped_ = false;
+    chosen_ = select;
   } else if (isStopped_ || !isRunning) {
     told_ = Kind::Nothing;
   } else if (told_ != Kind::Nothing) {
@@ -73,10 +96,10 @@ void SharingControls::shareDesktop(const std::string& id, bool isPointable) {
                                   [&](const KtDesktopInfo& desktop) { return desktop.id == id; });
   if (found == known->desktops.end()) return;
 
-  choose(Kind::Desktop, [&] {
+  choose(Kind::Desktop, [this, desktop = boost::make_shared<LocalDesktopInfo>(LocalDesktopInfo{*found, isPointable})] {
     // It must be there when the stack reports the share.
-    const auto previous = exchangeDesktop(boost::make_shared<LocalDesktopInfo>(LocalDesktopInfo{*found, isPointable}));
-    const bool isSelected = logged(core_.shares->selectLocalMonitor(id), "desktop");
+    const auto previous = exchangeDesktop(desktop);
+    const bool isSelected = logged(core_.shares->selectLocalMonitor(desktop->id), "desktop");
     if (!isSelected) exchangeDesktop(previous);
     return isSelected;
   });
@@ -85,18 +108,21 @@ void SharingControls::shareDesktop(const std::string& id, bool isPointable) {
 void SharingControls::shareWindow(const std::string& id) {
   KT_LOG(logLevel::Info, "shareAppWindow");
   KT_LOG(logLevel::Info, "windowId : %s", id.c_str());
-  choose(Kind::WindowOrImages, [&] {
+  const auto known = core_.shares->getWindowsAndDesktops();
+  const bool isKnown = std::ranges::count(known->windows, id, &KtWindowInfo::id) > 0;
+  const auto select = [this, id] {
     const bool isSelected = logged(core_.shares->selectLocalWindowShare(id), "application window");
     if (isSelected) exchangeDesktop(nullptr);
     return isSelected;
-  });
+  };
+  choose(Kind::Window, select, isKnown);
 }
 
 void SharingControls::shareImages(int width, int height) {
   KT_LOG(logLevel::Info, "shareImageData");
   KT_LOG(logLevel::Info, "width : %d", width);
   KT_LOG(logLevel::Info, "height : %d", height);
-  choose(Kind::WindowOrImages, [&] {
+  choose(Kind::Images, [this] {
     core_.shares->selectVirtualWindowShare(kLegacyWhiteboard);  // false also when it is selected already
     return true;
   });
@@ -112,11 +138,11 @@ void SharingControls::stop() {
   {
     const std::lock_guard lock(mutex_);
     desktop_.reset();
+    chosen_ = {};
     isStopped_ = true;
+    successor_ = Kind::Nothing;
   }
-  core_.shares->unselectLocalMonitor();
-  core_.shares->unselectLocalWindowShare();
-  core_.shares->unselectVirtualWindowShare();
+  unselectAll();
   core_.views->setLocalSharePointable(false);
 }
 
@@ -133,7 +159,8 @@ void SharingControls::follow(const ManagerLifecycle::Run& run, IRxDeridUzuviz& a
                          const boost::shared_ptr<LocalWindowShare>& window,
                          const boost::shared_ptr<VirtualWindowShare>& images) {
     if (desktop) return Kind::Desktop;
-    return window || images ? Kind::WindowOrImages : Kind::Nothing;
+    if (window) return Kind::Window;
+    return images ? Kind::Images : Kind::Nothing;
   };
   const auto kinds = monitor.combine_latest(worker, kindOf, adapter.rxLocalWindowShareSelected(),
                                             adapter.rxVirtualWindowShareSelected());
@@ -147,7 +174,10 @@ void SharingControls::onShared(Kind kind) {
   {
     const std::lock_guard lock(mutex_);
     const Kind before = std::exchange(shared_, kind);
-    const bool hasEnded = before != Kind::Nothing && kind == Kind::Nothing;
+    const Kind successor = successor_;
+    if (kind == Kind::Nothing || kind == successor) successor_ = Kind::Nothing;
+    const bool hasEnded =
+        before != Kind::Nothing && kind == Kind::Nothing && successor == Kind::Nothing && told_ != Kind::Nothing;
     const bool hasBegun = before == Kind::Nothing && kind != Kind::Nothing;
     const bool isNews = hasBegun && told_ == Kind::Nothing && choosing_ == 0 && !isStopped_;
     if (!hasEnded && !isNews) return;

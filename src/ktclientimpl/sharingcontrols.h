@@ -2,6 +2,7 @@
 #pragma once
 
 #include <atomic>
+#include <functional>
 #include <mutex>
 #include <string>
 
@@ -24,7 +25,8 @@ class IRxDeridUzuviz;
 /// The window share that pictures of the application go into.
 inline constexpr char kLegacyWhiteboard[] = "virtual_window_share::tavix::wb_for_legacy_devide";
 
-/// The application is told of a share when it chooses it, and of its end when the conferencing stack reports that.
+/// The application is told of a share when it chooses it, and of its end when the conferencing stack reports that. Each
+/// choice replaces the one before.
 class SharingControls {
  public:
   explicit SharingControls(ClientCore& core) : core_(core) {}
@@ -47,11 +49,15 @@ class SharingControls {
   void onRemotePointing(const std::string& participantId, const KtSize_tag& size, const KtPoint_tag& position);
 
  private:
-  enum class Kind { Nothing, Desktop, WindowOrImages };  // the numbers of KtSharingState_tag
+  enum class Kind { Nothing, Desktop, Window, Images };
 
-  /// `select` asks the conferencing stack; the application is told what came of it.
-  template <class Select>
-  void choose(Kind kind, Select select);
+  /// Asks the conferencing stack for a share. True when that was accepted; may be called again.
+  using Select = std::function<bool()>;
+
+  /// Selects it and tells the application what came of it. `isKnown` is false for a share that is sure to be refused.
+  void choose(Kind kind, const Select& select, bool isKnown = true);
+  bool replace(Kind kind, const Select& select);
+  void unselectAll();
   boost::shared_ptr<const LocalDesktopInfo> exchangeDesktop(boost::shared_ptr<const LocalDesktopInfo> next);
   void onShared(Kind kind);
   void report();
@@ -69,7 +75,9 @@ class SharingControls {
   Kind told_ = Kind::Nothing;                          // to the application
   Kind shared_ = Kind::Nothing;                        // as the stack has reported it, which it does later
   bool isStopped_ = false;                             // since the last choice
+  Kind successor_ = Kind::Nothing;                     // replaces a share whose end is still to be reported
   int choosing_ = 0;                                   // calls under way
+  Select chosen_;                                      // the last choice that was accepted
   boost::shared_ptr<const LocalDesktopInfo> desktop_;  // the one that was chosen
   boost::shared_ptr<DesktopSharer> sharer_;            // announces it while it is shared
 };

@@ -80,7 +80,9 @@ TEST_F(MeetingWithRealDevices, SmallPrintOnAScreenAndInAWindowCanBeReadAtTheOthe
   const Page page("Minutes");
   auto &ada = join("Ada"), &ben = join("Ben");
   const test::ScratchFolder folder;
-  for (const auto& [what, width] : {std::pair("screen", kScreenWidth), std::pair("Minutes", Page::kWidth)}) {
+  // Each takes the place of the one before, without a stop in between.
+  for (const auto& [what, width] :
+       {std::pair("screen", kScreenWidth), std::pair("Minutes", Page::kWidth), std::pair("screen", kScreenWidth)}) {
     ada.tell(std::string("share ") + what);
     double psnr = 0;
     EXPECT_TRUE(eventually([&] {
@@ -88,9 +90,9 @@ TEST_F(MeetingWithRealDevices, SmallPrintOnAScreenAndInAWindowCanBeReadAtTheOthe
       return (psnr = page.psnrOf(folder / "share", width)) >= 30;
     })) << what
         << ": " << psnr << " dB";
-    ada.tell("share nothing");
-    EXPECT_TRUE(eventually([&] { return !ben.look().views.contains("Ada's share"); })) << what;
   }
+  ada.tell("share nothing");
+  EXPECT_TRUE(eventually([&] { return !ben.look().views.contains("Ada's share"); }));
   attendees.clear();  // before their display
 }
 

@@ -170,6 +170,9 @@ TEST_F(Meeting, SizesAndLimitsChangeWhatTravelsAndTheStatisticsAgreeWithTheRoute
       return (counted = rates.to[kCamera] + rates.to[kMicrophone]) < kLowKbps * 1000;
     })) << limit
         << counted;
+    if (who == &ben) {
+      EXPECT_TRUE(eventually([&] { return height() < 360; }, test::kSizePatience)) << "so that it has to grow again";
+    }
     who->tell(limit + std::string("2048"));
     EXPECT_TRUE(eventually([&] { return (counted = measure(ben, 2s).to[kCamera]) > kLowKbps * 1000; }))
         << limit << counted;

@@ -144,6 +144,13 @@ TEST_F(ControlsTest, AMuteDuringTheJoinIsNotLost) {
   establish();
   EXPECT_TRUE(awaitMessage(R"("update":{"cameraMuted":"true"})"));
   EXPECT_EQ(messagesWith("UpdateParticipantStatus").size(), 1u) << "the microphone is as the join told it";
+
+  client->leaveConferenceSync();
+  approachUnanswered();
+  client->muteMicrophone(true);
+  establish();
+  EXPECT_TRUE(awaitMessage(R"("update":{"microphoneMuted":"true"})"));
+  EXPECT_EQ(messagesWith("UpdateParticipantStatus").size(), 2u) << "and now the camera";
 }
 
 TEST_F(ControlsTest, TheLastOfManyChoicesHoldsEverywhere) {
@@ -404,6 +411,33 @@ TEST_F(ControlsTest, ARefusalRightAfterAShareDoesNotDenyIt) {
   client->shareAppWindow("no such window");  // before the stack has reported the desktop
   EXPECT_THAT(sharingEvents(), ElementsAre("sharing 1 false"));
   EXPECT_TRUE(client->getVideoSubscriber()->isLocalSharePointable());
+}
+
+TEST_F(ControlsTest, OneShareTakesThePlaceOfAnother) {
+  start();
+  enter();
+  const auto awaitDesktops = [&](std::size_t begun, std::size_t ended) {
+    return waitFor([&] {
+      return messagesWith("StartDesktopSharing").size() == begun && messagesWith("StopDesktopSharing").size() == ended;
+    });
+  };
+  client->shareSysDesktop("monitor-1", false);
+  ASSERT_TRUE(awaitDesktops(1, 0));
+  client->shareAppWindow("1001");
+  ASSERT_TRUE(awaitDesktops(1, 1)) << "the whole desktop still leaves this computer";
+  client->shareSysDesktop("monitor-1", false);
+  ASSERT_TRUE(awaitDesktops(2, 1));
+  client->shareImageData(4, 2);
+  ASSERT_TRUE(awaitDesktops(2, 2));
+  client->shareAppWindow("1001");
+  client->shareImageData(4, 2);
+  const std::vector<std::uint8_t> pixels(4 * 2 * 4);
+  ASSERT_TRUE(waitFor([&] { return client->putLegacyWhiteboardImage(pixels.data(), 4, 2, 32); }));
+  EXPECT_THAT(sharingEvents(), ElementsAre("sharing 1 false", "sharing 2 true", "sharing 1 false", "sharing 2 true",
+                                           "sharing 2 true", "sharing 2 true"))
+      << "a share that gives way has no end of its own";
+  client->stopSharing();
+  EXPECT_TRUE(waitFor([&] { return sharingEvents().back() == "sharing 0 false"; }));
 }
 
 TEST_F(ControlsTest, TheLateEndOfOneShareDoesNotDenyTheNext) {

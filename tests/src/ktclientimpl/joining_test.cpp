@@ -273,6 +273,8 @@ TEST_F(JoiningTest, AWrongPasswordIsCorrectedFromInsideTheSink) {
   client->stopLogic();
   EXPECT_THAT(application->all(),
               testing::ElementsAre("ready", "not joined 10006/2/130700 ", "joined", testing::StartsWith(kLeft)));
+  EXPECT_TRUE(beginSession());
+  EXPECT_EQ(client->getConferencePassword(), nullptr) << "it was the last meeting's";
 }
 
 TEST_F(JoiningTest, ACancelledJoinIsToldAtOnceAndItsMediaEndsBeforeTheNext) {
@@ -304,6 +306,23 @@ TEST_F(JoiningTest, ASessionThatWasLeftDoesNotBecomeReady) {
   await("no session 10020/2/510000");
   EXPECT_FALSE(client->isBusy());
   EXPECT_EQ(client->joinConference("Ada", {}), KT_BAD_STATE);
+}
+
+TEST_F(JoiningTest, TheAnswerToAnEarlierSessionIsNotTakenForTheNext) {
+  std::promise<void> asked, begun;
+  service.script("action_StartConferenceSession", [&, until = begun.get_future().share()](const auto&) {
+    asked.set_value();
+    until.wait();
+    return status("401");
+  });
+  EXPECT_TRUE(beginSession());
+  asked.get_future().wait();
+  service.script("action_StartConferenceSession", {});
+  client->leaveConferenceAsync();
+  EXPECT_TRUE(beginSession());
+  begun.set_value();
+  await("ready");
+  EXPECT_THAT(application->all(), testing::ElementsAre("ready"));
 }
 
 TEST_F(JoiningTest, TheServiceLearnsOfFailuresAndOfTheRouter) {
