@@ -1,17 +1,56 @@
 #include "base/timer/timerservice.h"
 
 #include <pthread.h>
+#include <sys/timerfd.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <system_error>
 
 #include "base/log/log.h"
 #include "base/timer/duetasks.h"
 
+using namespace std::chrono_literals;
+
 namespace ovra5 {
+namespace {
+
+/// The thread sleeps on this and not on a condition variable, because it can be set to another time without waking
+/// the thread, and a client sets timers hundreds of times a second.
+class Alarm {
+ public:
+  Alarm() : descriptor_(timerfd_create(CLOCK_MONOTONIC, TFD_CLOEXEC)) {
+    if (descriptor_ < 0) throw std::system_error(errno, std::generic_category(), "timerfd_create");
+  }
+  Alarm(const Alarm&) = delete;
+  Alarm& operator=(const Alarm&) = delete;
+  ~Alarm() { close(descriptor_); }
+
+  void set(Clock::Time time) {
+    const auto since = std::max<std::chrono::nanoseconds>(time.time_since_epoch(), 1ns);  // 0 would switch it off
+    const itimerspec setting{.it_interval = {}, .it_value = {since / 1s, (since % 1s).count()}};
+    timerfd_settime(descriptor_, TFD_TIMER_ABSTIME, &setting, nullptr);
+  }
+
+  /// May return too early.
+  void sleep() {
+    std::uint64_t expiries;
+    [[maybe_unused]] const auto size = read(descriptor_, &expiries, sizeof expiries);
+  }
+
+ private:
+  const int descriptor_;
+};
+
+}  // namespace
 
 struct TimerService::State {
   std::mutex mutex;
-  std::condition_variable changed;  // a task became the first one, or the service stops or has ended
+  std::condition_variable ended;
   DueTasks tasks;
-  bool isStopping = false, hasEnded = false;
+  Alarm alarm;
+  bool isAsleep = false, isStopping = false, hasEnded = false;
 };
 
 const std::shared_ptr<TimerService>& TimerService::instance() {
@@ -32,11 +71,11 @@ void TimerService::end() {
   if (!thread_.joinable()) return;
   std::unique_lock lock(state_->mutex);
   state_->isStopping = true;
-  state_->changed.notify_all();
+  state_->alarm.set({});
   // Two threads can't be waited for: the service's own, when the last timer is dropped by its callback, and one whose
   // callback hangs. The latter must not keep the process from ending.
   const bool mayJoin = thread_.get_id() != std::this_thread::get_id() &&
-                       state_->changed.wait_for(lock, std::chrono::seconds(2), [this] { return state_->hasEnded; });
+                       state_->ended.wait_for(lock, 2s, [this] { return state_->hasEnded; });
   lock.unlock();
   if (mayJoin)
     thread_.join();
@@ -47,7 +86,7 @@ void TimerService::end() {
 Clock::Ticket TimerService::callAt(Time due, Task task) {
   std::lock_guard lock(state_->mutex);
   const Ticket ticket = state_->tasks.add(due, std::move(task));
-  if (state_->tasks.first() == ticket) state_->changed.notify_one();
+  if (state_->isAsleep && state_->tasks.first() == ticket) state_->alarm.set(due);
   return ticket;
 }
 
@@ -63,10 +102,13 @@ void TimerService::run(State& state) {
   std::unique_lock lock(state.mutex);
   while (!state.isStopping) {
     const auto next = state.tasks.first();
-    if (!next) {
-      state.changed.wait(lock);
-    } else if (std::chrono::steady_clock::now() < next->due) {
-      state.changed.wait_until(lock, next->due);
+    if (!next || std::chrono::steady_clock::now() < next->due) {
+      state.alarm.set(next ? next->due : Time::max());
+      state.isAsleep = true;
+      lock.unlock();
+      state.alarm.sleep();
+      lock.lock();
+      state.isAsleep = false;
     } else {
       Task task = state.tasks.remove(*next);
       lock.unlock();
@@ -82,7 +124,7 @@ void TimerService::run(State& state) {
     }
   }
   state.hasEnded = true;
-  state.changed.notify_all();
+  state.ended.notify_all();
 }
 
 }  // namespace ovra5

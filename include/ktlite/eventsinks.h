@@ -178,8 +178,8 @@ class KTLITE_API IAudioEnergyEventSink {
  public:
   virtual ~IAudioEnergyEventSink() = default;
 
-  /// Many times a second after `changeIsSelfMicrophoneAudioEnergyEnabled(true)`, on the thread that records. `energy`
-  /// is the sample's.
+  /// Many times a second after `changeIsSelfMicrophoneAudioEnergyEnabled(true)`, while a meeting has the microphone
+  /// open. `energy` is the sample's.
   virtual void onLocalMicrophoneAudioEnergy(const ovra5::core::conference::LocalMicrophoneAudioEnergy& /*sample*/,
                                             int /*energy*/) {}
 };

@@ -96,7 +96,7 @@ void RxDeridUzuviz::uninitializeSdk() {
 
 RxDeridUzuviz::Managers::Managers(const rxcpp::observe_on_one_worker& coordination, std::shared_ptr<Clock> clock)
     : participants(coordination),
-      connections([this](DarodRun& run) { participants.onMeetingOver(run); }),
+      connections([this](DarodRun& run) { onMeetingOver(run); }),
       cameras(coordination),
       monitors(coordination),
       windowShares(coordination),
@@ -133,8 +133,7 @@ bool RxDeridUzuviz::start(unsigned remoteParticipantCount) {
     subscribe(*run);
 
     mute(run->connector());
-    m_isMicrophoneMuted = true;
-    m_isSpeakerMuted = true;
+    m_managers->isMicrophoneMuted = m_managers->isSpeakerMuted = true;
     m_isMicrophoneEnergyWanted = false;
     {
       // Commands get in from here on: no step above can undo one, and whoever hears of a device can use it.

@@ -167,6 +167,10 @@ class RxDeridUzuviz final : public IRxDeridUzuviz {
     DarodLocalMonitorManager monitors;
     DarodLocalWindowShareManager windowShares;
     DarodVirtualWindowShareManager virtualWindowShares;
+    std::atomic<bool> isMicrophoneMuted{true}, isSpeakerMuted{true};  ///< as last set
+
+   private:
+    void onMeetingOver(DarodRun& run);
   };
 
   // The frames of the commands. Each takes the lines that the log shows of it; null for one that writes none.
@@ -206,7 +210,6 @@ class RxDeridUzuviz final : public IRxDeridUzuviz {
   const rxcpp::subjects::behavior<bool> m_isAecWanted{false}, m_isAgcWanted{false};
   const rxcpp::subjects::subject<LocalMicrophoneAudioEnergy> m_microphoneEnergy;
   std::atomic<bool> m_isMicrophoneEnergyWanted{false};
-  std::atomic<bool> m_isMicrophoneMuted{true}, m_isSpeakerMuted{true};  // as last set
 };
 
 }  // namespace ovra5::core::conference

@@ -85,6 +85,14 @@ auto remoteEventsOf(DarodRun& run, DarodParticipantManager& participants, DarodR
 
 }  // namespace
 
+void RxDeridUzuviz::Managers::onMeetingOver(DarodRun& run) {
+  participants.onMeetingOver(run);
+  if (run.isInMeeting.get_value()) return;
+  // Unmuted they would run on. The next meeting begins with the application's choices.
+  setAudioPrivacy(run, VirezIzidiziraSetMicrophonePrivacy, microphones, isMicrophoneMuted, true);
+  setAudioPrivacy(run, VirezIzidiziraSetSpeakerPrivacy, speakers, isSpeakerMuted, true);
+}
+
 void RxDeridUzuviz::registerListeners(DarodRun& run) {
   auto& people = m_managers->participants;
   using Person = std::shared_ptr<DarodParticipant>;
@@ -271,7 +279,7 @@ bool RxDeridUzuviz::changeIsLocalMicrophoneMuted(bool isMuted) {
                  isMuted ? "Failed to mute local microphone." : "Failed to unmute local microphone.",
                  [&](DarodRun& run) {
                    return setAudioPrivacy(run, VirezIzidiziraSetMicrophonePrivacy, m_managers->microphones,
-                                          m_isMicrophoneMuted, isMuted);
+                                          m_managers->isMicrophoneMuted, isMuted);
                  });
 }
 
@@ -378,8 +386,8 @@ bool RxDeridUzuviz::changeIsLocalSpeakerMuted(bool isMuted) {
   return request({{"RxDeridUzuviz::changeIsLocalSpeakerMuted()"}, " : isMuted = %d", isMuted},
                  isMuted ? Error::LocalSpeakerMuteFailed : Error::LocalSpeakerUnmuteFailed,
                  isMuted ? "Failed to mute local speaker." : "Failed to unmute local speaker.", [&](DarodRun& run) {
-                   return setAudioPrivacy(run, VirezIzidiziraSetSpeakerPrivacy, m_managers->speakers, m_isSpeakerMuted,
-                                          isMuted);
+                   return setAudioPrivacy(run, VirezIzidiziraSetSpeakerPrivacy, m_managers->speakers,
+                                          m_managers->isSpeakerMuted, isMuted);
                  });
 }
 

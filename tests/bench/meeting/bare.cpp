@@ -2,6 +2,7 @@
 
 #include <cmath>
 #include <ctime>
+#include <deque>
 #include <numbers>
 #include <thread>
 
@@ -84,11 +85,16 @@ class Pictures {
       show(*taken, meeting_.ownShownLines);
     });
     const auto coded = others_->compress(*ZarPictureDraw({2, number}, kReceived, pool_), number * kFrame, false)->bytes;
-    for (const auto& decompressor : decompressors_) {
-      auto packets = in_.protect(coded);
+    latest_.emplace_front(coded.begin(), coded.end());
+    if (latest_.size() > decompressors_.size()) latest_.pop_back();
+    // Each is a frame behind the one before it: no client gets the same bytes several times in a row, which would keep
+    // them, and what the processor has learnt from them, at hand.
+    for (std::size_t i = 0; i < latest_.size(); ++i) {
+      auto packets = in_.protect(latest_[i]);
       charge(costs.receiving, [&] {
         in_.unprotect(packets);
-        if (const auto picture = decompressor->decompress(coded).picture) show(*picture, meeting_.shownLines);
+        const auto decoded = decompressors_[i]->decompress(latest_[i]);
+        if (decoded.picture) show(*decoded.picture, meeting_.shownLines);
       });
     }
   }
@@ -103,6 +109,7 @@ class Pictures {
   ZarBufferPool pool_;
   Wire out_, in_;
   std::unique_ptr<ZarPictureCompressor> own_, others_;
+  std::deque<ZarBytes> latest_;  // of the others' frames
   std::vector<std::unique_ptr<ZarPictureDecompressor>> decompressors_;
 };
 

@@ -146,9 +146,10 @@ void Delay(benchmark::State& state) {
 }
 BENCHMARK(Delay)->ArgName("vp9")->Arg(0)->Arg(1)->Apply(once);
 
-/// A client that sends 720p30 and sound, and receives so many pictures of 360p and four sounds. In percent of a core.
+/// A client that sends 720p30 and sound, and receives so many pictures of 360p and three sounds, which is as many as
+/// the router lets through. In percent of a core.
 void Load(benchmark::State& state) {
-  constexpr int kSounds = 4;
+  constexpr int kSounds = 3;
   const int pictures = static_cast<int>(state.range(1));
   BareMeeting meeting{.isModern = state.range(0) != 0, .pictures = pictures, .sounds = kSounds};
   double load = 0;

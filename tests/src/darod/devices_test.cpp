@@ -127,6 +127,23 @@ TEST_F(DevicesTest, MutingTwiceIsNoFailure) {
   EXPECT_EQ(events.count("error 2") + events.count("error 4") + events.count("error 5"), 0);
 }
 
+TEST_F(DevicesTest, NoMeetingLeavesMicrophoneAndSpeakerOpen) {
+  noteConnection();
+  noteErrors();
+  ASSERT_TRUE(startWithDevices() && joinMeeting());
+  ASSERT_TRUE(adapter->changeIsLocalMicrophoneMuted(false) && adapter->changeIsLocalSpeakerMuted(false));
+  adapter->conferenceDisconnect();
+  ASSERT_TRUE(events.gets("disconnected 0"));
+  // The first time was at the start.
+  EXPECT_EQ(conference.count("VirezIzidiziraSetMicrophonePrivacy true"), 2);
+  EXPECT_EQ(conference.count("VirezIzidiziraSetSpeakerPrivacy true"), 2);
+
+  // Whoever joins the next meeting muted asks for what is so already.
+  ASSERT_TRUE(joinMeeting());
+  EXPECT_TRUE(adapter->changeIsLocalMicrophoneMuted(true) && adapter->changeIsLocalSpeakerMuted(true));
+  EXPECT_TRUE(adapter->changeIsLocalMicrophoneMuted(false) && adapter->changeIsLocalSpeakerMuted(false));
+}
+
 // Whoever is told that the microphone is muted goes on talking.
 TEST_F(DevicesTest, ARefusedMuteIsNoSuccessTheSecondTime) {
   noteErrors();

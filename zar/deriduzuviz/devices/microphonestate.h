@@ -9,7 +9,7 @@ enum class DarodMicrophoneAction {
   None,
   Start,
   Stop,
-  Mute,  ///< it goes on capturing, so that unmuting is heard at once
+  Mute,  ///< it goes on capturing for its streams, so that unmuting is heard at once
   GoOn,
 };
 
@@ -18,5 +18,5 @@ constexpr DarodMicrophoneAction DarodLocalMicrophoneNextAction(DarodMicrophoneSi
   const bool mustRun = !now.paused && (now.hasStreams || now.selected);
   if (mustRun) return now.running ? GoOn : Start;
   if (!now.running) return None;
-  return now.paused && now.selected ? Mute : Stop;
+  return now.paused && now.selected && now.hasStreams ? Mute : Stop;
 }

@@ -85,13 +85,9 @@ DarodSelectionResult DarodEndpoint::step(const DarodSelectionEvents::Any& event)
 }
 
 void DarodEndpoint::postEnergy(const std::shared_ptr<DarodLocalMicrophone>& microphone, int energy) {
-  levels.post([self = shared_from_this(), microphone, energy] {
-    showLevel(*self, kDarodLocalParticipantId, energy);
-    std::unique_lock guard(self->lock);
-    const auto tell = self->listener<DarodEnergyEvents>().call(&DarodEnergyEvents::onEnergy, microphone, energy);
-    guard.unlock();
-    tell();
-  });
+  if (hasView) levels.post([self = shared_from_this(), energy] { showLevel(*self, kDarodLocalParticipantId, energy); });
+  const std::lock_guard guard(lock);
+  listener<DarodEnergyEvents>().report(levels, &DarodEnergyEvents::onEnergy, microphone, energy);
 }
 
 bool DarodEndpoint::isKnownAudioDevicePair(const DarodLocalMicrophone& microphone, const DarodLocalSpeaker& speaker) {

@@ -90,9 +90,10 @@ TEST_F(Audio, MutedNothingArrivesAndASettingChangedMeanwhileHolds) {
   EXPECT_TRUE(listener->unprocessed);
   EXPECT_TRUE(waitFor([&] { return !listener->await(1).back().speech.has_value(); }));
 
-  DarodLocalMicrophoneSetSelected(*microphone, false);
   DarodLocalMicrophonePause(*microphone);
-  EXPECT_THAT(host->settle(), ElementsAre(State::Stopped));
+  EXPECT_THAT(host->settle(), ElementsAre(State::Paused));
+  DarodAudioSourceRemoveFromRemoteSpeaker(source(), *listener);
+  EXPECT_THAT(host->settle(), ElementsAre(State::Stopped)) << "selected, but nobody waits for its sound";
 }
 
 TEST_F(Audio, FramesThatWaitAreNotSentAfterAMute) {
