@@ -8,12 +8,10 @@
 #include <cmath>
 #include <numbers>
 
-#include "platform/text/text.h"
+#include "platform/scene/lettering.h"
 
 namespace {
 
-constexpr double kLetterShare = 0.72;  // of a line's height
-constexpr std::size_t kMostTextBytes = 1024;
 constexpr double kIconSide = 64, kIconLineWidth = 5;
 
 using Context = std::unique_ptr<cairo_t, decltype(&cairo_destroy)>;
@@ -23,41 +21,6 @@ Surface surfaceOver(const ZarVideoFrame& frame, cairo_format_t format) {
   return {cairo_image_surface_create_for_data(const_cast<std::uint8_t*>(frame.planes[0].data), format, frame.width,
                                               frame.height, frame.planes[0].pitch),
           cairo_surface_destroy};
-}
-
-// ---- text
-
-/// One bad character would put the context into an error state, in which it draws nothing more.
-std::wstring lettersOf(std::string_view text) {
-  std::wstring letters = ovra5::platform::toWide(text.substr(0, kMostTextBytes));
-  for (wchar_t& letter : letters) {
-    if (letter < L' ') letter = L' ';
-    if ((letter & 0xFFFE) == 0xFFFE || (letter >= 0xFDD0 && letter <= 0xFDEF)) letter = 0xFFFD;
-  }
-  return letters;
-}
-
-/// In whole pixels, as each size fills a cache of its own.
-void setFont(cairo_t* to, double lineHeight) {
-  cairo_select_font_face(to, "DejaVu Sans", CAIRO_FONT_SLANT_NORMAL, CAIRO_FONT_WEIGHT_NORMAL);
-  cairo_set_font_size(to, std::max(std::round(lineHeight * kLetterShare), 1.));
-}
-
-double widthOf(cairo_t* to, const std::string& text) {
-  cairo_text_extents_t extents;
-  cairo_text_extents(to, text.c_str(), &extents);
-  return extents.x_advance;
-}
-
-std::string shortened(cairo_t* to, const std::wstring& letters, double width) {
-  if (std::string all = ovra5::platform::toUtf8(letters); widthOf(to, all) <= width) return all;
-  const auto first = [&](std::size_t count) { return ovra5::platform::toUtf8(letters.substr(0, count) + L'\u2026'); };
-  std::size_t fitting = 0;
-  for (std::size_t tooMany = letters.size(); fitting + 1 < tooMany;) {
-    const std::size_t middle = (fitting + tooMany) / 2;
-    (widthOf(to, first(middle)) <= width ? fitting : tooMany) = middle;
-  }
-  return first(fitting);
 }
 
 // ---- icons
@@ -120,15 +83,13 @@ struct Brush {
   }
 
   void operator()(const ZarSceneText& label) const {
-    setFont(to, height);
-    const std::string text = shortened(to, lettersOf(label.text), width);
-    cairo_font_extents_t font;
-    cairo_font_extents(to, &font);
+    const ZarLettering lettering(to, height);
+    const std::wstring text = lettering.shortened(ZarLettersOf(label.text), width);
     cairo_rectangle(to, 0, 0, width, height);
     cairo_clip(to);
-    cairo_move_to(to, label.align == ZarSceneText::Align::Left ? 0 : std::round((width - widthOf(to, text)) / 2),
-                  std::round((height + font.ascent - font.descent) / 2));
-    cairo_show_text(to, text.c_str());
+    cairo_move_to(to, label.align == ZarSceneText::Align::Left ? 0 : std::round((width - lettering.widthOf(text)) / 2),
+                  std::round((height + lettering.ascent() - lettering.descent()) / 2));
+    lettering.show(text);
     cairo_new_path(to);
   }
 
@@ -241,6 +202,5 @@ const ZarVideoFrame& ZarSceneCanvas::pixels() const { return state_->pixels; }
 double ZarSceneTextWidth(const std::string& text, double height) {
   const Surface surface(cairo_image_surface_create(CAIRO_FORMAT_RGB24, 1, 1), cairo_surface_destroy);
   const Context context(cairo_create(surface.get()), cairo_destroy);
-  setFont(context.get(), height);
-  return std::ceil(widthOf(context.get(), ovra5::platform::toUtf8(lettersOf(text))));
+  return std::ceil(ZarLettering(context.get(), height).widthOf(ZarLettersOf(text)));
 }

@@ -63,7 +63,9 @@ bool XWindow::create() {
   const auto geometry = server_->ask(xcb_get_geometry, xcb_get_geometry_reply, parent);
   const xcb_screen_t* const screen = geometry ? screenOf(*server_, geometry->root) : nullptr;
   if (!screen || screen->root_depth != kDepth) return false;
-  size_ = setup_.parent != 0 ? ZarVideoSize{geometry->width, geometry->height} : setup_.size;
+  size_ = {geometry->width, geometry->height};
+  if (setup_.parent == 0)
+    size_ = {std::min(setup_.size.width, size_.width), std::min(setup_.size.height, size_.height)};
 
   // A border and a colour map of its own let it live in a parent of any depth.
   const std::uint32_t values[] = {screen->black_pixel, screen->black_pixel,

@@ -27,7 +27,7 @@ struct ZarWindowSetup {
   /// It fills this window, of whatever program, and follows its size. With 0 it stands on the desktop.
   std::uintptr_t parent = 0;
   std::string title{};
-  ZarVideoSize size{}, minimumSize{};  ///< on the desktop
+  ZarVideoSize size{}, minimumSize{};  ///< on the desktop, which it isn't larger than
   std::chrono::nanoseconds frameInterval{};
 
   // Both come on the window's thread, which may outlive the window: they own what they use.

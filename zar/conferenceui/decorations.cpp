@@ -68,26 +68,32 @@ class TilePainter {
     addButton(drawing_, rect, tile_.place.depth, icon, control, isPressed(control));
   }
 
+  /// Around somebody without a picture: in the middle, but the name doesn't hide the placeholder.
+  ZarSceneRect aroundPerson(double half) const {
+    const double placeholder = ZarConferenceTileIndicatorSize(rect_, metrics_) / 2;
+    return square(half, 0, std::max(rows_.band.y1 + placeholder - rect_.centre().y, 0.));
+  }
+
   void drawPulse() {
     if (!participant_.pulseStart) return;
     const double phase = std::chrono::duration<double>((now_ - *participant_.pulseStart) % 1500ms) / 1500ms;
     const double size = 0.35 * phase + 0.65;
-    add(square(ZarConferenceTileIndicatorSize(rect_, metrics_) * size), Icons::kDisc,
+    add(aroundPerson(ZarConferenceTileIndicatorSize(rect_, metrics_) * size), Icons::kDisc,
         Colors::kIndicator.withAlpha(static_cast<std::uint8_t>((1 - size) * 255)));
   }
 
   void drawPlaceholder() {
     const double half = ZarConferenceTileIndicatorSize(rect_, metrics_) / 2;
-    if (participant_.avatar) return add(square(half), ZarSceneImage{*participant_.avatar}, {});
-    add(square(half), Icons::kDisc, Colors::kIndicator);
-    if (participant_.status.empty()) return add(square(half), Icons::kPerson, Colors::kStatusText);
+    if (participant_.avatar) return add(aroundPerson(half), ZarSceneImage{*participant_.avatar}, {});
+    add(aroundPerson(half), Icons::kDisc, Colors::kIndicator);
+    if (participant_.status.empty()) return add(aroundPerson(half), Icons::kPerson, Colors::kStatusText);
     // Two wide capitals fit across the square inside the disc.
     const double inside = half * 0.7071;
-    add(square(inside).inset(0, inside * 0.32), ZarSceneText{participant_.status, ZarSceneText::Align::Centre},
+    add(aroundPerson(inside).inset(0, inside * 0.32), ZarSceneText{participant_.status, ZarSceneText::Align::Centre},
         Colors::kStatusText);
   }
 
-  void drawLabels() {
+  std::vector<std::string> statistics() const {
     std::vector<std::string> statistics;
     if (scene_.showsVideoStats) {
       const auto [width, height] = tile_.frameSize;
@@ -97,16 +103,20 @@ class TilePainter {
       statistics.push_back(fmt::format("V: {} ms / {}. A: {}", tile_.video.delay() / 1ms, tile_.video.waiting(),
                                        participant_.audioText));
     }
-    const auto rows = ZarConferenceTileLabelRows(rect_, metrics_, scene_.showsAudioMeters, statistics.size());
-    for (std::size_t i = 0; i < statistics.size(); ++i)
-      add(rows.statistics[i], ZarSceneText{statistics[i]}, Colors::kStatistics);
+    return statistics;
+  }
 
-    add(rows.band, ZarSceneFill{}, Colors::kLabelBand);
+  void drawLabels() {
+    add(rows_.statisticsBox, ZarSceneFill{}, Colors::kStatisticsBox);
+    for (std::size_t i = 0; i < statistics_.size(); ++i)
+      add(rows_.statistics[i], ZarSceneText{statistics_[i]}, Colors::kStatistics);
+
+    add(rows_.band, ZarSceneFill{}, Colors::kLabelBand);
     const bool hasLabel = tile_.stream && !tile_.stream->label.empty();
-    add(rows.name, ZarSceneText{hasLabel ? tile_.stream->label : participant_.name}, Colors::kText);
+    add(rows_.name, ZarSceneText{hasLabel ? tile_.stream->label : participant_.name}, Colors::kText);
     if (!scene_.showsAudioMeters) return;
     for (std::size_t i = 0; const auto& [source, meter] : tile_.meters) {
-      add(ZarConferenceTileMeterBar(rows.meters, i++, tile_.meters.size(), meter.level), ZarSceneFill{},
+      add(ZarConferenceTileMeterBar(rows_.meters, i++, tile_.meters.size(), meter.level), ZarSceneFill{},
           meter.isSpeaking ? Colors::kSpeaking : Colors::kSilent);
     }
   }
@@ -194,6 +204,9 @@ class TilePainter {
   ZarTileDrawing& drawing_;
   const ZarTileTime now_;
   const ZarConferenceTilesViewMetrics metrics_;
+  const std::vector<std::string> statistics_ = statistics();
+  const ZarTileLabelRows rows_ =
+      ZarConferenceTileLabelRows(rect_, metrics_, scene_.showsAudioMeters, statistics_.size());
 };
 
 void drawArrows(const Scene::Strip& strip, ZarTileDrawing& drawing) {
@@ -208,7 +221,7 @@ void drawFrameRate(const ZarConferenceTilesView& view, ZarTileDrawing& drawing) 
   const ZarConferenceTilesViewMetrics metrics(view.viewing);
   const double x = view.rect.x0 + metrics.margin, y = view.rect.y0 + metrics.margin;
   const ZarSceneRect box{x, y, x + 4 * metrics.rowHeight, y + metrics.rowHeight};
-  drawing.add({box, ZarSceneFill{}, Colors::kFrameRateBox, kFrameRateDepth});
+  drawing.add({box, ZarSceneFill{}, Colors::kStatisticsBox, kFrameRateDepth});
   drawing.add({box, ZarSceneText{std::to_string(view.frameRate), ZarSceneText::Align::Centre}, Colors::kStatistics,
                kFrameRateDepth});
 }

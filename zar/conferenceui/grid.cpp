@@ -2,8 +2,10 @@
 
 #include <algorithm>
 #include <array>
+#include <cmath>
 #include <optional>
 #include <tuple>
+#include <utility>
 
 namespace {
 
@@ -87,7 +89,8 @@ std::array<Candidates, kZarMostTilesInView + 1> makeTable() {
   for (int count = 1; count < std::ssize(table); ++count) {
     table[count] = drawn(count);
     if (count < kFewestGenerated) continue;
-    for (int perRow = 2; perRow <= count; ++perRow) table[count].push_back(equalTiles(count, perRow));
+    // Of equally good ones the first wins: people are rather cropped at their sides than at their heads.
+    for (int perRow = count; perRow > 1; --perRow) table[count].push_back(equalTiles(count, perRow));
     addFeatured(table[count], count);
   }
   return table;
@@ -109,7 +112,8 @@ struct Trial {
   bool matches = false, fillsArea = false;
   std::int64_t score = 0;
 
-  auto rank() const { return std::tuple(matches, fillsArea, score, fitted.area()); }
+  /// Of two that are alike, the upright one has its shorter row at the bottom and not at a side.
+  auto rank() const { return std::tuple(matches, fillsArea, score, fitted.area(), !isTransposed); }
 };
 
 /// Exactly the tiles up to this one are large, and the others of one size.
@@ -133,16 +137,13 @@ std::optional<ZarTileRect> letterboxed(const Candidate& candidate, const Area& a
 /// The area of a featured tile and a tenth of a small one's, less what is cropped.
 std::int64_t scoreOf(const Candidate& candidate, const Area& area, const ZarTileRect& fitted,
                      std::size_t lastFeatured) {
-  const std::int64_t width = fitted.width(), height = fitted.height();
-  const auto areaOf = [&](const Cell& cell) {
-    return (height * cell.size / candidate.rows) * (width * cell.size / candidate.columns);
-  };
-  std::int64_t value = areaOf(candidate.cells[lastFeatured]);
+  const double width = 1. * fitted.width() / candidate.columns, height = 1. * fitted.height() / candidate.rows;
+  const auto areaOf = [&](const Cell& cell) { return width * height * cell.size * cell.size; };
+  double value = areaOf(candidate.cells[lastFeatured]);
   if (lastFeatured + 1 != candidate.cells.size()) value += areaOf(candidate.cells.back()) / 10;
-  const std::int64_t cell = width * candidate.rows * area.aspectHeight,
-                     video = height * candidate.columns * area.aspectWidth;
+  const double cell = width * area.aspectHeight, video = height * area.aspectWidth;
   if (cell == 0 || video == 0) return 0;
-  return static_cast<std::int64_t>(value * (1. * std::min(cell, video) / std::max(cell, video)));
+  return std::lround(value * std::min(cell, video) / std::max(cell, video));
 }
 
 std::vector<ZarConferenceTilesGridPlace> placesOf(const Trial& trial) {

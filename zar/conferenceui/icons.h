@@ -5,7 +5,7 @@
 
 struct ZarTileColors {
   static constexpr ZarColor kBackground{0, 0, 0}, kBackdrop{0, 0, 0};
-  static constexpr ZarColor kStatistics{128, 0, 0}, kFrameRateBox{236, 185, 128, 128};
+  static constexpr ZarColor kStatistics{128, 0, 0}, kStatisticsBox{236, 185, 128, 208};
   static constexpr ZarColor kText{255, 255, 255}, kLabelBand{40, 40, 40, 176}, kBar{40, 40, 40};
   static constexpr ZarColor kBorder{128, 128, 128}, kPreferredBorder{160, 0, 0}, kBlinkingBorder{255, 0, 0};
   static constexpr ZarColor kIndicator{120, 120, 120}, kStatusText{30, 30, 30};

@@ -42,6 +42,7 @@ ZarTileLabelRows ZarConferenceTileLabelRows(const ZarSceneRect& tile, const ZarC
 
   for (y = tile.y1 - margin; rows.statistics.size() < statisticsRows; y = rows.statistics.back().y0 - margin)
     rows.statistics.push_back({left, y - metrics.rowHeight * rows.scale, tile.centre().x, y});
+  if (statisticsRows > 0) rows.statisticsBox = {tile.x0, y, tile.centre().x, tile.y1};
   return rows;
 }
 

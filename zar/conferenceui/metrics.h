@@ -29,6 +29,7 @@ struct ZarTileLabelRows {
   double scale = 1;  ///< rows shrink in a small tile
   ZarSceneRect band{}, name{}, meters{};
   std::vector<ZarSceneRect> statistics{};  ///< from the top down
+  ZarSceneRect statisticsBox{};            ///< behind them
 };
 
 ZarTileLabelRows ZarConferenceTileLabelRows(const ZarSceneRect& tile, const ZarConferenceTilesViewMetrics& metrics,

@@ -57,6 +57,10 @@ TEST(Grid, ChoosesByFeaturedCountThenFullnessThenScore) {
   const Rects quarters{{0, 0, 960, 540}, {960, 0, 1920, 540}, {0, 540, 960, 1080}, {960, 540, 1920, 1080}};
   const Rects oneLarge{{0, 180, 1280, 900}, {1280, 180, 1920, 540}, {1280, 540, 1920, 900}};
   const Rects staggered{{480, 0, 1440, 540}, {0, 540, 960, 1080}, {960, 540, 1920, 1080}};
+  const Rects threeAndTwo{
+      {0, 0, 426, 360}, {426, 0, 853, 360}, {853, 0, 1280, 360}, {213, 360, 640, 720}, {640, 360, 1066, 720}};
+  const Rects twoTwoAndOne{
+      {0, 0, 350, 260}, {350, 0, 700, 260}, {0, 260, 350, 520}, {350, 260, 700, 520}, {175, 520, 525, 780}};
   const struct {
     ZarConferenceTilesGrid grid;
     std::size_t tiles, featured;
@@ -68,6 +72,7 @@ TEST(Grid, ChoosesByFeaturedCountThenFullnessThenScore) {
       {{.horizontalKeep = 80}, 1, 0, 800, 600, {{0, 19, 800, 581}}},
       {{.horizontalKeep = 75}, 1, 0, 800, 600, {{0, 0, 800, 600}}},
       {{.verticalKeep = 50}, 1, 0, 4000, 900, {{400, 0, 3600, 900}}},
+      {{.verticalKeep = 50}, 1, 0, 3000, 900, {{0, 0, 3000, 900}}},
       {{}, 3, 0, 1920, 1080, staggered},
       {{}, 3, 1, 1920, 1080, oneLarge},
       {{.prefersExactFeaturedCount = false}, 3, 0, 1920, 1080, staggered},
@@ -79,6 +84,8 @@ TEST(Grid, ChoosesByFeaturedCountThenFullnessThenScore) {
        {{0, 0, 1280, 1080}, {1280, 0, 1920, 540}, {1280, 540, 1920, 1080}}},
       {{}, 4, 0, 1920, 1080, quarters},
       {{}, 4, 5, 1920, 1080, quarters},
+      {{{16, 9}, 60, 75}, 5, 0, 1280, 720, threeAndTwo},
+      {{{16, 9}, 60, 75}, 5, 0, 700, 780, twoTwoAndOne},
       {{}, 2, 0, 800, 1200, {{0, 150, 800, 600}, {0, 600, 800, 1050}}},
       {{}, 0, 0, 1920, 1080, {}},
       {{}, 33, 0, 1920, 1080, {}},

@@ -167,6 +167,7 @@ TEST_F(Tiles, ALayoutIsHeldUnlessTheNextIsUrgent) {
   EXPECT_EQ(cameras.take(4), (Lines{"Cy takes a slot", "Ann takes a slot", "Bob takes a slot", "Ann leaves its slot"}));
   run(1000ms);
   EXPECT_FALSE(shows("Cy") || shows("Ann"));
+  EXPECT_TRUE(waitFor([&] { return cy.participant.use_count() == 3; })) << "only this test and her stream have her";
 }
 
 TEST_F(Tiles, ANewSpeakerOutOfSightAndANewAspectDoNotWaitForTheHold) {
@@ -182,6 +183,11 @@ TEST_F(Tiles, ANewSpeakerOutOfSightAndANewAspectDoNotWaitForTheHold) {
   ZarConferenceTilesStreamSetFrame(*me.stream, plainPicture(kBlue, {180, 320}));
   run(100ms);
   EXPECT_EQ(heard.take(1), Lines{"Me 202x360@60"});
+
+  bob.leave();
+  ZarConferenceTilesStreamSetFrame(*me.stream, plainPicture(kBlue, {360, 640}));
+  run(1500ms);
+  EXPECT_FALSE(shows("Ann")) << "a new size of the same aspect isn't urgent";
 }
 
 TEST_F(Tiles, TheSlotsAreAskedForAnewInTheNextMeeting) {
@@ -201,6 +207,8 @@ TEST_F(Tiles, ALowerFrameRateIsPublishedOnceTheLayoutHasSettled) {
   EXPECT_EQ(heard.take(1), Lines{"Ann 1280x720@60"});
   run(2s, 50ms);
   EXPECT_THAT(heard.take(1), testing::ElementsAre(testing::MatchesRegex("Ann 1280x720@2[0-2]")));
+  run(10s, 42ms);
+  EXPECT_EQ(heard.take(), Lines{}) << "less than five more frames a second aren't worth an update";
 }
 
 TEST_F(Tiles, AStreamThatIsDestroyedWhileItsUpdateWaitsIsLeftOut) {
@@ -315,6 +323,9 @@ TEST_F(Tiles, SettingsChangeTheGridAndTheSizeOfButtons) {
   ZarConferenceTilesViewSetDpi(*view, 127);
   ZarConferenceTilesViewSetDpi(*view, 0);
   EXPECT_NEAR(pinSize(), 50, 0.01);
+  ZarConferenceTilesViewSetCapacity(*view, 2);
+  run(20ms);
+  EXPECT_TRUE(all<ZarSceneIcon>(Icons::kPin).empty()) << "nobody is selected any more";
 }
 
 TEST_F(Tiles, AStripAsksForOneStillPictureOfEachTileNearby) {
@@ -329,9 +340,17 @@ TEST_F(Tiles, AStripAsksForOneStillPictureOfEachTileNearby) {
   for (int i = 0; i < 8; ++i) ZarConferenceTilesStreamSetFrame(*ann.stream, madeUp);
   EXPECT_EQ(heard.take(1), Lines{"Ann off"});
 
-  tap(640, 670);
-  run(1s);
-  click(Icons::kVideoStripShown);
+  const auto hideStrip = [&] {
+    tap(640, 670);
+    run(1s);
+    click(Icons::kVideoStripShown);
+    run(20ms);
+  };
+  hideStrip();
+  click(Icons::kVideoStripHidden);
+  run(1500ms);
+  EXPECT_EQ(heard.take(), Lines{}) << "that picture is still good";
+  hideStrip();
   run(61s, 16'667us);
   ZarConferenceTilesSetStatusMode(*tiles, ZarTilesStatusMode::Held);
   run(1s);
@@ -390,13 +409,16 @@ TEST_F(Tiles, TheSmallPictureFollowsTheFingerInEveryRotation) {
 
 TEST_F(Tiles, APressOnSomebodyWhoLeavesIsNoTap) {
   ZarConferenceTilesSetStatusText(*tiles, "Status");
-  const Person ann = join("Ann");
-  run(3s);
-  touch(Touch::Start, 1, 640, 360);
-  ann.leave();
-  touch(Touch::End, 1, 640, 360);
-  run(1s);
-  EXPECT_FALSE(shows("Status"));
+  for (const bool isReleased : {false, true}) {
+    const Person ann = join("Ann");
+    run(3s);
+    touch(Touch::Start, 1, 640, 360);
+    if (isReleased) touch(Touch::End, 1, 640, 360);
+    ann.leave();
+    touch(Touch::End, 1, 640, 360);
+    run(1s);
+    EXPECT_FALSE(shows("Status")) << isReleased;
+  }
 }
 
 TEST_F(Tiles, APinchZoomsAndTheFingerThatStaysPans) {
@@ -406,8 +428,8 @@ TEST_F(Tiles, APinchZoomsAndTheFingerThatStaysPans) {
   touch(Touch::Start, 1, 600, 360);
   touch(Touch::Start, 2, 600, 360);
   touch(Touch::Move, 2, 700, 360);  // from no distance at all
-  touch(Touch::Start, 3, 100, 100);
-  touch(Touch::Move, 3, 900, 600);
+  touch(Touch::Start, 3, 500, 300);
+  touch(Touch::Move, 3, 100, 100);
   touch(Touch::Move, 1, 500, 360);
   run(20ms);
   EXPECT_EQ(partOfPicture(), (ZarVideoRect{80, 45, 160, 90}));
@@ -481,8 +503,9 @@ TEST_F(Tiles, TheControlsOfTheSelectedTileSteerItsCamera) {
   mouse(Mouse::Move, Icons::kPad);
   touch(Touch::Start, 1, 640, 320);
   ZarConferenceTilesStreamDestroy(*ann.stream);
-  mouse(Mouse::Release, Icons::kPad);
   EXPECT_EQ(gestures.take(), (Lines{"Ann start 0 0 8", "Ann change 0 0 -6", "Ann stop 0 0 0"}));
+  mouse(Mouse::Release, Icons::kPad);
+  EXPECT_EQ(gestures.take(), Lines{});
 
   ZarConferenceTilesSelectStream(*tiles, *me.stream);
   run(4s);
@@ -511,6 +534,13 @@ TEST_F(Tiles, LargeControlsAreButtons) {
   run(20ms);
   look().save("camera-buttons");
   EXPECT_TRUE(all<ZarSceneIcon>(Icons::kPresets).empty() && all<ZarSceneIcon>(Icons::kPin).empty());
+
+  const Person me = join("Me", kBlue, false);
+  ZarConferenceTilesStreamSetControl(*me.stream, {Continuous, Steps});
+  ZarConferenceTilesSelectStream(*tiles, *me.stream);
+  run(6s);
+  click(Icons::kLeft);
+  EXPECT_EQ(gestures.take(), (Lines{"Me start 10 0 0", "Me stop 0 0 0"})) << "one's own picture is a mirror";
 }
 
 TEST_F(Tiles, PinningFeaturesATileAndHidingSendsItToItsStrip) {
@@ -620,12 +650,29 @@ TEST_F(Tiles, AnyNameIsDrawnInsideItsTile) {
   ZarConferenceTilesShowButtonBar(*tiles, false);
   run(0ms);
   look().save("decorations");
+  const ZarSceneRect person = all<ZarSceneIcon>(Icons::kPerson).at(0).rect;
+  EXPECT_TRUE(std::ranges::none_of(all<ZarSceneFill>(), [&](const ZarSceneItem& item) {
+    const ZarSceneRect& rect = item.rect;
+    return item.color == ZarTileColors::kLabelBand && rect.x0 < person.x0 && person.x0 < rect.x1 &&
+           rect.y0 < person.y0 && person.y0 + 0.001 < rect.y1;
+  })) << "its name hides a part of the placeholder";
   EXPECT_TRUE(look().shows(1270, 710, kRed) && all<ZarSceneIcon>(Icons::kRecording).empty());
+  ZarConferenceTilesShowStatusBar(*tiles, true);
+  ZarConferenceTilesParticipantDestroy(*zoe.participant);
+  run(0ms);
+  EXPECT_TRUE(shows("Weekly planning, with 8 others") && all<ZarSceneIcon>(Icons::kRecording).empty());
 
   const ZarSceneItem text{{10, 0, 90, 30}, ZarSceneText{std::string(5000, 'W')}, {255, 255, 255}};
   scene = {{200, 30}, {{100, 15}}, {}, {text}};
   for (int x = 90; x < 200; ++x) EXPECT_TRUE(look().shows(x, 15, {})) << x;
   EXPECT_LT(look().share({}), 1);
+
+  const auto pixelsOf = [&](const std::string& letter) {
+    scene = {{40, 40}, {{20, 20}}, {}, {{{0, 0, 40, 40}, ZarSceneText{letter}, {255, 255, 255}}}};
+    const std::uint8_t* const first = look().frame.planes[0].data;
+    return std::vector(first, first + 40 * 40 * 4);
+  };
+  EXPECT_NE(pixelsOf("⌓"), pixelsOf("⍋")) << "the usual font lacks both, and has a box for them";
 }
 
 TEST_F(Tiles, AStripScrollsUnderTheMouseOfARealServer) {

@@ -158,6 +158,26 @@ TEST_F(WindowedRenderer, FeaturesAShareWholeAndShowsInitialsWithoutACamera) {
   EXPECT_FALSE(DarodLocalRendererSetParticipantAudioLevel(*renderer, "nobody", -10, false));
 }
 
+TEST_F(WindowedRenderer, SettingsAndTheSelectionDecideWhoIsLarge) {
+  std::vector<Guest> guests;
+  for (const std::size_t i : {0, 1, 2, 3})
+    guests.push_back(admit(fmt::format("Guest {}", i), plainPicture(colorOf(i))));
+  ASSERT_TRUE(comesToShow(gridOf(4)));
+  const auto isLarge = [](std::size_t guest, int top) {
+    return [=](const Screenshot& seen) {
+      return seen.shows(900, 360, colorOf(guest)) && seen.shows(10, 360, colorOf(guest)) &&
+             seen.shows(480, top + 10, colorOf(guest)) && (top == 0 || seen.shows(480, top - 10, kBlack));
+    };
+  };
+  DarodLocalRendererSelectedParticipantsChanged(*renderer, {guests[2].member.participant}, {}, {});
+  change([](auto& settings) { settings.numPreferred = 1; });
+  EXPECT_TRUE(comesToShow(isLarge(2, 0)));
+  change([](auto& settings) { settings.maxCropping = 0; });
+  EXPECT_TRUE(comesToShow(isLarge(2, 90)));
+  change([](auto& settings) { settings.maxStreams = 1; });
+  EXPECT_TRUE(comesToShow([](auto& seen) { return seen.shows(1270, 10, colorOf(2)); })) << "alone";
+}
+
 TEST_F(WindowedRenderer, WithoutAudioTilesAParticipantStaysUntilItsLastStreamGoes) {
   change([](auto& settings) { settings.showAudioTiles = false; });
   const Guest ann = admit("Ann", plainPicture(colorOf(0)));
@@ -305,6 +325,9 @@ TEST_F(WindowedRenderer, OutlivesATinyWindowItsParentAndTheServer) {
   EXPECT_TRUE(comesToShow([&](auto&) { return DarodLocalRendererGetStats(*renderer).width == 1; }));
   desktop.resize({640, 360});
   EXPECT_TRUE(comesToShow(gridOf(2)));
+  desktop.setShown(false);
+  desktop.setShown(true);
+  EXPECT_TRUE(comesToShow(gridOf(2))) << "the server has forgotten its pixels";
 
   change([](auto& settings) { settings.paused = true; });
   std::this_thread::sleep_for(100ms);
