@@ -19,6 +19,7 @@
 #include "platform/synthetic/picture.h"
 #include "tests/kit/soak.h"
 #include "tests/meeting/frametiming.h"
+#include "tests/meeting/stallwatch.h"
 
 namespace {
 
@@ -108,6 +109,7 @@ class Attendee final : public IClientEventSink {
     return change([&] {
       return Json(picojson::object{{"state", Json(state_)},
                                    {"heap", number(heap.uordblks + heap.hblkhd)},
+                                   {"stall", number(stalls_.take().count())},
                                    {"endings", Json(endings_)},
                                    {"devices", Json(devices)},
                                    {"waiting", number(waiting_.size())},
@@ -240,6 +242,7 @@ class Attendee final : public IClientEventSink {
 
   KtClient& client_;
   ZarBufferPool pool_;
+  test::StallWatch stalls_;
   SharingType sharingType_ = SharingType::Application;
 
   std::mutex mutex_;

@@ -20,6 +20,7 @@ Sight readSight(const std::string& text) {
   sight.state = json.get("state").to_str();
   sight.waiting = whole(json.get("waiting"));
   sight.heap = json.get("heap").get<double>();
+  sight.stall = whole(json.get("stall")) * 1ms;
   for (const auto& ending : json.get("endings").get<picojson::array>()) sight.endings.push_back(ending.to_str());
   for (const auto& kind : json.get("devices").get<picojson::array>()) sight.devices.insert(kind.to_str());
   for (const auto& name : json.get("people").get<picojson::array>()) sight.people.insert(name.to_str());

@@ -45,11 +45,12 @@ struct Sight {
     int height = 0;
   };
 
-  std::string state;                 ///< "idle", "joining", "lobby", "joined", "left" or "failed with …"
-  int waiting = 0;                   ///< in the lobby
-  double heap = 0;                   ///< bytes in use; 0 under a sanitizer
-  std::vector<std::string> endings;  ///< of all its joins and meetings, as "category/number"
-  std::set<std::string> devices;     ///< the kinds of which one is selected: "camera", "microphone", "speaker"
+  std::string state;                  ///< "idle", "joining", "lobby", "joined", "left" or "failed with …"
+  int waiting = 0;                    ///< in the lobby
+  double heap = 0;                    ///< bytes in use; 0 under a sanitizer
+  std::chrono::milliseconds stall{};  ///< the longest for which the machine kept it from running since the last command
+  std::vector<std::string> endings;   ///< of all its joins and meetings, as "category/number"
+  std::set<std::string> devices;      ///< the kinds of which one is selected: "camera", "microphone", "speaker"
   std::multiset<std::string> people;
   std::map<std::string, View> views;      ///< of the others: "Ada", "Ada's share"
   std::map<std::string, Stream> streams;  ///< from the statistics: the own "camera", "Ada's camera", "Ada's microphone"

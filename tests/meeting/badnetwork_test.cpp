@@ -11,6 +11,7 @@
 #include "tests/kit/impairedudp.h"
 #include "tests/kit/soak.h"
 #include "tests/meeting/attendees.h"
+#include "tests/meeting/stallwatch.h"
 
 namespace {
 
@@ -19,7 +20,7 @@ using std::chrono::milliseconds, std::chrono::steady_clock, std::this_thread::sl
 using test::Attendee, test::eventually, test::kHasFigures, test::SimulatedLink;
 
 const bool kIsSoak = test::isSoak();
-constexpr auto kHarmlessStall = 30ms;
+constexpr auto kHarmlessStall = 30ms, kHopelessStall = 100ms;  // beyond it no figure says anything about the library
 
 /// The longest time in which a speaker played next to nothing.
 milliseconds longestGap(const ZarSound& sound) {
@@ -39,19 +40,8 @@ milliseconds longestGap(const ZarSound& sound) {
 /// The worst that has befallen the others' pictures and sound.
 struct Breaks {
   milliseconds still{}, gap{};
-  milliseconds stall{};  ///< the longest for which the machine kept this process, and so the router, from running
+  milliseconds stall{};  ///< the longest for which the machine kept an attendee or the router from running
 };
-
-/// Sleeps in small steps, and gives the longest that one has taken.
-milliseconds sleepWatchfully(milliseconds time) {
-  steady_clock::duration longest{};
-  for (auto now = steady_clock::now(), end = now + time; now < end;) {
-    sleep_for(2ms);
-    const auto before = std::exchange(now, steady_clock::now());
-    longest = std::max(longest, now - before);
-  }
-  return milliseconds(longest / 1ms);
-}
 
 class BadNetwork : public testing::Test, public test::Venue {
  protected:
@@ -81,10 +71,15 @@ class BadNetwork : public testing::Test, public test::Venue {
 
   Breaks watch(milliseconds time) {
     for (auto& who : attendees) who.tell("mark");
-    Breaks worst{.stall = sleepWatchfully(time)};
-    for (auto& who : attendees) worst.gap = std::max(worst.gap, longestGap(who.heard().last(time)));
-    for (auto& who : attendees)
-      for (const auto& [name, view] : who.look().views) worst.still = std::max(worst.still, view.longestStill);
+    stalls.take();
+    sleep_for(time);
+    Breaks worst{.stall = stalls.take()};
+    for (auto& who : attendees) {
+      worst.gap = std::max(worst.gap, longestGap(who.heard().last(time)));
+      const auto sight = who.look();
+      worst.stall = std::max(worst.stall, sight.stall);
+      for (const auto& [name, view] : sight.views) worst.still = std::max(worst.still, view.longestStill);
+    }
     std::cout << "longest still: " << worst.still / 1ms << " ms, gap: " << worst.gap / 1ms
               << " ms, stall: " << worst.stall / 1ms << " ms" << std::endl;
     return worst;
@@ -115,6 +110,7 @@ class BadNetwork : public testing::Test, public test::Venue {
   }
 
   std::map<std::string, std::shared_ptr<test::ImpairedUdp::Line>> lines;
+  test::StallWatch stalls;
 
  private:
   const std::shared_ptr<test::ImpairedUdp> udp_;
@@ -148,8 +144,8 @@ TEST_P(LossyNetwork, AtOneInTwentyNeitherPictureNorSoundBreaksOff) {
   for (int judged = 0, watched = 0; judged < stretches; ++watched) {
     ASSERT_LT(watched, 10 * stretches) << "the machine is too busy to tell";
     const Breaks worst = watch(5s);
-    // A gap that the machine has made says nothing about the network.
-    if (kHasFigures && worst.gap > 100ms && worst.stall > kHarmlessStall) continue;
+    // A gap that the machine has made says nothing about the network. Sound passes many threads, whose stalls add up.
+    if (kHasFigures && worst.gap > 100ms && worst.stall > 10ms) continue;
     ++judged;
     if (!kHasFigures) continue;
     EXPECT_LT(worst.still / 1ms, 1000);
@@ -217,8 +213,11 @@ TEST_P(NarrowLine, TheRateFollowsAndReturnsWhileTheSoundGoesOn) {
   const auto height = [&] { return ben.look().streams["Ada's camera"].height; };
   double full = 0;
   if (kHasFigures) {
-    ASSERT_TRUE(eventually([&] { return height() == 720 && (full = sentRate(2s)) > 1400; }, test::kSizePatience))
-        << full;
+    stalls.take();
+    const bool isFull =
+        eventually([&] { return height() == 720 && (full = sentRate(2s)) > 1400; }, test::kSizePatience);
+    if (!isFull && stalls.take() > kHopelessStall) GTEST_SKIP() << "the machine is too busy to tell";
+    ASSERT_TRUE(isFull) << full;
   }
   std::cout << "at first: " << full << " kbit/s" << std::endl;
 
@@ -262,6 +261,7 @@ TEST_F(BadNetwork, InALongMeetingNeitherMemoryNorDelayGrowsAndSoundKeepsToThePic
   std::map<std::string, std::vector<double>> heaps;
   std::map<std::pair<const Attendee*, std::string>, std::vector<milliseconds>> pictureDelays;
   std::vector<bool> wasCalm;
+  std::vector<milliseconds> longestStalls(periods);
   auto lastStall = steady_clock::now(), stallBefore = lastStall;  // the start is full of them
   for (std::size_t period = 0; period < periods; ++period) {
     const auto noteHeap = [&](const std::string& name, double bytes) {
@@ -271,11 +271,18 @@ TEST_F(BadNetwork, InALongMeetingNeitherMemoryNorDelayGrowsAndSoundKeepsToThePic
     for (auto& who : attendees) who.tell("mark");
     std::size_t calmSeconds = 0;
     for (const auto end = steady_clock::now() + seconds * 1s; steady_clock::now() < end;) {
-      if (sleepWatchfully(1s) > kHarmlessStall) stallBefore = std::exchange(lastStall, steady_clock::now());
+      sleep_for(1s);
+      auto stall = stalls.take();
+      for (auto& who : attendees) {
+        const auto sight = who.look();
+        noteHeap(who.name, sight.heap);
+        stall = std::max(stall, sight.stall);
+      }
+      noteHeap("the service", mallinfo2().uordblks + mallinfo2().hblkhd);
+      longestStalls[period] = std::max(longestStalls[period], stall);
+      if (stall > kHarmlessStall) stallBefore = std::exchange(lastStall, steady_clock::now());
       // For so long a speaker keeps a reserve against a stall, and against stalls that recur.
       calmSeconds += steady_clock::now() > std::max(lastStall + 7s, stallBefore + 25s);
-      for (auto& who : attendees) noteHeap(who.name, who.look().heap);
-      noteHeap("the service", mallinfo2().uordblks + mallinfo2().hblkhd);
     }
     for (auto& who : attendees)
       for (const auto& [name, view] : who.look().views) pictureDelays[{&who, name}].push_back(view.delay);
@@ -285,8 +292,9 @@ TEST_F(BadNetwork, InALongMeetingNeitherMemoryNorDelayGrowsAndSoundKeepsToThePic
   for (auto& who : attendees) who.end();
   if (!kHasFigures) return;
   const std::size_t calmPeriods = std::ranges::count(wasCalm, true);
+  const bool isCalm = calmPeriods > periods / 2;
   std::cout << calmPeriods << " of " << periods << " periods were calm" << std::endl;
-  EXPECT_TRUE(!kIsSoak || calmPeriods > periods / 2) << "the machine is too busy to tell";
+  EXPECT_TRUE(!kIsSoak || isCalm) << "the machine is too busy to tell";
 
   for (auto& who : attendees) {
     const ZarSound heard = who.heard();
@@ -302,16 +310,19 @@ TEST_F(BadNetwork, InALongMeetingNeitherMemoryNorDelayGrowsAndSoundKeepsToThePic
       for (std::size_t period = 0; period < periods; ++period) {
         sounds.push_back(medianOf(std::span(beeps).last((periods - period) * seconds).first(seconds)));
         // Pictures don't wait for the sound, of which a speaker holds up to 160 ms more while the machine stalls.
-        EXPECT_LE(abs(sounds[period] - pictures[period]) / 1ms, wasCalm[period] ? 80 : 80 + 160) << pair;
+        if (longestStalls[period] <= kHopelessStall) {
+          EXPECT_LE(abs(sounds[period] - pictures[period]) / 1ms, wasCalm[period] ? 80 : 80 + 160) << pair;
+        }
         std::cout << ' ' << pictures[period] / 1ms << '/' << sounds[period] / 1ms;
       }
       std::cout << std::endl;
+      if (!kIsSoak && std::ranges::max(longestStalls) > kHopelessStall) continue;
       // Whatever the machine does in between, in the last third it can be as quick as in the first.
       const auto growthOf = [&](std::span<const milliseconds> delays) {
-        return (std::ranges::min(delays.last(periods / 3)) - std::ranges::max(delays.first(periods / 3))) / 1ms;
+        return (std::ranges::min(delays.last(periods / 3)) - std::ranges::min(delays.first(periods / 3))) / 1ms;
       };
       EXPECT_LE(growthOf(pictures), 40) << pair;
-      EXPECT_LE(growthOf(sounds), kIsSoak ? 40 : 160) << pair;
+      EXPECT_LE(growthOf(sounds), isCalm ? 40 : 160) << pair;
     }
   }
 

@@ -13,6 +13,8 @@ using test::Attendee, test::eventually;
 using Endurance = test::MeetingTest;
 
 constexpr double kMostBytesForAMeeting = 2048;
+/// A busy moment opens one more web connection, which is closed after an idle minute.
+constexpr std::chrono::seconds kSettlingTime = std::max(90s, test::kPatience);
 /// A busy moment enlarges the microphone's queue for good. Over a few meetings that would look like a leak.
 const double kMostBytesOnce = test::isSoak() ? 0 : 128 * 1024;
 
@@ -61,11 +63,14 @@ std::string descriptorsOf(const Attendee& who) {
 
 void expectNoMore(Attendee& who, const Holdings& before, const Holdings& allowed) {
   Holdings now;
-  EXPECT_TRUE(eventually([&] {
-    now = holdingsOf(who);
-    return now.threads <= before.threads + allowed.threads &&
-           now.descriptors <= before.descriptors + allowed.descriptors && now.heap < before.heap + allowed.heap;
-  })) << descriptorsOf(who);
+  EXPECT_TRUE(eventually(
+      [&] {
+        now = holdingsOf(who);
+        return now.threads <= before.threads + allowed.threads &&
+               now.descriptors <= before.descriptors + allowed.descriptors && now.heap < before.heap + allowed.heap;
+      },
+      kSettlingTime))
+      << descriptorsOf(who);
   std::cout << who.name << " had " << before.threads << " threads, " << before.descriptors << " descriptors and "
             << long(before.heap) << " bytes, and has " << now.threads << ", " << now.descriptors << " and "
             << long(now.heap) << '\n';
@@ -92,10 +97,14 @@ TEST_F(Endurance, JoiningAndLeavingLeavesNothingBehind) {
 
   ASSERT_NO_FATAL_FAILURE(meet(first));
   const auto adas = settledHoldingsOf(ada), bens = settledHoldingsOf(ben);
-  ASSERT_NO_FATAL_FAILURE(meet(more));
+  ASSERT_NO_FATAL_FAILURE(meet(more / 2));
+  const double bensHeap = settledHoldingsOf(ben).heap;
+  ASSERT_NO_FATAL_FAILURE(meet(more / 2));
   expectNoMore(ada, adas, {0, 0, more * kMostBytesForAMeeting + kMostBytesOnce});
-  // He is still in his first meeting: his caches, which have bounds, fill.
-  expectNoMore(ben, bens, {0, 0, INFINITY});
+  // He is still in his first meeting, where people come and go. Until halfway his caches fill; those that keep
+  // something of each visitor have bounds too, but larger ones.
+  expectNoMore(ben, {bens.threads, bens.descriptors, bensHeap},
+               {0, 0, test::isSoak() ? more * kMostBytesForAMeeting : INFINITY});
 }
 
 TEST_F(Endurance, ThePortalForgetsOldVisitorsButNobodyInAMeeting) {

@@ -139,18 +139,28 @@ TEST(Junk, TheMeetingBeginsAndGoesOnWhateverArrivesAtAClientsPorts) {
     venue.awaitState(*who, "joined");
   }
 
-  const auto end = std::chrono::steady_clock::now() + (test::isSoak() ? 300s : 10s);
-  do {
+  const auto meet = [&] {
     ASSERT_TRUE(ada.sees(ben));
     ASSERT_TRUE(ben.sees(ada));
     ASSERT_TRUE(ada.hears(ben));
     ASSERT_TRUE(ben.hears(ada));
+  };
+  ASSERT_NO_FATAL_FAILURE(meet());
+  for (auto* const who : {&ada, &ben}) who->tell("mark");
+  const auto end = std::chrono::steady_clock::now() + (test::isSoak() ? 300s : 10s);
+  do {
+    ASSERT_NO_FATAL_FAILURE(meet());
   } while (std::chrono::steady_clock::now() < end);
+  const auto still = std::max(ada.look().views["Ben"].longestStill, ben.look().views["Ada"].longestStill);
   EXPECT_THAT(ada.look().endings, IsEmpty());
   EXPECT_THAT(ben.look().endings, IsEmpty());
   EXPECT_GT(strays, 0);
   EXPECT_GT(mangler.mangled, 0);
-  std::cout << strays << " strays, " << mangler.mangled << " mangled packets\n";
+  std::cout << strays << " strays, " << mangler.mangled << " mangled packets; longest still: " << still / 1ms
+            << " ms\n";
+  if (test::kHasFigures && test::isSoak()) {  // in CI a busy machine may stall it for longer
+    EXPECT_LT(still / 1ms, 1000);
+  }
 }
 
 }  // namespace

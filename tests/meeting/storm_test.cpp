@@ -53,7 +53,15 @@ class RealWorld final : test::Venue, public storm::World {
     for (const auto& seat : applicationsSeats()) conferencing.portal().remove(seat.endpoint);
   }
 
-  bool hasConnections() override { return !applicationsSeats().empty(); }
+  /// The portal keeps the seat of whoever was cut off from the manager and couldn't say goodbye. The router doesn't.
+  bool hasConnections() override {
+    return std::ranges::any_of(applicationsSeats(), [&](const auto& seat) {
+      return std::ranges::any_of(conferencing.router().members(seat.conferenceId), [&](const auto& address) {
+        const auto member = conferencing.portal().seatAt(address);
+        return member && member->endpoint == seat.endpoint;
+      });
+    });
+  }
   /// Each has threads that watch the devices.
   bool hasConnectors() override {
     return std::ranges::any_of(std::filesystem::directory_iterator("/proc/self/task"), [](const auto& thread) {

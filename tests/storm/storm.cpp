@@ -26,7 +26,7 @@ using ovra5::IVideoSubscriber;
 using ovra5::KtClient;
 
 constexpr int kThreadsPerApplication = 2, kStepsPerThread = 400;
-constexpr std::chrono::seconds kLongestRound{300}, kPatience{60};
+constexpr std::chrono::seconds kLongestRound{300}, kPatience{90};  // a router notices a lost client after 60 s
 
 bool waitFor(const std::function<bool()>& condition) { return test::waitFor(condition, kPatience); }
 

@@ -42,7 +42,7 @@ struct DarodJoinAttempt : std::enable_shared_from_this<DarodJoinAttempt> {
 };
 
 /// All of a connector but the application's handle. It lives until its worker has run its last task.
-struct DarodConnector {
+struct DarodConnector : std::enable_shared_from_this<DarodConnector> {
   explicit DarodConnector(VirezIzidiziraSetup setup);
 
   /// Under the lock.
