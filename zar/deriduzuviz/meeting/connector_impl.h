@@ -42,7 +42,7 @@ struct DarodJoinAttempt : std::enable_shared_from_this<DarodJoinAttempt> {
 };
 
 /// All of a connector but the application's handle. It lives until its worker has run its last task.
-struct DarodConnector : std::enable_shared_from_this<DarodConnector> {
+struct DarodConnector {
   explicit DarodConnector(VirezIzidiziraSetup setup);
 
   /// Under the lock.
@@ -56,7 +56,9 @@ struct DarodConnector : std::enable_shared_from_this<DarodConnector> {
   const std::shared_ptr<ZarAnalytics> analytics;
   std::shared_ptr<DarodEndpoint> endpoint;  ///< never changes once the handle is out
 
-  std::vector<std::shared_ptr<VorizUzav>> abandoned;  ///< the worker's: they are still signing out
+  /// The worker's: they are still signing out, or keep their endpoint id from the next meeting. A router that was cut
+  /// off has it for another minute, and would not show a second member of that id.
+  std::vector<std::shared_ptr<VorizUzav>> abandoned;
 
   std::mutex lock;
   std::condition_variable finished;

@@ -273,20 +273,15 @@ void dropRoom(Attempt& attempt) {
   if (const auto room = take(attempt, attempt.room)) DarodRoomTerminate(*room);
 }
 
-void forgetStoppedUsers(DarodConnector& connector) {
-  std::erase_if(connector.abandoned, [](const auto& user) { return VorizUzavIsStopped(*user); });
-}
-
 void finish(Attempt& attempt) {
   DarodConnector& connector = attempt.connector;
   attempt.watchdog.clear();
   dropRoom(attempt);
   if (auto user = take(attempt, attempt.user)) {
-    // Later, because the user is still in use when it says so.
-    VorizUzavAbandon(*user, DarodOnWorker(connector.shared_from_this(), forgetStoppedUsers));
+    VorizUzavAbandon(*user);
     connector.abandoned.push_back(std::move(user));
   }
-  forgetStoppedUsers(connector);
+  std::erase_if(connector.abandoned, [](const auto& user) { return VorizUzavIsStopped(*user); });
 
   const std::lock_guard guard(connector.lock);
   report(attempt, [events = std::move(attempt.request.events), join = attempt.join] {

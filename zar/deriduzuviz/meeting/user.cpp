@@ -50,7 +50,6 @@ struct VorizUzav final : ZarSignalingListener, std::enable_shared_from_this<Vori
 
   VorizUzavState state = VorizUzavState::LoggingIn;
   std::optional<VorizUzavEvents> events;  ///< until it is abandoned
-  std::function<void()> stopped;          ///< from then on
   DarodAlarm alarm;                       ///< limits the sign-in, and the sign-out that nobody waits for
   std::shared_ptr<DarodLatencyTest> latencyTest;
   DarodTenantCapabilities tenant;
@@ -318,9 +317,8 @@ bool VorizUzavLogout(VorizUzav& user) {
   return false;
 }
 
-void VorizUzavAbandon(VorizUzav& user, std::function<void()> stopped) {
+void VorizUzavAbandon(VorizUzav& user) {
   user.events.reset();
-  user.stopped = std::move(stopped);
   if (!VorizUzavLogout(user)) return VorizUzavStop(user);
   user.alarm.set(kAbandonedLogoutLimit, DarodWeakly(user.shared_from_this(), VorizUzavStop));
 }
@@ -330,7 +328,6 @@ void VorizUzavStop(VorizUzav& user) {
   user.alarm.clear();
   user.latencyTest = nullptr;
   user.service->stop();
-  if (user.stopped) user.stopped();
 }
 
 bool VorizUzavIsStopped(const VorizUzav& user) { return user.state == State::LoggedOut; }
