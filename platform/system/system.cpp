@@ -50,7 +50,8 @@ std::optional<std::string> hardwareModel() {
   const auto lineOf = [](const char* file) {
     std::string line;
     std::getline(std::ifstream(file), line);
-    std::ranges::replace_if(line, [](unsigned char letter) { return letter < ' '; }, ' ');
+    std::ranges::replace_if(
+        line, [](unsigned char letter) { return letter < ' '; }, ' ');
     return line;
   };
   const std::string maker = lineOf("/sys/class/dmi/id/sys_vendor"), product = lineOf("/sys/class/dmi/id/product_name");

@@ -22,9 +22,7 @@ TEST(NotifierTest, CallsRunUnlockedInTheOrderOfTheirDecisions) {
       });
     }
   };
-  {
-    const std::jthread threads[] = {std::jthread(decide), std::jthread(decide), std::jthread(decide)};
-  }
+  { const std::jthread threads[] = {std::jthread(decide), std::jthread(decide), std::jthread(decide)}; }
   std::vector<int> expected(6000);
   std::iota(expected.begin(), expected.end(), 0);
   EXPECT_EQ(told, expected);
