@@ -413,6 +413,10 @@ class WebSocketClientCore final : public IWebSocketClientCore {
 
 }  // namespace
 
-std::shared_ptr<IWebSocketClientCore> makeCore() { return std::make_shared<WebSocketClientCore>(); }
+std::shared_ptr<IWebSocketClientCore> makeCore() {
+  // The library notes the byte order at the first call, without a lock.
+  [[maybe_unused]] static const auto noted = ::websocketpp::lib::net::_htonll(0);
+  return std::make_shared<WebSocketClientCore>();
+}
 
 }  // namespace ovra5::core::network::utilities::websocketpp
