@@ -66,8 +66,8 @@ TEST_F(Audio, MutedNothingArrivesAndASettingChangedMeanwhileHolds) {
   DarodLocalMicrophoneSetSelected(*microphone, true);
   EXPECT_THAT(host->settle(), ElementsAre(State::Started));
   capturer->setRealRate(0);
-  DarodLocalMicrophonePause(*microphone);
   DarodAudioSourceAddToRemoteSpeaker(source(), listener);
+  DarodLocalMicrophonePause(*microphone);
   EXPECT_THAT(host->settle(), ElementsAre(State::Paused));
   EXPECT_TRUE(listener->streamPaused);
 
