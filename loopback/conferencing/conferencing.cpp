@@ -151,12 +151,16 @@ std::vector<ConferencePortal::Seat> Conferencing::seats(const std::string& roomN
   return room == parts_->rooms.end() ? std::vector<ConferencePortal::Seat>() : parts_->portal.seats(room->second.id);
 }
 
-MediaCounts Conferencing::counts(const ConferencePortal::Seat& seat) const {
+std::optional<std::string> Conferencing::routerMember(const ConferencePortal::Seat& seat) const {
   for (const auto& address : parts_->router.members(seat.conferenceId)) {
-    if (const auto found = parts_->portal.seatAt(address); found && found->endpoint == seat.endpoint)
-      return parts_->media.counts(address);
+    if (const auto found = parts_->portal.seatAt(address); found && found->endpoint == seat.endpoint) return address;
   }
-  return {};
+  return std::nullopt;
+}
+
+MediaCounts Conferencing::counts(const ConferencePortal::Seat& seat) const {
+  const auto address = routerMember(seat);
+  return address ? parts_->media.counts(*address) : MediaCounts{};
 }
 
 ConferencePortal& Conferencing::portal() { return parts_->portal; }

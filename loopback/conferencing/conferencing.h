@@ -7,6 +7,7 @@
 #pragma once
 
 #include <memory>
+#include <optional>
 #include <string>
 
 #include "loopback/conferenceportal/conferenceportal.h"
@@ -33,6 +34,8 @@ class Conferencing {
 
   /// Those who are in the room of this name.
   std::vector<ConferencePortal::Seat> seats(const std::string& roomName) const;
+  /// The address of a seat's member at the router; null when the router has none.
+  std::optional<std::string> routerMember(const ConferencePortal::Seat& seat) const;
   /// What the router has counted for a seat's media.
   MediaCounts counts(const ConferencePortal::Seat& seat) const;
 

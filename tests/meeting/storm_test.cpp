@@ -55,12 +55,8 @@ class RealWorld final : test::Venue, public storm::World {
 
   /// The portal keeps the seat of whoever was cut off from the manager and couldn't say goodbye. The router doesn't.
   bool hasConnections() override {
-    return std::ranges::any_of(applicationsSeats(), [&](const auto& seat) {
-      return std::ranges::any_of(conferencing.router().members(seat.conferenceId), [&](const auto& address) {
-        const auto member = conferencing.portal().seatAt(address);
-        return member && member->endpoint == seat.endpoint;
-      });
-    });
+    return std::ranges::any_of(applicationsSeats(),
+                               [&](const auto& seat) { return conferencing.routerMember(seat).has_value(); });
   }
   /// Each has threads that watch the devices.
   bool hasConnectors() override {
