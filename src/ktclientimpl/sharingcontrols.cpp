@@ -168,8 +168,8 @@ void SharingControls::follow(const ManagerLifecycle::Run& run, IRxDeridUzuviz& a
            [](ClientCore& core, Kind kind) { core.sharing.onShared(kind); });
 }
 
-/// One share may take over from another one, so only the end of the last one is told. That report can come when the
-/// application has chosen its next share already, which is then told once more.
+/// One share may take over from another one, so only the end of the last one is told. The report of an earlier one's end
+/// can come when the application has chosen its next share already: that isn't the end of this one.
 void SharingControls::onShared(Kind kind) {
   {
     const std::lock_guard lock(mutex_);
@@ -177,7 +177,7 @@ void SharingControls::onShared(Kind kind) {
     const Kind successor = successor_;
     if (kind == Kind::Nothing || kind == successor) successor_ = Kind::Nothing;
     const bool hasEnded =
-        before != Kind::Nothing && kind == Kind::Nothing && successor == Kind::Nothing && told_ != Kind::Nothing;
+        before != Kind::Nothing && kind == Kind::Nothing && successor == Kind::Nothing && told_ == before;
     const bool hasBegun = before == Kind::Nothing && kind != Kind::Nothing;
     const bool isNews = hasBegun && told_ == Kind::Nothing && choosing_ == 0 && !isStopped_;
     if (!hasEnded && !isNews) return;
