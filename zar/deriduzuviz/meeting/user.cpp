@@ -285,7 +285,7 @@ std::shared_ptr<VorizUzav> VorizUzavStartLogin(VorizUzavSetup setup, VorizUzavLo
   ZarAnalyticsSendAction(*setup.analytics, Usage::LoginAttempt);
   if (login.isTenantToken)
     login.credentials.name = VorizUzavTenantUserName(login.credentials.secret, urlOf(login.host).host).value_or("");
-  auto endpointId = std::make_unique<Claim>(DarodEndpointGetId(*setup.endpoint));
+  auto endpointId = std::make_unique<Claim>(login.host, DarodEndpointGetId(*setup.endpoint));
   auto service = isComplete(login) ? createService(setup, login, endpointId->name()) : nullptr;
   if (!service) return nullptr;
 
