@@ -6,15 +6,13 @@
 
 #include <cerrno>
 #include <cstddef>
-#include <functional>
 
 namespace ovra5::platform {
 namespace {
 
-/// An abstract socket address is no file, and is free again as soon as its socket is closed. It has little room, so the
-/// realm goes in as a number.
-bool isHeldByAnother(int socket, const std::string& realm, const std::string& name) {
-  const auto path = '\0' + ("ktlite/" + std::to_string(std::hash<std::string>()(realm)) + '/' + name);
+/// An abstract socket address is no file, and is free again as soon as its socket is closed.
+bool isHeldByAnother(int socket, const std::string& name) {
+  const auto path = '\0' + ("ktlite/" + name);
   sockaddr_un address{};
   if (path.size() > sizeof address.sun_path) return false;
   address.sun_family = AF_UNIX;
@@ -25,9 +23,8 @@ bool isHeldByAnother(int socket, const std::string& realm, const std::string& na
 
 }  // namespace
 
-Claim::Claim(const std::string& realm, const std::string& name)
-    : socket_(socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0)), name_(name) {
-  for (int next = 2; !name.empty() && isHeldByAnother(socket_, realm, name_); ++next)
+Claim::Claim(const std::string& name) : socket_(socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0)), name_(name) {
+  for (int next = 2; !name.empty() && isHeldByAnother(socket_, name_); ++next)
     name_ = name + '-' + std::to_string(next);
 }
 

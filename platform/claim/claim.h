@@ -1,4 +1,4 @@
-// A name that only one holder on this machine has at a time, among those of one realm.
+// A name that only one holder on this machine has at a time.
 #pragma once
 
 #include <string>
@@ -10,7 +10,7 @@ class Claim {
  public:
   /// Takes the first that is free of "name", "name-2", "name-3", … Where the system keeps no claims, and for an empty
   /// name, it has the name itself.
-  Claim(const std::string& realm, const std::string& name);
+  explicit Claim(const std::string& name);
   ~Claim();
   Claim(const Claim&) = delete;
   Claim& operator=(const Claim&) = delete;

@@ -200,11 +200,16 @@ TEST_F(Meeting, TheOthersSeeOneGoAndComeAgain) {
 
   ben.kill();
   auto& reborn = join("Ben");
-  EXPECT_TRUE(eventually([&] {
-    signalling.ping();  // the service waits some pings for whoever has vanished
-    const auto sight = ada.look();
-    return sight.people.size() == 1 && sight.views.contains("Ben") && sight.views.at("Ben").picture == reborn.number;
-  }));
+  // The service waits some pings for whoever has vanished. Somebody in another meeting on this machine may have taken
+  // the endpoint id meanwhile; then the router keeps the old place for a minute.
+  EXPECT_TRUE(eventually(
+      [&] {
+        signalling.ping();
+        const auto sight = ada.look();
+        return sight.people.size() == 1 && sight.views.contains("Ben") &&
+               sight.views.at("Ben").picture == reborn.number;
+      },
+      120s));
   EXPECT_THAT(ada.look().people, ElementsAre("Ben"));
   EXPECT_TRUE(ada.hears(reborn));
   EXPECT_TRUE(reborn.sees(ada));

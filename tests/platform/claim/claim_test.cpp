@@ -7,14 +7,13 @@
 namespace ovra5::platform {
 namespace {
 
-TEST(Claim, IsHeldByOneInItsRealmUntilItGoes) {
-  std::optional<Claim> first(std::in_place, "portal.test", "id");
-  EXPECT_EQ(first->name(), "id");
-  const Claim second("portal.test", "id");
-  EXPECT_EQ(second.name(), "id-2");
-  EXPECT_EQ(Claim("other.test", "id").name(), "id");
+TEST(Claim, IsHeldByOneUntilItGoes) {
+  std::optional<Claim> first(std::in_place, "test of claims");
+  EXPECT_EQ(first->name(), "test of claims");
+  const Claim second("test of claims");
+  EXPECT_EQ(second.name(), "test of claims-2");
   first.reset();
-  EXPECT_EQ(Claim("portal.test", "id").name(), "id");
+  EXPECT_EQ(Claim("test of claims").name(), "test of claims");
 }
 
 }  // namespace
