@@ -29,8 +29,8 @@ class Timer2 : public boost::enable_shared_from_this<Timer2> {
   void start();  ///< nothing while it runs
   /// No slot is called for this start any more, except those of an expiry that is being delivered right now.
   void stop();
-  bool isRunning()
-      const;  ///< a single expiry ends the run before the slots are called, so that they may start it again
+  /// A single expiry ends the run before the slots are called, so that they may start it again.
+  bool isRunning() const;
 
  private:
   struct Signal;

@@ -1,6 +1,5 @@
 #include "src/darod/virtualsourceframestream.h"
 
-#include <atomic>
 #include <chrono>
 #include <new>
 #include <vector>
@@ -72,13 +71,19 @@ bool DarodVirtualVideoSourceFrameStream::putImage(DarodRun& run, const void* bgr
 
 void DarodVirtualVideoSourceFrameStream::startTimer(DarodRun& run) {
   m_timer = Timer2::createTimer(std::chrono::duration_cast<std::chrono::milliseconds>(kFrameInterval), true, m_clock);
-  m_timer->connect(run.callback([self = weak_from_this()](DarodRun&) {
-    if (const auto alive = self.lock()) alive->onTimer();
-  }));
+  const auto send = run.callback([self = weak_from_this()](DarodRun&) {
+    if (const auto alive = self.lock()) alive->sendImage();
+  });
+  // The clock serves every timer of the process, and the stack encodes what it is sent, so the sending is the worker's.
+  m_timer->connect([self = weak_from_this(), send] {
+    const auto alive = self.lock();
+    if (alive && !alive->m_isDue.exchange(true)) alive->m_worker.schedule(send);
+  });
   m_timer->start();
 }
 
-void DarodVirtualVideoSourceFrameStream::onTimer() {
+void DarodVirtualVideoSourceFrameStream::sendImage() {
+  m_isDue = false;
   std::shared_ptr<DarodVideoFrame> frame;
   {
     const std::lock_guard lock(m_mutex);

@@ -1,11 +1,14 @@
 // Sends the application's latest picture to the stack at a steady rate.
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 #include <memory>
 #include <mutex>
 
 #include <boost/shared_ptr.hpp>
+
+#include "base/rxcpp/rx.hpp"
 
 struct DarodVirtualVideoSource;
 
@@ -31,11 +34,13 @@ class DarodVirtualVideoSourceFrameStream : public std::enable_shared_from_this<D
 
  private:
   void startTimer(DarodRun& run);
-  void onTimer();
+  void sendImage();
 
   const std::shared_ptr<DarodVirtualVideoSource> m_source;
   const std::shared_ptr<Clock> m_clock;
-  std::uint32_t m_lastWidth = 0, m_lastHeight = 0;  // as the stack knows them; of the timer's thread
+  const rxcpp::schedulers::worker m_worker = rxcpp::observe_on_event_loop().create_worker();
+  std::atomic<bool> m_isDue = false;                // the worker has yet to begin with the latest sending
+  std::uint32_t m_lastWidth = 0, m_lastHeight = 0;  // as the stack knows them; of the worker
   std::mutex m_mutex;
   std::shared_ptr<VirtualSourceImage> m_image;
   boost::shared_ptr<Timer2> m_timer;

@@ -123,7 +123,7 @@ class KtClientImpl final : public KtClient {
   }
   boost::shared_ptr<std::vector<boost::shared_ptr<KtParticipantWrapper_tag>>> getParticipantList() const override {
     const auto all = boost::make_shared<std::vector<boost::shared_ptr<KtParticipantWrapper_tag>>>();
-    if (core()->session.state() != SessionState::Joined) return all;
+    if (!core()->session.isJoined()) return all;
     for (const auto& participant : core()->signalling->getParticipantList()) all->push_back(copy(*participant));
     return all;
   }

@@ -53,8 +53,6 @@ void sendStates(const ClientCore& core, const char* event, const char* part, Jso
 
 }  // namespace
 
-bool MediaSettings::isJoined() const { return core_.session.state() == SessionState::Joined; }
-
 // ---- mute
 
 void MediaSettings::Choices::muteCamera(bool isMuted) {
@@ -67,7 +65,7 @@ void MediaSettings::applyMicrophoneMute() { mute(core_, kMicrophone, isMicrophon
 void MediaSettings::applySpeakerMute() { mute(core_, kSpeaker, isSpeakerMuted()); }
 
 void MediaSettings::sendStatusUpdate(const char* member, bool isMuted) {
-  if (!isJoined()) return;
+  if (!core_.session.isJoined()) return;
   JsonObjectBuilder states;
   states.setTriState(member, isMuted);
   sendStates(core_, "UpdateParticipantStatus", "update", states);
@@ -96,7 +94,7 @@ void MediaSettings::muteCamera(bool isMuted) {
 
 void MediaSettings::onCameraChosen() {
   const Choices now = choices();
-  if (isJoined()) KT_LOG(logLevel::Info, "send Camera Mute Request = %s\n", text(now.isCameraMuted));
+  if (core_.session.isJoined()) KT_LOG(logLevel::Info, "send Camera Mute Request = %s\n", text(now.isCameraMuted));
   cameraUpdate_.run();
   if (now.selfViewRendering == ShownUnlessMuted) renderSelfView();
   cameraStatusUpdate_.run();
@@ -125,7 +123,7 @@ void MediaSettings::muteSpeaker(bool isMuted) {
 // ---- camera control and self view
 
 bool MediaSettings::mayChangeCameraControl(const char* failure) const {
-  const bool isJoined = this->isJoined();
+  const bool isJoined = core_.session.isJoined();
   if (isJoined && !core_.values.isSourceControlled) return true;
   KT_LOG(logLevel::Info, "%s", failure);
   KT_LOG(logLevel::Error, "%s", isJoined ? "Send Source Control ON." : "Current Status is Not IN_CONFERENCE");
@@ -206,7 +204,7 @@ void MediaSettings::setJoinExtension(int value) {
 
 void MediaSettings::setMicrophoneVolume(int volume) {
   if (isRefusedToSupervisor(core_, "Set Microphone Volume Failed.")) return;
-  const bool isJoined = this->isJoined();
+  const bool isJoined = core_.session.isJoined();
   const std::lock_guard lock(mutex_);
   choices_.microphoneVolume = volume;
   if (!isJoined) return;
@@ -217,7 +215,7 @@ void MediaSettings::setMicrophoneVolume(int volume) {
 }
 
 int MediaSettings::microphoneVolume() const {
-  return isJoined() ? 0 : choices().microphoneVolume.value_or(kDefaultVolume);
+  return core_.session.isJoined() ? 0 : choices().microphoneVolume.value_or(kDefaultVolume);
 }
 
 void MediaSettings::setSpeakerVolume(int volume) {
@@ -226,7 +224,7 @@ void MediaSettings::setSpeakerVolume(int volume) {
   if (choices_.joinExtension != JoinExtension::SharingOnly) choices_.speakerVolume = volume;
 }
 
-int MediaSettings::speakerVolume() const { return isJoined() ? 0 : choices().speakerVolume; }
+int MediaSettings::speakerVolume() const { return core_.session.isJoined() ? 0 : choices().speakerVolume; }
 
 void MediaSettings::setVoiceProcessing(const VoiceProcessingSettings& settings) {
   KT_LOG(logLevel::Info, "setVoiceProcessing in");

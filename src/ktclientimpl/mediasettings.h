@@ -88,7 +88,6 @@ class MediaSettings {
     const std::lock_guard lock(mutex_);
     return choices_;
   }
-  bool isJoined() const;
   void logIfStopped() const;
   bool mayChangeCameraControl(const char* failure) const;
   void onCameraChosen();

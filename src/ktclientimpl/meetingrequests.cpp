@@ -168,12 +168,10 @@ const char* speechLanguageKind(std::int32_t type) {
 
 }  // namespace
 
-bool MeetingRequests::isJoined() const { return core_.session.state() == SessionState::Joined; }
-
 // ---- templates of surveys
 
 bool MeetingRequests::mayAskForSurveys() const {
-  if (isJoined()) return true;
+  if (core_.session.isJoined()) return true;
   KT_LOG(logLevel::Error, "No Login Status.\n");
   return false;
 }
@@ -221,7 +219,7 @@ bool MeetingRequests::invite(const std::string& mailAddress) {
 }
 
 bool MeetingRequests::callOut(const std::string& address, const std::string& type, const std::string& sipId) {
-  if (!isJoined()) return false;
+  if (!core_.session.isJoined()) return false;
   const auto request = boost::make_shared<KtCalloutLegacyDevice>(core_.values.sessionToken.get(),
                                                                  core_.values.conferenceId.get(), type, address, sipId);
   const bool isAsked = ask(core_, kCallOut, request, [=](ClientCore& core, const auto&, const WebOutcome& outcome) {
@@ -236,7 +234,7 @@ bool MeetingRequests::callOut(const std::string& address, const std::string& typ
 // ---- lists to choose from
 
 bool MeetingRequests::listVideoAddresses(const std::string& sortKey, const std::string& sortType) {
-  if (!isJoined()) return false;
+  if (!core_.session.isJoined()) return false;
   const auto request = boost::make_shared<KtVideoAddressList>(core_.values.sessionToken.get(), sortKey, sortType);
   return askOrReport(core_, kListAddresses, request, [=](const auto& sink, const auto& reply) {
     KT_LOG(logLevel::Info, "sortKey = %s, sortType = %s", sortKey.c_str(), sortType.c_str());
@@ -245,7 +243,7 @@ bool MeetingRequests::listVideoAddresses(const std::string& sortKey, const std::
 }
 
 bool MeetingRequests::listCountries(const std::string& language) {
-  if (!isJoined()) return false;
+  if (!core_.session.isJoined()) return false;
   const auto request = boost::make_shared<KtCounryCodesList>(core_.values.sessionToken.get(), language);
   return askOrReport(core_, kListCountries, request, [=](const auto& sink, const auto& reply) {
     KT_LOG(logLevel::Info, "langage = %s", language.c_str());

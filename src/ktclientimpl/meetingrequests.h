@@ -30,7 +30,6 @@ class MeetingRequests {
   bool listSpeechLanguages(std::int32_t type);  ///< 1 spoken ones, 2 translations; needs a session only
 
  private:
-  bool isJoined() const;
   bool mayAskForSurveys() const;
 
   ClientCore& core_;

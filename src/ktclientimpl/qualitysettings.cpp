@@ -203,7 +203,7 @@ int QualitySettings::videoPreference() const {
 // ---- number of participants, processor load
 
 void QualitySettings::applyMaxParticipants() {
-  if (core_.session.state() != SessionState::Joined) return;
+  if (!core_.session.isJoined()) return;
   // A negative count becomes a huge one, which limits nothing.
   core_.adjuster->changeMaxCameraViewCount(static_cast<std::uint32_t>(maxParticipants()));
 }

@@ -75,6 +75,7 @@ class SessionTracker {
   enum class Link { Signalling, Media };
 
   SessionState state() const;
+  bool isJoined() const { return state() == SessionState::Joined; }
   bool isBusy() const;  ///< also while a signalling connection is still being closed
 
   /// Begins a session or a join.

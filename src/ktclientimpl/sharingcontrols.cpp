@@ -48,22 +48,36 @@ void SharingControls::unselectAll() {
 bool SharingControls::replace(Kind kind, const Select& select) {
   std::unique_lock lock(mutex_);
   const Select earlier = chosen_;
-  successor_ = kind;
+  const Kind earlierKind = told_;
   lock.unlock();
-  unselectAll();
+  return selectAwaited(kind, [&] {
+    unselectAll();
+    if (select()) return true;
+    // Pictures may come back without having ended, and then nothing is reported.
+    if (earlier) earlierKind == Kind::Images ? earlier() : selectAwaited(earlierKind, earlier);
+    return false;
+  });
+}
+
+/// Its beginning is awaited before the stack is asked, whose reports may come before its answer.
+bool SharingControls::selectAwaited(Kind kind, const Select& select) {
+  std::unique_lock lock(mutex_);
+  awaited_.push_back(kind);
+  lock.unlock();
   if (select()) return true;
-  const bool isBack = earlier && earlier();
   lock.lock();
-  if (!isBack || told_ == Kind::Images) successor_ = Kind::Nothing;  // pictures may come back without having ended
+  const auto refused = std::ranges::find(awaited_.rbegin(), awaited_.rend(), kind);
+  if (refused != awaited_.rend()) awaited_.erase(std::next(refused).base());
   return false;
 }
 
 void SharingControls::choose(Kind kind, const Select& select, bool isKnown) {
   std::unique_lock lock(mutex_);
   ++choosing_;
-  const bool isReplacement = isKnown && !isStopped_ && told_ != Kind::Nothing && told_ != kind;
+  const bool isAnother = isKnown && (isStopped_ || told_ != kind);
+  const bool isReplacement = isAnother && !isStopped_ && told_ != Kind::Nothing;
   lock.unlock();
-  const bool isSelected = isReplacement ? replace(kind, select) : select();
+  const bool isSelected = isReplacement ? replace(kind, select) : isAnother ? selectAwaited(kind, select) : select();
   if (isSelected) {
     const bool isSharingOnly = core_.media.joinExtension() == JoinExtension::SharingOnly;
     core_.views->setLocalSharePointable(kind == Kind::Desktop && !isSharingOnly);
@@ -140,13 +154,16 @@ void SharingControls::stop() {
     desktop_.reset();
     chosen_ = {};
     isStopped_ = true;
-    successor_ = Kind::Nothing;
   }
   unselectAll();
   core_.views->setLocalSharePointable(false);
 }
 
 void SharingControls::follow(const ManagerLifecycle::Run& run, IRxDeridUzuviz& adapter) {
+  {
+    const std::lock_guard lock(mutex_);
+    awaited_.clear();  // an earlier run reports no more
+  }
   const auto worker = core_.coordination.pinned();
   const auto monitor = adapter.rxLocalMonitorSelected();
   pipeline({nullptr, run}, monitor.observe_on(worker), core_.weak_from_this(),
@@ -168,17 +185,17 @@ void SharingControls::follow(const ManagerLifecycle::Run& run, IRxDeridUzuviz& a
            [](ClientCore& core, Kind kind) { core.sharing.onShared(kind); });
 }
 
-/// One share may take over from another one, so only the end of the last one is told. The report of an earlier one's end
-/// can come when the application has chosen its next share already: that isn't the end of this one.
+/// The reports come later than the choices, so several shares may begin and end here of which the application has heard
+/// long ago. An end is one for the application only if no chosen share is still to begin.
 void SharingControls::onShared(Kind kind) {
   {
     const std::lock_guard lock(mutex_);
     const Kind before = std::exchange(shared_, kind);
-    const Kind successor = successor_;
-    if (kind == Kind::Nothing || kind == successor) successor_ = Kind::Nothing;
-    const bool hasEnded =
-        before != Kind::Nothing && kind == Kind::Nothing && successor == Kind::Nothing && told_ == before;
-    const bool hasBegun = before == Kind::Nothing && kind != Kind::Nothing;
+    if (kind == before) return;
+    const auto begun = std::ranges::find(awaited_, kind);
+    if (begun != awaited_.end()) awaited_.erase(awaited_.begin(), std::next(begun));
+    const bool hasEnded = kind == Kind::Nothing && told_ != Kind::Nothing && (isStopped_ || awaited_.empty());
+    const bool hasBegun = before == Kind::Nothing;
     const bool isNews = hasBegun && told_ == Kind::Nothing && choosing_ == 0 && !isStopped_;
     if (!hasEnded && !isNews) return;
     told_ = kind;
@@ -200,7 +217,7 @@ void SharingControls::onDesktopShared(bool isShared) {
   bool isSent = false;
   if (previous) core_.sinks->visits.call([&] { isSent = previous->stopDesktopShare(*core_.signalling); });
   if (next) isSent = next->startDesktopShare(*core_.signalling);
-  isAnnouncementLost_ = !isSent && core_.session.state() == SessionState::Joined;
+  isAnnouncementLost_ = !isSent && core_.session.isJoined();
 }
 
 /// All own desktops go by one name, so the latest announcement replaces the earlier ones.

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <atomic>
+#include <deque>
 #include <functional>
 #include <mutex>
 #include <string>
@@ -57,6 +58,7 @@ class SharingControls {
   /// Selects it and tells the application what came of it. `isKnown` is false for a share that is sure to be refused.
   void choose(Kind kind, const Select& select, bool isKnown = true);
   bool replace(Kind kind, const Select& select);
+  bool selectAwaited(Kind kind, const Select& select);
   void unselectAll();
   boost::shared_ptr<const LocalDesktopInfo> exchangeDesktop(boost::shared_ptr<const LocalDesktopInfo> next);
   void onShared(Kind kind);
@@ -75,7 +77,7 @@ class SharingControls {
   Kind told_ = Kind::Nothing;                          // to the application
   Kind shared_ = Kind::Nothing;                        // as the stack has reported it, which it does later
   bool isStopped_ = false;                             // since the last choice
-  Kind successor_ = Kind::Nothing;                     // replaces a share whose end is still to be reported
+  std::deque<Kind> awaited_;                           // accepted choices whose beginning is still to be reported
   int choosing_ = 0;                                   // calls under way
   Select chosen_;                                      // the last choice that was accepted
   boost::shared_ptr<const LocalDesktopInfo> desktop_;  // the one that was chosen

@@ -201,6 +201,8 @@ void StatisticsInfoMonitor::notify(const Statistics& statistics, const IRxDeridU
     KT_LOG(logLevel::Info, "onConferenceStatisticsNotice called");
   } catch (const std::exception& error) {  // it would end the subscription, and every later notice with it
     KT_LOG(logLevel::Error, "onConferenceStatisticsNotice failed : %s", error.what());
+  } catch (...) {
+    KT_LOG(logLevel::Error, "onConferenceStatisticsNotice failed");
   }
 }
 

@@ -10,8 +10,13 @@ class VirtualWindowShareTest : public AdapterTest {
  protected:
   VirtualWindowShareTest() { adapter = boost::make_shared<RxDeridUzuviz>(rxcpp::observe_on_event_loop(), clock); }
 
-  /// Lets the time of so many pictures go by.
-  void tick(int times = 1) const { clock->advance(times * std::chrono::milliseconds(333)); }
+  /// Lets the time of so many pictures go by, and waits until each has been sent.
+  void tick(int times = 1) const {
+    for (; times > 0; --times) {
+      clock->advance(std::chrono::milliseconds(333));
+      EXPECT_TRUE(settle());
+    }
+  }
 
   bool put(const std::string& id, std::uint8_t colour, std::uint32_t width, std::uint32_t height, int missing = 0) {
     const std::vector<std::uint8_t> pixels(width * height * 4 - missing, colour);
@@ -94,6 +99,22 @@ TEST_F(VirtualWindowShareTest, APictureOnItsWayToTheStackIsNotOverwritten) {
   EXPECT_EQ(conference.receivedImage().firstPixel[0], 1);
   tick();
   EXPECT_EQ(conference.receivedImage().firstPixel[0], 2);
+}
+
+// The stack encodes a picture while it takes it. The clock has the timers of the sound and the network, too.
+TEST_F(VirtualWindowShareTest, HoldsUpNoTimerWhileAPictureIsBeingSent) {
+  const std::string announceSize = "DarodVirtualVideoSourceSetBoundsConstraints";
+  ASSERT_TRUE(feedBoard());
+  conference.hold(announceSize);
+  auto time = std::async(std::launch::async, [this] {
+    for (int i = 0; i < 5; ++i) clock->advance(std::chrono::milliseconds(333));
+  });
+  ASSERT_TRUE(waitForHold(announceSize));
+  EXPECT_EQ(time.wait_for(std::chrono::seconds(5)), std::future_status::ready);
+  conference.release(announceSize);
+  time.get();
+  EXPECT_TRUE(settle());
+  EXPECT_LE(conference.receivedImage().number, 2) << "what was missed is not made up for";
 }
 
 TEST_F(VirtualWindowShareTest, EndsWithTheAdapter) {

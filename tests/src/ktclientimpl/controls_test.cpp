@@ -354,8 +354,13 @@ TEST_F(ControlsTest, ViewsAndStatisticsCatchUpAfterAReconnection) {
     EXPECT_TRUE(views->await({"Ada", "as the stack calls it"}));
   });
   EXPECT_TRUE(views->await({"Ada", "Cleo"}));
-  client->startStatisticsInfo();
+  client->startStatisticsInfo(1);
   EXPECT_TRUE(sink->waitFor("statistics of Cleo"));
+  signalling.act(client->getConferenceId(), "cleo", "", "RemoveFromConference", "");
+  EXPECT_TRUE(waitFor([&] {
+    clock->advance(std::chrono::milliseconds(1));
+    return sink->heard("statistics of as the stack calls it");
+  })) << "her name goes before her media";
 }
 
 // ---- shares
@@ -436,8 +441,13 @@ TEST_F(ControlsTest, OneShareTakesThePlaceOfAnother) {
   EXPECT_THAT(sharingEvents(), ElementsAre("sharing 1 false", "sharing 2 true", "sharing 1 false", "sharing 2 true",
                                            "sharing 2 true", "sharing 2 true"))
       << "a share that gives way has no end of its own";
+  for (int i = 0; i < 10; ++i) {  // faster than the stack reports them
+    client->shareAppWindow("1001");
+    client->shareImageData(4, 2);
+  }
   client->stopSharing();
   EXPECT_TRUE(waitFor([&] { return sharingEvents().back() == "sharing 0 false"; }));
+  EXPECT_EQ(std::ranges::count(sharingEvents(), "sharing 0 false"), 1);
 }
 
 TEST_F(ControlsTest, TheLateEndOfOneShareDoesNotDenyTheNext) {

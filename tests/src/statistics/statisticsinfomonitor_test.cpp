@@ -159,7 +159,10 @@ TEST_F(StatisticsMonitor, AReadingThatWasDueAtTheStopBeginsNoSecondCycle) {
 }
 
 TEST_F(StatisticsMonitor, NoticesOutliveAnExceptionButNotTheSubscription) {
-  sink->onNotice = [] { throw std::runtime_error("the application's own trouble"); };
+  sink->onNotice = [this] {
+    if (sink->notices.size() % 2 == 0) throw std::runtime_error("the application's own trouble");
+    throw "and what no handler is expected to throw";
+  };
   monitor->startSubscription();
   monitor->startStatisticsInfo();
   EXPECT_EQ(after(10s).size(), 3u);
