@@ -14,7 +14,10 @@
 namespace asio = boost::asio;
 
 ZarSocketEngine::ZarSocketEngine(unsigned count)
-    : context(std::make_shared<asio::io_context>(static_cast<int>(count))), work(context->get_executor()) {
+    : context(std::make_shared<asio::io_context>(static_cast<int>(count))), work(context->get_executor()) {}
+
+void ZarSocketEngine::start(unsigned count) {
+  threads.reserve(count);
   for (unsigned i = 0; i < count; ++i) {
     threads.emplace_back([context = context, i] {
       ZarThreadSetName("Sockets-" + std::to_string(i));
@@ -36,7 +39,9 @@ ZarSocketEngine::~ZarSocketEngine() {
 }
 
 std::shared_ptr<ZarSocketEngine> ZarSocketEngineConstruct(unsigned threads) {
-  return std::make_shared<ZarSocketEngine>(threads);
+  auto engine = std::make_shared<ZarSocketEngine>(threads);
+  engine->start(threads);
+  return engine;
 }
 
 void ZarSocketResolve(std::shared_ptr<asio::io_context> context, const std::string& host,
@@ -44,7 +49,7 @@ void ZarSocketResolve(std::shared_ptr<asio::io_context> context, const std::stri
   boost::system::error_code notNumeric;
   const auto address = asio::ip::make_address(host, notNumeric);
   if (!notNumeric) return found(0, {address});
-  std::thread([context = std::move(context), host, found = std::move(found)]() mutable {
+  auto lookUp = [context = std::move(context), host, found]() mutable {
     addrinfo hints{}, *list = nullptr;
     hints.ai_socktype = SOCK_STREAM;
     hints.ai_flags = AI_ADDRCONFIG;
@@ -66,7 +71,12 @@ void ZarSocketResolve(std::shared_ptr<asio::io_context> context, const std::stri
     asio::post(*context, [found = std::move(found), addresses = std::move(addresses)] {
       found(addresses.empty() ? EHOSTUNREACH : 0, addresses);
     });
-  }).detach();
+  };
+  try {
+    std::thread(std::move(lookUp)).detach();
+  } catch (const std::system_error& noThread) {
+    found(noThread.code().value(), {});
+  }
 }
 
 std::string ZarSocketHost(const asio::ip::address& address) {

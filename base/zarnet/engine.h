@@ -18,6 +18,8 @@
 
 struct ZarSocketEngine {
   explicit ZarSocketEngine(unsigned count);
+  /// Apart from the constructor, so that the destructor ends the first threads when a later one fails to start.
+  void start(unsigned count);
   /// Waits until the connections, which are all closing by now, have sent what they still can.
   ~ZarSocketEngine();
 

@@ -96,6 +96,8 @@ class Stream final : public ZarConnection, public ZarReceiver, public std::enabl
     return false;
   }
 
+  std::size_t backlog() const override { return lower()->backlog(); }
+
   void close() override {
     isDismissed_ = true;
     shutDown();

@@ -22,7 +22,8 @@ using namespace std::chrono_literals;
 namespace {
 
 constexpr auto kConnectLimit = 20s;
-constexpr auto kCloseLimit = 2s;  // how long a closed connection still tries to send what is queued
+constexpr auto kAddressLimit = 3s;  // for an address that is not the host's last; many a network swallows IPv6
+constexpr auto kCloseLimit = 2s;    // how long a closed connection still tries to send what is queued
 constexpr std::size_t kSendLimit = 4 << 20;
 constexpr std::size_t kKeptCapacity = 256 << 10;  // of the send buffer, once a burst is `kKeptTime` ago
 constexpr auto kKeptTime = 1s;
@@ -37,7 +38,8 @@ class Link : public std::enable_shared_from_this<Link> {
         counters_(std::move(counters)),
         dscp_(dscp),
         socket_(std::move(socket)),
-        timer_(socket_.get_executor()) {}
+        timer_(socket_.get_executor()),
+        addressTimer_(socket_.get_executor()) {}
 
   void start(std::weak_ptr<ZarReceiver> receiver) {
     asio::post(socket_.get_executor(), [this, self = shared_from_this(), receiver = std::move(receiver)] {
@@ -53,7 +55,7 @@ class Link : public std::enable_shared_from_this<Link> {
       if (isClosing()) return finish();
       receiver_ = receiver;
       route_ = {.port = remote.port, .local = local, .untried = {}};
-      limit(kConnectLimit, [this] { connected(asio::error::timed_out); });
+      limit(timer_, kConnectLimit, [this] { connected(asio::error::timed_out); });
       // Held weakly: a look-up may take long after the connection was given up.
       ZarSocketResolve(context_, remote.host, [weak = weak_from_this()](int status, auto addresses) {
         if (const auto link = weak.lock()) link->post([link, status, addresses] { link->resolved(status, addresses); });
@@ -72,6 +74,11 @@ class Link : public std::enable_shared_from_this<Link> {
     return true;
   }
 
+  std::size_t backlog() const {
+    const std::lock_guard guard(lock_);
+    return outputSize_ + pending_.size();
+  }
+
   void close() {
     {
       const std::lock_guard guard(lock_);
@@ -79,7 +86,7 @@ class Link : public std::enable_shared_from_this<Link> {
     }
     asio::post(socket_.get_executor(), [this, self = shared_from_this()] {
       if (!open_ || finished_) return finish();
-      limit(kCloseLimit, [this] { finish(); });
+      limit(timer_, kCloseLimit, [this] { finish(); });
       if (!writing_) shutDown();
     });
   }
@@ -98,9 +105,9 @@ class Link : public std::enable_shared_from_this<Link> {
   }
 
   template <class Action>
-  void limit(std::chrono::seconds time, Action action) {
-    timer_.expires_after(time);
-    timer_.async_wait([self = shared_from_this(), action](error_code cancelled) {
+  void limit(asio::steady_timer& timer, std::chrono::seconds time, Action action) {
+    timer.expires_after(time);
+    timer.async_wait([self = shared_from_this(), action](error_code cancelled) {
       if (!cancelled) action();
     });
   }
@@ -122,18 +129,20 @@ class Link : public std::enable_shared_from_this<Link> {
       const auto from = asio::ip::make_address(route_.local, failure);
       if (!failure && !from.is_unspecified()) socket_.bind({from, 0}, failure);
     }
-    const auto done = [this, self = shared_from_this()](error_code status) {
-      if (finished_) return;
-      if (status && !route_.untried.empty()) return connectNext();
+    const auto done = [this, self = shared_from_this(), left = route_.untried.size()](error_code status) {
+      if (finished_ || open_ || left != route_.untried.size()) return;
+      if (status && left > 0) return connectNext();
       connected(status);
     };
     if (failure) return done(failure);
     socket_.async_connect(remote, done);
+    if (!route_.untried.empty()) limit(addressTimer_, kAddressLimit, [done] { done(asio::error::timed_out); });
   }
 
   void connected(error_code status) {
     if (finished_ || open_) return;  // the time limit may strike just when the connection is there
     timer_.cancel();
+    addressTimer_.cancel();
     if (isClosing()) return finish();
     if (status) {
       finish();
@@ -191,6 +200,7 @@ class Link : public std::enable_shared_from_this<Link> {
     {
       const std::lock_guard guard(lock_);
       output_.swap(pending_);
+      outputSize_ = output_.size();
     }
     asio::async_write(socket_, asio::buffer(output_), std::bind_front(&Link::onWritten, shared_from_this()));
   }
@@ -202,6 +212,7 @@ class Link : public std::enable_shared_from_this<Link> {
     bool more, last;
     {
       const std::lock_guard guard(lock_);
+      outputSize_ = 0;
       more = writing_ = !pending_.empty();
       last = closing_;
     }
@@ -231,6 +242,7 @@ class Link : public std::enable_shared_from_this<Link> {
     finished_ = true;
     error_code ignored;
     timer_.cancel();
+    addressTimer_.cancel();
     socket_.close(ignored);
     const std::lock_guard guard(lock_);
     closing_ = true;
@@ -242,7 +254,7 @@ class Link : public std::enable_shared_from_this<Link> {
   const std::shared_ptr<ZarTrafficCounters> counters_;
   const int dscp_;
   tcp::socket socket_;
-  asio::steady_timer timer_;
+  asio::steady_timer timer_, addressTimer_;
   std::weak_ptr<ZarReceiver> receiver_;
   struct {
     std::uint16_t port = 0;
@@ -256,6 +268,7 @@ class Link : public std::enable_shared_from_this<Link> {
 
   mutable std::mutex lock_;
   std::string pending_;
+  std::size_t outputSize_ = 0;
   tcp::endpoint remote_, local_;
   bool open_ = false;     // written on the strand only
   bool writing_ = false;  // a write is under way or about to begin
@@ -281,6 +294,7 @@ class TcpConnection final : public ZarConnection {
     }
   }
   bool send(std::span<const std::string_view> parts) override { return link_->send(parts); }
+  std::size_t backlog() const override { return link_->backlog(); }
   void close() override { link_->close(); }
   void post(std::function<void()> task) override { link_->post(std::move(task)); }
 

@@ -42,6 +42,9 @@ class ZarConnection {
   /// connection is closed or so much is waiting already that the peer must have stopped reading.
   virtual bool send(std::span<const std::string_view> parts) = 0;
   bool send(std::string_view data) { return send(std::span(&data, 1)); }
+  /// The bytes of a stream that the system hasn't taken yet, for those who would rather leave something out than be
+  /// late.
+  virtual std::size_t backlog() const { return 0; }
 
   /// No event begins after this. What was queued is still sent, if the peer takes it within a few seconds.
   virtual void close() = 0;

@@ -13,6 +13,7 @@
 
 #include <algorithm>
 #include <fstream>
+#include <system_error>
 #include <thread>
 #include <utility>
 
@@ -67,50 +68,65 @@ std::vector<ZarNetworkInterface> ZarNetworkInterfaceGetInterfaces() {
   return interfaces;
 }
 
+namespace {
+
+/// Shared by a monitor and its thread; whoever lets go last closes them.
+struct Bells {
+  Bells() = default;
+  Bells(const Bells&) = delete;
+  Bells& operator=(const Bells&) = delete;
+  ~Bells() {
+    if (changes >= 0) close(changes);
+    if (stop >= 0) close(stop);
+  }
+
+  const int changes = socket(AF_NETLINK, SOCK_RAW | SOCK_CLOEXEC | SOCK_NONBLOCK, NETLINK_ROUTE);
+  const int stop = eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK);
+};
+
+}  // namespace
+
 struct ZarNetworkInterfaceMonitor {
   ~ZarNetworkInterfaceMonitor() {
-    eventfd_write(stop, 1);
+    if (!thread.joinable()) return;  // it couldn't start
+    eventfd_write(bells->stop, 1);
     thread.get_id() == std::this_thread::get_id() ? thread.detach() : thread.join();
   }
 
-  int stop;  // closed, with the netlink socket, by the thread
+  const std::shared_ptr<const Bells> bells = std::make_shared<Bells>();
   std::thread thread;
 };
 
 std::shared_ptr<ZarNetworkInterfaceMonitor> ZarNetworkInterfaceMonitorConstruct(
     std::function<void(const std::vector<ZarNetworkInterface>&)> changed) {
-  const int events = socket(AF_NETLINK, SOCK_RAW | SOCK_CLOEXEC | SOCK_NONBLOCK, NETLINK_ROUTE);
-  if (events < 0) return nullptr;
+  auto monitor = std::make_shared<ZarNetworkInterfaceMonitor>();
+  const auto bells = monitor->bells;
   sockaddr_nl address{};
   address.nl_family = AF_NETLINK;
   address.nl_groups = RTMGRP_LINK | RTMGRP_IPV4_IFADDR | RTMGRP_IPV6_IFADDR;
-  const int stop = eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK);
-  if (stop < 0 || bind(events, reinterpret_cast<const sockaddr*>(&address), sizeof address) != 0) {
-    close(events);
-    if (stop >= 0) close(stop);
+  if (bells->stop < 0 || bind(bells->changes, reinterpret_cast<const sockaddr*>(&address), sizeof address) != 0)
     return nullptr;
-  }
-  auto monitor = std::make_shared<ZarNetworkInterfaceMonitor>();
-  monitor->stop = stop;
   // Read before the thread begins: whatever changes after this call is then told.
   const auto present = ZarNetworkInterfaceGetInterfaces();
-  monitor->thread = std::thread([events, stop, present, changed = std::move(changed)] {
-    auto known = present;
-    pollfd waits[] = {{stop, POLLIN, 0}, {events, POLLIN, 0}};
-    while (poll(waits, 2, -1) >= 0 || errno == EINTR) {
-      eventfd_t ended;
-      if (eventfd_read(stop, &ended) == 0) break;
-      // What the messages say doesn't matter: they come in bursts, and the full list is read after each.
-      char message[8192];
-      while (recv(events, message, sizeof message, 0) > 0) {
+  try {
+    monitor->thread = std::thread([bells, present, changed = std::move(changed)] {
+      auto known = present;
+      pollfd waits[] = {{bells->stop, POLLIN, 0}, {bells->changes, POLLIN, 0}};
+      while (poll(waits, 2, -1) >= 0 || errno == EINTR) {
+        eventfd_t ended;
+        if (eventfd_read(bells->stop, &ended) == 0) break;
+        // What the messages say doesn't matter: they come in bursts, and the full list is read after each.
+        char message[8192];
+        while (recv(bells->changes, message, sizeof message, 0) > 0) {
+        }
+        auto now = ZarNetworkInterfaceGetInterfaces();
+        if (now == known) continue;
+        known = std::move(now);
+        changed(known);
       }
-      auto now = ZarNetworkInterfaceGetInterfaces();
-      if (now == known) continue;
-      known = std::move(now);
-      changed(known);
-    }
-    close(events);
-    close(stop);
-  });
+    });
+  } catch (const std::system_error&) {
+    return nullptr;
+  }
   return monitor;
 }

@@ -28,6 +28,6 @@ std::vector<ZarNetworkInterface> ZarNetworkInterfaceGetInterfaces();
 /// ends that, and waits for a call that is running on another thread.
 struct ZarNetworkInterfaceMonitor;
 
-/// Null when the system refuses to report changes.
+/// Null when the system refuses to report changes, or a thread for it.
 std::shared_ptr<ZarNetworkInterfaceMonitor> ZarNetworkInterfaceMonitorConstruct(
     std::function<void(const std::vector<ZarNetworkInterface>&)> changed);

@@ -18,6 +18,7 @@ constexpr auto kLongestRenewal = 4min;  // the permission that comes with a chan
 constexpr auto kStreamPatience = 39500ms;
 constexpr unsigned kMostChallenges = 3;
 constexpr std::size_t kMostPeers = 1000;
+constexpr std::size_t kMostBacklog = 256 << 10;   // a second or two of media; after a stall, more would only come late
 constexpr std::size_t kLargestDatagram = 65'000;  // a Send indication around it still has a length of 16 bits
 
 ZarTransportAddress withDefaultPort(ZarTransportAddress address) {
@@ -91,7 +92,7 @@ void ZarTurnAllocation::start(Peer peer, std::weak_ptr<ZarReceiver> receiver, bo
 bool ZarTurnAllocation::send(const Peer& peer, std::span<const std::string_view> parts) {
   const std::size_t size = std::accumulate(parts.begin(), parts.end(), std::size_t{0},
                                            [](auto sum, auto part) { return sum + part.size(); });
-  if (peer->closed || size > kLargestDatagram) return false;
+  if (peer->closed || size > kLargestDatagram || way_->backlog() > kMostBacklog) return false;
 
   if (const std::uint16_t channel = peer->channel) {
     const auto header = ZarTurnChannelHeader(channel, static_cast<std::uint16_t>(size));

@@ -1,3 +1,6 @@
+#include <arpa/inet.h>
+#include <dlfcn.h>
+#include <netdb.h>
 #include <netinet/in.h>
 #include <sys/socket.h>
 #include <unistd.h>
@@ -6,6 +9,7 @@
 
 #include "base/zarnet/engine.h"
 #include "base/zarnet/transportmanager.h"
+#include "tests/kit/threadlimit.h"
 #include "tests/kit/wait.h"
 
 using namespace std::chrono_literals;
@@ -68,7 +72,32 @@ struct Listener {
   const std::shared_ptr<ZarSocket> socket;
 };
 
+// An address at which nobody answers: its queue of connections is full.
+struct BlackHole {
+  explicit BlackHole(std::uint16_t port) {
+    sockaddr_in address{AF_INET, htons(port), {inet_addr("127.0.0.2")}, {}};
+    const auto* at = reinterpret_cast<const sockaddr*>(&address);
+    EXPECT_EQ(bind(sockets[0], at, sizeof address), 0);
+    EXPECT_EQ(listen(sockets[0], 0), 0);
+    for (const int caller : {sockets[1], sockets[2]}) connect(caller, at, sizeof address);
+  }
+  ~BlackHole() {
+    for (const int each : sockets) close(each);
+  }
+
+  static int open() { return socket(AF_INET, SOCK_STREAM | SOCK_NONBLOCK, 0); }
+  const std::array<int, 3> sockets{open(), open(), open()};
+};
+
 }  // namespace
+
+/// The system's, but for a host that has two addresses.
+extern "C" int getaddrinfo(const char* host, const char* service, const addrinfo* hints, addrinfo** found) {
+  static const auto ask = reinterpret_cast<decltype(&getaddrinfo)>(dlsym(RTLD_NEXT, "getaddrinfo"));
+  if (std::string_view(host) != "two.example") return ask(host, service, hints, found);
+  const int status = ask("127.0.0.2", service, hints, found);
+  return status ? status : ask("127.0.0.1", service, hints, &(*found)->ai_next);
+}
 
 TEST(TransportAddress, ReadsAndWritesHostsAndPorts) {
   struct Case {
@@ -155,9 +184,11 @@ TEST(TcpTransport, QueuesOnlySoMuchForAPeerThatDoesNotRead) {
   while (pieces < 1000 && connection->send(piece)) ++pieces;
   EXPECT_LT(pieces, 1000);
   EXPECT_GE(pieces, 4);
+  EXPECT_GE(connection->backlog(), 4 * piece.size());
   wake.set_value();
   const auto all = static_cast<std::size_t>(pieces) * piece.size();
   EXPECT_TRUE(waitFor([&] { return listener.recorder->length() == all; }, 1min)) << "what was accepted arrives";
+  EXPECT_TRUE(waitFor([&] { return connection->backlog() == 0; }));
 }
 
 TEST(TcpTransport, ReportsAFailedConnectOnce) {
@@ -185,6 +216,19 @@ TEST(TcpTransport, ReportsAFailedConnectOnce) {
   EXPECT_FALSE(transport->createSocket({transport, "192.0.2.1", 0, nullptr})->listen({}));
 }
 
+TEST(TcpTransport, ReachesAHostOfWhichOneAddressIsSilent) {
+  const auto transport = ZarTcpTransportConstruct(ZarSocketEngineConstruct());
+  Listener listener(transport);
+  const auto port = listener.socket->localAddress().port;
+  const BlackHole silent(port);
+  const auto recorder = std::make_shared<Recorder>();
+  const auto connection =
+      transport->createSocket({transport, "", 0, nullptr})->connect({transport, "two.example", port, nullptr});
+  connection->start(recorder);
+  EXPECT_TRUE(waitFor([&] { return recorder->told() == "connected "; }, 15s)) << recorder->told();
+  EXPECT_EQ(connection->remoteAddress().host, "127.0.0.1");
+}
+
 TEST(TcpTransport, AFailingTaskDoesNotEndTheThreadThatServesTheSockets) {
   const auto transport = ZarTcpTransportConstruct(ZarSocketEngineConstruct());
   const auto connection =
@@ -193,6 +237,21 @@ TEST(TcpTransport, AFailingTaskDoesNotEndTheThreadThatServesTheSockets) {
   connection->post([] { throw std::runtime_error("for this test"); });
   connection->post([&] { next.set_value(); });
   EXPECT_EQ(next.get_future().wait_for(10s), std::future_status::ready);
+}
+
+// A name is looked up on a thread of its own.
+TEST_P(BothTransports, ReportAConnectThatFailsForWantOfAThread) {
+  const auto recorder = std::make_shared<Recorder>();
+  const test::ThreadLimit limit(0);
+  const auto connection =
+      transport->createSocket({transport, "", 0, nullptr})->connect({transport, "localhost", 1, nullptr});
+  connection->start(recorder);
+  EXPECT_TRUE(waitFor([&] { return recorder->told() == "refused "; }));
+}
+
+TEST(SocketEngine, ThrowsWhenOneOfItsThreadsCannotStart) {
+  const test::ThreadLimit limit(1);
+  EXPECT_THROW(ZarSocketEngineConstruct(2), std::system_error);
 }
 
 TEST(Sockets, OneOfBothFamiliesMarksThePacketsOfEach) {

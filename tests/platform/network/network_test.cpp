@@ -1,5 +1,7 @@
 #include "platform/network/networkinterface.h"
 
+#include "tests/kit/threadlimit.h"
+
 TEST(NetworkInterface, TheLoopbackIsKnownForWhatItIs) {
   const auto interfaces = ZarNetworkInterfaceGetInterfaces();
   const auto loopback = std::find_if(interfaces.begin(), interfaces.end(),
@@ -14,4 +16,9 @@ TEST(NetworkInterface, AMonitorEndsWhenItIsDropped) {
   auto monitor = ZarNetworkInterfaceMonitorConstruct([](const std::vector<ZarNetworkInterface>&) {});
   EXPECT_TRUE(monitor);
   monitor.reset();  // would hang if the thread didn't wake
+}
+
+TEST(NetworkInterface, WithoutAThreadThereIsNoMonitor) {
+  const test::ThreadLimit limit(0);
+  EXPECT_FALSE(ZarNetworkInterfaceMonitorConstruct([](const std::vector<ZarNetworkInterface>&) {}));
 }

@@ -42,6 +42,8 @@ struct Wire final : ZarTransport, ZarSocket, ZarConnection, std::enable_shared_f
     return true;
   }
 
+  std::size_t backlog() const override { return waiting; }
+
   void run() {
     for (; !posted.empty(); posted.pop_front()) posted.front()();
   }
@@ -55,6 +57,7 @@ struct Wire final : ZarTransport, ZarSocket, ZarConnection, std::enable_shared_f
 
   std::string called = "wire";
   bool isStream = false, closed = false;
+  std::size_t waiting = 0;
   std::weak_ptr<ZarReceiver> receiver;
   std::deque<std::function<void()>> posted;
   std::deque<ZarBytes> sent;
@@ -173,6 +176,9 @@ TEST_P(Turn, CarriesDataRenewsInTimeAndGivesTheAllocationBack) {
   grant(bind, key);
   peer->send("x");
   EXPECT_EQ(takeBytes(), GetParam() ? (ZarBytes{0x40, 0, 0, 1, 'x', 0, 0, 0}) : (ZarBytes{0x40, 0, 0, 1, 'x'}));
+  wire->waiting = 1 << 20;
+  EXPECT_FALSE(peer->send("late"));
+  wire->waiting = 0;
   wire->say(ZarBytes{0x40, 1, 0, 2, 'n', 'o', 0, 0});
   wire->say(ZarBytes{0x40, 0, 0, 2, 'h', 'i', 0, 0});
 
