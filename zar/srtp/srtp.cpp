@@ -17,8 +17,8 @@ constexpr std::size_t kSaltSize = 14;
 constexpr unsigned long kReplayWindow = 2048;
 constexpr std::size_t kLargestPacket = 65535;
 constexpr std::size_t kTrailerRoom = SRTP_MAX_TRAILER_LEN + 4;  // RTCP adds its index
-// The library keeps state for each SSRC that was authentic once. A long meeting sees a few hundred.
-constexpr std::size_t kMostReceivedStreams = 1024;
+// The library keeps state for each SSRC that was sent, or authentic, once. A long meeting sees a few hundred.
+constexpr std::size_t kMostForgettable = 1024;
 
 struct Suite {
   ZarSrtpKey::Suite sizes;
@@ -41,6 +41,8 @@ const Suite* suiteOf(const ZarSrtpKey& key) {
   return found != std::end(kSuites) && fits ? found : nullptr;
 }
 
+std::size_t ssrcPlaceIn(ZarSrtpPacketKind kind) { return kind == ZarSrtpPacketKind::Rtp ? 8 : 4; }
+
 }  // namespace
 
 struct ZarSrtp {
@@ -48,19 +50,21 @@ struct ZarSrtp {
     if (session) srtp_dealloc(session);
   }
 
-  /// Makes room by forgetting the stream that has been silent longest.
-  void heard(std::uint32_t ssrc) {
-    lastHeard[ssrc] = ++packets;
-    if (lastHeard.size() <= kMostReceivedStreams) return;
-    const auto oldest = std::ranges::min_element(lastHeard, {}, [](const auto& entry) { return entry.second; });
+  /// Makes room by forgetting the stream that was named here longest ago.
+  void mayForget(std::uint32_t ssrc) {
+    forgettable[ssrc] = ++calls;
+    if (forgettable.size() <= kMostForgettable) return;
+    const auto oldest = std::ranges::min_element(forgettable, {}, [](const auto& entry) { return entry.second; });
     srtp_remove_stream(session, htonl(oldest->first));
-    lastHeard.erase(oldest);
+    forgettable.erase(oldest);
   }
 
   std::mutex lock;
   srtp_t session = nullptr;
-  std::unordered_map<std::uint32_t, std::uint64_t> lastHeard;
-  std::uint64_t packets = 0;
+  /// All that were received. Of those that were sent only the ended ones: with new counters, one that goes on would use
+  /// its key stream twice.
+  std::unordered_map<std::uint32_t, std::uint64_t> forgettable;
+  std::uint64_t calls = 0;
 };
 
 ZarSrtpKey ZarSrtpKeyGenerate(ZarSrtpKey::Suite suite) {
@@ -100,24 +104,32 @@ std::shared_ptr<ZarSrtp> ZarSrtpConstruct(const ZarSrtpKey& key, ZarSrtpDirectio
 }
 
 bool ZarSrtpProtect(ZarSrtp& srtp, ZarSrtpPacketKind kind, ZarBytes& packet) {
-  if (packet.size() > kLargestPacket) return false;
+  const std::size_t ssrcAt = ssrcPlaceIn(kind);
+  if (packet.size() < ssrcAt + 4 || packet.size() > kLargestPacket) return false;
+  const auto ssrc = ZarLoadBigEndian<std::uint32_t>(&packet[ssrcAt]);
   int size = static_cast<int>(packet.size());
   packet.resize(packet.size() + kTrailerRoom);
   const auto protect = kind == ZarSrtpPacketKind::Rtp ? srtp_protect : srtp_protect_rtcp;
   const std::lock_guard guard(srtp.lock);
+  srtp.forgettable.erase(ssrc);
   const bool done = protect(srtp.session, packet.data(), &size) == srtp_err_status_ok;
   packet.resize(done ? size : 0);
   return done;
 }
 
+void ZarSrtpEndStream(ZarSrtp& srtp, std::uint32_t ssrc) {
+  const std::lock_guard guard(srtp.lock);
+  srtp.mayForget(ssrc);
+}
+
 bool ZarSrtpUnprotect(ZarSrtp& srtp, ZarSrtpPacketKind kind, ZarBytes& packet) {
-  const std::size_t ssrcAt = kind == ZarSrtpPacketKind::Rtp ? 8 : 4;
+  const std::size_t ssrcAt = ssrcPlaceIn(kind);
   if (packet.size() < ssrcAt + 4 || packet.size() > kLargestPacket) return false;
   int size = static_cast<int>(packet.size());
   const auto unprotect = kind == ZarSrtpPacketKind::Rtp ? srtp_unprotect : srtp_unprotect_rtcp;
   const std::lock_guard guard(srtp.lock);
   if (unprotect(srtp.session, packet.data(), &size) != srtp_err_status_ok) return false;
-  srtp.heard(ZarLoadBigEndian<std::uint32_t>(&packet[ssrcAt]));
+  srtp.mayForget(ZarLoadBigEndian<std::uint32_t>(&packet[ssrcAt]));
   packet.resize(size);
   return true;
 }

@@ -61,6 +61,7 @@ struct WireTransport final : ZarMediaTransport {
   Result connect(const ZarMediaEnd&, bool) override { return Result::Done; }
   bool sendRtp(ZarByteView packet) override { return wire.send(packet), true; }
   bool sendRtcp(ZarByteView) override { return true; }
+  void endStream(std::uint32_t) override {}
   void setDscp(int) override {}
   void ensureBuffers(std::size_t, std::size_t) override {}
   std::optional<ZarMediaPath> path(int) const override { return {}; }

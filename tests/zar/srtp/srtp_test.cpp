@@ -83,4 +83,24 @@ TEST(Srtp, KeepsTheStreamsThatAreAliveAmongEverNewOnes) {
   EXPECT_TRUE(pair.opens(ofSilent)) << "its state has gone";
 }
 
+TEST(Srtp, ForgetsAmongEverNewOnesThatItSendsOnlyThoseThatHaveEndedForGood) {
+  Pair pair;
+  // Its index makes each report unlike the one before, until the state has gone.
+  const auto report = [&](std::uint8_t ssrc) {
+    ZarBytes packet{0x80, 201, 0, 1, 0, 0, 0, ssrc};
+    EXPECT_TRUE(ZarSrtpProtect(*pair.sending, Rtcp, packet));
+    return packet;
+  };
+  const ZarBytes ofLiving = report(1), ofReturning = report(2), ofEnded = report(3);
+  for (const std::uint32_t ssrc : {2, 3}) ZarSrtpEndStream(*pair.sending, ssrc);
+  EXPECT_NE(report(2), ofReturning);
+  for (std::uint32_t ssrc = 4; ssrc < 1100; ++ssrc) {
+    pair.seal(0, ssrc);
+    ZarSrtpEndStream(*pair.sending, ssrc);
+  }
+  EXPECT_NE(report(1), ofLiving);
+  EXPECT_NE(report(2), ofReturning);
+  EXPECT_EQ(report(3), ofEnded);
+}
+
 }  // namespace

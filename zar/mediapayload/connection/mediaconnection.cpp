@@ -279,8 +279,11 @@ void ZarMediaConnectionAddLocalSource(ZarMediaConnection& connection, const ZarS
 
 void ZarMediaConnectionRemoveLocalSource(ZarMediaConnection& connection, const ZarSourceDescription& source) {
   const ZarSourceStream stream = source.stream();
-  for (const auto ssrc : {stream.secondarySsrc, std::optional(stream.ssrc)})
-    if (ssrc && ssrc != kZarLocalRtcpSsrc) ZarRtcpSessionRemoveLocalMember(*connection.rtcp, *ssrc);
+  for (const auto ssrc : {stream.secondarySsrc, std::optional(stream.ssrc)}) {
+    if (!ssrc || ssrc == kZarLocalRtcpSsrc) continue;
+    ZarRtcpSessionRemoveLocalMember(*connection.rtcp, *ssrc);
+    connection.transport->endStream(*ssrc);
+  }
 }
 
 void ZarMediaConnectionSetQos(ZarMediaConnection& connection, const ZarQos& qos) {

@@ -114,6 +114,9 @@ class Transport final : public ZarMediaTransport,
 
   bool sendRtp(ZarByteView packet) override { return send(kRtp, Kind::Rtp, packet); }
   bool sendRtcp(ZarByteView packet) override { return send(kRtcp, Kind::Rtcp, packet); }
+  void endStream(std::uint32_t ssrc) override {
+    if (const auto now = ways(); now->sending) ZarSrtpEndStream(*now->sending, ssrc);
+  }
 
   void setDscp(int value) override {
     if (dscp_.exchange(value) == value) return;

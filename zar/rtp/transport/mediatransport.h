@@ -46,6 +46,8 @@ class ZarMediaTransport {
   /// Never wait. False while there is no checked path, and when the packet didn't leave.
   virtual bool sendRtp(ZarByteView packet) = 0;
   virtual bool sendRtcp(ZarByteView packet) = 0;
+  /// Lets go, in time, of what is kept for an SSRC that was sent.
+  virtual void endStream(std::uint32_t ssrc) = 0;
 
   /// Cheap when the value is the one in force.
   virtual void setDscp(int value) = 0;

@@ -28,6 +28,9 @@ class Network::Transport final : public ZarMediaTransport {
 
   bool sendRtp(ZarByteView packet) override { return send(packet, false); }
   bool sendRtcp(ZarByteView packet) override { return send(packet, true); }
+  void endStream(std::uint32_t) override {
+    if (leg_) ++leg_->endedStreams;
+  }
   void setDscp(int value) override {
     if (leg_) leg_->dscp = value;
   }

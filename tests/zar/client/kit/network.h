@@ -29,6 +29,7 @@ struct Leg {
   /// So many more of them find a port; the others refuse to start.
   std::atomic<int> freePorts = INT_MAX;
   std::atomic<int> dscp = -1;  ///< the last that one of them was given
+  std::atomic<int> endedStreams = 0;
 };
 
 class Network : public std::enable_shared_from_this<Network> {

@@ -135,6 +135,16 @@ TEST_F(Connection, SendsUnderTheFarEndsExtensionIdsAndCountsOverAllConnections) 
   EXPECT_EQ(sent[2].header.extension, std::nullopt);
 }
 
+TEST_F(Connection, LetsGoOfBothStreamsOfASourceThatEndsButNotOfItsOwnReports) {
+  const auto connection = ZarMediaConnectionConstruct(setUp);
+  for (const ZarSourceStream stream : {ZarSourceStream{5, 6}, ZarSourceStream{kZarLocalRtcpSsrc, 7}}) {
+    const ZarSourceDescription source{.streams = {stream}};
+    ZarMediaConnectionAddLocalSource(*connection, source);
+    ZarMediaConnectionRemoveLocalSource(*connection, source);
+  }
+  EXPECT_EQ(leg->endedStreams, 3);
+}
+
 TEST_F(Connection, ErrorCorrectionRestoresThePacketWithTheHeaderThatLeft) {
   const auto connection = ZarMediaConnectionConstruct(setUp);
   ZarMediaConnectionStart(*connection);
