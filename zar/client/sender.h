@@ -74,6 +74,8 @@ class ZarClientSender : public std::enable_shared_from_this<ZarClientSender> {
   // The way of a packet: stamped and cached, queued unless it is sound, and then released or dropped.
   void take(const Outlet& outlet, const ZarEncodedPacket& encoded);
   std::shared_ptr<Packet> constructPacket(ZarOutgoingPacket outgoing, std::uint16_t sequence);
+  /// Gives the parity packets that are complete with this one.
+  std::vector<std::shared_ptr<Packet>> protect(ZarOutgoingPacket& outgoing, const ZarEncodedPacket& encoded);
   void submit(std::shared_ptr<Packet> packet);
   bool release(Packet& packet);
   void drop(const Packet& packet);

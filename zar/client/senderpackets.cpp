@@ -75,19 +75,7 @@ void ZarClientSender::take(const Outlet& outlet, const ZarEncodedPacket& encoded
   }
   intra_.queuedPackets += encoded.intra;
 
-  std::vector<std::shared_ptr<Packet>> parities;
-  if (encoded.protect && payloadTypes_.fec && stream_.secondarySsrc) {
-    ZarMediaConnectionAddDummyExtensionHeaders(*status_.connection, outgoing);
-    for (auto& parity : fec_.add(outgoing.packet, encoded.fecGroup)) {
-      const ZarRtpHeader header{false, *payloadTypes_.fec, 0, parity->timestamp(), *stream_.secondarySsrc};
-      const auto& packet = parities.emplace_back(constructPacket(
-          {.packet = {header, parity->write()}, .captured = encoded.captured, .packetClass = outgoing.packetClass},
-          sequence_));
-      packet->dropCategory = encoded.dropCategory;
-      packet->parity = std::move(parity);
-    }
-    outgoing.protectedBy = fec_.latest();
-  }
+  auto parities = protect(outgoing, encoded);
   auto packet = constructPacket(std::move(outgoing), sequence_);
   packet->dropCategory = encoded.dropCategory;
   packet->intra = encoded.intra;
@@ -101,6 +89,23 @@ void ZarClientSender::take(const Outlet& outlet, const ZarEncodedPacket& encoded
   if (encoded.firstOfFrame) ZarFrameRateTrackerUpdate(sentFrames_, header.timestamp, now);
   submit(std::move(packet));
   for (auto& parity : parities) submit(std::move(parity));
+}
+
+std::vector<std::shared_ptr<ZarClientSender::Packet>> ZarClientSender::protect(ZarOutgoingPacket& outgoing,
+                                                                               const ZarEncodedPacket& encoded) {
+  if (!encoded.protect || !payloadTypes_.fec || !stream_.secondarySsrc) return {};
+  std::vector<std::shared_ptr<Packet>> parities;
+  ZarMediaConnectionAddDummyExtensionHeaders(*status_.connection, outgoing);
+  for (auto& parity : fec_.add(outgoing.packet, encoded.fecGroup)) {
+    const ZarRtpHeader header{false, *payloadTypes_.fec, 0, parity->timestamp(), *stream_.secondarySsrc};
+    const auto& packet = parities.emplace_back(constructPacket(
+        {.packet = {header, parity->write()}, .captured = encoded.captured, .packetClass = outgoing.packetClass},
+        sequence_));
+    packet->dropCategory = encoded.dropCategory;
+    packet->parity = std::move(parity);
+  }
+  outgoing.protectedBy = fec_.latest();
+  return parities;
 }
 
 void ZarClientSender::submit(std::shared_ptr<Packet> packet) {

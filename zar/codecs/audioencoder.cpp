@@ -114,7 +114,7 @@ class AudioEncoder final : public ZarEncoder {
   std::uint32_t copies() const { return isRed_ ? 2 : 1; }
 
   std::uint32_t onTheWire(std::uint32_t rate, const Wishes& wishes) const {
-    const std::uint32_t headerBits = 8 * (kZarPacketOverhead + (isRed_ ? kRedHeadersSize : 0));
+    const std::uint32_t headerBits = 8 * (kZarPacketHeadersSize + (isRed_ ? kRedHeadersSize : 0));
     return rate * copies() + static_cast<std::uint32_t>(headerBits * 1000 / wishes.interval.count());
   }
 

@@ -38,6 +38,8 @@ ZarFrameAssembler::Actions ZarFrameAssembler::add(const ZarRtpPacket& packet, Ti
     skipTo(*key, actions);
     decodable_ = true;
     setWantsKey(false, actions);
+  } else if (entry.endsFrame() && missing_.empty() && !decodable_ && !wantsKey_) {
+    giveUp(number, actions);  // the stream has begun like a key frame, but with a picture that refers to earlier ones
   }
   drain(key.has_value(), actions);
 

@@ -65,7 +65,7 @@ std::uint8_t ZarVideoChooseFecGroup(std::uint8_t loss) {
 
 std::uint32_t ZarVideoPayloadRate(std::uint32_t bitsPerSecond, std::uint8_t fecGroup) {
   const std::uint64_t payload =
-      std::uint64_t{bitsPerSecond} * kZarLargestPayload / (kZarLargestPayload + kZarPacketOverhead);
+      std::uint64_t{bitsPerSecond} * kZarLargestPayload / (kZarLargestPayload + kZarPacketHeadersSize);
   return static_cast<std::uint32_t>(fecGroup == 0 ? payload : payload * fecGroup / (fecGroup + 1));
 }
 

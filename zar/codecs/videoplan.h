@@ -13,7 +13,7 @@
 inline constexpr std::uint32_t kZarVideoClockRate = 90000;
 
 /// IP, UDP, and RTP with its extension elements.
-inline constexpr std::uint32_t kZarPacketOverhead = 28 + 12 + 16;
+inline constexpr std::uint32_t kZarPacketHeadersSize = 28 + 12 + 16;
 
 /// What a codec can't do, beyond the largest side that holds for all.
 struct ZarPictureLimits {

@@ -67,6 +67,13 @@ TEST(FrameAssembler, AsksForWhatIsMissingAndGivesOnlyWhatCanBeDecoded) {
   for (const auto& [steps, said] : cases) EXPECT_EQ(play(steps), said) << steps;
 }
 
+TEST(FrameAssembler, AsksForTheKeyFrameThatAStreamWithParametersBeganWithout) {
+  ZarFrameAssembler assembler(kZarH264Payload);
+  // Two units in one packet: sequence parameters, and a slice that refers to earlier pictures.
+  const ZarPayload payload = ZarPayloadConstruct({24, 0, 1, 0x67, 0, 1, 0x41});
+  EXPECT_EQ(assembler.add({{.marker = true, .sequence = 7}, payload}, {}).wantsKey, true);
+}
+
 TEST(FrameAssembler, HoldsLittleOfAStreamThatNeverCompletesAFrame) {
   for (const auto& [stride, size] : {std::pair(1, 10), {1, 60'000}, {3, 1000}}) {
     ZarFrameAssembler assembler(kZarVp8Payload);

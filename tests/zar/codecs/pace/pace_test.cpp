@@ -158,6 +158,17 @@ TEST(Pace, KeepsToTheResourceManagersLimitAndToWhatTheSourceOffers) {
   EXPECT_TRUE(ZarPaceSetEncoderParams(*encoder.pace, {1000, 700, 30}, 1, std::nullopt));
 }
 
+TEST(Pace, ChoosesAnewEveryFiveSecondsHoweverOftenTheLimitChanges) {
+  Encoder encoder;
+  encoder.show();
+  encoder.run(1ms);
+  for (const Point& limit : {kMedium, kSmall, kLarge}) {
+    ZarPaceApplySetUp(*encoder.pace, {.current = limit});
+    EXPECT_NEAR(encoder.run(60s) / 1ms, 5000, 50);
+    EXPECT_EQ(encoder.point, limit);
+  }
+}
+
 TEST(Pace, BringsAnEncoderDownToPointsThatHaveBecomeFewer) {
   Encoder encoder;
   encoder.show();
