@@ -129,6 +129,7 @@ void DarodLocalCamera::reconfigure() {
 
   std::unique_lock guard(lock);
   ZarVideoCaptureFormat wanted = chosen_.capture;
+  const ZarVideoCaptureFormat before = actual_;
   const bool runs = activity_ != nullptr;
   const bool isMet = wanted.size == actual_.size && wanted.frameInterval == actual_.frameInterval &&
                      (wanted.format == kZarNoFormat || wanted.format == actual_.format);
@@ -142,7 +143,8 @@ void DarodLocalCamera::reconfigure() {
   } else {
     wanted.format = kZarNoFormat;
   }
-  if (!start(wanted, runs))
+  // A camera may refuse what it offers, as when the bus has no room for so many bytes.
+  if (!start(wanted, runs) && !(runs && start(before, runs)))
     report(DarodDeviceState::ConfigureError);
   else if (!runs)
     report(DarodDeviceState::Started);
@@ -292,7 +294,6 @@ void DarodLocalCameraSetSuspended(DarodLocalCamera& camera, bool suspended) {
 
 bool DarodLocalCameraIsSuspended(const DarodLocalCamera& camera) { return camera.suspended; }
 void DarodLocalCameraSetVideoContentShare(DarodLocalCamera& camera, bool isContent) { camera.isContent = isContent; }
-bool DarodLocalCameraIsVideoContentShare(const DarodLocalCamera& camera) { return camera.isContent; }
 
 bool DarodLocalCameraPauseRemoteRenderer(DarodLocalCamera& camera, const DarodRemoteVideoSink& renderer) {
   return setPaused(camera, renderer, true);

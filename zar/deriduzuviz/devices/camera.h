@@ -36,7 +36,6 @@ void DarodLocalCameraSetSuspended(DarodLocalCamera& camera, bool suspended);
 bool DarodLocalCameraIsSuspended(const DarodLocalCamera& camera);
 /// Streams that it makes from now on are shares, with low latency.
 void DarodLocalCameraSetVideoContentShare(DarodLocalCamera& camera, bool isContent);
-bool DarodLocalCameraIsVideoContentShare(const DarodLocalCamera& camera);
 
 bool DarodLocalCameraSetResourceConstraints(DarodLocalCamera& camera, const ZarVideoSourceConstraints& constraints);
 /// For the streams that it has, and those to come.

@@ -172,7 +172,7 @@ bool ZarPortalMembership::getReflector() {
   if (!host || !step(Event::GetReflector)) return false;
   hasYieldedPortal_ = false;
   outbox_.post([before = host->setJoining(shared_from_this()), self = this] {
-    if (const auto other = before.lock(); other && other.get() != self) other->locked (&Self::yieldPortal)();
+    if (const auto other = before.lock(); other && other.get() != self) std::invoke(other->locked(&Self::yieldPortal));
   });
   ZAR_MEMBERSHIP_LOG(Info, "Joining conference %s [%s]", entity_.displayName.c_str(), entity_.entityId.c_str());
   if (!ZarPortalSessionHasValidInterfaces(portal())) {

@@ -48,12 +48,8 @@ ZarPortalParticipant ZarPortalParticipantRead(const ZarCsParticipant& item) {
 ZarPortalRosterReport ZarPortalRoster::list(const std::vector<ZarPortalParticipant>& listed) {
   for (const ZarPortalParticipant& participant : listed) {
     if (participant.isRecorder) continue;
-    ZarPortalParticipant& known = participants_[participant.id];
-    if (known.address == ownAddress_ && participant.address != ownAddress_ && !known.address.empty()) continue;
-    touched_.insert({known.address, participant.address});
-    const std::string name = known.displayName;
-    known = participant;
-    known.displayName = name;
+    endpoints_[participant.address] = participant;
+    place(participant);
   }
   return report();
 }
@@ -100,6 +96,7 @@ ZarPortalRosterReport ZarPortalRoster::setCameras(std::map<std::string, ZarCamer
 ZarPortalRosterReport ZarPortalRoster::clear() {
   for (const auto& [address, entry] : entries_) touched_.insert(address);
   participants_.clear();
+  endpoints_.clear();
   entries_.clear();
   cameras_.clear();
   return report(!std::exchange(selection_, {}).empty());
@@ -147,12 +144,25 @@ ZarPortalRoster::Reported ZarPortalRoster::describe(const ZarPortalParticipant& 
           std::move(entry)};
 }
 
+void ZarPortalRoster::place(const ZarPortalParticipant& endpoint) {
+  ZarPortalParticipant& known = participants_[endpoint.id];
+  if (known.address == ownAddress_ && endpoint.address != ownAddress_ && !known.address.empty()) return;
+  touched_.insert({known.address, endpoint.address});
+  const std::string name = known.displayName;
+  known = endpoint;
+  known.displayName = name;
+}
+
 void ZarPortalRoster::forget(const std::string& address) {
   if (address.empty()) return;
   entries_.erase(address);
   cameras_.erase(address);
-  std::erase_if(participants_, [&](const auto& each) { return each.second.address == address; });
   touched_.insert(address);
+  const auto gone = endpoints_.extract(address);
+  if (std::erase_if(participants_, [&](const auto& each) { return each.second.address == address; }) == 0) return;
+  for (const auto& [other, endpoint] : endpoints_) {
+    if (endpoint.id == gone.mapped().id) place(endpoint);
+  }
 }
 
 ZarPortalRosterReport ZarPortalRoster::report(bool withSelection) {

@@ -69,6 +69,9 @@ class ZarPortalRoster {
 
   const std::string& roomIdOf(const ZarPortalParticipant& participant) const;
   Reported describe(const ZarPortalParticipant& participant, ZarRosterEntry entry) const;
+  /// Makes the endpoint's account a participant, or moves it there.
+  void place(const ZarPortalParticipant& endpoint);
+  /// The account stays with another endpoint, if it has one.
   void forget(const std::string& address);
   /// Compares what the room has heard with what is known now.
   ZarPortalRosterReport report(bool withSelection = false);
@@ -77,6 +80,7 @@ class ZarPortalRoster {
   std::string ownAddress_;
   std::map<std::string, ZarPortalParticipant> participants_;  ///< by id
   // By address.
+  std::map<std::string, ZarPortalParticipant> endpoints_;  ///< all that were listed
   std::map<std::string, ZarRosterEntry> entries_;
   std::map<std::string, ZarCameraControlCapabilities> cameras_;
   std::map<std::string, Reported> reported_;

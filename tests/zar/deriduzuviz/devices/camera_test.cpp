@@ -126,6 +126,7 @@ TEST_F(Camera, RestsWhileItIsSuspendedOrItsRendererPaused) {
   EXPECT_TRUE(sender->shared);
   DarodLocalCameraSetSuspended(*camera, true);
   EXPECT_THAT(host->settle(), ElementsAre(State::Stopped));
+  EXPECT_TRUE(DarodLocalCameraIsSuspended(*camera));
   DarodLocalCameraSetSuspended(*camera, false);
   EXPECT_THAT(host->settle(), ElementsAre(State::Started));
 
@@ -161,6 +162,9 @@ TEST_F(Camera, BeginsWithWhatTheProcessorAffords) {
 
 TEST_F(Camera, RestartsOnlyForAnotherFormatAndCutsToItsAspect) {
   plugIn({.capabilities = {{{320, 180}, {{k30, k30, {}, {kZarI420}}}}, {{640, 480}, {{k30, k30, {}, {kZarI420}}}}}});
+  const auto offered = DarodLocalCameraGetVideoCapabilities(*camera);
+  EXPECT_EQ(std::tuple(offered.size(), offered.at(1).width, offered.at(1).height), std::tuple(2u, 640u, 480u));
+  EXPECT_THAT(offered.at(1).ranges.at(0).formats, ElementsAre(DarodMediaFormat::I420));
   DarodVideoSourceAddToRemoteRenderer(source(), sender);
   host->settle();
   EXPECT_TRUE(DarodLocalCameraSetMaxConstraint(*camera, 320, 180, k30));
@@ -175,6 +179,32 @@ TEST_F(Camera, RestartsOnlyForAnotherFormatAndCutsToItsAspect) {
   device->step();
   EXPECT_EQ(capturedSize(), (Size{640, 480}));
   EXPECT_EQ(sender->last.get().size(), (Size{640, 360}));
+}
+
+/// On a bus that has no room for large pictures.
+struct CrampedCamera final : ZarVideoCapturer {
+  explicit CrampedCamera(std::shared_ptr<ZarVideoCapturer> real) : real(std::move(real)) {}
+  std::string id() const override { return real->id(); }
+  std::string name() const override { return real->name(); }
+  std::vector<ZarVideoCapturerCapability> capabilities() const override { return real->capabilities(); }
+  std::shared_ptr<ZarCameraMotors> motors() const override { return nullptr; }
+  ZarVideoCapture start(const ZarVideoCaptureFormat& wanted, FrameCallback onFrame,
+                        ZarFailureCallback onFailure) override {
+    if (wanted.size.height > 720) return {{.error = "no space left"}};
+    return real->start(wanted, std::move(onFrame), std::move(onFailure));
+  }
+  const std::shared_ptr<ZarVideoCapturer> real;
+};
+
+TEST_F(Camera, KeepsItsPictureWhenItRefusesALargerOne) {
+  plugIn();
+  camera = DarodLocalCameraConstruct(host, std::make_shared<CrampedCamera>(device));
+  DarodVideoSourceAddToLocalRenderer(source(), viewer);
+  EXPECT_THAT(host->settle(), ElementsAre(State::Started));
+  DarodLocalCameraSetMaxConstraint(*camera, 1920, 1080, k30);
+  EXPECT_THAT(host->settle(), IsEmpty());
+  ASSERT_TRUE(device->isRunning());
+  EXPECT_EQ(capturedSize(), (Size{320, 180}));
 }
 
 TEST_F(Camera, AStreamHearsWhatChangedWhileItWasMade) {

@@ -174,6 +174,22 @@ TEST(Roster, ASecondEndpointOfTheOwnAccountChangesNothing) {
   EXPECT_THAT(view.people, ElementsAre("a Ann own"));
 }
 
+TEST(Roster, WhoHangsUpOnOneOfTwoDevicesIsStillThereOnTheOther) {
+  ZarPortalRoster roster(true);
+  View view;
+  view.take(roster.list({listed("a", "x:7:1")}));
+  view.take(roster.set({entry("a", "Ann")}));
+  view.take(roster.list({listed("a2", "x:8:1")}));
+  view.take(roster.modify({entry("a2", "Ann's phone")}, {}, {}));
+  EXPECT_THAT(view.people, ElementsAre("a2 Ann's phone"));
+  view.take(roster.modify({}, {}, {{.participantId = "a2"}}));
+  EXPECT_THAT(view.people, ElementsAre("a Ann"));
+  ASSERT_TRUE(roster.find("User_1"));
+  EXPECT_EQ(roster.find("User_1")->portalUserId, "7");
+  view.take(roster.modify({}, {}, {{.participantId = "a"}}));
+  EXPECT_THAT(view.people, IsEmpty());
+}
+
 // ---- changes of properties
 
 TEST(PropertyChanges, ArePlannedInTheOrderOfSending) {
