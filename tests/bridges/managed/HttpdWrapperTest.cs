@@ -8,8 +8,9 @@ using libktlitehttpdwrapper;
 using static Test;
 
 static class HttpdWrapperTest {
-  static int Main() => Run(ServesOnTheDefaultPort, AnswersWithoutASink, ReportsATakenPort, SurvivesBadRequestsAndSinks,
-                           DisposeFreesPortAndSink, DisposeFromInsideTheSink, AForgottenWrapperIsFinalised,
+  // The default port is for one run at a time, so it is taken when the runtime has loaded all that the test needs.
+  static int Main() => Run(AnswersWithoutASink, ReportsATakenPort, SurvivesBadRequestsAndSinks, DisposeFreesPortAndSink,
+                           DisposeFromInsideTheSink, AForgottenWrapperIsFinalised, ServesOnTheDefaultPort,
                            TheProcessEndsWhileItListens);
 
   class Sink : IKtHttpdEventSinkCli {

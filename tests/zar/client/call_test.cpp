@@ -104,6 +104,7 @@ TEST_F(Call, ConnectsCarriesMediaFollowsUpdatesAndEnds) {
   answer();
   ann.tell().answered();
   EXPECT_THAT(ann.person->takeEvents(), ElementsAre("answered", "+bob", "+bob microphone"));
+  EXPECT_EQ(ZarCallGetRemoteContact(*ann.call).id, "scip:bob");
   EXPECT_THAT(heardBy(ann), IsEmpty());
 
   bob.share("camera");
@@ -112,6 +113,13 @@ TEST_F(Call, ConnectsCarriesMediaFollowsUpdatesAndEnds) {
     ZarRemoteSourceShow(*ann.person->remote(name), {});
   EXPECT_THAT(heardBy(ann), ElementsAre("bob camera", "bob microphone", "bob screen"));
   EXPECT_TRUE(ZarClientMediaSessionGetAvailableSendBandwidth(ZarCallGetMediaSession(*bob.call)));
+
+  const auto camera = ann.person->remote("bob camera");
+  auto device = std::make_shared<int>();
+  ZarRemoteSourceSetUserData(*camera, device);
+  EXPECT_EQ(ZarRemoteSourceGetUserData(*camera), device);
+  device = nullptr;
+  EXPECT_FALSE(ZarRemoteSourceGetUserData(*camera)) << "it is the owner's to keep";
 
   ZarRemoteSourceHide(*ann.person->remote("bob screen"));
   ZarLocalSourceUnshare(*bob.person->local("microphone"));

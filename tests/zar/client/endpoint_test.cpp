@@ -39,7 +39,9 @@ struct Service final : ZarSignalingService {
 class Endpoint : public Test {
  protected:
   const std::shared_ptr<ZarUserMediaEndpoint> endpoint =
-      ZarUserMediaEndpointConstruct({.environment = {.clock = std::make_shared<test::ManualClock>()}});
+      ZarUserMediaEndpointConstruct({.environment = {.clock = std::make_shared<test::ManualClock>()},
+                                     .resources = {.config = {.utilizationParams = {.cpuHigh = 85}}},
+                                     .version = "2.0"});
 };
 
 TEST_F(Endpoint, TheLinkFollowsTheSignInBeforeTheOwnerHearsOfIt) {
@@ -92,17 +94,25 @@ TEST_F(Endpoint, TakesOnlyDescriptionsThatCanWork) {
   connection.description.profile = ZarRtpProfile::Avp;
   EXPECT_FALSE(ZarUserMediaEndpointAddLocalDescription(*endpoint, connection));
   EXPECT_THAT(ZarUserMediaEndpointGetLocalDescriptions(*endpoint), SizeIs(1));
+  ZarUserMediaEndpointClearLocalDescriptions(*endpoint);
+  EXPECT_THAT(ZarUserMediaEndpointGetLocalDescriptions(*endpoint), IsEmpty());
 }
 
 TEST_F(Endpoint, EverySessionGetsANewIdAndANameThatFits) {
   const auto first = ZarUserMediaEndpointGetSessionSetUp(*endpoint);
   EXPECT_THAT(first.participantId, MatchesRegex("[A-Za-z0-9+/]{20}"));
   EXPECT_EQ(first.displayName, first.participantId);
+  EXPECT_EQ(first.resources.config.utilizationParams.cpuHigh, 85u);
+  EXPECT_EQ(ZarUserMediaEndpointGetMediaParameters(*endpoint).utilizationParams.cpuHigh, 85u);
+  EXPECT_THAT(ZarUserMediaEndpointGetTechnologies(*endpoint), ElementsAre(ZarNameValuePair{"ViverOvevidevid", "2.0"}));
 
   ZarUserMediaEndpointSetDisplayName(*endpoint, std::string(254, 'a') + "ü");
   const auto second = ZarUserMediaEndpointGetSessionSetUp(*endpoint);
   EXPECT_NE(second.participantId, first.participantId);
   EXPECT_EQ(second.displayName, std::string(254, 'a'));
+
+  ZarUserMediaEndpointSetUsesIce(*endpoint, false);
+  EXPECT_TRUE(second.environment.usesIce && !ZarUserMediaEndpointGetSessionSetUp(*endpoint).environment.usesIce);
 }
 
 TEST_F(Endpoint, APlugInIsFoundInAnyCase) {

@@ -210,6 +210,11 @@ TEST(Meeting, APauseReachesTheOthersAndDisturbsNoOtherStream) {
   const auto sounds = bob.takeReceived()["ann microphone"].sounds;
   EXPECT_EQ(sounds.size(), 50u);
   EXPECT_THAT(sounds, Each(Field(&ZarAudioFrame::interpolated, false)));
+
+  const ZarNameValuePairs others{{"content-semantic", "interactive-video"}};
+  ZarLocalSourceSetAttributes(*ann.local("camera"), others);
+  ZarLocalSourceNotifyUpdated(*ann.local("camera"));
+  EXPECT_EQ(ZarRemoteSourceGetDescription(*bob.remote("ann camera"))->attributes, others);
 }
 
 TEST(Meeting, TheLoudestIsReportedOnceHeardFirstAndSelectedFirst) {

@@ -351,6 +351,33 @@ TEST_F(Room, AnEstimateNeverStaysBelowWhatTheEncodersNeed) {
             ZarLocalSourceGetEncoder(*camera)->state().minimum);
 }
 
+TEST_F(Room, RtcpTakesATwentiethOfWhatIsReceivedButNoMoreThanAFifthOfWhatIsSent) {
+  enable();
+  share("camera");
+  tell().remoteCapabilities(answer());
+  ZarClientMediaSessionSetMaxSendBandwidth(ZarRoomGetMediaSession(*room), 100'000);
+  leg->upward = [](auto&) { return false; };  // so that the link counts RTCP alone
+  std::uint8_t shows = 0;
+  const auto rtcpRate = [&](std::size_t received, bool isSending) {
+    constexpr std::size_t kHeaders = 40;
+    const auto media =
+        ZarRtpPacketWrite({{.payloadType = 96, .ssrc = 9}, ZarPayloadConstruct(ZarBytes(received / 1600 - kHeaders))});
+    isSending ? tell().showSource("1", std::nullopt) : tell().hideSource("1");
+    std::uint64_t before = 0;
+    for (int step = 0; step < 2400; ++step, clock->advance(5ms)) {
+      if (step == 400) before = leg->up.counts().offeredBytes;
+      inject(0, media, false);
+      report(ZarRtcpPsfbAfbShow{9, 77, ++shows});  // there is always something to acknowledge
+      if (step % 4 == 0) ann->capture(step / 4);
+    }
+    return (leg->up.counts().offeredBytes - before) * 8 / 10;
+  };
+  const auto isWithin = [](std::uint64_t share) { return AllOf(Gt(share / 2), Le(share)); };
+  EXPECT_THAT(rtcpRate(800'000, false), isWithin(40'000));
+  EXPECT_THAT(rtcpRate(800'000, true), isWithin(20'000));
+  EXPECT_THAT(rtcpRate(80'000, false), isWithin(10'000)) << "the least that it gets";
+}
+
 TEST_F(Room, PlainOpusTakesTheSessionsSettings) {
   ZarClientMediaSessionSetOpusSettings(ZarRoomGetMediaSession(*room), {.packetInterval = 40});
   enable();

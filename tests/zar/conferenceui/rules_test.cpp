@@ -258,6 +258,8 @@ TEST(Strip, IsCentredOrScrollsAndComesToRestWithinItsBounds) {
   EXPECT_NEAR(fling(-100), -100 - 2000 * 2000 / (2 * 4000), 25);
   EXPECT_EQ(fling(-900), 1000 - 20 * 160);
   EXPECT_EQ(fling(3000), 0);
+  ZarConferenceTilesLayoutStrip(strip, {0, 0, 1000, 90}, 60, {16, 9});
+  EXPECT_NEAR(fling(-1000), -1000 - 4000 * 4000 / (2 * 4000), 50) << "not five times as fast as before";
 }
 
 TEST(Publication, SlotsGoToTheFirstThatMayTakeThem) {

@@ -592,6 +592,13 @@ TEST_F(Tiles, MetersAndThePulseFollowTheSound) {
               isLit ? ZarTileColors::kBlinkingBorder : ZarTileColors::kPreferredBorder);
     run(100ms, 100ms);
   }
+  ZarConferenceTilesShowContentAlways(*tiles, true);
+  const auto share = ZarConferenceTilesParticipantCreateStream(*ann.participant, "", ZarTileSource::Content, ann.name);
+  run(3s);
+  std::vector<ZarColor> borders;
+  for (const auto& item : all<ZarSceneBorder>()) borders.push_back(item.color);
+  EXPECT_THAT(borders, testing::UnorderedElementsAre(ZarTileColors::kPreferredBorder, ZarTileColors::kBorder))
+      << "her share is marked like anybody's";
 }
 
 TEST_F(Tiles, EachViewShowsItsOwnTilesAtItsOwnScale) {
@@ -608,6 +615,11 @@ TEST_F(Tiles, EachViewShowsItsOwnTilesAtItsOwnScale) {
   scene = ZarConferenceTilesViewDrawFrame(*second);
   EXPECT_EQ(scene.camera.centre, (ZarScenePoint{1440, 630}));
   EXPECT_TRUE(look().shows(630, 10, kBlue));
+
+  ZarConferenceTilesViewSetRotation(*second, ZarTileRotation::Bottom);
+  run(2s);
+  EXPECT_NEAR(scene.camera.up().y, 1, 0.01);
+  EXPECT_NEAR(ZarConferenceTilesViewDrawFrame(*second).camera.up().y, -1, 0.01);
 
   ZarConferenceTilesViewDestroy(*std::exchange(view, second));
   run(4s);

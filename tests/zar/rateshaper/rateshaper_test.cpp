@@ -288,6 +288,13 @@ TEST_F(RateShaper, AThresholdHearsOfABacklogAndOfItsEnd) {
   feed(1);
   ZarRateShaperFlush(*shaper);
   EXPECT_FALSE(heard.back());
+
+  heard.clear();
+  ZarRateShaperStart(*shaper);
+  ZarRateShaperResetThreshold(*shaper, std::nullopt);
+  feed(2);
+  feed(2);
+  EXPECT_THAT(heard, ElementsAre());
 }
 
 TEST_F(RateShaper, StoppingGivesEverythingBackAndItStartsAgain) {

@@ -9,7 +9,8 @@ using testing::ElementsAre;
 
 TEST(Contact, ItsPresenceIsTheMostAvailableAndAmongEqualsTheLatest) {
   using enum ZarPresenceState;
-  ZarContact contact{.id = "User_1"}, other;
+  EXPECT_FALSE(ZarContactConstruct(""));
+  ZarContact contact = ZarContactConstruct("User_1").value(), other;
   EXPECT_EQ(ZarContactGetPresenceTime(contact), kZarNoPresenceTime);
   ZarContactAddPresence(contact, "replaced", {InterestedInChat}, 1);
   ZarContactAddPresence(contact, "early", {Available}, 1);
@@ -52,7 +53,17 @@ TEST(RoomProperties, WhatIsNotListedHasTheDefault) {
   EXPECT_EQ(ZarRoomProfilesGetEffective(profiles, "a", kZarRoomInteractiveVideo), ZarRoomPermission::Enabled);
   EXPECT_EQ(ZarRoomProfilesGetEffective(profiles, "a", kZarRoomInteractiveAudio), ZarRoomPermission::Disabled);
 
+  ZarRoomProfilesSetChat(profiles, "b", ZarRoomPermission::Disabled);
+  const auto byVideo = [&](ZarRoomPermission value) {
+    return ZarRoomProfilesGetUsersByValue(profiles, kZarRoomInteractiveVideo, value);
+  };
+  EXPECT_THAT(byVideo(ZarRoomPermission::Enabled), ElementsAre("a"));
+  EXPECT_THAT(byVideo(ZarRoomPermission::NotSet), ElementsAre("b"));
+  EXPECT_THAT(ZarRoomProfilesGetUsersByChat(profiles, ZarRoomPermission::NotSet), ElementsAre("a"));
+  EXPECT_THAT(ZarRoomProfilesGetUsersByChat(profiles, ZarRoomPermission::Disabled), ElementsAre("b"));
+
   EXPECT_EQ(ZarRoomTypeFromString("topic"), ZarRoomType::Topic);
+  EXPECT_STREQ(ZarRoomTypeToString(ZarRoomType::Topic), "TOPIC");
   EXPECT_FALSE(ZarRoomTypeFromString("TOPICS"));
 }
 

@@ -238,7 +238,6 @@ void DarodLocalMicrophoneDisable(DarodLocalMicrophone& microphone) { microphone.
 bool DarodLocalMicrophonePause(DarodLocalMicrophone& microphone) { return microphone.setPaused(true); }
 bool DarodLocalMicrophoneResume(DarodLocalMicrophone& microphone) { return microphone.setPaused(false); }
 bool DarodLocalMicrophoneIsPaused(const DarodLocalMicrophone& microphone) { return microphone.paused; }
-bool DarodLocalMicrophoneIsContent(const DarodLocalMicrophone& microphone) { return microphone.isContent; }
 
 bool DarodLocalMicrophoneIsAudioCapturer(const DarodLocalMicrophone& microphone, const ZarAudioCapturer& capturer) {
   return microphone.enabled && microphone.capturer.get() == &capturer;

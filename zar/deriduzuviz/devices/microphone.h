@@ -31,7 +31,6 @@ void DarodLocalMicrophoneResumeRemoteSpeaker(DarodLocalMicrophone& microphone, c
 
 /// Content is sent as it was recorded: without voice processing, gain control or pairing.
 bool DarodLocalMicrophoneSetSignalType(DarodLocalMicrophone& microphone, bool isContent);
-bool DarodLocalMicrophoneIsContent(const DarodLocalMicrophone& microphone);
 
 /// `toApp` raises the system's volume to the minimum (50 at first) and remembers what it was; otherwise that is put
 /// back. True when it set the volume. It does nothing once the application has set one.

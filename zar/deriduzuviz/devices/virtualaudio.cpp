@@ -111,7 +111,8 @@ bool DarodVirtualLoopbackStart(DarodVirtualLoopback& loopback, const ZarDeviceMa
   const auto capturer = managers.loopback();
   if (!capturer) return false;
   const auto source =
-      std::make_shared<DarodVirtualAudioSource>(loopback.host, capturer->id(), capturer->name(), capturer->format());
+      DarodVirtualAudioSourceConstruct(loopback.host.lock(), capturer->name(), capturer->id(), capturer->format());
+  if (!source) return false;
   const auto onFrame = [weak = std::weak_ptr(source)](const ZarAudioFrame& frame) {
     if (const auto alive = weak.lock()) DarodVirtualAudioSourceSendFrame(*alive, frame);
   };

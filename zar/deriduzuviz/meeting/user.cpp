@@ -96,6 +96,7 @@ void onLoginCompleted(VorizUzav& user, ZarLogInResult result, const ZarPropertie
         *user.endpoint, DarodCodecPreferenceBuild(user.xmpp || user.tenant.isVp9Enabled,
                                                   user.tenant.isOpusAudioEnabled && user.tenant.isSdk220Enabled));
     if (user.portal) {
+      ZAR_LOG(DeridUzuvizLog, Info, "webProxy address is %s", user.portal->webProxyHost().c_str());
       const std::string id = user.portal->userId();
       const std::lock_guard guard(user.lock);
       user.stats.id = id;
@@ -285,7 +286,7 @@ std::shared_ptr<VorizUzav> VorizUzavStartLogin(VorizUzavSetup setup, VorizUzavLo
   ZarAnalyticsSendAction(*setup.analytics, Usage::LoginAttempt);
   if (login.isTenantToken)
     login.credentials.name = VorizUzavTenantUserName(login.credentials.secret, urlOf(login.host).host).value_or("");
-  auto endpointId = std::make_unique<Claim>(login.host, DarodEndpointGetId(*setup.endpoint));
+  auto endpointId = std::make_unique<Claim>(DarodEndpointGetId(*setup.endpoint));
   auto service = isComplete(login) ? createService(setup, login, endpointId->name()) : nullptr;
   if (!service) return nullptr;
 

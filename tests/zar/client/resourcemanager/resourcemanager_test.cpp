@@ -311,13 +311,22 @@ TEST_F(ResourceManager, AStepHasTimeToShowBeforeTheNext) {
   std::vector<ZarVideoSourceCapability> sizes;
   for (const std::uint32_t height : {360, 540, 720})
     sizes.push_back({height * 16 / 9, height, {{every(30), every(30)}}});
-  ZarResourceManagerAddVideoSourceConstraints(*manager, {"share", sizes});
-  std::vector<std::uint32_t> heights;
-  for (int tick = 0; tick < 4; ++tick) {
-    run(250ms, [&] { ZarResourceManagerAddSendSample(*manager, 200'000, 800'000); });
-    heights.push_back(formats["share"].height);
-  }
-  EXPECT_THAT(heights, ElementsAre(540, 540, 540, 360));
+  const auto heightsOnANarrowLine = [&] {
+    ZarResourceManagerAddVideoSourceConstraints(*manager, {"share", sizes});
+    std::vector<std::uint32_t> heights;
+    for (int tick = 0; tick < 4; ++tick) {
+      run(250ms, [&] { ZarResourceManagerAddSendSample(*manager, 200'000, 800'000); });
+      heights.push_back(formats["share"].height);
+    }
+    return heights;
+  };
+  EXPECT_THAT(heightsOnANarrowLine(), ElementsAre(540, 540, 540, 360));
+
+  // With time a change must last longer to count, but that ends with the last source.
+  run(20s, [&] { ZarResourceManagerAddSendSample(*manager, 5'000'000, 800'000); });
+  ZarResourceManagerRemoveVideoSourceConstraints(*manager, "share");
+  run(1s);
+  EXPECT_THAT(heightsOnANarrowLine(), ElementsAre(540, 540, 540, 360));
 }
 
 TEST_F(ResourceManager, AFreeLinkDoesNotLowerTheLimitOfACameraThatPaceHoldsSmall) {

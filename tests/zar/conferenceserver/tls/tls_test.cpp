@@ -199,14 +199,13 @@ TEST_F(Tls, ReadsAKeyThatHasAPassword) {
 
 TEST_F(Tls, CarriesMuchInSmallPiecesAndLogsNoneOfIt) {
   const EchoServer server(tls, serving);
+  std::optional<test::StackLog> log(std::in_place);
   const Caller caller(tls, "127.0.0.1", server.port(), trusting);
-  {
-    const test::StackLog log;
-    caller.connection->send("confidential");
-    EXPECT_TRUE(caller.heard->hears("confidential"));
-    EXPECT_THAT(log.text(), testing::HasSubstr("completed"));
-    EXPECT_THAT(log.text(), testing::Not(testing::ContainsRegex("confidential|Y29uZmlkZW50aWFs")));
-  }
+  caller.connection->send("confidential");
+  EXPECT_TRUE(caller.heard->hears("confidential"));
+  EXPECT_THAT(log->text(), testing::HasSubstr("completed"));
+  EXPECT_THAT(log->text(), testing::Not(testing::ContainsRegex("confidential|Y29uZmlkZW50aWFs")));
+  log.reset();
   std::string text;
   for (int i = 0; text.size() < 500'000; ++i) text += std::to_string(i) + ' ';
   const std::string_view parts[] = {std::string_view(text).substr(0, 7), {}, std::string_view(text).substr(7)};

@@ -286,6 +286,10 @@ TEST_F(Audio, TheLoopbackFeedsAVirtualSourceUntilItIsDropped) {
   const auto shared = DarodVirtualLoopbackGetVirtualAudioSource(*loopback);
   auto& sound = DarodAudioSourceOf(*shared);
   EXPECT_FALSE(DarodVirtualAudioSourceSendFrame(*shared, {}));
+  for (const bool selected : {true, false}) {
+    DarodVirtualAudioSourceSetSelected(*shared, selected);
+    EXPECT_EQ(DarodVirtualAudioSourceIsSelected(*shared), selected);
+  }
   DarodVirtualAudioSourceSetAudioContentShare(*shared, true);
   for (int twice = 0; twice < 2; ++twice) EXPECT_TRUE(DarodAudioSourceAddToRemoteSpeaker(sound, listener));
   EXPECT_TRUE(listener->unprocessed && DarodVirtualAudioSourceIsSelected(*shared));

@@ -217,6 +217,31 @@ TEST_F(Virtual, StartsWhenAttachedAndConvertsTheCallersPicture) {
   EXPECT_EQ(released, 1);
 }
 
+TEST_F(Virtual, EveryKindOfShareCanOfferASingleSize) {
+  const auto screen = std::make_shared<ZarSyntheticScreen>("DP-1");
+  const auto editor = std::make_shared<ZarSyntheticWindow>(ZarWindowCapturer::Description{77, "Editor"});
+  screen->setRealRate(0);
+  editor->setRealRate(0);
+  const auto expectOneSize = [&](auto& share, auto set, ZarVideoSize size) {
+    DarodVideoSource& video = DarodVideoSourceOf(share);
+    DarodVideoSourceAddToRemoteRenderer(video, sender);
+    EXPECT_FALSE(set(share, {5s, 0s, 640, 360}));
+    EXPECT_TRUE(set(share, {5s, k15, 640, 360, 2}));
+    EXPECT_EQ(sender->constraints.get().capabilities->size(), 1u);
+    EXPECT_EQ(sender->largest(), size);
+    for (const bool on : {false, true}) {
+      DarodVideoSourceSetLowLatencyProfile(video, on);
+      EXPECT_EQ(sender->lowLatency, on);
+    }
+    DarodVideoSourceDisable(video);
+  };
+  create(DarodVirtualVideoSourceType::Share);
+  expectOneSize(*DarodLocalMonitorConstruct(host, screen), DarodLocalMonitorSetDiscreteConstraints_, {320, 180});
+  expectOneSize(*DarodLocalWindowShareConstruct(host, editor), DarodLocalWindowShareSetDiscreteConstraints_,
+                {320, 180});
+  expectOneSize(*source, DarodVirtualVideoSourceSetDiscreteConstraints_, {640, 360});  // it has no scale
+}
+
 TEST_F(Virtual, ACameraOffersALadderAndTakesRatesForIntervals) {
   DarodVideoSourceAddToRemoteRenderer(create(DarodVirtualVideoSourceType::Camera), sender);
   EXPECT_THAT(heard(), ElementsAre("start 30"));

@@ -72,17 +72,22 @@ class RoomTest : public ScriptedConnector {
   std::shared_ptr<DarodLocalCamera> camera;
 };
 
-TEST_F(RoomTest, TheDynamicListIsTheServersAsPeopleComeSpeakAndLeave) {
+TEST_F(RoomTest, TheDynamicListAndTheStatisticsAreTheServersAsPeopleComeSpeakAndLeave) {
   setup.view.remoteParticipants = 4;
   construct();
   VirezIzidiziraRegisterParticipantEventListener(*connector, listener(people));
   join();
+  const auto inStatistics = [&] {
+    std::string ids;
+    for (const auto& record : DarodRoomGetStats(room()).selectedParticipantsStats) ids += record.id;
+    return ids;
+  };
   std::mt19937 random(7);
   std::string order;  // one letter for each, the latest speaker first
   for (int turn = 0; turn < 100; ++turn) {
     const char who = static_cast<char>('A' + random() % 5);
     if (std::erase(order, who) == 0) {
-      comes({who});
+      comes({who}, {}, true);
       order += who;
     } else if (random() % 3 == 0) {
       leaves({who});
@@ -94,6 +99,7 @@ TEST_F(RoomTest, TheDynamicListIsTheServersAsPeopleComeSpeakAndLeave) {
     script->room()->selectedParticipantsChanged(ids);
     ASSERT_TRUE(waitFor([&] { return !dynamic.lines().empty() && dynamic.lines().back() == order.substr(0, 4); }))
         << order << " in turn " << turn;
+    ASSERT_TRUE(waitFor([&] { return inStatistics() == order.substr(0, 4); })) << order << " in turn " << turn;
   }
 }
 

@@ -152,6 +152,7 @@ TEST_F(Receiving, StatisticsTellWhatWasAskedForWhileFramesCome) {
   DarodEndpointRegisterRemoteFrameListener<DarodRemoteCamera>(
       *desk.endpoint, nullptr, desk.get<DarodRemoteCamera>("Bob (camera)"), 1280, 720, k15);
   DarodParticipantUpdateDebugShowParams_(*bob.participant, *source, {640, 360, 10, 99});
+  EXPECT_EQ(DarodRemoteCameraGetShowPixelCount(*desk.get<DarodRemoteCamera>("Bob (camera)")), 640u * 360);
   const auto cameras = [&] { return DarodParticipantGetStats(*bob.participant).remoteCameraStats; };
   EXPECT_THAT(cameras(), IsEmpty());
 
@@ -205,15 +206,22 @@ TEST_F(Receiving, ARemoteToneReachesTheSelectedSpeaker) {
 
   const auto music = bob.add({.name = "music", .processing = "unprocessed"});
   EXPECT_THAT(room->requests.take(1), ElementsAre("on"));
+  EXPECT_THAT(DarodParticipantGetRemoteMicrophones(*bob.participant), testing::SizeIs(2));
   bob.remove(*music);
+  EXPECT_THAT(DarodParticipantGetRemoteMicrophones(*bob.participant), testing::SizeIs(1));
   desk.select(std::shared_ptr<DarodLocalSpeaker>());
   EXPECT_THAT(room->requests.take(2), ElementsAre("off", "off"));
 }
 
 TEST_F(Receiving, AVirtualRendererHasASlotForEachWhoIsShown) {
   std::size_t told = 0;
+  std::tuple<int, int, unsigned, unsigned> place;
   const auto renderer = DarodLocalRendererConstructVirtual(
-      "id", "name", {.onSelectedParticipants = [&](const auto& shown, const auto&) { told = shown.size(); }});
+      "id", "name",
+      {.onPosition = [&](auto... position) { place = {position...}; },
+       .onSelectedParticipants = [&](const auto& shown, const auto&) { told = shown.size(); }});
+  DarodLocalRendererApplyPosition(*renderer, -5, 10, 640, 360);
+  EXPECT_EQ(place, std::tuple(-5, 10, 640u, 360u)) << "its owner places it";
   DarodLocalRendererSetDynamicRoom(*renderer, room);
   const auto show = [&](std::size_t count) {
     DarodLocalRendererSelectedParticipantsChanged(*renderer, {}, DarodParticipants(count, bob.participant), {});

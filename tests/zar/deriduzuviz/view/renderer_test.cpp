@@ -178,6 +178,33 @@ TEST_F(WindowedRenderer, SettingsAndTheSelectionDecideWhoIsLarge) {
   EXPECT_TRUE(comesToShow([](auto& seen) { return seen.shows(1270, 10, colorOf(2)); })) << "alone";
 }
 
+TEST_F(WindowedRenderer, TilesTakeTheHiddenFlagTheLabelAndTheDelay) {
+  desk.listen();
+  DarodAttachmentsSetSelection(*room->attachments, {});
+  const Guest ann = admit("Ann", plainPicture({}));
+  desk.reports(1);
+  const auto stream = DarodLocalRendererAddStream(renderer, ann.member.participant, desk.device("Ann (camera)"),
+                                                  DarodShowMode::Dynamic, {});
+  DarodLocalVideoStream& shown = DarodLocalVideoStreamOf(*stream);
+  const auto ghost = room->admit("Ghost");
+  ZarRemoteParticipantSetFlags(*ghost.remote, {.hidden = true});
+  DarodLocalRendererAddParticipantIfAudioTiles(*renderer, *ghost.participant);
+  shown.onFrame(plainPicture(colorOf(0)));
+  EXPECT_TRUE(comesToShow(gridOf(1)));
+
+  const double name = desktop.look().share(kWhite);
+  shown.setLabel("Ann, from her desk at home", true);
+  EXPECT_TRUE(comesToShow([&](auto& seen) { return seen.share(kWhite) > 4 * name; }));
+
+  const auto isNew = [](const Screenshot& seen) { return seen.shows(640, 360, colorOf(3)); };
+  DarodLocalRendererStreamSetDelay(*stream, {500ms, 600ms});
+  shown.onFrame(plainPicture(colorOf(3)));
+  awaitFrames();
+  EXPECT_FALSE(isNew(desktop.look()));
+  EXPECT_TRUE(comesToShow(isNew));
+  shown.stop();
+}
+
 TEST_F(WindowedRenderer, WithoutAudioTilesAParticipantStaysUntilItsLastStreamGoes) {
   change([](auto& settings) { settings.showAudioTiles = false; });
   const Guest ann = admit("Ann", plainPicture(colorOf(0)));

@@ -58,6 +58,7 @@ TEST_F(Login, WithAPasswordEndsBoundOnOneConnection) {
                                                               {"mediaData", "18"},
                                                               {"maxSendBandWidth", "100000000"},
                                                               {"maxRecvBandWidth", "200000000"}}));
+  EXPECT_EQ(ZarPortalSessionGetTenantCapabilities(*session), heard->capabilities);
   const auto account = ZarPortalSessionGetAccount(*session);
   EXPECT_EQ(account.myEntity->entityId, ann);
   EXPECT_EQ(account.type, ZarPortalAccountType::Operator);

@@ -130,6 +130,24 @@ TEST(RtcpSchedule, OneLongReportSlowsFeedbackDownByASixteenthOfItself) {
   EXPECT_EQ(schedule.feedbackInterval(), 200ms);
 }
 
+TEST_F(RtcpSession, FeedbackJustBeforeAReportPutsThatOffByOneStep) {
+  const auto other = std::make_shared<test::ManualClock>();
+  End quiet(other, kOwn);  // draws the same intervals
+  quiet.nextReport();
+  quiet.nextReport();
+  const Time due = quiet.sent.front().time;
+
+  clock->advance(std::chrono::floor<std::chrono::milliseconds>(due - clock->now()) - 6ms);
+  own.sent.clear();
+  ZarRtcpSessionSendAvailableLinkBitrate(session, 1);
+  clock->advance(1s);
+  ASSERT_EQ(own.sent.size(), 2u);
+  EXPECT_EQ(shape(own.sent[0].packet), "RR0 SDES1 FB");
+  EXPECT_LT(own.sent[0].time, due);
+  EXPECT_EQ(shape(own.sent[1].packet), "RR0 SDES1");
+  EXPECT_THAT(own.sent[1].time - due, testing::AllOf(testing::Gt(5ms), testing::Lt(30ms)));
+}
+
 TEST_F(RtcpSession, ReportsWhatWasSentAndHeard) {
   clock->advance(1ms);
   const std::chrono::system_clock::time_point captured(1'700'000'000s + 500ms);
@@ -316,6 +334,13 @@ TEST_F(RtcpSession, OnlyTheNewestEstimateWaitsAndIsToldHowLong) {
   EXPECT_FALSE(ZarRtcpSessionSendFir(*plain.session, kSource));
 }
 
+TEST_F(RtcpSession, OfTooMuchWaitingFeedbackTheOldestIsDropped) {
+  for (std::uint32_t ssrc = 0; ssrc < 300; ++ssrc) ZarRtcpSessionSendFeedback(session, ZarRtcpPsfbPli{kOwn, ssrc});
+  const auto sent = own.during<ZarRtcpPsfbPli>(1s);
+  ASSERT_EQ(sent.size(), 256u);
+  EXPECT_EQ(std::pair(sent.front().mediaSsrc, sent.back().mediaSsrc), std::pair(44u, 299u));
+}
+
 TEST_F(RtcpSession, AcknowledgesTheNewestShowOfEachSource) {
   using Ack = ZarRtcpPsfbAfbShowAck;
   clock->advance(1s);
@@ -366,6 +391,7 @@ TEST_F(RtcpSession, AByeEndsAMemberOnBothSides) {
   ZarRtcpSessionSendFir(*far.session, kSource);
   EXPECT_FALSE(ZarRtcpSessionRemoveLocalMember(session, 99));
   EXPECT_TRUE(ZarRtcpSessionRemoveLocalMember(session, kOwn));
+  EXPECT_EQ(ZarRtcpSessionGetNumLocalMembers(session), 1u);
   EXPECT_EQ(ZarRtcpSessionGetLocalReceiver(session), kSource);
   far.hear(kSource, 0);
   EXPECT_TRUE(ZarRtcpSessionRemoveLocalMember(session, kSource));
