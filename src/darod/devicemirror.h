@@ -2,6 +2,8 @@
 #pragma once
 
 #include <algorithm>
+#include <deque>
+#include <iterator>
 #include <mutex>
 #include <optional>
 #include <string>
@@ -44,10 +46,12 @@ class DeviceMirror {
     const auto found = m_selectedId ? find(*m_selectedId) : m_devices.end();
     return found == m_devices.end() ? Device() : *found;
   }
-  /// Whether this device (none if empty) is selected and stays so: what was asked for last has been reported.
+  /// Whether this device (none if empty) is selected and stays so: no other one is still to be reported.
   bool isSettled(const std::optional<std::string>& id) const {
     const std::lock_guard lock(m_mutex);
-    return m_selectedId == id && (!m_request || m_request == Request{id});
+    return m_selectedId == id && std::ranges::all_of(m_requests, [&](const Request& request) {
+             return request == Request{id} || (request.isDefault && &request != &m_requests.back());
+           });
   }
   /// Notes that `ask` requests this device (none if empty), and returns its answer: whether that was accepted.
   template <class Ask>
@@ -66,7 +70,7 @@ class DeviceMirror {
     const std::lock_guard lock(m_mutex);
     gone.swap(m_devices);
     m_selectedId.reset();
-    m_request.reset();
+    m_requests.clear();
   }
 
   /// Follows the adapter for a run of `owner`, and tells it on the coordination's worker: `onListChanged(owner)`,
@@ -104,14 +108,15 @@ class DeviceMirror {
   /// The request is noted first, because its report may come before `ask` returns.
   template <class Ask>
   bool note(const Request& request, Ask& ask) {
-    std::optional<Request> previous;
-    {
-      const std::lock_guard lock(m_mutex);
-      previous = std::exchange(m_request, request);
-    }
+    std::unique_lock lock(m_mutex);
+    const bool isRepeated = !m_requests.empty() && m_requests.back() == request;  // that is reported once
+    if (!isRepeated) m_requests.push_back(request);
+    lock.unlock();
     if (ask()) return true;
-    const std::lock_guard lock(m_mutex);
-    if (m_request == request) m_request = previous;
+    if (isRepeated) return false;
+    lock.lock();
+    const auto refused = std::ranges::find(m_requests.rbegin(), m_requests.rend(), request);
+    if (refused != m_requests.rend()) m_requests.erase(std::next(refused).base());
     return false;
   }
 
@@ -130,14 +135,16 @@ class DeviceMirror {
   }
   void select(const Device& device) {
     const std::lock_guard lock(m_mutex);
-    m_selectedId = device ? std::optional(device->getId()) : std::nullopt;
-    if (m_request == Request{m_selectedId}) m_request.reset();
+    const auto id = device ? std::optional(device->getId()) : std::nullopt;
+    if (id == std::exchange(m_selectedId, id)) return;  // no answer, but what was so before
+    const auto answered = std::ranges::find(m_requests, Request{id});
+    if (answered != m_requests.end()) m_requests.erase(m_requests.begin(), std::next(answered));
   }
 
   mutable std::mutex m_mutex;
   std::vector<Device> m_devices;
   std::optional<std::string> m_selectedId;
-  std::optional<Request> m_request;  // accepted, but not reported yet
+  std::deque<Request> m_requests;  // accepted, but not reported yet
 };
 
 }  // namespace ovra5::core::conference

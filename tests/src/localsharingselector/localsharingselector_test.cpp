@@ -103,5 +103,31 @@ TEST_F(LocalSharingSelectorTest, SelectsWhatIsNotSelectedYet) {
     EXPECT_TRUE(waitForLine(log, line)) << line;
 }
 
+TEST_F(LocalSharingSelectorTest, TheLastShareStopsAlthoughItIsStillToBeReported) {
+  const rxcpp::schedulers::test_scheduler scheduler;
+  const auto worker = rxcpp::observe_on_one_worker(scheduler).pinned();
+  selector = boost::make_shared<LocalSharingSelector>(worker, [] { return std::vector<platform::Display>(); });
+  ASSERT_TRUE(selector->start(adapter));
+  note("reported", adapter->rxLocalMonitorSelected());
+  note("heard", adapter->rxLocalMonitorSelected().observe_on(worker));
+  const auto hears = [&](const std::string& line, long times) {
+    while (events.count(line) < times && scheduler.run_one()) {
+    }
+    return events.count(line) == times;
+  };
+  ASSERT_TRUE(adapter->start(16));
+  ASSERT_TRUE(test::waitFor([&] { return selector->selectLocalMonitor("monitor-1"); }));
+  ASSERT_TRUE(events.gets("reported monitor-1"));
+  selector->unselectLocalMonitor();
+  ASSERT_TRUE(events.gets("reported none", 2));
+  ASSERT_TRUE(selector->selectLocalMonitor("monitor-1"));
+  ASSERT_TRUE(events.gets("reported monitor-1", 2));
+
+  ASSERT_TRUE(hears("heard none", 2));
+  ASSERT_EQ(events.count("heard monitor-1"), 1);
+  selector->unselectLocalMonitor();
+  EXPECT_TRUE(events.gets("reported none", 3));
+}
+
 }  // namespace
 }  // namespace ovra5::core::conference
