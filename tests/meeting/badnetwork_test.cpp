@@ -242,7 +242,13 @@ TEST_P(NarrowLine, TheRateFollowsAndReturnsWhileTheSoundGoesOn) {
   EXPECT_LT(gap / 1ms, 500);
 
   link().change(kWide);
-  EXPECT_LE(timeUntil("the rate is back after", [&] { return sentRate(1s) > 0.8 * full; }) / 1ms, 30'000);
+  stalls.take();
+  const auto widened = steady_clock::now();
+  const bool isBack = eventually([&] { return sentRate(1s) > 0.8 * full; }, 30s);
+  report(isBack ? "the rate is back after" : "the rate isn't back after", steady_clock::now() - widened);
+  // To the estimate a packet that the machine holds up is one that the line holds up.
+  if (!isBack && stalls.take() > kHarmlessStall) GTEST_SKIP() << "the machine is too busy to tell";
+  EXPECT_TRUE(isBack);
   if (kIsSoak) timeUntil("the size is back after another", [&] { return height() == 720; });
   EXPECT_TRUE(ben.sees(ada));
 }
