@@ -2,8 +2,6 @@
 #pragma once
 
 #include <algorithm>
-#include <deque>
-#include <iterator>
 #include <mutex>
 #include <optional>
 #include <string>
@@ -13,6 +11,7 @@
 #include <boost/shared_ptr.hpp>
 
 #include "base/lifecycle/managerlifecycle.h"
+#include "src/darod/awaited.h"
 #include "src/darod/irxderiduzuviz.h"
 
 namespace ovra5::core::conference {
@@ -49,8 +48,8 @@ class DeviceMirror {
   /// Whether this device (none if empty) is selected and stays so: no other one is still to be reported.
   bool isSettled(const std::optional<std::string>& id) const {
     const std::lock_guard lock(m_mutex);
-    return m_selectedId == id && std::ranges::all_of(m_requests, [&](const Request& request) {
-             return request == Request{id} || (request.isDefault && &request != &m_requests.back());
+    return m_selectedId == id && std::ranges::all_of(m_requests.all(), [&](const Request& request) {
+             return request == Request{id} || (request.isDefault && &request != &m_requests.all().back());
            });
   }
   /// Notes that `ask` requests this device (none if empty), and returns its answer: whether that was accepted.
@@ -105,18 +104,16 @@ class DeviceMirror {
     bool operator==(const Request&) const = default;
   };
 
-  /// The request is noted first, because its report may come before `ask` returns.
   template <class Ask>
   bool note(const Request& request, Ask& ask) {
     std::unique_lock lock(m_mutex);
-    const bool isRepeated = !m_requests.empty() && m_requests.back() == request;  // that is reported once
-    if (!isRepeated) m_requests.push_back(request);
+    const bool isRepeated = !m_requests.all().empty() && m_requests.all().back() == request;  // that is reported once
+    if (!isRepeated) m_requests.add(request);
     lock.unlock();
     if (ask()) return true;
     if (isRepeated) return false;
     lock.lock();
-    const auto refused = std::ranges::find(m_requests.rbegin(), m_requests.rend(), request);
-    if (refused != m_requests.rend()) m_requests.erase(std::next(refused).base());
+    m_requests.withdraw(request);
     return false;
   }
 
@@ -137,14 +134,13 @@ class DeviceMirror {
     const std::lock_guard lock(m_mutex);
     const auto id = device ? std::optional(device->getId()) : std::nullopt;
     if (id == std::exchange(m_selectedId, id)) return;  // no answer, but what was so before
-    const auto answered = std::ranges::find(m_requests, Request{id});
-    if (answered != m_requests.end()) m_requests.erase(m_requests.begin(), std::next(answered));
+    m_requests.reported(Request{id});
   }
 
   mutable std::mutex m_mutex;
   std::vector<Device> m_devices;
   std::optional<std::string> m_selectedId;
-  std::deque<Request> m_requests;  // accepted, but not reported yet
+  Awaited<Request> m_requests;
 };
 
 }  // namespace ovra5::core::conference

@@ -59,15 +59,13 @@ bool SharingControls::replace(Kind kind, const Select& select) {
   });
 }
 
-/// Its beginning is awaited before the stack is asked, whose reports may come before its answer.
 bool SharingControls::selectAwaited(Kind kind, const Select& select) {
   std::unique_lock lock(mutex_);
-  awaited_.push_back(kind);
+  awaited_.add(kind);
   lock.unlock();
   if (select()) return true;
   lock.lock();
-  const auto refused = std::ranges::find(awaited_.rbegin(), awaited_.rend(), kind);
-  if (refused != awaited_.rend()) awaited_.erase(std::next(refused).base());
+  awaited_.withdraw(kind);
   return false;
 }
 
@@ -192,9 +190,8 @@ void SharingControls::onShared(Kind kind) {
     const std::lock_guard lock(mutex_);
     const Kind before = std::exchange(shared_, kind);
     if (kind == before) return;
-    const auto begun = std::ranges::find(awaited_, kind);
-    if (begun != awaited_.end()) awaited_.erase(awaited_.begin(), std::next(begun));
-    const bool hasEnded = kind == Kind::Nothing && told_ != Kind::Nothing && (isStopped_ || awaited_.empty());
+    awaited_.reported(kind);
+    const bool hasEnded = kind == Kind::Nothing && told_ != Kind::Nothing && (isStopped_ || awaited_.all().empty());
     const bool hasBegun = before == Kind::Nothing;
     const bool isNews = hasBegun && told_ == Kind::Nothing && choosing_ == 0 && !isStopped_;
     if (!hasEnded && !isNews) return;

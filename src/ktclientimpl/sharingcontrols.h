@@ -2,7 +2,6 @@
 #pragma once
 
 #include <atomic>
-#include <deque>
 #include <functional>
 #include <mutex>
 #include <string>
@@ -12,6 +11,7 @@
 #include "base/lifecycle/managerlifecycle.h"
 #include "base/rxcpp/rx.hpp"
 #include "ktlite/types.h"
+#include "src/darod/awaited.h"
 #include "src/ktclientimpl/update.h"
 
 namespace ovra5 {
@@ -77,7 +77,7 @@ class SharingControls {
   Kind told_ = Kind::Nothing;                          // to the application
   Kind shared_ = Kind::Nothing;                        // as the stack has reported it, which it does later
   bool isStopped_ = false;                             // since the last choice
-  std::deque<Kind> awaited_;                           // accepted choices whose beginning is still to be reported
+  core::conference::Awaited<Kind> awaited_;            // beginnings of shares
   int choosing_ = 0;                                   // calls under way
   Select chosen_;                                      // the last choice that was accepted
   boost::shared_ptr<const LocalDesktopInfo> desktop_;  // the one that was chosen
