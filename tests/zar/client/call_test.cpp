@@ -178,6 +178,7 @@ TEST_F(Call, AShareOfLowLatencyIsShapedLikeACamera) {
   answer();
   bob.share("screen");
   ZarRemoteSourceShow(*ann.person->remote("bob screen"), {});
+  ZarLocalSourceGetEncoder(*bob.person->local("screen"))->setCongested(true);
   EXPECT_TRUE(ZarLocalSourceSetLowLatency(*bob.person->local("screen"), true));
   ZarLocalSourceSetMaxEncodeBitRate(*bob.person->local("screen"), 500'000);
   EXPECT_THAT(heardBy(ann), ElementsAre("bob screen"));

@@ -399,6 +399,15 @@ TEST_P(VideoShell, DropsFramesAndAsksForAKeyFrameWhenTheDecoderFallsBehind) {
   deliver(next({64, 48}));
   ASSERT_TRUE(test::waitFor([&] { return indexOf(heard().pictures.back()) == 100; }));
   EXPECT_LE(heard().pictures.size(), 66u);
+
+  // What was shown takes no room any more.
+  for (int i = 0; i < 3; ++i) {
+    auto large = next({64, 48});
+    ZarBytes bytes(*large.back().rtp.payload);
+    bytes.resize(6 << 20);
+    large.back().rtp.payload = ZarPayloadConstruct(std::move(bytes));
+    EXPECT_TRUE(carry(large));
+  }
   ends.decoder.reset();
 }
 

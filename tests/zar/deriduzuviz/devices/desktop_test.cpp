@@ -227,6 +227,8 @@ TEST_F(Desktop, AWindowManagersListHoldsAndItsWindowsTellTheirCondition) {
   EXPECT_TRUE(becomes({ZarWindowCondition::NotVisible, true}));
   setNumbers(window, "WM_STATE", {3, 0});
   EXPECT_TRUE(becomes({ZarWindowCondition::Minimized, false}));
+  setNumbers(root, "_NET_SUPPORTED", {atom("_NET_WM_STATE_HIDDEN")});
+  EXPECT_TRUE(becomes({ZarWindowCondition::NotVisible, true})) << "it is on another desktop";
   EXPECT_THAT(events.next(0), ElementsAre());
   xcb_destroy_window(x, window);
   EXPECT_TRUE(becomes({ZarWindowCondition::Closed, false}));

@@ -7,6 +7,7 @@
 
 #include "tests/zar/deriduzuviz/endpoint/common.h"
 #include "tests/zar/deriduzuviz/kit/recordingwindow.h"
+#include "zar/deriduzuviz/devices/camera.h"
 #include "zar/deriduzuviz/devices/microphone.h"
 #include "zar/deriduzuviz/devices/videoframe.h"
 #include "zar/deriduzuviz/participants/farend.h"
@@ -42,9 +43,12 @@ bool perform(Desk& desk, Type type, const std::string& action) {
                                             : DarodEndpointSelectDefaultSpeaker)(*desk.endpoint);
   if (verb == "plug") desk.plug(type, name);
   if (verb == "unplug") desk.unplug(name);
-  if (verb == "busy" || verb == "free")
+  if (verb == "busy" || verb == "free") {
     desk.managers.cameras->list().report(verb == "busy" ? ZarDeviceEvent::InUse : ZarDeviceEvent::Available,
                                          desk.cameras.at(name));
+    const auto camera = desk.get<DarodLocalCamera>(name);
+    EXPECT_TRUE(waitFor([&] { return DarodLocalCameraIsSuspended(*camera) == (verb == "busy"); }));
+  }
   if (verb == "default" && type == Type::LocalMicrophone)
     desk.managers.microphones->list().setDefault(desk.microphones.at(name));
   if (verb == "default" && type == Type::LocalSpeaker)

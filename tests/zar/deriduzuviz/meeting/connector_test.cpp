@@ -2,6 +2,7 @@
 #include <random>
 
 #include "base/bytes/base64.h"
+#include "platform/synthetic/audio.h"
 #include "tests/zar/deriduzuviz/meeting/scriptedservice.h"
 
 namespace test {
@@ -17,13 +18,21 @@ using End = VirezIzidiziraDisconnectReason;
 using ConnectorTest = ScriptedConnector;
 
 TEST_F(ConnectorTest, JoinsStepByStepAndLeavesTheSameWayBack) {
+  const auto microphone = std::make_shared<ZarSyntheticMicrophone>();
+  microphone->setVolume(10);
+  setup.managers.microphones->list().add(microphone);
+  setup.managers.microphones->list().setDefault(microphone);
+  construct();
+  VirezIzidiziraRegisterLocalMicrophoneEventListener(*connector, {});
   join();
+  EXPECT_TRUE(waitFor([&] { return microphone->volume() == 50u; }));
   EXPECT_FALSE(connect());
   EXPECT_FALSE(VirezIzidiziraSetUDPTransport(*connector, false));
   ASSERT_TRUE(VirezIzidiziraDisconnect(*connector));
   EXPECT_FALSE(VirezIzidiziraDisconnect(*connector));
   ASSERT_TRUE(told.gets(disconnected()));
   settle();
+  EXPECT_TRUE(waitFor([&] { return microphone->volume() == 10u; }));
 
   auto steps = script->requests.lines();
   std::erase_if(steps, [](const auto& line) { return line.starts_with("audio") || line.starts_with("client_stats"); });
@@ -267,6 +276,8 @@ TEST_F(ReconnectionTest, ASuccessIsSilentAndABootIsFinal) {
   lose();
   settle();
   script->user()->connectionStatusChanged(ZarConnectionStatus::NoCommunication);
+  settle();
+  EXPECT_EQ(script->requests.count("startMedia"), 3);
   script->user()->connectionStatusChanged(ZarConnectionStatus::Connected);
   ASSERT_TRUE(script->requests.gets("startMedia", 4)) << "the portal is back, so it doesn't wait";
   settle();

@@ -195,7 +195,13 @@ TEST_F(RoomTest, ASlotIsAskedForAgainOnlyAtAnotherSizeOrAfterItWasHidden) {
   for (const std::uint32_t height : {360, 270, 180}) wish(height);
   room().hideSlot(0);
   wish(225);
-  EXPECT_THAT(script->requests.lines("slot"), ElementsAre("slot 0 at 360", "slot 0 at 180", "slot 0", "slot 0 at 225"));
+  ASSERT_TRUE(VirezIzidiziraSetAdvancedOptions(*connector, R"({"enableAutoReconnect":true})"));
+  script->room()->mediaDisabled(ZarRoomMediaDisableReason::SignalingConnectionLost);
+  settle();
+  advance(5s);
+  wish(226);
+  EXPECT_THAT(script->requests.lines("slot"),
+              ElementsAre("slot 0 at 360", "slot 0 at 180", "slot 0", "slot 0 at 225", "slot 0 at 226"));
 }
 
 TEST_F(RoomTest, ASoftMuteThatIsLiftedDuringAReconnectionIsOver) {

@@ -186,6 +186,7 @@ TEST_F(Join, ARingIsRejectedOrCancelledOrLeftToRingOut) {
   portal.ring(kEndpoint, "Conf: Bob", room, "55");
   portal.manager().command(kEndpoint, ZarCsEmcpParserStopRingCom());
   heard->await("stopped ringing");
+  EXPECT_FALSE(clock->isSetTo(60s));
   ASSERT_EQ(rings(4).size(), 4u);
   EXPECT_EQ(portal.announcements(kEndpoint)[2].LastAlert, ZarCsEmcpParserLastAlertReasonType::Canceled);
 
