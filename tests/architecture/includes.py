@@ -25,9 +25,9 @@ ALLOWED = {
 FLOORS = [
     {None: ["records"]},
     {"signalling": ["protocolstack", "commands", "conferenceserver", "emcp", "networkservice"], "media": ["ice", "srtp"]},
-    {"signalling": ["portal", "scip", "cmcp", "scel", "vcap", "xmpp"],
+    {"signalling": ["service", "portal", "scip", "cmcp", "scel", "vcap", "xmpp"],
      "media": ["mediapayload", "rtp", "rateshaper", "packetcache", "codecs"]},
-    {"signalling": ["portal/plugin"]},
+    {"signalling": ["portal/plugin", "xmpp/plugin"]},
     {None: ["client"]},
     {None: ["deriduzuviz", "deriduzuviz/statistics", "deriduzuviz/devices"]},
     {None: ["deriduzuviz/endpoint", "deriduzuviz/participants", "deriduzuviz/view", "conferenceui"]},

@@ -12,7 +12,7 @@
 
 #include "zar/client/callbacks.h"
 #include "zar/client/mediasession.h"
-#include "zar/portal/plugin/membership.h"
+#include "zar/service/membership.h"
 
 struct ZarUserMediaEndpoint;
 

@@ -12,8 +12,8 @@
 #include "zar/client/resourcemanager/resourcemanager.h"
 #include "zar/mediapayload/connection/environment.h"
 #include "zar/mediapayload/connection/localconnection.h"
-#include "zar/portal/plugin/signalingservice.h"
 #include "zar/records/media/roster.h"
+#include "zar/service/signalingservice.h"
 
 /// Any thread may call any operation, also from a callback. Calls and rooms read it when they are made, but for the
 /// codecs and the local descriptions.

@@ -3,8 +3,8 @@
 
 #include "zar/deriduzuviz/connector.h"
 #include "zar/deriduzuviz/meeting/usageevent.h"
-#include "zar/portal/plugin/membership.h"
-#include "zar/portal/plugin/signalingservice.h"
+#include "zar/service/membership.h"
+#include "zar/service/signalingservice.h"
 
 template <class Result>
 struct DarodReason {

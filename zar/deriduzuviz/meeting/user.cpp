@@ -13,8 +13,8 @@
 #include "zar/deriduzuviz/meeting/reasons.h"
 #include "zar/deriduzuviz/meeting/tokens.h"
 #include "zar/deriduzuviz/meeting/worker.h"
-#include "zar/deriduzuviz/meeting/xmppservice.h"
 #include "zar/portal/plugin/service.h"
+#include "zar/xmpp/plugin/xmppservice.h"
 #include "zar/xmpp/props.xsd.h"
 
 enum class VorizUzavState { LoggingIn, LoggedIn, Reconnecting, LoggingOut, LoggedOut };

@@ -11,8 +11,8 @@
 #include "zar/deriduzuviz/meeting/analytics.h"
 #include "zar/deriduzuviz/meeting/room.h"
 #include "zar/deriduzuviz/meeting/transport.h"
-#include "zar/portal/plugin/signalingservice.h"
 #include "zar/portal/settings.h"
+#include "zar/service/signalingservice.h"
 
 inline constexpr char kVorizUzavPortalScheme[] = "v";
 inline constexpr char kVorizUzavXmppScheme[] = "wss";

@@ -6,8 +6,8 @@
 #include <optional>
 #include <string>
 
-#include "zar/portal/plugin/signalingservice.h"
 #include "zar/portal/session.h"
+#include "zar/service/signalingservice.h"
 
 /// Without presence and subscriptions.
 ZarContact ZarContactFromPortalEntity(const ZarPortalEntity& entity);

@@ -7,10 +7,10 @@
 #include "zar/portal/directory.h"
 #include "zar/portal/log.h"
 #include "zar/portal/plugin/joinstate.h"
-#include "zar/portal/plugin/membership.h"
 #include "zar/portal/plugin/propertychanges.h"
 #include "zar/portal/plugin/rooms.h"
 #include "zar/portal/plugin/roster.h"
+#include "zar/service/membership.h"
 
 #define ZAR_MEMBERSHIP_LOG(...) ZAR_LOG(ZarPortalMembershipLog, __VA_ARGS__)
 

@@ -4,8 +4,8 @@
 #include <string>
 #include <vector>
 
-#include "zar/portal/plugin/membership.h"
 #include "zar/portal/status.h"
+#include "zar/service/membership.h"
 
 /// In the order in which they are sent.
 enum class ZarPortalChangeKind {

@@ -1,8 +1,8 @@
 // The session's codes in the words of the service's listener.
 #pragma once
 
-#include "zar/portal/plugin/signalingservice.h"
 #include "zar/portal/status.h"
+#include "zar/service/signalingservice.h"
 
 ZarLogInResult ZarPortalLogInResultOf(ZarPortalStatus status, bool hasValidInterfaces);
 ZarAuthTypesResult ZarPortalAuthTypesResultOf(ZarPortalStatus status, bool hasValidInterfaces);

@@ -6,8 +6,8 @@
 #include <string>
 
 #include "zar/portal/plugin/contacts.h"
-#include "zar/portal/plugin/signalingservice.h"
 #include "zar/portal/session.h"
+#include "zar/service/signalingservice.h"
 
 struct ZarPortalRoomsContext {
   std::shared_ptr<ZarPortalSession> session{};

@@ -8,8 +8,8 @@
 #include <memory>
 #include <string>
 
-#include "zar/portal/plugin/signalingservice.h"
 #include "zar/portal/settings.h"
+#include "zar/service/signalingservice.h"
 
 class ZarPortalService : public ZarSignalingService {
  public:

@@ -4,7 +4,7 @@
 
 #include <mutex>
 
-#include "zar/portal/plugin/membership.h"
+#include "zar/service/membership.h"
 
 namespace test {
 

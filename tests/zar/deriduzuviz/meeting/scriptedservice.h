@@ -12,7 +12,7 @@
 #include "tests/kit/manualclock.h"
 #include "tests/kit/wait.h"
 #include "zar/deriduzuviz/meeting/setup.h"
-#include "zar/deriduzuviz/meeting/xmppservice.h"
+#include "zar/xmpp/plugin/xmppservice.h"
 #include "zar/xmpp/props.xsd.h"
 
 namespace test {

@@ -8,8 +8,8 @@
 #include "loopback/router/router.h"
 #include "tests/zar/portal/session/fixture.h"
 #include "zar/conferenceserver/tls/tlstransport.h"
-#include "zar/portal/plugin/membership.h"
 #include "zar/portal/plugin/service.h"
+#include "zar/service/membership.h"
 #include "zar/xmpp/fecc.xsd.h"
 
 namespace test {

@@ -4,8 +4,8 @@
 #include <functional>
 #include <string>
 
-#include "zar/portal/plugin/signalingservice.h"
 #include "zar/records/reflectorcontext.h"
+#include "zar/service/signalingservice.h"
 
 struct ZarComponentProperties;  // zar/xmpp/props.xsd.h
 
