@@ -453,7 +453,7 @@ class Output:
         lines = [f"// Generated from {self.relative}.", f'#include "{self.relative}.h"', "",
                  '#pragma GCC diagnostic ignored "-Winvalid-offsetof"', "", "namespace {", "",
                  "using xml::Kind;", f'constexpr std::string_view kXmlns = "{self.schema.namespace}";', ""]
-        for enumeration in self.enumerations:
+        for enumeration in self.enumerations + self.imported_enumerations():
             texts = ", ".join(f'"{value}"' for value in enumeration.values)
             lines += [f"constexpr std::string_view k{enumeration.name}Texts[] = {{{texts}}};",
                       f"constexpr xml::Enumeration k{enumeration.name}{{k{enumeration.name}Texts, "
@@ -476,6 +476,11 @@ class Output:
         lines += ["", f"constinit const xml::Type* const k{self.name}Types[] = {{{pointers}}};",
                   f'constinit const xml::Schema {self.name}{{"{self.relative}", kXmlns, k{self.name}Types}};']
         return "\n".join(lines) + "\n"
+
+    def imported_enumerations(self):
+        members = [member for record in self.records for member in record.all_of("attributes") + record.all_of("content")]
+        targets = [member.target for member in members if member.kind == "enumeration"]
+        return list(dict.fromkeys(target for target in targets if target.schema is not self.schema))
 
     def tables(self, record):
         """The rows of a record, after the tables that they refer to."""
@@ -529,8 +534,6 @@ class Output:
         if member.kind == "record":
             fields.append(f".detail = &{member.target.name}::xmlType")
         elif member.kind == "enumeration":
-            if member.target.schema is not self.schema:
-                fail(self.relative, f"{member.target.name} belongs to another schema")
             fields.append(f".detail = &k{member.target.name}")
         elif member.kind == "choice":
             fields.append(f".detail = &{self.choice(member, record, owner)}")

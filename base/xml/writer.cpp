@@ -7,7 +7,9 @@ namespace {
 /// Appends records to a text. Nothing stands between the elements, and an empty one has its end tag like any other.
 class Writer {
  public:
-  Writer(std::string& out, bool shortNames) : out_(out), shortNames_(shortNames) {}
+  /// Elements of the namespace `from` are written as elements of `to`.
+  Writer(std::string& out, bool shortNames, std::string_view from, std::string_view to)
+      : out_(out), shortNames_(shortNames), from_(from), to_(to) {}
 
   /// `declare` is the namespace that the start tag declares, if any; `xmlns` the one in effect inside the element.
   void element(const Type& type, const void* record, std::string_view name, std::string_view declare,
@@ -79,8 +81,9 @@ class Writer {
     if (member.kind == Kind::choice) return writeChoice(member.choice(), value, xmlns);
     if (member.kind == Kind::wildcard) return appendValue(out_, member, value);
     const std::string_view name = shortNames_ ? member.shortName.text : member.name.text;
-    const std::string_view declare = member.xmlns == xmlns ? std::string_view() : member.xmlns;
-    if (member.kind == Kind::record) return element(member.type(), value, name, declare, member.xmlns);
+    const std::string_view own = member.xmlns == from_ ? to_ : member.xmlns;
+    const std::string_view declare = own == xmlns ? std::string_view() : own;
+    if (member.kind == Kind::record) return element(member.type(), value, name, declare, own);
     open(name, declare);
     out_ += '>';
     appendValue(out_, member, value);
@@ -89,6 +92,7 @@ class Writer {
 
   std::string& out_;
   const bool shortNames_;
+  const std::string_view from_, to_;
 };
 
 }  // namespace
@@ -96,7 +100,8 @@ class Writer {
 void write(const Type& type, const void* record, std::string& out, const WriteOptions& options) {
   const std::string_view name = options.element.empty() ? type.element.text : options.element;
   const std::string_view xmlns = options.xmlns.value_or(name.empty() ? std::string_view() : type.xmlns);
-  Writer(out, options.shortNames).element(type, record, name, xmlns, xmlns);
+  Writer(out, options.shortNames, type.xmlns, options.followsXmlns ? xmlns : type.xmlns)
+      .element(type, record, name, xmlns, xmlns);
 }
 
 }  // namespace xml::detail

@@ -29,6 +29,9 @@ struct WriteOptions {
   /// The namespace that the outermost element declares, instead of its own. Empty: it declares none, and the elements
   /// below declare theirs.
   std::optional<std::string_view> xmlns{};
+  /// The elements below that are of the outermost element's own namespace follow it into `xmlns`: for documents that
+  /// take the namespace of the stream in which they travel.
+  bool followsXmlns = false;
 };
 
 /// What a parser takes at most. The largest documents that a service sends (rosters of whole conferences) stay far

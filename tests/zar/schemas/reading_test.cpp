@@ -162,8 +162,8 @@ INSTANTIATE_TEST_SUITE_P(
                   "b</SenderId><MessageId#>0</MessageId></EmcpMessage>")},
         Case{
             "a language that nobody knows loses no message", again<ZarXmppMessage>,
-            R"(<message lang="de"><x/><body lang="en">a</body></message>)",
-            R"(<message type="normal"><body xmlns="http://ktlite.local/ns/ZarXmpp.xsd" lang="en">a</body><x></x></message>)"},
+            R"(<message lang="de"><y/><body lang="en">a</body></message>)",
+            R"(<message type="normal"><body xmlns="http://ktlite.local/ns/ZarXmpp.xsd" lang="en">a</body><y></y></message>)"},
         Case{
             "the parts of a search come in any order", again<ZarXmppAdvancedSearchSearchType>,
             R"(<r><return max="1"><orderby><orderbyfield name="a"/></orderby><returnfield name="b"/>)"

@@ -1,11 +1,11 @@
 // The extensions that ride in XMPP stanzas, each as a peer writes it, and what a stanza makes of odd content.
 #include "tests/zar/schemas/documents.h"
-#include "zar/xmpp/jinglesource.xsd.h"
+#include "zar/xmpp/jingle/view.xsd.h"
 #include "zar/xmpp/xmpp.xsd.h"
 
 namespace {
 
-const xml::WriteOptions kInStream{.xmlns = "jabber:client"};
+const xml::WriteOptions kInStream{.xmlns = "jabber:client", .followsXmlns = true};
 
 void expectPayload(ZarXmppIq::Payload payload, std::string_view text) {
   expectDocument(ZarXmppIq{.id = "1", .type = ZarXmppIqAttrsType::set, .payload = std::move(payload)},
@@ -58,8 +58,10 @@ TEST(Stanzas, TellQueriesApartByTheirNamespace) {
   expectPayload(ZarXmppMessageCursorQuery{.request = cursors},
                 R"(<query xmlns="http://ktlite.local/ns/ZarXmppMessageCursor.xsd"><cursorpos>
   <participantpos participant="a" pos="5000000000"></participantpos></cursorpos></query>)");
-  const std::string roster = R"(<query xmlns="jabber:iq:roster"><item jid="a"></item></query>)";
-  expectPayload(roster, roster);
+  expectPayload(ZarXmppRosterQuery{.item = {{.jid = "a", .subscription = ZarXmppRosterSubscription::both}}},
+                R"(<query xmlns="jabber:iq:roster"><item jid="a" subscription="both"></item></query>)");
+  const std::string version = R"(<query xmlns="jabber:iq:version"></query>)";
+  expectPayload(version, version);
 }
 
 TEST(Stanzas, CarryCameraControl) {
@@ -79,10 +81,14 @@ TEST(Stanzas, PresenceEntersARoom) {
   const ZarXmppMucElement room{.history = ZarXmppMucHistoryLimits{.maxstanzas = 20}, .password = "p"};
   expectDocument(ZarXmppPresence{.to = "room/a", .items = {ZarXmppShow::dnd, std::int8_t{-1}, room}},
                  R"(<presence xmlns="jabber:client" to="room/a">
-  <show xmlns="http://ktlite.local/ns/ZarXmpp.xsd">dnd</show>
-  <priority xmlns="http://ktlite.local/ns/ZarXmpp.xsd">-1</priority>
+  <show>dnd</show><priority>-1</priority>
   <x xmlns="http://jabber.org/protocol/muc"><history maxstanzas="20"></history><password>p</password></x></presence>)",
                  kInStream);
+  // A server knows a component's stanzas by the stream's namespace, which they must not repeat.
+  expectDocument(ZarXmppPresence{.items = {ZarXmppShow::dnd, room}},
+                 R"(<presence><show>dnd</show><x xmlns="http://jabber.org/protocol/muc"><history maxstanzas="20">
+  </history><password>p</password></x></presence>)",
+                 {.xmlns = "", .followsXmlns = true});
 }
 
 TEST(Stanzas, PresenceOfAnUnknownTypeIsNotAvailable) {
@@ -92,11 +98,11 @@ TEST(Stanzas, PresenceOfAnUnknownTypeIsNotAvailable) {
 }
 
 TEST(Stanzas, MessageKeepsItsBodyWhereverItStands) {
-  const auto message = xml::parse<ZarXmppMessage>(flat(R"(<message xmlns="jabber:client"><delay xmlns="urn:xmpp:delay"/>
+  const auto message = xml::parse<ZarXmppMessage>(flat(R"(<message xmlns="jabber:client"><delay xmlns="urn:xmpp:delay" stamp="s"/>
   <error type="wait"><conflict xmlns="urn:ietf:params:xml:ns:xmpp-stanzas"/></error><body>hi</body></message>)"));
   ASSERT_TRUE(message && message->error);
   EXPECT_TRUE(message->extensions == std::vector<ZarXmppMessage::Extensions>{ZarXmppBody{.text = "hi"}});
-  EXPECT_TRUE(message->extras == std::vector<ZarXmppMessage::Extras>{R"(<delay xmlns="urn:xmpp:delay"></delay>)"});
+  EXPECT_TRUE(message->extras == std::vector<ZarXmppMessage::Extras>{ZarXmppDelayElement{.stamp = "s"}});
   EXPECT_EQ(message->error->condition.index(), ZarXmppStanzaError::kConflict);
 }
 

@@ -6,7 +6,7 @@
 #include <vector>
 
 #include "zar/records/media/capabilities.h"
-#include "zar/xmpp/jingle/content.xsd.h"
+#include "zar/xmpp/jingle/jingle.xsd.h"
 
 /// The first video and the first audio connection, in this order, with the sources shared out between them. Without
 /// either, the sources in contents of their own; without a list of those too, nothing.

@@ -1,0 +1,39 @@
+// A server without a network: clients and components of one process, whose stanzas travel between them as text, in
+// order, on one thread.
+//
+//   StanzaSwitch server;
+//   auto ann = server.connect("ann@localhost/1"), rooms = server.connect("rooms.localhost");
+//   ann->open(listener);
+#pragma once
+
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "zar/xmpp/stream/stream.h"
+
+namespace test {
+
+class StanzaSwitch {
+ public:
+  StanzaSwitch();
+  /// Ends every stream first, without a word to its listener.
+  ~StanzaSwitch();
+
+  /// A stanza goes to whoever has the address, else to whoever has its domain. One without an address is a client's
+  /// request to its server, which knows none. Nobody there: the answer is "service-unavailable".
+  std::shared_ptr<ZarXmppStream> connect(std::string address);
+
+  /// Ends the stream of this address as the server would.
+  void end(const std::string& address, ZarLogOutReason reason);
+
+  /// All that travelled, as text, in order: "ann@localhost/1 > <iq …".
+  std::vector<std::string> journal() const;
+
+  struct State;
+
+ private:
+  std::shared_ptr<State> state_;
+};
+
+}  // namespace test
