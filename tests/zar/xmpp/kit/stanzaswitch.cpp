@@ -1,5 +1,6 @@
 #include "tests/zar/xmpp/kit/stanzaswitch.h"
 
+#include <condition_variable>
 #include <map>
 #include <mutex>
 #include <utility>
@@ -17,12 +18,24 @@ struct Client;
 }  // namespace
 
 struct StanzaSwitch::State : std::enable_shared_from_this<State> {
-  void run(std::function<void()> task) { ZarThreadPoolExecute(*worker, std::move(task)); }
+  void run(std::function<void()> task) {
+    {
+      const std::lock_guard guard(lock);
+      ++underWay;
+    }
+    ZarThreadPoolExecute(*worker, [this, task = std::move(task)]() mutable {
+      std::exchange(task, nullptr)();
+      const std::lock_guard guard(lock);
+      if (--underWay == 0) settled.notify_all();
+    });
+  }
   std::shared_ptr<Client> find(const std::string& address) const;
   template <class Stanza>
   void carry(Stanza stanza, const std::string& from);
 
   mutable std::mutex lock;
+  std::condition_variable settled;
+  int underWay = 0;
   std::map<std::string, std::weak_ptr<Client>> clients;
   std::vector<std::string> journal;
   std::shared_ptr<ZarThreadPool> worker = ZarThreadPoolConstruct("StanzaSwitch", 1, 100'000);
@@ -204,6 +217,11 @@ void StanzaSwitch::end(const std::string& address, ZarLogOutReason reason) {
     client->close();
     if (hears) hears->closed(reason);
   });
+}
+
+void StanzaSwitch::settle() {
+  std::unique_lock guard(state_->lock);
+  state_->settled.wait(guard, [&] { return state_->underWay == 0; });
 }
 
 std::vector<std::string> StanzaSwitch::journal() const {

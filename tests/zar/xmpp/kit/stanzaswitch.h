@@ -27,6 +27,9 @@ class StanzaSwitch {
   /// Ends the stream of this address as the server would.
   void end(const std::string& address, ZarLogOutReason reason);
 
+  /// Waits until nothing is under way any more.
+  void settle();
+
   /// All that travelled, as text, in order: "ann@localhost/1 > <iq …".
   std::vector<std::string> journal() const;
 

@@ -1,0 +1,148 @@
+#include "zar/xmpp/session/controltunnel.h"
+
+#include <map>
+#include <mutex>
+#include <utility>
+
+#include "base/bytes/random.h"
+#include "zar/cmcp/cmcp.xsd.h"
+#include "zar/commands/commandendpoint.h"
+#include "zar/xmpp/refusal.h"
+
+namespace {
+
+constexpr std::uint32_t kPacketVersion = DorUdavoZedirezu<ZarCmcpPacket>::kVersion;
+
+/// What goes for a request that the peer has refused as a whole.
+ZarCmcpReplies refusalOf(const ZarCmcpCommands& commands) {
+  ZarCmcpReplies replies{.version = commands.version};
+  auto& list = replies.content.emplace<ZarCmcpReplies::kReply>();
+  for (const auto& command : commands.command) {
+    static_cast<ZarProtocolHeaderInfo&>(list.emplace_back()) = command;
+    list.back().result = zarResult::ServerError;
+  }
+  return replies;
+}
+
+class ControlTunnel final : public ZarXmppControlTunnel, public std::enable_shared_from_this<ControlTunnel> {
+ public:
+  ControlTunnel(std::shared_ptr<ZarXmppStream> stream, std::weak_ptr<ZarCmcpSignalingStack> stack, std::string peer,
+                std::string own)
+      : stream_(std::move(stream)),
+        stack_(std::move(stack)),
+        peer_(std::move(peer)),
+        own_(std::move(own)),
+        opening_{own_, peer_ + ";tag=" + ZarRandomText(kTagLength)} {}
+
+  std::string peerName() const override { return peer_; }
+
+  bool send(std::string text, std::function<void(bool)> sent) override {
+    auto packet = xml::parse<ZarCmcpPacket>(text);
+    if (!packet) return false;
+    const Ends ends{std::move(packet->srcUri), std::move(packet->dstUri)};
+    bool good = true;
+    for (auto& item : packet->items) {
+      if (auto* request = std::get_if<ZarCmcpPacket::kRequest>(&item))
+        good &= ask(ends, std::move(*request), sent);
+      else if (auto* response = std::get_if<ZarCmcpPacket::kResponse>(&item))
+        good &= answer(std::move(*response));
+    }
+    return good;
+  }
+
+  bool receive(const ZarXmppIq& iq) override {
+    const auto* commands = std::get_if<ZarXmppIq::kCommands>(&iq.payload);
+    if (!commands || iq.from != peer_) return false;
+    ZarCmcpRequest request{.commands = *commands};
+    Ends ends = opening_;
+    {
+      const std::lock_guard guard(lock_);
+      if (closed_) return false;
+      for (const auto& command : commands->command) {
+        if (!command.dialogId.remote) continue;
+        const auto known = dialogs_.find(*command.dialogId.remote);
+        if (known == dialogs_.end()) return false;
+        ends = known->second;
+      }
+      request.transactionId = ++lastRequest_;
+      asked_[request.transactionId] = iq;
+    }
+    deliver(ends, std::move(request));
+    return true;
+  }
+
+  void close() override {
+    std::map<std::uint32_t, ZarXmppIq> asked;
+    {
+      const std::lock_guard guard(lock_);
+      closed_ = true;
+      asked.swap(asked_);
+    }
+    for (const auto& [number, iq] : asked)
+      stream_->refuse(iq, ZarXmppRefusal<ZarXmppStanzaError::kServiceUnavailable>());
+    if (const auto stack = stack_.lock()) ZarCmcpSignalingStackCloseTunnel(*stack, *this);
+  }
+
+ private:
+  static constexpr std::size_t kTagLength = 16;
+
+  /// The stack has a peer for each conversation and tells them apart by their URIs, which a request doesn't carry.
+  struct Ends {
+    std::string own, peer;
+  };
+
+  bool ask(const Ends& ends, ZarCmcpRequest request, const std::function<void(bool)>& sent) {
+    {
+      const std::lock_guard guard(lock_);
+      if (closed_) return false;
+      for (const auto& command : request.commands.command) dialogs_[command.dialogId.local] = ends;
+    }
+    ZarXmppIq iq{.to = peer_, .type = ZarXmppIqAttrsType::set};
+    if (!own_.empty()) iq.from = own_;
+    iq.payload = request.commands;
+    const auto done = [self = weak_from_this(), ends, sent, request = std::move(request)](const auto& reply) {
+      const auto tunnel = self.lock();
+      if (!tunnel) return;
+      if (!reply) return sent(false);
+      const auto* replies = std::get_if<ZarXmppIq::kReplies>(&reply->payload);
+      tunnel->deliver(ends, ZarCmcpResponse{.transactionId = request.transactionId,
+                                            .replies = replies ? *replies : refusalOf(request.commands)});
+    };
+    return stream_->request(std::move(iq), done);
+  }
+
+  bool answer(ZarCmcpResponse response) {
+    std::unique_lock guard(lock_);
+    const auto asked = asked_.extract(response.transactionId);
+    guard.unlock();
+    return asked && stream_->reply(asked.mapped(), std::move(response.replies));
+  }
+
+  template <class Item>
+  void deliver(const Ends& ends, Item item) {
+    const auto stack = stack_.lock();
+    if (!stack) return;
+    ZarCmcpPacket packet{.srcUri = ends.peer, .dstUri = ends.own, .version = kPacketVersion};
+    packet.items.emplace_back(std::move(item));
+    ZarCmcpSignalingStackProcessTunnelPacket(*stack, shared_from_this(), xml::write(packet));
+  }
+
+  const std::shared_ptr<ZarXmppStream> stream_;
+  const std::weak_ptr<ZarCmcpSignalingStack> stack_;
+  const std::string peer_, own_;
+  const Ends opening_;  ///< for what opens a dialog
+
+  std::mutex lock_;
+  bool closed_ = false;
+  std::uint32_t lastRequest_ = 0;
+  std::map<std::uint32_t, ZarXmppIq> asked_;  ///< by the number under which the stack knows it
+  std::map<std::uint32_t, Ends> dialogs_;     ///< by this side's number
+};
+
+}  // namespace
+
+std::shared_ptr<ZarXmppControlTunnel> ZarXmppControlTunnelConstruct(std::shared_ptr<ZarXmppStream> stream,
+                                                                    std::weak_ptr<ZarCmcpSignalingStack> stack,
+                                                                    std::string peer, std::string own) {
+  return std::make_shared<ControlTunnel>(std::move(stream), std::move(stack), std::move(peer), std::move(own));
+}

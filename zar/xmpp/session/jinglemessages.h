@@ -1,0 +1,32 @@
+// What a Jingle session says, as rules without a session: its changes, its requests to show, and why it ends.
+#pragma once
+
+#include <optional>
+
+#include "zar/records/media/capabilities.h"
+#include "zar/records/media/showrequest.h"
+#include "zar/xmpp/jingle/jingle.xsd.h"
+#include "zar/xmpp/xmpp.xsd.h"
+
+/// A content action and what it adds, modifies or removes.
+struct ZarJingleChange {
+  ZarJingleAction action;
+  ZarSessionCapabilities part;
+};
+
+/// The first step from what the peer knows to what there is now; nothing when that is the same.
+std::optional<ZarJingleChange> ZarJingleChangeFind(const ZarSessionCapabilities& known,
+                                                   const ZarSessionCapabilities& present);
+void ZarJingleChangeApply(const ZarJingleChange& change, ZarSessionCapabilities& capabilities);
+
+/// Without wishes it has no parameters either.
+ZarJingleViewSource ZarJingleViewSourceConstruct(std::string sourceId, const std::optional<ZarShowRequest>& request);
+std::optional<ZarShowRequest> ZarJingleViewSourceGetRequest(const ZarJingleViewSource& source);
+
+/// As the peer is to hear it, and as it is heard.
+ZarJingleReason ZarJingleReasonConstruct(ZarSessionEndReason reason);
+ZarSessionEndReason ZarJingleReasonGetEnd(const std::optional<ZarJingleReason>& reason);
+/// Why a session ends whose offer or answer was refused like this.
+ZarSessionEndReason ZarJingleRefusalGetEnd(const ZarXmppStanzaError& error);
+/// Whether the peer has no such session any more, or isn't there itself.
+bool ZarJingleRefusalIsEnd(const ZarXmppStanzaError& error);

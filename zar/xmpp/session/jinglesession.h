@@ -1,0 +1,62 @@
+// Media sessions over XMPP (Jingle), with one peer each: a conference's focus, or whoever is called.
+//
+//   ZarJingleSessions sessions({.stream = stream, .clock = clock, .arrived = …});
+//   auto session = sessions.create("focus@muc.localhost");
+//   session->setListener(listener);
+//   session->setLocalCapabilities(capabilities);
+//   session->initiate();                           // -> answered, later updated, and in the end terminated
+//
+//   bool requestReceived(const ZarXmppIq& iq) { return sessions.receive(iq) || …; }
+//
+// A change of the local capabilities goes to the peer by itself, as far as it is one.
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <string>
+
+#include "base/timer/clock.h"
+#include "zar/service/callsignalling.h"
+#include "zar/xmpp/stream/stream.h"
+
+/// Its end is told once, by `terminated`, also of what `terminate` ends: then with `TerminateCompleted`.
+class ZarJingleSession : public ZarCallSignalling {
+ public:
+  /// Both ends know it by this.
+  virtual const std::string& id() const = 0;
+
+  // For a session that was created, and for one that has arrived. What they say goes out as soon as there are local
+  // capabilities.
+  virtual bool initiate() = 0;
+  virtual bool accept() = 0;
+
+  /// `told`: what the peer is to take it for, such as `RemoteIsBusy` or `RemoteReject`.
+  virtual bool terminate(ZarSessionEndReason told = ZarSessionEndReason::RemoteTerminated) = 0;
+};
+
+struct ZarJingleSettings {
+  std::shared_ptr<ZarXmppStream> stream{};
+  std::shared_ptr<ovra5::Clock> clock{};
+  std::string displayName{};  ///< as peers are to show it
+  std::string address{};      ///< that a component speaks from; a client needs none
+  /// Takes an offer, which has been acknowledged: sets the session's listener, and accepts or terminates it, then or
+  /// later. Without this function there are no sessions but one's own.
+  std::function<void(const std::shared_ptr<ZarJingleSession>&)> arrived{};
+};
+
+/// Any thread may call. Sessions last until they have ended, whoever holds them.
+class ZarJingleSessions {
+ public:
+  explicit ZarJingleSessions(ZarJingleSettings settings);
+  /// Stops them all.
+  ~ZarJingleSessions();
+
+  std::shared_ptr<ZarJingleSession> create(std::string peer);
+  /// True when this is a message of a session; then it is answered.
+  bool receive(const ZarXmppIq& request);
+
+  struct State;
+
+ private:
+  const std::shared_ptr<State> state_;
+};
