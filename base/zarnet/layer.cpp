@@ -34,7 +34,7 @@ struct Transport final : ZarTransport, std::enable_shared_from_this<Transport> {
 
   const std::string& name() const override { return kind.name; }
   bool isReliable() const override { return true; }
-  bool keepsMessages() const override { return false; }
+  bool keepsMessages() const override { return kind.keepsMessages; }
   std::shared_ptr<ZarSocket> createSocket(const ZarTransportAddress& local) override;
 
   ZarTransportAddress own(const ZarTransportAddress& below, std::shared_ptr<const ZarTransportSettings> settings = {}) {
@@ -122,8 +122,11 @@ class Stream final : public ZarConnection, public ZarReceiver, public std::enabl
   ZarTransportAddress localAddress() const override { return transport_->own(lower()->localAddress()); }
 
   void inspect(const std::function<void(const ZarLayer&)>& look) const {
-    const std::lock_guard guard(lock_);
-    if (layer_) look(*layer_);
+    {
+      const std::lock_guard guard(lock_);
+      if (layer_) look(*layer_);
+    }
+    ZarLayerInspect(*lower(), look);
   }
 
  private:
@@ -132,36 +135,51 @@ class Stream final : public ZarConnection, public ZarReceiver, public std::enabl
     advance([this] { return layer_->begin(*lower_); });
   }
   void received(std::string_view data) override {
-    advance([&] { return layer_->received(*lower_, data); });
+    while (advance([&] { return layer_->received(*lower_, data); })) data = {};
   }
   // To a receiver that waits for the connect, a status of 0 would say that it has succeeded.
   void closed(int status) override { end(status == 0 && !isOpen_ ? ECONNRESET : status); }
 
+  /// Whether there is more to take.
   template <class Run>
-  void advance(Run run) {
+  bool advance(Run run) {
     ZarLayerStep step;
     {
       const std::lock_guard guard(lock_);
-      if (hasEnded_) return;
+      if (hasEnded_) return false;
       step = run();
       if (const int status = step.opens ? sendQueued() : 0) step = {.failure = status};
       if (step.opens) isOpen_ = true;
     }
-    if (step.redials) return redial();
+    if (step.redials) redial();
     if (step.opens) reportOpen();
     passUp(step.upward);
     if (step.failure) end(step.failure);
+    return step.hasMore && !step.failure;
   }
 
   bool enqueue(std::span<const std::string_view> parts) {
     if (queuedBytes_ > kQueueLimit) return false;
-    for (const auto part : parts) queuedBytes_ += queued_.emplace_back(part).size() + sizeof(std::string);
+    const std::size_t begun = queued_.size();
+    for (const auto part : parts) {
+      queuedBytes_ += part.size() + sizeof(std::string);
+      if (transport_->kind.keepsMessages && queued_.size() > begun) {
+        queued_.back() += part;
+      } else {
+        queued_.emplace_back(part);
+      }
+    }
     return true;
   }
 
   int sendQueued() {
     const auto queued = std::exchange(queued_, {});
-    return queued.empty() ? 0 : layer_->send(*lower_, std::vector<std::string_view>(queued.begin(), queued.end()));
+    const std::vector<std::string_view> parts(queued.begin(), queued.end());
+    const std::size_t most = transport_->kind.keepsMessages ? 1 : parts.size();  // in one call
+    int status = 0;
+    for (std::size_t at = 0; at < parts.size() && !status; at += most)
+      status = layer_->send(*lower_, std::span(parts).subspan(at, most));
+    return status;
   }
 
   void redial() {

@@ -20,6 +20,7 @@ struct ZarLayerStep {
   bool opens = false;         ///< the connection is open from here on
   int failure = 0;            ///< if not 0 it ends with this status, after `upward`
   bool redials = false;       ///< before it is open: drop the connection below and `begin` again on a new one
+  bool hasMore = false;       ///< `received` is called again, with nothing, for the next piece
 };
 
 /// The protocol of one connection. Its steps run under the connection's lock, so that bytes reach `below` in the order
@@ -53,11 +54,12 @@ struct ZarLayerKind {
   const char* title;  ///< what log lines call it: "TLS" for "TLS connection %p"
   std::function<ZarLayerSocketPlan(const ZarTransportAddress& local)> plan;
   std::size_t largestPiece = std::numeric_limits<std::size_t>::max();  ///< that a receiver is given at once
+  bool keepsMessages = false;  ///< each send and each `upward` is one; for connections that go out
 };
 
 /// Without a clock it takes the process's.
 std::shared_ptr<ZarTransport> ZarLayerTransportConstruct(ZarLayerKind kind, std::shared_ptr<ZarTransport> lower,
                                                          std::shared_ptr<ovra5::Clock> clock);
 
-/// Shows the layer of a connection, under its lock. Does nothing for one that has none.
+/// Shows the layers of a connection, each under its lock, from the top down. Does nothing for one that has none.
 void ZarLayerInspect(const ZarConnection& connection, const std::function<void(const ZarLayer&)>& inspect);

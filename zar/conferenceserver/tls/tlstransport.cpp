@@ -51,7 +51,8 @@ const ZarCsTlsSettings* ZarCsTlsTransportAddressGetSettings(const ZarTransportAd
 long ZarCsTlsTransportConnectionGetVerifyResult(const ZarConnection& connection) {
   long result = X509_V_OK;
   ZarLayerInspect(connection, [&](const ZarLayer& layer) {
-    if (const auto* session = dynamic_cast<const ZarCsTlsSession*>(&layer)) result = session->verifyResult();
+    const auto* session = dynamic_cast<const ZarCsTlsSession*>(&layer);
+    if (session && result == X509_V_OK) result = session->verifyResult();
   });
   return result;
 }

@@ -43,7 +43,7 @@ std::shared_ptr<const ZarTransportSettings> ZarCsTlsSettingsShare(ZarCsTlsSettin
 const ZarCsTlsSettings* ZarCsTlsTransportAddressGetSettings(const ZarTransportAddress& address);
 
 /// What OpenSSL has found wrong with the peer's certificate, also after the connect has failed. 0 when nothing, or when
-/// this is no TLS connection.
+/// there is no TLS in this connection. Of several layers the topmost that found something counts.
 long ZarCsTlsTransportConnectionGetVerifyResult(const ZarConnection& connection);
 const char* ZarCsTlsGetVerifyErrorString(long verifyResult);
 

@@ -1,4 +1,4 @@
-#include "tests/kit/process.h"
+#include "platform/process/process.h"
 
 #include <arpa/inet.h>
 #include <fcntl.h>
@@ -12,9 +12,9 @@
 #include <stdexcept>
 #include <utility>
 
-#include "tests/kit/wait.h"
+#include "platform/process/wait.h"
 
-namespace test {
+namespace ovra5::platform {
 namespace {
 
 std::vector<char*> pointersTo(const std::vector<std::string>& texts) {
@@ -61,7 +61,7 @@ Process::Process(const std::vector<std::string>& command, const std::vector<std:
     dup2(input[0], STDIN_FILENO);
     dup2(output_, STDOUT_FILENO);
     dup2(errors_, STDERR_FILENO);
-    close_range(STDERR_FILENO + 1, ~0u, CLOSE_RANGE_CLOEXEC);  // or a connection that the test closes stays open here
+    close_range(STDERR_FILENO + 1, ~0u, CLOSE_RANGE_CLOEXEC);  // or a connection that we close stays open here
     execvpe(arguments[0], arguments.data(), variables.data());
     _exit(static_cast<int>(::write(failure[1], "!", 1)));
   }
@@ -156,4 +156,4 @@ bool isListening(std::uint16_t port) {
   return connected;
 }
 
-}  // namespace test
+}  // namespace ovra5::platform

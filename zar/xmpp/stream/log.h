@@ -1,0 +1,5 @@
+#pragma once
+
+#include "base/zarlog/log.h"
+
+inline constinit ZarLogCategory ZarXmppStreamLog{"ZarXmppStream", "XMPP streams"};

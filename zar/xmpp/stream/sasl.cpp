@@ -1,0 +1,71 @@
+#include "zar/xmpp/stream/sasl.h"
+
+#include <gsasl.h>
+
+#include <string.h>
+
+#include <algorithm>
+#include <iterator>
+
+namespace {
+
+// From the best down. The variants that bind the login to the TLS below it need a secret of that, which its layer
+// keeps.
+constexpr const char* kWithoutPassword[] = {"SCRAM-SHA-256", "SCRAM-SHA-1"};
+constexpr const char* kPlain = "PLAIN";
+
+class Session final : public ZarXmppSasl {
+ public:
+  Session(const char* mechanism, const std::string& user, const ZarSecretText& password) : mechanism_(mechanism) {
+    if (gsasl_init(&library_) != GSASL_OK || gsasl_client_start(library_, mechanism, &session_) != GSASL_OK) return;
+    gsasl_property_set(session_, GSASL_AUTHID, user.c_str());
+    gsasl_property_set(session_, GSASL_PASSWORD, password.c_str());
+  }
+  ~Session() override {
+    for (const auto secret : {GSASL_PASSWORD, GSASL_SCRAM_SALTED_PASSWORD}) wipe(secret);
+    if (session_) gsasl_finish(session_);
+    if (library_) gsasl_done(library_);
+  }
+
+  std::string mechanism() const override { return mechanism_; }
+
+  bool answer(std::string_view challenge, ZarSecretText& response) override {
+    if (!session_ || isDone_) return false;
+    char* text = nullptr;
+    const int status = gsasl_step64(session_, std::string(challenge).c_str(), &text);
+    if (text) {
+      response = ZarSecretText(text);
+      explicit_bzero(text, response.size());
+      gsasl_free(text);
+    }
+    isDone_ = status == GSASL_OK;
+    return isDone_ || status == GSASL_NEEDS_MORE;
+  }
+
+  bool isProved(std::string_view last) override {
+    ZarSecretText none;
+    return isDone_ || (answer(last, none) && isDone_);
+  }
+
+ private:
+  // The library only frees its copies.
+  void wipe(Gsasl_property secret) {
+    const char* copy = session_ ? gsasl_property_fast(session_, secret) : nullptr;
+    if (copy) explicit_bzero(const_cast<char*>(copy), strlen(copy));
+  }
+
+  const char* const mechanism_;
+  Gsasl* library_ = nullptr;
+  Gsasl_session* session_ = nullptr;
+  bool isDone_ = false;
+};
+
+}  // namespace
+
+std::unique_ptr<ZarXmppSasl> ZarXmppSasl::choose(const std::vector<std::string>& offered, bool isSecure,
+                                                 const std::string& user, const ZarSecretText& password) {
+  const auto has = [&](const char* mechanism) { return std::ranges::find(offered, mechanism) != offered.end(); };
+  const auto best = std::ranges::find_if(kWithoutPassword, has);
+  if (best != std::end(kWithoutPassword)) return std::make_unique<Session>(*best, user, password);
+  return isSecure && has(kPlain) ? std::make_unique<Session>(kPlain, user, password) : nullptr;
+}
