@@ -1,5 +1,5 @@
 // A user's membership in one room: everything that a room says to the signalling, and everything that it hears.
-// The portal service makes the real one; a test may script its own.
+// The services of both roads make the real ones; a test may script its own.
 #pragma once
 
 #include <chrono>
@@ -120,7 +120,11 @@ struct ZarChatMessage {
   std::string text{};
   Type type = Type::Chat;
   std::int64_t time = 0;  ///< nanoseconds of the monotonic clock
+  std::int64_t id = 0;    ///< 0: the service doesn't number its messages
 };
+
+/// What a participant does in the chat.
+enum class ZarChatActivity { None, Active, Composing, Gone, Inactive, Paused };
 
 /// The picture of the participant who has this place in the selection.
 struct ZarGenerationRequest {
@@ -170,6 +174,10 @@ class ZarRoomMembershipListener {
 
   virtual void chatMessage(const ZarChatMessage& message) = 0;
   virtual void appMessage(const std::string& sender, const std::string& text) = 0;
+  // A portal knows none of these.
+  virtual void messageRead(const std::string& /*participantId*/, std::int64_t /*messageId*/) {}
+  virtual void chatActivity(const std::string& /*participantId*/, ZarChatActivity) {}
+  virtual void subjectChanged(const std::string& /*subject*/) {}
   virtual void propertiesChanged(const ZarRoomProperties& properties) = 0;
   virtual void ownerKnown(const std::string& participantId) = 0;
   virtual void presenterChanged() = 0;

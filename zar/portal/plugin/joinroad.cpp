@@ -1,5 +1,4 @@
 // Into the room, to its router, and back: carries out what joinstate.h decides.
-#include "zar/cmcp/clientmember.h"
 #include "zar/conferenceserver/confclient/confclient.h"
 #include "zar/portal/plugin/membership_impl.h"
 #include "zar/scip/scipservice.h"
@@ -30,27 +29,6 @@ Failed failureOf(ZarPortalStatus status) {
       {UnknownFault, Failed::UnknownError},
   };
   return ZarPortalLookUp(kRows, status, Failed::MiscRemoteError);
-}
-
-Failed failureOf(ZarCmcpJoinResult result) {
-  using enum ZarCmcpJoinResult;
-  constexpr std::pair<ZarCmcpJoinResult, Failed> kRows[] = {
-      {NoResponse, Failed::NoResponse},   {ProtocolViolation, Failed::Rejected},
-      {Refused, Failed::InvalidPassword}, {UnknownConference, Failed::NoConference},
-      {ConferenceFull, Failed::RoomFull}, {MiscLocalError, Failed::MiscLocalError},
-  };
-  return ZarPortalLookUp(kRows, result, Failed::MiscRemoteError);
-}
-
-Disabled endOf(ZarCmcpRemovalCause cause) {
-  using enum ZarCmcpRemovalCause;
-  constexpr std::pair<ZarCmcpRemovalCause, Disabled> kRows[] = {
-      {Booted, Disabled::Booted},
-      {SessionTerminated, Disabled::SessionTerminated},
-      {ShuttingDown, Disabled::ServerShuttingDown},
-      {ConferenceDestroyed, Disabled::ConferenceDestroyed},
-  };
-  return ZarPortalLookUp(kRows, cause, Disabled::SignalingConnectionLost);
 }
 
 Disabled endOf(ZarSessionEndReason reason) {
@@ -387,7 +365,7 @@ void ZarPortalMembership::joinConference(const std::weak_ptr<ZarScipService>& we
     return;
   }
   ZarCmcpClientMemberSetDisplayText(*member, request.displayName);
-  ZarCmcpClientMemberSetGhostMode(*member, static_cast<ZarCmcpGhostMode>(ghostMode_));
+  prepare(*member);
 
   ZarCsConfClientCallbacks data;
   data.sendGenericData = [weak = std::weak_ptr(member)](const ZarCsParty& to, const std::string& id,
@@ -407,7 +385,7 @@ void ZarPortalMembership::joinConference(const std::weak_ptr<ZarScipService>& we
   listener.joinCompleted = inAttempt([](Self& self, ZarCmcpJoinResult result) {
     ZAR_MEMBERSHIP_LOG(Info, "Join conference completed, result=%d", static_cast<int>(result));
     if (result == ZarCmcpJoinResult::Admitted) return self.onMemberJoined();
-    self.step(Event::Ended, {failureOf(result), Disabled::SignalingConnectionLost});
+    self.step(Event::Ended, {ZarCmcpJoinResultGetFailReason(result), Disabled::SignalingConnectionLost});
   });
   listener.leaveCompleted = inAttempt([](Self& self, bool cleanly) {
     ZAR_MEMBERSHIP_LOG(Info, "Leave conference completed, acked=%d", cleanly);
@@ -415,7 +393,7 @@ void ZarPortalMembership::joinConference(const std::weak_ptr<ZarScipService>& we
   });
   listener.removed = inAttempt([](Self& self, ZarCmcpRemovalCause cause) {
     ZAR_MEMBERSHIP_LOG(Info, "Conference terminated, reason=%d", static_cast<int>(cause));
-    self.step(Event::Ended, {Failed::Rejected, endOf(cause)});
+    self.step(Event::Ended, {Failed::Rejected, ZarCmcpRemovalCauseGetDisableReason(cause)});
   });
   listener.rosterSet = inAttempt([](Self& self, const auto& entries) { self.report(self.roster_.set(entries)); });
   listener.rosterModified = inAttempt([](Self& self, const ZarCmcpRosterChange& change) {
@@ -433,11 +411,6 @@ void ZarPortalMembership::joinConference(const std::weak_ptr<ZarScipService>& we
 }
 
 void ZarPortalMembership::onMemberJoined() {
-  // Ahead of the report, so that what the room asks for in it holds.
-  outbox_.post([member = signalling_.member, audioSources = audioSources_] {
-    ZarCmcpClientMemberSetSelfViewPolicy(*member, ZarCmcpSelfViewPolicy::HideSelf);
-    ZarCmcpClientMemberSetDynamicViewPolicy(*member, false);
-    if (audioSources) ZarCmcpClientMemberSelectAudio(*member, *audioSources);
-  });
+  outbox_.post([self = shared_from_this(), member = signalling_.member] { self->begin(*member); });
   if (step(Event::MemberJoined)) publishCameras();
 }

@@ -1,5 +1,4 @@
-// What the other files of the membership share, its participants, and the requests that go straight to the router.
-#include "zar/cmcp/clientmember.h"
+// What the other files of the membership share, and its participants.
 #include "zar/portal/plugin/membership_impl.h"
 #include "zar/portal/texts.h"
 #include "zar/scip/scipsession.h"
@@ -18,9 +17,9 @@ std::optional<ZarRoomClearance> roomClearanceOf(ZarParticipantClearance clearanc
 
 ZarPortalMembership::ZarPortalMembership(ZarPortalRoomsContext context, std::weak_ptr<ZarPortalMembershipHost> host,
                                          ZarPortalEntity room, ZarRoomProperties properties, bool byAddress)
-    : context_(std::move(context)),
+    : ZarMembershipBase(ZarPortalSessionGetSettings(*context.session).system.clock),
+      context_(std::move(context)),
       host_(std::move(host)),
-      clock_(ZarPortalSessionGetSettings(portal()).system.clock),
       entity_(std::move(room)),
       properties_(std::move(properties)),
       roster_(byAddress) {
@@ -33,11 +32,6 @@ ZarPortalMembership::~ZarPortalMembership() {
   for (Alarm* alarm : {&joinTimer_, &handRaiseTimer_, &roomInformationTimer_}) disarm(*alarm);
   if (join_.state >= State::Joining && join_.state <= State::InRoomWithMedia) ZarPortalSessionLeave(portal());
   dropSignalling();
-}
-
-void ZarPortalMembership::setListener(std::weak_ptr<Listener> listener) {
-  const std::lock_guard guard(lock_);
-  listener_ = std::move(listener);
 }
 
 std::string ZarPortalMembership::roomKey() const {
@@ -68,9 +62,9 @@ ZarPortalMembership::Signalling ZarPortalMembership::signallingWithMedia() const
   return join_.state == State::InRoomWithMedia ? signalling_ : Signalling{};
 }
 
-bool ZarPortalMembership::askRouter(const std::function<bool(ZarCmcpClientMember&)>& request) {
-  const auto member = signallingWithMedia().member;
-  return member && request(*member);
+ZarCmcpMembership::Reach ZarPortalMembership::reachConference() const {
+  const std::lock_guard guard(lock_);
+  return {signalling_.member, join_.state == State::InRoomWithMedia, isDead()};
 }
 
 ZarNameValuePairs ZarPortalMembership::remoteIdentity() const {
@@ -78,58 +72,6 @@ ZarNameValuePairs ZarPortalMembership::remoteIdentity() const {
   const auto session = signalling_.session;
   guard.unlock();
   return session ? ZarScipSessionGetRemoteIdentity(*session).value_or(ZarNameValuePairs{}) : ZarNameValuePairs{};
-}
-
-bool ZarPortalMembership::showSource(const std::string& sourceId, const std::optional<ZarShowRequest>& request) {
-  return askRouter([&](auto& member) { return ZarCmcpClientMemberShowSource(member, sourceId, request); });
-}
-
-bool ZarPortalMembership::showSourceAutomatically(const std::string& sourceId) {
-  return askRouter([&](auto& member) { return ZarCmcpClientMemberShowSourceAutomatically(member, sourceId); });
-}
-
-bool ZarPortalMembership::hideSource(const std::string& sourceId) {
-  return askRouter([&](auto& member) { return ZarCmcpClientMemberHideSource(member, sourceId); });
-}
-
-bool ZarPortalMembership::setMaxAudioSources(std::uint32_t count) {
-  std::unique_lock guard(lock_);
-  if (isDead()) return false;
-  audioSources_ = count;
-  if (join_.state != State::InRoomWithMedia) return true;
-  guard.unlock();
-  return askRouter([&](auto& member) { return ZarCmcpClientMemberSelectAudio(member, count); });
-}
-
-bool ZarPortalMembership::showSelected(const std::vector<ZarGenerationRequest>& generations, bool switchOthersOff) {
-  std::vector<ZarCmcpGenerationRequest> requests;
-  for (const auto& [generation, show, request] : generations) requests.push_back({generation, show, request});
-  if (const std::lock_guard guard(lock_); join_.state != State::InRoomWithMedia) return !isDead();
-  return askRouter([&](auto& member) { return ZarCmcpClientMemberSelectVideo(member, requests, switchOthersOff); });
-}
-
-bool ZarPortalMembership::setSelfViewPolicy(ZarSelfViewPolicy policy) {
-  const auto wanted = policy == ZarSelfViewPolicy::HideSelf   ? ZarCmcpSelfViewPolicy::HideSelf
-                      : policy == ZarSelfViewPolicy::ShowSelf ? ZarCmcpSelfViewPolicy::ShowSelf
-                                                              : ZarCmcpSelfViewPolicy::ShowSelfIfNoOther;
-  return askRouter([&](auto& member) { return ZarCmcpClientMemberSetSelfViewPolicy(member, wanted); });
-}
-
-bool ZarPortalMembership::setDynamicViewPolicy(bool evenIfStaticallyViewed) {
-  return askRouter(
-      [&](auto& member) { return ZarCmcpClientMemberSetDynamicViewPolicy(member, evenIfStaticallyViewed); });
-}
-
-void ZarPortalMembership::setGhostMode(std::uint32_t mode) {
-  const std::lock_guard guard(lock_);
-  if (mode <= static_cast<std::uint32_t>(ZarCmcpGhostMode::gen)) ghostMode_ = mode;
-}
-
-bool ZarPortalMembership::setDisplayText(const std::string& text) {
-  std::unique_lock guard(lock_);
-  const auto member = signalling_.member;
-  guard.unlock();
-  return member && ZarCmcpClientMemberSetDisplayText(*member, text);
 }
 
 // ---- the user and the room
@@ -169,19 +111,6 @@ void ZarPortalMembership::updateRoomClearance() {
   const std::string id = localParticipantId();
   ZAR_MEMBERSHIP_LOG(Info, "Set room clearance for userId (%s) to %s", id.c_str(), ZarRoomClearanceToString(clearance));
   ZarRoomPropertiesSetClearance(properties_, id, clearance);
-}
-
-void ZarPortalMembership::arm(Alarm Self::*alarm, std::chrono::seconds after, void (Self::*ring)()) {
-  disarm(this->*alarm);
-  (this->*alarm).ticket =
-      clock_->callAt(clock_->now() + after, locked([alarm, ring, setting = (this->*alarm).setting](Self& self) {
-                       if ((self.*alarm).setting == setting) (self.*ring)();
-                     }));
-}
-
-void ZarPortalMembership::disarm(Alarm& alarm) {
-  clock_->cancel(std::exchange(alarm.ticket, {}));
-  ++alarm.setting;
 }
 
 void ZarPortalMembership::reportProperties() { tell(&Listener::propertiesChanged, properties_); }

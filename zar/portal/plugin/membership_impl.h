@@ -1,21 +1,18 @@
 #pragma once
 
 #include <deque>
-#include <mutex>
 
-#include "base/zartask/notifier.h"
+#include "zar/cmcp/membershipbase.h"
 #include "zar/portal/directory.h"
 #include "zar/portal/log.h"
 #include "zar/portal/plugin/joinstate.h"
 #include "zar/portal/plugin/propertychanges.h"
 #include "zar/portal/plugin/rooms.h"
 #include "zar/portal/plugin/roster.h"
-#include "zar/service/membership.h"
 
 #define ZAR_MEMBERSHIP_LOG(...) ZAR_LOG(ZarPortalMembershipLog, __VA_ARGS__)
 
 class ZarPortalMembership;
-struct ZarCmcpClientMember;
 struct ZarCsConfClient;
 struct ZarCsConfClientCallbacks;
 struct ZarPortalChatText;
@@ -38,13 +35,10 @@ class ZarPortalMembershipHost {
   virtual std::shared_ptr<ZarScipService> createAndStartScipService(const ZarPortalJoinRequest& request) = 0;
 };
 
-/// A handler changes the state under the lock and queues its calls in the outbox, which makes them afterwards and in
-/// order. Under the lock only what never calls back is called: the portal session, and the signalling's getters and
-/// setters.
-class ZarPortalMembership final : public ZarRoomMembership, public std::enable_shared_from_this<ZarPortalMembership> {
+/// Under the lock only what never calls back is called: the portal session, and the signalling's getters and setters.
+class ZarPortalMembership final : public ZarMembershipBase<ZarPortalMembership> {
  public:
   using Self = ZarPortalMembership;
-  using Listener = ZarRoomMembershipListener;
   using State = ZarPortalMembershipState;
   using Status = ZarPortalStatus;
 
@@ -53,18 +47,8 @@ class ZarPortalMembership final : public ZarRoomMembership, public std::enable_s
   ~ZarPortalMembership() override;
 
   // ---- membership.cpp
-  void setListener(std::weak_ptr<Listener> listener) override;
   std::string roomKey() const override;
   ZarNameValuePairs remoteIdentity() const override;
-  bool showSource(const std::string& sourceId, const std::optional<ZarShowRequest>& request) override;
-  bool showSourceAutomatically(const std::string& sourceId) override;
-  bool hideSource(const std::string& sourceId) override;
-  bool setMaxAudioSources(std::uint32_t count) override;
-  bool showSelected(const std::vector<ZarGenerationRequest>& generations, bool switchOthersOff) override;
-  bool setSelfViewPolicy(ZarSelfViewPolicy policy) override;
-  bool setDynamicViewPolicy(bool evenIfStaticallyViewed) override;
-  void setGhostMode(std::uint32_t mode) override;
-  bool setDisplayText(const std::string& text) override;
   std::string presenter() const override;
   bool setRecorderPrefix(const std::optional<std::string>& prefix) override;
   std::string participantName(const std::string& id) const;
@@ -126,44 +110,14 @@ class ZarPortalMembership final : public ZarRoomMembership, public std::enable_s
     std::shared_ptr<ZarCsConfClient> client{};
   };
 
-  /// A timer that is set and cleared under the lock, and so can't ring after it was cleared.
-  struct Alarm {
-    ovra5::Clock::Ticket ticket{};
-    std::uint64_t setting = 0;
-  };
-
-  /// A callback that runs `handler` under the lock, unless the membership has gone or is dead.
-  template <class Handler>
-  auto locked(Handler handler) {
-    return [weak = weak_from_this(), handler](const auto&... arguments) {
-      const auto self = weak.lock();
-      if (!self) return;
-      const ZarNotifier::Lock guard(self->outbox_, self->lock_);
-      if (!self->isDead()) std::invoke(handler, *self, arguments...);
-    };
-  }
-  /// The same, only while the attempt that is running now lasts.
-  template <class Handler>
-  auto inAttempt(Handler handler) {
-    return locked([attempt = attempt_, handler](Self& self, const auto&... arguments) {
-      if (self.attempt_ == attempt) std::invoke(handler, self, arguments...);
-    });
-  }
-  template <class Event, class... Arguments>
-  void tell(Event event, Arguments... arguments) {
-    outbox_.post([weak = listener_, event, ... arguments = std::move(arguments)] {
-      if (const auto listener = weak.lock()) std::invoke(event, *listener, arguments...);
-    });
-  }
-
   // These take the lock themselves.
   Signalling signallingWithMedia() const;
-  bool askRouter(const std::function<bool(ZarCmcpClientMember&)>& request);
+  Reach reachConference() const override;
   bool sendText(const char* operation, const ZarPortalChatText& text);
   std::optional<std::string> addressOf(const std::string& participantId) const;
 
   // All the rest is called under the lock.
-  bool isDead() const { return join_.state == State::Dead; }
+  bool isDead() const override { return join_.state == State::Dead; }
   ZarPortalSession& portal() const { return *context_.session; }
   std::string localParticipantId() const;
   bool isOwner() const;
@@ -171,8 +125,6 @@ class ZarPortalMembership final : public ZarRoomMembership, public std::enable_s
   void setEntity(ZarPortalEntity entity);
   void updateRoomClearance();
   bool isLocalAddressOnPortal() const;
-  void arm(Alarm Self::*alarm, std::chrono::seconds after, void (Self::*ring)());
-  void disarm(Alarm& alarm);
   void report(ZarPortalRosterReport report);
   void reportProperties();
   void onParticipantList(bool full, const std::vector<ZarCsParticipant>& items);
@@ -224,21 +176,13 @@ class ZarPortalMembership final : public ZarRoomMembership, public std::enable_s
 
   const ZarPortalRoomsContext context_;
   const std::weak_ptr<ZarPortalMembershipHost> host_;
-  const std::shared_ptr<ovra5::Clock> clock_;
-
-  mutable std::mutex lock_;
-  ZarNotifier outbox_;
-  std::weak_ptr<Listener> listener_;
 
   ZarPortalJoinState join_;
-  std::uint64_t attempt_ = 0;
   bool hasYieldedPortal_ = false;  ///< the portal session's one conference is another membership's now
   Signalling signalling_;
   ZarSecretText roomPin_;
   std::string conferenceAddress_;
   std::optional<ZarSessionCapabilities> localCapabilities_;
-  std::optional<std::uint32_t> audioSources_;
-  std::uint32_t ghostMode_ = 2;
   Alarm joinTimer_, handRaiseTimer_, roomInformationTimer_;
 
   ZarPortalEntity entity_;  ///< its id is the room's key

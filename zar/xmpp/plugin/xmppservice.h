@@ -1,19 +1,53 @@
-// What a service of the XMPP road has beyond a portal's. The library has no such service; a program may bring its own.
+// The signalling service of an XMPP server: the account's contacts, the server's directories and its rooms.
+//
+//   auto service = VorizUzavXmppServiceCreate({.stream = stream, .clock = clock, .displayName = "Ann"});
+//   service->setListener(listener);
+//   service->logIn();                  // opens the stream, which has the credentials
 #pragma once
 
 #include <functional>
+#include <memory>
+#include <optional>
 #include <string>
 
+#include "base/timer/clock.h"
 #include "zar/records/reflectorcontext.h"
 #include "zar/service/signalingservice.h"
 
+class ZarXmppStream;
 struct ZarComponentProperties;  // zar/xmpp/props.xsd.h
+
+/// What the server's components say to whoever serves them here. Called like the service's other events. Any may be
+/// empty; a request without its function is refused.
+struct ZarXmppComponentHandler {
+  /// A component has introduced itself as "muc", "svcs", "admin" …
+  std::function<void(const std::string& from, const std::string& role, const ZarComponentProperties&)> introduced{};
+  /// Gives the text of the reply, or nothing to refuse.
+  std::function<std::optional<std::string>(const std::string& from, const std::string& topic, const std::string& text)>
+      requested{};
+  /// False refuses it.
+  std::function<bool(const std::string& from, const std::string& topic, const std::string& text)> notified{};
+};
 
 class VorizUzavXmppService : public ZarSignalingService {
  public:
+  /// They go to the contacts with the user's presence, and to the components that ask who this is.
   virtual void setComponentProperties(const ZarComponentProperties& properties) = 0;
   /// Its rooms can be had only once it has named their service, which may be after the sign-in.
   virtual void setRoomServiceListener(std::function<void(const std::string& address)> appeared) = 0;
   virtual void sendStatistics(const ZarReflectorContext& reflector, const std::string& name,
                               const std::string& text) = 0;
+  /// For what isn't about a room.
+  virtual void setComponentHandler(ZarXmppComponentHandler handler) = 0;
 };
+
+struct VorizUzavXmppSettings {
+  std::shared_ptr<ZarXmppStream> stream{};
+  std::shared_ptr<ovra5::Clock> clock{};
+  std::string displayName{};  ///< the nickname in rooms
+  bool isSecure = false;      ///< the stream is encrypted
+  /// A component's is "muc", "svcs" or "admin".
+  std::string role = "client";
+};
+
+std::shared_ptr<VorizUzavXmppService> VorizUzavXmppServiceCreate(VorizUzavXmppSettings settings);

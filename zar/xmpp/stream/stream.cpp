@@ -131,6 +131,7 @@ class Stream final : public ZarXmppStream, public std::enable_shared_from_this<S
   bool request(ZarXmppIq request, Answer done, std::chrono::nanoseconds patience) override {
     const Guard guard(lock_);
     request.id = idPrefix_ + std::to_string(++lastId_);
+    if (!plan_.isClient && !request.from) request.from = address_;
     if (!queue(xml::write(request, stanzas_))) return false;
     const auto now = clock_.now();
     if (!askedAt_) askedAt_ = now;

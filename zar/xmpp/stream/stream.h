@@ -52,7 +52,7 @@ class ZarXmppStream {
   virtual void close() = 0;
 
   /// A client's own address with its resource, a component's domain; empty before the stream is open. A component's
-  /// stanzas need a `from` in that domain, a client's need none.
+  /// stanzas need a `from` in that domain, but for its own requests; a client's need none.
   virtual std::string address() const = 0;
 
   virtual bool send(const ZarXmppMessage& message) = 0;

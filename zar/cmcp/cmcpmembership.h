@@ -1,0 +1,46 @@
+// What every membership of a room does alike, by whatever road it reaches the conference: the room's wishes about what
+// it receives go straight to the conference's member.
+#pragma once
+
+#include <atomic>
+#include <memory>
+
+#include "zar/cmcp/clientmember.h"
+#include "zar/service/membership.h"
+
+/// What the room hears of a join that failed, and of an end that the conference has brought about.
+ZarRoomMediaFailReason ZarCmcpJoinResultGetFailReason(ZarCmcpJoinResult result);
+ZarRoomMediaDisableReason ZarCmcpRemovalCauseGetDisableReason(ZarCmcpRemovalCause cause);
+
+class ZarCmcpMembership : public ZarRoomMembership {
+ public:
+  bool showSource(const std::string& sourceId, const std::optional<ZarShowRequest>& request) final;
+  bool showSourceAutomatically(const std::string& sourceId) final;
+  bool hideSource(const std::string& sourceId) final;
+  bool setMaxAudioSources(std::uint32_t count) final;
+  bool showSelected(const std::vector<ZarGenerationRequest>& generations, bool switchOthersOff) final;
+  bool setSelfViewPolicy(ZarSelfViewPolicy policy) final;
+  bool setDynamicViewPolicy(bool evenIfStaticallyViewed) final;
+  void setGhostMode(std::uint32_t mode) final;
+  bool setDisplayText(const std::string& text) final;
+
+ protected:
+  struct Reach {
+    std::shared_ptr<ZarCmcpClientMember> member{};  ///< null before it joins
+    bool hasMedia = false;
+    bool isDead = false;
+  };
+  /// Called without a lock.
+  virtual Reach reachConference() const = 0;
+
+  /// Before it joins.
+  void prepare(ZarCmcpClientMember& member) const;
+  /// Once it has joined, ahead of the report: what the room asks for in that holds.
+  void begin(ZarCmcpClientMember& member) const;
+
+ private:
+  bool ask(const std::function<bool(ZarCmcpClientMember&)>& request) const;
+
+  std::atomic<std::optional<std::uint32_t>> audioSources_{};
+  std::atomic<ZarCmcpGhostMode> ghostMode_{ZarCmcpGhostMode::gen};
+};

@@ -1,0 +1,412 @@
+// Into the room, to its conference, and back: carries out what joinstate.h decides.
+#include "platform/network/networkinterface.h"
+#include "zar/xmpp/plugin/membership_impl.h"
+#include "zar/xmpp/plugin/route.h"
+
+namespace {
+
+using Error = ZarXmppStanzaError;
+using Entering = ZarRoomEnterFailure;
+using Failed = ZarRoomMediaFailReason;
+using Disabled = ZarRoomMediaDisableReason;
+
+constexpr std::chrono::seconds kJoinLimit{30};
+/// The room gathers its candidates, and may ask its user, before it starts the media.
+constexpr std::chrono::seconds kStartMediaLimit{300};
+/// Of people with one name, the last goes by "Ann (20)".
+constexpr int kMaxNicknameTries = 20;
+constexpr double kArcMinutes = 60;
+
+/// What a server takes for a nickname: text without blanks around it.
+std::string nicknameOf(std::string name, const std::string& account) {
+  std::erase_if(name, [](unsigned char letter) { return letter < ' ' || letter == 0x7F; });
+  const auto first = name.find_first_not_of(' '), last = name.find_last_not_of(' ');
+  return first == name.npos ? account.substr(0, account.find('@')) : name.substr(first, last - first + 1);
+}
+
+ZarXmppMucMediaStart startOf(const std::optional<ZarGeoCoords>& location) {
+  ZarXmppMucMediaStart start;
+  for (const ZarNetworkInterface& interface : ZarNetworkInterfaceGetInterfaces()) {
+    if (interface.isUp && interface.type != ZarNetworkInterfaceType::Loopback) start.ip.push_back(interface.address);
+  }
+  if (location) start.loc = ZarXmppMucMediaLocation{location->lat / kArcMinutes, location->lon / kArcMinutes};
+  return start;
+}
+
+}  // namespace
+
+// ---- the state
+
+bool ZarXmppMembership::step(Event event, const Cause& cause) {
+  const auto taken = ZarXmppJoinStepOn(state_, event);
+  if (!taken) return false;
+  state_ = taken->next;
+  for (const Action action : taken->actions) perform(action, cause);
+  return true;
+}
+
+void ZarXmppMembership::perform(Action action, const Cause& cause) {
+  switch (action) {
+    case Action::ArmTimer:
+      return arm(&Self::joinTimer_, kJoinLimit, &Self::onTimer);
+    case Action::ArmLongTimer:
+      return arm(&Self::joinTimer_, kStartMediaLimit, &Self::onTimer);
+    case Action::StopTimer:
+      return disarm(joinTimer_);
+    case Action::SendEnter:
+      nickname_ = nicknameOf(context_.displayName, context_.stream->address());
+      nicknameTries_ = 1;
+      return sendEnter();
+    case Action::SendExit:
+      return inAnyCase([stream = context_.stream, address = ownAddress()] {
+        stream->send(ZarXmppPresence{.to = address, .type = ZarXmppPresenceAttrsType::unavailable});
+      });
+    case Action::AskRoute:
+      return askRoute();
+    case Action::OpenSession:
+      return openSession();
+    case Action::JoinConference:
+      return joinConference();
+    case Action::EndMedia:
+      disarm(joinTimer_);
+      return endMedia();
+    case Action::ForgetRoom:
+      disarm(pingTimer_);
+      participants_.clear();
+      return;
+    case Action::ReportJoined:
+      return tell(&Listener::joined);
+    case Action::ReportNotJoined:
+      return tell(&Listener::joinFailed, cause.notEntered);
+    case Action::ReportEnabled:
+      return tell(&Listener::mediaEnabled);
+    case Action::ReportFailed:
+      return tell(&Listener::mediaEnableFailed, cause.failed);
+    case Action::ReportDisabled:
+      return tell(&Listener::mediaDisabled, cause.disabled);
+    case Action::ReportLeft:
+      return tell(&Listener::left, cause.left);
+  }
+}
+
+void ZarXmppMembership::onTimer() {
+  ZAR_XMPP_ROOM_LOG(Error, "%s: no answer in state %d", address_.c_str(), static_cast<int>(state_));
+  if (state_ == State::Entering) {
+    perform(Action::SendExit, {});  // a late answer must not put the user into the room
+    step(Event::NotEntered, {.notEntered = Entering::NoResponse});
+  } else {
+    step(Event::MediaEnded, {.failed = Failed::NoResponse, .disabled = Disabled::SignalingConnectionLost});
+  }
+}
+
+void ZarXmppMembership::setDead(bool byUser) {
+  const ZarNotifier::Lock guard(outbox_, lock_);
+  if (byUser)
+    step(Event::Die);
+  else
+    step(Event::Die, {.notEntered = Entering::NoResponse,
+                      .failed = Failed::SignalingConnectionLost,
+                      .disabled = Disabled::SignalingConnectionLost});
+}
+
+// ---- into the room
+
+bool ZarXmppMembership::createRoom() {
+  // The server makes it when its first occupant enters.
+  const ZarNotifier::Lock guard(outbox_, lock_);
+  if (isDead()) return false;
+  tell(&Listener::created, ZarRoomCreateResult::Ok);
+  return true;
+}
+
+bool ZarXmppMembership::join(const std::optional<ZarSecretText>& pin) {
+  const ZarNotifier::Lock guard(outbox_, lock_);
+  if (state_ != State::Idle) return false;
+  if (pin)
+    pin_ = *pin;
+  else if (invitation_)
+    pin_ = invitation_->password;
+  invitation_.reset();
+  return step(Event::Enter);
+}
+
+void ZarXmppMembership::sendEnter() {
+  ZarXmppMucElement wish;
+  if (!pin_.empty()) wish.password = pin_;
+  // Behind the farewell of the last visit.
+  outbox_.post([stream = context_.stream, presence = ZarXmppPresence{.to = ownAddress(), .items = {wish}}] {
+    stream->send(presence);
+  });
+}
+
+void ZarXmppMembership::onNotEntered(const Error* error) {
+  if (state_ == State::Entering && error && error->condition.index() == Error::kConflict &&
+      nicknameTries_ < kMaxNicknameTries) {
+    const std::string name = nicknameOf(context_.displayName, context_.stream->address());
+    nickname_ = name + " (" + std::to_string(++nicknameTries_) + ")";
+    return sendEnter();
+  }
+  constexpr std::pair<std::size_t, Entering> kRows[] = {
+      {Error::kNotAuthorized, Entering::InvalidPassword},
+      {Error::kItemNotFound, Entering::UnknownRoom},
+      {Error::kGone, Entering::UnknownRoom},
+      {Error::kNotAllowed, Entering::UnknownRoom},
+      {Error::kServiceUnavailable, Entering::RoomFull},
+      {Error::kRegistrationRequired, Entering::NotMember},
+      {Error::kForbidden, Entering::Banned},
+  };
+  step(Event::NotEntered, {.notEntered = ZarXmppErrorGetResult(error, kRows, Entering::MiscRemoteError)});
+}
+
+bool ZarXmppMembership::leave() {
+  const ZarNotifier::Lock guard(outbox_, lock_);
+  return step(Event::Leave);
+}
+
+void ZarXmppMembership::terminate(const Listener* listener) {
+  std::shared_ptr<Listener> present;  // dropped after the lock
+  const ZarNotifier::Lock guard(outbox_, lock_);
+  present = listener_.lock();
+  if (present && present.get() != listener) return;
+  listener_.reset();
+  step(Event::Leave);
+}
+
+// ---- to the conference
+
+bool ZarXmppMembership::getReflector() {
+  const ZarNotifier::Lock guard(outbox_, lock_);
+  return step(Event::GetReflector);
+}
+
+void ZarXmppMembership::askRoute() {
+  hasAskedForMedia_ = true;
+  const auto answered = inAttempt([](Self& self, const std::optional<ZarXmppIq>& answer) {
+    constexpr std::pair<std::size_t, Failed> kRows[] = {
+        {Error::kServiceUnavailable, Failed::NoConference},
+        {Error::kFeatureNotImplemented, Failed::NoConference},
+        {Error::kItemNotFound, Failed::NoConference},
+        {Error::kForbidden, Failed::Rejected},
+        {Error::kNotAllowed, Failed::Rejected},
+        {Error::kNotAuthorized, Failed::InvalidPassword},
+        {Error::kResourceConstraint, Failed::RoomFull},
+    };
+    if (const auto* conference = ZarXmppAnswerGet<ZarXmppMucMediaConference>(answer)) self.onRoute(*conference);
+    if (answer && answer->type == ZarXmppIqAttrsType::result) return;  // the conference may follow by itself
+    if (answer) self.hasAskedForMedia_ = false;
+    self.step(Event::MediaEnded,
+              {.failed = answer ? ZarXmppErrorGetResult(ZarXmppAnswerGetError(answer), kRows, Failed::MiscRemoteError)
+                                : Failed::NoResponse});
+  });
+  outbox_.post([stream = context_.stream, address = address_, location = context_.location(), answered] {
+    stream->request({.to = address, .type = ZarXmppIqAttrsType::set, .payload = startOf(location)}, answered);
+  });
+}
+
+void ZarXmppMembership::onRoute(const ZarXmppMucMediaConference& conference) {
+  if (!step(Event::RouteFound)) return;
+  route_ = ZarReflectorContextRead(conference);
+  tell(&Listener::reflectorAcquired, route_);
+}
+
+bool ZarXmppMembership::mediaChanged(const ZarXmppIq& request) {
+  const auto* conference = std::get_if<ZarXmppMucMediaConference>(&request.payload);
+  const auto* state = std::get_if<ZarXmppMucMediaState>(&request.payload);
+  if (!conference && !state) return false;
+  context_.stream->reply(request);
+  const ZarNotifier::Lock guard(outbox_, lock_);
+  if (conference) onRoute(*conference);
+  if (state && state->media == ZarXmppMucMediaStateAttrsMedia::conferenceFailed)
+    step(Event::MediaEnded, {.failed = Failed::NoConference, .disabled = Disabled::ConferenceDestroyed});
+  return true;
+}
+
+bool ZarXmppMembership::startMedia(const ZarSessionCapabilities& capabilities) {
+  const ZarNotifier::Lock guard(outbox_, lock_);
+  if (state_ != State::HasRoute) return false;
+  localCapabilities_ = capabilities;
+  return step(Event::StartMedia);
+}
+
+bool ZarXmppMembership::stopMedia() {
+  const ZarNotifier::Lock guard(outbox_, lock_);
+  return step(Event::StopMedia);
+}
+
+/// What the session says, while its attempt lasts.
+class ZarXmppMembership::SessionEars final : public ZarCallSignallingListener {
+ public:
+  SessionEars(std::weak_ptr<Self> room, std::uint64_t attempt) : room_(std::move(room)), attempt_(attempt) {}
+
+  void answered() override {
+    pass([](Self& self) {
+      self.onRemoteUpdated(false);
+      self.step(Event::SessionAccepted);
+    });
+  }
+  void terminated(ZarSessionEndReason reason) override {
+    pass([reason](Self& self) {
+      ZAR_XMPP_ROOM_LOG(Info, "%s: session terminated: %s", self.address_.c_str(), ZarSessionEndReasonGetName(reason));
+      using Reason = ZarSessionEndReason;
+      const bool isLost =
+          reason == Reason::NoResponse || reason == Reason::Expired || reason == Reason::ConnectionFailure;
+      self.step(Event::MediaEnded, {.failed = isLost                           ? Failed::NoResponse
+                                              : reason == Reason::RemoteIsBusy ? Failed::RoomFull
+                                                                               : Failed::Rejected,
+                                    .disabled = isLost                               ? Disabled::SignalingConnectionLost
+                                                : reason == Reason::RemoteTerminated ? Disabled::SessionTerminated
+                                                                                     : Disabled::MiscRemoteError});
+    });
+  }
+  void updated(bool offer) override {
+    pass([offer](Self& self) { self.onRemoteUpdated(offer); });
+  }
+  void showSource(const std::string& id, const std::optional<ZarShowRequest>& wish) override {
+    pass([&](Self& self) { self.tell(&Listener::showSource, id, wish); });
+  }
+  void hideSource(const std::string& id) override {
+    pass([&](Self& self) { self.tell(&Listener::hideSource, id); });
+  }
+  void peerAlive() override {
+    pass([](Self& self) { self.tell(&Listener::peerAlive); });
+  }
+  std::chrono::nanoseconds sessionExpiry() override {
+    const auto self = room_.lock();
+    if (!self) return std::chrono::nanoseconds::max();
+    std::unique_lock guard(self->lock_);
+    const auto listener = self->listener_.lock();
+    guard.unlock();
+    return listener ? listener->sessionExpiry() : std::chrono::nanoseconds::max();
+  }
+
+ private:
+  void pass(const std::function<void(Self&)>& handler) {
+    const auto self = room_.lock();
+    if (!self) return;
+    const ZarNotifier::Lock guard(self->outbox_, self->lock_);
+    if (!self->isDead() && self->attempt_ == attempt_) handler(*self);
+  }
+
+  const std::weak_ptr<Self> room_;
+  const std::uint64_t attempt_;
+};
+
+void ZarXmppMembership::openSession() {
+  signalling_.session = context_.sessions->create(route_.address);
+  if (!signalling_.session) {
+    step(Event::MediaEnded, {.failed = Failed::MiscLocalError});
+    return;
+  }
+  signalling_.ears = std::make_shared<SessionEars>(weak_from_this(), attempt_);
+  signalling_.session->setListener(signalling_.ears);
+  // Under the lock, so that newer ones can't come in between. Before the offer they are only stored.
+  signalling_.session->setLocalCapabilities(localCapabilities_);
+  const auto failed =
+      inAttempt([](Self& self) { self.step(Event::MediaEnded, {.failed = Failed::SignalingConnectionLost}); });
+  outbox_.post([session = signalling_.session, failed] {
+    if (!session->initiate()) failed();
+  });
+}
+
+void ZarXmppMembership::onRemoteUpdated(bool isOffer) {
+  const auto session = signalling_.session;
+  if (const auto capabilities = session->remoteCapabilities()) tell(&Listener::remoteCapabilities, *capabilities);
+  if (!isOffer) return;
+  tell(&Listener::capabilitiesWanted);
+  outbox_.post([session] { session->acceptUpdate(); });
+}
+
+bool ZarXmppMembership::setLocalCapabilities(const ZarSessionCapabilities& capabilities) {
+  std::shared_ptr<ZarJingleSession> session;
+  {
+    const std::lock_guard guard(lock_);
+    if (isDead()) return false;
+    localCapabilities_ = capabilities;
+    session = signalling_.session;
+  }
+  // Not through the outbox: an answer to the router's offer must be there when `capabilitiesWanted` returns.
+  if (session) session->setLocalCapabilities(capabilities);
+  return true;
+}
+
+void ZarXmppMembership::joinConference() {
+  const auto& [session, ears, tunnel, member] = signalling_;
+  signalling_.tunnel = ZarXmppControlTunnelConstruct(context_.stream, context_.control, route_.address);
+  signalling_.member = ZarCmcpSignalingStackCreateClientMember(*context_.control, {tunnel, ownAddress(), session->id()},
+                                                               route_.conferenceId);
+  if (!member) {
+    step(Event::MediaEnded, {.failed = Failed::MiscLocalError});
+    return;
+  }
+  ZarCmcpClientMemberSetDisplayText(*member, nickname_);
+  prepare(*member);
+
+  ZarCmcpMemberListener listener;
+  listener.joinCompleted = inAttempt([](Self& self, ZarCmcpJoinResult result) {
+    if (result != ZarCmcpJoinResult::Admitted) {
+      self.step(Event::MediaEnded, {.failed = ZarCmcpJoinResultGetFailReason(result)});
+      return;
+    }
+    self.outbox_.post([alive = self.shared_from_this(), joined = self.signalling_.member] { alive->begin(*joined); });
+    self.step(Event::MemberJoined);
+  });
+  listener.removed = inAttempt([](Self& self, ZarCmcpRemovalCause cause) {
+    self.step(Event::MediaEnded, {.failed = Failed::Rejected, .disabled = ZarCmcpRemovalCauseGetDisableReason(cause)});
+  });
+  listener.rosterSet = inAttempt([](Self& self, const std::vector<ZarRosterEntry>& entries) {
+    std::vector<ZarRosterEntry> gone = std::exchange(self.roster_, entries);
+    std::erase_if(gone, [&](const ZarRosterEntry& before) {
+      return std::ranges::count(entries, before.participantId, &ZarRosterEntry::participantId) != 0;
+    });
+    self.tell(&Listener::rosterChanged, entries, std::vector<ZarRosterEntry>(), std::move(gone));
+  });
+  listener.rosterModified = inAttempt([](Self& self, const ZarCmcpRosterChange& change) {
+    for (const auto* entries : {&change.added, &change.updated, &change.removed}) {
+      for (const ZarRosterEntry& entry : *entries) {
+        std::erase_if(self.roster_, [&](const auto& one) { return one.participantId == entry.participantId; });
+        if (entries != &change.removed) self.roster_.push_back(entry);
+      }
+    }
+    self.tell(&Listener::rosterChanged, change.added, change.updated, change.removed);
+  });
+  listener.selectedParticipantsChanged = inAttempt(
+      [](Self& self, const std::vector<std::string>& ids) { self.tell(&Listener::selectedParticipantsChanged, ids); });
+  outbox_.post([joining = member, listener] {
+    if (!ZarCmcpClientMemberJoin(*joining, listener)) listener.joinCompleted(ZarCmcpJoinResult::MiscLocalError);
+  });
+}
+
+bool ZarXmppMembership::controlReceived(const ZarXmppIq& request) {
+  std::unique_lock guard(lock_);
+  const auto tunnel = signalling_.tunnel;
+  guard.unlock();
+  return tunnel && tunnel->receive(request);
+}
+
+ZarCmcpMembership::Reach ZarXmppMembership::reachConference() const {
+  const std::lock_guard guard(lock_);
+  return {signalling_.member, state_ == State::InRoomWithMedia, isDead()};
+}
+
+void ZarXmppMembership::endMedia() {
+  ++attempt_;
+  roster_.clear();
+  // In this order the conference hears of it.
+  inAnyCase([old = std::exchange(signalling_, {}), stream = context_.stream, address = address_,
+             hasAsked = std::exchange(hasAskedForMedia_, false)] {
+    if (old.member) {
+      ZarCmcpClientMemberLeave(*old.member);
+      ZarCmcpClientMemberAbort(*old.member);
+    }
+    if (old.session && !old.session->terminate()) old.session->stop();
+    if (old.tunnel) old.tunnel->close();
+    if (hasAsked)
+      stream->request({.to = address, .type = ZarXmppIqAttrsType::set, .payload = ZarXmppMucMediaStop{}},
+                      [](const auto&) {});
+  });
+}
+
+void ZarXmppMembership::inAnyCase(std::function<void()> call) {
+  const auto run = [call = std::move(call)](void*) { call(); };
+  outbox_.post([last = std::shared_ptr<void>(nullptr, run)] {});
+}

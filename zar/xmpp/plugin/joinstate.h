@@ -1,0 +1,63 @@
+// A membership's way into a room, to its conference and back, as a rule without effects.
+#pragma once
+
+#include <optional>
+#include <vector>
+
+/// The numbers are those of the log.
+enum class ZarXmppMembershipState {
+  Idle,
+  Entering,
+  InRoom,
+  AskingRoute,
+  HasRoute,           ///< the room gathers its candidates
+  OpeningSession,     ///< the conference has been offered media
+  JoiningConference,  ///< and has accepted it
+  InRoomWithMedia,
+  Dead,
+};
+
+enum class ZarXmppJoinEvent {
+  // The room's requests.
+  Enter,
+  GetReflector,
+  StartMedia,
+  StopMedia,
+  Leave,
+  // What happens on the way.
+  Entered,
+  NotEntered,
+  Expelled,
+  RouteFound,
+  SessionAccepted,
+  MemberJoined,
+  MediaEnded,
+  Die,
+};
+
+enum class ZarXmppJoinAction {
+  ArmTimer,
+  ArmLongTimer,
+  StopTimer,
+  SendEnter,
+  SendExit,
+  AskRoute,
+  OpenSession,
+  JoinConference,
+  EndMedia,  ///< says so to the conference, if it has been asked for anything
+  ForgetRoom,
+  ReportJoined,
+  ReportNotJoined,
+  ReportEnabled,
+  ReportFailed,
+  ReportDisabled,
+  ReportLeft,
+};
+
+struct ZarXmppJoinStep {
+  ZarXmppMembershipState next;
+  std::vector<ZarXmppJoinAction> actions;
+};
+
+/// Nothing: a request is refused, a report comes too late.
+std::optional<ZarXmppJoinStep> ZarXmppJoinStepOn(ZarXmppMembershipState now, ZarXmppJoinEvent event);

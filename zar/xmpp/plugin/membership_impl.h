@@ -1,0 +1,166 @@
+#pragma once
+
+#include <map>
+
+#include "zar/cmcp/membershipbase.h"
+#include "zar/xmpp/plugin/answers.h"
+#include "zar/xmpp/plugin/joinstate.h"
+#include "zar/xmpp/plugin/log.h"
+#include "zar/xmpp/plugin/roomhistory.h"
+#include "zar/xmpp/plugin/rooms.h"
+#include "zar/xmpp/session/controltunnel.h"
+#include "zar/xmpp/session/jinglesession.h"
+
+/// How the user was asked into the room.
+struct ZarXmppInvitation {
+  std::string inviter{};
+  bool throughRoom = false;  ///< which then takes the refusal
+  ZarSecretText password{};
+};
+
+/// Under the lock the stream may be called: it never calls back at once.
+class ZarXmppMembership final : public ZarMembershipBase<ZarXmppMembership>, public ZarXmppRoomHistory {
+ public:
+  using Self = ZarXmppMembership;
+  using State = ZarXmppMembershipState;
+  using Event = ZarXmppJoinEvent;
+  using Action = ZarXmppJoinAction;
+
+  /// `address`: as the server writes it.
+  ZarXmppMembership(ZarXmppRoomsContext context, std::string address, ZarRoomProperties properties);
+  ~ZarXmppMembership() override;
+
+  // ---- joinroad.cpp
+  bool createRoom() override;
+  bool join(const std::optional<ZarSecretText>& pin) override;
+  bool leave() override;
+  void terminate(const Listener* listener) override;
+  bool getReflector() override;
+  bool startMedia(const ZarSessionCapabilities& capabilities) override;
+  bool stopMedia() override;
+  bool setLocalCapabilities(const ZarSessionCapabilities& capabilities) override;
+  ZarNameValuePairs remoteIdentity() const override { return {}; }
+  /// A request from the room itself.
+  bool mediaChanged(const ZarXmppIq& request);
+  /// One from its conference.
+  bool controlReceived(const ZarXmppIq& request);
+  void setDead(bool byUser);
+
+  // ---- occupants.cpp
+  void presenceReceived(const ZarXmppPresence& presence);
+  void connectionRestored();
+  bool isInside() const;
+
+  // ---- chat.cpp
+  bool sendMessage(const std::string& text) override;
+  bool sendPrivateMessage(const std::string& participantId, const std::string& text) override;
+  bool getHistory(const ZarXmppHistoryRequest& request, MessagesCallback done) override;
+  bool getCursors(const std::optional<std::string>& participant, CursorsCallback done) override;
+  void messageReceived(const ZarXmppMessage& message);
+
+  // ---- moderation.cpp
+  std::string roomKey() const override { return address_; }
+  bool deleteRoom() override;
+  bool getProperties(PropertiesCallback done) override;
+  bool setProperties(const ZarRoomProperties& properties, ChangeCallback done) override;
+  bool setClearances(const std::vector<ZarRoomClearanceEntry>& clearances, const ZarRoomCredential& credential,
+                     ChangeCallback done) override;
+  bool disconnectParticipants(const std::optional<std::vector<std::string>>& participantIds,
+                              const std::string& requestId) override;
+  bool sendAppMessage(const std::string& requestId, const std::string& text) override;
+  void moderationReceived(const std::string& topic, const std::string& text);
+  bool controlCamera(const std::string& participantId, const std::string& cameraId,
+                     const ZarXmppFeccCommands& commands) override;
+  // Only a portal has these.
+  std::string presenter() const override { return ""; }
+  bool setFavorite(bool) override { return false; }
+  bool setRecorderPrefix(const std::optional<std::string>&) override { return false; }
+
+  // ---- invitations.cpp
+  bool invite(const std::vector<std::string>& userIds) override;
+  bool cancelInvite(const std::string&) override { return false; }  // nobody can take one back
+  bool rejectInvitation() override;
+  /// False when this is the one that is known.
+  bool setInvitation(const ZarXmppInvitation& invitation);
+
+ private:
+  /// Each is told in its own place, as far as the room hears of it.
+  struct Cause {
+    ZarRoomEnterFailure notEntered = ZarRoomEnterFailure::Cancelled;
+    ZarRoomExitReason left = ZarRoomExitReason::Left;
+    ZarRoomMediaFailReason failed = ZarRoomMediaFailReason::Cancelled;
+    ZarRoomMediaDisableReason disabled = ZarRoomMediaDisableReason::Disabled;
+  };
+
+  /// What belongs to one attempt to have media.
+  class SessionEars;
+  struct Signalling {
+    std::shared_ptr<ZarJingleSession> session{};
+    std::shared_ptr<SessionEars> ears{};
+    std::shared_ptr<ZarXmppControlTunnel> tunnel{};
+    std::shared_ptr<ZarCmcpClientMember> member{};
+  };
+
+  // These take the lock themselves.
+  Reach reachConference() const override;
+  std::vector<ZarChatMessage> readHistory(const ZarXmppMucHistoryHistoryType& history) const;
+
+  // All the rest is called under the lock.
+  bool isDead() const override { return state_ == State::Dead; }
+  bool isIn() const { return state_ >= State::InRoom && state_ <= State::InRoomWithMedia; }
+  std::string ownAddress() const { return address_ + '/' + nickname_; }
+  bool ask(ZarXmppIqAttrsType type, ZarXmppIq::Payload payload, ZarXmppStream::Answer done) {
+    return context_.stream->request({.to = address_, .type = type, .payload = std::move(payload)}, std::move(done));
+  }
+
+  bool step(Event event) { return step(event, Cause{}); }
+  bool step(Event event, const Cause& cause);
+  void perform(Action action, const Cause& cause);
+  void onTimer();
+  void sendEnter();
+  void askRoute();
+  void onRoute(const ZarXmppMucMediaConference& conference);
+  void openSession();
+  void onRemoteUpdated(bool isOffer);
+  void joinConference();
+  void endMedia();
+  /// Through the outbox, but not lost with it when the listener drops the membership.
+  void inAnyCase(std::function<void()> call);
+
+  void onEntered(const std::vector<ZarXmppMucUserStatus>& codes);
+  void onNotEntered(const ZarXmppStanzaError* error);
+  void onGone(const std::string& from, const ZarXmppMucUserElement& user, bool isOwn);
+  ZarMembershipParticipant describe(const ZarXmppPresence& presence, const ZarXmppMucUserElement& user,
+                                    bool isOwn) const;
+  void pingSoon();
+  void ping();
+
+  /// `account`: whose nickname this was, where that is known.
+  ZarContact senderOf(const std::string& from, const std::optional<std::string>& account) const;
+  void onMessageRefused(const ZarXmppMessage& message);
+
+  bool askForProperties(PropertiesCallback done);
+  void configureNewRoom();
+  void refreshProperties();
+  bool askForEach(const std::vector<ZarXmppMucAdminItem>& items, ChangeCallback done);
+  void reportModeration(const std::string& requestId, const std::string& action, ZarRoomChangeResult result);
+
+  const ZarXmppRoomsContext context_;
+  const std::string address_;
+
+  State state_ = State::Idle;
+  ZarSecretText pin_;
+  std::string nickname_;
+  int nicknameTries_ = 0;
+  std::map<std::string, ZarMembershipParticipant> participants_;  ///< by id, which is their address
+  Alarm joinTimer_, pingTimer_;
+  bool hasAskedForMedia_ = false;
+  ZarReflectorContext route_;
+  Signalling signalling_;
+  ZarSessionCapabilities localCapabilities_;
+  std::vector<ZarRosterEntry> roster_;
+
+  ZarRoomProperties properties_;
+  std::optional<ZarXmppInvitation> invitation_;
+  std::map<std::string, std::string> invitees_;  ///< by the id of the message that invites them, while it may fail
+};

@@ -1,0 +1,45 @@
+#include "zar/xmpp/plugin/route.h"
+
+#include <charconv>
+
+namespace {
+
+using Property = ZarXmppMucMediaProperty;
+
+std::optional<std::uint16_t> portOf(const Property& property) {
+  std::uint16_t port = 0;
+  const char* const last = property.value.data() + property.value.size();
+  const auto [end, error] = std::from_chars(property.value.data(), last, port);
+  return error == std::errc() && end == last ? std::optional(port) : std::nullopt;
+}
+
+/// "PROXY_ADDR" and so on. Nothing without an address and a port.
+std::optional<ZarReflectorProxy> proxyOf(const std::vector<Property>& properties, const std::string& prefix) {
+  ZarReflectorProxy proxy;
+  for (const Property& property : properties) {
+    const bool isTrue = property.type == ZarXmppMucMediaPropertyType::bool_ && property.value == "true";
+    if (property.name == prefix + "_ADDR") proxy.address = property.value;
+    if (property.name == prefix + "_PORT") proxy.port = portOf(property).value_or(0);
+    if (property.name == prefix + "_AUTH") proxy.auth = property.value;
+    if (property.name == prefix + "_ONTLS") proxy.onTls = isTrue;
+    if (property.name == prefix + "_ONTLS12") proxy.onTls12 = isTrue;
+  }
+  return proxy.address.empty() || proxy.port == 0 ? std::nullopt : std::optional(proxy);
+}
+
+}  // namespace
+
+ZarReflectorContext ZarReflectorContextRead(const ZarXmppMucMediaConference& conference) {
+  ZarReflectorContext context{.address = conference.reflector,
+                              .conferenceId = conference.id,
+                              .webProxy = proxyOf(conference.prop, "WEBPROXY"),
+                              .relay = proxyOf(conference.prop, "PROXY")};
+  std::optional<std::uint16_t> low, high;
+  for (const Property& property : conference.prop) {
+    if (property.name == "turn") context.turn.push_back(property.value);
+    if (property.name == "MEDIA_LOW_PORT") low = portOf(property);
+    if (property.name == "MEDIA_HIGH_PORT") high = portOf(property);
+  }
+  if (low && high) context.mediaPorts = ZarReflectorPorts{*low, *high};
+  return context;
+}
