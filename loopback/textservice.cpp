@@ -29,6 +29,7 @@ Answer answerTextService(State& state, const Request& request) {
   if (request.contentType != "application/json") return refusal(415, 415000, "not JSON");
   const auto target = queryField(request, "to");
   if (target.empty()) return refusal(400, 400036, "no target language");
+  if (queryField(request, "from").find('-') != std::string::npos) return refusal(400, 400035, "no source language");
 
   picojson::value texts;
   picojson::parse(texts, request.body);

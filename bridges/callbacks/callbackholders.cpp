@@ -45,13 +45,14 @@ auto inRuntime(Work work) {
   return work();
 }
 
-MonoObject* targetOf(const GCPointer& pointer) {
-  return mono_gchandle_get_target(static_cast<std::uint32_t>(pointer.getGCHandle()));
+/// Null for the handle 0.
+MonoObject* targetOf(std::intptr_t handle) {
+  return handle != 0 ? mono_gchandle_get_target(static_cast<std::uint32_t>(handle)) : nullptr;
 }
 
-/// A new handle with the target of another, or with none.
-std::uint32_t newHandle(const GCPointer* like) {
-  return inRuntime([&] { return mono_gchandle_new(like ? targetOf(*like) : nullptr, false); });
+/// A new handle with the same target.
+std::uint32_t newHandle(std::intptr_t like) {
+  return inRuntime([&] { return mono_gchandle_new(targetOf(like), false); });
 }
 
 /// Found while the library is loaded, before the application can change its working directory.
@@ -94,9 +95,11 @@ std::uint32_t newDelegate(const Function& function) {
 
 }  // namespace
 
-GCPointer::GCPointer() : GCPointer(newHandle(nullptr)) {}
+GCPointer::GCPointer() : GCPointer(std::intptr_t{0}) {}
 
-GCPointer::GCPointer(const GCPointer& other) : GCPointer(newHandle(&other)) {}
+GCPointer::GCPointer(std::intptr_t handle) : handle_(newHandle(handle)) {}
+
+GCPointer::GCPointer(const GCPointer& other) : GCPointer(other.handle_) {}
 
 /// The runtime's interface can't give a handle another target.
 GCPointer& GCPointer::operator=(const GCPointer& other) {
@@ -115,10 +118,10 @@ GCPointer::~GCPointer() {
 }
 
 Object::operator bool() const {
-  return inRuntime([&] { return targetOf(pointer_) != nullptr; });
+  return inRuntime([&] { return targetOf(pointer_.getGCHandle()) != nullptr; });
 }
 
-Action::Action(const Function& function) : pointer_(newDelegate(function)) {}
+Action::Action(const Function& function) : pointer_(GCPointer::Adopted{newDelegate(function)}) {}
 
 Action& Action::operator=(Function function) {
   Action next(function);

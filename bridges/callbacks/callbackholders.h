@@ -16,6 +16,9 @@ class OVRA5CTM_API GCPointer {
  public:
   /// The target is null.
   GCPointer();
+  /// The same target as that of a handle from managed code (GCHandle.ToIntPtr), which managed code goes on owning and
+  /// may free afterwards.
+  explicit GCPointer(std::intptr_t handle);
   GCPointer(const GCPointer& other);
   GCPointer& operator=(const GCPointer& other);
   ~GCPointer();
@@ -25,7 +28,10 @@ class OVRA5CTM_API GCPointer {
 
  private:
   friend class Action;
-  explicit GCPointer(std::uint32_t adopted) : handle_(adopted) {}
+  struct Adopted {
+    std::uint32_t handle;
+  };
+  explicit GCPointer(Adopted adopted) : handle_(adopted.handle) {}
 
   std::intptr_t handle_;
 };

@@ -25,7 +25,8 @@ namespace ovra5 {
 /// meeting needs a session of its own; a join that only lacked a name or password can be repeated in the same one.
 ///
 /// All operations may be called from any thread, also from within the event sinks; even the last reference may be
-/// released there. What is set outside a meeting holds for the next one.
+/// released there. What is set outside a meeting holds for the next one, unless its own comment ties it to
+/// `startLogic`, as that of the views' layout area does.
 class KTLITE_API KtClient {
  public:
   /// Opens the log in `logFolder`, which must exist, and prepares the conferencing stack. The log keeps `keepCount`
@@ -58,8 +59,8 @@ class KTLITE_API KtClient {
                                   const char* clientUuid) = 0;
   virtual KtCODE_tag beginSession(const char* serviceUrl, const char* token, const char* version) = 0;
   /// Both take the road that the meeting has: through its lobby or straight. Name and password may be null. The main
-  /// sink hears the outcome; reaching the lobby may take 30 seconds, the media 60. KT_BAD_STATE unless a session is
-  /// ready.
+  /// sink hears the outcome; reaching the lobby may take 30 seconds, the media 60. Without `startLogic` the join fails.
+  /// KT_BAD_STATE unless a session is ready.
   virtual KtCODE_tag joinToLobby(const char* displayName, const boost::shared_ptr<KtPassword_tag>& password) = 0;
   virtual KtCODE_tag joinConference(const char* displayName, const boost::shared_ptr<KtPassword_tag>& password) = 0;
   /// `leaveConferenceAsync`, then waits until the client is idle. It doesn't wait within a handler that the closing may
@@ -235,9 +236,9 @@ class KTLITE_API KtClient {
   virtual void setTranslationEventSink(const boost::weak_ptr<ITranslationEventSink>& sink) = 0;
   /// The sink that was set goes on hearing of failures, until it is replaced or destroyed.
   virtual void clearTranslationEventSink() = 0;
-  /// What is said into the microphone reaches the meeting as text, translated unless `to.mCode` is empty. It replaces a
-  /// translation that runs, and goes on after leaving, until it is stopped or the next meeting is joined. The
-  /// microphone is found by its id, else by its name, else it is the default one. False before the first join.
+  /// What is said into the microphone reaches the meeting as text, translated unless `to.mCode` is empty, until it is
+  /// stopped or the meeting is left. It replaces a translation that runs. An id that no microphone has is a failure;
+  /// only a Japanese speaker then gets the one of that name, or else the default one. False outside a meeting.
   virtual bool startTranslation(const TranslationLanguage& from, const TranslationLanguage& to,
                                 const std::string& microphoneName, const std::string& microphoneId, bool muted) = 0;
   /// With `force` other than 0 the meeting is told of it. This and the next two are false when they find nothing that

@@ -18,6 +18,7 @@ constexpr std::uint16_t kRelayPortBehindProxies = 443;
 
 constexpr char kCommands[] = R"(
   invite [ROOM]    prints a new invitation: to room-1, to room-2 (password "sesame") or to room-3 (with a lobby)
+  admit            lets in whoever waits in the lobby
   account [NAME]   prints a new account of the conferencing portal
 )";
 
@@ -62,6 +63,8 @@ class Program {
     std::getline(words >> command >> std::ws, argument);
     if (command == "invite") {
       invite(argument.empty() ? kOpenRoom : argument);
+    } else if (command == "admit") {
+      signalling_.admit();
     } else if (command == "account") {
       printAccount(argument.empty() ? "A visitor" : argument);
     } else if (!command.empty()) {

@@ -37,17 +37,8 @@ struct Handlers {
   }
   static void accept(Conference& meeting, Member&, const value& message) {
     const auto& data = message.get("data");
-    const auto outcome = object(
-        {{"display_name", data.get("display_name")}, {"token", data.get("token")}, {"result", data.get("result")}});
-    if (auto* const visitor = meeting.findByToken(text(data, "token")); visitor && visitor->isInLobby) {
-      const bool isAdmitted = text(data, "result") == "allow";
-      meeting.moved_(visitor->token, isAdmitted ? Stage::Admitted : Stage::Left);
-      if (isAdmitted)
-        meeting.send(*visitor, "AcceptJoinParticipantForCustomer", object({{"token", data.get("token")}}));
-      else
-        meeting.dismiss(*visitor, "403");
-      meeting.sendAll("ResultJoinParticipant", outcome);
-    }
+    if (auto* const visitor = meeting.findByToken(text(data, "token")); visitor && visitor->isInLobby)
+      meeting.decide(*visitor, data.get("result"));
   }
   static void reject(Conference& meeting, Member& from, const value& message) {
     if (auto* const target = meeting.find(text(message, "dest"))) {
@@ -147,12 +138,7 @@ struct Handlers {
   static void stopSharing(Conference& meeting, Member& from, const value&) {
     if (const auto share = meeting.shares_.extract(from.id)) meeting.sendAll("StopSharing", share.mapped(), from.id);
   }
-  static void publishList(Conference& meeting, Member& from, const value&) {
-    meeting.send(
-        from, "CurrentPublishList",
-        object({{"target", object({{"display_name", from.name}, {"participant_id", from.id}, {"type", "Application"}})},
-                {"publishList", array(meeting.shares_, [](const auto& share) { return share.second; })}}));
-  }
+  static void publishList(Conference& meeting, Member& from, const value&) { meeting.sendPublishList(from); }
   static void startDesktop(Conference& meeting, Member& from, const value& message) {
     const auto& data = message.get("data");
     meeting.desktops_[text(data, "sharingURI")] = data;
@@ -306,6 +292,13 @@ void Conference::catchUp(const Member& member) {
     send(member, "QuestionEnquete", surveyQuestion(), surveyor_);
   }
   if (!transcriptions_.empty()) send(member, "TranscribeStateList", transcriptionStates());
+  sendPublishList(member);
+}
+
+void Conference::sendPublishList(const Member& to) {
+  send(to, "CurrentPublishList",
+       object({{"target", object({{"display_name", to.name}, {"participant_id", to.id}, {"type", "Application"}})},
+               {"publishList", array(shares_, [](const auto& share) { return share.second; })}}));
 }
 
 void Conference::ping() {
@@ -353,6 +346,17 @@ void Conference::dismiss(Member& member, const std::string& code) {
     peer->close();
   else
     leave(member);
+}
+
+void Conference::decide(Member& visitor, const Json& result) {
+  const bool isAdmitted = result.to_str() == "allow";
+  const auto outcome = object({{"display_name", visitor.name}, {"token", visitor.token}, {"result", result}});
+  moved_(visitor.token, isAdmitted ? Stage::Admitted : Stage::Left);
+  if (isAdmitted)
+    send(visitor, "AcceptJoinParticipantForCustomer", object({{"token", visitor.token}}));
+  else
+    dismiss(visitor, "403");
+  sendAll("ResultJoinParticipant", outcome);
 }
 
 void Conference::send(const Member& to, const char* event, Json data, const std::string& from) {

@@ -56,6 +56,8 @@ class Conference {
   /// To everybody who has joined; but not to `except`.
   void sendAll(const char* event, const Json& data, const std::string& from = "", const Member* except = nullptr);
   void dismiss(Member& member, const std::string& code);
+  /// Lets somebody in from the lobby, or turns them away.
+  void decide(Member& visitor, const Json& result);
   /// The next numbered request of this name is answered with NACK.
   void refuseNext(const std::string& event) { refused_.insert(event); }
 
@@ -72,6 +74,7 @@ class Conference {
   void establish(Member& member);
   /// Tells who has joined or come back what is going on, as far as the meeting's first state has no place for it.
   void catchUp(const Member& member);
+  void sendPublishList(const Member& to);
   void updateStatus(picojson::object change);
   picojson::object describe(const Member& member) const;
   picojson::object transcriptionStates() const;

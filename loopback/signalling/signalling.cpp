@@ -355,6 +355,14 @@ void Signalling::act(const std::string& meetingID, const std::string& participan
 void Signalling::ignore(const std::string& event) {
   parts_->run([&] { parts_->ignored = event; });
 }
+void Signalling::admit() {
+  parts_->run([this] {
+    for (auto& [id, conference] : parts_->conferences) {
+      for (auto& member : conference.members())
+        if (member.isInLobby) conference.decide(member, "allow");
+    }
+  });
+}
 void Signalling::ping() {
   parts_->run([this] { parts_->ping(); });
 }

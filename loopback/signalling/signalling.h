@@ -38,6 +38,7 @@ class Signalling {
   /// meeting.
   void act(const std::string& meetingID, const std::string& participant, const std::string& name, const char* event,
            const Json& data);
+  void admit();            ///< whoever waits in a lobby
   void ping();             ///< all; the service also does it by itself
   void refuse(bool isOn);  ///< new connections get status 503
   void stall(bool isOn);   ///< connections stay as they are, but nothing is read, answered or sent

@@ -10,7 +10,7 @@ namespace {
 
 using boost::system::error_code;
 
-constexpr long kLimitSeconds = 10;
+constexpr long kLimitSeconds = 6;  // of which an address that isn't the host's last one gets half
 constexpr std::uint16_t kPlainPort = 80, kSecurePort = 443;
 
 // libcurl's Negotiate takes no password, only a ticket that the user seldom has. Offering it would hide the others.

@@ -75,7 +75,7 @@ class Listener {
 };
 
 /// One connection. Its operations come from any thread, return at once and take effect in order. Reaching the server
-/// may take ten seconds; TLS, the answer and the closing five each.
+/// may take six seconds; TLS, the answer and the closing five each.
 class Socket {
  public:
   /// Tells an OpenSSL context whom to believe. The host's name is checked here.

@@ -7,8 +7,8 @@
 #include <boost/weak_ptr.hpp>
 
 #include "ktlite/devices.h"
+#include "src/application/visits.h"
 #include "src/darod/devicemirror.h"
-#include "src/darod/sinkholder.h"
 
 namespace ovra5::core::conference {
 
@@ -16,7 +16,9 @@ namespace ovra5::core::conference {
 class KtDeviceConfigurationImpl final : public KtDeviceConfiguration,
                                         public boost::enable_shared_from_this<KtDeviceConfigurationImpl> {
  public:
-  explicit KtDeviceConfigurationImpl(const rxcpp::observe_on_one_worker& coordination) : m_coordination(coordination) {}
+  KtDeviceConfigurationImpl(const rxcpp::observe_on_one_worker& coordination,
+                            boost::shared_ptr<ApplicationVisits> visits)
+      : m_coordination(coordination), m_sink(std::move(visits)) {}
   ~KtDeviceConfigurationImpl() override;
 
   /// To be started before the adapter, which tells of each device only once.
@@ -52,7 +54,7 @@ class KtDeviceConfigurationImpl final : public KtDeviceConfiguration,
   DeviceMirror<LocalSpeaker> m_speakers;
   DeviceMirror<LocalMicrophone> m_microphones;
   DeviceMirror<LocalCamera> m_cameras;
-  SinkHolder<IDeviceEventSink> m_sink;
+  SinkBox<IDeviceEventSink> m_sink;
   mutable std::mutex m_mutex;
   boost::shared_ptr<IRxDeridUzuviz> m_adapter;
 };

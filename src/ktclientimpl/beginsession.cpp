@@ -103,7 +103,7 @@ void JoinRoad::acceptSession(const AttemptPtr& attempt, const KtStartConferenceS
   const auto& sink = core_.sinks->client;
   // Whoever sees the session ready sees its permissions too. Their slots may leave, so they come before the step.
   if (core_.session.isAt(attempt, kSessionAccepted.required))
-    store(core_.sinks->visits, *core_.values.permissions, reply.permissions);
+    store(*core_.sinks->visits, *core_.values.permissions, reply.permissions);
   if (core_.session.pass(attempt, kSessionAccepted, [&] { store(core_.values, reply); })) {
     sink.notify(&IClientEventSink::onBeginSessionSuccess, reply.session, reply.logo);
   } else if (core_.session.isLatest(attempt)) {

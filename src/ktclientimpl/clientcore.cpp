@@ -24,9 +24,7 @@ auto makeFrontDesk(const ClientCore& core, std::shared_ptr<translation::IMicroph
   const auto sendMessage = [to = core.signalling](const auto& message) { to->transcribeMessageRequest(message); };
   const auto sendOperation = [to = core.signalling](const auto& stop) { to->transcribeOperateRequest({}, stop); };
   const auto reportError = [to = core.sinks](const KtErrorInfo_tag& error) {
-    if (to->translation.get().expired()) return false;
     to->translation.notify(&ITranslationEventSink::onTranslationError, error);
-    return true;
   };
   using FrontDesk = translation::VoiceTranslationFrontDesk;
   return std::make_unique<FrontDesk>(
@@ -42,8 +40,8 @@ ClientCore::ClientCore(std::shared_ptr<Clock> clock_, std::shared_ptr<translatio
       proxy(boost::make_shared<http::ProxySetting>()),
       signalling(boost::make_shared<ConferenceClient>([] { return std::make_shared<WebsocketClient>(); }, clock)),
       views(boost::make_shared<VideoSubscriber>(coordination, clock)),
-      devices(boost::make_shared<core::conference::KtDeviceConfigurationImpl>(coordination)),
-      shares(boost::make_shared<core::conference::LocalSharingSelector>(coordination)),
+      devices(boost::make_shared<core::conference::KtDeviceConfigurationImpl>(coordination, sinks->visits)),
+      shares(boost::make_shared<core::conference::LocalSharingSelector>(coordination, sinks->visits)),
       alarm(boost::make_shared<core::conference::alarm::KtClientAlarm>(coordination)),
       adjuster(boost::make_shared<core::conference::adjust::KtClientAdjuster>(coordination)),
       frontDesk(makeFrontDesk(*this, std::move(microphones))) {
@@ -82,10 +80,11 @@ void ClientCore::stopLogic() {
   KT_LOG(logLevel::Error, "KtClientImpl::stopLogic()");
   road.leaveAndWait();
   // The application may release the client next, and would never hear that it has left.
-  if (!sinks->visits.isInside() && !session.waitUntilTold(steady_clock::now() + ManagerLifecycle::kPatience))
+  if (!sinks->visits->isInside() && !session.waitUntilTold(steady_clock::now() + ManagerLifecycle::kPatience))
     KT_LOG(logLevel::Warn, "The application is still being told of the meeting's end; going on without it");
   logic.stop();
   road.onMediaStopped();
+  sharing.onLogicStopped();
 }
 
 void ClientCore::retire() {
@@ -99,7 +98,7 @@ void ClientCore::retire() {
   // Whoever completes the ending releases it: this call, or the signalling's last word.
   lingering.set(shared_from_this());
   if (session.isBusy()) road.leave();
-  if (!sinks->visits.isInside()) session.waitUntilOver(steady_clock::now() + kFarewell);
+  if (!sinks->visits->isInside()) session.waitUntilOver(steady_clock::now() + kFarewell);
   logic.stop();
   road.onMediaStopped();
   views->onLeftConference();  // it keeps the signalling otherwise

@@ -198,7 +198,9 @@ void JoinRoad::rejectJoin(const AttemptPtr& attempt, const KtErrorInfo_tag& reas
 void JoinRoad::connectMedia(const AttemptPtr& attempt) {
   const auto adapter = core_.logic.adapter();
   if (!adapter) {
-    KT_LOG(logLevel::Error, "The logic isn't started; the join will run out of time");
+    terminateConference(
+        attempt,
+        {KT_CATEGORY_JOIN, KT_LEVEL_REQUEST, attempt->road->errors.mediaRefused, {}, "The logic isn't started"});
     return;
   }
   listen(attempt, adapter->rxIsFreeToConnect(), [attempt](JoinRoad& self, bool isFree) {
@@ -373,15 +375,18 @@ void JoinRoad::leaveLobby(const AttemptPtr& attempt, const std::string& particip
 void JoinRoad::onJoined(const AttemptPtr& attempt, const KtJoinedConferenceInfo_tag& info) {
   const Road& road = *attempt->road;
   KT_LOG(logLevel::Info, "%1.3lf[sec]: joined to conference.\n", elapsed(attempt));
-  if (!core_.session.pass(attempt, road.join)) {
+  const auto& values = core_.values;
+  // The application may start a translation as soon as it hears of the meeting, and leave at any time.
+  const auto enterTranslation = [&] {
+    core_.frontDesk->onJoinedConference(values.selfParticipantId.get(), values.serviceUrl.get(),
+                                        values.sessionToken.get(), values.conferenceId.get());
+  };
+  if (!core_.session.pass(attempt, road.join, enterTranslation)) {
     terminateConference(attempt, KT_CATEGORY_ENTRY, KT_LEVEL_CONFERENCE, road.errors.joinedTooLate);
     return;
   }
   core_.media.onJoined();
   core_.quality.onJoined();
-  const auto& values = core_.values;  // before the application hears of it, which may start a translation at once
-  core_.frontDesk->onJoinedConference(values.selfParticipantId.get(), values.serviceUrl.get(),
-                                      values.sessionToken.get(), values.conferenceId.get());
   core_.sinks->client.notify(&IClientEventSink::onJoinedConference, info);
 
   // The application may have left at once, or leave while the views are being told.

@@ -144,8 +144,8 @@ bool Logic::startComponents(const ManagerLifecycle::Run& run, Components& made) 
   made.adapter = boost::make_shared<RxDeridUzuviz>(core.coordination);
   made.monitor = boost::make_shared<KtClientMonitor>();
   made.limitter = limitter::KtClientLimitterFactory::createDefault();
-  made.statistics = boost::make_shared<StatisticsInfoMonitor>(made.adapter, core.adjuster, core.sinks->client.get(),
-                                                              core.coordination, core.clock);
+  made.statistics = boost::make_shared<StatisticsInfoMonitor>(made.adapter, core.adjuster, core.sinks->visits,
+                                                              core.sinks->client.get(), core.coordination, core.clock);
   const auto adjustable = boost::make_shared<KtClientAdjustable<VideoSubscriber>>(made.adapter, core.views);
   const auto limits = boost::make_shared<Limits>(core.adjuster);
   const auto onAlarm = [sinks = core.sinks](KtAppStreamAlarm_teg alarm) {
@@ -236,7 +236,7 @@ void Logic::stop() {
     lock.unlock();
     if (made) stopComponents(*made);
   });
-  if (!core_.sinks->visits.isInside()) lifecycle_.awaitStop();
+  if (!core_.sinks->visits->isInside()) lifecycle_.awaitStop();
 }
 
 /// Not the start backwards: first those fall silent who tell the adapter what to do, then those who listen to it, so

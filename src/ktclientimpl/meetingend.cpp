@@ -5,6 +5,7 @@
 #include "src/darod/rxderiduzuviz.h"
 #include "src/ktclientimpl/attempt.h"
 #include "src/ktclientimpl/clientcore.h"
+#include "src/translation/frontdesk.h"
 #include "src/videosubscriber/videosubscriber.h"
 
 namespace ovra5 {
@@ -39,7 +40,7 @@ bool JoinRoad::leave() {
 void JoinRoad::leaveAndWait() {
   KT_LOG(logLevel::Error, "KtClientImpl::leaveConferenceSync()");
   leave();
-  const auto& visits = core_.sinks->visits;
+  const auto& visits = *core_.sinks->visits;
   if (visits.isInside()) return;
 
   // The service may take its time. A handler may not: it may be waiting for this very thread.
@@ -68,6 +69,12 @@ SessionTracker::Ended JoinRoad::beginEnding(const AttemptPtr& attempt, const KtE
   if (ended.isLate) return ended;
   KT_LOG(logLevel::Info, "reason : %d, %d, %d, %s, %s", reason.category, reason.level, reason.errorNumber,
          reason.additional.c_str(), reason.description.c_str());
+  // Before the media end, or the views would take that for news of somebody's share. They hear of shared desktops even
+  // before a join is done.
+  if (ended.isCause) {
+    core_.views->onLeftConference();
+    core_.frontDesk->onLeftConference();
+  }
   // Asked for before the client is idle again, and so done before anything is connected for the next meeting.
   if (ended.attempt) post(&JoinRoad::disconnect, ended.attempt);
   if (ended.isCause) core_.notices.noticeStatusRequest("onJoinConferenceFailed", reason);
@@ -90,10 +97,7 @@ void JoinRoad::completeEnding(const SessionTracker::Ended& ended) {
   core_.quality.onMeetingOver();
   core_.media.onMeetingOver();
   core_.sharing.onMeetingOver();
-  if (ended.outcome != Outcome::SessionOver) {  // the views hear of shared desktops even before the join is done
-    core_.views->onLeftConference();
-    core_.views->resetRemoteDesktopInfos();
-  }
+  if (ended.outcome != Outcome::SessionOver) core_.views->resetRemoteDesktopInfos();
 
   core_.session.finish(ended, [&] {
     core_.lingering.set({});

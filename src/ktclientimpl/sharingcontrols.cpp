@@ -75,7 +75,10 @@ void SharingControls::choose(Kind kind, const Select& select, bool isKnown) {
   const bool isAnother = isKnown && (isStopped_ || told_ != kind);
   const bool isReplacement = isAnother && !isStopped_ && told_ != Kind::Nothing;
   lock.unlock();
-  const bool isSelected = isReplacement ? replace(kind, select) : isAnother ? selectAwaited(kind, select) : select();
+  const bool isUnderWay = kind == Kind::Images && !isAnother;  // there is only one source, which the stack takes once
+  const bool isSelected = isUnderWay || (isReplacement ? replace(kind, select)
+                                         : isAnother   ? selectAwaited(kind, select)
+                                                       : select());
   if (isSelected) {
     const bool isSharingOnly = core_.media.joinExtension() == JoinExtension::SharingOnly;
     core_.views->setLocalSharePointable(kind == Kind::Desktop && !isSharingOnly);
@@ -134,10 +137,7 @@ void SharingControls::shareImages(int width, int height) {
   KT_LOG(logLevel::Info, "shareImageData");
   KT_LOG(logLevel::Info, "width : %d", width);
   KT_LOG(logLevel::Info, "height : %d", height);
-  choose(Kind::Images, [this] {
-    core_.shares->selectVirtualWindowShare(kLegacyWhiteboard);  // false also when it is selected already
-    return true;
-  });
+  choose(Kind::Images, [this] { return core_.shares->selectVirtualWindowShare(kLegacyWhiteboard); });
 }
 
 boost::shared_ptr<const LocalDesktopInfo> SharingControls::exchangeDesktop(
@@ -212,7 +212,7 @@ void SharingControls::onDesktopShared(bool isShared) {
   }
   if (!previous && !next) return;
   bool isSent = false;
-  if (previous) core_.sinks->visits.call([&] { isSent = previous->stopDesktopShare(*core_.signalling); });
+  if (previous) core_.sinks->visits->call([&] { isSent = previous->stopDesktopShare(*core_.signalling); });
   if (next) isSent = next->startDesktopShare(*core_.signalling);
   isAnnouncementLost_ = !isSent && core_.session.isJoined();
 }
@@ -237,8 +237,16 @@ void SharingControls::onMeetingOver() {
     gone->swap(sharer_);
   }
   // There is nobody left to tell but the application, which may take its time.
-  if (*gone) core_.post([gone](ClientCore& core) { core.sinks->visits.call([&] { gone->reset(); }); });
+  if (*gone) core_.post([gone](ClientCore& core) { core.sinks->visits->call([&] { gone->reset(); }); });
   stop();
+}
+
+void SharingControls::onLogicStopped() {
+  {
+    const std::lock_guard lock(mutex_);
+    if (std::exchange(told_, Kind::Nothing) == Kind::Nothing) return;
+  }
+  report_.run();
 }
 
 template <class Use>
@@ -246,7 +254,7 @@ void SharingControls::withSharer(Use use) const {
   std::unique_lock lock(mutex_);
   const auto sharer = sharer_;
   lock.unlock();
-  if (sharer) core_.sinks->visits.call([&] { use(*sharer); });
+  if (sharer) core_.sinks->visits->call([&] { use(*sharer); });
 }
 
 void SharingControls::onRequestRemotePointing(const std::string& participantId, const std::string& displayName) {

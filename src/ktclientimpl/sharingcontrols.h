@@ -40,6 +40,8 @@ class SharingControls {
   /// Makes up for an announcement of the desktop that couldn't be sent while the signalling was away.
   void onReconnected() { reconnected_.on_next(true); }
   void onMeetingOver();
+  /// The stack reports no end any more.
+  void onLogicStopped();
 
   /// Keeps up with what the stack really shares, for one run of the logic.
   void follow(const ManagerLifecycle::Run& run, core::conference::IRxDeridUzuviz& adapter);

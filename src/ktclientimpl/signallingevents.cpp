@@ -204,13 +204,13 @@ void SignallingEvents::onRemotePointing(const std::string& participantId, const 
 
 // The views raise their signals for these three at once, and the application may have slots of its own there.
 void SignallingEvents::onShowOverlayCursor(const DovanRcvOverlayCursor_tag& cursor) {
-  with([&](ClientCore& core) { core.sinks->visits.call([&] { core.views->onShowOverlayCursor(cursor); }); });
+  with([&](ClientCore& core) { core.sinks->visits->call([&] { core.views->onShowOverlayCursor(cursor); }); });
 }
 void SignallingEvents::onMoveOverlayCursor(const DovanRcvOverlayCursor_tag& cursor) {
-  with([&](ClientCore& core) { core.sinks->visits.call([&] { core.views->onMoveOverlayCursor(cursor); }); });
+  with([&](ClientCore& core) { core.sinks->visits->call([&] { core.views->onMoveOverlayCursor(cursor); }); });
 }
 void SignallingEvents::onHideOverlayCursor(const std::string& participantId) {
-  with([&](ClientCore& core) { core.sinks->visits.call([&] { core.views->onHideOverlayCursor(participantId); }); });
+  with([&](ClientCore& core) { core.sinks->visits->call([&] { core.views->onHideOverlayCursor(participantId); }); });
 }
 
 // ---- surveys

@@ -1,81 +1,20 @@
-// The application as the engine sees it: its event sinks, and who is inside one of its functions at the moment.
+// The application's event sinks and request objects.
 #pragma once
 
-#include <chrono>
-#include <functional>
-#include <list>
-#include <mutex>
-#include <optional>
-#include <string>
-#include <thread>
-#include <utility>
-
+#include <boost/make_shared.hpp>
 #include <boost/shared_ptr.hpp>
-#include <boost/weak_ptr.hpp>
 
 #include "ktlite/asyncrequest.h"
 #include "ktlite/eventsinks.h"
+#include "src/application/visits.h"
 
 namespace ovra5 {
 
 class ISharingRequests;
 
-/// Every call into the application is a visit. Whoever waits for what the engine's threads have to do can see here that
-/// one of them won't come back: because it is the waiting thread itself, or because the application holds it up.
-class ApplicationVisits {
- public:
-  using Time = std::chrono::steady_clock::time_point;
-
-  /// An exception of the application ends its call and nothing else.
-  void call(const std::function<void()>& function);
-
-  bool isInside() const;                ///< the calling thread
-  std::optional<Time> longest() const;  ///< since when the longest visit goes on
-
- private:
-  struct Visit {
-    std::thread::id thread;
-    Time begin;
-  };
-  mutable std::mutex mutex_;
-  std::list<Visit> visits_;  // in the order in which they began
-};
-
-/// Holds one sink of the application weakly.
-template <class Sink>
-class SinkBox {
- public:
-  explicit SinkBox(ApplicationVisits& visits) : visits_(visits) {}
-
-  void set(boost::weak_ptr<Sink> sink) {
-    const std::lock_guard lock(mutex_);
-    sink_.swap(sink);
-  }
-  boost::weak_ptr<Sink> get() const {
-    const std::lock_guard lock(mutex_);
-    return sink_;
-  }
-
-  /// Calls an operation of the sink, if the application still has one there.
-  template <class... Parameters, class... Arguments>
-  void notify(void (Sink::*event)(Parameters...), Arguments&&... arguments) const {
-    auto sink = get().lock();
-    if (!sink) return;
-    visits_.call([&] {
-      (sink.get()->*event)(std::forward<Arguments>(arguments)...);
-      sink.reset();  // it may be the last reference, and what goes with it is the application's too
-    });
-  }
-
- private:
-  ApplicationVisits& visits_;
-  mutable std::mutex mutex_;
-  boost::weak_ptr<Sink> sink_;
-};
-
 /// Outlives the client in the hands of those who report to the application by themselves.
 struct Sinks : IChatEventSink {
-  ApplicationVisits visits;
+  const boost::shared_ptr<ApplicationVisits> visits = boost::make_shared<ApplicationVisits>();
   SinkBox<IClientEventSink> client{visits};
   SinkBox<IChatEventSink> chat{visits};
   SinkBox<IAudioEnergyEventSink> audioEnergy{visits};

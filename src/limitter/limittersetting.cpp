@@ -5,17 +5,6 @@
 using namespace ovra5::core::conference;
 using namespace ovra5::core::conference::limitter;
 
-namespace {
-
-struct Percentage {
-  void convert(double& to, const ovra5::json::value& from) const {
-    to = from.get<double>();
-    if (to < 0 || to > 100) throw BadSetting(from.to_str() + " is out of range");
-  }
-};
-
-}  // namespace
-
 template <>
 constexpr auto ovra5::json::rows<LimitterOption> =
     std::tuple(settingRow(&LimitterOption::maxSendBitRateKbps, "maxSendBitRateKbps", atLeastOne),
@@ -24,7 +13,7 @@ constexpr auto ovra5::json::rows<LimitterOption> =
 
 template <>
 constexpr auto ovra5::json::rows<CpuUsageThreshold> =
-    std::tuple(settingRow(&CpuUsageThreshold::value, "value", Percentage()),
+    std::tuple(settingRow(&CpuUsageThreshold::value, "value"),
                settingRow(&CpuUsageThreshold::trigger, "interval/trigger", withinRange),
                settingRow(&CpuUsageThreshold::update, "interval/update", withinRange));
 
@@ -37,7 +26,9 @@ constexpr auto ovra5::json::rows<LimitterSetting> =
                settingRow(&LimitterSetting::averageWindowSize, "systemCpuUsage/averageWindowSize", atLeastOne),
                settingRow(&LimitterSetting::higherThreshold, "systemCpuUsage/higherThreshold"),
                settingRow(&LimitterSetting::lowerThreshold, "systemCpuUsage/lowerThreshold"),
+               // A threshold that no load reaches means "never"; but one that every load reaches is a mistake.
                custom([](LimitterSetting& setting, const value&) {
+                 if (setting.higherThreshold.value < 0) throw BadSetting("systemCpuUsage/higherThreshold: below 0");
                  if (setting.lowerThreshold.value > setting.higherThreshold.value)
                    throw BadSetting("systemCpuUsage/lowerThreshold: above the higher one");
                }));

@@ -16,7 +16,7 @@ struct LimitterOption {
 /// The average must stay on the threshold's side for `trigger` milliseconds before the first step and for `update`
 /// milliseconds before each further one. -1 stands for 49 days.
 struct CpuUsageThreshold {
-  double value = 0;  // percent
+  double value = 0;  // percent; beyond the scale it is never reached
   std::int32_t trigger = 10000, update = 5000;
 };
 

@@ -13,8 +13,8 @@
 
 #include "ktlite/devices.h"
 #include "platform/displays/displays.h"
+#include "src/application/visits.h"
 #include "src/darod/devicemirror.h"
-#include "src/darod/sinkholder.h"
 
 namespace ovra5::core::conference {
 
@@ -23,9 +23,9 @@ class LocalSharingSelector : public boost::enable_shared_from_this<LocalSharingS
  public:
   using DisplayLister = std::function<std::vector<platform::Display>()>;
 
-  explicit LocalSharingSelector(const rxcpp::observe_on_one_worker& coordination,
-                                DisplayLister listDisplays = platform::listDisplays)
-      : m_coordination(coordination), m_listDisplays(std::move(listDisplays)) {}
+  LocalSharingSelector(const rxcpp::observe_on_one_worker& coordination, boost::shared_ptr<ApplicationVisits> visits,
+                       DisplayLister listDisplays = platform::listDisplays)
+      : m_coordination(coordination), m_listDisplays(std::move(listDisplays)), m_sink(std::move(visits)) {}
   virtual ~LocalSharingSelector();
 
   /// To be started before the adapter, which tells of each monitor and window only once.
@@ -67,7 +67,7 @@ class LocalSharingSelector : public boost::enable_shared_from_this<LocalSharingS
   const DisplayLister m_listDisplays;
   DeviceMirror<LocalMonitor> m_monitors;
   DeviceMirror<LocalWindowShare> m_windows;
-  SinkHolder<IShareEventSink> m_sink;
+  SinkBox<IShareEventSink> m_sink;
   mutable std::mutex m_mutex;
   boost::shared_ptr<IRxDeridUzuviz> m_adapter;
 };

@@ -18,11 +18,12 @@ void logOut(const char* operation, const char* outcome = "") {
 
 StatisticsInfoMonitor::StatisticsInfoMonitor(boost::shared_ptr<IRxDeridUzuviz> adapter,
                                              boost::shared_ptr<adjust::IKtClientAdjuster> adjuster,
+                                             boost::shared_ptr<ApplicationVisits> visits,
                                              boost::weak_ptr<IClientEventSink> eventSink,
                                              rxcpp::observe_on_one_worker coordination, std::shared_ptr<Clock> clock)
     : adapter_(std::move(adapter)),
       adjuster_(std::move(adjuster)),
-      eventSink_(std::move(eventSink)),
+      sink_(std::move(visits), std::move(eventSink)),
       coordination_(std::move(coordination)),
       clock_(std::move(clock)) {}
 
@@ -194,16 +195,10 @@ void StatisticsInfoMonitor::onGetStatisticsInfo(const ManagerLifecycle::Run& run
 
 void StatisticsInfoMonitor::notify(const Statistics& statistics, const IRxDeridUzuviz::Participants& participants,
                                    const KtInternalInformation_tag& information) {
-  const auto sink = eventSink_.lock();
-  if (!sink) return;
-  try {
-    sink->onConferenceStatisticsNotice({*statistics, makeParticipantNameList(participants), information});
-    KT_LOG(logLevel::Info, "onConferenceStatisticsNotice called");
-  } catch (const std::exception& error) {  // it would end the subscription, and every later notice with it
-    KT_LOG(logLevel::Error, "onConferenceStatisticsNotice failed : %s", error.what());
-  } catch (...) {
-    KT_LOG(logLevel::Error, "onConferenceStatisticsNotice failed");
-  }
+  if (sink_.get().expired()) return;
+  const KtConferenceStatisticsNotice notice{*statistics, makeParticipantNameList(participants), information};
+  sink_.notify(&IClientEventSink::onConferenceStatisticsNotice, notice);
+  KT_LOG(logLevel::Info, "onConferenceStatisticsNotice called");
 }
 
 }  // namespace ovra5::core::conference

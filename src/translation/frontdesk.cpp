@@ -40,6 +40,13 @@ class VoiceTranslationFrontDesk::Desk : public std::enable_shared_from_this<Desk
     const std::lock_guard lock(mutex_);
     participantId_ = participantId;
     getters_.swap(getters);
+  }
+
+  void leave() {
+    std::shared_ptr<InfoGetters> ending;
+    const std::lock_guard lock(mutex_);
+    participantId_.clear();
+    ending.swap(getters_);
     push({TranslatorCommand::Abandon});
   }
 
@@ -186,6 +193,7 @@ class VoiceTranslationFrontDesk::Desk : public std::enable_shared_from_this<Desk
   void prepare() {
     ++translators_;
     started_ = state_.current;
+    error_.reset();
     const VoiceTranslator::Handlers handlers{reporter(TranslatorEvent::Connected), reporter(TranslatorEvent::Stopped),
                                              reporter<KtErrorReason_tag>(TranslatorEvent::Failed)};
     try {
@@ -206,10 +214,7 @@ class VoiceTranslationFrontDesk::Desk : public std::enable_shared_from_this<Desk
   }
 
   void run() {
-    if (const auto current = translator(); !current || !current->start()) return;
-    error_.reset();
-    hasReported_ = false;
-    post({translators_, TranslatorEvent::Running});
+    if (const auto current = translator(); current && current->start()) post({translators_, TranslatorEvent::Running});
   }
 
   void end(void (VoiceTranslator::*how)()) {
@@ -223,15 +228,14 @@ class VoiceTranslationFrontDesk::Desk : public std::enable_shared_from_this<Desk
     ending.swap(translator_);
   }
 
-  /// After one failure that was reported, none is until a translator has run again.
   void announce() {
     std::unique_lock lock(mutex_);
     const auto self = participantId_;
     lock.unlock();
     if (!self.empty())
       outlets_.sendOperation({KT_TRANSCRIBE_STOP, {self, started_.from.vCode, ""}, {self, started_.to.vCode, ""}});
-    if (error_ && !hasReported_)
-      hasReported_ = outlets_.reportError({KT_CATEGORY_TRANSLATION, KT_LEVEL_TRANSLATION, *error_, {}, {}});
+    if (const auto error = std::exchange(error_, std::nullopt))
+      outlets_.reportError({KT_CATEGORY_TRANSLATION, KT_LEVEL_TRANSLATION, *error, {}, {}});
   }
 
   const Surroundings surroundings_;
@@ -252,8 +256,7 @@ class VoiceTranslationFrontDesk::Desk : public std::enable_shared_from_this<Desk
   ControlState state_;
   TranslatorParameter started_;
   unsigned translators_ = 0;
-  std::optional<KtErrorReason_tag> error_;
-  bool hasReported_ = false;
+  std::optional<KtErrorReason_tag> error_;  // of the present translator, until it is told
 };
 
 VoiceTranslationFrontDesk::VoiceTranslationFrontDesk(Surroundings surroundings, Outlets outlets)
@@ -266,6 +269,8 @@ void VoiceTranslationFrontDesk::onJoinedConference(const std::string& participan
   KT_LOG(logLevel::Debug, "[translation] onJoinedConference");
   desk_->enter(participantId, webApiBaseUrl, token, conferenceId);
 }
+
+void VoiceTranslationFrontDesk::onLeftConference() { desk_->leave(); }
 
 bool VoiceTranslationFrontDesk::start(const TranslatorParameter& parameter) {
   const auto& [from, to, mic, micMute] = parameter;

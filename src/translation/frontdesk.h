@@ -12,13 +12,13 @@ namespace ovra5::translation {
 
 /// From any thread, also from its own calls. Starts and stops are carried out one after another on a thread that begins
 /// with the first start; of those that wait there, only the newest counts, and every forced stop. Operations are false
-/// when they came before the first start, or that one before the first meeting.
+/// when they came before the first start, or that one outside a meeting.
 class VoiceTranslationFrontDesk {
  public:
   /// Called on that thread.
   struct Outlets {
     std::function<void(const DovanTransOperateRequestInfo_tag&)> sendOperation;
-    std::function<bool(const KtErrorInfo_tag&)> reportError;  ///< false when nobody listens
+    std::function<void(const KtErrorInfo_tag&)> reportError;
   };
 
   VoiceTranslationFrontDesk(Surroundings surroundings, Outlets outlets);
@@ -26,9 +26,10 @@ class VoiceTranslationFrontDesk {
   VoiceTranslationFrontDesk(const VoiceTranslationFrontDesk&) = delete;
   VoiceTranslationFrontDesk& operator=(const VoiceTranslationFrontDesk&) = delete;
 
-  /// Ends the translation of an earlier meeting.
   void onJoinedConference(const std::string& participantId, const std::string& webApiBaseUrl, const std::string& token,
                           const std::string& conferenceId);
+  /// Ends the translation at once: what is said from now on is nobody's business.
+  void onLeftConference();
 
   bool start(const TranslatorParameter& parameter);
   bool stop(bool force);

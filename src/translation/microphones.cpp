@@ -12,7 +12,7 @@ class SystemMicrophones final : public IMicrophones {
   std::unique_ptr<ZarActivity> record(const MicDeviceInfo& mic, OnSamples onSamples,
                                       ZarFailureCallback onLost) override {
     auto device = ZarSystemMicrophone(mic.deviceId);
-    if (!device) device = ZarSystemMicrophoneByName(mic.deviceName);
+    if (!device && !mic.isRequired) device = ZarSystemMicrophoneByName(mic.deviceName);
     if (!device) {
       KT_LOG(logLevel::Error, "[translation] There is no microphone");
       throw TranslationFailure(KT_REASON_MICROPHONE_NOT_OPENED);

@@ -29,7 +29,7 @@ class IMicrophones {
                                               ZarFailureCallback onLost) = 0;
 };
 
-/// Chooses by id, then by name, then the default one.
+/// Chooses by id, and if no particular one is required, then by name, then the default one.
 std::shared_ptr<IMicrophones> systemMicrophones();
 
 }  // namespace ovra5::translation

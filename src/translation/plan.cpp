@@ -18,11 +18,9 @@ Plan plan(const TranslationLanguage& from, const TranslationLanguage& to) {
   const auto recognizer = isFromJapanese ? RecognitionService::AmiVoice : RecognitionService::Speech;
   if (to.mCode.empty()) return {recognizer};
 
-  // A code of the speech service, such as "fr-FR", need not be one of the text service.
-  const std::string source = isFromJapanese ? from.mCode : "";
   const bool needsPivot = isFromJapanese ? !is(to, "en") : is(to, "ja") && !is(from, "en");
-  if (needsPivot) return {recognizer, {{source, kPivotLanguage}, {kPivotLanguage, to.mCode}}};
-  return {recognizer, {{source, to.mCode}}};
+  if (needsPivot) return {recognizer, {{from.mCode, kPivotLanguage}, {kPivotLanguage, to.mCode}}};
+  return {recognizer, {{from.mCode, to.mCode}}};
 }
 
 }  // namespace ovra5::translation

@@ -11,6 +11,7 @@ namespace ovra5::translation {
 
 struct MicDeviceInfo {
   std::string deviceName, deviceId;
+  bool isRequired = false;  ///< no other one will do
   bool operator==(const MicDeviceInfo&) const = default;
 };
 

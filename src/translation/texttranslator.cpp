@@ -11,6 +11,8 @@
 namespace ovra5::translation {
 namespace {
 
+constexpr long kBadRequest = 400;
+
 /// By the image on its page. Which one that is depends on the filter, and only its operator knows.
 bool isBlockPage(const std::string& response) {
   const char* const image = std::getenv("KTLITE_BLOCK_PAGE_IMAGE");
@@ -36,10 +38,10 @@ const picojson::value* firstOf(const picojson::value* list) {
   return list && list->is<picojson::array>() && list->contains(0) ? &list->get(0) : nullptr;
 }
 
-std::string requestSync(const http::Request& request, http::Client& web) {
-  const auto reply = web.perform(request);
+http::Reply requestSync(const http::Request& request, http::Client& web) {
+  auto reply = web.perform(request);
   KT_LOG(logLevel::Info, "[translation][text] curl response code:[%ld]", reply.status);
-  if (reply) return reply.body;
+  if (reply) return reply;
   KT_LOG(logLevel::Error, "[translation][text] Text HTTP Request Send NG. KtErrorReason:[%d]", KT_REASON_TEXT_NOT_SENT);
   KT_LOG(logLevel::Error, "[translation][text] curlResult:[%d]", reply.result);
   KT_LOG(logLevel::Error, "[translation][text] curl errorBuf:[%s]", reply.error.c_str());
@@ -76,7 +78,7 @@ std::string analyzeResponseBody(const std::string& response) {
   return text->to_str();
 }
 
-std::string translateText(const std::string& text, const TextStep& step, const MSTranslatorInfo& info,
+std::string translateText(const std::string& text, TextStep& step, const MSTranslatorInfo& info,
                           const http::Proxy& proxy, http::Client& web) {
   KT_LOG(logLevel::Debug, "[translation] from:[%s]", text.c_str());
   KT_LOG(logLevel::Debug, "[translation] lang from:[%s] to:[%s]", step.from.c_str(), step.to.c_str());
@@ -88,7 +90,13 @@ std::string translateText(const std::string& text, const TextStep& step, const M
   request.headers.push_back("Authorization: Bearer " + info.textToken);
   request.headers.push_back("Content-Type: application/json");
   KT_LOG(logLevel::Debug, "[translation] url:[%s]", request.url.c_str());
-  const auto response = requestSync(request, web);
+  auto reply = requestSync(request, web);
+  if (reply.status == kBadRequest && !step.from.empty()) {
+    request.url = makeRequestUrl(info.textUrl, {"", step.to});
+    reply = requestSync(request, web);
+    if (reply.status != kBadRequest) step.from.clear();
+  }
+  const auto& response = reply.body;
   try {
     auto translated = analyzeResponseBody(response);
     KT_LOG(logLevel::Debug, "[translation] translated:[%s]", translated.c_str());

@@ -14,8 +14,9 @@ namespace ovra5::translation {
 
 // Both throw TranslationFailure.
 
-/// Blocks until the service has answered, or `web` is aborted.
-std::string translateText(const std::string& text, const TextStep& step, const MSTranslatorInfo& info,
+/// Blocks until the service has answered, or `web` is aborted. Takes the source language off the step when the service
+/// doesn't know it, as it needn't know every code of the speech service; it then finds the language out itself.
+std::string translateText(const std::string& text, TextStep& step, const MSTranslatorInfo& info,
                           const http::Proxy& proxy, http::Client& web);
 
 /// The translation in the service's reply, whatever its HTTP status was.

@@ -62,6 +62,11 @@ class VoiceTranslator::Work {
     stopWanted_.notify();
   }
 
+  /// The speech service is given the chosen microphone or none; AmiVoice hears whatever there is.
+  MicDeviceInfo choose(MicDeviceInfo mic) const {
+    mic.isRequired = !isAmiVoice_ && !mic.deviceId.empty();
+    return mic;
+  }
   void onMicrophoneFailed(KtErrorReason_tag reason) { fail(isAmiVoice_ ? reason : KT_REASON_SPEECH_MICROPHONE); }
 
  private:
@@ -85,8 +90,7 @@ class VoiceTranslator::Work {
   void send(const std::string& sentence) {
     if (isAborted_) return;
     auto text = sentence;
-    for (const auto& step : plan_.steps)
-      text = translateText(text, step, *getters_->translator.getInfo(web_), proxy(), web_);
+    for (auto& step : plan_.steps) text = translateText(text, step, *getters_->translator.getInfo(web_), proxy(), web_);
     DovanTransMessageRequestInfo_tag message{.from = sideOf(parameter_.from, sentence), .to = {}};
     if (!parameter_.isRecognitionOnly()) message.to = sideOf(parameter_.to, text);
     if (!isAborted_) surroundings_.sendMessage(message);
@@ -112,7 +116,7 @@ class VoiceTranslator::Work {
   const Surroundings surroundings_;
   const std::shared_ptr<InfoGetters> getters_;
   const Handlers handlers_;
-  const Plan plan_ = plan(parameter_.from, parameter_.to);
+  Plan plan_ = plan(parameter_.from, parameter_.to);  // whose steps belong to the sentences' thread
   const bool isAmiVoice_ = plan_.recognizer == RecognitionService::AmiVoice;
   const Protocol& protocol_ = isAmiVoice_ ? kAmiVoiceProtocol : kSpeechProtocol;
   const std::shared_ptr<Recognizer> recognizer_ = std::make_shared<Recognizer>(protocol_, surroundings_.clock);
@@ -126,8 +130,8 @@ VoiceTranslator::VoiceTranslator(const TranslatorParameter& parameter, const Sur
                                  std::shared_ptr<InfoGetters> getters, Handlers handlers)
     : work_(std::make_shared<Work>(parameter, surroundings, std::move(getters), std::move(handlers))),
       capture_(std::make_shared<Capture>(surroundings.microphones, work_->recognizer(),
-                                         std::bind_front(&Work::onMicrophoneFailed, work_), parameter.mic,
-                                         parameter.micMute)) {}
+                                         std::bind_front(&Work::onMicrophoneFailed, work_),
+                                         work_->choose(parameter.mic), parameter.micMute)) {}
 
 VoiceTranslator::~VoiceTranslator() { abort(); }
 
@@ -152,7 +156,9 @@ void VoiceTranslator::abort() {
   capture_->stop();
 }
 
-void VoiceTranslator::setMicrophoneDevice(const MicDeviceInfo& mic) { capture_->setMicrophoneDevice(mic); }
+void VoiceTranslator::setMicrophoneDevice(const MicDeviceInfo& mic) {
+  capture_->setMicrophoneDevice(work_->choose(mic));
+}
 void VoiceTranslator::muteMicrophone(bool isMuted) { capture_->muteMicrophone(isMuted); }
 
 }  // namespace ovra5::translation

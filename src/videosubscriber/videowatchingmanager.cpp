@@ -75,6 +75,7 @@ void VideoWatchingManager::unsubscribe() {
 void VideoWatchingManager::stop() {
   m_lifecycle.stop([this] {
     stopWatchers();
+    m_hasLayoutArea = false;
     m_context.isInConference.on_next(false);
     m_context.selfDisplayName.on_next({});
     m_rxMaxRemoteCameraViewCountLimit.on_next(0);
@@ -164,6 +165,11 @@ void VideoWatchingManager::announceViews(const ManagerLifecycle::Run& run) {
   });
 }
 
+void VideoWatchingManager::changeLayoutArea(const KtLayoutRect_tag& area) {
+  m_hasLayoutArea = m_lifecycle.isRunning();
+  m_rxLayoutArea.on_next(area);
+}
+
 void VideoWatchingManager::changeLayout(const boost::shared_ptr<Layout>& layout) {
   if (layout) m_rxLayout.on_next(layout);
 }
@@ -176,6 +182,8 @@ void VideoWatchingManager::changeOccupant(const View& view) {
 
 void VideoWatchingManager::changeIsInConference(bool isInConference) {
   if (!isInConference) m_participantInfo->onConferenceOver();
+  if (isInConference && !m_hasLayoutArea)
+    KT_LOG(logLevel::Warn, "No layout area has been set since the start, so no picture is shown");
   m_context.isInConference.on_next(isInConference);
 }
 

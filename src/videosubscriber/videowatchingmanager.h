@@ -1,6 +1,7 @@
 #pragma once
 
 #include <array>
+#include <atomic>
 #include <cstdint>
 #include <memory>
 #include <optional>
@@ -36,7 +37,7 @@ class VideoWatchingManager : public boost::enable_shared_from_this<VideoWatching
   void stop();
 
   // ---- the application's settings; `stop` forgets all but the input resolution
-  void changeLayoutArea(const KtLayoutRect_tag& area) { m_rxLayoutArea.on_next(area); }
+  void changeLayoutArea(const KtLayoutRect_tag& area);
   void changeLayout(const boost::shared_ptr<Layout>& layout);
   void changeMaxRemoteCameraViewCountLimit(std::uint32_t count) { m_rxMaxRemoteCameraViewCountLimit.on_next(count); }
   std::uint32_t getMaxRemoteCameraViewCount() const { return m_rxMaxRemoteCameraViewCount.get_value(); }
@@ -113,6 +114,7 @@ class VideoWatchingManager : public boost::enable_shared_from_this<VideoWatching
   const rxcpp::subjects::subject<View> m_rxViewToRender, m_rxSharingViewToRender;
 
   ManagerLifecycle m_lifecycle{"VideoWatchingManager"};
+  std::atomic<bool> m_hasLayoutArea{false};  // of the run
 
   // What the rectangles were last made for. Only used on the worker.
   LayoutInputs m_lastLayoutInputs;

@@ -35,9 +35,21 @@ using Secure = ws::client<ws::config::asio_tls_client>;
 // What the engine calls itself towards the meeting service, whatever release of the library is installed.
 constexpr char kUserAgent[] = "WebSocket++/0.8.1";
 
+// For the look-up of the host, and for the last of its addresses. An earlier one gets less: many a network swallows
+// IPv6, and the reconnection tries again every five seconds.
+constexpr std::chrono::seconds kStepLimit(5), kAddressLimit(3);
+
 // The library gives a proxy's tunnel and TLS five seconds each. But when the proxy's answer is not HTTP, it throws with
 // its timer already stopped and never reports the connection's end. This limit, for both steps together, does.
 constexpr std::chrono::seconds kTunnelLimit(11);
+
+/// What the library does for itself when it connects.
+template <class Transport>
+struct ProxyRequest : Transport {
+  static auto prepare() { return &ProxyRequest::proxy_init; }
+};
+
+error_code timeout() { return ws::transport::error::make_error_code(ws::transport::error::timeout); }
 
 void throwIf(const error_code& error) {
   if (error) throw system_error(error);
@@ -144,8 +156,8 @@ class WebSocketConnection final : public IWebsocketConnection,
   using Wrapped = typename Endpoint::connection_ptr;
   using Received = typename Endpoint::message_ptr;
 
-  WebSocketConnection(std::shared_ptr<Engine> engine, Endpoint& endpoint, Wrapped wrapped)
-      : engine_(std::move(engine)), endpoint_(endpoint), wrapped_(std::move(wrapped)) {}
+  WebSocketConnection(std::shared_ptr<Engine> engine, Wrapped wrapped)
+      : engine_(std::move(engine)), wrapped_(std::move(wrapped)) {}
 
   /// Subscribes to the library's events; apart from the constructor, where there is no weak reference yet.
   void bind() {
@@ -232,6 +244,9 @@ class WebSocketConnection final : public IWebsocketConnection,
  private:
   enum class State { created, opening, open, closing, over };
 
+  using Tcp = boost::asio::ip::tcp;
+  using Addresses = Tcp::resolver::results_type;
+
   struct Outcome {
     error_code error;
     int closeCode = ws::close::status::abnormal_close;
@@ -260,19 +275,50 @@ class WebSocketConnection final : public IWebsocketConnection,
 
   // From here on: on the loop.
 
+  /// In the library's place, which would give all addresses of a host five seconds together.
   void start() {
+    const auto proxy = wrapped_->get_proxy();
+    const auto first = proxy.empty() ? wrapped_->get_uri() : std::make_shared<ws::uri>(proxy);
+    limitStep(kStepLimit, &WebSocketConnection::lookUpOverdue);
     try {
-      if (!wrapped_->get_proxy().empty()) bracketHost();
-      endpoint_.connect(wrapped_);
+      resolver_.async_resolve(first->get_host(), first->get_port_str(), Tcp::resolver::address_configured,
+                              [weak = this->weak_from_this()](const error_code& error, const Addresses& found) {
+                                const auto self = weak.lock();
+                                if (self && self->state_ == State::opening) self->resolved(error, found);
+                              });
     } catch (const system_error& e) {
-      end(e.code());
-      notify(onFail_);
-      terminated();
+      wrapped_->terminate(e.code());
     }
   }
 
-  /// The library writes an IPv6 address into its requests without brackets, and can't look it up with them. So they
-  /// come as soon as no look-up is ahead.
+  void resolved(const error_code& error, const Addresses& found) {
+    if (error) return wrapped_->terminate(error);
+    const auto limitAddress = [weak = this->weak_from_this(), left = found.size()](const error_code&,
+                                                                                   const Tcp::endpoint&) mutable {
+      const auto self = weak.lock();
+      if (self) self->limitStep(--left > 0 ? kAddressLimit : kStepLimit, &WebSocketConnection::addressOverdue);
+      return self != nullptr;
+    };
+    boost::asio::async_connect(
+        wrapped_->get_raw_socket(), found, limitAddress,
+        [weak = this->weak_from_this(), wrapped = wrapped_](const error_code& failure, const Tcp::endpoint&) {
+          const auto self = weak.lock();
+          if (self && self->state_ == State::opening) self->reached(failure);
+        });
+  }
+
+  void reached(const error_code& failure) {
+    if (failure) return wrapped_->terminate(failure == boost::asio::error::operation_aborted ? timeout() : failure);
+    using Transport = typename Endpoint::transport_con_type;
+    auto& transport = static_cast<Transport&>(*wrapped_);
+    transport.set_uri(wrapped_->get_uri());
+    bracketHost();
+    if (!wrapped_->get_proxy().empty())
+      (transport.*ProxyRequest<Transport>::prepare())(wrapped_->get_uri()->get_authority());
+    wrapped_->start();
+  }
+
+  /// The library writes an IPv6 address into its requests without brackets.
   void bracketHost() {
     const auto uri = wrapped_->get_uri();
     const std::string& host = uri->get_host();
@@ -281,22 +327,31 @@ class WebSocketConnection final : public IWebsocketConnection,
   }
 
   void tcpConnected() {
-    bracketHost();
     auto& socket = wrapped_->get_raw_socket();
     platform::watchForSilence(socket.native_handle());
     error_code ignored;
-    socket.set_option(boost::asio::ip::tcp::no_delay(true), ignored);
-
-    tunnelTimer_.expires_after(kTunnelLimit);
-    tunnelTimer_.async_wait([overdue = bridge(&WebSocketConnection::tunnelOverdue)](const error_code& cancelled) {
-      if (!cancelled) overdue();
-    });
+    socket.set_option(Tcp::no_delay(true), ignored);
+    limitStep(kTunnelLimit, &WebSocketConnection::tunnelOverdue);
   }
 
-  void transportReady() { tunnelTimer_.cancel(); }
+  void transportReady() { stepTimer_.cancel(); }
 
+  /// Each step lifts the limit of the one before.
+  void limitStep(std::chrono::seconds time, void (WebSocketConnection::*overdue)()) {
+    stepTimer_.expires_after(time);
+    stepTimer_.async_wait([weak = this->weak_from_this(), overdue](const error_code& cancelled) {
+      const auto self = weak.lock();
+      if (cancelled || !self || self->state_ != State::opening) return;
+      if (self->stepTimer_.expiry() <= std::chrono::steady_clock::now()) std::invoke(overdue, *self);
+    });
+  }
+  void lookUpOverdue() { wrapped_->terminate(timeout()); }
+  /// On to the next one, if there is one.
+  void addressOverdue() {
+    error_code ignored;
+    wrapped_->get_raw_socket().cancel(ignored);
+  }
   void tunnelOverdue() {
-    if (state_ != State::opening) return;
     error_code ignored;
     wrapped_->get_raw_socket().close(ignored);  // there is no TLS to shut down
     wrapped_->terminate(ws::transport::asio::error::make_error_code(ws::transport::asio::error::proxy_failed));
@@ -324,7 +379,7 @@ class WebSocketConnection final : public IWebsocketConnection,
   void terminated() { notify(onTermination_); }
 
   void end(const error_code& error) {
-    tunnelTimer_.cancel();
+    stepTimer_.cancel();
     outcome_ = {error, wrapped_->get_remote_close_code(), wrapped_->get_remote_close_reason()};
     state_ = State::over;
   }
@@ -335,9 +390,9 @@ class WebSocketConnection final : public IWebsocketConnection,
   }
 
   const std::shared_ptr<Engine> engine_;  // outlives the members below
-  Endpoint& endpoint_;
   const Wrapped wrapped_;
-  boost::asio::steady_timer tunnelTimer_{engine_->loop};
+  Tcp::resolver resolver_{engine_->loop};
+  boost::asio::steady_timer stepTimer_{engine_->loop};
   ConnectionHandler onOpen_, onClose_, onFail_, onTermination_;
   MessageHandler onMessage_;
   std::atomic<State> state_{State::created};
@@ -402,7 +457,7 @@ class WebSocketClientCore final : public IWebSocketClientCore {
     if constexpr (std::is_same_v<Endpoint, Secure>) {
       wrapped->get_socket().set_verify_callback(ssl::host_name_verification(uri->get_host()));
     }
-    const auto connection = std::make_shared<WebSocketConnection<Endpoint>>(engine_, endpoint, wrapped);
+    const auto connection = std::make_shared<WebSocketConnection<Endpoint>>(engine_, wrapped);
     connection->bind();
     return connection;
   }

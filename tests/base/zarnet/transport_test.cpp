@@ -1,6 +1,3 @@
-#include <arpa/inet.h>
-#include <dlfcn.h>
-#include <netdb.h>
 #include <netinet/in.h>
 #include <sys/socket.h>
 #include <unistd.h>
@@ -9,6 +6,7 @@
 
 #include "base/zarnet/engine.h"
 #include "base/zarnet/transportmanager.h"
+#include "tests/kit/blackhole.h"
 #include "tests/kit/threadlimit.h"
 #include "tests/kit/wait.h"
 
@@ -72,31 +70,12 @@ struct Listener {
   const std::shared_ptr<ZarSocket> socket;
 };
 
-// An address at which nobody answers: its queue of connections is full.
-struct BlackHole {
-  explicit BlackHole(std::uint16_t port) {
-    sockaddr_in address{AF_INET, htons(port), {inet_addr("127.0.0.2")}, {}};
-    const auto* at = reinterpret_cast<const sockaddr*>(&address);
-    EXPECT_EQ(bind(sockets[0], at, sizeof address), 0);
-    EXPECT_EQ(listen(sockets[0], 0), 0);
-    for (const int caller : {sockets[1], sockets[2]}) connect(caller, at, sizeof address);
-  }
-  ~BlackHole() {
-    for (const int each : sockets) close(each);
-  }
-
-  static int open() { return socket(AF_INET, SOCK_STREAM | SOCK_NONBLOCK, 0); }
-  const std::array<int, 3> sockets{open(), open(), open()};
-};
-
 }  // namespace
 
 /// The system's, but for a host that has two addresses.
 extern "C" int getaddrinfo(const char* host, const char* service, const addrinfo* hints, addrinfo** found) {
-  static const auto ask = reinterpret_cast<decltype(&getaddrinfo)>(dlsym(RTLD_NEXT, "getaddrinfo"));
-  if (std::string_view(host) != "two.example") return ask(host, service, hints, found);
-  const int status = ask("127.0.0.2", service, hints, found);
-  return status ? status : ask("127.0.0.1", service, hints, &(*found)->ai_next);
+  if (std::string_view(host) == "two.example") return test::findSilentHost(service, hints, found);
+  return test::systemGetaddrinfo(host, service, hints, found);
 }
 
 TEST(TransportAddress, ReadsAndWritesHostsAndPorts) {
@@ -220,7 +199,7 @@ TEST(TcpTransport, ReachesAHostOfWhichOneAddressIsSilent) {
   const auto transport = ZarTcpTransportConstruct(ZarSocketEngineConstruct());
   Listener listener(transport);
   const auto port = listener.socket->localAddress().port;
-  const BlackHole silent(port);
+  const test::BlackHole silent(port);
   const auto recorder = std::make_shared<Recorder>();
   const auto connection =
       transport->createSocket({transport, "", 0, nullptr})->connect({transport, "two.example", port, nullptr});

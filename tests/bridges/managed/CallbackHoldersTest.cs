@@ -5,8 +5,8 @@ using static Test;
 
 static class CallbackHoldersTest {
   static int Main() => Run(TheDelegateOutlivesItsAction, AssigningReleasesTheOldFunction, NativeErrorsAreThrownHere,
-                           CopiesOfAPointerAreIndependent, ActionsAreMadeWhileTheCollectorRuns,
-                           AStaticActionOutlivesTheRuntime);
+                           CopiesOfAPointerAreIndependent, NativeCodeKeepsAnObjectThatItIsGiven,
+                           ActionsAreMadeWhileTheCollectorRuns, AStaticActionOutlivesTheRuntime);
 
   static Action kept;
 
@@ -74,6 +74,26 @@ static class CallbackHoldersTest {
     Equal(IsFreedOnce(3), true);
   }
 
+  sealed class Loan {
+    public static int Returned;
+    ~Loan() { Interlocked.Increment(ref Returned); }
+  }
+
+  static void NativeCodeKeepsAnObjectThatItIsGiven() {
+    IntPtr kept = IntPtr.Zero;
+    Aside(() => {
+      GCHandle handle = GCHandle.Alloc(new Loan());
+      kept = newPointerLike(GCHandle.ToIntPtr(handle));
+      handle.Free();
+    });
+    Collect();
+    Equal($"{isObject(kept)} {Loan.Returned}", "True 0");
+    Aside(() => Equal(GCHandle.FromIntPtr(handleOf(kept)).Target is Loan, true));
+    deletePointer(kept);
+    Eventually(() => Loan.Returned == 1);
+    Equal(Loan.Returned, 1);
+  }
+
   static void ActionsAreMadeWhileTheCollectorRuns() {
     var native = new Thread(() => Equal(churn(4), 0));
     native.Start();
@@ -99,6 +119,7 @@ static class CallbackHoldersTest {
   [DllImport(Host)] static extern void deleteAction(IntPtr action);
   [DllImport(Host)] static extern IntPtr pointerOf(IntPtr action);
   [DllImport(Host)] static extern IntPtr newPointer();
+  [DllImport(Host)] static extern IntPtr newPointerLike(IntPtr handle);
   [DllImport(Host)] static extern IntPtr copyPointer(IntPtr other);
   [DllImport(Host)] static extern void assignPointer(IntPtr pointer, IntPtr other);
   [DllImport(Host)] static extern void deletePointer(IntPtr pointer);

@@ -62,6 +62,9 @@ void deleteAction(Action* action) {
 const void* pointerOf(const Action* action) { return &action->pointer(); }
 
 void* newPointer() { return new GCPointer; }
+void* newPointerLike(std::intptr_t handle) {
+  return onNativeThread([=] { return new GCPointer(handle); });
+}
 void* copyPointer(const GCPointer* other) { return new GCPointer(*other); }
 void assignPointer(GCPointer* pointer, const GCPointer* other) { *pointer = *other; }
 void deletePointer(GCPointer* pointer) { delete pointer; }

@@ -147,6 +147,9 @@ TEST_F(Meeting, TwoClientsHearEachOther) {
   alice.hears("onShowOverlayCursor bob 0.5 0.25");
   a.getPublishListRequest({}, {});
   alice.hears("onCurrentPublishList bob bob 100,");
+  Person carl("carl");
+  join(carl, signalling.address());
+  carl.hears("onCurrentPublishList bob bob 100,");
 
   b.transcribeMessageRequest({{"hi", "en", "m", false}, {"ho", "ja", "m", false}});
   alice.hears("onTranscribeRelatedInfo hi>ho,");
@@ -292,6 +295,12 @@ TEST_F(Meeting, SomebodyIsLetInFromTheLobby) {
   alice.client.rejectParticipant("carl");
   carl.hears("onRcvRejectParticipant alice alice");
   carl.hears("onLeavedConference 40004 410");
+
+  ASSERT_EQ(carl.client.connectToLobby(signalling.address(), "carl-token", "m1", "Carl", "1"), 0);
+  ASSERT_TRUE(test::waitFor([&] { return carl.sink->count("onJoinToLobbySuccess") == 2; }));
+  signalling.admit();
+  EXPECT_TRUE(
+      test::waitFor([&] { return carl.sink->count("connectToDarodConferenceByLobbyConnect carl-token") == 2; }));
 }
 
 TEST_F(Meeting, RequestsComeFromManyThreadsWhateverHappensToTheConnection) {

@@ -32,8 +32,8 @@ class DeviceConfigurationTest : public AdapterTest, public IDeviceEventSink {
   }
 
   std::atomic<bool> isFaulty{false};
-  boost::shared_ptr<KtDeviceConfigurationImpl> configuration =
-      boost::make_shared<KtDeviceConfigurationImpl>(rxcpp::observe_on_event_loop());
+  boost::shared_ptr<KtDeviceConfigurationImpl> configuration = boost::make_shared<KtDeviceConfigurationImpl>(
+      rxcpp::observe_on_event_loop(), boost::make_shared<ovra5::ApplicationVisits>());
   boost::shared_ptr<IDeviceEventSink> sink{this, [](auto*) {}};
 };
 

@@ -3,6 +3,7 @@
 #include <set>
 #include <thread>
 
+#include "base/rxcpp/rx.hpp"
 #include "src/ktclientimpl/update.h"
 #include "tests/src/ktclientimpl/meetingfixture.h"
 
@@ -407,6 +408,23 @@ TEST_F(ControlsTest, SharesTheApplicationsOwnPictures) {
   EXPECT_FALSE(client->putLegacyWhiteboardImage(pixels.data(), 4, 3, 32)) << "more pixels than bytes";
   EXPECT_FALSE(client->putLegacyWhiteboardImage(pixels.data(), -4, -2, 32));
   EXPECT_FALSE(client->putLegacyWhiteboardImage(nullptr, 4, 2, 32));
+}
+
+TEST_F(ControlsTest, RefusedPicturesAreNoShareAndRepeatedOnesNoError) {
+  start();
+  enter();
+  conference.refuse("VirezIzidiziraSelectVirtualSourceWindowShare");
+  client->shareImageData(4, 2);
+  EXPECT_TRUE(sink->waitFor("error 11014/3/1120250"));
+  EXPECT_THAT(sharingEvents(), ElementsAre("sharing 0 false"));
+  sink->clear();
+  const std::vector<std::uint8_t> pixels(4 * 2 * 4);
+  for (int i = 0; i < 2; ++i) {
+    client->shareImageData(4, 2);
+    ASSERT_TRUE(waitFor([&] { return client->putLegacyWhiteboardImage(pixels.data(), 4, 2, 32); }));
+  }
+  ASSERT_TRUE(rxcpp::schedulers::event_loop::wait_until_idle());
+  EXPECT_THAT(sink->all(), ElementsAre("sharing 2 true", "sharing 2 true"));
 }
 
 TEST_F(ControlsTest, ARefusalRightAfterAShareDoesNotDenyIt) {

@@ -6,9 +6,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
-#include <functional>
 #include <future>
-#include <mutex>
 #include <string>
 #include <vector>
 
@@ -23,62 +21,9 @@
 #include "tests/kit/manualclock.h"
 #include "tests/kit/wait.h"
 #include "tests/simulation/conference.h"
+#include "tests/src/ktclientimpl/application.h"
 
 namespace test {
-
-/// Writes down what the application hears and does something about it, if it wants.
-struct Application : IClientEventSink {
-  using Reaction = std::function<void(const std::string& event)>;
-
-  void hear(const std::string& event) {
-    Reaction react;
-    {
-      const std::lock_guard lock(mutex);
-      events.push_back(event);
-      react = reaction;
-    }
-    if (react) react(event);
-  }
-  /// One that is under way goes on, so it owns what it needs.
-  void reactWith(const Reaction& react) {
-    const std::lock_guard lock(mutex);
-    reaction = react;
-  }
-  static std::string text(const KtErrorInfo_tag& error) {
-    return " " + std::to_string(error.category) + "/" + std::to_string(error.level) + "/" +
-           std::to_string(error.errorNumber) + " " + error.additional;
-  }
-  bool heard(const std::string& beginning, int times = 1) const {
-    const std::lock_guard lock(mutex);
-    return std::count_if(events.begin(), events.end(),
-                         [&](const std::string& event) { return event.starts_with(beginning); }) >= times;
-  }
-  bool waitFor(const std::string& beginning, int times = 1) const {
-    return test::waitFor([&] { return heard(beginning, times); });
-  }
-  std::vector<std::string> all() const {
-    const std::lock_guard lock(mutex);
-    return events;
-  }
-  void clear() {
-    const std::lock_guard lock(mutex);
-    events.clear();
-  }
-
-  void onBeginSessionSuccess(const KtSessionInfo_tag&, const KtLogoInfo&) override { hear("ready"); }
-  void onBeginSessionFailed(const KtErrorInfo_tag& error) override { hear("no session" + text(error)); }
-  void onJoinConferenceFailed(const KtErrorInfo_tag& error) override { hear("not joined" + text(error)); }
-  void onJoinToLobbySuccess() override { hear("in lobby"); }
-  void onJoinedConference(const KtJoinedConferenceInfo_tag&) override { hear("joined"); }
-  void onLeavedConference(const KtErrorInfo_tag& error) override { hear("left" + text(error)); }
-  void onReconnectRunning() override { hear("reconnecting"); }
-  void onReconnectConference(const KtJoinedConferenceInfo_tag&) override { hear("joined again"); }
-  void onConferenceEndTimeOver(int minutes) override { hear("over time " + std::to_string(minutes)); }
-
-  mutable std::mutex mutex;
-  std::vector<std::string> events;
-  Reaction reaction;
-};
 
 class ClientTest : public testing::Test {
  protected:

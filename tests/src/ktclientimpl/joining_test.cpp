@@ -254,6 +254,15 @@ TEST_P(EndingTest, IsToldOnceAndTheNextJoinWorks) {
 INSTANTIATE_TEST_SUITE_P(Endings, EndingTest, testing::ValuesIn(kEndings),
                          [](const auto& info) { return std::string(info.param.name); });
 
+TEST_F(JoiningTest, BothRoadsEndAtOnceWithoutTheLogic) {
+  join();
+  await("not joined 20000/2/1101800");
+  join(kLobbyRoom);
+  decide("allow");
+  await("not joined 20000/2/1101900");
+  EXPECT_TRUE(test::waitFor([&] { return !client->isBusy(); }));
+}
+
 TEST_F(JoiningTest, AWrongPasswordIsCorrectedFromInsideTheSink) {
   const auto password = [](const char* text) {
     return boost::make_shared<KtPassword_tag>(KtPassword_tag{text, 0, 0, {}});

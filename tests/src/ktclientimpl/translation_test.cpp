@@ -25,13 +25,14 @@ const TranslationLanguage kSpokenEnglish{"", "en", "en-US"}, kSpokenFrench{"", "
 constexpr char kSettingsAction[] = "action_GetSpeechApiSetting", kTokenAction[] = "action_GetTranslatorToken";
 constexpr char kTextPath[] = "/translate";
 
-/// Any id is a microphone, but for "none" and "system".
+/// Any id is a microphone, but for "none", "other than chosen" and "system".
 class Microphones : public IMicrophones {
  public:
   std::unique_ptr<ZarActivity> record(const MicDeviceInfo& mic, OnSamples onSamples,
                                       ZarFailureCallback onLost) override {
-    if (mic.deviceId == "none") throw TranslationFailure(KT_REASON_MICROPHONE_NOT_OPENED);
-    if (mic.deviceId == "system") return systemMicrophones()->record(mic, onSamples, onLost);
+    if (mic.deviceId == "none" || (mic.deviceId == "other than chosen" && mic.isRequired))
+      throw TranslationFailure(KT_REASON_MICROPHONE_NOT_OPENED);
+    if (mic.deviceId == "system") return systemMicrophones()->record({}, onSamples, onLost);
     auto recording = std::make_unique<Recording>();
     *recording->ends = {onSamples, onLost};
     {
@@ -209,10 +210,11 @@ TEST_F(TranslationTest, EveryPairOfLanguagesReachesTheOthers) {
       {kJapanese, kEnglish, "ja 440 = [en] ja 440", {"from=ja&to=en"}},
       {kJapanese, kArabic, "ja 440 = [ar] [en] ja 440 <", {"from=ja&to=en", "from=en&to=ar"}},
       {kSpokenEnglish, kNone, "en-US 440 = ", {}},
-      {kSpokenEnglish, kJapanese, "en-US 440 = [ja] en-US 440", {"to=ja"}},
+      {kSpokenEnglish, kJapanese, "en-US 440 = [ja] en-US 440", {"from=en-US&to=ja", "to=ja"}},
       {kSpokenFrench, kNone, "fr-FR 440 = ", {}},
-      {kSpokenFrench, kJapanese, "fr-FR 440 = [ja] [en] fr-FR 440", {"to=en", "from=en&to=ja"}},
-      {kSpokenFrench, kArabic, "fr-FR 440 = [ar] fr-FR 440 <", {"to=ar"}},
+      {kSpokenFrench, kJapanese, "fr-FR 440 = [ja] [en] fr-FR 440", {"from=fr-FR&to=en", "to=en", "from=en&to=ja"}},
+      {kSpokenFrench, kArabic, "fr-FR 440 = [ar] fr-FR 440 <", {"from=fr-FR&to=ar", "to=ar"}},
+      {{"", "de", "de"}, kArabic, "de 440 = [ar] de 440 <", {"from=de&to=ar"}},
   };
   Texts queries;
   for (const auto& [from, to, read, asked] : cases) {
@@ -230,18 +232,28 @@ TEST_F(TranslationTest, EveryPairOfLanguagesReachesTheOthers) {
   EXPECT_FALSE(speakerSink->heard("failed"));
 }
 
-TEST_F(TranslationTest, ANewMeetingEndsTheOldTranslationAndMayStartItsOwnAtOnce) {
+TEST_F(TranslationTest, AsksOnlyOnceForALanguageThatTheTextServiceDoesNotKnow) {
+  run(kSpokenFrench, kArabic);
+  for (const int pitch : {300, 400}) {
+    microphones->say(pitch);
+    expectSentence("fr-FR " + std::to_string(pitch) + " = [ar] fr-FR " + std::to_string(pitch) + " <");
+  }
+  EXPECT_THAT(textQueries(), ElementsAre("from=fr-FR&to=ar", "to=ar", "to=ar"));
+}
+
+TEST_F(TranslationTest, EndsWithItsMeetingAndMayStartAtOnceInTheNext) {
   run(kJapanese);
-  speaker->leaveConferenceSync();
-  ASSERT_TRUE(speakerSink->waitFor("left"));
-  EXPECT_TRUE(microphones->isOpen()) << "leaving doesn't stop it";
   microphones->play(300, 300ms);
+  speaker->leaveConferenceAsync();
+  EXPECT_TRUE(waitFor([&] { return !microphones->isOpen(); }));
+  EXPECT_TRUE(awaitOpenConnections(0));
+  ASSERT_TRUE(speakerSink->waitFor("left"));
+  EXPECT_FALSE(start(kJapanese));
   speakerSink->reactWith([this](const std::string& event) {
     if (event == "joined") start(kSpokenEnglish, kNone, "other");
   });
   bringIn(*speaker, *speakerSink);
   ASSERT_TRUE(waitFor([&] { return microphones->isOpen("other"); }));
-  EXPECT_FALSE(microphones->isOpen());
   expectToBeHeard(kSpokenEnglish, 500, "other");
 }
 
@@ -333,6 +345,7 @@ TEST_F(TranslationTest, EachFailureIsToldOnceAndALaterStartWorks) {
       {960500, kSpokenEnglish, [&] { speaker->setProxySetting("[", 1, "", ""); }},
       {1000000, kJapanese, {}, {}, false, "none"},
       {960700, kSpokenEnglish, {}, {}, false, "none"},
+      {960700, kSpokenEnglish, {}, {}, false, "other than chosen"},
       {1000000, kJapanese, {}, [&] { speaker->changeTranslationMicrophone("", "none"); }},
       {1000100, kJapanese, {}, [&] { microphones->lose(); }},
       {802000, kJapanese, [&] { expire(&loopback::SpeechAccess::amiVoicePasswords); }},
@@ -368,15 +381,16 @@ TEST_F(TranslationTest, EachFailureIsToldOnceAndALaterStartWorks) {
   }
 }
 
-TEST_F(TranslationTest, AFailureWaitsForASinkAndIsTheLastUntilARunSucceeds) {
-  speaker->setTranslationEventSink({});
+TEST_F(TranslationTest, EveryStartThatFailsIsTold) {
   for (int failures = 1; failures <= 3; ++failures) {
-    if (failures == 2) speaker->setTranslationEventSink(speakerSink);
     start(kJapanese, kNone, "none");
     ASSERT_TRUE(reader->waitFor("operation", failures));
+    EXPECT_TRUE(speakerSink->waitFor("failed", failures));
   }
-  run(kJapanese);
-  EXPECT_EQ(speakerSink->after("failed").size(), 1u);
+  run(kJapanese, kNone);
+  run(kJapanese, kNone);
+  stop();
+  EXPECT_EQ(speakerSink->after("failed").size(), 3u);
 }
 
 TEST_F(TranslationTest, AServerWithoutOurTrustGetsNoToken) {

@@ -45,8 +45,7 @@ TEST(LimitterSetting, AFileCountsAsAWhole) {
       {"nothing to send", with("5000.9", "0"), "maxSendBitRateKbps: 0 is out of range"},
       {"nothing to receive", with("6000", "0.5"), "maxReceiveBitRateKbps: 0.5 is out of range"},
       {"no pictures", with("25", "0"), "maxLocalCameraFrameRate: 0 is out of range"},
-      {"more than all of the processor", with("75", "100.5"), "higherThreshold: value: 100.5 is out of range"},
-      {"less than none of it", with("40.5", "-5"), "lowerThreshold: value: -5 is out of range"},
+      {"a limit for every load", with("75", "-1"), "systemCpuUsage/higherThreshold: below 0"},
       {"thresholds the wrong way round", with("40.5", "76"), "lowerThreshold: above the higher one"},
       {"huge rate", with("6000", "4294967296"), "maxReceiveBitRateKbps: 4294967296 is out of range"},
       {"more than a double", with("6000", "1e999"), "failed to read setting file"},
@@ -79,6 +78,15 @@ TEST(LimitterSetting, AFileCountsAsAWhole) {
       EXPECT_TRUE(log.contains("KtClientLimitterFactory::createDefault() : failed to read setting file")) << c.what;
     }
   }
+}
+
+TEST(LimitterSetting, AThresholdBeyondTheScaleMeansNever) {
+  const test::ScratchFolder folder;
+  const auto file = folder.path() / "setting.json";
+  std::ofstream(file) << with("75", "100.5");
+  EXPECT_EQ(readLimitterSetting(file).higherThreshold.value, 100.5);
+  std::ofstream(file) << with("40.5", "-5");
+  EXPECT_EQ(readLimitterSetting(file).lowerThreshold.value, -5);
 }
 
 }  // namespace

@@ -1,7 +1,5 @@
 #include "src/network/websocket.h"
 
-#include <dlfcn.h>
-#include <netdb.h>
 #include <netinet/tcp.h>
 #include <unistd.h>
 
@@ -17,6 +15,7 @@
 #include "loopback/service.h"
 #include "loopback/signalling/signalling.h"
 #include "platform/websocket/websocket.h"
+#include "tests/kit/blackhole.h"
 #include "tests/kit/sockets.h"
 #include "tests/kit/wait.h"
 #include "tests/src/network/heard.h"
@@ -29,12 +28,12 @@ static std::atomic<bool> isNameServerBack = false;
 /// In place of the C library's, for the whole program: until its server is back, nobody learns where "lost.test" is.
 extern "C" [[gnu::visibility("default")]] int getaddrinfo(const char* host, const char* service, const addrinfo* hints,
                                                           addrinfo** found) {
-  static const auto real = reinterpret_cast<decltype(&getaddrinfo)>(dlsym(RTLD_NEXT, "getaddrinfo"));
+  if (host && std::string_view(host) == "two.test") return test::findSilentHost(service, hints, found);
   if (host && std::string_view(host) == "lost.test") {
     test::waitFor([] { return isNameServerBack.load(); }, std::chrono::minutes(1));
     return EAI_AGAIN;
   }
-  return real(host, service, hints, found);
+  return test::systemGetaddrinfo(host, service, hints, found);
 }
 
 namespace {
@@ -67,7 +66,7 @@ TEST_F(WebSocket, OpensTalksAndCloses) {
     EXPECT_EQ(heard.connection->isSecure(), address.starts_with("wss"));
     send(*heard.connection, R"({"event": "JoinConference", "data": {"participantStatus": {}}})");
     send(*heard.connection, R"({"event": "SendMessage", "data": ")" + std::string(100'000, 'x') + "\"}");
-    EXPECT_TRUE(test::waitFor([&] { return heard.messages().size() == 2; })) << "a handler's exception ends nothing";
+    EXPECT_TRUE(test::waitFor([&] { return heard.messages().size() == 3; })) << "a handler's exception ends nothing";
     for (const auto& [opcode, payload] : heard.messages()) EXPECT_EQ(opcode, 1);
     if (!isSystems) {
       EXPECT_EQ(errorOf([&] { heard.connection->close(1006, ""); }), "Invalid close code used");
@@ -178,6 +177,16 @@ TEST_F(WebSocket, GivesUpOnPeersThatAreSilentOrTalkNonsense) {
   lost.reset();
   EXPECT_LT(std::chrono::steady_clock::now() - before, std::chrono::seconds(10)) << "it waits for the name server";
   isNameServerBack = true;
+}
+
+TEST_F(WebSocket, GoesOnToTheNextAddressOfAHostWhenOneIsSilent) {
+  const auto port = test::portOf(signalling.address());
+  const test::BlackHole silent(port);
+  WebsocketClient client;
+  const auto begin = std::chrono::steady_clock::now();
+  Heard heard(client, "ws://two.test:" + std::to_string(port) + "/" + path);
+  EXPECT_TRUE(heard.has("open ")) << heard.events();
+  EXPECT_LT(std::chrono::steady_clock::now() - begin, std::chrono::milliseconds(4500));
 }
 
 TEST_F(WebSocket, NoticesANetworkThatHasGoneSilent) {

@@ -18,7 +18,8 @@ TEST(SystemMicrophonesTest, ChoosesByIdThenByNameThenTheDefaultAndReportsALoss) 
   const std::pair<MicDeviceInfo, bool> cases[] = {{{"Headset", "mic"}, false},
                                                   {{"other", "headset"}, true},
                                                   {{"Headset", "gone"}, true},
-                                                  {{"other", "gone"}, false}};
+                                                  {{"other", "gone"}, false},
+                                                  {{"other", "headset", true}, true}};
   for (const auto& [mic, isHeadset] : cases) {
     SCOPED_TRACE(mic.deviceName + "|" + mic.deviceId);
     const auto module = server.control({"load-module", "module-remap-source", "master=room.monitor",
@@ -33,6 +34,7 @@ TEST(SystemMicrophonesTest, ChoosesByIdThenByNameThenTheDefaultAndReportsALoss) 
     ASSERT_TRUE(test::waitFor([&] { return isLost || samples > later; }));
     EXPECT_EQ(isLost, isHeadset);
   }
+  EXPECT_THROW(microphones->record({"Headset", "gone", true}, {}, {}), TranslationFailure);
 }
 
 }  // namespace

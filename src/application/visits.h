@@ -1,0 +1,71 @@
+// The application as the engine sees it: its event sinks, and who is inside one of its functions at the moment.
+#pragma once
+
+#include <chrono>
+#include <functional>
+#include <list>
+#include <mutex>
+#include <optional>
+#include <thread>
+#include <utility>
+
+#include <boost/shared_ptr.hpp>
+#include <boost/weak_ptr.hpp>
+
+namespace ovra5 {
+
+/// Every call into the application is a visit. Whoever waits for what the engine's threads have to do can see here that
+/// one of them won't come back: because it is the waiting thread itself, or because the application holds it up.
+class ApplicationVisits {
+ public:
+  using Time = std::chrono::steady_clock::time_point;
+
+  /// An exception of the application ends its call and nothing else.
+  void call(const std::function<void()>& function);
+
+  bool isInside() const;                ///< the calling thread
+  std::optional<Time> longest() const;  ///< since when the longest visit goes on
+
+ private:
+  struct Visit {
+    std::thread::id thread;
+    Time begin;
+  };
+  mutable std::mutex mutex_;
+  std::list<Visit> visits_;  // in the order in which they began
+};
+
+/// Holds one sink of the application weakly. Callable from any thread.
+template <class Sink>
+class SinkBox {
+ public:
+  explicit SinkBox(boost::shared_ptr<ApplicationVisits> visits, boost::weak_ptr<Sink> sink = {})
+      : visits_(std::move(visits)), sink_(std::move(sink)) {}
+
+  void set(boost::weak_ptr<Sink> sink) {
+    const std::lock_guard lock(mutex_);
+    sink_.swap(sink);
+  }
+  boost::weak_ptr<Sink> get() const {
+    const std::lock_guard lock(mutex_);
+    return sink_;
+  }
+
+  /// Calls an operation of the sink, if the application still has one there.
+  template <class... Parameters, class... Arguments>
+  void notify(void (Sink::*event)(Parameters...), Arguments&&... arguments) const {
+    auto sink = get().lock();
+    if (!sink) return;
+    visits_->call([&] {
+      (sink.get()->*event)(std::forward<Arguments>(arguments)...);
+      sink.reset();  // it may be the last reference, and what goes with it is the application's too
+    });
+  }
+
+ private:
+  const boost::shared_ptr<ApplicationVisits> visits_;
+  mutable std::mutex mutex_;
+  boost::weak_ptr<Sink> sink_;
+};
+
+}  // namespace ovra5
