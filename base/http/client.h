@@ -85,6 +85,7 @@ struct Reply {
   std::string error;  ///< what libcurl says about this failed transfer: "Failed to connect to … port 443 after 3 ms"
   Failure cause = Failure::None;
   std::string location;  ///< where a redirect points, as a whole URL
+  std::vector<std::pair<std::string, std::string>> headers;  ///< in order, with their names as the server writes them
 
   Reply() = default;
   Reply(Reply&&) = default;

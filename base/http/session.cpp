@@ -235,6 +235,8 @@ Reply Session::run(const Request& request) {
   curl_easy_getinfo(easy, CURLINFO_RESPONSE_CODE, &reply.status);
   const char* location = nullptr;
   if (curl_easy_getinfo(easy, CURLINFO_REDIRECT_URL, &location) == CURLE_OK && location) reply.location = location;
+  for (curl_header* one = nullptr; (one = curl_easy_nextheader(easy, CURLH_HEADER, -1, one));)
+    reply.headers.emplace_back(one->name, one->value);
   const Failure cause = causeOf(easy, result);
   curl_easy_reset(easy);  // no option of this request, and no pointer into it, reaches the next one
 

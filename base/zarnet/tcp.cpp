@@ -183,7 +183,8 @@ class Link : public std::enable_shared_from_this<Link> {
     const bool isWanted = !isClosing();
     if (status) {
       finish();
-      const int reason = status == asio::error::eof ? 0 : status.value();
+      // The system tells a broken connection's error once, and a write may have met it first.
+      const int reason = status == asio::error::eof ? sendFailure_.value() : status.value();
       if (isWanted) ZarSocketDeliver(receiver_, [&](ZarReceiver& receiver) { receiver.closed(reason); });
       return;
     }
@@ -208,6 +209,7 @@ class Link : public std::enable_shared_from_this<Link> {
   void onWritten(error_code status, std::size_t size) {
     counters_->addSent(size);
     emptyOutput();
+    sendFailure_ = status;
     if (finished_ || status) return;  // the pending read reports the failure
     bool more, last;
     {
@@ -264,6 +266,7 @@ class Link : public std::enable_shared_from_this<Link> {
   std::array<char, kReadSize> input_;
   std::string output_;
   std::chrono::steady_clock::time_point lastFilled_;
+  error_code sendFailure_;
   bool finished_ = false;
 
   mutable std::mutex lock_;

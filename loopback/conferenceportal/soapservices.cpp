@@ -359,10 +359,11 @@ Room& recorded(Asker& asker, const auto& request) {
   return moderated(asker, request);
 }
 
-void invite(Asker& asker, const std::string& prefix, const std::string& roomId, const std::string& inviteeId) {
+Login& invite(Asker& asker, const std::string& prefix, const std::string& roomId, const std::string& inviteeId) {
   for (auto& login : asker.world.logins) {
     if (login.accountId != inviteeId || !login.isBound) continue;
-    return asker.world.ring(login, prefix + asker.account().displayName, roomId, asker.login().accountId);
+    asker.world.ring(login, prefix + asker.account().displayName, roomId, asker.login().accountId);
+    return login;
   }
   throw Fault{"GeneralFault", "The invited member is not Online"};
 }
@@ -422,6 +423,7 @@ const Rows& rows() {
           if (&other == &a.login() || other.accountId != a.login().accountId || !other.isBound) continue;
           w.send(other.endpoint, VCAP20UnbindUserRequest());
         }),
+    ASK(GetPortalVersion, "getPortalVersion", return Response{.portalVersion = w.conduct.version};),
     ASK(GetPortalFeatures, "getPortalFeatures", return features<Response>(w);),
     ASK(GetLoginAndWelcomeBanner, "getLoginAndWelcomeBanner", return Response{.loginBannerText = "Welcome"};),
     ASK(LinkEndpoint, "linkEndpoint", link(a, r.EID); return Response{.Entity = entityOf(a, a.login().accountId)};),
@@ -442,6 +444,11 @@ const Rows& rows() {
     ASK(SearchByEntityID, "searchByEntityID",
         return paged(&Response::Entity, entitiesWhere(a, [&](const Entity& e) { return e.ownerID == r.entityID; }));),
     ASK(Search, "search", return search<Response>(a, r.Filter, false);),
+    ASK(Search, "getOwnRoom",
+        const auto isOwn = [&](const Entity& one) {
+          return one.EntityType == r.Filter.EntityType && one.ownerID == a.login().accountId;
+        };
+        return paged(&Response::Entity, entitiesWhere(a, isOwn), r.Filter.start, r.Filter.limit);),
     ASK(SearchMyContacts, "searchMyContacts", return search<Response>(a, r.Filter.value_or(USER(Filter)()), true);),
     ASK(SearchMembers, "searchMembers", return searchMembers(a, r);),
     ASK(SearchRooms, "searchRooms", return searchRooms(a, r);),
@@ -488,7 +495,9 @@ const Rows& rows() {
         return Response{.conferenceID = w.places.contains(endpoint) ? w.places.at(endpoint).seat.roomId : ""};),
     DO(DirectCall, "directCall",
         if (const auto* id = std::get_if<USER(DirectCallRequest)::kEntityID>(&r.choice)) {
-          invite(a, "Call: ", createRoom(a, {}), *id);
+          invite(a, "Call: ", createRoom(a, {}), *id).caller = a.login().endpoint;
+          w.outbox.push_back(
+              {a.login().endpoint, ZarCsEmcpParserStartAlertCom{.Target = w.accounts.at(*id).displayName}});
         }),
     DO(InviteToConference, "inviteToConference",
         const auto* id = std::get_if<USER(InviteToConferenceRequest)::kEntityID>(&r.invitee);
@@ -543,6 +552,10 @@ const Rows& rows() {
 }
 // clang-format on
 
+/// What a portal behind a gateway for web services puts before its answers.
+constexpr char kExtensions[] =
+    R"(<Header><w:Security xmlns:w="urn:security" mustUnderstand="0"><w:Token>t</w:Token></w:Security><x/></Header>)";
+
 }  // namespace
 
 Answer answerSoap(World& world, const Request& request) {
@@ -552,7 +565,8 @@ Answer answerSoap(World& world, const Request& request) {
         !request.path.ends_with("/services/" + row.service))
       continue;
     Asker asker{world, request.header("authorization")};
-    return {.body = ZarPortalSoapWrite(row.answer(asker, message)),
+    auto body = ZarPortalSoapWrite(row.answer(asker, message));
+    return {.body = body.insert(body.find("<Body"), kExtensions),
             .headers = {{"Content-Type", "text/xml; charset=utf-8"}}};
   }
   throw Fault{"GeneralFault", "Operation not found"};

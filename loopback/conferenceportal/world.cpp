@@ -235,13 +235,22 @@ void World::onAppEvent(const std::string& endpoint, const std::string& event) {
 }
 
 void World::onChanged(const std::string& endpoint, const ZarCsEmcpParserEndpointStatusType& status) {
-  using enum ZarCsEmcpParserLastRingReasonType;
+  constexpr auto kNoEnd = ZarCsEmcpParserLastRingReasonType::None;
   record(announcements, {endpoint, status});
-  if (Login* const login = loginAt(endpoint); login && status.LastRing.value_or(None) != None) {
-    const auto roomId = std::exchange(login->ringingRoomId, "");
-    if (status.LastRing == Accepted && rooms.contains(roomId)) seat(*login, roomId);
-  } else if (!status.ConferenceId && places.contains(endpoint) && places.at(endpoint).isEntered) {
-    places.erase(endpoint);
+  if (!status.ConferenceId && places.contains(endpoint) && places.at(endpoint).isEntered) places.erase(endpoint);
+  if (Login* const login = loginAt(endpoint); login && status.LastRing.value_or(kNoEnd) != kNoEnd)
+    endRing(*login, *status.LastRing);
+}
+
+void World::endRing(Login& login, ZarCsEmcpParserLastRingReasonType end) {
+  using enum ZarCsEmcpParserLastRingReasonType;
+  using Reason = ZarCsEmcpParserStopAlertReasonType;
+  const auto roomId = std::exchange(login.ringingRoomId, ""), caller = std::exchange(login.caller, "");
+  if (end == Accepted && rooms.contains(roomId)) {
+    seat(login, roomId);
+    if (const Login* other = caller.empty() ? nullptr : loginAt(caller)) seat(*other, roomId);
+  } else if (!caller.empty()) {
+    outbox.push_back({caller, ZarCsEmcpParserStopAlertCom{end == Busy ? Reason::Busy : Reason::Rejected}});
   }
 }
 

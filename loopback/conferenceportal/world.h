@@ -22,6 +22,7 @@ struct Login {
   std::string endpoint{}, challenge{};
   bool isBound = false;
   std::string ringingRoomId{};
+  std::string caller{};  ///< the endpoint that waits for the answer to a direct call
 };
 
 /// Thrown by whatever refuses a request.
@@ -67,6 +68,7 @@ struct World {
   void sendJoin(const std::string& endpoint);
   void remove(const std::string& endpoint);
   void ring(Login& login, const std::string& source, const std::string& roomId, const std::string& inviterId);
+  void endRing(Login& login, ZarCsEmcpParserLastRingReasonType end);
   void send(const std::string& endpoint, VCAP20RequestMessage::Payload request);
   void sendLecture(const Seat& seat);
 

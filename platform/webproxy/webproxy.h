@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <cstring>
 #include <functional>
 #include <string>
 #include <vector>
@@ -9,7 +10,9 @@
 struct ZarWebProxyEntry {
   std::string host{};  ///< without scheme, user or brackets; empty when the system's text names none
   std::uint16_t port = 0;
+  std::string user{}, password{};  ///< as the system's text has them, "http://user:password@host"
 
+  ~ZarWebProxyEntry() { explicit_bzero(password.data(), password.size()); }
   bool operator==(const ZarWebProxyEntry&) const = default;
 };
 

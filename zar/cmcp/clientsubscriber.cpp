@@ -4,6 +4,23 @@
 
 using Step = ZarCmcpClientSubscriberStep;
 
+namespace {
+
+/// Why a server hasn't taken a subscription, as the log numbers it.
+int failureOf(const ZarCmcpReply* reply) {
+  constexpr int kNoResponse = 1, kNoDialog = 2, kClientError = 7, kOther = 8;
+  constexpr std::pair<ZarCmcpResult, int> kNumbers[] = {{ZarCmcpResult::Ok, kNoDialog},
+                                                        {ZarCmcpResult::PermissionDenied, 3},
+                                                        {ZarCmcpResult::UnknownPackage, 4},
+                                                        {ZarCmcpResult::UnknownResource, 5}};
+  if (!reply) return kNoResponse;
+  for (const auto& [result, number] : kNumbers)
+    if (reply->result == static_cast<std::uint32_t>(result)) return number;
+  return ZarCmcpIsClientError(reply->result) ? kClientError : kOther;
+}
+
+}  // namespace
+
 ZarCmcpClientSubscriber::ZarCmcpClientSubscriber(Origin origin, std::string package, std::string resource,
                                                  Listener listener)
     : ZarCmcpDialog(std::move(origin)),
@@ -25,7 +42,8 @@ bool ZarCmcpClientSubscriber::handle(Event event) {
   }
   if (actions & Step::Release) endpoint->remove(id);
   if (actions & Step::ReportFailure)
-    ZAR_LOG(ZarSignalingLog, Warning, "%s: No subscription to %s of %s", peer(), package_.c_str(), resource_.c_str());
+    ZAR_LOG(ZarSignalingLog, Warning, "%s: No subscription to %s of %s, subscribe failed with %d", peer(),
+            package_.c_str(), resource_.c_str(), failure_);
   if (actions & (Step::ReportEnded | Step::ReportEndedBadly)) listener_.ended(actions & Step::ReportEnded);
   return !(actions & Step::Ignored);
 }
@@ -34,7 +52,9 @@ bool ZarCmcpClientSubscriber::sendSubscribe() {
   constexpr std::uint32_t kSeconds = 3600;
   return sendCommand(ZarCmcpSubscribe{.resource = {resource_}, .package = package_, .duration = kSeconds},
                      [this](const ZarCmcpReply* reply, const std::string&, bool) {
-                       handle(establish(reply) ? Event::SubscribeAnswered : Event::SubscribeFailed);
+                       const bool isTaken = establish(reply);
+                       if (!isTaken) failure_ = failureOf(reply);
+                       handle(isTaken ? Event::SubscribeAnswered : Event::SubscribeFailed);
                      }) != nullptr;
 }
 

@@ -111,6 +111,14 @@ std::optional<ZarCmcpPackage> ZarCmcpPackageFromName(std::string_view name) {
   return std::nullopt;
 }
 
+std::uint64_t ZarCmcpPackageGetSchemaVersion(ZarCmcpPackage package) {
+  return package == ZarCmcpPackage::Participant ? 4 : 2;
+}
+
+bool ZarCmcpPackageIsCurrentVersion(ZarCmcpPackage package, const std::optional<std::uint64_t>& version) {
+  return version == ZarCmcpPackageGetSchemaVersion(package);
+}
+
 std::string ZarCmcpRosterWrite(const ZarCmcpRosterChange& change, bool full) {
   using Status = ZarPartPkgParticipantPackageAttrsStatus;
   ZarPartPkgParticipantPackage package{.version = kDocumentVersion, .status = full ? Status::full : Status::partial};

@@ -1,6 +1,7 @@
 // The event documents of a conference: its roster, a member's selected participants and its meshes.
 #pragma once
 
+#include <cstdint>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -11,6 +12,10 @@
 const char* ZarCmcpPackageGetName(ZarCmcpPackage package);
 /// Ignores case: peers differ in how they write "selectedparticipant".
 std::optional<ZarCmcpPackage> ZarCmcpPackageFromName(std::string_view name);
+
+/// Of the schema that the package's documents follow. What a document says may differ: ours say 72, as servers do.
+std::uint64_t ZarCmcpPackageGetSchemaVersion(ZarCmcpPackage package);
+bool ZarCmcpPackageIsCurrentVersion(ZarCmcpPackage package, const std::optional<std::uint64_t>& version);
 
 /// A full document has everything in `added`, and replaces what was known.
 template <class Change>

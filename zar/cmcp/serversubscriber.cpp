@@ -5,6 +5,7 @@
 
 #include "zar/cmcp/cmcpdialog.h"
 #include "zar/cmcp/packages.h"
+#include "zar/commands/dialogcalls.h"
 
 using Result = ZarCmcpResult;
 
@@ -53,6 +54,8 @@ struct ZarCmcpServerSubscriber final : ZarCmcpDialog<ZarCmcpServerSubscriber> {
   const ZarCmcpSubscribe request;
   const ZarCmcpSubscriptionListener listener;
   std::atomic<State> state{State::Created};
+  ZarDialogCalls calls;
+  std::pair<std::string, std::string> last;  ///< the resource and the event that the peer has
 };
 
 ZarCmcpManager::Opened ZarCmcpServerSubscriberCreate(const ZarCmcpManager::Opening& opening,
@@ -65,18 +68,33 @@ bool ZarCmcpServerSubscriberNotify(ZarCmcpServerSubscriber& subscriber, const st
                                    std::string event) {
   const char* const name = subscriber.name.c_str();
   const auto& package = subscriber.request.package;
-  if (event.empty()) {
-    ZAR_LOG(category, Warning, "%s/%s: repeated notify: <%s>", name, package.c_str(), event.c_str());
-    return false;
-  }
   // A conference's own documents come from our writer.
   if (!ZarCmcpPackageFromName(package) && !xml::isContent(event)) {
     ZAR_LOG(category, Error, "%s/%s: the event is not well-formed", name, package.c_str());
     return false;
   }
-  ZAR_LOG(category, Debug, "%s/%s: sending notify: <%s>", name, package.c_str(), event.c_str());
-  return subscriber.post(
-      ZarCmcpNotify{.resource = resource, .package = package, .event = std::move(event), .eTag = "dummyEtag"});
+  const auto alive = subscriber.self();
+  return subscriber.calls.run([&](const ZarSendReceipt& receipt) {
+    const std::pair document(resource, std::move(event));
+    const char* const text = document.second.c_str();
+    if (document.second.empty() || document == subscriber.last) {
+      ZAR_LOG(category, Warning, "%s/%s: repeated notify: <%s>", name, package.c_str(), text);
+      return false;
+    }
+    ZAR_LOG(category, Debug, "%s/%s: sending notify: <%s>", name, package.c_str(), text);
+    subscriber.last = document;
+    subscriber.calls.sends.post([alive, receipt, document] {
+      if (alive->post(ZarCmcpNotify{.resource = document.first,
+                                    .package = alive->request.package,
+                                    .event = document.second,
+                                    .eTag = "dummyEtag"}))
+        return;
+      receipt.fail();
+      const std::lock_guard guard(alive->calls.lock);
+      if (alive->last == document) alive->last = {};
+    });
+    return true;
+  });
 }
 
 void ZarCmcpServerSubscriberEnd(ZarCmcpServerSubscriber& subscriber) {

@@ -70,6 +70,9 @@ class ZarCommandDialog : public std::enable_shared_from_this<ZarCommandDialog<Tr
   /// The peer has been heard from.
   virtual void onPeerAlive() {}
 
+  /// The peer has refused a command because it doesn't know this dialog.
+  virtual void onForgotten() {}
+
   /// The tunnel to the peer has closed. The dialog has been removed, and its commands have ended.
   virtual void onTunnelClosed() {}
 
@@ -317,6 +320,7 @@ class ZarCommandEndpoint : public std::enable_shared_from_this<ZarCommandEndpoin
       const auto* list = std::get_if<Replies::kReply>(&replies.content);
       if (list && !list->empty()) {
         if (complete) complete(&list->front(), replies.from, false);
+        if (list->front().result == zarResult::UnknownDialog) dialog.onForgotten();
         return;
       }
     }

@@ -121,7 +121,7 @@ Result send(ZarNetworkService& service, const ZarNetworkServiceRequest& request,
   std::shared_ptr<http::Client> client;
   {
     const std::lock_guard guard(service.lock);
-    if (discovered) takeProxy(service.proxy, {.host = discovered->host, .port = discovered->port});
+    if (discovered) takeProxy(service.proxy, ZarWebProxyTakeFound(service.proxy, *discovered));
     proxy = ZarWebProxyComplete(service.proxy);
     client = service.clients.back();
   }
@@ -140,7 +140,7 @@ Result send(ZarNetworkService& service, const ZarNetworkServiceRequest& request,
   const std::lock_guard guard(service.lock);
   if (reply.cause == http::Failure::TimedOut) ZAR_LOG(ZarNetworkServiceLog, Warning, "Http response process timeout.");
   if (reply.cause == http::Failure::TimedOut || (!reply && service.isStopped)) return Result::Failed;
-  response = {statusOf(reply), std::move(reply.body)};
+  response = {statusOf(reply), std::move(reply.body), std::move(reply.headers)};
   return Result::Ok;
 }
 
@@ -158,6 +158,17 @@ http::Proxy ZarWebProxyComplete(const http::Proxy& named) {
   proxy.usesTls |= proxy.port == kTlsPort;
   proxy.alwaysTunnels = true;
   return proxy;
+}
+
+http::Proxy ZarWebProxyTakeFound(http::Proxy configured, const ZarWebProxyEntry& found) {
+  configured.host = found.host;
+  configured.port = found.port;
+  configured.usesTls = false;
+  // A user without a password is only half of what is needed, unless there is nothing else.
+  if (found.user.empty() || (found.password.empty() && !configured.password.empty())) return configured;
+  configured.user = found.user;
+  configured.password = found.password;
+  return configured;
 }
 
 std::shared_ptr<ZarNetworkService> ZarNetworkServiceConstruct(ZarNetworkServiceSettings settings) {

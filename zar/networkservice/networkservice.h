@@ -49,6 +49,7 @@ enum ZarNetworkServiceStatus : int {
 struct ZarNetworkServiceResponse {
   int status = 0;
   ZarSecretText body{};
+  std::vector<std::pair<std::string, std::string>> headers{};
 };
 
 /// Ok says that the response has a status, whichever. A time-out is Failed.
@@ -77,3 +78,5 @@ void ZarNetworkServiceStop(ZarNetworkService& service);
 /// How the stack goes through a web proxy: always by a tunnel, at port 443 where none is named, and with TLS at that
 /// port or when the host begins with "https://". The host comes back bare.
 ovra5::http::Proxy ZarWebProxyComplete(const ovra5::http::Proxy& named);
+/// The proxy that the system has named. Credentials that come with it win over the configured ones.
+ovra5::http::Proxy ZarWebProxyTakeFound(ovra5::http::Proxy configured, const ZarWebProxyEntry& found);

@@ -87,6 +87,7 @@ Status askFeatures(Session& session) {
   if (!answer.response) return answer.status;
 
   Locked s(session);
+  s->user.features.clear();
   auto& capabilities = s->user.capabilities;
   auto& address = capabilities[kWithAddress + std::string("Address")];
   capabilities[kWithAddress] = "disabled";
@@ -99,6 +100,26 @@ Status askFeatures(Session& session) {
     if (one.feature == kWithAddress) address = one.enable ? one.value.value_or("") : "";
   }
   return Status::Ok;
+}
+
+Status askVersion(Session& session) {
+  const auto answer = ask(session, ZarPortalUserProtocolGetPortalVersionRequest());
+  if (!answer) return answer.status;
+  ZAR_PORTAL_LOG(Info, "Portal Version: %s", answer->portalVersion.c_str());
+  Locked s(session);
+  s->user.abilities = ZarPortalVersionRead(answer->portalVersion, s->user.kind);
+  return Status::Ok;
+}
+
+/// A portal without any has nothing to answer.
+Status askBanners(Session& session) {
+  const auto hasOne = [](Locked&& s) {
+    return std::ranges::any_of(s->user.features, [](const auto& feature) {
+      return feature.second && (feature.first == "LoginBanner" || feature.first == "WelcomeBanner");
+    });
+  };
+  const bool isAnnounced = hasOne(Locked(session));
+  return isAnnounced ? readBanners(session) : Status::Ok;
 }
 
 template <class Request>
@@ -218,7 +239,21 @@ Command readReplayLibrary() {
   });
 }
 
+void logCapabilities(const ZarProperties& all) {
+  constexpr std::string_view kBehavior = "EndpointBehavior\\.";
+  for (const auto& [name, value] : all) {
+    if (name.starts_with(kBehavior))
+      ZAR_PORTAL_LOG(Info, "Endpoint behavior %s: %s", name.c_str() + kBehavior.size(), value.c_str());
+    else
+      ZAR_PORTAL_LOG(Info, "Tenant capability %s: %s", name.c_str(), value.c_str());
+  }
+}
+
 void completeLogin(Session& session) {
+  if (session.settings.gatewayMode != ZarPortalGatewayMode::None) {  // it has no account that could be asked for
+    Locked s(session);
+    return finishLogin(s, Status::Ok);
+  }
   const auto signIn = Locked(session)->signIn;
   const Kind kind = Locked(session)->user.kind;
   Status status = kind == Kind::Guest ? Status::Ok : readMyEntity(session);
@@ -234,3 +269,33 @@ void completeLogin(Session& session) {
 }
 
 }  // namespace portalsession
+
+using namespace portalsession;
+
+bool ZarPortalSessionRefresh(Session& session, ZarPortalKnowledge what, ZarPortalDone done) {
+  const auto post = [&](const ZarPortalRequestRow& row, Status (*run)(Session&)) {
+    return portalsession::post(session, commandFor(row, run, std::move(done)));
+  };
+  switch (what) {
+    case ZarPortalKnowledge::Version:
+      return post(ZarPortalRequest<ZarPortalUserProtocolGetPortalVersionRequest>::row, askVersion);
+    case ZarPortalKnowledge::Features:
+      return post(ZarPortalRequest<ZarPortalUserProtocolGetPortalFeaturesRequest>::row, readFeatures);
+    case ZarPortalKnowledge::Banners:
+      return post(ZarPortalRequest<ZarPortalUserProtocolGetLoginAndWelcomeBannerRequest>::row, askBanners);
+  }
+  return false;
+}
+
+bool ZarPortalSessionReadTenantCapabilities(Session& session, std::function<void(const ZarProperties&)> done) {
+  constexpr int kKind = 73;
+  const auto found = std::make_shared<ZarProperties>();
+  const auto read = [found](Session& alive) {
+    *found = ZarPortalSessionGetTenantCapabilities(alive);
+    logCapabilities(*found);
+    return Status::Ok;
+  };
+  return post(session, {.kind = kKind, .run = read, .complete = [found, done = std::move(done)](Status status) {
+                          if (status == Status::Ok) done(*found);
+                        }});
+}

@@ -190,6 +190,13 @@ bool ZarPortalSessionGetEntityDetailsByRoomKey(Session& session, std::string roo
                        [query](Session& alive) { withPortalProxy(alive, query); });
 }
 
+bool ZarPortalSessionGetOwnRooms(Session& session, ZarPortalEntitiesDone done) {
+  constexpr std::int32_t kAll = 1'000'000;
+  ZarPortalUserProtocolGetOwnRoomRequest request;
+  request.Filter = {.start = 0, .limit = kAll, .EntityType = ZarPortalUserProtocolEntityType::Room};
+  return postForList(session, request, &ZarPortalUserProtocolSearchResponse::Entity, std::move(done));
+}
+
 bool ZarPortalSessionGetRooms(Session& session, std::string ownerId, ZarPortalEntitiesDone done) {
   using Request = ZarPortalUserProtocolSearchByEntityIDRequest;
   const auto run = [ownerId](Session& alive, ZarPortalEntities& list) {
@@ -236,12 +243,12 @@ bool ZarPortalSessionSetHandRaised(Session& session, bool isRaised, ZarPortalDon
 bool ZarPortalSessionInviteToConference(Session& session, std::string conferenceId, std::string invitee,
                                         std::string moderatorPin, ZarPortalDone done) {
   using Request = ZarPortalUserProtocolInviteToConferenceRequest;
-  constexpr std::string_view kDial = "dial:";
   Request request{.conferenceID = std::move(conferenceId), .moderatorPIN = std::move(moderatorPin)};
   const auto follows = [&](std::string_view prefix) {
     return invitee.size() > prefix.size() && invitee.starts_with(prefix);
   };
-  if (follows(kDial)) request.invitee.emplace<Request::kInvite>(invitee.substr(kDial.size()));
+  if (follows(kZarPortalDialPrefix))
+    request.invitee.emplace<Request::kInvite>(invitee.substr(kZarPortalDialPrefix.size()));
   if (follows(kZarPortalUserPrefix)) request.invitee.emplace<Request::kEntityID>(ZarPortalEntityId(invitee));
   const auto run = [request, invitee](Session& alive) {
     if (request.invitee.index() != 0) return ask(alive, request).status;

@@ -48,6 +48,7 @@ bool ZarPortalSessionGetEntityByRoomKey(ZarPortalSession& session, std::string r
 /// Needs no login.
 bool ZarPortalSessionGetEntityDetailsByRoomKey(ZarPortalSession& session, std::string roomKey,
                                                ZarPortalEntityDone done);
+bool ZarPortalSessionGetOwnRooms(ZarPortalSession& session, ZarPortalEntitiesDone done);
 bool ZarPortalSessionGetRooms(ZarPortalSession& session, std::string ownerId, ZarPortalEntitiesDone done);
 
 bool ZarPortalSessionGetRoomParticipants(ZarPortalSession& session, std::string conferenceId,

@@ -132,6 +132,16 @@ ZarPortalEntity ZarPortalEntityConstructFrom(const ZarPortalUserProtocolLectureM
   return entity;
 }
 
+ZarPortalEntity ZarPortalEntityConstructFromTypeName(std::string entityId, std::string_view type, std::string extension,
+                                                     std::string displayName) {
+  return {.entityId = std::move(entityId),
+          .entityType = type == "legacy" ? ZarPortalEntityType::Legacy
+                        : type == "room" ? ZarPortalEntityType::Room
+                                         : ZarPortalEntityType::Member,
+          .displayName = std::move(displayName),
+          .extension = std::move(extension)};
+}
+
 const char* ZarPortalEntityGetLanguageText(const ZarPortalEntity& entity) {
   constexpr std::array kTexts{"en", "de", "es", "fr", "it", "ja", "ko", "pt", "zh_CN"};
   const auto index = static_cast<std::size_t>(entity.language);

@@ -130,6 +130,7 @@ Outcome<xml::AnyRecord> converse(Session& session, const ZarPortalMessage& messa
   const auto& row = *message.row;
   http::Request request;
   address(session, request, kServices.at(static_cast<std::size_t>(row.service)));
+  request.isRepeatable = row.isRepeatable;
   request.body.emplace<std::string>(ZarPortalSoapWrite(message));
   request.headers = {
       "Content-Type: text/xml; charset=utf-8", std::string("SOAPAction: ") + row.action,

@@ -63,11 +63,17 @@ Status askToJoin(Session& session, const std::string& roomId, const ZarSecretTex
   return sendJoin(session, std::move(request));
 }
 
-bool postJoin(Session& session, std::uint64_t number, std::string roomId, ZarSecretText pin, ZarPortalDone done) {
-  const auto run = [=](Session& alive) {
+/// One row of what can bring the endpoint manager to name a router.
+struct Entry {
+  const ZarPortalRequestRow& row;
+  std::function<Status(Session&)> ask;
+};
+
+bool postEntry(Session& session, std::uint64_t number, const Entry& entry, ZarPortalDone done) {
+  const auto run = [number, ask = entry.ask](Session& alive) {
     // One who has left meanwhile must not be put into the conference.
     const bool isWanted = Locked(alive)->call.number == number;
-    return isWanted ? askToJoin(alive, roomId, pin) : Status::InternalFailure;
+    return isWanted ? ask(alive) : Status::InternalFailure;
   };
   // Only the last answer counts: after a proxy's refusal the portal is asked once more.
   const auto complete = [=, &session](Status status) {
@@ -75,7 +81,35 @@ bool postJoin(Session& session, std::uint64_t number, std::string roomId, ZarSec
       changeState(s, status == Status::Ok ? Event::JoinAccepted : Event::JoinRefused);
     if (done) done(status);
   };
-  return post(session, commandFor(ZarPortalRequest<ZarPortalUserProtocolJoinConferenceRequest>::row, run, complete));
+  return post(session, commandFor(entry.row, run, complete));
+}
+
+Status enter(Session& session, const ZarPortalEntity& room, const Entry& entry, ZarPortalDone done) {
+  std::shared_ptr<ZarCsEpClient> client;
+  std::uint64_t number = 0;
+  bool followsRing = false;
+  {
+    Locked s(session);
+    followsRing = changeState(s, Event::CallJoined);
+    if (followsRing) s->call.isRinging = false;
+    if (!followsRing) changeState(s, Event::JoinAsked);
+    forgetRouter(s);
+    s->call.room = room;
+    number = s->call.number;
+    client = s->link.client;
+  }
+  EndpointStatus doing;
+  if (followsRing) doing.LastRing = ZarCsEmcpParserLastRingReasonType::Accepted;
+  Status status = Status::Ok;
+  if (!client || !ZarCsEpClientSendEndpointChanged(*client, doing)) {
+    ZAR_PORTAL_LOG(Error, "ZarCsEpClientSendEndpointChanged %s failed!!",
+                   followsRing ? "to accept a Ring/Invite has" : "before join");
+    status = Status::EndpointChangeFailed;
+  } else if (!followsRing && !postEntry(session, number, entry, std::move(done))) {
+    status = Status::InternalFailure;
+  }
+  if (Locked s(session); status != Status::Ok && s->call.number == number) changeState(s, Event::Left);
+  return status;
 }
 
 // ---- the way to the router
@@ -263,8 +297,8 @@ void leave(Locked& s) {
   ZAR_PORTAL_LOG(Info, "Leave conference call requested in state = %d", static_cast<int>(s->state));
   if (s->state == State::CallAccepted) s->call.isRinging = false;
   if (changeState(s, Event::Left)) {
-    announce(s);
     forgetRouter(s);
+    announce(s);
   }
   if (std::exchange(s->link.restartsAfterCall, false)) restartLink(s, RestartReason::NoCommunication);
 }
@@ -274,31 +308,18 @@ void leave(Locked& s) {
 using namespace portalsession;
 
 Status ZarPortalSessionJoinAsync(Session& session, const ZarPortalEntity& room, ZarSecretText pin, ZarPortalDone done) {
-  std::shared_ptr<ZarCsEpClient> client;
-  std::uint64_t number = 0;
-  bool followsRing = false;
-  {
-    Locked s(session);
-    followsRing = changeState(s, Event::CallJoined);
-    if (followsRing) s->call.isRinging = false;
-    if (!followsRing) changeState(s, Event::JoinAsked);
-    forgetRouter(s);
-    s->call.room = room;
-    number = s->call.number;
-    client = s->link.client;
-  }
-  EndpointStatus doing;
-  if (followsRing) doing.LastRing = ZarCsEmcpParserLastRingReasonType::Accepted;
-  Status status = Status::Ok;
-  if (!client || !ZarCsEpClientSendEndpointChanged(*client, doing)) {
-    ZAR_PORTAL_LOG(Error, "ZarCsEpClientSendEndpointChanged %s failed!!",
-                   followsRing ? "to accept a Ring/Invite has" : "before join");
-    status = Status::EndpointChangeFailed;
-  } else if (!followsRing && !postJoin(session, number, room.entityId, std::move(pin), std::move(done))) {
-    status = Status::InternalFailure;
-  }
-  if (Locked s(session); status != Status::Ok && s->call.number == number) changeState(s, Event::Left);
-  return status;
+  const auto ask = [id = room.entityId, pin = std::move(pin)](Session& alive) { return askToJoin(alive, id, pin); };
+  return enter(session, room, {ZarPortalRequest<ZarPortalUserProtocolJoinConferenceRequest>::row, ask},
+               std::move(done));
+}
+
+Status ZarPortalSessionMakeCall(Session& session, const ZarPortalEntity& callee, ZarPortalDone done) {
+  using Request = ZarPortalUserProtocolDirectCallRequest;
+  Request request;
+  request.choice.emplace<Request::kEntityID>(callee.entityId);
+  return enter(session, callee,
+               {ZarPortalRequest<Request>::row, [request](Session& alive) { return ask(alive, request).status; }},
+               std::move(done));
 }
 
 bool ZarPortalSessionStartSignalingConnection(Session& session) {
@@ -334,19 +355,6 @@ bool ZarPortalSessionTerminate(Session& session, bool mayRetry) {
 bool ZarPortalSessionIsRouterProxied(Session& session) {
   Locked s(session);
   return s->call.router && s->call.router->route != Route::Direct;
-}
-
-bool ZarPortalSessionMakeCall(Session& session, const std::string& entityId, ZarPortalDone done) {
-  using Request = ZarPortalUserProtocolDirectCallRequest;
-  {
-    Locked s(session);
-    announce(s);
-  }
-  Request request;
-  request.choice.emplace<Request::kEntityID>(entityId);
-  return post(session, commandFor(
-                           ZarPortalRequest<Request>::row,
-                           [request](Session& alive) { return ask(alive, request).status; }, std::move(done)));
 }
 
 ZarPortalEntity ZarPortalSessionGetConferenceEntity(Session& session) { return Locked(session)->call.room; }

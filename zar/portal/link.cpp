@@ -287,10 +287,16 @@ void closeLink(Session& session) {
   ZarCsEpClientStop(*client);
 }
 
+EndpointStatus withConference(Locked& s, EndpointStatus status) {
+  if (s->call.router) status.ConferenceId = s->call.router->request.conferenceId;
+  return status;
+}
+
 void announce(Locked& s, EndpointStatus status) {
   if (!s->link.client) return;
-  s.afterwards(
-      [client = s->link.client, status = std::move(status)] { ZarCsEpClientSendEndpointChanged(*client, status); });
+  s.afterwards([client = s->link.client, doing = withConference(s, std::move(status))] {
+    ZarCsEpClientSendEndpointChanged(*client, doing);
+  });
 }
 
 }  // namespace portalsession

@@ -256,7 +256,6 @@ Status readLogInType(Session& session, std::vector<ZarPortalLogInType>& types) {
   if (!answer) return answer.status;
   using enum ZarPortalGeneralProtocolLogInType;
   const auto type = answer->LogInType;
-  if (type < PORTAL || type > CAC) return Status::UnexpectedAnswer;
   types.push_back({type == SAMLBROWSER ? Kind::Saml : type == CAC ? Kind::AccessCard : Kind::Password, answer->url});
   return readVersion(session, types.front().kind);
 }
@@ -266,6 +265,7 @@ Status readLogInType(Session& session, std::vector<ZarPortalLogInType>& types) {
 void finishLogin(Locked& s, Status status) {
   if (std::exchange(s->phase, LoginPhase::None) == LoginPhase::None) return;
   if (status != Status::Ok) endSignIn(s);
+  if (status == Status::Ok) logCapabilities(s->user.capabilities);
   tell(s, [status, capabilities = status == Status::Ok ? s->user.capabilities : ZarProperties()](auto& listener) {
     listener.loginResult(status, capabilities);
   });

@@ -85,6 +85,14 @@ void onAlertStop(Session& session, ZarCsEpClient&, ZarCsEmcpParserStopAlertReaso
                                                                     : Other);
 }
 
+/// The one callback that answers at once.
+EndpointStatus currentStatus(const std::weak_ptr<Session>& weak) {
+  const auto session = weak.lock();
+  if (!session) return {};
+  Locked s(*session);
+  return withConference(s);
+}
+
 /// A callback that has the event worker call `handle(session, client, its arguments…)`, if the link is still this one.
 auto posting(Locked& s, auto handle) {
   return [weak = s.session.weak_from_this(), number = s->link.number, handle](const auto&... arguments) {
@@ -115,7 +123,7 @@ ZarCsEpClientCallbacks clientCallbacks(Locked& s) {
           .stopRing = posting(s, [](Session& session, ZarCsEpClient&) { onRingStop(session); }),
           .startAlert = posting(s, onAlert),
           .stopAlert = posting(s, onAlertStop),
-          .endpointStatus = [] { return EndpointStatus(); },
+          .endpointStatus = std::bind_front(currentStatus, s.session.weak_from_this()),
           .appMsg = posting(s, onAppMessage),
           .statusChanged = postingLocked(s, onStatus)};
 }

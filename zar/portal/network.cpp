@@ -35,9 +35,7 @@ void probe(Locked& s) {
         changeState(later, Event::ProbeAcknowledged, ZarPortalConnectivity::Connected);
     });
   };
-  EndpointStatus status;
-  if (s->call.router) status.ConferenceId = s->call.router->request.conferenceId;
-  s.afterwards([client = s->link.client, status, answered] {
+  s.afterwards([client = s->link.client, status = withConference(s), answered] {
     if (!ZarCsEpClientSendEndpointChanged(*client, status, answered)) answered(false);
   });
 }
@@ -68,11 +66,15 @@ bool takeAddresses(Locked& s, const ZarPortalSystem::Interfaces& interfaces) {
 }
 
 void onInterfaces(Locked& s, const ZarPortalSystem::Interfaces& interfaces) {
+  s->network.hasReported = true;
   if (!takeAddresses(s, interfaces)) return;
   s->network.addresses.empty() ? onAllLost(s) : onChanged(s);
 }
 
 void onWakeUp(Session& session) {
+  // The monitor notices the sleep when it is over.
+  ZAR_PORTAL_LOG(Warning, "Recieved system SLEEP event");
+  ZAR_PORTAL_LOG(Warning, "Recieved system WAKE event");
   ZAR_PORTAL_LOG(Warning, "Report NoValidNetworkInterfaces as we are waking up from sleep");
   const auto interfaces = session.settings.system.getInterfaces();  // the monitor tells only of changes
   Locked s(session);
@@ -87,13 +89,13 @@ void onWakeUp(Session& session) {
 void watchNetwork(Session& session) {
   const auto& system = session.settings.system;
   const auto weak = session.weak_from_this();
-  const auto present = system.getInterfaces();
-  if (Locked s(session); !takeAddresses(s, present)) ZAR_PORTAL_LOG(Warning, "No valid interfaces!");
   auto interfaces = system.watchInterfaces([weak](const ZarPortalSystem::Interfaces& now) {
     onEventWorker(weak, [now](Locked& s) { onInterfaces(s, now); });
   });
   auto wakeUps = system.watchWakeUps([weak] { onEventWorker(weak, Task(onWakeUp)); });
+  const auto present = system.getInterfaces();  // not before: a change in between would be told by nobody
   Locked s(session);
+  if (!s->network.hasReported && !takeAddresses(s, present)) ZAR_PORTAL_LOG(Warning, "No valid interfaces!");
   s->network.interfaces = std::move(interfaces);
   s->network.wakeUps = std::move(wakeUps);
 }

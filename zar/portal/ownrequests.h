@@ -12,6 +12,8 @@ ZAR_PORTAL_REQUEST(General, LogInTypeRequest, LogInTypeResponse, 68, "getLogInTy
                    .opensSession = true, .isAnonymous = true);
 ZAR_PORTAL_REQUEST(Guest, GetPortalVersionRequest, GetPortalVersionResponse, 75, "getPortalVersion", UNEXPECTED,
                    .opensSession = true, .isAnonymous = true);
+ZAR_PORTAL_REQUEST(User, GetPortalVersionRequest, GetPortalVersionResponse, 75, "getPortalVersion", UNEXPECTED,
+                   .opensSession = true);
 ZAR_PORTAL_REQUEST(Guest, GetRoomDetailsByRoomKeyRequest, GetRoomDetailsByRoomKeyResponse, 69,
                    "getEntityDetailsByRoomKey", UNEXPECTED, .isAnonymous = true);
 ZAR_PORTAL_REQUEST(User, LogInRequest, LogInResponse, 1, "logIn", UNEXPECTED, .readsFaults = false,
@@ -50,7 +52,7 @@ ZAR_PORTAL_REQUEST(User, JoinConferenceRequest, JoinConferenceResponse, 5, "join
                    UNREAD);
 ZAR_PORTAL_REQUEST(Guest, GuestJoinConferenceRequest, GuestJoinConferenceResponse, 5, "guestJoinConference",
                    .isForGuests = true, UNREAD);
-ZAR_PORTAL_REQUEST(User, DirectCallRequest, DirectCallResponse, 6, "directCall", UNREAD);
+ZAR_PORTAL_REQUEST(User, DirectCallRequest, DirectCallResponse, 6, "directCall", UNREAD, .isRepeatable = false);
 
 #undef UNEXPECTED
 #undef UNREAD

@@ -27,6 +27,7 @@ struct ZarPortalRequestRow {
   bool readsFaults = true;    ///< otherwise every refusal but 401 is an UnexpectedAnswer
   bool opensSession = false;  ///< follows a redirect, and tells 503 from other refusals
   bool isAnonymous = false;
+  bool isRepeatable = true;  ///< otherwise it must not arrive twice (see http::Request)
 };
 
 /// Has `Response` and `row` for every request that can be sent.
@@ -75,7 +76,8 @@ ZAR_PORTAL_REQUEST(User, CancelOutboundCallRequest, CancelOutboundCallResponse, 
 
 // Rooms. The session says by itself whether it wants an invitation in HTML, where the portal is too old for that.
 ZAR_PORTAL_REQUEST(User, DeleteRoomRequest, DeleteRoomResponse, 24, "deleteRoom");
-ZAR_PORTAL_REQUEST(User, CreateScheduledRoomRequest, CreateScheduledRoomResponse, 25, "createScheduledRoom");
+ZAR_PORTAL_REQUEST(User, CreateScheduledRoomRequest, CreateScheduledRoomResponse, 25, "createScheduledRoom",
+                   .isRepeatable = false);
 ZAR_PORTAL_REQUEST(User, CreateRoomPINRequest, CreateRoomPINResponse, 41, "createRoomPIN");
 ZAR_PORTAL_REQUEST(User, CreateRoomURLRequest, CreateRoomURLResponse, 42, "createRoomURL", .mayLogOut = false);
 ZAR_PORTAL_REQUEST(User, CreateWebcastPINRequest, CreateWebcastPINResponse, 43, "createWebcastPIN");
@@ -95,7 +97,7 @@ ZAR_PORTAL_REQUEST(User, GetModeratorURLWithTokenRequest, GetModeratorURLWithTok
 ZAR_PORTAL_REQUEST(User, GetInviteContentRequest, GetInviteContentResponse, 67, "getInviteContent", .mayLogOut = false);
 
 // Recording. The session chooses the recorder.
-ZAR_PORTAL_REQUEST(User, StartRecordingRequest, StartRecordingResponse, 77, "startRecording");
+ZAR_PORTAL_REQUEST(User, StartRecordingRequest, StartRecordingResponse, 77, "startRecording", .isRepeatable = false);
 ZAR_PORTAL_REQUEST(User, StopRecordingRequest, StopRecordingResponse, 78, "stopRecording");
 ZAR_PORTAL_REQUEST(User, PauseRecordingRequest, PauseRecordingResponse, 79, "pauseRecording");
 ZAR_PORTAL_REQUEST(User, ResumeRecordingRequest, ResumeRecordingResponse, 80, "resumeRecording");
@@ -111,6 +113,10 @@ ZAR_PORTAL_REQUEST(User, GetUserAccountTypeRequest, GetUserAccountTypeResponse, 
 
 // Behind the operations of directory.h
 ZAR_PORTAL_REQUEST(User, SearchRequest, SearchResponse, 8, "search", .unreadable = ZarPortalStatus::UnexpectedAnswer);
+/// The search, under the name that gives the user's own rooms.
+struct ZarPortalUserProtocolGetOwnRoomRequest : ZarPortalUserProtocolSearchRequest {};
+ZAR_PORTAL_REQUEST(User, GetOwnRoomRequest, SearchResponse, 8, "getOwnRoom",
+                   .unreadable = ZarPortalStatus::UnexpectedAnswer);
 ZAR_PORTAL_REQUEST(User, SearchMyContactsRequest, SearchMyContactsResponse, 9, "searchMyContacts",
                    .unreadable = ZarPortalStatus::UnexpectedAnswer);
 ZAR_PORTAL_REQUEST(User, GetParticipantsRequest, GetParticipantsResponse, 10, "getParticipants",
@@ -127,13 +133,14 @@ ZAR_PORTAL_REQUEST(User, GetEntityByEntityIDRequest, GetEntityByEntityIDResponse
                    .unreadable = ZarPortalStatus::UnexpectedAnswer);
 ZAR_PORTAL_REQUEST(User, GetEntityDetailsByEntityIDRequest, GetEntityDetailsByEntityIDResponse, 22,
                    "getEntityDetailsByEntityID");
-ZAR_PORTAL_REQUEST(User, CreatePublicRoomRequest, CreatePublicRoomResponse, 23, "createPublicRoom");
+ZAR_PORTAL_REQUEST(User, CreatePublicRoomRequest, CreatePublicRoomResponse, 23, "createPublicRoom",
+                   .isRepeatable = false);
 ZAR_PORTAL_REQUEST(User, CreateTestcallRoomRequest, CreateTestcallRoomResponse, 26, "createTestCallRoom",
-                   .isForGuests = true);
+                   .isForGuests = true, .isRepeatable = false);
 ZAR_PORTAL_REQUEST(Guest, CreateTestcallRoomRequest, CreateTestcallRoomResponse, 26, "createTestCallRoom",
-                   .isForGuests = true);
+                   .isForGuests = true, .isRepeatable = false);
 ZAR_PORTAL_REQUEST(User, InviteToConferenceRequest, InviteToConferenceResponse, 55, "inviteToConference",
-                   .mayLogOut = false, .sendsEmptyPin = true);
+                   .mayLogOut = false, .sendsEmptyPin = true, .isRepeatable = false);
 ZAR_PORTAL_REQUEST(User, GetEntityByRoomKeyRequest, GetEntityByRoomKeyResponse, 58, "getEntityByRoomKey",
                    .isForGuests = true, .mayLogOut = false);
 ZAR_PORTAL_REQUEST(User, SearchMembersRequest, SearchMembersResponse, 64, "searchMembers", .mayLogOut = false);

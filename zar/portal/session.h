@@ -127,6 +127,9 @@ bool ZarPortalSessionPostReset(ZarPortalSession& session, ZarPortalDone done = {
 /// isn't called.
 ZarPortalStatus ZarPortalSessionJoinAsync(ZarPortalSession& session, const ZarPortalEntity& room, ZarSecretText pin,
                                           ZarPortalDone done);
+/// The same for a direct call: the portal rings the callee, and the endpoint manager names the router once that is
+/// answered.
+ZarPortalStatus ZarPortalSessionMakeCall(ZarPortalSession& session, const ZarPortalEntity& callee, ZarPortalDone done);
 /// After `routerDiscovered`; leads to `joinRequested`.
 bool ZarPortalSessionStartSignalingConnection(ZarPortalSession& session);
 /// False, with nothing done, while the session isn't active.
@@ -138,7 +141,6 @@ bool ZarPortalSessionIsRouterProxied(ZarPortalSession& session);
 /// "TCP", "TLS" and, from a proxied `joinRequested` to the end of that conference, "PROXY-SIG".
 std::shared_ptr<ZarTransportManager> ZarPortalSessionGetTransports(ZarPortalSession& session);
 
-bool ZarPortalSessionMakeCall(ZarPortalSession& session, const std::string& entityId, ZarPortalDone done);
 /// Without a ring it tells the endpoint manager that this endpoint is idle, and answers false.
 bool ZarPortalSessionAcceptCall(ZarPortalSession& session);
 void ZarPortalSessionRejectCall(ZarPortalSession& session);
@@ -190,6 +192,11 @@ const ZarPortalSettings& ZarPortalSessionGetSettings(const ZarPortalSession& ses
 
 /// With the endpoint behaviour, whose names begin with "EndpointBehavior\.".
 ZarProperties ZarPortalSessionGetTenantCapabilities(ZarPortalSession& session);
+/// The same in its turn: with what earlier commands learn.
+bool ZarPortalSessionReadTenantCapabilities(ZarPortalSession& session, std::function<void(const ZarProperties&)> done);
+/// What a login learns from the portal, asked for anew.
+enum class ZarPortalKnowledge { Version, Features, Banners };
+bool ZarPortalSessionRefresh(ZarPortalSession& session, ZarPortalKnowledge what, ZarPortalDone done = {});
 /// Empty when the tenant has no such capability.
 std::string ZarPortalSessionGetTenantCapabilityValue(ZarPortalSession& session, const std::string& name);
 /// The name may be in any case.

@@ -111,7 +111,7 @@ struct Call {
 
 struct Network {
   std::set<std::string> addresses{};  ///< the valid ones
-  bool hasSlept = false, wasInConference = false;
+  bool hasSlept = false, wasInConference = false, hasReported = false;
   ZarPortalSystem::Watch interfaces{}, wakeUps{};
 };
 
@@ -259,6 +259,7 @@ Status readBanners(Session& session);
 Status linkEndpoint(Session& session);
 Status logOut(Session& session);
 void completeLogin(Session& session);
+void logCapabilities(const ZarProperties& all);
 Command setEndpointDetails();
 Command readReplayLibrary();
 
@@ -292,7 +293,9 @@ void closeLink(Session& session);
 void recheckDirectRoute(Locked& s);
 /// Counts one failure to reach the endpoint manager; true, and the link is restarted, when there were too many.
 bool countFailure(Locked& s, const char* why);
-/// Tells the endpoint manager what this endpoint is doing: by default, nothing.
+/// Names the conference that the session is in: for the endpoint manager a status without one means that it has left.
+EndpointStatus withConference(Locked& s, EndpointStatus status = {});
+/// Tells the endpoint manager what this endpoint is doing.
 void announce(Locked& s, EndpointStatus status = {});
 ZarCsEpClientCallbacks clientCallbacks(Locked& s);
 void onAppMessage(Session& session, ZarCsEpClient& client, const ZarCsEpClientCommand& command,

@@ -51,8 +51,7 @@ std::optional<ovra5::http::Proxy> knownWebProxy(Locked& s, ProxyTarget target, c
   if (s.session.settings.discoverWebProxy) {
     const auto& discovery = s->discoveries[target];
     if (discovery.url != url || !discovery.found) return std::nullopt;
-    proxy.host = discovery.found->host;
-    proxy.port = discovery.found->port;
+    proxy = ZarWebProxyTakeFound(proxy, *discovery.found);
   }
   return ZarWebProxyComplete(proxy);
 }

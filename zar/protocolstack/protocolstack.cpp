@@ -92,7 +92,8 @@ std::shared_ptr<ZarProtocolStack> ZarProtocolStackConstruct(std::shared_ptr<ZarP
 
 std::shared_ptr<ZarSocket> ZarProtocolStackAddListener(ZarProtocolStack& stack, const std::string& localUri,
                                                        const ZarTransportAddress& address,
-                                                       const ZarTransactionParameters& parameters) {
+                                                       const ZarTransactionParameters& parameters,
+                                                       ZarStackAccess access) {
   const std::lock_guard guard(stack.lock);
   if (stack.running) return nullptr;
   if (!address.transport->isReliable())
@@ -100,7 +101,7 @@ std::shared_ptr<ZarSocket> ZarProtocolStackAddListener(ZarProtocolStack& stack, 
             "Unreliable transport %s registered with protocol stack. This is no longer supported.",
             address.transport->name().c_str());
   const auto socket = address.transport->createSocket(address);
-  stack.listeners.push_back({localUri, parameters, address.transport, socket});
+  stack.listeners.push_back({localUri, parameters, address.transport, socket, access});
   return socket;
 }
 
@@ -121,7 +122,7 @@ bool ZarProtocolStackStart(ZarProtocolStack& stack) {
     const auto accepted = [weak = stack.weak_from_this(), &listener](std::shared_ptr<ZarConnection> connection) {
       if (const auto stack = weak.lock()) stack->accept(listener, std::move(connection));
     };
-    if (listener.socket->listen(accepted)) {
+    if (listener.access == ZarStackAccess::OnlyCalls || listener.socket->listen(accepted)) {
       ++started;
     } else {
       ZAR_LOG(ZarSignalingLog, Error, "Could not listen for %s", listener.localUri.c_str());

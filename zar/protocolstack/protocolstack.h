@@ -31,11 +31,15 @@ std::shared_ptr<ZarProtocolStack> ZarProtocolStackConstruct(std::shared_ptr<ZarP
                                                             std::shared_ptr<ovra5::Clock> clock,
                                                             ZarRequestHandler handler);
 
+/// A client opens no port: it only calls.
+enum class ZarStackAccess { Listens, OnlyCalls };
+
 /// Adds a local address under which `localUri` is reached and from which connections go out; null while the stack runs.
 /// A peer is served by the first one whose transport is the peer's and that reaches it.
 std::shared_ptr<ZarSocket> ZarProtocolStackAddListener(ZarProtocolStack& stack, const std::string& localUri,
                                                        const ZarTransportAddress& address,
-                                                       const ZarTransactionParameters& parameters);
+                                                       const ZarTransactionParameters& parameters,
+                                                       ZarStackAccess access = ZarStackAccess::Listens);
 
 /// Lets peers be reached through tunnels, under `localUri`.
 void ZarProtocolStackRegisterTunnel(ZarProtocolStack& stack, const std::string& localUri,

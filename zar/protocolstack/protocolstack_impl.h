@@ -39,6 +39,7 @@ struct ZarStackListener {
   ZarTransactionParameters parameters;
   std::shared_ptr<ZarTransport> transport;
   std::shared_ptr<ZarSocket> socket;
+  ZarStackAccess access;
 };
 
 /// One connection of the transport, made to a peer or by one.
@@ -150,8 +151,8 @@ struct ZarRemoteEntity : std::enable_shared_from_this<ZarRemoteEntity> {
                ZarMessage* response = nullptr);
   std::vector<std::shared_ptr<ZarTransaction>> dueBy(ovra5::Clock::Time time) const;
   void startTimer(ovra5::Clock::Time deadline);
-  void queue(Guard& guard, const std::shared_ptr<ZarTransaction>& transaction, const std::string& message);
-  void flush(Guard& guard);
+  bool queue(Guard& guard, const std::shared_ptr<ZarTransaction>& transaction, const std::string& message);
+  bool flush(Guard& guard);
 
   // Without the lock.
   void finish(Outcomes& outcomes);

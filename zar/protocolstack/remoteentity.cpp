@@ -191,13 +191,31 @@ void ZarRemoteEntitySendResponse(ZarRemoteEntity& remote, const std::shared_ptr<
   }
 }
 
-/// Queues the message and sends it if nothing stands in the way.
-void ZarRemoteEntity::queue(Guard& guard, const std::shared_ptr<ZarTransaction>& transaction,
+bool ZarRemoteEntitySendData(ZarRemoteEntity& remote, const std::string& text) {
+  const auto alive = remote.shared_from_this();
+  ZarRemoteEntity::Guard guard(remote.lock);
+  return !remote.stopped && remote.queue(guard, nullptr, text);
+}
+
+void ZarRemoteEntityDropOutboundConnection(ZarRemoteEntity& remote) {
+  const auto alive = remote.shared_from_this();
+  std::shared_ptr<ZarStackConnection> dropped;
+  {
+    const std::lock_guard guard(remote.lock);
+    dropped.swap(remote.outbound);
+    remote.outboundOpen = false;
+  }
+  if (dropped) dropped->close();
+}
+
+/// Queues the message and sends it if nothing stands in the way. False when that fails at once. One that belongs to no
+/// transaction may come without.
+bool ZarRemoteEntity::queue(Guard& guard, const std::shared_ptr<ZarTransaction>& transaction,
                             const std::string& message) {
   const bool behind = handling && handling != transaction;
   Batch& batch = behind ? held : ready;
   batch.text += message;
-  batch.transactions.push_back(transaction);
+  if (transaction) batch.transactions.push_back(transaction);
   std::shared_ptr<ZarStackConnection> opening;
   if (link() == Link::None && transportAddress) {
     opening = outbound = std::make_shared<ZarStackConnection>(
@@ -205,17 +223,20 @@ void ZarRemoteEntity::queue(Guard& guard, const std::shared_ptr<ZarTransaction>&
   }
   if (!behind && !sending && link() != Link::Connecting) return flush(guard);
   Outcomes outcomes;
-  advance(transaction, Event::Deferred, outcomes);
+  if (transaction) advance(transaction, Event::Deferred, outcomes);
   guard.unlock();
   if (opening) opening->transport->start(opening);
   finish(outcomes);
   guard.lock();
+  return true;
 }
 
-/// Sends what waits, one packet after another, until nothing does or a connection has to be awaited.
-void ZarRemoteEntity::flush(Guard& guard) {
-  if (sending) return;
+/// Sends what waits, one packet after another, until nothing does or a connection has to be awaited. False when the
+/// first of them wasn't sent.
+bool ZarRemoteEntity::flush(Guard& guard) {
+  if (sending) return true;
   sending = true;
+  std::optional<bool> result;
   while (!(ready.text.empty() && held.text.empty()) && link() != Link::Connecting) {
     Batch batch = std::exchange(ready.text.empty() ? held : ready, {});
     const auto cover = envelope;
@@ -223,6 +244,7 @@ void ZarRemoteEntity::flush(Guard& guard) {
     const bool usable = link() == Link::Usable;
     guard.unlock();
     const bool sent = usable && send(batch, *cover, connection);
+    if (!result) result = sent;
     Outcomes outcomes;
     guard.lock();
     for (const auto& transaction : batch.transactions)
@@ -233,6 +255,7 @@ void ZarRemoteEntity::flush(Guard& guard) {
     guard.lock();
   }
   sending = false;
+  return result.value_or(true);
 }
 
 bool ZarRemoteEntity::send(Batch& batch, const Envelope& cover, const std::shared_ptr<ZarStackConnection>& connection) {

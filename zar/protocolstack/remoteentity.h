@@ -41,6 +41,11 @@ std::shared_ptr<ZarTransaction> ZarRemoteEntitySendRequest(ZarRemoteEntity& remo
 void ZarRemoteEntitySendResponse(ZarRemoteEntity& remote, const std::shared_ptr<ZarTransaction>& transaction,
                                  ZarMessage* response);
 
+/// Sends the markup of a message that expects no answer. False when that fails at once.
+bool ZarRemoteEntitySendData(ZarRemoteEntity& remote, const std::string& text);
+/// The next message opens another, unless the peer has one open to this side.
+void ZarRemoteEntityDropOutboundConnection(ZarRemoteEntity& remote);
+
 /// The URI under which packets go out from now on, also those that are waiting.
 void ZarRemoteEntityUpdateSourceUri(ZarRemoteEntity& remote, const std::string& uri);
 void ZarRemoteEntityAppendLocalUri(ZarRemoteEntity& remote, const std::string& text);

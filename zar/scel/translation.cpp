@@ -110,6 +110,9 @@ std::optional<ZarCandidate> readAddress(const ZarScelAddress& scel) {
   return std::nullopt;
 }
 
+/// A router may list where its signalling is, too.
+bool isForSignalling(const ZarScelAddress& scel) { return scel.transport == "TLS" || scel.transport == "WS/TLS"; }
+
 ZarScelAddress writeAddress(const ZarCandidate& candidate) {
   ZarScelAddress scel{.foundation = ifSet(candidate.foundation),
                       .transport = candidate.transport,
@@ -132,7 +135,9 @@ std::optional<ZarComponent> readComponent(const ZarScelComponent& scel) {
   if (const auto& how = scel.authentication)
     component.authentication = {{how->method, how->mode, how->keyLength.value_or(0), how->tagLength.value_or(0)}};
   if (const auto& how = scel.encryption) component.encryption = {{how->method, how->mode, how->keyLength.value_or(0)}};
-  return readAll(scel.address, component.addresses, readAddress) ? std::optional(std::move(component)) : std::nullopt;
+  auto addresses = scel.address;
+  std::erase_if(addresses, isForSignalling);
+  return readAll(addresses, component.addresses, readAddress) ? std::optional(std::move(component)) : std::nullopt;
 }
 
 ZarScelComponent writeComponent(const ZarComponent& component) {

@@ -93,16 +93,20 @@ std::shared_ptr<ZarScipService> ZarScipServiceConstruct(std::string userName, st
                                                         std::shared_ptr<ZarTransportManager> transports) {
   const auto service =
       std::make_shared<ZarScipService>(userName.empty() ? randomUserName() : std::move(userName), clock);
-  service->stack = ZarScipSignalingStackConstruct(
-      std::move(clock), std::move(transports), [&self = *service](const auto& opening) { return self.open(opening); });
+  // The commands before this one may have made the owner drop the service.
+  const auto open = [weak = std::weak_ptr(service)](const auto& opening) -> ZarScipEndpoint::Opened {
+    if (const auto self = weak.lock()) return self->open(opening);
+    return zarResult::ServerError;
+  };
+  service->stack = ZarScipSignalingStackConstruct(std::move(clock), std::move(transports), open);
   return service;
 }
 
 void ZarScipServiceSetDscp(ZarScipService& service, int value) { ZarScipSignalingStackSetDscp(*service.stack, value); }
 
 std::shared_ptr<ZarSocket> ZarScipServiceAddListener(ZarScipService& service, const ZarScipUri& uri,
-                                                     const ZarTransportAddress& address) {
-  return ZarScipSignalingStackAddListener(*service.stack, uri, address);
+                                                     const ZarTransportAddress& address, ZarStackAccess access) {
+  return ZarScipSignalingStackAddListener(*service.stack, uri, address, access);
 }
 
 bool ZarServiceStart(ZarScipService& service) { return ZarScipSignalingStackStart(*service.stack); }

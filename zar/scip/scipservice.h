@@ -15,6 +15,7 @@
 #include "base/timer/clock.h"
 #include "base/zarnet/transportmanager.h"
 #include "zar/cmcp/cmcpsignalingstack.h"
+#include "zar/protocolstack/protocolstack.h"
 #include "zar/scip/scipresult.h"
 #include "zar/scip/scipsession.h"
 
@@ -30,7 +31,8 @@ std::shared_ptr<ZarScipService> ZarScipServiceConstruct(std::string userName, st
 void ZarScipServiceSetDscp(ZarScipService& service, int value);
 /// Null while the service runs. Whether the address can be had shows when it starts.
 std::shared_ptr<ZarSocket> ZarScipServiceAddListener(ZarScipService& service, const ZarScipUri& uri,
-                                                     const ZarTransportAddress& address);
+                                                     const ZarTransportAddress& address,
+                                                     ZarStackAccess access = ZarStackAccess::Listens);
 
 bool ZarServiceStart(ZarScipService& service);
 /// Ends the commands that are under way, and waits for the listeners' calls that run on other threads.

@@ -134,6 +134,15 @@ void ZarScipSession::onRefreshRefused(std::uint32_t result) {
   handle({Event::Failed, ZarScipSessionResultToReason(result)});
 }
 
+/// While it is being set up, each command's own rule says what a refusal means.
+void ZarScipSession::onForgotten() {
+  calls.run([&](const ZarSendReceipt& receipt) {
+    if (state.phase == Phase::Active)
+      advance({Event::Failed, ZarScipSessionResultToReason(zarResult::UnknownDialog)}, receipt);
+    return true;
+  });
+}
+
 void ZarScipSession::onPeerAlive() {
   ZarScipDialog::onPeerAlive();
   {
@@ -215,7 +224,15 @@ bool ZarScipSessionSetListener(ZarScipSession& session, Listener listener) {
 }
 
 bool ZarScipSessionSendAccept(ZarScipSession& session) { return session.handle({Event::Accept}); }
-bool ZarScipSessionSendTerminate(ZarScipSession& session) { return session.handle({Event::Terminate}); }
+
+bool ZarScipSessionSendTerminate(ZarScipSession& session) {
+  const auto alive = session.self();
+  return session.calls.run([&](const ZarSendReceipt& receipt) {
+    if (session.packetsInHand > 0 && session.state.phase == Phase::Active)
+      return !std::exchange(session.endsAfterwards, true);
+    return session.advance({Event::Terminate}, receipt).result == ZarScipResultCode::Ok;
+  });
+}
 
 bool ZarScipSessionAcceptUpdate(ZarScipSession& session, bool accept) {
   return session.handle({accept ? Event::AcceptUpdate : Event::RejectUpdate});

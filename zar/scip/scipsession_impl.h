@@ -29,6 +29,7 @@ struct ZarScipSession final : ZarScipDialog {
   void processRequest(const std::string& sender, const ZarScipCommand& command, ZarScipReply& reply) override;
   void onPeerAlive() override;
   void onRefreshRefused(std::uint32_t result) override;
+  void onForgotten() override;
 
   std::shared_ptr<ZarScipSession> self() { return std::static_pointer_cast<ZarScipSession>(shared_from_this()); }
   /// Always the same object.
@@ -63,6 +64,9 @@ struct ZarScipSession final : ZarScipDialog {
   ZarScipSessionState state;
   Party own, peer;
   unsigned reinitiates = 0;  // that have been decided
+  /// Conference control whose answers must still go through the tunnel, and whether the session ends after them.
+  unsigned packetsInHand = 0;
+  bool endsAfterwards = false;
   std::shared_ptr<ZarTimer> answerTimer;
   std::shared_ptr<const Listener> listener;
   std::shared_ptr<ZarTunnel> tunnel;

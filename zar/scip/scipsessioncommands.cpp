@@ -193,7 +193,14 @@ Result process(ZarScipSession& session, const ZarScipGenericCommand& command) {
     session.calls.report(session.listener, &ZarScipSessionListener::genericCommandReceived, command.protocol,
                          command.content);
   } else if (const auto stack = session.cmcp.lock()) {
+    const auto count = [&](int change) {
+      const std::lock_guard guard(session.calls.lock);
+      session.packetsInHand += change;
+      return session.packetsInHand == 0 && std::exchange(session.endsAfterwards, false);
+    };
+    count(1);
     ZarCmcpSignalingStackProcessTunnelPacket(*stack, session.getTunnel(), command.content);
+    if (count(-1)) session.handle({Event::Terminate});
     if (session.tunnelClosed) session.closeTunnel();  // it closed meanwhile, and the packet may have opened a dialog
   }
   return Result::Ok;

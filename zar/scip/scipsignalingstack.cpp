@@ -58,9 +58,9 @@ std::shared_ptr<ZarScipSignalingStack> ZarScipSignalingStackConstruct(std::share
 void ZarScipSignalingStackSetDscp(ZarScipSignalingStack& stack, int value) { stack.dscp = value; }
 
 std::shared_ptr<ZarSocket> ZarScipSignalingStackAddListener(ZarScipSignalingStack& stack, const ZarScipUri& uri,
-                                                            const ZarTransportAddress& address) {
+                                                            const ZarTransportAddress& address, ZarStackAccess access) {
   const auto text = ZarScipUriFormat(uri);
-  const auto listener = ZarProtocolStackAddListener(stack.endpoint->stack(), text, address, {});
+  const auto listener = ZarProtocolStackAddListener(stack.endpoint->stack(), text, address, {}, access);
   if (!listener) {
     ZAR_LOG(ZarSignalingLog, Error, "Could not bind to SCIP signaling address %s. (Port in use?)", text.c_str());
     return nullptr;

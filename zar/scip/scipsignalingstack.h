@@ -27,7 +27,8 @@ void ZarScipSignalingStackSetDscp(ZarScipSignalingStack& stack, int value);
 
 /// Null while the stack runs. Whether the address can be had shows when the stack starts.
 std::shared_ptr<ZarSocket> ZarScipSignalingStackAddListener(ZarScipSignalingStack& stack, const ZarScipUri& uri,
-                                                            const ZarTransportAddress& address);
+                                                            const ZarTransportAddress& address,
+                                                            ZarStackAccess access = ZarStackAccess::Listens);
 
 bool ZarScipSignalingStackStart(ZarScipSignalingStack& stack);
 void ZarScipSignalingStackStop(ZarScipSignalingStack& stack);

@@ -22,7 +22,7 @@ struct Recorder : ZarReceiver {
     if (held.valid()) held.wait();
     note(std::string(data));
   }
-  void closed(int) override { note(" closed"); }
+  void closed(int status) override { note(status == 0 ? " closed" : " broken"); }
 
   void note(const std::string& text) {
     const std::lock_guard guard(lock);
@@ -168,6 +168,27 @@ TEST(TcpTransport, QueuesOnlySoMuchForAPeerThatDoesNotRead) {
   const auto all = static_cast<std::size_t>(pieces) * piece.size();
   EXPECT_TRUE(waitFor([&] { return listener.recorder->length() == all; }, 1min)) << "what was accepted arrives";
   EXPECT_TRUE(waitFor([&] { return connection->backlog() == 0; }));
+}
+
+TEST(TcpTransport, AConnectionThatBreaksWhileItWritesIsNotJustClosed) {
+  const int door = socket(AF_INET, SOCK_STREAM, 0);
+  sockaddr_in address{AF_INET, 0, {inet_addr("127.0.0.1")}, {}};
+  socklen_t size = sizeof address;
+  auto* const at = reinterpret_cast<sockaddr*>(&address);
+  ASSERT_EQ(bind(door, at, size) | listen(door, 1) | getsockname(door, at, &size), 0);
+  const auto transport = ZarTcpTransportConstruct(ZarSocketEngineConstruct());
+  const auto recorder = std::make_shared<Recorder>();
+  const auto connection = transport->createSocket({transport, "", 0, nullptr})
+                              ->connect({transport, "127.0.0.1", ntohs(address.sin_port), nullptr});
+  connection->start(recorder);
+  const int peer = accept(door, nullptr, nullptr);
+  const std::string piece(1 << 20, 'x');
+  while (connection->send(piece)) continue;
+  const linger none{1, 0};
+  setsockopt(peer, SOL_SOCKET, SO_LINGER, &none, sizeof none);
+  close(peer);
+  close(door);
+  EXPECT_TRUE(waitFor([&] { return recorder->told() == "connected  broken"; })) << recorder->told();
 }
 
 TEST(TcpTransport, ReportsAFailedConnectOnce) {

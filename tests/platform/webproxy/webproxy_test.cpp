@@ -5,22 +5,26 @@
 #include <cstdlib>
 
 TEST(WebProxy, FollowsTheEnvironment) {
-  setenv("https_proxy", "http://user:pass@secure.test:3128/", 1);
+  setenv("https_proxy", "http://us%40er:p@ss%3a@secure.test:3128/", 1);
   setenv("http_proxy", "[2001:db8::1]", 1);
+  const std::string secure = "us@er:p@ss:@secure.test 3128";
   setenv("no_proxy", ".inner.test, plain.test", 1);
-  const std::pair<const char*, const char*> cases[] = {{"https://portal.test:8443/x", "secure.test 3128"},
-                                                       {"http://portal.test", "2001:db8::1 1080"},
+  const std::pair<const char*, std::string> cases[] = {{"https://portal.test:8443/x", secure},
+                                                       {"http://portal.test", ":@2001:db8::1 1080"},
                                                        {"https://a.inner.test", ""},
                                                        {"https://PLAIN.test", ""},
-                                                       {"https://explain.test", "secure.test 3128"},
+                                                       {"https://explain.test", secure},
                                                        {"https://127.0.0.2", ""},
                                                        {"https://[::1]:1", ""},
                                                        {"https://localhost", ""},
-                                                       {"https://127.0.0.1.test", "secure.test 3128"}};
+                                                       {"https://127.0.0.1.test", secure}};
   for (const auto& [url, expected] : cases) {
     std::string found = "no answer";
-    ZarWebProxyResolve(
-        url, [&](const auto& list) { found = list.empty() ? "" : list[0].host + ' ' + std::to_string(list[0].port); });
+    ZarWebProxyResolve(url, [&](const auto& list) {
+      found.clear();
+      for (const auto& [host, port, user, password] : list)
+        found += user + ':' + password + '@' + host + ' ' + std::to_string(port);
+    });
     EXPECT_EQ(found, expected) << url;
   }
 }

@@ -1,3 +1,4 @@
+#include "base/zarlog/log.h"
 #include "tests/zar/cmcp/scriptedpeer.h"
 #include "zar/cmcp/meshpackage.xsd.h"
 
@@ -201,4 +202,16 @@ TEST(CmcpClientMember, SpeaksTheseTexts) {
   expect(client.act("say"), R"(<genc protocol="p" source="scip:ann"><cnt><a/></cnt></genc>)");
   expect(client.act("hide"), R"(<cUpd hidden="true"></cUpd>)");
   expect(client.act("leave"), "<cLeave><c>room</c></cLeave>");
+}
+
+TEST(CmcpClientMember, TheLogSaysWhyASubscriptionWasRefused) {
+  std::string log;
+  const auto consumer = ZarLogConsumerConstruct("warning", [&](const ZarLogRecord& record) { log += record.message; });
+  for (const auto& [answer, number] :
+       {std::pair("+30", 1), {"200-", 2}, {"403", 3}, {"470", 4}, {"472", 5}, {"460", 7}, {"500", 8}}) {
+    Client client;
+    log.clear();
+    client.play(std::string("join 200 cAcc ") + answer);
+    EXPECT_THAT(log, HasSubstr("subscribe failed with " + std::to_string(number)));
+  }
 }

@@ -1,5 +1,6 @@
 // The server's dialogs against a scripted participant, and both ends of conference control against each other.
 #include "tests/zar/cmcp/scriptedpeer.h"
+#include "zar/cmcp/packages.h"
 
 using Result = ZarCmcpResult;
 using testing::HasSubstr;
@@ -140,6 +141,7 @@ TEST(CmcpServerSubscriber, FindsItsMemberOrItsProvider) {
           {"participant@hall bare", "=472 =472", 1},
           {"participant@room cLeave:room", "subscribed:0 terminated:3", 0},
           {"news@room tell:<a/> tell: tell:<a cUnsub cUnsub", "scip:claimed >notify false false ended =404", 1},
+          {"news@room tell:<a/> tell:<a/> tell:<b/> tell:<a/>", "scip:claimed >notify false >notify >notify", 2},
           {"news@room close", "scip:claimed terminated:5 ended", 0},
           {"secrets@room", "scip:claimed =403", 1},
       });
@@ -165,10 +167,21 @@ TEST(CmcpServerSubscriber, FindsItsMemberOrItsProvider) {
   EXPECT_THAT(server.sent(),
               HasSubstr("<content status=\"full\"><p><id>m1</id><gw>g</gw><f><id>f</id><ref>Focus</ref><evt>join</evt>"
                         "<ct>u</ct><cId>hall</cId></f><evt>add</evt></p></content>"));
+  server.play("news@room break tell:<a/>");
+  server.tunnel->broken = false;
+  EXPECT_EQ(server.play("tell:<a/>"), ">notify") << "the peer hasn't got it yet";
   server.play("boot");
   EXPECT_THAT(server.sent(), HasSubstr("<cLeave><c>room</c><rsn>903</rsn></cLeave>"));
   server.peerUri = "scip:stranger;tag=3";
   EXPECT_EQ(server.play("participant@room"), "=472");
+}
+
+TEST(CmcpPackages, KnowTheVersionsOfTheirSchemas) {
+  using enum ZarCmcpPackage;
+  for (const auto& [package, version] : {std::pair(Participant, 4u), {SelectedParticipant, 2u}, {Mesh, 2u}}) {
+    EXPECT_TRUE(ZarCmcpPackageIsCurrentVersion(package, version));
+    EXPECT_FALSE(ZarCmcpPackageIsCurrentVersion(package, 72) || ZarCmcpPackageIsCurrentVersion(package, {}));
+  }
 }
 
 TEST_F(Pair, AMembersWishesReachItsConferenceAndItsNewsTheMember) {

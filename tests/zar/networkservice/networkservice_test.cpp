@@ -1,6 +1,6 @@
 #include "zar/networkservice/networkservice.h"
 
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 #include <atomic>
 
@@ -48,6 +48,11 @@ TEST_F(NetworkService, SendsMethodBodyAndAuthorization) {
   EXPECT_TRUE(requests[0].header("user-agent").starts_with("DeridUzuviz Binary/1.2 (Linux "));
   EXPECT_EQ(std::tuple(requests[1].method, requests[1].headers.at("authorization")), std::tuple("GET", ""));
   EXPECT_EQ(ask({}), -2);
+
+  answer({.headers = {{"X-Trace", "a b"}}});
+  ZarNetworkServiceResponse response;
+  ZarNetworkServiceHttpRequestSync(*service, {.url = url}, response);
+  EXPECT_THAT(response.headers, testing::Contains(testing::Pair("X-Trace", "a b")));
 }
 
 TEST_F(NetworkService, TellsWhyTheServerWasNotReached) {

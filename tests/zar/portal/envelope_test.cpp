@@ -65,11 +65,11 @@ TEST(Envelope, WritesANumberWithoutANameAsNothingButOkAlways) {
 
 TEST(Envelope, KeepsItsHeaderAndUnknownElementsButNoAttributes) {
   const auto read =
-      xml::parse<Envelope>(R"(<Envelope unparsed="x"><Header>a&amp;b</Header><Body/><x/><y/></Envelope>)");
+      xml::parse<Envelope>(R"(<Envelope unparsed="x"><Header>a&amp;b<c:d>e</c:d></Header><Body/><x/><y/></Envelope>)");
   ASSERT_TRUE(read);
   EXPECT_EQ(xml::chosenNumber(read->Body), 0u);
   EXPECT_EQ(xml::write(*read), element("Envelope", "http://schemas.xmlsoap.org/soap/envelope/",
-                                       "<Header>a&amp;b</Header><Body></Body><x></x><y></y>"));
+                                       "<Header>a&amp;b<c:d>e</c:d></Header><Body></Body><x></x><y></y>"));
 }
 
 TEST(Envelope, IsReadWithPrefixesUpToTheFirstNul) {

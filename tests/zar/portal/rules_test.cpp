@@ -219,6 +219,14 @@ TEST(Entities, TakeEachMemberToItsPlace) {
   }
 }
 
+TEST(Entities, AreMadeFromTheNameOfTheirType) {
+  using enum ZarPortalEntityType;
+  for (const auto& [name, type] : {std::pair("legacy", Legacy), {"room", Room}, {"Room", Member}, {"", Member}}) {
+    const ZarPortalEntity expected{.entityId = "7", .entityType = type, .displayName = "Hall", .extension = "123"};
+    EXPECT_TRUE(ZarPortalEntityConstructFromTypeName("7", name, "123", "Hall") == expected) << name;
+  }
+}
+
 TEST(Entities, WithoutARoomModeAreLockedAndTellTheirThumbnailsTime) {
   const std::pair<const char*, std::int64_t> times[] = {{"1970-01-02T00:00:01Z", 86'401'000'000'000},
                                                         {"1970-01-01T02:00:00.25+01:30", 1'800'250'000'000},

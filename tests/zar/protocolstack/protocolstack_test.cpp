@@ -115,6 +115,24 @@ TEST_F(ProtocolStack, RequestsWaitForTheConnectionAndShareAPacket) {
   EXPECT_EQ(ends, " 3+ 1+ 2-");
 }
 
+TEST_F(ProtocolStack, DataGoesWithoutATransactionAndADroppedConnectionIsMadeAnew) {
+  const auto remote = peer();
+  EXPECT_TRUE(ZarRemoteEntitySendData(*remote, response(7)));
+  send(remote);
+  const auto first = socket().made.at(0);
+  first->succeed();
+  ASSERT_EQ(first->packets.size(), 1u);
+  EXPECT_EQ(items(first->packets[0]), "r7 q1");
+  ZarRemoteEntityDropOutboundConnection(*remote);
+  EXPECT_TRUE(first->closed);
+  EXPECT_TRUE(ZarRemoteEntitySendData(*remote, response(8)));
+  const auto second = socket().made.at(1);
+  second->succeed();
+  EXPECT_EQ(items(second->packets.at(0)), "r8");
+  second->broken = true;
+  EXPECT_FALSE(ZarRemoteEntitySendData(*remote, response(9)));
+}
+
 // Three requests, one of them the peer's, on a connection that breaks after each step in turn.
 TEST_F(ProtocolStack, EveryRequestEndsOnceWhereverTheConnectionIsCut) {
   for (const bool peerComesBack : {false, true}) {

@@ -105,6 +105,7 @@ TEST(ScelTranslation, OneThingThatCannotBeUsedFailsTheWhole) {
     bool usable = false;
   } cases[] = {
       {"\"TCP\"", "\"SCTP\""},
+      {"\"TCP\"", "\"TLS\"", true},
       {"transport=\"TCP\"", ""},
       {":5000", ":70000"},
       {"srflx", "other"},
@@ -121,6 +122,15 @@ TEST(ScelTranslation, OneThingThatCannotBeUsedFailsTheWhole) {
   for (const auto& c : cases) {
     auto text = kDescription;
     EXPECT_EQ(read(text.replace(text.find(c.from), c.from.size(), c.to)).has_value(), c.usable) << c.to;
+  }
+}
+
+TEST(ScelTranslation, WhereTheSignallingIsIsNoAddressOfTheMedia) {
+  for (const std::string transport : {"TLS", "WS/TLS"}) {
+    auto text = kDescription;
+    const auto audio = read(text.replace(text.find("TCP"), 3, transport)).value().connections->at(0);
+    ASSERT_EQ(audio.components.at(0).addresses.size(), 1u);
+    EXPECT_EQ(audio.components[0].addresses[0].transport, "UDP");
   }
 }
 

@@ -126,7 +126,9 @@ INSTANTIATE_TEST_SUITE_P(
             R"(<Envelope><Body xmlns="http://schemas.xmlsoap.org/soap/envelope/"></Body><x></x><Body></Body></Envelope>)"},
         Case{"an unknown message", kSoap, "<Envelope><Body><x/></Body></Envelope>", "refused"},
         Case{"two messages", kSoap, "<Envelope><Body><Fault/><Fault/></Body></Envelope>", "refused"},
-        Case{"a header with elements", kSoap, "<Envelope><Header><x/></Header><Body/></Envelope>", "refused"}));
+        Case{"a header with elements", kSoap, "<Envelope><Header><x/></Header><Body/></Envelope>",
+             R"(<Envelope><Header xmlns="http://schemas.xmlsoap.org/soap/envelope/"><x/></Header>)"
+             R"(<Body xmlns="http://schemas.xmlsoap.org/soap/envelope/"></Body></Envelope>)"}));
 
 INSTANTIATE_TEST_SUITE_P(
     Others, Reading,

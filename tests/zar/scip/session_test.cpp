@@ -17,6 +17,11 @@ const std::string kCaps = "<caps><bw>900</bw></caps>";
 const std::string kUnusable =
     R"(<caps><con id="1" type="audio" profile="AVP"><comp type="RTP"><addr transport="SCTP"><val>10.0.0.1:1</val></addr></comp></con></caps>)";
 
+/// Its addresses include the one that is being spoken to.
+const std::string kOfRouter =
+    R"(<caps><con id="1" type="audio" profile="AVP"><comp type="RTP"><addr transport="TLS"><val>10.0.0.1:443</val></addr>)"
+    R"(<addr transport="UDP"><val>10.0.0.1:5000</val></addr></comp></con></caps>)";
+
 const std::map<std::string, std::string> kCommands = {
     {"offer", "<sInit><dt>Peer</dt>" + kCaps + "</sInit>"},
     {"invite", "<sInit><dt>Peer</dt><caps><bw>901</bw></caps><ff>true</ff></sInit>"},
@@ -26,6 +31,7 @@ const std::map<std::string, std::string> kCommands = {
      R"(<sInit><dt/><caps><rxsrc><sid>7</sid><p><fps>15</fps></p></rxsrc><rxsrc enabled="false"><sid>8</sid></rxsrc></caps></sInit>)"},
     {"sAns", "<sAns><dt>Peer</dt>" + kCaps + "</sAns>"},
     {"sAns!", "<sAns><dt>Peer</dt>" + kUnusable + "</sAns>"},
+    {"router's", "<sAns><dt>Peer</dt>" + kOfRouter + "</sAns>"},
     {"sUpd", "<sUpd>" + kCaps + "</sUpd>"},
     {"sAcc", "<sAcc/>"},
     {"sRej", "<sRej/>"},
@@ -216,6 +222,7 @@ TEST(ScipSession, IsSetUpWithAnswersEarlyLateRefusedAndMissing) {
   check("init", {
                     {"200 sAns sAcc", "updated accepted", true},
                     {"sAns sAcc 200 +100", "updated accepted >Initiate", true},
+                    {"200 router's sAcc", "updated accepted", true},
                     {"200 sAcc sRej sUpd offer refresh", "=407 =407 =407 =407", true},
                     {"200 sAns sAns sUpd", "updated =520 updated", true},
                     {"200 sAns sRej", "updated ended:6", false},
@@ -250,6 +257,10 @@ TEST(ScipSession, EndsOnce) {
                      {"sTerm term caps", "ended:7 false false", false},
                      {"+200 200 +100 +100 404", ">Initiate >Initiate ended:9", false},
                      {"+200 +100", ">Initiate >Initiate", true},
+                     {"hide 404 say", ">Initiate ended:9 false", false},
+                     {"say 404", ">genericCommand ended:9", false},
+                     {"caps 404", ">Initiate(1) ended:9", false},
+                     {"say 400", ">genericCommand", true},
                  });
 }
 
@@ -287,7 +298,7 @@ TEST(ScipSession, AnswersThePeersChangesAndCommands) {
                      {"offer caps +30", "offered >Answer(1) ended:1", false},
                      {"offer! sUpd sAns sub refresh", "=420 =407 =520 =400", true},
                      {"shows chat tunnel", "show:7@15 hide:8 cmcp:hi", true},
-                     {"ask ask ask 200 404 +30", ">genericCommand >genericCommand >genericCommand got lost lost", true},
+                     {"ask ask ask 200 400 +30", ">genericCommand >genericCommand >genericCommand got lost lost", true},
                      {"hide say inject", ">Initiate >genericCommand false", true},
                  });
 }
@@ -306,6 +317,24 @@ TEST(ScipSession, ComesIn) {
                 {"eager offer 200 500", ">Answer(1) >Accept ended:10", false},
                 {"eager offer +30", ">Answer(1) >Accept ended:1", false},
             });
+}
+
+TEST(ScipSession, EndsAfterTheAnswersToConferenceControl) {
+  Bench bench;
+  ZarServiceSetConferenceListeners(*bench.service, {.join = [&](auto&&...) {
+    EXPECT_TRUE(ZarScipSessionSendTerminate(*bench.session));
+    EXPECT_FALSE(ZarScipSessionSendTerminate(*bench.session));
+    return ZarCmcpResult::UnknownConference;
+  }});
+  bench.play(kActive);
+  bench.play("");
+  bench.command(
+      R"(<genCmd protocol="CMCP"><cnt><packet srcUri="scip:peer;tag=2" dstUri="scip:me;tag=1" version="2">)"
+      R"(<request transactionId="1"><commands version="5"><from/><command><dialogId><local>5</local></dialogId>)"
+      "<cJoin><c>room</c></cJoin></command></commands></request></packet></cnt></genCmd>");
+  bench.collect();
+  EXPECT_EQ(bench.story, ">genericCommand >Terminate");
+  EXPECT_EQ(bench.play("200 200"), "completed");
 }
 
 TEST(ScipSession, SpeaksTheseTexts) {
@@ -384,6 +413,23 @@ TEST(ScipSession, AnInitiateNamesItsSenderOnlyWhenItsCommandsDoNot) {
     EXPECT_THAT(bench.last, HasSubstr("<sAcc><epId>" + own + "</epId></sAcc>"))
         << "it goes by the name that it was called by";
   }
+}
+
+TEST(ScipService, MayBeDroppedByAListenerWhileMoreCommandsWait) {
+  Bench bench;
+  const std::weak_ptr service = bench.service;
+  bench.session = ZarServiceCreateSession(*bench.service, kPeer);
+  ZarScipSessionSendInitiate(*bench.session,
+                             {.terminated = [&](auto) { bench.session.reset(), bench.service.reset(); }});
+  bench.collect();
+  bench.play("200 sAns sAcc");
+  const auto command = [](const std::string& dialog, const std::string& element) {
+    return "<command><dialogId>" + dialog + "</dialogId>" + element + "</command>";
+  };
+  bench.send(R"(<request transactionId="9"><commands version="1" from="scip:peer"><from/>)" +
+             command("<local>77</local><remote>1</remote>", "<sTerm/>") +
+             command("<local>78</local>", kCommands.at("offer")) + "</commands></request>");
+  EXPECT_TRUE(service.expired());
 }
 
 TEST(ScipService, MakesSessionsOnlyWhileLoggedIn) {

@@ -282,5 +282,6 @@ ZarCsRecordingState ZarCsConfClientGetRecordingState(const ZarCsConfClient& clie
   for (const auto& recorder : client.data.recorders.list())
     flags |= ZarCsConfDataRecorderStatusGetFlags(*recorder.RecorderStatus);
   return {.recording = (flags & zarRecorderStatus::Recording) != 0,
-          .webcasting = (flags & zarRecorderStatus::WebCasting) != 0};
+          .webcasting = (flags & zarRecorderStatus::WebCasting) != 0,
+          .paused = (flags & zarRecorderStatus::Paused) != 0};
 }

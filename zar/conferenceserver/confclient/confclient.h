@@ -88,7 +88,7 @@ bool ZarCsConfClientCameraPublish(ZarCsConfClient& client, bool full, const ZarC
 std::vector<ZarCsCamera> ZarCsConfClientGetCameras(const ZarCsConfClient& client);
 
 struct ZarCsRecordingState {
-  bool recording = false, webcasting = false;
+  bool recording = false, webcasting = false, paused = false;
 
   bool operator==(const ZarCsRecordingState&) const = default;
 };

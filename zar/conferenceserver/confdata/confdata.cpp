@@ -1,6 +1,7 @@
 #include "zar/conferenceserver/confdata/confdata.h"
 
 #include <algorithm>
+#include <chrono>
 #include <optional>
 #include <tuple>
 
@@ -92,13 +93,11 @@ Key keyOf(const Item& item) {
     return {item.*std::get<0>(kMembers), ""};
 }
 
+/// Whether updates from `focus`, or from none, may touch an entry of `owner`.
 template <class Item>
-std::vector<Key> claimsOf(const Item&) {
-  return {};
-}
-
-std::vector<Key> claimsOf(const ZarCsParticipant& entry) {
-  return {{"EndpointId", *entry.EndpointId}, {"ParticipantUri", *entry.ParticipantUri}};
+bool mayTouch(const std::string& focus, const std::string& owner) {
+  constexpr bool kBelongsToItsParticipant = std::is_same_v<Item, ZarCsCamera> || std::is_same_v<Item, ZarCsRecorder>;
+  return focus == owner || (focus.empty() && kBelongsToItsParticipant);
 }
 
 /// An update with nothing but the key and the type of this one.
@@ -119,7 +118,32 @@ void setTable(Message& message, bool full, std::vector<typename K::I> items) {
 }  // namespace
 
 template <class Item>
-bool ZarCsConfDataTable<Item>::add(const Item& update, std::vector<Item>& changes) {
+std::vector<Key> ZarCsConfDataTable<Item>::claimsOf(const Entry& entry) {
+  std::vector<Key> claims;
+  if constexpr (std::is_same_v<Item, ZarCsParticipant>) {
+    claims.emplace_back("EndpointId", *entry.item.EndpointId);
+    if (entry.focus.empty()) claims.emplace_back("ParticipantUri", *entry.item.ParticipantUri);
+  }
+  return claims;
+}
+
+template <class Item>
+void ZarCsConfDataTable<Item>::store(Entry& entry, const Item& update) {
+  if constexpr (std::is_same_v<Item, ZarCsRouter>) {
+    const auto now = std::chrono::nanoseconds(std::chrono::steady_clock::now().time_since_epoch()).count();
+    std::size_t index = 0;
+    forEach(Kind<Item>::kChangeable, [&](auto member) {
+      if (update.*member) entry.since[index] = now - std::max<std::int64_t>((update.*member)->Age, 0);
+      ++index;
+    });
+  }
+  forEach(Kind<Item>::kChangeable, [&](auto member) {
+    if (update.*member) entry.item.*member = update.*member;
+  });
+}
+
+template <class Item>
+bool ZarCsConfDataTable<Item>::add(const Item& update, const std::string& focus, std::vector<Item>& changes) {
   bool complete = true;
   forEach(std::tuple_cat(Kind<Item>::kChangeable, Kind<Item>::kFixed),
           [&](auto member) { complete &= (update.*member).has_value(); });
@@ -127,7 +151,9 @@ bool ZarCsConfDataTable<Item>::add(const Item& update, std::vector<Item>& change
   const auto key = keyOf(update);
   const auto old = entries_.find(key);
   const auto given = old == entries_.end() ? std::vector<Key>() : claimsOf(old->second);
-  const auto wanted = claimsOf(update);
+  Entry entry{{}, update, focus};
+  store(entry, update);
+  const auto wanted = claimsOf(entry);
   for (const auto& claim : wanted) {
     if (!claimed_.contains(claim) || std::find(given.begin(), given.end(), claim) != given.end()) continue;
     ZAR_LOG(category, Error, "ZarCsConfData%sDataAddWithResultList: Error adding %s: %s.", Kind<Item>::kName,
@@ -136,51 +162,86 @@ bool ZarCsConfDataTable<Item>::add(const Item& update, std::vector<Item>& change
   }
   for (const auto& claim : given) claimed_.erase(claim);
   claimed_.insert(wanted.begin(), wanted.end());
-  entries_[key] = update;
+  entries_[key] = std::move(entry);
   changes.push_back(update);
   return true;
 }
 
 template <class Item>
-bool ZarCsConfDataTable<Item>::change(const Item& update, std::vector<Item>& changes) {
+bool ZarCsConfDataTable<Item>::change(const Item& update, const std::string& focus, std::vector<Item>& changes) {
   const auto entry = entries_.find(keyOf(update));
-  if (entry == entries_.end()) return false;
+  if (entry == entries_.end() || !mayTouch<Item>(focus, entry->second.focus)) return false;
   Item& made = changes.emplace_back(bare(update));
-  forEach(Kind<Item>::kChangeable, [&](auto member) {
-    if (update.*member) entry->second.*member = made.*member = update.*member;
-  });
+  forEach(Kind<Item>::kChangeable, [&](auto member) { made.*member = update.*member; });
+  store(entry->second, update);
   return true;
 }
 
 template <class Item>
-void ZarCsConfDataTable<Item>::remove(const Item& update, std::vector<Item>& changes) {
-  const auto entry = entries_.extract(keyOf(update));
-  if (!entry) return;
-  for (const auto& claim : claimsOf(entry.mapped())) claimed_.erase(claim);
+bool ZarCsConfDataTable<Item>::remove(const Item& update, const std::string& focus, std::vector<Item>& changes) {
+  const auto entry = entries_.find(keyOf(update));
+  if (entry == entries_.end()) return true;
+  if (!mayTouch<Item>(focus, entry->second.focus)) return false;
+  for (const auto& claim : claimsOf(entry->second)) claimed_.erase(claim);
+  entries_.erase(entry);
   changes.push_back(bare(update));
+  return true;
 }
 
 template <class Item>
-std::vector<Item> ZarCsConfDataTable<Item>::apply(const std::vector<Item>& updates, bool full) {
+std::vector<Item> ZarCsConfDataTable<Item>::collect(const std::string& focus, const std::string& participantUri) {
+  const auto isMeant = [&](const Entry& entry) {
+    if (!entry.focus.empty()) return entry.focus == focus;
+    if constexpr (requires { entry.item.ParticipantUri; }) {
+      return !participantUri.empty() && entry.item.ParticipantUri == participantUri;
+    }
+    return false;
+  };
+  std::vector<Item> taken;
+  std::erase_if(entries_, [&](const auto& one) {
+    if (!isMeant(one.second)) return false;
+    for (const auto& claim : claimsOf(one.second)) claimed_.erase(claim);
+    taken.push_back(one.second.item);
+    return true;
+  });
+  return taken;
+}
+
+template <class Item>
+std::vector<Item> ZarCsConfDataTable<Item>::clear(const std::string& focus, const std::string& participantUri) {
+  auto removed = collect(focus, participantUri);
+  for (Item& item : removed) {
+    item = bare(item);
+    item.InfoType = ItemType::Remove;
+  }
+  return removed;
+}
+
+template <class Item>
+std::vector<Item> ZarCsConfDataTable<Item>::apply(const std::vector<Item>& updates, bool full,
+                                                  const std::string& focus) {
   const char *const name = Kind<Item>::kName, *const noun = Kind<Item>::kNoun;
-  if (full) *this = {};
+  std::vector<Item> changes;
+  if (full && !focus.empty()) changes = clear(focus);
+  if (full && focus.empty()) *this = {};
   ZAR_LOG(category, Info, "ConfData%sDataRecvdNotify: Updating %zu %ss in table (fullUpdate = %d).", name,
           updates.size(), noun, full);
-  std::vector<Item> changes;
   for (std::size_t i = 0; i < updates.size(); ++i) {
     switch (const Item& update = updates[i]; update.InfoType) {
       case ItemType::Add:
-        if (!add(update, changes))
+        if (!add(update, focus, changes))
           ZAR_LOG(category, Warning, "ConfData%sDataRecvdNotify: Could not add %s %zu to table, skipping.", name, noun,
                   i);
         break;
       case ItemType::Change:
-        if (!change(update, changes))
+        if (!change(update, focus, changes))
           ZAR_LOG(category, Warning,
                   "ConfData%sDataRecvdNotify: Could not change %s %zu information in table, skipping.", name, noun, i);
         break;
       case ItemType::Remove:
-        remove(update, changes);
+        if (!remove(update, focus, changes))
+          ZAR_LOG(category, Warning, "ConfData%sDataRecvdNotify: Could not remove %s %zu from table, skipping.", name,
+                  noun, i);
         break;
       default:
         ZAR_LOG(category, Error, "ConfData%sDataRecvdNotify: Unknown item type in %s %zu information, skipping.", name,
@@ -193,8 +254,28 @@ std::vector<Item> ZarCsConfDataTable<Item>::apply(const std::vector<Item>& updat
 template <class Item>
 std::vector<Item> ZarCsConfDataTable<Item>::list() const {
   std::vector<Item> items;
-  for (const auto& [key, entry] : entries_) items.push_back(entry);
+  for (const auto& [key, entry] : entries_) items.push_back(entry.item);
   return items;
+}
+
+template <class Item>
+std::vector<std::string> ZarCsConfDataTable<Item>::latest(
+    std::optional<ZarCsConfDataParserOnJoinRequestType> ZarCsRouter::*setting)
+    const requires std::is_same_v<Item, ZarCsRouter> {
+  std::size_t index = 0, wanted = 0;
+  forEach(Kind<Item>::kChangeable, [&](auto member) {
+    if (member == setting) wanted = index;
+    ++index;
+  });
+  std::vector<std::pair<std::int64_t, std::string>> ordered;
+  for (const auto& [key, entry] : entries_) {
+    if ((entry.item.*setting)->Indication != ZarCsConfDataParserOnJoinType::DC)
+      ordered.emplace_back(entry.since[wanted], entry.item.RouterId);
+  }
+  std::ranges::sort(ordered, std::greater());
+  std::vector<std::string> ids;
+  for (auto& [since, id] : ordered) ids.push_back(std::move(id));
+  return ids;
 }
 
 template class ZarCsConfDataTable<ZarCsCamera>;
@@ -210,13 +291,14 @@ bool ZarCsConfDataMessageHasTables(const Message& message) {
   return message.CameraTable || message.RecorderTable || message.RouterTable || message.ParticipantTable;
 }
 
-Message ZarCsConfDataRecvdNotify(ZarCsConfData& data, const Message& message) {
+Message ZarCsConfDataRecvdNotify(ZarCsConfData& data, const Message& message, const std::string& focus) {
   auto result = ZarCsConfDataMessageConstruct(0, ZarCsConfDataParserMessageTypes::Notify);
   forEachKind([&]<class K>(K) {
     const auto& table = message.*K::kTable;
     if (!table) return;
-    auto changes = (data.*K::kStore).apply(table->Updates.*K::kList, table->Full);
-    if (table->Full || !changes.empty()) setTable<K>(result, table->Full, std::move(changes));
+    auto changes = (data.*K::kStore).apply(table->Updates.*K::kList, table->Full, focus);
+    const bool isReplaced = table->Full && focus.empty();
+    if (isReplaced || !changes.empty()) setTable<K>(result, isReplaced, std::move(changes));
   });
   return result;
 }

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <mutex>
 #include <optional>
+#include <set>
 
 #include "zar/deriduzuviz/meeting/log.h"
 #include "zar/networkservice/networkservice.h"
@@ -16,6 +17,7 @@ struct ZarAnalytics {
   std::optional<ZarAnalyticsService> service{};  ///< while it is started
   std::shared_ptr<ZarNetworkService> network{};  ///< from the first start on
   std::string hostUrl{}, userType{};
+  std::set<ZarAnalyticsEventAction> disabled{};
 };
 
 namespace {
@@ -147,7 +149,28 @@ void ZarAnalyticsSetInfo(ZarAnalytics& analytics, const std::string& hostUrl, co
   analytics.userType = userType;
 }
 
+void ZarAnalyticsSetEventEnabled(ZarAnalytics& analytics, std::optional<ZarAnalyticsEventAction> action,
+                                 bool isEnabled) {
+  const std::lock_guard guard(analytics.lock);
+  for (int code = 0; code < std::ssize(kActions); ++code) {
+    const auto one = static_cast<ZarAnalyticsEventAction>(code);
+    if (action && action != one) continue;
+    isEnabled ? void(analytics.disabled.erase(one)) : void(analytics.disabled.insert(one));
+  }
+}
+
+std::map<ZarAnalyticsEventAction, bool> ZarAnalyticsGetEventTable(ZarAnalytics& analytics) {
+  const std::lock_guard guard(analytics.lock);
+  std::map<ZarAnalyticsEventAction, bool> table;
+  for (int code = 0; code < std::ssize(kActions); ++code) {
+    const auto action = static_cast<ZarAnalyticsEventAction>(code);
+    table[action] = !analytics.disabled.contains(action);
+  }
+  return table;
+}
+
 bool ZarAnalyticsSendAction(ZarAnalytics& analytics, ZarAnalyticsEventAction action) {
+  if (!ZarAnalyticsGetEventTable(analytics).at(action)) return false;
   return send(analytics, Type::Google, [&] {
     return ZarNetworkServiceRequest{.url = eventUrl(analytics, kActions[static_cast<int>(action)]),
                                     .method = ZarNetworkServiceMethod::Get};

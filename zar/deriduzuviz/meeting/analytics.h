@@ -1,7 +1,9 @@
 // Tells a collector how sign-ins and meetings went. Requests are sent and forgotten. Any thread may call.
 #pragma once
 
+#include <map>
 #include <memory>
+#include <optional>
 #include <string>
 
 #include "zar/deriduzuviz/meeting/usageevent.h"
@@ -34,6 +36,11 @@ void ZarAnalyticsStop(ZarAnalytics& analytics);
 
 /// They go with every event while they aren't empty.
 void ZarAnalyticsSetInfo(ZarAnalytics& analytics, const std::string& hostUrl, const std::string& userType);
+
+/// Without an action: all of them. At first every one is sent.
+void ZarAnalyticsSetEventEnabled(ZarAnalytics& analytics, std::optional<ZarAnalyticsEventAction> action,
+                                 bool isEnabled);
+std::map<ZarAnalyticsEventAction, bool> ZarAnalyticsGetEventTable(ZarAnalytics& analytics);
 
 // Each is false unless its kind of service is started and the request was taken.
 bool ZarAnalyticsSendAction(ZarAnalytics& analytics, ZarAnalyticsEventAction action);

@@ -220,8 +220,11 @@ std::shared_ptr<VirezIzidizira> VirezIzidiziraConstruct(VirezIzidiziraSetup setu
   connector->worker->post(ZarSrtpPrepare);  // now, while nobody waits for a picture
 
   DarodEndpoint& endpoint = *connector->endpoint;
-  if (!setup.usageEventsAddress.empty() && DeridUzuvizGetOptions().enableUsageEvents)
-    ZarAnalyticsStart(*connector->analytics, {ZarAnalyticsServiceType::Google, "", "", DarodEndpointGetId(endpoint)});
+  const bool sendsDocuments = !setup.usageDocumentsAddress.empty();
+  if ((sendsDocuments || !setup.usageEventsAddress.empty()) && DeridUzuvizGetOptions().enableUsageEvents)
+    ZarAnalyticsStart(*connector->analytics,
+                      {sendsDocuments ? ZarAnalyticsServiceType::DeduzEduradod : ZarAnalyticsServiceType::Google,
+                       setup.usageDocumentsAddress, "", DarodEndpointGetId(endpoint)});
   DarodEndpointSetProductInfo(endpoint, productInfo());
   DarodEndpointSetMediaGreenRoom(endpoint);
   if (setup.view.id != 0) {
@@ -234,14 +237,15 @@ std::shared_ptr<VirezIzidizira> VirezIzidiziraConstruct(VirezIzidiziraSetup setu
 std::shared_ptr<VirezIzidizira> VirezIzidiziraConstruct(const VirezIzidiziraView& view, unsigned remoteParticipants,
                                                         const std::string& logFileFilter,
                                                         const std::string& logFileName) {
-  const char* const usageEventsAddress = std::getenv("KTLITE_USAGE_EVENTS");
+  const auto setting = [](const char* name) { return std::string(std::getenv(name) ? std::getenv(name) : ""); };
   // A clock of its own: the pacing of packets must not wait behind the engine's timers.
   return VirezIzidiziraConstruct({.view = {view.id, view.style, remoteParticipants},
                                   .logFileFilter = logFileFilter,
                                   .logFileName = logFileName,
                                   .managers = DarodSystemDeviceManagers(),
                                   .clock = std::make_shared<ovra5::TimerService>(),
-                                  .usageEventsAddress = usageEventsAddress ? usageEventsAddress : ""});
+                                  .usageEventsAddress = setting("KTLITE_USAGE_EVENTS"),
+                                  .usageDocumentsAddress = setting("KTLITE_USAGE_DOCUMENTS")});
 }
 
 std::shared_ptr<VirezIzidizira> VirezIzidiziraConstruct(unsigned remoteParticipants, const std::string& logFileFilter,

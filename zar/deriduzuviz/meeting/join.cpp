@@ -46,13 +46,27 @@ void report(Attempt& attempt, std::function<void()> call) {
 
 bool isReconnecting(const Attempt& attempt) { return attempt.reconnect.state != DarodReconnectState::Idle; }
 
+/// `last` is how far it had come.
+void explainEnd(const Attempt& attempt, const DarodReconnect& last, bool isEnabled) {
+  const int reason = static_cast<int>(attempt.lossReason);
+  if (last.state != DarodReconnectState::Idle)
+    ZAR_LOG(DeridUzuvizLog, Warning, "Will not continue auto-reconnect, attempt %u, reason %d.", last.attempt, reason);
+  else if (isEnabled)
+    ZAR_LOG(DeridUzuvizLog, Warning, "Failed to start reconnect, media disable reason %d does not allow to reconnect.",
+            reason);
+  else
+    ZAR_LOG(DeridUzuvizLog, Warning, "Auto-reconnect is disabled.");
+}
+
 void reconnect(Attempt& attempt, DarodReconnectEvent event) {
   std::unique_lock guard(attempt.connector.lock);
-  const auto [next, action] = DarodReconnectNext(attempt.reconnect, event, attempt.connector.reconnectSettings);
+  const auto settings = attempt.connector.reconnectSettings;
   guard.unlock();
-  if (const auto before = std::exchange(attempt.reconnect, next).state; before != next.state)
-    ZAR_LOG(DeridUzuvizLog, Info, "DarodReconnect update state from %s to %s", DarodReconnectStateToString(before),
-            DarodReconnectStateToString(next.state));
+  const auto [next, action] = DarodReconnectNext(attempt.reconnect, event, settings);
+  const DarodReconnect before = std::exchange(attempt.reconnect, next);
+  if (before.state != next.state)
+    ZAR_LOG(DeridUzuvizLog, Info, "DarodReconnect update state from %s to %s",
+            DarodReconnectStateToString(before.state), DarodReconnectStateToString(next.state));
 
   switch (action) {
     case DarodReconnectAction::None:
@@ -76,6 +90,7 @@ void reconnect(Attempt& attempt, DarodReconnectEvent event) {
       ZAR_LOG(DeridUzuvizLog, Info, "DarodReconnect media enabled, reconnect finished.");
       break;
     case DarodReconnectAction::GiveUp:
+      explainEnd(attempt, before, settings.autoReconnect);
       happen(attempt, DarodJoinRungEnded{Rung::Media, attempt.lossReason});
       break;
   }

@@ -10,7 +10,8 @@ struct VirezIzidiziraSetup {
   ZarDeviceManagers managers{};
   std::shared_ptr<ovra5::Clock> clock{};
   VorizUzavServices services = VorizUzavDefaultServices();
-  std::string usageEventsAddress{};  ///< empty: none are sent
+  std::string usageEventsAddress{};     ///< empty: none are sent
+  std::string usageDocumentsAddress{};  ///< of a collector that takes documents in place of events
   /// For what happens in each room; without it that is only logged.
   std::optional<DarodRoomEvents> roomEvents{};
 };

@@ -90,9 +90,11 @@ ovra5::http::Proxy DarodTransportGetWebProxy(const DarodTransportOptions& option
     if (pending.wait_for(kDiscoveryLimit) != std::future_status::ready) return {};
     const auto found = pending.get();
     if (found.empty()) return {};
-    proxy.host = found.front().host;
-    proxy.port = found.front().port;
+    proxy = ZarWebProxyTakeFound(proxy, found.front());
     ZAR_LOG(DeridUzuvizLog, Info, "Web Proxy Discover Found Proxy Server at %s:%u", proxy.host.c_str(), proxy.port);
+    if (!proxy.user.empty() && proxy.password.empty())
+      ZAR_LOG(DeridUzuvizLog, Error, "Web Proxy Credentials Missing for: %s, %s", proxy.host.c_str(),
+              proxy.user.c_str());
   }
   return proxy.host.empty() ? ovra5::http::Proxy() : ZarWebProxyComplete(proxy);
 }

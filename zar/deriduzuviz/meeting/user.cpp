@@ -342,8 +342,12 @@ bool VorizUzavCreateRoomFromKey(VorizUzav& user, const ZarSecretText& key) {
                            .callback = DarodOnWorker(user.shared_from_this(), onRoomSearched)};
   request.find.condition =
       ZarXmppAdvancedSearchFieldType{"ROOM_KEY", key, ZarXmppAdvancedSearchFieldTypeAttrsCompare::E};
-  for (const char* name : {"id", "type", "name", "subject", "public", "creation_time", "owner", "allow_visitor"})
-    request.returnFields.emplace_back().name = name;
+  for (const std::string_view name :
+       {"id", "type", "name", "subject", "public", "creation_time", "owner", "allow_visitor"}) {
+    auto& field = request.returnFields.emplace_back();
+    field.name = name;
+    if (name == "owner") field.max = 10;
+  }
   auto& order = request.orderby.emplace_back();
   order.orderbyfield.name = "last_activity_time";
   order.direction = ZarXmppAdvancedSearchOrderbyTypeAttrsDirection::descending;

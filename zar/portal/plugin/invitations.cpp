@@ -59,9 +59,11 @@ bool ZarPortalMembership::invite(const std::vector<std::string>& userIds) {
 }
 
 bool ZarPortalMembership::cancelInvite(const std::string& userId) {
+  const std::string callee =
+      userId.starts_with(kZarPortalDialPrefix) ? userId.substr(kZarPortalDialPrefix.size()) : ZarPortalEntityId(userId);
   const std::lock_guard guard(lock_);
   return !isDead() && ZarPortalSessionPost(portal(), ZarPortalUserProtocolCancelOutboundCallRequest{
-                                                         entity_.entityId, ZarPortalEntityId(userId), moderatorPin_});
+                                                         entity_.entityId, callee, moderatorPin_});
 }
 
 bool ZarPortalMembership::rejectInvitation() {

@@ -156,11 +156,17 @@ bool ZarPortalMembership::getReflector() {
   if (!ZarPortalSessionHasValidInterfaces(portal())) {
     ZAR_MEMBERSHIP_LOG(Error, "There is no valid network interface, report EnableMedialFailed and clear the call");
     step(Event::Ended, {Failed::ConnectionError, {}});
-  } else if (ZarPortalSessionJoinAsync(portal(), entity_, roomPin_, inAttempt(&Self::onJoinAnswer)) != Status::Ok) {
+  } else if (askPortal() != Status::Ok) {
     ZAR_MEMBERSHIP_LOG(Error, "ZarPortalSessionJoinAsync failed");
     step(Event::Ended, {Failed::MiscLocalError, {}});
   }
   return true;
+}
+
+ZarPortalStatus ZarPortalMembership::askPortal() {
+  const auto answered = inAttempt(&Self::onJoinAnswer);
+  return callee_ ? ZarPortalSessionMakeCall(portal(), *callee_, answered)
+                 : ZarPortalSessionJoinAsync(portal(), entity_, roomPin_, answered);
 }
 
 bool ZarPortalMembership::startMedia(const ZarSessionCapabilities& capabilities) {
@@ -227,6 +233,7 @@ void ZarPortalMembership::routerDiscovered(const ZarReflectorContext& context, s
     ZAR_MEMBERSHIP_LOG(Warning, "Joining conference DuzevArazov Discovery Complete is rejected");
     return;
   }
+  callee_.reset();
   if (const std::string id = std::to_string(conferenceNumber); conferenceNumber != 0 && id != entity_.entityId) {
     ZAR_MEMBERSHIP_LOG(Info, "Joining conference - changing portal room id from %s to %s", entity_.entityId.c_str(),
                        id.c_str());
@@ -282,6 +289,21 @@ bool ZarPortalMembership::joinRequested(const ZarPortalJoinRequest& request) {
 void ZarPortalMembership::endMedia(Cause cause) {
   const ZarNotifier::Lock guard(outbox_, lock_);
   step(Event::Ended, cause);
+}
+
+void ZarPortalMembership::setCallee(const ZarPortalEntity& callee) {
+  const std::lock_guard guard(lock_);
+  callee_ = callee;
+}
+
+void ZarPortalMembership::alertStarted() {
+  const ZarNotifier::Lock guard(outbox_, lock_);
+  step(Event::Alerting);
+}
+
+void ZarPortalMembership::alertStopped() {
+  const ZarNotifier::Lock guard(outbox_, lock_);
+  if (!join_.hasMedia) step(Event::Ended, {Failed::Rejected, {}});
 }
 
 void ZarPortalMembership::setDead() {

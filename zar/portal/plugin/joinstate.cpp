@@ -23,6 +23,7 @@ const Transition kTransitions[] = {
     {Event::PortalAccepted, Joining, Joining, Joined, {ArmTimer}},
     {Event::PortalRefused, Joining, Joined, InRoomNoMedia, {LeavePortal, EndMedia, ReportFailed}},
     {Event::WrongPin, Joining, Joined, Idle, {LeavePortal, EndMedia, ReportFailed}},
+    {Event::Alerting, Joining, Joined, Joined, {ArmLongTimer}},
     {Event::RouterDiscovered, Joining, Joined, Joined, {ArmLongTimer}},
     {Event::StartMedia, Joining, Joined, {}, {ArmTimer}},
     {Event::JoinRequested, Joining, EnablingMedia, EnablingMedia, {DropSignalling, ArmTimer}},

@@ -34,6 +34,7 @@ enum class ZarPortalJoinEvent {
   PortalAccepted,
   PortalRefused,
   WrongPin,
+  Alerting,  ///< this endpoint's own call rings, and its answer may take long
   RouterDiscovered,
   JoinRequested,
   MemberJoined,

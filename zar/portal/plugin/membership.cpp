@@ -39,6 +39,11 @@ std::string ZarPortalMembership::roomKey() const {
   return entity_.entityId;
 }
 
+ZarPortalEntity ZarPortalMembership::entity() const {
+  const std::lock_guard guard(lock_);
+  return entity_;
+}
+
 std::string ZarPortalMembership::presenter() const {
   const std::lock_guard guard(lock_);
   return properties_.presenter.value_or("");

@@ -48,6 +48,7 @@ class ZarPortalMembership final : public ZarMembershipBase<ZarPortalMembership> 
 
   // ---- membership.cpp
   std::string roomKey() const override;
+  ZarPortalEntity entity() const;
   ZarNameValuePairs remoteIdentity() const override;
   std::string presenter() const override;
   bool setRecorderPrefix(const std::optional<std::string>& prefix) override;
@@ -68,6 +69,11 @@ class ZarPortalMembership final : public ZarMembershipBase<ZarPortalMembership> 
     ZarRoomMediaDisableReason disabled;
   };
   void endMedia(Cause cause);
+  /// From now on `getReflector` rings this contact, until the endpoint manager has named their conference.
+  void setCallee(const ZarPortalEntity& callee);
+  void alertStarted();
+  /// Nobody answers. A room that has media hears nothing.
+  void alertStopped();
   void setDead();
 
   // ---- roomproperties.cpp
@@ -133,6 +139,7 @@ class ZarPortalMembership final : public ZarMembershipBase<ZarPortalMembership> 
   void perform(ZarPortalJoinAction action, Cause cause);
   void dropSignalling();
   void forgetConference();
+  Status askPortal();
   void yieldPortal();
   void endRing();
   void retryOrEnd(Cause cause);
@@ -180,6 +187,7 @@ class ZarPortalMembership final : public ZarMembershipBase<ZarPortalMembership> 
   ZarPortalJoinState join_;
   bool hasYieldedPortal_ = false;  ///< the portal session's one conference is another membership's now
   Signalling signalling_;
+  std::optional<ZarPortalEntity> callee_;
   ZarSecretText roomPin_;
   std::string conferenceAddress_;
   std::optional<ZarSessionCapabilities> localCapabilities_;

@@ -1,6 +1,5 @@
 // Reading a room's properties from the portal, and changing them there.
 #include "zar/conferenceserver/confclient/confclient.h"
-#include "zar/conferenceserver/confdata/vocabulary.h"
 #include "zar/portal/plugin/membership_impl.h"
 #include "zar/portal/requests.h"
 
@@ -161,15 +160,13 @@ void ZarPortalMembership::refreshProperties() {
   }));
 }
 
-void ZarPortalMembership::onRecorderList(bool, const std::vector<ZarCsRecorder>& items) {
+void ZarPortalMembership::onRecorderList(bool, const std::vector<ZarCsRecorder>&) {
   const ZarCsRecordingState state = ZarCsConfClientGetRecordingState(*signalling_.client);
   ZAR_MEMBERSHIP_LOG(Debug, "recording: %u, webcast: %u", state.recording, state.webcasting);
   const ZarPortalAccount account = ZarPortalSessionGetAccount(portal());
-  const std::uint32_t status =
-      items.empty() ? 0 : ZarCsConfDataRecorderStatusGetFlags(items[0].RecorderStatus.value_or(""));
   properties_.recording = state.recording;
   properties_.webcasting = state.webcasting;
-  properties_.recordingPaused = (status & zarRecorderStatus::Paused) != 0;
+  properties_.recordingPaused = state.paused;
   properties_.recordingLibraryUrl = account.replayLibraryUrl;
   properties_.secureConnection = isSecure(account);
   properties_.name = nameOf(entity_, account, isDirectCall());

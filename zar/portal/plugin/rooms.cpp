@@ -47,6 +47,21 @@ class Rooms final : public ZarPortalRooms, public ZarPortalMembershipHost, publi
                {.name = roomId});
   }
 
+  std::shared_ptr<ZarRoomMembership> createCall(const ZarContact& callee) override {
+    const std::string& name = ZarContactGetDisplayName(callee);
+    auto membership = add({.entityId = provisionalKey(kZarPortalDirectCallPrefix),
+                           .entityType = ZarPortalEntityType::Room,
+                           .displayName = name},
+                          {.name = name, .directCall = true});
+    if (membership) membership->setCallee({.entityId = ZarPortalEntityId(callee.id), .displayName = name});
+    return membership;
+  }
+
+  std::optional<ZarPortalEntity> entity(const std::string& roomKey) override {
+    const auto membership = find(roomKey);
+    return membership ? std::optional(membership->entity()) : std::nullopt;
+  }
+
   void setUseSignalingUriAsParticipantId(bool uses) override {
     const std::lock_guard guard(lock_);
     byAddress_ = uses;
@@ -83,10 +98,18 @@ class Rooms final : public ZarPortalRooms, public ZarPortalMembershipHost, publi
     return membership && membership->joinRequested(request);
   }
 
-  void mediaEnableFailed() override { endMedia({Failed::ConnectionError, Disabled::SignalingConnectionLost}); }
+  void mediaEnableFailed() override { endMedia({Failed::MiscLocalError, Disabled::SignalingConnectionLost}); }
+
+  bool alertStarted(const std::string&) override {
+    if (const auto membership = joining()) membership->alertStarted();
+    return true;
+  }
 
   void alertStopped(ZarPortalAlertEnd end) override {
-    if (end != ZarPortalAlertEnd::ConferenceLeft) return;
+    if (end != ZarPortalAlertEnd::ConferenceLeft) {
+      if (const auto membership = joining()) membership->alertStopped();
+      return;
+    }
     ZAR_MEMBERSHIP_LOG(Info, "VuvezOrozuva LeaveRequest recieved");
     endMedia({Failed::Rejected, Disabled::Booted});
   }
@@ -172,7 +195,7 @@ class Rooms final : public ZarPortalRooms, public ZarPortalMembershipHost, publi
       ZarScipServiceSetDscp(*service, ZarPortalNumberRead(dscp));
     const auto tls =
         request.isSecure ? ZarCsTlsSettingsShare({settings.authorityFile, settings.authorityText}) : nullptr;
-    ZarScipServiceAddListener(*service, request.participant, {transport, "", 0, tls});
+    ZarScipServiceAddListener(*service, request.participant, {transport, "", 0, tls}, ZarStackAccess::OnlyCalls);
     if (!ZarServiceStart(*service)) return nullptr;
     ZarScipSignalingConnectionLogin(ZarServiceGetSignalingConnection(*service));
     ZAR_MEMBERSHIP_LOG(Info, "SCIP service started");
@@ -225,11 +248,11 @@ class Rooms final : public ZarPortalRooms, public ZarPortalMembershipHost, publi
       return;
     }
     ZarContact inviter = ZarContactFromPortalEntity(entity);
-    const ZarPresence busy{ZarPresenceState::DoNotDisturb};
-    ZarContactAddPresence(inviter, "", busy);
+    const ZarPresence online{ZarPresenceState::Available};
+    ZarContactAddPresence(inviter, "", online);
     ZAR_MEMBERSHIP_LOG(Info, "Invited to a join a room");
     context_.listener()->invited(membership, inviter, "invited to conference by");
-    ZarPortalContactManagementUpdatePresence(*context_.contacts, inviter.id, busy);
+    ZarPortalContactManagementUpdatePresence(*context_.contacts, inviter.id, online);
   }
 
   void endMedia(ZarPortalMembership::Cause cause) {

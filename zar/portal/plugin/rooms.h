@@ -21,6 +21,8 @@ class ZarPortalRooms : public ZarPortalRoomListener {
  public:
   virtual std::shared_ptr<ZarRoomMembership> createMembership(const ZarRoomProperties& room) = 0;
   virtual std::shared_ptr<ZarRoomMembership> findOrCreateMembership(const std::string& roomId) = 0;
+  virtual std::shared_ptr<ZarRoomMembership> createCall(const ZarContact& callee) = 0;
+  virtual std::optional<ZarPortalEntity> entity(const std::string& roomKey) = 0;
   virtual void setUseSignalingUriAsParticipantId(bool uses) = 0;
   /// In the current conference; empty when nobody there has that id.
   virtual std::string participantName(const std::string& id) = 0;

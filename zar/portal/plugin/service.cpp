@@ -152,9 +152,12 @@ class Service final : public ZarPortalService,
     return ZarPortalContactManagementGetContactFromServer(*contacts_, id, guestName, std::move(done));
   }
 
-  bool call(const std::string& contactId) override {
-    return getContact(contactId) && ZarPortalSessionMakeCall(*session_, ZarPortalEntityId(contactId), {});
+  std::shared_ptr<ZarRoomMembership> call(const std::string& contactId) override {
+    const auto contact = getContact(contactId);
+    return contact ? rooms_->createCall(*contact) : nullptr;
   }
+
+  std::optional<ZarPortalEntity> roomEntity(const std::string& roomKey) override { return rooms_->entity(roomKey); }
 
   std::vector<ZarSearchService> searchServices(ZarSearchType type) const override {
     if (type == ZarSearchType::Message) return {};

@@ -6,8 +6,10 @@
 #pragma once
 
 #include <memory>
+#include <optional>
 #include <string>
 
+#include "zar/portal/entity.h"
 #include "zar/portal/settings.h"
 #include "zar/service/signalingservice.h"
 
@@ -21,8 +23,10 @@ class ZarPortalService : public ZarSignalingService {
   virtual void setRecorderPrefix(const std::string& prefix) = 0;
   /// "User_" and the entity id of who is signed in, or "Guest_" and the guest's number.
   virtual std::string userId() const = 0;
-  /// Has the portal ring a contact. False when there is no such contact.
-  virtual bool call(const std::string& contactId) = 0;
+  /// A conference with one contact, whom its `getReflector` has the portal ring. Null when there is no such contact.
+  virtual std::shared_ptr<ZarRoomMembership> call(const std::string& contactId) = 0;
+  /// What the portal has said of a room; nothing when nobody here has a membership in it.
+  virtual std::optional<ZarPortalEntity> roomEntity(const std::string& roomKey) = 0;
   /// The host of the web proxy in front of the portal; empty when there is none.
   virtual std::string webProxyHost() const = 0;
 };

@@ -221,14 +221,63 @@ TEST(ConfDataTable, AParticipantChangesItsRightsButNotWhoItIs) {
   EXPECT_EQ(table.apply({participant("b", "e1", "u1")}, true).size(), 1u) << "a full table frees what was taken";
 }
 
+TEST(ConfDataTable, AFocusChangesAndReplacesOnlyWhatCameFromIt) {
+  ZarCsConfData data;
+  const auto keys = [](const auto& items) {
+    std::string all;
+    for (const auto& item : items) all += std::string(item.InfoType == Remove ? "-" : "+") + item.AltId + ' ';
+    return all;
+  };
+  auto& people = data.participants;
+  people.apply({participant("a", "e1", "u")}, false);
+  EXPECT_EQ(keys(people.apply({participant("b", "e2", "u"), participant("c", "e3", "u"), participant("d", "e1", "u")},
+                              false, "f1")),
+            "+b +c ")
+      << "through a focus several may have one address, but not one endpoint";
+  people.apply({participant("d", "e4", "u")}, false, "f2");
+  EXPECT_EQ(keys(people.apply({{Remove, "b"}, {Change, "b"}}, false)), "");
+  EXPECT_EQ(keys(people.apply({{Remove, "a"}, {Remove, "d"}, {Remove, "b"}}, false, "f1")), "-b ");
+  EXPECT_EQ(keys(people.collect("", "u")), "+a ");
+
+  const auto result = ZarCsConfDataRecvdNotify(data, participants({participant("e", "e5", "u")}), "f1");
+  EXPECT_EQ(keys(result.ParticipantTable->Updates.Participants), "+e ");
+  auto full = participants({participant("b", "e2", "u")});
+  full.ParticipantTable->Full = true;
+  const auto replaced = ZarCsConfDataRecvdNotify(data, full, "f1");
+  EXPECT_FALSE(replaced.ParticipantTable->Full);
+  EXPECT_EQ(keys(replaced.ParticipantTable->Updates.Participants), "-c -e +b ");
+  EXPECT_EQ(keys(people.clear("f2")), "-d ");
+  EXPECT_EQ(keys(people.list()), "+b ");
+
+  data.cameras.apply({camera("a", "1"), camera("b", "1")}, false);
+  data.cameras.apply({camera("c", "1")}, false, "f1");
+  const auto owner = *camera("a", "1").ParticipantUri;
+  EXPECT_EQ(keys(data.cameras.clear("", owner)), "-a -b ");
+  EXPECT_EQ(keys(data.cameras.apply({{Remove, "c", "1"}}, false)), "-c ");
+}
+
+TEST(ConfDataTable, TheRouterThatChangedASettingLastComesFirst) {
+  using enum ZarCsConfDataParserOnJoinType;
+  constexpr std::int64_t kHour = 3'600'000'000'000;
+  ZarCsConfDataTable<ZarCsRouter> table;
+  const ZarCsConfDataParserOnJoinRequestType old{Active, 2 * kHour}, recent{Cleared, kHour}, none{DC, 0};
+  table.apply({{Add, "a", old, recent, none, none, none}, {Add, "b", recent, old, none, none, none}}, false);
+  EXPECT_THAT(table.latest(&ZarCsRouter::VideoBlockOnJoin), testing::ElementsAre("b", "a"));
+  EXPECT_THAT(table.latest(&ZarCsRouter::AudioBlockOnJoin), testing::ElementsAre("a", "b"));
+  table.apply({{.InfoType = Change, .RouterId = "a", .VideoBlockOnJoin = {{Active, 0}}, .AudioBlockOnJoin = none}},
+              false);
+  EXPECT_THAT(table.latest(&ZarCsRouter::VideoBlockOnJoin), testing::ElementsAre("a", "b"));
+  EXPECT_THAT(table.latest(&ZarCsRouter::AudioBlockOnJoin), testing::ElementsAre("b"));
+}
+
 TEST_F(ConfClient, KnowsWhetherAnybodyRecords) {
   const auto after = [&](bool full, std::vector<ZarCsRecorder> items) {
     notify(recorders(full, items));
     const auto state = ZarCsConfClientGetRecordingState(*client);
-    return std::string(state.recording ? "R" : "") + (state.webcasting ? "W" : "");
+    return std::string(state.recording ? "R" : "") + (state.webcasting ? "W" : "") + (state.paused ? "P" : "");
   };
-  EXPECT_EQ(after(false, {recorder("1", "Rec"), recorder("2", "Paused  WebCasting")}), "RW");
-  EXPECT_EQ(after(false, {{.InfoType = Change, .AltId = "alt", .RecorderId = "1", .RecorderStatus = "Stopped"}}), "W");
+  EXPECT_EQ(after(false, {recorder("1", "Rec"), recorder("2", "Paused  WebCasting")}), "RWP");
+  EXPECT_EQ(after(false, {{.InfoType = Change, .AltId = "alt", .RecorderId = "1", .RecorderStatus = "Stopped"}}), "WP");
   EXPECT_EQ(after(false, {recorder("2", "Recording")}), "R");
   EXPECT_EQ(after(true, {}), "");
 }

@@ -2,6 +2,7 @@
 #include <random>
 
 #include "base/bytes/base64.h"
+#include "base/zarlog/log.h"
 #include "platform/synthetic/audio.h"
 #include "tests/zar/deriduzuviz/meeting/scriptedservice.h"
 
@@ -37,7 +38,7 @@ TEST_F(ConnectorTest, JoinsStepByStepAndLeavesTheSameWayBack) {
   auto steps = script->requests.lines();
   std::erase_if(steps, [](const auto& line) { return line.starts_with("audio") || line.starts_with("client_stats"); });
   EXPECT_THAT(steps,
-              testing::UnorderedElementsAre("logIn", "search ROOM_KEY", "getProperties", "join room of key",
+              testing::UnorderedElementsAre("logIn", "search ROOM_KEY owner*10", "getProperties", "join room of key",
                                             "getReflector", "startMedia", "stopMedia", "leave", "logOut", "stop"));
   EXPECT_THAT(std::vector(steps.end() - 3, steps.end()), ElementsAre("leave", "logOut", "stop"));
   EXPECT_THAT(told.lines(), ElementsAre("connected", disconnected()));
@@ -259,6 +260,10 @@ class ReconnectionTest : public ScriptedConnector {
     EXPECT_TRUE(script->requests.gets("startMedia", before + 1));
     settle();
   }
+
+  const std::shared_ptr<Journal> warnings = std::make_shared<Journal>();
+  const std::shared_ptr<ZarLogConsumer> consumer = ZarLogConsumerConstruct(
+      "warning@DeridUzuviz", [diary = warnings](const auto& record) { diary->note(record.message); });
 };
 
 TEST_F(ReconnectionTest, WaitsLongerEachTimeAndThenGivesUp) {
@@ -267,6 +272,7 @@ TEST_F(ReconnectionTest, WaitsLongerEachTimeAndThenGivesUp) {
     expectAttemptAfter(wait);
   }
   EXPECT_THAT(told.lines(), ElementsAre("connected", disconnected(End::ConnectionLost)));
+  EXPECT_EQ(warnings->lines("Will not continue auto-reconnect, attempt 3").size(), 1u);
 }
 
 TEST_F(ReconnectionTest, ASuccessIsSilentAndABootIsFinal) {
@@ -285,6 +291,7 @@ TEST_F(ReconnectionTest, ASuccessIsSilentAndABootIsFinal) {
 
   script->room()->mediaDisabled(ZarRoomMediaDisableReason::Booted);
   EXPECT_TRUE(told.gets(disconnected(End::Terminated)));
+  EXPECT_EQ(warnings->lines("Failed to start reconnect, media disable reason").size(), 1u);
 }
 
 TEST_F(ReconnectionTest, ItsOptionsHoldAtOnce) {

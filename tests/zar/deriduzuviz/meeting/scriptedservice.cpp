@@ -110,9 +110,11 @@ class Service : public Interface {
     const auto& field = std::get<ZarXmppAdvancedSearchFieldType>(request.find.condition);
     ZarSearchResult result{.records = {{}}, .count = 1};
     ZarSearchRecordAdd(result.records[0], script_->findsId ? "id" : "name", "room of " + field.value);
+    std::string step = "search " + field.name;
+    for (const auto& wanted : request.returnFields)
+      if (wanted.max) step += ' ' + wanted.name + '*' + std::to_string(*wanted.max);
     return script_->play(
-        "search " + field.name, [&] { request.callback(result); },
-        [&] { request.callback({.status = ZarSearchStatus::NoResponse}); });
+        step, [&] { request.callback(result); }, [&] { request.callback({.status = ZarSearchStatus::NoResponse}); });
   }
   std::shared_ptr<ZarRoomMembership> createMembership(const ZarRoomProperties& room) override {
     return findOrCreateMembership(room.id.value());

@@ -10,6 +10,7 @@
 #include "loopback/relay/relay.h"
 #include "loopback/service.h"
 #include "tests/zar/deriduzuviz/meeting/scriptedservice.h"
+#include "zar/deriduzuviz/meeting/connector_impl.h"
 #include "zar/deriduzuviz/meeting/transport.h"
 #include "zar/ice/stun.h"
 #include "zar/rtp/transport/mediatransport.h"
@@ -160,8 +161,25 @@ TEST_F(UserTest, UsageEventsReachTheCollectorEscaped) {
                                HasSubstr("&an=DeridUzuviz%20Binary&av=21.5.0.13&cd1=127.0.0.1%2Fa%26b&cd2=Guest&z="))));
 }
 
+TEST_F(UserTest, SingleEventsCanBeSwitchedOff) {
+  using enum ZarAnalyticsEventAction;
+  const auto analytics = ZarAnalyticsConstruct({.collectUrl = web.portalUrl() + "/emp.html"});
+  ASSERT_TRUE(ZarAnalyticsStart(*analytics, {ZarAnalyticsServiceType::Google, "", "", "id"}));
+  ZarAnalyticsSetEventEnabled(*analytics, LoginSuccess, false);
+  EXPECT_EQ(ZarAnalyticsGetEventTable(*analytics).size(), 27u);
+  EXPECT_FALSE(ZarAnalyticsSendAction(*analytics, LoginSuccess));
+  EXPECT_TRUE(ZarAnalyticsSendAction(*analytics, LoginAttempt));
+  ZarAnalyticsSetEventEnabled(*analytics, {}, false);
+  EXPECT_FALSE(ZarAnalyticsSendAction(*analytics, LoginAttempt));
+}
+
 TEST_F(UserTest, TheOtherKindOfCollectorTakesDocumentsOnly) {
   using Type = ZarAnalyticsServiceType;
+  setup.usageDocumentsAddress = web.portalUrl() + "/documents";
+  construct();
+  EXPECT_TRUE(ZarAnalyticsDeduzEduradodSendData(*connector->core->analytics, "{}"));
+  ASSERT_TRUE(waitFor([&] { return !web.requests().empty(); }));
+  EXPECT_EQ(web.requests().front().path, "/documents");
   const auto analytics = ZarAnalyticsConstruct({});
   const std::string url = web.portalUrl() + "/emp.html";
   EXPECT_FALSE(ZarAnalyticsStart(*analytics, {Type::DeduzEduradod, "", "", "id"}));
@@ -169,8 +187,8 @@ TEST_F(UserTest, TheOtherKindOfCollectorTakesDocumentsOnly) {
   EXPECT_FALSE(ZarAnalyticsStart(*analytics, {Type::DeduzEduradod, url + "?other", "", "id"}));
   EXPECT_FALSE(ZarAnalyticsSendAction(*analytics, ZarAnalyticsEventAction::LoginSuccess));
   ASSERT_TRUE(ZarAnalyticsDeduzEduradodSendData(*analytics, "{}"));
-  ASSERT_TRUE(waitFor([&] { return !web.requests().empty(); }));
-  const auto request = web.requests().front();
+  ASSERT_TRUE(waitFor([&] { return web.requests().size() > 1; }));
+  const auto request = web.requests().back();
   EXPECT_EQ(request.method + request.contentType + request.body, "POSTapplication/json{}");
   ZarAnalyticsStop(*analytics);
   EXPECT_FALSE(ZarAnalyticsDeduzEduradodSendData(*analytics, "{}"));

@@ -157,16 +157,19 @@ TEST_F(InRoom, AChangeIsSentInOrderAndEndsAtItsFirstFailure) {
 
 TEST_F(InRoom, RecordersAndTheRefreshChangeThePropertiesUntilTheMediaEnds) {
   Person& bob = seat("Bob");
-  const auto recorder = [&](ZarCsConfDataParserItemType change) {
+  const auto addRecorder = [&](const std::string& id, const std::string& status) {
     ZarCsConfDataMessage message;
     message.RecorderTable.emplace().Updates.Recorders.push_back(
-        {change, "recorder", "1", "name", "type", "", "source", "Recording Paused", "scip:recorder"});
+        {ZarCsConfDataParserItemType::Add, id, "1", "name", "type", "", "source", status, "scip:" + id});
     router.publish(conference, message);
   };
-  recorder(ZarCsConfDataParserItemType::Add);
+  addRecorder("recorder", "Recording Paused");
   ASSERT_TRUE(eventually([&] { return bob.heard->properties().recording == true; }));
   EXPECT_EQ(bob.heard->properties().recordingPaused, true);
   EXPECT_EQ(bob.heard->properties().webcasting, false);
+  addRecorder("another", "Recording WebCasting");
+  ASSERT_TRUE(eventually([&] { return bob.heard->properties().webcasting == true; }));
+  EXPECT_EQ(bob.heard->properties().recordingPaused, true);
 
   portal.changeRoom(room, [](auto& it) { it.isLocked = true; });
   bob.clock->advance(30s);
@@ -404,6 +407,8 @@ TEST_F(InRoom, AnInvitationIsRejectedCancelledOrAccepted) {
 
   Membership offered = ring();
   ASSERT_TRUE(offered);
+  const auto inviter = bob.heard->known([](auto& all) { return all.inviter; });
+  EXPECT_EQ(ZarContactGetPresence(inviter).state, ZarPresenceState::Available);
   EXPECT_EQ(owner.heard->await("invited"), "invited " + offline + ' ' + numberOf(ZarRoomInviteResult::UserUnavailable));
   EXPECT_EQ(owner.heard->await("invited", 2), "invited " + bob.userId + " 0");
   const auto announced = portal.announcements(bob.endpoint).size();
@@ -416,6 +421,9 @@ TEST_F(InRoom, AnInvitationIsRejectedCancelledOrAccepted) {
   EXPECT_TRUE(owner.membership->cancelInvite(bob.userId));
   EXPECT_EQ(bob.heard->await("cancelled"), "cancelled " + room);
   EXPECT_TRUE(isLetGo(offered));
+  EXPECT_TRUE(owner.membership->cancelInvite("dial:555"));
+  owner.read();
+  EXPECT_THAT(last("cancelOutboundCall").body, HasSubstr(">555<"));
 
   bob.use(ring());
   EXPECT_EQ(bob.enter(), kEnabled);
@@ -437,6 +445,34 @@ TEST_F(InRoom, ACallFromOutsideIsADirectCall) {
   EXPECT_EQ(bob.enter(), kEnabled);
 }
 
+TEST_F(InRoom, AContactIsCalledAndMetOnceItAnswers) {
+  Person &ann = arrive("Ann"), &bob = arrive("Bob");
+  EXPECT_FALSE(ann.service->call(bob.userId));
+  ASSERT_TRUE(ann.service->addContact({.id = bob.userId}));
+  ASSERT_TRUE(eventually([&] { return ann.service->getContact(bob.userId).has_value(); }));
+  std::size_t rings = 0;
+  const auto call = [&] {
+    ann.use(ann.service->call(bob.userId));
+    EXPECT_TRUE(ann.membership->join({}) && ann.membership->getReflector());
+    EXPECT_EQ(bob.heard->await("ring", ++rings), "ring " + ann.userId + "/Ann: invited to conference by");
+    return bob.heard->known([](auto& all) { return std::exchange(all.ring, nullptr); });
+  };
+  EXPECT_EQ(ann.mediaAfter([&] { call()->rejectInvitation(); }), test::lineOf(Failed::Rejected));
+
+  // It may ring for longer than the endpoint manager has to name a router.
+  bob.use(call());
+  ASSERT_TRUE(eventually([&] { return ann.clock->isSetTo(300s); }));
+  ann.clock->advance(31s);
+  ASSERT_EQ(bob.enter(), kEnabled);
+  ASSERT_EQ(ann.heard->await("route"), "route");
+  EXPECT_EQ(ann.startMedia(), kEnabled);
+  EXPECT_TRUE(ann.sees(2) && bob.sees(2));
+
+  // What ends a call's ringing doesn't end its media.
+  portal.manager().command(ann.endpoint, ZarCsEmcpParserStopAlertCom{ZarCsEmcpParserStopAlertReasonType::Busy});
+  EXPECT_EQ(ann.mediaAfter([&] { portal.remove(ann.endpoint); }), test::lineOf(Disabled::Booted));
+}
+
 TEST_F(InRoom, RoomsAreCreatedUnderThePortalsKeyAndDeleted) {
   Person& bob = arrive("Bob");
   std::size_t nth = 0;
@@ -454,6 +490,7 @@ TEST_F(InRoom, RoomsAreCreatedUnderThePortalsKeyAndDeleted) {
     EXPECT_EQ(portal.room(key).name == "retro", type == ZarRoomType::Topic);
     EXPECT_EQ(portal.room(key).pin.empty(), !isScheduled);
     EXPECT_EQ(bob.service->findOrCreateMembership(key), bob.membership);
+    EXPECT_EQ(bob.service->roomEntity(key).value().entityType, ZarPortalEntityType::Room);
     EXPECT_EQ(bob.read().first.invitation->htmlContent.empty(), isScheduled);  // that one came with the room
   }
 

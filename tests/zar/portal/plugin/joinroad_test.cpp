@@ -1,4 +1,7 @@
 // Into a room, to its router and back, and every way in which that can break.
+#include <dlfcn.h>
+#include <sys/socket.h>
+
 #include <random>
 #include <thread>
 
@@ -11,6 +14,8 @@ using testing::Contains;
 using testing::ElementsAre;
 using testing::IsEmpty;
 using testing::UnorderedElementsAreArray;
+
+std::atomic<bool> mayListen = true;
 
 TEST(JoinRoad, TwoMembersAndAGuestMeetTwice) {
   for (const bool byAddress : {false, true}) {
@@ -91,6 +96,12 @@ TEST(JoinRoad, EachBrokenLegIsReportedOnceAndTheNextJoinWorks) {
          return bob.enter();
        },
        lineOf(Failed::ConnectionError)},
+      {"a router's address that is none",
+       [&] {
+         t.nameRouter("sip:127.0.0.1");
+         return bob.enter();
+       },
+       lineOf(Failed::MiscLocalError)},
       {"join rejected",
        [&] {
          t.verdict = RoomTest::Verdict::Reject;
@@ -133,6 +144,13 @@ TEST(JoinRoad, EachBrokenLegIsReportedOnceAndTheNextJoinWorks) {
     ASSERT_EQ(endedBy([&] { bob.membership->stopMedia(); })(), lineOf(Disabled::Disabled));
     EXPECT_EQ(bob.heard->lines("media failed").size() + bob.heard->lines("media disabled").size(), before + 2);
   }
+}
+
+TEST_F(RoomTest, AMemberOpensNoPort) {
+  Person& bob = arrive("Bob");
+  mayListen = false;
+  EXPECT_EQ(bob.enter(), kEnabled);
+  mayListen = true;
 }
 
 TEST_F(RoomTest, AManagerThatNamesNoRouterIsGivenUp) {
@@ -331,3 +349,11 @@ TEST_F(RoomTest, RandomRequestsFromEverywhereLeaveNothingBehind) {
 
 }  // namespace
 }  // namespace test
+
+/// The system's, unless a test forbids it.
+extern "C" int listen(int socket, int backlog) noexcept {
+  static const auto ask = reinterpret_cast<decltype(&listen)>(dlsym(RTLD_NEXT, "listen"));
+  if (test::mayListen) return ask(socket, backlog);
+  errno = EACCES;
+  return -1;
+}

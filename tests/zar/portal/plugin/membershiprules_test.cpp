@@ -51,6 +51,7 @@ TEST(JoinState, EveryEventInEveryState) {
     {Event::PortalAccepted,   {"-",   "-",     "4a",    "-",     "-",     "-",       "-",      "-"}},
     {Event::PortalRefused,    {"-",   "-",     "2pxF",  "2pxF",  "-",     "-",       "-",      "-"}},
     {Event::WrongPin,         {"-",   "-",     "0pxF",  "0pxF",  "-",     "-",       "-",      "-"}},
+    {Event::Alerting,         {"-",   "-",     "4l",    "4l",    "-",     "-",       "-",      "-"}},
     {Event::RouterDiscovered, {"-",   "-",     "4l",    "4l",    "-",     "-",       "-",      "-"}},
     {Event::JoinRequested,    {"-",   "-",     "5_a",   "5_a",   "5_a",   "-",       "-",      "-"}},
     {Event::MemberJoined,     {"-",   "-",     "-",     "-",     "6sE",   "-",       "-",      "-"}},

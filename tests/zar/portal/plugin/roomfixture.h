@@ -36,6 +36,7 @@ class Ears : public Journal, public ZarSignalingListener, public ZarRoomMembersh
     std::map<std::string, ZarRosterEntry> roster;
     ZarRoomProperties properties;
     Membership ring;
+    ZarContact inviter;
   };
   /// Runs `use` under the lock.
   auto known(auto use) {
@@ -54,7 +55,7 @@ class Ears : public Journal, public ZarSignalingListener, public ZarRoomMembersh
   void logOutCompleted(ZarLogOutReason) override { note("logout"); }
   void connectionStatusChanged(ZarConnectionStatus status) override { note("connection " + numberOf(status)); }
   void invited(const Membership& room, const ZarContact& inviter, const std::string& message) override {
-    known([&](Known& all) { all.ring = room; });
+    known([&](Known& all) { all.ring = room, all.inviter = inviter; });
     note("ring " + inviter.id + '/' + inviter.name + ": " + message);
   }
   void invitationCancelled(const Membership&, const ZarRoomProperties& room, const std::string&) override {

@@ -1,3 +1,4 @@
+#include "base/xml/xml.h"
 #include "base/zarlog/log.h"
 #include "loopback/forwardproxy.h"
 #include "tests/zar/portal/session/fixture.h"
@@ -203,6 +204,29 @@ TEST_F(Join, ARingIsRejectedOrCancelledOrLeftToRingOut) {
   EXPECT_FALSE(ZarPortalSessionAcceptCall(*session));
 }
 
+TEST_F(Join, ARingDuringAConferenceLeavesItsPlaceThere) {
+  enter();
+  const std::string conference = "standup@" + portal.address();
+  const auto entered = portal.announcements(kEndpoint).size();
+  std::size_t nth = 0;
+  for (const bool isCancelled : {true, false}) {
+    portal.ring(kEndpoint, "Conf: Bob", portal.addRoom({.name = "retro"}), "55");
+    heard->await("ring", ++nth);
+    if (isCancelled) portal.manager().command(kEndpoint, ZarCsEmcpParserStopRingCom());
+    if (!isCancelled) ZarPortalSessionRejectCall(*session);
+    ASSERT_EQ(rings(entered + 2 * nth).size(), entered + 2 * nth);
+  }
+  const auto all = portal.announcements(kEndpoint);
+  for (auto one = all.begin() + static_cast<std::ptrdiff_t>(entered); one != all.end(); ++one)
+    EXPECT_EQ(one->ConferenceId, conference);
+  EXPECT_EQ(portal.seats(room).size(), 1u);
+
+  portal.manager().command(kEndpoint, ZarCsEmcpParserEndpointStatusCom(), [diary = heard](const auto* answer) {
+    diary->note("asked " + (answer ? xml::write(*answer) : ""));
+  });
+  EXPECT_THAT(heard->await("asked"), HasSubstr(">" + conference + "<"));
+}
+
 TEST_F(Join, AResetDuringACallWaitsForItsEnd) {
   enter();
   resetByManager();
@@ -338,6 +362,16 @@ TEST(Sessions, AreLostWhenTheManagersNameNoLongerResolves) {
   }
   EXPECT_EQ(t.heard->await("lost"), "lost 2");
   EXPECT_EQ(t.heard->lines("resolve").size(), 4u);
+}
+
+TEST(Sessions, AddressesThatComeWhileTheWatchBeginsCount) {
+  PortalTest t;
+  t.settings.portal = "portal.example";
+  const auto present = std::make_shared<ZarPortalSystem::Interfaces>();
+  t.settings.system.getInterfaces = [present] { return *present; };
+  t.settings.system.watchInterfaces = [present](auto) { return *present = {wired("192.0.2.1")}, nullptr; };
+  t.construct();
+  EXPECT_TRUE(ZarPortalSessionHasValidInterfaces(*t.session));
 }
 
 TEST(Sessions, LoopbackCountsOnlyForAPortalOnThisMachineAndALossLeavesIdleAlone) {

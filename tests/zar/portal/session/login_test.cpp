@@ -11,6 +11,7 @@ namespace test {
 namespace {
 
 using testing::Contains;
+using testing::Each;
 using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::IsEmpty;
@@ -153,6 +154,7 @@ TEST(Logins, AGatewaySignsInAndJoinsInJson) {
             R"({"dialString":")" + t.room +
                 R"(","pin":"12","prefix":"","directCallFlag":false,"endpointGuid":"endpoint-1",)"
                 R"("fromDisplayName":"Hall \"A\"","deviceModel":"M","endpointPublicIpAddress":"192.0.2.1"})");
+  EXPECT_THAT(t.actions(), Each(HasSubstr("gatewayService"))) << "the other services know nobody of that name";
 }
 
 TEST(Logins, EachBrokenStepGivesOneResultAndNoSecretIsLogged) {
@@ -347,7 +349,7 @@ TEST_F(Login, TellsTheLoginTypeAndARoomWithoutOne) {
                                        {"FACEBOOK_OAUTH2_CLIENT", "200 1"},
                                        {"SAML_BROWSER", "200 7"},
                                        {"CAC", "200 8"},
-                                       {"NEW", "1004 "}}) {
+                                       {"NEW", "200 1"}}) {
     answer("getLogInType", {.body = std::string("<Envelope><Body><LogInTypeResponse><LogInType>") + type +
                                     "</LogInType><url>u</url></LogInTypeResponse></Body></Envelope>"});
     ZarPortalSessionGetLogInType(*session, [&](Status status, const auto& types) {

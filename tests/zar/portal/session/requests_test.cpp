@@ -83,13 +83,17 @@ TEST_F(Requests, EveryRowRoundTripsAndIsValid) {
   EXPECT_OK(ZarPortalSessionGetEntityDetails, {.entityId = bob}, true);
   EXPECT_OK(ZarPortalSessionGetEntityByRoomKey, "room-key");
   EXPECT_OK(ZarPortalSessionGetRooms, ann);
+  EXPECT_OK(ZarPortalSessionGetOwnRooms);
+  EXPECT_OK(ZarPortalSessionRefresh, ZarPortalKnowledge::Version);
   EXPECT_OK(ZarPortalSessionGetRoomParticipants, room);
   EXPECT_OK(ZarPortalSessionGetLectureModeParticipants, room, "", {}, "");
   EXPECT_OK(ZarPortalSessionInviteToConference, room, "User_" + ann, "");
   EXPECT_OK(ZarPortalSessionCreatePublicRoom, "new");
   EXPECT_OK(ZarPortalSessionCreateTestCallRoom);
   all(USER(LeaveConference){room, seat}, USER(DisconnectConferenceAll){room}, USER(DeleteRoom){room});
-  EXPECT_OK(ZarPortalSessionMakeCall, ann);
+  EXPECT_EQ(
+      complete([&](auto done) { return ZarPortalSessionMakeCall(*session, {.entityId = ann}, done) == Status::Ok; }),
+      200);
   expectAllValid();
 
   EXPECT_EQ(
@@ -119,6 +123,7 @@ TEST_F(Requests, EveryRowRoundTripsAndIsValid) {
        "<recurring>0</recurring><setPIN>true</setPIN><returnHtmlContent>true</returnHtmlContent>"},
       {"startRecording", conference + "<recorderPrefix>999</recorderPrefix><webcast>true</webcast>"},
       {"search", "<Filter><start>1</start><limit>2</limit><EntityType>Room</EntityType><query>a</query></Filter>"},
+      {"getOwnRoom", "<Filter><start>0</start><limit>1000000</limit><EntityType>Room</EntityType></Filter>"},
       {"searchMembers",
        "<query>a@</query><queryField>email</queryField><memberType>Member</memberType><start>3</start><limit>4</"
        "limit>"},
@@ -128,6 +133,28 @@ TEST_F(Requests, EveryRowRoundTripsAndIsValid) {
       {"getLectureModeParticipants", conference + "<Filter><start>0</start><limit>20</limit><query></query></Filter>"},
   };
   for (const auto& [action, content] : literals) EXPECT_EQ(sent(action), content) << action;
+}
+
+TEST_F(Requests, WhatALoginLearnsIsAskedForAnew) {
+  const auto bob = portal.addAccount({.name = "bob"});
+  portal.addRoom({.name = "retro", .ownerId = bob});
+  signIn();
+  ZarPortalSessionGetOwnRooms(*session, [&](Status, const auto& list) {
+    for (const auto& one : list.entities) heard->note("room " + one.displayName);
+  });
+  const auto banners = countOf("getLoginAndWelcomeBanner");
+  EXPECT_OK(ZarPortalSessionRefresh, ZarPortalKnowledge::Banners);
+  EXPECT_EQ(countOf("getLoginAndWelcomeBanner"), banners);
+  EXPECT_THAT(heard->lines("room"), ElementsAre("room standup"));
+
+  portal.change([](auto& conduct) { conduct.features = {{"WelcomeBanner", true}, {"VP9", true}}; });
+  EXPECT_OK(ZarPortalSessionRefresh, ZarPortalKnowledge::Features);
+  EXPECT_OK(ZarPortalSessionRefresh, ZarPortalKnowledge::Banners);
+  EXPECT_EQ(countOf("getLoginAndWelcomeBanner"), banners + 1);
+  ASSERT_TRUE(ZarPortalSessionReadTenantCapabilities(
+      *session, [diary = heard](const ZarProperties& all) { diary->note("VP9 " + all.at("VP9")); }));
+  EXPECT_EQ(heard->await("VP9"), "VP9 enabled");
+  EXPECT_FALSE(ZarPortalSessionIsFeatureEnabled(*session, "SDK220"));
 }
 
 TEST_F(Requests, AGuestHasTheRoomOfTheLoginAndLittleElse) {
@@ -229,6 +256,39 @@ TEST_F(Requests, EveryFaultGivesItsCode) {
       1008);
   EXPECT_EQ(complete([&](auto done) { return ZarPortalSessionInviteToConference(*session, room, "User_", "", done); }),
             1010);
+}
+
+TEST_F(Requests, WhatMustNotHappenTwiceIsNotSentAgainWhenAKeptConnectionBreaks) {
+  const auto bob = portal.addAccount({.name = "bob"});
+  signIn();
+  const auto breakAfter = [&](const std::string& action) {
+    portal.script(action, [](const auto&, const auto& own) -> loopback::Answer {
+      own();
+      throw std::runtime_error("closes the connection without a byte");
+    });
+  };
+  const auto expectOnce = [&](const std::string& action, auto post) {
+    EXPECT_EQ(ask(USER(GetRecordingProfiles){}), 200);  // so that there is a kept connection
+    breakAfter(action);
+    EXPECT_EQ(complete(post), 1002) << action;
+    EXPECT_EQ(countOf(action), 1) << action;
+  };
+  const auto posting = [&](auto request) {
+    return [&, request](auto done) { return ZarPortalSessionPost(*session, request, done); };
+  };
+  expectOnce("inviteToConference",
+             [&](auto done) { return ZarPortalSessionInviteToConference(*session, room, "User_" + bob, "", done); });
+  expectOnce("createPublicRoom", [&](auto done) { return ZarPortalSessionCreatePublicRoom(*session, "new", done); });
+  expectOnce("createTestCallRoom", [&](auto done) { return ZarPortalSessionCreateTestCallRoom(*session, done); });
+  expectOnce("createScheduledRoom", posting(USER(CreateScheduledRoom){0, true}));
+  expectOnce("startRecording", posting(USER(StartRecording){room}));
+  expectOnce("directCall",
+             [&](auto done) { return ZarPortalSessionMakeCall(*session, {.entityId = bob}, done) == Status::Ok; });
+
+  EXPECT_EQ(ask(USER(GetRecordingProfiles){}), 200);
+  breakAfter("lockRoom");
+  EXPECT_EQ(ask(USER(LockRoom){room}), 1002);
+  EXPECT_GT(countOf("lockRoom"), 1);  // harmless, and a connection that has died unnoticed costs no request
 }
 
 TEST_F(Requests, RefusedCredentialsLogOutWhereTheRowSaysSo) {

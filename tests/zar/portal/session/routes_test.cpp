@@ -242,6 +242,20 @@ TEST_F(Routes, EachServerHasADiscoveryOfItsOwnWhichEndsAfterTwentySeconds) {
   session = nullptr;
 }
 
+TEST_F(Routes, CredentialsInTheSystemsSettingServeEveryConnection) {
+  proxy.setCredentials("system", "p:w");
+  settings.discoverWebProxy = true;
+  settings.webProxy = {.user = "configured", .password = "other"};
+  settings.system.resolveWebProxy = [this](const std::string&, auto answer) {
+    answer({{"127.0.0.1", proxy.port(), "system", "p:w"}});
+  };
+  EXPECT_EQ(logIn(), "login 200");
+  EXPECT_EQ(proxy.forwarded(), 2);  // to the portal, and to the endpoint manager
+  enter();
+  EXPECT_EQ(heard->reflector.webProxy.value().auth, "system:p:w");
+  session = nullptr;
+}
+
 // ---- stopping
 
 /// Well below the two seconds that a stop waits for a callback, which a deadlock would use up.
