@@ -163,6 +163,13 @@ MediaCounts Conferencing::counts(const ConferencePortal::Seat& seat) const {
   return address ? parts_->media.counts(*address) : MediaCounts{};
 }
 
+bool Conferencing::forge(const ConferencePortal::Seat& seat, ZarSourceType type, const ZarCodec& codec,
+                         ZarRtpPacket packet) {
+  const auto address = routerMember(seat);
+  if (address) parts_->media.forge(*address, type, codec, std::move(packet));
+  return address.has_value();
+}
+
 ConferencePortal& Conferencing::portal() { return parts_->portal; }
 Relay& Conferencing::relay() { return parts_->relay; }
 Router& Conferencing::router() { return parts_->router; }

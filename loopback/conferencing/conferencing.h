@@ -38,6 +38,8 @@ class Conferencing {
   std::optional<std::string> routerMember(const ConferencePortal::Seat& seat) const;
   /// What the router has counted for a seat's media.
   MediaCounts counts(const ConferencePortal::Seat& seat) const;
+  /// Puts a packet into a seat's media; see `MediaRouter::forge`. False when the router doesn't know the seat.
+  bool forge(const ConferencePortal::Seat& seat, ZarSourceType type, const ZarCodec& codec, ZarRtpPacket packet);
 
   ConferencePortal& portal();
   Relay& relay();

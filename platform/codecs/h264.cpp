@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <utility>
 #include <vector>
 
 #include <wels/codec_api.h>
@@ -87,8 +88,22 @@ class Compressor final : public ZarPictureCompressor {
   std::vector<std::uint8_t> bytes_;
 };
 
-bool namesFittingSizes(std::span<const std::uint8_t> frame) {
-  return std::ranges::all_of(ZarH264SplitUnits(frame), [](ZarH264Unit unit) {
+/// A picture in which nothing changes takes 17 bytes and milliseconds to decode, and so does each of its slices that
+/// goes over it once more. Thousands would fit into one frame.
+bool holdsOnePicture(std::span<const ZarH264Unit> units, std::size_t size) {
+  constexpr std::size_t kMostSmallSlices = 32, kLargeSlice = 1000;  // senders cut for their threads, or for the network
+  std::array<bool, kZarH264MostLayers> begun{};
+  std::size_t slices = 0;
+  return std::ranges::all_of(units, [&](ZarH264Unit unit) {
+    const auto slice = ZarH264ReadSlice(unit);
+    if (!slice) return true;
+    return ++slices <= kMostSmallSlices + size / kLargeSlice &&
+           !(slice->isFirst && std::exchange(begun[slice->layer], true));
+  });
+}
+
+bool namesFittingSizes(std::span<const ZarH264Unit> units) {
+  return std::ranges::all_of(units, [](ZarH264Unit unit) {
     const std::uint8_t type = ZarH264UnitType(unit[0]);
     if (type != kZarH264SequenceParameters && type != kZarH264SubsetParameters) return true;
     const auto size = ZarH264CodedSize(unit);
@@ -112,7 +127,8 @@ class Decompressor final : public ZarPictureDecompressor {
   }
 
   Output decompress(std::span<const std::uint8_t> bytes) override {
-    if (bytes.empty() || !namesFittingSizes(bytes)) return {};
+    const auto units = ZarH264SplitUnits(bytes);
+    if (bytes.empty() || !namesFittingSizes(units) || !holdsOnePicture(units, bytes.size())) return {};
     std::array<std::uint8_t*, 3> planes{};
     SBufferInfo info{};
     if (decoder_->DecodeFrameNoDelay(bytes.data(), static_cast<int>(bytes.size()), planes.data(), &info) != dsErrorFree)

@@ -95,6 +95,18 @@ std::vector<ZarH264Unit> ZarH264SplitUnits(std::span<const std::uint8_t> stream)
   return units;
 }
 
+// A slice begins with the number of its first macroblock, and 0 is a single set bit there.
+std::optional<ZarH264Slice> ZarH264ReadSlice(ZarH264Unit unit) {
+  constexpr std::uint8_t kZero = 0x80, kLayer = 0x7F;
+  constexpr std::size_t kLayerAt = 2, kExtendedHeaderSize = 4;
+  const std::uint8_t type = ZarH264UnitType(unit[0]);
+  const bool isLayered = type == kZarH264LayerSlice;
+  if (type != kZarH264DeltaSlice && type != kZarH264KeySlice && !isLayered) return std::nullopt;
+  const std::size_t headerSize = isLayered ? kExtendedHeaderSize : 1;
+  if (unit.size() <= headerSize) return std::nullopt;
+  return ZarH264Slice{isLayered ? unit[kLayerAt] & kLayer : 0u, (unit[headerSize] & kZero) != 0};
+}
+
 // Section 7.3.2.1.1.
 std::optional<ZarVideoSize> ZarH264CodedSize(ZarH264Unit parameters) {
   constexpr std::uint32_t kMacroblock = 16, kAbsurd = 1 << 16;

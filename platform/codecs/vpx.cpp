@@ -117,13 +117,18 @@ class Compressor final : public ZarPictureCompressor {
   unsigned long interval_ = 0;
 };
 
-/// Any frame of VP9 may name a new size, which shows only when the library asks for its memory.
+/// Any frame of VP9 may name a new size, and hold any number of pictures, of 140 bytes and many milliseconds each. Both
+/// show only when the library asks for memory.
 class FrameMemory {
  public:
+  void beginFrame() { taken_ = 0; }
+
   static int take(void* self, std::size_t size, vpx_codec_frame_buffer_t* taken) {
     constexpr std::size_t kSideWithBorders = kZarLargestCodedSide + 512;
-    auto& blocks = static_cast<FrameMemory*>(self)->blocks_;
-    if (size > kSideWithBorders * kSideWithBorders * 3 / 2) return -1;
+    constexpr int kMostPictures = 8;  // that a frame of several layers may have
+    auto& memory = *static_cast<FrameMemory*>(self);
+    auto& blocks = memory.blocks_;
+    if (size > kSideWithBorders * kSideWithBorders * 3 / 2 || ++memory.taken_ > kMostPictures) return -1;
     auto block = std::ranges::find(blocks, false, &Block::used);
     if (block == blocks.end()) block = blocks.emplace(blocks.end());
     block->used = true;
@@ -143,6 +148,7 @@ class FrameMemory {
     bool used = false;
   };
   std::list<Block> blocks_;
+  int taken_ = 0;  // for the present frame
 };
 
 class Decompressor final : public ZarPictureDecompressor {
@@ -165,6 +171,7 @@ class Decompressor final : public ZarPictureDecompressor {
     if (bytes.empty()) return {};
     vpx_codec_peek_stream_info(codec_, bytes.data(), size, &info);  // fails for frames that name no size
     if (info.w > kZarLargestCodedSide || info.h > kZarLargestCodedSide) return {};
+    memory_.beginFrame();
     if (vpx_codec_decode(context_.get(), bytes.data(), size, nullptr, 0) != VPX_CODEC_OK) return {};
 
     vpx_codec_iter_t position = nullptr;

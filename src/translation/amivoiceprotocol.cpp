@@ -42,6 +42,7 @@ Heard readResult(std::string_view body) {
   if (std::string error; !json::parse(body, result, error) || !result.is<picojson::object>()) return {};
   const auto member = [&](const char* key) { return json::get<std::string>(result, key, json::ifFits()); };
   const auto text = member("text"), code = member("code");
+  if (text.size() > kLongestSentence) return {};
   KT_LOG(logLevel::Debug, "AmiVoice result [%s][%s]", (code + member("message")).c_str(), text.c_str());
   if (!code.empty() || std::ranges::count(kNoSentences, text) != 0) return {};
   return {Heard::Sentence, text};

@@ -40,6 +40,10 @@ struct Heard {
   bool operator==(const Heard&) const = default;
 };
 
+/// In bytes, and more than is said in an hour. A sentence goes to the text service, to everybody in the meeting and
+/// into the log, so a longer one is dropped.
+inline constexpr std::size_t kLongestSentence = 64'000;
+
 /// What holds for every connection to one service.
 struct Protocol {
   Heard (*read)(std::string_view message);

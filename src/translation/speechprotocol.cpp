@@ -95,8 +95,9 @@ Heard readPhrase(std::string_view body) {
   picojson::value phrase;
   if (std::string error; !json::parse(body, phrase, error) || !phrase.is<picojson::object>()) return {};
   const auto member = [&](const char* key) { return json::get<std::string>(phrase, key, json::ifFits()); };
-  if (member("RecognitionStatus") == "Success" && !member("DisplayText").empty())
-    return {Heard::Sentence, member("DisplayText")};
+  const auto text = member("DisplayText");
+  if (member("RecognitionStatus") == "Success" && !text.empty() && text.size() <= kLongestSentence)
+    return {Heard::Sentence, text};
   KT_LOG(logLevel::Debug, "[translation][no match] Speech could not be recognized.");
   return {};
 }

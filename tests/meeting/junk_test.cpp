@@ -1,4 +1,5 @@
-// Random bytes and mangled packets arrive at every port of a client.
+// Random bytes and mangled packets arrive at every port of a client, and a participant sends what costs the others
+// most.
 #include <netinet/in.h>
 #include <sys/socket.h>
 #include <unistd.h>
@@ -8,8 +9,11 @@
 #include <random>
 #include <thread>
 
+#include "platform/codecs/videocodec.h"
 #include "tests/kit/soak.h"
 #include "tests/meeting/attendees.h"
+#include "tests/zar/codecs/media.h"
+#include "zar/codecs/payload/videoformat.h"
 
 namespace {
 
@@ -161,6 +165,93 @@ TEST(Junk, TheMeetingBeginsAndGoesOnWhateverArrivesAtAClientsPorts) {
   if (test::kHasFigures && test::isSoak()) {  // in CI a busy machine may stall it for longer
     EXPECT_LT(still / 1ms, 1000);
   }
+}
+
+/// Frames of H.264 that are as large as they may be, and cost the most to decode for each byte.
+class CostlyPictures {
+ public:
+  CostlyPictures() {
+    constexpr ZarVideoSize kSize{4096, 2304};
+    ZarBufferPool pool;
+    const auto black = ZarVideoFrameAllocate(kZarI420, kSize, pool).value();
+    for (std::size_t plane = 0; plane < 3; ++plane)
+      std::fill_n(black.data(plane), black.pitch(plane) * (plane == 0 ? kSize.height : kSize.height / 2), 128);
+    const auto compressor = ZarH264Compressor({.size = kSize}, {2'000'000, 100, 30});
+    key_ = take(*compressor, black.frame, true);
+    for (int i = 0; i < 50; ++i) {
+      const ZarBytes still = take(*compressor, black.frame, false);
+      many_.insert(many_.end(), still.begin(), still.end());
+    }
+  }
+
+  std::vector<ZarBytes> key() const { return kZarH264Payload.split({key_, true}, 1200); }
+  std::vector<ZarBytes> many() const { return kZarH264Payload.split({many_}, 1200); }
+
+ private:
+  static ZarBytes take(ZarPictureCompressor& compressor, const ZarVideoFrame& frame, bool key) {
+    const auto bytes = compressor.compress(frame, {}, key).value().bytes;
+    return ZarBytes(bytes.begin(), bytes.end());
+  }
+
+  ZarBytes key_, many_;
+};
+
+TEST(Junk, NothingThatAParticipantSendsStopsThePicturesOfTheOthers) {
+  constexpr double kBitsPerSecond = 2'000'000;
+  constexpr std::size_t kHeaders = 60;
+  test::Venue venue;
+  auto &ada = venue.join("Ada"), &ben = venue.join("Ben"), &eve = venue.join("Eve");
+  const auto meet = [&] {
+    ASSERT_TRUE(ada.sees(ben));
+    ASSERT_TRUE(ben.sees(ada));
+  };
+  ASSERT_TRUE(ada.sees(eve));
+  ASSERT_NO_FATAL_FAILURE(meet());
+
+  const std::array h264{test::media::codecNamed("H264"), test::media::codecNamed("H264-SVC")};
+  const ZarCodec opus = test::media::codecNamed("OPUS");
+  const CostlyPictures pictures;
+  const auto seats = venue.conferencing.seats("room-1");
+  const auto seat = *std::ranges::find(seats, "Eve", &loopback::ConferencePortal::Seat::displayName);
+  const std::jthread attacker([&](const std::stop_token& end) {
+    const auto begun = std::chrono::steady_clock::now();
+    double sent = 0;
+    const auto send = [&](ZarSourceType type, const ZarCodec& codec, ZarRtpHeader header, const ZarBytes& payload) {
+      EXPECT_TRUE(venue.conferencing.forge(seat, type, codec, {header, ZarPayloadConstruct(payload)}));
+      sent += 8.0 * (payload.size() + kHeaders);
+    };
+    ZarBytes sound(26, 0x55);  // six frames of 20 ms
+    sound[0] = 0x0B, sound[1] = 6;
+    for (std::uint32_t round = 0; !end.stop_requested(); ++round) {
+      // The codecs by turns, each with numbers left out before it.
+      std::uint16_t step = 120;
+      for (const auto& frame : {pictures.key(), pictures.many()}) {
+        for (const ZarBytes& payload : frame)
+          send(ZAR_SOURCETYPE_InteractiveVideo, h264[round % 2],
+               {.marker = &payload == &frame.back(), .sequence = std::exchange(step, 1), .timestamp = 3000 * round},
+               payload);
+      }
+      for (std::uint32_t i = 0; i < 20; ++i)
+        send(ZAR_SOURCETYPE_InteractiveAudio, opus, {.sequence = 1, .timestamp = 5760 * (20 * round + i)}, sound);
+      std::this_thread::sleep_until(begun + std::chrono::duration<double>(sent / kBitsPerSecond));
+    }
+  });
+  std::this_thread::sleep_for(1s);
+  for (auto* const who : {&ada, &ben}) who->tell("mark");
+  std::chrono::milliseconds still{}, stall{};
+  for (const auto end = std::chrono::steady_clock::now() + 10s; std::chrono::steady_clock::now() < end;) {
+    for (auto* const who : {&ada, &ben}) {
+      auto sight = who->look();
+      stall = std::max(stall, sight.stall);
+      still = std::max(still, sight.views[who == &ada ? "Ben" : "Ada"].longestStill);
+    }
+    std::this_thread::sleep_for(100ms);
+  }
+  std::cout << "longest still: " << still / 1ms << " ms, stall of the machine: " << stall / 1ms << " ms\n";
+  if (test::kHasFigures) {
+    EXPECT_LT(still / 1ms, (1s + stall) / 1ms);
+  }
+  ASSERT_NO_FATAL_FAILURE(meet());
 }
 
 }  // namespace

@@ -30,12 +30,12 @@ ZarNackVerdict ZarJudgeNack(ZarRtpPacketCache& cache, std::uint16_t sequence, ov
                             std::chrono::nanoseconds roundTrip);
 
 struct ZarIntraHistory {
-  std::optional<std::uint8_t> answeredFir{};  ///< its command number
+  std::optional<std::uint8_t> answeredFir{};  ///< its command number; a PLI has none
   ovra5::Clock::Time lastIntra{};             ///< when that was answered, or a key frame's packet left since
   std::size_t queuedPackets{};                ///< of key frames, in the shaper
 };
 
 enum class ZarFirVerdict { Answer, Queued, Repeated };
 
-ZarFirVerdict ZarJudgeFir(const ZarIntraHistory& history, std::uint8_t sequence, ovra5::Clock::Time now,
+ZarFirVerdict ZarJudgeFir(const ZarIntraHistory& history, std::optional<std::uint8_t> sequence, ovra5::Clock::Time now,
                           std::chrono::nanoseconds roundTrip);

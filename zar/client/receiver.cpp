@@ -1,6 +1,15 @@
 #include "zar/client/receiver.h"
 
+#include "base/zarlog/pacedlog.h"
 #include "zar/mediapayload/connection/payloadtypes.h"
+
+using namespace std::chrono_literals;
+
+namespace {
+
+constexpr std::chrono::milliseconds kCodecSilence{200}, kShortestCodec{1000};
+
+}  // namespace
 
 ZarClientReceiver::ZarClientReceiver(ZarSourceDescription description, std::weak_ptr<ZarRemoteSource> source,
                                      std::shared_ptr<ZarSessionServices> services)
@@ -51,8 +60,8 @@ void ZarClientReceiver::receive(const std::shared_ptr<ZarMediaConnection>& conne
     if (!decoder) continue;
     if (const std::size_t window = decoder->nackWindow();
         window && !ZarRtcpSessionSetNackWindow(rtcp, stream_.ssrc, window))
-      ZAR_LOG(ZarClientReceiverLog, Warning, "Failed to set NACK window count to %zu for ssrc %u", window,
-              stream_.ssrc);
+      ZAR_LOG_PACED(ZarClientReceiverLog, Warning, "Failed to set NACK window count to %zu for ssrc %u", window,
+                    stream_.ssrc);
     decoder->receive(arrived.packet);
   }
 }
@@ -80,19 +89,35 @@ std::vector<ZarStreamRepair::Packet> ZarClientReceiver::admit(const ZarReceivedP
   }
   const auto outcome = repair_.receive(received.packet, local, packets);
   if (outcome == ZarStreamRepair::Outcome::Unreadable)
-    ZAR_LOG(ZarClientReceiverLog, Warning, "Unable to parse RTX packet seq %d ts %u length %zu pt %u from ssrc %u.",
-            header.sequence, header.timestamp, length, header.payloadType, header.ssrc);
+    ZAR_LOG_PACED(ZarClientReceiverLog, Warning,
+                  "Unable to parse RTX packet seq %d ts %u length %zu pt %u from ssrc %u.", header.sequence,
+                  header.timestamp, length, header.payloadType, header.ssrc);
   if (outcome == ZarStreamRepair::Outcome::UnknownType)
-    ZAR_LOG(ZarClientReceiverLog, Warning,
-            "Packet seq %d ts %u length %zu has unsupported payload type %d for secondary ssrc %u (primary ssrc %u)",
-            header.sequence, header.timestamp, length, header.payloadType, header.ssrc, stream_.ssrc);
+    ZAR_LOG_PACED(
+        ZarClientReceiverLog, Warning,
+        "Packet seq %d ts %u length %zu has unsupported payload type %d for secondary ssrc %u (primary ssrc %u)",
+        header.sequence, header.timestamp, length, header.payloadType, header.ssrc, stream_.ssrc);
   return packets;
+}
+
+/// Packets of the codec before may still come, and must not bring it back. So another codec is taken with a packet that
+/// it can begin with, or when the present one has fallen silent. A sender that changes it all the time has to wait: a
+/// decoder may hold hundreds of megabytes, and be busy with its last frame for a while.
+bool ZarClientReceiver::takesChangeTo(const ZarCodec& codec, const ZarRtpPacket& packet) const {
+  const std::lock_guard guard(lock_);
+  if (!retired_.expired()) return false;
+  if (!decoder_) return true;
+  if (codecChanged_ && lastPacket_ - *codecChanged_ < kShortestCodec) return false;
+  return lastPacket_ - lastOfCodec_ >= kCodecSilence || ZarCodecCanBeginWith(codec, packet.bytes());
 }
 
 std::shared_ptr<ZarDecoder> ZarClientReceiver::decoderFor(const ZarStreamRepair::Packet& arrived,
                                                           const ZarMediaConnectionDescription& local) {
   const std::uint8_t payloadType = arrived.packet.header.payloadType;
-  if (const std::lock_guard guard(lock_); decoder_ && payloadType_ == payloadType) return decoder_;
+  if (const std::lock_guard guard(lock_); decoder_ && payloadType_ == payloadType) {
+    lastOfCodec_ = lastPacket_;
+    return decoder_;
+  }
   // A late repair of the codec before must not bring that one back.
   if (arrived.repaired) return nullptr;
 
@@ -102,20 +127,23 @@ std::shared_ptr<ZarDecoder> ZarClientReceiver::decoderFor(const ZarStreamRepair:
   const bool fits = codec && !ZarCodecIsRepair(*codec) && codec->kind == ZarSourceTypeGetMediaKind(description_.type);
   const auto construct = fits ? services_->codecs->find(codec->name).decoder : nullptr;
   if (!construct) {
-    ZAR_LOG(ZarClientReceiverLog, Warning, "Received unexpected payload type %u from source %s (ssrc %u)", payloadType,
-            id, stream_.ssrc);
+    ZAR_LOG_PACED(ZarClientReceiverLog, Warning, "Received unexpected payload type %u from source %s (ssrc %u)",
+                  payloadType, id, stream_.ssrc);
     return nullptr;
   }
+  if (!takesChangeTo(*codec, arrived.packet)) return nullptr;
   const auto decoder = construct(*codec, weak_from_this());
   if (!decoder) {
-    ZAR_LOG(ZarClientReceiverLog, Error, "Could not create %s decoder for source %s (ssrc %u)", codec->name.c_str(), id,
-            stream_.ssrc);
+    ZAR_LOG_PACED(ZarClientReceiverLog, Error, "Could not create %s decoder for source %s (ssrc %u)",
+                  codec->name.c_str(), id, stream_.ssrc);
     return nullptr;
   }
 
   const ZarNotifier::Lock guard(announcements_, lock_);
   if (closed_) return nullptr;
   if (decoder_ && payloadType_ == payloadType) return decoder_;
+  lastOfCodec_ = lastPacket_;
+  if (decoder_) codecChanged_ = lastPacket_;
   payloadType_ = payloadType;
   replaceDecoder(decoder, codec);
   return decoder;
@@ -123,15 +151,16 @@ std::shared_ptr<ZarDecoder> ZarClientReceiver::decoderFor(const ZarStreamRepair:
 
 void ZarClientReceiver::replaceDecoder(std::shared_ptr<ZarDecoder> decoder, std::shared_ptr<const ZarCodec> codec) {
   wantsIntra_ = false;
+  if (decoder_) retired_ = decoder_;
   announcements_.post([self = shared_from_this(), old = std::exchange(decoder_, std::move(decoder)),
                        oldCodec = std::exchange(codec_, codec), codec, carrier = connection_]() mutable {
     const auto source = self->source_.lock();
     const char* id = self->description_.id.c_str();
     const std::uint32_t ssrc = self->stream_.ssrc;
-    if (old) {
+    if (oldCodec) {
       ZAR_LOG(ZarClientReceiverLog, Info, "Destroying %s decoder for source %s (ssrc %u)", oldCodec->name.c_str(), id,
               ssrc);
-      old.reset();
+      if (old) old->retire(std::move(old));
       if (const auto connection = carrier.lock())
         ZarRtcpSessionClearAllFeedback(ZarMediaConnectionGetRtcpSession(*connection), ssrc);
       if (source) self->services_->report("DecoderDestroyed", &ZarMediaCallbacks::decoderDestroyed, source, *oldCodec);
@@ -148,8 +177,10 @@ void ZarClientReceiver::clearDecoder() {
 }
 
 void ZarClientReceiver::close() {
+  std::shared_ptr<ZarDecoder> last;  // dropped at the end, on this thread, it waits for a frame that it is delivering
   const ZarNotifier::Lock guard(announcements_, lock_);
   closed_ = true;
+  last = std::exchange(decoder_, nullptr);
   replaceDecoder(nullptr, nullptr);
 }
 

@@ -50,6 +50,7 @@ class ZarClientReceiver final : public ZarDecoderContext, public std::enable_sha
   void requestIntra();
   std::vector<ZarStreamRepair::Packet> admit(const ZarReceivedPacket& received,
                                              const ZarMediaConnectionDescription& local);
+  bool takesChangeTo(const ZarCodec& codec, const ZarRtpPacket& packet) const;
   std::shared_ptr<ZarDecoder> decoderFor(const ZarStreamRepair::Packet& arrived,
                                          const ZarMediaConnectionDescription& local);
   void replaceDecoder(std::shared_ptr<ZarDecoder> decoder, std::shared_ptr<const ZarCodec> codec);
@@ -68,8 +69,11 @@ class ZarClientReceiver final : public ZarDecoderContext, public std::enable_sha
   std::weak_ptr<ZarMediaConnection> connection_;  // on which its last packet came
   ZarStreamRepair repair_;
   std::shared_ptr<ZarDecoder> decoder_;
+  std::weak_ptr<ZarDecoder> retired_;
   std::shared_ptr<const ZarCodec> codec_;
   std::uint8_t payloadType_ = 0;
+  ovra5::Clock::Time lastOfCodec_;  // when its last packet came
+  std::optional<ovra5::Clock::Time> codecChanged_;
   bool wantsIntra_ = false;  // what the decoder has asked for last
   ovra5::Clock::Time lastPacket_;
   std::optional<ZarRtpAudioEnergy> headerEnergy_;  // of the last packet

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/bytes/random.h"
+#include "base/zarlog/pacedlog.h"
 #include "zar/mediapayload/connection/offer.h"
 
 namespace {
@@ -210,7 +211,8 @@ ZarSendResult ZarClientSender::encode(const ZarMediaFrame& frame) {
   return taken ? ZarSendResult::Sent : ZarSendResult::Refused;
 }
 
-void ZarClientSender::processFir(std::uint8_t sequence) {
+void ZarClientSender::processFir(std::optional<std::uint8_t> command) {
+  const unsigned sequence = command.value_or(0);
   const auto now = services_->clock->now();
   const auto roundTrip = ZarAbaGetRoundTripTime(*services_->aba);
   const auto seconds = [](auto duration) { return std::chrono::duration<double>(duration).count(); };
@@ -219,7 +221,7 @@ void ZarClientSender::processFir(std::uint8_t sequence) {
   std::unique_lock guard(lock_);
   const auto encoder = status_.encoder;
   if (!encoder) {
-    ZAR_LOG(ZarClientSenderLog, Warning, "Received FIR Request prior to encoder selection");
+    ZAR_LOG_PACED(ZarClientSenderLog, Warning, "Received FIR Request prior to encoder selection");
     return;
   }
   if (!status_.enabled) {
@@ -227,7 +229,7 @@ void ZarClientSender::processFir(std::uint8_t sequence) {
             sequence);
     return;
   }
-  switch (ZarJudgeFir(intra_, sequence, now, roundTrip)) {
+  switch (ZarJudgeFir(intra_, command, now, roundTrip)) {
     case ZarFirVerdict::Queued:
       ZAR_LOG(ZarClientSenderLog, Info,
               "Ignoring FIR Request ssrc:%u seq:%u: %zu Intra slices already queued for source", stream_.ssrc, sequence,
@@ -241,7 +243,7 @@ void ZarClientSender::processFir(std::uint8_t sequence) {
     case ZarFirVerdict::Answer:
       break;
   }
-  intra_.answeredFir = sequence;
+  intra_.answeredFir = command;
   intra_.lastIntra = now;
   ++statistics_.firsAnswered;
   guard.unlock();

@@ -54,7 +54,8 @@ class ZarClientSender : public std::enable_shared_from_this<ZarClientSender> {
   ZarSendResult encode(const ZarMediaFrame& frame);
 
   void processNack(std::uint16_t sequence);
-  void processFir(std::uint8_t sequence);
+  /// Without a command number for a PLI, which asks for the same.
+  void processFir(std::optional<std::uint8_t> command);
   void processReceiverReport(const ZarRtcpReportBlock& block);
 
  private:

@@ -1,3 +1,4 @@
+#include "base/zarlog/pacedlog.h"
 #include "zar/client/sender.h"
 #include "zar/rtp/rtx.h"
 
@@ -201,7 +202,7 @@ void ZarClientSender::processNack(std::uint16_t sequence) {
   std::unique_lock guard(lock_);
   const auto encoder = status_.encoder;
   if (!encoder) {
-    ZAR_LOG(ZarClientSenderLog, Warning, "Received NACK prior to encoder selection");
+    ZAR_LOG_PACED(ZarClientSenderLog, Warning, "Received NACK prior to encoder selection");
     return;
   }
   ++statistics_.nacksReceived;

@@ -1,3 +1,4 @@
+#include "base/zarlog/pacedlog.h"
 #include "zar/client/mediasession_impl.h"
 #include "zar/mediapayload/connection/showmessage.h"
 
@@ -10,8 +11,8 @@ std::shared_ptr<ZarClientSender> findAskedSender(const Session& session, std::ui
                                                  const char* noun) {
   auto sender = session.senders.find(ssrc);
   if (sender && sender->description().stream().ssrc == ssrc) return sender;
-  ZAR_LOG(ZarClientSenderLog, Warning, "Received %s for %s %s %u", request, sender ? "secondary" : "unknown", noun,
-          ssrc);
+  ZAR_LOG_PACED(ZarClientSenderLog, Warning, "Received %s for %s %s %u", request, sender ? "secondary" : "unknown",
+                noun, ssrc);
   return nullptr;
 }
 
@@ -46,6 +47,10 @@ void take(Session& session, const ZarRtcpPsfbFir& fir) {
       sender->processFir(entry.sequence);
 }
 
+void take(Session& session, const ZarRtcpPsfbPli& pli) {
+  if (const auto sender = findAskedSender(session, pli.mediaSsrc, "PSFB PLI", "ssrc")) sender->processFir(std::nullopt);
+}
+
 void take(Session& session, const ZarRtcpRtpfbOldAbafb& feedback) {
   ZarAbaOldFeedbackReceived(*session.services->aba, feedback);
   session.reallocateBandwidth();
@@ -67,7 +72,7 @@ void take(Session& session, const ZarRtcpPsfbAfbShow& show) {
   if (!sender) return;
   const auto message = ZarShowMessageRead(show.entries);
   if (!message) {
-    ZAR_LOG(ZarClientSenderLog, Error, "Enable not present in the show parameters");
+    ZAR_LOG_PACED(ZarClientSenderLog, Error, "Enable not present in the show parameters");
     return;
   }
   ZAR_LOG(ZarClientSenderLog, Debug, "Processing %s source from peer", message->enable ? "show" : "hide");
@@ -94,7 +99,8 @@ void Session::receiveRtp(const Connection& connection, const ZarReceivedPacket& 
   if (receiver)
     receiver->receive(connection, received);
   else
-    ZAR_LOG(ZarClientReceiverLog, Warning, "Packet received for unknown source ID %u", received.packet.header.ssrc);
+    ZAR_LOG_PACED(ZarClientReceiverLog, Warning, "Packet received for unknown source ID %u",
+                  received.packet.header.ssrc);
 }
 
 void Session::receiveRtcp(const Connection&, const ZarRtcpSubpacket& subpacket) {

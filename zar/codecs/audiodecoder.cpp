@@ -13,11 +13,19 @@ namespace {
 constexpr auto kLongestFilledGap = 100ms;  // a longer one is a pause: the router doesn't forward quiet sources
 constexpr int kMostOvertaken = 100;
 
+// A packet of 26 bytes may hold 120 ms of sound, and take the thread that receives all media 0.2 ms. So no more is
+// decoded than time has passed, and a second. What was held up on its way may still come at once.
+constexpr auto kMostAhead = 1s, kLongestHeldUp = 5s;
+
 class AudioDecoder final : public ZarDecoder {
  public:
   AudioDecoder(const ZarAudioFormat& format, bool isRed, std::unique_ptr<ZarSoundDecompressor> decompressor,
-               std::weak_ptr<ZarDecoderContext> context)
-      : format_(format), isRed_(isRed), context_(std::move(context)), decompressor_(std::move(decompressor)) {}
+               std::weak_ptr<ZarDecoderContext> context, std::shared_ptr<ovra5::Clock> clock)
+      : format_(format),
+        isRed_(isRed),
+        context_(std::move(context)),
+        clock_(std::move(clock)),
+        decompressor_(std::move(decompressor)) {}
 
   void receive(const ZarRtpPacket& packet) override {
     const auto context = context_.lock();
@@ -53,6 +61,15 @@ class AudioDecoder final : public ZarDecoder {
     const int ahead = ZarRtpSequenceDistance(header.sequence, sequence_.value_or(header.sequence - 1));
     if (!restart_.isConfirmedBy(header.sequence, ahead < -kMostOvertaken) && ahead <= 0) return {.late = ahead < 0};
 
+    const auto now = clock_->now();
+    decodedUntil_ = std::max(decodedUntil_, now - kLongestHeldUp);
+    if (decodedUntil_ > now + kMostAhead) {
+      // Not as a loss, which would be concealed with as much sound.
+      sequence_ = header.sequence;
+      next_ = header.timestamp + packetLength_;
+      return {};
+    }
+
     Outcome outcome{.lost = static_cast<unsigned>(std::max(ahead - 1, 0))};
     const bool fills = outcome.lost > 0 && header.timestamp - next_ <= format_.samplesIn(kLongestFilledGap);
     const std::uint32_t gap = fills ? header.timestamp - next_ : 0;
@@ -83,6 +100,7 @@ class AudioDecoder final : public ZarDecoder {
     if (samples.empty()) return false;
     ZarAudioFrame frame = ZarAudioFrameOf(std::move(samples), format_.sampleRate, format_.channels);
     frame.interpolated = interpolated;
+    decodedUntil_ += frame.duration();
     const auto length = static_cast<std::int32_t>(frame.length);
     if (!interpolated) packetLength_ = length;
     outcome.frames.emplace_back(std::exchange(next_, next_ + length), std::move(frame));
@@ -92,22 +110,25 @@ class AudioDecoder final : public ZarDecoder {
   const ZarAudioFormat format_;
   const bool isRed_;
   const std::weak_ptr<ZarDecoderContext> context_;
+  const std::shared_ptr<ovra5::Clock> clock_;
 
   std::mutex lock_;
   const std::unique_ptr<ZarSoundDecompressor> decompressor_;
   std::optional<std::uint16_t> sequence_;  // of the last packet decoded
   std::uint32_t next_ = 0;                 // the timestamp at which the sound goes on
   std::int32_t packetLength_ = 0;
+  ovra5::Clock::Time decodedUntil_ = ovra5::Clock::Time::min();  // if each sound had begun at the end of the last
   ZarStreamRestart restart_;
 };
 
 }  // namespace
 
 std::shared_ptr<ZarDecoder> ZarAudioDecoderConstruct(const ZarAudioCodecRow& row, const ZarCodec& codec,
-                                                     std::weak_ptr<ZarDecoderContext> context) {
+                                                     std::weak_ptr<ZarDecoderContext> context,
+                                                     std::shared_ptr<ovra5::Clock> clock) {
   const ZarAudioFormat format{kZarInt16, row.sampleRate, row.channels};
   auto decompressor = row.decompressor(format);
   if (!decompressor) return nullptr;
   return std::make_shared<AudioDecoder>(format, ZarCodecIsNamed(codec, "RED"), std::move(decompressor),
-                                        std::move(context));
+                                        std::move(context), std::move(clock));
 }

@@ -9,6 +9,7 @@ namespace {
 constexpr auto kPatience = 500ms;
 constexpr std::int64_t kOvertakenAtStart = 64;  // how many packets the first one to arrive may have passed
 constexpr std::size_t kMostPackets = 4096, kMostBytes = 8 << 20;
+constexpr std::size_t kMostMissing = 128;  // to ask for more takes longer than a key frame
 
 }  // namespace
 
@@ -17,7 +18,7 @@ ZarFrameAssembler::Actions ZarFrameAssembler::add(const ZarRtpPacket& packet, Ti
   const std::uint16_t sequence = packet.header.sequence;
   const std::int64_t number = ZarRtpSequenceExtend(sequence, newest_.value_or(sequence));
   const bool restarted = restart_.isConfirmedBy(sequence, newest_ && number < *newest_ - kWindow);
-  const bool begins = !newest_ || restarted || number > *newest_ + 1 + kWindow;
+  const bool begins = !newest_ || restarted || number > *newest_ + 1 + std::int64_t{kMostMissing};
   if (begins) begin(number, actions);
   if (number < next_ || packets_.contains(number)) return actions;
 
@@ -43,10 +44,9 @@ ZarFrameAssembler::Actions ZarFrameAssembler::add(const ZarRtpPacket& packet, Ti
   }
   drain(key.has_value(), actions);
 
-  if (packets_.size() > kMostPackets || bytes_ > kMostBytes)
-    giveUp(*newest_, actions);
-  else if (const auto within = missing_.lower_bound(*newest_ - kWindow); within != missing_.begin())
-    giveUp(std::prev(within)->first, actions);
+  if (packets_.size() > kMostPackets || bytes_ > kMostBytes) giveUp(*newest_, actions);
+  while (missing_.size() > kMostMissing || (!missing_.empty() && missing_.begin()->first < *newest_ - kWindow))
+    giveUp(missing_.begin()->first, actions);
   return actions;
 }
 
@@ -147,11 +147,15 @@ void ZarFrameAssembler::giveUp(std::int64_t number, Actions& actions) {
 void ZarFrameAssembler::skipTo(std::int64_t number, Actions& actions) {
   for (auto at = packets_.begin(); at != packets_.end() && at->first < number; at = packets_.erase(at))
     bytes_ -= at->second.isFiller() ? 0 : at->second.payload->size();
+  // What this very step asks for has no gaps, and nobody has heard of it yet.
+  const auto isAsked = [first = actions.ask.empty() ? 0 : actions.ask.front(), count = actions.ask.size()](
+                           std::uint16_t sequence) { return static_cast<std::uint16_t>(sequence - first) < count; };
   for (auto at = missing_.begin(); at != missing_.end() && at->first < number; at = missing_.erase(at)) {
-    const auto sequence = static_cast<std::uint16_t>(at->first);
-    if (std::erase(actions.ask, sequence) == 0) actions.clear.push_back(sequence);
+    if (const auto sequence = static_cast<std::uint16_t>(at->first); !isAsked(sequence))
+      actions.clear.push_back(sequence);
     ++actions.lost;
   }
+  std::erase_if(actions.ask, [&](std::uint16_t sequence) { return ZarRtpSequenceExtend(sequence, number) < number; });
   next_ = scanned_ = number;
 }
 

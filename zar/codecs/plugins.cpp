@@ -60,6 +60,13 @@ std::vector<std::shared_ptr<const ZarCodec>> ZarCodecsGetDefault(ZarMediaKind ki
   return codecs;
 }
 
+bool ZarCodecCanBeginWith(const ZarCodec& codec, ZarByteView payload) {
+  const auto* row = findRow(kVideoCodecs, codec);
+  if (!row) return true;
+  const auto piece = row->payload->inspect(payload);
+  return piece && piece->opensKey;
+}
+
 std::optional<ZarCodecPlugIn> ZarCodecPlugInFind(const ZarCodec& wanted, std::shared_ptr<ovra5::Clock> clock) {
   if (!findRow(kVideoCodecs, wanted) && !findAudioRow(wanted)) return std::nullopt;
   return ZarCodecPlugIn{
@@ -73,7 +80,8 @@ std::optional<ZarCodecPlugIn> ZarCodecPlugInFind(const ZarCodec& wanted, std::sh
       [clock](const ZarCodec& codec, std::weak_ptr<ZarDecoderContext> context) -> std::shared_ptr<ZarDecoder> {
         if (const auto* row = findRow(kVideoCodecs, codec))
           return ZarVideoDecoderConstruct(*row, std::move(context), clock);
-        if (const auto* row = findAudioRow(codec)) return ZarAudioDecoderConstruct(*row, codec, std::move(context));
+        if (const auto* row = findAudioRow(codec))
+          return ZarAudioDecoderConstruct(*row, codec, std::move(context), clock);
         return nullptr;
       }};
 }

@@ -23,5 +23,8 @@ struct ZarCodecPlugIn {
 ///   audio   "OPUS" 48000/2, "SPEEX" 32000 and "SPEEX" 16000, each in "RED" and then alone; "PCMU"
 std::vector<std::shared_ptr<const ZarCodec>> ZarCodecsGetDefault(ZarMediaKind kind);
 
+/// Whether a decoder can begin with this payload. For a codec that isn't video's it always can.
+bool ZarCodecCanBeginWith(const ZarCodec& codec, ZarByteView payload);
+
 /// The plug-in for one of those, or for any of the audio codecs in "RED". Nothing for others, such as "rtx".
 std::optional<ZarCodecPlugIn> ZarCodecPlugInFind(const ZarCodec& codec, std::shared_ptr<ovra5::Clock> clock);

@@ -45,4 +45,5 @@ std::shared_ptr<ZarDecoder> ZarVideoDecoderConstruct(const ZarVideoCodecRow& row
 std::shared_ptr<ZarEncoder> ZarAudioEncoderConstruct(const ZarAudioCodecRow& row, const ZarCodec& codec, bool isShare,
                                                      std::weak_ptr<ZarEncoderSink> sink);
 std::shared_ptr<ZarDecoder> ZarAudioDecoderConstruct(const ZarAudioCodecRow& row, const ZarCodec& codec,
-                                                     std::weak_ptr<ZarDecoderContext> context);
+                                                     std::weak_ptr<ZarDecoderContext> context,
+                                                     std::shared_ptr<ovra5::Clock> clock);

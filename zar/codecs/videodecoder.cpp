@@ -1,5 +1,6 @@
 #include <mutex>
 
+#include "base/zarlog/pacedlog.h"
 #include "base/zartask/callbackgate.h"
 #include "base/zartask/handle.h"
 #include "base/zartask/notifier.h"
@@ -37,15 +38,17 @@ class VideoDecoder final : public ZarDecoder, public std::enable_shared_from_thi
   }
 
   void stop() {
-    std::shared_ptr<ZarThreadPool> worker;
-    {
-      const std::lock_guard guard(lock_);
-      worker.swap(worker_);
-    }
-    if (gate_.close(kStopLimit)) return;
+    auto worker = takeWorker();
+    if (!worker || gate_.close(kStopLimit)) return;
     ZAR_LOG(ZarCodecLog, Warning, "Leaving the %s decoder behind: it is still delivering a frame", row_.name);
-    ZarThreadPool& pool = *worker;
-    ZarThreadPoolExecute(pool, [last = std::move(worker)] {});  // dropped on its own thread, it waits for nobody
+    endOnItsOwn(std::move(worker), nullptr);
+  }
+
+  void retire(std::shared_ptr<ZarDecoder> reference) override {
+    auto worker = takeWorker();
+    if (!worker) return;
+    gate_.close(0s);
+    endOnItsOwn(std::move(worker), std::move(reference));
   }
 
   std::size_t nackWindow() const override { return ZarFrameAssembler::kWindow; }
@@ -57,6 +60,17 @@ class VideoDecoder final : public ZarDecoder, public std::enable_shared_from_thi
   }
 
  private:
+  std::shared_ptr<ZarThreadPool> takeWorker() {
+    const std::lock_guard guard(lock_);
+    return std::exchange(worker_, nullptr);
+  }
+
+  /// The worker's last task is to drop these two, and so waits for nobody.
+  static void endOnItsOwn(std::shared_ptr<ZarThreadPool> worker, std::shared_ptr<ZarDecoder> reference) {
+    ZarThreadPool& pool = *worker;
+    ZarThreadPoolExecute(pool, [worker = std::move(worker), reference = std::move(reference)] {});
+  }
+
   void tick() {
     const ZarNotifier::Lock guard(notifier_, lock_);
     armedFor_.reset();
@@ -71,7 +85,7 @@ class VideoDecoder final : public ZarDecoder, public std::enable_shared_from_thi
     if (!actions.ask.empty() || !actions.clear.empty() || actions.wantsKey || actions.lost || actions.reordered)
       notifier_.post([this, actions = std::move(actions)] { tell(actions); });
     if (dropping) {
-      ZAR_LOG(ZarCodecLog, Warning, "The %s decoder can't keep up; waiting for a key frame", row_.name);
+      ZAR_LOG_PACED(ZarCodecLog, Warning, "The %s decoder can't keep up; waiting for a key frame", row_.name);
       return apply(assembler_.awaitKey());
     }
     // A timer that comes too early sets itself again, which is cheaper than moving it with every packet.
@@ -109,6 +123,7 @@ class VideoDecoder final : public ZarDecoder, public std::enable_shared_from_thi
       --waitingFrames_;
       waitingBytes_ -= sizeOf(frame);
       waitingKeys_ -= frame.key;
+      if (!worker_) return;
       if (!output.sound && waitingKeys_ == 0) apply(assembler_.awaitKey());
     }
     const auto context = output.sound ? context_.lock() : nullptr;
@@ -129,7 +144,8 @@ class VideoDecoder final : public ZarDecoder, public std::enable_shared_from_thi
     const auto bytes = row_.payload->join(payloads);
     const auto output = bytes ? decompressor_->decompress(*bytes) : ZarPictureDecompressor::Output();
     if (!output.sound) {
-      ZAR_LOG(ZarCodecLog, Warning, "The %s frame with timestamp %u can't be decoded", row_.name, frame.timestamp);
+      ZAR_LOG_PACED(ZarCodecLog, Warning, "The %s frame with timestamp %u can't be decoded", row_.name,
+                    frame.timestamp);
       decompressor_.reset();
     }
     return output;

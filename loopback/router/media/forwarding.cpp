@@ -3,7 +3,7 @@
 #include "loopback/router/media/state.h"
 #include "zar/client/feedbackrules.h"
 #include "zar/codecs/payload/red.h"
-#include "zar/codecs/payload/videoformat.h"
+#include "zar/codecs/plugins.h"
 #include "zar/mediapayload/connection/offer.h"
 #include "zar/rtp/rtx.h"
 
@@ -39,14 +39,7 @@ ZarRtcpSession& rtcpToSender(const RoutedSource& source) {
 }
 
 // A receiver's numbers run on over a pause, so it can't tell that it has missed what later frames build on.
-bool canBeginWith(const Packet& packet) {
-  if (packet.codec->kind != ZarMediaKind::Video) return true;
-  const auto& format = ZarCodecIsNamed(*packet.codec, "VP8")      ? kZarVp8Payload
-                       : ZarCodecIsNamed(*packet.codec, "preVP9") ? kZarVp9Payload
-                                                                  : kZarH264Payload;
-  const auto piece = format.inspect(packet.rtp.bytes());
-  return piece && piece->opensKey;
-}
+bool canBeginWith(const Packet& packet) { return ZarCodecCanBeginWith(*packet.codec, packet.rtp.bytes()); }
 
 // Null when the receiver has no number for what it carries.
 ZarPayload payloadFor(const Packet& packet, const Description& receiver) {

@@ -315,4 +315,20 @@ MediaCounts MediaRouter::counts(const std::string& address) const {
   return client ? client->counts : MediaCounts();
 }
 
+void MediaRouter::forge(const std::string& address, ZarSourceType type, const ZarCodec& codec, ZarRtpPacket packet) {
+  const ZarNotifier::Lock guard(state_->events, state_->lock);
+  MediaClient* client = state_->find(address);
+  if (!client) return;
+  const auto source =
+      std::ranges::find(client->sources, type, [](const RoutedSource& each) { return each.offered.type; });
+  ZarMediaConnection& connection = client->connectionFor(type);
+  const auto payloadType =
+      ZarMediaConnectionDescriptionFindNumber(*ZarMediaConnectionGetLocalDescription(connection), codec);
+  if (source == client->sources.end() || !payloadType) return;
+  packet.header.payloadType = *payloadType;
+  packet.header.ssrc = source->offered.stream().ssrc;
+  packet.header.sequence += static_cast<std::uint16_t>(source->history.latest());
+  state_->receiveRtp(*client, connection, {.packet = std::move(packet), .arrival = state_->now()});
+}
+
 }  // namespace loopback

@@ -16,6 +16,7 @@
 #include "zar/ice/localaddress.h"
 #include "zar/mediapayload/connection/environment.h"
 #include "zar/records/media/capabilities.h"
+#include "zar/rtp/packet.h"
 
 namespace loopback {
 
@@ -70,6 +71,10 @@ class MediaRouter {
                     const std::optional<ZarShowRequest>& request = {});
 
   MediaCounts counts(const std::string& address) const;
+
+  /// As if this client had sent it, in this codec, from its first source of this type. Its number counts from the
+  /// newest of that source.
+  void forge(const std::string& address, ZarSourceType type, const ZarCodec& codec, ZarRtpPacket packet);
 
   struct State;
 

@@ -1,4 +1,4 @@
-#include "base/zarlog/log.h"
+#include "base/zarlog/pacedlog.h"
 
 namespace {
 
@@ -44,6 +44,26 @@ TEST(Log, EachConsumerGetsWhatItsOwnFilterLetsThrough) {
   EXPECT_FALSE(ZarLogConsumerSetFilter(*few, "nonsense"));
   ZAR_LOG(media, Error, "broken");
   EXPECT_EQ(errors, std::vector<std::string>{"broken"});
+}
+
+TEST(Log, WhatTheFarEndCanRepeatIsWrittenOnceInASecondWithItsCount) {
+  std::vector<std::string> lines;
+  const auto consumer =
+      ZarLogConsumerConstruct("warning", [&](const ZarLogRecord& record) { lines.push_back(record.message); });
+  const auto write = [](int number) { ZAR_LOG_PACED(media, Warning, "Packet %d", number); };
+  for (int i = 0; i < 1000; ++i) {
+    write(i);
+    ZAR_LOG_PACED(media, Info, "unwanted");
+  }
+  ASSERT_LT(lines.size(), 10u);  // one for each second that this has taken
+  EXPECT_EQ(lines.front(), "Packet 0");
+  const auto before = lines.size();
+  std::this_thread::sleep_for(std::chrono::milliseconds(1010));
+  write(7);
+  ASSERT_EQ(lines.size(), before + 1);
+  if (before == 1) {
+    EXPECT_EQ(lines.back(), "Packet 7 (and 999 more)");
+  }
 }
 
 TEST(Log, DroppingAConsumerWaitsForItsLastCall) {

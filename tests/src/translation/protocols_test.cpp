@@ -86,6 +86,17 @@ TEST(AmiVoiceProtocolTest, NoiseIsNoSentence) {
   for (const auto& [message, heard] : cases) EXPECT_EQ(kAmiVoiceProtocol.read(message), heard) << message;
 }
 
+TEST(ProtocolTest, AnEndlessSentenceIsNone) {
+  for (const std::size_t length : {64'000u, 64'001u}) {
+    const auto text = "\":\"" + std::string(length, 'a') + "\"}";
+    const auto expected = length > 64'000 ? Heard::Nothing : Heard::Sentence;
+    EXPECT_EQ(kAmiVoiceProtocol.read("A {\"text" + text).kind, expected);
+    EXPECT_EQ(
+        kSpeechProtocol.read("Path: speech.phrase\r\n\r\n{\"RecognitionStatus\":\"Success\",\"DisplayText" + text).kind,
+        expected);
+  }
+}
+
 TEST(TextReplyTest, EachUnusableReplyHasItsReason) {
   EXPECT_EQ(analyzeResponseBody(R"([{"translations":[{"text":"eins"},{"text":"zwei"}]}])"), "eins");
   const std::pair<const char*, int> cases[] = {

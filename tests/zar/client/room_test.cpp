@@ -3,7 +3,9 @@
 
 #include <set>
 
+#include "base/zarlog/log.h"
 #include "base/zarnet/sockets.h"
+#include "tests/kit/wait.h"
 #include "tests/zar/client/kit/meeting.h"
 #include "tests/zar/client/kit/scriptedmembership.h"
 #include "tests/zar/codecs/media.h"
@@ -323,6 +325,11 @@ TEST_F(Room, ARequestIsAnsweredOnceAndAgainWhenTheAnswerMustBeLost) {
   EXPECT_EQ(answersTo(1), 1u) << "the key frame has only just left";
   clock->advance(60ms);
   EXPECT_EQ(answersTo(1), 2u);
+
+  // A PLI asks for the same, without a number.
+  clock->advance(110ms);
+  for (int i = 0; i < 3; ++i) report(ZarRtcpPsfbPli{9, 1});
+  EXPECT_EQ(ZarLocalSourceGetSenderStatistics(*camera)->firsAnswered, 3u);
 }
 
 TEST_F(Room, WhileTwoFramesWaitNewOnesAreLeftOut) {
@@ -467,24 +474,93 @@ TEST_F(Room, ASourceWithOtherSsrcsIsAnotherSource) {
   EXPECT_EQ(ann->countPictures("one"), 1u);
 }
 
-TEST_F(Room, ALateRepairDoesNotBringTheFormerCodecBack) {
-  const auto codecNamed = [](const char* name) { return std::make_shared<ZarCodec>(test::media::codecNamed(name)); };
-  ann->connections[0] =
-      ZarLocalConnectionConstruct(1, ZarMediaType::Video, {codecNamed("VP8"), codecNamed("H264")}, {{}}, false);
-  enable();
-  tell().participantsChanged({{"b"}}, {}, {});
-  tell().rosterChanged({{.participantId = "b", .sources = {source("cam", 10)}}}, {}, {});
+/// Somebody else has a camera, on 10 and 11, and may send it in two codecs.
+class RoomOfTwoCodecs : public Room {
+ protected:
+  RoomOfTwoCodecs() {
+    open({.name = "ann", .environment = {.clock = clock, .transports = network->transports(leg)}, .videoCodec = "VP8"});
+    ann->connections[0] = ZarLocalConnectionConstruct(1, ZarMediaType::Video, {vp8, h264}, {{}}, false);
+    enable();
+    tell().participantsChanged({{"b"}}, {}, {});
+    tell().rosterChanged({{.participantId = "b", .sources = {source("cam", 10)}}}, {}, {});
+  }
 
-  const auto codecAfter = [&](const ZarCodec& codec, std::uint32_t ssrc) {
+  std::string codecAfter(const ZarCodec& codec, ZarRtpPacket packet) {
     const auto type = ZarMediaConnectionDescriptionFindNumber(membership->offered.connections->at(0), codec);
-    inject(0, ZarRtpPacketWrite({{true, type.value(), 1, 0, ssrc}, ZarPayloadConstruct({0, 7, 1})}), false);
-    return ZarRemoteSourceGetCodec(*ann->remote("cam"))->name;
+    packet.header.payloadType = type.value();
+    if (packet.header.ssrc < 10) packet.header.ssrc = 10;
+    inject(0, ZarRtpPacketWrite(packet), false);
+    const auto present = ZarRemoteSourceGetCodec(*ann->remote("cam"));
+    return present ? present->name : "none";
+  }
+  std::string codecAfter(const ZarCodec& codec, const ZarBytes& payload) {
+    return codecAfter(codec, {{.marker = true, .sequence = ++sequence}, ZarPayloadConstruct(payload)});
+  }
+
+  const std::shared_ptr<const ZarCodec> vp8 = std::make_shared<ZarCodec>(test::media::codecNamed("VP8")),
+                                        h264 = std::make_shared<ZarCodec>(test::media::codecNamed("H264"));
+  std::uint16_t sequence = 0;
+};
+
+TEST_F(RoomOfTwoCodecs, AnotherOneIsTakenWithItsKeyFrameAndAtMostOnceInASecond) {
+  struct IdleDecoder final : ZarDecoder {
+    void receive(const ZarRtpPacket&) override {}
+    std::size_t nackWindow() const override { return 0; }
   };
-  const auto old = codecNamed("VP8");
-  EXPECT_EQ(codecAfter(*old, 10), "VP8");
-  EXPECT_EQ(codecAfter(*codecNamed("H264"), 10), "H264");
-  EXPECT_EQ(codecAfter(*ZarCodecConstructRtx(old), 11), "H264");
-  EXPECT_EQ(codecAfter(*old, 10), "VP8");
+  for (const char* name : {"VP8", "H264"})
+    ZarUserMediaEndpointGetCodecPlugIns(*ann->endpoint).setDecoder(name, [](auto&, auto) {
+      return std::make_shared<IdleDecoder>();
+    });
+
+  const ZarBytes vp8Key{0x10, 0}, vp8Delta{0x10, 1}, h264Key{0x67, 1}, h264Delta{0x41, 1};
+  EXPECT_EQ(codecAfter(*vp8, vp8Key), "VP8");
+  EXPECT_EQ(codecAfter(*h264, h264Delta), "VP8");
+  EXPECT_EQ(codecAfter(*h264, h264Key), "H264");
+  EXPECT_EQ(codecAfter(*vp8, vp8Key), "H264") << "so soon";
+  clock->advance(1s);
+  EXPECT_EQ(codecAfter(*h264, h264Delta), "H264");
+  EXPECT_EQ(codecAfter(*vp8, vp8Delta), "H264") << "a late one";
+  EXPECT_EQ(codecAfter(*ZarCodecConstructRtx(vp8), {{.ssrc = 11}, ZarPayloadConstruct({0, 7, 0x10, 0})}), "H264");
+  EXPECT_EQ(codecAfter(*vp8, vp8Key), "VP8");
+  clock->advance(1s);
+  EXPECT_EQ(codecAfter(*h264, h264Delta), "H264") << "its key frame was lost, and the other one has ended";
+}
+
+TEST_F(RoomOfTwoCodecs, AChangeDoesNotWaitForTheFrameThatIsBeingDelivered) {
+  std::atomic<bool> delivering = false, held = true, done = false;
+  ann->onMedia = [&](auto&) {
+    delivering = true;
+    test::waitFor([&] { return !held; }, 60s);
+    done = true;
+  };
+  test::media::Ends ends(*vp8, clock);
+  ASSERT_TRUE(ends.encoder->encode(test::media::scene(test::kPictureSize, 0)));
+  for (const auto& sent : ends.sender->take()) codecAfter(*vp8, sent.rtp);
+  ASSERT_TRUE(test::waitFor([&] { return delivering.load(); }));
+
+  const auto begun = std::chrono::steady_clock::now();
+  EXPECT_EQ(codecAfter(*h264, ZarBytes{0x67, 1}), "H264");
+  EXPECT_LT(std::chrono::steady_clock::now() - begun, 1s);
+  clock->advance(1s);
+  const auto codecAfterAnother = [&] { return codecAfter(*vp8, ZarBytes{0x10, 0}); };
+  EXPECT_EQ(codecAfterAnother(), "H264") << "only one may be left behind";
+  held = false;
+  EXPECT_TRUE(test::waitFor([&] { return done && codecAfterAnother() == "VP8"; }));
+}
+
+TEST_F(RoomOfTwoCodecs, PacketsThatFitNowhereDoNotFillTheLog) {
+  codecAfter(*vp8, ZarBytes{0x10, 0});
+  std::atomic<int> lines = 0;
+  const auto log = ZarLogConsumerConstruct("warning", [&](auto&) { ++lines; });
+  for (int i = 0; i < 500; ++i) {
+    for (const std::uint32_t ssrc : {10, 11, 12})
+      inject(0, ZarRtpPacketWrite({{.payloadType = 127, .ssrc = ssrc}, ZarPayloadConstruct({1})}), false);
+    for (const ZarRtcpSubpacket& request :
+         {ZarRtcpSubpacket(ZarRtcpRtpfbNack{9, 77}), ZarRtcpSubpacket(ZarRtcpPsfbPli{9, 77}),
+          ZarRtcpSubpacket(ZarRtcpPsfbTstr{9, 0, {{3, 4, 5}}})})
+      report(request);
+  }
+  EXPECT_THAT(lines.load(), AllOf(Ge(4), Lt(50)));
 }
 
 TEST_F(Room, RequestsForASourceGoToTheMembership) {

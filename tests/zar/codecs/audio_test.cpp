@@ -118,6 +118,27 @@ TEST(Audio, FollowsASenderThatBeginsAnew) {
   EXPECT_THAT(played, ElementsAre(198, 199, 11, 12));
 }
 
+TEST(Audio, NoMoreIsDecodedThanTimeHasPassed) {
+  const auto clock = std::make_shared<test::ManualClock>();
+  Ends ends(codecNamed("OPUS"), clock);
+  // Six frames of 20 ms, of four bytes each.
+  ZarBytes packet(26, 0x55);
+  packet[0] = 0x0B;
+  packet[1] = 6;
+  std::uint16_t sequence = 0;
+  const auto decodedOf = [&](std::chrono::milliseconds sound) {
+    const auto before = ends.receiver->heard().sounds.size();
+    for (auto left = sound; left > 0ms; left -= 120ms, ++sequence)
+      ends.decoder->receive({{.sequence = sequence, .timestamp = sequence * 5760u}, ZarPayloadConstruct(packet)});
+    return (ends.receiver->heard().sounds.size() - before) * 120ms;
+  };
+  EXPECT_EQ(decodedOf(4800ms), 4800ms) << "it may have been held up";
+  EXPECT_LE(decodedOf(1min), 1500ms);
+  clock->advance(1200ms);
+  EXPECT_NEAR(decodedOf(1min) / 1ms, 1200, 120);
+  EXPECT_EQ(ends.receiver->heard().concealed, 0u);
+}
+
 TEST(Audio, APauseShowsInTheTimestampAndIsNotRepeated) {
   Ends ends = endsOf(codecNamed("OPUS RED"));
   const auto before = encodeTone(ends, 0, 2), after = encodeTone(ends, 12, 14);

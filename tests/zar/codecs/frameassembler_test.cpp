@@ -62,6 +62,7 @@ TEST(FrameAssembler, AsksForWhatIsMissingAndGivesOnlyWhatCanBeDecoded) {
       {"0k 1 2p 3p 4 5 6p +9000", "K0 F2"},
       {"0k 1 2 3 error 4 5 6k 7", "K0 F1 fir nofir K3"},
       {"0k 1 3 2000 2001 2002k 2003", "K0 ask2 clear2 fir nofir K1001"},
+      {"0k 1 200 201 202k 203", "K0 fir nofir K101"},
       {"3000k 3001 10 3002 3003 20 21 22k 23", "K1500 F1501 fir nofir K11"},  // a straggler, then a new beginning
   };
   for (const auto& [steps, said] : cases) EXPECT_EQ(play(steps), said) << steps;
@@ -82,7 +83,7 @@ TEST(FrameAssembler, HoldsLittleOfAStreamThatNeverCompletesAFrame) {
     for (int i = 0; i < 20'000; ++i) {
       const auto actions = assembler.add({{.sequence = static_cast<std::uint16_t>(i * stride)}, payload}, {});
       standing += actions.ask.size() - actions.clear.size();
-      ASSERT_LE(standing, 1024u);
+      ASSERT_LE(standing, 128u);
       ASSERT_LE(payload.use_count(), std::min(4100, (8 << 20) / size + 2));
     }
   }

@@ -6,6 +6,9 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include "base/bytes/bigendian.h"
+#include "platform/codecs/h264syntax.h"
+#include "platform/codecs/videocodec.h"
 #include "tests/kit/manualclock.h"
 #include "tests/kit/wait.h"
 #include "tests/zar/codecs/media.h"
@@ -386,6 +389,53 @@ TEST_P(VideoShell, TakesWishesFromAnyThreadAndLetsTheDecoderGoFromItsOwn) {
   ASSERT_TRUE(test::waitFor([&] { return dropped && heard().pictures.size() == 1; }));
   ends.encoder->setCongested(true);
   ends.encoder->encode(scene(kSmall, 20));  // returns when no picture is being repeated
+}
+
+TEST(Decompressor, RefusesAFrameThatHoldsMoreThanOnePicture) {
+  for (const auto& [compressor, decompressor] :
+       {std::pair(&ZarH264Compressor, &ZarH264Decompressor), {&ZarVp9Compressor, &ZarVp9Decompressor}}) {
+    const auto sender = compressor({.size = kSmall, .threads = 2}, {1'000'000, 100, 30});
+    const auto take = [&](int time) {
+      const auto bytes = sender->compress(scene(kSmall, 0), time * 33ms, time == 0).value().bytes;
+      return ZarBytes(bytes.begin(), bytes.end());
+    };
+    const auto isSound = [&, key = take(0), receiver = decompressor()](const ZarBytes& frame) {
+      return receiver->decompress(key).sound && receiver->decompress(frame).sound;
+    };
+    const ZarBytes next = take(1);
+    EXPECT_TRUE(isSound(next));
+    ZarBytes several = next;
+    for (int time = 2; time < 20; ++time) std::ranges::copy(take(time), std::back_inserter(several));
+    EXPECT_FALSE(isSound(several));
+
+    // The second half of a picture again and again.
+    const auto slices = ZarH264SplitUnits(next);
+    if (compressor != &ZarH264Compressor) continue;
+    ASSERT_EQ(slices.size(), 2u);
+    ZarBytes repeated = next;
+    for (int i = 0; i < 100; ++i) ZarByteWriter(repeated).u32(1).append(slices[1]);
+    EXPECT_FALSE(isSound(repeated));
+  }
+}
+
+TEST_P(VideoShell, RetiresWithoutWaitingForTheFrameThatItDelivers) {
+  std::atomic<bool> delivering = false, held = true;
+  ends.receiver->onFrame = [&] {
+    delivering = true;
+    test::waitFor([&] { return !held; }, 60s);
+  };
+  deliver(next({64, 48}));
+  ASSERT_TRUE(test::waitFor([&] { return delivering.load(); }));
+  const std::weak_ptr<ZarDecoder> retired = ends.decoder;
+  const auto begun = std::chrono::steady_clock::now();
+  ends.decoder->retire(ends.decoder);
+  deliver(next({64, 48}));
+  ends.decoder.reset();
+  EXPECT_LT(std::chrono::steady_clock::now() - begun, 1s);
+  EXPECT_FALSE(retired.expired());
+  held = false;
+  EXPECT_TRUE(test::waitFor([&] { return retired.expired(); }));
+  EXPECT_EQ(heard().pictures.size(), 1u);
 }
 
 TEST_P(VideoShell, DropsFramesAndAsksForAKeyFrameWhenTheDecoderFallsBehind) {

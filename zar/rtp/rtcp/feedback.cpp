@@ -1,6 +1,7 @@
 // The feedback of a session: requests that are repeated until they are cleared, and messages that are sent once.
 #include <algorithm>
 
+#include "base/zarlog/pacedlog.h"
 #include "zar/rtp/rtcp/log.h"
 #include "zar/rtp/rtcp/session_impl.h"
 
@@ -15,8 +16,8 @@ void queue(ZarRtcpSession& session, Pending feedback) {
   if (session.pending.size() == kMaxPending) session.pending.erase(session.pending.begin());
   session.pending.push_back(std::move(feedback));
   if (session.pending.size() > kSuspiciouslyManyPending)
-    ZAR_LOG(ZarRtcpFeedbackLog, Warning, "%s: %zu pending RTCP feedback packets.  RTCP feedback stuck?", session.name(),
-            session.pending.size());
+    ZAR_LOG_PACED(ZarRtcpFeedbackLog, Warning, "%s: %zu pending RTCP feedback packets.  RTCP feedback stuck?",
+                  session.name(), session.pending.size());
   ZAR_LOG(ZarRtcpFeedbackLog, Debug, "%s: feedback timer %s pending, %zu pending feedback packets", session.name(),
           session.feedbackTimerPending ? "is" : "is not", session.pending.size());
   ZarRtcpSessionArmFeedback(session);
@@ -53,7 +54,7 @@ void fillDelay(ZarRtcpSubpacket& feedback, std::chrono::nanoseconds waited) {
 template <class Use>
 auto withRemote(ZarRtcpSession& session, std::uint32_t ssrc, Use use) {
   const std::lock_guard guard(session.lock);
-  ZarRtcpRemoteMember* member = ZarRtcpSessionFindRemote(session, ssrc);
+  ZarRtcpRemoteMember* member = session.remotes.find(ssrc);
   return member ? use(*member) : decltype(use(*member))();
 }
 
@@ -111,7 +112,7 @@ void ZarRtcpSessionShowReceived(ZarRtcpSession& session, const ZarRtcpPsfbAfbSho
 
 // A session repeats no SHOW by itself, so an acknowledgement is its owner's business.
 void ZarRtcpSessionShowAckReceived(ZarRtcpSession& session, const ZarRtcpPsfbAfbShowAck& ack) {
-  if (!ZarRtcpSessionFindRemote(session, ack.senderSsrc)) {
+  if (!session.remotes.find(ack.senderSsrc)) {
     ZAR_LOG(ZarRtcpFeedbackLog, Debug, "%s: Got SHOW ACK for unknown remote source %u; ignoring.", session.name(),
             ack.senderSsrc);
     return;
@@ -129,7 +130,7 @@ bool ZarRtcpSessionSendFir(ZarRtcpSession& session, std::uint32_t ssrc) {
   const std::lock_guard guard(session.lock);
   ZAR_LOG(ZarRtcpFeedbackLog, Debug, "%s: sending FIR for source %u, feedback timer %s pending", session.name(), ssrc,
           session.feedbackTimerPending ? "is" : "is not");
-  ZarRtcpRemoteMember& member = ZarRtcpSessionGetOrAddRemote(session, ssrc, session.clock->now());
+  ZarRtcpRemoteMember& member = session.remotes.hear(ssrc);
   member.firPending = true;
   ++member.firSequence;
   ZarRtcpSessionArmFeedback(session);

@@ -4,6 +4,7 @@
 
 #include <bit>
 
+#include "base/zarlog/pacedlog.h"
 #include "zar/rtp/rtcp/log.h"
 #include "zar/rtp/rtcp/packet.h"
 #include "zar/rtp/rtcp/wire.h"
@@ -27,7 +28,7 @@ template <class Io, class Feedback>
 void headWithoutMedia(Io& io, Feedback& feedback, ZarLogCategory& log, const char* name) {
   if constexpr (Io::kReads) {
     io(feedback.senderSsrc, feedback.mediaSsrc);
-    if (feedback.mediaSsrc != 0) ZAR_LOG(log, Warning, "Non-zero SSRC of media source in RTCP %s message", name);
+    if (feedback.mediaSsrc != 0) ZAR_LOG_PACED(log, Warning, "Non-zero SSRC of media source in RTCP %s message", name);
   } else {
     io(feedback.senderSsrc, std::uint32_t{0});
   }
@@ -79,14 +80,14 @@ inline bool isKnown(ZarRtcpSdesType type) { return type >= ZarRtcpSdesType::Cnam
 inline void fields(Reader& io, ZarRtcpSdesChunk& chunk) {
   io(chunk.ssrc);
   std::size_t count = 0;
-  do {
-    ZarRtcpSdesItem& item = Reader::slot(chunk.items, count++);
+  while (io.left() > 0 && io.peek().front() != 0) {
+    ZarRtcpSdesItem& item = Reader::slot(chunk.items, count);
     std::uint8_t type;
     io(type);
     item.type = ZarRtcpSdesType{type};
     shortText(io, item.value);
-    io.require(isKnown(item.type) && io.left() > 0);
-  } while (io.ok() && io.peek().front() != 0);
+    count += isKnown(item.type);  // others are passed over
+  }
   chunk.items.resize(count);
   io.reserved(1);
   io.reserved(io.left() % 4);
@@ -94,7 +95,6 @@ inline void fields(Reader& io, ZarRtcpSdesChunk& chunk) {
 
 inline void fields(Writer& io, const ZarRtcpSdesChunk& chunk) {
   io(chunk.ssrc);
-  io.require(!chunk.items.empty());
   for (const ZarRtcpSdesItem& item : chunk.items) {
     io.require(isKnown(item.type));
     io(static_cast<std::uint8_t>(item.type));
@@ -112,7 +112,6 @@ void fields(Io& io, Of<Io, ZarRtcpSdes> description) {
 inline void fields(Reader& io, ZarRtcpBye& bye) {
   std::uint8_t count;
   io.subtype(count);
-  io.require(count > 0);
   bye.sources.resize(count);
   for (std::uint32_t& source : bye.sources) io(source);
   bye.reason.clear();

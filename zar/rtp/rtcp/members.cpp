@@ -136,3 +136,32 @@ ZarRtcpReportBlock ZarRtcpReception::report(std::uint32_t ssrc, Time now) {
           .lastSr = lastSr_,
           .delaySinceLastSr = static_cast<std::uint32_t>(ticksIn(held, 65536))};
 }
+
+ZarRtcpRemoteMember* ZarRtcpRemoteMembers::find(std::uint32_t ssrc) const {
+  const auto found = bySsrc_.find(ssrc);
+  return found == bySsrc_.end() ? nullptr : &found->second->second;
+}
+
+ZarRtcpRemoteMember& ZarRtcpRemoteMembers::hear(std::uint32_t ssrc) {
+  if (const auto found = bySsrc_.find(ssrc); found != bySsrc_.end()) {
+    members_.splice(members_.end(), members_, found->second);
+  } else {
+    if (members_.size() == kMostMembers) erase(members_.front().first);
+    members_.emplace_back(ssrc, ZarRtcpRemoteMember());
+    bySsrc_[ssrc] = std::prev(members_.end());
+  }
+  return members_.back().second;
+}
+
+bool ZarRtcpRemoteMembers::erase(std::uint32_t ssrc) {
+  const auto found = bySsrc_.find(ssrc);
+  if (found == bySsrc_.end()) return false;
+  members_.erase(found->second);
+  bySsrc_.erase(found);
+  return true;
+}
+
+void ZarRtcpRemoteMembers::clear() {
+  bySsrc_.clear();
+  members_.clear();
+}

@@ -3,8 +3,10 @@
 
 #include <array>
 #include <chrono>
+#include <list>
 #include <optional>
 #include <string>
+#include <unordered_map>
 
 #include "base/timer/clock.h"
 #include "zar/rtp/packet.h"
@@ -91,11 +93,36 @@ struct ZarRtcpRemoteMember {
   bool firPending = false;
   std::uint8_t firSequence = 0;
   std::optional<std::chrono::nanoseconds> roundTripTime;
-  ovra5::Clock::Time lastHeard;
 
   bool hasRequests() const { return firPending || nacks.hasRequests(); }
   void clearRequests() {
     firPending = false;
     nacks.reset();
   }
+};
+
+/// By SSRC, in the order in which they were last heard. They don't time out, so the one that was heard longest ago
+/// makes room for a new one.
+class ZarRtcpRemoteMembers {
+ public:
+  static constexpr std::size_t kMostMembers = 2048;
+
+  /// Null for an unknown one.
+  ZarRtcpRemoteMember* find(std::uint32_t ssrc) const;
+  /// Adds it if need be.
+  ZarRtcpRemoteMember& hear(std::uint32_t ssrc);
+  bool erase(std::uint32_t ssrc);
+  void clear();
+
+  std::size_t size() const { return members_.size(); }
+  auto begin() { return members_.begin(); }
+  auto end() { return members_.end(); }
+  auto begin() const { return members_.begin(); }
+  auto end() const { return members_.end(); }
+
+ private:
+  using Members = std::list<std::pair<const std::uint32_t, ZarRtcpRemoteMember>>;
+
+  Members members_;
+  std::unordered_map<std::uint32_t, Members::iterator> bySsrc_;
 };

@@ -11,9 +11,11 @@ using rtcpwire::Writer;
 namespace {
 
 constexpr std::size_t kHeaderSize = 4;
+constexpr std::size_t kNackSize = 12, kNackPairSize = 4;  // with its first pair, and of each further one
 constexpr std::size_t kMaxSubpacketSize = 4 * 65536;
-constexpr std::uint8_t kVersion = 0x80, kPaddedBit = 0x20;
+constexpr std::uint8_t kVersion = 0x80, kVersionBits = 0xC0, kPaddedBit = 0x20;
 constexpr std::uint8_t kRtpfb = 205, kPsfb = 206, kAfb = 15;
+constexpr std::uint8_t kNack = 1, kTmmbr = 2, kStandardTmmbr = 3;
 
 /// How a kind is known on the wire. What is absent matches everything.
 struct Kind {
@@ -27,8 +29,8 @@ constexpr Kind kKinds[] = {{200},
                            {202},
                            {203},
                            {204},
-                           {kRtpfb, 1},
-                           {kRtpfb, 2},
+                           {kRtpfb, kNack},
+                           {kRtpfb, kTmmbr},
                            {kRtpfb, 3},
                            {kRtpfb, 30},
                            {kPsfb, 1},
@@ -49,6 +51,8 @@ constexpr Kind kKinds[] = {{200},
 static_assert(std::size(kKinds) == std::variant_size_v<ZarRtcpSubpacket>);
 
 std::size_t kindOf(std::uint8_t packetType, std::uint8_t count, ZarByteView body) {
+  // The standard's TMMBR has the number of a message of the stack's, which is half an entry long.
+  if (packetType == kRtpfb && count == kStandardTmmbr && body.size() % 8 == 0) count = kTmmbr;
   std::optional<OwnCode> code;
   if (body.size() >= 12 && ZarLoadBigEndian<std::uint16_t>(&body[8]) == rtcpwire::kOwnIdentifier)
     code = OwnCode{ZarLoadBigEndian<std::uint16_t>(&body[10])};
@@ -83,6 +87,26 @@ bool read(ZarRtcpSubpacket& subpacket, std::uint8_t packetType, std::uint8_t cou
   return reader.ok() && reader.left() == 0;
 }
 
+/// Nothing when the count at the end can't be true. Padding that fills up a word is left to the subpacket.
+std::optional<ZarByteView> withoutPadding(ZarByteView body) {
+  const std::size_t padding = body.empty() ? 0 : body.back();
+  if (padding == 0 || padding > body.size()) return std::nullopt;
+  return body.first(body.size() - padding / 4 * 4);
+}
+
+/// Makes a NACK of each further pair of the last one, and gives the new count. A datagram has room for a few hundred; a
+/// thousand would ask for far more packets than a sender keeps.
+std::size_t readFurtherPairs(ZarRtcpPacket& packet, std::size_t count, ZarByteView pairs) {
+  constexpr std::size_t kMostSubpackets = 1000;
+  for (; !pairs.empty() && count < kMostSubpackets; pairs = pairs.subspan(kNackPairSize)) {
+    auto nack = std::get<ZarRtcpRtpfbNack>(packet[count - 1]);
+    nack.pid = ZarLoadBigEndian<std::uint16_t>(&pairs[0]);
+    nack.blp = ZarLoadBigEndian<std::uint16_t>(&pairs[2]);
+    Reader::slot(packet, count++) = nack;
+  }
+  return count;
+}
+
 }  // namespace
 
 std::size_t ZarRtcpSubpacketGetPacketLength(const ZarRtcpSubpacket& subpacket) {
@@ -108,17 +132,22 @@ bool ZarRtcpPacketAssignFromBuffer(ZarRtcpPacket& packet, ZarByteView datagram) 
   std::size_t count = 0;
   do {
     const std::uint8_t first = bytes.u8();
-    const std::uint8_t packetType = bytes.u8();
-    const ZarByteView body = bytes.take(std::size_t{4} * bytes.u16());
-    if (!bytes.ok() || (first & 0xC0) != kVersion) return false;
-    if (!read(Reader::slot(packet, count), packetType, first & 0x1F, body)) return false;
+    const std::uint8_t packetType = bytes.u8(), format = first & 0x1F;
+    std::optional body = bytes.take(std::size_t{4} * bytes.u16());
+    if (!bytes.ok() || (first & kVersionBits) != kVersion) return false;
     if (first & kPaddedBit) {
       // Unlike the standard's, the stack's padding lies behind the subpacket's length, and that subpacket is left out.
-      const ZarByteView padding = bytes.rest();
-      if (padding.empty() || padding.size() > INT8_MAX || padding.back() != padding.size()) return false;
-      break;
+      const ZarByteView behind = bytes.rest();
+      if (!behind.empty() && (behind[0] & kVersionBits) != kVersion && behind.size() <= INT8_MAX &&
+          behind.back() == behind.size())
+        break;
+      body = withoutPadding(*body);
     }
-    ++count;
+    if (!body) continue;
+    const bool isNack = packetType == kRtpfb && format == kNack;
+    const std::size_t whole = isNack ? std::min(body->size(), kNackSize) : body->size();
+    if (read(Reader::slot(packet, count), packetType, format, body->first(whole)))
+      count = readFurtherPairs(packet, count + 1, body->subspan(whole));
   } while (!bytes.rest().empty());
   packet.resize(count);
   return true;

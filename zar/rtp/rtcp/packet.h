@@ -45,7 +45,7 @@ struct ZarRtcpSdesItem {
 
 struct ZarRtcpSdesChunk {
   std::uint32_t ssrc{};
-  std::vector<ZarRtcpSdesItem> items{};  ///< at least one
+  std::vector<ZarRtcpSdesItem> items{};
   bool operator==(const ZarRtcpSdesChunk&) const = default;
 };
 
@@ -55,7 +55,7 @@ struct ZarRtcpSdes {
 };
 
 struct ZarRtcpBye {
-  std::vector<std::uint32_t> sources{};  ///< 1 to 31
+  std::vector<std::uint32_t> sources{};  ///< 1 to 31, though others may send none
   std::string reason{};                  ///< at most 255 bytes
   bool operator==(const ZarRtcpBye&) const = default;
 };
@@ -75,7 +75,8 @@ struct ZarRtcpUnknown {
 
 // Transport-layer feedback.
 
-/// Asks for `pid`, and for `pid` + 1 + i where bit i of `blp` is set. A NACK with a second pair is refused.
+/// Asks for `pid`, and for `pid` + 1 + i where bit i of `blp` is set. One that came with several such pairs is read as
+/// several.
 struct ZarRtcpRtpfbNack {
   std::uint32_t senderSsrc{}, mediaSsrc{};
   std::uint16_t pid{}, blp{};
@@ -88,7 +89,7 @@ struct ZarRtcpTmmbrEntry {
   bool operator==(const ZarRtcpTmmbrEntry&) const = default;
 };
 
-/// The stack's peers send it as format 2, not as the standard's 3.
+/// The stack's peers send it as format 2, others as the standard's 3.
 struct ZarRtcpRtpfbTmmbr {
   std::uint32_t senderSsrc{}, mediaSsrc{};
   std::vector<ZarRtcpTmmbrEntry> entries{};
@@ -260,8 +261,9 @@ std::size_t ZarRtcpSubpacketGetPacketLength(const ZarRtcpSubpacket& subpacket);
 /// Appends it, or nothing. `padded` only sets the header's bit.
 bool ZarRtcpSubpacketWritePacket(const ZarRtcpSubpacket& subpacket, ZarBytes& out, bool padded = false);
 
-/// One bad subpacket fails the whole datagram, and `packet` then holds nothing of use. Subpackets that keep their kind
-/// keep their storage, so a packet that is used again and again stops allocating.
+/// A subpacket that can't be read is left out. False when the datagram can't be divided into subpackets, and `packet`
+/// then holds nothing of use. Subpackets that keep their kind keep their storage, so a packet that is used again and
+/// again stops allocating.
 bool ZarRtcpPacketAssignFromBuffer(ZarRtcpPacket& packet, ZarByteView datagram);
 
 /// Makes `out` one datagram: all of `prefix`, then the subpackets from `next` on while they fit, at least one. `next`

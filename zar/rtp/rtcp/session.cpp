@@ -1,7 +1,7 @@
 // The life of an RTCP session, its timers and its members, and what it takes from the packets that pass.
-#include <algorithm>
 #include <cinttypes>
 
+#include "base/zarlog/pacedlog.h"
 #include "zar/rtp/rtcp/log.h"
 #include "zar/rtp/rtcp/session_impl.h"
 
@@ -12,9 +12,6 @@ namespace {
 
 constexpr std::chrono::seconds kAvpRegularInterval{5};
 constexpr std::size_t kMaxText = 255;
-
-// Members don't time out, so in a long meeting the one that was heard longest ago makes room.
-constexpr std::size_t kMaxRemoteMembers = 2048;
 
 void armTimers(ZarRtcpSession& session) {
   ZarTimerStartAt(*session.regularTimer, session.schedule.nextRegular());
@@ -110,11 +107,9 @@ struct Reception {
   ZarRtcpSession& session;
   Clock::Time arrival;
 
-  ZarRtcpRemoteMember& member(std::uint32_t ssrc) const { return ZarRtcpSessionGetOrAddRemote(session, ssrc, arrival); }
-
   void measure(std::uint32_t reporter, const std::vector<ZarRtcpReportBlock>& blocks) const {
     for (const ZarRtcpReportBlock& block : blocks) {
-      auto& estimate = member(reporter).roundTripTime;
+      auto& estimate = session.remotes.hear(reporter).roundTripTime;
       const auto local = session.locals.find(block.ssrc);
       if (local == session.locals.end()) continue;
       if (const auto sample = local->second.roundTripTime(block, arrival))
@@ -123,19 +118,19 @@ struct Reception {
   }
 
   void operator()(const ZarRtcpSr& report) const {
-    member(report.ssrc).reception.senderReportReceived(report, arrival);
+    session.remotes.hear(report.ssrc).reception.senderReportReceived(report, arrival);
     measure(report.ssrc, report.blocks);
   }
   void operator()(const ZarRtcpRr& report) const { measure(report.ssrc, report.blocks); }
 
   void operator()(const ZarRtcpSdes& description) const {
     for (const auto& [ssrc, items] : description.chunks) {
-      std::string& cname = member(ssrc).cname;
+      std::string& cname = session.remotes.hear(ssrc).cname;
       for (const auto& [type, value] : items) {
         if (type != ZarRtcpSdesType::Cname || value == cname) continue;
         if (!cname.empty())
-          ZAR_LOG(ZarRtcpLog, Warning, "%s: Remote member %u changed CNAMEs (was %s, now %s) -- SSRC collision?",
-                  session.name(), ssrc, cname.c_str(), value.c_str());
+          ZAR_LOG_PACED(ZarRtcpLog, Warning, "%s: Remote member %u changed CNAMEs (was %s, now %s) -- SSRC collision?",
+                        session.name(), ssrc, cname.c_str(), value.c_str());
         cname = value;
       }
     }
@@ -143,7 +138,7 @@ struct Reception {
 
   void operator()(const ZarRtcpBye& bye) const {
     for (const std::uint32_t ssrc : bye.sources)
-      if (session.remotes.erase(ssrc) > 0 && session.callbacks.remoteMemberRemoved)
+      if (session.remotes.erase(ssrc) && session.callbacks.remoteMemberRemoved)
         session.notifier.post([self = session.shared_from_this(), ssrc] { self->callbacks.remoteMemberRemoved(ssrc); });
   }
 
@@ -179,20 +174,6 @@ std::optional<std::uint32_t> ZarRtcpSessionFixReceiver(ZarRtcpSession& session) 
   else if (!session.receiver)
     session.receiver = session.locals.begin()->first;
   return session.receiver;
-}
-
-ZarRtcpRemoteMember* ZarRtcpSessionFindRemote(ZarRtcpSession& session, std::uint32_t ssrc) {
-  const auto found = session.remotes.find(ssrc);
-  return found == session.remotes.end() ? nullptr : &found->second;
-}
-
-ZarRtcpRemoteMember& ZarRtcpSessionGetOrAddRemote(ZarRtcpSession& session, std::uint32_t ssrc, Clock::Time now) {
-  auto& remotes = session.remotes;
-  if (remotes.size() >= kMaxRemoteMembers && !remotes.contains(ssrc))
-    remotes.erase(std::ranges::min_element(remotes, {}, [](const auto& entry) { return entry.second.lastHeard; }));
-  ZarRtcpRemoteMember& member = remotes[ssrc];
-  member.lastHeard = now;
-  return member;
 }
 
 void ZarRtcpSessionArmFeedback(ZarRtcpSession& session) {
@@ -243,7 +224,7 @@ void ZarRtcpSessionRtpSent(ZarRtcpSession& session, const ZarRtpHeader& header, 
 void ZarRtcpSessionRtpReceived(ZarRtcpSession& session, const ZarRtpHeader& header, Clock::Time arrival,
                                std::uint32_t clockRate) {
   const std::lock_guard guard(session.lock);
-  ZarRtcpRemoteMember& member = ZarRtcpSessionGetOrAddRemote(session, header.ssrc, arrival);
+  ZarRtcpRemoteMember& member = session.remotes.hear(header.ssrc);
   // Left where it is, the window would take the new numbers for old ones, and none of them could be asked for.
   if (member.reception.received(header, arrival, clockRate)) member.nacks.reset();
   member.nacks.received(header.sequence);

@@ -3,7 +3,6 @@
 
 #include <map>
 #include <mutex>
-#include <unordered_map>
 
 #include "base/zartask/notifier.h"
 #include "base/zartimer/owner.h"
@@ -37,7 +36,7 @@ struct ZarRtcpSession : std::enable_shared_from_this<ZarRtcpSession> {
   bool feedbackTimerPending = false;
   bool nacksUnscheduled = false;  // the next RTP packet, of whichever source, arms the timer for them
   std::map<std::uint32_t, ZarRtcpLocalMember> locals;
-  std::unordered_map<std::uint32_t, ZarRtcpRemoteMember> remotes;
+  ZarRtcpRemoteMembers remotes;
   std::optional<std::uint32_t> receiver;
   std::vector<Pending> pending;
 };
@@ -46,8 +45,6 @@ struct ZarRtcpSession : std::enable_shared_from_this<ZarRtcpSession> {
 
 /// Chooses one if need be. Nothing without local members.
 std::optional<std::uint32_t> ZarRtcpSessionFixReceiver(ZarRtcpSession& session);
-ZarRtcpRemoteMember* ZarRtcpSessionFindRemote(ZarRtcpSession& session, std::uint32_t ssrc);
-ZarRtcpRemoteMember& ZarRtcpSessionGetOrAddRemote(ZarRtcpSession& session, std::uint32_t ssrc, ovra5::Clock::Time now);
 /// Unless it is armed already, or the regular report comes first.
 void ZarRtcpSessionArmFeedback(ZarRtcpSession& session);
 

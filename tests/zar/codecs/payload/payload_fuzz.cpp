@@ -4,6 +4,7 @@
 
 #include "base/bytes/bigendian.h"
 #include "platform/codecs/h264syntax.h"
+#include "tests/kit/manualclock.h"
 #include "tests/zar/codecs/media.h"
 #include "zar/codecs/frameassembler.h"
 #include "zar/codecs/payload/red.h"
@@ -16,7 +17,8 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
   ZarFrameAssembler::Time now;
   const ZarCodec red = test::media::codecNamed("OPUS RED");
   const auto receiver = std::make_shared<test::media::Receiver>();
-  const auto audio = ZarCodecPlugInFind(red, nullptr)->decoder(red, receiver);
+  const auto clock = std::make_shared<test::ManualClock>();
+  const auto audio = ZarCodecPlugInFind(red, clock)->decoder(red, receiver);
 
   ZarRtpHeader header{.sequence = 65530};
   while (!reader.rest().empty()) {
@@ -30,6 +32,7 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
       const auto blocks = ZarRedRead(packet.bytes());
       if (blocks && ZarRedWrite(*blocks) != *packet.payload) std::abort();
       audio->receive(packet);
+      clock->advance(std::chrono::milliseconds(120));
       continue;
     }
     if (flags & 4) assembler.tick(now += std::chrono::milliseconds(300));
@@ -38,7 +41,7 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
       std::vector<ZarByteView> payloads;
       for (const ZarPayload& payload : frame.payloads) payloads.emplace_back(*payload);
       if (const auto bytes = format->join(payloads))
-        for (const ZarH264Unit unit : ZarH264SplitUnits(*bytes)) ZarH264CodedSize(unit);
+        for (const ZarH264Unit unit : ZarH264SplitUnits(*bytes)) ZarH264CodedSize(unit), ZarH264ReadSlice(unit);
     }
   }
   return 0;

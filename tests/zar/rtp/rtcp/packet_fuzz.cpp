@@ -24,7 +24,8 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
     ZarBytes written;
     ZarRtcpPacket again;
     if (!ZarRtcpSubpacketWritePacket(subpacket, written)) {
-      require(isRequest(subpacket) || holds_alternative<ZarRtcpPsfbAfbShow>(subpacket));  // a small value for id 0
+      require(isRequest(subpacket) || holds_alternative<ZarRtcpPsfbAfbShow>(subpacket) ||  // a small value for id 0
+              holds_alternative<ZarRtcpBye>(subpacket));                                   // without sources
       continue;
     }
     require(ZarRtcpPacketAssignFromBuffer(again, written));

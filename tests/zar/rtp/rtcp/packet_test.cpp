@@ -36,6 +36,7 @@ const Golden kGolden[] = {
     {ZarRtcpSdes{{{1, {{Cname, "alice"}}}, {2, {{Cname, "bo"}, {Name, "Bo"}}}}},
      "82ca0007 00000001 0105616c 69636500 00000002 0102626f 0202426f 00000000"},
     {ZarRtcpSdes{}, "80ca0000"},
+    {ZarRtcpSdes{{{1}}}, "81ca0002 00000001 00000000"},
     {ZarRtcpBye{{1, 2}}, "82cb0002 00000001 00000002"},
     {ZarRtcpBye{{1}, "bye"}, "81cb0002 00000001 03627965"},
     {ZarRtcpBye{{1}, "gone"}, "81cb0003 00000001 04676f6e 65000000"},
@@ -83,26 +84,29 @@ TEST(RtcpPacket, EveryKindIsWrittenAndReadAsItsGoldenBytes) {
   EXPECT_EQ(kinds.size(), std::variant_size_v<ZarRtcpSubpacket>);
 }
 
-TEST(RtcpPacket, OneBadSubpacketFailsTheDatagram) {
+TEST(RtcpPacket, ADatagramThatCannotBeDividedIsRefused) {
   const std::pair<const char*, const char*> refused[] = {
       {"version 1", "40c90001 00000001"},
       {"half a header", "80c9"},
       {"a length past the end", "80c90002 00000001"},
-      {"standard padding", "a0c90002 00000001 00000004"},
       {"padding of another length", "a0c90001 00000001 0003"},
+  };
+  EXPECT_FALSE(parse(""));
+  for (const auto& [what, hex] : refused) EXPECT_FALSE(parse("80c90001 00000009" + std::string(hex))) << what;
+}
+
+TEST(RtcpPacket, WhatCannotBeReadIsLeftOutAndItsNeighboursAreKept) {
+  const std::pair<const char*, const char*> unreadable[] = {
+      {"more padding than bytes", "a0c90002 00000001 0000000c"},
       {"a block too few", "81c90001 00000001"},
       {"a short SR", "80c80002 00000001 00000002"},
-      {"a chunk without items", "81ca0002 00000001 00000000"},
-      {"item type 9", "81ca0002 00000001 09016100"},
       {"no room for the end of the items", "81ca0002 00000001 01026162"},
       {"bytes behind the chunks", "81ca0003 00000001 01016100 00000000"},
-      {"BYE without sources", "80cb0000"},
       {"a reason past the end", "81cb0002 00000001 04627965"},
       {"bytes behind the reason", "81cb0003 00000001 03627965 00000000"},
       {"APP without a name", "80cc0001 00000001"},
-      {"NACK with two pairs", "81cd0004 00000001 00000002 03e80005 04000000"},
+      {"NACK without a pair", "81cd0002 00000001 00000002"},
       {"half a TMMBR entry", "82cd0003 00000001 00000000 00000003"},
-      {"a standard TMMBR", "83cd0004 00000001 00000000 00000003 00000004"},
       {"a long old ABAFB", "9ecd0008 00000001 00000002 00000003 00000004 00000005 00000006 00000007 00000008"},
       {"feedback without its SSRCs", "81ce0001 00000001"},
       {"RPSI with more padding than bytes", "83ce0003 00000001 00000002 18600000"},
@@ -115,14 +119,24 @@ TEST(RtcpPacket, OneBadSubpacketFailsTheDatagram) {
       {"LIR with payload type 128", "8fce0005 00000001 00000002 56790005 00000003 04800000"},
       {"LIR with data past the end", "8fce0005 00000001 00000002 56790005 00000003 04600001"},
   };
-  EXPECT_FALSE(parse(""));
-  for (const auto& [what, hex] : refused) EXPECT_FALSE(parse("80c90001 00000009" + std::string(hex))) << what;
+  for (const auto& [what, hex] : unreadable)
+    EXPECT_EQ(parse("80c90001 00000009" + std::string(hex) + "80c90001 00000008"),
+              (ZarRtcpPacket{ZarRtcpRr{9}, ZarRtcpRr{8}}))
+        << what;
 }
 
 TEST(RtcpPacket, ReadsWhatItWouldNotWrite) {
   const std::pair<const char*, ZarRtcpPacket> accepted[] = {
       {"80c90001 00000009 a0c90001 00000001 000003", {ZarRtcpRr{9}}},  // the padded one is left out
+      {"a0c90002 00000001 00000004", {ZarRtcpRr{1}}},
       {"82cd0002 00000001 00000007", {ZarRtcpRtpfbTmmbr{1, 7}}},
+      {"83cd0004 00000001 00000000 00000003 00000004", {ZarRtcpRtpfbTmmbr{1, 0, {{3, 4}}}}},
+      {"81cd0005 00000001 00000002 03e80005 04000000 04200001",
+       {ZarRtcpRtpfbNack{1, 2, 1000, 5}, ZarRtcpRtpfbNack{1, 2, 1024}, ZarRtcpRtpfbNack{1, 2, 1056, 1}}},
+      {"81ca0004 00000001 0101610f 01300201 62000000", {ZarRtcpSdes{{{1, {{Cname, "a"}, {Name, "b"}}}}}}},
+      {"80cb0000", {ZarRtcpBye{}}},
+      {"afcd0006 00000001 00000002 0001000e 10636d00 ba00100c 0c100002",  // whose padding fills up a word
+       {ZarRtcpRtpfbUnknown{15, 1, 2, bytes("0001000e 10636d00 ba00100c 0c100002")}}},
       {"85cc0002 00000001 74657374", {ZarRtcpApp{1, {'t', 'e', 's', 't'}}}},
       {"86ce0004 00000001 00000002 00000003 04ffffff", {ZarRtcpPsfbTstn{1, 2, {{3, 4, 31}}}}},
       {"8fce0005 00000001 00000002 56790002 00000003 ffffffff", {ZarRtcpPsfbAfbAlbr{1, 2, 3}}},

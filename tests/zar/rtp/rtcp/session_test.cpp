@@ -8,6 +8,7 @@
 
 #include "base/timer/timerservice.h"
 #include "tests/kit/manualclock.h"
+#include "tests/kit/processortime.h"
 #include "tests/kit/simulatedlink.h"
 #include "tests/kit/wait.h"
 #include "zar/packetcache/packetcache.h"
@@ -426,6 +427,25 @@ TEST_F(RtcpSession, EverNewSourcesPushOutTheLongestSilent) {
   EXPECT_FALSE(ZarRtcpSessionSetNackWindow(session, 100, 1));
   EXPECT_TRUE(ZarRtcpSessionSetNackWindow(session, 2199, 1));
   EXPECT_TRUE(ZarRtcpSessionSetNackWindow(session, kSource, 1));
+}
+
+TEST_F(RtcpSession, ANewSourceCostsNoMoreWhenMoreAreKnownThanAreKept) {
+  std::uint32_t ssrc = 1000;
+  const auto costOfThousand = [&] {
+    ZarRtcpSdes strangers;
+    ZarRtcpPacket packet;
+    for (int i = 0; i < 1000; ++i) {
+      strangers.chunks.push_back({++ssrc, {{ZarRtcpSdesType::Cname, ""}}});
+      if (strangers.chunks.size() == 25) packet.emplace_back(std::exchange(strangers, {}));
+    }
+    std::size_t next = 0;
+    ZarBytes datagram;
+    ZarRtcpPacketGetPartialNetworkPacket(packet, next, 65000, {}, datagram);
+    return test::processorTimeOf([&] { ZarRtcpSessionRtcpReceived(session, datagram, clock->now()); });
+  };
+  const auto first = costOfThousand();
+  for (int i = 0; i < 4; ++i) costOfThousand();
+  EXPECT_LT(costOfThousand() / 1us, 5 * (first / 1us));
 }
 
 TEST(RtcpSessionThreads, EverythingAtRandomAlsoFromCallbacks) {

@@ -1,0 +1,29 @@
+// For what the far end can cause with every packet, which would soon replace all the rest of the log.
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <optional>
+
+#include "base/zarlog/log.h"
+
+/// Lets one record through in a second.
+class ZarLogPace {
+ public:
+  /// How many were held back since the last one; nothing when this one is held back too.
+  std::optional<unsigned> admit() noexcept;
+
+ private:
+  std::atomic<std::int64_t> due_{};
+  std::atomic<unsigned> heldBack_{};
+};
+
+/// As ZAR_LOG, but this line is written once in a second at most, and then tells how many were left out. The format is
+/// a literal.
+#define ZAR_LOG_PACED(category, level, format, ...)                                                             \
+  do {                                                                                                          \
+    static constinit ZarLogPace pace;                                                                           \
+    const auto heldBack = (category).passes(ZarLogLevel::level) ? pace.admit() : std::nullopt;                  \
+    if (heldBack == 0u) ZAR_LOG(category, level, format __VA_OPT__(, ) __VA_ARGS__);                            \
+    if (heldBack > 0u) ZAR_LOG(category, level, format " (and %u more)" __VA_OPT__(, ) __VA_ARGS__, *heldBack); \
+  } while (false)
