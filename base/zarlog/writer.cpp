@@ -4,6 +4,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <atomic>
 #include <cerrno>
 #include <cstdio>
 #include <ctime>
@@ -26,6 +27,8 @@ void writeLine(int descriptor, const ZarLogRecord& record) {
   }
 }
 
+std::atomic<int> newestFile = -1;
+
 bool makePrivate(int descriptor) {
   struct stat file {};
   return fstat(descriptor, &file) == 0 && S_ISREG(file.st_mode) && file.st_uid == geteuid() && file.st_nlink == 1 &&
@@ -40,10 +43,17 @@ ZarLogWriter ZarLogFileWriter(const std::string& path, ZarLogFolder folder) {
   const int descriptor =
       ::open(path.c_str(), O_WRONLY | O_APPEND | O_CREAT | O_CLOEXEC | (isShared ? O_NOFOLLOW | O_NONBLOCK : 0), 0600);
   if (descriptor < 0) return nullptr;
-  const std::shared_ptr<void> closing(nullptr, [descriptor](void*) { ::close(descriptor); });
+  const std::shared_ptr<void> closing(nullptr, [descriptor](void*) {
+    int open = descriptor;
+    newestFile.compare_exchange_strong(open, -1);
+    ::close(descriptor);
+  });
   if (isShared && !makePrivate(descriptor)) return nullptr;
+  newestFile = descriptor;
   return [descriptor, closing](const ZarLogRecord& record) { writeLine(descriptor, record); };
 }
+
+int ZarLogFileDescriptor() noexcept { return newestFile; }
 
 ZarLogWriter ZarLogConsoleWriter() {
   return [](const ZarLogRecord& record) { writeLine(STDERR_FILENO, record); };

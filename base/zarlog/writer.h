@@ -20,6 +20,9 @@ enum class ZarLogFolder {
 /// Appends to the file; a new one is for this user alone. Empty when it can't be opened.
 ZarLogWriter ZarLogFileWriter(const std::string& path, ZarLogFolder folder);
 
+/// The descriptor of the log file that was opened last, if it is still open; else -1. For signal handlers.
+int ZarLogFileDescriptor() noexcept;
+
 /// To the standard error.
 ZarLogWriter ZarLogConsoleWriter();
 

@@ -33,6 +33,7 @@ struct Transport final : ZarTransport, std::enable_shared_from_this<Transport> {
       : kind(std::move(kind)), lower(std::move(lower)), clock(std::move(clock)) {}
 
   const std::string& name() const override { return kind.name; }
+  std::string plugInName() const override { return kind.plugIn + ("/" + lower->plugInName()); }
   bool isReliable() const override { return true; }
   bool keepsMessages() const override { return kind.keepsMessages; }
   std::shared_ptr<ZarSocket> createSocket(const ZarTransportAddress& local) override;

@@ -49,7 +49,8 @@ struct ZarLayerSocketPlan {
 };
 
 struct ZarLayerKind {
-  std::string name;  ///< of the transport
+  std::string name;    ///< of the transport
+  const char* plugIn;  ///< what its `plugInName` begins with
   ZarLogCategory& log;
   const char* title;  ///< what log lines call it: "TLS" for "TLS connection %p"
   std::function<ZarLayerSocketPlan(const ZarTransportAddress& local)> plan;

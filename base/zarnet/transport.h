@@ -104,6 +104,8 @@ class ZarTransport {
 
   /// The name by which addresses ask for it: "TCP", "TLS" …
   virtual const std::string& name() const = 0;
+  /// With those that it stands on: "ZarCsTls/TCP".
+  virtual std::string plugInName() const { return name(); }
   virtual bool isReliable() const = 0;
   /// Whether one send arrives as one `received`.
   virtual bool keepsMessages() const = 0;

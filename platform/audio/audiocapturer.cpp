@@ -46,6 +46,17 @@ class Intake final : public ZarAudioIntake {
     reader->wake();
   }
 
+  void interrupt(bool interrupted) override {
+    const std::lock_guard guard(lock_);
+    isInterrupted_ = interrupted;
+    reader->wake();
+  }
+
+  bool isInterrupted() {
+    const std::lock_guard guard(lock_);
+    return isInterrupted_;
+  }
+
   void setProcessing(ZarVoiceProcessing processing) {
     const std::lock_guard guard(lock_);
     std::swap(processing_, processing);  // the last reference to a speaker must not end under the lock
@@ -78,15 +89,20 @@ class Intake final : public ZarAudioIntake {
   std::vector<float> samples_;
   steady_clock::time_point first_{};
   std::optional<std::string> error_;
+  bool isInterrupted_ = false;
   ZarVoiceProcessing processing_;
 };
 
 void record(Intake& intake, const ZarAudioFormat& format, bool isProcessed,
-            const ZarAudioCapturer::FrameCallback& onFrame, ZarWaiter& waiter) {
+            const ZarAudioCapturer::FrameCallback& onFrame, const ZarInterruptionCallback& onInterruption,
+            ZarWaiter& waiter) {
   ZarVoiceProcessor processor(format.sampleRate, format.channels);
   const std::size_t block = format.samplesIn(ZarVoiceProcessor::kBlock) * format.channels;
   nanoseconds elapsed{};
+  bool wasInterrupted = false;
   while (!waiter.isStopped()) {
+    if (const bool now = intake.isInterrupted(); std::exchange(wasInterrupted, now) != now && onInterruption)
+      onInterruption(now);
     auto piece = intake.next();
     if (!piece) {
       waiter.wait();
@@ -124,7 +140,8 @@ class Recording final : public ZarAudioRecording {
 
 ZarStarted<ZarAudioRecording> ZarAudioCapturer::start(const ZarAudioFormat& format,
                                                       const ZarVoiceProcessing& processing, FrameCallback onFrame,
-                                                      ZarFailureCallback onFailure) {
+                                                      ZarFailureCallback onFailure,
+                                                      ZarInterruptionCallback onInterruption) {
   if (!format.isValid() || format.sampleRate % 100 != 0) return {.error = "the format can't be recorded"};
   const auto intake = std::make_shared<Intake>(format);
   intake->setProcessing(processing);
@@ -132,8 +149,9 @@ ZarStarted<ZarAudioRecording> ZarAudioCapturer::start(const ZarAudioFormat& form
   if (!stream) return {.error = std::move(stream.error)};
   auto thread = ZarStartThread(
       "AudioCapturer",
-      [intake, format, processed = isProcessed(), onFrame = std::move(onFrame)](ZarWaiter& waiter) {
-        record(*intake, format, processed, onFrame, waiter);
+      [intake, format, processed = isProcessed(), onFrame = std::move(onFrame),
+       onInterruption = std::move(onInterruption)](ZarWaiter& waiter) {
+        record(*intake, format, processed, onFrame, onInterruption, waiter);
       },
       std::move(onFailure), intake->reader);
   return {std::make_unique<Recording>(intake, std::move(stream.activity), std::move(thread))};

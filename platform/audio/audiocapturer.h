@@ -29,13 +29,14 @@ class ZarAudioRecording : public ZarActivity {
   virtual void setProcessing(const ZarVoiceProcessing& processing) = 0;
 };
 
-/// Where a device puts what it records. Neither call waits or calls anybody, so any lock may be held.
+/// Where a device puts what it records. No call waits or calls anybody, so any lock may be held.
 class ZarAudioIntake {
  public:
   virtual ~ZarAudioIntake() = default;
   /// Any number of interleaved samples, and when the first of them reached the device.
   virtual void take(std::span<const float> samples, std::chrono::steady_clock::time_point recorded) = 0;
   virtual void fail(const std::string& error) = 0;
+  virtual void interrupt(bool interrupted) = 0;
 };
 
 /// Cutting into frames and voice processing are the same for all devices; a device only opens its stream.
@@ -55,10 +56,15 @@ class ZarAudioCapturer {
   virtual std::optional<std::uint32_t> volume() = 0;
   virtual bool setVolume(std::uint32_t percent) = 0;
 
+  /// How far the device amplifies what it hears, in decibels. Nothing, and false, for one that doesn't tell.
+  virtual std::optional<float> boost() { return std::nullopt; }
+  virtual bool setBoost(float /*decibels*/) { return false; }
+
   /// Frames of `kFrameInterval` with their energy, on a thread of the recording, in any format whose rate is a multiple
   /// of 100. Several recordings may run at once, each with its own format and processing.
   ZarStarted<ZarAudioRecording> start(const ZarAudioFormat& format, const ZarVoiceProcessing& processing,
-                                      FrameCallback onFrame, ZarFailureCallback onFailure);
+                                      FrameCallback onFrame, ZarFailureCallback onFailure,
+                                      ZarInterruptionCallback onInterruption = {});
 
  protected:
   virtual ZarStarted<> open(std::uint32_t sampleRate, std::uint32_t channels,

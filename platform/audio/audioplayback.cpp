@@ -7,9 +7,9 @@ ZarAudioPlaybackDevice::ZarAudioPlaybackDevice(const ZarAudioFormat& format)
 
 ZarAudioFormat ZarAudioPlaybackDevice::format() const { return mixer_->format(); }
 
-ZarStarted<> ZarAudioPlaybackDevice::start(ZarFailureCallback onFailure) {
+ZarStarted<> ZarAudioPlaybackDevice::start(ZarFailureCallback onFailure, ZarInterruptionCallback onInterruption) {
   mixer_->clear();
-  return open(mixer_, std::move(onFailure));
+  return open(mixer_, std::move(onFailure), std::move(onInterruption));
 }
 
 void ZarAudioPlaybackDevice::setMuted(bool muted) { mixer_->setMuted(muted); }

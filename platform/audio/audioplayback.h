@@ -46,7 +46,7 @@ class ZarAudioPlaybackDevice {
   ZarAudioFormat format() const;
 
   /// Plays the streams, or silence. What they held from before is forgotten. For one user at a time.
-  ZarStarted<> start(ZarFailureCallback onFailure);
+  ZarStarted<> start(ZarFailureCallback onFailure, ZarInterruptionCallback onInterruption = {});
   /// Muted, the streams run on unheard.
   void setMuted(bool muted);
   std::shared_ptr<ZarAudioPlaybackStream> addStream();
@@ -54,7 +54,8 @@ class ZarAudioPlaybackDevice {
   ZarAudioMixer& mixer() { return *mixer_; }
 
  protected:
-  virtual ZarStarted<> open(std::shared_ptr<ZarAudioMixer> mixer, ZarFailureCallback onFailure) = 0;
+  virtual ZarStarted<> open(std::shared_ptr<ZarAudioMixer> mixer, ZarFailureCallback onFailure,
+                            ZarInterruptionCallback onInterruption) = 0;
 
  private:
   const std::shared_ptr<ZarAudioMixer> mixer_;

@@ -125,10 +125,10 @@ std::optional<Devices> ZarPulseConnection::list(Kind kind) {
   return devices;
 }
 
-std::optional<pa_cvolume> ZarPulseConnection::sourceVolume(const std::string& name) {
-  std::optional<pa_cvolume> volume;
+std::optional<ZarPulseConnection::Volume> ZarPulseConnection::sourceVolume(const std::string& name) {
+  std::optional<Volume> volume;
   const auto note = [](pa_context*, const pa_source_info* source, int, void* data) {
-    if (source) *static_cast<std::optional<pa_cvolume>*>(data) = source->volume;
+    if (source) *static_cast<std::optional<Volume>*>(data) = {source->volume, source->base_volume};
   };
   const Lock lock(*this);
   finish(pa_context_get_source_info_by_name(context_, name.c_str(), note, &volume));

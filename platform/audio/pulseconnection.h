@@ -23,6 +23,10 @@ class ZarPulseConnection {
     bool isDefault = false;
   };
   enum class Kind { Source, Sink };
+  struct Volume {
+    pa_cvolume channels{};
+    pa_volume_t base = PA_VOLUME_NORM;  ///< neither louder nor softer than the hardware hears it
+  };
 
   /// Held around every call of the library.
   class Lock {
@@ -48,7 +52,7 @@ class ZarPulseConnection {
 
   /// Without the monitors of sinks. Nothing when the server doesn't answer.
   std::optional<std::vector<Device>> list(Kind kind);
-  std::optional<pa_cvolume> sourceVolume(const std::string& name);
+  std::optional<Volume> sourceVolume(const std::string& name);
   bool setSourceVolume(const std::string& name, const pa_cvolume& volume);
 
   // For streams, which hold the lock.

@@ -1,6 +1,6 @@
 #include "platform/audio/pulsestream.h"
 
-#include <future>
+#include <mutex>
 #include <stdexcept>
 #include <vector>
 
@@ -15,10 +15,11 @@ constexpr std::uint32_t kServersChoice = UINT32_MAX;
 
 class Stream final : public ZarActivity {
  public:
-  /// Both are called under the library's lock.
+  /// All are called under the library's lock.
   struct Handlers {
     std::function<void(pa_stream*, std::size_t bytes)> transfer;
     ZarFailureCallback fail;
+    ZarInterruptionCallback interrupt;
   };
 
   Stream(std::shared_ptr<ZarPulseConnection> connection, Handlers handlers)
@@ -29,6 +30,7 @@ class Stream final : public ZarActivity {
     const ZarPulseConnection::Lock lock(*connection_);
     pa_stream_set_read_callback(stream_, nullptr, nullptr);
     pa_stream_set_write_callback(stream_, nullptr, nullptr);
+    pa_stream_set_suspended_callback(stream_, nullptr, nullptr);
     // A stream can't be ended before the server has confirmed it. One that we gave up waiting for lives on in the
     // context, and would keep the microphone open.
     const auto endIfReady = [](pa_stream* stream, void*) {
@@ -52,6 +54,12 @@ class Stream final : public ZarActivity {
         stream_,
         [](pa_stream* stream, std::size_t bytes, void* self) {
           static_cast<Stream*>(self)->handlers_.transfer(stream, bytes);
+        },
+        this);
+    pa_stream_set_suspended_callback(
+        stream_,
+        [](pa_stream* stream, void* self) {
+          static_cast<Stream*>(self)->handlers_.interrupt(pa_stream_is_suspended(stream) > 0);
         },
         this);
 
@@ -121,7 +129,20 @@ pa_sample_spec floatSamples(std::uint32_t sampleRate, std::uint32_t channels) {
 
 struct Playback final : ZarActivity {
   std::unique_ptr<ZarActivity> stream;
-  std::unique_ptr<ZarActivity> messenger;  // tells of a failure, which the library's thread must not do
+  std::unique_ptr<ZarActivity> messenger;  // tells the news, which the library's thread must not do
+};
+
+struct News {
+  void note(const std::function<void(News&)>& what) {
+    const std::lock_guard guard(lock);
+    what(*this);
+    reader->wake();
+  }
+
+  const std::shared_ptr<ZarWaiter> reader = std::make_shared<ZarWaiter>();
+  std::mutex lock;
+  std::optional<std::string> error;
+  bool isInterrupted = false;
 };
 
 }  // namespace
@@ -130,35 +151,38 @@ ZarStarted<> ZarPulseRecord(std::shared_ptr<ZarPulseConnection> connection, cons
                             std::uint32_t sampleRate, std::uint32_t channels, std::shared_ptr<ZarAudioIntake> intake) {
   auto stream = std::make_unique<Stream>(
       std::move(connection), Stream::Handlers{[intake](pa_stream* stream, std::size_t) { read(stream, *intake); },
-                                              [intake](const std::string& error) { intake->fail(error); }});
+                                              [intake](const std::string& error) { intake->fail(error); },
+                                              [intake](bool interrupted) { intake->interrupt(interrupted); }});
   if (auto error = stream->connect(ZarPulseConnection::Kind::Source, source, floatSamples(sampleRate, channels)))
     return {.error = std::move(*error)};
   return {std::move(stream)};
 }
 
 ZarStarted<> ZarPulsePlay(std::shared_ptr<ZarPulseConnection> connection, const std::string& sink,
-                          std::shared_ptr<ZarAudioMixer> mixer, ZarFailureCallback onFailure) {
-  const auto waiter = std::make_shared<ZarWaiter>();
-  const auto failure = std::make_shared<std::promise<std::string>>();
-  const auto reason = failure->get_future().share();
+                          std::shared_ptr<ZarAudioMixer> mixer, ZarFailureCallback onFailure,
+                          ZarInterruptionCallback onInterruption) {
+  const auto news = std::make_shared<News>();
   auto stream = std::make_unique<Stream>(
       std::move(connection),
       Stream::Handlers{[mixer](pa_stream* stream, std::size_t bytes) { write(stream, bytes, *mixer); },
-                       [waiter, failure](const std::string& error) {
-                         failure->set_value(error);
-                         waiter->wake();
-                       }});
+                       [news](const std::string& error) { news->note([&](News& now) { now.error = error; }); },
+                       [news](bool interrupted) { news->note([&](News& now) { now.isInterrupted = interrupted; }); }});
   const ZarAudioFormat format = mixer->format();
   if (auto error =
           stream->connect(ZarPulseConnection::Kind::Sink, sink, floatSamples(format.sampleRate, format.channels)))
     return {.error = std::move(*error)};
 
-  const auto awaitFailure = [reason](ZarWaiter& waiter) {
-    while (waiter.wait())
-      if (reason.wait_for(0s) == std::future_status::ready) throw std::runtime_error(reason.get());
+  const auto tell = [news, onInterruption = std::move(onInterruption)](ZarWaiter& waiter) {
+    for (bool wasInterrupted = false; waiter.wait();) {
+      std::unique_lock guard(news->lock);
+      if (news->error) throw std::runtime_error(*news->error);
+      const bool now = news->isInterrupted;
+      guard.unlock();
+      if (std::exchange(wasInterrupted, now) != now && onInterruption) onInterruption(now);
+    }
   };
   auto playback = std::make_unique<Playback>();
   playback->stream = std::move(stream);
-  playback->messenger = ZarStartThread("AudioPlayback", awaitFailure, std::move(onFailure), waiter);
+  playback->messenger = ZarStartThread("AudioPlayback", tell, std::move(onFailure), news->reader);
   return {std::move(playback)};
 }

@@ -13,4 +13,5 @@
 ZarStarted<> ZarPulseRecord(std::shared_ptr<ZarPulseConnection> connection, const std::string& source,
                             std::uint32_t sampleRate, std::uint32_t channels, std::shared_ptr<ZarAudioIntake> intake);
 ZarStarted<> ZarPulsePlay(std::shared_ptr<ZarPulseConnection> connection, const std::string& sink,
-                          std::shared_ptr<ZarAudioMixer> mixer, ZarFailureCallback onFailure);
+                          std::shared_ptr<ZarAudioMixer> mixer, ZarFailureCallback onFailure,
+                          ZarInterruptionCallback onInterruption);

@@ -40,19 +40,37 @@ class Source final : public ZarAudioCapturer {
   ZarAudioFormat format() const override { return format_; }
 
   std::optional<std::uint32_t> volume() override {
-    const auto volume = connection_->sourceVolume(device_.name);
-    if (!volume) return std::nullopt;
-    return (std::uint64_t{pa_cvolume_max(&*volume)} * 100 + PA_VOLUME_NORM / 2) / PA_VOLUME_NORM;
+    const auto now = connection_->sourceVolume(device_.name);
+    if (!now) return std::nullopt;
+    return (std::uint64_t{pa_cvolume_max(&now->channels)} * 100 + PA_VOLUME_NORM / 2) / PA_VOLUME_NORM;
   }
 
   /// The balance between the channels is kept.
   bool setVolume(std::uint32_t percent) override {
-    auto volume = connection_->sourceVolume(device_.name);
-    return volume && pa_cvolume_scale(&*volume, std::min(percent, 100u) * PA_VOLUME_NORM / 100) &&
-           connection_->setSourceVolume(device_.name, *volume);
+    return scaleTo([percent](auto&) { return std::min(percent, 100u) * PA_VOLUME_NORM / 100; });
+  }
+
+  /// What the volume is above the one at which the hardware leaves the sound as it is.
+  std::optional<float> boost() override {
+    const auto now = connection_->sourceVolume(device_.name);
+    if (!now) return std::nullopt;
+    const double above = pa_sw_volume_to_dB(pa_cvolume_max(&now->channels)) - pa_sw_volume_to_dB(now->base);
+    return static_cast<float>(std::max(above, 0.));
+  }
+
+  bool setBoost(float decibels) override {
+    return scaleTo([decibels](const ZarPulseConnection::Volume& now) {
+      return pa_sw_volume_from_dB(pa_sw_volume_to_dB(now.base) + decibels);
+    });
   }
 
  private:
+  bool scaleTo(const std::function<pa_volume_t(const ZarPulseConnection::Volume&)>& wanted) {
+    auto now = connection_->sourceVolume(device_.name);
+    return now && pa_cvolume_scale(&now->channels, wanted(*now)) &&
+           connection_->setSourceVolume(device_.name, now->channels);
+  }
+
   ZarStarted<> open(std::uint32_t sampleRate, std::uint32_t channels, std::shared_ptr<ZarAudioIntake> intake) override {
     return ZarPulseRecord(connection_, device_.name, sampleRate, channels, std::move(intake));
   }
@@ -71,8 +89,9 @@ class Sink final : public ZarAudioPlaybackDevice {
   std::string name() const override { return device_.description; }
 
  private:
-  ZarStarted<> open(std::shared_ptr<ZarAudioMixer> mixer, ZarFailureCallback onFailure) override {
-    return ZarPulsePlay(connection_, device_.name, std::move(mixer), std::move(onFailure));
+  ZarStarted<> open(std::shared_ptr<ZarAudioMixer> mixer, ZarFailureCallback onFailure,
+                    ZarInterruptionCallback onInterruption) override {
+    return ZarPulsePlay(connection_, device_.name, std::move(mixer), std::move(onFailure), std::move(onInterruption));
   }
 
   const std::shared_ptr<ZarPulseConnection> connection_;

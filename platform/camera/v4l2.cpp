@@ -38,12 +38,16 @@ class Camera final : public ZarVideoCapturer {
         name_(std::move(name)),
         capabilities_(ZarV4l2ListCapabilities(node)),
         motors_(ZarV4l2FindMotors(path_, node)),
+        position_(ZarV4l2FindPosition(node)),
+        rotation_(ZarV4l2FindRotation(node)),
         watcher_(std::move(watcher)) {}
 
   std::string id() const override { return id_; }
   std::string name() const override { return name_; }
   std::vector<ZarVideoCapturerCapability> capabilities() const override { return capabilities_; }
   std::shared_ptr<ZarCameraMotors> motors() const override { return motors_; }
+  ZarCameraPosition position() const override { return position_; }
+  unsigned rotation() const override { return rotation_; }
 
   ZarVideoCapture start(const ZarVideoCaptureFormat& wanted, FrameCallback onFrame,
                         ZarFailureCallback onFailure) override {
@@ -85,6 +89,8 @@ class Camera final : public ZarVideoCapturer {
   const std::string id_, name_;
   const std::vector<ZarVideoCapturerCapability> capabilities_;
   const std::shared_ptr<ZarCameraMotors> motors_;
+  const ZarCameraPosition position_;
+  const unsigned rotation_;
   const std::weak_ptr<ZarWaiter> watcher_;
   std::atomic<bool> isTaken_ = false;
 };
@@ -106,6 +112,7 @@ class Watcher {
     for (bool goesOn = true; goesOn;) {
       if (isTold_) forgetDeleted();
       scan();
+      list_->finishListing();
       bool mustLookAgain = !isTold_;
       for (const auto& [path, camera] : nodes_) {
         if (!camera) continue;

@@ -134,6 +134,31 @@ std::vector<ZarVideoCapturerCapability> ZarV4l2ListCapabilities(const ZarV4l2Nod
   return capabilities;
 }
 
+namespace {
+
+std::optional<std::int32_t> valueOf(const ZarV4l2Node& node, std::uint32_t id) {
+  v4l2_queryctrl range{};
+  range.id = id;
+  v4l2_control control{id, 0};
+  if (node.call(VIDIOC_QUERYCTRL, &range) != 0 || node.call(VIDIOC_G_CTRL, &control) != 0) return std::nullopt;
+  return control.value;
+}
+
+}  // namespace
+
+ZarCameraPosition ZarV4l2FindPosition(const ZarV4l2Node& node) {
+  const auto value = valueOf(node, V4L2_CID_CAMERA_ORIENTATION);
+  return value == V4L2_CAMERA_ORIENTATION_FRONT  ? ZarCameraPosition::Front
+         : value == V4L2_CAMERA_ORIENTATION_BACK ? ZarCameraPosition::Back
+                                                 : ZarCameraPosition::External;
+}
+
+/// The driver tells how far to turn it counterclockwise.
+unsigned ZarV4l2FindRotation(const ZarV4l2Node& node) {
+  const std::int32_t degrees = valueOf(node, V4L2_CID_CAMERA_SENSOR_ROTATION).value_or(0);
+  return degrees < 0 || degrees % 90 != 0 ? 0 : (360 - degrees % 360) % 360;
+}
+
 ZarFourCC ZarV4l2ToFourCC(std::uint32_t pixelFormat) {
   for (const auto& [kernels, ours] : kFormats)
     if (kernels == pixelFormat) return ours;

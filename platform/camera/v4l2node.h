@@ -33,6 +33,10 @@ std::vector<ZarVideoCapturerCapability> ZarV4l2ListCapabilities(const ZarV4l2Nod
 ZarVideoCapture ZarV4l2Capture(const std::filesystem::path& path, const ZarVideoCaptureFormat& wanted,
                                ZarVideoCapturer::FrameCallback onFrame, ZarFailureCallback onFailure);
 
+/// Where the maker has built it in, if the driver knows.
+ZarCameraPosition ZarV4l2FindPosition(const ZarV4l2Node& node);
+unsigned ZarV4l2FindRotation(const ZarV4l2Node& node);
+
 /// Null when the camera has none.
 std::shared_ptr<ZarCameraMotors> ZarV4l2FindMotors(const std::filesystem::path& path, const ZarV4l2Node& node);
 

@@ -78,6 +78,12 @@ class ZarCameraMotors {
   virtual void setNudgeTimes(NudgeTimes times) = 0;
 };
 
+enum class ZarCameraPosition {
+  External,  ///< or unknown
+  Front,     ///< it looks at whoever looks at the screen
+  Back,
+};
+
 class ZarVideoCapturer {
  public:
   using FrameCallback = std::function<void(const ZarVideoFrame&)>;
@@ -90,6 +96,9 @@ class ZarVideoCapturer {
   virtual std::vector<ZarVideoCapturerCapability> capabilities() const = 0;
   /// Null for a camera that can't move.
   virtual std::shared_ptr<ZarCameraMotors> motors() const = 0;
+  virtual ZarCameraPosition position() const { return ZarCameraPosition::External; }
+  /// By how many degrees its pictures have to be turned clockwise to stand upright: a multiple of 90.
+  virtual unsigned rotation() const { return 0; }
 
   /// The callbacks come on a thread of the capture. A camera captures for one user at a time.
   virtual ZarVideoCapture start(const ZarVideoCaptureFormat& wanted, FrameCallback onFrame,

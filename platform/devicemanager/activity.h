@@ -25,6 +25,9 @@ struct ZarStarted {
 /// Tells why an activity has ended by itself. Nothing follows it.
 using ZarFailureCallback = std::function<void(const std::string& error)>;
 
+/// Tells that the system has taken the device away for a while, and then that it has given it back.
+using ZarInterruptionCallback = std::function<void(bool interrupted)>;
+
 /// What a device's thread waits with. Every wait is false when the thread is to end.
 class ZarWaiter {
  public:

@@ -60,6 +60,13 @@ class ZarDeviceList {
     if (has(device)) tell(event, device);
   }
 
+  /// For a watcher: its first look has ended.
+  void finishListing() {
+    const std::lock_guard guard(lock_);
+    if (std::exchange(isListed_, true)) return;
+    tell(ZarDeviceEvent::Added, nullptr);
+  }
+
   std::vector<Handle> devices() const {
     const std::lock_guard guard(lock_);
     return devices_;
@@ -79,7 +86,7 @@ class ZarDeviceList {
 
   struct Mailbox {
     const std::shared_ptr<ZarWaiter> reader = std::make_shared<ZarWaiter>();
-    std::deque<std::pair<ZarDeviceEvent, Handle>> events;
+    std::deque<std::pair<ZarDeviceEvent, Handle>> events;  ///< the end of the first look has no device
   };
 
   bool has(const Handle& device) const { return std::ranges::find(devices_, device) != devices_.end(); }
@@ -91,12 +98,14 @@ class ZarDeviceList {
     }
   }
 
-  std::shared_ptr<Mailbox> subscribe() {
+  std::shared_ptr<Mailbox> subscribe(bool isWatched) {
     const auto mailbox = std::make_shared<Mailbox>();
     const std::lock_guard guard(lock_);
     mailbox_ = mailbox;
     for (const Handle& device : devices_) tell(ZarDeviceEvent::Added, device);
     if (default_) tell(ZarDeviceEvent::DefaultChanged, default_);
+    isListed_ = !isWatched;
+    if (isListed_) tell(ZarDeviceEvent::Added, nullptr);
     return mailbox;
   }
 
@@ -111,6 +120,7 @@ class ZarDeviceList {
   mutable std::mutex lock_;
   std::vector<Handle> devices_;
   Handle default_;
+  bool isListed_ = false;
   std::weak_ptr<Mailbox> mailbox_;
 };
 
@@ -128,16 +138,21 @@ class ZarDeviceManager {
   /// Without a watcher the list has what is put into it.
   explicit ZarDeviceManager(Watcher watcher = {}) : watcher_(std::move(watcher)) {}
 
-  /// Replaces an earlier listener.
-  void start(Listener listener) {
+  /// Replaces an earlier listener. `onListed` is called once, after the cameras that are there at the start; watchers
+  /// of other devices don't tell.
+  void start(Listener listener, std::function<void()> onListed = {}) {
     stop();
-    const auto mailbox = list_->subscribe();
-    const auto deliver = [list = list_, mailbox, listener = std::move(listener)](ZarWaiter& waiter) {
+    const auto mailbox = list_->subscribe(watcher_ != nullptr);
+    const auto deliver = [list = list_, mailbox, listener = std::move(listener),
+                          onListed = std::move(onListed)](ZarWaiter& waiter) {
       while (!waiter.isStopped()) {
-        if (const auto event = list->take(*mailbox))
-          listener(event->first, event->second);
-        else
+        const auto event = list->take(*mailbox);
+        if (!event)
           waiter.wait();
+        else if (event->second)
+          listener(event->first, event->second);
+        else if (onListed)
+          onListed();
       }
     };
     // Under the lock, so that a listener that stops at its first call finds what it has to stop.

@@ -34,6 +34,7 @@ std::unique_ptr<ZarActivity> watchPlug(const std::string& setting,
         device->breakDown();
         list->remove(std::exchange(device, nullptr));
       }
+      list->finishListing();
     } while (waiter.sleepUntil(std::chrono::steady_clock::now() + kBetweenLooksAtAPlug));
     list->remove(device);
   });

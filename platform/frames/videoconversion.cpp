@@ -96,6 +96,20 @@ std::optional<ZarVideoFrame> ZarVideoFrameScale(const ZarVideoFrame& frame, cons
   return std::move(to->frame);
 }
 
+std::optional<ZarVideoFrame> ZarVideoFrameRotate(const ZarVideoFrame& frame, unsigned degrees, ZarBufferPool& pool) {
+  const auto from = ZarVideoFrameToI420(frame, pool);
+  const bool isSideways = degrees % 180 != 0;
+  const ZarVideoSize size = isSideways ? ZarVideoSize{frame.height, frame.width} : frame.size();
+  auto to = from ? canvasFor(frame, kZarI420, size, pool) : std::nullopt;
+  if (!to) return std::nullopt;
+  const int failed = libyuv::I420Rotate(
+      from->planes[0].data, pitchOf(*from, 0), from->planes[1].data, pitchOf(*from, 1), from->planes[2].data,
+      pitchOf(*from, 2), to->data(0), to->pitch(0), to->data(1), to->pitch(1), to->data(2), to->pitch(2),
+      static_cast<int>(frame.width), static_cast<int>(frame.height), static_cast<libyuv::RotationMode>(degrees));
+  if (failed) return std::nullopt;
+  return std::move(to->frame);
+}
+
 std::optional<ZarVideoFrame> ZarVideoFrameScale(const ZarVideoFrame& frame, ZarVideoSize size, ZarBufferPool& pool) {
   return ZarVideoFrameScale(frame, {0, 0, frame.width, frame.height}, size, pool);
 }

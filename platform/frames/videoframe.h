@@ -80,5 +80,8 @@ std::optional<ZarVideoFrame> ZarVideoFrameScale(const ZarVideoFrame& frame, cons
 /// The whole frame.
 std::optional<ZarVideoFrame> ZarVideoFrameScale(const ZarVideoFrame& frame, ZarVideoSize size, ZarBufferPool& pool);
 
+/// Turned clockwise by 90, 180 or 270 degrees, as I420.
+std::optional<ZarVideoFrame> ZarVideoFrameRotate(const ZarVideoFrame& frame, unsigned degrees, ZarBufferPool& pool);
+
 /// The usual code of a format that has several, such as YUY2 for "YUYV"; any other code as it is.
 ZarFourCC ZarVideoFormatCanonical(ZarFourCC format);

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <charconv>
 #include <fstream>
+#include <set>
 #include <sstream>
 #include <string>
 #include <thread>
@@ -61,6 +62,7 @@ std::string contentsOf(const char* path) {
 ProcessorDescription parseProcessorDescription(std::string_view text) {
   ProcessorDescription processor;
   unsigned threadsPerPackage = 0, coresPerPackage = 0;
+  std::set<std::string_view> packages;
   while (!text.empty()) {
     const std::string_view line = text.substr(0, text.find('\n'));
     text.remove_prefix(std::min(line.size() + 1, text.size()));
@@ -72,6 +74,8 @@ ProcessorDescription parseProcessorDescription(std::string_view text) {
     if (key == "cpu MHz") processor.megahertz = std::max(processor.megahertz, leadingNumber(value));
     if (key == "siblings") threadsPerPackage = leadingNumber(value);
     if (key == "cpu cores") coresPerPackage = leadingNumber(value);
+    if (key == "physical id") packages.insert(value);
+    if (key == "model name" || (key == "CPU part" && processor.name.empty())) processor.name = value;
     if (key == "flags" && hasWord(value, "avx2")) processor.model = kFirstModelWithAvx2;
     if (key == "Features") processor.neon = hasWord(value, "neon") || hasWord(value, "asimd");
     if (key == "vendor_id" || key == "CPU implementer")
@@ -79,6 +83,8 @@ ProcessorDescription parseProcessorDescription(std::string_view text) {
         if (value == name) processor.vendor = vendor;
   }
   processor.hyperThreading = coresPerPackage > 0 && threadsPerPackage > coresPerPackage;
+  processor.physicalCores = coresPerPackage * std::max<unsigned>(packages.size(), 1);
+  if (processor.physicalCores == 0) processor.physicalCores = processor.cores;
   return processor;
 }
 
@@ -87,12 +93,19 @@ const ProcessorDescription& processorDescription() {
     ProcessorDescription processor = parseProcessorDescription(contentsOf("/proc/cpuinfo"));
     processor.architecture = kArchitecture;
     if (const unsigned online = std::thread::hardware_concurrency()) processor.cores = online;
+    processor.physicalCores = std::min(processor.physicalCores, processor.cores);
     // /proc/cpuinfo has the speed of the moment, which on an idle machine is far below what it can do.
     if (const unsigned kilohertz = leadingNumber(contentsOf("/sys/devices/system/cpu/cpu0/cpufreq/cpuinfo_max_freq")))
       processor.megahertz = kilohertz / 1000;
     return processor;
   }();
   return described;
+}
+
+std::optional<std::string> processorBrand(const ProcessorDescription& processor) {
+  if (processor.name.empty()) return std::nullopt;
+  const bool isArm = processor.architecture == Architecture::Arm || processor.architecture == Architecture::Arm64;
+  return isArm ? "ARM " + processor.name + " " + std::to_string(processor.megahertz) : processor.name;
 }
 
 }  // namespace ovra5::platform

@@ -1,6 +1,8 @@
 // What kind of processor this machine has, as far as it tells how much video it can encode.
 #pragma once
 
+#include <optional>
+#include <string>
 #include <string_view>
 
 namespace ovra5::platform {
@@ -18,6 +20,8 @@ struct ProcessorDescription {
   unsigned megahertz = 0;
   bool neon = false;
   bool hyperThreading = false;
+  unsigned physicalCores = 0;
+  std::string name{};  ///< its maker's, or on ARM the number of the part
 
   bool operator==(const ProcessorDescription&) const = default;
 };
@@ -27,5 +31,8 @@ ProcessorDescription parseProcessorDescription(std::string_view text);
 
 /// Read once.
 const ProcessorDescription& processorDescription();
+
+/// As people read it: the name, and on ARM its speed too. Nothing for one without a name.
+std::optional<std::string> processorBrand(const ProcessorDescription& processor = processorDescription());
 
 }  // namespace ovra5::platform

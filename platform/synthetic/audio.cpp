@@ -24,8 +24,22 @@ bool ZarSyntheticMicrophone::setVolume(std::uint32_t percent) {
   return true;
 }
 
+bool ZarSyntheticMicrophone::setBoost(float decibels) {
+  boost_ = decibels;
+  return true;
+}
+
+void ZarSyntheticMicrophone::interrupt(bool interrupted) {
+  const std::lock_guard guard(lock_);
+  if (const auto intake = intake_.lock()) intake->interrupt(interrupted);
+}
+
 ZarStarted<> ZarSyntheticMicrophone::open(std::uint32_t sampleRate, std::uint32_t channels,
                                           std::shared_ptr<ZarAudioIntake> intake) {
+  {
+    const std::lock_guard guard(lock_);
+    intake_ = intake;
+  }
   const double amplitude = std::numbers::sqrt2 * std::pow(10, settings_.level / 20);
   const double turn = 2 * std::numbers::pi * settings_.frequency / sampleRate;
   const std::size_t length = ZarAudioFormat{.sampleRate = sampleRate}.samplesIn(kBlock);
@@ -72,7 +86,19 @@ ZarSound ZarSyntheticSpeaker::heard(std::chrono::nanoseconds last) const {
   return memory_->sound.last(last);
 }
 
-ZarStarted<> ZarSyntheticSpeaker::open(std::shared_ptr<ZarAudioMixer> mixer, ZarFailureCallback onFailure) {
+void ZarSyntheticSpeaker::interrupt(bool interrupted) {
+  std::unique_lock guard(lock_);
+  const auto tell = onInterruption_;
+  guard.unlock();
+  if (tell) tell(interrupted);
+}
+
+ZarStarted<> ZarSyntheticSpeaker::open(std::shared_ptr<ZarAudioMixer> mixer, ZarFailureCallback onFailure,
+                                       ZarInterruptionCallback onInterruption) {
+  {
+    const std::lock_guard guard(lock_);
+    onInterruption_ = std::move(onInterruption);
+  }
   if (!settings_.wavFile.empty()) {
     const std::lock_guard guard(memory_->lock);
     auto& file = memory_->file;

@@ -5,6 +5,7 @@
 #include <cstdint>
 #include <filesystem>
 #include <memory>
+#include <mutex>
 #include <string>
 
 #include "platform/audio/audiocapturer.h"
@@ -21,7 +22,7 @@ struct ZarSyntheticMicrophoneSettings {
   bool isProcessed = false;
 };
 
-/// Its volume can be set and read, and changes nothing.
+/// Its volume and its boost can be set and read, and change nothing.
 class ZarSyntheticMicrophone final : public ZarAudioCapturer, public ZarSyntheticDevice {
  public:
   explicit ZarSyntheticMicrophone(ZarSyntheticMicrophoneSettings settings = {}) : settings_(std::move(settings)) {}
@@ -31,6 +32,11 @@ class ZarSyntheticMicrophone final : public ZarAudioCapturer, public ZarSyntheti
   ZarAudioFormat format() const override { return settings_.format; }
   std::optional<std::uint32_t> volume() override { return volume_; }
   bool setVolume(std::uint32_t percent) override;
+  std::optional<float> boost() override { return boost_; }
+  bool setBoost(float decibels) override;
+
+  /// What is running now is interrupted, or goes on.
+  void interrupt(bool interrupted);
 
  private:
   ZarStarted<> open(std::uint32_t sampleRate, std::uint32_t channels, std::shared_ptr<ZarAudioIntake> intake) override;
@@ -38,6 +44,9 @@ class ZarSyntheticMicrophone final : public ZarAudioCapturer, public ZarSyntheti
 
   const ZarSyntheticMicrophoneSettings settings_;
   std::atomic<std::uint32_t> volume_ = 100;
+  std::atomic<float> boost_ = 0;
+  std::mutex lock_;
+  std::weak_ptr<ZarAudioIntake> intake_;  ///< the last one
 };
 
 struct ZarSyntheticSpeakerSettings {
@@ -58,10 +67,16 @@ class ZarSyntheticSpeaker final : public ZarAudioPlaybackDevice, public ZarSynth
   /// The end of what it has played. It remembers half a minute at least.
   ZarSound heard(std::chrono::nanoseconds last = std::chrono::seconds(30)) const;
 
+  /// What is running now is interrupted, or goes on.
+  void interrupt(bool interrupted);
+
  private:
   struct Memory;
-  ZarStarted<> open(std::shared_ptr<ZarAudioMixer> mixer, ZarFailureCallback onFailure) override;
+  ZarStarted<> open(std::shared_ptr<ZarAudioMixer> mixer, ZarFailureCallback onFailure,
+                    ZarInterruptionCallback onInterruption) override;
 
   const ZarSyntheticSpeakerSettings settings_;
   const std::shared_ptr<Memory> memory_;
+  std::mutex lock_;
+  ZarInterruptionCallback onInterruption_;
 };

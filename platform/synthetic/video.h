@@ -21,6 +21,8 @@ struct ZarSyntheticCameraSettings {
   std::uint32_t picture = 0;
   std::vector<ZarVideoCapturerCapability> capabilities = ZarSyntheticCameraCapabilities();
   std::shared_ptr<ZarCameraMotors> motors{};
+  ZarCameraPosition position = ZarCameraPosition::External;
+  unsigned rotation = 0;
   /// In place of the picture, which is always I420.
   std::function<std::optional<ZarVideoFrame>(const ZarVideoCaptureFormat&, std::uint32_t number)> draw{};
 };
@@ -34,6 +36,8 @@ class ZarSyntheticCamera final : public ZarVideoCapturer, public ZarSyntheticDev
   std::string name() const override { return settings_.name; }
   std::vector<ZarVideoCapturerCapability> capabilities() const override { return settings_.capabilities; }
   std::shared_ptr<ZarCameraMotors> motors() const override { return settings_.motors; }
+  ZarCameraPosition position() const override { return settings_.position; }
+  unsigned rotation() const override { return settings_.rotation; }
   ZarVideoCapture start(const ZarVideoCaptureFormat& wanted, FrameCallback onFrame,
                         ZarFailureCallback onFailure) override;
 

@@ -59,8 +59,6 @@ std::optional<std::string> hardwareModel() {
   return maker + " - " + product;
 }
 
-std::optional<std::string> processorBrand() { return valueIn("/proc/cpuinfo", "model name", ':'); }
-
 std::string machineArchitecture() {
   utsname system{};
   return uname(&system) == 0 ? system.machine : "";

@@ -14,8 +14,6 @@ struct OsVersion {
 };
 std::optional<OsVersion> osVersion();
 
-std::optional<std::string> processorBrand();
-
 /// "Maker - Product", as the firmware tells it.
 std::optional<std::string> hardwareModel();
 

@@ -5,6 +5,8 @@
 #include <algorithm>
 #include <atomic>
 #include <csignal>
+#include <cstdlib>
+#include <string_view>
 
 #include "platform/devicemanager/activity.h"
 #include "platform/scene/canvas.h"
@@ -37,6 +39,7 @@ class XWindow {
 
  private:
   void introduceToWindowManager();
+  double readScale();
   void askForTouches();
   void handle(const xcb_generic_event_t& event);
   void handleButton(const xcb_button_press_event_t& button, bool isPress);
@@ -52,6 +55,7 @@ class XWindow {
   std::optional<std::uint8_t> inputExtension_;
   ZarSceneCanvas canvas_;
   ZarVideoSize size_;
+  double scale_ = 1;
   bool isShown_ = false, isDamaged_ = false, isPressed_ = false;
 };
 
@@ -63,6 +67,9 @@ bool XWindow::create() {
   const auto geometry = server_->ask(xcb_get_geometry, xcb_get_geometry_reply, parent);
   const xcb_screen_t* const screen = geometry ? screenOf(*server_, geometry->root) : nullptr;
   if (!screen || screen->root_depth != kDepth) return false;
+  const std::uint32_t properties = XCB_EVENT_MASK_PROPERTY_CHANGE;
+  xcb_change_window_attributes(x_, server_->root(), XCB_CW_EVENT_MASK, &properties);
+  scale_ = readScale();
   size_ = {geometry->width, geometry->height};
   if (setup_.parent == 0)
     size_ = {std::min(setup_.size.width, size_.width), std::min(setup_.size.height, size_.height)};
@@ -95,6 +102,23 @@ void XWindow::introduceToWindowManager() {
                       std::size(hints), hints);
 }
 
+/// From the resources of the desktop, where its settings put it.
+double XWindow::readScale() {
+  constexpr std::uint32_t kMostWords = 1 << 16;
+  constexpr std::string_view kName = "\nXft.dpi:";
+  constexpr double kUsualDpi = 96, kLeastScale = 0.5, kGreatestScale = 8;
+  const auto resources = server_->ask(xcb_get_property, xcb_get_property_reply, 0, server_->root(),
+                                      XCB_ATOM_RESOURCE_MANAGER, XCB_ATOM_STRING, 0, kMostWords);
+  if (!resources) return 1;
+  const auto* const value = static_cast<const char*>(xcb_get_property_value(resources.get()));
+  const std::string text =
+      '\n' + std::string(value, static_cast<std::size_t>(xcb_get_property_value_length(resources.get())));
+  const std::size_t place = text.find(kName);
+  if (place == std::string::npos) return 1;
+  const double scale = std::strtod(text.c_str() + place + kName.size(), nullptr) / kUsualDpi;
+  return scale > 0 ? std::clamp(scale, kLeastScale, kGreatestScale) : 1;
+}
+
 /// An older server turns the first finger into the mouse.
 void XWindow::askForTouches() {
   if (!server_->has(xcb_input_id)) return;
@@ -116,7 +140,7 @@ void XWindow::run(ZarWaiter& waiter) {
   sigaddset(&brokenPipe, SIGPIPE);
   pthread_sigmask(SIG_BLOCK, &brokenPipe, nullptr);
 
-  setup_.onEvent(ZarWindowResized{size_});
+  setup_.onEvent(ZarWindowResized{size_, scale_});
   for (auto nextFrame = steady_clock::now(); !isGone && !waiter.isStopped();) {
     if (const bool wanted = isWanted; std::exchange(isShown_, wanted) != wanted)
       wanted ? xcb_map_window(x_, id_) : xcb_unmap_window(x_, id_);
@@ -152,10 +176,15 @@ void XWindow::handle(const xcb_generic_event_t& event) {
       if (change.window != id_) {
         xcb_configure_window(x_, id_, XCB_CONFIG_WINDOW_WIDTH | XCB_CONFIG_WINDOW_HEIGHT, sides);
       } else if (const ZarVideoSize size{sides[0], sides[1]}; std::exchange(size_, size) != size) {
-        setup_.onEvent(ZarWindowResized{size});
+        setup_.onEvent(ZarWindowResized{size, scale_});
       }
       break;
     }
+    case XCB_PROPERTY_NOTIFY:
+      if (reinterpret_cast<const xcb_property_notify_event_t&>(event).atom != XCB_ATOM_RESOURCE_MANAGER) break;
+      if (const double scale = readScale(); std::exchange(scale_, scale) != scale)
+        setup_.onEvent(ZarWindowResized{size_, scale});
+      break;
     case XCB_DESTROY_NOTIFY:
       isGone = true;
       break;

@@ -12,9 +12,10 @@
 #include "platform/scene/scene.h"
 #include "platform/window/input.h"
 
-/// The first event, and one for every other size.
+/// The first event, and one for every other size or scale.
 struct ZarWindowResized {
   ZarVideoSize size{};
+  double scale = 1;  ///< pixels for each point, as the desktop has it (Xft.dpi)
 };
 /// The user has closed it, and it is hidden.
 struct ZarWindowClosed {};

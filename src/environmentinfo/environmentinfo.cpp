@@ -5,6 +5,7 @@
 #include <string>
 
 #include "base/log/log.h"
+#include "platform/processorload/processordescription.h"
 #include "platform/system/system.h"
 
 namespace ovra5::core::conference {

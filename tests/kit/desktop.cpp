@@ -75,6 +75,12 @@ void Desktop::setShown(bool shown) {
   x_->succeeds((shown ? xcb_map_window_checked : xcb_unmap_window_checked)(x_->get(), window_));
 }
 
+void Desktop::setDpi(int dpi) {
+  const std::string resources = "Xcursor.size:\t24\nXft.dpi:\t" + std::to_string(dpi) + "\n";
+  x_->succeeds(xcb_change_property_checked(x_->get(), XCB_PROP_MODE_REPLACE, x_->root(), XCB_ATOM_RESOURCE_MANAGER,
+                                           XCB_ATOM_STRING, 8, resources.size(), resources.data()));
+}
+
 void Desktop::destroyWindow() { x_->succeeds(xcb_destroy_window_checked(x_->get(), window_)); }
 
 void Desktop::killServer() {

@@ -39,6 +39,8 @@ class Desktop {
   void resize(ZarVideoSize size);
   /// As when it is minimised, and brought back.
   void setShown(bool shown);
+  /// As the settings of a desktop put it there; 96 is usual.
+  void setDpi(int dpi);
   void destroyWindow();
   void killServer();
 

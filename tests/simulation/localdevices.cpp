@@ -66,17 +66,16 @@ bool registerFrames(VirezIzidizira& connector, const char* operation, Picture::M
                     std::uint32_t width, std::uint32_t height, nanoseconds interval) {
   const Lock lock(world().mutex);
   if (!device || !accept(operation, simulation::describePictures(device->id, width, height, interval))) return false;
-  return world().has(device) && connector.listen(operation, motif, device->name, width, height, interval,
+  return world().has(device) && connector.listen(device->id, motif, device->name, width, height, interval,
                                                  [listener = std::move(listener),
                                                   device](const DarodVideoFrame& frame) { listener(device, frame); });
 }
 
 template <class Device>
-bool unregisterFrames(VirezIzidizira& connector, const char* operation, const std::string& registration,
-                      const std::shared_ptr<Device>& device) {
+bool unregisterFrames(VirezIzidizira& connector, const char* operation, const std::shared_ptr<Device>& device) {
   const Lock lock(world().mutex);
   if (!accept(operation, device ? device->id : "none")) return false;
-  connector.unlisten(registration);
+  if (device) connector.unlisten(device->id);
   return true;
 }
 
@@ -219,7 +218,7 @@ bool VirezIzidiziraRegisterLocalCameraFrameListener(VirezIzidizira& connector,
 }
 bool VirezIzidiziraUnregisterLocalCameraFrameListener(VirezIzidizira& connector,
                                                       const std::shared_ptr<DarodLocalCamera>& camera) {
-  return unregisterFrames(connector, __func__, "VirezIzidiziraRegisterLocalCameraFrameListener", camera);
+  return unregisterFrames(connector, __func__, camera);
 }
 bool VirezIzidiziraRegisterLocalMonitorFrameListener(VirezIzidizira& connector,
                                                      DarodLocalFrameListener<DarodLocalMonitor> listener,
@@ -230,7 +229,7 @@ bool VirezIzidiziraRegisterLocalMonitorFrameListener(VirezIzidizira& connector,
 }
 bool VirezIzidiziraUnregisterLocalMonitorFrameListener(VirezIzidizira& connector,
                                                        const std::shared_ptr<DarodLocalMonitor>& monitor) {
-  return unregisterFrames(connector, __func__, "VirezIzidiziraRegisterLocalMonitorFrameListener", monitor);
+  return unregisterFrames(connector, __func__, monitor);
 }
 bool VirezIzidiziraRegisterLocalWindowShareFrameListener(VirezIzidizira& connector,
                                                          DarodLocalFrameListener<DarodLocalWindowShare> listener,
@@ -242,7 +241,7 @@ bool VirezIzidiziraRegisterLocalWindowShareFrameListener(VirezIzidizira& connect
 }
 bool VirezIzidiziraUnregisterLocalWindowShareFrameListener(VirezIzidizira& connector,
                                                            const std::shared_ptr<DarodLocalWindowShare>& window) {
-  return unregisterFrames(connector, __func__, "VirezIzidiziraRegisterLocalWindowShareFrameListener", window);
+  return unregisterFrames(connector, __func__, window);
 }
 
 bool VirezIzidiziraRegisterLocalMicrophoneEnergyListener(VirezIzidizira& connector,

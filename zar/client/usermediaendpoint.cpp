@@ -71,8 +71,8 @@ class Link final : public ZarSignalingListener {
     pass(&Owner::logOutCompleted, reason);
   }
   void tokenReceived(const ZarPortalLogInCredentials& token) override { pass(&Owner::tokenReceived, token); }
-  void cameraCommandsReceived(const ZarXmppFeccCommands& commands) override {
-    pass(&Owner::cameraCommandsReceived, commands);
+  void cameraCommandsReceived(const ZarXmppFeccCommands& commands, const std::string& sender) override {
+    pass(&Owner::cameraCommandsReceived, commands, sender);
   }
   void connectionStatusChanged(ZarConnectionStatus status) override { pass(&Owner::connectionStatusChanged, status); }
   void authTypesReceived(ZarAuthTypesResult result, const std::vector<ZarAuthType>& types) override {

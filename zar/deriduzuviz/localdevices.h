@@ -87,12 +87,13 @@ bool VirezIzidiziraSelectLocalWindowShareAdvanced(VirezIzidizira& connector,
 /// Privacy keeps the device selected, but sends and plays nothing. True also when it already was so.
 bool VirezIzidiziraSetCameraPrivacy(VirezIzidizira& connector, bool privacy);
 /// These two are false when no device is selected, and when it already was so; the choice is kept for the next device.
+/// Lifting a privacy that isn't there starts a device anew that the system had taken away, and is true then.
 bool VirezIzidiziraSetMicrophonePrivacy(VirezIzidizira& connector, bool privacy);
 bool VirezIzidiziraSetSpeakerPrivacy(VirezIzidizira& connector, bool privacy);
 
 // ---- pictures of local sources
-// There is one listener per kind: registering replaces it. It gets every frame, at the source's own size; size
-// and interval only say what it would like.
+// Each device has one listener: registering replaces it. It gets every frame, at the source's own size; size and
+// interval only say what it would like.
 
 template <class Device>
 using DarodLocalFrameListener = std::function<void(const std::shared_ptr<Device>&, const DarodVideoFrame&)>;

@@ -83,7 +83,7 @@ bool ZarIceBase::gather(const std::optional<ZarHostAndPort>& stunServer, std::sh
 
 void ZarIceBase::relayOpened(int status) {
   if (status != 0 || !socket_->listen(accepted_)) {
-    ZAR_LOG(ZarIceLog, Warning, "No relayed candidate over %s: status %d", transportName().c_str(), status);
+    ZAR_LOG(ZarIceLog, Warning, "No relayed candidate over %s: status %d", transport().name().c_str(), status);
     return;
   }
   const ZarHostAndPort relayed = addressOf(*socket_);

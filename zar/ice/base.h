@@ -36,7 +36,7 @@ class ZarIceBase : public std::enable_shared_from_this<ZarIceBase> {
 
   int component() const { return component_; }
   ZarSocket& socket() const { return *socket_; }
-  const std::string& transportName() const { return address_.address.transport->name(); }
+  const ZarTransport& transport() const { return *address_.address.transport; }
 
  private:
   void relayOpened(int status);

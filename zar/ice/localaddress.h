@@ -27,5 +27,6 @@ struct ZarMediaPath {
   ZarHostAndPort remoteBase{};  ///< what the far end said is behind that; else the same
   ZarCandidate::Type localType = ZarCandidate::Type::Host;
   ZarCandidate::Type remoteType = ZarCandidate::Type::Host;
-  std::string transport{};  ///< the name of the local address's transport
+  std::string transport{};        ///< the name of the local address's transport
+  std::string transportPlugIn{};  ///< and what that stands on
 };

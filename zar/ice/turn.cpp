@@ -80,6 +80,7 @@ class TurnTransport final : public ZarTransport {
       : server_(std::move(server)), clock_(std::move(clock)) {}
 
   const std::string& name() const override { return name_; }
+  std::string plugInName() const override { return name_ + "/" + server_.address.transport->plugInName(); }
   bool isReliable() const override { return false; }
   bool keepsMessages() const override { return true; }
   std::shared_ptr<ZarSocket> createSocket(const ZarTransportAddress& local) override {

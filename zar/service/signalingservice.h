@@ -123,8 +123,9 @@ class ZarSignalingListener {
   virtual void contactUpdated(const ZarContact&) {}
   virtual void contactRemoved(const std::string& /*id*/) {}
 
-  /// Somebody in the conference steers a camera of this computer, the one that `source` names.
-  virtual void cameraCommandsReceived(const ZarXmppFeccCommands&) {}
+  /// Somebody in the conference steers a camera of this computer, the one that `source` names. `sender` is a display
+  /// name, or else a user's id; empty for one who isn't known.
+  virtual void cameraCommandsReceived(const ZarXmppFeccCommands&, const std::string& /*sender*/) {}
 
   virtual void invited(const std::shared_ptr<ZarRoomMembership>&, const ZarContact& /*inviter*/,
                        const std::string& /*message*/) {}

@@ -47,6 +47,7 @@ Type& as(void* argument) {
 FakeCamera::FakeCamera(std::filesystem::path node, FakeCameraModel model)
     : node_(std::move(node)), model_(std::move(model)), memory_(memfd_create("camera", MFD_CLOEXEC)) {
   EXPECT_EQ(ftruncate(memory_, kBufferSize * kMostBuffers), 0);
+  for (const auto& [id, control] : model_.controls) values_[id] = reached_[id] = control.default_value;
   const std::lock_guard guard(lock);
   mkfifo(node_.c_str(), 0600);
   fifo_ = open(node_.c_str(), O_RDWR | O_NONBLOCK | O_CLOEXEC);

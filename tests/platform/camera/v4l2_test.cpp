@@ -155,6 +155,30 @@ TEST_F(V4l2, UnpluggingEndsTheCapture) {
   EXPECT_FALSE(camera->start({{64, 48}, k30}, {}, {}));
 }
 
+TEST_F(V4l2, TellsHowACameraIsBuiltIn) {
+  using enum ZarCameraPosition;
+  const struct {
+    std::int32_t orientation, rotation;
+    ZarCameraPosition position;
+    unsigned clockwise;
+  } cases[] = {{V4L2_CAMERA_ORIENTATION_FRONT, 180, Front, 180},
+               {V4L2_CAMERA_ORIENTATION_BACK, 90, Back, 270},
+               {V4L2_CAMERA_ORIENTATION_EXTERNAL, 0, External, 0},
+               {V4L2_CAMERA_ORIENTATION_EXTERNAL, 45, External, 0}};
+  for (const auto& [orientation, rotation, position, clockwise] : cases) {
+    auto model = kWebcam;
+    for (const auto& [id, value] : {std::pair<std::uint32_t, std::int32_t>(V4L2_CID_CAMERA_ORIENTATION, orientation),
+                                    {V4L2_CID_CAMERA_SENSOR_ROTATION, rotation}})
+      model.controls[id] = {id, V4L2_CTRL_TYPE_INTEGER, {}, value, value, 1, value, V4L2_CTRL_FLAG_READ_ONLY, {}};
+    const auto camera = plugIn(model);
+    EXPECT_EQ(camera->position(), position);
+    EXPECT_EQ(camera->rotation(), clockwise);
+    driver.reset();
+    events.next(1);
+  }
+  EXPECT_EQ(plugIn()->position(), External);
+}
+
 TEST_F(V4l2, MotorsStayWithinTheirRanges) {
   auto model = kWebcam;
   const auto add = [&](std::uint32_t id, std::int32_t minimum, std::int32_t maximum, std::int32_t step) {

@@ -2,6 +2,7 @@
 
 #include <atomic>
 
+#include "tests/kit/journal.h"
 #include "tests/platform/devicemanager/events.h"
 
 namespace {
@@ -27,6 +28,27 @@ TEST(DeviceManager, TellsWhatIsThereAndThenEveryChange) {
   list.setDefault(b);
   EXPECT_THAT(events.next(9), ElementsAre("added a", "added b", "default b", "added c", "removed c", "removed b",
                                           "added c", "added b", "default b"));
+}
+
+TEST(DeviceManager, TellsOnceWhenTheFirstLookHasEnded) {
+  for (const bool isWatched : {false, true}) {
+    test::Journal told;
+    ZarDeviceManager<std::string>::Watcher watch = [](const auto& list) {
+      return ZarStartThread("watcher", [list](ZarWaiter& waiter) {
+        for (const char* name : {"a", "b", "c"}) {
+          list->add(device(name));
+          if (*name != 'a') list->finishListing();
+        }
+        while (waiter.wait()) {
+        }
+      });
+    };
+    ZarDeviceManager<std::string> manager(isWatched ? watch : nullptr);
+    if (!isWatched) manager.list().replace({device("a"), device("b")});
+    manager.start([&](ZarDeviceEvent, const auto& name) { told.note(*name); }, [&] { told.note("listed"); });
+    if (!isWatched) manager.list().add(device("c"));
+    EXPECT_THAT(told.take(4), ElementsAre("a", "b", "listed", "c"));
+  }
 }
 
 TEST(DeviceManager, ItsListenerMayStopAndDropIt) {

@@ -76,6 +76,24 @@ TEST(VideoFrame, APartSharesThePixels) {
     EXPECT_FALSE(ZarVideoFrameCrop(frame, wrong));
 }
 
+TEST(VideoFrame, TurnsClockwise) {
+  const Bytes pixels{1, 2, 3, 4, 5, 6, 7, 8, 128, 128, 128, 128};  // 4 × 2
+  const auto frame = ZarVideoFrameWrap(kZarI420, {4, 2}, pixels, nullptr).value();
+  const std::tuple<unsigned, ZarVideoSize, Bytes> cases[] = {{90, {2, 4}, {5, 1, 6, 2, 7, 3, 8, 4}},
+                                                             {180, {4, 2}, {8, 7, 6, 5, 4, 3, 2, 1}},
+                                                             {270, {2, 4}, {4, 8, 3, 7, 2, 6, 1, 5}}};
+  ZarBufferPool pool;
+  for (const auto& [degrees, size, turned] : cases) {
+    const auto result = ZarVideoFrameRotate(frame, degrees, pool).value();
+    EXPECT_EQ(result.size(), size);
+    Bytes luma;
+    for (std::uint32_t y = 0; y < size.height; ++y)
+      luma.insert(luma.end(), result.planes[0].data + y * result.planes[0].pitch,
+                  result.planes[0].data + y * result.planes[0].pitch + size.width);
+    EXPECT_EQ(luma, turned) << degrees;
+  }
+}
+
 TEST(VideoFrame, AJpegIsDecodedUnlessItIsBroken) {
   ZarBufferPool pool;
   const auto picture = *ZarPictureDraw({9, 12345}, {640, 360}, pool);

@@ -37,7 +37,7 @@ constexpr Generation kGenerations[] = {{19, 19, {2}},     {20, 20, {6, 2}},  {21
 }  // namespace
 
 std::uint32_t ZarResourceManagerGetCpuScore(const ProcessorDescription& processor) {
-  const auto& [architecture, vendor, model, cores, megahertz, neon, hyperThreading] = processor;
+  const auto& [architecture, vendor, model, cores, megahertz, neon, hyperThreading, physicalCores, name] = processor;
   const bool isArm = architecture == Architecture::Arm;
   const bool isCore2 = vendor == Vendor::Intel && model == kCore2;
   const bool isCoreIx = vendor == Vendor::Intel && model >= kFirstCoreIx;

@@ -86,9 +86,9 @@ std::shared_ptr<ZarTransport> ZarCsReravEdazaTcpTransportConstruct(std::shared_p
         return std::make_unique<RelayedStream>(ZarTransportAddressFormat(remote));
       }};
   const std::string name = addressType.empty() ? "ReravEdazaTCP" : addressType;
-  auto transport =
-      ZarLayerTransportConstruct({name, ZarCsReravEdazaLog, "Darod Proxy", [plan](const auto&) { return plan; }},
-                                 leg.server.transport, std::move(clock));
+  auto transport = ZarLayerTransportConstruct(
+      {name, "ZarCsReravEdazaTcp", ZarCsReravEdazaLog, "Darod Proxy", [plan](const auto&) { return plan; }},
+      leg.server.transport, std::move(clock));
   ZAR_LOG(ZarCsReravEdazaLog, Info, "Darod Proxy TCP Client transport %p constructed (addressType:%s, %s)",
           static_cast<void*>(transport.get()), name.c_str(), ZarCsProxyServerDescribe(relay).c_str());
   return transport;

@@ -203,6 +203,7 @@ class Transport final : public ZarTransport, public std::enable_shared_from_this
       : name_(std::move(name)), leg_(std::move(leg)), clock_(std::move(clock)) {}
 
   const std::string& name() const override { return name_; }
+  std::string plugInName() const override { return "ZarCsReravEdazaUdp/" + leg_.server.transport->plugInName(); }
   bool isReliable() const override { return false; }
   bool keepsMessages() const override { return true; }
   std::shared_ptr<ZarSocket> createSocket(const ZarTransportAddress& local) override {

@@ -32,8 +32,8 @@ std::shared_ptr<ZarTransport> ZarCsTlsTransportConstruct(std::shared_ptr<ZarTran
                                                          const std::string& addressType,
                                                          std::shared_ptr<ovra5::Clock> clock) {
   const std::string name = addressType.empty() ? "TLS" : addressType;
-  auto transport = ZarLayerTransportConstruct({name, ZarCsTlsLog, "TLS", planSocket, kLargestPiece}, std::move(lower),
-                                              std::move(clock));
+  auto transport = ZarLayerTransportConstruct({name, "ZarCsTls", ZarCsTlsLog, "TLS", planSocket, kLargestPiece},
+                                              std::move(lower), std::move(clock));
   ZAR_LOG(ZarCsTlsLog, Info, "TLS Transport %p constructed (addressType:%s)", static_cast<void*>(transport.get()),
           name.c_str());
   return transport;

@@ -150,9 +150,9 @@ std::shared_ptr<ZarTransport> ZarCsWebProxyTransportConstruct(std::shared_ptr<Za
         return std::make_unique<Tunnel>(proxy, ZarTransportAddressFormat(remote));
       }};
   const std::string name = addressType.empty() ? "WebProxy" : addressType;
-  auto transport =
-      ZarLayerTransportConstruct({name, ZarCsWebProxyLog, "Web Proxy", [plan](const auto&) { return plan; }},
-                                 leg.server.transport, std::move(clock));
+  auto transport = ZarLayerTransportConstruct(
+      {name, "ZarCsWebProxy", ZarCsWebProxyLog, "Web Proxy", [plan](const auto&) { return plan; }},
+      leg.server.transport, std::move(clock));
   ZAR_LOG(ZarCsWebProxyLog, Info, "Web Proxy transport %p constructed (addressType:%s, %s)",
           static_cast<void*>(transport.get()), name.c_str(), ZarCsProxyServerDescribe(server).c_str());
   return transport;

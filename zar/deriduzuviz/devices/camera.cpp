@@ -12,6 +12,8 @@ using std::chrono::nanoseconds;
 
 namespace {
 
+constexpr std::size_t kSteeringWaiting = 8;
+
 /// "1280x720@30.00(MJPG)"
 std::string textOf(const ZarVideoCaptureFormat& format) {
   char text[96];
@@ -53,7 +55,9 @@ DarodLocalCamera::DarodLocalCamera(const std::shared_ptr<DarodDeviceHost>& host,
       motors(capabilitiesOf(capturer->motors().get()).canMove() ? capturer->motors() : nullptr),
       motorCapabilities(capabilitiesOf(motors.get())),
       controlId(makeControlId()),
-      clock_(host->clock()) {}
+      clock_(host->clock()),
+      effect_(host->cameraEffect()),
+      motorThread_(motors ? ZarThreadPoolConstruct("CameraMotors", 1, kSteeringWaiting) : nullptr) {}
 
 void DarodLocalCamera::initialize(DarodDeviceHost& owner) {
   watchdog_ = ZarTimerConstruct(clock_, whileAlive(this, &DarodLocalCamera::watchFrameRate));
@@ -171,6 +175,9 @@ bool DarodLocalCamera::start(const ZarVideoCaptureFormat& format, bool isForced)
     framesInPeriod_ = 0;
     lastFrame_.reset();
   }
+  auto place =
+      effect_ && !isContent ? DarodCameraEffectRegister(effect_, whileAlive(this, &DarodLocalCamera::show)) : nullptr;
+  hasEffect_ = place != nullptr;
   ZarVideoCapture capture = capturer->start(format, onFrame, beginAttempt());
   if (!capture) {
     ZAR_LOG(DeridUzuvizLog, Error, "DarodLocalCamera %s%s failed to start with %s: %s", isForced ? "forced " : "",
@@ -178,7 +185,7 @@ bool DarodLocalCamera::start(const ZarVideoCaptureFormat& format, bool isForced)
     return false;
   }
   const auto now = clock_->now();
-  adopt(DarodChain(std::move(capture.activity), std::move(converter.running)), [&] {
+  adopt(DarodChain(std::move(capture.activity), DarodChain(std::move(converter.running), std::move(place))), [&] {
     actual_ = capture.format;
     started_ = now;
   });
@@ -187,13 +194,18 @@ bool DarodLocalCamera::start(const ZarVideoCaptureFormat& format, bool isForced)
   return true;
 }
 
-std::optional<ZarVideoFrame> DarodLocalCamera::normalize(const ZarVideoFrame& frame) {
+std::optional<ZarVideoFrame> DarodLocalCamera::normalize(const ZarVideoFrame& captured) {
+  const unsigned rotation = capturer->rotation();
+  const auto upright = rotation == 0 ? captured : ZarVideoFrameRotate(captured, rotation, pool_);
+  const ZarVideoFrame& frame = upright ? *upright : captured;
   std::unique_lock guard(lock);
   const bool isZoomed = digital_.zoom.position > 0;
   const auto crop = isZoomed ? DarodLocalCameraDigitalPtzCropRect(digital_, frame.size()) : std::nullopt;
   guard.unlock();
   const ZarVideoRect part = crop.value_or(DarodVideoFitAspect(frame.size(), kDarodCameraAspect));
-  auto normalized = ZarVideoFrameScale(frame, part, {part.width, part.height}, pool_);
+  ZarVideoSize size{part.width, part.height};
+  if (hasEffect_ && DarodCameraEffectIsReady(*effect_)) size = DarodVideoSnapToStandardSize(size);
+  auto normalized = ZarVideoFrameScale(frame, part, size, pool_);
   if (!normalized)
     ZAR_LOG(DeridUzuvizLog, Warning, "DarodLocalCameraAddVideoFrame %s Failed to normalized video frame.",
             name().c_str());
@@ -201,6 +213,13 @@ std::optional<ZarVideoFrame> DarodLocalCamera::normalize(const ZarVideoFrame& fr
 }
 
 void DarodLocalCamera::deliver(const ZarVideoFrame& frame) {
+  if (hasEffect_ && DarodCameraEffectIsReady(*effect_))
+    DarodCameraEffectProcessFrame(*effect_, frame);
+  else
+    show(frame);
+}
+
+void DarodLocalCamera::show(const ZarVideoFrame& frame) {
   {
     const std::lock_guard guard(lock);
     if (const auto last = std::exchange(lastFrame_, frame.times.elapsed))
@@ -238,6 +257,7 @@ bool DarodLocalCamera::describe(DarodLocalVideoSourceStats& stats) const {
   stats.totalFrames = totalFrames_;
   stats.format = DarodMediaFormatFromFourCC(actual_.format);
   stats.targetBitRate = targetBitRate.value_or(UINT32_MAX);
+  if (hasEffect_ && activity_) stats.cameraEffect = DarodCameraEffectGetAndResetStats(*effect_);
   return activity_ != nullptr;
 }
 
@@ -253,6 +273,7 @@ DarodVideoSource& DarodVideoSourceOf(DarodLocalCamera& camera) { return camera; 
 std::string DarodLocalCameraGetId(const DarodLocalCamera& camera) { return camera.id; }
 std::string DarodLocalCameraGetName(const DarodLocalCamera& camera) { return camera.name(); }
 std::string DarodLocalCameraGetPreviewLabel(const DarodLocalCamera&) { return kDarodPreviewLabel; }
+ZarCameraPosition DarodLocalCameraGetPosition(const DarodLocalCamera& camera) { return camera.capturer->position(); }
 
 bool DarodLocalCameraIsVideoCapturer(const DarodLocalCamera& camera, const ZarVideoCapturer& capturer) {
   return camera.enabled && camera.capturer.get() == &capturer;

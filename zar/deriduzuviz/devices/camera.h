@@ -30,6 +30,7 @@ std::shared_ptr<DarodLocalCamera> DarodLocalCameraConstruct(const std::shared_pt
 bool DarodLocalCameraIsVideoCapturer(const DarodLocalCamera& camera, const ZarVideoCapturer& capturer);
 std::vector<DarodVideoCapability> DarodLocalCameraGetVideoCapabilities(const DarodLocalCamera& camera);
 std::string DarodLocalCameraGetPreviewLabel(const DarodLocalCamera& camera);
+ZarCameraPosition DarodLocalCameraGetPosition(const DarodLocalCamera& camera);
 
 /// A suspended camera doesn't capture. Setting it asks for a reconfiguration.
 void DarodLocalCameraSetSuspended(DarodLocalCamera& camera, bool suspended);

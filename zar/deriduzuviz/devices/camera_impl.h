@@ -7,8 +7,10 @@
 #include <string>
 #include <vector>
 
+#include "base/zartask/threadpool.h"
 #include "base/zartimer/timer.h"
 #include "zar/deriduzuviz/devices/camera.h"
+#include "zar/deriduzuviz/devices/cameraeffect.h"
 #include "zar/deriduzuviz/devices/cameramotion.h"
 #include "zar/deriduzuviz/devices/videorules.h"
 #include "zar/deriduzuviz/devices/videosource_impl.h"
@@ -50,19 +52,23 @@ struct DarodLocalCamera final : DarodVideoSource {
 
   bool choose(ZarVideoSize size, std::chrono::nanoseconds interval, bool restarts);
   bool start(const ZarVideoCaptureFormat& format, bool isForced);
-  std::optional<ZarVideoFrame> normalize(const ZarVideoFrame& frame);
+  std::optional<ZarVideoFrame> normalize(const ZarVideoFrame& captured);
   void deliver(const ZarVideoFrame& frame);
+  void show(const ZarVideoFrame& frame);
   void watchFrameRate();
 
   static DarodCameraControlCapabilities capabilitiesOf(const ZarCameraMotors* motors);
   static std::string makeControlId();
   DarodCameraControlCapabilities advertisedControl() const;
   bool steerDigitally(const ZarXmppFeccCommands& commands);
+  void runMotors(const DarodCameraMotorPlan& plan);
   bool startMotors(const DarodCameraMotorPlan& plan);
   bool stopMotors();
   void endMove();
 
   const std::shared_ptr<ovra5::Clock> clock_;
+  const std::shared_ptr<DarodCameraEffect> effect_;
+  std::atomic<bool> hasEffect_ = false;  ///< its place in the effect is part of the activity
   std::shared_ptr<ZarTimer> watchdog_, moveTimer_;
   ZarBufferPool pool_;
 
@@ -78,4 +84,6 @@ struct DarodLocalCamera final : DarodVideoSource {
 
   DarodLocalCameraDigitalPtz digital_;
   std::atomic<bool> isMoving_ = false;
+  ovra5::Clock::Time moveEnds_;                       // only the thread of the motors uses it
+  const std::shared_ptr<ZarThreadPool> motorThread_;  // null unless it can move
 };

@@ -67,7 +67,9 @@ void DarodLocalCameraDigitalPtzApply(DarodLocalCameraDigitalPtz& ptz, const ZarX
     const auto* const nudge = std::get_if<ZarXmppFeccNudge>(&command);
     const auto* const set = std::get_if<ZarXmppFeccSet>(&command);
     if (Axis* const axis = axisFor(go); axis && std::isfinite(go->vel)) axis->targetRate = go->vel;
-    if (Axis* const axis = axisFor(std::get_if<ZarXmppFeccStop>(&command))) axis->targetRate = 0;
+    if (const auto* const stop = std::get_if<ZarXmppFeccStop>(&command))
+      for (Axis* const axis : {&ptz.pan, &ptz.tilt, &ptz.zoom})
+        if (stop->param.empty() || axis == axisFor(stop)) axis->targetRate = 0;
     if (Axis* const axis = axisFor(nudge)) rest(*axis, axis->position + kNudge * nudge->nudges);
     if (Axis* const axis = axisFor(set); axis && std::isfinite(set->val)) rest(*axis, set->val);
   }

@@ -63,15 +63,25 @@ void DarodLocalCamera::onLocalStreamAdded(DarodLocalVideoStream&) {
 bool DarodLocalCamera::steer(const ZarXmppFeccCommands& commands) {
   if (!enabled) return false;
   if (!motors) return steerDigitally(commands);
-  const DarodCameraMotorPlan plan = DarodCameraPlanMotors(commands);
-  if (plan.action == DarodCameraMotorPlan::Action::Stop) return stopMotors();
-  if (plan.action == DarodCameraMotorPlan::Action::Nudge)
-    return motors->nudge(signOf(plan.pan), signOf(plan.tilt), signOf(plan.zoom));
-  ZarTimerStop(*moveTimer_);  // the end of the last move must not stop this one
-  isMoving_ = true;
-  const bool isStarted = startMotors(plan);
-  ZarTimerStart(*moveTimer_, plan.timeout);
-  return isStarted;
+  // A nudge may last as long as a motor runs, and whoever brings the commands has others to deliver. Those that come
+  // faster than the camera can move are dropped; a move ends by itself.
+  return ZarThreadPoolExecute(
+      *motorThread_, std::bind(whileAlive(this, &DarodLocalCamera::runMotors), DarodCameraPlanMotors(commands)));
+}
+
+void DarodLocalCamera::runMotors(const DarodCameraMotorPlan& plan) {
+  if (!enabled) return;
+  if (plan.action == DarodCameraMotorPlan::Action::Stop) {
+    stopMotors();
+  } else if (plan.action == DarodCameraMotorPlan::Action::Nudge) {
+    motors->nudge(signOf(plan.pan), signOf(plan.tilt), signOf(plan.zoom));
+  } else {
+    moveEnds_ = clock_->now() + plan.timeout;
+    isMoving_ = true;
+    ZarTimerStartAt(*moveTimer_, moveEnds_);
+    startMotors(plan);
+    if (!enabled) stopMotors();
+  }
 }
 
 bool DarodLocalCamera::startMotors(const DarodCameraMotorPlan& plan) {
@@ -109,7 +119,10 @@ bool DarodLocalCamera::stopMotors() {
 
 void DarodLocalCamera::endMove() {
   ZAR_LOG(DeridUzuvizLog, Info, "DarodLocalCameraControlPTZTimerCallback %s", name().c_str());
-  if (isMoving_) stopMotors();
+  ZarThreadPoolExecute(*motorThread_, whileAlive(this, [](DarodLocalCamera& camera) {
+    // The end of the last move must not stop a new one.
+    if (camera.isMoving_ && camera.clock_->now() >= camera.moveEnds_) camera.stopMotors();
+  }));
 }
 
 bool DarodLocalCamera::steerDigitally(const ZarXmppFeccCommands& commands) {

@@ -13,6 +13,7 @@
 #include "zar/deriduzuviz/virtualvideosource.h"
 #include "zar/records/media/constraints.h"
 
+struct DarodCameraEffect;
 struct DarodVirtualAudioSource;
 struct DarodVirtualWindowShare;
 
@@ -40,6 +41,8 @@ class DarodDeviceHost {
                                                                  float cpuPercent) = 0;
   /// For the cameras' timers.
   virtual std::shared_ptr<ovra5::Clock> clock() = 0;
+  /// The one that all cameras share; null without one.
+  virtual std::shared_ptr<DarodCameraEffect> cameraEffect() { return nullptr; }
 };
 
 /// `ZarSystemDeviceManagers`, with a line in the log when the devices are synthetic.

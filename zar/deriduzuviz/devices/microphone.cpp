@@ -12,6 +12,13 @@ using namespace std::chrono_literals;
 namespace {
 
 constexpr std::size_t kFramesWaiting = 20;
+
+/// A setting of the system that a meeting corrects, and puts back.
+template <class Value>
+struct Correction {
+  Value limit;
+  std::optional<Value> systems{};  ///< what it was before
+};
 constexpr auto kEnergyBudget = 100ms;
 
 template <class Step>
@@ -85,9 +92,21 @@ struct DarodLocalMicrophone final : DarodAudioSource {
     {
       const ZarNotifier::Lock guard(notifier, lock);
       paused = pause;
+      mustRestart_ = !pause && interrupted;
       markStreams(nullptr, pause);
     }
     return requestReconfigure();
+  }
+
+  /// On the worker. The server has taken the microphone away, or given it back.
+  void onInterrupted(bool now) {
+    ZAR_LOG(DeridUzuvizLog, Info, "Audio cupturer device was %s", now ? "interrupted" : "resumed");
+    {
+      const ZarNotifier::Lock guard(notifier, lock);
+      if (interrupted.exchange(now) == now || paused) return;
+      markStreams(nullptr, now);
+    }
+    tell(now ? DarodDeviceState::Paused : DarodDeviceState::Resumed);
   }
 
   /// With `only`, just that pairing.
@@ -121,12 +140,11 @@ struct DarodLocalMicrophone final : DarodAudioSource {
   }
 
   const std::shared_ptr<ZarAudioCapturer> capturer;
+  std::atomic<bool> interrupted = false;
   Settings settings;
-  struct {
-    bool isApplications = false;
-    std::uint32_t minimum = 50;
-    std::optional<std::uint32_t> systems;  ///< what it was before it was raised
-  } volume;
+  bool hasApplicationsVolume = false;  ///< which isn't corrected
+  Correction<std::uint32_t> volume{50};
+  Correction<float> boost{12};
 
  private:
   std::optional<DarodLocalDevice> handle() override { return shared(this); }
@@ -153,7 +171,12 @@ struct DarodLocalMicrophone final : DarodAudioSource {
     std::unique_lock guard(lock);
     const auto action = DarodLocalMicrophoneNextAction({!streams_.empty(), selected, paused, activity_ != nullptr});
     const bool confirms = action != DarodMicrophoneAction::Mute && std::exchange(owesConfirmation_, false);
+    const bool restarts = std::exchange(mustRestart_, false) && action == DarodMicrophoneAction::GoOn;
     guard.unlock();
+    if (restarts) {
+      halt();
+      return tell(start() ? DarodDeviceState::Resumed : DarodDeviceState::ConfigureError);
+    }
     switch (action) {
       case DarodMicrophoneAction::None:
         return;
@@ -183,11 +206,15 @@ struct DarodLocalMicrophone final : DarodAudioSource {
       if (!microphone.paused && !queue->tryPush(frame))
         ZAR_LOG(DeridUzuvizLog, Warning, "Failed to push frame : %p to queue.", frame.samples.get());
     });
+    const auto onInterruption = whileAlive(this, [](DarodLocalMicrophone& microphone, bool now) {
+      microphone.schedule(std::bind(microphone.whileAlive(&microphone, &DarodLocalMicrophone::onInterrupted), now));
+    });
     std::unique_lock guard(lock);
     const ZarVoiceProcessing first = processing();
     guard.unlock();
 
-    auto recording = capturer->start(format, first, onFrame, beginAttempt());
+    interrupted = false;
+    auto recording = capturer->start(format, first, onFrame, beginAttempt(), onInterruption);
     const std::string details = "sampleRate: " + std::to_string(format.sampleRate) +
                                 " channels:" + std::to_string(format.channels) +
                                 " mediaFormat:" + ZarFourCCName(format.sampleFormat) +
@@ -222,7 +249,7 @@ struct DarodLocalMicrophone final : DarodAudioSource {
 
   ZarAudioRecording* recording_ = nullptr;  // part of the activity, and valid as long as that is there
   std::shared_ptr<DarodEchoPairing> pairing_;
-  bool owesConfirmation_ = false;
+  bool owesConfirmation_ = false, mustRestart_ = false;
   DarodDeviceState lastTold_ = DarodDeviceState::Stopped;  // only the worker uses it
 };
 
@@ -238,6 +265,7 @@ void DarodLocalMicrophoneDisable(DarodLocalMicrophone& microphone) { microphone.
 bool DarodLocalMicrophonePause(DarodLocalMicrophone& microphone) { return microphone.setPaused(true); }
 bool DarodLocalMicrophoneResume(DarodLocalMicrophone& microphone) { return microphone.setPaused(false); }
 bool DarodLocalMicrophoneIsPaused(const DarodLocalMicrophone& microphone) { return microphone.paused; }
+bool DarodLocalMicrophoneIsInterrupted(const DarodLocalMicrophone& microphone) { return microphone.interrupted; }
 
 bool DarodLocalMicrophoneIsAudioCapturer(const DarodLocalMicrophone& microphone, const ZarAudioCapturer& capturer) {
   return microphone.enabled && microphone.capturer.get() == &capturer;
@@ -302,48 +330,57 @@ std::uint32_t DarodLocalMicrophoneGetVolume(DarodLocalMicrophone& microphone) {
 void DarodLocalMicrophoneSetVolume(DarodLocalMicrophone& microphone, std::uint32_t percent) {
   if (!microphone.enabled || !microphone.capturer->setVolume(percent)) return;
   const std::lock_guard guard(microphone.lock);
-  microphone.volume.isApplications = true;
+  microphone.hasApplicationsVolume = true;
 }
 
 bool DarodLocalMicrophoneSetMinMicrophoneVolume(DarodLocalMicrophone& microphone, std::uint32_t percent) {
   ZAR_LOG(DeridUzuvizLog, Debug, "Setting min volume level to %u for %s", percent, microphone.name().c_str());
   const std::lock_guard guard(microphone.lock);
-  microphone.volume.minimum = percent;
+  microphone.volume.limit = percent;
   return true;
 }
 
-bool DarodLocalMicrophoneResetVolume(DarodLocalMicrophone& microphone, bool toApp) {
+namespace {
+
+/// `isBeyond(current, limit)` when the setting has to be corrected.
+template <class Value>
+bool reset(DarodLocalMicrophone& microphone, const char* what, Correction<Value> DarodLocalMicrophone::*correction,
+           bool toApp, std::optional<Value> (ZarAudioCapturer::*get)(), bool (ZarAudioCapturer::*set)(Value),
+           bool (*isBeyond)(Value, Value)) {
   const char* const whose = toApp ? "app" : "system";
-  ZAR_LOG(DeridUzuvizLog, Debug, "Resetting microphone volume to %s default for %s", whose, microphone.name().c_str());
-  const auto current = microphone.enabled ? microphone.capturer->volume() : std::nullopt;
+  ZAR_LOG(DeridUzuvizLog, Debug, "Resetting %s to %s default for %s", what, whose, microphone.name().c_str());
+  const auto current = microphone.enabled ? (*microphone.capturer.*get)() : std::nullopt;
 
   std::unique_lock guard(microphone.lock);
-  auto& volume = microphone.volume;
-  if (!current || volume.isApplications) return false;
-  const std::uint32_t wanted = toApp ? volume.minimum : std::exchange(volume.systems, std::nullopt).value_or(*current);
-  const bool isDue = toApp ? *current <= wanted : *current != wanted;
-  if (toApp && *current < wanted) volume.systems = current;
+  auto& [limit, systems] = microphone.*correction;
+  if (!current || microphone.hasApplicationsVolume) return false;
+  const Value wanted = toApp ? limit : std::exchange(systems, std::nullopt).value_or(*current);
+  const bool isDue = toApp ? !isBeyond(limit, *current) : *current != wanted;
+  if (toApp && isBeyond(*current, limit)) systems = current;
   guard.unlock();
 
-  const bool isSet = isDue && microphone.capturer->setVolume(wanted);
-  ZAR_LOG(DeridUzuvizLog, Debug, "%s microphone volume level to %s default %u", isSet ? "Reset" : "Fail to reset",
-          whose, wanted);
+  const bool isSet = isDue && (*microphone.capturer.*set)(wanted);
+  ZAR_LOG(DeridUzuvizLog, Debug, "%s %s level to %s default %s", isSet ? "Reset" : "Fail to reset", what, whose,
+          std::to_string(wanted).c_str());
   return isSet;
 }
 
-bool DarodLocalMicrophoneSetExclusiveMode(DarodLocalMicrophone& microphone, bool exclusive) {
-  ZAR_LOG(DeridUzuvizLog, Debug, "%s exclusive mode for: %s", exclusive ? "Enabling" : "Disabling",
-          microphone.name().c_str());
-  return false;
+}  // namespace
+
+bool DarodLocalMicrophoneResetVolume(DarodLocalMicrophone& microphone, bool toApp) {
+  return reset<std::uint32_t>(microphone, "microphone volume", &DarodLocalMicrophone::volume, toApp,
+                              &ZarAudioCapturer::volume, &ZarAudioCapturer::setVolume,
+                              [](std::uint32_t one, std::uint32_t other) { return one < other; });
 }
 
 bool DarodLocalMicrophoneResetBoost(DarodLocalMicrophone& microphone, bool toApp) {
-  ZAR_LOG(DeridUzuvizLog, Debug, "Resetting boost level to %s default for %s", toApp ? "app" : "system",
-          microphone.name().c_str());
-  return false;
+  return reset<float>(microphone, "microphone boost", &DarodLocalMicrophone::boost, toApp, &ZarAudioCapturer::boost,
+                      &ZarAudioCapturer::setBoost, [](float one, float other) { return one > other; });
 }
 
 bool DarodLocalMicrophoneSetMaxBoostLevel(DarodLocalMicrophone& microphone, float decibels) {
   ZAR_LOG(DeridUzuvizLog, Debug, "Setting max boost level to %f for %s", decibels, microphone.name().c_str());
+  const std::lock_guard guard(microphone.lock);
+  microphone.boost.limit = decibels;
   return true;
 }

@@ -37,7 +37,10 @@ bool DarodLocalMicrophoneSetSignalType(DarodLocalMicrophone& microphone, bool is
 bool DarodLocalMicrophoneResetVolume(DarodLocalMicrophone& microphone, bool toApp);
 bool DarodLocalMicrophoneSetMinMicrophoneVolume(DarodLocalMicrophone& microphone, std::uint32_t percent);
 
-/// The sound server has neither an exclusive mode nor a boost: the first two are false, the last changes nothing.
-bool DarodLocalMicrophoneSetExclusiveMode(DarodLocalMicrophone& microphone, bool exclusive);
+/// The same for the amplification, which `toApp` lowers to the most that is allowed (12 dB at first). On a sound server
+/// both are one setting, so they are put back in the other order.
 bool DarodLocalMicrophoneResetBoost(DarodLocalMicrophone& microphone, bool toApp);
 bool DarodLocalMicrophoneSetMaxBoostLevel(DarodLocalMicrophone& microphone, float decibels);
+
+/// The system has taken it away for a while. Resuming a microphone in that state starts it anew.
+bool DarodLocalMicrophoneIsInterrupted(const DarodLocalMicrophone& microphone);

@@ -27,13 +27,14 @@ struct DarodLocalSpeaker final : DarodDeviceObject {
     {
       const std::lock_guard guard(lock);
       paused = pause;
+      mustRestart = !pause && interrupted;
       device->setMuted(pause);  // at once; stopping follows on the worker
     }
     return requestReconfigure();
   }
 
   const std::shared_ptr<ZarAudioPlaybackDevice> device;
-  std::atomic<bool> selected = false, paused = false;
+  std::atomic<bool> selected = false, paused = false, interrupted = false, mustRestart = false;
   std::atomic<unsigned> streamCount = 0;
   std::vector<std::weak_ptr<DarodEchoPairing>> pairings;
 
@@ -42,6 +43,7 @@ struct DarodLocalSpeaker final : DarodDeviceObject {
 
   void reconfigure() override {
     const bool mustRun = !paused && (selected || streamCount > 0);
+    if (mustRestart.exchange(false) && mustRun) halt();
     if (mustRun == isRunning()) return;
     const DarodDeviceState state = mustRun ? start() : stop();
     ZAR_LOG(DeridUzuvizLog, Info, "DarodLocalSpeaker %s state updated to %s", name().c_str(),
@@ -50,7 +52,11 @@ struct DarodLocalSpeaker final : DarodDeviceObject {
   }
 
   DarodDeviceState start() {
-    auto playback = device->start(beginAttempt());
+    const auto onInterruption = whileAlive(this, [](DarodLocalSpeaker& speaker, bool now) {
+      speaker.schedule(std::bind(speaker.whileAlive(&speaker, &DarodLocalSpeaker::onInterrupted), now));
+    });
+    interrupted = false;
+    auto playback = device->start(beginAttempt(), onInterruption);
     if (!playback) {
       ZAR_LOG(DeridUzuvizLog, Error, "DarodLocalSpeaker %s failed to start: %s", name().c_str(),
               playback.error.c_str());
@@ -59,6 +65,16 @@ struct DarodLocalSpeaker final : DarodDeviceObject {
     adopt(std::move(playback.activity));
     ZAR_LOG(DeridUzuvizLog, Info, "DarodLocalSpeaker %s started", name().c_str());
     return DarodDeviceState::Started;
+  }
+
+  void onInterrupted(bool now) {
+    ZAR_LOG(DeridUzuvizLog, Info, "Playback device was %s", now ? "interrupted" : "resumed");
+    {
+      const std::lock_guard guard(lock);
+      if (interrupted.exchange(now) == now || paused) return;
+      device->setMuted(now);
+    }
+    report(now ? DarodDeviceState::Stopped : DarodDeviceState::Started);
   }
 
   DarodDeviceState stop() {
@@ -107,6 +123,7 @@ std::shared_ptr<DarodLocalSpeaker> DarodLocalSpeakerConstruct(const std::shared_
 std::string DarodLocalSpeakerGetId(const DarodLocalSpeaker& speaker) { return speaker.id; }
 std::string DarodLocalSpeakerGetName(const DarodLocalSpeaker& speaker) { return speaker.name(); }
 void DarodLocalSpeakerDisable(DarodLocalSpeaker& speaker) { speaker.disable(); }
+bool DarodLocalSpeakerIsInterrupted(const DarodLocalSpeaker& speaker) { return speaker.interrupted; }
 bool DarodLocalSpeakerPause(DarodLocalSpeaker& speaker) { return speaker.setPaused(true); }
 bool DarodLocalSpeakerResume(DarodLocalSpeaker& speaker) { return speaker.setPaused(false); }
 
@@ -118,12 +135,6 @@ bool DarodLocalSpeakerSetSelected(DarodLocalSpeaker& speaker, bool selected) {
   if (speaker.selected.exchange(selected) == selected) return true;
   ZAR_LOG(DeridUzuvizLog, Info, "DarodLocalSpeaker is %s", selected ? "selected" : "unselected");
   return speaker.requestReconfigure();
-}
-
-bool DarodLocalSpeakerSetExclusiveMode(DarodLocalSpeaker& speaker, bool exclusive) {
-  ZAR_LOG(DeridUzuvizLog, Debug, "%s exclusive mode for: %s", exclusive ? "Enabling" : "Disabling",
-          speaker.name().c_str());
-  return false;
 }
 
 std::optional<DarodLocalSpeakerStats> DarodLocalSpeakerGetStats(const DarodLocalSpeaker& speaker) {

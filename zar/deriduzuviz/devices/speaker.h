@@ -23,8 +23,8 @@ void DarodLocalSpeakerDisable(DarodLocalSpeaker& speaker);
 bool DarodLocalSpeakerSetSelected(DarodLocalSpeaker& speaker, bool selected);
 bool DarodLocalSpeakerPause(DarodLocalSpeaker& speaker);
 bool DarodLocalSpeakerResume(DarodLocalSpeaker& speaker);
-/// False: the sound server has no exclusive mode.
-bool DarodLocalSpeakerSetExclusiveMode(DarodLocalSpeaker& speaker, bool exclusive);
+/// The system has taken it away for a while. Resuming a speaker in that state starts it anew.
+bool DarodLocalSpeakerIsInterrupted(const DarodLocalSpeaker& speaker);
 
 /// Nothing while it doesn't play.
 std::optional<DarodLocalSpeakerStats> DarodLocalSpeakerGetStats(const DarodLocalSpeaker& speaker);

@@ -168,7 +168,7 @@ bool DarodVideoSourceSetPositionInLocalRenderer(DarodVideoSource& source, const 
   const auto stream = source.streams().local.streamIn(renderer);
   if (!stream) {
     ZAR_LOG(DeridUzuvizLog, Warning, "%sSetPositionInLocalRenderer Unable to find stream for %s > %s", source.type,
-            source.name().c_str(), renderer.name().c_str());
+            source.subject().c_str(), renderer.name().c_str());
     return false;
   }
   ZAR_LOG(DeridUzuvizLog, Info, "%sSetPositionInLocalRenderer %s > %s", source.type, source.subject().c_str(),

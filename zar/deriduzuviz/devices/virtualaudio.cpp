@@ -45,6 +45,8 @@ std::string DarodVirtualAudioSourceGetId(const DarodVirtualAudioSource& source) 
 void DarodVirtualAudioSourceSetSelected(DarodVirtualAudioSource& source, bool selected) { source.selected = selected; }
 bool DarodVirtualAudioSourceIsSelected(const DarodVirtualAudioSource& source) { return source.selected; }
 
+void DarodVirtualAudioSourceSetPaused_(DarodVirtualAudioSource& source, bool paused) { source.paused = paused; }
+
 void DarodVirtualAudioSourceSetAudioContentShare(DarodVirtualAudioSource& source, bool isContent) {
   const std::lock_guard guard(source.lock);
   source.isContent = isContent;
@@ -53,7 +55,8 @@ void DarodVirtualAudioSourceSetAudioContentShare(DarodVirtualAudioSource& source
 bool DarodVirtualAudioSourceSendFrame(DarodVirtualAudioSource& source, const ZarAudioFrame& frame) {
   if (!source.isStarted) return false;
   const auto streams = source.streams();
-  for (const auto& link : streams.remote) link.stream->sendFrame(frame);
+  for (const auto& link : streams.remote)
+    if (!source.paused) link.stream->sendFrame(frame);
   for (const auto& link : streams.local) DarodLocalSpeakerStreamPlayFrame(*link.stream, frame);
   return true;
 }

@@ -20,6 +20,9 @@ void DarodVirtualAudioSourceSetAudioContentShare(DarodVirtualAudioSource& source
 void DarodVirtualAudioSourceSetSelected(DarodVirtualAudioSource& source, bool selected);
 bool DarodVirtualAudioSourceIsSelected(const DarodVirtualAudioSource& source);
 
+/// While it is paused its sound reaches only local speakers. This takes no lock and calls nobody.
+void DarodVirtualAudioSourceSetPaused_(DarodVirtualAudioSource& source, bool paused);
+
 /// False until it has started, which it does for good, on the host's worker, once it has had a speaker.
 bool DarodVirtualAudioSourceSendFrame(DarodVirtualAudioSource& source, const ZarAudioFrame& frame);
 

@@ -2,8 +2,10 @@
 
 #include <utility>
 
+#include "zar/deriduzuviz/devices/cameraeffect.h"
 #include "zar/deriduzuviz/devices/sharesource_impl.h"
 #include "zar/deriduzuviz/devices/videoframe.h"
+#include "zar/deriduzuviz/devices/videorules.h"
 #include "zar/deriduzuviz/log.h"
 
 using namespace std::chrono_literals;
@@ -50,26 +52,34 @@ struct DarodFedShare : DarodShareSource {
   }
 
   void onFrame(const DarodVideoFrame& frame) {
-    if (const auto converted = ZarVideoFrameToI420(frame.frame, pool_)) deliver(*converted);
+    if (const auto converted = ZarVideoFrameToI420(frame.frame, pool_)) accept(*converted);
   }
 
- private:
-  void retune(std::optional<nanoseconds> interval) override {
-    std::unique_lock guard(lock);
-    const auto listener = listener_;
-    const bool wasStarted = std::exchange(isStarted_, interval.has_value());
-    const bool isOtherInterval = interval && std::exchange(captureInterval_, *interval) != interval;
-    guard.unlock();
-    const auto self = shared(static_cast<Self*>(this));
-    if (wasStarted && !interval && listener.onStop) listener.onStop(self);
-    if (wasStarted && isOtherInterval && listener.onReconfigure) listener.onReconfigure(self, *interval);
-    if (!wasStarted && interval && listener.onStart) listener.onStart(self, *interval);
-  }
+ protected:
+  virtual void accept(const ZarVideoFrame& frame) { deliver(frame); }
+  // On the worker, before the listener hears of it.
+  virtual void onStart() {}
+  virtual void onRest() {}
 
   bool describe(DarodLocalVideoSourceStats& stats) const override {
     DarodShareSource::describe(stats);
     if (kind_.isVirtual) stats.format = DarodMediaFormat::I420;
     return isStarted_;
+  }
+
+ private:
+  void retune(std::optional<nanoseconds> interval) override {
+    if (!interval) onRest();
+    std::unique_lock guard(lock);
+    const auto listener = listener_;
+    const bool wasStarted = std::exchange(isStarted_, interval.has_value());
+    const bool isOtherInterval = interval && std::exchange(captureInterval_, *interval) != interval;
+    guard.unlock();
+    if (!wasStarted && interval) onStart();
+    const auto self = shared(static_cast<Self*>(this));
+    if (wasStarted && !interval && listener.onStop) listener.onStop(self);
+    if (wasStarted && isOtherInterval && listener.onReconfigure) listener.onReconfigure(self, *interval);
+    if (!wasStarted && interval && listener.onStart) listener.onStart(self, *interval);
   }
 
   DarodVirtualSourceListener<Self> listener_;
@@ -79,15 +89,49 @@ struct DarodFedShare : DarodShareSource {
 struct DarodVirtualVideoSource final : DarodFedShare<DarodVirtualVideoSource> {
   DarodVirtualVideoSource(std::weak_ptr<DarodDeviceHost> host, DarodVirtualVideoSourceType sourceType, std::string id,
                           std::string name)
-      : DarodFedShare(sourceType == DarodVirtualVideoSourceType::Camera ? kVirtualCamera : kVirtualShare,
-                      std::move(host), std::move(id), std::move(name)),
-        sourceType(sourceType) {}
+      : DarodFedShare(sourceType == DarodVirtualVideoSourceType::Camera ? kVirtualCamera : kVirtualShare, host,
+                      std::move(id), std::move(name)),
+        sourceType(sourceType) {
+    const auto owner = host.lock();
+    if (owner && sourceType == DarodVirtualVideoSourceType::Camera) effect_ = owner->cameraEffect();
+  }
 
   const DarodVirtualVideoSourceType sourceType;
 
  private:
   std::optional<DarodLocalDevice> handle() override { return shared(this); }
   void onLocalStreamAdded(DarodLocalVideoStream& stream) override { stream.setLabel(kDarodPreviewLabel, false); }
+
+  void onStart() override {
+    if (effect_) take(DarodCameraEffectRegister(effect_, whileAlive(this, &DarodVirtualVideoSource::deliver)));
+  }
+  void onRest() override { take(nullptr); }
+  void disable() override {
+    DarodFedShare::disable();
+    take(nullptr);
+  }
+  void take(std::unique_ptr<ZarActivity> place) {
+    std::unique_ptr<ZarActivity> ending;
+    const std::lock_guard guard(lock);
+    ending = std::exchange(place_, enabled ? std::move(place) : nullptr);
+    hasEffect_ = place_ != nullptr;
+  }
+
+  void accept(const ZarVideoFrame& frame) override {
+    if (!hasEffect_ || !DarodCameraEffectIsReady(*effect_)) return deliver(frame);
+    const ZarVideoSize size = DarodVideoSnapToStandardSize(frame.size());
+    const auto fitting = size == frame.size() ? frame : DarodVideoFrameResizeFrame(frame, size, kZarI420, false, pool_);
+    if (fitting) DarodCameraEffectProcessFrame(*effect_, *fitting);
+  }
+
+  bool describe(DarodLocalVideoSourceStats& stats) const override {
+    if (hasEffect_) stats.cameraEffect = DarodCameraEffectGetAndResetStats(*effect_);
+    return DarodFedShare::describe(stats);
+  }
+
+  std::shared_ptr<DarodCameraEffect> effect_;  // set once
+  std::unique_ptr<ZarActivity> place_;
+  std::atomic<bool> hasEffect_ = false;
 };
 
 struct DarodVirtualWindowShare final : DarodFedShare<DarodVirtualWindowShare> {
@@ -146,6 +190,8 @@ std::shared_ptr<DarodVirtualWindowShare> DarodVirtualWindowShareConstruct(
 }
 
 DarodVideoSource& DarodVideoSourceOf(DarodVirtualWindowShare& share) { return share; }
+std::string DarodVirtualWindowShareGetId(const DarodVirtualWindowShare& share) { return share.id; }
+std::string DarodVirtualWindowShareGetName(const DarodVirtualWindowShare& share) { return share.name(); }
 
 bool DarodVirtualWindowShareSetDiscreteConstraints(DarodVirtualWindowShare& share, const DarodDiscreteFrames& frames) {
   return share.setDiscrete(frames) && share.requestReconfigure();

@@ -32,5 +32,7 @@ bool DarodVirtualVideoSourceSetDiscreteConstraints_(DarodVirtualVideoSource& sou
 /// A plainer share, without host or preview: its listener is called from inside the operation that gives the reason.
 std::shared_ptr<DarodVirtualWindowShare> DarodVirtualWindowShareConstruct(
     const std::string& id, const std::string& name, DarodVirtualSourceListener<DarodVirtualWindowShare> listener);
+std::string DarodVirtualWindowShareGetId(const DarodVirtualWindowShare& share);
+std::string DarodVirtualWindowShareGetName(const DarodVirtualWindowShare& share);
 bool DarodVirtualWindowShareSetDiscreteConstraints(DarodVirtualWindowShare& share, const DarodDiscreteFrames& frames);
 void DarodVirtualWindowShareOnFrame(DarodVirtualWindowShare& share, const DarodVideoFrame& frame);

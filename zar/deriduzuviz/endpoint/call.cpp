@@ -38,8 +38,9 @@ struct DarodCall final : DarodConference, DarodMediaOwner, std::enable_shared_fr
       DarodEndpointOnRemoteDeviceEvent_(*to, device, nullptr, participant, deviceState);
   }
 
-  void remoteAudioLevel(const DarodParticipant& participant, std::int32_t energy) override {
-    if (const auto to = endpoint.lock()) DarodEndpointPostRemoteAudioLevel_(*to, participant, energy);
+  void remoteAudioLevel(const std::shared_ptr<DarodParticipant>& participant,
+                        const std::shared_ptr<DarodRemoteMicrophone>& microphone, std::int32_t energy) override {
+    if (const auto to = endpoint.lock()) DarodEndpointPostRemoteAudioLevel_(*to, participant, microphone, energy);
   }
 
   void updateStaticSourceCount(bool increment) override {

@@ -6,6 +6,7 @@
 #include "zar/deriduzuviz/devices/microphone.h"
 #include "zar/deriduzuviz/devices/shares.h"
 #include "zar/deriduzuviz/devices/speaker.h"
+#include "zar/deriduzuviz/endpoint/cameranudges.h"
 #include "zar/deriduzuviz/endpoint/endpoint_impl.h"
 
 namespace {
@@ -81,7 +82,7 @@ void withKind(Type type, auto visit) {
 
 bool tell(DarodEndpoint& endpoint, const DarodDevice& device, State state) {
   ZAR_LOG(DeridUzuvizLog, Info, "DarodEndpointDeviceManager%sEvent: %s %s", kTexts[device.index()].name,
-          DarodDeviceGetName(device).c_str(), DarodDeviceStateToString(state));
+          DarodDeviceLogName(device).c_str(), DarodDeviceStateToString(state));
   return endpoint.step(Events::StateChanged{device, state}) == DarodSelectionResult::Done;
 }
 
@@ -95,17 +96,19 @@ bool isOffered(const ZarWindowCapturer& window) {
   return !window.title().value_or("").empty() || (process != "Google Chrome" && process != "explorer");
 }
 
-void prepare(auto&, const auto& /*known*/) {}
+void prepare(const DarodEndpoint&, auto&, const auto& /*known*/) {}
 
-void prepare(DarodLocalCamera& camera, const auto& /*known*/) {
-  constexpr std::chrono::milliseconds kNudge{100};
+void prepare(const DarodEndpoint& endpoint, DarodLocalCamera& camera, const auto& /*known*/) {
   DarodLocalCameraApplyOptions(camera, DeridUzuvizGetOptions());
-  if (DarodLocalCameraGetControlCapabilities(camera).canMove())
-    DarodLocalCameraSetNudgeTimes(camera, kNudge, kNudge, kNudge);
+  if (!DarodLocalCameraGetControlCapabilities(camera).canMove()) return;
+  const auto [pan, tilt, zoom] =
+      DarodCameraNudgesFind(endpoint.setup.cameraNudges, DarodLocalCameraGetName(camera), ovra5::platform::osVersion())
+          .value_or(DarodCameraNudges());
+  DarodLocalCameraSetNudgeTimes(camera, pan, tilt, zoom);
 }
 
 /// The least volume is the same for all, so those that came before the option was set get it too.
-void prepare(DarodLocalMicrophone& microphone, const auto& known) {
+void prepare(const DarodEndpoint&, DarodLocalMicrophone& microphone, const auto& known) {
   const auto options = DeridUzuvizGetOptions();
   DarodLocalMicrophoneSetMaxBoostLevel(microphone, static_cast<float>(options.microphoneMaxBoostLevel));
   if (options.minMicrophoneVolume == 0) return;
@@ -138,7 +141,7 @@ void onManagerEvent(DarodEndpoint& endpoint, ZarDeviceEvent event, const std::sh
     if (event != ZarDeviceEvent::Added || !isOffered(*hardware)) return;
     const auto device = Kind<Device>::construct(endpoint.shared_from_this(), hardware);
     if (!device) return;
-    prepare(*device, known);
+    prepare(endpoint, *device, known);
     if (tell(endpoint, device, State::Added) && isControllable(device)) tell(endpoint, device, State::Controllable);
     return;
   }
@@ -162,9 +165,29 @@ void startManager(DarodEndpoint& endpoint) {
   for (const auto& device : detected<Device>(endpoint))
     if (!manager.list().find([&](const auto& hardware) { return Kind<Device>::isBuiltOn(*device, hardware); }))
       tell(endpoint, device, State::Removed);
-  manager.start([weak = endpoint.weak_from_this()](ZarDeviceEvent event, const auto& hardware) {
-    if (const auto self = weak.lock()) onManagerEvent<Device>(*self, event, hardware);
-  });
+  constexpr bool isCamera = Kind<Device>::type == Type::LocalCamera;
+  if (isCamera) endpoint.step(Events::SetListingCameras{true});
+  manager.start(
+      [weak = endpoint.weak_from_this()](ZarDeviceEvent event, const auto& hardware) {
+        if (const auto self = weak.lock()) onManagerEvent<Device>(*self, event, hardware);
+      },
+      [weak = endpoint.weak_from_this()] {
+        if (const auto self = weak.lock(); self && isCamera) self->step(Events::SetListingCameras{false});
+      });
+}
+
+/// Those of an application look for all of theirs at once: while any is wanted.
+using VirtualManager = std::optional<DarodVirtualManager> DarodEndpointSetup::*;
+VirtualManager virtualManagerOf(std::size_t kind) {
+  const auto type = static_cast<Type>(kind);
+  return type == Type::LocalMonitor || type == Type::LocalWindowShare ? &DarodEndpointSetup::virtualShares
+                                                                      : &DarodEndpointSetup::virtualDevices;
+}
+
+void setVirtualDetecting(const DarodVirtualManager& manager, bool on) {
+  if (!on && manager.stopDetection) manager.stopDetection();
+  if (on && !(manager.startDetection && manager.startDetection()))
+    ZAR_LOG(DeridUzuvizLog, Warning, "Failed to start the detection of virtual devices");
 }
 
 void setDetecting(DarodEndpoint& endpoint, Type type, bool on) {
@@ -173,6 +196,15 @@ void setDetecting(DarodEndpoint& endpoint, Type type, bool on) {
   for (const Type one : isAudio ? std::vector{Type::LocalSpeaker, Type::LocalMicrophone} : std::vector{type}) {
     const auto index = static_cast<std::size_t>(one);
     if ((on && endpoint.ended) || std::exchange(endpoint.detecting[index], on) == on) continue;
+    if (const VirtualManager manager = virtualManagerOf(index); endpoint.setup.*manager) {
+      std::size_t wanted = 0;
+      for (std::size_t kind = 0; kind < DarodSelection::kKinds; ++kind)
+        wanted += endpoint.detecting[kind] && virtualManagerOf(kind) == manager;
+      if (wanted == (on ? 1 : 0))
+        endpoint.calls.post(
+            [self = endpoint.shared_from_this(), manager, on] { setVirtualDetecting(*(self->setup.*manager), on); });
+      continue;
+    }
     endpoint.calls.post([self = endpoint.shared_from_this(), one, index, on] {
       ZAR_LOG(DeridUzuvizLog, Info, "%s", on ? kTexts[index].started : kTexts[index].stopped);
       withKind(one, [&]<class Device>() {

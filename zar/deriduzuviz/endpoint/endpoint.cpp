@@ -32,9 +32,11 @@ void showLevel(DarodEndpoint& endpoint, const std::string& participantId, std::i
     DarodLocalRendererSetParticipantAudioLevel(*renderer, participantId, energy, false);
 }
 
-/// A private camera leaves the conferences in its turn, and another thread may be holding that up; its pictures can't
-/// wait for it. Those that aren't selected count too, since one may still be on its way out.
-void withholdPrivateCameras(const DarodSelection& selection) {
+/// A private source leaves the conferences in its turn, and another thread may be holding that up; its pictures and its
+/// sound can't wait for it. Cameras that aren't selected count too, since one may still be on its way out.
+void withholdPrivateSources(const DarodSelection& selection) {
+  if (const auto microphone = DarodDeviceAs<DarodVirtualAudioSource>(selection.virtualMicrophone))
+    DarodVirtualAudioSourceSetPaused_(*microphone, selection.of(DarodDeviceType::LocalMicrophone).privacy);
   const auto& cameras = selection.of(DarodDeviceType::LocalCamera);
   for (const auto& camera : cameras.detected)
     DarodVideoSourceSetWithheld(*DarodDeviceGetVideoSource(camera), cameras.privacy && camera != cameras.content);
@@ -76,7 +78,7 @@ DarodSelectionResult DarodEndpoint::step(const DarodSelectionEvents::Any& event)
   auto outcome = DarodSelectionStep(selection, event);
   for (const auto& report : outcome.reports) DarodEndpointQueueReport(*this, report);
   auto before = std::exchange(selection, std::move(outcome.selection));
-  withholdPrivateCameras(selection);
+  withholdPrivateSources(selection);
   hasView = !DarodDeviceIsNone(selection.view);
   DarodEndpointEndOrphanedFrameListeners(*this);
   calls.post([self = shared_from_this(), before = std::move(before), after = selection, to = conferences,
@@ -125,6 +127,7 @@ void DarodEndpointDisable(DarodEndpoint& endpoint) {
   if (!endpoint.application->close(DarodWorker::kPatience))
     ZAR_LOG(DeridUzuvizLog, Warning, "A listener has not returned; going on without it");
   DarodEndpointUnregisterLogEventListener(endpoint);
+  DarodCameraEffectStop(*endpoint.effect);
 }
 
 DarodWorker& DarodEndpointGetReportQueue(DarodEndpoint& endpoint) { return endpoint.reports; }
@@ -132,6 +135,9 @@ bool DarodEndpointPostTask_(DarodEndpoint& endpoint, std::function<void()> task)
   return endpoint.postTask(std::move(task));
 }
 std::shared_ptr<ovra5::Clock> DarodEndpointGetClock(const DarodEndpoint& endpoint) { return endpoint.setup.clock; }
+std::shared_ptr<DarodCameraEffect> DarodEndpointGetCameraEffect_(const DarodEndpoint& endpoint) {
+  return endpoint.effect;
+}
 
 bool DarodEndpointRegisterLogEventListener(DarodEndpoint& endpoint, std::function<void(const ZarLogRecord&)> onLog,
                                            const std::string& filter) {
@@ -153,24 +159,37 @@ bool DarodEndpointRegisterLocalMicrophoneEnergyListener(DarodEndpoint& endpoint,
   return true;
 }
 
-bool DarodEndpointPostRemoteAudioLevel_(DarodEndpoint& endpoint, const DarodParticipant& participant,
-                                        std::int32_t energy) {
-  return endpoint.hasView &&
-         endpoint.levels.post([self = endpoint.shared_from_this(), id = DarodParticipantGetId(participant), energy] {
-           showLevel(*self, id, energy);
-         });
+void DarodEndpointRegisterRemoteMicrophoneEnergyListener_(DarodEndpoint& endpoint,
+                                                          DarodRemoteMicrophoneEnergyListener listener) {
+  std::shared_ptr<const void> replaced;
+  const std::lock_guard guard(endpoint.lock);
+  replaced = endpoint.listener<DarodRemoteEnergyEvents>().replace({std::move(listener)});
+}
+
+void DarodEndpointPostRemoteAudioLevel_(DarodEndpoint& endpoint, const std::shared_ptr<DarodParticipant>& participant,
+                                        const std::shared_ptr<DarodRemoteMicrophone>& microphone, std::int32_t energy) {
+  if (endpoint.hasView)
+    endpoint.levels.post([self = endpoint.shared_from_this(), id = DarodParticipantGetId(*participant), energy] {
+      showLevel(*self, id, energy);
+    });
+  const std::lock_guard guard(endpoint.lock);
+  endpoint.listener<DarodRemoteEnergyEvents>().report(endpoint.levels, &DarodRemoteEnergyEvents::onEnergy, microphone,
+                                                      participant, energy);
 }
 
 bool DarodEndpointSetDefaultView_(DarodEndpoint& endpoint, const DarodEndpointView& view) {
   std::unique_lock guard(endpoint.lock);
   const bool isSame = std::exchange(endpoint.view, view).id == view.id;
   auto renderer = isSame ? DarodDeviceAs<DarodLocalRenderer>(endpoint.selection.view) : nullptr;
+  const auto defaults = renderer ? nullptr : endpoint.rendererDefaults;
+  const bool isPaused = endpoint.mode == DarodEndpointMode::Background;
   guard.unlock();
 
   if (!renderer && view.id != 0 && endpoint.setup.makeRenderer) renderer = endpoint.setup.makeRenderer(view);
   if (renderer) {
     DarodLocalRendererChangeSettings(*renderer, [&](DarodRendererSettings& settings) {
-      settings.paused = false;
+      if (defaults) defaults(settings);
+      settings.paused = isPaused;
       settings.dynamicSlotCount = view.remoteParticipants;
       settings.maxStreams = std::max(view.remoteParticipants + 1, view.remoteParticipants);  // with the preview
     });
@@ -182,6 +201,34 @@ bool DarodEndpointSetDefaultView_(DarodEndpoint& endpoint, const DarodEndpointVi
 std::shared_ptr<DarodLocalRenderer> DarodEndpointGetDefaultRenderer_(DarodEndpoint& endpoint) {
   const std::lock_guard guard(endpoint.lock);
   return DarodDeviceAs<DarodLocalRenderer>(endpoint.selection.view);
+}
+
+void DarodEndpointSetMode_(DarodEndpoint& endpoint, DarodEndpointMode mode) {
+  std::unique_lock guard(endpoint.lock);
+  endpoint.mode = mode;
+  const auto renderer = DarodDeviceAs<DarodLocalRenderer>(endpoint.selection.view);
+  guard.unlock();
+  if (renderer)
+    DarodLocalRendererChangeSettings(
+        *renderer, [&](DarodRendererSettings& settings) { settings.paused = mode == DarodEndpointMode::Background; });
+}
+
+void DarodEndpointSetRendererDefaults_(DarodEndpoint& endpoint, std::function<void(DarodRendererSettings&)> change) {
+  const std::lock_guard guard(endpoint.lock);
+  endpoint.rendererDefaults.swap(change);
+}
+
+bool DarodEndpointAssignCameraToView_(DarodEndpoint& endpoint, const std::shared_ptr<DarodRemoteCamera>& camera,
+                                      std::uint64_t windowSize) {
+  const std::lock_guard guard(endpoint.lock);
+  if (!DarodEndpointFindRemoteDevice(endpoint, camera)) return false;
+  endpoint.viewCameras.assign(camera, windowSize);
+  return true;
+}
+
+std::uint64_t DarodEndpointGetMediumWindowSize(DarodEndpoint& endpoint, std::uint64_t windowSize) {
+  const std::lock_guard guard(endpoint.lock);
+  return endpoint.viewCameras.mediumSize(windowSize);
 }
 
 void DarodEndpointProcessRemoteFecc_(DarodEndpoint& endpoint, const ZarXmppFeccCommands& commands,

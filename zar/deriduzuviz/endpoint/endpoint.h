@@ -12,18 +12,22 @@
 #include <string>
 #include <vector>
 
+#include "base/bytes/secret.h"
 #include "base/timer/clock.h"
 #include "platform/devices/devices.h"
 #include "platform/network/networkinterface.h"
 #include "zar/deriduzuviz/endpoint/codecs.h"
 #include "zar/deriduzuviz/endpoint/conference.h"
 #include "zar/deriduzuviz/endpoint/reports.h"
+#include "zar/deriduzuviz/endpoint/selection.h"
 #include "zar/deriduzuviz/localdevices.h"
 #include "zar/deriduzuviz/participants.h"
 #include "zar/deriduzuviz/statistics/statistics.h"
 #include "zar/deriduzuviz/virtualvideosource.h"
 
+struct DarodCameraEffect;
 struct DarodEndpoint;
+struct DarodRendererSettings;
 struct ZarXmppFeccCommands;
 
 struct DarodProductInfo {
@@ -31,11 +35,24 @@ struct DarodProductInfo {
   bool operator==(const DarodProductInfo&) const = default;
 };
 
+/// What those who sign in bring along.
+struct DarodUserSettings {
+  struct Location {
+    double latitude = 0, longitude = 0;  ///< in degrees
+    bool operator==(const Location&) const = default;
+  };
+
+  ZarSecretText turnServer{};  ///< "turn:…", in place of those that a room names
+  std::optional<Location> location{};
+  std::string pool{};
+};
+
 /// What goes to whoever owns the users, the reconnection and the transports. Called on the thread that caused it.
 struct DarodEndpointOwner {
   /// After every `DarodEndpointSetAdvancedOptions` that succeeded, with all that is stored.
   std::function<void(const DarodOptions&)> onOptionsChanged{};
   std::function<void(const DarodProductInfo&)> onProductInfoChanged{};
+  std::function<void()> onUserSettingsChanged{};
   /// Adds the users and the byte counters.
   std::function<void(DarodEndpointStats&)> onCollectStats{};
   /// A room has given up the others' pictures, or taken them up again.
@@ -49,10 +66,20 @@ struct DarodEndpointView {
   std::uint32_t remoteParticipants = 0;
 };
 
+/// An application's own devices of some kinds, in place of the platform's. What isn't set isn't called.
+struct DarodVirtualManager {
+  std::function<bool()> startDetection{};  ///< without it there is none
+  std::function<void()> stopDetection{};
+  std::function<void(DarodMediaMode)> mediaState{};
+};
+
 struct DarodEndpointSetup {
   ZarDeviceManagers managers{};
+  std::optional<DarodVirtualManager> virtualDevices{};  ///< for cameras, microphones and speakers
+  std::optional<DarodVirtualManager> virtualShares{};   ///< for monitors and windows
   std::shared_ptr<ovra5::Clock> clock{};
   DarodEndpointOwner owner{};
+  std::string cameraNudges{};  ///< see cameranudges.h
   /// An empty filter means no such log. Without a name the file is one in the temporary folder.
   std::string consoleLogFilter{}, fileLogFilter{}, fileLogName{};
   DarodEndpointView view{};
@@ -75,6 +102,8 @@ DarodWorker& DarodEndpointGetReportQueue(DarodEndpoint& endpoint);
 bool DarodEndpointPostTask_(DarodEndpoint& endpoint, std::function<void()> task);
 
 std::shared_ptr<ovra5::Clock> DarodEndpointGetClock(const DarodEndpoint& endpoint);
+/// It rests until it is started (devices/cameraeffect.h), and stops with the endpoint.
+std::shared_ptr<DarodCameraEffect> DarodEndpointGetCameraEffect_(const DarodEndpoint& endpoint);
 
 // ---- listeners. `Device` is a local camera, microphone, speaker, monitor or window share.
 
@@ -97,14 +126,18 @@ bool DarodEndpointRegisterEventListener(DarodEndpoint& endpoint,
 /// An empty listener unregisters.
 bool DarodEndpointRegisterLocalMicrophoneEnergyListener(DarodEndpoint& endpoint,
                                                         DarodLocalMicrophoneEnergyListener listener);
+using DarodRemoteMicrophoneEnergyListener =
+    std::function<void(const std::shared_ptr<DarodRemoteMicrophone>& microphone,
+                       const std::shared_ptr<DarodParticipant>& participant, std::int32_t energy)>;
+void DarodEndpointRegisterRemoteMicrophoneEnergyListener_(DarodEndpoint& endpoint,
+                                                          DarodRemoteMicrophoneEnergyListener listener);
 
 /// False, and no listener, when the filter is invalid.
 bool DarodEndpointRegisterLogEventListener(DarodEndpoint& endpoint, std::function<void(const ZarLogRecord&)> onLog,
                                            const std::string& filter);
 void DarodEndpointUnregisterLogEventListener(DarodEndpoint& endpoint);
 
-// A local camera, monitor or window share has one frame listener for its kind, a remote camera or share one for each
-// device. It ends when its device goes, and is refused for one that has gone.
+// Each device has one frame listener. It ends when its device goes, and is refused for one that has gone.
 template <class Device>
 bool DarodEndpointRegisterLocalFrameListener(DarodEndpoint& endpoint, DarodLocalFrameListener<Device> listener,
                                              const std::shared_ptr<Device>& device, std::uint32_t width,
@@ -121,6 +154,10 @@ bool DarodEndpointUnregisterFrameListener(DarodEndpoint& endpoint, const DarodDe
 bool DarodEndpointSelectLocalCamera(DarodEndpoint& endpoint, const std::shared_ptr<DarodLocalCamera>& camera);
 bool DarodEndpointSelectLocalMicrophone(DarodEndpoint& endpoint,
                                         const std::shared_ptr<DarodLocalMicrophone>& microphone);
+/// Monitored, the user hears it on the speaker until the meeting begins.
+bool DarodEndpointLocalMicrophoneSelectAdvanced(DarodEndpoint& endpoint,
+                                                const std::shared_ptr<DarodLocalMicrophone>& microphone,
+                                                bool isMonitored);
 bool DarodEndpointSelectLocalSpeaker(DarodEndpoint& endpoint, const std::shared_ptr<DarodLocalSpeaker>& speaker);
 
 /// The default camera is the newest one that can be used.
@@ -154,11 +191,37 @@ bool DarodEndpointSelectVirtualCamera(DarodEndpoint& endpoint, const std::shared
 bool DarodEndpointSelectVirtualSourceWindowShare(DarodEndpoint& endpoint,
                                                  const std::shared_ptr<DarodVirtualVideoSource>& source);
 
+/// It takes the place of the microphone, and has its privacy. Until the meeting begins the user hears it on the
+/// speaker.
+bool DarodEndpointSwitchToVirtualMicrophoneSimple_(DarodEndpoint& endpoint,
+                                                   const std::shared_ptr<DarodVirtualAudioSource>& source);
+
+/// It is shared in every room and call until it is removed.
+bool DarodEndpointAddVirtualWindowShare_(DarodEndpoint& endpoint,
+                                         const std::shared_ptr<DarodVirtualWindowShare>& share);
+bool DarodEndpointRemoveVirtualWindowShare_(DarodEndpoint& endpoint,
+                                            const std::shared_ptr<DarodVirtualWindowShare>& share);
+
 // ---- the view
+
+void DarodEndpointSetPreviews_(DarodEndpoint& endpoint, const DarodPreviews& previews);
 
 /// Makes, changes or, without an id, removes it. False when its renderer can't be made.
 bool DarodEndpointSetDefaultView_(DarodEndpoint& endpoint, const DarodEndpointView& view);
 std::shared_ptr<DarodLocalRenderer> DarodEndpointGetDefaultRenderer_(DarodEndpoint& endpoint);
+
+/// In the background the view shows nothing.
+enum class DarodEndpointMode { Default, Foreground, Background };
+void DarodEndpointSetMode_(DarodEndpoint& endpoint, DarodEndpointMode mode);
+
+/// Changes the settings of every view's renderer that is made from now on.
+void DarodEndpointSetRendererDefaults_(DarodEndpoint& endpoint, std::function<void(DarodRendererSettings&)> change);
+
+/// Says that the application shows the camera in a view of this many pixels. False for one that isn't there.
+bool DarodEndpointAssignCameraToView_(DarodEndpoint& endpoint, const std::shared_ptr<DarodRemoteCamera>& camera,
+                                      std::uint64_t windowSize);
+/// Below this a view of a remote camera is a small one; 0 when none is. It counts the size that is asked for.
+std::uint64_t DarodEndpointGetMediumWindowSize(DarodEndpoint& endpoint, std::uint64_t windowSize);
 
 // ---- for rooms and calls
 
@@ -188,9 +251,9 @@ void DarodEndpointProcessRemoteFecc_(DarodEndpoint& endpoint, const ZarXmppFeccC
 void DarodEndpointOnRemoteDeviceEvent_(DarodEndpoint& endpoint, const DarodDevice& device, DarodConference* conference,
                                        const std::shared_ptr<DarodParticipant>& participant, DarodDeviceState state);
 
-/// Moves the participant's meter in the view. Never waits, and drops what can't be shown in time.
-bool DarodEndpointPostRemoteAudioLevel_(DarodEndpoint& endpoint, const DarodParticipant& participant,
-                                        std::int32_t energy);
+/// Moves the participant's meter in the view, and tells the listener. Never waits, and drops what comes too fast.
+void DarodEndpointPostRemoteAudioLevel_(DarodEndpoint& endpoint, const std::shared_ptr<DarodParticipant>& participant,
+                                        const std::shared_ptr<DarodRemoteMicrophone>& microphone, std::int32_t energy);
 
 /// When the resources or an encoder have changed.
 void DarodEndpointReconfigureLocalVideoSources_(DarodEndpoint& endpoint);
@@ -216,6 +279,10 @@ DarodCodecPreference DarodEndpointGetAudioVideoCodecPreference(DarodEndpoint& en
 /// "ApplicationName" and "ApplicationOS" get the machine's architecture, once; "LectureMode" is enabled unless named.
 void DarodEndpointSetProductInfo(DarodEndpoint& endpoint, DarodProductInfo info);
 DarodProductInfo DarodEndpointGetProductInfo(DarodEndpoint& endpoint);
+
+/// For whoever is signed in, too. Rooms that have their media keep its ways.
+void DarodEndpointSetUserSettings_(DarodEndpoint& endpoint, DarodUserSettings settings);
+DarodUserSettings DarodEndpointGetUserSettings_(DarodEndpoint& endpoint);
 
 /// What stands for a bit rate that is not set.
 inline constexpr std::uint32_t kDarodNoBitRateLimit = 0xFFFFFFFF;

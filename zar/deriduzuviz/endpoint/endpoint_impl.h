@@ -9,10 +9,11 @@
 
 #include "base/zartask/callbackgate.h"
 #include "base/zartask/notifier.h"
+#include "zar/deriduzuviz/devices/cameraeffect.h"
 #include "zar/deriduzuviz/devices/host.h"
 #include "zar/deriduzuviz/endpoint/endpoint.h"
 #include "zar/deriduzuviz/endpoint/logs.h"
-#include "zar/deriduzuviz/endpoint/selection.h"
+#include "zar/deriduzuviz/endpoint/viewcameras.h"
 #include "zar/deriduzuviz/log.h"
 
 struct DarodFrameListener;
@@ -20,6 +21,9 @@ struct DarodVirtualLoopback;
 
 struct DarodEnergyEvents {
   DarodLocalMicrophoneEnergyListener onEnergy{};
+};
+struct DarodRemoteEnergyEvents {
+  DarodRemoteMicrophoneEnergyListener onEnergy{};
 };
 
 /// Whoever has `DarodEndpointConstruct`'s handle owns the endpoint. `shared_from_this` only keeps its memory, for the
@@ -40,6 +44,7 @@ struct DarodEndpoint final : DarodDeviceHost, std::enable_shared_from_this<Darod
   std::optional<ZarVideoCaptureFormat> bestCaptureFormat(const ZarVideoSourceConstraints& constraints,
                                                          float cpuPercent) override;
   std::shared_ptr<ovra5::Clock> clock() override { return setup.clock; }
+  std::shared_ptr<DarodCameraEffect> cameraEffect() override { return effect; }
 
   /// The one way in which the selection changes: it queues the reports and has the devices follow.
   DarodSelectionResult step(const DarodSelectionEvents::Any& event);
@@ -71,6 +76,7 @@ struct DarodEndpoint final : DarodDeviceHost, std::enable_shared_from_this<Darod
   ZarNotifier calls;
   DarodSelectedDevices published;                  ///< only those calls touch it
   std::shared_ptr<DarodVirtualLoopback> loopback;  ///< set once
+  const std::shared_ptr<DarodCameraEffect> effect = DarodCameraEffectConstruct();
 
   std::mutex lock;
   bool ended = false;
@@ -84,13 +90,18 @@ struct DarodEndpoint final : DarodDeviceHost, std::enable_shared_from_this<Darod
              DarodListener<DarodLocalDeviceEvents<DarodLocalWindowShare>>,
              DarodListener<DarodLocalDeviceEvents<DarodLocalSpeaker>>, DarodListener<DarodVirtualVideoSourceEvents>,
              DarodListener<DarodRemoteDeviceEvents<DarodRemoteCamera>>,
-             DarodListener<DarodRemoteDeviceEvents<DarodRemoteWindowShare>>, DarodListener<DarodEnergyEvents>>
+             DarodListener<DarodRemoteDeviceEvents<DarodRemoteWindowShare>>, DarodListener<DarodEnergyEvents>,
+             DarodListener<DarodRemoteEnergyEvents>>
       listeners;
   Conferences conferences;
   DarodConferenceSettings settings;
   DarodEndpointView view;
+  DarodEndpointMode mode = DarodEndpointMode::Default;
+  std::function<void(DarodRendererSettings&)> rendererDefaults;
+  DarodViewCameras viewCameras;
   DarodCodecPreference codecs = DarodCodecPreferenceBuild(true, true);
   DarodProductInfo productInfo;
+  DarodUserSettings userSettings;
   std::array<std::chrono::system_clock::time_point, 5> marks{};  ///< by `DarodConnectMark`
   std::shared_ptr<ZarNetworkInterfaceMonitor> interfaceMonitor;
 };
@@ -104,8 +115,6 @@ void DarodEndpointStopDetection(DarodEndpoint& endpoint, DarodDeviceType type);
 /// One of `calls`: has devices, view and conferences go from one selection to the next.
 void DarodEndpointRewire(DarodEndpoint& endpoint, const DarodSelection& before, const DarodSelection& after,
                          const DarodEndpoint::Conferences& conferences, bool isEnd);
-/// A window goes by its number: its title is nobody's business.
-std::string DarodDeviceLogName(const DarodDevice& device);
 
 /// With the lock held: ends the frame listeners whose devices have gone.
 void DarodEndpointEndOrphanedFrameListeners(DarodEndpoint& endpoint);

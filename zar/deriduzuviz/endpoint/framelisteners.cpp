@@ -28,12 +28,10 @@ class Slot {
   Callback callback_;
 };
 
-/// Devices with the same key share one listener.
+/// A device that has come back with another handle is the same.
 using Key = std::pair<DarodDeviceType, std::string>;
 
-Key keyOf(const DarodDevice& device) {
-  return {DarodDeviceGetType(device), DarodDeviceGetRemoteVideo(device) ? DarodDeviceGetId(device) : ""};
-}
+Key keyOf(const DarodDevice& device) { return {DarodDeviceGetType(device), DarodDeviceGetId(device)}; }
 
 }  // namespace
 
@@ -137,12 +135,8 @@ bool DarodEndpointRegisterRemoteFrameListener(DarodEndpoint& endpoint, DarodRemo
 bool DarodEndpointUnregisterFrameListener(DarodEndpoint& endpoint, const DarodDevice& device) {
   ZAR_LOG(DeridUzuvizLog, Info, "DarodEndpointUnregister%sFrameListener", kindOf(device).c_str());
   const auto key = keyOf(device);
-  const auto id = DarodDeviceGetId(device);
   const ZarNotifier::Lock guard(endpoint.calls, endpoint.lock);
-  // A device whose listener has been replaced must not take its successor's with it. A null handle stands for any.
-  endListeners(endpoint, [&](const DarodFrameListener& listener) {
-    return listener.key == key && (DarodDeviceIsNone(device) || DarodLocalRendererGetId(*listener.renderer) == id);
-  });
+  endListeners(endpoint, [&](const DarodFrameListener& listener) { return listener.key == key; });
   return true;
 }
 

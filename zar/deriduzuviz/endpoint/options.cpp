@@ -47,7 +47,8 @@ bool take(std::optional<Value>& option, const json::value& value) {
 }
 
 constexpr char kBool[] = "set option value is not bool", kNumber[] = "set option value is not number",
-               kText[] = "set experimental option value is invalid";
+               kText[] = "set experimental option value is invalid",
+               kNoExclusiveMode[] = "is refused: there is no exclusive mode";
 
 struct Row {
   const char* name;
@@ -72,9 +73,12 @@ bool audioStreams(DarodOptions& options, const json::value& value) {
   return true;
 }
 
-/// For a switch with nothing behind it here: a library installs no crash handler, there is no camera effect, and the
-/// sound server always shares its devices.
+/// For a switch that changes nothing any more: the crash handler has been installed or not, and the sound server always
+/// shares its devices.
 bool withoutEffect(DarodOptions&, const json::value& value) { return value.is<bool>(); }
+
+/// A sound server gives no device to one program alone.
+bool refuseExclusiveMode(DarodOptions&, const json::value& value) { return value.is<bool>() && !value.get<bool>(); }
 
 using O = DarodOptions;
 using Low = DarodLowBandwidthSettings;
@@ -101,12 +105,12 @@ constexpr Row kRows[] = {
     {"disableVideoOnLowBwRecoveryTime", kNumber, lowBandwidth<&Low::recoveryTime>},
     {"disableVideoOnLowBwBandwidthThreshold", kNumber, lowBandwidth<&Low::bandwidthThreshold>},
     {"disableVideoOnLowBwAudioStreams", kNumber, audioStreams},
-    {"enableCameraEffectDebugLog", kBool, withoutEffect},
+    {"enableCameraEffectDebugLog", kBool, plain<&O::cameraEffectDebugLog>},
     {"enableGoogleAnalytics", kBool, plain<&O::enableUsageEvents>},
     {"VP9", kBool, plain<&O::vp9Only>},
     {"audioSharedModeBoth", kBool, withoutEffect},
-    {"audioExclusiveModeBoth", kBool, plain<&O::audioExclusiveModeBoth>},
-    {"audioExclusiveModeMic", kBool, plain<&O::audioExclusiveModeMic>},
+    {"audioExclusiveModeBoth", kNoExclusiveMode, refuseExclusiveMode},
+    {"audioExclusiveModeMic", kNoExclusiveMode, refuseExclusiveMode},
     {"preferredAudioCodec", kText, plain<&O::preferredAudioCodec>},
     {"AudioPacketInterval", kNumber, plain<&O::audioPacketInterval>},
     {"AudioPacketLossPercentage", kNumber, plain<&O::audioPacketLossPercentage>},
@@ -124,6 +128,7 @@ struct Store {
 
   std::mutex lock;
   std::optional<DarodOptions> options;
+  bool wantsCrashHandler = true;
 };
 
 std::uint32_t logged(const char* what, std::uint32_t value) {
@@ -162,9 +167,14 @@ bool DeridUzuvizSetExperimentalOptions(const std::string& json) {
   // Only the names: "extData" is a credential, and a parser's complaint would quote the text.
   ZAR_LOG(DeridUzuvizLog, Info, "%s called, %s Client Library Initialization, with experimental options : %s", __func__,
           reading ? "after" : "before", reading ? fmt::to_string(fmt::join(reading->stored, ", ")).c_str() : "");
-  if (!reading)
-    return json.find("\"disableCrashHandler\": true") != std::string::npos ||
-           json.find("\"disableCrashHandler\": false") != std::string::npos;
+  if (!reading) {
+    const auto has = [&](const char* text) { return json.find(text) != std::string::npos; };
+    const bool isWanted = has("\"disableCrashHandler\": false");
+    if (!isWanted && !has("\"disableCrashHandler\": true")) return false;
+    guard.lock();
+    store.wantsCrashHandler = isWanted;
+    return true;
+  }
   if (!reading->isJson) ZAR_LOG(DeridUzuvizLog, Warning, "Invalid experimental optons in JSON format");
   for (const auto& complaint : reading->complaints) ZAR_LOG(DeridUzuvizLog, Warning, "%s", complaint.c_str());
   return reading->succeeded();
@@ -176,10 +186,11 @@ DarodOptions DeridUzuvizGetOptions() {
   return store.options.value_or(DarodOptions());
 }
 
-void DarodOptionsSetInitialized_(bool initialized) {
+bool DarodOptionsSetInitialized_(bool initialized) {
   auto& store = Store::instance();
   const std::lock_guard guard(store.lock);
   store.options = initialized ? std::optional(DarodOptions()) : std::nullopt;
+  return store.wantsCrashHandler;
 }
 
 std::uint32_t DarodEndpointGetAudioPacketInterval() {

@@ -35,8 +35,8 @@ struct DarodOptions {
   std::optional<std::uint32_t> maxCropping{}, numPreferred{};
   std::optional<std::string> orientation{};
   bool vp9Only = false;
+  std::optional<bool> cameraEffectDebugLog{};
 
-  bool audioExclusiveModeBoth = false, audioExclusiveModeMic = false;
   std::string preferredAudioCodec = "OPUS RED";
   std::uint32_t audioPacketInterval = 40, audioPacketLossPercentage = 10, audioBitrateMultiplier = 2;
   std::uint32_t minMicrophoneVolume = 50, microphoneMaxBoostLevel = 12;
@@ -54,7 +54,7 @@ struct DarodOptionsReading {
 DarodOptionsReading DarodOptionsRead(DarodOptions& options, std::string_view json);
 
 /// Stores what the text has. True when it has at least one known option and none of the wrong type; the others stay
-/// stored either way. Before the stack is initialised only "disableCrashHandler" is looked for.
+/// stored either way. Before the stack is initialised only "disableCrashHandler" is looked for, which counts only then.
 bool DeridUzuvizSetExperimentalOptions(const std::string& json);
 
 DarodOptions DeridUzuvizGetOptions();
@@ -65,5 +65,6 @@ std::uint32_t DarodEndpointGetAudioPacketLossPercentage();
 std::uint32_t DarodEndpointGetAudioBitrateMultiplier();
 std::string DarodEndpointGetPreferredAudioCodec_();
 
-/// For the package: options exist, with their defaults at first, while it is initialised.
-void DarodOptionsSetInitialized_(bool initialized);
+/// For the package: options exist, with their defaults at first, while it is initialised. True when a crash handler is
+/// wanted.
+bool DarodOptionsSetInitialized_(bool initialized);

@@ -2,11 +2,13 @@
 
 #include <mutex>
 
+#include "zar/deriduzuviz/endpoint/crashhandler.h"
 #include "zar/deriduzuviz/endpoint/options.h"
 
 namespace {
 
-// The options are all that needs a start: log categories register themselves, and everything else has an owner.
+// Only the options and the crash handler need a start: log categories register themselves, and everything else has an
+// owner.
 constinit std::mutex lock;
 constinit unsigned count = 0;
 
@@ -14,11 +16,14 @@ constinit unsigned count = 0;
 
 bool DeridUzuvizPackageInitialize() {
   const std::lock_guard guard(lock);
-  if (count++ == 0) DarodOptionsSetInitialized_(true);
+  if (count++ != 0) return true;
+  if (DarodOptionsSetInitialized_(true)) DarodCrashHandlerInstall_();
   return true;
 }
 
 void DeridUzuvizPackageUninitialize() {
   const std::lock_guard guard(lock);
-  if (count != 0 && --count == 0) DarodOptionsSetInitialized_(false);
+  if (count == 0 || --count != 0) return;
+  DarodCrashHandlerRemove_();
+  DarodOptionsSetInitialized_(false);
 }

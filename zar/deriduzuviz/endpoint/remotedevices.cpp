@@ -74,6 +74,7 @@ void DarodEndpointOnRemoteDeviceEvent_(DarodEndpoint& endpoint, const DarodDevic
     if (state == State::Added) endpoint.remoteDevices.push_back(remote);
     if (state == State::Removed) {
       std::erase_if(endpoint.remoteDevices, [&](const auto& one) { return one.device == device; });
+      endpoint.viewCameras.remove(device);
       DarodEndpointEndOrphanedFrameListeners(endpoint);
     }
     report<DarodRemoteCamera>(endpoint, remote, state);

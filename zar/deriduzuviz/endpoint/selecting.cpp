@@ -3,6 +3,7 @@
 
 #include "zar/deriduzuviz/devices/microphone.h"
 #include "zar/deriduzuviz/devices/shares.h"
+#include "zar/deriduzuviz/devices/speaker.h"
 #include "zar/deriduzuviz/devices/virtualaudio.h"
 #include "zar/deriduzuviz/devices/virtualvideo.h"
 #include "zar/deriduzuviz/endpoint/endpoint_impl.h"
@@ -51,6 +52,16 @@ void muteAtOnce(DarodEndpoint& endpoint) {
   const auto& now = endpoint.selection.of(Type::LocalMicrophone);
   if (now.content == device || (now.selected == device && !now.privacy))
     endpoint.calls.post([microphone] { DarodLocalMicrophoneResume(*microphone); });
+}
+
+/// Privacy that was off already: the user asks again because nothing is heard.
+template <class Device>
+bool restart(DarodEndpoint& endpoint, Type type, const char* name, bool (*isInterrupted)(const Device&),
+             bool (*resume)(Device&)) {
+  const auto device = DarodDeviceAs<Device>(endpoint.read(&DarodEndpoint::selection).of(type).selected);
+  if (!device || !isInterrupted(*device)) return false;
+  ZAR_LOG(DeridUzuvizLog, Info, "Restarting %s due to the interruption happened previously", name);
+  return resume(*device);
 }
 
 void moderate(DarodFarEnd& farEnd, const char* device, bool hard, bool mute) {
@@ -145,6 +156,11 @@ bool DarodEndpointSelectLocalMicrophone(DarodEndpoint& endpoint,
                                         const std::shared_ptr<DarodLocalMicrophone>& microphone) {
   return isDone(endpoint.step(Events::Select{microphone}));
 }
+bool DarodEndpointLocalMicrophoneSelectAdvanced(DarodEndpoint& endpoint,
+                                                const std::shared_ptr<DarodLocalMicrophone>& microphone,
+                                                bool isMonitored) {
+  return isDone(endpoint.step(Events::Select{.device = microphone, .isMonitored = isMonitored}));
+}
 bool DarodEndpointSelectLocalSpeaker(DarodEndpoint& endpoint, const std::shared_ptr<DarodLocalSpeaker>& speaker) {
   return isDone(endpoint.step(Events::Select{speaker}));
 }
@@ -192,6 +208,9 @@ bool DarodEndpointSetCameraPrivacy(DarodEndpoint& endpoint, bool privacy) {
 bool DarodEndpointSetMicrophonePrivacy(DarodEndpoint& endpoint, bool privacy) {
   const auto result = setPrivacy(endpoint, Type::LocalMicrophone, "microphone", privacy);
   if (privacy) muteAtOnce(endpoint);
+  if (!privacy && result == Result::Unchanged)
+    return restart(endpoint, Type::LocalMicrophone, "microphone", DarodLocalMicrophoneIsInterrupted,
+                   DarodLocalMicrophoneResume);
   if (!privacy && result != Result::Unchanged) {
     ZAR_LOG(DeridUzuvizLog, Info, "Resume remote speaker.");
     askAll(endpoint, &DarodConference::requestToSpeak);
@@ -200,7 +219,10 @@ bool DarodEndpointSetMicrophonePrivacy(DarodEndpoint& endpoint, bool privacy) {
 }
 
 bool DarodEndpointSetSpeakerPrivacy(DarodEndpoint& endpoint, bool privacy) {
-  return isDone(setPrivacy(endpoint, Type::LocalSpeaker, "speaker", privacy));
+  const auto result = setPrivacy(endpoint, Type::LocalSpeaker, "speaker", privacy);
+  if (!privacy && result == Result::Unchanged)
+    return restart(endpoint, Type::LocalSpeaker, "speaker", DarodLocalSpeakerIsInterrupted, DarodLocalSpeakerResume);
+  return isDone(result);
 }
 
 void DarodEndpointProcessModerationCameraMute(DarodEndpoint& endpoint, DarodRemoteRenderer& renderer, bool hard,
@@ -273,6 +295,28 @@ bool DarodEndpointSelectVirtualCamera(DarodEndpoint& endpoint, const VirtualSour
 
 bool DarodEndpointSelectVirtualSourceWindowShare(DarodEndpoint& endpoint, const VirtualSource& source) {
   return selectVirtual(endpoint, DarodVirtualVideoSourceType::Share, source, __func__, "virtual window share");
+}
+
+bool DarodEndpointSwitchToVirtualMicrophoneSimple_(DarodEndpoint& endpoint,
+                                                   const std::shared_ptr<DarodVirtualAudioSource>& source) {
+  ZAR_LOG(DeridUzuvizLog, Info, "Switch virtual microphone from %s to %s",
+          DarodDeviceLogName(endpoint.read(&DarodEndpoint::selection).virtualMicrophone).c_str(),
+          DarodDeviceLogName(source).c_str());
+  return isDone(endpoint.step(Events::SelectVirtualMicrophone{source}));
+}
+
+bool DarodEndpointAddVirtualWindowShare_(DarodEndpoint& endpoint,
+                                         const std::shared_ptr<DarodVirtualWindowShare>& share) {
+  return share && isDone(endpoint.step(Events::StateChanged{share, DarodDeviceState::Added}));
+}
+
+bool DarodEndpointRemoveVirtualWindowShare_(DarodEndpoint& endpoint,
+                                            const std::shared_ptr<DarodVirtualWindowShare>& share) {
+  return isDone(endpoint.step(Events::StateChanged{share, DarodDeviceState::Removed}));
+}
+
+void DarodEndpointSetPreviews_(DarodEndpoint& endpoint, const DarodPreviews& previews) {
+  endpoint.step(Events::SetPreviews{previews});
 }
 
 // ---- conferences

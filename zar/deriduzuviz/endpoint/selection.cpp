@@ -36,7 +36,14 @@ struct Step {
     if (!isSome(device)) return;
     forget(kind.content, device);
     if (type == Type::LocalCamera) now.virtualCamera = {};
+    if (type == Type::LocalMicrophone) now.virtualMicrophone = {};
     if (type == Type::LocalWindowShare) now.virtualShare = {};
+  }
+
+  /// By a virtual one.
+  void displace(Type type) const {
+    auto& kind = now.of(type);
+    if (isSome(std::exchange(kind.selected, {}))) kind.autoSelect = false;
   }
 
   /// Only the application may end a share by selecting its device.
@@ -82,7 +89,7 @@ struct Step {
       now.suspended.push_back(camera);
 
     const auto& cameras = now.of(Type::LocalCamera);
-    if (!cameras.autoSelect) return;
+    if (!cameras.autoSelect || now.isListingCameras) return;
     if (state == State::Added || state == State::Unsuspended) followDefault(Type::LocalCamera, camera);
     if (state == State::Suspended && cameras.byDefault == camera)
       followDefault(Type::LocalCamera, newestUsableCamera());
@@ -105,6 +112,11 @@ struct Step {
     const Type type = DarodDeviceGetType(device);
     if (now.has(device) == (state == State::Added)) return Result::Unknown;
     if (type == Type::VirtualVideoSource) return virtualSourceChanged(device, state);
+    if (type == Type::VirtualWindowShare) {
+      std::erase(now.virtualWindows, device);
+      if (state == State::Added) now.virtualWindows.push_back(device);
+      return Result::Done;
+    }
 
     if (state == State::Added) {
       reports.push_back({What::Added, type, device});
@@ -128,6 +140,7 @@ struct Step {
     if (isSome(event.device) && !now.has(event.device)) return Result::Unknown;
     auto& kind = now.of(type);
     kind.withSound = event.withSound || (kind.withSound && kind.selected == event.device);
+    kind.isMonitored = event.isMonitored;
     kind.autoSelect = false;
     select(type, event.device);
     return Result::Done;
@@ -156,17 +169,30 @@ struct Step {
       if (!isCamera && !now.sharingAllowed) return Result::OnlyPresenter;
       if (!now.has(event.source)) return Result::Unknown;
       if (slot == event.source) return Result::Unchanged;
-      auto& displaced = now.of(isCamera ? Type::LocalCamera : Type::LocalWindowShare);
-      if (isSome(std::exchange(displaced.selected, {}))) displaced.autoSelect = false;
+      displace(isCamera ? Type::LocalCamera : Type::LocalWindowShare);
     }
     slot = plain(event.source);
+    return Result::Done;
+  }
+
+  Result operator()(const Events::SelectVirtualMicrophone& event) const {
+    if (isSome(event.source)) displace(Type::LocalMicrophone);
+    return set(now.virtualMicrophone, plain(event.source));
+  }
+
+  Result operator()(const Events::SetPreviews& event) const { return set(now.previews, event.previews); }
+
+  Result operator()(const Events::SetListingCameras& event) const {
+    now.isListingCameras = event.listing;
+    if (!event.listing && now.of(Type::LocalCamera).autoSelect) followDefault(Type::LocalCamera, newestUsableCamera());
     return Result::Done;
   }
 
   Result operator()(const Events::SetPrivacy& event) const {
     auto& kind = now.of(event.type);
     if (std::exchange(kind.privacy, event.privacy) == event.privacy) return Result::Unchanged;
-    return isSome(kind.selected) ? Result::Done : Result::NothingSelected;
+    const bool isVirtual = event.type == Type::LocalMicrophone && isSome(now.virtualMicrophone);
+    return isSome(kind.selected) || isVirtual ? Result::Done : Result::NothingSelected;
   }
 
   Result operator()(const Events::SetMode& event) const {
@@ -191,7 +217,8 @@ struct Step {
 }  // namespace
 
 bool DarodSelection::has(const DarodDevice& device) const {
-  return isIn(device.index() < kKinds ? kinds[device.index()].detected : virtualSources, device);
+  if (device.index() < kKinds) return isIn(kinds[device.index()].detected, device);
+  return isIn(virtualSources, device) || isIn(virtualWindows, device);
 }
 
 DarodSelectionOutcome DarodSelectionStep(const DarodSelection& selection, const DarodSelectionEvents::Any& event) {
@@ -223,18 +250,32 @@ DarodWiring DarodWiringOf(const DarodSelection& selection) {
                                      {cameras.privacy ? none : selection.virtualCamera},
                                      {selection.virtualShare},
                                      {microphones.selected},
+                                     {microphones.privacy ? none : selection.virtualMicrophone},
                                      {cameras.content, true},
                                      {microphones.content, true},
                                      {selection.view},
                                      {speakers.selected}};
   for (const auto& one : all)
     if (isSome(one.device)) wiring.conference.push_back(one);
+  for (const auto& share : selection.virtualWindows) wiring.conference.push_back({share});
 
-  // Shares have no preview.
-  if (isSome(selection.view) && selection.mode != DarodMediaMode::Idle && !cameras.privacy &&
-      !selection.moderatorMutedCamera) {
-    for (const auto& camera : {cameras.selected, selection.virtualCamera, cameras.content})
-      if (isSome(camera)) wiring.previewed.push_back(camera);
+  const bool isGreenRoom = selection.mode == DarodMediaMode::GreenRoom;
+  const auto addIf = [](bool wanted, std::vector<DarodDevice>& to, std::initializer_list<DarodDevice> devices) {
+    for (const auto& device : devices)
+      if (wanted && isSome(device)) to.push_back(device);
+  };
+  if (isSome(selection.view) && selection.mode != DarodMediaMode::Idle) {
+    const auto& previews = selection.previews;
+    const bool isHidden = cameras.privacy || selection.moderatorMutedCamera;
+    addIf(!isHidden && (isGreenRoom ? previews.cameraInGreenRoom : previews.cameraWhenLive), wiring.previewed,
+          {cameras.selected, selection.virtualCamera, cameras.content});
+    addIf(!isGreenRoom && previews.monitorWhenLive, wiring.previewed, {monitors.selected});
+    addIf(isGreenRoom ? previews.windowInGreenRoom : previews.windowWhenLive, wiring.previewed,
+          {windows.selected, selection.virtualShare});
+  }
+  if (isGreenRoom && isSome(speakers.selected) && !microphones.privacy) {
+    addIf(microphones.isMonitored, wiring.monitored, {microphones.selected});
+    addIf(true, wiring.monitored, {selection.virtualMicrophone});
   }
   return wiring;
 }

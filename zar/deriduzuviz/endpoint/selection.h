@@ -12,6 +12,13 @@
 
 enum class DarodMediaMode { Idle, GreenRoom, Live };
 
+/// Which of its own sources this computer shows in the view.
+struct DarodPreviews {
+  bool cameraInGreenRoom = true, cameraWhenLive = true;
+  bool windowInGreenRoom = false, windowWhenLive = false;  ///< also shares that the application draws
+  bool monitorWhenLive = false;
+};
+
 /// Wherever there may be no device, that is `DarodDevice()`.
 struct DarodSelection {
   struct Kind {
@@ -22,6 +29,7 @@ struct DarodSelection {
     bool autoSelect = true;   ///< the selection follows `byDefault`
     bool privacy = false;
     bool withSound = false;  ///< the selected monitor or window was shared with the computer's sound
+    bool isMonitored = false;  ///< the selected microphone is heard on the speaker in the green room
   };
   /// Cameras, microphones, monitors, windows and speakers: the first five types.
   static constexpr std::size_t kKinds = 5;
@@ -32,10 +40,13 @@ struct DarodSelection {
   bool has(const DarodDevice& device) const;
 
   std::array<Kind, kKinds> kinds{};
+  bool isListingCameras = false;  ///< those that are there at the start are still being told
   std::vector<DarodDevice> suspended{};
   std::vector<DarodDevice> virtualSources{};
-  DarodDevice virtualCamera{}, virtualShare{};
+  std::vector<DarodDevice> virtualWindows{};  ///< all of them are shared
+  DarodDevice virtualCamera{}, virtualShare{}, virtualMicrophone{};
   DarodDevice view{};
+  DarodPreviews previews{};
   DarodMediaMode mode = DarodMediaMode::Idle;
   bool moderatorMutedCamera = false;
   bool sharingAllowed = true;
@@ -51,6 +62,7 @@ struct DarodSelectionEvents {
   struct Select {
     DarodDevice device;
     bool withSound = false;
+    bool isMonitored = false;
   };
   struct SelectAsContent {
     DarodDevice device;
@@ -61,6 +73,16 @@ struct DarodSelectionEvents {
   struct SelectVirtual {
     DarodVirtualVideoSourceType type;
     DarodDevice source;
+  };
+  struct SelectVirtualMicrophone {
+    DarodDevice source;
+  };
+  struct SetPreviews {
+    DarodPreviews previews;
+  };
+  /// While it is set no camera is selected by itself, so that only the last of them is switched on.
+  struct SetListingCameras {
+    bool listing;
   };
   struct SetPrivacy {
     DarodDeviceType type;
@@ -81,8 +103,9 @@ struct DarodSelectionEvents {
   /// The endpoint goes: nothing is left.
   struct End {};
 
-  using Any = std::variant<StateChanged, Select, SelectAsContent, SelectDefault, SelectVirtual, SetPrivacy, SetView,
-                           SetMode, SetModeratorCameraMute, SetSharingAllowed, End>;
+  using Any = std::variant<StateChanged, Select, SelectAsContent, SelectDefault, SelectVirtual, SelectVirtualMicrophone,
+                           SetPreviews, SetListingCameras, SetPrivacy, SetView, SetMode, SetModeratorCameraMute,
+                           SetSharingAllowed, End>;
 };
 
 enum class DarodSelectionResult {
@@ -121,6 +144,7 @@ struct DarodWiring {
 
   DarodSelectedDevices conference{};     ///< what rooms and calls get, but for the computer's sound
   std::vector<DarodDevice> previewed{};  ///< in the view
+  std::vector<DarodDevice> monitored{};  ///< on the speaker
   DarodDevice view{};
   Audio microphone{}, speaker{};
   bool live = false;

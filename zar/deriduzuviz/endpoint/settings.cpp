@@ -102,6 +102,9 @@ bool DarodEndpointSetAdvancedOptions(DarodEndpoint& endpoint, const std::string&
   applyExternalData(endpoint, options);
   applyRemainInConference(options);
   applyToView(endpoint, options);
+  constexpr int kInfo = 3, kDebug = 4;
+  if (options.cameraEffectDebugLog)
+    DarodCameraEffectSetLogLevel(*endpoint.effect, *options.cameraEffectDebugLog ? kDebug : kInfo);
   changeSettings(endpoint, [&](DarodConferenceSettings& settings) {
     settings.dropWhiteboardMessages = options.dropWhiteboardMessages;
     settings.lowBandwidth = options.lowBandwidth;
@@ -144,6 +147,18 @@ void DarodEndpointSetProductInfo(DarodEndpoint& endpoint, DarodProductInfo info)
 
 DarodProductInfo DarodEndpointGetProductInfo(DarodEndpoint& endpoint) {
   return endpoint.read(&DarodEndpoint::productInfo);
+}
+
+void DarodEndpointSetUserSettings_(DarodEndpoint& endpoint, DarodUserSettings settings) {
+  {
+    const std::lock_guard guard(endpoint.lock);
+    endpoint.userSettings = std::move(settings);
+  }
+  if (const auto& tell = endpoint.setup.owner.onUserSettingsChanged) tell();
+}
+
+DarodUserSettings DarodEndpointGetUserSettings_(DarodEndpoint& endpoint) {
+  return endpoint.read(&DarodEndpoint::userSettings);
 }
 
 void DarodEndpointSetMaxSendBitRate(DarodEndpoint& endpoint, std::uint32_t bitRate) {

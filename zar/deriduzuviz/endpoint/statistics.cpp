@@ -27,12 +27,11 @@ DarodEndpointStats describeMachine() {
     stats.osVersion = fmt::format("{}.{}.{}", system->major, system->minor, system->build);
   }
   const auto& processor = platform::processorDescription();
-  const auto brand = platform::processorBrand();
-  stats.processorBrand = brand.value_or("Unknown");
-  stats.processorModel = brand.value_or("");
+  stats.processorBrand = platform::processorBrand().value_or("Unknown");
+  stats.processorModel = processor.name;
   stats.processorSpeed = processor.megahertz;
   stats.processorLogicalCores = processor.cores;
-  stats.processorPhysicalCores = processor.hyperThreading ? (processor.cores + 1) / 2 : processor.cores;
+  stats.processorPhysicalCores = processor.physicalCores;
   return stats;
 }
 
@@ -61,6 +60,9 @@ void fillDevices(DarodEndpointStats& stats, const DarodSelection& selection) {
   stats.localMonitorStats = videoStats(monitors.detected);
   stats.localWindowShareStats = videoStats(windows.detected);
   stats.virtualVideoSourceStats = videoStats(selection.virtualSources);
+  stats.virtualWindowShareStats = videoStats(selection.virtualWindows);
+  if (auto* const microphone = DarodDeviceGetAudioSource(selection.virtualMicrophone))
+    append(stats.virtualAudioSourceStats, DarodAudioSourceGetStats(*microphone));
   for (const auto& microphone : microphones.detected)
     append(stats.localMicrophoneStats, DarodAudioSourceGetStats(*DarodDeviceGetAudioSource(microphone)));
   for (const auto& speaker : speakers.detected)

@@ -39,15 +39,16 @@ void logSwitches(const DarodSelection& before, const DarodSelection& after) {
 
 /// What a meeting changes in the system's settings, and puts back.
 void setLive(const DarodDevice& device, bool live) {
-  const auto options = DeridUzuvizGetOptions();
-  if (const auto microphone = DarodDeviceAs<DarodLocalMicrophone>(device)) {
-    DarodLocalMicrophoneResetVolume(*microphone, live);
-    DarodLocalMicrophoneResetBoost(*microphone, live);
-    DarodLocalMicrophoneSetExclusiveMode(*microphone,
-                                         live && (options.audioExclusiveModeMic || options.audioExclusiveModeBoth));
-  } else if (const auto speaker = DarodDeviceAs<DarodLocalSpeaker>(device)) {
-    DarodLocalSpeakerSetExclusiveMode(*speaker, live && options.audioExclusiveModeBoth);
-  }
+  const auto microphone = DarodDeviceAs<DarodLocalMicrophone>(device);
+  if (!microphone) return;
+  if (!live) DarodLocalMicrophoneResetBoost(*microphone, false);
+  DarodLocalMicrophoneResetVolume(*microphone, live);
+  if (live) DarodLocalMicrophoneResetBoost(*microphone, true);
+}
+
+void tellMode(const DarodEndpointSetup& setup, DarodMediaMode mode) {
+  for (const auto* const manager : {&setup.virtualDevices, &setup.virtualShares})
+    if (*manager && (*manager)->mediaState) (*manager)->mediaState(mode);
 }
 
 void disable(const DarodDevice& device) {
@@ -94,9 +95,9 @@ struct Change {
       DarodLocalSpeakerSetSelected(*speaker, false);
   }
 
-  void moveLiveSettings(DarodWiring::Audio DarodWiring::*kind, const DarodDevice& unplugged) const {
-    const auto from = before.live ? (before.*kind).device : DarodDevice();
-    const auto to = after.live ? (after.*kind).device : DarodDevice();
+  void moveLiveSettings(const DarodDevice& unplugged) const {
+    const auto from = before.live ? before.microphone.device : DarodDevice();
+    const auto to = after.live ? after.microphone.device : DarodDevice();
     if (from == to) return;
     if (from != unplugged) setLive(from, false);
     setLive(to, true);
@@ -133,13 +134,26 @@ struct Change {
     if (before.sharesSound && !after.sharesSound) DarodVirtualLoopbackStop(*endpoint.loopback);
   }
 
+  /// From one sink with its sources to the next.
+  void relink(std::vector<DarodDevice> DarodWiring::*sources, const auto& from, const auto& to, auto remove,
+              auto add) const {
+    for (const auto& device : before.*sources)
+      if (from != to || !has(after.*sources, device)) remove(device, from);
+    for (const auto& device : after.*sources)
+      if (from != to || !has(before.*sources, device)) add(device, to);
+  }
+
+  void monitor() const {
+    relink(&DarodWiring::monitored, DarodDeviceAs<DarodLocalSpeaker>(before.speaker.device),
+           DarodDeviceAs<DarodLocalSpeaker>(after.speaker.device), DarodDeviceRemoveFromLocalSpeaker,
+           DarodDeviceAddToLocalSpeaker);
+  }
+
   void preview() const {
     const auto from = DarodDeviceAs<DarodLocalRenderer>(before.view),
                to = DarodDeviceAs<DarodLocalRenderer>(after.view);
-    for (const auto& device : before.previewed)
-      if (from != to || !has(after.previewed, device)) DarodDeviceRemoveFromLocalRenderer(device, from);
-    for (const auto& device : after.previewed)
-      if (from != to || !has(before.previewed, device)) DarodDeviceAddToLocalRenderer(device, to, true);
+    relink(&DarodWiring::previewed, from, to, DarodDeviceRemoveFromLocalRenderer,
+           [](const auto& device, const auto& renderer) { DarodDeviceAddToLocalRenderer(device, renderer, true); });
     if (from == to) return;
     if (from) {
       ZAR_LOG(DeridUzuvizLog, Info, "DarodEndpointLocalRendererRemoved: %s", DarodLocalRendererGetName(*from).c_str());
@@ -152,25 +166,22 @@ struct Change {
 
 }  // namespace
 
-std::string DarodDeviceLogName(const DarodDevice& device) {
-  if (DarodDeviceIsNone(device)) return "NONE";
-  return DarodDeviceGetType(device) == Type::LocalWindowShare ? DarodDeviceGetId(device) : DarodDeviceGetName(device);
-}
-
 void DarodEndpointRewire(DarodEndpoint& endpoint, const DarodSelection& before, const DarodSelection& after,
                          const DarodEndpoint::Conferences& conferences, bool isEnd) {
   std::vector<DarodDevice> gone = before.virtualSources;
+  gone.insert(gone.end(), before.virtualWindows.begin(), before.virtualWindows.end());
   for (const auto& kind : before.kinds) gone.insert(gone.end(), kind.detected.begin(), kind.detected.end());
   std::erase_if(gone, [&](const DarodDevice& device) { return after.has(device); });
 
   logSwitches(before, after);
+  if (before.mode != after.mode) tellMode(endpoint.setup, after.mode);
   const Change change{endpoint, DarodWiringOf(before), DarodWiringOf(after)};
   change.prepareDevices();
   change.publish(conferences);
   change.preview();
+  change.monitor();
   // At the end the devices are still there, and get their settings back.
-  for (const auto kind : {&DarodWiring::microphone, &DarodWiring::speaker})
-    change.moveLiveSettings(kind, isEnd || gone.empty() ? DarodDevice() : gone.front());
+  change.moveLiveSettings(isEnd || gone.empty() ? DarodDevice() : gone.front());
   change.releaseDevices();
   for (const auto& device : gone) disable(device);
 }

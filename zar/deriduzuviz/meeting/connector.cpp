@@ -55,7 +55,17 @@ DarodRoomEvents loggedRoomEvents() {
   return events;
 }
 
+std::pair<std::shared_ptr<VorizUzav>, std::shared_ptr<DarodRoom>> userAndRoomOf(DarodConnector& connector) {
+  const std::lock_guard guard(connector.lock);
+  if (!connector.attempt) return {};
+  return {connector.attempt->user, connector.attempt->room};
+}
+
 void onOptionsChanged(DarodConnector& connector, const DarodOptions& options) {
+  if (const auto user = userAndRoomOf(connector).first)
+    connector.worker->post([user, uses = options.useSignalingUriAsParticipantId] {
+      VorizUzavSetUseSignalingUriAsParticipantId(*user, uses);
+    });
   const std::lock_guard guard(connector.lock);
   DarodReconnectSettings& settings = connector.reconnectSettings;
   settings.autoReconnect = options.enableAutoReconnect.value_or(settings.autoReconnect);
@@ -63,14 +73,12 @@ void onOptionsChanged(DarodConnector& connector, const DarodOptions& options) {
   if (options.reconnectBackoff) settings.backOff = std::chrono::seconds(*options.reconnectBackoff);
 }
 
-std::pair<std::shared_ptr<VorizUzav>, std::shared_ptr<DarodRoom>> userAndRoomOf(DarodConnector& connector) {
-  const std::lock_guard guard(connector.lock);
-  if (!connector.attempt) return {};
-  return {connector.attempt->user, connector.attempt->room};
-}
-
 void onProductInfoChanged(DarodConnector& connector, const DarodProductInfo& info) {
   if (const auto user = userAndRoomOf(connector).first) VorizUzavSetProductInfo(*user, info);
+}
+
+void onUserSettingsChanged(DarodConnector& connector) {
+  if (const auto user = userAndRoomOf(connector).first) VorizUzavSettingsChanged(*user);
 }
 
 void collectStats(DarodConnector& connector, DarodEndpointStats& stats) {
@@ -90,6 +98,7 @@ void collectStats(DarodConnector& connector, DarodEndpointStats& stats) {
 DarodEndpointOwner ownerOf(const std::shared_ptr<DarodConnector>& connector) {
   return {.onOptionsChanged = DarodWeakly(connector, onOptionsChanged),
           .onProductInfoChanged = DarodOnWorker(connector, onProductInfoChanged),
+          .onUserSettingsChanged = DarodOnWorker(connector, onUserSettingsChanged),
           .onCollectStats =
               [weak = std::weak_ptr(connector)](DarodEndpointStats& stats) {
                 if (const auto alive = weak.lock()) collectStats(*alive, stats);

@@ -19,7 +19,7 @@ DarodEndpoint& called(VirezIzidizira& connector, const char* operation, bool pri
 DarodEndpoint& called(VirezIzidizira& connector, const char* operation, const DarodDevice& device, std::uint32_t width,
                       std::uint32_t height, nanoseconds frameInterval) {
   ZAR_LOG(VirezIzidiziraLog, Info, "%s called, width : %u, height : %u, frameInterval : %lld, device : %s", operation,
-          width, height, static_cast<long long>(frameInterval.count()), DarodDeviceGetName(device).c_str());
+          width, height, static_cast<long long>(frameInterval.count()), DarodDeviceLogName(device).c_str());
   return *connector.core->endpoint;
 }
 
@@ -34,7 +34,7 @@ bool hasMedia(VirezIzidizira& connector, const char* operation) {
 
 template <class Device, class... Rest>
 std::string subjectOf(const std::shared_ptr<Device>& device, const Rest&...) {
-  return device ? DarodDeviceGetName(device) : "NULL";
+  return device ? DarodDeviceLogName(device) : "NULL";
 }
 
 template <class Device, class... Rest>

@@ -215,6 +215,7 @@ DarodRoom::DarodRoom(DarodRoomSetup setup)
       steps(std::move(setup.steps)),
       lowBwAlarm(clock, worker),
       statisticsAlarm(clock, worker),
+      showAlarm(clock, worker),
       constrainedVideoSources(maxVideoSources) {
   static_cast<void>(listener.replace(std::move(setup.events)));
 }
@@ -327,6 +328,7 @@ void DarodRoomClose(DarodRoom& room) {
   }
   DarodRoomStopLowBw_(room);  // the view outlives the meeting
   room.statisticsAlarm.clear();
+  room.showAlarm.clear();
   DarodRoomStatisticsSourceStop(room);
   DarodFarEndDisable(DarodFarEndOf(*room.remoteRenderer));
   DarodFarEndDisable(DarodFarEndOf(*room.remoteSpeaker));

@@ -28,7 +28,8 @@ struct DarodRoom final : DarodConference, DarodMediaOwner, std::enable_shared_fr
   std::shared_ptr<ZarLocalSource> createLocalSource(ZarLocalSourceSetUp setUp) override;
   std::shared_ptr<ZarResourceManager> resourceManager() override;
   void remoteDeviceEvent(const DarodDevice& device, const Participant& participant, DarodDeviceState change) override;
-  void remoteAudioLevel(const DarodParticipant& participant, std::int32_t energy) override;
+  void remoteAudioLevel(const Participant& participant, const std::shared_ptr<DarodRemoteMicrophone>& microphone,
+                        std::int32_t energy) override;
   void updateStaticSourceCount(bool increment) override;
   void updateDynamicSources() override;
   void unprocessedAudioCodecChosen(bool isOpus) override;
@@ -75,7 +76,7 @@ struct DarodRoom final : DarodConference, DarodMediaOwner, std::enable_shared_fr
   DarodRoomConnectionProperties connectionProperties;
   std::optional<DarodRoomLowBwMonitor> lowBwMonitor;
   bool isLowBw = false;
-  DarodAlarm lowBwAlarm, statisticsAlarm;
+  DarodAlarm lowBwAlarm, statisticsAlarm, showAlarm;
 
   std::mutex lock;
   ZarNotifier outbox;  ///< keeps what the renderer and the router hear of the slots in order
@@ -93,7 +94,7 @@ struct DarodRoom final : DarodConference, DarodMediaOwner, std::enable_shared_fr
   DarodParticipants shownParticipants;
   std::vector<DarodParticipantGenerationStats> generationStats, selectedSourceStats;
   std::uint32_t constrainedVideoSources, staticSources = 0;
-  std::map<std::uint32_t, ZarShowRequest> slotRequests;  ///< the last that was sent for each
+  DarodRoomShowThrottle showThrottle{DarodRoomShowThrottle::Kind::WindowSize};
 };
 
 /// Each fills the callbacks of its subject.
@@ -108,6 +109,7 @@ std::shared_ptr<DarodParticipant> DarodRoomFindPresenter_(DarodRoom& room);
 // On the worker.
 void DarodRoomApplyBitRates_(DarodRoom& room);
 void DarodRoomApplySourceLimits_(DarodRoom& room);
+void DarodRoomSetShowThrottle_(DarodRoom& room, DarodRoomShowThrottle::Kind kind);
 void DarodRoomConfigureLowBw_(DarodRoom& room);
 /// Also gives the pictures back.
 void DarodRoomStopLowBw_(DarodRoom& room);

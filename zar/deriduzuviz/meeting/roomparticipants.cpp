@@ -119,8 +119,9 @@ void DarodRoom::remoteDeviceEvent(const DarodDevice& device, const Participant& 
   DarodEndpointOnRemoteDeviceEvent_(*endpoint, device, this, participant, change);
 }
 
-void DarodRoom::remoteAudioLevel(const DarodParticipant& participant, std::int32_t energy) {
-  if (dynamicRenderer) DarodEndpointPostRemoteAudioLevel_(*endpoint, participant, energy);
+void DarodRoom::remoteAudioLevel(const Participant& participant,
+                                 const std::shared_ptr<DarodRemoteMicrophone>& microphone, std::int32_t energy) {
+  DarodEndpointPostRemoteAudioLevel_(*endpoint, participant, microphone, energy);
 }
 
 void DarodRoomWireParticipants_(const std::shared_ptr<DarodRoom>& room, ZarRoomCallbacks& callbacks) {

@@ -33,7 +33,8 @@ std::string format(const ZarHostAndPort& address) {
 }
 
 DarodTransportStats transportStatsOf(const ZarMediaConnectionPath& connection, const ZarMediaPath& path) {
-  constexpr const char* kInterfaceTypes[] = {"Other", "Wired", "WiFi", "Wwan", "Loopback", "Tunneled"};
+  constexpr const char* kInterfaceTypes[] = {
+      "unknown interface type", "wired ethernet", "WiFi", "cellular", "loopback", "tunneled"};
   return {.connectionId = connection.connectionId,
           .componentType = connection.component == kZarRtcpComponent ? "RTCP" : "RTP",
           .connectionType = ZarMediaTypeGetName(connection.mediaType),
@@ -42,9 +43,10 @@ DarodTransportStats transportStatsOf(const ZarMediaConnectionPath& connection, c
           .externalLocalAddr = format(path.local),
           .externalRemoteAddr = format(path.remote),
           .interfaceName = connection.interfaceName,
-          .interfaceType = connection.interfaceType ? kInterfaceTypes[static_cast<int>(*connection.interfaceType)] : "",
-          .addressType = path.localBase.host.find(':') == std::string::npos ? "IPv4" : "IPv6",
-          .transportPlugIn = path.transport};
+          .interfaceType = connection.interfaceType ? kInterfaceTypes[static_cast<int>(*connection.interfaceType)]
+                                                    : "not applicable",
+          .addressType = path.transport,
+          .transportPlugIn = path.transportPlugIn};
 }
 
 /// With its closing zero, which the server expects.

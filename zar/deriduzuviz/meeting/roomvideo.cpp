@@ -12,7 +12,7 @@ using Participant = DarodRoom::Participant;
 using Camera = std::shared_ptr<DarodRemoteCamera>;
 
 constexpr std::uint32_t kMaxAudioSources = 3;
-constexpr std::chrono::seconds kLowBwPeriod{1};
+constexpr std::chrono::seconds kLowBwPeriod{1}, kShowPeriod{1};
 
 /// Null when none of them is shown through the slots.
 Camera dynamicCameraOf(const std::vector<Camera>& cameras) {
@@ -119,9 +119,11 @@ void showStatic(DarodRoom& room, ZarRemoteSource& source, const ZarVideoSinkConf
   if (!participant) return;
   const DarodShowParams params{configuration.width, configuration.height, ZarFrameRateOf(configuration.frameInterval),
                                configuration.pixelRate};
+  const bool isCamera = description->type == ZAR_SOURCETYPE_InteractiveVideo;
+  const std::uint64_t size = std::uint64_t{configuration.width} * configuration.height;
   ZarRemoteSourceShow(source,
-                      DarodRoomShowRequestOf(configuration, description->type == ZAR_SOURCETYPE_InteractiveVideo,
-                                             room.user.tenant.isSdk240Enabled));
+                      DarodRoomShowRequestOf(configuration, isCamera, room.user.tenant.isSdk240Enabled,
+                                             isCamera ? DarodEndpointGetMediumWindowSize(*room.endpoint, size) : 0));
   DarodParticipantUpdateDebugShowParams_(*participant, source, params);
   ZAR_LOG(DeridUzuvizLog, Info, "SinkConfigChanged show static %s (%s) %ux%u@%u;pps=%llu after resource manager",
           DarodParticipantGetName(*participant).c_str(), description->name.c_str(), params.width, params.height,
@@ -138,7 +140,7 @@ void askForSlot(DarodRoom& room, const ZarGenerationRequest& request) {
     ZAR_LOG(DeridUzuvizLog, Info, "Sized throttle call ZarRoomShowSelected for gen %u %s", request.generation,
             sent ? "succeeded" : "failed");
     const std::lock_guard guard(self.lock);
-    if (!sent) self.slotRequests.erase(request.generation);
+    if (!sent) self.showThrottle.forget(request.generation);
   });
 }
 
@@ -154,10 +156,19 @@ void showSlot(DarodRoom& room, std::uint32_t slot, const ZarVideoSinkConfigurati
     note(record, configuration);
     noteForSource(room, record.id, record.cameraId, configuration);
   }
-  const auto earlier = room.slotRequests.find(slot);
-  if (earlier != room.slotRequests.end() && DarodRoomShowThrottleDrops(earlier->second, request)) return;
-  room.slotRequests[slot] = request;
-  askForSlot(room, {slot, true, request});
+  if (room.showThrottle.admits(slot, request)) return askForSlot(room, {slot, true, request});
+  ZAR_LOG(DeridUzuvizLog, Info, "Dropping call to ZarRoomShowSelected for gen %u", slot);
+}
+
+void showWaitingSoon(DarodRoom& room) {
+  room.showAlarm.set(kShowPeriod, DarodWeakly(room.shared_from_this(), [](DarodRoom& self) {
+                       showWaitingSoon(self);
+                       const ZarNotifier::Lock guard(self.outbox, self.lock);
+                       for (const auto& [slot, request] : self.showThrottle.takeWaiting()) {
+                         ZAR_LOG(DeridUzuvizLog, Info, "Timed show throttle call to ZarRoomShowSelected, gen %u", slot);
+                         askForSlot(self, {slot, true, request});
+                       }
+                     }));
 }
 
 void onSinkConfigChanged(DarodRoom& room, const ZarVideoSinkConfiguration& configuration) {
@@ -244,7 +255,7 @@ void DarodRoom::showSlotWithoutParameters(std::uint32_t slot) {
 
 void DarodRoom::hideSlot(std::uint32_t slot) {
   const ZarNotifier::Lock guard(outbox, lock);
-  slotRequests.erase(slot);
+  showThrottle.forget(slot);
   askForSlot(*this, {slot, false});
 }
 
@@ -269,12 +280,19 @@ void DarodRoomWireVideo_(const std::shared_ptr<DarodRoom>& room, ZarRoomCallback
 void DarodRoomApplySourceLimits_(DarodRoom& room) {
   {
     const std::lock_guard guard(room.lock);
-    room.slotRequests.clear();  // media that was made again knows none of them
+    room.showThrottle = DarodRoomShowThrottle(room.showThrottle.kind());  // media that was made again knows no request
   }
   limitAudioSources(room);
   ZarRoomSetSelectionLimit(*room.media, room.maxVideoSources);
   ZarResourceManagerSetMaxSinkCount(*room.resourceManager(), room.maxVideoSources);
   limitSlots(room);
+}
+
+void DarodRoomSetShowThrottle_(DarodRoom& room, DarodRoomShowThrottle::Kind kind) {
+  room.showAlarm.clear();
+  if (kind == DarodRoomShowThrottle::Kind::Timed) showWaitingSoon(room);
+  const std::lock_guard guard(room.lock);
+  room.showThrottle = DarodRoomShowThrottle(kind);
 }
 
 void DarodRoomConfigureLowBw_(DarodRoom& room) {

@@ -29,8 +29,8 @@ struct VorizUzav final : ZarSignalingListener, std::enable_shared_from_this<Vori
   void logOutCompleted(ZarLogOutReason reason) override;
   void connectionStatusChanged(ZarConnectionStatus status) override;
   void tokenReceived(const ZarPortalLogInCredentials&) override;
-  void cameraCommandsReceived(const ZarXmppFeccCommands& commands) override {
-    DarodEndpointProcessRemoteFecc_(*endpoint, commands, "a participant");
+  void cameraCommandsReceived(const ZarXmppFeccCommands& commands, const std::string& sender) override {
+    DarodEndpointProcessRemoteFecc_(*endpoint, commands, sender);
   }
 
   const std::shared_ptr<DarodEndpoint> endpoint;
@@ -54,6 +54,7 @@ struct VorizUzav final : ZarSignalingListener, std::enable_shared_from_this<Vori
   std::shared_ptr<DarodLatencyTest> latencyTest;
   DarodTenantCapabilities tenant;
   std::optional<std::string> roomService, provisionalRoom;
+  std::optional<ZarGeoCoords> nearestReflector;
 
   std::mutex lock;
   VorizUzavStats stats;
@@ -136,6 +137,8 @@ bool link(VorizUzav& user) {
   return ZarUserMediaEndpointLink(*user.core, user.service, user.weak_from_this()) == ZarLogInStart::Started;
 }
 
+std::int32_t arcMinutes(double degrees) { return static_cast<std::int32_t>(degrees * 60); }
+
 void onLatencyTested(VorizUzav& user, const std::vector<DarodLatencyTestData>& probes) {
   if (user.state != State::LoggingIn) return;
   user.latencyTest = nullptr;
@@ -159,9 +162,8 @@ void onLatencyTested(VorizUzav& user, const std::vector<DarodLatencyTestData>& p
   if (const auto* nearest = DarodLatencyTestFastest(probes)) {
     ZAR_LOG(DeridUzuvizLog, Info, "LatencyTestCallback_ nearest:%s, lat:%f, lon:%f", nearest->name.c_str(),
             nearest->latitude, nearest->longitude);
-    const auto arcMinutes = [](double degrees) { return static_cast<std::int32_t>(degrees * 60); };
-    user.xmpp->setComponentProperties(
-        {.loc = {{arcMinutes(nearest->latitude), arcMinutes(nearest->longitude)}}, .id = {}, .unparsed = {}});
+    user.nearestReflector = ZarGeoCoords{arcMinutes(nearest->latitude), arcMinutes(nearest->longitude)};
+    VorizUzavSettingsChanged(user);
   }
   if (!link(user)) onLoginCompleted(user, ZarLogInResult::MiscError, {});
 }
@@ -294,6 +296,8 @@ std::shared_ptr<VorizUzav> VorizUzavStartLogin(VorizUzavSetup setup, VorizUzavLo
   const auto user = std::make_shared<VorizUzav>(std::move(setup), login, std::move(endpointId), std::move(service));
   ZAR_LOG(DeridUzuvizLog, Info, "VorizUzavLogin %p", static_cast<void*>(user.get()));
   if (user->xmpp) user->xmpp->setRoomServiceListener(DarodOnWorker(user, onRoomServiceAppeared));
+  if (const auto given = DarodEndpointGetUserSettings_(*user->endpoint); given.location || !given.pool.empty())
+    VorizUzavSettingsChanged(*user);
   if (user->xmpp && login.isTenantToken) {
     const std::string list = "https://" + login.host + "/static/poolreflectors.json";
     user->latencyTest = DarodLatencyTestGetConfigAndRun(
@@ -383,7 +387,8 @@ DarodRoomUser VorizUzavGetRoomUser(VorizUzav& user) {
   DarodRoomUser forRoom{.core = user.core, .tenant = user.tenant, .isTenantTokenLogin = user.isTenantTokenLogin};
   forRoom.createMediaConnections = [endpoint = user.endpoint, transport = user.transport, options = user.options,
                                     tenant = user.tenant, portalHost = VorizUzavGetStats(user).host,
-                                    secure = user.service->isNetworkSecure()](const ZarReflectorContext& route) {
+                                    secure = user.service->isNetworkSecure()](ZarReflectorContext route) {
+    if (const auto turn = DarodEndpointGetUserSettings_(*endpoint).turnServer; !turn.empty()) route.turn = {turn};
     // A route doesn't name its router, but the relay stands beside it.
     const auto interfaces = interfacesTowards(route.relay ? route.relay->address : portalHost);
     return VorizUzavCreateRoomMediaConnections(DarodTransportGetMediaAddresses(transport, options, route, interfaces),
@@ -400,6 +405,17 @@ void VorizUzavSetProductInfo(VorizUzav& user, const DarodProductInfo& info) {
 
 void VorizUzavSetUseSignalingUriAsParticipantId(VorizUzav& user, bool uses) {
   if (user.portal) user.portal->setUseSignalingUriAsParticipantId(uses);
+}
+
+void VorizUzavSettingsChanged(VorizUzav& user) {
+  if (!user.xmpp) return;
+  const auto settings = DarodEndpointGetUserSettings_(*user.endpoint);
+  ZarComponentProperties properties;
+  properties.loc = user.nearestReflector;
+  if (settings.location)
+    properties.loc = ZarGeoCoords{arcMinutes(settings.location->latitude), arcMinutes(settings.location->longitude)};
+  if (!settings.pool.empty()) properties.poolName = settings.pool;
+  user.xmpp->setComponentProperties(properties);
 }
 
 VorizUzavStats VorizUzavGetStats(VorizUzav& user) {

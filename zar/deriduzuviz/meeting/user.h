@@ -79,6 +79,8 @@ DarodRoomUser VorizUzavGetRoomUser(VorizUzav& user);
 // A portal's service hears of these; another doesn't.
 void VorizUzavSetProductInfo(VorizUzav& user, const DarodProductInfo& info);
 void VorizUzavSetUseSignalingUriAsParticipantId(VorizUzav& user, bool uses);
+/// Those of the endpoint.
+void VorizUzavSettingsChanged(VorizUzav& user);
 
 /// On any thread. Without rooms.
 VorizUzavStats VorizUzavGetStats(VorizUzav& user);

@@ -5,9 +5,29 @@
 #include "zar/deriduzuviz/meeting/log.h"
 #include "zar/records/media/framerate.h"
 
+namespace {
+
+bool isAlike(const ZarShowRequest& earlier, const ZarShowRequest& request) {
+  constexpr std::uint64_t kThresholdPercent = 40;
+  if (!earlier.size || !request.size || earlier.size->height == 0) return false;
+  const std::uint64_t before = earlier.size->height, now = request.size->height;
+  return (std::max(before, now) - std::min(before, now)) * 100 / before < kThresholdPercent;
+}
+
+}  // namespace
+
 ZarShowRequest DarodRoomShowRequestOf(const ZarVideoSinkConfiguration& configuration, bool isStaticCamera,
-                                      bool pixelRateMode) {
+                                      bool pixelRateMode, std::uint64_t mediumSize) {
+  constexpr std::uint32_t kSmallTileFrameRate = 15;
   ZarShowRequest request{.size = {{configuration.width, configuration.height}}};
+  if (const std::uint32_t frameRate = ZarFrameRateOf(configuration.frameInterval);
+      isStaticCamera && frameRate > kSmallTileFrameRate &&
+      std::uint64_t{configuration.width} * configuration.height < mediumSize) {
+    ZAR_LOG(DeridUzuvizLog, Info, "SinkConfigChanged Show frame rate %u changed to small tile %u", frameRate,
+            kSmallTileFrameRate);
+    request.frameRate = kSmallTileFrameRate;
+    return request;
+  }
   if (const std::uint32_t frameRate = ZarFrameRateOf(configuration.frameInterval); !pixelRateMode && frameRate != 0)
     request.frameRate = frameRate;
   if (isStaticCamera && !pixelRateMode) return request;
@@ -22,9 +42,19 @@ ZarShowRequest DarodRoomShowRequestOf(const ZarVideoSinkConfiguration& configura
   return request;
 }
 
-bool DarodRoomShowThrottleDrops(const ZarShowRequest& earlier, const ZarShowRequest& request) {
-  constexpr std::uint64_t kThresholdPercent = 40;
-  if (!earlier.size || !request.size || earlier.size->height == 0) return false;
-  const std::uint64_t before = earlier.size->height, now = request.size->height;
-  return (std::max(before, now) - std::min(before, now)) * 100 / before < kThresholdPercent;
+bool DarodRoomShowThrottle::admits(std::uint32_t slot, const ZarShowRequest& request) {
+  const auto [earlier, isFirst] = sent_.try_emplace(slot, request);
+  if (isFirst || kind_ == Kind::None) return true;
+  if (kind_ == Kind::Timed) {
+    waiting_.insert_or_assign(slot, request);
+    return false;
+  }
+  if (isAlike(earlier->second, request)) return false;
+  earlier->second = request;
+  return true;
+}
+
+void DarodRoomShowThrottle::forget(std::uint32_t slot) {
+  sent_.erase(slot);
+  waiting_.erase(slot);
 }

@@ -3,7 +3,10 @@
 
 #include <algorithm>
 #include <cstddef>
+#include <cstdint>
+#include <map>
 #include <optional>
+#include <utility>
 #include <vector>
 
 #include "zar/records/media/constraints.h"
@@ -39,9 +42,32 @@ class DarodRoomSlots {
   std::vector<Handle> slots_;
 };
 
-/// In `pixelRateMode` the router is told no frame rate. A camera that is shown statically gets only one of the two.
+/// In `pixelRateMode` the router is told no frame rate. A camera that is shown statically gets only one of the two, and
+/// no more than 15 frames a second below `mediumSize` pixels.
 ZarShowRequest DarodRoomShowRequestOf(const ZarVideoSinkConfiguration& configuration, bool isStaticCamera,
-                                      bool pixelRateMode);
+                                      bool pixelRateMode, std::uint64_t mediumSize = 0);
 
-/// Each request for a slot goes to the server, so one whose height differs by less than 40 percent is dropped.
-bool DarodRoomShowThrottleDrops(const ZarShowRequest& earlier, const ZarShowRequest& request);
+/// Each request for a slot goes to the server, so not all of them are sent.
+class DarodRoomShowThrottle {
+ public:
+  enum class Kind {
+    None,
+    Timed,       ///< after the first, the latest once a second
+    WindowSize,  ///< those whose height differs by 40 percent or more
+  };
+
+  explicit DarodRoomShowThrottle(Kind kind) : kind_(kind) {}
+
+  /// Whether it goes out now.
+  bool admits(std::uint32_t slot, const ZarShowRequest& request);
+  /// The next one for this slot goes out in any case.
+  void forget(std::uint32_t slot);
+  /// By slot: those that were kept back and are to go out.
+  std::map<std::uint32_t, ZarShowRequest> takeWaiting() { return std::exchange(waiting_, {}); }
+
+  Kind kind() const { return kind_; }
+
+ private:
+  Kind kind_;
+  std::map<std::uint32_t, ZarShowRequest> sent_, waiting_;
+};

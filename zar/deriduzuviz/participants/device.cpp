@@ -5,6 +5,7 @@
 #include "zar/deriduzuviz/devices/audiosource.h"
 #include "zar/deriduzuviz/devices/videosource.h"
 #include "zar/deriduzuviz/devices/virtualaudio.h"
+#include "zar/deriduzuviz/devices/virtualvideo.h"
 #include "zar/deriduzuviz/participants/farend.h"
 #include "zar/deriduzuviz/participants/localrenderer.h"
 #include "zar/deriduzuviz/participants/remotemicrophone.h"
@@ -48,6 +49,7 @@ constexpr Kind kKinds[] = {
     kind<DarodRemoteRenderer, farEndName<DarodRemoteRenderer>, farEndName<DarodRemoteRenderer>>("RemoteRenderer"),
     kind<DarodVirtualVideoSource, DarodVirtualVideoSourceGetId, DarodVirtualVideoSourceGetName>("VirtualVideoSource"),
     kind<DarodVirtualAudioSource, DarodVirtualAudioSourceGetId, DarodVirtualAudioSourceGetName>("VirtualAudioSource"),
+    kind<DarodVirtualWindowShare, DarodVirtualWindowShareGetId, DarodVirtualWindowShareGetName>(nullptr),
 };
 static_assert(std::size(kKinds) == std::variant_size_v<DarodDevice>);
 
@@ -66,7 +68,8 @@ Common* common(const DarodDevice& device, auto of) {
 
 std::string DarodDeviceTypeToString(DarodDeviceType type) {
   const auto index = static_cast<std::size_t>(type);
-  return index < std::size(kKinds) ? std::string("DAROD_DEVICETYPE_") + kKinds[index].name : "Unknown";
+  const char* const name = index < std::size(kKinds) ? kKinds[index].name : nullptr;
+  return name ? std::string("DAROD_DEVICETYPE_") + name : "Unknown";
 }
 
 std::string DarodDeviceGetId(const DarodDevice& device) {
@@ -82,6 +85,12 @@ std::string DarodDeviceGetLabel(const DarodDevice& device) {
   if (const auto microphone = DarodDeviceAs<DarodRemoteMicrophone>(device))
     return DarodRemoteMicrophoneGetLabel(*microphone);
   return DarodDeviceGetName(device);
+}
+
+std::string DarodDeviceLogName(const DarodDevice& device) {
+  if (DarodDeviceIsNone(device)) return "NONE";
+  return DarodDeviceGetType(device) == DarodDeviceType::LocalWindowShare ? DarodDeviceGetId(device)
+                                                                         : DarodDeviceGetName(device);
 }
 
 DarodVideoSource* DarodDeviceGetVideoSource(const DarodDevice& device) {

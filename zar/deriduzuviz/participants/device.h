@@ -17,6 +17,7 @@ struct DarodRemoteSpeaker;
 struct DarodRemoteRenderer;
 struct DarodVirtualVideoSource;
 struct DarodVirtualAudioSource;
+struct DarodVirtualWindowShare;
 struct DarodVideoSource;
 struct DarodAudioSource;
 struct DarodRemoteVideo;
@@ -35,6 +36,7 @@ enum class DarodDeviceType : int {
   RemoteRenderer,
   VirtualVideoSource,
   VirtualAudioSource,
+  VirtualWindowShare,  ///< of which applications never hear, so it has no name
 };
 
 /// In the order of the types. Two are equal when they hold the same object; a null handle is "none of this kind".
@@ -43,7 +45,7 @@ using DarodDevice = std::variant<
     std::shared_ptr<DarodLocalWindowShare>, std::shared_ptr<DarodLocalSpeaker>, std::shared_ptr<DarodLocalRenderer>,
     std::shared_ptr<DarodRemoteCamera>, std::shared_ptr<DarodRemoteMicrophone>, std::shared_ptr<DarodRemoteWindowShare>,
     std::shared_ptr<DarodRemoteSpeaker>, std::shared_ptr<DarodRemoteRenderer>, std::shared_ptr<DarodVirtualVideoSource>,
-    std::shared_ptr<DarodVirtualAudioSource>>;
+    std::shared_ptr<DarodVirtualAudioSource>, std::shared_ptr<DarodVirtualWindowShare>>;
 
 inline DarodDeviceType DarodDeviceGetType(const DarodDevice& device) {
   return static_cast<DarodDeviceType>(device.index());
@@ -74,6 +76,9 @@ std::string DarodDeviceGetId(const DarodDevice& device);
 std::string DarodDeviceGetName(const DarodDevice& device);
 /// "Participant (Camera)" for a participant's device, else the name.
 std::string DarodDeviceGetLabel(const DarodDevice& device);
+
+/// What log lines call it: a window goes by its number, since its title is nobody's business. "NONE" for a null handle.
+std::string DarodDeviceLogName(const DarodDevice& device);
 
 // What its kind has in common with others; null when it is none of these.
 DarodVideoSource* DarodDeviceGetVideoSource(const DarodDevice& device);

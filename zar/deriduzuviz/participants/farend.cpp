@@ -80,7 +80,7 @@ bool DarodOfferedSource::share() {
   }
   const auto pass = farEnd_->enabled.enter();
   if (!pass) return false;
-  ZAR_LOG(DeridUzuvizLog, Info, "Calling ZarLocalSourceShare %s", ZarLocalSourceGetDescription(*source_).name.c_str());
+  ZAR_LOG(DeridUzuvizLog, Info, "Calling ZarLocalSourceShare %s", logName().c_str());
   if (ZarLocalSourceShare(*source_) != ZarShareResult::Ok) return false;
   {
     const std::lock_guard guard(lock_);
@@ -99,13 +99,17 @@ void DarodOfferedSource::unshare() {
   }
   const auto pass = farEnd_->enabled.enter();
   if (!pass) return;
-  ZAR_LOG(DeridUzuvizLog, Info, "Calling ZarLocalSourceUnshare %s",
-          ZarLocalSourceGetDescription(*source_).name.c_str());
+  ZAR_LOG(DeridUzuvizLog, Info, "Calling ZarLocalSourceUnshare %s", logName().c_str());
   ZarLocalSourceUnshare(*source_);
 }
 
 void DarodOfferedSource::send(const ZarMediaFrame& frame) {
   if (const auto pass = farEnd_->enabled.enter()) ZarLocalSourceSendFrame(*source_, frame);
+}
+
+std::string DarodOfferedSource::logName() const {
+  const auto description = ZarLocalSourceGetDescription(*source_);
+  return description.type == ZAR_SOURCETYPE_NoninteractiveVideo ? "share" : description.name;
 }
 
 std::string DarodOfferedSource::codecName() const {

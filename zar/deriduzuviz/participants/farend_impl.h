@@ -43,6 +43,8 @@ class DarodOfferedSource {
 
   DarodFarEnd& farEnd() const { return *farEnd_; }
   ZarLocalSource& source() const { return *source_; }
+  /// For the log. A window's title is nobody's business, so a share has none.
+  std::string logName() const;
   /// Empty until a codec has been chosen.
   std::string codecName() const;
 

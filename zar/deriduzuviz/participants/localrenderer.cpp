@@ -24,10 +24,7 @@ void callIfSet(const Callback& callback, const Arguments&... arguments) {
 }
 
 std::string streamNameOf(const std::shared_ptr<DarodParticipant>& participant, const DarodDevice& device) {
-  // A window's title is nobody's business.
-  const bool isWindow = DarodDeviceGetType(device) == DarodDeviceType::LocalWindowShare;
-  return (participant ? DarodParticipantGetName(*participant) : "LOCAL") + " - " +
-         (isWindow ? DarodDeviceGetId(device) : DarodDeviceGetName(device));
+  return (participant ? DarodParticipantGetName(*participant) : "LOCAL") + " - " + DarodDeviceLogName(device);
 }
 
 }  // namespace

@@ -56,6 +56,7 @@ struct DarodRendererSettings {
   std::optional<std::uint32_t> maxStreams{}, maxCropping{}, numPreferred{};
   DarodOrientation orientation = DarodOrientation::Up;
   bool showDebugStats = false, showAudioMeters = true, showAudioTiles = true;
+  std::shared_ptr<const ZarVideoFrame> picture{};  ///< in the corner
 };
 
 /// What a windowed renderer adds. It says what it wants through `DarodLocalRendererStreamSetWish` and

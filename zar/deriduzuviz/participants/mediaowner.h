@@ -26,7 +26,8 @@ class DarodMediaOwner {
   virtual void remoteDeviceEvent(const DarodDevice& device, const std::shared_ptr<DarodParticipant>& participant,
                                  DarodDeviceState state) = 0;
   /// For every frame of a remote microphone: it must not wait.
-  virtual void remoteAudioLevel(const DarodParticipant& participant, std::int32_t energy) = 0;
+  virtual void remoteAudioLevel(const std::shared_ptr<DarodParticipant>& participant,
+                                const std::shared_ptr<DarodRemoteMicrophone>& microphone, std::int32_t energy) = 0;
 
   /// A remote camera or share has come to be shown statically, or has ceased to.
   virtual void updateStaticSourceCount(bool increment) = 0;

@@ -111,7 +111,9 @@ void DarodRemoteMicrophoneAddFrame(DarodRemoteMicrophone& microphone, const ZarA
 
   const auto owner = microphone.owner.lock();
   const auto participant = microphone.participant.lock();
-  if (owner && participant) owner->remoteAudioLevel(*participant, frame.energy ? *frame.energy : ZarAudioEnergy(frame));
+  if (owner && participant)
+    owner->remoteAudioLevel(participant, microphone.shared_from_this(),
+                            frame.energy ? *frame.energy : ZarAudioEnergy(frame));
 }
 
 bool DarodRemoteMicrophoneDisable(DarodRemoteMicrophone& microphone) {

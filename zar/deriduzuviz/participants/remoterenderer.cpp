@@ -59,11 +59,11 @@ class DarodRemoteRendererStream final : public DarodRemoteVideoStream,
         name_(std::move(name)),
         isCamera_(type == ZAR_SOURCETYPE_InteractiveVideo),
         onConfigured_(std::move(onConfigured)) {
-    ZAR_LOG(DeridUzuvizLog, Info, "DarodRemoteRendererStreamConstruct %s", name_.c_str());
+    ZAR_LOG(DeridUzuvizLog, Info, "DarodRemoteRendererStreamConstruct %s", offered_.logName().c_str());
   }
 
   ~DarodRemoteRendererStream() override {
-    ZAR_LOG(DeridUzuvizLog, Info, "DarodRemoteRendererStreamDestruct %s", name_.c_str());
+    ZAR_LOG(DeridUzuvizLog, Info, "DarodRemoteRendererStreamDestruct %s", offered_.logName().c_str());
   }
 
   bool enable() override {
@@ -87,7 +87,7 @@ class DarodRemoteRendererStream final : public DarodRemoteVideoStream,
     if (fate == DarodFrameFate::DropForInterval || fate == DarodFrameFate::DropForSize) {
       ++dropped_;
       ZAR_LOG(DeridUzuvizLog, Debug, "DarodRemoteRendererStreamSendFrame %s could not send, overconstrained %s",
-              name_.c_str(), fate == DarodFrameFate::DropForSize ? "size" : "frame interval");
+              offered_.logName().c_str(), fate == DarodFrameFate::DropForSize ? "size" : "frame interval");
     } else if (isCamera_ && offered_.farEnd().paused) {
       return;
     } else if (fate == DarodFrameFate::Send) {
@@ -98,7 +98,7 @@ class DarodRemoteRendererStream final : public DarodRemoteVideoStream,
       ++dropped_;
       ZAR_LOG(DeridUzuvizLog, Warning,
               "DarodRemoteRendererStreamSendFrame %s could not resize width: %u, height: %u framerate: %u",
-              name_.c_str(), limits.maxSize.width, limits.maxSize.height,
+              offered_.logName().c_str(), limits.maxSize.width, limits.maxSize.height,
               ZarFrameRateOf(limits.minInterval.value_or(0ns)));
     }
   }
@@ -197,12 +197,12 @@ class DarodRemoteRendererStream final : public DarodRemoteVideoStream,
       ZAR_LOG(DeridUzuvizLog, Warning,
               "DarodRemoteRendererStreamUpdateEncoderConfiguration %s over constrainted width: %u, height: %u, "
               "framerate: %u",
-              name_.c_str(), format->width, format->height, rate);
+              offered_.logName().c_str(), format->width, format->height, rate);
       return false;
     }
     ZAR_LOG(DeridUzuvizLog, Info,
             "DarodRemoteRendererStreamUpdateEncoderConfiguration %s width: %u, height: %u, framerate: %u",
-            name_.c_str(), format->width, format->height, rate);
+            offered_.logName().c_str(), format->width, format->height, rate);
     if (onConfigured_) onConfigured_();
     return true;
   }
@@ -220,13 +220,13 @@ class DarodRemoteRendererStream final : public DarodRemoteVideoStream,
       ZAR_LOG(
           DeridUzuvizLog, Info,
           "DarodRemoteRendererStreamUpdateEncoderConfiguration %s setting %s operating mode (s,c,b,f):(%d,%d,%d,%u)",
-          name_.c_str(), codec, static_cast<int>(mode->s), static_cast<int>(mode->c), static_cast<int>(mode->b),
-          mode->d);
+          offered_.logName().c_str(), codec, static_cast<int>(mode->s), static_cast<int>(mode->c),
+          static_cast<int>(mode->b), mode->d);
     }
     if (configuration.threads)
       ZAR_LOG(DeridUzuvizLog, Info,
-              "DarodRemoteRendererStreamUpdateEncoderConfiguration %s setting %s encoder threads to %u", name_.c_str(),
-              codec, *configuration.threads);
+              "DarodRemoteRendererStreamUpdateEncoderConfiguration %s setting %s encoder threads to %u",
+              offered_.logName().c_str(), codec, *configuration.threads);
     encoder->configure(configuration);
   }
 

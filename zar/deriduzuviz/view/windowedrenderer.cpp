@@ -1,6 +1,7 @@
 #include "zar/deriduzuviz/view/windowedrenderer.h"
 
 #include <atomic>
+#include <cmath>
 #include <map>
 #include <mutex>
 
@@ -147,6 +148,13 @@ class TilesWindow final : public DarodRendererWindow, public std::enable_shared_
     };
   }
 
+  template <class Event>
+  Event inPoints(Event event) const {
+    event.x = static_cast<int>(event.x / scale_);
+    event.y = static_cast<int>(event.y / scale_);
+    return event;
+  }
+
   bool isStopped() const { return isPaused_ || !hasRoom_; }
   std::shared_ptr<Member> findMember(const std::string& id) const;
   std::shared_ptr<Member> memberFor(const Identity& identity);
@@ -161,6 +169,7 @@ class TilesWindow final : public DarodRendererWindow, public std::enable_shared_
   std::weak_ptr<DarodLocalRenderer> renderer_;
 
   std::optional<DarodRendererSettings> settings_;  ///< `apply`'s
+  double scale_ = 1;                               ///< the window thread's
   std::atomic<bool> isPaused_ = true, hasRoom_ = false;
 
   mutable std::mutex lock_;
@@ -202,8 +211,10 @@ std::shared_ptr<DarodLocalRenderer> TilesWindow::open(const DarodWindowedRendere
 // ---- the window's thread
 
 void TilesWindow::onWindowEvent(const ZarWindowEvent& event) {
-  if (const auto* mouse = std::get_if<ZarMouseEvent>(&event)) return ZarConferenceTilesViewMouseEvent(*view_, *mouse);
-  if (const auto* touch = std::get_if<ZarTouchEvent>(&event)) return ZarConferenceTilesViewTouchEvent(*view_, *touch);
+  if (const auto* mouse = std::get_if<ZarMouseEvent>(&event))
+    return ZarConferenceTilesViewMouseEvent(*view_, inPoints(*mouse));
+  if (const auto* touch = std::get_if<ZarTouchEvent>(&event))
+    return ZarConferenceTilesViewTouchEvent(*view_, inPoints(*touch));
   const auto* const resized = std::get_if<ZarWindowResized>(&event);
   constexpr int kSizeEvent = 0, kGoneEvent = 15;
   ZAR_LOG(DeridUzuvizLog, Info, "event:%d, stopped:%d, paused:%d", resized ? kSizeEvent : kGoneEvent, isStopped(),
@@ -212,7 +223,10 @@ void TilesWindow::onWindowEvent(const ZarWindowEvent& event) {
   if (!resized) return ZarConferenceTilesViewSetEnabled(*view_, false);
 
   const auto [width, height] = resized->size;
-  ZarConferenceTilesViewSetRect(*view_, {0, 0, static_cast<int>(width), static_cast<int>(height)}, {}, true);
+  scale_ = resized->scale;
+  const auto pointsOf = [this](std::uint32_t pixels) { return static_cast<int>(std::ceil(pixels / scale_)); };
+  ZarConferenceTilesViewSetScale(*view_, scale_);
+  ZarConferenceTilesViewSetRect(*view_, {0, 0, pointsOf(width), pointsOf(height)}, {}, true);
   const std::lock_guard guard(lock_);
   drawn_.width = width;
   drawn_.height = height;
@@ -313,6 +327,10 @@ bool TilesWindow::addStream(const std::shared_ptr<DarodLocalRendererStream>& str
           DarodLocalRendererStreamGetName(*stream).c_str(), static_cast<void*>(stream.get()),
           static_cast<void*>(shown->tileStream.get()), isPaused_.load(), isStopped());
   ZarConferenceTilesStreamSetControlsShown(*shown->tileStream, false);
+  // One's own picture is to look like that in a mirror.
+  if (const auto camera = shown->localCamera.lock();
+      camera && DarodLocalCameraGetPosition(*camera) == ZarCameraPosition::Front)
+    ZarConferenceTilesStreamSetImageFlags(*shown->tileStream, kZarTileImageMirrored);
   if (isFeatured) ZarConferenceTilesStreamSetFeatured(*shown->tileStream, true);
   const std::lock_guard guard(lock_);
   shown_.emplace(stream.get(), shown);
@@ -371,6 +389,8 @@ void TilesWindow::apply(const DarodRendererSettings& settings) {
     ZarConferenceTilesShowBufferStats(*tiles_, settings.showDebugStats);
   }
   if (changed(&Settings::showAudioMeters)) ZarConferenceTilesShowAudioMeters(*tiles_, settings.showAudioMeters);
+  if (changed(&Settings::picture))
+    ZarConferenceTilesSetPicture(*tiles_, settings.picture ? std::optional(*settings.picture) : std::nullopt);
   isPaused_ = settings.paused;
 }
 

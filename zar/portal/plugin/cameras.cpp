@@ -138,18 +138,18 @@ bool ZarPortalMembership::controlCamera(const std::string& participantId, const 
 
 void ZarPortalMembership::wireCameras(ZarCsConfClientCallbacks& callbacks) {
   callbacks.cameraControlStart = callbacks.camera2ControlNudge =
-      inAttempt([](Self& self, const ZarCsParty&, const ZarCsCameraMove& move) {
-        self.deliverCameraCommands(commandsOf(move, [](const char* axis, int sign) {
-          return ZarXmppFeccNudge{axis, sign};
-        }));
+      inAttempt([](Self& self, const ZarCsParty& from, const ZarCsCameraMove& move) {
+        self.deliverCameraCommands(from, commandsOf(move, [](const char* axis, int sign) {
+                                     return ZarXmppFeccNudge{axis, sign};
+                                   }));
       });
-  callbacks.camera2ControlStart = inAttempt([](Self& self, const ZarCsParty&, const ZarCsCameraMove& move) {
-    self.deliverCameraCommands(commandsOf(move, [&](const char* axis, int sign) {
-      return ZarXmppFeccGo{axis, static_cast<double>(sign), move.timeout};
-    }));
+  callbacks.camera2ControlStart = inAttempt([](Self& self, const ZarCsParty& from, const ZarCsCameraMove& move) {
+    self.deliverCameraCommands(from, commandsOf(move, [&](const char* axis, int sign) {
+                                 return ZarXmppFeccGo{axis, static_cast<double>(sign), move.timeout};
+                               }));
   });
-  callbacks.camera2ControlStop = inAttempt([](Self& self, const ZarCsParty&, const std::string& cameraId) {
-    self.deliverCameraCommands({.source = cameraId, .commands = {ZarXmppFeccStop{}}});
+  callbacks.camera2ControlStop = inAttempt([](Self& self, const ZarCsParty& from, const std::string& cameraId) {
+    self.deliverCameraCommands(from, {.source = cameraId, .commands = {ZarXmppFeccStop{}}});
   });
   // The client names only the cameras that have changed.
   callbacks.cameraListChanged = inAttempt([](Self& self, bool, const auto&) {
@@ -160,10 +160,12 @@ void ZarPortalMembership::wireCameras(ZarCsConfClientCallbacks& callbacks) {
   });
 }
 
-void ZarPortalMembership::deliverCameraCommands(ZarXmppFeccCommands commands) {
+void ZarPortalMembership::deliverCameraCommands(const ZarCsParty& from, ZarXmppFeccCommands commands) {
   ZAR_MEMBERSHIP_LOG(Info, "Received FECC control message: cameraId %s", commands.source.c_str());
-  const auto deliver = [this](const ZarXmppFeccCommands& those) {
-    outbox_.post([listener = context_.listener, those] { listener()->cameraCommandsReceived(those); });
+  const auto* const known = roster_.find(from.value_or(""));
+  const std::string sender = !known ? "" : known->displayName.empty() ? known->id : known->displayName;
+  const auto deliver = [&](const ZarXmppFeccCommands& those) {
+    outbox_.post([listener = context_.listener, those, sender] { listener()->cameraCommandsReceived(those, sender); });
   };
   if (commands.source != "camera") return deliver(commands);
   for (const ZarSourceDescription& source : steerableOf(localCapabilities_)) {

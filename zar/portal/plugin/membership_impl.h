@@ -179,7 +179,7 @@ class ZarPortalMembership final : public ZarMembershipBase<ZarPortalMembership> 
 
   void wireCameras(ZarCsConfClientCallbacks& callbacks);
   void publishCameras();
-  void deliverCameraCommands(ZarXmppFeccCommands commands);
+  void deliverCameraCommands(const std::optional<std::string>& from, ZarXmppFeccCommands commands);
 
   const ZarPortalRoomsContext context_;
   const std::weak_ptr<ZarPortalMembershipHost> host_;

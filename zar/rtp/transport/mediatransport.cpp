@@ -398,7 +398,8 @@ class Transport final : public ZarMediaTransport,
                       .remoteBase = selection.remote.related.value_or(selection.route.remote),
                       .localType = socket.candidate.type,
                       .remoteType = selection.remote.type,
-                      .transport = socket.base->transportName()};
+                      .transport = socket.base->transport().name(),
+                      .transportPlugIn = socket.base->transport().plugInName()};
     if (path.localType == ZarCandidate::Type::Host && path.local != path.localBase)
       path.localType = ZarCandidate::Type::ServerReflexive;
     return path;

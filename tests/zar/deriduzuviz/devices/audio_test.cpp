@@ -161,8 +161,53 @@ TEST_F(Audio, ALowVolumeIsRaisedAndPutBack) {
   EXPECT_THAT((std::array{after(true), after(true), after(false)}), ElementsAre(50, 50, 30));
   capturer->setVolume(70);
   EXPECT_THAT((std::array{after(true), after(false)}), ElementsAre(70, 70));
+  const auto boostAfter = [&](bool toApp) {
+    DarodLocalMicrophoneResetBoost(*microphone, toApp);
+    return capturer->boost();
+  };
+  capturer->setBoost(20);
+  EXPECT_THAT((std::array{boostAfter(true), boostAfter(true), boostAfter(false)}), ElementsAre(12, 12, 20));
+  DarodLocalMicrophoneSetMaxBoostLevel(*microphone, 25);
+  EXPECT_THAT((std::array{boostAfter(true), boostAfter(false)}), ElementsAre(20, 20));
+
+  DarodLocalMicrophoneSetMaxBoostLevel(*microphone, 12);
   DarodLocalMicrophoneSetVolume(*microphone, 10);
   EXPECT_EQ(after(true), 10u);
+  EXPECT_EQ(boostAfter(true), 20) << "the application decides now";
+}
+
+TEST_F(Audio, WhatTheSystemTakesAwayComesBackByItselfOrWhenItIsResumed) {
+  plugIn();
+  DarodLocalMicrophoneSetSelected(*microphone, true);
+  DarodAudioSourceAddToRemoteSpeaker(source(), listener);
+  DarodLocalSpeakerSetSelected(*speaker, true);
+  EXPECT_THAT(host->settle(), ElementsAre(State::Started, State::Started));
+  const auto tells = [&](State state) {
+    EXPECT_TRUE(waitFor([&] { return host->states.size() > 0; }));
+    EXPECT_THAT(host->settle(), ElementsAre(state));
+  };
+  for (const bool isTaken : {true, false, true}) {
+    capturer->interrupt(isTaken);
+    tells(isTaken ? State::Paused : State::Resumed);
+    EXPECT_EQ(listener->streamPaused, isTaken);
+    EXPECT_EQ(DarodLocalMicrophoneIsInterrupted(*microphone), isTaken);
+    player->interrupt(isTaken);
+    tells(isTaken ? State::Stopped : State::Started);
+    EXPECT_EQ(DarodLocalSpeakerIsInterrupted(*speaker), isTaken);
+  }
+  DarodLocalMicrophoneResume(*microphone);
+  tells(State::Resumed);
+  DarodLocalSpeakerResume(*speaker);
+  tells(State::Started);
+  EXPECT_FALSE(listener->streamPaused || DarodLocalMicrophoneIsInterrupted(*microphone) ||
+               DarodLocalSpeakerIsInterrupted(*speaker));
+  EXPECT_EQ(capturer->starts() + player->starts(), 4u);
+
+  DarodLocalMicrophonePause(*microphone);
+  tells(State::Paused);
+  for (const bool isTaken : {true, false}) capturer->interrupt(isTaken);
+  std::this_thread::sleep_for(50ms);
+  EXPECT_TRUE(listener->streamPaused) << "the user's mute stays";
 }
 
 TEST_F(Audio, WhenAMicrophonePairs) {

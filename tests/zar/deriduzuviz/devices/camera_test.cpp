@@ -181,6 +181,70 @@ TEST_F(Camera, RestartsOnlyForAnotherFormatAndCutsToItsAspect) {
   EXPECT_EQ(sender->last.get().size(), (Size{640, 360}));
 }
 
+TEST_F(Camera, ATurnedSensorsPictureStandsUpright) {
+  ZarBufferPool pool;
+  for (const unsigned rotation : {90, 180, 270}) {
+    const auto turned = ZarVideoFrameRotate(*ZarPictureDraw({1, rotation}, {320, 180}, pool), 360 - rotation, pool);
+    plugIn({.rotation = rotation, .draw = [&](auto&&...) { return turned; }});
+    DarodVideoSourceAddToLocalRenderer(source(), viewer);
+    host->settle();
+    device->step();
+    EXPECT_EQ(ZarPictureRead(viewer->last.get()), (ZarPictureLabel{1, rotation}));
+  }
+}
+
+TEST_F(Camera, TheEffectHasOneCameraAtATimeAndNoFrameOvertakesAnother) {
+  const auto effect = host->effect = DarodCameraEffectConstruct();
+  const auto engine = std::make_shared<Engine>();
+  const auto isTaken = [&] { return !DarodCameraEffectRegister(effect, [](auto&) {}); };
+  EXPECT_FALSE(isTaken());
+  plugIn();
+  Shared<std::vector<std::uint32_t>> numbers;
+  viewer->hook.set([&](const ZarVideoFrame& frame) { numbers.add(ZarPictureRead(frame).value().number); });
+  DarodVideoSourceAddToLocalRenderer(source(), viewer);
+  host->settle();
+  EXPECT_TRUE(isTaken());
+  device->step(2);  // the effect rests
+
+  EXPECT_TRUE(DarodCameraEffectSetLogLevel(*effect, 4));
+  EXPECT_FALSE(DarodCameraEffectSetLogLevel(*effect, 0) || DarodCameraEffectSetIntensity_(*effect, 3));
+  EXPECT_TRUE(DarodCameraEffectStart_(*effect, engine, {.type = DarodCameraEffectType::Blur}));
+  EXPECT_FALSE(DarodCameraEffectStart_(*effect, engine, {}));
+  EXPECT_TRUE(waitFor([&] { return DarodCameraEffectIsReady(*effect); }));
+  EXPECT_TRUE(DarodCameraEffectSetIntensity_(*effect, 3));
+  EXPECT_TRUE(waitFor([&] { return engine->intensity == 3u; }));
+  EXPECT_EQ(engine->logLevel, 0);
+
+  std::binary_semaphore processed(0);
+  engine->whileProcessing.set([&] { processed.acquire(); });
+  device->step(3);
+  EXPECT_EQ(numbers.size(), 2u);
+  {
+    const std::jthread stopping([&] { DarodCameraEffectStop(*effect); });
+    std::this_thread::sleep_for(20ms);
+    device->step();
+    processed.release();
+  }
+  device->step();
+  EXPECT_THAT(numbers.get(), ElementsAre(0, 1, 2, 6));
+
+  const auto stats = [&] { return DarodVideoSourceGetStats(source()).value().cameraEffect; };
+  const auto first = stats(), second = stats();
+  EXPECT_EQ(first.framesDropped, 3u);
+  EXPECT_GE(first.averageEffectProcessingTime, 15);
+  EXPECT_GE(first.maxFrameProcessingTime, first.averageEffectProcessingTime);
+  EXPECT_EQ(second.framesDropped + second.maxFrameProcessingTime + second.averageEffectProcessingTime, 0);
+
+  EXPECT_TRUE(DarodCameraEffectStop(*effect)) << "it is so already";
+  DarodVideoSourceRemoveFromLocalRenderer(source(), *viewer);
+  host->settle();
+  EXPECT_FALSE(isTaken());
+  DarodLocalCameraSetVideoContentShare(*camera, true);
+  DarodVideoSourceAddToLocalRenderer(source(), viewer);
+  host->settle();
+  EXPECT_FALSE(isTaken()) << "a share is sent as it is";
+}
+
 /// On a bus that has no room for large pictures.
 struct CrampedCamera final : ZarVideoCapturer {
   explicit CrampedCamera(std::shared_ptr<ZarVideoCapturer> real) : real(std::move(real)) {}
@@ -304,11 +368,15 @@ struct Motors : ZarCameraMotors {
   bool moveZoom(int direction) override { return note("zoom", direction); }
   std::optional<Position> position() override { return Position{10, 20}; }
   bool moveTo(Position to) override { return note("to", to.pan, to.tilt); }
-  bool nudge(int pan, int tilt, int zoom) override { return note("nudge", pan, tilt, zoom); }
+  bool nudge(int pan, int tilt, int zoom) override {
+    if (const auto wait = whileNudging.get()) wait();
+    return note("nudge", pan, tilt, zoom);
+  }
   void setNudgeTimes(NudgeTimes) override {}
 
   const Abilities can;
   Shared<std::vector<std::string>> calls;
+  Shared<std::function<void()>> whileNudging;
 };
 
 struct Steering : Camera {
@@ -321,6 +389,12 @@ struct Steering : Camera {
   }
   bool command(ZarXmppFeccCommands::Commands one) {
     return DarodLocalCameraControlProcessRemoteFecc_(*camera, {sender->controlId.get(), {}, {std::move(one)}}, "Ann");
+  }
+
+  /// They come on the motors' own thread.
+  void expectCalls(const std::vector<std::string>& expected) {
+    waitFor([&] { return motors->calls.size() >= expected.size(); });
+    EXPECT_EQ(motors->calls.take(), expected);
   }
 
   std::shared_ptr<Motors> motors;
@@ -340,28 +414,43 @@ TEST_F(Steering, AMoveEndsAtItsTimeout) {
   for (const auto& c : cases) {
     plugIn(c.can);
     EXPECT_TRUE(command(c.go));
+    expectCalls(c.start);
     host->time->advance(1999ms);
-    EXPECT_EQ(motors->calls.take(), c.start);
+    EXPECT_THAT(motors->calls.get(), IsEmpty());
     host->time->advance(1ms);
-    EXPECT_EQ(motors->calls.take(), c.end);
+    expectCalls(c.end);
   }
 }
 
 TEST_F(Steering, ANewMoveHasItsOwnTimeAndACameraThatGoesStopsTurning) {
   plugIn({.panTiltContinuous = true});
   command(ZarXmppFeccGo{"pan", 1, 600});
+  expectCalls({"move 1 0"});
   host->time->advance(500ms);
   command(ZarXmppFeccGo{"tilt", 1, UINT32_MAX});
+  expectCalls({"move 0 1"});
   host->time->advance(24h);
   host->settle();
-  EXPECT_THAT(motors->calls.take(), ElementsAre("move 1 0", "move 0 1"));
   camera = nullptr;
-  EXPECT_THAT(motors->calls.take(), ElementsAre("move 0 0"));
+  expectCalls({"move 0 0"});
 
   plugIn({.panTiltContinuous = true});
   command(ZarXmppFeccGo{"pan", -1, 600});
+  expectCalls({"move -1 0"});
   DarodVideoSourceDisable(source());
-  EXPECT_THAT(motors->calls.take(), ElementsAre("move -1 0", "move 0 0"));
+  expectCalls({"move 0 0"});
+}
+
+TEST_F(Steering, WhoeverSendsNudgesWithoutEndHoldsUpNobody) {
+  plugIn({.panTiltNudge = true});
+  std::binary_semaphore moved(0);
+  motors->whileNudging.set([&] { moved.acquire(); });
+  for (int i = 0; i < 1000; ++i) EXPECT_TRUE(command(ZarXmppFeccNudge{"pan", 1}));
+  motors->whileNudging.set(nullptr);
+  moved.release();
+  EXPECT_TRUE(waitFor([&] { return motors->calls.size() > 0; }));
+  std::this_thread::sleep_for(50ms);
+  EXPECT_LT(motors->calls.size(), 20u);
 }
 
 TEST_F(Steering, OnlyWhoIsAllowedAndKnowsTheIdMovesIt) {
@@ -374,12 +463,12 @@ TEST_F(Steering, OnlyWhoIsAllowedAndKnowsTheIdMovesIt) {
   DarodLocalCameraAllowRemoteCameraControl(*camera, false);
   EXPECT_EQ(sender->control.get(), DarodCameraControlCapabilities{});
   EXPECT_FALSE(command(left));
-  EXPECT_THAT(motors->calls.take(), ElementsAre("nudge -1 0 0"));
+  expectCalls({"nudge -1 0 0"});
 
   DarodLocalCameraShowCameraControl(*camera, true);
   DarodVideoSourceAddToLocalRenderer(source(), viewer);
   viewer->controls.get()({.commands = {left}});
-  EXPECT_THAT(motors->calls.take(), ElementsAre("nudge -1 0 0")) << "its own user always may";
+  expectCalls({"nudge -1 0 0"});  // its own user always may
 }
 
 TEST_F(Steering, WithoutMotorsItCrops) {
@@ -398,6 +487,12 @@ TEST_F(Steering, WithoutMotorsItCrops) {
   EXPECT_EQ(sender->largest(), (Size{960, 540}));
 
   command(ZarXmppFeccSet{"zoom", 0});
+  EXPECT_EQ(sender->largest(), (Size{1280, 720}));
+
+  command(ZarXmppFeccGo{"zoom", 1, 600});
+  command(ZarXmppFeccStop{});  // a far end may name no axis, and means all
+  host->time->advance(20s);
+  command(ZarXmppFeccNudge{"pan", 1});
   EXPECT_EQ(sender->largest(), (Size{1280, 720}));
 }
 

@@ -11,6 +11,7 @@
 #include "base/zartask/threadpool.h"
 #include "tests/kit/manualclock.h"
 #include "tests/kit/wait.h"
+#include "zar/deriduzuviz/devices/cameraeffect.h"
 #include "zar/deriduzuviz/devices/sinks.h"
 
 namespace test {
@@ -60,6 +61,7 @@ struct Host : DarodDeviceHost {
     return ZarVideoCaptureFormat{percent == 100 ? bestAtFull : bestAtEighty, 33'333'333ns};
   }
   std::shared_ptr<ovra5::Clock> clock() override { return time; }
+  std::shared_ptr<DarodCameraEffect> cameraEffect() override { return effect; }
 
   /// Waits for all tasks, also those that they post, and gives what has been reported since the last call.
   std::vector<State> settle() {
@@ -76,8 +78,25 @@ struct Host : DarodDeviceHost {
   std::atomic<unsigned> posted = 0;
   Shared<std::vector<State>> states;
   Shared<std::vector<int>> energies;
+  std::shared_ptr<DarodCameraEffect> effect;
   const std::shared_ptr<ManualClock> time = std::make_shared<ManualClock>();
   const std::shared_ptr<ZarThreadPool> worker = ZarThreadPoolConstruct("host", 1, 100000);
+};
+
+/// A camera effect that changes nothing.
+struct Engine final : DarodCameraEffectEngine {
+  bool load(const DarodCameraEffectInfo& info) override { return info.type != DarodCameraEffectType::None; }
+  void setIntensity(std::uint32_t now) override { intensity = now; }
+  void setTexture(const std::string&) override {}
+  std::optional<ZarVideoFrame> process(const ZarVideoFrame& frame) override {
+    if (const auto wait = whileProcessing.get()) wait();
+    return frame;
+  }
+  void setLogLevel(int now) override { logLevel = now; }
+
+  std::atomic<unsigned> intensity = 0;
+  std::atomic<int> logLevel = -1;
+  Shared<std::function<void()>> whileProcessing;
 };
 
 struct Pictures {

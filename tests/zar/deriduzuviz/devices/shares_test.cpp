@@ -257,6 +257,27 @@ TEST_F(Virtual, ACameraOffersALadderAndTakesRatesForIntervals) {
   EXPECT_FALSE(sender->shared);
 }
 
+TEST_F(Virtual, ACameraGoesThroughTheEffectWhileItIsStarted) {
+  const auto effect = host->effect = DarodCameraEffectConstruct();
+  const auto isTaken = [&] { return !DarodCameraEffectRegister(effect, [](auto&) {}); };
+  DarodCameraEffectStart_(*effect, std::make_shared<Engine>(), {.type = DarodCameraEffectType::Blur});
+  EXPECT_TRUE(waitFor([&] { return DarodCameraEffectIsReady(*effect); }));
+  for (const auto type : {DarodVirtualVideoSourceType::Share, DarodVirtualVideoSourceType::Camera}) {
+    const bool isCamera = type == DarodVirtualVideoSourceType::Camera;
+    auto& video = create(type);
+    DarodVideoSourceAddToRemoteRenderer(video, sender);
+    host->settle();
+    EXPECT_EQ(isTaken(), isCamera);
+    const unsigned before = sender->count;
+    DarodVirtualVideoSourceOnFrame(*source, frameOver(320 * 180 * 4));
+    EXPECT_TRUE(waitFor([&] { return sender->count == before + 1; }));
+    EXPECT_EQ(DarodVideoSourceGetStats(video).value().cameraEffect.maxFrameProcessingTime > 0, isCamera);
+    DarodVideoSourceRemoveFromRemoteRenderer(video, *sender);
+    host->settle();
+    EXPECT_FALSE(isTaken());
+  }
+}
+
 TEST_F(Virtual, AWindowShareAnswersAtOnce) {
   const auto window = DarodVirtualWindowShareConstruct("id", "name", noting<DarodVirtualWindowShare>());
   auto& share = DarodVideoSourceOf(*window);

@@ -108,6 +108,31 @@ TEST_F(RealSound, DevicesComeAndGoAndSoDoesTheServer) {
   EXPECT_THAT(microphones.next(2), ElementsAre("added new", "default new"));
 }
 
+TEST_F(RealSound, TheServerMayTakeADeviceAwayForAWhileAndBoostOne) {
+  const auto microphone = plainMicrophone();
+  EXPECT_THAT(host->settle(), ElementsAre(State::Started));
+  for (const bool isTaken : {true, false}) {
+    server.control({"suspend-source", "mic", isTaken ? "1" : "0"});
+    EXPECT_TRUE(waitFor([&] { return host->states.size() > 0; }));
+    EXPECT_THAT(host->settle(), ElementsAre(isTaken ? State::Paused : State::Resumed));
+  }
+  const auto speaker = speakerNamed("speaker");
+  DarodLocalSpeakerSetSelected(*speaker, true);
+  EXPECT_THAT(host->settle(), ElementsAre(State::Started));
+  for (const bool isTaken : {true, false}) {
+    server.control({"suspend-sink", "speaker", isTaken ? "1" : "0"});
+    EXPECT_TRUE(waitFor([&] { return host->states.size() > 0; }));
+    EXPECT_THAT(host->settle(), ElementsAre(isTaken ? State::Stopped : State::Started));
+  }
+
+  const auto volume = [&] { return server.control({"get-source-volume", "mic"}); };
+  server.control({"set-source-volume", "mic", "200%"});
+  DarodLocalMicrophoneResetBoost(*microphone, true);
+  EXPECT_THAT(volume(), testing::HasSubstr(" 12.00 dB"));
+  DarodLocalMicrophoneResetBoost(*microphone, false);
+  EXPECT_THAT(volume(), testing::HasSubstr(" 200%"));
+}
+
 TEST_F(RealSound, ARecordingThatTheServerConfirmsTooLateDoesNotStayOpen) {
   const auto capturer = managers.microphones->list().devices().at(0);
   const auto recordings = [&] { return server.control({"list", "short", "source-outputs"}); };

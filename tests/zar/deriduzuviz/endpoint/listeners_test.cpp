@@ -39,17 +39,20 @@ void checkLocalFrameListener(Type type, auto hardware) {
     DarodEndpointUnregisterFrameListener(*desk.endpoint, b);
     ++third;
   }));
-  EXPECT_TRUE(waitFor([&] { return third > 0 && !runs("A") && !runs("B"); }));
+  EXPECT_TRUE(waitFor([&] { return third > 0 && !runs("B"); }));
   EXPECT_EQ(third, 1);
+  const int atThatTime = second;
+  EXPECT_TRUE(waitFor([&] { return second > atThatTime + 1; })) << "another device's listener has replaced it";
   EXPECT_EQ(first, firstAtItsEnd);
 
   desk.unplug("A");
   desk.reports(1);
+  EXPECT_TRUE(waitFor([&] { return !runs("A"); }));
   EXPECT_FALSE(listen(a, [] {}));
   EXPECT_FALSE(listen(nullptr, [] {}));
 }
 
-TEST(FrameListeners, EachLocalKindHasOneWhichMayUnregisterItself) {
+TEST(FrameListeners, EachLocalDeviceHasOneWhichMayUnregisterItself) {
   checkLocalFrameListener<DarodLocalCamera>(Type::LocalCamera, &Desk::cameras);
   checkLocalFrameListener<DarodLocalMonitor>(Type::LocalMonitor, &Desk::screens);
   checkLocalFrameListener<DarodLocalWindowShare>(Type::LocalWindowShare, &Desk::windows);
@@ -139,6 +142,75 @@ TEST(View, TakesThePlaceOfFrameListenersAndShowsTheLevels) {
   ASSERT_TRUE(DarodEndpointSetDefaultView_(*desk.endpoint, {}));
   EXPECT_TRUE(waitFor([&] { return window->content().disabled && window->shown().empty(); }));
   EXPECT_TRUE(DarodEndpointRegisterLocalFrameListener<DarodLocalCamera>(*desk.endpoint, nullptr, camera, 0, 0, 0ns));
+}
+
+TEST(View, RestsInTheBackgroundAndBeginsWithTheDefaults) {
+  const auto window = std::make_shared<RecordingWindow>();
+  Desk desk({.makeRenderer = window->setup().makeRenderer});
+  DarodEndpointSetMode_(*desk.endpoint, DarodEndpointMode::Background);
+  DarodEndpointSetRendererDefaults_(*desk.endpoint, [](auto& settings) { settings.showDebugStats = true; });
+  ASSERT_TRUE(DarodEndpointSetDefaultView_(*desk.endpoint, {.id = 1, .remoteParticipants = 4}));
+  EXPECT_TRUE(window->content().settings.showDebugStats);
+  EXPECT_TRUE(window->content().settings.paused);
+  DarodEndpointSetMode_(*desk.endpoint, DarodEndpointMode::Foreground);
+  EXPECT_FALSE(window->content().settings.paused);
+}
+
+TEST(View, OfACameraIsSmallBelowTwiceTheSmallest) {
+  Desk desk;
+  desk.listen();
+  const auto room = ScriptedRoom::join(desk);
+  const auto ann = room->admit("Ann"), bob = room->admit("Bob");
+  ann.add(ZAR_SOURCETYPE_InteractiveVideo, "camera");
+  const auto bobs = bob.add(ZAR_SOURCETYPE_InteractiveVideo, "camera");
+  desk.reports(2);
+  const auto assign = [&](const char* name, std::uint64_t size) {
+    return DarodEndpointAssignCameraToView_(*desk.endpoint, desk.get<DarodRemoteCamera>(name), size);
+  };
+  const auto medium = [&](std::uint64_t size) { return DarodEndpointGetMediumWindowSize(*desk.endpoint, size); };
+  EXPECT_TRUE(assign("Ann (camera)", 1000));
+  EXPECT_EQ(medium(1000), 0u);
+  EXPECT_TRUE(assign("Bob (camera)", 1999));
+  EXPECT_EQ(medium(1000), 0u);
+  EXPECT_TRUE(assign("Bob (camera)", 2000));
+  EXPECT_EQ(medium(1000), 2000u);
+  EXPECT_EQ(medium(400), 800u);
+  bob.remove(*bobs);
+  EXPECT_EQ(medium(0), 0u);
+  EXPECT_FALSE(assign("Bob (camera)", 2000));
+}
+
+TEST(Energy, OfAParticipantsMicrophoneIsToldWithoutAView) {
+  Desk desk;
+  const auto room = ScriptedRoom::join(desk);
+  const auto bob = room->admit("Bob");
+  const auto source = bob.add(ZAR_SOURCETYPE_InteractiveAudio, "microphone");
+  Journal heard;
+  DarodEndpointRegisterRemoteMicrophoneEnergyListener_(
+      *desk.endpoint, [&](const auto& microphone, const auto& participant, int energy) {
+        heard.note(DarodParticipantGetName(*participant) + " " + DarodDeviceGetName(microphone) + " " +
+                   std::to_string(energy));
+      });
+  bob.send(*source, ZarAudioFrameOf(std::vector<float>(960, 0.1f), 48000, 1));
+  EXPECT_THAT(heard.take(1), ElementsAre("Bob microphone -20"));
+}
+
+TEST(VirtualManager, TakesThePlaceOfThePlatformsAndHearsOfTheMode) {
+  Journal told;
+  Desk desk({.virtualDevices = DarodVirtualManager{
+                 [&] {
+                   told.note("start");
+                   return true;
+                 },
+                 [&] { told.note("stop"); },
+                 [&](DarodMediaMode mode) { told.note("mode " + std::to_string(static_cast<int>(mode))); }}});
+  desk.plug(Type::LocalCamera, "camera");
+  desk.plug(Type::LocalMonitor, "monitor");
+  desk.listen();
+  EXPECT_THAT(desk.reports(1), ElementsAre("+monitor"));
+  DarodEndpointSetMediaLive(*desk.endpoint);
+  desk.endpoint.reset();
+  EXPECT_THAT(told.take(), ElementsAre("start", "mode 2", "stop", "mode 0"));
 }
 
 TEST(Ending, TheLastReferenceMayGoInsideAnyCallback) {

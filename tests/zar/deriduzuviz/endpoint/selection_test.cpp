@@ -10,6 +10,9 @@
 #include "zar/deriduzuviz/devices/camera.h"
 #include "zar/deriduzuviz/devices/microphone.h"
 #include "zar/deriduzuviz/devices/videoframe.h"
+#include "zar/deriduzuviz/devices/virtualaudio.h"
+#include "zar/deriduzuviz/devices/virtualvideo.h"
+#include "zar/deriduzuviz/endpoint/endpoint_impl.h"
 #include "zar/deriduzuviz/participants/farend.h"
 
 namespace {
@@ -264,6 +267,17 @@ TEST(Selection, TheEnginesStartEndsWithTheFirstDevicesSelectedAndPrivate) {
   EXPECT_THAT(selected.take(), IsEmpty());
 }
 
+TEST(Selection, OfTheCamerasThatAreThereAtTheStartOnlyOneIsSwitchedOn) {
+  const auto window = std::make_shared<RecordingWindow>();
+  Desk desk(window->setup());
+  DarodEndpointSetMediaGreenRoom(*desk.endpoint);
+  for (const char* name : {"A", "B", "C"}) desk.plug(Type::LocalCamera, name);
+  desk.listen();
+  EXPECT_THAT(desk.reports(4), ElementsAre("+A", "+B", "+C", "=C"));
+  EXPECT_TRUE(waitFor([&] { return desk.cameras["C"]->isRunning(); }));
+  EXPECT_EQ(desk.cameras["A"]->starts() + desk.cameras["B"]->starts(), 0u);
+}
+
 /// One device of every kind, none of them selected, and a view.
 struct Wiring : testing::Test {
   Wiring() {
@@ -285,6 +299,13 @@ struct Wiring : testing::Test {
       return desk.select(
           std::visit([](auto handle) { return DarodDevice(decltype(handle)()); }, desk.device(action.substr(3))));
     if (action == "drawn") return DarodEndpointSelectVirtualCamera(endpoint, desk.get<DarodVirtualVideoSource>(action));
+    if (action == "voice") return DarodEndpointSwitchToVirtualMicrophoneSimple_(endpoint, voice);
+    if (action == "drawing") return DarodEndpointAddVirtualWindowShare_(endpoint, drawing);
+    if (action == "hide previews" || action == "show previews") {
+      const bool on = action == "show previews";
+      DarodEndpointSetPreviews_(endpoint, {on, on, on, on, on});
+      return true;
+    }
     if (action == "camera as content")
       return DarodEndpointSelectVideoContentShare(endpoint, desk.get<DarodLocalCamera>("camera"));
     if (action == "microphone as content")
@@ -317,6 +338,9 @@ struct Wiring : testing::Test {
   Desk desk{window->setup()};
   DarodEndpoint& endpoint = *desk.endpoint;
   std::shared_ptr<ScriptedRoom> room;
+  const std::shared_ptr<DarodVirtualAudioSource> voice =
+      DarodVirtualAudioSourceConstruct(desk.endpoint, "voice", "voice");
+  const std::shared_ptr<DarodVirtualWindowShare> drawing = DarodVirtualWindowShareConstruct("drawing", "drawing", {});
 };
 
 struct WiringCase {
@@ -357,7 +381,25 @@ INSTANTIATE_TEST_SUITE_P(
         {{"hard mute", "microphone as content", "unmute"}, {"microphone unprocessed"}, {}},
         {{"camera", "hard mute", "public", "next room"}, {"camera"}, kCamera},
         {{"camera", "microphone", "monitor", "lobby"}, {"microphone", "monitor share"}, kCamera},
+        {{"microphone", "voice"}, {"voice"}, {}},
+        {{"voice", "private"}, {}, {}},
+        {{"voice", "microphone"}, {"microphone"}, {}},
+        {{"drawing"}, {"drawing share"}, {}},
+        {{"camera", "hide previews"}, {"camera"}, {}},
+        {{"show previews", "camera", "monitor", "window"},
+         {"camera", "monitor share", "window share"},
+         {"LOCAL - 1", "LOCAL - camera", "LOCAL - monitor"}},
     }));
+
+TEST_F(Wiring, AMonitoredMicrophoneIsHeardUntilTheMeetingBegins) {
+  const auto isHeard = [&] { return desk.speakers["speaker"]->heard(100ms).toneLevel(440) > -25; };
+  act("speaker");
+  room.reset();
+  ASSERT_TRUE(DarodEndpointLocalMicrophoneSelectAdvanced(endpoint, desk.get<DarodLocalMicrophone>("microphone"), true));
+  EXPECT_TRUE(waitFor(isHeard));
+  DarodEndpointSetMediaLive(endpoint);
+  EXPECT_TRUE(waitFor([&] { return !isHeard(); }));
+}
 
 TEST_F(Wiring, APrivateCameraIsInNoRoomWhateverCameBefore) {
   act("camera");

@@ -1,6 +1,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <csignal>
 #include <filesystem>
 
 #include "base/zarlog/writer.h"
@@ -8,6 +9,8 @@
 #include "tests/kit/files.h"
 #include "tests/kit/recordingreceiver.h"
 #include "tests/zar/deriduzuviz/endpoint/common.h"
+#include "tests/zar/deriduzuviz/kit/recordingwindow.h"
+#include "zar/deriduzuviz/endpoint/cameranudges.h"
 #include "zar/deriduzuviz/endpoint/package.h"
 #include "zar/deriduzuviz/log.h"
 #include "zar/xmpp/fecc.xsd.h"
@@ -136,6 +139,50 @@ TEST(Options, ANewCameraIsSteeredFromAfarOnlyWhenThatIsAllowed) {
   }
 }
 
+struct NotingMotors final : ZarCameraMotors {
+  Abilities abilities() const override { return {.panTiltNudge = true}; }
+  bool movePanTilt(int, int) override { return false; }
+  bool moveZoom(int) override { return false; }
+  std::optional<Position> position() override { return std::nullopt; }
+  bool moveTo(Position) override { return false; }
+  bool nudge(int, int, int) override { return false; }
+  void setNudgeTimes(NudgeTimes given) override {
+    journal.note(std::to_string(given.pan / 1ms) + " " + std::to_string(given.tilt / 1ms) + " " +
+                 std::to_string(given.zoom / 1ms));
+  }
+  Journal journal;
+};
+
+TEST(CameraNudges, LastAsLongAsTheListSaysForThisCameraAndSystem) {
+  const ovra5::platform::OsVersion system{"Debian GNU/Linux 12", 6, 1};
+  const struct {
+    const char* entry;
+    bool fits;
+  } cases[] = {{R"("OS":"Debian","Camera Name":"C")", true},
+               {R"("OS":"Debian","Camera Name":"C","Major Version":6,"Minor Version":1)", true},
+               {R"("OS":"Debian","Camera Name":"C","Minor Version":2)", true},
+               {R"("OS":"Debian","Camera Name":"C","Major Version":6,"Minor Version":2)", false},
+               {R"("OS":"Debian","Camera Name":"C","Major Version":5)", false},
+               {R"("OS":"Fedora","Camera Name":"C")", false},
+               {R"("OS":"Debian","Camera Name":"C1")", false},
+               {R"("OS":"Debian")", false},
+               {R"("Camera Name":"C")", false}};
+  for (const auto& [entry, fits] : cases) {
+    const std::string list = "[7,{" + std::string(entry) + R"(,"Pan":50,"Zoom":70},{"OS":""}])";
+    const auto found = DarodCameraNudgesFind(list, "C", system);
+    EXPECT_EQ(found, fits ? std::optional(DarodCameraNudges{50ms, 0ms, 70ms}) : std::nullopt) << entry;
+  }
+
+  for (const std::string list : {"", R"([{"OS":"","Camera Name":"Synthetic camera","Pan":5}])"}) {
+    const auto motors = std::make_shared<NotingMotors>();
+    Desk desk({.cameraNudges = list});
+    desk.managers.cameras->list().add(
+        std::make_shared<ZarSyntheticCamera>(ZarSyntheticCameraSettings{.motors = motors}));
+    desk.listen();
+    EXPECT_THAT(motors->journal.take(1), ElementsAre(list.empty() ? "100 100 100" : "5 0 0"));
+  }
+}
+
 TEST(LowBandwidth, ARoomShowsNoPictureUntilItEnds) {
   std::vector<bool> told;
   Desk desk({.owner = {.onDisableVideoOnLowBw = [&](bool started) { told.push_back(started); }},
@@ -224,6 +271,48 @@ TEST(Logs, TheFileIsAppendedToAndAlwaysTakesIce) {
 
   EXPECT_EQ(Desk({.consoleLogFilter = "loud"}).endpoint, nullptr);
   EXPECT_EQ(Desk({.fileLogFilter = "error", .fileLogName = folder.path() / "no" / "such"}).endpoint, nullptr);
+}
+
+TEST(Logs, HaveNoWindowsTitle) {
+  const ScratchFolder folder;
+  const auto window = std::make_shared<RecordingWindow>();
+  for (auto setup : {DarodEndpointSetup(), window->setup()}) {
+    setup.fileLogFilter = "warning info@DeridUzuviz";
+    setup.fileLogName = folder.path() / "stack.log";
+    Desk desk(std::move(setup));
+    desk.listen();
+    const auto room = ScriptedRoom::join(desk);
+    const auto share = DarodDeviceAs<DarodLocalWindowShare>(desk.add(DarodDeviceType::LocalWindowShare, "Dear Ann"));
+    DarodEndpointRegisterLocalFrameListener<DarodLocalWindowShare>(
+        *desk.endpoint, [](auto&&...) {}, share, 0, 0, 0ns);
+    DarodEndpointSetPreviews_(*desk.endpoint, {.windowWhenLive = true});
+    desk.select(share);
+    EXPECT_TRUE(waitFor([&] { return room->farEnd->encoded(ZAR_SOURCETYPE_NoninteractiveVideo).frames > 0; }));
+    desk.unplug("Dear Ann");
+    desk.reports(1);
+  }
+  const std::string log = readFile(folder.path() / "stack.log");
+  EXPECT_THAT(log, HasSubstr("WindowShare"));
+  EXPECT_THAT(log, Not(HasSubstr("Dear Ann")));
+}
+
+/// Why a process ended that died in this way, and what it left in its log.
+void dieWith(const std::string& option, void (*handler)(int)) {
+  if (!option.empty()) DeridUzuvizSetExperimentalOptions(option);
+  if (handler) std::signal(SIGSEGV, handler);
+  const Desk desk({.fileLogFilter = "error", .fileLogName = "/dev/stderr"});
+  raise(SIGSEGV);
+}
+
+TEST(CrashHandler, WritesTheStackAndLeavesTheRestAsItWas) {
+#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
+  GTEST_SKIP() << "the sanitizer has handlers of its own";
+#endif
+  GTEST_FLAG_SET(death_test_style, "threadsafe");
+  const auto isKilled = testing::KilledBySignal(SIGSEGV);
+  EXPECT_EXIT(dieWith("", nullptr), isKilled, HasSubstr("CrashHandler: \n"));
+  EXPECT_EXIT(dieWith(R"({"disableCrashHandler": true})", nullptr), isKilled, Not(HasSubstr("CrashHandler")));
+  EXPECT_EXIT(dieWith("", [](int) { _exit(7); }), testing::ExitedWithCode(7), Not(HasSubstr("CrashHandler")));
 }
 
 TEST(Logs, AFileInASharedFolderIsPrivateAndLeadsNowhereElse) {

@@ -106,8 +106,10 @@ void ScriptedRoom::remoteDeviceEvent(const DarodDevice& device, const std::share
     DarodEndpointOnRemoteDeviceEvent_(*endpoint, device, this, participant, state);
 }
 
-void ScriptedRoom::remoteAudioLevel(const DarodParticipant& participant, std::int32_t energy) {
-  if (const auto endpoint = endpoint_.lock()) DarodEndpointPostRemoteAudioLevel_(*endpoint, participant, energy);
+void ScriptedRoom::remoteAudioLevel(const std::shared_ptr<DarodParticipant>& participant,
+                                    const std::shared_ptr<DarodRemoteMicrophone>& microphone, std::int32_t energy) {
+  if (const auto endpoint = endpoint_.lock())
+    DarodEndpointPostRemoteAudioLevel_(*endpoint, participant, microphone, energy);
 }
 
 bool ScriptedRoom::controlCamera(const ZarRemoteSource&, const ZarXmppFeccCommands& commands) {

@@ -59,7 +59,8 @@ class ScriptedRoom final : public DarodConference,
   std::shared_ptr<ZarResourceManager> resourceManager() override;
   void remoteDeviceEvent(const DarodDevice& device, const std::shared_ptr<DarodParticipant>& participant,
                          DarodDeviceState state) override;
-  void remoteAudioLevel(const DarodParticipant& participant, std::int32_t energy) override;
+  void remoteAudioLevel(const std::shared_ptr<DarodParticipant>& participant,
+                        const std::shared_ptr<DarodRemoteMicrophone>& microphone, std::int32_t energy) override;
   void updateStaticSourceCount(bool increment) override { staticSources += increment ? 1 : -1; }
   void showSlotWithoutParameters(std::uint32_t slot) override { note("slot " + std::to_string(slot) + " on"); }
   void hideSlot(std::uint32_t slot) override { note("slot " + std::to_string(slot) + " off"); }

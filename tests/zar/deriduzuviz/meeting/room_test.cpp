@@ -202,6 +202,14 @@ TEST_F(RoomTest, ASlotIsAskedForAgainOnlyAtAnotherSizeOrAfterItWasHidden) {
   wish(226);
   EXPECT_THAT(script->requests.lines("slot"),
               ElementsAre("slot 0 at 360", "slot 0 at 180", "slot 0", "slot 0 at 225", "slot 0 at 226"));
+
+  room().worker->post([&] { DarodRoomSetShowThrottle_(room(), DarodRoomShowThrottle::Kind::Timed); });
+  settle();
+  const auto before = script->requests.lines("slot").size();
+  for (const std::uint32_t height : {360, 359, 358}) wish(height);
+  auto timed = script->requests.lines("slot");
+  timed.erase(timed.begin(), timed.begin() + static_cast<std::ptrdiff_t>(before));
+  EXPECT_THAT(timed, ElementsAre("slot 0 at 360", "slot 0 at 359", "slot 0 at 358"));
 }
 
 TEST_F(RoomTest, ASoftMuteThatIsLiftedDuringAReconnectionIsOver) {

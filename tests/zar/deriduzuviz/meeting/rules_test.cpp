@@ -163,14 +163,38 @@ TEST(ShowTest, ARequestCarriesWhatItsRouterUnderstands) {
   EXPECT_EQ(DarodRoomShowRequestOf({.width = 640, .height = 360, .pixelRate = 1ull << 32}, false, false),
             ZarShowRequest{.size = size});
 
+  constexpr std::uint64_t kPixels = 640 * 360;
+  for (const bool pixelRateMode : {false, true})
+    EXPECT_EQ(DarodRoomShowRequestOf(wanted, true, pixelRateMode, kPixels + 1),
+              (ZarShowRequest{.size = size, .frameRate = 15}));
+  EXPECT_EQ(DarodRoomShowRequestOf(wanted, true, false, kPixels).frameRate, 30);
+}
+
+TEST(ShowTest, TheThrottleSendsWhatMatters) {
+  using Throttle = DarodRoomShowThrottle;
+  const auto at = [](std::uint32_t height) { return ZarShowRequest{.size = {{1, height}}}; };
   const struct {
     std::uint32_t before, now;
-    bool dropped;
-  } kHeights[] = {{720, 480, true}, {720, 433, true},  {720, 432, false},
-                  {360, 503, true}, {360, 504, false}, {0, 1, false}};
-  for (const auto& [before, now, dropped] : kHeights)
-    EXPECT_EQ(DarodRoomShowThrottleDrops({.size = {{1, before}}}, {.size = {{1, now}}}), dropped)
-        << before << ' ' << now;
+    bool sent;
+  } kHeights[] = {{720, 480, false}, {720, 433, false}, {720, 432, true},
+                  {360, 503, false}, {360, 504, true},  {0, 1, true}};
+  for (const auto& [before, now, sent] : kHeights) {
+    Throttle throttle(Throttle::Kind::WindowSize);
+    EXPECT_TRUE(throttle.admits(0, at(before)));
+    EXPECT_EQ(throttle.admits(0, at(now)), sent) << before << ' ' << now;
+    EXPECT_TRUE(throttle.takeWaiting().empty());
+  }
+
+  Throttle none(Throttle::Kind::None), timed(Throttle::Kind::Timed);
+  for (const bool isFirst : {true, false}) {
+    EXPECT_TRUE(none.admits(0, at(1)));
+    for (const std::uint32_t height : {1, 2, 3}) EXPECT_EQ(timed.admits(0, at(height)), isFirst && height == 1);
+  }
+  EXPECT_THAT(timed.takeWaiting(), ElementsAre(testing::Pair(0u, at(3))));
+  EXPECT_FALSE(timed.admits(0, at(4)));
+  timed.forget(0);
+  EXPECT_TRUE(timed.takeWaiting().empty());
+  EXPECT_TRUE(timed.admits(0, at(4)));
 }
 
 TEST(TokenTest, TheTenantIsWhatFollowsTheLastAt) {
@@ -282,6 +306,9 @@ TEST(MediaConnectionsTest, AddressesFollowTheOptionsAndTheRoute) {
   };
   EXPECT_THAT(ways({}), ElementsAre("UDP127.0.0.2", "UDP127.0.0.3", "UDP127.0.0.4", "ReravEdazaUDP", "TURN"));
   EXPECT_THAT(ways({.udp = false, .tcp = false}), ElementsAre("ReravEdazaUDP"));
+  const auto relayed = DarodTransportGetMediaAddresses(
+      transport, {.tcp = false}, {.webProxy = {{"127.0.0.2", 3128}}, .relay = {{"127.0.0.1", 443}}}, {});
+  EXPECT_EQ(relayed.at(0).address.transport->plugInName(), "ZarCsReravEdazaUdp/ZarCsWebProxy/TCP");
 
   const auto uri = DarodTurnUriParse("turns:relay.test:444?transport=tcp&ip=::1;usr=ann&pwd=a=b").value();
   EXPECT_EQ(std::tuple(uri.secure, uri.overTcp, uri.host, uri.port, uri.ip, uri.user, std::string(uri.password)),

@@ -2,6 +2,7 @@
 
 #include "tests/zar/client/kit/scriptedmembership.h"
 #include "zar/deriduzuviz/meeting/connector_impl.h"
+#include "zar/portal/plugin/service.h"
 
 namespace test {
 namespace {
@@ -144,6 +145,18 @@ class Service : public Interface {
   std::weak_ptr<ZarSignalingListener> listener_;
 };
 
+class PortalService final : public Service<ZarPortalService> {
+ public:
+  using Service::Service;
+
+  void addProductInfo(const ZarPortalInfoList&, const ZarPortalInfoList&) override {}
+  void setUseSignalingUriAsParticipantId(bool uses) override { script_->namesByAddress = uses; }
+  void setRecorderPrefix(const std::string&) override {}
+  std::string userId() const override { return ""; }
+  bool call(const std::string&) override { return false; }
+  std::string webProxyHost() const override { return ""; }
+};
+
 class XmppService final : public Service<VorizUzavXmppService> {
  public:
   using Service::Service;
@@ -213,7 +226,7 @@ ScriptedConnector::ScriptedConnector() {
   setup.logFileFilter = "leave";
   setup.logFileName = folder / "stack.log";
   setup.clock = clock;
-  setup.services.byScheme = {{kVorizUzavPortalScheme, factoryOf<Service<ZarSignalingService>>(script)},
+  setup.services.byScheme = {{kVorizUzavPortalScheme, factoryOf<PortalService>(script)},
                              {kVorizUzavXmppScheme, factoryOf<XmppService>(script)}};
 }
 

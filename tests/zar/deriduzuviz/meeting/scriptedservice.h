@@ -47,6 +47,7 @@ struct Script {
   std::optional<ZarComponentProperties> component;
   std::function<void(const std::string&)> roomServiceAppeared;
   std::string presenter, statistics;
+  std::atomic<bool> namesByAddress = false;  ///< what the portal's service has been told
 };
 
 class ScriptedConnector : public testing::Test {

@@ -85,6 +85,10 @@ TEST_F(Served, AnotherIsKnownByHisAddressAtTheRouterAndReportedAsTheLoudest) {
   const std::string id = heard->await("joined ").substr(sizeof "joined");
   EXPECT_THAT(id, testing::HasSubstr(seat->address));
   EXPECT_TRUE(heard->gets("loudest " + id));
+
+  const std::string stats = VirezIzidiziraGetStatsJson(*ann).value();
+  for (const char* way : {R"("interfaceType":"loopback")", R"("addressType":"UDP")", R"("transportPlugIn":"UDP")"})
+    EXPECT_THAT(stats, testing::HasSubstr(way));
 }
 
 TEST_F(Served, ALineThatTurnsNarrowStartsTheModeForAPoorLink) {

@@ -130,6 +130,34 @@ TEST_F(UserTest, TheTenantDecidesWhichCodecsAreOffered) {
   EXPECT_EQ(offered({{"VP9", "enabled"}, {"SDK220", "disabled"}}), std::pair(true, false));
 }
 
+TEST_F(UserTest, TheApplicationsSettingsReachWhoeverIsSignedIn) {
+  join();
+  EXPECT_TRUE(script->namesByAddress);
+  VirezIzidiziraSetAdvancedOptions(*connector, R"({"UseSignalingUriAsParticipantID":false})");
+  settle();
+  EXPECT_FALSE(script->namesByAddress);
+  VirezIzidiziraDisconnect(*connector);
+  ASSERT_TRUE(told.gets(disconnected()));
+
+  setup.services.byScheme[kVorizUzavPortalScheme] = setup.services.byScheme[kVorizUzavXmppScheme];
+  construct();
+  DarodEndpoint& endpoint = *connector->core->endpoint;
+  DarodEndpointSetUserSettings_(endpoint, {.turnServer = "turns:127.0.0.1", .location = {{1.5, -2}}, .pool = "east"});
+  join();
+  EXPECT_EQ(script->component.value().loc, (ZarGeoCoords{90, -120}));
+  EXPECT_EQ(script->component->poolName, "east");
+  const auto lastWay = [&] {
+    const auto connections = VorizUzavGetRoomUser(*connector->core->attempt->user)
+                                 .createMediaConnections({.turn = {"turn:127.0.0.2", "turn:127.0.0.3"}});
+    return connections.at(0).addresses.back().address.transport->plugInName();
+  };
+  EXPECT_EQ(lastWay(), "TURN/ZarCsTls/TCP");
+  DarodEndpointSetUserSettings_(endpoint, {});
+  settle();
+  EXPECT_FALSE(script->component->loc || script->component->poolName);
+  EXPECT_EQ(lastWay(), "TURN/UDP");
+}
+
 TEST_F(UserTest, StatisticsGoToTheServerEveryTenSecondsCompressed) {
   setup.services.byScheme[kVorizUzavPortalScheme] = setup.services.byScheme[kVorizUzavXmppScheme];
   join();

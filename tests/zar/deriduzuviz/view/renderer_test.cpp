@@ -176,6 +176,10 @@ TEST_F(WindowedRenderer, SettingsAndTheSelectionDecideWhoIsLarge) {
   EXPECT_TRUE(comesToShow(isLarge(2, 90)));
   change([](auto& settings) { settings.maxStreams = 1; });
   EXPECT_TRUE(comesToShow([](auto& seen) { return seen.shows(1270, 10, colorOf(2)); })) << "alone";
+  change([](auto& settings) {
+    settings.picture = std::make_shared<ZarVideoFrame>(plainPicture(colorOf(4), {64, 64}));
+  });
+  EXPECT_TRUE(comesToShow([](auto& seen) { return seen.share(colorOf(4)) > 0; }));
 }
 
 TEST_F(WindowedRenderer, TilesTakeTheHiddenFlagTheLabelAndTheDelay) {
@@ -241,6 +245,49 @@ TEST_F(WindowedRenderer, ADoubleClickSelectsAndTheWheelZooms) {
   desktop.click(640, 360, Desktop::kLeft, 2);
   EXPECT_TRUE(comesToShow(sideBySide));
   EXPECT_TRUE(waitFor([&] { return room->staticSources == 0; }));
+}
+
+TEST_F(WindowedRenderer, FollowsTheScaleOfTheDesktop) {
+  admit("Ann", plainPicture(colorOf(0)));
+  admit("Bob", plainPicture(colorOf(1)));
+  const auto sideBySide = [](const Screenshot& seen) {
+    return seen.shows(320, 200, colorOf(0)) && seen.shows(960, 200, colorOf(1));
+  };
+  const auto hasWideGap = [](const Screenshot& seen) { return !seen.shows(4, 200, colorOf(0)); };
+  ASSERT_TRUE(comesToShow([&](auto& seen) { return sideBySide(seen) && !hasWideGap(seen); }));
+  desktop.setDpi(192);
+  EXPECT_TRUE(comesToShow([&](auto& seen) { return sideBySide(seen) && hasWideGap(seen); }, "scaled"));
+  EXPECT_EQ(DarodLocalRendererGetStats(*renderer).width, 1280u);
+  desktop.click(960, 360, Desktop::kLeft, 2);
+  EXPECT_TRUE(comesToShow([](auto& seen) { return seen.shows(100, 200, colorOf(1)); })) << "the click went elsewhere";
+}
+
+TEST_F(WindowedRenderer, OnesOwnPictureFromAFrontCameraIsMirrored) {
+  ZarBufferPool pool;
+  const auto whiteLeft = [&] {
+    const auto canvas = *ZarVideoFrameAllocate(kZarI420, {320, 180}, pool);
+    for (const std::size_t plane : {0, 1, 2}) {
+      const int width = plane == 0 ? 320 : 160, height = plane == 0 ? 180 : 90;
+      for (int y = 0; y < height; ++y)
+        for (int x = 0; x < width; ++x)
+          canvas.data(plane)[y * canvas.pitch(plane) + x] = plane > 0 ? 128 : x < width / 2 ? 235 : 16;
+    }
+    return canvas.frame;
+  }();
+  desk.listen();
+  DarodEndpointSetCameraPrivacy(*desk.endpoint, true);
+  for (const auto position : {ZarCameraPosition::External, ZarCameraPosition::Front}) {
+    const bool isFront = position == ZarCameraPosition::Front;
+    const std::string name = isFront ? "front" : "external";
+    desk.managers.cameras->list().add(std::make_shared<ZarSyntheticCamera>(ZarSyntheticCameraSettings{
+        .id = name, .name = name, .position = position, .draw = [&](auto&&...) { return whiteLeft; }}));
+    ASSERT_TRUE(waitFor([&] { return desk.get<DarodLocalCamera>(name) != nullptr; }));
+    DarodDeviceAddToLocalRenderer(desk.device(name), renderer, true);
+    EXPECT_TRUE(comesToShow([&](auto& seen) {
+      return seen.shows(300, 300, isFront ? kBlack : kWhite) && seen.shows(980, 300, isFront ? kWhite : kBlack);
+    })) << name;
+    DarodDeviceRemoveFromLocalRenderer(desk.device(name), renderer);
+  }
 }
 
 TEST_F(WindowedRenderer, TheSmallPictureIsDraggedAndSnaps) {

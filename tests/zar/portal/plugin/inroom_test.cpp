@@ -361,8 +361,9 @@ TEST_F(InRoom, ACameraIsPublishedAndSteered) {
   EXPECT_TRUE(steer("front", {ZarXmppFeccNudge{"pan", 0}, ZarXmppFeccGo{"tilt", 0.5, 700}, ZarXmppFeccStop{}}));
   EXPECT_TRUE(steer("camera", {ZarXmppFeccNudge{"zoom", 3}}));
   bob.heard->await("steer", 4);
-  EXPECT_THAT(bob.heard->lines("steer"), ElementsAre("steer front nudge pan -1", "steer front go tilt 1 700",
-                                                     "steer front stop", "steer front nudge zoom 1"));
+  EXPECT_THAT(bob.heard->lines("steer"),
+              ElementsAre("steer front by Ann nudge pan -1", "steer front by Ann go tilt 1 700",
+                          "steer front by Ann stop", "steer front by Ann nudge zoom 1"));
 }
 
 TEST_F(InRoom, AFirstGenerationCameraThatCameBeforeItsParticipantIsNudgedByAStart) {
@@ -383,7 +384,7 @@ TEST_F(InRoom, AFirstGenerationCameraThatCameBeforeItsParticipantIsNudgedByAStar
   const auto consumer =
       ZarLogConsumerConstruct("info@ZarCsConfClient", [log](const ZarLogRecord& record) { log->note(record.message); });
   EXPECT_TRUE(ann.membership->controlCamera(bob.userId, "old", {.commands = {ZarXmppFeccNudge{"tilt", -2}}}));
-  EXPECT_EQ(bob.heard->await("steer"), "steer old nudge tilt -1");
+  EXPECT_EQ(bob.heard->await("steer"), "steer old by Ann nudge tilt -1");
   EXPECT_THAT(log->await("ConfClientConfMsgRecvdCameraControl"), HasSubstr("Received Start command"));
 }
 

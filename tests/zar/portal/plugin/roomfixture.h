@@ -61,8 +61,8 @@ class Ears : public Journal, public ZarSignalingListener, public ZarRoomMembersh
   void invitationCancelled(const Membership&, const ZarRoomProperties& room, const std::string&) override {
     note("cancelled " + room.id.value_or(""));
   }
-  void cameraCommandsReceived(const ZarXmppFeccCommands& all) override {
-    std::string line = "steer " + all.source;
+  void cameraCommandsReceived(const ZarXmppFeccCommands& all, const std::string& sender) override {
+    std::string line = "steer " + all.source + " by " + sender;
     for (const auto& command : all.commands) {
       if (const auto* go = std::get_if<ZarXmppFeccGo>(&command))
         line += " go " + go->param + ' ' + numberOf(go->vel) + ' ' + numberOf(go->timeout);

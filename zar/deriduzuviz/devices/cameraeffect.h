@@ -1,0 +1,66 @@
+// What may change the picture of a camera on its way to the streams, such as another background. The library has no
+// engine for that, so the effect rests, and cameras send their pictures as they are, until somebody starts it with one.
+//
+// Any thread may call.
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <optional>
+#include <string>
+
+#include "platform/devicemanager/activity.h"
+#include "platform/frames/videoframe.h"
+#include "zar/deriduzuviz/statistics/statistics.h"
+
+enum class DarodCameraEffectType { None, Blur, VirtualBackground };
+
+struct DarodCameraEffectInfo {
+  DarodCameraEffectType type = DarodCameraEffectType::None;
+  std::uint32_t blurIntensity = 5;
+  std::string texture{};  ///< the file of a background
+};
+
+/// The work itself. Each call comes from the effect's own thread, one after another.
+class DarodCameraEffectEngine {
+ public:
+  virtual ~DarodCameraEffectEngine() = default;
+
+  virtual bool load(const DarodCameraEffectInfo& info) = 0;
+  virtual void setIntensity(std::uint32_t intensity) = 0;
+  virtual void setTexture(const std::string& file) = 0;
+  /// Of the same size. Nothing drops the frame.
+  virtual std::optional<ZarVideoFrame> process(const ZarVideoFrame& frame) = 0;
+  /// Its own level, from 0 for all to 3 for errors only. The one call that comes from any thread.
+  virtual void setLogLevel(int level) = 0;
+};
+
+struct DarodCameraEffect;
+
+std::shared_ptr<DarodCameraEffect> DarodCameraEffectConstruct();
+
+/// Ready as soon as the engine has loaded. False while another one runs.
+bool DarodCameraEffectStart_(DarodCameraEffect& effect, std::shared_ptr<DarodCameraEffectEngine> engine,
+                             DarodCameraEffectInfo info);
+/// True also when nothing ran. The frame that is being worked on still reaches its camera, before any that goes past.
+bool DarodCameraEffectStop(DarodCameraEffect& effect);
+bool DarodCameraEffectIsReady(const DarodCameraEffect& effect);
+
+// For an effect that runs.
+bool DarodCameraEffectSetIntensity_(DarodCameraEffect& effect, std::uint32_t intensity);
+bool DarodCameraEffectSetTexture_(DarodCameraEffect& effect, const std::string& file);
+
+/// From 1 for errors to 4 for everything; 3 at first. Others are refused.
+bool DarodCameraEffectSetLogLevel(DarodCameraEffect& effect, int level);
+
+/// One camera at a time has the effect: null while another does. Dropping the place gives it up; a frame that is being
+/// handed over may still come.
+std::unique_ptr<ZarActivity> DarodCameraEffectRegister(const std::shared_ptr<DarodCameraEffect>& effect,
+                                                       std::function<void(const ZarVideoFrame&)> onProcessed);
+
+/// False, and the frame is dropped, while another one is being worked on.
+bool DarodCameraEffectProcessFrame(DarodCameraEffect& effect, const ZarVideoFrame& frame);
+
+/// Times are in milliseconds. They are counted anew after each call.
+DarodCameraEffectStats DarodCameraEffectGetAndResetStats(DarodCameraEffect& effect);

@@ -1,0 +1,59 @@
+#include "zar/deriduzuviz/endpoint/crashhandler.h"
+
+#include <execinfo.h>
+#include <unistd.h>
+
+#include <csignal>
+#include <iterator>
+
+#include "base/zarlog/writer.h"
+
+namespace {
+
+constexpr int kSignals[] = {SIGSEGV, SIGBUS, SIGILL, SIGFPE, SIGABRT};
+constexpr int kMostFrames = 64;
+
+/// Only calls that are safe in any state of the process. The signal's own action is already back in place: after a
+/// fault the instruction runs once more and meets it, but what somebody has sent must be sent again.
+void onCrash(int signal, siginfo_t* cause, void*) {
+  if (const int log = ZarLogFileDescriptor(); log >= 0) {
+    constexpr char kTitle[] = "CrashHandler: \n";
+    void* frames[kMostFrames];
+    if (write(log, kTitle, sizeof kTitle - 1) > 0) backtrace_symbols_fd(frames, backtrace(frames, kMostFrames), log);
+  }
+  if (cause->si_code <= 0) raise(signal);
+}
+
+/// A stack that has overflown can't hold the handler. It stays for good: the thread may outlive everything here.
+void provideStack() {
+  constexpr std::size_t kSize = 64 << 10;
+  stack_t present{};
+  if (sigaltstack(nullptr, &present) != 0 || !(present.ss_flags & SS_DISABLE)) return;
+  static char* const memory = new char[kSize];
+  const stack_t provided{memory, 0, kSize};
+  sigaltstack(&provided, nullptr);
+}
+
+}  // namespace
+
+void DarodCrashHandlerInstall_() {
+  void* first[1];
+  backtrace(first, 1);  // loads what it needs, which a handler may not do
+  provideStack();
+  struct sigaction handler {};
+  handler.sa_sigaction = onCrash;
+  handler.sa_flags = SA_SIGINFO | SA_ONSTACK | static_cast<int>(SA_RESETHAND);
+  for (const int signal : kSignals) {
+    struct sigaction present {};
+    if (sigaction(signal, nullptr, &present) == 0 && !(present.sa_flags & SA_SIGINFO) && present.sa_handler == SIG_DFL)
+      sigaction(signal, &handler, nullptr);
+  }
+}
+
+void DarodCrashHandlerRemove_() {
+  for (const int signal : kSignals) {
+    struct sigaction present {};
+    if (sigaction(signal, nullptr, &present) == 0 && (present.sa_flags & SA_SIGINFO) && present.sa_sigaction == onCrash)
+      std::signal(signal, SIG_DFL);
+  }
+}
