@@ -104,7 +104,9 @@ void ZarXmppMembership::messageReceived(const ZarXmppMessage& message) {
   const bool isFromOther = participants_.contains(from) && from != ownAddress();
   if (const auto* cameras = ZarXmppFind<ZarXmppFeccMessage>(message.extensions);
       cameras && cameras->cmds && isFromOther)
-    outbox_.post([listener = context_.listener, all = *cameras->cmds] { listener()->cameraCommandsReceived(all); });
+    outbox_.post([listener = context_.listener, all = *cameras->cmds, sender = participants_[from].displayName] {
+      listener()->cameraCommandsReceived(all, sender);
+    });
   if (const auto activity = activityOf(message); activity && isFromOther)
     tell(&Listener::chatActivity, from, *activity);
   if (const auto* receipt = ZarXmppFind<ZarXmppMessageReceiptsReceived>(message.extensions); receipt && isFromOther)

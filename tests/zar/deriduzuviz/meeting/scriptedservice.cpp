@@ -153,7 +153,8 @@ class PortalService final : public Service<ZarPortalService> {
   void setUseSignalingUriAsParticipantId(bool uses) override { script_->namesByAddress = uses; }
   void setRecorderPrefix(const std::string&) override {}
   std::string userId() const override { return ""; }
-  bool call(const std::string&) override { return false; }
+  std::shared_ptr<ZarRoomMembership> call(const std::string&) override { return nullptr; }
+  std::optional<ZarPortalEntity> roomEntity(const std::string&) override { return std::nullopt; }
   std::string webProxyHost() const override { return ""; }
 };
 
@@ -169,6 +170,7 @@ class XmppService final : public Service<VorizUzavXmppService> {
     const std::lock_guard guard(script_->lock);
     script_->roomServiceAppeared = std::move(appeared);
   }
+  void setComponentHandler(ZarXmppComponentHandler) override {}
   void sendStatistics(const ZarReflectorContext& reflector, const std::string& name, const std::string& text) override {
     {
       const std::lock_guard guard(script_->lock);

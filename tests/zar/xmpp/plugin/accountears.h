@@ -37,8 +37,8 @@ class AccountEars : public Journal, public ZarSignalingListener, public ZarRoomM
          ZarContactGetPresence(one).statusText);
   }
   void contactRemoved(const std::string& id) override { note("no contact " + id); }
-  void cameraCommandsReceived(const ZarXmppFeccCommands& all) override {
-    note("steer " + all.source + ' ' + std::to_string(all.commands.size()));
+  void cameraCommandsReceived(const ZarXmppFeccCommands& all, const std::string& sender) override {
+    note("steer " + all.source + ' ' + std::to_string(all.commands.size()) + " by " + sender);
   }
   void invited(const std::shared_ptr<ZarRoomMembership>& room, const ZarContact& inviter,
                const std::string& message) override {

@@ -200,7 +200,7 @@ TEST(XmppRoom, PeopleChat) {
   EXPECT_THAT(t.heard->lines("activity"), ElementsAre("activity " + kBob + " 2"));
   EXPECT_THAT(t.heard->lines("read"), ElementsAre("read " + kBob + " 99"));
   EXPECT_THAT(t.heard->lines("subject"), ElementsAre("subject News"));
-  EXPECT_THAT(t.heard->lines("steer"), ElementsAre("steer cam 1"));
+  EXPECT_THAT(t.heard->lines("steer"), ElementsAre("steer cam 1 by Bob"));
 
   EXPECT_TRUE(t.room->controlCamera(kBob, "lens", {.commands = {ZarXmppFeccGo{"pan", -1, 300}, ZarXmppFeccStop{}}}));
   EXPECT_THAT(t.muc->heard.await("<message", 2),
