@@ -90,10 +90,7 @@ ZarCsProxyInfo pathOf(ZarPortalRouteType route, ZarCsProxyServer relay,
   ZarCsProxyInfo path;
   relay.useTls12Only = relay.useTls;
   if (ZarPortalRouteHasRelay(route)) path.reravEdaza = std::move(relay);
-  if (ZarPortalRouteHasWebProxy(route) && proxy) {
-    path.webProxy = {.host = proxy->host, .port = proxy->port, .useTls = proxy->usesTls};
-    if (!proxy->user.empty()) path.webProxy->authInfo = proxy->user + ':' + proxy->password;
-  }
+  if (ZarPortalRouteHasWebProxy(route) && proxy) path.webProxy = ZarCsProxyServerFrom(*proxy);
   return path;
 }
 

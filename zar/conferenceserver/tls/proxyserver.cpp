@@ -4,6 +4,15 @@
 
 #include "zar/conferenceserver/tls/tlstransport.h"
 
+ZarCsProxyServer ZarCsProxyServerFrom(const ovra5::http::Proxy& webProxy) {
+  ZarCsProxyServer server{.host = webProxy.host, .port = webProxy.port, .useTls = webProxy.usesTls};
+  if (!webProxy.user.empty()) {
+    server.authInfo.reserve(webProxy.user.size() + 1 + webProxy.password.size());
+    server.authInfo.append(webProxy.user).append(":").append(webProxy.password);
+  }
+  return server;
+}
+
 ZarCsProxyLeg ZarCsProxyLegConstruct(std::shared_ptr<ZarTransport> base, const ZarCsProxyServer& server,
                                      std::shared_ptr<ovra5::Clock> clock, const std::string& cipherList) {
   if (!server.useTls) return {{std::move(base), server.host, server.port, nullptr}, nullptr};

@@ -6,6 +6,7 @@
 #include <string>
 
 #include "base/bytes/secret.h"
+#include "base/http/proxy.h"
 #include "base/timer/clock.h"
 #include "base/zarnet/transport.h"
 
@@ -18,6 +19,9 @@ struct ZarCsProxyServer {
   std::string authorityText{};
   ZarSecretText authInfo{};  ///< for a web proxy: "user:password" or "domain\user:password"
 };
+
+/// A web proxy, as an application sets it.
+ZarCsProxyServer ZarCsProxyServerFrom(const ovra5::http::Proxy& webProxy);
 
 struct ZarCsProxyLeg {
   ZarTransportAddress server;                            ///< on the base transport, or on TLS over it

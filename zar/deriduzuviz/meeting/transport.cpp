@@ -133,12 +133,8 @@ std::shared_ptr<ZarTransport> DarodTransportCreateTurnTransport(const DarodTrans
                              nullptr};
   if (overStream && !webProxy.host.empty()) {
     ZAR_LOG(DeridUzuvizLog, Info, "Web Proxy Server: %s", webProxy.host.c_str());
-    ZarCsProxyServer proxy{.host = webProxy.host, .port = webProxy.port, .useTls = webProxy.usesTls};
-    if (!webProxy.user.empty()) {
-      proxy.authInfo.reserve(webProxy.user.size() + 1 + webProxy.password.size());
-      proxy.authInfo.append(webProxy.user).append(":").append(webProxy.password);
-    }
-    server.transport = ZarCsWebProxyTransportConstruct(transport.tcp, proxy, "UDP", transport.clock);
+    server.transport =
+        ZarCsWebProxyTransportConstruct(transport.tcp, ZarCsProxyServerFrom(webProxy), "UDP", transport.clock);
     if (!server.transport) return nullptr;
   }
   if (uri.secure) {

@@ -2,21 +2,14 @@
 #pragma once
 
 #include <memory>
-#include <string>
-#include <string_view>
 
-#include "base/bytes/secret.h"
 #include "base/timer/clock.h"
 #include "base/zarnet/transport.h"
+#include "zar/xmpp/stream/opening.h"
 #include "zar/xmpp/stream/stream.h"
 
 struct ZarXmppStreamPlan {
-  bool isClient = true;
-  std::string domain{};  ///< for which the stream is opened
-  std::string user{};    ///< within it
-  ZarSecretText secret{};
-  std::string resource{};
-  bool isSecure = false;
+  ZarXmppIdentity identity{};
   std::shared_ptr<ZarSocket> socket{};
   ZarTransportAddress server{};
   std::shared_ptr<ovra5::Clock> clock{};

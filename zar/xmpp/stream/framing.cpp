@@ -8,12 +8,25 @@ namespace {
 
 constexpr std::string_view kSectionBegin = "<![CDATA[", kSectionEnd = "]]>";
 constexpr std::string_view kName = "stream:stream", kDeclaration = " xmlns:stream='http://etherx.jabber.org/streams'";
-constexpr std::string_view kStanzas[] = {"iq", "message", "presence"};
+constexpr std::string_view kIq = "iq", kStanzas[] = {kIq, "message", "presence"};
 
 /// "stream:features" for "<stream:features …".
 std::string_view nameOf(std::string_view tag) {
   tag.remove_prefix(1);
   return tag.substr(0, tag.find_first_of(" \t\r\n/>"));
+}
+
+std::optional<ZarXmppStreamPart> unreadable(std::string_view document) {
+  auto envelope = xml::parse<ZarXmppStreamEnvelope>(document);
+  if (!envelope || !envelope->iq) return std::nullopt;
+  auto& [from, id, to, type] = *envelope->iq;
+  ZarXmppIq iq{.from = std::move(from), .id = std::move(id), .to = std::move(to), .type = type};
+  if (type == ZarXmppIqAttrsType::result) iq.type = ZarXmppIqAttrsType::error;
+  iq.error.emplace().type = ZarXmppStanzaErrorAttrsType::modify;
+  iq.error->condition.emplace<ZarXmppStanzaError::kBadRequest>();
+  std::optional<ZarXmppStreamPart> part(std::in_place);
+  part->content.emplace<ZarXmppStreamPart::kIq>(std::move(iq));
+  return part;
 }
 
 }  // namespace
@@ -104,8 +117,11 @@ void ZarXmppStreamReader::read(std::string_view openingTag, std::string_view ele
   part_.reset();
   parser_.feed(openingTag, false);
   parser_.feed(element, false);
-  parser_.feed(std::string("</").append(nameOf(openingTag)).append(">"), true);
-  const auto name = element.starts_with('<') ? nameOf(element) : element;
-  const bool isStanza = std::ranges::find(kStanzas, name.substr(name.find(':') + 1)) != std::end(kStanzas);
+  const std::string closingTag = std::string("</").append(nameOf(openingTag)).append(">");
+  parser_.feed(closingTag, true);
+  auto name = element.starts_with('<') ? nameOf(element) : element;
+  name = name.substr(name.find(':') + 1);
+  if (!part_ && name == kIq) part_ = unreadable(std::string(openingTag).append(element).append(closingTag));
+  const bool isStanza = std::ranges::find(kStanzas, name) != std::end(kStanzas);
   take_(part_ ? &*part_ : nullptr, isStanza);
 }

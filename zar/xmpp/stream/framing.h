@@ -10,6 +10,8 @@
 #include "base/xml/xml.h"
 #include "zar/xmpp/stream/stream.xsd.h"
 
+inline constexpr std::string_view kZarXmppClientXmlns = "jabber:client", kZarXmppManagementXmlns = "urn:xmpp:sm:3";
+
 /// The tag that opens a stream of this namespace on a byte stream.
 std::string ZarXmppOpeningTag(const std::string& domain, std::string_view xmlns);
 
@@ -40,7 +42,7 @@ class ZarXmppElementCutter {
 class ZarXmppStreamReader {
  public:
   /// `isStanza`: it counts when both ends compare how many they have taken. `part` is null for an element that can't be
-  /// read.
+  /// read; only an `iq` then comes all the same, without its content and with the error that says so.
   using Take = std::function<void(ZarXmppStreamPart* part, bool isStanza)>;
 
   explicit ZarXmppStreamReader(Take take);

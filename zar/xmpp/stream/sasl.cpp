@@ -13,6 +13,7 @@ namespace {
 // keeps.
 constexpr const char* kWithoutPassword[] = {"SCRAM-SHA-256", "SCRAM-SHA-1"};
 constexpr const char* kPlain = "PLAIN";
+constexpr const char* kAnonymous = "ANONYMOUS";
 
 class Session final : public ZarXmppSasl {
  public:
@@ -20,6 +21,7 @@ class Session final : public ZarXmppSasl {
     if (gsasl_init(&library_) != GSASL_OK || gsasl_client_start(library_, mechanism, &session_) != GSASL_OK) return;
     gsasl_property_set(session_, GSASL_AUTHID, user.c_str());
     gsasl_property_set(session_, GSASL_PASSWORD, password.c_str());
+    gsasl_property_set(session_, GSASL_ANONYMOUS_TOKEN, "");
   }
   ~Session() override {
     for (const auto secret : {GSASL_PASSWORD, GSASL_SCRAM_SALTED_PASSWORD}) wipe(secret);
@@ -65,6 +67,7 @@ class Session final : public ZarXmppSasl {
 std::unique_ptr<ZarXmppSasl> ZarXmppSasl::choose(const std::vector<std::string>& offered, bool isSecure,
                                                  const std::string& user, const ZarSecretText& password) {
   const auto has = [&](const char* mechanism) { return std::ranges::find(offered, mechanism) != offered.end(); };
+  if (user.empty()) return has(kAnonymous) ? std::make_unique<Session>(kAnonymous, user, password) : nullptr;
   const auto best = std::ranges::find_if(kWithoutPassword, has);
   if (best != std::end(kWithoutPassword)) return std::make_unique<Session>(*best, user, password);
   return isSecure && has(kPlain) ? std::make_unique<Session>(kPlain, user, password) : nullptr;

@@ -11,7 +11,7 @@
 class ZarXmppSasl {
  public:
   /// By the best of the mechanisms; null when there is none. One that shows the password to the server is taken on a
-  /// secure connection only. `user` is without its domain.
+  /// secure connection only. `user` is without its domain, and empty for anybody.
   static std::unique_ptr<ZarXmppSasl> choose(const std::vector<std::string>& offered, bool isSecure,
                                              const std::string& user, const ZarSecretText& password);
 

@@ -1,10 +1,5 @@
-#include <openssl/evp.h>
-
-#include <algorithm>
 #include <atomic>
-#include <cctype>
 #include <cerrno>
-#include <deque>
 #include <map>
 #include <mutex>
 #include <utility>
@@ -14,18 +9,15 @@
 #include "base/zartask/handle.h"
 #include "base/zartask/threadpool.h"
 #include "zar/conferenceserver/tls/tlstransport.h"
+#include "zar/xmpp/stream/addresses.h"
 #include "zar/xmpp/stream/connection.h"
 #include "zar/xmpp/stream/ending.h"
 #include "zar/xmpp/stream/framing.h"
 #include "zar/xmpp/stream/log.h"
-#include "zar/xmpp/stream/negotiation.h"
-#include "zar/xmpp/stream/sasl.h"
+#include "zar/xmpp/stream/outbox.h"
 
 using namespace std::chrono_literals;
 
-using State = ZarXmppNegotiationState;
-using Event = ZarXmppNegotiationEvent;
-using Action = ZarXmppNegotiationAction;
 using Part = ZarXmppStreamPart;
 
 namespace {
@@ -35,57 +27,21 @@ constexpr auto kOpenLimit = 30s;
 constexpr auto kAttemptLimit = 10s;  // for one connection in place of a lost one
 constexpr auto kResumeLimit = 30s;   // then a meeting's watchdog has ended the media too
 constexpr auto kPingAfter = 30s;     // of silence
-constexpr auto kAnswerLimit = 10s;   // after a question with no sign of life since, the connection counts as lost
+constexpr auto kAnswerLimit = 10s;   // when it is silent for so long after a question, the connection counts as lost
 
-constexpr std::size_t kMostUnacknowledged = 4 << 20;  // bytes that the server hasn't said to have taken
-constexpr std::size_t kStanzasPerQuestion = 10;       // after so many it is asked how many it has taken
-constexpr std::size_t kMostUnread = 32 << 20;         // bytes that wait for the listener
+constexpr std::size_t kStanzasPerQuestion = 10;  // after so many it is asked how many it has taken
+constexpr std::size_t kMostUnread = 32 << 20;    // bytes that wait for the listener
 constexpr std::size_t kCostOfPiece = 200, kMostTasks = 1'000'000;
 
 constexpr ZarXmppEnding kNoResponse{ZarLogInResult::NoResponse, ZarLogOutReason::NoResponse},
     kConnectionLost{ZarLogInResult::ConnectionLost, ZarLogOutReason::ConnectionLost},
     kTerminated{ZarLogInResult::Terminated, ZarLogOutReason::Terminated},
-    kNonsense{ZarLogInResult::MiscError, ZarLogOutReason::MiscError},
-    kNotProved{ZarLogInResult::MiscAuthError, ZarLogOutReason::InvalidAuthentication};
+    kNonsense{ZarLogInResult::MiscError, ZarLogOutReason::MiscError};
 
-constexpr char kBindId[] = "bind";
-constexpr std::string_view kClientXmlns = "jabber:client", kComponentXmlns = "jabber:component:accept";
-constexpr std::string_view kFramingXmlns = "urn:ietf:params:xml:ns:xmpp-framing", kManagementXmlns = "urn:xmpp:sm:3";
-constexpr std::string_view kManagement = " xmlns='urn:xmpp:sm:3'", kLogin = " xmlns='urn:ietf:params:xml:ns:xmpp-sasl'";
+constexpr std::string_view kFramingXmlns = "urn:ietf:params:xml:ns:xmpp-framing";
+constexpr std::string_view kComponentXmlns = "jabber:component:accept";
 
 using Guard = std::lock_guard<std::mutex>;
-
-std::string bare(const std::string& address) { return address.substr(0, address.find('/')); }
-std::string domainOf(const std::string& address) { return bare(address).substr(address.find('@') + 1); }
-
-/// Servers write the part before the resource in small letters, however it was asked for.
-bool isSame(const std::string& a, const std::string& b) {
-  const auto begin = bare(a).size();
-  return begin == bare(b).size() && a.substr(begin) == b.substr(begin) &&
-         std::equal(a.begin(), a.begin() + static_cast<long>(begin), b.begin(),
-                    [](unsigned char x, unsigned char y) { return std::tolower(x) == std::tolower(y); });
-}
-
-/// Whether `from` can answer what was asked of `to`. The server answers for an account and for itself, and needn't say
-/// who it is.
-bool canAnswer(const std::string& from, const std::string& to, const std::string& own) {
-  const std::string server[] = {"", own, bare(own), domainOf(own)};
-  const auto isServer = [&](const std::string& address) {
-    return std::ranges::any_of(server, [&](const auto& one) { return isSame(address, one); });
-  };
-  return isSame(from, to) || (isServer(from) && isServer(to) && (from.empty() || to.empty()));
-}
-
-/// In small letters.
-std::string sha1(const std::string& text) {
-  unsigned char digest[EVP_MAX_MD_SIZE];
-  unsigned size = 0;
-  EVP_Digest(text.data(), text.size(), digest, &size, EVP_sha1(), nullptr);
-  std::string hex;
-  for (unsigned i = 0; i < size; ++i)
-    for (const int digit : {digest[i] >> 4, digest[i] & 15}) hex += "0123456789abcdef"[digit];
-  return hex;
-}
 
 ZarXmppStanzaError unavailable() {
   ZarXmppStanzaError error{.type = ZarXmppStanzaErrorAttrsType::cancel};
@@ -99,8 +55,9 @@ class Stream final : public ZarXmppStream, public std::enable_shared_from_this<S
   explicit Stream(ZarXmppStreamPlan plan)
       : plan_(std::move(plan)),
         clock_(*plan_.clock),
+        isClient_(plan_.identity.isClient),
         keepsMessages_(plan_.server.transport->keepsMessages()),
-        stanzas_{.xmlns = plan_.isClient ? kClientXmlns : "", .followsXmlns = true} {}
+        stanzas_{.xmlns = isClient_ ? kZarXmppClientXmlns : "", .followsXmlns = true} {}
 
   void open(std::weak_ptr<ZarXmppStreamListener> listener) override {
     {
@@ -116,8 +73,15 @@ class Stream final : public ZarXmppStream, public std::enable_shared_from_this<S
 
   void close() override {
     std::unique_lock guard(lock_);
-    if (stage_ == Stage::Open) sayFarewell();
-    end(guard);
+    if (stage_ == Stage::Leaving) return;
+    if (stage_ != Stage::Interrupted) return end(guard);
+    // The server keeps whoever has vanished for many minutes, so this goes on until it has heard the farewell.
+    stage_ = Stage::Leaving;
+    leaving_ = shared_from_this();
+    listener_.reset();
+    const auto requests = std::exchange(requests_, {});
+    guard.unlock();
+    giveUp(requests);
   }
 
   std::string address() const override {
@@ -130,11 +94,13 @@ class Stream final : public ZarXmppStream, public std::enable_shared_from_this<S
 
   bool request(ZarXmppIq request, Answer done, std::chrono::nanoseconds patience) override {
     const Guard guard(lock_);
-    request.id = idPrefix_ + std::to_string(++lastId_);
-    if (!plan_.isClient && !request.from) request.from = address_;
-    if (!queue(xml::write(request, stanzas_))) return false;
     const auto now = clock_.now();
-    if (!askedAt_) askedAt_ = now;
+    request.id = idPrefix_ + std::to_string(++lastId_);
+    if (!isClient_ && !request.from) request.from = address_;
+    if (!queue(xml::write(request, stanzas_))) return false;
+    // Others may take their time, but the server itself answers at once: to a ping, and what it has taken.
+    if (isManaged_ && stage_ == Stage::Open) askWhatIsTaken();
+    if (!askedAt_ && (isManaged_ || (isClient_ && request.to == plan_.identity.domain))) askedAt_ = now;
     const auto ticket =
         clock_.callAt(now + patience, later([id = request.id](Stream& self) { self.answer(id, std::nullopt); }));
     requests_[request.id] = {request.to.value_or(""), std::move(done), ticket};
@@ -155,7 +121,8 @@ class Stream final : public ZarXmppStream, public std::enable_shared_from_this<S
   }
 
  private:
-  enum class Stage { New, Opening, Open, Interrupted, Ended };
+  /// `Interrupted`: a new connection is being made for it. `Leaving`: it was closed meanwhile.
+  enum class Stage { New, Opening, Open, Interrupted, Leaving, Ended };
   using Task = std::function<void(Stream&)>;
 
   struct Request {
@@ -163,6 +130,7 @@ class Stream final : public ZarXmppStream, public std::enable_shared_from_this<S
     Answer done;
     ovra5::Clock::Ticket patience;
   };
+  using Requests = std::map<std::string, Request>;
 
   /// The events of one connection, which are those of the stream as long as it has no newer one.
   struct Link final : ZarReceiver {
@@ -216,17 +184,19 @@ class Stream final : public ZarXmppStream, public std::enable_shared_from_this<S
   void beat() {
     std::unique_lock guard(lock_);
     const auto now = clock_.now();
-    const bool isOverdue = stage_ != Stage::Open && now >= limit_;
-    const bool dialsAgain = stage_ == Stage::Interrupted && (!connection_ || now >= attemptLimit_);
-    const bool isLost = stage_ == Stage::Open && askedAt_ && now >= *askedAt_ + kAnswerLimit;
-    const bool asks = stage_ == Stage::Open && plan_.isClient && !askedAt_ && now >= heardAt_ + kPingAfter;
+    const bool isOpen = stage_ == Stage::Open;
+    const bool isOverdue = !isOpen && now >= limit_;
+    const bool dialsAgain = isInterrupted() && (!connection_ || now >= attemptLimit_);
+    const bool isLost = isOpen && askedAt_ && now >= *askedAt_ + kAnswerLimit;
+    const bool asks = isOpen && isClient_ && !askedAt_ && now >= heardAt_ + kPingAfter;
     const auto failure = stage_ == Stage::Opening ? kNoResponse : kConnectionLost;
     guard.unlock();
     if (isOverdue) return fail(failure);
     if (dialsAgain) return dial();
     if (isLost) return lost(ETIMEDOUT);
     if (asks)
-      request({.to = plan_.domain, .type = ZarXmppIqAttrsType::get, .payload = ZarXmppPingEmpty()}, {}, kAnswerLimit);
+      request({.to = plan_.identity.domain, .type = ZarXmppIqAttrsType::get, .payload = ZarXmppPingEmpty()}, {},
+              kAnswerLimit);
   }
 
   // ---- The connection ----
@@ -234,9 +204,10 @@ class Stream final : public ZarXmppStream, public std::enable_shared_from_this<S
   void dial() {
     const auto connection = plan_.socket->connect(plan_.server);
     std::unique_lock guard(lock_);
-    if (stage_ != Stage::Opening && stage_ != Stage::Interrupted) return;
+    if (stage_ != Stage::Opening && !isInterrupted()) return;
     attemptLimit_ = clock_.now() + kAttemptLimit;
     const auto old = std::exchange(connection_, connection);
+    hasGreeted_ = false;
     link_ = std::make_shared<Link>(weak_from_this(), ++attempt_);
     guard.unlock();
     if (old) old->close();
@@ -247,9 +218,8 @@ class Stream final : public ZarXmppStream, public std::enable_shared_from_this<S
     std::unique_lock guard(lock_);
     const auto connection = std::exchange(connection_, nullptr);
     ++attempt_;
-    const Stage was = stage_;
-    const bool canResume = !resumeId_.empty() && (was == Stage::Open || was == Stage::Interrupted);
-    if (was == Stage::Open && canResume) {
+    const bool wasOpen = stage_ == Stage::Open, canResume = isInterrupted() || (wasOpen && !resumeId_.empty());
+    if (wasOpen && canResume) {
       stage_ = Stage::Interrupted;
       limit_ = clock_.now() + kResumeLimit;
     }
@@ -258,7 +228,27 @@ class Stream final : public ZarXmppStream, public std::enable_shared_from_this<S
     const long verifyResult = connection ? ZarCsTlsTransportConnectionGetVerifyResult(*connection) : 0;
     if (connection) connection->close();
     if (!canResume) return fail(ZarXmppEndingOfConnection(status, verifyResult));
-    if (was == Stage::Open) tell(&ZarXmppStreamListener::connectionStatusChanged, ZarConnectionStatus::NoCommunication);
+    if (wasOpen) tell(&ZarXmppStreamListener::connectionStatusChanged, ZarConnectionStatus::NoCommunication);
+  }
+
+  /// The stream begins, and anew after the login.
+  void greet() {
+    reader_ = std::make_shared<ZarXmppStreamReader>([this](const Part* part, bool isStanza) { take(part, isStanza); });
+    const Guard guard(lock_);
+    hasGreeted_ = true;
+    const std::string& domain = plan_.identity.domain;
+    transmit({keepsMessages_ ? xml::write(ZarXmppStreamHeader{.to = domain, .version = "1.0"},
+                                          {.element = "open", .xmlns = kFramingXmlns})
+                             : ZarXmppOpeningTag(domain, isClient_ ? kZarXmppClientXmlns : kComponentXmlns)});
+  }
+
+  void begin() {
+    const auto say = [this](std::initializer_list<std::string_view> parts) {
+      const Guard guard(lock_);
+      transmit(parts);
+    };
+    opening_ = std::make_unique<ZarXmppOpening>(plan_.identity, ZarXmppResumption{resumeId_, taken_}, say);
+    greet();
   }
 
   void received(const std::string& text) {
@@ -287,59 +277,39 @@ class Stream final : public ZarXmppStream, public std::enable_shared_from_this<S
       return;
     }
     switch (part->content.index()) {
-      case 0:
-      case Part::kOpen:
-        return advance(Event::Header, *part);
-      case Part::kFeatures:
-        return advance(Event::Features, *part);
-      case Part::kChallenge:
-        return advance(Event::Challenge, *part);
-      case Part::kSuccess:
-        return advance(Event::Success, *part);
-      case Part::kHandshake:
-        return advance(Event::Handshake, *part);
-      case Part::kEnabled:
-        return advance(Event::Managed, *part);
-      case Part::kResumed:
-        return advance(Event::Resumed, *part);
-      case Part::kFailed:
-        return advance(Event::Refused, *part);
-      case Part::kFailure:
-        return fail(ZarXmppEndingOfLogin(std::get<Part::kFailure>(part->content)));
       case Part::kError:
         return fail(ZarXmppEndingOfError(std::get<Part::kError>(part->content)));
       case Part::kClose:
         return fail(kTerminated);
       case Part::kA: {
         const Guard guard(lock_);
-        return acknowledge(std::get<Part::kA>(part->content).h);
+        return outbox_.taken(std::get<Part::kA>(part->content).h);
       }
       case Part::kR: {
         const Guard guard(lock_);
         return sayTaken();
       }
       case Part::kIq:
-        return takeIq(std::get<Part::kIq>(part->content), *part);
+        return opening_ ? advance(*part) : takeIq(std::get<Part::kIq>(part->content));
       case Part::kMessage:
-        if (state_ == State::Open)
-          tell(&ZarXmppStreamListener::messageReceived, std::get<Part::kMessage>(part->content));
-        return;
+        return hear(&ZarXmppStreamListener::messageReceived, std::get<Part::kMessage>(part->content));
       case Part::kPresence:
-        if (state_ == State::Open)
-          tell(&ZarXmppStreamListener::presenceReceived, std::get<Part::kPresence>(part->content));
-        return;
+        return hear(&ZarXmppStreamListener::presenceReceived, std::get<Part::kPresence>(part->content));
       default:
-        return;
+        if (opening_) advance(*part);
     }
   }
 
-  void takeIq(const ZarXmppIq& iq, const Part& part) {
-    const bool isRequest = iq.type == ZarXmppIqAttrsType::get || iq.type == ZarXmppIqAttrsType::set;
-    if (state_ == State::Binding && iq.id == kBindId) return advance(Event::Bound, part);
-    if (state_ != State::Open) return;
-    if (!isRequest) return answer(iq.id, iq);
+  template <class Event, class Stanza>
+  void hear(Event event, const Stanza& stanza) {
+    if (!opening_) tell(event, stanza);
+  }
+
+  void takeIq(const ZarXmppIq& iq) {
+    if (iq.type != ZarXmppIqAttrsType::get && iq.type != ZarXmppIqAttrsType::set) return answer(iq.id, iq);
+    if (iq.error) return static_cast<void>(refuse(iq, *iq.error));
     // A room that is asked whether we are in it asks us in turn.
-    if (plan_.isClient && iq.payload.index() == ZarXmppIq::kPing) return static_cast<void>(reply(iq, {}));
+    if (isClient_ && iq.payload.index() == ZarXmppIq::kPing) return static_cast<void>(reply(iq, {}));
     const auto listener = hearing();
     if (!listener || !listener->requestReceived(iq)) refuse(iq, unavailable());
   }
@@ -348,7 +318,7 @@ class Stream final : public ZarXmppStream, public std::enable_shared_from_this<S
     std::unique_lock guard(lock_);
     const auto found = requests_.find(id);
     if (found == requests_.end()) return;
-    if (answer && !canAnswer(answer->from.value_or(""), found->second.to, address_)) return;
+    if (answer && !ZarXmppCanAnswer(answer->from.value_or(""), found->second.to, address_)) return;
     const Request request = std::move(found->second);
     requests_.erase(found);
     guard.unlock();
@@ -356,127 +326,24 @@ class Stream final : public ZarXmppStream, public std::enable_shared_from_this<S
     if (request.done) request.done(answer);
   }
 
-  // ---- Opening ----
-
-  void advance(Event event, const Part& part) {
-    for (std::optional<Event> next = event; next;) {
-      const auto step = ZarXmppNegotiationAdvance(state_, *next);
-      state_ = step.next;
-      next = act(step.action, part);
-    }
+  void advance(const Part& part) {
+    const auto outcome = opening_->take(part);
+    if (const auto* why = std::get_if<ZarXmppEnding>(&outcome)) fail(*why);
+    if (std::holds_alternative<ZarXmppOpening::Greets>(outcome)) greet();
+    if (const auto* opens = std::get_if<ZarXmppOpening::Opens>(&outcome)) opened(*opens);
+    if (const auto* goesOn = std::get_if<ZarXmppOpening::GoesOn>(&outcome)) goOn(goesOn->taken);
   }
 
-  /// What has come of it, if that is known at once.
-  std::optional<Event> act(Action action, const Part& part) {
-    switch (action) {
-      case Action::None:
-        break;
-      case Action::LogIn:
-        logIn(std::get<Part::kFeatures>(part.content));
-        break;
-      case Action::Answer: {
-        ZarSecretText response;
-        if (!sasl_->answer(std::get<Part::kChallenge>(part.content), response)) fail(kNotProved);
-        say({"<response", kLogin, ">", response, "</response>"});
-        break;
-      }
-      case Action::Greet:
-        if (!sasl_->isProved(std::get<Part::kSuccess>(part.content))) {
-          fail(kNotProved);
-          break;
-        }
-        sasl_ = nullptr;
-        greet();
-        break;
-      case Action::Resume:
-        isManagementOffered_ = std::get<Part::kFeatures>(part.content).sm.has_value();
-        if (resumeId_.empty()) return Event::Refused;
-        say({xml::write(ZarXmppStreamHandled{.h = taken_, .previd = resumeId_},
-                        {.element = "resume", .xmlns = kManagementXmlns})});
-        break;
-      case Action::Bind:
-        bind();
-        break;
-      case Action::Manage:
-        return manage(std::get<Part::kIq>(part.content));
-      case Action::Prove:
-        say({"<handshake>", sha1(part.id.value_or("") + plan_.secret), "</handshake>"});
-        break;
-      case Action::Open:
-        opened(std::get_if<Part::kEnabled>(&part.content));
-        break;
-      case Action::GoOn:
-        goOn(std::get<Part::kResumed>(part.content).h);
-        break;
-    }
-    return std::nullopt;
-  }
-
-  void begin() {
-    state_ = plan_.isClient ? State::Greeting : State::Introducing;
-    greet();
-  }
-
-  /// The stream begins anew after the login.
-  void greet() {
-    reader_ = std::make_shared<ZarXmppStreamReader>([this](const Part* part, bool isStanza) { take(part, isStanza); });
-    say({keepsMessages_ ? xml::write(ZarXmppStreamHeader{.to = plan_.domain, .version = "1.0"},
-                                     {.element = "open", .xmlns = kFramingXmlns})
-                        : ZarXmppOpeningTag(plan_.domain, plan_.isClient ? kClientXmlns : kComponentXmlns)});
-  }
-
-  void logIn(const ZarXmppStreamFeatures& features) {
-    const auto offered = features.mechanisms.value_or(ZarXmppStreamMechanisms()).mechanism;
-    sasl_ = ZarXmppSasl::choose(offered, plan_.isSecure, plan_.user, plan_.secret);
-    ZarSecretText response;
-    if (!sasl_ || !sasl_->answer({}, response)) {
-      ZAR_LOG(ZarXmppStreamLog, Error, "Stream %p: none of the server's %zu ways to log in will do", id(),
-              offered.size());
-      return fail(kNotProved);
-    }
-    say({"<auth", kLogin, " mechanism='", sasl_->mechanism(), "'>", response, "</auth>"});
-  }
-
-  void bind() {
-    {
-      const Guard guard(lock_);
-      if (stage_ == Stage::Opening) {
-        ZarXmppBindMessage bind;
-        if (!plan_.resource.empty()) bind.address.emplace<ZarXmppBindMessage::kResource>(plan_.resource);
-        transmit({xml::write(ZarXmppIq{.id = kBindId, .type = ZarXmppIqAttrsType::set, .payload = bind}, stanzas_)});
-        return;
-      }
-    }
-    // The server has forgotten the stream, and with it what was said meanwhile.
-    fail(kConnectionLost);
-  }
-
-  std::optional<Event> manage(const ZarXmppIq& bound) {
-    const auto* bind = std::get_if<ZarXmppIq::kBind>(&bound.payload);
-    const auto* address = bind ? std::get_if<ZarXmppBindMessage::kJid>(&bind->address) : nullptr;
-    if (!address) {
-      fail(kNonsense);
-      return std::nullopt;
-    }
-    {
-      const Guard guard(lock_);
-      address_ = *address;
-    }
-    if (!isManagementOffered_) return Event::Refused;
-    say({"<enable", kManagement, " resume='true'/>"});
-    return std::nullopt;
-  }
-
-  void opened(const ZarXmppStreamEnabled* managed) {
+  void opened(const ZarXmppOpening::Opens& how) {
+    opening_ = nullptr;
     {
       const Guard guard(lock_);
       if (stage_ != Stage::Opening) return;
       stage_ = Stage::Open;
       heardAt_ = clock_.now();
-      isManaged_ = managed != nullptr;
-      const std::string resume = managed ? managed->resume.value_or("") : "";
-      if (resume == "true" || resume == "1") resumeId_ = managed->id.value_or("");
-      if (!plan_.isClient) address_ = plan_.domain;
+      address_ = how.address;
+      isManaged_ = how.isManaged;
+      resumeId_ = how.resumeId;
       taken_ = 0;
     }
     ZAR_LOG(ZarXmppStreamLog, Info, "Stream %p is open", id());
@@ -484,13 +351,15 @@ class Stream final : public ZarXmppStream, public std::enable_shared_from_this<S
   }
 
   void goOn(std::uint32_t taken) {
+    opening_ = nullptr;
     {
-      const Guard guard(lock_);
-      if (stage_ != Stage::Interrupted) return;
+      std::unique_lock guard(lock_);
+      if (!isInterrupted()) return;
+      outbox_.taken(taken);
+      for (const auto& stanza : outbox_.stanzas()) transmit({stanza});
+      if (stage_ == Stage::Leaving) return end(guard);
       stage_ = Stage::Open;
       heardAt_ = clock_.now();
-      acknowledge(taken);
-      for (const auto& stanza : unacknowledged_) transmit({stanza});
     }
     ZAR_LOG(ZarXmppStreamLog, Info, "Stream %p goes on", id());
     tell(&ZarXmppStreamListener::connectionStatusChanged, ZarConnectionStatus::Connected);
@@ -503,7 +372,6 @@ class Stream final : public ZarXmppStream, public std::enable_shared_from_this<S
     const Stage was = stage_;
     if (was == Stage::Ended) return;
     const auto listener = listener_.lock();
-    if (was == Stage::Open) sayFarewell();
     end(guard);
     ZAR_LOG(ZarXmppStreamLog, Info, "Stream %p has ended (result %d, reason %d)", id(), static_cast<int>(why.result),
             static_cast<int>(why.reason));
@@ -513,19 +381,25 @@ class Stream final : public ZarXmppStream, public std::enable_shared_from_this<S
 
   /// Unlocks.
   void end(std::unique_lock<std::mutex>& guard) {
+    if (hasGreeted_) sayFarewell();
     stage_ = Stage::Ended;
     ++attempt_;
     const auto connection = std::exchange(connection_, nullptr);
     const auto requests = std::exchange(requests_, {});
+    const auto self = std::exchange(leaving_, nullptr);
     guard.unlock();
     if (connection) connection->close();
+    giveUp(requests);
+  }
+
+  void giveUp(const Requests& requests) {
     for (const auto& [id, request] : requests) {
       clock_.cancel(request.patience);
       if (request.done) run([done = request.done](Stream&) { done(std::nullopt); });
     }
   }
 
-  // ---- Saying. The lock is held, except by `say` and `sendStanza`. ----
+  // ---- Saying. The lock is held, except by `sendStanza`. ----
 
   template <class Stanza>
   bool sendStanza(const Stanza& stanza) {
@@ -537,35 +411,20 @@ class Stream final : public ZarXmppStream, public std::enable_shared_from_this<S
   /// A stanza, which the server has to take, if on a later connection.
   bool queue(const std::string& stanza) {
     if (stage_ != Stage::Open && stage_ != Stage::Interrupted) return false;
-    if (isManaged_) {
-      if (unacknowledgedBytes_ > kMostUnacknowledged) return false;
-      unacknowledgedBytes_ += stanza.size();
-      unacknowledged_.push_back(stanza);
-    }
+    if (isManaged_ && !outbox_.add(stanza)) return false;
     if (stage_ == Stage::Interrupted) return true;
     if (!transmit({stanza})) return isManaged_;
-    if (isManaged_ && unacknowledged_.size() % kStanzasPerQuestion == 0) transmit({"<r", kManagement, "/>"});
+    if (isManaged_ && outbox_.stanzas().size() % kStanzasPerQuestion == 0) askWhatIsTaken();
     return true;
   }
 
-  void acknowledge(std::uint32_t taken) {
-    for (auto count = taken - acknowledged_; count > 0 && !unacknowledged_.empty(); --count) {
-      unacknowledgedBytes_ -= unacknowledged_.front().size();
-      unacknowledged_.pop_front();
-    }
-    acknowledged_ = taken;
-  }
+  void askWhatIsTaken() { transmit({"<r xmlns='", kZarXmppManagementXmlns, "'/>"}); }
 
-  void sayTaken() { transmit({"<a", kManagement, " h='", std::to_string(taken_), "'/>"}); }
+  void sayTaken() { transmit({"<a xmlns='", kZarXmppManagementXmlns, "' h='", std::to_string(taken_), "'/>"}); }
 
   void sayFarewell() {
     if (isManaged_) sayTaken();
     keepsMessages_ ? transmit({"<close xmlns='", kFramingXmlns, "'/>"}) : transmit({"</stream:stream>"});
-  }
-
-  void say(std::initializer_list<std::string_view> parts) {
-    const Guard guard(lock_);
-    transmit(parts);
   }
 
   bool transmit(std::initializer_list<std::string_view> parts) {
@@ -577,6 +436,8 @@ class Stream final : public ZarXmppStream, public std::enable_shared_from_this<S
     });
     return false;
   }
+
+  bool isInterrupted() const { return stage_ == Stage::Interrupted || stage_ == Stage::Leaving; }
 
   bool hasEnded() const {
     const Guard guard(lock_);
@@ -599,7 +460,7 @@ class Stream final : public ZarXmppStream, public std::enable_shared_from_this<S
 
   const ZarXmppStreamPlan plan_;
   ovra5::Clock& clock_;
-  const bool keepsMessages_;
+  const bool isClient_, keepsMessages_;
   const xml::WriteOptions stanzas_;
   const std::string idPrefix_ = ZarRandomText(8) + '-';
   const std::shared_ptr<ZarThreadPool> worker_ = ZarThreadPoolConstruct("XmppStream", 1, kMostTasks);
@@ -608,27 +469,24 @@ class Stream final : public ZarXmppStream, public std::enable_shared_from_this<S
   std::atomic<std::uint32_t> taken_{0};  // stanzas, since the stream is managed
 
   // Only tasks use these.
-  State state_ = State::Greeting;
   std::shared_ptr<ZarXmppStreamReader> reader_;
-  std::unique_ptr<ZarXmppSasl> sasl_;
-  bool isManagementOffered_ = false;
+  std::unique_ptr<ZarXmppOpening> opening_;  // until the connection serves the stream
   std::shared_ptr<Link> link_;
-
   std::string resumeId_;
 
   mutable std::mutex lock_;
   Stage stage_ = Stage::New;
   std::weak_ptr<ZarXmppStreamListener> listener_;
+  std::shared_ptr<Stream> leaving_;  // itself
   std::string address_;
   std::shared_ptr<ZarConnection> connection_;
+  bool hasGreeted_ = false;                            // on this connection
   ovra5::Clock::Time limit_, attemptLimit_, heardAt_;  // limit_: of opening or resuming
-  std::optional<ovra5::Clock::Time> askedAt_;          // the first request since the server was heard
+  std::optional<ovra5::Clock::Time> askedAt_;          // the first question to the server since it was heard
   unsigned lastId_ = 0;
-  std::map<std::string, Request> requests_;
+  Requests requests_;
   bool isManaged_ = false;
-  std::deque<std::string> unacknowledged_;
-  std::size_t unacknowledgedBytes_ = 0;
-  std::uint32_t acknowledged_ = 0;
+  ZarXmppOutbox outbox_;
 };
 
 }  // namespace

@@ -28,7 +28,8 @@ class ZarXmppStreamListener {
   /// An open stream has ended for good. Not after one's own `close`.
   virtual void closed(ZarLogOutReason reason) = 0;
   /// `NoCommunication` when the server has fallen silent or the connection has broken, `Connected` when the same
-  /// stream goes on. No stanza is lost between the two.
+  /// stream goes on. No stanza is lost between the two; those that the server has kept back bear a `delay` from one's
+  /// own account.
   virtual void connectionStatusChanged(ZarConnectionStatus) {}
 
   virtual void messageReceived(const ZarXmppMessage&) {}
@@ -48,7 +49,8 @@ class ZarXmppStream {
   virtual ~ZarXmppStream() = default;
 
   virtual void open(std::weak_ptr<ZarXmppStreamListener> listener) = 0;
-  /// Says farewell to the server. No event begins after this; requests that are still open end without an answer.
+  /// Says farewell to the server; while the connection is interrupted, as soon as there is one again. No event begins
+  /// after this; requests that are still open end without an answer.
   virtual void close() = 0;
 
   /// A client's own address with its resource, a component's domain; empty before the stream is open. A component's

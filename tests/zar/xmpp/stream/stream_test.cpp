@@ -3,42 +3,15 @@
 
 #include "base/tls/trust.h"
 #include "base/zarnet/sockets.h"
+#include "loopback/forwardproxy.h"
 #include "loopback/xmppserver/xmppserver.h"
-#include "tests/kit/journal.h"
+#include "tests/kit/recordingreceiver.h"
+#include "tests/zar/xmpp/stream/recorder.h"
 #include "zar/xmpp/stream/connect.h"
 
 namespace {
 
-constexpr char kToken[] = "YW5u+/==", kOtherToken[] = "Ym9i";
-
-/// Writes down what it hears, and answers the questions of others.
-struct Recorder final : ZarXmppStreamListener, test::Journal {
-  void openCompleted(ZarLogInResult result) override { note("open " + std::to_string(static_cast<int>(result))); }
-  void closed(ZarLogOutReason reason) override { note("closed " + std::to_string(static_cast<int>(reason))); }
-  void connectionStatusChanged(ZarConnectionStatus status) override {
-    note("status " + std::to_string(static_cast<int>(status)));
-  }
-  void messageReceived(const ZarXmppMessage& message) override {
-    std::string text = message.from.value_or("") + ":";
-    for (const auto& one : message.extensions)
-      if (const auto* body = std::get_if<ZarXmppBody>(&one)) text += " " + body->text;
-    note(text);
-  }
-  void presenceReceived(const ZarXmppPresence& presence) override { note("presence " + presence.from.value_or("")); }
-  bool requestReceived(const ZarXmppIq& request) override {
-    note("asked by " + request.from.value_or(""));
-    return request.payload.index() == ZarXmppIq::kHello && stream.lock()->reply(request, ZarXmppHelloHello());
-  }
-
-  /// What became of a request.
-  ZarXmppStream::Answer noting(const std::string& name) {
-    return [this, name](const std::optional<ZarXmppIq>& answer) {
-      note(name + (!answer ? " unanswered" : answer->type == ZarXmppIqAttrsType::result ? " answered" : " refused"));
-    };
-  }
-
-  std::weak_ptr<ZarXmppStream> stream;
-};
+constexpr char kToken[] = "YW5u+/==", kOtherToken[] = "Ym9i", kWrongToken[] = "d3Jvbmc=";
 
 class Streams : public testing::Test {
  protected:
@@ -60,12 +33,17 @@ class Streams : public testing::Test {
     return {.scheme = scheme, .host = "localhost", .port = port[static_cast<int>(scheme)], .tcp = tcp};
   }
 
-  /// Opens it for a new recorder, and says how that went.
-  static std::pair<std::shared_ptr<Recorder>, std::string> open(const std::shared_ptr<ZarXmppStream>& stream) {
-    const auto recorder = std::make_shared<Recorder>();
-    recorder->stream = stream;
-    stream->open(recorder);
-    return {recorder, recorder->await("open")};
+  /// The server takes one component of a name at a time, and the one before may have ended just now.
+  std::pair<std::shared_ptr<ZarXmppStream>, std::shared_ptr<test::Recorder>> openComponent() const {
+    const ZarXmppServer door{.host = "127.0.0.1", .port = server->ports().component, .tcp = tcp};
+    std::shared_ptr<ZarXmppStream> stream;
+    std::pair<std::shared_ptr<test::Recorder>, std::string> opened;
+    EXPECT_TRUE(test::waitFor([&] {
+      stream = ZarXmppComponentStreamConstruct(door, "muc.localhost", server->componentSecret());
+      opened = test::openStream(stream);
+      return opened.second == "open 0";
+    })) << server->log();
+    return {stream, opened.first};
   }
 
   static std::unique_ptr<loopback::Authority> authority;
@@ -76,17 +54,14 @@ std::unique_ptr<loopback::Authority> Streams::authority;
 std::unique_ptr<loopback::XmppServer> Streams::server;
 
 TEST_F(Streams, CarryStanzasBetweenClientsAndAComponent) {
-  const auto component = ZarXmppComponentStreamConstruct(
-      {.host = "127.0.0.1", .port = server->ports().component, .tcp = tcp}, "muc.localhost", server->componentSecret());
-  const auto [rooms, roomsOpened] = open(component);
-  ASSERT_EQ(roomsOpened, "open 0") << server->log();
+  const auto [component, rooms] = openComponent();
   EXPECT_EQ(component->address(), "muc.localhost");
 
   for (const auto scheme : {ZarXmppScheme::Wss, ZarXmppScheme::Ws, ZarXmppScheme::Xmpp}) {
     SCOPED_TRACE(static_cast<int>(scheme));
     const auto stream = ZarXmppClientStreamConstruct(at(scheme), {"ann_tenant@localhost", kToken, "desk"});
     EXPECT_FALSE(stream->send(ZarXmppPresence())) << "before it is open";
-    const auto [ann, opened] = open(stream);
+    const auto [ann, opened] = test::openStream(stream);
     ASSERT_EQ(opened, "open 0") << server->log();
     const std::string address = "ann_tenant@localhost/desk";
     EXPECT_EQ(stream->address(), address);
@@ -159,16 +134,14 @@ class Cable {
 };
 
 TEST_F(Streams, LoseNothingWithTheirConnection) {
-  const auto component = ZarXmppComponentStreamConstruct(
-      {.host = "127.0.0.1", .port = server->ports().component, .tcp = tcp}, "muc.localhost", server->componentSecret());
-  const auto rooms = open(component).first;
+  const auto [component, rooms] = openComponent();
   for (const auto scheme : {ZarXmppScheme::Wss, ZarXmppScheme::Xmpp}) {
     SCOPED_TRACE(static_cast<int>(scheme));
     auto way = at(scheme);
     Cable cable(tcp, way.port);
     way.port = cable.port();
     const auto stream = ZarXmppClientStreamConstruct(way, {"bob@localhost", kOtherToken, "desk"});
-    const auto [bob, opened] = open(stream);
+    const auto [bob, opened] = test::openStream(stream);
     ASSERT_EQ(opened, "open 0") << server->log();
     test::Lines sent, heard;
     const auto talk = [&] {
@@ -196,30 +169,117 @@ TEST_F(Streams, LoseNothingWithTheirConnection) {
   }
 }
 
+TEST_F(Streams, SayFarewellAlsoWhenTheyAreClosedWhileInterrupted) {
+  const auto [component, rooms] = openComponent();
+  rooms->take();
+  for (const auto scheme : {ZarXmppScheme::Wss, ZarXmppScheme::Xmpp}) {
+    SCOPED_TRACE(static_cast<int>(scheme));
+    auto way = at(scheme);
+    Cable cable(tcp, way.port);
+    way.port = cable.port();
+    auto stream = ZarXmppClientStreamConstruct(way, {"bob@localhost", kOtherToken, "desk"});
+    const auto bob = test::openStream(stream).first;
+    EXPECT_TRUE(stream->send(ZarXmppPresence{.to = "muc.localhost"}));
+    EXPECT_TRUE(rooms->gets("presence bob@localhost/desk"));
+    cable.cut();
+    EXPECT_TRUE(bob->gets("status 2"));
+    EXPECT_TRUE(stream->send(ZarXmppMessage{.to = "muc.localhost", .extensions = {ZarXmppBody{.text = "last words"}}}));
+    stream->close();
+    stream = nullptr;
+    EXPECT_TRUE(rooms->gets("absence bob@localhost/desk"));
+    EXPECT_THAT(rooms->take(), testing::ElementsAre("presence bob@localhost/desk", "bob@localhost/desk: last words",
+                                                    "absence bob@localhost/desk"));
+    EXPECT_THAT(bob->take(), testing::ElementsAre("open 0", "status 2"));
+  }
+}
+
+TEST_F(Streams, LeaveNoGhostsWhateverTheMomentOfTheirEnd) {
+  const auto [component, rooms] = openComponent();
+  auto way = at(ZarXmppScheme::Wss);
+  Cable cable(tcp, way.port);
+  way.port = cable.port();
+  std::vector<std::shared_ptr<ZarXmppStream>> streams;
+  for (std::size_t i = 0; i < 24; ++i) {
+    streams.push_back(ZarXmppClientStreamConstruct(way, {"bob@localhost", kOtherToken, std::to_string(i)}));
+    ASSERT_EQ(test::openStream(streams.back()).second, "open 0") << server->log();
+    EXPECT_TRUE(streams.back()->send(ZarXmppPresence{.to = "muc.localhost"}));
+  }
+  rooms->await("presence", streams.size());
+  cable.cut();
+  // While they find this out and come back, which takes about a second.
+  for (auto& stream : streams) {
+    std::this_thread::sleep_for(std::chrono::milliseconds(50));
+    stream = nullptr;
+  }
+  rooms->await("absence", streams.size());
+  EXPECT_EQ(rooms->lines("absence").size(), streams.size());
+}
+
+TEST_F(Streams, KeepSecretsOutOfTheLog) {
+  const std::string own = "ann_tenant@localhost/desk", key = "a-key-of-media", answer = "a-password-of-ice";
+  const test::StackLog log;
+  const auto [component, rooms] = openComponent();
+  for (const auto scheme : {ZarXmppScheme::Wss, ZarXmppScheme::Ws, ZarXmppScheme::Xmpp}) {
+    test::openStream(ZarXmppClientStreamConstruct(at(scheme), {"ann_tenant@localhost", kWrongToken, "desk"}));
+    const auto stream = ZarXmppClientStreamConstruct(at(scheme), {"ann_tenant@localhost", kToken, "desk"});
+    const auto ann = test::openStream(stream).first;
+    const auto route = [](const std::string& secret) {
+      return ZarXmppMucMediaConference{.reflector = "r", .id = "1", .prop = {{.name = "key", .value = secret}}};
+    };
+    stream->request({.to = "muc.localhost", .type = ZarXmppIqAttrsType::set, .payload = route(key)},
+                    ann->noting("route"));
+    EXPECT_TRUE(ann->gets("route refused"));
+    component->request({.from = "muc.localhost", .to = own, .type = ZarXmppIqAttrsType::set, .payload = route(answer)},
+                       rooms->noting("route"));
+    EXPECT_TRUE(rooms->gets("route refused"));
+    rooms->take();
+  }
+  EXPECT_THAT(log.text(), testing::HasSubstr("is open"));
+  for (const std::string& secret :
+       {std::string(kToken), std::string(kWrongToken), server->componentSecret(), key, answer})
+    EXPECT_THAT(log.text(), testing::Not(testing::HasSubstr(secret)));
+}
+
+TEST_F(Streams, GoThroughAWebProxy) {
+  loopback::ForwardProxy proxy;
+  proxy.setCredentials("proxy-user", "right");
+  auto way = at(ZarXmppScheme::Wss);
+  for (const auto& [password, result] :
+       {std::pair("wrong", ZarLogInResult::WebProxyAuthRequired), std::pair("right", ZarLogInResult::Ok)}) {
+    std::string asked;
+    way.findWebProxy = [&](const std::string& url) {
+      asked = url;
+      return ovra5::http::Proxy{.host = "127.0.0.1", .port = proxy.port(), .user = "proxy-user", .password = password};
+    };
+    const auto stream = ZarXmppClientStreamConstruct(way, {"ann_tenant@localhost", kToken, "desk"});
+    EXPECT_EQ(test::openStream(stream).second, test::openedWith(result));
+    EXPECT_EQ(asked, "https://localhost:" + std::to_string(way.port));
+  }
+}
+
 TEST_F(Streams, SayWhyTheyDontOpen) {
-  const auto result = [](ZarLogInResult value) { return "open " + std::to_string(static_cast<int>(value)); };
   const auto client = [](const ZarXmppServer& server, const std::string& token = kToken) {
-    return open(ZarXmppClientStreamConstruct(server, {"ann_tenant@localhost", token, "desk"})).second;
+    return test::openStream(ZarXmppClientStreamConstruct(server, {"ann_tenant@localhost", token, "desk"})).second;
   };
-  EXPECT_EQ(client(at(ZarXmppScheme::Wss), "wrong"), result(ZarLogInResult::InvalidPassword));
-  EXPECT_EQ(client(at(ZarXmppScheme::Ws), "wrong"), result(ZarLogInResult::InvalidPassword));
+  EXPECT_EQ(client(at(ZarXmppScheme::Wss), "wrong"), test::openedWith(ZarLogInResult::InvalidPassword));
+  EXPECT_EQ(client(at(ZarXmppScheme::Ws), "wrong"), test::openedWith(ZarLogInResult::InvalidPassword));
 
   auto nobody = at(ZarXmppScheme::Xmpp);
   nobody.port = ovra5::platform::freePort();
-  EXPECT_EQ(client(nobody), result(ZarLogInResult::ConnectionFailed));
+  EXPECT_EQ(client(nobody), test::openedWith(ZarLogInResult::ConnectionFailed));
 
   loopback::Authority stranger;
   for (auto server : {at(ZarXmppScheme::Wss), at(ZarXmppScheme::Xmpp)}) {
     server.tls.authorityFile = stranger.file();
-    EXPECT_EQ(client(server), result(ZarLogInResult::CertificateVerificationFailed));
+    EXPECT_EQ(client(server), test::openedWith(ZarLogInResult::CertificateVerificationFailed));
   }
   auto impostor = at(ZarXmppScheme::Xmpp);
   impostor.tls.serverName = "elsewhere.example";
-  EXPECT_EQ(client(impostor), result(ZarLogInResult::CertificateVerificationFailed));
+  EXPECT_EQ(client(impostor), test::openedWith(ZarLogInResult::CertificateVerificationFailed));
 
   const ZarXmppServer door{.host = "127.0.0.1", .port = server->ports().component, .tcp = tcp};
-  EXPECT_EQ(open(ZarXmppComponentStreamConstruct(door, "muc.localhost", "wrong")).second,
-            result(ZarLogInResult::InvalidPassword));
+  EXPECT_EQ(test::openStream(ZarXmppComponentStreamConstruct(door, "muc.localhost", "wrong")).second,
+            test::openedWith(ZarLogInResult::InvalidPassword));
 }
 
 }  // namespace

@@ -1,0 +1,328 @@
+// What a real server says or does too rarely to wait for it.
+#include <gmock/gmock.h>
+
+#include "base/zarnet/sockets.h"
+#include "tests/kit/manualclock.h"
+#include "tests/kit/recordingreceiver.h"
+#include "tests/zar/xmpp/stream/recorder.h"
+#include "zar/xmpp/stream/addresses.h"
+#include "zar/xmpp/stream/connect.h"
+#include "zar/xmpp/stream/connection.h"
+#include "zar/xmpp/stream/sasl.h"
+
+using namespace std::chrono_literals;
+using test::openedWith;
+using test::openStream;
+
+namespace {
+
+constexpr char kToken[] = "c2VjcmV0";
+
+constexpr char kGreeting[] =
+    "<?xml version='1.0'?><stream:stream xmlns='jabber:client' xmlns:stream='http://etherx.jabber.org/streams' id='7'>"
+    "<stream:features><mechanisms xmlns='urn:ietf:params:xml:ns:xmpp-sasl'><mechanism>PLAIN</mechanism>"
+    "<mechanism>ANONYMOUS</mechanism></mechanisms><bind xmlns='urn:ietf:params:xml:ns:xmpp-bind'/>"
+    "<sm xmlns='urn:xmpp:sm:3'/></stream:features>";
+constexpr char kBound[] =
+    "<iq type='result' id='bind'><bind xmlns='urn:ietf:params:xml:ns:xmpp-bind'><jid>ann@localhost/desk</jid></bind>"
+    "</iq>";
+
+constexpr char kOddSearch[] = "<query xmlns='http://ktlite.local/ns/ZarXmppAdvancedSearch.xsd'><odd/></query>";
+
+/// A server of few words: to each that it hears it says the one beside it.
+class Script {
+ public:
+  using Lines = std::map<std::string, std::string>;
+
+  explicit Script(const std::shared_ptr<ZarTransport>& tcp)
+      : socket_(tcp->createSocket({tcp, "127.0.0.1", 0, nullptr})) {
+    EXPECT_TRUE(socket_->listen([state = state_](std::shared_ptr<ZarConnection> connection) {
+      const auto peer = std::make_shared<Peer>(state, std::move(connection));
+      const std::lock_guard guard(state->lock);
+      if (state->isAway) return;
+      state->peers.push_back(peer);
+      peer->connection->start(peer);
+    }));
+  }
+
+  std::uint16_t port() const { return socket_->localAddress().port; }
+
+  void says(const std::string& text, const std::string& to) {
+    const std::lock_guard guard(state_->lock);
+    state_->lines[to] = text;
+  }
+  void saysNow(const std::string& text) { peer()->connection->send(text); }
+  std::string heard() { return peer()->record().text; }
+  [[nodiscard]] testing::AssertionResult hears(const std::string& text, std::size_t times = 1) {
+    const auto count = [&] {
+      const std::string all = heard();
+      std::size_t found = 0;
+      for (auto at = all.find(text); at != all.npos; at = all.find(text, at + 1)) ++found;
+      return found;
+    };
+    if (test::waitFor([&] { return count() >= times; })) return testing::AssertionSuccess();
+    return testing::AssertionFailure() << "only: " << heard();
+  }
+  /// Those whom it knows hear nothing more.
+  void fallsSilent() {
+    const std::lock_guard guard(state_->lock);
+    for (const auto& peer : state_->peers) peer->isAlone = true;
+  }
+  /// It ends every connection, and from now on those that begin.
+  void leaves() {
+    const std::lock_guard guard(state_->lock);
+    state_->isAway = true;
+    for (const auto& peer : state_->peers) peer->connection->close();
+  }
+
+ private:
+  struct State;
+  struct Peer final : test::RecordingReceiver {
+    Peer(const std::shared_ptr<State>& state, std::shared_ptr<ZarConnection> connection)
+        : connection(std::move(connection)), state(state) {}
+    void received(std::string_view data) override {
+      RecordingReceiver::received(data);
+      unanswered += data;
+      const auto server = state.lock();
+      if (!server || isAlone) return;
+      const std::lock_guard guard(server->lock);
+      for (bool isAnswered = true; isAnswered;) {
+        isAnswered = false;
+        for (const auto& [heard, said] : server->lines) {
+          const auto at = unanswered.find(heard);
+          if (at == std::string::npos) continue;
+          unanswered.erase(0, at + heard.size());
+          isAnswered = true;
+          connection->send(said);
+        }
+      }
+    }
+    const std::shared_ptr<ZarConnection> connection;
+    const std::weak_ptr<State> state;
+    std::string unanswered;
+    std::atomic<bool> isAlone = false;
+  };
+  struct State {
+    std::mutex lock;
+    Lines lines{{"<stream:stream", kGreeting},
+                {"</auth>", "<success xmlns='urn:ietf:params:xml:ns:xmpp-sasl'/>"},
+                {"xmpp-bind", kBound},
+                {"<enable", "<enabled xmlns='urn:xmpp:sm:3' id='again' resume='true'/>"},
+                {"<resume", "<resumed xmlns='urn:xmpp:sm:3' previd='again' h='0'/>"}};
+    std::vector<std::shared_ptr<Peer>> peers;
+    bool isAway = false;
+  };
+
+  /// The newest.
+  std::shared_ptr<Peer> peer() {
+    const std::lock_guard guard(state_->lock);
+    return state_->peers.at(state_->peers.size() - 1);
+  }
+
+  const std::shared_ptr<State> state_ = std::make_shared<State>();
+  const std::shared_ptr<ZarSocket> socket_;
+};
+
+class Scripted : public testing::Test {
+ protected:
+  void TearDown() override {
+    for (const char* secret : {kToken, "AGFubgBjMlZqY21WMA=="})  // as it is, and as it is sent
+      EXPECT_THAT(log.text(), testing::Not(testing::HasSubstr(secret)));
+  }
+
+  /// As if it were encrypted.
+  std::shared_ptr<ZarXmppStream> client(const std::string& user = "ann") const {
+    return ZarXmppStreamConstruct(
+        {.identity = {.domain = "localhost", .user = user, .secret = kToken, .isSecure = true},
+         .socket = tcp->createSocket({tcp, "", 0, nullptr}),
+         .server = {tcp, "127.0.0.1", server.port(), nullptr},
+         .clock = clock});
+  }
+
+  const test::StackLog log;
+  const std::shared_ptr<test::ManualClock> clock = std::make_shared<test::ManualClock>();
+  const std::shared_ptr<ZarTransport> tcp = ZarTcpTransportConstruct(ZarSocketEngineConstruct());
+  Script server{tcp};
+};
+
+TEST_F(Scripted, ASilentServerIsAskedThenSoughtAndAtLastGivenUp) {
+  const auto stream = client();
+  const auto [ann, opened] = openStream(stream);
+  ASSERT_EQ(opened, "open 0");
+
+  clock->advance(29s);
+  EXPECT_THAT(server.heard(), testing::Not(testing::HasSubstr("urn:xmpp:ping")));
+  clock->advance(1s);
+  ASSERT_TRUE(server.hears("urn:xmpp:ping"));
+  server.saysNow("<message from='localhost'><body>here</body></message>");  // any sign of life will do
+  ASSERT_TRUE(ann->gets("localhost: here"));
+
+  server.fallsSilent();
+  clock->advance(30s);
+  ASSERT_TRUE(server.hears("urn:xmpp:ping", 2));
+  clock->advance(9s);
+  EXPECT_THAT(ann->lines("status"), testing::IsEmpty());
+  clock->advance(1s);
+  ASSERT_TRUE(ann->gets("status 2"));
+  clock->advance(1s);
+  ASSERT_TRUE(ann->gets("status 0"));
+  EXPECT_TRUE(server.hears("previd=\"again\""));
+
+  server.leaves();
+  ASSERT_TRUE(ann->gets("status 2", 2));
+  clock->advance(29s);
+  EXPECT_THAT(ann->lines("closed"), testing::IsEmpty());
+  clock->advance(1s);
+  EXPECT_TRUE(ann->gets("closed 1"));
+}
+
+TEST_F(Scripted, OthersMayTakeTheirTimeToAnswer) {
+  server.says("<a xmlns='urn:xmpp:sm:3' h='0'/><r xmlns='urn:xmpp:sm:3'/>", "<r xmlns");
+  server.says("<handshake/>", "</handshake>");
+  const auto component = ZarXmppComponentStreamConstruct(
+      {.host = "127.0.0.1", .port = server.port(), .tcp = tcp, .clock = clock}, "muc.localhost", kToken);
+  for (const auto& stream : {client(), component}) {
+    const auto [asker, opened] = openStream(stream);
+    ASSERT_EQ(opened, "open 0");
+    stream->request({.to = "x@y", .type = ZarXmppIqAttrsType::get, .payload = ZarXmppHelloHello()},
+                    asker->noting("hello"));
+    ASSERT_TRUE(server.hears("<hello"));
+    if (stream != component) {
+      EXPECT_TRUE(server.hears("<a xmlns"));  // the server itself has answered
+    }
+    clock->advance(29s);
+    clock->advance(1s);
+    EXPECT_TRUE(asker->gets("hello unanswered"));
+    EXPECT_THAT(asker->lines(), testing::ElementsAre("open 0", "hello unanswered"));
+  }
+}
+
+TEST_F(Scripted, AServerThatNeverAnswersEndsTheOpening) {
+  server.says("", "<stream:stream");
+  const auto stream = client();
+  const auto ann = std::make_shared<test::Recorder>();
+  stream->open(ann);
+  clock->advance(30s);
+  EXPECT_EQ(ann->await("open"), openedWith(ZarLogInResult::NoResponse));
+}
+
+TEST_F(Scripted, TheServersReasonsAreTold) {
+  struct Case {
+    std::string reason;
+    ZarLogInResult result;
+  };
+  for (const Case& c : {Case{"account-disabled", ZarLogInResult::InvalidUser},
+                        {"not-authorized", ZarLogInResult::InvalidPassword},
+                        {"temporary-auth-failure", ZarLogInResult::ServiceUnavailable},
+                        {"malformed-request", ZarLogInResult::MiscAuthError}}) {
+    server.says("<failure xmlns='urn:ietf:params:xml:ns:xmpp-sasl'><" + c.reason + "/><text>x</text></failure>",
+                "</auth>");
+    EXPECT_EQ(openStream(client()).second, openedWith(c.result)) << c.reason;
+  }
+  server.says("<success xmlns='urn:ietf:params:xml:ns:xmpp-sasl'/>", "</auth>");
+
+  const auto error = [](const std::string& reason) {
+    return "<stream:error><" + reason + " xmlns='urn:ietf:params:xml:ns:xmpp-streams'/></stream:error></stream:stream>";
+  };
+  for (const auto& [farewell, reason] : {std::pair(error("conflict"), ZarLogOutReason::LoggedInElsewhere),
+                                         std::pair(error("system-shutdown"), ZarLogOutReason::Terminated),
+                                         std::pair(error("policy-violation"), ZarLogOutReason::MiscError),
+                                         std::pair(std::string("</stream:stream>"), ZarLogOutReason::Terminated)}) {
+    const auto stream = client();
+    const auto ann = openStream(stream).first;
+    server.saysNow(farewell);
+    EXPECT_EQ(ann->await("closed"), "closed " + std::to_string(static_cast<int>(reason))) << farewell;
+  }
+
+  const std::string greeting = kGreeting;
+  server.says(greeting.substr(0, greeting.find("<stream:features>")) + error("host-unknown"), "<stream:stream");
+  EXPECT_EQ(openStream(client()).second, openedWith(ZarLogInResult::ServiceUnavailable));
+}
+
+TEST_F(Scripted, EveryRequestIsAnswered) {
+  const auto stream = client();
+  const auto ann = openStream(stream).first;
+  for (const auto& [id, type, content, answer] :
+       {std::tuple("a", "get", "<query xmlns='urn:nobody'/>", "service-unavailable"),
+        std::tuple("b", "set", kOddSearch, "bad-request"),
+        std::tuple("c", "get", "<ping xmlns='urn:xmpp:ping'/>", "id=\"c\" to=\"x@y\" type=\"result\"")}) {
+    server.saysNow(std::string("<iq from='x@y' id='") + id + "' type='" + type + "'>" + content + "</iq>");
+    EXPECT_TRUE(server.hears(std::string("id=\"") + id));
+    EXPECT_TRUE(server.hears(answer));
+  }
+  // An answer that can't be read is one all the same.
+  stream->request({.to = "x@y", .type = ZarXmppIqAttrsType::get, .payload = ZarXmppHelloHello()}, ann->noting("hello"));
+  ASSERT_TRUE(server.hears("<hello"));
+  const std::string heard = server.heard(), begin = "id=\"";
+  const auto id = heard.substr(heard.rfind(begin) + begin.size());
+  server.saysNow("<iq from='x@y' id='" + id.substr(0, id.find('"')) + "' type='result'>" + kOddSearch + "</iq>");
+  EXPECT_TRUE(ann->gets("hello refused"));
+}
+
+TEST_F(Scripted, AnybodyComesInWithoutAName) {
+  EXPECT_EQ(openStream(client("")).second, "open 0");
+  EXPECT_TRUE(server.hears("mechanism='ANONYMOUS'>=</auth>"));
+}
+
+}  // namespace
+
+TEST(XmppLogins, ShowThePasswordToNobodyWithoutNeed) {
+  struct Case {
+    std::vector<std::string> offered;
+    bool isSecure;
+    std::string user, taken;
+  };
+  for (const Case& c : {Case{{"PLAIN", "SCRAM-SHA-1", "SCRAM-SHA-256"}, true, "ann", "SCRAM-SHA-256"},
+                        {{"PLAIN", "SCRAM-SHA-1"}, false, "ann", "SCRAM-SHA-1"},
+                        {{"ANONYMOUS", "PLAIN"}, true, "ann", "PLAIN"},
+                        {{"ANONYMOUS", "PLAIN"}, false, "ann", ""},
+                        {{"ANONYMOUS", "PLAIN"}, false, "", "ANONYMOUS"},
+                        {{"PLAIN"}, true, "", ""},
+                        {{}, true, "ann", ""}}) {
+    const auto login = ZarXmppSasl::choose(c.offered, c.isSecure, c.user, kToken);
+    EXPECT_EQ(login ? login->mechanism() : "", c.taken) << testing::PrintToString(c.offered) << c.isSecure << c.user;
+  }
+}
+
+TEST(XmppServers, AreNamedAsApplicationsNameThem) {
+  struct Case {
+    std::string text;
+    std::optional<ZarXmppScheme> scheme;
+    std::string host{};
+    std::uint16_t port = 0;
+  };
+  for (const Case& c : {Case{"Meet.example", ZarXmppScheme::Wss, "meet.example"},
+                        {"wss://meet.example:8443", ZarXmppScheme::Wss, "meet.example", 8443},
+                        {"WS://[::1]:5280", ZarXmppScheme::Ws, "::1", 5280},
+                        {"xmpp://meet.example", ZarXmppScheme::Xmpp, "meet.example"},
+                        {"https://meet.example", std::nullopt},
+                        {"wss://", std::nullopt},
+                        {"meet.example:port", std::nullopt}}) {
+    const auto server = ZarXmppServerParse(c.text);
+    ASSERT_EQ(server.has_value(), c.scheme.has_value()) << c.text;
+    if (!server) continue;
+    EXPECT_EQ(server->scheme, c.scheme) << c.text;
+    EXPECT_EQ(server->host, c.host);
+    EXPECT_EQ(server->port, c.port);
+  }
+  EXPECT_THAT(ZarXmppResourceConstruct("endpoint"), testing::MatchesRegex("endpoint_[0-9A-F]{16}"));
+  EXPECT_NE(ZarXmppResourceConstruct("endpoint"), ZarXmppResourceConstruct("endpoint"));
+}
+
+TEST(XmppAnswers, ComeFromWhomWasAsked) {
+  struct Case {
+    std::string from, to;
+    bool can;
+  };
+  const std::string own = "ann@localhost/desk";
+  for (const Case& c : {Case{"ROOM@muc.localhost/Bob", "room@muc.localhost/Bob", true},
+                        {"room@muc.localhost/eve", "room@muc.localhost/Bob", false},
+                        {"room@muc.localhost/bob", "room@muc.localhost/Bob", false},
+                        {"", "ann@localhost", true},
+                        {"ann@localhost", "", true},
+                        {"localhost", "", true},
+                        {"", "room@muc.localhost", false},
+                        {"eve@localhost", "", false},
+                        {"localhost", "ann@localhost", false}})
+    EXPECT_EQ(ZarXmppCanAnswer(c.from, c.to, own), c.can) << c.from << " for " << c.to;
+}

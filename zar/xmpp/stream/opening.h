@@ -1,0 +1,70 @@
+// How a stream comes to be open, or goes on after an interruption: what the server says leads to our next words. There
+// is no thread or socket here.
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <initializer_list>
+#include <memory>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <variant>
+
+#include "base/bytes/secret.h"
+#include "zar/xmpp/stream/ending.h"
+#include "zar/xmpp/stream/negotiation.h"
+#include "zar/xmpp/stream/sasl.h"
+#include "zar/xmpp/stream/stream.xsd.h"
+
+struct ZarXmppIdentity {
+  bool isClient = true;
+  std::string domain{};  ///< for which the stream is opened
+  std::string user{};    ///< within it; empty: anybody
+  ZarSecretText secret{};
+  std::string resource{};
+  bool isSecure = false;  ///< the connection hides what is said
+};
+
+struct ZarXmppResumption {
+  std::string id{};         ///< empty: there is nothing to resume
+  std::uint32_t taken = 0;  ///< stanzas, in all
+};
+
+class ZarXmppOpening {
+ public:
+  struct Greets {};  ///< both ends begin the stream anew
+  struct Opens {
+    std::string address;
+    bool isManaged = false;  ///< stanzas are counted
+    std::string resumeId;    ///< empty: it can't be resumed
+  };
+  struct GoesOn {
+    std::uint32_t taken;
+  };
+  using Outcome = std::variant<std::monostate, Greets, Opens, GoesOn, ZarXmppEnding>;
+  /// Sends one element.
+  using Say = std::function<void(std::initializer_list<std::string_view>)>;
+
+  /// The greeting has been sent. `identity` outlives this.
+  ZarXmppOpening(const ZarXmppIdentity& identity, ZarXmppResumption resumed, Say say);
+
+  Outcome take(const ZarXmppStreamPart& part);
+
+ private:
+  Outcome advance(ZarXmppNegotiationEvent event, const ZarXmppStreamPart& part);
+  Outcome act(ZarXmppNegotiationAction action, const ZarXmppStreamPart& part);
+  Outcome logIn(const ZarXmppStreamFeatures& features);
+  Outcome answer(const std::string& challenge);
+  Outcome resume(const ZarXmppStreamPart& part);
+  Outcome bind();
+  Outcome manage(const ZarXmppStreamPart& bound);
+
+  const ZarXmppIdentity& identity_;
+  const ZarXmppResumption resumed_;
+  const Say say_;
+  ZarXmppNegotiationState state_;
+  std::unique_ptr<ZarXmppSasl> sasl_;
+  bool isManagementOffered_ = false;
+  std::string address_;
+};

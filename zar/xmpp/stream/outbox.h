@@ -1,0 +1,35 @@
+// What has gone out and the server hasn't yet said to have taken, so that it can go out once more.
+#pragma once
+
+#include <cstdint>
+#include <deque>
+#include <string>
+
+class ZarXmppOutbox {
+ public:
+  /// False when the server is too far behind.
+  bool add(const std::string& stanza) {
+    if (bytes_ > kMostBytes) return false;
+    bytes_ += stanza.size();
+    stanzas_.push_back(stanza);
+    return true;
+  }
+
+  /// `count` is of all since the stream began, modulo 2^32.
+  void taken(std::uint32_t count) {
+    for (auto fresh = count - taken_; fresh > 0 && !stanzas_.empty(); --fresh) {
+      bytes_ -= stanzas_.front().size();
+      stanzas_.pop_front();
+    }
+    taken_ = count;
+  }
+
+  const std::deque<std::string>& stanzas() const { return stanzas_; }
+
+ private:
+  static constexpr std::size_t kMostBytes = 4 << 20;
+
+  std::deque<std::string> stanzas_;
+  std::size_t bytes_ = 0;
+  std::uint32_t taken_ = 0;
+};
