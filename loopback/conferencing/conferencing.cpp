@@ -7,6 +7,7 @@
 #include "base/timer/timerservice.h"
 #include "base/zarnet/sockets.h"
 #include "base/zartask/callbackgate.h"
+#include "loopback/router/media/steering.h"
 #include "zar/conferenceserver/tls/tlstransport.h"
 
 namespace loopback {
@@ -18,11 +19,6 @@ constexpr std::size_t kSecretLength = 20;
 
 ZarCsTlsSettings tlsWith(const Credentials& certificate) {
   return {.certificateFile = certificate.certificateFile, .privateKeyFile = certificate.keyFile};
-}
-
-SourceWish::State stateOf(ZarCmcpStreamState state) {
-  if (state == ZarCmcpStreamState::on) return SourceWish::State::On;
-  return state == ZarCmcpStreamState::off ? SourceWish::State::Off : SourceWish::State::Auto;
 }
 
 }  // namespace
@@ -67,27 +63,12 @@ struct Conferencing::Parts {
   }
 
   RouterOwner routerOwner() {
-    return {.admitSession =
-                [this](const std::string& address) {
-                  return portal.seatAt(address) ? ZarScipResultCode::Ok : ZarScipResultCode::PermissionDenied;
-                },
-            .admitMember = [this](const ZarCmcpMemberInfo& member) { return admit(member); },
-            .answer = std::bind_front(&MediaRouter::answer, &media),
-            .joined = std::bind_front(&MediaRouter::enter, &media),
-            .left = [this](const std::string& address, const std::string&) { media.leave(address); },
-            .sessionEnded = std::bind_front(&MediaRouter::close, &media),
-            .show =
-                [this](const std::string& address, const std::string& sourceId, ZarCmcpStreamState state,
-                       const std::optional<ZarShowRequest>& request) {
-                  media.show(address, sourceId, {stateOf(state), request});
-                },
-            .selectAudio = std::bind_front(&MediaRouter::selectAudio, &media),
-            .selectVideo =
-                [this](const std::string& address, const std::vector<ZarCmcpGenerationRequest>& generations) {
-                  for (const auto& [generation, on, request] : generations)
-                    media.showSelected(address, generation, on, request);
-                },
-            .runsMedia = true};
+    RouterOwner owner = steeringOf(media);
+    owner.admitSession = [this](const std::string& address) {
+      return portal.seatAt(address) ? ZarScipResultCode::Ok : ZarScipResultCode::PermissionDenied;
+    };
+    owner.admitMember = [this](const ZarCmcpMemberInfo& member) { return admit(member); };
+    return owner;
   }
 
   Admission admit(const ZarCmcpMemberInfo& member) {

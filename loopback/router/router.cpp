@@ -7,7 +7,7 @@
 
 #include "base/timer/timerservice.h"
 #include "base/zartimer/timer.h"
-#include "loopback/router/conference.h"
+#include "loopback/router/hall.h"
 #include "loopback/router/line.h"
 #include "zar/scip/scipservice.h"
 
@@ -18,47 +18,33 @@ constexpr std::uint32_t kBandwidth = 100'000'000;
 
 }  // namespace
 
-// Everything is decided under one lock and done through one outbox, so all members hear of changes in the same order.
-struct Router::State {
+struct Router::State : RouterHall {
   using Seat = RouterSeat;
 
-  /// Names one session, and perhaps its member, without keeping them: news of one that has been replaced finds no seat.
+  /// Names one session without keeping it: news of one that has been replaced finds no seat.
   struct Ticket {
     std::string address;
-    std::weak_ptr<ZarScipSession> session{};
-    std::weak_ptr<ZarCmcpServerMember> member{};
+    std::weak_ptr<ZarScipSession> session;
   };
 
   explicit State(RouterSettings&& given)
-      : settings(std::move(given)), clock(settings.clock ? settings.clock : std::make_shared<ovra5::TimerService>()) {}
+      : RouterHall(given.owner),
+        settings(std::move(given)),
+        clock(settings.clock ? settings.clock : std::make_shared<ovra5::TimerService>()) {}
   ~State();
 
   void listen();
 
-  /// Each calls `act(seat)` under the lock, if there is that seat.
-  template <class Act>
-  void at(const std::string& address, Act act) {
-    const ZarNotifier::Lock guard(outbox, lock);
-    if (const auto seat = seats.find(address); seat != seats.end()) act(seat->second);
-  }
+  /// Calls `act(seat)` under the lock, if there is that seat.
   template <class Act>
   void atSession(const Ticket& ticket, Act act) {
     at(ticket.address, [&, session = ticket.session.lock()](Seat& seat) {
       if (seat.session == session) act(seat);
     });
   }
-  template <class Act>
-  void atMember(const Ticket& ticket, Act act) {
-    at(ticket.address, [&, member = ticket.member.lock()](Seat& seat) {
-      if (member && seat.member == member) act(seat);
-    });
-  }
 
   ZarScipResultCode admitSession(const std::shared_ptr<ZarScipSession>& session);
   ZarScipSessionListener listenerFor(const Ticket& ticket);
-  ZarCmcpResult admitMember(const std::shared_ptr<ZarCmcpServerMember>& member, ZarCmcpConference& operations);
-  void join(const Ticket& ticket, const Admission& admission);
-  ZarCmcpConference operationsFor(const Ticket& ticket);
   void heard(const Ticket& ticket);
   void expire();
 
@@ -66,27 +52,11 @@ struct Router::State {
   enum class Occasion { Initiate, Reinitiate, Other };
   void answer(const Ticket& ticket, Occasion occasion);  // from the outbox
 
-  // With the lock held.
-  RouterConference& conferenceOf(const std::string& name) {
-    return conferences.try_emplace(name, outbox, !owner.runsMedia).first->second;
-  }
-  void setSources(Seat& seat, std::vector<ZarSourceDescription> sources);
-  void leave(Seat& seat);
-  void end(Seat& seat);
-  template <class Function, class... Arguments>
-  void tellOwner(const Function& function, Arguments... arguments) {
-    if (function) outbox.post([&function, arguments...] { function(arguments...); });
-  }
+  void end(Seat& seat);  // with the lock held
 
   const RouterSettings settings;
-  const RouterOwner& owner = settings.owner;
   const std::shared_ptr<ovra5::Clock> clock;
   std::vector<std::pair<std::shared_ptr<Line>, ZarScipUri>> lines;
-
-  mutable std::mutex lock;
-  ZarNotifier outbox;
-  std::map<std::string, Seat> seats;
-  std::map<std::string, RouterConference> conferences;
 
   std::shared_ptr<ZarScipService> service;
   std::shared_ptr<ZarTimer> timer;
@@ -95,8 +65,9 @@ struct Router::State {
 void Router::State::listen() {
   service = ZarScipServiceConstruct("scip:router", clock, std::make_shared<ZarTransportManager>());
   ZarServiceSetListener(*service, [this](const auto& session, bool) { return admitSession(session); });
-  ZarServiceSetConferenceListeners(
-      *service, {.join = [this](const auto& member, auto& operations) { return admitMember(member, operations); }});
+  ZarServiceSetConferenceListeners(*service, {.join = [this](const auto& member, auto& operations) {
+    return admitMember(ZarCmcpServerMemberGetInfo(*member).name, member, operations);
+  }});
   std::vector<std::shared_ptr<ZarSocket>> sockets;
   for (const auto& address : settings.addresses) {
     const auto& [line, uri] = lines.emplace_back(std::make_shared<Line>(address.transport),
@@ -195,12 +166,6 @@ void Router::State::answer(const Ticket& ticket, Occasion occasion) {
   if (occasion == Occasion::Reinitiate) ZarScipSessionAcceptUpdate(*session, accepted);
 }
 
-void Router::State::setSources(Seat& seat, std::vector<ZarSourceDescription> sources) {
-  if (seat.entry.sources == sources) return;
-  seat.entry.sources = std::move(sources);
-  if (seat.member) conferenceOf(seat.conference).update(seat);
-}
-
 void Router::State::end(Seat& seat) {
   leave(seat);
   outbox.post([session = seat.session] { ZarScipSessionStop(*session); });
@@ -222,88 +187,6 @@ void Router::State::expire() {
   ZarTimerStartAt(*timer, oldest + settings.silenceLimit);
 }
 
-// ---- Members ----
-
-ZarCmcpResult Router::State::admitMember(const std::shared_ptr<ZarCmcpServerMember>& member,
-                                         ZarCmcpConference& operations) {
-  const auto info = ZarCmcpServerMemberGetInfo(*member);
-  const auto admission = owner.admitMember ? owner.admitMember(info) : Admission{};
-  if (admission.result != ZarCmcpResult::Ok) return admission.result;
-  const Ticket ticket{.address = info.name, .member = member};
-  operations = operationsFor(ticket);
-  if (admission.verdict != Admission::Verdict::Hold)
-    operations.admitted = [this, ticket, admission] { join(ticket, admission); };
-  auto result = ZarCmcpResult::NoSession;
-  at(info.name, [&](Seat& seat) { result = seat.member ? ZarCmcpResult::AlreadyInConference : ZarCmcpResult::Ok; });
-  return result;
-}
-
-void Router::State::join(const Ticket& ticket, const Admission& admission) {
-  const auto member = ticket.member.lock();
-  const auto info = ZarCmcpServerMemberGetInfo(*member);
-  bool accepted = false;
-  at(ticket.address, [&](Seat& seat) {
-    accepted = !seat.member && admission.verdict == Admission::Verdict::Accept;
-    if (!accepted) return;
-    seat.member = member;
-    seat.conference = info.conference;
-    seat.entry.displayText = info.displayText.value_or(ZarScipSessionGetRemoteDisplayText(*seat.session).value_or(""));
-    seat.entry.flags = info.flags;
-    outbox.post([member] { ZarCmcpServerMemberAccept(*member); });
-    conferenceOf(seat.conference).join(seat, admission);
-    tellOwner(owner.joined, seat.address, seat.conference);
-  });
-  if (!accepted) ZarCmcpServerMemberReject(*member);
-}
-
-ZarCmcpConference Router::State::operationsFor(const Ticket& ticket) {
-  // Makes an operation of what is to be done with the member's seat and conference.
-  const auto seated = [this, ticket](auto act) {
-    return [this, ticket, act](const auto&... arguments) {
-      atMember(ticket, [&](Seat& seat) { act(seat, conferenceOf(seat.conference), arguments...); });
-    };
-  };
-  ZarCmcpConference operations;
-  const auto gone = seated([this](Seat& seat, RouterConference&, auto...) { leave(seat); });
-  operations.terminated = gone;
-  operations.left = gone;
-  operations.updated = seated([](Seat& seat, RouterConference& conference, ZarParticipantFlags flags) {
-    seat.entry.flags = flags;
-    conference.update(seat);
-  });
-  operations.subscribed = seated([](Seat& seat, RouterConference& conference, ZarCmcpPackage package) {
-    if (package == ZarCmcpPackage::Participant) conference.sendRoster(seat);
-    if (package == ZarCmcpPackage::SelectedParticipant) conference.sendSelection(seat);
-  });
-  operations.genericData =
-      seated([](Seat& seat, RouterConference& conference, const auto& command) { conference.receive(seat, command); });
-  operations.selectAudio = seated([this](Seat& seat, RouterConference&, std::uint32_t count) {
-    tellOwner(owner.selectAudio, seat.address, count);
-  });
-  operations.selectVideo = [this, ticket](const auto& requests) {
-    atMember(ticket, [&](Seat& seat) { tellOwner(owner.selectVideo, seat.address, requests); });
-    return true;
-  };
-  operations.showSource = [this, ticket](const std::string& sourceId, ZarCmcpStreamState state, const auto& request) {
-    bool known = owner.runsMedia;
-    atMember(ticket, [&](Seat& seat) {
-      if (!known) known = conferenceOf(seat.conference).show(seat, sourceId, state == ZarCmcpStreamState::on, request);
-      tellOwner(owner.show, seat.address, sourceId, state, request);
-    });
-    return known ? ZarCmcpResult::Ok : ZarCmcpResult::UnknownSource;
-  };
-  return operations;
-}
-
-void Router::State::leave(Seat& seat) {
-  if (!seat.member) return;
-  auto& conference = conferenceOf(seat.conference);
-  conference.leave(seat);
-  if (conference.isBlank()) conferences.erase(seat.conference);
-  outbox.post([last = std::move(seat.member)] {});  // let go without the lock
-  tellOwner(owner.left, seat.address, seat.conference);
-}
-
 // ---- The owner's operations ----
 
 Router::Router(RouterSettings settings) : state_(std::make_unique<State>(std::move(settings))) { state_->listen(); }
@@ -316,11 +199,7 @@ std::string Router::uri(const std::string& transport) const {
   throw std::invalid_argument("The router has no listener on " + transport);
 }
 
-std::vector<std::string> Router::members(const std::string& conference) const {
-  const std::lock_guard guard(state_->lock);
-  const auto found = state_->conferences.find(conference);
-  return found == state_->conferences.end() ? std::vector<std::string>() : found->second.addresses();
-}
+std::vector<std::string> Router::members(const std::string& conference) const { return state_->members(conference); }
 
 std::size_t Router::countDialogs() const { return ZarServiceCountDialogs(*state_->service); }
 
@@ -329,10 +208,7 @@ void Router::setSources(const std::string& address, std::vector<ZarSourceDescrip
 }
 
 void Router::setSelection(const std::string& address, std::vector<std::string> addresses) {
-  state_->at(address, [&](RouterSeat& seat) {
-    seat.selection = std::move(addresses);
-    if (seat.member) state_->conferenceOf(seat.conference).sendSelection(seat);
-  });
+  state_->setSelection(address, std::move(addresses));
 }
 
 void Router::showSource(const std::string& address, const std::string& sourceId,
