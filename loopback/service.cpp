@@ -73,7 +73,9 @@ Service::Service(const std::vector<std::string>& hosts) : parts_(std::make_uniqu
 Service::~Service() = default;
 
 std::string Service::authorityFile() const { return parts_->authority.file(); }
-std::string Service::portalUrl() const { return "https://127.0.0.1:" + std::to_string(parts_->web.listener().port()); }
+std::string Service::portalUrl() const {
+  return "https://" + host() + ':' + std::to_string(parts_->web.listener().port());
+}
 std::string Service::meetingUrl() const { return portalUrl() + kMeetingPath; }
 
 std::uint16_t Service::proxyPort() const { return parts_->proxy.port(); }

@@ -51,7 +51,7 @@ class Service {
  public:
   /// Starts with one account ("user", password "secret") and the rooms "room-1" (open, PIN code 1111), "room-2"
   /// (password "sesame") and "room-3" (with a lobby). The names are those in its certificate.
-  explicit Service(const std::vector<std::string>& hosts = {"127.0.0.1", "localhost"});
+  explicit Service(const std::vector<std::string>& hosts = {host(), "localhost"});
   ~Service();
   Service(const Service&) = delete;
   Service& operator=(const Service&) = delete;

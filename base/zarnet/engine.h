@@ -15,6 +15,7 @@
 
 #include "base/zarnet/deliver.h"
 #include "base/zarnet/sockets.h"
+#include "platform/network/addresswatch.h"
 
 struct ZarSocketEngine {
   explicit ZarSocketEngine(unsigned count);
@@ -26,6 +27,7 @@ struct ZarSocketEngine {
   const std::shared_ptr<boost::asio::io_context> context;  // shared with the threads, of which one may drop the engine
   boost::asio::executor_work_guard<boost::asio::io_context::executor_type> work;
   std::vector<std::thread> threads;
+  const std::shared_ptr<ZarAddressWatch> addresses = std::make_shared<ZarAddressWatch>();
 };
 
 /// Shared by a transport and all its connections.

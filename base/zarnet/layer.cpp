@@ -104,6 +104,11 @@ class Stream final : public ZarConnection, public ZarReceiver, public std::enabl
     shutDown();
   }
 
+  void abort() override {
+    close();
+    lower()->abort();
+  }
+
   void post(std::function<void()> task) override {
     std::unique_lock guard(lock_);
     const auto lower = lower_;

@@ -30,11 +30,11 @@ constexpr auto kKeptTime = 1s;
 constexpr std::size_t kReadSize = 32 << 10;
 
 // One connection. All socket calls run on its strand; `lock_` guards what send, close and the address queries touch.
-class Link : public std::enable_shared_from_this<Link> {
+class Link final : public ZarAddressWatch::Listener, public std::enable_shared_from_this<Link> {
  public:
-  Link(std::shared_ptr<asio::io_context> context, std::shared_ptr<ZarTrafficCounters> counters, tcp::socket socket,
-       int dscp)
-      : context_(std::move(context)),
+  Link(const ZarSocketEngine& engine, std::shared_ptr<ZarTrafficCounters> counters, tcp::socket socket, int dscp)
+      : context_(engine.context),
+        addresses_(engine.addresses),
         counters_(std::move(counters)),
         dscp_(dscp),
         socket_(std::move(socket)),
@@ -88,6 +88,18 @@ class Link : public std::enable_shared_from_this<Link> {
       if (!open_ || finished_) return finish();
       limit(timer_, kCloseLimit, [this] { finish(); });
       if (!writing_) shutDown();
+    });
+  }
+
+  void abort() {
+    {
+      const std::lock_guard guard(lock_);
+      closing_ = true;
+    }
+    asio::post(socket_.get_executor(), [this, self = shared_from_this()] {
+      error_code ignored;
+      if (!finished_) socket_.set_option(asio::socket_base::linger(true, 0), ignored);
+      finish();
     });
   }
 
@@ -167,6 +179,20 @@ class Link : public std::enable_shared_from_this<Link> {
     }
     if (queued) write();
     read();
+    if (const auto local = endpoint(false).address(); !local.is_loopback())
+      addresses_->add(ZarSocketHost(local), weak_from_this());
+  }
+
+  void addressLost() override {
+    post([this, self = shared_from_this()] {
+      if (!finished_) breakOff(ENETDOWN);
+    });
+  }
+
+  void breakOff(int reason) {
+    const bool isWanted = !isClosing();
+    finish();
+    if (isWanted) ZarSocketDeliver(receiver_, [&](ZarReceiver& receiver) { receiver.closed(reason); });
   }
 
   void readEndpoints() {
@@ -180,14 +206,9 @@ class Link : public std::enable_shared_from_this<Link> {
 
   void onRead(error_code status, std::size_t size) {
     if (finished_) return;
+    // The system tells a broken connection's error once, and a write may have met it first.
+    if (status) return breakOff(status == asio::error::eof ? sendFailure_.value() : status.value());
     const bool isWanted = !isClosing();
-    if (status) {
-      finish();
-      // The system tells a broken connection's error once, and a write may have met it first.
-      const int reason = status == asio::error::eof ? sendFailure_.value() : status.value();
-      if (isWanted) ZarSocketDeliver(receiver_, [&](ZarReceiver& receiver) { receiver.closed(reason); });
-      return;
-    }
     counters_->addReceived(size);
     // A closed connection reads on, and drops what comes, until the peer has closed too: closing with unread bytes
     // would reset it, and the peer might lose the last message.
@@ -253,6 +274,7 @@ class Link : public std::enable_shared_from_this<Link> {
   }
 
   const std::shared_ptr<asio::io_context> context_;
+  const std::shared_ptr<ZarAddressWatch> addresses_;
   const std::shared_ptr<ZarTrafficCounters> counters_;
   const int dscp_;
   tcp::socket socket_;
@@ -299,6 +321,7 @@ class TcpConnection final : public ZarConnection {
   bool send(std::span<const std::string_view> parts) override { return link_->send(parts); }
   std::size_t backlog() const override { return link_->backlog(); }
   void close() override { link_->close(); }
+  void abort() override { link_->abort(); }
   void post(std::function<void()> task) override { link_->post(std::move(task)); }
 
   ZarTransportAddress remoteAddress() const override {
@@ -452,7 +475,7 @@ class TcpSocket final : public ZarSocket {
                                                    const std::shared_ptr<ZarTrafficCounters>& counters,
                                                    tcp::socket socket, const ZarTransportAddress& remote,
                                                    const std::string& local, bool outgoing, int dscp) {
-    auto link = std::make_shared<Link>(engine->context, counters, std::move(socket), dscp);
+    auto link = std::make_shared<Link>(*engine, counters, std::move(socket), dscp);
     return std::make_shared<TcpConnection>(engine, std::move(link), remote, local, outgoing);
   }
 

@@ -5,6 +5,7 @@
 //                                            -> listen(accepted) … accepted(connection) -> start(receiver)
 #pragma once
 
+#include <chrono>
 #include <cstdint>
 #include <functional>
 #include <initializer_list>
@@ -25,6 +26,11 @@ class ZarReceiver {
   virtual void connected(int status) { static_cast<void>(status); }
   /// Bytes as they came; on a transport that keeps messages apart, one whole message.
   virtual void received(std::string_view data) = 0;
+  /// In its place, for a datagram of which the system has noted when it reached this computer.
+  virtual void receivedDatagram(std::string_view data, std::chrono::steady_clock::time_point seen) {
+    static_cast<void>(seen);
+    received(data);
+  }
   /// The peer closed (0) or the connection broke. Nothing follows, and nothing of this after one's own close.
   virtual void closed(int status) = 0;
 };
@@ -48,6 +54,8 @@ class ZarConnection {
 
   /// No event begins after this. What was queued is still sent, if the peer takes it within a few seconds.
   virtual void close() = 0;
+  /// The same, but what was queued is given up, in the system too. A stream's peer sees that it broke.
+  virtual void abort() { close(); }
 
   /// Runs `task` as if it were one of the connection's events: alone, and in order with them.
   virtual void post(std::function<void()> task) = 0;

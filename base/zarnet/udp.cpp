@@ -1,7 +1,13 @@
+#include <sys/socket.h>
+#include <sys/uio.h>
+
 #include <array>
 #include <climits>
+#include <cstring>
+#include <ctime>
 #include <map>
 #include <mutex>
+#include <optional>
 #include <string>
 
 #include <boost/asio/ip/udp.hpp>
@@ -18,6 +24,22 @@ using boost::system::error_code;
 namespace {
 
 constexpr std::size_t kSourceLimit = 1000;
+
+using SteadyTime = std::chrono::steady_clock::time_point;
+
+/// When the datagram reached this computer. The system notes it by the wall clock, which may have been set since, so
+/// what counts is only how long ago that was.
+std::optional<SteadyTime> timeOfArrival(msghdr& message) {
+  for (cmsghdr* note = CMSG_FIRSTHDR(&message); note; note = CMSG_NXTHDR(&message, note)) {
+    if (note->cmsg_level != SOL_SOCKET || note->cmsg_type != SCM_TIMESTAMPNS) continue;
+    timespec stamp{};
+    std::memcpy(&stamp, CMSG_DATA(note), sizeof stamp);
+    const std::chrono::nanoseconds age = std::chrono::system_clock::now().time_since_epoch() -
+                                         std::chrono::seconds(stamp.tv_sec) - std::chrono::nanoseconds(stamp.tv_nsec);
+    return std::chrono::steady_clock::now() - std::max(age, std::chrono::nanoseconds(0));
+  }
+  return std::nullopt;
+}
 
 class Port;
 
@@ -131,6 +153,8 @@ class Port : public std::enable_shared_from_this<Port> {
     if (endpoint.protocol() == udp::v6()) socket_.set_option(asio::ip::v6_only(oneFamily), ignored);
     socket_.bind(endpoint, status);
     socket_.non_blocking(true, ignored);
+    const int on = 1;  // if the system refuses, datagrams come without their time
+    setsockopt(socket_.native_handle(), SOL_SOCKET, SO_TIMESTAMPNS, &on, sizeof on);
     local_ = socket_.local_endpoint(ignored);
   }
 
@@ -151,16 +175,32 @@ class Port : public std::enable_shared_from_this<Port> {
   }
 
   void read() {
-    socket_.async_receive_from(asio::buffer(input_), source_,
-                               [this, self = shared_from_this()](error_code status, std::size_t size) {
-                                 if (!socket_.is_open()) return;
-                                 counters_->addReceived(size);
-                                 if (!status) deliver({input_.data(), size});
-                                 read();  // an error belongs to one datagram, such as a peer's port that was closed
-                               });
+    socket_.async_wait(udp::socket::wait_read, [this, self = shared_from_this()](error_code) {
+      if (!socket_.is_open()) return;
+      receive();
+      read();
+    });
   }
 
-  void deliver(std::string_view datagram) {
+  /// An error belongs to one datagram, such as a peer's port that was closed.
+  void receive() {
+    iovec buffer{input_.data(), input_.size()};
+    alignas(cmsghdr) char control[CMSG_SPACE(sizeof(timespec))];
+    msghdr message{.msg_name = source_.data(),
+                   .msg_namelen = static_cast<socklen_t>(source_.capacity()),
+                   .msg_iov = &buffer,
+                   .msg_iovlen = 1,
+                   .msg_control = control,
+                   .msg_controllen = sizeof control,
+                   .msg_flags = 0};
+    const ssize_t size = recvmsg(socket_.native_handle(), &message, MSG_DONTWAIT);
+    if (size < 0) return;
+    source_.resize(message.msg_namelen);
+    counters_->addReceived(size);
+    deliver({input_.data(), static_cast<std::size_t>(size)}, timeOfArrival(message));
+  }
+
+  void deliver(std::string_view datagram, std::optional<SteadyTime> seen) {
     auto found = exchanges_.find(source_);
     if (found == exchanges_.end()) {
       if (!accepted_ || exchanges_.size() >= kSourceLimit) return;
@@ -170,15 +210,17 @@ class Port : public std::enable_shared_from_this<Port> {
       found = exchanges_.emplace(source_, exchange).first;
       accepted_(exchange);
       // The start that `accepted` asked for is queued behind this event, and so must be the first datagram.
-      post([this, exchange, first = std::string(datagram)] { deliver(exchange, first); });
+      post([this, exchange, first = std::string(datagram), seen] { deliver(exchange, first, seen); });
       return;
     }
-    deliver(found->second, datagram);
+    deliver(found->second, datagram, seen);
   }
 
-  void deliver(const std::shared_ptr<Exchange>& exchange, std::string_view datagram) {
+  void deliver(const std::shared_ptr<Exchange>& exchange, std::string_view datagram, std::optional<SteadyTime> seen) {
     if (exchange->closed) return;
-    ZarSocketDeliver(exchange->receiver, [&](ZarReceiver& receiver) { receiver.received(datagram); });
+    ZarSocketDeliver(exchange->receiver, [&](ZarReceiver& receiver) {
+      seen ? receiver.receivedDatagram(datagram, *seen) : receiver.received(datagram);
+    });
   }
 
   const std::shared_ptr<asio::io_context> context_;

@@ -10,6 +10,7 @@
 #include <string>
 #include <vector>
 
+#include "loopback/authority/host.h"
 #include "platform/scratchfolder/scratchfolder.h"
 
 namespace loopback {
@@ -26,7 +27,7 @@ class Authority {
   std::string file() const { return folder_ / "authority.pem"; }
 
   /// A host certificate for these names and addresses. The first is its common name.
-  Credentials issue(const std::vector<std::string>& hosts = {"127.0.0.1", "localhost"});
+  Credentials issue(const std::vector<std::string>& hosts = {host(), "localhost"});
 
  private:
   ovra5::platform::ScratchFolder folder_;

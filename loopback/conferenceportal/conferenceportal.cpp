@@ -24,7 +24,7 @@ struct ConferencePortal::Parts {
         manager(managerOptions()),
         web(options.isWebPlain ? nullptr : &tls, [this](const Request& request) { return respond(request); }) {
     with([&](World& all) {
-      all.host = "127.0.0.1:" + std::to_string(web.listener().port());
+      all.host = host() + ':' + std::to_string(web.listener().port());
       all.ownManager = manager.address();
       all.isManagerPlain = options.isManagerPlain;
     });

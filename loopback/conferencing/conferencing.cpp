@@ -13,7 +13,6 @@
 namespace loopback {
 namespace {
 
-constexpr char kHost[] = "127.0.0.1";
 constexpr unsigned kSocketThreads = 2;
 constexpr std::size_t kSecretLength = 20;
 
@@ -33,15 +32,15 @@ struct Conferencing::Parts {
         relay(tlsWith(certificate)),
         portal({.certificate = certificate}),
         media({.environment = {.clock = clock},
-               .addresses = {{{mediaLine, kHost, 0, nullptr}, 0}},
+               .addresses = {{{mediaLine, host(), 0, nullptr}, 0}},
                .events = mediaEvents()}),
-        router({.addresses = {{ZarCsTlsTransportConstruct(ZarTcpTransportConstruct(engine)), kHost, 0,
+        router({.addresses = {{ZarCsTlsTransportConstruct(ZarTcpTransportConstruct(engine)), host(), 0,
                                ZarCsTlsSettingsShare(tlsWith(certificate))}},
                 .owner = routerOwner(),
                 .clock = clock}) {
     portal.change([&](ConferencePortal::Conduct& conduct) {
       conduct.routerAddress = router.uri();
-      conduct.relayAddress = std::string(kHost) + ':' + std::to_string(relay.port());
+      conduct.relayAddress = host() + ':' + std::to_string(relay.port());
     });
   }
 

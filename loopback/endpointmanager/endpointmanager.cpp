@@ -169,7 +169,7 @@ EndpointManager::~EndpointManager() { state_->notifier.close(); }
 
 std::uint16_t EndpointManager::port() const { return state_->server->port(); }
 
-std::string EndpointManager::address() const { return kLoopbackHost + (':' + std::to_string(port())); }
+std::string EndpointManager::address() const { return host() + ':' + std::to_string(port()); }
 
 void EndpointManager::setConduct(const Conduct& conduct) {
   const std::lock_guard guard(state_->lock);

@@ -54,7 +54,7 @@ FramedServer::FramedServer(const std::optional<ZarCsTlsSettings>& tls, Events ev
     : clients_(std::make_shared<Clients>(std::move(events))) {
   auto transport = ZarTcpTransportConstruct(engine_);
   if (tls) transport = ZarCsTlsTransportConstruct(transport);
-  socket_ = transport->createSocket({transport, kLoopbackHost, 0, tls ? ZarCsTlsSettingsShare(*tls) : nullptr});
+  socket_ = transport->createSocket({transport, host(), 0, tls ? ZarCsTlsSettingsShare(*tls) : nullptr});
   const bool listens = socket_->listen([weak = std::weak_ptr(clients_)](Client client) {
     const auto clients = weak.lock();
     if (!clients) return;

@@ -8,11 +8,10 @@
 #include <string_view>
 
 #include "base/zarnet/sockets.h"
+#include "loopback/authority/host.h"
 #include "zar/conferenceserver/tls/tlssettings.h"
 
 namespace loopback {
-
-inline constexpr char kLoopbackHost[] = "127.0.0.1";
 
 class FramedServer {
  public:

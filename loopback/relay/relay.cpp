@@ -180,7 +180,7 @@ struct Relay::State {
     port->tally = tally;
     port->client = client;
     for (const std::uint16_t number : {wished, std::uint16_t{0}}) {
-      port->socket = udp->createSocket({udp, kLoopbackHost, number, nullptr});
+      port->socket = udp->createSocket({udp, host(), number, nullptr});
       if (!port->listen()) continue;
       ++tally->sockets;
       return ports[port->socket->localAddress().port] = port;

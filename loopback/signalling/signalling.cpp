@@ -14,6 +14,7 @@
 #include <mutex>
 #include <thread>
 
+#include "loopback/authority/host.h"
 #include "loopback/journal.h"
 #include "loopback/signalling/conference.h"
 
@@ -173,7 +174,7 @@ struct Signalling::Parts {
   Meetings& meetings;
   asio::ssl::context& tls;
   asio::io_context io{1};
-  tcp::acceptor acceptor{io, {asio::ip::address_v4::loopback(), 0}};
+  tcp::acceptor acceptor{io, {asio::ip::make_address(host()), 0}};
   asio::steady_timer timer{io};
   std::map<std::string, Conference> conferences;
   bool refuses = false, isStalled = false;
@@ -318,7 +319,7 @@ Signalling::Signalling(Meetings& meetings, asio::ssl::context& tls) : parts_(std
 Signalling::~Signalling() = default;
 
 std::string Signalling::address() const {
-  return "ws://127.0.0.1:" + std::to_string(parts_->acceptor.local_endpoint().port()) + '/';
+  return "ws://" + host() + ':' + std::to_string(parts_->acceptor.local_endpoint().port()) + '/';
 }
 std::string Signalling::secureAddress() const { return "wss" + address().substr(2); }
 

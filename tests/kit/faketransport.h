@@ -26,6 +26,7 @@ struct FakeConnection final : ZarConnection {
     return true;
   }
   void close() override { closed = true; }
+  void abort() override { closed = aborted = true; }
   void post(std::function<void()> task) override { heldTasks ? heldTasks->push_back(std::move(task)) : task(); }
   ZarTransportAddress remoteAddress() const override { return remote; }
   ZarTransportAddress localAddress() const override { return {}; }
@@ -58,6 +59,7 @@ struct FakeConnection final : ZarConnection {
   std::string text;
   std::vector<std::string> packets;  // as they were sent
   bool closed = false;               // from this side
+  bool aborted = false;              // without sending what was queued
   bool broken = false;
   std::optional<std::vector<std::function<void()>>> heldTasks;  // if there, what is posted waits in it
 };

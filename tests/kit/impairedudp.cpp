@@ -1,5 +1,7 @@
 #include "tests/kit/impairedudp.h"
 
+#include <pthread.h>
+
 #include <random>
 
 #include "base/timer/timerservice.h"
@@ -43,11 +45,11 @@ class Connection final : public ZarConnection, public ZarReceiver, public std::e
   }
 
   void received(std::string_view data) override {
-    const auto deliver = [weak = receiver_, datagram = std::string(data)] {
-      if (const auto receiver = weak.lock()) receiver->received(datagram);
+    const auto deliver = [weak = receiver_, datagram = std::string(data)](ovra5::Clock::Time seen) {
+      if (const auto receiver = weak.lock()) receiver->receivedDatagram(datagram, seen);
     };
-    line_->up.send(data.size() + kIpAndUdpHeaders, [weak = std::weak_ptr(real_), deliver] {
-      if (const auto real = weak.lock()) real->post(deliver);
+    line_->up.send(data.size() + kIpAndUdpHeaders, [weak = std::weak_ptr(real_), deliver, &clock = *line_->clock] {
+      if (const auto real = weak.lock()) real->post([deliver, seen = clock.now()] { deliver(seen); });
     });
   }
 
@@ -100,6 +102,12 @@ void Line::changeBothWays(const SimulatedLink::Settings& settings) {
 ImpairedUdp::ImpairedUdp()
     : clock_(std::make_shared<ovra5::TimerService>()),
       udp_(ZarUdpTransportConstruct(ZarSocketEngineConstruct(kSocketThreads))) {
+  // Else a busy machine would delay what the line lets through, and nobody could tell that from a line's delay. Where
+  // the system doesn't allow it, nothing changes.
+  clock_->callAt({}, [] {
+    const sched_param first{.sched_priority = 1};
+    pthread_setschedparam(pthread_self(), SCHED_RR, &first);
+  });
   newLine();
 }
 

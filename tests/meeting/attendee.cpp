@@ -1,6 +1,7 @@
 // meeting-attendee FOLDER   an application that is steered through its standard input, and logs into the folder.
 //
 // Each command is answered with one line: "= " and what the application now sees, as JSON.
+#include <fcntl.h>
 #include <malloc.h>
 #include <picojson.h>
 #include <sched.h>
@@ -267,9 +268,13 @@ void hideProcessorLoad() {
     mount("/dev/null", "/proc/stat", nullptr, MS_BIND, nullptr);
 }
 
+/// Into the network namespace of this file, if the test has given one.
+bool enterNetwork(const char* file) { return !file || setns(open(file, O_RDONLY | O_CLOEXEC), CLONE_NEWNET) == 0; }
+
 }  // namespace
 
 int main(int, char** argv) {
+  if (!enterNetwork(std::getenv("ATTENDEE_NETWORK"))) return EXIT_FAILURE;
   hideProcessorLoad();
   // A line for each packet would fill the disk in a long meeting.
   const char* const stackLog = test::isSoak() && !std::getenv("KEEP_LOGS") ? "warning" : "leave";

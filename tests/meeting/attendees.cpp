@@ -2,6 +2,7 @@
 
 #include <picojson.h>
 
+#include <span>
 #include <stdexcept>
 #include <thread>
 
@@ -52,6 +53,20 @@ bool eventually(const std::function<bool()>& condition, std::chrono::seconds lim
     std::this_thread::sleep_for(kHasFigures ? 100ms : 400ms);
   }
   return true;
+}
+
+std::chrono::milliseconds longestGap(const ZarSound& sound) {
+  constexpr auto kPiece = 5ms;
+  constexpr double kAudibleEnergy = 1e-4;  // 20 dB below a tone
+  const std::size_t length = sound.sampleRate * kPiece / 1s;
+  std::chrono::milliseconds gap{}, longest{};
+  for (std::size_t at = 0; at + length <= sound.samples.size(); at += length) {
+    double energy = 0;
+    for (const float sample : std::span(sound.samples).subspan(at, length)) energy += sample * sample / length;
+    gap = energy < kAudibleEnergy ? gap + kPiece : 0ms;
+    longest = std::max(longest, gap);
+  }
+  return longest;
 }
 
 Attendee::Attendee(std::string name, int number, std::vector<std::string> environment,

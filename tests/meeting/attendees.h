@@ -29,6 +29,9 @@ constexpr std::chrono::seconds kPatience{kHasFigures ? 30 : 120}, kSizePatience{
 /// Asks a few times in a second.
 bool eventually(const std::function<bool()>& condition, std::chrono::seconds limit = kPatience);
 
+/// The longest time in which a speaker played next to nothing.
+std::chrono::milliseconds longestGap(const ZarSound& sound);
+
 /// What an application has before it.
 struct Sight {
   struct View {

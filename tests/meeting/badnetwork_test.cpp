@@ -17,25 +17,10 @@ namespace {
 
 using namespace std::chrono_literals;
 using std::chrono::milliseconds, std::chrono::steady_clock, std::this_thread::sleep_for;
-using test::Attendee, test::eventually, test::kHasFigures, test::SimulatedLink;
+using test::Attendee, test::eventually, test::kHasFigures, test::longestGap, test::SimulatedLink;
 
 const bool kIsSoak = test::isSoak();
 constexpr auto kHarmlessStall = 30ms, kHopelessStall = 100ms;  // beyond it no figure says anything about the library
-
-/// The longest time in which a speaker played next to nothing.
-milliseconds longestGap(const ZarSound& sound) {
-  constexpr auto kPiece = 5ms;
-  constexpr double kAudibleEnergy = 1e-4;  // 20 dB below a tone
-  const std::size_t length = sound.sampleRate * kPiece / 1s;
-  milliseconds gap{}, longest{};
-  for (std::size_t at = 0; at + length <= sound.samples.size(); at += length) {
-    double energy = 0;
-    for (const float sample : std::span(sound.samples).subspan(at, length)) energy += sample * sample / length;
-    gap = energy < kAudibleEnergy ? gap + kPiece : 0ms;
-    longest = std::max(longest, gap);
-  }
-  return longest;
-}
 
 /// The worst that has befallen the others' pictures and sound.
 struct Breaks {
@@ -246,8 +231,7 @@ TEST_P(NarrowLine, TheRateFollowsAndReturnsWhileTheSoundGoesOn) {
   const auto widened = steady_clock::now();
   const bool isBack = eventually([&] { return sentRate(1s) > 0.8 * full; }, 30s);
   report(isBack ? "the rate is back after" : "the rate isn't back after", steady_clock::now() - widened);
-  // To the estimate a packet that the machine holds up is one that the line holds up.
-  if (!isBack && stalls.take() > kHarmlessStall) GTEST_SKIP() << "the machine is too busy to tell";
+  if (!isBack && stalls.take() > kHopelessStall) GTEST_SKIP() << "the machine is too busy to tell";
   EXPECT_TRUE(isBack);
   if (kIsSoak) timeUntil("the size is back after another", [&] { return height() == 720; });
   EXPECT_TRUE(ben.sees(ada));

@@ -6,6 +6,7 @@
 #include <unistd.h>
 
 #include <array>
+#include <iostream>
 #include <thread>
 
 #include "base/bytes/base64.h"
@@ -176,6 +177,89 @@ TEST_F(MeetingInANetwork, NeitherTheWireNorALogHoldsASecret) {
     ASSERT_NE(logs.find(tag), std::string::npos);
     for (auto place = logs.find(tag); place != std::string::npos; place = logs.find(tag, place + 1))
       EXPECT_EQ(logs.substr(place + tag.size(), 4), "***<");
+  }
+}
+
+/// A home with a network of its own, whose ways to this one come and go. This one is 10.77.0.1 there, and behind the
+/// home's address translation all its addresses are one.
+class Home {
+ public:
+  Home() {
+    test::run({"ip", "addr", "replace", "10.77.0.1/32", "dev", "lo"});
+    test::run({"ip", "route", "replace", "10.77.9.1/32", "dev", "lo"});
+    test::run({kNft,
+               "table ip home { chain in { type nat hook input priority 100; ip saddr 10.77.1.0/24 snat to 10.77.9.1; "
+               "ip saddr 10.77.2.0/24 snat to 10.77.9.1; }; }"});
+    setenv("KTLITE_LOOPBACK_HOST", "10.77.0.1", true);
+  }
+  ~Home() {
+    unsetenv("KTLITE_LOOPBACK_HOST");
+    test::Process({kNft, "delete table ip home"}).wait();
+    for (const char* way : {"way1", "way2"}) test::Process({"ip", "link", "delete", way}).wait();
+  }
+
+  void plugIn(const std::string& way) {
+    const auto net = "10.77." + way;
+    test::run({"ip", "link", "add", "way" + way, "type", "veth", "peer", "name", "inner" + way});
+    test::run({"ip", "link", "set", "inner" + way, "netns", std::to_string(house_.id())});
+    test::run({"ip", "addr", "add", net + ".1/24", "dev", "way" + way});
+    test::run({"ip", "link", "set", "way" + way, "up"});
+    inside("ip addr add " + net + ".2/24 dev inner" + way + "; ip link set inner" + way +
+           " up; ip route replace default via " + net + ".1");
+  }
+  void pullOut(const std::string& way) { inside("ip link delete inner" + way); }
+
+  std::string network() const { return "/proc/" + std::to_string(house_.id()) + "/ns/net"; }
+
+ private:
+  void inside(const std::string& commands) { test::run({"nsenter", "--net=" + network(), "sh", "-e", "-c", commands}); }
+
+  static constexpr char kNft[] = "/usr/sbin/nft";
+  test::Process house_{{"unshare", "--net", "sh", "-c", "ip link set lo up && echo up && exec sleep infinity"}};
+  const std::optional<std::string> isUp_ = house_.readLine();
+};
+
+class ChangeOfNetwork : protected Home, public test::MeetingTest, public testing::WithParamInterface<bool> {
+ protected:
+  ChangeOfNetwork() {
+    // Clients elsewhere know the relay's port by heart.
+    test::run(
+        {"/usr/sbin/nft",
+         "table ip home { chain relay { type nat hook prerouting priority -100; tcp dport 443 dnat to 10.77.0.1:" +
+             std::to_string(conferencing.relay().port()) + "; }; }"});
+    environment = {"ATTENDEE_NETWORK=" + network()};
+  }
+
+  test::Attendee& arrive(const std::string& name) {
+    auto& who = start(name);
+    who.tell(GetParam() ? "udp" : "tcp");
+    knock(who);
+    awaitState(who, "joined");
+    return who;
+  }
+};
+INSTANTIATE_TEST_SUITE_P(, ChangeOfNetwork, testing::Bool(),
+                         [](const auto& info) { return info.param ? "Udp" : "Relay"; });
+
+TEST_P(ChangeOfNetwork, SoundAndPictureAreBackWithinThreeSeconds) {
+  const std::string wiFi = "1", cable = "2";
+  plugIn(wiFi);
+  auto &ada = arrive("Ada"), &ben = arrive("Ben");
+  ASSERT_TRUE(ada.sees(ben) && ben.sees(ada) && ada.hears(ben) && ben.hears(ada));
+  for (auto* who : {&ada, &ben}) who->tell("mark");
+
+  plugIn(cable);
+  pullOut(wiFi);
+  constexpr std::chrono::seconds kWatched(8);
+  std::this_thread::sleep_for(kWatched);
+  for (const auto& [one, other] : {std::pair(&ada, &ben), std::pair(&ben, &ada)}) {
+    const auto sight = one->look();
+    const auto still = sight.views.at(other->name).longestStill, gap = test::longestGap(one->heard().last(kWatched));
+    std::cout << one->name << " had no picture for " << still.count() << " ms and no sound for " << gap.count() << " ms"
+              << std::endl;
+    EXPECT_LT(std::max(still, gap).count(), 3000);
+    EXPECT_TRUE(one->sees(*other) && one->hears(*other));
+    EXPECT_THAT(sight.endings, testing::IsEmpty());
   }
 }
 

@@ -67,10 +67,16 @@ struct ZarCall final : ZarMediaOwner, ZarCallSignallingListener {
       ZarClientReport("CallAnswered", callbacks_->answered);
       peer_.participant = participant;
       announce(peer_, nullptr);
-      applyRemoteCapabilities(capabilities);
+      follow(capabilities);
       updateSources(peer_, capabilities.sources.value_or(std::vector<ZarSourceDescription>{}));
       for (const auto& source : localSources()) showUnasked(*source);
     });
+  }
+
+  /// What the far end of a call names is what it can take. A router's figure is only a form.
+  void follow(const ZarSessionCapabilities& capabilities) {
+    if (capabilities.bandwidth) ZarClientMediaSessionSetRemoteMaxBandwidth(session(), capabilities.bandwidth);
+    applyRemoteCapabilities(capabilities);
   }
 
   void terminated(ZarSessionEndReason reason) override {
@@ -89,7 +95,7 @@ struct ZarCall final : ZarMediaOwner, ZarCallSignallingListener {
   void updated(bool offer) override {
     if (const std::lock_guard guard(lock_); state_ == State::Ended) return;
     if (const auto capabilities = signalling->remoteCapabilities()) {
-      applyRemoteCapabilities(*capabilities);
+      follow(*capabilities);
       // Capabilities list all sources, so none means that the last has gone.
       inOrder([this, sources = capabilities->sources.value_or(std::vector<ZarSourceDescription>{})] {
         if (peer_.participant) updateSources(peer_, sources);

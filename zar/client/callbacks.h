@@ -10,10 +10,32 @@
 #include "zar/client/localsource.h"
 #include "zar/client/remoteparticipant.h"
 #include "zar/client/resourcemanager/resourcemanager.h"
-#include "zar/mediapayload/connection/localconnection.h"
+#include "zar/mediapayload/connection/mediaconnection.h"
 
 /// Which of the two has been silent for 30 seconds.
 enum class ZarWatchdogKind { Membership, Session };
+
+enum class ZarConnectionEvent { Gathered, Connected, NotConnected };
+
+/// Where an owner may step in. They come like the second half of the callbacks below, some with every packet, and any
+/// may be empty.
+struct ZarMediaHooks {
+  // These are asked first. True: the owner has dealt with it, and nothing else happens.
+  std::function<bool(const ZarReceivedPacket&)> rtpReceived{};
+  std::function<bool(const ZarSourceDescription&, std::uint16_t sequence)> nackReceived{};
+  std::function<bool(const ZarSourceDescription&)> firReceived{};
+  /// A packet has come of which nobody knows the source. True: by now there is one.
+  std::function<bool(std::uint32_t ssrc, std::uint8_t payloadType)> unknownSource{};
+
+  std::function<void(std::uint32_t connectionId, ZarConnectionEvent)> connectionEvent{};
+  /// What may be sent, with each report of the far end, and what could be received, with each packet that tells its
+  /// time. Nothing while it is unknown.
+  std::function<void(std::optional<std::uint32_t> bitsPerSecond)> sendBandwidth{}, receiveBandwidth{};
+  /// Handed to the network or to its queue; retransmissions and error correction too.
+  std::function<void(const ZarSourceDescription&, const ZarRtpPacket&)> packetSent{};
+  /// No longer part of the session.
+  std::function<void(const ZarSourceDescription&)> senderEnded{}, receiverEnded{};
+};
 
 /// Any may be empty. None is called with a lock held, and each may call back in. They are given once, at the
 /// construction, and should hold their owner weakly.
@@ -27,6 +49,9 @@ struct ZarMediaCallbacks {
   std::function<void(Participant)> participantAdded{}, participantRemoved{};
   std::function<void(RemoteSource)> remoteSourceAdded{}, remoteSourceUpdated{}, remoteSourceRemoved{};
   std::function<void(ZarWatchdogKind)> watchdogExpired{};
+  /// This computer's interfaces have changed: whoever gave the connections their addresses should set others. Without
+  /// it the endpoint's are taken.
+  std::function<void()> networkChanged{};
 
   // These come on the threads of the network, the codecs and the timers, also at the same time.
   std::function<void(RemoteSource, const ZarMediaFrame&)> mediaReceived{};
@@ -40,4 +65,5 @@ struct ZarMediaCallbacks {
   std::function<void(const std::string& sourceName, bool paused)> encoderPaused{};
   std::function<void(const ZarTransportError&)> transportError{};
   ZarResourceManagerCallbacks resources{};
+  ZarMediaHooks hooks{};
 };

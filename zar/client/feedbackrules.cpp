@@ -21,11 +21,12 @@ std::chrono::nanoseconds ZarFeedbackRoundTrip(std::chrono::nanoseconds estimate)
 }
 
 ZarNackVerdict ZarJudgeNack(ZarRtpPacketCache& cache, std::uint16_t sequence, ovra5::Clock::Time now,
-                            std::chrono::nanoseconds roundTrip) {
+                            std::chrono::nanoseconds roundTrip, bool isWanted) {
   const auto* entry = ZarRtpPacketCacheGetEntry(cache, sequence);
   if (!entry) return liesBeforeStart(cache, sequence) ? ZarNackVerdict::BeforeStart : ZarNackVerdict::NotTracked;
   if (entry->queued) return ZarNackVerdict::Queued;
   if (!entry->packet.payload) return ZarNackVerdict::NotKept;
+  if (!isWanted) return ZarNackVerdict::Declined;
   if (now - entry->sent > kZarMaxPacketCacheTime) return ZarNackVerdict::TooOld;
   if (!entry->lastRetransmission) return ZarNackVerdict::Retransmit;
   return *entry->lastRetransmission + ZarFeedbackRoundTrip(roundTrip) > now ? ZarNackVerdict::TooSoon

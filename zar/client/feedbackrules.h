@@ -23,11 +23,13 @@ enum class ZarNackVerdict {
   BeforeStart,  ///< a later key frame has made it needless
   Queued,       ///< it, or its retransmission, is yet to leave
   NotKept,
+  Declined,
   TooSoon,  ///< the last retransmission may still be on its way
 };
 
+/// `isWanted` is the encoder's opinion.
 ZarNackVerdict ZarJudgeNack(ZarRtpPacketCache& cache, std::uint16_t sequence, ovra5::Clock::Time now,
-                            std::chrono::nanoseconds roundTrip);
+                            std::chrono::nanoseconds roundTrip, bool isWanted = true);
 
 struct ZarIntraHistory {
   std::optional<std::uint8_t> answeredFir{};  ///< its command number; a PLI has none

@@ -2,8 +2,6 @@
 
 #include <algorithm>
 
-#include "zar/client/usermediaendpoint_impl.h"
-
 namespace {
 
 constexpr std::chrono::seconds kWatchdogInterval{30};
@@ -47,6 +45,7 @@ bool ZarMediaOwner::open(Kind kind, std::shared_ptr<const ZarMediaCallbacks> cal
   setUp.listener = weak_from_this();
   setUp.watchdog = sessionWatchdog_;
   session_ = ZarClientMediaSessionConstruct(std::move(setUp));
+  ZarUserMediaEndpointAddNetworkListener(*endpoint_, weak_from_this());
   return session_ != nullptr;
 }
 
@@ -76,8 +75,33 @@ void ZarMediaOwner::inOrder(std::function<void()> work) {
 
 bool ZarMediaOwner::prepareMedia(const std::vector<ZarLocalConnection>& connections) {
   const auto chosen = connections.empty() ? ZarUserMediaEndpointGetLocalDescriptions(*endpoint_) : connections;
-  return !chosen.empty() && ZarClientMediaSessionSetMediaConnections(*session_, chosen) &&
-         ZarClientMediaSessionStart(*session_);
+  if (chosen.empty()) return false;
+  {
+    const std::lock_guard guard(lock_);
+    localAddresses_ = chosen.front().addresses;
+    waitingAddresses_.reset();
+    usesEndpointAddresses_ = connections.empty();
+  }
+  return ZarClientMediaSessionSetMediaConnections(*session_, chosen) && ZarClientMediaSessionStart(*session_);
+}
+
+void ZarMediaOwner::networkChanged() {
+  if (callbacks_->networkChanged)
+    return inOrder([this] { ZarClientReport("NetworkChanged", callbacks_->networkChanged); });
+  if (const std::lock_guard guard(lock_); !usesEndpointAddresses_) return;
+  setLocalAddresses(ZarUserMediaEndpointGetLocalAddresses(*endpoint_));
+}
+
+void ZarMediaOwner::setLocalAddresses(std::vector<ZarLocalAddress> addresses) {
+  const auto hostOf = [](const ZarLocalAddress& local) { return local.address.host; };
+  {
+    const std::lock_guard guard(lock_);
+    if (addresses.empty() || !isPublishing() || std::ranges::equal(addresses, localAddresses_, {}, hostOf, hostOf))
+      return;
+    localAddresses_ = addresses;
+    waitingAddresses_ = std::move(addresses);
+  }
+  publishCapabilities();
 }
 
 ZarSessionCapabilities ZarMediaOwner::capabilities() {
@@ -117,10 +141,15 @@ bool ZarMediaOwner::offerCapabilities(const std::function<bool(const ZarSessionC
 }
 
 void ZarMediaOwner::applyRemoteCapabilities(const ZarSessionCapabilities& capabilities) {
-  if (capabilities.bandwidth) ZarClientMediaSessionSetRemoteMaxBandwidth(*session_, capabilities.bandwidth);
-  if (!capabilities.connections) return;
-  ZarClientMediaSessionConnect(*session_, *capabilities.connections);
-  for (const auto& source : localSources()) ZarLocalSourceSetRemoteCodecs(*source, *capabilities.connections);
+  if (capabilities.connections) {
+    ZarClientMediaSessionConnect(*session_, *capabilities.connections);
+    for (const auto& source : localSources()) ZarLocalSourceSetRemoteCodecs(*source, *capabilities.connections);
+  }
+  std::unique_lock guard(lock_);
+  auto addresses = std::exchange(waitingAddresses_, std::nullopt);
+  guard.unlock();
+  if (addresses && capabilities.iceRestartSupported)
+    ZarClientMediaSessionSetLocalTransportAddresses(*session_, std::move(*addresses));
 }
 
 std::shared_ptr<ZarLocalSource> ZarMediaOwner::createLocalSource(ZarLocalSourceSetUp setUp) {

@@ -13,13 +13,13 @@
 #include "zar/client/notice.h"
 #include "zar/client/report.h"
 #include "zar/client/sessioncontrol.h"
+#include "zar/client/usermediaendpoint_impl.h"
 #include "zar/records/media/capabilities.h"
-
-struct ZarUserMediaEndpoint;
 
 class ZarMediaOwner : public ZarLocalSourceListener,
                       public ZarRemoteSourceListener,
                       public ZarMediaSessionListener,
+                      public ZarNetworkListener,
                       public std::enable_shared_from_this<ZarMediaOwner> {
  public:
   enum class Kind { Call, Room };
@@ -42,9 +42,15 @@ class ZarMediaOwner : public ZarLocalSourceListener,
   std::shared_ptr<ZarLocalSource> createLocalSource(ZarLocalSourceSetUp setUp);
   std::vector<std::shared_ptr<ZarLocalSource>> localSources() const;
 
+  /// Where the media may open its sockets from now on. Whether ICE may start anew there is for the far end to say, so
+  /// they wait for its next capabilities, which this asks for. Nothing happens when they are the present ones, or there
+  /// are none.
+  void setLocalAddresses(std::vector<ZarLocalAddress> addresses);
+
   /// Tells the far end of a change. Of two threads that do so, the one that came first tells both changes.
   void publishCapabilities();
 
+  void networkChanged() final;
   std::uint32_t allocateId() final;
   void sourceShared(const std::shared_ptr<ZarLocalSource>& source) override;
   void sourceUnshared(const std::shared_ptr<ZarLocalSource>& source) final;
@@ -109,6 +115,9 @@ class ZarMediaOwner : public ZarLocalSourceListener,
 
   std::vector<std::shared_ptr<ZarLocalSource>> localSources_;
   std::uint32_t lastId_ = 0;
+  std::vector<ZarLocalAddress> localAddresses_;
+  std::optional<std::vector<ZarLocalAddress>> waitingAddresses_;
+  bool usesEndpointAddresses_ = false;
   std::uint64_t changes_ = 0;  // of what the capabilities are made from
   bool publishing_ = false;
 };

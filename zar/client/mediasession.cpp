@@ -37,6 +37,8 @@ void applyBufferedAddresses(Session& session) {
 }
 
 void onGathered(Session& session, const Connection& connection) {
+  session.services->report("ConnectionEvent", &ZarMediaHooks::connectionEvent, ZarMediaConnectionGetId(*connection),
+                           ZarConnectionEvent::Gathered);
   std::unique_lock guard(session.lock);
   Entry* entry = findEntry(session, connection);
   if (!entry || !std::exchange(entry->gathering, false)) return;
@@ -51,6 +53,8 @@ void onGathered(Session& session, const Connection& connection) {
 }
 
 void onConnected(Session& session, const Connection& connection, bool ok) {
+  session.services->report("ConnectionEvent", &ZarMediaHooks::connectionEvent, ZarMediaConnectionGetId(*connection),
+                           ok ? ZarConnectionEvent::Connected : ZarConnectionEvent::NotConnected);
   std::unique_lock guard(session.lock);
   Entry* entry = findEntry(session, connection);
   if (!entry || !std::exchange(entry->checking, false)) return;

@@ -19,3 +19,12 @@ void ZarClientReport(const char* name, const std::function<void(Parameters...)>&
   }
   ZAR_LOG(ZarClientLog, Debug, "Leave %s callback", name);
 }
+
+/// The same for a question. The answer is false without a callback, and when it throws.
+template <class... Parameters, class... Arguments>
+bool ZarClientAsk(const char* name, const std::function<bool(Parameters...)>& callback, Arguments&&... arguments) {
+  bool answer = false;
+  if (callback)
+    ZarClientReport(name, std::function<void()>([&] { answer = callback(std::forward<Arguments>(arguments)...); }));
+  return answer;
+}

@@ -113,6 +113,10 @@ std::vector<std::shared_ptr<ZarLocalSource>> ZarRoomGetLocalSources(const ZarRoo
 
 bool ZarRoomSetMaxAudioSources(ZarRoom& room, std::uint32_t count) { return room.setMaxAudioSources(count); }
 
+void ZarRoomSetLocalAddresses(ZarRoom& room, std::vector<ZarLocalAddress> addresses) {
+  room.setLocalAddresses(std::move(addresses));
+}
+
 void ZarRoomSetMaxReceiveBandwidth(ZarRoom& room, std::uint32_t bitsPerSecond) {
   if (ZarClientMediaSessionGetMaxReceiveBandwidth(room.session()) == bitsPerSecond) return;
   ZarClientMediaSessionSetMaxReceiveBandwidth(room.session(), bitsPerSecond);

@@ -40,6 +40,9 @@ class ZarClientSender : public std::enable_shared_from_this<ZarClientSender> {
   /// False when it was so already. It begins with a key frame; while it is disabled, nothing leaves the shaper.
   bool setEnabled(bool enabled);
   void setPaused(bool paused);
+  /// Whether it may run on its share. Once it is paused, that must have been enough for a second: on a thin line a
+  /// share sways about the minimum, and the picture would come and go several times in that time.
+  bool canAfford(bool isEnough, ovra5::Clock::Time now);
   /// 0 leaves the encoder as it is.
   void setTargetBitRate(std::uint32_t rate);
   void setMaxEncodeBitRate(std::optional<std::uint32_t> rate);
@@ -98,6 +101,7 @@ class ZarClientSender : public std::enable_shared_from_this<ZarClientSender> {
   Status status_;
   std::shared_ptr<Outlet> outlet_;  // of the present encoder
   PayloadTypes payloadTypes_;
+  std::optional<ovra5::Clock::Time> enoughSince_;
   std::optional<ZarShowRequest> showRequest_;
   std::uint16_t sequence_, secondarySequence_;
   std::uint32_t timestamp_;

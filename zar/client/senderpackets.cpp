@@ -113,6 +113,7 @@ void ZarClientSender::submit(std::shared_ptr<Packet> packet) {
   const auto now = services_->clock->now();
   const ZarRtpPacket& rtp = packet->outgoing.packet;
   const std::uint32_t size = ZarRtpPacketSize(rtp) + kZarPacketOverhead;
+  services_->report("PacketSent", &ZarMediaHooks::packetSent, description_, rtp);
   {
     const std::lock_guard guard(lock_);
     ++statistics_.packetsSent;
@@ -199,14 +200,15 @@ std::shared_ptr<ZarClientSender::Packet> ZarClientSender::constructRetransmissio
 void ZarClientSender::processNack(std::uint16_t sequence) {
   const auto now = services_->clock->now();
   const auto roundTrip = ZarAbaGetRoundTripTime(*services_->aba);
-  std::unique_lock guard(lock_);
-  const auto encoder = status_.encoder;
+  const auto encoder = status().encoder;
   if (!encoder) {
     ZAR_LOG_PACED(ZarClientSenderLog, Warning, "Received NACK prior to encoder selection");
     return;
   }
+  const bool isWanted = encoder->isWorthRepeating(sequence);
+  std::unique_lock guard(lock_);
   ++statistics_.nacksReceived;
-  const ZarNackVerdict verdict = ZarJudgeNack(cache_, sequence, now, roundTrip);
+  const ZarNackVerdict verdict = ZarJudgeNack(cache_, sequence, now, roundTrip, isWanted);
   logNack(verdict, sequence, now, roundTrip);
   auto* entry = ZarRtpPacketCacheGetEntry(cache_, sequence);
   if (entry && !entry->queued) statistics_.packetsNacked += !std::exchange(entry->retransmitted, true);
@@ -265,6 +267,11 @@ void ZarClientSender::logNack(ZarNackVerdict verdict, std::uint16_t sequence, ov
           ZarClientSenderLog, Info, "Ignoring NACK for packet %i for source %s (ssrc %u): packet %s.", sequence, id,
           ssrc,
           verdict == ZarNackVerdict::Queued ? "is currently in leaky bucket queue" : "was not cached when transmitted");
+      break;
+    case ZarNackVerdict::Declined:
+      ZAR_LOG(ZarClientSenderLog, Info,
+              "Ignoring NACK for packet %i for source %s (ssrc %u): encoder plug-in indicated NACK not necessary.",
+              sequence, id, ssrc);
       break;
     case ZarNackVerdict::TooSoon:
       ZAR_LOG(ZarClientSenderLog, Info,

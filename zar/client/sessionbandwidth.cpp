@@ -99,7 +99,10 @@ void logStep(const ZarShareStep& step, const Claim& claim) {
 
 void grant(Session& session, const Claim& claim, std::uint32_t rate, std::uint32_t total) {
   const int tolerance = static_cast<int>(*claim.status.tolerance);
-  const bool starved = rate < claim.encoder.minimum || total == 0;
+  const bool starved =
+      !claim.sender->canAfford(rate >= claim.encoder.minimum && total != 0, session.services->clock->now());
+  // What it doesn't use yet must not count against it when the next shares are made.
+  if (starved) rate = 0;
   if (starved != claim.status.paused) {
     if (total == 0)
       ZAR_LOG(ZarClientBitRateLog, Warning, "Pausing encoder for source: %s (dt=%d) because totalBitrate is 0",

@@ -17,7 +17,9 @@ std::shared_ptr<ZarClientSender> findAskedSender(const Session& session, std::ui
 }
 
 void noteSendEstimate(Session& session) {
-  ZarResourceManagerAddSendSample(*session.services->resources, ZarAbaGetSendRate(*session.services->aba),
+  const auto available = ZarAbaGetSendRate(*session.services->aba);
+  session.services->report("SendBandwidth", &ZarMediaHooks::sendBandwidth, available);
+  ZarResourceManagerAddSendSample(*session.services->resources, available,
                                   ZarClientMediaSessionGetTotalSendBitRate(session));
 }
 
@@ -38,12 +40,15 @@ void take(Session& session, const ZarRtcpRr& report) { takeReportBlocks(session,
 void take(Session& session, const ZarRtcpRtpfbNack& nack) {
   const auto sender = findAskedSender(session, nack.mediaSsrc, "RTP FB NACK", "source");
   if (!sender) return;
-  for (const std::uint16_t sequence : ZarRtcpNackGetSequences(nack)) sender->processNack(sequence);
+  for (const std::uint16_t sequence : ZarRtcpNackGetSequences(nack))
+    if (!session.services->ask("NackReceived", &ZarMediaHooks::nackReceived, sender->description(), sequence))
+      sender->processNack(sequence);
 }
 
 void take(Session& session, const ZarRtcpPsfbFir& fir) {
   for (const auto& entry : fir.entries)
-    if (const auto sender = findAskedSender(session, entry.ssrc, "PSFB FIR", "ssrc"))
+    if (const auto sender = findAskedSender(session, entry.ssrc, "PSFB FIR", "ssrc");
+        sender && !session.services->ask("FirReceived", &ZarMediaHooks::firReceived, sender->description()))
       sender->processFir(entry.sequence);
 }
 
@@ -89,18 +94,26 @@ void take(Session&, const Other&) {}
 }  // namespace
 
 void Session::receiveRtp(const Connection& connection, const ZarReceivedPacket& received) {
-  const auto receiver = receivers.find(received.packet.header.ssrc);
+  const ZarRtpHeader& header = received.packet.header;
+  const bool isTaken = services->ask("RtpReceived", &ZarMediaHooks::rtpReceived, received);
+  auto receiver = receivers.find(header.ssrc);
+  if (!receiver && !isTaken &&
+      services->ask("UnknownSource", &ZarMediaHooks::unknownSource, header.ssrc, header.payloadType))
+    receiver = receivers.find(header.ssrc);
   const auto tolerance = receiver ? ZarSourceTypeGetDelayTolerance(receiver->description().type) : kZarAudioClass;
   if (tolerance)
     ZarBandwidthManagerAddSample(*services->bandwidth, *tolerance, kZarReceivedBits, received.bits, received.arrival);
-  if (received.elements.timing)
-    ZarResourceManagerAddRecvSample(*services->resources, ZarAbaGetReceiveRate(*services->aba),
+  if (received.elements.timing) {
+    const auto estimate = ZarAbaGetReceiveRate(*services->aba);
+    services->report("ReceiveBandwidth", &ZarMediaHooks::receiveBandwidth, estimate);
+    ZarResourceManagerAddRecvSample(*services->resources, estimate,
                                     ZarRateTrackerGetRate(*receiveRate, received.arrival));
+  }
+  if (isTaken) return;
   if (receiver)
     receiver->receive(connection, received);
   else
-    ZAR_LOG_PACED(ZarClientReceiverLog, Warning, "Packet received for unknown source ID %u",
-                  received.packet.header.ssrc);
+    ZAR_LOG_PACED(ZarClientReceiverLog, Warning, "Packet received for unknown source ID %u", header.ssrc);
 }
 
 void Session::receiveRtcp(const Connection&, const ZarRtcpSubpacket& subpacket) {

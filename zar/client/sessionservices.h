@@ -39,6 +39,21 @@ struct ZarSessionServices {
       ZarClientReport(name, (*callbacks).*callback, std::forward<Arguments>(arguments)...);
   }
 
+  // Most owners have no hooks, so a packet takes no lock for them.
+  template <class... Parameters, class... Arguments>
+  void report(const char* name, std::function<void(Parameters...)> ZarMediaHooks::*hook, const Arguments&... values) {
+    const auto& present = callbacks->hooks.*hook;
+    if (!present) return;
+    if (const auto pass = gate.enter()) ZarClientReport(name, present, values...);
+  }
+  template <class... Parameters, class... Arguments>
+  bool ask(const char* name, std::function<bool(Parameters...)> ZarMediaHooks::*hook, const Arguments&... values) {
+    const auto& present = callbacks->hooks.*hook;
+    if (!present) return false;
+    const auto pass = gate.enter();
+    return pass && ZarClientAsk(name, present, values...);
+  }
+
   template <class... Parameters, class... Arguments>
   void tell(void (ZarMediaSessionListener::*event)(Parameters...), Arguments&&... arguments) {
     const auto owner = listener.lock();

@@ -18,7 +18,7 @@ ZarResourceManagerSnapshot snapshot(Session& session) {
     const auto status = sender->status();
     const auto state = status.encoder ? status.encoder->state() : ZarEncoder::State{};
     snapshot.senders.push_back({sender->description().id, sender->description().type, status.started,
-                                status.targetBitRate, state.current, state.preferred});
+                                status.targetBitRate, state.current, state.maximum});
   }
   return snapshot;
 }
@@ -125,6 +125,7 @@ void ZarClientMediaSessionUnregisterLocalSource(Session& session, const std::str
   setEnabled(session, *sender, false);
   ZarMediaConnectionRemoveLocalSource(*sender->status().connection, sender->description());
   sender->clearCodec();
+  session.services->report("SenderEnded", &ZarMediaHooks::senderEnded, sender->description());
 }
 
 void ZarClientMediaSessionEnableEncoder(Session& session, const std::string& sourceId,
@@ -164,6 +165,7 @@ bool ZarClientMediaSessionSelectCodec(Session& session, ZarClientSender& sender,
 void ZarClientMediaSessionSetLowLatency(Session& session, ZarClientSender& sender, bool on) {
   sender.setLowLatency(on);
   session.recountUse();
+  session.reallocateBandwidth();  // the queue that it takes now may have had no share until here
 }
 
 std::shared_ptr<ZarClientReceiver> ZarClientMediaSessionRegisterRemoteSource(Session& session,
@@ -179,5 +181,8 @@ std::shared_ptr<ZarClientReceiver> ZarClientMediaSessionRegisterRemoteSource(Ses
 }
 
 void ZarClientMediaSessionUnregisterRemoteSource(Session& session, const std::string& sourceId) {
-  if (const auto receiver = session.receivers.remove(sourceId)) receiver->close();
+  const auto receiver = session.receivers.remove(sourceId);
+  if (!receiver) return;
+  receiver->close();
+  session.services->report("ReceiverEnded", &ZarMediaHooks::receiverEnded, receiver->description());
 }

@@ -24,6 +24,9 @@ struct ZarUserMediaEndpoint : std::enable_shared_from_this<ZarUserMediaEndpoint>
   std::vector<ZarLocalConnection> descriptions;
   std::shared_ptr<Link> link;
   State state = State::Linking;  // of the link, while there is one
+  std::vector<std::weak_ptr<ZarNetworkListener>> networkListeners;
+  ovra5::Clock::Ticket networkSettled;
+  std::shared_ptr<void> interfaces;  // watches them
 };
 
 namespace {
@@ -32,6 +35,8 @@ using State = ZarUserMediaEndpoint::State;
 
 constexpr std::size_t kParticipantIdBytes = 15;
 constexpr std::size_t kLongestName = 255;
+/// Until then the connections that have lost their address are closed, and what is sent takes new ones.
+constexpr std::chrono::milliseconds kNetworkSettles{200};
 
 // One sign-in: it stands between the service and the owner's listener.
 class Link final : public ZarSignalingListener {
@@ -98,6 +103,23 @@ class Link final : public ZarSignalingListener {
   const std::weak_ptr<ZarSignalingListener> owner_;
 };
 
+void onNetworkSettled(ZarUserMediaEndpoint& endpoint) {
+  std::unique_lock guard(endpoint.lock);
+  const auto listeners = endpoint.networkListeners;
+  guard.unlock();
+  for (const auto& weak : listeners)
+    if (const auto listener = weak.lock()) listener->networkChanged();
+}
+
+void onInterfacesChanged(ZarUserMediaEndpoint& endpoint) {
+  auto& clock = *endpoint.setUp.environment.clock;
+  const std::lock_guard guard(endpoint.lock);
+  clock.cancel(endpoint.networkSettled);
+  endpoint.networkSettled = clock.callAt(clock.now() + kNetworkSettles, [weak = endpoint.weak_from_this()] {
+    if (const auto self = weak.lock()) onNetworkSettled(*self);
+  });
+}
+
 // Never in the middle of a character.
 std::string shortened(const std::string& name) {
   std::size_t length = std::min(name.size(), kLongestName);
@@ -108,7 +130,19 @@ std::string shortened(const std::string& name) {
 }  // namespace
 
 std::shared_ptr<ZarUserMediaEndpoint> ZarUserMediaEndpointConstruct(ZarUserMediaEndpointSetUp setUp) {
-  return setUp.environment.clock ? std::make_shared<ZarUserMediaEndpoint>(std::move(setUp)) : nullptr;
+  if (!setUp.environment.clock) return nullptr;
+  const auto endpoint = std::make_shared<ZarUserMediaEndpoint>(std::move(setUp));
+  endpoint->interfaces = endpoint->setUp.watchInterfaces([weak = std::weak_ptr(endpoint)](const auto&) {
+    if (const auto self = weak.lock()) onInterfacesChanged(*self);
+  });
+  return endpoint;
+}
+
+void ZarUserMediaEndpointAddNetworkListener(ZarUserMediaEndpoint& endpoint,
+                                            std::weak_ptr<ZarNetworkListener> listener) {
+  const std::lock_guard guard(endpoint.lock);
+  std::erase_if(endpoint.networkListeners, [](const auto& known) { return known.expired(); });
+  endpoint.networkListeners.push_back(std::move(listener));
 }
 
 void ZarUserMediaEndpointSetUsesIce(ZarUserMediaEndpoint& endpoint, bool usesIce) {

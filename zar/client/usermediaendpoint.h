@@ -2,6 +2,7 @@
 // the user is signed in.
 #pragma once
 
+#include <functional>
 #include <memory>
 #include <optional>
 #include <string>
@@ -20,10 +21,14 @@
 struct ZarUserMediaEndpoint;
 
 struct ZarUserMediaEndpointSetUp {
+  using InterfacesChanged = std::function<void(const std::vector<ZarNetworkInterface>&)>;
+
   ZarMediaEnvironment environment{};  ///< its clock is required
   ZarResourceManagerOptions resources{};
   std::shared_ptr<ZarTransport> udp{}, tcp{};  ///< only to find the local addresses
   std::string version{};                       ///< of the stack, for the list of technologies
+  /// Dropping what it gives ends the calls. A test gives its own.
+  std::function<std::shared_ptr<void>(InterfacesChanged)> watchInterfaces = ZarNetworkInterfaceMonitorConstruct;
 };
 
 /// It knows no codec yet. Null without a clock.

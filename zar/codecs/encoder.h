@@ -73,6 +73,8 @@ class ZarEncoder {
   virtual void setShowRequest(const ZarShowRequest& request) = 0;
   /// While frames wait in the shaper, new ones are left out.
   virtual void setCongested(bool congested) = 0;
+  /// Whether a packet that the far end misses still is of use to it, by its sequence number.
+  virtual bool isWorthRepeating(std::uint16_t) const { return true; }
   /// In 256ths, from receiver reports.
   virtual void setLoss(std::uint8_t fraction) = 0;
 

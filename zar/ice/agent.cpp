@@ -63,25 +63,43 @@ ZarIceAgent::Actions ZarIceAgent::connect(ZarIceCredentials remote,
   deadline_ = now + kDeadline;
 
   pairs_.clear();
-  for (const Base& base : bases_) {
-    if (base.component >= components_) continue;
-    for (ZarCandidate candidate : candidates[base.component]) {
-      const auto host = ZarNumericHost(candidate.host);
-      if (!host || !ZarIceCandidatesFit(base.candidate, candidate)) continue;
-      candidate.host = *host;
-      Pair pair{base, std::move(candidate)};
-      if (findPair(pair.route())) continue;
-      pairs_.push_back(std::move(pair));
-      sortPairs();
-      if (pairs_.size() > kMostOfferedPairs) pairs_.pop_back();
-    }
-  }
+  pairWith(candidates);
 
   Actions actions;
   for (const Heard& heard : std::exchange(early_, {}))
     if (heard.ufrag == remote_.ufrag) follow(heard, now, actions);
   advance(now, actions);
   return actions;
+}
+
+ZarIceAgent::Actions ZarIceAgent::addCandidates(const std::vector<std::vector<ZarCandidate>>& candidates, Time now) {
+  Actions actions;
+  if (state_ != State::Checking || !pairWith(candidates)) return actions;
+  deadline_ = now + kDeadline;
+  advance(now, actions);
+  return actions;
+}
+
+bool ZarIceAgent::pairWith(const std::vector<std::vector<ZarCandidate>>& candidates) {
+  bool isNew = false;
+  for (const Base& base : bases_) {
+    if (base.component >= std::min<int>(components_, candidates.size())) continue;
+    for (ZarCandidate candidate : candidates[base.component]) {
+      const auto host = ZarNumericHost(candidate.host);
+      if (!host || !ZarIceCandidatesFit(base.candidate, candidate)) continue;
+      candidate.host = *host;
+      Pair pair{base, std::move(candidate)};
+      if (findPair(pair.route())) continue;
+      isNew = true;
+      pairs_.push_back(std::move(pair));
+      sortPairs();
+      if (pairs_.size() <= kMostOfferedPairs) continue;
+      // Those whose checks have begun stay.
+      const auto worst = std::ranges::find_if(pairs_.rbegin(), pairs_.rend(), &Pair::isWaiting);
+      if (worst != pairs_.rend()) pairs_.erase(std::next(worst).base());
+    }
+  }
+  return isNew;
 }
 
 ZarIceAgent::Actions ZarIceAgent::receive(const ZarIceRoute& route, ZarByteView datagram, Time now) {

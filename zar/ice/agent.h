@@ -67,6 +67,9 @@ class ZarIceAgent {
   /// Begins the checks, or begins them anew. `candidates` has one list for each component that is to be connected.
   Actions connect(ZarIceCredentials remote, const std::vector<std::vector<ZarCandidate>>& candidates, bool controlling,
                   Time now);
+  /// The far end has named more addresses, in lists like those of `connect`. Those that are known are left alone, and
+  /// once a path has been chosen it stays.
+  Actions addCandidates(const std::vector<std::vector<ZarCandidate>>& candidates, Time now);
   /// What isn't signed with the right password changes nothing and gets no answer.
   Actions receive(const ZarIceRoute& route, ZarByteView datagram, Time now);
   Actions tick(Time now);
@@ -116,6 +119,8 @@ class ZarIceAgent {
     bool nominates = false;
   };
 
+  /// False when there was nothing new among them.
+  bool pairWith(const std::vector<std::vector<ZarCandidate>>& candidates);
   void answer(const ZarIceRoute& route, const ZarStunMessage& request, Time now, Actions& actions);
   bool yieldsOrAgrees(const ZarStunMessage& request);
   void follow(const Heard& heard, Time now, Actions& actions);

@@ -41,7 +41,11 @@ void ZarIceLink::connected(int status) {
 }
 
 void ZarIceLink::received(std::string_view data) {
-  if (const auto listener = listener_.lock()) listener->linkReceived(*this, ZarAsBytes(data));
+  if (const auto listener = listener_.lock()) listener->linkReceived(*this, ZarAsBytes(data), std::nullopt);
+}
+
+void ZarIceLink::receivedDatagram(std::string_view data, ovra5::Clock::Time seen) {
+  if (const auto listener = listener_.lock()) listener->linkReceived(*this, ZarAsBytes(data), seen);
 }
 
 void ZarIceLink::closed(int status) {

@@ -4,6 +4,7 @@
 #include <atomic>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -16,7 +17,8 @@ class ZarIceLink final : public ZarReceiver, public std::enable_shared_from_this
   class Listener {
    public:
     virtual ~Listener() = default;
-    virtual void linkReceived(const ZarIceLink& link, ZarByteView datagram) = 0;
+    /// `seen`: when it reached this computer, if the system has noted that.
+    virtual void linkReceived(const ZarIceLink& link, ZarByteView datagram, std::optional<ovra5::Clock::Time> seen) = 0;
     virtual void linkLost(const ZarIceLink& link, int status) = 0;
   };
 
@@ -35,6 +37,7 @@ class ZarIceLink final : public ZarReceiver, public std::enable_shared_from_this
  private:
   void connected(int status) override;
   void received(std::string_view data) override;
+  void receivedDatagram(std::string_view data, ovra5::Clock::Time seen) override;
   void closed(int status) override;
 
   const std::weak_ptr<Listener> listener_;

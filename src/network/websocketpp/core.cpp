@@ -19,6 +19,7 @@
 
 #include "base/log/log.h"
 #include "base/tls/trust.h"
+#include "platform/network/addresswatch.h"
 #include "platform/network/silence.h"
 #include "src/network/backend.h"
 
@@ -99,6 +100,7 @@ struct Engine {
   Plain plain;
   Secure secure;
   std::promise<void> over;  ///< its thread runs no more handlers
+  const std::shared_ptr<ZarAddressWatch> addresses = std::make_shared<ZarAddressWatch>();
 
   Engine() {
     secure.set_tls_init_handler([](const ws::connection_hdl&) { return makeTlsContext(); });
@@ -151,6 +153,7 @@ class Message final : public IMessage {
 /// the loop.
 template <class Endpoint>
 class WebSocketConnection final : public IWebsocketConnection,
+                                  public ZarAddressWatch::Listener,
                                   public std::enable_shared_from_this<WebSocketConnection<Endpoint>> {
  public:
   using Wrapped = typename Endpoint::connection_ptr;
@@ -331,6 +334,8 @@ class WebSocketConnection final : public IWebsocketConnection,
     platform::watchForSilence(socket.native_handle());
     error_code ignored;
     socket.set_option(Tcp::no_delay(true), ignored);
+    const auto local = socket.local_endpoint(ignored).address();
+    if (!local.is_loopback()) engine_->addresses->add(local.to_string(), this->weak_from_this());
     limitStep(kTunnelLimit, &WebSocketConnection::tunnelOverdue);
   }
 
@@ -351,6 +356,12 @@ class WebSocketConnection final : public IWebsocketConnection,
     error_code ignored;
     wrapped_->get_raw_socket().cancel(ignored);
   }
+  void addressLost() override { boost::asio::post(engine_->loop, bridge(&WebSocketConnection::breakOff)); }
+  void breakOff() {
+    error_code ignored;
+    wrapped_->get_raw_socket().shutdown(boost::asio::socket_base::shutdown_both, ignored);
+  }
+
   void tunnelOverdue() {
     error_code ignored;
     wrapped_->get_raw_socket().close(ignored);  // there is no TLS to shut down

@@ -191,6 +191,58 @@ TEST(TcpTransport, AConnectionThatBreaksWhileItWritesIsNotJustClosed) {
   EXPECT_TRUE(waitFor([&] { return recorder->told() == "connected  broken"; })) << recorder->told();
 }
 
+TEST(TcpTransport, AnAbortGivesUpWhatIsQueued) {
+  const auto transport = ZarTcpTransportConstruct(ZarSocketEngineConstruct(2));
+  std::promise<void> wake;
+  Listener listener(transport);
+  listener.recorder->held = wake.get_future().share();
+  const auto recorder = std::make_shared<Recorder>();
+  const auto connection =
+      transport->createSocket({transport, "", 0, nullptr})->connect(listener.socket->localAddress());
+  connection->start(recorder);
+  listener.first();
+  const std::string piece(1 << 20, 'x');
+  std::size_t sent = 0;
+  while (connection->send(piece)) sent += piece.size();
+  connection->abort();
+  std::this_thread::sleep_for(100ms);  // a peer that reads at once would get more before the connection breaks
+  wake.set_value();
+  ASSERT_TRUE(waitFor([&] { return listener.recorder->told().ends_with(" closed"); }));
+  EXPECT_LT(listener.recorder->length(), sent - 3 * piece.size());
+  EXPECT_EQ(recorder->told(), "connected ");
+}
+
+// Whoever measures the network by the times of arrival mustn't count how long a packet has waited here.
+TEST(UdpTransport, TellsWhenADatagramHadReachedThisComputer) {
+  struct Reader : ZarReceiver {
+    void received(std::string_view) override { ADD_FAILURE() << "without its time"; }
+    void closed(int) override {}
+    void receivedDatagram(std::string_view, std::chrono::steady_clock::time_point seen) override {
+      const std::lock_guard guard(lock);
+      waits.push_back(std::chrono::steady_clock::now() - seen);
+      if (waits.size() == 1) std::this_thread::sleep_for(200ms);
+    }
+    std::mutex lock;
+    std::vector<std::chrono::nanoseconds> waits;
+  };
+  const auto udp = ZarUdpTransportConstruct(ZarSocketEngineConstruct());
+  const auto other = ZarUdpTransportConstruct(ZarSocketEngineConstruct());
+  const auto reader = std::make_shared<Reader>();
+  std::shared_ptr<ZarConnection> accepted;
+  const auto socket = udp->createSocket({udp, "127.0.0.1", 0, nullptr});
+  socket->listen([&](auto connection) { (accepted = connection)->start(reader); });
+  const auto recorder = std::make_shared<Recorder>();
+  const auto connection = other->createSocket({other, "", 0, nullptr})->connect(socket->localAddress());
+  connection->start(recorder);
+  ASSERT_TRUE(waitFor([&] { return recorder->told() == "connected "; }));
+  for (int i = 0; i < 2; ++i, std::this_thread::sleep_for(50ms)) connection->send("x");
+  ASSERT_TRUE(waitFor([&] {
+    const std::lock_guard guard(reader->lock);
+    return reader->waits.size() == 2;
+  }));
+  EXPECT_GE(reader->waits[1] / 1ms, 100);
+}
+
 TEST(TcpTransport, ReportsAFailedConnectOnce) {
   const auto transport = ZarTcpTransportConstruct(ZarSocketEngineConstruct());
   // At 127.0.0.1 another test program could be given the port while it is free.
@@ -227,6 +279,7 @@ TEST(TcpTransport, ReachesAHostOfWhichOneAddressIsSilent) {
   connection->start(recorder);
   EXPECT_TRUE(waitFor([&] { return recorder->told() == "connected "; }, 15s)) << recorder->told();
   EXPECT_EQ(connection->remoteAddress().host, "127.0.0.1");
+  listener.first();  // which may still be on its way
 }
 
 TEST(TcpTransport, AFailingTaskDoesNotEndTheThreadThatServesTheSockets) {

@@ -158,7 +158,7 @@ void ReceiveThroughSession(benchmark::State& state) {
   Room room;
   for (auto _ : state) {
     room.wire.send(datagram(room.wire.sent));
-    room.events.rtp(room.wire.receive(), room.clock->now());
+    room.events.rtp(room.wire.receive(), room.clock->now(), std::nullopt);
     room.step(room.wire.sent);
   }
   const auto source = ZarRemoteParticipantGetRemoteSources(*ZarRoomGetParticipants(*room.room).at(0)).at(0);

@@ -49,7 +49,7 @@ void MediaTransport(benchmark::State& state) {
   test::MediaEnd sender;
   const auto udp = ZarUdpTransportConstruct(ZarSocketEngineConstruct());
   const auto receiver =
-      ZarMediaTransportConstruct({ovra5::TimerService::instance()}, {.rtp = [&](auto, auto) { bursts.arrived(); }});
+      ZarMediaTransportConstruct({ovra5::TimerService::instance()}, {.rtp = [&](auto...) { bursts.arrived(); }});
   sender.gather({sender.direct()});
   receiver->start({{{udp, "127.0.0.1", 0, nullptr}, 0}}, ZarSrtpKeyGenerate());
   receiver->connect(sender.transport->local(), false);

@@ -75,6 +75,23 @@ TEST_F(Endpoint, TheLinkFollowsTheSignInBeforeTheOwnerHearsOfIt) {
   EXPECT_EQ(service.use_count(), 1);
 }
 
+TEST(EndpointsNetwork, ChangesThatComeTogetherAreToldOnceTheyHaveSettled) {
+  struct Listener : ZarNetworkListener {
+    void networkChanged() override { ++changes; }
+    int changes = 0;
+  };
+  const auto clock = std::make_shared<test::ManualClock>();
+  ZarUserMediaEndpointSetUp::InterfacesChanged change;
+  const auto endpoint = ZarUserMediaEndpointConstruct(
+      {.environment = {.clock = clock}, .watchInterfaces = [&](auto given) { return change = given, nullptr; }});
+  const auto listener = std::make_shared<Listener>();
+  ZarUserMediaEndpointAddNetworkListener(*endpoint, listener);
+  for (int i = 0; i < 3; ++i, clock->advance(std::chrono::milliseconds(100))) change({});
+  EXPECT_EQ(listener->changes, 0);
+  clock->advance(std::chrono::milliseconds(100));
+  EXPECT_EQ(listener->changes, 1);
+}
+
 TEST_F(Endpoint, LoopbackCountsOnlyForAServerOnThisComputer) {
   using enum ZarNetworkInterfaceType;
   const ZarNetworkInterface loopback{"lo", Loopback, "127.0.0.1", false, true},

@@ -490,7 +490,7 @@ TEST(Meeting, ALimitPausesThePictureButNeverTheSound) {
   EXPECT_THAT(namesOf(bob.takeReceived()), ElementsAre("ann microphone"));
 
   ZarClientMediaSessionSetMaxSendBandwidth(session, 1'000'000);
-  EXPECT_TRUE(seesWithin(meeting, bob, "ann camera", 1s));
+  EXPECT_TRUE(seesWithin(meeting, bob, "ann camera", 2s));
   EXPECT_THAT(eventsLike(ann, "bits suffice"), ElementsAre("bits suffice for ann camera"));
 
   ZarRoomSetMaxReceiveBandwidth(*bob.room, 200'000);

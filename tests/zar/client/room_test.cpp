@@ -61,7 +61,9 @@ class Room : public Test {
   void open(test::PersonSetUp setUp) {
     room.reset();
     ann.emplace(std::move(setUp));
-    room = ZarRoomConstruct(ann->endpoint, membership, test::roomCallbacksOf(*ann));
+    auto callbacks = test::roomCallbacksOf(*ann);
+    callbacks.hooks = hooks;
+    room = ZarRoomConstruct(ann->endpoint, membership, std::move(callbacks));
     tell().joined();
     ann->takeEvents();
   }
@@ -131,6 +133,7 @@ class Room : public Test {
   const std::shared_ptr<test::Network> network = std::make_shared<test::Network>();
   const std::shared_ptr<test::Leg> leg = std::make_shared<test::Leg>(*clock);
   const std::shared_ptr<Membership> membership = std::make_shared<Membership>();
+  ZarMediaHooks hooks;  // of rooms that are opened from now on
   std::optional<test::Person> ann;
   std::shared_ptr<ZarRoom> room;
 };
@@ -402,14 +405,20 @@ TEST_F(Room, PlainOpusTakesTheSessionsSettings) {
 TEST_F(Room, NothingOfAnEndedAttemptReachesTheNext) {
   enable();
   tell().rosterChanged({{.participantId = "b", .sources = {source("b1", 10)}}}, {}, {});
-  ZarSessionCapabilities late = answer();
-  late.bandwidth = 1000;
+  const ZarSessionCapabilities late = answer();
   play("booted");
   tell().remoteCapabilities(late);
 
   enable();
   tell().participantsChanged({{"b"}}, {}, {});
   EXPECT_THAT(ann->takeEvents(), ElementsAre("+b"));
+}
+
+TEST_F(Room, TheBandwidthInARoutersAnswerIsOnlyAForm) {
+  enable();
+  ZarSessionCapabilities formal = answer();
+  formal.bandwidth = 1000;
+  tell().remoteCapabilities(formal);
   EXPECT_EQ(ZarClientMediaSessionGetRemoteMaxBandwidth(ZarRoomGetMediaSession(*room)), 100'000'000u);
 }
 
@@ -430,6 +439,100 @@ TEST_F(Room, NewAddressesWaitForTheChecksAndThenReachTheFarEnd) {
   network->finishChecks(true);
   EXPECT_THAT(membership->requests, ElementsAre("offer"));
   EXPECT_NE(membership->offered.connections->front().iceUfrag, before);
+}
+
+TEST_F(Room, AfterAChangeOfNetworkIceStartsAnewIfTheRouterAgrees) {
+  enable();
+  const auto ufrag = [&] { return membership->offered.connections->front().iceUfrag; };
+  const auto before = ufrag();
+  const auto moveTo = [&](const char* host) { ZarRoomSetLocalAddresses(*room, {{{nullptr, host, 0, nullptr}}}); };
+  ZarSessionCapabilities agreed = answer(), refused = agreed;
+  refused.iceRestartSupported = false;
+  moveTo("127.0.0.2");
+  tell().remoteCapabilities(refused);
+  tell().remoteCapabilities(agreed);
+  EXPECT_THAT(membership->requests, ElementsAre("offer")) << "which only asks for the router's word";
+  EXPECT_EQ(ufrag(), before);
+
+  leg->gathersSlowly = true;
+  moveTo("127.0.0.3");
+  tell().remoteCapabilities(agreed);
+  tell().remoteCapabilities(agreed);
+  EXPECT_THAT(ann->takeEvents(), IsEmpty()) << "an answer during the gathering is no failure";
+  network->finishGathering();
+  moveTo("127.0.0.3");
+  EXPECT_THAT(membership->requests, ElementsAre("offer", "offer", "offer"));
+  EXPECT_NE(ufrag(), before);
+}
+
+TEST_F(Room, OnAThinLineACameraDoesNotComeAndGoAllTheTime) {
+  enable();
+  const auto camera = share("camera");
+  tell().remoteCapabilities(answer());
+  tell().showSource("1", std::nullopt);
+  ZarClientMediaSessionSetMaxSendBandwidth(ZarRoomGetMediaSession(*room), 30'000);
+  ann->takeEvents();
+  std::vector<ovra5::Clock::Time> pauses;
+  ann->onEvent = [&](const std::string& event) {
+    if (event.starts_with("bits lack")) pauses.push_back(clock->now());
+  };
+  for (int tick = 0; tick < 500; ++tick, clock->advance(test::kSoundInterval)) ann->capture(tick);
+  ASSERT_THAT(pauses, SizeIs(Gt(1u)));
+  for (std::size_t i = 1; i < pauses.size(); ++i) EXPECT_GE((pauses[i] - pauses[i - 1]) / 1ms, 1000);
+}
+
+TEST_F(Room, ItsOwnerMayStepIn) {
+  Strings told;
+  int sent = 0;
+  bool isMine = true;
+  const auto note = [&](const char* what, auto value) { told.push_back(what + std::to_string(value)); };
+  hooks.connectionEvent = [&](std::uint32_t id, auto event) { note("connection ", 10 * id + int(event)); };
+  hooks.sendBandwidth = [&](auto rate) { note("send ", rate.value()); };
+  hooks.receiveBandwidth = [&](auto rate) { note("receive ", rate.value_or(0)); };
+  hooks.packetSent = [&](auto&, auto&) { ++sent; };
+  hooks.nackReceived = [&](auto&, std::uint16_t sequence) { return note("nack ", sequence), isMine; };
+  hooks.firReceived = [&](auto& camera) { return note("fir ", camera.stream().ssrc), isMine; };
+  hooks.rtpReceived = [&](auto& packet) { return packet.packet.header.sequence == 1; };
+  hooks.unknownSource = [&](std::uint32_t ssrc, std::uint8_t) {
+    note("unknown ", ssrc);
+    tell().rosterChanged({{.participantId = "b", .sources = {source("b1", ssrc)}}}, {}, {});
+    return true;
+  };
+  hooks.senderEnded = [&](auto& description) { note("sender ", description.stream().ssrc); };
+  hooks.receiverEnded = [&](auto& description) { note("receiver ", description.stream().ssrc); };
+  open({"ann", {.clock = clock, .transports = network->transports(leg)}});
+  enable();
+  EXPECT_THAT(told, ElementsAre("connection 10", "connection 20", "connection 30", "connection 11", "connection 21",
+                                "connection 31"));
+  told.clear();
+
+  leg->upward = [](auto&) { return false; };
+  const auto camera = share("camera");
+  tell().remoteCapabilities(answer());
+  told.clear();
+  tell().showSource("1", std::nullopt);
+  ZarLocalSourceSendFrame(*camera, ZarVideoFrame{});
+  clock->advance(100ms);
+  EXPECT_GT(sent, 0);
+  for (const bool mine : {true, false}) {
+    isMine = mine;
+    report(ZarRtcpRtpfbNack{9, 1, 7});
+    report(ZarRtcpPsfbFir{9, 0, {{1, 1}}});
+    const auto figures = ZarLocalSourceGetSenderStatistics(*camera).value();
+    EXPECT_EQ(figures.nacksReceived + 10 * figures.firsAnswered, mine ? 0u : 11u);
+  }
+  report(ZarRtcpPsfbAfbAlbr{9, 0, 500'000});
+
+  tell().participantsChanged({{"b"}}, {}, {});
+  for (const std::uint16_t sequence : {1, 2}) {
+    const ZarRtpExtension timing{kZarRtpOneByteProfile, {0x66, 0, 0, 0, 0, 0, 0, 1}};
+    inject(0, ZarRtpPacketWrite({{true, 96, sequence, 0, 20, {}, timing}, ZarPayloadConstruct({1})}), false);
+  }
+  EXPECT_EQ(ann->countPictures("b1"), 1u) << "the other one was the owner's";
+  tell().rosterChanged({}, {}, {{"b"}});
+  ZarLocalSourceUnshare(*camera);
+  EXPECT_THAT(told, ElementsAre("nack 7", "fir 1", "nack 7", "fir 1", "send 500000", "receive 0", "unknown 20",
+                                "receive 0", "receiver 20", "sender 1"));
 }
 
 TEST_F(Room, WhatWasAddedIsRemovedInTheReverseOrder) {

@@ -166,6 +166,7 @@ TEST(FeedbackRules, ANackIsAnsweredByWhatTheCacheKnows) {
     EXPECT_EQ(ZarJudgeNack(cache, sequence, sent + after, roundTrip), verdict)
         << sequence << " after " << after.count();
 
+  EXPECT_EQ(ZarJudgeNack(cache, 65534, sent, 0ms, false), Declined);
   for (std::uint16_t sequence = 2; sequence < 40; ++sequence) add(sequence);
   EXPECT_EQ(ZarJudgeNack(cache, 5, sent, 0ms), NotTracked) << "it has left the cache, and no key frame came since";
 }

@@ -98,6 +98,18 @@ TEST_F(Ice, WaitsALittleForADirectPairThenTakesTheRelay) {
   }
 }
 
+TEST_F(Ice, TakesUpTheAddressesThatAreNamedLater) {
+  const ZarCandidate nobody{.host = "127.0.0.9", .port = 1, .priority = 1};
+  apply(left, left.agent.connect(right.credentials, {{nobody}}, true, now));
+  run(9s);
+  auto all = right.candidates;
+  all.push_back(nobody);
+  apply(left, left.agent.addCandidates({all}, now));
+  run(2s);
+  ASSERT_EQ(left.agent.state(), State::Connected);
+  EXPECT_EQ(left.agent.selection(0)->route.remote.port, 1);
+}
+
 TEST_F(Ice, AnOutageDuringTheNominationDoesNotCostTheDirectPair) {
   drops = [&, begun = now](auto&) { return now > begun + 15ms && now < begun + 4500ms; };
   connect(left, true);

@@ -32,7 +32,7 @@ struct ZarResourceManagerSnapshot {
     bool active = false;             ///< its encoder has started
     std::uint32_t targetBitRate{};   ///< what it was allocated
     std::uint32_t currentBitRate{};  ///< what its encoder spends
-    std::uint32_t maximumBitRate{};  ///< what its encoder would like: its preferred rate
+    std::uint32_t maximumBitRate{};  ///< the most that its encoder could spend
     std::uint32_t encodeFactor{};    ///< pixels per second and point of the CPU score; 0 when the encoder doesn't say
   };
 

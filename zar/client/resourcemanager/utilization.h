@@ -51,7 +51,7 @@ struct ZarBandwidthWindows {
   ZarBandwidthWindow increase{}, decrease{};
 };
 
-/// The rates are the sums over the encoders: what they spend, and what they would like to.
+/// The rates are the sums over the encoders: what they spend, and the most that they could.
 ZarBandwidthReport ZarResourceManagerMeasureSendBandwidth(const ZarBandwidthWindows& windows, std::uint64_t currentRate,
                                                           std::uint64_t maximumRate);
 ZarBandwidthReport ZarResourceManagerMeasureRecvBandwidth(const ZarBandwidthWindows& windows);

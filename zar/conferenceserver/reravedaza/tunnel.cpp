@@ -197,7 +197,9 @@ void Tunnel::handle(const ZarCsReravEdazaCommand& command) {
       return judgePing(command.argument);
     case Code::ReplaceUdpSuccess:
       SAY(Info, "was moved to the new TCP connection.");
-      return drop(replaced_);
+      // The relay throws away what the old one still holds, which would only take up the line.
+      if (replaced_) afterwards_.post([dropped = std::exchange(replaced_, nullptr)] { dropped->connection->abort(); });
+      return;
     case Code::StartUdpFailure:
       SAY(Warning, "could not be started, no data will be received.");
       [[fallthrough]];

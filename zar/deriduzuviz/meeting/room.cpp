@@ -139,6 +139,15 @@ void onReflectorAcquired(DarodRoom& room, const ZarReflectorContext& context) {
   answer(room, &DarodRoomSteps::onMediaRouteAcquired);
 }
 
+void onNetworkChanged(DarodRoom& room) {
+  std::unique_lock guard(room.lock);
+  const ZarReflectorContext route = room.reflector;
+  guard.unlock();
+  if (room.connections.empty()) return;  // there is no route yet
+  room.connections = room.user.createMediaConnections(route);
+  ZarRoomSetLocalAddresses(*room.media, room.connections.front().addresses);
+}
+
 void onMediaEnabled(DarodRoom& room) {
   if (!advance(room, Event::MediaEnabled)) return;
   DarodRoomApplySourceLimits_(room);
@@ -265,6 +274,7 @@ std::shared_ptr<DarodRoom> DarodRoomConstruct(DarodRoomSetup setup) {
   callbacks.mediaEnableFailed = DarodOnWorker(room, onMediaFailed);
   callbacks.mediaDisabled = DarodOnWorker(room, onMediaDisabled);
   callbacks.watchdogExpired = DarodOnWorker(room, onWatchdogExpired);
+  callbacks.networkChanged = DarodOnWorker(room, onNetworkChanged);
   callbacks.selectCodec = selectCodec;
   callbacks.encoderCreated = DarodWeakly(room, onEncoderCreated);
   DarodRoomWireParticipants_(room, callbacks);

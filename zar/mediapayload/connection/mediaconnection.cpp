@@ -50,6 +50,35 @@ void changeLocalDescription(ZarMediaConnection& connection, Change change) {
   connection.local.description = std::make_shared<const Description>(std::move(description));
 }
 
+void onConnected(ZarMediaConnection& connection, bool ok) {
+  if (connection.stopped) return;
+  connection.checking = false;
+  if (ok && !connection.connected.exchange(true)) {
+    connection.transport->ensureBuffers(kMinimumSocketBuffer, kMinimumSocketBuffer);
+    ZarRtcpSessionStartRtcp(*connection.rtcp);
+  }
+  connection.events.connected(connection.shared_from_this(), ok);
+}
+
+void connectTransport(ZarMediaConnection& connection, const ZarMediaEnd& end, bool controlling) {
+  if (const Result result = connection.transport->connect(end, controlling); result != Result::Pending)
+    onConnected(connection, result == Result::Done);
+}
+
+// Unless a newer one has come since, or another gathering has begun.
+void takeEarlyAnswer(ZarMediaConnection& connection) {
+  std::unique_lock guard(connection.lock);
+  if (connection.gathering) return;
+  const auto early = std::exchange(connection.earlyAnswer, std::nullopt);
+  guard.unlock();
+  if (early) connectTransport(connection, early->end, early->controlling);
+}
+
+void setGathering(ZarMediaConnection& connection, bool gathering) {
+  const std::lock_guard guard(connection.lock);
+  connection.gathering = gathering;
+}
+
 void onGathered(ZarMediaConnection& connection) {
   const ZarMediaEnd end = connection.transport->local();
   const char* label = connection.label.c_str();
@@ -67,18 +96,9 @@ void onGathered(ZarMediaConnection& connection) {
     description.iceUfrag = end.ufrag;
     description.icePassword = end.password;
   });
-  connection.gathering = false;
+  setGathering(connection, false);
   connection.events.gathered(connection.shared_from_this());
-}
-
-void onConnected(ZarMediaConnection& connection, bool ok) {
-  if (connection.stopped) return;
-  connection.checking = false;
-  if (ok && !connection.connected.exchange(true)) {
-    connection.transport->ensureBuffers(kMinimumSocketBuffer, kMinimumSocketBuffer);
-    ZarRtcpSessionStartRtcp(*connection.rtcp);
-  }
-  connection.events.connected(connection.shared_from_this(), ok);
+  takeEarlyAnswer(connection);
 }
 
 // A callback that calls `function` with the connection, while there is one.
@@ -202,11 +222,14 @@ bool ZarMediaConnectionStart(ZarMediaConnection& connection,
   std::unique_lock guard(connection.lock);
   if (addresses) connection.addresses = *addresses;
   const auto chosen = connection.addresses;
+  connection.gathering = true;
   guard.unlock();
 
-  connection.gathering = true;
   const Result result = connection.transport->start(chosen, connection.key);
-  if (result == Result::Refused) connection.gathering = false;
+  if (result == Result::Refused) {
+    setGathering(connection, false);
+    takeEarlyAnswer(connection);
+  }
   if (result == Result::Done) onGathered(connection);
   return result != Result::Refused;
 }
@@ -225,10 +248,14 @@ void ZarMediaConnectionConnect(ZarMediaConnection& connection, const Description
   {
     const std::lock_guard guard(connection.lock);
     connection.remote = std::move(terms);
+    connection.checking = true;
+    connection.earlyAnswer.reset();
+    if (connection.gathering) {
+      connection.earlyAnswer = {*end, controlling};
+      return;
+    }
   }
-  connection.checking = true;
-  if (const Result result = connection.transport->connect(*end, controlling); result != Result::Pending)
-    onConnected(connection, result == Result::Done);
+  connectTransport(connection, *end, controlling);
 }
 
 void ZarMediaConnectionStop(ZarMediaConnection& connection) {

@@ -83,7 +83,7 @@ bool ZarMediaConnectionStart(ZarMediaConnection& connection,
                              const std::optional<std::vector<ZarLocalAddress>>& addresses = {});
 
 /// `connected` follows, also for a refusal; only once when the checks of an earlier call still run. A description that
-/// hasn't changed disturbs nothing.
+/// hasn't changed disturbs nothing, and one that comes during the gathering waits for its end.
 void ZarMediaConnectionConnect(ZarMediaConnection& connection, const ZarMediaConnectionDescription& remote,
                                bool controlling);
 bool ZarMediaConnectionIsConnected(const ZarMediaConnection& connection);

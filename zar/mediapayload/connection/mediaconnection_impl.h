@@ -21,7 +21,13 @@ struct ZarMediaConnection : std::enable_shared_from_this<ZarMediaConnection> {
   End localEnd() const;
   End remoteEnd() const;
 
-  void receiveRtp(ZarByteView datagram, ovra5::Clock::Time arrival);
+  /// An answer that has come too early: the transport takes none before it has its own candidates.
+  struct EarlyAnswer {
+    ZarMediaEnd end;
+    bool controlling;
+  };
+
+  void receiveRtp(ZarByteView datagram, ovra5::Clock::Time arrival, std::optional<ovra5::Clock::Time> seen);
   void receiveRtcp(ZarByteView datagram, ovra5::Clock::Time arrival);
   /// Gives `sent` back.
   bool noteSending(bool sent, bool isRtcp);
@@ -45,6 +51,7 @@ struct ZarMediaConnection : std::enable_shared_from_this<ZarMediaConnection> {
 
   mutable std::mutex lock;
   End local, remote;
+  std::optional<EarlyAnswer> earlyAnswer;
   std::vector<ZarLocalAddress> addresses;
   ZarPayloadTypeManager payloadTypes;
   ZarQos qos;

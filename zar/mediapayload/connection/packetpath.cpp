@@ -38,7 +38,8 @@ bool ZarMediaConnection::noteSending(bool sent, bool isRtcp) {
   return sent;
 }
 
-void ZarMediaConnection::receiveRtp(ZarByteView datagram, ovra5::Clock::Time arrival) {
+void ZarMediaConnection::receiveRtp(ZarByteView datagram, ovra5::Clock::Time arrival,
+                                    std::optional<ovra5::Clock::Time> seen) {
   auto packet = ZarRtpPacketRead(datagram);
   if (!packet) return;
   if (events.activity) events.activity();
@@ -55,7 +56,8 @@ void ZarMediaConnection::receiveRtp(ZarByteView datagram, ovra5::Clock::Time arr
   const std::uint32_t sessionRate = ZarRateTrackerAddAndGetRate(*sessionReceiveRate, received.bits, arrival);
   if (const auto& elements = received.elements; elements.timing)
     ZarAbaRtpPacketReceived(
-        *aba, {*elements.timing, elements.sessionSequence, static_cast<unsigned>(mediaType), arrival}, sessionRate);
+        *aba, {*elements.timing, elements.sessionSequence, static_cast<unsigned>(mediaType), arrival, seen},
+        sessionRate);
   events.rtp(shared_from_this(), received);
 }
 

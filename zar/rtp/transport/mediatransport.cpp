@@ -101,8 +101,10 @@ class Transport final : public ZarMediaTransport,
 
     const bool unchanged = remote_ && remote_->ufrag == remote.ufrag && remote_->password == remote.password &&
                            (checks || (remote_->rtp == remote.rtp && remote_->rtcp == remote.rtcp));
-    if (!unchanged) {
-      remote_ = remote;
+    remote_ = remote;
+    if (unchanged) {
+      if (checking_) apply(agent_->addCandidates(checkedCandidates(), options_.clock->now()));
+    } else {
       checking_ = checks;
       if (checks)
         beginChecks(controlling);
@@ -215,7 +217,7 @@ class Transport final : public ZarMediaTransport,
     return ZarSrtpProtect(*now->sending, kind, sealed) && link->send(sealed);
   }
 
-  void linkReceived(const ZarIceLink& link, ZarByteView datagram) override {
+  void linkReceived(const ZarIceLink& link, ZarByteView datagram, std::optional<ovra5::Clock::Time> seen) override {
     const auto arrival = options_.clock->now();
     if (ZarStunLooksLikeMessage(datagram)) {
       const ZarNotifier::Lock guard(notifier_, lock_);
@@ -231,8 +233,10 @@ class Transport final : public ZarMediaTransport,
       if (!ZarSrtpUnprotect(*now->receiving, *kind, opened)) return;
       datagram = opened;
     }
-    const auto& event = kind == Kind::Rtp ? events_.rtp : events_.rtcp;
-    if (const auto pass = gate_.enter(); pass && event) event(datagram, arrival);
+    const auto pass = gate_.enter();
+    if (!pass) return;
+    if (kind == Kind::Rtcp && events_.rtcp) events_.rtcp(datagram, arrival);
+    if (kind == Kind::Rtp && events_.rtp) events_.rtp(datagram, arrival, seen);
   }
 
   /// A key that stays keeps its counters: starting them anew would let replays in, and use a key stream twice.
@@ -426,11 +430,17 @@ class Transport final : public ZarMediaTransport,
     for (const auto& [route, link] : links_) link->trusted = route.remote.host == uncheckedHost_;
   }
 
-  void beginChecks(bool controlling) {
-    uncheckedHost_.reset();
+  /// A list for each component that is to be connected.
+  std::vector<std::vector<ZarCandidate>> checkedCandidates() const {
     std::vector<std::vector<ZarCandidate>> candidates{remote_->rtp};
     if (hasOwnRtcpPort() && !local_.rtcp.empty()) candidates.push_back(remote_->rtcp);
-    apply(agent_->connect({remote_->ufrag, remote_->password}, candidates, controlling, options_.clock->now()));
+    return candidates;
+  }
+
+  void beginChecks(bool controlling) {
+    uncheckedHost_.reset();
+    apply(
+        agent_->connect({remote_->ufrag, remote_->password}, checkedCandidates(), controlling, options_.clock->now()));
   }
 
   void apply(ZarIceAgent::Actions actions) {

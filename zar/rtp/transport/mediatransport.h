@@ -21,8 +21,10 @@ class ZarMediaTransport {
   struct Events {
     std::function<void(bool ok)> gathered{};   ///< false when no address gave a candidate
     std::function<void(bool ok)> connected{};  ///< false when no path answered within ten seconds
-    /// In clear and authenticated, valid during the call. `arrival` is the clock's time at the socket.
-    std::function<void(ZarByteView packet, ovra5::Clock::Time arrival)> rtp{}, rtcp{};
+    /// In clear and authenticated, valid during the call. `arrival` is the clock's time when it was read, and `seen`
+    /// when it had reached this computer, if that is known.
+    std::function<void(ZarByteView packet, ovra5::Clock::Time arrival, std::optional<ovra5::Clock::Time> seen)> rtp{};
+    std::function<void(ZarByteView packet, ovra5::Clock::Time arrival)> rtcp{};
     std::function<void(int error)> failed{};  ///< the path in use broke, as when its relay is lost
   };
 
@@ -38,9 +40,9 @@ class ZarMediaTransport {
 
   virtual ZarMediaEnd local() const = 0;
 
-  /// With the credentials and the key of the last call it changes nothing, and is Done, or still Pending. Refused
-  /// before the gathering has ended, when only one of the ends has a key, and for an unknown suite. Where either end
-  /// has no ICE, media goes to the first candidate.
+  /// With the credentials and the key of the last call it only takes up what is new among the addresses, and is Done,
+  /// or still Pending. Refused before the gathering has ended, when only one of the ends has a key, and for an unknown
+  /// suite. Where either end has no ICE, media goes to the first candidate.
   virtual Result connect(const ZarMediaEnd& remote, bool controlling) = 0;
 
   /// Never wait. False while there is no checked path, and when the packet didn't leave.

@@ -20,7 +20,7 @@ class Network::Transport final : public ZarMediaTransport {
   }
 
   Result connect(const ZarMediaEnd& remote, bool) override {
-    if (remote.rtp.empty()) return Result::Refused;
+    if (gathering || remote.rtp.empty()) return Result::Refused;
     peer_ = remote.rtp.front().port;
     checking = leg_ && leg_->checksSlowly;
     return checking ? Result::Pending : Result::Done;
@@ -45,8 +45,8 @@ class Network::Transport final : public ZarMediaTransport {
     network_->open_.erase(port_);
   }
 
-  void deliver(ZarByteView datagram, bool isRtcp) const {
-    (isRtcp ? events.rtcp : events.rtp)(datagram, clock_->now());
+  void deliver(ZarByteView datagram, bool isRtcp, std::optional<ovra5::Clock::Time> seen) const {
+    isRtcp ? events.rtcp(datagram, clock_->now()) : events.rtp(datagram, clock_->now(), seen);
   }
 
   const Events events;
@@ -110,8 +110,8 @@ void Network::finishChecks(bool ok) {
     if (transport->checking.exchange(false)) transport->events.connected(ok);
 }
 
-void Network::inject(std::uint16_t port, ZarByteView datagram, bool isRtcp) {
-  if (const auto transport = find(port)) transport->deliver(datagram, isRtcp);
+void Network::inject(std::uint16_t port, ZarByteView datagram, bool isRtcp, std::optional<ovra5::Clock::Time> seen) {
+  if (const auto transport = find(port)) transport->deliver(datagram, isRtcp, seen);
 }
 
 std::size_t Network::countOpen() const { return all().size(); }

@@ -39,8 +39,8 @@ class Network : public std::enable_shared_from_this<Network> {
 
   void finishGathering();
   void finishChecks(bool ok);
-  /// As if it had come from the far end of the transport with this port.
-  void inject(std::uint16_t port, ZarByteView datagram, bool isRtcp);
+  /// As if it had come from the far end of the transport with this port. `seen`: when it reached this computer.
+  void inject(std::uint16_t port, ZarByteView datagram, bool isRtcp, std::optional<ovra5::Clock::Time> seen = {});
   /// The transports that haven't been stopped.
   std::size_t countOpen() const;
 

@@ -15,7 +15,8 @@ std::shared_ptr<ZarUserMediaEndpoint> constructEndpoint(const ZarMediaEnvironmen
       {.environment = environment,
        .resources = {.clock = environment.clock,
                      .processor = {Processor::Architecture::X64, Processor::Vendor::Intel, 23, 8, 3000},
-                     .readProcessorTimes = [] { return std::nullopt; }}});
+                     .readProcessorTimes = [] { return std::nullopt; }},
+       .watchInterfaces = [](auto) { return nullptr; }});
 }
 
 std::string nameOf(ZarMediaCallbacks::RemoteSource source) { return ZarRemoteSourceGetDescription(*source)->name; }

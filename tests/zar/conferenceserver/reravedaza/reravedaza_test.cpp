@@ -201,7 +201,7 @@ TEST_F(RelayedSocket, MovesToANewStreamWhenPingsSlowDown) {
   EXPECT_FALSE(leg(0).closed);
   leg(0).packet(command(20044));  // the old one has no say any more
   leg(1).packet(command(20043));
-  EXPECT_TRUE(leg(0).closed);
+  EXPECT_TRUE(leg(0).aborted) << "what it still holds would only take up the line";
   leg(1).packet(datagram("10.0.0.2:5", "back"));
   EXPECT_EQ(caller.heard->record().text, "back");
 

@@ -1,3 +1,5 @@
+#include <deque>
+
 #include <gmock/gmock.h>
 
 #include "tests/kit/manualclock.h"
@@ -143,6 +145,27 @@ TEST_F(Connection, LetsGoOfBothStreamsOfASourceThatEndsButNotOfItsOwnReports) {
     ZarMediaConnectionRemoveLocalSource(*connection, source);
   }
   EXPECT_EQ(leg->endedStreams, 3);
+}
+
+// The line has no delay, but its reader is held up now and then, and catches up slowly.
+TEST_F(Connection, APacketThatHasWaitedInThisComputerIsNoSignOfCongestion) {
+  const auto network = std::make_shared<test::Network>();
+  setUp.environment.transports = network->transports(leg);
+  const auto connection = ZarMediaConnectionConstruct(setUp);
+  ZarMediaConnectionStart(*connection);
+  const auto port = ZarMediaConnectionGetLocalDescription(*connection)->components[0].addresses.front().port;
+  ZarRtpHeader header{.payloadType = 96, .ssrc = 5, .extension = ZarRtpExtension()};
+  std::deque<std::pair<ovra5::Clock::Time, ZarBytes>> unread;
+  for (std::uint32_t time = 0; time < 30'000; time += 5, clock->advance(5ms)) {
+    const ZarRtpExtensionElements elements{.timing = ZarRtpTiming{0, 1000 * time},
+                                           .sessionSequence = ++header.sequence};
+    header.extension->bytes.clear();
+    ZarRtpExtensionHeaderWrite(elements, {.timing = 6, .sessionSequence = 7}, header.extension->bytes);
+    unread.emplace_back(clock->now(), ZarRtpPacketWrite({header, ZarPayloadConstruct(ZarBytes(1200))}));
+    for (int reads = 0; reads < 2 && time % 1500 >= 150 && !unread.empty(); ++reads, unread.pop_front())
+      network->inject(port, unread.front().second, false, unread.front().first);
+  }
+  EXPECT_GT(ZarAbaGetReceiveRate(*setUp.aba), 10'000'000u) << "five times as much as comes";
 }
 
 TEST_F(Connection, ErrorCorrectionRestoresThePacketWithTheHeaderThatLeft) {

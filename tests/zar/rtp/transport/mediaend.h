@@ -26,7 +26,7 @@ class MediaEnd {
     if (!options.clock) options.clock = ovra5::TimerService::instance();
     transport = ZarMediaTransportConstruct(
         options, {[this](bool ok) { note(told_.gathered, ok); }, [this](bool ok) { note(told_.connected, ok); },
-                  [this](ZarByteView packet, auto) { note(told_.rtp, ZarBytes(packet.begin(), packet.end())); },
+                  [this](ZarByteView packet, auto, auto) { note(told_.rtp, ZarBytes(packet.begin(), packet.end())); },
                   [this](ZarByteView packet, auto) { note(told_.rtcp, ZarBytes(packet.begin(), packet.end())); },
                   [this](int error) { note(told_.failed, error); }});
   }

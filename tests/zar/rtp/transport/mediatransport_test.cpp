@@ -117,6 +117,20 @@ TEST(MediaTransport, RefusesEndsThatDisagreeOnProtection) {
   }
 }
 
+TEST(MediaTransport, TakesUpTheAddressesThatAreNamedLater) {
+  MediaEnd client, router;
+  const Outsider nobody;
+  ASSERT_TRUE(client.gather({client.direct()}) && router.gather({router.direct()}));
+  ZarMediaEnd answer = router.transport->local();
+  const auto real = std::exchange(answer.rtp, {nobody.candidate()});
+  EXPECT_EQ(client.transport->connect(answer, true), Result::Pending);
+  answer.rtp.insert(answer.rtp.end(), real.begin(), real.end());
+  EXPECT_EQ(client.transport->connect(answer, true), Result::Pending);
+  ASSERT_TRUE(client.await(&Told::connected));
+  EXPECT_THAT(client.told().connected, ElementsAre(true));
+  EXPECT_EQ(client.transport->path(0)->remote.port, portOf(router));
+}
+
 TEST(MediaTransport, SendsOnlyChecksToAPathThatHasNotAnsweredAndGivesUpOnce) {
   const auto clock = std::make_shared<test::ManualClock>();
   MediaEnd client({.clock = clock});
