@@ -56,6 +56,6 @@ std::shared_ptr<ZarTransport> ZarXmppStartTlsTransportConstruct(std::shared_ptr<
     return ZarLayerSocketPlan{.lowerSettings = local.settings,
                               .outgoing = [domain](const auto&) { return std::make_unique<Layer>(domain); }};
   };
-  return ZarLayerTransportConstruct({"StartTLS", ZarXmppStreamLog, "StartTLS", plan}, std::move(lower),
+  return ZarLayerTransportConstruct({"StartTLS", "StartTLS", ZarXmppStreamLog, "StartTLS", plan}, std::move(lower),
                                     std::move(clock));
 }

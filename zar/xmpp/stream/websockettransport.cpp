@@ -76,7 +76,11 @@ std::shared_ptr<ZarTransport> ZarXmppWebSocketTransportConstruct(std::shared_ptr
                                                                target.subprotocol);
                               }};
   };
-  return ZarLayerTransportConstruct(
-      {.name = name, .log = ZarXmppStreamLog, .title = "WebSocket", .plan = plan, .keepsMessages = true},
-      std::move(lower), std::move(clock));
+  return ZarLayerTransportConstruct({.name = name,
+                                     .plugIn = "WebSocket",
+                                     .log = ZarXmppStreamLog,
+                                     .title = "WebSocket",
+                                     .plan = plan,
+                                     .keepsMessages = true},
+                                    std::move(lower), std::move(clock));
 }
