@@ -45,6 +45,9 @@ struct ZarRoomCallbacks : ZarMediaCallbacks {
   std::function<void(Participant)> loudestParticipantChanged{};
 
   std::function<void(const ZarChatMessage&)> chatMessage{};
+  std::function<void(const std::string& participantId, std::int64_t messageId)> messageRead{};
+  std::function<void(const std::string& participantId, ZarChatActivity)> chatActivity{};
+  std::function<void(const std::string&)> subjectChanged{};
   std::function<void(const std::string& sender, const std::string& text)> appMessage{};
   std::function<void(const ZarRoomProperties&)> propertiesChanged{};
   std::function<void(const std::string& participantId)> ownerKnown{};

@@ -64,6 +64,15 @@ struct ZarRoom final : ZarMediaOwner, ZarRoomMembershipListener {
   void created(ZarRoomCreateResult result) override { pass("RoomStatus", callbacks_->created, result); }
   void joinFailed(ZarRoomEnterFailure failure) override { pass("EnterFailed", callbacks_->enterFailed, failure); }
   void chatMessage(const ZarChatMessage& message) override { pass("ChatMessage", callbacks_->chatMessage, message); }
+  void messageRead(const std::string& participantId, std::int64_t messageId) override {
+    pass("MessageRead", callbacks_->messageRead, participantId, messageId);
+  }
+  void chatActivity(const std::string& participantId, ZarChatActivity activity) override {
+    pass("ChatActivity", callbacks_->chatActivity, participantId, activity);
+  }
+  void subjectChanged(const std::string& subject) override {
+    pass("SubjectChanged", callbacks_->subjectChanged, subject);
+  }
   void appMessage(const std::string& sender, const std::string& text) override {
     pass("Message", callbacks_->appMessage, sender, text);
   }

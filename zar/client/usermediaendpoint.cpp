@@ -90,6 +90,10 @@ class Link final : public ZarSignalingListener {
   }
   void contactUpdated(const ZarContact& contact) override { pass(&Owner::contactUpdated, contact); }
   void contactRemoved(const std::string& id) override { pass(&Owner::contactRemoved, id); }
+  bool called(const std::shared_ptr<ZarIncomingCall>& call) override {
+    const auto owner = owner_.lock();
+    return owner && owner->called(call);
+  }
   void invited(const std::shared_ptr<ZarRoomMembership>& room, const ZarContact& inviter,
                const std::string& message) override {
     pass(&Owner::invited, room, inviter, message);

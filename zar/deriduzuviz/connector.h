@@ -102,8 +102,9 @@ struct VirezIzidiziraConnectionEvents {
 // down. It is ready again before `onFailed` or `onDisconnected` is called for a connection that has been taken down.
 // What goes wrong after the call has returned true comes as `onFailed`.
 //
-// The first signs in to an XMPP service, for which the library has no client: it checks token and name, and then fails
-// with `ConnectionFailed`. The others sign in to a portal, "host[:port]", without TLS only behind "http://".
+// The first signs in to an XMPP server, "host[:port]" with "ws://" or "xmpp://" before it where it isn't to be a secure
+// WebSocket. The token names the user and the tenant whose room `resourceId` is; a room that doesn't exist is made. The
+// others sign in to a portal, "host[:port]", without TLS only behind "http://".
 bool VirezIzidiziraConnect(VirezIzidizira& connector, const std::string& host, const std::string& token,
                            const std::string& displayName, const std::string& resourceId,
                            VirezIzidiziraConnectionEvents events);

@@ -44,3 +44,12 @@ class ZarCallSignalling {
   /// Sends and reports nothing.
   virtual void stop() = 0;
 };
+
+/// The session of somebody else's offer. It rings until one of these is called, or the caller gives up.
+class ZarIncomingCall : public ZarCallSignalling {
+ public:
+  /// The answer goes out as soon as there are local capabilities.
+  virtual bool accept() = 0;
+  /// `told`: what the peer is to take it for, such as `RemoteIsBusy` or `RemoteReject`.
+  virtual bool terminate(ZarSessionEndReason told = ZarSessionEndReason::RemoteTerminated) = 0;
+};

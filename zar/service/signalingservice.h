@@ -15,6 +15,7 @@
 #include "zar/records/roomproperties.h"
 #include "zar/records/search.h"
 
+class ZarIncomingCall;  // zar/service/callsignalling.h
 class ZarRoomMembership;
 struct ZarXmppFeccCommands;  // zar/xmpp/fecc.xsd.h
 
@@ -126,6 +127,9 @@ class ZarSignalingListener {
   /// Somebody in the conference steers a camera of this computer, the one that `source` names. `sender` is a display
   /// name, or else a user's id; empty for one who isn't known.
   virtual void cameraCommandsReceived(const ZarXmppFeccCommands&, const std::string& /*sender*/) {}
+
+  /// False declines it.
+  virtual bool called(const std::shared_ptr<ZarIncomingCall>&) { return false; }
 
   virtual void invited(const std::shared_ptr<ZarRoomMembership>&, const ZarContact& /*inviter*/,
                        const std::string& /*message*/) {}

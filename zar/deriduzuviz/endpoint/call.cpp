@@ -124,7 +124,7 @@ struct DarodCall final : DarodConference, DarodMediaOwner, std::enable_shared_fr
 
 namespace {
 
-ZarCallCallbacks callbacksOf(const std::shared_ptr<DarodCall>& call) {
+ZarCallCallbacks callbacksOf(const std::shared_ptr<DarodCall>& call, std::function<void()> ended) {
   const auto whileAlive = [weak = std::weak_ptr(call)](auto handle) {
     return [weak, handle](const auto&... arguments) {
       if (const auto self = weak.lock()) handle(*self, arguments...);
@@ -132,13 +132,14 @@ ZarCallCallbacks callbacksOf(const std::shared_ptr<DarodCall>& call) {
   };
   ZarCallCallbacks callbacks;
   callbacks.answered = whileAlive([](DarodCall& self) { self.onAnswered(); });
-  callbacks.ended = whileAlive([](DarodCall& self, ZarCallEndReason reason) {
+  callbacks.ended = whileAlive([ended = std::move(ended)](DarodCall& self, ZarCallEndReason reason) {
     constexpr const char* kReasons[] = {"Ended",           "ConnectionFailed",    "ConnectionLost",
                                         "ParticipantBusy", "ParticipantRejected", "ParticipantEnded",
                                         "MiscError"};
     if (const auto index = static_cast<std::size_t>(reason); index < std::size(kReasons))
       self.log(std::string("DarodCallOnEndedCallback DAROD_CALLENDREASON_") + kReasons[index]);
     self.end();
+    if (ended) ended();
   });
   callbacks.participantAdded = whileAlive([](DarodCall& self, const auto& remote) { self.onPeerCreated(remote); });
   callbacks.participantRemoved = whileAlive([](DarodCall& self, const auto&) { self.dropPeer(); });
@@ -154,10 +155,10 @@ ZarCallCallbacks callbacksOf(const std::shared_ptr<DarodCall>& call) {
 std::shared_ptr<DarodCall> DarodCallConstruct(const std::shared_ptr<DarodEndpoint>& endpoint,
                                               std::shared_ptr<ZarUserMediaEndpoint> media,
                                               std::shared_ptr<ZarCallSignalling> signalling,
-                                              bool signedInWithTenantToken) {
+                                              bool signedInWithTenantToken, std::function<void()> ended) {
   if (!endpoint || !signalling) return nullptr;
   auto call = std::make_shared<DarodCall>(endpoint, signalling->remoteContact().id, signedInWithTenantToken);
-  auto mediaCall = ZarCallConstruct(std::move(media), std::move(signalling), callbacksOf(call));
+  auto mediaCall = ZarCallConstruct(std::move(media), std::move(signalling), callbacksOf(call, std::move(ended)));
   if (!mediaCall) return nullptr;
   {
     const std::lock_guard guard(call->lock);

@@ -2,6 +2,7 @@
 // view, and the endpoint's selected sources are sent from the answer to the end.
 #pragma once
 
+#include <functional>
 #include <memory>
 #include <string>
 
@@ -11,11 +12,11 @@
 /// Dropping the last reference ends it, and leaves nothing of it in the endpoint.
 struct DarodCall;
 
-/// Null when the media call can't be made.
+/// Null when the media call can't be made. `ended` is called once, unless the call is dropped before its end.
 std::shared_ptr<DarodCall> DarodCallConstruct(const std::shared_ptr<DarodEndpoint>& endpoint,
                                               std::shared_ptr<ZarUserMediaEndpoint> media,
                                               std::shared_ptr<ZarCallSignalling> signalling,
-                                              bool signedInWithTenantToken = false);
+                                              bool signedInWithTenantToken = false, std::function<void()> ended = {});
 
 /// The far end's address.
 std::string DarodCallGetId(const DarodCall& call);

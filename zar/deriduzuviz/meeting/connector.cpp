@@ -147,10 +147,12 @@ VorizUzavLogin portalLogin(const std::string& host, ZarPortalLogInCredentials cr
 
 bool connectWithToken(VirezIzidizira& connector, const char* operation, const std::string& host,
                       const std::string& userName, const std::string& token, DarodJoinRequest request) {
-  const auto accessToken =
-      VirezIzidiziraSerializeAccessToken_(host, userName, token, DarodEndpointGetId(*connector.core->endpoint));
-  if (!accessToken) return false;
-  request.login = portalLogin(host, {.kind = Kind::AccessToken, .secret = *accessToken});
+  const auto serialize = [host, userName, token = ZarSecretText(token)](const std::string& endpointId) {
+    return VirezIzidiziraSerializeAccessToken_(host, userName, token, endpointId);
+  };
+  if (!serialize("")) return false;
+  request.login = portalLogin(host, {.kind = Kind::AccessToken});
+  request.login.makeSecret = serialize;
   return connect(connector, operation, std::move(request));
 }
 

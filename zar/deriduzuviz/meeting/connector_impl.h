@@ -54,6 +54,7 @@ struct DarodConnector {
   const DarodRoomEvents roomEvents;
   const std::uint32_t remoteParticipants;
   const std::shared_ptr<ZarAnalytics> analytics;
+  const std::shared_ptr<DarodCalls> calls = DarodCallsConstruct();
   std::shared_ptr<DarodEndpoint> endpoint;  ///< never changes once the handle is out
 
   /// The worker's: they are still signing out, or keep their endpoint id from the next meeting. A router that was cut

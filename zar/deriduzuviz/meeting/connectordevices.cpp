@@ -83,6 +83,22 @@ bool VirezIzidiziraRegisterParticipantEventListener(VirezIzidizira& handle, Daro
   return true;
 }
 
+bool VirezIzidiziraRegisterCallEventListener(VirezIzidizira& connector, DarodCallEvents events) {
+  called(connector, __func__);
+  const auto replaced = DarodCallsRegisterListener(*connector.core->calls, std::move(events));
+  return true;
+}
+
+bool VirezIzidiziraAcceptCall(VirezIzidizira& connector, const std::string& callId) {
+  called(connector, __func__);
+  return DarodCallsAccept(*connector.core->calls, callId);
+}
+
+bool VirezIzidiziraEndCall(VirezIzidizira& connector, const std::string& callId) {
+  called(connector, __func__);
+  return DarodCallsEnd(*connector.core->calls, callId);
+}
+
 bool VirezIzidiziraReportLocalParticipantOnJoined(VirezIzidizira& connector, bool report) {
   ZAR_LOG(VirezIzidiziraLog, Info, "%s called, reportLocalParticipant : %s", __func__, DarodBoolToString(report));
   return DarodConnectorIfIn_(*connector.core, VirezIzidiziraState::Ready, __func__,

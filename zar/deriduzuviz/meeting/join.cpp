@@ -230,6 +230,7 @@ void signIn(Attempt& attempt) {
                                    .transport = connector.transport,
                                    .analytics = connector.analytics,
                                    .services = connector.services,
+                                   .calls = connector.calls,
                                    .events = {.onLoginComplete = DarodWeakly(self, onLoginComplete),
                                               .onLoggedOut = DarodWeakly(self, onLoggedOut),
                                               .onConnectionRestored = DarodWeakly(

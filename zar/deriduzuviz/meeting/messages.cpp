@@ -29,6 +29,15 @@ DarodRoomAppMessage readCommand(const std::string& roomId, const std::string& en
       .mute = action == "mute"};
 }
 
+DarodRoomRaisedHands readHands(const picojson::value& body) {
+  DarodRoomRaisedHands hands;
+  const picojson::value& participants = ZarJsonMember(body, "participants");
+  if (!participants.is<picojson::array>()) return hands;
+  for (const auto& id : participants.get<picojson::array>())
+    if (id.is<std::string>()) hands.participantIds.push_back(id.get<std::string>());
+  return hands;
+}
+
 DarodRoomModerationResult resultOf(std::string_view status) {
   if (status == "ok") return DarodRoomModerationResult::OK;
   if (status == "unauthorized") return DarodRoomModerationResult::Unauthorized;
@@ -73,6 +82,7 @@ DarodRoomAppMessage DarodRoomReadAppMessage(const std::string& roomId, const std
   if (category == "moderation") {
     const auto entity = ZarJsonText(body, "entity");
     if (!entity || !action) return misformed("device/action");
+    if (entity == "LectureMode" && action == "raisedHands") return readHands(body);
     return readCommand(roomId, *entity, *action, ZarJsonText(body, "properties").value_or(""));
   }
   const auto status = ZarJsonText(body, "status"), participant = ZarJsonText(body, "participant");
@@ -81,6 +91,15 @@ DarodRoomAppMessage DarodRoomReadAppMessage(const std::string& roomId, const std
           "DarodRoomProcessModerationResultMessage roomId:(%s): participantId:%s, status:%s, action:%s, requestId:%s",
           roomId.c_str(), participant.value_or("NULL").c_str(), status->c_str(), action->c_str(), sender.c_str());
   return DarodRoomModerationOutcome{participant.value_or(""), resultOf(*status), actionOf(*action), sender};
+}
+
+std::string DarodRoomComposeModeration(const std::string& participantId, const std::string& entity,
+                                       const std::string& action, bool canUnmute) {
+  ZarJsonObject body;
+  if (!participantId.empty()) body.text("participant", participantId);
+  body.text("entity", entity).text("action", action);
+  if (canUnmute) body.text("properties", "canUnmute");
+  return std::string(ZarJsonObject().text("category", "moderation").json("body", body.finish()).finish());
 }
 
 std::optional<std::string> DarodRoomFilterChat(std::string_view body, const DarodConferenceSettings& settings) {

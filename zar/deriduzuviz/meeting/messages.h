@@ -5,6 +5,7 @@
 #include <string>
 #include <string_view>
 #include <variant>
+#include <vector>
 
 #include "zar/deriduzuviz/endpoint/conference.h"
 
@@ -47,11 +48,23 @@ struct DarodRoomModerationOutcome {
   bool operator==(const DarodRoomModerationOutcome&) const = default;
 };
 
+/// Who would like to speak: all of them, in the order of the message.
+struct DarodRoomRaisedHands {
+  std::vector<std::string> participantIds{};
+
+  bool operator==(const DarodRoomRaisedHands&) const = default;
+};
+
 /// Nothing for a message that is malformed, which is logged, or asks nothing of us.
-using DarodRoomAppMessage = std::variant<std::monostate, DarodRoomModerationCommand, DarodRoomModerationOutcome>;
+using DarodRoomAppMessage =
+    std::variant<std::monostate, DarodRoomModerationCommand, DarodRoomModerationOutcome, DarodRoomRaisedHands>;
 
 DarodRoomAppMessage DarodRoomReadAppMessage(const std::string& roomId, const std::string& sender,
                                             const std::string& text);
+
+/// Asks the server to do something with a participant, or with everybody where there is none.
+std::string DarodRoomComposeModeration(const std::string& participantId, const std::string& entity,
+                                       const std::string& action, bool canUnmute);
 
 /// The text that a listener gets; nothing for a special message that the settings hold back.
 std::optional<std::string> DarodRoomFilterChat(std::string_view body, const DarodConferenceSettings& settings);

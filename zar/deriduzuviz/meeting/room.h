@@ -61,6 +61,11 @@ struct DarodRoomEvents {
   std::function<void(const DarodRoomModerationCommand&)> onModerationCommandReceived{};
   std::function<void(Participant orNull, const DarodRoomModerationOutcome&)> onModerationResult{};
   std::function<void(Participant senderOrNull, const ZarChatMessage&)> onMessageReceived{};
+  /// The server has passed on what this user has written.
+  std::function<void(const ZarChatMessage&)> onMessageAcknowledged{};
+  std::function<void(Participant reader, std::int64_t messageId)> onMessageRead{};
+  std::function<void(Participant, ZarChatActivity)> onMessageTypingIndication{};
+  std::function<void(const std::string& subject)> onSetSubject{};
   std::function<void(const DarodRoomResources&)> onAvailableResourcesChanged{};
   std::function<void(std::uint32_t)> onMaxRemoteSourcesChanged{};
   std::function<void(const ZarTransportError&)> onTransportError{};
@@ -115,6 +120,10 @@ bool DarodRoomLeave(DarodRoom& room);
 void DarodRoomClose(DarodRoom& room);
 /// Closes it, and ends media and membership at once. No step is answered any more.
 void DarodRoomTerminate(DarodRoom& room);
+
+/// A moderator's answer to somebody who has raised a hand. One request goes out after the other; what has become of
+/// each comes as `onModerationResult`.
+void DarodRoomDismissRaisedHand(DarodRoom& room, const std::shared_ptr<DarodParticipant>& participant);
 
 // ---- on any thread
 

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <atomic>
+#include <deque>
 #include <map>
 #include <mutex>
 #include <set>
@@ -73,6 +74,7 @@ struct DarodRoom final : DarodConference, DarodMediaOwner, std::enable_shared_fr
   std::vector<ZarLocalConnection> connections;
   DarodConferenceSettings settings;
   std::optional<DarodRoomConferenceMode> conferenceMode;
+  std::deque<std::string> handsToDismiss;  ///< the first has been asked for
   DarodRoomConnectionProperties connectionProperties;
   std::optional<DarodRoomLowBwMonitor> lowBwMonitor;
   bool isLowBw = false;

@@ -1,4 +1,5 @@
 // What a meeting tells beside its media: moderation, its properties and mode, the presenter, chat.
+#include "base/bytes/random.h"
 #include "zar/deriduzuviz/meeting/log.h"
 #include "zar/deriduzuviz/meeting/room_impl.h"
 #include "zar/deriduzuviz/meeting/worker.h"
@@ -19,7 +20,23 @@ void handle(DarodRoom& room, const DarodRoomModerationCommand& command) {
   room.lockAndReport(&DarodRoomEvents::onModerationCommandReceived, command);
 }
 
-void handle(DarodRoom& room, const DarodRoomModerationOutcome& outcome) {
+/// A request that can't be sent takes the others with it.
+bool dismissNextHand(DarodRoom& room) {
+  if (room.handsToDismiss.empty()) return true;
+  const std::string text =
+      DarodRoomComposeModeration(room.handsToDismiss.front(), "LectureMode", "DismissRaisedHand", true);
+  if (room.membership->sendAppMessage(ZarRandomText(20), text)) return true;
+  room.handsToDismiss.clear();
+  return false;
+}
+
+void handle(DarodRoom& room, DarodRoomModerationOutcome outcome) {
+  if (outcome.action == DarodRoomModerationActionType::DismissRaisedHand && !room.handsToDismiss.empty()) {
+    room.handsToDismiss.pop_front();
+    if (outcome.result == DarodRoomModerationResult::Unauthorized || room.conferenceMode != Mode::Lobby)
+      room.handsToDismiss.clear();
+    if (!dismissNextHand(room)) outcome.result = DarodRoomModerationResult::MiscRemoteError;
+  }
   const DarodParticipants all = DarodRoomGetParticipants_(room);
   const auto named = std::ranges::find_if(all, [&](const Participant& participant) {
     return !outcome.participantId.empty() &&
@@ -27,6 +44,22 @@ void handle(DarodRoom& room, const DarodRoomModerationOutcome& outcome) {
   });
   room.lockAndReport(&DarodRoomEvents::onModerationResult, named == all.end() ? nullptr : *named, outcome);
 }
+
+/// One server names participants by their ids, another by their users'.
+void onHandsRaised(DarodRoom& room, const std::vector<std::string>& ids) {
+  ZAR_LOG(DeridUzuvizLog, Debug,
+          "DarodRoomZarRoomGetLectureModeRaisedHandParticipantsCallback, totalNumParticipants : %zu", ids.size());
+  const DarodParticipants all = DarodRoomGetParticipants_(room);
+  DarodParticipants raised;
+  for (const std::string& id : ids) {
+    std::ranges::copy_if(all, std::back_inserter(raised), [&](const Participant& participant) {
+      return DarodParticipantGetUserId(*participant) == id || DarodParticipantGetId(*participant) == id;
+    });
+  }
+  room.lockAndReport(&DarodRoomEvents::onHandRaised, raised);
+}
+
+void handle(DarodRoom& room, const DarodRoomRaisedHands& hands) { onHandsRaised(room, hands.participantIds); }
 
 void onAppMessage(DarodRoom& room, const std::string& sender, const std::string& text) {
   if (room.isClosed()) return;
@@ -40,8 +73,9 @@ void onChatMessage(DarodRoom& room, ZarChatMessage message) {
           "DarodRoomReceiveMessageCallback %p %s DAROD_CHATMESSAGESENDERTYPE_User DAROD_CHATMESSAGETYPE_%s",
           static_cast<void*>(&room), room.membership->roomKey().c_str(), kTypes[static_cast<int>(message.type)]);
   auto text = DarodRoomFilterChat(message.text, room.settings);
-  if (!text) return;
-  message.text = std::move(*text);
+  if (!text && !message.own) return;
+  if (text) message.text = std::move(*text);
+  if (message.own) return room.lockAndReport(&DarodRoomEvents::onMessageAcknowledged, message);
 
   const std::lock_guard guard(room.lock);
   const auto sender = room.participants.find(message.sender.id);
@@ -49,22 +83,32 @@ void onChatMessage(DarodRoom& room, ZarChatMessage message) {
               sender == room.participants.end() ? nullptr : sender->second, message);
 }
 
+/// Of somebody who isn't there any more, it is no news.
+template <class Callback, class What>
+void reportOf(DarodRoom& room, const std::string& participantId, Callback DarodRoomEvents::*callback, What what) {
+  const std::lock_guard guard(room.lock);
+  const auto participant = room.participants.find(participantId);
+  if (participant != room.participants.end()) room.report(room.listener, callback, participant->second, what);
+}
+
+void onMessageRead(DarodRoom& room, const std::string& participantId, std::int64_t messageId) {
+  reportOf(room, participantId, &DarodRoomEvents::onMessageRead, messageId);
+}
+
+void onChatActivity(DarodRoom& room, const std::string& participantId, ZarChatActivity activity) {
+  reportOf(room, participantId, &DarodRoomEvents::onMessageTypingIndication, activity);
+}
+
+void onSubjectChanged(DarodRoom& room, const std::string& subject) {
+  ZAR_LOG(DeridUzuvizLog, Info, "DarodRoomSubjectChangedCallback %p %s", static_cast<void*>(&room),
+          room.membership->roomKey().c_str());
+  room.lockAndReport(&DarodRoomEvents::onSetSubject, subject);
+}
+
 void onPresenterChanged(DarodRoom& room) {
   DarodRoomUpdateSharingAllowed_(room);
   if (room.state == DarodRoomState::MediaEnabled)
     room.lockAndReport(&DarodRoomEvents::onPresenterChanged, DarodRoomFindPresenter_(room));
-}
-
-void onHandsRaised(DarodRoom& room, const std::vector<std::string>& userIds) {
-  ZAR_LOG(DeridUzuvizLog, Debug,
-          "DarodRoomZarRoomGetLectureModeRaisedHandParticipantsCallback, totalNumParticipants : %zu", userIds.size());
-  const DarodParticipants all = DarodRoomGetParticipants_(room);
-  DarodParticipants raised;
-  for (const std::string& id : userIds) {
-    std::ranges::copy_if(all, std::back_inserter(raised),
-                         [&](const Participant& participant) { return DarodParticipantGetUserId(*participant) == id; });
-  }
-  room.lockAndReport(&DarodRoomEvents::onHandRaised, raised);
 }
 
 void setFlag(DarodRoom& room, bool& flag, bool value, std::function<void(bool)> DarodRoomEvents::*callback) {
@@ -103,6 +147,18 @@ void DarodRoom::unprocessedAudioCodecChosen(bool isOpus) {
   setFlag(*this, unprocessedAudioSupported, isOpus, &DarodRoomEvents::onUnprocessedAudioSupportChanged);
 }
 
+void DarodRoomDismissRaisedHand(DarodRoom& room, const Participant& participant) {
+  // Rooms of XMPP know their occupants by address.
+  room.handsToDismiss.push_back(room.user.isTenantTokenLogin ? DarodParticipantGetId(*participant)
+                                                             : DarodParticipantGetUserId(*participant));
+  if (room.handsToDismiss.size() > 1) {
+    ZAR_LOG(DeridUzuvizLog, Warning, "Waiting for previous request to complete.");
+    return;
+  }
+  ZAR_LOG(DeridUzuvizLog, Info, "%s dismiss raised hand", room.handsToDismiss.front().c_str());
+  dismissNextHand(room);
+}
+
 void DarodRoomUpdateSharingAllowed_(DarodRoom& room) {
   if (room.isClosed() || !room.conferenceMode) return;
   const Participant presenter = DarodRoomFindPresenter_(room);
@@ -124,6 +180,9 @@ void DarodRoomOnProperties_(DarodRoom& room, const ZarRoomProperties& properties
 void DarodRoomWireControl_(const std::shared_ptr<DarodRoom>& room, ZarRoomCallbacks& callbacks) {
   callbacks.appMessage = DarodOnWorker(room, onAppMessage);
   callbacks.chatMessage = DarodOnWorker(room, onChatMessage);
+  callbacks.messageRead = DarodOnWorker(room, onMessageRead);
+  callbacks.chatActivity = DarodOnWorker(room, onChatActivity);
+  callbacks.subjectChanged = DarodOnWorker(room, onSubjectChanged);
   callbacks.propertiesChanged = DarodOnWorker(room, DarodRoomOnProperties_);
   callbacks.presenterChanged = DarodOnWorker(room, onPresenterChanged);
   callbacks.handsRaised = DarodOnWorker(room, onHandsRaised);

@@ -32,6 +32,13 @@ struct VorizUzav final : ZarSignalingListener, std::enable_shared_from_this<Vori
   void cameraCommandsReceived(const ZarXmppFeccCommands& commands, const std::string& sender) override {
     DarodEndpointProcessRemoteFecc_(*endpoint, commands, sender);
   }
+  bool called(const std::shared_ptr<ZarIncomingCall>& call) override;
+  /// Who has signed in for one meeting isn't to be had for another, and need not keep the inviter waiting.
+  void invited(const std::shared_ptr<ZarRoomMembership>& room, const ZarContact&, const std::string&) override {
+    room->rejectInvitation();
+  }
+  void contactUpdated(const ZarContact& contact) override;
+  void contactRemoved(const std::string& id) override;
 
   const std::shared_ptr<DarodEndpoint> endpoint;
   /// A portal takes a second sign-in under one endpoint id for the end of the first, so clients that run on this
@@ -41,6 +48,7 @@ struct VorizUzav final : ZarSignalingListener, std::enable_shared_from_this<Vori
   const DarodTransport transport;
   const DarodTransportOptions options;
   const std::shared_ptr<ZarAnalytics> analytics;
+  const std::shared_ptr<DarodCalls> calls;
   const bool isTenantTokenLogin;
   const std::shared_ptr<ZarUserMediaEndpoint> core;
   const std::shared_ptr<ZarSignalingService> service;
@@ -58,6 +66,7 @@ struct VorizUzav final : ZarSignalingListener, std::enable_shared_from_this<Vori
 
   std::mutex lock;
   VorizUzavStats stats;
+  std::map<std::string, DarodContact> contacts;
 };
 
 namespace {
@@ -75,6 +84,13 @@ void tell(VorizUzav& user, Callback VorizUzavEvents::*event, Arguments... argume
 bool isSignedIn(const VorizUzav& user) { return user.state == State::LoggedIn || user.state == State::Reconnecting; }
 
 ZarUrl urlOf(const std::string& host) { return ZarUrlParse(host).value_or(ZarUrl{}); }
+
+/// Only a server that speaks HTTPS has one.
+std::optional<std::string> reflectorListOf(const std::string& server) {
+  const ZarUrl url = urlOf(server);
+  if (!url.scheme.empty() && url.scheme != kVorizUzavXmppScheme) return std::nullopt;
+  return ZarUrlFormat({"https", url.host, url.port, "/static/poolreflectors.json"});
+}
 
 ZarPortalInfoList infoListOf(const ZarNameValuePairs& pairs) {
   ZarPortalInfoList list;
@@ -199,6 +215,15 @@ std::vector<ZarNetworkInterface> interfacesTowards(const std::string& server) {
   return interfaces;
 }
 
+std::vector<ZarLocalConnection> createMediaConnections(DarodEndpoint& endpoint, const DarodTransport& transport,
+                                                       const DarodTransportOptions& options,
+                                                       const DarodTenantCapabilities& tenant, const std::string& server,
+                                                       const ZarReflectorContext& route, bool secure) {
+  const auto addresses = DarodTransportGetMediaAddresses(transport, options, route, interfacesTowards(server));
+  return VorizUzavCreateRoomMediaConnections(addresses, DarodEndpointGetAudioVideoCodecPreference(endpoint), tenant,
+                                             secure);
+}
+
 bool isComplete(const VorizUzavLogin& login) {
   const ZarPortalLogInCredentials& credentials = login.credentials;
   if (credentials.kind == ZarPortalLogInKind::Guest) return true;
@@ -216,9 +241,7 @@ std::shared_ptr<ZarSignalingService> createService(const VorizUzavSetup& setup, 
                                                    const std::string& endpointId) {
   const auto factory = setup.services.byScheme.find(login.scheme);
   if (factory == setup.services.byScheme.end()) {
-    ZAR_LOG(DeridUzuvizLog, Error,
-            "There is no client for services of the scheme \"%s\": only portals can be signed in to",
-            login.scheme.c_str());
+    ZAR_LOG(DeridUzuvizLog, Error, "There is no client for services of the scheme \"%s\"", login.scheme.c_str());
     return nullptr;
   }
   const DarodProductInfo info = DarodEndpointGetProductInfo(*setup.endpoint);
@@ -229,7 +252,7 @@ std::shared_ptr<ZarSignalingService> createService(const VorizUzavSetup& setup, 
                           .clientInfo = infoListOf(info.product),
                           .endpointFeatures = infoListOf(info.features),
                           .system = {.clock = setup.transport.clock, .tcp = setup.transport.signallingTcp}},
-                         login.credentials);
+                         login);
 }
 
 }  // namespace
@@ -242,6 +265,7 @@ VorizUzav::VorizUzav(VorizUzavSetup setup, const VorizUzavLogin& login, std::uni
       transport(std::move(setup.transport)),
       options(login.transport),
       analytics(std::move(setup.analytics)),
+      calls(std::move(setup.calls)),
       isTenantTokenLogin(login.isTenantToken),
       core(ZarUserMediaEndpointConstruct({.environment = {.clock = transport.clock},
                                           .udp = transport.udp,
@@ -277,8 +301,26 @@ void VorizUzav::tokenReceived(const ZarPortalLogInCredentials& token) {
           token.kind == ZarPortalLogInKind::RefreshToken ? "RefreshToken" : "AccessToken", static_cast<void*>(this));
 }
 
-VorizUzavServices VorizUzavDefaultServices() {
-  return {.byScheme = {{kVorizUzavPortalScheme, ZarPortalServiceCreate}}};
+bool VorizUzav::called(const std::shared_ptr<ZarIncomingCall>& call) {
+  const auto connect = [endpoint = endpoint, transport = transport, options = options,
+                        server = VorizUzavGetStats(*this).host, secure = service->isNetworkSecure()] {
+    return createMediaConnections(*endpoint, transport, options, {}, server, {}, secure);
+  };
+  return DarodCallsTake(*calls, {endpoint, core, isTenantTokenLogin, connect}, call);
+}
+
+void VorizUzav::contactUpdated(const ZarContact& contact) {
+  ZAR_LOG(DeridUzuvizLog, Info, "VorizUzavUpdateRosterContactCallback %p %s", static_cast<void*>(this),
+          contact.id.c_str());
+  auto ours = DarodContactConstructFromZarContact(contact);
+  const std::lock_guard guard(lock);
+  if (ours) contacts[contact.id] = std::move(*ours);
+}
+
+void VorizUzav::contactRemoved(const std::string& id) {
+  ZAR_LOG(DeridUzuvizLog, Info, "VorizUzavRemoveRosterContactCallback %p %s", static_cast<void*>(this), id.c_str());
+  const std::lock_guard guard(lock);
+  contacts.erase(id);
 }
 
 std::shared_ptr<VorizUzav> VorizUzavStartLogin(VorizUzavSetup setup, VorizUzavLogin login) {
@@ -289,6 +331,7 @@ std::shared_ptr<VorizUzav> VorizUzavStartLogin(VorizUzavSetup setup, VorizUzavLo
   if (login.isTenantToken)
     login.credentials.name = VorizUzavTenantUserName(login.credentials.secret, urlOf(login.host).host).value_or("");
   auto endpointId = std::make_unique<Claim>(DarodEndpointGetId(*setup.endpoint));
+  if (login.makeSecret) login.credentials.secret = login.makeSecret(endpointId->name()).value_or("");
   auto service = isComplete(login) ? createService(setup, login, endpointId->name()) : nullptr;
   if (!service) return nullptr;
 
@@ -298,10 +341,9 @@ std::shared_ptr<VorizUzav> VorizUzavStartLogin(VorizUzavSetup setup, VorizUzavLo
   if (user->xmpp) user->xmpp->setRoomServiceListener(DarodOnWorker(user, onRoomServiceAppeared));
   if (const auto given = DarodEndpointGetUserSettings_(*user->endpoint); given.location || !given.pool.empty())
     VorizUzavSettingsChanged(*user);
-  if (user->xmpp && login.isTenantToken) {
-    const std::string list = "https://" + login.host + "/static/poolreflectors.json";
+  if (const auto list = reflectorListOf(login.host); list && user->xmpp && login.isTenantToken) {
     user->latencyTest = DarodLatencyTestGetConfigAndRun(
-        user->transport, {list, DarodTransportGetWebProxy(user->options, list), probePort},
+        user->transport, {*list, DarodTransportGetWebProxy(user->options, *list), probePort},
         DarodOnWorker(user, onLatencyTested));
   } else if (!link(*user)) {
     VorizUzavStop(*user);
@@ -317,6 +359,7 @@ std::shared_ptr<VorizUzav> VorizUzavStartLogin(VorizUzavSetup setup, VorizUzavLo
 bool VorizUzavLogout(VorizUzav& user) {
   if (!isSignedIn(user)) return false;
   user.state = State::LoggingOut;
+  DarodCallsEndFor(*user.calls, *user.core);
   if (ZarUserMediaEndpointUnlink(*user.core) == ZarLogOutStart::Started) return true;
   VorizUzavStop(user);
   return false;
@@ -333,6 +376,7 @@ void VorizUzavStop(VorizUzav& user) {
   user.alarm.clear();
   user.latencyTest = nullptr;
   user.service->stop();
+  DarodCallsEndFor(*user.calls, *user.core);  // no other can come any more
 }
 
 bool VorizUzavIsStopped(const VorizUzav& user) { return user.state == State::LoggedOut; }
@@ -390,9 +434,8 @@ DarodRoomUser VorizUzavGetRoomUser(VorizUzav& user) {
                                     secure = user.service->isNetworkSecure()](ZarReflectorContext route) {
     if (const auto turn = DarodEndpointGetUserSettings_(*endpoint).turnServer; !turn.empty()) route.turn = {turn};
     // A route doesn't name its router, but the relay stands beside it.
-    const auto interfaces = interfacesTowards(route.relay ? route.relay->address : portalHost);
-    return VorizUzavCreateRoomMediaConnections(DarodTransportGetMediaAddresses(transport, options, route, interfaces),
-                                               DarodEndpointGetAudioVideoCodecPreference(*endpoint), tenant, secure);
+    const std::string& server = route.relay ? route.relay->address : portalHost;
+    return createMediaConnections(*endpoint, transport, options, tenant, server, route, secure);
   };
   if (user.xmpp) forRoom.sendStatistics = DarodWeakly(user.xmpp, std::mem_fn(&VorizUzavXmppService::sendStatistics));
   forRoom.sendStatisticsEvent = DarodWeakly(user.analytics, ZarAnalyticsDeduzEduradodSendData);
@@ -416,6 +459,13 @@ void VorizUzavSettingsChanged(VorizUzav& user) {
     properties.loc = ZarGeoCoords{arcMinutes(settings.location->latitude), arcMinutes(settings.location->longitude)};
   if (!settings.pool.empty()) properties.poolName = settings.pool;
   user.xmpp->setComponentProperties(properties);
+}
+
+std::vector<DarodContact> VorizUzavGetContacts(VorizUzav& user) {
+  std::vector<DarodContact> contacts;
+  const std::lock_guard guard(user.lock);
+  for (const auto& [id, contact] : user.contacts) contacts.push_back(contact);
+  return contacts;
 }
 
 VorizUzavStats VorizUzavGetStats(VorizUzav& user) {

@@ -8,7 +8,9 @@
 #include <optional>
 #include <string>
 
+#include "zar/deriduzuviz/contact/contact.h"
 #include "zar/deriduzuviz/meeting/analytics.h"
+#include "zar/deriduzuviz/meeting/calls.h"
 #include "zar/deriduzuviz/meeting/room.h"
 #include "zar/deriduzuviz/meeting/transport.h"
 #include "zar/portal/settings.h"
@@ -17,25 +19,27 @@
 inline constexpr char kVorizUzavPortalScheme[] = "v";
 inline constexpr char kVorizUzavXmppScheme[] = "wss";
 
-/// The servers' side of a sign-in.
-struct VorizUzavServices {
-  /// Null when it refuses the settings.
-  using Factory = std::function<std::shared_ptr<ZarSignalingService>(ZarPortalSettings, ZarPortalLogInCredentials)>;
-
-  std::map<std::string, Factory> byScheme{};
-  std::uint16_t probePort = 443;  ///< where reflectors answer the latency test
-};
-
-/// Only the portal's.
-VorizUzavServices VorizUzavDefaultServices();
-
 struct VorizUzavLogin {
   std::string scheme{}, host{};
   ZarPortalLogInCredentials credentials{};
   std::string displayName{};
   bool isTenantToken = false;  ///< the secret of the credentials is one, and their name is taken from it
+  /// Makes the secret where it has to name the endpoint, whose id is only known at the sign-in.
+  std::function<std::optional<ZarSecretText>(const std::string& endpointId)> makeSecret{};
   DarodTransportOptions transport{};
 };
+
+/// The servers' side of a sign-in.
+struct VorizUzavServices {
+  /// Null when it refuses the settings.
+  using Factory = std::function<std::shared_ptr<ZarSignalingService>(ZarPortalSettings, const VorizUzavLogin&)>;
+
+  std::map<std::string, Factory> byScheme{};
+  std::uint16_t probePort = 443;  ///< where reflectors answer the latency test
+};
+
+/// The portal's and, for "wss", that of an XMPP server. Its address may name "ws" or "xmpp" instead.
+VorizUzavServices VorizUzavDefaultServices();
 
 /// All are required, and come on the worker.
 struct VorizUzavEvents {
@@ -53,6 +57,7 @@ struct VorizUzavSetup {
   DarodTransport transport{};
   std::shared_ptr<ZarAnalytics> analytics{};
   VorizUzavServices services{};
+  std::shared_ptr<DarodCalls> calls{};
   VorizUzavEvents events{};
 };
 
@@ -82,5 +87,9 @@ void VorizUzavSetUseSignalingUriAsParticipantId(VorizUzav& user, bool uses);
 /// Those of the endpoint.
 void VorizUzavSettingsChanged(VorizUzav& user);
 
-/// On any thread. Without rooms.
+// On any thread.
+
+/// Ordered by their ids.
+std::vector<DarodContact> VorizUzavGetContacts(VorizUzav& user);
+/// Without rooms.
 VorizUzavStats VorizUzavGetStats(VorizUzav& user);

@@ -67,8 +67,14 @@ class Service final : public VorizUzavXmppService,
       const auto self = weak.lock();
       return self ? self->listener() : std::make_shared<ZarSignalingListener>();
     };
-    sessions_ = std::make_shared<ZarJingleSessions>(
-        ZarJingleSettings{.stream = stream_, .clock = settings_.clock, .displayName = settings_.displayName});
+    sessions_ =
+        std::make_shared<ZarJingleSessions>(ZarJingleSettings{.stream = stream_,
+                                                              .clock = settings_.clock,
+                                                              .displayName = settings_.displayName,
+                                                              .arrived = [findListener](const auto& call) {
+                                                                if (!findListener()->called(call))
+                                                                  call->terminate(ZarSessionEndReason::RemoteReject);
+                                                              }});
     contacts_ = std::make_shared<ZarXmppContacts>(stream_, findListener);
     rooms_ = ZarXmppRoomsConstruct({.stream = stream_,
                                     .clock = settings_.clock,

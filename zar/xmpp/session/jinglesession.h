@@ -20,18 +20,13 @@
 #include "zar/xmpp/stream/stream.h"
 
 /// Its end is told once, by `terminated`, also of what `terminate` ends: then with `TerminateCompleted`.
-class ZarJingleSession : public ZarCallSignalling {
+class ZarJingleSession : public ZarIncomingCall {
  public:
   /// Both ends know it by this.
   virtual const std::string& id() const = 0;
 
-  // For a session that was created, and for one that has arrived. What they say goes out as soon as there are local
-  // capabilities.
+  /// In place of `accept`, for a session that was created here.
   virtual bool initiate() = 0;
-  virtual bool accept() = 0;
-
-  /// `told`: what the peer is to take it for, such as `RemoteIsBusy` or `RemoteReject`.
-  virtual bool terminate(ZarSessionEndReason told = ZarSessionEndReason::RemoteTerminated) = 0;
 };
 
 struct ZarJingleSettings {

@@ -3,8 +3,11 @@
 
 #include "base/bytes/base64.h"
 #include "base/zarlog/log.h"
+#include "platform/claim/claim.h"
 #include "platform/synthetic/audio.h"
+#include "tests/zar/client/kit/scriptedmembership.h"
 #include "tests/zar/deriduzuviz/meeting/scriptedservice.h"
+#include "zar/deriduzuviz/meeting/connector_impl.h"
 
 namespace test {
 namespace {
@@ -104,7 +107,9 @@ TEST_F(ConnectorTest, WhatCanNeverWorkFailsWithoutAskingAnybody) {
        Fail::InvalidToken},
       {[&] { return VirezIzidiziraConnect(*connector, "127.0.0.1", token, std::string(257, 'a'), "lounge", events()); },
        Fail::InvalidDisplayNameLength},
-      {[&] { return VirezIzidiziraConnect(*connector, "127.0.0.1", token, std::string(256, 'a'), "lounge", events()); },
+      {[&] {
+         return VirezIzidiziraConnect(*connector, "http://host", token, std::string(256, 'a'), "lounge", events());
+       },
        Fail::ConnectionFailed},
       {[&] { return VirezIzidiziraConnectToRoomWithId(*connector, "127.0.0.1", "ann", "", "7", "", events()); },
        Fail::ConnectionFailed},
@@ -227,10 +232,12 @@ TEST_F(ConnectorTest, NothingOfOneConnectIsLeftForTheNext) {
 
   ASSERT_TRUE(VirezIzidiziraSetWebProxyTransport(*connector, false));
   const std::string token = ZarBase64Encode(ZarAsBytes("the token"));
+  const ovra5::platform::Claim taken(DarodEndpointGetId(*connector->core->endpoint));
   ASSERT_TRUE(VirezIzidiziraConnectToRoomWithTokenAndId(*connector, "127.0.0.1", "ann", token, "7", "", events()));
   ASSERT_TRUE(told.gets("connected", 2));
   EXPECT_EQ(proxy(), std::tuple("", 0, "", "", false));
   EXPECT_THAT(script->credentials.secret, HasSubstr(R"("authToken":"the token")"));
+  EXPECT_THAT(script->credentials.secret, HasSubstr(R"("endpointId":")" + script->settings.endpoint + '"'));
   EXPECT_EQ(script->requests.count("join 7"), 1);
 
   connector = nullptr;
@@ -314,6 +321,26 @@ TEST_F(ReconnectionTest, LeavingEndsIt) {
   EXPECT_THAT(told.lines(), ElementsAre("connected", disconnected()));
   EXPECT_EQ(script->requests.count("getReflector"), 1);
   EXPECT_EQ(script->requests.count("leave"), 1);
+}
+
+TEST_F(ConnectorTest, OthersWhoInviteNeedntWaitAndContactsAreKept) {
+  struct Other : ScriptedMembership {
+    bool rejectInvitation() override { return wasRejected = true; }
+    bool wasRejected = false;
+  };
+  join();
+  const auto user = script->user();
+  const auto other = std::make_shared<Other>();
+  user->invited(other, {.id = "bob"}, "Come over!");
+  EXPECT_TRUE(other->wasRejected);
+
+  for (const char* name : {"Bob", "Bobby"}) user->contactUpdated({.id = "bob", .name = name});
+  for (const char* id : {"", "zoe", "eve"}) user->contactUpdated({.id = id});
+  user->contactRemoved("eve");
+  std::string contacts;
+  for (const DarodContact& one : VorizUzavGetContacts(*connector->core->attempt->user))
+    contacts += one.id + ' ' + one.name + ';';
+  EXPECT_EQ(contacts, "bob Bobby;zoe ;");
 }
 
 TEST_F(ConnectorTest, DroppedInItsOwnCallbackItTakesLeaveAndSaysNoMore) {

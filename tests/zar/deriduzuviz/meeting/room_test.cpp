@@ -26,6 +26,17 @@ class RoomTest : public ScriptedConnector {
     room.onMessageReceived = [this](const Participant& sender, const ZarChatMessage& message) {
       heard.note((sender ? DarodParticipantGetId(*sender) : "somebody") + ": " + message.text);
     };
+    room.onMessageAcknowledged = [this](const ZarChatMessage& own) { heard.note("arrived: " + own.text); };
+    room.onMessageRead = [this](const Participant& reader, std::int64_t id) {
+      heard.note(DarodParticipantGetId(*reader) + " has read " + std::to_string(id));
+    };
+    room.onMessageTypingIndication = [this](const Participant& who, ZarChatActivity activity) {
+      heard.note(DarodParticipantGetId(*who) + " does " + std::to_string(static_cast<int>(activity)));
+    };
+    room.onSetSubject = [this](const std::string& subject) { heard.note("subject " + subject); };
+    room.onModerationResult = [this](const Participant&, const DarodRoomModerationOutcome& outcome) {
+      heard.note("outcome " + std::to_string(static_cast<int>(outcome.result)));
+    };
     room.onConnectionPropertiesChanged = [this](const DarodRoomConnectionProperties& now) {
       heard.note("properties " + now.roomName + (now.isRoomLocked ? " locked" : ""));
     };
@@ -308,6 +319,58 @@ TEST_F(RoomTest, ChatComesWithItsSenderUnlessItIsFilteredOut) {
     script->room()->chatMessage({.sender = {.id = sender}, .text = text});
   ASSERT_TRUE(heard.gets("somebody: bye"));
   EXPECT_THAT(heard.lines(), ElementsAre("A: hello", "somebody: bye"));
+}
+
+TEST_F(RoomTest, WhatHappensBesideTheTextIsToldOfThoseWhoAreThere) {
+  join();
+  comes("A");
+  const auto room = script->room();
+  room->chatMessage({.sender = {.id = "me"}, .own = true, .text = "msgClass:OTHER"});
+  for (const char* who : {"Z", "A"}) {
+    room->messageRead(who, 7);
+    room->chatActivity(who, ZarChatActivity::Composing);
+  }
+  room->subjectChanged("Plans");
+  ASSERT_TRUE(heard.gets("subject Plans"));
+  EXPECT_THAT(heard.lines(), ElementsAre("arrived: msgClass:OTHER", "A has read 7", "A does 2", "subject Plans"));
+}
+
+TEST_F(RoomTest, RaisedHandsAreDismissedOneAfterTheOther) {
+  script->properties = {.name = "Hall", .lectureMode = true};
+  construct();
+  std::map<std::string, Participant> people;
+  VirezIzidiziraRegisterParticipantEventListener(
+      *connector, {[&](const Participant& who) { people[DarodParticipantGetId(*who)] = who; }, {}, {}});
+  join();
+  for (const char* who : {"A", "B", "C", "D"}) comes(who);
+  settle();
+  const auto dismiss = [&](const std::string& who) {
+    connector->core->worker->post([&, who] { DarodRoomDismissRaisedHand(room(), people.at(who)); });
+    settle();
+  };
+  const auto answer = [&](const std::string& status) {
+    script->room()->appMessage(
+        "", R"({"category":"result","body":{"action":"DismissRaisedHand","status":")" + status + R"("}})");
+    settle();
+  };
+  const auto asked = [&] { return script->requests.lines("app"); };
+  const auto request = [](const std::string& who) {
+    return R"(app {"category":"moderation","body":{"participant":"User_)" + who +
+           R"(","entity":"LectureMode","action":"DismissRaisedHand","properties":"canUnmute"}})";
+  };
+
+  for (const char* who : {"A", "B", "C"}) dismiss(who);
+  EXPECT_THAT(asked(), ElementsAre(request("A")));
+  answer("ok");
+  EXPECT_THAT(asked(), ElementsAre(request("A"), request("B")));
+  answer("unauthorized");
+  EXPECT_EQ(asked().size(), 2) << "nor would the next be allowed";
+  script->set("app", Reaction::Refuse);
+  dismiss("C");
+  script->set("app", Reaction::Succeed);
+  dismiss("D");
+  EXPECT_EQ(asked().back(), request("D"));
+  EXPECT_THAT(heard.lines("outcome"), ElementsAre("outcome 0", "outcome 2"));
 }
 
 TEST_F(RoomTest, TheApplicationsLimitHoldsOverTheTenantsUntilItIsLifted) {

@@ -68,6 +68,7 @@ class Membership final : public ScriptedMembership {
   bool showSelected(const std::vector<ZarGenerationRequest>& slots, bool) override {
     return note("slot " + std::to_string(slots.at(0).generation) + heightOf(slots[0].request));
   }
+  bool sendAppMessage(const std::string&, const std::string& text) override { return note("app " + text); }
   bool setMaxAudioSources(std::uint32_t count) override { return note("audio " + std::to_string(count)); }
 
  private:
@@ -182,10 +183,10 @@ class XmppService final : public Service<VorizUzavXmppService> {
 
 template <class Made>
 VorizUzavServices::Factory factoryOf(const std::shared_ptr<Script>& script) {
-  return [script](ZarPortalSettings settings, ZarPortalLogInCredentials credentials) {
+  return [script](ZarPortalSettings settings, const VorizUzavLogin& login) {
     const std::lock_guard guard(script->lock);
     script->settings = std::move(settings);
-    script->credentials = std::move(credentials);
+    script->credentials = login.credentials;
     return std::make_shared<Made>(script);
   };
 }

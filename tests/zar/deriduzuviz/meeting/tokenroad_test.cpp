@@ -1,0 +1,109 @@
+// The road of those who have only a host and a token, to a real server and its own rooms, which know no media.
+#include <gmock/gmock.h>
+
+#include <future>
+
+#include "base/bytes/base64.h"
+#include "base/timer/timerservice.h"
+#include "base/tls/trust.h"
+#include "base/zarnet/sockets.h"
+#include "loopback/xmppserver/xmppserver.h"
+#include "tests/zar/xmpp/plugin/accountears.h"
+#include "zar/deriduzuviz/meeting/setup.h"
+#include "zar/xmpp/plugin/xmppservice.h"
+#include "zar/xmpp/stream/connect.h"
+
+namespace test {
+namespace {
+
+using Fail = VirezIzidiziraFailReason;
+
+std::string tokenOf(const std::string& name, const std::string& secret = "secret") {
+  const std::string fields = secret + '\0' + name + "@acme" + '\0';
+  return ZarBase64Encode(ZarAsBytes(fields));
+}
+
+class TokenRoad : public testing::Test {
+ protected:
+  TokenRoad() {
+    VirezIzidiziraInitialize();
+    ovra5::tls::trustAlso(authority.file());
+    connector = VirezIzidiziraConstruct({.clock = clock});
+
+    const auto stream = ZarXmppClientStreamConstruct(
+        {.host = "localhost", .port = server.ports().wss, .tcp = ZarTcpTransportConstruct(ZarSocketEngineConstruct())},
+        {"bob_acme@localhost", ZarSecretText(tokenOf("bob")), "desk"});
+    bob = VorizUzavXmppServiceCreate({.stream = stream, .clock = clock, .displayName = "Bob", .isSecure = true});
+    bob->setListener(bobHears);
+    bob->logIn();
+    EXPECT_EQ(bobHears->await("login"), "login 0") << server.log();
+  }
+  ~TokenRoad() override {
+    bob->stop();
+    connector = nullptr;
+    ovra5::tls::trustAlso("");
+    VirezIzidiziraUninitialize();
+  }
+
+  /// Bob's own.
+  std::shared_ptr<ZarRoomMembership> openRoom(const std::string& name) {
+    auto room = bob->findOrCreateMembership(name + "_acme@rooms.localhost");
+    room->setListener(bobHears);
+    bobHears->take();
+    EXPECT_TRUE(room->join({}));
+    EXPECT_TRUE(bobHears->gets("entered"));
+    EXPECT_EQ(bobHears->await("properties").substr(0, 10), "properties");
+    return room;
+  }
+
+  std::optional<Fail> connect(const std::string& host, const std::string& token, const std::string& room) {
+    const auto ended = std::make_shared<std::promise<std::optional<Fail>>>();
+    EXPECT_TRUE(VirezIzidiziraConnect(
+        *connector, host, token, "Ann", room,
+        {[] {}, [ended](Fail reason) { ended->set_value(reason); }, [ended](auto) { ended->set_value({}); }}));
+    return ended->get_future().get();
+  }
+
+  loopback::Authority authority;
+  loopback::XmppServer server{authority, {.accounts = {{"ann_acme", tokenOf("ann")}, {"bob_acme", tokenOf("bob")}}}};
+  const std::string secure = "localhost:" + std::to_string(server.ports().wss);
+  const std::shared_ptr<ovra5::TimerService> clock = std::make_shared<ovra5::TimerService>();
+  const std::shared_ptr<AccountEars> bobHears = std::make_shared<AccountEars>();
+  std::shared_ptr<VorizUzavXmppService> bob;
+  std::shared_ptr<VirezIzidizira> connector;
+};
+
+TEST_F(TokenRoad, LeadsIntoTheRoomOverEachOfTheServersDoors) {
+  const auto room = openRoom("cave");
+  const auto [wss, ws, xmpp, component] = server.ports();
+  long visits = 0;
+  for (const std::string& host : {secure, "wss://localhost:" + std::to_string(wss),
+                                  "ws://localhost:" + std::to_string(ws), "xmpp://localhost:" + std::to_string(xmpp)}) {
+    EXPECT_EQ(connect(host, tokenOf("ann"), "cave"), Fail::InvalidResourceId) << "these rooms have no conference";
+    EXPECT_TRUE(bobHears->gets("went cave_acme@rooms.localhost/Ann", ++visits)) << host << server.log();
+  }
+}
+
+TEST_F(TokenRoad, SaysWhyItEnded) {
+  Journal told;
+  const auto changed = [&](ZarRoomChangeResult result) {
+    told.note("change " + std::to_string(static_cast<int>(result)));
+  };
+  const auto safe = openRoom("safe");
+  ASSERT_TRUE(safe->setProperties({.passwordProtected = true, .roomPin = "1234"}, changed));
+  ASSERT_TRUE(told.gets("change 0"));
+  const auto club = openRoom("club");
+  ASSERT_TRUE(club->setClearances({{"ann_acme@localhost", ZarRoomClearance::Outcast}}, {}, changed));
+  ASSERT_TRUE(told.gets("change 0", 2));
+
+  EXPECT_EQ(connect(secure, tokenOf("ann", "wrong"), "cave"), Fail::ConnectionFailed);
+  EXPECT_EQ(connect("http://localhost", tokenOf("ann"), "cave"), Fail::ConnectionFailed);
+  EXPECT_EQ(connect(secure, tokenOf("ann"), "safe"), Fail::InvalidResourceId);
+  EXPECT_EQ(connect(secure, tokenOf("ann"), "club"), Fail::Banned);
+  EXPECT_EQ(bobHears->lines("came").size(), 1) << "only himself";
+  ovra5::tls::trustAlso("");
+  EXPECT_EQ(connect(secure, tokenOf("ann"), "cave"), Fail::MiscError) << "nobody vouches for the server";
+}
+
+}  // namespace
+}  // namespace test

@@ -1,0 +1,21 @@
+// Calls from other users. They can come while the connector is in a meeting, or on its way there, and end with it.
+#pragma once
+
+#include <functional>
+#include <string>
+
+#include "zar/deriduzuviz/connector.h"
+
+struct DarodCallEvents {
+  /// It rings until it is accepted, or ended by either side.
+  std::function<void(const std::string& callId, const std::string& callerName)> onCalled{};
+  /// Once for each of them, whoever has ended it.
+  std::function<void(const std::string& callId)> onEnded{};
+};
+/// Without `onCalled` the connector declines every call.
+bool VirezIzidiziraRegisterCallEventListener(VirezIzidizira& connector, DarodCallEvents events);
+
+/// From then on the selected devices serve the call too.
+bool VirezIzidiziraAcceptCall(VirezIzidizira& connector, const std::string& callId);
+/// Declines it while it rings.
+bool VirezIzidiziraEndCall(VirezIzidizira& connector, const std::string& callId);

@@ -1,0 +1,99 @@
+#include "zar/deriduzuviz/meeting/calls.h"
+
+#include <map>
+#include <mutex>
+
+#include "zar/deriduzuviz/endpoint/call.h"
+
+struct DarodCalls : std::enable_shared_from_this<DarodCalls> {
+  struct Entry {
+    DarodCallUser user{};
+    std::shared_ptr<ZarIncomingCall> signalling{};
+    std::shared_ptr<DarodCall> call{};  ///< null until the application hears of it
+    bool isAccepted = false;
+  };
+
+  std::mutex lock;
+  DarodListener<DarodCallEvents> listener;
+  bool hasListener = false;
+  std::map<std::string, Entry> present;
+};
+
+namespace {
+
+using Reason = ZarSessionEndReason;
+
+void onEnded(DarodCalls& calls, const std::string& id) {
+  std::unique_lock guard(calls.lock);
+  const auto ended = calls.present.extract(id);
+  if (ended && ended.mapped().call)
+    calls.listener.report(DarodEndpointGetReportQueue(*ended.mapped().user.endpoint), &DarodCallEvents::onEnded, id);
+  guard.unlock();
+}
+
+}  // namespace
+
+std::shared_ptr<DarodCalls> DarodCallsConstruct() { return std::make_shared<DarodCalls>(); }
+
+std::shared_ptr<const void> DarodCallsRegisterListener(DarodCalls& calls, DarodCallEvents events) {
+  const std::lock_guard guard(calls.lock);
+  calls.hasListener = events.onCalled != nullptr;
+  return calls.listener.replace(std::move(events));
+}
+
+bool DarodCallsTake(DarodCalls& calls, const DarodCallUser& user, const std::shared_ptr<ZarIncomingCall>& signalling) {
+  const std::string id = signalling->remoteContact().id;
+  std::unique_lock guard(calls.lock);
+  if (!calls.hasListener || !calls.present.try_emplace(id, DarodCalls::Entry{user, signalling}).second) return false;
+  guard.unlock();
+  const auto call = DarodCallConstruct(user.endpoint, user.core, signalling, user.isTenantTokenLogin,
+                                       [weak = calls.weak_from_this(), id] {
+                                         if (const auto alive = weak.lock()) onEnded(*alive, id);
+                                       });
+  if (!call) onEnded(calls, id);
+
+  guard.lock();
+  const auto entry = calls.present.find(id);
+  if (entry != calls.present.end()) {  // else the caller has given up
+    entry->second.call = call;
+    calls.listener.report(DarodEndpointGetReportQueue(*user.endpoint), &DarodCallEvents::onCalled, id,
+                          signalling->remoteName().value_or(""));
+  }
+  guard.unlock();
+  return call != nullptr;
+}
+
+bool DarodCallsAccept(DarodCalls& calls, const std::string& id) {
+  std::unique_lock guard(calls.lock);
+  const auto found = calls.present.find(id);
+  if (found == calls.present.end() || !found->second.call || std::exchange(found->second.isAccepted, true))
+    return false;
+  const DarodCalls::Entry entry = found->second;
+  guard.unlock();
+  if (ZarCallPrepareMedia(DarodCallGetMediaCall(*entry.call), entry.user.createMediaConnections()) &&
+      entry.signalling->accept())
+    return true;
+  DarodCallsEnd(calls, id);
+  return false;
+}
+
+bool DarodCallsEnd(DarodCalls& calls, const std::string& id) {
+  std::unique_lock guard(calls.lock);
+  const auto found = calls.present.find(id);
+  if (found == calls.present.end()) return false;
+  const DarodCalls::Entry entry = found->second;
+  guard.unlock();
+  entry.signalling->terminate(entry.isAccepted ? Reason::RemoteTerminated : Reason::RemoteReject);
+  onEnded(calls, id);  // the session is silent if its end came before anybody listened to it
+  return true;
+}
+
+void DarodCallsEndFor(DarodCalls& calls, const ZarUserMediaEndpoint& core) {
+  std::vector<std::string> ids;
+  std::unique_lock guard(calls.lock);
+  for (const auto& [id, entry] : calls.present) {
+    if (entry.user.core.get() == &core) ids.push_back(id);
+  }
+  guard.unlock();
+  for (const std::string& id : ids) DarodCallsEnd(calls, id);
+}
