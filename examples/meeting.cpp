@@ -16,10 +16,10 @@
 
 #include "figures.h"
 #include "ktlite/ktlite.h"
+#include "mainloop.h"
 #include "wall.h"
 #include "whiteboard.h"
 #include "window.h"
-#include "words.h"
 
 using ovra5::KtClient;
 
@@ -34,7 +34,7 @@ constexpr char kUsage[] = R"(ktlite-meeting [OPTION]... SERVICE INVITATION NAME
   --screen           shares the first screen
   --whiteboard TEXT  shares a board with this text
   --picture FILE     leaves a PNG picture of the meeting as it was at the end
-  --udp              lets sound and pictures travel over UDP; without it they take TCP, through the relay
+  --tcp              lets sound and pictures take TCP only, through the relay
   --log FILTER       what the conferencing stack writes to the log, such as "info" or "warning debug@ZarSignaling"
 )";
 
@@ -42,13 +42,13 @@ struct Options {
   const char *service{}, *invitation{}, *name{};
   const char *whiteboard{}, *pictureFile{};
   const char* logFilter = "warning";
-  bool sharesScreen = false, allowsUdp = false;
+  bool sharesScreen = false, forcesTcp = false;
 };
 
 std::optional<Options> readOptions(int argc, char** argv) {
   constexpr option kOptions[] = {
       {"screen", no_argument, nullptr, 's'},        {"whiteboard", required_argument, nullptr, 'w'},
-      {"picture", required_argument, nullptr, 'p'}, {"udp", no_argument, nullptr, 'u'},
+      {"picture", required_argument, nullptr, 'p'}, {"tcp", no_argument, nullptr, 't'},
       {"log", required_argument, nullptr, 'l'},     {}};
   Options options;
   for (int letter; (letter = getopt_long(argc, argv, "", kOptions, nullptr)) != -1;) {
@@ -62,8 +62,8 @@ std::optional<Options> readOptions(int argc, char** argv) {
       case 'p':
         options.pictureFile = optarg;
         break;
-      case 'u':
-        options.allowsUdp = true;
+      case 't':
+        options.forcesTcp = true;
         break;
       case 'l':
         options.logFilter = optarg;
@@ -91,10 +91,22 @@ void say(const Parts&... parts) {
   std::cout << line.str() << std::flush;
 }
 
+std::string describe(const KtErrorInfo_tag& error) {
+  constexpr char kUnknownAuthority[] = "60";  // libcurl's code
+  std::ostringstream text;
+  text << error.description << " [" << error.category << '/' << error.errorNumber;
+  if (!error.additional.empty()) text << ' ' << error.additional;
+  text << ']';
+  if (error.errorNumber == 140000 && error.additional == kUnknownAuthority)
+    text << ". SSL_CERT_FILE names a further authority";
+  return text.str();
+}
+
 /// Hears what happens. The engine calls from its own threads.
 class Host final : public IClientEventSink, public IChatEventSink {
  public:
-  Host(KtClient& client, const Options& options) : client_(client), options_(options) {}
+  Host(KtClient& client, const Options& options, MainLoop& loop, Wall& wall)
+      : client_(client), options_(options), loop_(loop), wall_(wall) {}
 
   bool hasFailed() const { return hasFailed_; }
   std::vector<std::string> figures() const {
@@ -111,6 +123,7 @@ class Host final : public IClientEventSink, public IChatEventSink {
     for (std::uint32_t i = 0; i < meeting.participantCount; ++i)
       others += std::string(i == 0 ? " with " : ", ") + meeting.participants[i]->displayName;
     say("You are in \"", meeting.conferenceStatus->conferenceName, '"', others);
+    showPeople();
     if (options_.sharesScreen) shareScreen();
     if (options_.whiteboard) shareWhiteboard(client_);
     client_.startStatisticsInfo(kStatisticsIntervalMs);
@@ -126,8 +139,19 @@ class Host final : public IClientEventSink, public IChatEventSink {
     const std::lock_guard lock(mutex_);
     figures_ = describe(notice.statistics);
   }
-  void onParticipantJoined(const KtParticipantInfo_tag& who) override { say(who.displayName, " joins"); }
-  void onParticipantLeft(const KtParticipantInfo_tag& who) override { say(who.displayName, " leaves"); }
+  void onParticipantJoined(const KtParticipantInfo_tag& who) override {
+    say(who.displayName, " joins");
+    showPeople();
+  }
+  void onParticipantLeft(const KtParticipantInfo_tag& who) override {
+    say(who.displayName, " leaves");
+    showPeople();
+  }
+  void onReconnectConference(const KtJoinedConferenceInfo_tag&) override { showPeople(); }
+  /// Only cameras and shares have views. Who else is there stands in the list of participants.
+  void showPeople() {
+    loop_.post([this] { wall_.setPeople(*client_.getParticipantList()); });
+  }
   void onPublishSharingStarted(const DovanPublishSharingState_tag& share) override {
     say(share.displayName, " shares a screen");
   }
@@ -157,6 +181,8 @@ class Host final : public IClientEventSink, public IChatEventSink {
 
   KtClient& client_;
   const Options options_;
+  MainLoop& loop_;
+  Wall& wall_;
   std::atomic<bool> hasFailed_ = false;
   mutable std::mutex mutex_;
   std::vector<std::string> figures_;
@@ -164,9 +190,10 @@ class Host final : public IClientEventSink, public IChatEventSink {
 
 /// Takes part until one of `signals` comes or the window is closed. False when something went wrong.
 bool attend(const Options& options, const sigset_t& signals) {
+  MainLoop loop;
   Wall wall;
   const auto client = KtClient::createInstance();
-  const auto host = boost::make_shared<Host>(*client, options);
+  const auto host = boost::make_shared<Host>(*client, options, loop, wall);
   client->setClientEventSink(host);
   client->setChatEventSink(host);
   const auto views = client->getVideoSubscriber();
@@ -191,9 +218,11 @@ bool attend(const Options& options, const sigset_t& signals) {
   const auto window = Window::open("ktlite", area.width, area.height);
 
   say("Joining");
-  client->setTcpConnectionForced(!options.allowsUdp);
+  client->setTcpConnectionForced(options.forcesTcp);
+  client->setVoiceProcessing({.echoCancellation = true, .automaticGainControl = true});
   client->beginSession(options.service, options.invitation, "1.0");
   while (sigtimedwait(&signals, nullptr, &kFrameTime) < 0) {
+    loop.run();
     if (!window) continue;
     if (!window->poll(resize)) break;
     window->paint([&](cairo_t* to) { wall.draw(to); });

@@ -54,6 +54,7 @@ void Wall::add(const boost::shared_ptr<ovra5::IVideoRenderer>& view) {
   view->connectDisplayNameSignal([=](const std::string& name) { change([&](Pane& pane) { pane.name = name; }); });
   view->connectRawFrameSignal([=](const VideoRawFrame_tag& frame) {
     change([&](Pane& pane) {
+      pane.participantId = frame.participantId;
       pane.width = static_cast<int>(frame.width);
       pane.height = static_cast<int>(frame.height);
       pane.pixels.resize(std::size_t{frame.width} * frame.height * 4);
@@ -66,6 +67,23 @@ void Wall::add(const boost::shared_ptr<ovra5::IVideoRenderer>& view) {
     const std::lock_guard lock(mutex_);
     panes_.erase(gone);
   });
+}
+
+void Wall::setPeople(const std::vector<boost::shared_ptr<KtParticipantWrapper_tag>>& people) {
+  const std::lock_guard lock(mutex_);
+  people_ = people;
+}
+
+std::string Wall::peopleWithoutPicture() const {
+  const std::lock_guard lock(mutex_);
+  std::string names;
+  for (const auto& person : people_) {
+    const bool hasPicture = std::ranges::any_of(panes_, [&](const auto& entry) {
+      return !entry.second.isShare && entry.second.participantId == person->participantID;
+    });
+    if (!hasPicture) names += (names.empty() ? "" : ", ") + person->displayName;
+  }
+  return names;
 }
 
 std::vector<Wall::Pane> Wall::shown() const {
@@ -121,6 +139,9 @@ void Wall::draw(cairo_t* to) const {
     cairo_restore(to);
     drawName(to, pane.title(), left + kRadius, top + height - kRadius, std::clamp(height / 12, 11.0, 16.0));
   }
+  constexpr double kTextSize = 14;
+  const auto others = peopleWithoutPicture();
+  if (!others.empty()) drawName(to, "Without a picture: " + others, kRadius, kRadius + 1.8 * kTextSize, kTextSize);
 }
 
 bool Wall::save(const std::string& pngFile, int width, int height) const {

@@ -5,6 +5,10 @@
 //   request->connectCompleteSignal([](auto& client, long httpStatus, const auto& reply) { show(reply.rooms); });
 //   request->connectApiErrorSignal([](auto& client, long httpStatus, const auto& error) { show(error.errorMsg); });
 //   client->execute(std::move(request));
+//
+// From here into a meeting: user::meeting::ActionStart gives the token for KtClient::beginSession. No reply names the
+// meeting service, whose address that operation also needs. It belongs to the application's settings, like the portal's
+// address and the API key; whoever runs the service knows all three.
 #pragma once
 
 #include <cstdint>
@@ -179,7 +183,8 @@ namespace user {
 
 inline constexpr char kPath[] = "/api/ktlite/user/";
 
-/// Signs in with an account. `enc` goes to the portal as it is.
+/// Signs in with an account. `enc` goes to the portal as it is, and what it means there is the portal's affair; where
+/// nobody has told you a value, leave it empty.
 class ActionLoginWithAccount : public PortalAction<AccountLogin> {
  public:
   ActionLoginWithAccount(const std::string& apiKey, const std::string& id, const std::string& password,

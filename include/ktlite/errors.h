@@ -1,4 +1,8 @@
 // What the numbers in a `KtErrorInfo_tag` mean: `category` says which activity failed or ended, `errorNumber` why.
+//
+// `description` says it in words: the service's, the transfer's, or the engine's own for a session, join or meeting.
+// `additional` is a code: the service's status if it refused, libcurl's number if the transfer failed, and what the
+// comments below say. Each may be empty.
 #pragma once
 
 #include <cstdint>
@@ -11,9 +15,9 @@ enum KtErrorCategory : std::int32_t {
 
   /// Beginning the session, from 140000. 510000: it was left before the service answered.
   KT_CATEGORY_SESSION = 10020,
-  /// Asking for the meeting, from 130000, or for its lobby, from 191000. Refusals, counted from there: 300, 400 and 500
-  /// the name, the password or both are required; 600, 700 and 800 they are invalid (after these six the session goes
-  /// on, and the join may be repeated); 1000 and 1100 the service's statuses "312" and "307"; 900 any other status.
+  /// Asking for the meeting, from 130000, or for its lobby, from 191000. Refusals, counted from there: 300 to
+  /// 800 the name or the password is missing or wrong, as in `KtErrorNumber`; 1000 and 1100 the service's statuses
+  /// "312" and "307"; 900 any other status.
   KT_CATEGORY_JOIN_REQUEST = 10006,
   /// The application has left: KT_ERROR_LEFT.
   KT_CATEGORY_LEAVE = 12000,
@@ -84,6 +88,15 @@ enum KtErrorLevel : std::int32_t {
 
 /// The error numbers that most applications tell apart.
 enum KtErrorNumber : std::int32_t {
+  // After these six refusals of a join the session goes on: join again with what was missing or wrong. In front of a
+  // lobby each number is 61000 more.
+  KT_ERROR_NAME_REQUIRED = 130300,
+  KT_ERROR_PASSWORD_REQUIRED = 130400,
+  KT_ERROR_NAME_AND_PASSWORD_REQUIRED = 130500,
+  KT_ERROR_NAME_INVALID = 130600,
+  KT_ERROR_PASSWORD_INVALID = 130700,
+  KT_ERROR_NAME_AND_PASSWORD_INVALID = 130800,
+
   KT_ERROR_JOIN_TIMEOUT = 410000,  ///< `additional` is the number of the step that the join had reached
   KT_ERROR_LEFT = 600000,          ///< no failure: the application wanted it
 };

@@ -31,6 +31,9 @@ class KTLITE_API KtClient {
  public:
   /// Opens the log in `logFolder`, which must exist, and prepares the conferencing stack. The log keeps `keepCount`
   /// runs, each in files of `maxLogFileSize` bytes. Always succeeds; what doesn't work is told in the log.
+  /// `stackLogFilter` says what the conferencing stack adds: "warning", or several entries, such as
+  /// "warning debug@ZarSignaling", where the last one that fits a category holds. The levels are those of `KtLogLevel`
+  /// in lower case ("warning" for KT_LOG_WARN). An empty filter lets errors through, "none" nothing.
   static KtCODE_tag initialize(const char* logFolder, KtLogLevel level, const char* stackLogFilter, unsigned keepCount,
                                unsigned maxLogFileSize, unsigned maxRotatedFiles, KtPlatformType platform);
   /// After the last client has gone. Waits a few seconds at most for requests that are still under way.
@@ -160,7 +163,8 @@ class KTLITE_API KtClient {
   virtual void setVideoPreferences(int preset) = 0;
   virtual int getVideoPreferences() const = 0;
   virtual void setSelfDisplayName(const char* name) = 0;
-  /// Whether the next media connection may use TCP only, as it does at first.
+  /// Whether the next media connection may use TCP only, as it does at first. That leads through the service's relay;
+  /// most applications want false, which allows UDP as well.
   virtual void setTcpConnectionForced(bool forced) = 0;
   /// `onConferenceStatisticsNotice` comes at once and then at the last interval given, 5 seconds at first, to the main
   /// sink that was set at `startLogic`. Needs the logic started.
@@ -207,7 +211,8 @@ class KTLITE_API KtClient {
 
   // ---- views and voice
   virtual boost::shared_ptr<IVideoSubscriber> getVideoSubscriber() const = 0;
-  /// Both are off at first. May be called before `startLogic`.
+  /// Both are off at first, and the others then hear their own echo from this computer's speaker. May be called before
+  /// `startLogic`.
   virtual void setVoiceProcessing(const VoiceProcessingSettings& settings) = 0;
   virtual boost::shared_ptr<VoiceProcessingSettings> getVoiceProcessing() const = 0;
   /// Calls a video-conference device into the meeting; `onCalloutLegacyDeviceResult` follows. `sipID` may be empty.

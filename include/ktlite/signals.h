@@ -9,6 +9,10 @@ namespace boost::signals2 {
 class connection;
 }
 
+// Qt has a macro of this name. Where it is in force, an application names these handles with `auto`.
+#pragma push_macro("signals")
+#undef signals
+
 namespace ovra5::signals {
 
 /// Tells whether a slot is still connected and disconnects it. The handle never owns the slot: destroying or
@@ -42,3 +46,5 @@ class KTLITE_API Connection {
 };
 
 }  // namespace ovra5::signals
+
+#pragma pop_macro("signals")

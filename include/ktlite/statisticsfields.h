@@ -3,7 +3,8 @@
 //
 // Kinds: Text, Format (a media format's short name, such as "I420"), U32, U64, I32, I64, Record<…>, List<…>, and
 // Resolved (a text that the engine fills in; it has no key).
-// Names that end in Ms hold milliseconds; frame intervals are nanoseconds, bit rates bits per second.
+// Names that end in Ms hold milliseconds; frame intervals and round-trip times (Rtt) are nanoseconds, bit rates
+// bits per second.
 #pragma once
 
 /// Every record in the order in which they build on one another: R(type, its fields).

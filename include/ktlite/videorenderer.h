@@ -22,6 +22,10 @@ struct VideoRawFrame_tag {
   std::int32_t type = 0;  ///< 0 camera, 1 share
 };
 
+// Qt has a macro of this name.
+#pragma push_macro("signals")
+#undef signals
+
 namespace ovra5 {
 
 /// Place a surface at `getRect`, paint each frame into it, release the renderer when the dispose signal arrives. The
@@ -38,6 +42,8 @@ class KTLITE_API IVideoRenderer {
   virtual void setRendered(bool rendered) = 0;  ///< whether the application draws this view at all
   virtual bool isRendered() const = 0;
   virtual std::string getDisplayName() const = 0;
+  /// The conferencing stack's id, such as "participant:ID;1". Records, frames and requests name the same person by ID
+  /// alone, the part between the first colon and the next semicolon.
   virtual std::string getParticipantFullId() const = 0;
   /// In the units of the layout area. Width and height are -1 before the first layout, 0 while it isn't rendered.
   virtual KtLayoutRect_tag getRect() const = 0;
@@ -63,3 +69,5 @@ class KTLITE_API IVideoRenderer {
 };
 
 }  // namespace ovra5
+
+#pragma pop_macro("signals")

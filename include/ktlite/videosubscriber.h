@@ -27,6 +27,10 @@ struct KtCursorPosition_tag {
   double x = 0, y = 0;
 };
 
+// Qt has a macro of this name.
+#pragma push_macro("signals")
+#undef signals
+
 namespace ovra5 {
 
 /// Frame rate of remote camera views, one entry for each number of views shown.
@@ -135,3 +139,5 @@ class KTLITE_API IVideoSubscriber {
 };
 
 }  // namespace ovra5
+
+#pragma pop_macro("signals")

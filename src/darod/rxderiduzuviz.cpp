@@ -28,8 +28,8 @@ std::string currentLogFilter() {
   return logFilter;
 }
 
-/// The conferencing stack writes its log into a new file in the temporary folder, readable by this user alone. One that
-/// stayed empty goes with the stack.
+/// The conferencing stack writes its log into a new file in the temporary folder, readable by this user alone. It goes
+/// with the stack: what the application wants to keep of it is in the engine's log.
 class StackLogFile {
  public:
   StackLogFile() {
@@ -43,7 +43,7 @@ class StackLogFile {
   }
   ~StackLogFile() {
     std::error_code error;
-    if (std::filesystem::is_empty(path, error)) std::filesystem::remove(path, error);
+    std::filesystem::remove(path, error);
   }
   StackLogFile(const StackLogFile&) = delete;
   StackLogFile& operator=(const StackLogFile&) = delete;

@@ -92,11 +92,12 @@ struct MediaEnd {
   const char* text;
   std::int32_t firstError;  ///< for a reason that isn't known; the known ones follow
   int lastKnownReason;
+  int orderlyReason = -1;  ///< which is no failure
 
   KtErrorInfo_tag describe(int reason) const;
 };
 inline constexpr MediaEnd kMediaFailed{"Darod Conference Connect Failed.", 1100000, 16};
-inline constexpr MediaEnd kMediaDisconnected{"Darod Conference Disconnected .", 1110000, 7};
+inline constexpr MediaEnd kMediaDisconnected{"Darod Conference Disconnected .", 1110000, 7, 0};
 
 /// The host in a portal's address, which the service gives with a scheme and a slash at the end.
 std::string hostOf(std::string address);

@@ -3,6 +3,7 @@
 
 #include "platform/system/system.h"
 #include "src/ktclientimpl/attempt.h"
+#include "src/ktclientimpl/errorwords.h"
 #include "src/ktclientimpl/joinroad.h"
 #include "src/ktclientimpl/processstate.h"
 
@@ -109,14 +110,14 @@ void JoinRoad::acceptSession(const AttemptPtr& attempt, const KtStartConferenceS
   } else if (core_.session.isLatest(attempt)) {
     const KtErrorInfo_tag reason{KT_CATEGORY_SESSION, KT_LEVEL_REQUEST, kSessionTooLate, {}, {}};
     core_.notices.noticeStatusRequest("onBeginSessionFailed", reason);
-    sink.notify(&IClientEventSink::onBeginSessionFailed, reason);
+    sink.notify(&IClientEventSink::onBeginSessionFailed, withWords(reason));
   }
 }
 
 void JoinRoad::rejectBeginSession(const AttemptPtr& attempt, const KtErrorInfo_tag& reason) {
   core_.notices.noticeStatusRequest("rejectBeginSession", reason);
   core_.session.pass(attempt, kSessionRefused);
-  core_.sinks->client.notify(&IClientEventSink::onBeginSessionFailed, reason);
+  core_.sinks->client.notify(&IClientEventSink::onBeginSessionFailed, withWords(reason));
 }
 
 }  // namespace ovra5

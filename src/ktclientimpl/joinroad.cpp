@@ -8,6 +8,7 @@
 #include "src/conference/conferenceclient.h"
 #include "src/darod/rxderiduzuviz.h"
 #include "src/ktclientimpl/attempt.h"
+#include "src/ktclientimpl/errorwords.h"
 #include "src/ktclientimpl/signallingevents.h"
 #include "src/statistics/statisticsinfomonitor.h"
 #include "src/translation/frontdesk.h"
@@ -189,7 +190,7 @@ void JoinRoad::rejectJoin(const AttemptPtr& attempt, const KtErrorInfo_tag& reas
     return;
   }
   if (!road.isLobby) core_.notices.noticeStatusRequest("onJoinConferenceFailed", reason);
-  core_.sinks->client.notify(&IClientEventSink::onJoinConferenceFailed, reason);
+  core_.sinks->client.notify(&IClientEventSink::onJoinConferenceFailed, withWords(reason));
 }
 
 // ---- connecting the media
@@ -285,8 +286,10 @@ void JoinRoad::onMediaConnected(const AttemptPtr& attempt, const Participant& se
 
 void JoinRoad::onMediaEnded(const AttemptPtr& attempt, const MediaEnd& end, int reason) {
   core_.session.disconnected(attempt, Link::Media);
-  KT_LOG(logLevel::Error, "%s", end.text);
-  KT_LOG(logLevel::Error, "code = %d", reason);
+  namespace logLevel = core::conference::logLevel;
+  const int level = reason == end.orderlyReason ? logLevel::Info : logLevel::Error;
+  KT_LOG(level, "%s", end.text);
+  KT_LOG(level, "code = %d", reason);
   terminateConference(attempt, end.describe(reason));
 }
 

@@ -5,6 +5,7 @@
 #include "src/darod/rxderiduzuviz.h"
 #include "src/ktclientimpl/attempt.h"
 #include "src/ktclientimpl/clientcore.h"
+#include "src/ktclientimpl/errorwords.h"
 #include "src/translation/frontdesk.h"
 #include "src/videosubscriber/videosubscriber.h"
 
@@ -102,8 +103,9 @@ void JoinRoad::completeEnding(const SessionTracker::Ended& ended) {
   core_.session.finish(ended, [&] {
     core_.lingering.set({});
     const auto& sink = core_.sinks->client;
-    if (ended.outcome == Outcome::MeetingLeft) sink.notify(&IClientEventSink::onLeavedConference, ended.reason);
-    if (ended.outcome == Outcome::JoinCancelled) sink.notify(&IClientEventSink::onJoinConferenceFailed, ended.reason);
+    const auto reason = withWords(ended.reason);
+    if (ended.outcome == Outcome::MeetingLeft) sink.notify(&IClientEventSink::onLeavedConference, reason);
+    if (ended.outcome == Outcome::JoinCancelled) sink.notify(&IClientEventSink::onJoinConferenceFailed, reason);
   });
 }
 

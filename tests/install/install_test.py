@@ -26,24 +26,28 @@ def build(project, prefix):
 
 
 def join_meeting(program, service):
-    """The program says that it is in the meeting, and ends well when Enter is pressed."""
+    """The program says that it is in the meeting, and ends well when Enter is pressed. Otherwise it says why not."""
     with subprocess.Popen([service], stdin=subprocess.PIPE, stdout=subprocess.PIPE, text=True) as loopback:
         address = {}
         for line in loopback.stdout:
             if not line.strip():
                 break
             name, address[name] = re.split(r"\s{2,}", line.strip())
-        host = subprocess.Popen([program, address["Meeting service"], address["Invitation"]], cwd=program.parent,
-                                env=os.environ | {"SSL_CERT_FILE": address["Authority"]},
-                                stdin=subprocess.PIPE, stdout=subprocess.PIPE, text=True)
-        patience = threading.Timer(30, host.kill)
-        patience.start()
-        said = host.stdout.readline()
-        host.communicate("\n")
-        patience.cancel()
+        invitation = [address["Meeting service"], address["Invitation"]]
+        cases = [([], {}, "ADDRESS", 2),
+                 (invitation, {}, "certificate", 1),
+                 (invitation, {"SSL_CERT_FILE": address["Authority"]}, "Loopback meeting", 0)]
+        for arguments, environment, expected, code in cases:
+            host = subprocess.Popen([program, *arguments], cwd=program.parent, env=os.environ | environment,
+                                    stdin=subprocess.PIPE, stdout=subprocess.PIPE, stderr=subprocess.STDOUT, text=True)
+            patience = threading.Timer(30, host.kill)
+            patience.start()
+            said = host.stdout.readline()
+            host.communicate("\n")
+            patience.cancel()
+            if expected not in said or host.returncode != code:
+                sys.exit(f"The program of README.md said {said!r} and ended with {host.returncode}")
         loopback.communicate("")
-    if "Loopback meeting" not in said or host.returncode:
-        sys.exit(f"The program of README.md said {said!r} and ended with {host.returncode}")
 
 
 def main(sources, binaries, service):
@@ -53,6 +57,9 @@ def main(sources, binaries, service):
         scratch = pathlib.Path(scratch)
         prefix, application, examples = scratch / "prefix", scratch / "application", scratch / "examples"
         run("cmake", "--install", binaries, "--prefix", prefix)
+        library, = prefix.glob("lib/**/libktlite.so")
+        if b".debug_info" in library.read_bytes():
+            sys.exit("The installed library has debug information")
         application.mkdir()
         (application / "CMakeLists.txt").write_text(blocks["cmake"])
         (application / "main.cpp").write_text(blocks["cpp"])

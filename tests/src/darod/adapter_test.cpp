@@ -1,5 +1,6 @@
 #include <atomic>
 #include <filesystem>
+#include <fstream>
 #include <future>
 #include <thread>
 
@@ -28,13 +29,16 @@ TEST_F(LifecycleTest, StartsOnceAndAgain) {
   EXPECT_TRUE(events.gets("frame"));
 }
 
-TEST_F(LifecycleTest, StackLogIsReadableByThisUserAlone) {
+TEST_F(LifecycleTest, StackLogIsReadableByThisUserAloneAndGoesWithTheStack) {
   const test::ScratchFolder folder;
   setenv("TMPDIR", folder.path().c_str(), 1);
   EXPECT_TRUE(adapter->start(16));
   const auto file = std::filesystem::directory_iterator(folder.path())->path();
   using std::filesystem::perms;
   EXPECT_EQ(std::filesystem::status(file).permissions(), perms::owner_read | perms::owner_write);
+  std::ofstream(file) << "a line";
+  adapter->stop();
+  EXPECT_TRUE(test::waitFor([&] { return !std::filesystem::exists(file); }));
   const test::LogCapture log;
   setenv("TMPDIR", (folder / "gone").c_str(), 1);
   RxDeridUzuviz other(rxcpp::observe_on_event_loop());

@@ -53,19 +53,33 @@ struct Application : IClientEventSink {
     const std::lock_guard lock(mutex);
     events.clear();
   }
+  /// The description of the last ending.
+  std::string lastWords() const {
+    const std::lock_guard lock(mutex);
+    return words;
+  }
 
   void onBeginSessionSuccess(const KtSessionInfo_tag&, const KtLogoInfo&) override { hear("ready"); }
   void onBeginSessionFailed(const KtErrorInfo_tag& error) override { hear("no session" + text(error)); }
-  void onJoinConferenceFailed(const KtErrorInfo_tag& error) override { hear("not joined" + text(error)); }
+  void onJoinConferenceFailed(const KtErrorInfo_tag& error) override { hearEnd("not joined", error); }
   void onJoinToLobbySuccess() override { hear("in lobby"); }
   void onJoinedConference(const KtJoinedConferenceInfo_tag&) override { hear("joined"); }
-  void onLeavedConference(const KtErrorInfo_tag& error) override { hear("left" + text(error)); }
+  void onLeavedConference(const KtErrorInfo_tag& error) override { hearEnd("left", error); }
   void onReconnectRunning() override { hear("reconnecting"); }
   void onReconnectConference(const KtJoinedConferenceInfo_tag&) override { hear("joined again"); }
   void onConferenceEndTimeOver(int minutes) override { hear("over time " + std::to_string(minutes)); }
 
+  void hearEnd(const std::string& event, const KtErrorInfo_tag& error) {
+    {
+      const std::lock_guard lock(mutex);
+      words = error.description;
+    }
+    hear(event + text(error));
+  }
+
   mutable std::mutex mutex;
   std::vector<std::string> events;
+  std::string words;
   Reaction reaction;
 };
 
