@@ -207,7 +207,7 @@ TEST(TcpTransport, AnAbortGivesUpWhatIsQueued) {
   connection->abort();
   std::this_thread::sleep_for(100ms);  // a peer that reads at once would get more before the connection breaks
   wake.set_value();
-  ASSERT_TRUE(waitFor([&] { return listener.recorder->told().ends_with(" closed"); }));
+  ASSERT_TRUE(waitFor([&] { return listener.recorder->told().ends_with(" broken"); }));
   EXPECT_LT(listener.recorder->length(), sent - 3 * piece.size());
   EXPECT_EQ(recorder->told(), "connected ");
 }

@@ -375,7 +375,7 @@ TEST_F(InRoom, AFirstGenerationCameraThatCameBeforeItsParticipantIsNudgedByAStar
        ZarCsConfClientCameraControlConstructString(zarCameraControl::Camera), "", "Ready", addressOf(bob)});
   router.publish(conference, message);
   ASSERT_EQ(bob.startMedia(), kEnabled);
-  ASSERT_TRUE(ann.sees(2));
+  ASSERT_TRUE(ann.sees(2) && bob.sees(2));
   const auto camera = cameraOf(ann, bob);
   ASSERT_TRUE(camera && camera->firstGeneration && camera->parameters.at("zoom").contains("nudge"));
 
