@@ -228,8 +228,7 @@ bool ZarScipSessionSendAccept(ZarScipSession& session) { return session.handle({
 bool ZarScipSessionSendTerminate(ZarScipSession& session) {
   const auto alive = session.self();
   return session.calls.run([&](const ZarSendReceipt& receipt) {
-    if (session.packetsInHand > 0 && session.state.phase == Phase::Active)
-      return !std::exchange(session.endsAfterwards, true);
+    if (session.packetsInHand > 0 && session.state.phase == Phase::Active) return session.endsAfterwards = true;
     return session.advance({Event::Terminate}, receipt).result == ZarScipResultCode::Ok;
   });
 }

@@ -323,7 +323,7 @@ TEST(ScipSession, EndsAfterTheAnswersToConferenceControl) {
   Bench bench;
   ZarServiceSetConferenceListeners(*bench.service, {.join = [&](auto&&...) {
     EXPECT_TRUE(ZarScipSessionSendTerminate(*bench.session));
-    EXPECT_FALSE(ZarScipSessionSendTerminate(*bench.session));
+    EXPECT_TRUE(ZarScipSessionSendTerminate(*bench.session)) << "or whoever is refused stops it without a word";
     return ZarCmcpResult::UnknownConference;
   }});
   bench.play(kActive);
