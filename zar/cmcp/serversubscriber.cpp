@@ -55,7 +55,7 @@ struct ZarCmcpServerSubscriber final : ZarCmcpDialog<ZarCmcpServerSubscriber> {
   const ZarCmcpSubscriptionListener listener;
   std::atomic<State> state{State::Created};
   ZarDialogCalls calls;
-  std::pair<std::string, std::string> last;  ///< the resource and the event that the peer has
+  std::pair<std::string, std::string> last;  ///< the resource and the event that the peer has; for `calls.sends`
 };
 
 ZarCmcpManager::Opened ZarCmcpServerSubscriberCreate(const ZarCmcpManager::Opening& opening,
@@ -66,32 +66,30 @@ ZarCmcpManager::Opened ZarCmcpServerSubscriberCreate(const ZarCmcpManager::Openi
 
 bool ZarCmcpServerSubscriberNotify(ZarCmcpServerSubscriber& subscriber, const std::string& resource,
                                    std::string event) {
-  const char* const name = subscriber.name.c_str();
   const auto& package = subscriber.request.package;
   // A conference's own documents come from our writer.
   if (!ZarCmcpPackageFromName(package) && !xml::isContent(event)) {
-    ZAR_LOG(category, Error, "%s/%s: the event is not well-formed", name, package.c_str());
+    ZAR_LOG(category, Error, "%s/%s: the event is not well-formed", subscriber.name.c_str(), package.c_str());
     return false;
   }
   const auto alive = subscriber.self();
   return subscriber.calls.run([&](const ZarSendReceipt& receipt) {
-    const std::pair document(resource, std::move(event));
-    const char* const text = document.second.c_str();
-    if (document.second.empty() || document == subscriber.last) {
-      ZAR_LOG(category, Warning, "%s/%s: repeated notify: <%s>", name, package.c_str(), text);
-      return false;
-    }
-    ZAR_LOG(category, Debug, "%s/%s: sending notify: <%s>", name, package.c_str(), text);
-    subscriber.last = document;
-    subscriber.calls.sends.post([alive, receipt, document] {
-      if (alive->post(ZarCmcpNotify{.resource = document.first,
-                                    .package = alive->request.package,
-                                    .event = document.second,
-                                    .eTag = "dummyEtag"}))
+    // Compared only when its turn comes: one that still waits may fail.
+    subscriber.calls.sends.post([alive, receipt, document = std::pair(resource, std::move(event))] {
+      const char *const name = alive->name.c_str(), *const package = alive->request.package.c_str();
+      const char* const text = document.second.c_str();
+      if (document.second.empty() || document == alive->last) {
+        ZAR_LOG(category, Warning, "%s/%s: repeated notify: <%s>", name, package, text);
+        receipt.fail();
         return;
-      receipt.fail();
-      const std::lock_guard guard(alive->calls.lock);
-      if (alive->last == document) alive->last = {};
+      }
+      ZAR_LOG(category, Debug, "%s/%s: sending notify: <%s>", name, package, text);
+      const bool isSent = alive->post(ZarCmcpNotify{.resource = document.first,
+                                                    .package = alive->request.package,
+                                                    .event = document.second,
+                                                    .eTag = "dummyEtag"});
+      if (isSent) alive->last = document;
+      if (!isSent) receipt.fail();
     });
     return true;
   });

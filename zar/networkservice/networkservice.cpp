@@ -49,7 +49,8 @@ struct ZarNetworkService : std::enable_shared_from_this<ZarNetworkService> {
   /// The last is the one for new requests; the others have older authorities, and may still be at work.
   std::vector<std::shared_ptr<http::Client>> clients{makeClient(authorities)};
   std::shared_ptr<ZarThreadPool> pool;  ///< from the first asynchronous request on
-  http::Proxy proxy;
+  http::Proxy given;                    ///< what requests have named
+  http::Proxy proxy;                    ///< and what the system has found since
   unsigned inFlight = 0;
   bool isBusy = false, isStopped = false;
 };
@@ -61,6 +62,18 @@ void takeProxy(http::Proxy& own, const http::Proxy& given) {
   if (given.port != 0) own.port = given.port;
   if (!given.user.empty()) own.user = given.user;
   if (!given.password.empty()) own.password = given.password;
+}
+
+void takeGivenProxy(ZarNetworkService& service, const http::Proxy& given) {
+  for (auto* own : {&service.given, &service.proxy}) takeProxy(*own, given);
+}
+
+void takeFoundProxy(ZarNetworkService& service, const ZarWebProxyEntry& found) {
+  const http::Proxy named = ZarWebProxyTakeFound(service.given, found);
+  takeProxy(service.proxy, named);
+  // Also when there are none: those that came with another proxy are not for this one.
+  service.proxy.user = named.user;
+  service.proxy.password = named.password;
 }
 
 /// The first that the system names for this URL, in time.
@@ -121,7 +134,7 @@ Result send(ZarNetworkService& service, const ZarNetworkServiceRequest& request,
   std::shared_ptr<http::Client> client;
   {
     const std::lock_guard guard(service.lock);
-    if (discovered) takeProxy(service.proxy, ZarWebProxyTakeFound(service.proxy, *discovered));
+    if (discovered) takeFoundProxy(service, *discovered);
     proxy = ZarWebProxyComplete(service.proxy);
     client = service.clients.back();
   }
@@ -194,7 +207,7 @@ Result ZarNetworkServiceHttpRequestSync(ZarNetworkService& service, const ZarNet
   {
     const std::lock_guard guard(service.lock);
     if (std::exchange(service.isBusy, true)) return Result::Failed;
-    takeProxy(service.proxy, request.webProxy);
+    takeGivenProxy(service, request.webProxy);
   }
   http::Proxy used;
   const Result result = send(service, request, response, used);
@@ -216,7 +229,7 @@ Result ZarNetworkServiceHttpRequestASync(ZarNetworkService& service, ZarNetworkS
     ZAR_LOG(ZarNetworkServiceLog, Error, "Maximum simultaneous request reached, not able to process current request.");
     return Result::TooManyRequests;
   }
-  takeProxy(service.proxy, request.webProxy);
+  takeGivenProxy(service, request.webProxy);
   if (!service.pool) service.pool = ZarThreadPoolConstruct("ZarNetworkService", kMostInFlight, kMostInFlight);
   ++service.inFlight;
   ZarThreadPoolExecute(

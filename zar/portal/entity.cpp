@@ -139,7 +139,9 @@ ZarPortalEntity ZarPortalEntityConstructFromTypeName(std::string entityId, std::
                         : type == "room" ? ZarPortalEntityType::Room
                                          : ZarPortalEntityType::Member,
           .displayName = std::move(displayName),
-          .extension = std::move(extension)};
+          .extension = std::move(extension),
+          .roomStatus = ZarPortalRoomStatus::Empty,
+          .isLocked = false};
 }
 
 const char* ZarPortalEntityGetLanguageText(const ZarPortalEntity& entity) {

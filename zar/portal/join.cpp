@@ -315,6 +315,9 @@ Status ZarPortalSessionJoinAsync(Session& session, const ZarPortalEntity& room, 
 
 Status ZarPortalSessionMakeCall(Session& session, const ZarPortalEntity& callee, ZarPortalDone done) {
   using Request = ZarPortalUserProtocolDirectCallRequest;
+  // Else this call would count as the answer to a ring that was accepted before it.
+  const bool leavesRing = Locked(session)->state == State::CallAccepted;
+  if (leavesRing) ZarPortalSessionRejectCall(session);
   Request request;
   request.choice.emplace<Request::kEntityID>(callee.entityId);
   return enter(session, callee,

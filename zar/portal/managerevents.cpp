@@ -77,6 +77,8 @@ void onAlert(Session& session, ZarCsEpClient& client, const ZarCsEpClientCommand
 
 void onAlertStop(Session& session, ZarCsEpClient&, ZarCsEmcpParserStopAlertReasonType reason) {
   ZAR_PORTAL_LOG(Info, "StopAlert_ callback (reason %d)", static_cast<int>(reason));
+  // Once there is a router, the call has been answered, and its ringing ends without ending the call.
+  if (Locked(session)->call.router) return;
   using Reason = ZarCsEmcpParserStopAlertReasonType;
   using enum ZarPortalAlertEnd;
   roomListener(session)->alertStopped(reason == Reason::NotAnswered ? NoAnswer

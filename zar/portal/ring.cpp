@@ -91,6 +91,8 @@ bool ZarPortalSessionAcceptCall(Session& session) {
 
 void ZarPortalSessionRejectCall(Session& session) {
   Locked s(session);
+  // It may have been accepted, and not been joined. A conference that was there before it goes on.
+  if (s->state == State::CallAccepted) changeState(s, s->call.router ? Event::CallJoined : Event::Left);
   if (isActive(s)) {
     announceEnd(s, {.LastRing = ZarCsEmcpParserLastRingReasonType::Rejected});
   } else {

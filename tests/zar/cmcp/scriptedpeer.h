@@ -2,6 +2,7 @@
 #pragma once
 
 #include <deque>
+#include <functional>
 
 #include "tests/kit/manualclock.h"
 #include "zar/cmcp/cmcpsignalingstack.h"
@@ -11,13 +12,16 @@ namespace test {
 
 struct RecordingTunnel final : ZarTunnel {
   bool send(std::string packet, std::function<void(bool)>) override {
-    if (!broken) packets.push_back(std::move(packet));
-    return !broken;
+    const bool succeeds = !broken;
+    if (succeeds) packets.push_back(std::move(packet));
+    if (const auto act = std::exchange(whileSending, nullptr)) act();
+    return succeeds;
   }
   std::string peerName() const override { return "scip:peer"; }
 
   std::vector<std::string> packets;
   bool broken = false;
+  std::function<void()> whileSending;  ///< once
 };
 
 class ScriptedPeer {

@@ -170,6 +170,11 @@ TEST(CmcpServerSubscriber, FindsItsMemberOrItsProvider) {
   server.play("news@room break tell:<a/>");
   server.tunnel->broken = false;
   EXPECT_EQ(server.play("tell:<a/>"), ">notify") << "the peer hasn't got it yet";
+  server.tunnel->whileSending = [&] {
+    server.tunnel->broken = false;
+    EXPECT_TRUE(ZarCmcpServerSubscriberNotify(*server.provided, "r", "<b/>"));
+  };
+  EXPECT_EQ(server.play("break tell:<b/>"), "false >notify") << "nor what fails while it is told again";
   server.play("boot");
   EXPECT_THAT(server.sent(), HasSubstr("<cLeave><c>room</c><rsn>903</rsn></cLeave>"));
   server.peerUri = "scip:stranger;tag=3";

@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include <atomic>
+#include <future>
 
 #include "loopback/service.h"
 #include "tests/kit/wait.h"
@@ -71,6 +72,23 @@ TEST_F(NetworkService, TellsWhyTheServerWasNotReached) {
   answer({.delay = 1h});
   service = ZarNetworkServiceConstruct({.authorities = authorities, .limit = 200ms});
   EXPECT_EQ(ask({.url = url}), -1);
+}
+
+TEST_F(NetworkService, GivesAProxysCredentialsToNoOther) {
+  std::vector<ZarWebProxyEntry> found{{"127.0.0.1", 1, "u", "p"}};
+  service = ZarNetworkServiceConstruct({.resolveWebProxy = [&](const std::string&, auto tell) { tell(found); }});
+  const auto userAfter = [&](bool discovers) {
+    std::promise<std::string> user;
+    ZarNetworkServiceHttpRequestASync(*service, {.url = url, .discoverWebProxy = discovers},
+                                      [&](Result, const auto&, const auto& used, const auto&) {
+                                        user.set_value(std::string(used.user) + ':' + std::string(used.password));
+                                      });
+    return user.get_future().get();
+  };
+  EXPECT_EQ(userAfter(true), "u:p");
+  EXPECT_EQ(userAfter(false), "u:p");
+  found = {{"127.0.0.1", 2}};
+  EXPECT_EQ(userAfter(true), ":");
 }
 
 TEST_F(NetworkService, TakesTenAtATimeAndFailsThemWhenItIsDropped) {

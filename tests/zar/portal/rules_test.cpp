@@ -222,7 +222,12 @@ TEST(Entities, TakeEachMemberToItsPlace) {
 TEST(Entities, AreMadeFromTheNameOfTheirType) {
   using enum ZarPortalEntityType;
   for (const auto& [name, type] : {std::pair("legacy", Legacy), {"room", Room}, {"Room", Member}, {"", Member}}) {
-    const ZarPortalEntity expected{.entityId = "7", .entityType = type, .displayName = "Hall", .extension = "123"};
+    const ZarPortalEntity expected{.entityId = "7",
+                                   .entityType = type,
+                                   .displayName = "Hall",
+                                   .extension = "123",
+                                   .roomStatus = ZarPortalRoomStatus::Empty,
+                                   .isLocked = false};
     EXPECT_TRUE(ZarPortalEntityConstructFromTypeName("7", name, "123", "Hall") == expected) << name;
   }
 }

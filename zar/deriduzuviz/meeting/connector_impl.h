@@ -34,6 +34,7 @@ struct DarodJoinAttempt : std::enable_shared_from_this<DarodJoinAttempt> {
   DarodReconnect reconnect;
   DarodAlarm reconnectAlarm;
   VirezIzidiziraDisconnectReason lossReason{};  ///< what began the reconnection
+  int lastReason = 0;                           ///< of the last loss or failure, by the log's numbers
 
   DarodJoin join;  ///< under the connector's lock
   // The worker changes these under that lock.

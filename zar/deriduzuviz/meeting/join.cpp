@@ -1,5 +1,8 @@
 // Carries out what the rules of a join and of a reconnection decide. Everything here but `DarodJoinApply_` runs on the
 // connector's worker.
+#include <algorithm>
+#include <array>
+
 #include "zar/deriduzuviz/meeting/connector_impl.h"
 #include "zar/deriduzuviz/meeting/reasons.h"
 #include "zar/deriduzuviz/meeting/tokens.h"
@@ -46,9 +49,22 @@ void report(Attempt& attempt, std::function<void()> call) {
 
 bool isReconnecting(const Attempt& attempt) { return attempt.reconnect.state != DarodReconnectState::Idle; }
 
+/// The log counts them in an order of its own.
+int numberInLog(ZarRoomMediaFailReason reason) {
+  using enum ZarRoomMediaFailReason;
+  static constexpr std::array kOrder{
+      Cancelled,       NoConference, SignalingConnectionLost, MediaConnectionLost, NoResponse,
+      InvalidPassword, RoomFull,     InvalidRoomKey,          RoomDisabled,        AllLinesInUse,
+      ConnectionError, InvalidRoom,  ConferenceLocked};
+  if (reason == Rejected) return 15;
+  if (reason == UnknownError) return 16;
+  const auto at = std::ranges::find(kOrder, reason);
+  return static_cast<int>(at == kOrder.end() ? static_cast<std::ptrdiff_t>(reason) : at - kOrder.begin());
+}
+
 /// `last` is how far it had come.
 void explainEnd(const Attempt& attempt, const DarodReconnect& last, bool isEnabled) {
-  const int reason = static_cast<int>(attempt.lossReason);
+  const int reason = attempt.lastReason;
   if (last.state != DarodReconnectState::Idle)
     ZAR_LOG(DeridUzuvizLog, Warning, "Will not continue auto-reconnect, attempt %u, reason %d.", last.attempt, reason);
   else if (isEnabled)
@@ -80,6 +96,7 @@ void reconnect(Attempt& attempt, DarodReconnectEvent event) {
     case DarodReconnectAction::AcquireRoute:
       attempt.reconnectAlarm.clear();
       ZAR_LOG(DeridUzuvizLog, Info, "Acquiring media route.");
+      attempt.lastReason = numberInLog(ZarRoomMediaFailReason::ConnectionError);  // unless another is told
       if (!DarodRoomAcquireMediaRoute(*attempt.room)) reconnect(attempt, DarodReconnectEvent::Lost);
       break;
     case DarodReconnectAction::EnableMedia:
@@ -141,7 +158,10 @@ void onMediaEnabled(Attempt& attempt) {
 void onMediaFailed(Attempt& attempt, ZarRoomMediaFailReason reason) {
   const DarodFailure failure = DarodReasonOf(reason);
   count(attempt, failure.usage);
-  if (isReconnecting(attempt)) return reconnect(attempt, lossOf(failure.mayPass));
+  if (isReconnecting(attempt)) {
+    attempt.lastReason = numberInLog(reason);
+    return reconnect(attempt, lossOf(failure.mayPass));
+  }
   ZAR_LOG(VirezIzidiziraLog, Info, "VirezIzidiziraOnMediaFailed %s", VirezIzidiziraFailReasonToString(failure.result));
   happen(attempt, DarodJoinFailed{failure.result});
 }
@@ -152,7 +172,10 @@ void onMediaDisabled(Attempt& attempt, ZarRoomMediaDisableReason reason) {
   ZAR_LOG(VirezIzidiziraLog, Info, "VirezIzidiziraOnMediaDisabled %s",
           VirezIzidiziraDisconnectReasonToString(ending.result));
   if (!isConnected(attempt)) return happen(attempt, DarodJoinRungEnded{Rung::Media, ending.result});
-  if (!isReconnecting(attempt)) attempt.lossReason = ending.result;
+  if (!isReconnecting(attempt)) {
+    attempt.lossReason = ending.result;
+    attempt.lastReason = static_cast<int>(reason);
+  }
   reconnect(attempt, lossOf(ending.mayPass));
 }
 

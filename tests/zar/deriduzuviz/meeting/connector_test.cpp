@@ -279,7 +279,7 @@ TEST_F(ReconnectionTest, WaitsLongerEachTimeAndThenGivesUp) {
     expectAttemptAfter(wait);
   }
   EXPECT_THAT(told.lines(), ElementsAre("connected", disconnected(End::ConnectionLost)));
-  EXPECT_EQ(warnings->lines("Will not continue auto-reconnect, attempt 3").size(), 1u);
+  EXPECT_EQ(warnings->lines("Will not continue auto-reconnect, attempt 3, reason 15.").size(), 1u);
 }
 
 TEST_F(ReconnectionTest, ASuccessIsSilentAndABootIsFinal) {
@@ -298,7 +298,7 @@ TEST_F(ReconnectionTest, ASuccessIsSilentAndABootIsFinal) {
 
   script->room()->mediaDisabled(ZarRoomMediaDisableReason::Booted);
   EXPECT_TRUE(told.gets(disconnected(End::Terminated)));
-  EXPECT_EQ(warnings->lines("Failed to start reconnect, media disable reason").size(), 1u);
+  EXPECT_EQ(warnings->lines("Failed to start reconnect, media disable reason 3 ").size(), 1u);
 }
 
 TEST_F(ReconnectionTest, ItsOptionsHoldAtOnce) {

@@ -434,6 +434,17 @@ TEST_F(InRoom, AnInvitationIsRejectedCancelledOrAccepted) {
   EXPECT_TRUE(owner.sees(1));
 }
 
+TEST_F(InRoom, WhoLeavesWhileHearingOfAnotherIsGone) {
+  Person &ann = seat("Ann"), &bob = arrive("Bob");
+  ann.heard->onEach([&](const std::string& line) {
+    if (line.starts_with("came ")) ann.membership->leave();
+  });
+  EXPECT_EQ(bob.enter(), kEnabled);
+  EXPECT_EQ(ann.heard->await("left"), "left");
+  EXPECT_TRUE(eventually([&] { return router.members(conference).size() == 1; }));
+  EXPECT_TRUE(bob.sees(1));
+}
+
 TEST_F(InRoom, ACallFromOutsideIsADirectCall) {
   Person& bob = arrive("Bob");
   portal.ring(bob.endpoint, "Call: 555", room);
@@ -466,11 +477,18 @@ TEST_F(InRoom, AContactIsCalledAndMetOnceItAnswers) {
   ann.clock->advance(31s);
   ASSERT_EQ(bob.enter(), kEnabled);
   ASSERT_EQ(ann.heard->await("route"), "route");
-  EXPECT_EQ(ann.startMedia(), kEnabled);
-  EXPECT_TRUE(ann.sees(2) && bob.sees(2));
 
-  // What ends a call's ringing doesn't end its media.
-  portal.manager().command(ann.endpoint, ZarCsEmcpParserStopAlertCom{ZarCsEmcpParserStopAlertReasonType::Busy});
+  // What ends a call's ringing ends neither the way to its media nor the media.
+  const ZarCsEmcpParserStopAlertCom stop{ZarCsEmcpParserStopAlertReasonType::Busy};
+  std::atomic<bool> isAnswered = false;
+  EXPECT_EQ(ann.mediaAfter([&] {
+    portal.manager().command(ann.endpoint, stop, [&](const auto*) { isAnswered = true; });
+    EXPECT_TRUE(eventually([&] { return isAnswered.load(); }));
+    ann.membership->startMedia(ann.capabilities);
+  }),
+            kEnabled);
+  EXPECT_TRUE(ann.sees(2) && bob.sees(2));
+  portal.manager().command(ann.endpoint, stop);
   EXPECT_EQ(ann.mediaAfter([&] { portal.remove(ann.endpoint); }), test::lineOf(Disabled::Booted));
 }
 

@@ -178,6 +178,22 @@ TEST_F(Join, ARingIsAccepted) {
   EXPECT_FALSE(ZarPortalSessionIsRinging(*session));
 }
 
+TEST_F(Join, ACallAfterAnAcceptedRingReachesItsCallee) {
+  const auto bob = portal.addAccount({.name = "bob"});
+  std::size_t nth = 0;
+  for (const bool isRejected : {false, true}) {
+    portal.ring(kEndpoint, "Conf: Bob", room, "55");
+    heard->await("ring", ++nth);
+    ASSERT_TRUE(ZarPortalSessionAcceptCall(*session));
+    if (isRejected) ZarPortalSessionRejectCall(*session);
+    EXPECT_EQ(state() == State::Active, isRejected);
+    ASSERT_EQ(ZarPortalSessionMakeCall(*session, {.entityId = bob}, noting("called")), Status::Ok);
+    EXPECT_THAT(heard->await("called", nth), HasSubstr("called "));
+    EXPECT_EQ(countOf("directCall"), static_cast<long>(nth));
+    EXPECT_FALSE(ZarPortalSessionIsRinging(*session));
+  }
+}
+
 TEST_F(Join, ARingIsRejectedOrCancelledOrLeftToRingOut) {
   portal.ring(kEndpoint, "Call: 5550100", room);
   EXPECT_EQ(heard->await("ring"), "ring 5550100 0 0 direct");
