@@ -256,7 +256,8 @@ bool Focus::receive(const ZarXmppIq& request) {
   }
   guard.unlock();
   if (!tunnel) return false;
-  return report ? state_->stream->reply(request) : tunnel->receive(request);
+  return report ? state_->stream->reply(request)
+                : tunnel->receive(request) || ZarXmppControlTunnelDisown(*state_->stream, request);
 }
 
 std::optional<Focus::Guest> Focus::guest(const std::string& occupant) const {

@@ -102,8 +102,10 @@ void ZarXmppMembership::messageReceived(const ZarXmppMessage& message) {
     if (std::ranges::count(user->status, kConfigurationChanged, &ZarXmppMucUserStatus::code) != 0) refreshProperties();
   }
   const bool isFromOther = participants_.contains(from) && from != ownAddress();
+  const auto* delay = delayOf(message);
+  // A command is for this user alone, and for now.
   if (const auto* cameras = ZarXmppFind<ZarXmppFeccMessage>(message.extensions);
-      cameras && cameras->cmds && isFromOther)
+      cameras && cameras->cmds && isFromOther && message.type == Type::normal && !delay)
     outbox_.post([listener = context_.listener, all = *cameras->cmds, sender = participants_[from].displayName] {
       listener()->cameraCommandsReceived(all, sender);
     });
@@ -113,12 +115,14 @@ void ZarXmppMembership::messageReceived(const ZarXmppMessage& message) {
     tell(&Listener::messageRead, from, numberOf(receipt->id.value_or("")));
 
   const auto* body = ZarXmppFind<ZarXmppBody>(message.extensions);
-  if (const auto* subject = ZarXmppFind<ZarXmppSubject>(message.extensions); subject && !body)
+  if (const auto* subject = ZarXmppFind<ZarXmppSubject>(message.extensions);
+      subject && !body && message.type == Type::groupchat)
     tell(&Listener::subjectChanged, subject->text);
   if (!body) return;
-  const auto* delay = ZarXmppFind<ZarXmppDelayElement>(message.extras);
+  if (message.type == Type::groupchat) heardUntil_ = clock_->now();
   ZarChatMessage chat{.sender = senderOf(from, std::nullopt),
-                      .own = from == ownAddress(),
+                      // Of an old line, only the nickname is known, and nobody waits for its arrival any more.
+                      .own = from == ownAddress() && !delay,
                       .senderName = ZarXmppResource(from),
                       .text = body->text,
                       .type = typeOf(message),
@@ -132,6 +136,16 @@ void ZarXmppMembership::messageReceived(const ZarXmppMessage& message) {
                                        .to = from,
                                        .type = message.type,
                                        .extensions = {ZarXmppMessageReceiptsReceived{.id = message.id}}});
+}
+
+/// Anybody can write one into a message, so only those count that are by whoever keeps messages.
+const ZarXmppDelayElement* ZarXmppMembership::delayOf(const ZarXmppMessage& message) const {
+  const std::string own = ZarXmppBareAddress(context_.stream->address());
+  for (const auto& extra : message.extras) {
+    const auto* delay = std::get_if<ZarXmppDelayElement>(&extra);
+    if (delay && (delay->from == address_ || delay->from == own)) return delay;
+  }
+  return nullptr;
 }
 
 ZarContact ZarXmppMembership::senderOf(const std::string& from, const std::optional<std::string>& account) const {
@@ -171,6 +185,7 @@ bool ZarXmppMembership::getHistory(const ZarXmppHistoryRequest& request, Message
 std::vector<ZarChatMessage> ZarXmppMembership::readHistory(const ZarXmppMucHistoryHistoryType& history) const {
   constexpr ZarChatMessage::Type kTypes[] = {ZarChatMessage::Type::Chat, ZarChatMessage::Type::MediaStart,
                                              ZarChatMessage::Type::MediaStop};
+  const std::string account = ZarXmppBareAddress(context_.stream->address());
   const std::lock_guard guard(lock_);
   std::vector<ZarChatMessage> messages;
   for (const ZarXmppMucHistoryItemType& item : history.item) {
@@ -179,7 +194,7 @@ std::vector<ZarChatMessage> ZarXmppMembership::readHistory(const ZarXmppMucHisto
     const bool isKnown = !nickname.empty() && (item.ofrom || participants_.contains(item.from));
     messages.push_back(
         {.sender = isKnown ? senderOf(item.from, item.ofrom) : ZarContact{.id = item.from == address_ ? address_ : ""},
-         .own = isKnown && item.from == ownAddress(),
+         .own = isKnown && (item.ofrom ? ZarXmppBareAddress(*item.ofrom) == account : item.from == ownAddress()),
          .senderName = nickname,
          .text = item.body,
          .type = kTypes[static_cast<std::size_t>(item.type.value_or(ZarXmppMucHistoryMessageType{}))],

@@ -140,7 +140,8 @@ bool ZarXmppContacts::add(const ZarContact& contact) {
          answer(id, Type::subscribe) && (!isAsked || answer(id, Type::subscribed));
 }
 
-bool ZarXmppContacts::remove(const std::string& id) {
+bool ZarXmppContacts::remove(const std::string& address) {
+  const std::string id = ZarXmppAddressNormalize(ZarXmppBareAddress(address));
   const Guard guard(outbox_, lock_);
   const auto known = contacts_.find(id);
   if (!isActive_ || id == self_ || known == contacts_.end()) return false;
@@ -154,13 +155,15 @@ bool ZarXmppContacts::remove(const std::string& id) {
                           [](const auto&) {});
 }
 
-std::optional<ZarContact> ZarXmppContacts::get(const std::string& id) const {
+std::optional<ZarContact> ZarXmppContacts::get(const std::string& address) const {
+  const std::string id = ZarXmppAddressNormalize(ZarXmppBareAddress(address));
   const std::lock_guard guard(lock_);
   const auto known = contacts_.find(id);
   return known == contacts_.end() ? std::nullopt : std::optional(known->second);
 }
 
-bool ZarXmppContacts::getFromServer(const std::string& id, ZarSignalingService::ContactCallback done) {
+bool ZarXmppContacts::getFromServer(const std::string& address, ZarSignalingService::ContactCallback done) {
+  const std::string id = ZarXmppAddressNormalize(ZarXmppBareAddress(address));
   if (const std::lock_guard guard(lock_); !isActive_ || !done || id.empty()) return false;
   const auto answered = [weak = weak_from_this(), id, done](const std::optional<ZarXmppIq>& answer) {
     constexpr std::pair<std::size_t, ZarContactResult> kRefusals[] = {

@@ -18,7 +18,6 @@ ZarXmppMessage invitationOf(const std::string& to, ZarXmppMessage::Extras invita
 bool ZarXmppMembership::invite(const std::vector<std::string>& userIds) {
   const ZarNotifier::Lock guard(outbox_, lock_);
   if (isDead() || userIds.empty()) return false;
-  std::vector<std::string> sent;
   for (const std::string& user : userIds) {
     // A room that passes the invitation on also lets the invited in.
     ZarXmppConferenceElement direct{.jid = address_};
@@ -28,16 +27,23 @@ bool ZarXmppMembership::invite(const std::vector<std::string>& userIds) {
                : invitationOf(user, direct);
     if (!context_.stream->send(message)) return false;
     invitees_[*message.id] = user;
-    sent.push_back(*message.id);
+    // Nobody confirms an invitation, but its refusal comes before the answer to what the same address is asked later.
+    const auto answered = locked([id = *message.id](Self& self, const std::optional<ZarXmppIq>& answer) {
+      if (const auto invited = self.invitees_.extract(id))
+        self.tell(&Listener::inviteResult, invited.mapped(), answer ? Result::Ok : Result::NoResponse);
+    });
+    if (!context_.stream->request(
+            {.to = message.to, .type = ZarXmppIqAttrsType::get, .payload = ZarXmppDiscoInfoQuery{}}, answered))
+      return false;
   }
-  // Nobody confirms an invitation, but its refusal comes before the answer to what was asked later.
-  return ask(ZarXmppIqAttrsType::get, ZarXmppDiscoInfoQuery{},
-             locked([sent](Self& self, const std::optional<ZarXmppIq>& answer) {
-               for (const std::string& id : sent) {
-                 if (const auto invited = self.invitees_.extract(id))
-                   self.tell(&Listener::inviteResult, invited.mapped(), answer ? Result::Ok : Result::NoResponse);
-               }
-             }));
+  return true;
+}
+
+bool ZarXmppMembership::invitationRefused(const ZarXmppMessage& message) {
+  const ZarNotifier::Lock guard(outbox_, lock_);
+  const bool isOne = invitees_.contains(message.id.value_or(""));
+  if (isOne) onMessageRefused(message);
+  return isOne;
 }
 
 void ZarXmppMembership::onMessageRefused(const ZarXmppMessage& message) {

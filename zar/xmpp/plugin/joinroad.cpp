@@ -122,9 +122,10 @@ bool ZarXmppMembership::createRoom() {
 bool ZarXmppMembership::join(const std::optional<ZarSecretText>& pin) {
   const ZarNotifier::Lock guard(outbox_, lock_);
   if (state_ != State::Idle) return false;
+  // Anybody can invite directly, with any password; the room's own word is newer than what was known.
   if (pin)
     pin_ = *pin;
-  else if (invitation_)
+  else if (invitation_ && (pin_.empty() || (invitation_->throughRoom && !invitation_->password.empty())))
     pin_ = invitation_->password;
   invitation_.reset();
   return step(Event::Enter);
@@ -133,6 +134,11 @@ bool ZarXmppMembership::join(const std::optional<ZarSecretText>& pin) {
 void ZarXmppMembership::sendEnter() {
   ZarXmppMucElement wish;
   if (!pin_.empty()) wish.password = pin_;
+  // What was said on the last visit is known.
+  if (heardUntil_) {
+    const auto away = std::chrono::duration_cast<std::chrono::seconds>(clock_->now() - *heardUntil_);
+    wish.history = ZarXmppMucHistoryLimits{.seconds = static_cast<std::int32_t>(away.count())};
+  }
   // Behind the farewell of the last visit.
   outbox_.post([stream = context_.stream, presence = ZarXmppPresence{.to = ownAddress(), .items = {wish}}] {
     stream->send(presence);

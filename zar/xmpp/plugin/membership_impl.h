@@ -80,6 +80,8 @@ class ZarXmppMembership final : public ZarMembershipBase<ZarXmppMembership>, pub
   bool invite(const std::vector<std::string>& userIds) override;
   bool cancelInvite(const std::string&) override { return false; }  // nobody can take one back
   bool rejectInvitation() override;
+  /// Whether it says that an invitation of this room has failed. It comes from the invited user's server.
+  bool invitationRefused(const ZarXmppMessage& message);
   /// False when this is the one that is known.
   bool setInvitation(const ZarXmppInvitation& invitation);
 
@@ -135,6 +137,7 @@ class ZarXmppMembership final : public ZarMembershipBase<ZarXmppMembership>, pub
   void pingSoon();
   void ping();
 
+  const ZarXmppDelayElement* delayOf(const ZarXmppMessage& message) const;
   /// `account`: whose nickname this was, where that is known.
   ZarContact senderOf(const std::string& from, const std::optional<std::string>& account) const;
   void onMessageRefused(const ZarXmppMessage& message);
@@ -152,6 +155,7 @@ class ZarXmppMembership final : public ZarMembershipBase<ZarXmppMembership>, pub
   ZarSecretText pin_;
   std::string nickname_;
   int nicknameTries_ = 0;
+  std::optional<ovra5::Clock::Time> heardUntil_;  ///< when the last line came, or the user for the first time
   std::map<std::string, ZarMembershipParticipant> participants_;  ///< by id, which is their address
   Alarm joinTimer_, pingTimer_;
   bool hasAskedForMedia_ = false;

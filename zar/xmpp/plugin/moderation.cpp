@@ -151,6 +151,10 @@ bool ZarXmppMembership::setClearances(const std::vector<ZarRoomClearanceEntry>& 
   for (const ZarRoomClearanceEntry& entry : clearances) {
     const auto present = std::ranges::find_if(
         participants_, [&](const auto& one) { return one.first == entry.user || one.second.userId == entry.user; });
+    // The role stays with whoever becomes a member, so it is taken back first.
+    if (entry.clearance == ZarRoomClearance::Member && present != participants_.end() &&
+        present->second.clearance == ZarParticipantClearance::Moderator)
+      items.push_back({.role = Role::participant, .nick = present->second.displayName});
     items.push_back(itemOf(entry, present == participants_.end() ? nullptr : &present->second));
     // Nobody can be named by nothing.
     if (items.back().jid.value_or("").empty() && items.back().nick.value_or("").empty()) return false;

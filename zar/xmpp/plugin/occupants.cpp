@@ -64,6 +64,7 @@ void ZarXmppMembership::presenceReceived(const ZarXmppPresence& presence) {
 /// The room has named everybody else before.
 void ZarXmppMembership::onEntered(const std::vector<ZarXmppMucUserStatus>& codes) {
   step(Event::Entered);
+  if (!heardUntil_) heardUntil_ = clock_->now();
   std::vector<ZarMembershipParticipant> all, none;
   for (const auto& [id, participant] : participants_) all.push_back(participant);
   tell(&Listener::participantsChanged, all, none, none);

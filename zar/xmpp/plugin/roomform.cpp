@@ -178,10 +178,11 @@ void ZarRoomPropertiesReadForm(Properties& properties, const ZarXmppDataForm& fo
     const Values* roles = reader.config(name);
     if (!roles) continue;
     const auto has = [&](const char* role) { return std::ranges::count(*roles, role) != 0; };
-    if (has("moderator"))
-      properties.*member = ZarRoomRole::Moderator;
-    else if (has("participant"))
+    // The lowest one counts: a list names every role that may.
+    if (has("participant"))
       properties.*member = ZarRoomRole::Participant;
+    else if (has("moderator"))
+      properties.*member = ZarRoomRole::Moderator;
   }
   for (const auto& [name, clearance] : kClearances) {
     const Values* users = reader.config(name);

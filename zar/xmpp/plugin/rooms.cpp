@@ -1,5 +1,6 @@
 #include "zar/xmpp/plugin/rooms.h"
 
+#include <algorithm>
 #include <map>
 
 #include "base/bytes/random.h"
@@ -30,9 +31,9 @@ class Rooms final : public ZarXmppRooms {
 
   bool messageReceived(const ZarXmppMessage& message) override {
     if (takeInvitation(message)) return true;
-    const auto membership = find(message.from);
-    if (membership) membership->messageReceived(message);
-    return membership != nullptr;
+    if (const auto membership = find(message.from)) return membership->messageReceived(message), true;
+    return message.type == ZarXmppMessageAttrsType::error &&
+           std::ranges::any_of(all(), [&](const Membership& one) { return one->invitationRefused(message); });
   }
 
   bool presenceReceived(const ZarXmppPresence& presence) override {
@@ -48,7 +49,7 @@ class Rooms final : public ZarXmppRooms {
     for (const auto& one : all()) {
       if (one->controlReceived(request)) return true;
     }
-    return false;
+    return ZarXmppControlTunnelDisown(*context_.stream, request);
   }
 
   bool moderationReceived(const std::string& from, const std::string& topic, const std::string& text) override {
@@ -111,12 +112,18 @@ class Rooms final : public ZarXmppRooms {
 
   /// By way of the room, or from whoever invites.
   bool takeInvitation(const ZarXmppMessage& message) {
-    if (!message.from || message.type == ZarXmppMessageAttrsType::error) return false;
+    using Type = ZarXmppMessageAttrsType;
+    if (!message.from || message.type == Type::error || message.type == Type::groupchat) return false;
+    // One that was kept calls to a meeting of the past.
+    if (ZarXmppFind<ZarXmppDelayElement>(message.extras)) return false;
     const auto* user = ZarXmppFind<ZarXmppMucUserElement>(message.extras);
     const auto* direct = ZarXmppFind<ZarXmppConferenceElement>(message.extras);
     std::string room, reason;
     ZarXmppInvitation invitation;
-    if (user && !user->invite.empty()) {
+    // Only the room itself can say who has invited by way of it.
+    const bool isRoom = ZarXmppResource(*message.from).empty() &&
+                        context_.discovery->offers(ZarXmppDomain(*message.from), zar_xmpp_muc_xsd.xmlns);
+    if (user && !user->invite.empty() && isRoom) {
       room = *message.from;
       reason = user->invite.front().reason.value_or("");
       invitation = {ZarXmppBareAddress(user->invite.front().from.value_or("")), true, user->password.value_or("")};

@@ -206,6 +206,8 @@ class Service final : public VorizUzavXmppService,
         contacts_->start();
         sendPresence();
       }
+      // The listener may have logged out at its first contact.
+      if (!is(Phase::SignedIn)) return;
       discovery_->start();
     }
     listener()->logInCompleted(result, {});

@@ -13,13 +13,13 @@ namespace {
 
 constexpr std::uint32_t kPacketVersion = DorUdavoZedirezu<ZarCmcpPacket>::kVersion;
 
-/// What goes for a request that the peer has refused as a whole.
-ZarCmcpReplies refusalOf(const ZarCmcpCommands& commands) {
+/// The same for each of them.
+ZarCmcpReplies refusalOf(const ZarCmcpCommands& commands, std::uint32_t result) {
   ZarCmcpReplies replies{.version = commands.version};
   auto& list = replies.content.emplace<ZarCmcpReplies::kReply>();
   for (const auto& command : commands.command) {
     static_cast<ZarProtocolHeaderInfo&>(list.emplace_back()) = command;
-    list.back().result = zarResult::ServerError;
+    list.back().result = result;
   }
   return replies;
 }
@@ -58,12 +58,14 @@ class ControlTunnel final : public ZarXmppControlTunnel, public std::enable_shar
     {
       const std::lock_guard guard(lock_);
       if (closed_) return false;
+      // A list may also name dialogs that are over; the stack answers for each command.
+      bool isOurs = false;
       for (const auto& command : commands->command) {
-        if (!command.dialogId.remote) continue;
-        const auto known = dialogs_.find(*command.dialogId.remote);
-        if (known == dialogs_.end()) return false;
-        ends = known->second;
+        const auto known = dialogs_.find(command.dialogId.remote.value_or(0));
+        if (known != dialogs_.end()) ends = known->second;
+        isOurs |= !command.dialogId.remote || known != dialogs_.end();
       }
+      if (!isOurs) return false;
       request.transactionId = ++lastRequest_;
       asked_[request.transactionId] = iq;
     }
@@ -105,8 +107,9 @@ class ControlTunnel final : public ZarXmppControlTunnel, public std::enable_shar
       if (!tunnel) return;
       if (!reply) return sent(false);
       const auto* replies = std::get_if<ZarXmppIq::kReplies>(&reply->payload);
-      tunnel->deliver(ends, ZarCmcpResponse{.transactionId = request.transactionId,
-                                            .replies = replies ? *replies : refusalOf(request.commands)});
+      tunnel->deliver(
+          ends, ZarCmcpResponse{.transactionId = request.transactionId,
+                                .replies = replies ? *replies : refusalOf(request.commands, zarResult::ServerError)});
     };
     return stream_->request(std::move(iq), done);
   }
@@ -140,6 +143,11 @@ class ControlTunnel final : public ZarXmppControlTunnel, public std::enable_shar
 };
 
 }  // namespace
+
+bool ZarXmppControlTunnelDisown(ZarXmppStream& stream, const ZarXmppIq& request) {
+  const auto* commands = std::get_if<ZarXmppIq::kCommands>(&request.payload);
+  return commands && stream.reply(request, refusalOf(*commands, zarResult::UnknownDialog));
+}
 
 std::shared_ptr<ZarXmppControlTunnel> ZarXmppControlTunnelConstruct(std::shared_ptr<ZarXmppStream> stream,
                                                                     std::weak_ptr<ZarCmcpSignalingStack> stack,

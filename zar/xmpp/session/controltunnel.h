@@ -29,3 +29,6 @@ class ZarXmppControlTunnel : public ZarTunnel {
 std::shared_ptr<ZarXmppControlTunnel> ZarXmppControlTunnelConstruct(std::shared_ptr<ZarXmppStream> stream,
                                                                     std::weak_ptr<ZarCmcpSignalingStack> stack,
                                                                     std::string peer, std::string own = {});
+
+/// For commands that no tunnel has taken: answers that there are no such dialogs, so that the peer gives up its own.
+bool ZarXmppControlTunnelDisown(ZarXmppStream& stream, const ZarXmppIq& request);

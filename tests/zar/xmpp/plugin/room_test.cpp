@@ -1,5 +1,6 @@
 // In a room whose service speaks as the standard has it.
 #include "tests/zar/xmpp/plugin/servedaccount.h"
+#include "zar/cmcp/cmcp.xsd.h"
 #include "zar/xmpp/plugin/roomhistory.h"
 
 namespace test {
@@ -180,13 +181,22 @@ TEST(XmppRoom, PeopleChat) {
 
   t.say(kRoom + "/Gone",
         "type='groupchat'><body>long ago</body>"
-        "<delay xmlns='urn:xmpp:delay' from='x' stamp='2002-09-10T23:08:25Z'/>");
+        "<delay xmlns='urn:xmpp:delay' from='" +
+            kRoom + "' stamp='2002-09-10T23:08:25Z'/>");
+  const std::string old = "<delay xmlns='urn:xmpp:delay' from='" + kRoom + "' stamp='2002-09-10T23:08:25Z'/>";
+  t.say(kOwn, "type='groupchat'><body>of an old Ann</body>" + old);
+  t.say(kOwn, "type='groupchat'><body>new</body><delay xmlns='urn:xmpp:delay' from='x' stamp='2002-09-10T23:08:25Z'/>");
   t.say(kOwn, "type='groupchat' id='7'><body>mine</body>");
   t.say(kBob, "type='groupchat' subtype='mediastart'><body>go</body>");
   t.say(kBob, "type='chat' id='12'><body>secret</body><request xmlns='urn:xmpp:receipts'/>");
   t.say(kBob, "type='groupchat'><composing xmlns='http://jabber.org/protocol/chatstates'/>");
   t.say(kBob, "type='chat'><received xmlns='urn:xmpp:receipts' id='99'/>");
   t.say(kBob, "type='groupchat'><subject>News</subject>");
+  t.say(kBob, "type='chat'><subject>Not for all</subject>");
+  const std::string steer =
+      "<fecc xmlns='http://ktlite.local/ns/ZarXmppFecc.xsd'><cmds source='old'><stop param=''/></cmds></fecc>";
+  t.say(kBob, "type='groupchat'>" + steer);
+  t.say(kBob, "type='normal'>" + steer + old);
   t.say(kBob,
         "type='normal'><fecc xmlns='http://ktlite.local/ns/ZarXmppFecc.xsd'><cmds source='cam'>"
         "<stop param=''/></cmds></fecc>");
@@ -194,7 +204,8 @@ TEST(XmppRoom, PeopleChat) {
         "type='normal'><fecc xmlns='http://ktlite.local/ns/ZarXmppFecc.xsd'>"
         "<cmds source='cam'><stop param=''/></cmds></fecc>");
   EXPECT_THAT(t.heard->lines("chat"),
-              ElementsAre("chat " + kRoom + "/Gone says long ago", "chat " + kOwn + " (own) says mine",
+              ElementsAre("chat " + kRoom + "/Gone says long ago", "chat " + kOwn + " says of an old Ann",
+                          "chat " + kOwn + " (own) says new", "chat " + kOwn + " (own) says mine",
                           "chat " + kBob + " starts media go", "chat " + kBob + " whispers secret"));
   EXPECT_THAT(t.muc->heard.lines("<message"), ElementsAre(AllOf(HasSubstr("<received"), HasSubstr("id=\"12\""))));
   EXPECT_THAT(t.heard->lines("activity"), ElementsAre("activity " + kBob + " 2"));
@@ -207,6 +218,12 @@ TEST(XmppRoom, PeopleChat) {
               AllOf(HasSubstr("source=\"lens\""), HasSubstr("vel=\"-1.000000\" timeout=\"300\""), HasSubstr("<stop")));
   EXPECT_FALSE(t.room->controlCamera(kBob, "lens", {}));
   EXPECT_FALSE(t.room->controlCamera("nobody", "lens", {.commands = {ZarXmppFeccStop{}}}));
+
+  // The next visit brings only what is said until then.
+  t.clock->advance(3s);
+  t.muc->heard.take();
+  EXPECT_TRUE(t.room->leave() && t.room->join({}));
+  EXPECT_THAT(t.muc->heard.await("<presence", 2), HasSubstr("<history seconds=\"3\""));
 }
 
 TEST(XmppRoom, ServiceKeepsHistoryAndCursors) {
@@ -217,7 +234,8 @@ TEST(XmppRoom, ServiceKeepsHistoryAndCursors) {
   const auto done = [&](const auto& messages, std::int64_t count, ZarXmppHistoryResult result) {
     std::string line = std::to_string(static_cast<int>(result)) + " of " + std::to_string(count);
     for (const auto& one : messages)
-      line += " [" + std::to_string(one.id) + ' ' + one.sender.id + ": " + one.text + ']';
+      line += std::string(one.own ? " own" : "") + " [" + std::to_string(one.id) + ' ' + one.sender.id + ": " +
+              one.text + ']';
     told.note(line);
   };
   const auto cursorsDone = [&](const ZarXmppRoomHistory::Cursors& cursors, ZarXmppHistoryResult result) {
@@ -245,7 +263,10 @@ TEST(XmppRoom, ServiceKeepsHistoryAndCursors) {
                     kRoom +
                     "' body='rules'/>"
                     "<item messageid='6' timestamp='2020-01-01T00:00:02Z' from='" +
-                    kRoom + "/X' body='who'/></history></query>");
+                    kRoom + "/X' body='who'/><item messageid='7' timestamp='2020-01-01T00:00:03Z' from='" + kRoom +
+                    "/Annie' ofrom='ann@localhost/2' body='me'/><item messageid='8' timestamp='2020-01-01T00:00:04Z'"
+                    " from='" +
+                    kOwn + "' ofrom='mal@localhost/2' body='not me'/></history></query>");
   t.muc->answer("<getcursor",
                 "<query xmlns='http://ktlite.local/ns/ZarXmppMessageCursor.xsd'><cursorpos>"
                 "<participantpos participant='Bob' pos='-1'/></cursorpos></query>");
@@ -260,8 +281,9 @@ TEST(XmppRoom, ServiceKeepsHistoryAndCursors) {
   EXPECT_TRUE(history->getHistory({.apex = 8}, done));
   EXPECT_TRUE(history->getCursors({}, cursorsDone));
   t.server.settle();
-  EXPECT_THAT(told.lines(),
-              ElementsAre("0 of 9 [4 " + kBob + ": hi] [5 " + kRoom + ": rules] [6 : who]", "0 Bob -1", "2 of 0", "4"));
+  EXPECT_THAT(told.lines(), ElementsAre("0 of 9 [4 " + kBob + ": hi] [5 " + kRoom + ": rules] [6 : who] own [7 " +
+                                            kRoom + "/Annie: me] [8 " + kOwn + ": not me]",
+                                        "0 Bob -1", "2 of 0", "4"));
 }
 
 TEST(XmppRoom, ModeratorsActOnPeopleAndProperties) {
@@ -283,6 +305,13 @@ TEST(XmppRoom, ModeratorsActOnPeopleAndProperties) {
   EXPECT_THAT(next(), AllOf(HasSubstr("affiliation=\"outcast\""), HasSubstr("jid=\"bob@localhost\"")));
   EXPECT_TRUE(t.room->setClearances({{"bob@localhost", ZarRoomClearance::Moderator}}, {}, done));
   EXPECT_THAT(next(), AllOf(HasSubstr("role=\"moderator\""), HasSubstr("nick=\"Bob\"")));
+  t.present(kBob, "<item affiliation='none' role='moderator' jid='bob@localhost/desk'/>");
+  t.server.settle();
+  EXPECT_TRUE(t.room->setClearances({{"bob@localhost", ZarRoomClearance::Member}}, {}, done));
+  t.server.settle();
+  EXPECT_THAT(t.muc->heard.take(),
+              ElementsAre(AllOf(HasSubstr("role=\"participant\""), HasSubstr("nick=\"Bob\"")),
+                          AllOf(HasSubstr("affiliation=\"member\""), HasSubstr("jid=\"bob@localhost\""))));
   EXPECT_FALSE(t.room->setClearances({{"not@there", ZarRoomClearance::Moderator}}, {}, done));
   t.muc->answer("muc#admin", RoomOfAccount::error("forbidden"));
   EXPECT_TRUE(t.room->disconnectParticipants({}, "r2"));
@@ -293,7 +322,7 @@ TEST(XmppRoom, ModeratorsActOnPeopleAndProperties) {
   t.muc->answer("muc#owner", RoomOfAccount::error("not-acceptable"));
   EXPECT_TRUE(t.room->setProperties({.membersOnly = true}, done));
   EXPECT_THAT(next(), AllOf(HasSubstr("type=\"submit\""), HasSubstr("muc#roomconfig_membersonly"), HasSubstr(">1<")));
-  EXPECT_THAT(told.lines(), ElementsAre("change 0", "change 0", "change 5"));
+  EXPECT_THAT(told.lines(), ElementsAre("change 0", "change 0", "change 0", "change 5"));
   EXPECT_TRUE(t.room->deleteRoom());
   EXPECT_TRUE(t.heard->gets("deleted 4"));
 
@@ -369,6 +398,65 @@ TEST(XmppRoom, PeopleInviteEachOther) {
   EXPECT_TRUE(t.heard->gets("invited to " + other + " by bob@localhost: Now"));
   EXPECT_TRUE(t.heard->invitation()->join({}));
   EXPECT_THAT(t.muc->heard.await("<presence"), HasSubstr("<password>pw2</password>"));
+}
+
+TEST(XmppRoom, OnlyARoomSpeaksForItsInviters) {
+  RoomOfAccount t;
+  t.enter();
+  const std::string invite =
+      "<x xmlns='http://jabber.org/protocol/muc#user'><invite from='bob@localhost'/><password>pw</password></x>";
+  const std::string direct = "<x xmlns='jabber:x:conference' jid='den_acme@muc.localhost'/>";
+  t.host->send("<message to='ann@localhost/1' from='mal@localhost/x'>" + invite + "</message>");
+  t.say(kBob, ">" + invite);
+  t.say("den_acme@muc.localhost", ">" + invite + "<delay xmlns='urn:xmpp:delay' stamp='2002-09-10T23:08:25Z'/>");
+  t.say(kBob, "type='groupchat'><body>come along</body>" + direct);
+  EXPECT_THAT(t.heard->lines("invited to"), IsEmpty());
+  EXPECT_THAT(t.heard->lines("chat"), ElementsAre("chat " + kBob + " says come along"));
+
+  // Nor does anybody's invitation change a PIN that is known.
+  EXPECT_TRUE(t.room->leave() && t.room->join(ZarSecretText("1234")) && t.room->leave());
+  t.host->send("<message to='ann@localhost/1' from='mal@localhost/x'><x xmlns='jabber:x:conference' jid='" + kRoom +
+               "' password='bad'/></message>");
+  EXPECT_TRUE(t.heard->gets("invited to " + kRoom + " by mal@localhost: "));
+  t.muc->heard.take();
+  EXPECT_TRUE(t.room->join({}));
+  EXPECT_THAT(t.muc->heard.await("<presence"), HasSubstr("<password>1234</password>"));
+}
+
+/// From outside the room, its refusal comes from the invited user's server.
+TEST(XmppRoom, ADirectInvitationFails) {
+  struct Unknown : ZarXmppStreamListener {
+    void openCompleted(ZarLogInResult) override {}
+    void closed(ZarLogOutReason) override {}
+    void messageReceived(const ZarXmppMessage& message) override {
+      stream->send(stanzaOf<ZarXmppMessage>("<message to='ann@localhost/1' type='error' id='" + *message.id + "'>" +
+                                            RoomOfAccount::error("item-not-found") + "</message>"));
+    }
+    std::shared_ptr<ZarXmppStream> stream;
+  };
+  RoomOfAccount t;
+  const auto cid = std::make_shared<Unknown>();
+  cid->stream = t.server.connect("cid@localhost");
+  cid->stream->open(cid);
+  EXPECT_TRUE(t.room->invite({"cid@localhost"}));
+  t.server.settle();
+  EXPECT_THAT(
+      t.heard->lines("invited cid"),
+      ElementsAre("invited cid@localhost " + std::to_string(static_cast<int>(ZarRoomInviteResult::UserUnavailable))));
+}
+
+/// So that its focus forgets what is over here.
+TEST(XmppRoom, CommandsForUnknownDialogsAreAnsweredOneByOne) {
+  RoomOfAccount t;
+  ZarXmppIq request{.to = "ann@localhost/1", .type = ZarXmppIqAttrsType::set};
+  ZarCmcpCommands commands{.version = 5};
+  auto& command = commands.command.emplace_back();
+  command.dialogId = {.local = 1, .remote = 7};
+  command.payload = ZarCmcpConferenceLeave{.conference = "a"};
+  request.payload = commands;
+  t.muc->send(xml::write(request, {.xmlns = "", .followsXmlns = true}));
+  t.server.settle();
+  EXPECT_THAT(t.muc->heard.await("result"), HasSubstr("404"));
 }
 
 TEST(XmppRoom, StaysAliveInSilenceAndNoticesItsEnd) {

@@ -115,7 +115,7 @@ TEST(XmppRoomForm, CarriesEveryPropertyBothWays) {
                         .recording = true,
                         .passwordProtected = true,
                         .roomPin = "1234",
-                        .memberListRole = ZarRoomRole::Moderator,
+                        .memberListRole = ZarRoomRole::Participant,
                         .presenceBroadcastRole = ZarRoomRole::Moderator,
                         .pubsubNode = "xmpp:node",
                         .maxUsers = 30,
@@ -154,7 +154,7 @@ TEST(XmppRoomForm, IsReadAsServersWriteIt) {
   EXPECT_EQ(properties.isPublic, false);
   EXPECT_EQ(properties.whoisAnyone, false);
   EXPECT_EQ(properties.maxUsers, std::nullopt);
-  EXPECT_EQ(properties.presenceBroadcastRole, ZarRoomRole::Moderator);
+  EXPECT_EQ(properties.presenceBroadcastRole, ZarRoomRole::Participant) << "the lowest that is named";
   EXPECT_EQ(properties.creationTime, 5);
   EXPECT_EQ(ZarRoomPropertiesGetClearance(properties, "b@x"), ZarRoomClearance::Admin);
 

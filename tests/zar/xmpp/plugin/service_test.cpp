@@ -27,6 +27,24 @@ TEST(XmppService, SignsInOnceAndEndsOnce) {
   EXPECT_THAT(other.heard->lines("logout"), ElementsAre("logout 0"));
 }
 
+/// Whoever signs out at the first news hears of no sign-in afterwards.
+TEST(XmppService, IsLeftBeforeItsSignInIsTold) {
+  struct Hasty : Journal, ZarSignalingListener {
+    void contactUpdated(const ZarContact&) override { service->logOut(); }
+    void logInCompleted(ZarLogInResult, const ZarProperties&) override { note("login"); }
+    void logOutCompleted(ZarLogOutReason) override { note("logout"); }
+    VorizUzavXmppService* service = nullptr;
+  };
+  ServedAccount t;
+  const auto hasty = std::make_shared<Hasty>();
+  hasty->service = t.service.get();
+  t.service->setListener(hasty);
+  t.service->logIn();
+  EXPECT_EQ(hasty->await("logout"), "logout");
+  t.server.settle();
+  EXPECT_THAT(hasty->lines(), ElementsAre("logout"));
+}
+
 TEST(XmppService, ContactsComeWithTheirCardsAndPresences) {
   ServedAccount t;
   t.account->answer("jabber:iq:roster",
@@ -89,7 +107,10 @@ TEST(XmppService, SubscriptionsGoBothWays) {
   t.account->send("<presence to='ann@localhost/1' from='fay@localhost' type='subscribe'/>");
   EXPECT_THAT(t.host->heard.await("<presence"), HasSubstr("type=\"subscribed\""));
 
-  EXPECT_TRUE(t.service->removeContact("eve@localhost"));
+  EXPECT_TRUE(t.service->getContact("Eve@Localhost/x"));
+  EXPECT_TRUE(t.service->removeContact("Eve@Localhost/x"));
+  t.server.settle();
+  EXPECT_THAT(t.account->heard.lines("<iq").back(), AllOf(HasSubstr("jid=\"eve@localhost\""), HasSubstr("remove")));
   push("jid='eve@localhost' subscription='remove'");
   EXPECT_TRUE(t.heard->gets("no contact eve@localhost"));
   EXPECT_FALSE(t.service->removeContact("eve@localhost"));
