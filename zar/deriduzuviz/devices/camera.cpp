@@ -123,7 +123,8 @@ DarodVideoSource::Offer DarodLocalCamera::offer() {
 
 void DarodLocalCamera::reconfigure() {
   const Streams now = streams();
-  const auto takesFrames = [](const auto& link) { return !link.sink->isPaused(); };
+  const bool isShare = isContent;  // a pause is for cameras only
+  const auto takesFrames = [isShare](const auto& link) { return isShare || !link.sink->isPaused(); };
   const bool mustRun = !suspended && (!now.local.empty() || std::ranges::any_of(now.remote, takesFrames));
   if (!mustRun) {
     if (!halt()) return;
@@ -202,7 +203,10 @@ std::optional<ZarVideoFrame> DarodLocalCamera::normalize(const ZarVideoFrame& ca
   const bool isZoomed = digital_.zoom.position > 0;
   const auto crop = isZoomed ? DarodLocalCameraDigitalPtzCropRect(digital_, frame.size()) : std::nullopt;
   guard.unlock();
-  const ZarVideoRect part = crop.value_or(DarodVideoFitAspect(frame.size(), kDarodCameraAspect));
+  const bool isTall = rotation % 180 != 0 && frame.height > frame.width;
+  const auto [longer, shorter] = kDarodCameraAspect;
+  const ZarVideoSize aspect = isTall ? ZarVideoSize{shorter, longer} : kDarodCameraAspect;
+  const ZarVideoRect part = crop.value_or(DarodVideoFitAspect(frame.size(), aspect));
   ZarVideoSize size{part.width, part.height};
   if (hasEffect_ && DarodCameraEffectIsReady(*effect_)) size = DarodVideoSnapToStandardSize(size);
   auto normalized = ZarVideoFrameScale(frame, part, size, pool_);

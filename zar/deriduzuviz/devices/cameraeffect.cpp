@@ -4,6 +4,7 @@
 #include <atomic>
 #include <chrono>
 #include <mutex>
+#include <optional>
 #include <utility>
 #include <variant>
 
@@ -127,9 +128,14 @@ bool DarodCameraEffectStart_(DarodCameraEffect& effect, std::shared_ptr<DarodCam
   const auto run = std::make_shared<DarodCameraEffect::Run>();
   run->engine = std::move(engine);
   run->events->tryPush(LoadEffect{std::move(info)});
-  const std::lock_guard guard(effect.lock);
+  std::unique_lock guard(effect.lock);
+  for (std::optional<int> told; !effect.run && told != effect.logLevel;) {
+    told = effect.logLevel;
+    guard.unlock();
+    run->engine->setLogLevel(engineLevelOf(*told));
+    guard.lock();
+  }
   if (effect.run) return false;
-  run->engine->setLogLevel(engineLevelOf(effect.logLevel));
   const auto handle = [weak = effect.weak_from_this(), weakRun = std::weak_ptr(run)](const Event& event) {
     const auto self = weak.lock();
     const auto now = weakRun.lock();

@@ -163,6 +163,7 @@ void DarodEndpointRegisterRemoteMicrophoneEnergyListener_(DarodEndpoint& endpoin
                                                           DarodRemoteMicrophoneEnergyListener listener) {
   std::shared_ptr<const void> replaced;
   const std::lock_guard guard(endpoint.lock);
+  endpoint.hasRemoteEnergyListener = listener != nullptr;
   replaced = endpoint.listener<DarodRemoteEnergyEvents>().replace({std::move(listener)});
 }
 
@@ -172,6 +173,7 @@ void DarodEndpointPostRemoteAudioLevel_(DarodEndpoint& endpoint, const std::shar
     endpoint.levels.post([self = endpoint.shared_from_this(), id = DarodParticipantGetId(*participant), energy] {
       showLevel(*self, id, energy);
     });
+  if (!endpoint.hasRemoteEnergyListener) return;  // this comes with every frame of sound
   const std::lock_guard guard(endpoint.lock);
   endpoint.listener<DarodRemoteEnergyEvents>().report(endpoint.levels, &DarodRemoteEnergyEvents::onEnergy, microphone,
                                                       participant, energy);

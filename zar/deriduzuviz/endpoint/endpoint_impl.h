@@ -70,7 +70,7 @@ struct DarodEndpoint final : DarodDeviceHost, std::enable_shared_from_this<Darod
   DarodWorker levels{"DarodLevels", 1000};
   /// Around the calls to the application that are made on other threads than these.
   const std::shared_ptr<ZarCallbackGate> application = std::make_shared<ZarCallbackGate>();
-  std::atomic<bool> hasView = false;
+  std::atomic<bool> hasView = false, hasRemoteEnergyListener = false;
 
   /// Devices, managers and conferences are called through this: in order, and without the lock.
   ZarNotifier calls;

@@ -32,11 +32,12 @@ struct Step {
 
   void select(Type type, const DarodDevice& device) const {
     auto& kind = now.of(type);
+    if (kind.selected != plain(device)) kind.isMonitored = false;  // the next one might howl
     kind.selected = plain(device);
+    if (type == Type::LocalMicrophone) now.virtualMicrophone = {};
     if (!isSome(device)) return;
     forget(kind.content, device);
     if (type == Type::LocalCamera) now.virtualCamera = {};
-    if (type == Type::LocalMicrophone) now.virtualMicrophone = {};
     if (type == Type::LocalWindowShare) now.virtualShare = {};
   }
 
@@ -53,6 +54,8 @@ struct Step {
 
   void followDefault(Type type, const DarodDevice& device) const {
     now.of(type).byDefault = device;
+    // Only the application takes its own sound away.
+    if (type == Type::LocalMicrophone && isSome(now.virtualMicrophone)) return;
     if (now.of(type).autoSelect && !isContent(type, device)) select(type, device);
   }
 
@@ -140,9 +143,9 @@ struct Step {
     if (isSome(event.device) && !now.has(event.device)) return Result::Unknown;
     auto& kind = now.of(type);
     kind.withSound = event.withSound || (kind.withSound && kind.selected == event.device);
-    kind.isMonitored = event.isMonitored;
     kind.autoSelect = false;
     select(type, event.device);
+    kind.isMonitored = event.isMonitored;
     return Result::Done;
   }
 

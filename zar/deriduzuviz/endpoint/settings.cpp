@@ -43,8 +43,8 @@ void applyToView(DarodEndpoint& endpoint, const DarodOptions& options) {
   if (options.maxCropping) ZAR_LOG(DeridUzuvizLog, Info, "DarodEndpointSetMaxCropping %u", *options.maxCropping);
   if (options.numPreferred) ZAR_LOG(DeridUzuvizLog, Info, "DarodEndpointSetNumPreferred_ %u", *options.numPreferred);
   DarodLocalRendererChangeSettings(*renderer, [&](DarodRendererSettings& settings) {
-    settings.maxCropping = options.maxCropping;
-    settings.numPreferred = options.numPreferred;
+    if (options.maxCropping) settings.maxCropping = options.maxCropping;
+    if (options.numPreferred) settings.numPreferred = options.numPreferred;
     if (turns) settings.orientation = static_cast<DarodOrientation>(orientation - kOrientations);
   });
 }

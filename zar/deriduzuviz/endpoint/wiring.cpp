@@ -149,6 +149,14 @@ struct Change {
            DarodDeviceAddToLocalSpeaker);
   }
 
+  /// A camera that goes must rest before the next one starts: it may hold the only place at the effect.
+  void endPreviews() const {
+    const auto view = DarodDeviceAs<DarodLocalRenderer>(before.view);
+    for (const auto& device : before.previewed)
+      if (std::ranges::find(after.conference, device, &DarodSelectedDevice::device) == after.conference.end())
+        DarodDeviceRemoveFromLocalRenderer(device, view);
+  }
+
   void preview() const {
     const auto from = DarodDeviceAs<DarodLocalRenderer>(before.view),
                to = DarodDeviceAs<DarodLocalRenderer>(after.view);
@@ -177,6 +185,7 @@ void DarodEndpointRewire(DarodEndpoint& endpoint, const DarodSelection& before, 
   if (before.mode != after.mode) tellMode(endpoint.setup, after.mode);
   const Change change{endpoint, DarodWiringOf(before), DarodWiringOf(after)};
   change.prepareDevices();
+  change.endPreviews();
   change.publish(conferences);
   change.preview();
   change.monitor();

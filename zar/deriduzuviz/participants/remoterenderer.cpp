@@ -76,7 +76,10 @@ class DarodRemoteRendererStream final : public DarodRemoteVideoStream,
 
   void sendFrame(const ZarVideoFrame& frame) override {
     std::unique_lock guard(lock_);
-    const auto limits = limits_;
+    auto limits = limits_;
+    // A camera on its side sends as much as one that stands, only upright.
+    if (isCamera_ && frame.height > frame.width && limits.maxSize.width > limits.maxSize.height)
+      std::swap(limits.maxSize.width, limits.maxSize.height);
     const auto time = frame.times.elapsed;
     const auto fate =
         DarodFrameFateOf(limits, frame.size(), lastTime_ ? std::optional(time - *lastTime_) : std::nullopt);

@@ -145,6 +145,7 @@ TEST_F(Camera, AsContentItIsAShareWithLowLatency) {
   EXPECT_EQ(sender->type, ZAR_SOURCETYPE_NoninteractiveVideo);
   EXPECT_TRUE(sender->lowLatency && sender->shared);
   EXPECT_EQ(sender->bitRate, 700000u);
+  EXPECT_THAT(host->settle(), ElementsAre(State::Started)) << "a pause is for cameras only";
 }
 
 TEST_F(Camera, BeginsWithWhatTheProcessorAffords) {
@@ -193,6 +194,14 @@ TEST_F(Camera, ATurnedSensorsPictureStandsUpright) {
   }
 }
 
+TEST_F(Camera, ATurnedSensorsPictureIsSentWhole) {
+  plugIn({.rotation = 90});
+  DarodVideoSourceAddToLocalRenderer(source(), viewer);
+  host->settle();
+  device->step();
+  EXPECT_EQ(viewer->last.get().size(), (Size{180, 320}));
+}
+
 TEST_F(Camera, TheEffectHasOneCameraAtATimeAndNoFrameOvertakesAnother) {
   const auto effect = host->effect = DarodCameraEffectConstruct();
   const auto engine = std::make_shared<Engine>();
@@ -208,6 +217,7 @@ TEST_F(Camera, TheEffectHasOneCameraAtATimeAndNoFrameOvertakesAnother) {
 
   EXPECT_TRUE(DarodCameraEffectSetLogLevel(*effect, 4));
   EXPECT_FALSE(DarodCameraEffectSetLogLevel(*effect, 0) || DarodCameraEffectSetIntensity_(*effect, 3));
+  engine->whileTold.set([&] { DarodCameraEffectGetAndResetStats(*effect); });  // it may call back
   EXPECT_TRUE(DarodCameraEffectStart_(*effect, engine, {.type = DarodCameraEffectType::Blur}));
   EXPECT_FALSE(DarodCameraEffectStart_(*effect, engine, {}));
   EXPECT_TRUE(waitFor([&] { return DarodCameraEffectIsReady(*effect); }));

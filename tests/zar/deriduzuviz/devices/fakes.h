@@ -92,11 +92,14 @@ struct Engine final : DarodCameraEffectEngine {
     if (const auto wait = whileProcessing.get()) wait();
     return frame;
   }
-  void setLogLevel(int now) override { logLevel = now; }
+  void setLogLevel(int now) override {
+    if (const auto call = whileTold.get()) call();
+    logLevel = now;
+  }
 
   std::atomic<unsigned> intensity = 0;
   std::atomic<int> logLevel = -1;
-  Shared<std::function<void()>> whileProcessing;
+  Shared<std::function<void()>> whileProcessing, whileTold;
 };
 
 struct Pictures {

@@ -148,10 +148,15 @@ TEST(View, RestsInTheBackgroundAndBeginsWithTheDefaults) {
   const auto window = std::make_shared<RecordingWindow>();
   Desk desk({.makeRenderer = window->setup().makeRenderer});
   DarodEndpointSetMode_(*desk.endpoint, DarodEndpointMode::Background);
-  DarodEndpointSetRendererDefaults_(*desk.endpoint, [](auto& settings) { settings.showDebugStats = true; });
+  DarodEndpointSetRendererDefaults_(*desk.endpoint, [](auto& settings) {
+    settings.showDebugStats = true;
+    settings.numPreferred = 3;
+  });
   ASSERT_TRUE(DarodEndpointSetDefaultView_(*desk.endpoint, {.id = 1, .remoteParticipants = 4}));
   EXPECT_TRUE(window->content().settings.showDebugStats);
   EXPECT_TRUE(window->content().settings.paused);
+  ASSERT_TRUE(DarodEndpointSetAdvancedOptions(*desk.endpoint, R"({"enableAutoReconnect":true})"));
+  EXPECT_EQ(window->content().settings.numPreferred, 3u) << "another option leaves it alone";
   DarodEndpointSetMode_(*desk.endpoint, DarodEndpointMode::Foreground);
   EXPECT_FALSE(window->content().settings.paused);
 }

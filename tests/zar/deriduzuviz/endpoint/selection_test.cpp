@@ -5,6 +5,7 @@
 #include <sstream>
 #include <thread>
 
+#include "tests/zar/deriduzuviz/devices/fakes.h"
 #include "tests/zar/deriduzuviz/endpoint/common.h"
 #include "tests/zar/deriduzuviz/kit/recordingwindow.h"
 #include "zar/deriduzuviz/devices/camera.h"
@@ -384,6 +385,7 @@ INSTANTIATE_TEST_SUITE_P(
         {{"microphone", "voice"}, {"voice"}, {}},
         {{"voice", "private"}, {}, {}},
         {{"voice", "microphone"}, {"microphone"}, {}},
+        {{"voice", "no microphone"}, {}, {}},
         {{"drawing"}, {"drawing share"}, {}},
         {{"camera", "hide previews"}, {"camera"}, {}},
         {{"show previews", "camera", "monitor", "window"},
@@ -399,6 +401,47 @@ TEST_F(Wiring, AMonitoredMicrophoneIsHeardUntilTheMeetingBegins) {
   EXPECT_TRUE(waitFor(isHeard));
   DarodEndpointSetMediaLive(endpoint);
   EXPECT_TRUE(waitFor([&] { return !isHeard(); }));
+}
+
+TEST_F(Wiring, ANewDefaultMicrophoneIsNotMonitoredAndLeavesAVirtualOneAlone) {
+  const auto setDefault = [&](const char* name) {
+    desk.managers.microphones->list().setDefault(desk.microphones.at(name));
+    return desk.reports(1);
+  };
+  act("voice");
+  EXPECT_THAT(setDefault("microphone"), ElementsAre("microphone DefaultChanged"));
+  expectOffered({"voice"});
+
+  ASSERT_TRUE(DarodEndpointLocalMicrophoneSelectAdvanced(endpoint, desk.get<DarodLocalMicrophone>("microphone"), true));
+  const auto isMonitored = [&] {
+    return endpoint.read(&DarodEndpoint::selection).of(Type::LocalMicrophone).isMonitored;
+  };
+  EXPECT_TRUE(isMonitored());
+  desk.add(Type::LocalMicrophone, "other");
+  setDefault("other");
+  EXPECT_TRUE(isMonitored());
+  ASSERT_TRUE(DarodEndpointSelectDefaultMicrophone(endpoint));
+  EXPECT_FALSE(isMonitored());
+}
+
+TEST_F(Wiring, TheNextCameraTakesOverTheEffect) {
+  desk.add(Type::LocalCamera, "other");
+  ASSERT_TRUE(
+      DarodCameraEffectStart_(*endpoint.effect, std::make_shared<Engine>(), {.type = DarodCameraEffectType::Blur}));
+  for (int i = 0; i < 10; ++i) {
+    const auto camera = desk.device(i % 2 == 0 ? "camera" : "other");
+    ASSERT_TRUE(desk.select(camera));
+    ASSERT_TRUE(waitFor([&] {
+      const auto stats = DarodVideoSourceGetStats(*DarodDeviceGetVideoSource(camera));
+      return stats && stats->cameraEffect.maxFrameProcessingTime > 0;
+    })) << i;
+  }
+}
+
+TEST_F(Wiring, SoundThatNobodyMeasuresDoesNotWaitForTheEndpoint) {
+  const auto bob = room->admit("Bob");
+  const std::lock_guard busy(endpoint.lock);
+  DarodEndpointPostRemoteAudioLevel_(endpoint, bob.participant, nullptr, -20);
 }
 
 TEST_F(Wiring, APrivateCameraIsInNoRoomWhateverCameBefore) {

@@ -65,6 +65,7 @@ TEST_F(Sending, AFrameIsDroppedResizedOrSent) {
       {{}, 100ms, {640, 360}, full},
       {{}, 200ms, {160, 90}, {160, 90}},
       {{}, 300ms, {320, 240}, full},
+      {{}, 350ms, {360, 640}, {180, 320}},
       {{{0, 180, 40ms}}, 400ms, full, dropped},
       {{{320, 180, 0ms}}, 500ms, full, dropped, 0},
       {kZarVideoNoCapability, 600ms, full, dropped, 0},
