@@ -43,10 +43,12 @@ struct Meeting : testing::Test {
       const auto info = ZarCmcpServerMemberGetInfo(*joining);
       if (info.conference == "locked") return ZarCmcpResult::PermissionDenied;
       journal.note(info.name + " joins " + info.conference + " in session " + info.session.value_or(""));
-      conference.admitted = [joining] { ZarCmcpServerMemberAccept(*joining); };
-      conference.subscribed = [this, joining, info](ZarCmcpPackage package) {
+      // The member holds these.
+      const std::weak_ptr member = joining;
+      conference.admitted = [member] { ZarCmcpServerMemberAccept(*member.lock()); };
+      conference.subscribed = [member, info](ZarCmcpPackage package) {
         if (package == ZarCmcpPackage::Participant)
-          ZarCmcpServerMemberNotifyRoster(*joining, {{.participantId = info.conference + "/Ann"}});
+          ZarCmcpServerMemberNotifyRoster(*member.lock(), {{.participantId = info.conference + "/Ann"}});
       };
       conference.terminated = [this, info](auto) { journal.note(info.conference + " left"); };
       return ZarCmcpResult::Ok;
