@@ -24,6 +24,7 @@ using boost::system::error_code;
 namespace {
 
 constexpr std::size_t kSourceLimit = 1000;
+constexpr int kMostAtOnce = 32;  // datagrams, before others get their turn
 
 using SteadyTime = std::chrono::steady_clock::time_point;
 
@@ -176,14 +177,13 @@ class Port : public std::enable_shared_from_this<Port> {
 
   void read() {
     socket_.async_wait(udp::socket::wait_read, [this, self = shared_from_this()](error_code) {
-      if (!socket_.is_open()) return;
-      receive();
-      read();
+      for (int i = 0; i < kMostAtOnce && socket_.is_open() && receive(); ++i) continue;
+      if (socket_.is_open()) read();
     });
   }
 
-  /// An error belongs to one datagram, such as a peer's port that was closed.
-  void receive() {
+  /// Whether another one may follow at once. An error belongs to one datagram, such as a peer's port that was closed.
+  bool receive() {
     iovec buffer{input_.data(), input_.size()};
     alignas(cmsghdr) char control[CMSG_SPACE(sizeof(timespec))];
     msghdr message{.msg_name = source_.data(),
@@ -194,16 +194,17 @@ class Port : public std::enable_shared_from_this<Port> {
                    .msg_controllen = sizeof control,
                    .msg_flags = 0};
     const ssize_t size = recvmsg(socket_.native_handle(), &message, MSG_DONTWAIT);
-    if (size < 0) return;
+    if (size < 0) return false;
     source_.resize(message.msg_namelen);
     counters_->addReceived(size);
-    deliver({input_.data(), static_cast<std::size_t>(size)}, timeOfArrival(message));
+    return deliver({input_.data(), static_cast<std::size_t>(size)}, timeOfArrival(message));
   }
 
-  void deliver(std::string_view datagram, std::optional<SteadyTime> seen) {
+  /// False when it waits behind this event, as the next one then must.
+  bool deliver(std::string_view datagram, std::optional<SteadyTime> seen) {
     auto found = exchanges_.find(source_);
     if (found == exchanges_.end()) {
-      if (!accepted_ || exchanges_.size() >= kSourceLimit) return;
+      if (!accepted_ || exchanges_.size() >= kSourceLimit) return true;
       const auto exchange = std::make_shared<Exchange>(
           ZarTransportAddress{nullptr, ZarSocketHost(source_.address()), source_.port(), nullptr});
       exchange->setRemote(source_);
@@ -211,9 +212,10 @@ class Port : public std::enable_shared_from_this<Port> {
       accepted_(exchange);
       // The start that `accepted` asked for is queued behind this event, and so must be the first datagram.
       post([this, exchange, first = std::string(datagram), seen] { deliver(exchange, first, seen); });
-      return;
+      return false;
     }
     deliver(found->second, datagram, seen);
+    return true;
   }
 
   void deliver(const std::shared_ptr<Exchange>& exchange, std::string_view datagram, std::optional<SteadyTime> seen) {
