@@ -1,7 +1,6 @@
 #include "loopback/meetingrooms/chatroom.h"
 
 #include <algorithm>
-#include <charconv>
 #include <cstdlib>
 #include <utility>
 
@@ -10,6 +9,7 @@
 #include "zar/xmpp/datetime.h"
 #include "zar/xmpp/plugin/answers.h"
 #include "zar/xmpp/refusal.h"
+#include "zar/xmpp/words.h"
 
 namespace loopback {
 namespace {
@@ -21,12 +21,6 @@ constexpr std::size_t kKept = 1000, kReplayed = 20;
 
 // What a room says of a presence.
 constexpr Status kEverybodySeesAddresses{100}, kItself{110}, kCreated{201}, kKicked{307}, kConnectionBroken{333};
-
-std::optional<std::int64_t> numberOf(const std::string& id) {
-  std::int64_t number = 0;
-  const auto [end, error] = std::from_chars(id.data(), id.data() + id.size(), number);
-  return error == std::errc() && end == id.data() + id.size() ? std::optional(number) : std::nullopt;
-}
 
 template <class Stanza>
 Stanza refusalOf(const Stanza& stanza) {
@@ -232,7 +226,8 @@ void ChatRoom::say(ZarXmppMessage message, const std::string& client) {
     subject_ = subject->text;
   if (hasBody) {
     const std::int64_t next = said_.empty() ? 1 : said_.back().id + 1;
-    said_.push_back({numberOf(message.id.value_or("")).value_or(next), ZarWallClockNow(), client, message});
+    said_.push_back(
+        {xmpp::decimal<std::int64_t>(message.id.value_or("")).value_or(next), ZarWallClockNow(), client, message});
     if (said_.size() > kKept) said_.pop_front();
   }
   for (const auto& [nickname, receiver] : occupants_) {

@@ -36,6 +36,10 @@ class ZarMembershipBase : public ZarCmcpMembership, public std::enable_shared_fr
   }
 
  protected:
+  static constexpr std::chrono::seconds kJoinLimit{30};
+  /// The room gathers its candidates, and may ask its user, before it starts the media.
+  static constexpr std::chrono::seconds kStartMediaLimit{300};
+
   /// A timer that is set and cleared under the lock, and so can't ring after it was cleared.
   struct Alarm {
     ovra5::Clock::Ticket ticket{};

@@ -1,4 +1,4 @@
-// Reading the texts inside Jingle's attributes.
+// Reading the texts inside attributes.
 #pragma once
 
 #include <algorithm>
@@ -7,7 +7,7 @@
 #include <optional>
 #include <string_view>
 
-namespace jingle {
+namespace xmpp {
 
 /// Takes what stands before the first `separator` off `text`, and the separator with it; without one, all of it.
 inline std::string_view takeWord(std::string_view& text, char separator) {
@@ -24,4 +24,4 @@ std::optional<Number> decimal(std::string_view text) {
   return error == std::errc() && end == text.data() + text.size() ? std::optional(number) : std::nullopt;
 }
 
-}  // namespace jingle
+}  // namespace xmpp

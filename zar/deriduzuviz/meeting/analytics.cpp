@@ -170,7 +170,7 @@ std::map<ZarAnalyticsEventAction, bool> ZarAnalyticsGetEventTable(ZarAnalytics& 
 }
 
 bool ZarAnalyticsSendAction(ZarAnalytics& analytics, ZarAnalyticsEventAction action) {
-  if (!ZarAnalyticsGetEventTable(analytics).at(action)) return false;
+  if (const std::lock_guard guard(analytics.lock); analytics.disabled.contains(action)) return false;
   return send(analytics, Type::Google, [&] {
     return ZarNetworkServiceRequest{.url = eventUrl(analytics, kActions[static_cast<int>(action)]),
                                     .method = ZarNetworkServiceMethod::Get};

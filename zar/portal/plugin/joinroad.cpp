@@ -10,10 +10,6 @@ using Action = ZarPortalJoinAction;
 using Failed = ZarRoomMediaFailReason;
 using Disabled = ZarRoomMediaDisableReason;
 
-constexpr std::chrono::seconds kJoinLimit{30};
-/// The room gathers its candidates, and may ask its user, before it starts the media.
-constexpr std::chrono::seconds kStartMediaLimit{300};
-
 Failed failureOf(ZarPortalStatus status) {
   using enum ZarPortalStatus;
   constexpr std::pair<ZarPortalStatus, Failed> kRows[] = {

@@ -6,9 +6,9 @@
 
 #include "base/bytes/base64.h"
 #include "base/zarlog/log.h"
-#include "zar/xmpp/jingle/words.h"
+#include "zar/xmpp/words.h"
 
-using jingle::decimal, jingle::takeWord;
+using xmpp::decimal, xmpp::takeWord;
 
 namespace {
 

@@ -7,10 +7,10 @@
 #include "zar/records/media/conversion.h"
 #include "zar/records/media/translating.h"
 #include "zar/xmpp/jingle/keys.h"
-#include "zar/xmpp/jingle/words.h"
+#include "zar/xmpp/words.h"
 
 using namespace translating;
-using jingle::decimal, jingle::takeWord;
+using xmpp::decimal, xmpp::takeWord;
 using Connection = ZarMediaConnectionDescription;
 using Direction = ZarRtpExtensionHeaderDescription::Direction;
 using Sources = std::vector<ZarSourceDescription>;

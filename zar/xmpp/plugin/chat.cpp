@@ -1,11 +1,11 @@
 // What is said in the room, and what its service has kept of it.
-#include <charconv>
 
 #include "base/bytes/random.h"
 #include "zar/xmpp/address.h"
 #include "zar/xmpp/datetime.h"
 #include "zar/xmpp/fecc.xsd.h"
 #include "zar/xmpp/plugin/membership_impl.h"
+#include "zar/xmpp/words.h"
 
 namespace {
 
@@ -17,12 +17,6 @@ constexpr std::uint16_t kConfigurationChanged = 104;
 
 /// Positive, so that every reader of the number gets the same.
 std::string newMessageId() { return std::to_string(ZarRandomNumber<std::uint64_t>() >> 1); }
-
-std::int64_t numberOf(const std::string& id) {
-  std::int64_t number = 0;
-  const auto [end, error] = std::from_chars(id.data(), id.data() + id.size(), number);
-  return error == std::errc() && end == id.data() + id.size() ? number : 0;
-}
 
 ZarXmppMessage messageOf(std::string to, Type type, const std::string& text) {
   return {.id = newMessageId(), .to = std::move(to), .type = type, .extensions = {ZarXmppBody{.text = text}}};
@@ -112,7 +106,7 @@ void ZarXmppMembership::messageReceived(const ZarXmppMessage& message) {
   if (const auto activity = activityOf(message); activity && isFromOther)
     tell(&Listener::chatActivity, from, *activity);
   if (const auto* receipt = ZarXmppFind<ZarXmppMessageReceiptsReceived>(message.extensions); receipt && isFromOther)
-    tell(&Listener::messageRead, from, numberOf(receipt->id.value_or("")));
+    tell(&Listener::messageRead, from, xmpp::decimal<std::int64_t>(receipt->id.value_or("")).value_or(0));
 
   const auto* body = ZarXmppFind<ZarXmppBody>(message.extensions);
   if (const auto* subject = ZarXmppFind<ZarXmppSubject>(message.extensions);
@@ -127,7 +121,7 @@ void ZarXmppMembership::messageReceived(const ZarXmppMessage& message) {
                       .text = body->text,
                       .type = typeOf(message),
                       .time = monotonic(ZarXmppDelayGetTime(delay), *clock_),
-                      .id = numberOf(message.id.value_or(""))};
+                      .id = xmpp::decimal<std::int64_t>(message.id.value_or("")).value_or(0)};
   tell(&Listener::chatMessage, std::move(chat));
   if (!isFromOther || delay || message.type == Type::groupchat || !message.id ||
       !ZarXmppFind<ZarXmppMessageReceiptsRequest>(message.extensions))

@@ -10,9 +10,6 @@ using Entering = ZarRoomEnterFailure;
 using Failed = ZarRoomMediaFailReason;
 using Disabled = ZarRoomMediaDisableReason;
 
-constexpr std::chrono::seconds kJoinLimit{30};
-/// The room gathers its candidates, and may ask its user, before it starts the media.
-constexpr std::chrono::seconds kStartMediaLimit{300};
 /// Of people with one name, the last goes by "Ann (20)".
 constexpr int kMaxNicknameTries = 20;
 constexpr double kArcMinutes = 60;

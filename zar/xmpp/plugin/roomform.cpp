@@ -1,9 +1,9 @@
 #include "zar/xmpp/plugin/roomform.h"
 
 #include <algorithm>
-#include <charconv>
 
 #include "zar/xmpp/datetime.h"
+#include "zar/xmpp/words.h"
 
 namespace {
 
@@ -79,9 +79,8 @@ constexpr const char* kSources[] = {"interactiveaudio",    "noninteractiveaudio"
                                     "noninteractivevideo", "interactiveother",    "noninteractiveother"};
 
 std::optional<std::int32_t> numberOf(const std::string& text) {
-  std::int32_t number = 0;
-  const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), number);
-  return error == std::errc() && end == text.data() + text.size() && number >= 0 ? std::optional(number) : std::nullopt;
+  const auto number = xmpp::decimal<std::int32_t>(text);
+  return number && *number >= 0 ? number : std::nullopt;
 }
 
 /// Calls `use(values)` with what the field of that name has.

@@ -1,17 +1,10 @@
 #include "zar/xmpp/plugin/route.h"
 
-#include <charconv>
+#include "zar/xmpp/words.h"
 
 namespace {
 
 using Property = ZarXmppMucMediaProperty;
-
-std::optional<std::uint16_t> portOf(const Property& property) {
-  std::uint16_t port = 0;
-  const char* const last = property.value.data() + property.value.size();
-  const auto [end, error] = std::from_chars(property.value.data(), last, port);
-  return error == std::errc() && end == last ? std::optional(port) : std::nullopt;
-}
 
 /// "PROXY_ADDR" and so on. Nothing without an address and a port.
 std::optional<ZarReflectorProxy> proxyOf(const std::vector<Property>& properties, const std::string& prefix) {
@@ -19,7 +12,7 @@ std::optional<ZarReflectorProxy> proxyOf(const std::vector<Property>& properties
   for (const Property& property : properties) {
     const bool isTrue = property.type == ZarXmppMucMediaPropertyType::bool_ && property.value == "true";
     if (property.name == prefix + "_ADDR") proxy.address = property.value;
-    if (property.name == prefix + "_PORT") proxy.port = portOf(property).value_or(0);
+    if (property.name == prefix + "_PORT") proxy.port = xmpp::decimal<std::uint16_t>(property.value).value_or(0);
     if (property.name == prefix + "_AUTH") proxy.auth = property.value;
     if (property.name == prefix + "_ONTLS") proxy.onTls = isTrue;
     if (property.name == prefix + "_ONTLS12") proxy.onTls12 = isTrue;
@@ -37,8 +30,8 @@ ZarReflectorContext ZarReflectorContextRead(const ZarXmppMucMediaConference& con
   std::optional<std::uint16_t> low, high;
   for (const Property& property : conference.prop) {
     if (property.name == "turn") context.turn.push_back(property.value);
-    if (property.name == "MEDIA_LOW_PORT") low = portOf(property);
-    if (property.name == "MEDIA_HIGH_PORT") high = portOf(property);
+    if (property.name == "MEDIA_LOW_PORT") low = xmpp::decimal<std::uint16_t>(property.value);
+    if (property.name == "MEDIA_HIGH_PORT") high = xmpp::decimal<std::uint16_t>(property.value);
   }
   if (low && high) context.mediaPorts = ZarReflectorPorts{*low, *high};
   return context;

@@ -4,6 +4,8 @@
 #include <iterator>
 #include <utility>
 
+#include "zar/xmpp/refusal.h"
+
 namespace {
 
 constexpr std::string_view kSectionBegin = "<![CDATA[", kSectionEnd = "]]>";
@@ -22,8 +24,7 @@ std::optional<ZarXmppStreamPart> unreadable(std::string_view document) {
   auto& [from, id, to, type] = *envelope->iq;
   ZarXmppIq iq{.from = std::move(from), .id = std::move(id), .to = std::move(to), .type = type};
   if (type == ZarXmppIqAttrsType::result) iq.type = ZarXmppIqAttrsType::error;
-  iq.error.emplace().type = ZarXmppStanzaErrorAttrsType::modify;
-  iq.error->condition.emplace<ZarXmppStanzaError::kBadRequest>();
+  iq.error = ZarXmppRefusal<ZarXmppStanzaError::kBadRequest>();
   std::optional<ZarXmppStreamPart> part(std::in_place);
   part->content.emplace<ZarXmppStreamPart::kIq>(std::move(iq));
   return part;

@@ -9,6 +9,7 @@
 #include "base/zartask/handle.h"
 #include "base/zartask/threadpool.h"
 #include "zar/conferenceserver/tls/tlstransport.h"
+#include "zar/xmpp/refusal.h"
 #include "zar/xmpp/stream/addresses.h"
 #include "zar/xmpp/stream/connection.h"
 #include "zar/xmpp/stream/ending.h"
@@ -42,12 +43,6 @@ constexpr std::string_view kFramingXmlns = "urn:ietf:params:xml:ns:xmpp-framing"
 constexpr std::string_view kComponentXmlns = "jabber:component:accept";
 
 using Guard = std::lock_guard<std::mutex>;
-
-ZarXmppStanzaError unavailable() {
-  ZarXmppStanzaError error{.type = ZarXmppStanzaErrorAttrsType::cancel};
-  error.condition.emplace<ZarXmppStanzaError::kServiceUnavailable>();
-  return error;
-}
 
 /// What happens does so on the stream's own thread, one thing after another. `lock_` guards what others touch too.
 class Stream final : public ZarXmppStream, public std::enable_shared_from_this<Stream> {
@@ -311,7 +306,8 @@ class Stream final : public ZarXmppStream, public std::enable_shared_from_this<S
     // A room that is asked whether we are in it asks us in turn.
     if (isClient_ && iq.payload.index() == ZarXmppIq::kPing) return static_cast<void>(reply(iq, {}));
     const auto listener = hearing();
-    if (!listener || !listener->requestReceived(iq)) refuse(iq, unavailable());
+    if (!listener || !listener->requestReceived(iq))
+      refuse(iq, ZarXmppRefusal<ZarXmppStanzaError::kServiceUnavailable>());
   }
 
   void answer(const std::string& id, const std::optional<ZarXmppIq>& answer) {

@@ -7,6 +7,7 @@
 
 #include "base/xml/xml.h"
 #include "base/zartask/threadpool.h"
+#include "zar/xmpp/refusal.h"
 
 namespace test {
 namespace {
@@ -129,7 +130,7 @@ struct Client final : ZarXmppStream, std::enable_shared_from_this<Client> {
   void take(const ZarXmppIq& iq) {
     if (iq.type == ZarXmppIqAttrsType::get || iq.type == ZarXmppIqAttrsType::set) {
       const auto hears = hearing();
-      if (!hears || !hears->requestReceived(iq)) refuse(iq, unavailable());
+      if (!hears || !hears->requestReceived(iq)) refuse(iq, ZarXmppRefusal<ZarXmppStanzaError::kServiceUnavailable>());
       return;
     }
     Answer done;
@@ -141,12 +142,6 @@ struct Client final : ZarXmppStream, std::enable_shared_from_this<Client> {
       waiting.erase(found);
     }
     done(iq);
-  }
-
-  static ZarXmppStanzaError unavailable() {
-    ZarXmppStanzaError error{.type = ZarXmppStanzaErrorAttrsType::cancel};
-    error.condition.emplace<ZarXmppStanzaError::kServiceUnavailable>();
-    return error;
   }
 
   const std::shared_ptr<StanzaSwitch::State> state;
@@ -185,7 +180,7 @@ void StanzaSwitch::State::carry(Stanza stanza, const std::string& from) {
                              .id = stanza.id,
                              .to = from,
                              .type = ZarXmppIqAttrsType::error,
-                             .error = Client::unavailable()});
+                             .error = ZarXmppRefusal<ZarXmppStanzaError::kServiceUnavailable>()});
   }
 }
 
