@@ -2,6 +2,7 @@
 #pragma once
 
 #include <chrono>
+#include <cstddef>
 #include <cstdint>
 #include <functional>
 #include <memory>
@@ -20,6 +21,9 @@ struct DarodVirtualVideoSourceEvents {
   std::function<void(const std::shared_ptr<DarodVirtualVideoSource>&)> onRemoved;
   /// Started: somebody wants its pictures. Stopped: nobody does any more.
   std::function<void(const std::shared_ptr<DarodVirtualVideoSource>&, DarodDeviceState)> onStateUpdated;
+  /// The stack has let go of the pixels over which a frame was made.
+  std::function<void(const std::shared_ptr<DarodVirtualVideoSource>&, const std::uint8_t* buffer, std::size_t size)>
+      onBufferReleased{};
 };
 bool VirezIzidiziraRegisterVirtualVideoSourceEventListener(VirezIzidizira& connector,
                                                            DarodVirtualVideoSourceEvents events);

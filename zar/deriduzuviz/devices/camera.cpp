@@ -93,6 +93,17 @@ bool DarodLocalCamera::choose(ZarVideoSize size, nanoseconds interval, bool rest
   return true;
 }
 
+std::string DarodLocalCamera::previewLabel() const {
+  const std::lock_guard guard(lock);
+  return isContent ? previewStreamLabel_ : previewLabel_;
+}
+
+void DarodLocalCamera::setPreviewStreamLabel(const std::string& label) {
+  const ZarNotifier::Lock guard(notifier, lock);
+  previewStreamLabel_ = label;
+  labelPreviews(label, true);
+}
+
 bool DarodLocalCamera::setMaxConstraint(ZarVideoSize size, nanoseconds interval) {
   ZAR_LOG(DeridUzuvizLog, Info, "DarodLocalCameraSetMaxConstraint %s %ux%u", name().c_str(), size.width, size.height);
   if (!choose(size, interval, true)) return false;
@@ -142,6 +153,7 @@ void DarodLocalCamera::reconfigure() {
   guard.unlock();
   if (runs && !restarts) return;
 
+  const auto keptPlace = runs ? lineUpForEffect() : nullptr;  // or another camera would take it over in between
   if (runs) {
     halt();
     for (const auto& link : now.remote) link.stream->resetLastFrameTime();
@@ -176,9 +188,7 @@ bool DarodLocalCamera::start(const ZarVideoCaptureFormat& format, bool isForced)
     framesInPeriod_ = 0;
     lastFrame_.reset();
   }
-  auto place =
-      effect_ && !isContent ? DarodCameraEffectRegister(effect_, whileAlive(this, &DarodLocalCamera::show)) : nullptr;
-  hasEffect_ = place != nullptr;
+  auto place = lineUpForEffect();
   ZarVideoCapture capture = capturer->start(format, onFrame, beginAttempt());
   if (!capture) {
     ZAR_LOG(DeridUzuvizLog, Error, "DarodLocalCamera %s%s failed to start with %s: %s", isForced ? "forced " : "",
@@ -195,6 +205,11 @@ bool DarodLocalCamera::start(const ZarVideoCaptureFormat& format, bool isForced)
   return true;
 }
 
+std::unique_ptr<ZarActivity> DarodLocalCamera::lineUpForEffect() {
+  if (!effect_ || isContent) return nullptr;
+  return DarodCameraEffectRegister(effect_, this, whileAlive(this, &DarodLocalCamera::show));
+}
+
 std::optional<ZarVideoFrame> DarodLocalCamera::normalize(const ZarVideoFrame& captured) {
   const unsigned rotation = capturer->rotation();
   const auto upright = rotation == 0 ? captured : ZarVideoFrameRotate(captured, rotation, pool_);
@@ -208,7 +223,7 @@ std::optional<ZarVideoFrame> DarodLocalCamera::normalize(const ZarVideoFrame& ca
   const ZarVideoSize aspect = isTall ? ZarVideoSize{shorter, longer} : kDarodCameraAspect;
   const ZarVideoRect part = crop.value_or(DarodVideoFitAspect(frame.size(), aspect));
   ZarVideoSize size{part.width, part.height};
-  if (hasEffect_ && DarodCameraEffectIsReady(*effect_)) size = DarodVideoSnapToStandardSize(size);
+  if (hasEffect() && DarodCameraEffectIsReady(*effect_)) size = DarodVideoSnapToStandardSize(size);
   auto normalized = ZarVideoFrameScale(frame, part, size, pool_);
   if (!normalized)
     ZAR_LOG(DeridUzuvizLog, Warning, "DarodLocalCameraAddVideoFrame %s Failed to normalized video frame.",
@@ -217,7 +232,7 @@ std::optional<ZarVideoFrame> DarodLocalCamera::normalize(const ZarVideoFrame& ca
 }
 
 void DarodLocalCamera::deliver(const ZarVideoFrame& frame) {
-  if (hasEffect_ && DarodCameraEffectIsReady(*effect_))
+  if (hasEffect() && DarodCameraEffectIsReady(*effect_))
     DarodCameraEffectProcessFrame(*effect_, frame);
   else
     show(frame);
@@ -261,7 +276,7 @@ bool DarodLocalCamera::describe(DarodLocalVideoSourceStats& stats) const {
   stats.totalFrames = totalFrames_;
   stats.format = DarodMediaFormatFromFourCC(actual_.format);
   stats.targetBitRate = targetBitRate.value_or(UINT32_MAX);
-  if (hasEffect_ && activity_) stats.cameraEffect = DarodCameraEffectGetAndResetStats(*effect_);
+  if (activity_ && hasEffect()) stats.cameraEffect = DarodCameraEffectGetAndResetStats(*effect_);
   return activity_ != nullptr;
 }
 
@@ -276,7 +291,13 @@ std::shared_ptr<DarodLocalCamera> DarodLocalCameraConstruct(const std::shared_pt
 DarodVideoSource& DarodVideoSourceOf(DarodLocalCamera& camera) { return camera; }
 std::string DarodLocalCameraGetId(const DarodLocalCamera& camera) { return camera.id; }
 std::string DarodLocalCameraGetName(const DarodLocalCamera& camera) { return camera.name(); }
-std::string DarodLocalCameraGetPreviewLabel(const DarodLocalCamera&) { return kDarodPreviewLabel; }
+std::string DarodLocalCameraGetPreviewLabel(const DarodLocalCamera& camera) { return camera.previewLabel(); }
+void DarodLocalCameraSetPreviewLabel(DarodLocalCamera& camera, const std::string& label) {
+  camera.setPreviewLabel(label);
+}
+void DarodLocalCameraSetPreviewStreamLabel(DarodLocalCamera& camera, const std::string& label) {
+  camera.setPreviewStreamLabel(label);
+}
 ZarCameraPosition DarodLocalCameraGetPosition(const DarodLocalCamera& camera) { return camera.capturer->position(); }
 
 bool DarodLocalCameraIsVideoCapturer(const DarodLocalCamera& camera, const ZarVideoCapturer& capturer) {

@@ -29,7 +29,10 @@ std::shared_ptr<DarodLocalCamera> DarodLocalCameraConstruct(const std::shared_pt
 /// False once it is disabled.
 bool DarodLocalCameraIsVideoCapturer(const DarodLocalCamera& camera, const ZarVideoCapturer& capturer);
 std::vector<DarodVideoCapability> DarodLocalCameraGetVideoCapabilities(const DarodLocalCamera& camera);
+/// "Preview" until it is set. A camera that is sent as a share goes by its stream's label.
 std::string DarodLocalCameraGetPreviewLabel(const DarodLocalCamera& camera);
+void DarodLocalCameraSetPreviewLabel(DarodLocalCamera& camera, const std::string& label);
+void DarodLocalCameraSetPreviewStreamLabel(DarodLocalCamera& camera, const std::string& label);
 ZarCameraPosition DarodLocalCameraGetPosition(const DarodLocalCamera& camera);
 
 /// A suspended camera doesn't capture. Setting it asks for a reconfiguration.

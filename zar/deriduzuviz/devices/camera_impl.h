@@ -21,6 +21,9 @@ struct DarodLocalCamera final : DarodVideoSource {
   /// What needs a handle to the camera.
   void initialize(DarodDeviceHost& host);
 
+  std::string previewLabel() const override;
+  void setPreviewStreamLabel(const std::string& label);
+
   bool setMaxConstraint(ZarVideoSize size, std::chrono::nanoseconds interval);
   /// Under the lock.
   void setConstraints(ZarVideoSourceConstraints constraints);
@@ -47,11 +50,13 @@ struct DarodLocalCamera final : DarodVideoSource {
   void reconfigure() override;
   std::optional<DarodLocalDevice> handle() override { return shared(this); }
   Offer offer() override;
-  void onLocalStreamAdded(DarodLocalVideoStream& stream) override;
+  void onLocalStreamAdded() override;
   bool describe(DarodLocalVideoSourceStats& stats) const override;
 
   bool choose(ZarVideoSize size, std::chrono::nanoseconds interval, bool restarts);
   bool start(const ZarVideoCaptureFormat& format, bool isForced);
+  std::unique_ptr<ZarActivity> lineUpForEffect();
+  bool hasEffect() const { return effect_ && DarodCameraEffectIsFor(*effect_, this); }
   std::optional<ZarVideoFrame> normalize(const ZarVideoFrame& captured);
   void deliver(const ZarVideoFrame& frame);
   void show(const ZarVideoFrame& frame);
@@ -68,7 +73,6 @@ struct DarodLocalCamera final : DarodVideoSource {
 
   const std::shared_ptr<ovra5::Clock> clock_;
   const std::shared_ptr<DarodCameraEffect> effect_;
-  std::atomic<bool> hasEffect_ = false;  ///< its place in the effect is part of the activity
   std::shared_ptr<ZarTimer> watchdog_, moveTimer_;
   ZarBufferPool pool_;
 
@@ -77,6 +81,8 @@ struct DarodLocalCamera final : DarodVideoSource {
   ZarVideoCaptureFormat actual_;
   ovra5::Clock::Time started_;
   ZarVideoSourceConstraints constraints_;
+
+  std::string previewStreamLabel_ = kDarodPreviewLabel;
 
   std::optional<std::chrono::nanoseconds> lastFrame_;
   std::chrono::nanoseconds measuredInterval_{};

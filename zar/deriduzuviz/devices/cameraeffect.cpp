@@ -7,6 +7,7 @@
 #include <optional>
 #include <utility>
 #include <variant>
+#include <vector>
 
 #include "zar/deriduzuviz/devices/framethreads.h"
 
@@ -28,8 +29,10 @@ struct SetIntensity {
 struct SetTexture {
   std::string file;
 };
+using Consumer = std::function<void(const ZarVideoFrame&)>;
 struct ProcessFrame {
   ZarVideoFrame frame;
+  std::weak_ptr<const Consumer> consumer;  ///< gone when its camera has given up the effect
   steady_clock::time_point handedOver;
 };
 using Event = std::variant<LoadEffect, SetIntensity, SetTexture, ProcessFrame>;
@@ -53,7 +56,10 @@ int engineLevelOf(int level) { return 4 - level; }
 }  // namespace
 
 struct DarodCameraEffect : std::enable_shared_from_this<DarodCameraEffect> {
-  using Consumer = std::function<void(const ZarVideoFrame&)>;
+  struct Place {
+    const DarodVideoSource* camera;
+    std::shared_ptr<const Consumer> consumer;
+  };
   struct Run {
     std::shared_ptr<DarodCameraEffectEngine> engine;
     std::shared_ptr<ZarQueue<Event>> events = std::make_shared<ZarQueue<Event>>(kEventsWaiting);
@@ -94,12 +100,9 @@ struct DarodCameraEffect : std::enable_shared_from_this<DarodCameraEffect> {
     const auto began = steady_clock::now();
     const auto processed = now.engine->process(given.frame);
     const auto ended = steady_clock::now();
-    std::unique_lock guard(lock);
-    const auto to = consumer;
-    guard.unlock();
-    if (to && processed) (*to)(*processed);
+    if (const auto to = given.consumer.lock(); to && processed) (*to)(*processed);
     {
-      const std::lock_guard counting(lock);
+      const std::lock_guard guard(lock);
       effectTimes.add(ended - began);
       frameTimes.add(steady_clock::now() - given.handedOver);
       ++frames;
@@ -109,7 +112,7 @@ struct DarodCameraEffect : std::enable_shared_from_this<DarodCameraEffect> {
 
   mutable std::mutex lock;
   std::shared_ptr<Run> run;
-  std::shared_ptr<const Consumer> consumer;
+  std::vector<Place> line;  ///< the first one has the effect
   int logLevel = 3;
   std::atomic<bool> isReady = false;
   std::atomic<bool> isIdle = false;  ///< it can take a frame
@@ -185,20 +188,29 @@ bool DarodCameraEffectSetLogLevel(DarodCameraEffect& effect, int level) {
 }
 
 std::unique_ptr<ZarActivity> DarodCameraEffectRegister(const std::shared_ptr<DarodCameraEffect>& effect,
+                                                       const DarodVideoSource* camera,
                                                        std::function<void(const ZarVideoFrame&)> onProcessed) {
-  struct Place final : ZarActivity {
-    explicit Place(std::shared_ptr<DarodCameraEffect> effect) : effect(std::move(effect)) {}
-    ~Place() override {
-      std::shared_ptr<const void> ending;  // it may have the last reference to its camera
+  using Place = DarodCameraEffect::Place;
+  struct Registration final : ZarActivity {
+    Registration(std::shared_ptr<DarodCameraEffect> effect, std::shared_ptr<const Consumer> consumer)
+        : effect(std::move(effect)), consumer(std::move(consumer)) {}
+    ~Registration() override {
       const std::lock_guard guard(effect->lock);
-      ending = std::exchange(effect->consumer, nullptr);
+      std::erase_if(effect->line, [this](const Place& place) { return place.consumer == consumer; });
     }
     const std::shared_ptr<DarodCameraEffect> effect;
+    const std::shared_ptr<const Consumer> consumer;  // it may have the last reference to its camera
   };
+  auto registration = std::make_unique<Registration>(effect, std::make_shared<const Consumer>(std::move(onProcessed)));
   const std::lock_guard guard(effect->lock);
-  if (effect->consumer) return nullptr;
-  effect->consumer = std::make_shared<const DarodCameraEffect::Consumer>(std::move(onProcessed));
-  return std::make_unique<Place>(effect);
+  const auto own = std::ranges::find(effect->line, camera, &Place::camera);
+  effect->line.insert(own == effect->line.end() ? own : std::next(own), {camera, registration->consumer});
+  return registration;
+}
+
+bool DarodCameraEffectIsFor(const DarodCameraEffect& effect, const DarodVideoSource* camera) {
+  const std::lock_guard guard(effect.lock);
+  return !effect.line.empty() && effect.line.front().camera == camera;
 }
 
 bool DarodCameraEffectProcessFrame(DarodCameraEffect& effect, const ZarVideoFrame& frame) {
@@ -208,7 +220,10 @@ bool DarodCameraEffectProcessFrame(DarodCameraEffect& effect, const ZarVideoFram
     ++effect.dropped;
     return false;
   }
-  if (effect.post(ProcessFrame{frame, steady_clock::now()})) return true;
+  std::unique_lock guard(effect.lock);
+  const auto consumer = effect.line.empty() ? nullptr : effect.line.front().consumer;
+  guard.unlock();
+  if (effect.post(ProcessFrame{frame, consumer, steady_clock::now()})) return true;
   ZAR_LOG(DarodCameraEffectLog, Warning, "Fail to process frame: post event failed.");
   const auto run = effect.current();
   effect.isIdle = run && !run->isEnding;

@@ -37,6 +37,7 @@ class DarodCameraEffectEngine {
 };
 
 struct DarodCameraEffect;
+struct DarodVideoSource;
 
 std::shared_ptr<DarodCameraEffect> DarodCameraEffectConstruct();
 
@@ -54,12 +55,16 @@ bool DarodCameraEffectSetTexture_(DarodCameraEffect& effect, const std::string& 
 /// From 1 for errors to 4 for everything; 3 at first. Others are refused.
 bool DarodCameraEffectSetLogLevel(DarodCameraEffect& effect, int level);
 
-/// One camera at a time has the effect: null while another does. Dropping the place gives it up; a frame that is being
-/// handed over may still come.
+/// A place in the line for the effect, which one camera at a time has; the others send their pictures as they are until
+/// it is their turn. A camera that comes again stands next to itself. Dropping the place gives it up; a frame that is
+/// being handed over may still come.
 std::unique_ptr<ZarActivity> DarodCameraEffectRegister(const std::shared_ptr<DarodCameraEffect>& effect,
+                                                       const DarodVideoSource* camera,
                                                        std::function<void(const ZarVideoFrame&)> onProcessed);
+/// Whether that camera is the first in the line.
+bool DarodCameraEffectIsFor(const DarodCameraEffect& effect, const DarodVideoSource* camera);
 
-/// False, and the frame is dropped, while another one is being worked on.
+/// For the camera whose turn it is. False, and the frame is dropped, while another one is being worked on.
 bool DarodCameraEffectProcessFrame(DarodCameraEffect& effect, const ZarVideoFrame& frame);
 
 /// Times are in milliseconds. They are counted anew after each call.

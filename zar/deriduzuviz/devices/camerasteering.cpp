@@ -55,8 +55,9 @@ void DarodLocalCamera::showControl() {
   });
 }
 
-void DarodLocalCamera::onLocalStreamAdded(DarodLocalVideoStream&) {
+void DarodLocalCamera::onLocalStreamAdded() {
   const ZarNotifier::Lock guard(notifier, lock);
+  labelPreviews(isContent ? previewStreamLabel_ : previewLabel_, true);
   if (control.isShown) showControl();
 }
 

@@ -118,6 +118,8 @@ struct DarodLocalMicrophone final : DarodAudioSource {
     guard.unlock();
     ZAR_LOG(DeridUzuvizLog, Info, "DarodLocalMicrophonePairLocalSpeaker %s Unpairing with %s", name().c_str(),
             ended->speakerName.c_str());
+    ZAR_LOG(DeridUzuvizLog, Info, "DarodLocalSpeakerPairLocalMicrophone %s UnPairing with %s",
+            ended->speakerName.c_str(), name().c_str());
     ZAR_LOG(DeridUzuvizLog, Info, "Disabled echo cancellation for microphone: %s", name().c_str());
   }
 
@@ -128,6 +130,8 @@ struct DarodLocalMicrophone final : DarodAudioSource {
     if (!made) return false;
     ZAR_LOG(DeridUzuvizLog, Info, "DarodLocalMicrophonePairLocalSpeaker %s Pairing with %s", name().c_str(),
             made->speakerName.c_str());
+    ZAR_LOG(DeridUzuvizLog, Info, "DarodLocalSpeakerPairLocalMicrophone %s Pairing with %s", made->speakerName.c_str(),
+            name().c_str());
     const std::lock_guard guard(lock);
     if (!enabled) return false;
     pairing_.swap(made);

@@ -213,7 +213,10 @@ DarodVideoSource& DarodVideoSourceOf(DarodLocalWindowShare& window) { return win
 std::string DarodLocalWindowShareGetId(const DarodLocalWindowShare& window) { return window.id; }
 std::string DarodLocalWindowShareGetName(const DarodLocalWindowShare& window) { return window.name(); }
 std::string DarodLocalWindowShareGetUpdatedName(DarodLocalWindowShare& window) { return window.updatedTitle(); }
-std::string DarodLocalWindowShareGetPreviewLabel(const DarodLocalWindowShare&) { return kDarodPreviewLabel; }
+std::string DarodLocalWindowShareGetPreviewLabel(const DarodLocalWindowShare& window) { return window.previewLabel(); }
+void DarodLocalWindowShareSetPreviewLabel(DarodLocalWindowShare& window, const std::string& label) {
+  window.setPreviewLabel(label);
+}
 
 std::string DarodLocalWindowShareGetApplicationName(const DarodLocalWindowShare& window) {
   return window.capturer->description().applicationName;

@@ -22,7 +22,9 @@ std::shared_ptr<DarodLocalWindowShare> DarodLocalWindowShareConstruct(const std:
                                                                       std::shared_ptr<ZarWindowCapturer> capturer);
 /// False once the share is disabled.
 bool DarodLocalWindowShareIsWindowCapturer(const DarodLocalWindowShare& window, const ZarWindowCapturer& capturer);
+/// "Preview" until it is set.
 std::string DarodLocalWindowShareGetPreviewLabel(const DarodLocalWindowShare& window);
+void DarodLocalWindowShareSetPreviewLabel(DarodLocalWindowShare& window, const std::string& label);
 
 // What a share offers its encoders: its picture fitted into bounds, or one size. Both follow the picture's size when
 // that changes, and both refuse an interval of 0.

@@ -104,6 +104,7 @@ struct DarodLocalSpeakerStream {
 
   ~DarodLocalSpeakerStream() {
     ZAR_LOG(DeridUzuvizLog, Info, "DarodLocalSpeakerStreamDestruct %s", name.c_str());
+    ZAR_LOG(DeridUzuvizLog, Info, "DarodLocalSpeakerRemoveStream %s (%s) ", speaker->name().c_str(), name.c_str());
     ZAR_LOG(DeridUzuvizLog, Info, "DarodLocalSpeaker %s, Removing stream %s ", speaker->name().c_str(), name.c_str());
     --speaker->streamCount;
     speaker->requestReconfigure();

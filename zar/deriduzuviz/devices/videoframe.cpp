@@ -53,7 +53,7 @@ std::shared_ptr<DarodVideoFrame> DarodVideoFrameConstructFromKnownFormatWithExte
   frame->buffer = std::shared_ptr<const void>(buffer, [onReleased = std::move(onReleased)](const void*) mutable {
     if (const auto release = std::exchange(onReleased, nullptr)) release();
   });
-  return std::make_shared<DarodVideoFrame>(std::move(*frame));
+  return std::make_shared<DarodVideoFrame>(std::move(*frame), size);
 }
 
 std::uint32_t DarodVideoFrameGetWidth(const DarodVideoFrame& frame) { return frame.frame.width; }

@@ -77,7 +77,7 @@ bool DarodVideoSource::addLocal(const std::shared_ptr<DarodLocalVideoSink>& rend
       stream->stop();
       return enabled;
     }
-    onLocalStreamAdded(*stream);
+    onLocalStreamAdded();
   }
   requestReconfigure();
   return true;
@@ -103,6 +103,23 @@ void DarodVideoSource::tellRemoteStreams(std::function<void(DarodRemoteVideoStre
   notifier.post([links = streams_.remote, tell = std::move(tell)] {
     for (const auto& link : links) tell(*link.stream);
   });
+}
+
+void DarodVideoSource::labelPreviews(const std::string& label, bool isStreamLabel) {
+  notifier.post([links = streams_.local, label, isStreamLabel] {
+    for (const auto& link : links) link.stream->setLabel(label, isStreamLabel);
+  });
+}
+
+std::string DarodVideoSource::previewLabel() const {
+  const std::lock_guard guard(lock);
+  return previewLabel_;
+}
+
+void DarodVideoSource::setPreviewLabel(const std::string& label) {
+  const ZarNotifier::Lock guard(notifier, lock);
+  previewLabel_ = label;
+  labelPreviews(label, false);
 }
 
 void DarodVideoSource::applyConstraints(const ZarVideoSourceConstraints& constraints) {

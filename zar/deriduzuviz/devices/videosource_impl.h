@@ -29,6 +29,9 @@ struct DarodVideoSource : DarodDeviceObject {
   bool removeLocal(const DarodLocalVideoSink& renderer);
   /// Under the lock; the calls follow when the notifier is flushed.
   void tellRemoteStreams(std::function<void(DarodRemoteVideoStream&)> tell);
+  /// What its tile in a view says.
+  virtual std::string previewLabel() const;
+  void setPreviewLabel(const std::string& label);
   virtual void disable();
   std::optional<DarodLocalVideoSourceStats> stats();
   Streams streams() const;
@@ -51,17 +54,20 @@ struct DarodVideoSource : DarodDeviceObject {
 
   // These are called without the lock.
   virtual Offer offer() = 0;
-  virtual void onLocalStreamAdded(DarodLocalVideoStream&) {}
+  virtual void onLocalStreamAdded() {}
   /// Under the lock: its own part of the statistics. False while it doesn't capture.
   virtual bool describe(DarodLocalVideoSourceStats& stats) const = 0;
 
   /// Under the lock, as `tellRemoteStreams`. Previews have no encoder whose answer would lead to a reconfiguration, so
   /// where there are only those, one is asked for.
   void applyConstraints(const ZarVideoSourceConstraints& constraints);
+  /// Under the lock. The label is that of the stream, or of the user whose preview it is.
+  void labelPreviews(const std::string& label, bool isStreamLabel);
   /// Without the lock.
   void send(const ZarVideoFrame& frame);
 
   Streams streams_;
+  std::string previewLabel_ = kDarodPreviewLabel;
 
  private:
   /// Everything that a stream has been told since a new one's offer was made; it catches up on them.

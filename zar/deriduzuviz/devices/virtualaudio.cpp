@@ -84,6 +84,7 @@ struct DarodVirtualLoopback : std::enable_shared_from_this<DarodVirtualLoopback>
     run.recording->setProcessing({});
     guard.unlock();
     ZAR_LOG(DeridUzuvizLog, Info, "Virtual loopback unpairing the speaker %s", ended->speakerName.c_str());
+    ZAR_LOG(DeridUzuvizLog, Info, "Speaker %s unpaired from the virtual loopback", ended->speakerName.c_str());
     ZAR_LOG(DeridUzuvizLog, Info, "Disabled the echo cancellation for the virtual loopback");
   }
 
@@ -93,6 +94,7 @@ struct DarodVirtualLoopback : std::enable_shared_from_this<DarodVirtualLoopback>
     });
     if (!made) return false;
     ZAR_LOG(DeridUzuvizLog, Info, "Virtual loopback pairing the speaker %s", made->speakerName.c_str());
+    ZAR_LOG(DeridUzuvizLog, Info, "Speaker %s paired with the virtual loopback", made->speakerName.c_str());
     const std::lock_guard guard(lock);
     if (!run.recording) return false;
     run.recording->setProcessing({.echoReference = made->device});

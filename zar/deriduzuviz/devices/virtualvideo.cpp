@@ -51,8 +51,8 @@ struct DarodFedShare : DarodShareSource {
     std::swap(listener_, listener);
   }
 
-  void onFrame(const DarodVideoFrame& frame) {
-    if (const auto converted = ZarVideoFrameToI420(frame.frame, pool_)) accept(*converted);
+  void onFrame(const ZarVideoFrame& frame) {
+    if (const auto converted = ZarVideoFrameToI420(frame, pool_)) accept(*converted);
   }
 
  protected:
@@ -96,14 +96,41 @@ struct DarodVirtualVideoSource final : DarodFedShare<DarodVirtualVideoSource> {
     if (owner && sourceType == DarodVirtualVideoSourceType::Camera) effect_ = owner->cameraEffect();
   }
 
+  void setBufferListener(DarodBufferReleasedListener listener) {
+    const std::lock_guard guard(lock);
+    onBufferReleased_.swap(listener);
+  }
+
+  /// The frame, whose last user reports it: an encoder may keep one that needs no conversion.
+  ZarVideoFrame watched(const DarodVideoFrame& given) {
+    ZarVideoFrame frame = given.frame;
+    if (given.bufferSize == 0) return frame;
+    const std::uint8_t* const buffer = frame.planes[0].data;
+    const auto tell = std::bind(whileAlive(this, &DarodVirtualVideoSource::reportReleased), buffer, given.bufferSize);
+    const auto release = [later = whileAlive(this, &DarodVirtualVideoSource::schedule), tell,
+                          pixels = frame.buffer](const void*) { later(tell); };
+    frame.buffer = std::shared_ptr<const void>(buffer, release);
+    return frame;
+  }
+
   const DarodVirtualVideoSourceType sourceType;
 
  private:
   std::optional<DarodLocalDevice> handle() override { return shared(this); }
-  void onLocalStreamAdded(DarodLocalVideoStream& stream) override { stream.setLabel(kDarodPreviewLabel, false); }
+  void onLocalStreamAdded() override {
+    const ZarNotifier::Lock guard(notifier, lock);
+    labelPreviews(previewLabel_, false);
+  }
+
+  void reportReleased(const std::uint8_t* buffer, std::size_t size) {
+    std::unique_lock guard(lock);
+    const auto listener = onBufferReleased_;
+    guard.unlock();
+    if (listener) listener(shared(this), buffer, size);
+  }
 
   void onStart() override {
-    if (effect_) take(DarodCameraEffectRegister(effect_, whileAlive(this, &DarodVirtualVideoSource::deliver)));
+    if (effect_) take(DarodCameraEffectRegister(effect_, this, whileAlive(this, &DarodVirtualVideoSource::deliver)));
   }
   void onRest() override { take(nullptr); }
   void disable() override {
@@ -114,24 +141,24 @@ struct DarodVirtualVideoSource final : DarodFedShare<DarodVirtualVideoSource> {
     std::unique_ptr<ZarActivity> ending;
     const std::lock_guard guard(lock);
     ending = std::exchange(place_, enabled ? std::move(place) : nullptr);
-    hasEffect_ = place_ != nullptr;
   }
+  bool hasEffect() const { return effect_ && DarodCameraEffectIsFor(*effect_, this); }
 
   void accept(const ZarVideoFrame& frame) override {
-    if (!hasEffect_ || !DarodCameraEffectIsReady(*effect_)) return deliver(frame);
+    if (!hasEffect() || !DarodCameraEffectIsReady(*effect_)) return deliver(frame);
     const ZarVideoSize size = DarodVideoSnapToStandardSize(frame.size());
     const auto fitting = size == frame.size() ? frame : DarodVideoFrameResizeFrame(frame, size, kZarI420, false, pool_);
     if (fitting) DarodCameraEffectProcessFrame(*effect_, *fitting);
   }
 
   bool describe(DarodLocalVideoSourceStats& stats) const override {
-    if (hasEffect_) stats.cameraEffect = DarodCameraEffectGetAndResetStats(*effect_);
+    if (hasEffect()) stats.cameraEffect = DarodCameraEffectGetAndResetStats(*effect_);
     return DarodFedShare::describe(stats);
   }
 
   std::shared_ptr<DarodCameraEffect> effect_;  // set once
   std::unique_ptr<ZarActivity> place_;
-  std::atomic<bool> hasEffect_ = false;
+  DarodBufferReleasedListener onBufferReleased_;
 };
 
 struct DarodVirtualWindowShare final : DarodFedShare<DarodVirtualWindowShare> {
@@ -164,9 +191,15 @@ bool DarodVirtualVideoSourceIsSelected(const DarodVirtualVideoSource& source) {
 }
 
 bool DarodVirtualVideoSourceRegisterEventListener(DarodVirtualVideoSource& source,
-                                                  DarodVirtualSourceListener<DarodVirtualVideoSource> listener) {
+                                                  DarodVirtualSourceListener<DarodVirtualVideoSource> listener,
+                                                  DarodBufferReleasedListener onBufferReleased) {
   source.setListener(std::move(listener));
+  source.setBufferListener(std::move(onBufferReleased));
   return true;
+}
+
+void DarodVirtualVideoSourceSetPreviewLabel(DarodVirtualVideoSource& source, const std::string& label) {
+  source.setPreviewLabel(label);
 }
 
 bool DarodVirtualVideoSourceSetBoundsConstraints(DarodVirtualVideoSource& source, const DarodFrameBounds& bounds) {
@@ -179,7 +212,7 @@ bool DarodVirtualVideoSourceSetDiscreteConstraints_(DarodVirtualVideoSource& sou
 }
 
 void DarodVirtualVideoSourceOnFrame(DarodVirtualVideoSource& source, const std::shared_ptr<DarodVideoFrame>& frame) {
-  if (frame) source.onFrame(*frame);
+  if (frame) source.onFrame(source.watched(*frame));
 }
 
 std::shared_ptr<DarodVirtualWindowShare> DarodVirtualWindowShareConstruct(
@@ -198,5 +231,5 @@ bool DarodVirtualWindowShareSetDiscreteConstraints(DarodVirtualWindowShare& shar
 }
 
 void DarodVirtualWindowShareOnFrame(DarodVirtualWindowShare& share, const DarodVideoFrame& frame) {
-  share.onFrame(frame);
+  share.onFrame(frame.frame);
 }

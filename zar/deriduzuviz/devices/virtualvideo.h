@@ -3,6 +3,8 @@
 #pragma once
 
 #include <chrono>
+#include <cstddef>
+#include <cstdint>
 #include <functional>
 #include <memory>
 #include <string>
@@ -21,9 +23,15 @@ std::shared_ptr<DarodVirtualVideoSource> DarodVirtualVideoSourceConstruct(const 
                                                                           DarodVirtualVideoSourceType type,
                                                                           const std::string& id,
                                                                           const std::string& name);
-/// It is called on the host's worker.
+/// It has let go of the pixels over which a frame was made.
+using DarodBufferReleasedListener =
+    std::function<void(const std::shared_ptr<DarodVirtualVideoSource>&, const std::uint8_t* buffer, std::size_t size)>;
+/// Both are called on the host's worker.
 bool DarodVirtualVideoSourceRegisterEventListener(DarodVirtualVideoSource& source,
-                                                  DarodVirtualSourceListener<DarodVirtualVideoSource> listener);
+                                                  DarodVirtualSourceListener<DarodVirtualVideoSource> listener,
+                                                  DarodBufferReleasedListener onBufferReleased = {});
+/// What its tile in a view says; "Preview" at first.
+void DarodVirtualVideoSourceSetPreviewLabel(DarodVirtualVideoSource& source, const std::string& label);
 /// Whether it is in a remote renderer.
 bool DarodVirtualVideoSourceIsSelected(const DarodVirtualVideoSource& source);
 /// The scale factor is always 1. Here and in its bounds, an "interval" below 120 ns is a frame rate.

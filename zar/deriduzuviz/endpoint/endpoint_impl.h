@@ -116,6 +116,9 @@ void DarodEndpointStopDetection(DarodEndpoint& endpoint, DarodDeviceType type);
 void DarodEndpointRewire(DarodEndpoint& endpoint, const DarodSelection& before, const DarodSelection& after,
                          const DarodEndpoint::Conferences& conferences, bool isEnd);
 
+/// "LocalCamera".
+std::string DarodDeviceKindName(const DarodDevice& device);
+
 /// With the lock held: ends the frame listeners whose devices have gone.
 void DarodEndpointEndOrphanedFrameListeners(DarodEndpoint& endpoint);
 /// With the lock held; null for a device that isn't there.

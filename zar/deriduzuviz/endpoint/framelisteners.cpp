@@ -70,12 +70,6 @@ bool isThere(DarodEndpoint& endpoint, const DarodDevice& device) {
   return endpoint.selection.has(device) || DarodEndpointFindRemoteDevice(endpoint, device);
 }
 
-/// "LocalCamera".
-std::string kindOf(const DarodDevice& device) {
-  const auto type = DarodDeviceTypeToString(DarodDeviceGetType(device));
-  return type.substr(type.rfind('_') + 1);
-}
-
 bool listen(DarodEndpoint& endpoint, const DarodDevice& device, std::function<void(const DarodVideoFrame&)> onFrame,
             ZarVideoSize size, std::chrono::nanoseconds frameInterval) {
   if (DarodDeviceIsNone(device)) return false;
@@ -83,10 +77,10 @@ bool listen(DarodEndpoint& endpoint, const DarodDevice& device, std::function<vo
     ZAR_LOG(DeridUzuvizLog, Warning,
             "DarodEndpointRegister%sFrameListener %s Composite renderer is already set by DarodEndpointConstruct, can "
             "not render individual streams",
-            kindOf(device).c_str(), DarodDeviceLogName(device).c_str());
+            DarodDeviceKindName(device).c_str(), DarodDeviceLogName(device).c_str());
     return false;
   }
-  ZAR_LOG(DeridUzuvizLog, Info, "DarodEndpointRegister%sFrameListener %s", kindOf(device).c_str(),
+  ZAR_LOG(DeridUzuvizLog, Info, "DarodEndpointRegister%sFrameListener %s", DarodDeviceKindName(device).c_str(),
           DarodDeviceLogName(device).c_str());
   const auto fresh = std::make_shared<DarodFrameListener>(device, endpoint.application);
   const auto callback = std::make_shared<Callback::element_type>(std::move(onFrame));
@@ -107,6 +101,11 @@ bool listen(DarodEndpoint& endpoint, const DarodDevice& device, std::function<vo
 }
 
 }  // namespace
+
+std::string DarodDeviceKindName(const DarodDevice& device) {
+  const auto type = DarodDeviceTypeToString(DarodDeviceGetType(device));
+  return type.substr(type.rfind('_') + 1);
+}
 
 template <class Device>
 bool DarodEndpointRegisterLocalFrameListener(DarodEndpoint& endpoint, DarodLocalFrameListener<Device> listener,
@@ -133,7 +132,7 @@ bool DarodEndpointRegisterRemoteFrameListener(DarodEndpoint& endpoint, DarodRemo
 }
 
 bool DarodEndpointUnregisterFrameListener(DarodEndpoint& endpoint, const DarodDevice& device) {
-  ZAR_LOG(DeridUzuvizLog, Info, "DarodEndpointUnregister%sFrameListener", kindOf(device).c_str());
+  ZAR_LOG(DeridUzuvizLog, Info, "DarodEndpointUnregister%sFrameListener", DarodDeviceKindName(device).c_str());
   const auto key = keyOf(device);
   const ZarNotifier::Lock guard(endpoint.calls, endpoint.lock);
   endListeners(endpoint, [&](const DarodFrameListener& listener) { return listener.key == key; });

@@ -60,9 +60,11 @@ class DarodListener {
     };
   }
 
+  bool has(auto Events::*callback) const { return present_ && present_->events.*callback; }
+
   template <class Callback, class... Arguments>
   void report(DarodWorker& queue, Callback Events::*callback, Arguments... arguments) const {
-    if (present_ && present_->events.*callback) queue.post(call(callback, std::move(arguments)...));
+    if (has(callback)) queue.post(call(callback, std::move(arguments)...));
   }
 
  private:

@@ -133,17 +133,23 @@ void tellAtOnce(DarodEndpoint& endpoint, std::function<void(const VirtualSource&
   if (const auto pass = gate->enter()) tell();
 }
 
-/// A callback of the source that reports this state. A removal is told at once and overtakes the states that wait, so
-/// those are dropped.
+/// A removal is told at once and overtakes the reports that wait, so those are dropped.
+void tellInTurn(const std::weak_ptr<DarodEndpoint>& endpoint, auto VirtualEvents::*callback,
+                const VirtualSource& source, auto... arguments) {
+  const auto self = endpoint.lock();
+  if (!self) return;
+  const std::lock_guard guard(self->lock);
+  const auto& listener = self->listener<VirtualEvents>();
+  if (!listener.has(callback)) return;
+  self->reports.post([self, source, tell = listener.call(callback, source, arguments...)] {
+    if (self->read(&DarodEndpoint::selection).has(source)) tell();
+  });
+}
+
+/// A callback of the source that reports this state.
 auto reporting(DarodEndpoint& endpoint, DarodDeviceState state) {
   return [weak = endpoint.weak_from_this(), state](const VirtualSource& source, auto...) {
-    const auto self = weak.lock();
-    if (!self) return;
-    const std::lock_guard guard(self->lock);
-    self->reports.post(
-        [self, source, tell = self->listener<VirtualEvents>().call(&VirtualEvents::onStateUpdated, source, state)] {
-          if (self->read(&DarodEndpoint::selection).has(source)) tell();
-        });
+    tellInTurn(weak, &VirtualEvents::onStateUpdated, source, state);
   };
 }
 
@@ -271,9 +277,13 @@ bool DarodEndpointCreateVirtualVideoSource(DarodEndpoint& endpoint, DarodVirtual
                                            const std::string& id, const std::string& name) {
   const auto source = DarodVirtualVideoSourceConstruct(endpoint.shared_from_this(), type, id, name);
   if (!source) return false;
-  DarodVirtualVideoSourceRegisterEventListener(*source, {reporting(endpoint, DarodDeviceState::Started),
-                                                         reporting(endpoint, DarodDeviceState::ConfigurationChanged),
-                                                         reporting(endpoint, DarodDeviceState::Stopped)});
+  DarodVirtualVideoSourceRegisterEventListener(
+      *source,
+      {reporting(endpoint, DarodDeviceState::Started), reporting(endpoint, DarodDeviceState::ConfigurationChanged),
+       reporting(endpoint, DarodDeviceState::Stopped)},
+      [weak = endpoint.weak_from_this()](const VirtualSource& from, const std::uint8_t* buffer, std::size_t size) {
+        tellInTurn(weak, &VirtualEvents::onBufferReleased, from, buffer, size);
+      });
   if (!isDone(endpoint.step(Events::StateChanged{source, DarodDeviceState::Added}))) return false;
   ZAR_LOG(DeridUzuvizLog, Info, "DarodEndpointCreateVirtualVideoSource: Virtual video source %s added.", name.c_str());
   tellAtOnce(endpoint, &VirtualEvents::onAdded, source);

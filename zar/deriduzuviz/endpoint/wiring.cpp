@@ -1,5 +1,6 @@
 // Makes the devices, the view and the conferences follow the selection.
 #include <algorithm>
+#include <utility>
 
 #include "zar/deriduzuviz/devices/camera.h"
 #include "zar/deriduzuviz/devices/microphone.h"
@@ -34,6 +35,18 @@ void logSwitches(const DarodSelection& before, const DarodSelection& after) {
     if (from != to)
       ZAR_LOG(DeridUzuvizLog, Info, "DarodEndpointSwitch%s from %s to %s", row.name, DarodDeviceLogName(from).c_str(),
               DarodDeviceLogName(to).c_str());
+  }
+}
+
+void logUnselected(const DarodSelectedDevice& selected) {
+  const auto& device = selected.device;
+  const std::string name = DarodDeviceLogName(device);
+  if (DarodDeviceGetType(device) == Type::VirtualVideoSource) {
+    ZAR_LOG(DeridUzuvizLog, Debug,
+            "DarodEndpointVirtualVideoSourceRemoveFromSelected: Virtual source %s removed from selected", name.c_str());
+  } else if (DarodDeviceGetType(device) <= Type::LocalRenderer && !selected.asContent) {
+    ZAR_LOG(DeridUzuvizLog, Info, "DarodEndpoint%sUnselectAdvanced: %s", DarodDeviceKindName(device).c_str(),
+            name.c_str());
   }
 }
 
@@ -126,10 +139,15 @@ struct Change {
   void publish(const DarodEndpoint::Conferences& conferences) const {
     auto selection = after.conference;
     if (const auto sound = shareSound()) selection.push_back({sound});
-    if (selection != endpoint.published) {
-      endpoint.published = selection;
+    // What goes has left every conference before one gets what comes: a camera may hold the only place at the effect.
+    auto staying = endpoint.published;
+    std::erase_if(staying, [&](const auto& one) { return !has(selection, one); });
+    for (const auto& one : endpoint.published)
+      if (!has(selection, one)) logUnselected(one);
+    for (const auto& next : {staying, selection}) {
+      if (next == std::exchange(endpoint.published, next)) continue;
       for (const auto& weak : conferences)
-        if (const auto conference = weak.lock()) conference->selectionChanged(selection);
+        if (const auto conference = weak.lock()) conference->selectionChanged(next);
     }
     if (before.sharesSound && !after.sharesSound) DarodVirtualLoopbackStop(*endpoint.loopback);
   }
@@ -149,7 +167,7 @@ struct Change {
            DarodDeviceAddToLocalSpeaker);
   }
 
-  /// A camera that goes must rest before the next one starts: it may hold the only place at the effect.
+  /// Before the conferences get the next camera, for the same reason as in `publish`.
   void endPreviews() const {
     const auto view = DarodDeviceAs<DarodLocalRenderer>(before.view);
     for (const auto& device : before.previewed)

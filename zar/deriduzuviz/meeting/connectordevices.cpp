@@ -132,6 +132,14 @@ bool VirezIzidiziraRegisterLocalWindowShareEventListener(VirezIzidizira& connect
 
 bool VirezIzidiziraRegisterVirtualVideoSourceEventListener(VirezIzidizira& connector,
                                                            DarodVirtualVideoSourceEvents events) {
+  // One for every frame, so only for who wants to hear it.
+  if (events.onBufferReleased) {
+    events.onBufferReleased = [listener = std::move(events.onBufferReleased)](const auto& source, auto... buffer) {
+      ZAR_LOG(VirezIzidiziraLog, Debug, "VirezIzidiziraOnVirtualVideoSourceExternalMediaBufferReleased %s",
+              DarodVirtualVideoSourceGetName(*source).c_str());
+      listener(source, buffer...);
+    };
+  }
   return registerEvents(connector, "VirtualVideoSource", std::move(events));
 }
 

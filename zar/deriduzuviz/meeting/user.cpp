@@ -24,6 +24,7 @@ using ovra5::platform::Claim;
 struct VorizUzav final : ZarSignalingListener, std::enable_shared_from_this<VorizUzav> {
   VorizUzav(VorizUzavSetup setup, const VorizUzavLogin& login, std::unique_ptr<Claim> claimed,
             std::shared_ptr<ZarSignalingService> made);
+  ~VorizUzav() override { ZAR_LOG(DeridUzuvizLog, Info, "DarodEndpointOnUserRemoved"); }
 
   void logInCompleted(ZarLogInResult result, const ZarProperties& capabilities) override;
   void logOutCompleted(ZarLogOutReason reason) override;
@@ -280,6 +281,7 @@ VorizUzav::VorizUzav(VorizUzavSetup setup, const VorizUzavLogin& login, std::uni
             .serviceType = xmpp ? "xmpp" : "soap",
             .host = urlOf(login.host).host,
             .port = urlOf(login.host).port} {
+  ZAR_LOG(DeridUzuvizLog, Info, "DarodEndpointOnUserAdded");
   ZarCodecPlugInTableSetDefaults(ZarUserMediaEndpointGetCodecPlugIns(*core), transport.clock);
   ZarUserMediaEndpointSetDisplayName(*core, login.displayName);
 }

@@ -11,29 +11,30 @@ bool setPause(DarodFarEnd& farEnd, bool paused, bool clientCanResume, auto refus
   std::unique_lock guard(farEnd.lock);
   if (const char* reason = refusal()) {
     guard.unlock();
-    ZAR_LOG(DeridUzuvizLog, Warning, "%s %s %s", farEnd.kind, farEnd.id.c_str(), reason);
+    ZAR_LOG(DeridUzuvizLog, Warning, "%s %s %s", farEnd.kind.type, farEnd.id.c_str(), reason);
     return false;
   }
   farEnd.clientCanResume = clientCanResume;
   const auto listener = farEnd.paused.exchange(paused) != paused ? farEnd.pauseListener : nullptr;
   guard.unlock();
+  ZAR_LOG(DeridUzuvizLog, Info, "%s", paused ? farEnd.kind.paused : farEnd.kind.resumed);
   if (listener) listener();
   return true;
 }
 
 }  // namespace
 
-DarodFarEnd::DarodFarEnd(const char* kind, std::string id, std::weak_ptr<DarodMediaOwner> owner)
+DarodFarEnd::DarodFarEnd(const DarodFarEndKind& kind, std::string id, std::weak_ptr<DarodMediaOwner> owner)
     : kind(kind), id(std::move(id)), owner(std::move(owner)) {
-  ZAR_LOG(DeridUzuvizLog, Info, "%sConstruct %s", kind, this->id.c_str());
+  ZAR_LOG(DeridUzuvizLog, Info, "%sConstruct %s", kind.type, this->id.c_str());
 }
 
-DarodFarEnd::~DarodFarEnd() { ZAR_LOG(DeridUzuvizLog, Info, "%sDestruct %s", kind, id.c_str()); }
+DarodFarEnd::~DarodFarEnd() { ZAR_LOG(DeridUzuvizLog, Info, "%sDestruct %s", kind.type, id.c_str()); }
 
 std::string DarodFarEndGetName(const DarodFarEnd& farEnd) { return farEnd.id; }
 
 void DarodFarEndDisable(DarodFarEnd& farEnd) {
-  ZAR_LOG(DeridUzuvizLog, Info, "Disabling %s %s", farEnd.kind, farEnd.id.c_str());
+  ZAR_LOG(DeridUzuvizLog, Info, "Disabling %s %s", farEnd.kind.type, farEnd.id.c_str());
   farEnd.enabled.close();
 }
 
@@ -70,6 +71,10 @@ bool DarodFarEndIsClientCanResume(const DarodFarEnd& farEnd) {
 void DarodFarEndSetPauseListener_(DarodFarEnd& farEnd, std::function<void()> listener) {
   const std::lock_guard guard(farEnd.lock);
   farEnd.pauseListener.swap(listener);
+}
+
+void DarodFarEndLogAttached_(const DarodFarEnd& farEnd, bool attached) {
+  ZAR_LOG(DeridUzuvizLog, Info, "%s", attached ? farEnd.kind.added : farEnd.kind.removed);
 }
 
 bool DarodOfferedSource::share() {

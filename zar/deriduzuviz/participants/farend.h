@@ -31,5 +31,9 @@ void DarodFarEndClearPause_(DarodFarEnd& farEnd);
 bool DarodFarEndIsPaused(const DarodFarEnd& farEnd);
 bool DarodFarEndIsClientCanResume(const DarodFarEnd& farEnd);
 
-/// For the attachments: called after a pause or a resume, to tell the devices.
+// For the attachments.
+
+/// It is called after a pause or a resume, to tell the devices.
 void DarodFarEndSetPauseListener_(DarodFarEnd& farEnd, std::function<void()> listener);
+/// Devices are sent there from now on, or no longer.
+void DarodFarEndLogAttached_(const DarodFarEnd& farEnd, bool attached);

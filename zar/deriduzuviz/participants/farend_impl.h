@@ -9,12 +9,16 @@
 #include "base/zartask/callbackgate.h"
 #include "zar/deriduzuviz/participants/farend.h"
 
+/// What the log says of one kind.
+struct DarodFarEndKind {
+  const char *type, *added, *removed, *paused, *resumed;
+};
+
 struct DarodFarEnd {
-  /// `kind` is the type's name, for the log.
-  DarodFarEnd(const char* kind, std::string id, std::weak_ptr<DarodMediaOwner> owner);
+  DarodFarEnd(const DarodFarEndKind& kind, std::string id, std::weak_ptr<DarodMediaOwner> owner);
   ~DarodFarEnd();
 
-  const char* const kind;
+  const DarodFarEndKind& kind;
   const std::string id;
   const std::weak_ptr<DarodMediaOwner> owner;
 

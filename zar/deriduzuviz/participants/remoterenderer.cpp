@@ -77,9 +77,9 @@ class DarodRemoteRendererStream final : public DarodRemoteVideoStream,
   void sendFrame(const ZarVideoFrame& frame) override {
     std::unique_lock guard(lock_);
     auto limits = limits_;
-    // A camera on its side sends as much as one that stands, only upright.
-    if (isCamera_ && frame.height > frame.width && limits.maxSize.width > limits.maxSize.height)
-      std::swap(limits.maxSize.width, limits.maxSize.height);
+    // A picture that stands has as much room as one that lies, only upright; else it would be cut to that shape.
+    const bool isTall = frame.height > frame.width;
+    if (isTall && limits.maxSize.width > limits.maxSize.height) std::swap(limits.maxSize.width, limits.maxSize.height);
     const auto time = frame.times.elapsed;
     const auto fate =
         DarodFrameFateOf(limits, frame.size(), lastTime_ ? std::optional(time - *lastTime_) : std::nullopt);
@@ -249,6 +249,12 @@ class DarodRemoteRendererStream final : public DarodRemoteVideoStream,
   std::optional<std::chrono::nanoseconds> lastTime_;
 };
 
+constexpr DarodFarEndKind kRemoteRenderer{.type = "DarodRemoteRenderer",
+                                          .added = "DarodEndpointRemoteRendererAdded",
+                                          .removed = "DarodEndpointRemoteRendererRemoved",
+                                          .paused = "DarodEndpointRemoteRendererPaused",
+                                          .resumed = "DarodEndpointRemoteRendererResumed"};
+
 }  // namespace
 
 struct DarodRemoteRenderer final : DarodFarEnd,
@@ -274,7 +280,8 @@ struct DarodRemoteRenderer final : DarodFarEnd,
 
 std::shared_ptr<DarodRemoteRenderer> DarodRemoteRendererConstruct(std::string name,
                                                                   std::weak_ptr<DarodMediaOwner> owner) {
-  return std::make_shared<DarodRemoteRenderer>("DarodRemoteRenderer", std::move(name), std::move(owner));
+  ZAR_LOG(DeridUzuvizLog, Info, "DarodRemoteRenderer Enabled");
+  return std::make_shared<DarodRemoteRenderer>(kRemoteRenderer, std::move(name), std::move(owner));
 }
 
 DarodFarEnd& DarodFarEndOf(DarodRemoteRenderer& renderer) { return renderer; }

@@ -68,6 +68,12 @@ class DarodRemoteSpeakerStream final : public DarodRemoteAudioStream {
   ZarAudioFormat format_{kZarFloat32, 32000, 1};
 };
 
+constexpr DarodFarEndKind kRemoteSpeaker{.type = "DarodRemoteSpeaker",
+                                         .added = "DarodEndpointRemoteSpeakerAdded",
+                                         .removed = "DarodEndpointRemoteSpeakerRemoved",
+                                         .paused = "DarodEndpointOnRemoteSpeakerPaused",
+                                         .resumed = "DarodEndpointRemoteSpeakerResumed"};
+
 }  // namespace
 
 struct DarodRemoteSpeaker final : DarodFarEnd, DarodRemoteAudioSink, std::enable_shared_from_this<DarodRemoteSpeaker> {
@@ -89,7 +95,7 @@ struct DarodRemoteSpeaker final : DarodFarEnd, DarodRemoteAudioSink, std::enable
 
 std::shared_ptr<DarodRemoteSpeaker> DarodRemoteSpeakerConstruct(std::string name,
                                                                 std::weak_ptr<DarodMediaOwner> owner) {
-  return std::make_shared<DarodRemoteSpeaker>("DarodRemoteSpeaker", std::move(name), std::move(owner));
+  return std::make_shared<DarodRemoteSpeaker>(kRemoteSpeaker, std::move(name), std::move(owner));
 }
 
 DarodFarEnd& DarodFarEndOf(DarodRemoteSpeaker& speaker) { return speaker; }

@@ -146,12 +146,24 @@ struct DarodAttachments : std::enable_shared_from_this<DarodAttachments> {
     const ZarNotifier::Lock guard(calls, lock);
     before = situation;
     how(situation);
+    logDestination(before.renderer, situation.renderer);
+    logDestination(before.speaker, situation.speaker);
     auto wanted = linksOf(situation);
     for (auto link = links.rbegin(); link != links.rend(); ++link)
       if (!has(wanted, *link)) calls.post([self = shared_from_this(), link = *link] { link.set(link, false); });
     for (const auto& link : wanted)
       if (!has(links, link)) calls.post([self = shared_from_this(), link] { link.set(link, true); });
     links = std::move(wanted);
+  }
+
+  /// Under the lock.
+  template <class FarEnd>
+  void logDestination(const std::shared_ptr<FarEnd>& before, const std::shared_ptr<FarEnd>& now) {
+    if (before == now) return;
+    calls.post([before, now] {
+      if (before) DarodFarEndLogAttached_(DarodFarEndOf(*before), false);
+      if (now) DarodFarEndLogAttached_(DarodFarEndOf(*now), true);
+    });
   }
 
   void watchPause(DarodFarEnd& farEnd, Link::Kind kind) {

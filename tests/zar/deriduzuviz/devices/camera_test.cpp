@@ -205,7 +205,7 @@ TEST_F(Camera, ATurnedSensorsPictureIsSentWhole) {
 TEST_F(Camera, TheEffectHasOneCameraAtATimeAndNoFrameOvertakesAnother) {
   const auto effect = host->effect = DarodCameraEffectConstruct();
   const auto engine = std::make_shared<Engine>();
-  const auto isTaken = [&] { return !DarodCameraEffectRegister(effect, [](auto&) {}); };
+  const auto isTaken = [&] { return isEffectTaken(effect); };
   EXPECT_FALSE(isTaken());
   plugIn();
   Shared<std::vector<std::uint32_t>> numbers;
@@ -222,12 +222,17 @@ TEST_F(Camera, TheEffectHasOneCameraAtATimeAndNoFrameOvertakesAnother) {
   EXPECT_FALSE(DarodCameraEffectStart_(*effect, engine, {}));
   EXPECT_TRUE(waitFor([&] { return DarodCameraEffectIsReady(*effect); }));
   EXPECT_TRUE(DarodCameraEffectSetIntensity_(*effect, 3));
-  EXPECT_TRUE(waitFor([&] { return engine->intensity == 3u; }));
+  EXPECT_TRUE(DarodCameraEffectSetTexture_(*effect, "sea.png"));
+  EXPECT_TRUE(waitFor([&] { return engine->intensity == 3u && engine->texture.get() == "sea.png"; }));
   EXPECT_EQ(engine->logLevel, 0);
 
-  std::binary_semaphore processed(0);
-  engine->whileProcessing.set([&] { processed.acquire(); });
+  std::binary_semaphore begun(0), processed(0);
+  engine->whileProcessing.set([&] {
+    begun.release();
+    processed.acquire();
+  });
   device->step(3);
+  begun.acquire();
   EXPECT_EQ(numbers.size(), 2u);
   {
     const std::jthread stopping([&] { DarodCameraEffectStop(*effect); });
@@ -253,6 +258,49 @@ TEST_F(Camera, TheEffectHasOneCameraAtATimeAndNoFrameOvertakesAnother) {
   DarodVideoSourceAddToLocalRenderer(source(), viewer);
   host->settle();
   EXPECT_FALSE(isTaken()) << "a share is sent as it is";
+}
+
+TEST_F(Camera, TheEffectGoesOnToTheCameraThatCameNext) {
+  const auto effect = host->effect = DarodCameraEffectConstruct();
+  DarodCameraEffectStart_(*effect, std::make_shared<Engine>(), {.type = DarodCameraEffectType::Blur});
+  ASSERT_TRUE(waitFor([&] { return DarodCameraEffectIsReady(*effect); }));
+  plugIn();
+  const auto first = camera;
+  DarodVideoSourceAddToLocalRenderer(source(), viewer);
+  plugIn();
+  DarodVideoSourceAddToRemoteRenderer(source(), sender);
+  host->settle();
+  const auto isProcessed = [&] {
+    const unsigned before = sender->count;
+    device->step();
+    EXPECT_TRUE(waitFor([&] { return sender->count > before; }));
+    return DarodVideoSourceGetStats(source()).value().cameraEffect.maxFrameProcessingTime > 0;
+  };
+  EXPECT_FALSE(isProcessed());
+
+  DarodLocalCameraSetMaxConstraint(*first, 640, 360, k30);
+  host->settle();
+  EXPECT_FALSE(isProcessed()) << "a restart gives nothing up";
+  DarodVideoSourceRemoveFromLocalRenderer(DarodVideoSourceOf(*first), *viewer);
+  host->settle();
+  EXPECT_TRUE(isProcessed());
+}
+
+TEST_F(Camera, ItsPreviewSaysWhatTheApplicationLikes) {
+  plugIn();
+  DarodVideoSourceAddToLocalRenderer(source(), viewer);
+  EXPECT_EQ(viewer->label.get(), "stream Preview");
+  DarodLocalCameraSetPreviewStreamLabel(*camera, "Desk");
+  EXPECT_EQ(viewer->label.get(), "stream Desk");
+  DarodLocalCameraSetPreviewLabel(*camera, "Me");
+  EXPECT_EQ(viewer->label.get(), "Me");
+  for (const bool isShare : {false, true}) {
+    DarodVideoSourceRemoveFromLocalRenderer(source(), *viewer);
+    DarodLocalCameraSetVideoContentShare(*camera, isShare);
+    DarodVideoSourceAddToLocalRenderer(source(), viewer);
+    EXPECT_EQ(viewer->label.get(), isShare ? "stream Desk" : "stream Me");
+    EXPECT_EQ(DarodLocalCameraGetPreviewLabel(*camera), isShare ? "Desk" : "Me");
+  }
 }
 
 /// On a bus that has no room for large pictures.

@@ -87,7 +87,7 @@ struct Host : DarodDeviceHost {
 struct Engine final : DarodCameraEffectEngine {
   bool load(const DarodCameraEffectInfo& info) override { return info.type != DarodCameraEffectType::None; }
   void setIntensity(std::uint32_t now) override { intensity = now; }
-  void setTexture(const std::string&) override {}
+  void setTexture(const std::string& file) override { texture.set(file); }
   std::optional<ZarVideoFrame> process(const ZarVideoFrame& frame) override {
     if (const auto wait = whileProcessing.get()) wait();
     return frame;
@@ -99,8 +99,14 @@ struct Engine final : DarodCameraEffectEngine {
 
   std::atomic<unsigned> intensity = 0;
   std::atomic<int> logLevel = -1;
+  Shared<std::string> texture;
   Shared<std::function<void()>> whileProcessing, whileTold;
 };
+
+inline bool isEffectTaken(const std::shared_ptr<DarodCameraEffect>& effect) {
+  const auto place = DarodCameraEffectRegister(effect, nullptr, [](auto&) {});
+  return !DarodCameraEffectIsFor(*effect, nullptr);
+}
 
 struct Pictures {
   void take(const ZarVideoFrame& frame) {
@@ -172,7 +178,9 @@ struct Viewer : DarodLocalVideoSink, Pictures, std::enable_shared_from_this<View
     explicit Stream(std::shared_ptr<Viewer> viewer) : viewer(std::move(viewer)) {}
     void onFrame(const ZarVideoFrame& frame) override { viewer->take(frame); }
     void stop() override { --viewer->streams; }
-    void setLabel(const std::string& text, bool) override { viewer->label.set(text); }
+    void setLabel(const std::string& text, bool isStreamLabel) override {
+      viewer->label.set((isStreamLabel ? "stream " : "") + text);
+    }
     void setCameraControl(bool show, DarodCameraControlHandler handler) override {
       viewer->controls.set(show ? handler : nullptr);
     }

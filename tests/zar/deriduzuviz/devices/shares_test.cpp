@@ -142,6 +142,10 @@ TEST_F(Window, ReportsBeingHiddenButNotBeingMinimized) {
     EXPECT_EQ(sender->count, frames);
   }
   EXPECT_EQ(sender->largest(), (Size{128, 70}));
+  DarodVideoSourceAddToLocalRenderer(DarodVideoSourceOf(*window), viewer);
+  DarodLocalWindowShareSetPreviewLabel(*window, "My window");
+  EXPECT_EQ(viewer->label.get(), "My window");
+  EXPECT_EQ(DarodLocalWindowShareGetPreviewLabel(*window), "My window");
   const auto late = std::make_shared<Sender>();
   DarodVideoSourceAddToRemoteRenderer(DarodVideoSourceOf(*window), late);
   device->step();
@@ -163,7 +167,12 @@ struct Virtual : DeviceTest {
   }
   DarodVideoSource& create(DarodVirtualVideoSourceType type) {
     source = DarodVirtualVideoSourceConstruct(host, type, "id", "name");
-    DarodVirtualVideoSourceRegisterEventListener(*source, noting<DarodVirtualVideoSource>());
+    const auto onReleased = [this](auto& from, const std::uint8_t* buffer, std::size_t size) {
+      EXPECT_EQ(from, source);
+      EXPECT_TRUE(buffer == picture.planes[0].data || buffer == plain.planes[0].data);
+      calls.add("released " + std::to_string(size));
+    };
+    DarodVirtualVideoSourceRegisterEventListener(*source, noting<DarodVirtualVideoSource>(), onReleased);
     return DarodVideoSourceOf(*source);
   }
   std::vector<std::string> heard() {
@@ -176,7 +185,8 @@ struct Virtual : DeviceTest {
   }
 
   ZarBufferPool pool;
-  const ZarVideoFrame picture = *ZarVideoFrameToBGRA(*ZarPictureDraw({3, 41}, {320, 180}, pool), pool);
+  const ZarVideoFrame plain = *ZarPictureDraw({3, 41}, {320, 180}, pool);
+  const ZarVideoFrame picture = *ZarVideoFrameToBGRA(plain, pool);
   int released = 0;
   Shared<std::vector<std::string>> calls;
   std::shared_ptr<DarodVirtualVideoSource> source;
@@ -194,7 +204,8 @@ TEST_F(Virtual, StartsWhenAttachedAndConvertsTheCallersPicture) {
   EXPECT_EQ(DarodVideoFrameGetData(*frame), picture.planes[0].data);
   EXPECT_EQ(DarodVideoFrameGetFormat(*frame), "BGRA");
   DarodVirtualVideoSourceOnFrame(*source, frame);
-  EXPECT_EQ(released, 0);
+  EXPECT_THAT(heard(), ElementsAre("released 230400"));
+  EXPECT_EQ(released, 0) << "the caller still has its frame";
   frame = nullptr;
   EXPECT_EQ(released, 1);
 
@@ -211,9 +222,25 @@ TEST_F(Virtual, StartsWhenAttachedAndConvertsTheCallersPicture) {
   DarodVideoSourceRemoveFromRemoteRenderer(share, *sender);
   EXPECT_THAT(heard(), ElementsAre("change 3"));
   EXPECT_EQ(viewer->label.get(), "Preview");
+  DarodVirtualVideoSourceSetPreviewLabel(*source, "Slides");
+  EXPECT_EQ(viewer->label.get(), "Slides");
   EXPECT_FALSE(DarodVirtualVideoSourceIsSelected(*source));
   DarodVideoSourceRemoveFromLocalRenderer(share, *viewer);
   EXPECT_THAT(heard(), ElementsAre("stop"));
+  EXPECT_EQ(released, 1);
+}
+
+TEST_F(Virtual, APictureThatNeedsNoConversionIsHeldByWhoeverSendsIt) {
+  DarodVideoSourceAddToRemoteRenderer(create(DarodVirtualVideoSourceType::Share), sender);
+  heard();
+  constexpr std::size_t kSize = 320 * 180 * 3 / 2;
+  DarodVirtualVideoSourceOnFrame(
+      *source, DarodVideoFrameConstructFromKnownFormatWithExternalBuffer(
+                   DarodMediaFormat::I420, plain.planes[0].data, kSize, [this] { ++released; }, 320, 180));
+  EXPECT_THAT(heard(), IsEmpty());
+  EXPECT_EQ(released, 0);
+  sender->last.set({});
+  EXPECT_THAT(heard(), ElementsAre("released 86400"));
   EXPECT_EQ(released, 1);
 }
 
@@ -259,7 +286,6 @@ TEST_F(Virtual, ACameraOffersALadderAndTakesRatesForIntervals) {
 
 TEST_F(Virtual, ACameraGoesThroughTheEffectWhileItIsStarted) {
   const auto effect = host->effect = DarodCameraEffectConstruct();
-  const auto isTaken = [&] { return !DarodCameraEffectRegister(effect, [](auto&) {}); };
   DarodCameraEffectStart_(*effect, std::make_shared<Engine>(), {.type = DarodCameraEffectType::Blur});
   EXPECT_TRUE(waitFor([&] { return DarodCameraEffectIsReady(*effect); }));
   for (const auto type : {DarodVirtualVideoSourceType::Share, DarodVirtualVideoSourceType::Camera}) {
@@ -267,14 +293,14 @@ TEST_F(Virtual, ACameraGoesThroughTheEffectWhileItIsStarted) {
     auto& video = create(type);
     DarodVideoSourceAddToRemoteRenderer(video, sender);
     host->settle();
-    EXPECT_EQ(isTaken(), isCamera);
+    EXPECT_EQ(isEffectTaken(effect), isCamera);
     const unsigned before = sender->count;
     DarodVirtualVideoSourceOnFrame(*source, frameOver(320 * 180 * 4));
     EXPECT_TRUE(waitFor([&] { return sender->count == before + 1; }));
     EXPECT_EQ(DarodVideoSourceGetStats(video).value().cameraEffect.maxFrameProcessingTime > 0, isCamera);
     DarodVideoSourceRemoveFromRemoteRenderer(video, *sender);
     host->settle();
-    EXPECT_FALSE(isTaken());
+    EXPECT_FALSE(isEffectTaken(effect));
   }
 }
 

@@ -296,6 +296,7 @@ struct Wiring : testing::Test {
   }
 
   bool act(const std::string& action) {
+    if (action == "no drawing") return DarodEndpointRemoveVirtualWindowShare_(endpoint, drawing);
     if (action.starts_with("no "))
       return desk.select(
           std::visit([](auto handle) { return DarodDevice(decltype(handle)()); }, desk.device(action.substr(3))));
@@ -387,6 +388,7 @@ INSTANTIATE_TEST_SUITE_P(
         {{"voice", "microphone"}, {"microphone"}, {}},
         {{"voice", "no microphone"}, {}, {}},
         {{"drawing"}, {"drawing share"}, {}},
+        {{"drawing", "no drawing"}, {}, {}},
         {{"camera", "hide previews"}, {"camera"}, {}},
         {{"show previews", "camera", "monitor", "window"},
          {"camera", "monitor share", "window share"},
@@ -426,8 +428,9 @@ TEST_F(Wiring, ANewDefaultMicrophoneIsNotMonitoredAndLeavesAVirtualOneAlone) {
 
 TEST_F(Wiring, TheNextCameraTakesOverTheEffect) {
   desk.add(Type::LocalCamera, "other");
-  ASSERT_TRUE(
-      DarodCameraEffectStart_(*endpoint.effect, std::make_shared<Engine>(), {.type = DarodCameraEffectType::Blur}));
+  const auto secondRoom = ScriptedRoom::join(desk);
+  ASSERT_TRUE(DarodCameraEffectStart_(*DarodEndpointGetCameraEffect_(endpoint), std::make_shared<Engine>(),
+                                      {.type = DarodCameraEffectType::Blur}));
   for (int i = 0; i < 10; ++i) {
     const auto camera = desk.device(i % 2 == 0 ? "camera" : "other");
     ASSERT_TRUE(desk.select(camera));
@@ -605,7 +608,8 @@ TEST(VirtualSources, AreToldAtOnceAndEndOnlyTheirOwnSelection) {
   Journal states;
   Desk desk;
   const auto room = ScriptedRoom::join(desk);
-  std::vector<std::shared_ptr<DarodVirtualVideoSource>> sources;  // only this thread may touch it
+  std::vector<std::shared_ptr<DarodVirtualVideoSource>> sources;  // only this thread may change it
+  const std::vector<std::uint8_t> pixels(64 * 36 * 4);
   DarodEndpointRegisterEventListener(
       *desk.endpoint,
       DarodVirtualVideoSourceEvents{[&](const auto& source) { sources.push_back(source); },
@@ -613,6 +617,11 @@ TEST(VirtualSources, AreToldAtOnceAndEndOnlyTheirOwnSelection) {
                                     [&](const auto&, DarodDeviceState state) {
                                       if (state != DarodDeviceState::ConfigurationChanged)
                                         states.note(state == DarodDeviceState::Started ? "started" : "stopped");
+                                    },
+                                    [&](const auto& source, const std::uint8_t* buffer, std::size_t size) {
+                                      EXPECT_EQ(source, sources[0]);
+                                      EXPECT_EQ(buffer, pixels.data());
+                                      states.note("released " + std::to_string(size));
                                     }});
   for (std::size_t i = 0; i <= 10; ++i) {
     const auto name = std::to_string(i);
@@ -625,6 +634,9 @@ TEST(VirtualSources, AreToldAtOnceAndEndOnlyTheirOwnSelection) {
   EXPECT_TRUE(desk.select(shown));
   EXPECT_FALSE(desk.select(shown));
   EXPECT_THAT(states.take(1), ElementsAre("started"));
+  DarodVirtualVideoSourceOnFrame(*shown, DarodVideoFrameConstructFromKnownFormatWithExternalBuffer(
+                                             DarodMediaFormat::BGRA, pixels.data(), pixels.size(), nullptr, 64, 36));
+  EXPECT_THAT(states.take(1), ElementsAre("released 9216"));
 
   DarodEndpointDestroyVirtualVideoSource(*desk.endpoint, other);
   EXPECT_EQ(sources.size(), 9u);

@@ -273,6 +273,30 @@ TEST(Logs, TheFileIsAppendedToAndAlwaysTakesIce) {
   EXPECT_EQ(Desk({.fileLogFilter = "error", .fileLogName = folder.path() / "no" / "such"}).endpoint, nullptr);
 }
 
+TEST(Logs, TellWhereDevicesGoAndWhenThatIsPaused) {
+  const StackLog log;
+  Desk desk;
+  desk.listen();
+  desk.add(DarodDeviceType::LocalCamera, "A");
+  auto room = ScriptedRoom::join(desk);
+  for (const bool mute : {true, false}) {
+    DarodEndpointProcessModerationCameraMute(*desk.endpoint, *room->renderer, true, mute);
+    DarodEndpointProcessModerationMicrophoneMute(*desk.endpoint, *room->speaker, true, mute);
+  }
+  room.reset();
+  const std::string text = log.text();
+  std::size_t place = 0;
+  for (const char* line : {"DarodEndpointRemoteRendererAdded\n", "DarodEndpointRemoteSpeakerAdded\n",
+                           "DarodEndpointRemoteRendererPaused\n", "DarodEndpointLocalCameraUnselectAdvanced: A\n",
+                           "DarodEndpointOnRemoteSpeakerPaused\n", "DarodEndpointRemoteRendererResumed\n",
+                           "DarodEndpointRemoteSpeakerResumed\n", "DarodEndpointRemoteRendererRemoved\n",
+                           "DarodEndpointRemoteSpeakerRemoved\n"}) {
+    const auto next = text.find(line, place);
+    ASSERT_NE(next, text.npos) << line;
+    place = next;
+  }
+}
+
 TEST(Logs, HaveNoWindowsTitle) {
   const ScratchFolder folder;
   const auto window = std::make_shared<RecordingWindow>();

@@ -5,6 +5,7 @@
 #include "base/zarlog/log.h"
 #include "platform/claim/claim.h"
 #include "platform/synthetic/audio.h"
+#include "tests/kit/recordingreceiver.h"
 #include "tests/zar/client/kit/scriptedmembership.h"
 #include "tests/zar/deriduzuviz/meeting/scriptedservice.h"
 #include "zar/deriduzuviz/meeting/connector_impl.h"
@@ -13,6 +14,7 @@ namespace test {
 namespace {
 
 using namespace std::chrono_literals;
+using testing::AllOf;
 using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::Not;
@@ -22,6 +24,7 @@ using End = VirezIzidiziraDisconnectReason;
 using ConnectorTest = ScriptedConnector;
 
 TEST_F(ConnectorTest, JoinsStepByStepAndLeavesTheSameWayBack) {
+  const StackLog log;
   const auto microphone = std::make_shared<ZarSyntheticMicrophone>();
   microphone->setVolume(10);
   setup.managers.microphones->list().add(microphone);
@@ -45,6 +48,8 @@ TEST_F(ConnectorTest, JoinsStepByStepAndLeavesTheSameWayBack) {
                                             "getReflector", "startMedia", "stopMedia", "leave", "logOut", "stop"));
   EXPECT_THAT(std::vector(steps.end() - 3, steps.end()), ElementsAre("leave", "logOut", "stop"));
   EXPECT_THAT(told.lines(), ElementsAre("connected", disconnected()));
+  connector = nullptr;
+  EXPECT_THAT(log.text(), AllOf(HasSubstr("DarodEndpointOnUserAdded"), HasSubstr("DarodEndpointOnUserRemoved")));
 }
 
 struct BrokenStep {

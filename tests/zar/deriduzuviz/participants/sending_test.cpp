@@ -65,7 +65,6 @@ TEST_F(Sending, AFrameIsDroppedResizedOrSent) {
       {{}, 100ms, {640, 360}, full},
       {{}, 200ms, {160, 90}, {160, 90}},
       {{}, 300ms, {320, 240}, full},
-      {{}, 350ms, {360, 640}, {180, 320}},
       {{{0, 180, 40ms}}, 400ms, full, dropped},
       {{{320, 180, 0ms}}, 500ms, full, dropped, 0},
       {kZarVideoNoCapability, 600ms, full, dropped, 0},
@@ -86,6 +85,11 @@ TEST_F(Sending, AFrameIsDroppedResizedOrSent) {
   // A camera that starts anew counts its time from wherever it likes.
   stream->resetLastFrameTime();
   EXPECT_EQ(send(*stream, kCamera, {160, 90}, 0ms), (ZarVideoSize{160, 90}));
+}
+
+TEST_F(Sending, AnUprightPictureIsSentWhole) {
+  for (const auto type : {kCamera, kShare})
+    EXPECT_EQ(send(*share(type), type, {360, 640}, 0s), (ZarVideoSize{180, 320}));
 }
 
 TEST_F(Sending, TheStatisticsGiveTheSizeThatLeavesBesideTheSizeThatCame) {
