@@ -69,7 +69,8 @@ struct KtDesktopInfo {
   std::uint32_t width = 0, height = 0;
 };
 
-/// What can be shared.
+/// What can be shared. On a Wayland desktop one entry stands for all screens, and one for all of its own windows: the
+/// person is asked which when it is shared. Until then it has the size of the first screen.
 struct KtWindowsAndDesktops {
   std::vector<KtWindowInfo> windows;
   std::vector<KtDesktopInfo> desktops;

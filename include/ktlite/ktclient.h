@@ -126,7 +126,8 @@ class KTLITE_API KtClient {
   /// Shares what `putLegacyWhiteboardImage` brings; each picture has its own size.
   virtual void shareImageData(int width, int height) = 0;
   virtual void shareAppWindow(const std::string& windowId) = 0;
-  /// Nothing happens for an id that `getWindowsAndDesktops` doesn't list. `pointable` lets the others point at it.
+  /// Nothing happens for an id that `getWindowsAndDesktops` doesn't list. `pointable` lets the others point at it,
+  /// except on a Wayland desktop, where no application can put a pointer in place.
   virtual void shareSysDesktop(const std::string& desktopId, bool pointable) = 0;
   virtual void stopSharing() = 0;
   virtual int reservedOperation(int, int, int, int) = 0;

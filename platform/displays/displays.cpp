@@ -8,6 +8,7 @@
 #include <utility>
 
 #include "platform/displays/connect.h"
+#include "platform/displays/waylanddisplays.h"
 
 namespace ovra5::platform {
 namespace {
@@ -46,6 +47,9 @@ std::string nameOf(xcb_connection_t* connection, xcb_atom_t atom) {
 }  // namespace
 
 std::vector<Display> listDisplays() {
+  if (const char* const wayland = std::getenv("WAYLAND_DISPLAY"); wayland && *wayland)
+    if (auto displays = listWaylandDisplays(); !displays.empty()) return displays;
+
   // A connection per call: the list is asked for rarely, and nothing goes stale when the server restarts.
   int screenNumber = 0;
   const Connection server(connectToDisplayServer(screenNumber), &xcb_disconnect);

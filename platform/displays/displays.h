@@ -16,6 +16,9 @@ struct Display {
   bool operator==(const Display&) const = default;
 };
 
+/// The id of what a Wayland desktop lets the person choose. Its place isn't known, so nothing can be pointed at there.
+inline constexpr char kChosenDisplay[] = "chosen by the desktop";
+
 /// The active displays as they are now. Empty without a display server, or with one that doesn't tell.
 std::vector<Display> listDisplays();
 

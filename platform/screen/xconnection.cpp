@@ -76,23 +76,21 @@ bool ZarXConnection::takeEvents() {
   return wereAny;
 }
 
-std::unique_ptr<ZarActivity> ZarXWatch(const std::string& name, std::function<void(ZarXConnection&)> subscribe,
-                                       std::function<void(const std::shared_ptr<ZarXConnection>&)> refresh,
-                                       std::function<void()> clear) {
-  return ZarStartThread(name, [=](ZarWaiter& waiter) {
-    do {
-      // Events have a connection to themselves: a thread that waits for a reply would read them off the socket.
-      const auto events = ZarXConnection::open();
-      const auto questions = events ? ZarXConnection::open() : nullptr;
-      if (!questions) continue;
-      subscribe(*events);
-      for (bool goesOn = true; goesOn && events->isAlive() && questions->isAlive();) {
-        refresh(questions);
-        goesOn = waiter.sleepUntil(steady_clock::now() + kLeastTimeBetweenRefreshes);
-        while (goesOn && !events->takeEvents() && events->isAlive())
-          goesOn = waiter.wait(ZarWaiter::Time::max(), xcb_get_file_descriptor(events->get()));
-      }
-      clear();
-    } while (waiter.sleepUntil(steady_clock::now() + kRetryTime));
-  });
+void ZarXWatch(ZarWaiter& waiter, const std::function<void(ZarXConnection&)>& subscribe,
+               const std::function<void(const std::shared_ptr<ZarXConnection>&)>& refresh,
+               const std::function<void()>& clear) {
+  do {
+    // Events have a connection to themselves: a thread that waits for a reply would read them off the socket.
+    const auto events = ZarXConnection::open();
+    const auto questions = events ? ZarXConnection::open() : nullptr;
+    if (!questions) continue;
+    subscribe(*events);
+    for (bool goesOn = true; goesOn && events->isAlive() && questions->isAlive();) {
+      refresh(questions);
+      goesOn = waiter.sleepUntil(steady_clock::now() + kLeastTimeBetweenRefreshes);
+      while (goesOn && !events->takeEvents() && events->isAlive())
+        goesOn = waiter.wait(ZarWaiter::Time::max(), xcb_get_file_descriptor(events->get()));
+    }
+    clear();
+  } while (waiter.sleepUntil(steady_clock::now() + kRetryTime));
 }

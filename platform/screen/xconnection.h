@@ -59,7 +59,8 @@ class ZarXConnection {
   std::map<std::string, xcb_atom_t> atoms_;
 };
 
-/// Calls `subscribe` for each new connection, `refresh` then and after its events, and `clear` when it has ended.
-std::unique_ptr<ZarActivity> ZarXWatch(const std::string& name, std::function<void(ZarXConnection&)> subscribe,
-                                       std::function<void(const std::shared_ptr<ZarXConnection>&)> refresh,
-                                       std::function<void()> clear);
+/// Calls `subscribe` for each new connection, `refresh` then and after its events, and `clear` when it has ended, until
+/// the waiter is stopped.
+void ZarXWatch(ZarWaiter& waiter, const std::function<void(ZarXConnection&)>& subscribe,
+               const std::function<void(const std::shared_ptr<ZarXConnection>&)>& refresh,
+               const std::function<void()>& clear);

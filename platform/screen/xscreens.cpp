@@ -4,8 +4,8 @@
 #include <utility>
 
 #include "platform/displays/displays.h"
-#include "platform/screen/desktop.h"
 #include "platform/screen/xgrabber.h"
+#include "platform/screen/xwatch.h"
 
 namespace {
 
@@ -72,7 +72,7 @@ void refresh(ZarScreenManager::List& list) {
 
 }  // namespace
 
-std::unique_ptr<ZarActivity> ZarDesktopWatchScreens(std::shared_ptr<ZarScreenManager::List> list) {
-  return ZarXWatch(
-      "ScreenWatcher", subscribe, [list](const auto&) { refresh(*list); }, [list] { list->replace({}); });
+void ZarXWatchScreens(ZarWaiter& waiter, ZarScreenManager::List& list) {
+  ZarXWatch(
+      waiter, subscribe, [&](const auto&) { refresh(list); }, [&] { list.replace({}); });
 }

@@ -5,8 +5,8 @@
 #include <stdexcept>
 #include <utility>
 
-#include "platform/screen/desktop.h"
 #include "platform/screen/xgrabber.h"
+#include "platform/screen/xwatch.h"
 
 namespace {
 
@@ -231,19 +231,26 @@ void subscribe(ZarXConnection& connection) {
       xcb_change_window_attributes_checked(connection.get(), connection.root(), XCB_CW_EVENT_MASK, &events));
 }
 
+/// Leaves alone what the list has from elsewhere.
+void replace(ZarWindowCapturerManager::List& list, const std::vector<std::shared_ptr<ZarWindowCapturer>>& present) {
+  for (const auto& known : list.devices())
+    if (std::dynamic_pointer_cast<Window>(known) && std::ranges::find(present, known) == present.end())
+      list.remove(known);
+  for (const auto& window : present) list.add(window);
+}
+
 void refresh(const std::shared_ptr<ZarXConnection>& connection, ZarWindowCapturerManager::List& list) {
   std::vector<std::shared_ptr<ZarWindowCapturer>> present;
   for (const xcb_window_t number : topLevelWindows(*connection)) {
     const auto known = list.find([number](auto& window) { return window.description().number == number; });
     present.push_back(known ? known : std::make_shared<Window>(connection, number));
   }
-  list.replace(present);
+  replace(list, present);
 }
 
 }  // namespace
 
-std::unique_ptr<ZarActivity> ZarDesktopWatchWindows(std::shared_ptr<ZarWindowCapturerManager::List> list) {
-  return ZarXWatch(
-      "WindowWatcher", subscribe, [list](const auto& connection) { refresh(connection, *list); },
-      [list] { list->replace({}); });
+void ZarXWatchWindows(ZarWaiter& waiter, ZarWindowCapturerManager::List& list) {
+  ZarXWatch(
+      waiter, subscribe, [&](const auto& connection) { refresh(connection, list); }, [&] { replace(list, {}); });
 }

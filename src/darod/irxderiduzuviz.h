@@ -105,6 +105,7 @@ class IRxDeridUzuviz {
   virtual Stream<LocalMonitor> rxLocalMonitorAdded() = 0;
   virtual Stream<LocalMonitor> rxLocalMonitorRemoved() = 0;
   virtual Stream<LocalMonitor> rxLocalMonitorSelected() = 0;  ///< current
+  virtual Stream<LocalMonitor> rxLocalMonitorStarted() = 0;   ///< its capture begins; again when its size has changed
   virtual bool selectLocalMonitor(const std::string& id) = 0;
   virtual bool unselectLocalMonitor() = 0;
   virtual void watchLocalMonitor() = 0;

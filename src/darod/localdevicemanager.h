@@ -28,7 +28,7 @@ class DarodLocalDeviceManager {
     std::shared_ptr<Handle> handle;
   };
 
-  const rxcpp::subjects::subject<Model> added, removed;
+  const rxcpp::subjects::subject<Model> added, removed, started;
   const rxcpp::subjects::behavior<Device> selected{Device()};  ///< what the stack reports, not what was asked for
   rxcpp::observable<Model> rxSelected() const {
     return selected.get_observable().map([](const Device& device) { return device.model; });
@@ -60,6 +60,13 @@ class DarodLocalDeviceManager {
     const auto found = handle ? m_devices.find(Kind::getDeviceId(*handle)) : m_devices.end();
     if (handle && found == m_devices.end()) return;
     run.publish([selected = selected, device = handle ? found->second : Device()] { selected.on_next(device); });
+  }
+
+  void onStarted(DarodRun& run, const std::shared_ptr<Handle>& handle) {
+    const std::lock_guard lock(m_mutex);
+    const auto found = m_devices.find(Kind::getDeviceId(*handle));
+    if (found == m_devices.end()) return;
+    run.publish([started = started, model = found->second.model] { started.on_next(model); });
   }
 
   // ---- commands

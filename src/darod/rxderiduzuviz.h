@@ -99,6 +99,7 @@ class RxDeridUzuviz final : public IRxDeridUzuviz {
   Stream<LocalMonitor> rxLocalMonitorAdded() override;
   Stream<LocalMonitor> rxLocalMonitorRemoved() override;
   Stream<LocalMonitor> rxLocalMonitorSelected() override;
+  Stream<LocalMonitor> rxLocalMonitorStarted() override;
   bool selectLocalMonitor(const std::string& id) override;
   bool unselectLocalMonitor() override;
   void watchLocalMonitor() override;

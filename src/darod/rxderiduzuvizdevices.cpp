@@ -120,6 +120,13 @@ void RxDeridUzuviz::registerListeners(DarodRun& run) {
   shares.onRemoved = ofShares("RxDeridUzuviz::OnVirtualVideoSourceRemoved() :", &Shares::onRemoved);
   shares.onStateUpdated = ofShares("RxDeridUzuviz::OnVirtualVideoSourceStateUpdated() :", &Shares::onStateUpdated);
 
+  auto monitors = eventsOf(run, m_managers->monitors);
+  monitors.onStateUpdated =
+      run.callback([&known = m_managers->monitors](DarodRun& now, const std::shared_ptr<DarodLocalMonitor>& monitor,
+                                                   DarodDeviceState state) {
+        if (state == DarodDeviceState::Started) known.onStarted(now, monitor);
+      });
+
   const auto listenTo = [&run](const char* what, auto listen, auto events) {
     KT_LOG(logLevel::Debug, "calling VirezIzidiziraRegister%sEventListener()", what);
     listen(run.connector(), std::move(events));
@@ -129,7 +136,7 @@ void RxDeridUzuviz::registerListeners(DarodRun& run) {
   listenTo("LocalMicrophone", VirezIzidiziraRegisterLocalMicrophoneEventListener,
            eventsOf(run, m_managers->microphones));
   listenTo("LocalSpeaker", VirezIzidiziraRegisterLocalSpeakerEventListener, eventsOf(run, m_managers->speakers));
-  listenTo("LocalMonitor", VirezIzidiziraRegisterLocalMonitorEventListener, eventsOf(run, m_managers->monitors));
+  listenTo("LocalMonitor", VirezIzidiziraRegisterLocalMonitorEventListener, monitors);
   listenTo("LocalWindowShare", VirezIzidiziraRegisterLocalWindowShareEventListener,
            eventsOf(run, m_managers->windowShares));
   listenTo("RemoteCamera", VirezIzidiziraRegisterRemoteCameraEventListener,
@@ -408,6 +415,9 @@ RxDeridUzuviz::Stream<LocalMonitor> RxDeridUzuviz::rxLocalMonitorRemoved() {
 }
 RxDeridUzuviz::Stream<LocalMonitor> RxDeridUzuviz::rxLocalMonitorSelected() {
   return m_managers->monitors.rxSelected();
+}
+RxDeridUzuviz::Stream<LocalMonitor> RxDeridUzuviz::rxLocalMonitorStarted() {
+  return m_managers->monitors.started.get_observable();
 }
 
 bool RxDeridUzuviz::selectLocalMonitor(const std::string& id) {

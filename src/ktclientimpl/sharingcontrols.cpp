@@ -5,6 +5,7 @@
 
 #include <boost/make_shared.hpp>
 
+#include "platform/displays/displays.h"
 #include "src/conference/conferenceclient.h"
 #include "src/conference/desktopsharer.h"
 #include "src/darod/irxderiduzuviz.h"
@@ -26,6 +27,8 @@ bool logged(bool isSelected, const char* what) {
          what);
   return isSelected;
 }
+
+bool canBePointedAt(const KtDesktopInfo& desktop) { return desktop.id != platform::kChosenDisplay; }
 
 }  // namespace
 
@@ -81,7 +84,10 @@ void SharingControls::choose(Kind kind, const Select& select, bool isKnown) {
                                                        : select());
   if (isSelected) {
     const bool isSharingOnly = core_.media.joinExtension() == JoinExtension::SharingOnly;
-    core_.views->setLocalSharePointable(kind == Kind::Desktop && !isSharingOnly);
+    lock.lock();
+    const auto desktop = desktop_;
+    lock.unlock();
+    core_.views->setLocalSharePointable(kind == Kind::Desktop && !isSharingOnly && desktop && canBePointedAt(*desktop));
   }
   const bool isRunning = core_.logic.adapter() != nullptr;
 
@@ -111,7 +117,8 @@ void SharingControls::shareDesktop(const std::string& id, bool isPointable) {
                                   [&](const KtDesktopInfo& desktop) { return desktop.id == id; });
   if (found == known->desktops.end()) return;
 
-  choose(Kind::Desktop, [this, desktop = boost::make_shared<LocalDesktopInfo>(LocalDesktopInfo{*found, isPointable})] {
+  const LocalDesktopInfo chosen{*found, isPointable && canBePointedAt(*found)};
+  choose(Kind::Desktop, [this, desktop = boost::make_shared<LocalDesktopInfo>(chosen)] {
     // It must be there when the stack reports the share.
     const auto previous = exchangeDesktop(desktop);
     const bool isSelected = logged(core_.shares->selectLocalMonitor(desktop->id), "desktop");
@@ -168,6 +175,10 @@ void SharingControls::follow(const ManagerLifecycle::Run& run, IRxDeridUzuviz& a
            [](ClientCore& core, const boost::shared_ptr<LocalMonitor>& selected) {
              core.sharing.onDesktopShared(selected != nullptr);
            });
+  pipeline({nullptr, run}, adapter.rxLocalMonitorStarted().observe_on(worker), core_.weak_from_this(),
+           [](ClientCore& core, const boost::shared_ptr<LocalMonitor>& monitor) {
+             core.sharing.onDesktopStarted(*monitor);
+           });
   pipeline({nullptr, run}, reconnected_.get_observable().observe_on(worker), core_.weak_from_this(),
            [](ClientCore& core, bool) { core.sharing.announceDesktopAgain(); });
   const auto kindOf = [](const boost::shared_ptr<LocalMonitor>& desktop,
@@ -215,6 +226,23 @@ void SharingControls::onDesktopShared(bool isShared) {
   if (previous) core_.sinks->visits->call([&] { isSent = previous->stopDesktopShare(*core_.signalling); });
   if (next) isSent = next->startDesktopShare(*core_.signalling);
   isAnnouncementLost_ = !isSent && core_.session.isJoined();
+}
+
+/// What the person has yet to choose in a Wayland desktop is announced in a size that may prove wrong.
+void SharingControls::onDesktopStarted(const LocalMonitor& monitor) {
+  const auto rect = monitor.getScreenRect();
+  const auto width = static_cast<std::uint32_t>(rect.right - rect.left),
+             height = static_cast<std::uint32_t>(rect.bottom - rect.top);
+  {
+    const std::lock_guard lock(mutex_);
+    if (!sharer_ || !desktop_ || canBePointedAt(*desktop_) || monitor.getId() != desktop_->id) return;
+    if (desktop_->width == width && desktop_->height == height) return;
+    const auto corrected = boost::make_shared<LocalDesktopInfo>(*desktop_);
+    corrected->width = width;
+    corrected->height = height;
+    desktop_ = corrected;
+  }
+  onDesktopShared(true);
 }
 
 /// All own desktops go by one name, so the latest announcement replaces the earlier ones.

@@ -21,7 +21,8 @@ struct LocalDesktopInfo;
 class DesktopSharer;
 namespace core::conference {
 class IRxDeridUzuviz;
-}
+class LocalMonitor;
+}  // namespace core::conference
 
 /// The window share that pictures of the application go into.
 inline constexpr char kLegacyWhiteboard[] = "virtual_window_share::tavix::wb_for_legacy_devide";
@@ -66,6 +67,7 @@ class SharingControls {
   void onShared(Kind kind);
   void report();
   void onDesktopShared(bool isShared);
+  void onDesktopStarted(const core::conference::LocalMonitor& monitor);
   void announceDesktopAgain();
   /// Calls `use` with what announces the shared desktop, if there is one. The pointers' handlers are the application's.
   template <class Use>

@@ -63,7 +63,7 @@ class FakeAdapter final : public conference::IRxDeridUzuviz {
 
   template <class T>
   struct Devices {
-    rxcpp::subjects::subject<Pointer<T>> added, removed;
+    rxcpp::subjects::subject<Pointer<T>> added, removed, started;
     rxcpp::subjects::behavior<Pointer<T>> selected{nullptr};
   };
   Devices<conference::LocalCamera> cameras;
@@ -161,6 +161,7 @@ class FakeAdapter final : public conference::IRxDeridUzuviz {
   Stream<conference::LocalMonitor> rxLocalMonitorAdded() override { return monitors.added.get_observable(); }
   Stream<conference::LocalMonitor> rxLocalMonitorRemoved() override { return monitors.removed.get_observable(); }
   Stream<conference::LocalMonitor> rxLocalMonitorSelected() override { return monitors.selected.get_observable(); }
+  Stream<conference::LocalMonitor> rxLocalMonitorStarted() override { return monitors.started.get_observable(); }
   bool selectLocalMonitor(const Text& id) override { return note(__func__, id); }
   bool unselectLocalMonitor() override { return note(__func__); }
   void watchLocalMonitor() override { watch("LocalMonitor", true); }

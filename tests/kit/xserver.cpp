@@ -23,6 +23,9 @@ XServer::XServer(int width, int height)
     : size_(std::to_string(width) + 'x' + std::to_string(height) + "x24"), display_(ownDisplay()) {
   restart();
   setenv("DISPLAY", display_.c_str(), 1);
+  // Whoever runs the tests may sit at a Wayland desktop.
+  unsetenv("WAYLAND_DISPLAY");
+  unsetenv("XDG_SESSION_TYPE");
 }
 
 XServer::~XServer() { stop(); }

@@ -135,6 +135,17 @@ void Conference::plugIn(DeviceKind kind, const std::string& id, const std::strin
   });
 }
 
+void Conference::resizeMonitor(const std::string& id, std::int32_t width, std::int32_t height) {
+  const std::lock_guard lock(world().mutex);
+  for (const auto& monitor : world().of<DarodLocalMonitor>()) {
+    if (monitor->id != id) continue;
+    monitor->rect = {0, 0, width, height};
+    for (auto* const connector : world().connectors)
+      connector->report([](auto& self) { return self.template of<DarodLocalMonitor>().events.onStateUpdated; }, monitor,
+                        DarodDeviceState::Started);
+  }
+}
+
 void Conference::unplug(DeviceKind kind, const std::string& id) {
   withKind(kind, [&]<class Device>() {
     const std::lock_guard lock(world().mutex);

@@ -32,6 +32,8 @@ class Conference {
   // ---- this computer
   void plugIn(DeviceKind kind, const std::string& id, const std::string& name);
   void unplug(DeviceKind kind, const std::string& id);
+  /// While it is shared.
+  void resizeMonitor(const std::string& id, std::int32_t width, std::int32_t height);
 
   // ---- the others, who are in the meeting whether this computer is or not
   void join(const std::string& key, const std::string& name);

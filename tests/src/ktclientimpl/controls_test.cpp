@@ -4,6 +4,7 @@
 #include <thread>
 
 #include "base/rxcpp/rx.hpp"
+#include "platform/displays/displays.h"
 #include "src/ktclientimpl/update.h"
 #include "tests/src/ktclientimpl/meetingfixture.h"
 
@@ -381,6 +382,21 @@ TEST_F(ControlsTest, ADesktopThatComesOrGoesDuringAGapIsAnnouncedAfterIt) {
   });
   EXPECT_TRUE(awaitMessage(R"("event":"StopDesktopSharing")"));
   EXPECT_EQ(messagesWith("DesktopSharing").size(), 2u) << "what was sent isn't repeated";
+}
+
+TEST_F(ControlsTest, ADesktopThatThePersonHasYetToChooseIsAnnouncedAgainInItsOwnSizeAndNeverPointable) {
+  using ovra5::platform::kChosenDisplay;
+  conference.plugIn(simulation::DeviceKind::Monitor, kChosenDisplay, "Screen");
+  start();
+  enter();
+  client->shareSysDesktop(kChosenDisplay, true);
+  ASSERT_TRUE(awaitMessage("StartDesktopSharing"));
+  EXPECT_FALSE(client->getVideoSubscriber()->isLocalSharePointable());
+  conference.resizeMonitor(kChosenDisplay, 800, 600);
+  ASSERT_TRUE(waitFor([&] { return messagesWith("StartDesktopSharing").size() == 2; }));
+  const auto announced = messagesWith("StartDesktopSharing");
+  EXPECT_THAT(announced[0], testing::AllOf(HasSubstr(R"("width":1920)"), HasSubstr(R"("pointingFlg":"false")")));
+  EXPECT_THAT(announced[1], testing::AllOf(HasSubstr(R"("width":800)"), HasSubstr(R"("height":600)")));
 }
 
 TEST_F(ControlsTest, AClientThatOnlySharesSeesItsDesktopAlsoAfterARestart) {

@@ -1,21 +1,15 @@
 #include "zar/conferenceserver/webproxy/negotiate.h"
 
-#include <dlfcn.h>
 #include <gssapi/gssapi.h>
 
+#include "platform/library/library.h"
 #include "zar/conferenceserver/webproxy/log.h"
 
 namespace {
 
-// It is never unloaded.
-struct Library {
-  template <class Function>
-  Function* find(const char* name) const {
-    return handle ? reinterpret_cast<Function*>(dlsym(handle, name)) : nullptr;
-  }
-  bool isComplete() const { return importName && releaseName && initContext && deleteContext && releaseBuffer; }
+struct Library : ZarLibrary {
+  Library() : ZarLibrary("libgssapi_krb5.so.2") {}
 
-  void* const handle = dlopen("libgssapi_krb5.so.2", RTLD_NOW | RTLD_LOCAL);
   decltype(&gss_import_name) const importName = find<decltype(gss_import_name)>("gss_import_name");
   decltype(&gss_release_name) const releaseName = find<decltype(gss_release_name)>("gss_release_name");
   decltype(&gss_init_sec_context) const initContext = find<decltype(gss_init_sec_context)>("gss_init_sec_context");

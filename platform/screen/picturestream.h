@@ -1,0 +1,28 @@
+// Pictures out of PipeWire. Only this module includes it.
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <memory>
+
+#include "platform/frames/videoframe.h"
+
+/// The pictures of one node, for one thread. They come only when something has changed.
+class ZarPictureStream {
+ public:
+  /// Whether PipeWire's library is installed. It is loaded when it is first asked for, since other desktops do without.
+  static bool isPossible();
+
+  /// Takes the connection over, and calls `onPicture` with BGRA pictures from inside `process`. Throws when it can't.
+  static std::unique_ptr<ZarPictureStream> open(int connection, std::uint32_t node, std::uint32_t maxFrameRate,
+                                                std::function<void(const ZarVideoFrame&)> onPicture);
+  virtual ~ZarPictureStream() = default;
+
+  virtual void setMaxFrameRate(std::uint32_t rate) = 0;
+  /// `descriptor` can be read also when this one can.
+  virtual void include(int descriptor) = 0;
+
+  virtual int descriptor() const = 0;
+  /// To be called when the descriptor can be read. Throws when there will be no more pictures.
+  virtual void process() = 0;
+};

@@ -1,0 +1,262 @@
+#include "platform/screen/portal.h"
+
+#include <fcntl.h>
+
+#include <optional>
+#include <stdexcept>
+#include <string_view>
+#include <system_error>
+
+using namespace std::chrono_literals;
+using std::chrono::steady_clock;
+
+namespace {
+
+constexpr char kPortal[] = "org.freedesktop.portal.Desktop", kPath[] = "/org/freedesktop/portal/desktop";
+constexpr char kScreenCast[] = "org.freedesktop.portal.ScreenCast", kRequest[] = "org.freedesktop.portal.Request",
+               kSession[] = "org.freedesktop.portal.Session";
+constexpr std::uint32_t kMonitors = 1, kWindows = 2;  // kinds of sources
+constexpr std::uint32_t kCursorInPicture = 2;
+constexpr std::uint32_t kUntilRevoked = 2;  // how long a choice is remembered
+constexpr std::uint32_t kRefused = 1;       // a response
+constexpr auto kLongestStart = 3s;          // the windows of the X server wait for it
+constexpr auto kRetryTime = 2s;
+
+int check(int result) {
+  if (result < 0) throw std::system_error(-result, std::generic_category(), "the session bus");
+  return result;
+}
+
+std::string text(const char* given) { return given ? given : ""; }
+
+std::string readText(sd_bus_message* from) {
+  const char* value = nullptr;
+  check(sd_bus_message_read(from, "v", "s", &value));
+  return text(value);
+}
+
+/// Calls `take` with each name; it reads the value, or gives false.
+template <class Take>
+void readOptions(sd_bus_message* from, Take take) {
+  check(sd_bus_message_enter_container(from, 'a', "{sv}"));
+  while (check(sd_bus_message_enter_container(from, 'e', "sv")) > 0) {
+    const char* name = nullptr;
+    check(sd_bus_message_read(from, "s", &name));
+    if (!take(std::string_view(name))) check(sd_bus_message_skip(from, "v"));
+    check(sd_bus_message_exit_container(from));
+  }
+  check(sd_bus_message_exit_container(from));
+}
+
+std::optional<std::uint32_t> readFirstNode(sd_bus_message* from) {
+  std::optional<std::uint32_t> first;
+  check(sd_bus_message_enter_container(from, 'v', "a(ua{sv})"));
+  check(sd_bus_message_enter_container(from, 'a', "(ua{sv})"));
+  while (check(sd_bus_message_enter_container(from, 'r', "ua{sv}")) > 0) {
+    std::uint32_t node = 0;
+    check(sd_bus_message_read(from, "u", &node));
+    if (!first) first = node;
+    check(sd_bus_message_skip(from, "a{sv}"));
+    check(sd_bus_message_exit_container(from));
+  }
+  check(sd_bus_message_exit_container(from));
+  check(sd_bus_message_exit_container(from));
+  return first;
+}
+
+}  // namespace
+
+void ZarPortal::Release::operator()(sd_bus* bus) const { sd_bus_flush_close_unref(bus); }
+void ZarPortal::Release::operator()(sd_bus_message* message) const { sd_bus_message_unref(message); }
+
+ZarPortal::ZarPortal(Wait wait) : wait_(std::move(wait)) {
+  sd_bus* bus = nullptr;
+  check(sd_bus_open_user(&bus));
+  bus_.reset(bus);
+  const auto listen = [&](const std::string& rule, sd_bus_message_handler_t handler) {
+    check(sd_bus_add_match_async(bus, nullptr, ("type='signal'," + rule).c_str(), handler, nullptr, this));
+  };
+  listen("sender='org.freedesktop.DBus',member='NameOwnerChanged',arg0='" + std::string(kPortal) + '\'',
+         onOwnerChanged);
+  // Answers are signals, and may come before the reply to the call that asked.
+  const std::string ofPortal = "sender='" + std::string(kPortal) + "',interface='";
+  listen(ofPortal + kRequest + "',member='Response'", onResponse);
+  listen(ofPortal + kSession + "',member='Closed'", onClosed);
+}
+
+ZarPortal::~ZarPortal() {
+  close(kRequest, request_);
+  close(kSession, session_);
+}
+
+void ZarPortal::close(const char* interface, const std::string& path) {
+  if (!path.empty())
+    sd_bus_call_method_async(bus_.get(), nullptr, kPortal, path.c_str(), interface, "Close", nullptr, nullptr, "");
+}
+
+int ZarPortal::onOwnerChanged(sd_bus_message* signal, void* portal, sd_bus_error*) {
+  auto& self = *static_cast<ZarPortal*>(portal);
+  const char *name, *before, *after;
+  if (sd_bus_message_read(signal, "sss", &name, &before, &after) < 0) return 0;
+  self.hasChanged_ = true;
+  self.hasGone_ = self.hasGone_ || (!self.owner_.empty() && self.owner_ == before);
+  return 0;
+}
+
+int ZarPortal::onResponse(sd_bus_message* signal, void* portal, sd_bus_error*) {
+  auto& responses = static_cast<ZarPortal*>(portal)->responses_;
+  responses[{text(sd_bus_message_get_sender(signal)), text(sd_bus_message_get_path(signal))}].reset(
+      sd_bus_message_ref(signal));
+  return 0;
+}
+
+int ZarPortal::onClosed(sd_bus_message* signal, void* portal, sd_bus_error*) {
+  auto& self = *static_cast<ZarPortal*>(portal);
+  if (self.owner_ == text(sd_bus_message_get_sender(signal)) && self.session_ == text(sd_bus_message_get_path(signal)))
+    self.isClosed_ = true;
+  return 0;
+}
+
+int ZarPortal::descriptor() const { return check(sd_bus_get_fd(bus_.get())); }
+
+void ZarPortal::process() {
+  while (check(sd_bus_process(bus_.get(), nullptr)) > 0) continue;
+  if (hasGone_ || isClosed_) throw std::runtime_error("the desktop has ended the sharing");
+}
+
+void ZarPortal::awaitOnce() {
+  std::uint64_t limit = 0;
+  check(sd_bus_get_timeout(bus_.get(), &limit));
+  const bool hasLimit = limit != UINT64_MAX;
+  if (!wait_(hasLimit ? ZarWaiter::Time(std::chrono::microseconds(limit)) : ZarWaiter::Time::max(), descriptor()))
+    throw std::runtime_error("nobody waits for the portal any more");
+  process();
+}
+
+bool ZarPortal::awaitChange() {
+  if (!hasChanged_) awaitOnce();
+  return std::exchange(hasChanged_, false);
+}
+
+ZarPortal::Message ZarPortal::begin(const char* interface, const char* member, Arguments arguments) const {
+  sd_bus_message* call = nullptr;
+  check(sd_bus_message_new_method_call(bus_.get(), &call, kPortal, kPath, interface, member));
+  Message owner(call);
+  for (const auto& [type, value] : arguments) check(sd_bus_message_append_basic(call, type, value));
+  return owner;
+}
+
+void ZarPortal::add(const Message& call, const Options& options) const {
+  check(sd_bus_message_open_container(call.get(), 'a', "{sv}"));
+  for (const auto& [name, value] : options) {
+    const auto* const number = std::get_if<std::uint32_t>(&value);
+    check(number ? sd_bus_message_append(call.get(), "{sv}", name.c_str(), "u", *number)
+                 : sd_bus_message_append(call.get(), "{sv}", name.c_str(), "s", std::get<std::string>(value).c_str()));
+  }
+  check(sd_bus_message_close_container(call.get()));
+}
+
+/// The reply may be an error.
+ZarPortal::Message ZarPortal::call(const Message& call, std::chrono::microseconds limit) {
+  struct Unlisten {
+    void operator()(sd_bus_slot* slot) const { sd_bus_slot_unref(slot); }
+  };
+  Message reply;
+  const auto keep = [](sd_bus_message* message, void* reply, sd_bus_error*) {
+    static_cast<Message*>(reply)->reset(sd_bus_message_ref(message));
+    return 0;
+  };
+  sd_bus_slot* slot = nullptr;
+  check(sd_bus_call_async(bus_.get(), &slot, call.get(), keep, &reply, limit.count()));
+  const std::unique_ptr<sd_bus_slot, Unlisten> listening(slot);
+  while (!reply) awaitOnce();
+  return reply;
+}
+
+ZarPortal::Message ZarPortal::request(const char* member, Arguments arguments, Options options) {
+  const auto call = begin(kScreenCast, member, arguments);
+  options["handle_token"] = "ktlite" + std::string(member);
+  add(call, options);
+  const auto reply = this->call(call);
+  if (const auto* const error = sd_bus_message_get_error(reply.get()))
+    throw std::runtime_error("the desktop's portal says: " + text(error->message));
+  const char* path = nullptr;
+  check(sd_bus_message_read(reply.get(), "o", &path));
+  owner_ = text(sd_bus_message_get_sender(reply.get()));
+  request_ = path;
+  while (!responses_.contains({owner_, request_})) awaitOnce();
+  auto response = std::move(responses_.extract({owner_, std::exchange(request_, "")}).mapped());
+  std::uint32_t outcome = 0;
+  check(sd_bus_message_read(response.get(), "u", &outcome));
+  if (outcome != 0)
+    throw std::runtime_error(outcome == kRefused ? "the sharing was refused" : "the desktop was unable to share");
+  return response;
+}
+
+ZarPortal::Offer ZarPortal::offer() {
+  const auto question =
+      begin("org.freedesktop.DBus.Properties", "Get", {{'s', kScreenCast}, {'s', "AvailableSourceTypes"}});
+  check(sd_bus_message_set_auto_start(question.get(), !std::exchange(wasStarted_, true)));
+  const auto reply = call(question, kLongestStart);
+  std::uint32_t kinds = 0;
+  if (!sd_bus_message_is_method_error(reply.get(), nullptr)) check(sd_bus_message_read(reply.get(), "v", "u", &kinds));
+  return {.screens = (kinds & kMonitors) != 0, .windows = (kinds & kWindows) != 0};
+}
+
+ZarPortal::Choice ZarPortal::ask(bool forWindow, const std::string& token) {
+  const auto created = request("CreateSession", {}, {{"session_handle_token", "ktlite"}});
+  readOptions(created.get(), [&](std::string_view name) {
+    if (name != "session_handle") return false;
+    session_ = readText(created.get());
+    return true;
+  });
+
+  Options options{{"types", forWindow ? kWindows : kMonitors}};
+  const auto modes =
+      call(begin("org.freedesktop.DBus.Properties", "Get", {{'s', kScreenCast}, {'s', "AvailableCursorModes"}}));
+  if (std::uint32_t known = 0; !sd_bus_message_is_method_error(modes.get(), nullptr)) {
+    check(sd_bus_message_read(modes.get(), "v", "u", &known));
+    if (known & kCursorInPicture) options["cursor_mode"] = kCursorInPicture;
+  }
+  if (!forWindow) options["persist_mode"] = kUntilRevoked;
+  if (!token.empty()) options["restore_token"] = token;
+  request("SelectSources", {{'o', session_.c_str()}}, options);
+
+  const auto started = request("Start", {{'o', session_.c_str()}, {'s', ""}}, {});
+  std::optional<std::uint32_t> node;
+  Choice choice;
+  readOptions(started.get(), [&](std::string_view name) {
+    if (name == "streams") node = readFirstNode(started.get());
+    if (name == "restore_token") choice.token = readText(started.get());
+    return name == "streams" || name == "restore_token";
+  });
+  if (!node) throw std::runtime_error("the desktop shares nothing");
+  choice.node = *node;
+  return choice;
+}
+
+int ZarPortal::openPipeWire() {
+  const auto call = begin(kScreenCast, "OpenPipeWireRemote", {{'o', session_.c_str()}});
+  add(call, {});
+  const auto reply = this->call(call);
+  int connection = -1;
+  check(sd_bus_message_read(reply.get(), "h", &connection));
+  const int own = fcntl(connection, F_DUPFD_CLOEXEC, 0);
+  if (own < 0) throw std::system_error(errno, std::generic_category(), "the connection to PipeWire");
+  return own;
+}
+
+void ZarPortalWatch(ZarWaiter& waiter, const std::function<void(const ZarPortal::Offer&)>& refresh) {
+  do {
+    try {
+      ZarPortal portal([&](ZarWaiter::Time until, int descriptor) { return waiter.wait(until, descriptor); });
+      while (true) {
+        const auto offer = portal.offer();
+        do refresh(offer);
+        while (!portal.awaitChange());
+      }
+    } catch (const std::exception&) {  // there is no bus, it has gone, or this is to end
+      refresh({});
+    }
+  } while (waiter.sleepUntil(steady_clock::now() + kRetryTime));
+}

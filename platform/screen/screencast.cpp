@@ -1,0 +1,215 @@
+#include "platform/screen/screencast.h"
+
+#include <fcntl.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cmath>
+#include <cstdlib>
+#include <filesystem>
+#include <fstream>
+#include <stdexcept>
+#include <utility>
+#include <vector>
+
+#include "platform/screen/picturestream.h"
+#include "platform/screen/portal.h"
+
+using namespace std::chrono_literals;
+using std::chrono::steady_clock;
+
+namespace {
+
+// Whoever changes the rate of a capture ends it and begins another, and nobody wants to be asked again for that.
+constexpr auto kTimeBetweenCaptures = 3s;
+
+std::uint32_t frameRateOf(std::chrono::nanoseconds interval) {
+  return std::clamp<std::int64_t>(std::lround(1e9 / std::max<double>(interval.count(), 1)), 1, 60);
+}
+
+/// Where the token lies with which the desktop recognises the last choice of a screen.
+std::filesystem::path tokenFile() {
+  constexpr char kName[] = "ktlite/screen";
+  if (const char* const folder = std::getenv("XDG_STATE_HOME"); folder && *folder)
+    return std::filesystem::path(folder) / kName;
+  const char* const home = std::getenv("HOME");
+  return std::filesystem::path(home ? home : "/") / ".local/state" / kName;
+}
+
+std::string readToken() {
+  std::string token;
+  std::getline(std::ifstream(tokenFile()), token);
+  return token;
+}
+
+/// An empty one is forgotten. Where it can't be kept, the person is asked each time.
+void writeToken(const std::string& token) {
+  const auto file = tokenFile();
+  std::error_code failure;
+  std::filesystem::remove(file, failure);
+  if (token.empty()) return;
+  std::filesystem::create_directories(file.parent_path(), failure);
+  // It opens the screen, so it is for nobody else.
+  const int to = open(file.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600);
+  if (to < 0) return;
+  const bool isWhole = write(to, token.data(), token.size()) == std::ssize(token);
+  close(to);
+  if (!isWhole) std::filesystem::remove(file, failure);
+}
+
+}  // namespace
+
+/// From the question to the end of the sharing.
+struct ZarScreenCast::Session {
+  Session(bool isWindow, std::function<void()> onNews) : isWindow(isWindow), onNews(std::move(onNews)) {}
+
+  /// For one capture; null when this session is over.
+  static std::shared_ptr<Session> join(const std::shared_ptr<Session>& session,
+                                       const std::shared_ptr<ZarWaiter>& reader, std::chrono::nanoseconds interval) {
+    const std::lock_guard guard(session->lock);
+    if (session->isOver) return nullptr;
+    ++session->captures;
+    if (!session->picture) session->readers.push_back(reader);
+    session->frameRate = frameRateOf(interval);
+    session->waiter->wake();
+    return {session.get(), [session](Session*) { session->leave(); }};
+  }
+
+  void leave() {
+    const std::lock_guard guard(lock);
+    --captures;
+    unusedSince = steady_clock::now();
+    waiter->wake();
+  }
+
+  /// The latest; nothing before the first. Throws when the sharing has ended.
+  std::optional<ZarVideoFrame> look() {
+    const std::lock_guard guard(lock);
+    if (!failure.empty()) throw std::runtime_error(failure);
+    return picture;
+  }
+
+  void run() {
+    try {
+      ZarPortal portal([this](ZarWaiter::Time until, int descriptor) { return wait(until, descriptor); });
+      const auto choice = portal.ask(isWindow, isWindow ? "" : readToken());
+      if (!isWindow) writeToken(choice.token);
+      auto rate = wantedFrameRate();
+      const auto stream = ZarPictureStream::open(portal.openPipeWire(), choice.node, rate,
+                                                 [this](const ZarVideoFrame& frame) { take(frame); });
+      stream->include(portal.descriptor());
+      do {
+        stream->process();
+        portal.process();
+        if (const auto wanted = wantedFrameRate(); std::exchange(rate, wanted) != wanted)
+          stream->setMaxFrameRate(wanted);
+      } while (wait(ZarWaiter::Time::max(), stream->descriptor()));
+    } catch (const std::exception& ending) {
+      end(ending.what());
+    }
+  }
+
+  const bool isWindow;
+  const std::function<void()> onNews;
+  const std::shared_ptr<ZarWaiter> waiter = std::make_shared<ZarWaiter>();  ///< of its thread
+
+  std::mutex lock;                                // guards the rest
+  std::vector<std::weak_ptr<ZarWaiter>> readers;  ///< who wait for the first picture
+  int captures = 0;
+  steady_clock::time_point unusedSince;
+  std::uint32_t frameRate = 0;
+  bool isOver = false;
+  std::string failure;
+  std::optional<ZarVideoFrame> picture;
+
+ private:
+  /// False when there has been no capture for a while.
+  bool wait(ZarWaiter::Time until, int descriptor) {
+    {
+      const std::lock_guard guard(lock);
+      if (captures == 0) {
+        until = std::min(until, unusedSince + kTimeBetweenCaptures);
+        isOver = steady_clock::now() >= unusedSince + kTimeBetweenCaptures;
+        if (isOver) return false;
+      }
+    }
+    return waiter->wait(until, descriptor);
+  }
+
+  std::uint32_t wantedFrameRate() {
+    const std::lock_guard guard(lock);
+    return frameRate;
+  }
+
+  void take(const ZarVideoFrame& frame) {
+    std::unique_lock guard(lock);
+    const bool isNews = !picture || picture->size() != frame.size();
+    picture = frame;
+    wakeReaders();
+    guard.unlock();
+    if (isNews) onNews();
+  }
+
+  void end(const std::string& why) {
+    std::unique_lock guard(lock);
+    if (std::exchange(isOver, true) || waiter->isStopped()) return;
+    failure = why;
+    wakeReaders();
+    guard.unlock();
+    // Who ends it there may want to share something else the next time.
+    if (!isWindow) writeToken("");
+    onNews();
+  }
+
+  void wakeReaders() {
+    for (const auto& reader : std::exchange(readers, {}))
+      if (const auto waiting = reader.lock()) waiting->wake();
+  }
+};
+
+ZarStarted<> ZarScreenCast::start(const std::string& threadName, std::chrono::nanoseconds interval,
+                                  ZarScreen::FrameCallback onFrame, ZarFailureCallback onFailure) {
+  if (hasEnded()) return {.error = "the desktop has ended the sharing"};
+  const auto reader = std::make_shared<ZarWaiter>();
+  std::unique_ptr<ZarActivity> ended;
+  std::unique_lock guard(lock_);
+  auto session = session_ ? Session::join(session_, reader, interval) : nullptr;
+  if (!session) {
+    session_ = std::make_shared<Session>(isWindow_, onNews_);
+    session = Session::join(session_, reader, interval);
+    ended =
+        std::exchange(thread_, ZarStartThread(
+                                   "ScreenCast", [now = session_](ZarWaiter&) { now->run(); }, {}, session_->waiter));
+  }
+  guard.unlock();
+  const auto body = [session, interval, onFrame = std::move(onFrame)](ZarWaiter& waiter) {
+    while (!session->look())
+      if (!waiter.wait()) return;
+    auto tick = steady_clock::now();
+    do {
+      auto picture = *session->look();
+      picture.times = ZarFrameTimes::now();
+      if (!waiter.isStopped()) onFrame(picture);
+    } while (waiter.sleepToNextTick(tick, interval));
+  };
+  return {ZarStartThread(threadName, body, std::move(onFailure), reader)};
+}
+
+std::shared_ptr<ZarScreenCast::Session> ZarScreenCast::session() const {
+  const std::lock_guard guard(lock_);
+  return session_;
+}
+
+std::optional<ZarVideoSize> ZarScreenCast::size() const {
+  const auto now = session();
+  if (!now) return std::nullopt;
+  const std::lock_guard guard(now->lock);
+  return now->picture ? std::optional(now->picture->size()) : std::nullopt;
+}
+
+bool ZarScreenCast::hasEnded() const {
+  const auto now = session();
+  if (!now) return false;
+  const std::lock_guard guard(now->lock);
+  return !now->failure.empty();
+}
