@@ -1,8 +1,11 @@
 #include "loopback/meetingrooms/focus.h"
 
+#include <zlib.h>
+
 #include <algorithm>
 #include <utility>
 
+#include "base/bytes/base64.h"
 #include "loopback/router/hall.h"
 #include "loopback/router/media/steering.h"
 #include "zar/xmpp/address.h"
@@ -16,6 +19,18 @@ using Session = std::shared_ptr<ZarJingleSession>;
 
 /// A session of which nothing is heard for this long has ended.
 constexpr std::chrono::seconds kSessionExpiry{60};
+
+/// The text of a report, which may be packed together with its closing zero.
+std::string unpacked(const std::string& message) {
+  constexpr std::size_t kMost = 1 << 20;
+  const auto packed = ZarBase64Decode(message);
+  if (!packed) return message;
+  ZarBytes text(kMost);
+  uLongf size = text.size();
+  if (uncompress(text.data(), &size, packed->data(), packed->size()) != Z_OK) return message;
+  const std::string all(ZarAsText(text).substr(0, size));
+  return all.c_str();
+}
 
 }  // namespace
 
@@ -251,8 +266,9 @@ bool Focus::receive(const ZarXmppIq& request) {
   const auto tunnel = found == state_->tunnels.end() ? nullptr : found->second;
   const auto* report = std::get_if<ZarXmppComponentMessageNotify>(&request.payload);
   if (report && tunnel) {
+    const std::string text = unpacked(report->message);
     for (auto& [occupant, place] : state_->places)
-      if (place.guest.client == client) place.guest.statistics[report->topic] = report->message;
+      if (place.guest.client == client) place.guest.statistics[report->topic] = text;
   }
   guard.unlock();
   if (!tunnel) return false;

@@ -21,7 +21,7 @@ class Focus {
     std::string conference{};
     bool isOwner = false;
     std::optional<ZarXmppMucMediaLocation> location{};
-    std::map<std::string, std::string> statistics{};  ///< what it has reported last, by name
+    std::map<std::string, std::string> statistics{};  ///< what it has reported last, by name, unpacked
   };
 
   /// It speaks from `address`. The events of `media` are its own.

@@ -38,7 +38,7 @@ class MeetingRooms {
     std::string client{};
     bool isInConference = false;
     std::optional<ZarXmppMucMediaLocation> location{};
-    std::map<std::string, std::string> statistics{};  ///< what it has reported last, by name
+    std::map<std::string, std::string> statistics{};  ///< what it has reported last, by name, unpacked
     MediaCounts media{};
   };
 

@@ -3,17 +3,24 @@
 #include <exception>
 #include <iomanip>
 #include <iostream>
+#include <optional>
 #include <sstream>
 
+#include "base/bytes/random.h"
+#include "base/timer/timerservice.h"
+#include "base/zarnet/sockets.h"
 #include "loopback/conferencing/conferencing.h"
+#include "loopback/meetingrooms/meetingrooms.h"
 #include "loopback/service.h"
 #include "loopback/signalling/signalling.h"
 #include "loopback/speech/speech.h"
 #include "loopback/webapis.h"
+#include "loopback/xmppserver/xmppserver.h"
+#include "zar/xmpp/stream/connect.h"
 
 namespace {
 
-constexpr char kOpenRoom[] = "room-1";
+constexpr char kOpenRoom[] = "room-1", kXmppRoom[] = "lounge";
 constexpr std::uint16_t kRelayPortBehindProxies = 443;
 
 constexpr char kCommands[] = R"(
@@ -28,12 +35,34 @@ void print(const char* name, const std::string& value) {
   std::cout << std::left << std::setw(kNameWidth) << name << value << '\n';
 }
 
+/// For clients that have only a host and a token. Any number of them may use the same one.
+struct XmppMeetings {
+  explicit XmppMeetings(const loopback::Credentials& certificate)
+      : server(certificate, {.accounts = {{"visitor_loopback", token}}}) {}
+
+  const std::string token = loopback::tenantTokenOf("visitor@loopback", ZarRandomText(20));
+  loopback::XmppServer server;
+  const std::shared_ptr<ZarSocketEngine> engine = ZarSocketEngineConstruct();
+  loopback::MeetingRooms rooms{
+      {.stream = ZarXmppComponentStreamConstruct(
+           {.host = "127.0.0.1", .port = server.ports().component, .tcp = ZarTcpTransportConstruct(engine)},
+           "muc.localhost", server.componentSecret()),
+       .clock = std::make_shared<ovra5::TimerService>(),
+       .media = {{{ZarUdpTransportConstruct(engine), "127.0.0.1", 0, nullptr}, 0}}}};
+};
+
 class Program {
  public:
   Program() {
     service_.meetings().with([&](loopback::State& state) { state.conferenceAddress = signalling_.secureAddress(); });
     service_.mapProxyPort(kRelayPortBehindProxies, conferencing_.relay().port());
     conferencing_.serve(service_.meetings());
+    if (!loopback::XmppServer::isInstalled()) return;
+    try {
+      xmpp_.emplace(service_.certificate());
+    } catch (const std::exception& error) {
+      std::cerr << error.what() << '\n';  // all the rest works without it
+    }
   }
 
   /// Scripts read the first block, up to the empty line.
@@ -45,6 +74,11 @@ class Program {
     print("Signalling", signalling_.secureAddress());
     print("Web proxy", "127.0.0.1:" + std::to_string(service_.proxyPort()));
     printAccount("A visitor");
+    if (xmpp_) {
+      print("XMPP server", "localhost:" + std::to_string(xmpp_->server.ports().wss));
+      print("Token", xmpp_->token);
+      print("XMPP room", kXmppRoom);
+    }
     print("Authority", service_.authorityFile());
 
     const auto curl = "  curl --cacert " + service_.authorityFile() + ' ';
@@ -92,6 +126,7 @@ class Program {
   loopback::Signalling signalling_{service_.meetings(), service_.tls()};
   loopback::Speech speech_{service_.meetings(), service_.tls()};
   loopback::Conferencing conferencing_{service_.certificate()};
+  std::optional<XmppMeetings> xmpp_;
 };
 
 }  // namespace

@@ -7,6 +7,7 @@
 #include <fstream>
 #include <stdexcept>
 
+#include "base/bytes/base64.h"
 #include "base/bytes/random.h"
 #include "platform/process/wait.h"
 
@@ -75,8 +76,15 @@ std::string encoded(const std::string& name) {
 
 bool XmppServer::isInstalled() { return fs::exists(kProgram); }
 
-XmppServer::XmppServer(Authority& authority, const Settings& settings) : secret_(ZarRandomText(20)) {
-  const auto certificate = authority.issue({kHost, "127.0.0.1"});
+std::string tenantTokenOf(const std::string& identity, const std::string& secret) {
+  const std::string fields = secret + '\0' + identity + '\0';
+  return ZarBase64Encode(ZarAsBytes(fields));
+}
+
+XmppServer::XmppServer(Authority& authority, const Settings& settings)
+    : XmppServer(authority.issue({kHost, "127.0.0.1"}), settings) {}
+
+XmppServer::XmppServer(const Credentials& certificate, const Settings& settings) : secret_(ZarRandomText(20)) {
   const fs::path data = folder_ / "data", web = folder_ / "web";
   for (const auto& [name, token] : settings.accounts)
     write(data / kHost / "accounts" / (encoded(name) + ".dat"), "return { password = " + quoted(token) + " };");

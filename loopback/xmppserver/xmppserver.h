@@ -20,6 +20,9 @@
 
 namespace loopback {
 
+/// A token of this kind names its user, such as "ann@tenant", whose account here is "ann_tenant".
+std::string tenantTokenOf(const std::string& identity, const std::string& secret);
+
 class XmppServer {
  public:
   static constexpr char kHost[] = "localhost";  ///< the only name that it answers to
@@ -37,7 +40,9 @@ class XmppServer {
   static bool isInstalled();
 
   /// Listens when it returns, and ends with this object. Throws when it can't run.
-  explicit XmppServer(Authority& authority, const Settings& settings);
+  XmppServer(Authority& authority, const Settings& settings);
+  /// The certificate has to name `kHost`.
+  XmppServer(const Credentials& certificate, const Settings& settings);
   ~XmppServer();
 
   const Ports& ports() const { return ports_; }

@@ -35,9 +35,10 @@ struct Socket {
     return recv(number, &byte, 1, MSG_PEEK) == 1;
   }
   bool write(const void* bytes, ssize_t size) const { return send(number, bytes, size, MSG_NOSIGNAL) == size; }
-  bool copyTo(const Socket& other) const {
+  bool copyTo(const Socket& other, const std::function<void(std::string_view)>& overhear) const {
     char bytes[16384];
     const auto size = recv(number, bytes, sizeof bytes, 0);
+    if (size > 0 && overhear) overhear({bytes, static_cast<std::size_t>(size)});
     return size > 0 && other.write(bytes, size);
   }
 
@@ -107,7 +108,9 @@ void Forwarder::serve(int number) {
       client.write(junk.data(), std::ssize(junk));
       isSpared = true;
     }
-    if ((ends[0].revents && !client.copyTo(server)) || (ends[1].revents && !server.copyTo(client))) return;
+    if ((ends[0].revents && !client.copyTo(server, overhear_)) ||
+        (ends[1].revents && !server.copyTo(client, overhear_)))
+      return;
     if (ends[1].revents) isClientsTurn = false;
   }
 }

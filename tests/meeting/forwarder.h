@@ -2,8 +2,10 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <mutex>
 #include <optional>
+#include <string_view>
 
 #include "loopback/listener.h"
 
@@ -22,7 +24,9 @@ constexpr bool lasts(Fault fault) { return fault != Fault::Cut && fault != Fault
 /// An exchange begins when a client speaks for the first time, or after the server has.
 class Forwarder {
  public:
-  explicit Forwarder(std::uint16_t serverPort) : serverPort_(serverPort) {}
+  /// `overhear` gets the bytes that pass, on several threads.
+  explicit Forwarder(std::uint16_t serverPort, std::function<void(std::string_view)> overhear = {})
+      : serverPort_(serverPort), overhear_(std::move(overhear)) {}
 
   std::uint16_t port() const { return listener_.port(); }
   int exchanges() const;
@@ -42,6 +46,7 @@ class Forwarder {
   void beginExchange();
 
   const std::uint16_t serverPort_;
+  const std::function<void(std::string_view)> overhear_;
   mutable std::mutex mutex_;
   int exchanges_ = 0, failsAt_ = 0;
   Fault fault_ = Fault::Killed;

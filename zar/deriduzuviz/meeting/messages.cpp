@@ -29,15 +29,6 @@ DarodRoomAppMessage readCommand(const std::string& roomId, const std::string& en
       .mute = action == "mute"};
 }
 
-DarodRoomRaisedHands readHands(const picojson::value& body) {
-  DarodRoomRaisedHands hands;
-  const picojson::value& participants = ZarJsonMember(body, "participants");
-  if (!participants.is<picojson::array>()) return hands;
-  for (const auto& id : participants.get<picojson::array>())
-    if (id.is<std::string>()) hands.participantIds.push_back(id.get<std::string>());
-  return hands;
-}
-
 DarodRoomModerationResult resultOf(std::string_view status) {
   if (status == "ok") return DarodRoomModerationResult::OK;
   if (status == "unauthorized") return DarodRoomModerationResult::Unauthorized;
@@ -82,7 +73,6 @@ DarodRoomAppMessage DarodRoomReadAppMessage(const std::string& roomId, const std
   if (category == "moderation") {
     const auto entity = ZarJsonText(body, "entity");
     if (!entity || !action) return misformed("device/action");
-    if (entity == "LectureMode" && action == "raisedHands") return readHands(body);
     return readCommand(roomId, *entity, *action, ZarJsonText(body, "properties").value_or(""));
   }
   const auto status = ZarJsonText(body, "status"), participant = ZarJsonText(body, "participant");

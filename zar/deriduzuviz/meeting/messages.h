@@ -48,16 +48,8 @@ struct DarodRoomModerationOutcome {
   bool operator==(const DarodRoomModerationOutcome&) const = default;
 };
 
-/// Who would like to speak: all of them, in the order of the message.
-struct DarodRoomRaisedHands {
-  std::vector<std::string> participantIds{};
-
-  bool operator==(const DarodRoomRaisedHands&) const = default;
-};
-
 /// Nothing for a message that is malformed, which is logged, or asks nothing of us.
-using DarodRoomAppMessage =
-    std::variant<std::monostate, DarodRoomModerationCommand, DarodRoomModerationOutcome, DarodRoomRaisedHands>;
+using DarodRoomAppMessage = std::variant<std::monostate, DarodRoomModerationCommand, DarodRoomModerationOutcome>;
 
 DarodRoomAppMessage DarodRoomReadAppMessage(const std::string& roomId, const std::string& sender,
                                             const std::string& text);

@@ -59,8 +59,6 @@ void onHandsRaised(DarodRoom& room, const std::vector<std::string>& ids) {
   room.lockAndReport(&DarodRoomEvents::onHandRaised, raised);
 }
 
-void handle(DarodRoom& room, const DarodRoomRaisedHands& hands) { onHandsRaised(room, hands.participantIds); }
-
 void onAppMessage(DarodRoom& room, const std::string& sender, const std::string& text) {
   if (room.isClosed()) return;
   std::visit([&](const auto& message) { handle(room, message); },

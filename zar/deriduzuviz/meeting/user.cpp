@@ -341,9 +341,10 @@ std::shared_ptr<VorizUzav> VorizUzavStartLogin(VorizUzavSetup setup, VorizUzavLo
   const auto user = std::make_shared<VorizUzav>(std::move(setup), login, std::move(endpointId), std::move(service));
   ZAR_LOG(DeridUzuvizLog, Info, "VorizUzavLogin %p", static_cast<void*>(user.get()));
   if (user->xmpp) user->xmpp->setRoomServiceListener(DarodOnWorker(user, onRoomServiceAppeared));
-  if (const auto given = DarodEndpointGetUserSettings_(*user->endpoint); given.location || !given.pool.empty())
-    VorizUzavSettingsChanged(*user);
-  if (const auto list = reflectorListOf(login.host); list && user->xmpp && login.isTenantToken) {
+  const auto given = DarodEndpointGetUserSettings_(*user->endpoint);
+  const bool hasPlace = given.location || !given.pool.empty();
+  if (hasPlace) VorizUzavSettingsChanged(*user);
+  if (const auto list = reflectorListOf(login.host); list && user->xmpp && login.isTenantToken && !hasPlace) {
     user->latencyTest = DarodLatencyTestGetConfigAndRun(
         user->transport, {*list, DarodTransportGetWebProxy(user->options, *list), probePort},
         DarodOnWorker(user, onLatencyTested));

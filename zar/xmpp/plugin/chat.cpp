@@ -97,6 +97,7 @@ void ZarXmppMembership::messageReceived(const ZarXmppMessage& message) {
   }
   const bool isFromOther = participants_.contains(from) && from != ownAddress();
   const auto* delay = delayOf(message);
+  const bool isOld = delay && delay->from == address_;  // an interruption only holds back what is new
   // A command is for this user alone, and for now.
   if (const auto* cameras = ZarXmppFind<ZarXmppFeccMessage>(message.extensions);
       cameras && cameras->cmds && isFromOther && message.type == Type::normal && !delay)
@@ -116,14 +117,14 @@ void ZarXmppMembership::messageReceived(const ZarXmppMessage& message) {
   if (message.type == Type::groupchat) heardUntil_ = clock_->now();
   ZarChatMessage chat{.sender = senderOf(from, std::nullopt),
                       // Of an old line, only the nickname is known, and nobody waits for its arrival any more.
-                      .own = from == ownAddress() && !delay,
+                      .own = from == ownAddress() && !isOld,
                       .senderName = ZarXmppResource(from),
                       .text = body->text,
                       .type = typeOf(message),
                       .time = monotonic(ZarXmppDelayGetTime(delay), *clock_),
                       .id = xmpp::decimal<std::int64_t>(message.id.value_or("")).value_or(0)};
   tell(&Listener::chatMessage, std::move(chat));
-  if (!isFromOther || delay || message.type == Type::groupchat || !message.id ||
+  if (!isFromOther || isOld || message.type == Type::groupchat || !message.id ||
       !ZarXmppFind<ZarXmppMessageReceiptsRequest>(message.extensions))
     return;
   context_.stream->send(ZarXmppMessage{.id = newMessageId(),
@@ -132,7 +133,8 @@ void ZarXmppMembership::messageReceived(const ZarXmppMessage& message) {
                                        .extensions = {ZarXmppMessageReceiptsReceived{.id = message.id}}});
 }
 
-/// Anybody can write one into a message, so only those count that are by whoever keeps messages.
+/// Anybody can write one into a message, so only those count that are by whoever keeps messages: the room, and one's
+/// own account while its connection is interrupted.
 const ZarXmppDelayElement* ZarXmppMembership::delayOf(const ZarXmppMessage& message) const {
   const std::string own = ZarXmppBareAddress(context_.stream->address());
   for (const auto& extra : message.extras) {

@@ -27,6 +27,20 @@ std::string actionOf(const std::string& text) {
   return ZarJsonText(ZarJsonMember(message.root, "body"), "action").value_or("");
 }
 
+/// Moderators are told by the same way who would like to speak.
+std::optional<std::vector<std::string>> raisedHandsIn(const std::string& text) {
+  const ZarJsonDocument message(text);
+  const picojson::value& body = ZarJsonMember(message.root, "body");
+  const picojson::value& participants = ZarJsonMember(body, "participants");
+  if (ZarJsonText(message.root, "category") != "moderation" || ZarJsonText(body, "entity") != "LectureMode" ||
+      ZarJsonText(body, "action") != "raisedHands" || !participants.is<picojson::array>())
+    return std::nullopt;
+  std::vector<std::string> ids;
+  for (const auto& id : participants.get<picojson::array>())
+    if (id.is<std::string>()) ids.push_back(id.get<std::string>());
+  return ids;
+}
+
 /// A moderator is one by role, which goes by nickname; all other clearances belong to accounts.
 ZarXmppMucAdminItem itemOf(const ZarRoomClearanceEntry& entry, const ZarMembershipParticipant* present) {
   const std::string account = present ? present->userId.value_or("") : entry.user;
@@ -216,7 +230,9 @@ bool ZarXmppMembership::sendAppMessage(const std::string& requestId, const std::
 
 void ZarXmppMembership::moderationReceived(const std::string& topic, const std::string& text) {
   const ZarNotifier::Lock guard(outbox_, lock_);
-  if (isIn()) tell(&Listener::appMessage, topic, text);
+  if (!isIn()) return;
+  if (auto hands = raisedHandsIn(text)) return tell(&Listener::handsRaised, std::move(*hands));
+  tell(&Listener::appMessage, topic, text);
 }
 
 // ---- cameras

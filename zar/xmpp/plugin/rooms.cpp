@@ -114,8 +114,9 @@ class Rooms final : public ZarXmppRooms {
   bool takeInvitation(const ZarXmppMessage& message) {
     using Type = ZarXmppMessageAttrsType;
     if (!message.from || message.type == Type::error || message.type == Type::groupchat) return false;
-    // One that was kept calls to a meeting of the past.
-    if (ZarXmppFind<ZarXmppDelayElement>(message.extras)) return false;
+    // One that was kept calls to a meeting of the past, unless only an interruption has held it back.
+    const auto* delay = ZarXmppFind<ZarXmppDelayElement>(message.extras);
+    if (delay && delay->from != ZarXmppBareAddress(context_.stream->address())) return false;
     const auto* user = ZarXmppFind<ZarXmppMucUserElement>(message.extras);
     const auto* direct = ZarXmppFind<ZarXmppConferenceElement>(message.extras);
     std::string room, reason;

@@ -11,7 +11,7 @@
 namespace test {
 
 struct Person {
-  explicit Person(double pitch, VirezIzidiziraSetup setup = {}) {
+  explicit Person(double pitch, VirezIzidiziraSetup setup = {}) : pitch(pitch) {
     setup.clock = clock;
     setup.managers.speakers->list().add(speaker);
     setup.managers.microphones->list().add(
@@ -37,6 +37,7 @@ struct Person {
                    std::chrono::seconds(30));
   }
 
+  const double pitch;
   const std::shared_ptr<ovra5::Clock> clock = std::make_shared<ovra5::TimerService>();
   const std::shared_ptr<ZarSyntheticSpeaker> speaker = std::make_shared<ZarSyntheticSpeaker>();
   std::shared_ptr<VirezIzidizira> connector;

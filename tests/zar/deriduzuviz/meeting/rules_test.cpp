@@ -249,8 +249,6 @@ TEST(MessageTest, ApplicationMessagesAreReadOrDropped) {
        Outcome{"User_7", Result::Unauthorized, Action::DisconnectOne, "request"}},
       {R"({"category":"result","body":{"action":"Mute","status":"OK"}})",
        Outcome{"", Result::MiscRemoteError, Action::Invalid, "request"}},
-      {R"({"category":"moderation","body":{"entity":"LectureMode","action":"raisedHands","participants":["A",1,"B"]}})",
-       DarodRoomRaisedHands{{"A", "B"}}},
       {R"({"category":"moderation","body":{"entity":"LectureMode","action":"raiseHand"}})", {}},
       {R"({"category":"moderation","body":{"entity":"camera","action":"burn"}})", {}},
       {R"({"category":"moderation","body":[]})", {}},

@@ -3,7 +3,6 @@
 
 #include <future>
 
-#include "base/bytes/base64.h"
 #include "base/timer/timerservice.h"
 #include "base/tls/trust.h"
 #include "base/zarnet/sockets.h"
@@ -19,8 +18,7 @@ namespace {
 using Fail = VirezIzidiziraFailReason;
 
 std::string tokenOf(const std::string& name, const std::string& secret = "secret") {
-  const std::string fields = secret + '\0' + name + "@acme" + '\0';
-  return ZarBase64Encode(ZarAsBytes(fields));
+  return loopback::tenantTokenOf(name + "@acme", secret);
 }
 
 class TokenRoad : public testing::Test {

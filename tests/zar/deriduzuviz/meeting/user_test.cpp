@@ -6,13 +6,12 @@
 #include "base/bytes/base64.h"
 #include "base/timer/timerservice.h"
 #include "base/tls/trust.h"
-#include "base/zarnet/sockets.h"
 #include "loopback/relay/relay.h"
 #include "loopback/service.h"
 #include "tests/zar/deriduzuviz/meeting/scriptedservice.h"
+#include "tests/zar/deriduzuviz/meeting/stunserver.h"
 #include "zar/deriduzuviz/meeting/connector_impl.h"
 #include "zar/deriduzuviz/meeting/transport.h"
-#include "zar/ice/stun.h"
 #include "zar/rtp/transport/mediatransport.h"
 
 namespace test {
@@ -21,45 +20,6 @@ namespace {
 using namespace std::chrono_literals;
 using testing::AllOf;
 using testing::HasSubstr;
-
-/// Answers every Binding request, after letting so much of the test's time go by.
-class StunServer {
- public:
-  StunServer(const std::string& host, std::uint16_t port, std::function<void()> beforeAnswer)
-      : socket_(udp_->createSocket({udp_, host, port, nullptr})) {
-    EXPECT_TRUE(socket_->listen([this, beforeAnswer](std::shared_ptr<ZarConnection> connection) {
-      const auto client = std::make_shared<Client>(connection, beforeAnswer, answered);
-      clients_.push_back(client);
-      connection->start(client);
-    }));
-  }
-  ~StunServer() { socket_->stopListening(); }
-
-  std::uint16_t port() const { return socket_->localAddress().port; }
-  std::atomic<int> answered = 0;
-
- private:
-  struct Client : ZarReceiver {
-    Client(std::shared_ptr<ZarConnection> connection, std::function<void()> beforeAnswer, std::atomic<int>& answered)
-        : connection(std::move(connection)), beforeAnswer(std::move(beforeAnswer)), answered(answered) {}
-    void received(std::string_view data) override {
-      ZarStunMessage answer{ZarStunClass::Success, ZarStunMethod::Binding, ZarStunRead(ZarAsBytes(data)).value().id};
-      answer.addAddress(ZarStunAttribute::XorMappedAddress, {"127.0.0.9", 9});
-      beforeAnswer();
-      connection->send(ZarAsText(ZarStunWrite(answer)));
-      ++answered;
-    }
-    void closed(int) override {}
-
-    const std::shared_ptr<ZarConnection> connection;
-    const std::function<void()> beforeAnswer;
-    std::atomic<int>& answered;
-  };
-
-  const std::shared_ptr<ZarTransport> udp_ = ZarUdpTransportConstruct(ZarSocketEngineConstruct());
-  std::vector<std::shared_ptr<Client>> clients_;
-  const std::shared_ptr<ZarSocket> socket_;
-};
 
 class UserTest : public ScriptedConnector {
  protected:

@@ -95,7 +95,7 @@ class AccountEars : public Journal, public ZarSignalingListener, public ZarRoomM
   void propertiesChanged(const ZarRoomProperties& all) override { note("properties " + all.name.value_or("?")); }
   void ownerKnown(const std::string& id) override { note("owner " + id); }
   void presenterChanged() override {}
-  void handsRaised(const std::vector<std::string>&) override {}
+  void handsRaised(const std::vector<std::string>& ids) override { note("hands " + testing::PrintToString(ids)); }
   void favoriteResult(bool, ZarRoomChangeResult) override {}
   void deleteResult(ZarRoomDeleteResult result) override { note("deleted " + numberOf(result)); }
   void inviteResult(const std::string& id, ZarRoomInviteResult result) override {

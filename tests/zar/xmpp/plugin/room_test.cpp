@@ -186,9 +186,11 @@ TEST(XmppRoom, PeopleChat) {
   const std::string old = "<delay xmlns='urn:xmpp:delay' from='" + kRoom + "' stamp='2002-09-10T23:08:25Z'/>";
   t.say(kOwn, "type='groupchat'><body>of an old Ann</body>" + old);
   t.say(kOwn, "type='groupchat'><body>new</body><delay xmlns='urn:xmpp:delay' from='x' stamp='2002-09-10T23:08:25Z'/>");
-  t.say(kOwn, "type='groupchat' id='7'><body>mine</body>");
+  // What the server has only held back, while the connection was interrupted, is new.
+  const std::string held = "<delay xmlns='urn:xmpp:delay' from='ann@localhost' stamp='2002-09-10T23:08:25Z'/>";
+  t.say(kOwn, "type='groupchat' id='7'><body>mine</body>" + held);
   t.say(kBob, "type='groupchat' subtype='mediastart'><body>go</body>");
-  t.say(kBob, "type='chat' id='12'><body>secret</body><request xmlns='urn:xmpp:receipts'/>");
+  t.say(kBob, "type='chat' id='12'><body>secret</body><request xmlns='urn:xmpp:receipts'/>" + held);
   t.say(kBob, "type='groupchat'><composing xmlns='http://jabber.org/protocol/chatstates'/>");
   t.say(kBob, "type='chat'><received xmlns='urn:xmpp:receipts' id='99'/>");
   t.say(kBob, "type='groupchat'><subject>News</subject>");
@@ -341,16 +343,20 @@ TEST(XmppRoom, ModeratorsActOnPeopleAndProperties) {
   EXPECT_TRUE(t.heard->gets("app r3 {done}"));
   EXPECT_TRUE(t.room->sendAppMessage("r4", "{\"category\":\"moderation\",\"body\":{\"action\":\"mute\"}}"));
   EXPECT_THAT(t.heard->await("app r4"), AllOf(HasSubstr("\"mute\""), HasSubstr("\"miscServerError\"")));
-  const auto command = [&](const std::string& from) {
+  const auto command = [&](const std::string& from, const std::string& message = "{mute}") {
     t.muc->heard.take();
     t.muc->send("<iq id='1' type='set' to='ann@localhost/1' from='" + from +
                 "'><notify xmlns='http://ktlite.local/ns/ZarXmppComponentMessage.xsd'><topic>t</topic>"
-                "<message>{mute}</message></notify></iq>");
+                "<message>" +
+                message + "</message></notify></iq>");
     t.server.settle();
     return t.muc->heard.take().at(0);
   };
   EXPECT_THAT(command(kRoom), HasSubstr("result"));
   EXPECT_EQ(command(kBob), "refused") << "anybody in the room could";
+  command(kRoom, R"({"category":"moderation","body":{"entity":"LectureMode","action":"raisedHands",
+                     "participants":["A",1,"B"]}})");
+  EXPECT_THAT(t.heard->lines("hands"), ElementsAre(R"(hands { "A", "B" })"));
   EXPECT_THAT(t.heard->lines("app t"), ElementsAre("app t {mute}"));
 }
 
