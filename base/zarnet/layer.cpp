@@ -2,7 +2,6 @@
 
 #include <atomic>
 #include <cerrno>
-#include <map>
 #include <mutex>
 #include <optional>
 #include <utility>
@@ -10,6 +9,7 @@
 
 #include "base/timer/timerservice.h"
 #include "base/zarnet/deliver.h"
+#include "base/zarnet/strangers.h"
 #include "base/zartask/handle.h"
 
 using namespace std::chrono_literals;
@@ -19,6 +19,7 @@ namespace {
 constexpr auto kOpenLimit = 20s;
 constexpr auto kAcceptLimit = 10s;
 constexpr std::size_t kQueueLimit = 4 << 20;
+constexpr std::size_t kMostWaiting = 100;  // peers that have come in to one socket and aren't open yet
 
 class Unchanged final : public ZarLayer {
   ZarLayerStep begin(ZarConnection&) override { return {.opens = true}; }
@@ -98,6 +99,7 @@ class Stream final : public ZarConnection, public ZarReceiver, public std::enabl
   }
 
   std::size_t backlog() const override { return lower()->backlog(); }
+  bool isSecure() const { return transport_->kind.isSecure; }
 
   void close() override {
     isDismissed_ = true;
@@ -318,24 +320,26 @@ class Porch : public std::enable_shared_from_this<Porch> {
   explicit Porch(std::function<void(std::shared_ptr<ZarConnection>)> accepted) : accepted_(std::move(accepted)) {}
 
   void admit(const std::shared_ptr<Stream>& stream) {
+    std::shared_ptr<ZarConnection> crowdedOut;
     {
       const std::lock_guard guard(lock_);
-      waiting_.emplace(stream.get(), handleOf(stream));
+      crowdedOut = waiting_.add(handleOf(stream), stream->remoteAddress().host);
     }
+    if (crowdedOut) crowdedOut->abort();
     stream->accept([weak = weak_from_this(), key = stream.get()](bool isOpen) {
       const auto self = weak.lock();
       if (!self) return;
       std::unique_lock guard(self->lock_);
-      auto entry = self->waiting_.extract(key);
+      auto handle = self->waiting_.remove(key);
       guard.unlock();
-      if (isOpen) self->accepted_(std::move(entry.mapped()));
+      if (isOpen && handle) self->accepted_(std::move(handle));
     });
   }
 
  private:
   const std::function<void(std::shared_ptr<ZarConnection>)> accepted_;
   std::mutex lock_;
-  std::map<const Stream*, std::shared_ptr<ZarConnection>> waiting_;
+  ZarStrangers<ZarConnection> waiting_{kMostWaiting};
 };
 
 class Socket final : public ZarSocket {
@@ -411,6 +415,11 @@ std::shared_ptr<ZarTransport> ZarLayerTransportConstruct(ZarLayerKind kind, std:
   if (!lower) return nullptr;
   if (!clock) clock = ovra5::TimerService::instance();
   return std::make_shared<Transport>(std::move(kind), std::move(lower), std::move(clock));
+}
+
+bool ZarLayerIsSecure(const ZarConnection& connection) {
+  const auto* stream = dynamic_cast<const Stream*>(&connection);
+  return stream && stream->isSecure();
 }
 
 void ZarLayerInspect(const ZarConnection& connection, const std::function<void(const ZarLayer&)>& inspect) {

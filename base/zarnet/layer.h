@@ -1,6 +1,6 @@
 // A stream that stands on another one: TLS, a web proxy's tunnel, a relay's. What they share is here: the connection
-// queues what is sent until it is open, gives up opening after 20 s (10 s for a peer that came in), and reports one
-// outcome. A kind of layer adds only its protocol, as three steps without threads or sockets.
+// queues what is sent until it is open, gives up opening after 20 s (10 s for a peer that came in, or sooner for want
+// of room), and reports one outcome. A kind of layer adds only its protocol, as three steps without threads or sockets.
 #pragma once
 
 #include <cstddef>
@@ -56,11 +56,15 @@ struct ZarLayerKind {
   std::function<ZarLayerSocketPlan(const ZarTransportAddress& local)> plan;
   std::size_t largestPiece = std::numeric_limits<std::size_t>::max();  ///< that a receiver is given at once
   bool keepsMessages = false;  ///< each send and each `upward` is one; for connections that go out
+  bool isSecure = false;       ///< all that it carries is protected up to the peer, as by TLS
 };
 
 /// Without a clock it takes the process's.
 std::shared_ptr<ZarTransport> ZarLayerTransportConstruct(ZarLayerKind kind, std::shared_ptr<ZarTransport> lower,
                                                          std::shared_ptr<ovra5::Clock> clock);
+
+/// Whether the topmost layer of a connection is secure; false for one that has none.
+bool ZarLayerIsSecure(const ZarConnection& connection);
 
 /// Shows the layers of a connection, each under its lock, from the top down. Does nothing for one that has none.
 void ZarLayerInspect(const ZarConnection& connection, const std::function<void(const ZarLayer&)>& inspect);

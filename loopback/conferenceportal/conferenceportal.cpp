@@ -74,7 +74,9 @@ struct ConferencePortal::Parts {
     };
     EndpointManager::Options result;
     if (!options.isManagerPlain)
-      result.tls = {.certificateFile = certificate.certificateFile, .privateKeyFile = certificate.keyFile};
+      result.tls = {.authorityFile = authority ? authority->file() : "",
+                    .certificateFile = certificate.certificateFile,
+                    .privateKeyFile = certificate.keyFile};
     result.events.running = [this, running = forward(&World::onRunning)](const std::string& endpoint) {
       const auto pass = gate.enter();
       if (const auto known = pass ? manager.endpoint(endpoint) : std::nullopt) running(endpoint, known->participantId);

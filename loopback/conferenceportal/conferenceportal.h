@@ -73,7 +73,7 @@ class ConferencePortal {
     std::string loginType = "PORTAL";
     std::string cardHolder{};  ///< the name of the account that an access card signs in
     std::vector<std::string> recorders = {"100"};
-    std::optional<std::string> managerAddress{};  ///< in place of its own manager's "vmaddress"
+    std::optional<std::string> managerAddress{};  ///< in place of its own manager's "vmaddress"; empty: none
     std::string relayAddress{};                   ///< "host:port"
     bool relayUsesTls = true;
     Bind bind = Bind::Normal;

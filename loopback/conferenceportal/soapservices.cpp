@@ -68,7 +68,7 @@ Response describeLogin(const World& world, const Login& login) {
   Response response;
   response.pak = "unused";
   response.pak2 = login.accessKey;
-  response.vmaddress = world.managerAddress();
+  if (const auto manager = world.managerAddress(); !manager.empty()) response.vmaddress = manager;
   if (!world.conduct.relayAddress.empty()) response.proxyaddress = world.conduct.relayAddress;
   response.loctag = "Default";
   if constexpr (requires { response.minimumPINLength; }) response.minimumPINLength = 4, response.maximumPINLength = 12;

@@ -187,6 +187,13 @@ bool EndpointManager::command(const std::string& endpoint, ZarCsEmcpCommand comm
   return state_->ask(endpoint, std::move(command), std::move(answered));
 }
 
+void EndpointManager::call(const std::string& endpoint, const std::string& address) {
+  const auto client = state_->server->call(address);
+  const std::lock_guard guard(state_->lock);
+  state_->clients.insert_or_assign(endpoint, client);
+  state_->ask(endpoint, ZarCsEmcpParserConnectCom{.EndpointId = endpoint}, {});
+}
+
 void EndpointManager::cut() { state_->server->cut(); }
 
 void EndpointManager::forgetEndpoints() {

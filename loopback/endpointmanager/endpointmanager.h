@@ -29,7 +29,8 @@ class EndpointManager {
 
   struct Options {
     std::string id = "manager";
-    std::optional<ZarCsTlsSettings> tls{};  ///< with its certificate and key; nothing: plain TCP
+    /// With its certificate and key, and its authorities for `call`; nothing: plain TCP.
+    std::optional<ZarCsTlsSettings> tls{};
     Events events{};
   };
 
@@ -67,6 +68,9 @@ class EndpointManager {
 
   /// Sends on the connection on which the endpoint last spoke. False when there is none.
   bool command(const std::string& endpoint, ZarCsEmcpParserCommands::Command command, Answered answered = {});
+
+  /// Connects to an endpoint that waits for that, at "host:port", and tells it so. It then joins like any other.
+  void call(const std::string& endpoint, const std::string& address);
 
   /// Closes every connection; who has joined stays known.
   void cut();

@@ -12,7 +12,7 @@
 
 namespace loopback {
 
-struct FramedServer::Clients {
+struct FramedServer::Clients : std::enable_shared_from_this<Clients> {
   struct Reader final : ZarReceiver, std::enable_shared_from_this<Reader> {
     Reader(std::weak_ptr<Clients> all, Client client) : all(std::move(all)), client(std::move(client)) {}
 
@@ -23,6 +23,10 @@ struct FramedServer::Clients {
         if (const auto pass = clients->gate.enter()) clients->events.packet(client, packet);
       });
       if (!isFramed) closed(0);
+    }
+
+    void connected(int status) override {
+      if (status != 0) closed(status);
     }
 
     void closed(int) override {
@@ -38,6 +42,13 @@ struct FramedServer::Clients {
   };
 
   explicit Clients(Events events) : events(std::move(events)) {}
+
+  void add(const Client& client) {
+    const auto reader = std::make_shared<Reader>(weak_from_this(), client);
+    client->start(reader);
+    const std::lock_guard guard(lock);
+    readers.insert(reader);
+  }
 
   bool remove(const std::shared_ptr<Reader>& reader) {
     const std::lock_guard guard(lock);
@@ -58,12 +69,7 @@ FramedServer::FramedServer(const std::optional<ZarCsTlsSettings>& tls, Events ev
   const bool listens = socket_->listen([weak = std::weak_ptr(clients_)](Client client) {
     const auto clients = weak.lock();
     if (!clients) return;
-    const auto pass = clients->gate.enter();
-    if (!pass) return;
-    const auto reader = std::make_shared<Clients::Reader>(clients, client);
-    client->start(reader);
-    const std::lock_guard guard(clients->lock);
-    clients->readers.insert(reader);
+    if (const auto pass = clients->gate.enter()) clients->add(client);
   });
   if (!listens) throw std::runtime_error("no port to listen on, or no certificate to show");
 }
@@ -73,6 +79,13 @@ FramedServer::~FramedServer() {
   clients_->gate.close();
   const std::lock_guard guard(clients_->lock);
   for (const auto& reader : clients_->readers) reader->client->close();
+}
+
+FramedServer::Client FramedServer::call(const std::string& address) {
+  const auto local = socket_->localAddress();
+  auto client = socket_->connect(ZarTransportAddressParse(local.transport, address).value());
+  clients_->add(client);
+  return client;
 }
 
 void FramedServer::cut() {

@@ -5,6 +5,7 @@
 #include <functional>
 #include <memory>
 #include <optional>
+#include <string>
 #include <string_view>
 
 #include "base/zarnet/sockets.h"
@@ -32,6 +33,9 @@ class FramedServer {
   std::uint16_t port() const { return socket_->localAddress().port; }
   /// For the owner's own sockets, whose events then run on the same thread.
   const std::shared_ptr<ZarSocketEngine>& engine() const { return engine_; }
+
+  /// Connects to "host:port". Whoever answers there is a client like the others.
+  Client call(const std::string& address);
 
   /// Closes every client. `gone` follows for each.
   void cut();

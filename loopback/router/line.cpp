@@ -23,6 +23,7 @@ class Line::Connection final : public ZarConnection {
   void post(std::function<void()> task) override { lower_->post(std::move(task)); }
   ZarTransportAddress remoteAddress() const override { return lower_->remoteAddress(); }
   ZarTransportAddress localAddress() const override { return lower_->localAddress(); }
+  void abort() override { lower_->abort(); }
 
  private:
   const std::shared_ptr<Line> line_;

@@ -323,6 +323,13 @@ void ZarClientMediaSessionSetQos(Session& session, ZarMediaType type, const ZarQ
     if (ZarMediaConnectionGetMediaType(*connection) == type) ZarMediaConnectionSetQos(*connection, qos);
 }
 
+void ZarClientMediaSessionSetIsRemoteViverOvevidevid(ZarClientMediaSession& session, bool isIt) {
+  session.isRemoteViverOvevidevid = isIt;
+}
+bool ZarClientMediaSessionIsRemoteViverOvevidevid(const ZarClientMediaSession& session) {
+  return session.isRemoteViverOvevidevid;
+}
+
 std::vector<ZarMediaConnectionPath> ZarClientMediaSessionGetConnectionPaths(const Session& session) {
   std::vector<ZarMediaConnectionPath> paths;
   for (const auto& connection : session.allConnections())

@@ -64,6 +64,7 @@ struct ZarClientMediaSession : std::enable_shared_from_this<ZarClientMediaSessio
   ZarSourceMap<ZarClientReceiver> receivers{"remote", "Remote"};
   std::atomic<std::uint32_t> maxSendBandwidth = kUnlimited, maxReceiveBandwidth = kUnlimited;
   std::atomic<std::uint32_t> remoteMaxBandwidth = kUnlimited;
+  std::atomic<bool> isRemoteViverOvevidevid = false;
 
   mutable std::mutex lock;
   bool stopped = false;

@@ -139,6 +139,9 @@ void ZarRoom::reflectorAcquired(const ZarReflectorContext& context) {
 }
 
 void ZarRoom::mediaEnabled() {
+  const auto identity = membership->remoteIdentity();
+  ZarClientMediaSessionSetIsRemoteViverOvevidevid(
+      session(), std::ranges::find(identity, ZarNameValuePair{"ViverOvevidevid", "2.0"}) != identity.end());
   const ZarNotifier::Lock guard(work_, lock_);
   if (joined_) step({Event::Enabled});
 }

@@ -94,3 +94,7 @@ std::shared_ptr<ZarClientReceiver> ZarClientMediaSessionRegisterRemoteSource(Zar
                                                                              const ZarSourceDescription& description,
                                                                              std::weak_ptr<ZarRemoteSource> source);
 void ZarClientMediaSessionUnregisterRemoteSource(ZarClientMediaSession& session, const std::string& sourceId);
+
+/// Whether the far end has told that it is of this stack's technology, "ViverOvevidevid" 2.0.
+void ZarClientMediaSessionSetIsRemoteViverOvevidevid(ZarClientMediaSession& session, bool isIt);
+bool ZarClientMediaSessionIsRemoteViverOvevidevid(const ZarClientMediaSession& session);

@@ -4,6 +4,7 @@
 #include <mutex>
 #include <utility>
 
+#include "base/zarlog/pacedlog.h"
 #include "zar/conferenceserver/contactmgr/contactmgr.h"
 
 using namespace std::chrono_literals;
@@ -11,6 +12,8 @@ using Contact = std::shared_ptr<ZarCsContactMgrContact>;
 using Error = ZarCsEmcpParserMessageErrorType;
 using Message = ZarCsEmcpParserMessage;
 
+#define SAY_PACED(level, format, ...) \
+  ZAR_LOG_PACED(ZarCsEmcpLog, level, "EmcpClient %s: " format, epId.c_str() __VA_OPT__(, ) __VA_ARGS__)
 #define SAY(level, format, ...) \
   ZAR_LOG(ZarCsEmcpLog, level, "EmcpClient %s: " format, epId.c_str() __VA_OPT__(, ) __VA_ARGS__)
 
@@ -26,16 +29,18 @@ struct Request {
 
 }  // namespace
 
-// Nothing here checks the manager's certificate: on a secure address, the TLS layer lets no byte through before it has.
+// Nothing here checks the manager's certificate: on a secure address, the TLS layer lets no byte through before it has,
+// whoever has called whom.
 struct ZarCsEmcpClient {
   ZarCsEmcpClient(std::string epId, ZarCsEmcpCommandReceived received)
       : epId(std::move(epId)), received(std::move(received)) {}
 
+  /// `from` is null for a connection that is nobody's. What strangers can cause there at any rate is logged at a pace.
   void processMsg(const Contact& from, const std::shared_ptr<ZarCsConnMgrConn>& connection, std::string_view text) {
-    const std::string& contactId = ZarCsContactMgrContactGetId(*from);
     const auto message = ZarCsEmcpMessageConstruct(text);
+    const std::string contactId = from ? ZarCsContactMgrContactGetId(*from) : message ? message->SenderId : "NULL";
     if (!message) {
-      SAY(Warning, "parsing error on message from %s.", contactId.c_str());
+      SAY_PACED(Warning, "parsing error on message from %s.", contactId.c_str());
       return;
     }
     const ZarCsContactMgrReplyInfo reply{connection, message->MessageId};
@@ -43,8 +48,8 @@ struct ZarCsEmcpClient {
     const char* sender = origin.senderId.c_str();
     const auto& body = message->body;
     if (!ZarCsEmcpVersionIsCompatible(message->Version)) {
-      SAY(Warning, "recived message with an incompatible version (%s) from %s.", message->Version.c_str(),
-          contactId.c_str());
+      SAY_PACED(Warning, "recived message with an incompatible version (%s) from %s.", message->Version.c_str(),
+                contactId.c_str());
       if (body.index() == Message::kCommand) answer(reply, Error::BadVersion);
       return;
     }
@@ -52,19 +57,86 @@ struct ZarCsEmcpClient {
       SAY(Debug, "message from %s had a bad sender id (%s).", contactId.c_str(), sender);
 
     switch (body.index()) {
-      case Message::kCommand:
-        return processCommand(from, std::get<Message::kCommand>(body).command, reply, origin);
+      case Message::kCommand: {
+        const auto& command = std::get<Message::kCommand>(body).command;
+        return from ? processCommand(from, command, reply, origin) : processCall(command, reply, origin);
+      }
       case Message::kAcknowledgement:
         return processAck(from, std::get<Message::kAcknowledgement>(body).acknowledgement, message->MessageId, origin);
       case Message::kMessageError:
         return processError(from, std::get<Error>(body), message->MessageId, origin);
       case Message::kNotification:
-        SAY(Error, "recived a Notification from %s. This is not allowed.", sender);
+        SAY_PACED(Error, "recived a Notification from %s. This is not allowed.", sender);
         answer(reply, Error::NotificationUnexpected);
         return;
       default:
-        SAY(Error, "recived a Response from %s. This is not allowed.", sender);
+        SAY_PACED(Error, "recived a Response from %s. This is not allowed.", sender);
     }
+  }
+
+  /// A command on a connection that is nobody's.
+  void processCall(const ZarCsEmcpCommand& command, const ZarCsContactMgrReplyInfo& reply,
+                   const ZarCsEmcpOrigin& origin) {
+    const char* sender = origin.senderId.c_str();
+    if (expectsProof() && !ZarCsConnMgrConnGetPeerCertificate(*reply.connection)) {
+      SAY_PACED(Error, "Security check of VuvezOrozuva failed on command from %s, responding with BadConnection.",
+                sender);
+      answer(reply, Error::BadConnection);
+      return;
+    }
+    if (const auto known = ZarCsContactMgrGetContactById(*contacts, origin.senderId)) {
+      SAY_PACED(Info, "Notification from %s on a new connection. Switching.", sender);
+      if (ZarCsContactMgrContactUseConn(*known, reply.connection)) return processCommand(known, command, reply, origin);
+      SAY_PACED(Error, "Could not switch %s to new connection, UseConnection failed, responding with BadConnection.",
+                sender);
+      answer(reply, Error::BadConnection);
+      return;
+    }
+    const auto* connect = std::get_if<ZarCsEmcpParserConnectCom>(&command);
+    if (!connect) {
+      SAY_PACED(Info, "Did not receive Connect message from new contact (%s), responding with ConnectExpected.",
+                sender);
+      answer(reply, Error::ConnectExpected);
+      return;
+    }
+    if (!ZarCsEmcpCommandIsComplete(command)) {
+      SAY_PACED(Error, "Command from %s could not be processed, responding with BadMessage.", sender);
+      answer(reply, Error::BadMessage);
+      return;
+    }
+    const bool isOurs = connect->EndpointId == epId;
+    if (const auto refusal = admit(isOurs, reply, sender)) {
+      answer(reply, *refusal);
+      return;
+    }
+    // Only a manager that has proved itself is believed that it wants another endpoint: that ends the waiting.
+    if (isOurs || ZarCsConnMgrConnGetPeerCertificate(*reply.connection)) received(command, reply, origin);
+  }
+
+  /// Answers a stranger's Connect, and makes the stranger the manager when it is for us; or gives the error that
+  /// refuses it.
+  std::optional<Error> admit(bool isOurs, const ZarCsContactMgrReplyInfo& reply, const char* sender) {
+    std::unique_lock guard(lock);
+    if (!vmAddress.empty()) {
+      SAY_PACED(Warning, "incoming connection from %s not allowed, responding with BadConnection.", sender);
+      return Error::BadConnection;
+    }
+    if (contact) {
+      SAY_PACED(Warning, "incoming connection from %s when one already exists to %s, responding with BadSenderId.",
+                sender, ZarCsContactMgrContactGetId(*contact).c_str());
+      return Error::BadSenderId;
+    }
+    const ZarCsEmcpParserResponses response{ZarCsEmcpParserConnectResp{.ConnectOk = isOurs}};
+    const auto caller = isOurs ? ZarCsContactMgrNewContact(*contacts, sender) : nullptr;
+    const bool isTaken = !isOurs || (caller && ZarCsContactMgrContactUseConn(*caller, reply.connection));
+    if (isTaken && answer(reply, response)) {
+      contact = caller;
+      return std::nullopt;
+    }
+    guard.unlock();
+    if (caller) ZarCsContactMgrDeleteContact(*contacts, caller);
+    SAY_PACED(Warning, "UseConnection failed on incoming connection from %s, responding with SysError.", sender);
+    return Error::SysError;
   }
 
   void processCommand(const Contact& from, const ZarCsEmcpCommand& command, const ZarCsContactMgrReplyInfo& reply,
@@ -94,9 +166,9 @@ struct ZarCsEmcpClient {
     const char* sender = origin.senderId.c_str();
     const char* name = ZarCsEmcpRequestTypeToString(acknowledgement.index());
     SAY(Info, "%s Acknowledgement received from %s.", name, sender);
-    const auto request = complete(from, messageId);
+    const auto request = from ? complete(from, messageId) : std::nullopt;
     if (!request) {
-      SAY(Warning, "spurious acknowledgement received from %s.", sender);
+      SAY_PACED(Warning, "spurious acknowledgement received from %s.", sender);
       return;
     }
     if (acknowledgement.index() != request->type) {
@@ -111,9 +183,9 @@ struct ZarCsEmcpClient {
   }
 
   void processError(const Contact& from, Error error, std::uint32_t messageId, const ZarCsEmcpOrigin& origin) {
-    const auto request = complete(from, messageId);
+    const auto request = from ? complete(from, messageId) : std::nullopt;
     if (!request) {
-      SAY(Warning, "spurious error (%d) received from %s.", static_cast<int>(error), origin.senderId.c_str());
+      SAY_PACED(Warning, "spurious error (%d) received from %s.", static_cast<int>(error), origin.senderId.c_str());
       return;
     }
     SAY(Error, "%s Acknowledgement from %s is an error (%d), signaling NoAck.",
@@ -136,6 +208,11 @@ struct ZarCsEmcpClient {
   bool answer(const ZarCsContactMgrReplyInfo& reply, Message::Body body) const {
     return reply.connection &&
            ZarCsConnMgrConnSendMsg(*reply.connection, ZarCsEmcpMessageWrite(reply.requestNum, epId, std::move(body)));
+  }
+
+  bool expectsProof() {
+    const std::lock_guard guard(lock);
+    return tls.has_value();
   }
 
   bool isCurrent(const Contact& which) {

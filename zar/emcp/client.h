@@ -1,6 +1,9 @@
 // The endpoint's side of EMCP: numbers its notifications and matches their acknowledgements, refuses what a manager
 // must not send, and passes the commands up. It has no state of joining; that is the endpoint client's.
 //
+// Without an address of the manager it waits for one that calls, if the network says where: whoever first sends a
+// Connect for this endpoint becomes the manager. On a plain connection that may be anybody who knows the endpoint's id.
+//
 // No operation waits or calls back, so all may be called under the owner's lock. Callbacks hold weak references.
 #pragma once
 
@@ -22,7 +25,8 @@ struct ZarCsEmcpOrigin {
   std::string localAddress{};  ///< our end of its connection
 };
 
-/// The command is complete. A Connect is answered already, and comes here only when it names another endpoint.
+/// The command is complete. A Connect is answered already, and comes here when it has made its sender the manager, or
+/// when the manager names another endpoint.
 using ZarCsEmcpCommandReceived =
     std::function<void(const ZarCsEmcpCommand&, const ZarCsContactMgrReplyInfo&, const ZarCsEmcpOrigin&)>;
 

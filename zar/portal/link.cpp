@@ -36,6 +36,25 @@ ZarCsNetwork networkOf(Locked& s, ZarCsProxyInfo path = {}) {
   return {.clock = s.session.settings.system.clock, .tcp = s.session.settings.system.tcp, .proxyInfo = std::move(path)};
 }
 
+/// Whether the manager is to call us.
+bool awaitsManager(Locked& s) {
+  const auto& listener = s.session.settings.managerListener;
+  const bool isComplete = listener.certificateFile.empty() == listener.managerName.empty();
+  return s->user.manager.address.empty() && !listener.address.empty() && isComplete;
+}
+
+std::optional<ZarCsListenAddress> listenAddress(Locked& s) {
+  if (!awaitsManager(s)) return std::nullopt;
+  const auto& listener = s.session.settings.managerListener;
+  if (listener.certificateFile.empty()) return ZarCsListenAddress{listener.address};
+  return ZarCsListenAddress{listener.address, ZarCsTlsSettings{.authorityFile = s.session.settings.authorityFile,
+                                                               .authorityText = s.session.settings.authorityText,
+                                                               .serverName = listener.managerName,
+                                                               .certificateFile = listener.certificateFile,
+                                                               .privateKeyFile = listener.privateKeyFile,
+                                                               .requireClientCertificate = true}};
+}
+
 /// The portal is told first, while the credentials are still there.
 void giveUp(Locked& s) {
   abandonLink(s);
@@ -82,15 +101,17 @@ void startClient(Locked& s, Route route) {
                                .useTls = user.manager.relayUsesTls.value_or(true),
                                .authorityFile = s.session.settings.authorityFile,
                                .authorityText = s.session.settings.authorityText};
+  ZarCsNetwork network = networkOf(s, pathOf(route, relay, proxy));
+  network.listen = listenAddress(s);
   Link& link = s->link;
   link.route = route;
   link.isBeingMade = link.restartsAfterCall = false;
   link.failures = 0;
   link.client = ZarCsEpClientConstruct({.epId = s->endpoint.id,
                                         .endpointName = user.name,
-                                        .locationTag = s->ownLocationTag.value_or(user.locationTag),
+                                        .locationTag = locationTag(s),
                                         .externalAddress = user.externalAddress,
-                                        .network = networkOf(s, pathOf(route, relay, proxy))},
+                                        .network = std::move(network)},
                                        clientCallbacks(s));
   if (!link.client) {
     ZAR_PORTAL_LOG(Error, "Could not construct the EP client %s [userName=%s, epId=%s]",
@@ -145,6 +166,7 @@ void testDirect(Locked& s, std::function<void(Locked&, std::optional<bool>)> the
 }
 
 void findRoute(Locked& s) {
+  if (awaitsManager(s)) return startClient(s, Route::Direct);
   const auto isBehindProxy = [&](ProxyTarget target, const std::string& host) -> std::optional<bool> {
     const auto proxy = knownWebProxy(s, target, host);
     return proxy ? std::optional(!proxy->host.empty()) : std::nullopt;
@@ -178,7 +200,7 @@ bool isStillSignedIn(Session& session) {
 
 void resolveAndRestart(Locked& s, std::size_t failures) {
   duringSignIn(s, [host = managerHost(s), number = s->link.number, failures](Session& session) {
-    const auto error = session.settings.system.resolveHost(host);
+    const auto error = host.empty() ? "" : session.settings.system.resolveHost(host);
     const bool isSignedIn = !error.empty() || isStillSignedIn(session);
     Locked later(session);
     if (later->link.number != number) return;
@@ -202,11 +224,19 @@ const char* nameOf(RestartReason reason) {
 
 }  // namespace
 
+const std::string& locationTag(Locked& s) {
+  return s->ownLocationTag.empty() ? s->user.locationTag : s->ownLocationTag;
+}
+
 void startLink(Locked& s) {
   s->network.hasSlept = s->network.wasInConference = false;
   s->link.answersDirectly.reset();
   s->link.rechecksDirect = false;
   s->link.isBeingMade = true;
+  if (awaitsManager(s)) {
+    s->user.manager.isSecure = !s.session.settings.managerListener.certificateFile.empty();
+    return findRoute(s);
+  }
   if (const auto address = ZarUrlParse(s->user.manager.address);
       address && !address->host.empty() && address->port != 0) {
     return findRoute(s);

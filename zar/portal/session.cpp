@@ -303,7 +303,7 @@ bool ZarPortalSessionIsFeatureEnabled(Session& session, const std::string& name)
 
 void ZarPortalSessionSetLocationTag(Session& session, std::string tag) {
   Locked s(session);
-  if (const auto old = s->ownLocationTag.value_or(s->user.locationTag); !old.empty()) {
+  if (const auto& old = locationTag(s); !old.empty() && !tag.empty()) {
     ZAR_PORTAL_LOG(Info, "Portal location tag %s overridden to %s", old.c_str(), tag.c_str());
   }
   s->ownLocationTag = std::move(tag);

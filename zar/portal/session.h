@@ -204,7 +204,8 @@ bool ZarPortalSessionIsFeatureEnabled(ZarPortalSession& session, const std::stri
 /// The host of the web proxy in front of the portal; empty when there is none, or none is known yet.
 std::string ZarPortalSessionGetWebProxyHost(ZarPortalSession& session);
 
-/// The application's tag wins over the portal's. It counts from the next link to the endpoint manager on.
+/// The application's tag wins over the portal's; empty goes back to that. It counts from the next link to the endpoint
+/// manager on.
 void ZarPortalSessionSetLocationTag(ZarPortalSession& session, std::string tag);
 /// In place of the portal's first recorder; empty goes back to that.
 void ZarPortalSessionSetRecorderPrefix(ZarPortalSession& session, std::string prefix);

@@ -125,7 +125,7 @@ struct Guarded {
   ZarUrl portal{};  ///< its scheme only ever changes to https
   ZarPortalEndpoint endpoint{};
   ZarPortalInfoList clientInfo{}, endpointFeatures{};
-  std::optional<std::string> ownLocationTag{};
+  std::string ownLocationTag{};
   std::string chosenRecorderPrefix{};
   unsigned waitingCommands = 0;
   bool mayRetryWebProxy = true;
@@ -284,6 +284,7 @@ ZarCsProxyInfo pathOf(ZarPortalRouteType route, ZarCsProxyServer relay, const st
 
 enum class RestartReason { NoCommunication = 100, NetworkInterfaceChanged, DirectRouteFound };
 
+const std::string& locationTag(Locked& s);
 void startLink(Locked& s);
 void restartLink(Locked& s, RestartReason reason);
 /// Nothing that its client reports counts from now on, and its timers stop.

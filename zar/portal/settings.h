@@ -42,6 +42,14 @@ struct ZarPortalSystem {
   std::function<std::string(const std::string& host)> resolveHost{};
 };
 
+/// Where the endpoint manager may call this endpoint, when no login names its address.
+struct ZarPortalManagerListener {
+  std::string address{};  ///< "host:port"; empty: nowhere
+  /// All or none. With them the manager has to use TLS and to show a certificate of the settings' authorities that
+  /// bears its name. Without them anybody who gets there and knows the endpoint's id can be the manager.
+  std::string certificateFile{}, privateKeyFile{}, managerName{};  ///< the files are PEM
+};
+
 struct ZarPortalSettings {
   /// "[scheme://]host[:port][/path]". Only "http://" means a connection without TLS.
   std::string portal{};
@@ -53,6 +61,7 @@ struct ZarPortalSettings {
   std::string endpoint{};
   ZarPortalGatewayMode gatewayMode = ZarPortalGatewayMode::None;
   std::string managerAddress{};  ///< "identity@host:port[;transport=TLS]", where no login will tell it
+  ZarPortalManagerListener managerListener{};
 
   ovra5::http::Proxy webProxy{};  ///< its user and password also serve a proxy that was discovered
   bool discoverWebProxy = false;  ///< ask the system for each server, in place of `webProxy`'s host

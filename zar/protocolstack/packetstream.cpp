@@ -8,6 +8,7 @@
 namespace {
 
 constexpr std::size_t kLoggedSize = 1 << 20;  // of a packet, so that the log too needs only bounded memory
+constexpr std::size_t kLargePacket = 64 << 10;
 
 }  // namespace
 
@@ -19,10 +20,16 @@ bool ZarUriIsAcceptable(std::string_view uri) {
 
 DorUdavoZedirezuStream::DorUdavoZedirezuStream(const ZarProtocol& protocol, bool framed,
                                                std::function<void(ZarPacket&)> onPacket)
-    : onPacket_(std::move(onPacket)), framed_(framed), parser_(protocol.createParser([this](ZarPacket& packet) {
-        if (!text_.empty()) ZAR_LOG(ZarSignalingLog, Received, "%s", ZarPacketTextForLog(text_).c_str());
-        if (ZarUriIsAcceptable(packet.sourceUri())) onPacket_(packet);
-      })) {}
+    : protocol_(protocol), onPacket_(std::move(onPacket)), framed_(framed) {
+  renewParser();
+}
+
+void DorUdavoZedirezuStream::renewParser() {
+  parser_ = protocol_.createParser([this](ZarPacket& packet) {
+    if (!text_.empty()) ZAR_LOG(ZarSignalingLog, Received, "%s", ZarPacketTextForLog(text_).c_str());
+    if (ZarUriIsAcceptable(packet.sourceUri())) onPacket_(packet);
+  });
+}
 
 void DorUdavoZedirezuStream::feed(std::string_view data) {
   if (!framed_) return parse(data, true);
@@ -33,10 +40,19 @@ void DorUdavoZedirezuStream::feed(std::string_view data) {
 
 void DorUdavoZedirezuStream::parse(std::string_view piece, bool last) {
   if (ZarSignalingLog.passes(ZarLogLevel::Received) && text_.size() < kLoggedSize) text_ += piece;
-  if (!parser_->feed(piece, last)) {
+  size_ += piece.size();
+  // A parser keeps the room that it has taken for a packet, and what it has made of one that is then spoilt.
+  bool isFilled = last && size_ > kLargePacket;
+  if (!isSpoilt_ && !parser_->feed(piece, last)) {
     const auto& error = parser_->error();
     ZAR_LOG(ZarSignalingLog, Error, "Could not parse received message. Line %zu, Column %zu. %s", error.line,
             error.column, error.text.c_str());
+    isSpoilt_ = isFilled = true;
   }
-  if (last) text_.clear();
+  if (isFilled) renewParser();
+  if (!last) return;
+  text_.clear();
+  size_ = 0;
+  isSpoilt_ = false;
+  ++count_;
 }

@@ -2,6 +2,7 @@
 
 #include <utility>
 
+#include "base/zarlog/pacedlog.h"
 #include "zar/protocolstack/log.h"
 #include "zar/protocolstack/packettext.h"
 #include "zar/protocolstack/protocolstack_impl.h"
@@ -12,6 +13,10 @@ namespace {
 
 // A connection that hasn't named its peer by then is closed, at the latest when another one comes in.
 constexpr auto kSilenceLimit = 10s;
+
+// Strangers may begin packets and never end them. A parser takes up to two hundred times the size of one.
+constexpr auto kPacketLimit = 30s;
+constexpr std::size_t kMostUnfinished = 1 << 20;  // of all together
 
 /// Under the stack's lock. The result is dropped without it, since it may be the last to hold a peer.
 std::vector<std::shared_ptr<ZarRemoteEntity>> livingRemotes(const ZarProtocolStack& stack) {
@@ -34,6 +39,7 @@ ZarStackConnection::ZarStackConnection(std::shared_ptr<ZarProtocolStack> owner, 
       created(stack->clock->now()),
       state(peer ? State::Bound : State::New),
       remote(peer),
+      cameIn_(!peer),
       stream_(*stack->protocol, !listener.transport->keepsMessages(), [this](ZarPacket& packet) {
         if (const auto peer = stack->attach(*this, packet.sourceUri())) packet.process(peer);
       }) {}
@@ -50,7 +56,38 @@ void ZarStackConnection::connected(int status) {
 }
 
 void ZarStackConnection::received(std::string_view data) {
-  if (const auto pass = stack->gate.enter()) stream_.feed(data);
+  const auto pass = stack->gate.enter();
+  if (!pass) return;
+  stream_.feed(data);
+  if (cameIn_) watchPacket();
+}
+
+void ZarStackConnection::watchPacket() {
+  const std::size_t taken = stream_.unfinished();
+  const auto number = stream_.count();
+  if (taken == 0) begun_.reset();
+  if (taken > 0 && (!begun_ || packet_ != number)) begun_ = stack->clock->now();
+  packet_ = number;
+  if (begun_ && !isTimed_) timePacket();
+  if (const auto greedy = stack->account(*this, taken)) greedy->drop("Too much is unfinished");
+}
+
+// One timer serves all packets: it runs when the limit of the first is over, looks which one is unfinished by then, and
+// goes on to that one's.
+void ZarStackConnection::timePacket() {
+  isTimed_ = true;
+  stack->clock->callAt(*begun_ + kPacketLimit, [weak = weak_from_this()] {
+    const auto alive = weak.lock();
+    if (!alive) return;
+    alive->transport->post([weak] {
+      const auto self = weak.lock();
+      if (!self) return;
+      self->isTimed_ = false;
+      if (!self->begun_) return;
+      if (self->stack->clock->now() < *self->begun_ + kPacketLimit) return self->timePacket();
+      self->drop("A packet has taken too long");
+    });
+  });
 }
 
 void ZarStackConnection::closed(int) {
@@ -60,7 +97,6 @@ void ZarStackConnection::closed(int) {
   {
     const std::lock_guard guard(stack->lock);
     peer = remote.lock();
-    if (state == State::New) stack->newConnections.remove(shared_from_this());
   }
   if (peer) peer->onConnectionClosed(*this);
   close();
@@ -68,12 +104,23 @@ void ZarStackConnection::closed(int) {
 
 void ZarStackConnection::close() {
   std::shared_ptr<ZarRemoteEntity> released;
+  std::shared_ptr<ZarStackConnection> listed;
   {
     const std::lock_guard guard(stack->lock);
+    auto& list = state == State::New ? stack->newConnections : stack->boundConnections;
+    listed = list.remove(this);
+    stack->unfinished -= std::exchange(unfinished, 0);
     state = State::Closed;
     released.swap(kept);
   }
   transport->close();
+}
+
+void ZarStackConnection::drop(const char* why) {
+  ZAR_LOG_PACED(ZarSignalingLog, Warning, "%s. Closing the connection from %s.", why,
+                ZarTransportAddressFormat(transport->remoteAddress()).c_str());
+  closed(0);
+  transport->abort();
 }
 
 // ---- The stack ----
@@ -140,16 +187,16 @@ void ZarProtocolStackStop(ZarProtocolStack& stack) {
   }
   stack.gate.close();
   for (const auto& listener : stack.listeners) listener.socket->stopListening();
-  decltype(stack.newConnections) connections;
+  std::list<ZarStrangers<ZarStackConnection>::Entry> connections;
   std::vector<std::shared_ptr<ZarRemoteEntity>> remotes;
   {
     const std::lock_guard guard(stack.lock);
-    connections.swap(stack.newConnections);
+    connections = stack.newConnections.takeAll();
     remotes = livingRemotes(stack);
     // Whoever still holds a stopped peer keeps it; after the next start its URI gets a new one.
     stack.remotes.clear();
   }
-  for (const auto& connection : connections) connection->close();
+  for (const auto& entry : connections) entry.connection->close();
   for (const auto& remote : remotes) remote->stop();
 }
 
@@ -165,20 +212,33 @@ void ZarProtocolStack::accept(const ZarStackListener& listener, std::shared_ptr<
   if (!pass) return;
   const auto connection = std::make_shared<ZarStackConnection>(shared_from_this(), listener, transport, nullptr);
   std::vector<std::shared_ptr<ZarStackConnection>> silent;
+  std::shared_ptr<ZarStackConnection> crowdedOut;
   {
     const std::lock_guard guard(lock);
-    while (!newConnections.empty() && newConnections.front()->created < connection->created - kSilenceLimit) {
-      silent.push_back(std::move(newConnections.front()));
-      newConnections.pop_front();
-    }
-    newConnections.push_back(connection);
+    for (const auto& entry : newConnections.all())
+      if (entry.connection->created < connection->created - kSilenceLimit) silent.push_back(entry.connection);
+    for (const auto& old : silent) newConnections.remove(old.get());
+    crowdedOut = newConnections.add(connection, transport->remoteAddress().host);
   }
+  if (crowdedOut) crowdedOut->drop("Too many connections come in");
   for (const auto& old : silent) {
     ZAR_LOG(ZarSignalingLog, Warning, "No data received on connection from %s. Closing.",
             ZarTransportAddressFormat(old->transport->remoteAddress()).c_str());
     old->close();
   }
   transport->start(connection);
+}
+
+std::shared_ptr<ZarStackConnection> ZarProtocolStack::account(ZarStackConnection& connection, std::size_t taken) {
+  const std::lock_guard guard(lock);
+  if (connection.state == ZarStackConnection::State::Closed) return nullptr;
+  unfinished += taken - std::exchange(connection.unfinished, taken);
+  if (unfinished <= kMostUnfinished) return nullptr;
+  std::shared_ptr<ZarStackConnection> greediest;
+  for (const auto* list : {&newConnections, &boundConnections})
+    for (const auto& entry : list->all())
+      if (!greediest || entry.connection->unfinished > greediest->unfinished) greediest = entry.connection;
+  return greediest;
 }
 
 // ---- Peers ----
@@ -218,13 +278,16 @@ std::shared_ptr<ZarRemoteEntity> ZarProtocolStack::attach(ZarStackConnection& co
   });
   if (!peer) return nullptr;
   const auto self = connection.shared_from_this();
+  std::shared_ptr<ZarStackConnection> crowdedOut;
   {
     const std::lock_guard guard(lock);
     if (connection.state != State::New) return nullptr;
     connection.state = State::Bound;
     connection.remote = connection.kept = peer;
-    newConnections.remove(self);
+    newConnections.remove(&connection);
+    crowdedOut = boundConnections.add(self, from.host);
   }
+  if (crowdedOut) crowdedOut->drop("Too many peers are connected");
   if (peer->attachInbound(self)) return peer;
   ZAR_LOG(ZarSignalingLog, Error, "Connection from %s claims to be %s, which is elsewhere. Closing.",
           ZarTransportAddressFormat(from).c_str(), sourceUri.c_str());

@@ -15,6 +15,7 @@
 #include <unordered_map>
 #include <vector>
 
+#include "base/zarnet/strangers.h"
 #include "base/zartask/callbackgate.h"
 #include "base/zartimer/timer.h"
 #include "zar/protocolstack/packetstream.h"
@@ -56,6 +57,8 @@ struct ZarStackConnection final : ZarReceiver, std::enable_shared_from_this<ZarS
 
   /// Ends the connection from this side.
   void close();
+  /// The same for want of room, and at once.
+  void drop(const char* why);
 
   const std::shared_ptr<ZarProtocolStack> stack;
   const ZarStackListener& listener;
@@ -67,9 +70,18 @@ struct ZarStackConnection final : ZarReceiver, std::enable_shared_from_this<ZarS
   State state;
   std::weak_ptr<ZarRemoteEntity> remote;
   std::shared_ptr<ZarRemoteEntity> kept;
+  std::size_t unfinished = 0;  // what the packet takes that isn't complete yet
 
  private:
-  DorUdavoZedirezuStream stream_;  // used by the connection's events only
+  void watchPacket();
+  void timePacket();
+
+  const bool cameIn_;
+  // Only the connection's events use these.
+  DorUdavoZedirezuStream stream_;
+  std::uint64_t packet_ = 0;                 // the unfinished one's number
+  std::optional<ovra5::Clock::Time> begun_;  // and when it began
+  bool isTimed_ = false;
 };
 
 struct ZarProtocolStack : std::enable_shared_from_this<ZarProtocolStack> {
@@ -88,6 +100,9 @@ struct ZarProtocolStack : std::enable_shared_from_this<ZarProtocolStack> {
   void accept(const ZarStackListener& listener, std::shared_ptr<ZarConnection> transport);
   /// The peer that the connection belongs to, from its first packet on; null when it may not have that peer.
   std::shared_ptr<ZarRemoteEntity> attach(ZarStackConnection& connection, const std::string& sourceUri);
+  /// Notes what the connection's unfinished packet takes. Gives the connection that has to go when all together take
+  /// too much.
+  std::shared_ptr<ZarStackConnection> account(ZarStackConnection& connection, std::size_t unfinished);
   /// Null while the stack doesn't run.
   std::shared_ptr<ZarRemoteEntity> findOrMake(const std::string& uri,
                                               const std::function<std::shared_ptr<ZarRemoteEntity>()>& make);
@@ -103,7 +118,9 @@ struct ZarProtocolStack : std::enable_shared_from_this<ZarProtocolStack> {
   std::list<ZarStackListener> listeners;  // unchanged while the stack runs, and never shortened
   std::optional<TunnelEnd> tunnelEnd;
   std::unordered_map<std::string, std::weak_ptr<ZarRemoteEntity>> remotes;
-  std::list<std::shared_ptr<ZarStackConnection>> newConnections;  // whose peer isn't known yet, oldest first
+  // The connections that came in: those whose peer isn't known yet, and the others.
+  ZarStrangers<ZarStackConnection> newConnections{100}, boundConnections{500};
+  std::size_t unfinished = 0;  // of all of them
 };
 
 struct ZarRemoteEntity : std::enable_shared_from_this<ZarRemoteEntity> {

@@ -4,6 +4,7 @@
 #include <exception>
 #include <utility>
 
+#include "base/zarnet/layer.h"
 #include "zar/protocolstack/log.h"
 #include "zar/protocolstack/packettext.h"
 #include "zar/protocolstack/protocolstack_impl.h"
@@ -53,6 +54,12 @@ std::string ZarRemoteEntityGetSourceUri(const ZarRemoteEntity& remote) {
 std::uint32_t ZarRemoteEntityCountConnections(const ZarRemoteEntity& remote) {
   const std::lock_guard guard(remote.lock);
   return remote.statistics.connectionsEstablished;
+}
+
+bool ZarRemoteEntityQueryConnection(const ZarRemoteEntity& remote) {
+  const std::lock_guard guard(remote.lock);
+  const auto& connection = remote.transportAddress ? remote.outbound : remote.inbound;
+  return connection && ZarLayerIsSecure(*connection->transport);
 }
 
 // ---- Transactions ----

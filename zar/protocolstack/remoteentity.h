@@ -31,6 +31,10 @@ const std::shared_ptr<ZarTunnel>& ZarRemoteEntityGetTunnel(const ZarRemoteEntity
 /// Those that were made in either direction, so far.
 std::uint32_t ZarRemoteEntityCountConnections(const ZarRemoteEntity& remote);
 
+/// Whether the connection to the peer protects all that it carries, as TLS does: the one to its address, or for a peer
+/// without one that which it has made. False when there is none, and for a tunnel.
+bool ZarRemoteEntityQueryConnection(const ZarRemoteEntity& remote);
+
 /// Sends a request, connecting to the peer if need be. Requests arrive in the order of these calls. `respond` is called
 /// exactly once, on any thread, and perhaps before this returns; unless the request failed at once: then the result is
 /// null and `respond` is never called.

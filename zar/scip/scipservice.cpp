@@ -8,6 +8,7 @@
 #include "base/bytes/random.h"
 #include "zar/scip/scipsession_impl.h"
 #include "zar/scip/scipsignalingstack.h"
+#include "zar/scip/scipsubscription_impl.h"
 
 struct ZarScipSignalingConnection {
   const std::string userName;
@@ -29,19 +30,19 @@ struct ZarScipService {
   ZarScipSignalingConnection connection;
   std::mutex lock;
   ZarScipServiceListener listener;
+  ZarScipSubscriptionListener subscriptionListener;
   std::shared_ptr<ZarScipSignalingStack> stack;
 };
 
 namespace {
 
-/// A registration or a subscription: this side is no registrar, and has no events.
-class UnservedDialog final : public ZarCommandDialog<ZarScipTraits> {
+/// This side is no registrar.
+class Registration final : public ZarCommandDialog<ZarScipTraits> {
  public:
   using ZarCommandDialog::ZarCommandDialog;
 
-  void processRequest(const std::string&, const ZarScipCommand& command, ZarScipReply& reply) override {
-    if (command.payload.index() == ZarScipCommand::kRegister_)
-      ZAR_LOG(ZarSignalingLog, Debug, "SCIP registration \"Peer Alive\" triggered for %s.", localUri.c_str());
+  void processRequest(const std::string&, const ZarScipCommand&, ZarScipReply& reply) override {
+    ZAR_LOG(ZarSignalingLog, Debug, "SCIP registration \"Peer Alive\" triggered for %s.", localUri.c_str());
     reply.result = static_cast<std::uint32_t>(ZarScipResultCode::NotImplemented);
     endpoint->remove(id);
   }
@@ -78,12 +79,16 @@ auto through(ZarScipSession& session, Make make) {
 }  // namespace
 
 ZarScipEndpoint::Opened ZarScipService::open(const ZarScipEndpoint::Opening& opening) {
-  if (opening.command.payload.index() != ZarScipCommand::kSessionInitiate)
-    return opening.endpoint.create<UnservedDialog>(opening.remote, "", "");
-  if (opening.sender.empty() && ZarRemoteEntityGetAddress(*opening.remote).empty()) return zarResult::ServerError;
+  const auto kind = opening.command.payload.index();
+  if (kind == ZarScipCommand::kRegister_) return opening.endpoint.create<Registration>(opening.remote, "", "");
   std::unique_lock guard(lock);
-  ZarScipSession::Arrival arrival{.admit = listener, .anonymous = !opening.commands.fromAttribute};
+  const auto takesSubscription = subscriptionListener;
+  const auto admit = listener;
   guard.unlock();
+  if (kind == ZarScipCommand::kSubscribe)
+    return opening.endpoint.create<ZarScipSubscription>(opening.remote, "", "", takesSubscription);
+  if (opening.sender.empty() && ZarRemoteEntityGetAddress(*opening.remote).empty()) return zarResult::ServerError;
+  ZarScipSession::Arrival arrival{.admit = admit, .anonymous = !opening.commands.fromAttribute};
   auto localUri = opening.commands.to ? opening.commands.to : ZarScipSignalingConnectionGetUserName(connection);
   return opening.endpoint.create<ZarScipSession>(opening.remote, localUri.value_or(""), opening.sender, clock, cmcp(),
                                                  std::move(arrival));
@@ -152,6 +157,11 @@ std::shared_ptr<ZarCmcpConferenceController> ZarServiceCreateConferenceCreator(Z
 void ZarServiceSetListener(ZarScipService& service, ZarScipServiceListener listener) {
   const std::lock_guard guard(service.lock);
   service.listener.swap(listener);
+}
+
+void ZarServiceSetSubscriptionListener(ZarScipService& service, ZarScipSubscriptionListener listener) {
+  const std::lock_guard guard(service.lock);
+  std::swap(service.subscriptionListener, listener);
 }
 
 void ZarServiceSetConferenceListeners(ZarScipService& service, ZarCmcpServerListeners listeners) {

@@ -18,6 +18,7 @@
 #include "zar/protocolstack/protocolstack.h"
 #include "zar/scip/scipresult.h"
 #include "zar/scip/scipsession.h"
+#include "zar/scip/scipsubscription.h"
 
 /// Dropping it stops it. Its sessions and members may be held for longer; their commands then fail.
 struct ZarScipService;
@@ -55,8 +56,9 @@ std::shared_ptr<ZarCmcpConferenceController> ZarServiceCreateConferenceCreator(Z
 using ZarScipServiceListener =
     std::function<ZarScipResultCode(const std::shared_ptr<ZarScipSession>& session, bool focus)>;
 
-/// Without one every session that comes in is answered 500. Registrations and subscriptions are always answered 501.
+/// Without one every session that comes in is answered 500, and every subscription 501. So are registrations always.
 void ZarServiceSetListener(ZarScipService& service, ZarScipServiceListener listener);
+void ZarServiceSetSubscriptionListener(ZarScipService& service, ZarScipSubscriptionListener listener);
 void ZarServiceSetConferenceListeners(ZarScipService& service, ZarCmcpServerListeners listeners);
 
 /// Of sessions and conference control together: 0 when everything has ended.

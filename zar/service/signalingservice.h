@@ -160,7 +160,7 @@ class ZarSignalingService {
   /// portal has such a page. Other requests are ignored.
   virtual void sendRequest(const ZarProperties& request) = 0;
   virtual bool getRecordingServiceProfiles() = 0;
-  virtual void setLocationTag(const std::string& tag) = 0;
+  virtual void setLocationTag(const std::string& tag) = 0;  ///< empty: the service's own
 
   /// False when it is a contact already.
   virtual bool addContact(const ZarContact& contact) = 0;

@@ -1,17 +1,25 @@
 // Endpoints and a router over real connections.
 #include "loopback/router/router.h"
 
+#include <unistd.h>
+
+#include <fstream>
 #include <future>
 #include <random>
 
+#include "base/zarnet/packetframer.h"
 #include "base/zarnet/sockets.h"
 #include "loopback/authority/authority.h"
 #include "tests/kit/manualclock.h"
+#include "tests/kit/recordingreceiver.h"
+#include "tests/kit/sockets.h"
 #include "tests/kit/wait.h"
 #include "tests/loopback/router/endpoint.h"
 #include "zar/conferenceserver/tls/tlstransport.h"
+#include "zar/scip/scipdialog.h"
 
 using namespace std::chrono_literals;
+using namespace std::string_literals;
 using loopback::Admission;
 using test::Endpoint;
 using testing::ElementsAre;
@@ -22,6 +30,18 @@ namespace {
 
 ZarTransportAddress tcp(unsigned threads = 1) {
   return {ZarTcpTransportConstruct(ZarSocketEngineConstruct(threads)), "127.0.0.1", 0, nullptr};
+}
+
+#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
+constexpr bool kIsSanitized = true;
+#else
+constexpr bool kIsSanitized = false;
+#endif
+
+std::uint64_t memoryInUse() {
+  std::uint64_t all = 0, resident = 0;
+  std::ifstream("/proc/self/statm") >> all >> resident;
+  return resident * static_cast<std::uint64_t>(sysconf(_SC_PAGESIZE));
 }
 
 ZarSourceDescription camera(std::uint32_t ssrc) {
@@ -339,6 +359,40 @@ TEST(Router, ServesOverTcpAndTlsAtOnce) {
   auto taken = tcp();
   taken.port = ZarScipUriParse(router.uri())->port;
   EXPECT_THROW(loopback::Router({.addresses = {tcp(), taken}}), std::runtime_error);
+}
+
+TEST(Router, StrangersDontKeepEndpointsOut) {
+  loopback::Authority authority;
+  const auto credentials = authority.issue();
+  const auto tls = [](ZarCsTlsSettings settings) {
+    return ZarTransportAddress{ZarCsTlsTransportConstruct(tcp().transport), "127.0.0.1", 0,
+                               ZarCsTlsSettingsShare(std::move(settings))};
+  };
+  loopback::Router router({.addresses = {tcp(), tls({.certificateFile = credentials.certificateFile,
+                                                     .privateKeyFile = credentials.keyFile})}});
+  std::string unfinished = ZarScipProtocol().makeEnvelope("scip:stranger", "scip:router").header;
+  for (int i = 0; i < 200'000; ++i) unfinished += "<request/>";
+  const auto frame = ZarFrameHeader(1 << 24);
+
+  const std::uint64_t before = memoryInUse();
+  std::vector<std::unique_ptr<test::Caller>> strangers;
+  for (const char* transport : {"TCP", "TLS"}) {
+    const auto port = ZarScipUriParse(router.uri(transport))->port;
+    const auto own = tcp();
+    for (int i = 0; i < 250; ++i) strangers.push_back(std::make_unique<test::Caller>(own.transport, "127.0.0.1", port));
+    for (int i = 0; i < 10 && transport == "TCP"s; ++i) {
+      const std::string_view parts[] = {{frame.data(), frame.size()}, unfinished};
+      strangers[strangers.size() - 1 - i]->connection->send(parts);
+    }
+    for (const auto& each : strangers) ASSERT_EQ(each->heard->outcome(), 0);
+    AWAIT(test::socketsAt(test::End::Server, port).size() <= 100);
+    Endpoint ann("ann", transport == "TCP"s ? tcp() : tls({.authorityFile = authority.file()}));
+    ann.enter(router.uri(transport));
+    AWAIT(ann.count("roster"));
+  }
+  if (!kIsSanitized) {
+    EXPECT_LT(memoryInUse() - before, 400u << 20);
+  }
 }
 
 TEST(Service, CarriesConferenceControlInASession) {

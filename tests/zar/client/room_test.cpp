@@ -9,12 +9,14 @@
 #include "tests/zar/client/kit/meeting.h"
 #include "tests/zar/client/kit/scriptedmembership.h"
 #include "tests/zar/codecs/media.h"
+#include "zar/client/sessioncontrol.h"
 #include "zar/codecs/encoder.h"
 #include "zar/xmpp/fecc.xsd.h"
 
 namespace {
 
 using namespace std::chrono_literals;
+using namespace std::string_literals;
 using namespace testing;
 using Strings = std::vector<std::string>;
 
@@ -44,6 +46,9 @@ struct Membership : test::ScriptedMembership {
     return ask("steer " + who + " " + camera);
   }
 
+  ZarNameValuePairs remoteIdentity() const override { return identity; }
+
+  ZarNameValuePairs identity;
   Strings requests;
   std::string refuses;
   ZarSessionCapabilities offered;
@@ -137,6 +142,15 @@ class Room : public Test {
   std::optional<test::Person> ann;
   std::shared_ptr<ZarRoom> room;
 };
+
+TEST_F(Room, NotesWhetherTheFarEndIsOfItsOwnTechnology) {
+  for (const char* version : {"2.0", "1.0"}) {
+    membership->identity = {{"technology", "loopback"}, {"ViverOvevidevid", version}};
+    play("Enable acquired answer enabled");
+    EXPECT_EQ(ZarClientMediaSessionIsRemoteViverOvevidevid(ZarRoomGetMediaSession(*room)), version == "2.0"s);
+    play("booted");
+  }
+}
 
 TEST_F(Room, EveryAttemptEndsInOneReportAndTheNextOneWorks) {
   leg->gathersSlowly = leg->checksSlowly = true;

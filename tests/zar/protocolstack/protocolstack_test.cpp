@@ -1,8 +1,10 @@
 #include "zar/protocolstack/protocolstack.h"
 
 #include "base/zarlog/log.h"
+#include "base/zarnet/layer.h"
 #include "tests/kit/faketransport.h"
 #include "tests/kit/manualclock.h"
+#include "zar/protocolstack/log.h"
 #include "zar/protocolstack/xmlprotocol.h"
 #include "zar/scip/scip.xsd.h"
 
@@ -410,6 +412,75 @@ TEST_F(ProtocolStack, ASilentConnectionIsClosedWhenALaterOneComes) {
   EXPECT_TRUE(silent->closed);
   EXPECT_FALSE(speaking->closed);
   EXPECT_EQ(logged("No data received on connection from 10.0.0.1:40000. Closing."), 1);
+}
+
+TEST_F(ProtocolStack, StrangersDontKeepTheOthersOut) {
+  const auto openOf = [](const auto& connections) {
+    return std::ranges::count(connections, false, &test::FakeConnection::closed);
+  };
+  std::vector<std::shared_ptr<test::FakeConnection>> silent, speaking;
+  const auto waiting = socket().comeIn("10.0.0.1"), known = socket().comeIn("10.0.0.2");
+  known->packet(packet(request(1)));
+  for (int i = 0; i < 1000; ++i) silent.push_back(socket().comeIn("10.6.6.6"));
+  EXPECT_EQ(openOf(silent), 99);
+  for (int i = 0; i < 1000; ++i) {
+    speaking.push_back(socket().comeIn("10.6.6.6"));
+    speaking.back()->packet(packet(request(1), "scip:stranger" + std::to_string(i)));
+  }
+  EXPECT_EQ(openOf(speaking), 499);
+  EXPECT_FALSE(waiting->closed || known->closed);
+  waiting->packet(packet(request(1), "scip:proper"));
+  known->packet(packet(request(2)));
+  EXPECT_EQ(waiting->packets.size() + known->packets.size(), 3u);
+}
+
+TEST_F(ProtocolStack, UnfinishedPacketsAreKeptForSoLongAndNotForever) {
+  const auto begin = [](const std::string& text) {
+    return std::string("\x4C\x4D\0\1\0", 5) + static_cast<char>(text.size() >> 16) +
+           static_cast<char>(text.size() >> 8) + static_cast<char>(text.size()) + text;
+  };
+  const auto slow = socket().comeIn("10.0.0.1"), busy = socket().comeIn("10.0.0.2");
+  busy->packet(packet(request(1), "scip:busy"));
+  for (auto* each : {slow.get(), busy.get()}) each->bytes(begin("<packet>"));
+  clock->advance(20s);
+  busy->bytes(std::string("\x4C\x4D\0\0\0\0\0\11</packet>", 17) + begin("<packet>"));
+  clock->advance(9s);
+  EXPECT_FALSE(slow->closed);
+  clock->advance(1s);
+  EXPECT_TRUE(slow->closed);
+  EXPECT_FALSE(busy->closed) << "that is another packet";
+  clock->advance(20s);
+  EXPECT_TRUE(busy->closed);
+
+  // Each is more than half of what all may have together.
+  const auto client = socket().comeIn("10.0.0.1");
+  client->bytes(begin("<packet>"));
+  std::vector<std::shared_ptr<test::FakeConnection>> greedy;
+  for (int i = 0; i < 10; ++i) {
+    greedy.push_back(socket().comeIn("10.6.6.6"));
+    greedy.back()->bytes(begin(std::string(600 << 10, ' ')));
+  }
+  EXPECT_EQ(std::ranges::count(greedy, false, &test::FakeConnection::closed), 1);
+  EXPECT_FALSE(client->closed);
+}
+
+TEST_F(ProtocolStack, TellsWhetherThePeerIsReachedSecurely) {
+  const auto below = std::make_shared<test::FakeTransport>();
+  const auto secure = ZarLayerTransportConstruct({.name = "TLS",
+                                                  .plugIn = "Test",
+                                                  .log = ZarSignalingLog,
+                                                  .title = "Test",
+                                                  .plan = [](auto&) { return ZarLayerSocketPlan{}; },
+                                                  .isSecure = true},
+                                                 below, clock);
+  ZarProtocolStackStop(*stack);
+  ZarProtocolStackAddListener(*stack, "scip:secure", {secure, "local", 5061, nullptr}, {});
+  ZarProtocolStackStart(*stack);
+  below->sockets.at(0)->comeIn("10.0.0.2")->packet(packet(request(1), "scip:secret"));
+  socket().comeIn("10.0.0.2")->packet(packet(request(1), "scip:open"));
+  EXPECT_TRUE(ZarRemoteEntityQueryConnection(*ZarProtocolStackFindRemote(*stack, "scip:secret")));
+  EXPECT_FALSE(ZarRemoteEntityQueryConnection(*ZarProtocolStackFindRemote(*stack, "scip:open")));
+  EXPECT_FALSE(ZarRemoteEntityQueryConnection(*peer("scip:nobody")));
 }
 
 TEST_F(ProtocolStack, StoppingEndsEverythingAndPeersMayOutliveTheStack) {

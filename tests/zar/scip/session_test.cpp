@@ -319,6 +319,46 @@ TEST(ScipSession, ComesIn) {
             });
 }
 
+TEST(ScipSubscription, GetsItsNotificationsUntilItEnds) {
+  Bench bench;
+  std::shared_ptr<ZarScipSubscription> subscription;
+  ZarServiceSetSubscriptionListener(
+      *bench.service, {.subscribed =
+                           [&](const auto& incoming) {
+                             subscription = incoming;
+                             const auto& who = ZarScipSubscriptionGetSubscriber(*incoming);
+                             bench.note(who.uri + ' ' + who.package + ' ' + who.resources.at(0));
+                             return who.package == "news" ? ZarScipResultCode::Ok : ZarScipResultCode::UnknownPackage;
+                           },
+                       .ended = [&](const auto& gone) { bench.note(gone == subscription ? "over" : "?"); }});
+  const auto subscribe = [&](const char* package) {
+    bench.command(std::string("<sub><rsrc>hall</rsrc><pkg>") + package + "</pkg><dur>60</dur></sub>");
+    bench.collect();
+  };
+  subscribe("gossip");
+  EXPECT_FALSE(ZarScipSubscriptionSendNotify(*subscription, "hall", ""));
+  subscribe("news");
+  EXPECT_EQ(std::exchange(bench.story, ""), "scip:peer gossip hall =470 scip:peer news hall");
+
+  EXPECT_FALSE(ZarScipSubscriptionSendNotify(*subscription, "hall", "</event>"));
+  bench.connection->packets.clear();
+  EXPECT_TRUE(ZarScipSubscriptionSendNotify(*subscription, "hall", "<door open=\"1\"/>"));
+  ASSERT_EQ(bench.connection->packets.size(), 1u);
+  EXPECT_THAT(
+      bench.connection->packets[0],
+      HasSubstr("<noti><rsrc>hall</rsrc><pkg>news</pkg><evt><door open=\"1\"/></evt><et>dummyEtag</et></noti>"));
+  for (const char* element : {"<sUpd/>", "<unsub><rsrc>hall</rsrc><pkg>news</pkg></unsub>", "<unsub/>"}) {
+    bench.send("<request transactionId=\"" + std::to_string(++bench.requests) +
+               "\"><commands version=\"1\"><from/><command><dialogId><local>77</local><remote>2</remote></dialogId>" +
+               element + "</command></commands></request>");
+    bench.collect();
+  }
+  EXPECT_EQ(bench.story, ">notify =402 over =404");
+  EXPECT_FALSE(ZarScipSubscriptionSendNotify(*subscription, "hall", ""));
+  ZarScipSubscriptionEnd(*subscription);
+  EXPECT_EQ(bench.story, ">notify =402 over =404") << "it ends once";
+}
+
 TEST(ScipSession, EndsAfterTheAnswersToConferenceControl) {
   Bench bench;
   ZarServiceSetConferenceListeners(*bench.service, {.join = [&](auto&&...) {

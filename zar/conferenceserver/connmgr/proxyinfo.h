@@ -6,6 +6,7 @@
 #include <string>
 
 #include "zar/conferenceserver/tls/proxyserver.h"
+#include "zar/conferenceserver/tls/tlssettings.h"
 
 struct ZarCsProxyInfo {
   std::optional<ZarCsProxyServer> reravEdaza{};       ///< the relay
@@ -20,6 +21,12 @@ std::shared_ptr<ZarTransport> ZarCsProxyTransportConstruct(std::shared_ptr<ZarTr
                                                            const std::string& addressType = {},
                                                            std::shared_ptr<ovra5::Clock> clock = nullptr);
 
+/// Where servers may call us.
+struct ZarCsListenAddress {
+  std::string address{};                  ///< "host:port"; without a host, every address of this computer
+  std::optional<ZarCsTlsSettings> tls{};  ///< with our certificate; nothing: plain connections
+};
+
 /// What everything that talks to a conference server is given.
 struct ZarCsNetwork {
   /// Time-outs run on it, and so do the callbacks that they cause.
@@ -29,4 +36,6 @@ struct ZarCsNetwork {
   ZarCsProxyInfo proxyInfo{};
   int precedence = -1;    ///< the DSCP of the packets; outside 0 to 255 they stay unmarked
   bool enableTls = true;  ///< without it only plain connections can be made
+  /// Nothing: no port is opened.
+  std::optional<ZarCsListenAddress> listen{};
 };

@@ -48,13 +48,15 @@ struct ZarCsContactMgrContact : std::enable_shared_from_this<Contact> {
     return services.clock->callAt(services.clock->now() + time, std::move(task));
   }
 
+  ZarCsConnMgrConnCallbacks callbacks() {
+    return {weakly(&Contact::established), weakly(&Contact::closed), weakly(&Contact::received)};
+  }
+
   // These three run under the lock.
 
   bool attempt() {
     lastAttempt = services.clock->now();
-    connection = ZarCsConnMgrEstablishConn(
-        *services.connections, *destination,
-        {weakly(&Contact::established), weakly(&Contact::closed), weakly(&Contact::received)});
+    connection = ZarCsConnMgrEstablishConn(*services.connections, *destination, callbacks());
     if (!connection) ZAR_LOG(ZarCsContactMgrLog, Error, "ContactConnEstablish %s failed.", id.c_str());
     return connection != nullptr;
   }
@@ -83,6 +85,7 @@ struct ZarCsContactMgrContact : std::enable_shared_from_this<Contact> {
     const std::lock_guard guard(lock);
     if (which != connection) return;
     ZarCsConnMgrDeleteConn(*services.connections, std::exchange(connection, nullptr));
+    if (!destination) return;  // the server is to call again
     const auto wait = policy.afterClose(wasConnected, attempts, services.clock->now() - lastAttempt);
     if (!wait) return;
     ++attempts;
@@ -135,7 +138,8 @@ struct ZarCsContactMgrContact : std::enable_shared_from_this<Contact> {
 
   std::mutex lock;
   bool isDeleted = false;
-  std::optional<ZarCsConnMgrDestination> destination;
+  std::optional<ZarCsConnMgrDestination> destination;  // nothing: the server calls us
+  std::string caller;                                  // and this is its host
   ZarCsContactMgrReconnectPolicy policy;
   Connection connection;
   bool wasConnected = false;
@@ -158,7 +162,8 @@ struct ZarCsContactMgr {
 std::shared_ptr<ZarCsContactMgr> ZarCsContactMgrConstruct(const ZarCsNetwork& network,
                                                           ZarCsContactMgrContactCallbacks callbacks) {
   if (!callbacks.msgReceived || !callbacks.requestTimedOut) return nullptr;
-  auto connections = ZarCsConnMgrConstruct(network);
+  auto connections = ZarCsConnMgrConstruct(
+      network, true, {.msgReceived = std::bind_front(callbacks.msgReceived, std::shared_ptr<Contact>())});
   if (!connections) {
     ZAR_LOG(ZarCsContactMgrLog, Error, "ContactMgrConstruct failed, ConnMgrConstruct failed.");
     return nullptr;
@@ -183,6 +188,12 @@ std::shared_ptr<Contact> ZarCsContactMgrNewContact(ZarCsContactMgr& manager, con
   if (manager.contacts.emplace(id, contact).second) return contact;
   ZAR_LOG(ZarCsContactMgrLog, Error, "ContactMgrNewContact failed, ContactTableAdd failed.");
   return nullptr;
+}
+
+std::shared_ptr<Contact> ZarCsContactMgrGetContactById(ZarCsContactMgr& manager, const std::string& id) {
+  const std::lock_guard guard(manager.lock);
+  const auto found = manager.contacts.find(id);
+  return found == manager.contacts.end() ? nullptr : found->second;
 }
 
 bool ZarCsContactMgrDeleteContact(ZarCsContactMgr& manager, const std::shared_ptr<Contact>& contact) {
@@ -212,6 +223,23 @@ bool ZarCsContactMgrConnectToContact(Contact& contact, const std::string& addres
   return false;
 }
 
+bool ZarCsContactMgrContactUseConn(Contact& contact, const Connection& connection) {
+  const std::string from = ZarCsConnMgrConnGetRemoteAddressStr(*connection).value_or("");
+  const std::string host = from.substr(0, from.rfind(':'));
+  const std::lock_guard guard(contact.lock);
+  const bool isCaller = contact.caller.empty() || contact.caller == host;
+  if (contact.isDeleted || contact.destination || !isCaller ||
+      !ZarCsConnMgrTakeConn(*contact.services.connections, connection, contact.callbacks())) {
+    ZAR_LOG(ZarCsContactMgrLog, Error, "ContactUseConn %s failed, not allowed.", contact.id.c_str());
+    return false;
+  }
+  ZAR_LOG(ZarCsContactMgrLog, Info, "ContactUseConn %s (address=%s).", contact.id.c_str(), from.c_str());
+  contact.caller = host;
+  if (contact.connection) ZarCsConnMgrDeleteConn(*contact.services.connections, contact.connection);
+  contact.connection = connection;
+  return true;
+}
+
 bool ZarCsContactMgrContactSendRequest(Contact& contact, std::uint32_t requestNum, std::any requestData,
                                        std::chrono::nanoseconds timeout, std::string_view message) {
   if (message.empty() || timeout <= 0s) return false;
@@ -221,7 +249,7 @@ bool ZarCsContactMgrContactSendRequest(Contact& contact, std::uint32_t requestNu
   };
   const std::lock_guard guard(contact.lock);
   if (contact.isDeleted) return refuse("contacted deleted");
-  if (!contact.destination) return refuse("no connection");
+  if (!contact.destination && !contact.connection) return refuse("no connection");
   if (contact.requests.contains(requestNum)) return refuse("ContactTransactionStart failed");
   if (contact.reconnectTimer) {
     if (contact.waiting.size() == kMostWaiting) return refuse("Send or QueueMsg failed");

@@ -1,5 +1,7 @@
 // Contacts: servers that we stay in touch with. A contact keeps one connection, makes a new one when that closes, holds
-// back what is sent meanwhile, and watches every request until it is answered.
+// back what is sent meanwhile, and watches every request until it is answered. A server may also call us, if the
+// network says where: its connection is nobody's until a contact takes it, which then waits for the server to call
+// again.
 //
 // As with the connection manager, no operation waits, and callbacks hold weak references.
 #pragma once
@@ -23,6 +25,7 @@ struct ZarCsContactMgrContact;
 struct ZarCsContactMgrContactCallbacks {
   using Contact = const std::shared_ptr<ZarCsContactMgrContact>&;
 
+  /// The contact is null for a connection that is nobody's.
   std::function<void(Contact, const std::shared_ptr<ZarCsConnMgrConn>&, std::string_view message)> msgReceived{};
   /// On the clock's thread; for the requests of a contact that is deleted, within that operation.
   std::function<void(Contact, std::uint32_t requestNum, const std::any& requestData)> requestTimedOut{};
@@ -38,6 +41,8 @@ void ZarCsContactMgrStop(ZarCsContactMgr& manager);
 
 /// Null when the id is taken.
 std::shared_ptr<ZarCsContactMgrContact> ZarCsContactMgrNewContact(ZarCsContactMgr& manager, const std::string& id);
+/// Null when there is none.
+std::shared_ptr<ZarCsContactMgrContact> ZarCsContactMgrGetContactById(ZarCsContactMgr& manager, const std::string& id);
 /// False when it was deleted before.
 bool ZarCsContactMgrDeleteContact(ZarCsContactMgr& manager, const std::shared_ptr<ZarCsContactMgrContact>& contact);
 
@@ -47,6 +52,11 @@ const std::string& ZarCsContactMgrContactGetId(const ZarCsContactMgrContact& con
 bool ZarCsContactMgrConnectToContact(ZarCsContactMgrContact& contact, const std::string& address,
                                      const std::optional<ZarCsTlsSettings>& tls,
                                      const ZarCsContactMgrReconnectPolicy& policy);
+
+/// Takes over a connection that has come in, in place of the one that it has. False for a contact that connects by
+/// itself, when the last one came from another host, and when the connection has closed.
+bool ZarCsContactMgrContactUseConn(ZarCsContactMgrContact& contact,
+                                   const std::shared_ptr<ZarCsConnMgrConn>& connection);
 
 /// After true the request ends exactly once: it is completed, or reported as timed out. A number that is in use is
 /// refused.

@@ -42,6 +42,7 @@ constexpr auto kRemarks = [] {
       {WaitingForManager, Info, "waiting for VuvezOrozuva to connect."},
       {Joining, Info, "started, connecting to VuvezOrozuva and sending Join."},
       {JoiningAfterDisconnect, Info, "Sending Join (after disconnect) to VuvezOrozuva."},
+      {LateConnect, Info, "Connect received during disconnect, dropping."},
       {ResendingConnCheck, Info, "resending ConnCheck to VuvezOrozuva."},
       {Joined, Info, "joined to session, waiting for StartUpdates command."},
       {JoinedUnauthorized, Info, "joined to session but not yet authorized, waiting for StartUpdates command."},
@@ -212,7 +213,8 @@ struct ZarCsEpClient : std::enable_shared_from_this<ZarCsEpClient> {
     const std::size_t index = command.index();
     const char* name = ZarCsEmcpCommandTypeToString(index);
     logCommand(command, origin);
-    if (index == Commands::kConnect) return advance({Event::ForeignConnect});
+    if (const auto* connect = std::get_if<Commands::kConnect>(&command))
+      return advance({connect->EndpointId == settings.epId ? Event::ManagerConnect : Event::ForeignConnect});
     if (index == Commands::kEndpointStatus) return askForStatus(reply);
 
     const CommandRow& row = rowOf(index);
@@ -234,8 +236,12 @@ struct ZarCsEpClient : std::enable_shared_from_this<ZarCsEpClient> {
   void logCommand(const ZarCsEmcpCommand& command, const ZarCsEmcpOrigin& origin) const {
     const auto yesOrNo = [](const auto& member) { return member ? "yes" : "No"; };
     if (const auto* connect = std::get_if<Commands::kConnect>(&command)) {
-      SAY(*this, Error, "Connect received, connection went bad (endpointId:%s, vmId:%s, localAddress:%s).",
-          orNull(connect->EndpointId), origin.senderId.c_str(), origin.localAddress.c_str());
+      if (connect->EndpointId == settings.epId) {
+        SAY(*this, Info, "Connect received from %s on %s.", origin.senderId.c_str(), origin.localAddress.c_str());
+      } else {
+        SAY(*this, Error, "Connect received, connection went bad (endpointId:%s, vmId:%s, localAddress:%s).",
+            orNull(connect->EndpointId), origin.senderId.c_str(), origin.localAddress.c_str());
+      }
     } else if (const auto* join = std::get_if<Commands::kJoinConf>(&command)) {
       SAY(*this, Info,
           "JoinConf received (conferenceId:%s, displayName=%s, resume=%s, routerId=%s, routerAddr=%s, routerInfo=%s, "

@@ -57,8 +57,8 @@ struct ZarCsEpClientSettings {
 /// Null when something required is missing or the route is refused. Dropping the last reference stops it.
 std::shared_ptr<ZarCsEpClient> ZarCsEpClientConstruct(ZarCsEpClientSettings settings, ZarCsEpClientCallbacks callbacks);
 
-/// Names the manager ("host:port") and, once started, joins anew. Without an address the client waits for one. False,
-/// with nothing changed, for an address without `vmId`.
+/// Names the manager ("host:port") and, once started, joins anew. Without an address the client waits for one, or for
+/// the manager to call, if the network says where. False, with nothing changed, for an address without `vmId`.
 bool ZarCsEpClientChangeVmAddress(ZarCsEpClient& client, const std::string& vmId, const std::string& vmAddress);
 bool ZarCsEpClientChangeVmAddressSecure(ZarCsEpClient& client, const std::string& vmId, const std::string& vmAddress,
                                         const ZarCsTlsSettings& tls);

@@ -45,6 +45,8 @@ class Rules {
         return;
       case Event::Reset:
         return reset(static_cast<ZarCsEmcpParserResetReasonType>(event.code));
+      case Event::ManagerConnect:
+        return managerConnected();
       case Event::ForeignConnect:
         return giveUp(Status::BadConnect);
       case Event::Exit:
@@ -80,6 +82,15 @@ class Rules {
     link_.joinTimeoutStatus = Status::NoComms;
     link_.heartbeatOutstanding = false;  // one of a dropped contact is never reported
     request(Send::ConnCheck);
+  }
+
+  void managerConnected() {
+    if (link_.state == State::WaitConnect) {
+      beginJoin();
+      return setStatus(Status::OK);
+    }
+    remark(Remark::LateConnect);
+    step_.disconnects = true;
   }
 
   void tick(std::uint32_t random) {

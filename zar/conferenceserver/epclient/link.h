@@ -42,6 +42,7 @@ struct ZarCsEpLinkEvent {
     Unanswered,      ///< `request`, which timed out or could not be sent
     UpdatesStarted,  ///< StartUpdates has been accepted
     Reset,           ///< `code` is its option
+    ManagerConnect,  ///< the manager has called, and asks for us
     ForeignConnect,  ///< the manager has asked for another endpoint
     Exit,
     Stop,
@@ -60,6 +61,7 @@ enum class ZarCsEpLinkRemark {
   WaitingForManager,
   Joining,
   JoiningAfterDisconnect,
+  LateConnect,
   ResendingConnCheck,
   Joined,
   JoinedUnauthorized,

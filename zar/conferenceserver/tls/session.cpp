@@ -57,16 +57,16 @@ struct ZarCsTlsSession::Hooks {
     return 1;
   }
 
-  // The host name is checked here, within the handshake, so that a wrong server doesn't even see our certificate.
+  // The name is checked here, within the handshake, so that a wrong server doesn't even see our certificate.
   static int verify(int isGood, X509_STORE_CTX* store) {
     auto& session = of(static_cast<SSL*>(X509_STORE_CTX_get_ex_data(store, SSL_get_ex_data_X509_STORE_CTX_idx())));
+    const std::string* const name = session.requiredName();
     const X509* certificate = X509_STORE_CTX_get_current_cert(store);
     const int depth = X509_STORE_CTX_get_error_depth(store);
     if (depth >= kLongestChain) {
       X509_STORE_CTX_set_error(store, X509_V_ERR_CERT_CHAIN_TOO_LONG);
     } else if (isGood) {
-      if (depth > 0 || !session.hostName_ || ZarCsTlsCertVerifySubjectAltNameDns(certificate, *session.hostName_))
-        return 1;
+      if (depth > 0 || !name || ZarCsTlsCertVerifySubjectAltNameDns(certificate, *name)) return 1;
       X509_STORE_CTX_set_error(store, X509_V_ERR_HOSTNAME_MISMATCH);
       return 0;
     }
@@ -128,6 +128,11 @@ struct ZarCsTlsSession::Hooks {
 
 ZarCsTlsSession::ZarCsTlsSession(std::shared_ptr<const ZarCsTlsContext> context, std::optional<std::string> hostName)
     : context_(std::move(context)), hostName_(std::move(hostName)), ssl_(SSL_new(context_->library.get()), SSL_free) {}
+
+const std::string* ZarCsTlsSession::requiredName() const {
+  const std::string& ofCallers = context_->settings.serverName;
+  return hostName_ ? &*hostName_ : ofCallers.empty() ? nullptr : &ofCallers;
+}
 
 bool ZarCsTlsSession::setUp() {
   SSL* const ssl = ssl_.get();
@@ -193,7 +198,7 @@ ZarLayerStep ZarCsTlsSession::handshake() {
     ERR_clear_error();
     ZAR_LOG(ZarCsTlsLog, Warning,
             "TLS connection failed because destination host name (%s) did not verify against server's certificate.",
-            hostName_->c_str());
+            requiredName()->c_str());
     return {.failure = kZarCsTlsHostNameMismatch};
   }
   if (result != 1) {

@@ -18,10 +18,15 @@ class ZarCsTlsSession final : public ZarLayer {
   int send(ZarConnection& below, std::span<const std::string_view> parts) override;
 
   long verifyResult() const { return ssl_ ? SSL_get_verify_result(ssl_.get()) : X509_V_OK; }
+  std::shared_ptr<const X509> peerCertificate() const {
+    return {isOpen_ ? SSL_get1_peer_certificate(ssl_.get()) : nullptr, X509_free};
+  }
 
  private:
   struct Hooks;
 
+  /// That the peer's certificate must bear; null when any will do.
+  const std::string* requiredName() const;
   bool setUp();
   ZarLayerStep handshake();
   int read(std::size_t& filled);

@@ -11,7 +11,7 @@
 struct ZarCsTlsSettings {
   std::string authorityFile{};  ///< the path of a PEM file
   std::string authorityText{};  ///< PEM
-  std::string serverName{};     ///< in place of the remote host, for a server that is reached by its number
+  std::string serverName{};     ///< in place of the remote host, for a server that is reached by its number or calls us
 
   std::string certificateFile{};  ///< our own chain, PEM; it needs `privateKeyFile`
   std::string privateKeyFile{};

@@ -32,7 +32,13 @@ std::shared_ptr<ZarTransport> ZarCsTlsTransportConstruct(std::shared_ptr<ZarTran
                                                          const std::string& addressType,
                                                          std::shared_ptr<ovra5::Clock> clock) {
   const std::string name = addressType.empty() ? "TLS" : addressType;
-  auto transport = ZarLayerTransportConstruct({name, "ZarCsTls", ZarCsTlsLog, "TLS", planSocket, kLargestPiece},
+  auto transport = ZarLayerTransportConstruct({.name = name,
+                                               .plugIn = "ZarCsTls",
+                                               .log = ZarCsTlsLog,
+                                               .title = "TLS",
+                                               .plan = planSocket,
+                                               .largestPiece = kLargestPiece,
+                                               .isSecure = true},
                                               std::move(lower), std::move(clock));
   ZAR_LOG(ZarCsTlsLog, Info, "TLS Transport %p constructed (addressType:%s)", static_cast<void*>(transport.get()),
           name.c_str());
@@ -55,6 +61,16 @@ long ZarCsTlsTransportConnectionGetVerifyResult(const ZarConnection& connection)
     if (session && result == X509_V_OK) result = session->verifyResult();
   });
   return result;
+}
+
+std::shared_ptr<const X509> ZarCsTlsTransportConnectionGetPeerCertificate(const ZarConnection& connection) {
+  std::shared_ptr<const X509> certificate;
+  bool isTopmost = true;
+  ZarLayerInspect(connection, [&](const ZarLayer& layer) {
+    const auto* session = dynamic_cast<const ZarCsTlsSession*>(&layer);
+    if (std::exchange(isTopmost, false) && session) certificate = session->peerCertificate();
+  });
+  return certificate;
 }
 
 const char* ZarCsTlsGetVerifyErrorString(long verifyResult) { return X509_verify_cert_error_string(verifyResult); }

@@ -16,6 +16,8 @@
 #include "base/zarnet/transport.h"
 #include "zar/conferenceserver/tls/tlssettings.h"
 
+struct x509_st;
+
 /// Besides these, the statuses of the transport below come through, and ETIMEDOUT for a handshake that takes too long.
 enum ZarCsTlsStatus : int {
   kZarCsTlsWriteFailed = 0x4000005,  ///< also ends a client that tries to renegotiate
@@ -45,6 +47,9 @@ const ZarCsTlsSettings* ZarCsTlsTransportAddressGetSettings(const ZarTransportAd
 /// What OpenSSL has found wrong with the peer's certificate, also after the connect has failed. 0 when nothing, or when
 /// there is no TLS in this connection. Of several layers the topmost that found something counts.
 long ZarCsTlsTransportConnectionGetVerifyResult(const ZarConnection& connection);
+/// What the peer has shown and we have verified. Null while it is opening, when the peer has shown none, and when this
+/// is no TLS connection, whatever it stands on.
+std::shared_ptr<const x509_st> ZarCsTlsTransportConnectionGetPeerCertificate(const ZarConnection& connection);
 const char* ZarCsTlsGetVerifyErrorString(long verifyResult);
 
 const char* ZarCsTlsGetLibraryVersion();

@@ -66,6 +66,11 @@ bool lowBandwidth(DarodOptions& options, const json::value& value) {
   return take(options.lowBandwidth.*member, value);
 }
 
+template <auto member>
+bool managerListener(DarodOptions& options, const json::value& value) {
+  return take(options.managerListener.*member, value);
+}
+
 bool audioStreams(DarodOptions& options, const json::value& value) {
   std::uint32_t count = 0;
   if (!take(count, value)) return false;
@@ -82,6 +87,7 @@ bool refuseExclusiveMode(DarodOptions&, const json::value& value) { return value
 
 using O = DarodOptions;
 using Low = DarodLowBandwidthSettings;
+using Listener = DarodManagerListener;
 
 constexpr Row kRows[] = {
     {"disableCrashHandler", kBool, withoutEffect},
@@ -93,6 +99,10 @@ constexpr Row kRows[] = {
     {"extData", kText, plain<&O::extData>},
     {"extDataType", kText, plain<&O::extDataType>},
     {"RemainInConfUponNetworkInterfaceInterruption", kBool, plain<&O::remainInConferenceWithoutNetwork>},
+    {"managerListenAddress", kText, managerListener<&Listener::address>},
+    {"managerListenCertificate", kText, managerListener<&Listener::certificateFile>},
+    {"managerListenPrivateKey", kText, managerListener<&Listener::privateKeyFile>},
+    {"managerListenName", kText, managerListener<&Listener::managerName>},
     {"maxCropping", kNumber, plain<&O::maxCropping>},
     {"orientation", kText, plain<&O::orientation>},
     {"numPreferred", kNumber, plain<&O::numPreferred>},

@@ -17,6 +17,16 @@ struct DarodLowBandwidthSettings {
   bool operator==(const DarodLowBandwidthSettings&) const = default;
 };
 
+/// Where an endpoint manager may call this computer, for portals that don't name its address. Without a certificate
+/// anybody who gets there and knows the endpoint's id can be the manager.
+struct DarodManagerListener {
+  std::string address{};                            ///< "host:port"; empty: nowhere
+  std::string certificateFile{}, privateKeyFile{};  ///< PEM
+  std::string managerName{};                        ///< that the manager's own certificate must bear
+
+  bool operator==(const DarodManagerListener&) const = default;
+};
+
 /// What is absent was never set.
 struct DarodOptions {
   std::optional<std::string> endpointId{};
@@ -26,6 +36,7 @@ struct DarodOptions {
   bool dropWhiteboardMessages = false;
   std::optional<bool> remainInConferenceWithoutNetwork{};
   bool enableUsageEvents = true;
+  DarodManagerListener managerListener{};  ///< from the next sign-in on
 
   std::optional<bool> enableAutoReconnect{};
   std::optional<std::uint32_t> maxReconnectAttempts{}, reconnectBackoff{};

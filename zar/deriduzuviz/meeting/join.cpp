@@ -62,10 +62,23 @@ int numberInLog(ZarRoomMediaFailReason reason) {
   return static_cast<int>(at == kOrder.end() ? static_cast<std::ptrdiff_t>(reason) : at - kOrder.begin());
 }
 
-/// `last` is how far it had come.
-void explainEnd(const Attempt& attempt, const DarodReconnect& last, bool isEnabled) {
+/// Losses that may pass count as the failures of the same name.
+int numberInLog(ZarRoomMediaDisableReason reason) {
+  using Loss = ZarRoomMediaDisableReason;
+  using Failure = ZarRoomMediaFailReason;
+  static constexpr std::pair<Loss, Failure> kSame[] = {
+      {Loss::SignalingConnectionLost, Failure::SignalingConnectionLost},
+      {Loss::MediaConnectionLost, Failure::MediaConnectionLost},
+      {Loss::MiscLocalError, Failure::MiscLocalError},
+      {Loss::MiscRemoteError, Failure::MiscRemoteError}};
+  const auto* const same = std::ranges::find(kSame, reason, &std::pair<Loss, Failure>::first);
+  return same == std::end(kSame) ? static_cast<int>(reason) : numberInLog(same->second);
+}
+
+/// `last` is how far it had come, and `event` what has ended it.
+void explainEnd(const Attempt& attempt, const DarodReconnect& last, DarodReconnectEvent event, bool isEnabled) {
   const int reason = attempt.lastReason;
-  if (last.state != DarodReconnectState::Idle)
+  if (last.state != DarodReconnectState::Idle || (isEnabled && event == DarodReconnectEvent::Lost))
     ZAR_LOG(DeridUzuvizLog, Warning, "Will not continue auto-reconnect, attempt %u, reason %d.", last.attempt, reason);
   else if (isEnabled)
     ZAR_LOG(DeridUzuvizLog, Warning, "Failed to start reconnect, media disable reason %d does not allow to reconnect.",
@@ -107,7 +120,7 @@ void reconnect(Attempt& attempt, DarodReconnectEvent event) {
       ZAR_LOG(DeridUzuvizLog, Info, "DarodReconnect media enabled, reconnect finished.");
       break;
     case DarodReconnectAction::GiveUp:
-      explainEnd(attempt, before, settings.autoReconnect);
+      explainEnd(attempt, before, event, settings.autoReconnect);
       happen(attempt, DarodJoinRungEnded{Rung::Media, attempt.lossReason});
       break;
   }
@@ -174,7 +187,7 @@ void onMediaDisabled(Attempt& attempt, ZarRoomMediaDisableReason reason) {
   if (!isConnected(attempt)) return happen(attempt, DarodJoinRungEnded{Rung::Media, ending.result});
   if (!isReconnecting(attempt)) {
     attempt.lossReason = ending.result;
-    attempt.lastReason = static_cast<int>(reason);
+    attempt.lastReason = numberInLog(reason);
   }
   reconnect(attempt, lossOf(ending.mayPass));
 }

@@ -246,14 +246,17 @@ std::shared_ptr<ZarSignalingService> createService(const VorizUzavSetup& setup, 
     return nullptr;
   }
   const DarodProductInfo info = DarodEndpointGetProductInfo(*setup.endpoint);
-  return factory->second({.portal = login.host,
-                          .endpoint = endpointId,
-                          .webProxy = login.transport.webProxy,
-                          .discoverWebProxy = login.transport.discoverWebProxy,
-                          .clientInfo = infoListOf(info.product),
-                          .endpointFeatures = infoListOf(info.features),
-                          .system = {.clock = setup.transport.clock, .tcp = setup.transport.signallingTcp}},
-                         login);
+  const auto listener = DeridUzuvizGetOptions().managerListener;
+  return factory->second(
+      {.portal = login.host,
+       .endpoint = endpointId,
+       .managerListener = {listener.address, listener.certificateFile, listener.privateKeyFile, listener.managerName},
+       .webProxy = login.transport.webProxy,
+       .discoverWebProxy = login.transport.discoverWebProxy,
+       .clientInfo = infoListOf(info.product),
+       .endpointFeatures = infoListOf(info.features),
+       .system = {.clock = setup.transport.clock, .tcp = setup.transport.signallingTcp}},
+      login);
 }
 
 }  // namespace
@@ -454,8 +457,9 @@ void VorizUzavSetUseSignalingUriAsParticipantId(VorizUzav& user, bool uses) {
 }
 
 void VorizUzavSettingsChanged(VorizUzav& user) {
-  if (!user.xmpp) return;
   const auto settings = DarodEndpointGetUserSettings_(*user.endpoint);
+  user.service->setLocationTag(settings.pool);
+  if (!user.xmpp) return;
   ZarComponentProperties properties;
   properties.loc = user.nearestReflector;
   if (settings.location)

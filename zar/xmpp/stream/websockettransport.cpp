@@ -69,6 +69,7 @@ std::shared_ptr<ZarTransport> ZarXmppWebSocketTransportConstruct(std::shared_ptr
                                                                  std::shared_ptr<ovra5::Clock> clock) {
   if (!lower) return nullptr;
   const std::string name = "WS/" + lower->name();
+  const bool isSecure = target.isSecure;
   const auto plan = [target = std::move(target)](const ZarTransportAddress& local) {
     return ZarLayerSocketPlan{.lowerSettings = local.settings, .outgoing = [target](const ZarTransportAddress& remote) {
                                 const std::string scheme = target.isSecure ? "wss://" : "ws://";
@@ -81,6 +82,7 @@ std::shared_ptr<ZarTransport> ZarXmppWebSocketTransportConstruct(std::shared_ptr
                                      .log = ZarXmppStreamLog,
                                      .title = "WebSocket",
                                      .plan = plan,
-                                     .keepsMessages = true},
+                                     .keepsMessages = true,
+                                     .isSecure = isSecure},
                                     std::move(lower), std::move(clock));
 }

@@ -95,6 +95,38 @@ TEST_F(Connections, DeliverNothingBehindTheMessageThatDeletesThem) {
   EXPECT_THAT(told, ElementsAre("one"));
 }
 
+TEST_F(Connections, OfStrangersAreFewShortAndSmall) {
+  const auto manager = ZarCsConnMgrConstruct(
+      {.clock = clock, .tcp = tcp, .precedence = 26, .listen = ZarCsListenAddress{"127.0.0.1:17992"}}, true, callbacks);
+  EXPECT_TRUE(tcp->sockets.empty()) << "not started";
+  ZarCsConnMgrStart(*manager);
+  auto& door = *tcp->sockets.at(0);
+  EXPECT_EQ(door.dscp, 26);
+
+  const auto server = door.comeIn("10.0.0.1");
+  std::vector<std::shared_ptr<test::FakeConnection>> flood;
+  for (int i = 0; i < 1000; ++i) flood.push_back(door.comeIn("10.6.6.6"));
+  EXPECT_EQ(std::ranges::count(flood, false, &test::FakeConnection::closed), 19);
+  flood[999]->bytes("\x4C\x4D\0\0\0\0\0\5unfi"s);
+  flood[998]->bytes("\x4C\x4D\0\0\xFF\0\0\0"s + std::string((1 << 20) + 1, 'x'));
+  EXPECT_TRUE(flood[998]->closed);
+  server->packet("hello");
+  clock->advance(19s);
+  EXPECT_FALSE(server->closed || flood[999]->closed);
+  clock->advance(1s);
+  EXPECT_TRUE(server->closed && flood[999]->closed);
+  EXPECT_EQ(told.size(), 21u);
+  EXPECT_THAT(told, testing::IsSupersetOf(
+                        {"closed " + std::to_string(EPROTO), "hello"s, "closed " + std::to_string(ETIMEDOUT)}));
+
+  const auto last = door.comeIn("10.0.0.1");
+  ZarCsConnMgrStop(*manager);
+  EXPECT_TRUE(last->closed && !door.accepted);
+  door.canListen = false;
+  ZarCsConnMgrStart(*manager);
+  EXPECT_EQ(tcp->sockets.size(), 2u) << "it listens anew";
+}
+
 TEST_F(Connections, TakeTheRouteThatTheyAreGiven) {
   const ZarCsProxyServer relay{.host = "relay", .port = 1}, web{.host = "web", .port = 2},
       reverse{.host = "reverse", .port = 3};
@@ -181,4 +213,50 @@ TEST_F(Contacts, EndEveryRequestOnce) {
   clock->advance(1h);
   EXPECT_THAT(told, ElementsAre("timed out: forgotten", "timed out: dropped"));
   EXPECT_TRUE(stream(0).closed);
+}
+
+TEST_F(Connections, OfCallersBelongToTheContactThatTakesThem) {
+  std::shared_ptr<ZarCsConnMgrConn> latest;
+  const auto manager =
+      ZarCsContactMgrConstruct({.clock = clock, .tcp = tcp, .listen = ZarCsListenAddress{"127.0.0.1:17992"}},
+                               {[&](const auto& contact, const auto& connection, std::string_view message) {
+                                  latest = connection;
+                                  told.push_back((contact ? ZarCsContactMgrContactGetId(*contact) : "nobody") +
+                                                 " hears " + std::string(message));
+                                },
+                                [this](auto&, std::uint32_t, const std::any&) { told.push_back("timed out"); }});
+  ZarCsContactMgrStart(*manager);
+  auto& door = *tcp->sockets.at(0);
+  const auto contact = ZarCsContactMgrNewContact(*manager, "manager");
+  EXPECT_EQ(ZarCsContactMgrGetContactById(*manager, "manager"), contact);
+  const auto call = [&](const std::string& host) {
+    const auto stream = door.comeIn(host);
+    stream->packet("hello");
+    return std::pair(stream, ZarCsContactMgrContactUseConn(*contact, latest));
+  };
+  const auto send = [&] { return ZarCsContactMgrContactSendRequest(*contact, 1, 0, 8s, "question"); };
+
+  EXPECT_FALSE(send()) << "nobody has called";
+  const auto [first, isFirstTaken] = call("10.0.0.1");
+  EXPECT_TRUE(isFirstTaken);
+  clock->advance(1min);
+  EXPECT_FALSE(first->closed) << "it isn't a stranger's any more";
+  EXPECT_FALSE(call("10.6.6.6").second) << "somebody else";
+  EXPECT_TRUE(send());
+  EXPECT_THAT(first->packets, ElementsAre("question"));
+  const auto [second, isSecondTaken] = call("10.0.0.1");
+  EXPECT_TRUE(isSecondTaken && first->closed);
+  second->packet("answer");
+  second->breakOff();
+  clock->advance(1min);
+  EXPECT_FALSE(send());
+  EXPECT_TRUE(tcp->made().empty()) << "the server is to call again";
+  EXPECT_THAT(told, ElementsAre("nobody hears hello", "nobody hears hello", "nobody hears hello",
+                                "manager hears answer", "timed out"));
+  EXPECT_FALSE(ZarCsContactMgrContactUseConn(*contact, latest)) << "which has closed";
+
+  const auto other = ZarCsContactMgrNewContact(*manager, "other");
+  ASSERT_TRUE(ZarCsContactMgrConnectToContact(*other, "other.example:1", std::nullopt, {5s, 10}));
+  door.comeIn("10.0.0.1")->packet("hello");
+  EXPECT_FALSE(ZarCsContactMgrContactUseConn(*other, latest)) << "it connects by itself";
 }

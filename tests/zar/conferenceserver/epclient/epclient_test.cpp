@@ -30,7 +30,8 @@ const std::string kRefused = "<ResultCode>unknown</ResultCode>";
 
 struct Endpoint {
   explicit Endpoint(ZarCsEpClientSettings settings = {.epId = "ep"}) {
-    settings.network = {clock, tcp};
+    settings.network.clock = clock;
+    settings.network.tcp = tcp;
     const auto keep = [this](const ZarCsEpClientCommand& command, const std::string& what) {
       open = command;
       told.push_back(what);
@@ -68,7 +69,7 @@ struct Endpoint {
     EXPECT_THAT(std::exchange(told, {}), ElementsAre("startUpdates"));
   }
 
-  test::FakeConnection& stream() { return *tcp->made().back(); }
+  test::FakeConnection& stream() { return caller ? *caller : *tcp->made().back(); }
   void say(const std::string& id, const std::string& body, const std::string& version = "1.6.2") {
     stream().packet(element("EmcpMessage",
                             element("Version", version) + element("SenderId", "vm") + element("MessageId", id) + body));
@@ -101,6 +102,7 @@ struct Endpoint {
 
   const std::shared_ptr<test::ManualClock> clock = std::make_shared<test::ManualClock>();
   const std::shared_ptr<test::FakeTransport> tcp = std::make_shared<test::FakeTransport>();
+  std::shared_ptr<test::FakeConnection> caller;  // the manager's connection, when it has called
   std::vector<std::string> told;
   std::vector<std::pair<Status, State>> changes;
   ZarCsEpClientCommand open;
@@ -396,4 +398,69 @@ TEST_F(EpClient, AJoinThatIsAcknowledgedWithoutSessionDoesNotCount) {
   acknowledge("ConnCheck");
   acknowledge("Join", "<Version>3</Version>");
   EXPECT_EQ(condition().second, State::Joining);
+}
+
+TEST(EpClientCalled, JoinsTheManagerThatAsksForIt) {
+  Endpoint endpoint({.epId = "ep", .network = {.listen = ZarCsListenAddress{"127.0.0.1:17992"}}});
+  ZarCsEpClientStart(*endpoint.client);
+  EXPECT_EQ(endpoint.condition(), std::pair(Status::OK, State::WaitConnect));
+  const auto call = [&](const char* host) { endpoint.caller = endpoint.tcp->sockets.at(0)->comeIn(host); };
+  const auto refusal = [](const char* code) { return element("MessageError", code); };
+  const auto connect = [&](const char* id) { return endpoint.command("Connect", element("EndpointId", id)); };
+
+  call("10.6.6.6");
+  EXPECT_EQ(endpoint.command("LeaveConf"), refusal("ConnectExpected"));
+  EXPECT_EQ(endpoint.command("Connect"), refusal("BadMessage"));
+  EXPECT_THAT(connect("other"), HasSubstr("<ConnectOk>false<"));
+  EXPECT_EQ(endpoint.ask("<Acknowledgement><Join/></Acknowledgement>"), "");
+  EXPECT_EQ(endpoint.condition(), std::pair(Status::OK, State::WaitConnect)) << "a stranger can't end the waiting";
+
+  call("10.0.0.1");
+  endpoint.stream().packet(
+      R"(<EmcpMessage xmlns="http://ktlite.local/ZarCsEmcpParser.xsd"><Version>1.6.2</Version><SenderId>vm</SenderId>)"
+      "<MessageId>7</MessageId><Command><Connect><EndpointId>ep</EndpointId></Connect></Command></EmcpMessage>");
+  const std::string begin =
+      R"(<EmcpMessage xmlns="http://ktlite.local/ZarCsEmcpParser.xsd"><Version>1.6.2</Version><SenderId>ep</SenderId>)";
+  EXPECT_THAT(endpoint.stream().packets,
+              ElementsAre(begin + "<MessageId>7</MessageId><Response><Connect><ConnectOk>true</ConnectOk></Connect>"
+                                  "</Response></EmcpMessage>",
+                          begin + "<MessageId>0</MessageId><Notification><ConnCheck></ConnCheck></Notification>"
+                                  "</EmcpMessage>"));
+  endpoint.join();
+  endpoint.command("StartUpdates");
+  EXPECT_EQ(endpoint.condition(), std::pair(Status::OK, State::Running));
+
+  const auto first = endpoint.caller;
+  call("10.6.6.6");
+  EXPECT_EQ(connect("ep"), refusal("BadConnection")) << "in the manager's name";
+  endpoint.stream().packet(element("EmcpMessage",
+                                   "<Version>1.6.2</Version><SenderId>other</SenderId>"
+                                   "<MessageId>1</MessageId><Command><Connect>"
+                                   "<EndpointId>ep</EndpointId></Connect></Command>"));
+  EXPECT_EQ(endpoint.lastBody(), refusal("BadSenderId"));
+  EXPECT_FALSE(first->closed);
+
+  first->breakOff();
+  call("10.0.0.1");
+  EXPECT_THAT(connect("ep"), HasSubstr("<ConnectOk>true<"));
+  EXPECT_EQ(endpoint.condition().second, State::Running) << "the manager is back before it was missed";
+  endpoint.clock->advance(10s);
+  endpoint.acknowledge("Heartbeat");
+  endpoint.stream().breakOff();
+  endpoint.clock->advance(1min);
+  EXPECT_EQ(endpoint.condition(), std::pair(Status::NoComms, State::WaitConnect));
+  call("10.0.0.9");
+  endpoint.say("9", element("Command", element("Connect", element("EndpointId", "ep"))));
+  EXPECT_THAT(endpoint.stream().packets, ElementsAre(HasSubstr("<ConnectOk>true<"), HasSubstr("<ConnCheck>")));
+  EXPECT_EQ(endpoint.condition(), std::pair(Status::OK, State::Joining));
+
+  Endpoint outgoing({.epId = "ep", .network = {.listen = ZarCsListenAddress{"127.0.0.1:17992"}}});
+  ZarCsEpClientChangeVmAddress(*outgoing.client, "vm", "manager.example:17992");
+  ZarCsEpClientStart(*outgoing.client);
+  outgoing.caller = outgoing.tcp->sockets.at(0)->comeIn("10.0.0.1");
+  outgoing.stream().packet(element("EmcpMessage",
+                                   "<Version>1.6.2</Version><SenderId>other</SenderId>"
+                                   "<MessageId>1</MessageId><Command><Connect>"
+                                   "<EndpointId>ep</EndpointId></Connect></Command>"));
+  EXPECT_EQ(outgoing.lastBody(), refusal("BadConnection")) << "it knows where its manager is";
 }

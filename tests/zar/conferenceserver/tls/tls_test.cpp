@@ -5,6 +5,7 @@
 
 #include "base/http/client.h"
 #include "base/tls/trust.h"
+#include "base/zarnet/layer.h"
 #include "base/zarnet/sockets.h"
 #include "loopback/authority/authority.h"
 #include "tests/kit/faketransport.h"
@@ -141,6 +142,10 @@ TEST_F(Tls, OpensOnlyForAServerThatProvesItself) {
       {"no cipher", as(host), {.cipherList = "NONSENSE"}, kZarCsTlsNoCipher},
       {"a server without certificate", {}, ours, kZarCsTlsHandshakeFailed},
       {"a client's certificate", demanding, as(authority.issue({"client"}), ours), 0},
+      {"a client of that name", changed(demanding, &ZarCsTlsSettings::serverName, "client"),
+       as(authority.issue({"client"}), ours), 0},
+      {"a client of another name", changed(demanding, &ZarCsTlsSettings::serverName, "boss"),
+       as(authority.issue({"client"}), ours), kOpensButIsRefused},
       {"a stranger's certificate", demanding, as(stranger.issue({"client"}), ours), kOpensButIsRefused},
       {"no client certificate", demanding, ours, kOpensButIsRefused},
       {"a pre-shared key", key, key, 0},
@@ -299,4 +304,30 @@ TEST_F(Tls, AConnectionMayBeDroppedAtAnyMoment) {
       EXPECT_TRUE(dropper->hears("x"));
     }
   }
+}
+
+TEST_F(Tls, ShowsWhatThePeerHasShown) {
+  const EchoServer server(
+      tls, ZarCsTlsSettingsShare(as(host, {.authorityFile = authority.file(), .requireClientCertificate = true}))),
+      plain(tcp);
+  const auto names = [](const ZarConnection& connection, const char* name) {
+    const auto certificate = ZarCsTlsTransportConnectionGetPeerCertificate(connection);
+    return certificate && ZarCsTlsCertVerifySubjectAltNameDns(certificate.get(), name);
+  };
+  const auto credentials = authority.issue({"client"});
+  const auto connection =
+      tls->createSocket({tls, "", 0, ZarCsTlsSettingsShare(as(credentials, {.authorityFile = authority.file()}))})
+          ->connect({tls, "127.0.0.1", server.port(), nullptr});
+  EXPECT_FALSE(ZarCsTlsTransportConnectionGetPeerCertificate(*connection)) << "it isn't open yet";
+  const auto heard = std::make_shared<test::RecordingReceiver>();
+  connection->start(heard);
+  ASSERT_EQ(heard->outcome(), 0);
+  connection->send("hello");
+  ASSERT_TRUE(heard->hears("hello"));
+  EXPECT_TRUE(names(*connection, "localhost") && names(*server.peers().at(0)->connection, "client"));
+  EXPECT_TRUE(ZarLayerIsSecure(*connection));
+
+  const Caller bare(tcp, "127.0.0.1", plain.port());
+  ASSERT_EQ(bare.heard->outcome(), 0);
+  EXPECT_FALSE(ZarCsTlsTransportConnectionGetPeerCertificate(*bare.connection) || ZarLayerIsSecure(*bare.connection));
 }

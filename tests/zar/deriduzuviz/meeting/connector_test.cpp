@@ -252,6 +252,17 @@ TEST_F(ConnectorTest, NothingOfOneConnectIsLeftForTheNext) {
     EXPECT_THAT(log, Not(HasSubstr(secret)));
 }
 
+TEST_F(ConnectorTest, WithoutAttemptsALossIsFinal) {
+  Journal warnings;
+  const auto consumer =
+      ZarLogConsumerConstruct("warning@DeridUzuviz", [&](const auto& record) { warnings.note(record.message); });
+  join();
+  ASSERT_TRUE(VirezIzidiziraSetAdvancedOptions(*connector, R"({"enableAutoReconnect":true,"maxReconnectAttempts":0})"));
+  script->room()->mediaDisabled(ZarRoomMediaDisableReason::SignalingConnectionLost);
+  ASSERT_TRUE(told.gets(disconnected(End::ConnectionLost)));
+  EXPECT_EQ(warnings.lines("Will not continue auto-reconnect, attempt 0, reason 2.").size(), 1u);
+}
+
 class ReconnectionTest : public ScriptedConnector {
  protected:
   void SetUp() override {

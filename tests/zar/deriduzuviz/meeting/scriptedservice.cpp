@@ -131,7 +131,10 @@ class Service : public Interface {
   bool getAuthTypes() override { return false; }
   void sendRequest(const ZarProperties&) override {}
   bool getRecordingServiceProfiles() override { return false; }
-  void setLocationTag(const std::string&) override {}
+  void setLocationTag(const std::string& tag) override {
+    const std::lock_guard guard(script_->lock);
+    script_->locationTag = tag;
+  }
   bool addContact(const ZarContact&) override { return false; }
   bool removeContact(const std::string&) override { return false; }
   std::optional<ZarContact> getContact(const std::string&) const override { return std::nullopt; }

@@ -46,7 +46,7 @@ struct Script {
   ZarSessionCapabilities offer;  ///< the latest
   std::optional<ZarComponentProperties> component;
   std::function<void(const std::string&)> roomServiceAppeared;
-  std::string presenter, statistics;
+  std::string presenter, statistics, locationTag;
   std::atomic<bool> namesByAddress = false;  ///< what the portal's service has been told
 };
 

@@ -96,6 +96,12 @@ TEST_F(UserTest, TheApplicationsSettingsReachWhoeverIsSignedIn) {
   VirezIzidiziraSetAdvancedOptions(*connector, R"({"UseSignalingUriAsParticipantID":false})");
   settle();
   EXPECT_FALSE(script->namesByAddress);
+  for (const char* pool : {"east", ""}) {
+    DarodEndpointSetUserSettings_(*connector->core->endpoint, {.pool = pool});
+    settle();
+    EXPECT_EQ(script->locationTag, pool);
+  }
+  EXPECT_EQ(script->settings.managerListener.address, "");
   VirezIzidiziraDisconnect(*connector);
   ASSERT_TRUE(told.gets(disconnected()));
 
@@ -103,7 +109,12 @@ TEST_F(UserTest, TheApplicationsSettingsReachWhoeverIsSignedIn) {
   construct();
   DarodEndpoint& endpoint = *connector->core->endpoint;
   DarodEndpointSetUserSettings_(endpoint, {.turnServer = "turns:127.0.0.1", .location = {{1.5, -2}}, .pool = "east"});
+  VirezIzidiziraSetAdvancedOptions(*connector, R"({"managerListenAddress":"127.0.0.1:0","managerListenCertificate":"c",
+      "managerListenPrivateKey":"k","managerListenName":"manager.example"})");
   join();
+  const auto& listener = script->settings.managerListener;
+  EXPECT_EQ(std::tie(listener.address, listener.certificateFile, listener.privateKeyFile, listener.managerName),
+            std::tuple("127.0.0.1:0", "c", "k", "manager.example"));
   EXPECT_EQ(script->component.value().loc, (ZarGeoCoords{90, -120}));
   EXPECT_EQ(script->component->poolName, "east");
   const auto lastWay = [&] {

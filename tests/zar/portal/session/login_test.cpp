@@ -137,6 +137,28 @@ TEST(Logins, EveryOtherWayEndsBound) {
   }
 }
 
+TEST(Logins, AManagerWithoutAnAddressCallsTheEndpoint) {
+  for (const bool isSecure : {true, false}) {
+    PortalTest t({.isManagerPlain = !isSecure});
+    t.portal.change([](auto& conduct) { conduct.managerAddress = ""; });
+    EXPECT_EQ(t.logIn(), "login 1005") << "it doesn't listen";
+
+    const StackLog log;
+    const auto& own = t.portal.certificate();
+    t.settings.managerListener = {.address = "127.0.0.1:0"};
+    if (isSecure) t.settings.managerListener = {"127.0.0.1:0", own.certificateFile, own.keyFile, "localhost"};
+    t.session = nullptr;
+    t.startLogIn();
+    const std::string before = "listening at ";
+    ASSERT_TRUE(eventually([&] { return log.text().find(before) != std::string::npos; }));
+    const std::string told = log.text().substr(log.text().find(before) + before.size());
+    t.portal.manager().call(kEndpoint, told.substr(0, told.find(' ')));
+    EXPECT_EQ(t.heard->await("login", 2), "login 200");
+    EXPECT_TRUE(t.portal.isBound(kEndpoint));
+    EXPECT_EQ(ZarPortalSessionGetAccount(*t.session).isNetworkSecure, isSecure);
+  }
+}
+
 TEST(Logins, AGatewaySignsInAndJoinsInJson) {
   PortalTest t({.isManagerPlain = true});
   t.settings.gatewayMode = ZarPortalGatewayMode::Json;
