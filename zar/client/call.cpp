@@ -150,6 +150,7 @@ struct ZarCall final : ZarMediaOwner, ZarCallSignallingListener {
   void sendCapabilities(const ZarSessionCapabilities& capabilities) override {
     signalling->setLocalCapabilities(capabilities);
   }
+  void repeatRemoteCapabilities() override { signalling->repeatRemoteCapabilities(); }
 
   std::shared_ptr<const ZarCallCallbacks> callbacks_;
   State state_ = State::Idle;

@@ -102,6 +102,7 @@ void ZarMediaOwner::setLocalAddresses(std::vector<ZarLocalAddress> addresses) {
     waitingAddresses_ = std::move(addresses);
   }
   publishCapabilities();
+  repeatRemoteCapabilities();
 }
 
 ZarSessionCapabilities ZarMediaOwner::capabilities() {

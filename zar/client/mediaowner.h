@@ -43,8 +43,8 @@ class ZarMediaOwner : public ZarLocalSourceListener,
   std::vector<std::shared_ptr<ZarLocalSource>> localSources() const;
 
   /// Where the media may open its sockets from now on. Whether ICE may start anew there is for the far end to say, so
-  /// they wait for its next capabilities, which this asks for. Nothing happens when they are the present ones, or there
-  /// are none.
+  /// they wait for its next capabilities, which this asks for, or has repeated where there is no way to ask. Nothing
+  /// happens when they are the present ones, or there are none.
   void setLocalAddresses(std::vector<ZarLocalAddress> addresses);
 
   /// Tells the far end of a change. Of two threads that do so, the one that came first tells both changes.
@@ -67,6 +67,7 @@ class ZarMediaOwner : public ZarLocalSourceListener,
   /// Asked under the lock: whether the far end wants to hear of changes now.
   virtual bool isPublishing() const = 0;
   virtual void sendCapabilities(const ZarSessionCapabilities& capabilities) = 0;
+  virtual void repeatRemoteCapabilities() = 0;
 
   /// Hands the capabilities to `send` on this thread, whatever others are publishing, and gives its answer.
   bool offerCapabilities(const std::function<bool(const ZarSessionCapabilities&)>& send);

@@ -103,6 +103,7 @@ struct ZarRoom final : ZarMediaOwner, ZarRoomMembershipListener {
 
   bool isPublishing() const override;
   void sendCapabilities(const ZarSessionCapabilities& capabilities) override;
+  void repeatRemoteCapabilities() override { membership->repeatRemoteCapabilities(); }
 
   template <class Callback, class... Arguments>
   void pass(const char* name, const Callback& callback, Arguments... arguments) {

@@ -38,6 +38,9 @@ struct Membership : test::ScriptedMembership {
   bool setLocalCapabilities(const ZarSessionCapabilities& capabilities) override {
     return offer("offer", capabilities);
   }
+  void repeatRemoteCapabilities() override {
+    if (repeats) room()->remoteCapabilities({.connections = offered.connections, .fromDescription = true});
+  }
   bool setMaxAudioSources(std::uint32_t count) override { return ask("audio " + std::to_string(count)); }
   bool showSource(const std::string& id, const std::optional<ZarShowRequest>&) override { return ask("on " + id); }
   bool showSourceAutomatically(const std::string& id) override { return ask("auto " + id); }
@@ -52,6 +55,7 @@ struct Membership : test::ScriptedMembership {
   Strings requests;
   std::string refuses;
   ZarSessionCapabilities offered;
+  bool repeats = false;  // its router answers only what is new
   std::function<void()> onOffer;
 };
 
@@ -477,6 +481,14 @@ TEST_F(Room, AfterAChangeOfNetworkIceStartsAnewIfTheRouterAgrees) {
   moveTo("127.0.0.3");
   EXPECT_THAT(membership->requests, ElementsAre("offer", "offer", "offer"));
   EXPECT_NE(ufrag(), before);
+}
+
+TEST_F(Room, AfterAChangeOfNetworkARouterThatAnswersOnlyNewsIsNotAwaited) {
+  enable();
+  membership->repeats = true;
+  const auto before = membership->offered.connections->front().iceUfrag;
+  ZarRoomSetLocalAddresses(*room, {{{nullptr, "127.0.0.2", 0, nullptr}}});
+  EXPECT_NE(membership->offered.connections->front().iceUfrag, before);
 }
 
 TEST_F(Room, OnAThinLineACameraDoesNotComeAndGoAllTheTime) {

@@ -1,6 +1,7 @@
 #include "zar/deriduzuviz/meeting/latencytest.h"
 
 #include <cmath>
+#include <utility>
 
 #include "base/bytes/random.h"
 #include "base/http/client.h"
@@ -40,8 +41,12 @@ std::string addressOf(const picojson::value& reflector, double version) {
 
 /// All of it happens on the worker, which has ended before anything else goes.
 struct DarodLatencyTest {
-  DarodLatencyTest(DarodTransport transport, std::function<void(const Probes&)> done)
-      : transport(std::move(transport)), done(std::move(done)), alarm(this->transport.clock, worker) {}
+  DarodLatencyTest(DarodTransport transport, std::function<void(const DarodLatencyTestData&)> firstAnswered,
+                   std::function<void(const Probes&)> done)
+      : transport(std::move(transport)),
+        firstAnswered(std::move(firstAnswered)),
+        done(std::move(done)),
+        alarm(this->transport.clock, worker) {}
   ~DarodLatencyTest() {
     web.abort();
     worker->close();
@@ -69,14 +74,17 @@ struct DarodLatencyTest {
     if (!answer || !answer->mapped) return;
     probe.latency = answer->roundTrip;
     probe.result = ZarTransportAddressFormat({nullptr, answer->mapped->host, answer->mapped->port, nullptr});
+    if (const auto first = std::exchange(firstAnswered, nullptr)) first(probe);
   }
 
   void finish() {
+    firstAnswered = nullptr;
     bindings.clear();
     done(probes);
   }
 
   const DarodTransport transport;
+  std::function<void(const DarodLatencyTestData&)> firstAnswered;
   const std::function<void(const Probes&)> done;
   const std::shared_ptr<DarodWorker> worker = std::make_shared<DarodWorker>("LatencyTest");
   ovra5::http::Client web;
@@ -126,7 +134,7 @@ const DarodLatencyTestData* DarodLatencyTestFastest(const Probes& probes) {
 std::shared_ptr<DarodLatencyTest> DarodLatencyTestGetConfigAndRun(const DarodTransport& transport,
                                                                   DarodLatencyTestSetup setup,
                                                                   std::function<void(const Probes&)> done) {
-  auto test = std::make_shared<DarodLatencyTest>(transport, std::move(done));
+  auto test = std::make_shared<DarodLatencyTest>(transport, std::move(setup.firstAnswered), std::move(done));
   test->worker->post([running = test.get(), setup = std::move(setup)] { running->run(setup); });
   return test;
 }

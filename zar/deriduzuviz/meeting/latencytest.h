@@ -36,6 +36,8 @@ struct DarodLatencyTestSetup {
   ovra5::http::Proxy webProxy{};
   std::uint16_t probePort = 443;
   std::chrono::nanoseconds timeout = std::chrono::milliseconds(500);  ///< from the arrival of the list
+  /// Called at once with the first probe that is answered; may be empty.
+  std::function<void(const DarodLatencyTestData&)> firstAnswered{};
 };
 
 /// Dropping it ends the test.

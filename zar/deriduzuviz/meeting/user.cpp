@@ -62,7 +62,8 @@ struct VorizUzav final : ZarSignalingListener, std::enable_shared_from_this<Vori
   DarodAlarm alarm;                       ///< limits the sign-in, and the sign-out that nobody waits for
   std::shared_ptr<DarodLatencyTest> latencyTest;
   DarodTenantCapabilities tenant;
-  std::optional<std::string> roomService, provisionalRoom;
+  std::optional<std::string> roomService;
+  std::vector<std::string> provisionalRooms;  ///< they wait for it
   std::optional<ZarGeoCoords> nearestReflector;
 
   std::mutex lock;
@@ -156,6 +157,12 @@ bool link(VorizUzav& user) {
 
 std::int32_t arcMinutes(double degrees) { return static_cast<std::int32_t>(degrees * 60); }
 
+void logFastest(const DarodLatencyTestData& probe) {
+  ZAR_LOG(DeridUzuvizLog, Debug, "LatencyTestFirstCallback_ Fastest response from: %s (%s) result: %s time: %lldms",
+          probe.name.c_str(), ZarTransportAddressFormat({nullptr, probe.host, probe.port, nullptr}).c_str(),
+          probe.result.c_str(), static_cast<long long>(*probe.latency / std::chrono::milliseconds(1)));
+}
+
 void onLatencyTested(VorizUzav& user, const std::vector<DarodLatencyTestData>& probes) {
   if (user.state != State::LoggingIn) return;
   user.latencyTest = nullptr;
@@ -196,16 +203,34 @@ void onRoomSearched(VorizUzav& user, const ZarSearchResult& result) {
        status == ZarSearchStatus::Ok ? user.service->findOrCreateMembership(id) : nullptr, DarodRoomOrigin::Known);
 }
 
+/// Nothing for a room that names no tenant.
+std::optional<std::string> buildRoomUri(const std::string& id, const std::string& service) {
+  if (id.empty()) {
+    ZAR_LOG(DeridUzuvizLog, Error, "Room URI is empty.");
+    return std::nullopt;
+  }
+  if (id.find('_') == id.npos) {
+    ZAR_LOG(DeridUzuvizLog, Error, "There is no tenant ID, room URI: %s", id.c_str());
+    return std::nullopt;
+  }
+  if (id.find('@') != id.npos) return id;
+  ZAR_LOG(DeridUzuvizLog, Warning, "MUC is not set, choose the MUC we got notified with.");
+  return id + '@' + service;
+}
+
 void onRoomServiceAppeared(VorizUzav& user, const std::string& address) {
   user.roomService = address;
-  auto id = std::exchange(user.provisionalRoom, std::nullopt);
-  if (!id) return;
+  const auto ids = std::exchange(user.provisionalRooms, {});
+  if (ids.empty()) return;
   ZAR_LOG(DeridUzuvizLog, Warning, "VorizUzavServicesChangedCallback There are rooms pending service availability.");
-  if (id->find('@') == std::string::npos) {
-    ZAR_LOG(DeridUzuvizLog, Warning, "MUC is not set, choose the MUC we got notified with.");
-    id->append("@").append(address);
+  for (const std::string& id : ids) {
+    const auto uri = buildRoomUri(id, address);
+    if (uri && VorizUzavCreateRoomWithId(user, *uri)) continue;
+    ZAR_LOG(DeridUzuvizLog, Error,
+            "VorizUzavServicesChangedCallback build room URI failed, report room create failed createToken: %s",
+            id.c_str());
+    tell(user, &VorizUzavEvents::onRoomFound, ZarSearchStatus::MiscLocalError, nullptr, DarodRoomOrigin::Address);
   }
-  VorizUzavCreateRoomWithId(user, *id);
 }
 
 /// A server on this machine is reached from its loopback addresses, and any other from the rest.
@@ -348,9 +373,12 @@ std::shared_ptr<VorizUzav> VorizUzavStartLogin(VorizUzavSetup setup, VorizUzavLo
   const bool hasPlace = given.location || !given.pool.empty();
   if (hasPlace) VorizUzavSettingsChanged(*user);
   if (const auto list = reflectorListOf(login.host); list && user->xmpp && login.isTenantToken && !hasPlace) {
-    user->latencyTest = DarodLatencyTestGetConfigAndRun(
-        user->transport, {*list, DarodTransportGetWebProxy(user->options, *list), probePort},
-        DarodOnWorker(user, onLatencyTested));
+    user->latencyTest = DarodLatencyTestGetConfigAndRun(user->transport,
+                                                        {.listUrl = *list,
+                                                         .webProxy = DarodTransportGetWebProxy(user->options, *list),
+                                                         .probePort = probePort,
+                                                         .firstAnswered = logFastest},
+                                                        DarodOnWorker(user, onLatencyTested));
   } else if (!link(*user)) {
     VorizUzavStop(*user);
     return nullptr;
@@ -391,8 +419,8 @@ bool VorizUzavCreateRoomFromKey(VorizUzav& user, const ZarSecretText& key) {
   const auto directories = user.service->searchServices(ZarSearchType::Room);
   if (!isSignedIn(user) || directories.empty()) return false;
 
-  ZarSearchRequest request{.serviceAddress = directories.front().address,
-                           .searchType = ZarSearchType::Room,
+  // The first one may take no tree of conditions, so the service chooses.
+  ZarSearchRequest request{.searchType = ZarSearchType::Room,
                            .callback = DarodOnWorker(user.shared_from_this(), onRoomSearched)};
   request.find.condition =
       ZarXmppAdvancedSearchFieldType{"ROOM_KEY", key, ZarXmppAdvancedSearchFieldTypeAttrsCompare::E};
@@ -422,14 +450,19 @@ bool VorizUzavCreateRoomWithId(VorizUzav& user, const std::string& id) {
   }
   ZAR_LOG(DeridUzuvizLog, Info, "VorizUzavCreateRoomWithId %p", static_cast<void*>(&user));
   if (!user.roomService) {
-    user.provisionalRoom = id;
-  } else if (id.find('@') != std::string::npos) {
-    tell(user, &VorizUzavEvents::onRoomFound, ZarSearchStatus::Ok, user.service->findOrCreateMembership(id),
-         DarodRoomOrigin::Address);
-  } else {
-    tell(user, &VorizUzavEvents::onRoomFound, ZarSearchStatus::Ok, user.service->createMembership({.id = id}),
-         DarodRoomOrigin::New);
+    user.provisionalRooms.push_back(id);
+    return true;
   }
+  const bool isAddress = id.find('@') != id.npos;
+  const auto membership = id.empty()  ? nullptr
+                          : isAddress ? user.service->findOrCreateMembership(id)
+                                      : user.service->createMembership({.id = id});
+  if (!membership) {
+    ZAR_LOG(DeridUzuvizLog, Error, "Failed to create room from uri %s", id.c_str());
+    return false;
+  }
+  tell(user, &VorizUzavEvents::onRoomFound, ZarSearchStatus::Ok, membership,
+       isAddress ? DarodRoomOrigin::Address : DarodRoomOrigin::New);
   return true;
 }
 

@@ -332,6 +332,13 @@ bool ZarXmppMembership::setLocalCapabilities(const ZarSessionCapabilities& capab
   return true;
 }
 
+void ZarXmppMembership::repeatRemoteCapabilities() {
+  std::unique_lock guard(lock_);
+  const auto session = signalling_.session;
+  guard.unlock();
+  if (session) session->repeatRemoteCapabilities();
+}
+
 void ZarXmppMembership::joinConference() {
   const auto& [session, ears, tunnel, member] = signalling_;
   signalling_.tunnel = ZarXmppControlTunnelConstruct(context_.stream, context_.control, route_.address);

@@ -40,6 +40,7 @@ class ZarXmppMembership final : public ZarMembershipBase<ZarXmppMembership>, pub
   bool stopMedia() override;
   bool setLocalCapabilities(const ZarSessionCapabilities& capabilities) override;
   ZarNameValuePairs remoteIdentity() const override { return {}; }
+  void repeatRemoteCapabilities() override;
   /// A request from the room itself.
   bool mediaChanged(const ZarXmppIq& request);
   /// One from its conference.
@@ -50,6 +51,8 @@ class ZarXmppMembership final : public ZarMembershipBase<ZarXmppMembership>, pub
   void presenceReceived(const ZarXmppPresence& presence);
   void connectionRestored();
   bool isInside() const;
+  /// Inside, or on the way: nobody need invite the user.
+  bool isWanted() const;
 
   // ---- chat.cpp
   bool sendMessage(const std::string& text) override;

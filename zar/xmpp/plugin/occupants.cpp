@@ -35,6 +35,11 @@ bool ZarXmppMembership::isInside() const {
   return isIn();
 }
 
+bool ZarXmppMembership::isWanted() const {
+  const std::lock_guard guard(lock_);
+  return state_ == State::Entering || isIn();
+}
+
 void ZarXmppMembership::presenceReceived(const ZarXmppPresence& presence) {
   const std::string from = presence.from.value_or("");
   const auto* user = ZarXmppFind<ZarXmppMucUserElement>(presence.items);

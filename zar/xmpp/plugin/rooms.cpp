@@ -49,7 +49,7 @@ class Rooms final : public ZarXmppRooms {
     for (const auto& one : all()) {
       if (one->controlReceived(request)) return true;
     }
-    return ZarXmppControlTunnelDisown(*context_.stream, request);
+    return false;
   }
 
   bool moderationReceived(const std::string& from, const std::string& topic, const std::string& text) override {
@@ -136,7 +136,7 @@ class Rooms final : public ZarXmppRooms {
       return false;
     }
     const auto membership = findOrAdd(room, "", {});
-    if (!membership || membership->isInside() || !membership->setInvitation(invitation)) return true;
+    if (!membership || membership->isWanted() || !membership->setInvitation(invitation)) return true;
     keep(membership);
     ZAR_XMPP_ROOM_LOG(Info, "Invited to %s", room.c_str());
     const ZarContact inviter =

@@ -1,5 +1,7 @@
 #include "zar/xmpp/plugin/route.h"
 
+#include <cstdio>
+
 #include "zar/xmpp/words.h"
 
 namespace {
@@ -20,7 +22,37 @@ std::optional<ZarReflectorProxy> proxyOf(const std::vector<Property>& properties
   return proxy.address.empty() || proxy.port == 0 ? std::nullopt : std::optional(proxy);
 }
 
+void write(std::vector<Property>& all, const std::string& name, const ZarXmppRouteProperty& property) {
+  using Type = ZarXmppMucMediaPropertyType;
+  const auto add = [&](Type type, std::string text) {
+    all.push_back({.name = name, .value = std::move(text), .type = type});
+  };
+  std::visit(
+      [&]<class Value>(const Value& value) {
+        if constexpr (std::is_same_v<Value, bool>) {
+          add(Type::bool_, value ? "true" : "false");
+        } else if constexpr (std::is_same_v<Value, double>) {
+          char text[400];  // the largest has 309 digits before its point
+          std::snprintf(text, sizeof text, "%.10f", value);
+          add(Type::double_, text);
+        } else if constexpr (std::is_same_v<Value, std::string>) {
+          add(Type::string, value);
+        } else if constexpr (std::is_arithmetic_v<Value>) {
+          add(std::is_signed_v<Value> ? Type::int_ : Type::uint, std::to_string(value));
+        } else {
+          for (const auto& one : value) write(all, name + '.' + one.name, one);
+        }
+      },
+      property.value);
+}
+
 }  // namespace
+
+std::vector<Property> ZarXmppRoutePropertiesWrite(const std::vector<ZarXmppRouteProperty>& properties) {
+  std::vector<Property> all;
+  for (const auto& property : properties) write(all, property.name, property);
+  return all;
+}
 
 ZarReflectorContext ZarReflectorContextRead(const ZarXmppMucMediaConference& conference) {
   ZarReflectorContext context{.address = conference.reflector,

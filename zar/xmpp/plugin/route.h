@@ -1,8 +1,19 @@
 // How a room names the router of its conference.
 #pragma once
 
+#include <string>
+#include <variant>
+#include <vector>
+
 #include "zar/records/reflectorcontext.h"
 #include "zar/xmpp/mucmedia.xsd.h"
+
+/// One that has others is not written itself: their names begin with its own, "limits.video".
+struct ZarXmppRouteProperty {
+  std::string name{};
+  std::variant<bool, std::int32_t, std::uint32_t, double, std::string, std::vector<ZarXmppRouteProperty>> value{};
+};
+std::vector<ZarXmppMucMediaProperty> ZarXmppRoutePropertiesWrite(const std::vector<ZarXmppRouteProperty>& properties);
 
 /// Properties that are unknown here, or of another type than theirs, count for nothing.
 ZarReflectorContext ZarReflectorContextRead(const ZarXmppMucMediaConference& conference);

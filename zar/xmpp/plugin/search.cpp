@@ -65,6 +65,20 @@ ZarSearchForm ZarSearchFormRead(const ZarXmppAdvancedSearchFormType& form) {
   return result;
 }
 
+ZarXmppAdvancedSearchFormType ZarSearchFormWrite(const ZarSearchForm& form) {
+  ZarXmppAdvancedSearchFormType result;
+  result.returnfields.fielddescription = form.returnFields;
+  result.orderbyfields.fielddescription = form.orderbyFields;
+  for (const auto& field : form.searchFields) {
+    auto& element = result.searchfields.queryfield.emplace_back();
+    element.name = field.name;
+    element.desc = field.label;
+    element.type = field.type;
+    element.options = field.options;
+  }
+  return result;
+}
+
 std::vector<ZarSearchFieldDescription> ZarSimpleSearchFieldsRead(const ZarXmppSearchQuery& answer) {
   std::vector<ZarSearchFieldDescription> fields;
   if (!answer.form) {

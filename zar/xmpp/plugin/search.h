@@ -46,6 +46,7 @@ class ZarXmppSearchManagement : public std::enable_shared_from_this<ZarXmppSearc
 // The rules behind it.
 
 ZarSearchForm ZarSearchFormRead(const ZarXmppAdvancedSearchFormType& form);
+ZarXmppAdvancedSearchFormType ZarSearchFormWrite(const ZarSearchForm& form);
 std::vector<ZarSearchFieldDescription> ZarSimpleSearchFieldsRead(const ZarXmppSearchQuery& answer);
 /// As a form where the service gave one.
 ZarXmppSearchQuery ZarSimpleSearchWrite(const std::vector<ZarSearchFieldValue>& fields, bool asForm);

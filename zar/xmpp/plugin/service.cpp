@@ -8,6 +8,7 @@
 #include "zar/xmpp/plugin/answers.h"
 #include "zar/xmpp/plugin/log.h"
 #include "zar/xmpp/plugin/rooms.h"
+#include "zar/xmpp/plugin/roomserver.h"
 #include "zar/xmpp/plugin/search.h"
 #include "zar/xmpp/plugin/xmppservice.h"
 #include "zar/xmpp/refusal.h"
@@ -28,6 +29,11 @@ ZarXmppLocalComponent describe(const std::string& role) {
         &zar_xmpp_componentmessage_xsd, &zar_xmpp_updatedisco_xsd, &zar_xmpp_fecc_xsd})
     local.features.emplace_back(schema->xmlns);
   return local;
+}
+
+bool isKnownRole(const std::string& role) {
+  constexpr const char* kRoles[] = {"client", "muc", "svcs", "admin"};
+  return std::ranges::find(kRoles, role) != std::end(kRoles);
 }
 
 class Service final : public VorizUzavXmppService,
@@ -56,7 +62,8 @@ class Service final : public VorizUzavXmppService,
         stream_(settings_.stream),
         discovery_(std::make_shared<ZarXmppDiscovery>(stream_, describe(settings_.role))),
         search_(std::make_shared<ZarXmppSearchManagement>(stream_)),
-        control_(ZarCmcpSignalingStackConstruct(settings_.clock)) {
+        control_(ZarCmcpSignalingStackConstruct(settings_.clock)),
+        roomServer_(std::make_shared<ZarXmppRoomServer>(stream_, control_)) {
     ZarCmcpSignalingStackAddListener(*control_, settings_.role);
     ZarCmcpSignalingStackStart(*control_);
   }
@@ -108,6 +115,8 @@ class Service final : public VorizUzavXmppService,
     if (phase == Phase::Stopped) return;
     end(true);
     discovery_->setListener({});
+    roomServer_->setProviders({});
+    roomServer_->setConferenceListeners({});
   }
 
   // ---- the account
@@ -157,6 +166,8 @@ class Service final : public VorizUzavXmppService,
     const std::lock_guard guard(lock_);
     handler_ = std::make_shared<const ZarXmppComponentHandler>(std::move(handler));
   }
+
+  std::shared_ptr<ZarXmppRoomServer> roomServer() override { return roomServer_; }
 
   // ---- contacts and search
 
@@ -233,8 +244,11 @@ class Service final : public VorizUzavXmppService,
   bool requestReceived(const ZarXmppIq& request) override {
     const std::string from = request.from.value_or("");
     switch (request.payload.index()) {
-      case ZarXmppIq::kDiscoInfo:
-        return stream_->reply(request, discovery_->describe(std::get<ZarXmppDiscoInfoQuery>(request.payload)));
+      case ZarXmppIq::kDiscoInfo: {
+        auto answer = discovery_->describe(std::get<ZarXmppDiscoInfoQuery>(request.payload));
+        for (auto& feature : roomServer_->features()) answer.feature.push_back({std::move(feature)});
+        return stream_->reply(request, answer);
+      }
       case ZarXmppIq::kDiscoItems:
         return stream_->reply(request, ZarXmppDiscoItemsQuery{});
       case ZarXmppIq::kPing:
@@ -245,7 +259,7 @@ class Service final : public VorizUzavXmppService,
         contacts_->rosterChanged(std::get<ZarXmppRosterQuery>(request.payload));
         return stream_->reply(request);
       case ZarXmppIq::kUpdateDisco:
-        if (!discovery_->isService(from)) return false;
+        if (!discovery_->isService(from) && from != stream_->address()) return false;
         stream_->reply(request);
         discovery_->ask(from);
         return true;
@@ -257,8 +271,12 @@ class Service final : public VorizUzavXmppService,
         return componentSpoke(request);
       case ZarXmppIq::kJingle:
         return sessions_->receive(request);
+      case ZarXmppIq::kMucHistory:
+      case ZarXmppIq::kMessageCursor:
+      case ZarXmppIq::kAdvancedSearch:
+        return roomServer_->questionReceived(request);
       default:
-        return rooms_->requestReceived(request);
+        return rooms_->requestReceived(request) || roomServer_->controlReceived(request);
     }
   }
 
@@ -324,9 +342,11 @@ class Service final : public VorizUzavXmppService,
   }
 
   void sayHello(const std::string& to) {
-    stream_->request(
-        {.to = to, .type = Type::set, .payload = ZarXmppHelloHello{.type = settings_.role, .props = properties()}},
-        [](const auto&) {});
+    stream_->request({.to = to,
+                      .type = Type::set,
+                      .payload = ZarXmppHelloHello{.type = isKnownRole(settings_.role) ? settings_.role : "other",
+                                                   .props = properties()}},
+                     [](const auto&) {});
   }
 
   std::shared_ptr<const ZarXmppComponentHandler> handler() const {
@@ -335,14 +355,16 @@ class Service final : public VorizUzavXmppService,
   }
 
   bool introduced(const ZarXmppIq& request) {
+    // Where this side is, is for the server's own to know.
+    if (!discovery_->isService(request.from.value_or(""))) return false;
     if (std::holds_alternative<ZarXmppHelloIdentify>(request.payload)) {
       if (settings_.role != "svcs") return false;
       stream_->reply(request);
-      sayHello(request.from.value_or(""));
+      sayHello(*request.from);
       return true;
     }
     const auto handles = handler();
-    if (!handles->introduced || !discovery_->isService(request.from.value_or(""))) return false;
+    if (!handles->introduced) return false;
     const auto& hello = std::get<ZarXmppHelloHello>(request.payload);
     handles->introduced(*request.from, hello.type, hello.props);
     return stream_->reply(request);
@@ -378,6 +400,7 @@ class Service final : public VorizUzavXmppService,
   const std::shared_ptr<ZarXmppDiscovery> discovery_;
   const std::shared_ptr<ZarXmppSearchManagement> search_;
   const std::shared_ptr<ZarCmcpSignalingStack> control_;
+  const std::shared_ptr<ZarXmppRoomServer> roomServer_;
   std::shared_ptr<ZarJingleSessions> sessions_;
   std::shared_ptr<ZarXmppContacts> contacts_;
   std::shared_ptr<ZarXmppRooms> rooms_;

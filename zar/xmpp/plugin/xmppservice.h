@@ -14,6 +14,7 @@
 #include "zar/records/reflectorcontext.h"
 #include "zar/service/signalingservice.h"
 
+class ZarXmppRoomServer;  // zar/xmpp/plugin/roomserver.h
 class ZarXmppStream;
 struct ZarComponentProperties;  // zar/xmpp/props.xsd.h
 
@@ -39,6 +40,8 @@ class VorizUzavXmppService : public ZarSignalingService {
                               const std::string& text) = 0;
   /// For what isn't about a room.
   virtual void setComponentHandler(ZarXmppComponentHandler handler) = 0;
+  /// For whoever runs rooms himself.
+  virtual std::shared_ptr<ZarXmppRoomServer> roomServer() = 0;
 };
 
 struct VorizUzavXmppSettings {
@@ -46,7 +49,7 @@ struct VorizUzavXmppSettings {
   std::shared_ptr<ovra5::Clock> clock{};
   std::string displayName{};  ///< the nickname in rooms
   bool isSecure = false;      ///< the stream is encrypted
-  /// A component's is "muc", "svcs" or "admin".
+  /// A component's is "muc", "svcs" or "admin". Of any other, its peers hear that it is "other".
   std::string role = "client";
 };
 

@@ -67,21 +67,21 @@ class ControlTunnel final : public ZarXmppControlTunnel, public std::enable_shar
       }
       if (!isOurs) return false;
       request.transactionId = ++lastRequest_;
-      asked_[request.transactionId] = iq;
+      asked_[request.transactionId] = {iq, ends};
     }
     deliver(ends, std::move(request));
     return true;
   }
 
   void close() override {
-    std::map<std::uint32_t, ZarXmppIq> asked;
+    std::map<std::uint32_t, Asked> asked;
     {
       const std::lock_guard guard(lock_);
       closed_ = true;
       asked.swap(asked_);
     }
-    for (const auto& [number, iq] : asked)
-      stream_->refuse(iq, ZarXmppRefusal<ZarXmppStanzaError::kServiceUnavailable>());
+    for (const auto& [number, one] : asked)
+      stream_->refuse(one.iq, ZarXmppRefusal<ZarXmppStanzaError::kServiceUnavailable>());
     if (const auto stack = stack_.lock()) ZarCmcpSignalingStackCloseTunnel(*stack, *this);
   }
 
@@ -91,6 +91,10 @@ class ControlTunnel final : public ZarXmppControlTunnel, public std::enable_shar
   /// The stack has a peer for each conversation and tells them apart by their URIs, which a request doesn't carry.
   struct Ends {
     std::string own, peer;
+  };
+  struct Asked {
+    ZarXmppIq iq{};
+    Ends ends{};
   };
 
   bool ask(const Ends& ends, ZarCmcpRequest request, const std::function<void(bool)>& sent) {
@@ -117,8 +121,15 @@ class ControlTunnel final : public ZarXmppControlTunnel, public std::enable_shar
   bool answer(ZarCmcpResponse response) {
     std::unique_lock guard(lock_);
     const auto asked = asked_.extract(response.transactionId);
+    if (!asked) return false;
+    // The peer will name the dialogs that it has opened here.
+    if (const auto* replies = std::get_if<ZarCmcpReplies::kReply>(&response.replies.content)) {
+      for (const auto& reply : *replies)
+        if (reply.result == zarResult::Ok && reply.dialogId.remote)
+          dialogs_.try_emplace(*reply.dialogId.remote, asked.mapped().ends);
+    }
     guard.unlock();
-    return asked && stream_->reply(asked.mapped(), std::move(response.replies));
+    return stream_->reply(asked.mapped().iq, std::move(response.replies));
   }
 
   template <class Item>
@@ -138,8 +149,8 @@ class ControlTunnel final : public ZarXmppControlTunnel, public std::enable_shar
   std::mutex lock_;
   bool closed_ = false;
   std::uint32_t lastRequest_ = 0;
-  std::map<std::uint32_t, ZarXmppIq> asked_;  ///< by the number under which the stack knows it
-  std::map<std::uint32_t, Ends> dialogs_;     ///< by this side's number
+  std::map<std::uint32_t, Asked> asked_;   ///< by the number under which the stack knows it
+  std::map<std::uint32_t, Ends> dialogs_;  ///< by this side's number
 };
 
 }  // namespace

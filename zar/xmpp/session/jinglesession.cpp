@@ -47,6 +47,14 @@ std::optional<ZarSessionCapabilities> Self::remoteCapabilities() const {
   return remote_;
 }
 
+void Self::repeatRemoteCapabilities() {
+  run([&] {
+    if (phase_ != Phase::Active) return false;
+    tell(&Listener::updated, false);
+    return true;
+  });
+}
+
 bool Self::isOffered() const {
   const std::lock_guard guard(calls_.lock);
   return phase_ == Phase::Offered;

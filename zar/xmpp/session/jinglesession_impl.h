@@ -53,6 +53,7 @@ struct ZarJingleSessionImpl final : ZarJingleSession, std::enable_shared_from_th
   ZarContact remoteContact() const override { return {.id = key_.first}; }
   std::optional<std::string> remoteName() const override;
   std::optional<ZarSessionCapabilities> remoteCapabilities() const override;
+  void repeatRemoteCapabilities() override;
 
   bool initiate() override { return begin(Phase::Idle); }
   bool accept() override { return begin(Phase::Arrived); }

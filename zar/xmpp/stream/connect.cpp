@@ -39,13 +39,18 @@ std::shared_ptr<ZarTransport> transportTo(const ZarXmppServer& server, const std
   return ZarXmppWebSocketTransportConstruct(std::move(transport), {isSecure, "/ws-xmpp", "xmpp"}, server.clock);
 }
 
-std::shared_ptr<ZarXmppStream> construct(const ZarXmppServer& server, std::shared_ptr<ZarTransport> transport,
-                                         std::uint16_t usualPort, ZarXmppIdentity identity) {
-  if (!transport) return nullptr;
-  const auto socket = transport->createSocket({transport, "", 0, ZarCsTlsSettingsShare(server.tls)});
+std::shared_ptr<ZarXmppStream> construct(const ZarXmppServer& server, std::uint16_t usualPort, ZarXmppIdentity identity,
+                                         std::function<std::shared_ptr<ZarTransport>()> findWay) {
+  const auto connect = [findWay = std::move(findWay), host = server.host, port = server.port ? server.port : usualPort,
+                        tls = ZarCsTlsSettingsShare(server.tls)]() -> std::shared_ptr<ZarConnection> {
+    const auto transport = findWay();
+    if (!transport) return nullptr;
+    return transport->createSocket({transport, "", 0, tls})->connect({transport, host, port, nullptr});
+  };
+  const bool keepsMessages = identity.isClient && server.scheme != ZarXmppScheme::Xmpp;
   return ZarXmppStreamConstruct({.identity = std::move(identity),
-                                 .socket = socket,
-                                 .server = {transport, server.host, server.port ? server.port : usualPort, nullptr},
+                                 .connect = connect,
+                                 .keepsMessages = keepsMessages,
                                  .clock = server.clock ? server.clock : ovra5::TimerService::instance()});
 }
 
@@ -71,16 +76,18 @@ std::shared_ptr<ZarXmppStream> ZarXmppClientStreamConstruct(const ZarXmppServer&
   const auto at = account.address.rfind('@');
   if (at == std::string::npos) return nullptr;
   const std::string domain = account.address.substr(at + 1);
-  return construct(server, transportTo(server, domain), kSchemes[static_cast<std::size_t>(server.scheme)].port,
+  return construct(server, kSchemes[static_cast<std::size_t>(server.scheme)].port,
                    {.domain = domain,
                     .user = account.address.substr(0, at),
                     .secret = std::move(account.password),
                     .resource = std::move(account.resource),
-                    .isSecure = server.scheme != ZarXmppScheme::Ws});
+                    .isSecure = server.scheme != ZarXmppScheme::Ws},
+                   [server, domain] { return transportTo(server, domain); });
 }
 
 std::shared_ptr<ZarXmppStream> ZarXmppComponentStreamConstruct(const ZarXmppServer& server, std::string domain,
                                                                ZarSecretText secret) {
-  return construct(server, server.tcp, kComponentPort,
-                   {.isClient = false, .domain = std::move(domain), .secret = std::move(secret)});
+  return construct(server, kComponentPort,
+                   {.isClient = false, .domain = std::move(domain), .secret = std::move(secret)},
+                   [tcp = server.tcp] { return tcp; });
 }

@@ -32,8 +32,9 @@ struct ZarXmppServer {
   std::string host{};
   std::uint16_t port = 0;  ///< 0: the scheme's own
   std::shared_ptr<ZarTransport> tcp{};
-  /// Names the web proxy on the way to "https://host[:port]", and may wait for it. WebSockets ask; without a host in
-  /// the answer, and without this, they go directly.
+  /// Names the web proxy on the way to "https://host[:port]", and may wait for it. WebSockets ask before each
+  /// connection, since a new network may have another one; without a host in the answer, and without this, they go
+  /// directly.
   std::function<ovra5::http::Proxy(const std::string& url)> findWebProxy{};
   ZarCsTlsSettings tls{};
   std::shared_ptr<ovra5::Clock> clock{};  ///< none: the process's
@@ -52,7 +53,7 @@ struct ZarXmppAccount {
 /// A resource that this endpoint hasn't had before.
 std::string ZarXmppResourceConstruct(const std::string& endpointId);
 
-/// Null when the address has no domain, or the proxy's settings are refused.
+/// Null when the address has no domain.
 std::shared_ptr<ZarXmppStream> ZarXmppClientStreamConstruct(const ZarXmppServer& server, ZarXmppAccount account);
 
 /// A component has a domain of its own, and a secret that it shares with the server. The way to the server is plain

@@ -1,6 +1,7 @@
 // The stream behind the interface. Only this module's own files include it.
 #pragma once
 
+#include <functional>
 #include <memory>
 
 #include "base/timer/clock.h"
@@ -10,8 +11,9 @@
 
 struct ZarXmppStreamPlan {
   ZarXmppIdentity identity{};
-  std::shared_ptr<ZarSocket> socket{};
-  ZarTransportAddress server{};
+  /// Called for each connection, which is yet to be started. Null when there is no way to the server now.
+  std::function<std::shared_ptr<ZarConnection>()> connect{};
+  bool keepsMessages = false;  ///< the connections do
   std::shared_ptr<ovra5::Clock> clock{};
 };
 

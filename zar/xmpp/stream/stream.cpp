@@ -51,7 +51,7 @@ class Stream final : public ZarXmppStream, public std::enable_shared_from_this<S
       : plan_(std::move(plan)),
         clock_(*plan_.clock),
         isClient_(plan_.identity.isClient),
-        keepsMessages_(plan_.server.transport->keepsMessages()),
+        keepsMessages_(plan_.keepsMessages),
         stanzas_{.xmlns = isClient_ ? kZarXmppClientXmlns : "", .followsXmlns = true} {}
 
   void open(std::weak_ptr<ZarXmppStreamListener> listener) override {
@@ -138,7 +138,13 @@ class Stream final : public ZarXmppStream, public std::enable_shared_from_this<S
       const auto alive = stream.lock();
       if (!alive) return;
       alive->unread_ += data.size() + kCostOfPiece;
-      tell([text = std::string(data)](Stream& self) { self.received(text); });
+      // What a replaced connection has brought is counted off too, though nobody reads it.
+      alive->run([number = number, text = std::string(data)](Stream& self) {
+        const std::size_t unread = self.unread_.fetch_sub(text.size() + kCostOfPiece);
+        if (self.attempt_ != number) return;
+        self.received(text);
+        if (unread > kMostUnread) self.fail(kNonsense);
+      });
     }
     void closed(int status) override {
       tell([status](Stream& self) { self.lost(status); });
@@ -197,15 +203,19 @@ class Stream final : public ZarXmppStream, public std::enable_shared_from_this<S
   // ---- The connection ----
 
   void dial() {
-    const auto connection = plan_.socket->connect(plan_.server);
     std::unique_lock guard(lock_);
-    if (stage_ != Stage::Opening && !isInterrupted()) return;
+    if (!isConnecting()) return;
+    guard.unlock();
+    const auto connection = plan_.connect();
+    guard.lock();
+    if (!isConnecting()) return;
     attemptLimit_ = clock_.now() + kAttemptLimit;
     const auto old = std::exchange(connection_, connection);
     hasGreeted_ = false;
     link_ = std::make_shared<Link>(weak_from_this(), ++attempt_);
     guard.unlock();
     if (old) old->close();
+    if (!connection) return lost(EHOSTUNREACH);
     connection->start(link_);
   }
 
@@ -252,14 +262,12 @@ class Stream final : public ZarXmppStream, public std::enable_shared_from_this<S
       heardAt_ = clock_.now();
       askedAt_.reset();
     }
-    const std::size_t unread = unread_.fetch_sub(text.size() + kCostOfPiece);
     const auto reader = reader_;  // the login makes a new one
     if (keepsMessages_) {
       reader->message(text);
     } else if (!reader->feed(text)) {
       fail(reader->isOver() ? kTerminated : kNonsense);
     }
-    if (unread > kMostUnread) fail(kNonsense);
   }
 
   // ---- What the server says ----
@@ -434,6 +442,7 @@ class Stream final : public ZarXmppStream, public std::enable_shared_from_this<S
   }
 
   bool isInterrupted() const { return stage_ == Stage::Interrupted || stage_ == Stage::Leaving; }
+  bool isConnecting() const { return stage_ == Stage::Opening || isInterrupted(); }
 
   bool hasEnded() const {
     const Guard guard(lock_);

@@ -115,6 +115,7 @@ class Service : public Interface {
     std::string step = "search " + field.name;
     for (const auto& wanted : request.returnFields)
       if (wanted.max) step += ' ' + wanted.name + '*' + std::to_string(*wanted.max);
+    if (request.serviceAddress) step += " at " + *request.serviceAddress;
     return script_->play(
         step, [&] { request.callback(result); }, [&] { request.callback({.status = ZarSearchStatus::NoResponse}); });
   }
@@ -175,6 +176,7 @@ class XmppService final : public Service<VorizUzavXmppService> {
     script_->roomServiceAppeared = std::move(appeared);
   }
   void setComponentHandler(ZarXmppComponentHandler) override {}
+  std::shared_ptr<ZarXmppRoomServer> roomServer() override { return nullptr; }
   void sendStatistics(const ZarReflectorContext& reflector, const std::string& name, const std::string& text) override {
     {
       const std::lock_guard guard(script_->lock);

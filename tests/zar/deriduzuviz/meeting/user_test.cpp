@@ -8,6 +8,7 @@
 #include "base/tls/trust.h"
 #include "loopback/relay/relay.h"
 #include "loopback/service.h"
+#include "tests/kit/recordingreceiver.h"
 #include "tests/zar/deriduzuviz/meeting/scriptedservice.h"
 #include "tests/zar/deriduzuviz/meeting/stunserver.h"
 #include "zar/deriduzuviz/meeting/connector_impl.h"
@@ -26,13 +27,14 @@ class UserTest : public ScriptedConnector {
   UserTest() { ovra5::tls::trustAlso(web.authorityFile()); }
   ~UserTest() override { connector = nullptr; }
 
-  void connectWithToken(const std::string& list) {
+  void connectWithToken(const std::string& list, const std::string& scheme = "") {
     web.script("/static/poolreflectors.json", [list](const auto&) { return loopback::Answer{.body = list}; });
-    construct();
-    const std::string token = ZarBase64Encode(ZarAsBytes(std::string_view("provision\0ann@acme\0", 19)));
-    ASSERT_TRUE(VirezIzidiziraConnect(*connector, web.portalUrl().substr(8), token, "Ann", "lounge", events()));
+    if (!connector) construct();
+    ASSERT_TRUE(
+        VirezIzidiziraConnect(*connector, scheme + web.portalUrl().substr(8), kToken, "Ann", "lounge", events()));
   }
 
+  const std::string kToken = ZarBase64Encode(ZarAsBytes(std::string_view("provision\0ann@acme\0", 19)));
   loopback::Service web;
 };
 
@@ -44,9 +46,12 @@ TEST_F(UserTest, TheFasterReflectorGivesTheLocationAndTheRoomWaitsForItsService)
     clock->stall(20ms);
   });
   setup.services.probePort = fast.port();
+  const StackLog log;
   connectWithToken(R"({"pools":[{"location":{"lat":1,"lon":2},"reflectors":[{"fqdn":"127.0.0.2"}]},
-                                {"location":{"lat":35.6895,"lon":-0.5},"reflectors":[{"fqdn":"127.0.0.1"}]}]})");
+                                {"location":{"lat":35.6895,"lon":-0.5},"reflectors":[{"fqdn":"127.0.0.1"}]}]})",
+                   "wss://");
   ASSERT_TRUE(waitFor([&] { return slow.answered >= 4; }));
+  EXPECT_THAT(log.text(), HasSubstr("Fastest response from: 127.0.0.1 "));
   EXPECT_EQ(script->requests.count("logIn"), 0);
   ASSERT_TRUE(waitFor([&] {
     clock->advance(10ms);
@@ -72,6 +77,50 @@ TEST_F(UserTest, ABrokenListOnlyCostsTheLocation) {
   ASSERT_TRUE(told.gets("connected"));
   EXPECT_FALSE(script->component);
   EXPECT_EQ(script->requests.count("createRoom lounge_acme"), 1);
+}
+
+TEST_F(UserTest, WhoHasAPlaceOrAPoolNeedsNoReflectorList) {
+  for (const DarodUserSettings& settings :
+       {DarodUserSettings{.location = {{1.5, -2}}}, DarodUserSettings{.pool = "east"}}) {
+    connector = nullptr;
+    construct();
+    DarodEndpointSetUserSettings_(*connector->core->endpoint, settings);
+    const long before = script->requests.count("logIn");
+    connectWithToken("{}");
+    ASSERT_TRUE(script->requests.gets("logIn", before + 1));
+  }
+  EXPECT_THAT(web.requests(), testing::IsEmpty());
+}
+
+TEST_F(UserTest, EveryRoomThatWaitsForItsServiceIsAnswered) {
+  construct();
+  auto& core = *connector->core;
+  VorizUzavEvents hears{[&](auto) { told.note("signed in"); }, [](auto) {}, [] {},
+                        [&](ZarSearchStatus status, const auto& room, auto) {
+                          told.note(room ? room->roomKey() : "failure " + std::to_string(int(status)));
+                        }};
+  std::shared_ptr<VorizUzav> user;
+  const auto onWorker = [&](std::function<void()> task) {
+    core.worker->post(std::move(task));
+    settle();
+  };
+  onWorker([&] {
+    user = VorizUzavStartLogin(
+        {core.endpoint, core.worker, core.transport, core.analytics, core.services, core.calls, std::move(hears)},
+        {.scheme = kVorizUzavXmppScheme,
+         .host = "xmpp://127.0.0.1",
+         .credentials = {.secret = kToken},
+         .isTenantToken = true});
+  });
+  ASSERT_TRUE(told.gets("signed in"));
+  onWorker([&] {
+    for (const char* id : {"cave_acme", "", "cave", "den_acme@rooms.test"}) VorizUzavCreateRoomWithId(*user, id);
+  });
+  const std::string misc = "failure " + std::to_string(int(ZarSearchStatus::MiscLocalError));
+  script->roomServiceAppeared("muc.test");
+  settle();
+  EXPECT_THAT(told.lines(), testing::ElementsAre("signed in", "cave_acme@muc.test", misc, misc, "den_acme@rooms.test"));
+  onWorker([&] { VorizUzavStop(*std::exchange(user, nullptr)); });
 }
 
 TEST_F(UserTest, TheTenantDecidesWhichCodecsAreOffered) {

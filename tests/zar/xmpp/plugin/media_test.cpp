@@ -135,6 +135,10 @@ TEST(XmppMedia, IsStartedAndStoppedInOrder) {
     EXPECT_TRUE(t.heard->gets("show cam"));
     EXPECT_TRUE(t.room->setLocalCapabilities(capabilitiesOf("other")));
     t.server.settle();
+    // What hasn't changed is not said again, but the room may want to hear it.
+    t.heard->take();
+    t.room->repeatRemoteCapabilities();
+    EXPECT_THAT(t.heard->lines("remote"), ElementsAre("remote"));
 
     EXPECT_TRUE(t.room->stopMedia());
     EXPECT_TRUE(t.heard->gets("media disabled 0"));

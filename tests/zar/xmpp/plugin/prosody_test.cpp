@@ -139,8 +139,9 @@ TEST_F(Prosody, HasComponentsThatIntroduceThemselves) {
   ann->service->setComponentHandler({.introduced = [&](const std::string& from, const std::string& role, const auto&) {
     told.note(from + ' ' + role);
   }});
-  ann->stream->request({.to = "muc.localhost", .type = ZarXmppIqAttrsType::get, .payload = ZarXmppHelloIdentify{}},
-                       [](const auto&) {});
+  services->stream->request(
+      {.to = ann->stream->address(), .type = ZarXmppIqAttrsType::set, .payload = ZarXmppHelloHello{.type = "svcs"}},
+      [](const auto&) {});
   EXPECT_TRUE(told.gets("muc.localhost svcs"));
 }
 

@@ -406,6 +406,17 @@ TEST(XmppRoom, PeopleInviteEachOther) {
   EXPECT_THAT(t.muc->heard.await("<presence"), HasSubstr("<password>pw2</password>"));
 }
 
+/// Whoever is on the way there needs no invitation, and must not decline it.
+TEST(XmppRoom, AnInvitationOnTheWayIntoTheRoomIsNoNews) {
+  RoomOfAccount t;
+  EXPECT_TRUE(t.room->join({}));
+  t.host->send("<message to='ann@localhost/1' from='bob@localhost/x'><x xmlns='jabber:x:conference' jid='" + kRoom +
+               "'/></message>");
+  t.admit();
+  EXPECT_THAT(t.heard->lines("invited to"), IsEmpty());
+  EXPECT_THAT(t.heard->lines("entered"), ElementsAre("entered"));
+}
+
 TEST(XmppRoom, OnlyARoomSpeaksForItsInviters) {
   RoomOfAccount t;
   t.enter();

@@ -9,6 +9,7 @@ using testing::Contains;
 using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::IsEmpty;
+using testing::Not;
 
 TEST(XmppService, SignsInOnceAndEndsOnce) {
   ServedAccount t;
@@ -282,6 +283,12 @@ TEST(XmppService, IntroducesItselfAsItsRoleHasIt) {
     if (role == "svcs") {
       EXPECT_THAT(t.muc->heard.lines("<iq").back(), HasSubstr("<lat>2141</lat><lon>8382</lon>"));
     }
+    // A person isn't told where it is.
+    t.host->send(
+        "<iq id='1' type='get' to='ann@localhost/1' from='mal@localhost/x'>"
+        "<identify xmlns='http://ktlite.local/ns/ZarXmppHello.xsd'/></iq>");
+    EXPECT_EQ(t.host->heard.await("refused"), "refused");
+    EXPECT_THAT(t.host->heard.lines("<iq"), Not(Contains(HasSubstr("<hello"))));
     // A client's go out with its presence.
     if (role == "client") {
       EXPECT_THAT(t.account->heard.lines("<presence").at(0), HasSubstr("<lat>2141</lat>"));

@@ -140,6 +140,7 @@ class Bench : public ZarXmppStreamListener {
     if (word == "yes") return session->acceptUpdate();
     if (word.starts_with("caps:")) return session->setLocalCapabilities(capabilitiesWith(word.substr(5)));
     if (word == "iceRestart") return session->setLocalCapabilities(capabilitiesWith("a", "v"));
+    if (word == "again") return session->repeatRemoteCapabilities(), true;
     if (word == "show") return session->showSource("p", ZarShowRequest{.frameRate = 15});
     if (word == "glance") return session->showSource("p", ZarShowRequest{});
     if (word == "hide") return session->hideSource("p");
@@ -261,6 +262,7 @@ TEST(JingleSession, ChangesTravelOnTheirOwn) {
       // While one is under way the next ones wait, and become one.
       {"hold caps:ab caps:abc caps:abd go", ">content-add:b >content-add:d |"},
       {"add yes yes remove restart", ">content-accept:u:a | offered:r:pq false updated:r:q updated:s:q"},
+      {"caps:a again", "| updated:r:p"},
       {"caps:ab taken", ">content-add:b | updated:r:pq"},
   };
   for (const auto& [script, story] : kStories) {

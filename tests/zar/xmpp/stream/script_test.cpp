@@ -1,6 +1,8 @@
 // What a real server says or does too rarely to wait for it.
 #include <gmock/gmock.h>
 
+#include <future>
+
 #include "base/zarnet/sockets.h"
 #include "tests/kit/manualclock.h"
 #include "tests/kit/recordingreceiver.h"
@@ -51,7 +53,8 @@ class Script {
     const std::lock_guard guard(state_->lock);
     state_->lines[to] = text;
   }
-  void saysNow(const std::string& text) { peer()->connection->send(text); }
+  bool saysNow(const std::string& text) { return peer()->connection->send(text); }
+  std::size_t backlog() { return peer()->connection->backlog(); }
   std::string heard() { return peer()->record().text; }
   [[nodiscard]] testing::AssertionResult hears(const std::string& text, std::size_t times = 1) {
     const auto count = [&] {
@@ -134,8 +137,10 @@ class Scripted : public testing::Test {
   std::shared_ptr<ZarXmppStream> client(const std::string& user = "ann") const {
     return ZarXmppStreamConstruct(
         {.identity = {.domain = "localhost", .user = user, .secret = kToken, .isSecure = true},
-         .socket = tcp->createSocket({tcp, "", 0, nullptr}),
-         .server = {tcp, "127.0.0.1", server.port(), nullptr},
+         .connect =
+             [tcp = tcp, port = server.port()] {
+               return tcp->createSocket({tcp, "", 0, nullptr})->connect({tcp, "127.0.0.1", port, nullptr});
+             },
          .clock = clock});
   }
 
@@ -174,6 +179,31 @@ TEST_F(Scripted, ASilentServerIsAskedThenSoughtAndAtLastGivenUp) {
   EXPECT_THAT(ann->lines("closed"), testing::IsEmpty());
   clock->advance(1s);
   EXPECT_TRUE(ann->gets("closed 1"));
+}
+
+/// Whoever reads slowly loses the stream at last, but not for what nobody need read any more.
+TEST_F(Scripted, WhatALostConnectionHasBroughtWeighsNothing) {
+  const auto stream = client();
+  const auto [ann, opened] = openStream(stream);
+  ASSERT_EQ(opened, "open 0");
+  std::promise<void> ends;
+  ann->onEach([busy = ends.get_future().share()](const std::string& line) {
+    if (line == "localhost: wait") busy.wait();
+  });
+  server.saysNow("<message from='localhost'><body>wait</body></message>");
+  ASSERT_TRUE(ann->gets("localhost: wait"));
+  stream->request({.to = "x@y", .type = ZarXmppIqAttrsType::get, .payload = ZarXmppHelloHello()}, [](const auto&) {});
+  clock->advance(10s);  // the question counts as lost, once Ann can see to it
+  const std::string piece(1 << 20, ' ');
+  for (int megabytes = 0; megabytes < 50; ++megabytes)
+    ASSERT_TRUE(test::waitFor([&] { return server.saysNow(piece); }));
+  ASSERT_TRUE(test::waitFor([&] { return server.backlog() == 0; }));
+  ends.set_value();
+  ASSERT_TRUE(ann->gets("status 2"));
+  clock->advance(1s);
+  ASSERT_TRUE(ann->gets("status 0"));
+  server.saysNow("<message from='localhost'><body>again</body></message>");
+  EXPECT_TRUE(ann->gets("localhost: again"));
 }
 
 TEST_F(Scripted, OthersMayTakeTheirTimeToAnswer) {

@@ -257,6 +257,24 @@ TEST_F(Streams, GoThroughAWebProxy) {
   }
 }
 
+/// As when the computer has left the office.
+TEST_F(Streams, GoOnWithoutTheProxyOfTheLastNetwork) {
+  auto proxy = std::make_unique<loopback::ForwardProxy>();
+  std::atomic<std::uint16_t> port = proxy->port();
+  auto way = at(ZarXmppScheme::Wss);
+  way.findWebProxy = [&](const std::string&) {
+    const std::uint16_t now = port;
+    return ovra5::http::Proxy{.host = now == 0 ? "" : "127.0.0.1", .port = now};
+  };
+  const auto stream = ZarXmppClientStreamConstruct(way, {"bob@localhost", kOtherToken, "desk"});
+  const auto [bob, opened] = test::openStream(stream);
+  ASSERT_EQ(opened, "open 0") << server->log();
+  port = 0;
+  proxy = nullptr;
+  EXPECT_TRUE(bob->gets("status 2"));
+  EXPECT_TRUE(bob->gets("status 0"));
+}
+
 TEST_F(Streams, SayWhyTheyDontOpen) {
   const auto client = [](const ZarXmppServer& server, const std::string& token = kToken) {
     return test::openStream(ZarXmppClientStreamConstruct(server, {"ann_tenant@localhost", token, "desk"})).second;

@@ -1,0 +1,53 @@
+// A home with a network of its own, whose ways to this one come and go. This one is 10.77.0.1 there, and behind the
+// home's address translation all its addresses are one. For programs of `networknamespace.h`.
+#pragma once
+
+#include <cstdlib>
+#include <optional>
+#include <stdexcept>
+#include <string>
+
+#include "tests/kit/networknamespace.h"
+#include "tests/kit/process.h"
+
+namespace test {
+
+class Home {
+ public:
+  Home() {
+    if (!isInOwnNetwork()) throw std::logic_error("this would change the machine's network");
+    run({"ip", "addr", "replace", "10.77.0.1/32", "dev", "lo"});
+    run({"ip", "route", "replace", "10.77.9.1/32", "dev", "lo"});
+    run({kNft,
+         "table ip home { chain in { type nat hook input priority 100; ip saddr 10.77.1.0/24 snat to 10.77.9.1; "
+         "ip saddr 10.77.2.0/24 snat to 10.77.9.1; }; }"});
+    setenv("KTLITE_LOOPBACK_HOST", "10.77.0.1", true);
+  }
+  ~Home() {
+    unsetenv("KTLITE_LOOPBACK_HOST");
+    Process({kNft, "delete table ip home"}).wait();
+    for (const char* way : {"way1", "way2"}) Process({"ip", "link", "delete", way}).wait();
+  }
+
+  void plugIn(const std::string& way) {
+    const auto net = "10.77." + way;
+    run({"ip", "link", "add", "way" + way, "type", "veth", "peer", "name", "inner" + way});
+    run({"ip", "link", "set", "inner" + way, "netns", std::to_string(house_.id())});
+    run({"ip", "addr", "add", net + ".1/24", "dev", "way" + way});
+    run({"ip", "link", "set", "way" + way, "up"});
+    inside("ip addr add " + net + ".2/24 dev inner" + way + "; ip link set inner" + way +
+           " up; ip route replace default via " + net + ".1");
+  }
+  void pullOut(const std::string& way) { inside("ip link delete inner" + way); }
+
+  std::string network() const { return "/proc/" + std::to_string(house_.id()) + "/ns/net"; }
+
+ private:
+  void inside(const std::string& commands) { run({"nsenter", "--net=" + network(), "sh", "-e", "-c", commands}); }
+
+  static constexpr char kNft[] = "/usr/sbin/nft";
+  Process house_{{"unshare", "--net", "sh", "-c", "ip link set lo up && echo up && exec sleep infinity"}};
+  const std::optional<std::string> isUp_ = house_.readLine();
+};
+
+}  // namespace test

@@ -1,0 +1,101 @@
+// For whoever runs rooms on an XMPP server: it answers what people ask of them, serves their conferences, and tells a
+// room about its own. A service has one, which makes sense for a component's:
+//
+//   service->roomServer()->setProviders({.history = …});
+//   service->roomServer()->sendConference("cave_acme@rooms.localhost", "focus@muc.localhost", "1", {});
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <map>
+#include <memory>
+#include <mutex>
+#include <string>
+#include <utility>
+#include <variant>
+#include <vector>
+
+#include "zar/cmcp/cmcpsignalingstack.h"
+#include "zar/xmpp/plugin/roomhistory.h"
+#include "zar/xmpp/plugin/route.h"
+#include "zar/xmpp/plugin/search.h"
+
+class ZarXmppControlTunnel;
+
+/// A message as a room remembers it.
+struct ZarXmppKeptMessage {
+  std::int64_t id = 0;
+  std::int64_t time = 0;   ///< nanoseconds since 1970
+  std::string nickname{};  ///< empty: it is the room's own
+  std::string sender{};    ///< the address behind the nickname; empty: nobody is to know
+  ZarChatMessage::Type type = ZarChatMessage::Type::Chat;
+  std::string text{};
+};
+
+struct ZarXmppKeptMessages {
+  std::vector<ZarXmppKeptMessage> messages{};
+  std::int64_t count = 0;  ///< of all that there are
+};
+
+/// What was asked for, or why it is refused: `ZarXmppRefusal<ZarXmppStanzaError::kForbidden>()`.
+template <class Value>
+using ZarXmppProvided = std::variant<Value, ZarXmppStanzaError>;
+
+/// Called like the events of the service. Anybody may ask, so each decides by `from`. Any may be empty: then the
+/// service doesn't offer such a thing.
+struct ZarXmppRoomProviders {
+  template <class Value, class... Question>
+  using Provider =
+      std::function<ZarXmppProvided<Value>(const std::string& room, const std::string& from, const Question&...)>;
+
+  Provider<ZarXmppKeptMessages, ZarXmppHistoryRequest> history{};
+  /// How far these participants have read; without any, how far everybody has.
+  Provider<ZarXmppRoomHistory::Cursors, std::vector<std::string>> cursors{};
+  /// What the directory can be asked. Their `room` is the service itself, and the status isn't read.
+  Provider<ZarSearchForm, ZarSearchType> searchForm{};
+  Provider<ZarSearchResult, ZarSearchRequest, ZarXmppSearchPage> search{};
+};
+
+/// Any thread may call.
+class ZarXmppRoomServer {
+ public:
+  ZarXmppRoomServer(std::shared_ptr<ZarXmppStream> stream, std::shared_ptr<ZarCmcpSignalingStack> control);
+
+  void setProviders(ZarXmppRoomProviders providers);
+  /// Those decide who joins and creates conferences here. Without them everybody is refused.
+  void setConferenceListeners(ZarCmcpServerListeners listeners);
+
+  // To a room. Each says whether it was sent.
+
+  /// Where the room's media runs.
+  bool sendConference(const std::string& room, const std::string& reflector, const std::string& conferenceId,
+                      const std::vector<ZarXmppRouteProperty>& properties);
+  /// 0: the conference has failed, which is all that there is to tell.
+  bool sendMediaState(const std::string& room, std::uint32_t state);
+  bool sendMessage(const std::string& room, ZarChatMessage::Type type, const std::string& text);
+
+  // What the stream brings. True when it has been answered.
+
+  bool questionReceived(const ZarXmppIq& request);
+  /// Commands of conference control that belong to none of this side's own memberships.
+  bool controlReceived(const ZarXmppIq& request);
+
+  /// The namespaces of what is provided.
+  std::vector<std::string> features() const;
+
+ private:
+  std::shared_ptr<const ZarXmppRoomProviders> providers() const;
+  template <class Value, class Write>
+  bool answer(const ZarXmppIq& request, const ZarXmppProvided<Value>& provided, Write write);
+  bool answerHistory(const ZarXmppIq& request, const ZarXmppMucHistoryQuery& query);
+  bool answerCursors(const ZarXmppIq& request, const ZarXmppMessageCursorQuery& query);
+  bool answerSearch(const ZarXmppIq& request, const ZarXmppAdvancedSearchQuery& query);
+
+  const std::shared_ptr<ZarXmppStream> stream_;
+  const std::shared_ptr<ZarCmcpSignalingStack> control_;
+
+  mutable std::mutex lock_;
+  std::shared_ptr<const ZarXmppRoomProviders> providers_ = std::make_shared<const ZarXmppRoomProviders>();
+  /// By the peer, and whom it speaks to. Each lives as long as a dialog in it.
+  std::map<std::pair<std::string, std::string>, std::weak_ptr<ZarXmppControlTunnel>> tunnels_;
+};
