@@ -6,12 +6,19 @@ add_library(pch_module STATIC ${CMAKE_SOURCE_DIR}/cmake/pch.cpp)
 target_precompile_headers(pch_module PRIVATE ${CMAKE_SOURCE_DIR}/cmake/pch.h)
 target_include_directories(pch_module PRIVATE ${CMAKE_SOURCE_DIR})
 
+# Where packets, samples and pixels pass. The other modules are compiled a quarter faster with less optimisation.
+string(CONCAT busy_modules "^(base|platform)_|^zar_(client|codecs|ice|mediapayload|packetcache|rateshaper|rtp|srtp)"
+  "|^zar_(conferenceui|deriduzuviz_(devices|participants|view))|_imageprocessing$|^loopback_(relay|router_media)$")
+
 function(ktlite_module name)
   cmake_parse_arguments(M "NO_PCH" "" "SOURCES;USES" ${ARGN})
   if(M_SOURCES)
     add_library(${name} STATIC ${M_SOURCES})
     target_include_directories(${name} PUBLIC ${CMAKE_SOURCE_DIR} ${CMAKE_SOURCE_DIR}/include)
     target_link_libraries(${name} PUBLIC ${M_USES} Threads::Threads)
+    if(NOT name MATCHES "${busy_modules}" OR name MATCHES websocket)
+      target_compile_options(${name} PRIVATE $<$<CONFIG:Checked>:${KTLITE_PLAIN_OPTIMISATION}>)
+    endif()
     if(NOT M_NO_PCH)
       target_precompile_headers(${name} REUSE_FROM pch_module)
     endif()

@@ -16,11 +16,13 @@ if(NOT CMAKE_BUILD_TYPE)
   set(CMAKE_BUILD_TYPE Checked)
 endif()
 set(CMAKE_CXX_FLAGS_CHECKED "-O2 -g1")  # optimised, assertions on
+set(KTLITE_PLAIN_OPTIMISATION -O1)      # of modules that no packet, sample or pixel passes through
 
 find_program(CCACHE ccache)
 if(CCACHE)
-  # The environment lets ccache store precompiled headers and share results between checkouts.
-  set(CMAKE_CXX_COMPILER_LAUNCHER ${CMAKE_COMMAND} -E env
+  # The environment lets ccache store precompiled headers and share results between checkouts. In depend mode it takes
+  # the list of headers from the compiler, in place of preprocessing each file once more.
+  set(CMAKE_CXX_COMPILER_LAUNCHER ${CMAKE_COMMAND} -E env CCACHE_DEPEND=1 CCACHE_INODECACHE=1
     CCACHE_SLOPPINESS=pch_defines,time_macros CCACHE_BASEDIR=${CMAKE_SOURCE_DIR} CCACHE_NOHASHDIR=1 ${CCACHE})
   if(CMAKE_CXX_COMPILER_ID STREQUAL "GNU")
     add_compile_options(-fpch-preprocess)
@@ -36,6 +38,14 @@ endif()
 add_compile_definitions(BOOST_BIND_GLOBAL_PLACEHOLDERS BOOST_ALLOW_DEPRECATED_HEADERS)
 add_link_options(-fuse-ld=lld)
 
+# Debug information is mostly names of templates, which shrink to a tenth.
+add_compile_options(-gz)
+add_link_options(-gz)
+set(CMAKE_CXX_ARCHIVE_CREATE "<CMAKE_AR> qc --thin <TARGET> <LINK_FLAGS> <OBJECTS>")  # no second copy of the objects
+
+if(KTLITE_SANITIZE OR KTLITE_FUZZ)
+  set(KTLITE_PLAIN_OPTIMISATION "")
+endif()
 if(KTLITE_SANITIZE STREQUAL "address")
   set(CMAKE_CXX_FLAGS_CHECKED "-O0 -g1")
   add_compile_options(-fsanitize=address,undefined -fno-sanitize-recover=all -fno-omit-frame-pointer)

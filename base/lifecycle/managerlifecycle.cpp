@@ -82,4 +82,16 @@ ManagerLifecycle::Run ManagerLifecycle::run() const {
   return run_;
 }
 
+void Pipeline::carry(bool isInConference, const std::function<void()>& body) const {
+  const auto pass = run.gate->enter();
+  Trace trace(name);
+  for (const Need need : needs) {
+    if (need == Need::Running && !pass) return trace.log(levelOfRefusal, "Not running");
+    if (need == Need::InConference && !isInConference) return trace.log(levelOfRefusal, "Not in conference");
+  }
+  if (!pass) return;
+  if (exitName) trace.exitAs(exitName);
+  body();
+}
+
 }  // namespace ovra5

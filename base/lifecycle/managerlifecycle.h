@@ -166,6 +166,9 @@ struct Pipeline {
   std::vector<Need> needs = {Need::Running};
   int levelOfRefusal = logLevel::Debug;
   const char* exitName = nullptr;  ///< what the last line begins with when the body has run, if that isn't `name`
+
+  /// Runs `body` if the needs are met.
+  void carry(bool isInConference, const std::function<void()>& body) const;
 };
 
 /// Subscribes `body(owner, value)` to a stream. The owner is held only while it runs, and nothing happens once it is
@@ -173,27 +176,20 @@ struct Pipeline {
 template <class T, class WeakOwner, class Body>
 void pipeline(Pipeline options, const rxcpp::observable<T>& source, WeakOwner weakOwner, Body body) {
   const auto lifetime = options.run.lifetime;
-  source.subscribe(
-      lifetime, [gate = options.run.gate, name = options.name, needs = std::move(options.needs),
-                 level = options.levelOfRefusal, exitName = options.exitName, weakOwner, body](const T& value) mutable {
-        const auto owner = weakOwner.lock();
-        if (!owner) return;
-        const auto pass = gate->enter();
-        Trace trace(name);
-        for (const Need need : needs) {
-          if (need == Need::Running && !pass) return trace.log(level, "Not running");
-          if constexpr (requires { std::get<0>(value) == true; }) {
-            if (need == Need::InConference && !std::get<0>(value)) return trace.log(level, "Not in conference");
-          }
-        }
-        if (!pass) return;
-        if (exitName) trace.exitAs(exitName);
-        if constexpr (std::is_invocable_v<Body&, decltype(*owner), const T&>) {
-          body(*owner, value);
-        } else {
-          std::apply([&](const auto&... elements) { body(*owner, elements...); }, value);
-        }
-      });
+  source.subscribe(lifetime, [options = std::move(options), weakOwner, body](const T& value) mutable {
+    const auto owner = weakOwner.lock();
+    if (!owner) return;
+    bool isInConference = true;
+    if constexpr (requires { std::get<0>(value) == true; }) isInConference = static_cast<bool>(std::get<0>(value));
+    const auto call = [&] {
+      if constexpr (std::is_invocable_v<Body&, decltype(*owner), const T&>) {
+        body(*owner, value);
+      } else {
+        std::apply([&](const auto&... elements) { body(*owner, elements...); }, value);
+      }
+    };
+    options.carry(isInConference, std::ref(call));
+  });
 }
 
 }  // namespace ovra5

@@ -25,7 +25,6 @@
 #include <cstdint>
 #include <exception>
 #include <functional>
-#include <list>
 #include <map>
 #include <memory>
 #include <mutex>
@@ -162,40 +161,73 @@ observe_on_one_worker observe_on_event_loop();
 template <class T = void>
 class observable;
 
+/// Between its ends a stream carries pointers to void: whatever moves values is compiled once, in rx.cpp, and not again
+/// for every type in every file. Only the handlers and functions that a caller passes in know the type.
 namespace detail {
 
-void log_unhandled(const std::exception_ptr& error) noexcept;
+/// A value that outlives the call which brought it.
+using kept = std::shared_ptr<const void>;
+using keeper = kept (*)(const void* value);
+
+template <class T>
+const T& as(const void* value) {
+  return *static_cast<const T*>(value);
+}
+template <class T>
+kept keep(const void* value) {
+  return std::make_shared<const T>(as<T>(value));
+}
+template <class T>
+bool same(const void* one, const void* other) {
+  return as<T>(one) == as<T>(other);
+}
 
 /// Where a stream goes. Whoever feeds it calls it from one thread at a time.
-struct any_sink {
-  virtual ~any_sink() = default;
+struct sink {
+  virtual ~sink() = default;
+  virtual void next(const void* value) = 0;
   virtual void error(const std::exception_ptr& reason) = 0;
   virtual void completed() = 0;
 };
-template <class T>
-struct sink : any_sink {
-  virtual void next(const T& value) = 0;
-};
-template <class T>
-using sink_ptr = std::shared_ptr<sink<T>>;
+using sink_ptr = std::shared_ptr<sink>;
 
 /// Where a stream comes from.
-template <class T>
 struct source {
   virtual ~source() = default;
   /// Feeds the sink, one call at a time, until the lifetime ends.
-  virtual void attach(sink_ptr<T> to, const composite_subscription& lifetime) const = 0;
+  virtual void attach(sink_ptr to, const composite_subscription& lifetime) const = 0;
 };
+using source_ptr = std::shared_ptr<const source>;
 
-/// Operators let exceptions pass; the source that feeds them turns one into the stream's error.
-template <class T, class Make>
-void feed(sink<T>& to, Make&& make) noexcept {
-  try {
-    to.next(make());
-  } catch (...) {
-    to.error(std::current_exception());
-  }
-}
+/// What stands behind a subject: it hands on what it is fed.
+struct hub : sink, source {
+  virtual bool has_observers() = 0;
+  virtual kept value() = 0;  ///< the latest, if it began with one
+};
+/// With a first value it begins with the latest one for every new subscriber.
+std::shared_ptr<hub> make_hub(composite_subscription lifetime, keeper keep, kept first);
+
+/// The caller's end of a chain. An error that has no handler is logged.
+struct handlers {
+  std::function<void(const void* value)> next;
+  std::function<void(const std::exception_ptr&)> error;
+  std::function<void()> completed;
+};
+void connect(const source& from, composite_subscription lifetime, handlers last);
+
+/// Passes values on as it likes. Every subscriber gets a copy, which may have a state.
+using step = std::function<void(const void* value, sink& to)>;
+using combiner = std::function<void(const kept* values, sink& to)>;
+struct input {
+  source_ptr from;
+  keeper keep;
+};
+source_ptr through(source_ptr from, step step);
+source_ptr distinct(source_ptr from, keeper keep, bool (*same)(const void*, const void*));
+source_ptr on_worker(source_ptr from, keeper keep, observe_on_one_worker coordination);
+source_ptr latest(std::vector<input> inputs, combiner combine);
+source_ptr merged(source_ptr streams, source_ptr (*streamIn)(const void* value), keeper keep);
+source_ptr listed(std::vector<kept> values);
 
 /// Calls `f` with the value, or with its elements if it is a tuple that `f` doesn't take whole.
 template <class F, class T>
@@ -209,173 +241,6 @@ decltype(auto) invoke(F& f, const T& value) {
 template <class F, class T>
 using result_of = std::decay_t<decltype(detail::invoke(std::declval<F&>(), std::declval<const T&>()))>;
 
-/// Lets one caller through at a time without making another one wait: what arrives while the gate is taken is run by
-/// whoever took it.
-class serial_gate {
- public:
-  explicit serial_gate(bool isTaken = false) : state_(isTaken ? Taken : Free) {}
-
-  std::unique_lock<std::mutex> lock() { return std::unique_lock(mutex_); }
-
-  /// Runs `now` without the lock, or keeps the task that `later` makes. `held` is this gate's lock.
-  template <class Now, class Later>
-  void pass(std::unique_lock<std::mutex>& held, Now&& now, Later&& later) {
-    // Whoever holds the lock is the only one who takes the gate, but it may become free meanwhile.
-    if (state_.load(std::memory_order_acquire) != Free && state_.exchange(Awaited, std::memory_order_acq_rel) != Free) {
-      waiting_.emplace_back(later());
-      held.unlock();
-      return;
-    }
-    state_.store(Taken, std::memory_order_relaxed);
-    held.unlock();
-    run(now);
-    leave();
-  }
-  template <class Task>
-  void pass(Task task) {
-    auto held = lock();
-    pass(held, task, [&] { return std::move(task); });
-  }
-
-  /// Frees the gate after running what has arrived meanwhile.
-  void leave() {
-    int expected = Taken;
-    if (!state_.compare_exchange_strong(expected, Free, std::memory_order_acq_rel)) run_waiting();
-  }
-
- private:
-  enum : int { Free, Taken, Awaited };
-
-  void run_waiting();
-
-  // An exception must not leave the gate shut.
-  template <class Task>
-  static void run(Task& task) noexcept {
-    try {
-      task();
-    } catch (...) {
-      log_unhandled(std::current_exception());
-    }
-  }
-
-  std::mutex mutex_;
-  std::atomic<int> state_;
-  std::list<std::function<void()>> waiting_;
-};
-
-/// An operator between two streams: passes on how the stream ends.
-template <class In, class Out>
-struct relay : sink<In> {
-  explicit relay(sink_ptr<Out> to) : down(std::move(to)) {}
-  void error(const std::exception_ptr& reason) override { down->error(reason); }
-  void completed() override { down->completed(); }
-  const sink_ptr<Out> down;
-};
-
-template <class In, class Out, class F>
-struct map_sink final : relay<In, Out> {
-  map_sink(sink_ptr<Out> to, F function) : relay<In, Out>(std::move(to)), f(std::move(function)) {}
-  void next(const In& value) override { this->down->next(detail::invoke(f, value)); }
-  F f;
-};
-
-template <class T>
-struct distinct_sink final : relay<T, T> {
-  using relay<T, T>::relay;
-  void next(const T& value) override {
-    if (last && *last == value) return;
-    last = value;
-    this->down->next(value);
-  }
-  std::optional<T> last;
-};
-
-template <class T>
-struct pairwise_sink final : relay<T, std::tuple<T, T>> {
-  using relay<T, std::tuple<T, T>>::relay;
-  void next(const T& value) override {
-    auto previous = std::exchange(last, value);
-    if (previous) this->down->next(std::tuple<T, T>(std::move(*previous), value));
-  }
-  std::optional<T> last;
-};
-
-/// Carries a stream over to a worker. One task per value keeps the order among the streams of one worker.
-template <class T>
-struct hop final : sink<T>, std::enable_shared_from_this<hop<T>> {
-  hop(sink_ptr<T> to, composite_subscription life, schedulers::worker by)
-      : down(std::move(to)), lifetime(std::move(life)), worker(std::move(by)) {}
-
-  void next(const T& value) override {
-    struct Delivery final : schedulers::runnable {
-      Delivery(std::shared_ptr<hop> h, const T& v) : through(std::move(h)), value(v) {}
-      void run() override {
-        if (through->lifetime.is_subscribed()) feed(*through->down, [this]() -> const T& { return value; });
-      }
-      const std::shared_ptr<hop> through;
-      const T value;
-    };
-    if (lifetime.is_subscribed()) worker.schedule(std::make_shared<Delivery>(this->shared_from_this(), value));
-  }
-  void error(const std::exception_ptr& reason) override {
-    worker.schedule([self = this->shared_from_this(), reason] { self->down->error(reason); });
-  }
-  void completed() override {
-    worker.schedule([self = this->shared_from_this()] { self->down->completed(); });
-  }
-
-  const sink_ptr<T> down;
-  const composite_subscription lifetime;
-  const schedulers::worker worker;
-};
-
-/// Several streams that feed one: each input passes the gate, so that the inner state needs no lock of its own.
-template <class Out>
-struct junction : std::enable_shared_from_this<junction<Out>> {
-  junction(sink_ptr<Out> to, std::size_t inputs) : down(std::move(to)), open(inputs) {}
-  void close() {
-    if (--open == 0) down->completed();
-  }
-  serial_gate gate;
-  const sink_ptr<Out> down;
-  std::size_t open;
-};
-
-template <class In, class Junction, class Accept>
-struct junction_input final : sink<In> {
-  junction_input(std::shared_ptr<Junction> to, Accept function) : shared(std::move(to)), accept(std::move(function)) {}
-  void next(const In& value) override {
-    auto held = shared->gate.lock();
-    shared->gate.pass(
-        held, [&] { accept(*shared, value); }, [&] { return [to = shared, f = accept, value] { f(*to, value); }; });
-  }
-  void error(const std::exception_ptr& reason) override {
-    shared->gate.pass([to = shared, reason] { to->down->error(reason); });
-  }
-  void completed() override {
-    shared->gate.pass([to = shared] { to->close(); });
-  }
-  const std::shared_ptr<Junction> shared;
-  const Accept accept;
-};
-template <class In, class Junction, class Accept>
-sink_ptr<In> input_of(std::shared_ptr<Junction> to, Accept accept) {
-  return std::make_shared<junction_input<In, Junction, Accept>>(std::move(to), std::move(accept));
-}
-
-template <class Out, class F, class... Ts>
-struct latest final : junction<Out> {
-  latest(sink_ptr<Out> to, F function) : junction<Out>(std::move(to), sizeof...(Ts)), combine(std::move(function)) {}
-  template <std::size_t I, class T>
-  void accept(const T& value) {
-    std::get<I>(values) = value;
-    if (!std::apply([](const auto&... each) { return (each.has_value() && ...); }, values)) return;
-    feed(*this->down, [this] { return std::apply([this](const auto&... each) { return combine(*each...); }, values); });
-  }
-  F combine;
-  std::tuple<std::optional<Ts>...> values;
-};
-
 struct make_tuple_of {
   template <class... Ts>
   std::tuple<Ts...> operator()(const Ts&... values) const {
@@ -383,62 +248,12 @@ struct make_tuple_of {
   }
 };
 
-struct ignore {
-  template <class... Ts>
-  void operator()(const Ts&...) const {}
-};
-
-/// The end of a chain: the caller's handlers.
-template <class T, class Next, class Error, class Completed>
-struct handler_sink final : sink<T> {
-  handler_sink(composite_subscription life, Next n, Error e, Completed c)
-      : lifetime(std::move(life)), on_next(std::move(n)), on_error(std::move(e)), on_completed(std::move(c)) {}
-
-  void next(const T& value) override {
-    if (!lifetime.is_subscribed()) return;
-    try {
-      detail::invoke(on_next, value);
-    } catch (...) {
-      log_unhandled(std::current_exception());
-      finish([&, reason = std::current_exception()] { on_error(reason); });
-    }
-  }
-  void error(const std::exception_ptr& reason) override {
-    if constexpr (std::is_same_v<Error, ignore>) {
-      if (lifetime.is_subscribed()) log_unhandled(reason);
-    }
-    finish([&] { on_error(reason); });
-  }
-  void completed() override { finish(on_completed); }
-
- private:
-  template <class F>
-  void finish(F&& last) {
-    if (!lifetime.is_subscribed()) return;
-    try {
-      last();
-    } catch (...) {
-      log_unhandled(std::current_exception());
-    }
-    lifetime.unsubscribe();
-  }
-
-  const composite_subscription lifetime;
-  Next on_next;
-  Error on_error;
-  Completed on_completed;
-};
-
-template <class T, class F>
-struct source_of final : source<T> {
-  explicit source_of(F function) : f(std::move(function)) {}
-  void attach(sink_ptr<T> to, const composite_subscription& lifetime) const override { f(std::move(to), lifetime); }
-  const F f;
-};
-/// A stream out of a function (sink, lifetime).
-template <class T, class F>
-observable<T> make_observable(F f) {
-  return observable<T>(std::make_shared<source_of<T, F>>(std::move(f)));
+template <class Out, class... Ts, class F, std::size_t... I>
+combiner combine_by(F function, std::index_sequence<I...>) {
+  return [function = std::move(function)](const kept* values, sink& to) mutable {
+    const Out& result = function(as<Ts>(values[I].get())...);
+    to.next(&result);
+  };
 }
 
 template <class T>
@@ -450,40 +265,17 @@ struct element_of<observable<T>> {
 
 }  // namespace detail
 
-/// The end of a stream at which values go in.
-template <class T>
-class subscriber {
- public:
-  subscriber(detail::sink_ptr<T> to, composite_subscription lifetime)
-      : to_(std::move(to)), lifetime_(std::move(lifetime)) {}
-  void on_next(const T& value) const {
-    const auto keep = to_;  // a handler may release this object
-    keep->next(value);
-  }
-  void on_error(const std::exception_ptr& reason) const { to_->error(reason); }
-  void on_completed() const { to_->completed(); }
-  bool is_subscribed() const noexcept { return lifetime_.is_subscribed(); }
-  void unsubscribe() const { lifetime_.unsubscribe(); }
-  const composite_subscription& get_subscription() const { return lifetime_; }
-
- private:
-  detail::sink_ptr<T> to_;
-  composite_subscription lifetime_;
-};
-
 /// A stream of values that somebody may subscribe to. Copies are cheap and mean the same stream.
 template <class T>
 class observable {
  public:
   using value_type = T;
 
-  explicit observable(std::shared_ptr<const detail::source<T>> source) : source_(std::move(source)) {}
-  void attach(detail::sink_ptr<T> to, const composite_subscription& lifetime) const {
-    source_->attach(std::move(to), lifetime);
-  }
+  explicit observable(detail::source_ptr source) : source_(std::move(source)) {}
+  const detail::source_ptr& source() const { return source_; }
 
-  /// subscribe([lifetime,] on_next [, on_error] [, on_completed]) or subscribe(subscriber). The result ends this
-  /// subscription alone; a lifetime that is passed in ends it too.
+  /// subscribe([lifetime,] on_next [, on_error] [, on_completed]). The result ends this subscription alone; a lifetime
+  /// that is passed in ends it too.
   template <class... Handlers>
   composite_subscription subscribe(Handlers... handlers) const {
     return connect(composite_subscription(), std::move(handlers)...);
@@ -498,17 +290,28 @@ class observable {
   template <class F>
   auto map(F f) const {
     using Out = detail::result_of<F, T>;
-    return through<Out, detail::map_sink<T, Out, F>>(std::move(f));
+    return observable<Out>(detail::through(source_, [f = std::move(f)](const void* value, detail::sink& to) mutable {
+      const Out& result = detail::invoke(f, detail::as<T>(value));
+      to.next(&result);
+    }));
   }
-  observable distinct_until_changed() const { return through<T, detail::distinct_sink<T>>(); }
+  observable distinct_until_changed() const {
+    return observable(detail::distinct(source_, detail::keep<T>, detail::same<T>));
+  }
   /// (previous, current) for every value but the first.
-  observable<std::tuple<T, T>> pairwise() const { return through<std::tuple<T, T>, detail::pairwise_sink<T>>(); }
+  observable<std::tuple<T, T>> pairwise() const {
+    return observable<std::tuple<T, T>>(
+        detail::through(source_, [last = std::optional<T>()](const void* value, detail::sink& to) mutable {
+          const T& current = detail::as<T>(value);
+          auto previous = std::exchange(last, current);
+          if (!previous) return;
+          const std::tuple<T, T> both(std::move(*previous), current);
+          to.next(&both);
+        }));
+  }
 
   observable observe_on(const observe_on_one_worker& coordination) const {
-    return detail::make_observable<T>([source = *this, coordination](detail::sink_ptr<T> to,
-                                                                     const composite_subscription& lifetime) {
-      source.attach(std::make_shared<detail::hop<T>>(std::move(to), lifetime, coordination.create_worker()), lifetime);
-    });
+    return observable(detail::on_worker(source_, detail::keep<T>, coordination));
   }
 
   /// The latest value of every input, each time one of them has a new one and all have had one. With a coordination the
@@ -530,37 +333,22 @@ class observable {
   auto merge(const Others&... others) const;
 
  private:
-  template <class Next, class Error, class Completed>
-  composite_subscription connect(composite_subscription lifetime, Next next, Error error, Completed completed) const {
-    using Sink = detail::handler_sink<T, Next, Error, Completed>;
-    attach(std::make_shared<Sink>(lifetime, std::move(next), std::move(error), std::move(completed)), lifetime);
+  template <class Next, class... Last>
+  composite_subscription connect(composite_subscription lifetime, Next next, Last... last) const {
+    detail::handlers handlers;
+    handlers.next = [next = std::move(next)](const void* value) mutable { detail::invoke(next, detail::as<T>(value)); };
+    (take(handlers, last), ...);
+    detail::connect(*source_, lifetime, std::move(handlers));
     return lifetime;
   }
-  template <class Next, class Last>
-  composite_subscription connect(composite_subscription lifetime, Next next, Last last) const {
-    if constexpr (std::is_invocable_v<Last&, std::exception_ptr>) {
-      return connect(std::move(lifetime), std::move(next), std::move(last), detail::ignore());
-    } else {
-      return connect(std::move(lifetime), std::move(next), detail::ignore(), std::move(last));
-    }
-  }
-  template <class Next = detail::ignore>
-  composite_subscription connect(composite_subscription lifetime, Next next = {}) const {
-    return connect(std::move(lifetime), std::move(next), detail::ignore(), detail::ignore());
-  }
-  composite_subscription connect(composite_subscription lifetime, subscriber<T> to) const {
-    to.get_subscription().add(lifetime);
-    return connect(
-        std::move(lifetime), [to](const T& value) { to.on_next(value); },
-        [to](const std::exception_ptr& reason) { to.on_error(reason); }, [to] { to.on_completed(); });
-  }
 
-  template <class Out, class Sink, class... Args>
-  observable<Out> through(Args... args) const {
-    return detail::make_observable<Out>(
-        [source = *this, args...](detail::sink_ptr<Out> to, const composite_subscription& lifetime) {
-          source.attach(std::make_shared<Sink>(std::move(to), args...), lifetime);
-        });
+  template <class Last>
+  static void take(detail::handlers& handlers, Last& handler) {
+    if constexpr (std::is_invocable_v<Last&, std::exception_ptr>) {
+      handlers.error = std::move(handler);
+    } else {
+      handlers.completed = std::move(handler);
+    }
   }
 
   template <class First, class... Rest>
@@ -579,153 +367,44 @@ class observable {
   auto combine(F function, observable<Us>... others) const {
     static_assert(sizeof...(Us) >= 1 && sizeof...(Us) <= 8, "two to nine inputs");
     using Out = std::decay_t<std::invoke_result_t<F&, const T&, const Us&...>>;
-    return detail::make_observable<Out>([inputs = std::tuple(*this, std::move(others)...), function](
-                                            detail::sink_ptr<Out> to, const composite_subscription& lifetime) {
-      auto shared = std::make_shared<detail::latest<Out, F, T, Us...>>(std::move(to), function);
-      [&]<std::size_t... I>(std::index_sequence<I...>) {
-        (std::get<I>(inputs).attach(detail::input_of<typename std::tuple_element_t<I, decltype(inputs)>::value_type>(
-                                        shared, [](auto& all, const auto& value) { all.template accept<I>(value); }),
-                                    lifetime),
-         ...);
-      }
-      (std::index_sequence_for<T, Us...>());
-    });
+    return observable<Out>(
+        detail::latest({{source_, detail::keep<T>}, {others.source(), detail::keep<Us>}...},
+                       detail::combine_by<Out, T, Us...>(std::move(function), std::index_sequence_for<T, Us...>())));
   }
 
-  std::shared_ptr<const detail::source<T>> source_;
+  detail::source_ptr source_;
 };
-
-namespace detail {
-
-/// The subscribers of a subject. A value goes to those who were there when it was emitted.
-class subject_core {
- public:
-  struct member {
-    member(std::shared_ptr<any_sink> to, bool catchesUp) : down(std::move(to)), joined(!catchesUp), gate(catchesUp) {}
-    const std::shared_ptr<any_sink> down;
-    // Until a new member has had the replayed value, later ones wait at its gate.
-    std::atomic<bool> joined;
-    serial_gate gate;
-  };
-  using members = std::vector<std::shared_ptr<member>>;
-
-  explicit subject_core(composite_subscription life) : lifetime(std::move(life)) {}
-  bool has_observers();
-
-  const composite_subscription lifetime;
-
- protected:
-  /// `held` is the gate's lock. Null when the subject has ended, which the sink is told.
-  std::shared_ptr<member> join(std::unique_lock<std::mutex> held, std::shared_ptr<any_sink> to, bool catchesUp);
-  void leave(const std::shared_ptr<member>& leaving);
-  void end(std::shared_ptr<subject_core> self, const std::exception_ptr& why);
-
-  serial_gate gate;
-  std::shared_ptr<const members> subscribers = std::make_shared<const members>();
-  bool ended = false;
-  std::exception_ptr reason;
-};
-
-template <class T, bool Replays>
-struct subject_state final : sink<T>, source<T>, subject_core, std::enable_shared_from_this<subject_state<T, Replays>> {
-  subject_state(composite_subscription life, std::optional<T> first)
-      : subject_core(std::move(life)), current(std::move(first)) {}
-
-  void next(const T& value) override {
-    if (!lifetime.is_subscribed()) return;
-    std::optional<T> replaced;  // dies after the lock: a value's destructor may call back
-    if constexpr (Replays) replaced = value;
-    auto held = gate.lock();
-    if (ended) return;
-    if constexpr (Replays) current.swap(replaced);
-    const auto to = subscribers;
-    gate.pass(
-        held, [&] { deliver(*to, value); },
-        [&] { return [self = this->shared_from_this(), to, value] { deliver(*to, value); }; });
-  }
-  void error(const std::exception_ptr& why) override { end(this->shared_from_this(), why); }
-  void completed() override { end(this->shared_from_this(), nullptr); }
-
-  void attach(sink_ptr<T> to, const composite_subscription& life) const override {
-    const auto self = std::const_pointer_cast<subject_state>(this->shared_from_this());
-    std::optional<T> replay;
-    auto held = self->gate.lock();
-    if constexpr (Replays) replay = current;
-    const auto joining = self->join(std::move(held), to, Replays);
-    if (!joining) return;
-    life.add([state = std::weak_ptr(self), gone = std::weak_ptr(joining)] {
-      const auto alive = state.lock();
-      const auto leaving = gone.lock();
-      if (alive && leaving) alive->leave(leaving);
-    });
-    if constexpr (Replays) {
-      feed(*to, [&]() -> const T& { return *replay; });
-      joining->gate.leave();
-      joining->joined.store(true, std::memory_order_release);
-    }
-  }
-
-  T value() {
-    const auto held = gate.lock();
-    return *current;
-  }
-
- private:
-  static void deliver(const members& to, const T& value) noexcept {
-    for (const auto& each : to) {
-      const auto pass = [](member& to, const T& what) {
-        feed(static_cast<sink<T>&>(*to.down), [&]() -> const T& { return what; });
-      };
-      if (each->joined.load(std::memory_order_acquire)) {
-        pass(*each, value);
-      } else {
-        auto held = each->gate.lock();
-        each->gate.pass(
-            held, [&] { pass(*each, value); }, [&] { return [pass, each, value] { pass(*each, value); }; });
-      }
-    }
-  }
-
-  std::optional<T> current;
-};
-
-}  // namespace detail
 
 namespace subjects {
 
 /// Hands values on to whoever is subscribed at that moment. Copies share their state.
-template <class T, bool Replays = false>
+template <class T>
 class subject {
  public:
-  explicit subject(composite_subscription lifetime = {}) requires(!Replays)
-      : state_(std::make_shared<State>(std::move(lifetime), std::nullopt)) {}
+  explicit subject(composite_subscription lifetime = {}) : subject(std::move(lifetime), nullptr) {}
 
   void on_next(const T& value) const {
-    const auto keep = state_;  // a handler may release this object
-    keep->next(value);
+    const auto keep = hub_;  // a handler may release this object
+    keep->next(&value);
   }
-  void on_error(const std::exception_ptr& reason) const { state_->error(reason); }
-  void on_completed() const { state_->completed(); }
-  bool has_observers() const { return state_->has_observers(); }
-  const composite_subscription& get_subscription() const { return state_->lifetime; }
-  subscriber<T> get_subscriber() const { return subscriber<T>(state_, state_->lifetime); }
-  observable<T> get_observable() const { return observable<T>(state_); }
+  void on_error(const std::exception_ptr& reason) const { hub_->error(reason); }
+  void on_completed() const { hub_->completed(); }
+  bool has_observers() const { return hub_->has_observers(); }
+  observable<T> get_observable() const { return observable<T>(hub_); }
 
  protected:
-  using State = detail::subject_state<T, Replays>;
-  explicit subject(std::shared_ptr<State> state) : state_(std::move(state)) {}
-  std::shared_ptr<State> state_;
+  subject(composite_subscription lifetime, detail::kept first)
+      : hub_(detail::make_hub(std::move(lifetime), detail::keep<T>, std::move(first))) {}
+  std::shared_ptr<detail::hub> hub_;
 };
 
 /// Keeps the latest value and begins with it for every new subscriber.
 template <class T>
-class behavior : public subject<T, true> {
-  using Base = subject<T, true>;
-
+class behavior : public subject<T> {
  public:
   explicit behavior(T first, composite_subscription lifetime = {})
-      : Base(std::make_shared<typename Base::State>(std::move(lifetime), std::move(first))) {}
-  T get_value() const { return this->state_->value(); }
+      : subject<T>(std::move(lifetime), std::make_shared<const T>(std::move(first))) {}
+  T get_value() const { return detail::as<T>(this->hub_->value().get()); }
 };
 
 }  // namespace subjects
@@ -734,15 +413,8 @@ namespace sources {
 
 /// The given values, then the end.
 template <class T, class... Ts>
-observable<T> from(T first, Ts... rest) {
-  return detail::make_observable<T>([values = std::vector<T>{std::move(first), std::move(rest)...}](
-                                        const detail::sink_ptr<T>& to, const composite_subscription& lifetime) {
-    for (const auto& value : values) {
-      if (!lifetime.is_subscribed()) return;
-      detail::feed(*to, [&]() -> const T& { return value; });
-    }
-    to->completed();
-  });
+observable<T> from(const T& first, const Ts&... rest) {
+  return observable<T>(detail::listed({detail::keep<T>(&first), detail::keep<T>(&rest)...}));
 }
 
 }  // namespace sources
@@ -754,17 +426,8 @@ auto observable<T>::merge(const Others&... others) const {
     return sources::from(*this, others...).merge();
   } else {
     using Out = typename detail::element_of<T>::type;
-    return detail::make_observable<Out>(
-        [source = *this](detail::sink_ptr<Out> to, const composite_subscription& lifetime) {
-          const auto pass = [](auto& all, const Out& value) {
-            detail::feed(*all.down, [&]() -> const Out& { return value; });
-          };
-          const auto open = [pass, lifetime](auto& all, const T& inner) {
-            ++all.open;
-            inner.attach(detail::input_of<Out>(all.shared_from_this(), pass), lifetime);
-          };
-          source.attach(detail::input_of<T>(std::make_shared<detail::junction<Out>>(std::move(to), 1), open), lifetime);
-        });
+    return observable<Out>(detail::merged(
+        source_, [](const void* stream) { return detail::as<T>(stream).source(); }, detail::keep<Out>));
   }
 }
 
@@ -773,8 +436,8 @@ template <>
 class observable<void> {
  public:
   template <class... Ts>
-  static auto from(Ts... values) {
-    return sources::from(std::move(values)...);
+  static auto from(const Ts&... values) {
+    return sources::from(values...);
   }
 };
 

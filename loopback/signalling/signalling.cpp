@@ -2,13 +2,10 @@
 
 #include <utility>
 
-#include <boost/asio.hpp>
-#include <boost/beast/core.hpp>
-#include <boost/beast/http.hpp>
-#include <boost/beast/ssl.hpp>
-#include <boost/beast/websocket.hpp>
-#include <boost/beast/websocket/ssl.hpp>
+#include <boost/asio/io_context.hpp>
+#include <boost/asio/steady_timer.hpp>
 
+#include <array>
 #include <deque>
 #include <future>
 #include <mutex>
@@ -17,6 +14,7 @@
 #include "loopback/authority/host.h"
 #include "loopback/journal.h"
 #include "loopback/signalling/conference.h"
+#include "loopback/signalling/opening.h"
 
 namespace loopback {
 namespace {
@@ -24,8 +22,9 @@ namespace {
 namespace asio = boost::asio;
 namespace beast = boost::beast;
 namespace http = beast::http;
-namespace websocket = beast::websocket;
+namespace websocket = ovra5::platform::websocket;
 using asio::ip::tcp;
+using beast::websocket::close_code;
 using boost::system::error_code;
 
 constexpr std::chrono::seconds kPingInterval(10);
@@ -67,7 +66,6 @@ struct Target {
 
 /// Everything here belongs to the thread that runs `io`, but for what has a lock.
 struct Signalling::Parts {
-  template <class Stream>
   class Connection;
 
   Parts(Meetings& state, asio::ssl::context& context) : meetings(state), tls(context) {
@@ -85,15 +83,14 @@ struct Signalling::Parts {
       if (error) return;
       error_code alreadyGone;
       socket.set_option(tcp::no_delay(true), alreadyGone);
-      const auto stream = std::make_shared<beast::tcp_stream>(std::move(socket));
       if (isStalled)
-        held.push_back(stream);
+        held.push_back(std::move(socket));
       else
-        greet(stream);
+        greet(std::move(socket));
       accept();
     });
   }
-  void greet(const std::shared_ptr<beast::tcp_stream>& stream);
+  void greet(tcp::socket socket);
 
   void pingAgain() {
     timer.expires_after(kPingInterval);
@@ -178,31 +175,25 @@ struct Signalling::Parts {
   asio::steady_timer timer{io};
   std::map<std::string, Conference> conferences;
   bool refuses = false, isStalled = false;
-  std::string ignored;                                   ///< an event that nobody hears
-  std::vector<std::shared_ptr<beast::tcp_stream>> held;  ///< came while the service was stalled
-  std::vector<std::function<void()>> resume;             ///< what waits for its end
+  std::string ignored;                        ///< an event that nobody hears
+  std::vector<tcp::socket> held;              ///< came while the service was stalled
+  std::vector<std::function<void()>> resume;  ///< what waits for its end
   std::atomic<int> admitted = 0;
   std::mutex mutex;
   std::vector<std::string> received;
   std::thread thread;
 };
 
-template <class Stream>
-class Signalling::Parts::Connection final : public Peer, public std::enable_shared_from_this<Connection<Stream>> {
+class Signalling::Parts::Connection final : public Peer, public std::enable_shared_from_this<Connection> {
  public:
-  template <class... Args>
-  Connection(Parts& service, beast::flat_buffer buffer, Args&&... args)
-      : service_(service), stream_(std::forward<Args>(args)...), buffer_(std::move(buffer)) {}
+  Connection(Parts& service, tcp::socket socket) : service_(service), stream_(std::move(socket)) {}
 
-  void readRequest() {
-    http::async_read(stream_.next_layer(), buffer_, request_,
-                     [self = this->shared_from_this()](const error_code& error, std::size_t) {
-                       if (!error) self->answerRequest();
-                     });
+  /// With TLS if that is what the visitor begins with.
+  void greet() {
+    wire().tcp.async_wait(tcp::socket::wait_read, [self = shared_from_this()](const error_code& error) {
+      if (!error) self->takeFirstByte();
+    });
   }
-
-  websocket::stream<Stream>& stream() { return stream_; }
-  beast::flat_buffer& buffer() { return buffer_; }
 
   void send(const std::string& text) override {
     if (holdsNext_) {
@@ -218,20 +209,40 @@ class Signalling::Parts::Connection final : public Peer, public std::enable_shar
     isClosing_ = true;
     write();
   }
-  void cut() override { beast::get_lowest_layer(stream_).close(); }
+  void cut() override { wire().tcp.close(); }
   void holdNext() override { holdsNext_ = true; }
 
  private:
+  websocket::Wire& wire() { return stream_.next_layer(); }
+
+  void takeFirstByte() {
+    constexpr std::uint8_t kTlsHandshake = 22;
+    std::uint8_t first = 0;
+    error_code gone;
+    wire().tcp.receive(asio::buffer(&first, 1), tcp::socket::message_peek, gone);
+    if (gone) return;
+    if (first != kTlsHandshake) return readRequest();
+    wire().tls.emplace(wire().tcp, service_.tls);
+    wire().tls->async_handshake(asio::ssl::stream_base::server, [self = shared_from_this()](const error_code& failure) {
+      if (!failure) self->readRequest();
+    });
+  }
+
+  void readRequest() {
+    readOpening(wire(), buffer_, request_, [self = shared_from_this()](const error_code& error) {
+      if (!error) self->answerRequest();
+    });
+  }
+
   void answerRequest() {
-    const auto self = this->shared_from_this();
+    const auto self = shared_from_this();
     const Target target({request_.target().data(), request_.target().size()});
     if (service_.refuses || !service_.admit(target, self)) {
-      response_.result(service_.refuses ? http::status::service_unavailable : http::status::forbidden);
-      response_.prepare_payload();
-      http::async_write(stream_.next_layer(), response_, [self](const error_code&, std::size_t) { self->cut(); });
+      const auto status = service_.refuses ? http::status::service_unavailable : http::status::forbidden;
+      loopback::refuse(wire(), status, [self](const error_code&) { self->cut(); });
       return;
     }
-    stream_.async_accept(request_, [self](const error_code& error) {
+    loopback::accept(stream_, request_, [self](const error_code& error) {
       if (error) return self->end(false);
       self->isOpen_ = true;
       self->write();
@@ -240,10 +251,11 @@ class Signalling::Parts::Connection final : public Peer, public std::enable_shar
   }
 
   void read() {
-    buffer_.clear();
-    stream_.async_read(buffer_, [self = this->shared_from_this()](const error_code& error, std::size_t) {
-      if (error) return self->end(self->stream_.reason().code == websocket::close_code::normal);
-      const auto goOn = [self, text = beast::buffers_to_string(self->buffer_.data())] {
+    websocket::readSome(stream_, asio::buffer(piece_), [self = shared_from_this()](const error_code& error, auto size) {
+      if (error) return self->end(self->stream_.reason().code == close_code::normal);
+      self->message_.append(self->piece_.data(), size);
+      if (!self->stream_.is_message_done()) return self->read();
+      const auto goOn = [self, text = std::exchange(self->message_, {})] {
         self->service_.handle(self.get(), text);
         self->read();
       };
@@ -256,7 +268,7 @@ class Signalling::Parts::Connection final : public Peer, public std::enable_shar
 
   void write() {
     if (!isOpen_ || isWriting_) return;
-    const auto self = this->shared_from_this();
+    const auto self = shared_from_this();
     if (service_.isStalled) {
       isWriting_ = true;
       service_.resume.push_back([self] {
@@ -265,14 +277,14 @@ class Signalling::Parts::Connection final : public Peer, public std::enable_shar
       });
     } else if (!out_.empty()) {
       isWriting_ = true;
-      stream_.async_write(asio::buffer(out_.front()), [self](const error_code& error, std::size_t) {
+      websocket::sendMessage(stream_, asio::buffer(out_.front()), [self](const error_code& error, std::size_t) {
         self->isWriting_ = false;
         self->out_.pop_front();
         if (!error) self->write();
       });
     } else if (std::exchange(isClosing_, false)) {
       isOpen_ = false;
-      stream_.async_close(websocket::close_code::normal, [self](const error_code&) {});
+      websocket::sendClose(stream_, close_code::normal, [self](const error_code&) {});
     }
   }
 
@@ -286,32 +298,17 @@ class Signalling::Parts::Connection final : public Peer, public std::enable_shar
   }
 
   Parts& service_;
-  websocket::stream<Stream> stream_;
-  beast::flat_buffer buffer_;
-  http::request<http::string_body> request_;
-  http::response<http::string_body> response_;
+  websocket::Frames stream_;
+  beast::flat_buffer buffer_;  ///< of the request
+  Opening request_;
+  std::array<char, 16 << 10> piece_;
+  std::string message_;  ///< what has come of it
   std::deque<std::string> out_;
   std::string heldBack_;
   bool isOpen_ = false, isWriting_ = false, isClosing_ = false, holdsNext_ = false;
 };
 
-void Signalling::Parts::greet(const std::shared_ptr<beast::tcp_stream>& stream) {
-  const auto buffer = std::make_shared<beast::flat_buffer>();
-  beast::async_detect_ssl(*stream, *buffer, [this, stream, buffer](const error_code& error, bool isSecure) {
-    if (error) return;
-    if (!isSecure) {
-      std::make_shared<Connection<beast::tcp_stream>>(*this, std::move(*buffer), std::move(*stream))->readRequest();
-      return;
-    }
-    const auto connection = std::make_shared<Connection<beast::ssl_stream<beast::tcp_stream>>>(
-        *this, std::move(*buffer), std::move(*stream), tls);
-    connection->stream().next_layer().async_handshake(asio::ssl::stream_base::server, connection->buffer().data(),
-                                                      [connection](const error_code& failure, std::size_t used) {
-                                                        connection->buffer().consume(used);
-                                                        if (!failure) connection->readRequest();
-                                                      });
-  });
-}
+void Signalling::Parts::greet(tcp::socket socket) { std::make_shared<Connection>(*this, std::move(socket))->greet(); }
 
 Signalling::Signalling(Meetings& meetings, asio::ssl::context& tls) : parts_(std::make_unique<Parts>(meetings, tls)) {
   meetings.with([&](State& state) { state.conferenceAddress = address(); });
@@ -374,7 +371,7 @@ void Signalling::stall(bool isOn) {
   parts_->run([&] {
     parts_->isStalled = isOn;
     if (isOn) return;
-    for (const auto& stream : std::exchange(parts_->held, {})) parts_->greet(stream);
+    for (auto& socket : std::exchange(parts_->held, {})) parts_->greet(std::move(socket));
     for (const auto& task : std::exchange(parts_->resume, {})) task();
   });
 }

@@ -11,12 +11,12 @@
 #include <system_error>
 #include <thread>
 
+#include <boost/asio/post.hpp>
 #include <boost/asio/steady_timer.hpp>
-#include <boost/beast/websocket.hpp>
 
 #include "platform/network/silence.h"
+#include "platform/websocket/frames.h"
 #include "platform/websocket/reach.h"
-#include "platform/websocket/wire.h"
 
 namespace ovra5::platform::websocket {
 namespace {
@@ -222,7 +222,7 @@ class Socket::Worker {
 
   /// Goes on while closing: a peer that can't write may not read either.
   void read() {
-    stream_->async_read_some(asio::buffer(piece_), [this](const error_code& error, std::size_t size) {
+    readSome(*stream_, asio::buffer(piece_), [this](const error_code& error, std::size_t size) {
       if (hasFailed(error)) return;
       const auto end = stream_->got_text() ? Piece::EndOfText : Piece::EndOfBinary;
       tell(&Listener::onReceived, std::string_view(piece_.data(), size),
@@ -233,11 +233,11 @@ class Socket::Worker {
 
   void writeNext() {
     if (queue_.empty()) {
-      if (farewell_) stream_->async_close(*farewell_, [this](const error_code&) { loop_.stop(); });
+      if (farewell_) sendClose(*stream_, *farewell_, [this](const error_code&) { loop_.stop(); });
       return;
     }
     stream_->text(queue_.front().isText);
-    stream_->async_write(asio::buffer(queue_.front().payload), [this](const error_code& error, std::size_t) {
+    sendMessage(*stream_, asio::buffer(queue_.front().payload), [this](const error_code& error, std::size_t) {
       // The read fails too, but first brings what has arrived, which may be the peer's close frame.
       if (error) return limitStep();
       queue_.pop_front();
@@ -259,7 +259,7 @@ class Socket::Worker {
   asio::steady_timer timer_{loop_};
   Request request_;
   ws::response_type response_;
-  std::optional<ws::stream<Wire, false>> stream_;  // a new one for each request
+  std::optional<Frames> stream_;  // a new one for each request
   std::array<char, kPieceSize> piece_;
   std::deque<Outgoing> queue_;  // the first is being written
   std::optional<ws::close_reason> farewell_;

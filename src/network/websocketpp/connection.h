@@ -1,0 +1,369 @@
+#pragma once
+
+// The library's errors as boost::system, like those of Boost.Asio below it.
+#define _WEBSOCKETPP_NO_CPP11_SYSTEM_ERROR_
+
+#include <atomic>
+#include <chrono>
+#include <functional>
+#include <future>
+#include <memory>
+#include <string>
+#include <utility>
+
+#include <boost/asio.hpp>
+#include <boost/asio/ssl.hpp>
+#include <websocketpp/client.hpp>
+#include <websocketpp/config/asio_client.hpp>
+#include <websocketpp/config/asio_no_tls_client.hpp>
+
+#include "base/log/log.h"
+#include "platform/network/addresswatch.h"
+#include "platform/network/silence.h"
+#include "src/network/backend.h"
+#include "src/network/websocket.h"
+
+namespace ovra5::core::network::utilities::websocketpp {
+
+namespace ws = ::websocketpp;
+using boost::system::error_code;
+using boost::system::system_error;
+using Plain = ws::client<ws::config::asio_client>;
+using Secure = ws::client<ws::config::asio_tls_client>;
+
+/// The loop and the endpoints on it. Connections keep it alive, since their sockets belong to the loop.
+struct Engine {
+  Engine();
+
+  boost::asio::io_context loop{1};
+  Plain plain;
+  Secure secure;
+  std::promise<void> over;  ///< its thread runs no more handlers
+  const std::shared_ptr<ZarAddressWatch> addresses = std::make_shared<ZarAddressWatch>();
+};
+
+struct StartableConnection : IWebsocketConnection {
+  virtual void connect() = 0;
+};
+
+// Each in a file of its own: the library takes long to compile, once for each kind of endpoint.
+std::shared_ptr<StartableConnection> makePlainConnection(const std::shared_ptr<Engine>& engine,
+                                                         const std::shared_ptr<ws::uri>& uri);
+std::shared_ptr<StartableConnection> makeSecureConnection(const std::shared_ptr<Engine>& engine,
+                                                          const std::shared_ptr<ws::uri>& uri);
+
+// What the library checks only when it builds the frame, which is on the loop and too late to tell the caller.
+void checkMessage(const std::string& payload, int opcode);
+void checkClose(int code, const std::string& reason);
+
+// For the look-up of the host, and for the last of its addresses. An earlier one gets less: many a network swallows
+// IPv6, and the reconnection tries again every five seconds.
+inline constexpr std::chrono::seconds kStepLimit(5), kAddressLimit(3);
+
+// The library gives a proxy's tunnel and TLS five seconds each. But when the proxy's answer is not HTTP, it throws with
+// its timer already stopped and never reports the connection's end. This limit, for both steps together, does.
+inline constexpr std::chrono::seconds kTunnelLimit(11);
+
+/// What the library does for itself when it connects.
+template <class Transport>
+struct ProxyRequest : Transport {
+  static auto prepare() { return &ProxyRequest::proxy_init; }
+};
+
+inline error_code timeout() { return ws::transport::error::make_error_code(ws::transport::error::timeout); }
+
+inline void throwIf(const error_code& error) {
+  if (error) throw system_error(error);
+}
+
+[[noreturn]] inline void refuse(ws::error::value error) { throw system_error(ws::error::make_error_code(error)); }
+[[noreturn]] inline void refuse(ws::processor::error::processor_errors error) {
+  throw system_error(ws::processor::error::make_error_code(error));
+}
+
+template <class Received>
+class Message final : public IMessage {
+ public:
+  explicit Message(Received message) : message_(std::move(message)) {}
+  const std::string& getPayload() const override { return message_->get_payload(); }
+  int getOpcode() const override { return message_->get_opcode(); }
+
+ private:
+  const Received message_;
+};
+
+/// The library's own locks leave gaps between threads, so a connection that has been started is touched on the loop
+/// alone. What a caller must learn at once is decided here first. Every operation is posted, also from a handler, so
+/// that none overtakes an earlier one of another thread. What waits on the loop must not hold this object, which holds
+/// the loop.
+template <class Endpoint>
+class WebSocketConnection final : public StartableConnection,
+                                  public ZarAddressWatch::Listener,
+                                  public std::enable_shared_from_this<WebSocketConnection<Endpoint>> {
+ public:
+  using Wrapped = typename Endpoint::connection_ptr;
+  using Received = typename Endpoint::message_ptr;
+
+  WebSocketConnection(std::shared_ptr<Engine> engine, Wrapped wrapped)
+      : engine_(std::move(engine)), wrapped_(std::move(wrapped)) {}
+
+  /// Subscribes to the library's events; apart from the constructor, where there is no weak reference yet.
+  void bind() {
+    wrapped_->set_tcp_pre_init_handler(bridge(&WebSocketConnection::tcpConnected));
+    wrapped_->set_tcp_post_init_handler(bridge(&WebSocketConnection::transportReady));
+    wrapped_->set_close_handler(bridge(&WebSocketConnection::closed));
+    wrapped_->set_fail_handler(bridge(&WebSocketConnection::failed));
+    wrapped_->set_termination_handler(bridge(&WebSocketConnection::terminated));
+    wrapped_->set_message_handler([weak = this->weak_from_this()](const ws::connection_hdl&, const Received& message) {
+      if (const auto self = weak.lock()) self->received(message);
+    });
+    wrapped_->set_open_handler([weak = this->weak_from_this()](const ws::connection_hdl& handle) {
+      if (const auto self = weak.lock()) {
+        self->opened();
+      } else if (const auto abandoned = std::static_pointer_cast<typename Endpoint::connection_type>(handle.lock())) {
+        error_code ignored;
+        abandoned->close(ws::close::status::going_away, "", ignored);
+      }
+    });
+  }
+
+  void connect() override {
+    changeState(State::created, State::opening);
+    boost::asio::post(engine_->loop, bridge(&WebSocketConnection::start));
+  }
+
+  bool isSecure() const override { return std::is_same_v<Endpoint, Secure>; }
+  void setOpenHandler(ConnectionHandler handler) override { onOpen_ = std::move(handler); }
+  void setCloseHandler(ConnectionHandler handler) override { onClose_ = std::move(handler); }
+  void setFailHandler(ConnectionHandler handler) override { onFail_ = std::move(handler); }
+  void setMessageHandler(MessageHandler handler) override { onMessage_ = std::move(handler); }
+  void setTerminationHandler(ConnectionHandler handler) override { onTermination_ = std::move(handler); }
+
+  void send(const void* data, std::size_t length, int opcode) override {
+    std::string payload(static_cast<const char*>(data), length);
+    checkMessage(payload, opcode);
+    requireState(State::open);
+    boost::asio::post(engine_->loop, [wrapped = wrapped_, payload = std::move(payload), opcode] {
+      // Refused only once the connection is lost, which its close handler reports.
+      if (const auto error = wrapped->send(payload, static_cast<ws::frame::opcode::value>(opcode))) {
+        KT_LOG(logLevel::Info, "A WebSocket message was lost with its connection: %s", error.message().c_str());
+      }
+    });
+  }
+
+  void close(int code, const std::string& reason) override {
+    checkClose(code, reason);
+    changeState(State::open, State::closing);
+    boost::asio::post(engine_->loop, [wrapped = wrapped_, code, reason] {
+      error_code alreadyClosing;
+      wrapped->close(static_cast<ws::close::status::value>(code), reason, alreadyClosing);
+    });
+  }
+
+  void appendHeader(const std::string& name, const std::string& value) override {
+    if (state_ != State::created) {
+      throw ws::exception("Call to append_header from invalid state",
+                          ws::error::make_error_code(ws::error::invalid_state));
+    }
+    wrapped_->append_header(name, value);
+  }
+
+  error_code getErrorCode() const override { return outcome().error; }
+  int getCloseCode() const override { return outcome().closeCode; }
+  const std::string& getCloseReason() const override { return outcome().closeReason; }
+
+  void setProxy(const std::string& uri) override {
+    requireState(State::created);
+    // The library would find out only when it connects.
+    if (!ws::uri(uri).get_valid()) {
+      throw system_error(ws::transport::asio::error::make_error_code(ws::transport::asio::error::proxy_invalid));
+    }
+    error_code error;
+    wrapped_->set_proxy(uri, error);
+    throwIf(error);
+  }
+  void setProxyBasicAuth(const std::string& user, const std::string& password) override {
+    requireState(State::created);
+    error_code error;
+    wrapped_->set_proxy_basic_auth(user, password, error);
+    throwIf(error);
+  }
+
+ private:
+  enum class State { created, opening, open, closing, over };
+
+  using Tcp = boost::asio::ip::tcp;
+  using Addresses = Tcp::resolver::results_type;
+
+  struct Outcome {
+    error_code error;
+    int closeCode = ws::close::status::abnormal_close;
+    std::string closeReason;
+  };
+
+  /// A handler for the library or the loop that does nothing once this object is gone.
+  auto bridge(void (WebSocketConnection::*event)()) {
+    return [weak = this->weak_from_this(), event](const auto&...) {
+      if (const auto self = weak.lock()) std::invoke(event, *self);
+    };
+  }
+
+  // Without its core a connection is in no state to do anything.
+  void requireState(State expected) const {
+    if (engine_->loop.stopped() || state_ != expected) refuse(ws::error::invalid_state);
+  }
+  void changeState(State from, State to) {
+    if (engine_->loop.stopped() || !state_.compare_exchange_strong(from, to)) refuse(ws::error::invalid_state);
+  }
+
+  const Outcome& outcome() const {
+    static const Outcome& noneYet = *new Outcome;
+    return state_ == State::over ? outcome_ : noneYet;
+  }
+
+  // From here on: on the loop.
+
+  /// In the library's place, which would give all addresses of a host five seconds together.
+  void start() {
+    const auto proxy = wrapped_->get_proxy();
+    const auto first = proxy.empty() ? wrapped_->get_uri() : std::make_shared<ws::uri>(proxy);
+    limitStep(kStepLimit, &WebSocketConnection::lookUpOverdue);
+    try {
+      resolver_.async_resolve(first->get_host(), first->get_port_str(), Tcp::resolver::address_configured,
+                              [weak = this->weak_from_this()](const error_code& error, const Addresses& found) {
+                                const auto self = weak.lock();
+                                if (self && self->state_ == State::opening) self->resolved(error, found);
+                              });
+    } catch (const system_error& e) {
+      wrapped_->terminate(e.code());
+    }
+  }
+
+  void resolved(const error_code& error, const Addresses& found) {
+    if (error) return wrapped_->terminate(error);
+    const auto limitAddress = [weak = this->weak_from_this(), left = found.size()](const error_code&,
+                                                                                   const Tcp::endpoint&) mutable {
+      const auto self = weak.lock();
+      if (self) self->limitStep(--left > 0 ? kAddressLimit : kStepLimit, &WebSocketConnection::addressOverdue);
+      return self != nullptr;
+    };
+    boost::asio::async_connect(
+        wrapped_->get_raw_socket(), found, limitAddress,
+        [weak = this->weak_from_this(), wrapped = wrapped_](const error_code& failure, const Tcp::endpoint&) {
+          const auto self = weak.lock();
+          if (self && self->state_ == State::opening) self->reached(failure);
+        });
+  }
+
+  void reached(const error_code& failure) {
+    if (failure) return wrapped_->terminate(failure == boost::asio::error::operation_aborted ? timeout() : failure);
+    using Transport = typename Endpoint::transport_con_type;
+    auto& transport = static_cast<Transport&>(*wrapped_);
+    transport.set_uri(wrapped_->get_uri());
+    bracketHost();
+    if (!wrapped_->get_proxy().empty())
+      (transport.*ProxyRequest<Transport>::prepare())(wrapped_->get_uri()->get_authority());
+    wrapped_->start();
+  }
+
+  /// The library writes an IPv6 address into its requests without brackets.
+  void bracketHost() {
+    const auto uri = wrapped_->get_uri();
+    const std::string& host = uri->get_host();
+    if (host.find(':') == host.npos || host.front() == '[') return;
+    wrapped_->set_uri(std::make_shared<ws::uri>(isSecure(), '[' + host + ']', uri->get_port(), uri->get_resource()));
+  }
+
+  void tcpConnected() {
+    auto& socket = wrapped_->get_raw_socket();
+    platform::watchForSilence(socket.native_handle());
+    error_code ignored;
+    socket.set_option(Tcp::no_delay(true), ignored);
+    const auto local = socket.local_endpoint(ignored).address();
+    if (!local.is_loopback()) engine_->addresses->add(local.to_string(), this->weak_from_this());
+    limitStep(kTunnelLimit, &WebSocketConnection::tunnelOverdue);
+  }
+
+  void transportReady() { stepTimer_.cancel(); }
+
+  /// Each step lifts the limit of the one before.
+  void limitStep(std::chrono::seconds time, void (WebSocketConnection::*overdue)()) {
+    stepTimer_.expires_after(time);
+    stepTimer_.async_wait([weak = this->weak_from_this(), overdue](const error_code& cancelled) {
+      const auto self = weak.lock();
+      if (cancelled || !self || self->state_ != State::opening) return;
+      if (self->stepTimer_.expiry() <= std::chrono::steady_clock::now()) std::invoke(overdue, *self);
+    });
+  }
+  void lookUpOverdue() { wrapped_->terminate(timeout()); }
+  /// On to the next one, if there is one.
+  void addressOverdue() {
+    error_code ignored;
+    wrapped_->get_raw_socket().cancel(ignored);
+  }
+  void addressLost() override { boost::asio::post(engine_->loop, bridge(&WebSocketConnection::breakOff)); }
+  void breakOff() {
+    error_code ignored;
+    wrapped_->get_raw_socket().shutdown(boost::asio::socket_base::shutdown_both, ignored);
+  }
+
+  void tunnelOverdue() {
+    error_code ignored;
+    wrapped_->get_raw_socket().close(ignored);  // there is no TLS to shut down
+    wrapped_->terminate(ws::transport::asio::error::make_error_code(ws::transport::asio::error::proxy_failed));
+  }
+
+  void opened() {
+    state_ = State::open;
+    notify(onOpen_);
+  }
+
+  void received(const Received& message) {
+    if (onMessage_) notify(onMessage_, std::shared_ptr<IMessage>(std::make_shared<Message<Received>>(message)));
+  }
+
+  void closed() {
+    end(wrapped_->get_ec());
+    notify(onClose_);
+  }
+
+  void failed() {
+    end(wrapped_->get_ec());
+    notify(onFail_);
+  }
+
+  void terminated() { notify(onTermination_); }
+
+  void end(const error_code& error) {
+    stepTimer_.cancel();
+    outcome_ = {error, wrapped_->get_remote_close_code(), wrapped_->get_remote_close_reason()};
+    state_ = State::over;
+  }
+
+  template <class Handler, class... Args>
+  void notify(const Handler& handler, const Args&... args) {
+    callHandler(handler, std::shared_ptr<IWebsocketConnection>(this->shared_from_this()), args...);
+  }
+
+  const std::shared_ptr<Engine> engine_;  // outlives the members below
+  const Wrapped wrapped_;
+  Tcp::resolver resolver_{engine_->loop};
+  boost::asio::steady_timer stepTimer_{engine_->loop};
+  ConnectionHandler onOpen_, onClose_, onFail_, onTermination_;
+  MessageHandler onMessage_;
+  std::atomic<State> state_{State::created};
+  Outcome outcome_;  // written once, before the state says `over`
+};
+
+/// A connection that waits for its start.
+template <class Endpoint>
+auto makeConnection(const std::shared_ptr<Engine>& engine, Endpoint& endpoint, const std::shared_ptr<ws::uri>& uri) {
+  error_code error;
+  const auto wrapped = endpoint.get_connection(uri, error);
+  throwIf(error);
+  const auto connection = std::make_shared<WebSocketConnection<Endpoint>>(engine, wrapped);
+  connection->bind();
+  return std::pair(connection, wrapped);
+}
+
+}  // namespace ovra5::core::network::utilities::websocketpp

@@ -1,0 +1,10 @@
+#include "src/network/websocketpp/connection.h"
+
+namespace ovra5::core::network::utilities::websocketpp {
+
+std::shared_ptr<StartableConnection> makePlainConnection(const std::shared_ptr<Engine>& engine,
+                                                         const std::shared_ptr<ws::uri>& uri) {
+  return makeConnection(engine, engine->plain, uri).first;
+}
+
+}  // namespace ovra5::core::network::utilities::websocketpp
