@@ -1,4 +1,5 @@
-// A bounded queue between threads that can be stopped.
+// A bounded queue between threads that can be stopped. Whoever hands an item over keeps the queue for as long as the
+// call takes: its reader may be done with the item, and with the queue, before that.
 #pragma once
 
 #include <condition_variable>
@@ -17,13 +18,13 @@ class ZarQueue {
   bool push(Item item) {
     std::unique_lock guard(lock_);
     room_.wait(guard, [this] { return stopped_ || items_.size() < capacity_; });
-    return append(std::move(item));
+    return append(std::move(item), guard);
   }
 
   /// False when the queue is full or stopped.
   bool tryPush(Item item) {
-    const std::lock_guard guard(lock_);
-    return items_.size() < capacity_ && append(std::move(item));
+    std::unique_lock guard(lock_);
+    return items_.size() < capacity_ && append(std::move(item), guard);
   }
 
   /// Waits for an item. Nothing once the queue is stopped and what was in it has been taken.
@@ -45,9 +46,11 @@ class ZarQueue {
   }
 
  private:
-  bool append(Item&& item) {
+  /// Wakes the reader after unlocking, or it would only wake to wait for the lock.
+  bool append(Item&& item, std::unique_lock<std::mutex>& guard) {
     if (stopped_) return false;
     items_.push_back(std::move(item));
+    guard.unlock();
     filled_.notify_one();
     return true;
   }

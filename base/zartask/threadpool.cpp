@@ -45,7 +45,8 @@ std::shared_ptr<ZarThreadPool> ZarThreadPoolConstruct(const std::string& name, u
 }
 
 bool ZarThreadPoolExecute(ZarThreadPool& pool, std::function<void()> task) {
-  return pool.tasks->tryPush(std::move(task));
+  const auto tasks = pool.tasks;  // the task may drop the pool
+  return tasks->tryPush(std::move(task));
 }
 
 void ZarThreadPoolStop(ZarThreadPool& pool) {

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <chrono>
 #include <list>
 #include <vector>
 
@@ -17,6 +18,8 @@ namespace {
 constexpr int kMicroseconds = 1'000'000;
 constexpr int kCoarsest = 63;
 constexpr unsigned kKeyFramePercent = 900;  // of an average frame: 0.3 s of the link at 30 frames a second
+constexpr double kFullThread = 0.6;         // of the frame interval: beyond it a thread may fall behind
+constexpr int kFramesAveraged = 16;
 
 // By effort. A negative speed of VP8 is fixed; a positive one would follow the load of the machine.
 constexpr std::array kVp8Speeds{-12, -8, -6}, kVp9Speeds{9, 8, 8};
@@ -43,7 +46,8 @@ class Compressor final : public ZarPictureCompressor {
     if (vpx_codec_enc_config_default(codec, &config, 0) != VPX_CODEC_OK) return nullptr;
     config.g_w = setup.size.width;
     config.g_h = setup.size.height;
-    config.g_threads = setup.threads;
+    config.g_threads = isVp9 ? 1 : setup.threads;
+    compressor->mostThreads_ = setup.threads;
     config.g_timebase = {1, kMicroseconds};
     config.g_lag_in_frames = 0;
     config.kf_mode = VPX_KF_DISABLED;
@@ -85,11 +89,15 @@ class Compressor final : public ZarPictureCompressor {
       image.planes[plane] = const_cast<std::uint8_t*>(picture.planes[plane].data);
       image.stride[plane] = static_cast<int>(picture.planes[plane].pitch);
     }
+    addThreadIfNeeded();
+    const auto begun = std::chrono::steady_clock::now();
     // The library reads the frame rate from the times, and would spend a whole pause on the frame after it.
     if (vpx_codec_encode(context_.get(), &image, time_, interval_, key ? VPX_EFLAG_FORCE_KF : 0, VPX_DL_REALTIME) !=
         VPX_CODEC_OK)
       return std::nullopt;
     time_ += interval_;
+    const std::chrono::duration<double, std::micro> took = std::chrono::steady_clock::now() - begun;
+    averageTime_ += (took.count() - averageTime_) / kFramesAveraged;
 
     Output output;
     vpx_codec_iter_t position = nullptr;
@@ -111,10 +119,21 @@ class Compressor final : public ZarPictureCompressor {
     interval_ = static_cast<unsigned long>(kMicroseconds / rate.framesPerSecond);
   }
 
+  /// A second thread makes the work a quarter more, so VP9 gets it only when one is about to fall behind. VP8, whose
+  /// library can't change their number, has them all from the start. No key frame follows.
+  void addThreadIfNeeded() {
+    if (config_.g_threads >= mostThreads_ || averageTime_ < kFullThread * static_cast<double>(interval_)) return;
+    ++config_.g_threads;
+    averageTime_ = 0;
+    vpx_codec_enc_config_set(context_.get(), &config_);
+  }
+
   Context context_;
   vpx_codec_enc_cfg_t config_{};
   vpx_codec_pts_t time_ = 0;
   unsigned long interval_ = 0;
+  unsigned mostThreads_ = 1;
+  double averageTime_ = 0;  // that a frame takes, in microseconds
 };
 
 /// Any frame of VP9 may name a new size, and hold any number of pictures, of 140 bytes and many milliseconds each. Both

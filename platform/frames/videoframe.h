@@ -41,6 +41,9 @@ struct ZarVideoFrame {
   ZarFrameTimes times{};
   unsigned spatialLayers = 1, temporalLayers = 1;  ///< of the stream that it was decoded from
   bool interpolated = false;
+  /// The source's place among those that the far end has selected; -1 where its packets don't tell.
+  int generationRank = -1, generationRound = -1;
+  unsigned generationSize = 0;
 
   ZarVideoSize size() const { return {width, height}; }
 };

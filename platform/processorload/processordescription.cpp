@@ -15,7 +15,34 @@ namespace {
 using Architecture = ProcessorDescription::Architecture;
 using Vendor = ProcessorDescription::Vendor;
 
-constexpr unsigned kFirstModelWithAvx2 = 23;
+/// Which models belong to a generation, or are as fast as it. What /proc/cpuinfo calls "model" has its "cpu family"
+/// beside it; ARM has a "CPU part" alone.
+constexpr struct {
+  Vendor vendor;
+  std::string_view family, models;  ///< none: all of that family
+  unsigned generation;
+} kGenerations[] = {
+    {Vendor::Intel, "6", "15 22 23 29", 16},
+    {Vendor::Intel, "6", "26 30 31 46", 19},
+    {Vendor::Intel, "6", "37 44 47", 20},
+    {Vendor::Intel, "6", "42 45", 21},
+    {Vendor::Intel, "6", "58 62", 22},
+    {Vendor::Intel, "6", "60 63 69 70", 23},
+    {Vendor::Intel, "6", "61 71 79 86", 24},
+    {Vendor::Intel, "6", "78 85 94", 25},
+    {Vendor::Intel, "6", "142 158", 26},
+    {Vendor::Intel, "6", "165 166", 27},
+    {Vendor::Intel, "6", "102", 28},
+    {Vendor::Intel, "6", "106 108 125 126 140 141 143 151 154 167 170 172 183 186 189 191 197 198 207", 29},
+    {Vendor::Amd, "23", "1 8 17 24 32", 24},
+    {Vendor::Amd, "23", "", 25},
+    {Vendor::Amd, "25", "", 29},
+    {Vendor::Amd, "26", "", 29},
+    {Vendor::Qualcomm, "", "0x801", 65},
+    {Vendor::Qualcomm, "", "0x800", 66},
+    {Vendor::Apple, "", "0x022 0x023 0x024 0x025 0x028 0x029", 75},
+};
+constexpr unsigned kFirstGenerationWithAvx2 = 23;
 
 constexpr std::pair<std::string_view, Vendor> kVendors[] = {{"GenuineIntel", Vendor::Intel},
                                                             {"AuthenticAMD", Vendor::Amd},
@@ -47,8 +74,16 @@ unsigned leadingNumber(std::string_view text) {
   return number;
 }
 
-bool hasWord(std::string_view words, const std::string& word) {
-  return (" " + std::string(words) + " ").find(" " + word + " ") != std::string::npos;
+bool hasWord(std::string_view words, std::string_view word) {
+  return (" " + std::string(words) + " ").find(" " + std::string(word) + " ") != std::string::npos;
+}
+
+/// A model that isn't listed is at least as fast as the first that could do what it can.
+unsigned generationOf(Vendor vendor, std::string_view family, std::string_view model, bool hasAvx2) {
+  for (const auto& row : kGenerations)
+    if (row.vendor == vendor && row.family == family && (row.models.empty() || hasWord(row.models, model)))
+      return row.generation;
+  return hasAvx2 ? kFirstGenerationWithAvx2 : 0;
 }
 
 std::string contentsOf(const char* path) {
@@ -62,6 +97,8 @@ std::string contentsOf(const char* path) {
 ProcessorDescription parseProcessorDescription(std::string_view text) {
   ProcessorDescription processor;
   unsigned threadsPerPackage = 0, coresPerPackage = 0;
+  std::string_view family, model;
+  bool hasAvx2 = false;
   std::set<std::string_view> packages;
   while (!text.empty()) {
     const std::string_view line = text.substr(0, text.find('\n'));
@@ -76,12 +113,15 @@ ProcessorDescription parseProcessorDescription(std::string_view text) {
     if (key == "cpu cores") coresPerPackage = leadingNumber(value);
     if (key == "physical id") packages.insert(value);
     if (key == "model name" || (key == "CPU part" && processor.name.empty())) processor.name = value;
-    if (key == "flags" && hasWord(value, "avx2")) processor.model = kFirstModelWithAvx2;
+    if (key == "cpu family") family = value;
+    if (key == "model" || key == "CPU part") model = value;
+    if (key == "flags") hasAvx2 = hasWord(value, "avx2");
     if (key == "Features") processor.neon = hasWord(value, "neon") || hasWord(value, "asimd");
     if (key == "vendor_id" || key == "CPU implementer")
       for (const auto& [name, vendor] : kVendors)
         if (value == name) processor.vendor = vendor;
   }
+  processor.model = generationOf(processor.vendor, family, model, hasAvx2);
   processor.hyperThreading = coresPerPackage > 0 && threadsPerPackage > coresPerPackage;
   processor.physicalCores = coresPerPackage * std::max<unsigned>(packages.size(), 1);
   if (processor.physicalCores == 0) processor.physicalCores = processor.cores;

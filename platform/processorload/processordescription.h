@@ -13,8 +13,9 @@ struct ProcessorDescription {
 
   Architecture architecture = Architecture::Other;
   Vendor vendor = Vendor::Unknown;
-  /// A generation's code. We keep no table of models: it is 23, the first generation with AVX2, for every processor
-  /// that has that, and else 0.
+  /// The code of its generation, or of Intel's that is as fast: 16 for Core 2; from 19 on Nehalem, Westmere, Sandy
+  /// Bridge, Ivy Bridge, Haswell, Broadwell, Skylake, Kaby Lake, Coffee Lake, Cannon Lake, and 29 for Ice Lake and all
+  /// later ones. 65 and 66 are the small and large cores of a Snapdragon 835, 75 those of Apple's A14. Else 0.
   unsigned model = 0;
   unsigned cores = 0;  ///< logical ones
   unsigned megahertz = 0;

@@ -32,6 +32,11 @@ std::shared_ptr<const ZarCodec> ZarClientReceiver::codec() const {
   return codec_;
 }
 
+std::uint32_t ZarClientReceiver::decodeFactor() const {
+  const std::lock_guard guard(lock_);
+  return decoder_ ? decoder_->cpuFactor() : 0;
+}
+
 std::optional<ovra5::Clock::Time> ZarClientReceiver::lastPacketTime() const {
   const std::lock_guard guard(lock_);
   return decoder_ ? std::optional(lastPacket_) : std::nullopt;
@@ -74,6 +79,9 @@ std::vector<ZarStreamRepair::Packet> ZarClientReceiver::admit(const ZarReceivedP
           header.sequence, header.timestamp, length, header.payloadType, header.ssrc);
   lastPacket_ = received.arrival;
   headerEnergy_ = received.elements.energy;
+  if (const auto& name = received.elements.selectedSource)
+    statistics_.selectedSource.assign(name->begin(), name->end());
+  if (received.elements.selectedGeneration) selectedGeneration_ = received.elements.selectedGeneration;
   ++statistics_.packetsReceived;
   statistics_.bytesReceived += ZarRtpPacketSize(received.packet);
   statistics_.payloadBytesReceived += length;
@@ -225,9 +233,15 @@ void ZarClientReceiver::frame(ZarMediaFrame frame) {
     if (closed_ || !source) return;
     deliveredRate_.add(1, now);
     realDeliveredRate_.add(!interpolated, now);
-    if (const auto* picture = std::get_if<ZarVideoFrame>(&frame)) {
+    if (auto* picture = std::get_if<ZarVideoFrame>(&frame)) {
       statistics_.width = picture->width;
       statistics_.height = picture->height;
+      if (selectedGeneration_) {
+        const auto [rank, size, round] = *selectedGeneration_;
+        picture->generationRank = rank;
+        picture->generationRound = round;
+        picture->generationSize = size;
+      }
     }
   }
   if (auto* sound = std::get_if<ZarAudioFrame>(&frame)) rank(*sound, source);

@@ -26,6 +26,8 @@ class ZarClientReceiver final : public ZarDecoderContext, public std::enable_sha
 
   /// Of its decoder; null while it has none.
   std::shared_ptr<const ZarCodec> codec() const;
+  /// See `ZarDecoder`; 0 while it has none.
+  std::uint32_t decodeFactor() const;
   /// Nothing while it has no decoder.
   std::optional<ovra5::Clock::Time> lastPacketTime() const;
   ZarClientReceiverStatistics statistics();
@@ -77,6 +79,7 @@ class ZarClientReceiver final : public ZarDecoderContext, public std::enable_sha
   bool wantsIntra_ = false;  // what the decoder has asked for last
   ovra5::Clock::Time lastPacket_;
   std::optional<ZarRtpAudioEnergy> headerEnergy_;  // of the last packet
+  std::optional<std::array<std::uint8_t, 3>> selectedGeneration_;
   ZarMediaClock clock_;
   ZarLoudestSpeakerRun run_;
   ZarRateWindow decodedRate_, realDecodedRate_, deliveredRate_, realDeliveredRate_, packetRate_, bitRate_;

@@ -12,13 +12,25 @@ std::shared_ptr<ZarEncoder> findEncoder(const Session& session, const std::strin
   return sender ? sender->status().encoder : nullptr;
 }
 
+/// Over the video decoders.
+std::uint32_t averageDecodeFactor(const Session& session) {
+  std::uint64_t sum = 0, count = 0;
+  for (const auto& receiver : session.receivers.all()) {
+    const std::uint32_t factor = receiver->decodeFactor();
+    sum += factor;
+    count += factor != 0;
+  }
+  return count == 0 ? 0 : static_cast<std::uint32_t>(sum / count);
+}
+
 ZarResourceManagerSnapshot snapshot(Session& session) {
-  ZarResourceManagerSnapshot snapshot{.receiveEstimate = ZarAbaGetReceiveRate(*session.services->aba)};
+  ZarResourceManagerSnapshot snapshot{.decodeFactor = averageDecodeFactor(session),
+                                      .receiveEstimate = ZarAbaGetReceiveRate(*session.services->aba)};
   for (const auto& sender : session.senders.all()) {
     const auto status = sender->status();
     const auto state = status.encoder ? status.encoder->state() : ZarEncoder::State{};
     snapshot.senders.push_back({sender->description().id, sender->description().type, status.started,
-                                status.targetBitRate, state.current, state.maximum});
+                                status.targetBitRate, state.current, state.maximum, state.cpuFactor});
   }
   return snapshot;
 }

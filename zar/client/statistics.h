@@ -4,6 +4,7 @@
 #include <chrono>
 #include <cstdint>
 #include <optional>
+#include <string>
 
 struct ZarClientSenderStatistics {
   std::uint32_t inputFrameRate{}, sentFrameRate{};
@@ -35,6 +36,7 @@ struct ZarClientReceiverStatistics {
   std::uint32_t width{}, height{};
   std::uint64_t packetsRestored{};  ///< by error correction
   std::uint8_t fractionLost{};      ///< in 256ths
+  std::string selectedSource{};     ///< as the far end calls the one that it has selected; empty where it doesn't say
 };
 
 /// Of audio, of cameras or of shares, in bits per second.

@@ -10,6 +10,8 @@ using Counter = ZarDecoderContext::Counter;
 
 namespace {
 
+constinit ZarLogCategory ZarRedRtpLog{"ZarRedRtp", "RED Rtp logging"};
+
 constexpr auto kLongestFilledGap = 100ms;  // a longer one is a pause: the router doesn't forward quiet sources
 constexpr int kMostOvertaken = 100;
 
@@ -78,6 +80,9 @@ class AudioDecoder final : public ZarDecoder {
       const bool isOwn = &block == &blocks->back();
       const bool isMissed = block.age > 0 && block.age <= gap && before(header.timestamp - block.age) >= 0;
       if (!isOwn && !(isMissed && block.payloadType == blocks->back().payloadType)) continue;
+      if (!isOwn)
+        ZAR_LOG(ZarRedRtpLog, Debug, "Packet %d brings the sound that was lost %u samples before it", header.sequence,
+                block.age);
       conceal(header.timestamp - block.age, block.bytes, outcome);
       // A packet that can't be read counts as lost when the next one comes.
       if (add(decompressor_->decompress(block.bytes), false, outcome) && isOwn) sequence_ = header.sequence;

@@ -49,4 +49,7 @@ class ZarDecoder {
 
   /// How far back it asks for packets; 0 when it never does.
   virtual std::size_t nackWindow() const = 0;
+
+  /// Pixels that it decodes in a second for each point of the CPU score; 0 for audio.
+  virtual std::uint32_t cpuFactor() const { return 0; }
 };

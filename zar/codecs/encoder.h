@@ -51,8 +51,9 @@ class ZarEncoder {
     std::uint32_t current{};    ///< what it spends now, which is no more than the encoded size needs
     unsigned quality{};         ///< from 1 to 5; from 3 on a share's text is readable
     unsigned spatialLayers = 1, temporalLayers = 1;
-    std::size_t cacheSize{};  ///< the packets worth keeping for retransmission
-    ZarVideoSize size{};      ///< of the last picture that it encoded, which may be smaller than the frame was
+    std::size_t cacheSize{};    ///< the packets worth keeping for retransmission
+    ZarVideoSize size{};        ///< of the last picture that it encoded, which may be smaller than the frame was
+    std::uint32_t cpuFactor{};  ///< pixels that it encodes in a second for each point of the CPU score; 0 for audio
   };
 
   virtual ~ZarEncoder() = default;

@@ -4,16 +4,21 @@
 
 namespace {
 
+// H.264 has the usual CPU factors; for the others bench_packets measures them beside it.
+constexpr std::uint32_t kH264EncodeFactor = 2970, kH264DecodeFactor = 8910;
+
 constexpr ZarPictureLimits kAnySize{};
 constexpr ZarPictureLimits kH264Sizes{
     .step = 2, .smallestSide = 16, .mostMacroblocks = 36864, .pixelsPerThread = 1280 * 720};
 
 // In the default order of preference. "H264-SVC" with one layer is plain H.264.
 constexpr ZarVideoCodecRow kVideoCodecs[] = {
-    {"preVP9", nullptr, &kZarVp9Payload, kAnySize, ZarVp9Compressor, ZarVp9Decompressor},
-    {"H264-SVC", "83", &kZarH264Payload, kH264Sizes, ZarH264Compressor, ZarH264Decompressor},
-    {"VP8", nullptr, &kZarVp8Payload, kAnySize, ZarVp8Compressor, ZarVp8Decompressor},
-    {"H264", "66", &kZarH264Payload, kH264Sizes, ZarH264Compressor, ZarH264Decompressor},
+    {"preVP9", nullptr, &kZarVp9Payload, kAnySize, ZarVp9Compressor, ZarVp9Decompressor, 960, 5700},
+    {"H264-SVC", "83", &kZarH264Payload, kH264Sizes, ZarH264Compressor, ZarH264Decompressor, kH264EncodeFactor,
+     kH264DecodeFactor},
+    {"VP8", nullptr, &kZarVp8Payload, kAnySize, ZarVp8Compressor, ZarVp8Decompressor, 2300, 6700},
+    {"H264", "66", &kZarH264Payload, kH264Sizes, ZarH264Compressor, ZarH264Decompressor, kH264EncodeFactor,
+     kH264DecodeFactor},
 };
 
 constexpr ZarAudioCodecRow kAudioCodecs[] = {

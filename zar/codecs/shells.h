@@ -22,6 +22,7 @@ struct ZarVideoCodecRow {
   std::unique_ptr<ZarPictureCompressor> (*compressor)(const ZarPictureCompressor::Setup&,
                                                       const ZarPictureCompressor::Rate&);
   std::unique_ptr<ZarPictureDecompressor> (*decompressor)();
+  std::uint32_t encodeFactor{}, decodeFactor{};  ///< see `ZarEncoder::State` and `ZarDecoder`
 };
 
 struct ZarAudioCodecRow {

@@ -8,6 +8,7 @@
 #include "base/zartimer/timer.h"
 #include "zar/codecs/frameassembler.h"
 #include "zar/codecs/shells.h"
+#include "zar/rateshaper/trackers.h"
 
 using namespace std::chrono_literals;
 using Counter = ZarDecoderContext::Counter;
@@ -52,6 +53,7 @@ class VideoDecoder final : public ZarDecoder, public std::enable_shared_from_thi
   }
 
   std::size_t nackWindow() const override { return ZarFrameAssembler::kWindow; }
+  std::uint32_t cpuFactor() const override { return row_.decodeFactor; }
 
   void receive(const ZarRtpPacket& packet) override {
     const auto self = shared_from_this();  // the context may drop the decoder from inside
@@ -129,6 +131,10 @@ class VideoDecoder final : public ZarDecoder, public std::enable_shared_from_thi
     const auto context = output.sound ? context_.lock() : nullptr;
     if (!context) return;
     if (!output.picture) return context->decoded(false);
+    const auto now = clock_->now();
+    ZAR_LOG(ZarCodecLog, Debug, "The %s decoder shows the frame with timestamp %u; its clock runs at %u Hz", row_.name,
+            frame.timestamp, ZarClockRateTrackerGetRate(clockRate_, frame.timestamp, now));
+    ZarClockRateTrackerAddSample(clockRate_, frame.timestamp, now);
     ZarVideoFrame picture = *output.picture;
     picture.times = {context->elapsedTime(frame.timestamp, kZarVideoClockRate),
                      context->presentationTime(frame.timestamp)};
@@ -156,7 +162,9 @@ class VideoDecoder final : public ZarDecoder, public std::enable_shared_from_thi
   const std::shared_ptr<ovra5::Clock> clock_;
   ZarCallbackGate gate_;
   ZarNotifier notifier_;
-  std::unique_ptr<ZarPictureDecompressor> decompressor_;  // the worker's
+  // The worker's.
+  std::unique_ptr<ZarPictureDecompressor> decompressor_;
+  ZarClockRateTracker clockRate_;
 
   std::mutex lock_;
   ZarFrameAssembler assembler_;

@@ -100,7 +100,8 @@ class VideoEncoder final : public ZarEncoder, public std::enable_shared_from_thi
             .current = rates.current,
             .quality = now.quality,
             .cacheSize = kCacheSize,
-            .size = now.encoded};
+            .size = now.encoded,
+            .cpuFactor = row_.encodeFactor};
   }
 
   bool encode(const ZarMediaFrame& any) override {
@@ -116,8 +117,11 @@ class VideoEncoder final : public ZarEncoder, public std::enable_shared_from_thi
     if (!cadence_.admit(frame->times.elapsed, asked.show.frameRate.value_or(0))) return true;
     const Wishes now = wish([&](Wishes& wishes) { wishes.measuredRate = cadence_.rate(); });
     if (now.congested) return true;
+    const Time begun = clock_->now();
     const auto picture = fit(*frame, ZarVideoChooseSize(frame->size(), now.show, row_.limits));
-    return picture && compress(*picture, now);
+    if (!picture || !compress(*picture, now)) return false;
+    if (const auto change = load_.add(clock_->now() - begun, now.frameRate())) ZarPaceSetGdParams(*pace_, *change);
+    return true;
   }
 
   void reset() override {
@@ -218,6 +222,7 @@ class VideoEncoder final : public ZarEncoder, public std::enable_shared_from_thi
       return true;
     }
     compressor_.reset();  // before the next takes as much memory again
+    load_ = {};
     compressor_ = row_.compressor(setup_ = setup, rate_ = rate);
     streamTime_ = {};
     return compressor_ != nullptr;
@@ -328,6 +333,7 @@ class VideoEncoder final : public ZarEncoder, public std::enable_shared_from_thi
 
   std::mutex encoding_;  // keeps a repeated picture and a new one apart, up to their last packet
   ZarFrameCadence cadence_;
+  ZarEncodeLoad load_;
   ZarRateProbe probe_;  // only where PACE chooses the size
   ZarBytes filled_;
   ZarBufferPool pool_;

@@ -95,6 +95,19 @@ void ZarFrameCadence::measure(std::chrono::nanoseconds interval) {
   if (!rate_ || std::abs(rate - *rate_) > *rate_ / 10) rate_ = rate;
 }
 
+std::optional<ZarPaceDegradation> ZarEncodeLoad::add(std::chrono::nanoseconds spent, double framesPerSecond) {
+  // A size has at most 2.25 times the pixels of the next smaller one, so that going back up never leads to too much.
+  constexpr double kTooMuch = 0.9, kRoomForMore = 0.35;
+  constexpr auto kPeriod = 5s;
+  spent_ += spent;
+  due_ += std::chrono::duration_cast<std::chrono::nanoseconds>(1s / framesPerSecond);
+  if (due_ < kPeriod) return std::nullopt;
+  const double load = std::chrono::duration<double>(spent_) / due_;
+  spent_ = due_ = 0ns;
+  if (load > kTooMuch) return ZarPaceDegradation::Downsample;
+  return load < kRoomForMore ? std::optional(ZarPaceDegradation::Upsample) : std::nullopt;
+}
+
 std::size_t ZarRateProbe::fillFor(std::size_t size, std::size_t budget, const ZarVideoRates& rates,
                                   ovra5::Clock::Time now) {
   // A rate that stands still is somebody's limit, most likely. Now and then that is put to the test.

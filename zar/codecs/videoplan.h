@@ -8,6 +8,7 @@
 
 #include "base/timer/clock.h"
 #include "platform/frames/videoframe.h"
+#include "zar/codecs/pace/pace.h"
 #include "zar/records/media/showrequest.h"
 
 inline constexpr std::uint32_t kZarVideoClockRate = 90000;
@@ -74,6 +75,16 @@ class ZarFrameCadence {
   std::chrono::nanoseconds due_{};
   std::deque<std::chrono::nanoseconds> intervals_;
   std::optional<double> rate_;
+};
+
+/// Compares the time that an encoder spends with the time between its frames.
+class ZarEncodeLoad {
+ public:
+  /// After every five seconds of frames, whether it should change to another size; nothing while that is right.
+  std::optional<ZarPaceDegradation> add(std::chrono::nanoseconds spent, double framesPerSecond);
+
+ private:
+  std::chrono::nanoseconds spent_{}, due_{};
 };
 
 /// An estimate of the bandwidth grows to no more than a fifth above what is sent, and PACE gives a camera a larger

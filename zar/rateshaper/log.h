@@ -15,4 +15,5 @@ inline constinit ZarLogCategory ZarRateShaperThreshLog{"ZarRateShaperThresh", "T
 inline constinit ZarLogCategory ZarRateShaperDelayStatsLog{"ZarRateShaperDelayStats", "Delay statistics"};
 inline constinit ZarLogCategory ZarRateTrackerLog{"ZarRateTracker", "Rate tracker and calculator"};
 inline constinit ZarLogCategory ZarFrameRateTrackerLog{"ZarFrameRateTracker", "Frame rate tracker and calculator"};
+inline constinit ZarLogCategory ZarFrameTrackerLog{"ZarFrameTracker", "Tracker of relayed/dropped frames"};
 inline constinit ZarLogCategory ZarBandwidthManagerLog{"ZarBandwidthManager", "Bandwidth Manager"};

@@ -90,13 +90,18 @@ void noteSent(ZarRateShaper& shaper, const ZarRateShaperPacket& packet, ZarRateS
 
 /// Gives the bytes sent.
 std::uint32_t release(ZarRateShaper& shaper, Guard& guard, ZarRateShaperQueue queue, Time now) {
+  const std::uint32_t frames = shaper.packets(queue).frames();
   auto [packet, enqueued, erased] = shaper.packets(queue).pop();
+  const bool endsFrame = shaper.packets(queue).frames() < frames;
   const bool drop = erased || decideDrop(shaper, packet.category, queue, now);
   shaper.dropped += drop && queue == Norm;
   ZarRateShaperQueueChanged(shaper, queue, now);
 
   const bool sent = handBack(shaper, guard, packet, queue, drop);
   if (sent) noteSent(shaper, packet, queue, now);
+  if (endsFrame)
+    ZAR_LOG(ZarFrameTrackerLog, Debug, "%s The end of frame %u of srcId %u was %s", shaper.name(), packet.timestamp,
+            packet.sourceId, sent ? "relayed" : "dropped");
   if (sent)
     ZAR_LOG(ZarRateShaperSendLog, Debug,
             "%s Send: len %4u, seq# %4u, srcId %3u, category %u, prio %d, packets %zu, p-delay %u, a-delay %u  %s",

@@ -4,6 +4,7 @@
 #include <bit>
 
 #include "base/bytes/bigendian.h"
+#include "base/zarlog/log.h"
 
 // Parity is kept in the order of the FEC header, so that most of it travels as it stands:
 //
@@ -11,6 +12,8 @@
 //   flags and type  unused   timestamp  length behind the fixed header  everything behind the fixed header
 
 namespace {
+
+constinit ZarLogCategory ZarFecLog{"ZarFec", "Forward Error Correction"};
 
 constexpr std::size_t kRecoverySize = 10, kTimestampAt = 4, kLengthAt = 8;
 constexpr std::uint8_t kExtendedHeader = 0x80, kLongMask = 0x40, kRecoveredFlags = 0x3F, kRtpVersion = 0x80;
@@ -159,6 +162,8 @@ std::vector<ZarRtpPacket> ZarFecDecoder::restore() {
 
     const std::int64_t missing = *std::ranges::find_if(done.members, isMissing);
     if (auto packet = restore(done, missing)) {
+      ZAR_LOG(ZarFecLog, Debug, "Restored packet %d of source %u from %zu others", packet->header.sequence, ssrc_,
+              done.members.size() - 1);
       keep(missing, *packet);
       restored.push_back(std::move(*packet));
       ++restored_;

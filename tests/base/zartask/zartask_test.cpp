@@ -79,4 +79,11 @@ TEST(ThreadPool, RunsInOrderFinishesAtStopAndMayBeDroppedByItsOwnTask) {
   });
   handedOver.set_value();
   dropped.get_future().wait();
+
+  // With the last reference in the task, the pool may end before the call that handed the task over returns.
+  for (int i = 0; i < 500; ++i) {
+    auto last = ZarThreadPoolConstruct("pool", 1, 1);
+    ZarThreadPool& ending = *last;
+    EXPECT_TRUE(ZarThreadPoolExecute(ending, [last = std::move(last)] {}));
+  }
 }

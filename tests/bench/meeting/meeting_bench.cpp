@@ -1,10 +1,14 @@
 // Whole meetings on loopback. Each participant is a process with the shared library; the servers are in this one. The
 // figures are the counters, and they want a machine that does nothing else.
+#include <sched.h>
+
 #include <algorithm>
 #include <ctime>
+#include <filesystem>
 #include <future>
 #include <iterator>
 #include <list>
+#include <map>
 #include <sstream>
 #include <thread>
 
@@ -15,6 +19,7 @@
 #include "platform/synthetic/sound.h"
 #include "tests/bench/meeting/bare.h"
 #include "tests/kit/files.h"
+#include "tests/kit/impairedudp.h"
 #include "tests/kit/process.h"
 
 namespace {
@@ -51,14 +56,42 @@ class Application {
     return costOf([&] { sleep_for(time); }) / static_cast<double>(time.count());
   }
 
+  /// Keeps each kind of thread on one core, the busiest kinds on cores of their own.
+  void holdThreads() const {
+    struct Kind {
+      std::uint64_t time = 0;
+      std::vector<pid_t> threads;
+    };
+    std::map<std::string, Kind> byName;
+    for (const auto& thread : std::filesystem::directory_iterator(folderOfProcess() + "/task")) {
+      Kind& kind = byName[test::readFile(thread.path() / "comm")];
+      std::uint64_t time = 0;
+      std::istringstream(test::readFile(thread.path() / "schedstat")) >> time;
+      kind.time += time;
+      kind.threads.push_back(std::stoi(thread.path().filename()));
+    }
+    std::vector<Kind> kinds;
+    for (auto& [name, kind] : byName) kinds.push_back(std::move(kind));
+    std::ranges::sort(kinds, std::greater(), &Kind::time);
+
+    for (unsigned i = 0; i < kinds.size(); ++i) {
+      cpu_set_t core;
+      CPU_ZERO(&core);
+      CPU_SET(i % std::thread::hardware_concurrency(), &core);
+      for (const pid_t thread : kinds[i].threads) sched_setaffinity(thread, sizeof core, &core);
+    }
+  }
+
   double peakResidentMegabytes() const {
-    const std::string status = test::readFile("/proc/" + std::to_string(process_.id()) + "/status");
+    const std::string status = test::readFile(folderOfProcess() + "/status");
     return std::stod(status.substr(status.find("VmHWM:") + 6)) / 1024;
   }
 
   const test::ScratchFolder folder;
 
  private:
+  std::string folderOfProcess() const { return "/proc/" + std::to_string(process_.id()); }
+
   double processorSeconds() const {
     clockid_t clock{};
     timespec time{};
@@ -72,7 +105,9 @@ class Application {
 
 class World {
  public:
-  explicit World(bool isModern = false) {
+  /// With a round trip of that length to the router; almost none on loopback itself.
+  explicit World(bool isModern = false, std::chrono::milliseconds roundTrip = 0ms)
+      : conferencing_(service_.certificate(), mediaUdpOver(roundTrip)) {
     service_.meetings().with([&](loopback::State& state) { state.conferenceAddress = signalling_.secureAddress(); });
     conferencing_.serve(service_.meetings());
     conferencing_.portal().change(
@@ -92,9 +127,16 @@ class World {
   }
 
  private:
+  static std::shared_ptr<ZarTransport> mediaUdpOver(std::chrono::milliseconds roundTrip) {
+    if (roundTrip == 0ms) return nullptr;
+    auto udp = std::make_shared<test::ImpairedUdp>();
+    udp->newLine()->changeBothWays({.delay = roundTrip / 2});
+    return udp;
+  }
+
   loopback::Service service_;
   loopback::Signalling signalling_{service_.meetings(), service_.tls()};
-  loopback::Conferencing conferencing_{service_.certificate()};
+  loopback::Conferencing conferencing_;
   std::list<Application> applications_;
   int joins_ = 0;
 };
@@ -147,15 +189,20 @@ void Delay(benchmark::State& state) {
 BENCHMARK(Delay)->ArgName("vp9")->Arg(0)->Arg(1)->Apply(once);
 
 /// A client that sends 720p30 and sound, and receives so many pictures of 360p and three sounds, which is as many as
-/// the router lets through. In percent of a core.
+/// the router lets through. In percent of a core, first as it is, and then with its threads held on their cores: what
+/// lies between the two is the kernel's doing, which moves threads about. Feedback follows the round trip, so there is
+/// one as to a router nearby.
 void Load(benchmark::State& state) {
   constexpr int kSounds = 3;
+  constexpr auto kRoundTrip = 30ms;
   const int pictures = static_cast<int>(state.range(1));
   BareMeeting meeting{.isModern = state.range(0) != 0, .pictures = pictures, .sounds = kSounds};
-  double load = 0;
-  BareCosts bare;
+  struct Figures {
+    double client = 0;
+    BareCosts bare{};
+  } free, held;
   {
-    World world(meeting.isModern);
+    World world(meeting.isModern, kRoundTrip);
     auto& measured = world.join(world.start("processed=1,lines=720,level=-6", {"views 16 3840 2160"}));
     // The first of the others wants the measured one's picture at its full size, and the rest want none.
     for (int i = 0; i < pictures; ++i) {
@@ -169,20 +216,30 @@ void Load(benchmark::State& state) {
     meeting.shownLines = static_cast<std::uint32_t>(shown.at(1));
     meeting.ownShownLines = static_cast<std::uint32_t>(shown.at(3));
     // At the same time, since the same work takes longer while the other cores are busy.
-    auto beside = std::async(std::launch::async, measureBare, meeting, kMeasuring);
-    for (auto _ : state) load = measured.loadOver(kMeasuring);
+    const auto measure = [&] {
+      auto beside = std::async(std::launch::async, measureBare, meeting, kMeasuring);
+      const double client = measured.loadOver(kMeasuring);
+      return Figures{client, beside.get()};
+    };
+    for (auto _ : state) free = measure();
     const auto seen = measured.tell("seen");
-    bare = beside.get();
     state.counters = {{"fps", seen.at(0) / pictures / kMeasuring.count()},
                       {"lines", seen.at(1)},
                       {"resident_MB", measured.peakResidentMegabytes()}};
+    measured.holdThreads();
+    sleep_for(1s);
+    held = measure();
   }
   const double devices = measureDevices(kMeasuring / 2);
   state.counters["synthetic_devices"] = 100 * devices;
-  state.counters["client_without_them"] = 100 * (load - devices);
-  state.counters["bare_sending"] = 100 * bare.sending;
-  state.counters["bare_receiving"] = 100 * bare.receiving;
-  state.counters["ratio"] = (load - devices) / (bare.sending + bare.receiving);
+  for (const auto& [suffix, figures] : {std::pair("", free), {"_held", held}}) {
+    const auto& [client, bare] = figures;
+    const auto set = [&](const char* name, double value) { state.counters[std::string(name) + suffix] = value; };
+    set("client_without_them", 100 * (client - devices));
+    set("bare_sending", 100 * bare.sending);
+    set("bare_receiving", 100 * bare.receiving);
+    set("ratio", (client - devices) / (bare.sending + bare.receiving));
+  }
 }
 BENCHMARK(Load)->ArgNames({"vp9", "pictures"})->ArgsProduct({{0, 1}, {4, 15}})->Apply(once);
 

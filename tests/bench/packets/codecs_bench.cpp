@@ -8,6 +8,8 @@
 
 #include "base/timer/timerservice.h"
 #include "platform/codecs/videocodec.h"
+#include "platform/synthetic/picture.h"
+#include "tests/kit/processortime.h"
 #include "tests/zar/codecs/media.h"
 #include "zar/codecs/videoplan.h"
 
@@ -60,6 +62,50 @@ void Bare(benchmark::State& state, decltype(&ZarVp8Compressor) compressorOf,
     benchmark::DoNotOptimize(decompressor->decompress(compressor->compress(*frame, time, false).value().bytes));
   }
 }
+
+/// What the rows of zar/codecs/plugins.cpp say of their codecs: pixels in a second for each point of the CPU score. The
+/// score is a rough measure itself, so these are relative to H.264, whose factors are the usual ones. The codecs differ
+/// by the picture too, so there are two: a panning texture, and what the synthetic camera shows.
+void Factors(benchmark::State& state) {
+  constexpr double kUsualEncodeFactor = 2970, kUsualDecodeFactor = 8910;
+  constexpr unsigned kUsualEffort = 2;
+  ZarBufferPool pool;
+  std::vector<ZarVideoFrame> drawn;
+  for (std::uint32_t i = 0; i < kFrames; ++i) drawn.push_back(ZarPictureDraw({1, i}, kSize, pool).value());
+
+  struct Costs {
+    double encoding = 0, decoding = 0;
+  };
+  const auto costsOf = [&](decltype(&ZarVp8Compressor) compressorOf, decltype(&ZarVp8Decompressor) decompressorOf) {
+    Costs costs;
+    for (const auto& pictures : {frames(), drawn}) {
+      const auto compressor = compressorOf({.size = kSize, .effort = kUsualEffort}, {kRate, 150, 30});
+      const auto decompressor = decompressorOf();
+      for (int i = 0; i < kFrames; ++i) {
+        std::span<const std::uint8_t> bytes;
+        costs.encoding += test::processorTimeOf([&] {
+                            bytes = compressor->compress(pictures.at(i), i * 33'333us, false).value().bytes;
+                          }) /
+                          1.0ms;
+        if (!bytes.empty()) costs.decoding += test::processorTimeOf([&] { decompressor->decompress(bytes); }) / 1.0ms;
+      }
+    }
+    return Costs{costs.encoding / (2 * kFrames), costs.decoding / (2 * kFrames)};
+  };
+  for (auto _ : state) {
+    const Costs usual = costsOf(ZarH264Compressor, ZarH264Decompressor);
+    const auto report = [&](const std::string& codec, const Costs& costs) {
+      state.counters[codec + "_encode_ms"] = costs.encoding;
+      state.counters[codec + "_decode_ms"] = costs.decoding;
+      state.counters[codec + "_encode_factor"] = kUsualEncodeFactor * usual.encoding / costs.encoding;
+      state.counters[codec + "_decode_factor"] = kUsualDecodeFactor * usual.decoding / costs.decoding;
+    };
+    report("H264", usual);
+    report("VP8", costsOf(ZarVp8Compressor, ZarVp8Decompressor));
+    report("VP9", costsOf(ZarVp9Compressor, ZarVp9Decompressor));
+  }
+}
+BENCHMARK(Factors)->Iterations(1)->Unit(benchmark::kSecond);
 
 void measure(benchmark::internal::Benchmark* run) {
   run->Iterations(kFrames)->MeasureProcessCPUTime()->Unit(benchmark::kMillisecond);

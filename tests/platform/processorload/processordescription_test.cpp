@@ -16,6 +16,12 @@ TEST(ProcessorDescription, ComesFromTheKernelsText) {
        {.vendor = Vendor::Intel, .cores = 1, .physicalCores = 1}},
       {"processor : 0\nFeatures : fp asimd\nCPU implementer : 0x41\nCPU part : 0xd0c\n",
        {.vendor = Vendor::Arm, .cores = 1, .neon = true, .physicalCores = 1, .name = "0xd0c"}},
+      {"cpu family : 6\nmodel : 85\nvendor_id : GenuineIntel\n", {.vendor = Vendor::Intel, .model = 25}},
+      {"vendor_id : GenuineIntel\ncpu family : 6\nmodel : 250\nflags : avx2", {.vendor = Vendor::Intel, .model = 23}},
+      {"vendor_id : AuthenticAMD\ncpu family : 23\nmodel : 17", {.vendor = Vendor::Amd, .model = 24}},
+      {"vendor_id : AuthenticAMD\ncpu family : 23\nmodel : 113", {.vendor = Vendor::Amd, .model = 25}},
+      {"CPU implementer : 0x51\nCPU part : 0x801\nCPU implementer : 0x51\nCPU part : 0x800",
+       {.vendor = Vendor::Qualcomm, .model = 66, .name = "0x801"}},
       // Two packages, each with one core of two threads and two of one.
       {"processor : 0\nmodel name : Hybrid\nphysical id : 0\nsiblings : 4\ncpu cores : 3\n"
        "processor : 1\nmodel name : Hybrid\nphysical id : 1\nsiblings : 4\ncpu cores : 3\n",

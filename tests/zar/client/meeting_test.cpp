@@ -7,6 +7,7 @@
 
 #include "tests/kit/wait.h"
 #include "tests/zar/codecs/media.h"
+#include "zar/client/mediasession_impl.h"
 #include "zar/codecs/frameassembler.h"
 
 namespace {
@@ -48,6 +49,7 @@ class PunctualDecoder final : public ZarDecoder {
     if (!test::waitFor([&] { return delivered_ >= due_; })) ADD_FAILURE() << "frame " << due_-- << " isn't delivered";
   }
   std::size_t nackWindow() const override { return real_->nackWindow(); }
+  std::uint32_t cpuFactor() const override { return real_->cpuFactor(); }
 
  private:
   const std::shared_ptr<ZarDecoder> real_;
@@ -146,6 +148,13 @@ TEST_P(EachCodec, APictureComesWithinASecondOfTheShowAndGoesWithinASecondOfTheHi
   bob.show("ann camera");
   ASSERT_TRUE(seesWithin(meeting, bob, "ann camera", 1s));
   EXPECT_GE(ann.psnrOf("camera", latestPicture(meeting, bob, "ann camera")), 30);
+  const auto figuresOf = [](Member& member) {
+    return ZarRoomGetMediaSession(*member.room).resourceManagerInterface().snapshot();
+  };
+  const std::uint32_t encodeFactor = figuresOf(ann).senders.at(0).encodeFactor;
+  EXPECT_GT(encodeFactor, 0u);
+  EXPECT_EQ(encodeFactor < 2970, GetParam() != "H264") << "the others cost more";
+  EXPECT_GT(figuresOf(bob).decodeFactor, 0u);
 
   // The stream is running, so these two need a key frame of their own.
   cy.show("ann camera");

@@ -561,6 +561,25 @@ TEST_F(Room, ItsOwnerMayStepIn) {
                                 "receive 0", "receiver 20", "sender 1"));
 }
 
+TEST_F(Room, FramesHaveThePlaceThatTheRouterHasGivenTheirSource) {
+  auto& offer = ann->connections[0].description;
+  offer.headerExtensionsWanted = false;
+  offer.headerExtensions = {{{"http://ktlite.local/ns/rtp/source", 1}, {"http://ktlite.local/ns/rtp/generation", 2}}};
+  enable();
+  tell().participantsChanged({{"b"}}, {}, {});
+  tell().rosterChanged({{.participantId = "b", .sources = {source("b1", 20)}}}, {}, {});
+  const auto receive = [&](std::uint16_t sequence, const std::optional<ZarRtpExtension>& extension) {
+    inject(0, ZarRtpPacketWrite({{true, 96, sequence, 0, 20, {}, extension}, ZarPayloadConstruct({1})}), false);
+    const auto picture = ann->takeReceived()["b1"].pictures.at(0);
+    return std::tuple(picture.generationRank, picture.generationRound, picture.generationSize);
+  };
+  EXPECT_EQ(receive(1, std::nullopt), std::tuple(-1, -1, 0u));
+  const ZarRtpExtension elements{kZarRtpOneByteProfile, {0x12, 'b', 'o', 'b', 0x22, 3, 9, 200}};
+  EXPECT_EQ(receive(2, elements), std::tuple(3, 200, 9u));
+  EXPECT_EQ(receive(3, std::nullopt), std::tuple(3, 200, 9u)) << "until another comes";
+  EXPECT_EQ(ZarRemoteSourceGetStatistics(*ann->remote("b1"))->selectedSource, "bob");
+}
+
 TEST_F(Room, WhatWasAddedIsRemovedInTheReverseOrder) {
   enable();
   tell().rosterChanged({{.participantId = "b", .sources = {source("b1", 10), source("b2", 20)}},

@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include "base/zarlog/log.h"
 #include "tests/kit/manualclock.h"
 #include "tests/zar/codecs/media.h"
 #include "zar/codecs/payload/red.h"
@@ -76,6 +77,8 @@ TEST(Audio, FillsShortGapsFromRedOrByConcealment) {
       {"SPEEX", {33, 39}, "scccccs", 5, 0},          {"PCMU", {34, 37}, "csccs", 3, 0},
       {"OPUS RED", {33, 40, 41}, "s------ss", 6, 0},
   };
+  int broughtByRed = 0;
+  const auto log = ZarLogConsumerConstruct("none debug@ZarRedRtp", [&](auto&) { ++broughtByRed; });
   for (const Case& c : cases) {
     SCOPED_TRACE(std::string(c.codec) + " " + c.heard);
     Ends ends = endsOf(codecNamed(c.codec));
@@ -97,6 +100,7 @@ TEST(Audio, FillsShortGapsFromRedOrByConcealment) {
     EXPECT_EQ(std::tuple(heard.lost, heard.reordered), std::tuple(c.lost, c.reordered));
     EXPECT_EQ(heard.concealed, std::ranges::count(c.heard, 'c'));
   }
+  EXPECT_EQ(broughtByRed, 3);
 }
 
 TEST(Audio, AnEarlierBlockOfAnotherCodecIsNotPlayed) {

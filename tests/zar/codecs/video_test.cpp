@@ -1,4 +1,6 @@
 #include <atomic>
+#include <filesystem>
+#include <fstream>
 #include <map>
 #include <random>
 #include <thread>
@@ -12,6 +14,7 @@
 #include "tests/kit/manualclock.h"
 #include "tests/kit/wait.h"
 #include "tests/zar/codecs/media.h"
+#include "zar/codecs/shells.h"
 #include "zar/rtp/fec.h"
 #include "zar/rtp/rtx.h"
 
@@ -391,6 +394,99 @@ TEST_P(VideoShell, TakesWishesFromAnyThreadAndLetsTheDecoderGoFromItsOwn) {
   ends.encoder->encode(scene(kSmall, 20));  // returns when no picture is being repeated
 }
 
+/// Takes as long as the test says, on its clock, and leaves every frame out.
+class SlowCompressor final : public ZarPictureCompressor {
+ public:
+  static std::unique_ptr<ZarPictureCompressor> construct(const Setup& setup, const Rate&) {
+    return std::make_unique<SlowCompressor>(setup.size);
+  }
+  explicit SlowCompressor(ZarVideoSize size) : pixels_(size.width * size.height) {}
+
+  bool setRate(const Rate&) override { return true; }
+  std::optional<Output> compress(const ZarVideoFrame&, std::chrono::microseconds, bool) override {
+    clock->advance(std::chrono::round<std::chrono::milliseconds>(pixels_ * timePerPixel));
+    return Output{};
+  }
+
+  static inline std::shared_ptr<test::ManualClock> clock;
+  static inline std::chrono::nanoseconds timePerPixel;
+
+ private:
+  const unsigned pixels_;
+};
+
+TEST(VideoEncoder, AsksForASmallerPictureWhileItCannotKeepUp) {
+  constexpr std::array<ZarVideoSize, 3> kSizes{{{640, 360}, {480, 270}, {320, 180}}};
+  static constexpr ZarVideoCodecRow kSlow{"slow", nullptr, &kZarVp8Payload, {}, SlowCompressor::construct, nullptr};
+  const auto clock = SlowCompressor::clock = std::make_shared<test::ManualClock>();
+  const auto encoder = ZarVideoEncoderConstruct(kSlow, codecNamed("VP8"), false, std::make_shared<Sender>(), clock);
+  ZarVideoSize size = kSizes[0];
+  const auto configure = [&] { encoder->configure({.format = {{size.width, size.height, 33'333'333ns}}}); };
+  configure();
+  encoder->setShowRequest({});
+  std::vector<ZarPaceOperatingPoint> allowed;
+  for (const auto& [width, height] : kSizes) allowed.push_back({width, height, 30});
+  encoder->setUpPace({.callback =
+                          [&](const ZarPaceUpdateInfo& update) {
+                            if (update.resolutionChange) size = {update.width, update.height};
+                            configure();
+                          },
+                      .current = allowed[0],
+                      .allowed = allowed});
+  encoder->setTargetBitRate(encoder->state().preferred);
+
+  auto due = clock->now();
+  ZarVideoFrame frame = scene(size, 0);
+  const auto sizeAfter = [&](std::chrono::seconds time, std::chrono::nanoseconds timePerPixel) {
+    SlowCompressor::timePerPixel = timePerPixel;
+    for (int i = 0; i < 30 * time.count(); ++i) {
+      if (frame.size() != size) frame = scene(size, 0);
+      frame.times.elapsed = clock->now().time_since_epoch();
+      EXPECT_TRUE(encoder->encode(frame));
+      due = std::max(due + 33ms, clock->now());
+      clock->advance((due - clock->now()) / 1ms * 1ms);
+    }
+    return size;
+  };
+  EXPECT_EQ(sizeAfter(20s, 100ns), kSizes[0]) << "23 ms of 33";
+  EXPECT_EQ(sizeAfter(15s, 200ns), kSizes[1]) << "46 ms";
+  EXPECT_EQ(sizeAfter(40s, 200ns), kSizes[1]) << "26 ms";
+  EXPECT_EQ(sizeAfter(15s, 300ns), kSizes[2]);
+  EXPECT_EQ(sizeAfter(40s, 20ns), kSizes[0]) << "there is room again";
+}
+
+/// The codecs' libraries don't name theirs, which so have the test's own name.
+std::ptrdiff_t countUnnamedThreads() {
+  const auto nameOf = [](const std::filesystem::path& thread) {
+    std::string name;
+    std::getline(std::ifstream(thread / "comm"), name);
+    return name;
+  };
+  return std::ranges::count_if(std::filesystem::directory_iterator("/proc/self/task"),
+                               [&](const auto& thread) { return nameOf(thread.path()) == nameOf("/proc/self"); });
+}
+
+TEST(Compressor, Vp9TakesMoreThreadsOnlyWhileItFallsBehind) {
+  constexpr ZarVideoSize kSize{1280, 720};
+  const auto threadsAt = [&](std::uint32_t framesPerSecond) {
+    constexpr std::uint32_t kBitsPerFrame = 200'000;
+    auto compressor = ZarVp9Compressor({.size = kSize, .threads = 3},
+                                       {framesPerSecond * kBitsPerFrame, 150, static_cast<double>(framesPerSecond)});
+    const auto decompressor = ZarVp9Decompressor();
+    for (int i = 0; i < 12; ++i) {
+      const auto frame = scene(kSize, i);
+      const auto output = compressor->compress(frame, i * 33ms, false).value();
+      EXPECT_EQ(output.key, i == 0);
+      EXPECT_GE(psnr(frame, decompressor->decompress(output.bytes).picture.value()), 30);
+    }
+    const auto running = countUnnamedThreads();
+    compressor.reset();
+    return running - countUnnamedThreads();
+  };
+  EXPECT_EQ(threadsAt(1), 0);
+  EXPECT_EQ(threadsAt(2000), 2) << "beside the caller's";
+}
+
 TEST(Decompressor, RefusesAFrameThatHoldsMoreThanOnePicture) {
   for (const auto& [compressor, decompressor] :
        {std::pair(&ZarH264Compressor, &ZarH264Decompressor), {&ZarVp9Compressor, &ZarVp9Decompressor}}) {
@@ -416,6 +512,14 @@ TEST(Decompressor, RefusesAFrameThatHoldsMoreThanOnePicture) {
     for (int i = 0; i < 100; ++i) ZarByteWriter(repeated).u32(1).append(slices[1]);
     EXPECT_FALSE(isSound(repeated));
   }
+}
+
+TEST_P(VideoShell, TheDecodersLogTellsHowFastTheStreamsClockRuns) {
+  std::string last;
+  auto log = ZarLogConsumerConstruct("none debug@ZarCodec", [&](auto& line) { last = line.message; });
+  for (int i = 0; i < 5; ++i) ASSERT_TRUE(carry(next()));
+  log.reset();
+  EXPECT_THAT(last, testing::EndsWith("runs at 88235 Hz")) << "a frame of 3,000 ticks comes every 34 ms";
 }
 
 TEST_P(VideoShell, RetiresWithoutWaitingForTheFrameThatItDelivers) {

@@ -42,6 +42,20 @@ TEST(VideoPlan, Rates) {
   for (const auto& [inputs, rates] : cases) EXPECT_EQ(ZarVideoChooseRates(inputs), rates) << rates.current;
 }
 
+TEST(VideoPlan, AnEncoderIsJudgedByFiveSecondsOfItsFrames) {
+  using enum ZarPaceDegradation;
+  const std::tuple<std::chrono::milliseconds, double, std::optional<ZarPaceDegradation>> cases[] = {
+      {31ms, 30, Downsample},   {29ms, 30, std::nullopt}, {29ms, 33, Downsample},
+      {13ms, 30, std::nullopt}, {11ms, 30, Upsample},     {29ms, 10, Upsample}};
+  for (const auto& [spent, rate, verdict] : cases) {
+    ZarEncodeLoad load;
+    std::vector<std::optional<ZarPaceDegradation>> verdicts;
+    for (int i = 0; i < 11 * rate; ++i)
+      if (const auto given = load.add(spent, rate)) verdicts.push_back(given);
+    EXPECT_EQ(verdicts, std::vector(verdict ? 2 : 0, verdict)) << spent.count() << " ms at " << rate;
+  }
+}
+
 TEST(VideoPlan, CadenceThinsAnUnpunctualCameraAndIgnoresAPause) {
   for (const auto& [wanted, passing] : {std::pair(0, 300), {30, 300}, {20, 200}, {15, 150}, {7, 70}}) {
     ZarFrameCadence cadence;

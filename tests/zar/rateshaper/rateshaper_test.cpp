@@ -4,6 +4,7 @@
 #include <thread>
 
 #include "base/timer/timerservice.h"
+#include "base/zarlog/log.h"
 #include "tests/kit/manualclock.h"
 #include "tests/kit/wait.h"
 #include "zar/rateshaper/bandwidthmanager.h"
@@ -91,8 +92,12 @@ class RateShaper : public testing::Test {
 };
 
 TEST_F(RateShaper, PacesToTheBandwidth) {
+  std::vector<std::string> frames;
+  auto log = ZarLogConsumerConstruct("none debug@ZarFrameTracker", [&](auto& line) { frames.push_back(line.message); });
   feed(200);
   clock->advance(3s);
+  log.reset();
+  EXPECT_THAT(frames, ElementsAre(testing::HasSubstr("frame 1 of srcId 1 was relayed")));
   ASSERT_EQ(order.size(), 200u);
   EXPECT_TRUE(std::ranges::is_sorted(order));
   const auto last = *records.back()->sent - start;

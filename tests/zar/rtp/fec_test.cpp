@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include "base/zarlog/log.h"
+
 namespace {
 
 ZarRtpPacket packetOf(int index, bool marker = false) {
@@ -24,6 +26,8 @@ TEST(Fec, IsWrittenAsTheStandardSays) {
 }
 
 TEST(Fec, RestoresAnyOnePacketWithTheHeaderThatWasSent) {
+  int logged = 0;
+  const auto log = ZarLogConsumerConstruct("none debug@ZarFec", [&](auto&) { ++logged; });
   for (const int group : {1, 5, 20}) {
     for (int lost = 0; lost < group; ++lost) {
       ZarFecEncoder encoder;
@@ -49,6 +53,7 @@ TEST(Fec, RestoresAnyOnePacketWithTheHeaderThatWasSent) {
       EXPECT_EQ(ZarRtpPacketWrite(restored[0]), ZarRtpPacketWrite(sent[lost]));
     }
   }
+  EXPECT_EQ(logged, 1 + 5 + 20);
 }
 
 TEST(Fec, ARestoredPacketCompletesAnotherGroup) {

@@ -22,10 +22,31 @@ std::string textOf(const ZarVideoCaptureFormat& format) {
   return text;
 }
 
+void logProfile(DarodTradeOffProfile profile) {
+  switch (profile) {
+    case DarodTradeOffProfile::High:
+      ZAR_LOG(DeridUzuvizLog, Debug, "DarodLocalCameraConstruct use High CPU Profile");
+      break;
+    case DarodTradeOffProfile::Medium:
+      ZAR_LOG(DeridUzuvizLog, Warning, "DarodLocalCameraConstruct use default CPU Profile");
+      break;
+    case DarodTradeOffProfile::Low:
+      ZAR_LOG(DeridUzuvizLog, Debug, "DarodLocalCameraConstruct use Low CPU Profile");
+      break;
+    case DarodTradeOffProfile::LowAlt:
+      ZAR_LOG(DeridUzuvizLog, Debug, "DarodLocalCameraConstruct use Low CPU Profile and then set values for low alt");
+      ZAR_LOG(DeridUzuvizLog, Debug,
+              "ZarResourceManagerCpuFactorsConstruct setting cpuFactors to 60 and 45 CPU Profile");
+      ZAR_LOG(DeridUzuvizLog, Debug, "DarodLocalCameraConstruct setting cpuFactors to 60 and 45 CPU Profile- Done");
+      break;
+  }
+}
+
 /// Up to 720 lines at 30 frames a second. A machine that manages all of that must also have a fifth to spare.
 ZarVideoCaptureFormat firstFormat(DarodDeviceHost& host) {
   constexpr std::uint32_t kMostLines = 720;
   constexpr auto kInterval = 33'333'333ns;
+  logProfile(host.tradeOffProfile());
   ZarVideoSourceConstraints constraints;
   constraints.maxHeight.staticValue = kMostLines;
   constraints.minFrameInterval.staticValue = kInterval;

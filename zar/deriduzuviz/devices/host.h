@@ -9,6 +9,7 @@
 #include "base/timer/clock.h"
 #include "platform/camera/videocapturer.h"
 #include "platform/devices/devices.h"
+#include "zar/deriduzuviz/devices/tradeoffprofile.h"
 #include "zar/deriduzuviz/localdevices.h"
 #include "zar/deriduzuviz/virtualvideosource.h"
 #include "zar/records/media/constraints.h"
@@ -35,8 +36,9 @@ class DarodDeviceHost {
 
   /// Whether the two are one piece of hardware that cancels its own echo.
   virtual bool isKnownAudioDevicePair(const DarodLocalMicrophone& microphone, const DarodLocalSpeaker& speaker) = 0;
-  /// The best size and interval within the constraints that this share of the processor can encode, under the
-  /// endpoint's trade-off profile. Asked while a camera is constructed.
+  /// These two are asked while a camera is constructed: the endpoint's profile, and the best size and interval within
+  /// the constraints that this share of the processor can encode under it.
+  virtual DarodTradeOffProfile tradeOffProfile() { return DarodTradeOffProfile::Medium; }
   virtual std::optional<ZarVideoCaptureFormat> bestCaptureFormat(const ZarVideoSourceConstraints& constraints,
                                                                  float cpuPercent) = 0;
   /// For the cameras' timers.

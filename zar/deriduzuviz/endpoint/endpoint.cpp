@@ -9,6 +9,7 @@
 #include "zar/deriduzuviz/devices/virtualaudio.h"
 #include "zar/deriduzuviz/endpoint/endpoint_impl.h"
 #include "zar/deriduzuviz/endpoint/package.h"
+#include "zar/deriduzuviz/endpoint/tradeoff.h"
 #include "zar/deriduzuviz/participants/localrenderer.h"
 #include "zar/xmpp/fecc.xsd.h"
 
@@ -101,7 +102,8 @@ bool DarodEndpoint::isKnownAudioDevicePair(const DarodLocalMicrophone& microphon
 
 std::optional<ZarVideoCaptureFormat> DarodEndpoint::bestCaptureFormat(const ZarVideoSourceConstraints& constraints,
                                                                       float cpuPercent) {
-  const auto best = ZarResourceManagerComputeIdealVideoSourceConfiguration(constraints, cpuPercent).source;
+  const auto config = DarodTradeOffProfileGetConfig(tradeOffProfile());
+  const auto best = ZarResourceManagerComputeIdealVideoSourceConfiguration(constraints, cpuPercent, config).source;
   if (!best) return std::nullopt;
   return ZarVideoCaptureFormat{{best->format.width, best->format.height}, best->format.frameInterval};
 }

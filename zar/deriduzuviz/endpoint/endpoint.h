@@ -267,6 +267,10 @@ std::uint32_t DarodEndpointOnDisableVideoOnLowBw_(DarodEndpoint& endpoint, bool 
 /// Stores the options (options.h), and applies all that are stored.
 bool DarodEndpointSetAdvancedOptions(DarodEndpoint& endpoint, const std::string& json);
 
+/// The option "cpuTradeOffProfile": "High", "Medium", "Low" or "LowAlt". It holds for cameras that appear and sign-ins
+/// that begin from now on.
+DarodTradeOffProfile DarodEndpointGetCpuTradeOffProfile(const DarodEndpoint& endpoint);
+
 /// False when there is one already, or the file can't be opened. It always takes ICE's lines.
 bool DarodEndpointEnableFileLogger(DarodEndpoint& endpoint, const std::string& fileName, const std::string& filter);
 

@@ -41,6 +41,7 @@ struct DarodEndpoint final : DarodDeviceHost, std::enable_shared_from_this<Darod
   void reportState(const DarodLocalDevice& device, DarodDeviceState state) override;
   void postEnergy(const std::shared_ptr<DarodLocalMicrophone>& microphone, int energy) override;
   bool isKnownAudioDevicePair(const DarodLocalMicrophone& microphone, const DarodLocalSpeaker& speaker) override;
+  DarodTradeOffProfile tradeOffProfile() override { return DarodEndpointGetCpuTradeOffProfile(*this); }
   std::optional<ZarVideoCaptureFormat> bestCaptureFormat(const ZarVideoSourceConstraints& constraints,
                                                          float cpuPercent) override;
   std::shared_ptr<ovra5::Clock> clock() override { return setup.clock; }

@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 
+#include <algorithm>
 #include <charconv>
 #include <mutex>
 
@@ -78,6 +79,15 @@ bool audioStreams(DarodOptions& options, const json::value& value) {
   return true;
 }
 
+bool tradeOffProfile(DarodOptions& options, const json::value& value) {
+  constexpr std::string_view kProfiles[] = {"High", "Medium", "Low", "LowAlt"};
+  std::string name;
+  const auto* profile = take(name, value) ? std::ranges::find(kProfiles, name) : std::end(kProfiles);
+  if (profile == std::end(kProfiles)) return false;
+  options.cpuTradeOffProfile = static_cast<DarodTradeOffProfile>(profile - kProfiles);
+  return true;
+}
+
 /// For a switch that changes nothing any more: the crash handler has been installed or not, and the sound server always
 /// shares its devices.
 bool withoutEffect(DarodOptions&, const json::value& value) { return value.is<bool>(); }
@@ -118,6 +128,7 @@ constexpr Row kRows[] = {
     {"enableCameraEffectDebugLog", kBool, plain<&O::cameraEffectDebugLog>},
     {"enableGoogleAnalytics", kBool, plain<&O::enableUsageEvents>},
     {"VP9", kBool, plain<&O::vp9Only>},
+    {"cpuTradeOffProfile", kText, tradeOffProfile},
     {"audioSharedModeBoth", kBool, withoutEffect},
     {"audioExclusiveModeBoth", kNoExclusiveMode, refuseExclusiveMode},
     {"audioExclusiveModeMic", kNoExclusiveMode, refuseExclusiveMode},

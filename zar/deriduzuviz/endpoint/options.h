@@ -7,6 +7,8 @@
 #include <string_view>
 #include <vector>
 
+#include "zar/deriduzuviz/devices/tradeoffprofile.h"
+
 /// When a room gives up the others' pictures to keep their sound. Times are seconds, the threshold is kbit/s.
 struct DarodLowBandwidthSettings {
   bool enabled = false;
@@ -46,6 +48,7 @@ struct DarodOptions {
   std::optional<std::uint32_t> maxCropping{}, numPreferred{};
   std::optional<std::string> orientation{};
   bool vp9Only = false;
+  DarodTradeOffProfile cpuTradeOffProfile = DarodTradeOffProfile::Medium;
   std::optional<bool> cameraEffectDebugLog{};
 
   std::string preferredAudioCodec = "OPUS RED";

@@ -33,7 +33,10 @@ struct DarodWorker::Tasks {
 DarodWorker::DarodWorker(std::string name, std::size_t capacity)
     : tasks_(std::make_shared<Tasks>(std::move(name), capacity)), thread_([tasks = tasks_] { tasks->run(); }) {}
 
-bool DarodWorker::post(std::function<void()> task) { return tasks_->waiting.tryPush(std::move(task)); }
+bool DarodWorker::post(std::function<void()> task) {
+  const auto tasks = tasks_;  // the task may drop the worker
+  return tasks->waiting.tryPush(std::move(task));
+}
 
 void DarodWorker::close() {
   tasks_->closed = true;

@@ -113,6 +113,10 @@ bool DarodEndpointSetAdvancedOptions(DarodEndpoint& endpoint, const std::string&
   return true;
 }
 
+DarodTradeOffProfile DarodEndpointGetCpuTradeOffProfile(const DarodEndpoint&) {
+  return DeridUzuvizGetOptions().cpuTradeOffProfile;
+}
+
 std::string DarodEndpointGetId(DarodEndpoint&) {
   if (const auto chosen = DeridUzuvizGetOptions().endpointId) return *chosen;
   return idOfThisMachine();

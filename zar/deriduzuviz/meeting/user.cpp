@@ -7,6 +7,7 @@
 #include "platform/network/url.h"
 #include "zar/client/usermediaendpoint.h"
 #include "zar/deriduzuviz/endpoint/package.h"
+#include "zar/deriduzuviz/endpoint/tradeoff.h"
 #include "zar/deriduzuviz/meeting/alarm.h"
 #include "zar/deriduzuviz/meeting/latencytest.h"
 #include "zar/deriduzuviz/meeting/log.h"
@@ -284,6 +285,15 @@ std::shared_ptr<ZarSignalingService> createService(const VorizUzavSetup& setup, 
       login);
 }
 
+/// "LowAlt" is for what cameras capture; a meeting has its usual profile then.
+ZarResourceManagerConfig mediaParametersOf(const VorizUzav& user) {
+  using enum DarodTradeOffProfile;
+  const auto profile = DarodEndpointGetCpuTradeOffProfile(*user.endpoint);
+  const char* const name = profile == High ? "High" : profile == Low ? "Low" : "default";
+  ZAR_LOG(DeridUzuvizLog, Info, "VorizUzavConstruct use %s CPU Profile: %p", name, static_cast<const void*>(&user));
+  return DarodTradeOffProfileGetConfig(profile == LowAlt ? Medium : profile);
+}
+
 }  // namespace
 
 VorizUzav::VorizUzav(VorizUzavSetup setup, const VorizUzavLogin& login, std::unique_ptr<Claim> claimed,
@@ -297,6 +307,7 @@ VorizUzav::VorizUzav(VorizUzavSetup setup, const VorizUzavLogin& login, std::uni
       calls(std::move(setup.calls)),
       isTenantTokenLogin(login.isTenantToken),
       core(ZarUserMediaEndpointConstruct({.environment = {.clock = transport.clock},
+                                          .resources = {.config = mediaParametersOf(*this)},
                                           .udp = transport.udp,
                                           .tcp = transport.tcp,
                                           .version = kDeridUzuvizVersion})),

@@ -33,6 +33,13 @@ class DarodRemoteSpeakerStream final : public DarodRemoteAudioStream {
     format_ = format;
   }
 
+  /// From here on the statistics tell what is sent, not what the microphone gives.
+  void setCodec(const ZarCodec& codec) {
+    const std::lock_guard guard(lock_);
+    format_.sampleRate = codec.clockRate;
+    format_.channels = codec.channels;
+  }
+
   void setPaused(bool paused) override {
     paused_ = paused;
     // Whom the moderator keeps muted is not shown as speaking.
@@ -106,7 +113,9 @@ std::shared_ptr<DarodRemoteAudioSink> DarodRemoteSpeakerGetSink(const std::share
 
 void DarodRemoteSpeakerStreamOnEncoderCreated_(ZarLocalSource& source, const ZarCodec& codec) {
   const auto stream = std::static_pointer_cast<DarodRemoteSpeakerStream>(ZarLocalSourceGetUserData(source));
-  const auto owner = stream ? stream->owner() : nullptr;
+  if (!stream) return;
+  stream->setCodec(codec);
+  const auto owner = stream->owner();
   if (owner && ZarLocalSourceGetDescription(source).processing == kUnprocessed)
     owner->unprocessedAudioCodecChosen(DarodCodecIsOpus(codec));
 }

@@ -13,7 +13,7 @@ std::shared_ptr<DarodRemoteSpeaker> DarodRemoteSpeakerConstruct(std::string name
 /// What sources are added to.
 std::shared_ptr<DarodRemoteAudioSink> DarodRemoteSpeakerGetSink(const std::shared_ptr<DarodRemoteSpeaker>& speaker);
 
-/// For the stream that has this source, if any: the owner hears which codec unprocessed sound has got.
+/// For the stream that has this source, if any. The owner hears which codec unprocessed sound has got.
 void DarodRemoteSpeakerStreamOnEncoderCreated_(ZarLocalSource& source, const ZarCodec& codec);
 
 /// Plain, or with redundancy.

@@ -102,6 +102,27 @@ bool removeLocals(ZarRtcpSession& session, std::optional<std::uint32_t> only, st
   return true;
 }
 
+/// The packet that was received last, to be read into again. Another that comes meanwhile, on whichever thread, gets a
+/// new one.
+class ReusedPacket {
+ public:
+  explicit ReusedPacket(ZarRtcpSession& session) : session_(session) { swap(); }
+  ReusedPacket(const ReusedPacket&) = delete;
+  ReusedPacket& operator=(const ReusedPacket&) = delete;
+  ~ReusedPacket() { swap(); }
+
+  ZarRtcpPacket& operator*() { return packet_; }
+
+ private:
+  void swap() {
+    const std::lock_guard guard(session_.lock);
+    packet_.swap(session_.spare);
+  }
+
+  ZarRtcpSession& session_;
+  ZarRtcpPacket packet_;
+};
+
 /// What the session itself takes from a subpacket.
 struct Reception {
   ZarRtcpSession& session;
@@ -232,20 +253,20 @@ void ZarRtcpSessionRtpReceived(ZarRtcpSession& session, const ZarRtpHeader& head
 }
 
 bool ZarRtcpSessionRtcpReceived(ZarRtcpSession& session, ZarByteView datagram, Clock::Time arrival) {
-  ZarRtcpPacket packet;
-  if (!ZarRtcpPacketAssignFromBuffer(packet, datagram)) {
+  const auto self = session.shared_from_this();
+  ReusedPacket packet(session);
+  if (!ZarRtcpPacketAssignFromBuffer(*packet, datagram)) {
     ZAR_LOG(ZarRtcpLog, Debug, "%s: RTCP packet failed to parse.", session.name());
     return false;
   }
-  const auto self = session.shared_from_this();
   {
     const ZarNotifier::Lock guard(session.notifier, session.lock);
     if (session.state == State::Stopped) return false;
-    for (const ZarRtcpSubpacket& subpacket : packet) std::visit(Reception{session, arrival}, subpacket);
+    for (const ZarRtcpSubpacket& subpacket : *packet) std::visit(Reception{session, arrival}, subpacket);
   }
-  if (session.callbacks.packetReceived) session.callbacks.packetReceived(packet, arrival);
+  if (session.callbacks.packetReceived) session.callbacks.packetReceived(*packet, arrival);
   if (session.callbacks.subpacketReceived)
-    for (const ZarRtcpSubpacket& subpacket : packet) session.callbacks.subpacketReceived(subpacket);
+    for (const ZarRtcpSubpacket& subpacket : *packet) session.callbacks.subpacketReceived(subpacket);
   return true;
 }
 

@@ -39,6 +39,7 @@ struct ZarRtcpSession : std::enable_shared_from_this<ZarRtcpSession> {
   ZarRtcpRemoteMembers remotes;
   std::optional<std::uint32_t> receiver;
   std::vector<Pending> pending;
+  ZarRtcpPacket spare;  // the storage of the last packet that was received
 };
 
 // session.cpp

@@ -8,10 +8,13 @@
 #include "platform/system/system.h"
 #include "tests/kit/files.h"
 #include "tests/kit/recordingreceiver.h"
+#include "tests/zar/client/resourcemanager/machine.h"
 #include "tests/zar/deriduzuviz/endpoint/common.h"
 #include "tests/zar/deriduzuviz/kit/recordingwindow.h"
+#include "zar/client/resourcemanager/ideal.h"
 #include "zar/deriduzuviz/endpoint/cameranudges.h"
 #include "zar/deriduzuviz/endpoint/package.h"
+#include "zar/deriduzuviz/endpoint/tradeoff.h"
 #include "zar/deriduzuviz/log.h"
 #include "zar/xmpp/fecc.xsd.h"
 
@@ -38,6 +41,10 @@ TEST(Options, AWrongTypeFailsTheCallAndTheOthersAreStored) {
       {R"({"maxReconnectAttempts":1e30,"reconnectBackoff":-1})", true,
        [](auto& now) { return now.maxReconnectAttempts == 0xFFFFFFFF && now.reconnectBackoff == 0u; }},
       {R"({"disableVideoOnLowBwAudioStreams":4})", true, [](auto& now) { return now.lowBandwidth.audioStreams == 3; }},
+      {R"({"cpuTradeOffProfile":"LowAlt"})", true,
+       [](auto& now) { return now.cpuTradeOffProfile == DarodTradeOffProfile::LowAlt; }},
+      {R"({"cpuTradeOffProfile":"Fast"})", false,
+       [](auto& now) { return now.cpuTradeOffProfile == DarodTradeOffProfile::Medium; }},
       {R"({"extDataType":7})", true, [](auto& now) { return now.extDataType == 7; }},
       {R"({"extDataType":"8"})", true, [](auto& now) { return now.extDataType == 8; }},
       {R"({"extDataType":"8x"})", false, [](auto& now) { return !now.extDataType; }},
@@ -136,6 +143,29 @@ TEST(Options, ANewCameraIsSteeredFromAfarOnlyWhenThatIsAllowed) {
     commands.source = control->id;
     DarodEndpointProcessRemoteFecc_(*desk.endpoint, commands, "Bob");
     EXPECT_EQ(log.text().find("for unknown camera") == std::string::npos, allowed);
+  }
+}
+
+TEST(Options, TheTradeOffProfileSaysWhatTheProcessorMayDo) {
+  const struct {
+    const char* name;
+    std::uint64_t pixelRate;
+    std::uint32_t high, low;
+    const char* line;
+  } profiles[] = {{"High", 32'076'000 * 8, 99, 85, "use High CPU Profile"},
+                  {"Medium", 32'076'000, 90, 70, "use default CPU Profile"},
+                  {"Low", 32'076'000 / 4, 75, 60, "use Low CPU Profile\n"},
+                  {"LowAlt", 32'076'000 / 4, 60, 45, "setting cpuFactors to 60 and 45 CPU Profile- Done"}};
+  for (const auto& [name, pixelRate, high, low, line] : profiles) {
+    const StackLog log;
+    Desk desk;
+    desk.listen();
+    DarodEndpointSetAdvancedOptions(*desk.endpoint, std::string(R"({"cpuTradeOffProfile":")") + name + "\"}");
+    desk.add(Type::LocalCamera, "A");
+    EXPECT_THAT(log.text(), HasSubstr(std::string("DarodLocalCameraConstruct ") + line));
+    const auto config = DarodTradeOffProfileGetConfig(DarodEndpointGetCpuTradeOffProfile(*desk.endpoint));
+    EXPECT_EQ(ZarResourceManagerComputeIdealVideoSourceConfiguration({}, 100, config, kMachine).pixelRate, pixelRate);
+    EXPECT_EQ(std::pair(config.utilizationParams.cpuHigh, config.utilizationParams.cpuLow), std::pair(high, low));
   }
 }
 

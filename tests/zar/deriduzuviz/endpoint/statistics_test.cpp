@@ -206,7 +206,9 @@ TEST(Statistics, TheEngineReadsThemBeforeAndDuringAMeeting) {
   }));
   expectTheEngineReads(stats);
   EXPECT_EQ(stats.localCameraStats[0].remoteRendererStreams[0].codecName, "VP8");
-  EXPECT_EQ(stats.localMicrophoneStats[0].remoteSpeakerStreams.at(0).codecName, "OPUS");
+  const auto& spoken = stats.localMicrophoneStats[0].remoteSpeakerStreams.at(0);
+  EXPECT_EQ(spoken.codecName, "OPUS");
+  EXPECT_EQ(std::pair(spoken.sampleRate, spoken.numberOfChannels), std::pair(48000u, 2u)) << "the codec's";
   const auto& heard = stats.userStats.at(0).roomStats[0].participantStats[0];
   EXPECT_EQ(heard.remoteCameraStats.size(), 1u);
   EXPECT_EQ(heard.remoteMicrophoneStats.at(0).localSpeakerStreams.size(), 1u);

@@ -178,6 +178,18 @@ TEST_F(UserTest, TheApplicationsSettingsReachWhoeverIsSignedIn) {
   EXPECT_EQ(lastWay(), "TURN/UDP");
 }
 
+TEST_F(UserTest, AMeetingHasTheProfileThatWasChosenBeforeTheSignIn) {
+  construct();
+  for (const auto& [profile, busy] : {std::pair("High", 99u), {"Low", 75}, {"LowAlt", 90}, {"Medium", 90}}) {
+    VirezIzidiziraSetAdvancedOptions(*connector, std::string(R"({"cpuTradeOffProfile":")") + profile + "\"}");
+    join();
+    const auto core = VorizUzavGetRoomUser(*connector->core->attempt->user).core;
+    EXPECT_EQ(ZarUserMediaEndpointGetMediaParameters(*core).utilizationParams.cpuHigh, busy) << profile;
+    VirezIzidiziraDisconnect(*connector);
+    settle();
+  }
+}
+
 TEST_F(UserTest, StatisticsGoToTheServerEveryTenSecondsCompressed) {
   setup.services.byScheme[kVorizUzavPortalScheme] = setup.services.byScheme[kVorizUzavXmppScheme];
   join();

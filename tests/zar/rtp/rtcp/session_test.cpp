@@ -448,6 +448,26 @@ TEST_F(RtcpSession, ANewSourceCostsNoMoreWhenMoreAreKnownThanAreKept) {
   EXPECT_LT(costOfThousand() / 1us, 5 * (first / 1us));
 }
 
+TEST(RtcpSessionStorage, APacketIsReadIntoTheMemoryOfTheOneBefore) {
+  ZarRtcpSession* receiver = nullptr;
+  std::vector<std::size_t> capacities;
+  ZarBytes large, small;
+  for (int i = 0; i < 8; ++i) ZarRtcpSubpacketWritePacket(ZarRtcpRr{kFar}, large);
+  ZarRtcpSubpacketWritePacket(ZarRtcpRr{kFar}, small);
+  const auto clock = std::make_shared<test::ManualClock>();
+  const auto session = ZarRtcpSessionConstruct(clock, {}, {.packetReceived = [&](const ZarRtcpPacket& packet, Time) {
+                                                 capacities.push_back(packet.capacity());
+                                                 if (packet.size() > 1)
+                                                   ZarRtcpSessionRtcpReceived(*receiver, small, {});
+                                                 EXPECT_EQ(packet.front(), ZarRtcpSubpacket(ZarRtcpRr{kFar}));
+                                               }});
+  receiver = session.get();
+  for (const auto* datagram : {&large, &small, &small}) ZarRtcpSessionRtcpReceived(*session, *datagram, {});
+  ASSERT_EQ(capacities.size(), 4u);
+  EXPECT_LT(capacities[1], 8u) << "the other one was still being read";
+  EXPECT_GE(std::min(capacities[2], capacities[3]), 8u);
+}
+
 TEST(RtcpSessionThreads, EverythingAtRandomAlsoFromCallbacks) {
   const auto clock = std::make_shared<ovra5::TimerService>();
   std::atomic<int> sent = 0;
