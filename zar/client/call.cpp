@@ -143,7 +143,8 @@ struct ZarCall final : ZarMediaOwner, ZarCallSignallingListener {
   bool hideSource(const ZarRemoteSource& source) override {
     return signalling->hideSource(ZarRemoteSourceGetDescription(source)->id);
   }
-  bool stopSource(const ZarRemoteSource&) override { return false; }
+  /// There is no router that would go on selecting it.
+  bool stopSource(const ZarRemoteSource& source) override { return hideSource(source); }
   bool controlCamera(const ZarRemoteSource&, const ZarXmppFeccCommands&) override { return false; }
 
   bool isPublishing() const override { return gathered_ && state_ != State::Ended; }
@@ -167,6 +168,10 @@ std::shared_ptr<ZarCall> ZarCallConstruct(std::shared_ptr<ZarUserMediaEndpoint> 
 
 bool ZarCallPrepareMedia(ZarCall& call, const std::vector<ZarLocalConnection>& connections) {
   return call.prepareMedia(connections);
+}
+
+void ZarCallSetLocalAddresses(ZarCall& call, std::vector<ZarLocalAddress> addresses) {
+  call.setLocalAddresses(std::move(addresses));
 }
 
 std::shared_ptr<ZarLocalSource> ZarCallCreateLocalSource(ZarCall& call, ZarLocalSourceSetUp setUp) {

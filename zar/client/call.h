@@ -37,6 +37,8 @@ std::shared_ptr<ZarCall> ZarCallConstruct(std::shared_ptr<ZarUserMediaEndpoint> 
 /// Opens the connections, the endpoint's when none are given. Once they have their candidates, the signalling gets the
 /// call's capabilities.
 bool ZarCallPrepareMedia(ZarCall& call, const std::vector<ZarLocalConnection>& connections = {});
+/// Where it may open its sockets from now on.
+void ZarCallSetLocalAddresses(ZarCall& call, std::vector<ZarLocalAddress> addresses);
 
 std::shared_ptr<ZarLocalSource> ZarCallCreateLocalSource(ZarCall& call, ZarLocalSourceSetUp setUp);
 ZarContact ZarCallGetRemoteContact(const ZarCall& call);

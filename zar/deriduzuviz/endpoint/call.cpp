@@ -8,8 +8,11 @@
 #include "zar/deriduzuviz/participants/participant.h"
 #include "zar/deriduzuviz/participants/remoterenderer.h"
 #include "zar/deriduzuviz/participants/remotespeaker.h"
+#include "zar/records/media/framerate.h"
 
 struct DarodCall final : DarodConference, DarodMediaOwner, std::enable_shared_from_this<DarodCall> {
+  using Connect = std::function<std::vector<ZarLocalConnection>()>;
+
   DarodCall(const std::shared_ptr<DarodEndpoint>& endpoint, std::string id, bool signedInWithTenantToken)
       : id(std::move(id)),
         endpoint(endpoint),
@@ -97,6 +100,22 @@ struct DarodCall final : DarodConference, DarodMediaOwner, std::enable_shared_fr
     if (const auto from = endpoint.lock()) DarodEndpointRemoveConference(*from, *this);
   }
 
+  bool prepareMedia(Connect make) {
+    const auto connections = make();
+    std::unique_lock guard(lock);
+    connect = std::move(make);
+    const auto call = media;
+    guard.unlock();
+    return call && ZarCallPrepareMedia(*call, connections);
+  }
+
+  void onNetworkChanged() {
+    const auto make = read(connect);
+    const auto connections = make ? make() : std::vector<ZarLocalConnection>();
+    if (const auto call = read(media); call && !connections.empty())
+      ZarCallSetLocalAddresses(*call, connections.front().addresses);
+  }
+
   void log(const std::string& what) const {
     ZAR_LOG(DeridUzuvizLog, Info, "%s %p %s", what.c_str(), static_cast<const void*>(this), id.c_str());
   }
@@ -115,6 +134,7 @@ struct DarodCall final : DarodConference, DarodMediaOwner, std::enable_shared_fr
 
   mutable std::mutex lock;
   std::shared_ptr<ZarCall> media;
+  Connect connect;
   DarodCallState state = DarodCallState::Calling;
   std::shared_ptr<DarodParticipant> peer;
   std::shared_ptr<DarodRemoteRenderer> renderer;
@@ -124,7 +144,16 @@ struct DarodCall final : DarodConference, DarodMediaOwner, std::enable_shared_fr
 
 namespace {
 
-ZarCallCallbacks callbacksOf(const std::shared_ptr<DarodCall>& call, std::function<void()> ended) {
+/// At the size that its renderers have.
+void showSized(const ZarVideoSinkConfiguration& configuration) {
+  const auto source = std::static_pointer_cast<ZarRemoteSource>(configuration.owner.lock());
+  ZarShowRequest request{.size = {{configuration.width, configuration.height}}};
+  if (const auto frameRate = ZarFrameRateOf(configuration.frameInterval)) request.frameRate = frameRate;
+  if (source) ZarRemoteSourceShow(*source, request);
+}
+
+ZarCallCallbacks callbacksOf(const std::shared_ptr<DarodEndpoint>& endpoint, const std::shared_ptr<DarodCall>& call,
+                             std::function<void(ZarCallEndReason)> ended) {
   const auto whileAlive = [weak = std::weak_ptr(call)](auto handle) {
     return [weak, handle](const auto&... arguments) {
       if (const auto self = weak.lock()) handle(*self, arguments...);
@@ -139,14 +168,13 @@ ZarCallCallbacks callbacksOf(const std::shared_ptr<DarodCall>& call, std::functi
     if (const auto index = static_cast<std::size_t>(reason); index < std::size(kReasons))
       self.log(std::string("DarodCallOnEndedCallback DAROD_CALLENDREASON_") + kReasons[index]);
     self.end();
-    if (ended) ended();
+    if (ended) ended(reason);
   });
   callbacks.participantAdded = whileAlive([](DarodCall& self, const auto& remote) { self.onPeerCreated(remote); });
   callbacks.participantRemoved = whileAlive([](DarodCall& self, const auto&) { self.dropPeer(); });
-  callbacks.resources.update = whileAlive([](DarodCall& self) {
-    if (const auto endpoint = self.endpoint.lock()) DarodEndpointReconfigureLocalVideoSources_(*endpoint);
-  });
-  DarodRouteMediaCallbacks(callbacks);
+  callbacks.networkChanged = whileAlive([](DarodCall& self) { self.onNetworkChanged(); });
+  callbacks.resources.sinkConfig = showSized;
+  DarodEndpointRouteMediaCallbacks(endpoint, callbacks);
   return callbacks;
 }
 
@@ -155,10 +183,12 @@ ZarCallCallbacks callbacksOf(const std::shared_ptr<DarodCall>& call, std::functi
 std::shared_ptr<DarodCall> DarodCallConstruct(const std::shared_ptr<DarodEndpoint>& endpoint,
                                               std::shared_ptr<ZarUserMediaEndpoint> media,
                                               std::shared_ptr<ZarCallSignalling> signalling,
-                                              bool signedInWithTenantToken, std::function<void()> ended) {
+                                              bool signedInWithTenantToken,
+                                              std::function<void(ZarCallEndReason)> ended) {
   if (!endpoint || !signalling) return nullptr;
   auto call = std::make_shared<DarodCall>(endpoint, signalling->remoteContact().id, signedInWithTenantToken);
-  auto mediaCall = ZarCallConstruct(std::move(media), std::move(signalling), callbacksOf(call, std::move(ended)));
+  auto mediaCall =
+      ZarCallConstruct(std::move(media), std::move(signalling), callbacksOf(endpoint, call, std::move(ended)));
   if (!mediaCall) return nullptr;
   {
     const std::lock_guard guard(call->lock);
@@ -173,8 +203,11 @@ std::shared_ptr<DarodCall> DarodCallConstruct(const std::shared_ptr<DarodEndpoin
   });
 }
 
+bool DarodCallPrepareMedia(DarodCall& call, DarodCall::Connect connect) {
+  return call.prepareMedia(std::move(connect));
+}
+
 std::string DarodCallGetId(const DarodCall& call) { return call.id; }
-ZarCall& DarodCallGetMediaCall(DarodCall& call) { return *call.read(call.media); }
 DarodCallState DarodCallGetState(const DarodCall& call) { return call.read(call.state); }
 std::shared_ptr<DarodParticipant> DarodCallGetPeer(const DarodCall& call) { return call.read(call.peer); }
 unsigned DarodCallGetStaticSourceCount(const DarodCall& call) { return call.read(call.staticSources); }

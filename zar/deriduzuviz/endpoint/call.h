@@ -5,6 +5,7 @@
 #include <functional>
 #include <memory>
 #include <string>
+#include <vector>
 
 #include "zar/client/call.h"
 #include "zar/deriduzuviz/endpoint/endpoint.h"
@@ -12,16 +13,19 @@
 /// Dropping the last reference ends it, and leaves nothing of it in the endpoint.
 struct DarodCall;
 
-/// Null when the media call can't be made. `ended` is called once, unless the call is dropped before its end.
+/// Null when the media call can't be made. `ended` is called once, unless the call is dropped before.
 std::shared_ptr<DarodCall> DarodCallConstruct(const std::shared_ptr<DarodEndpoint>& endpoint,
                                               std::shared_ptr<ZarUserMediaEndpoint> media,
                                               std::shared_ptr<ZarCallSignalling> signalling,
-                                              bool signedInWithTenantToken = false, std::function<void()> ended = {});
+                                              bool signedInWithTenantToken = false,
+                                              std::function<void(ZarCallEndReason)> ended = {});
+
+/// Opens the connections that `connect` makes. After a change of this computer's network it is called again, for where
+/// they may go on.
+bool DarodCallPrepareMedia(DarodCall& call, std::function<std::vector<ZarLocalConnection>()> connect);
 
 /// The far end's address.
 std::string DarodCallGetId(const DarodCall& call);
-/// For preparing its media.
-ZarCall& DarodCallGetMediaCall(DarodCall& call);
 
 enum class DarodCallState { Calling, Entered, Ended };
 DarodCallState DarodCallGetState(const DarodCall& call);

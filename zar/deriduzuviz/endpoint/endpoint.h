@@ -28,6 +28,7 @@
 struct DarodCameraEffect;
 struct DarodEndpoint;
 struct DarodRendererSettings;
+struct ZarMediaCallbacks;
 struct ZarXmppFeccCommands;
 
 struct DarodProductInfo {
@@ -228,6 +229,9 @@ std::uint64_t DarodEndpointGetMediumWindowSize(DarodEndpoint& endpoint, std::uin
 /// It is held weakly, and needs no removal when it is destroyed.
 void DarodEndpointAddConference(DarodEndpoint& endpoint, const std::shared_ptr<DarodConference>& conference);
 void DarodEndpointRemoveConference(DarodEndpoint& endpoint, const DarodConference& conference);
+/// Fills the callbacks that are the same for all of them: what `DarodRouteMediaCallbacks` does, the choice of codecs,
+/// and the devices' following of encoders and resources.
+void DarodEndpointRouteMediaCallbacks(const std::shared_ptr<DarodEndpoint>& endpoint, ZarMediaCallbacks& callbacks);
 
 /// Before and after a meeting, and in it. The green room also ends a moderator's hold on the preview.
 void DarodEndpointSetMediaGreenRoom(DarodEndpoint& endpoint);

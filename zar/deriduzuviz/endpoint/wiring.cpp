@@ -164,7 +164,7 @@ struct Change {
   void monitor() const {
     relink(&DarodWiring::monitored, DarodDeviceAs<DarodLocalSpeaker>(before.speaker.device),
            DarodDeviceAs<DarodLocalSpeaker>(after.speaker.device), DarodDeviceRemoveFromLocalSpeaker,
-           DarodDeviceAddToLocalSpeaker);
+           [](const auto& device, const auto& speaker) { DarodDeviceAddToLocalSpeaker(device, speaker, false); });
   }
 
   /// Before the conferences get the next camera, for the same reason as in `publish`.

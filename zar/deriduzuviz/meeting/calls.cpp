@@ -1,5 +1,6 @@
 #include "zar/deriduzuviz/meeting/calls.h"
 
+#include <algorithm>
 #include <map>
 #include <mutex>
 
@@ -16,12 +17,24 @@ struct DarodCalls : std::enable_shared_from_this<DarodCalls> {
   std::mutex lock;
   DarodListener<DarodCallEvents> listener;
   bool hasListener = false;
+  std::uint64_t lastId = 0;
   std::map<std::string, Entry> present;
+  /// Whose service may still bring a call that it got before it heard of the sign-out.
+  std::vector<std::weak_ptr<ZarUserMediaEndpoint>> signedOut;
 };
 
 namespace {
 
 using Reason = ZarSessionEndReason;
+
+/// Anybody may ring, as often as he likes.
+constexpr std::size_t kMostCalls = 16;
+
+/// Under the lock.
+bool takesCalls(const DarodCalls& calls, const std::shared_ptr<ZarUserMediaEndpoint>& core) {
+  return calls.hasListener && calls.present.size() < kMostCalls &&
+         std::ranges::none_of(calls.signedOut, [&](const auto& gone) { return gone.lock() == core; });
+}
 
 void onEnded(DarodCalls& calls, const std::string& id) {
   std::unique_lock guard(calls.lock);
@@ -42,12 +55,13 @@ std::shared_ptr<const void> DarodCallsRegisterListener(DarodCalls& calls, DarodC
 }
 
 bool DarodCallsTake(DarodCalls& calls, const DarodCallUser& user, const std::shared_ptr<ZarIncomingCall>& signalling) {
-  const std::string id = signalling->remoteContact().id;
   std::unique_lock guard(calls.lock);
-  if (!calls.hasListener || !calls.present.try_emplace(id, DarodCalls::Entry{user, signalling}).second) return false;
+  if (!takesCalls(calls, user.core)) return false;
+  const std::string id = std::to_string(++calls.lastId);
+  calls.present.emplace(id, DarodCalls::Entry{user, signalling});
   guard.unlock();
   const auto call = DarodCallConstruct(user.endpoint, user.core, signalling, user.isTenantTokenLogin,
-                                       [weak = calls.weak_from_this(), id] {
+                                       [weak = calls.weak_from_this(), id](auto) {
                                          if (const auto alive = weak.lock()) onEnded(*alive, id);
                                        });
   if (!call) onEnded(calls, id);
@@ -57,7 +71,7 @@ bool DarodCallsTake(DarodCalls& calls, const DarodCallUser& user, const std::sha
   if (entry != calls.present.end()) {  // else the caller has given up
     entry->second.call = call;
     calls.listener.report(DarodEndpointGetReportQueue(*user.endpoint), &DarodCallEvents::onCalled, id,
-                          signalling->remoteName().value_or(""));
+                          DarodCaller{signalling->remoteContact().id, signalling->remoteName().value_or("")});
   }
   guard.unlock();
   return call != nullptr;
@@ -70,9 +84,7 @@ bool DarodCallsAccept(DarodCalls& calls, const std::string& id) {
     return false;
   const DarodCalls::Entry entry = found->second;
   guard.unlock();
-  if (ZarCallPrepareMedia(DarodCallGetMediaCall(*entry.call), entry.user.createMediaConnections()) &&
-      entry.signalling->accept())
-    return true;
+  if (DarodCallPrepareMedia(*entry.call, entry.user.createMediaConnections) && entry.signalling->accept()) return true;
   DarodCallsEnd(calls, id);
   return false;
 }
@@ -88,11 +100,13 @@ bool DarodCallsEnd(DarodCalls& calls, const std::string& id) {
   return true;
 }
 
-void DarodCallsEndFor(DarodCalls& calls, const ZarUserMediaEndpoint& core) {
+void DarodCallsEndFor(DarodCalls& calls, const std::shared_ptr<ZarUserMediaEndpoint>& core) {
   std::vector<std::string> ids;
   std::unique_lock guard(calls.lock);
+  std::erase_if(calls.signedOut, [](const auto& gone) { return gone.expired(); });
+  calls.signedOut.push_back(core);
   for (const auto& [id, entry] : calls.present) {
-    if (entry.user.core.get() == &core) ids.push_back(id);
+    if (entry.user.core == core) ids.push_back(id);
   }
   guard.unlock();
   for (const std::string& id : ids) DarodCallsEnd(calls, id);

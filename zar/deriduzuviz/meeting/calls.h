@@ -28,5 +28,5 @@ bool DarodCallsTake(DarodCalls& calls, const DarodCallUser& user, const std::sha
 
 bool DarodCallsAccept(DarodCalls& calls, const std::string& id);
 bool DarodCallsEnd(DarodCalls& calls, const std::string& id);
-/// All of this user's.
-void DarodCallsEndFor(DarodCalls& calls, const ZarUserMediaEndpoint& core);
+/// All of this user's, who takes no other from then on.
+void DarodCallsEndFor(DarodCalls& calls, const std::shared_ptr<ZarUserMediaEndpoint>& core);

@@ -178,26 +178,6 @@ void onWatchdogExpired(DarodRoom& room, ZarWatchdogKind kind) {
     answer(room, &DarodRoomSteps::onMediaDisabled, reason);
 }
 
-std::size_t selectCodec(const std::shared_ptr<ZarLocalSource>&,
-                        const std::vector<std::shared_ptr<const ZarCodec>>& codecs) {
-  auto chosen = std::ranges::find_if(codecs, [](const auto& codec) { return ZarCodecIsNamed(*codec, "preVP9"); });
-  if (chosen != codecs.end()) return chosen - codecs.begin();
-
-  const std::string preferred = DarodEndpointGetPreferredAudioCodec_();
-  chosen = std::ranges::find(codecs, preferred, [](const auto& codec) { return ZarCodecGetShownName(*codec); });
-  if (chosen != codecs.end())
-    ZAR_LOG(DeridUzuvizLog, Info,
-            "VorizUzavSelectCodecCallback, preferred audio codec name : %s, mime type : %s, clock rate : %u",
-            preferred.c_str(), (*chosen)->name.c_str(), (*chosen)->clockRate);
-  return chosen - codecs.begin();
-}
-
-void onEncoderCreated(DarodRoom& room, const std::shared_ptr<ZarLocalSource>& source,
-                      const std::shared_ptr<ZarEncoder>&) {
-  if (ZarLocalSourceGetDescription(*source).type == ZAR_SOURCETYPE_InteractiveAudio)
-    DarodEndpointReconfigureLocalMicrophones_(*room.endpoint);
-}
-
 void onSettingsChanged(DarodRoom& room, const DarodConferenceSettings& settings) {
   if (room.isClosed()) return;
   const DarodConferenceSettings before = std::exchange(room.settings, settings);
@@ -275,12 +255,10 @@ std::shared_ptr<DarodRoom> DarodRoomConstruct(DarodRoomSetup setup) {
   callbacks.mediaDisabled = DarodOnWorker(room, onMediaDisabled);
   callbacks.watchdogExpired = DarodOnWorker(room, onWatchdogExpired);
   callbacks.networkChanged = DarodOnWorker(room, onNetworkChanged);
-  callbacks.selectCodec = selectCodec;
-  callbacks.encoderCreated = DarodWeakly(room, onEncoderCreated);
   DarodRoomWireParticipants_(room, callbacks);
   DarodRoomWireVideo_(room, callbacks);
   DarodRoomWireControl_(room, callbacks);
-  DarodRouteMediaCallbacks(callbacks);
+  DarodEndpointRouteMediaCallbacks(room->endpoint, callbacks);
 
   room->remoteRenderer = DarodRemoteRendererConstruct(room->membership->roomKey(), room);
   room->remoteSpeaker = DarodRemoteSpeakerConstruct(room->membership->roomKey(), room);

@@ -273,8 +273,6 @@ void DarodRoomWireVideo_(const std::shared_ptr<DarodRoom>& room, ZarRoomCallback
   callbacks.loudestParticipantChanged = DarodWeakly(room, onLoudestChanged);
   callbacks.resources.sinkConfig = DarodWeakly(room, onSinkConfigChanged);
   callbacks.resources.sinkCount = DarodOnWorker(room, onSinkCountChanged);
-  callbacks.resources.update =
-      DarodWeakly(room, [](DarodRoom& self) { DarodEndpointReconfigureLocalVideoSources_(*self.endpoint); });
 }
 
 void DarodRoomApplySourceLimits_(DarodRoom& room) {

@@ -234,7 +234,7 @@ void onRoomServiceAppeared(VorizUzav& user, const std::string& address) {
   }
 }
 
-/// A server on this machine is reached from its loopback addresses, and any other from the rest.
+/// A media server on this machine is reached from its loopback addresses, and any other from the rest.
 std::vector<ZarNetworkInterface> interfacesTowards(const std::string& server) {
   const bool isHere = ZarHostIsLoopback(server);
   auto interfaces = DarodEndpointGetMediaNetworkInterfaces_(isHere);
@@ -244,9 +244,10 @@ std::vector<ZarNetworkInterface> interfacesTowards(const std::string& server) {
 
 std::vector<ZarLocalConnection> createMediaConnections(DarodEndpoint& endpoint, const DarodTransport& transport,
                                                        const DarodTransportOptions& options,
-                                                       const DarodTenantCapabilities& tenant, const std::string& server,
+                                                       const DarodTenantCapabilities& tenant,
+                                                       std::vector<ZarNetworkInterface> interfaces,
                                                        const ZarReflectorContext& route, bool secure) {
-  const auto addresses = DarodTransportGetMediaAddresses(transport, options, route, interfacesTowards(server));
+  const auto addresses = DarodTransportGetMediaAddresses(transport, options, route, std::move(interfaces));
   return VorizUzavCreateRoomMediaConnections(addresses, DarodEndpointGetAudioVideoCodecPreference(endpoint), tenant,
                                              secure);
 }
@@ -344,8 +345,11 @@ void VorizUzav::tokenReceived(const ZarPortalLogInCredentials& token) {
 
 bool VorizUzav::called(const std::shared_ptr<ZarIncomingCall>& call) {
   const auto connect = [endpoint = endpoint, transport = transport, options = options,
-                        server = VorizUzavGetStats(*this).host, secure = service->isNetworkSecure()] {
-    return createMediaConnections(*endpoint, transport, options, {}, server, {}, secure);
+                        serverIsHere = ZarHostIsLoopback(VorizUzavGetStats(*this).host),
+                        secure = service->isNetworkSecure()] {
+    // The caller need not be where the server is.
+    const auto interfaces = DarodEndpointGetMediaNetworkInterfaces_(serverIsHere);
+    return createMediaConnections(*endpoint, transport, options, {}, interfaces, {}, secure);
   };
   return DarodCallsTake(*calls, {endpoint, core, isTenantTokenLogin, connect}, call);
 }
@@ -404,7 +408,7 @@ std::shared_ptr<VorizUzav> VorizUzavStartLogin(VorizUzavSetup setup, VorizUzavLo
 bool VorizUzavLogout(VorizUzav& user) {
   if (!isSignedIn(user)) return false;
   user.state = State::LoggingOut;
-  DarodCallsEndFor(*user.calls, *user.core);
+  DarodCallsEndFor(*user.calls, user.core);
   if (ZarUserMediaEndpointUnlink(*user.core) == ZarLogOutStart::Started) return true;
   VorizUzavStop(user);
   return false;
@@ -421,7 +425,7 @@ void VorizUzavStop(VorizUzav& user) {
   user.alarm.clear();
   user.latencyTest = nullptr;
   user.service->stop();
-  DarodCallsEndFor(*user.calls, *user.core);  // no other can come any more
+  DarodCallsEndFor(*user.calls, user.core);
 }
 
 bool VorizUzavIsStopped(const VorizUzav& user) { return user.state == State::LoggedOut; }
@@ -485,7 +489,7 @@ DarodRoomUser VorizUzavGetRoomUser(VorizUzav& user) {
     if (const auto turn = DarodEndpointGetUserSettings_(*endpoint).turnServer; !turn.empty()) route.turn = {turn};
     // A route doesn't name its router, but the relay stands beside it.
     const std::string& server = route.relay ? route.relay->address : portalHost;
-    return createMediaConnections(*endpoint, transport, options, tenant, server, route, secure);
+    return createMediaConnections(*endpoint, transport, options, tenant, interfacesTowards(server), route, secure);
   };
   if (user.xmpp) forRoom.sendStatistics = DarodWeakly(user.xmpp, std::mem_fn(&VorizUzavXmppService::sendStatistics));
   forRoom.sendStatisticsEvent = DarodWeakly(user.analytics, ZarAnalyticsDeduzEduradodSendData);

@@ -136,10 +136,11 @@ bool DarodDeviceSetPositionInLocalRenderer(const DarodDevice& device,
                                                               width, height, frameInterval);
 }
 
-bool DarodDeviceAddToLocalSpeaker(const DarodDevice& device, const std::shared_ptr<DarodLocalSpeaker>& speaker) {
+bool DarodDeviceAddToLocalSpeaker(const DarodDevice& device, const std::shared_ptr<DarodLocalSpeaker>& speaker,
+                                  bool isStatic) {
   if (const auto microphone = DarodDeviceAs<DarodRemoteMicrophone>(device))
     return DarodRemoteMicrophoneAddToLocalSpeaker(*microphone, speaker,
-                                                  DarodRemoteMicrophoneIsUnprocessed(*microphone));
+                                                  isStatic || DarodRemoteMicrophoneIsUnprocessed(*microphone));
   auto* source = DarodDeviceGetAudioSource(device);
   return source && DarodAudioSourceAddToLocalSpeaker(*source, speaker);
 }

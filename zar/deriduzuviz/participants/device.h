@@ -94,6 +94,7 @@ bool DarodDeviceRemoveFromLocalRenderer(const DarodDevice& device, const std::sh
 bool DarodDeviceSetPositionInLocalRenderer(const DarodDevice& device,
                                            const std::shared_ptr<DarodLocalRenderer>& renderer, std::uint32_t width,
                                            std::uint32_t height, std::chrono::nanoseconds frameInterval);
-/// A remote voice is left to the meeting's choice of the loudest; unprocessed sound is always asked for.
-bool DarodDeviceAddToLocalSpeaker(const DarodDevice& device, const std::shared_ptr<DarodLocalSpeaker>& speaker);
+/// Only a remote voice can be left to the meeting's choice of the loudest; unprocessed sound is always asked for.
+bool DarodDeviceAddToLocalSpeaker(const DarodDevice& device, const std::shared_ptr<DarodLocalSpeaker>& speaker,
+                                  bool isStatic);
 bool DarodDeviceRemoveFromLocalSpeaker(const DarodDevice& device, const std::shared_ptr<DarodLocalSpeaker>& speaker);

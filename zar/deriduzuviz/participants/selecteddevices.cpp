@@ -17,7 +17,7 @@ using Type = DarodDeviceType;
 
 /// All that decides which links there are.
 struct Situation {
-  bool cancelsEcho = false, lobby = false, closed = false;
+  bool isMeeting = false, lobby = false, closed = false;
   DarodSelectedDevices selection{};
   std::shared_ptr<DarodRemoteRenderer> renderer{};
   std::shared_ptr<DarodRemoteSpeaker> speaker{};
@@ -58,14 +58,17 @@ void cancelEcho(const Link& link, bool on) {
                                           DarodDeviceAs<DarodLocalSpeaker>(link.to), on);
 }
 
+template <bool isAskedFor>
 void play(const Link& link, bool on) {
   const auto speaker = DarodDeviceAs<DarodLocalSpeaker>(link.to);
-  on ? DarodDeviceAddToLocalSpeaker(link.from, speaker) : DarodDeviceRemoveFromLocalSpeaker(link.from, speaker);
+  on ? DarodDeviceAddToLocalSpeaker(link.from, speaker, isAskedFor)
+     : DarodDeviceRemoveFromLocalSpeaker(link.from, speaker);
 }
 
+template <bool isAskedFor>
 void show(const Link& link, bool on) {
   const auto renderer = DarodDeviceAs<DarodLocalRenderer>(link.to);
-  on ? DarodDeviceAddToLocalRenderer(link.from, renderer, false)
+  on ? DarodDeviceAddToLocalRenderer(link.from, renderer, isAskedFor)
      : DarodDeviceRemoveFromLocalRenderer(link.from, renderer);
 }
 
@@ -115,15 +118,17 @@ std::vector<Link> linksOf(const Situation& now) {
       if (now.speaker) links.emplace_back(sendSound, device, now.speaker, selected.asContent);
     } else if (DarodDeviceGetType(device) == Type::LocalSpeaker) {
       for (const auto& other : now.selection)
-        if (now.cancelsEcho && DarodDeviceGetType(other.device) == Type::LocalMicrophone && !other.asContent)
+        if (now.isMeeting && DarodDeviceGetType(other.device) == Type::LocalMicrophone && !other.asContent)
           links.emplace_back(cancelEcho, other.device, device);
       for (const auto& remote : now.remoteDevices)
-        if (DarodDeviceGetType(remote) == Type::RemoteMicrophone) links.emplace_back(play, remote, device);
+        if (DarodDeviceGetType(remote) == Type::RemoteMicrophone)
+          links.emplace_back(now.isMeeting ? play<false> : play<true>, remote, device);
     } else if (DarodDeviceGetType(device) == Type::LocalRenderer && !now.lobby) {
       for (const auto& participant : now.participants)
         links.emplace_back(giveTile, DarodDevice(), device, false, participant);
       for (const auto& remote : now.remoteDevices)
-        if (DarodDeviceGetRemoteVideo(remote)) links.emplace_back(show, remote, device);
+        if (DarodDeviceGetRemoteVideo(remote))
+          links.emplace_back(now.isMeeting ? show<false> : show<true>, remote, device);
     }
   }
   return links;
@@ -134,7 +139,7 @@ bool has(const auto& list, const auto& item) { return std::ranges::find(list, it
 }  // namespace
 
 struct DarodAttachments : std::enable_shared_from_this<DarodAttachments> {
-  explicit DarodAttachments(bool cancelsEcho) : situation{cancelsEcho} {}
+  explicit DarodAttachments(bool isMeeting) : situation{isMeeting} {}
 
   // Every call that waits holds the attachments, so none is left by now.
   ~DarodAttachments() {
@@ -182,8 +187,8 @@ struct DarodAttachments : std::enable_shared_from_this<DarodAttachments> {
   std::vector<Link> links;
 };
 
-std::shared_ptr<DarodAttachments> DarodAttachmentsConstruct(bool cancelsEcho) {
-  return std::make_shared<DarodAttachments>(cancelsEcho);
+std::shared_ptr<DarodAttachments> DarodAttachmentsConstruct(bool isMeeting) {
+  return std::make_shared<DarodAttachments>(isMeeting);
 }
 
 void DarodAttachmentsSetSelection(DarodAttachments& attachments, DarodSelectedDevices selection) {

@@ -22,11 +22,12 @@ using DarodSelectedDevices = std::vector<DarodSelectedDevice>;
 ///   video sources → remote renderer, audio sources → remote speaker    while it is sending; no camera in the lobby
 ///   remote microphones → speakers
 ///   remote cameras and shares → renderers                              not in the lobby
-///   microphones ↔ speakers, against echo                               if asked for
+///   microphones ↔ speakers, against echo                               in a meeting
 /// Any thread may call, holding no lock. Changes are made in order, by the caller or by a thread that is making others.
 struct DarodAttachments;
 
-std::shared_ptr<DarodAttachments> DarodAttachmentsConstruct(bool cancelsEcho);
+/// In a meeting a router selects who is seen and heard; the peer of a call sends only what it is asked for.
+std::shared_ptr<DarodAttachments> DarodAttachmentsConstruct(bool isMeeting);
 
 void DarodAttachmentsSetSelection(DarodAttachments& attachments, DarodSelectedDevices selection);
 

@@ -33,8 +33,11 @@ Self::ZarJingleSessionImpl(const std::shared_ptr<ZarJingleSessions::State>& owne
 // ---- The owner's operations ----
 
 void Self::setListener(std::weak_ptr<Listener> listener) {
-  const std::lock_guard guard(calls_.lock);
-  listener_ = std::move(listener);
+  run([&] {
+    listener_ = std::move(listener);
+    if (phase_ == Phase::Arrived) watchPeer();
+    return true;
+  });
 }
 
 std::optional<std::string> Self::remoteName() const {
@@ -117,10 +120,12 @@ void Self::proceed() {
   if (wanted_ && own_ && (phase_ == Phase::Idle || phase_ == Phase::Arrived)) {
     known_ = *own_;
     send(describe(isInitiator_ ? sessionInitiate : sessionAccept));
-    if (isInitiator_)
+    if (isInitiator_) {
       phase_ = Phase::Offered;
-    else
+      watchPeer();
+    } else {
       activate();
+    }
   }
   while (phase_ == Phase::Active && !changing_ && (changing_ = ZarJingleChangeFind(known_, *own_))) {
     auto contents = ZarJingleContentVectorConstructFromGeneric(changing_->part);
@@ -258,21 +263,25 @@ void Self::learn(const ZarJingle& message) {
 void Self::activate() {
   phase_ = Phase::Active;
   tell(&Listener::answered);
+  proceed();
+}
+
+/// From the offer on: a peer that vanishes while it rings doesn't say so.
+void Self::watchPeer() {
   calls_.reports.post([self = shared_from_this(), weak = listener_] {
     if (const auto listener = weak.lock()) self->startPings(listener->sessionExpiry() / 4);
   });
-  proceed();
 }
 
 /// An empty message, which the peer only acknowledges.
 void Self::startPings(std::chrono::nanoseconds interval) {
   run([&] {
-    if (phase_ != Phase::Active || interval.count() <= 0) return false;
+    if (phase_ == Phase::Ended || pingTimer_ || interval.count() <= 0) return false;
     pingTimer_ = ZarTimerConstruct(clock_, [weak = weak_from_this(), interval] {
       const auto self = weak.lock();
       if (!self) return;
       self->run([&] {
-        if (self->phase_ != Phase::Active) return false;
+        if (self->phase_ == Phase::Ended) return false;
         self->send({.action = sessionInfo});
         ZarTimerStart(*self->pingTimer_, interval);
         return true;

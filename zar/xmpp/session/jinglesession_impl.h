@@ -90,6 +90,7 @@ struct ZarJingleSessionImpl final : ZarJingleSession, std::enable_shared_from_th
   void actOn(const ZarJingle& message);
   void learn(const ZarJingle& message);
   void activate();
+  void watchPeer();
   void end(ZarSessionEndReason reason);
   template <class... Parameters, class... Arguments>
   void tell(void (ZarCallSignallingListener::*event)(Parameters...), Arguments... arguments) {

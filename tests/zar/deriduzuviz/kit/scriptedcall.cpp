@@ -61,7 +61,11 @@ std::shared_ptr<ScriptedCall> ScriptedCall::make(const std::shared_ptr<ovra5::Cl
       {.environment = {.clock = clock, .transports = call->network->transports()},
        .resources = {.clock = clock,
                      .processor = {Processor::Architecture::X64, Processor::Vendor::Intel, 23, 8, 3000},
-                     .readProcessorTimes = [] { return std::nullopt; }}});
+                     .readProcessorTimes = [] { return std::nullopt; }},
+       .watchInterfaces = [weak = std::weak_ptr(call)](auto changed) {
+         if (const auto self = weak.lock()) self->changeInterfaces = std::move(changed);
+         return nullptr;
+       }});
   for (const char* name : {"VP8", "OPUS"}) {
     ZarUserMediaEndpointGetCodecPlugIns(*call->media)
         .setEncoder(name, [weak = std::weak_ptr(call)](const ZarCodec& codec, bool isShare, auto) {
@@ -133,8 +137,17 @@ bool ScriptedCall::setLocalCapabilities(const ZarSessionCapabilities& capabiliti
   return true;
 }
 
-bool ScriptedCall::showSource(const std::string& sourceId, const std::optional<ZarShowRequest>&) {
-  requests.note("on " + sourceId);
+std::string ScriptedCall::iceUfrag() const {
+  const std::lock_guard guard(lock_);
+  return theirs_.connections.value().front().iceUfrag.value_or("");
+}
+
+bool ScriptedCall::showSource(const std::string& sourceId, const std::optional<ZarShowRequest>& request) {
+  requests.note("on " + sourceId +
+                (request && request->size
+                     ? ' ' + std::to_string(request->size->width) + 'x' + std::to_string(request->size->height) + '@' +
+                           std::to_string(request->frameRate.value_or(0))
+                     : ""));
   return true;
 }
 

@@ -39,7 +39,9 @@ class ScriptedCall final : public ZarCallSignalling, public std::enable_shared_f
   std::shared_ptr<ZarUserMediaEndpoint> media;
   std::vector<ZarLocalConnection> connections;
   const std::shared_ptr<Network> network = std::make_shared<Network>();
-  Journal requests;  ///< "on 1001", "off 1001"
+  std::string iceUfrag() const;  ///< this end's, of the first connection
+  Journal requests;              ///< "on 1001", "on 1001 640x360@30", "off 1001"
+  std::function<void(const std::vector<ZarNetworkInterface>&)> changeInterfaces;
   /// From inside each `encode`. Set it before anything is sent.
   std::function<void()> onEncode;
 
@@ -52,7 +54,7 @@ class ScriptedCall final : public ZarCallSignalling, public std::enable_shared_f
   std::optional<ZarSessionCapabilities> remoteCapabilities() const override;
   bool setLocalCapabilities(const ZarSessionCapabilities& capabilities) override;
   bool acceptUpdate() override { return true; }
-  bool showSource(const std::string& sourceId, const std::optional<ZarShowRequest>&) override;
+  bool showSource(const std::string& sourceId, const std::optional<ZarShowRequest>& request) override;
   bool hideSource(const std::string& sourceId) override;
   void stop() override {}
 

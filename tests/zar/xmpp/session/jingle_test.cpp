@@ -248,6 +248,9 @@ TEST(JingleSession, GoesItsWay) {
 
       {kCall + " +10 +9 +1 gone +10 +10",
        kCalled + " >session-info >session-info >session-info | answered ended:Connection failure"},
+      // Also while it rings.
+      {"offer +10 gone +10 accept", ">session-info >session-info | ended:Connection failure false"},
+      {"caps:a init +10 busy +10", kCalled + " >session-info | ended:Remote is busy"},
   };
   for (const auto& [script, story] : kStories) {
     SCOPED_TRACE(script);
