@@ -3,7 +3,8 @@
 find_package(Threads REQUIRED)
 
 add_library(pch_module STATIC ${CMAKE_SOURCE_DIR}/cmake/pch.cpp)
-target_precompile_headers(pch_module PRIVATE ${CMAKE_SOURCE_DIR}/cmake/pch.h)
+# Without the checkout's own path in it, one in the cache serves them all.
+target_precompile_headers(pch_module PRIVATE <cmake/pch.h>)
 target_include_directories(pch_module PRIVATE ${CMAKE_SOURCE_DIR})
 
 # Where packets, samples and pixels pass. The other modules are compiled a quarter faster with less optimisation.

@@ -15,7 +15,7 @@ add_custom_target(fuzzers)
 # Tests have a precompiled header of their own. They are compiled without optimisation: they build faster, and what they
 # measure is in the modules.
 add_library(pch_test STATIC ${CMAKE_SOURCE_DIR}/cmake/pch.cpp)
-target_precompile_headers(pch_test PRIVATE ${CMAKE_SOURCE_DIR}/cmake/pch.h <gtest/gtest.h> <gmock/gmock.h>)
+target_precompile_headers(pch_test PRIVATE <cmake/pch.h> <gtest/gtest.h> <gmock/gmock.h>)
 target_compile_options(pch_test PRIVATE -O0 -fPIE)
 target_link_libraries(pch_test PRIVATE GTest::gmock)
 target_include_directories(pch_test PRIVATE ${CMAKE_SOURCE_DIR})
