@@ -149,11 +149,11 @@ bool ZarPortalSessionSearch(Session& session, std::string query, std::optional<Z
 bool ZarPortalSessionSearchMyContacts(Session& session, std::string query, std::optional<ZarPortalEntityType> type,
                                       ZarPortalPage page, ZarPortalEntitiesDone done) {
   if (isGateway(session)) return false;
-  if (type == ZarPortalEntityType::Room &&
-      ZarPortalSessionGetTenantCapabilityValue(session, "PersonalRoom") == "enabled")
-    type.reset();
+  const bool hasPersonalRooms = type == ZarPortalEntityType::Room &&
+                                ZarPortalSessionGetTenantCapabilityValue(session, "PersonalRoom") == "enabled";
+  const auto wanted = hasPersonalRooms ? std::nullopt : type;
   return postForList(session,
-                     ZarPortalUserProtocolSearchMyContactsRequest{.Filter = filterOf(std::move(query), type, page)},
+                     ZarPortalUserProtocolSearchMyContactsRequest{.Filter = filterOf(std::move(query), wanted, page)},
                      &ZarPortalUserProtocolSearchMyContactsResponse::Entity, std::move(done));
 }
 
