@@ -1,12 +1,13 @@
 #include <expat.h>
 
 #include <algorithm>
+#include <cstring>
 #include <exception>
 
 #include "base/xml/stepwise.h"
 #include "base/xml/value.h"
 #include "base/xml/xml.h"
-#include "base/zarlog/log.h"
+#include "base/zarlog/pacedlog.h"
 
 namespace xml::detail {
 namespace {
@@ -15,8 +16,10 @@ constinit ZarLogCategory log{"ZarXsd", "XML documents"};
 
 constexpr std::size_t kMaxBindings = 100;  // every element may have to look through them
 constexpr std::size_t kMaxRemarks = 20;    // about one document: a peer must not fill the log
-constexpr std::size_t kLongToken = 256;    // see Parsing::tokenizeSlice
-constexpr std::size_t kSlice = 16 << 10;   // see Parsing::tokenize
+constinit ZarLogPace pace{100};            // nor with many documents
+constexpr int kShownOfName = 100;
+constexpr std::size_t kLongToken = 256;   // see Parsing::tokenizeSlice
+constexpr std::size_t kSlice = 16 << 10;  // see Parsing::tokenize
 constexpr std::size_t kUsualDepth = 12;
 
 /// The name in a tag, taken apart.
@@ -226,7 +229,8 @@ struct Parsing {
 
   unsigned long line() const { return XML_GetCurrentLineNumber(parser.get()); }
   unsigned long column() const { return XML_GetCurrentColumnNumber(parser.get()); }
-  bool mayRemark() { return ++remarks <= kMaxRemarks; }
+  static bool mayLog() { return log.passes(ZarLogLevel::Warning) && pace.admit(); }
+  bool mayRemark() { return ++remarks <= kMaxRemarks && mayLog(); }
 
   void refuse(std::string why) {
     if (phase == Phase::refused) return;
@@ -241,15 +245,14 @@ struct Parsing {
     // A family that takes no document in part takes none inside another family's document either.
     const auto strict = [](const Frame& frame) { return frame.type && !frame.type->recovers; };
     const bool recovers = !frames.empty() && std::none_of(frames.begin(), frames.end(), strict);
-    if (!recovers) ZAR_LOG(log, Warning, "Error processing %s.", name);
-    if (!recovers || mayRemark()) {
-      ZAR_LOG(log, Warning, "Parsing failed on <%s%s> at line %lu column %lu", slash, name, line(), column());
+    if (recovers ? mayRemark() : mayLog()) {
+      if (!recovers) ZAR_LOG(log, Warning, "Error processing %.*s.", kShownOfName, name);
+      ZAR_LOG(log, Warning, "Parsing failed on <%s%.*s> at line %lu column %lu", slash, kShownOfName, name, line(),
+              column());
       ZAR_LOG(log, Warning, "Recovering from parsing failure...");
+      if (!recovers) ZAR_LOG(log, Warning, "Cannot recover parser from error");
     }
-    if (!recovers) {
-      ZAR_LOG(log, Warning, "Cannot recover parser from error");
-      return refuse("<" + std::string(slash) + name + "> doesn't fit");
-    }
+    if (!recovers) return refuse("<" + std::string(slash).append(name, strnlen(name, kShownOfName)) + "> doesn't fit");
     frames.back().spoilt = true;
     text = nullptr;
   }
@@ -272,11 +275,12 @@ struct Parsing {
     const auto binding = std::find_if(bindings.rbegin(), bindings.rend(),
                                       [&](const Binding& binding) { return binding.prefix == name.prefix; });
     if (binding != bindings.rend() && !binding->xmlns.empty()) return binding->xmlns == xmlns;
-    if (std::exchange(unresolvedLogged, true)) return true;
+    if (std::exchange(unresolvedLogged, true) || !mayLog()) return true;
     if (name.prefix.empty())
-      ZAR_LOG(log, Warning, "Can't resolve the default NS for %s from the parser", name.whole);
+      ZAR_LOG(log, Warning, "Can't resolve the default NS for %.*s from the parser", kShownOfName, name.whole);
     else
-      ZAR_LOG(log, Warning, "Can't resolve the prefix %s from the parser", std::string(name.prefix).c_str());
+      ZAR_LOG(log, Warning, "Can't resolve the prefix %s from the parser",
+              std::string(name.prefix.substr(0, kShownOfName)).c_str());
     return true;
   }
 
@@ -444,7 +448,8 @@ struct Parsing {
         return enter(member.type(), place, attributes);
       case Kind::wildcard:
         if (mayRemark())
-          ZAR_LOG(log, Warning, "Matched xs:any to element \"%s\" at line %lu column %lu", name, line(), column());
+          ZAR_LOG(log, Warning, "Matched xs:any to element \"%.*s\" at line %lu column %lu", kShownOfName, name, line(),
+                  column());
         markup = static_cast<std::string*>(place);
         markupDepth = 1;
         return appendStartTag(*markup, name, attributes);

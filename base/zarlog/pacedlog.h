@@ -7,14 +7,17 @@
 
 #include "base/zarlog/log.h"
 
-/// Lets one record through in a second.
+/// Lets one record through in a second, after a `burst` that may come at once.
 class ZarLogPace {
  public:
+  constexpr explicit ZarLogPace(unsigned burst = 1) : burst_(burst) {}
+
   /// How many were held back since the last one; nothing when this one is held back too.
   std::optional<unsigned> admit() noexcept;
 
  private:
-  std::atomic<std::int64_t> due_{};
+  const unsigned burst_;
+  std::atomic<std::int64_t> due_{};  // when all that was let through would have been due, one in a second
   std::atomic<unsigned> heldBack_{};
 };
 

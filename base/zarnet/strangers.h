@@ -1,8 +1,9 @@
-// The connections that strangers have made to a listener, as long as it doesn't know them well enough to keep them all.
+// The connections that have come in to a listener, which can't keep any number of them.
 #pragma once
 
 #include <algorithm>
 #include <cstddef>
+#include <iterator>
 #include <list>
 #include <map>
 #include <memory>
@@ -10,25 +11,40 @@
 #include <string_view>
 #include <utility>
 
-/// It has room for so many. For one more, the host that has the most gives up the one that it has had the longest, so
-/// that no host can keep the others out.
+#include "base/zarnet/transportaddress.h"
+
+/// Who has to go when one more comes than there is room for.
+enum class ZarCrowding {
+  /// Of the host that has the most, the one that came first: strangers can't keep the others out.
+  OldestOfMost,
+  /// The one that came last and isn't its host's only one, which may be the newcomer: whoever is there can stay, also
+  /// many at one address. Where every host has only one, the newcomer.
+  Newest,
+};
+
+/// The hosts of one IPv6 network count as one.
 template <class Connection>
 class ZarStrangers {
  public:
   struct Entry {
     std::shared_ptr<Connection> connection;
-    std::string host;
+    std::string host;  ///< or its network
   };
 
-  explicit ZarStrangers(std::size_t most) : most_(most) {}
+  explicit ZarStrangers(std::size_t most, ZarCrowding crowding = ZarCrowding::OldestOfMost)
+      : most_(most), crowding_(crowding) {}
 
   /// Gives the one that has to go for it, for the caller to close; null while there is room.
-  std::shared_ptr<Connection> add(std::shared_ptr<Connection> connection, std::string host) {
-    all_.push_back({std::move(connection), std::move(host)});
+  std::shared_ptr<Connection> add(std::shared_ptr<Connection> connection, const std::string& host) {
+    all_.push_back({std::move(connection), ZarTransportAddressGetNetwork(host)});
     if (all_.size() <= most_) return nullptr;
     std::map<std::string_view, std::size_t> counts;
     for (const Entry& entry : all_) ++counts[entry.host];
-    return take(std::ranges::max_element(all_, {}, [&](const Entry& entry) { return counts[entry.host]; }));
+    const auto countOf = [&](const Entry& entry) { return counts[entry.host]; };
+    if (crowding_ == ZarCrowding::OldestOfMost) return take(std::ranges::max_element(all_, {}, countOf));
+    const auto newest =
+        std::find_if(all_.rbegin(), all_.rend(), [&](const Entry& entry) { return countOf(entry) > 1; });
+    return take(std::prev(newest == all_.rend() ? all_.end() : newest.base()));
   }
 
   /// Null when it isn't there.
@@ -51,5 +67,6 @@ class ZarStrangers {
   }
 
   const std::size_t most_;
+  const ZarCrowding crowding_;
   std::list<Entry> all_;
 };

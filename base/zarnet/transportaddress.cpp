@@ -1,5 +1,8 @@
 #include "base/zarnet/transportaddress.h"
 
+#include <arpa/inet.h>
+
+#include <algorithm>
 #include <charconv>
 #include <utility>
 
@@ -31,4 +34,12 @@ std::optional<ZarTransportAddress> ZarTransportAddressParse(std::shared_ptr<ZarT
 std::string ZarTransportAddressFormat(const ZarTransportAddress& address) {
   const bool brackets = address.host.find(':') != address.host.npos;
   return (brackets ? '[' + address.host + ']' : address.host) + ':' + std::to_string(address.port);
+}
+
+std::string ZarTransportAddressGetNetwork(const std::string& host) {
+  in6_addr address;
+  if (inet_pton(AF_INET6, host.c_str(), &address) != 1) return host;
+  std::fill(std::begin(address.s6_addr) + 8, std::end(address.s6_addr), 0);
+  char text[INET6_ADDRSTRLEN];
+  return inet_ntop(AF_INET6, &address, text, sizeof text);
 }

@@ -28,3 +28,7 @@ struct ZarTransportAddress {
 std::optional<ZarTransportAddress> ZarTransportAddressParse(std::shared_ptr<ZarTransport> transport,
                                                             std::string_view text);
 std::string ZarTransportAddressFormat(const ZarTransportAddress& address);
+
+/// The network of an IPv6 host, its first 64 bits, within which one computer may take any number of addresses. Any
+/// other host as it is.
+std::string ZarTransportAddressGetNetwork(const std::string& host);

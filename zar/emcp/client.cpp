@@ -20,6 +20,7 @@ using Message = ZarCsEmcpParserMessage;
 namespace {
 
 constexpr auto kAcknowledgementLimit = 8s;
+constexpr std::size_t kLongestName = 200;  // of a sender, and of its version, which log lines repeat
 constexpr ZarCsContactMgrReconnectPolicy kReconnect{.delay = 5s, .maxAttempts = 10};
 
 struct Request {
@@ -37,7 +38,10 @@ struct ZarCsEmcpClient {
 
   /// `from` is null for a connection that is nobody's. What strangers can cause there at any rate is logged at a pace.
   void processMsg(const Contact& from, const std::shared_ptr<ZarCsConnMgrConn>& connection, std::string_view text) {
-    const auto message = ZarCsEmcpMessageConstruct(text);
+    auto message = ZarCsEmcpMessageConstruct(text);
+    if (message)
+      for (std::string* name : {&message->SenderId, &message->Version})
+        if (name->size() > kLongestName) name->resize(kLongestName);
     const std::string contactId = from ? ZarCsContactMgrContactGetId(*from) : message ? message->SenderId : "NULL";
     if (!message) {
       SAY_PACED(Warning, "parsing error on message from %s.", contactId.c_str());
@@ -62,8 +66,13 @@ struct ZarCsEmcpClient {
         return from ? processCommand(from, command, reply, origin) : processCall(command, reply, origin);
       }
       case Message::kAcknowledgement:
+        if (!from) {
+          SAY_PACED(Warning, "acknowledgement received from unknown contact %s.", sender);
+          return;
+        }
         return processAck(from, std::get<Message::kAcknowledgement>(body).acknowledgement, message->MessageId, origin);
       case Message::kMessageError:
+        if (!from) return;
         return processError(from, std::get<Error>(body), message->MessageId, origin);
       case Message::kNotification:
         SAY_PACED(Error, "recived a Notification from %s. This is not allowed.", sender);
@@ -166,7 +175,7 @@ struct ZarCsEmcpClient {
     const char* sender = origin.senderId.c_str();
     const char* name = ZarCsEmcpRequestTypeToString(acknowledgement.index());
     SAY(Info, "%s Acknowledgement received from %s.", name, sender);
-    const auto request = from ? complete(from, messageId) : std::nullopt;
+    const auto request = complete(from, messageId);
     if (!request) {
       SAY_PACED(Warning, "spurious acknowledgement received from %s.", sender);
       return;
@@ -183,7 +192,7 @@ struct ZarCsEmcpClient {
   }
 
   void processError(const Contact& from, Error error, std::uint32_t messageId, const ZarCsEmcpOrigin& origin) {
-    const auto request = from ? complete(from, messageId) : std::nullopt;
+    const auto request = complete(from, messageId);
     if (!request) {
       SAY_PACED(Warning, "spurious error (%d) received from %s.", static_cast<int>(error), origin.senderId.c_str());
       return;

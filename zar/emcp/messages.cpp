@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "base/xml/xml.h"
+#include "base/zarlog/pacedlog.h"
 
 namespace {
 
@@ -102,8 +103,8 @@ std::optional<Message> ZarCsEmcpMessageConstruct(std::string_view text) {
   xml::ParseError error;
   auto message = xml::parse<Message>(text, &error);
   if (message && hasContents(*message)) return message;
-  ZAR_LOG(ZarCsEmcpLog, Error, "EmcpMessageConstruct failed - %s.",
-          message ? "could not get message contents" : error.text.c_str());
+  ZAR_LOG_PACED(ZarCsEmcpLog, Error, "EmcpMessageConstruct failed - %s.",
+                message ? "could not get message contents" : error.text.c_str());
   return std::nullopt;
 }
 

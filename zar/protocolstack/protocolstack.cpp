@@ -1,5 +1,8 @@
 #include "zar/protocolstack/protocolstack.h"
 
+#include <algorithm>
+#include <map>
+#include <string_view>
 #include <utility>
 
 #include "base/zarlog/pacedlog.h"
@@ -17,6 +20,8 @@ constexpr auto kSilenceLimit = 10s;
 // Strangers may begin packets and never end them. A parser takes up to two hundred times the size of one.
 constexpr auto kPacketLimit = 30s;
 constexpr std::size_t kMostUnfinished = 1 << 20;  // of all together
+// A known peer may send a larger one all the same, as long as its host has no other and only so many do.
+constexpr std::size_t kMostWithOwnRoom = 2;
 
 /// Under the stack's lock. The result is dropped without it, since it may be the last to hold a peer.
 std::vector<std::shared_ptr<ZarRemoteEntity>> livingRemotes(const ZarProtocolStack& stack) {
@@ -65,11 +70,11 @@ void ZarStackConnection::received(std::string_view data) {
 void ZarStackConnection::watchPacket() {
   const std::size_t taken = stream_.unfinished();
   const auto number = stream_.count();
+  const bool isAnother = std::exchange(packet_, number) != number;
   if (taken == 0) begun_.reset();
-  if (taken > 0 && (!begun_ || packet_ != number)) begun_ = stack->clock->now();
-  packet_ = number;
+  if (taken > 0 && (!begun_ || isAnother)) begun_ = stack->clock->now();
   if (begun_ && !isTimed_) timePacket();
-  if (const auto greedy = stack->account(*this, taken)) greedy->drop("Too much is unfinished");
+  if (const auto greedy = stack->account(*this, taken, isAnother)) greedy->drop("Too much is unfinished");
 }
 
 // One timer serves all packets: it runs when the limit of the first is over, looks which one is unfinished by then, and
@@ -229,16 +234,39 @@ void ZarProtocolStack::accept(const ZarStackListener& listener, std::shared_ptr<
   transport->start(connection);
 }
 
-std::shared_ptr<ZarStackConnection> ZarProtocolStack::account(ZarStackConnection& connection, std::size_t taken) {
+std::shared_ptr<ZarStackConnection> ZarProtocolStack::account(ZarStackConnection& connection, std::size_t taken,
+                                                              bool isAnother) {
   const std::lock_guard guard(lock);
   if (connection.state == ZarStackConnection::State::Closed) return nullptr;
+  if (isAnother) connection.hasOwnRoom = false;
+  if (connection.hasOwnRoom) return nullptr;
   unfinished += taken - std::exchange(connection.unfinished, taken);
   if (unfinished <= kMostUnfinished) return nullptr;
-  std::shared_ptr<ZarStackConnection> greediest;
+
+  // By hosts, since one of them may have many small ones.
+  struct Share {
+    std::size_t taken = 0;
+    std::shared_ptr<ZarStackConnection> largest{};
+    bool hasOwnRoom = false;
+  };
+  std::map<std::string_view, Share> shares;
+  std::size_t withOwnRoom = 0;
   for (const auto* list : {&newConnections, &boundConnections})
-    for (const auto& entry : list->all())
-      if (!greediest || entry.connection->unfinished > greediest->unfinished) greediest = entry.connection;
-  return greediest;
+    for (const auto& [each, host] : list->all()) {
+      Share& share = shares[host];
+      share.taken += each->unfinished;
+      if (each->unfinished > (share.largest ? share.largest->unfinished : 0)) share.largest = each;
+      share.hasOwnRoom = share.hasOwnRoom || each->hasOwnRoom;
+      withOwnRoom += each->hasOwnRoom;
+    }
+  const auto most = std::ranges::max_element(shares, {}, [](const auto& entry) { return entry.second.taken; });
+  if (most == shares.end()) return nullptr;
+  const auto& [sum, largest, hasOwnRoom] = most->second;
+  const bool isKnown = largest && largest->state == ZarStackConnection::State::Bound;
+  if (!isKnown || hasOwnRoom || withOwnRoom == kMostWithOwnRoom) return largest;
+  largest->hasOwnRoom = true;
+  unfinished -= std::exchange(largest->unfinished, 0);
+  return nullptr;
 }
 
 // ---- Peers ----
@@ -278,21 +306,27 @@ std::shared_ptr<ZarRemoteEntity> ZarProtocolStack::attach(ZarStackConnection& co
   });
   if (!peer) return nullptr;
   const auto self = connection.shared_from_this();
-  std::shared_ptr<ZarStackConnection> crowdedOut;
   {
     const std::lock_guard guard(lock);
     if (connection.state != State::New) return nullptr;
     connection.state = State::Bound;
     connection.remote = connection.kept = peer;
     newConnections.remove(&connection);
-    crowdedOut = boundConnections.add(self, from.host);
+  }
+  if (!peer->attachInbound(self)) {
+    ZAR_LOG(ZarSignalingLog, Error, "Connection from %s claims to be %s, which is elsewhere. Closing.",
+            ZarTransportAddressFormat(from).c_str(), sourceUri.c_str());
+    connection.close();
+    return nullptr;
+  }
+  // It is counted only now that the one which it replaces, if any, has gone.
+  std::shared_ptr<ZarStackConnection> crowdedOut;
+  {
+    const std::lock_guard guard(lock);
+    if (connection.state == State::Bound) crowdedOut = boundConnections.add(self, from.host);
   }
   if (crowdedOut) crowdedOut->drop("Too many peers are connected");
-  if (peer->attachInbound(self)) return peer;
-  ZAR_LOG(ZarSignalingLog, Error, "Connection from %s claims to be %s, which is elsewhere. Closing.",
-          ZarTransportAddressFormat(from).c_str(), sourceUri.c_str());
-  connection.close();
-  return nullptr;
+  return crowdedOut == self ? nullptr : peer;
 }
 
 std::shared_ptr<ZarRemoteEntity> ZarProtocolStackGetRemote(ZarProtocolStack& stack, const std::string& uri,

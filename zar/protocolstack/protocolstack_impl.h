@@ -70,7 +70,8 @@ struct ZarStackConnection final : ZarReceiver, std::enable_shared_from_this<ZarS
   State state;
   std::weak_ptr<ZarRemoteEntity> remote;
   std::shared_ptr<ZarRemoteEntity> kept;
-  std::size_t unfinished = 0;  // what the packet takes that isn't complete yet
+  std::size_t unfinished = 0;  // what the packet takes that isn't complete yet, of the room that all share
+  bool hasOwnRoom = false;     // that packet takes nothing of it
 
  private:
   void watchPacket();
@@ -100,9 +101,9 @@ struct ZarProtocolStack : std::enable_shared_from_this<ZarProtocolStack> {
   void accept(const ZarStackListener& listener, std::shared_ptr<ZarConnection> transport);
   /// The peer that the connection belongs to, from its first packet on; null when it may not have that peer.
   std::shared_ptr<ZarRemoteEntity> attach(ZarStackConnection& connection, const std::string& sourceUri);
-  /// Notes what the connection's unfinished packet takes. Gives the connection that has to go when all together take
-  /// too much.
-  std::shared_ptr<ZarStackConnection> account(ZarStackConnection& connection, std::size_t unfinished);
+  /// Notes what the connection's unfinished packet takes, which may be another one than the last time. Gives the
+  /// connection that has to go when all together take too much.
+  std::shared_ptr<ZarStackConnection> account(ZarStackConnection& connection, std::size_t taken, bool isAnother);
   /// Null while the stack doesn't run.
   std::shared_ptr<ZarRemoteEntity> findOrMake(const std::string& uri,
                                               const std::function<std::shared_ptr<ZarRemoteEntity>()>& make);
@@ -119,7 +120,7 @@ struct ZarProtocolStack : std::enable_shared_from_this<ZarProtocolStack> {
   std::optional<TunnelEnd> tunnelEnd;
   std::unordered_map<std::string, std::weak_ptr<ZarRemoteEntity>> remotes;
   // The connections that came in: those whose peer isn't known yet, and the others.
-  ZarStrangers<ZarStackConnection> newConnections{100}, boundConnections{500};
+  ZarStrangers<ZarStackConnection> newConnections{100}, boundConnections{500, ZarCrowding::Newest};
   std::size_t unfinished = 0;  // of all of them
 };
 

@@ -320,20 +320,24 @@ TEST_F(Meeting, ASessionThatEndsDuringALeaveCompletesItAtOnce) {
 TEST_F(Meeting, WhoeverVanishesIsReplacedOrExpires) {
   meet();
   ZarScipSessionStop(*bob.session);
+  const auto ping = [](Endpoint& from) {
+    const auto heard = std::make_shared<std::atomic<bool>>(false);
+    ZarScipSessionSendGenericCommand(*from.session, "ping", "", [heard](bool delivered) { *heard = delivered; });
+    AWAIT(heard->load());
+  };
   {
     Endpoint again("bob", tcp());
     again.enter(router->uri());
     AWAIT(again.count("roster") && ann.view().roster.contains(bob.address) &&
           ann.view().roster.at(bob.address).sources.empty());
     AWAIT(router->countDialogs() == 8);
+    ping(again);  // a command that it left unanswered would give it away at once
   }
   // In small steps, so that no command of the router times out while its answer is on the way.
   int seconds = 0;
   for (; seconds < 25 && router->members("room").size() == 2; ++seconds) {
     routerClock->advance(1s);
-    const auto heard = std::make_shared<std::atomic<bool>>(false);
-    ZarScipSessionSendGenericCommand(*ann.session, "ping", "", [heard](bool delivered) { *heard = delivered; });
-    AWAIT(heard->load());
+    ping(ann);
   }
   EXPECT_GE(seconds, 10);
   EXPECT_THAT(router->members("room"), ElementsAre(ann.address));
@@ -384,14 +388,15 @@ TEST(Router, StrangersDontKeepEndpointsOut) {
       const std::string_view parts[] = {{frame.data(), frame.size()}, unfinished};
       strangers[strangers.size() - 1 - i]->connection->send(parts);
     }
-    for (const auto& each : strangers) ASSERT_EQ(each->heard->outcome(), 0);
+    // One that has to go at once may hear of that before it hears that it is there.
+    for (const auto& each : strangers) ASSERT_NE(each->heard->outcome(), -1);
     AWAIT(test::socketsAt(test::End::Server, port).size() <= 100);
     Endpoint ann("ann", transport == "TCP"s ? tcp() : tls({.authorityFile = authority.file()}));
     ann.enter(router.uri(transport));
     AWAIT(ann.count("roster"));
   }
   if (!kIsSanitized) {
-    EXPECT_LT(memoryInUse() - before, 400u << 20);
+    EXPECT_LT(memoryInUse(), before + (400u << 20));
   }
 }
 

@@ -29,6 +29,13 @@ std::string response(int number) {
          "\"><replies version=\"1\"><from/></replies></response>";
 }
 
+/// The first frame of a packet that goes on in another one.
+std::string firstFrame(const std::string& text) {
+  auto header = ZarFrameHeader(static_cast<std::uint32_t>(text.size()));
+  header[3] = 1;
+  return std::string(header.begin(), header.end()) + text;
+}
+
 // "q1 r5": the numbers of the requests and responses in a packet.
 std::string items(const std::string& text) {
   const auto packet = xml::parse<ZarScipPacket>(text);
@@ -418,32 +425,34 @@ TEST_F(ProtocolStack, StrangersDontKeepTheOthersOut) {
   const auto openOf = [](const auto& connections) {
     return std::ranges::count(connections, false, &test::FakeConnection::closed);
   };
-  std::vector<std::shared_ptr<test::FakeConnection>> silent, speaking;
-  const auto waiting = socket().comeIn("10.0.0.1"), known = socket().comeIn("10.0.0.2");
-  known->packet(packet(request(1)));
-  for (int i = 0; i < 1000; ++i) silent.push_back(socket().comeIn("10.6.6.6"));
+  const auto speak = [&](const std::string& host, const std::string& uri) {
+    const auto connection = socket().comeIn(host);
+    connection->packet(packet(request(1), uri));
+    return connection;
+  };
+  const auto oneOfMany = [](int number) { return "2001:db8:6:6::" + std::to_string(number); };  // of one computer
+  std::vector<std::shared_ptr<test::FakeConnection>> office, silent, speaking;
+  const auto waiting = socket().comeIn("10.0.0.1");
+  for (int i = 0; i < 300; ++i) office.push_back(speak("10.0.0.2", "scip:office" + std::to_string(i)));
+  for (int i = 0; i < 1000; ++i) silent.push_back(socket().comeIn(oneOfMany(i)));
   EXPECT_EQ(openOf(silent), 99);
-  for (int i = 0; i < 1000; ++i) {
-    speaking.push_back(socket().comeIn("10.6.6.6"));
-    speaking.back()->packet(packet(request(1), "scip:stranger" + std::to_string(i)));
-  }
-  EXPECT_EQ(openOf(speaking), 499);
-  EXPECT_FALSE(waiting->closed || known->closed);
+  for (int i = 0; i < 1000; ++i) speaking.push_back(speak(oneOfMany(i), "scip:stranger" + std::to_string(i)));
+  EXPECT_EQ(openOf(speaking), 200);
+  EXPECT_EQ(openOf(office), 300) << "although they share an address";
+  EXPECT_FALSE(waiting->closed);
   waiting->packet(packet(request(1), "scip:proper"));
-  known->packet(packet(request(2)));
-  EXPECT_EQ(waiting->packets.size() + known->packets.size(), 3u);
+  EXPECT_EQ(waiting->packets.size(), 1u);
+  EXPECT_EQ(openOf(speaking), 199);
+  EXPECT_EQ(speak("10.0.0.2", "scip:office0")->packets.size(), 1u) << "who comes back needs no more room";
+  EXPECT_EQ(openOf(office), 299);
 }
 
 TEST_F(ProtocolStack, UnfinishedPacketsAreKeptForSoLongAndNotForever) {
-  const auto begin = [](const std::string& text) {
-    return std::string("\x4C\x4D\0\1\0", 5) + static_cast<char>(text.size() >> 16) +
-           static_cast<char>(text.size() >> 8) + static_cast<char>(text.size()) + text;
-  };
   const auto slow = socket().comeIn("10.0.0.1"), busy = socket().comeIn("10.0.0.2");
   busy->packet(packet(request(1), "scip:busy"));
-  for (auto* each : {slow.get(), busy.get()}) each->bytes(begin("<packet>"));
+  for (auto* each : {slow.get(), busy.get()}) each->bytes(firstFrame("<packet>"));
   clock->advance(20s);
-  busy->bytes(std::string("\x4C\x4D\0\0\0\0\0\11</packet>", 17) + begin("<packet>"));
+  busy->bytes(std::string("\x4C\x4D\0\0\0\0\0\11</packet>", 17) + firstFrame("<packet>"));
   clock->advance(9s);
   EXPECT_FALSE(slow->closed);
   clock->advance(1s);
@@ -454,14 +463,37 @@ TEST_F(ProtocolStack, UnfinishedPacketsAreKeptForSoLongAndNotForever) {
 
   // Each is more than half of what all may have together.
   const auto client = socket().comeIn("10.0.0.1");
-  client->bytes(begin("<packet>"));
+  client->bytes(firstFrame("<packet>"));
   std::vector<std::shared_ptr<test::FakeConnection>> greedy;
   for (int i = 0; i < 10; ++i) {
     greedy.push_back(socket().comeIn("10.6.6.6"));
-    greedy.back()->bytes(begin(std::string(600 << 10, ' ')));
+    greedy.back()->bytes(firstFrame(std::string(600 << 10, ' ')));
   }
   EXPECT_EQ(std::ranges::count(greedy, false, &test::FakeConnection::closed), 1);
   EXPECT_FALSE(client->closed);
+}
+
+TEST_F(ProtocolStack, AKnownPeersLargePacketArrivesAmongManySmallOnesOfAStranger) {
+  std::vector<std::shared_ptr<test::FakeConnection>> greedy;
+  for (int i = 0; i < 95; ++i) {
+    greedy.push_back(socket().comeIn("10.6.6.6"));
+    greedy.back()->bytes(firstFrame(std::string(11'000, ' ')));
+  }
+  const auto client = socket().comeIn("10.0.0.1"), colleague = socket().comeIn("10.0.0.1");
+  client->packet(packet(request(1), "scip:client"));
+  colleague->packet(packet(request(1), "scip:colleague"));
+  const std::string large = packet(std::string(8 << 20, ' ') + request(2), "scip:client");
+  const auto header = ZarFrameHeader(static_cast<std::uint32_t>(large.size()));
+  client->bytes({header.data(), header.size()});
+  for (std::size_t at = 0; at < large.size(); at += 64 << 10)
+    client->bytes(std::string_view(large).substr(at, 64 << 10));
+  ASSERT_EQ(client->packets.size(), 2u);
+  EXPECT_EQ(items(client->packets[1]), "r2");
+  EXPECT_GT(std::ranges::count(greedy, false, &test::FakeConnection::closed), 70) << "they give up what is needed";
+
+  for (const auto& each : {client, colleague}) each->bytes(firstFrame(std::string(2 << 20, ' ')));
+  EXPECT_FALSE(client->closed);
+  EXPECT_TRUE(colleague->closed) << "one for each host";
 }
 
 TEST_F(ProtocolStack, TellsWhetherThePeerIsReachedSecurely) {

@@ -5,7 +5,7 @@
 #include <utility>
 #include <vector>
 
-#include "base/zarlog/log.h"
+#include "base/zarlog/pacedlog.h"
 
 using namespace std::chrono_literals;
 using Connection = std::shared_ptr<ZarCsConnMgrConn>;
@@ -227,10 +227,11 @@ bool ZarCsContactMgrContactUseConn(Contact& contact, const Connection& connectio
   const std::string from = ZarCsConnMgrConnGetRemoteAddressStr(*connection).value_or("");
   const std::string host = from.substr(0, from.rfind(':'));
   const std::lock_guard guard(contact.lock);
-  const bool isCaller = contact.caller.empty() || contact.caller == host;
+  const bool isCaller =
+      contact.caller.empty() || contact.caller == host || ZarCsConnMgrConnGetPeerCertificate(*connection);
   if (contact.isDeleted || contact.destination || !isCaller ||
       !ZarCsConnMgrTakeConn(*contact.services.connections, connection, contact.callbacks())) {
-    ZAR_LOG(ZarCsContactMgrLog, Error, "ContactUseConn %s failed, not allowed.", contact.id.c_str());
+    ZAR_LOG_PACED(ZarCsContactMgrLog, Error, "ContactUseConn %s failed, not allowed.", contact.id.c_str());
     return false;
   }
   ZAR_LOG(ZarCsContactMgrLog, Info, "ContactUseConn %s (address=%s).", contact.id.c_str(), from.c_str());

@@ -54,7 +54,8 @@ bool ZarCsContactMgrConnectToContact(ZarCsContactMgrContact& contact, const std:
                                      const ZarCsContactMgrReconnectPolicy& policy);
 
 /// Takes over a connection that has come in, in place of the one that it has. False for a contact that connects by
-/// itself, when the last one came from another host, and when the connection has closed.
+/// itself, when the last one came from another host and this peer has shown no certificate, and when the connection has
+/// closed.
 bool ZarCsContactMgrContactUseConn(ZarCsContactMgrContact& contact,
                                    const std::shared_ptr<ZarCsConnMgrConn>& connection);
 

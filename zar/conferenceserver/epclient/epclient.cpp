@@ -42,7 +42,6 @@ constexpr auto kRemarks = [] {
       {WaitingForManager, Info, "waiting for VuvezOrozuva to connect."},
       {Joining, Info, "started, connecting to VuvezOrozuva and sending Join."},
       {JoiningAfterDisconnect, Info, "Sending Join (after disconnect) to VuvezOrozuva."},
-      {LateConnect, Info, "Connect received during disconnect, dropping."},
       {ResendingConnCheck, Info, "resending ConnCheck to VuvezOrozuva."},
       {Joined, Info, "joined to session, waiting for StartUpdates command."},
       {JoinedUnauthorized, Info, "joined to session but not yet authorized, waiting for StartUpdates command."},
@@ -236,12 +235,7 @@ struct ZarCsEpClient : std::enable_shared_from_this<ZarCsEpClient> {
   void logCommand(const ZarCsEmcpCommand& command, const ZarCsEmcpOrigin& origin) const {
     const auto yesOrNo = [](const auto& member) { return member ? "yes" : "No"; };
     if (const auto* connect = std::get_if<Commands::kConnect>(&command)) {
-      if (connect->EndpointId == settings.epId) {
-        SAY(*this, Info, "Connect received from %s on %s.", origin.senderId.c_str(), origin.localAddress.c_str());
-      } else {
-        SAY(*this, Error, "Connect received, connection went bad (endpointId:%s, vmId:%s, localAddress:%s).",
-            orNull(connect->EndpointId), origin.senderId.c_str(), origin.localAddress.c_str());
-      }
+      logConnect(*connect, origin);
     } else if (const auto* join = std::get_if<Commands::kJoinConf>(&command)) {
       SAY(*this, Info,
           "JoinConf received (conferenceId:%s, displayName=%s, resume=%s, routerId=%s, routerAddr=%s, routerInfo=%s, "
@@ -258,6 +252,21 @@ struct ZarCsEpClient : std::enable_shared_from_this<ZarCsEpClient> {
       SAY(*this, Info, "Reset received (resetOption:%d).", static_cast<int>(*reset->ResetType));
     } else {
       SAY(*this, Info, "%s received.", ZarCsEmcpCommandTypeToString(command.index()));
+    }
+  }
+
+  void logConnect(const ZarCsEmcpParserConnectCom& connect, const ZarCsEmcpOrigin& origin) const {
+    const char* const epId = settings.epId.c_str();
+    const bool isAwaited = link.state == State::WaitConnect;
+    if (connect.EndpointId != settings.epId) {
+      ZAR_LOG(ZarCsEpClientLog, Error, "EpClient %s: Connect received%s (endpointId:%s, vmId:%s, localAddress:%s).",
+              epId, isAwaited ? " but VM expected a different endpoint" : ", connection went bad",
+              orNull(connect.EndpointId), origin.senderId.c_str(), origin.localAddress.c_str());
+    } else if (isAwaited) {
+      ZAR_LOG(ZarCsEpClientLog, Info, "EpClient %s: Connect received from %s on %s, sending join.", epId,
+              origin.senderId.c_str(), origin.localAddress.c_str());
+    } else {
+      ZAR_LOG(ZarCsEpClientLog, Info, "EpClient %s: Connect received during disconnect, dropping.", epId);
     }
   }
 

@@ -89,7 +89,6 @@ class Rules {
       beginJoin();
       return setStatus(Status::OK);
     }
-    remark(Remark::LateConnect);
     step_.disconnects = true;
   }
 

@@ -61,7 +61,6 @@ enum class ZarCsEpLinkRemark {
   WaitingForManager,
   Joining,
   JoiningAfterDisconnect,
-  LateConnect,
   ResendingConnCheck,
   Joined,
   JoinedUnauthorized,

@@ -4,6 +4,7 @@
 
 #include "base/bytes/base64.h"
 #include "base/tls/trust.h"
+#include "base/zarlog/pacedlog.h"
 #include "zar/conferenceserver/tls/tlstransport.h"
 
 namespace {
@@ -90,7 +91,7 @@ std::string ZarCsTlsTakeErrors() {
   char text[256] = "";
   while (const auto error = ERR_get_error()) {
     ERR_error_string_n(error, text, sizeof text);
-    ZAR_LOG(ZarCsTlsLog, Error, "Additional error in stack %s", text);
+    ZAR_LOG_PACED(ZarCsTlsLog, Error, "Additional error in stack %s", text);
   }
   return text;
 }

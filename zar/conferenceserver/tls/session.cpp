@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "base/bytes/base64.h"
+#include "base/zarlog/pacedlog.h"
 #include "zar/conferenceserver/tls/hostname.h"
 #include "zar/conferenceserver/tls/tlstransport.h"
 
@@ -71,9 +72,10 @@ struct ZarCsTlsSession::Hooks {
       return 0;
     }
     const int error = X509_STORE_CTX_get_error(store);
-    ZAR_LOG(ZarCsTlsLog, Error, "Certificate verification failed: %s (subjectName=%s, issuerName=%s, depth=%d, err=%d)",
-            X509_verify_cert_error_string(error), certificate ? nameOf(X509_get_subject_name(certificate)).c_str() : "",
-            certificate ? nameOf(X509_get_issuer_name(certificate)).c_str() : "", depth, error);
+    ZAR_LOG_PACED(
+        ZarCsTlsLog, Error, "Certificate verification failed: %s (subjectName=%s, issuerName=%s, depth=%d, err=%d)",
+        X509_verify_cert_error_string(error), certificate ? nameOf(X509_get_subject_name(certificate)).c_str() : "",
+        certificate ? nameOf(X509_get_issuer_name(certificate)).c_str() : "", depth, error);
     return 0;
   }
 
@@ -110,8 +112,9 @@ struct ZarCsTlsSession::Hooks {
   static unsigned serverKey(SSL* ssl, const char* identity, unsigned char* key, unsigned keyRoom) {
     const auto& context = *of(ssl).context_;
     if (identity && context.settings.pskIdentity == identity) return copyKey(context, key, keyRoom);
-    ZAR_LOG(ZarCsTlsLog, Error, "OpenSslPskServerCallback - client indentity (%s) did not match ours (%s), failed",
-            identity ? identity : "", context.settings.pskIdentity.c_str());
+    ZAR_LOG_PACED(ZarCsTlsLog, Error,
+                  "OpenSslPskServerCallback - client indentity (%s) did not match ours (%s), failed",
+                  identity ? identity : "", context.settings.pskIdentity.c_str());
     return 0;
   }
 
@@ -177,7 +180,7 @@ ZarLayerStep ZarCsTlsSession::received(ZarConnection& below, std::string_view da
   }
   incoming_ = {};
   if (hasRenegotiated_) {
-    ZAR_LOG(ZarCsTlsLog, Warning, "TLS Connection FlushOutputBuf - forcing fail due to renegotiation attempt");
+    ZAR_LOG_PACED(ZarCsTlsLog, Warning, "TLS Connection FlushOutputBuf - forcing fail due to renegotiation attempt");
     outgoing_.clear();
     step.failure = kZarCsTlsWriteFailed;
   }
@@ -196,9 +199,10 @@ ZarLayerStep ZarCsTlsSession::handshake() {
       result == 1 && hostName_ && SSL_CIPHER_get_auth_nid(SSL_get_current_cipher(ssl)) == NID_auth_null;
   if (isAnonymous || verifyResult() == X509_V_ERR_HOSTNAME_MISMATCH) {
     ERR_clear_error();
-    ZAR_LOG(ZarCsTlsLog, Warning,
-            "TLS connection failed because destination host name (%s) did not verify against server's certificate.",
-            requiredName()->c_str());
+    ZAR_LOG_PACED(
+        ZarCsTlsLog, Warning,
+        "TLS connection failed because destination host name (%s) did not verify against server's certificate.",
+        requiredName()->c_str());
     return {.failure = kZarCsTlsHostNameMismatch};
   }
   if (result != 1) {
@@ -220,7 +224,7 @@ int ZarCsTlsSession::read(std::size_t& filled) {
   if (error == SSL_ERROR_WANT_READ) return 0;
   if (error == SSL_ERROR_ZERO_RETURN) return kZarCsTlsClosedByPeer;
   const auto text = ZarCsTlsTakeErrors();
-  ZAR_LOG(ZarCsTlsLog, Error, "TLS Connection - read attempt failed (sslErr=%d, err:%s)", error, text.c_str());
+  ZAR_LOG_PACED(ZarCsTlsLog, Error, "TLS Connection - read attempt failed (sslErr=%d, err:%s)", error, text.c_str());
   return kZarCsTlsReadFailed;
 }
 

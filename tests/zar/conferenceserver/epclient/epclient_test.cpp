@@ -3,9 +3,12 @@
 
 #include <numeric>
 
+#include "loopback/authority/authority.h"
 #include "tests/kit/faketransport.h"
 #include "tests/kit/manualclock.h"
+#include "tests/kit/recordingreceiver.h"
 #include "zar/conferenceserver/epclient/link.h"
+#include "zar/conferenceserver/tls/tlstransport.h"
 
 using namespace std::chrono_literals;
 using State = ZarCsEpClientState;
@@ -24,6 +27,18 @@ std::string between(const std::string& text, const std::string& before, const st
   const auto start = text.find(before) + before.size();
   return text.substr(start, text.find(after, start) - start);
 }
+
+std::string messageFrom(const std::string& sender, const std::string& body, const std::string& id = "1",
+                        const std::string& version = "1.6.2") {
+  return element("EmcpMessage",
+                 element("Version", version) + element("SenderId", sender) + element("MessageId", id) + body);
+}
+
+std::string connectFor(const std::string& endpoint) {
+  return element("Command", element("Connect", element("EndpointId", endpoint)));
+}
+
+std::string refusal(const std::string& code) { return element("MessageError", code); }
 
 const std::string kSession = "<Version>3</Version><SessionId>s-1</SessionId><ParticipantId>p-1</ParticipantId>";
 const std::string kRefused = "<ResultCode>unknown</ResultCode>";
@@ -69,10 +84,12 @@ struct Endpoint {
     EXPECT_THAT(std::exchange(told, {}), ElementsAre("startUpdates"));
   }
 
+  /// The manager, or somebody else, calls.
+  void call(const std::string& host) { caller = tcp->sockets.at(0)->comeIn(host); }
+
   test::FakeConnection& stream() { return caller ? *caller : *tcp->made().back(); }
   void say(const std::string& id, const std::string& body, const std::string& version = "1.6.2") {
-    stream().packet(element("EmcpMessage",
-                            element("Version", version) + element("SenderId", "vm") + element("MessageId", id) + body));
+    stream().packet(messageFrom("vm", body, id, version));
   }
   std::string lastId() { return between(stream().packets.back(), "<MessageId>", "<"); }
   std::string lastBody() { return between(stream().packets.back(), "</MessageId>", "</EmcpMessage>"); }
@@ -110,6 +127,50 @@ struct Endpoint {
 };
 
 struct EpClient : testing::Test, Endpoint {};
+
+/// One that is called by its manager.
+struct Called : Endpoint {
+  explicit Called(std::optional<ZarCsTlsSettings> tls = {})
+      : Endpoint({.epId = "ep", .network = {.listen = ZarCsListenAddress{"127.0.0.1:17992", std::move(tls)}}}) {
+    ZarCsEpClientStart(*client);
+  }
+};
+
+/// Calls over TLS. The test carries the bytes.
+class SecureCaller {
+ public:
+  SecureCaller(Endpoint& endpoint, const std::string& host, const ZarCsTlsSettings& settings) {
+    const auto below = std::make_shared<test::FakeTransport>();
+    const auto tls = ZarCsTlsTransportConstruct(below, {}, endpoint.clock);
+    connection_ = tls->createSocket({tls, "", 0, ZarCsTlsSettingsShare(settings)})->connect({tls, "localhost", 1, {}});
+    connection_->start(heard_);
+    near_ = below->made().at(0);
+    endpoint.call(host);
+    far_ = std::exchange(endpoint.caller, nullptr);
+    near_->succeed();
+  }
+
+  /// All that has come back so far.
+  std::string ask(const std::string& text) {
+    const auto header = ZarFrameHeader(static_cast<std::uint32_t>(text.size()));
+    connection_->send(std::string(header.begin(), header.end()) + text);
+    while (carry(*near_, *far_, sent_) || carry(*far_, *near_, received_)) continue;
+    return heard_->record().text;
+  }
+
+ private:
+  static bool carry(const test::FakeConnection& from, test::FakeConnection& to, std::size_t& carried) {
+    const std::string bytes = from.raw.substr(carried);
+    carried = from.raw.size();
+    if (!bytes.empty()) to.bytes(bytes);
+    return !bytes.empty();
+  }
+
+  const std::shared_ptr<test::RecordingReceiver> heard_ = std::make_shared<test::RecordingReceiver>();
+  std::shared_ptr<ZarConnection> connection_;
+  std::shared_ptr<test::FakeConnection> near_, far_;
+  std::size_t sent_ = 0, received_ = 0;
+};
 
 }  // namespace
 
@@ -401,21 +462,21 @@ TEST_F(EpClient, AJoinThatIsAcknowledgedWithoutSessionDoesNotCount) {
 }
 
 TEST(EpClientCalled, JoinsTheManagerThatAsksForIt) {
-  Endpoint endpoint({.epId = "ep", .network = {.listen = ZarCsListenAddress{"127.0.0.1:17992"}}});
-  ZarCsEpClientStart(*endpoint.client);
+  Called endpoint;
   EXPECT_EQ(endpoint.condition(), std::pair(Status::OK, State::WaitConnect));
-  const auto call = [&](const char* host) { endpoint.caller = endpoint.tcp->sockets.at(0)->comeIn(host); };
-  const auto refusal = [](const char* code) { return element("MessageError", code); };
-  const auto connect = [&](const char* id) { return endpoint.command("Connect", element("EndpointId", id)); };
+  const test::StackLog log;
 
-  call("10.6.6.6");
+  endpoint.call("10.6.6.6");
   EXPECT_EQ(endpoint.command("LeaveConf"), refusal("ConnectExpected"));
   EXPECT_EQ(endpoint.command("Connect"), refusal("BadMessage"));
-  EXPECT_THAT(connect("other"), HasSubstr("<ConnectOk>false<"));
+  EXPECT_THAT(endpoint.ask(connectFor("other")), HasSubstr("<ConnectOk>false<"));
+  EXPECT_EQ(endpoint.ask(refusal("SysError")), "");
+  EXPECT_THAT(log.text(), testing::Not(HasSubstr("spurious")));
   EXPECT_EQ(endpoint.ask("<Acknowledgement><Join/></Acknowledgement>"), "");
+  EXPECT_THAT(log.text(), HasSubstr("EmcpClient ep: acknowledgement received from unknown contact vm.\n"));
   EXPECT_EQ(endpoint.condition(), std::pair(Status::OK, State::WaitConnect)) << "a stranger can't end the waiting";
 
-  call("10.0.0.1");
+  endpoint.call("10.0.0.1");
   endpoint.stream().packet(
       R"(<EmcpMessage xmlns="http://ktlite.local/ZarCsEmcpParser.xsd"><Version>1.6.2</Version><SenderId>vm</SenderId>)"
       "<MessageId>7</MessageId><Command><Connect><EndpointId>ep</EndpointId></Connect></Command></EmcpMessage>");
@@ -426,41 +487,97 @@ TEST(EpClientCalled, JoinsTheManagerThatAsksForIt) {
                                   "</Response></EmcpMessage>",
                           begin + "<MessageId>0</MessageId><Notification><ConnCheck></ConnCheck></Notification>"
                                   "</EmcpMessage>"));
+  EXPECT_THAT(log.text(), HasSubstr("EpClient ep: Connect received from vm on :0, sending join.\n"));
   endpoint.join();
   endpoint.command("StartUpdates");
   EXPECT_EQ(endpoint.condition(), std::pair(Status::OK, State::Running));
 
   const auto first = endpoint.caller;
-  call("10.6.6.6");
-  EXPECT_EQ(connect("ep"), refusal("BadConnection")) << "in the manager's name";
-  endpoint.stream().packet(element("EmcpMessage",
-                                   "<Version>1.6.2</Version><SenderId>other</SenderId>"
-                                   "<MessageId>1</MessageId><Command><Connect>"
-                                   "<EndpointId>ep</EndpointId></Connect></Command>"));
+  endpoint.call("10.6.6.6");
+  EXPECT_EQ(endpoint.ask(connectFor("ep")), refusal("BadConnection")) << "in the manager's name";
+  endpoint.stream().packet(messageFrom("other", connectFor("ep")));
   EXPECT_EQ(endpoint.lastBody(), refusal("BadSenderId"));
   EXPECT_FALSE(first->closed);
 
   first->breakOff();
-  call("10.0.0.1");
-  EXPECT_THAT(connect("ep"), HasSubstr("<ConnectOk>true<"));
+  endpoint.call("10.0.0.1");
+  EXPECT_THAT(endpoint.ask(connectFor("ep")), HasSubstr("<ConnectOk>true<"));
   EXPECT_EQ(endpoint.condition().second, State::Running) << "the manager is back before it was missed";
   endpoint.clock->advance(10s);
   endpoint.acknowledge("Heartbeat");
   endpoint.stream().breakOff();
   endpoint.clock->advance(1min);
   EXPECT_EQ(endpoint.condition(), std::pair(Status::NoComms, State::WaitConnect));
-  call("10.0.0.9");
-  endpoint.say("9", element("Command", element("Connect", element("EndpointId", "ep"))));
+  endpoint.call("10.0.0.9");
+  endpoint.say("9", connectFor("ep"));
   EXPECT_THAT(endpoint.stream().packets, ElementsAre(HasSubstr("<ConnectOk>true<"), HasSubstr("<ConnCheck>")));
   EXPECT_EQ(endpoint.condition(), std::pair(Status::OK, State::Joining));
 
   Endpoint outgoing({.epId = "ep", .network = {.listen = ZarCsListenAddress{"127.0.0.1:17992"}}});
   ZarCsEpClientChangeVmAddress(*outgoing.client, "vm", "manager.example:17992");
   ZarCsEpClientStart(*outgoing.client);
-  outgoing.caller = outgoing.tcp->sockets.at(0)->comeIn("10.0.0.1");
-  outgoing.stream().packet(element("EmcpMessage",
-                                   "<Version>1.6.2</Version><SenderId>other</SenderId>"
-                                   "<MessageId>1</MessageId><Command><Connect>"
-                                   "<EndpointId>ep</EndpointId></Connect></Command>"));
+  outgoing.call("10.0.0.1");
+  outgoing.stream().packet(messageFrom("other", connectFor("ep")));
   EXPECT_EQ(outgoing.lastBody(), refusal("BadConnection")) << "it knows where its manager is";
+}
+
+TEST(EpClientCalled, AConnectThatComesTooLateIsAnError) {
+  Called endpoint;
+  endpoint.call("10.0.0.1");
+  auto& held = endpoint.caller->heldTasks.emplace();
+  endpoint.clock->advance(20s);
+  EXPECT_EQ(endpoint.ask(connectFor("ep")), refusal("SysError")) << "the connection is about to be closed";
+  for (const auto& task : std::exchange(held, {})) task();
+  EXPECT_TRUE(endpoint.caller->closed);
+  endpoint.call("10.0.0.1");
+  EXPECT_EQ(endpoint.condition().second, State::WaitConnect);
+  endpoint.say("1", connectFor("ep"));
+  EXPECT_EQ(endpoint.condition().second, State::Joining);
+}
+
+TEST(EpClientCalled, BelievesAManagerThatProvesItself) {
+  loopback::Authority authority;
+  const auto as = [&](const char* name) {
+    const auto issued = authority.issue({name});
+    return ZarCsTlsSettings{
+        .authorityFile = authority.file(), .certificateFile = issued.certificateFile, .privateKeyFile = issued.keyFile};
+  };
+  auto own = as("localhost");
+  own.serverName = "manager.example";
+  own.requireClientCertificate = true;
+  const auto manager = as("manager.example");
+  const test::StackLog log;
+  Called endpoint(own), other(own);
+  SecureCaller first(endpoint, "10.0.0.1", manager), second(endpoint, "10.0.0.9", manager);
+  EXPECT_THAT(first.ask(messageFrom("vm", connectFor("ep"))), HasSubstr("<ConnectOk>true<"));
+  EXPECT_THAT(second.ask(messageFrom("vm", connectFor("ep"))), HasSubstr("<ConnectOk>true<")) << "from elsewhere";
+  EXPECT_EQ(endpoint.condition().second, State::Joining);
+
+  SecureCaller mistaken(other, "10.0.0.1", manager);
+  EXPECT_THAT(mistaken.ask(messageFrom("vm", connectFor("another"))), HasSubstr("<ConnectOk>false<"));
+  EXPECT_EQ(other.condition(), std::pair(Status::BadConnect, State::Idle));
+  EXPECT_THAT(log.text(), HasSubstr("EpClient ep: Connect received but VM expected a different endpoint "
+                                    "(endpointId:another, vmId:vm, localAddress::0).\n"));
+}
+
+TEST(EpClientCalled, StrangersCantFillTheLog) {
+  Called endpoint;
+  endpoint.call("10.0.0.1");
+  endpoint.say("1", connectFor("ep"));
+  ASSERT_EQ(endpoint.condition().second, State::Joining);
+  std::size_t lines = 0, bytes = 0;
+  const auto consumer = ZarLogConsumerConstruct("warning", [&](const ZarLogRecord& record) {
+    ++lines;
+    bytes += record.message.size();
+  });
+  endpoint.call("10.6.6.6");
+  const std::string overlong(500'000, 'x');
+  for (int i = 0; i < 2000; ++i) {
+    const auto text = [&](const char* usual) { return i % 500 ? usual : overlong; };
+    endpoint.stream().packet(element(text("Unheard")));
+    endpoint.stream().packet(messageFrom(text("vm"), connectFor("ep")));
+    endpoint.stream().packet(messageFrom("vm", connectFor("ep"), "1", text("1.7")));
+  }
+  EXPECT_LT(lines, 600u);
+  EXPECT_LT(bytes, 100'000u);
 }

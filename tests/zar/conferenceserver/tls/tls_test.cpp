@@ -268,6 +268,18 @@ TEST(TlsLimits, GivesUpOnPeersThatSayNothing) {
   EXPECT_THAT(below->made()[0]->raw, testing::Not(testing::HasSubstr("secret")));
 }
 
+TEST(TlsLimits, PeersThatSpeakNoTlsCantFillTheLog) {
+  const auto below = std::make_shared<test::FakeTransport>();
+  const auto tls = ZarCsTlsTransportConstruct(below, {}, std::make_shared<test::ManualClock>());
+  const auto socket = tls->createSocket({tls, "", 0, nullptr});
+  ASSERT_TRUE(socket->listen([](auto) {}));
+  int lines = 0;
+  const auto consumer = ZarLogConsumerConstruct("warning", [&](const ZarLogRecord&) { ++lines; });
+  for (int i = 0; i < 1000; ++i) below->sockets[0]->comeIn("10.6.6.6")->bytes("GET / HTTP/1.1\r\n\r\n");
+  EXPECT_GT(lines, 0);
+  EXPECT_LT(lines, 50);
+}
+
 TEST(TlsLimits, PassesTheSocketsOperationsDownAndBoundsItsQueue) {
   const auto below = std::make_shared<test::FakeTransport>();
   const auto tls = ZarCsTlsTransportConstruct(below, "PROXY-SIG");
