@@ -200,4 +200,28 @@ void KtClientAdjuster::change(const std::function<void(AdjusterInputs&)>& edit) 
   if (adjustment) adjustment->change(edit);
 }
 
+// ---- what the processor load imposes
+
+void KtClientAdjuster::limitLocalCameraResolution(const limitter::LimitedResolution& limit) {
+  KT_LOG(logLevel::Info, "local camera resolution was limited. width = %u, height = %u", limit.value.getWidth(),
+         limit.value.getHeight());
+  set(&AdjusterInputs::limitedLocalCameraResolution, limit);
+}
+void KtClientAdjuster::limitLocalCameraFrameRate(const limitter::LimitedFrameRate& limit) {
+  KT_LOG(logLevel::Info, "local camera frame rate was limited. fps = %u", limit.value);
+  set(&AdjusterInputs::limitedLocalCameraFrameRate, limit);
+}
+void KtClientAdjuster::limitCameraViewCount(const limitter::LimitedViewCount& limit) {
+  KT_LOG(logLevel::Info, "camera view count was limited. count = %u", limit.value);
+  set(&AdjusterInputs::limitedCameraViewCount, limit);
+}
+void KtClientAdjuster::limitSendBitRateKbps(const limitter::LimitedSendBitRateKbps& limit) {
+  KT_LOG(logLevel::Info, "send bit rate kbps was limited. bitrate = %u", limit.value);
+  set(&AdjusterInputs::limitedSendBitRateKbps, limit);
+}
+void KtClientAdjuster::limitReceiveBitRateKbps(const limitter::LimitedReceiveBitRateKbps& limit) {
+  KT_LOG(logLevel::Info, "receive bit rate kbps was limited. bitrate = %u", limit.value);
+  set(&AdjusterInputs::limitedReceiveBitRateKbps, limit);
+}
+
 }  // namespace ovra5::core::conference::adjust

@@ -11,15 +11,15 @@
 #include "src/adjust/adjusterrules.h"
 #include "src/adjust/iktclientadjustable.h"
 #include "src/alarm/iktclientalarmable.h"
+#include "src/limitter/iktclientlimitable.h"
 
 namespace ovra5::core::conference::adjust {
 
-/// Callable from any thread; the results are applied later, on a worker.
-class IKtClientAdjuster {
+/// Callable from any thread; the results are applied later, on a worker. The wishes and limits that it is told while it
+/// is stopped are lost.
+class IKtClientAdjuster : public IKtClientLimitable {
  public:
   using InternalInformation = KtInternalInformation_tag;
-
-  virtual ~IKtClientAdjuster() = default;
 
   /// Begins with the built-in values, whatever was set before. False when a pointer is empty or the adjuster runs.
   virtual bool start(boost::shared_ptr<IKtClientAdjustable> adjustable,
@@ -27,18 +27,13 @@ class IKtClientAdjuster {
   /// Nothing is applied once it has returned.
   virtual void stop() = 0;
 
-  // The application's wishes and the limitter's limits; lost while the adjuster is stopped.
+  // ---- the application's wishes
   virtual void changeMaxLocalCameraResolution(std::uint32_t width, std::uint32_t height) = 0;
   virtual void changeMaxLocalCameraFrameRate(std::uint32_t frameRate) = 0;
   virtual void changeManualLocalCameraVideoQuality(const types::VideoQuality& quality) = 0;
   virtual void changeMaxCameraViewCount(std::uint32_t count) = 0;
   virtual void changeSendMaxBitRateKbps(std::uint32_t kbps) = 0;
   virtual void changeReceiveMaxBitRateKbps(std::uint32_t kbps) = 0;
-  virtual void limitLocalCameraResolution(const limitter::LimitedResolution& limit) = 0;
-  virtual void limitLocalCameraFrameRate(const limitter::LimitedFrameRate& limit) = 0;
-  virtual void limitCameraViewCount(const limitter::LimitedViewCount& limit) = 0;
-  virtual void limitSendBitRateKbps(const limitter::LimitedSendBitRateKbps& limit) = 0;
-  virtual void limitReceiveBitRateKbps(const limitter::LimitedReceiveBitRateKbps& limit) = 0;
 
   /// Begins with the present record, which outlives a stop.
   virtual rxcpp::observable<InternalInformation> rxInternalInformation() = 0;
@@ -69,21 +64,11 @@ class KtClientAdjuster final : public IKtClientAdjuster {
   void changeReceiveMaxBitRateKbps(std::uint32_t kbps) override {
     set(&AdjusterInputs::manualMaxReceiveBitRateKbps, kbps);
   }
-  void limitLocalCameraResolution(const limitter::LimitedResolution& limit) override {
-    set(&AdjusterInputs::limitedLocalCameraResolution, limit);
-  }
-  void limitLocalCameraFrameRate(const limitter::LimitedFrameRate& limit) override {
-    set(&AdjusterInputs::limitedLocalCameraFrameRate, limit);
-  }
-  void limitCameraViewCount(const limitter::LimitedViewCount& limit) override {
-    set(&AdjusterInputs::limitedCameraViewCount, limit);
-  }
-  void limitSendBitRateKbps(const limitter::LimitedSendBitRateKbps& limit) override {
-    set(&AdjusterInputs::limitedSendBitRateKbps, limit);
-  }
-  void limitReceiveBitRateKbps(const limitter::LimitedReceiveBitRateKbps& limit) override {
-    set(&AdjusterInputs::limitedReceiveBitRateKbps, limit);
-  }
+  void limitLocalCameraResolution(const limitter::LimitedResolution& limit) override;
+  void limitLocalCameraFrameRate(const limitter::LimitedFrameRate& limit) override;
+  void limitCameraViewCount(const limitter::LimitedViewCount& limit) override;
+  void limitSendBitRateKbps(const limitter::LimitedSendBitRateKbps& limit) override;
+  void limitReceiveBitRateKbps(const limitter::LimitedReceiveBitRateKbps& limit) override;
 
   rxcpp::observable<InternalInformation> rxInternalInformation() override { return information_.get_observable(); }
 

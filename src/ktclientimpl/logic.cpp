@@ -21,50 +21,17 @@
 
 namespace ovra5 {
 
-using core::conference::IKtClientLimitable;
 using core::conference::KtClientAdjustable;
 using core::conference::RxDeridUzuviz;
 using core::conference::StatisticsInfoMonitor;
 using core::conference::limitter::IKtClientLimitter;
 using core::conference::limitter::KtClientMonitor;
-namespace adjust = core::conference::adjust;
 namespace limitter = core::conference::limitter;
 namespace imageProcessing = core::conference::videoSubscriber::imageProcessing;
 
 namespace {
 
 constexpr unsigned kRemoteParticipants = 16;
-
-/// Hands what the processor load imposes to the adjuster.
-class Limits final : public IKtClientLimitable {
- public:
-  explicit Limits(boost::shared_ptr<adjust::KtClientAdjuster> adjuster) : adjuster_(std::move(adjuster)) {}
-
-  void limitLocalCameraResolution(const limitter::LimitedResolution& limit) override {
-    KT_LOG(logLevel::Info, "local camera resolution was limited. width = %u, height = %u", limit.value.getWidth(),
-           limit.value.getHeight());
-    adjuster_->limitLocalCameraResolution(limit);
-  }
-  void limitLocalCameraFrameRate(const limitter::LimitedFrameRate& limit) override {
-    KT_LOG(logLevel::Info, "local camera frame rate was limited. fps = %u", limit.value);
-    adjuster_->limitLocalCameraFrameRate(limit);
-  }
-  void limitCameraViewCount(const limitter::LimitedViewCount& limit) override {
-    KT_LOG(logLevel::Info, "camera view count was limited. count = %u", limit.value);
-    adjuster_->limitCameraViewCount(limit);
-  }
-  void limitSendBitRateKbps(const limitter::LimitedSendBitRateKbps& limit) override {
-    KT_LOG(logLevel::Info, "send bit rate kbps was limited. bitrate = %u", limit.value);
-    adjuster_->limitSendBitRateKbps(limit);
-  }
-  void limitReceiveBitRateKbps(const limitter::LimitedReceiveBitRateKbps& limit) override {
-    KT_LOG(logLevel::Info, "receive bit rate kbps was limited. bitrate = %u", limit.value);
-    adjuster_->limitReceiveBitRateKbps(limit);
-  }
-
- private:
-  const boost::shared_ptr<adjust::KtClientAdjuster> adjuster_;
-};
 
 struct StartStep {
   const char* announcement = nullptr;  ///< for the log
@@ -147,7 +114,6 @@ bool Logic::startComponents(const ManagerLifecycle::Run& run, Components& made) 
   made.statistics = boost::make_shared<StatisticsInfoMonitor>(made.adapter, core.adjuster, core.sinks->visits,
                                                               core.sinks->client.get(), core.coordination, core.clock);
   const auto adjustable = boost::make_shared<KtClientAdjustable<VideoSubscriber>>(made.adapter, core.views);
-  const auto limits = boost::make_shared<Limits>(core.adjuster);
   const auto onAlarm = [sinks = core.sinks](KtAppStreamAlarm_teg alarm) {
     sinks->client.notify(&IClientEventSink::onAppStreamAlarm, alarm);
   };
@@ -206,7 +172,7 @@ bool Logic::startComponents(const ManagerLifecycle::Run& run, Components& made) 
        .failure = "Failed to start monitor.",
        .undo = [&] { made.monitor->stop(); }},
       {.announcement = "KtClientImpl::startLogic() ktClientLimitter->start",
-       .start = [&] { return made.limitter->start(limits, made.monitor); },
+       .start = [&] { return made.limitter->start(core.adjuster, made.monitor); },
        .failure = "Failed to start limitter.",
        .undo = [&] { made.limitter->stop(); }},
       {.announcement = "KtClientImpl::startLogic() localSharingSelector->createVirtualWindowShare",

@@ -172,7 +172,8 @@ TEST_F(Adjuster, TheLogTellsHowAValueCameAbout) {
   applied();
   using testing::HasSubstr;
   EXPECT_THAT(log.lines(),
-              ElementsAre(HasSubstr("max receive bit rate kbps manual setting : kbps = 2000"),
+              ElementsAre(HasSubstr("receive bit rate kbps was limited. bitrate = 1000"),
+                          HasSubstr("max receive bit rate kbps manual setting : kbps = 2000"),
                           HasSubstr("max receive bit rate kbps limited setting : kbps = 1000"),
                           HasSubstr("max receive bit rate kbps selected setting : kbps = 1000"),
                           HasSubstr("max receive bit rate kbps selected setting : kbps = 1000"),
