@@ -54,10 +54,13 @@ class SinkBox {
   /// Calls an operation of the sink, if the application still has one there.
   template <class... Parameters, class... Arguments>
   void notify(void (Sink::*event)(Parameters...), Arguments&&... arguments) const {
+    notify([&](Sink& sink) { (sink.*event)(std::forward<Arguments>(arguments)...); });
+  }
+  void notify(const std::function<void(Sink&)>& event) const {
     auto sink = get().lock();
     if (!sink) return;
     visits_->call([&] {
-      (sink.get()->*event)(std::forward<Arguments>(arguments)...);
+      event(*sink);
       sink.reset();  // it may be the last reference, and what goes with it is the application's too
     });
   }

@@ -41,6 +41,7 @@ namespace ovra5 {
 namespace {
 
 using Sink = IConferenceClientEventSink;
+using Application = IClientEventSink;
 using Participant = ParticipantListStorage::Participant;
 namespace session = signalling::event;
 
@@ -61,9 +62,9 @@ void updatePastTime(const ReceivedEvent& event) {
 
   KT_LOG(logLevel::Info, "Staff : %d, Customer : %d, User : %d", staff, customers, users);
   if (takesPlace) {
-    event.tell("onPastTimeStart", &Sink::onPastTimeStart);
+    event.tell("onPastTimeStart", &Application::onPastTimeStart);
   } else {
-    event.tell("onPastTimeStop", &Sink::onPastTimeStop);
+    event.tell("onPastTimeStop", &Application::onPastTimeStop);
   }
 }
 
@@ -180,25 +181,25 @@ void rcvAcceptJoinParticipantForCustomer(const ReceivedEvent& event) {
 void rcvConfirmJoinParticipant(const ReceivedEvent& event) {
   KtJoinParticipantRequest_tag request;
   json::read(request, event.data());
-  event.tell("onConfirmJoinParticipant", &Sink::onConfirmJoinParticipant, request);
+  event.tell("onConfirmJoinParticipant", &Application::onConfirmJoinParticipant, request);
 }
 
 void rcvCancelJoinParticipant(const ReceivedEvent& event) {
   KtJoinParticipantResult_tag result;
   json::read(result, event.data());
   if (result.result != KT_JOIN_ALLOWED) result.result = KT_JOIN_DENIED;
-  event.tell("onCancelJoinParticipant", &Sink::onCancelJoinParticipant, result);
+  event.tell("onCancelJoinParticipant", &Application::onCancelJoinParticipant, result);
 }
 
 void rcvResultJoinParticipant(const ReceivedEvent& event) {
   KtJoinParticipantResult_tag result;
   json::read(result, event.data());
-  event.tell("onResultJoinParticipant", &Sink::onResultJoinParticipant, result);
+  event.tell("onResultJoinParticipant", &Application::onResultJoinParticipant, result);
 }
 
 void rcvRejectParticipant(const ReceivedEvent& event) {
   const ParticipantInfoCluster by(event.from(), event.data().get("display_name").get<std::string>());
-  event.tell(&Sink::onRcvRejectParticipant, by);
+  event.tell(&Application::onRcvRejectParticipant, by);
   if (event.sink) KT_LOG(logLevel::Error, "onRcvRejectParticipant Called.");
 }
 
@@ -224,7 +225,7 @@ void changeParticipants(const ReceivedEvent& event, Change change) {
   if (!change(*event.meeting.participants)) return;
   const ParticipantArray others(event.meeting.participants->others());
   lock.unlock();
-  event.tell("onParticipantListUpdated", &Sink::onParticipantListUpdated, others.data(), others.size());
+  event.tell("onParticipantListUpdated", &Application::onParticipantListUpdated, others.data(), others.size());
 }
 
 void rcvParticipantJoin(const ReceivedEvent& event) {
@@ -267,7 +268,7 @@ void rcvUpdateParticipantStatus(const ReceivedEvent& event) {
   participants->replace(participant);
   lock.unlock();
 
-  event.tell(&Sink::onParticipantStatusUpdated, *participant);
+  event.tell(&Application::onParticipantStatusUpdated, *participant);
 }
 
 void rcvConferenceStatusUpdate(const ReceivedEvent& event) {
@@ -278,7 +279,7 @@ void rcvConferenceStatusUpdate(const ReceivedEvent& event) {
   lock.unlock();
 
   updateOverTime(event, *status);
-  event.tell(&Sink::onConferenceStatusUpdated, *status);
+  event.tell(&Application::onConferenceStatusUpdated, *status);
 }
 
 void rcvParticipantRemoteMute(const ReceivedEvent& event) {
@@ -316,31 +317,33 @@ void rcvResultRecordStatus(const ReceivedEvent& event) {
     const std::lock_guard lock(event.meeting.mutex);
     event.meeting.recordId = id;
   }
-  event.tell(&Sink::onResultRecordStatus, status);
+  event.tell(&Application::onResultRecordStatus, status);
 }
 
 void rcvDialoutFailed(const ReceivedEvent& event) {
   const auto* const number = json::find(event.data(), "phoneNumber");
   if (number && !number->is<std::string>()) throw Unexpected("Event Paramater type Error");
-  event.tell("onDialoutFailed", &Sink::onDialoutFailed, event.data().get("phoneNumber").get<std::string>());
+  event.tell("onDialoutFailed", &Application::onDialoutFailed, event.data().get("phoneNumber").get<std::string>());
 }
 
 void rcvTranscribeStateList(const ReceivedEvent& event) {
   KT_LOG(logLevel::Info, "Received Message Data = %s", maskSecrets(event.data().serialize()).c_str());
-  event.tell("onTranscribeStateListInfo", &Sink::onTranscribeStateListInfo,
+  event.tell("onTranscribeStateListInfo", &Application::onTranscribeStateListInfo,
              TransStateListStorage(event.data()).stateMap());
 }
 
 void rcvTranscribeInfomation(const ReceivedEvent& event) {
-  event.tell("onTranscribeRelatedInfo", &Sink::onTranscribeRelatedInfo, TransDataListStorage(event.data()).entries());
+  event.tell("onTranscribeRelatedInfo", &Application::onTranscribeRelatedInfo,
+             TransDataListStorage(event.data()).entries());
 }
 
 void rcvTranscribeOperate(const ReceivedEvent& event) {
-  event.tell("onTranscribeOperateRequest", &Sink::onTranscribeOperateRequest, TransOperateRequestCluster(event.data()));
+  event.tell("onTranscribeOperateRequest", &Application::onTranscribeOperateRequest,
+             TransOperateRequestCluster(event.data()));
 }
 
 void rcvTranscribeOperateInfo(const ReceivedEvent& event) {
-  event.tell("onTranscribeOperateInfo", &Sink::onTranscribeOperateInfo, TransOperateInfoCluster(event.data()));
+  event.tell("onTranscribeOperateInfo", &Application::onTranscribeOperateInfo, TransOperateInfoCluster(event.data()));
 }
 
 // ---- the session
@@ -375,7 +378,7 @@ void rcvMethodNotAllowed(const ReceivedEvent& event) {
   const auto& request = event.data().get<std::string>();
   const auto number = json::get<std::int32_t>(event.message, "data", json::words(kNumbers, kAnyOtherRequest));
   const auto error = signalling::Failure{kNotAllowed, number}.record(number == kAnyOtherRequest ? request : "");
-  event.tell("onAsyncError", &Sink::onAsyncError, error);
+  event.tell("onAsyncError", &Application::onAsyncError, error);
 }
 
 /// The one failure that the application hears of is a new name that was not taken; it gets the name that stands.
@@ -389,7 +392,7 @@ void rcvNotificationFailed(const ReceivedEvent& event) {
   std::unique_lock lock(event.meeting.mutex);
   const auto status = event.meeting.status;
   lock.unlock();
-  if (status) event.tell(&Sink::onNotificationFailed, status->conferenceName);
+  if (status) event.tell(&Application::onNotificationFailed, status->conferenceName);
 }
 
 void rcvDebug(const ReceivedEvent&) {

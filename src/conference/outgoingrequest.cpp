@@ -24,7 +24,8 @@ Result transmit(SignallingSession& session, const SignallingSession::Link& link,
   const auto error = send(*link.connection, std::move(envelope), inLog);
   if (!error) return Result::Done;
   logError(name + ' ' + spec.refusal.sendError, error);
-  if (const auto sink = session.eventSink()) sink->onAsyncError(spec.failure.record({}, describeError(error)));
+  if (const auto sink = session.eventSink())
+    sink->tell(&IClientEventSink::onAsyncError, spec.failure.record({}, describeError(error)));
   return Result::SendFailed;
 }
 

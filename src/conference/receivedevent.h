@@ -39,7 +39,7 @@ struct ReceivedEvent {
   /// event.tell(&Sink::onDialoutFailed, number)
   template <class Operation, class... Args>
   void tell(Operation operation, const Args&... args) const {
-    if (sink) ((*sink).*operation)(args...);
+    if (sink) sink->tell(operation, args...);
   }
   /// The same with a line in the log: event.tell("onDialoutFailed", &Sink::onDialoutFailed, number)
   template <class Operation, class... Args>

@@ -50,7 +50,7 @@ void writeLog(const std::vector<signalling::LogLine>& lines) {
 template <class Operation, class... Args>
 void tell(Sink& sink, Operation operation, const Args&... args) {
   try {
-    (sink.*operation)(args...);
+    sink.tell(operation, args...);
   } catch (const std::exception& e) {
     KT_LOG(logLevel::Error, "The event sink failed: %s", e.what());
   }
@@ -204,7 +204,7 @@ Result SignallingSession::run(Action action, const Scene& scene) {
     case Action::TellReconnecting:
       if (!scene.sink) break;
       KT_LOG(logLevel::Info, "onReconnectRunning Callback Access.");
-      tell(*scene.sink, &Sink::onReconnectRunning);
+      tell(*scene.sink, &IClientEventSink::onReconnectRunning);
       break;
   }
   return Result::Done;

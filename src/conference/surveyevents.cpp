@@ -29,6 +29,7 @@ namespace ovra5 {
 namespace {
 
 using Sink = IConferenceClientEventSink;
+using Application = IClientEventSink;
 
 constexpr std::int32_t kFirstType = 1, kTypeWithLabels = 3;  // the last one
 
@@ -71,7 +72,7 @@ void rcvQuestionEnquete(const ReceivedEvent& event) {
 void rcvPauseEnquete(const ReceivedEvent& event) {
   const auto id = readSurveyId(event.data());
   changeState(event.meeting, {SurveyState::Ongoing}, SurveyState::Pausing, "Enquete No Ongoing.");
-  event.tell("onEnqueteAnswerPause", &Sink::onEnqueteAnswerPause, id);
+  event.tell("onEnqueteAnswerPause", &Application::onEnqueteAnswerPause, id);
 }
 
 void rcvResumeEnquete(const ReceivedEvent& event) {
@@ -84,7 +85,7 @@ void rcvFinishEnquete(const ReceivedEvent& event) {
   const auto id = readSurveyId(event.data());
   changeState(event.meeting, {SurveyState::Ongoing, SurveyState::Pausing}, SurveyState::None,
               "Enquete No Ongoing And No Pauging.");
-  event.tell("onEnqueteAnswerFinish", &Sink::onEnqueteAnswerFinish, id);
+  event.tell("onEnqueteAnswerFinish", &Application::onEnqueteAnswerFinish, id);
 }
 
 /// The answers so far.
@@ -100,12 +101,12 @@ void rcvAnswerEnquete(const ReceivedEvent& event) {
   const auto unanswered = json::get<std::vector<KtEnqueteUnanswered_tag>>(data, "unansweredList", json::ifPresent());
   if (details.empty()) KT_LOG(logLevel::Info, "detailArray is Empty.");
   if (!isListMissing && unanswered.empty()) KT_LOG(logLevel::Info, "unAnswereArray is Empty.");
-  event.tell("onEnqueteAnswerAggregate", &Sink::onEnqueteAnswerAggregate, id, info, answers, aggregate, count, details,
-             unanswered, isListMissing);
+  event.tell("onEnqueteAnswerAggregate", &Application::onEnqueteAnswerAggregate, id, info, answers, aggregate, count,
+             details, unanswered, isListMissing);
 }
 
 void rcvNoticeAnswerClose(const ReceivedEvent& event) {
-  event.tell("onEnqueteAnswerAggregateEnd", &Sink::onEnqueteAnswerAggregateEnd);
+  event.tell("onEnqueteAnswerAggregateEnd", &Application::onEnqueteAnswerAggregateEnd);
 }
 
 constexpr EventHandler kEvents[] = {

@@ -30,9 +30,8 @@ void SignallingEvents::with(Use use) const {
   }
 }
 
-template <class Event, class... Arguments>
-void SignallingEvents::tell(Event event, const Arguments&... arguments) const {
-  with([&](ClientCore& core) { core.sinks->client.notify(event, arguments...); });
+void SignallingEvents::tellApplication(const std::function<void(IClientEventSink&)>& event) {
+  with([&](ClientCore& core) { core.sinks->client.notify(event); });
 }
 
 // ---- joining and leaving
@@ -79,7 +78,6 @@ void SignallingEvents::onReconnectConference(const KtJoinedConferenceInfo_tag& i
   });
   tell(&Sink::onReconnectConference, info);
 }
-void SignallingEvents::onReconnectRunning() { tell(&Sink::onReconnectRunning); }
 
 // ---- participants
 
@@ -99,9 +97,6 @@ void SignallingEvents::onParticipantJoined(const KtParticipantInfo_tag& particip
   tell(&Sink::onParticipantJoined, participant);
   with([&](ClientCore& core) { core.views->addParticipant(participant); });
 }
-void SignallingEvents::onParticipantStatusUpdated(const KtParticipantInfo_tag& participant) {
-  tell(&Sink::onParticipantStatusUpdated, participant);
-}
 void SignallingEvents::onParticipantLeft(const KtParticipantInfo_tag& participant) {
   if (isHidden(participant)) return;
   tell(&Sink::onParticipantLeft, participant);
@@ -109,21 +104,6 @@ void SignallingEvents::onParticipantLeft(const KtParticipantInfo_tag& participan
     core.views->removeParticipant(participant);
     if (const auto statistics = core.logic.statistics()) statistics->removeParticipantStatus(participant);
   });
-}
-void SignallingEvents::onParticipantListUpdated(const KtParticipantInfo_tag* const* first, int count) {
-  tell(&Sink::onParticipantListUpdated, first, count);
-}
-void SignallingEvents::onRcvRejectParticipant(const KtParticipantInfo_tag& by) {
-  tell(&Sink::onRcvRejectParticipant, by);
-}
-void SignallingEvents::onConfirmJoinParticipant(const KtJoinParticipantRequest_tag& request) {
-  tell(&Sink::onConfirmJoinParticipant, request);
-}
-void SignallingEvents::onCancelJoinParticipant(const KtJoinParticipantResult_tag& result) {
-  tell(&Sink::onCancelJoinParticipant, result);
-}
-void SignallingEvents::onResultJoinParticipant(const KtJoinParticipantResult_tag& result) {
-  tell(&Sink::onResultJoinParticipant, result);
 }
 
 /// Somebody else mutes this participant. A speaker is only the application's affair.
@@ -151,15 +131,6 @@ void SignallingEvents::onRemoteMuteOperation(const KtRemoteMuteOperation_tag& op
 
 // ---- the meeting
 
-void SignallingEvents::onConferenceStatusUpdated(const KtConferenceStatus_tag& status) {
-  tell(&Sink::onConferenceStatusUpdated, status);
-}
-void SignallingEvents::onAsyncError(const KtErrorInfo_tag& error) { tell(&Sink::onAsyncError, error); }
-void SignallingEvents::onNotificationFailed(const char* conferenceName) {
-  tell(&Sink::onNotificationFailed, conferenceName);
-}
-void SignallingEvents::onPastTimeStart() { tell(&Sink::onPastTimeStart); }
-void SignallingEvents::onPastTimeStop() { tell(&Sink::onPastTimeStop); }
 void SignallingEvents::onSetOverTimeCountTimer(unsigned secondsSinceEnd) {
   KT_LOG(logLevel::Info, "KtClientImpl::onSetOverTimeCountTimer()");
   with([=](ClientCore& core) { core.endTime.start(std::chrono::seconds(secondsSinceEnd)); });
@@ -168,10 +139,6 @@ void SignallingEvents::onCancelOverTimeCountTimer() {
   KT_LOG(logLevel::Info, "KtClientImpl::onCancelOverTimeCountTimer()");
   with([](ClientCore& core) { core.endTime.stop(); });
 }
-void SignallingEvents::onResultRecordStatus(const KtRecordStatus_tag& status) {
-  tell(&Sink::onResultRecordStatus, status);
-}
-void SignallingEvents::onDialoutFailed(const std::string& phoneNumber) { tell(&Sink::onDialoutFailed, phoneNumber); }
 
 // ---- shares and pointers
 
@@ -223,42 +190,11 @@ void SignallingEvents::onEnqueteQuestionStart(const std::string& starterId, cons
   });
   tell(&Sink::onEnqueteQuestionStart, quickEnqueteID, info, choiceCount, choices, paused);
 }
-void SignallingEvents::onEnqueteAnswerPause(const std::string& quickEnqueteID) {
-  tell(&Sink::onEnqueteAnswerPause, quickEnqueteID);
-}
 void SignallingEvents::onEnqueteAnswerResume(const std::string& quickEnqueteID) {
   with([&](ClientCore& core) {
     const auto survey = core.values.survey.get();
     if (survey) tell(&Sink::onEnqueteAnswerResume, quickEnqueteID, survey->info, survey->choiceCount, survey->choices);
   });
-}
-void SignallingEvents::onEnqueteAnswerFinish(const std::string& quickEnqueteID) {
-  tell(&Sink::onEnqueteAnswerFinish, quickEnqueteID);
-}
-void SignallingEvents::onEnqueteAnswerAggregate(const std::string& quickEnqueteID, const KtEnqueteInfo_tag& info,
-                                                int answerCount, const std::vector<int>& aggregate,
-                                                unsigned attributeCount,
-                                                const std::vector<KtEnqueteAnswerDetail_tag>& details,
-                                                const std::vector<KtEnqueteUnanswered_tag>& unanswered,
-                                                bool unansweredListMissing) {
-  tell(&Sink::onEnqueteAnswerAggregate, quickEnqueteID, info, answerCount, aggregate, attributeCount, details,
-       unanswered, unansweredListMissing);
-}
-void SignallingEvents::onEnqueteAnswerAggregateEnd() { tell(&Sink::onEnqueteAnswerAggregateEnd); }
-
-// ---- transcription
-
-void SignallingEvents::onTranscribeStateListInfo(const KtTranscribeStateList& states) {
-  tell(&Sink::onTranscribeStateListInfo, states);
-}
-void SignallingEvents::onTranscribeRelatedInfo(const KtTranscribeRelatedInfo& info) {
-  tell(&Sink::onTranscribeRelatedInfo, info);
-}
-void SignallingEvents::onTranscribeOperateRequest(const KtTranscribeOperateRequest_tag& request) {
-  tell(&Sink::onTranscribeOperateRequest, request);
-}
-void SignallingEvents::onTranscribeOperateInfo(const KtTranscribeOperateInfo_tag& info) {
-  tell(&Sink::onTranscribeOperateInfo, info);
 }
 
 }  // namespace ovra5

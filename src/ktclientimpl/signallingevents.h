@@ -1,4 +1,4 @@
-// What the signalling session of one meeting reports: most of it is for the application.
+// What the signalling session of one meeting reports.
 #pragma once
 
 #include <memory>
@@ -17,6 +17,8 @@ class SignallingEvents final : public IConferenceClientEventSink {
   SignallingEvents(std::weak_ptr<ClientCore> core, std::weak_ptr<Attempt> attempt)
       : core_(std::move(core)), attempt_(std::move(attempt)) {}
 
+  void tellApplication(const std::function<void(IClientEventSink&)>& event) override;
+
   // ---- joining and leaving
   void onConferenceOpen() override;
   bool onSetSpecifiedBandwidthByAdmin(const KtSpecifiedBandwidth_tag& bandwidth) override;
@@ -26,30 +28,16 @@ class SignallingEvents final : public IConferenceClientEventSink {
   void onJoinToLobbySuccess() override;
   void connectToDarodConferenceByLobbyConnect(const std::string& token) override;
   void onReconnectConference(const KtJoinedConferenceInfo_tag& info) override;
-  void onReconnectRunning() override;
 
   // ---- participants
   void onParticipantInfoReceived(const KtParticipantInfo_tag& participant) override;
   void onParticipantJoined(const KtParticipantInfo_tag& participant) override;
-  void onParticipantStatusUpdated(const KtParticipantInfo_tag& participant) override;
   void onParticipantLeft(const KtParticipantInfo_tag& participant) override;
-  void onParticipantListUpdated(const KtParticipantInfo_tag* const* first, int count) override;
-  void onRcvRejectParticipant(const KtParticipantInfo_tag& by) override;
-  void onConfirmJoinParticipant(const KtJoinParticipantRequest_tag& request) override;
-  void onCancelJoinParticipant(const KtJoinParticipantResult_tag& result) override;
-  void onResultJoinParticipant(const KtJoinParticipantResult_tag& result) override;
   void onRemoteMuteOperation(const KtRemoteMuteOperation_tag& operation) override;
 
   // ---- the meeting
-  void onConferenceStatusUpdated(const KtConferenceStatus_tag& status) override;
-  void onAsyncError(const KtErrorInfo_tag& error) override;
-  void onNotificationFailed(const char* conferenceName) override;
-  void onPastTimeStart() override;
-  void onPastTimeStop() override;
   void onSetOverTimeCountTimer(unsigned secondsSinceEnd) override;
   void onCancelOverTimeCountTimer() override;
-  void onResultRecordStatus(const KtRecordStatus_tag& status) override;
-  void onDialoutFailed(const std::string& phoneNumber) override;
 
   // ---- shares and pointers
   void onStartSharing(const DovanPublishSharingState_tag& share) override;
@@ -69,28 +57,12 @@ class SignallingEvents final : public IConferenceClientEventSink {
   void onEnqueteQuestionStart(const std::string& starterId, const std::string& quickEnqueteID,
                               const KtEnqueteInfo_tag& info, int choiceCount,
                               const std::vector<KtEnqueteAttributeLabel_tag>& choices, int paused) override;
-  void onEnqueteAnswerPause(const std::string& quickEnqueteID) override;
   void onEnqueteAnswerResume(const std::string& quickEnqueteID) override;
-  void onEnqueteAnswerFinish(const std::string& quickEnqueteID) override;
-  void onEnqueteAnswerAggregate(const std::string& quickEnqueteID, const KtEnqueteInfo_tag& info, int answerCount,
-                                const std::vector<int>& aggregate, unsigned attributeCount,
-                                const std::vector<KtEnqueteAnswerDetail_tag>& details,
-                                const std::vector<KtEnqueteUnanswered_tag>& unanswered,
-                                bool unansweredListMissing) override;
-  void onEnqueteAnswerAggregateEnd() override;
-
-  // ---- transcription
-  void onTranscribeStateListInfo(const KtTranscribeStateList& states) override;
-  void onTranscribeRelatedInfo(const KtTranscribeRelatedInfo& info) override;
-  void onTranscribeOperateRequest(const KtTranscribeOperateRequest_tag& request) override;
-  void onTranscribeOperateInfo(const KtTranscribeOperateInfo_tag& info) override;
 
  private:
   /// `use(core)` or `use(core, attempt)`, if both are still there.
   template <class Use>
   void with(Use use) const;
-  template <class Event, class... Arguments>
-  void tell(Event event, const Arguments&... arguments) const;
   bool isHidden(const KtParticipantInfo_tag& participant) const;
 
   const std::weak_ptr<ClientCore> core_;

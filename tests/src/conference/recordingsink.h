@@ -15,7 +15,7 @@
 
 namespace test {
 
-class RecordingSink : public ovra5::IConferenceClientEventSink, public IChatEventSink {
+class RecordingSink : public ovra5::IConferenceClientEventSink, public IClientEventSink, public IChatEventSink {
  public:
   /// What was reported since the last call of `take`.
   std::vector<std::string> take() {
@@ -37,6 +37,12 @@ class RecordingSink : public ovra5::IConferenceClientEventSink, public IChatEven
   std::map<std::string, std::function<void()>> during;
   bool acceptsBandwidth = true;
 
+  // The client hears these with other arguments than the application.
+  using IClientEventSink::onEnqueteAnswerResume;
+  using IClientEventSink::onEnqueteQuestionStart;
+  using IClientEventSink::onRequestRemotePointing;
+
+  void tellApplication(const std::function<void(IClientEventSink&)>& event) override { event(*this); }
   void onParticipantInfoReceived(const KtParticipantInfo_tag& p) override { note("onParticipantInfoReceived", p); }
   void onParticipantJoined(const KtParticipantInfo_tag& p) override { note("onParticipantJoined", p); }
   void onParticipantStatusUpdated(const KtParticipantInfo_tag& p) override {

@@ -17,6 +17,7 @@ struct Sink : test::Application {
   void onRemoteMuteOperation(const KtRemoteMuteOperation_tag& operation) override {
     hear("muted " + std::to_string(operation.device));
   }
+  void onDialoutFailed(const std::string& number) override { hear("no answer from " + number); }
   void onEnqueteAnswerResume(const std::string& id, const KtEnqueteInfo_tag& info, int,
                              const std::vector<KtEnqueteAttributeLabel_tag>& choices) override {
     hear("resumed " + id + " " + info.question + " " + choices.at(0).label);
@@ -92,6 +93,16 @@ TEST_F(SignallingEventsTest, ARemoteMuteLeavesTheSpeakerToTheApplication) {
   EXPECT_TRUE(core->media.isMicrophoneMuted());
   events.onRemoteMuteOperation({"Bob", 0, true});
   EXPECT_TRUE(core->media.isCameraMuted());
+}
+
+TEST_F(SignallingEventsTest, NothingIsHeardOfAMeetingThatIsOver) {
+  auto ending = std::make_shared<Attempt>();
+  SignallingEvents reports{core, ending};
+  reports.tell(&IClientEventSink::onDialoutFailed, "110");
+  EXPECT_THAT(heard(), ElementsAre("no answer from 110"));
+  ending.reset();
+  reports.tell(&IClientEventSink::onDialoutFailed, "119");
+  EXPECT_THAT(heard(), IsEmpty());
 }
 
 TEST_F(SignallingEventsTest, AResumedSurveyBringsItsQuestionAgain) {
