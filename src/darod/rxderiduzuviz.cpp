@@ -202,22 +202,6 @@ void RxDeridUzuviz::conferenceDisconnect() {
   KT_LOG(logLevel::Debug, "conferenceDisconnect Method out <<<");
 }
 
-rxcpp::observable<bool> RxDeridUzuviz::rxIsFreeToConnect() const {
-  return m_managers->connections.isFree.get_observable();
-}
-rxcpp::observable<std::shared_ptr<DarodIOConnectedResult>> RxDeridUzuviz::rxConnected() {
-  return m_managers->connections.connected.get_observable();
-}
-rxcpp::observable<std::shared_ptr<DarodIOConnectedResult>> RxDeridUzuviz::rxConnectedByLobbyConnect() {
-  return m_managers->connections.connectedByLobbyConnect.get_observable();
-}
-rxcpp::observable<std::shared_ptr<DarodIOConnectFailedResult>> RxDeridUzuviz::rxConnectFailed() {
-  return m_managers->connections.connectFailed.get_observable();
-}
-rxcpp::observable<std::shared_ptr<DarodIODisconnectResult>> RxDeridUzuviz::rxDisconnected() {
-  return m_managers->connections.disconnected.get_observable();
-}
-
 // ---- transport
 
 bool RxDeridUzuviz::changeTransport(const Trace& trace, bool (*set)(VirezIzidizira&, bool), bool enable) const {
@@ -301,7 +285,5 @@ bool RxDeridUzuviz::getMaxSendBitRateKbps(std::uint32_t& kbps) {
 bool RxDeridUzuviz::getMaxReceiveBitRateKbps(std::uint32_t& kbps) {
   return readBitRate("RxDeridUzuviz::getMaxReceiveBitRateKbps()", VirezIzidiziraGetMaxReceiveBitRate, kbps);
 }
-
-rxcpp::observable<DeridUzuvizAsyncErrorType> RxDeridUzuviz::rxAsyncError() { return m_asyncError.get_observable(); }
 
 }  // namespace ovra5::core::conference

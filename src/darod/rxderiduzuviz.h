@@ -39,28 +39,46 @@ class RxDeridUzuviz final : public IRxDeridUzuviz {
 
   /// Current. False while an earlier connection, also one that was called off, is still being made or taken down: the
   /// stack then refuses connections and changes of their transport.
-  rxcpp::observable<bool> rxIsFreeToConnect() const;
+  rxcpp::observable<bool> rxIsFreeToConnect() const { return m_managers->connections.isFree.get_observable(); }
   bool conferenceConnect(const DarodConferenceConnectParams& params) override;
   void conferenceDisconnect() override;
-  rxcpp::observable<std::shared_ptr<DarodIOConnectedResult>> rxConnected() override;
-  rxcpp::observable<std::shared_ptr<DarodIOConnectedResult>> rxConnectedByLobbyConnect() override;
-  rxcpp::observable<std::shared_ptr<DarodIOConnectFailedResult>> rxConnectFailed() override;
-  rxcpp::observable<std::shared_ptr<DarodIODisconnectResult>> rxDisconnected() override;
+  rxcpp::observable<std::shared_ptr<DarodIOConnectedResult>> rxConnected() override {
+    return m_managers->connections.connected.get_observable();
+  }
+  rxcpp::observable<std::shared_ptr<DarodIOConnectedResult>> rxConnectedByLobbyConnect() override {
+    return m_managers->connections.connectedByLobbyConnect.get_observable();
+  }
+  rxcpp::observable<std::shared_ptr<DarodIOConnectFailedResult>> rxConnectFailed() override {
+    return m_managers->connections.connectFailed.get_observable();
+  }
+  rxcpp::observable<std::shared_ptr<DarodIODisconnectResult>> rxDisconnected() override {
+    return m_managers->connections.disconnected.get_observable();
+  }
   bool changeWebProxyTransportEnable(bool enable) override;
   void changeWebProxyAddress(const std::string& address, std::uint32_t port, const std::string& userName,
                              const std::string& password) override;
   bool changeTcpTransportEnable(bool enable) override;
   bool changeUdpTransportEnable(bool enable) override;
 
-  Stream<Participant> rxLocalParticipantJoined() override;
-  Stream<Participant> rxRemoteParticipantJoined() override;
-  Stream<Participant> rxRemoteParticipantLeft() override;
-  rxcpp::observable<Participants> rxDynamicParticipants() override;
-  boost::shared_ptr<Participant> getRemoteParticipant(const std::string& key) override;
+  Stream<Participant> rxLocalParticipantJoined() override {
+    return m_managers->participants.localJoined.get_observable();
+  }
+  Stream<Participant> rxRemoteParticipantJoined() override {
+    return m_managers->participants.remoteJoined.get_observable();
+  }
+  Stream<Participant> rxRemoteParticipantLeft() override {
+    return m_managers->participants.remoteLeft.get_observable();
+  }
+  rxcpp::observable<Participants> rxDynamicParticipants() override {
+    return m_managers->participants.dynamicParticipants.get_observable();
+  }
+  boost::shared_ptr<Participant> getRemoteParticipant(const std::string& key) override {
+    return m_managers->participants.findRemoteParticipantWithKey(key);
+  }
 
-  Stream<LocalCamera> rxLocalCameraAdded() override;
-  Stream<LocalCamera> rxLocalCameraRemoved() override;
-  Stream<LocalCamera> rxLocalCameraSelected() override;
+  Stream<LocalCamera> rxLocalCameraAdded() override { return m_managers->cameras.added.get_observable(); }
+  Stream<LocalCamera> rxLocalCameraRemoved() override { return m_managers->cameras.removed.get_observable(); }
+  Stream<LocalCamera> rxLocalCameraSelected() override { return m_managers->cameras.rxSelected(); }
   bool changeIsLocalCameraMuted(bool isMuted) override;
   bool selectLocalCamera(const std::string& id) override;
   bool selectDefaultLocalCamera() override;
@@ -70,25 +88,29 @@ class RxDeridUzuviz final : public IRxDeridUzuviz {
   bool changeLocalCameraFrameRate(std::uint32_t frameRate) override;
   bool changeLocalCameraFrameResolution(std::uint32_t width, std::uint32_t height) override;
   bool changeLocalCameraVideoQuality(std::uint32_t width, std::uint32_t height, std::uint32_t frameRate) override;
-  LocalFrames rxLocalCameraFrame() override;
+  LocalFrames rxLocalCameraFrame() override { return m_managers->cameras.watch->frames.rxFrame(); }
 
-  Stream<LocalMicrophone> rxLocalMicrophoneAdded() override;
-  Stream<LocalMicrophone> rxLocalMicrophoneRemoved() override;
-  Stream<LocalMicrophone> rxLocalMicrophoneSelected() override;
+  Stream<LocalMicrophone> rxLocalMicrophoneAdded() override { return m_managers->microphones.added.get_observable(); }
+  Stream<LocalMicrophone> rxLocalMicrophoneRemoved() override {
+    return m_managers->microphones.removed.get_observable();
+  }
+  Stream<LocalMicrophone> rxLocalMicrophoneSelected() override { return m_managers->microphones.rxSelected(); }
   bool changeIsLocalMicrophoneMuted(bool isMuted) override;
   bool selectLocalMicrophone(const std::string& id) override;
   bool selectDefaultLocalMicrophone() override;
   bool unselectLocalMicrophone() override;
   bool changeIsLocalMicrophoneAudioEnergyEnabled(bool isEnabled) override;
-  rxcpp::observable<LocalMicrophoneAudioEnergy> rxLocalMicrophoneAudioEnergy() override;
+  rxcpp::observable<LocalMicrophoneAudioEnergy> rxLocalMicrophoneAudioEnergy() override {
+    return m_microphoneEnergy.get_observable();
+  }
   bool getLocalMicrophoneVolume(const std::string& id, std::uint32_t& volumePercent) override;
   bool setLocalMicrophoneVolume(const std::string& id, std::uint32_t volumePercent) override;
   bool getMicrophoneVoiceProcessing(const std::string& id, bool& isEnabled) override;
   bool setMicrophoneVoiceProcessing(const std::string& id, bool isEnabled, int mode) override;
 
-  Stream<LocalSpeaker> rxLocalSpeakerAdded() override;
-  Stream<LocalSpeaker> rxLocalSpeakerRemoved() override;
-  Stream<LocalSpeaker> rxLocalSpeakerSelected() override;
+  Stream<LocalSpeaker> rxLocalSpeakerAdded() override { return m_managers->speakers.added.get_observable(); }
+  Stream<LocalSpeaker> rxLocalSpeakerRemoved() override { return m_managers->speakers.removed.get_observable(); }
+  Stream<LocalSpeaker> rxLocalSpeakerSelected() override { return m_managers->speakers.rxSelected(); }
   bool changeIsLocalSpeakerMuted(bool isMuted) override;
   bool selectLocalSpeaker(const std::string& id) override;
   bool selectDefaultLocalSpeaker() override;
@@ -96,46 +118,62 @@ class RxDeridUzuviz final : public IRxDeridUzuviz {
   bool changeAecEnable(bool enable) override;
   bool changeAgcEnable(bool enable) override;
 
-  Stream<LocalMonitor> rxLocalMonitorAdded() override;
-  Stream<LocalMonitor> rxLocalMonitorRemoved() override;
-  Stream<LocalMonitor> rxLocalMonitorSelected() override;
-  Stream<LocalMonitor> rxLocalMonitorStarted() override;
+  Stream<LocalMonitor> rxLocalMonitorAdded() override { return m_managers->monitors.added.get_observable(); }
+  Stream<LocalMonitor> rxLocalMonitorRemoved() override { return m_managers->monitors.removed.get_observable(); }
+  Stream<LocalMonitor> rxLocalMonitorSelected() override { return m_managers->monitors.rxSelected(); }
+  Stream<LocalMonitor> rxLocalMonitorStarted() override { return m_managers->monitors.started.get_observable(); }
   bool selectLocalMonitor(const std::string& id) override;
   bool unselectLocalMonitor() override;
   void watchLocalMonitor() override;
   void unwatchLocalMonitor() override;
   bool changeLocalMonitorFrameRate(std::uint32_t frameRate) override;
   bool changeLocalMonitorFrameResolution(std::uint32_t width, std::uint32_t height) override;
-  LocalFrames rxLocalMonitorFrame() override;
+  LocalFrames rxLocalMonitorFrame() override { return m_managers->monitors.watch->frames.rxFrame(); }
 
-  Stream<LocalWindowShare> rxLocalWindowShareAdded() override;
-  Stream<LocalWindowShare> rxLocalWindowShareRemoved() override;
-  Stream<LocalWindowShare> rxLocalWindowShareSelected() override;
+  Stream<LocalWindowShare> rxLocalWindowShareAdded() override {
+    return m_managers->windowShares.added.get_observable();
+  }
+  Stream<LocalWindowShare> rxLocalWindowShareRemoved() override {
+    return m_managers->windowShares.removed.get_observable();
+  }
+  Stream<LocalWindowShare> rxLocalWindowShareSelected() override { return m_managers->windowShares.rxSelected(); }
   bool selectLocalWindowShare(const std::string& id) override;
   bool unselectLocalWindowShare() override;
   void watchLocalWindowShare() override;
   void unwatchLocalWindowShare() override;
   bool changeLocalWindowShareFrameRate(std::uint32_t frameRate) override;
   bool changeLocalWindowShareFrameResolution(std::uint32_t width, std::uint32_t height) override;
-  LocalFrames rxLocalWindowShareFrame() override;
+  LocalFrames rxLocalWindowShareFrame() override { return m_managers->windowShares.watch->frames.rxFrame(); }
 
-  Stream<RemoteCamera> rxRemoteCameraAdded() override;
-  Stream<RemoteCamera> rxRemoteCameraRemoved() override;
+  Stream<RemoteCamera> rxRemoteCameraAdded() override {
+    return m_managers->participants.cameras.added.get_observable();
+  }
+  Stream<RemoteCamera> rxRemoteCameraRemoved() override {
+    return m_managers->participants.cameras.removed.get_observable();
+  }
   void watchRemoteCamera(const std::string& participantKey) override;
   void unwatchRemoteCamera(const std::string& participantKey) override;
   bool changeRemoteCameraFrameRate(const std::string& participantKey, std::uint32_t frameRate) override;
   bool changeRemoteCameraFrameResolution(const std::string& participantKey, std::uint32_t width,
                                          std::uint32_t height) override;
-  RemoteFrames rxRemoteCameraFrame(const std::string& participantKey) override;
+  RemoteFrames rxRemoteCameraFrame(const std::string& participantKey) override {
+    return m_managers->participants.cameras.rxFrame(participantKey);
+  }
 
-  Stream<RemoteWindowShare> rxRemoteWindowShareAdded() override;
-  Stream<RemoteWindowShare> rxRemoteWindowShareRemoved() override;
+  Stream<RemoteWindowShare> rxRemoteWindowShareAdded() override {
+    return m_managers->participants.windowShares.added.get_observable();
+  }
+  Stream<RemoteWindowShare> rxRemoteWindowShareRemoved() override {
+    return m_managers->participants.windowShares.removed.get_observable();
+  }
   void watchRemoteWindowShare(const std::string& participantKey) override;
   void unwatchRemoteWindowShare(const std::string& participantKey) override;
   bool changeRemoteWindowShareFrameRate(const std::string& participantKey, std::uint32_t frameRate) override;
   bool changeRemoteWindowShareFrameResolution(const std::string& participantKey, std::uint32_t width,
                                               std::uint32_t height) override;
-  RemoteFrames rxRemoteWindowShareFrame(const std::string& participantKey) override;
+  RemoteFrames rxRemoteWindowShareFrame(const std::string& participantKey) override {
+    return m_managers->participants.windowShares.rxFrame(participantKey);
+  }
 
   bool readStatisticsInformation(KtDarodStatisticsInfo& statistics) override;
   bool changeMaxSendBitRateKbps(std::int32_t maxBitRate) override;
@@ -143,9 +181,15 @@ class RxDeridUzuviz final : public IRxDeridUzuviz {
   bool changeMaxReceiveBitRateKbps(std::int32_t maxBitRate) override;
   bool getMaxReceiveBitRateKbps(std::uint32_t& kbps) override;
 
-  Stream<VirtualWindowShare> rxVirtualWindowShareAdded() override;
-  Stream<VirtualWindowShare> rxVirtualWindowShareRemoved() override;
-  Stream<VirtualWindowShare> rxVirtualWindowShareSelected() override;
+  Stream<VirtualWindowShare> rxVirtualWindowShareAdded() override {
+    return m_managers->virtualWindowShares.added.get_observable();
+  }
+  Stream<VirtualWindowShare> rxVirtualWindowShareRemoved() override {
+    return m_managers->virtualWindowShares.removed.get_observable();
+  }
+  Stream<VirtualWindowShare> rxVirtualWindowShareSelected() override {
+    return m_managers->virtualWindowShares.rxSelected();
+  }
   bool createVirtualWindowShare(const std::string& id, const std::string& name) override;
   bool destroyVirtualWindowShare(const std::string& id) override;
   bool selectVirtualWindowShare(const std::string& id) override;
@@ -153,7 +197,7 @@ class RxDeridUzuviz final : public IRxDeridUzuviz {
   bool putVirtualWindowShareImageWithBgra(const std::string& id, const void* bgra, std::uint32_t size,
                                           std::uint32_t width, std::uint32_t height) override;
 
-  rxcpp::observable<DeridUzuvizAsyncErrorType> rxAsyncError() override;
+  rxcpp::observable<DeridUzuvizAsyncErrorType> rxAsyncError() override { return m_asyncError.get_observable(); }
 
  private:
   /// What the stack's reports go to. Shared with the run.

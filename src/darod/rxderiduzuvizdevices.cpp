@@ -196,14 +196,6 @@ bool RxDeridUzuviz::changeRemote(const Manager& manager, const std::string& part
 
 // ---- local camera
 
-RxDeridUzuviz::Stream<LocalCamera> RxDeridUzuviz::rxLocalCameraAdded() {
-  return m_managers->cameras.added.get_observable();
-}
-RxDeridUzuviz::Stream<LocalCamera> RxDeridUzuviz::rxLocalCameraRemoved() {
-  return m_managers->cameras.removed.get_observable();
-}
-RxDeridUzuviz::Stream<LocalCamera> RxDeridUzuviz::rxLocalCameraSelected() { return m_managers->cameras.rxSelected(); }
-
 bool RxDeridUzuviz::selectLocalCamera(const std::string& id) {
   return request("RxDeridUzuviz::selectLocalCamera()", Error::LocalCameraSelectFailed, "Failed to select local camera.",
                  [&](DarodRun& run) { return m_managers->cameras.select(run, id); });
@@ -230,7 +222,6 @@ bool RxDeridUzuviz::changeLocalCameraFrameRate(std::uint32_t frameRate) {
 bool RxDeridUzuviz::changeLocalCameraFrameResolution(std::uint32_t width, std::uint32_t height) {
   return change(nullptr, m_managers->cameras.watch->size, FrameSize{width, height});
 }
-RxDeridUzuviz::LocalFrames RxDeridUzuviz::rxLocalCameraFrame() { return m_managers->cameras.watch->frames.rxFrame(); }
 
 bool RxDeridUzuviz::changeLocalCameraVideoQuality(std::uint32_t width, std::uint32_t height, std::uint32_t frameRate) {
   const auto inside = enter(nullptr);
@@ -253,16 +244,6 @@ bool RxDeridUzuviz::changeIsLocalCameraMuted(bool isMuted) {
 }
 
 // ---- local microphone
-
-RxDeridUzuviz::Stream<LocalMicrophone> RxDeridUzuviz::rxLocalMicrophoneAdded() {
-  return m_managers->microphones.added.get_observable();
-}
-RxDeridUzuviz::Stream<LocalMicrophone> RxDeridUzuviz::rxLocalMicrophoneRemoved() {
-  return m_managers->microphones.removed.get_observable();
-}
-RxDeridUzuviz::Stream<LocalMicrophone> RxDeridUzuviz::rxLocalMicrophoneSelected() {
-  return m_managers->microphones.rxSelected();
-}
 
 bool RxDeridUzuviz::selectLocalMicrophone(const std::string& id) {
   return request("RxDeridUzuviz::selectLocalMicrophone()", Error::LocalMicrophoneSelectFailed,
@@ -310,9 +291,6 @@ bool RxDeridUzuviz::changeIsLocalMicrophoneAudioEnergyEnabled(bool isEnabled) {
   }
   trace.exit(" : return = %s", text(isDone));
   return isDone;
-}
-rxcpp::observable<LocalMicrophoneAudioEnergy> RxDeridUzuviz::rxLocalMicrophoneAudioEnergy() {
-  return m_microphoneEnergy.get_observable();
 }
 
 bool RxDeridUzuviz::getLocalMicrophoneVolume(const std::string& id, std::uint32_t& volumePercent) {
@@ -363,16 +341,6 @@ bool RxDeridUzuviz::setMicrophoneVoiceProcessing(const std::string& id, bool isE
 
 // ---- local speaker
 
-RxDeridUzuviz::Stream<LocalSpeaker> RxDeridUzuviz::rxLocalSpeakerAdded() {
-  return m_managers->speakers.added.get_observable();
-}
-RxDeridUzuviz::Stream<LocalSpeaker> RxDeridUzuviz::rxLocalSpeakerRemoved() {
-  return m_managers->speakers.removed.get_observable();
-}
-RxDeridUzuviz::Stream<LocalSpeaker> RxDeridUzuviz::rxLocalSpeakerSelected() {
-  return m_managers->speakers.rxSelected();
-}
-
 bool RxDeridUzuviz::selectLocalSpeaker(const std::string& id) {
   return request("RxDeridUzuviz::selectLocalSpeaker()", Error::LocalSpeakerSelectFailed,
                  "Failed to select local speaker.",
@@ -407,19 +375,6 @@ bool RxDeridUzuviz::changeAgcEnable(bool enable) {
 
 // ---- monitors shared from here
 
-RxDeridUzuviz::Stream<LocalMonitor> RxDeridUzuviz::rxLocalMonitorAdded() {
-  return m_managers->monitors.added.get_observable();
-}
-RxDeridUzuviz::Stream<LocalMonitor> RxDeridUzuviz::rxLocalMonitorRemoved() {
-  return m_managers->monitors.removed.get_observable();
-}
-RxDeridUzuviz::Stream<LocalMonitor> RxDeridUzuviz::rxLocalMonitorSelected() {
-  return m_managers->monitors.rxSelected();
-}
-RxDeridUzuviz::Stream<LocalMonitor> RxDeridUzuviz::rxLocalMonitorStarted() {
-  return m_managers->monitors.started.get_observable();
-}
-
 bool RxDeridUzuviz::selectLocalMonitor(const std::string& id) {
   return request(nullptr, Error::LocalMonitorSelectFailed, "Failed to select local minotor.",
                  [&](DarodRun& run) { return m_managers->monitors.select(run, id); });
@@ -437,19 +392,8 @@ bool RxDeridUzuviz::changeLocalMonitorFrameRate(std::uint32_t frameRate) {
 bool RxDeridUzuviz::changeLocalMonitorFrameResolution(std::uint32_t width, std::uint32_t height) {
   return change(nullptr, m_managers->monitors.watch->size, FrameSize{width, height});
 }
-RxDeridUzuviz::LocalFrames RxDeridUzuviz::rxLocalMonitorFrame() { return m_managers->monitors.watch->frames.rxFrame(); }
 
 // ---- windows shared from here
-
-RxDeridUzuviz::Stream<LocalWindowShare> RxDeridUzuviz::rxLocalWindowShareAdded() {
-  return m_managers->windowShares.added.get_observable();
-}
-RxDeridUzuviz::Stream<LocalWindowShare> RxDeridUzuviz::rxLocalWindowShareRemoved() {
-  return m_managers->windowShares.removed.get_observable();
-}
-RxDeridUzuviz::Stream<LocalWindowShare> RxDeridUzuviz::rxLocalWindowShareSelected() {
-  return m_managers->windowShares.rxSelected();
-}
 
 bool RxDeridUzuviz::selectLocalWindowShare(const std::string& id) {
   return request(nullptr, Error::LocalWindowShareSelectFailed, "Failed to select local window share.",
@@ -468,21 +412,8 @@ bool RxDeridUzuviz::changeLocalWindowShareFrameRate(std::uint32_t frameRate) {
 bool RxDeridUzuviz::changeLocalWindowShareFrameResolution(std::uint32_t width, std::uint32_t height) {
   return change(nullptr, m_managers->windowShares.watch->size, FrameSize{width, height});
 }
-RxDeridUzuviz::LocalFrames RxDeridUzuviz::rxLocalWindowShareFrame() {
-  return m_managers->windowShares.watch->frames.rxFrame();
-}
 
 // ---- window shares fed by the application
-
-RxDeridUzuviz::Stream<VirtualWindowShare> RxDeridUzuviz::rxVirtualWindowShareAdded() {
-  return m_managers->virtualWindowShares.added.get_observable();
-}
-RxDeridUzuviz::Stream<VirtualWindowShare> RxDeridUzuviz::rxVirtualWindowShareRemoved() {
-  return m_managers->virtualWindowShares.removed.get_observable();
-}
-RxDeridUzuviz::Stream<VirtualWindowShare> RxDeridUzuviz::rxVirtualWindowShareSelected() {
-  return m_managers->virtualWindowShares.rxSelected();
-}
 
 bool RxDeridUzuviz::selectVirtualWindowShare(const std::string& id) {
   const Trace trace({"RxDeridUzuviz::selectVirtualWindowShare() :"}, ". id = \"%s\"", id.c_str());
@@ -516,28 +447,6 @@ bool RxDeridUzuviz::putVirtualWindowShareImageWithBgra(const std::string& id, co
 
 // ---- participants
 
-RxDeridUzuviz::Stream<Participant> RxDeridUzuviz::rxLocalParticipantJoined() {
-  return m_managers->participants.localJoined.get_observable();
-}
-RxDeridUzuviz::Stream<Participant> RxDeridUzuviz::rxRemoteParticipantJoined() {
-  return m_managers->participants.remoteJoined.get_observable();
-}
-RxDeridUzuviz::Stream<Participant> RxDeridUzuviz::rxRemoteParticipantLeft() {
-  return m_managers->participants.remoteLeft.get_observable();
-}
-rxcpp::observable<RxDeridUzuviz::Participants> RxDeridUzuviz::rxDynamicParticipants() {
-  return m_managers->participants.dynamicParticipants.get_observable();
-}
-boost::shared_ptr<Participant> RxDeridUzuviz::getRemoteParticipant(const std::string& key) {
-  return m_managers->participants.findRemoteParticipantWithKey(key);
-}
-
-RxDeridUzuviz::Stream<RemoteCamera> RxDeridUzuviz::rxRemoteCameraAdded() {
-  return m_managers->participants.cameras.added.get_observable();
-}
-RxDeridUzuviz::Stream<RemoteCamera> RxDeridUzuviz::rxRemoteCameraRemoved() {
-  return m_managers->participants.cameras.removed.get_observable();
-}
 void RxDeridUzuviz::watchRemoteCamera(const std::string& participantKey) {
   changeRemote(m_managers->participants.cameras, participantKey, &DarodRemoteCameraManager::Watch::isWatched, true);
 }
@@ -553,16 +462,7 @@ bool RxDeridUzuviz::changeRemoteCameraFrameResolution(const std::string& partici
   return changeRemote(m_managers->participants.cameras, participantKey, &DarodRemoteCameraManager::Watch::size,
                       FrameSize{width, height});
 }
-RxDeridUzuviz::RemoteFrames RxDeridUzuviz::rxRemoteCameraFrame(const std::string& participantKey) {
-  return m_managers->participants.cameras.rxFrame(participantKey);
-}
 
-RxDeridUzuviz::Stream<RemoteWindowShare> RxDeridUzuviz::rxRemoteWindowShareAdded() {
-  return m_managers->participants.windowShares.added.get_observable();
-}
-RxDeridUzuviz::Stream<RemoteWindowShare> RxDeridUzuviz::rxRemoteWindowShareRemoved() {
-  return m_managers->participants.windowShares.removed.get_observable();
-}
 void RxDeridUzuviz::watchRemoteWindowShare(const std::string& participantKey) {
   changeRemote(m_managers->participants.windowShares, participantKey, &DarodRemoteWindowShareManager::Watch::isWatched,
                true);
@@ -579,9 +479,6 @@ bool RxDeridUzuviz::changeRemoteWindowShareFrameResolution(const std::string& pa
                                                            std::uint32_t height) {
   return changeRemote(m_managers->participants.windowShares, participantKey,
                       &DarodRemoteWindowShareManager::Watch::size, FrameSize{width, height});
-}
-RxDeridUzuviz::RemoteFrames RxDeridUzuviz::rxRemoteWindowShareFrame(const std::string& participantKey) {
-  return m_managers->participants.windowShares.rxFrame(participantKey);
 }
 
 }  // namespace ovra5::core::conference

@@ -17,24 +17,26 @@ struct RemoteViewKind {
   AdapterOperations<TemporaryRemoteVideoFrame, std::string> device;
 };
 
-namespace {
-
 using Adapter = IRxDeridUzuviz;
 using Type = IVideoView::Type;
 using Source = IVideoView::SourceType;
 using Category = IVideoView::Category;
 
-const LocalViewKind localCamera{{"LocalCameraView", false, Type::Camera, Source::Camera, Category::LocalCamera},
-                                {&Adapter::rxLocalCameraFrame, &Adapter::watchLocalCamera, &Adapter::unwatchLocalCamera,
-                                 &Adapter::changeLocalCameraFrameRate, &Adapter::changeLocalCameraFrameResolution}};
-const LocalViewKind localMonitor{
+const LocalViewKind localCameraKind{
+    {"LocalCameraView", false, Type::Camera, Source::Camera, Category::LocalCamera},
+    {&Adapter::rxLocalCameraFrame, &Adapter::watchLocalCamera, &Adapter::unwatchLocalCamera,
+     &Adapter::changeLocalCameraFrameRate, &Adapter::changeLocalCameraFrameResolution}};
+const LocalViewKind localMonitorKind{
     {"LocalMonitorView", false, Type::Share, Source::LocalMonitor, Category::Share},
     {&Adapter::rxLocalMonitorFrame, &Adapter::watchLocalMonitor, &Adapter::unwatchLocalMonitor,
      &Adapter::changeLocalMonitorFrameRate, &Adapter::changeLocalMonitorFrameResolution}};
-const LocalViewKind localWindowShare{
+const LocalViewKind localWindowShareKind{
     {"LocalWindowShareView", false, Type::Share, Source::LocalWindow, Category::Share},
     {&Adapter::rxLocalWindowShareFrame, &Adapter::watchLocalWindowShare, &Adapter::unwatchLocalWindowShare,
      &Adapter::changeLocalWindowShareFrameRate, &Adapter::changeLocalWindowShareFrameResolution}};
+
+namespace {
+
 const RemoteViewKind remoteCamera{
     {"RemoteCameraView", true, Type::Camera, Source::Camera, Category::RemoteCamera},
     {&Adapter::rxRemoteCameraFrame, &Adapter::watchRemoteCamera, &Adapter::unwatchRemoteCamera,
@@ -58,28 +60,6 @@ LocalVideoView::LocalVideoView(const LocalViewKind& kind, boost::shared_ptr<IRxD
                                const std::string& displayName, const rxcpp::observe_on_one_worker& coordination)
     : VideoView(kind.view, deviceOf(std::move(adapter), kind.device), std::move(imageProcessingManager), participantId,
                 participantFullId, displayName, coordination) {}
-
-LocalCameraView::LocalCameraView(boost::shared_ptr<IRxDeridUzuviz> adapter,
-                                 boost::shared_ptr<ImageProcessingManager> imageProcessingManager,
-                                 const std::string& participantId, const std::string& participantFullId,
-                                 const std::string& displayName, const rxcpp::observe_on_one_worker& coordination)
-    : LocalVideoView(localCamera, std::move(adapter), std::move(imageProcessingManager), participantId,
-                     participantFullId, displayName, coordination) {}
-
-LocalMonitorView::LocalMonitorView(boost::shared_ptr<IRxDeridUzuviz> adapter,
-                                   boost::shared_ptr<ImageProcessingManager> imageProcessingManager,
-                                   const std::string& participantId, const std::string& participantFullId,
-                                   const std::string& displayName, const rxcpp::observe_on_one_worker& coordination)
-    : LocalVideoView(localMonitor, std::move(adapter), std::move(imageProcessingManager), participantId,
-                     participantFullId, displayName, coordination) {}
-
-LocalWindowShareView::LocalWindowShareView(boost::shared_ptr<IRxDeridUzuviz> adapter,
-                                           boost::shared_ptr<ImageProcessingManager> imageProcessingManager,
-                                           const std::string& participantId, const std::string& participantFullId,
-                                           const std::string& displayName,
-                                           const rxcpp::observe_on_one_worker& coordination)
-    : LocalVideoView(localWindowShare, std::move(adapter), std::move(imageProcessingManager), participantId,
-                     participantFullId, displayName, coordination) {}
 
 RemoteVideoView::RemoteVideoView(const RemoteViewKind& kind, boost::shared_ptr<SharedSetting> sharedSetting,
                                  boost::shared_ptr<IRxDeridUzuviz> adapter,

@@ -3,6 +3,7 @@
 
 #include <atomic>
 #include <string>
+#include <utility>
 
 #include <boost/shared_ptr.hpp>
 
@@ -24,29 +25,16 @@ class LocalVideoView : public VideoView {
                  const rxcpp::observe_on_one_worker& coordination);
 };
 
-class LocalCameraView final : public LocalVideoView {
+template <const LocalViewKind& kind>
+class LocalVideoViewOf final : public LocalVideoView {
  public:
-  LocalCameraView(boost::shared_ptr<IRxDeridUzuviz> adapter,
-                  boost::shared_ptr<ImageProcessingManager> imageProcessingManager, const std::string& participantId,
-                  const std::string& participantFullId, const std::string& displayName,
-                  const rxcpp::observe_on_one_worker& coordination);
+  template <class... Arguments>
+  explicit LocalVideoViewOf(Arguments&&... arguments) : LocalVideoView(kind, std::forward<Arguments>(arguments)...) {}
 };
-
-class LocalMonitorView final : public LocalVideoView {
- public:
-  LocalMonitorView(boost::shared_ptr<IRxDeridUzuviz> adapter,
-                   boost::shared_ptr<ImageProcessingManager> imageProcessingManager, const std::string& participantId,
-                   const std::string& participantFullId, const std::string& displayName,
-                   const rxcpp::observe_on_one_worker& coordination);
-};
-
-class LocalWindowShareView final : public LocalVideoView {
- public:
-  LocalWindowShareView(boost::shared_ptr<IRxDeridUzuviz> adapter,
-                       boost::shared_ptr<ImageProcessingManager> imageProcessingManager,
-                       const std::string& participantId, const std::string& participantFullId,
-                       const std::string& displayName, const rxcpp::observe_on_one_worker& coordination);
-};
+extern const LocalViewKind localCameraKind, localMonitorKind, localWindowShareKind;
+using LocalCameraView = LocalVideoViewOf<localCameraKind>;
+using LocalMonitorView = LocalVideoViewOf<localMonitorKind>;
+using LocalWindowShareView = LocalVideoViewOf<localWindowShareKind>;
 
 /// Shows a device of another participant.
 class RemoteVideoView : public VideoView {
