@@ -18,6 +18,7 @@ using Error = ZarXmppStanzaError;
 using Status = ZarXmppMucUserStatus;
 
 constexpr std::size_t kKept = 1000, kReplayed = 20;
+constexpr std::int64_t kSecond = 1'000'000'000;  // in nanoseconds
 
 // What a room says of a presence.
 constexpr Status kEverybodySeesAddresses{100}, kItself{110}, kCreated{201}, kKicked{307}, kConnectionBroken{333};
@@ -135,7 +136,10 @@ void ChatRoom::replay(const Occupant& occupant, const ZarXmppMucElement& wish) {
   std::size_t count = std::min(said_.size(), kReplayed);
   if (wish.history && wish.history->maxstanzas)
     count = std::min(count, static_cast<std::size_t>(std::max(*wish.history->maxstanzas, 0)));
+  std::int64_t oldest = 0;
+  if (wish.history && wish.history->seconds) oldest = ZarWallClockNow() - *wish.history->seconds * kSecond;
   for (auto said = said_.end() - static_cast<std::ptrdiff_t>(count); said != said_.end(); ++said) {
+    if (said->time < oldest) continue;
     ZarXmppMessage message = said->message;
     message.to = occupant.client;
     message.extras.push_back(ZarXmppDelayElement{.from = address_, .stamp = ZarXmppDateTimeFormat(said->time)});

@@ -133,8 +133,13 @@ struct ZarCall final : ZarMediaOwner, ZarCallSignallingListener {
     publishCapabilities();
   }
 
-  // A call without a path hears nothing, and its watchdog says so. It has only one speaker.
-  void connectivity(bool) override {}
+  /// The signalling's signs of life would keep the watchdog of a call without a path quiet.
+  void connectivity(bool ok) override {
+    if (ok) return;
+    terminated(ZarSessionEndReason::ConnectionFailure);
+    signalling->terminate(ZarSessionEndReason::ConnectionFailure);
+  }
+  /// There is only one.
   void loudestSpeakerChanged(const std::shared_ptr<ZarRemoteSource>&) override {}
 
   bool showSource(const ZarRemoteSource& source, const std::optional<ZarShowRequest>& request) override {

@@ -44,15 +44,15 @@ class ZarCallSignalling {
   virtual bool acceptUpdate() = 0;
   virtual bool showSource(const std::string& sourceId, const std::optional<ZarShowRequest>& request) = 0;
   virtual bool hideSource(const std::string& sourceId) = 0;
+  /// `told`: what the far end is to take it for, such as `RemoteIsBusy` or `RemoteReject`, if the protocol can say.
+  virtual bool terminate(ZarSessionEndReason told = ZarSessionEndReason::RemoteTerminated) = 0;
   /// Sends and reports nothing.
   virtual void stop() = 0;
 };
 
-/// The session of somebody else's offer. It rings until one of these is called, or the caller gives up.
+/// The session of somebody else's offer. It rings until it is accepted or terminated, or the caller gives up.
 class ZarIncomingCall : public ZarCallSignalling {
  public:
   /// The answer goes out as soon as there are local capabilities.
   virtual bool accept() = 0;
-  /// `told`: what the peer is to take it for, such as `RemoteIsBusy` or `RemoteReject`.
-  virtual bool terminate(ZarSessionEndReason told = ZarSessionEndReason::RemoteTerminated) = 0;
 };

@@ -20,12 +20,7 @@ inline std::string ZarXmppDomain(std::string_view address) {
   return bare.substr(bare.find('@') + 1);
 }
 
-/// Servers fold the case of all but the resource. Whoever compares what a user has typed with what a server says needs
-/// this form.
-inline std::string ZarXmppAddressNormalize(std::string address) {
-  for (char& letter : address) {
-    if (letter == '/') break;
-    if (letter >= 'A' && letter <= 'Z') letter = static_cast<char>(letter - 'A' + 'a');
-  }
-  return address;
-}
+/// As servers write it: "ÉCOLE@host" is "école@host" to them, and full-width letters are the usual ones. Whoever
+/// compares what a user has typed with what a server says needs this form. The resource stays as it is, and so does
+/// what a server would refuse.
+std::string ZarXmppAddressNormalize(const std::string& address);

@@ -96,6 +96,9 @@ TEST_F(Rooms, CarryAndKeepWhatIsSaid) {
   ann->say("<message type='groupchat' id='8' to='" + kCave + "'><subject>Stones</subject></message>");
   bob->enter(kCave + "/Bob");
   EXPECT_THAT(bob->heard.take(), testing::IsSupersetOf(Lines{"Ann said One", "subject Stones"}));
+  bob->leave(kCave + "/Bob");
+  bob->enter(kCave + "/Bob", "", "<history seconds='0'/>");
+  EXPECT_THAT(bob->heard.take(), AllOf(Contains("subject Stones"), Not(Contains("Ann said One"))));
   ann->heard.take();
 
   bob->say("<message type='groupchat' id='9' to='" + kCave + "'><body>Two</body></message>");

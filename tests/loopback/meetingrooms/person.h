@@ -34,10 +34,11 @@ class Person : public ZarXmppStreamListener {
     settle();
   }
 
-  std::string enter(const std::string& occupant, const std::string& password = {}) {
+  std::string enter(const std::string& occupant, const std::string& password = {}, const std::string& history = {}) {
     heard.take();
     const std::string pin = password.empty() ? "" : "<password>" + password + "</password>";
-    say("<presence to='" + occupant + "'><x xmlns='http://jabber.org/protocol/muc'>" + pin + "</x></presence>");
+    say("<presence to='" + occupant + "'><x xmlns='http://jabber.org/protocol/muc'>" + history + pin +
+        "</x></presence>");
     waitFor([&] { return heard.lines("refused").size() + heard.lines("subject").size() != 0; });
     const auto refusals = heard.lines("refused");
     return refusals.empty() ? "entered" : refusals.front();

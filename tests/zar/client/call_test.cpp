@@ -33,6 +33,7 @@ struct Side final : ZarCallSignalling {
     return other->tell().showSource(id, request), true;
   }
   bool hideSource(const std::string& id) override { return other->tell().hideSource(id), true; }
+  bool terminate(ZarSessionEndReason told) override { return other->tell().terminated(told), true; }
   void stop() override { stopped = true; }
 
   ZarCallSignallingListener& tell() { return *listener.lock(); }
@@ -205,6 +206,14 @@ TEST_F(Call, ReportedLossBringsErrorCorrectionWhichRestoresWhatIsLost) {
   EXPECT_GT(figures.packetsRestored, 0u);
   EXPECT_GE(figures.deliveredFrameRate, 24u);
   EXPECT_GT(ZarLocalSourceGetSenderStatistics(*bob.person->local("camera"))->cumulativeLost, 0);
+}
+
+TEST_F(Call, WithoutAPathItEndsForBoth) {
+  leg->checksSlowly = true;
+  prepare();
+  answer();
+  network->finishChecks(false);
+  for (Side* side : {&ann, &bob}) EXPECT_EQ(side->person->takeEvents().back(), "ended 1");
 }
 
 TEST_F(Call, OneThatIsNeverAnsweredEndsWithItsReason) {

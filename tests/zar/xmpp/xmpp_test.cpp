@@ -1,3 +1,4 @@
+#include "zar/xmpp/address.h"
 #include "zar/xmpp/agentaddress.h"
 #include "zar/xmpp/componentmanagement.h"
 
@@ -8,6 +9,15 @@ TEST(XmppAgentAddress, IsWrittenAndRead) {
   EXPECT_EQ(ZarXmppAgentAddressParse("xmpp:host:5223"), (ZarXmppAgentAddress{"", "host", 5223, ""}));
   for (const char* text : {"scip:host", "xmpp:host:", "xmpp:host:70000"})
     EXPECT_FALSE(ZarXmppAgentAddressParse(text)) << text;
+}
+
+TEST(XmppAddress, IsFoldedAsServersDo) {
+  for (const auto& [typed, known] : {std::pair("ÉCOLE_Acme@MUC.Host/Ann É", "école_acme@muc.host/Ann É"),
+                                     {"ＣＡＶＥ＿acme@host", "cave_acme@host"},
+                                     {"MUC.host/Focus@Home", "muc.host/Focus@Home"},
+                                     {"Two words@host", "Two words@host"},
+                                     {"", ""}})
+    EXPECT_EQ(ZarXmppAddressNormalize(typed), known);
 }
 
 TEST(XmppComponents, OnlyNewsIsReported) {

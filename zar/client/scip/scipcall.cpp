@@ -37,6 +37,7 @@ class Signalling final : public ZarScipCallSignalling {
     return ZarScipSessionShowSource(*session_, sourceId, request);
   }
   bool hideSource(const std::string& sourceId) override { return ZarScipSessionHideSource(*session_, sourceId); }
+  bool terminate(ZarSessionEndReason) override { return ZarScipSessionSendTerminate(*session_); }
   void stop() override { ZarScipSessionStop(*session_); }
 
  private:

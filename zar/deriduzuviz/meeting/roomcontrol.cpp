@@ -153,7 +153,9 @@ void DarodRoomDismissRaisedHand(DarodRoom& room, const Participant& participant)
     ZAR_LOG(DeridUzuvizLog, Warning, "Waiting for previous request to complete.");
     return;
   }
-  ZAR_LOG(DeridUzuvizLog, Info, "%s dismiss raised hand", room.handsToDismiss.front().c_str());
+  const DarodParticipants all = DarodRoomGetParticipants_(room);
+  const auto own = std::ranges::find_if(all, [](const Participant& one) { return DarodParticipantIsLocal(*one); });
+  ZAR_LOG(DeridUzuvizLog, Info, "%s dismiss raised hand", own == all.end() ? "" : DarodParticipantGetId(**own).c_str());
   dismissNextHand(room);
 }
 

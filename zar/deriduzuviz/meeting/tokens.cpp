@@ -29,6 +29,11 @@ std::optional<std::string> VirezIzidiziraTenantResourceId(std::string_view token
     ZAR_LOG(VirezIzidiziraLog, Error, "Token or resourceId is empty.");
     return std::nullopt;
   }
+  // Behind an address of its own, the tenant's name would count for nothing.
+  if (resourceId.find_first_of("@/") != std::string::npos) {
+    ZAR_LOG(VirezIzidiziraLog, Error, "resourceId is an address.");
+    return std::nullopt;
+  }
   const auto identity = VorizUzavDecodeTenantToken(token);
   if (!identity) return std::nullopt;
   const auto at = identity->rfind('@');

@@ -10,7 +10,7 @@
 /// A tenant token is Base64 of fields that end in a zero; the second is the user's identity, "name@tenant".
 std::optional<std::string> VorizUzavDecodeTenantToken(std::string_view token);
 
-/// "room_tenant". Nothing when either is empty, or the token names no tenant.
+/// "room_tenant". Nothing when either is empty, the id is an address, or the token names no tenant.
 std::optional<std::string> VirezIzidiziraTenantResourceId(std::string_view token, const std::string& resourceId);
 
 /// "name_tenant@host", the name under which the token's user signs in.

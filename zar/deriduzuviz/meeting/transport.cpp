@@ -86,9 +86,11 @@ ovra5::http::Proxy DarodTransportGetWebProxy(const DarodTransportOptions& option
   if (options.discoverWebProxy) {
     const auto answer = std::make_shared<std::promise<std::vector<ZarWebProxyEntry>>>();
     auto pending = answer->get_future();
+    ZAR_LOG(DeridUzuvizLog, Info, "Web Proxy Discover in Progress");
     ZarWebProxyResolve(url, [answer](std::vector<ZarWebProxyEntry> found) { answer->set_value(std::move(found)); });
     if (pending.wait_for(kDiscoveryLimit) != std::future_status::ready) return {};
     const auto found = pending.get();
+    ZAR_LOG(DeridUzuvizLog, Info, "Web Proxy Discover Completed");
     if (found.empty()) return {};
     proxy = ZarWebProxyTakeFound(proxy, found.front());
     ZAR_LOG(DeridUzuvizLog, Info, "Web Proxy Discover Found Proxy Server at %s:%u", proxy.host.c_str(), proxy.port);

@@ -219,10 +219,17 @@ std::optional<std::string> buildRoomUri(const std::string& id, const std::string
   return id + '@' + service;
 }
 
-void onRoomServiceAppeared(VorizUzav& user, const std::string& address) {
+/// An empty address: there is none.
+void onRoomServiceFound(VorizUzav& user, const std::string& address) {
   user.roomService = address;
   const auto ids = std::exchange(user.provisionalRooms, {});
   if (ids.empty()) return;
+  if (address.empty()) {
+    ZAR_LOG(DeridUzuvizLog, Error, "The server has no rooms.");
+    for (std::size_t i = 0; i < ids.size(); ++i)
+      tell(user, &VorizUzavEvents::onRoomFound, ZarSearchStatus::NoResponse, nullptr, DarodRoomOrigin::Address);
+    return;
+  }
   ZAR_LOG(DeridUzuvizLog, Warning, "VorizUzavServicesChangedCallback There are rooms pending service availability.");
   for (const std::string& id : ids) {
     const auto uri = buildRoomUri(id, address);
@@ -383,7 +390,7 @@ std::shared_ptr<VorizUzav> VorizUzavStartLogin(VorizUzavSetup setup, VorizUzavLo
   const std::uint16_t probePort = setup.services.probePort;
   const auto user = std::make_shared<VorizUzav>(std::move(setup), login, std::move(endpointId), std::move(service));
   ZAR_LOG(DeridUzuvizLog, Info, "VorizUzavLogin %p", static_cast<void*>(user.get()));
-  if (user->xmpp) user->xmpp->setRoomServiceListener(DarodOnWorker(user, onRoomServiceAppeared));
+  if (user->xmpp) user->xmpp->setRoomServiceListener(DarodOnWorker(user, onRoomServiceFound));
   const auto given = DarodEndpointGetUserSettings_(*user->endpoint);
   const bool hasPlace = given.location || !given.pool.empty();
   if (hasPlace) VorizUzavSettingsChanged(*user);
@@ -464,8 +471,9 @@ bool VorizUzavCreateRoomWithId(VorizUzav& user, const std::string& id) {
     return false;
   }
   ZAR_LOG(DeridUzuvizLog, Info, "VorizUzavCreateRoomWithId %p", static_cast<void*>(&user));
-  if (!user.roomService) {
+  if (user.roomService.value_or("").empty()) {
     user.provisionalRooms.push_back(id);
+    if (user.roomService) onRoomServiceFound(user, "");
     return true;
   }
   const bool isAddress = id.find('@') != id.npos;

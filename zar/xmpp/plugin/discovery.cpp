@@ -8,10 +8,11 @@
 
 namespace {
 
-/// The other services don't wait longer than this for that of the rooms.
+/// For an answer, however often it takes to ask.
 constexpr std::chrono::seconds kRoomServicePatience{10}, kPatience{30};
-
-const std::string kRoomServicePrefix = "muc.";
+constexpr std::chrono::seconds kPause{1};
+/// Stands for the list of services among those that are asked.
+constexpr char kList[] = "";
 
 }  // namespace
 
@@ -19,8 +20,11 @@ bool ZarXmppRemoteComponentOffers(const ZarXmppRemoteComponent& component, std::
   return std::ranges::find(component.features, feature) != component.features.end();
 }
 
-ZarXmppDiscovery::ZarXmppDiscovery(std::shared_ptr<ZarXmppStream> stream, ZarXmppLocalComponent local)
-    : stream_(std::move(stream)), registry_(ZarXmppComponentManagement2Construct(std::move(local))) {}
+ZarXmppDiscovery::ZarXmppDiscovery(std::shared_ptr<ZarXmppStream> stream, std::shared_ptr<ovra5::Clock> clock,
+                                   ZarXmppLocalComponent local)
+    : stream_(std::move(stream)),
+      clock_(std::move(clock)),
+      registry_(ZarXmppComponentManagement2Construct(std::move(local))) {}
 
 void ZarXmppDiscovery::setListener(ZarXmppComponentListener listener) {
   ZarXmppComponentManagement2SetListener(*registry_, std::move(listener));
@@ -31,51 +35,60 @@ std::string ZarXmppDiscovery::server() const {
   return address.find('@') != address.npos ? domain : domain.substr(domain.find('.') + 1);
 }
 
-void ZarXmppDiscovery::start() {
-  askThen(kRoomServicePrefix + server(), kRoomServicePatience, [](ZarXmppDiscovery& self) { self.askForServices(); });
+std::string ZarXmppDiscovery::preferredRooms() const { return "muc." + server(); }
+
+void ZarXmppDiscovery::start(std::function<void(const std::string&)> roomsFound) {
+  roomsFound_ = std::move(roomsFound);
+  asked_ = {kList, preferredRooms()};
+  ask(preferredRooms(), clock_->now() + kRoomServicePatience);
+  askForServices();
 }
 
 void ZarXmppDiscovery::askForServices() {
-  const std::string domain = server();
-  stream_->request({.to = domain, .type = ZarXmppIqAttrsType::get, .payload = ZarXmppDiscoItemsQuery{}},
-                   [weak = weak_from_this(), rooms = kRoomServicePrefix + domain](const auto& answer) {
+  stream_->request({.to = server(), .type = ZarXmppIqAttrsType::get, .payload = ZarXmppDiscoItemsQuery{}},
+                   [weak = weak_from_this()](const auto& answer) {
                      const auto self = weak.lock();
-                     const auto* list = ZarXmppAnswerGet<ZarXmppDiscoItemsQuery>(answer);
-                     if (!self || !list) return;
-                     for (const auto& item : list->item) {
-                       if (item.jid != rooms && self->isService(item.jid)) self->ask(item.jid);
+                     if (!self) return;
+                     if (const auto* list = ZarXmppAnswerGet<ZarXmppDiscoItemsQuery>(answer)) {
+                       for (const auto& item : list->item) {
+                         if (item.jid != self->preferredRooms() && self->isService(item.jid)) self->ask(item.jid);
+                       }
                      }
+                     self->conclude(kList);
                    });
 }
 
 void ZarXmppDiscovery::ask(const std::string& address) {
-  askThen(address, kPatience, [](ZarXmppDiscovery&) {});
+  asked_.insert(address);
+  ask(address, clock_->now() + kPatience);
 }
 
-void ZarXmppDiscovery::askThen(const std::string& address, std::chrono::seconds patience,
-                               std::function<void(ZarXmppDiscovery&)> then) {
+void ZarXmppDiscovery::ask(const std::string& address, ovra5::Clock::Time until) {
   if (address == stream_->address()) {
     ZAR_XMPP_LOG(Info, "Ignoring self discovering: %s", address.c_str());
-    return then(*this);
+    return conclude(address);
   }
   stream_->request(
       {.to = address, .type = ZarXmppIqAttrsType::get, .payload = ZarXmppDiscoInfoQuery{}},
-      [weak = weak_from_this(), address, then](const auto& answer) {
+      [weak = weak_from_this(), address, until](const auto& answer) {
         const auto self = weak.lock();
         if (!self) return;
-        const auto* info = ZarXmppAnswerGet<ZarXmppDiscoInfoQuery>(answer);
-        ZarXmppComponentManagement2ConnectivityChanged(*self->registry_, address, info != nullptr);
-        if (info) self->learn(address, *info);
-        then(*self);
+        self->learn(address, ZarXmppAnswerGet<ZarXmppDiscoInfoQuery>(answer));
+        // A component that restarts is back in a moment.
+        const auto* error = ZarXmppAnswerGetError(answer);
+        const auto next = self->clock_->now() + kPause;
+        if (!error || error->type != ZarXmppStanzaErrorAttrsType::wait || next >= until) return self->conclude(address);
+        self->clock_->callAt(next, [weak, address, until] {
+          if (const auto alive = weak.lock()) alive->ask(address, until);
+        });
       },
-      patience);
+      until - clock_->now());
 }
 
-void ZarXmppDiscovery::learn(const std::string& address, const ZarXmppDiscoInfoQuery& info) {
-  ZarXmppRemoteComponent component{.name = address};
-  for (const auto& feature : info.feature) component.features.push_back(feature.var);
-  const bool administers = std::ranges::any_of(
-      info.identity, [](const auto& identity) { return identity.category == "component" && identity.type == "admin"; });
+void ZarXmppDiscovery::learn(const std::string& address, const ZarXmppDiscoInfoQuery* info) {
+  const bool administers = info && std::ranges::any_of(info->identity, [](const auto& identity) {
+                             return identity.category == "component" && identity.type == "admin";
+                           });
   {
     const std::lock_guard guard(lock_);
     if (administers ? administration_.empty() : administration_ == address) {
@@ -83,7 +96,23 @@ void ZarXmppDiscovery::learn(const std::string& address, const ZarXmppDiscoInfoQ
       administration_ = administers ? address : "";
     }
   }
+  ZarXmppComponentManagement2ConnectivityChanged(*registry_, address, info != nullptr);
+  if (!info) return;
+  ZarXmppRemoteComponent component{.name = address};
+  for (const auto& feature : info->feature) component.features.push_back(feature.var);
+  std::erase(rooms_, address);
+  if (ZarXmppRemoteComponentOffers(component, zar_xmpp_muc_xsd.xmlns)) rooms_.push_back(address);
   ZarXmppComponentManagement2AddComponent(*registry_, std::move(component));
+}
+
+void ZarXmppDiscovery::conclude(const std::string& address) {
+  asked_.erase(address);
+  auto found = std::ranges::find(rooms_, preferredRooms());
+  if (found == rooms_.end() && !asked_.contains(preferredRooms())) found = rooms_.begin();
+  const bool hasRooms = found != rooms_.end();
+  if (!roomsFound_ || (hasRooms ? !told_.value_or("").empty() : told_ || !asked_.empty())) return;
+  told_ = hasRooms ? *found : "";
+  roomsFound_(*told_);
 }
 
 bool ZarXmppDiscovery::isService(const std::string& address) const {

@@ -2,11 +2,16 @@
 // components, whose listener hears of each that is new or has changed.
 #pragma once
 
+#include <functional>
 #include <memory>
 #include <mutex>
+#include <optional>
+#include <set>
 #include <string>
 #include <string_view>
+#include <vector>
 
+#include "base/timer/clock.h"
 #include "zar/xmpp/componentmanagement.h"
 #include "zar/xmpp/stream/stream.h"
 
@@ -15,12 +20,14 @@ bool ZarXmppRemoteComponentOffers(const ZarXmppRemoteComponent& component, std::
 
 class ZarXmppDiscovery : public std::enable_shared_from_this<ZarXmppDiscovery> {
  public:
-  ZarXmppDiscovery(std::shared_ptr<ZarXmppStream> stream, ZarXmppLocalComponent local);
+  ZarXmppDiscovery(std::shared_ptr<ZarXmppStream> stream, std::shared_ptr<ovra5::Clock> clock,
+                   ZarXmppLocalComponent local);
 
   void setListener(ZarXmppComponentListener listener);
 
-  /// Asks the service of rooms first, and then all others. Once the stream is open.
-  void start();
+  /// Asks all services. Once the stream is open. `roomsFound` hears which has the rooms: "muc.<server>", or another if
+  /// that doesn't answer. Of none it hears an empty address, and may still hear of one that appears later.
+  void start(std::function<void(const std::string& address)> roomsFound);
   /// Asks one service, perhaps again.
   void ask(const std::string& address);
 
@@ -36,12 +43,22 @@ class ZarXmppDiscovery : public std::enable_shared_from_this<ZarXmppDiscovery> {
  private:
   /// Where this side has its account, or is a component.
   std::string server() const;
-  void askThen(const std::string& address, std::chrono::seconds patience, std::function<void(ZarXmppDiscovery&)> then);
-  void learn(const std::string& address, const ZarXmppDiscoInfoQuery& info);
+  std::string preferredRooms() const;
   void askForServices();
+  void ask(const std::string& address, ovra5::Clock::Time until);
+  void learn(const std::string& address, const ZarXmppDiscoInfoQuery* info);
+  /// All that there is to learn of it now is known.
+  void conclude(const std::string& address);
 
   const std::shared_ptr<ZarXmppStream> stream_;
+  const std::shared_ptr<ovra5::Clock> clock_;
   const std::shared_ptr<ZarXmppComponentManagement2> registry_;
   mutable std::mutex lock_;
   std::string administration_;
+
+  // Only events of the stream use these.
+  std::function<void(const std::string&)> roomsFound_;
+  std::set<std::string> asked_;     ///< who hasn't answered yet
+  std::vector<std::string> rooms_;  ///< the services that have some
+  std::optional<std::string> told_;
 };

@@ -13,6 +13,8 @@ using Disabled = ZarRoomMediaDisableReason;
 /// Of people with one name, the last goes by "Ann (20)".
 constexpr int kMaxNicknameTries = 20;
 constexpr double kArcMinutes = 60;
+/// Whoever leaves waits no longer for the conference to take note.
+constexpr std::chrono::seconds kFarewellLimit{2};
 
 /// What a server takes for a nickname: text without blanks around it.
 std::string nicknameOf(std::string name, const std::string& account) {
@@ -48,6 +50,8 @@ void ZarXmppMembership::perform(Action action, const Cause& cause) {
       return arm(&Self::joinTimer_, kJoinLimit, &Self::onTimer);
     case Action::ArmLongTimer:
       return arm(&Self::joinTimer_, kStartMediaLimit, &Self::onTimer);
+    case Action::ArmShortTimer:
+      return arm(&Self::joinTimer_, kFarewellLimit, &Self::onTimer);
     case Action::StopTimer:
       return disarm(joinTimer_);
     case Action::SendEnter:
@@ -64,6 +68,11 @@ void ZarXmppMembership::perform(Action action, const Cause& cause) {
       return openSession();
     case Action::JoinConference:
       return joinConference();
+    case Action::LeaveConference:
+      return outbox_.post(
+          [member = signalling_.member, left = inAttempt([](Self& self) { self.step(Event::MemberLeft); })] {
+            if (!ZarCmcpClientMemberLeave(*member)) left();
+          });
     case Action::EndMedia:
       disarm(joinTimer_);
       return endMedia();
@@ -87,6 +96,7 @@ void ZarXmppMembership::perform(Action action, const Cause& cause) {
 }
 
 void ZarXmppMembership::onTimer() {
+  if (step(Event::MemberLeft)) return;
   ZAR_XMPP_ROOM_LOG(Error, "%s: no answer in state %d", address_.c_str(), static_cast<int>(state_));
   if (state_ == State::Entering) {
     perform(Action::SendExit, {});  // a late answer must not put the user into the room
@@ -96,14 +106,9 @@ void ZarXmppMembership::onTimer() {
   }
 }
 
-void ZarXmppMembership::setDead(bool byUser) {
+void ZarXmppMembership::setDead() {
   const ZarNotifier::Lock guard(outbox_, lock_);
-  if (byUser)
-    step(Event::Die);
-  else
-    step(Event::Die, {.notEntered = Entering::NoResponse,
-                      .failed = Failed::SignalingConnectionLost,
-                      .disabled = Disabled::SignalingConnectionLost});
+  step(Event::Die);
 }
 
 // ---- into the room
@@ -360,6 +365,7 @@ void ZarXmppMembership::joinConference() {
     self.outbox_.post([alive = self.shared_from_this(), joined = self.signalling_.member] { alive->begin(*joined); });
     self.step(Event::MemberJoined);
   });
+  listener.leaveCompleted = inAttempt([](Self& self, bool) { self.step(Event::MemberLeft); });
   listener.removed = inAttempt([](Self& self, ZarCmcpRemovalCause cause) {
     self.step(Event::MediaEnded, {.failed = Failed::Rejected, .disabled = ZarCmcpRemovalCauseGetDisableReason(cause)});
   });

@@ -32,7 +32,10 @@ const Transition kTransitions[] = {
 
     {Event::StopMedia, Idle, Idle, Idle, {}},
     {Event::StopMedia, Entering, Entering, Entering, {}},
-    {Event::StopMedia, InRoom, InRoomWithMedia, InRoom, {EndMedia, ReportDisabled}},
+    {Event::StopMedia, InRoom, JoiningConference, InRoom, {EndMedia, ReportDisabled}},
+    {Event::StopMedia, InRoomWithMedia, InRoomWithMedia, LeavingConference, {LeaveConference, ArmShortTimer}},
+    {Event::StopMedia, LeavingConference, LeavingConference, InRoom, {EndMedia, ReportDisabled}},
+    {Event::MemberLeft, LeavingConference, LeavingConference, InRoom, {EndMedia, ReportDisabled}},
 
     {Event::Leave, Idle, Idle, Idle, {ReportLeft}},
     {Event::Leave, Entering, Entering, Idle, {StopTimer, SendExit, ForgetRoom, ReportNotJoined, ReportLeft}},
@@ -40,19 +43,15 @@ const Transition kTransitions[] = {
     {Event::Leave, AskingRoute, JoiningConference, Idle, {EndMedia, SendExit, ReportFailed, ForgetRoom, ReportLeft}},
     {Event::Leave,
      InRoomWithMedia,
-     InRoomWithMedia,
+     LeavingConference,
      Idle,
      {EndMedia, SendExit, ReportDisabled, ForgetRoom, ReportLeft}},
 
     {Event::Expelled, InRoom, InRoom, Idle, {ForgetRoom, ReportLeft}},
     {Event::Expelled, AskingRoute, JoiningConference, Idle, {EndMedia, ReportFailed, ForgetRoom, ReportLeft}},
-    {Event::Expelled, InRoomWithMedia, InRoomWithMedia, Idle, {EndMedia, ReportDisabled, ForgetRoom, ReportLeft}},
+    {Event::Expelled, InRoomWithMedia, LeavingConference, Idle, {EndMedia, ReportDisabled, ForgetRoom, ReportLeft}},
 
-    {Event::Die, Idle, Idle, Dead, {}},
-    {Event::Die, Entering, Entering, Dead, {StopTimer, ForgetRoom, ReportNotJoined}},
-    {Event::Die, InRoom, InRoom, Dead, {ForgetRoom}},
-    {Event::Die, AskingRoute, JoiningConference, Dead, {EndMedia, ReportFailed, ForgetRoom}},
-    {Event::Die, InRoomWithMedia, InRoomWithMedia, Dead, {EndMedia, ReportDisabled, ForgetRoom}},
+    {Event::Die, Idle, LeavingConference, Dead, {EndMedia, ForgetRoom}},
 };
 
 }  // namespace

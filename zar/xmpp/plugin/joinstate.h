@@ -14,6 +14,7 @@ enum class ZarXmppMembershipState {
   OpeningSession,     ///< the conference has been offered media
   JoiningConference,  ///< and has accepted it
   InRoomWithMedia,
+  LeavingConference,
   Dead,
 };
 
@@ -32,18 +33,21 @@ enum class ZarXmppJoinEvent {
   SessionAccepted,
   MemberJoined,
   MediaEnded,
-  Die,
+  MemberLeft,
+  Die,  ///< the sign-in has ended, and whoever hears of that hears why
 };
 
 enum class ZarXmppJoinAction {
   ArmTimer,
   ArmLongTimer,
+  ArmShortTimer,
   StopTimer,
   SendEnter,
   SendExit,
   AskRoute,
   OpenSession,
   JoinConference,
+  LeaveConference,
   EndMedia,  ///< says so to the conference, if it has been asked for anything
   ForgetRoom,
   ReportJoined,

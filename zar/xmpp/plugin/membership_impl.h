@@ -45,7 +45,7 @@ class ZarXmppMembership final : public ZarMembershipBase<ZarXmppMembership>, pub
   bool mediaChanged(const ZarXmppIq& request);
   /// One from its conference.
   bool controlReceived(const ZarXmppIq& request);
-  void setDead(bool byUser);
+  void setDead();
 
   // ---- occupants.cpp
   void presenceReceived(const ZarXmppPresence& presence);
@@ -112,7 +112,7 @@ class ZarXmppMembership final : public ZarMembershipBase<ZarXmppMembership>, pub
 
   // All the rest is called under the lock.
   bool isDead() const override { return state_ == State::Dead; }
-  bool isIn() const { return state_ >= State::InRoom && state_ <= State::InRoomWithMedia; }
+  bool isIn() const { return state_ >= State::InRoom && state_ <= State::LeavingConference; }
   std::string ownAddress() const { return address_ + '/' + nickname_; }
   bool ask(ZarXmppIqAttrsType type, ZarXmppIq::Payload payload, ZarXmppStream::Answer done) {
     return context_.stream->request({.to = address_, .type = type, .payload = std::move(payload)}, std::move(done));

@@ -67,12 +67,12 @@ class Rooms final : public ZarXmppRooms {
     for (const auto& membership : all()) membership->connectionRestored();
   }
 
-  void signedOut(bool byUser) override {
+  void signedOut() override {
     keep(nullptr);
     std::unique_lock guard(lock_);
     isOver_ = true;
     guard.unlock();
-    for (const auto& membership : all()) membership->setDead(byUser);
+    for (const auto& membership : all()) membership->setDead();
   }
 
  private:

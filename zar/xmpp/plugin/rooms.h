@@ -48,8 +48,8 @@ class ZarXmppRooms {
 
   /// After an interruption.
   virtual void connectionRestored() = 0;
-  /// By the user's wish or not; the service's listener hears of it afterwards. For good.
-  virtual void signedOut(bool byUser) = 0;
+  /// For good. The rooms' listeners hear nothing of it, but the service's does.
+  virtual void signedOut() = 0;
 };
 
 std::shared_ptr<ZarXmppRooms> ZarXmppRoomsConstruct(ZarXmppRoomsContext context);

@@ -60,7 +60,7 @@ class Service final : public VorizUzavXmppService,
   explicit Service(VorizUzavXmppSettings settings)
       : settings_(std::move(settings)),
         stream_(settings_.stream),
-        discovery_(std::make_shared<ZarXmppDiscovery>(stream_, describe(settings_.role))),
+        discovery_(std::make_shared<ZarXmppDiscovery>(stream_, settings_.clock, describe(settings_.role))),
         search_(std::make_shared<ZarXmppSearchManagement>(stream_)),
         control_(ZarCmcpSignalingStackConstruct(settings_.clock)),
         roomServer_(std::make_shared<ZarXmppRoomServer>(stream_, control_)) {
@@ -113,7 +113,7 @@ class Service final : public VorizUzavXmppService,
     guard.unlock();
     if (phase == Phase::LoggingIn) last->logInCompleted(ZarLogInResult::Cancelled, {});
     if (phase == Phase::Stopped) return;
-    end(true);
+    end();
     discovery_->setListener({});
     roomServer_->setProviders({});
     roomServer_->setConferenceListeners({});
@@ -131,7 +131,7 @@ class Service final : public VorizUzavXmppService,
   ZarLogOutStart logOut() override {
     const auto before = enter(Phase::SignedOut, {Phase::LoggingIn, Phase::SignedIn});
     if (!before) return ZarLogOutStart::NotPossible;
-    end(true);
+    end();
     listener()->logOutCompleted(ZarLogOutReason::LoggedOut);
     return before == Phase::LoggingIn ? ZarLogOutStart::CancellingLogIn : ZarLogOutStart::Started;
   }
@@ -192,12 +192,12 @@ class Service final : public VorizUzavXmppService,
 
   // ---- rooms
 
-  void setRoomServiceListener(std::function<void(const std::string& address)> appeared) override {
+  void setRoomServiceListener(std::function<void(const std::string& address)> found) override {
     std::unique_lock guard(lock_);
-    roomServiceAppeared_ = appeared;
-    const std::string known = roomService_;
+    roomServiceFound_ = found;
+    const auto known = roomService_;
     guard.unlock();
-    if (!known.empty() && appeared) appeared(known);
+    if (known && found) found(*known);
   }
   std::shared_ptr<ZarRoomMembership> createMembership(const ZarRoomProperties& room) override {
     return rooms_->createMembership(room, roomService());
@@ -219,14 +219,16 @@ class Service final : public VorizUzavXmppService,
       }
       // The listener may have logged out at its first contact.
       if (!is(Phase::SignedIn)) return;
-      discovery_->start();
+      discovery_->start([weak = weak_from_this()](const std::string& address) {
+        if (const auto self = weak.lock()) self->roomServiceFound(address);
+      });
     }
     listener()->logInCompleted(result, {});
   }
 
   void closed(ZarLogOutReason reason) override {
     if (!enter(Phase::SignedOut, {Phase::SignedIn})) return;
-    end(false);
+    end();
     listener()->logOutCompleted(reason);
   }
 
@@ -299,8 +301,8 @@ class Service final : public VorizUzavXmppService,
     return listener ? listener : std::make_shared<ZarSignalingListener>();
   }
 
-  void end(bool byUser) {
-    rooms_->signedOut(byUser);
+  void end() {
+    rooms_->signedOut();
     contacts_->stop();
     stream_->close();
     ZarCmcpSignalingStackStop(*control_);
@@ -313,7 +315,7 @@ class Service final : public VorizUzavXmppService,
 
   std::string roomService() const {
     const std::lock_guard guard(lock_);
-    return roomService_;
+    return roomService_.value_or("");
   }
 
   void sendPresence() {
@@ -333,12 +335,15 @@ class Service final : public VorizUzavXmppService,
                          [](const auto&) {});
       if (settings_.role == "svcs") sayHello(component.name);
     }
+  }
+
+  void roomServiceFound(const std::string& address) {
     std::unique_lock guard(lock_);
-    if (!roomService_.empty() || !ZarXmppRemoteComponentOffers(component, zar_xmpp_muc_xsd.xmlns)) return;
-    roomService_ = component.name;
-    const auto appeared = roomServiceAppeared_;
+    if (phase_ != Phase::SignedIn) return;  // then nobody answers any more
+    roomService_ = address;
+    const auto found = roomServiceFound_;
     guard.unlock();
-    if (appeared) appeared(component.name);
+    if (found) found(address);
   }
 
   void sayHello(const std::string& to) {
@@ -410,8 +415,8 @@ class Service final : public VorizUzavXmppService,
   std::weak_ptr<ZarSignalingListener> listener_;
   ZarComponentProperties properties_;
   std::shared_ptr<const ZarXmppComponentHandler> handler_ = std::make_shared<const ZarXmppComponentHandler>();
-  std::function<void(const std::string&)> roomServiceAppeared_;
-  std::string roomService_;
+  std::function<void(const std::string&)> roomServiceFound_;
+  std::optional<std::string> roomService_;  ///< empty when there is none
 };
 
 }  // namespace

@@ -34,8 +34,9 @@ class VorizUzavXmppService : public ZarSignalingService {
  public:
   /// They go to the contacts with the user's presence, and to the components that ask who this is.
   virtual void setComponentProperties(const ZarComponentProperties& properties) = 0;
-  /// Its rooms can be had only once it has named their service, which may be after the sign-in.
-  virtual void setRoomServiceListener(std::function<void(const std::string& address)> appeared) = 0;
+  /// Its rooms can be had only once it has named their service, which may be after the sign-in. An empty address says
+  /// that the server has none, so far.
+  virtual void setRoomServiceListener(std::function<void(const std::string& address)> found) = 0;
   virtual void sendStatistics(const ZarReflectorContext& reflector, const std::string& name,
                               const std::string& text) = 0;
   /// For what isn't about a room.

@@ -31,7 +31,7 @@ constexpr auto kPingAfter = 30s;     // of silence
 constexpr auto kAnswerLimit = 10s;   // when it is silent for so long after a question, the connection counts as lost
 
 constexpr std::size_t kStanzasPerQuestion = 10;  // after so many it is asked how many it has taken
-constexpr std::size_t kMostUnread = 32 << 20;    // bytes that wait for the listener
+constexpr std::size_t kMostUnread = 32 << 20;    // bytes that wait for the listener, on one connection
 constexpr std::size_t kCostOfPiece = 200, kMostTasks = 1'000'000;
 
 constexpr ZarXmppEnding kNoResponse{ZarLogInResult::NoResponse, ZarLogOutReason::NoResponse},
@@ -128,23 +128,25 @@ class Stream final : public ZarXmppStream, public std::enable_shared_from_this<S
   using Requests = std::map<std::string, Request>;
 
   /// The events of one connection, which are those of the stream as long as it has no newer one.
-  struct Link final : ZarReceiver {
+  struct Link final : ZarReceiver, std::enable_shared_from_this<Link> {
     Link(std::weak_ptr<Stream> stream, unsigned number) : stream(std::move(stream)), number(number) {}
 
     void connected(int status) override {
       tell([status](Stream& self) { status ? self.lost(status) : self.begin(); });
     }
+    /// What comes after a piece that found no room would only be misread.
     void received(std::string_view data) override {
       const auto alive = stream.lock();
-      if (!alive) return;
-      alive->unread_ += data.size() + kCostOfPiece;
-      // What a replaced connection has brought is counted off too, though nobody reads it.
-      alive->run([number = number, text = std::string(data)](Stream& self) {
-        const std::size_t unread = self.unread_.fetch_sub(text.size() + kCostOfPiece);
-        if (self.attempt_ != number) return;
-        self.received(text);
-        if (unread > kMostUnread) self.fail(kNonsense);
-      });
+      if (!alive || isFlooded) return;
+      const std::size_t cost = data.size() + kCostOfPiece;
+      const bool hasRoom = (unread += cost) <= kMostUnread &&
+                           alive->run([link = shared_from_this(), cost, text = std::string(data)](Stream& self) {
+                             link->unread -= cost;
+                             if (self.attempt_ == link->number) self.received(text);
+                           });
+      if (hasRoom) return;
+      isFlooded = true;
+      alive->cut(number);
     }
     void closed(int status) override {
       tell([status](Stream& self) { self.lost(status); });
@@ -159,12 +161,14 @@ class Stream final : public ZarXmppStream, public std::enable_shared_from_this<S
 
     const std::weak_ptr<Stream> stream;
     const unsigned number;
+    std::atomic<std::size_t> unread = 0;  // bytes
+    std::atomic<bool> isFlooded = false;
   };
 
   // ---- Tasks ----
 
-  void run(Task task) {
-    ZarThreadPoolExecute(*worker_, [self = shared_from_this(), task = std::move(task)] { task(*self); });
+  bool run(Task task) {
+    return ZarThreadPoolExecute(*worker_, [self = shared_from_this(), task = std::move(task)] { task(*self); });
   }
 
   std::function<void()> later(Task task) {
@@ -188,7 +192,7 @@ class Stream final : public ZarXmppStream, public std::enable_shared_from_this<S
     const bool isOpen = stage_ == Stage::Open;
     const bool isOverdue = !isOpen && now >= limit_;
     const bool dialsAgain = isInterrupted() && (!connection_ || now >= attemptLimit_);
-    const bool isLost = isOpen && askedAt_ && now >= *askedAt_ + kAnswerLimit;
+    const bool isLost = isOpen && (link_->isFlooded || (askedAt_ && now >= *askedAt_ + kAnswerLimit));
     const bool asks = isOpen && isClient_ && !askedAt_ && now >= heardAt_ + kPingAfter;
     const auto failure = stage_ == Stage::Opening ? kNoResponse : kConnectionLost;
     guard.unlock();
@@ -234,6 +238,15 @@ class Stream final : public ZarXmppStream, public std::enable_shared_from_this<S
     if (connection) connection->close();
     if (!canResume) return fail(ZarXmppEndingOfConnection(status, verifyResult));
     if (wasOpen) tell(&ZarXmppStreamListener::connectionStatusChanged, ZarConnectionStatus::NoCommunication);
+  }
+
+  /// The listener can't keep up. The next beat that finds a place makes a new connection, on which the server repeats
+  /// what hasn't been read.
+  void cut(unsigned number) {
+    std::unique_lock guard(lock_);
+    const auto connection = attempt_ == number ? connection_ : nullptr;
+    guard.unlock();
+    if (connection) connection->close();
   }
 
   /// The stream begins, and anew after the login.
@@ -469,7 +482,6 @@ class Stream final : public ZarXmppStream, public std::enable_shared_from_this<S
   const xml::WriteOptions stanzas_;
   const std::string idPrefix_ = ZarRandomText(8) + '-';
   const std::shared_ptr<ZarThreadPool> worker_ = ZarThreadPoolConstruct("XmppStream", 1, kMostTasks);
-  std::atomic<std::size_t> unread_{0};
   std::atomic<unsigned> attempt_{0};     // the present connection's number
   std::atomic<std::uint32_t> taken_{0};  // stanzas, since the stream is managed
 

@@ -56,6 +56,7 @@ class ScriptedCall final : public ZarCallSignalling, public std::enable_shared_f
   bool acceptUpdate() override { return true; }
   bool showSource(const std::string& sourceId, const std::optional<ZarShowRequest>& request) override;
   bool hideSource(const std::string& sourceId) override;
+  bool terminate(ZarSessionEndReason) override { return true; }
   void stop() override {}
 
   std::weak_ptr<ZarCallSignallingListener> listener_;

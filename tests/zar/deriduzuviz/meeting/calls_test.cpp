@@ -107,6 +107,13 @@ class Caller : public Filmed, public ZarXmppStreamListener, public std::enable_s
   bool requestReceived(const ZarXmppIq& request) override { return sessions.receive(request); }
 };
 
+/// A service of rooms that hasn't answered yet.
+struct Pensive final : ZarXmppStreamListener {
+  void openCompleted(ZarLogInResult) override {}
+  void closed(ZarLogOutReason) override {}
+  bool requestReceived(const ZarXmppIq&) override { return true; }
+};
+
 const std::string kDeclined = "ended " + std::to_string(static_cast<int>(ZarCallEndReason::ParticipantRejected)),
                   kHungUp = "ended " + std::to_string(static_cast<int>(ZarCallEndReason::ParticipantEnded));
 
@@ -114,6 +121,7 @@ class Calls : public testing::Test {
  protected:
   Calls() {
     VirezIzidiziraInitialize();
+    roomStream->open(pensive);
     bob = Caller::make(server, kBob, "Bob", 880, 2);
     VirezIzidiziraSetup setup;
     setup.services.byScheme = {{kVorizUzavXmppScheme, [this](const ZarPortalSettings& settings, const auto&) {
@@ -130,7 +138,7 @@ class Calls : public testing::Test {
     VirezIzidiziraUninitialize();
   }
 
-  /// Without rooms she stays on her way to one.
+  /// Until there are rooms she stays on her way to one.
   void signIn(VirezIzidiziraState until = VirezIzidiziraState::FindingResource) {
     const std::string token = ZarBase64Encode(ZarAsBytes(std::string_view("token\0ann@acme\0", 15)));
     EXPECT_TRUE(VirezIzidiziraConnect(*ann->connector, "ws://localhost", token, "Ann", "lounge",
@@ -153,6 +161,8 @@ class Calls : public testing::Test {
   }
 
   StanzaSwitch server;
+  const std::shared_ptr<Pensive> pensive = std::make_shared<Pensive>();
+  const std::shared_ptr<ZarXmppStream> roomStream = server.connect("muc.localhost");
   std::shared_ptr<Caller> bob;
   std::unique_ptr<Filmed> ann;
   Journal told;

@@ -204,7 +204,8 @@ TEST(TokenTest, TheTenantIsWhatFollowsTheLastAt) {
       "637\0"s);
   EXPECT_EQ(VirezIzidiziraTenantResourceId(token, "lounge"), "lounge_acme");
   EXPECT_EQ(VorizUzavTenantUserName(token, "host"), "ann@home_acme@host");
-  EXPECT_EQ(VirezIzidiziraTenantResourceId(token, ""), std::nullopt);
+  for (const char* id : {"", "lounge_other@muc.host/", "lounge_other/"})
+    EXPECT_EQ(VirezIzidiziraTenantResourceId(token, id), std::nullopt) << id;
   for (const std::string& bad :
        {""s, "!"s, tokenOf("provision\0ann\0"s), tokenOf("provision\0ann@acme"s), tokenOf("a@b")})
     EXPECT_EQ(VirezIzidiziraTenantResourceId(bad, "lounge"), std::nullopt) << bad;

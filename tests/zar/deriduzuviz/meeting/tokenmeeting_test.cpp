@@ -28,6 +28,7 @@ namespace test {
 namespace {
 
 using namespace std::chrono_literals;
+using testing::AllOf;
 using testing::ElementsAre;
 using testing::HasSubstr;
 using Participant = std::shared_ptr<DarodParticipant>;
@@ -324,7 +325,7 @@ TEST_F(TokenMeeting, IsTheSameBehindEveryDoor) {
     EXPECT_TRUE(ann.sees(bob) && ann.hears(bob) && bob.sees(ann) && bob.hears(ann));
     EXPECT_TRUE(bob.leave());
   }
-  EXPECT_GT(proxy.forwarded(), 0);
+  EXPECT_EQ(proxy.forwarded(), 2) << "for the list of reflectors, and for the stream";
 }
 
 TEST_F(TokenMeeting, SurvivesTwentySecondsWithoutItsServer) {
@@ -364,6 +365,7 @@ TEST_F(TokenMeeting, SurvivesTwentySecondsWithoutItsServer) {
 }
 
 TEST_F(TokenMeeting, ObeysItsModeratorAndShowsRaisedHands) {
+  const StackLog log;
   const Attendee& ann = join("Ann");  // it is her room
   VirezIzidiziraSetAdvancedOptions(*ann.connector, R"({"PTZ":true})");
   const Attendee& bob = join("Bob");
@@ -373,6 +375,9 @@ TEST_F(TokenMeeting, ObeysItsModeratorAndShowsRaisedHands) {
   EXPECT_TRUE(ann.heard->gets("hands: Bob"));
   ann.connector->core->worker->post([&] { DarodRoomDismissRaisedHand(ann.room(), ann.find(bob)); });
   EXPECT_TRUE(ann.heard->gets("hands:"));
+  EXPECT_THAT(log.text(),
+              AllOf(HasSubstr(ann.address() + " dismiss raised hand"), HasSubstr("VorizUzavOnEncoderCreated, user"),
+                    HasSubstr("VorizUzavOnDecoderCreated [")));
 
   std::shared_ptr<ZarRemoteSource> camera;
   EXPECT_TRUE(waitFor(

@@ -8,6 +8,7 @@
 #include "base/zarnet/sockets.h"
 #include "loopback/xmppserver/xmppserver.h"
 #include "tests/zar/xmpp/plugin/accountears.h"
+#include "tests/zar/xmpp/stream/recorder.h"
 #include "zar/deriduzuviz/meeting/setup.h"
 #include "zar/xmpp/plugin/xmppservice.h"
 #include "zar/xmpp/stream/connect.h"
@@ -28,9 +29,12 @@ class TokenRoad : public testing::Test {
     ovra5::tls::trustAlso(authority.file());
     connector = VirezIzidiziraConstruct({.clock = clock});
 
-    const auto stream = ZarXmppClientStreamConstruct(
-        {.host = "localhost", .port = server.ports().wss, .tcp = ZarTcpTransportConstruct(ZarSocketEngineConstruct())},
-        {"bob_acme@localhost", ZarSecretText(tokenOf("bob")), "desk"});
+    const auto tcp = ZarTcpTransportConstruct(ZarSocketEngineConstruct());
+    other = ZarXmppComponentStreamConstruct({.host = "127.0.0.1", .port = server.ports().component, .tcp = tcp},
+                                            "muc.localhost", server.componentSecret());
+    EXPECT_EQ(openStream(other).second, "open 0");
+    const auto stream = ZarXmppClientStreamConstruct({.host = "localhost", .port = server.ports().wss, .tcp = tcp},
+                                                     {"bob_acme@localhost", ZarSecretText(tokenOf("bob")), "desk"});
     bob = VorizUzavXmppServiceCreate({.stream = stream, .clock = clock, .displayName = "Bob", .isSecure = true});
     bob->setListener(bobHears);
     bob->logIn();
@@ -66,6 +70,7 @@ class TokenRoad : public testing::Test {
   loopback::XmppServer server{authority, {.accounts = {{"ann_acme", tokenOf("ann")}, {"bob_acme", tokenOf("bob")}}}};
   const std::string secure = "localhost:" + std::to_string(server.ports().wss);
   const std::shared_ptr<ovra5::TimerService> clock = std::make_shared<ovra5::TimerService>();
+  std::shared_ptr<ZarXmppStream> other;  ///< where rooms are sought first, and there are none
   const std::shared_ptr<AccountEars> bobHears = std::make_shared<AccountEars>();
   std::shared_ptr<VorizUzavXmppService> bob;
   std::shared_ptr<VirezIzidizira> connector;

@@ -123,6 +123,14 @@ TEST_F(UserTest, EveryRoomThatWaitsForItsServiceIsAnswered) {
   onWorker([&] { VorizUzavStop(*std::exchange(user, nullptr)); });
 }
 
+TEST_F(UserTest, AServerWithoutRoomsEndsTheJoin) {
+  connectWithToken("{");
+  ASSERT_TRUE(script->requests.gets("logIn"));
+  script->roomServiceAppeared("");
+  EXPECT_EQ(told.await("failed"),
+            "failed " + std::to_string(static_cast<int>(VirezIzidiziraFailReason::NoResponseFromResource)));
+}
+
 TEST_F(UserTest, TheTenantDecidesWhichCodecsAreOffered) {
   const auto offered = [&](ZarProperties tenant) {
     script->tenant = std::move(tenant);

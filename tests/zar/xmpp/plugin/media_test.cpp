@@ -1,4 +1,5 @@
 // From the room to its conference and back, with a conference that answers over Jingle and CMCP.
+#include "tests/kit/recordingreceiver.h"
 #include "tests/zar/xmpp/plugin/servedaccount.h"
 #include "zar/xmpp/session/controltunnel.h"
 #include "zar/xmpp/session/jinglesession.h"
@@ -10,6 +11,8 @@ using namespace std::chrono_literals;
 using testing::Contains;
 using testing::ElementsAre;
 using testing::HasSubstr;
+using testing::IsEmpty;
+using testing::Not;
 
 const std::string kRoom = "cave_acme@muc.localhost", kOwn = kRoom + "/Ann", kFocus = "focus@muc.localhost";
 
@@ -118,6 +121,7 @@ class Conference : public ServedAccount {
 };
 
 TEST(XmppMedia, IsStartedAndStoppedInOrder) {
+  const StackLog log;
   Conference t;
   EXPECT_FALSE(t.room->startMedia({})) << "there is no route yet";
   for (int i = 0; i < 2; ++i) {
@@ -146,6 +150,7 @@ TEST(XmppMedia, IsStartedAndStoppedInOrder) {
     EXPECT_TRUE(t.focus->journal.gets("member left"));
     t.focus->journal.take();
   }
+  EXPECT_THAT(log.text(), Not(HasSubstr("No response received"))) << "it waits for the conference's farewell";
   t.server.settle();
   std::vector<std::string> order;
   for (const std::string& line : t.server.journal()) {
@@ -198,6 +203,17 @@ TEST(XmppMedia, EachBrokenLegIsReportedOnceAndTheNextJoinWorks) {
   EXPECT_TRUE(t.heard->gets("left 0"));
   t.server.settle();
   EXPECT_THAT(t.muc->heard.lines("<presence").back(), HasSubstr("unavailable"));
+}
+
+/// Whoever hears that it was lost would not hear why.
+TEST(XmppMedia, EndsSilentlyWithTheSignIn) {
+  Conference t;
+  ASSERT_EQ(t.startMedia(), "media enabled");
+  t.heard->take();
+  t.server.end("ann@localhost/1", ZarLogOutReason::LoggedInElsewhere);
+  EXPECT_EQ(t.heard->await("logout"), "logout 6");
+  EXPECT_THAT(t.heard->lines("media"), IsEmpty());
+  EXPECT_THAT(t.heard->lines("left"), IsEmpty());
 }
 
 }  // namespace

@@ -63,7 +63,7 @@ class Prosody : public testing::Test {
   loopback::XmppServer server{authority, {.accounts = {{"ann_acme", "token of ann"}, {"bob_acme", "token of bob"}}}};
   const std::shared_ptr<ZarTransport> tcp = ZarTcpTransportConstruct(ZarSocketEngineConstruct());
   const std::shared_ptr<ovra5::Clock> clock = std::make_shared<ovra5::TimerService>();
-  const std::string cave = "Cave_Acme@rooms.localhost", in = "cave_acme@rooms.localhost/";
+  const std::string cave = "ＣAVÉ_Acme@rooms.localhost", in = "cavé_acme@rooms.localhost/";
 };
 
 TEST_F(Prosody, HasRoomsWithPinChatHistoryAndModerators) {

@@ -476,6 +476,29 @@ TEST(XmppRoom, CommandsForUnknownDialogsAreAnsweredOneByOne) {
   EXPECT_THAT(t.muc->heard.await("result"), HasSubstr("404"));
 }
 
+TEST(XmppRoom, IsModeratedWithoutTheAdministrationOnceThatHasGone) {
+  RoomOfAccount t;
+  t.enter();
+  const auto administration = std::make_shared<Component>(t.server.connect("admin.localhost"));
+  administration->open();
+  const auto hearsRequest = [&](const std::string& description, Component& target) {
+    administration->answer("disco#info", description);
+    administration->send(
+        "<iq id='1' type='set' to='ann@localhost/1'>"
+        "<UpdateDisco xmlns='http://ktlite.local/ns/ZarXmppUpdateDisco.xsd'/></iq>");
+    t.server.settle();
+    EXPECT_TRUE(t.room->sendAppMessage("1", "{}"));
+    t.server.settle();
+    return std::ranges::any_of(target.heard.lines("<iq"),
+                               [](const auto& line) { return line.find("<request") != line.npos; });
+  };
+  EXPECT_TRUE(
+      hearsRequest("<query xmlns='http://jabber.org/protocol/disco#info'>"
+                   "<identity category='component' type='admin'/></query>",
+                   *administration));
+  EXPECT_TRUE(hearsRequest(RoomOfAccount::error("service-unavailable"), *t.muc));
+}
+
 TEST(XmppRoom, StaysAliveInSilenceAndNoticesItsEnd) {
   RoomOfAccount t;
   t.enter();

@@ -48,7 +48,8 @@ TEST(XmppDateTime, IsReadInEveryFormAndWrittenInOne) {
   EXPECT_EQ(ZarXmppDateTimeFormat(951782399 * kSecond + 999), "2000-02-28T23:59:59Z");
 }
 
-/// Whatever happens, each beginning has exactly one end, in the order in which they began.
+/// Whatever happens, each beginning has exactly one end, in the order in which they began. Only the end of the sign-in
+/// speaks for itself.
 TEST(XmppJoinState, EveryRoadEndsWithWhatItBegan) {
   using enum ZarXmppMembershipState;
   using Event = ZarXmppJoinEvent;
@@ -68,6 +69,9 @@ TEST(XmppJoinState, EveryRoadEndsWithWhatItBegan) {
       };
       for (std::size_t i = 0; i < reached; ++i) ASSERT_TRUE(take(road[i]));
       const bool wasTaken = take(end);
+      if (end == Event::StopMedia && state == LeavingConference) {
+        ASSERT_TRUE(take(Event::MemberLeft));
+      }
       const bool hadRoute = reached >= 3, hadMedia = reached == road.size(), wasIn = reached >= 2;
       const auto count = [&](Action action) { return std::ranges::count(all, action); };
       SCOPED_TRACE(testing::Message() << reached << " steps, then event " << static_cast<int>(end));
@@ -81,6 +85,11 @@ TEST(XmppJoinState, EveryRoadEndsWithWhatItBegan) {
       if (hadRoute) {
         EXPECT_EQ(count(Action::EndMedia), 1);
       }
+      if (end == Event::Die) {
+        EXPECT_EQ(state, Dead);
+        EXPECT_EQ(count(Action::ReportFailed) + count(Action::ReportDisabled) + count(Action::ReportNotJoined), 0);
+        continue;
+      }
       if (hadRoute) {
         EXPECT_EQ(count(Action::ReportFailed) + count(Action::ReportDisabled), 1);
       }
@@ -93,7 +102,7 @@ TEST(XmppJoinState, EveryRoadEndsWithWhatItBegan) {
       if (reached == 1 && end != Event::StopMedia) {
         EXPECT_EQ(count(Action::ReportNotJoined), 1);
       }
-      EXPECT_EQ(state, end == Event::Die ? Dead : leaves || reached == 0 ? Idle : reached == 1 ? Entering : InRoom);
+      EXPECT_EQ(state, leaves || reached == 0 ? Idle : reached == 1 ? Entering : InRoom);
     }
   }
 }

@@ -172,6 +172,34 @@ TEST(XmppService, FindsRoomsFirstAndThenTheDirectories) {
   EXPECT_EQ(t.host->heard.await("refused"), "refused");
 }
 
+TEST(XmppService, SeeksRoomsThatAreAwayAndSaysWhenThereAreNone) {
+  const std::string away =
+      "<error type='wait'><service-unavailable xmlns='urn:ietf:params:xml:ns:xmpp-stanzas'/></error>";
+  const std::string back =
+      "<query xmlns='http://jabber.org/protocol/disco#info'><feature var='http://jabber.org/protocol/muc'/></query>";
+  for (const int seconds : {3, 60}) {
+    ServedAccount t;
+    t.muc->answer("disco#info", away);
+    Journal rooms;
+    t.service->setRoomServiceListener([&](const std::string& address) { rooms.note("in " + address); });
+    t.signIn();
+    for (int second = 0; second < seconds; ++second) {
+      t.clock->advance(std::chrono::seconds(1));
+      t.server.settle();
+    }
+    const bool isGivenUp = seconds == 60;
+    EXPECT_EQ(rooms.take(), isGivenUp ? std::vector<std::string>{"in "} : std::vector<std::string>{});
+    t.muc->answer("disco#info", back);
+    if (isGivenUp)
+      t.muc->send(
+          "<iq id='1' type='set' to='ann@localhost/1'>"
+          "<UpdateDisco xmlns='http://ktlite.local/ns/ZarXmppUpdateDisco.xsd'/></iq>");
+    t.clock->advance(std::chrono::seconds(1));
+    t.server.settle();
+    EXPECT_THAT(rooms.lines(), ElementsAre("in muc.localhost"));
+  }
+}
+
 TEST(XmppService, SearchesBothWaysAndSaysWhatCameOfIt) {
   ServedAccount t;
   const auto directory = std::make_shared<Component>(t.server.connect("users.localhost"));

@@ -54,7 +54,8 @@ class Script {
     state_->lines[to] = text;
   }
   bool saysNow(const std::string& text) { return peer()->connection->send(text); }
-  std::size_t backlog() { return peer()->connection->backlog(); }
+  /// The newest of those whom it knows has gone.
+  bool isLeft() { return !peer()->record().closed.empty(); }
   std::string heard() { return peer()->record().text; }
   [[nodiscard]] testing::AssertionResult hears(const std::string& text, std::size_t times = 1) {
     const auto count = [&] {
@@ -181,8 +182,8 @@ TEST_F(Scripted, ASilentServerIsAskedThenSoughtAndAtLastGivenUp) {
   EXPECT_TRUE(ann->gets("closed 1"));
 }
 
-/// Whoever reads slowly loses the stream at last, but not for what nobody need read any more.
-TEST_F(Scripted, WhatALostConnectionHasBroughtWeighsNothing) {
+/// Whoever reads slowly loses the connection, but not the stream, nor any stanza.
+TEST_F(Scripted, AServerThatSaysTooMuchIsCutOffUntilItIsRead) {
   const auto stream = client();
   const auto [ann, opened] = openStream(stream);
   ASSERT_EQ(opened, "open 0");
@@ -192,13 +193,12 @@ TEST_F(Scripted, WhatALostConnectionHasBroughtWeighsNothing) {
   });
   server.saysNow("<message from='localhost'><body>wait</body></message>");
   ASSERT_TRUE(ann->gets("localhost: wait"));
-  stream->request({.to = "x@y", .type = ZarXmppIqAttrsType::get, .payload = ZarXmppHelloHello()}, [](const auto&) {});
-  clock->advance(10s);  // the question counts as lost, once Ann can see to it
   const std::string piece(1 << 20, ' ');
-  for (int megabytes = 0; megabytes < 50; ++megabytes)
-    ASSERT_TRUE(test::waitFor([&] { return server.saysNow(piece); }));
-  ASSERT_TRUE(test::waitFor([&] { return server.backlog() == 0; }));
+  for (int megabytes = 0; megabytes < 50 && !server.isLeft(); ++megabytes)
+    test::waitFor([&] { return server.isLeft() || server.saysNow(piece); });
+  EXPECT_TRUE(test::waitFor([&] { return server.isLeft(); }));
   ends.set_value();
+  clock->advance(1s);
   ASSERT_TRUE(ann->gets("status 2"));
   clock->advance(1s);
   ASSERT_TRUE(ann->gets("status 0"));
