@@ -143,6 +143,26 @@ TEST_F(OneApplication, HearsTheEndOfItsShareWhateverEndsIt) {
   EXPECT_EQ(last(), "sharing 0 false") << "there is nothing that could share";
 }
 
+TEST_F(OneApplication, HearsWhatHasEndedItsMeeting) {
+  const auto seat = [this] { return conferencing.seats("room-1").at(0); };
+  const auto member = [&] { return conferencing.routerMember(seat()).value(); };
+  const std::tuple<const char*, std::function<void()>, const char*> kEnds[] = {
+      {"the router removes it", [&] { conferencing.router().remove(member()); }, "left 20006/3/1110500"},
+      {"the router takes back the session",
+       [&] { conferencing.router().remove(member(), ZarCmcpLeaveReason::SessionTerminated); }, "left 20006/3/1110200"},
+      {"the router ends the session", [&] { conferencing.router().terminate(member()); }, "left 20006/3/1110200"},
+      {"the portal asks it to leave", [&] { conferencing.portal().remove(seat().endpoint); }, "left 20006/3/1110500"},
+  };
+  client->startLogic();
+  for (const auto& [name, end, ending] : kEnds) {
+    SCOPED_TRACE(name);
+    enter();
+    end();
+    EXPECT_TRUE(hears(ending)) << testing::PrintToString(ada->all());
+    EXPECT_TRUE(eventually([&] { return conferencing.seats("room-1").empty(); }));
+  }
+}
+
 TEST_F(OneApplication, IsToldAtOnceWhatItHasForgotten) {
   approach();
   const auto begin = steady_clock::now();

@@ -27,6 +27,8 @@ Failed failureOf(ZarPortalStatus status) {
   return ZarPortalLookUp(kRows, status, Failed::MiscRemoteError);
 }
 
+/// By name: a table of numbers, which run almost in step, slips by one, and then a router's refusal passes for a loss
+/// that is worth another try.
 Disabled endOf(ZarSessionEndReason reason) {
   using enum ZarSessionEndReason;
   constexpr std::pair<ZarSessionEndReason, Disabled> kRows[] = {
