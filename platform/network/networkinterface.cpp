@@ -13,6 +13,7 @@
 
 #include <algorithm>
 #include <fstream>
+#include <mutex>
 #include <system_error>
 #include <thread>
 #include <utility>
@@ -70,7 +71,9 @@ std::vector<ZarNetworkInterface> ZarNetworkInterfaceGetInterfaces() {
 
 namespace {
 
-/// Shared by a monitor and its thread; whoever lets go last closes them.
+using Changed = std::function<void(const std::vector<ZarNetworkInterface>&)>;
+
+/// Shared by the watch and its thread; whoever lets go last closes them.
 struct Bells {
   Bells() = default;
   Bells(const Bells&) = delete;
@@ -82,25 +85,40 @@ struct Bells {
 
   const int changes = socket(AF_NETLINK, SOCK_RAW | SOCK_CLOEXEC | SOCK_NONBLOCK, NETLINK_ROUTE);
   const int stop = eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK);
+
+  void add(const std::shared_ptr<const Changed>& listener) {
+    const std::lock_guard guard(lock);
+    std::erase_if(listeners, [](const auto& known) { return known.expired(); });
+    listeners.push_back(listener);
+  }
+  void tell(const std::vector<ZarNetworkInterface>& interfaces) {
+    std::unique_lock guard(lock);
+    const auto present = listeners;
+    guard.unlock();
+    for (const auto& weak : present)
+      if (const auto listener = weak.lock()) (*listener)(interfaces);
+  }
+
+ private:
+  std::mutex lock;
+  std::vector<std::weak_ptr<const Changed>> listeners;
 };
 
-}  // namespace
-
-struct ZarNetworkInterfaceMonitor {
-  ~ZarNetworkInterfaceMonitor() {
+/// Serves all monitors of the process.
+struct Watch {
+  ~Watch() {
     if (!thread.joinable()) return;  // it couldn't start
     eventfd_write(bells->stop, 1);
     thread.get_id() == std::this_thread::get_id() ? thread.detach() : thread.join();
   }
 
-  const std::shared_ptr<const Bells> bells = std::make_shared<Bells>();
+  const std::shared_ptr<Bells> bells = std::make_shared<Bells>();
   std::thread thread;
 };
 
-std::shared_ptr<ZarNetworkInterfaceMonitor> ZarNetworkInterfaceMonitorConstruct(
-    std::function<void(const std::vector<ZarNetworkInterface>&)> changed) {
-  auto monitor = std::make_shared<ZarNetworkInterfaceMonitor>();
-  const auto bells = monitor->bells;
+std::shared_ptr<Watch> startWatch() {
+  auto watch = std::make_shared<Watch>();
+  const auto bells = watch->bells;
   sockaddr_nl address{};
   address.nl_family = AF_NETLINK;
   address.nl_groups = RTMGRP_LINK | RTMGRP_IPV4_IFADDR | RTMGRP_IPV6_IFADDR;
@@ -109,7 +127,7 @@ std::shared_ptr<ZarNetworkInterfaceMonitor> ZarNetworkInterfaceMonitorConstruct(
   // Read before the thread begins: whatever changes after this call is then told.
   const auto present = ZarNetworkInterfaceGetInterfaces();
   try {
-    monitor->thread = std::thread([bells, present, changed = std::move(changed)] {
+    watch->thread = std::thread([bells, present] {
       auto known = present;
       pollfd waits[] = {{bells->stop, POLLIN, 0}, {bells->changes, POLLIN, 0}};
       while (poll(waits, 2, -1) >= 0 || errno == EINTR) {
@@ -122,11 +140,30 @@ std::shared_ptr<ZarNetworkInterfaceMonitor> ZarNetworkInterfaceMonitorConstruct(
         auto now = ZarNetworkInterfaceGetInterfaces();
         if (now == known) continue;
         known = std::move(now);
-        changed(known);
+        bells->tell(known);
       }
     });
   } catch (const std::system_error&) {
     return nullptr;
   }
-  return monitor;
+  return watch;
+}
+
+}  // namespace
+
+struct ZarNetworkInterfaceMonitor {
+  const std::shared_ptr<Watch> watch;
+  const std::shared_ptr<const Changed> listener;
+};
+
+std::shared_ptr<ZarNetworkInterfaceMonitor> ZarNetworkInterfaceMonitorConstruct(Changed changed) {
+  static std::mutex& lock = *new std::mutex;
+  static std::weak_ptr<Watch>& running = *new std::weak_ptr<Watch>;
+  const std::lock_guard guard(lock);
+  auto watch = running.lock();
+  if (!watch) running = watch = startWatch();
+  if (!watch) return nullptr;
+  const auto listener = std::make_shared<const Changed>(std::move(changed));
+  watch->bells->add(listener);
+  return std::shared_ptr<ZarNetworkInterfaceMonitor>(new ZarNetworkInterfaceMonitor{watch, listener});
 }

@@ -24,8 +24,9 @@ struct ZarNetworkInterface {
 /// Empty when the system doesn't tell.
 std::vector<ZarNetworkInterface> ZarNetworkInterfaceGetInterfaces();
 
-/// Calls `changed` with the full list, on a thread of its own, whenever the list has become another one. Dropping it
-/// ends that, and waits for a call that is running on another thread.
+/// Calls `changed` with the full list whenever that has become another one, until it is dropped. One thread serves all
+/// monitors of the process, so `changed` must return soon; it may still be running when its monitor is dropped. Whoever
+/// drops the last one waits for that, unless it is this very thread.
 struct ZarNetworkInterfaceMonitor;
 
 /// Null when the system refuses to report changes, or a thread for it.

@@ -14,6 +14,7 @@
 #include <boost/asio/post.hpp>
 #include <boost/asio/steady_timer.hpp>
 
+#include "platform/network/addresswatch.h"
 #include "platform/network/silence.h"
 #include "platform/websocket/frames.h"
 #include "platform/websocket/reach.h"
@@ -78,8 +79,10 @@ bool fitsCloseFrame(int code, const std::string& reason) {
 }  // namespace
 
 /// What happens on the socket's thread, which keeps this object until the loop has stopped. No handler runs after that.
-class Socket::Worker {
+class Socket::Worker final : public ZarAddressWatch::Listener, public std::enable_shared_from_this<Worker> {
  public:
+  using Listener = websocket::Listener;  // not the watch's
+
   Worker(std::weak_ptr<Listener> listener, ApplyTrust applyTrust)
       : listener_(std::move(listener)), applyTrust_(std::move(applyTrust)) {}
 
@@ -167,11 +170,20 @@ class Socket::Worker {
     getsockname(socket, reinterpret_cast<sockaddr*>(&own), &size);
     watchForSilence(socket);
     error_code error;
-    stream_.emplace(loop_).next_layer().tcp.assign(
-        own.ss_family == AF_INET6 ? asio::ip::tcp::v6() : asio::ip::tcp::v4(), socket, error);
-    if (!error) return;
-    ::close(socket);
-    throw boost::system::system_error(error);
+    auto& tcp = stream_.emplace(loop_).next_layer().tcp;
+    tcp.assign(own.ss_family == AF_INET6 ? asio::ip::tcp::v6() : asio::ip::tcp::v4(), socket, error);
+    if (error) {
+      ::close(socket);
+      throw boost::system::system_error(error);
+    }
+    const auto address = tcp.local_endpoint(error).address();
+    if (!address.is_loopback()) addresses_->add(address.to_string(), weak_from_this());
+  }
+
+  void addressLost() override { post(&Worker::breakOff); }
+  void breakOff() {
+    error_code alreadyGone;
+    if (stream_) stream_->next_layer().tcp.shutdown(asio::socket_base::shutdown_both, alreadyGone);
   }
 
   void secure() {
@@ -254,6 +266,7 @@ class Socket::Worker {
 
   const std::weak_ptr<Listener> listener_;
   const ApplyTrust applyTrust_;
+  const std::shared_ptr<ZarAddressWatch> addresses_ = std::make_shared<ZarAddressWatch>();
   std::atomic<bool> isDropped_ = false;
   asio::io_context loop_{1};
   asio::steady_timer timer_{loop_};
