@@ -2,6 +2,7 @@
 // small services of a running meeting.
 #include <openssl/sha.h>
 
+#include "base/bytes/hex.h"
 #include "loopback/journal.h"
 #include "loopback/json.h"
 #include "loopback/webapis.h"
@@ -13,12 +14,10 @@ constexpr int kInvitationRounds = 1000;  // as many as every client of the servi
 
 /// SHA-1 in hexadecimal digits, of each round's result again.
 std::string digest(std::string text, int rounds) {
-  constexpr char kDigits[] = "0123456789abcdef";
   for (; rounds > 0; --rounds) {
     unsigned char hash[SHA_DIGEST_LENGTH];
     SHA1(reinterpret_cast<const unsigned char*>(text.data()), text.size(), hash);
-    text.clear();
-    for (const auto byte : hash) text += {kDigits[byte / 16], kDigits[byte % 16]};
+    text = ZarHexEncode(hash);
   }
   return text;
 }

@@ -8,6 +8,7 @@
 #include <utility>
 
 #include "base/http/session.h"
+#include "platform/network/url.h"
 
 namespace ovra5::http {
 
@@ -181,18 +182,10 @@ void Client::setIdleTimeout(milliseconds timeout) { pool_->setIdleTimeout(timeou
 std::optional<steady_clock::time_point> Client::closeExpired() { return pool_->closeExpired(steady_clock::now()); }
 
 std::string escape(std::string_view text) {
-  constexpr std::string_view kUnreserved = "abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ0123456789-._~";
-  constexpr char kDigits[] = "0123456789ABCDEF";
-  std::string result;
-  for (const char c : text) {
-    if (kUnreserved.find(c) != kUnreserved.npos) {
-      result += c;
-    } else {
-      const auto byte = static_cast<unsigned char>(c);
-      result += {'%', kDigits[byte / 16], kDigits[byte % 16]};
-    }
-  }
-  return result;
+  return ZarUrlEscape(text, [](char letter) {
+    constexpr std::string_view kUnreserved = "abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ0123456789-._~";
+    return kUnreserved.find(letter) != kUnreserved.npos;
+  });
 }
 
 std::string encodeForm(const std::map<std::string, std::string>& fields) {

@@ -8,6 +8,7 @@
 #include <stdexcept>
 
 #include "base/bytes/base64.h"
+#include "base/bytes/hex.h"
 #include "base/bytes/random.h"
 #include "platform/process/wait.h"
 
@@ -61,13 +62,7 @@ std::string quoted(const std::string& text) {
 std::string encoded(const std::string& name) {
   std::string result;
   for (const unsigned char letter : name) {
-    constexpr char kDigits[] = "0123456789abcdef";
-    if (std::isalnum(letter)) {
-      result += static_cast<char>(letter);
-    } else {
-      result.append("%") += kDigits[letter >> 4];
-      result += kDigits[letter & 15];
-    }
+    result += std::isalnum(letter) ? std::string(1, static_cast<char>(letter)) : '%' + ZarHexEncode({&letter, 1});
   }
   return result;
 }

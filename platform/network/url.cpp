@@ -49,6 +49,31 @@ std::string ZarUrlFormat(const ZarUrl& url) {
   return text + url.path;
 }
 
+std::string ZarUrlEscape(std::string_view text, bool (*staysAsItIs)(char)) {
+  constexpr std::string_view kDigits = "0123456789ABCDEF";
+  std::string escaped;
+  for (const char letter : text) {
+    const auto byte = static_cast<unsigned char>(letter);
+    escaped += staysAsItIs(letter) ? std::string{letter} : std::string{'%', kDigits[byte >> 4], kDigits[byte & 15]};
+  }
+  return escaped;
+}
+
+std::string ZarUrlUnescape(std::string_view text, char plus) {
+  std::string plain;
+  plain.reserve(text.size());  // a secret that grew would leave copies behind
+  while (!text.empty()) {
+    const auto digits = text.substr(1, 2);
+    const char* const end = digits.data() + digits.size();
+    unsigned char byte = 0;
+    const bool isEscape =
+        text[0] == '%' && digits.size() == 2 && std::from_chars(digits.data(), end, byte, 16).ptr == end;
+    plain += isEscape ? static_cast<char>(byte) : text[0] == '+' ? plus : text[0];
+    text.remove_prefix(isEscape ? 3 : 1);
+  }
+  return plain;
+}
+
 bool ZarHostIsLoopback(const std::string& host) {
   in_addr v4{};
   in6_addr v6{};

@@ -20,6 +20,11 @@ struct ZarUrl {
 std::optional<ZarUrl> ZarUrlParse(std::string_view text);
 std::string ZarUrlFormat(const ZarUrl& url);
 
+/// Writes every other character as "%40" and the like.
+std::string ZarUrlEscape(std::string_view text, bool (*staysAsItIs)(char));
+/// Any text can be read: a "%" that begins no escape stands for itself. In a form "+" is a blank.
+std::string ZarUrlUnescape(std::string_view text, char plus = '+');
+
 /// "localhost", 127.x.x.x or ::1.
 bool ZarHostIsLoopback(const std::string& host);
 

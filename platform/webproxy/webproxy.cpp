@@ -1,7 +1,6 @@
 #include "platform/webproxy/webproxy.h"
 
 #include <algorithm>
-#include <charconv>
 #include <cstdlib>
 #include <sstream>
 #include <string_view>
@@ -31,20 +30,6 @@ bool isExempt(const std::string& host, std::string list) {
   return false;
 }
 
-/// With "%40" and the like read.
-std::string decoded(std::string_view text) {
-  std::string result;
-  while (!text.empty()) {
-    unsigned char byte = 0;
-    const char* const digits = text.data() + 1;
-    const bool isCode =
-        text.size() > 2 && text[0] == '%' && std::from_chars(digits, digits + 2, byte, 16).ptr == digits + 2;
-    result += isCode ? static_cast<char>(byte) : text[0];
-    text.remove_prefix(isCode ? 3 : 1);
-  }
-  return result;
-}
-
 void takeCredentials(ZarWebProxyEntry& entry, std::string_view named) {
   if (const auto scheme = named.find("://"); scheme != named.npos) named.remove_prefix(scheme + 3);
   named = named.substr(0, named.find_first_of("/?#"));
@@ -52,8 +37,8 @@ void takeCredentials(ZarWebProxyEntry& entry, std::string_view named) {
   if (end == named.npos) return;
   named = named.substr(0, end);
   const auto colon = std::min(named.find(':'), named.size());
-  entry.user = decoded(named.substr(0, colon));
-  entry.password = decoded(named.substr(std::min(colon + 1, named.size())));
+  entry.user = ZarUrlUnescape(named.substr(0, colon));
+  entry.password = ZarUrlUnescape(named.substr(std::min(colon + 1, named.size())));
 }
 
 std::vector<ZarWebProxyEntry> proxiesFor(const std::string& text) {

@@ -5,6 +5,8 @@
 
 #include <cstring>
 
+#include "base/bytes/hex.h"
+
 namespace ovra5 {
 namespace {
 
@@ -72,13 +74,11 @@ JoinRequest::~JoinRequest() {
 }
 
 std::string volatileToken(std::string token) {
-  constexpr char kDigits[] = "0123456789abcdef";
   for (int round = 0; round < kTokenRounds; ++round) {
     unsigned char digest[SHA_DIGEST_LENGTH];
     SHA1(reinterpret_cast<const unsigned char*>(token.data()), token.size(), digest);
     overwrite(token);
-    token.clear();
-    for (const auto byte : digest) token += {kDigits[byte >> 4], kDigits[byte & 15]};
+    token = ZarHexEncode(digest);
   }
   return token;
 }

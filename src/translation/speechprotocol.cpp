@@ -5,6 +5,7 @@
 
 #include <boost/algorithm/string/predicate.hpp>
 
+#include "base/bytes/hex.h"
 #include "base/bytes/random.h"
 #include "base/json/binding.h"
 #include "base/log/log.h"
@@ -25,11 +26,8 @@ std::string newUuid(std::string_view separator) {
   auto bytes = ZarRandomBytes(16);
   bytes[6] = (bytes[6] & 0x0f) | 0x40;
   bytes[8] = (bytes[8] & 0x3f) | 0x80;
-  std::string text;
-  for (std::size_t i = 0; i < bytes.size(); ++i) {
-    if (i == 4 || i == 6 || i == 8 || i == 10) text += separator;
-    text += fmt::format("{:02x}", bytes[i]);
-  }
+  std::string text = ZarHexEncode(bytes);
+  for (const std::size_t at : {20, 16, 12, 8}) text.insert(at, separator);
   return text;
 }
 

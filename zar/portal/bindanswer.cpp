@@ -8,9 +8,9 @@
 #include <stdexcept>
 
 #include "base/bytes/bigendian.h"
+#include "base/bytes/hex.h"
 
 std::string ZarPortalSessionMakeChallengeResponse(std::string_view challenge, std::string_view accessKey) {
-  constexpr char kDigits[] = "0123456789abcdef";
   std::string answer;
   for (std::uint32_t counter = 0; answer.size() < 2 * challenge.size(); ++counter) {
     ZarBytes input;
@@ -20,7 +20,7 @@ std::string ZarPortalSessionMakeChallengeResponse(std::string_view challenge, st
               block.data(), nullptr)) {
       throw std::runtime_error("HMAC-SHA-256 is not available");
     }
-    for (const std::uint8_t byte : block) answer += {kDigits[byte / 16], kDigits[byte % 16]};
+    answer += ZarHexEncode(block);
   }
   answer.resize(2 * challenge.size());
   return answer;

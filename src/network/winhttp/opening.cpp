@@ -25,13 +25,7 @@ ZarUrl parse(const std::string& uri) {
 
 /// What would break the request's line is escaped.
 std::string resourceOf(const ZarUrl& url) {
-  constexpr std::string_view kDigits = "0123456789ABCDEF";
-  std::string resource = url.path.starts_with('/') ? "" : "/";
-  for (const char letter : url.path) {
-    const auto byte = static_cast<unsigned char>(letter);
-    resource += isVisible(letter) ? std::string{letter} : std::string{'%', kDigits[byte >> 4], kDigits[byte & 0xf]};
-  }
-  return resource;
+  return (url.path.starts_with('/') ? "" : "/") + ZarUrlEscape(url.path, isVisible);
 }
 
 const std::string& checkedValue(const std::string& value) {

@@ -5,6 +5,7 @@
 
 #include <gtest/gtest.h>
 
+#include "base/bytes/hex.h"
 #include "tests/kit/files.h"
 #include "tests/kit/networknamespace.h"
 #include "tests/kit/process.h"
@@ -44,12 +45,7 @@ const Format kFormats[] = {
     {"PCMU", 8000, "PCMU", "mulawenc ! rtppcmupay", "rtppcmudepay ! mulawdec"},
 };
 
-std::string hexOf(const ZarSrtpKey& key) {
-  std::string hex;
-  for (const auto& part : {key.key, key.salt})
-    for (const std::uint8_t byte : part) hex += {"0123456789abcdef"[byte >> 4], "0123456789abcdef"[byte & 15]};
-  return hex;
-}
+std::string hexOf(const ZarSrtpKey& key) { return ZarHexEncode(key.key) + ZarHexEncode(key.salt); }
 
 std::vector<std::string> launch(const std::string& pipeline) {
   std::istringstream words("gst-launch-1.0 -e " + pipeline);

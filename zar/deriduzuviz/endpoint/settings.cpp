@@ -1,4 +1,3 @@
-#include <fmt/format.h>
 #include <openssl/hmac.h>
 
 #include <algorithm>
@@ -6,6 +5,7 @@
 #include <string_view>
 #include <utility>
 
+#include "base/bytes/hex.h"
 #include "platform/system/system.h"
 #include "zar/deriduzuviz/devices/camera.h"
 #include "zar/deriduzuviz/endpoint/endpoint_impl.h"
@@ -76,7 +76,7 @@ std::string idOfThisMachine() {
     ZAR_LOG(DeridUzuvizLog, Error, "Failed to get endpoint id");
     return "";
   }
-  return fmt::format("{:02x}", fmt::join(digest, digest + 16, ""));
+  return ZarHexEncode({digest, 16});
 }
 
 }  // namespace

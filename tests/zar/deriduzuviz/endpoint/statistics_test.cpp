@@ -9,6 +9,7 @@
 #include <locale>
 #include <sstream>
 
+#include "base/bytes/hex.h"
 #include "src/darod/statisticsparser.h"
 #include "tests/kit/files.h"
 #include "tests/kit/process.h"
@@ -25,11 +26,7 @@ using Type = DarodDeviceType;
 
 namespace {
 
-std::string hexOf(const std::string& text) {
-  std::string hex;
-  for (const unsigned char byte : text) hex += {"0123456789abcdef"[byte >> 4], "0123456789abcdef"[byte & 15]};
-  return hex;
-}
+std::string hexOf(const std::string& text) { return ZarHexEncode(ZarAsBytes(text)); }
 
 /// Converts to whatever member it initialises: an awkward value of its own each time, and one record in every list.
 struct Filler {
