@@ -38,6 +38,11 @@ class ZarQueue {
     return item;
   }
 
+  std::size_t size() {
+    const std::lock_guard guard(lock_);
+    return items_.size();
+  }
+
   void stop() {
     const std::lock_guard guard(lock_);
     stopped_ = true;

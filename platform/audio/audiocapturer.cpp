@@ -62,6 +62,11 @@ class Intake final : public ZarAudioIntake {
     std::swap(processing_, processing);  // the last reference to a speaker must not end under the lock
   }
 
+  void clear() {
+    const std::lock_guard guard(lock_);
+    drop(samples_.size());
+  }
+
   /// The samples of one frame, if they are there. Throws when the device has failed.
   std::optional<Piece> next() {
     const std::lock_guard guard(lock_);
@@ -130,6 +135,7 @@ class Recording final : public ZarAudioRecording {
       : intake_(std::move(intake)), stream_(std::move(stream)), thread_(std::move(thread)) {}
 
   void setProcessing(const ZarVoiceProcessing& processing) override { intake_->setProcessing(processing); }
+  void clear() override { intake_->clear(); }
 
  private:
   const std::shared_ptr<Intake> intake_;

@@ -23,10 +23,13 @@ struct ZarVoiceProcessing {
   bool operator==(const ZarVoiceProcessing&) const = default;
 };
 
+/// Neither operation waits or calls back.
 class ZarAudioRecording : public ZarActivity {
  public:
-  /// Holds from the next frame on. Neither waits nor calls back.
+  /// Holds from the next frame on.
   virtual void setProcessing(const ZarVoiceProcessing& processing) = 0;
+  /// Forgets what has been recorded and is in no frame yet.
+  virtual void clear() = 0;
 };
 
 /// Where a device puts what it records. No call waits or calls anybody, so any lock may be held.

@@ -8,9 +8,11 @@ ZarAudioPlaybackDevice::ZarAudioPlaybackDevice(const ZarAudioFormat& format)
 ZarAudioFormat ZarAudioPlaybackDevice::format() const { return mixer_->format(); }
 
 ZarStarted<> ZarAudioPlaybackDevice::start(ZarFailureCallback onFailure, ZarInterruptionCallback onInterruption) {
-  mixer_->clear();
+  clear();
   return open(mixer_, std::move(onFailure), std::move(onInterruption));
 }
+
+void ZarAudioPlaybackDevice::clear() { mixer_->clear(); }
 
 void ZarAudioPlaybackDevice::setMuted(bool muted) { mixer_->setMuted(muted); }
 

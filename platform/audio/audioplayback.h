@@ -47,6 +47,8 @@ class ZarAudioPlaybackDevice {
 
   /// Plays the streams, or silence. What they held from before is forgotten. For one user at a time.
   ZarStarted<> start(ZarFailureCallback onFailure, ZarInterruptionCallback onInterruption = {});
+  /// Forgets what the streams hold and nobody has heard yet.
+  void clear();
   /// Muted, the streams run on unheard.
   void setMuted(bool muted);
   std::shared_ptr<ZarAudioPlaybackStream> addStream();

@@ -23,6 +23,7 @@ std::unique_ptr<webrtc::AudioProcessing> createProcessing() {
   webrtc::Config config;
   config.Set(new webrtc::ExtendedFilter(true));
   config.Set(new webrtc::ExperimentalAgc(false));  // that one wants to move the system's volume
+  config.Set(new webrtc::ExperimentalNs(false));   // that one suppresses the keyboard, and some speech with it
   std::unique_ptr<webrtc::AudioProcessing> processing(webrtc::AudioProcessing::Create(config));
   processing->gain_control()->set_mode(webrtc::GainControl::kAdaptiveDigital);
   return processing;

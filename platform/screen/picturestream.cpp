@@ -5,7 +5,7 @@
 #include <unistd.h>
 
 #include <algorithm>
-#include <cstring>
+#include <array>
 #include <stdexcept>
 #include <string>
 #include <system_error>
@@ -169,7 +169,10 @@ class Stream final : public ZarPictureStream {
             SPA_PARAM_BUFFERS_dataType, SPA_POD_CHOICE_FLAGS_Int(1 << SPA_DATA_MemPtr | 1 << SPA_DATA_MemFd))),
         static_cast<const spa_pod*>(spa_pod_builder_add_object(  //
             &builder.pods, SPA_TYPE_OBJECT_ParamMeta, SPA_PARAM_Meta, SPA_PARAM_META_type,
-            SPA_POD_Id(SPA_META_VideoCrop), SPA_PARAM_META_size, SPA_POD_Int(sizeof(spa_meta_region))))};
+            SPA_POD_Id(SPA_META_VideoCrop), SPA_PARAM_META_size, SPA_POD_Int(sizeof(spa_meta_region)))),
+        static_cast<const spa_pod*>(spa_pod_builder_add_object(  //
+            &builder.pods, SPA_TYPE_OBJECT_ParamMeta, SPA_PARAM_Meta, SPA_PARAM_META_type,
+            SPA_POD_Id(SPA_META_VideoTransform), SPA_PARAM_META_size, SPA_POD_Int(sizeof(spa_meta_videotransform))))};
     pipeWire().stream_update_params(stream_.get(), parameters, std::size(parameters));
   }
 
@@ -202,17 +205,24 @@ class Stream final : public ZarPictureStream {
       picture = ZarVideoFrameCrop(*picture, {static_cast<std::uint32_t>(position.x),
                                              static_cast<std::uint32_t>(position.y), size.width, size.height});
     }
-    if (!picture) return std::nullopt;
-    picture->times = ZarFrameTimes::now();
-    if (isRed) return ZarVideoFrameToBGRA(*picture, pool_);
-    const auto own = ZarVideoFrameAllocate(kZarBGRA, picture->size(), pool_);
+    const auto own = picture ? ZarVideoFrameAllocate(picture->format, picture->size(), pool_) : std::nullopt;
     if (!own) return std::nullopt;
-    for (std::size_t y = 0; y < picture->height; ++y)
-      std::memcpy(own->data(0) + y * own->pitch(0), picture->planes[0].data + y * picture->planes[0].pitch,
-                  own->pitch(0));
+
+    // The pictures of a monitor that is turned or mirrored come as they lie in its memory.
+    const auto* const transform = static_cast<const spa_meta_videotransform*>(
+        spa_buffer_find_meta_data(&buffer, SPA_META_VideoTransform, sizeof(spa_meta_videotransform)));
+    const std::uint32_t way = transform ? transform->transform : 0;
+    const bool isMirrored = (way & SPA_META_TRANSFORMATION_Flipped) != 0;
+    using Pixel = std::array<std::uint8_t, 4>;
+    for (std::size_t y = 0; y < picture->height; ++y) {
+      const auto* const from = reinterpret_cast<const Pixel*>(picture->planes[0].data + y * picture->planes[0].pitch);
+      auto* const to = reinterpret_cast<Pixel*>(own->data(0) + y * own->pitch(0));
+      isMirrored ? std::reverse_copy(from, from + picture->width, to) : std::copy_n(from, picture->width, to);
+    }
     auto copied = own->frame;
-    copied.times = picture->times;
-    return copied;
+    copied.times = ZarFrameTimes::now();
+    const unsigned quarters = isMirrored ? 4 - way % 4 : way % 4;  // a mirror turns the other way
+    return quarters % 4 == 0 ? copied : ZarVideoFrameRotate(copied, quarters * 90, pool_);
   }
 
   spa_hook coreListener_{}, registryListener_{}, streamListener_{};

@@ -13,7 +13,7 @@ class ZarPictureStream {
   /// Whether PipeWire's library is installed. It is loaded when it is first asked for, since other desktops do without.
   static bool isPossible();
 
-  /// Takes the connection over, and calls `onPicture` with BGRA pictures from inside `process`. Throws when it can't.
+  /// Takes the connection over, and calls `onPicture` from inside `process`. Throws when it can't.
   static std::unique_ptr<ZarPictureStream> open(int connection, std::uint32_t node, std::uint32_t maxFrameRate,
                                                 std::function<void(const ZarVideoFrame&)> onPicture);
   virtual ~ZarPictureStream() = default;

@@ -2,7 +2,6 @@
 
 #include <fcntl.h>
 
-#include <optional>
 #include <stdexcept>
 #include <string_view>
 #include <system_error>
@@ -17,9 +16,9 @@ constexpr char kScreenCast[] = "org.freedesktop.portal.ScreenCast", kRequest[] =
                kSession[] = "org.freedesktop.portal.Session";
 constexpr std::uint32_t kMonitors = 1, kWindows = 2;  // kinds of sources
 constexpr std::uint32_t kCursorInPicture = 2;
-constexpr std::uint32_t kUntilRevoked = 2;  // how long a choice is remembered
-constexpr std::uint32_t kRefused = 1;       // a response
-constexpr auto kLongestStart = 3s;          // the windows of the X server wait for it
+constexpr std::uint32_t kWhileWeRun = 1, kUntilRevoked = 2;  // how long a choice is remembered
+constexpr std::uint32_t kRefused = 1;                        // a response
+constexpr auto kLongestStart = 3s;                           // the windows of the X server wait for it
 constexpr auto kRetryTime = 2s;
 
 int check(int result) {
@@ -99,7 +98,7 @@ int ZarPortal::onOwnerChanged(sd_bus_message* signal, void* portal, sd_bus_error
   const char *name, *before, *after;
   if (sd_bus_message_read(signal, "sss", &name, &before, &after) < 0) return 0;
   self.hasChanged_ = true;
-  self.hasGone_ = self.hasGone_ || (!self.owner_.empty() && self.owner_ == before);
+  self.present_ = after;
   return 0;
 }
 
@@ -121,7 +120,8 @@ int ZarPortal::descriptor() const { return check(sd_bus_get_fd(bus_.get())); }
 
 void ZarPortal::process() {
   while (check(sd_bus_process(bus_.get(), nullptr)) > 0) continue;
-  if (hasGone_ || isClosed_) throw std::runtime_error("the desktop has ended the sharing");
+  const bool hasGone = !owner_.empty() && present_.value_or(owner_) != owner_;
+  if (hasGone || isClosed_) throw std::runtime_error("the desktop has ended the sharing");
 }
 
 void ZarPortal::awaitOnce() {
@@ -184,6 +184,7 @@ ZarPortal::Message ZarPortal::request(const char* member, Arguments arguments, O
   check(sd_bus_message_read(reply.get(), "o", &path));
   owner_ = text(sd_bus_message_get_sender(reply.get()));
   request_ = path;
+  process();  // it may have gone right after its reply
   while (!responses_.contains({owner_, request_})) awaitOnce();
   auto response = std::move(responses_.extract({owner_, std::exchange(request_, "")}).mapped());
   std::uint32_t outcome = 0;
@@ -218,7 +219,7 @@ ZarPortal::Choice ZarPortal::ask(bool forWindow, const std::string& token) {
     check(sd_bus_message_read(modes.get(), "v", "u", &known));
     if (known & kCursorInPicture) options["cursor_mode"] = kCursorInPicture;
   }
-  if (!forWindow) options["persist_mode"] = kUntilRevoked;
+  options["persist_mode"] = forWindow ? kWhileWeRun : kUntilRevoked;
   if (!token.empty()) options["restore_token"] = token;
   request("SelectSources", {{'o', session_.c_str()}}, options);
 

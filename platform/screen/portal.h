@@ -8,6 +8,7 @@
 #include <initializer_list>
 #include <map>
 #include <memory>
+#include <optional>
 #include <string>
 #include <utility>
 #include <variant>
@@ -36,7 +37,8 @@ class ZarPortal {
   /// Waits once. True when the portal has come or gone since.
   bool awaitChange();
 
-  /// Asks the person, however long that takes, unless the token says what to share.
+  /// Asks the person, however long that takes, unless the token says what to share. A screen's token can be kept for
+  /// good, a window's for as long as this program runs.
   Choice ask(bool forWindow, const std::string& token);
   /// A connection to PipeWire that reaches what was chosen; the caller closes it.
   int openPipeWire();
@@ -68,9 +70,10 @@ class ZarPortal {
   const Wait wait_;
   std::unique_ptr<sd_bus, Release> bus_;
   bool wasStarted_ = false, hasChanged_ = false;
-  std::string owner_;  ///< the portal's own address, once a request has reached it
+  std::string owner_;                   ///< the portal's own address, once a request has reached it
+  std::optional<std::string> present_;  ///< whose address that is now; nothing as long as it hasn't changed
   std::string request_, session_;
-  bool hasGone_ = false, isClosed_ = false;
+  bool isClosed_ = false;
   std::map<std::pair<std::string, std::string>, Message> responses_;  ///< by sender and request
 };
 

@@ -18,8 +18,8 @@ struct ZarDesktopRect {
   bool operator==(const ZarDesktopRect&) const = default;
 };
 
-// Both give BGRA pictures with the cursor in them, on a thread of the capture: one soon after the start, then one at
-// every interval, also when nothing has changed.
+// Both give pictures with the cursor in them, on a thread of the capture: one soon after the start, then one at every
+// interval, also when nothing has changed.
 
 class ZarScreen {
  public:

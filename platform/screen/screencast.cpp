@@ -27,7 +27,7 @@ std::uint32_t frameRateOf(std::chrono::nanoseconds interval) {
   return std::clamp<std::int64_t>(std::lround(1e9 / std::max<double>(interval.count(), 1)), 1, 60);
 }
 
-/// Where the token lies with which the desktop recognises the last choice of a screen.
+/// Where the token lies with which the desktop recognises the last choice of a screen, also in another run.
 std::filesystem::path tokenFile() {
   constexpr char kName[] = "ktlite/screen";
   if (const char* const folder = std::getenv("XDG_STATE_HOME"); folder && *folder)
@@ -61,7 +61,8 @@ void writeToken(const std::string& token) {
 
 /// From the question to the end of the sharing.
 struct ZarScreenCast::Session {
-  Session(bool isWindow, std::function<void()> onNews) : isWindow(isWindow), onNews(std::move(onNews)) {}
+  Session(bool isWindow, std::string windowToken, std::function<void()> onNews)
+      : isWindow(isWindow), onNews(std::move(onNews)), windowToken(std::move(windowToken)) {}
 
   /// For one capture; null when this session is over.
   static std::shared_ptr<Session> join(const std::shared_ptr<Session>& session,
@@ -92,8 +93,8 @@ struct ZarScreenCast::Session {
   void run() {
     try {
       ZarPortal portal([this](ZarWaiter::Time until, int descriptor) { return wait(until, descriptor); });
-      const auto choice = portal.ask(isWindow, isWindow ? "" : readToken());
-      if (!isWindow) writeToken(choice.token);
+      const auto choice = portal.ask(isWindow, isWindow ? lastWindow() : readToken());
+      isWindow ? rememberWindow(choice.token) : writeToken(choice.token);
       auto rate = wantedFrameRate();
       const auto stream = ZarPictureStream::open(portal.openPipeWire(), choice.node, rate,
                                                  [this](const ZarVideoFrame& frame) { take(frame); });
@@ -109,6 +110,18 @@ struct ZarScreenCast::Session {
     }
   }
 
+  /// What the desktop recognises the last choice of a window by.
+  std::string lastWindow() {
+    const std::lock_guard guard(lock);
+    return windowToken;
+  }
+
+  /// The desktop has ended it, so nobody is to be asked again.
+  bool hasFailed() {
+    const std::lock_guard guard(lock);
+    return !failure.empty();
+  }
+
   const bool isWindow;
   const std::function<void()> onNews;
   const std::shared_ptr<ZarWaiter> waiter = std::make_shared<ZarWaiter>();  ///< of its thread
@@ -119,10 +132,15 @@ struct ZarScreenCast::Session {
   steady_clock::time_point unusedSince;
   std::uint32_t frameRate = 0;
   bool isOver = false;
-  std::string failure;
+  std::string failure, windowToken;
   std::optional<ZarVideoFrame> picture;
 
  private:
+  void rememberWindow(const std::string& token) {
+    const std::lock_guard guard(lock);
+    windowToken = token;
+  }
+
   /// False when there has been no capture for a while.
   bool wait(ZarWaiter::Time until, int descriptor) {
     {
@@ -169,13 +187,13 @@ struct ZarScreenCast::Session {
 
 ZarStarted<> ZarScreenCast::start(const std::string& threadName, std::chrono::nanoseconds interval,
                                   ZarScreen::FrameCallback onFrame, ZarFailureCallback onFailure) {
-  if (hasEnded()) return {.error = "the desktop has ended the sharing"};
   const auto reader = std::make_shared<ZarWaiter>();
   std::unique_ptr<ZarActivity> ended;
   std::unique_lock guard(lock_);
   auto session = session_ ? Session::join(session_, reader, interval) : nullptr;
   if (!session) {
-    session_ = std::make_shared<Session>(isWindow_, onNews_);
+    if (session_ && session_->hasFailed()) return {.error = "the desktop has ended the sharing"};
+    session_ = std::make_shared<Session>(isWindow_, session_ ? session_->lastWindow() : "", onNews_);
     session = Session::join(session_, reader, interval);
     ended =
         std::exchange(thread_, ZarStartThread(
@@ -209,7 +227,5 @@ std::optional<ZarVideoSize> ZarScreenCast::size() const {
 
 bool ZarScreenCast::hasEnded() const {
   const auto now = session();
-  if (!now) return false;
-  const std::lock_guard guard(now->lock);
-  return !now->failure.empty();
+  return now && now->hasFailed();
 }

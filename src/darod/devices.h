@@ -51,7 +51,7 @@ class LocalMonitor : public LocalDevice {
   };
 
   LocalMonitor(std::string id, std::string name, std::shared_ptr<DarodLocalMonitor> monitor);
-  Rect getScreenRect() const;  ///< as it was when the monitor was found
+  Rect getScreenRect() const;  ///< as it is now
 
  private:
   const std::shared_ptr<DarodLocalMonitor> m_monitor;

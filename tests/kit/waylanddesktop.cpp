@@ -29,6 +29,8 @@ void WaylandDesktop::resize(ZarVideoSize size) {
   run({"swaymsg", "output", "HEADLESS-1", "mode", std::to_string(size.width) + 'x' + std::to_string(size.height)});
 }
 
+void WaylandDesktop::turn(const std::string& way) { run({"swaymsg", "output", "HEADLESS-1", "transform", way}); }
+
 void WaylandDesktop::stopMoving() { writeFile(folder_ / "still", ""); }
 
 void WaylandDesktop::stop(const std::string& program) {

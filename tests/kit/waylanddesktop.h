@@ -21,6 +21,8 @@ class WaylandDesktop {
   ~WaylandDesktop();
 
   void resize(ZarVideoSize size);
+  /// Its monitor, as "90" or "flipped".
+  void turn(const std::string& way);
   /// Nothing moves any more.
   void stopMoving();
   /// What the person says when next asked for a monitor; without, no.

@@ -254,7 +254,7 @@ std::optional<ZarVideoFrame> DarodLocalCamera::normalize(const ZarVideoFrame& ca
 
 void DarodLocalCamera::deliver(const ZarVideoFrame& frame) {
   if (hasEffect() && DarodCameraEffectIsReady(*effect_))
-    DarodCameraEffectProcessFrame(*effect_, frame);
+    DarodCameraEffectProcessFrame(*effect_, this, frame);
   else
     show(frame);
 }

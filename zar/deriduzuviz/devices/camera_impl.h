@@ -50,7 +50,7 @@ struct DarodLocalCamera final : DarodVideoSource {
   void reconfigure() override;
   std::optional<DarodLocalDevice> handle() override { return shared(this); }
   Offer offer() override;
-  void onLocalStreamAdded() override;
+  void onLocalStreamAdded(const std::shared_ptr<DarodLocalVideoStream>& stream) override;
   bool describe(DarodLocalVideoSourceStats& stats) const override;
 
   bool choose(ZarVideoSize size, std::chrono::nanoseconds interval, bool restarts);

@@ -67,7 +67,11 @@ struct DarodCameraEffect : std::enable_shared_from_this<DarodCameraEffect> {
     std::atomic<bool> isEnding = false;
   };
 
-  ~DarodCameraEffect() { ZAR_LOG(DarodCameraEffectLog, Info, "DarodCameraEffectImplDestruct"); }
+  ~DarodCameraEffect() {
+    ZAR_LOG(DarodCameraEffectLog, Info, "DarodCameraEffectImplDestruct");
+    run = nullptr;
+    ZAR_LOG(DarodCameraEffectLog, Debug, "DarodCameraEffect destructed");
+  }
 
   std::shared_ptr<Run> current() const {
     const std::lock_guard guard(lock);
@@ -77,7 +81,10 @@ struct DarodCameraEffect : std::enable_shared_from_this<DarodCameraEffect> {
   bool post(Event event) const {
     const std::size_t type = event.index();
     const auto now = current();
-    if (now && !now->isEnding && now->events->tryPush(std::move(event))) return true;
+    if (now && !now->isEnding && now->events->tryPush(std::move(event))) {
+      ZAR_LOG(DarodCameraEffectLog, Debug, "Event pushed, queue size: %zu", now->events->size());
+      return true;
+    }
     ZAR_LOG(DarodCameraEffectLog, Warning, "Fail to push event %s", kEventNames[type]);
     return false;
   }
@@ -213,16 +220,19 @@ bool DarodCameraEffectIsFor(const DarodCameraEffect& effect, const DarodVideoSou
   return !effect.line.empty() && effect.line.front().camera == camera;
 }
 
-bool DarodCameraEffectProcessFrame(DarodCameraEffect& effect, const ZarVideoFrame& frame) {
+bool DarodCameraEffectProcessFrame(DarodCameraEffect& effect, const DarodVideoSource* camera,
+                                   const ZarVideoFrame& frame) {
+  std::unique_lock guard(effect.lock);
+  const bool isItsTurn = !effect.line.empty() && effect.line.front().camera == camera;
+  const auto consumer = isItsTurn ? effect.line.front().consumer : nullptr;
+  guard.unlock();
+  if (!consumer) return false;
   if (!effect.isIdle.exchange(false)) {
     ZAR_LOG(DarodCameraEffectLog, Debug, "Processing already in progress. Drop frame.");
-    const std::lock_guard guard(effect.lock);
+    guard.lock();
     ++effect.dropped;
     return false;
   }
-  std::unique_lock guard(effect.lock);
-  const auto consumer = effect.line.empty() ? nullptr : effect.line.front().consumer;
-  guard.unlock();
   if (effect.post(ProcessFrame{frame, consumer, steady_clock::now()})) return true;
   ZAR_LOG(DarodCameraEffectLog, Warning, "Fail to process frame: post event failed.");
   const auto run = effect.current();

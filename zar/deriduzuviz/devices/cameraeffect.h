@@ -56,7 +56,8 @@ bool DarodCameraEffectSetTexture_(DarodCameraEffect& effect, const std::string& 
 bool DarodCameraEffectSetLogLevel(DarodCameraEffect& effect, int level);
 
 /// A place in the line for the effect, which one camera at a time has; the others send their pictures as they are until
-/// it is their turn. A camera that comes again stands next to itself. Dropping the place gives it up; a frame that is
+/// it is their turn. They aren't turned away, since the user's own view often holds the last camera for a moment longer
+/// than the meeting. A camera that comes again stands next to itself. Dropping the place gives it up; a frame that is
 /// being handed over may still come.
 std::unique_ptr<ZarActivity> DarodCameraEffectRegister(const std::shared_ptr<DarodCameraEffect>& effect,
                                                        const DarodVideoSource* camera,
@@ -64,8 +65,9 @@ std::unique_ptr<ZarActivity> DarodCameraEffectRegister(const std::shared_ptr<Dar
 /// Whether that camera is the first in the line.
 bool DarodCameraEffectIsFor(const DarodCameraEffect& effect, const DarodVideoSource* camera);
 
-/// For the camera whose turn it is. False, and the frame is dropped, while another one is being worked on.
-bool DarodCameraEffectProcessFrame(DarodCameraEffect& effect, const ZarVideoFrame& frame);
+/// False, and the frame is dropped, while another one is being worked on, and when it isn't this camera's turn.
+bool DarodCameraEffectProcessFrame(DarodCameraEffect& effect, const DarodVideoSource* camera,
+                                   const ZarVideoFrame& frame);
 
 /// Times are in milliseconds. They are counted anew after each call.
 DarodCameraEffectStats DarodCameraEffectGetAndResetStats(DarodCameraEffect& effect);

@@ -55,9 +55,9 @@ void DarodLocalCamera::showControl() {
   });
 }
 
-void DarodLocalCamera::onLocalStreamAdded() {
+void DarodLocalCamera::onLocalStreamAdded(const std::shared_ptr<DarodLocalVideoStream>& stream) {
   const ZarNotifier::Lock guard(notifier, lock);
-  labelPreviews(isContent ? previewStreamLabel_ : previewLabel_, true);
+  labelPreview(stream, isContent ? previewStreamLabel_ : previewLabel_, true);
   if (control.isShown) showControl();
 }
 

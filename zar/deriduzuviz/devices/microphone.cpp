@@ -98,6 +98,11 @@ struct DarodLocalMicrophone final : DarodAudioSource {
     return requestReconfigure();
   }
 
+  void reset() {
+    const std::lock_guard guard(lock);
+    if (activity_) recording_->clear();
+  }
+
   /// On the worker. The server has taken the microphone away, or given it back.
   void onInterrupted(bool now) {
     ZAR_LOG(DeridUzuvizLog, Info, "Audio cupturer device was %s", now ? "interrupted" : "resumed");
@@ -217,6 +222,7 @@ struct DarodLocalMicrophone final : DarodAudioSource {
     const ZarVoiceProcessing first = processing();
     guard.unlock();
 
+    ZAR_LOG(DeridUzuvizLog, Debug, "Turn off keyboard suppression feature");
     interrupted = false;
     auto recording = capturer->start(format, first, onFrame, beginAttempt(), onInterruption);
     const std::string details = "sampleRate: " + std::to_string(format.sampleRate) +
@@ -268,6 +274,7 @@ std::string DarodLocalMicrophoneGetName(const DarodLocalMicrophone& microphone) 
 void DarodLocalMicrophoneDisable(DarodLocalMicrophone& microphone) { microphone.disable(); }
 bool DarodLocalMicrophonePause(DarodLocalMicrophone& microphone) { return microphone.setPaused(true); }
 bool DarodLocalMicrophoneResume(DarodLocalMicrophone& microphone) { return microphone.setPaused(false); }
+void DarodLocalMicrophoneReset_(DarodLocalMicrophone& microphone) { microphone.reset(); }
 bool DarodLocalMicrophoneIsPaused(const DarodLocalMicrophone& microphone) { return microphone.paused; }
 bool DarodLocalMicrophoneIsInterrupted(const DarodLocalMicrophone& microphone) { return microphone.interrupted; }
 

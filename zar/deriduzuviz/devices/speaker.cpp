@@ -138,6 +138,10 @@ bool DarodLocalSpeakerSetSelected(DarodLocalSpeaker& speaker, bool selected) {
   return speaker.requestReconfigure();
 }
 
+void DarodLocalSpeakerReset_(DarodLocalSpeaker& speaker) {
+  if (speaker.isRunning()) speaker.device->clear();
+}
+
 std::optional<DarodLocalSpeakerStats> DarodLocalSpeakerGetStats(const DarodLocalSpeaker& speaker) {
   if (!speaker.isRunning()) return std::nullopt;
   return DarodAudioStatsOf<DarodLocalSpeakerStats>(speaker.name(), speaker.id, speaker.device->format());

@@ -26,6 +26,9 @@ bool DarodLocalSpeakerResume(DarodLocalSpeaker& speaker);
 /// The system has taken it away for a while. Resuming a speaker in that state starts it anew.
 bool DarodLocalSpeakerIsInterrupted(const DarodLocalSpeaker& speaker);
 
+/// Forgets what it was given to play and nobody has heard yet.
+void DarodLocalSpeakerReset_(DarodLocalSpeaker& speaker);
+
 /// Nothing while it doesn't play.
 std::optional<DarodLocalSpeakerStats> DarodLocalSpeakerGetStats(const DarodLocalSpeaker& speaker);
 

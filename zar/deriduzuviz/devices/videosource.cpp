@@ -77,7 +77,7 @@ bool DarodVideoSource::addLocal(const std::shared_ptr<DarodLocalVideoSink>& rend
       stream->stop();
       return enabled;
     }
-    onLocalStreamAdded();
+    onLocalStreamAdded(stream);
   }
   requestReconfigure();
   return true;
@@ -106,9 +106,12 @@ void DarodVideoSource::tellRemoteStreams(std::function<void(DarodRemoteVideoStre
 }
 
 void DarodVideoSource::labelPreviews(const std::string& label, bool isStreamLabel) {
-  notifier.post([links = streams_.local, label, isStreamLabel] {
-    for (const auto& link : links) link.stream->setLabel(label, isStreamLabel);
-  });
+  for (const auto& link : streams_.local) labelPreview(link.stream, label, isStreamLabel);
+}
+
+void DarodVideoSource::labelPreview(const std::shared_ptr<DarodLocalVideoStream>& stream, const std::string& label,
+                                    bool isStreamLabel) {
+  notifier.post([stream, label, isStreamLabel] { stream->setLabel(label, isStreamLabel); });
 }
 
 std::string DarodVideoSource::previewLabel() const {

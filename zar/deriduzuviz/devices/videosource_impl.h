@@ -54,15 +54,16 @@ struct DarodVideoSource : DarodDeviceObject {
 
   // These are called without the lock.
   virtual Offer offer() = 0;
-  virtual void onLocalStreamAdded() {}
+  virtual void onLocalStreamAdded(const std::shared_ptr<DarodLocalVideoStream>& /*stream*/) {}
   /// Under the lock: its own part of the statistics. False while it doesn't capture.
   virtual bool describe(DarodLocalVideoSourceStats& stats) const = 0;
 
   /// Under the lock, as `tellRemoteStreams`. Previews have no encoder whose answer would lead to a reconfiguration, so
   /// where there are only those, one is asked for.
   void applyConstraints(const ZarVideoSourceConstraints& constraints);
-  /// Under the lock. The label is that of the stream, or of the user whose preview it is.
+  // Both under the lock. The label is that of the stream, or of the user whose preview it is.
   void labelPreviews(const std::string& label, bool isStreamLabel);
+  void labelPreview(const std::shared_ptr<DarodLocalVideoStream>& stream, const std::string& label, bool isStreamLabel);
   /// Without the lock.
   void send(const ZarVideoFrame& frame);
 

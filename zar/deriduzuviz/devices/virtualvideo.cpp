@@ -101,14 +101,14 @@ struct DarodVirtualVideoSource final : DarodFedShare<DarodVirtualVideoSource> {
     onBufferReleased_.swap(listener);
   }
 
-  /// The frame, whose last user reports it: an encoder may keep one that needs no conversion.
+  /// The frame, whose last user reports it: an encoder may keep one that needs no conversion, even for longer than the
+  /// application keeps the source.
   ZarVideoFrame watched(const DarodVideoFrame& given) {
     ZarVideoFrame frame = given.frame;
     if (given.bufferSize == 0) return frame;
     const std::uint8_t* const buffer = frame.planes[0].data;
-    const auto tell = std::bind(whileAlive(this, &DarodVirtualVideoSource::reportReleased), buffer, given.bufferSize);
-    const auto release = [later = whileAlive(this, &DarodVirtualVideoSource::schedule), tell,
-                          pixels = frame.buffer](const void*) { later(tell); };
+    const auto tell = std::bind(&DarodVirtualVideoSource::reportReleased, shared(this), buffer, given.bufferSize);
+    const auto release = [self = shared(this), tell, pixels = frame.buffer](const void*) { self->schedule(tell); };
     frame.buffer = std::shared_ptr<const void>(buffer, release);
     return frame;
   }
@@ -117,9 +117,9 @@ struct DarodVirtualVideoSource final : DarodFedShare<DarodVirtualVideoSource> {
 
  private:
   std::optional<DarodLocalDevice> handle() override { return shared(this); }
-  void onLocalStreamAdded() override {
+  void onLocalStreamAdded(const std::shared_ptr<DarodLocalVideoStream>& stream) override {
     const ZarNotifier::Lock guard(notifier, lock);
-    labelPreviews(previewLabel_, false);
+    labelPreview(stream, previewLabel_, false);
   }
 
   void reportReleased(const std::uint8_t* buffer, std::size_t size) {
@@ -148,7 +148,7 @@ struct DarodVirtualVideoSource final : DarodFedShare<DarodVirtualVideoSource> {
     if (!hasEffect() || !DarodCameraEffectIsReady(*effect_)) return deliver(frame);
     const ZarVideoSize size = DarodVideoSnapToStandardSize(frame.size());
     const auto fitting = size == frame.size() ? frame : DarodVideoFrameResizeFrame(frame, size, kZarI420, false, pool_);
-    if (fitting) DarodCameraEffectProcessFrame(*effect_, *fitting);
+    if (fitting) DarodCameraEffectProcessFrame(*effect_, this, *fitting);
   }
 
   bool describe(DarodLocalVideoSourceStats& stats) const override {

@@ -205,8 +205,12 @@ void setDetecting(DarodEndpoint& endpoint, Type type, bool on) {
             [self = endpoint.shared_from_this(), manager, on] { setVirtualDetecting(*(self->setup.*manager), on); });
       continue;
     }
-    endpoint.calls.post([self = endpoint.shared_from_this(), one, index, on] {
-      ZAR_LOG(DeridUzuvizLog, Info, "%s", on ? kTexts[index].started : kTexts[index].stopped);
+    endpoint.calls.post([self = endpoint.shared_from_this(), one, index, on, isAudio] {
+      const char* const text = on ? kTexts[index].started : kTexts[index].stopped;
+      if (on && isAudio)  // for the logs of those who aren't heard
+        ZAR_LOG(DeridUzuvizLog, Warning, "%s", text);
+      else
+        ZAR_LOG(DeridUzuvizLog, Info, "%s", text);
       withKind(one, [&]<class Device>() {
         on ? startManager<Device>(*self) : (self->setup.managers.*Kind<Device>::manager)->stop();
       });

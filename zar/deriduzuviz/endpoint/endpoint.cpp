@@ -6,6 +6,7 @@
 #include "zar/client/resourcemanager/ideal.h"
 #include "zar/deriduzuviz/devices/camera.h"
 #include "zar/deriduzuviz/devices/microphone.h"
+#include "zar/deriduzuviz/devices/speaker.h"
 #include "zar/deriduzuviz/devices/virtualaudio.h"
 #include "zar/deriduzuviz/endpoint/endpoint_impl.h"
 #include "zar/deriduzuviz/endpoint/package.h"
@@ -245,6 +246,14 @@ void DarodEndpointProcessRemoteFecc_(DarodEndpoint& endpoint, const ZarXmppFeccC
     ZAR_LOG(DeridUzuvizLog, Warning,
             "DarodEndpointProcessRemoteFecc_ received remote control command for unknown camera %s.",
             commands.source.c_str());
+}
+
+void DarodEndpointResetAudioDevices_(DarodEndpoint& endpoint) {
+  const auto selection = endpoint.read(&DarodEndpoint::selection);
+  for (const auto& speaker : selection.of(DarodDeviceType::LocalSpeaker).detected)
+    DarodLocalSpeakerReset_(*DarodDeviceAs<DarodLocalSpeaker>(speaker));
+  for (const auto& microphone : selection.of(DarodDeviceType::LocalMicrophone).detected)
+    DarodLocalMicrophoneReset_(*DarodDeviceAs<DarodLocalMicrophone>(microphone));
 }
 
 void DarodEndpointReconfigureLocalVideoSources_(DarodEndpoint& endpoint) {

@@ -237,6 +237,9 @@ void DarodEndpointRouteMediaCallbacks(const std::shared_ptr<DarodEndpoint>& endp
 void DarodEndpointSetMediaGreenRoom(DarodEndpoint& endpoint);
 void DarodEndpointSetMediaLive(DarodEndpoint& endpoint);
 
+/// Empties the queues of speakers and microphones, so that nothing of one meeting is heard in the next.
+void DarodEndpointResetAudioDevices_(DarodEndpoint& endpoint);
+
 /// While it isn't, no share can be begun. One that runs goes on.
 void DarodEndpointSetSharingAllowed_(DarodEndpoint& endpoint, bool allowed);
 

@@ -60,7 +60,12 @@ void DarodEndpointOnRemoteDeviceEvent_(DarodEndpoint& endpoint, const DarodDevic
           DarodDeviceTypeToString(DarodDeviceGetType(device)).c_str(), DarodDeviceGetLabel(device).c_str(),
           DarodDeviceStateToString(state));
   // Nobody listens for microphones: their conference plays them.
-  if (!DarodDeviceGetRemoteVideo(device)) return;
+  if (!DarodDeviceGetRemoteVideo(device)) {
+    const auto type = DarodDeviceGetType(device);
+    if (type != DarodDeviceType::RemoteMicrophone)
+      ZAR_LOG(DeridUzuvizLog, Warning, "Unexpected device type %s", DarodDeviceTypeToString(type).c_str());
+    return;
+  }
   if (const auto camera = DarodDeviceAs<DarodRemoteCamera>(device);
       camera && (state == State::Controllable || state == State::NotControllable))
     DarodRemoteCameraShowCameraControl(*camera, state == State::Controllable);

@@ -133,23 +133,18 @@ void tellAtOnce(DarodEndpoint& endpoint, std::function<void(const VirtualSource&
   if (const auto pass = gate->enter()) tell();
 }
 
-/// A removal is told at once and overtakes the reports that wait, so those are dropped.
-void tellInTurn(const std::weak_ptr<DarodEndpoint>& endpoint, auto VirtualEvents::*callback,
-                const VirtualSource& source, auto... arguments) {
-  const auto self = endpoint.lock();
-  if (!self) return;
-  const std::lock_guard guard(self->lock);
-  const auto& listener = self->listener<VirtualEvents>();
-  if (!listener.has(callback)) return;
-  self->reports.post([self, source, tell = listener.call(callback, source, arguments...)] {
-    if (self->read(&DarodEndpoint::selection).has(source)) tell();
-  });
-}
-
-/// A callback of the source that reports this state.
+/// A callback of the source that reports this state. A removal is told at once and overtakes the reports that wait, so
+/// those are dropped.
 auto reporting(DarodEndpoint& endpoint, DarodDeviceState state) {
   return [weak = endpoint.weak_from_this(), state](const VirtualSource& source, auto...) {
-    tellInTurn(weak, &VirtualEvents::onStateUpdated, source, state);
+    const auto self = weak.lock();
+    if (!self) return;
+    const std::lock_guard guard(self->lock);
+    const auto& listener = self->listener<VirtualEvents>();
+    if (!listener.has(&VirtualEvents::onStateUpdated)) return;
+    self->reports.post([self, source, tell = listener.call(&VirtualEvents::onStateUpdated, source, state)] {
+      if (self->read(&DarodEndpoint::selection).has(source)) tell();
+    });
   };
 }
 
@@ -282,7 +277,11 @@ bool DarodEndpointCreateVirtualVideoSource(DarodEndpoint& endpoint, DarodVirtual
       {reporting(endpoint, DarodDeviceState::Started), reporting(endpoint, DarodDeviceState::ConfigurationChanged),
        reporting(endpoint, DarodDeviceState::Stopped)},
       [weak = endpoint.weak_from_this()](const VirtualSource& from, const std::uint8_t* buffer, std::size_t size) {
-        tellInTurn(weak, &VirtualEvents::onBufferReleased, from, buffer, size);
+        const auto self = weak.lock();
+        if (!self) return;
+        // Also after its removal: the application frees the buffer on this.
+        const std::lock_guard guard(self->lock);
+        self->listener<VirtualEvents>().report(self->reports, &VirtualEvents::onBufferReleased, from, buffer, size);
       });
   if (!isDone(endpoint.step(Events::StateChanged{source, DarodDeviceState::Added}))) return false;
   ZAR_LOG(DeridUzuvizLog, Info, "DarodEndpointCreateVirtualVideoSource: Virtual video source %s added.", name.c_str());

@@ -165,6 +165,7 @@ void onMediaFailed(DarodRoom& room, ZarRoomMediaFailReason reason) {
 
 void onMediaDisabled(DarodRoom& room, ZarRoomMediaDisableReason reason) {
   trace(room, "DarodRoomOnMediaDisabled ", DarodReasonOf(reason).name);
+  DarodEndpointResetAudioDevices_(*room.endpoint);
   if (advance(room, Event::MediaDisabled)) answer(room, &DarodRoomSteps::onMediaDisabled, reason);
 }
 

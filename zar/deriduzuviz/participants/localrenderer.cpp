@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 
+#include <algorithm>
 #include <atomic>
 #include <mutex>
 #include <utility>
@@ -61,6 +62,7 @@ struct DarodLocalRendererStream final : DarodLocalVideoStream {
         participantId(participant ? std::optional(DarodParticipantGetId(*participant)) : std::nullopt),
         onChanged(std::move(onChanged)),
         wish{mode} {
+    if (!this->renderer->window) ZAR_LOG(DeridUzuvizLog, Info, "Virtual mode Initializing resoultion and fps");
     ZAR_LOG(DeridUzuvizLog, Info, "DarodLocalRendererStreamConstruct %s", name.c_str());
   }
 
@@ -77,6 +79,7 @@ struct DarodLocalRendererStream final : DarodLocalVideoStream {
 
   void stop() override {
     if (stopped.exchange(true)) return;
+    ZAR_LOG(DeridUzuvizLog, Info, "DarodLocalRendererStreamStop %s", name.c_str());
     ZAR_LOG(DeridUzuvizLog, Debug, "DarodLocalRendererRemoveStream %s (%s)", name.c_str(), renderer->label.c_str());
     callIfSet(renderer->owner.onStreamRemoved, *this);
     if (!renderer->window) return;
@@ -301,5 +304,8 @@ void DarodLocalRendererStreamSetWish(DarodLocalRendererStream& stream, const Dar
 }
 
 void DarodLocalRendererStreamSetDelay(DarodLocalRendererStream& stream, DarodDelayWindow window) {
+  const auto msOf = [](std::chrono::nanoseconds delay) { return static_cast<int>(std::max(delay, 0ns) / 1ms); };
+  ZAR_LOG(DeridUzuvizLog, Debug, "DarodLocalRendererStreamSetDelay %s min:%dms max:%dms", stream.name.c_str(),
+          msOf(window.minimum), msOf(window.maximum));
   if (stream.renderer->window) stream.renderer->window->setDelay(stream, window);
 }

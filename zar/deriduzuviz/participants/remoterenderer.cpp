@@ -211,6 +211,9 @@ class DarodRemoteRendererStream final : public DarodRemoteVideoStream,
   }
 
   void passOn(ZarEncoderConfiguration configuration, const std::shared_ptr<ZarEncoder>& encoder) {
+    if (!configuration.operatingMode && !configuration.threads && !configuration.bitRate && !configuration.minBitRate)
+      ZAR_LOG(DeridUzuvizLog, Info,
+              "DarodRemoteRendererStreamUpdateEncoderConfiguration Failed to get Encoder Operating Mode");
     if (!encoder) {
       ZAR_LOG(DeridUzuvizLog, Info, "DarodRemoteRendererStreamUpdateEncoderConfiguration Failed to get Encoder");
       return;

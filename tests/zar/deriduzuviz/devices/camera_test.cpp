@@ -277,6 +277,8 @@ TEST_F(Camera, TheEffectGoesOnToTheCameraThatCameNext) {
     return DarodVideoSourceGetStats(source()).value().cameraEffect.maxFrameProcessingTime > 0;
   };
   EXPECT_FALSE(isProcessed());
+  EXPECT_FALSE(DarodCameraEffectProcessFrame(*effect, &source(), sender->last.get()))
+      << "it would come out of the first one";
 
   DarodLocalCameraSetMaxConstraint(*first, 640, 360, k30);
   host->settle();
@@ -292,6 +294,10 @@ TEST_F(Camera, ItsPreviewSaysWhatTheApplicationLikes) {
   EXPECT_EQ(viewer->label.get(), "stream Preview");
   DarodLocalCameraSetPreviewStreamLabel(*camera, "Desk");
   EXPECT_EQ(viewer->label.get(), "stream Desk");
+  const auto second = std::make_shared<Viewer>();
+  DarodVideoSourceAddToLocalRenderer(source(), second);
+  EXPECT_EQ(second->label.get(), "stream Preview");
+  EXPECT_EQ(viewer->label.get(), "stream Desk") << "it was there before";
   DarodLocalCameraSetPreviewLabel(*camera, "Me");
   EXPECT_EQ(viewer->label.get(), "Me");
   for (const bool isShare : {false, true}) {

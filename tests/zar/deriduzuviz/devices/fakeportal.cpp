@@ -6,7 +6,8 @@
 
 namespace test {
 
-constexpr char kPath[] = "/org/freedesktop/portal/desktop";
+constexpr char kName[] = "org.freedesktop.portal.Desktop", kPath[] = "/org/freedesktop/portal/desktop",
+               kSession[] = "/org/freedesktop/portal/desktop/session/1";
 
 FakePortal::FakePortal()
     : real_([this](ZarWaiter::Time until, int descriptor) { return waiter_->wait(until, descriptor); }),
@@ -17,31 +18,55 @@ FakePortal::FakePortal()
   setenv("DBUS_SESSION_BUS_ADDRESS", busDaemon_.readLine().value().c_str(), 1);
   EXPECT_GE(sd_bus_open_user(&bus_), 0);
   EXPECT_GE(sd_bus_add_fallback(bus_, nullptr, kPath, onCall, this), 0);
-  EXPECT_GE(sd_bus_request_name(bus_, "org.freedesktop.portal.Desktop", 0), 0);
+  EXPECT_GE(sd_bus_request_name(bus_, kName, 0), 0);
   thread_ = ZarStartThread(
       "FakePortal", [this](ZarWaiter& waiter) { run(waiter); },
       [](const std::string& error) { ADD_FAILURE() << error; }, waiter_);
 }
 
-void FakePortal::answer() {
-  isAnswered_ = true;
+void FakePortal::perform(std::function<void()> order) {
+  orders_.add(std::move(order));
   waiter_->wake();
+}
+
+void FakePortal::answer() {
+  perform([this] { isAnswered_ = true; });
+}
+void FakePortal::endSharing() {
+  perform([this] {
+    sd_bus_message* signal = nullptr;
+    sd_bus_message_new_signal(bus_, &signal, kSession, "org.freedesktop.portal.Session", "Closed");
+    sd_bus_message_append(signal, "a{sv}", 0);
+    sd_bus_send(bus_, signal, nullptr);
+    sd_bus_message_unref(signal);
+  });
+}
+void FakePortal::leave() {
+  perform([this] { sd_bus_release_name(bus_, kName); });
+}
+void FakePortal::leaveAfterReply() {
+  perform([this] { leavesNext_ = true; });
+}
+void FakePortal::comeBack() {
+  perform([this] { sd_bus_request_name(bus_, kName, 0); });
 }
 
 void FakePortal::respond(const std::string& request, auto... results) {
   sd_bus_message* signal = nullptr;
   sd_bus_message_new_signal(bus_, &signal, request.c_str(), "org.freedesktop.portal.Request", "Response");
   sd_bus_message_set_destination(signal, asker_.c_str());
-  sd_bus_message_append(signal, "ua{sv}", 0, 1, results...);
+  sd_bus_message_append(signal, "ua{sv}", 0, 2, "restore_token", "s", "the window", results...);
   sd_bus_send(bus_, signal, nullptr);
   sd_bus_message_unref(signal);
 }
 
 void FakePortal::run(ZarWaiter& waiter) {
   do {
+    for (const auto& order : orders_.take()) order();
     while (sd_bus_process(bus_, nullptr) > 0) continue;
     if (question_.empty() || !isAnswered_) continue;
-    respond(std::exchange(question_, ""), "streams", "a(ua{sv})", 1, real_.ask(false, "").node, 0);
+    if (!node_) node_ = real_.ask(false, "").node;
+    respond(std::exchange(question_, ""), "streams", "a(ua{sv})", 1, *node_, 0);
   } while (waiter.wait(ZarWaiter::Time::max(), sd_bus_get_fd(bus_)));
   sd_bus_flush_close_unref(bus_);
 }
@@ -64,13 +89,13 @@ int FakePortal::handle(sd_bus_message* call) {
     sd_bus_message_skip(call, "o");
     sd_bus_message_enter_container(call, 'a', "{sv}");
     while (sd_bus_message_enter_container(call, 'e', "sv") > 0) {
-      const char* name = nullptr;
+      const char *name = nullptr, *text = nullptr;
       std::uint32_t number = 0;
       sd_bus_message_read(call, "s", &name);
       if (sd_bus_message_read(call, "v", "u", &number) > 0)
         heard += ' ' + std::string(name) + '=' + std::to_string(number);
-      else
-        sd_bus_message_skip(call, "v");
+      else if (sd_bus_message_read(call, "v", "s", &text) > 0 && name == std::string("restore_token"))
+        heard += ' ' + std::string(name) + '=' + text;
       sd_bus_message_exit_container(call);
     }
   }
@@ -82,10 +107,14 @@ int FakePortal::handle(sd_bus_message* call) {
 
   const std::string request = kPath + ("/request/" + std::to_string(++requests_));
   asker_ = sd_bus_message_get_sender(call);
+  if (std::exchange(leavesNext_, false)) {
+    sd_bus_reply_method_return(call, "o", request.c_str());
+    return sd_bus_release_name(bus_, kName);
+  }
   if (member == "Start") {
     question_ = request;
   } else {  // the answer overtakes the reply
-    respond(request, "session_handle", "s", "/org/freedesktop/portal/desktop/session/1");
+    respond(request, "session_handle", "s", kSession);
   }
   return sd_bus_reply_method_return(call, "o", request.c_str());
 }

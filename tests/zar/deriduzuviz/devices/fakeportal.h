@@ -1,7 +1,5 @@
 #pragma once
 
-#include <atomic>
-
 #include "platform/screen/portal.h"
 #include "tests/kit/process.h"
 #include "tests/zar/deriduzuviz/devices/fakes.h"
@@ -14,8 +12,14 @@ class FakePortal {
  public:
   FakePortal();
 
-  /// The person chooses. Until then the question stays open.
+  /// The person chooses, from now on at once. Until then a question stays open.
   void answer();
+  /// The desktop ends the sharing.
+  void endSharing();
+  /// It goes away, now or right after its next reply, and comes again.
+  void leave();
+  void leaveAfterReply();
+  void comeBack();
 
   /// What it was asked for, such as "SelectSources types=2".
   Shared<std::vector<std::string>> calls;
@@ -23,6 +27,7 @@ class FakePortal {
  private:
   static int onCall(sd_bus_message* call, void* portal, sd_bus_error*);
   int handle(sd_bus_message* call);
+  void perform(std::function<void()> order);
   /// `results` are those of `sd_bus_message_append`, after the types.
   void respond(const std::string& request, auto... results);
   void run(ZarWaiter& waiter);
@@ -31,9 +36,11 @@ class FakePortal {
   ZarPortal real_;
   Process busDaemon_;
   sd_bus* bus_ = nullptr;
+  Shared<std::vector<std::function<void()>>> orders_;
   int requests_ = 0;
   std::string question_, asker_;
-  std::atomic<bool> isAnswered_ = false;
+  bool isAnswered_ = false, leavesNext_ = false;
+  std::optional<std::uint32_t> node_;
   std::unique_ptr<ZarActivity> thread_;
 };
 

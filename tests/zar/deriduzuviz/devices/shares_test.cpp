@@ -168,7 +168,7 @@ struct Virtual : DeviceTest {
   DarodVideoSource& create(DarodVirtualVideoSourceType type) {
     source = DarodVirtualVideoSourceConstruct(host, type, "id", "name");
     const auto onReleased = [this](auto& from, const std::uint8_t* buffer, std::size_t size) {
-      EXPECT_EQ(from, source);
+      EXPECT_EQ(DarodVirtualVideoSourceGetId(*from), "id");
       EXPECT_TRUE(buffer == picture.planes[0].data || buffer == plain.planes[0].data);
       calls.add("released " + std::to_string(size));
     };
@@ -239,6 +239,7 @@ TEST_F(Virtual, APictureThatNeedsNoConversionIsHeldByWhoeverSendsIt) {
                    DarodMediaFormat::I420, plain.planes[0].data, kSize, [this] { ++released; }, 320, 180));
   EXPECT_THAT(heard(), IsEmpty());
   EXPECT_EQ(released, 0);
+  source = nullptr;  // the application has given it up
   sender->last.set({});
   EXPECT_THAT(heard(), ElementsAre("released 86400"));
   EXPECT_EQ(released, 1);
@@ -280,6 +281,7 @@ TEST_F(Virtual, ACameraOffersALadderAndTakesRatesForIntervals) {
   EXPECT_EQ(offered.minFrameInterval.effective(), k30);
   EXPECT_EQ(offered.capabilities->size(), 2u);
 
+  EXPECT_THAT(heard(), ElementsAre("released 230400"));
   source = nullptr;
   EXPECT_FALSE(sender->shared);
 }

@@ -1,6 +1,8 @@
 // Screens and windows on a Wayland desktop.
 #include <xcb/xcb.h>
 
+#include <thread>
+
 #include "tests/kit/waylanddesktop.h"
 #include "tests/platform/devicemanager/events.h"
 #include "tests/zar/deriduzuviz/devices/fakeportal.h"
@@ -103,6 +105,82 @@ TEST_F(Wayland, AShareThatIsRefusedOrEndedThereComesBackAsANewEntry) {
   EXPECT_THAT(events.next(1), ElementsAre("removed it")) << "rather than a black screen";
 }
 
+TEST_F(Wayland, TheScreenOfATurnedOrMirroredMonitorStandsUpright) {
+  WaylandDesktop desktop;
+  desktop.resize({1000, 800});
+  const ZarDeviceManagers managers = ZarSystemDeviceManagers();
+  DeviceEvents<ZarScreen> events(*managers.screens, &ZarScreen::name);
+  ASSERT_EQ(events.next(1).size(), 1u);
+  const auto monitor = watch(managers.screens->list().devices().at(0));
+  for (const std::string way : {"90", "180", "flipped", "flipped-90"}) {
+    desktop.turn(way);
+    const ZarVideoSize size = way.ends_with("90") ? ZarVideoSize{800, 1000} : ZarVideoSize{1000, 800};
+    // The window's upper left corner, which is nowhere near the middle.
+    EXPECT_TRUE(waitFor(
+        [&] {
+          const auto frame = viewer->last.get();
+          const auto isWindow = [&](int x, int y) {
+            return std::abs(frame.planes[0].data[y * frame.planes[0].pitch + x] - 161) < 3;
+          };
+          return frame.size() == size && isWindow(323, 183) && !isWindow(317, 183) && !isWindow(323, 177);
+        },
+        30s))
+        << way;
+  }
+  DarodVideoSourceDisable(DarodVideoSourceOf(*monitor));
+}
+
+TEST_F(Wayland, AWindowIsChosenOnceAndItsShareEndsWithItsSessionOrThePortal) {
+  WaylandDesktop desktop;
+  FakePortal portal;
+  portal.answer();
+  const ZarDeviceManagers managers = ZarSystemDeviceManagers();
+  DeviceEvents<ZarWindowCapturer> events(*managers.windows, [](auto&) { return std::string("it"); });
+  ASSERT_THAT(events.next(1), ElementsAre("added it"));
+  const auto share = [&] {
+    const auto window = DarodLocalWindowShareConstruct(host, managers.windows->list().devices().at(0));
+    DarodVideoSourceAddToLocalRenderer(DarodVideoSourceOf(*window), viewer);
+    EXPECT_TRUE(shows({1280, 720}));
+    EXPECT_THAT(host->settle(), ElementsAre(State::Started));
+    return window;
+  };
+  const auto endsWithAnError = [&] {
+    EXPECT_TRUE(waitFor([&] { return host->states.size() > 0; }));
+    EXPECT_THAT(host->settle(), ElementsAre(State::Error));
+  };
+
+  const auto first = share();
+  DarodVideoSourceRemoveFromLocalRenderer(DarodVideoSourceOf(*first), *viewer);
+  EXPECT_TRUE(waitFor([&] { return portal.calls.size() == 4; })) << "a lost connection takes longer to come back";
+  EXPECT_THAT(portal.calls.take(),
+              ElementsAre("CreateSession", "SelectSources cursor_mode=2 persist_mode=1 types=2", "Start", "Close"));
+  host->settle();
+  DarodVideoSourceAddToLocalRenderer(DarodVideoSourceOf(*first), viewer);
+  EXPECT_TRUE(shows({1280, 720}));
+  EXPECT_THAT(portal.calls.take(),
+              ElementsAre("CreateSession",
+                          "SelectSources cursor_mode=2 persist_mode=1 restore_token=the window types=2", "Start"));
+  EXPECT_THAT(host->settle(), ElementsAre(State::Started));
+  portal.endSharing();
+  EXPECT_THAT(events.next(2), ElementsAre("removed it", "added it"));
+  endsWithAnError();
+
+  const auto second = share();
+  portal.leave();
+  endsWithAnError();
+
+  // One that goes while it is asked isn't waited for, even if that is heard together with its reply.
+  portal.comeBack();
+  portal.leaveAfterReply();
+  ZarWaiter waiter;
+  ZarPortal asking([&, end = std::chrono::steady_clock::now() + 5s](ZarWaiter::Time until, int descriptor) {
+    std::this_thread::sleep_for(100ms);
+    return waiter.wait(std::min(until, end), descriptor) && std::chrono::steady_clock::now() < end;
+  });
+  EXPECT_THAT([&] { asking.ask(true, ""); },
+              testing::ThrowsMessage<std::runtime_error>("the desktop has ended the sharing"));
+}
+
 TEST_F(Wayland, WindowsAreThoseOfThePortalAndOfTheXServerInside) {
   WaylandDesktop desktop(true);
   FakePortal portal;
@@ -134,7 +212,8 @@ TEST_F(Wayland, WindowsAreThoseOfThePortalAndOfTheXServerInside) {
   viewer->count = 0;
   const auto chosen = share(0);
   EXPECT_TRUE(waitFor([&] { return portal.calls.size() == 3; }));
-  EXPECT_THAT(portal.calls.take(), ElementsAre("CreateSession", "SelectSources cursor_mode=2 types=2", "Start"));
+  EXPECT_THAT(portal.calls.take(),
+              ElementsAre("CreateSession", "SelectSources cursor_mode=2 persist_mode=1 types=2", "Start"));
   EXPECT_THAT(host->settle(), ElementsAre(State::Started));
   DarodLocalWindowShareSetFrameInterval(*chosen, 30ms);
   EXPECT_THAT(host->settle(), ElementsAre(State::ConfigureSuccess));

@@ -647,7 +647,7 @@ TEST(VirtualSources, AreToldAtOnceAndEndOnlyTheirOwnSelection) {
   EXPECT_TRUE(waitFor([&] { return room->offered().empty(); }));
 }
 
-TEST(VirtualSources, NothingIsHeardOfOneAfterItsRemoval) {
+TEST(VirtualSources, OfOneThatIsRemovedOnlyTheBuffersAreStillHeardOf) {
   std::promise<void> release, reconfigured;
   Journal heard;
   Desk desk;
@@ -660,14 +660,17 @@ TEST(VirtualSources, NothingIsHeardOfOneAfterItsRemoval) {
   DarodEndpointGetReportQueue(endpoint).post([&] { release.get_future().wait(); });
   const auto noting = [&](const char* what) { return [&heard, what](const auto&...) { heard.note(what); }; };
   DarodEndpointRegisterEventListener(
-      endpoint, DarodVirtualVideoSourceEvents{noting("added"), noting("removed"), noting("state")});
+      endpoint, DarodVirtualVideoSourceEvents{noting("added"), noting("removed"), noting("state"), noting("released")});
   desk.select(source);
+  const std::vector<std::uint8_t> pixels(64 * 36 * 4);
+  DarodVirtualVideoSourceOnFrame(*source, DarodVideoFrameConstructFromKnownFormatWithExternalBuffer(
+                                              DarodMediaFormat::BGRA, pixels.data(), pixels.size(), nullptr, 64, 36));
   DarodEndpointPostTask_(endpoint, [&] { reconfigured.set_value(); });
   reconfigured.get_future().wait();
   DarodEndpointDestroyVirtualVideoSource(endpoint, source);
   release.set_value();
   desk.reports();
-  EXPECT_THAT(heard.take(), ElementsAre("added", "removed"));
+  EXPECT_THAT(heard.take(), ElementsAre("added", "removed", "released"));
 }
 
 }  // namespace

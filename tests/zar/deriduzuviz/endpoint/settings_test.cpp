@@ -3,6 +3,7 @@
 
 #include <csignal>
 #include <filesystem>
+#include <thread>
 
 #include "base/zarlog/writer.h"
 #include "platform/system/system.h"
@@ -12,6 +13,7 @@
 #include "tests/zar/deriduzuviz/endpoint/common.h"
 #include "tests/zar/deriduzuviz/kit/recordingwindow.h"
 #include "zar/client/resourcemanager/ideal.h"
+#include "zar/deriduzuviz/devices/speaker.h"
 #include "zar/deriduzuviz/endpoint/cameranudges.h"
 #include "zar/deriduzuviz/endpoint/package.h"
 #include "zar/deriduzuviz/endpoint/tradeoff.h"
@@ -253,6 +255,35 @@ TEST(Sound, ANewMicrophoneBringsTheLeastVolumeToTheOthersToo) {
   EXPECT_TRUE(waitFor([&] { return desk.microphones["old"]->volume() == 70u; }));
 }
 
+TEST(Sound, ThatWasOnItsWayWhenTheMediaEndedIsDropped) {
+  const StackLog log;
+  Desk desk;
+  desk.listen();
+  std::atomic<int> recorded = 0;
+  DarodEndpointRegisterLocalMicrophoneEnergyListener(*desk.endpoint, [&](const auto&...) { ++recorded; });
+  const auto speaker = DarodDeviceAs<DarodLocalSpeaker>(desk.add(Type::LocalSpeaker, "speaker"));
+  desk.add(Type::LocalMicrophone, "microphone");
+  auto& player = *desk.speakers["speaker"];
+  auto& capturer = *desk.microphones["microphone"];
+  player.setRealRate(0);
+  capturer.setRealRate(0);
+  desk.select(speaker);
+  desk.select(desk.device("microphone"));
+  ASSERT_TRUE(comesTo(log, "DarodLocalSpeaker speaker started") && comesTo(log, "microphone Started"));
+
+  const auto stream = DarodLocalSpeakerAddStream_(speaker, std::nullopt, "tone", 1);
+  DarodLocalSpeakerStreamPlayFrame(*stream, ZarAudioFrameOf(std::vector<float>(4800, 0.25f), 48000, 1));
+  capturer.step();  // half a frame
+  DarodEndpointResetAudioDevices_(*desk.endpoint);
+  player.step(5);
+  EXPECT_EQ(ZarAudioEnergy(player.heard(50ms).samples), kZarSilentEnergy);
+  capturer.step();
+  std::this_thread::sleep_for(50ms);
+  EXPECT_EQ(recorded, 0);
+  capturer.step();
+  EXPECT_TRUE(waitFor([&] { return recorded == 1; }));
+}
+
 TEST(Sound, OfTheComputerIsSharedWithoutTheMeetingsOwnAndOnlyWithItsShare) {
   const StackLog log;
   Desk desk;
@@ -286,16 +317,18 @@ TEST(Logs, TheFileIsAppendedToAndAlwaysTakesIce) {
     Desk desk({.fileLogFilter = "error", .fileLogName = file});
     EXPECT_FALSE(DarodEndpointEnableFileLogger(*desk.endpoint, folder.path() / "second.log", "error"));
     const auto listener = [&](const ZarLogRecord& record) { heard.note(record.message); };
-    EXPECT_TRUE(DarodEndpointRegisterLogEventListener(*desk.endpoint, listener, "none warning@ZarIce"));
+    EXPECT_TRUE(
+        DarodEndpointRegisterLogEventListener(*desk.endpoint, listener, "none warning@ZarIce info@Application"));
     ZAR_LOG(ice, Info, "a check");
     ZAR_LOG(ice, Warning, "a doubt");
+    ZAR_LOG(ApplicationLog, Info, "a click");
     ZAR_LOG(DeridUzuvizLog, Warning, "too mild");
     EXPECT_FALSE(DarodEndpointRegisterLogEventListener(*desk.endpoint, listener, "loud"));
     ZAR_LOG(ice, Warning, "unheard");
   }
   ZAR_LOG(ice, Error, "too late");
   EXPECT_EQ(testing::internal::GetCapturedStderr(), "");
-  EXPECT_THAT(heard.take(), ElementsAre("a doubt"));
+  EXPECT_THAT(heard.take(), ElementsAre("a doubt", "a click"));
   EXPECT_THAT(readFile(file), testing::AllOf(testing::StartsWith("before\n"), HasSubstr("File Logger already enabled"),
                                              HasSubstr("a check\n"), Not(HasSubstr("too "))));
 
