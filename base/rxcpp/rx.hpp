@@ -21,6 +21,7 @@
 
 #include <atomic>
 #include <chrono>
+#include <concepts>
 #include <cstddef>
 #include <cstdint>
 #include <exception>
@@ -412,7 +413,7 @@ class behavior : public subject<T> {
 namespace sources {
 
 /// The given values, then the end.
-template <class T, class... Ts>
+template <class T, std::same_as<T>... Ts>
 observable<T> from(const T& first, const Ts&... rest) {
   return observable<T>(detail::listed({detail::keep<T>(&first), detail::keep<T>(&rest)...}));
 }

@@ -41,7 +41,7 @@ class Compressor final : public ZarPictureCompressor {
     parameters.uiIntraPeriod = 0;
     parameters.bEnableSceneChangeDetect = false;
     parameters.eSpsPpsIdStrategy = CONSTANT_ID;
-    parameters.iMultipleThreadIdc = static_cast<unsigned short>(setup.threads);
+    parameters.iMultipleThreadIdc = static_cast<unsigned short>(threads_ = setup.threads);
     if (setup.threads > 1) {  // it shares out the work by slices
       layer.sSliceArgument.uiSliceMode = SM_FIXEDSLCNUM_SLICE;
       layer.sSliceArgument.uiSliceNum = setup.threads;
@@ -55,6 +55,8 @@ class Compressor final : public ZarPictureCompressor {
     return encoder_->SetOption(ENCODER_OPTION_FRAME_RATE, &frameRate) == cmResultSuccess &&
            encoder_->SetOption(ENCODER_OPTION_BITRATE, &target) == cmResultSuccess;
   }
+
+  unsigned threads() const override { return threads_; }
 
   std::optional<Output> compress(const ZarVideoFrame& picture, std::chrono::microseconds time, bool key) override {
     SSourcePicture source{};
@@ -86,6 +88,7 @@ class Compressor final : public ZarPictureCompressor {
  private:
   std::unique_ptr<ISVCEncoder, void (*)(ISVCEncoder*)> encoder_{nullptr, WelsDestroySVCEncoder};
   std::vector<std::uint8_t> bytes_;
+  unsigned threads_ = 1;
 };
 
 /// A picture in which nothing changes takes 17 bytes and milliseconds to decode, and so does each of its slices that

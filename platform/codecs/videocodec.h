@@ -42,6 +42,7 @@ class ZarPictureCompressor {
   virtual ~ZarPictureCompressor() = default;
 
   virtual bool setRate(const Rate& rate) = 0;
+  virtual unsigned threads() const = 0;  ///< that it uses now, of those allowed
   /// Takes I420 of the set size, at `time` since the first picture. That one is a key frame. Nothing when it fails.
   virtual std::optional<Output> compress(const ZarVideoFrame& picture, std::chrono::microseconds time, bool key) = 0;
 };

@@ -81,6 +81,8 @@ class Compressor final : public ZarPictureCompressor {
     return vpx_codec_enc_config_set(context_.get(), &config_) == VPX_CODEC_OK;
   }
 
+  unsigned threads() const override { return config_.g_threads; }
+
   std::optional<Output> compress(const ZarVideoFrame& picture, std::chrono::microseconds, bool key) override {
     vpx_image_t image;
     vpx_img_wrap(&image, VPX_IMG_FMT_I420, picture.width, picture.height, 1,

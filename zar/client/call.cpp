@@ -131,6 +131,8 @@ struct ZarCall final : ZarMediaOwner, ZarCallSignallingListener {
       gathered_ = true;
     }
     publishCapabilities();
+    // After a change of network nothing new comes from the far end, but our new candidates must be tried with its own.
+    repeatRemoteCapabilities();
   }
 
   /// The signalling's signs of life would keep the watchdog of a call without a path quiet.

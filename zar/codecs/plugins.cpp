@@ -4,8 +4,8 @@
 
 namespace {
 
-// H.264 has the usual CPU factors; for the others bench_packets measures them beside it.
-constexpr std::uint32_t kH264EncodeFactor = 2970, kH264DecodeFactor = 8910;
+// VP9 has the usual CPU factors; for the others bench_packets measures them beside it.
+constexpr std::uint32_t kH264EncodeFactor = 9200, kH264DecodeFactor = 13'900;
 
 constexpr ZarPictureLimits kAnySize{};
 constexpr ZarPictureLimits kH264Sizes{
@@ -13,10 +13,10 @@ constexpr ZarPictureLimits kH264Sizes{
 
 // In the default order of preference. "H264-SVC" with one layer is plain H.264.
 constexpr ZarVideoCodecRow kVideoCodecs[] = {
-    {"preVP9", nullptr, &kZarVp9Payload, kAnySize, ZarVp9Compressor, ZarVp9Decompressor, 960, 5700},
+    {"preVP9", nullptr, &kZarVp9Payload, kAnySize, ZarVp9Compressor, ZarVp9Decompressor, 2970, 8910},
     {"H264-SVC", "83", &kZarH264Payload, kH264Sizes, ZarH264Compressor, ZarH264Decompressor, kH264EncodeFactor,
      kH264DecodeFactor},
-    {"VP8", nullptr, &kZarVp8Payload, kAnySize, ZarVp8Compressor, ZarVp8Decompressor, 2300, 6700},
+    {"VP8", nullptr, &kZarVp8Payload, kAnySize, ZarVp8Compressor, ZarVp8Decompressor, 7100, 10'500},
     {"H264", "66", &kZarH264Payload, kH264Sizes, ZarH264Compressor, ZarH264Decompressor, kH264EncodeFactor,
      kH264DecodeFactor},
 };

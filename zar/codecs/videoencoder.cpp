@@ -120,7 +120,7 @@ class VideoEncoder final : public ZarEncoder, public std::enable_shared_from_thi
     const Time begun = clock_->now();
     const auto picture = fit(*frame, ZarVideoChooseSize(frame->size(), now.show, row_.limits));
     if (!picture || !compress(*picture, now)) return false;
-    if (const auto change = load_.add(clock_->now() - begun, now.frameRate())) ZarPaceSetGdParams(*pace_, *change);
+    if (const auto load = load_.add(clock_->now() - begun, now.frameRate())) keepUp(*load, now);
     return true;
   }
 
@@ -210,11 +210,37 @@ class VideoEncoder final : public ZarEncoder, public std::enable_shared_from_thi
     return planar ? ZarVideoFrameCrop(*planar, {0, 0, size.width, size.height}) : std::nullopt;
   }
 
+  unsigned threadsFor(ZarVideoSize size, const Wishes& now) const {
+    return ZarVideoChooseThreads(size, now.configuration.threads.value_or(1), row_.limits);
+  }
+
+  bool hasTimeFor(ZarVideoSize frame, double load, const Wishes& now) const {
+    constexpr double kEnough = 0.8;
+    const ZarVideoSize size = ZarVideoChooseSize(frame, now.show, row_.limits);
+    return ZarEncodeLoad::expect(load, {setup_.size, compressor_->threads()}, {size, threadsFor(size, now)}) < kEnough;
+  }
+
+  /// Has PACE choose smaller frames when these take too long, and larger ones when there is time for them.
+  void keepUp(double load, const Wishes& now) {
+    constexpr double kTooMuch = 0.9;
+    constexpr unsigned kMostPatience = 8;
+    if (load > kTooMuch) {
+      // What was too much may be so again: each time it takes longer to return.
+      patience_ = std::min(2 * patience_, kMostPatience);
+      calmPeriods_ = 0;
+      return ZarPaceSetGdParams(*pace_, setup_.size, ZarPaceDegradation::Downsample);
+    }
+    const auto larger = ZarVideoChooseLarger(ZarPaceGetWithheldSizes(*pace_), setup_.size, now.show, row_.limits);
+    calmPeriods_ = larger && hasTimeFor(*larger, load, now) ? calmPeriods_ + 1 : 0;
+    if (calmPeriods_ < patience_) return;
+    calmPeriods_ = 0;
+    ZarPaceSetGdParams(*pace_, *larger, ZarPaceDegradation::Upsample);
+  }
+
   bool prepare(ZarVideoSize size, const Wishes& now) {
     const auto& mode = now.configuration.operatingMode;
-    const ZarPictureCompressor::Setup setup{
-        size, isShare_, ZarVideoChooseThreads(size, now.configuration.threads.value_or(1), row_.limits),
-        mode ? static_cast<unsigned>(mode->c) : 0};
+    const ZarPictureCompressor::Setup setup{size, isShare_, threadsFor(size, now),
+                                            mode ? static_cast<unsigned>(mode->c) : 0};
     const ZarPictureCompressor::Rate rate{ZarVideoPayloadRate(now.rates(row_.limits).current, now.fecGroup),
                                           kPeakPercent, now.frameRate()};
     if (compressor_ && setup == setup_ && (rate == rate_ || compressor_->setRate(rate))) {
@@ -334,6 +360,7 @@ class VideoEncoder final : public ZarEncoder, public std::enable_shared_from_thi
   std::mutex encoding_;  // keeps a repeated picture and a new one apart, up to their last packet
   ZarFrameCadence cadence_;
   ZarEncodeLoad load_;
+  unsigned patience_ = 1, calmPeriods_ = 0;
   ZarRateProbe probe_;  // only where PACE chooses the size
   ZarBytes filled_;
   ZarBufferPool pool_;

@@ -19,6 +19,8 @@ std::uint32_t percentOfKbps(std::uint32_t kbps, std::uint32_t percent) {
   return static_cast<std::uint32_t>(std::min<std::uint64_t>(std::uint64_t{kbps} * percent * 10, UINT32_MAX));
 }
 
+double pixelsOf(ZarVideoSize size) { return static_cast<double>(size.width) * size.height; }
+
 }  // namespace
 
 std::uint32_t ZarVideoEstimateKbps(std::uint32_t width, std::uint32_t height, double fps) {
@@ -37,6 +39,17 @@ ZarVideoSize ZarVideoChooseSize(ZarVideoSize size, const ZarShowRequest& request
     halve();
   const auto fit = [&](std::uint32_t side) { return std::max(side - side % limits.step, limits.smallestSide); };
   return {fit(size.width), fit(size.height)};
+}
+
+std::optional<ZarVideoSize> ZarVideoChooseLarger(const std::vector<ZarVideoSize>& frames, ZarVideoSize encoded,
+                                                 const ZarShowRequest& request, const ZarPictureLimits& limits) {
+  const auto wanted = request.size.value_or(ZarShowRequest::Size{});
+  const bool isWanted = wanted.width > 0 && wanted.height > 0;
+  if (isWanted && encoded.width >= wanted.width && encoded.height >= wanted.height) return std::nullopt;
+  // A larger frame may be halved, and then costs less than a smaller one.
+  const auto cheapest = std::ranges::min_element(
+      frames, {}, [&](ZarVideoSize size) { return pixelsOf(ZarVideoChooseSize(size, request, limits)); });
+  return cheapest == frames.end() ? std::nullopt : std::optional(*cheapest);
 }
 
 unsigned ZarVideoChooseThreads(ZarVideoSize size, unsigned allowed, const ZarPictureLimits& limits) {
@@ -95,17 +108,20 @@ void ZarFrameCadence::measure(std::chrono::nanoseconds interval) {
   if (!rate_ || std::abs(rate - *rate_) > *rate_ / 10) rate_ = rate;
 }
 
-std::optional<ZarPaceDegradation> ZarEncodeLoad::add(std::chrono::nanoseconds spent, double framesPerSecond) {
-  // A size has at most 2.25 times the pixels of the next smaller one, so that going back up never leads to too much.
-  constexpr double kTooMuch = 0.9, kRoomForMore = 0.35;
+std::optional<double> ZarEncodeLoad::add(std::chrono::nanoseconds spent, double framesPerSecond) {
   constexpr auto kPeriod = 5s;
   spent_ += spent;
   due_ += std::chrono::duration_cast<std::chrono::nanoseconds>(1s / framesPerSecond);
   if (due_ < kPeriod) return std::nullopt;
   const double load = std::chrono::duration<double>(spent_) / due_;
   spent_ = due_ = 0ns;
-  if (load > kTooMuch) return ZarPaceDegradation::Downsample;
-  return load < kRoomForMore ? std::optional(ZarPaceDegradation::Upsample) : std::nullopt;
+  return load;
+}
+
+double ZarEncodeLoad::expect(double load, const ZarEncodeWork& now, const ZarEncodeWork& next) {
+  constexpr double kFurtherThread = 0.6;  // of the first one's speed: sharing costs a quarter more work
+  const auto speed = [](const ZarEncodeWork& work) { return 1 + kFurtherThread * (work.threads - 1); };
+  return load * pixelsOf(next.size) / pixelsOf(now.size) * speed(now) / speed(next);
 }
 
 std::size_t ZarRateProbe::fillFor(std::size_t size, std::size_t budget, const ZarVideoRates& rates,

@@ -5,6 +5,7 @@
 #include <cstdint>
 #include <deque>
 #include <optional>
+#include <vector>
 
 #include "base/timer/clock.h"
 #include "platform/frames/videoframe.h"
@@ -29,6 +30,11 @@ std::uint32_t ZarVideoEstimateKbps(std::uint32_t width, std::uint32_t height, do
 
 /// Halves the input, at most twice, while it still covers the wanted size; then fits it to the codec.
 ZarVideoSize ZarVideoChooseSize(ZarVideoSize input, const ZarShowRequest& request, const ZarPictureLimits& limits);
+
+/// Which of these frames, from the smallest up, an encoder should return to when it has room again: those that leave it
+/// the fewest pixels. None while it encodes all that the far end wants.
+std::optional<ZarVideoSize> ZarVideoChooseLarger(const std::vector<ZarVideoSize>& frames, ZarVideoSize encoded,
+                                                 const ZarShowRequest& request, const ZarPictureLimits& limits);
 
 /// As many of those allowed as pay at this size: each more costs memory, wakings and some compression.
 unsigned ZarVideoChooseThreads(ZarVideoSize size, unsigned allowed, const ZarPictureLimits& limits);
@@ -77,11 +83,20 @@ class ZarFrameCadence {
   std::optional<double> rate_;
 };
 
+/// A picture, and the threads that share the work on it.
+struct ZarEncodeWork {
+  ZarVideoSize size{};
+  unsigned threads = 1;
+};
+
 /// Compares the time that an encoder spends with the time between its frames.
 class ZarEncodeLoad {
  public:
-  /// After every five seconds of frames, whether it should change to another size; nothing while that is right.
-  std::optional<ZarPaceDegradation> add(std::chrono::nanoseconds spent, double framesPerSecond);
+  /// After every five seconds of frames, the part of them that it has spent.
+  std::optional<double> add(std::chrono::nanoseconds spent, double framesPerSecond);
+
+  /// What part that would be with other work.
+  static double expect(double load, const ZarEncodeWork& now, const ZarEncodeWork& next);
 
  private:
   std::chrono::nanoseconds spent_{}, due_{};

@@ -66,8 +66,15 @@ ZarIceAgent::Actions ZarIceAgent::connect(ZarIceCredentials remote,
   pairWith(candidates);
 
   Actions actions;
-  for (const Heard& heard : std::exchange(early_, {}))
-    if (heard.ufrag == remote_.ufrag) follow(heard, now, actions);
+  // The far end may have changed its name twice before the news of the first change comes.
+  for (const Heard& heard : std::exchange(early_, {})) {
+    if (heard.ufrag != remote_.ufrag) {
+      early_.push_back(heard);
+      continue;
+    }
+    early_.clear();  // what came before is of older names
+    follow(heard, now, actions);
+  }
   advance(now, actions);
   return actions;
 }

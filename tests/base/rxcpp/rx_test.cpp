@@ -96,6 +96,12 @@ TEST(Rx, CombineLatestWaitsForEveryInput) {
   EXPECT_EQ(onWorker, direct);
 }
 
+template <class... Ts>
+concept MakeAStream = requires(Ts... values) {
+  rxcpp::sources::from(values...);
+};
+static_assert(MakeAStream<int, int> && !MakeAStream<int, long>, "all are read as the first one's type");
+
 TEST(Rx, MergeEndsWithItsLastInput) {
   const subject<int> a;
   const behavior<int> b(10);

@@ -64,8 +64,8 @@ void Bare(benchmark::State& state, decltype(&ZarVp8Compressor) compressorOf,
 }
 
 /// What the rows of zar/codecs/plugins.cpp say of their codecs: pixels in a second for each point of the CPU score. The
-/// score is a rough measure itself, so these are relative to H.264, whose factors are the usual ones. The codecs differ
-/// by the picture too, so there are two: a panning texture, and what the synthetic camera shows.
+/// score is a rough measure itself, so these are relative to VP9, which costs the most and has the usual ones. The
+/// codecs differ by the picture too, so there are two: a panning texture, and what the synthetic camera shows.
 void Factors(benchmark::State& state) {
   constexpr double kUsualEncodeFactor = 2970, kUsualDecodeFactor = 8910;
   constexpr unsigned kUsualEffort = 2;
@@ -93,16 +93,16 @@ void Factors(benchmark::State& state) {
     return Costs{costs.encoding / (2 * kFrames), costs.decoding / (2 * kFrames)};
   };
   for (auto _ : state) {
-    const Costs usual = costsOf(ZarH264Compressor, ZarH264Decompressor);
+    const Costs usual = costsOf(ZarVp9Compressor, ZarVp9Decompressor);
     const auto report = [&](const std::string& codec, const Costs& costs) {
       state.counters[codec + "_encode_ms"] = costs.encoding;
       state.counters[codec + "_decode_ms"] = costs.decoding;
       state.counters[codec + "_encode_factor"] = kUsualEncodeFactor * usual.encoding / costs.encoding;
       state.counters[codec + "_decode_factor"] = kUsualDecodeFactor * usual.decoding / costs.decoding;
     };
-    report("H264", usual);
+    report("VP9", usual);
     report("VP8", costsOf(ZarVp8Compressor, ZarVp8Decompressor));
-    report("VP9", costsOf(ZarVp9Compressor, ZarVp9Decompressor));
+    report("H264", costsOf(ZarH264Compressor, ZarH264Decompressor));
   }
 }
 BENCHMARK(Factors)->Iterations(1)->Unit(benchmark::kSecond);

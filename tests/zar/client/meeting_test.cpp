@@ -152,8 +152,8 @@ TEST_P(EachCodec, APictureComesWithinASecondOfTheShowAndGoesWithinASecondOfTheHi
     return ZarRoomGetMediaSession(*member.room).resourceManagerInterface().snapshot();
   };
   const std::uint32_t encodeFactor = figuresOf(ann).senders.at(0).encodeFactor;
-  EXPECT_GT(encodeFactor, 0u);
-  EXPECT_EQ(encodeFactor < 2970, GetParam() != "H264") << "the others cost more";
+  EXPECT_GE(encodeFactor, 2970u) << "less would make pictures smaller than the machine can send";
+  EXPECT_EQ(encodeFactor > 2970, GetParam() != "preVP9") << "the others cost less";
   EXPECT_GT(figuresOf(bob).decodeFactor, 0u);
 
   // The stream is running, so these two need a key frame of their own.

@@ -403,6 +403,7 @@ class SlowCompressor final : public ZarPictureCompressor {
   explicit SlowCompressor(ZarVideoSize size) : pixels_(size.width * size.height) {}
 
   bool setRate(const Rate&) override { return true; }
+  unsigned threads() const override { return 1; }
   std::optional<Output> compress(const ZarVideoFrame&, std::chrono::microseconds, bool) override {
     clock->advance(std::chrono::round<std::chrono::milliseconds>(pixels_ * timePerPixel));
     return Output{};
@@ -416,18 +417,20 @@ class SlowCompressor final : public ZarPictureCompressor {
 };
 
 TEST(VideoEncoder, AsksForASmallerPictureWhileItCannotKeepUp) {
-  constexpr std::array<ZarVideoSize, 3> kSizes{{{640, 360}, {480, 270}, {320, 180}}};
-  static constexpr ZarVideoCodecRow kSlow{"slow", nullptr, &kZarVp8Payload, {}, SlowCompressor::construct, nullptr};
+  constexpr std::array<ZarVideoSize, 4> kSizes{{{640, 360}, {480, 270}, {320, 180}, {160, 90}}};
+  static constexpr ZarVideoCodecRow kSlow{
+      "slow", nullptr, &kZarVp8Payload, {.pixelsPerThread = 640 * 360 / 2}, SlowCompressor::construct, nullptr};
   const auto clock = SlowCompressor::clock = std::make_shared<test::ManualClock>();
   const auto encoder = ZarVideoEncoderConstruct(kSlow, codecNamed("VP8"), false, std::make_shared<Sender>(), clock);
   ZarVideoSize size = kSizes[0];
+  int changes = 0;
   const auto configure = [&] { encoder->configure({.format = {{size.width, size.height, 33'333'333ns}}}); };
   configure();
-  encoder->setShowRequest({});
   std::vector<ZarPaceOperatingPoint> allowed;
   for (const auto& [width, height] : kSizes) allowed.push_back({width, height, 30});
   encoder->setUpPace({.callback =
                           [&](const ZarPaceUpdateInfo& update) {
+                            changes += update.resolutionChange;
                             if (update.resolutionChange) size = {update.width, update.height};
                             configure();
                           },
@@ -437,7 +440,9 @@ TEST(VideoEncoder, AsksForASmallerPictureWhileItCannotKeepUp) {
 
   auto due = clock->now();
   ZarVideoFrame frame = scene(size, 0);
-  const auto sizeAfter = [&](std::chrono::seconds time, std::chrono::nanoseconds timePerPixel) {
+  const auto sizeAfter = [&](std::chrono::seconds time, std::chrono::nanoseconds timePerPixel,
+                             const ZarShowRequest& request = {}) {
+    encoder->setShowRequest(request);
     SlowCompressor::timePerPixel = timePerPixel;
     for (int i = 0; i < 30 * time.count(); ++i) {
       if (frame.size() != size) frame = scene(size, 0);
@@ -450,9 +455,21 @@ TEST(VideoEncoder, AsksForASmallerPictureWhileItCannotKeepUp) {
   };
   EXPECT_EQ(sizeAfter(20s, 100ns), kSizes[0]) << "23 ms of 33";
   EXPECT_EQ(sizeAfter(15s, 200ns), kSizes[1]) << "46 ms";
-  EXPECT_EQ(sizeAfter(40s, 200ns), kSizes[1]) << "26 ms";
-  EXPECT_EQ(sizeAfter(15s, 300ns), kSizes[2]);
-  EXPECT_EQ(sizeAfter(40s, 20ns), kSizes[0]) << "there is room again";
+  EXPECT_EQ(sizeAfter(60s, 150ns), kSizes[1]) << "19 ms, and it would be 35";
+  EXPECT_EQ(sizeAfter(60s, 110ns), kSizes[0]) << "14 ms, and now 25";
+
+  const ZarShowRequest small{.size = {{320, 180}}};
+  EXPECT_EQ(sizeAfter(20s, 500ns, small), kSizes[0]) << "halved, 29 ms";
+  EXPECT_EQ(sizeAfter(15s, 700ns, small), kSizes[3]) << "the next smaller frames would be encoded as they are";
+  EXPECT_EQ(sizeAfter(99s, 20ns, small), kSizes[2]) << "all that is wanted";
+  EXPECT_EQ(sizeAfter(99s, 20ns), kSizes[0]);
+
+  // It expects a second thread to help, and is wrong.
+  encoder->configure({.threads = 2});
+  changes = 0;
+  sizeAfter(300s, 140ns);
+  EXPECT_GT(changes, 2);
+  EXPECT_LT(changes, 15) << "each time it takes longer to try again";
 }
 
 /// The codecs' libraries don't name theirs, which so have the test's own name.
@@ -479,9 +496,10 @@ TEST(Compressor, Vp9TakesMoreThreadsOnlyWhileItFallsBehind) {
       EXPECT_EQ(output.key, i == 0);
       EXPECT_GE(psnr(frame, decompressor->decompress(output.bytes).picture.value()), 30);
     }
-    const auto running = countUnnamedThreads();
+    const auto running = countUnnamedThreads(), told = std::ptrdiff_t{compressor->threads()};
     compressor.reset();
-    return running - countUnnamedThreads();
+    EXPECT_EQ(running - countUnnamedThreads(), told - 1);
+    return told - 1;
   };
   EXPECT_EQ(threadsAt(1), 0);
   EXPECT_EQ(threadsAt(2000), 2) << "beside the caller's";

@@ -42,18 +42,38 @@ TEST(VideoPlan, Rates) {
   for (const auto& [inputs, rates] : cases) EXPECT_EQ(ZarVideoChooseRates(inputs), rates) << rates.current;
 }
 
-TEST(VideoPlan, AnEncoderIsJudgedByFiveSecondsOfItsFrames) {
-  using enum ZarPaceDegradation;
-  const std::tuple<std::chrono::milliseconds, double, std::optional<ZarPaceDegradation>> cases[] = {
-      {31ms, 30, Downsample},   {29ms, 30, std::nullopt}, {29ms, 33, Downsample},
-      {13ms, 30, std::nullopt}, {11ms, 30, Upsample},     {29ms, 10, Upsample}};
-  for (const auto& [spent, rate, verdict] : cases) {
-    ZarEncodeLoad load;
-    std::vector<std::optional<ZarPaceDegradation>> verdicts;
-    for (int i = 0; i < 11 * rate; ++i)
-      if (const auto given = load.add(spent, rate)) verdicts.push_back(given);
-    EXPECT_EQ(verdicts, std::vector(verdict ? 2 : 0, verdict)) << spent.count() << " ms at " << rate;
-  }
+TEST(VideoPlan, LargerFramesComeBackOnlyWhereTheyServeTheFarEnd) {
+  constexpr ZarVideoSize k720{1280, 720}, k540{960, 540}, k360{640, 360}, k270{480, 270};
+  const struct {
+    std::vector<ZarVideoSize> frames;
+    ZarVideoSize encoded;
+    ZarShowRequest::Size wanted;
+    std::optional<ZarVideoSize> chosen;
+  } cases[] = {
+      {{k360, k540, k720}, k270, {0, 0}, k360},
+      {{k360, k540, k720}, k270, {640, 360}, k360},
+      {{k540, k720}, k270, {640, 360}, k720},  // which is halved
+      {{k540, k720}, k360, {640, 360}, std::nullopt},
+      {{k540, k720}, k360, {1280, 720}, k540},
+      {{}, k360, {0, 0}, std::nullopt},
+  };
+  for (const auto& c : cases)
+    EXPECT_EQ(ZarVideoChooseLarger(c.frames, c.encoded, {.size = c.wanted}, {}), c.chosen) << c.wanted.width;
+}
+
+TEST(VideoPlan, AnEncodersLoadIsMeasuredOverFiveSecondsAndToldForOtherWork) {
+  ZarEncodeLoad load;
+  std::vector<double> loads;
+  for (int i = 0; i < 11 * 25; ++i)
+    if (const auto measured = load.add(i < 130 ? 10ms : 30ms, 25)) loads.push_back(*measured);
+  ASSERT_EQ(loads.size(), 2u);
+  EXPECT_NEAR(loads[0], 0.25, 0.01);
+  EXPECT_NEAR(loads[1], 0.75, 0.03);
+
+  const std::tuple<ZarEncodeWork, ZarEncodeWork, double> cases[] = {{{{960, 540}}, {{1280, 720}}, 0.71},
+                                                                    {{{960, 540}}, {{1280, 720}, 2}, 0.44},
+                                                                    {{{960, 540}, 2}, {{1280, 720}, 2}, 0.71}};
+  for (const auto& [now, next, expected] : cases) EXPECT_NEAR(ZarEncodeLoad::expect(0.4, now, next), expected, 0.01);
 }
 
 TEST(VideoPlan, CadenceThinsAnUnpunctualCameraAndIgnoresAPause) {

@@ -86,6 +86,16 @@ TEST_P(IceRoles, TakeTheDirectPairWhoeverClaimsWhatAndWhen) {
   EXPECT_NE(left.agent.isControlling(), right.agent.isControlling());
 }
 
+TEST_F(Ice, WhatCameEarlyOutlastsTheNewsOfAnOlderName) {
+  connect(left, true);
+  run(700ms);
+  apply(right, right.agent.connect(ZarIceCredentialsGenerate(), {left.candidates}, false, now));
+  run(50ms);
+  connect(right, false);
+  run(1s);
+  EXPECT_EQ(agreedPorts(), std::pair(1u, 1u)) << "the nomination isn't repeated";
+}
+
 TEST_F(Ice, WaitsALittleForADirectPairThenTakesTheRelay) {
   for (const auto blocked : {500ms, 5000ms}) {
     drops = [&, until = now + blocked](const ZarIceRoute& route) {

@@ -231,17 +231,31 @@ void ZarPaceEncoderParamsUpdateTargetBitrate(ZarPace& pace, std::uint32_t bitsPe
   setTarget(pace, bitsPerSecond, pace.clock->now());
 }
 
-void ZarPaceSetGdParams(ZarPace& pace, ZarPaceDegradation type) {
+void ZarPaceSetGdParams(ZarPace& pace, ZarVideoSize size, ZarPaceDegradation type) {
   const std::lock_guard guard(pace.lock);
-  if (pace.degradationDisabled || pace.table.empty() || !pace.input) return;
-  const std::size_t current = pace.table.find(*pace.input).resolution;
-  if (type == ZarPaceDegradation::Downsample && current + 1 < pace.table.resolutions().size()) {
-    pace.firstResolution = current + 1;
+  if (pace.degradationDisabled || pace.table.empty()) return;
+  const auto& resolutions = pace.table.resolutions();
+  if (type == ZarPaceDegradation::Downsample) {
+    const std::uint64_t pixels = std::uint64_t{size.width} * size.height;
+    const auto smaller = std::ranges::find_if(resolutions, [&](const auto& each) { return each.pixels() < pixels; });
+    if (smaller == resolutions.end()) return;
+    pace.firstResolution = std::max<std::size_t>(pace.firstResolution, smaller - resolutions.begin());
     ZAR_LOG(ZarPaceLog, Info, "GD (Downsample)- increasing the minOpIdx to %zu", pace.firstResolution);
-  } else if (type == ZarPaceDegradation::Upsample && pace.firstResolution > pace.limitIndex.resolution) {
-    --pace.firstResolution;
+  } else if (pace.firstResolution > pace.limitIndex.resolution) {
+    pace.firstResolution = std::clamp(pace.table.find({size.width, size.height}).resolution, pace.limitIndex.resolution,
+                                      pace.firstResolution);
     ZAR_LOG(ZarPaceLog, Info, "GD (Upsample)- decreasing the minOpIdx to %zu", pace.firstResolution);
   }
+}
+
+std::vector<ZarVideoSize> ZarPaceGetWithheldSizes(ZarPace& pace) {
+  const std::lock_guard guard(pace.lock);
+  std::vector<ZarVideoSize> sizes;
+  for (std::size_t i = pace.firstResolution; i > pace.limitIndex.resolution; --i) {
+    const auto& [width, height] = pace.table.resolutions()[i - 1];
+    sizes.push_back({width, height});
+  }
+  return sizes;
 }
 
 void ZarPaceUpdate(ZarPace& pace) {

@@ -12,6 +12,7 @@
 #include <vector>
 
 #include "base/timer/clock.h"
+#include "platform/frames/videoframe.h"
 #include "zar/records/media/encoderconfiguration.h"
 #include "zar/records/media/showrequest.h"
 
@@ -66,9 +67,12 @@ bool ZarPaceSetEncoderParams(ZarPace& pace, const ZarPaceOperatingPoint& input, 
 
 void ZarPaceEncoderParamsUpdateTargetBitrate(ZarPace& pace, std::uint32_t bitsPerSecond);
 
-/// Graceful degradation: an encoder that can't keep up asks for the next smaller size, and later gives it back.
+/// Graceful degradation: an encoder that can't keep up asks for smaller frames, and later returns to larger ones.
 enum class ZarPaceDegradation { Downsample = 1, Upsample };
-void ZarPaceSetGdParams(ZarPace& pace, ZarPaceDegradation type);
+/// `Downsample` leaves only frames that are smaller than `size`, `Upsample` gives back those up to it.
+void ZarPaceSetGdParams(ZarPace& pace, ZarVideoSize size, ZarPaceDegradation type);
+/// Those that it may have back, from the smallest up.
+std::vector<ZarVideoSize> ZarPaceGetWithheldSizes(ZarPace& pace);
 
 /// For every frame. It may call the set-up's callback, with no lock held; the caller holds none either, since the
 /// callback comes back to configure the encoder.

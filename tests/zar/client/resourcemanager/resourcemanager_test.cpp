@@ -223,7 +223,7 @@ TEST_F(ResourceManager, ACameraOfTheLeastEffortIsNotMadeSmallerByItsEncoder) {
   ZarResourceManagerSetSourceShow(*manager, "camera", {});
   createEncoder();
   run(50ms);
-  ZarPaceSetGdParams(*pace, ZarPaceDegradation::Downsample);
+  ZarPaceSetGdParams(*pace, {1280, 720}, ZarPaceDegradation::Downsample);
   run(6s);
   EXPECT_EQ(formats["camera"], wide(720, 30));
 }

@@ -205,20 +205,24 @@ TEST(Pace, AnEncoderMayAskForASmallerSizeUnlessThatIsSwitchedOff) {
   Encoder encoder;
   encoder.show();
   encoder.settle(1s);
-  const auto after = [&](ZarPaceDegradation type) {
-    ZarPaceSetGdParams(*encoder.pace, type);
+  const auto after = [&](ZarPaceDegradation type, const Point& point) {
+    ZarPaceSetGdParams(*encoder.pace, {point.width, point.height}, type);
     return encoder.settle(6s);
   };
   using enum ZarPaceDegradation;
-  EXPECT_EQ((std::vector{after(Downsample), after(Downsample), after(Downsample), after(Upsample), after(Upsample),
-                         after(Upsample)}),
-            (std::vector{kMedium, kSmall, kSmall, kMedium, kLarge, kLarge}));
-  EXPECT_EQ(after(Downsample), kMedium);
+  const std::tuple<ZarPaceDegradation, Point, Point, std::size_t> steps[] = {
+      {Downsample, kLarge, kMedium, 1}, {Downsample, kMedium, kSmall, 2}, {Downsample, kSmall, kSmall, 2},
+      {Upsample, kMedium, kMedium, 1},  {Upsample, kLarge, kLarge, 0},    {Downsample, {638, 358, 30}, kSmall, 2},
+      {Upsample, kLarge, kLarge, 0},    {Downsample, kLarge, kMedium, 1}};
+  for (const auto& [type, size, point, withheld] : steps) {
+    EXPECT_EQ(after(type, size), point) << size.width;
+    EXPECT_EQ(ZarPaceGetWithheldSizes(*encoder.pace).size(), withheld) << size.width;
+  }
   ZarPaceApplySetUp(*encoder.pace, {.current = kLarge});
   EXPECT_EQ(encoder.settle(6s), kMedium) << "a new limit doesn't end it";
-  EXPECT_EQ(after(Upsample), kLarge);
+  EXPECT_EQ(after(Upsample, kLarge), kLarge);
   ZarPaceApplySetUp(*encoder.pace, {.disableDegradation = true});
-  EXPECT_EQ(after(Downsample), kLarge);
+  EXPECT_EQ(after(Downsample, kLarge), kLarge);
 }
 
 }  // namespace

@@ -4,17 +4,10 @@
 #include "base/bytes/base64.h"
 #include "base/zarnet/sockets.h"
 #include "loopback/meetingrooms/meetingrooms.h"
-#include "platform/synthetic/picture.h"
-#include "platform/synthetic/video.h"
-#include "tests/kit/journal.h"
-#include "tests/zar/deriduzuviz/meeting/person.h"
+#include "tests/zar/deriduzuviz/meeting/caller.h"
 #include "tests/zar/xmpp/kit/stanzaswitch.h"
 #include "zar/deriduzuviz/calls.h"
-#include "zar/deriduzuviz/devices/videoframe.h"
-#include "zar/deriduzuviz/endpoint/call.h"
-#include "zar/deriduzuviz/meeting/connector_impl.h"
 #include "zar/xmpp/plugin/xmppservice.h"
-#include "zar/xmpp/session/jinglesession.h"
 
 namespace test {
 namespace {
@@ -22,90 +15,6 @@ namespace {
 using namespace std::chrono_literals;
 
 const std::string kAnn = "ann_acme@localhost/desk", kBob = "bob_acme@localhost/desk", kEve = "eve_acme@localhost/desk";
-
-/// With a camera, and eyes for that of the other.
-class Filmed : public Person {
- public:
-  Filmed(double pitch, std::uint32_t picture, VirezIzidiziraSetup setup = {})
-      : Person(pitch, withCamera(std::move(setup), picture)) {
-    VirezIzidiziraRegisterLocalCameraEventListener(
-        *connector, {selecting<DarodLocalCamera>(VirezIzidiziraSelectLocalCamera), {}, {}, {}});
-    const auto look = [seen = seen](const auto&, const auto&, const DarodVideoFrame& frame) {
-      if (const auto label = ZarPictureRead(frame.frame)) seen->note("picture " + std::to_string(label->picture));
-    };
-    VirezIzidiziraRegisterRemoteCameraEventListener(
-        *connector, {[weak = std::weak_ptr(connector), look](const auto& camera, const auto&) {
-          // The door gives pictures only to who is in a meeting.
-          if (const auto alive = weak.lock())
-            DarodEndpointRegisterRemoteFrameListener<DarodRemoteCamera>(*alive->core->endpoint, look, camera, 320, 180,
-                                                                        33ms);
-        }});
-  }
-
-  testing::AssertionResult sees(std::uint32_t picture) const {
-    return seen->gets("picture " + std::to_string(picture), 10);
-  }
-
- private:
-  static VirezIzidiziraSetup withCamera(VirezIzidiziraSetup setup, std::uint32_t picture) {
-    setup.managers.cameras->list().add(std::make_shared<ZarSyntheticCamera>(
-        ZarSyntheticCameraSettings{"camera", "camera", picture, ZarSyntheticCameraCapabilities(180)}));
-    return setup;
-  }
-
-  const std::shared_ptr<Journal> seen = std::make_shared<Journal>();
-};
-
-/// The door takes calls, but makes none.
-class Caller : public Filmed, public ZarXmppStreamListener, public std::enable_shared_from_this<Caller> {
- public:
-  Caller(std::shared_ptr<ZarXmppStream> given, const std::string& name, double pitch, std::uint32_t picture)
-      : Filmed(pitch, picture),
-        stream(std::move(given)),
-        sessions({.stream = stream, .clock = clock, .displayName = name, .arrived = [this](const auto& session) {
-                    rings = session;
-                    heard.note("rings");
-                  }}) {
-    ZarCodecPlugInTableSetDefaults(ZarUserMediaEndpointGetCodecPlugIns(*media), clock);
-  }
-  static std::shared_ptr<Caller> make(StanzaSwitch& server, const std::string& address, const std::string& name,
-                                      double pitch, std::uint32_t picture) {
-    const auto caller = std::make_shared<Caller>(server.connect(address), name, pitch, picture);
-    caller->stream->open(caller);
-    EXPECT_TRUE(caller->heard.gets("open"));
-    return caller;
-  }
-
-  void call(const std::string& whom = kAnn) {
-    const auto session = sessions.create(whom);
-    calls.push_back(DarodCallConstruct(connector->core->endpoint, media, session, false, [this](auto reason) {
-      heard.note("ended " + std::to_string(static_cast<int>(reason)));
-    }));
-    EXPECT_TRUE(DarodCallPrepareMedia(*calls.back(), [this] {
-      const auto addresses =
-          DarodTransportGetMediaAddresses(connector->core->transport, {}, {}, {{.name = "lo", .address = "127.0.0.1"}});
-      return VorizUzavCreateRoomMediaConnections(
-          addresses, DarodEndpointGetAudioVideoCodecPreference(*connector->core->endpoint), {}, true);
-    }));
-    EXPECT_TRUE(session->initiate());
-  }
-  void leave() {
-    calls.clear();
-    connector = nullptr;
-  }
-
-  const std::shared_ptr<ZarXmppStream> stream;
-  const std::shared_ptr<ZarUserMediaEndpoint> media = ZarUserMediaEndpointConstruct({.environment = {.clock = clock}});
-  Journal heard;
-  std::shared_ptr<ZarIncomingCall> rings;
-  ZarJingleSessions sessions;
-  std::vector<std::shared_ptr<DarodCall>> calls;
-
- private:
-  void openCompleted(ZarLogInResult) override { heard.note("open"); }
-  void closed(ZarLogOutReason) override {}
-  bool requestReceived(const ZarXmppIq& request) override { return sessions.receive(request); }
-};
 
 /// A service of rooms that hasn't answered yet.
 struct Pensive final : ZarXmppStreamListener {
@@ -122,7 +31,7 @@ class Calls : public testing::Test {
   Calls() {
     VirezIzidiziraInitialize();
     roomStream->open(pensive);
-    bob = Caller::make(server, kBob, "Bob", 880, 2);
+    bob = Caller::make(server.connect(kBob), "Bob", 880, 2);
     VirezIzidiziraSetup setup;
     setup.services.byScheme = {{kVorizUzavXmppScheme, [this](const ZarPortalSettings& settings, const auto&) {
                                   return VorizUzavXmppServiceCreate({.stream = server.connect(kAnn),
@@ -170,12 +79,12 @@ class Calls : public testing::Test {
 
 TEST_F(Calls, AreDeclinedWhereNobodyListensOrWants) {
   signIn();
-  bob->call();
+  bob->call(kAnn);
   EXPECT_TRUE(bob->heard.gets(kDeclined));
   listen();
-  bob->call();
+  bob->call(kAnn);
   ASSERT_TRUE(told.gets("1: Bob " + kBob));
-  bob->call();
+  bob->call(kAnn);
   ASSERT_TRUE(told.gets("2: Bob " + kBob)) << "while he still rings";
   EXPECT_FALSE(VirezIzidiziraEndCall(*ann->connector, "nobody"));
   EXPECT_TRUE(VirezIzidiziraEndCall(*ann->connector, "1"));
@@ -189,7 +98,7 @@ TEST_F(Calls, AreDeclinedWhereNobodyListensOrWants) {
 TEST_F(Calls, AreHeardAndSeenBothWaysOnceAcceptedAndEndForBoth) {
   signIn();
   listen();
-  bob->call();
+  bob->call(kAnn);
   ASSERT_TRUE(told.gets("1: Bob " + kBob));
   ASSERT_TRUE(VirezIzidiziraAcceptCall(*ann->connector, "1"));
   EXPECT_FALSE(VirezIzidiziraAcceptCall(*ann->connector, "1"));
@@ -216,13 +125,13 @@ TEST_F(Calls, ReachWhoIsInAMeetingWhileOthersAreDeclined) {
   const loopback::MeetingRooms rooms({.stream = server.connect("muc.localhost"), .clock = clock, .media = {local}});
   signIn(VirezIzidiziraState::Connected);
   listen();
-  bob->call();
+  bob->call(kAnn);
   ASSERT_TRUE(told.gets("1: Bob " + kBob));
   ASSERT_TRUE(VirezIzidiziraAcceptCall(*ann->connector, "1"));
   EXPECT_TRUE(ann->hears(880));
 
-  const auto eve = Caller::make(server, kEve, "Eve", 660, 3);
-  eve->call();
+  const auto eve = Caller::make(server.connect(kEve), "Eve", 660, 3);
+  eve->call(kAnn);
   ASSERT_TRUE(told.gets("2: Eve " + kEve));
   EXPECT_TRUE(VirezIzidiziraEndCall(*ann->connector, "2"));
   EXPECT_TRUE(eve->heard.gets(kDeclined));
@@ -238,7 +147,7 @@ TEST_F(Calls, ReachWhoIsInAMeetingWhileOthersAreDeclined) {
 TEST_F(Calls, ThatComeDuringTheSignOutAreNotTaken) {
   const auto calls = DarodCallsConstruct();
   static_cast<void>(DarodCallsRegisterListener(*calls, {.onCalled = [](auto&&...) {}}));
-  const auto eve = Caller::make(server, kEve, "Eve", 660, 3);
+  const auto eve = Caller::make(server.connect(kEve), "Eve", 660, 3);
   eve->call(kBob);
   ASSERT_TRUE(bob->heard.gets("rings"));
   const DarodCallUser user{.endpoint = bob->connector->core->endpoint, .core = bob->media};

@@ -1,4 +1,4 @@
-// A meeting over an XMPP server, one of whose members is at home and changes from one network to another.
+// A meeting and a call over an XMPP server, where somebody is at home and changes from one network to another.
 #include <fcntl.h>
 #include <gmock/gmock.h>
 #include <sched.h>
@@ -11,9 +11,9 @@
 #include "loopback/meetingrooms/meetingrooms.h"
 #include "loopback/xmppserver/xmppserver.h"
 #include "tests/kit/home.h"
-#include "tests/kit/journal.h"
 #include "tests/meeting/forwarder.h"
-#include "tests/zar/deriduzuviz/meeting/person.h"
+#include "tests/zar/deriduzuviz/meeting/caller.h"
+#include "zar/deriduzuviz/calls.h"
 #include "zar/xmpp/plugin/xmppservice.h"
 #include "zar/xmpp/stream/connect.h"
 
@@ -27,14 +27,20 @@ std::string tokenOf(const std::string& name) {
   return ZarBase64Encode(ZarAsBytes(fields));
 }
 
+std::string accountOf(const std::string& name) { return name + "_acme@" + loopback::XmppServer::kHost; }
+
 /// The server's only name means another host at home.
-std::shared_ptr<ZarSignalingService> serviceByNumber(const ZarPortalSettings& settings, const VorizUzavLogin& login) {
-  ZarXmppServer server = ZarXmppServerParse(settings.portal).value();
-  server.tcp = settings.system.tcp;
+std::shared_ptr<ZarXmppStream> streamByNumber(const std::string& address, std::shared_ptr<ZarTransport> tcp,
+                                              const std::string& name, ZarSecretText token) {
+  ZarXmppServer server = ZarXmppServerParse(address).value();
+  server.tcp = std::move(tcp);
   server.tls.serverName = loopback::XmppServer::kHost;
-  const std::string account = login.displayName + "_acme@" + loopback::XmppServer::kHost;
+  return ZarXmppClientStreamConstruct(server, {accountOf(name), std::move(token), "desk"});
+}
+
+std::shared_ptr<ZarSignalingService> serviceByNumber(const ZarPortalSettings& settings, const VorizUzavLogin& login) {
   return VorizUzavXmppServiceCreate(
-      {.stream = ZarXmppClientStreamConstruct(server, {account, login.credentials.secret, "desk"}),
+      {.stream = streamByNumber(settings.portal, settings.system.tcp, login.displayName, login.credentials.secret),
        .clock = settings.system.clock,
        .displayName = login.displayName,
        .isSecure = true});
@@ -53,12 +59,27 @@ class XmppMeeting : public testing::Test {
     VirezIzidiziraUninitialize();
   }
 
+  /// Threads stay in the network of the one that has started them.
+  void atHome(const std::function<void()>& act) {
+    std::thread([&] {
+      ASSERT_EQ(setns(open(home.network().c_str(), O_RDONLY | O_CLOEXEC), CLONE_NEWNET), 0);
+      act();
+    }).join();
+  }
+
+  /// From one network to the other, between which there is a moment with both.
+  void move() {
+    home.plugIn("2");
+    home.pullOut("1");
+    std::this_thread::sleep_for(4s);
+  }
+
   std::unique_ptr<Person> join(const std::string& name, double pitch) {
     VirezIzidiziraSetup setup;
     setup.services.byScheme[kVorizUzavXmppScheme] = serviceByNumber;
     auto person = std::make_unique<Person>(pitch, std::move(setup));
     EXPECT_TRUE(VirezIzidiziraConnect(
-        *person->connector, "xmpp://10.77.0.1:" + std::to_string(door.port()), tokenOf(name), name, "cave",
+        *person->connector, address, tokenOf(name), name, "cave",
         {[this, name] { told.note(name + " connected"); }, [this, name](auto) { told.note(name + " failed"); },
          [this, name](auto) { told.note(name + " disconnected"); }}));
     EXPECT_TRUE(told.gets(name + " connected")) << server.log();
@@ -70,6 +91,7 @@ class XmppMeeting : public testing::Test {
   loopback::Authority authority;
   loopback::XmppServer server{authority, {.accounts = {{"ann_acme", tokenOf("ann")}, {"bob_acme", tokenOf("bob")}}}};
   Forwarder door{server.ports().xmpp};
+  const std::string address = "xmpp://10.77.0.1:" + std::to_string(door.port());
   const std::shared_ptr<ZarSocketEngine> engine = ZarSocketEngineConstruct();
   loopback::MeetingRooms rooms{
       {.stream = ZarXmppComponentStreamConstruct(
@@ -78,26 +100,39 @@ class XmppMeeting : public testing::Test {
        .clock = std::make_shared<ovra5::TimerService>(),
        .media = {{{ZarUdpTransportConstruct(engine), "10.77.0.1", 0, nullptr}, 0}}}};
   std::unique_ptr<Person> ann, bob;
+
+  static constexpr double kAnn = 440, kBob = 880, kAudible = -40;
 };
 
 TEST_F(XmppMeeting, IsHeardAgainSoonAfterAChangeOfNetwork) {
-  constexpr double kAnn = 440, kBob = 880, kAudible = -40;
-  const std::string wiFi = "1", cable = "2";
-  home.plugIn(wiFi);
+  home.plugIn("1");
   bob = join("bob", kBob);
-  // Threads stay in the network of the one that has started them.
-  std::thread([&] {
-    ASSERT_EQ(setns(open(home.network().c_str(), O_RDONLY | O_CLOEXEC), CLONE_NEWNET), 0);
-    ann = join("ann", kAnn);
-  }).join();
+  atHome([&] { ann = join("ann", kAnn); });
   ASSERT_TRUE(ann && ann->hears(kBob) && bob->hears(kAnn));
 
-  home.plugIn(cable);
-  home.pullOut(wiFi);
-  std::this_thread::sleep_for(4s);
+  move();
   EXPECT_GT(ann->speaker->heard(1s).toneLevel(kBob), kAudible);
   EXPECT_GT(bob->speaker->heard(1s).toneLevel(kAnn), kAudible);
   EXPECT_THAT(told.lines(), testing::ElementsAre("bob connected", "ann connected"));
+}
+
+TEST_F(XmppMeeting, SoundComesBackInACallToo) {
+  home.plugIn("1");
+  atHome([&] { ann = join("ann", kAnn); });
+  ASSERT_TRUE(ann);
+  VirezIzidiziraRegisterCallEventListener(*ann->connector, {[this](const auto& id, const auto&) { told.note(id); },
+                                                            [this](const auto& id) { told.note(id + " ended"); }});
+  const auto caller = Caller::make(
+      streamByNumber(address, ZarTcpTransportConstruct(engine), "bob", ZarSecretText(tokenOf("bob"))), "Bob", kBob, 1);
+  caller->call(accountOf("ann") + "/desk", "10.77.0.1");
+  ASSERT_TRUE(told.gets("1"));
+  atHome([&] { EXPECT_TRUE(VirezIzidiziraAcceptCall(*ann->connector, "1")); });
+  EXPECT_TRUE(ann->hears(kBob) && caller->hears(kAnn));
+
+  move();
+  EXPECT_TRUE(ann->hears(kBob) && caller->hears(kAnn));
+  EXPECT_EQ(told.count("1 ended"), 0);
+  caller->leave();
 }
 
 }  // namespace
