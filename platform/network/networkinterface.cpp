@@ -9,10 +9,12 @@
 #include <poll.h>
 #include <sys/eventfd.h>
 #include <sys/socket.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <algorithm>
 #include <fstream>
+#include <map>
 #include <mutex>
 #include <system_error>
 #include <thread>
@@ -104,7 +106,7 @@ struct Bells {
   std::vector<std::weak_ptr<const Changed>> listeners;
 };
 
-/// Serves all monitors of the process.
+/// Serves all monitors of the process that watch the same network.
 struct Watch {
   ~Watch() {
     if (!thread.joinable()) return;  // it couldn't start
@@ -158,10 +160,12 @@ struct ZarNetworkInterfaceMonitor {
 
 std::shared_ptr<ZarNetworkInterfaceMonitor> ZarNetworkInterfaceMonitorConstruct(Changed changed) {
   static std::mutex& lock = *new std::mutex;
-  static std::weak_ptr<Watch>& running = *new std::weak_ptr<Watch>;
+  static auto& running = *new std::map<ino_t, std::weak_ptr<Watch>>;
+  struct stat network {};  // threads may live in different ones
+  stat("/proc/thread-self/ns/net", &network);
   const std::lock_guard guard(lock);
-  auto watch = running.lock();
-  if (!watch) running = watch = startWatch();
+  auto watch = running[network.st_ino].lock();
+  if (!watch) running[network.st_ino] = watch = startWatch();
   if (!watch) return nullptr;
   const auto listener = std::make_shared<const Changed>(std::move(changed));
   watch->bells->add(listener);
