@@ -50,6 +50,8 @@ if(KTLITE_SANITIZE STREQUAL "address")
   set(CMAKE_CXX_FLAGS_CHECKED "-O0 -g1")
   add_compile_options(-fsanitize=address,undefined -fno-sanitize-recover=all -fno-omit-frame-pointer)
   add_link_options(-fsanitize=address,undefined)
+  # At a fixed address the programs need no relocations, a third of their size: a check has a record with two pointers.
+  add_link_options($<$<STREQUAL:$<TARGET_PROPERTY:TYPE>,EXECUTABLE>:-no-pie>)
 elseif(KTLITE_SANITIZE STREQUAL "thread")
   set(CMAKE_CXX_FLAGS_CHECKED "-O0 -g1")
   add_compile_options(-fsanitize=thread -Wno-tsan)
