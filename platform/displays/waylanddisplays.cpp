@@ -37,6 +37,12 @@ Proxy own(wl_proxy* proxy) {
   return {proxy, [](wl_proxy* proxy) { client().destroy(proxy); }};
 }
 
+template <class Events>
+void listen(wl_proxy* proxy, const Events& events, void* data) {
+  using Handler = void (*)();
+  client().listen(proxy, reinterpret_cast<Handler*>(const_cast<Events*>(&events)), data);
+}
+
 struct Output {
   Display display{};
   bool isTurned = false;
@@ -76,10 +82,7 @@ constexpr wl_registry_listener kRegistryEvents{
           version = std::min(version, kOutputVersion);
           output.proxy = own(client().call(reinterpret_cast<wl_proxy*>(registry), WL_REGISTRY_BIND, client().output,
                                            version, 0, name, interface, version, nullptr));
-          using Handler = void (*)();
-          if (output.proxy)
-            client().listen(output.proxy.get(),
-                            reinterpret_cast<Handler*>(const_cast<wl_output_listener*>(&kOutputEvents)), &output);
+          if (output.proxy) listen(output.proxy.get(), kOutputEvents, &output);
         },
     .global_remove = [](void*, wl_registry*, std::uint32_t) {}};
 
@@ -94,9 +97,7 @@ std::vector<Display> listWaylandDisplays() {
   const Proxy registry = own(client().call(display, WL_DISPLAY_GET_REGISTRY, client().registry, 1, 0, nullptr));
   if (!registry) return {};
   Outputs outputs;
-  using Handler = void (*)();
-  client().listen(registry.get(), reinterpret_cast<Handler*>(const_cast<wl_registry_listener*>(&kRegistryEvents)),
-                  &outputs);
+  listen(registry.get(), kRegistryEvents, &outputs);
   // The first answer has the outputs, the second what they are like.
   for (int i = 0; i < 2; ++i)
     if (client().roundtrip(server.get()) < 0) return {};

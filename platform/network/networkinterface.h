@@ -25,7 +25,7 @@ struct ZarNetworkInterface {
 std::vector<ZarNetworkInterface> ZarNetworkInterfaceGetInterfaces();
 
 /// Calls `changed` with the full list whenever that has become another one, until it is dropped. One thread serves all
-/// monitors of the process, so `changed` must return soon; it may still be running when its monitor is dropped. Whoever
+/// monitors of a network, so `changed` must return soon; it may still be running when its monitor is dropped. Whoever
 /// drops the last one waits for that, unless it is this very thread.
 struct ZarNetworkInterfaceMonitor;
 

@@ -4,6 +4,7 @@
 
 #include <utility>
 
+#include "base/bytes/hex.h"
 #include "base/xml/xml.h"
 #include "zar/xmpp/stream/framing.h"
 #include "zar/xmpp/stream/log.h"
@@ -50,15 +51,12 @@ std::optional<Event> eventOf(const Part& part) {
   }
 }
 
-/// In small letters.
+/// In hexadecimal digits.
 std::string sha1(const ZarSecretText& text) {
   unsigned char digest[EVP_MAX_MD_SIZE];
   unsigned size = 0;
   EVP_Digest(text.data(), text.size(), digest, &size, EVP_sha1(), nullptr);
-  std::string hex;
-  for (unsigned i = 0; i < size; ++i)
-    for (const int digit : {digest[i] >> 4, digest[i] & 15}) hex += "0123456789abcdef"[digit];
-  return hex;
+  return ZarHexEncode({digest, size});
 }
 
 }  // namespace

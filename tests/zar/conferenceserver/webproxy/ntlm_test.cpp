@@ -1,12 +1,8 @@
 #include "zar/conferenceserver/webproxy/ntlm.h"
 
-namespace {
+#include "base/bytes/hex.h"
 
-std::string hex(ZarByteView bytes) {
-  std::string text;
-  for (const auto byte : bytes) text += {"0123456789abcdef"[byte >> 4], "0123456789abcdef"[byte & 15]};
-  return text;
-}
+namespace {
 
 // The values of MS-NLMP, section 4.2.1.
 const ZarCsWebProxyLogin kLogin{"Domain", "User", "Password"};
@@ -22,13 +18,13 @@ ZarBytes challenge(bool isExtended) {
 
 std::string answer(const ZarBytes& message, const ZarCsWebProxyLogin& login = kLogin) {
   const auto made = ZarCsWebProxyNtlmConstructAuthenticate(message, login, kClientChallenge);
-  return made ? hex(*made) : "refused";
+  return made ? ZarHexEncode(*made) : "refused";
 }
 
 }  // namespace
 
 TEST(Ntlm, MakesThePublishedResponses) {
-  EXPECT_EQ(hex(ZarCsWebProxyNtlmConstructNegotiate()),
+  EXPECT_EQ(ZarHexEncode(ZarCsWebProxyNtlmConstructNegotiate()),
             "4e544c4d53535000"
             "01000000"
             "07820800"
