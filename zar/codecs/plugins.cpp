@@ -5,7 +5,7 @@
 namespace {
 
 // VP9 has the usual CPU factors; for the others bench_packets measures them beside it.
-constexpr std::uint32_t kH264EncodeFactor = 9200, kH264DecodeFactor = 13'900;
+constexpr std::uint32_t kH264EncodeFactor = 10'100, kH264DecodeFactor = 20'300;
 
 constexpr ZarPictureLimits kAnySize{};
 constexpr ZarPictureLimits kH264Sizes{
@@ -16,7 +16,7 @@ constexpr ZarVideoCodecRow kVideoCodecs[] = {
     {"preVP9", nullptr, &kZarVp9Payload, kAnySize, ZarVp9Compressor, ZarVp9Decompressor, 2970, 8910},
     {"H264-SVC", "83", &kZarH264Payload, kH264Sizes, ZarH264Compressor, ZarH264Decompressor, kH264EncodeFactor,
      kH264DecodeFactor},
-    {"VP8", nullptr, &kZarVp8Payload, kAnySize, ZarVp8Compressor, ZarVp8Decompressor, 7100, 10'500},
+    {"VP8", nullptr, &kZarVp8Payload, kAnySize, ZarVp8Compressor, ZarVp8Decompressor, 6900, 11'000},
     {"H264", "66", &kZarH264Payload, kH264Sizes, ZarH264Compressor, ZarH264Decompressor, kH264EncodeFactor,
      kH264DecodeFactor},
 };
