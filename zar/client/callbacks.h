@@ -24,6 +24,8 @@ struct ZarMediaHooks {
   std::function<bool(const ZarReceivedPacket&)> rtpReceived{};
   std::function<bool(const ZarSourceDescription&, std::uint16_t sequence)> nackReceived{};
   std::function<bool(const ZarSourceDescription&)> firReceived{};
+  /// A remote source's decoder needs a whole picture. True: the owner asks the far end for it.
+  std::function<bool(const ZarSourceDescription&)> firRequested{};
   /// A packet has come of which nobody knows the source. True: by now there is one.
   std::function<bool(std::uint32_t ssrc, std::uint8_t payloadType)> unknownSource{};
 

@@ -59,7 +59,14 @@ void ZarClientReceiver::receive(const std::shared_ptr<ZarMediaConnection>& conne
   auto& rtcp = ZarMediaConnectionGetRtcpSession(*connection);
   for (const auto& arrived : packets) {
     const ZarRtpHeader& header = arrived.packet.header;
-    if (arrived.repaired) ZarRtcpSessionClearNack(rtcp, stream_.ssrc, header.sequence);
+    if (arrived.repaired) {
+      const ZarRtpHeader& carrier = received.packet.header;
+      ZAR_LOG(ZarClientReceiverLog, Received,
+              "Recovered packet seq %d ts %u length %zu pt %u from packet seq %d pt %u of source %u", header.sequence,
+              header.timestamp, arrived.packet.bytes().size(), header.payloadType, carrier.sequence,
+              carrier.payloadType, carrier.ssrc);
+      ZarRtcpSessionClearNack(rtcp, stream_.ssrc, header.sequence);
+    }
     ZarFrameRateTrackerUpdate(receivedFrames_, header.timestamp, received.arrival);
     const auto decoder = decoderFor(arrived, *local);
     if (!decoder) continue;
@@ -75,8 +82,13 @@ std::vector<ZarStreamRepair::Packet> ZarClientReceiver::admit(const ZarReceivedP
                                                               const ZarMediaConnectionDescription& local) {
   const ZarRtpHeader& header = received.packet.header;
   const std::size_t length = received.packet.bytes().size();
-  ZAR_LOG(ZarClientReceiverLog, Received, "Received RTP packet seq %d ts %u length %zu pt %u from ssrc %u.",
-          header.sequence, header.timestamp, length, header.payloadType, header.ssrc);
+  if (header.ssrc == stream_.ssrc)
+    ZAR_LOG(ZarClientReceiverLog, Received, "Received RTP packet seq %d ts %u length %zu pt %u from ssrc %u.",
+            header.sequence, header.timestamp, length, header.payloadType, header.ssrc);
+  else
+    ZAR_LOG(ZarClientReceiverLog, Received,
+            "Received RTP packet seq %d ts %u length %zu pt %u from ssrc %u (secondary for ssrc %u).", header.sequence,
+            header.timestamp, length, header.payloadType, header.ssrc, stream_.ssrc);
   lastPacket_ = received.arrival;
   headerEnergy_ = received.elements.energy;
   if (const auto& name = received.elements.selectedSource)
@@ -174,7 +186,8 @@ void ZarClientReceiver::replaceDecoder(std::shared_ptr<ZarDecoder> decoder, std:
       if (source) self->services_->report("DecoderDestroyed", &ZarMediaCallbacks::decoderDestroyed, source, *oldCodec);
     }
     if (!codec) return;
-    ZAR_LOG(ZarClientReceiverLog, Info, "Creating %s decoder for source %s (ssrc %u)", codec->name.c_str(), id, ssrc);
+    ZAR_LOG(ZarClientReceiverLog, Info, "Creating %s decoder for source %s (ssrc %u)%s", codec->name.c_str(), id, ssrc,
+            oldCodec ? (", replacing " + oldCodec->name + " decoder").c_str() : "");
     if (source) self->services_->report("DecoderCreated", &ZarMediaCallbacks::decoderCreated, source, *codec);
   });
 }
@@ -263,11 +276,13 @@ void ZarClientReceiver::count(Counter counter, unsigned amount) {
 }
 
 void ZarClientReceiver::sendFir() {
+  const bool isAskedByOwner = services_->ask("FirRequested", &ZarMediaHooks::firRequested, description_);
   {
     const std::lock_guard guard(lock_);
-    wantsIntra_ = true;
+    wantsIntra_ = !isAskedByOwner;
+    statistics_.intraRequestsSent += isAskedByOwner;
   }
-  requestIntra();
+  if (!isAskedByOwner) requestIntra();
 }
 
 void ZarClientReceiver::requestIntra() {
@@ -309,9 +324,14 @@ void ZarClientReceiver::sendNack(std::uint16_t sequence) {
 void ZarClientReceiver::clearNack(std::uint16_t sequence) {
   const auto carrier = connection();
   if (!carrier) return;
-  const bool cleared = ZarRtcpSessionClearNack(ZarMediaConnectionGetRtcpSession(*carrier), stream_.ssrc, sequence);
-  ZAR_LOG(ZarClientReceiverLog, Debug, "%s NACK request for packet %u of source %u",
-          cleared ? "Cleared" : "Failure clearing", sequence, stream_.ssrc);
+  auto& rtcp = ZarMediaConnectionGetRtcpSession(*carrier);
+  const bool isPending = ZarRtcpSessionIsNackPending(rtcp, stream_.ssrc, sequence);
+  const bool cleared = ZarRtcpSessionClearNack(rtcp, stream_.ssrc, sequence);
+  ZAR_LOG(ZarClientReceiverLog, Debug, "%s NACK request for packet %u of source %u%s",
+          !cleared    ? "Failure clearing"
+          : isPending ? "Cleared"
+                      : "No request pending when clearing",
+          sequence, stream_.ssrc, cleared && !isPending ? " (already received?)" : "");
 }
 
 std::optional<std::chrono::system_clock::time_point> ZarClientReceiver::presentationTime(std::uint32_t timestamp) {

@@ -70,7 +70,8 @@ void ZarClientSender::take(const Outlet& outlet, const ZarEncodedPacket& encoded
     outgoing.energy = {ZarEnergyRankerCandidateGetEnergy(*energy_), speech_};
 
   // It is cached before it is queued, so that a NACK never finds a packet that has left and is unknown.
-  if (ZarRtpPacketCacheAddEntry(cache_, outgoing.packet, encoded.cacheable, encoded.intraStart, now)) {
+  const bool isTracked = ZarRtpPacketCacheAddEntry(cache_, outgoing.packet, encoded.cacheable, encoded.intraStart, now);
+  if (isTracked) {
     ZarRtpPacketCacheGetEntry(cache_, sequence_)->queued = true;
     statistics_.packetsCached += encoded.cacheable;
   }
@@ -87,6 +88,11 @@ void ZarClientSender::take(const Outlet& outlet, const ZarEncodedPacket& encoded
           "Sent %zu byte payload, ssrc=%u, seq=%d, ts=%u, isIntra=%s, intraStart=%s, marker=%s",
           packet->outgoing.packet.bytes().size(), header.ssrc, header.sequence, header.timestamp, shown(encoded.intra),
           shown(encoded.intraStart), shown(header.marker));
+  ZAR_LOG(ZarClientSenderLog, Sent, "%s packet %d (ts %u) in sender cache for ssrc %u, start=%s",
+          !isTracked          ? "Not tracking"
+          : encoded.cacheable ? "Cached"
+                              : "Tracked non-cached",
+          header.sequence, header.timestamp, header.ssrc, shown(encoded.intraStart));
   if (encoded.firstOfFrame) ZarFrameRateTrackerUpdate(sentFrames_, header.timestamp, now);
   submit(std::move(packet));
   for (auto& parity : parities) submit(std::move(parity));

@@ -110,9 +110,11 @@ void Session::expireDecoders() {
   for (const auto& [receiver, last] : pictures) {
     const std::chrono::duration<double> age = newest - last;
     if (age <= kDecoderExpiry) continue;
+    const auto codec = receiver->codec();
     ZAR_LOG(ZarClientLog, Info,
-            "Destroying decoder for source %s: last packet was %.9f s ago, older than decoder expiry time %.9f s.",
-            receiver->description().id.c_str(), age.count(), std::chrono::duration<double>(kDecoderExpiry).count());
+            "Destroying decoder for source %s (%s): last packet was %.9f s ago, older than decoder expiry time %.9f s.",
+            receiver->description().id.c_str(), codec ? codec->name.c_str() : "", age.count(),
+            std::chrono::duration<double>(kDecoderExpiry).count());
     receiver->clearDecoder();
   }
 }

@@ -54,8 +54,11 @@ class ZarSourceMap {
     entries_.erase(found);
     const ZarSourceStream stream = entry->description().stream();
     bySsrc_.erase(stream.ssrc);
-    if (stream.secondarySsrc) bySsrc_.erase(*stream.secondarySsrc);
     ZAR_LOG(ZarClientLog, Info, "%s source %s unregistered.", capitalSide_, id.c_str());
+    ZAR_LOG(ZarClientLog, Info, "%s ssrc %u unregistered.", capitalSide_, stream.ssrc);
+    if (!stream.secondarySsrc) return entry;
+    bySsrc_.erase(*stream.secondarySsrc);
+    ZAR_LOG(ZarClientLog, Info, "%s secondary ssrc %u unregistered.", capitalSide_, *stream.secondarySsrc);
     return entry;
   }
 

@@ -127,8 +127,12 @@ Result ZarCmcpServerMember::advance(Event event, Reason reason, const ZarSendRec
     ZAR_LOG(category, Warning, "%s: In invalid state in Join %d", peer(), static_cast<int>(state));
   if (step.result != Result::Ok && event == Event::Accept)
     ZAR_LOG(category, Warning, "%s: On accept, in wrong state %d", peer(), static_cast<int>(state));
-  if (step.state == State::WaitAccept && event == Event::Admitted)
-    ZAR_LOG(category, Debug, "%s: Moving to WaitAccept on Join", peer());
+  if (step.result == Result::Ok && event == Event::Accept)
+    ZAR_LOG(category, Debug, "%s: On accept, in %s", peer(),
+            state == State::Authorizing ? "authorizing state" : "WaitAccept");
+  if (step.result == Result::Ok && event == Event::Admitted)
+    ZAR_LOG(category, Debug, "%s: %s on Join", peer(),
+            step.state == State::WaitAccept ? "Moving to WaitAccept" : "Sending Accept");
   state = step.state;
   if (step.result == Result::Ok && event == Event::Terminate) endReason = reason;
   const auto alive = self();
@@ -196,8 +200,10 @@ Result ZarCmcpServerMember::processJoin() {
   ZarCmcpConference filledIn;
   auto result = listener(self(), filledIn);
   if (result != Result::Ok) {
-    ZAR_LOG(category, Debug, "%s: Sending %d on Join", peer(), static_cast<int>(result));
-    handle(Event::NotAdmitted);
+    if (handle(Event::NotAdmitted))
+      ZAR_LOG(category, Debug, "%s: Sending %d on Join", peer(), static_cast<int>(result));
+    else
+      ZAR_LOG(category, Debug, "%s: Sending DialogTerminated on Join", peer());
     return result;
   }
   const auto offered = std::make_shared<const ZarCmcpConference>(std::move(filledIn));
@@ -217,7 +223,11 @@ Result ZarCmcpServerMember::processLeave(const ZarCmcpConferenceLeave& leave) {
     ZAR_LOG(category, Debug, "%s: Sending UnknownConference on Leave", peer());
     return Result::UnknownConference;
   }
-  if (!handle(Event::Terminate, Reason::Left)) return Result::UnknownDialog;
+  if (!handle(Event::Terminate, Reason::Left)) {
+    ZAR_LOG(category, Debug, "%s: Sending UnknownDialog on Leave [state=%d]", peer(),
+            static_cast<int>(State::Terminated));
+    return Result::UnknownDialog;
+  }
   ZAR_LOG(category, Debug, "%s: terminated; removing dialog on Leave", peer());
   return Result::Ok;
 }

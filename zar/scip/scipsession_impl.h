@@ -26,6 +26,8 @@ struct ZarScipSession final : ZarScipDialog {
   ZarScipSession(Origin origin, std::shared_ptr<ovra5::Clock> clock, std::weak_ptr<ZarCmcpSignalingStack> cmcp,
                  std::optional<Arrival> arrival);
 
+  ~ZarScipSession() override;
+
   void processRequest(const std::string& sender, const ZarScipCommand& command, ZarScipReply& reply) override;
   void onPeerAlive() override;
   void onRefreshRefused(std::uint32_t result) override;
@@ -45,6 +47,7 @@ struct ZarScipSession final : ZarScipDialog {
   bool isEnding() const;
 
   // Without it.
+  void logReply(Step::Action action, bool isGood) const;
   void startRefresh(const Listener& listener);
   bool sendGeneric(std::string protocol, std::string content, std::function<void(bool)> delivered);
   void closeTunnel();

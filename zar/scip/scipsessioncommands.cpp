@@ -95,6 +95,7 @@ void send(ZarScipSession& session, Step::Action action, Payload command, unsigne
           const ZarSendReceipt& receipt) {
   const auto ended = [=, &session](const ZarScipReply* reply, const std::string& responder, bool noResponse) {
     if (action == Step::SendInitiate && session.establish(reply)) session.setRemoteUri(responder);
+    if (reply) session.logReply(action, reply->result == zarResult::Ok);
     const auto event = outcomeOf(action, reply, noResponse);
     if (!event) return;
     session.calls.run([&](const ZarSendReceipt& next) {

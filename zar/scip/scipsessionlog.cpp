@@ -60,6 +60,7 @@ constexpr Line kLines[] = {
 
     {Event::Terminate, 0, "Terminate() called for session # towards @ in invalid state ($)", Result::InvalidState},
     {Event::Terminate, 0, "Set state to terminating (@)"},
+    {Event::Terminate, Step::AwaitAnswer, "Terminate() deferred for session # towards @"},
     {kAny, Step::SendTerminate, "Sent a terminate for session # to @"},
     {Event::Stop, Step::Release, "Stopped the session # towards @"},
 
@@ -90,6 +91,20 @@ constexpr Line kLines[] = {
     {kAny, Step::ReportRemoteUpdated, "Calling RemoteUpdated with offer set to FALSE for @"},
 };
 
+struct ReplyLine {
+  Step::Action action;
+  bool isGood;
+  std::string_view text;
+};
+
+constexpr ReplyLine kReplyLines[] = {
+    {Step::SendInitiate, false, "Received an initiate-nack for session # from @"},
+    {Step::SendAnswer, false, "Received an answer-nack from @"},
+    {Step::SendAccept, true, "Received an accept-ack from @"},
+    {Step::SendAccept, false, "Received an accept-nack from @"},
+    {Step::SendTerminate, true, "Received a terminate-ack for session # from @"},
+};
+
 std::string expand(std::string_view pattern, const ZarScipSession& session) {
   const auto& state = session.state;
   std::string text;
@@ -111,6 +126,17 @@ std::string expand(std::string_view pattern, const ZarScipSession& session) {
 
 }  // namespace
 
+ZarScipSession::~ZarScipSession() {
+  ZAR_LOG(ZarScipSessionLog, Debug, "%s", expand("Destructing session # from @", *this).c_str());
+}
+
+void ZarScipSession::logReply(Step::Action action, bool isGood) const {
+  const std::lock_guard guard(calls.lock);
+  for (const auto& line : kReplyLines)
+    if (line.action == action && line.isGood == isGood)
+      ZAR_LOG(ZarScipSessionLog, Debug, "%s", expand(line.text, *this).c_str());
+}
+
 void ZarScipSession::log(const Event& event, const Step& step) const {
   for (const Line& line : kLines) {
     const bool fits = line.event.value_or(event.kind) == event.kind && line.result == step.result &&
@@ -118,6 +144,9 @@ void ZarScipSession::log(const Event& event, const Step& step) const {
     if (fits && ZarScipSessionLog.passes(line.level))
       ZarLogWrite(ZarScipSessionLog, line.level, __FILE__, __LINE__, __func__, "%s", expand(line.text, *this).c_str());
   }
+  if (event.kind == Event::AnswerReceived && (step.actions & Step::StoreRemote))
+    ZAR_LOG(ZarScipSessionLog, Debug, "Received answer for the %s from %s",
+            state.outgoing == Update::Initiating ? "re-initiate" : "initiate", peer.uri.c_str());
   if (event.kind == Event::SetCapabilities && step.state.postponed && !step.actions)
     ZAR_LOG(ZarScipSessionLog, Debug,
             "SetLocalCapabilities called while outgoing update pending;Postponing re-initiate towards %s",

@@ -561,6 +561,27 @@ TEST_F(Room, ItsOwnerMayStepIn) {
                                 "receive 0", "receiver 20", "sender 1"));
 }
 
+TEST_F(Room, ItsOwnerMayAskForWholePicturesInItsOwnWay) {
+  int asked = 0;
+  hooks.firRequested = [&](auto& camera) { return ++asked == 1 && camera.stream().ssrc == 20; };
+  open({"ann", {.clock = clock, .transports = network->transports(leg)}});
+  auto& codecs = ZarUserMediaEndpointGetCodecPlugIns(*ann->endpoint);
+  std::shared_ptr<ZarDecoderContext> decoder;
+  codecs.setDecoder("VP8", [&, usual = codecs.find("VP8").decoder](auto& codec, auto context) {
+    decoder = context.lock();
+    return usual(codec, context);
+  });
+  enable();
+  tell().participantsChanged({{"b"}}, {}, {});
+  tell().rosterChanged({{.participantId = "b", .sources = {source("b1", 20)}}}, {}, {});
+  inject(0, ZarRtpPacketWrite({{true, 96, 1, 0, 20, {}}, ZarPayloadConstruct({1})}), false);
+  ASSERT_TRUE(decoder);
+  for (int i = 0; i < 3; ++i) decoder->sendFir();
+  EXPECT_EQ(asked, 3);
+  EXPECT_EQ(ZarRemoteSourceGetStatistics(*ann->remote("b1"))->intraRequestsSent, 2u)
+      << "the first was the owner's, and the third one repeats the second";
+}
+
 TEST_F(Room, FramesHaveThePlaceThatTheRouterHasGivenTheirSource) {
   auto& offer = ann->connections[0].description;
   offer.headerExtensionsWanted = false;

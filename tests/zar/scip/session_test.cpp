@@ -3,6 +3,7 @@
 
 #include "tests/kit/faketransport.h"
 #include "tests/kit/manualclock.h"
+#include "tests/kit/recordingreceiver.h"
 #include "zar/scip/scipdialog.h"
 #include "zar/scip/scipservice.h"
 
@@ -317,6 +318,17 @@ TEST(ScipSession, ComesIn) {
                 {"eager offer 200 500", ">Answer(1) >Accept ended:10", false},
                 {"eager offer +30", ">Answer(1) >Accept ended:1", false},
             });
+}
+
+TEST(ScipSession, TheLogTellsHowItsCommandsWereAnswered) {
+  const test::StackLog log;
+  for (const char* script : {"init 200 sAns sAcc term 200", "init 520", "init term"}) Bench().play(script);
+  for (const char* line :
+       {"Received answer for the initiate from PEER", "Received a terminate-ack for session [1/77/outgoing] from PEER",
+        "Destructing session [1/77/outgoing] from PEER",
+        "Received an initiate-nack for session [1/0/outgoing] from PEER",
+        "Terminate() deferred for session [1/0/outgoing] towards PEER"})
+    EXPECT_THAT(log.text(), HasSubstr(spelledOut(line) + '\n'));
 }
 
 TEST(ScipSubscription, GetsItsNotificationsUntilItEnds) {

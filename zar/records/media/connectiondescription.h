@@ -90,7 +90,6 @@ struct ZarMediaConnectionDescription {
   ZarRtpProfile profile = ZarRtpProfile::Avpf;
   std::optional<std::string> iceUfrag{};
   std::optional<ZarSecretText> icePassword{};
-  bool iceFlag = false;
   std::vector<ZarComponent> components{};
   std::vector<ZarStreamEntry> streams{};  ///< the most wanted first
   std::optional<std::vector<ZarRtcpFeedbackDescription>> feedback{};
