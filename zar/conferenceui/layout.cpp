@@ -109,14 +109,27 @@ class Distribution {
   std::size_t remotesLeft_;
 };
 
+void sortByName(const Input& input, Indexes& tiles) {
+  std::ranges::stable_sort(tiles, [&](std::size_t a, std::size_t b) {
+    const ZarTileFacts &first = input.tiles[a], &second = input.tiles[b];
+    const int order = std::strcoll(first.participantName.c_str(), second.participantName.c_str());
+    return (order != 0 ? order : std::strcoll(first.streamName.c_str(), second.streamName.c_str())) < 0;
+  });
+}
+
+/// All tiles in views, from the first view on. Each view keeps as many as it had.
+void orderByName(const Input& input, std::vector<Layout::View>& views) {
+  Indexes all;
+  for (const auto& view : views) all.insert(all.end(), view.tiles.begin(), view.tiles.end());
+  sortByName(input, all);
+  for (auto next = all.begin(); auto& view : views)
+    for (std::size_t& tile : view.tiles) tile = *next++;
+}
+
 /// Strips lie along the bottom of the main view; those that aren't shown wait below it.
 void placeStrips(const Input& input, Layout& layout) {
   for (Layout::Strip& strip : layout.strips) {
-    std::ranges::stable_sort(strip.tiles, [&](std::size_t a, std::size_t b) {
-      const ZarTileFacts &first = input.tiles[a], &second = input.tiles[b];
-      const int order = std::strcoll(first.participantName.c_str(), second.participantName.c_str());
-      return (order != 0 ? order : std::strcoll(first.streamName.c_str(), second.streamName.c_str())) < 0;
-    });
+    sortByName(input, strip.tiles);
     for (const std::size_t i : strip.tiles) {
       layout.places[i].placement = ZarTilePlacement::InStrip;
       layout.places[i].view = input.mainView;
@@ -181,7 +194,7 @@ std::vector<Slot> slotsOf(const Input& input, const Layout& layout, std::size_t 
   return slots;
 }
 
-/// Tiles exchange slots of their like for as long as that spares them some of the way.
+/// Unless they keep their order, tiles exchange slots of their like for as long as that spares them some of the way.
 void assignSlots(const Input& input, Layout& layout, std::size_t featured) {
   const std::vector<Slot> slots = slotsOf(input, layout, featured);
   const auto tileOf = [&](std::size_t i) -> const ZarTileFacts& { return input.tiles[slots[i].madeFor]; };
@@ -201,7 +214,7 @@ void assignSlots(const Input& input, Layout& layout, std::size_t featured) {
 
   Indexes taken(slots.size());
   std::iota(taken.begin(), taken.end(), 0);
-  for (bool changed = true; std::exchange(changed, false);) {
+  for (bool changed = !input.settings.keepOrder; std::exchange(changed, false);) {
     for (std::size_t i = 0; i < slots.size(); ++i) {
       for (std::size_t j = i + 1; j < slots.size(); ++j) {
         if (!suits(i, taken[j]) || !suits(j, taken[i]) ||
@@ -248,6 +261,7 @@ ZarTileLayout ZarConferenceTilesDoLayout(const ZarTileLayoutInput& input) {
   const std::size_t featured = input.settings.featuredCount.value_or(
       std::ranges::count_if(layout.sorted, [&](std::size_t i) { return input.tiles[i].isFeatured; }));
   Distribution(input, layout, featured).run();
+  if (input.settings.keepOrder) orderByName(input, layout.views);
   placeStrips(input, layout);
   layout.isPip = placePip(input, layout);
   if (!layout.isPip) assignSlots(input, layout, featured);

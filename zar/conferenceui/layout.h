@@ -54,6 +54,7 @@ struct ZarTileLayoutSettings {
   ZarConferenceTilesGrid grid{};
   std::optional<std::size_t> featuredCount{};  ///< nothing: as many as are featured
   std::size_t maxRemotes = kZarMostTiles;
+  bool keepOrder = false;  ///< tiles stand by name, however far they have to move for that
   ZarPipLocation pipLocation{};
 };
 

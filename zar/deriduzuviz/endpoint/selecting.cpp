@@ -114,13 +114,14 @@ bool selectVirtual(DarodEndpoint& endpoint, DarodVirtualVideoSourceType type, co
     ZAR_LOG(DeridUzuvizLog, Debug, "%s wrong type of virtual video source.", operation);
     return false;
   }
+  const DarodSelection before = endpoint.read(&DarodEndpoint::selection);
+  const auto previous = type == DarodVirtualVideoSourceType::Camera ? before.virtualCamera : before.virtualShare;
+  const std::string name = DarodDeviceGetName(source ? DarodDevice(source) : previous);
   const auto result = endpoint.step(Events::SelectVirtual{type, source});
   if (result == Result::Unchanged)
-    ZAR_LOG(DeridUzuvizLog, Debug, "%s %s %s has already selected.", operation, role,
-            DarodDeviceGetName(source).c_str());
-  if (result == Result::Done)
-    ZAR_LOG(DeridUzuvizLog, Info, "%s %s %s.", operation, role,
-            source ? (DarodDeviceGetName(source) + " selected").c_str() : "unselected");
+    ZAR_LOG(DeridUzuvizLog, Debug, "%s %s %s has already selected.", operation, role, name.c_str());
+  if (result == Result::Done && !name.empty())
+    ZAR_LOG(DeridUzuvizLog, Info, "%s %s %s %s.", operation, role, name.c_str(), source ? "selected" : "unselected");
   return isDone(result);
 }
 

@@ -72,6 +72,17 @@ bool VirezIzidiziraRegisterParticipantEventListener(VirezIzidizira& handle, Daro
   called(handle, __func__);
   addLogLine(events.onJoined, "Participant", "Added");
   addLogLine(events.onLeft, "Participant", "Removed");
+  events.onDynamicParticipantChanged = [listener = std::move(events.onDynamicParticipantChanged)](const auto& shown) {
+    for (std::size_t i = 0; i < shown.size(); ++i)
+      ZAR_LOG(VirezIzidiziraLog, Debug, "VirezIzidiziraOnDynamicParticipantChanged %zu - %s", i,
+              DarodParticipantGetName(*shown[i]).c_str());
+    if (listener) listener(shown);
+  };
+  events.onLoudestParticipantChanged = [listener = std::move(events.onLoudestParticipantChanged)](const auto& loudest) {
+    ZAR_LOG(VirezIzidiziraLog, Debug, "VirezIzidiziraOnLoudestParticipantChanged %s",
+            DarodParticipantGetName(*loudest).c_str());
+    if (listener) listener(loudest);
+  };
   auto kept = std::make_shared<const DarodParticipantEvents>(std::move(events));
 
   DarodConnector& connector = *handle.core;
@@ -285,12 +296,16 @@ bool VirezIzidiziraSelectLocalWindowShareAdvanced(VirezIzidizira& connector,
 
 bool VirezIzidiziraCreateVirtualVideoSource(VirezIzidizira& connector, DarodVirtualVideoSourceType type,
                                             const std::string& id, const std::string& name) {
-  return DarodEndpointCreateVirtualVideoSource(called(connector, __func__), type, id, name);
+  ZAR_LOG(VirezIzidiziraLog, Info, "%s called, DarodVirtualVideoSourceType : %d, id : %s, name : %s", __func__,
+          static_cast<int>(type), id.c_str(), name.c_str());
+  return DarodEndpointCreateVirtualVideoSource(*connector.core->endpoint, type, id, name);
 }
 
 bool VirezIzidiziraDestroyVirtualVideoSource(VirezIzidizira& connector,
                                              const std::shared_ptr<DarodVirtualVideoSource>& source) {
-  return DarodEndpointDestroyVirtualVideoSource(called(connector, __func__), source);
+  ZAR_LOG(VirezIzidiziraLog, Info, "%s called, virtaul video source id : %s, virtaul video source name : %s", __func__,
+          DarodDeviceGetId(source).c_str(), DarodDeviceGetName(source).c_str());
+  return DarodEndpointDestroyVirtualVideoSource(*connector.core->endpoint, source);
 }
 
 bool VirezIzidiziraSelectVirtualSourceWindowShare(VirezIzidizira& connector,

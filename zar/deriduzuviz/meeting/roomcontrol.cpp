@@ -75,10 +75,14 @@ void onChatMessage(DarodRoom& room, ZarChatMessage message) {
   if (text) message.text = std::move(*text);
   if (message.own) return room.lockAndReport(&DarodRoomEvents::onMessageAcknowledged, message);
 
-  const std::lock_guard guard(room.lock);
-  const auto sender = room.participants.find(message.sender.id);
-  room.report(room.listener, &DarodRoomEvents::onMessageReceived,
-              sender == room.participants.end() ? nullptr : sender->second, message);
+  std::unique_lock guard(room.lock);
+  const auto found = room.participants.find(message.sender.id);
+  const Participant sender = found == room.participants.end() ? nullptr : found->second;
+  room.report(room.listener, &DarodRoomEvents::onMessageReceived, sender, message);
+  guard.unlock();
+  if (!sender && !message.sender.id.empty())
+    ZAR_LOG(DeridUzuvizLog, Warning, "DarodRoomReceiveMessageCallback DarodParticipant not found for message from %s",
+            message.sender.id.c_str());
 }
 
 /// Of somebody who isn't there any more, it is no news.

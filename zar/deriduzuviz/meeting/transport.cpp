@@ -127,13 +127,14 @@ std::optional<DarodTurnUri> DarodTurnUriParse(std::string_view text) {
 
 std::shared_ptr<ZarTransport> DarodTransportCreateTurnTransport(const DarodTransport& transport,
                                                                 const DarodTurnUri& uri,
-                                                                const ovra5::http::Proxy& webProxy) {
+                                                                const DarodTransportOptions& options) {
   if (uri.secure && !uri.overTcp)
     ZAR_LOG(DeridUzuvizLog, Warning, "TURN with secure UDP is not supported; will use TLS");
   const bool overStream = uri.secure || uri.overTcp;
   ZarTransportAddress server{overStream ? transport.tcp : transport.udp, uri.ip.empty() ? uri.host : uri.ip, uri.port,
                              nullptr};
-  if (overStream && !webProxy.host.empty()) {
+  const auto webProxy = overStream ? DarodTransportGetWebProxy(options, "https://" + uri.host) : ovra5::http::Proxy();
+  if (!webProxy.host.empty()) {
     ZAR_LOG(DeridUzuvizLog, Info, "Web Proxy Server: %s", webProxy.host.c_str());
     server.transport =
         ZarCsWebProxyTransportConstruct(transport.tcp, ZarCsProxyServerFrom(webProxy), "UDP", transport.clock);
@@ -176,9 +177,8 @@ std::vector<ZarLocalAddress> DarodTransportGetMediaAddresses(const DarodTranspor
   if (!options.tcp) return addresses;
   for (const ZarSecretText& text : route.turn) {
     if (const auto uri = DarodTurnUriParse(text)) {
-      add(DarodTransportCreateTurnTransport(transport, *uri,
-                                            DarodTransportGetWebProxy(options, "https://" + uri->host)),
-          "", uri->secure ? ZarCsTlsSettingsShare({.serverName = uri->host}) : nullptr);
+      add(DarodTransportCreateTurnTransport(transport, *uri, options), "",
+          uri->secure ? ZarCsTlsSettingsShare({.serverName = uri->host}) : nullptr);
     } else {
       ZAR_LOG(DeridUzuvizLog, Error, "A TURN server's address can't be read");
     }

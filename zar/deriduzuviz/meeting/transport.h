@@ -50,7 +50,7 @@ std::optional<DarodTurnUri> DarodTurnUriParse(std::string_view text);
 /// Null when the proxy's settings are refused. What goes over a stream takes the web proxy.
 std::shared_ptr<ZarTransport> DarodTransportCreateTurnTransport(const DarodTransport& transport,
                                                                 const DarodTurnUri& uri,
-                                                                const ovra5::http::Proxy& webProxy);
+                                                                const DarodTransportOptions& options);
 
 /// Where the media of this route may open its sockets: wired interfaces first, then wireless ones, then the relays.
 std::vector<ZarLocalAddress> DarodTransportGetMediaAddresses(const DarodTransport& transport,

@@ -5,6 +5,7 @@
 #include <sstream>
 #include <thread>
 
+#include "tests/kit/recordingreceiver.h"
 #include "tests/zar/deriduzuviz/devices/fakes.h"
 #include "tests/zar/deriduzuviz/endpoint/common.h"
 #include "tests/zar/deriduzuviz/kit/recordingwindow.h"
@@ -645,6 +646,18 @@ TEST(VirtualSources, AreToldAtOnceAndEndOnlyTheirOwnSelection) {
   DarodEndpointSetSharingAllowed_(*desk.endpoint, false);
   DarodEndpointDestroyVirtualVideoSource(*desk.endpoint, shown);
   EXPECT_TRUE(waitFor([&] { return room->offered().empty(); }));
+}
+
+TEST(VirtualSources, TheLogNamesTheOneThatIsNoLongerSelected) {
+  Desk desk;
+  desk.listen();
+  DarodEndpointCreateVirtualVideoSource(*desk.endpoint, DarodVirtualVideoSourceType::Share, "slides", "slides");
+  const StackLog log;
+  DarodEndpointSelectVirtualSourceWindowShare(*desk.endpoint, nullptr);
+  EXPECT_EQ(log.text().find("unselected"), std::string::npos);
+  ASSERT_TRUE(desk.select(desk.get<DarodVirtualVideoSource>("slides")));
+  DarodEndpointSelectVirtualSourceWindowShare(*desk.endpoint, nullptr);
+  EXPECT_THAT(log.text(), testing::HasSubstr("virtual window share slides unselected."));
 }
 
 TEST(VirtualSources, OfOneThatIsRemovedOnlyTheBuffersAreStillHeardOf) {

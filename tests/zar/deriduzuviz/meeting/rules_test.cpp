@@ -4,6 +4,7 @@
 #include "base/bytes/base64.h"
 #include "tests/kit/faketransport.h"
 #include "tests/kit/manualclock.h"
+#include "tests/kit/recordingreceiver.h"
 #include "zar/deriduzuviz/meeting/joinstate.h"
 #include "zar/deriduzuviz/meeting/latencytest.h"
 #include "zar/deriduzuviz/meeting/lowbandwidth.h"
@@ -326,6 +327,15 @@ TEST(MediaConnectionsTest, ATurnServerIsReachedThroughTheApplicationsProxy) {
     const auto socket = local.transport->createSocket(local);
     socket->open([](int) {});
     EXPECT_EQ(ZarTransportAddressFormat(tcp->made().at(0)->remote), proxy.empty() ? "127.0.0.8:444" : "127.0.0.7:3128");
+  }
+}
+
+TEST(MediaConnectionsTest, AProxyIsLookedForOnlyOnTheWayOfAStream) {
+  for (const std::string server : {"turn:relay.test", "turn:relay.test?transport=tcp"}) {
+    const test::StackLog log;
+    DarodTransportGetMediaAddresses(DarodTransportConstruct(nullptr), {.discoverWebProxy = true}, {.turn = {server}},
+                                    {});
+    EXPECT_EQ(log.text().find("Web Proxy Discover") != std::string::npos, server.ends_with("tcp")) << log.text();
   }
 }
 

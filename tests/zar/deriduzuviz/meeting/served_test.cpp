@@ -71,6 +71,7 @@ class Served : public testing::Test {
 };
 
 TEST_F(Served, AnotherIsKnownByHisAddressAtTheRouterAndReportedAsTheLoudest) {
+  const StackLog log;
   const auto noting = [this](std::string event) {
     return [heard = heard, event](const Participant& who) { heard->note(event + DarodParticipantGetId(*who)); };
   };
@@ -85,6 +86,7 @@ TEST_F(Served, AnotherIsKnownByHisAddressAtTheRouterAndReportedAsTheLoudest) {
   const std::string id = heard->await("joined ").substr(sizeof "joined");
   EXPECT_THAT(id, testing::HasSubstr(seat->address));
   EXPECT_TRUE(heard->gets("loudest " + id));
+  EXPECT_THAT(log.text(), testing::HasSubstr("VirezIzidiziraOnLoudestParticipantChanged Bob"));
 
   const std::string stats = VirezIzidiziraGetStatsJson(*ann).value();
   for (const char* way : {R"("interfaceType":"loopback")", R"("addressType":"UDP")", R"("transportPlugIn":"UDP")"})
