@@ -16,14 +16,14 @@ namespace {
 constexpr char kMeetingPath[] = "/api/meeting";
 constexpr char kTextPath[] = "/translate";
 
+}  // namespace
+
 boost::asio::ssl::context makeTls(const Credentials& host) {
   boost::asio::ssl::context context(boost::asio::ssl::context::tls_server);
   context.use_certificate_chain_file(host.certificateFile);
   context.use_private_key_file(host.keyFile, boost::asio::ssl::context::pem);
   return context;
 }
-
-}  // namespace
 
 struct Service::Parts {
   explicit Parts(const std::vector<std::string>& hosts)

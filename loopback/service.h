@@ -88,4 +88,7 @@ class Service {
   const std::unique_ptr<Parts> parts_;
 };
 
+/// What a web server with this certificate speaks.
+boost::asio::ssl::context makeTls(const Credentials& host);
+
 }  // namespace loopback

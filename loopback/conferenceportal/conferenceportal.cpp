@@ -59,13 +59,6 @@ struct ConferencePortal::Parts {
     }
   }
 
-  static boost::asio::ssl::context makeTls(const Credentials& host) {
-    boost::asio::ssl::context context(boost::asio::ssl::context::tls_server);
-    context.use_certificate_chain_file(host.certificateFile);
-    context.use_private_key_file(host.keyFile, boost::asio::ssl::context::pem);
-    return context;
-  }
-
   EndpointManager::Options managerOptions() {
     const auto forward = [this](auto member) {
       return [this, member](const auto&... arguments) {

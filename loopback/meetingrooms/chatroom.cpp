@@ -6,8 +6,8 @@
 
 #include "zar/records/contact.h"
 #include "zar/xmpp/address.h"
+#include "zar/xmpp/answers.h"
 #include "zar/xmpp/datetime.h"
-#include "zar/xmpp/plugin/answers.h"
 #include "zar/xmpp/refusal.h"
 #include "zar/xmpp/words.h"
 

@@ -4,6 +4,7 @@
 #include <string_view>
 #include <utility>
 
+#include "base/tables/lookup.h"
 #include "ktlite/errors.h"
 #include "src/ktclientimpl/attempt.h"
 
@@ -130,10 +131,7 @@ SignallingRefusal SignallingRefusal::of(int connectResult) {
       {7, {300, "Websocket Connect : failed (Specified Connection words Not WS and Not WSS error).\n"}},
       {9, {400, "Websocket Connect : failed (Proxy Data Set Failed).\n"}},
   };
-  for (const auto& [result, refusal] : kRows) {
-    if (result == connectResult) return refusal;
-  }
-  return {500, "Websocket Connect : failed (Unkown error).\n"};
+  return ZarLookUp(connectResult, {500, "Websocket Connect : failed (Unkown error).\n"}, kRows);
 }
 
 KtErrorInfo_tag MediaEnd::describe(int reason) const {

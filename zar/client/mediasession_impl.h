@@ -8,6 +8,7 @@
 #include <atomic>
 #include <mutex>
 
+#include "base/zartask/whilealive.h"
 #include "zar/client/receiver.h"
 #include "zar/client/sender.h"
 #include "zar/client/sourcemap.h"
@@ -25,11 +26,7 @@ struct ZarClientMediaSession : std::enable_shared_from_this<ZarClientMediaSessio
   /// A callback that calls `function` with the session, while there is one; else it gives an empty result.
   template <class Function>
   auto bound(Function function) {
-    return [weak = weak_from_this(), function](auto&&... arguments) {
-      using Result = std::invoke_result_t<Function, ZarClientMediaSession&, decltype(arguments)...>;
-      const auto self = weak.lock();
-      return self ? std::invoke(function, *self, std::forward<decltype(arguments)>(arguments)...) : Result();
-    };
+    return ZarWhileAlive(weak_from_this(), function);
   }
 
   std::vector<Connection> allConnections() const;

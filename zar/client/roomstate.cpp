@@ -2,6 +2,8 @@
 
 #include <array>
 
+#include "base/tables/lookup.h"
+
 namespace {
 
 using State = ZarRoomMediaState;
@@ -101,8 +103,7 @@ Step ZarRoomMediaStepOn(ZarRoomMedia media, Event event) {
 const char* ZarRoomMediaStateGetName(State state) {
   static constexpr std::array kNames{"Disabled", "WaitPrelims", "WaitStart", "Enabling",
                                      "Enabled",  "Disabling",   "IceFailed", "Resetting"};
-  const auto index = static_cast<std::size_t>(state);
-  return index < kNames.size() ? kNames[index] : "Unknown";
+  return ZarNameAt(kNames, state, "Unknown");
 }
 
 const char* ZarRoomMediaGetReflectorStateName(const ZarRoomMedia& media) {

@@ -2,6 +2,8 @@
 
 #include <utility>
 
+#include "base/tables/lookup.h"
+
 using Step = ZarCmcpClientSubscriberStep;
 
 namespace {
@@ -14,9 +16,8 @@ int failureOf(const ZarCmcpReply* reply) {
                                                         {ZarCmcpResult::UnknownPackage, 4},
                                                         {ZarCmcpResult::UnknownResource, 5}};
   if (!reply) return kNoResponse;
-  for (const auto& [result, number] : kNumbers)
-    if (reply->result == static_cast<std::uint32_t>(result)) return number;
-  return ZarCmcpIsClientError(reply->result) ? kClientError : kOther;
+  const int other = ZarCmcpIsClientError(reply->result) ? kClientError : kOther;
+  return ZarLookUp(static_cast<ZarCmcpResult>(reply->result), other, kNumbers);
 }
 
 }  // namespace

@@ -1,7 +1,6 @@
 #include "zar/cmcp/cmcpresult.h"
 
-#include <iterator>
-
+#include "base/tables/lookup.h"
 #include "zar/commands/resultnames.h"
 
 const char* ZarCmcpResultGetName(std::uint32_t result) {
@@ -27,6 +26,5 @@ const char* ZarCmcpDialogEndReasonGetName(ZarCmcpDialogEndReason reason) {
                                            "Miscellaneous local error",
                                            "Miscellaneous remote error",
                                            "Other"};
-  const auto index = static_cast<std::size_t>(reason);
-  return index < std::size(kNames) ? kNames[index] : "?";
+  return ZarNameAt(kNames, reason, "?");
 }

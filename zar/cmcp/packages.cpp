@@ -1,12 +1,10 @@
 #include "zar/cmcp/packages.h"
 
-#include <strings.h>
-
 #include <charconv>
-#include <cstring>
 #include <iterator>
 #include <utility>
 
+#include "base/bytes/anycase.h"
 #include "base/xml/stepwise.h"
 #include "base/xml/xml.h"
 #include "zar/cmcp/meshpackage.xsd.h"
@@ -106,8 +104,7 @@ const char* ZarCmcpPackageGetName(ZarCmcpPackage package) { return kPackageNames
 
 std::optional<ZarCmcpPackage> ZarCmcpPackageFromName(std::string_view name) {
   for (std::size_t i = 0; i < std::size(kPackageNames); ++i)
-    if (name.size() == std::strlen(kPackageNames[i]) && strncasecmp(name.data(), kPackageNames[i], name.size()) == 0)
-      return static_cast<ZarCmcpPackage>(i);
+    if (ZarEqualInAnyCase(name, kPackageNames[i])) return static_cast<ZarCmcpPackage>(i);
   return std::nullopt;
 }
 

@@ -1,9 +1,8 @@
 #include "zar/ice/agent.h"
 
-#include <strings.h>
-
 #include <algorithm>
 
+#include "base/bytes/anycase.h"
 #include "base/bytes/random.h"
 
 using namespace std::chrono_literals;
@@ -45,8 +44,7 @@ std::uint32_t ZarIcePriority(Type type, unsigned rank, int component) {
 }
 
 bool ZarIceCandidatesFit(const ZarCandidate& local, const ZarCandidate& remote) {
-  return strcasecmp(remote.transport.c_str(), "UDP") == 0 && remote.port != 0 &&
-         isIpv6(local.host) == isIpv6(remote.host);
+  return ZarEqualInAnyCase(remote.transport, "UDP") && remote.port != 0 && isIpv6(local.host) == isIpv6(remote.host);
 }
 
 ZarIceAgent::ZarIceAgent(ZarIceCredentials local, std::vector<Base> bases, std::uint64_t tieBreaker)

@@ -1,6 +1,7 @@
 // The ways to sign in: each is a list of steps, after which the link to the endpoint manager is made.
 #include <span>
 
+#include "base/bytes/anycase.h"
 #include "zar/networkservice/jsontext.h"
 #include "zar/networkservice/restlogin.h"
 #include "zar/portal/loginanswer.h"
@@ -107,7 +108,7 @@ Status logInWithCard(Session& session) {
 Status readAccessToken(Session& session) {
   const auto token = ZarPortalAccessTokenRead(takeSecret(session));
   if (!token) return Status::InternalFailure;
-  if (ZarPortalEqualInAnyCase(token->portal.substr(0, 5), "https")) requireTls(session);
+  if (ZarEqualInAnyCase(token->portal.substr(0, 5), "https")) requireTls(session);
   Locked(session)->endpoint.id = token->endpointId;
   return adopt(session,
                ZarPortalLoginAnswer{

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/bytes/anycase.h"
 #include "zar/portal/session_impl.h"
 
 namespace portalsession {
@@ -47,7 +48,7 @@ void learn(Locked&& s, const xml::AnyRecord& response) {
       if (i == 0 || prefix == kPreferred) s->user.recorderPrefix = prefix;
     }
   } else if (const auto* account = response.get<ZarPortalUserProtocolGetUserAccountTypeResponse>()) {
-    const auto is = [&](const char* type) { return ZarPortalEqualInAnyCase(account->userAccountType, type); };
+    const auto is = [&](const char* type) { return ZarEqualInAnyCase(account->userAccountType, type); };
     using enum ZarPortalAccountType;
     s->user.accountType = is("Admin") ? Admin : is("Operator") ? Operator : User;
   } else if (response.get<ZarPortalUserProtocolStartRecordingResponse>()) {

@@ -1,4 +1,5 @@
 // A call that rings at this endpoint.
+#include "base/bytes/anycase.h"
 #include "base/bytes/bytes.h"
 #include "zar/portal/session_impl.h"
 
@@ -49,8 +50,8 @@ void onRing(Session& session, ZarCsEpClient& client, const ZarCsEpClientCommand&
   ZarCsEpClientStartRingResponse(client, command, true);
 
   const auto prefix = source.substr(0, kCall.size());
-  const bool isDirectCall = ZarPortalEqualInAnyCase(prefix, kCall);
-  if (!isDirectCall && !ZarPortalEqualInAnyCase(prefix, kConference)) return;
+  const bool isDirectCall = ZarEqualInAnyCase(prefix, kCall);
+  if (!isDirectCall && !ZarEqualInAnyCase(prefix, kConference)) return;
   roomListener(session)->ringStarted({.caller = source.substr(prefix.size()),
                                       .duration = ring.Duration.value_or(0),
                                       .conferenceNumber = info.conferenceId,

@@ -2,6 +2,7 @@
 
 #include <thread>
 
+#include "base/bytes/anycase.h"
 #include "base/timer/timerservice.h"
 #include "base/zarnet/sockets.h"
 #include "base/zartask/handle.h"
@@ -296,7 +297,7 @@ std::string ZarPortalSessionGetTenantCapabilityValue(Session& session, const std
 bool ZarPortalSessionIsFeatureEnabled(Session& session, const std::string& name) {
   Locked s(session);
   for (const auto& [feature, isEnabled] : s->user.features) {
-    if (ZarPortalEqualInAnyCase(feature, name)) return isEnabled;
+    if (ZarEqualInAnyCase(feature, name)) return isEnabled;
   }
   return false;
 }

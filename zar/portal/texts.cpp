@@ -1,12 +1,12 @@
 #include "zar/portal/texts.h"
 
-#include <strings.h>
-
 #include <algorithm>
 #include <charconv>
 #include <cinttypes>
 #include <cstdio>
 #include <tuple>
+
+#include "base/tables/lookup.h"
 
 namespace {
 
@@ -35,10 +35,6 @@ std::string hexOf(std::uint64_t number) {
 }  // namespace
 
 std::int32_t ZarPortalNumberRead(std::string_view text) { return numberOf<std::int32_t>(text); }
-
-bool ZarPortalEqualInAnyCase(std::string_view a, std::string_view b) {
-  return a.size() == b.size() && (a.empty() || strncasecmp(a.data(), b.data(), a.size()) == 0);
-}
 
 ZarPortalAbilities ZarPortalVersionRead(std::string_view version, ZarPortalLogInKind kind) {
   if (!has(version, ')')) return {};
@@ -85,18 +81,15 @@ std::optional<ZarPortalManagerAddress> ZarPortalGatewayConnectRead(std::string_v
 
 ZarPortalStatus ZarPortalGatewayCodeRead(std::string_view code) {
   using enum ZarPortalStatus;
-  constexpr std::pair<int, ZarPortalStatus> kCodes[] = {{200, Ok},
-                                                        {401, WrongPin},
-                                                        {403, WrongPin},
-                                                        {404, EntityNotFound},
-                                                        {427, EntityNotFound},
-                                                        {423, ConferenceLocked},
-                                                        {425, RoomFull}};
   const int number = ZarPortalNumberRead(code.substr(!code.empty()));
-  for (const auto& [known, status] : kCodes) {
-    if (known == number) return status;
-  }
-  return GeneralFault;
+  return ZarLookUp(number, GeneralFault,
+                   {{200, Ok},
+                    {401, WrongPin},
+                    {403, WrongPin},
+                    {404, EntityNotFound},
+                    {427, EntityNotFound},
+                    {423, ConferenceLocked},
+                    {425, RoomFull}});
 }
 
 ZarPortalRelayAddress ZarPortalRelayAddressRead(std::string_view text) {

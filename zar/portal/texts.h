@@ -74,4 +74,3 @@ std::string ZarPortalEndpointIdMake(const std::vector<ZarNetworkInterface>& inte
 
 /// The number with which the text begins; 0 when there is none, or it doesn't fit.
 std::int32_t ZarPortalNumberRead(std::string_view text);
-bool ZarPortalEqualInAnyCase(std::string_view a, std::string_view b);

@@ -1,8 +1,9 @@
 #include "zar/records/roomproperties.h"
 
-#include <strings.h>
-
 #include <tuple>
+
+#include "base/bytes/anycase.h"
+#include "base/tables/lookup.h"
 
 namespace {
 
@@ -47,12 +48,6 @@ constexpr std::tuple kMerged{&P::id,
                              &P::invitation,
                              &P::hasModeratorPin};
 
-template <class Names, class Enum>
-const char* nameOf(const Names& names, Enum value) {
-  const auto index = static_cast<std::size_t>(value);
-  return index < names.size() ? names[index] : "?";
-}
-
 template <class ByUser, class Condition>
 std::vector<std::string> usersWhere(const ByUser& all, Condition condition) {
   std::vector<std::string> users;
@@ -68,15 +63,12 @@ ZarRoomParticipantProfile& profileOf(ZarRoomProfiles& profiles, const std::strin
 
 }  // namespace
 
-const char* ZarRoomTypeToString(ZarRoomType type) { return nameOf(kTypeNames, type); }
-const char* ZarRoomClearanceToString(ZarRoomClearance clearance) { return nameOf(kClearanceNames, clearance); }
+const char* ZarRoomTypeToString(ZarRoomType type) { return ZarNameAt(kTypeNames, type, "?"); }
+const char* ZarRoomClearanceToString(ZarRoomClearance clearance) { return ZarNameAt(kClearanceNames, clearance, "?"); }
 
 std::optional<ZarRoomType> ZarRoomTypeFromString(std::string_view text) {
   for (std::size_t i = 0; i < kTypeNames.size(); ++i) {
-    const std::string_view name = kTypeNames[i];
-    if (name.size() == text.size() && strncasecmp(name.data(), text.data(), name.size()) == 0) {
-      return static_cast<ZarRoomType>(i);
-    }
+    if (ZarEqualInAnyCase(kTypeNames[i], text)) return static_cast<ZarRoomType>(i);
   }
   return std::nullopt;
 }

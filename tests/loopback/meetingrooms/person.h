@@ -3,11 +3,11 @@
 
 #include <gmock/gmock.h>
 
-#include "base/xml/xml.h"
 #include "loopback/meetingrooms/meetingrooms.h"
 #include "tests/kit/journal.h"
+#include "tests/kit/recordof.h"
 #include "zar/xmpp/address.h"
-#include "zar/xmpp/plugin/answers.h"
+#include "zar/xmpp/answers.h"
 
 namespace test {
 
@@ -28,9 +28,9 @@ class Person : public ZarXmppStreamListener {
   /// "<presence …", "<message …"; then all that follows from it has happened.
   void say(const std::string& text) {
     if (text.starts_with("<message"))
-      stream->send(read<ZarXmppMessage>(text));
+      stream->send(recordOf<ZarXmppMessage>(text));
     else
-      stream->send(read<ZarXmppPresence>(text));
+      stream->send(recordOf<ZarXmppPresence>(text));
     settle();
   }
 
@@ -48,7 +48,7 @@ class Person : public ZarXmppStreamListener {
   /// The payload of the answer, or the condition of its refusal.
   std::string ask(const std::string& to, const std::string& type, const std::string& payload) {
     stream->request(
-        read<ZarXmppIq>("<iq id='1' type='" + type + "' to='" + to + "'>" + payload + "</iq>"),
+        recordOf<ZarXmppIq>("<iq id='1' type='" + type + "' to='" + to + "'>" + payload + "</iq>"),
         [this](const std::optional<ZarXmppIq>& iq) { answers.note("> " + (iq ? textOf(*iq) : "silence")); });
     const std::string answer = answers.await("> ").substr(2);
     answers.take();
@@ -64,14 +64,6 @@ class Person : public ZarXmppStreamListener {
  private:
   std::function<void()> settle;
   Journal answers;
-
-  template <class Stanza>
-  static Stanza read(const std::string& text) {
-    xml::ParseError error;
-    const auto stanza = xml::parse<Stanza>(text, &error);
-    EXPECT_TRUE(stanza) << error.text << " in " << text;
-    return stanza.value_or(Stanza{});
-  }
 
   /// "not-authorized"
   static std::string nameOf(const ZarXmppStanzaError& error) {

@@ -1,9 +1,10 @@
 #include "zar/conferenceserver/confdata/vocabulary.h"
 
-#include <strings.h>
-
 #include <algorithm>
 #include <span>
+
+#include "base/bytes/anycase.h"
+#include "base/tables/lookup.h"
 
 namespace {
 
@@ -17,12 +18,6 @@ constexpr const char* kRecorderFlags[] = {"Error", "Recording", "WebCasting", "P
 constexpr const char* kCameraFlags[] = {"Camera",    "Visca",    "PanTiltNudge",   "PanTiltMove", "PanTiltRubberBand",
                                         "ZoomNudge", "ZoomMove", "ZoomRubberBand", "PhotoCapture"};
 constexpr std::uint32_t kCameraTypes = zarCameraControl::Camera | zarCameraControl::Visca;
-
-template <class Value>
-const char* nameOf(Names names, Value value) {
-  const auto index = static_cast<std::size_t>(value);
-  return index < names.size() ? names[index] : "Unknown";
-}
 
 template <class Value>
 Value valueOf(Names names, std::string_view text, Value otherwise) {
@@ -45,10 +40,12 @@ std::uint32_t flagsOf(Names names, std::string_view text, std::uint32_t unknown)
 
 }  // namespace
 
-const char* ZarCsConfDataClientTypeGetName(ZarCsClientType value) { return nameOf(kClientTypes, value); }
-const char* ZarCsConfDataClearanceGetName(ZarCsClearance value) { return nameOf(kClearances, value); }
-const char* ZarCsConfDataJobGetName(ZarCsJob value) { return nameOf(kJobs, value); }
-const char* ZarCsConfDataCameraStatusGetName(ZarCsCameraStatus value) { return nameOf(kCameraStatuses, value); }
+const char* ZarCsConfDataClientTypeGetName(ZarCsClientType value) { return ZarNameAt(kClientTypes, value, "Unknown"); }
+const char* ZarCsConfDataClearanceGetName(ZarCsClearance value) { return ZarNameAt(kClearances, value, "Unknown"); }
+const char* ZarCsConfDataJobGetName(ZarCsJob value) { return ZarNameAt(kJobs, value, "Unknown"); }
+const char* ZarCsConfDataCameraStatusGetName(ZarCsCameraStatus value) {
+  return ZarNameAt(kCameraStatuses, value, "Unknown");
+}
 
 ZarCsClientType ZarCsConfDataClientTypeFromString(std::string_view text) {
   return valueOf(kClientTypes, text, ZarCsClientType::None);
@@ -78,7 +75,7 @@ std::string ZarCsConfClientCameraControlConstructString(std::uint32_t flags) {
 
 std::string ZarCsConfDataAltIdFromUri(std::string_view uri) {
   constexpr std::string_view kScheme = "scip:";
-  if (uri.size() <= kScheme.size() || strncasecmp(uri.data(), kScheme.data(), kScheme.size()) != 0)
+  if (uri.size() <= kScheme.size() || !ZarEqualInAnyCase(uri.substr(0, kScheme.size()), kScheme))
     return std::string(uri);
   uri.remove_prefix(kScheme.size());
   return std::string(uri.substr(0, uri.find_first_of("@:;/")));

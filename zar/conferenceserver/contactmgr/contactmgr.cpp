@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "base/zarlog/pacedlog.h"
+#include "base/zartask/whilealive.h"
 
 using namespace std::chrono_literals;
 using Connection = std::shared_ptr<ZarCsConnMgrConn>;
@@ -37,12 +38,7 @@ struct ZarCsContactMgrContact : std::enable_shared_from_this<Contact> {
   ZarCsContactMgrContact(Services services, std::string id) : services(std::move(services)), id(std::move(id)) {}
 
   /// For callbacks: calls the member while the contact lives.
-  template <class... Arguments>
-  auto weakly(void (Contact::*member)(Arguments...)) {
-    return [weak = weak_from_this(), member](Arguments... arguments) {
-      if (const auto self = weak.lock()) std::invoke(member, *self, arguments...);
-    };
-  }
+  auto weakly(auto member) { return ZarWhileAlive(weak_from_this(), member); }
 
   ovra5::Clock::Ticket after(std::chrono::nanoseconds time, ovra5::Clock::Task task) const {
     return services.clock->callAt(services.clock->now() + time, std::move(task));

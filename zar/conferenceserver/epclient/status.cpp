@@ -1,18 +1,8 @@
 #include "zar/conferenceserver/epclient/status.h"
 
 #include <array>
-#include <cstddef>
 
-namespace {
-
-// The last name is that of every number which has none.
-template <std::size_t kCount>
-const char* nameOf(auto value, const std::array<const char*, kCount>& names) {
-  const auto index = static_cast<std::size_t>(value);
-  return index < kCount ? names[index] : names.back();
-}
-
-}  // namespace
+#include "base/tables/lookup.h"
 
 const char* ZarCsEpClientStateToString(ZarCsEpClientState state) {
   static constexpr std::array kNames{
@@ -22,7 +12,7 @@ const char* ZarCsEpClientStateToString(ZarCsEpClientState state) {
       "ZARCSEPCLIENT_State_Idle",       "ZARCSEPCLIENT_State_Disconnected",
       "ZARCSEPCLIENT_State_Stopped",    "ZARCSEPCLIENT_State_Undefined",
   };
-  return nameOf(state, kNames);
+  return ZarNameAt(kNames, state, kNames.back());
 }
 
 const char* ZarCsEpClientStatusToString(ZarCsEpClientStatus status) {
@@ -45,5 +35,5 @@ const char* ZarCsEpClientStatusToString(ZarCsEpClientStatus status) {
       "ZARCSEPCLIENT_Status_InternalError",
       "ZARCSEPCLIENT_Status_Undefined",
   };
-  return nameOf(status, kNames);
+  return ZarNameAt(kNames, status, kNames.back());
 }

@@ -4,12 +4,11 @@
 
 #include <algorithm>
 
+#include "base/bytes/anycase.h"
 #include "base/bytes/bytes.h"
 #include "zar/conferenceserver/tls/context.h"
 
 namespace {
-
-char lower(char letter) { return letter >= 'A' && letter <= 'Z' ? static_cast<char>(letter - 'A' + 'a') : letter; }
 
 bool matches(std::string_view hostName, const ASN1_STRING* entry) {
   const auto name = ZarAsText({ASN1_STRING_get0_data(entry), static_cast<std::size_t>(ASN1_STRING_length(entry))});
@@ -44,7 +43,7 @@ bool ZarCsTlsCertCompareHostName(std::string_view hostName, std::string_view dns
   for (const char wanted : dnsName) {
     if (wanted == '*') {
       hostName.remove_prefix(std::min(hostName.find('.'), hostName.size()));
-    } else if (!hostName.empty() && lower(hostName.front()) == lower(wanted)) {
+    } else if (!hostName.empty() && ZarLowerCase(hostName.front()) == ZarLowerCase(wanted)) {
       hostName.remove_prefix(1);
     } else {
       return false;

@@ -1,9 +1,8 @@
 #include "zar/conferenceserver/webproxy/response.h"
 
-#include <strings.h>
-
 #include <algorithm>
 
+#include "base/bytes/anycase.h"
 #include "base/bytes/base64.h"
 #include "zar/conferenceserver/webproxy/log.h"
 #include "zar/conferenceserver/webproxy/webproxytransport.h"
@@ -23,7 +22,7 @@ bool fitsStart(std::size_t at, char letter) {
 }
 
 bool startsLike(std::string_view text, std::string_view start) {
-  return text.size() >= start.size() && strncasecmp(text.data(), start.data(), start.size()) == 0;
+  return ZarEqualInAnyCase(text.substr(0, start.size()), start);
 }
 
 std::string_view takeLine(std::string_view& text) {

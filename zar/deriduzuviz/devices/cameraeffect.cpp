@@ -119,7 +119,8 @@ struct DarodCameraEffect : std::enable_shared_from_this<DarodCameraEffect> {
 
   mutable std::mutex lock;
   std::shared_ptr<Run> run;
-  std::vector<Place> line;  ///< the first one has the effect
+  std::vector<Place> line;                               ///< the first one has the effect
+  std::atomic<const DarodVideoSource*> first = nullptr;  ///< its camera: each frame asks, also while no effect runs
   int logLevel = 3;
   std::atomic<bool> isReady = false;
   std::atomic<bool> isIdle = false;  ///< it can take a frame
@@ -204,6 +205,7 @@ std::unique_ptr<ZarActivity> DarodCameraEffectRegister(const std::shared_ptr<Dar
     ~Registration() override {
       const std::lock_guard guard(effect->lock);
       std::erase_if(effect->line, [this](const Place& place) { return place.consumer == consumer; });
+      effect->first = effect->line.empty() ? nullptr : effect->line.front().camera;
     }
     const std::shared_ptr<DarodCameraEffect> effect;
     const std::shared_ptr<const Consumer> consumer;  // it may have the last reference to its camera
@@ -212,12 +214,12 @@ std::unique_ptr<ZarActivity> DarodCameraEffectRegister(const std::shared_ptr<Dar
   const std::lock_guard guard(effect->lock);
   const auto own = std::ranges::find(effect->line, camera, &Place::camera);
   effect->line.insert(own == effect->line.end() ? own : std::next(own), {camera, registration->consumer});
+  effect->first = effect->line.front().camera;
   return registration;
 }
 
 bool DarodCameraEffectIsFor(const DarodCameraEffect& effect, const DarodVideoSource* camera) {
-  const std::lock_guard guard(effect.lock);
-  return !effect.line.empty() && effect.line.front().camera == camera;
+  return effect.first == camera;
 }
 
 bool DarodCameraEffectProcessFrame(DarodCameraEffect& effect, const DarodVideoSource* camera,

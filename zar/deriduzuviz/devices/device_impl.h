@@ -9,6 +9,7 @@
 #include <string>
 
 #include "base/zartask/notifier.h"
+#include "base/zartask/whilealive.h"
 #include "platform/devicemanager/activity.h"
 #include "zar/deriduzuviz/devices/host.h"
 
@@ -46,9 +47,7 @@ struct DarodDeviceObject : std::enable_shared_from_this<DarodDeviceObject> {
   /// A callback that calls `function(*self, arguments...)` for as long as the device lives.
   template <class Self, class Function>
   auto whileAlive(Self* self, Function function) {
-    return [weak = std::weak_ptr(shared(self)), function](auto&&... arguments) {
-      if (const auto alive = weak.lock()) std::invoke(function, *alive, arguments...);
-    };
+    return ZarWhileAlive(shared(self), function);
   }
 
   /// On the worker. A disabled device reports nothing.

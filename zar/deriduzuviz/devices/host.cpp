@@ -2,6 +2,7 @@
 
 #include <iterator>
 
+#include "base/tables/lookup.h"
 #include "zar/deriduzuviz/log.h"
 
 ZarDeviceManagers DarodSystemDeviceManagers() {
@@ -35,6 +36,5 @@ const char* DarodDeviceStateToString(DarodDeviceState state) {
                                            "DAROD_DEVICESTATE_UnableGetDeviceData",
                                            "DAROD_DEVICESTATE_UnexpectedEvent"};
   static_assert(std::size(kNames) == static_cast<std::size_t>(DarodDeviceState::UnexpectedEvent) + 1);
-  const auto index = static_cast<std::size_t>(state);
-  return index < std::size(kNames) ? kNames[index] : "Unknown";
+  return ZarNameAt(kNames, state, "Unknown");
 }

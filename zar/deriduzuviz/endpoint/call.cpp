@@ -3,6 +3,7 @@
 #include <mutex>
 #include <utility>
 
+#include "base/zartask/whilealive.h"
 #include "base/zartimer/owner.h"
 #include "zar/deriduzuviz/log.h"
 #include "zar/deriduzuviz/participants/participant.h"
@@ -154,14 +155,9 @@ void showSized(const ZarVideoSinkConfiguration& configuration) {
 
 ZarCallCallbacks callbacksOf(const std::shared_ptr<DarodEndpoint>& endpoint, const std::shared_ptr<DarodCall>& call,
                              std::function<void(ZarCallEndReason)> ended) {
-  const auto whileAlive = [weak = std::weak_ptr(call)](auto handle) {
-    return [weak, handle](const auto&... arguments) {
-      if (const auto self = weak.lock()) handle(*self, arguments...);
-    };
-  };
   ZarCallCallbacks callbacks;
-  callbacks.answered = whileAlive([](DarodCall& self) { self.onAnswered(); });
-  callbacks.ended = whileAlive([ended = std::move(ended)](DarodCall& self, ZarCallEndReason reason) {
+  callbacks.answered = ZarWhileAlive(call, [](DarodCall& self) { self.onAnswered(); });
+  callbacks.ended = ZarWhileAlive(call, [ended = std::move(ended)](DarodCall& self, ZarCallEndReason reason) {
     constexpr const char* kReasons[] = {"Ended",           "ConnectionFailed",    "ConnectionLost",
                                         "ParticipantBusy", "ParticipantRejected", "ParticipantEnded",
                                         "MiscError"};
@@ -170,9 +166,10 @@ ZarCallCallbacks callbacksOf(const std::shared_ptr<DarodEndpoint>& endpoint, con
     self.end();
     if (ended) ended(reason);
   });
-  callbacks.participantAdded = whileAlive([](DarodCall& self, const auto& remote) { self.onPeerCreated(remote); });
-  callbacks.participantRemoved = whileAlive([](DarodCall& self, const auto&) { self.dropPeer(); });
-  callbacks.networkChanged = whileAlive([](DarodCall& self) { self.onNetworkChanged(); });
+  callbacks.participantAdded =
+      ZarWhileAlive(call, [](DarodCall& self, const auto& remote) { self.onPeerCreated(remote); });
+  callbacks.participantRemoved = ZarWhileAlive(call, [](DarodCall& self, const auto&) { self.dropPeer(); });
+  callbacks.networkChanged = ZarWhileAlive(call, [](DarodCall& self) { self.onNetworkChanged(); });
   callbacks.resources.sinkConfig = showSized;
   DarodEndpointRouteMediaCallbacks(endpoint, callbacks);
   return callbacks;

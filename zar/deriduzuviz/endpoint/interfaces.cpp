@@ -3,6 +3,7 @@
 
 #include <algorithm>
 
+#include "base/tables/lookup.h"
 #include "zar/deriduzuviz/endpoint/endpoint_impl.h"
 
 namespace {
@@ -41,8 +42,7 @@ void logChanges(const Interfaces& before, const Interfaces& now) {
 
 const char* DarodNetworkInterfaceTypeName(ZarNetworkInterfaceType type) {
   constexpr const char* kNames[] = {"OTHER", "WIRED", "WIFI", "WWAN", "LOOPBACK", "TUNNELED"};
-  const auto index = static_cast<std::size_t>(type);
-  return index < std::size(kNames) ? kNames[index] : "";
+  return ZarNameAt(kNames, type, "");
 }
 
 std::shared_ptr<ZarNetworkInterfaceMonitor> DarodNetworkInterfaceLogConstruct() {

@@ -97,7 +97,7 @@ bool refuseExclusiveMode(DarodOptions&, const json::value& value) { return value
 
 using O = DarodOptions;
 using Low = DarodLowBandwidthSettings;
-using Listener = DarodManagerListener;
+using Listener = ZarPortalManagerListener;
 
 constexpr Row kRows[] = {
     {"disableCrashHandler", kBool, withoutEffect},

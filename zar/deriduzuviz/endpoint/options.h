@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "zar/deriduzuviz/devices/tradeoffprofile.h"
+#include "zar/portal/settings.h"
 
 /// When a room gives up the others' pictures to keep their sound. Times are seconds, the threshold is kbit/s.
 struct DarodLowBandwidthSettings {
@@ -19,16 +20,6 @@ struct DarodLowBandwidthSettings {
   bool operator==(const DarodLowBandwidthSettings&) const = default;
 };
 
-/// Where an endpoint manager may call this computer, for portals that don't name its address. Without a certificate
-/// anybody who gets there and knows the endpoint's id can be the manager.
-struct DarodManagerListener {
-  std::string address{};                            ///< "host:port"; empty: nowhere
-  std::string certificateFile{}, privateKeyFile{};  ///< PEM
-  std::string managerName{};                        ///< that the manager's own certificate must bear
-
-  bool operator==(const DarodManagerListener&) const = default;
-};
-
 /// What is absent was never set.
 struct DarodOptions {
   std::optional<std::string> endpointId{};
@@ -38,7 +29,7 @@ struct DarodOptions {
   bool dropWhiteboardMessages = false;
   std::optional<bool> remainInConferenceWithoutNetwork{};
   bool enableUsageEvents = true;
-  DarodManagerListener managerListener{};  ///< from the next sign-in on
+  ZarPortalManagerListener managerListener{};  ///< from the next sign-in on
 
   std::optional<bool> enableAutoReconnect{};
   std::optional<std::uint32_t> maxReconnectAttempts{}, reconnectBackoff{};

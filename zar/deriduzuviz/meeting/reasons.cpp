@@ -1,6 +1,8 @@
 #include "zar/deriduzuviz/meeting/reasons.h"
 
-#include <algorithm>
+#include <utility>
+
+#include "base/tables/lookup.h"
 
 namespace {
 
@@ -10,23 +12,11 @@ using Usage = ZarAnalyticsEventAction;
 
 constexpr bool kMayPass = true;
 
-template <class Code, class Reason>
-struct Row {
-  Code code;
-  Reason reason;
-};
-
-template <class Code, class Reason, std::size_t kCount>
-Reason find(const Row<Code, Reason> (&rows)[kCount], Code code, Reason otherwise) {
-  const auto row = std::ranges::find(rows, code, &Row<Code, Reason>::code);
-  return row == std::end(rows) ? otherwise : row->reason;
-}
-
 }  // namespace
 
 DarodFailure DarodReasonOf(ZarLogInResult code) {
   using enum ZarLogInResult;
-  static constexpr Row<ZarLogInResult, DarodFailure> kRows[] = {
+  static constexpr std::pair<ZarLogInResult, DarodFailure> kRows[] = {
       {Ok, {"DAROD_USERLOGINRESULT_OK", Fail::MiscError, Usage::LoginSuccess}},
       {ConnectionFailed, {"DAROD_USERLOGINRESULT_ConnectionFailed", Fail::ConnectionFailed, Usage::LoginFailedConnect}},
       {ConnectionLost, {"DAROD_USERLOGINRESULT_ConnectionLost", Fail::ConnectionLost, Usage::LoginFailedConnect}},
@@ -54,23 +44,23 @@ DarodFailure DarodReasonOf(ZarLogInResult code) {
       {NoValidNetworkInterface,
        {"DAROD_USERLOGINRESULT_NoValidNetworkInterface", Fail::MiscError, Usage::LoginFailedConnect}},
   };
-  return find(kRows, code, {"DEFAULT", Fail::MiscError, Usage::LoginFailedMiscError});
+  return ZarLookUp(code, {"DEFAULT", Fail::MiscError, Usage::LoginFailedMiscError}, kRows);
 }
 
 DarodFailure DarodReasonOf(ZarSearchStatus code) {
   using enum ZarSearchStatus;
-  static constexpr Row<ZarSearchStatus, DarodFailure> kRows[] = {
+  static constexpr std::pair<ZarSearchStatus, DarodFailure> kRows[] = {
       {Ok, {"DAROD_USERROOMCREATERESULT_OK", Fail::MiscError}},
       {NoRecords, {"DAROD_USERROOMCREATERESULT_NotFound", Fail::MiscError}},
       {MiscRemoteError, {"DAROD_USERROOMCREATERESULT_MiscRemoteError", Fail::MiscRemoteError}},
       {NoResponse, {"DAROD_USERROOMCREATERESULT_NoResponse", Fail::NoResponseFromResource}},
   };
-  return find(kRows, code, {"DAROD_USERROOMCREATERESULT_MiscLocalError", Fail::MiscLocalError});
+  return ZarLookUp(code, {"DAROD_USERROOMCREATERESULT_MiscLocalError", Fail::MiscLocalError}, kRows);
 }
 
 DarodFailure DarodReasonOf(ZarRoomCreateResult code) {
   using enum ZarRoomCreateResult;
-  static constexpr Row<ZarRoomCreateResult, DarodFailure> kRows[] = {
+  static constexpr std::pair<ZarRoomCreateResult, DarodFailure> kRows[] = {
       {Ok, {"DAROD_USERROOMCREATERESULT_OK", Fail::MiscError}},
       {NoResponse, {"DAROD_USERROOMCREATERESULT_NoResponse", Fail::NoResponseFromResource}},
       {Unauthorized, {"DAROD_USERROOMCREATERESULT_Unauthorized", Fail::InvalidResourceId}},
@@ -78,12 +68,12 @@ DarodFailure DarodReasonOf(ZarRoomCreateResult code) {
       {DuplicateName, {"DAROD_USERROOMCREATERESULT_DuplicateName", Fail::MiscError}},
       {LimitReached, {"DAROD_USERROOMCREATERESULT_LimitReached", Fail::MiscError}},
   };
-  return find(kRows, code, {"DAROD_USERROOMCREATERESULT_MiscLocalError", Fail::MiscLocalError});
+  return ZarLookUp(code, {"DAROD_USERROOMCREATERESULT_MiscLocalError", Fail::MiscLocalError}, kRows);
 }
 
 DarodFailure DarodReasonOf(ZarRoomEnterFailure code) {
   using enum ZarRoomEnterFailure;
-  static constexpr Row<ZarRoomEnterFailure, DarodFailure> kRows[] = {
+  static constexpr std::pair<ZarRoomEnterFailure, DarodFailure> kRows[] = {
       {NoResponse, {"DAROD_ROOMENTERRESULT_NoResponse", Fail::NoResponseFromResource}},
       {InvalidPassword, {"DAROD_ROOMENTERRESULT_InvalidPassword", Fail::InvalidResourceId}},
       {UnknownRoom, {"DAROD_ROOMENTERRESULT_UnknownRoom", Fail::InvalidResourceId}},
@@ -93,12 +83,12 @@ DarodFailure DarodReasonOf(ZarRoomEnterFailure code) {
       {MiscLocalError, {"DAROD_ROOMENTERRESULT_MiscLocalEroor", Fail::MiscLocalError}},
       {MiscRemoteError, {"DAROD_ROOMENTERRESULT_MiscRemoteError", Fail::MiscRemoteError}},
   };
-  return find(kRows, code, {"DAROD_ROOMENTERRESULT_Cancelled", Fail::MiscError});
+  return ZarLookUp(code, {"DAROD_ROOMENTERRESULT_Cancelled", Fail::MiscError}, kRows);
 }
 
 DarodFailure DarodReasonOf(ZarRoomMediaFailReason code) {
   using enum ZarRoomMediaFailReason;
-  static constexpr Row<ZarRoomMediaFailReason, DarodFailure> kRows[] = {
+  static constexpr std::pair<ZarRoomMediaFailReason, DarodFailure> kRows[] = {
       {Cancelled,
        {"DAROD_ROOMMEDIAFAILREASON_Cancelled", Fail::MediaFailed, Usage::JoinConferenceFailedConnectionError}},
       {InvalidPassword,
@@ -141,14 +131,14 @@ DarodFailure DarodReasonOf(ZarRoomMediaFailReason code) {
        {"DAROD_ROOMMEDIAFAILREASON_MiscRemoteError", Fail::MiscRemoteError, Usage::JoinConferenceFailedConnectionError,
         kMayPass}},
   };
-  return find(
-      kRows, code,
-      {"DAROD_ROOMMEDIAFAILREASON_MiscRemoteError", Fail::MiscError, Usage::JoinConferenceFailedConnectionError});
+  return ZarLookUp(
+      code, {"DAROD_ROOMMEDIAFAILREASON_MiscRemoteError", Fail::MiscError, Usage::JoinConferenceFailedConnectionError},
+      kRows);
 }
 
 DarodEnding DarodReasonOf(ZarRoomMediaDisableReason code) {
   using enum ZarRoomMediaDisableReason;
-  static constexpr Row<ZarRoomMediaDisableReason, DarodEnding> kRows[] = {
+  static constexpr std::pair<ZarRoomMediaDisableReason, DarodEnding> kRows[] = {
       {Disabled, {"DAROD_ROOMMEDIADISABLEREASON_Disabled", End::Disconnected, Usage::ConferenceEndLeft}},
       {SignalingConnectionLost,
        {"DAROD_ROOMMEDIADISABLEREASON_SignalingConnectionLost", End::ConnectionLost,
@@ -167,14 +157,15 @@ DarodEnding DarodReasonOf(ZarRoomMediaDisableReason code) {
        {"DAROD_ROOMMEDIADISABLEREASON_MiscLocalError", End::MiscLocalError, Usage::ConferenceEndUnknownError,
         kMayPass}},
   };
-  return find(kRows, code,
-              {"DAROD_ROOMMEDIADISABLEREASON_MiscRemoteError", End::MiscRemoteError, Usage::ConferenceEndUnknownError,
-               kMayPass});
+  return ZarLookUp(code,
+                   {"DAROD_ROOMMEDIADISABLEREASON_MiscRemoteError", End::MiscRemoteError,
+                    Usage::ConferenceEndUnknownError, kMayPass},
+                   kRows);
 }
 
 DarodEnding DarodReasonOf(ZarRoomExitReason code) {
   using enum ZarRoomExitReason;
-  static constexpr Row<ZarRoomExitReason, DarodEnding> kRows[] = {
+  static constexpr std::pair<ZarRoomExitReason, DarodEnding> kRows[] = {
       {Left, {"DAROD_ROOMEXITREASON_Left", End::Disconnected}},
       {NoResponse, {"DAROD_ROOMEXITREASON_NoResponse", End::NoResponse}},
       {Booted, {"DAROD_ROOMEXITREASON_Booted", End::Terminated}},
@@ -182,12 +173,12 @@ DarodEnding DarodReasonOf(ZarRoomExitReason code) {
       {MiscLocalError, {"DAROD_ROOMEXITREASON_MiscLocalError", End::MiscLocalError}},
       {MiscRemoteError, {"DAROD_ROOMEXITREASON_MiscRemoteError", End::MiscRemoteError}},
   };
-  return find(kRows, code, {"DAROD_ROOMEXITREASON_ProtocolViolation", End::MiscError});
+  return ZarLookUp(code, {"DAROD_ROOMEXITREASON_ProtocolViolation", End::MiscError}, kRows);
 }
 
 DarodEnding DarodReasonOf(ZarLogOutReason code) {
   using enum ZarLogOutReason;
-  static constexpr Row<ZarLogOutReason, DarodEnding> kRows[] = {
+  static constexpr std::pair<ZarLogOutReason, DarodEnding> kRows[] = {
       {LoggedOut, {"DAROD_USERLOGOUTREASON_LoggedOut", End::Disconnected}},
       {ConnectionLost, {"DAROD_USERLOGOUTREASON_ConnectionLost", End::ConnectionLost}},
       {ConnectionTimeout, {"DAROD_USERLOGOUTREASON_ConnectionTimeout", End::ConnectionTimeout}},
@@ -208,7 +199,7 @@ DarodEnding DarodReasonOf(ZarLogOutReason code) {
       {InvalidAuthentication, {"DAROD_USERLOGOUTREASON_InvalidAuth", End::MiscError}},
       {EpClientStartFailure, {"DAROD_USERLOGOUTREASON_EpClientStartFailure", End::MiscError}},
   };
-  return find(kRows, code, {"DEFAULT", End::MiscError});
+  return ZarLookUp(code, {"DEFAULT", End::MiscError}, kRows);
 }
 
 const char* VirezIzidiziraFailReasonToString(VirezIzidiziraFailReason reason) {

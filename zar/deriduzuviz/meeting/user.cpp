@@ -280,17 +280,15 @@ std::shared_ptr<ZarSignalingService> createService(const VorizUzavSetup& setup, 
     return nullptr;
   }
   const DarodProductInfo info = DarodEndpointGetProductInfo(*setup.endpoint);
-  const auto listener = DeridUzuvizGetOptions().managerListener;
-  return factory->second(
-      {.portal = login.host,
-       .endpoint = endpointId,
-       .managerListener = {listener.address, listener.certificateFile, listener.privateKeyFile, listener.managerName},
-       .webProxy = login.transport.webProxy,
-       .discoverWebProxy = login.transport.discoverWebProxy,
-       .clientInfo = infoListOf(info.product),
-       .endpointFeatures = infoListOf(info.features),
-       .system = {.clock = setup.transport.clock, .tcp = setup.transport.signallingTcp}},
-      login);
+  return factory->second({.portal = login.host,
+                          .endpoint = endpointId,
+                          .managerListener = DeridUzuvizGetOptions().managerListener,
+                          .webProxy = login.transport.webProxy,
+                          .discoverWebProxy = login.transport.discoverWebProxy,
+                          .clientInfo = infoListOf(info.product),
+                          .endpointFeatures = infoListOf(info.features),
+                          .system = {.clock = setup.transport.clock, .tcp = setup.transport.signallingTcp}},
+                         login);
 }
 
 /// "LowAlt" is for what cameras capture; a meeting has its usual profile then.

@@ -5,6 +5,7 @@
 #include <map>
 #include <mutex>
 
+#include "base/zartask/whilealive.h"
 #include "platform/window/window.h"
 #include "zar/deriduzuviz/devices/camera.h"
 #include "zar/deriduzuviz/devices/shares.h"
@@ -140,13 +141,7 @@ class TilesWindow final : public DarodRendererWindow, public std::enable_shared_
   }
 
   /// A callback that does nothing once this has gone.
-  template <class Result, class... Arguments>
-  auto weakly(Result (TilesWindow::*member)(Arguments...)) {
-    return [weak = weak_from_this(), member](Arguments... arguments) {
-      const auto self = weak.lock();
-      return self ? (self.get()->*member)(arguments...) : Result();
-    };
-  }
+  auto weakly(auto member) { return ZarWhileAlive(weak_from_this(), member); }
 
   template <class Event>
   Event inPoints(Event event) const {

@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <system_error>
 
+#include "base/zartask/whilealive.h"
 #include "zar/mediapayload/connection/mediaconnection_impl.h"
 #include "zar/mediapayload/connection/offer.h"
 #include "zar/srtp/srtp.h"
@@ -101,23 +102,15 @@ void onGathered(ZarMediaConnection& connection) {
   takeEarlyAnswer(connection);
 }
 
-// A callback that calls `function` with the connection, while there is one.
-template <class Function>
-auto bound(const std::shared_ptr<ZarMediaConnection>& connection, Function function) {
-  return [weak = std::weak_ptr(connection), function](auto&&... arguments) {
-    if (const auto alive = weak.lock()) std::invoke(function, *alive, std::forward<decltype(arguments)>(arguments)...);
-  };
-}
-
 bool openTransport(const std::shared_ptr<ZarMediaConnection>& connection, const ZarMediaEnvironment& environment,
                    bool rtcpMux) {
   connection->transport = environment.transports(
       {environment.clock, connection->label, environment.usesIce, rtcpMux, environment.stunServer},
-      {.gathered = bound(connection, [](ZarMediaConnection& self, bool) { onGathered(self); }),
-       .connected = bound(connection, onConnected),
-       .rtp = bound(connection, &ZarMediaConnection::receiveRtp),
-       .rtcp = bound(connection, &ZarMediaConnection::receiveRtcp),
-       .failed = bound(connection, [](ZarMediaConnection& self, int error) {
+      {.gathered = ZarWhileAlive(connection, [](ZarMediaConnection& self, bool) { onGathered(self); }),
+       .connected = ZarWhileAlive(connection, onConnected),
+       .rtp = ZarWhileAlive(connection, &ZarMediaConnection::receiveRtp),
+       .rtcp = ZarWhileAlive(connection, &ZarMediaConnection::receiveRtcp),
+       .failed = ZarWhileAlive(connection, [](ZarMediaConnection& self, int error) {
          if (self.events.error) self.events.error({std::generic_category().message(error)});
        })});
   return connection->transport != nullptr;
@@ -135,7 +128,7 @@ void openRtcp(const std::shared_ptr<ZarMediaConnection>& connection, ZarRtpProfi
              const bool sent = transport->sendRtcp(datagram);
              if (const auto self = weak.lock()) self->noteSending(sent, true);
            },
-       .subpacketReceived = bound(connection, [](ZarMediaConnection& self, const ZarRtcpSubpacket& subpacket) {
+       .subpacketReceived = ZarWhileAlive(connection, [](ZarMediaConnection& self, const ZarRtcpSubpacket& subpacket) {
          self.events.rtcp(self.shared_from_this(), subpacket);
        })});
   auto& rtcp = *connection->rtcp;

@@ -2,7 +2,6 @@
 #include "zar/conferenceserver/confclient/confclient.h"
 #include "zar/conferenceserver/confdata/vocabulary.h"
 #include "zar/portal/plugin/membership_impl.h"
-#include "zar/scip/scipsession.h"
 #include "zar/xmpp/fecc.xsd.h"
 
 namespace {
@@ -78,27 +77,11 @@ std::vector<ZarSourceDescription> steerableOf(const std::optional<ZarSessionCapa
 
 }  // namespace
 
-bool ZarPortalMembership::setLocalCapabilities(const ZarSessionCapabilities& capabilities) {
-  std::shared_ptr<ZarScipSession> session;
-  {
-    const ZarNotifier::Lock guard(outbox_, lock_);
-    if (isDead()) {
-      ZAR_MEMBERSHIP_LOG(Error, "Set local capabilities requested when state is dead");
-      return false;
-    }
-    const bool camerasChanged = steerableOf(localCapabilities_) != steerableOf(capabilities);
-    localCapabilities_ = capabilities;
-    if (join_.state != State::DisablingMedia) session = signalling_.session;
-    if (join_.state == State::InRoomWithMedia && camerasChanged) publishCameras();
-  }
-  // Not through the outbox: an answer to the router's offer must be there when `capabilitiesWanted` returns.
-  if (session) ZarScipSessionSetLocalCapabilities(*session, capabilities);
-  return true;
-}
-
-void ZarPortalMembership::publishCameras() {
+void ZarPortalMembership::publishCameras(const std::optional<ZarSessionCapabilities>& known) {
   if (!signalling_.client) return;  // it has refused the address that the endpoint manager gave
-  for (const ZarSourceDescription& source : steerableOf(localCapabilities_)) {
+  const auto cameras = steerableOf(localCapabilities_);
+  if (cameras == steerableOf(known)) return;
+  for (const ZarSourceDescription& source : cameras) {
     const ZarCsCameraPublication camera{source.cameraControl->id, source.name, "", flagsOf(*source.cameraControl)};
     ZAR_MEMBERSHIP_LOG(Info, "Publish local camera FECC capability: id %s, name %s", camera.cameraId.c_str(),
                        camera.name.c_str());

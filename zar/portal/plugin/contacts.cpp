@@ -8,6 +8,7 @@
 #include <utility>
 
 #include "base/zartask/notifier.h"
+#include "base/zartask/whilealive.h"
 #include "base/zartimer/timer.h"
 #include "zar/portal/directory.h"
 #include "zar/portal/requests.h"
@@ -35,13 +36,6 @@ using Status = ZarPortalStatus;
 
 constexpr std::chrono::seconds kPollInterval(30);
 constexpr ZarPortalPage kPolledPage{0, 200};
-
-/// A completion that does nothing once the contacts have gone.
-auto whileAlive(Contacts& self, auto handle) {
-  return [weak = self.weak_from_this(), handle](const auto&... arguments) {
-    if (const auto alive = weak.lock()) handle(*alive, arguments...);
-  };
-}
 
 ZarContact withPresence(const ZarPortalEntity& entity, ZarPresence presence) {
   auto contact = ZarContactFromPortalEntity(entity);
@@ -79,7 +73,9 @@ void askForThumbnail(Contacts& self) {
     id = self.wantedThumbnails.front();
     self.wantedThumbnails.pop_front();
   }
-  if (ZarPortalSessionGetEntityDetails(*self.session, {.entityId = id}, true, whileAlive(self, onThumbnail))) return;
+  if (ZarPortalSessionGetEntityDetails(*self.session, {.entityId = id}, true,
+                                       ZarWhileAlive(self.weak_from_this(), onThumbnail)))
+    return;
   const std::lock_guard guard(self.lock);
   self.awaitsThumbnail = false;
   self.wantedThumbnails.push_front(id);  // for after the next poll
@@ -129,7 +125,7 @@ void poll(Contacts& self) {
   ZarTimerStart(*self.timer, kPollInterval);
   if (!isPaused)
     ZarPortalSessionSearchMyContacts(*self.session, "", ZarPortalEntityType::Member, kPolledPage,
-                                     whileAlive(self, onPoll));
+                                     ZarWhileAlive(self.weak_from_this(), onPoll));
 }
 
 void onRemoved(Contacts& self, const std::string& id) {
@@ -180,7 +176,7 @@ ZarPresenceState ZarPortalEntityGetPresence(const ZarPortalEntity& entity) {
 std::shared_ptr<Contacts> ZarPortalContactManagementConstruct(
     std::shared_ptr<ZarPortalSession> session, std::function<std::shared_ptr<ZarSignalingListener>()> listener) {
   auto self = std::make_shared<Contacts>();
-  self->timer = ZarTimerConstruct(ZarPortalSessionGetSettings(*session).system.clock, whileAlive(*self, poll));
+  self->timer = ZarTimerConstruct(ZarPortalSessionGetSettings(*session).system.clock, ZarWhileAlive(self, poll));
   self->session = std::move(session);
   self->listener = std::move(listener);
   return self;
@@ -211,7 +207,7 @@ bool ZarPortalContactManagementAddContact(Contacts& self, const std::string& id)
   if (ZarPortalContactManagementGetContact(self, id)) return false;
   return ZarPortalSessionPost(*self.session,
                               ZarPortalUserProtocolAddToMyContactsRequest{.entityID = ZarPortalEntityId(id)},
-                              whileAlive(self, [](Contacts& alive, Status status, const auto*) {
+                              ZarWhileAlive(self.weak_from_this(), [](Contacts& alive, Status status, const auto*) {
                                 if (status == Status::Ok) poll(alive);
                               }));
 }
@@ -220,7 +216,7 @@ bool ZarPortalContactManagementRemoveContact(Contacts& self, const std::string& 
   if (!ZarPortalContactManagementGetContact(self, id)) return false;
   return ZarPortalSessionPost(*self.session,
                               ZarPortalUserProtocolRemoveFromMyContactsRequest{.entityID = ZarPortalEntityId(id)},
-                              whileAlive(self, [id](Contacts& alive, Status status, const auto*) {
+                              ZarWhileAlive(self.weak_from_this(), [id](Contacts& alive, Status status, const auto*) {
                                 if (status == Status::Ok) onRemoved(alive, id);
                               }));
 }
@@ -257,7 +253,7 @@ bool ZarPortalContactManagementGetContactFromServer(Contacts& self, const std::s
                                        : std::nullopt);
   };
   if (!ZarPortalSessionGetEntityDetails(*self.session, {.entityId = ZarPortalEntityId(id)}, true,
-                                        whileAlive(self, found))) {
+                                        ZarWhileAlive(self.weak_from_this(), found))) {
     answerLookUps(self, id, std::nullopt);
   }
   return true;

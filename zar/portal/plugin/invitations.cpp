@@ -1,4 +1,5 @@
 // Inviting others, and making, deleting and remembering rooms on the portal.
+#include "base/tables/lookup.h"
 #include "zar/portal/plugin/membership_impl.h"
 #include "zar/portal/requests.h"
 
@@ -16,7 +17,7 @@ ZarRoomInviteResult inviteResultOf(Status status) {
       {Status::InviteFailed, ServerError},
       {Status::InviteeNotOnline, UserUnavailable},
   };
-  return ZarPortalLookUp(kRows, status, MiscError);
+  return ZarLookUp(status, MiscError, kRows);
 }
 
 ZarRoomCreateResult createResultOf(Status status) {
@@ -25,14 +26,14 @@ ZarRoomCreateResult createResultOf(Status status) {
                                                               {Status::InvalidAuthentication, Unauthorized},
                                                               {Status::RoomExists, DuplicateName},
                                                               {Status::RoomLimitReached, LimitReached}};
-  return ZarPortalLookUp(kRows, status, MiscRemoteError);
+  return ZarLookUp(status, MiscRemoteError, kRows);
 }
 
 ZarRoomDeleteResult deleteResultOf(Status status) {
   using enum ZarRoomDeleteResult;
   constexpr std::pair<Status, ZarRoomDeleteResult> kRows[] = {{Status::Ok, Ok},
                                                               {Status::InvalidAuthentication, Unauthorized}};
-  return ZarPortalLookUp(kRows, status, MiscError);
+  return ZarLookUp(status, MiscError, kRows);
 }
 
 std::string roomKeyOf(const std::string& url) {

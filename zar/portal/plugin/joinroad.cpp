@@ -1,4 +1,5 @@
 // Into the room, to its router, and back: carries out what joinstate.h decides.
+#include "base/tables/lookup.h"
 #include "zar/conferenceserver/confclient/confclient.h"
 #include "zar/portal/plugin/membership_impl.h"
 #include "zar/scip/scipservice.h"
@@ -24,7 +25,7 @@ Failed failureOf(ZarPortalStatus status) {
       {ConferenceLocked, Failed::ConferenceLocked},
       {UnknownFault, Failed::UnknownError},
   };
-  return ZarPortalLookUp(kRows, status, Failed::MiscRemoteError);
+  return ZarLookUp(status, Failed::MiscRemoteError, kRows);
 }
 
 /// By name: a table of numbers, which run almost in step, slips by one, and then a router's refusal passes for a loss
@@ -37,7 +38,7 @@ Disabled endOf(ZarSessionEndReason reason) {
       {MiscRemoteError, Disabled::MiscRemoteError}, {RejectedDueToGlare, Disabled::SessionTerminated},
       {MiscLocalError, Disabled::MiscLocalError},   {TerminateCompleted, Disabled::SessionTerminated},
   };
-  return ZarPortalLookUp(kRows, reason, Disabled::SignalingConnectionLost);
+  return ZarLookUp(reason, Disabled::SignalingConnectionLost, kRows);
 }
 
 }  // namespace
@@ -176,6 +177,23 @@ bool ZarPortalMembership::startMedia(const ZarSessionCapabilities& capabilities)
     ZAR_MEMBERSHIP_LOG(Error, "Start signaing connection failed - clearing the call");
     step(Event::Ended, {Failed::SignalingConnectionLost, {}});
   }
+  return true;
+}
+
+bool ZarPortalMembership::setLocalCapabilities(const ZarSessionCapabilities& capabilities) {
+  std::shared_ptr<ZarScipSession> session;
+  {
+    const ZarNotifier::Lock guard(outbox_, lock_);
+    if (isDead()) {
+      ZAR_MEMBERSHIP_LOG(Error, "Set local capabilities requested when state is dead");
+      return false;
+    }
+    const auto known = std::exchange(localCapabilities_, capabilities);
+    if (join_.state != State::DisablingMedia) session = signalling_.session;
+    if (join_.state == State::InRoomWithMedia) publishCameras(known);
+  }
+  // Not through the outbox: an answer to the router's offer must be there when `capabilitiesWanted` returns.
+  if (session) ZarScipSessionSetLocalCapabilities(*session, capabilities);
   return true;
 }
 
@@ -432,5 +450,5 @@ void ZarPortalMembership::joinConference(const std::weak_ptr<ZarScipService>& we
 
 void ZarPortalMembership::onMemberJoined() {
   outbox_.post([self = shared_from_this(), member = signalling_.member] { self->begin(*member); });
-  if (step(Event::MemberJoined)) publishCameras();
+  if (step(Event::MemberJoined)) publishCameras({});
 }

@@ -60,6 +60,7 @@ class ZarPortalMembership final : public ZarMembershipBase<ZarPortalMembership> 
   void terminate(const Listener* listener) override;
   bool getReflector() override;
   bool startMedia(const ZarSessionCapabilities& capabilities) override;
+  bool setLocalCapabilities(const ZarSessionCapabilities& capabilities) override;
   bool stopMedia() override;
   void routerDiscovered(const ZarReflectorContext& context, std::uint32_t conferenceNumber);
   bool joinRequested(const ZarPortalJoinRequest& request);
@@ -104,7 +105,6 @@ class ZarPortalMembership final : public ZarMembershipBase<ZarPortalMembership> 
   ZarRoomProperties knownProperties() const;
 
   // ---- cameras.cpp
-  bool setLocalCapabilities(const ZarSessionCapabilities& capabilities) override;
   bool controlCamera(const std::string& participantId, const std::string& cameraId,
                      const ZarXmppFeccCommands& commands) override;
 
@@ -178,7 +178,8 @@ class ZarPortalMembership final : public ZarMembershipBase<ZarPortalMembership> 
   void findCreatedRoom(Status status, const std::string& url);
 
   void wireCameras(ZarCsConfClientCallbacks& callbacks);
-  void publishCameras();
+  /// All of them, unless they are the same as those that are known.
+  void publishCameras(const std::optional<ZarSessionCapabilities>& known);
   void deliverCameraCommands(const std::optional<std::string>& from, ZarXmppFeccCommands commands);
 
   const ZarPortalRoomsContext context_;

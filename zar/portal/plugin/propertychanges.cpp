@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "base/tables/lookup.h"
+
 namespace {
 
 using enum ZarPortalChangeKind;
@@ -71,5 +73,5 @@ ZarRoomChangeResult ZarPortalChangeResultOf(ZarPortalStatus status) {
       {Status::ConnectionFailed, MiscLocalError},
       {Status::UnexpectedAnswer, MiscLocalError},
   };
-  return ZarPortalLookUp(kRows, status, MiscRemoteError);
+  return ZarLookUp(status, MiscRemoteError, kRows);
 }

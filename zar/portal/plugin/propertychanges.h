@@ -42,12 +42,3 @@ void ZarPortalApplyChange(ZarRoomProperties& known, ZarPortalChangeKind kind);
 
 /// Also for clearances and favourites.
 ZarRoomChangeResult ZarPortalChangeResultOf(ZarPortalStatus status);
-
-/// The second of the row whose first is `code`.
-template <class Code, class Result, std::size_t kCount>
-Result ZarPortalLookUp(const std::pair<Code, Result> (&rows)[kCount], Code code, Result otherwise) {
-  for (const auto& [its, result] : rows) {
-    if (its == code) return result;
-  }
-  return otherwise;
-}

@@ -1,26 +1,13 @@
 #include "zar/portal/plugin/results.h"
 
-#include <initializer_list>
-#include <utility>
+#include "base/tables/lookup.h"
 
 using Status = ZarPortalStatus;
-
-namespace {
-
-template <class From, class To>
-To translate(From code, To other, std::initializer_list<std::pair<From, To>> rows) {
-  for (const auto& [from, to] : rows) {
-    if (from == code) return to;
-  }
-  return other;
-}
-
-}  // namespace
 
 ZarLogInResult ZarPortalLogInResultOf(Status status, bool hasValidInterfaces) {
   using enum ZarLogInResult;
   const auto unreached = hasValidInterfaces ? ConnectionFailed : NoValidNetworkInterface;
-  return translate(status, MiscError,
+  return ZarLookUp(status, MiscError,
                    {{Status::Ok, Ok},
                     {Status::ConnectionFailed, unreached},
                     {Status::EndpointClientFailed, unreached},
@@ -39,7 +26,7 @@ ZarLogInResult ZarPortalLogInResultOf(Status status, bool hasValidInterfaces) {
 ZarAuthTypesResult ZarPortalAuthTypesResultOf(Status status, bool hasValidInterfaces) {
   using enum ZarAuthTypesResult;
   const auto unreached = hasValidInterfaces ? ConnectionFailed : NoValidNetworkInterface;
-  return translate(status, MiscRemoteError,
+  return ZarLookUp(status, MiscRemoteError,
                    {{Status::Ok, Ok},
                     {Status::ConnectionFailed, unreached},
                     {Status::EndpointClientFailed, unreached},
@@ -53,7 +40,7 @@ ZarAuthTypesResult ZarPortalAuthTypesResultOf(Status status, bool hasValidInterf
 ZarLogOutReason ZarPortalLogOutReasonOf(ZarPortalLostReason reason) {
   using enum ZarLogOutReason;
   using Lost = ZarPortalLostReason;
-  return translate(reason, MiscError,
+  return ZarLookUp(reason, MiscError,
                    {{Lost::Unbound, LoggedInElsewhere},
                     {Lost::ManagerUnreachable, NetworkInterfaceChanged},
                     {Lost::BadConnect, EpClientBadConnect},
@@ -70,7 +57,7 @@ ZarLogOutReason ZarPortalLogOutReasonOf(ZarPortalLostReason reason) {
 
 ZarRecordingProfilesResult ZarPortalRecordingProfilesResultOf(Status status) {
   using enum ZarRecordingProfilesResult;
-  return translate(status, GeneralFailure,
+  return ZarLookUp(status, GeneralFailure,
                    {{Status::Ok, Ok},
                     {Status::InvalidArgument, InvalidArgument},
                     {Status::ResourceNotAvailable, ResourceNotAvailable},
@@ -79,7 +66,7 @@ ZarRecordingProfilesResult ZarPortalRecordingProfilesResultOf(Status status) {
 
 ZarSearchStatus ZarPortalSearchStatusOf(Status status) {
   using enum ZarSearchStatus;
-  return translate(status, MiscRemoteError,
+  return ZarLookUp(status, MiscRemoteError,
                    {{Status::Ok, Ok},
                     {Status::RoomKeyNotFound, NoRecords},
                     {Status::EndpointChangeFailed, MiscLocalError},

@@ -7,6 +7,7 @@
 
 #include "base/zarlog/log.h"
 #include "base/zartask/handle.h"
+#include "base/zartask/whilealive.h"
 #include "zar/portal/directory.h"
 #include "zar/portal/log.h"
 #include "zar/portal/plugin/contacts.h"
@@ -77,7 +78,7 @@ class Service final : public ZarPortalService,
   ZarLogOutStart logOut() override {
     const bool isCancel = enter(Phase::CancellingLogIn, {Phase::LoggingIn});
     if (!isCancel && !enter(Phase::LoggingOut, {Phase::SignedIn})) return ZarLogOutStart::NotPossible;
-    const auto done = whileAlive([](Service& self, Status) {
+    const auto done = ZarWhileAlive(weak_from_this(), [](Service& self, Status) {
       self.enter(Phase::LoggingOut, {Phase::CancellingLogIn, Phase::SignedIn});
       self.finishLogOut(ZarLogOutReason::LoggedOut);
     });
@@ -107,27 +108,29 @@ class Service final : public ZarPortalService,
   }
 
   bool getAuthTypes() override {
-    return ZarPortalSessionGetLogInType(*session_, whileAlive([](Service& self, Status status, const auto& found) {
+    const auto answered = [](Service& self, Status status, const auto& found) {
       if (status != Status::Ok)
         self.enter(Phase::SignedOut, {Phase::LoggingIn, Phase::SignedIn, Phase::CancellingLogIn, Phase::LoggingOut});
       std::vector<ZarAuthType> types;
       for (const auto& [kind, url] : found) types.push_back({kind, {{"LoginUrl", url}}});
       self.listener()->authTypesReceived(
           ZarPortalAuthTypesResultOf(status, ZarPortalSessionHasValidInterfaces(*self.session_)), types);
-    }));
+    };
+    return ZarPortalSessionGetLogInType(*session_, ZarWhileAlive(weak_from_this(), answered));
   }
 
   void sendRequest(const ZarProperties& request) override {
     if (!request.contains("Request") || request.at("Request") != kPasswordResetRequest) return;
-    ZarPortalSessionGetChangePasswordHtmlUrl(*session_, whileAlive([](Service& self, const std::string& url) {
-      self.listener()->responseReceived({{"Response", kPasswordResetRequest}, {"Result.URL", url}});
-    }));
+    ZarPortalSessionGetChangePasswordHtmlUrl(
+        *session_, ZarWhileAlive(weak_from_this(), [](Service& self, const std::string& url) {
+          self.listener()->responseReceived({{"Response", kPasswordResetRequest}, {"Result.URL", url}});
+        }));
   }
 
   bool getRecordingServiceProfiles() override {
     return ZarPortalSessionPost(
         *session_, ZarPortalUserProtocolGetRecordingProfilesRequest(),
-        whileAlive([](Service& self, Status status, const auto* answer) {
+        ZarWhileAlive(weak_from_this(), [](Service& self, Status status, const auto* answer) {
           std::vector<std::string> profiles, prefixes;
           for (int i = 0; answer && i < answer->total && i < std::ssize(answer->recorder); ++i) {
             profiles.push_back(answer->recorder[i].description);
@@ -242,20 +245,6 @@ class Service final : public ZarPortalService,
     const std::lock_guard guard(lock_);
     auto listener = phase_ == Phase::Stopped ? nullptr : listener_.lock();
     return listener ? listener : std::make_shared<ZarSignalingListener>();
-  }
-
-  template <class Handle>
-  struct WhileAlive {
-    void operator()(const auto&... arguments) const {
-      if (const auto self = service.lock()) handle(*self, arguments...);
-    }
-    std::weak_ptr<Service> service;
-    Handle handle;
-  };
-  /// A completion that does nothing once the service has gone.
-  template <class Handle>
-  WhileAlive<Handle> whileAlive(Handle handle) {
-    return {weak_from_this(), handle};
   }
 
   void finishLogOut(ZarLogOutReason reason) {

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <array>
 
+#include "base/tables/lookup.h"
+
 namespace {
 
 template <class Item>
@@ -101,6 +103,5 @@ const char* ZarSessionEndReasonGetName(ZarSessionEndReason reason) {
                                      "Miscellaneous local error",
                                      "Miscellaneous remote error",
                                      "Terminate completed"};
-  const auto index = static_cast<std::size_t>(reason);
-  return index < kNames.size() ? kNames[index] : "?";
+  return ZarNameAt(kNames, reason, "?");
 }

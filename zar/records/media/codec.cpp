@@ -3,11 +3,11 @@
 #include <algorithm>
 #include <array>
 
+#include "base/bytes/anycase.h"
+
 namespace {
 
 constexpr std::array kKindNames{"audio", "video", "application", "message", "text"};
-
-char lowered(char letter) { return letter >= 'A' && letter <= 'Z' ? static_cast<char>(letter - 'A' + 'a') : letter; }
 
 std::shared_ptr<const ZarCodec> around(const char* name, std::shared_ptr<const ZarCodec> carried) {
   return std::make_shared<const ZarCodec>(ZarCodec{.kind = carried->kind,
@@ -33,9 +33,7 @@ bool ZarCodec::operator==(const ZarCodec& other) const {
          std::ranges::equal(bound, other.bound, [](const auto& one, const auto& another) { return *one == *another; });
 }
 
-bool ZarCodecIsNamed(const ZarCodec& codec, std::string_view name) {
-  return std::ranges::equal(codec.name, name, {}, lowered, lowered);
-}
+bool ZarCodecIsNamed(const ZarCodec& codec, std::string_view name) { return ZarEqualInAnyCase(codec.name, name); }
 
 std::string ZarCodecGetShownName(const ZarCodec& codec) {
   if (!ZarCodecIsNamed(codec, "RED") || codec.bound.empty()) return codec.name;

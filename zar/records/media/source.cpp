@@ -1,9 +1,9 @@
 #include "zar/records/media/source.h"
 
-#include <strings.h>
-
 #include <algorithm>
 #include <array>
+
+#include "base/bytes/anycase.h"
 
 namespace {
 
@@ -24,9 +24,7 @@ constexpr std::array<TypeNames, 6> kTypeNames{{
 
 std::optional<ZarSourceType> findType(std::string_view name, const char* TypeNames::*column) {
   for (std::uint32_t type = 0; type < kTypeNames.size(); ++type) {
-    const std::string_view known = kTypeNames[type].*column;
-    if (known.size() == name.size() && strncasecmp(known.data(), name.data(), name.size()) == 0)
-      return static_cast<ZarSourceType>(type);
+    if (ZarEqualInAnyCase(kTypeNames[type].*column, name)) return static_cast<ZarSourceType>(type);
   }
   return std::nullopt;
 }

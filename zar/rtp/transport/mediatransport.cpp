@@ -9,6 +9,7 @@
 #include "base/zartask/callbackgate.h"
 #include "base/zartask/handle.h"
 #include "base/zartask/notifier.h"
+#include "base/zartask/whilealive.h"
 #include "base/zartimer/timer.h"
 #include "zar/ice/agent.h"
 #include "zar/ice/base.h"
@@ -48,7 +49,7 @@ class Transport final : public ZarMediaTransport,
       : options_(std::move(options)), stunServer_(std::move(stunServer)), events_(std::move(events)) {}
 
   void makeTimer() {
-    timer_ = ZarTimerConstruct(options_.clock, whileAlive([](Transport& self) { self.tick(); }));
+    timer_ = ZarTimerConstruct(options_.clock, ZarWhileAlive(weak_from_this(), [](Transport& self) { self.tick(); }));
   }
 
   Result start(const std::vector<ZarLocalAddress>& addresses, std::optional<ZarSrtpKey> key) override {
@@ -72,8 +73,9 @@ class Transport final : public ZarMediaTransport,
     std::size_t ready = 1;
     for (const auto& [number, socket] : sockets) {
       if (const int dscp = dscp_; dscp >= 0) socket.base->socket().setDscp(dscp);
-      ready += socket.base->gather(options_.ice ? stunServer_ : std::nullopt, options_.clock,
-                                   whileAlive([attempt](Transport& self) { self.baseGathered(attempt); }));
+      ready += socket.base->gather(
+          options_.ice ? stunServer_ : std::nullopt, options_.clock,
+          ZarWhileAlive(weak_from_this(), [attempt](Transport& self) { self.baseGathered(attempt); }));
     }
 
     const ZarNotifier::Lock guard(notifier_, lock_);
@@ -171,13 +173,6 @@ class Transport final : public ZarMediaTransport,
     return Result::Refused;
   }
 
-  template <class Call>
-  std::function<void()> whileAlive(Call call) {
-    return [weak = weak_from_this(), call] {
-      if (const auto self = weak.lock()) call(*self);
-    };
-  }
-
   /// Closing a socket may wait for its thread, so it is dropped after the lock.
   template <class Owned>
   void retire(Owned owned) {
@@ -186,7 +181,7 @@ class Transport final : public ZarMediaTransport,
 
   template <class Value>
   void report(const std::function<void(Value)>& event, Value value) {
-    notifier_.post(whileAlive([&event, value](Transport& self) {
+    notifier_.post(ZarWhileAlive(weak_from_this(), [&event, value](Transport& self) {
       if (const auto pass = self.gate_.enter(); pass && event) event(value);
     }));
   }

@@ -4,8 +4,8 @@
 #include <cctype>
 
 #include "zar/xmpp/address.h"
+#include "zar/xmpp/answers.h"
 #include "zar/xmpp/datetime.h"
-#include "zar/xmpp/plugin/answers.h"
 
 namespace {
 

@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "zar/xmpp/address.h"
-#include "zar/xmpp/plugin/answers.h"
+#include "zar/xmpp/answers.h"
 #include "zar/xmpp/plugin/log.h"
 
 namespace {

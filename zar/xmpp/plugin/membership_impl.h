@@ -3,7 +3,7 @@
 #include <map>
 
 #include "zar/cmcp/membershipbase.h"
-#include "zar/xmpp/plugin/answers.h"
+#include "zar/xmpp/answers.h"
 #include "zar/xmpp/plugin/joinstate.h"
 #include "zar/xmpp/plugin/log.h"
 #include "zar/xmpp/plugin/roomhistory.h"

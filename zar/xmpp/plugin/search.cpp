@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "zar/xmpp/plugin/answers.h"
+#include "zar/xmpp/answers.h"
 #include "zar/xmpp/plugin/discovery.h"
 
 namespace {

@@ -5,7 +5,7 @@
 #include "base/zartask/handle.h"
 #include "zar/cmcp/cmcpsignalingstack.h"
 #include "zar/xmpp/address.h"
-#include "zar/xmpp/plugin/answers.h"
+#include "zar/xmpp/answers.h"
 #include "zar/xmpp/plugin/log.h"
 #include "zar/xmpp/plugin/rooms.h"
 #include "zar/xmpp/plugin/roomserver.h"

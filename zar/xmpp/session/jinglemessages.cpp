@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <utility>
 
+#include "zar/xmpp/answers.h"
+
 using End = ZarSessionEndReason;
 using Error = ZarXmppStanzaError;
 
@@ -37,18 +39,18 @@ const auto& reasonRows() {
   return rows;
 }
 
-constexpr std::pair<Error::ConditionIndex, End> kRefusals[] = {{Error::kConflict, End::RejectedDueToGlare},
-                                                               {Error::kResourceConstraint, End::RemoteIsBusy},
-                                                               {Error::kForbidden, End::Unauthorized},
-                                                               {Error::kNotAllowed, End::Unauthorized},
-                                                               {Error::kNotAuthorized, End::Unauthorized},
-                                                               {Error::kItemNotFound, End::ConnectionFailure},
-                                                               {Error::kRecipientUnavailable, End::ConnectionFailure},
-                                                               {Error::kRemoteServerNotFound, End::ConnectionFailure},
-                                                               {Error::kRemoteServerTimeout, End::NoResponse},
-                                                               {Error::kServiceUnavailable, End::ConnectionFailure},
-                                                               {Error::kBadRequest, End::ProtocolViolation},
-                                                               {Error::kUnexpectedRequest, End::ProtocolViolation}};
+constexpr std::pair<std::size_t, End> kRefusals[] = {{Error::kConflict, End::RejectedDueToGlare},
+                                                     {Error::kResourceConstraint, End::RemoteIsBusy},
+                                                     {Error::kForbidden, End::Unauthorized},
+                                                     {Error::kNotAllowed, End::Unauthorized},
+                                                     {Error::kNotAuthorized, End::Unauthorized},
+                                                     {Error::kItemNotFound, End::ConnectionFailure},
+                                                     {Error::kRecipientUnavailable, End::ConnectionFailure},
+                                                     {Error::kRemoteServerNotFound, End::ConnectionFailure},
+                                                     {Error::kRemoteServerTimeout, End::NoResponse},
+                                                     {Error::kServiceUnavailable, End::ConnectionFailure},
+                                                     {Error::kBadRequest, End::ProtocolViolation},
+                                                     {Error::kUnexpectedRequest, End::ProtocolViolation}};
 
 using Number = std::optional<std::uint32_t>;
 
@@ -136,9 +138,7 @@ End ZarJingleReasonGetEnd(const std::optional<ZarJingleReason>& reason) {
 }
 
 End ZarJingleRefusalGetEnd(const Error& error) {
-  for (const auto& [condition, end] : kRefusals)
-    if (condition == error.condition.index()) return end;
-  return End::MiscRemoteError;
+  return ZarXmppErrorGetResult(&error, kRefusals, End::MiscRemoteError);
 }
 
 bool ZarJingleRefusalIsEnd(const Error& error) {

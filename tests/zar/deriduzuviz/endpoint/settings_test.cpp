@@ -11,6 +11,7 @@
 #include "tests/kit/recordingreceiver.h"
 #include "tests/zar/client/resourcemanager/machine.h"
 #include "tests/zar/deriduzuviz/endpoint/common.h"
+#include "tests/zar/deriduzuviz/kit/notingmotors.h"
 #include "tests/zar/deriduzuviz/kit/recordingwindow.h"
 #include "zar/client/resourcemanager/ideal.h"
 #include "zar/deriduzuviz/devices/speaker.h"
@@ -171,20 +172,6 @@ TEST(Options, TheTradeOffProfileSaysWhatTheProcessorMayDo) {
   }
 }
 
-struct NotingMotors final : ZarCameraMotors {
-  Abilities abilities() const override { return {.panTiltNudge = true}; }
-  bool movePanTilt(int, int) override { return false; }
-  bool moveZoom(int) override { return false; }
-  std::optional<Position> position() override { return std::nullopt; }
-  bool moveTo(Position) override { return false; }
-  bool nudge(int, int, int) override { return false; }
-  void setNudgeTimes(NudgeTimes given) override {
-    journal.note(std::to_string(given.pan / 1ms) + " " + std::to_string(given.tilt / 1ms) + " " +
-                 std::to_string(given.zoom / 1ms));
-  }
-  Journal journal;
-};
-
 TEST(CameraNudges, LastAsLongAsTheListSaysForThisCameraAndSystem) {
   const ovra5::platform::OsVersion system{"Debian GNU/Linux 12", 6, 1};
   const struct {
@@ -211,7 +198,7 @@ TEST(CameraNudges, LastAsLongAsTheListSaysForThisCameraAndSystem) {
     desk.managers.cameras->list().add(
         std::make_shared<ZarSyntheticCamera>(ZarSyntheticCameraSettings{.motors = motors}));
     desk.listen();
-    EXPECT_THAT(motors->journal.take(1), ElementsAre(list.empty() ? "100 100 100" : "5 0 0"));
+    EXPECT_THAT(motors->journal.take(1), ElementsAre(list.empty() ? "times 100 100 100" : "times 5 0 0"));
   }
 }
 

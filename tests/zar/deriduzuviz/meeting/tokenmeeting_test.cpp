@@ -16,6 +16,7 @@
 #include "tests/kit/recordingreceiver.h"
 #include "tests/meeting/forwarder.h"
 #include "tests/meeting/frametiming.h"
+#include "tests/zar/deriduzuviz/kit/notingmotors.h"
 #include "tests/zar/deriduzuviz/meeting/person.h"
 #include "tests/zar/deriduzuviz/meeting/stunserver.h"
 #include "zar/deriduzuviz/devices/videoframe.h"
@@ -78,20 +79,6 @@ class Sight {
  private:
   std::mutex lock_;
   std::map<std::string, View> views_;
-};
-
-struct NotingMotors final : ZarCameraMotors {
-  Abilities abilities() const override { return {.panTiltNudge = true}; }
-  bool movePanTilt(int, int) override { return false; }
-  bool moveZoom(int) override { return false; }
-  std::optional<Position> position() override { return std::nullopt; }
-  bool moveTo(Position) override { return false; }
-  bool nudge(int pan, int tilt, int) override {
-    journal.note("nudge " + std::to_string(pan) + ' ' + std::to_string(tilt));
-    return true;
-  }
-  void setNudgeTimes(NudgeTimes) override {}
-  Journal journal;
 };
 
 /// What the callbacks of an attendee have, which may outlast it.

@@ -7,7 +7,7 @@
 #include "base/tls/trust.h"
 #include "base/zarnet/sockets.h"
 #include "loopback/xmppserver/xmppserver.h"
-#include "tests/zar/xmpp/plugin/accountears.h"
+#include "tests/kit/accountears.h"
 #include "tests/zar/xmpp/stream/recorder.h"
 #include "zar/deriduzuviz/meeting/setup.h"
 #include "zar/xmpp/plugin/xmppservice.h"

@@ -6,11 +6,10 @@
 #include "base/zarnet/sockets.h"
 #include "loopback/relay/relay.h"
 #include "loopback/router/router.h"
+#include "tests/kit/accountears.h"
 #include "tests/zar/portal/session/fixture.h"
 #include "zar/conferenceserver/tls/tlstransport.h"
 #include "zar/portal/plugin/service.h"
-#include "zar/service/membership.h"
-#include "zar/xmpp/fecc.xsd.h"
 
 namespace test {
 
@@ -22,14 +21,8 @@ inline const std::string kEnabled = "media enabled";
 inline std::string lineOf(Failed reason) { return "media failed " + numberOf(reason); }
 inline std::string lineOf(Disabled reason) { return "media disabled " + numberOf(reason); }
 
-inline std::string listOf(const Texts& texts) {
-  std::string all;
-  for (const auto& text : texts) all += ' ' + text;
-  return all;
-}
-
-/// What a service and its membership tell.
-class Ears : public Journal, public ZarSignalingListener, public ZarRoomMembershipListener {
+/// Some in other words, and the latest of what matters.
+class Ears : public AccountEars {
  public:
   /// The latest of each.
   struct Known {
@@ -48,12 +41,7 @@ class Ears : public Journal, public ZarSignalingListener, public ZarRoomMembersh
   }
 
  private:
-  using Participants = std::vector<ZarMembershipParticipant>;
-  using Entries = std::vector<ZarRosterEntry>;
-
-  void logInCompleted(ZarLogInResult result, const ZarProperties&) override { note("login " + numberOf(result)); }
   void logOutCompleted(ZarLogOutReason) override { note("logout"); }
-  void connectionStatusChanged(ZarConnectionStatus status) override { note("connection " + numberOf(status)); }
   void invited(const Membership& room, const ZarContact& inviter, const std::string& message) override {
     known([&](Known& all) { all.ring = room, all.inviter = inviter; });
     note("ring " + inviter.id + '/' + inviter.name + ": " + message);
@@ -73,20 +61,9 @@ class Ears : public Journal, public ZarSignalingListener, public ZarRoomMembersh
     note(line);
   }
 
-  void created(ZarRoomCreateResult result) override { note("created " + numberOf(result)); }
-  void joined() override { note("entered"); }
-  void joinFailed(ZarRoomEnterFailure) override { note("not entered"); }
   void left(ZarRoomExitReason) override { note("left"); }
   void reflectorAcquired(const ZarReflectorContext&) override { note("route"); }
-  void mediaEnabled() override { note(kEnabled); }
-  void mediaEnableFailed(Failed reason) override { note(lineOf(reason)); }
-  void mediaDisabled(Disabled reason) override { note(lineOf(reason)); }
   void remoteCapabilities(const ZarSessionCapabilities& all) override { note("remote " + numberOf(all.bandwidth)); }
-  void capabilitiesWanted() override { note("answer wanted"); }
-  void showSource(const std::string& id, const std::optional<ZarShowRequest>&) override { note("show " + id); }
-  void hideSource(const std::string& id) override { note("hide " + id); }
-  void peerAlive() override { note("alive"); }
-  std::chrono::nanoseconds sessionExpiry() override { return 30s; }
   void participantsChanged(const Participants& added, const Participants&, const Participants& removed) override {
     for (const auto& one : added) {
       note("came " + one.id + ' ' + one.displayName + (one.local ? " own" : "") +
@@ -102,25 +79,17 @@ class Ears : public Journal, public ZarSignalingListener, public ZarRoomMembersh
       for (const auto& entry : removed) all.roster.erase(entry.participantId);
     });
   }
-  void selectedParticipantsChanged(const Texts& ids) override { note("selected" + listOf(ids)); }
   void chatMessage(const ZarChatMessage& message) override {
     note("chat " + message.sender.id + ' ' + message.senderName +
          (message.type == ZarChatMessage::Type::PrivateChat ? " whispers " : " says ") + message.text);
   }
-  void appMessage(const std::string& sender, const std::string& text) override { note("app " + sender + ' ' + text); }
   void propertiesChanged(const ZarRoomProperties& properties) override {
     known([&](Known& all) { all.properties = properties; });
     note("properties");
   }
-  void ownerKnown(const std::string& id) override { note("owner " + id); }
   void presenterChanged() override { note("presenter"); }
-  void handsRaised(const Texts& ids) override { note("hands" + listOf(ids)); }
   void favoriteResult(bool added, ZarRoomChangeResult result) override {
     note("favorite " + numberOf(added) + ' ' + numberOf(result));
-  }
-  void deleteResult(ZarRoomDeleteResult result) override { note("deleted " + numberOf(result)); }
-  void inviteResult(const std::string& id, ZarRoomInviteResult result) override {
-    note("invited " + id + ' ' + numberOf(result));
   }
 
   std::mutex lock_;

@@ -1,14 +1,11 @@
 // Whatever is read can be written, and reads the same again. A session takes it too, and answers.
-#include <cstdlib>
-
 #include "tests/kit/manualclock.h"
+#include "tests/kit/require.h"
 #include "zar/rtp/rtcp/session.h"
 
-namespace {
+using test::require;
 
-void require(bool condition) {
-  if (!condition) std::abort();
-}
+namespace {
 
 // These two lose a media SSRC as they are written, and the first may be read without entries.
 bool isRequest(const ZarRtcpSubpacket& subpacket) {

@@ -1,17 +1,10 @@
 // Any bytes as a Jingle content: what is taken has whole keys and can be compared, and writing and reading it again
 // loses no format and no source.
-#include <cstdlib>
-
 #include "base/xml/xml.h"
+#include "tests/kit/require.h"
 #include "zar/xmpp/jingle/translation.h"
 
-namespace {
-
-void require(bool holds) {
-  if (!holds) std::abort();
-}
-
-}  // namespace
+using test::require;
 
 extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size) {
   const auto content = xml::parse<ZarJingleContent>({reinterpret_cast<const char*>(data), size});

@@ -3,7 +3,7 @@
 #include "base/tls/trust.h"
 #include "base/zarnet/sockets.h"
 #include "loopback/xmppserver/xmppserver.h"
-#include "tests/zar/xmpp/plugin/accountears.h"
+#include "tests/kit/accountears.h"
 #include "zar/xmpp/plugin/xmppservice.h"
 #include "zar/xmpp/stream/connect.h"
 

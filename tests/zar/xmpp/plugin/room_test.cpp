@@ -356,7 +356,7 @@ TEST(XmppRoom, ModeratorsActOnPeopleAndProperties) {
   EXPECT_EQ(command(kBob), "refused") << "anybody in the room could";
   command(kRoom, R"({"category":"moderation","body":{"entity":"LectureMode","action":"raisedHands",
                      "participants":["A",1,"B"]}})");
-  EXPECT_THAT(t.heard->lines("hands"), ElementsAre(R"(hands { "A", "B" })"));
+  EXPECT_THAT(t.heard->lines("hands"), ElementsAre("hands A B"));
   EXPECT_THAT(t.heard->lines("app t"), ElementsAre("app t {mute}"));
 }
 
@@ -446,7 +446,7 @@ TEST(XmppRoom, ADirectInvitationFails) {
     void openCompleted(ZarLogInResult) override {}
     void closed(ZarLogOutReason) override {}
     void messageReceived(const ZarXmppMessage& message) override {
-      stream->send(stanzaOf<ZarXmppMessage>("<message to='ann@localhost/1' type='error' id='" + *message.id + "'>" +
+      stream->send(recordOf<ZarXmppMessage>("<message to='ann@localhost/1' type='error' id='" + *message.id + "'>" +
                                             RoomOfAccount::error("item-not-found") + "</message>"));
     }
     std::shared_ptr<ZarXmppStream> stream;

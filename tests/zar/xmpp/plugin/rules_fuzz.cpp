@@ -1,18 +1,11 @@
 // Any bytes as a room's configuration form, or else as a moment: what was understood comes back when it is written and
 // read again.
-#include <cstdlib>
-
 #include "base/xml/xml.h"
+#include "tests/kit/require.h"
 #include "zar/xmpp/datetime.h"
 #include "zar/xmpp/plugin/roomform.h"
 
-namespace {
-
-void require(bool holds) {
-  if (!holds) std::abort();
-}
-
-}  // namespace
+using test::require;
 
 extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size) {
   constexpr std::int64_t kSecond = 1'000'000'000;

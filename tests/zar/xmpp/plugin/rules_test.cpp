@@ -1,6 +1,6 @@
 #include <gmock/gmock.h>
 
-#include "base/xml/xml.h"
+#include "tests/kit/recordof.h"
 #include "zar/xmpp/datetime.h"
 #include "zar/xmpp/plugin/joinstate.h"
 #include "zar/xmpp/plugin/roomform.h"
@@ -9,17 +9,10 @@
 
 namespace {
 
+using test::recordOf;
 using testing::Contains;
 using testing::ElementsAre;
 using testing::Not;
-
-template <class Record>
-Record read(const std::string& text) {
-  xml::ParseError error;
-  const auto record = xml::parse<Record>(text, &error);
-  EXPECT_TRUE(record) << error.text;
-  return record.value_or(Record{});
-}
 
 TEST(XmppDateTime, IsReadInEveryFormAndWrittenInOne) {
   constexpr std::int64_t kSecond = 1'000'000'000;
@@ -140,14 +133,14 @@ TEST(XmppRoomForm, CarriesEveryPropertyBothWays) {
 
   const ZarXmppDataForm form = ZarRoomPropertiesWriteForm(all);
   ZarRoomProperties back;
-  ZarRoomPropertiesReadForm(back, read<ZarXmppDataForm>(xml::write(form)));
+  ZarRoomPropertiesReadForm(back, recordOf<ZarXmppDataForm>(xml::write(form)));
   EXPECT_EQ(back, all);
   EXPECT_EQ(ZarRoomPropertiesWriteForm({.membersOnly = false}).field.size(), 2u) << "only what is to change";
 }
 
 TEST(XmppRoomForm, IsReadAsServersWriteIt) {
   ZarRoomProperties properties{.creationTime = 5};
-  ZarRoomPropertiesReadForm(properties, read<ZarXmppDataForm>(R"(<x xmlns="jabber:x:data" type="form">
+  ZarRoomPropertiesReadForm(properties, recordOf<ZarXmppDataForm>(R"(<x xmlns="jabber:x:data" type="form">
     <title>Configuration</title>
     <field var="muc#roomconfig_roomname" type="text-single"><value>Cave</value></field>
     <field var="muc#roomconfig_membersonly" type="boolean"><value>true</value></field>
@@ -167,7 +160,7 @@ TEST(XmppRoomForm, IsReadAsServersWriteIt) {
   EXPECT_EQ(properties.creationTime, 5);
   EXPECT_EQ(ZarRoomPropertiesGetClearance(properties, "b@x"), ZarRoomClearance::Admin);
 
-  const auto told = ZarRoomPropertiesReadInfo(read<ZarXmppDiscoInfoQuery>(
+  const auto told = ZarRoomPropertiesReadInfo(recordOf<ZarXmppDiscoInfoQuery>(
       R"(<query xmlns="http://jabber.org/protocol/disco#info"><identity category="conference" type="text" name="Cave"/>
       <feature var="muc_passwordprotected"/><feature var="muc_nonanonymous"/><x xmlns="jabber:x:data" type="result">
       <field var="muc#roominfo_description"><value>Dark</value></field></x></query>)"));
@@ -179,7 +172,7 @@ TEST(XmppRoomForm, IsReadAsServersWriteIt) {
 }
 
 TEST(XmppRoute, NamesItsProxiesPortsAndRelays) {
-  const auto route = ZarReflectorContextRead(read<ZarXmppMucMediaConference>(
+  const auto route = ZarReflectorContextRead(recordOf<ZarXmppMucMediaConference>(
       R"(<conf xmlns="http://ktlite.local/ns/ZarXmppMucMedia.xsd" reflector="focus@muc.x" id="c1">
       <prop name="PROXY_ADDR" value="relay.x" type="string"/><prop name="PROXY_PORT" value="443" type="int"/>
       <prop name="PROXY_ONTLS" value="true" type="bool"/><prop name="WEBPROXY_ADDR" value="web.x" type="string"/>
@@ -200,7 +193,7 @@ TEST(XmppRoute, NamesItsProxiesPortsAndRelays) {
 }
 
 TEST(XmppSearch, TakesFormsWhereTheDirectoryHasOne) {
-  const auto form = read<ZarXmppSearchQuery>(
+  const auto form = recordOf<ZarXmppSearchQuery>(
       R"(<query xmlns="jabber:iq:search"><x xmlns="jabber:x:data" type="form"><field type="hidden" var="FORM_TYPE">
       <value>jabber:iq:search</value></field><field type="list-single" label="Sex" var="x-gender"><option label="Male">
       <value>male</value></option></field></x></query>)");
@@ -210,7 +203,7 @@ TEST(XmppSearch, TakesFormsWhereTheDirectoryHasOne) {
   EXPECT_THAT(question, testing::HasSubstr(R"(<field var="x-gender"><value>male</value>)"));
 
   const auto found = ZarSimpleSearchRead(
-      read<ZarXmppSearchQuery>(
+      recordOf<ZarXmppSearchQuery>(
           R"(<query xmlns="jabber:iq:search"><x xmlns="jabber:x:data" type="result"><reported><field var="first"
           label="Given Name" type="text-single"/></reported><item><field var="first"><value>Benvolio</value></field>
           <field var="jid"><value>benvolio@x</value></field></item></x></query>)"),

@@ -5,22 +5,13 @@
 
 #include <mutex>
 
-#include "base/xml/xml.h"
+#include "tests/kit/accountears.h"
 #include "tests/kit/manualclock.h"
+#include "tests/kit/recordof.h"
 #include "tests/zar/xmpp/kit/stanzaswitch.h"
-#include "tests/zar/xmpp/plugin/accountears.h"
 #include "zar/xmpp/plugin/xmppservice.h"
 
 namespace test {
-
-/// A stanza as a server writes it.
-template <class Stanza>
-Stanza stanzaOf(const std::string& text) {
-  xml::ParseError error;
-  const auto stanza = xml::parse<Stanza>(text, &error);
-  EXPECT_TRUE(stanza) << error.text << " in " << text;
-  return stanza.value_or(Stanza{});
-}
 
 /// One address of the server. Its answers are payloads, found by what the request has in it; "<error …" refuses.
 class Component : public ZarXmppStreamListener, public std::enable_shared_from_this<Component> {
@@ -34,9 +25,9 @@ class Component : public ZarXmppStreamListener, public std::enable_shared_from_t
   }
   /// An iq, a message or a presence.
   void send(const std::string& text) {
-    if (text.starts_with("<message")) return void(stream_->send(stanzaOf<ZarXmppMessage>(text)));
-    if (text.starts_with("<presence")) return void(stream_->send(stanzaOf<ZarXmppPresence>(text)));
-    stream_->request(stanzaOf<ZarXmppIq>(text), [this](const auto& answer) {
+    if (text.starts_with("<message")) return void(stream_->send(recordOf<ZarXmppMessage>(text)));
+    if (text.starts_with("<presence")) return void(stream_->send(recordOf<ZarXmppPresence>(text)));
+    stream_->request(recordOf<ZarXmppIq>(text), [this](const auto& answer) {
       heard.note(!answer                                      ? "no answer"
                  : answer->type == ZarXmppIqAttrsType::result ? "result " + xml::write(*answer)
                                                               : "refused");
@@ -56,7 +47,7 @@ class Component : public ZarXmppStreamListener, public std::enable_shared_from_t
     std::unique_lock guard(lock_);
     for (const auto& [question, payload] : answers_) {
       if (text.find(question) == text.npos) continue;
-      const auto answer = stanzaOf<ZarXmppIq>("<iq id='1' type='result'>" + payload + "</iq>");
+      const auto answer = recordOf<ZarXmppIq>("<iq id='1' type='result'>" + payload + "</iq>");
       guard.unlock();
       return answer.error ? stream_->refuse(request, *answer.error) : stream_->reply(request, answer.payload);
     }

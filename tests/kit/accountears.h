@@ -1,8 +1,6 @@
 // What an account's service and its room tell, as lines.
 #pragma once
 
-#include <gmock/gmock.h>
-
 #include <memory>
 #include <mutex>
 
@@ -13,6 +11,12 @@
 
 namespace test {
 
+inline std::string listOf(const std::vector<std::string>& texts) {
+  std::string all;
+  for (const auto& text : texts) all += ' ' + text;
+  return all;
+}
+
 class AccountEars : public Journal, public ZarSignalingListener, public ZarRoomMembershipListener {
  public:
   std::shared_ptr<ZarRoomMembership> invitation() {
@@ -20,7 +24,7 @@ class AccountEars : public Journal, public ZarSignalingListener, public ZarRoomM
     return invitation_;
   }
 
- private:
+ protected:
   using Participants = std::vector<ZarMembershipParticipant>;
   using Entries = std::vector<ZarRosterEntry>;
   template <class Value>
@@ -28,6 +32,7 @@ class AccountEars : public Journal, public ZarSignalingListener, public ZarRoomM
     return std::to_string(static_cast<long>(value));
   }
 
+ private:
   void logInCompleted(ZarLogInResult result, const ZarProperties&) override { note("login " + numberOf(result)); }
   void logOutCompleted(ZarLogOutReason reason) override { note("logout " + numberOf(reason)); }
   void connectionStatusChanged(ZarConnectionStatus status) override { note("connection " + numberOf(status)); }
@@ -77,9 +82,7 @@ class AccountEars : public Journal, public ZarSignalingListener, public ZarRoomM
   void rosterChanged(const Entries& added, const Entries& updated, const Entries& removed) override {
     note("roster " + numberOf(added.size()) + ' ' + numberOf(updated.size()) + ' ' + numberOf(removed.size()));
   }
-  void selectedParticipantsChanged(const std::vector<std::string>& ids) override {
-    note("selected " + numberOf(ids.size()));
-  }
+  void selectedParticipantsChanged(const std::vector<std::string>& ids) override { note("selected" + listOf(ids)); }
   void chatMessage(const ZarChatMessage& one) override {
     constexpr const char* kTypes[] = {"says", "starts media", "stops media", "whispers"};
     note("chat " + one.sender.id + (one.own ? " (own) " : " ") + kTypes[static_cast<int>(one.type)] + ' ' + one.text);
@@ -95,7 +98,7 @@ class AccountEars : public Journal, public ZarSignalingListener, public ZarRoomM
   void propertiesChanged(const ZarRoomProperties& all) override { note("properties " + all.name.value_or("?")); }
   void ownerKnown(const std::string& id) override { note("owner " + id); }
   void presenterChanged() override {}
-  void handsRaised(const std::vector<std::string>& ids) override { note("hands " + testing::PrintToString(ids)); }
+  void handsRaised(const std::vector<std::string>& ids) override { note("hands" + listOf(ids)); }
   void favoriteResult(bool, ZarRoomChangeResult) override {}
   void deleteResult(ZarRoomDeleteResult result) override { note("deleted " + numberOf(result)); }
   void inviteResult(const std::string& id, ZarRoomInviteResult result) override {

@@ -5,6 +5,7 @@
 #include <optional>
 #include <utility>
 
+#include "base/tables/lookup.h"
 #include "zar/xmpp/xmpp.xsd.h"
 
 /// Null for an answer that is none.
@@ -16,10 +17,7 @@ inline const ZarXmppStanzaError* ZarXmppAnswerGetError(const std::optional<ZarXm
 template <class Result, std::size_t kCount>
 Result ZarXmppErrorGetResult(const ZarXmppStanzaError* error, const std::pair<std::size_t, Result> (&rows)[kCount],
                              Result otherwise) {
-  for (const auto& [condition, result] : rows) {
-    if (error && error->condition.index() == condition) return result;
-  }
-  return otherwise;
+  return error ? ZarLookUp(error->condition.index(), otherwise, rows) : otherwise;
 }
 
 /// `NoResponse` without an answer, `Ok` for one that is no error.
