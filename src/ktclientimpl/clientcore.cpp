@@ -84,7 +84,6 @@ void ClientCore::stopLogic() {
     KT_LOG(logLevel::Warn, "The application is still being told of the meeting's end; going on without it");
   logic.stop();
   road.onMediaStopped();
-  sharing.onLogicStopped();
 }
 
 void ClientCore::retire() {

@@ -201,6 +201,7 @@ void Logic::stop() {
     const auto made = std::exchange(running_, nullptr);
     lock.unlock();
     if (made) stopComponents(*made);
+    core_.sharing.onLogicStopped();  // in here, so that a second stop waits for what the application is told
   });
   if (!core_.sinks->visits->isInside()) lifecycle_.awaitStop();
 }

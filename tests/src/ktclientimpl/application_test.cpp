@@ -253,6 +253,25 @@ TEST_F(ApplicationTest, ASecondStopWaitsForTheFirst) {
   conference.release(kDuringTheStop);
 }
 
+TEST_F(ApplicationTest, NeitherOfTwoStopsReturnsBeforeTheEndOfAShareIsTold) {
+  connect(*client);
+  ASSERT_EQ(client->startLogic(), KT_SUCCESS);
+  client->shareImageData(4, 2);
+  ASSERT_TRUE(everywhere->waitFor("sharing"));
+  std::atomic<bool> isTold = false;
+  everywhere->reactWith([&](const std::string& heard) {
+    if (heard != "sharing") return;
+    std::this_thread::sleep_for(std::chrono::milliseconds(300));
+    isTold = true;
+  });
+  const auto stop = [&] {
+    client->stopLogic();
+    EXPECT_TRUE(isTold);
+  };
+  const auto other = std::async(std::launch::async, stop);
+  stop();
+}
+
 TEST_F(ApplicationTest, AHandlerThatThrowsEndsNothingElse) {
   connect(*client);
   everywhere->reactWith([](const std::string& heard) {
