@@ -193,6 +193,7 @@ struct Machine {
       case Status::Reconnecting:
         state.leavesWhenOpen = true;
         out.result = Result::CloseDeferred;
+        if (!state.isOpening) retry();  // between two attempts: the farewell doesn't wait for the next one's turn
         break;
       default:
         leave(Status::Closing);

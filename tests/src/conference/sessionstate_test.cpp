@@ -230,6 +230,15 @@ TEST(SessionState, LeavesOnceTheConnectionIsOpen) {
   Session refused;
   refused.join().lose() << e::Leave{} << e::Refused{};
   EXPECT_TRUE(refused.end);
+
+  Session waiting;
+  waiting.join().lose().fail() << e::Leave{};
+  EXPECT_EQ(waiting.result, 12);
+  EXPECT_EQ(waiting.count(Action::Reconnect), 2) << "nobody who leaves waits for the next attempt's turn";
+  waiting << e::Leave{};
+  EXPECT_EQ(waiting.count(Action::Reconnect), 2);
+  waiting.fail();
+  EXPECT_TRUE(waiting.end);
 }
 
 TEST(SessionState, RefusesWhatTheStatusDoesNotAllow) {

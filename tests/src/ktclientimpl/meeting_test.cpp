@@ -96,6 +96,60 @@ TEST_F(MeetingTest, TellsWhatIsReallyShared) {
   EXPECT_THAT(told, testing::ElementsAre("0", "1", "0", "2", "0"));
 }
 
+struct Listener final : test::Application, IChatEventSink {
+  void onClientEvent(int kind, int value) override {
+    hear("event " + std::to_string(kind) + " " + std::to_string(value));
+  }
+  void onChatMessageAdded(const KtChatLog_tag* message) override { hear(std::string("chat ") + message->message); }
+  void onOverlayCursorShown(const DovanRcvOverlayCursor_tag& cursor) override { hear("shown " + cursor.participantId); }
+  void onOverlayCursorMoved(const DovanRcvOverlayCursor_tag& cursor) override { hear("moved " + cursor.participantId); }
+  void onOverlayCursorHidden(const std::string& id) override { hear("hidden " + id); }
+};
+
+TEST_F(MeetingTest, WhatOthersDoIsHeardUntilTheSinkIsTakenBack) {
+  const auto listener = boost::make_shared<Listener>();
+  client->setChatEventSink(boost::weak_ptr<IChatEventSink>(listener));
+  ASSERT_EQ(client->startLogic(), KT_SUCCESS);
+  enter();
+  client->setClientEventSink(listener);
+  const auto bobSends = [&](const std::string& event, const std::string& data) {
+    signalling.tell(client->getSelfParticipantId(),
+                    R"({"event":")" + event + R"(","from":"bob","data":{)" + data + "}}");
+  };
+  const std::string message = R"("message":"hi","displayname":"Bob","timestamp":"1")";
+  bobSends("SendMessage", message);
+  EXPECT_TRUE(listener->waitFor("chat hi"));
+  client->clearChatEventSink();
+  bobSends("SendMessage", message);
+  bobSends("ShowOverlayCursor", R"("x":0.5,"y":1)");
+  bobSends("MoveOverlayCursor", R"("x":0.5,"y":0)");
+  bobSends("HideOverlayCursor", "");
+  EXPECT_TRUE(listener->waitFor("hidden"));
+  client->dispatchClientEvent(3, 4);
+  client->clearClientEventSink();
+  client->dispatchClientEvent(5, 6);
+  EXPECT_THAT(listener->all(), testing::ElementsAre("chat hi", "shown bob", "moved bob", "hidden bob", "event 3 4"));
+}
+
+TEST_F(MeetingTest, TheApplicationMayReadWhereTheMeetingIs) {
+  service.script("action_PrepareJoinConference", [](const auto&) {
+    return Answer{.body = R"({"result":"OK","detail":{"status":"200","description":""},"conferenceAddress":"a",
+        "displayName":"Ada","un":"u","pw":"p","darodRoomKey":"k","portalAddress":"b","conferenceID":"meeting-7",
+        "locationTag":"","isGuest":true,"liveServerAddress":"live","contentAddress":"content",
+        "massimageServerAddress":"images"})"};
+  });
+  ASSERT_TRUE(beginSession());
+  ASSERT_TRUE(sink->waitFor("ready"));
+  EXPECT_EQ(client->getServiceUrl(), service.meetingUrl());
+  ASSERT_EQ(client->joinToLobby("Ada", {}), KT_SUCCESS) << "the service decides which road that is";
+  ASSERT_TRUE(sink->waitFor("not joined")) << "the logic isn't started";
+  EXPECT_EQ(client->getConferenceId(), "meeting-7");
+  EXPECT_EQ(client->getLiveServerAddress(), "live");
+  EXPECT_EQ(client->getContentAddress(), "content");
+  EXPECT_EQ(client->getMassimageServerAddress(), "images");
+  EXPECT_TRUE(client->isGuest());
+}
+
 TEST_F(MeetingTest, ASessionMayNotBegin) {
   const char kAction[] = "action_StartConferenceSession";
   const struct {
