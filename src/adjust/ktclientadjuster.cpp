@@ -212,7 +212,7 @@ void KtClientAdjuster::limitLocalCameraFrameRate(const limitter::LimitedFrameRat
   set(&AdjusterInputs::limitedLocalCameraFrameRate, limit);
 }
 void KtClientAdjuster::limitCameraViewCount(const limitter::LimitedViewCount& limit) {
-  KT_LOG(logLevel::Info, "camera view count was limited. count = %u", limit.value);
+  KT_LOG(logLevel::Info, "remote camera view count was limited. fps = %u", limit.value);
   set(&AdjusterInputs::limitedCameraViewCount, limit);
 }
 void KtClientAdjuster::limitSendBitRateKbps(const limitter::LimitedSendBitRateKbps& limit) {

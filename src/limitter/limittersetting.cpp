@@ -23,14 +23,13 @@ constexpr auto ovra5::json::rows<LimitterSetting> =
                custom([](LimitterSetting& setting, const value&) {
                  if (setting.limitterOptions.empty()) throw BadSetting("limitterOptions: empty");
                }),
-               settingRow(&LimitterSetting::averageWindowSize, "systemCpuUsage/averageWindowSize", atLeastOne),
+               settingRow(&LimitterSetting::averageWindowSize, "systemCpuUsage/averageWindowSize", withinRange),
                settingRow(&LimitterSetting::higherThreshold, "systemCpuUsage/higherThreshold"),
                settingRow(&LimitterSetting::lowerThreshold, "systemCpuUsage/lowerThreshold"),
                // A threshold that no load reaches means "never"; but one that every load reaches is a mistake.
                custom([](LimitterSetting& setting, const value&) {
-                 if (setting.higherThreshold.value < 0) throw BadSetting("systemCpuUsage/higherThreshold: below 0");
-                 if (setting.lowerThreshold.value > setting.higherThreshold.value)
-                   throw BadSetting("systemCpuUsage/lowerThreshold: above the higher one");
+                 if (setting.higherThreshold.value <= 0)
+                   throw BadSetting("systemCpuUsage/higherThreshold: not above 0");
                }));
 
 namespace ovra5::core::conference::limitter {

@@ -26,7 +26,7 @@ struct LimitterSetting {
       {10240, 10240, 30}, {4250, 4250, 20}, {4000, 4000, 20}, {3750, 3750, 20}, {3500, 3500, 15}, {3250, 3250, 15},
       {3000, 3000, 15},   {2750, 2750, 13}, {2500, 2500, 13}, {2250, 2250, 13}, {2000, 2000, 10}, {1750, 1750, 10},
       {1500, 1500, 10},   {1250, 1250, 7},  {1000, 1000, 7},  {750, 750, 7},    {500, 500, 5},    {400, 400, 3}};
-  std::uint32_t averageWindowSize = 5;  // samples
+  std::uint32_t averageWindowSize = 5;  // samples; 0 means "never"
   CpuUsageThreshold higherThreshold{80.0};
   CpuUsageThreshold lowerThreshold{50.0};
 };

@@ -77,7 +77,11 @@ class VoiceTranslator::Work {
 
   http::Proxy proxy() const {
     const auto proxy = surroundings_.proxy->get();
-    if (!proxy.host.empty() && proxy.port != 0) return proxy;
+    if (!proxy.host.empty() && proxy.port != 0) {
+      KT_LOG(logLevel::Debug, "[translation][text] proxy [%s]:[%d] [%s]/isEmpty[%d]", proxy.host.c_str(), proxy.port,
+             proxy.user.empty() ? "" : "****", proxy.password.empty());
+      return proxy;
+    }
     KT_LOG(logLevel::Info, "[translation] no proxy [%s:%d]", proxy.host.c_str(), proxy.port);
     return {};
   }

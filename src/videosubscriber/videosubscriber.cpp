@@ -26,9 +26,6 @@ using Share = DovanPublishSharingState_tag;
 
 namespace {
 
-/// The resolution in which shares are asked for until the application chooses another.
-constexpr IVideoView::Size kDefaultSharingViewSize{1920, 1200};
-
 LatestValueThrottle::Post postTo(const rxcpp::schedulers::worker& worker) {
   return [worker](std::function<void()> task) { worker.schedule(std::move(task)); };
 }
@@ -95,9 +92,7 @@ struct VideoSubscriber::Members {
 };
 
 VideoSubscriber::VideoSubscriber(const rxcpp::observe_on_one_worker& coordination, std::shared_ptr<Clock> clock)
-    : m(std::make_unique<Members>(coordination, clock)) {
-  m->watching->changeSharingViewSize(kDefaultSharingViewSize.width, kDefaultSharingViewSize.height);
-}
+    : m(std::make_unique<Members>(coordination, clock)) {}
 
 VideoSubscriber::~VideoSubscriber() { const Trace trace("VideoSubscriber::~VideoSubscriber() :"); }
 

@@ -56,7 +56,7 @@ void SharingWatchingManager::stop() {
     m_rxFrontSharer.on_next(std::nullopt);
     m_isPublishListCheckEnabled = false;
     m_rxIsLocalMonitorViewEnabled.on_next(false);
-    m_rxSharingViewSize.on_next({});
+    m_rxSharingViewSize.on_next(kDefaultViewSize);
   });
 }
 

@@ -66,6 +66,9 @@ class SharingWatchingManager : public boost::enable_shared_from_this<SharingWatc
   std::optional<std::string> getFrontSharingVideoMediaParticipantId() const { return m_rxFrontSharer.get_value(); }
 
  private:
+  /// In which shares are asked for until the application chooses another.
+  static constexpr IVideoView::Size kDefaultViewSize{1920, 1200};
+
   using Self = SharingWatchingManager;
   using Task = std::function<void(Self&)>;
 
@@ -100,7 +103,7 @@ class SharingWatchingManager : public boost::enable_shared_from_this<SharingWatc
 
   std::atomic<bool> m_isPublishListCheckEnabled{false};
   const rxcpp::subjects::behavior<bool> m_rxIsLocalMonitorViewEnabled{false};
-  const rxcpp::subjects::behavior<IVideoView::Size> m_rxSharingViewSize{IVideoView::Size()};
+  const rxcpp::subjects::behavior<IVideoView::Size> m_rxSharingViewSize{kDefaultViewSize};
   const rxcpp::subjects::behavior<View> m_rxSharingView{nullptr};
   const rxcpp::subjects::subject<View> m_rxReadySharingView;
   const rxcpp::subjects::behavior<std::uint32_t> m_rxSharingViewCount{0};

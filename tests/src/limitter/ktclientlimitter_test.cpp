@@ -67,17 +67,17 @@ TEST_F(Limitter, StepsThroughTheTableByTheLoad) {
   ASSERT_TRUE(limitter->start(limited, monitor));
   EXPECT_FALSE(limitter->start(limited, monitor));
   run(1, 20);
-  EXPECT_THAT(limited->take(), ElementsAre("1 send 10240", "1 receive 10240", "1 fps 30"));
+  EXPECT_THAT(limited->take(), ElementsAre("1 fps 30", "1 send 10240", "1 receive 10240"));
   // The average of the newest samples reaches 80 in second 4 and holds for 10 seconds, then for 5 after one more
   // sample.
   run(24, 100);
   EXPECT_THAT(limited->take(),
-              ElementsAre("14 send 4250*", "14 receive 4250*", "14 fps 20*", "20 send 4000*", "20 receive 4000*"));
+              ElementsAre("14 fps 20*", "14 send 4250*", "14 receive 4250*", "20 send 4000*", "20 receive 4000*"));
   run(4, 100);
   run(60, 65);  // the average falls below 80 in second 32, with which the next step would come
   EXPECT_THAT(limited->take(), ElementsAre("26 send 3750*", "26 receive 3750*"));
   run(200, 100);
-  EXPECT_EQ(limited->take().back(), "180 fps 3*") << "the last row is the end";
+  EXPECT_EQ(limited->take().back(), "180 receive 400*") << "the last row is the end";
 }
 
 // A morning's load, as the real monitor samples it on a stepped clock. The average is that of 5 samples; the first step
@@ -141,7 +141,7 @@ TEST_F(Limitter, SwitchedOffItStillFollowsTheLoad) {
   limitter->setLimitEnabled(false);
   limitter->start(limited, monitor);
   run(40, 100);
-  EXPECT_THAT(limited->take(), ElementsAre("1 send 10240", "1 receive 10240", "1 fps 30"));
+  EXPECT_THAT(limited->take(), ElementsAre("1 fps 30", "1 send 10240", "1 receive 10240"));
   limitter->setLimitEnabled(true);
   scheduler.run_until_idle();
   EXPECT_THAT(sends(), ElementsAre("40 send 3250*"));

@@ -45,12 +45,11 @@ TEST(LimitterSetting, AFileCountsAsAWhole) {
       {"nothing to send", with("5000.9", "0"), "maxSendBitRateKbps: 0 is out of range"},
       {"nothing to receive", with("6000", "0.5"), "maxReceiveBitRateKbps: 0.5 is out of range"},
       {"no pictures", with("25", "0"), "maxLocalCameraFrameRate: 0 is out of range"},
-      {"a limit for every load", with("75", "-1"), "systemCpuUsage/higherThreshold: below 0"},
-      {"thresholds the wrong way round", with("40.5", "76"), "lowerThreshold: above the higher one"},
+      {"a limit for every load", with("75", "0"), "systemCpuUsage/higherThreshold: not above 0"},
       {"huge rate", with("6000", "4294967296"), "maxReceiveBitRateKbps: 4294967296 is out of range"},
       {"more than a double", with("6000", "1e999"), "failed to read setting file"},
-      {"no window", with("\"averageWindowSize\": 3", "\"averageWindowSize\": 0"),
-       "averageWindowSize: 0 is out of range"},
+      {"a window below none", with("\"averageWindowSize\": 3", "\"averageWindowSize\": -1"),
+       "averageWindowSize: -1 is out of range"},
       {"huge interval", with("2000", "2147483648"), "higherThreshold: interval/update: 2147483648 is out of range"},
       {"a number as text", with("40.5", "\"40.5\""), "lowerThreshold: value: missing or of the wrong type"},
       {"a part missing", with("\"interval\": {\"trigger\": 3000, \"update\": 4000}", "\"other\": 1"),
@@ -80,13 +79,17 @@ TEST(LimitterSetting, AFileCountsAsAWhole) {
   }
 }
 
-TEST(LimitterSetting, AThresholdBeyondTheScaleMeansNever) {
+TEST(LimitterSetting, UnusualValuesThatMeanSomethingAreTaken) {
   const test::ScratchFolder folder;
   const auto file = folder.path() / "setting.json";
   std::ofstream(file) << with("75", "100.5");
-  EXPECT_EQ(readLimitterSetting(file).higherThreshold.value, 100.5);
+  EXPECT_EQ(readLimitterSetting(file).higherThreshold.value, 100.5) << "never stricter";
   std::ofstream(file) << with("40.5", "-5");
-  EXPECT_EQ(readLimitterSetting(file).lowerThreshold.value, -5);
+  EXPECT_EQ(readLimitterSetting(file).lowerThreshold.value, -5) << "never eased";
+  std::ofstream(file) << with("40.5", "76");
+  EXPECT_EQ(readLimitterSetting(file).lowerThreshold.value, 76) << "eased as soon as the load is below the upper one";
+  std::ofstream(file) << with("\"averageWindowSize\": 3", "\"averageWindowSize\": 0");
+  EXPECT_EQ(readLimitterSetting(file).averageWindowSize, 0u) << "no load counts";
 }
 
 }  // namespace

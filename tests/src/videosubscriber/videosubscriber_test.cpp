@@ -451,6 +451,9 @@ TEST_F(VideoSubscriberTest, StartsAfreshInEveryMeeting) {
   exit("bob");
   enterAll({"carol"});
   EXPECT_THAT(tiles(), ElementsAre("carol"));
+  share("carol");
+  settle();
+  EXPECT_THAT(calls, Contains("changeRemoteWindowShareFrameResolution carol 1920 1200"));
 }
 
 TEST_F(VideoSubscriberTest, RefusesToStartTwiceOrWithoutPictures) {
