@@ -110,6 +110,13 @@ bool followRedirect(Session& session, const http::Reply& reply, http::Request& r
   return true;
 }
 
+/// A portal that is unavailable in plain may be there under TLS, at the port that is usual for it.
+void moveToTls(Session& session) {
+  Locked s(session);
+  s->portal.scheme = "https";
+  s->portal.port = 0;
+}
+
 Status refusalOf(const ZarPortalRequestRow& row, const http::Reply& reply) {
   ZAR_PORTAL_LOG(Error, "%s failed, result code %ld", row.action, reply.status);
   if (reply.status == kUnauthorized) return Status::InvalidAuthentication;
@@ -128,8 +135,10 @@ std::optional<std::string> infoValue(const ZarPortalInfoList& list, std::string_
 
 Outcome<xml::AnyRecord> converse(Session& session, const ZarPortalMessage& message) {
   const auto& row = *message.row;
+  const char* const service = kServices.at(static_cast<std::size_t>(row.service));
+  const ZarUrl known = Locked(session)->portal;
   http::Request request;
-  address(session, request, kServices.at(static_cast<std::size_t>(row.service)));
+  address(session, request, service);
   request.isRepeatable = row.isRepeatable;
   request.body.emplace<std::string>(ZarPortalSoapWrite(message));
   request.headers = {
@@ -147,7 +156,15 @@ Outcome<xml::AnyRecord> converse(Session& session, const ZarPortalMessage& messa
   };
   if (status == Status::Ok && row.opensSession && followRedirect(session, reply, request)) sendAgain();
   if (status == Status::Ok && reply.status == kUnauthorized && holdsBack) sendAgain();
-  if (status != Status::Ok) return {status};
+  if (status == Status::Ok && reply.status == kUnavailable && row.opensSession && request.url.starts_with("http:")) {
+    moveToTls(session);
+    address(session, request, service);
+    sendAgain();
+  }
+  if (status != Status::Ok) {
+    Locked(session)->portal = known;  // where we were sent, nobody is
+    return {status};
+  }
   if (reply.status != kOk) return {refusalOf(row, reply)};
 
   auto response = ZarPortalSoapRead(reply.body);

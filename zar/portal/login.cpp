@@ -36,6 +36,10 @@ Status adopt(Session& session, std::optional<ZarPortalLoginAnswer> answer, Statu
   take(user.externalAddress, answer->externalAddress);
   take(user.guest, answer->guest);
   if (answer->authToken) user.isTokenAlone = answer->isTokenAlone;
+  if (answer->locationTag && !s->ownLocationTag.empty()) {
+    ZAR_PORTAL_LOG(Info, "Portal location tag %s overridden to %s", user.locationTag.c_str(),
+                   s->ownLocationTag.c_str());
+  }
   if (answer->manager) takeManager(user.manager, *answer->manager);
   if (answer->relay)
     ZAR_PORTAL_LOG(Info, "ReravEdaza in login response is %s:%u", user.relay.host.c_str(), user.relay.port);

@@ -204,9 +204,10 @@ TEST(Documents, EventPackages) {
       ZarSelPartPkgSelectedParticipantPackage{
           .version = 72,
           .conference = "room",
-          .selectedParticipants = {{.text = "u", .active = true}, {.text = "Bob", .generation = 1, .id = "v"}}},
+          .selectedParticipants = {{.text = "u", .active = true},
+                                   {.text = "Bob", .generation = 1, .id = "v", .unparsedAttribute = "x"}}},
       R"(<content xmlns="http://ktlite.local/ns/ZarSelectedParticipantPackage.xsd" version="72"><c>room</c>
-  <sp active="true" generation="0">u</sp><sp generation="1" id="v">Bob</sp></content>)",
+  <sp active="true" generation="0">u</sp><sp generation="1" id="v" unparsed="x">Bob</sp></content>)",
       {.shortNames = true});
   expectDocument(ZarMeshPkgMeshPackage{.meshes = {{.id = "m",
                                                    .gateway = "g",

@@ -39,10 +39,12 @@ TEST(Stanzas, CarryTheMediaOfARoom) {
   <prop name="n" value="1" type="uint"></prop></conf>)");
   expectPayload(ZarXmppMucMediaState{.media = ZarXmppMucMediaStateAttrsMedia::conferenceFailed},
                 R"(<state xmlns="http://ktlite.local/ns/ZarXmppMucMedia.xsd" media="conference_failed"></state>)");
-  expectDocument(
-      ZarJingleView{.source = {{.id = "s", .enable = true, .params = {{.framerate = 30, .minFrameRate = 15}}}}},
-      R"(<view xmlns="http://ktlite.local/ns/ZarJingleSource.xsd"><source id="s" enable="true">
-  <params framerate="30" minFrameRate="15"></params></source></view>)");
+  const ZarJingleViewParameters params{.framerate = 30, .minFrameRate = 15, .unparsedAttribute = "p"};
+  expectDocument(ZarJingleView{.unparsedAttribute = "v",
+                               .source = {{.id = "s", .enable = true, .unparsedAttribute = "s", .params = params}}},
+                 R"(<view xmlns="http://ktlite.local/ns/ZarJingleSource.xsd" unparsed="v">
+  <source id="s" enable="true" unparsed="s"><params framerate="30" minFrameRate="15" unparsed="p"></params></source>
+  </view>)");
 }
 
 TEST(Stanzas, TellQueriesApartByTheirNamespace) {

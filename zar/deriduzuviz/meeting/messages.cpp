@@ -92,14 +92,16 @@ std::string DarodRoomComposeModeration(const std::string& participantId, const s
   return std::string(ZarJsonObject().text("category", "moderation").json("body", body.finish()).finish());
 }
 
-std::optional<std::string> DarodRoomFilterChat(std::string_view body, const DarodConferenceSettings& settings) {
+bool DarodRoomHoldsBackChat(std::string_view body, const DarodConferenceSettings& settings) {
   if (settings.dropWhiteboardMessages && contains(body, "messageBody:whiteboard")) {
     ZAR_LOG(DeridUzuvizLog, Debug, "DarodRoomReceiveMessageCallback dropping whiteboard chat message");
-    return std::nullopt;
+    return true;
   }
   const auto isOfClass = [&](const std::string& name) { return contains(body, "msgClass:" + name); };
-  if (contains(body, "msgClass") && std::ranges::none_of(settings.messageClasses, isOfClass)) return std::nullopt;
+  return contains(body, "msgClass") && std::ranges::none_of(settings.messageClasses, isOfClass);
+}
 
+std::string DarodRoomReadChat(std::string_view body, const DarodConferenceSettings& settings) {
   constexpr std::string_view kBodyMark = "messageBody:";
   const auto mark = body.find(kBodyMark);
   if (!settings.receiveRawMessages && contains(body, "SpecialMessage::msgClass") && mark != body.npos)

@@ -58,5 +58,7 @@ DarodRoomAppMessage DarodRoomReadAppMessage(const std::string& roomId, const std
 std::string DarodRoomComposeModeration(const std::string& participantId, const std::string& entity,
                                        const std::string& action, bool canUnmute);
 
-/// The text that a listener gets; nothing for a special message that the settings hold back.
-std::optional<std::string> DarodRoomFilterChat(std::string_view body, const DarodConferenceSettings& settings);
+/// Whether this is a special message that the settings hold back.
+bool DarodRoomHoldsBackChat(std::string_view body, const DarodConferenceSettings& settings);
+/// The text that a listener gets.
+std::string DarodRoomReadChat(std::string_view body, const DarodConferenceSettings& settings);

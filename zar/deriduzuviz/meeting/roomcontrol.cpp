@@ -70,9 +70,8 @@ void onChatMessage(DarodRoom& room, ZarChatMessage message) {
   ZAR_LOG(DeridUzuvizLog, Info,
           "DarodRoomReceiveMessageCallback %p %s DAROD_CHATMESSAGESENDERTYPE_User DAROD_CHATMESSAGETYPE_%s",
           static_cast<void*>(&room), room.membership->roomKey().c_str(), kTypes[static_cast<int>(message.type)]);
-  auto text = DarodRoomFilterChat(message.text, room.settings);
-  if (!text && !message.own) return;
-  if (text) message.text = std::move(*text);
+  if (!message.own && DarodRoomHoldsBackChat(message.text, room.settings)) return;
+  message.text = DarodRoomReadChat(message.text, room.settings);
   if (message.own) return room.lockAndReport(&DarodRoomEvents::onMessageAcknowledged, message);
 
   std::unique_lock guard(room.lock);

@@ -325,14 +325,14 @@ TEST_F(RoomTest, WhatHappensBesideTheTextIsToldOfThoseWhoAreThere) {
   join();
   comes("A");
   const auto room = script->room();
-  room->chatMessage({.sender = {.id = "me"}, .own = true, .text = "msgClass:OTHER"});
+  room->chatMessage({.sender = {.id = "me"}, .own = true, .text = "SpecialMessage::msgClass:OTHER::messageBody:up"});
   for (const char* who : {"Z", "A"}) {
     room->messageRead(who, 7);
     room->chatActivity(who, ZarChatActivity::Composing);
   }
   room->subjectChanged("Plans");
   ASSERT_TRUE(heard.gets("subject Plans"));
-  EXPECT_THAT(heard.lines(), ElementsAre("arrived: msgClass:OTHER", "A has read 7", "A does 2", "subject Plans"));
+  EXPECT_THAT(heard.lines(), ElementsAre("arrived: up", "A has read 7", "A does 2", "subject Plans"));
 }
 
 TEST_F(RoomTest, RaisedHandsAreDismissedOneAfterTheOther) {

@@ -264,11 +264,12 @@ TEST(MessageTest, ApplicationMessagesAreReadOrDropped) {
 
 TEST(MessageTest, SpecialChatPassesOnlyItsFilter) {
   const std::string hunter = "SpecialMessage::msgClass:MSGCLASS_HUNTER::messageBody:whiteboard messageBody:x";
-  EXPECT_EQ(DarodRoomFilterChat("messageBody:plain", {}), "messageBody:plain");
-  EXPECT_EQ(DarodRoomFilterChat(hunter, {}), "whiteboard messageBody:x");
-  EXPECT_EQ(DarodRoomFilterChat(hunter, {.receiveRawMessages = true}), hunter);
-  EXPECT_EQ(DarodRoomFilterChat(hunter, {.dropWhiteboardMessages = true}), std::nullopt);
-  EXPECT_EQ(DarodRoomFilterChat(hunter, {.messageClasses = {"OTHER"}}), std::nullopt);
+  EXPECT_EQ(DarodRoomReadChat("messageBody:plain", {}), "messageBody:plain");
+  EXPECT_EQ(DarodRoomReadChat(hunter, {}), "whiteboard messageBody:x");
+  EXPECT_EQ(DarodRoomReadChat(hunter, {.receiveRawMessages = true}), hunter);
+  EXPECT_FALSE(DarodRoomHoldsBackChat(hunter, {}));
+  EXPECT_TRUE(DarodRoomHoldsBackChat(hunter, {.dropWhiteboardMessages = true}));
+  EXPECT_TRUE(DarodRoomHoldsBackChat(hunter, {.messageClasses = {"OTHER"}}));
 }
 
 TEST(LatencyPlanTest, TwoNeighboursOfEveryPoolAndNeverTooMany) {

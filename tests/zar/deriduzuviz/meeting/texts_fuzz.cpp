@@ -11,7 +11,8 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
   VorizUzavTenantUserName(text, "host");
   VirezIzidiziraSerializeAccessToken_("host", text, text, "id");
   DarodRoomReadAppMessage("room", "sender", text);
-  DarodRoomFilterChat(text, {});
+  DarodRoomHoldsBackChat(text, {});
+  DarodRoomReadChat(text, {});
   DarodTurnUriParse(text);
   if (DarodLatencyTestPlan(text, 443, static_cast<std::uint32_t>(size)).size() > kDarodLatencyTestMaxProbes)
     std::abort();

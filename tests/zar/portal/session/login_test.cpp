@@ -27,6 +27,7 @@ std::string credentialsIn(const loopback::Request& request) {
 
 TEST_F(Login, WithAPasswordEndsBoundOnOneConnection) {
   portal.changeAccount(ann, [](auto& account) { account.type = "OPERATOR"; });
+  const StackLog log;
   construct();
   ZarPortalSessionSetLocationTag(*session, "Attic");
   signIn({Kind::Password, "ann@tenant", kPassword});
@@ -39,6 +40,7 @@ TEST_F(Login, WithAPasswordEndsBoundOnOneConnection) {
   EXPECT_TRUE(portal.isBound(kEndpoint));
   EXPECT_EQ(state(), State::Active);
   EXPECT_EQ(portal.manager().endpoint(kEndpoint)->join.LocationTag, "Attic");
+  EXPECT_THAT(log.text(), HasSubstr("Portal location tag Default overridden to Attic"));
 
   const auto token = ZarPortalAccessTokenRead(heard->token).value();
   EXPECT_EQ(token, (ZarPortalAccessToken{"ann", true, kEndpoint, token.authToken, "https://" + portal.address()}));
@@ -305,6 +307,19 @@ TEST_F(Login, FollowsARedirectOnlyToTheSameHostAndNeverOutOfTls) {
   session = nullptr;
   EXPECT_EQ(logIn(), "login 200");
   EXPECT_EQ(plain.requests().size(), 1u);
+}
+
+TEST(Logins, APortalThatIsUnavailableInPlainIsTriedUnderTlsOnce) {
+  const StackLog log;
+  PortalTest t({.isWebPlain = true});
+  t.settings.portal = "http://" + t.portal.address();
+  t.answer("getPortalVersion", {.status = 503});
+  EXPECT_NE(t.logIn(), "login 200");
+  EXPECT_THAT(log.text(), HasSubstr("SOAP request URI: https://127.0.0.1/services/"));
+  EXPECT_EQ(t.portal.requests().size(), 1u);
+
+  t.portal.script("getPortalVersion", {});
+  EXPECT_EQ(t.logIn(), "login 200") << "nobody was there, so the address stays";
 }
 
 TEST(Logins, ABindThatDoesNotComeEndsAfterThirtySeconds) {
