@@ -38,7 +38,9 @@ bool ZarCmcpClientSubscriber::handle(Event event) {
   guard.unlock();
   if (((actions & Step::SendSubscribe) && !sendSubscribe()) ||
       ((actions & Step::SendUnsubscribe) && !sendUnsubscribe())) {
-    handle(event == Event::SubscribeAnswered ? Event::UnsubscribeFailed : Event::Abort);
+    handle(event == Event::SubscribeAnswered     ? Event::UnsubscribeFailed
+           : event == Event::SubscribeUnanswered ? Event::SubscribeFailed
+                                                 : Event::Abort);
     return false;
   }
   if (actions & Step::Release) endpoint->remove(id);
@@ -51,12 +53,16 @@ bool ZarCmcpClientSubscriber::handle(Event event) {
 
 bool ZarCmcpClientSubscriber::sendSubscribe() {
   constexpr std::uint32_t kSeconds = 3600;
-  return sendCommand(ZarCmcpSubscribe{.resource = {resource_}, .package = package_, .duration = kSeconds},
-                     [this](const ZarCmcpReply* reply, const std::string&, bool) {
-                       const bool isTaken = establish(reply);
-                       if (!isTaken) failure_ = failureOf(reply);
-                       handle(isTaken ? Event::SubscribeAnswered : Event::SubscribeFailed);
-                     }) != nullptr;
+  constexpr int kAttempts = 3;  // without people and pictures a meeting is worth little
+  return sendCommand(
+             ZarCmcpSubscribe{.resource = {resource_}, .package = package_, .duration = kSeconds},
+             [this](const ZarCmcpReply* reply, const std::string&, bool) {
+               // An answer that is lost with its connection isn't needed once a notification has come.
+               const bool isTaken = establish(reply) || (!reply && remoteId != 0);
+               if (!isTaken) failure_ = failureOf(reply);
+               const bool again = !reply && ++unanswered_ < kAttempts;
+               handle(isTaken ? Event::SubscribeAnswered : again ? Event::SubscribeUnanswered : Event::SubscribeFailed);
+             }) != nullptr;
 }
 
 bool ZarCmcpClientSubscriber::sendUnsubscribe() {

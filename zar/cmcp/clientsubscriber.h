@@ -35,7 +35,8 @@ class ZarCmcpClientSubscriber final : public ZarCmcpDialog<ZarCmcpClientSubscrib
 
   const std::string package_, resource_;
   const Listener listener_;
-  int failure_ = 0;  ///< of the subscribe; only the answer to it writes and reads this
+  // Of the subscribe; only the answer to it writes and reads these.
+  int failure_ = 0, unanswered_ = 0;
   std::mutex lock_;
   ZarCmcpClientSubscriberState state_ = ZarCmcpClientSubscriberState::Created;
 };

@@ -19,6 +19,9 @@ constexpr Row kRows[] = {
     {Event::SubscribeFailed, State::Subscribing, {State::Ended, Step::Release | Step::ReportFailure}},
     {Event::SubscribeFailed, State::UnsubscribingEarly, {State::Ended, Step::Release | Step::ReportEndedBadly}},
 
+    {Event::SubscribeUnanswered, State::Subscribing, {State::Subscribing, Step::SendSubscribe | Step::ReportFailure}},
+    {Event::SubscribeUnanswered, State::UnsubscribingEarly, {State::Ended, Step::Release | Step::ReportEndedBadly}},
+
     // The first notification may overtake the answer.
     {Event::NotifyReceived, State::Subscribing, {State::Subscribing}},
     {Event::NotifyReceived, State::Subscribed, {State::Subscribed}},

@@ -16,6 +16,7 @@ enum class ZarCmcpClientSubscriberEvent {
   Abort,  ///< also an operation that returns false
   SubscribeAnswered,
   SubscribeFailed,
+  SubscribeUnanswered,  ///< and may be tried again
   UnsubscribeAnswered,
   UnsubscribeFailed,
   NotifyReceived

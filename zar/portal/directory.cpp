@@ -62,7 +62,9 @@ Status findGuestRoom(Locked&& s, const std::string& roomKey, ZarPortalEntities& 
     return Status::InvalidAuthentication;
   }
   const auto& guest = *s->user.guest;
-  list = {.entities = {{.entityId = guest.roomName,
+  // The portal needn't name the room, but no membership can do without an id.
+  const std::string id = guest.roomName.empty() ? std::to_string(guest.id) : guest.roomName;
+  list = {.entities = {{.entityId = id,
                         .entityType = ZarPortalEntityType::Room,
                         .displayName = guest.roomDisplayName,
                         .isLocked = guest.isLocked,

@@ -108,6 +108,16 @@ TEST(CmcpClientMember, LeavesAtAnyMoment) {
       });
 }
 
+TEST(CmcpClientMember, AsksAgainForASubscriptionThatNobodyAnswers) {
+  test::playAll<Client>("join 200 cAcc",
+                        {{"+30 200 200", ">subscribe >subscribe", 3},
+                         {"+30 +30 +30 +30 roster", ">subscribe >subscribe >subscribe >subscribe =404", 1},
+                         {"roster +30 roster", "roster:1 >subscribe roster:1", 3},
+                         {"break +30", "", 1},
+                         {"close", "removed:0", 0},
+                         {"leave +30", ">Leave left:0", 0}});
+}
+
 TEST(CmcpClientMember, ReadsWhatTheServerTells) {
   Client client(ZarCmcpMeshId{"m", 0});
   client.play("join");

@@ -2,6 +2,8 @@
 
 #include <libxml/xmlschemas.h>
 
+#include <regex>
+
 #include "tests/zar/portal/session/fixture.h"
 
 #define USER(name) ZarPortalUserProtocol##name##Request
@@ -178,6 +180,19 @@ TEST_F(Requests, AGuestHasTheRoomOfTheLoginAndLittleElse) {
   EXPECT_OK(ZarPortalSessionSetHandRaised, false);
   EXPECT_OK(ZarPortalSessionCreateTestCallRoom);
   expectAllValid();
+}
+
+TEST_F(Requests, AGuestsRoomHasAnIdThoughThePortalDoesNotNameIt) {
+  portal.script("logInAsGuest", [](const auto&, const auto& own) {
+    auto answer = own();
+    answer.body = std::regex_replace(answer.body, std::regex("<room(Display)?Name>[^<]*</room(Display)?Name>"), "");
+    return answer;
+  });
+  signIn({Kind::Guest, "Gil", "room-key"});
+  ZarPortalSessionGetEntityByRoomKey(*session, "room-key", [&](Status, const auto& list) {
+    heard->note(list.entities.at(0).entityId.empty() ? "room without an id" : "room with an id");
+  });
+  EXPECT_EQ(heard->await("room"), "room with an id");
 }
 
 TEST_F(Requests, EveryFaultGivesItsCode) {
