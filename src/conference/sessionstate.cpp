@@ -33,7 +33,7 @@ constexpr int kDismissals[] = {200, 302, 401, 403, 404, 406, 408, 410, 412,
 /// Takes one step: an `on` for each event, which changes the state and notes what is to be done.
 struct Machine {
   Step out;
-  State& state = out.state;
+  State& state = out.next;
 
   void on(const event::Connect& connect) {
     if (state.status != Status::NotConnected) {
@@ -331,7 +331,7 @@ struct Machine {
 
 }  // namespace
 
-Step step(State state, const Event& event) {
+Step stepOn(State state, const Event& event) {
   // Nothing revives a session that has ended.
   const bool isOver = state.status == Status::NotConnected;
   Machine machine;

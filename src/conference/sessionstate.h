@@ -8,6 +8,7 @@
 #include <variant>
 #include <vector>
 
+#include "base/rules/step.h"
 #include "ktlite/types.h"
 #include "src/conference/results.h"
 
@@ -113,15 +114,15 @@ struct LogLine {
 };
 
 struct Step {
-  State state;
+  State next;
   Result result = Result::Done;
   const char* name = nullptr;  ///< of a timer that took effect, in the log; other events are named by who tells them
   std::vector<LogLine> log;
-  std::vector<Timer> timers;    ///< to start
-  std::vector<Action> actions;  ///< in this order
-  std::optional<End> end;       ///< after them, to tell
+  std::vector<Timer> timers;  ///< to start
+  rules::Actions<Action> actions;
+  std::optional<End> end;  ///< after them, to tell
 };
 
-Step step(State state, const Event& event);
+Step stepOn(State state, const Event& event);
 
 }  // namespace ovra5::signalling

@@ -114,9 +114,9 @@ Result SignallingSession::open(SessionIdentity identity, bool toLobby, const std
   const auto meeting = std::make_shared<Meeting>(std::move(identity));
   std::shared_ptr<Meeting> previous;
   std::unique_lock lock(mutex_);
-  auto step = signalling::step(state_, event::Connect{toLobby});
+  auto step = signalling::stepOn(state_, event::Connect{toLobby});
   if (step.result == Result::Done) {
-    state_ = std::move(step.state);
+    state_ = std::move(step.next);
     previous = std::exchange(meeting_, meeting);
   }
   const auto attempt = state_.attempt;
@@ -142,14 +142,14 @@ Result SignallingSession::handle(const signalling::Event& event, std::optional<A
   SequenceController::Waiting unanswered;  // the application's objects, let go without the lock
   std::unique_lock lock(mutex_);
   if (attempt && *attempt != state_.attempt) return Result::NoConnection;
-  const auto step = signalling::step(state_, event);
-  state_ = step.state;
+  const auto step = signalling::stepOn(state_, event);
+  state_ = step.next;
   if (const auto* admitted = std::get_if<event::Admitted>(&event); admitted && step.result == Result::Done) {
     auto identity = meeting_->identity;  // a visitor of the lobby had no id so far
     identity.participantId = admitted->participantId;
     meeting_ = std::make_shared<Meeting>(std::move(identity));
   }
-  const Scene scene{step.state, connection_, meeting_, eventSink_.lock()};
+  const Scene scene{step.next, connection_, meeting_, eventSink_.lock()};
   if (state_.status == Status::NotConnected) {
     meeting_ = std::make_shared<Meeting>();
     connection_.reset();

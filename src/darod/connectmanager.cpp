@@ -83,26 +83,27 @@ std::function<void()> makeReport(const rxcpp::subjects::subject<std::shared_ptr<
   return [stream, code] { stream.on_next(std::make_shared<Result>(code)); };
 }
 
+using Action = ConferenceAttempt::Action;
+using Event = ConferenceAttempt::Event;
+using State = ConferenceAttempt::State;
+
+const rules::Transition<State, Event, Action> kTransitions[] = {
+    {Event::Connected, State::Connecting, State::Connected, {Action::Report}},
+    {Event::Connected, State::Cancelled, State::Unwanted, {Action::Leave}},
+    {Event::Failed, {State::Connecting, State::Leaving}, State::Over, {Action::Report}},
+    {Event::Failed, {State::Cancelled, State::Unwanted}, State::Over},
+    {Event::Disconnected, {State::Connecting, State::Leaving}, State::Over, {Action::Report}},
+    {Event::Disconnected, {State::Cancelled, State::Unwanted}, State::Over},
+    {Event::Leave, State::Connecting, State::Cancelled},
+    {Event::Leave, State::Connected, State::Leaving, {Action::Leave}},
+    {Event::Leave, State::Unwanted, State::Unwanted, {Action::Leave}},
+    {Event::LeaveRefused, State::Leaving, State::Connected},
+};
+
 }  // namespace
 
-ConferenceAttempt::Step ConferenceAttempt::step(State state, Event event) {
-  if (state == State::Over) return {state};
-  switch (event) {
-    case Event::Connected:
-      if (state == State::Connecting) return {.next = State::Connected, .isReported = true};
-      if (state == State::Cancelled) return {.next = State::Unwanted, .leaves = true};
-      return {state};
-    case Event::Failed:
-    case Event::Disconnected:
-      return {.next = State::Over, .isReported = state != State::Cancelled && state != State::Unwanted};
-    case Event::Leave:
-      if (state == State::Connecting) return {State::Cancelled};
-      if (state == State::Connected) return {.next = State::Leaving, .leaves = true};
-      return {.next = state, .leaves = state == State::Unwanted};
-    case Event::LeaveRefused:
-      return {state == State::Leaving ? State::Connected : state};
-  }
-  return {state};
+ConferenceAttempt::Step ConferenceAttempt::stepOn(State state, Event event) {
+  return rules::stepOn(kTransitions, state, event).value_or(Step{state});
 }
 
 void DarodConnectManager::start() {
@@ -130,15 +131,14 @@ bool DarodConnectManager::ask(DarodRun& run, const DarodConferenceConnectParams&
     m_attempts.push_back(attempt);
   }
   updateIsFree();
-  using Event = ConferenceAttempt::Event;
   Events events;
   events.onConnected = run.callback(
       params.isLobbyConnect ? "RxDeridUzuviz::onConnectedByLobbyConnect() :" : "RxDeridUzuviz::onConnected() :",
       [this, attempt, report = makeReport(params.isLobbyConnect ? connectedByLobbyConnect : connected)](DarodRun& now) {
         const auto step = advance(now, *attempt, Event::Connected);
-        if (step.isReported) now.publish(report);
+        if (step.actions.has(Action::Report)) now.publish(report);
         // Not from within the stack's own report of success.
-        if (step.leaves) now.publish([this, &now, attempt] { leave(now, *attempt); });
+        if (step.actions.has(Action::Leave)) now.publish([this, &now, attempt] { leave(now, *attempt); });
       });
   events.onFailed = run.callback(
       "RxDeridUzuviz::onConnectFailed() :", [this, attempt](DarodRun& now, VirezIzidiziraFailReason reason) {
@@ -165,30 +165,28 @@ void DarodConnectManager::disconnect(DarodRun& run) {
 }
 
 void DarodConnectManager::leave(DarodRun& run, Attempt& attempt) {
-  const auto step = advance(run, attempt, ConferenceAttempt::Event::Leave);
-  if (step.leaves) {
-    if (!VirezIzidiziraDisconnect(run.connector())) advance(run, attempt, ConferenceAttempt::Event::LeaveRefused);
-  } else if (step.next == ConferenceAttempt::State::Leaving) {
+  const auto step = advance(run, attempt, Event::Leave);
+  if (step.actions.has(Action::Leave)) {
+    if (!VirezIzidiziraDisconnect(run.connector())) advance(run, attempt, Event::LeaveRefused);
+  } else if (step.next == State::Leaving) {
     KT_LOG(logLevel::Error, "VirezIzidiziraDisconnect is already called.");
   }
 }
 
-ConferenceAttempt::Step DarodConnectManager::advance(DarodRun& run, Attempt& attempt, ConferenceAttempt::Event event) {
+ConferenceAttempt::Step DarodConnectManager::advance(DarodRun& run, Attempt& attempt, Event event) {
   const std::lock_guard lock(m_mutex);
-  const auto step = ConferenceAttempt::step(attempt.state, event);
+  const auto step = ConferenceAttempt::stepOn(attempt.state, event);
   attempt.state = step.next;
   // Under the lock, so that two threads can't leave it with the older of two values.
-  run.isInMeeting.on_next(std::any_of(m_attempts.begin(), m_attempts.end(), [](const AttemptPtr& each) {
-    return each->state == ConferenceAttempt::State::Connected;
-  }));
+  run.isInMeeting.on_next(std::any_of(m_attempts.begin(), m_attempts.end(),
+                                      [](const AttemptPtr& each) { return each->state == State::Connected; }));
   return step;
 }
 
-void DarodConnectManager::finish(DarodRun& run, const AttemptPtr& attempt, ConferenceAttempt::Event event,
-                                 std::function<void()> report) {
+void DarodConnectManager::finish(DarodRun& run, const AttemptPtr& attempt, Event event, std::function<void()> report) {
   const auto step = advance(run, *attempt, event);
   m_onMeetingOver(run);
-  if (step.isReported) run.publish(std::move(report));
+  if (step.actions.has(Action::Report)) run.publish(std::move(report));
   run.publish([this, attempt] { forget(attempt); });
 }
 

@@ -6,6 +6,7 @@
 #include <mutex>
 #include <vector>
 
+#include "base/rules/step.h"
 #include "base/rxcpp/rx.hpp"
 #include "src/darod/connection.h"
 #include "src/darod/run.h"
@@ -24,13 +25,12 @@ struct ConferenceAttempt {
     Over,
   };
   enum class Event { Connected, Failed, Disconnected, Leave, LeaveRefused };
-  struct Step {
-    State next;
-    bool isReported = false;  ///< the event is for the application
-    bool leaves = false;      ///< the stack is to be asked to leave
-    bool operator==(const Step&) const = default;
+  enum class Action {
+    Report,  ///< the event, to the application
+    Leave,   ///< ask the stack for that
   };
-  static Step step(State state, Event event);
+  using Step = rules::Step<State, Action>;
+  static Step stepOn(State state, Event event);
 };
 
 /// Asks the stack to join and to leave, and publishes what comes of it.

@@ -141,7 +141,7 @@ class VoiceTranslationFrontDesk::Desk : public std::enable_shared_from_this<Desk
         state_.current.micMute = inForce_.isMuted;
         lock.unlock();
         KT_LOG(logLevel::Debug, "[translation] execute type:%d", command->type);
-        apply(step(state_, *command));
+        apply(stepOn(state_, *command));
       } else {
         lock.unlock();
         wakeUp_.wait();
@@ -156,12 +156,12 @@ class VoiceTranslationFrontDesk::Desk : public std::enable_shared_from_this<Desk
       KT_LOG(logLevel::Error, "[translation] onErrorOccurred KtErrorReason:%d", report.reason);
       error_ = report.reason;
     }
-    apply(step(state_, report.event));
+    apply(stepOn(state_, report.event));
   }
 
-  void apply(const ControlStep& next) {
-    state_ = next.state;
-    for (const auto action : next.actions) {
+  void apply(const ControlStep& step) {
+    state_ = step.next;
+    for (const auto action : step.actions) {
       switch (action) {
         case ControlAction::Prepare:
           prepare();

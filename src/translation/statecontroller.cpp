@@ -49,7 +49,7 @@ std::optional<Command> popLatest(std::deque<Command>& commands) {
   return latest;
 }
 
-ControlStep step(State state, const Command& command) {
+ControlStep stepOn(State state, const Command& command) {
   if (command.type == Command::Start) return start(std::move(state), command);
   state.pending.reset();
   if (state.phase == State::None) return {state};
@@ -64,7 +64,7 @@ ControlStep step(State state, const Command& command) {
   return stopping(state, state.phase == State::Starting ? Action::Abort : Action::Stop, isForced);
 }
 
-ControlStep step(State state, TranslatorEvent event) {
+ControlStep stepOn(State state, TranslatorEvent event) {
   if (state.phase == State::None) return {state};
   switch (event) {
     case TranslatorEvent::Connected:

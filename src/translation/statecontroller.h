@@ -3,8 +3,8 @@
 
 #include <deque>
 #include <optional>
-#include <vector>
 
+#include "base/rules/step.h"
 #include "src/translation/records.h"
 
 namespace ovra5::translation {
@@ -42,12 +42,9 @@ enum class ControlAction {
   Announce,  ///< the end to the meeting, and a failure to the application
 };
 
-struct ControlStep {
-  ControlState state;
-  std::vector<ControlAction> actions{};
-};
+using ControlStep = rules::Step<ControlState, ControlAction>;
 
-ControlStep step(ControlState state, const TranslatorCommand& command);
-ControlStep step(ControlState state, TranslatorEvent event);
+ControlStep stepOn(ControlState state, const TranslatorCommand& command);
+ControlStep stepOn(ControlState state, TranslatorEvent event);
 
 }  // namespace ovra5::translation

@@ -9,10 +9,11 @@ namespace {
 using State = ZarRoomMediaState;
 using Event = ZarRoomMediaEvent;
 using Action = ZarRoomMediaAction;
+using Actions = ovra5::rules::Actions<Action>;
 using Preparation = ZarRoomPreparation;
 using Step = std::optional<ZarRoomMediaStep>;
 
-Step go(ZarRoomMedia media, State state, std::vector<Action> actions) {
+Step go(ZarRoomMedia media, State state, Actions actions) {
   media.state = state;
   return ZarRoomMediaStep{media, std::move(actions)};
 }
@@ -23,7 +24,7 @@ Step begin(ZarRoomMedia media, Preparation ZarRoomMedia::*preparation, Action ac
   return go(media, media.state, {action});
 }
 
-Step finish(ZarRoomMedia media, Preparation ZarRoomMedia::*preparation, std::vector<Action> whileDisabled) {
+Step finish(ZarRoomMedia media, Preparation ZarRoomMedia::*preparation, Actions whileDisabled) {
   if (media.*preparation != Preparation::Running) return std::nullopt;
   media.*preparation = Preparation::Done;
   const bool ready = media.reflector == Preparation::Done && media.gathering == Preparation::Done;
@@ -35,7 +36,7 @@ Step finish(ZarRoomMedia media, Preparation ZarRoomMedia::*preparation, std::vec
 Step enable(ZarRoomMedia media) {
   if (media.state == State::WaitStart) return go(media, State::Enabling, {Action::StartMedia});
   if (media.state != State::Disabled) return std::nullopt;
-  std::vector<Action> actions;
+  Actions actions;
   for (const auto& [preparation, action] :
        {std::pair{&media.reflector, Action::AskForReflector}, {&media.gathering, Action::Gather}}) {
     if (*preparation != Preparation::Idle) continue;

@@ -3,7 +3,8 @@
 #pragma once
 
 #include <optional>
-#include <vector>
+
+#include "base/rules/step.h"
 
 enum class ZarRoomMediaState { Disabled, WaitPrelims, WaitStart, Enabling, Enabled, Disabling, IceFailed, Resetting };
 
@@ -53,12 +54,7 @@ enum class ZarRoomMediaAction {
   EndAsDisabledByIce,
 };
 
-struct ZarRoomMediaStep {
-  ZarRoomMedia next{};
-  std::vector<ZarRoomMediaAction> actions{};
-
-  bool operator==(const ZarRoomMediaStep&) const = default;
-};
+using ZarRoomMediaStep = ovra5::rules::Step<ZarRoomMedia, ZarRoomMediaAction>;
 
 /// Nothing when the event doesn't fit the state.
 std::optional<ZarRoomMediaStep> ZarRoomMediaStepOn(ZarRoomMedia media, ZarRoomMediaEvent event);

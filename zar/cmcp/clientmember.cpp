@@ -7,7 +7,7 @@
 
 using Phase = ZarCmcpClientMemberState::Phase;
 using Event = ZarCmcpClientMemberEvent;
-using Step = ZarCmcpClientMemberStep;
+using Action = ZarCmcpClientMemberAction;
 using Result = ZarCmcpResult;
 
 namespace {
@@ -121,24 +121,24 @@ ZarCmcpResult ZarCmcpClientMember::handle(Event event, Details details) {
 }
 
 ZarCmcpResult ZarCmcpClientMember::advance(Event event, Details details, const ZarSendReceipt& receipt) {
-  const Step step = ZarCmcpClientMemberAdvance(state, event);
-  state = step.state;
+  const auto step = ZarCmcpClientMemberStepOn(state, event);
+  state = step.next;
   const auto alive = self();
-  if (step.actions & Step::SendJoin)
+  if (step.actions.has(Action::SendJoin))
     calls.sends.post([alive, receipt, command = withFlags(join, std::exchange(pendingFlags, {}))] {
       alive->sendJoin(command, receipt);
     });
-  if (step.actions & Step::Subscribe)
+  if (step.actions.has(Action::Subscribe))
     for (const auto& subscriber : subscribers) calls.sends.post([subscriber] { subscriber->subscribe(); });
-  if (step.actions & Step::SendLeave) {
+  if (step.actions.has(Action::SendLeave)) {
     if (event != Event::Leave) receipt.take();  // the leave that waited for this has returned long ago
-    calls.sends.post([alive, receipt, step] { alive->sendLeave(step.actions & Step::Unsubscribe, receipt); });
+    calls.sends.post([alive, receipt, step] { alive->sendLeave(step.actions.has(Action::Unsubscribe), receipt); });
   }
-  if (step.actions & Step::ReportJoin) calls.report(listener, &Listener::joinCompleted, details.join);
-  if (step.actions & Step::ReportLeft) calls.report(listener, &Listener::leaveCompleted, state.cleanly);
-  if (step.actions & Step::ReportRemoved) calls.report(listener, &Listener::removed, details.removal);
+  if (step.actions.has(Action::ReportJoin)) calls.report(listener, &Listener::joinCompleted, details.join);
+  if (step.actions.has(Action::ReportLeft)) calls.report(listener, &Listener::leaveCompleted, state.cleanly);
+  if (step.actions.has(Action::ReportRemoved)) calls.report(listener, &Listener::removed, details.removal);
   // The listener goes with that call, without the lock.
-  if (step.actions & Step::Release) calls.sends.post([alive, last = std::move(listener)] { alive->release(); });
+  if (step.actions.has(Action::Release)) calls.sends.post([alive, last = std::move(listener)] { alive->release(); });
   return step.result;
 }
 

@@ -1,68 +1,71 @@
 #include "zar/cmcp/clientmemberstate.h"
 
+#include <utility>
+
 using State = ZarCmcpClientMemberState;
-using Phase = State::Phase;
 using Event = ZarCmcpClientMemberEvent;
+using Action = ZarCmcpClientMemberAction;
+using Actions = ovra5::rules::Actions<Action>;
 using Step = ZarCmcpClientMemberStep;
 using Result = ZarCmcpResult;
 
 namespace {
 
-struct Row {
+using enum ZarCmcpClientMemberState::Phase;
+using enum ZarCmcpClientMemberAction;
+
+struct Transition {
   Event event;
-  Phase phase, next;
-  unsigned actions = 0;
+  ovra5::rules::Range<State::Phase> from;
+  State::Phase to;
+  std::initializer_list<Action> actions{};
   Result result = Result::Ok;
 };
 
-constexpr Row kRows[] = {
-    {Event::Join, Phase::Created, Phase::Joining, Step::SendJoin},
+const Transition kTransitions[] = {
+    {Event::Join, Created, Joining, {SendJoin}},
 
-    {Event::JoinAnswered, Phase::Joining, Phase::AwaitingAdmission},
-    {Event::JoinAnswered, Phase::LeavingEarly, Phase::Leaving, Step::SendLeave},
-    {Event::JoinFailed, Phase::Joining, Phase::Ended, Step::ReportJoin},
-    {Event::JoinFailed, Phase::LeavingEarly, Phase::Ended, Step::ReportLeft},
+    {Event::JoinAnswered, Joining, AwaitingAdmission},
+    {Event::JoinAnswered, LeavingEarly, Leaving, {SendLeave}},
+    {Event::JoinFailed, Joining, Ended, {ReportJoin}},
+    {Event::JoinFailed, LeavingEarly, Ended, {ReportLeft}},
 
     // The server's decision may overtake its answer to the join.
-    {Event::AcceptReceived, Phase::Joining, Phase::Active, Step::Subscribe | Step::ReportJoin},
-    {Event::AcceptReceived, Phase::AwaitingAdmission, Phase::Active, Step::Subscribe | Step::ReportJoin},
-    {Event::AcceptReceived, Phase::LeavingEarly, Phase::Ended, Step::ReportLeft, Result::DialogTerminating},
-    {Event::RejectReceived, Phase::Joining, Phase::Ended, Step::ReportJoin},
-    {Event::RejectReceived, Phase::AwaitingAdmission, Phase::Ended, Step::ReportJoin},
-    {Event::RejectReceived, Phase::LeavingEarly, Phase::Ended, Step::ReportLeft, Result::DialogTerminating},
-    {Event::LeaveReceived, Phase::Active, Phase::Ended, Step::ReportRemoved},
-    {Event::LeaveReceived, Phase::LeavingEarly, Phase::Ended, Step::ReportLeft, Result::DialogTerminating},
+    {Event::AcceptReceived, {Joining, AwaitingAdmission}, Active, {Subscribe, ReportJoin}},
+    {Event::AcceptReceived, LeavingEarly, Ended, {ReportLeft}, Result::DialogTerminating},
+    {Event::RejectReceived, {Joining, AwaitingAdmission}, Ended, {ReportJoin}},
+    {Event::RejectReceived, LeavingEarly, Ended, {ReportLeft}, Result::DialogTerminating},
+    {Event::LeaveReceived, Active, Ended, {ReportRemoved}},
+    {Event::LeaveReceived, LeavingEarly, Ended, {ReportLeft}, Result::DialogTerminating},
 
-    {Event::Leave, Phase::Joining, Phase::LeavingEarly},
-    {Event::Leave, Phase::AwaitingAdmission, Phase::Leaving, Step::SendLeave},
-    {Event::Leave, Phase::Active, Phase::Leaving, Step::Unsubscribe | Step::SendLeave},
+    {Event::Leave, Joining, LeavingEarly},
+    {Event::Leave, AwaitingAdmission, Leaving, {SendLeave}},
+    {Event::Leave, Active, Leaving, {Unsubscribe, SendLeave}},
 
-    {Event::TunnelClosed, Phase::Created, Phase::Ended},
-    {Event::TunnelClosed, Phase::Joining, Phase::Ended, Step::ReportJoin},
-    {Event::TunnelClosed, Phase::AwaitingAdmission, Phase::Ended, Step::ReportJoin},
-    {Event::TunnelClosed, Phase::Active, Phase::Ended, Step::ReportRemoved},
-    {Event::TunnelClosed, Phase::LeavingEarly, Phase::Ended, Step::ReportLeft},
-    {Event::TunnelClosed, Phase::Leaving, Phase::Ended, Step::ReportLeft},
+    {Event::TunnelClosed, Created, Ended},
+    {Event::TunnelClosed, {Joining, AwaitingAdmission}, Ended, {ReportJoin}},
+    {Event::TunnelClosed, Active, Ended, {ReportRemoved}},
+    {Event::TunnelClosed, LeavingEarly, Ended, {ReportLeft}},
+    {Event::TunnelClosed, Leaving, Ended, {ReportLeft}},
 };
 
-Step enter(State state, Phase next, unsigned actions, Result result = Result::Ok) {
-  if (next == Phase::Ended && state.phase != Phase::Ended) actions |= Step::Release;
-  if (actions & Step::SendLeave) state.outstanding = 1 + (actions & Step::Unsubscribe ? state.subscriptions : 0);
+Step enter(State state, State::Phase next, Actions actions, Result result = Result::Ok) {
+  if (next == Ended && state.phase != Ended) actions.push_back(Release);
+  if (actions.has(SendLeave)) state.outstanding = 1 + (actions.has(Unsubscribe) ? state.subscriptions : 0);
   state.phase = next;
-  return {state, actions, result};
+  return {state, std::move(actions), result};
 }
 
 }  // namespace
 
-Step ZarCmcpClientMemberAdvance(State state, Event event) {
-  if (event == Event::Abort) return enter(state, Phase::Ended, 0);
+Step ZarCmcpClientMemberStepOn(State state, Event event) {
+  if (event == Event::Abort) return enter(state, Ended, {});
   if (event == Event::TunnelClosed) state.cleanly = false;
-  if (state.phase == Phase::Leaving && (event == Event::PartEnded || event == Event::PartFailed)) {
+  if (state.phase == Leaving && (event == Event::PartEnded || event == Event::PartFailed)) {
     if (event == Event::PartFailed) state.cleanly = false;
-    return --state.outstanding > 0 ? Step{state} : enter(state, Phase::Ended, Step::ReportLeft);
+    return --state.outstanding > 0 ? Step{state} : enter(state, Ended, {ReportLeft});
   }
-  for (const Row& row : kRows)
-    if (row.event == event && row.phase == state.phase) return enter(state, row.next, row.actions, row.result);
-  const bool ending = state.phase == Phase::Leaving || state.phase == Phase::Ended;
-  return {state, 0, ending ? Result::DialogTerminating : Result::InvalidState};
+  if (const auto* const row = ovra5::rules::find(kTransitions, state.phase, event))
+    return enter(state, row->to, row->actions, row->result);
+  return {state, {}, state.phase == Leaving || state.phase == Ended ? Result::DialogTerminating : Result::InvalidState};
 }

@@ -1,6 +1,7 @@
 // The life of a client's conference member, as a rule without locks or commands.
 #pragma once
 
+#include "base/rules/step.h"
 #include "zar/cmcp/cmcpresult.h"
 
 struct ZarCmcpClientMemberState {
@@ -34,22 +35,22 @@ enum class ZarCmcpClientMemberEvent {
   TunnelClosed
 };
 
-struct ZarCmcpClientMemberStep {
-  enum Action : unsigned {
-    SendJoin = 1,
-    Subscribe = 2,
-    Unsubscribe = 4,
-    SendLeave = 8,
-    Release = 16,  ///< its dialog and its subscriptions go
-    ReportJoin = 32,
-    ReportLeft = 64,
-    ReportRemoved = 128
-  };
+enum class ZarCmcpClientMemberAction {
+  SendJoin,
+  Subscribe,
+  Unsubscribe,
+  SendLeave,
+  Release,  ///< its dialog and its subscriptions go
+  ReportJoin,
+  ReportLeft,
+  ReportRemoved
+};
 
-  ZarCmcpClientMemberState state;
-  unsigned actions = 0;
+struct ZarCmcpClientMemberStep {
+  ZarCmcpClientMemberState next;
+  ovra5::rules::Actions<ZarCmcpClientMemberAction> actions{};
   /// The reply to a command. An operation has been taken when it is Ok.
   ZarCmcpResult result = ZarCmcpResult::Ok;
 };
 
-ZarCmcpClientMemberStep ZarCmcpClientMemberAdvance(ZarCmcpClientMemberState state, ZarCmcpClientMemberEvent event);
+ZarCmcpClientMemberStep ZarCmcpClientMemberStepOn(ZarCmcpClientMemberState state, ZarCmcpClientMemberEvent event);

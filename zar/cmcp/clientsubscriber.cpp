@@ -4,7 +4,7 @@
 
 #include "base/tables/lookup.h"
 
-using Step = ZarCmcpClientSubscriberStep;
+using Action = ZarCmcpClientSubscriberAction;
 
 namespace {
 
@@ -33,22 +33,25 @@ ZarCmcpClientSubscriber::ZarCmcpClientSubscriber(Origin origin, std::string pack
 bool ZarCmcpClientSubscriber::handle(Event event) {
   const auto alive = self();
   std::unique_lock guard(lock_);
-  const auto [state, actions] = ZarCmcpClientSubscriberAdvance(state_, event);
-  state_ = state;
+  const auto step = ZarCmcpClientSubscriberStepOn(state_, event);
+  if (!step) return false;
+  const auto& actions = step->actions;
+  state_ = step->next;
   guard.unlock();
-  if (((actions & Step::SendSubscribe) && !sendSubscribe()) ||
-      ((actions & Step::SendUnsubscribe) && !sendUnsubscribe())) {
+  if ((actions.has(Action::SendSubscribe) && !sendSubscribe()) ||
+      (actions.has(Action::SendUnsubscribe) && !sendUnsubscribe())) {
     handle(event == Event::SubscribeAnswered     ? Event::UnsubscribeFailed
            : event == Event::SubscribeUnanswered ? Event::SubscribeFailed
                                                  : Event::Abort);
     return false;
   }
-  if (actions & Step::Release) endpoint->remove(id);
-  if (actions & Step::ReportFailure)
+  if (actions.has(Action::Release)) endpoint->remove(id);
+  if (actions.has(Action::ReportFailure))
     ZAR_LOG(ZarSignalingLog, Warning, "%s: No subscription to %s of %s, subscribe failed with %d", peer(),
             package_.c_str(), resource_.c_str(), failure_);
-  if (actions & (Step::ReportEnded | Step::ReportEndedBadly)) listener_.ended(actions & Step::ReportEnded);
-  return !(actions & Step::Ignored);
+  if (actions.has(Action::ReportEnded)) listener_.ended(true);
+  if (actions.has(Action::ReportEndedBadly)) listener_.ended(false);
+  return true;
 }
 
 bool ZarCmcpClientSubscriber::sendSubscribe() {

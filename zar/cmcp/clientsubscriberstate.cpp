@@ -2,41 +2,35 @@
 
 using State = ZarCmcpClientSubscriberState;
 using Event = ZarCmcpClientSubscriberEvent;
-using Step = ZarCmcpClientSubscriberStep;
 
 namespace {
 
-struct Row {
-  Event event;
-  State state;
-  Step step;
-};
+using enum ZarCmcpClientSubscriberState;
+using enum ZarCmcpClientSubscriberAction;
 
-constexpr Row kRows[] = {
-    {Event::Subscribe, State::Created, {State::Subscribing, Step::SendSubscribe}},
-    {Event::SubscribeAnswered, State::Subscribing, {State::Subscribed}},
-    {Event::SubscribeAnswered, State::UnsubscribingEarly, {State::Unsubscribing, Step::SendUnsubscribe}},
-    {Event::SubscribeFailed, State::Subscribing, {State::Ended, Step::Release | Step::ReportFailure}},
-    {Event::SubscribeFailed, State::UnsubscribingEarly, {State::Ended, Step::Release | Step::ReportEndedBadly}},
+const ovra5::rules::Transition<State, Event, ZarCmcpClientSubscriberAction> kTransitions[] = {
+    {Event::Subscribe, Created, Subscribing, {SendSubscribe}},
+    {Event::SubscribeAnswered, Subscribing, Subscribed},
+    {Event::SubscribeAnswered, UnsubscribingEarly, Unsubscribing, {SendUnsubscribe}},
+    {Event::SubscribeFailed, Subscribing, Ended, {Release, ReportFailure}},
+    {Event::SubscribeFailed, UnsubscribingEarly, Ended, {Release, ReportEndedBadly}},
 
-    {Event::SubscribeUnanswered, State::Subscribing, {State::Subscribing, Step::SendSubscribe | Step::ReportFailure}},
-    {Event::SubscribeUnanswered, State::UnsubscribingEarly, {State::Ended, Step::Release | Step::ReportEndedBadly}},
+    {Event::SubscribeUnanswered, Subscribing, Subscribing, {SendSubscribe, ReportFailure}},
+    {Event::SubscribeUnanswered, UnsubscribingEarly, Ended, {Release, ReportEndedBadly}},
 
     // The first notification may overtake the answer.
-    {Event::NotifyReceived, State::Subscribing, {State::Subscribing}},
-    {Event::NotifyReceived, State::Subscribed, {State::Subscribed}},
+    {Event::NotifyReceived, Subscribing, Subscribing},
+    {Event::NotifyReceived, Subscribed, Subscribed},
 
-    {Event::Unsubscribe, State::Subscribing, {State::UnsubscribingEarly}},
-    {Event::Unsubscribe, State::Subscribed, {State::Unsubscribing, Step::SendUnsubscribe}},
-    {Event::UnsubscribeAnswered, State::Unsubscribing, {State::Ended, Step::Release | Step::ReportEnded}},
-    {Event::UnsubscribeFailed, State::Unsubscribing, {State::Ended, Step::Release | Step::ReportEndedBadly}},
+    {Event::Unsubscribe, Subscribing, UnsubscribingEarly},
+    {Event::Unsubscribe, Subscribed, Unsubscribing, {SendUnsubscribe}},
+    {Event::UnsubscribeAnswered, Unsubscribing, Ended, {Release, ReportEnded}},
+    {Event::UnsubscribeFailed, Unsubscribing, Ended, {Release, ReportEndedBadly}},
+    {Event::Abort, {Created, Unsubscribing}, Ended, {Release}},
 };
 
 }  // namespace
 
-Step ZarCmcpClientSubscriberAdvance(State state, Event event) {
-  if (event == Event::Abort && state != State::Ended) return {State::Ended, Step::Release};
-  for (const Row& row : kRows)
-    if (row.event == event && row.state == state) return row.step;
-  return {state, Step::Ignored};
+std::optional<ZarCmcpClientSubscriberStep> ZarCmcpClientSubscriberStepOn(State state, Event event) {
+  return ovra5::rules::stepOn(kTransitions, state, event);
 }

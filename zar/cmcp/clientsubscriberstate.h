@@ -1,6 +1,10 @@
 // The life of a subscription on the side that subscribes, as a rule without locks or commands.
 #pragma once
 
+#include <optional>
+
+#include "base/rules/step.h"
+
 enum class ZarCmcpClientSubscriberState {
   Created,
   Subscribing,
@@ -22,20 +26,17 @@ enum class ZarCmcpClientSubscriberEvent {
   NotifyReceived
 };
 
-struct ZarCmcpClientSubscriberStep {
-  enum Action : unsigned {
-    Ignored = 1,  ///< the event doesn't belong into the state
-    SendSubscribe = 2,
-    SendUnsubscribe = 4,
-    Release = 8,
-    ReportFailure = 16,
-    ReportEnded = 32,
-    ReportEndedBadly = 64
-  };
-
-  ZarCmcpClientSubscriberState state;
-  unsigned actions = 0;
+enum class ZarCmcpClientSubscriberAction {
+  SendSubscribe,
+  SendUnsubscribe,
+  Release,
+  ReportFailure,
+  ReportEnded,
+  ReportEndedBadly
 };
 
-ZarCmcpClientSubscriberStep ZarCmcpClientSubscriberAdvance(ZarCmcpClientSubscriberState state,
-                                                           ZarCmcpClientSubscriberEvent event);
+using ZarCmcpClientSubscriberStep = ovra5::rules::Step<ZarCmcpClientSubscriberState, ZarCmcpClientSubscriberAction>;
+
+/// Nothing: the event doesn't belong into the state.
+std::optional<ZarCmcpClientSubscriberStep> ZarCmcpClientSubscriberStepOn(ZarCmcpClientSubscriberState state,
+                                                                         ZarCmcpClientSubscriberEvent event);

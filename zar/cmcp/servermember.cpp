@@ -11,7 +11,7 @@
 
 using State = ZarCmcpServerMemberState;
 using Event = ZarCmcpServerMemberEvent;
-using Step = ZarCmcpServerMemberStep;
+using Action = ZarCmcpServerMemberAction;
 using Reason = ZarCmcpDialogEndReason;
 using Result = ZarCmcpResult;
 
@@ -122,7 +122,7 @@ bool ZarCmcpServerMember::handle(Event event, Reason reason) {
 }
 
 Result ZarCmcpServerMember::advance(Event event, Reason reason, const ZarSendReceipt& receipt) {
-  const Step step = ZarCmcpServerMemberAdvance(state, event);
+  const auto step = ZarCmcpServerMemberStepOn(state, event);
   if (step.result != Result::Ok && event == Event::JoinReceived)
     ZAR_LOG(category, Warning, "%s: In invalid state in Join %d", peer(), static_cast<int>(state));
   if (step.result != Result::Ok && event == Event::Accept)
@@ -132,20 +132,20 @@ Result ZarCmcpServerMember::advance(Event event, Reason reason, const ZarSendRec
             state == State::Authorizing ? "authorizing state" : "WaitAccept");
   if (step.result == Result::Ok && event == Event::Admitted)
     ZAR_LOG(category, Debug, "%s: %s on Join", peer(),
-            step.state == State::WaitAccept ? "Moving to WaitAccept" : "Sending Accept");
-  state = step.state;
+            step.next == State::WaitAccept ? "Moving to WaitAccept" : "Sending Accept");
+  state = step.next;
   if (step.result == Result::Ok && event == Event::Terminate) endReason = reason;
   const auto alive = self();
-  if (step.actions & Step::SendAccept) calls.sends.post([alive, receipt] { alive->sendAccept(receipt); });
-  if (step.actions & Step::SendReject)
+  if (step.actions.has(Action::SendAccept)) calls.sends.post([alive, receipt] { alive->sendAccept(receipt); });
+  if (step.actions.has(Action::SendReject))
     calls.sends.post([alive, receipt] {
       if (!alive->post(ZarCmcpConferenceReject{})) receipt.fail();
     });
-  if (step.actions & Step::SendLeave)
+  if (step.actions.has(Action::SendLeave))
     calls.sends.post([alive, receipt, why = leaveReason] { alive->sendLeave(why, receipt); });
-  if (step.actions & Step::ReportTerminated) calls.report(conference, &ZarCmcpConference::terminated, reason);
-  if (step.actions & Step::ReportLeft) calls.report(conference, &ZarCmcpConference::left);
-  if (step.actions & Step::Release)
+  if (step.actions.has(Action::ReportTerminated)) calls.report(conference, &ZarCmcpConference::terminated, reason);
+  if (step.actions.has(Action::ReportLeft)) calls.report(conference, &ZarCmcpConference::left);
+  if (step.actions.has(Action::Release))
     calls.sends.post([alive, last = std::move(conference), ended = std::exchange(subscribers, {})] {
       alive->endpoint->remove(alive->id);
       for (const auto& subscriber : ended)

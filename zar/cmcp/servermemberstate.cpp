@@ -2,45 +2,37 @@
 
 using State = ZarCmcpServerMemberState;
 using Event = ZarCmcpServerMemberEvent;
-using Step = ZarCmcpServerMemberStep;
+using Result = ZarCmcpResult;
 
 namespace {
 
-struct Row {
-  Event event;
-  State state;
-  Step step;
-};
+using enum ZarCmcpServerMemberState;
+using enum ZarCmcpServerMemberAction;
 
-constexpr Row kRows[] = {
-    {Event::JoinReceived, State::Idle, {State::Authorizing}},
-    {Event::Admitted, State::Authorizing, {State::WaitAccept}},
-    {Event::Admitted, State::AcceptedEarly, {State::Joined, Step::SendAccept}},
-    // It was rejected while the listener was being asked. Only the reply can tell the peer.
-    {Event::Admitted, State::Terminated, {State::Terminated, 0, ZarCmcpResult::PermissionDenied}},
-    {Event::NotAdmitted, State::Authorizing, {State::Terminated, Step::Release}},
-    {Event::NotAdmitted, State::AcceptedEarly, {State::Terminated, Step::Release}},
+const ovra5::rules::Transition<State, Event, ZarCmcpServerMemberAction> kTransitions[] = {
+    {Event::JoinReceived, Idle, Authorizing},
+    {Event::Admitted, Authorizing, WaitAccept},
+    {Event::Admitted, AcceptedEarly, Joined, {SendAccept}},
+    {Event::NotAdmitted, {Authorizing, AcceptedEarly}, Terminated, {Release}},
 
-    {Event::Accept, State::Authorizing, {State::AcceptedEarly}},
-    {Event::Accept, State::WaitAccept, {State::Joined, Step::SendAccept}},
-    {Event::Reject, State::Authorizing, {State::Terminated, Step::Release}},
-    {Event::Reject, State::WaitAccept, {State::Terminated, Step::SendReject | Step::Release}},
+    {Event::Accept, Authorizing, AcceptedEarly},
+    {Event::Accept, WaitAccept, Joined, {SendAccept}},
+    {Event::Reject, Authorizing, Terminated, {Release}},
+    {Event::Reject, WaitAccept, Terminated, {SendReject, Release}},
 
-    {Event::Leave, State::Joined, {State::Leaving, Step::SendLeave}},
-    {Event::LeaveEnded, State::Leaving, {State::Terminated, Step::Release | Step::ReportLeft}},
+    {Event::Leave, Joined, Leaving, {SendLeave}},
+    {Event::LeaveEnded, Leaving, Terminated, {ReportLeft, Release}},
 
-    {Event::Terminate, State::Idle, {State::Terminated, Step::Release}},
-    {Event::Terminate, State::Authorizing, {State::Terminated, Step::Release}},
-    {Event::Terminate, State::AcceptedEarly, {State::Terminated, Step::Release}},
-    {Event::Terminate, State::WaitAccept, {State::Terminated, Step::Release | Step::ReportTerminated}},
-    {Event::Terminate, State::Joined, {State::Terminated, Step::Release | Step::ReportTerminated}},
-    {Event::Terminate, State::Leaving, {State::Terminated, Step::Release | Step::ReportLeft}},
+    {Event::Terminate, {Idle, AcceptedEarly}, Terminated, {Release}},
+    {Event::Terminate, {WaitAccept, Joined}, Terminated, {ReportTerminated, Release}},
+    {Event::Terminate, Leaving, Terminated, {ReportLeft, Release}},
 };
 
 }  // namespace
 
-Step ZarCmcpServerMemberAdvance(State state, Event event) {
-  for (const Row& row : kRows)
-    if (row.event == event && row.state == state) return row.step;
-  return {state, 0, ZarCmcpResult::InvalidState};
+ZarCmcpServerMemberStep ZarCmcpServerMemberStepOn(State state, Event event) {
+  if (const auto* const row = ovra5::rules::find(kTransitions, state, event)) return {row->to, row->actions};
+  // It was rejected while the listener was being asked. Only the reply can tell the peer.
+  const bool isRejected = event == Event::Admitted && state == Terminated;
+  return {state, {}, isRejected ? Result::PermissionDenied : Result::InvalidState};
 }

@@ -1,6 +1,7 @@
 // The life of a server's conference member, as a rule without locks or commands.
 #pragma once
 
+#include "base/rules/step.h"
 #include "zar/cmcp/cmcpresult.h"
 
 enum class ZarCmcpServerMemberState {
@@ -24,20 +25,20 @@ enum class ZarCmcpServerMemberEvent {
   Terminate
 };
 
-struct ZarCmcpServerMemberStep {
-  enum Action : unsigned {
-    SendAccept = 1,
-    SendReject = 2,
-    SendLeave = 4,
-    Release = 8,  ///< its dialog and its subscriptions go
-    ReportTerminated = 16,
-    ReportLeft = 32
-  };
+enum class ZarCmcpServerMemberAction {
+  SendAccept,
+  SendReject,
+  SendLeave,
+  Release,  ///< its dialog and its subscriptions go
+  ReportTerminated,
+  ReportLeft
+};
 
-  ZarCmcpServerMemberState state;
-  unsigned actions = 0;
+struct ZarCmcpServerMemberStep {
+  ZarCmcpServerMemberState next;
+  ovra5::rules::Actions<ZarCmcpServerMemberAction> actions{};
   /// The reply to a command. An operation has been taken when it is Ok.
   ZarCmcpResult result = ZarCmcpResult::Ok;
 };
 
-ZarCmcpServerMemberStep ZarCmcpServerMemberAdvance(ZarCmcpServerMemberState state, ZarCmcpServerMemberEvent event);
+ZarCmcpServerMemberStep ZarCmcpServerMemberStepOn(ZarCmcpServerMemberState state, ZarCmcpServerMemberEvent event);

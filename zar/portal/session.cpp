@@ -138,12 +138,12 @@ void stopAlarm(Locked& s, Alarm& alarm) {
 }
 
 bool changeState(Locked& s, Event event, std::optional<ZarPortalConnectivity> reason) {
-  const auto next = ZarPortalSessionStep(s->state, event);
-  if (!next) return false;
-  const State old = std::exchange(s->state, *next);
-  if (old != *next)
-    ZAR_PORTAL_LOG(Info, "Portal Session state changing from %d to %d", static_cast<int>(old), static_cast<int>(*next));
-  if (reason && ZarPortalSessionStateIsActive(old) != ZarPortalSessionStateIsActive(*next)) {
+  const auto step = ZarPortalSessionStepOn(s->state, event);
+  if (!step) return false;
+  const State next = step->next, old = std::exchange(s->state, next);
+  if (old != next)
+    ZAR_PORTAL_LOG(Info, "Portal Session state changing from %d to %d", static_cast<int>(old), static_cast<int>(next));
+  if (reason && ZarPortalSessionStateIsActive(old) != ZarPortalSessionStateIsActive(next)) {
     tell(s, [reason](auto& listener) { listener.connectivityChanged(*reason); });
   }
   return true;

@@ -1,7 +1,6 @@
 #include "zar/portal/state.h"
 
 #include <array>
-#include <initializer_list>
 
 namespace {
 
@@ -9,45 +8,30 @@ using State = ZarPortalSessionState;
 using Event = ZarPortalSessionEvent;
 using enum ZarPortalSessionState;
 
-constexpr unsigned anyOf(std::initializer_list<State> states) {
-  unsigned set = 0;
-  for (const State state : states) set |= 1u << static_cast<unsigned>(state);
-  return set;
-}
-
-constexpr unsigned kInactive = anyOf({Connected, Connecting});
-constexpr unsigned kBeforeConference = anyOf({Active, CallAccepted, WaitJoinResponse});
-constexpr unsigned kActive = kBeforeConference | anyOf({InConference});
-constexpr unsigned kOpen = anyOf({Idle}) | kInactive | kActive;
-
-constexpr struct {
-  Event event;
-  unsigned from;
-  State to;
-} kTransitions[] = {
-    {Event::LinkStarted, anyOf({Idle}), Connecting},
-    {Event::LinkUp, kInactive | kBeforeConference, Connected},
-    {Event::LinkLost, kInactive | kBeforeConference, Connecting},
-    {Event::NetworkLost, kInactive | kActive, Connecting},
-    {Event::Bound, kInactive, Active},
-    {Event::ProbeAcknowledged, anyOf({Connecting}), Active},
-    {Event::CallAccepted, kActive, CallAccepted},
-    {Event::CallJoined, anyOf({CallAccepted}), InConference},
-    {Event::JoinAsked, anyOf({Active, InConference, WaitJoinResponse}), WaitJoinResponse},
-    {Event::JoinAccepted, anyOf({WaitJoinResponse}), InConference},
-    {Event::JoinRefused, anyOf({WaitJoinResponse}), Active},
-    {Event::Left, kActive, Active},
-    {Event::Ended, kOpen, Idle},
-    {Event::Closed, kOpen, Closing},
+constexpr ovra5::rules::Transition<State, Event> kTransitions[] = {
+    {Event::LinkStarted, Idle, Connecting},
+    {Event::LinkUp, {Connected, CallAccepted}, Connected},
+    {Event::LinkUp, WaitJoinResponse, Connected},
+    {Event::LinkLost, {Connected, CallAccepted}, Connecting},
+    {Event::LinkLost, WaitJoinResponse, Connecting},
+    {Event::NetworkLost, {Connected, WaitJoinResponse}, Connecting},
+    {Event::Bound, {Connected, Connecting}, Active},
+    {Event::ProbeAcknowledged, Connecting, Active},
+    {Event::CallAccepted, {Active, WaitJoinResponse}, CallAccepted},
+    {Event::CallJoined, CallAccepted, InConference},
+    {Event::JoinAsked, Active, WaitJoinResponse},
+    {Event::JoinAsked, {InConference, WaitJoinResponse}, WaitJoinResponse},
+    {Event::JoinAccepted, WaitJoinResponse, InConference},
+    {Event::JoinRefused, WaitJoinResponse, Active},
+    {Event::Left, {Active, WaitJoinResponse}, Active},
+    {Event::Ended, {Idle, WaitJoinResponse}, Idle},
+    {Event::Closed, {Idle, WaitJoinResponse}, Closing},
 };
 
 }  // namespace
 
-std::optional<State> ZarPortalSessionStep(State state, Event event) {
-  for (const auto& row : kTransitions) {
-    if (row.event == event && (row.from & anyOf({state}))) return row.to;
-  }
-  return std::nullopt;
+std::optional<ZarPortalSessionStep> ZarPortalSessionStepOn(State state, Event event) {
+  return ovra5::rules::stepOn(kTransitions, state, event);
 }
 
 const char* ZarPortalSessionStateName(State state) {

@@ -3,6 +3,8 @@
 
 #include <optional>
 
+#include "base/rules/step.h"
+
 enum class ZarPortalSessionState {
   Idle,          ///< nobody is signed in
   Connected,     ///< to the endpoint manager, which has yet to bind the user
@@ -31,8 +33,10 @@ enum class ZarPortalSessionEvent {
   Closed,
 };
 
+using ZarPortalSessionStep = ovra5::rules::Step<ZarPortalSessionState>;
+
 /// Nothing when the event means nothing in this state.
-std::optional<ZarPortalSessionState> ZarPortalSessionStep(ZarPortalSessionState state, ZarPortalSessionEvent event);
+std::optional<ZarPortalSessionStep> ZarPortalSessionStepOn(ZarPortalSessionState state, ZarPortalSessionEvent event);
 
 /// Whether commands are taken.
 constexpr bool ZarPortalSessionStateIsActive(ZarPortalSessionState state) {

@@ -152,7 +152,7 @@ struct ZarRemoteEntity : std::enable_shared_from_this<ZarRemoteEntity> {
     std::shared_ptr<ZarTransaction> transaction;
     ZarTransactionState before;
     ZarTransactionEvent event;
-    unsigned actions;
+    ovra5::rules::Actions<ZarTransactionAction> actions;
     ZarMessage* response;
     std::chrono::nanoseconds elapsed{0};
     std::size_t open = 0;  // transactions of its direction afterwards

@@ -10,9 +10,9 @@
 #include "zar/protocolstack/protocolstack_impl.h"
 
 using Clock = ovra5::Clock;
+using Action = ZarTransactionAction;
 using Event = ZarTransactionEvent;
 using State = ZarTransactionState;
-using Step = ZarTransactionStep;
 
 // ---- Construction ----
 
@@ -74,31 +74,31 @@ std::shared_ptr<ZarTransaction> ZarRemoteEntity::add(std::uint32_t number, bool 
 
 void ZarRemoteEntity::advance(const std::shared_ptr<ZarTransaction>& transaction, Event event, Outcomes& outcomes,
                               ZarMessage* response) {
-  const Step step = ZarTransactionAdvance(transaction->state, event);
+  const auto step = ZarTransactionStepOn(transaction->state, event);
   Outcome outcome{transaction, transaction->state, event, step.actions, response};
   const auto now = stack->clock->now();
   transaction->state = step.next;
   if (step.counter) ++(statistics.*step.counter);
-  if (step.actions & Step::MeasureAnswer) {
+  if (step.actions.has(Action::MeasureAnswer)) {
     outcome.elapsed = now - transaction->created;
     statistics.answerTimes.add(outcome.elapsed);
   }
-  if (step.actions & Step::MeasureRoundTrip) {
+  if (step.actions.has(Action::MeasureRoundTrip)) {
     if (transaction->sent) outcome.elapsed = now - *transaction->sent;
     ++statistics.responsesReceived;
     statistics.roundTrips.add(outcome.elapsed);
   }
-  if (step.actions & Step::StartTimer) {
+  if (step.actions.has(Action::StartTimer)) {
     transaction->deadline =
         transaction->created + (transaction->outgoing ? parameters.requestTimeout : parameters.answerTimeout);
     startTimer(transaction->deadline);
   }
-  if (step.actions & Step::StopTimer) transaction->deadline = Clock::Time::max();
-  if (step.actions & Step::MarkSent) transaction->sent = now;
+  if (step.actions.has(Action::StopTimer)) transaction->deadline = Clock::Time::max();
+  if (step.actions.has(Action::MarkSent)) transaction->sent = now;
   auto& table = transaction->outgoing ? requests : answers;
-  if (step.actions & Step::Remove) {
+  if (step.actions.has(Action::Remove)) {
     table.erase(transaction->id);
-    transaction->endedSilently = !(step.actions & Step::CallBack);
+    transaction->endedSilently = !step.actions.has(Action::CallBack);
     outcome.respond = std::move(transaction->respond);
     if (requests.empty() && answers.empty()) outcome.self = std::move(self);
   }
@@ -111,7 +111,7 @@ void ZarRemoteEntity::advance(const std::shared_ptr<ZarTransaction>& transaction
 void ZarRemoteEntity::finish(Outcomes& outcomes) {
   for (auto& outcome : outcomes) {
     log(outcome);
-    if (!(outcome.actions & Step::CallBack) || !outcome.respond) continue;
+    if (!outcome.actions.has(Action::CallBack) || !outcome.respond) continue;
     try {
       outcome.respond(outcome.transaction, outcome.response);
     } catch (const std::exception& failure) {

@@ -2,9 +2,9 @@
 #include "zar/protocolstack/log.h"
 #include "zar/protocolstack/protocolstack_impl.h"
 
+using Action = ZarTransactionAction;
 using Event = ZarTransactionEvent;
 using State = ZarTransactionState;
-using Step = ZarTransactionStep;
 
 ZarTransactionStatistics ZarRemoteEntity::currentStatistics() const {
   const std::lock_guard guard(lock);
@@ -16,21 +16,21 @@ void ZarRemoteEntity::log(const Outcome& outcome) const {
   const auto id = outcome.transaction->id;
   const bool outgoing = outcome.transaction->outgoing;
   const char* const kind = outgoing ? "request" : "response";
-  const bool removed = outcome.actions & Step::Remove;
+  const bool removed = outcome.actions.has(Action::Remove);
 
   if (outcome.before == State::RequestNew || outcome.before == State::ResponseNew)
     ZAR_LOG(ZarProtocolStackObjectsLog, Debug, "%s: Added %s %u. (count = %zu)", name, kind, id,
             outcome.open + removed);
-  if (outcome.actions & Step::Unexpected)
+  if (outcome.actions.has(Action::Warn))
     ZAR_LOG(ZarSignalingLog, Warning, "%s: Unexpected state %s in %s. ID=%u", name,
             ZarTransactionStateGetName(outcome.before), ZarTransactionEventGetName(outcome.event), id);
-  if (outcome.actions & Step::MarkSent)
+  if (outcome.actions.has(Action::MarkSent))
     ZAR_LOG(ZarSignalingLog, Debug, "%s: Sent request #%u. Timeout = %s", name, id,
             ZarDurationFormat(parameters.requestTimeout).c_str());
-  if ((outcome.actions & Step::MeasureAnswer) && outcome.elapsed > parameters.slowAnswer)
+  if (outcome.actions.has(Action::MeasureAnswer) && outcome.elapsed > parameters.slowAnswer)
     ZAR_LOG(ZarSignalingLog, Warning, "%s: Processing of request %u took %s.", name, id,
             ZarDurationFormat(outcome.elapsed).c_str());
-  if (outcome.actions & Step::MeasureRoundTrip) logRoundTrip(outcome);
+  if (outcome.actions.has(Action::MeasureRoundTrip)) logRoundTrip(outcome);
   if (outcome.event == Event::TimedOut && outgoing)
     ZAR_LOG(ZarSignalingLog, Debug, "%s: No response received for request #%u", name, id);
   if (outcome.event == Event::TimedOut && !outgoing)

@@ -7,79 +7,67 @@
 
 using State = ZarTransactionState;
 using Event = ZarTransactionEvent;
-using Step = ZarTransactionStep;
+using Action = ZarTransactionAction;
 using Statistics = ZarTransactionStatistics;
 
 namespace {
 
-struct Row {
+using enum ZarTransactionState;
+using enum ZarTransactionAction;
+
+struct Transition {
   Event event;
-  State state;
-  Step step;
+  ovra5::rules::Range<State> from;
+  State to;
+  std::initializer_list<Action> actions{};
+  std::uint32_t Statistics::*counter = nullptr;
 };
 
-constexpr unsigned kEnd = Step::StopTimer | Step::Remove;
-
-constexpr Row kRows[] = {
-    {Event::RequestReceived,
-     State::ResponseNew,
-     {State::ResponseWaitingForApp, Step::StartTimer, &Statistics::requestsReceived}},
+const Transition kTransitions[] = {
+    {Event::RequestReceived, ResponseNew, ResponseWaitingForApp, {StartTimer}, &Statistics::requestsReceived},
 
     // A response may overtake the news that its request has been sent.
     {Event::ResponseReceived,
-     State::RequestNew,
-     {State::Complete, Step::MeasureRoundTrip | kEnd | Step::CallBack, &Statistics::requestsSent}},
-    {Event::ResponseReceived,
-     State::RequestDeferred,
-     {State::Complete, Step::MeasureRoundTrip | kEnd | Step::CallBack, &Statistics::requestsSent}},
-    {Event::ResponseReceived, State::RequestSent, {State::Complete, Step::MeasureRoundTrip | kEnd | Step::CallBack}},
+     {RequestNew, RequestDeferred},
+     Complete,
+     {MeasureRoundTrip, Remove, CallBack},
+     &Statistics::requestsSent},
+    {Event::ResponseReceived, RequestSent, Complete, {MeasureRoundTrip, Remove, CallBack}},
 
-    {Event::MessageSent,
-     State::RequestNew,
-     {State::RequestSent, Step::StartTimer | Step::MarkSent, &Statistics::requestsSent}},
-    {Event::MessageSent, State::RequestDeferred, {State::RequestSent, Step::MarkSent, &Statistics::requestsSent}},
-    {Event::MessageSent,
-     State::ResponseWaitingForApp,
-     {State::Complete, Step::MeasureAnswer | kEnd, &Statistics::responsesSent}},
-    {Event::MessageSent, State::ResponseDeferred, {State::Complete, kEnd, &Statistics::responsesSent}},
-    {Event::MessageSent, State::Complete, {State::Complete}},
+    {Event::MessageSent, RequestNew, RequestSent, {StartTimer, MarkSent}, &Statistics::requestsSent},
+    {Event::MessageSent, RequestDeferred, RequestSent, {MarkSent}, &Statistics::requestsSent},
+    {Event::MessageSent, ResponseWaitingForApp, Complete, {MeasureAnswer, Remove}, &Statistics::responsesSent},
+    {Event::MessageSent, ResponseDeferred, Complete, {Remove}, &Statistics::responsesSent},
+    {Event::MessageSent, Complete, Complete},
 
     // Whoever made a new request learns of this failure from the result of sending it.
-    {Event::SendFailed, State::RequestNew, {State::Complete, kEnd, &Statistics::requestsFailed}},
-    {Event::SendFailed, State::RequestDeferred, {State::Complete, kEnd | Step::CallBack, &Statistics::requestsFailed}},
-    {Event::SendFailed, State::RequestSent, {State::Complete, kEnd | Step::CallBack, &Statistics::requestsFailed}},
-    {Event::SendFailed,
-     State::ResponseWaitingForApp,
-     {State::Complete, Step::MeasureAnswer | kEnd, &Statistics::responsesFailed}},
-    {Event::SendFailed, State::ResponseDeferred, {State::Complete, kEnd, &Statistics::responsesFailed}},
-    {Event::SendFailed, State::Complete, {State::Complete}},
+    {Event::SendFailed, RequestNew, Complete, {Remove}, &Statistics::requestsFailed},
+    {Event::SendFailed, {RequestDeferred, RequestSent}, Complete, {Remove, CallBack}, &Statistics::requestsFailed},
+    {Event::SendFailed, ResponseWaitingForApp, Complete, {MeasureAnswer, Remove}, &Statistics::responsesFailed},
+    {Event::SendFailed, ResponseDeferred, Complete, {Remove}, &Statistics::responsesFailed},
+    {Event::SendFailed, Complete, Complete},
 
-    {Event::Deferred, State::RequestNew, {State::RequestDeferred, Step::StartTimer}},
-    {Event::Deferred, State::RequestSent, {State::RequestSent}},
-    {Event::Deferred, State::ResponseWaitingForApp, {State::ResponseDeferred, Step::MeasureAnswer | Step::StopTimer}},
+    {Event::Deferred, RequestNew, RequestDeferred, {StartTimer}},
+    {Event::Deferred, RequestSent, RequestSent},
+    {Event::Deferred, ResponseWaitingForApp, ResponseDeferred, {MeasureAnswer, StopTimer}},
 
-    {Event::Ignored,
-     State::ResponseWaitingForApp,
-     {State::Complete, Step::MeasureAnswer | kEnd, &Statistics::requestsIgnored}},
+    {Event::Ignored, ResponseWaitingForApp, Complete, {MeasureAnswer, Remove}, &Statistics::requestsIgnored},
 
-    {Event::TimedOut, State::RequestDeferred, {State::Complete, kEnd | Step::CallBack, &Statistics::requestsTimedOut}},
-    {Event::TimedOut, State::RequestSent, {State::Complete, kEnd | Step::CallBack, &Statistics::requestsTimedOut}},
-    {Event::TimedOut, State::ResponseWaitingForApp, {State::Complete, kEnd, &Statistics::requestsUnanswered}},
+    {Event::TimedOut, {RequestDeferred, RequestSent}, Complete, {Remove, CallBack}, &Statistics::requestsTimedOut},
+    {Event::TimedOut, ResponseWaitingForApp, Complete, {Remove}, &Statistics::requestsUnanswered},
 
-    {Event::Shutdown, State::RequestDeferred, {State::Complete, kEnd | Step::CallBack}},
-    {Event::Shutdown, State::RequestSent, {State::Complete, kEnd | Step::CallBack}},
+    {Event::Shutdown, {RequestDeferred, RequestSent}, Complete, {Remove, CallBack}},
 };
 
 }  // namespace
 
-Step ZarTransactionAdvance(State state, Event event) {
-  const auto* row = std::find_if(std::begin(kRows), std::end(kRows),
-                                 [&](const Row& row) { return row.event == event && row.state == state; });
-  if (row != std::end(kRows)) return row->step;
+ZarTransactionStep ZarTransactionStepOn(State state, Event event) {
+  if (const auto* const row = ovra5::rules::find(kTransitions, state, event))
+    return {row->to, row->actions, row->counter};
   if (event == Event::Ignored) return {state};
   // A shutdown leaves nothing behind, however odd the moment.
-  if (event == Event::Shutdown && state != State::Complete) return {State::Complete, Step::Unexpected | kEnd};
-  return {state, Step::Unexpected};
+  if (event == Event::Shutdown && state != Complete) return {Complete, {Warn, Remove}};
+  return {state, {Warn}};
 }
 
 const char* ZarTransactionStateGetName(State state) {

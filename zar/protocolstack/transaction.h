@@ -4,6 +4,8 @@
 #include <chrono>
 #include <cstdint>
 
+#include "base/rules/step.h"
+
 struct ZarTransactionParameters {
   /// How long after a request was made its response may arrive. Waiting for a connection counts.
   std::chrono::nanoseconds requestTimeout = std::chrono::seconds(30);
@@ -54,25 +56,24 @@ enum class ZarTransactionEvent {
   Shutdown  ///< the peer's entity is stopped
 };
 
-/// What a transaction does upon an event. The flags say what else has to happen, in the order of their values.
-struct ZarTransactionStep {
-  enum Action : unsigned {
-    Unexpected = 1,        ///< the event doesn't belong into the state: a warning
-    MeasureAnswer = 2,     ///< this side's answer is there
-    MeasureRoundTrip = 4,  ///< the peer's answer is there
-    StartTimer = 8,
-    StopTimer = 16,
-    MarkSent = 32,
-    Remove = 64,
-    CallBack = 128
-  };
+enum class ZarTransactionAction {
+  Warn,              ///< the event doesn't belong into the state
+  MeasureAnswer,     ///< this side's answer is there
+  MeasureRoundTrip,  ///< the peer's answer is there
+  StartTimer,
+  StopTimer,
+  MarkSent,
+  Remove,  ///< with its timer
+  CallBack
+};
 
+struct ZarTransactionStep {
   ZarTransactionState next;
-  unsigned actions = 0;
+  ovra5::rules::Actions<ZarTransactionAction> actions{};
   std::uint32_t ZarTransactionStatistics::*counter = nullptr;
 };
 
-ZarTransactionStep ZarTransactionAdvance(ZarTransactionState state, ZarTransactionEvent event);
+ZarTransactionStep ZarTransactionStepOn(ZarTransactionState state, ZarTransactionEvent event);
 
 const char* ZarTransactionStateGetName(ZarTransactionState state);
 const char* ZarTransactionEventGetName(ZarTransactionEvent event);

@@ -77,13 +77,13 @@ bool ZarScipSession::handle(const Event& event) {
 }
 
 Step ZarScipSession::advance(const Event& event, const ZarSendReceipt& receipt) {
-  const Step step = ZarScipSessionAdvance(state, event);
+  const Step step = ZarScipSessionStepOn(state, event);
   log(event, step);
-  state = step.state;
-  postCommands(step.actions, receipt);
+  state = step.next;
+  postCommands(step, receipt);
   postReports(step);
-  if (step.actions & Step::AwaitAnswer) awaitAnswer();
-  if (step.actions & Step::Release) {
+  if (step.actions.has(Action::AwaitAnswer)) awaitAnswer();
+  if (step.actions.has(Action::Release)) {
     own.capabilities = peer.capabilities = {};
     // The listener goes with this call, without the lock.
     calls.sends.post([alive = self(), last = std::move(listener)] {
@@ -97,16 +97,16 @@ Step ZarScipSession::advance(const Event& event, const ZarSendReceipt& receipt) 
 }
 
 void ZarScipSession::postReports(const Step& step) {
-  const auto has = [&](Step::Action action) { return step.actions & action; };
-  if (has(Step::StartRefresh) && listener && listener->getExpiry)
+  const auto has = [&](Action action) { return step.actions.has(action); };
+  if (has(Action::StartRefresh) && listener && listener->getExpiry)
     calls.reports.post([alive = self(), asked = listener] { alive->startRefresh(*asked); });
-  if (has(Step::ReportAccepted)) calls.report(listener, &Listener::accepted);
-  if (has(Step::ReportOffer)) calls.report(listener, &Listener::remoteUpdated, true);
-  if (has(Step::ReportRemoteUpdated)) calls.report(listener, &Listener::remoteUpdated, false);
-  if (has(Step::ReportUpdateAccepted)) calls.report(listener, &Listener::updateCompleted, true);
-  if (has(Step::ReportUpdateRejected)) calls.report(listener, &Listener::updateCompleted, false);
-  if (has(Step::ReportTerminated)) calls.report(listener, &Listener::terminated, step.reason);
-  if (has(Step::ReportTerminateCompleted)) calls.report(listener, &Listener::terminateCompleted);
+  if (has(Action::ReportAccepted)) calls.report(listener, &Listener::accepted);
+  if (has(Action::ReportOffer)) calls.report(listener, &Listener::remoteUpdated, true);
+  if (has(Action::ReportRemoteUpdated)) calls.report(listener, &Listener::remoteUpdated, false);
+  if (has(Action::ReportUpdateAccepted)) calls.report(listener, &Listener::updateCompleted, true);
+  if (has(Action::ReportUpdateRejected)) calls.report(listener, &Listener::updateCompleted, false);
+  if (has(Action::ReportTerminated)) calls.report(listener, &Listener::terminated, step.reason);
+  if (has(Action::ReportTerminateCompleted)) calls.report(listener, &Listener::terminateCompleted);
 }
 
 /// Once the peer has acknowledged the initiate no request is open whose time could run out.

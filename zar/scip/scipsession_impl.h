@@ -14,6 +14,7 @@ inline constinit ZarLogCategory ZarScipSessionLog{"ZarScipSessionDialog", "SCIP 
 
 struct ZarScipSession final : ZarScipDialog {
   using Event = ZarScipSessionEvent;
+  using Action = ZarScipSessionAction;
   using Step = ZarScipSessionStep;
   using Listener = ZarScipSessionListener;
 
@@ -40,14 +41,14 @@ struct ZarScipSession final : ZarScipDialog {
 
   // With the lock held.
   Step advance(const Event& event, const ZarSendReceipt& receipt);
-  void postCommands(unsigned actions, const ZarSendReceipt& receipt);
+  void postCommands(const Step& step, const ZarSendReceipt& receipt);
   void postReports(const Step& step);
   void awaitAnswer();
   void log(const Event& event, const Step& step) const;
   bool isEnding() const;
 
   // Without it.
-  void logReply(Step::Action action, bool isGood) const;
+  void logReply(Action action, bool isGood) const;
   void startRefresh(const Listener& listener);
   bool sendGeneric(std::string protocol, std::string content, std::function<void(bool)> delivered);
   void closeTunnel();

@@ -6,6 +6,7 @@
 #include "zar/scip/scipsession_impl.h"
 
 using Event = ZarScipSessionEvent;
+using Action = ZarScipSessionAction;
 using Step = ZarScipSessionStep;
 using Reason = ZarSessionEndReason;
 using Result = ZarScipResultCode;
@@ -22,32 +23,32 @@ std::vector<ZarProtocolIdentity> identityOf(const Party& party) {
   return elements;
 }
 
-Payload commandFor(Step::Action action, const ZarScipSession& session) {
+Payload commandFor(Action action, const ZarScipSession& session) {
   const Party& own = session.own;
   const auto capabilities = [&] { return ZarScelCapabilitiesConstructFromGeneric(own.capabilities); };
   const auto focus = own.capabilities.focus ? std::optional(true) : std::nullopt;
   switch (action) {
-    case Step::SendInitiate:
+    case Action::SendInitiate:
       return ZarScipSessionInitiate{.displayText = own.displayText,
                                     .capabilities = capabilities(),
                                     .identity = identityOf(own),
                                     .focusFlag = own.capabilities.focus,
                                     .to = session.peer.uri,
                                     .endpointId = own.uri};
-    case Step::SendReinitiate:
+    case Action::SendReinitiate:
       return ZarScipSessionInitiate{.displayText = own.displayText, .capabilities = capabilities(), .focusFlag = focus};
-    case Step::SendAnswer:
-    case Step::SendUpdateAnswer:
+    case Action::SendAnswer:
+    case Action::SendUpdateAnswer:
       return ZarScipSessionAnswer{.displayText = own.displayText,
                                   .capabilities = capabilities(),
                                   .identity = identityOf(own),
                                   .focusFlag = focus};
-    case Step::SendUpdate:
+    case Action::SendUpdate:
       return ZarScipSessionUpdate{.capabilities = capabilities()};
-    case Step::SendAccept:
-    case Step::SendUpdateAccept:
+    case Action::SendAccept:
+    case Action::SendUpdateAccept:
       return ZarScipSessionAccept{.endpointId = session.localUri};
-    case Step::SendUpdateReject:
+    case Action::SendUpdateReject:
       return ZarScipSessionReject{};
     default:
       return ZarScipSessionTerminate{};
@@ -55,7 +56,7 @@ Payload commandFor(Step::Action action, const ZarScipSession& session) {
 }
 
 /// What it means for the session that a command ended so.
-std::optional<Event> outcomeOf(Step::Action action, const ZarScipReply* reply, bool noResponse) {
+std::optional<Event> outcomeOf(Action action, const ZarScipReply* reply, bool noResponse) {
   const bool good = reply && reply->result == zarResult::Ok;
   const Reason reason = reply && !good ? ZarScipSessionResultToReason(reply->result)
                         : noResponse   ? Reason::NoResponse
@@ -64,18 +65,18 @@ std::optional<Event> outcomeOf(Step::Action action, const ZarScipReply* reply, b
     return fine ? std::nullopt : std::optional(Event{kind, reason});
   };
   switch (action) {
-    case Step::SendInitiate:
+    case Action::SendInitiate:
       return Event{good && reply->dialogId.remote ? Event::InitiateAcked : Event::InitiateFailed, reason};
-    case Step::SendReinitiate:
+    case Action::SendReinitiate:
       return unless(good, reply ? Event::ReinitiateFailed : Event::ReinitiateLost);
-    case Step::SendAnswer:
-    case Step::SendAccept:
+    case Action::SendAnswer:
+    case Action::SendAccept:
       return unless(good, Event::Failed);
-    case Step::SendUpdateAnswer:
+    case Action::SendUpdateAnswer:
       return unless(reply, Event::Failed);  // a refusal leaves the session as it was
-    case Step::SendUpdate:
+    case Action::SendUpdate:
       return Event{good ? Event::UpdateAcked : reply ? Event::UpdateRefused : Event::UpdateLost};
-    case Step::SendTerminate:
+    case Action::SendTerminate:
       return Event{Event::Failed, Reason::TerminateCompleted};
     default:
       return std::nullopt;
@@ -83,24 +84,24 @@ std::optional<Event> outcomeOf(Step::Action action, const ZarScipReply* reply, b
 }
 
 /// And that it could not be sent at all. `returned`: the operation that caused it returns false.
-std::optional<Event> outcomeOfUnsent(Step::Action action, bool returned) {
-  if (returned && (action == Step::SendInitiate || action == Step::SendTerminate)) return Event{Event::Stop};
-  if (action == Step::SendAccept) return Event{Event::Failed, Reason::ConnectionFailure};
-  if (action == Step::SendAnswer || action == Step::SendUpdateAnswer) return std::nullopt;
+std::optional<Event> outcomeOfUnsent(Action action, bool returned) {
+  if (returned && (action == Action::SendInitiate || action == Action::SendTerminate)) return Event{Event::Stop};
+  if (action == Action::SendAccept) return Event{Event::Failed, Reason::ConnectionFailure};
+  if (action == Action::SendAnswer || action == Action::SendUpdateAnswer) return std::nullopt;
   return outcomeOf(action, nullptr, true);
 }
 
 /// `reinitiates` is the session's count when the command was decided.
-void send(ZarScipSession& session, Step::Action action, Payload command, unsigned reinitiates,
+void send(ZarScipSession& session, Action action, Payload command, unsigned reinitiates,
           const ZarSendReceipt& receipt) {
   const auto ended = [=, &session](const ZarScipReply* reply, const std::string& responder, bool noResponse) {
-    if (action == Step::SendInitiate && session.establish(reply)) session.setRemoteUri(responder);
+    if (action == Action::SendInitiate && session.establish(reply)) session.setRemoteUri(responder);
     if (reply) session.logReply(action, reply->result == zarResult::Ok);
     const auto event = outcomeOf(action, reply, noResponse);
     if (!event) return;
     session.calls.run([&](const ZarSendReceipt& next) {
       // One whose reply was lost may have been concluded all the same. Its late end is not that of the next one.
-      if (action != Step::SendReinitiate || reinitiates == session.reinitiates) session.advance(*event, next);
+      if (action != Action::SendReinitiate || reinitiates == session.reinitiates) session.advance(*event, next);
       return true;
     });
   };
@@ -118,7 +119,7 @@ Step receive(ZarScipSession& session, Event::Kind kind, const Command& command, 
   Step step;
   session.calls.run([&](const ZarSendReceipt& receipt) {
     step = session.advance({.kind = kind, .usable = capabilities.has_value()}, receipt);
-    if (step.actions & Step::StoreRemote) {
+    if (step.actions.has(Action::StoreRemote)) {
       capabilities->focus = session.peer.capabilities.focus;
       if constexpr (requires { command.focusFlag; })
         capabilities->focus = command.focusFlag.value_or(capabilities->focus);
@@ -163,18 +164,18 @@ Result process(ZarScipSession& session, const ZarScipSessionInitiate& command) {
                     : command.capabilities->receiveSources.empty() ? Event::OfferReceived
                                                                    : Event::ShowReceived;
   const Step step = receive(session, kind, command, [&](const Step& step) {
-    if (step.actions & Step::ReportShow) reportShows(session, command.capabilities->receiveSources);
-    if (!(step.actions & Step::AskAdmission)) return;
+    if (step.actions.has(Action::ReportShow)) reportShows(session, command.capabilities->receiveSources);
+    if (!step.actions.has(Action::AskAdmission)) return;
     storeIntroduction(session.peer, command);
     if (command.endpointId && session.arrival && session.arrival->anonymous) session.peer.uri = *command.endpointId;
   });
-  return step.actions & Step::AskAdmission ? admit(session, command.focusFlag.value_or(false)) : step.result;
+  return step.actions.has(Action::AskAdmission) ? admit(session, command.focusFlag.value_or(false)) : step.result;
 }
 
 Result process(ZarScipSession& session, const ZarScipSessionAnswer& command) {
   return receive(session, Event::AnswerReceived, command,
                  [&](const Step& step) {
-                   if (step.actions & Step::StoreRemote) storeIntroduction(session.peer, command);
+                   if (step.actions.has(Action::StoreRemote)) storeIntroduction(session.peer, command);
                  })
       .result;
 }
@@ -231,11 +232,10 @@ Result process(ZarScipSession& session, const Payload& payload) {
 
 }  // namespace
 
-void ZarScipSession::postCommands(unsigned actions, const ZarSendReceipt& receipt) {
-  for (unsigned bit = Step::SendInitiate; bit <= Step::SendTerminate; bit <<= 1) {
-    if (!(actions & bit)) continue;
-    const auto action = static_cast<Step::Action>(bit);
-    if (action == Step::SendReinitiate) ++reinitiates;
+void ZarScipSession::postCommands(const Step& step, const ZarSendReceipt& receipt) {
+  for (const Action action : step.actions) {
+    if (action < Action::SendInitiate || action > Action::SendTerminate) continue;
+    if (action == Action::SendReinitiate) ++reinitiates;
     calls.sends.post([alive = self(), action, command = commandFor(action, *this), count = reinitiates,
                       receipt]() mutable { send(*alive, action, std::move(command), count, receipt); });
   }

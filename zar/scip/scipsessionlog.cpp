@@ -8,6 +8,7 @@
 using Phase = ZarScipSessionState::Phase;
 using Update = ZarScipSessionState::Update;
 using Event = ZarScipSessionEvent;
+using Action = ZarScipSessionAction;
 using Step = ZarScipSessionStep;
 using Result = ZarScipResultCode;
 
@@ -23,7 +24,7 @@ constexpr const char* kUpdateNames[] = {
 /// < and > are the states of its incoming and its outgoing update.
 struct Line {
   std::optional<Event::Kind> event;
-  unsigned action;
+  std::optional<Action> action;
   std::string_view text;
   Result result = Result::Ok;
   ZarLogLevel level = ZarLogLevel::Debug;
@@ -33,76 +34,79 @@ constexpr auto kAny = std::nullopt;
 constexpr auto kError = ZarLogLevel::Error;
 
 constexpr Line kLines[] = {
-    {Event::Initiate, 0, "Initiate() called in an invalid state ($);No action for session # towards @",
+    {Event::Initiate, kAny, "Initiate() called in an invalid state ($);No action for session # towards @",
      Result::InvalidState},
-    {Event::Initiate, 0, "Sending a new initiate for session # to @"},
-    {Event::InitiateAcked, Step::StartRefresh, "Received an initiate-ack for session # from @"},
-    {Event::InitiateAcked, Step::Release,
+    {Event::Initiate, kAny, "Sending a new initiate for session # to @"},
+    {Event::InitiateAcked, Action::StartRefresh, "Received an initiate-ack for session # from @"},
+    {Event::InitiateAcked, Action::Release,
      "Processing a deferred Terminate upon receiving initiate-ack for session # from @"},
-    {Event::InitiateFailed, Step::Release, "Terminating session # towards @ on initiate nack"},
+    {Event::InitiateFailed, Action::Release, "Terminating session # towards @ on initiate nack"},
 
-    {Event::SetCapabilities, 0, "SetLocalCapabilities called in an invalid state ($);No action to @",
+    {Event::SetCapabilities, kAny, "SetLocalCapabilities called in an invalid state ($);No action to @",
      Result::InvalidState},
-    {kAny, Step::SendUpdate, "SetLocalCapabilities called while session was being setup;Sending an update to @"},
-    {kAny, Step::SendUpdateAnswer, "Incoming re-initiate pending; Sending an answer to @"},
-    {Event::SetCapabilities, Step::SendReinitiate,
+    {kAny, Action::SendUpdate, "SetLocalCapabilities called while session was being setup;Sending an update to @"},
+    {kAny, Action::SendUpdateAnswer, "Incoming re-initiate pending; Sending an answer to @"},
+    {Event::SetCapabilities, Action::SendReinitiate,
      "SetLocalCapabilities called while no outgoing update pending;Starting a new re-initiate to @"},
-    {kAny, Step::SendAnswer | Step::SendUpdateAnswer, "Sent an answer to @"},
-    {kAny, Step::SendAccept, "Sent an accept to @"},
-    {kAny, Step::SendUpdateAccept, "Accepting the re-initiate towards @"},
-    {kAny, Step::SendUpdateReject, "Rejecting the re-initiate towards @"},
-    {kAny, Step::SendReinitiate, "Sent an initiate to @"},
-    {Event::UpdateAcked, 0, "Received an update-ack from @"},
-    {Event::UpdateRefused, 0, "Update-ack failed. Do reinit for @"},
-    {Event::UpdateLost, 0, "No response to Update for @"},
-    {Event::ReinitiateFailed, 0, "Received a re-initiate-ack from @"},
-    {Event::ReinitiateLost, 0, "No response received for re-initiate from @"},
+    {kAny, Action::SendAnswer, "Sent an answer to @"},
+    {kAny, Action::SendUpdateAnswer, "Sent an answer to @"},
+    {kAny, Action::SendAccept, "Sent an accept to @"},
+    {kAny, Action::SendUpdateAccept, "Accepting the re-initiate towards @"},
+    {kAny, Action::SendUpdateReject, "Rejecting the re-initiate towards @"},
+    {kAny, Action::SendReinitiate, "Sent an initiate to @"},
+    {Event::UpdateAcked, kAny, "Received an update-ack from @"},
+    {Event::UpdateRefused, kAny, "Update-ack failed. Do reinit for @"},
+    {Event::UpdateLost, kAny, "No response to Update for @"},
+    {Event::ReinitiateFailed, kAny, "Received a re-initiate-ack from @"},
+    {Event::ReinitiateLost, kAny, "No response received for re-initiate from @"},
 
-    {Event::Terminate, 0, "Terminate() called for session # towards @ in invalid state ($)", Result::InvalidState},
-    {Event::Terminate, 0, "Set state to terminating (@)"},
-    {Event::Terminate, Step::AwaitAnswer, "Terminate() deferred for session # towards @"},
-    {kAny, Step::SendTerminate, "Sent a terminate for session # to @"},
-    {Event::Stop, Step::Release, "Stopped the session # towards @"},
+    {Event::Terminate, kAny, "Terminate() called for session # towards @ in invalid state ($)", Result::InvalidState},
+    {Event::Terminate, kAny, "Set state to terminating (@)"},
+    {Event::Terminate, Action::AwaitAnswer, "Terminate() deferred for session # towards @"},
+    {kAny, Action::SendTerminate, "Sent a terminate for session # to @"},
+    {Event::Stop, Action::Release, "Stopped the session # towards @"},
 
-    {kAny, Step::AskAdmission, "Received a new initiate for session # from @"},
-    {kAny, Step::ReportShow, "Received a show command from @"},
-    {kAny, Step::ReportOffer, "Received a re-initiate from @"},
-    {Event::OfferReceived, 0, "Received an initiate from @ in invalid state ($)", Result::InvalidState},
-    {Event::OfferReceived, 0, "Received an initiate from @ while shutting down", Result::ShuttingDown},
-    {kAny, 0, "Received a re-initiate in an invalid in update state (<) from @", Result::UpdateInProgress, kError},
-    {kAny, 0, "Received capabilities from @ that cannot be used", Result::CapabilitiesNotSupported, kError},
-    {Event::RefreshReceived, 0, "Received a refresh initiate from @"},
-    {Event::RefreshReceived, 0, "Received an initiate from @ in invalid state ($)", Result::InvalidState},
-    {Event::AnswerReceived, 0, "Received answer for the re-initiate in an invalid out update state (>) from @",
+    {kAny, Action::AskAdmission, "Received a new initiate for session # from @"},
+    {kAny, Action::ReportShow, "Received a show command from @"},
+    {kAny, Action::ReportOffer, "Received a re-initiate from @"},
+    {Event::OfferReceived, kAny, "Received an initiate from @ in invalid state ($)", Result::InvalidState},
+    {Event::OfferReceived, kAny, "Received an initiate from @ while shutting down", Result::ShuttingDown},
+    {kAny, kAny, "Received a re-initiate in an invalid in update state (<) from @", Result::UpdateInProgress, kError},
+    {kAny, kAny, "Received capabilities from @ that cannot be used", Result::CapabilitiesNotSupported, kError},
+    {Event::RefreshReceived, kAny, "Received a refresh initiate from @"},
+    {Event::RefreshReceived, kAny, "Received an initiate from @ in invalid state ($)", Result::InvalidState},
+    {Event::AnswerReceived, kAny, "Received answer for the re-initiate in an invalid out update state (>) from @",
      Result::InvalidState, kError},
-    {Event::AnswerReceived, 0, "Received answer for the initiate in an invalid state ($) from @", Result::Busy, kError},
-    {Event::AnswerReceived, 0, "Processing a deferred Terminate upon receiving an answer from @", Result::ShuttingDown},
-    {kAny, Step::ReportAccepted, "Received accept for the initiate from @"},
-    {kAny, Step::ReportUpdateAccepted, "Received accept for the re-initiate from @"},
-    {Event::AcceptReceived, 0, "Received accept for the initiate in an invalid state ($) from @", Result::InvalidState,
+    {Event::AnswerReceived, kAny, "Received answer for the initiate in an invalid state ($) from @", Result::Busy,
      kError},
-    {kAny, Step::ReportUpdateRejected, "Received reject for the re-initiate from @"},
-    {Event::RejectReceived, Step::Release, "Received reject for the initiate from @, Terminating the session"},
-    {Event::RejectReceived, 0, "Received reject for the initiate in an invalid state ($) from @", Result::InvalidState,
-     kError},
-    {Event::UpdateReceived, 0, "Received update in an invalid state ($) from @", Result::InvalidState, kError},
-    {Event::TerminateReceived, Step::Release, "Received terminate for session # from @, Terminating the session"},
-    {kAny, Step::ReportOffer, "Calling RemoteUpdated with offer set to TRUE for @"},
-    {kAny, Step::ReportRemoteUpdated, "Calling RemoteUpdated with offer set to FALSE for @"},
+    {Event::AnswerReceived, kAny, "Processing a deferred Terminate upon receiving an answer from @",
+     Result::ShuttingDown},
+    {kAny, Action::ReportAccepted, "Received accept for the initiate from @"},
+    {kAny, Action::ReportUpdateAccepted, "Received accept for the re-initiate from @"},
+    {Event::AcceptReceived, kAny, "Received accept for the initiate in an invalid state ($) from @",
+     Result::InvalidState, kError},
+    {kAny, Action::ReportUpdateRejected, "Received reject for the re-initiate from @"},
+    {Event::RejectReceived, Action::Release, "Received reject for the initiate from @, Terminating the session"},
+    {Event::RejectReceived, kAny, "Received reject for the initiate in an invalid state ($) from @",
+     Result::InvalidState, kError},
+    {Event::UpdateReceived, kAny, "Received update in an invalid state ($) from @", Result::InvalidState, kError},
+    {Event::TerminateReceived, Action::Release, "Received terminate for session # from @, Terminating the session"},
+    {kAny, Action::ReportOffer, "Calling RemoteUpdated with offer set to TRUE for @"},
+    {kAny, Action::ReportRemoteUpdated, "Calling RemoteUpdated with offer set to FALSE for @"},
 };
 
 struct ReplyLine {
-  Step::Action action;
+  Action action;
   bool isGood;
   std::string_view text;
 };
 
 constexpr ReplyLine kReplyLines[] = {
-    {Step::SendInitiate, false, "Received an initiate-nack for session # from @"},
-    {Step::SendAnswer, false, "Received an answer-nack from @"},
-    {Step::SendAccept, true, "Received an accept-ack from @"},
-    {Step::SendAccept, false, "Received an accept-nack from @"},
-    {Step::SendTerminate, true, "Received a terminate-ack for session # from @"},
+    {Action::SendInitiate, false, "Received an initiate-nack for session # from @"},
+    {Action::SendAnswer, false, "Received an answer-nack from @"},
+    {Action::SendAccept, true, "Received an accept-ack from @"},
+    {Action::SendAccept, false, "Received an accept-nack from @"},
+    {Action::SendTerminate, true, "Received a terminate-ack for session # from @"},
 };
 
 std::string expand(std::string_view pattern, const ZarScipSession& session) {
@@ -130,7 +134,7 @@ ZarScipSession::~ZarScipSession() {
   ZAR_LOG(ZarScipSessionLog, Debug, "%s", expand("Destructing session # from @", *this).c_str());
 }
 
-void ZarScipSession::logReply(Step::Action action, bool isGood) const {
+void ZarScipSession::logReply(Action action, bool isGood) const {
   const std::lock_guard guard(calls.lock);
   for (const auto& line : kReplyLines)
     if (line.action == action && line.isGood == isGood)
@@ -140,21 +144,22 @@ void ZarScipSession::logReply(Step::Action action, bool isGood) const {
 void ZarScipSession::log(const Event& event, const Step& step) const {
   for (const Line& line : kLines) {
     const bool fits = line.event.value_or(event.kind) == event.kind && line.result == step.result &&
-                      (!line.action || (step.actions & line.action));
+                      (!line.action || step.actions.has(*line.action));
     if (fits && ZarScipSessionLog.passes(line.level))
       ZarLogWrite(ZarScipSessionLog, line.level, __FILE__, __LINE__, __func__, "%s", expand(line.text, *this).c_str());
   }
-  if (event.kind == Event::AnswerReceived && (step.actions & Step::StoreRemote))
+  if (event.kind == Event::AnswerReceived && step.actions.has(Action::StoreRemote))
     ZAR_LOG(ZarScipSessionLog, Debug, "Received answer for the %s from %s",
             state.outgoing == Update::Initiating ? "re-initiate" : "initiate", peer.uri.c_str());
-  if (event.kind == Event::SetCapabilities && step.state.postponed && !step.actions)
+  if (event.kind == Event::SetCapabilities && step.next.postponed && step.actions.empty())
     ZAR_LOG(ZarScipSessionLog, Debug,
             "SetLocalCapabilities called while outgoing update pending;Postponing re-initiate towards %s",
             peer.uri.c_str());
-  if (event.kind != Event::SetCapabilities && (step.actions & Step::SendReinitiate))
+  if (event.kind != Event::SetCapabilities && step.actions.has(Action::SendReinitiate))
     ZAR_LOG(ZarScipSessionLog, Debug, "Doing the postponed re-initiate towards %s", peer.uri.c_str());
-  if (step.actions & (Step::ReportTerminated | Step::ReportTerminateCompleted))
+  if (const bool isReported = step.actions.has(Action::ReportTerminated);
+      isReported || step.actions.has(Action::ReportTerminateCompleted))
     ZAR_LOG(ZarScipSessionLog, Debug, "%s for the reason %s, reporting to SDK [%s]",
             expand("Terminating session # towards @", *this).c_str(), ZarSessionEndReasonGetName(step.reason),
-            step.actions & Step::ReportTerminated ? "terminated" : "terminate completed");
+            isReported ? "terminated" : "terminate completed");
 }

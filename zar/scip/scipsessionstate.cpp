@@ -8,31 +8,34 @@ using State = ZarScipSessionState;
 using Phase = State::Phase;
 using Update = State::Update;
 using Event = ZarScipSessionEvent;
+using Actions = ovra5::rules::Actions<ZarScipSessionAction>;
 using Step = ZarScipSessionStep;
 using Result = ZarScipResultCode;
 using Reason = ZarSessionEndReason;
 
 namespace {
 
+using enum ZarScipSessionAction;
+
 bool isIn(const State& state, std::initializer_list<Phase> phases) {
   return std::find(phases.begin(), phases.end(), state.phase) != phases.end();
 }
 
-Step refuse(const State& state, Result result = Result::InvalidState) { return {state, 0, result}; }
+Step refuse(const State& state, Result result = Result::InvalidState) { return {state, {}, result}; }
 
-Step enter(State state, Phase phase, unsigned actions = 0) {
+Step enter(State state, Phase phase, Actions actions = {}) {
   state.phase = phase;
-  return {state, actions};
+  return {state, std::move(actions)};
 }
 
 Step endSilently(const State& state, Result result = Result::Ok) {
-  return {{.phase = Phase::Terminated}, state.phase == Phase::Terminated ? 0u : Step::Release, result};
+  return {{.phase = Phase::Terminated}, state.phase == Phase::Terminated ? Actions() : Actions{Release}, result};
 }
 
 Step end(const State& state, Reason reason, Result result = Result::Ok) {
   Step step = endSilently(state, result);
-  if (step.actions)
-    step.actions |= state.phase == Phase::Terminating ? Step::ReportTerminateCompleted : Step::ReportTerminated;
+  if (step.actions.has(Release))
+    step.actions = {state.phase == Phase::Terminating ? ReportTerminateCompleted : ReportTerminated, Release};
   step.reason = reason;
   return step;
 }
@@ -43,9 +46,9 @@ Step setCapabilities(State state) {
   switch (state.phase) {
     case Phase::Authorizing:
     case Phase::WaitLocalAnswer:
-      return enter(state, Phase::WaitLocalAccept, Step::SendAnswer);
+      return enter(state, Phase::WaitLocalAccept, {SendAnswer});
     case Phase::DelayAccept:
-      return enter(state, Phase::Active, Step::SendAnswer | Step::SendAccept);
+      return enter(state, Phase::Active, {SendAnswer, SendAccept});
     case Phase::Initiating:
     case Phase::WaitRemoteAccept:
     case Phase::WaitLocalAccept:
@@ -56,36 +59,36 @@ Step setCapabilities(State state) {
   }
   if (state.incoming == Update::WaitLocalAnswer) {
     state.incoming = Update::WaitLocalAccept;
-    return {state, Step::SendUpdateAnswer};
+    return {state, {SendUpdateAnswer}};
   }
   state.postponed = state.phase == Phase::Initiating || state.outgoing != Update::Idle;
   if (state.postponed) return {state};
   const bool active = state.phase == Phase::Active;
   state.outgoing = active ? Update::Initiating : Update::Updating;
-  return {state, active ? Step::SendReinitiate : Step::SendUpdate};
+  return {state, {active ? SendReinitiate : SendUpdate}};
 }
 
 Step accept(const State& state) {
-  if (state.phase == Phase::WaitLocalAccept) return enter(state, Phase::Active, Step::SendAccept | Step::StartRefresh);
-  if (state.phase == Phase::Authorizing) return enter(state, Phase::DelayAccept, Step::StartRefresh);
+  if (state.phase == Phase::WaitLocalAccept) return enter(state, Phase::Active, {SendAccept, StartRefresh});
+  if (state.phase == Phase::Authorizing) return enter(state, Phase::DelayAccept, {StartRefresh});
   return refuse(state);
 }
 
-Step concludeUpdate(State state, Step::Action send) {
+Step concludeUpdate(State state, ZarScipSessionAction send) {
   if (state.incoming != Update::WaitLocalAccept) return refuse(state);
   state.incoming = Update::Idle;
-  return {state, send};
+  return {state, {send}};
 }
 
 Step terminate(State state) {
   if (isIn(state, {Phase::Idle, Phase::Terminating, Phase::Terminated})) return refuse(state);
   state.terminateDeferred = state.phase == Phase::Initiating;
-  return enter(state, Phase::Terminating, state.terminateDeferred ? Step::AwaitAnswer : Step::SendTerminate);
+  return enter(state, Phase::Terminating, {state.terminateDeferred ? AwaitAnswer : SendTerminate});
 }
 
 Step admitted(const State& state) {
   if (state.phase == Phase::Authorizing) return enter(state, Phase::WaitLocalAnswer);
-  if (state.phase == Phase::DelayAccept) return enter(state, Phase::Active, Step::SendAccept);
+  if (state.phase == Phase::DelayAccept) return enter(state, Phase::Active, {SendAccept});
   return {state};
 }
 
@@ -93,14 +96,14 @@ Step admitted(const State& state) {
 
 Step offerReceived(State state, bool usable) {
   if (state.phase == Phase::Idle)
-    return usable ? enter(state, Phase::Authorizing, Step::StoreRemote | Step::AskAdmission)
+    return usable ? enter(state, Phase::Authorizing, {StoreRemote, AskAdmission})
                   : endSilently(state, Result::CapabilitiesNotSupported);
   if (state.phase != Phase::Active)
     return refuse(state, state.phase == Phase::Terminating ? Result::ShuttingDown : Result::InvalidState);
   if (!usable) return refuse(state, Result::CapabilitiesNotSupported);
-  if (state.incoming != Update::Idle) return {state, Step::StoreRemote, Result::UpdateInProgress};
+  if (state.incoming != Update::Idle) return {state, {StoreRemote}, Result::UpdateInProgress};
   state.incoming = Update::WaitLocalAnswer;
-  return {state, Step::StoreRemote | Step::ReportOffer};
+  return {state, {StoreRemote, ReportOffer}};
 }
 
 Step refreshReceived(const State& state) {
@@ -110,31 +113,29 @@ Step refreshReceived(const State& state) {
 }
 
 Step answerReceived(State state, bool usable) {
-  constexpr unsigned kTake = Step::StoreRemote | Step::ReportRemoteUpdated;
   if (state.outgoing == Update::Initiating) {
     state.outgoing = Update::WaitRemoteAccept;  // the peer concludes also an answer that we can't use
-    return usable ? Step{state, kTake} : refuse(state, Result::CapabilitiesNotSupported);
+    return usable ? Step{state, {StoreRemote, ReportRemoteUpdated}} : refuse(state, Result::CapabilitiesNotSupported);
   }
   if (state.outgoing != Update::Idle) return refuse(state);
   if (state.terminateDeferred) return end(state, Reason::ConnectionFailure, Result::ShuttingDown);
   if (state.phase != Phase::Initiating) return refuse(state, Result::Busy);
-  return usable ? enter(state, Phase::WaitRemoteAccept, kTake)
+  return usable ? enter(state, Phase::WaitRemoteAccept, {StoreRemote, ReportRemoteUpdated})
                 : end(state, Reason::ProtocolViolation, Result::CapabilitiesNotSupported);
 }
 
 Step conclusionReceived(State state, bool accepted) {
   if (state.outgoing == Update::WaitRemoteAccept) {
     state.outgoing = Update::Idle;
-    return {state, accepted ? Step::ReportUpdateAccepted : Step::ReportUpdateRejected};
+    return {state, {accepted ? ReportUpdateAccepted : ReportUpdateRejected}};
   }
   if (state.phase != Phase::WaitRemoteAccept) return refuse(state);
-  return accepted ? enter(state, Phase::Active, Step::ReportAccepted) : end(state, Reason::RemoteReject);
+  return accepted ? enter(state, Phase::Active, {ReportAccepted}) : end(state, Reason::RemoteReject);
 }
 
 Step updateReceived(const State& state, bool usable) {
   if (!isIn(state, {Phase::WaitRemoteAccept, Phase::Authorizing, Phase::WaitLocalAccept})) return refuse(state);
-  return usable ? Step{state, Step::StoreRemote | Step::ReportRemoteUpdated}
-                : refuse(state, Result::CapabilitiesNotSupported);
+  return usable ? Step{state, {StoreRemote, ReportRemoteUpdated}} : refuse(state, Result::CapabilitiesNotSupported);
 }
 
 Step terminateReceived(const State& state) {
@@ -146,7 +147,7 @@ Step terminateReceived(const State& state) {
 
 Step initiateAcked(const State& state) {
   if (state.terminateDeferred) return end(state, Reason::ConnectionFailure);
-  return {state, isIn(state, {Phase::Terminating, Phase::Terminated}) ? 0u : Step::StartRefresh};
+  return isIn(state, {Phase::Terminating, Phase::Terminated}) ? Step{state} : Step{state, {StartRefresh}};
 }
 
 Step reinitiateFailed(State state, bool lost) {
@@ -165,21 +166,21 @@ Step updateEnded(State state, Event::Kind how) {
   if (state.outgoing != Update::Updating) return {state};
   state.outgoing = Update::Idle;
   if (how == Event::UpdateRefused) state.postponed = true;  // as a rule the peer had accepted already
-  return {state, how == Event::UpdateAcked ? Step::ReportRemoteUpdated : 0u};
+  return how == Event::UpdateAcked ? Step{state, {ReportRemoteUpdated}} : Step{state};
 }
 
 Step dispatch(const State& state, const Event& event) {
   switch (event.kind) {
     case Event::Initiate:
-      return state.phase == Phase::Idle ? enter(state, Phase::Initiating, Step::SendInitiate) : refuse(state);
+      return state.phase == Phase::Idle ? enter(state, Phase::Initiating, {SendInitiate}) : refuse(state);
     case Event::SetCapabilities:
       return setCapabilities(state);
     case Event::Accept:
       return accept(state);
     case Event::AcceptUpdate:
-      return concludeUpdate(state, Step::SendUpdateAccept);
+      return concludeUpdate(state, SendUpdateAccept);
     case Event::RejectUpdate:
-      return concludeUpdate(state, Step::SendUpdateReject);
+      return concludeUpdate(state, SendUpdateReject);
     case Event::Terminate:
       return terminate(state);
     case Event::Stop:
@@ -187,7 +188,7 @@ Step dispatch(const State& state, const Event& event) {
     case Event::Admitted:
       return admitted(state);
     case Event::ShowReceived:
-      if (state.phase == Phase::Active) return {state, Step::ReportShow};
+      if (state.phase == Phase::Active) return {state, {ReportShow}};
       [[fallthrough]];
     case Event::OfferReceived:
       return offerReceived(state, event.usable);
@@ -222,16 +223,16 @@ Step dispatch(const State& state, const Event& event) {
 
 }  // namespace
 
-Step ZarScipSessionAdvance(const State& before, const Event& event) {
+Step ZarScipSessionStepOn(const State& before, const Event& event) {
   Step step = dispatch(before, event);
-  State& state = step.state;
+  State& state = step.next;
   // Whatever has cleared the way, what was postponed goes out now.
   if (state.phase == Phase::Active && state.incoming == Update::Idle && state.outgoing == Update::Idle &&
       std::exchange(state.postponed, false)) {
     state.outgoing = Update::Initiating;
-    step.actions |= Step::SendReinitiate;
+    step.actions.push_back(SendReinitiate);
   }
-  if (step.actions & Step::SendReinitiate) state.lost = false;
+  if (step.actions.has(SendReinitiate)) state.lost = false;
   return step;
 }
 

@@ -1,6 +1,7 @@
 // The life of a session, as a rule without locks or commands.
 #pragma once
 
+#include "base/rules/step.h"
 #include "zar/records/media/capabilities.h"
 #include "zar/scip/scipresult.h"
 
@@ -74,42 +75,43 @@ struct ZarScipSessionEvent {
   bool usable = true;  ///< the capabilities that came with a command could be read
 };
 
+enum class ZarScipSessionAction {
+  StoreRemote,
+  AskAdmission,
+
+  // Commands to the peer.
+  SendInitiate,
+  SendAnswer,
+  SendUpdateAnswer,
+  SendUpdate,
+  SendAccept,
+  SendUpdateAccept,
+  SendUpdateReject,
+  SendReinitiate,
+  SendTerminate,
+
+  StartRefresh,
+  ReportAccepted,
+  ReportOffer,
+  ReportRemoteUpdated,
+  ReportUpdateAccepted,
+  ReportUpdateRejected,
+  ReportShow,
+  ReportTerminated,
+  ReportTerminateCompleted,
+  AwaitAnswer,  ///< a deferred terminate does, but not for ever
+  Release       ///< its dialog, its refresher and its tunnel go
+};
+
 struct ZarScipSessionStep {
-  enum Action : unsigned {
-    StoreRemote = 1 << 0,
-    AskAdmission = 1 << 1,
-
-    SendInitiate = 1 << 2,
-    SendAnswer = 1 << 3,
-    SendUpdateAnswer = 1 << 4,
-    SendUpdate = 1 << 5,
-    SendAccept = 1 << 6,
-    SendUpdateAccept = 1 << 7,
-    SendUpdateReject = 1 << 8,
-    SendReinitiate = 1 << 9,
-    SendTerminate = 1 << 10,
-
-    StartRefresh = 1 << 11,
-    ReportAccepted = 1 << 12,
-    ReportOffer = 1 << 13,
-    ReportRemoteUpdated = 1 << 14,
-    ReportUpdateAccepted = 1 << 15,
-    ReportUpdateRejected = 1 << 16,
-    ReportShow = 1 << 17,
-    ReportTerminated = 1 << 18,
-    ReportTerminateCompleted = 1 << 19,
-    AwaitAnswer = 1 << 20,  ///< a deferred terminate does, but not for ever
-    Release = 1 << 21       ///< its dialog, its refresher and its tunnel go
-  };
-
-  ZarScipSessionState state;
-  unsigned actions = 0;
+  ZarScipSessionState next;
+  ovra5::rules::Actions<ZarScipSessionAction> actions{};
   /// The reply to a command. An operation has been taken when it is Ok.
   ZarScipResultCode result = ZarScipResultCode::Ok;
   ZarSessionEndReason reason = ZarSessionEndReason::ConnectionFailure;  ///< with Release
 };
 
-ZarScipSessionStep ZarScipSessionAdvance(const ZarScipSessionState& state, const ZarScipSessionEvent& event);
+ZarScipSessionStep ZarScipSessionStepOn(const ZarScipSessionState& state, const ZarScipSessionEvent& event);
 
 /// Why a session ends whose command was refused with that result.
 ZarSessionEndReason ZarScipSessionResultToReason(std::uint32_t result);

@@ -19,8 +19,8 @@ struct Session {
   int result = 0;
 
   Session& operator<<(const Event& event) {
-    auto taken = step(state, event);
-    state = taken.state;
+    auto taken = stepOn(state, event);
+    state = taken.next;
     result = taken.result;
     actions.insert(actions.end(), taken.actions.begin(), taken.actions.end());
     if (taken.end) {

@@ -17,26 +17,26 @@ TEST(ConferenceAttemptTest, EndsInEveryStateWhateverHappens) {
     Event event;
     Step step;
   };
-  constexpr bool reported = true, leaves = true;
+  using enum ConferenceAttempt::Action;
   for (const Case& c : std::initializer_list<Case>{
-           {State::Connecting, Event::Connected, {State::Connected, reported}},
-           {State::Connecting, Event::Failed, {State::Over, reported}},
+           {State::Connecting, Event::Connected, {State::Connected, {Report}}},
+           {State::Connecting, Event::Failed, {State::Over, {Report}}},
            {State::Connecting, Event::Leave, {State::Cancelled}},
-           {State::Cancelled, Event::Connected, {State::Unwanted, false, leaves}},
+           {State::Cancelled, Event::Connected, {State::Unwanted, {Leave}}},
            {State::Cancelled, Event::Leave, {State::Cancelled}},
            {State::Cancelled, Event::Failed, {State::Over}},
            {State::Cancelled, Event::Disconnected, {State::Over}},
-           {State::Unwanted, Event::Leave, {State::Unwanted, false, leaves}},
+           {State::Unwanted, Event::Leave, {State::Unwanted, {Leave}}},
            {State::Unwanted, Event::Disconnected, {State::Over}},
-           {State::Connected, Event::Leave, {State::Leaving, false, leaves}},
-           {State::Connected, Event::Disconnected, {State::Over, reported}},
+           {State::Connected, Event::Leave, {State::Leaving, {Leave}}},
+           {State::Connected, Event::Disconnected, {State::Over, {Report}}},
            {State::Leaving, Event::Leave, {State::Leaving}},
            {State::Leaving, Event::LeaveRefused, {State::Connected}},
-           {State::Leaving, Event::Disconnected, {State::Over, reported}},
+           {State::Leaving, Event::Disconnected, {State::Over, {Report}}},
            {State::Over, Event::LeaveRefused, {State::Over}},
            {State::Over, Event::Disconnected, {State::Over}},
        }) {
-    EXPECT_EQ(ConferenceAttempt::step(c.from, c.event), c.step)
+    EXPECT_EQ(ConferenceAttempt::stepOn(c.from, c.event), c.step)
         << static_cast<int>(c.from) << " " << static_cast<int>(c.event);
   }
 }

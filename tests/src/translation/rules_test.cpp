@@ -32,9 +32,9 @@ std::string play(const std::string& script) {
   ControlState state;
   std::istringstream words(script);
   for (std::string word; words >> word;) {
-    const auto next = events.contains(word) ? step(state, events.at(word)) : step(state, commandOf(word));
-    state = next.state;
-    for (const auto action : next.actions) {
+    const auto step = events.contains(word) ? stepOn(state, events.at(word)) : stepOn(state, commandOf(word));
+    state = step.next;
+    for (const auto action : step.actions) {
       told += actions[static_cast<int>(action)];
       told += action == ControlAction::Prepare ? ":" + state.current.mic.deviceId + " " : " ";
     }

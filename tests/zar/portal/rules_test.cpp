@@ -94,7 +94,7 @@ TEST(Rules, LateEventsDoNotUndoAState) {
   using enum ZarPortalSessionState;
   using Event = ZarPortalSessionEvent;
   for (int event = 0; event <= static_cast<int>(Event::Closed); ++event)
-    EXPECT_FALSE(ZarPortalSessionStep(Closing, Event(event))) << event;
+    EXPECT_FALSE(ZarPortalSessionStepOn(Closing, Event(event))) << event;
   for (const auto& [state, event] : {std::pair{Active, Event::JoinAccepted},
                                      {InConference, Event::Bound},
                                      {InConference, Event::LinkLost},
@@ -102,7 +102,7 @@ TEST(Rules, LateEventsDoNotUndoAState) {
                                      {Idle, Event::NetworkLost},
                                      {Idle, Event::Bound},
                                      {Connecting, Event::Left}}) {
-    EXPECT_FALSE(ZarPortalSessionStep(state, event)) << static_cast<int>(event);
+    EXPECT_FALSE(ZarPortalSessionStepOn(state, event)) << static_cast<int>(event);
   }
 }
 

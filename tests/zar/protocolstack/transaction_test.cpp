@@ -1,18 +1,18 @@
 #include "zar/protocolstack/transaction.h"
 
 using namespace std::chrono_literals;
+using Action = ZarTransactionAction;
 using Event = ZarTransactionEvent;
 using State = ZarTransactionState;
-using Step = ZarTransactionStep;
 
 namespace {
 
 // Follows every order of events up to that depth and then shuts down. `ends` counts how often the exchange ended.
 void explore(State state, bool outgoing, int depth, int ends, int calls) {
   const auto follow = [&](Event event) {
-    const auto step = ZarTransactionAdvance(state, event);
-    const int ended = ends + ((step.actions & Step::Remove) != 0);
-    const int called = calls + ((step.actions & Step::CallBack) != 0);
+    const auto step = ZarTransactionStepOn(state, event);
+    const int ended = ends + step.actions.has(Action::Remove);
+    const int called = calls + step.actions.has(Action::CallBack);
     ASSERT_LE(ended, 1) << ZarTransactionStateGetName(state) << ' ' << ZarTransactionEventGetName(event);
     ASSERT_LE(called, outgoing ? ended : 0);
     ASSERT_EQ(ended == 1, step.next == State::Complete);

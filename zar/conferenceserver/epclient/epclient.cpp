@@ -134,8 +134,8 @@ struct ZarCsEpClient : std::enable_shared_from_this<ZarCsEpClient> {
   }
 
   void advance(const Event& event) {
-    const auto step = ZarCsEpLinkAdvance(link, event, settings.network.clock->now());
-    link = step.link;
+    const auto step = ZarCsEpLinkStepOn(link, event, settings.network.clock->now());
+    link = step.next;
     for (const auto& [remark, level, text] : kRemarks)
       if (remark == step.remark && ZarCsEpClientLog.passes(level))
         ZarLogWrite(ZarCsEpClientLog, level, __FILE__, __LINE__, __func__, "EpClient %s %s", settings.epId.c_str(),

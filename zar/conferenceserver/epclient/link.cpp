@@ -17,7 +17,7 @@ constexpr auto kAuthorizationPatience = 30s;
 
 class Rules {
  public:
-  Rules(const ZarCsEpLink& before, ovra5::Clock::Time now) : step_{before}, link_(step_.link), now_(now) {}
+  Rules(const ZarCsEpLink& before, ovra5::Clock::Time now) : step_{before}, link_(step_.next), now_(now) {}
 
   ZarCsEpLinkStep apply(const Event& event) && {
     if (link_.state != State::Stopped) dispatch(event);
@@ -227,7 +227,7 @@ class Rules {
 
 }  // namespace
 
-ZarCsEpLinkStep ZarCsEpLinkAdvance(const ZarCsEpLink& link, const Event& event, ovra5::Clock::Time now) {
+ZarCsEpLinkStep ZarCsEpLinkStepOn(const ZarCsEpLink& link, const Event& event, ovra5::Clock::Time now) {
   return Rules(link, now).apply(event);
 }
 

@@ -82,14 +82,14 @@ struct ZarCsEpLinkStep {
     ZarCsEpClientState state;  ///< at the moment of the change, which a restart may follow at once
   };
 
-  ZarCsEpLink link;
+  ZarCsEpLink next;
   std::optional<Report> report{};
   bool disconnects = false;  ///< before sending
   ZarCsEpLinkSend send = ZarCsEpLinkSend::Nothing;
   ZarCsEpLinkRemark remark = ZarCsEpLinkRemark::None;
 };
 
-ZarCsEpLinkStep ZarCsEpLinkAdvance(const ZarCsEpLink& link, const ZarCsEpLinkEvent& event, ovra5::Clock::Time now);
+ZarCsEpLinkStep ZarCsEpLinkStepOn(const ZarCsEpLink& link, const ZarCsEpLinkEvent& event, ovra5::Clock::Time now);
 
 /// Whether a tick may try to reach a manager that is lost; it counts the tick. The first six may. Then come bands of
 /// 12, 24, 48 … ticks with six attempts each, shifted at random so that endpoints don't come back all at once.

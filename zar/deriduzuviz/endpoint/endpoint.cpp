@@ -77,15 +77,15 @@ DarodSelectionResult DarodEndpoint::step(const DarodSelectionEvents::Any& event)
   ended = std::holds_alternative<Events::End>(event);
   if (ended) remoteDevices.clear();
 
-  auto outcome = DarodSelectionStep(selection, event);
-  for (const auto& report : outcome.reports) DarodEndpointQueueReport(*this, report);
-  auto before = std::exchange(selection, std::move(outcome.selection));
+  auto step = DarodSelectionStepOn(selection, event);
+  for (const auto& report : step.actions) DarodEndpointQueueReport(*this, report);
+  auto before = std::exchange(selection, std::move(step.next));
   withholdPrivateSources(selection);
   hasView = !DarodDeviceIsNone(selection.view);
   DarodEndpointEndOrphanedFrameListeners(*this);
   calls.post([self = shared_from_this(), before = std::move(before), after = selection, to = conferences,
               isEnd = ended] { DarodEndpointRewire(*self, before, after, to, isEnd); });
-  return outcome.result;
+  return step.result;
 }
 
 void DarodEndpoint::postEnergy(const std::shared_ptr<DarodLocalMicrophone>& microphone, int energy) {

@@ -82,7 +82,7 @@ bool selectShare(DarodEndpoint& endpoint, const std::shared_ptr<Device>& device,
     return isDone(endpoint.step(select));
   }
   // A trial first: what is refused changes nothing, neither the rate nor the recording of the sound.
-  if (!isDone(DarodSelectionStep(endpoint.read(&DarodEndpoint::selection), select).result)) return false;
+  if (!isDone(DarodSelectionStepOn(endpoint.read(&DarodEndpoint::selection), select).result)) return false;
   const auto name = DarodDeviceLogName(device);
   ZAR_LOG(DeridUzuvizLog, Info, "Select local %s %s called with audio %s", texts.name, name.c_str(),
           options.enableAudio ? "enabled" : "disabled");

@@ -26,7 +26,7 @@ void forget(DarodDevice& slot, const DarodDevice& device) {
 }
 
 /// One operation for each event.
-struct Step {
+struct Rules {
   DarodSelection& now;
   std::vector<DarodSelectionReport>& reports;
 
@@ -224,15 +224,15 @@ bool DarodSelection::has(const DarodDevice& device) const {
   return isIn(virtualSources, device) || isIn(virtualWindows, device);
 }
 
-DarodSelectionOutcome DarodSelectionStep(const DarodSelection& selection, const DarodSelectionEvents::Any& event) {
-  DarodSelectionOutcome outcome{selection};
-  outcome.result = std::visit(Step{outcome.selection, outcome.reports}, event);
+DarodSelectionStep DarodSelectionStepOn(const DarodSelection& selection, const DarodSelectionEvents::Any& event) {
+  DarodSelectionStep step{selection};
+  step.result = std::visit(Rules{step.next, step.actions}, event);
   for (std::size_t kind = 0; kind < DarodSelection::kKinds; ++kind) {
-    const auto& selected = outcome.selection.kinds[kind].selected;
+    const auto& selected = step.next.kinds[kind].selected;
     if (selected != selection.kinds[kind].selected)
-      outcome.reports.push_back({What::Selected, static_cast<Type>(kind), selected});
+      step.actions.push_back({What::Selected, static_cast<Type>(kind), selected});
   }
-  return outcome;
+  return step;
 }
 
 DarodWiring DarodWiringOf(const DarodSelection& selection) {

@@ -1,4 +1,4 @@
-// Which devices this computer has and uses, as one value. `DarodSelectionStep` is all that may happen to it, and
+// Which devices this computer has and uses, as one value. `DarodSelectionStepOn` is all that may happen to it, and
 // `DarodWiringOf` all that follows from it. Neither touches a device.
 #pragma once
 
@@ -7,6 +7,7 @@
 #include <variant>
 #include <vector>
 
+#include "base/rules/step.h"
 #include "zar/deriduzuviz/participants/selecteddevices.h"
 #include "zar/deriduzuviz/virtualvideosource.h"
 
@@ -127,13 +128,13 @@ struct DarodSelectionReport {
   DarodDeviceState state = DarodDeviceState::Added;
 };
 
-struct DarodSelectionOutcome {
-  DarodSelection selection;
+struct DarodSelectionStep {
+  DarodSelection next;
+  ovra5::rules::Actions<DarodSelectionReport> actions{};  ///< telling these is all that there is to do
   DarodSelectionResult result = DarodSelectionResult::Done;
-  std::vector<DarodSelectionReport> reports{};
 };
 
-DarodSelectionOutcome DarodSelectionStep(const DarodSelection& selection, const DarodSelectionEvents::Any& event);
+DarodSelectionStep DarodSelectionStepOn(const DarodSelection& selection, const DarodSelectionEvents::Any& event);
 
 struct DarodWiring {
   struct Audio {

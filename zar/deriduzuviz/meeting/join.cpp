@@ -91,15 +91,14 @@ void reconnect(Attempt& attempt, DarodReconnectEvent event) {
   std::unique_lock guard(attempt.connector.lock);
   const auto settings = attempt.connector.reconnectSettings;
   guard.unlock();
-  const auto [next, action] = DarodReconnectNext(attempt.reconnect, event, settings);
-  const DarodReconnect before = std::exchange(attempt.reconnect, next);
+  const auto step = DarodReconnectStepOn(attempt.reconnect, event, settings);
+  if (!step) return;
+  const DarodReconnect next = step->next, before = std::exchange(attempt.reconnect, next);
   if (before.state != next.state)
     ZAR_LOG(DeridUzuvizLog, Info, "DarodReconnect update state from %s to %s",
             DarodReconnectStateToString(before.state), DarodReconnectStateToString(next.state));
 
-  switch (action) {
-    case DarodReconnectAction::None:
-      break;
+  switch (step->actions.front()) {
     case DarodReconnectAction::Wait:
       if (next.attempt == 1) count(attempt, ZarAnalyticsEventAction::JoinConferenceReconnectRequests);
       attempt.reconnectAlarm.set(next.timeout, [&attempt] { reconnect(attempt, DarodReconnectEvent::TimerExpired); });
@@ -386,13 +385,13 @@ DarodJoinAttempt::DarodJoinAttempt(DarodConnector& connector, DarodJoinRequest r
 
 void DarodJoinApply_(DarodJoinAttempt& attempt, const DarodJoinEvent& event) {
   const VirezIzidiziraState before = attempt.join.state;
-  const auto [join, actions] = DarodJoinNext(attempt.join, event);
-  if (actions.empty()) return;
-  attempt.join = join;
-  attempt.connector.worker->post([self = attempt.shared_from_this(), before, now = join.state, actions = actions] {
-    if (before != now)
+  const auto step = DarodJoinStepOn(attempt.join, event);
+  if (!step) return;
+  attempt.join = step->next;
+  attempt.connector.worker->post([self = attempt.shared_from_this(), before, step] {
+    if (const auto now = step->next.state; before != now)
       ZAR_LOG(VirezIzidiziraLog, Info, "[VirezIzidiziraSetState] *** called to set stable state from: %s to : %s",
               VirezIzidiziraStateToString(before), VirezIzidiziraStateToString(now));
-    for (const DarodJoinAction action : actions) perform(*self, action);
+    for (const DarodJoinAction action : step->actions) perform(*self, action);
   });
 }

@@ -7,27 +7,28 @@ using Rung = DarodJoinRung;
 using Progress = DarodJoinProgress;
 using Action = DarodJoinAction;
 using Reason = VirezIzidiziraDisconnectReason;
+using Step = std::optional<DarodJoinStep>;
 
-struct Advance {
-  State from;
+struct Transition {
   Progress event;
+  ovra5::rules::Range<State> from;
   State to;
   Rung held;
   Action action;
 };
 
-constexpr Advance kAdvances[] = {
-    {State::Ready, Progress::Connect, State::EstablishingConnection, Rung::Nothing, Action::SignIn},
-    {State::EstablishingConnection, Progress::SignedIn, State::FindingResource, Rung::SignIn, Action::FindRoom},
-    {State::FindingResource, Progress::RoomCreated, State::ConnectingToResource, Rung::SignIn, Action::EnterRoom},
-    {State::ConnectingToResource, Progress::Entered, State::ConnectingToResource, Rung::SignIn, Action::AcquireRoute},
-    {State::ConnectingToResource, Progress::RouteAcquired, State::EnablingMedia, Rung::Membership, Action::EnableMedia},
-    {State::EnablingMedia, Progress::MediaEnabled, State::Connected, Rung::Media, Action::ReportConnected},
+constexpr Transition kTransitions[] = {
+    {Progress::Connect, State::Ready, State::EstablishingConnection, Rung::Nothing, Action::SignIn},
+    {Progress::SignedIn, State::EstablishingConnection, State::FindingResource, Rung::SignIn, Action::FindRoom},
+    {Progress::RoomCreated, State::FindingResource, State::ConnectingToResource, Rung::SignIn, Action::EnterRoom},
+    {Progress::Entered, State::ConnectingToResource, State::ConnectingToResource, Rung::SignIn, Action::AcquireRoute},
+    {Progress::RouteAcquired, State::ConnectingToResource, State::EnablingMedia, Rung::Membership, Action::EnableMedia},
+    {Progress::MediaEnabled, State::EnablingMedia, State::Connected, Rung::Media, Action::ReportConnected},
 };
 
 /// Asks the topmost rung to go. Without `patience` nobody is asked, because nobody would answer.
-DarodJoinStep descend(DarodJoin join, bool patience = true) {
-  std::vector<Action> actions;
+Step descend(DarodJoin join, bool patience = true) {
+  ovra5::rules::Actions<Action> actions;
   if (join.state != State::Disconnecting) actions.push_back(Action::BeginTeardown);
   join.state = State::Disconnecting;
   switch (patience ? join.held : Rung::Nothing) {
@@ -46,47 +47,46 @@ DarodJoinStep descend(DarodJoin join, bool patience = true) {
       join.state = State::Ready;
       break;
   }
-  return {join, actions};
+  return DarodJoinStep{join, actions};
 }
 
-DarodJoinStep next(DarodJoin join, Progress event) {
-  for (const Advance& row : kAdvances) {
-    if (row.from == join.state && row.event == event) return {{.state = row.to, .held = row.held}, {row.action}};
-  }
-  return {join};
+Step stepOn(const DarodJoin& join, Progress event) {
+  const auto* const row = ovra5::rules::find(kTransitions, join.state, event);
+  if (!row) return std::nullopt;
+  return DarodJoinStep{{.state = row->to, .held = row->held}, {row->action}};
 }
 
-DarodJoinStep next(DarodJoin join, DarodJoinRungEnded event) {
-  if (join.state == State::Ready) return {join};
+Step stepOn(DarodJoin join, DarodJoinRungEnded event) {
+  if (join.state == State::Ready) return std::nullopt;
   if (event.rung <= join.held) {
     join.held = static_cast<Rung>(static_cast<int>(event.rung) - 1);
   } else if (join.state == State::Disconnecting) {
-    return {join};  // the ladder is further down already
+    return std::nullopt;  // the ladder is further down already
   }
   if (join.reason == Reason::Disconnected) join.reason = event.reason;
   return descend(join, event.reason != Reason::ConnectionLost);
 }
 
-DarodJoinStep next(DarodJoin join, DarodJoinFailed event) {
-  if (join.state == State::Ready) return {join};
+Step stepOn(DarodJoin join, DarodJoinFailed event) {
+  if (join.state == State::Ready) return std::nullopt;
   // Media that is being made again when the application leaves ends with a failure, which is no news.
-  if (join.state == State::Disconnecting) return next(join, DarodJoinRungEnded{Rung::Media});
+  if (join.state == State::Disconnecting) return stepOn(join, DarodJoinRungEnded{Rung::Media});
   join.failure = event.reason;
   return descend(join);
 }
 
-DarodJoinStep next(DarodJoin join, DarodJoinDisconnect) {
-  return join.state == State::Connected ? descend(join) : DarodJoinStep{join};
+Step stepOn(DarodJoin join, DarodJoinDisconnect) {
+  return join.state == State::Connected ? descend(join) : std::nullopt;
 }
 
-DarodJoinStep next(DarodJoin join, DarodJoinWatchdog) {
-  return join.state == State::Disconnecting ? descend(join, false) : DarodJoinStep{join};
+Step stepOn(DarodJoin join, DarodJoinWatchdog) {
+  return join.state == State::Disconnecting ? descend(join, false) : std::nullopt;
 }
 
 }  // namespace
 
-DarodJoinStep DarodJoinNext(DarodJoin join, const DarodJoinEvent& event) {
-  return std::visit([&](auto particular) { return next(join, particular); }, event);
+std::optional<DarodJoinStep> DarodJoinStepOn(DarodJoin join, const DarodJoinEvent& event) {
+  return std::visit([&](auto particular) { return stepOn(join, particular); }, event);
 }
 
 const char* VirezIzidiziraStateToString(VirezIzidiziraState state) {

@@ -3,8 +3,8 @@
 
 #include <optional>
 #include <variant>
-#include <vector>
 
+#include "base/rules/step.h"
 #include "zar/deriduzuviz/connector.h"
 
 enum class VirezIzidiziraState {
@@ -61,11 +61,9 @@ enum class DarodJoinAction {
   Finish,   ///< let go of all that is left, become ready, and report
 };
 
-struct DarodJoinStep {
-  DarodJoin join;
-  std::vector<DarodJoinAction> actions{};  ///< none: the event has no meaning in this state
-};
+using DarodJoinStep = ovra5::rules::Step<DarodJoin, DarodJoinAction>;
 
-DarodJoinStep DarodJoinNext(DarodJoin join, const DarodJoinEvent& event);
+/// Nothing: the event has no meaning in this state.
+std::optional<DarodJoinStep> DarodJoinStepOn(DarodJoin join, const DarodJoinEvent& event);
 
 const char* VirezIzidiziraStateToString(VirezIzidiziraState state);

@@ -11,37 +11,30 @@ using Action = DarodReconnectAction;
 /// Doubling ends here, long before a clock's count of nanoseconds could wrap.
 constexpr std::chrono::seconds kLongestWait = std::chrono::days(365);
 
-struct Advance {
-  State from;
-  Event event;
-  State to;
-  Action action;
-};
-
-constexpr Advance kAdvances[] = {
-    {State::WaitReconnect, Event::TimerExpired, State::AcquiringMediaRoute, Action::AcquireRoute},
-    {State::WaitReconnect, Event::TryNow, State::AcquiringMediaRoute, Action::AcquireRoute},
-    {State::AcquiringMediaRoute, Event::RouteAcquired, State::EnablingMedia, Action::EnableMedia},
-    {State::EnablingMedia, Event::MediaEnabled, State::Idle, Action::Reconnected},
+const ovra5::rules::Transition<State, Event, Action> kTransitions[] = {
+    {Event::TimerExpired, State::WaitReconnect, State::AcquiringMediaRoute, {Action::AcquireRoute}},
+    {Event::TryNow, State::WaitReconnect, State::AcquiringMediaRoute, {Action::AcquireRoute}},
+    {Event::RouteAcquired, State::AcquiringMediaRoute, State::EnablingMedia, {Action::EnableMedia}},
+    {Event::MediaEnabled, State::EnablingMedia, State::Idle, {Action::Reconnected}},
 };
 
 }  // namespace
 
-DarodReconnectStep DarodReconnectNext(DarodReconnect reconnect, DarodReconnectEvent event,
-                                      const DarodReconnectSettings& settings) {
-  if (event == Event::LostForGood) return {{}, Action::GiveUp};
+std::optional<DarodReconnectStep> DarodReconnectStepOn(DarodReconnect reconnect, DarodReconnectEvent event,
+                                                       const DarodReconnectSettings& settings) {
+  const DarodReconnectStep giveUp{{}, {Action::GiveUp}};
+  if (event == Event::LostForGood) return giveUp;
   if (event == Event::Lost && reconnect.state != State::WaitReconnect) {
-    if (reconnect.state == State::Idle && !settings.autoReconnect) return {{}, Action::GiveUp};
+    if (reconnect.state == State::Idle && !settings.autoReconnect) return giveUp;
     if (reconnect.state == State::Idle) reconnect = {};
-    if (reconnect.attempt >= settings.maxAttempts) return {{}, Action::GiveUp};
+    if (reconnect.attempt >= settings.maxAttempts) return giveUp;
     const auto wait = reconnect.attempt == 0 ? settings.backOff : 2 * reconnect.timeout;
-    return {{State::WaitReconnect, reconnect.attempt + 1, std::min(wait, kLongestWait)}, Action::Wait};
+    return DarodReconnectStep{{State::WaitReconnect, reconnect.attempt + 1, std::min(wait, kLongestWait)},
+                              {Action::Wait}};
   }
-  for (const Advance& row : kAdvances) {
-    if (row.from == reconnect.state && row.event == event)
-      return {{row.to, reconnect.attempt, reconnect.timeout}, row.action};
-  }
-  return {reconnect};
+  const auto* const row = ovra5::rules::find(kTransitions, reconnect.state, event);
+  if (!row) return std::nullopt;
+  return DarodReconnectStep{{row->to, reconnect.attempt, reconnect.timeout}, row->actions};
 }
 
 const char* DarodReconnectStateToString(DarodReconnectState state) {

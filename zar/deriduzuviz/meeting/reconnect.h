@@ -4,6 +4,9 @@
 
 #include <chrono>
 #include <cstdint>
+#include <optional>
+
+#include "base/rules/step.h"
 
 struct DarodReconnectSettings {
   bool autoReconnect = false;
@@ -29,7 +32,6 @@ enum class DarodReconnectEvent {
 };
 
 enum class DarodReconnectAction {
-  None,
   Wait,  ///< for `timeout`
   AcquireRoute,
   EnableMedia,
@@ -37,12 +39,10 @@ enum class DarodReconnectAction {
   GiveUp,
 };
 
-struct DarodReconnectStep {
-  DarodReconnect reconnect;
-  DarodReconnectAction action = DarodReconnectAction::None;
-};
+using DarodReconnectStep = ovra5::rules::Step<DarodReconnect, DarodReconnectAction>;
 
-DarodReconnectStep DarodReconnectNext(DarodReconnect reconnect, DarodReconnectEvent event,
-                                      const DarodReconnectSettings& settings);
+/// Nothing: the event has no meaning in this state. Each step has one action.
+std::optional<DarodReconnectStep> DarodReconnectStepOn(DarodReconnect reconnect, DarodReconnectEvent event,
+                                                       const DarodReconnectSettings& settings);
 
 const char* DarodReconnectStateToString(DarodReconnectState state);

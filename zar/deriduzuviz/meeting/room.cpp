@@ -54,9 +54,9 @@ void setState(DarodRoom& room, State state) {
 
 /// False when the event has no meaning now.
 bool advance(DarodRoom& room, Event event) {
-  const auto next = room.steps ? DarodRoomStateNext(room.state, event) : std::nullopt;
-  if (next) setState(room, *next);
-  return next.has_value();
+  const auto step = room.steps ? DarodRoomStepOn(room.state, event) : std::nullopt;
+  if (step) setState(room, step->next);
+  return step.has_value();
 }
 
 template <class Ask>

@@ -5,39 +5,29 @@ namespace {
 using State = DarodRoomState;
 using Event = DarodRoomEvent;
 
-/// It holds from `first` to `last`.
-struct Transition {
-  Event event;
-  State first, last;
-  State to;
-};
-
-constexpr Transition kTransitions[] = {
-    {Event::Created, State::Creating, State::Creating, State::Created},
-    {Event::Enter, State::Creating, State::Created, State::Entering},
-    {Event::Entered, State::Entering, State::Entering, State::Entered},
-    {Event::AcquireRoute, State::Entered, State::Entered, State::MediaRouteAcquiring},
-    {Event::AcquireRoute, State::MediaDisabled, State::MediaDisabled, State::MediaRouteAcquiring},
-    {Event::RouteAcquired, State::MediaRouteAcquiring, State::MediaRouteAcquiring, State::MediaRouteAcquired},
-    {Event::EnableMedia, State::MediaRouteAcquired, State::MediaRouteAcquired, State::MediaEnabling},
-    {Event::MediaEnabled, State::MediaEnabling, State::MediaEnabling, State::MediaEnabled},
-    {Event::MediaFailed, State::MediaRouteAcquiring, State::MediaEnabling, State::MediaDisabled},
-    {Event::MediaFailed, State::MediaEnabled, State::MediaEnabled, State::MediaEnabled},
-    {Event::MediaFailed, State::MediaDisabling, State::MediaDisabling, State::MediaDisabled},
-    {Event::DisableMedia, State::MediaRouteAcquiring, State::MediaEnabled, State::MediaDisabling},
-    {Event::MediaDisabled, State::MediaEnabling, State::MediaDisabling, State::MediaDisabled},
-    {Event::WatchdogExpired, State::MediaEnabled, State::MediaEnabled, State::MediaDisabled},
-    {Event::Leave, State::Creating, State::MediaDisabled, State::Exiting},
-    {Event::Exited, State::Creating, State::Exiting, State::Exited},
+constexpr ovra5::rules::Transition<State, Event> kTransitions[] = {
+    {Event::Created, State::Creating, State::Created},
+    {Event::Enter, {State::Creating, State::Created}, State::Entering},
+    {Event::Entered, State::Entering, State::Entered},
+    {Event::AcquireRoute, State::Entered, State::MediaRouteAcquiring},
+    {Event::AcquireRoute, State::MediaDisabled, State::MediaRouteAcquiring},
+    {Event::RouteAcquired, State::MediaRouteAcquiring, State::MediaRouteAcquired},
+    {Event::EnableMedia, State::MediaRouteAcquired, State::MediaEnabling},
+    {Event::MediaEnabled, State::MediaEnabling, State::MediaEnabled},
+    {Event::MediaFailed, {State::MediaRouteAcquiring, State::MediaEnabling}, State::MediaDisabled},
+    {Event::MediaFailed, State::MediaEnabled, State::MediaEnabled},
+    {Event::MediaFailed, State::MediaDisabling, State::MediaDisabled},
+    {Event::DisableMedia, {State::MediaRouteAcquiring, State::MediaEnabled}, State::MediaDisabling},
+    {Event::MediaDisabled, {State::MediaEnabling, State::MediaDisabling}, State::MediaDisabled},
+    {Event::WatchdogExpired, State::MediaEnabled, State::MediaDisabled},
+    {Event::Leave, {State::Creating, State::MediaDisabled}, State::Exiting},
+    {Event::Exited, {State::Creating, State::Exiting}, State::Exited},
 };
 
 }  // namespace
 
-std::optional<DarodRoomState> DarodRoomStateNext(DarodRoomState state, DarodRoomEvent event) {
-  for (const Transition& row : kTransitions) {
-    if (row.event == event && row.first <= state && state <= row.last) return row.to;
-  }
-  return std::nullopt;
+std::optional<DarodRoomStep> DarodRoomStepOn(DarodRoomState state, DarodRoomEvent event) {
+  return ovra5::rules::stepOn(kTransitions, state, event);
 }
 
 const char* DarodRoomStateToString(DarodRoomState state) {

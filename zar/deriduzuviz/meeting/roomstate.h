@@ -4,6 +4,8 @@
 
 #include <optional>
 
+#include "base/rules/step.h"
+
 enum class DarodRoomState {
   Creating,
   Created,
@@ -37,8 +39,10 @@ enum class DarodRoomEvent {
   Exited,
 };
 
+using DarodRoomStep = ovra5::rules::Step<DarodRoomState>;
+
 /// Nothing: a request is refused, a report comes too late.
-std::optional<DarodRoomState> DarodRoomStateNext(DarodRoomState state, DarodRoomEvent event);
+std::optional<DarodRoomStep> DarodRoomStepOn(DarodRoomState state, DarodRoomEvent event);
 
 /// Whether the selected devices belong on the way out.
 constexpr bool DarodRoomStateIsSending(DarodRoomState state) {

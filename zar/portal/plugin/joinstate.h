@@ -2,7 +2,8 @@
 #pragma once
 
 #include <optional>
-#include <vector>
+
+#include "base/rules/step.h"
 
 /// The numbers are those of the log.
 enum class ZarPortalMembershipState {
@@ -58,10 +59,7 @@ enum class ZarPortalJoinAction {
   ReportLeft,
 };
 
-struct ZarPortalJoinStep {
-  ZarPortalJoinState next;
-  std::vector<ZarPortalJoinAction> actions;
-};
+using ZarPortalJoinStep = ovra5::rules::Step<ZarPortalJoinState, ZarPortalJoinAction>;
 
 /// Nothing: a request is refused, a report comes too late.
 std::optional<ZarPortalJoinStep> ZarPortalJoinStepOn(ZarPortalJoinState now, ZarPortalJoinEvent event);

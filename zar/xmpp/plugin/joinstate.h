@@ -2,7 +2,8 @@
 #pragma once
 
 #include <optional>
-#include <vector>
+
+#include "base/rules/step.h"
 
 /// The numbers are those of the log.
 enum class ZarXmppMembershipState {
@@ -58,10 +59,7 @@ enum class ZarXmppJoinAction {
   ReportLeft,
 };
 
-struct ZarXmppJoinStep {
-  ZarXmppMembershipState next;
-  std::vector<ZarXmppJoinAction> actions;
-};
+using ZarXmppJoinStep = ovra5::rules::Step<ZarXmppMembershipState, ZarXmppJoinAction>;
 
 /// Nothing: a request is refused, a report comes too late.
 std::optional<ZarXmppJoinStep> ZarXmppJoinStepOn(ZarXmppMembershipState now, ZarXmppJoinEvent event);

@@ -1,6 +1,10 @@
 // The order in which a stream is opened, as a table.
 #pragma once
 
+#include <optional>
+
+#include "base/rules/step.h"
+
 enum class ZarXmppNegotiationState {
   // A client's.
   Greeting,  ///< it waits for what the server offers to strangers
@@ -28,12 +32,10 @@ enum class ZarXmppNegotiationEvent {
   Handshake
 };
 
-enum class ZarXmppNegotiationAction { None, LogIn, Answer, Greet, Resume, Bind, Manage, Prove, Open, GoOn };
+enum class ZarXmppNegotiationAction { LogIn, Answer, Greet, Resume, Bind, Manage, Prove, Open, GoOn };
 
-struct ZarXmppNegotiationStep {
-  ZarXmppNegotiationState next;
-  ZarXmppNegotiationAction action;
-};
+using ZarXmppNegotiationStep = ovra5::rules::Step<ZarXmppNegotiationState, ZarXmppNegotiationAction>;
 
-/// What doesn't belong into the state changes nothing.
-ZarXmppNegotiationStep ZarXmppNegotiationAdvance(ZarXmppNegotiationState state, ZarXmppNegotiationEvent event);
+/// Nothing: it doesn't belong into the state.
+std::optional<ZarXmppNegotiationStep> ZarXmppNegotiationStepOn(ZarXmppNegotiationState state,
+                                                               ZarXmppNegotiationEvent event);

@@ -74,15 +74,14 @@ Outcome ZarXmppOpening::take(const Part& part) {
 }
 
 Outcome ZarXmppOpening::advance(Event event, const Part& part) {
-  const auto step = ZarXmppNegotiationAdvance(state_, event);
-  state_ = step.next;
-  return act(step.action, part);
+  const auto step = ZarXmppNegotiationStepOn(state_, event);
+  if (!step) return {};
+  state_ = step->next;
+  return act(step->actions.front(), part);  // each has one
 }
 
 Outcome ZarXmppOpening::act(Action action, const Part& part) {
   switch (action) {
-    case Action::None:
-      return {};
     case Action::LogIn:
       return logIn(std::get<Part::kFeatures>(part.content));
     case Action::Answer:

@@ -179,7 +179,7 @@ TEST(Selection, ASuspendedCameraGivesWayAndComesBack) {
                {{second, Unsuspended}, second}};
   DarodSelection selection;
   for (const auto& [event, selected] : steps) {
-    selection = DarodSelectionStep(selection, event).selection;
+    selection = DarodSelectionStepOn(selection, event).next;
     EXPECT_EQ(selection.of(Type::LocalCamera).selected, selected) << static_cast<int>(event.state);
   }
 }

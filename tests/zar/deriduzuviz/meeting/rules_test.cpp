@@ -85,12 +85,13 @@ TEST(JoinTest, EveryEndWalksDownFromWhatIsHeld) {
   for (const auto& each : kCases) {
     SCOPED_TRACE(each.name);
     DarodJoin join;
-    for (int step = 0; step < each.stepsTaken; ++step) join = DarodJoinNext(join, DarodJoinProgress(step)).join;
+    for (int step = 0; step < each.stepsTaken; ++step) join = DarodJoinStepOn(join, DarodJoinProgress(step))->next;
     std::vector<DarodJoinAction> actions;
     for (const auto& event : each.events) {
-      const auto step = DarodJoinNext(join, event);
-      join = step.join;
-      actions.insert(actions.end(), step.actions.begin(), step.actions.end());
+      const auto step = DarodJoinStepOn(join, event);
+      if (!step) continue;
+      join = step->next;
+      actions.insert(actions.end(), step->actions.begin(), step->actions.end());
     }
     EXPECT_EQ(actions, each.actions);
     EXPECT_EQ(join.failure, each.failure);
@@ -105,11 +106,13 @@ TEST(ReconnectTest, ASuccessBeginsTheCountAnewAndAShortcutCostsNoAttempt) {
   std::vector<std::string> story;
   for (const auto event : {TryNow, Lost, Lost, TryNow, TimerExpired, Lost, TimerExpired, RouteAcquired, MediaEnabled,
                            Lost, TimerExpired, Lost, TimerExpired, RouteAcquired, Lost}) {
-    const auto [next, action] = DarodReconnectNext(state, event, {true, 2, 3s});
-    state = next;
-    constexpr const char* kNames[] = {"-", "wait ", "route", "media", "done", "give up"};
-    story.push_back(kNames[static_cast<int>(action)]);
-    if (action == DarodReconnectAction::Wait) story.back() += std::to_string(state.timeout.count());
+    const auto step = DarodReconnectStepOn(state, event, {true, 2, 3s});
+    story.push_back("-");
+    if (!step) continue;
+    state = step->next;
+    constexpr const char* kNames[] = {"wait ", "route", "media", "done", "give up"};
+    story.back() = kNames[static_cast<int>(step->actions.front())];
+    if (step->actions.has(DarodReconnectAction::Wait)) story.back() += std::to_string(state.timeout.count());
   }
   EXPECT_THAT(story, ElementsAre("-", "wait 3", "-", "route", "-", "wait 6", "route", "media", "done", "wait 3",
                                  "route", "wait 6", "route", "media", "give up"));
