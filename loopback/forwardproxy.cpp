@@ -162,8 +162,10 @@ std::string ForwardProxy::servedPort(const std::string& asked) const {
 std::string ForwardProxy::demand(std::string_view head, std::string& challenge) const {
   const std::lock_guard lock(mutex_);
   if (credentials_.empty()) return {};
-  if (scheme_ == Scheme::Basic)
-    return ZarAsText(presented(head, "Basic")) == credentials_ ? "" : "Basic realm=\"loopback\"";
+  if (scheme_ == Scheme::Basic) {  // offered as companies do it, behind a scheme for those who have a ticket
+    constexpr char kOffer[] = "Negotiate\r\nProxy-Authenticate: Basic realm=\"loopback\"";
+    return ZarAsText(presented(head, "Basic")) == credentials_ ? "" : kOffer;
+  }
   const auto message = presented(head, "NTLM");
   if (message.empty()) return "NTLM";
   if (!challenge.empty()) return provesNtlm(message, std::exchange(challenge, {}), credentials_) ? "" : "NTLM";

@@ -117,7 +117,9 @@ void setProxy(CURL* easy, const Proxy& proxy) {
   curl_easy_setopt(easy, CURLOPT_PROXYPORT, static_cast<long>(proxy.port));
   if (proxy.usesTls) curl_easy_setopt(easy, CURLOPT_PROXYTYPE, CURLPROXY_HTTPS);
   if (proxy.alwaysTunnels) curl_easy_setopt(easy, CURLOPT_HTTPPROXYTUNNEL, 1L);
-  curl_easy_setopt(easy, CURLOPT_PROXYAUTH, CURLAUTH_ANY);
+  // libcurl's Negotiate takes no password, only a ticket, and would be preferred to the schemes that take one.
+  const unsigned long schemes = proxy.user.empty() ? CURLAUTH_ANY : CURLAUTH_ANY & ~CURLAUTH_NEGOTIATE;
+  curl_easy_setopt(easy, CURLOPT_PROXYAUTH, schemes);
   curl_easy_setopt(easy, CURLOPT_PROXYUSERNAME, proxy.user.c_str());
   curl_easy_setopt(easy, CURLOPT_PROXYPASSWORD, proxy.password.c_str());
 }

@@ -30,6 +30,15 @@ std::optional<std::string> nameOf(const char* text) { return text ? std::optiona
 KtCODE_tag ready(bool isDone) { return isDone ? KT_SUCCESS : KT_BAD_STATE; }
 KtCODE_tag done(bool isDone) { return isDone ? KT_SUCCESS : KT_FAILED; }
 
+/// A proxy's address as people paste it. Another scheme stays, for the web requests may know it.
+std::string withoutHttpScheme(std::string address) {
+  constexpr std::string_view kScheme = "http://";
+  if (!address.starts_with(kScheme)) return address;
+  address.erase(0, kScheme.size());
+  if (address.ends_with('/')) address.pop_back();
+  return address;
+}
+
 boost::shared_ptr<KtParticipantWrapper_tag> copy(const KtParticipantInfo_tag& from) {
   return boost::make_shared<KtParticipantWrapper_tag>(
       KtParticipantWrapper_tag{from.participantId, from.displayName, from.phoneNumber, from.status->cameraMuted,
@@ -168,8 +177,9 @@ class KtClientImpl final : public KtClient {
     KT_LOG(logLevel::Info, "Webproxy id        : %s", id.empty() ? "" : "***");
     KT_LOG(logLevel::Info, "Webproxy pw        : %s", password.empty() ? "" : "***");
     const auto shortPort = static_cast<std::uint16_t>(port);
-    core()->proxy->set({address, shortPort, id, password});
-    core()->signalling->setProxySetting(address, shortPort, id, password);
+    const auto host = withoutHttpScheme(address);
+    core()->proxy->set({host, shortPort, id, password});
+    core()->signalling->setProxySetting(host, shortPort, id, password);
   }
   void setVideoPreferences(int preset) override { core()->quality.setVideoPreference(preset); }
   int getVideoPreferences() const override { return core()->quality.videoPreference(); }

@@ -319,7 +319,8 @@ TEST_F(ControlsTest, EveryConnectionGoesByTheProxySetting) {
   client->leaveConferenceSync();
 
   service.setProxyCredentials("proxy-user", "proxy-secret");
-  client->setProxySetting("127.0.0.1", service.proxyPort() + 0x10000, "proxy-user", "proxy-secret");  // 16 bits count
+  client->setProxySetting("http://127.0.0.1/", service.proxyPort() + 0x10000,  // 16 bits count
+                          "proxy-user", "proxy-secret");
   client->setTcpConnectionForced(false);
   enter();
   EXPECT_GE(service.proxiedConnections(), 2) << "the web requests and the signalling";
