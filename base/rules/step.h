@@ -1,4 +1,4 @@
-// The form of every state machine: `…StepOn(state, event)`, a function without effects, says which state comes next and
+// The form of state machines: `…StepOn(state, event)`, a function without effects, says which state comes next and
 // what is to be done. The caller enters that state and then carries out the actions. The step is optional where an
 // event may be refused or come too late.
 #pragma once
@@ -21,7 +21,7 @@ struct Actions : std::vector<Action> {
   bool has(Action action) const { return std::ranges::find(*this, action) != this->end(); }
 };
 
-/// A machine that says more than this has a struct of its own, which begins with the same two members.
+/// A machine that says more than this has a struct of its own, which begins with `next`.
 template <class State, class Action = std::monostate>
 struct Step {
   State next{};

@@ -1,12 +1,18 @@
 #include "zar/cmcp/clientsubscriber.h"
 
+#include <chrono>
 #include <utility>
 
 #include "base/tables/lookup.h"
+#include "base/zartask/whilealive.h"
 
 using Action = ZarCmcpClientSubscriberAction;
 
 namespace {
+
+/// Without people and pictures a meeting is worth little, so a subscription that nobody answers is asked for again, as
+/// long as the membership lasts.
+constexpr std::chrono::seconds kPause{3};
 
 /// Why a server hasn't taken a subscription, as the log numbers it.
 int failureOf(const ZarCmcpReply* reply) {
@@ -40,15 +46,19 @@ bool ZarCmcpClientSubscriber::handle(Event event) {
   guard.unlock();
   if ((actions.has(Action::SendSubscribe) && !sendSubscribe()) ||
       (actions.has(Action::SendUnsubscribe) && !sendUnsubscribe())) {
-    handle(event == Event::SubscribeAnswered     ? Event::UnsubscribeFailed
-           : event == Event::SubscribeUnanswered ? Event::SubscribeFailed
-                                                 : Event::Abort);
+    handle(event == Event::SubscribeAnswered    ? Event::UnsubscribeFailed
+           : actions.has(Action::SendSubscribe) ? Event::SubscribeUnanswered
+                                                : Event::Abort);
     return false;
   }
   if (actions.has(Action::Release)) endpoint->remove(id);
   if (actions.has(Action::ReportFailure))
     ZAR_LOG(ZarSignalingLog, Warning, "%s: No subscription to %s of %s, subscribe failed with %d", peer(),
             package_.c_str(), resource_.c_str(), failure_);
+  if (actions.has(Action::StartTimer)) {
+    auto& clock = endpoint->clock();
+    clock.callAt(clock.now() + kPause, ZarWhileAlive(alive, [](auto& self) { self.handle(Event::Retry); }));
+  }
   if (actions.has(Action::ReportEnded)) listener_.ended(true);
   if (actions.has(Action::ReportEndedBadly)) listener_.ended(false);
   return true;
@@ -56,16 +66,15 @@ bool ZarCmcpClientSubscriber::handle(Event event) {
 
 bool ZarCmcpClientSubscriber::sendSubscribe() {
   constexpr std::uint32_t kSeconds = 3600;
-  constexpr int kAttempts = 3;  // without people and pictures a meeting is worth little
-  return sendCommand(
-             ZarCmcpSubscribe{.resource = {resource_}, .package = package_, .duration = kSeconds},
-             [this](const ZarCmcpReply* reply, const std::string&, bool) {
-               // An answer that is lost with its connection isn't needed once a notification has come.
-               const bool isTaken = establish(reply) || (!reply && remoteId != 0);
-               if (!isTaken) failure_ = failureOf(reply);
-               const bool again = !reply && ++unanswered_ < kAttempts;
-               handle(isTaken ? Event::SubscribeAnswered : again ? Event::SubscribeUnanswered : Event::SubscribeFailed);
-             }) != nullptr;
+  return sendCommand(ZarCmcpSubscribe{.resource = {resource_}, .package = package_, .duration = kSeconds},
+                     [this](const ZarCmcpReply* reply, const std::string&, bool) {
+                       // An answer that is lost with its connection isn't needed once a notification has come.
+                       const bool isTaken = establish(reply) || (!reply && remoteId != 0);
+                       if (!isTaken) failure_ = failureOf(reply);
+                       handle(isTaken  ? Event::SubscribeAnswered
+                              : !reply ? Event::SubscribeUnanswered
+                                       : Event::SubscribeFailed);
+                     }) != nullptr;
 }
 
 bool ZarCmcpClientSubscriber::sendUnsubscribe() {

@@ -35,8 +35,7 @@ class ZarCmcpClientSubscriber final : public ZarCmcpDialog<ZarCmcpClientSubscrib
 
   const std::string package_, resource_;
   const Listener listener_;
-  // Of the subscribe; only the answer to it writes and reads these.
-  int failure_ = 0, unanswered_ = 0;
+  int failure_ = 0;  ///< of the subscribe; only the answer to it writes and reads this
   std::mutex lock_;
   ZarCmcpClientSubscriberState state_ = ZarCmcpClientSubscriberState::Created;
 };

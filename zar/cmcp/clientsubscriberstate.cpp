@@ -15,14 +15,17 @@ const ovra5::rules::Transition<State, Event, ZarCmcpClientSubscriberAction> kTra
     {Event::SubscribeFailed, Subscribing, Ended, {Release, ReportFailure}},
     {Event::SubscribeFailed, UnsubscribingEarly, Ended, {Release, ReportEndedBadly}},
 
-    {Event::SubscribeUnanswered, Subscribing, Subscribing, {SendSubscribe, ReportFailure}},
+    {Event::SubscribeUnanswered, Subscribing, Waiting, {StartTimer, ReportFailure}},
     {Event::SubscribeUnanswered, UnsubscribingEarly, Ended, {Release, ReportEndedBadly}},
+    {Event::Retry, Waiting, Subscribing, {SendSubscribe}},
 
     // The first notification may overtake the answer.
     {Event::NotifyReceived, Subscribing, Subscribing},
+    {Event::NotifyReceived, Waiting, Subscribed},
     {Event::NotifyReceived, Subscribed, Subscribed},
 
     {Event::Unsubscribe, Subscribing, UnsubscribingEarly},
+    {Event::Unsubscribe, Waiting, Ended, {Release, ReportEndedBadly}},
     {Event::Unsubscribe, Subscribed, Unsubscribing, {SendUnsubscribe}},
     {Event::UnsubscribeAnswered, Unsubscribing, Ended, {Release, ReportEnded}},
     {Event::UnsubscribeFailed, Unsubscribing, Ended, {Release, ReportEndedBadly}},

@@ -8,6 +8,7 @@
 enum class ZarCmcpClientSubscriberState {
   Created,
   Subscribing,
+  Waiting,  ///< until it asks again
   Subscribed,
   UnsubscribingEarly,  ///< the unsubscribe waits for the answer to the subscribe
   Unsubscribing,
@@ -21,6 +22,7 @@ enum class ZarCmcpClientSubscriberEvent {
   SubscribeAnswered,
   SubscribeFailed,
   SubscribeUnanswered,  ///< and may be tried again
+  Retry,
   UnsubscribeAnswered,
   UnsubscribeFailed,
   NotifyReceived
@@ -29,6 +31,7 @@ enum class ZarCmcpClientSubscriberEvent {
 enum class ZarCmcpClientSubscriberAction {
   SendSubscribe,
   SendUnsubscribe,
+  StartTimer,  ///< `Retry` follows
   Release,
   ReportFailure,
   ReportEnded,

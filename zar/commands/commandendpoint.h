@@ -138,6 +138,7 @@ class ZarCommandEndpoint : public std::enable_shared_from_this<ZarCommandEndpoin
   /// Once, right after the construction. Ends with `close`.
   void open(std::shared_ptr<ovra5::Clock> clock, Opener opener) {
     opener_ = std::move(opener);
+    clock_ = clock;
     stack_ = ZarProtocolStackConstruct(
         std::make_shared<Protocol>(), std::move(clock),
         [weak = this->weak_from_this()](const auto& remote, const auto& transaction, ZarMessage& request) {
@@ -155,6 +156,7 @@ class ZarCommandEndpoint : public std::enable_shared_from_this<ZarCommandEndpoin
   }
 
   ZarProtocolStack& stack() { return *stack_; }
+  ovra5::Clock& clock() { return *clock_; }
 
   /// A new dialog of that type, to which the peer can send commands until it is removed. Dialogs are numbered 1, 2, 3 …
   template <class Kind, class... Arguments>
@@ -368,6 +370,7 @@ class ZarCommandEndpoint : public std::enable_shared_from_this<ZarCommandEndpoin
   }
 
   Opener opener_;
+  std::shared_ptr<ovra5::Clock> clock_;
   std::shared_ptr<ZarProtocolStack> stack_;
   std::atomic<std::uint32_t> nextId_{1};
   std::mutex lock_;

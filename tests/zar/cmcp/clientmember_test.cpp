@@ -110,11 +110,13 @@ TEST(CmcpClientMember, LeavesAtAnyMoment) {
 
 TEST(CmcpClientMember, AsksAgainForASubscriptionThatNobodyAnswers) {
   test::playAll<Client>("join 200 cAcc",
-                        {{"+30 200 200", ">subscribe >subscribe", 3},
-                         {"+30 +30 +30 +30 roster", ">subscribe >subscribe >subscribe >subscribe =404", 1},
-                         {"roster +30 roster", "roster:1 >subscribe roster:1", 3},
-                         {"break +30", "", 1},
-                         {"close", "removed:0", 0},
+                        {{"+30 +3 200 200", ">subscribe >subscribe", 3},
+                         {"+30 roster +3", "roster:1 >subscribe", 3},
+                         {"roster +30 +3 roster", "roster:1 >subscribe roster:1", 3},
+                         {"break +3 +3", "", 3},
+                         {"+30 leave 200 200 200", ">Leave left:0", 0},
+                         {"+30 abort +3", "", 0},
+                         {"+30 close +3", "removed:0", 0},
                          {"leave +30", ">Leave left:0", 0}});
 }
 
