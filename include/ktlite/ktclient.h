@@ -51,8 +51,9 @@ class KTLITE_API KtClient {
   virtual KtCODE_tag startLogic(std::intptr_t = 0, std::intptr_t = 0, std::intptr_t = 0, std::intptr_t = 0) = 0;
   virtual KtCODE_tag startLogic(std::intptr_t, std::intptr_t, std::intptr_t, std::intptr_t,
                                 const char* registryKey) = 0;
-  /// Leaves like `leaveConferenceSync`, lets the sink hear of it, and stops the logic, which may be started again. A
-  /// handler that doesn't return is waited for two seconds, and so is another thread's stop. Always succeeds.
+  /// Leaves like `leaveConferenceSync`, lets the sink hear of it, and stops the logic, which may be started again once
+  /// this has returned. A handler that doesn't return is waited for two seconds, and so is another thread's stop. Always
+  /// succeeds.
   virtual KtCODE_tag stopLogic() = 0;
   /// From `beginSession` until the session, the join or the meeting has ended.
   virtual bool isBusy() const = 0;

@@ -7,6 +7,7 @@
 
 #include "base/timer/timerservice.h"
 #include "ktlite/ktclient.h"
+#include "platform/network/url.h"
 #include "src/adjust/ktclientadjuster.h"
 #include "src/conference/conferenceclient.h"
 #include "src/darod/rxderiduzuviz.h"
@@ -30,13 +31,12 @@ std::optional<std::string> nameOf(const char* text) { return text ? std::optiona
 KtCODE_tag ready(bool isDone) { return isDone ? KT_SUCCESS : KT_BAD_STATE; }
 KtCODE_tag done(bool isDone) { return isDone ? KT_SUCCESS : KT_FAILED; }
 
-/// A proxy's address as people paste it. Another scheme stays, for the web requests may know it.
-std::string withoutHttpScheme(std::string address) {
-  constexpr std::string_view kScheme = "http://";
-  if (!address.starts_with(kScheme)) return address;
-  address.erase(0, kScheme.size());
-  if (address.ends_with('/')) address.pop_back();
-  return address;
+/// The host of a proxy, also from an address as people paste it. Of that the port and the credentials don't count: they
+/// have settings of their own. Another scheme stays, for the web requests may know it.
+std::string proxyHostOf(const std::string& address) {
+  const auto url = address.find_first_of("/@") == address.npos ? std::nullopt : ZarUrlParse(address);
+  if (!url || (url->scheme != "http" && !url->scheme.empty())) return address;
+  return url->host.find(':') == url->host.npos ? url->host : '[' + url->host + ']';
 }
 
 boost::shared_ptr<KtParticipantWrapper_tag> copy(const KtParticipantInfo_tag& from) {
@@ -172,12 +172,12 @@ class KtClientImpl final : public KtClient {
   void setSpeakerVolume(int volume) override { core()->media.setSpeakerVolume(volume); }
   void setProxySetting(const std::string& address, int port, const std::string& id,
                        const std::string& password) override {
-    KT_LOG(logLevel::Info, "Webproxy address   : %s", address.c_str());
+    const auto host = proxyHostOf(address);
+    KT_LOG(logLevel::Info, "Webproxy address   : %s", host.substr(host.rfind('@') + 1).c_str());
     KT_LOG(logLevel::Info, "Webproxy port      : %d", port);
     KT_LOG(logLevel::Info, "Webproxy id        : %s", id.empty() ? "" : "***");
     KT_LOG(logLevel::Info, "Webproxy pw        : %s", password.empty() ? "" : "***");
     const auto shortPort = static_cast<std::uint16_t>(port);
-    const auto host = withoutHttpScheme(address);
     core()->proxy->set({host, shortPort, id, password});
     core()->signalling->setProxySetting(host, shortPort, id, password);
   }

@@ -93,7 +93,8 @@ Status send(Session& session, const http::Request& request, http::Reply& reply) 
   return status;
 }
 
-/// Credentials go to the portal's own host only, and never from TLS to plain. A portal that asks for TLS keeps it.
+/// Credentials go to the portal's own host only, and never from TLS to plain. A portal that asks for TLS keeps it,
+/// unless nobody is there.
 bool followRedirect(Session& session, const http::Reply& reply, http::Request& request) {
   const auto target = ZarUrlParse(reply.location);
   if ((reply.status != kMoved && reply.status != kFound) || reply.location.empty() || !target) return false;
@@ -156,15 +157,14 @@ Outcome<xml::AnyRecord> converse(Session& session, const ZarPortalMessage& messa
   };
   if (status == Status::Ok && row.opensSession && followRedirect(session, reply, request)) sendAgain();
   if (status == Status::Ok && reply.status == kUnauthorized && holdsBack) sendAgain();
-  if (status == Status::Ok && reply.status == kUnavailable && row.opensSession && request.url.starts_with("http:")) {
+  if (status == Status::Ok && reply.status == kUnavailable && row.triesTls && request.url.starts_with("http:")) {
     moveToTls(session);
     address(session, request, service);
     sendAgain();
   }
-  if (status != Status::Ok) {
-    Locked(session)->portal = known;  // where we were sent, nobody is
-    return {status};
-  }
+  const bool isPortal = status == Status::Ok && (reply.status == kOk || reply.status == kUnauthorized);
+  if (row.opensSession && !isPortal) Locked(session)->portal = known;  // wherever we were sent
+  if (status != Status::Ok) return {status};
   if (reply.status != kOk) return {refusalOf(row, reply)};
 
   auto response = ZarPortalSoapRead(reply.body);

@@ -11,13 +11,13 @@
 ZAR_PORTAL_REQUEST(General, LogInTypeRequest, LogInTypeResponse, 68, "getLogInType", UNEXPECTED, .readsFaults = false,
                    .opensSession = true, .isAnonymous = true);
 ZAR_PORTAL_REQUEST(Guest, GetPortalVersionRequest, GetPortalVersionResponse, 75, "getPortalVersion", UNEXPECTED,
-                   .opensSession = true, .isAnonymous = true);
+                   .opensSession = true, .triesTls = true, .isAnonymous = true);
 ZAR_PORTAL_REQUEST(User, GetPortalVersionRequest, GetPortalVersionResponse, 75, "getPortalVersion", UNEXPECTED,
-                   .opensSession = true);
+                   .opensSession = true, .triesTls = true);
 ZAR_PORTAL_REQUEST(Guest, GetRoomDetailsByRoomKeyRequest, GetRoomDetailsByRoomKeyResponse, 69,
                    "getEntityDetailsByRoomKey", UNEXPECTED, .isAnonymous = true);
 ZAR_PORTAL_REQUEST(User, LogInRequest, LogInResponse, 1, "logIn", UNEXPECTED, .readsFaults = false,
-                   .opensSession = true);
+                   .opensSession = true, .triesTls = true);
 ZAR_PORTAL_REQUEST(Guest, LogInAsGuestRequest, LogInAsGuestResponse, 62, "logInAsGuest", UNEXPECTED,
                    .opensSession = true, .isAnonymous = true);
 ZAR_PORTAL_REQUEST(CAC, CacLogInRequestType, CacLoginResponseType, 70, "cacLogIn", UNEXPECTED, .opensSession = true,

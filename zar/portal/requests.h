@@ -26,6 +26,7 @@ struct ZarPortalRequestRow {
   ZarPortalStatus unreadable = ZarPortalStatus::AnswerNotParsed;  ///< for an answer that is none to this request
   bool readsFaults = true;    ///< otherwise every refusal but 401 is an UnexpectedAnswer
   bool opensSession = false;  ///< follows a redirect, and tells 503 from other refusals
+  bool triesTls = false;      ///< once, when the portal is unavailable in plain
   bool isAnonymous = false;
   bool isRepeatable = true;  ///< otherwise it must not arrive twice (see http::Request)
 };

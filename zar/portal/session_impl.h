@@ -122,7 +122,7 @@ struct Guarded {
   std::weak_ptr<ZarPortalSessionListener> listener{};
   std::weak_ptr<ZarPortalRoomListener> roomListener{};
 
-  ZarUrl portal{};  ///< its scheme only ever changes to https
+  ZarUrl portal{};  ///< as configured, or where a portal has answered under TLS
   ZarPortalEndpoint endpoint{};
   ZarPortalInfoList clientInfo{}, endpointFeatures{};
   std::string ownLocationTag{};

@@ -319,7 +319,7 @@ TEST_F(ControlsTest, EveryConnectionGoesByTheProxySetting) {
   client->leaveConferenceSync();
 
   service.setProxyCredentials("proxy-user", "proxy-secret");
-  client->setProxySetting("http://127.0.0.1/", service.proxyPort() + 0x10000,  // 16 bits count
+  client->setProxySetting("HTTP://me:pasted-secret@127.0.0.1:1/", service.proxyPort() + 0x10000,  // 16 bits count
                           "proxy-user", "proxy-secret");
   client->setTcpConnectionForced(false);
   enter();
@@ -333,7 +333,8 @@ TEST_F(ControlsTest, EveryConnectionGoesByTheProxySetting) {
 
   const std::string written = logText();
   EXPECT_NE(written.find("Web Proxy Password : ****"), written.npos);
-  for (const char* const secret : {"proxy-user", "proxy-secret"}) EXPECT_EQ(written.find(secret), written.npos);
+  for (const char* const secret : {"proxy-user", "proxy-secret", "pasted-secret"})
+    EXPECT_EQ(written.find(secret), written.npos);
 }
 
 TEST_F(ControlsTest, ViewsAndStatisticsCatchUpAfterAReconnection) {

@@ -314,7 +314,7 @@ TEST(Logins, APortalThatIsUnavailableInPlainIsTriedUnderTlsOnce) {
   PortalTest t({.isWebPlain = true});
   t.settings.portal = "http://" + t.portal.address();
   t.answer("getPortalVersion", {.status = 503});
-  EXPECT_NE(t.logIn(), "login 200");
+  EXPECT_THAT(t.logIn(), testing::AnyOf("login 1002", "login 1003")) << "what came of the second attempt";
   EXPECT_THAT(log.text(), HasSubstr("SOAP request URI: https://127.0.0.1/services/"));
   EXPECT_EQ(t.portal.requests().size(), 1u);
 
