@@ -1,29 +1,20 @@
 #include "zar/client/codecplugintable.h"
 
-namespace {
-
-std::string lowered(std::string_view name) {
-  std::string key(name);
-  for (char& letter : key)
-    if (letter >= 'A' && letter <= 'Z') letter += 'a' - 'A';
-  return key;
-}
-
-}  // namespace
+#include "base/bytes/anycase.h"
 
 void ZarCodecPlugInTable::setEncoder(std::string_view codecName, decltype(ZarCodecPlugIn::encoder) encoder) {
   const std::lock_guard guard(lock_);
-  rows_[lowered(codecName)].encoder = std::move(encoder);
+  rows_[ZarLowerCase(std::string(codecName))].encoder = std::move(encoder);
 }
 
 void ZarCodecPlugInTable::setDecoder(std::string_view codecName, decltype(ZarCodecPlugIn::decoder) decoder) {
   const std::lock_guard guard(lock_);
-  rows_[lowered(codecName)].decoder = std::move(decoder);
+  rows_[ZarLowerCase(std::string(codecName))].decoder = std::move(decoder);
 }
 
 ZarCodecPlugIn ZarCodecPlugInTable::find(std::string_view codecName) const {
   const std::lock_guard guard(lock_);
-  const auto found = rows_.find(lowered(codecName));
+  const auto found = rows_.find(ZarLowerCase(std::string(codecName)));
   return found == rows_.end() ? ZarCodecPlugIn{} : found->second;
 }
 

@@ -5,6 +5,7 @@
 #include <string_view>
 #include <utility>
 
+#include "base/bytes/anycase.h"
 #include "base/bytes/base64.h"
 #include "base/zarlog/log.h"
 #include "base/zarnet/transportaddress.h"
@@ -82,7 +83,7 @@ std::string writeHostAndPort(const std::string& host, std::uint16_t port) {
 std::optional<ZarCandidate> readAddress(const ZarScelAddress& scel) {
   if (!scel.transport) return std::nullopt;
   const auto where = ZarTransportAddressParse(nullptr, scel.value);
-  const auto type = valueOf(kCandidateTypes, lowered(scel.type.value_or("host")));
+  const auto type = valueOf(kCandidateTypes, ZarLowerCase(scel.type.value_or("host")));
   const auto related = scel.related ? readIpAddress(*scel.related) : std::nullopt;
   const auto mode = scel.connectionMode ? valueOf(kTcpModes, *scel.connectionMode) : std::nullopt;
   std::string fault;
@@ -185,7 +186,7 @@ std::optional<std::vector<ZarStreamEntry>> readFormats(const std::vector<ZarScel
   for (const auto& media : all) payloadTypes.insert(media.id);
   std::vector<UnboundFormat> formats;
   for (const auto& media : all) {
-    const auto kind = media.type ? ZarMediaKindFromName(lowered(*media.type)) : usualKind;
+    const auto kind = media.type ? ZarMediaKindFromName(ZarLowerCase(*media.type)) : usualKind;
     if (!kind) return std::nullopt;
     auto& format = formats.emplace_back(UnboundFormat{media.id,
                                                       {.kind = *kind,
@@ -243,7 +244,7 @@ ZarScelRtpExtensionHeader writeExtension(const ZarRtpExtensionHeaderDescription&
 }
 
 std::optional<Connection> readConnection(const ZarScelConnection& scel) {
-  const auto type = valueOf(kMediaTypes, lowered(scel.type));
+  const auto type = valueOf(kMediaTypes, ZarLowerCase(scel.type));
   if (!type) return std::nullopt;
   Connection connection;
   connection.id = scel.id;

@@ -56,12 +56,6 @@ class Binder {
 
 }  // namespace
 
-std::string lowered(std::string text) {
-  for (char& c : text)
-    if (c >= 'A' && c <= 'Z') c += 'a' - 'A';
-  return text;
-}
-
 bool isIpAddress(const std::string& host) {
   in6_addr room;
   return inet_pton(AF_INET, host.c_str(), &room) == 1 || inet_pton(AF_INET6, host.c_str(), &room) == 1;

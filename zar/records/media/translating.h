@@ -45,7 +45,6 @@ inline constexpr Word<std::string_view, ZarCandidate::Type> kCandidateTypes[] = 
     {"prflx", ZarCandidate::Type::PeerReflexive},
     {"relay", ZarCandidate::Type::Relayed}};
 
-std::string lowered(std::string text);
 bool isIpAddress(const std::string& host);
 
 /// Zero, false and the empty text are not written.

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <string>
 
+#include "base/bytes/anycase.h"
 #include "base/zarnet/transportaddress.h"
 #include "zar/records/media/conversion.h"
 #include "zar/records/media/translating.h"
@@ -169,7 +170,7 @@ std::optional<ZarJingleCandidate> ZarJingleCandidateConstructFromGeneric(std::ui
 }
 
 std::optional<ZarCandidate> ZarTransportAddressConstructFromJingle(const ZarJingleCandidate& candidate) {
-  const auto transport = valueOf(kProtocols, lowered(candidate.protocol));
+  const auto transport = valueOf(kProtocols, ZarLowerCase(candidate.protocol));
   const auto type = valueOf(kCandidateTypes, candidate.type);
   if (!transport || !type || !isIpAddress(candidate.ip) || (candidate.relAddr && !isIpAddress(*candidate.relAddr)))
     return std::nullopt;
