@@ -54,7 +54,7 @@ bool ManagerLifecycle::beginStop(const Trace& trace) {
     return false;
   }
   ended->lifetime.unsubscribe();
-  if (!ended->gate->close(kPatience))  // also worth a line for a component that writes no others
+  if (!ended->gate->close(ZarThread::kPatience))  // also worth a line for a component that writes no others
     KT_LOG(logLevel::Warn, "%s a handler is still running; going on without it", names_.stop.c_str());
   return true;
 }
@@ -68,7 +68,7 @@ void ManagerLifecycle::setStopped() {
 void ManagerLifecycle::awaitStop() const {
   if (ZarCallbackGate::isInsideAny()) return;
   std::unique_lock held(mutex_);
-  if (!stopped_.wait_for(held, kPatience, [this] { return state_ != State::Stopping; }))
+  if (!stopped_.wait_for(held, ZarThread::kPatience, [this] { return state_ != State::Stopping; }))
     KT_LOG(logLevel::Warn, "%s another thread is still stopping it; going on without it", names_.stop.c_str());
 }
 

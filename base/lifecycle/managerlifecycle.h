@@ -63,9 +63,6 @@ class ManagerLifecycle {
     std::shared_ptr<ZarCallbackGate> gate = std::make_shared<ZarCallbackGate>();  ///< what runs for the component
   };
 
-  /// How long `stop` waits for a handler that is held up, as one in the application may be.
-  static constexpr std::chrono::seconds kPatience{2};
-
   /// `component` is the class name that the lines begin with; without one there are none. Some components call it an
   /// error when they are stopped twice, most don't; and some say so without the colon: "…::stop() Not running".
   explicit ManagerLifecycle(const std::string& component, int levelOfNotRunning = logLevel::Debug,
@@ -121,8 +118,8 @@ class ManagerLifecycle {
     stop([] {});
   }
 
-  /// `stop` returns at once when another thread is at it. This waits for that thread, at most kPatience; but not within
-  /// a handler, for which that thread may be waiting.
+  /// `stop` returns at once when another thread is at it. This waits for that thread, at most two seconds; but not
+  /// within a handler, for which that thread may be waiting.
   void awaitStop() const;
 
   bool isRunning() const;

@@ -17,6 +17,7 @@
 #include <vector>
 
 #include "base/log/printf.h"
+#include "platform/thread/thread.h"
 
 namespace ovra5::core::conference {
 namespace {
@@ -125,6 +126,9 @@ std::string_view qualifiedName(std::string_view function) {
   }
   return function;
 }
+
+void logThread(const std::string& line) { KT_LOG(logLevel::Error, "%s", line.c_str()); }
+[[maybe_unused]] const auto threadsLog = ZarThread::log = logThread;
 
 }  // namespace
 

@@ -1,17 +1,14 @@
 #include "base/rxcpp/rx.hpp"
 
-#include <pthread.h>
-
-#include <algorithm>
 #include <condition_variable>
 #include <deque>
 #include <iterator>
 #include <list>
 #include <mutex>
 #include <system_error>
-#include <thread>
 
 #include "base/log/log.h"
+#include "platform/thread/thread.h"
 
 namespace rxcpp {
 namespace {
@@ -152,19 +149,18 @@ namespace {
 
 /// The threads of the event loop. Their number grows when work waits, since a handler may block on a device or on the
 /// application, and stays small.
-class Pool {
+class Pool : public std::enable_shared_from_this<Pool> {
  public:
   static constexpr std::size_t kMaxThreads = 16;
   static constexpr int kTasksPerTurn = 64;  // then another worker gets its turn
-  static constexpr std::chrono::seconds kPatienceAtExit{2};
 
   /// Lives until the process ends, so that late callers find it; the guard ends the threads before that.
   static Pool& instance() {
-    static Pool& pool = *new Pool;
+    static const auto& pool = *new auto(std::make_shared<Pool>());
     static const struct Guard {
-      ~Guard() { pool.stop(); }
+      ~Guard() { pool->stop(); }
     } guard;
-    return pool;
+    return *pool;
   }
 
   void submit(std::shared_ptr<strand> ready) {
@@ -188,24 +184,16 @@ class Pool {
   }
 
  private:
-  struct Thread {
-    std::thread thread;
-    bool isFinished = false;
-  };
-
   void grow() {
-    auto& added = threads_.emplace_back();
     try {
-      added.thread = std::thread([this, &added] { work(added); });
+      threads_.emplace_back("kt-worker", shared_from_this(), [](Pool& pool) { pool.work(); });
     } catch (const std::system_error& error) {
-      threads_.pop_back();
       KT_LOG(logLevel::Error, "No further worker thread: %s", error.what());
       if (threads_.empty()) throw;
     }
   }
 
-  void work(Thread& self) {
-    pthread_setname_np(pthread_self(), "kt-worker");
+  void work() {
     std::unique_lock held(mutex_);
     while (!isStopped_) {
       if (ready_.empty()) {
@@ -223,34 +211,23 @@ class Pool {
       held.lock();
       if (hasMore) ready_.push_back(std::move(next));
     }
-    self.isFinished = true;
-    quiet_.notify_all();
   }
 
   void stop() {
-    std::unique_lock held(mutex_);
-    isStopped_ = true;
-    wake_.notify_all();
-    // exit() may have been called by one of the threads, and a handler may be stuck in the application.
-    const auto isDone = [](const Thread& each) {
-      return each.isFinished || each.thread.get_id() == std::this_thread::get_id();
-    };
-    quiet_.wait_for(held, kPatienceAtExit, [&] { return std::all_of(threads_.begin(), threads_.end(), isDone); });
-    for (auto& each : threads_) {
-      if (!each.isFinished) {
-        each.thread.detach();
-        continue;
-      }
-      held.unlock();
-      each.thread.join();
-      held.lock();
+    std::vector<ZarThread> threads;
+    {
+      const std::lock_guard held(mutex_);
+      isStopped_ = true;
+      wake_.notify_all();
+      threads.swap(threads_);
     }
+    ZarThread::end(threads);
   }
 
   std::mutex mutex_;
   std::condition_variable wake_, quiet_;
   std::deque<std::shared_ptr<strand>> ready_;
-  std::list<Thread> threads_;
+  std::vector<ZarThread> threads_;
   std::size_t idle_ = 0;
   bool isStopped_ = false;
 };

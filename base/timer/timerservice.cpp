@@ -1,11 +1,11 @@
 #include "base/timer/timerservice.h"
 
-#include <pthread.h>
 #include <sys/timerfd.h>
 #include <unistd.h>
 
 #include <algorithm>
 #include <cerrno>
+#include <mutex>
 #include <system_error>
 
 #include "base/log/log.h"
@@ -47,10 +47,9 @@ class Alarm {
 
 struct TimerService::State {
   std::mutex mutex;
-  std::condition_variable ended;
   DueTasks tasks;
   Alarm alarm;
-  bool isAsleep = false, isStopping = false, hasEnded = false;
+  bool isAsleep = false, isStopping = false;
 };
 
 const std::shared_ptr<TimerService>& TimerService::instance() {
@@ -63,24 +62,17 @@ const std::shared_ptr<TimerService>& TimerService::instance() {
   return service;
 }
 
-TimerService::TimerService() : state_(std::make_shared<State>()), thread_([state = state_] { run(*state); }) {}
+TimerService::TimerService() : state_(std::make_shared<State>()), thread_("kt-timer", state_, run) {}
 
 TimerService::~TimerService() { end(); }
 
 void TimerService::end() {
-  if (!thread_.joinable()) return;
-  std::unique_lock lock(state_->mutex);
-  state_->isStopping = true;
-  state_->alarm.set({});
-  // Two threads can't be waited for: the service's own, when the last timer is dropped by its callback, and one whose
-  // callback hangs. The latter must not keep the process from ending.
-  const bool mayJoin = thread_.get_id() != std::this_thread::get_id() &&
-                       state_->ended.wait_for(lock, 2s, [this] { return state_->hasEnded; });
-  lock.unlock();
-  if (mayJoin)
-    thread_.join();
-  else
-    thread_.detach();
+  {
+    const std::lock_guard lock(state_->mutex);
+    state_->isStopping = true;
+    state_->alarm.set({});
+  }
+  thread_.end();
 }
 
 Clock::Ticket TimerService::callAt(Time due, Task task) {
@@ -98,7 +90,6 @@ bool TimerService::cancel(const Ticket& ticket) {
 }
 
 void TimerService::run(State& state) {
-  pthread_setname_np(pthread_self(), "kt-timer");
   std::unique_lock lock(state.mutex);
   while (!state.isStopping) {
     const auto next = state.tasks.first();
@@ -123,8 +114,6 @@ void TimerService::run(State& state) {
       lock.lock();
     }
   }
-  state.hasEnded = true;
-  state.ended.notify_all();
 }
 
 }  // namespace ovra5

@@ -1,12 +1,10 @@
 // The clock of the process: monotonic time, and one thread on which every timer of the engine expires.
 #pragma once
 
-#include <condition_variable>
 #include <memory>
-#include <mutex>
-#include <thread>
 
 #include "base/timer/clock.h"
+#include "platform/thread/thread.h"
 
 namespace ovra5 {
 
@@ -28,8 +26,8 @@ class TimerService final : public Clock {
   static void run(State& state);
   void end();
 
-  std::shared_ptr<State> state_;  // shared with the thread, which may outlive the service (see `end`)
-  std::thread thread_;
+  const std::shared_ptr<State> state_;
+  ZarThread thread_;
 };
 
 }  // namespace ovra5

@@ -9,8 +9,6 @@
 
 #include <boost/asio/post.hpp>
 
-#include "base/zartask/threadpool.h"
-
 namespace asio = boost::asio;
 
 ZarSocketEngine::ZarSocketEngine(unsigned count)
@@ -19,11 +17,10 @@ ZarSocketEngine::ZarSocketEngine(unsigned count)
 void ZarSocketEngine::start(unsigned count) {
   threads.reserve(count);
   for (unsigned i = 0; i < count; ++i) {
-    threads.emplace_back([context = context, i] {
-      ZarThreadSetName("Sockets-" + std::to_string(i));
+    threads.emplace_back("Sockets-" + std::to_string(i), context, [](asio::io_context& events) {
       for (bool hasEnded = false; !hasEnded;) {
         try {
-          context->run();
+          events.run();
           hasEnded = true;
         } catch (const std::exception& failure) {
           ZAR_LOG(ZarTransportLog, Error, "A task of a connection failed: %s", failure.what());
@@ -35,7 +32,11 @@ void ZarSocketEngine::start(unsigned count) {
 
 ZarSocketEngine::~ZarSocketEngine() {
   work.reset();
-  ZarThreadsEnd(threads);
+  if (!context->get_executor().running_in_this_thread()) {
+    ZarThread::end(threads, kZarSocketCloseLimit + ZarThread::kPatience);
+  } else {  // its connections end behind the handler that drops it
+    for (ZarThread& thread : threads) thread.detach();
+  }
 }
 
 std::shared_ptr<ZarSocketEngine> ZarSocketEngineConstruct(unsigned threads) {
@@ -73,7 +74,7 @@ void ZarSocketResolve(std::shared_ptr<asio::io_context> context, const std::stri
     });
   };
   try {
-    std::thread(std::move(lookUp)).detach();
+    ZarThread::startAlone("Look-up", std::move(lookUp));
   } catch (const std::system_error& noThread) {
     found(noThread.code().value(), {});
   }

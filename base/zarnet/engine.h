@@ -5,7 +5,6 @@
 #include <functional>
 #include <memory>
 #include <string>
-#include <thread>
 #include <utility>
 #include <vector>
 
@@ -16,6 +15,10 @@
 #include "base/zarnet/deliver.h"
 #include "base/zarnet/sockets.h"
 #include "platform/network/addresswatch.h"
+#include "platform/thread/thread.h"
+
+/// How long a closed connection still tries to send what is queued.
+inline constexpr std::chrono::seconds kZarSocketCloseLimit{2};
 
 struct ZarSocketEngine {
   explicit ZarSocketEngine(unsigned count);
@@ -24,9 +27,9 @@ struct ZarSocketEngine {
   /// Waits until the connections, which are all closing by now, have sent what they still can.
   ~ZarSocketEngine();
 
-  const std::shared_ptr<boost::asio::io_context> context;  // shared with the threads, of which one may drop the engine
+  const std::shared_ptr<boost::asio::io_context> context;
   boost::asio::executor_work_guard<boost::asio::io_context::executor_type> work;
-  std::vector<std::thread> threads;
+  std::vector<ZarThread> threads;
   const std::shared_ptr<ZarAddressWatch> addresses = std::make_shared<ZarAddressWatch>();
 };
 

@@ -23,7 +23,6 @@ namespace {
 
 constexpr auto kConnectLimit = 20s;
 constexpr auto kAddressLimit = 3s;  // for an address that is not the host's last; many a network swallows IPv6
-constexpr auto kCloseLimit = 2s;    // how long a closed connection still tries to send what is queued
 constexpr std::size_t kSendLimit = 4 << 20;
 constexpr std::size_t kKeptCapacity = 256 << 10;  // of the send buffer, once a burst is `kKeptTime` ago
 constexpr auto kKeptTime = 1s;
@@ -86,7 +85,7 @@ class Link final : public ZarAddressWatch::Listener, public std::enable_shared_f
     }
     asio::post(socket_.get_executor(), [this, self = shared_from_this()] {
       if (!open_ || finished_) return finish();
-      limit(timer_, kCloseLimit, [this] { finish(); });
+      limit(timer_, kZarSocketCloseLimit, [this] { finish(); });
       if (!writing_) shutDown();
     });
   }

@@ -8,6 +8,8 @@
 #include <utility>
 #include <vector>
 
+#include "platform/thread/thread.h"
+
 /// Open when constructed. A callback asks for a pass and does nothing without one:
 ///
 ///   if (auto pass = gate.enter()) { … }
@@ -31,7 +33,7 @@ class ZarCallbackGate {
   /// Lets nobody in any more and returns when every callback on another thread has left. One on the calling thread
   /// (it is what closes the gate) is not waited for.
   void close();
-  /// The same, but waits no longer than this: false when a callback is still inside.
+  /// The same, but waits no longer than this, as a rule ZarThread::kPatience: false when a callback is still inside.
   bool close(std::chrono::milliseconds atMost);
   void open();
 

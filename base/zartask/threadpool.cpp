@@ -1,74 +1,67 @@
 #include "base/zartask/threadpool.h"
 
-#include <pthread.h>
-
-#include <algorithm>
+#include <atomic>
 #include <exception>
-#include <mutex>
-#include <thread>
 #include <utility>
-#include <vector>
 
 #include "base/log/log.h"
+#include "base/zartask/callbackgate.h"
 #include "base/zartask/queue.h"
 
-namespace {
+struct ZarThreadPool::Tasks {
+  Tasks(std::string name, std::size_t capacity) : name(std::move(name)), waiting(capacity) {}
 
-using Tasks = ZarQueue<std::function<void()>>;
-
-}  // namespace
-
-struct ZarThreadPool {
-  explicit ZarThreadPool(std::size_t capacity) : tasks(std::make_shared<Tasks>(capacity)) {}
-  ~ZarThreadPool() { ZarThreadPoolStop(*this); }
-
-  const std::shared_ptr<Tasks> tasks;  // shared with the threads, which may outlive a pool that is dropped by a task
-  std::mutex lock;
-  std::vector<std::thread> threads;
-};
-
-std::shared_ptr<ZarThreadPool> ZarThreadPoolConstruct(const std::string& name, unsigned threads, std::size_t capacity) {
-  auto pool = std::make_shared<ZarThreadPool>(capacity);
-  for (unsigned i = 0; i < threads; ++i) {
-    pool->threads.emplace_back([tasks = pool->tasks, name] {
-      ZarThreadSetName(name);
-      while (auto task = tasks->pop()) {
-        try {
-          (*task)();
-        } catch (const std::exception& failure) {
-          KT_LOG(logLevel::Error, "A task of %s failed : %s", name.c_str(), failure.what());
-        }
+  void run() {
+    while (const auto task = waiting.pop()) {
+      try {
+        if (!isClosed) (*task)();
+      } catch (const std::exception& failure) {
+        KT_LOG(logLevel::Error, "A task of %s failed : %s", name.c_str(), failure.what());
+      } catch (...) {
+        KT_LOG(logLevel::Error, "A task of %s failed", name.c_str());
       }
-    });
-  }
-  return pool;
-}
-
-bool ZarThreadPoolExecute(ZarThreadPool& pool, std::function<void()> task) {
-  const auto tasks = pool.tasks;  // the task may drop the pool
-  return tasks->tryPush(std::move(task));
-}
-
-void ZarThreadPoolStop(ZarThreadPool& pool) {
-  pool.tasks->stop();
-  std::vector<std::thread> threads;
-  {
-    const std::lock_guard guard(pool.lock);
-    threads.swap(pool.threads);
-  }
-  ZarThreadsEnd(threads);
-}
-
-void ZarThreadsEnd(std::vector<std::thread>& threads) {
-  const bool callerIsOne = std::ranges::any_of(
-      threads, [](const std::thread& thread) { return thread.get_id() == std::this_thread::get_id(); });
-  for (auto& thread : threads) {
-    if (callerIsOne) {
-      thread.detach();
-    } else {
-      thread.join();
     }
   }
+
+  const std::string name;
+  ZarQueue<std::function<void()>> waiting;
+  std::atomic<bool> isClosed = false;
+};
+
+// By way of the other constructor, so that the destructor ends the first threads when a later one fails to start.
+ZarThreadPool::ZarThreadPool(const std::string& name, unsigned threads, std::size_t capacity)
+    : ZarThreadPool(std::make_shared<Tasks>(name, capacity)) {
+  while (threads_.size() < threads) threads_.emplace_back(name, tasks_, [](Tasks& tasks) { tasks.run(); });
 }
 
-void ZarThreadSetName(const std::string& name) { pthread_setname_np(pthread_self(), name.substr(0, 15).c_str()); }
+bool ZarThreadPool::post(std::function<void()> task) {
+  const auto tasks = tasks_;  // the task may drop the pool
+  return tasks->waiting.tryPush(std::move(task));
+}
+
+void ZarThreadPool::close() {
+  tasks_->isClosed = true;
+  end(true);
+}
+
+void ZarThreadPool::abandon() {
+  tasks_->isClosed = true;
+  end(false);
+}
+
+// A task that stops a device waits for the device's callbacks, and the caller may be one of them.
+void ZarThreadPool::finish() { end(!ZarCallbackGate::isInsideAny()); }
+
+void ZarThreadPool::end(bool waits) {
+  tasks_->waiting.stop();
+  std::vector<ZarThread> threads;
+  {
+    const std::lock_guard guard(lock_);
+    threads.swap(threads_);
+  }
+  if (waits) {
+    ZarThread::end(threads);
+  } else {
+    for (ZarThread& thread : threads) thread.detach();
+  }
+}

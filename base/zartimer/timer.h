@@ -6,6 +6,7 @@
 #include <functional>
 #include <memory>
 #include <string>
+#include <utility>
 
 #include "base/timer/clock.h"
 
@@ -13,6 +14,15 @@
 struct ZarTimer;
 
 std::shared_ptr<ZarTimer> ZarTimerConstruct(std::shared_ptr<ovra5::Clock> clock, std::function<void()> callback);
+
+/// A timer that calls `expired` with the object while that lives.
+template <class T>
+std::shared_ptr<ZarTimer> ZarTimerConstructFor(std::shared_ptr<ovra5::Clock> clock, const std::shared_ptr<T>& object,
+                                               void (*expired)(T&)) {
+  return ZarTimerConstruct(std::move(clock), [weak = std::weak_ptr(object), expired] {
+    if (const auto alive = weak.lock()) expired(*alive);
+  });
+}
 
 /// The timer forgets the time that it was set to before.
 void ZarTimerStart(ZarTimer& timer, std::chrono::nanoseconds after);

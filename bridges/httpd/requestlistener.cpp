@@ -3,10 +3,8 @@
 #include <fcntl.h>
 
 #include <deque>
-#include <future>
 #include <memory>
 #include <mutex>
-#include <thread>
 #include <utility>
 
 #include <boost/asio/io_context.hpp>
@@ -16,6 +14,7 @@
 
 #include "base/bytes/secret.h"
 #include "bridges/httpd/requests.h"
+#include "platform/thread/thread.h"
 
 namespace libktlitehttpd {
 namespace {
@@ -25,8 +24,7 @@ using asio::ip::tcp;
 using boost::system::error_code;
 using namespace std::chrono_literals;
 
-constexpr std::size_t kMostConnections = 64;  // a browser opens six to a host; beyond this the oldest is closed
-constexpr auto kWaitForSink = 2s;
+constexpr std::size_t kMostConnections = 64;     // a browser opens six to a host; beyond this the oldest is closed
 constexpr auto kPauseAfterFailedAccept = 100ms;  // out of descriptors: trying again at once would only spin
 
 /// Or the programs that the application starts would keep the port, and could read a request.
@@ -119,7 +117,7 @@ class Server : public std::enable_shared_from_this<Server> {
     if (error && !lacksIpv6) return KtHTTPD_START::IPV6_ERROR;
     accept(v4_);
     accept(v6_);
-    thread_ = std::thread([self = shared_from_this()] { self->run(); });
+    thread_ = ZarThread("kt-httpd", shared_from_this(), [](Server& server) { server.run(); });
     return KtHTTPD_START::OK;
   }
 
@@ -132,14 +130,8 @@ class Server : public std::enable_shared_from_this<Server> {
     v6_.close(ignored);
   }
 
-  /// After `close`. A thread that isn't waited for keeps the server until it ends.
-  void awaitEnd() {
-    if (thread_.get_id() != std::this_thread::get_id() && end_.wait_for(kWaitForSink) == std::future_status::ready) {
-      thread_.join();
-    } else {
-      thread_.detach();
-    }
-  }
+  /// After `close`.
+  void awaitEnd() { thread_.end(); }
 
  private:
   error_code listen(tcp::acceptor& acceptor, const asio::ip::address& address) {
@@ -163,7 +155,6 @@ class Server : public std::enable_shared_from_this<Server> {
         // Out of memory: the connection that needed it is gone with its handler, the others go on.
       }
     }
-    ended_.set_value();
   }
 
   void accept(tcp::acceptor& acceptor) {
@@ -200,9 +191,7 @@ class Server : public std::enable_shared_from_this<Server> {
   std::mutex acceptorsLock_;
   tcp::acceptor v4_{io_}, v6_{io_};
   std::deque<std::weak_ptr<Connection>> connections_;  // oldest first; on the server's thread only
-  std::promise<void> ended_;
-  std::future<void> end_ = ended_.get_future();
-  std::thread thread_;
+  ZarThread thread_;
 };
 
 class RequestListenerImpl final : public RequestListener {

@@ -10,7 +10,7 @@
 #include <string>
 #include <vector>
 
-#include "platform/devicemanager/activity.h"
+#include "platform/thread/activity.h"
 
 /// The library calls back on its own thread and under its lock. Such callbacks only copy and wake somebody: they own no
 /// reference to the connection, and call nothing outside this module.

@@ -10,7 +10,7 @@
 #include <utility>
 #include <vector>
 
-#include "platform/devicemanager/activity.h"
+#include "platform/thread/activity.h"
 
 enum class ZarDeviceEvent {
   Added,

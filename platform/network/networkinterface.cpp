@@ -6,8 +6,6 @@
 #include <linux/rtnetlink.h>
 #include <net/if.h>
 #include <netpacket/packet.h>
-#include <poll.h>
-#include <sys/eventfd.h>
 #include <sys/socket.h>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -17,8 +15,9 @@
 #include <map>
 #include <mutex>
 #include <system_error>
-#include <thread>
 #include <utility>
+
+#include "platform/thread/activity.h"
 
 namespace {
 
@@ -75,80 +74,66 @@ namespace {
 
 using Changed = std::function<void(const std::vector<ZarNetworkInterface>&)>;
 
-/// Shared by the watch and its thread; whoever lets go last closes them.
-struct Bells {
-  Bells() = default;
-  Bells(const Bells&) = delete;
-  Bells& operator=(const Bells&) = delete;
-  ~Bells() {
-    if (changes >= 0) close(changes);
-    if (stop >= 0) close(stop);
+/// The system's word of changes, and whom to tell.
+class News {
+ public:
+  News() = default;
+  News(const News&) = delete;
+  News& operator=(const News&) = delete;
+  ~News() {
+    if (socket >= 0) close(socket);
   }
 
-  const int changes = socket(AF_NETLINK, SOCK_RAW | SOCK_CLOEXEC | SOCK_NONBLOCK, NETLINK_ROUTE);
-  const int stop = eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK);
+  const int socket = ::socket(AF_NETLINK, SOCK_RAW | SOCK_CLOEXEC | SOCK_NONBLOCK, NETLINK_ROUTE);
 
   void add(const std::shared_ptr<const Changed>& listener) {
-    const std::lock_guard guard(lock);
-    std::erase_if(listeners, [](const auto& known) { return known.expired(); });
-    listeners.push_back(listener);
+    const std::lock_guard guard(lock_);
+    std::erase_if(listeners_, [](const auto& known) { return known.expired(); });
+    listeners_.push_back(listener);
   }
   void tell(const std::vector<ZarNetworkInterface>& interfaces) {
-    std::unique_lock guard(lock);
-    const auto present = listeners;
+    std::unique_lock guard(lock_);
+    const auto present = listeners_;
     guard.unlock();
     for (const auto& weak : present)
       if (const auto listener = weak.lock()) (*listener)(interfaces);
   }
 
  private:
-  std::mutex lock;
-  std::vector<std::weak_ptr<const Changed>> listeners;
+  std::mutex lock_;
+  std::vector<std::weak_ptr<const Changed>> listeners_;
 };
 
 /// Serves all monitors of the process that watch the same network.
 struct Watch {
-  ~Watch() {
-    if (!thread.joinable()) return;  // it couldn't start
-    eventfd_write(bells->stop, 1);
-    thread.get_id() == std::this_thread::get_id() ? thread.detach() : thread.join();
-  }
-
-  const std::shared_ptr<Bells> bells = std::make_shared<Bells>();
-  std::thread thread;
+  const std::shared_ptr<News> news;
+  const std::unique_ptr<ZarActivity> thread;
 };
 
 std::shared_ptr<Watch> startWatch() {
-  auto watch = std::make_shared<Watch>();
-  const auto bells = watch->bells;
+  const auto news = std::make_shared<News>();
   sockaddr_nl address{};
   address.nl_family = AF_NETLINK;
   address.nl_groups = RTMGRP_LINK | RTMGRP_IPV4_IFADDR | RTMGRP_IPV6_IFADDR;
-  if (bells->stop < 0 || bind(bells->changes, reinterpret_cast<const sockaddr*>(&address), sizeof address) != 0)
-    return nullptr;
-  // Read before the thread begins: whatever changes after this call is then told.
-  const auto present = ZarNetworkInterfaceGetInterfaces();
-  try {
-    watch->thread = std::thread([bells, present] {
-      auto known = present;
-      pollfd waits[] = {{bells->stop, POLLIN, 0}, {bells->changes, POLLIN, 0}};
-      while (poll(waits, 2, -1) >= 0 || errno == EINTR) {
-        eventfd_t ended;
-        if (eventfd_read(bells->stop, &ended) == 0) break;
-        // What the messages say doesn't matter: they come in bursts, and the full list is read after each.
-        char message[8192];
-        while (recv(bells->changes, message, sizeof message, 0) > 0) {
-        }
-        auto now = ZarNetworkInterfaceGetInterfaces();
-        if (now == known) continue;
-        known = std::move(now);
-        bells->tell(known);
+  if (bind(news->socket, reinterpret_cast<const sockaddr*>(&address), sizeof address) != 0) return nullptr;
+  // The list is read before the thread begins: whatever changes after this call is then told.
+  const auto watch = [news, known = ZarNetworkInterfaceGetInterfaces()](ZarWaiter& waiter) mutable {
+    while (waiter.wait(ZarWaiter::Time::max(), news->socket)) {
+      // What the messages say doesn't matter: they come in bursts, and the full list is read after each.
+      char message[8192];
+      while (recv(news->socket, message, sizeof message, 0) > 0) {
       }
-    });
+      auto now = ZarNetworkInterfaceGetInterfaces();
+      if (now == known) continue;
+      known = std::move(now);
+      news->tell(known);
+    }
+  };
+  try {
+    return std::shared_ptr<Watch>(new Watch{news, ZarStartThread("kt-interfaces", watch)});
   } catch (const std::system_error&) {
     return nullptr;
   }
-  return watch;
 }
 
 }  // namespace
@@ -168,6 +153,6 @@ std::shared_ptr<ZarNetworkInterfaceMonitor> ZarNetworkInterfaceMonitorConstruct(
   if (!watch) running[network.st_ino] = watch = startWatch();
   if (!watch) return nullptr;
   const auto listener = std::make_shared<const Changed>(std::move(changed));
-  watch->bells->add(listener);
+  watch->news->add(listener);
   return std::shared_ptr<ZarNetworkInterfaceMonitor>(new ZarNetworkInterfaceMonitor{watch, listener});
 }

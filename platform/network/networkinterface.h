@@ -26,7 +26,7 @@ std::vector<ZarNetworkInterface> ZarNetworkInterfaceGetInterfaces();
 
 /// Calls `changed` with the full list whenever that has become another one, until it is dropped. One thread serves all
 /// monitors of a network, so `changed` must return soon; it may still be running when its monitor is dropped. Whoever
-/// drops the last one waits for that, unless it is this very thread.
+/// drops the last one waits for that, two seconds at most, unless it is this very thread.
 struct ZarNetworkInterfaceMonitor;
 
 /// Null when the system refuses to report changes, or a thread for it.

@@ -1,10 +1,9 @@
 #include "platform/power/power.h"
 
-#include <condition_variable>
 #include <ctime>
-#include <mutex>
-#include <thread>
 #include <utility>
+
+#include "platform/thread/activity.h"
 
 namespace {
 
@@ -28,26 +27,17 @@ std::chrono::nanoseconds ZarPowerGetTimeAsleep() {
 }
 
 struct ZarPowerMonitor {
-  ~ZarPowerMonitor() {
-    thread.request_stop();
-    if (thread.get_id() == std::this_thread::get_id()) thread.detach();
-  }
-
-  std::jthread thread;
+  const std::unique_ptr<ZarActivity> watching;
 };
 
 std::shared_ptr<ZarPowerMonitor> ZarPowerMonitorConstruct(std::function<void()> woken,
                                                           std::function<std::chrono::nanoseconds()> timeAsleep,
                                                           std::chrono::milliseconds interval) {
-  auto monitor = std::make_shared<ZarPowerMonitor>();
-  monitor->thread = std::jthread([=, known = timeAsleep()](std::stop_token stop) mutable {
-    std::mutex lock;
-    std::unique_lock guard(lock);
-    std::condition_variable_any stopped;
-    while (!stopped.wait_for(guard, stop, interval, [&] { return stop.stop_requested(); })) {
+  const auto watch = [=, known = timeAsleep()](ZarWaiter& waiter) mutable {
+    while (waiter.sleepUntil(std::chrono::steady_clock::now() + interval)) {
       const auto now = timeAsleep();
       if (now - std::exchange(known, now) >= kShortestSleep) woken();
     }
-  });
-  return monitor;
+  };
+  return std::shared_ptr<ZarPowerMonitor>(new ZarPowerMonitor{ZarStartThread("kt-power", watch)});
 }

@@ -6,7 +6,7 @@
 #include <memory>
 
 /// Calls `woken` on a thread of its own, within about `interval` after each sleep. Dropping it ends that, and waits for
-/// a call that is running on another thread.
+/// a call that is running on another thread, two seconds at most.
 struct ZarPowerMonitor;
 
 /// How long the machine has slept since it was started.

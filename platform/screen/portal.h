@@ -13,7 +13,7 @@
 #include <utility>
 #include <variant>
 
-#include "platform/devicemanager/activity.h"
+#include "platform/thread/activity.h"
 
 /// A connection to the session bus, for one thread at a time. Closing it ends what was asked for. Its operations throw
 /// when there is no bus, when the answer is no, and when `wait` has given up.

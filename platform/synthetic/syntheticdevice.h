@@ -7,7 +7,7 @@
 #include <optional>
 #include <string>
 
-#include "platform/devicemanager/activity.h"
+#include "platform/thread/activity.h"
 
 /// From any thread.
 class ZarSyntheticDevice {

@@ -9,13 +9,13 @@
 #include <cstdlib>
 #include <deque>
 #include <system_error>
-#include <thread>
 
 #include <boost/asio/post.hpp>
 #include <boost/asio/steady_timer.hpp>
 
 #include "platform/network/addresswatch.h"
 #include "platform/network/silence.h"
+#include "platform/thread/thread.h"
 #include "platform/websocket/frames.h"
 #include "platform/websocket/reach.h"
 
@@ -287,7 +287,7 @@ bool isUsable() {
 Socket::Socket(std::weak_ptr<Listener> listener, ApplyTrust applyTrust)
     : worker_(std::make_shared<Worker>(std::move(listener), std::move(applyTrust))) {
   try {
-    std::thread([worker = worker_] { worker->run(); }).detach();
+    ZarThread::startAlone("kt-websocket", [worker = worker_] { worker->run(); });
   } catch (const std::system_error& e) {
     throw boost::system::system_error(e.code().value(), boost::system::system_category());
   }

@@ -8,9 +8,9 @@
 #include <cstdlib>
 #include <string_view>
 
-#include "platform/devicemanager/activity.h"
 #include "platform/scene/canvas.h"
 #include "platform/screen/xconnection.h"
+#include "platform/thread/activity.h"
 
 using std::chrono::steady_clock;
 

@@ -7,7 +7,6 @@
 #include <thread>
 #include <vector>
 
-#include "base/zartask/callbackgate.h"
 #include "src/dovanportal/request.h"
 
 namespace ovra5::core::network {
@@ -59,22 +58,14 @@ class BackgroundTask final : public IWebServiceClient {
 
   /// The body of a worker thread.
   void work() {
-    const auto pass = workers_.enter();
-    if (!pass) return;
     while (runNext()) {
     }
   }
 
-  /// Lets the running requests finish, retries included, and returns when the workers have ended, the calling one
-  /// excepted. False when a slot holds one of them up.
-  bool end() {
-    stop();
-    {
-      // The limits of each attempt bound this wait.
-      std::unique_lock lock(mutex_);
-      transferEnded_.wait(lock, [this] { return transfers_ == 0; });
-    }
-    return workers_.close(options_.lastSlots);
+  /// Lets the running requests finish, retries included. The limits of each attempt bound this wait.
+  void awaitTransfers() {
+    std::unique_lock lock(mutex_);
+    transferEnded_.wait(lock, [this] { return transfers_ == 0; });
   }
 
  private:
@@ -146,7 +137,6 @@ class BackgroundTask final : public IWebServiceClient {
   const WebServiceClientOptions options_;
   http::Client connections_;
   http::ProxySetting proxy_;
-  ZarCallbackGate workers_;
 
   std::mutex mutex_;  ///< guards what follows
   std::condition_variable wakeUp_, transferEnded_;
@@ -159,24 +149,19 @@ class BackgroundTask final : public IWebServiceClient {
 class ClientImpl final : public WebServiceClient {
  public:
   ClientImpl(std::string baseUrl, unsigned threadCount, const WebServiceClientOptions& options)
-      : task_(std::make_shared<BackgroundTask>(std::move(baseUrl), threadCount, options)) {}
+      : task_(std::make_shared<BackgroundTask>(std::move(baseUrl), threadCount, options)),
+        lastSlots_(options.lastSlots) {}
 
   ~ClientImpl() override {
-    const bool haveEnded = task_->end();
-    if (!haveEnded) KT_LOG(logLevel::Error, "A slot of a web request outlasts its client");
-    for (auto& worker : workers_) {
-      if (haveEnded && worker.get_id() != std::this_thread::get_id()) {
-        worker.join();
-      } else {
-        worker.detach();
-      }
-    }
+    task_->stop();
+    task_->awaitTransfers();
+    if (!ZarThread::end(workers_, lastSlots_)) KT_LOG(logLevel::Error, "A slot of a web request outlasts its client");
   }
 
   /// Apart from the constructor, so that the destructor ends the first threads when a later one fails to start.
   void start(unsigned threadCount) {
-    workers_.reserve(threadCount);
-    for (; threadCount > 0; --threadCount) workers_.emplace_back([task = task_] { task->work(); });
+    for (; threadCount > 0; --threadCount)
+      workers_.emplace_back("kt-web", task_, [](BackgroundTask& task) { task.work(); });
   }
 
   void setIdleConnectionTimeout(std::chrono::milliseconds timeout) override {
@@ -188,7 +173,8 @@ class ClientImpl final : public WebServiceClient {
 
  private:
   const std::shared_ptr<BackgroundTask> task_;
-  std::vector<std::thread> workers_;
+  const std::chrono::milliseconds lastSlots_;
+  std::vector<ZarThread> workers_;
 };
 
 }  // namespace

@@ -80,7 +80,7 @@ void ClientCore::stopLogic() {
   KT_LOG(logLevel::Error, "KtClientImpl::stopLogic()");
   road.leaveAndWait();
   // The application may release the client next, and would never hear that it has left.
-  if (!sinks->visits->isInside() && !session.waitUntilTold(steady_clock::now() + ManagerLifecycle::kPatience))
+  if (!sinks->visits->isInside() && !session.waitUntilTold(steady_clock::now() + ZarThread::kPatience))
     KT_LOG(logLevel::Warn, "The application is still being told of the meeting's end; going on without it");
   logic.stop();
   road.onMediaStopped();

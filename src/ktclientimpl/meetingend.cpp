@@ -49,7 +49,7 @@ void JoinRoad::leaveAndWait() {
   const auto latest = begin + kLongestClosing;
   while (steady_clock::now() < latest) {
     const auto visit = visits.longest();
-    const auto patience = std::max(begin, visit.value_or(steady_clock::now())) + ManagerLifecycle::kPatience;
+    const auto patience = std::max(begin, visit.value_or(steady_clock::now())) + ZarThread::kPatience;
     if (core_.session.waitUntilOver(std::min(patience, latest))) return;
     if (visit && visits.longest() == visit) {
       KT_LOG(logLevel::Warn, "The application holds up one of its handlers");

@@ -3,10 +3,10 @@
 #include <picojson.h>
 
 #include <memory>
-#include <thread>
 
 #include "base/json/parse.h"
 #include "base/log/log.h"
+#include "platform/thread/thread.h"
 #include "src/meetingservice/masking.h"
 #include "src/meetingservice/requests.h"
 
@@ -103,12 +103,12 @@ bool KtClientEnv::sendAsync(const boost::shared_ptr<KtAPIsObject>& request, Comp
   try {
     KT_LOG(logLevel::Info, "[XXXX][A] url=%s?%s", url_.c_str(), buildQueryString(request->params, maskedValue).c_str());
 
-    auto underWay = std::make_unique<http::UnderWay>();
-    std::thread([env = *this, request, completion = std::move(completion), underWay = std::move(underWay)]() mutable {
+    auto transfer = [env = *this, request, completion, underWay = std::make_shared<http::UnderWay>()]() mutable {
       const auto result = env.load(*request);
       underWay.reset();  // the end of the process waits for transfers, not for what the application does with them
       complete(completion, result);
-    }).detach();
+    };
+    ZarThread::startAlone("kt-request", std::move(transfer));
     return true;
   } catch (const std::exception& e) {
     KT_LOG(logLevel::Error, "No thread for a request : %s", e.what());

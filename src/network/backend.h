@@ -1,7 +1,6 @@
 // What holds for both back ends.
 #pragma once
 
-#include <chrono>
 #include <cstddef>
 #include <exception>
 
@@ -11,9 +10,6 @@ namespace ovra5::core::network::utilities {
 
 /// A longer message ends its connection.
 inline constexpr std::size_t kLongestMessage = 32'000'000;
-
-/// How long an end waits for a handler that is running on another thread.
-inline constexpr std::chrono::seconds kHandlerLimit(2);
 
 inline void logStuckHandler() { KT_LOG(logLevel::Error, "A WebSocket handler doesn't return; going on without it."); }
 

@@ -7,7 +7,7 @@
 #include <memory>
 #include <span>
 
-#include "platform/devicemanager/activity.h"
+#include "platform/thread/activity.h"
 #include "src/translation/records.h"
 
 namespace ovra5::translation {

@@ -23,7 +23,7 @@ void ApplicationCalls::logFailure(const char* what) {
 }
 
 void ApplicationCalls::end(std::function<void()> last) {
-  const auto deadline = std::chrono::steady_clock::now() + kPatience;
+  const auto deadline = std::chrono::steady_clock::now() + ZarThread::kPatience;
   if (m_thread == std::this_thread::get_id()) {
     last();  // one of the handlers is what stops the client
   } else {

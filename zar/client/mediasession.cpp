@@ -12,7 +12,6 @@ using Entry = Session::Entry;
 using Descriptions = std::vector<ZarMediaConnectionDescription>;
 
 constexpr std::size_t kLongestName = 255;
-constexpr std::chrono::seconds kCallbackPatience{2};
 
 Entry* findEntry(Session& session, const Connection& connection) {
   const auto found = std::ranges::find(session.connections, connection, &Entry::connection);
@@ -306,7 +305,7 @@ void ZarClientMediaSessionDisconnect(Session& session) {
 void ZarClientMediaSessionStop(Session& session) {
   if (const std::lock_guard guard(session.lock); std::exchange(session.stopped, true)) return;
   ZarSessionServices& services = *session.services;
-  if (!services.gate.close(kCallbackPatience))
+  if (!services.gate.close(ZarThread::kPatience))
     ZAR_LOG(ZarClientLog, Warning, "A media callback is still running; stopping without it");
   ZarResourceManagerStop(*services.resources);
   ZarClientMediaSessionDisconnect(session);

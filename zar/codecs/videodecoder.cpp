@@ -17,7 +17,6 @@ namespace {
 
 // A packet that comes at the last moment frees half a second of frames at once.
 constexpr std::size_t kMostWaitingFrames = 64, kMostWaitingBytes = 16 << 20;
-constexpr auto kStopLimit = 2s;
 
 std::size_t sizeOf(const ZarFrameAssembler::Frame& frame) {
   std::size_t size = 0;
@@ -32,24 +31,25 @@ class VideoDecoder final : public ZarDecoder, public std::enable_shared_from_thi
       : row_(row), context_(std::move(context)), clock_(std::move(clock)), assembler_(*row.payload) {}
 
   void start() {
-    worker_ = ZarThreadPoolConstruct("ZarVideoDecoder", 1, kMostWaitingFrames + 1);
+    worker_ = std::make_unique<ZarWorker>("ZarVideoDecoder", kMostWaitingFrames + 1);
     timer_ = ZarTimerConstruct(clock_, [weak = weak_from_this()] {
       if (const auto self = weak.lock()) self->tick();
     });
   }
 
   void stop() {
-    auto worker = takeWorker();
-    if (!worker || gate_.close(kStopLimit)) return;
+    const auto worker = takeWorker();
+    if (!worker || gate_.close(ZarThread::kPatience)) return;
     ZAR_LOG(ZarCodecLog, Warning, "Leaving the %s decoder behind: it is still delivering a frame", row_.name);
-    endOnItsOwn(std::move(worker), nullptr);
+    worker->abandon();
   }
 
   void retire(std::shared_ptr<ZarDecoder> reference) override {
-    auto worker = takeWorker();
+    const auto worker = takeWorker();
     if (!worker) return;
     gate_.close(0s);
-    endOnItsOwn(std::move(worker), std::move(reference));
+    worker->post([reference = std::move(reference)] {});  // dropped there, behind a frame that is being delivered
+    worker->abandon();
   }
 
   std::size_t nackWindow() const override { return ZarFrameAssembler::kWindow; }
@@ -62,15 +62,9 @@ class VideoDecoder final : public ZarDecoder, public std::enable_shared_from_thi
   }
 
  private:
-  std::shared_ptr<ZarThreadPool> takeWorker() {
+  std::unique_ptr<ZarWorker> takeWorker() {
     const std::lock_guard guard(lock_);
     return std::exchange(worker_, nullptr);
-  }
-
-  /// The worker's last task is to drop these two, and so waits for nobody.
-  static void endOnItsOwn(std::shared_ptr<ZarThreadPool> worker, std::shared_ptr<ZarDecoder> reference) {
-    ZarThreadPool& pool = *worker;
-    ZarThreadPoolExecute(pool, [worker = std::move(worker), reference = std::move(reference)] {});
   }
 
   void tick() {
@@ -113,7 +107,7 @@ class VideoDecoder final : public ZarDecoder, public std::enable_shared_from_thi
     ++waitingFrames_;
     waitingBytes_ += size;
     waitingKeys_ += frame.key;
-    return ZarThreadPoolExecute(*worker_, [self = shared_from_this(), frame = std::move(frame)] { self->work(frame); });
+    return worker_->post([self = shared_from_this(), frame = std::move(frame)] { self->work(frame); });
   }
 
   void work(const ZarFrameAssembler::Frame& frame) {
@@ -168,7 +162,7 @@ class VideoDecoder final : public ZarDecoder, public std::enable_shared_from_thi
 
   std::mutex lock_;
   ZarFrameAssembler assembler_;
-  std::shared_ptr<ZarThreadPool> worker_;  // null once stopped
+  std::unique_ptr<ZarWorker> worker_;  // null once stopped
   std::size_t waitingFrames_ = 0, waitingBytes_ = 0, waitingKeys_ = 0;
   std::optional<ovra5::Clock::Time> armedFor_;
   std::shared_ptr<ZarTimer> timer_;

@@ -327,8 +327,8 @@ class VideoEncoder final : public ZarEncoder, public std::enable_shared_from_thi
     if (!now.intraAsked || !now.lastOffered) return;
     const Time due = std::max(*now.intraAsked, *now.lastOffered) + kKeyFrameSpacing;
     if (clock_->now() < due) return ZarTimerStartAt(*timer_, due);
-    if (!repeater_) repeater_ = ZarThreadPoolConstruct("ZarVideoRepeat", 1, 1);
-    ZarThreadPoolExecute(*repeater_, [weak = weak_from_this()] {
+    if (!repeater_) repeater_ = std::make_unique<ZarWorker>("ZarVideoRepeat", 1);
+    repeater_->post([weak = weak_from_this()] {
       if (const auto self = weak.lock()) self->repeatLastPicture();
     });
   }
@@ -374,8 +374,8 @@ class VideoEncoder final : public ZarEncoder, public std::enable_shared_from_thi
   std::optional<Ticks> lastStamp_;
   std::uint16_t pictureId_ = 0;
 
-  std::shared_ptr<ZarThreadPool> repeater_;  // made when it is first needed
-  const std::shared_ptr<ZarTimer> timer_;    // goes first, and waits for its callback
+  std::unique_ptr<ZarWorker> repeater_;    // made when it is first needed
+  const std::shared_ptr<ZarTimer> timer_;  // goes first, and waits for its callback
 };
 
 }  // namespace

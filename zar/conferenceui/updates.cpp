@@ -3,8 +3,6 @@
 #include <mutex>
 #include <utility>
 
-#include "base/zartask/threadpool.h"
-
 using State = ZarTileShowing::State;
 
 ZarTilePublication ZarConferenceTilesPlanPublication(std::span<const ZarTileVisibility> tiles, std::size_t maxSlots) {
@@ -49,7 +47,7 @@ struct ZarTileUpdates::Outbox {
 };
 
 ZarTileUpdates::ZarTileUpdates(std::function<void(const Batch&)> onUpdate)
-    : outbox_(std::make_shared<Outbox>(std::move(onUpdate))), thread_(ZarThreadPoolConstruct("TilesUpdate", 1, 1)) {}
+    : outbox_(std::make_shared<Outbox>(std::move(onUpdate))), thread_("TilesUpdate", 1) {}
 
 ZarTileUpdates::~ZarTileUpdates() {
   const std::lock_guard guard(outbox_->lock);
@@ -75,7 +73,7 @@ void ZarTileUpdates::post(Batch batch) {
     std::erase_if(waiting.participants, [&](const auto& older) { return older.participant == update.participant; });
     waiting.participants.push_back(std::move(update));
   }
-  if (!std::exchange(outbox_->isDue, true)) ZarThreadPoolExecute(*thread_, [outbox = outbox_] { outbox->deliver(); });
+  if (!std::exchange(outbox_->isDue, true)) thread_.post([outbox = outbox_] { outbox->deliver(); });
 }
 
 void ZarTileUpdates::forget(const ZarConferenceTilesStream& stream) {

@@ -3,10 +3,9 @@
 
 #include <span>
 
+#include "base/zartask/threadpool.h"
 #include "zar/conferenceui/layout.h"
 #include "zar/conferenceui/tiles.h"
-
-struct ZarThreadPool;
 
 /// What publishing reads of a tile.
 struct ZarTileVisibility {
@@ -36,7 +35,7 @@ class ZarTileUpdates {
   using Batch = ZarConferenceTilesUpdateBatch;
 
   explicit ZarTileUpdates(std::function<void(const Batch&)> onUpdate);
-  /// Drops what waits, and waits for a call that runs on another thread.
+  /// Drops what waits, and waits for a call that runs on another thread, two seconds at most.
   ~ZarTileUpdates();
 
   void post(Batch batch);
@@ -46,5 +45,5 @@ class ZarTileUpdates {
  private:
   struct Outbox;
   const std::shared_ptr<Outbox> outbox_;  // shared with the thread, since the owner may drop the tiles in its call
-  const std::shared_ptr<ZarThreadPool> thread_;
+  ZarWorker thread_;
 };

@@ -230,19 +230,18 @@ Result ZarNetworkServiceHttpRequestASync(ZarNetworkService& service, ZarNetworkS
     return Result::TooManyRequests;
   }
   takeGivenProxy(service, request.webProxy);
-  if (!service.pool) service.pool = ZarThreadPoolConstruct("ZarNetworkService", kMostInFlight, kMostInFlight);
+  if (!service.pool) service.pool = std::make_shared<ZarThreadPool>("ZarNetworkService", kMostInFlight, kMostInFlight);
   ++service.inFlight;
-  ZarThreadPoolExecute(
-      *service.pool, [self = service.shared_from_this(), request = std::move(request), callback = std::move(callback)] {
-        ZarNetworkServiceResponse response;
-        http::Proxy used;
-        const Result result = send(*self, request, response, used);
-        {
-          const std::lock_guard counting(self->lock);
-          --self->inFlight;
-        }
-        if (callback) callback(result, response, used, request);
-      });
+  service.pool->post([self = service.shared_from_this(), request = std::move(request), callback = std::move(callback)] {
+    ZarNetworkServiceResponse response;
+    http::Proxy used;
+    const Result result = send(*self, request, response, used);
+    {
+      const std::lock_guard counting(self->lock);
+      --self->inFlight;
+    }
+    if (callback) callback(result, response, used, request);
+  });
   return Result::Ok;
 }
 
@@ -253,7 +252,7 @@ void ZarNetworkServiceStop(ZarNetworkService& service) {
     service.isStopped = true;
     service.discovered.notify_all();
     for (const auto& client : service.clients) client->abort();
-    pool.swap(service.pool);
+    pool = service.pool;
   }
-  if (pool) ZarThreadPoolStop(*pool);
+  if (pool) pool->finish();
 }

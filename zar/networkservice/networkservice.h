@@ -72,7 +72,7 @@ ZarNetworkServiceResult ZarNetworkServiceHttpRequestSync(ZarNetworkService& serv
 ZarNetworkServiceResult ZarNetworkServiceHttpRequestASync(ZarNetworkService& service, ZarNetworkServiceRequest request,
                                                           ZarNetworkServiceCallback callback);
 
-/// For good: what is under way fails at once. Waits for the callbacks, unless it is called from one.
+/// For good: what is under way fails at once. Waits for the callbacks on other threads, two seconds at most.
 void ZarNetworkServiceStop(ZarNetworkService& service);
 
 /// How the stack goes through a web proxy: always by a tunnel, at port 443 where none is named, and with TLS at that

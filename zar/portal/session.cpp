@@ -1,7 +1,5 @@
 #include "zar/portal/session.h"
 
-#include <thread>
-
 #include "base/bytes/anycase.h"
 #include "base/timer/timerservice.h"
 #include "base/zarnet/sockets.h"
@@ -18,7 +16,6 @@ namespace {
 
 /// Far more than the commands that callers may have waiting, so that the session's own work always finds room.
 constexpr std::size_t kQueueRoom = 4096;
-constexpr auto kCallbackPatience = 2s;
 
 /// The session for which this thread is a worker.
 thread_local const Session* served = nullptr;
@@ -55,8 +52,8 @@ ZarPortalEndpoint endpointOf(const ZarPortalSettings& settings) {
   return {.id = id};
 }
 
-void execute(ZarThreadPool& worker, const std::shared_ptr<Session>& session, Task task) {
-  const bool isQueued = ZarThreadPoolExecute(worker, [session, task = std::move(task)] {
+void execute(ZarWorker& worker, const std::shared_ptr<Session>& session, Task task) {
+  const bool isQueued = worker.post([session, task = std::move(task)] {
     served = session.get();
     if (const auto pass = session->gate.enter(); pass && !isClosing(*session)) task(*session);
   });
@@ -84,8 +81,8 @@ ZarPortalSession::ZarPortalSession(ZarPortalSettings given)
       rest(ZarNetworkServiceConstruct({.authorities = {settings.authorityFile, settings.authorityText},
                                        .productVersion = kZarVersion,
                                        .limit = std::min(settings.httpLimit, ZarNetworkServiceSettings().limit)})),
-      commands(ZarThreadPoolConstruct("PortalSessionCmds", 1, kQueueRoom)),
-      events(ZarThreadPoolConstruct("PortalSessionEvents", 1, kQueueRoom)),
+      commands("PortalSessionCmds", kQueueRoom),
+      events("PortalSessionEvents", kQueueRoom),
       guarded_{.portal = portalOf(settings),
                .endpoint = endpointOf(settings),
                .clientInfo = settings.clientInfo,
@@ -97,7 +94,7 @@ ZarPortalSession::ZarPortalSession(ZarPortalSettings given)
 namespace portalsession {
 
 void onEventWorker(const std::weak_ptr<Session>& session, Task task) {
-  if (const auto alive = session.lock()) execute(*alive->events, alive, std::move(task));
+  if (const auto alive = session.lock()) execute(alive->events, alive, std::move(task));
 }
 
 void onEventWorker(const std::weak_ptr<Session>& session, Step step) {
@@ -108,7 +105,7 @@ void onEventWorker(const std::weak_ptr<Session>& session, Step step) {
 }
 
 void onCommandWorker(Session& session, Task task) {
-  execute(*session.commands, session.shared_from_this(), std::move(task));
+  execute(session.commands, session.shared_from_this(), std::move(task));
 }
 
 void duringSignIn(Locked& s, Task command) {
@@ -230,7 +227,7 @@ void ZarPortalSessionStop(Session& session) {
     network.wakeUps.swap(s->network.wakeUps);
   }
   if (!isFirst) {  // whoever came first may be waiting for this worker
-    if (served != &session) session.gate.close(kCallbackPatience);
+    if (served != &session) session.gate.close(ZarThread::kPatience);
     return;
   }
   ZAR_PORTAL_LOG(Info, "Portal session is stopped");
@@ -239,13 +236,10 @@ void ZarPortalSessionStop(Session& session) {
   network = {};
   closeLink(session);
 
-  const auto endWorkers = [alive] {
-    ZarThreadPoolStop(*alive->commands);
-    ZarThreadPoolStop(*alive->events);
-  };
-  if (session.gate.close(kCallbackPatience)) return endWorkers();
-  ZAR_PORTAL_LOG(Warning, "A callback of the portal session has not returned; going on without it");
-  std::thread(endWorkers).detach();
+  const bool haveReturned = session.gate.close(ZarThread::kPatience);
+  if (!haveReturned) ZAR_PORTAL_LOG(Warning, "A callback of the portal session has not returned; going on without it");
+  for (ZarWorker* const worker : {&session.commands, &session.events})
+    haveReturned ? worker->close() : worker->abandon();
 }
 
 void ZarPortalSessionSetListener(Session& session, std::weak_ptr<ZarPortalSessionListener> listener) {

@@ -147,7 +147,7 @@ struct ZarPortalSession : std::enable_shared_from_this<ZarPortalSession> {
   const std::shared_ptr<ZarNetworkService> rest;
   const std::shared_ptr<ZarTransportManager> transports = std::make_shared<ZarTransportManager>();
   ZarCallbackGate gate;  ///< around every task of the two workers
-  const std::shared_ptr<ZarThreadPool> commands, events;
+  ZarWorker commands, events;
 
  private:
   friend class portalsession::Locked;

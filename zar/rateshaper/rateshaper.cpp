@@ -2,6 +2,7 @@
 #include <cinttypes>
 #include <cstdio>
 
+#include "base/zartask/handle.h"
 #include "zar/rateshaper/log.h"
 #include "zar/rateshaper/rateshaper_impl.h"
 
@@ -179,7 +180,7 @@ std::shared_ptr<ZarRateShaper> ZarRateShaperConstruct(std::shared_ptr<ovra5::Clo
                                                       ZarRateShaperCallbacks callbacks) {
   const auto shaper = std::make_shared<ZarRateShaper>(clock, config, std::move(callbacks));
   shaper->timer = ZarTimerConstructFor(std::move(clock), shaper, ZarRateShaperWake);
-  return ZarOwnerHandle(shaper, ZarRateShaperFlush);
+  return ZarHandleConstruct(shaper, ZarRateShaperFlush);
 }
 
 void ZarRateShaperSetName(ZarRateShaper& shaper, const std::string& name, unsigned type) {

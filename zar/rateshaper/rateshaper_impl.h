@@ -4,7 +4,7 @@
 #include <mutex>
 #include <vector>
 
-#include "base/zartimer/owner.h"
+#include "base/zartimer/timer.h"
 #include "zar/rateshaper/droplevel.h"
 #include "zar/rateshaper/packetqueue.h"
 #include "zar/rateshaper/rateshaper.h"

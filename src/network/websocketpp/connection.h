@@ -6,7 +6,6 @@
 #include <atomic>
 #include <chrono>
 #include <functional>
-#include <future>
 #include <memory>
 #include <string>
 #include <utility>
@@ -38,7 +37,6 @@ struct Engine {
   boost::asio::io_context loop{1};
   Plain plain;
   Secure secure;
-  std::promise<void> over;  ///< its thread runs no more handlers
   const std::shared_ptr<ZarAddressWatch> addresses = std::make_shared<ZarAddressWatch>();
 };
 

@@ -1,9 +1,9 @@
 #include "src/network/websocketpp/core.h"
 
 #include <system_error>
-#include <thread>
 
 #include "base/tls/trust.h"
+#include "platform/thread/thread.h"
 #include "src/network/websocketpp/connection.h"
 
 namespace ovra5::core::network::utilities::websocketpp {
@@ -41,46 +41,29 @@ void prepare(boost::asio::io_context& loop, Endpoint& endpoint) {
 
 /// The loop's end waits for a host's look-up that is under way, and a silent name server holds that up for half a
 /// minute. Whoever lets go of the engine last waits no longer than for a handler.
-void endEngine(Engine* engine) {
-  const auto ended = std::make_shared<std::promise<void>>();
-  try {
-    std::thread([engine, ended] {
-      delete engine;
-      ended->set_value();
-    }).detach();
-    ended->get_future().wait_for(kHandlerLimit);
-  } catch (const std::system_error&) {  // out of threads
-    delete engine;
-  }
+void endEngine(Engine* engine) try {
+  const ZarThread ending("kt-websocket", std::shared_ptr<Engine>(engine), [](Engine&) {});
+} catch (const std::system_error&) {  // out of threads, so it has ended on this one
 }
 
 /// Owns the thread that runs the engine's loop.
 class WebSocketClientCore final : public IWebSocketClientCore {
  public:
   WebSocketClientCore() : engine_(new Engine, endEngine) {
-    thread_ = std::thread([engine = engine_] {
-      while (!engine->loop.stopped()) {
+    thread_ = ZarThread("kt-websocket", engine_, [](Engine& engine) {
+      while (!engine.loop.stopped()) {
         try {
-          engine->loop.run();
+          engine.loop.run();
         } catch (const std::exception& e) {
           KT_LOG(logLevel::Error, "The WebSocket loop caught: %s", e.what());
         }
       }
-      engine->over.set_value();
     });
   }
 
   ~WebSocketClientCore() override {
     engine_->loop.stop();
-    // A thread that can't be waited for ends after its handler, and holds what it needs until then.
-    if (thread_.get_id() == std::this_thread::get_id()) {
-      thread_.detach();
-    } else if (engine_->over.get_future().wait_for(kHandlerLimit) == std::future_status::ready) {
-      thread_.join();
-    } else {
-      logStuckHandler();
-      thread_.detach();
-    }
+    if (!thread_.end()) logStuckHandler();
   }
 
   std::shared_ptr<IWebsocketConnection> createConnection(const std::string& uri) override {
@@ -101,7 +84,7 @@ class WebSocketClientCore final : public IWebSocketClientCore {
 
  private:
   const std::shared_ptr<Engine> engine_;
-  std::thread thread_;
+  ZarThread thread_;
 };
 
 }  // namespace

@@ -10,6 +10,7 @@
 
 #include "base/tls/trust.h"
 #include "base/zartask/callbackgate.h"
+#include "platform/thread/thread.h"
 #include "platform/websocket/websocket.h"
 #include "src/network/backend.h"
 #include "src/network/winhttp/opening.h"
@@ -188,7 +189,7 @@ class WebSocketConnection final : public IWebsocketConnection,
     lock.unlock();
 
     socket.reset();
-    if (!deliveries_.close(kHandlerLimit)) logStuckHandler();
+    if (!deliveries_.close(ZarThread::kPatience)) logStuckHandler();
     notify(handler);
     notify(onTermination_);
   }
@@ -215,7 +216,7 @@ class WebSocketConnection final : public IWebsocketConnection,
 class WebSocketClientCore final : public IWebSocketClientCore {
  public:
   ~WebSocketClientCore() override {
-    if (!gate_->close(kHandlerLimit)) logStuckHandler();
+    if (!gate_->close(ZarThread::kPatience)) logStuckHandler();
     for (const auto& weak : connections_)
       if (const auto connection = weak.lock()) connection->abandon();
   }

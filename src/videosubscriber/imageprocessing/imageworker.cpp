@@ -2,16 +2,13 @@
 
 #include <chrono>
 #include <future>
-#include <system_error>
 
 #include "base/lifecycle/trace.h"
-#include "base/zartask/threadpool.h"
 #include "src/videosubscriber/imageprocessing/imageprocesser.h"
 
 namespace ovra5::core::conference::videoSubscriber::imageProcessing {
 namespace {
 
-constexpr std::chrono::seconds kPatience{2};               // with an application that holds up a picture
 constexpr std::chrono::milliseconds kLostDevicePause{50};  // between two looks at a device that was taken away
 
 void logProperties(const platform::PixelAdapter& adapter, const char* indent) {
@@ -43,29 +40,34 @@ std::shared_ptr<platform::PixelDevice> createDevice(const std::vector<platform::
 
 }  // namespace
 
+struct ImageWorker::Beginning {
+  const std::shared_ptr<ImageWorker> worker = std::make_shared<ImageWorker>();
+  const std::vector<platform::PixelAdapter> adapters;
+  std::promise<bool> hasDevice{};
+};
+
 std::shared_ptr<ImageWorker> ImageWorker::start(const std::vector<platform::PixelAdapter>& adapters) {
-  // Graphics interfaces tie a device to the thread that makes it.
-  const auto worker = std::make_shared<ImageWorker>();
-  std::promise<bool> isReady;
-  auto ready = isReady.get_future();
+  std::shared_ptr<Beginning> beginning(new Beginning{.adapters = adapters});
+  const auto worker = beginning->worker;
+  auto hasDevice = beginning->hasDevice.get_future();
   try {
-    worker->m_thread = std::thread([worker, &adapters, isReady = std::move(isReady)]() mutable {
-      ZarThreadSetName("kt-images");
-      worker->m_device = createDevice(adapters);
-      const bool hasDevice = worker->m_device != nullptr;
-      isReady.set_value(hasDevice);
-      if (hasDevice) worker->run();
-      worker->tidy();
-      const std::lock_guard lock(worker->m_mutex);
-      worker->m_isDone = true;
-      worker->m_condition.notify_all();
-    });
-  } catch (const std::system_error&) {
-    return nullptr;
+    worker->m_thread = ZarThread("kt-images", std::move(beginning), work);
+    if (hasDevice.get()) return worker;
+  } catch (const std::exception& failure) {
+    KT_LOG(logLevel::Error, "No image processing : %s", failure.what());
   }
-  if (ready.get()) return worker;
-  worker->m_thread.join();
+  worker->m_thread.end();
   return nullptr;
+}
+
+/// Graphics interfaces tie a device to the thread that makes it.
+void ImageWorker::work(Beginning& beginning) {
+  ImageWorker& self = *beginning.worker;
+  self.m_device = createDevice(beginning.adapters);
+  const bool hasDevice = self.m_device != nullptr;
+  beginning.hasDevice.set_value(hasDevice);
+  if (hasDevice) self.run();
+  self.tidy();
 }
 
 void ImageWorker::stop() {
@@ -74,19 +76,7 @@ void ImageWorker::stop() {
     m_isQuitting = true;
   }
   m_condition.notify_all();
-  if (m_thread.get_id() == std::this_thread::get_id()) {
-    m_thread.detach();
-    return;
-  }
-  std::unique_lock lock(m_mutex);
-  const bool isDone = m_condition.wait_for(lock, kPatience, [this] { return m_isDone; });
-  lock.unlock();
-  if (isDone) {
-    m_thread.join();
-  } else {
-    KT_LOG(logLevel::Warn, "The application still holds up a picture; going on without it");
-    m_thread.detach();
-  }
+  if (!m_thread.end()) KT_LOG(logLevel::Warn, "The application still holds up a picture; going on without it");
 }
 
 void ImageWorker::enlist(const Processer& processer) {

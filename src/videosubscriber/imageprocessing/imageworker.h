@@ -5,13 +5,13 @@
 #include <cstdint>
 #include <memory>
 #include <mutex>
-#include <thread>
 #include <vector>
 
 #include <boost/shared_ptr.hpp>
 #include <boost/weak_ptr.hpp>
 
 #include "platform/pixeldevice/pixeldevice.h"
+#include "platform/thread/thread.h"
 
 namespace ovra5::core::conference::videoSubscriber::imageProcessing {
 
@@ -40,19 +40,21 @@ class ImageWorker {
     Task task;
   };
 
+  struct Beginning;
+  static void work(Beginning& beginning);
   void run();
   void tidy();
   bool recoverDevice();
   std::vector<Processer> members();
 
-  std::thread m_thread;
+  ZarThread m_thread;
   std::shared_ptr<platform::PixelDevice> m_device;  // there from before anybody else sees the worker until it has ended
 
   std::mutex m_mutex;  // guards the rest
   std::condition_variable m_condition;
   std::vector<Request> m_requests;
   std::vector<boost::weak_ptr<Dx9ImageProcesser>> m_members;
-  bool m_isResetting = false, m_isQuitting = false, m_hasEnded = false, m_isDone = false;
+  bool m_isResetting = false, m_isQuitting = false, m_hasEnded = false;
 };
 
 }  // namespace ovra5::core::conference::videoSubscriber::imageProcessing

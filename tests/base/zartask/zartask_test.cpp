@@ -52,27 +52,28 @@ TEST(Queue, IsBoundedAndGivesOutWhatItHoldsAfterTheStop) {
   EXPECT_EQ(queue.pop(), std::nullopt);
 }
 
-TEST(ThreadPool, RunsInOrderFinishesAtStopAndMayBeDroppedByItsOwnTask) {
-  auto pool = ZarThreadPoolConstruct("pool", 1, 3);
+TEST(ThreadPool, RunsInOrderFinishesAndMayBeDroppedByItsOwnTask) {
+  auto pool = std::make_shared<ZarThreadPool>("pool", 1, 3);
   std::promise<void> release;
   std::promise<void> begun;
   std::vector<int> order;
-  ASSERT_TRUE(ZarThreadPoolExecute(*pool, [&] {
+  ASSERT_TRUE(pool->post([&] {
     begun.set_value();
     release.get_future().wait();
+    throw 1;
   }));
   begun.get_future().wait();
-  for (int i = 0; i < 3; ++i) EXPECT_TRUE(ZarThreadPoolExecute(*pool, [&, i] { order.push_back(i); }));
-  EXPECT_FALSE(ZarThreadPoolExecute(*pool, [] {})) << "three tasks are waiting already";
+  for (int i = 0; i < 3; ++i) EXPECT_TRUE(pool->post([&, i] { order.push_back(i); }));
+  EXPECT_FALSE(pool->post([] {})) << "three tasks are waiting already";
   release.set_value();
-  ZarThreadPoolStop(*pool);
+  pool->finish();
   EXPECT_EQ(order, (std::vector{0, 1, 2}));
-  EXPECT_FALSE(ZarThreadPoolExecute(*pool, [] {}));
+  EXPECT_FALSE(pool->post([] {}));
 
-  pool = ZarThreadPoolConstruct("pool", 2, 10);
+  pool = std::make_shared<ZarThreadPool>("pool", 2, 10);
   std::promise<void> dropped;
   std::promise<void> handedOver;
-  ZarThreadPoolExecute(*pool, [&] {
+  pool->post([&] {
     handedOver.get_future().wait();
     pool.reset();
     dropped.set_value();
@@ -82,8 +83,31 @@ TEST(ThreadPool, RunsInOrderFinishesAtStopAndMayBeDroppedByItsOwnTask) {
 
   // With the last reference in the task, the pool may end before the call that handed the task over returns.
   for (int i = 0; i < 500; ++i) {
-    auto last = ZarThreadPoolConstruct("pool", 1, 1);
-    ZarThreadPool& ending = *last;
-    EXPECT_TRUE(ZarThreadPoolExecute(ending, [last = std::move(last)] {}));
+    auto last = std::make_shared<ZarWorker>("worker", 1);
+    ZarWorker& ending = *last;
+    EXPECT_TRUE(ending.post([last = std::move(last)] {}));
+  }
+}
+
+TEST(ThreadPool, ATaskThatHangsHoldsUpNoEnd) {
+  constexpr void (ZarThreadPool::*kEnds[])() = {&ZarThreadPool::close, &ZarThreadPool::abandon, &ZarThreadPool::finish};
+  for (const auto end : kEnds) {
+    const auto release = std::make_shared<std::promise<void>>(), begun = std::make_shared<std::promise<void>>();
+    auto next = std::make_shared<std::promise<bool>>();  // broken when the task is dropped
+    auto worker = std::make_shared<ZarWorker>("worker");
+    worker->post([=] {
+      begun->set_value();
+      release->get_future().wait();
+    });
+    begun->get_future().wait();
+    auto hasRun = next->get_future();
+    worker->post([next = std::move(next)] { next->set_value(true); });
+    ((*worker).*end)();
+    release->set_value();
+    if (end == &ZarThreadPool::finish) {
+      EXPECT_TRUE(hasRun.get());
+    } else {
+      EXPECT_THROW(hasRun.get(), std::future_error);
+    }
   }
 }

@@ -1,5 +1,6 @@
 #include "platform/network/networkinterface.h"
 
+#include "platform/thread/thread.h"
 #include "tests/kit/threadlimit.h"
 
 TEST(NetworkInterface, TheLoopbackIsKnownForWhatItIs) {
@@ -15,7 +16,8 @@ TEST(NetworkInterface, TheLoopbackIsKnownForWhatItIs) {
 TEST(NetworkInterface, AMonitorEndsWhenItIsDropped) {
   auto monitor = ZarNetworkInterfaceMonitorConstruct([](const std::vector<ZarNetworkInterface>&) {});
   EXPECT_TRUE(monitor);
-  monitor.reset();  // would hang if the thread didn't wake
+  ZarThread::log = [](const std::string& line) { ADD_FAILURE() << line; };  // if the thread didn't wake
+  monitor.reset();
 }
 
 TEST(NetworkInterface, WithoutAThreadThereIsNoMonitor) {

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <atomic>
+#include <future>
 
 #include "tests/kit/wait.h"
 
@@ -17,4 +18,17 @@ TEST(PowerMonitor, TellsEachSleepOnceAndNoNoise) {
     ASSERT_TRUE(test::waitFor([&, seen = reads + 3] { return reads >= seen; }));
     EXPECT_EQ(woken, expected);
   }
+}
+
+TEST(PowerMonitor, IsDroppedThoughItsListenerHangs) {
+  const auto begun = std::make_shared<std::promise<void>>(), release = std::make_shared<std::promise<void>>();
+  const auto hang = [=] {
+    begun->set_value();
+    release->get_future().wait();
+  };
+  auto monitor = ZarPowerMonitorConstruct(
+      hang, [asleep = 0h]() mutable { return asleep += 1h; }, 1ms);
+  begun->get_future().wait();
+  monitor = nullptr;
+  release->set_value();
 }

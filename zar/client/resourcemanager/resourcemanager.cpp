@@ -1,5 +1,6 @@
 // The life of a resource manager, its inputs and its figures.
 #include "base/timer/timerservice.h"
+#include "base/zartask/handle.h"
 #include "zar/client/resourcemanager/capabilities.h"
 #include "zar/client/resourcemanager/log.h"
 #include "zar/client/resourcemanager/resourcemanager_impl.h"
@@ -9,7 +10,6 @@ using Encoder = ZarResourceState::Source::Encoder;
 
 namespace {
 
-constexpr std::chrono::seconds kLongestWait{2};
 constexpr std::uint32_t kShowTradeoffLevels = 5;
 
 template <class T>
@@ -37,7 +37,7 @@ bool applyRequest(ZarVideoSourceConstraints& source, const ZarShowRequest& reque
 }
 
 void closeGate(ZarCallbackGate& gate) {
-  if (!gate.close(kLongestWait))
+  if (!gate.close(ZarThread::kPatience))
     ZAR_LOG(ZarResourceManagerLog, Warning, "A callback of the resource manager has not returned; going on without it");
 }
 
@@ -58,7 +58,7 @@ std::shared_ptr<ZarResourceManager> ZarResourceManagerConstruct(ZarResourceManag
   const auto manager =
       std::make_shared<ZarResourceManager>(std::move(options), std::move(session), std::move(callbacks));
   manager->timer = ZarTimerConstructFor(manager->options.clock, manager, ZarResourceManagerComputeUtilization);
-  return ZarOwnerHandle(manager, [](ZarResourceManager& ending) {
+  return ZarHandleConstruct(manager, [](ZarResourceManager& ending) {
     closeGate(ending.paceGate);
     ZarResourceManagerStop(ending);
     ending.notifier.close();

@@ -5,7 +5,7 @@
 
 #include "base/zartask/callbackgate.h"
 #include "base/zartask/notifier.h"
-#include "base/zartimer/owner.h"
+#include "base/zartimer/timer.h"
 #include "zar/client/resourcemanager/resourcemanager.h"
 #include "zar/client/resourcemanager/sinkcount.h"
 #include "zar/client/resourcemanager/utilization.h"

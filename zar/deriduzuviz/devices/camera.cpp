@@ -78,7 +78,7 @@ DarodLocalCamera::DarodLocalCamera(const std::shared_ptr<DarodDeviceHost>& host,
       controlId(makeControlId()),
       clock_(host->clock()),
       effect_(host->cameraEffect()),
-      motorThread_(motors ? ZarThreadPoolConstruct("CameraMotors", 1, kSteeringWaiting) : nullptr) {}
+      motorThread_(motors ? std::make_unique<ZarWorker>("CameraMotors", kSteeringWaiting) : nullptr) {}
 
 void DarodLocalCamera::initialize(DarodDeviceHost& owner) {
   watchdog_ = ZarTimerConstruct(clock_, whileAlive(this, &DarodLocalCamera::watchFrameRate));

@@ -90,6 +90,6 @@ struct DarodLocalCamera final : DarodVideoSource {
 
   DarodLocalCameraDigitalPtz digital_;
   std::atomic<bool> isMoving_ = false;
-  ovra5::Clock::Time moveEnds_;                       // only the thread of the motors uses it
-  const std::shared_ptr<ZarThreadPool> motorThread_;  // null unless it can move
+  ovra5::Clock::Time moveEnds_;                   // only the thread of the motors uses it
+  const std::unique_ptr<ZarWorker> motorThread_;  // null unless it can move
 };

@@ -10,8 +10,8 @@
 #include <optional>
 #include <string>
 
-#include "platform/devicemanager/activity.h"
 #include "platform/frames/videoframe.h"
+#include "platform/thread/activity.h"
 #include "zar/deriduzuviz/statistics/statistics.h"
 
 enum class DarodCameraEffectType { None, Blur, VirtualBackground };

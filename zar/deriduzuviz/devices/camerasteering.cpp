@@ -66,8 +66,7 @@ bool DarodLocalCamera::steer(const ZarXmppFeccCommands& commands) {
   if (!motors) return steerDigitally(commands);
   // A nudge may last as long as a motor runs, and whoever brings the commands has others to deliver. Those that come
   // faster than the camera can move are dropped; a move ends by itself.
-  return ZarThreadPoolExecute(
-      *motorThread_, std::bind(whileAlive(this, &DarodLocalCamera::runMotors), DarodCameraPlanMotors(commands)));
+  return motorThread_->post(std::bind(whileAlive(this, &DarodLocalCamera::runMotors), DarodCameraPlanMotors(commands)));
 }
 
 void DarodLocalCamera::runMotors(const DarodCameraMotorPlan& plan) {
@@ -120,7 +119,7 @@ bool DarodLocalCamera::stopMotors() {
 
 void DarodLocalCamera::endMove() {
   ZAR_LOG(DeridUzuvizLog, Info, "DarodLocalCameraControlPTZTimerCallback %s", name().c_str());
-  ZarThreadPoolExecute(*motorThread_, whileAlive(this, [](DarodLocalCamera& camera) {
+  motorThread_->post(whileAlive(this, [](DarodLocalCamera& camera) {
     // The end of the last move must not stop a new one.
     if (camera.isMoving_ && camera.clock_->now() >= camera.moveEnds_) camera.stopMotors();
   }));

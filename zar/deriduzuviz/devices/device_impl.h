@@ -10,7 +10,7 @@
 
 #include "base/zartask/notifier.h"
 #include "base/zartask/whilealive.h"
-#include "platform/devicemanager/activity.h"
+#include "platform/thread/activity.h"
 #include "zar/deriduzuviz/devices/host.h"
 
 /// Whatever changes what a device should do only notes that and asks for a reconfiguration. Those run one after another

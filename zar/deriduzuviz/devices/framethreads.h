@@ -10,8 +10,8 @@
 #include <vector>
 
 #include "base/zartask/queue.h"
-#include "platform/devicemanager/activity.h"
 #include "platform/frames/videoframe.h"
+#include "platform/thread/activity.h"
 #include "zar/deriduzuviz/log.h"
 
 /// Threads that empty a queue. Unlike a `ZarThreadPool` they stop as a device does: what waits is dropped, and a

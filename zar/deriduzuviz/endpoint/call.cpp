@@ -3,8 +3,8 @@
 #include <mutex>
 #include <utility>
 
+#include "base/zartask/handle.h"
 #include "base/zartask/whilealive.h"
-#include "base/zartimer/owner.h"
 #include "zar/deriduzuviz/log.h"
 #include "zar/deriduzuviz/participants/participant.h"
 #include "zar/deriduzuviz/participants/remoterenderer.h"
@@ -194,7 +194,7 @@ std::shared_ptr<DarodCall> DarodCallConstruct(const std::shared_ptr<DarodEndpoin
   call->log("DarodCallConstruct");
   DarodEndpointAddConference(*endpoint, call);
   // It ends while its devices can still reach it, which they couldn't from its destructor.
-  return ZarOwnerHandle(call, [](DarodCall& ending) {
+  return ZarHandleConstruct(call, [](DarodCall& ending) {
     ending.end();
     ending.log("DarodCallDestruct");
   });

@@ -2,7 +2,7 @@
 #include <string_view>
 #include <utility>
 
-#include "base/zartimer/owner.h"
+#include "base/zartask/handle.h"
 #include "zar/client/resourcemanager/ideal.h"
 #include "zar/deriduzuviz/devices/camera.h"
 #include "zar/deriduzuviz/devices/microphone.h"
@@ -111,7 +111,7 @@ std::optional<ZarVideoCaptureFormat> DarodEndpoint::bestCaptureFormat(const ZarV
 
 std::shared_ptr<DarodEndpoint> DarodEndpointConstruct(DarodEndpointSetup setup) {
   if (!setup.clock || !DeridUzuvizPackageInitialize()) return nullptr;
-  const auto endpoint = ZarOwnerHandle(std::make_shared<DarodEndpoint>(std::move(setup)), end);
+  const auto endpoint = ZarHandleConstruct(std::make_shared<DarodEndpoint>(std::move(setup)), end);
   endpoint->loopback = DarodVirtualLoopbackConstruct(endpoint->shared_from_this());
 
   const auto& given = endpoint->setup;
@@ -127,13 +127,13 @@ std::shared_ptr<DarodEndpoint> DarodEndpointConstruct(DarodEndpointSetup setup) 
 void DarodEndpointDisable(DarodEndpoint& endpoint) {
   endpoint.reports.close();
   endpoint.levels.close();
-  if (!endpoint.application->close(DarodWorker::kPatience))
+  if (!endpoint.application->close(ZarThread::kPatience))
     ZAR_LOG(DeridUzuvizLog, Warning, "A listener has not returned; going on without it");
   DarodEndpointUnregisterLogEventListener(endpoint);
   DarodCameraEffectStop(*endpoint.effect);
 }
 
-DarodWorker& DarodEndpointGetReportQueue(DarodEndpoint& endpoint) { return endpoint.reports; }
+ZarWorker& DarodEndpointGetReportQueue(DarodEndpoint& endpoint) { return endpoint.reports; }
 bool DarodEndpointPostTask_(DarodEndpoint& endpoint, std::function<void()> task) {
   return endpoint.postTask(std::move(task));
 }

@@ -97,7 +97,7 @@ std::shared_ptr<DarodEndpoint> DarodEndpointConstruct(DarodEndpointSetup setup);
 void DarodEndpointDisable(DarodEndpoint& endpoint);
 
 /// The one way of device, participant and connection events to the application.
-DarodWorker& DarodEndpointGetReportQueue(DarodEndpoint& endpoint);
+ZarWorker& DarodEndpointGetReportQueue(DarodEndpoint& endpoint);
 
 /// For work that may block; it runs in turn with the devices' own.
 bool DarodEndpointPostTask_(DarodEndpoint& endpoint, std::function<void()> task);

@@ -66,9 +66,9 @@ struct DarodEndpoint final : DarodDeviceHost, std::enable_shared_from_this<Darod
   const std::uint64_t maxEncodePixelRateInitial;
   DarodEndpointLogs logs;
 
-  DarodWorker reports{"DarodReports"};
-  DarodWorker tasks{"DarodTasks"};
-  DarodWorker levels{"DarodLevels", 1000};
+  ZarWorker reports{"DarodReports"};
+  ZarWorker tasks{"DarodTasks"};
+  ZarWorker levels{"DarodLevels", 1000};
   /// Around the calls to the application that are made on other threads than these.
   const std::shared_ptr<ZarCallbackGate> application = std::make_shared<ZarCallbackGate>();
   std::atomic<bool> hasView = false, hasRemoteEnergyListener = false;

@@ -2,41 +2,11 @@
 #pragma once
 
 #include <atomic>
-#include <chrono>
-#include <cstddef>
 #include <functional>
-#include <limits>
 #include <memory>
-#include <mutex>
-#include <string>
-#include <thread>
 #include <utility>
 
-/// A serial worker whose end never hangs on what it runs, be that the application or a device.
-class DarodWorker {
- public:
-  static constexpr std::size_t kUnbounded = std::numeric_limits<std::size_t>::max();
-  /// How long an end waits for a task that doesn't return.
-  static constexpr std::chrono::seconds kPatience{2};
-
-  explicit DarodWorker(std::string name, std::size_t capacity = kUnbounded);
-  DarodWorker(const DarodWorker&) = delete;
-  DarodWorker& operator=(const DarodWorker&) = delete;
-  ~DarodWorker() { close(); }
-
-  /// Only queues, so any lock may be held. False when it is full or has ended. What a task throws is logged.
-  bool post(std::function<void()> task);
-
-  // Both may be called from a task; they don't wait then.
-  void close();   ///< No task begins any more.
-  void finish();  ///< Takes no more tasks, but runs those that wait.
-
- private:
-  struct Tasks;
-  const std::shared_ptr<Tasks> tasks_;
-  std::mutex lock_;
-  std::thread thread_;
-};
+#include "base/zartask/threadpool.h"
 
 /// The application's listener of one family of events. Its owner's lock guards it. A report is meant for the listener
 /// of its time: one that has been replaced hears no more, and the new one nothing from before it came.
@@ -63,7 +33,7 @@ class DarodListener {
   bool has(auto Events::*callback) const { return present_ && present_->events.*callback; }
 
   template <class Callback, class... Arguments>
-  void report(DarodWorker& queue, Callback Events::*callback, Arguments... arguments) const {
+  void report(ZarWorker& queue, Callback Events::*callback, Arguments... arguments) const {
     if (has(callback)) queue.post(call(callback, std::move(arguments)...));
   }
 

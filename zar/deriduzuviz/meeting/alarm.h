@@ -11,7 +11,7 @@
 /// nothing has to wait for it.
 class DarodAlarm {
  public:
-  DarodAlarm(std::shared_ptr<ovra5::Clock> clock, std::shared_ptr<DarodWorker> worker)
+  DarodAlarm(std::shared_ptr<ovra5::Clock> clock, std::shared_ptr<ZarWorker> worker)
       : clock_(std::move(clock)), worker_(std::move(worker)) {}
   DarodAlarm(const DarodAlarm&) = delete;
   DarodAlarm& operator=(const DarodAlarm&) = delete;
@@ -33,7 +33,7 @@ class DarodAlarm {
 
  private:
   const std::shared_ptr<ovra5::Clock> clock_;
-  const std::shared_ptr<DarodWorker> worker_;
+  const std::shared_ptr<ZarWorker> worker_;
   std::shared_ptr<std::function<void()>> ring_;
   ovra5::Clock::Ticket ticket_;
 };

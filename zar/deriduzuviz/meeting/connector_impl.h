@@ -49,7 +49,7 @@ struct DarodConnector {
   /// Under the lock.
   VirezIzidiziraState state() const { return attempt ? attempt->join.state : VirezIzidiziraState::Ready; }
 
-  const std::shared_ptr<DarodWorker> worker = std::make_shared<DarodWorker>("Connector");
+  const std::shared_ptr<ZarWorker> worker = std::make_shared<ZarWorker>("Connector");
   const DarodTransport transport;
   const VorizUzavServices services;
   const DarodRoomEvents roomEvents;

@@ -6,8 +6,10 @@
 #include "base/bytes/random.h"
 #include "base/http/client.h"
 #include "base/json/parse.h"
+#include "base/zartask/handle.h"
 #include "zar/deriduzuviz/meeting/alarm.h"
 #include "zar/deriduzuviz/meeting/log.h"
+#include "zar/deriduzuviz/meeting/worker.h"
 #include "zar/ice/binding.h"
 #include "zar/networkservice/jsontext.h"
 
@@ -39,18 +41,14 @@ std::string addressOf(const picojson::value& reflector, double version) {
 
 }  // namespace
 
-/// All of it happens on the worker, which has ended before anything else goes.
-struct DarodLatencyTest {
+/// All of it happens on the worker, which keeps it for as long as a task runs.
+struct DarodLatencyTest : std::enable_shared_from_this<DarodLatencyTest> {
   DarodLatencyTest(DarodTransport transport, std::function<void(const DarodLatencyTestData&)> firstAnswered,
                    std::function<void(const Probes&)> done)
       : transport(std::move(transport)),
         firstAnswered(std::move(firstAnswered)),
         done(std::move(done)),
         alarm(this->transport.clock, worker) {}
-  ~DarodLatencyTest() {
-    web.abort();
-    worker->close();
-  }
 
   void run(const DarodLatencyTestSetup& setup) {
     const auto reply = web.perform(
@@ -62,12 +60,13 @@ struct DarodLatencyTest {
     for (std::size_t index = 0; index < probes.size(); ++index) {
       const ZarTransportAddress server{transport.udp, probes[index].host, probes[index].port, nullptr};
       const auto socket = transport.udp->createSocket({transport.udp, "", 0, nullptr});
-      bindings.push_back(ZarStunBindingStart(socket->connect(server), transport.clock,
-                                             [this, index, worker = worker](std::optional<ZarStunAnswer> answer) {
-                                               worker->post([=, this] { onAnswer(probes[index], answer); });
-                                             }));
+      const auto answered = [index](DarodLatencyTest& test, const std::optional<ZarStunAnswer>& answer) {
+        test.onAnswer(test.probes[index], answer);
+      };
+      bindings.push_back(
+          ZarStunBindingStart(socket->connect(server), transport.clock, DarodOnWorker(shared_from_this(), answered)));
     }
-    alarm.set(setup.timeout, [this] { finish(); });
+    alarm.set(setup.timeout, DarodWeakly(shared_from_this(), [](DarodLatencyTest& test) { test.finish(); }));
   }
 
   void onAnswer(DarodLatencyTestData& probe, const std::optional<ZarStunAnswer>& answer) {
@@ -86,7 +85,7 @@ struct DarodLatencyTest {
   const DarodTransport transport;
   std::function<void(const DarodLatencyTestData&)> firstAnswered;
   const std::function<void(const Probes&)> done;
-  const std::shared_ptr<DarodWorker> worker = std::make_shared<DarodWorker>("LatencyTest");
+  const std::shared_ptr<ZarWorker> worker = std::make_shared<ZarWorker>("LatencyTest");
   ovra5::http::Client web;
   DarodAlarm alarm;
   Probes probes;
@@ -134,7 +133,10 @@ const DarodLatencyTestData* DarodLatencyTestFastest(const Probes& probes) {
 std::shared_ptr<DarodLatencyTest> DarodLatencyTestGetConfigAndRun(const DarodTransport& transport,
                                                                   DarodLatencyTestSetup setup,
                                                                   std::function<void(const Probes&)> done) {
-  auto test = std::make_shared<DarodLatencyTest>(transport, std::move(setup.firstAnswered), std::move(done));
-  test->worker->post([running = test.get(), setup = std::move(setup)] { running->run(setup); });
-  return test;
+  const auto test = std::make_shared<DarodLatencyTest>(transport, std::move(setup.firstAnswered), std::move(done));
+  test->worker->post([test, setup = std::move(setup)] { test->run(setup); });
+  return ZarHandleConstruct(test, [](DarodLatencyTest& ending) {
+    ending.web.abort();
+    ending.worker->close();
+  });
 }

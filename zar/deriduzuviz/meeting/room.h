@@ -88,7 +88,7 @@ struct DarodRoomUser {
 
 struct DarodRoomSetup {
   std::shared_ptr<DarodEndpoint> endpoint{};
-  std::shared_ptr<DarodWorker> worker{};
+  std::shared_ptr<ZarWorker> worker{};
   std::shared_ptr<ZarRoomMembership> membership{};
   DarodRoomUser user{};
   DarodRoomSteps steps{};

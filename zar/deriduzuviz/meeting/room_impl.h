@@ -56,7 +56,7 @@ struct DarodRoom final : DarodConference, DarodMediaOwner, std::enable_shared_fr
 
   // These never change once it is constructed.
   const std::shared_ptr<DarodEndpoint> endpoint;
-  const std::shared_ptr<DarodWorker> worker;
+  const std::shared_ptr<ZarWorker> worker;
   const std::shared_ptr<ovra5::Clock> clock;
   const std::shared_ptr<ZarRoomMembership> membership;
   const DarodRoomUser user;

@@ -46,7 +46,7 @@ struct VorizUzav final : ZarSignalingListener, std::enable_shared_from_this<Vori
   /// A portal takes a second sign-in under one endpoint id for the end of the first, so clients that run on this
   /// machine at the same time each bring their own.
   const std::unique_ptr<Claim> endpointId;
-  const std::shared_ptr<DarodWorker> worker;
+  const std::shared_ptr<ZarWorker> worker;
   const DarodTransport transport;
   const DarodTransportOptions options;
   const std::shared_ptr<ZarAnalytics> analytics;

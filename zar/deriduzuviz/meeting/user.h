@@ -53,7 +53,7 @@ struct VorizUzavEvents {
 
 struct VorizUzavSetup {
   std::shared_ptr<DarodEndpoint> endpoint{};
-  std::shared_ptr<DarodWorker> worker{};
+  std::shared_ptr<ZarWorker> worker{};
   DarodTransport transport{};
   std::shared_ptr<ZarAnalytics> analytics{};
   VorizUzavServices services{};

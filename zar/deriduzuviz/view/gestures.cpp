@@ -3,7 +3,7 @@
 #include <cmath>
 #include <mutex>
 
-#include "base/zartimer/owner.h"
+#include "base/zartimer/timer.h"
 #include "zar/deriduzuviz/log.h"
 #include "zar/xmpp/fecc.xsd.h"
 

@@ -2,6 +2,7 @@
 #include <cinttypes>
 
 #include "base/zarlog/pacedlog.h"
+#include "base/zartask/handle.h"
 #include "zar/rtp/rtcp/log.h"
 #include "zar/rtp/rtcp/session_impl.h"
 
@@ -183,7 +184,7 @@ std::shared_ptr<ZarRtcpSession> ZarRtcpSessionConstruct(std::shared_ptr<Clock> c
   const auto session = std::make_shared<ZarRtcpSession>(clock, std::move(settings), std::move(callbacks));
   session->regularTimer = ZarTimerConstructFor(clock, session, regularTimerExpired);
   session->feedbackTimer = ZarTimerConstructFor(clock, session, feedbackTimerExpired);
-  return ZarOwnerHandle(session, [](ZarRtcpSession& ending) {
+  return ZarHandleConstruct(session, [](ZarRtcpSession& ending) {
     ZarRtcpSessionStopRtcp(ending);
     ending.notifier.close();
   });

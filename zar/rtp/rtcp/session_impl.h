@@ -5,7 +5,7 @@
 #include <mutex>
 
 #include "base/zartask/notifier.h"
-#include "base/zartimer/owner.h"
+#include "base/zartimer/timer.h"
 #include "zar/rtp/rtcp/members.h"
 #include "zar/rtp/rtcp/schedule.h"
 #include "zar/rtp/rtcp/session.h"

@@ -24,7 +24,6 @@ namespace {
 
 constexpr int kRtp = 0, kRtcp = 1;
 constexpr auto kGatheringLimit = 5s;
-constexpr auto kStopLimit = 2s;
 constexpr std::size_t kMostStrangers = 64;
 
 /// RFC 7983 and RFC 5761: version 2, and RTCP's types are those that RTP leaves free.
@@ -143,7 +142,8 @@ class Transport final : public ZarMediaTransport,
   }
 
   void stop() override {
-    if (!gate_.close(kStopLimit)) ZAR_LOG(ZarIceLog, Warning, "%s: stopping while an event is still running", label());
+    if (!gate_.close(ZarThread::kPatience))
+      ZAR_LOG(ZarIceLog, Warning, "%s: stopping while an event is still running", label());
     const ZarNotifier::Lock guard(notifier_, lock_);
     phase_ = Phase::Stopped;
     ++attempt_;

@@ -168,7 +168,7 @@ class Stream final : public ZarXmppStream, public std::enable_shared_from_this<S
   // ---- Tasks ----
 
   bool run(Task task) {
-    return ZarThreadPoolExecute(*worker_, [self = shared_from_this(), task = std::move(task)] { task(*self); });
+    return worker_.post([self = shared_from_this(), task = std::move(task)] { task(*self); });
   }
 
   std::function<void()> later(Task task) {
@@ -481,7 +481,7 @@ class Stream final : public ZarXmppStream, public std::enable_shared_from_this<S
   const bool isClient_, keepsMessages_;
   const xml::WriteOptions stanzas_;
   const std::string idPrefix_ = ZarRandomText(8) + '-';
-  const std::shared_ptr<ZarThreadPool> worker_ = ZarThreadPoolConstruct("XmppStream", 1, kMostTasks);
+  ZarWorker worker_{"XmppStream", kMostTasks};
   std::atomic<unsigned> attempt_{0};     // the present connection's number
   std::atomic<std::uint32_t> taken_{0};  // stanzas, since the stream is managed
 

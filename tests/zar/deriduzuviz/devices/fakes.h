@@ -52,7 +52,7 @@ class Shared {
 struct Host : DarodDeviceHost {
   bool postTask(std::function<void()> task) override {
     ++posted;
-    return ZarThreadPoolExecute(*worker, std::move(task));
+    return worker.post(std::move(task));
   }
   void reportState(const DarodLocalDevice&, DarodDeviceState state) override { states.add(state); }
   void postEnergy(const std::shared_ptr<DarodLocalMicrophone>&, int energy) override { energies.add(energy); }
@@ -67,7 +67,7 @@ struct Host : DarodDeviceHost {
   std::vector<State> settle() {
     for (unsigned before = ~0u; std::exchange(before, posted.load()) != posted;) {
       const auto done = std::make_shared<std::promise<void>>();
-      ZarThreadPoolExecute(*worker, [done] { done->set_value(); });
+      worker.post([done] { done->set_value(); });
       done->get_future().wait();
     }
     return states.take();
@@ -80,7 +80,7 @@ struct Host : DarodDeviceHost {
   Shared<std::vector<int>> energies;
   std::shared_ptr<DarodCameraEffect> effect;
   const std::shared_ptr<ManualClock> time = std::make_shared<ManualClock>();
-  const std::shared_ptr<ZarThreadPool> worker = ZarThreadPoolConstruct("host", 1, 100000);
+  ZarWorker worker{"host"};
 };
 
 /// A camera effect that changes nothing.
@@ -240,7 +240,7 @@ struct Listener : DarodRemoteAudioSink, std::enable_shared_from_this<Listener> {
 };
 
 struct DeviceTest : testing::Test {
-  ~DeviceTest() override { ZarThreadPoolStop(*host->worker); }
+  ~DeviceTest() override { host->worker.finish(); }
 
   const std::shared_ptr<Host> host = std::make_shared<Host>();
   const std::shared_ptr<Sender> sender = std::make_shared<Sender>();

@@ -1,6 +1,6 @@
 #include "tests/zar/deriduzuviz/kit/scriptedroom.h"
 
-#include "base/zartimer/owner.h"
+#include "base/zartask/handle.h"
 #include "zar/deriduzuviz/participants/remoterenderer.h"
 #include "zar/deriduzuviz/participants/remotespeaker.h"
 #include "zar/records/media/framerate.h"
@@ -46,7 +46,7 @@ std::shared_ptr<ScriptedRoom> ScriptedRoom::join(Desk& desk) {
   DarodEndpointAddConference(*desk.endpoint, room);
   DarodAttachmentsSetDestination(*room->attachments, room->renderer, room->speaker);
   DarodEndpointSetMediaLive(*desk.endpoint);
-  return ZarOwnerHandle(room, [](ScriptedRoom& leaving) { leaving.leave(); });
+  return ZarHandleConstruct(room, [](ScriptedRoom& leaving) { leaving.leave(); });
 }
 
 void ScriptedRoom::leave() {

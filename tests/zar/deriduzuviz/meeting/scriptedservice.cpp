@@ -196,7 +196,7 @@ VorizUzavServices::Factory factoryOf(const std::shared_ptr<Script>& script) {
   };
 }
 
-void drain(DarodWorker& worker) {
+void drain(ZarWorker& worker) {
   const auto done = std::make_shared<std::promise<void>>();
   if (worker.post([done] { done->set_value(); })) done->get_future().wait();
 }

@@ -24,10 +24,10 @@ struct StanzaSwitch::State : std::enable_shared_from_this<State> {
       const std::lock_guard guard(lock);
       ++underWay;
     }
-    ZarThreadPoolExecute(*worker, [this, task = std::move(task)]() mutable {
+    worker.post([self = shared_from_this(), task = std::move(task)]() mutable {
       std::exchange(task, nullptr)();
-      const std::lock_guard guard(lock);
-      if (--underWay == 0) settled.notify_all();
+      const std::lock_guard guard(self->lock);
+      if (--self->underWay == 0) self->settled.notify_all();
     });
   }
   std::shared_ptr<Client> find(const std::string& address) const;
@@ -39,7 +39,7 @@ struct StanzaSwitch::State : std::enable_shared_from_this<State> {
   int underWay = 0;
   std::map<std::string, std::weak_ptr<Client>> clients;
   std::vector<std::string> journal;
-  std::shared_ptr<ZarThreadPool> worker = ZarThreadPoolConstruct("StanzaSwitch", 1, 100'000);
+  ZarWorker worker{"StanzaSwitch"};
 };
 
 namespace {
@@ -194,7 +194,7 @@ StanzaSwitch::~StanzaSwitch() {
   }
   for (const auto& [address, client] : clients)
     if (const auto one = client.lock()) one->close();
-  ZarThreadPoolStop(*state_->worker);
+  state_->worker.finish();
 }
 
 std::shared_ptr<ZarXmppStream> StanzaSwitch::connect(std::string address) {

@@ -55,7 +55,7 @@ class ZarWaiter {
 };
 
 /// An activity that is a thread. It may outlive whoever started it, so `body` owns all that it uses. What `body` throws
-/// ends the thread and goes to `onFailure`. Give it a waiter when others have to wake it.
+/// ends the thread and goes to `onFailure`, or else to the log. Give it a waiter when others have to wake it.
 std::unique_ptr<ZarActivity> ZarStartThread(const std::string& name, std::function<void(ZarWaiter&)> body,
                                             ZarFailureCallback onFailure = {},
                                             std::shared_ptr<ZarWaiter> waiter = std::make_shared<ZarWaiter>());

@@ -1,15 +1,15 @@
-#include "platform/devicemanager/activity.h"
+#include "platform/thread/activity.h"
 
 #include <poll.h>
-#include <pthread.h>
 #include <sys/eventfd.h>
 #include <unistd.h>
 
 #include <algorithm>
 #include <atomic>
-#include <future>
+#include <exception>
 #include <system_error>
-#include <thread>
+
+#include "platform/thread/thread.h"
 
 using namespace std::chrono_literals;
 using std::chrono::steady_clock;
@@ -57,46 +57,38 @@ void ZarWaiter::stop() {
 
 namespace {
 
-// A callback may be inside the application, and that may be waiting for whoever stops the thread.
-constexpr auto kLongestStop = 2s;
+struct Work {
+  void run() {
+    try {
+      body(*waiter);
+    } catch (const std::exception& failure) {
+      body = nullptr;  // the device is free before anybody hears of it and tries again
+      if (waiter->isStopped()) return;
+      if (!onFailure) throw;
+      onFailure(failure.what());
+    }
+  }
 
-class Thread final : public ZarActivity {
+  std::function<void(ZarWaiter&)> body;
+  const ZarFailureCallback onFailure;
+  const std::shared_ptr<ZarWaiter> waiter;
+};
+
+class Running final : public ZarActivity {
  public:
-  Thread(const std::string& name, std::function<void(ZarWaiter&)> body, ZarFailureCallback onFailure,
-         std::shared_ptr<ZarWaiter> waiter)
-      : waiter_(std::move(waiter)) {
-    std::promise<void> end;
-    ended_ = end.get_future();
-    thread_ = std::thread([name, body = std::move(body), onFailure = std::move(onFailure), waiter = waiter_,
-                           end = std::move(end)]() mutable {
-      pthread_setname_np(pthread_self(), name.substr(0, 15).c_str());
-      try {
-        body(*waiter);
-      } catch (const std::exception& failure) {
-        body = nullptr;  // the device is free before anybody hears of it and tries again
-        if (onFailure && !waiter->isStopped()) onFailure(failure.what());
-      }
-      end.set_value();
-    });
-  }
-
-  ~Thread() override {
-    waiter_->stop();
-    if (thread_.get_id() != std::this_thread::get_id() && ended_.wait_for(kLongestStop) == std::future_status::ready)
-      thread_.join();
-    else
-      thread_.detach();
-  }
+  Running(const std::string& name, const std::shared_ptr<Work>& work)
+      : waiter_(work->waiter), thread_(name, work, [](Work& begun) { begun.run(); }) {}
+  ~Running() override { waiter_->stop(); }
 
  private:
   const std::shared_ptr<ZarWaiter> waiter_;
-  std::future<void> ended_;
-  std::thread thread_;
+  const ZarThread thread_;
 };
 
 }  // namespace
 
 std::unique_ptr<ZarActivity> ZarStartThread(const std::string& name, std::function<void(ZarWaiter&)> body,
                                             ZarFailureCallback onFailure, std::shared_ptr<ZarWaiter> waiter) {
-  return std::make_unique<Thread>(name, std::move(body), std::move(onFailure), std::move(waiter));
+  return std::make_unique<Running>(
+      name, std::shared_ptr<Work>(new Work{std::move(body), std::move(onFailure), std::move(waiter)}));
 }
