@@ -13,14 +13,14 @@ constexpr std::uint32_t kMaxSide = 16384;  // sizes in bytes stay below 2^31
 class Plane {
  public:
   Plane() = default;
-  Plane(int rowBytes, int rows) : m_stride((rowBytes + kAlignment - 1) / kAlignment * kAlignment), m_rows(rows) {
-    m_bytes.reset(
-        static_cast<std::uint8_t*>(::operator new(std::size_t(m_stride) * m_rows, std::align_val_t(kAlignment))));
+  Plane(int rowBytes, int rows) : stride_((rowBytes + kAlignment - 1) / kAlignment * kAlignment), rows_(rows) {
+    bytes_.reset(
+        static_cast<std::uint8_t*>(::operator new(std::size_t(stride_) * rows_, std::align_val_t(kAlignment))));
   }
 
   operator PixelPlane() const { return {data(), stride()}; }
-  std::uint8_t* data() const { return m_bytes.get(); }
-  int stride() const { return m_stride; }
+  std::uint8_t* data() const { return bytes_.get(); }
+  int stride() const { return stride_; }
 
  private:
   static constexpr int kAlignment = 64;
@@ -28,8 +28,8 @@ class Plane {
     void operator()(std::uint8_t* bytes) const { ::operator delete(bytes, std::align_val_t(kAlignment)); }
   };
 
-  int m_stride = 0, m_rows = 0;
-  std::unique_ptr<std::uint8_t, Free> m_bytes;
+  int stride_ = 0, rows_ = 0;
+  std::unique_ptr<std::uint8_t, Free> bytes_;
 };
 
 /// Does all the work in `upload`, while the source picture is there and still in the processor's cache: copying it for
@@ -37,42 +37,42 @@ class Plane {
 class SoftwareConverter final : public PixelConverter {
  public:
   explicit SoftwareConverter(const PixelConversion& conversion)
-      : m_isI420(conversion.source == PixelConversion::Source::I420),
-        m_width(conversion.width),
-        m_height(conversion.height),
-        m_outputWidth(conversion.outputWidth),
-        m_outputHeight(conversion.outputHeight),
-        m_isShrinking(m_width != m_outputWidth || m_height != m_outputHeight),
-        m_isChromaUsable(!m_isShrinking && m_width % 2 == 0 && m_height % 2 == 0),
-        m_picture(m_outputWidth * 4, m_outputHeight) {
-    if (m_isI420 && m_isShrinking) m_y = Plane(m_outputWidth, m_outputHeight);
-    if (m_isI420 && !m_isChromaUsable) {
-      m_u = Plane(half(m_outputWidth), half(m_outputHeight));
-      m_v = Plane(half(m_outputWidth), half(m_outputHeight));
+      : isI420_(conversion.source == PixelConversion::Source::I420),
+        width_(conversion.width),
+        height_(conversion.height),
+        outputWidth_(conversion.outputWidth),
+        outputHeight_(conversion.outputHeight),
+        isShrinking_(width_ != outputWidth_ || height_ != outputHeight_),
+        isChromaUsable_(!isShrinking_ && width_ % 2 == 0 && height_ % 2 == 0),
+        picture_(outputWidth_ * 4, outputHeight_) {
+    if (isI420_ && isShrinking_) y_ = Plane(outputWidth_, outputHeight_);
+    if (isI420_ && !isChromaUsable_) {
+      u_ = Plane(half(outputWidth_), half(outputHeight_));
+      v_ = Plane(half(outputWidth_), half(outputHeight_));
     }
-    if (isHalvedFirst(m_width, m_height, m_outputWidth, m_outputHeight)) {
-      const int pixelBytes = m_isI420 ? 1 : 4;
-      m_halves[0] = Plane(m_width / 2 * pixelBytes, m_height / 2);
-      m_halves[1] = Plane(m_width / 4 * pixelBytes, m_height / 4);
+    if (isHalvedFirst(width_, height_, outputWidth_, outputHeight_)) {
+      const int pixelBytes = isI420_ ? 1 : 4;
+      halves_[0] = Plane(width_ / 2 * pixelBytes, height_ / 2);
+      halves_[1] = Plane(width_ / 4 * pixelBytes, height_ / 4);
     }
   }
 
   void upload(const PixelPlane* planes) override {
-    if (!m_isI420) {
-      shrink(planes[0], m_width, m_height, m_picture, m_outputWidth, m_outputHeight);
+    if (!isI420_) {
+      shrink(planes[0], width_, height_, picture_, outputWidth_, outputHeight_);
       return;
     }
     PixelPlane y = planes[0], u = planes[1], v = planes[2];
-    if (m_isShrinking) y = shrink(y, m_width, m_height, m_y, m_outputWidth, m_outputHeight);
-    if (!m_isChromaUsable) {
-      u = takeChroma(u, m_u);
-      v = takeChroma(v, m_v);
+    if (isShrinking_) y = shrink(y, width_, height_, y_, outputWidth_, outputHeight_);
+    if (!isChromaUsable_) {
+      u = takeChroma(u, u_);
+      v = takeChroma(v, v_);
     }
-    libyuv::I420ToARGBMatrix(y.rows, y.stride, u.rows, u.stride, v.rows, v.stride, m_picture.data(), m_picture.stride(),
-                             &libyuv::kYuvI601Constants, m_outputWidth, m_outputHeight);
+    libyuv::I420ToARGBMatrix(y.rows, y.stride, u.rows, u.stride, v.rows, v.stride, picture_.data(), picture_.stride(),
+                             &libyuv::kYuvI601Constants, outputWidth_, outputHeight_);
   }
 
-  PixelPlane convert() override { return m_picture; }
+  PixelPlane convert() override { return picture_; }
 
  private:
   static int half(int size) { return (size + 1) / 2; }
@@ -87,8 +87,8 @@ class SoftwareConverter final : public PixelConverter {
   /// makes every pixel count, and is faster than interpolating in the large one.
   PixelPlane shrink(PixelPlane from, int width, int height, const Plane& to, int toWidth, int toHeight) const {
     for (int i = 0; isHalvedFirst(width, height, toWidth, toHeight); i ^= 1) {
-      scale(from, width & ~1, height & ~1, m_halves[i], width / 2, height / 2);
-      from = m_halves[i];
+      scale(from, width & ~1, height & ~1, halves_[i], width / 2, height / 2);
+      from = halves_[i];
       width /= 2;
       height /= 2;
     }
@@ -97,7 +97,7 @@ class SoftwareConverter final : public PixelConverter {
   }
 
   void scale(const PixelPlane& from, int width, int height, const Plane& to, int toWidth, int toHeight) const {
-    if (m_isI420) {
+    if (isI420_) {
       libyuv::ScalePlane(from.rows, from.stride, width, height, to.data(), to.stride(), toWidth, toHeight,
                          libyuv::kFilterBilinear);
     } else {
@@ -108,11 +108,11 @@ class SoftwareConverter final : public PixelConverter {
 
   /// Sources round the size of odd chroma planes down, the conversion wants it rounded up.
   PixelPlane takeChroma(const PixelPlane& from, const Plane& to) const {
-    const int width = m_width / 2, height = m_height / 2;
-    const int toWidth = half(m_outputWidth), toHeight = half(m_outputHeight);
+    const int width = width_ / 2, height = height_ / 2;
+    const int toWidth = half(outputWidth_), toHeight = half(outputHeight_);
     if (width == 0 || height == 0) {
       libyuv::SetPlane(to.data(), to.stride(), toWidth, toHeight, 128);  // no colour
-    } else if (m_isShrinking) {
+    } else if (isShrinking_) {
       shrink(from, width, height, to, toWidth, toHeight);
     } else {
       libyuv::CopyPlane(from.rows, from.stride, to.data(), to.stride(), width, height);
@@ -128,11 +128,11 @@ class SoftwareConverter final : public PixelConverter {
     return to;
   }
 
-  const bool m_isI420;
-  const int m_width, m_height, m_outputWidth, m_outputHeight;
-  const bool m_isShrinking, m_isChromaUsable;
-  const Plane m_picture;
-  Plane m_y, m_u, m_v, m_halves[2];
+  const bool isI420_;
+  const int width_, height_, outputWidth_, outputHeight_;
+  const bool isShrinking_, isChromaUsable_;
+  const Plane picture_;
+  Plane y_, u_, v_, halves_[2];
 };
 
 class SoftwareDevice final : public PixelDevice {

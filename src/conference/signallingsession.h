@@ -1,4 +1,4 @@
-// The connection of a ConferenceClient: it runs the rules of sessionstate.h on a WebSocket, a clock and the sinks.
+// The connection of a ConferenceClient: it runs the rules of signallingstate.h on a WebSocket, a clock and the sinks.
 #pragma once
 
 #include <cstdint>
@@ -17,7 +17,7 @@
 #include "src/conference/iconferenceclienteventsink.h"
 #include "src/conference/meeting.h"
 #include "src/conference/sequencecontroller.h"
-#include "src/conference/sessionstate.h"
+#include "src/conference/signallingstate.h"
 #include "src/network/websocket.h"
 
 namespace ovra5 {

@@ -37,12 +37,12 @@ struct DarodConferenceConnectParams {
 template <class Tag>
 class DarodIOResult {
  public:
-  explicit DarodIOResult(int code = 0) : m_code(code) {}
+  explicit DarodIOResult(int code = 0) : code_(code) {}
   virtual ~DarodIOResult() = default;
-  int getCode() const { return m_code; }
+  int getCode() const { return code_; }
 
  private:
-  int m_code;
+  int code_;
 };
 using DarodIOConnectedResult = DarodIOResult<struct ConnectedTag>;
 using DarodIOConnectFailedResult = DarodIOResult<struct ConnectFailedTag>;

@@ -108,8 +108,8 @@ ConferenceAttempt::Step ConferenceAttempt::stepOn(State state, Event event) {
 
 void DarodConnectManager::start() {
   {
-    const std::lock_guard lock(m_mutex);
-    m_attempts.clear();
+    const std::lock_guard lock(mutex_);
+    attempts_.clear();
   }
   updateIsFree();
 }
@@ -127,8 +127,8 @@ bool DarodConnectManager::ask(DarodRun& run, const DarodConferenceConnectParams&
   // The stack may answer before its call returns, so the attempt is in place by then.
   const auto attempt = std::make_shared<Attempt>();
   {
-    const std::lock_guard lock(m_mutex);
-    m_attempts.push_back(attempt);
+    const std::lock_guard lock(mutex_);
+    attempts_.push_back(attempt);
   }
   updateIsFree();
   Events events;
@@ -158,8 +158,8 @@ bool DarodConnectManager::ask(DarodRun& run, const DarodConferenceConnectParams&
 void DarodConnectManager::disconnect(DarodRun& run) {
   std::vector<AttemptPtr> attempts;
   {
-    const std::lock_guard lock(m_mutex);
-    attempts = m_attempts;
+    const std::lock_guard lock(mutex_);
+    attempts = attempts_;
   }
   for (const auto& attempt : attempts) leave(run, *attempt);
 }
@@ -174,26 +174,26 @@ void DarodConnectManager::leave(DarodRun& run, Attempt& attempt) {
 }
 
 ConferenceAttempt::Step DarodConnectManager::advance(DarodRun& run, Attempt& attempt, Event event) {
-  const std::lock_guard lock(m_mutex);
+  const std::lock_guard lock(mutex_);
   const auto step = ConferenceAttempt::stepOn(attempt.state, event);
   attempt.state = step.next;
   // Under the lock, so that two threads can't leave it with the older of two values.
-  run.isInMeeting.on_next(std::any_of(m_attempts.begin(), m_attempts.end(),
+  run.isInMeeting.on_next(std::any_of(attempts_.begin(), attempts_.end(),
                                       [](const AttemptPtr& each) { return each->state == State::Connected; }));
   return step;
 }
 
 void DarodConnectManager::finish(DarodRun& run, const AttemptPtr& attempt, Event event, std::function<void()> report) {
   const auto step = advance(run, *attempt, event);
-  m_onMeetingOver(run);
+  onMeetingOver_(run);
   if (step.actions.has(Action::Report)) run.publish(std::move(report));
   run.publish([this, attempt] { forget(attempt); });
 }
 
 void DarodConnectManager::forget(const AttemptPtr& attempt) {
   {
-    const std::lock_guard lock(m_mutex);
-    std::erase(m_attempts, attempt);
+    const std::lock_guard lock(mutex_);
+    std::erase(attempts_, attempt);
   }
   updateIsFree();
 }
@@ -202,8 +202,8 @@ void DarodConnectManager::forget(const AttemptPtr& attempt) {
 /// tells last puts that right.
 void DarodConnectManager::updateIsFree() {
   const auto now = [this] {
-    const std::lock_guard lock(m_mutex);
-    return m_attempts.empty();
+    const std::lock_guard lock(mutex_);
+    return attempts_.empty();
   };
   bool told = false;
   do {

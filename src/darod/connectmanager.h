@@ -44,7 +44,7 @@ class DarodConnectManager {
 
   /// `onMeetingOver` is called for every attempt that has come to its end, before its result is published.
   explicit DarodConnectManager(std::function<void(DarodRun&)> onMeetingOver)
-      : m_onMeetingOver(std::move(onMeetingOver)) {}
+      : onMeetingOver_(std::move(onMeetingOver)) {}
 
   /// For a new run, whose stack knows nothing of earlier connections.
   void start();
@@ -55,7 +55,7 @@ class DarodConnectManager {
 
  private:
   struct Attempt {
-    ConferenceAttempt::State state = ConferenceAttempt::State::Connecting;  // under m_mutex
+    ConferenceAttempt::State state = ConferenceAttempt::State::Connecting;  // under mutex_
   };
   using AttemptPtr = std::shared_ptr<Attempt>;
   bool ask(DarodRun& run, const DarodConferenceConnectParams& params);
@@ -65,9 +65,9 @@ class DarodConnectManager {
   void forget(const AttemptPtr& attempt);
   void updateIsFree();
 
-  const std::function<void(DarodRun&)> m_onMeetingOver;
-  std::mutex m_mutex;
-  std::vector<AttemptPtr> m_attempts;  // those that may still be refused or have something to tell
+  const std::function<void(DarodRun&)> onMeetingOver_;
+  std::mutex mutex_;
+  std::vector<AttemptPtr> attempts_;  // those that may still be refused or have something to tell
 };
 
 }  // namespace ovra5::core::conference

@@ -31,25 +31,25 @@ class DeviceMirror {
 
   /// In the order in which they came. A device that is reported twice is listed twice.
   std::vector<Device> devices() const {
-    const std::lock_guard lock(m_mutex);
-    return m_devices;
+    const std::lock_guard lock(mutex_);
+    return devices_;
   }
   /// The selected device may be one that isn't listed.
   std::optional<std::string> selectedId() const {
-    const std::lock_guard lock(m_mutex);
-    return m_selectedId;
+    const std::lock_guard lock(mutex_);
+    return selectedId_;
   }
   /// The first listed device that has the selected id; empty when there is none.
   Device selected() const {
-    const std::lock_guard lock(m_mutex);
-    const auto found = m_selectedId ? find(*m_selectedId) : m_devices.end();
-    return found == m_devices.end() ? Device() : *found;
+    const std::lock_guard lock(mutex_);
+    const auto found = selectedId_ ? find(*selectedId_) : devices_.end();
+    return found == devices_.end() ? Device() : *found;
   }
   /// Whether this device (none if empty) is selected and stays so: no other one is still to be reported.
   bool isSettled(const std::optional<std::string>& id) const {
-    const std::lock_guard lock(m_mutex);
-    return m_selectedId == id && std::ranges::all_of(m_requests.all(), [&](const Request& request) {
-             return request == Request{id} || (request.isDefault && &request != &m_requests.all().back());
+    const std::lock_guard lock(mutex_);
+    return selectedId_ == id && std::ranges::all_of(requests_.all(), [&](const Request& request) {
+             return request == Request{id} || (request.isDefault && &request != &requests_.all().back());
            });
   }
   /// Notes that `ask` requests this device (none if empty), and returns its answer: whether that was accepted.
@@ -66,10 +66,10 @@ class DeviceMirror {
 
   void clear() {
     std::vector<Device> gone;
-    const std::lock_guard lock(m_mutex);
-    gone.swap(m_devices);
-    m_selectedId.reset();
-    m_requests.clear();
+    const std::lock_guard lock(mutex_);
+    gone.swap(devices_);
+    selectedId_.reset();
+    requests_.clear();
   }
 
   /// Follows the adapter for a run of `owner`, and tells it on the coordination's worker: `onListChanged(owner)`,
@@ -106,41 +106,41 @@ class DeviceMirror {
 
   template <class Ask>
   bool note(const Request& request, Ask& ask) {
-    std::unique_lock lock(m_mutex);
-    const bool isRepeated = !m_requests.all().empty() && m_requests.all().back() == request;  // that is reported once
-    if (!isRepeated) m_requests.add(request);
+    std::unique_lock lock(mutex_);
+    const bool isRepeated = !requests_.all().empty() && requests_.all().back() == request;  // that is reported once
+    if (!isRepeated) requests_.add(request);
     lock.unlock();
     if (ask()) return true;
     if (isRepeated) return false;
     lock.lock();
-    m_requests.withdraw(request);
+    requests_.withdraw(request);
     return false;
   }
 
   typename std::vector<Device>::const_iterator find(const std::string& id) const {
-    return std::find_if(m_devices.begin(), m_devices.end(), [&](const Device& each) { return each->getId() == id; });
+    return std::find_if(devices_.begin(), devices_.end(), [&](const Device& each) { return each->getId() == id; });
   }
 
   void add(const Device& device) {
-    const std::lock_guard lock(m_mutex);
-    m_devices.push_back(device);
+    const std::lock_guard lock(mutex_);
+    devices_.push_back(device);
   }
   void remove(const Device& device) {
-    const std::lock_guard lock(m_mutex);
+    const std::lock_guard lock(mutex_);
     const auto found = find(device->getId());
-    if (found != m_devices.end()) m_devices.erase(found);
+    if (found != devices_.end()) devices_.erase(found);
   }
   void select(const Device& device) {
-    const std::lock_guard lock(m_mutex);
+    const std::lock_guard lock(mutex_);
     const auto id = device ? std::optional(device->getId()) : std::nullopt;
-    if (id == std::exchange(m_selectedId, id)) return;  // no answer, but what was so before
-    m_requests.reported(Request{id});
+    if (id == std::exchange(selectedId_, id)) return;  // no answer, but what was so before
+    requests_.reported(Request{id});
   }
 
-  mutable std::mutex m_mutex;
-  std::vector<Device> m_devices;
-  std::optional<std::string> m_selectedId;
-  Awaited<Request> m_requests;
+  mutable std::mutex mutex_;
+  std::vector<Device> devices_;
+  std::optional<std::string> selectedId_;
+  Awaited<Request> requests_;
 };
 
 }  // namespace ovra5::core::conference

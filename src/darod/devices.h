@@ -16,14 +16,14 @@ namespace ovra5::core::conference {
 
 class Device {
  public:
-  Device(std::string id, std::string name) : m_id(std::move(id)), m_name(std::move(name)) {}
+  Device(std::string id, std::string name) : id_(std::move(id)), name_(std::move(name)) {}
   virtual ~Device() = default;
 
-  const std::string& getId() const { return m_id; }
-  const std::string& getName() const { return m_name; }
+  const std::string& getId() const { return id_; }
+  const std::string& getName() const { return name_; }
 
  private:
-  const std::string m_id, m_name;
+  const std::string id_, name_;
 };
 
 class LocalDevice : public Device {
@@ -54,7 +54,7 @@ class LocalMonitor : public LocalDevice {
   Rect getScreenRect() const;  ///< as it is now
 
  private:
-  const std::shared_ptr<DarodLocalMonitor> m_monitor;
+  const std::shared_ptr<DarodLocalMonitor> monitor_;
 };
 
 class LocalWindowShare : public LocalDevice {
@@ -64,7 +64,7 @@ class LocalWindowShare : public LocalDevice {
   virtual std::string getApplicationName() const;
 
  private:
-  const std::shared_ptr<DarodLocalWindowShare> m_window;
+  const std::shared_ptr<DarodLocalWindowShare> window_;
 };
 
 /// A source whose pictures the engine supplies itself.
@@ -80,11 +80,11 @@ class VirtualWindowShare : public VirtualVideoSource {
 class RemoteDevice : public Device {
  public:
   RemoteDevice(std::string id, std::string name, boost::shared_ptr<Participant> participant)
-      : Device(std::move(id), std::move(name)), m_participant(std::move(participant)) {}
-  const boost::shared_ptr<Participant>& getParticipant() const { return m_participant; }
+      : Device(std::move(id), std::move(name)), participant_(std::move(participant)) {}
+  const boost::shared_ptr<Participant>& getParticipant() const { return participant_; }
 
  private:
-  const boost::shared_ptr<Participant> m_participant;
+  const boost::shared_ptr<Participant> participant_;
 };
 
 class RemoteCamera : public RemoteDevice {

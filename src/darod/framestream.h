@@ -20,26 +20,26 @@ template <class Frame>
 class DarodVideoFrameStream {
  public:
   /// Every frame starts as a copy of `blank`.
-  explicit DarodVideoFrameStream(Frame blank = {}) : m_blank(std::move(blank)) {}
+  explicit DarodVideoFrameStream(Frame blank = {}) : blank_(std::move(blank)) {}
 
   /// False when it runs already.
   bool start() {
-    const std::lock_guard lock(m_mutex);
-    return !std::exchange(m_isRunning, true);
+    const std::lock_guard lock(mutex_);
+    return !std::exchange(isRunning_, true);
   }
   /// For a period in which no frame can have come: it has not begun, and its subscribers go on waiting.
   void retractStart() {
-    const std::lock_guard lock(m_mutex);
-    m_isRunning = false;
+    const std::lock_guard lock(mutex_);
+    isRunning_ = false;
   }
 
   /// Completes the observables that were handed out up to now; the next period has its own.
   void stop() {
     std::shared_ptr<Period> ending;
     {
-      const std::lock_guard lock(m_mutex);
-      if (!std::exchange(m_isRunning, false)) return;
-      ending = std::exchange(m_period, std::make_shared<Period>());
+      const std::lock_guard lock(mutex_);
+      if (!std::exchange(isRunning_, false)) return;
+      ending = std::exchange(period_, std::make_shared<Period>());
     }
     ending->frames.on_completed();
   }
@@ -50,15 +50,15 @@ class DarodVideoFrameStream {
     // A subject lets a second thread's value wait for the first one's, and the pixels can't wait. Two threads deliver
     // only while the source changes; one frame less doesn't show then.
     if (!period || period->isBusy.exchange(true, std::memory_order_acquire)) return;
-    Frame description = m_blank;
+    Frame description = blank_;
     if (convertFrame(description, frame)) period->frames.on_next(description);
     period->isBusy.store(false, std::memory_order_release);
   }
 
   /// The frames of the present period or, between two, of the next one.
   rxcpp::observable<Frame> rxFrame() const {
-    const std::lock_guard lock(m_mutex);
-    return m_period->frames.get_observable();
+    const std::lock_guard lock(mutex_);
+    return period_->frames.get_observable();
   }
 
  private:
@@ -67,14 +67,14 @@ class DarodVideoFrameStream {
     std::atomic<bool> isBusy{false};
   };
   std::shared_ptr<Period> running() const {
-    const std::lock_guard lock(m_mutex);
-    return m_isRunning ? m_period : nullptr;
+    const std::lock_guard lock(mutex_);
+    return isRunning_ ? period_ : nullptr;
   }
 
-  const Frame m_blank;
-  mutable std::mutex m_mutex;
-  bool m_isRunning = false;
-  std::shared_ptr<Period> m_period = std::make_shared<Period>();
+  const Frame blank_;
+  mutable std::mutex mutex_;
+  bool isRunning_ = false;
+  std::shared_ptr<Period> period_ = std::make_shared<Period>();
 };
 
 }  // namespace ovra5::core::conference

@@ -51,7 +51,7 @@ class DarodFrameWatch : public std::enable_shared_from_this<DarodFrameWatch<Kind
   /// Watches that are given the same pinned coordination speak to the stack one after another. Every frame starts as a
   /// copy of `blank`.
   explicit DarodFrameWatch(const rxcpp::observe_on_one_worker& coordination, typename Kind::Frame blank = {})
-      : frames(std::move(blank)), m_coordination(coordination.pinned()) {}
+      : frames(std::move(blank)), coordination_(coordination.pinned()) {}
 
   const rxcpp::subjects::behavior<bool> isWatched{false};
   const rxcpp::subjects::behavior<std::uint32_t> frameRate{0};
@@ -61,25 +61,25 @@ class DarodFrameWatch : public std::enable_shared_from_this<DarodFrameWatch<Kind
 
   /// Follows the inputs and `device`, which is empty while there is none, until the run ends.
   void start(DarodRun& run, const rxcpp::observable<Device>& device, Find find) {
-    m_lifetime = rxcpp::composite_subscription();
-    run.lifetime.add(m_lifetime);
+    lifetime_ = rxcpp::composite_subscription();
+    run.lifetime.add(lifetime_);
     // The stack hands out remote pictures only during a meeting.
     const auto isAvailable = Kind::isRemote ? run.isInMeeting.get_observable() : rxcpp::observable<>::from(true);
     const auto makeInputs = [](const auto&... values) { return Inputs{values...}; };
     isWatched.get_observable()
         .distinct_until_changed()
-        .combine_latest(m_coordination, makeInputs, device, frameRate.get_observable().distinct_until_changed(),
+        .combine_latest(coordination_, makeInputs, device, frameRate.get_observable().distinct_until_changed(),
                         size.get_observable().distinct_until_changed(),
                         quality.get_observable().distinct_until_changed(), isAvailable.distinct_until_changed())
-        .subscribe(m_lifetime, run.callback([self = this->weak_from_this(), find](DarodRun& now, const Inputs& inputs) {
+        .subscribe(lifetime_, run.callback([self = this->weak_from_this(), find](DarodRun& now, const Inputs& inputs) {
           if (const auto alive = self.lock()) alive->updateFrameListener(now, inputs, find);
         }));
   }
 
   /// For a source that won't come back: its pictures end on the worker, after whatever is under way there.
   void retire(DarodRun& run) {
-    m_lifetime.unsubscribe();
-    m_coordination.create_worker().schedule(
+    lifetime_.unsubscribe();
+    coordination_.create_worker().schedule(
         run.callback([self = this->shared_from_this()](DarodRun& now) { self->stop(now.connector()); }));
   }
 
@@ -148,18 +148,18 @@ class DarodFrameWatch : public std::enable_shared_from_this<DarodFrameWatch<Kind
   }
 
   bool isRegistered(const Request& request) const {
-    const std::lock_guard lock(m_mutex);
-    return m_registration && m_registration->request == request;
+    const std::lock_guard lock(mutex_);
+    return registration_ && registration_->request == request;
   }
   std::optional<Registration> takeRegistration() {
-    const std::lock_guard lock(m_mutex);
-    return std::exchange(m_registration, std::nullopt);
+    const std::lock_guard lock(mutex_);
+    return std::exchange(registration_, std::nullopt);
   }
   /// False when the run has ended while the stack was busy: `stop` may have looked already and won't come again.
   bool keepRegistration(const DarodRun& run, const Registration& registration) {
-    const std::lock_guard lock(m_mutex);
+    const std::lock_guard lock(mutex_);
     if (run.isOver()) return false;
-    m_registration = registration;
+    registration_ = registration;
     return true;
   }
 
@@ -187,10 +187,10 @@ class DarodFrameWatch : public std::enable_shared_from_this<DarodFrameWatch<Kind
     run.fail(error);
   }
 
-  const rxcpp::observe_on_one_worker m_coordination;
-  rxcpp::composite_subscription m_lifetime;
-  mutable std::mutex m_mutex;
-  std::optional<Registration> m_registration;
+  const rxcpp::observe_on_one_worker coordination_;
+  rxcpp::composite_subscription lifetime_;
+  mutable std::mutex mutex_;
+  std::optional<Registration> registration_;
 };
 
 }  // namespace ovra5::core::conference

@@ -5,13 +5,13 @@ namespace ovra5::core::conference {
 void DarodLocalCameraManager::changeVideoQuality(const CaptureQuality& quality) const {
   KT_LOG(logLevel::Debug, "changeVideoQuality() called. maxWidth = %u, maxHeight = %u, maxFrameRate = %u",
          quality.size.width, quality.size.height, quality.frameRate);
-  m_requestedVideoQuality.on_next(quality);
+  requestedVideoQuality_.on_next(quality);
 }
 
 void DarodLocalCameraManager::start(DarodRun& run) {
   DarodLocalFrameDeviceManager::start(run);
   selected.get_observable()
-      .combine_latest(m_coordination, m_requestedVideoQuality.get_observable().distinct_until_changed())
+      .combine_latest(coordination_, requestedVideoQuality_.get_observable().distinct_until_changed())
       .subscribe(run.lifetime, run.callback([this](DarodRun&, const Device& camera, const CaptureQuality& quality) {
         if (camera.handle) applyVideoQuality(camera, quality);
       }));

@@ -39,33 +39,33 @@ class DarodLocalDeviceManager {
   void onAdded(DarodRun& run, const std::shared_ptr<Handle>& handle) {
     const Device device{Kind::createModel(handle), handle};
     {
-      const std::lock_guard lock(m_mutex);
-      if (!m_devices.emplace(device.model->getId(), device).second) return;
+      const std::lock_guard lock(mutex_);
+      if (!devices_.emplace(device.model->getId(), device).second) return;
       run.publish([added = added, model = device.model] { added.on_next(model); });
-      if (m_devices.size() > 1) return;
+      if (devices_.size() > 1) return;
     }
     if (Kind::selectsFirstAdded) Kind::selectDevice(run.connector(), handle);
   }
 
   /// The selection stays until the stack reports another one.
   void onRemoved(DarodRun& run, const std::shared_ptr<Handle>& handle) {
-    const std::lock_guard lock(m_mutex);
-    if (const auto gone = m_devices.extract(Kind::getDeviceId(*handle)))
+    const std::lock_guard lock(mutex_);
+    if (const auto gone = devices_.extract(Kind::getDeviceId(*handle)))
       run.publish([removed = removed, model = gone.mapped().model] { removed.on_next(model); });
   }
 
   /// Null for no device. One that was never added is ignored.
   void onSelected(DarodRun& run, const std::shared_ptr<Handle>& handle) {
-    const std::lock_guard lock(m_mutex);
-    const auto found = handle ? m_devices.find(Kind::getDeviceId(*handle)) : m_devices.end();
-    if (handle && found == m_devices.end()) return;
+    const std::lock_guard lock(mutex_);
+    const auto found = handle ? devices_.find(Kind::getDeviceId(*handle)) : devices_.end();
+    if (handle && found == devices_.end()) return;
     run.publish([selected = selected, device = handle ? found->second : Device()] { selected.on_next(device); });
   }
 
   void onStarted(DarodRun& run, const std::shared_ptr<Handle>& handle) {
-    const std::lock_guard lock(m_mutex);
-    const auto found = m_devices.find(Kind::getDeviceId(*handle));
-    if (found == m_devices.end()) return;
+    const std::lock_guard lock(mutex_);
+    const auto found = devices_.find(Kind::getDeviceId(*handle));
+    if (found == devices_.end()) return;
     run.publish([started = started, model = found->second.model] { started.on_next(model); });
   }
 
@@ -73,9 +73,9 @@ class DarodLocalDeviceManager {
 
   /// Null for an id that the stack hasn't reported.
   std::shared_ptr<Handle> find(const std::string& id) const {
-    const std::lock_guard lock(m_mutex);
-    const auto found = m_devices.find(id);
-    return found == m_devices.end() ? nullptr : found->second.handle;
+    const std::lock_guard lock(mutex_);
+    const auto found = devices_.find(id);
+    return found == devices_.end() ? nullptr : found->second.handle;
   }
 
   /// True when the stack takes the request; `selected` changes with its report.
@@ -87,8 +87,8 @@ class DarodLocalDeviceManager {
   bool selectFirst(DarodRun& run) const {
     std::shared_ptr<Handle> first;
     {
-      const std::lock_guard lock(m_mutex);
-      if (!m_devices.empty()) first = m_devices.begin()->second.handle;
+      const std::lock_guard lock(mutex_);
+      if (!devices_.empty()) first = devices_.begin()->second.handle;
     }
     return first && Kind::selectDevice(run.connector(), first);
   }
@@ -102,13 +102,13 @@ class DarodLocalDeviceManager {
   /// Forgets the devices without an event.
   void stop(VirezIzidizira&) {
     std::map<std::string, Device> gone;
-    const std::lock_guard lock(m_mutex);
-    gone.swap(m_devices);
+    const std::lock_guard lock(mutex_);
+    gone.swap(devices_);
   }
 
  private:
-  mutable std::mutex m_mutex;
-  std::map<std::string, Device> m_devices;  // by id
+  mutable std::mutex mutex_;
+  std::map<std::string, Device> devices_;  // by id
 };
 
 /// The same for a kind with pictures: those of the selected device can be watched.

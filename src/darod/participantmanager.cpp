@@ -10,8 +10,8 @@ void DarodParticipantManager::onParticipantJoined(DarodRun& run, const std::shar
       boost::make_shared<Participant>(DarodParticipantGetId(*participant), DarodParticipantGetUserId(*participant),
                                       DarodParticipantGetName(*participant));
   {
-    const std::lock_guard lock(m_mutex);
-    if (!(isLocal ? m_local : m_remote).emplace(person->id, person).second) return;
+    const std::lock_guard lock(mutex_);
+    if (!(isLocal ? local_ : remote_).emplace(person->id, person).second) return;
   }
   if (!isLocal) {
     cameras.onParticipantJoined(run, person);
@@ -24,8 +24,8 @@ void DarodParticipantManager::onParticipantLeft(DarodRun& run, const std::shared
   Table::node_type gone;
   const bool isLocal = DarodParticipantIsLocal(*participant);
   {
-    const std::lock_guard lock(m_mutex);
-    gone = (isLocal ? m_local : m_remote).extract(DarodParticipantGetId(*participant));
+    const std::lock_guard lock(mutex_);
+    gone = (isLocal ? local_ : remote_).extract(DarodParticipantGetId(*participant));
   }
   if (gone && !isLocal) leave(run, gone.mapped());
 }
@@ -48,9 +48,9 @@ void DarodParticipantManager::onDynamicParticipantChanged(
 void DarodParticipantManager::onMeetingOver(DarodRun& run) {
   Table left;
   {
-    const std::lock_guard lock(m_mutex);
-    m_local.clear();
-    left.swap(m_remote);
+    const std::lock_guard lock(mutex_);
+    local_.clear();
+    left.swap(remote_);
   }
   for (const auto& [id, person] : left) leave(run, person);
   run.publish([changed = dynamicParticipants] {
@@ -60,23 +60,23 @@ void DarodParticipantManager::onMeetingOver(DarodRun& run) {
 
 DarodParticipantManager::Person DarodParticipantManager::findRemoteParticipant(
     const std::shared_ptr<DarodParticipant>& participant) const {
-  const std::lock_guard lock(m_mutex);
-  const auto found = m_remote.find(DarodParticipantGetId(*participant));
-  return found == m_remote.end() ? Person() : found->second;
+  const std::lock_guard lock(mutex_);
+  const auto found = remote_.find(DarodParticipantGetId(*participant));
+  return found == remote_.end() ? Person() : found->second;
 }
 
 DarodParticipantManager::Person DarodParticipantManager::findRemoteParticipantWithKey(const std::string& key) const {
-  const std::lock_guard lock(m_mutex);
+  const std::lock_guard lock(mutex_);
   const auto found =
-      std::find_if(m_remote.begin(), m_remote.end(), [&](const auto& entry) { return entry.second->key == key; });
-  return found == m_remote.end() ? Person() : found->second;
+      std::find_if(remote_.begin(), remote_.end(), [&](const auto& entry) { return entry.second->key == key; });
+  return found == remote_.end() ? Person() : found->second;
 }
 
 void DarodParticipantManager::stop(VirezIzidizira& connector) {
   {
-    const std::lock_guard lock(m_mutex);
-    m_local.clear();
-    m_remote.clear();
+    const std::lock_guard lock(mutex_);
+    local_.clear();
+    remote_.clear();
   }
   cameras.stop(connector);
   windowShares.stop(connector);

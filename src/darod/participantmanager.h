@@ -47,8 +47,8 @@ class DarodParticipantManager {
   using Table = std::map<std::string, Person>;  // by id
   void leave(DarodRun& run, const Person& participant);
 
-  mutable std::mutex m_mutex;
-  Table m_local, m_remote;
+  mutable std::mutex mutex_;
+  Table local_, remote_;
 };
 
 }  // namespace ovra5::core::conference

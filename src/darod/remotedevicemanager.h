@@ -26,33 +26,33 @@ class DarodRemoteDeviceManager {
   using Watch = DarodFrameWatch<Kind>;
 
   explicit DarodRemoteDeviceManager(const rxcpp::observe_on_one_worker& coordination)
-      : m_coordination(coordination.pinned()) {}
+      : coordination_(coordination.pinned()) {}
 
   const rxcpp::subjects::subject<Model> added, removed;
 
   void onParticipantJoined(DarodRun& run, const boost::shared_ptr<Participant>& participant) {
-    const std::lock_guard lock(m_mutex);
-    const auto [entry, isNew] = m_items.try_emplace(participant->key);
+    const std::lock_guard lock(mutex_);
+    const auto [entry, isNew] = items_.try_emplace(participant->key);
     if (!isNew) return;
     TemporaryRemoteVideoFrame blank;
     blank.participant = participant;
     WatchingItem& item = entry->second;
-    item.watch = std::make_shared<Watch>(m_coordination, blank);
+    item.watch = std::make_shared<Watch>(coordination_, blank);
     item.watch->start(run, item.device.get_observable(), [this, key = participant->key](const Model& device) {
-      const std::lock_guard lock(m_mutex);
-      const auto found = m_items.find(key);
-      return found != m_items.end() && found->second.device.get_value() == device ? found->second.handle : nullptr;
+      const std::lock_guard lock(mutex_);
+      const auto found = items_.find(key);
+      return found != items_.end() && found->second.device.get_value() == device ? found->second.handle : nullptr;
     });
   }
 
   /// A device that the stack has not reported as removed goes with its owner.
   void onParticipantLeft(DarodRun& run, const boost::shared_ptr<Participant>& participant) {
     onRemoved(run, participant);
-    const std::lock_guard lock(m_mutex);
-    const auto left = m_items.extract(participant->key);
+    const std::lock_guard lock(mutex_);
+    const auto left = items_.extract(participant->key);
     if (!left) return;
-    std::erase_if(m_retired, [](const auto& watch) { return watch.expired(); });
-    m_retired.push_back(left.mapped().watch);
+    std::erase_if(retired_, [](const auto& watch) { return watch.expired(); });
+    retired_.push_back(left.mapped().watch);
     left.mapped().watch->retire(run);
   }
 
@@ -61,9 +61,9 @@ class DarodRemoteDeviceManager {
                const boost::shared_ptr<Participant>& participant) {
     const auto model =
         boost::make_shared<typename Kind::Model>(Kind::getDeviceId(*handle), Kind::getDeviceName(*handle), participant);
-    const std::lock_guard lock(m_mutex);
-    const auto found = m_items.find(participant->key);
-    if (found == m_items.end() || found->second.handle) return;
+    const std::lock_guard lock(mutex_);
+    const auto found = items_.find(participant->key);
+    if (found == items_.end() || found->second.handle) return;
     found->second.handle = handle;
     found->second.device.on_next(model);  // only the watch listens, on its worker
     run.publish([added = added, model] { added.on_next(model); });
@@ -71,9 +71,9 @@ class DarodRemoteDeviceManager {
 
   /// Whichever of a participant's devices goes, the one that is listed goes.
   void onRemoved(DarodRun& run, const boost::shared_ptr<Participant>& participant) {
-    const std::lock_guard lock(m_mutex);
-    const auto found = m_items.find(participant->key);
-    if (found == m_items.end() || !found->second.handle) return;
+    const std::lock_guard lock(mutex_);
+    const auto found = items_.find(participant->key);
+    if (found == items_.end() || !found->second.handle) return;
     found->second.handle = nullptr;
     run.publish([removed = removed, model = found->second.device.get_value()] { removed.on_next(model); });
     found->second.device.on_next(nullptr);
@@ -81,28 +81,28 @@ class DarodRemoteDeviceManager {
 
   /// Null for somebody who isn't in the meeting.
   std::shared_ptr<Watch> findWatch(const std::string& key) const {
-    const std::lock_guard lock(m_mutex);
-    const auto found = m_items.find(key);
-    return found == m_items.end() ? nullptr : found->second.watch;
+    const std::lock_guard lock(mutex_);
+    const auto found = items_.find(key);
+    return found == items_.end() ? nullptr : found->second.watch;
   }
 
   /// Frames never come for somebody who isn't in the meeting.
   rxcpp::observable<TemporaryRemoteVideoFrame> rxFrame(const std::string& key) const {
     const auto watch = findWatch(key);
-    return watch ? watch->frames.rxFrame() : m_noFrames.get_observable();
+    return watch ? watch->frames.rxFrame() : noFrames_.get_observable();
   }
 
   /// Ends all frames and forgets the devices without an event.
   void stop(VirezIzidizira& connector) {
     std::vector<std::shared_ptr<Watch>> ending;
     {
-      const std::lock_guard lock(m_mutex);
-      for (const auto& [key, item] : m_items) ending.push_back(item.watch);
-      for (const auto& retired : m_retired) {
+      const std::lock_guard lock(mutex_);
+      for (const auto& [key, item] : items_) ending.push_back(item.watch);
+      for (const auto& retired : retired_) {
         if (auto watch = retired.lock()) ending.push_back(std::move(watch));
       }
-      m_items.clear();
-      m_retired.clear();
+      items_.clear();
+      retired_.clear();
     }
     for (const auto& watch : ending) watch->stop(connector);
   }
@@ -116,11 +116,11 @@ class DarodRemoteDeviceManager {
 
   // One worker for all watches. The stack knows a listener by its device's id, so the end of the watch of somebody who
   // has left must not come after the beginning of the next one, when they are back.
-  const rxcpp::observe_on_one_worker m_coordination;
-  const rxcpp::subjects::subject<TemporaryRemoteVideoFrame> m_noFrames;
-  mutable std::mutex m_mutex;
-  std::map<std::string, WatchingItem> m_items;
-  std::vector<std::weak_ptr<Watch>> m_retired;  // may still have their last pictures to end
+  const rxcpp::observe_on_one_worker coordination_;
+  const rxcpp::subjects::subject<TemporaryRemoteVideoFrame> noFrames_;
+  mutable std::mutex mutex_;
+  std::map<std::string, WatchingItem> items_;
+  std::vector<std::weak_ptr<Watch>> retired_;  // may still have their last pictures to end
 };
 
 using DarodRemoteCameraManager = DarodRemoteDeviceManager<RemoteCameraKind>;

@@ -35,26 +35,26 @@ class DarodRun : public std::enable_shared_from_this<DarodRun> {
   DarodRun(const ManagerLifecycle::Run& run, std::shared_ptr<VirezIzidizira> connector,
            rxcpp::schedulers::worker worker, Errors errors, std::shared_ptr<const void> managers)
       : lifetime(run.lifetime),
-        m_gate(run.gate),
-        m_connector(std::move(connector)),
-        m_worker(std::move(worker)),
-        m_errors(std::move(errors)),
-        m_managers(std::move(managers)) {}
+        gate_(run.gate),
+        connector_(std::move(connector)),
+        worker_(std::move(worker)),
+        errors_(std::move(errors)),
+        managers_(std::move(managers)) {}
 
   /// False for somebody who came too late.
   class Inside {
    public:
-    explicit operator bool() const { return m_pass && *m_pass; }
-    DarodRun* operator->() const { return m_run.get(); }
-    DarodRun& operator*() const { return *m_run; }
+    explicit operator bool() const { return pass_ && *pass_; }
+    DarodRun* operator->() const { return run_.get(); }
+    DarodRun& operator*() const { return *run_; }
 
    private:
     friend class DarodRun;
-    explicit Inside(std::shared_ptr<DarodRun> run) : m_run(std::move(run)) {
-      if (m_run) m_pass.emplace(m_run->m_gate->enter());
+    explicit Inside(std::shared_ptr<DarodRun> run) : run_(std::move(run)) {
+      if (run_) pass_.emplace(run_->gate_->enter());
     }
-    std::shared_ptr<DarodRun> m_run;
-    std::optional<ZarCallbackGate::Pass> m_pass;  // left before the run can go
+    std::shared_ptr<DarodRun> run_;
+    std::optional<ZarCallbackGate::Pass> pass_;  // left before the run can go
   };
   static Inside enter(std::shared_ptr<DarodRun> run) { return Inside(std::move(run)); }
 
@@ -75,17 +75,17 @@ class DarodRun : public std::enable_shared_from_this<DarodRun> {
     };
   }
 
-  VirezIzidizira& connector() const { return *m_connector; }
+  VirezIzidizira& connector() const { return *connector_; }
   /// True as soon as a stop has begun, also for those who are still inside.
   bool isOver() const { return !lifetime.is_subscribed(); }
 
   /// Delivers an event after all earlier ones. Only puts it into a queue, so that a lock may be held.
   void publish(std::function<void()> event) {
-    m_worker.schedule(callback([event = std::move(event)](DarodRun&) { event(); }));
+    worker_.schedule(callback([event = std::move(event)](DarodRun&) { event(); }));
   }
   /// Publishes an asynchronous error.
   void fail(DeridUzuvizAsyncErrorType error) {
-    publish([errors = m_errors, error] { errors.on_next(error); });
+    publish([errors = errors_, error] { errors.on_next(error); });
   }
 
   const rxcpp::composite_subscription lifetime;  ///< ends with the run
@@ -105,11 +105,11 @@ class DarodRun : public std::enable_shared_from_this<DarodRun> {
     return true;
   }
 
-  const std::shared_ptr<ZarCallbackGate> m_gate;
-  const std::shared_ptr<VirezIzidizira> m_connector;
-  const rxcpp::schedulers::worker m_worker;
-  const Errors m_errors;
-  const std::shared_ptr<const void> m_managers;
+  const std::shared_ptr<ZarCallbackGate> gate_;
+  const std::shared_ptr<VirezIzidizira> connector_;
+  const rxcpp::schedulers::worker worker_;
+  const Errors errors_;
+  const std::shared_ptr<const void> managers_;
 };
 
 }  // namespace ovra5::core::conference

@@ -103,7 +103,7 @@ RxDeridUzuviz::Managers::Managers(const rxcpp::observe_on_one_worker& coordinati
       virtualWindowShares(std::move(clock)) {}
 
 RxDeridUzuviz::RxDeridUzuviz(const rxcpp::observe_on_one_worker& coordination, std::shared_ptr<Clock> clock)
-    : m_coordination(coordination), m_managers(std::make_shared<Managers>(coordination, std::move(clock))) {}
+    : coordination_(coordination), managers_(std::make_shared<Managers>(coordination, std::move(clock))) {}
 
 RxDeridUzuviz::~RxDeridUzuviz() {
   const Trace trace("RxDeridUzuviz::~RxDeridUzuviz() :");
@@ -111,9 +111,9 @@ RxDeridUzuviz::~RxDeridUzuviz() {
 }
 
 bool RxDeridUzuviz::start(unsigned remoteParticipantCount) {
-  return m_lifecycle.start([&](const ManagerLifecycle::Run& begun) {
+  return lifecycle_.start([&](const ManagerLifecycle::Run& begun) {
     const auto run = std::make_shared<DarodRun>(begun, constructConnector(remoteParticipantCount),
-                                                m_coordination.create_worker(), m_asyncError, m_managers);
+                                                coordination_.create_worker(), asyncError_, managers_);
     // The start is inside the run like everybody else, so that a stop in between waits until it is done.
     const auto inside = DarodRun::enter(run);
     if (!inside) return false;
@@ -123,23 +123,23 @@ bool RxDeridUzuviz::start(unsigned remoteParticipantCount) {
       KT_LOG(logLevel::Error, "failed to register a log event listener");
     VirezIzidiziraReportLocalParticipantOnJoined(run->connector(), true);
 
-    m_managers->connections.start();
-    m_managers->cameras.start(*run);
-    m_managers->microphones.start(*run);
-    m_managers->speakers.start(*run);
-    m_managers->monitors.start(*run);
-    m_managers->windowShares.start(*run);
-    m_managers->virtualWindowShares.start(*run);
+    managers_->connections.start();
+    managers_->cameras.start(*run);
+    managers_->microphones.start(*run);
+    managers_->speakers.start(*run);
+    managers_->monitors.start(*run);
+    managers_->windowShares.start(*run);
+    managers_->virtualWindowShares.start(*run);
     subscribe(*run);
 
     mute(run->connector());
-    m_managers->isMicrophoneMuted = m_managers->isSpeakerMuted = true;
-    m_isMicrophoneEnergyWanted = false;
+    managers_->isMicrophoneMuted = managers_->isSpeakerMuted = true;
+    isMicrophoneEnergyWanted_ = false;
     {
       // Commands get in from here on: no step above can undo one, and whoever hears of a device can use it.
-      const std::lock_guard lock(m_mutex);
+      const std::lock_guard lock(mutex_);
       if (run->isOver()) return false;
-      m_run = run;
+      run_ = run;
     }
     registerListeners(*run);
     return true;
@@ -147,30 +147,30 @@ bool RxDeridUzuviz::start(unsigned remoteParticipantCount) {
 }
 
 void RxDeridUzuviz::stop() {
-  m_lifecycle.stop([&] {
+  lifecycle_.stop([&] {
     std::shared_ptr<DarodRun> run;
     {
-      const std::lock_guard lock(m_mutex);
-      run.swap(m_run);
+      const std::lock_guard lock(mutex_);
+      run.swap(run_);
     }
     if (!run) return;  // its start hasn't come that far
     auto& connector = run->connector();
     mute(connector);
-    m_managers->participants.stop(connector);
-    m_managers->cameras.stop(connector);
-    m_managers->microphones.stop(connector);
-    m_managers->speakers.stop(connector);
-    m_managers->monitors.stop(connector);
-    m_managers->windowShares.stop(connector);
-    m_managers->virtualWindowShares.stop(connector);
+    managers_->participants.stop(connector);
+    managers_->cameras.stop(connector);
+    managers_->microphones.stop(connector);
+    managers_->speakers.stop(connector);
+    managers_->monitors.stop(connector);
+    managers_->windowShares.stop(connector);
+    managers_->virtualWindowShares.stop(connector);
   });
 }
 
 DarodRun::Inside RxDeridUzuviz::enter(const Trace& trace) const {
   std::shared_ptr<DarodRun> run;
   {
-    const std::lock_guard lock(m_mutex);
-    run = m_run;
+    const std::lock_guard lock(mutex_);
+    run = run_;
   }
   auto inside = DarodRun::enter(std::move(run));
   if (!inside) trace.refuse(logLevel::Error, "Not running");
@@ -184,7 +184,7 @@ bool RxDeridUzuviz::conferenceConnect(const DarodConferenceConnectParams& params
   bool isAccepted = false;
   if (const auto inside = enter(nullptr)) {
     if (params.host.empty()) return false;
-    isAccepted = m_managers->connections.connect(*inside, params);
+    isAccepted = managers_->connections.connect(*inside, params);
   } else {
     KT_LOG(logLevel::Error, "VideoConnector is nullptr.");
   }
@@ -195,7 +195,7 @@ bool RxDeridUzuviz::conferenceConnect(const DarodConferenceConnectParams& params
 void RxDeridUzuviz::conferenceDisconnect() {
   KT_LOG(logLevel::Debug, "conferenceDisconnect Method in >>>");
   if (const auto inside = enter(nullptr)) {
-    m_managers->connections.disconnect(*inside);
+    managers_->connections.disconnect(*inside);
   } else {
     KT_LOG(logLevel::Error, "VideoConnector is nullptr.");
   }

@@ -39,20 +39,20 @@ class RxDeridUzuviz final : public IRxDeridUzuviz {
 
   /// Current. False while an earlier connection, also one that was called off, is still being made or taken down: the
   /// stack then refuses connections and changes of their transport.
-  rxcpp::observable<bool> rxIsFreeToConnect() const { return m_managers->connections.isFree.get_observable(); }
+  rxcpp::observable<bool> rxIsFreeToConnect() const { return managers_->connections.isFree.get_observable(); }
   bool conferenceConnect(const DarodConferenceConnectParams& params) override;
   void conferenceDisconnect() override;
   rxcpp::observable<std::shared_ptr<DarodIOConnectedResult>> rxConnected() override {
-    return m_managers->connections.connected.get_observable();
+    return managers_->connections.connected.get_observable();
   }
   rxcpp::observable<std::shared_ptr<DarodIOConnectedResult>> rxConnectedByLobbyConnect() override {
-    return m_managers->connections.connectedByLobbyConnect.get_observable();
+    return managers_->connections.connectedByLobbyConnect.get_observable();
   }
   rxcpp::observable<std::shared_ptr<DarodIOConnectFailedResult>> rxConnectFailed() override {
-    return m_managers->connections.connectFailed.get_observable();
+    return managers_->connections.connectFailed.get_observable();
   }
   rxcpp::observable<std::shared_ptr<DarodIODisconnectResult>> rxDisconnected() override {
-    return m_managers->connections.disconnected.get_observable();
+    return managers_->connections.disconnected.get_observable();
   }
   bool changeWebProxyTransportEnable(bool enable) override;
   void changeWebProxyAddress(const std::string& address, std::uint32_t port, const std::string& userName,
@@ -61,24 +61,22 @@ class RxDeridUzuviz final : public IRxDeridUzuviz {
   bool changeUdpTransportEnable(bool enable) override;
 
   Stream<Participant> rxLocalParticipantJoined() override {
-    return m_managers->participants.localJoined.get_observable();
+    return managers_->participants.localJoined.get_observable();
   }
   Stream<Participant> rxRemoteParticipantJoined() override {
-    return m_managers->participants.remoteJoined.get_observable();
+    return managers_->participants.remoteJoined.get_observable();
   }
-  Stream<Participant> rxRemoteParticipantLeft() override {
-    return m_managers->participants.remoteLeft.get_observable();
-  }
+  Stream<Participant> rxRemoteParticipantLeft() override { return managers_->participants.remoteLeft.get_observable(); }
   rxcpp::observable<Participants> rxDynamicParticipants() override {
-    return m_managers->participants.dynamicParticipants.get_observable();
+    return managers_->participants.dynamicParticipants.get_observable();
   }
   boost::shared_ptr<Participant> getRemoteParticipant(const std::string& key) override {
-    return m_managers->participants.findRemoteParticipantWithKey(key);
+    return managers_->participants.findRemoteParticipantWithKey(key);
   }
 
-  Stream<LocalCamera> rxLocalCameraAdded() override { return m_managers->cameras.added.get_observable(); }
-  Stream<LocalCamera> rxLocalCameraRemoved() override { return m_managers->cameras.removed.get_observable(); }
-  Stream<LocalCamera> rxLocalCameraSelected() override { return m_managers->cameras.rxSelected(); }
+  Stream<LocalCamera> rxLocalCameraAdded() override { return managers_->cameras.added.get_observable(); }
+  Stream<LocalCamera> rxLocalCameraRemoved() override { return managers_->cameras.removed.get_observable(); }
+  Stream<LocalCamera> rxLocalCameraSelected() override { return managers_->cameras.rxSelected(); }
   bool changeIsLocalCameraMuted(bool isMuted) override;
   bool selectLocalCamera(const std::string& id) override;
   bool selectDefaultLocalCamera() override;
@@ -88,29 +86,29 @@ class RxDeridUzuviz final : public IRxDeridUzuviz {
   bool changeLocalCameraFrameRate(std::uint32_t frameRate) override;
   bool changeLocalCameraFrameResolution(std::uint32_t width, std::uint32_t height) override;
   bool changeLocalCameraVideoQuality(std::uint32_t width, std::uint32_t height, std::uint32_t frameRate) override;
-  LocalFrames rxLocalCameraFrame() override { return m_managers->cameras.watch->frames.rxFrame(); }
+  LocalFrames rxLocalCameraFrame() override { return managers_->cameras.watch->frames.rxFrame(); }
 
-  Stream<LocalMicrophone> rxLocalMicrophoneAdded() override { return m_managers->microphones.added.get_observable(); }
+  Stream<LocalMicrophone> rxLocalMicrophoneAdded() override { return managers_->microphones.added.get_observable(); }
   Stream<LocalMicrophone> rxLocalMicrophoneRemoved() override {
-    return m_managers->microphones.removed.get_observable();
+    return managers_->microphones.removed.get_observable();
   }
-  Stream<LocalMicrophone> rxLocalMicrophoneSelected() override { return m_managers->microphones.rxSelected(); }
+  Stream<LocalMicrophone> rxLocalMicrophoneSelected() override { return managers_->microphones.rxSelected(); }
   bool changeIsLocalMicrophoneMuted(bool isMuted) override;
   bool selectLocalMicrophone(const std::string& id) override;
   bool selectDefaultLocalMicrophone() override;
   bool unselectLocalMicrophone() override;
   bool changeIsLocalMicrophoneAudioEnergyEnabled(bool isEnabled) override;
   rxcpp::observable<LocalMicrophoneAudioEnergy> rxLocalMicrophoneAudioEnergy() override {
-    return m_microphoneEnergy.get_observable();
+    return microphoneEnergy_.get_observable();
   }
   bool getLocalMicrophoneVolume(const std::string& id, std::uint32_t& volumePercent) override;
   bool setLocalMicrophoneVolume(const std::string& id, std::uint32_t volumePercent) override;
   bool getMicrophoneVoiceProcessing(const std::string& id, bool& isEnabled) override;
   bool setMicrophoneVoiceProcessing(const std::string& id, bool isEnabled, int mode) override;
 
-  Stream<LocalSpeaker> rxLocalSpeakerAdded() override { return m_managers->speakers.added.get_observable(); }
-  Stream<LocalSpeaker> rxLocalSpeakerRemoved() override { return m_managers->speakers.removed.get_observable(); }
-  Stream<LocalSpeaker> rxLocalSpeakerSelected() override { return m_managers->speakers.rxSelected(); }
+  Stream<LocalSpeaker> rxLocalSpeakerAdded() override { return managers_->speakers.added.get_observable(); }
+  Stream<LocalSpeaker> rxLocalSpeakerRemoved() override { return managers_->speakers.removed.get_observable(); }
+  Stream<LocalSpeaker> rxLocalSpeakerSelected() override { return managers_->speakers.rxSelected(); }
   bool changeIsLocalSpeakerMuted(bool isMuted) override;
   bool selectLocalSpeaker(const std::string& id) override;
   bool selectDefaultLocalSpeaker() override;
@@ -118,38 +116,34 @@ class RxDeridUzuviz final : public IRxDeridUzuviz {
   bool changeAecEnable(bool enable) override;
   bool changeAgcEnable(bool enable) override;
 
-  Stream<LocalMonitor> rxLocalMonitorAdded() override { return m_managers->monitors.added.get_observable(); }
-  Stream<LocalMonitor> rxLocalMonitorRemoved() override { return m_managers->monitors.removed.get_observable(); }
-  Stream<LocalMonitor> rxLocalMonitorSelected() override { return m_managers->monitors.rxSelected(); }
-  Stream<LocalMonitor> rxLocalMonitorStarted() override { return m_managers->monitors.started.get_observable(); }
+  Stream<LocalMonitor> rxLocalMonitorAdded() override { return managers_->monitors.added.get_observable(); }
+  Stream<LocalMonitor> rxLocalMonitorRemoved() override { return managers_->monitors.removed.get_observable(); }
+  Stream<LocalMonitor> rxLocalMonitorSelected() override { return managers_->monitors.rxSelected(); }
+  Stream<LocalMonitor> rxLocalMonitorStarted() override { return managers_->monitors.started.get_observable(); }
   bool selectLocalMonitor(const std::string& id) override;
   bool unselectLocalMonitor() override;
   void watchLocalMonitor() override;
   void unwatchLocalMonitor() override;
   bool changeLocalMonitorFrameRate(std::uint32_t frameRate) override;
   bool changeLocalMonitorFrameResolution(std::uint32_t width, std::uint32_t height) override;
-  LocalFrames rxLocalMonitorFrame() override { return m_managers->monitors.watch->frames.rxFrame(); }
+  LocalFrames rxLocalMonitorFrame() override { return managers_->monitors.watch->frames.rxFrame(); }
 
-  Stream<LocalWindowShare> rxLocalWindowShareAdded() override {
-    return m_managers->windowShares.added.get_observable();
-  }
+  Stream<LocalWindowShare> rxLocalWindowShareAdded() override { return managers_->windowShares.added.get_observable(); }
   Stream<LocalWindowShare> rxLocalWindowShareRemoved() override {
-    return m_managers->windowShares.removed.get_observable();
+    return managers_->windowShares.removed.get_observable();
   }
-  Stream<LocalWindowShare> rxLocalWindowShareSelected() override { return m_managers->windowShares.rxSelected(); }
+  Stream<LocalWindowShare> rxLocalWindowShareSelected() override { return managers_->windowShares.rxSelected(); }
   bool selectLocalWindowShare(const std::string& id) override;
   bool unselectLocalWindowShare() override;
   void watchLocalWindowShare() override;
   void unwatchLocalWindowShare() override;
   bool changeLocalWindowShareFrameRate(std::uint32_t frameRate) override;
   bool changeLocalWindowShareFrameResolution(std::uint32_t width, std::uint32_t height) override;
-  LocalFrames rxLocalWindowShareFrame() override { return m_managers->windowShares.watch->frames.rxFrame(); }
+  LocalFrames rxLocalWindowShareFrame() override { return managers_->windowShares.watch->frames.rxFrame(); }
 
-  Stream<RemoteCamera> rxRemoteCameraAdded() override {
-    return m_managers->participants.cameras.added.get_observable();
-  }
+  Stream<RemoteCamera> rxRemoteCameraAdded() override { return managers_->participants.cameras.added.get_observable(); }
   Stream<RemoteCamera> rxRemoteCameraRemoved() override {
-    return m_managers->participants.cameras.removed.get_observable();
+    return managers_->participants.cameras.removed.get_observable();
   }
   void watchRemoteCamera(const std::string& participantKey) override;
   void unwatchRemoteCamera(const std::string& participantKey) override;
@@ -157,14 +151,14 @@ class RxDeridUzuviz final : public IRxDeridUzuviz {
   bool changeRemoteCameraFrameResolution(const std::string& participantKey, std::uint32_t width,
                                          std::uint32_t height) override;
   RemoteFrames rxRemoteCameraFrame(const std::string& participantKey) override {
-    return m_managers->participants.cameras.rxFrame(participantKey);
+    return managers_->participants.cameras.rxFrame(participantKey);
   }
 
   Stream<RemoteWindowShare> rxRemoteWindowShareAdded() override {
-    return m_managers->participants.windowShares.added.get_observable();
+    return managers_->participants.windowShares.added.get_observable();
   }
   Stream<RemoteWindowShare> rxRemoteWindowShareRemoved() override {
-    return m_managers->participants.windowShares.removed.get_observable();
+    return managers_->participants.windowShares.removed.get_observable();
   }
   void watchRemoteWindowShare(const std::string& participantKey) override;
   void unwatchRemoteWindowShare(const std::string& participantKey) override;
@@ -172,7 +166,7 @@ class RxDeridUzuviz final : public IRxDeridUzuviz {
   bool changeRemoteWindowShareFrameResolution(const std::string& participantKey, std::uint32_t width,
                                               std::uint32_t height) override;
   RemoteFrames rxRemoteWindowShareFrame(const std::string& participantKey) override {
-    return m_managers->participants.windowShares.rxFrame(participantKey);
+    return managers_->participants.windowShares.rxFrame(participantKey);
   }
 
   bool readStatisticsInformation(KtDarodStatisticsInfo& statistics) override;
@@ -182,13 +176,13 @@ class RxDeridUzuviz final : public IRxDeridUzuviz {
   bool getMaxReceiveBitRateKbps(std::uint32_t& kbps) override;
 
   Stream<VirtualWindowShare> rxVirtualWindowShareAdded() override {
-    return m_managers->virtualWindowShares.added.get_observable();
+    return managers_->virtualWindowShares.added.get_observable();
   }
   Stream<VirtualWindowShare> rxVirtualWindowShareRemoved() override {
-    return m_managers->virtualWindowShares.removed.get_observable();
+    return managers_->virtualWindowShares.removed.get_observable();
   }
   Stream<VirtualWindowShare> rxVirtualWindowShareSelected() override {
-    return m_managers->virtualWindowShares.rxSelected();
+    return managers_->virtualWindowShares.rxSelected();
   }
   bool createVirtualWindowShare(const std::string& id, const std::string& name) override;
   bool destroyVirtualWindowShare(const std::string& id) override;
@@ -197,7 +191,7 @@ class RxDeridUzuviz final : public IRxDeridUzuviz {
   bool putVirtualWindowShareImageWithBgra(const std::string& id, const void* bgra, std::uint32_t size,
                                           std::uint32_t width, std::uint32_t height) override;
 
-  rxcpp::observable<DeridUzuvizAsyncErrorType> rxAsyncError() override { return m_asyncError.get_observable(); }
+  rxcpp::observable<DeridUzuvizAsyncErrorType> rxAsyncError() override { return asyncError_.get_observable(); }
 
  private:
   /// What the stack's reports go to. Shared with the run.
@@ -245,16 +239,16 @@ class RxDeridUzuviz final : public IRxDeridUzuviz {
   void subscribe(DarodRun& run);
   void registerListeners(DarodRun& run);
 
-  ManagerLifecycle m_lifecycle{"RxDeridUzuviz", logLevel::Error};
-  const rxcpp::observe_on_one_worker m_coordination;
-  const DarodRun::Errors m_asyncError;
-  mutable std::mutex m_mutex;
-  std::shared_ptr<DarodRun> m_run;  // null while stopped
-  const std::shared_ptr<Managers> m_managers;
+  ManagerLifecycle lifecycle_{"RxDeridUzuviz", logLevel::Error};
+  const rxcpp::observe_on_one_worker coordination_;
+  const DarodRun::Errors asyncError_;
+  mutable std::mutex mutex_;
+  std::shared_ptr<DarodRun> run_;  // null while stopped
+  const std::shared_ptr<Managers> managers_;
 
-  const rxcpp::subjects::behavior<bool> m_isAecWanted{false}, m_isAgcWanted{false};
-  const rxcpp::subjects::subject<LocalMicrophoneAudioEnergy> m_microphoneEnergy;
-  std::atomic<bool> m_isMicrophoneEnergyWanted{false};
+  const rxcpp::subjects::behavior<bool> isAecWanted_{false}, isAgcWanted_{false};
+  const rxcpp::subjects::subject<LocalMicrophoneAudioEnergy> microphoneEnergy_;
+  std::atomic<bool> isMicrophoneEnergyWanted_{false};
 };
 
 }  // namespace ovra5::core::conference

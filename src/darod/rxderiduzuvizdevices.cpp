@@ -94,7 +94,7 @@ void RxDeridUzuviz::Managers::onMeetingOver(DarodRun& run) {
 }
 
 void RxDeridUzuviz::registerListeners(DarodRun& run) {
-  auto& people = m_managers->participants;
+  auto& people = managers_->participants;
   using Person = std::shared_ptr<DarodParticipant>;
   DarodParticipantEvents participants;
   participants.onJoined =
@@ -108,7 +108,7 @@ void RxDeridUzuviz::registerListeners(DarodRun& run) {
       [&people](DarodRun& now, const std::vector<Person>& list) { people.onDynamicParticipantChanged(now, list); });
 
   using Source = std::shared_ptr<DarodVirtualVideoSource>;
-  const auto ofShares = [&run, &shares = m_managers->virtualWindowShares](const char* name, auto handler) {
+  const auto ofShares = [&run, &shares = managers_->virtualWindowShares](const char* name, auto handler) {
     return run.callback(name, [&shares, handler](DarodRun& now, const Source& source, const auto&... state) {
       if (DarodVirtualVideoSourceGetType(*source) == DarodVirtualVideoSourceType::Share)
         (shares.*handler)(now, source, state...);
@@ -120,10 +120,10 @@ void RxDeridUzuviz::registerListeners(DarodRun& run) {
   shares.onRemoved = ofShares("RxDeridUzuviz::OnVirtualVideoSourceRemoved() :", &Shares::onRemoved);
   shares.onStateUpdated = ofShares("RxDeridUzuviz::OnVirtualVideoSourceStateUpdated() :", &Shares::onStateUpdated);
 
-  auto monitors = eventsOf(run, m_managers->monitors);
+  auto monitors = eventsOf(run, managers_->monitors);
   monitors.onStateUpdated =
-      run.callback([&known = m_managers->monitors](DarodRun& now, const std::shared_ptr<DarodLocalMonitor>& monitor,
-                                                   DarodDeviceState state) {
+      run.callback([&known = managers_->monitors](DarodRun& now, const std::shared_ptr<DarodLocalMonitor>& monitor,
+                                                  DarodDeviceState state) {
         if (state == DarodDeviceState::Started) known.onStarted(now, monitor);
       });
 
@@ -132,13 +132,13 @@ void RxDeridUzuviz::registerListeners(DarodRun& run) {
     listen(run.connector(), std::move(events));
   };
   listenTo("Participant", VirezIzidiziraRegisterParticipantEventListener, participants);
-  listenTo("LocalCamera", VirezIzidiziraRegisterLocalCameraEventListener, eventsOf(run, m_managers->cameras));
+  listenTo("LocalCamera", VirezIzidiziraRegisterLocalCameraEventListener, eventsOf(run, managers_->cameras));
   listenTo("LocalMicrophone", VirezIzidiziraRegisterLocalMicrophoneEventListener,
-           eventsOf(run, m_managers->microphones));
-  listenTo("LocalSpeaker", VirezIzidiziraRegisterLocalSpeakerEventListener, eventsOf(run, m_managers->speakers));
+           eventsOf(run, managers_->microphones));
+  listenTo("LocalSpeaker", VirezIzidiziraRegisterLocalSpeakerEventListener, eventsOf(run, managers_->speakers));
   listenTo("LocalMonitor", VirezIzidiziraRegisterLocalMonitorEventListener, monitors);
   listenTo("LocalWindowShare", VirezIzidiziraRegisterLocalWindowShareEventListener,
-           eventsOf(run, m_managers->windowShares));
+           eventsOf(run, managers_->windowShares));
   listenTo("RemoteCamera", VirezIzidiziraRegisterRemoteCameraEventListener,
            remoteEventsOf(run, people, people.cameras));
   listenTo("RemoteWindowShare", VirezIzidiziraRegisterRemoteWindowShareEventListener,
@@ -148,14 +148,14 @@ void RxDeridUzuviz::registerListeners(DarodRun& run) {
 
 /// Echo cancellation, gain control and the camera's quality follow what is wanted and what is selected.
 void RxDeridUzuviz::subscribe(DarodRun& run) {
-  const auto microphone = m_managers->microphones.selected.get_observable();
-  m_isAecWanted.get_observable()
-      .combine_latest(m_coordination, microphone, m_managers->speakers.selected.get_observable())
+  const auto microphone = managers_->microphones.selected.get_observable();
+  isAecWanted_.get_observable()
+      .combine_latest(coordination_, microphone, managers_->speakers.selected.get_observable())
       .subscribe(run.lifetime, run.callback(applyAecSetting));
-  m_isAgcWanted.get_observable()
-      .combine_latest(m_coordination, microphone)
+  isAgcWanted_.get_observable()
+      .combine_latest(coordination_, microphone)
       .subscribe(run.lifetime, run.callback(applyAgcSetting));
-  requestVideoQuality(m_managers->cameras.videoQuality());
+  requestVideoQuality(managers_->cameras.videoQuality());
 }
 
 template <class Command>
@@ -174,7 +174,7 @@ template <class Command>
 bool RxDeridUzuviz::requestVirtualShare(const char* failure, Command&& run) const {
   if (const auto inside = enter(nullptr)) return request(nullptr, Error::VirtualWindowShareSelectFailed, failure, run);
   KT_LOG(logLevel::Error, "%s", failure);
-  m_asyncError.on_next(Error::VirtualWindowShareSelectFailed);
+  asyncError_.on_next(Error::VirtualWindowShareSelectFailed);
   return false;
 }
 
@@ -198,29 +198,29 @@ bool RxDeridUzuviz::changeRemote(const Manager& manager, const std::string& part
 
 bool RxDeridUzuviz::selectLocalCamera(const std::string& id) {
   return request("RxDeridUzuviz::selectLocalCamera()", Error::LocalCameraSelectFailed, "Failed to select local camera.",
-                 [&](DarodRun& run) { return m_managers->cameras.select(run, id); });
+                 [&](DarodRun& run) { return managers_->cameras.select(run, id); });
 }
 bool RxDeridUzuviz::unselectLocalCamera() {
   return request("RxDeridUzuviz::unselectLocalCamera()", Error::LocalCameraSelectFailed,
-                 "Failed to unselect local camera.", [&](DarodRun& run) { return m_managers->cameras.unselect(run); });
+                 "Failed to unselect local camera.", [&](DarodRun& run) { return managers_->cameras.unselect(run); });
 }
 bool RxDeridUzuviz::selectDefaultLocalCamera() {
   return request("RxDeridUzuviz::selectDefaultLocalCamera()", Error::LocalCameraSelectFailed,
                  "Failed to select default local camera.",
-                 [&](DarodRun& run) { return m_managers->cameras.selectFirst(run); });
+                 [&](DarodRun& run) { return managers_->cameras.selectFirst(run); });
 }
 
 void RxDeridUzuviz::watchLocalCamera() {
-  change("RxDeridUzuviz::watchLocalCamera()", m_managers->cameras.watch->isWatched, true);
+  change("RxDeridUzuviz::watchLocalCamera()", managers_->cameras.watch->isWatched, true);
 }
 void RxDeridUzuviz::unwatchLocalCamera() {
-  change("RxDeridUzuviz::unwatchLocalCamera()", m_managers->cameras.watch->isWatched, false);
+  change("RxDeridUzuviz::unwatchLocalCamera()", managers_->cameras.watch->isWatched, false);
 }
 bool RxDeridUzuviz::changeLocalCameraFrameRate(std::uint32_t frameRate) {
-  return change(nullptr, m_managers->cameras.watch->frameRate, frameRate);
+  return change(nullptr, managers_->cameras.watch->frameRate, frameRate);
 }
 bool RxDeridUzuviz::changeLocalCameraFrameResolution(std::uint32_t width, std::uint32_t height) {
-  return change(nullptr, m_managers->cameras.watch->size, FrameSize{width, height});
+  return change(nullptr, managers_->cameras.watch->size, FrameSize{width, height});
 }
 
 bool RxDeridUzuviz::changeLocalCameraVideoQuality(std::uint32_t width, std::uint32_t height, std::uint32_t frameRate) {
@@ -231,7 +231,7 @@ bool RxDeridUzuviz::changeLocalCameraVideoQuality(std::uint32_t width, std::uint
 
 /// "succeeded" says that the request was taken. It reaches the camera later, on a worker.
 void RxDeridUzuviz::requestVideoQuality(const CaptureQuality& quality) const {
-  m_managers->cameras.changeVideoQuality(quality);
+  managers_->cameras.changeVideoQuality(quality);
   KT_LOG(logLevel::Info, "Local Camera Video Quality Changed: %u, %u, %u, succeeded", quality.size.width,
          quality.size.height, quality.frameRate);
 }
@@ -248,12 +248,12 @@ bool RxDeridUzuviz::changeIsLocalCameraMuted(bool isMuted) {
 bool RxDeridUzuviz::selectLocalMicrophone(const std::string& id) {
   return request("RxDeridUzuviz::selectLocalMicrophone()", Error::LocalMicrophoneSelectFailed,
                  "Failed to select local microphone.",
-                 [&](DarodRun& run) { return m_managers->microphones.select(run, id); });
+                 [&](DarodRun& run) { return managers_->microphones.select(run, id); });
 }
 bool RxDeridUzuviz::unselectLocalMicrophone() {
   return request("RxDeridUzuviz::unselectLocalMicrophone()", Error::LocalMicrophoneSelectFailed,
                  "Failed to unselect local microphone.",
-                 [&](DarodRun& run) { return m_managers->microphones.unselect(run); });
+                 [&](DarodRun& run) { return managers_->microphones.unselect(run); });
 }
 bool RxDeridUzuviz::selectDefaultLocalMicrophone() {
   return request("RxDeridUzuviz::selectDefaultLocalMicrophone()", Error::LocalMicrophoneSelectFailed,
@@ -266,8 +266,8 @@ bool RxDeridUzuviz::changeIsLocalMicrophoneMuted(bool isMuted) {
                  isMuted ? Error::LocalMicrophoneMuteFailed : Error::LocalMicrophoneUnmuteFailed,
                  isMuted ? "Failed to mute local microphone." : "Failed to unmute local microphone.",
                  [&](DarodRun& run) {
-                   return setAudioPrivacy(run, VirezIzidiziraSetMicrophonePrivacy, m_managers->microphones,
-                                          m_managers->isMicrophoneMuted, isMuted);
+                   return setAudioPrivacy(run, VirezIzidiziraSetMicrophonePrivacy, managers_->microphones,
+                                          managers_->isMicrophoneMuted, isMuted);
                  });
 }
 
@@ -275,17 +275,17 @@ bool RxDeridUzuviz::changeIsLocalMicrophoneAudioEnergyEnabled(bool isEnabled) {
   Trace trace({"RxDeridUzuviz::changeIsLocalMicrophoneAudioEnergyEnagled()"}, " : isEnabled = %s", text(isEnabled));
   const auto inside = enter(trace);
   if (!inside) return false;
-  if (m_isMicrophoneEnergyWanted == isEnabled) {
+  if (isMicrophoneEnergyWanted_ == isEnabled) {
     trace.log(logLevel::Debug, "Already %s", isEnabled ? "enabled" : "disabled");
     omitExitLine(trace);
     return true;
   }
   auto& connector = inside->connector();
   const bool isDone = isEnabled ? VirezIzidiziraRegisterLocalMicrophoneEnergyListener(
-                                      connector, energyListener(*inside, m_microphoneEnergy))
+                                      connector, energyListener(*inside, microphoneEnergy_))
                                 : VirezIzidiziraUnregisterLocalMicrophoneEnergyListener(connector);
   if (isDone) {
-    m_isMicrophoneEnergyWanted = isEnabled;
+    isMicrophoneEnergyWanted_ = isEnabled;
   } else {
     trace.log(logLevel::Error, "Failed to %s listener", isEnabled ? "register" : "unregister");
   }
@@ -297,7 +297,7 @@ bool RxDeridUzuviz::getLocalMicrophoneVolume(const std::string& id, std::uint32_
   Trace trace({"RxDeridUzuviz::getLocalMicrophoneVolume()"}, " : id = %s", id.c_str());
   const auto inside = enter(trace);
   if (!inside) return false;
-  const auto microphone = m_managers->microphones.find(id);
+  const auto microphone = managers_->microphones.find(id);
   const bool isListed = microphone != nullptr;
   if (isListed) volumePercent = DarodLocalMicrophoneGetVolume(*microphone);
   trace.exit(" : return = %s, volumePercent = %u", text(isListed), volumePercent);
@@ -309,7 +309,7 @@ bool RxDeridUzuviz::setLocalMicrophoneVolume(const std::string& id, std::uint32_
               volumePercent);
   const auto inside = enter(trace);
   if (!inside) return false;
-  const auto microphone = m_managers->microphones.find(id);
+  const auto microphone = managers_->microphones.find(id);
   const bool isListed = microphone != nullptr;
   if (isListed) DarodLocalMicrophoneSetVolume(*microphone, volumePercent);
   trace.exit(" : return = %s", text(isListed));
@@ -320,7 +320,7 @@ bool RxDeridUzuviz::getMicrophoneVoiceProcessing(const std::string& id, bool& is
   Trace trace({"RxDeridUzuviz::getVoiceProcessing()"}, " : id = %s", id.c_str());
   const auto inside = enter(trace);
   if (!inside) return false;
-  const auto microphone = m_managers->microphones.find(id);
+  const auto microphone = managers_->microphones.find(id);
   const bool isListed = microphone != nullptr;
   if (isListed) isEnabled = DarodLocalMicrophoneGetVoiceProcessing(*microphone);
   trace.exit(" : return = %s, isEnabled = %s,", text(isListed), text(isEnabled));
@@ -332,7 +332,7 @@ bool RxDeridUzuviz::setMicrophoneVoiceProcessing(const std::string& id, bool isE
               text(isEnabled), mode);
   const auto inside = enter(trace);
   if (!inside) return false;
-  const auto microphone = m_managers->microphones.find(id);
+  const auto microphone = managers_->microphones.find(id);
   const bool isSet =
       microphone && DarodLocalMicrophoneSetVoiceProcessing(*microphone, isEnabled, voiceProcessingMode(mode));
   trace.exit(" : return = %s", text(isSet));
@@ -343,13 +343,11 @@ bool RxDeridUzuviz::setMicrophoneVoiceProcessing(const std::string& id, bool isE
 
 bool RxDeridUzuviz::selectLocalSpeaker(const std::string& id) {
   return request("RxDeridUzuviz::selectLocalSpeaker()", Error::LocalSpeakerSelectFailed,
-                 "Failed to select local speaker.",
-                 [&](DarodRun& run) { return m_managers->speakers.select(run, id); });
+                 "Failed to select local speaker.", [&](DarodRun& run) { return managers_->speakers.select(run, id); });
 }
 bool RxDeridUzuviz::unselectLocalSpeaker() {
   return request("RxDeridUzuviz::unselectLocalSpeaker()", Error::LocalSpeakerSelectFailed,
-                 "Failed to unselect local speaker.",
-                 [&](DarodRun& run) { return m_managers->speakers.unselect(run); });
+                 "Failed to unselect local speaker.", [&](DarodRun& run) { return managers_->speakers.unselect(run); });
 }
 bool RxDeridUzuviz::selectDefaultLocalSpeaker() {
   return request("RxDeridUzuviz::selectDefaultLocalSpeaker()", Error::LocalSpeakerSelectFailed,
@@ -361,56 +359,56 @@ bool RxDeridUzuviz::changeIsLocalSpeakerMuted(bool isMuted) {
   return request({{"RxDeridUzuviz::changeIsLocalSpeakerMuted()"}, " : isMuted = %d", isMuted},
                  isMuted ? Error::LocalSpeakerMuteFailed : Error::LocalSpeakerUnmuteFailed,
                  isMuted ? "Failed to mute local speaker." : "Failed to unmute local speaker.", [&](DarodRun& run) {
-                   return setAudioPrivacy(run, VirezIzidiziraSetSpeakerPrivacy, m_managers->speakers,
-                                          m_managers->isSpeakerMuted, isMuted);
+                   return setAudioPrivacy(run, VirezIzidiziraSetSpeakerPrivacy, managers_->speakers,
+                                          managers_->isSpeakerMuted, isMuted);
                  });
 }
 
 bool RxDeridUzuviz::changeAecEnable(bool enable) {
-  return change({{"RxDeridUzuviz::changeAecEnable()"}, " : enable = %d", enable}, m_isAecWanted, enable);
+  return change({{"RxDeridUzuviz::changeAecEnable()"}, " : enable = %d", enable}, isAecWanted_, enable);
 }
 bool RxDeridUzuviz::changeAgcEnable(bool enable) {
-  return change({{"RxDeridUzuviz::changeAgcEnable()"}, " : enable = %d", enable}, m_isAgcWanted, enable);
+  return change({{"RxDeridUzuviz::changeAgcEnable()"}, " : enable = %d", enable}, isAgcWanted_, enable);
 }
 
 // ---- monitors shared from here
 
 bool RxDeridUzuviz::selectLocalMonitor(const std::string& id) {
   return request(nullptr, Error::LocalMonitorSelectFailed, "Failed to select local minotor.",
-                 [&](DarodRun& run) { return m_managers->monitors.select(run, id); });
+                 [&](DarodRun& run) { return managers_->monitors.select(run, id); });
 }
 bool RxDeridUzuviz::unselectLocalMonitor() {
   return request(nullptr, Error::LocalMonitorSelectFailed, "Failed to unselect local minotor.",
-                 [&](DarodRun& run) { return m_managers->monitors.unselect(run); });
+                 [&](DarodRun& run) { return managers_->monitors.unselect(run); });
 }
 
-void RxDeridUzuviz::watchLocalMonitor() { change(nullptr, m_managers->monitors.watch->isWatched, true); }
-void RxDeridUzuviz::unwatchLocalMonitor() { change(nullptr, m_managers->monitors.watch->isWatched, false); }
+void RxDeridUzuviz::watchLocalMonitor() { change(nullptr, managers_->monitors.watch->isWatched, true); }
+void RxDeridUzuviz::unwatchLocalMonitor() { change(nullptr, managers_->monitors.watch->isWatched, false); }
 bool RxDeridUzuviz::changeLocalMonitorFrameRate(std::uint32_t frameRate) {
-  return change(nullptr, m_managers->monitors.watch->frameRate, frameRate);
+  return change(nullptr, managers_->monitors.watch->frameRate, frameRate);
 }
 bool RxDeridUzuviz::changeLocalMonitorFrameResolution(std::uint32_t width, std::uint32_t height) {
-  return change(nullptr, m_managers->monitors.watch->size, FrameSize{width, height});
+  return change(nullptr, managers_->monitors.watch->size, FrameSize{width, height});
 }
 
 // ---- windows shared from here
 
 bool RxDeridUzuviz::selectLocalWindowShare(const std::string& id) {
   return request(nullptr, Error::LocalWindowShareSelectFailed, "Failed to select local window share.",
-                 [&](DarodRun& run) { return m_managers->windowShares.select(run, id); });
+                 [&](DarodRun& run) { return managers_->windowShares.select(run, id); });
 }
 bool RxDeridUzuviz::unselectLocalWindowShare() {
   return request(nullptr, Error::LocalWindowShareSelectFailed, "Failed to unselect local window share.",
-                 [&](DarodRun& run) { return m_managers->windowShares.unselect(run); });
+                 [&](DarodRun& run) { return managers_->windowShares.unselect(run); });
 }
 
-void RxDeridUzuviz::watchLocalWindowShare() { change(nullptr, m_managers->windowShares.watch->isWatched, true); }
-void RxDeridUzuviz::unwatchLocalWindowShare() { change(nullptr, m_managers->windowShares.watch->isWatched, false); }
+void RxDeridUzuviz::watchLocalWindowShare() { change(nullptr, managers_->windowShares.watch->isWatched, true); }
+void RxDeridUzuviz::unwatchLocalWindowShare() { change(nullptr, managers_->windowShares.watch->isWatched, false); }
 bool RxDeridUzuviz::changeLocalWindowShareFrameRate(std::uint32_t frameRate) {
-  return change(nullptr, m_managers->windowShares.watch->frameRate, frameRate);
+  return change(nullptr, managers_->windowShares.watch->frameRate, frameRate);
 }
 bool RxDeridUzuviz::changeLocalWindowShareFrameResolution(std::uint32_t width, std::uint32_t height) {
-  return change(nullptr, m_managers->windowShares.watch->size, FrameSize{width, height});
+  return change(nullptr, managers_->windowShares.watch->size, FrameSize{width, height});
 }
 
 // ---- window shares fed by the application
@@ -418,12 +416,12 @@ bool RxDeridUzuviz::changeLocalWindowShareFrameResolution(std::uint32_t width, s
 bool RxDeridUzuviz::selectVirtualWindowShare(const std::string& id) {
   const Trace trace({"RxDeridUzuviz::selectVirtualWindowShare() :"}, ". id = \"%s\"", id.c_str());
   return requestVirtualShare("Failed to select lvirtual window share.",
-                             [&](DarodRun& run) { return m_managers->virtualWindowShares.select(run, id); });
+                             [&](DarodRun& run) { return managers_->virtualWindowShares.select(run, id); });
 }
 bool RxDeridUzuviz::unselectVirtualWindowShare() {
   const Trace trace("RxDeridUzuviz::unselectVirtualWindowShare() :");
   return requestVirtualShare("Failed to unselect virtual window share.",
-                             [&](DarodRun& run) { return m_managers->virtualWindowShares.unselect(run); });
+                             [&](DarodRun& run) { return managers_->virtualWindowShares.unselect(run); });
 }
 
 bool RxDeridUzuviz::createVirtualWindowShare(const std::string& id, const std::string& name) {
@@ -436,49 +434,49 @@ bool RxDeridUzuviz::createVirtualWindowShare(const std::string& id, const std::s
 bool RxDeridUzuviz::destroyVirtualWindowShare(const std::string& id) {
   const Trace trace({"RxDeridUzuviz::destroyVirtualWindowShare() :"}, ". id = \"%s\"", id.c_str());
   const auto inside = enter(nullptr);
-  const auto source = inside ? m_managers->virtualWindowShares.find(id) : nullptr;
+  const auto source = inside ? managers_->virtualWindowShares.find(id) : nullptr;
   return source && VirezIzidiziraDestroyVirtualVideoSource(inside->connector(), source);
 }
 bool RxDeridUzuviz::putVirtualWindowShareImageWithBgra(const std::string& id, const void* bgra, std::uint32_t size,
                                                        std::uint32_t width, std::uint32_t height) {
   const auto inside = enter(nullptr);
-  return inside && m_managers->virtualWindowShares.putImage(*inside, id, bgra, size, width, height);
+  return inside && managers_->virtualWindowShares.putImage(*inside, id, bgra, size, width, height);
 }
 
 // ---- participants
 
 void RxDeridUzuviz::watchRemoteCamera(const std::string& participantKey) {
-  changeRemote(m_managers->participants.cameras, participantKey, &DarodRemoteCameraManager::Watch::isWatched, true);
+  changeRemote(managers_->participants.cameras, participantKey, &DarodRemoteCameraManager::Watch::isWatched, true);
 }
 void RxDeridUzuviz::unwatchRemoteCamera(const std::string& participantKey) {
-  changeRemote(m_managers->participants.cameras, participantKey, &DarodRemoteCameraManager::Watch::isWatched, false);
+  changeRemote(managers_->participants.cameras, participantKey, &DarodRemoteCameraManager::Watch::isWatched, false);
 }
 bool RxDeridUzuviz::changeRemoteCameraFrameRate(const std::string& participantKey, std::uint32_t frameRate) {
-  return changeRemote(m_managers->participants.cameras, participantKey, &DarodRemoteCameraManager::Watch::frameRate,
+  return changeRemote(managers_->participants.cameras, participantKey, &DarodRemoteCameraManager::Watch::frameRate,
                       frameRate);
 }
 bool RxDeridUzuviz::changeRemoteCameraFrameResolution(const std::string& participantKey, std::uint32_t width,
                                                       std::uint32_t height) {
-  return changeRemote(m_managers->participants.cameras, participantKey, &DarodRemoteCameraManager::Watch::size,
+  return changeRemote(managers_->participants.cameras, participantKey, &DarodRemoteCameraManager::Watch::size,
                       FrameSize{width, height});
 }
 
 void RxDeridUzuviz::watchRemoteWindowShare(const std::string& participantKey) {
-  changeRemote(m_managers->participants.windowShares, participantKey, &DarodRemoteWindowShareManager::Watch::isWatched,
+  changeRemote(managers_->participants.windowShares, participantKey, &DarodRemoteWindowShareManager::Watch::isWatched,
                true);
 }
 void RxDeridUzuviz::unwatchRemoteWindowShare(const std::string& participantKey) {
-  changeRemote(m_managers->participants.windowShares, participantKey, &DarodRemoteWindowShareManager::Watch::isWatched,
+  changeRemote(managers_->participants.windowShares, participantKey, &DarodRemoteWindowShareManager::Watch::isWatched,
                false);
 }
 bool RxDeridUzuviz::changeRemoteWindowShareFrameRate(const std::string& participantKey, std::uint32_t frameRate) {
-  return changeRemote(m_managers->participants.windowShares, participantKey,
+  return changeRemote(managers_->participants.windowShares, participantKey,
                       &DarodRemoteWindowShareManager::Watch::frameRate, frameRate);
 }
 bool RxDeridUzuviz::changeRemoteWindowShareFrameResolution(const std::string& participantKey, std::uint32_t width,
                                                            std::uint32_t height) {
-  return changeRemote(m_managers->participants.windowShares, participantKey,
-                      &DarodRemoteWindowShareManager::Watch::size, FrameSize{width, height});
+  return changeRemote(managers_->participants.windowShares, participantKey, &DarodRemoteWindowShareManager::Watch::size,
+                      FrameSize{width, height});
 }
 
 }  // namespace ovra5::core::conference

@@ -24,80 +24,80 @@ class VirtualSourceImage : public std::enable_shared_from_this<VirtualSourceImag
   void store(const void* bgra, std::uint32_t width, std::uint32_t height) {
     const auto* const pixels = static_cast<const std::uint8_t*>(bgra);
     const std::size_t size = std::size_t{width} * height * kBgraPixelBytes;
-    m_pixels.reserve(size);
-    m_pixels.assign(pixels, pixels + size);
-    m_width = width;
-    m_height = height;
+    pixels_.reserve(size);
+    pixels_.assign(pixels, pixels + size);
+    width_ = width;
+    height_ = height;
   }
 
   /// A frame over these very pixels. They are lent until the stack has let go of it.
   std::shared_ptr<DarodVideoFrame> lend() {
     auto frame = DarodVideoFrameConstructFromKnownFormatWithExternalBuffer(
-        DarodMediaFormat::BGRA, m_pixels.data(), m_pixels.size(), [self = shared_from_this()] { --self->m_frames; },
-        m_width, m_height);
-    if (frame) ++m_frames;
+        DarodMediaFormat::BGRA, pixels_.data(), pixels_.size(), [self = shared_from_this()] { --self->frames_; },
+        width_, height_);
+    if (frame) ++frames_;
     return frame;
   }
-  bool isLent() const { return m_frames > 0; }
+  bool isLent() const { return frames_ > 0; }
 
  private:
-  std::vector<std::uint8_t> m_pixels;
-  std::uint32_t m_width = 0, m_height = 0;
-  std::atomic<int> m_frames{0};
+  std::vector<std::uint8_t> pixels_;
+  std::uint32_t width_ = 0, height_ = 0;
+  std::atomic<int> frames_{0};
 };
 
 DarodVirtualVideoSourceFrameStream::DarodVirtualVideoSourceFrameStream(std::shared_ptr<DarodVirtualVideoSource> source,
                                                                        std::shared_ptr<Clock> clock)
-    : m_source(std::move(source)), m_clock(std::move(clock)) {}
+    : source_(std::move(source)), clock_(std::move(clock)) {}
 
 DarodVirtualVideoSourceFrameStream::~DarodVirtualVideoSourceFrameStream() {
-  if (m_timer) m_timer->stop();
+  if (timer_) timer_->stop();
 }
 
 bool DarodVirtualVideoSourceFrameStream::putImage(DarodRun& run, const void* bgra, std::uint32_t size,
                                                   std::uint32_t width, std::uint32_t height) {
   if (!bgra || width == 0 || height == 0 || size / kBgraPixelBytes < std::uint64_t{width} * height) return false;
-  const std::lock_guard lock(m_mutex);
+  const std::lock_guard lock(mutex_);
   try {
-    const auto image = m_image && !m_image->isLent() ? m_image : std::make_shared<VirtualSourceImage>();
+    const auto image = image_ && !image_->isLent() ? image_ : std::make_shared<VirtualSourceImage>();
     image->store(bgra, width, height);
-    m_image = image;
+    image_ = image;
   } catch (const std::bad_alloc&) {
     return false;
   }
-  if (!m_timer) startTimer(run);
+  if (!timer_) startTimer(run);
   return true;
 }
 
 void DarodVirtualVideoSourceFrameStream::startTimer(DarodRun& run) {
-  m_timer = Timer2::createTimer(std::chrono::duration_cast<std::chrono::milliseconds>(kFrameInterval), true, m_clock);
+  timer_ = Timer2::createTimer(std::chrono::duration_cast<std::chrono::milliseconds>(kFrameInterval), true, clock_);
   const auto send = run.callback([self = weak_from_this()](DarodRun&) {
     if (const auto alive = self.lock()) alive->sendImage();
   });
   // The clock serves every timer of the process, and the stack encodes what it is sent, so the sending is the worker's.
-  m_timer->connect([self = weak_from_this(), send] {
+  timer_->connect([self = weak_from_this(), send] {
     const auto alive = self.lock();
-    if (alive && !alive->m_isDue.exchange(true)) alive->m_worker.schedule(send);
+    if (alive && !alive->isDue_.exchange(true)) alive->worker_.schedule(send);
   });
-  m_timer->start();
+  timer_->start();
 }
 
 void DarodVirtualVideoSourceFrameStream::sendImage() {
-  m_isDue = false;
+  isDue_ = false;
   std::shared_ptr<DarodVideoFrame> frame;
   {
-    const std::lock_guard lock(m_mutex);
-    frame = m_image->lend();
+    const std::lock_guard lock(mutex_);
+    frame = image_->lend();
   }
   if (!frame) return;
   const std::uint32_t width = DarodVideoFrameGetWidth(*frame), height = DarodVideoFrameGetHeight(*frame);
-  if (width != m_lastWidth || height != m_lastHeight) {
-    m_lastWidth = width;
-    m_lastHeight = height;
-    DarodVirtualVideoSourceSetBoundsConstraints(*m_source,
+  if (width != lastWidth_ || height != lastHeight_) {
+    lastWidth_ = width;
+    lastHeight_ = height;
+    DarodVirtualVideoSourceSetBoundsConstraints(*source_,
                                                 {kFrameInterval, kFrameInterval, width, width, height, height});
   }
-  DarodVirtualVideoSourceOnFrame(*m_source, frame);
+  DarodVirtualVideoSourceOnFrame(*source_, frame);
 }
 
 }  // namespace ovra5::core::conference

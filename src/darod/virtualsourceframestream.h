@@ -36,14 +36,14 @@ class DarodVirtualVideoSourceFrameStream : public std::enable_shared_from_this<D
   void startTimer(DarodRun& run);
   void sendImage();
 
-  const std::shared_ptr<DarodVirtualVideoSource> m_source;
-  const std::shared_ptr<Clock> m_clock;
-  const rxcpp::schedulers::worker m_worker = rxcpp::observe_on_event_loop().create_worker();
-  std::atomic<bool> m_isDue = false;                // the worker has yet to begin with the latest sending
-  std::uint32_t m_lastWidth = 0, m_lastHeight = 0;  // as the stack knows them; of the worker
-  std::mutex m_mutex;
-  std::shared_ptr<VirtualSourceImage> m_image;
-  boost::shared_ptr<Timer2> m_timer;
+  const std::shared_ptr<DarodVirtualVideoSource> source_;
+  const std::shared_ptr<Clock> clock_;
+  const rxcpp::schedulers::worker worker_ = rxcpp::observe_on_event_loop().create_worker();
+  std::atomic<bool> isDue_ = false;               // the worker has yet to begin with the latest sending
+  std::uint32_t lastWidth_ = 0, lastHeight_ = 0;  // as the stack knows them; of the worker
+  std::mutex mutex_;
+  std::shared_ptr<VirtualSourceImage> image_;
+  boost::shared_ptr<Timer2> timer_;
 };
 
 }  // namespace ovra5::core::conference

@@ -16,11 +16,11 @@ void DarodVirtualWindowShareManager::onStateUpdated(DarodRun& run,
   if (state == DarodDeviceState::Stopped) endFeed(run, id);
   if (state != DarodDeviceState::Started) return;
   const auto handle = find(id);
-  auto feed = handle ? std::make_shared<DarodVirtualVideoSourceFrameStream>(handle, m_clock) : nullptr;
+  auto feed = handle ? std::make_shared<DarodVirtualVideoSourceFrameStream>(handle, clock_) : nullptr;
   {
-    const std::lock_guard lock(m_feedMutex);
-    m_feed.swap(feed);
-    m_feedId = id;
+    const std::lock_guard lock(feedMutex_);
+    feed_.swap(feed);
+    feedId_ = id;
   }
   if (handle) onSelected(run, handle);
 }
@@ -28,8 +28,8 @@ void DarodVirtualWindowShareManager::onStateUpdated(DarodRun& run,
 void DarodVirtualWindowShareManager::endFeed(DarodRun& run, const std::string& id) {
   std::shared_ptr<DarodVirtualVideoSourceFrameStream> ending;
   {
-    const std::lock_guard lock(m_feedMutex);
-    if (m_feedId == id) m_feed.swap(ending);
+    const std::lock_guard lock(feedMutex_);
+    if (feedId_ == id) feed_.swap(ending);
   }
   if (ending) onSelected(run, nullptr);
 }
@@ -38,8 +38,8 @@ bool DarodVirtualWindowShareManager::putImage(DarodRun& run, const std::string& 
                                               std::uint32_t size, std::uint32_t width, std::uint32_t height) {
   std::shared_ptr<DarodVirtualVideoSourceFrameStream> feed;
   {
-    const std::lock_guard lock(m_feedMutex);
-    if (m_feedId == id) feed = m_feed;
+    const std::lock_guard lock(feedMutex_);
+    if (feedId_ == id) feed = feed_;
   }
   return feed && feed->putImage(run, bgra, size, width, height);
 }
@@ -47,8 +47,8 @@ bool DarodVirtualWindowShareManager::putImage(DarodRun& run, const std::string& 
 void DarodVirtualWindowShareManager::stop(VirezIzidizira& connector) {
   std::shared_ptr<DarodVirtualVideoSourceFrameStream> ending;
   {
-    const std::lock_guard lock(m_feedMutex);
-    m_feed.swap(ending);
+    const std::lock_guard lock(feedMutex_);
+    feed_.swap(ending);
   }
   DarodLocalDeviceManager::stop(connector);
 }

@@ -16,7 +16,7 @@ class DarodVirtualVideoSourceFrameStream;
 /// A share counts as selected while the stack wants its pictures; only then can it be fed.
 class DarodVirtualWindowShareManager : public DarodLocalDeviceManager<VirtualWindowShareKind> {
  public:
-  explicit DarodVirtualWindowShareManager(std::shared_ptr<Clock> clock) : m_clock(std::move(clock)) {}
+  explicit DarodVirtualWindowShareManager(std::shared_ptr<Clock> clock) : clock_(std::move(clock)) {}
 
   void onRemoved(DarodRun& run, const std::shared_ptr<DarodVirtualVideoSource>& source);
   void onStateUpdated(DarodRun& run, const std::shared_ptr<DarodVirtualVideoSource>& source, DarodDeviceState state);
@@ -31,10 +31,10 @@ class DarodVirtualWindowShareManager : public DarodLocalDeviceManager<VirtualWin
  private:
   void endFeed(DarodRun& run, const std::string& id);
 
-  const std::shared_ptr<Clock> m_clock;
-  std::mutex m_feedMutex;
-  std::string m_feedId;
-  std::shared_ptr<DarodVirtualVideoSourceFrameStream> m_feed;
+  const std::shared_ptr<Clock> clock_;
+  std::mutex feedMutex_;
+  std::string feedId_;
+  std::shared_ptr<DarodVirtualVideoSourceFrameStream> feed_;
 };
 
 }  // namespace ovra5::core::conference

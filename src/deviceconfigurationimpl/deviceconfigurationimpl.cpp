@@ -34,7 +34,7 @@ bool tellCurrent(const Trace& trace, const char* what, const std::optional<std::
 
 const KtDeviceConfigurationImpl::Kind<LocalSpeaker> KtDeviceConfigurationImpl::kSpeakers = {
     "LocalSpeaker",
-    &KtDeviceConfigurationImpl::m_speakers,
+    &KtDeviceConfigurationImpl::speakers_,
     {{&Adapter::rxLocalSpeakerAdded, "rxLocalSpeakerAdded()::subscribe()"},
      {&Adapter::rxLocalSpeakerRemoved, "rxLocalSpeakerRemoved()::subscribe()"},
      {&Adapter::rxLocalSpeakerSelected, "rxLocalSpeakerSelected()::subscribe()"}},
@@ -46,7 +46,7 @@ const KtDeviceConfigurationImpl::Kind<LocalSpeaker> KtDeviceConfigurationImpl::k
     &Sink::onSpeakerUnselected};
 const KtDeviceConfigurationImpl::Kind<LocalMicrophone> KtDeviceConfigurationImpl::kMicrophones = {
     "LocalMicrophone",
-    &KtDeviceConfigurationImpl::m_microphones,
+    &KtDeviceConfigurationImpl::microphones_,
     {{&Adapter::rxLocalMicrophoneAdded, "rxLocalMicrophoneAdded()::subscribe()"},
      {&Adapter::rxLocalMicrophoneRemoved, "rxLocalMicrophoneRemoved()::subscribe()"},
      {&Adapter::rxLocalMicrophoneSelected, "rxLocalMicrophoneSelected()::subscribe()"}},
@@ -58,7 +58,7 @@ const KtDeviceConfigurationImpl::Kind<LocalMicrophone> KtDeviceConfigurationImpl
     &Sink::onMicrophoneUnselected};
 const KtDeviceConfigurationImpl::Kind<LocalCamera> KtDeviceConfigurationImpl::kCameras = {
     "LocalCamera",
-    &KtDeviceConfigurationImpl::m_cameras,
+    &KtDeviceConfigurationImpl::cameras_,
     {{&Adapter::rxLocalCameraAdded, "rxLocalCameraAdded()::subscribe()"},
      {&Adapter::rxLocalCameraRemoved, "rxLocalCameraRemoved()::subscribe()"},
      {&Adapter::rxLocalCameraSelected, "rxLocalCameraSelected()::subscribe()"}},
@@ -78,10 +78,10 @@ KtDeviceConfigurationImpl::~KtDeviceConfigurationImpl() {
 }
 
 bool KtDeviceConfigurationImpl::start(const boost::shared_ptr<IRxDeridUzuviz>& rxDeridUzuviz) {
-  return m_lifecycle.start(rxDeridUzuviz != nullptr, "rxDeridUzuviz is nullptr", [&](const ManagerLifecycle::Run& run) {
+  return lifecycle_.start(rxDeridUzuviz != nullptr, "rxDeridUzuviz is nullptr", [&](const ManagerLifecycle::Run& run) {
     {
-      const std::lock_guard lock(m_mutex);
-      m_adapter = rxDeridUzuviz;
+      const std::lock_guard lock(mutex_);
+      adapter_ = rxDeridUzuviz;
     }
     follow(run, *rxDeridUzuviz, kCameras);
     follow(run, *rxDeridUzuviz, kMicrophones);
@@ -95,48 +95,48 @@ void KtDeviceConfigurationImpl::follow(const ManagerLifecycle::Run& run, IRxDeri
                                        const Kind<Model>& kind) {
   using Self = KtDeviceConfigurationImpl;
   DeviceMirror<Model>::follow(
-      run, m_coordination.pinned(), adapter, kind.streams, shared_from_this(), kind.mirror,
+      run, coordination_.pinned(), adapter, kind.streams, shared_from_this(), kind.mirror,
       [&kind](Self& self) {
         KT_LOG(logLevel::Info, "Current %s List : Start", kind.noun);
         for (const auto& device : (self.*kind.mirror).devices())
           KT_LOG(logLevel::Info, "     \"%s\" : \"%s\"", device->getName().c_str(), device->getId().c_str());
         KT_LOG(logLevel::Info, "Current %s List : End", kind.noun);
-        self.m_sink.notify(kind.onListChanged);
+        self.sink_.notify(kind.onListChanged);
       },
       [&kind](Self& self, const boost::shared_ptr<Model>& device) {
         if (device) {
           KT_LOG(logLevel::Info, "Selected %s : name = \"%s\", id = \"%s\"", kind.noun, device->getName().c_str(),
                  device->getId().c_str());
-          self.m_sink.notify(kind.onSelected, device->getId());
+          self.sink_.notify(kind.onSelected, device->getId());
         } else {
           KT_LOG(logLevel::Info, "Selected %s : none", kind.noun);
-          self.m_sink.notify(kind.onUnselected);
+          self.sink_.notify(kind.onUnselected);
         }
       });
 }
 
 void KtDeviceConfigurationImpl::stop() {
-  m_lifecycle.stop([&] {
+  lifecycle_.stop([&] {
     boost::shared_ptr<IRxDeridUzuviz> gone;
-    m_cameras.clear();
-    m_microphones.clear();
-    m_speakers.clear();
-    const std::lock_guard lock(m_mutex);
-    gone.swap(m_adapter);
+    cameras_.clear();
+    microphones_.clear();
+    speakers_.clear();
+    const std::lock_guard lock(mutex_);
+    gone.swap(adapter_);
   });
 }
 
 void KtDeviceConfigurationImpl::setDeviceEventSink(const boost::weak_ptr<IDeviceEventSink>& sink) {
   const Trace trace("KtDeviceConfigurationImpl::setDeviceEventSink()");
-  m_sink.set(sink);
+  sink_.set(sink);
 }
 
 // ---- the application's operations
 
 boost::shared_ptr<IRxDeridUzuviz> KtDeviceConfigurationImpl::adapter(const Trace& trace) const {
-  const std::lock_guard lock(m_mutex);
-  if (!m_adapter) trace.log(logLevel::Error, "Not running");
-  return m_adapter;
+  const std::lock_guard lock(mutex_);
+  if (!adapter_) trace.log(logLevel::Error, "Not running");
+  return adapter_;
 }
 
 /// The result of `body(kind)`; an empty one for a type that doesn't exist.

@@ -18,12 +18,12 @@ class KtDeviceConfigurationImpl final : public KtDeviceConfiguration,
  public:
   KtDeviceConfigurationImpl(const rxcpp::observe_on_one_worker& coordination,
                             boost::shared_ptr<ApplicationVisits> visits)
-      : m_coordination(coordination), m_sink(std::move(visits)) {}
+      : coordination_(coordination), sink_(std::move(visits)) {}
   ~KtDeviceConfigurationImpl() override;
 
   /// To be started before the adapter, which tells of each device only once.
   bool start(const boost::shared_ptr<IRxDeridUzuviz>& rxDeridUzuviz);
-  void unsubscribe() { m_lifecycle.unsubscribe(); }  ///< the lists stay as they are
+  void unsubscribe() { lifecycle_.unsubscribe(); }  ///< the lists stay as they are
   void stop();
   /// Stays across stops and starts.
   void setDeviceEventSink(const boost::weak_ptr<IDeviceEventSink>& sink);
@@ -49,14 +49,14 @@ class KtDeviceConfigurationImpl final : public KtDeviceConfiguration,
   /// Empty, which the log tells, while nothing runs.
   boost::shared_ptr<IRxDeridUzuviz> adapter(const Trace& trace) const;
 
-  ManagerLifecycle m_lifecycle{"KtDeviceConfigurationImpl", logLevel::Error, "Not running"};
-  const rxcpp::observe_on_one_worker m_coordination;
-  DeviceMirror<LocalSpeaker> m_speakers;
-  DeviceMirror<LocalMicrophone> m_microphones;
-  DeviceMirror<LocalCamera> m_cameras;
-  SinkBox<IDeviceEventSink> m_sink;
-  mutable std::mutex m_mutex;
-  boost::shared_ptr<IRxDeridUzuviz> m_adapter;
+  ManagerLifecycle lifecycle_{"KtDeviceConfigurationImpl", logLevel::Error, "Not running"};
+  const rxcpp::observe_on_one_worker coordination_;
+  DeviceMirror<LocalSpeaker> speakers_;
+  DeviceMirror<LocalMicrophone> microphones_;
+  DeviceMirror<LocalCamera> cameras_;
+  SinkBox<IDeviceEventSink> sink_;
+  mutable std::mutex mutex_;
+  boost::shared_ptr<IRxDeridUzuviz> adapter_;
 };
 
 }  // namespace ovra5::core::conference

@@ -45,58 +45,58 @@ LocalSharingSelector::~LocalSharingSelector() {
 }
 
 bool LocalSharingSelector::start(const boost::shared_ptr<IRxDeridUzuviz>& rxDeridUzuviz) {
-  return m_lifecycle.start(rxDeridUzuviz != nullptr, "rxDeridUzuviz is nullptr", [&](const ManagerLifecycle::Run& run) {
+  return lifecycle_.start(rxDeridUzuviz != nullptr, "rxDeridUzuviz is nullptr", [&](const ManagerLifecycle::Run& run) {
     {
-      const std::lock_guard lock(m_mutex);
-      m_adapter = rxDeridUzuviz;
+      const std::lock_guard lock(mutex_);
+      adapter_ = rxDeridUzuviz;
     }
     using Self = LocalSharingSelector;
     using Adapter = IRxDeridUzuviz;
     const auto ignore = [](Self&, const auto&) {};
     DeviceMirror<LocalMonitor>::follow(
-        run, m_coordination.pinned(), *rxDeridUzuviz,
+        run, coordination_.pinned(), *rxDeridUzuviz,
         {{&Adapter::rxLocalMonitorAdded}, {&Adapter::rxLocalMonitorRemoved}, {&Adapter::rxLocalMonitorSelected}},
-        shared_from_this(), &Self::m_monitors,
-        [](Self& self) { self.m_sink.notify(&IShareEventSink::onLocalMonitorListChanged); }, ignore);
+        shared_from_this(), &Self::monitors_,
+        [](Self& self) { self.sink_.notify(&IShareEventSink::onLocalMonitorListChanged); }, ignore);
     DeviceMirror<LocalWindowShare>::follow(
-        run, m_coordination.pinned(), *rxDeridUzuviz,
+        run, coordination_.pinned(), *rxDeridUzuviz,
         {{&Adapter::rxLocalWindowShareAdded},
          {&Adapter::rxLocalWindowShareRemoved},
          {&Adapter::rxLocalWindowShareSelected}},
-        shared_from_this(), &Self::m_windows,
-        [](Self& self) { self.m_sink.notify(&IShareEventSink::onLocalWindowShareListChanged); }, ignore);
+        shared_from_this(), &Self::windows_,
+        [](Self& self) { self.sink_.notify(&IShareEventSink::onLocalWindowShareListChanged); }, ignore);
     return true;
   });
 }
 
 void LocalSharingSelector::stop() {
-  m_lifecycle.stop([&] {
+  lifecycle_.stop([&] {
     boost::shared_ptr<IRxDeridUzuviz> gone;
-    m_monitors.clear();
-    m_windows.clear();
-    const std::lock_guard lock(m_mutex);
-    gone.swap(m_adapter);
+    monitors_.clear();
+    windows_.clear();
+    const std::lock_guard lock(mutex_);
+    gone.swap(adapter_);
   });
 }
 
 void LocalSharingSelector::setShareEventSink(const boost::weak_ptr<IShareEventSink>& sink) {
   const Trace trace("LocalSharingSelector::setShareEventSink()");
-  m_sink.set(sink);
+  sink_.set(sink);
 }
 
 boost::shared_ptr<IRxDeridUzuviz> LocalSharingSelector::adapter(const Trace& trace) const {
-  const std::lock_guard lock(m_mutex);
-  if (!m_adapter) trace.log(logLevel::Error, "Not running");
-  return m_adapter;
+  const std::lock_guard lock(mutex_);
+  if (!adapter_) trace.log(logLevel::Error, "Not running");
+  return adapter_;
 }
 
 std::vector<boost::shared_ptr<LocalMonitor>> LocalSharingSelector::getLocalMonitorList() const {
   const Trace trace("LocalSharingSelector::getLocalMonitorList() :");
-  return adapter(trace) ? m_monitors.devices() : std::vector<boost::shared_ptr<LocalMonitor>>();
+  return adapter(trace) ? monitors_.devices() : std::vector<boost::shared_ptr<LocalMonitor>>();
 }
 std::vector<boost::shared_ptr<LocalWindowShare>> LocalSharingSelector::getLocalWindowShareList() const {
   const Trace trace("LocalSharingSelector::getLocalWindowShareList() :");
-  return adapter(trace) ? m_windows.devices() : std::vector<boost::shared_ptr<LocalWindowShare>>();
+  return adapter(trace) ? windows_.devices() : std::vector<boost::shared_ptr<LocalWindowShare>>();
 }
 
 /// Selects a monitor or a window, or none, unless that is so already: then the log gets the line `settled`, if any.
@@ -111,19 +111,19 @@ bool LocalSharingSelector::select(const Trace& trace, DeviceMirror<Model>& mirro
 }
 
 bool LocalSharingSelector::selectLocalMonitor(const std::string& id) {
-  return select("LocalSharingSelector::selectLocalMonitor() :", m_monitors, id, nullptr,
+  return select("LocalSharingSelector::selectLocalMonitor() :", monitors_, id, nullptr,
                 [&](IRxDeridUzuviz& adapter) { return adapter.selectLocalMonitor(id); });
 }
 void LocalSharingSelector::unselectLocalMonitor() {
-  select("LocalSharingSelector::unselectLocalMonitor() :", m_monitors, std::nullopt, "Already unselected",
+  select("LocalSharingSelector::unselectLocalMonitor() :", monitors_, std::nullopt, "Already unselected",
          [](IRxDeridUzuviz& adapter) { return adapter.unselectLocalMonitor(); });
 }
 bool LocalSharingSelector::selectLocalWindowShare(const std::string& id) {
-  return select("LocalSharingSelector::selectLocalWindowShare() :", m_windows, id, "Already selected",
+  return select("LocalSharingSelector::selectLocalWindowShare() :", windows_, id, "Already selected",
                 [&](IRxDeridUzuviz& adapter) { return adapter.selectLocalWindowShare(id); });
 }
 void LocalSharingSelector::unselectLocalWindowShare() {
-  select("LocalSharingSelector::unselectLocalWindowShare() :", m_windows, std::nullopt, "Already unselected",
+  select("LocalSharingSelector::unselectLocalWindowShare() :", windows_, std::nullopt, "Already unselected",
          [](IRxDeridUzuviz& adapter) { return adapter.unselectLocalWindowShare(); });
 }
 
@@ -132,15 +132,15 @@ boost::shared_ptr<const KtWindowsAndDesktops> LocalSharingSelector::getWindowsAn
   const auto all = boost::make_shared<KtWindowsAndDesktops>();
   if (!adapter(trace)) return all;
   trace.log(logLevel::Debug, "Begin list local window share");
-  for (const auto& window : m_windows.devices()) {
+  for (const auto& window : windows_.devices()) {
     const KtWindowInfo& info = all->windows.emplace_back(describe(*window));
     trace.log(logLevel::Debug, "\"%s\", \"%s\", \"%s\"", info.id.c_str(), info.name.c_str(),
               info.applicationName.c_str());
   }
   trace.log(logLevel::Debug, "End list local window share");
-  const auto displays = m_listDisplays();
+  const auto displays = listDisplays_();
   trace.log(logLevel::Debug, "Begin list local minotor");
-  for (const auto& monitor : m_monitors.devices()) {
+  for (const auto& monitor : monitors_.devices()) {
     const KtDesktopInfo& info = all->desktops.emplace_back(describe(*monitor, displays));
     trace.log(logLevel::Debug, "\"%s\", \"%s\", (%d, %d, %u, %u)", info.id.c_str(), info.name.c_str(), info.x, info.y,
               info.width, info.height);

@@ -25,12 +25,12 @@ class LocalSharingSelector : public boost::enable_shared_from_this<LocalSharingS
 
   LocalSharingSelector(const rxcpp::observe_on_one_worker& coordination, boost::shared_ptr<ApplicationVisits> visits,
                        DisplayLister listDisplays = platform::listDisplays)
-      : m_coordination(coordination), m_listDisplays(std::move(listDisplays)), m_sink(std::move(visits)) {}
+      : coordination_(coordination), listDisplays_(std::move(listDisplays)), sink_(std::move(visits)) {}
   virtual ~LocalSharingSelector();
 
   /// To be started before the adapter, which tells of each monitor and window only once.
   bool start(const boost::shared_ptr<IRxDeridUzuviz>& rxDeridUzuviz);
-  void unsubscribe() { m_lifecycle.unsubscribe(); }  ///< the lists stay as they are
+  void unsubscribe() { lifecycle_.unsubscribe(); }  ///< the lists stay as they are
   void stop();
   /// Stays across stops and starts.
   virtual void setShareEventSink(const boost::weak_ptr<IShareEventSink>& sink);
@@ -62,14 +62,14 @@ class LocalSharingSelector : public boost::enable_shared_from_this<LocalSharingS
   bool select(const Trace& trace, DeviceMirror<Model>& mirror, const std::optional<std::string>& id,
               const char* settled, Ask&& ask);
 
-  ManagerLifecycle m_lifecycle{"LocalSharingSelector", logLevel::Error};
-  const rxcpp::observe_on_one_worker m_coordination;
-  const DisplayLister m_listDisplays;
-  DeviceMirror<LocalMonitor> m_monitors;
-  DeviceMirror<LocalWindowShare> m_windows;
-  SinkBox<IShareEventSink> m_sink;
-  mutable std::mutex m_mutex;
-  boost::shared_ptr<IRxDeridUzuviz> m_adapter;
+  ManagerLifecycle lifecycle_{"LocalSharingSelector", logLevel::Error};
+  const rxcpp::observe_on_one_worker coordination_;
+  const DisplayLister listDisplays_;
+  DeviceMirror<LocalMonitor> monitors_;
+  DeviceMirror<LocalWindowShare> windows_;
+  SinkBox<IShareEventSink> sink_;
+  mutable std::mutex mutex_;
+  boost::shared_ptr<IRxDeridUzuviz> adapter_;
 };
 
 }  // namespace ovra5::core::conference

@@ -16,12 +16,12 @@ std::shared_ptr<IWebSocketClientCore> makeCore() {
 }  // namespace
 
 WebsocketClient::WebsocketClient() : WebsocketClient(makeCore()) {}
-WebsocketClient::WebsocketClient(std::shared_ptr<IWebSocketClientCore> core) : m_core(std::move(core)) {}
+WebsocketClient::WebsocketClient(std::shared_ptr<IWebSocketClientCore> core) : core_(std::move(core)) {}
 
 std::shared_ptr<IWebsocketConnection> WebsocketClient::createConnection(const std::string& uri) {
-  return m_core->createConnection(uri);
+  return core_->createConnection(uri);
 }
 
-void WebsocketClient::connect(const std::shared_ptr<IWebsocketConnection>& connection) { m_core->connect(connection); }
+void WebsocketClient::connect(const std::shared_ptr<IWebsocketConnection>& connection) { core_->connect(connection); }
 
 }  // namespace ovra5::core::network::utilities

@@ -80,7 +80,7 @@ class WebsocketClient {
   void connect(const std::shared_ptr<IWebsocketConnection>& connection);
 
  private:
-  std::shared_ptr<IWebSocketClientCore> m_core;
+  std::shared_ptr<IWebSocketClientCore> core_;
 };
 
 }  // namespace ovra5::core::network::utilities

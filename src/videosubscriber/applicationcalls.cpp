@@ -9,13 +9,13 @@
 namespace ovra5 {
 
 void ApplicationCalls::post(std::function<void()> call) {
-  m_worker.schedule([self = shared_from_this(), call = std::move(call)] { self->run(call); });
+  worker_.schedule([self = shared_from_this(), call = std::move(call)] { self->run(call); });
 }
 
 void ApplicationCalls::run(const std::function<void()>& call) {
-  m_thread = std::this_thread::get_id();
+  thread_ = std::this_thread::get_id();
   callNow(call);
-  m_thread = std::thread::id();
+  thread_ = std::thread::id();
 }
 
 void ApplicationCalls::logFailure(const char* what) {
@@ -24,7 +24,7 @@ void ApplicationCalls::logFailure(const char* what) {
 
 void ApplicationCalls::end(std::function<void()> last) {
   const auto deadline = std::chrono::steady_clock::now() + ZarThread::kPatience;
-  if (m_thread == std::this_thread::get_id()) {
+  if (thread_ == std::this_thread::get_id()) {
     last();  // one of the handlers is what stops the client
   } else {
     auto isDone = std::make_shared<std::promise<void>>();
@@ -36,7 +36,7 @@ void ApplicationCalls::end(std::function<void()> last) {
     done.wait_until(deadline);
   }
   const auto left = std::chrono::duration_cast<std::chrono::milliseconds>(deadline - std::chrono::steady_clock::now());
-  if (!m_gate.close(std::max(left, std::chrono::milliseconds(0)))) {
+  if (!gate_.close(std::max(left, std::chrono::milliseconds(0)))) {
     KT_LOG(logLevel::Warn, "The application still holds up one of its handlers; going on without it");
   }
 }

@@ -18,15 +18,14 @@ namespace ovra5 {
 /// client. An exception that leaves a handler is logged and goes no further.
 class ApplicationCalls : public std::enable_shared_from_this<ApplicationCalls> {
  public:
-  explicit ApplicationCalls(const rxcpp::observe_on_one_worker& coordination)
-      : m_worker(coordination.create_worker()) {}
+  explicit ApplicationCalls(const rxcpp::observe_on_one_worker& coordination) : worker_(coordination.create_worker()) {}
 
   /// Calls after everything that was posted before.
   void post(std::function<void()> call);
   /// For what can't wait: calls at once, on this thread.
   template <class Call>
   void callNow(Call&& call) {
-    const auto pass = m_gate.enter();
+    const auto pass = gate_.enter();
     if (!pass) return;
     try {
       std::forward<Call>(call)();
@@ -45,9 +44,9 @@ class ApplicationCalls : public std::enable_shared_from_this<ApplicationCalls> {
   static void logFailure(const char* what);
   void run(const std::function<void()>& call);
 
-  const rxcpp::schedulers::worker m_worker;
-  std::atomic<std::thread::id> m_thread;  // while a posted call runs
-  ZarCallbackGate m_gate;
+  const rxcpp::schedulers::worker worker_;
+  std::atomic<std::thread::id> thread_;  // while a posted call runs
+  ZarCallbackGate gate_;
 };
 
 }  // namespace ovra5

@@ -8,16 +8,16 @@ namespace ovra5 {
 
 LatestValueThrottle::LatestValueThrottle(std::chrono::milliseconds interval, const char* tickText,
                                          std::shared_ptr<Clock> clock, Post post)
-    : m_interval(interval), m_tickText(tickText), m_clock(std::move(clock)), m_post(std::move(post)) {}
+    : interval_(interval), tickText_(tickText), clock_(std::move(clock)), post_(std::move(post)) {}
 
 void LatestValueThrottle::push(Send send) {
   {
-    const std::lock_guard lock(m_mutex);
-    if (m_isRunning) {
-      m_heldBack = std::move(send);
+    const std::lock_guard lock(mutex_);
+    if (isRunning_) {
+      heldBack_ = std::move(send);
       return;
     }
-    m_isRunning = true;
+    isRunning_ = true;
   }
   send();
   arm();  // only now, so that the next one can't overtake it
@@ -26,12 +26,12 @@ void LatestValueThrottle::push(Send send) {
 void LatestValueThrottle::arm() {
   std::uint64_t interval;
   {
-    const std::lock_guard lock(m_mutex);
-    interval = ++m_current;
+    const std::lock_guard lock(mutex_);
+    interval = ++current_;
   }
-  m_clock->callAt(m_clock->now() + m_interval, [weak = weak_from_this(), interval] {
+  clock_->callAt(clock_->now() + interval_, [weak = weak_from_this(), interval] {
     if (const auto self = weak.lock()) {
-      self->m_post([weak, interval] {
+      self->post_([weak, interval] {
         if (const auto self = weak.lock()) self->onTick(interval);
       });
     }
@@ -41,12 +41,12 @@ void LatestValueThrottle::arm() {
 void LatestValueThrottle::onTick(std::uint64_t interval) {
   Send send;
   {
-    const std::lock_guard lock(m_mutex);
-    if (!m_isRunning || interval != m_current) return;
-    send = std::exchange(m_heldBack, nullptr);
-    m_isRunning = send != nullptr;
+    const std::lock_guard lock(mutex_);
+    if (!isRunning_ || interval != current_) return;
+    send = std::exchange(heldBack_, nullptr);
+    isRunning_ = send != nullptr;
   }
-  KT_LOG(logLevel::Info, "%s", m_tickText);
+  KT_LOG(logLevel::Info, "%s", tickText_);
   if (!send) return;
   send();
   arm();
@@ -64,10 +64,10 @@ bool LatestValueThrottle::cancel() {
 }
 
 bool LatestValueThrottle::end(Send& heldBack) {
-  const std::lock_guard lock(m_mutex);
-  ++m_current;
-  heldBack.swap(m_heldBack);
-  return std::exchange(m_isRunning, false);
+  const std::lock_guard lock(mutex_);
+  ++current_;
+  heldBack.swap(heldBack_);
+  return std::exchange(isRunning_, false);
 }
 
 }  // namespace ovra5

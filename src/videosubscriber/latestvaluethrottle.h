@@ -30,15 +30,15 @@ class LatestValueThrottle : public std::enable_shared_from_this<LatestValueThrot
   void onTick(std::uint64_t interval);
   bool end(Send& heldBack);
 
-  const std::chrono::milliseconds m_interval;
-  const char* const m_tickText;
-  const std::shared_ptr<Clock> m_clock;
-  const Post m_post;
+  const std::chrono::milliseconds interval_;
+  const char* const tickText_;
+  const std::shared_ptr<Clock> clock_;
+  const Post post_;
 
-  std::mutex m_mutex;  // guards the rest
-  bool m_isRunning = false;
-  std::uint64_t m_current = 0;  // numbers the intervals, so that the end of a cancelled one isn't taken for another's
-  Send m_heldBack;
+  std::mutex mutex_;  // guards the rest
+  bool isRunning_ = false;
+  std::uint64_t current_ = 0;  // numbers the intervals, so that the end of a cancelled one isn't taken for another's
+  Send heldBack_;
 };
 
 }  // namespace ovra5

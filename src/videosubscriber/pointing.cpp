@@ -17,44 +17,44 @@ constexpr int kNoMeeting = 2;  // as the signalling says that it has no connecti
 
 RemotePointing::RemotePointing(std::shared_ptr<const SharingRequestsHolder> requests, FindSharer findSharer,
                                std::shared_ptr<Clock> clock, const LatestValueThrottle::Post& post)
-    : m_requests(std::move(requests)),
-      m_findSharer(std::move(findSharer)),
-      m_throttle(
+    : requests_(std::move(requests)),
+      findSharer_(std::move(findSharer)),
+      throttle_(
           std::make_shared<LatestValueThrottle>(kPointingInterval, "onRemotePointer in c++", std::move(clock), post)) {}
 
 void RemotePointing::request(const Request& request) {
-  const auto sharer = m_findSharer();
-  const auto requests = m_requests->get();
+  const auto sharer = findSharer_();
+  const auto requests = requests_->get();
   if (!sharer || !requests) return;
-  m_isRequested = true;
+  isRequested_ = true;
   const auto onRefused = [weak = weak_from_this(), sharer](const std::string&) {
     // A refusal doesn't concern the rights on another share.
     const auto self = weak.lock();
-    if (self && self->m_findSharer() == sharer) self->m_isRequested = false;
+    if (self && self->findSharer_() == sharer) self->isRequested_ = false;
   };
   requests->requestRemotePointing(boost::make_shared<AsyncRequestHook>(request, nullptr, onRefused), *sharer);
 }
 
 void RemotePointing::release(const Request& request) {
-  if (const auto sharer = m_findSharer()) release(request, *sharer);
+  if (const auto sharer = findSharer_()) release(request, *sharer);
 }
 
 void RemotePointing::release(const Request& request, const std::string& sharer) {
-  m_throttle->flush();
-  const auto requests = m_requests->get();
-  if (m_isRequested.exchange(false) && requests) requests->releaseRemotePointing(request, sharer);
+  throttle_->flush();
+  const auto requests = requests_->get();
+  if (isRequested_.exchange(false) && requests) requests->releaseRemotePointing(request, sharer);
 }
 
 void RemotePointing::point(const Request& request, const KtRemotePointing_tag& position) {
   {
-    const std::lock_guard lock(m_mutex);
-    m_lastRequest = request;
+    const std::lock_guard lock(mutex_);
+    lastRequest_ = request;
   }
   point(position);
 }
 
 void RemotePointing::point(const KtRemotePointing_tag& position) {
-  const auto sharer = m_findSharer();
+  const auto sharer = findSharer_();
   if (!sharer) return;
   KT_LOG(logLevel::Info, "pointing.remoteDesktopSize.width  : %d", position.remoteDesktopSize.width);
   KT_LOG(logLevel::Info, "pointing.remoteDesktopSize.height : %d", position.remoteDesktopSize.height);
@@ -62,73 +62,73 @@ void RemotePointing::point(const KtRemotePointing_tag& position) {
   KT_LOG(logLevel::Info, "pointing.point.y : %d", position.point.y);
   Request request;
   {
-    const std::lock_guard lock(m_mutex);
-    request = m_lastRequest;
+    const std::lock_guard lock(mutex_);
+    request = lastRequest_;
   }
-  m_throttle->push([holder = m_requests, request, sharer, position] {
+  throttle_->push([holder = requests_, request, sharer, position] {
     if (const auto requests = holder->get()) requests->remotePointing(request, *sharer, position);
   });
 }
 
 void RemotePointing::reset() {
-  m_throttle->cancel();
-  m_isRequested = false;
+  throttle_->cancel();
+  isRequested_ = false;
   Request last;  // the application's object goes after the lock
-  const std::lock_guard lock(m_mutex);
-  last.swap(m_lastRequest);
+  const std::lock_guard lock(mutex_);
+  last.swap(lastRequest_);
 }
 
 // ---- OverlayCursor
 
 OverlayCursor::OverlayCursor(std::shared_ptr<const SharingRequestsHolder> requests, std::shared_ptr<Clock> clock,
                              const LatestValueThrottle::Post& post)
-    : m_requests(std::move(requests)),
-      m_throttle(std::make_shared<LatestValueThrottle>(kCursorInterval, "onMoveOverlayCursor Send DelayTimer in c++",
-                                                       std::move(clock), post)) {}
+    : requests_(std::move(requests)),
+      throttle_(std::make_shared<LatestValueThrottle>(kCursorInterval, "onMoveOverlayCursor Send DelayTimer in c++",
+                                                      std::move(clock), post)) {}
 
 int OverlayCursor::show(const Request& request, const KtCursorPosition_tag& position) {
-  const auto requests = m_requests->get();
+  const auto requests = requests_->get();
   if (!requests) return kNoMeeting;
-  *m_isOwnShown = true;
+  *isOwnShown_ = true;
   return requests->showOverlayCursorRequest(request, position);
 }
 
 void OverlayCursor::move(const Request& request, const KtCursorPosition_tag& position) {
-  if (!*m_isOwnShown) return;
+  if (!*isOwnShown_) return;
   KT_LOG(logLevel::Info, "position.x : %f", position.x);
   KT_LOG(logLevel::Info, "position.y : %f", position.y);
-  m_throttle->push([holder = m_requests, isShown = m_isOwnShown, request, position] {
+  throttle_->push([holder = requests_, isShown = isOwnShown_, request, position] {
     const auto requests = holder->get();
     if (requests && *isShown) requests->moveOverlayCursorRequest(request, position);
   });
 }
 
 void OverlayCursor::hide(const Request& request) {
-  const auto requests = m_requests->get();
+  const auto requests = requests_->get();
   if (!requests) return;
-  if (m_throttle->cancel()) KT_LOG(logLevel::Info, "MoveoverlayCursor Send Cancel in hideOverlayCursorRequest");
-  *m_isOwnShown = false;
+  if (throttle_->cancel()) KT_LOG(logLevel::Info, "MoveoverlayCursor Send Cancel in hideOverlayCursorRequest");
+  *isOwnShown_ = false;
   requests->hideOverlayCursorRequest(request);
 }
 
 void OverlayCursor::reset() {
-  m_throttle->cancel();
-  *m_isOwnShown = false;
-  const std::lock_guard lock(m_mutex);
-  m_shown.clear();
+  throttle_->cancel();
+  *isOwnShown_ = false;
+  const std::lock_guard lock(mutex_);
+  shown_.clear();
 }
 
 void OverlayCursor::onShown(const std::string& participantId) {
-  const std::lock_guard lock(m_mutex);
-  m_shown.insert(participantId);
+  const std::lock_guard lock(mutex_);
+  shown_.insert(participantId);
 }
 void OverlayCursor::onHidden(const std::string& participantId) {
-  const std::lock_guard lock(m_mutex);
-  m_shown.erase(participantId);
+  const std::lock_guard lock(mutex_);
+  shown_.erase(participantId);
 }
 bool OverlayCursor::isShown(const std::string& participantId) const {
-  const std::lock_guard lock(m_mutex);
-  return m_shown.contains(participantId);
+  const std::lock_guard lock(mutex_);
+  return shown_.contains(participantId);
 }
 
 }  // namespace ovra5

@@ -25,17 +25,17 @@ class SharingRequestsHolder {
  public:
   using Requests = boost::shared_ptr<ISharingRequests>;
   Requests get() const {
-    const std::lock_guard lock(m_mutex);
-    return m_requests;
+    const std::lock_guard lock(mutex_);
+    return requests_;
   }
   void set(Requests requests) {
-    const std::lock_guard lock(m_mutex);
-    m_requests.swap(requests);
+    const std::lock_guard lock(mutex_);
+    requests_.swap(requests);
   }
 
  private:
-  mutable std::mutex m_mutex;
-  Requests m_requests;
+  mutable std::mutex mutex_;
+  Requests requests_;
 };
 
 /// Points at the desktop that is shown. Without one every operation does nothing.
@@ -56,12 +56,12 @@ class RemotePointing : public std::enable_shared_from_this<RemotePointing> {
   void reset();                                      ///< the meeting is over
 
  private:
-  const std::shared_ptr<const SharingRequestsHolder> m_requests;
-  const FindSharer m_findSharer;
-  const std::shared_ptr<LatestValueThrottle> m_throttle;
-  std::atomic<bool> m_isRequested{false};
-  std::mutex m_mutex;
-  Request m_lastRequest;  // guarded by the mutex
+  const std::shared_ptr<const SharingRequestsHolder> requests_;
+  const FindSharer findSharer_;
+  const std::shared_ptr<LatestValueThrottle> throttle_;
+  std::atomic<bool> isRequested_{false};
+  std::mutex mutex_;
+  Request lastRequest_;  // guarded by the mutex
 };
 
 /// The own cursor as the others see it, and whose cursors are shown here.
@@ -84,11 +84,11 @@ class OverlayCursor {
   bool isShown(const std::string& participantId) const;
 
  private:
-  const std::shared_ptr<const SharingRequestsHolder> m_requests;
-  const std::shared_ptr<LatestValueThrottle> m_throttle;
-  const std::shared_ptr<std::atomic<bool>> m_isOwnShown = std::make_shared<std::atomic<bool>>(false);
-  mutable std::mutex m_mutex;
-  std::set<std::string> m_shown;  // guarded by the mutex
+  const std::shared_ptr<const SharingRequestsHolder> requests_;
+  const std::shared_ptr<LatestValueThrottle> throttle_;
+  const std::shared_ptr<std::atomic<bool>> isOwnShown_ = std::make_shared<std::atomic<bool>>(false);
+  mutable std::mutex mutex_;
+  std::set<std::string> shown_;  // guarded by the mutex
 };
 
 }  // namespace ovra5

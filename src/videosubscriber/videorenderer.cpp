@@ -22,9 +22,9 @@ struct VideoRenderer::Signals {
 };
 
 VideoRenderer::VideoRenderer(boost::shared_ptr<View> view)
-    : m_view(std::move(view)), m_participantId(m_view->getParticipantId()), m_signals(std::make_unique<Signals>()) {}
+    : view_(std::move(view)), participantId_(view_->getParticipantId()), signals_(std::make_unique<Signals>()) {}
 
-VideoRenderer::~VideoRenderer() { m_subscriptions.unsubscribe(); }
+VideoRenderer::~VideoRenderer() { subscriptions_.unsubscribe(); }
 
 void VideoRenderer::start(const std::shared_ptr<ApplicationCalls>& calls) {
   // The view lives as long as the renderer, never the other way round.
@@ -37,64 +37,64 @@ void VideoRenderer::start(const std::shared_ptr<ApplicationCalls>& calls) {
     };
   };
   const auto bind = [&](const auto& changes, auto signal) {
-    changes.subscribe(m_subscriptions,
-                      later([signal](VideoRenderer& self, const auto& value) { ((*self.m_signals).*signal)(value); }));
+    changes.subscribe(subscriptions_,
+                      later([signal](VideoRenderer& self, const auto& value) { ((*self.signals_).*signal)(value); }));
   };
 
-  m_isActive = !m_isOver;
-  m_view->observeDisposed().subscribe(m_subscriptions, later([](VideoRenderer& self, bool isDisposed) {
-                                        if (isDisposed) self.dispose();
-                                      }));
-  bind(m_view->observeRect(), &Signals::rect);
-  m_view->observeFrame().subscribe(m_subscriptions, [calls, weak](const Image& image) {
+  isActive_ = !isOver_;
+  view_->observeDisposed().subscribe(subscriptions_, later([](VideoRenderer& self, bool isDisposed) {
+                                       if (isDisposed) self.dispose();
+                                     }));
+  bind(view_->observeRect(), &Signals::rect);
+  view_->observeFrame().subscribe(subscriptions_, [calls, weak](const Image& image) {
     calls->callNow([&] {  // the pixels can't wait
       if (const auto self = weak.lock()) self->handOver(image);
     });
   });
-  bind(m_view->observeDisplayName(), &Signals::displayName);
-  bind(m_view->observeSpare(), &Signals::spare);
-  bind(m_view->observeOccupant(), &Signals::occupant);
-  bind(m_view->observeMarked(), &Signals::marked);
+  bind(view_->observeDisplayName(), &Signals::displayName);
+  bind(view_->observeSpare(), &Signals::spare);
+  bind(view_->observeOccupant(), &Signals::occupant);
+  bind(view_->observeMarked(), &Signals::marked);
 }
 
 void VideoRenderer::handOver(const Image& image) const {
-  m_signals->rawFrame({.width = image.width,
-                       .height = image.height,
-                       .pitch = image.pitch,
-                       .dataSize = image.pitch * image.height,
-                       .pixels = image.pixels,
-                       .participantId = m_participantId.c_str(),
-                       .type = getType()});
+  signals_->rawFrame({.width = image.width,
+                      .height = image.height,
+                      .pitch = image.pitch,
+                      .dataSize = image.pitch * image.height,
+                      .pixels = image.pixels,
+                      .participantId = participantId_.c_str(),
+                      .type = getType()});
 }
 
 void VideoRenderer::dispose() {
-  if (m_isOver.exchange(true)) return;
-  m_isActive = false;
+  if (isOver_.exchange(true)) return;
+  isActive_ = false;
   KT_LOG(logLevel::Info, "[VideoRenderer] DisposeSignal - %s(%s): type=%d", getParticipantFullId().c_str(),
          getDisplayName().c_str(), getType());
-  m_signals->dispose();
+  signals_->dispose();
 }
 
 signals::Connection VideoRenderer::connectDisposeSignal(const std::function<void()>& handler) {
-  return m_signals->dispose.connect(handler);
+  return signals_->dispose.connect(handler);
 }
 signals::Connection VideoRenderer::connectRectSignal(const std::function<void(const KtLayoutRect_tag&)>& handler) {
-  return m_signals->rect.connect(handler);
+  return signals_->rect.connect(handler);
 }
 signals::Connection VideoRenderer::connectRawFrameSignal(const std::function<void(const VideoRawFrame_tag&)>& handler) {
-  return m_signals->rawFrame.connect(handler);
+  return signals_->rawFrame.connect(handler);
 }
 signals::Connection VideoRenderer::connectDisplayNameSignal(const std::function<void(const std::string&)>& handler) {
-  return m_signals->displayName.connect(handler);
+  return signals_->displayName.connect(handler);
 }
 signals::Connection VideoRenderer::connectSpareSignal(const std::function<void(bool)>& handler) {
-  return m_signals->spare.connect(handler);
+  return signals_->spare.connect(handler);
 }
 signals::Connection VideoRenderer::connectOccupantSignal(const std::function<void(bool)>& handler) {
-  return m_signals->occupant.connect(handler);
+  return signals_->occupant.connect(handler);
 }
 signals::Connection VideoRenderer::connectMarkedSignal(const std::function<void(bool)>& handler) {
-  return m_signals->marked.connect(handler);
+  return signals_->marked.connect(handler);
 }
 
 }  // namespace ovra5

@@ -27,24 +27,24 @@ class VideoRenderer final : public IVideoRenderer, public boost::enable_shared_f
   void start(const std::shared_ptr<ApplicationCalls>& calls);
   /// The client stops before the view has ended: says now that it is over.
   void dispose();
-  const boost::shared_ptr<View>& getView() const { return m_view; }
+  const boost::shared_ptr<View>& getView() const { return view_; }
 
-  bool isActive() const override { return m_isActive; }
-  void setRendered(bool isRendered) override { m_view->setRendered(isRendered); }
-  bool isRendered() const override { return m_view->isRendered(); }
-  std::string getDisplayName() const override { return m_view->getDisplayName(); }
-  std::string getParticipantFullId() const override { return m_view->getParticipantFullId(); }
-  KtLayoutRect_tag getRect() const override { return m_view->getRect(); }
-  bool isContent() const override { return m_view->getType() == View::Type::Share; }
+  bool isActive() const override { return isActive_; }
+  void setRendered(bool isRendered) override { view_->setRendered(isRendered); }
+  bool isRendered() const override { return view_->isRendered(); }
+  std::string getDisplayName() const override { return view_->getDisplayName(); }
+  std::string getParticipantFullId() const override { return view_->getParticipantFullId(); }
+  KtLayoutRect_tag getRect() const override { return view_->getRect(); }
+  bool isContent() const override { return view_->getType() == View::Type::Share; }
   int getType() const override { return isContent() ? 1 : 0; }
-  bool isSelf() const override { return m_view->isSelf(); }
-  bool isSpare() const override { return m_view->isSpare(); }
-  bool isOccupant() const override { return m_view->isOccupant(); }
-  bool postRequest(bool isSelected) override { return m_view->postRequest(isSelected); }
-  bool isMarked() const override { return m_view->isMarked(); }
-  bool isLocal() const override { return !m_view->isRemote(); }
+  bool isSelf() const override { return view_->isSelf(); }
+  bool isSpare() const override { return view_->isSpare(); }
+  bool isOccupant() const override { return view_->isOccupant(); }
+  bool postRequest(bool isSelected) override { return view_->postRequest(isSelected); }
+  bool isMarked() const override { return view_->isMarked(); }
+  bool isLocal() const override { return !view_->isRemote(); }
   bool reservedFlag() const override { return false; }
-  bool isDisposed() const override { return m_isOver || m_view->isDisposed(); }
+  bool isDisposed() const override { return isOver_ || view_->isDisposed(); }
 
   signals::Connection connectDisposeSignal(const std::function<void()>& handler) override;
   signals::Connection connectRectSignal(const std::function<void(const KtLayoutRect_tag&)>& handler) override;
@@ -60,11 +60,11 @@ class VideoRenderer final : public IVideoRenderer, public boost::enable_shared_f
 
   void handOver(const Image& image) const;
 
-  const boost::shared_ptr<View> m_view;
-  const std::string m_participantId;  // frames point at it
-  const std::unique_ptr<Signals> m_signals;
-  const rxcpp::composite_subscription m_subscriptions;
-  std::atomic<bool> m_isActive{false}, m_isOver{false};
+  const boost::shared_ptr<View> view_;
+  const std::string participantId_;  // frames point at it
+  const std::unique_ptr<Signals> signals_;
+  const rxcpp::composite_subscription subscriptions_;
+  std::atomic<bool> isActive_{false}, isOver_{false};
 };
 
 }  // namespace ovra5

@@ -39,22 +39,22 @@ bool isAnotherShape(const FrameAspectRatio& before, const FrameAspectRatio& now)
 
 VideoWatchingManager::VideoWatchingManager(const rxcpp::observe_on_one_worker& coordination,
                                            std::shared_ptr<Clock> clock)
-    : m_context{coordination, std::move(clock)},
-      m_occupant(boost::make_shared<OccupantWatchingManager>(m_context)),
-      m_participantInfo(boost::make_shared<ParticipantInfoManager>(m_context)),
-      m_localCamera(boost::make_shared<LocalCameraWatchingManager>(m_occupant, m_participantInfo, m_context)),
-      m_remoteCamera(boost::make_shared<RemoteCameraWatchingManager>(
-          m_occupant, m_participantInfo, defaultLayout()->getPolicy()->isActiveSpeakerMode(), m_context)),
-      m_sharing(boost::make_shared<SharingWatchingManager>(m_occupant, m_participantInfo, m_context)),
-      m_rxLayout(defaultLayout()) {}
+    : context_{coordination, std::move(clock)},
+      occupant_(boost::make_shared<OccupantWatchingManager>(context_)),
+      participantInfo_(boost::make_shared<ParticipantInfoManager>(context_)),
+      localCamera_(boost::make_shared<LocalCameraWatchingManager>(occupant_, participantInfo_, context_)),
+      remoteCamera_(boost::make_shared<RemoteCameraWatchingManager>(
+          occupant_, participantInfo_, defaultLayout()->getPolicy()->isActiveSpeakerMode(), context_)),
+      sharing_(boost::make_shared<SharingWatchingManager>(occupant_, participantInfo_, context_)),
+      rxLayout_(defaultLayout()) {}
 
 bool VideoWatchingManager::start(const VideoSources& sources) {
-  return m_lifecycle.start(bool(sources), VideoSources::kMissing, [&](const ManagerLifecycle::Run& run) {
+  return lifecycle_.start(bool(sources), VideoSources::kMissing, [&](const ManagerLifecycle::Run& run) {
     layOutViews(run);
     limitRemoteCameraViews(run);
     announceViews(run);
-    if (m_occupant->start() && m_participantInfo->start(sources.adapter) && m_localCamera->start(sources) &&
-        m_remoteCamera->start(sources) && m_sharing->start(sources)) {
+    if (occupant_->start() && participantInfo_->start(sources.adapter) && localCamera_->start(sources) &&
+        remoteCamera_->start(sources) && sharing_->start(sources)) {
       return true;
     }
     stopWatchers();
@@ -63,42 +63,42 @@ bool VideoWatchingManager::start(const VideoSources& sources) {
 }
 
 void VideoWatchingManager::unsubscribe() {
-  m_lifecycle.unsubscribe([this] {
-    m_localCamera->unsubscribe();
-    m_remoteCamera->unsubscribe();
-    m_sharing->unsubscribe();
-    m_occupant->unsubscribe();
-    m_participantInfo->unsubscribe();
+  lifecycle_.unsubscribe([this] {
+    localCamera_->unsubscribe();
+    remoteCamera_->unsubscribe();
+    sharing_->unsubscribe();
+    occupant_->unsubscribe();
+    participantInfo_->unsubscribe();
   });
 }
 
 void VideoWatchingManager::stop() {
-  m_lifecycle.stop([this] {
+  lifecycle_.stop([this] {
     stopWatchers();
-    m_hasLayoutArea = false;
-    m_context.isInConference.on_next(false);
-    m_context.selfDisplayName.on_next({});
-    m_rxMaxRemoteCameraViewCountLimit.on_next(0);
-    m_rxMaxRemoteCameraViewCount.on_next(0);
-    m_rxLayout.on_next(defaultLayout());
-    m_lastLayoutInputs = {};
+    hasLayoutArea_ = false;
+    context_.isInConference.on_next(false);
+    context_.selfDisplayName.on_next({});
+    rxMaxRemoteCameraViewCountLimit_.on_next(0);
+    rxMaxRemoteCameraViewCount_.on_next(0);
+    rxLayout_.on_next(defaultLayout());
+    lastLayoutInputs_ = {};
   });
 }
 
 void VideoWatchingManager::stopWatchers() {
-  m_localCamera->stop();
-  m_remoteCamera->stop();
-  m_sharing->stop();
-  m_occupant->stop();
-  m_participantInfo->stop();
+  localCamera_->stop();
+  remoteCamera_->stop();
+  sharing_->stop();
+  occupant_->stop();
+  participantInfo_->stop();
 }
 
 void VideoWatchingManager::layOutViews(const ManagerLifecycle::Run& run) {
-  const auto inputs = m_context.isInConference.get_observable().combine_latest(
-      m_context.coordination, m_rxLayout.get_observable(), m_rxLayoutArea.get_observable(),
-      m_rxMaxRemoteCameraViewCount.get_observable().distinct_until_changed(), m_remoteCamera->rxRemoteCameraViews(),
-      m_localCamera->rxLocalCameraView(), m_occupant->rxOccupantState(), m_sharing->rxSharingView(),
-      m_localCamera->rxFrameAspectRatio().distinct_until_changed());
+  const auto inputs = context_.isInConference.get_observable().combine_latest(
+      context_.coordination, rxLayout_.get_observable(), rxLayoutArea_.get_observable(),
+      rxMaxRemoteCameraViewCount_.get_observable().distinct_until_changed(), remoteCamera_->rxRemoteCameraViews(),
+      localCamera_->rxLocalCameraView(), occupant_->rxOccupantState(), sharing_->rxSharingView(),
+      localCamera_->rxFrameAspectRatio().distinct_until_changed());
   const auto layOut = [](Self& self, bool, const boost::shared_ptr<Layout>& layout, const KtLayoutRect_tag& area,
                          std::uint32_t maxRemoteViewCount, const RemoteCameraWatchingManager::Views& remoteViews,
                          const LocalCameraWatchingManager::View& localView, const OccupantState& occupant,
@@ -119,22 +119,22 @@ void VideoWatchingManager::layOutViews(const ManagerLifecycle::Run& run) {
 }
 
 void VideoWatchingManager::remakeLayoutIfNeeded(const LayoutInputs& inputs, const FrameAspectRatio& selfAspect) {
-  if (inputs == m_lastLayoutInputs && !isAnotherShape(m_lastSelfAspect, selfAspect)) return;
+  if (inputs == lastLayoutInputs_ && !isAnotherShape(lastSelfAspect_, selfAspect)) return;
   inputs.layout->setSelfAspectRatio(selfAspect.toRatio());
   inputs.layout->remake(inputs.remoteViewCount, inputs.maxViewCount, inputs.area, inputs.hasSharingView,
                         inputs.hasLocalCameraView);
-  m_lastLayoutInputs = inputs;
-  m_lastSelfAspect = selfAspect;
+  lastLayoutInputs_ = inputs;
+  lastSelfAspect_ = selfAspect;
 }
 
 /// Tells the remote camera watcher how many views have room, and whether the speaker comes first.
 void VideoWatchingManager::limitRemoteCameraViews(const ManagerLifecycle::Run& run) {
-  const auto& worker = m_context.coordination;
-  const auto isInConference = m_context.isInConference.get_observable();
-  const auto layout = m_rxLayout.get_observable();
-  const auto localView = m_localCamera->rxLocalCameraView().distinct_until_changed();
-  const auto sharingView = m_sharing->rxSharingView().distinct_until_changed();
-  const auto limit = m_rxMaxRemoteCameraViewCountLimit.get_observable().distinct_until_changed();
+  const auto& worker = context_.coordination;
+  const auto isInConference = context_.isInConference.get_observable();
+  const auto layout = rxLayout_.get_observable();
+  const auto localView = localCamera_->rxLocalCameraView().distinct_until_changed();
+  const auto sharingView = sharing_->rxSharingView().distinct_until_changed();
+  const auto limit = rxMaxRemoteCameraViewCountLimit_.get_observable().distinct_until_changed();
 
   pipeline({"rxNeedsUpdatingMaxRemoteCameraViewCount::subscribe() :", run, {Need::InConference}},
            isInConference.combine_latest(worker, layout, limit, localView, sharingView), weak_from_this(),
@@ -143,48 +143,48 @@ void VideoWatchingManager::limitRemoteCameraViews(const ManagerLifecycle::Run& r
              const std::uint32_t room =
                  layout->getPolicy()->maxRemoteCameraViewCount(localView != nullptr, sharingView != nullptr);
              const std::uint32_t count = std::min(limit, room);
-             self.m_rxMaxRemoteCameraViewCount.on_next(count);
-             self.m_remoteCamera->setMaxRemoteCameraViewCount(count);
+             self.rxMaxRemoteCameraViewCount_.on_next(count);
+             self.remoteCamera_->setMaxRemoteCameraViewCount(count);
            });
   pipeline(
       {"rxNeedsUpdatingActiveSpeakerMode::subscribe() :", run, {Need::InConference}},
       isInConference.combine_latest(worker, layout, sharingView), weak_from_this(),
       [](Self& self, bool, const boost::shared_ptr<Layout>& layout, const SharingWatchingManager::View& sharingView) {
-        self.m_remoteCamera->setActiveSpeakerMode(!sharingView && layout->getPolicy()->isActiveSpeakerMode());
+        self.remoteCamera_->setActiveSpeakerMode(!sharingView && layout->getPolicy()->isActiveSpeakerMode());
       });
 }
 
 void VideoWatchingManager::announceViews(const ManagerLifecycle::Run& run) {
   // The watchers publish on the worker already.
-  const auto announce = [](Self& self, const View& view) { self.m_rxViewToRender.on_next(view); };
-  pipeline({nullptr, run}, m_localCamera->rxReadyLocalCameraView(), weak_from_this(), announce);
-  pipeline({nullptr, run}, m_remoteCamera->rxRenderedRemoteCameraView(), weak_from_this(), announce);
-  pipeline({nullptr, run}, m_sharing->rxReadySharingView(), weak_from_this(), [](Self& self, const View& view) {
-    self.m_rxViewToRender.on_next(view);
-    self.m_rxSharingViewToRender.on_next(view);
+  const auto announce = [](Self& self, const View& view) { self.rxViewToRender_.on_next(view); };
+  pipeline({nullptr, run}, localCamera_->rxReadyLocalCameraView(), weak_from_this(), announce);
+  pipeline({nullptr, run}, remoteCamera_->rxRenderedRemoteCameraView(), weak_from_this(), announce);
+  pipeline({nullptr, run}, sharing_->rxReadySharingView(), weak_from_this(), [](Self& self, const View& view) {
+    self.rxViewToRender_.on_next(view);
+    self.rxSharingViewToRender_.on_next(view);
   });
 }
 
 void VideoWatchingManager::changeLayoutArea(const KtLayoutRect_tag& area) {
-  m_hasLayoutArea = m_lifecycle.isRunning();
-  m_rxLayoutArea.on_next(area);
+  hasLayoutArea_ = lifecycle_.isRunning();
+  rxLayoutArea_.on_next(area);
 }
 
 void VideoWatchingManager::changeLayout(const boost::shared_ptr<Layout>& layout) {
-  if (layout) m_rxLayout.on_next(layout);
+  if (layout) rxLayout_.on_next(layout);
 }
 
 void VideoWatchingManager::changeOccupant(const View& view) {
-  if (!m_context.isInConference.get_value()) return;
+  if (!context_.isInConference.get_value()) return;
   KT_LOG(logLevel::Info, "changeOccupant : %s", view ? "not null" : "null");
-  m_occupant->changeOccupant(boost::dynamic_pointer_cast<VideoView>(view));
+  occupant_->changeOccupant(boost::dynamic_pointer_cast<VideoView>(view));
 }
 
 void VideoWatchingManager::changeIsInConference(bool isInConference) {
-  if (!isInConference) m_participantInfo->onConferenceOver();
-  if (isInConference && !m_hasLayoutArea)
+  if (!isInConference) participantInfo_->onConferenceOver();
+  if (isInConference && !hasLayoutArea_)
     KT_LOG(logLevel::Warn, "No layout area has been set since the start, so no picture is shown");
-  m_context.isInConference.on_next(isInConference);
+  context_.isInConference.on_next(isInConference);
 }
 
 }  // namespace ovra5::core::conference

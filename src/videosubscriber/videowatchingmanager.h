@@ -39,49 +39,49 @@ class VideoWatchingManager : public boost::enable_shared_from_this<VideoWatching
   // ---- the application's settings; `stop` forgets all but the input resolution
   void changeLayoutArea(const KtLayoutRect_tag& area);
   void changeLayout(const boost::shared_ptr<Layout>& layout);
-  void changeMaxRemoteCameraViewCountLimit(std::uint32_t count) { m_rxMaxRemoteCameraViewCountLimit.on_next(count); }
-  std::uint32_t getMaxRemoteCameraViewCount() const { return m_rxMaxRemoteCameraViewCount.get_value(); }
-  void changeSelfDisplayName(const std::string& name) { m_context.selfDisplayName.on_next(name); }
+  void changeMaxRemoteCameraViewCountLimit(std::uint32_t count) { rxMaxRemoteCameraViewCountLimit_.on_next(count); }
+  std::uint32_t getMaxRemoteCameraViewCount() const { return rxMaxRemoteCameraViewCount_.get_value(); }
+  void changeSelfDisplayName(const std::string& name) { context_.selfDisplayName.on_next(name); }
   void changeOccupant(const View& view);  ///< null for none; only in a meeting
-  void changeIsLocalCameraRendered(bool isRendered) { m_localCamera->changeIsRendered(isRendered); }
+  void changeIsLocalCameraRendered(bool isRendered) { localCamera_->changeIsRendered(isRendered); }
   void changeSharingViewSize(std::uint32_t width, std::uint32_t height) {
-    m_sharing->changeSharingViewSize(width, height);
+    sharing_->changeSharingViewSize(width, height);
   }
-  void changeIsLocalMonitorViewEnabled(bool isEnabled) { m_sharing->changeIsLocalMonitorViewEnabled(isEnabled); }
-  void changeIsPublishListCheckEnabled(bool isEnabled) { m_sharing->changeIsPublishListCheckEnabled(isEnabled); }
+  void changeIsLocalMonitorViewEnabled(bool isEnabled) { sharing_->changeIsLocalMonitorViewEnabled(isEnabled); }
+  void changeIsPublishListCheckEnabled(bool isEnabled) { sharing_->changeIsPublishListCheckEnabled(isEnabled); }
   void changeRemoteCameraFrameRateSettings(const RemoteCameraWatchingManager::FrameRates& settings) {
-    m_remoteCamera->setVideoFrameRateSettings(settings);
+    remoteCamera_->setVideoFrameRateSettings(settings);
   }
   void changeMaxRemoteCameraViewInputFrameResolution(std::uint32_t width, std::uint32_t height) {
-    m_remoteCamera->changeMaxRemoteCameraViewInputFrameResolution(width, height);
+    remoteCamera_->changeMaxRemoteCameraViewInputFrameResolution(width, height);
   }
 
   // ---- the meeting
   void changeIsInConference(bool isInConference);
-  void changeSelfParticipantId(const std::string& id) { m_participantInfo->changeSelfParticipantId(id); }
-  void updateParticipantInfo(const KtParticipantInfo_tag& info) { m_participantInfo->updateParticipantInfo(info); }
-  void removeParticipantInfo(const KtParticipantInfo_tag& info) { m_participantInfo->removeParticipantInfo(info); }
-  void onSharingStarted(const Share& share) { m_sharing->onSharingStarted(share); }
-  void onSharingStopped(const std::string& participantId) { m_sharing->onSharingStopped(participantId); }
-  void onCurrentPublishList(const std::vector<Share>& shares) { m_sharing->onCurrentPublishList(shares); }
+  void changeSelfParticipantId(const std::string& id) { participantInfo_->changeSelfParticipantId(id); }
+  void updateParticipantInfo(const KtParticipantInfo_tag& info) { participantInfo_->updateParticipantInfo(info); }
+  void removeParticipantInfo(const KtParticipantInfo_tag& info) { participantInfo_->removeParticipantInfo(info); }
+  void onSharingStarted(const Share& share) { sharing_->onSharingStarted(share); }
+  void onSharingStopped(const std::string& participantId) { sharing_->onSharingStopped(participantId); }
+  void onCurrentPublishList(const std::vector<Share>& shares) { sharing_->onCurrentPublishList(shares); }
 
   // ---- results. Everything is published on the worker.
   /// Each new view once, when it can be shown; null where `rxSharingViewToRender` has null.
-  rxcpp::observable<View> rxViewToRender() const { return m_rxViewToRender.get_observable(); }
+  rxcpp::observable<View> rxViewToRender() const { return rxViewToRender_.get_observable(); }
   /// Null when the shown share goes or is replaced; then the next one, after `rxViewToRender` has had it.
-  rxcpp::observable<View> rxSharingViewToRender() const { return m_rxSharingViewToRender.get_observable(); }
-  rxcpp::observable<bool> rxIsSelfSharing() const { return m_sharing->rxIsSelfSharing(); }
-  rxcpp::observable<Share> rxSharingStarted() const { return m_sharing->rxSharingStarted(); }
-  rxcpp::observable<Share> rxSharingStopped() const { return m_sharing->rxSharingStopped(); }
-  rxcpp::observable<std::vector<Share>> rxPublishList() const { return m_sharing->rxPublishList(); }
+  rxcpp::observable<View> rxSharingViewToRender() const { return rxSharingViewToRender_.get_observable(); }
+  rxcpp::observable<bool> rxIsSelfSharing() const { return sharing_->rxIsSelfSharing(); }
+  rxcpp::observable<Share> rxSharingStarted() const { return sharing_->rxSharingStarted(); }
+  rxcpp::observable<Share> rxSharingStopped() const { return sharing_->rxSharingStopped(); }
+  rxcpp::observable<std::vector<Share>> rxPublishList() const { return sharing_->rxPublishList(); }
   std::optional<std::string> getFrontSharingVideoMediaParticipantId() const {
-    return m_sharing->getFrontSharingVideoMediaParticipantId();
+    return sharing_->getFrontSharingVideoMediaParticipantId();
   }
-  rxcpp::observable<std::uint32_t> rxLocalCameraViewCount() const { return m_localCamera->rxLocalCameraViewCount(); }
+  rxcpp::observable<std::uint32_t> rxLocalCameraViewCount() const { return localCamera_->rxLocalCameraViewCount(); }
   rxcpp::observable<std::uint32_t> rxRemoteCameraViewCount() const {
-    return m_remoteCamera->rxRemoteCameraParticipantCount();
+    return remoteCamera_->rxRemoteCameraParticipantCount();
   }
-  rxcpp::observable<std::uint32_t> rxSharingViewCount() const { return m_sharing->rxSharingViewCount(); }
+  rxcpp::observable<std::uint32_t> rxSharingViewCount() const { return sharing_->rxSharingViewCount(); }
 
  private:
   using Self = VideoWatchingManager;
@@ -101,24 +101,24 @@ class VideoWatchingManager : public boost::enable_shared_from_this<VideoWatching
   void stopWatchers();
   void remakeLayoutIfNeeded(const LayoutInputs& inputs, const FrameAspectRatio& selfAspect);
 
-  const WatchingContext m_context;
-  const boost::shared_ptr<OccupantWatchingManager> m_occupant;
-  const boost::shared_ptr<ParticipantInfoManager> m_participantInfo;
-  const boost::shared_ptr<LocalCameraWatchingManager> m_localCamera;
-  const boost::shared_ptr<RemoteCameraWatchingManager> m_remoteCamera;
-  const boost::shared_ptr<SharingWatchingManager> m_sharing;
+  const WatchingContext context_;
+  const boost::shared_ptr<OccupantWatchingManager> occupant_;
+  const boost::shared_ptr<ParticipantInfoManager> participantInfo_;
+  const boost::shared_ptr<LocalCameraWatchingManager> localCamera_;
+  const boost::shared_ptr<RemoteCameraWatchingManager> remoteCamera_;
+  const boost::shared_ptr<SharingWatchingManager> sharing_;
 
-  const rxcpp::subjects::behavior<boost::shared_ptr<Layout>> m_rxLayout;
-  const rxcpp::subjects::subject<KtLayoutRect_tag> m_rxLayoutArea;
-  const rxcpp::subjects::behavior<std::uint32_t> m_rxMaxRemoteCameraViewCountLimit{0}, m_rxMaxRemoteCameraViewCount{0};
-  const rxcpp::subjects::subject<View> m_rxViewToRender, m_rxSharingViewToRender;
+  const rxcpp::subjects::behavior<boost::shared_ptr<Layout>> rxLayout_;
+  const rxcpp::subjects::subject<KtLayoutRect_tag> rxLayoutArea_;
+  const rxcpp::subjects::behavior<std::uint32_t> rxMaxRemoteCameraViewCountLimit_{0}, rxMaxRemoteCameraViewCount_{0};
+  const rxcpp::subjects::subject<View> rxViewToRender_, rxSharingViewToRender_;
 
-  ManagerLifecycle m_lifecycle{"VideoWatchingManager"};
-  std::atomic<bool> m_hasLayoutArea{false};  // of the run
+  ManagerLifecycle lifecycle_{"VideoWatchingManager"};
+  std::atomic<bool> hasLayoutArea_{false};  // of the run
 
   // What the rectangles were last made for. Only used on the worker.
-  LayoutInputs m_lastLayoutInputs;
-  FrameAspectRatio m_lastSelfAspect;
+  LayoutInputs lastLayoutInputs_;
+  FrameAspectRatio lastSelfAspect_;
 };
 
 }  // namespace ovra5::core::conference

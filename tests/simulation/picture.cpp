@@ -130,55 +130,55 @@ std::array<std::uint8_t, 3> colourOf(const std::string& name) {
 }
 
 Picture::Picture(Motif motif, const std::string& name, std::uint32_t width, std::uint32_t height)
-    : m_frame(std::make_shared<DarodVideoFrame>()) {
+    : frame_(std::make_shared<DarodVideoFrame>()) {
   Canvas canvas{std::vector<std::uint8_t>(std::size_t{width} * height * 4), width, height};
   (motif == Motif::Person ? drawPerson : drawScreen)(canvas, name);
-  DarodVideoFrame& frame = *m_frame;
+  DarodVideoFrame& frame = *frame_;
   frame.width = width;
   frame.height = height;
   if (motif == Motif::Screen) {
     frame.format = "BGRA";
-    m_background = std::move(canvas.pixels);
-    m_planes = {{0, width * 4, width, height, 4, {235, 235, 235, 255}}};
+    background_ = std::move(canvas.pixels);
+    planes_ = {{0, width * 4, width, height, 4, {235, 235, 235, 255}}};
   } else {
     const std::uint32_t halfWidth = (width + 1) / 2, halfHeight = (height + 1) / 2;
     const std::uint32_t luma = width * height, chroma = halfWidth * halfHeight;
     frame.format = "I420";
-    m_background.resize(luma + 2 * chroma);
-    std::uint8_t* const data = m_background.data();
+    background_.resize(luma + 2 * chroma);
+    std::uint8_t* const data = background_.data();
     libyuv::ARGBToI420(canvas.pixels.data(), static_cast<int>(width * 4), data, static_cast<int>(width), data + luma,
                        static_cast<int>(halfWidth), data + luma + chroma, static_cast<int>(halfWidth),
                        static_cast<int>(width), static_cast<int>(height));
-    m_planes = {{0, width, width, height, 1, {235}},
-                {luma, halfWidth, halfWidth, halfHeight, 1, {128}},
-                {luma + chroma, halfWidth, halfWidth, halfHeight, 1, {128}}};
+    planes_ = {{0, width, width, height, 1, {235}},
+               {luma, halfWidth, halfWidth, halfHeight, 1, {128}},
+               {luma + chroma, halfWidth, halfWidth, halfHeight, 1, {128}}};
   }
-  m_pixels = m_background;
-  frame.data = m_pixels.data();
-  for (std::size_t i = 0; i < m_planes.size(); ++i)
-    frame.planes[i] = {m_pixels.data(), m_planes[i].offset, m_planes[i].pitch};
+  pixels_ = background_;
+  frame.data = pixels_.data();
+  for (std::size_t i = 0; i < planes_.size(); ++i)
+    frame.planes[i] = {pixels_.data(), planes_[i].offset, planes_[i].pitch};
 }
 
 const DarodVideoFrame& Picture::next() {
   paint(false);
-  m_step = (m_step + 1) % kMarkSteps;
+  step_ = (step_ + 1) % kMarkSteps;
   paint(true);
-  return *m_frame;
+  return *frame_;
 }
 
 // Draws or erases a dash that runs along the lower edge.
 void Picture::paint(bool isMark) {
-  for (const Plane& plane : m_planes) {
+  for (const Plane& plane : planes_) {
     const std::uint32_t width = std::max(1u, plane.width / 16), height = std::max(1u, plane.height / 100);
-    const std::uint32_t left = (plane.width - width) * m_step / (kMarkSteps - 1),
+    const std::uint32_t left = (plane.width - width) * step_ / (kMarkSteps - 1),
                         top = (plane.height - height) * 97 / 100;
     for (std::uint32_t y = top; y < top + height; ++y) {
       const std::size_t row = plane.offset + std::size_t{y} * plane.pitch + left * plane.bytes;
       if (!isMark) {
-        std::memcpy(&m_pixels[row], &m_background[row], width * plane.bytes);
+        std::memcpy(&pixels_[row], &background_[row], width * plane.bytes);
       } else {
         for (std::uint32_t x = 0; x < width; ++x)
-          std::memcpy(&m_pixels[row + x * plane.bytes], plane.mark.data(), plane.bytes);
+          std::memcpy(&pixels_[row + x * plane.bytes], plane.mark.data(), plane.bytes);
       }
     }
   }
@@ -186,7 +186,7 @@ void Picture::paint(bool isMark) {
 
 bool Picture::owns(const void* address) const {
   const auto* const byte = static_cast<const std::uint8_t*>(address);
-  return byte >= m_pixels.data() && byte < m_pixels.data() + m_pixels.size();
+  return byte >= pixels_.data() && byte < pixels_.data() + pixels_.size();
 }
 
 }  // namespace simulation

@@ -30,10 +30,10 @@ class Picture {
   };
   void paint(bool isMark);
 
-  std::vector<Plane> m_planes;
-  std::vector<std::uint8_t> m_background, m_pixels;
-  std::shared_ptr<DarodVideoFrame> m_frame;
-  std::uint32_t m_step = 0;
+  std::vector<Plane> planes_;
+  std::vector<std::uint8_t> background_, pixels_;
+  std::shared_ptr<DarodVideoFrame> frame_;
+  std::uint32_t step_ = 0;
 };
 
 }  // namespace simulation

@@ -1,6 +1,6 @@
 #include <algorithm>
 
-#include "zar/client/room_impl.h"
+#include "zar/client/clientroom_impl.h"
 #include "zar/client/selection.h"
 
 namespace {

@@ -13,7 +13,7 @@
 namespace ovra5::core::conference::videoSubscriber::imageProcessing {
 
 Dx9ImageProcessingManager::Dx9ImageProcessingManager(std::vector<platform::PixelAdapter> adapters)
-    : m_adapters(std::move(adapters)) {}
+    : adapters_(std::move(adapters)) {}
 
 Dx9ImageProcessingManager::~Dx9ImageProcessingManager() {
   const Trace trace("Dx9ImageProcessingManager::~Dx9ImageProcessingManager() :");
@@ -22,22 +22,22 @@ Dx9ImageProcessingManager::~Dx9ImageProcessingManager() {
 
 bool Dx9ImageProcessingManager::start() {
   const Trace trace("Dx9ImageProcessingManager::start() :");
-  const std::lock_guard lock(m_mutex);
-  if (m_worker) {
+  const std::lock_guard lock(mutex_);
+  if (worker_) {
     trace.log(logLevel::Error, "Alread running");
     return false;
   }
-  m_worker = ImageWorker::start(m_adapters);
-  if (!m_worker) trace.log(logLevel::Error, "Failed to start an image processing thread.");
-  return m_worker != nullptr;
+  worker_ = ImageWorker::start(adapters_);
+  if (!worker_) trace.log(logLevel::Error, "Failed to start an image processing thread.");
+  return worker_ != nullptr;
 }
 
 void Dx9ImageProcessingManager::stop() {
   const Trace trace("Dx9ImageProcessingManager::stop() :");
   std::shared_ptr<ImageWorker> worker;
   {
-    const std::lock_guard lock(m_mutex);
-    worker.swap(m_worker);
+    const std::lock_guard lock(mutex_);
+    worker.swap(worker_);
   }
   if (worker) {
     worker->stop();
@@ -47,8 +47,8 @@ void Dx9ImageProcessingManager::stop() {
 }
 
 boost::shared_ptr<IImageProcesser> Dx9ImageProcessingManager::createProcesser(VideoFrameFormat format) {
-  const std::lock_guard lock(m_mutex);
-  return m_worker ? boost::make_shared<Dx9ImageProcesser>(format, m_worker) : nullptr;
+  const std::lock_guard lock(mutex_);
+  return worker_ ? boost::make_shared<Dx9ImageProcesser>(format, worker_) : nullptr;
 }
 boost::shared_ptr<IImageProcesser> Dx9ImageProcessingManager::createI420ImageProcesser() {
   return createProcesser(VideoFrameFormat::I420);

@@ -27,9 +27,9 @@ class Dx9ImageProcessingManager final : public IImageProcessingManager {
  private:
   boost::shared_ptr<IImageProcesser> createProcesser(VideoFrameFormat format);
 
-  const std::vector<platform::PixelAdapter> m_adapters;
-  std::mutex m_mutex;
-  std::shared_ptr<ImageWorker> m_worker;  // while it runs
+  const std::vector<platform::PixelAdapter> adapters_;
+  std::mutex mutex_;
+  std::shared_ptr<ImageWorker> worker_;  // while it runs
 };
 
 }  // namespace ovra5::core::conference::videoSubscriber::imageProcessing

@@ -52,14 +52,14 @@ PixelConversion fit(const TemporaryLocalVideoFrame& frame, std::uint64_t maxWidt
 }  // namespace
 
 Dx9ImageProcesser::Dx9ImageProcesser(VideoFrameFormat format, std::shared_ptr<ImageWorker> worker)
-    : m_format(format), m_worker(std::move(worker)) {}
+    : format_(format), worker_(std::move(worker)) {}
 
 bool Dx9ImageProcesser::start() {
   {
-    const std::lock_guard lock(m_mutex);
-    if (std::exchange(m_isStarted, true)) return false;
+    const std::lock_guard lock(mutex_);
+    if (std::exchange(isStarted_, true)) return false;
   }
-  m_worker->enlist(shared_from_this());
+  worker_->enlist(shared_from_this());
   return true;
 }
 
@@ -67,59 +67,59 @@ bool Dx9ImageProcesser::process(const TemporaryLocalVideoFrame& frame) {
   const PixelPlane planes[] = {{frame.plane0, std::int32_t(frame.pitch0)},
                                {frame.plane1, std::int32_t(frame.pitch1)},
                                {frame.plane2, std::int32_t(frame.pitch2)}};
-  if (frame.format != m_format || !isSound(frame, planes)) return false;
+  if (frame.format != format_ || !isSound(frame, planes)) return false;
 
-  const std::lock_guard lock(m_mutex);
-  if (!m_isStarted || !m_isAccepting || m_isBusy) return false;
-  const Size maximum = m_maximumSize;
+  const std::lock_guard lock(mutex_);
+  if (!isStarted_ || !isAccepting_ || isBusy_) return false;
+  const Size maximum = maximumSize_;
   const PixelConversion conversion = fit(frame, maximum.width, maximum.height);
-  if (!m_converter || conversion != m_conversion) {
-    auto converter = m_worker->createConverter(conversion);
+  if (!converter_ || conversion != conversion_) {
+    auto converter = worker_->createConverter(conversion);
     if (!converter) return false;
-    m_converter = std::move(converter);
-    m_conversion = conversion;
+    converter_ = std::move(converter);
+    conversion_ = conversion;
   }
-  m_converter->upload(planes);
-  m_isBusy = m_worker->post(shared_from_this(), ImageWorker::Task::Render);
-  return m_isBusy;
+  converter_->upload(planes);
+  isBusy_ = worker_->post(shared_from_this(), ImageWorker::Task::Render);
+  return isBusy_;
 }
 
 void Dx9ImageProcesser::stop() {
   {
-    const std::lock_guard lock(m_mutex);
-    if (!m_isStarted || !std::exchange(m_isAccepting, false)) return;
+    const std::lock_guard lock(mutex_);
+    if (!isStarted_ || !std::exchange(isAccepting_, false)) return;
   }
-  if (!m_worker->post(shared_from_this(), ImageWorker::Task::Finish)) finish();
+  if (!worker_->post(shared_from_this(), ImageWorker::Task::Finish)) finish();
 }
 
 void Dx9ImageProcesser::render(bool isDeviceUsable) {
   TemporaryBgraImage image;
   platform::PixelConverter* converter;
   {
-    const std::lock_guard lock(m_mutex);
-    converter = m_converter.get();
-    image.width = m_conversion.outputWidth;
-    image.height = m_conversion.outputHeight;
+    const std::lock_guard lock(mutex_);
+    converter = converter_.get();
+    image.width = conversion_.outputWidth;
+    image.height = conversion_.outputHeight;
   }
   if (converter && isDeviceUsable) {
     const PixelPlane picture = converter->convert();
     image.pixels = picture.rows;
     image.pitch = picture.stride;
-    if (image.pixels) m_images.on_next(image);
+    if (image.pixels) images_.on_next(image);
   }
   // Only now may the next frame overwrite the picture.
-  const std::lock_guard lock(m_mutex);
-  m_isBusy = false;
+  const std::lock_guard lock(mutex_);
+  isBusy_ = false;
 }
 
 void Dx9ImageProcesser::finish() {
-  m_images.on_completed();
+  images_.on_completed();
   releaseConverter();
 }
 
 void Dx9ImageProcesser::releaseConverter() {
-  const std::lock_guard lock(m_mutex);
-  m_converter.reset();
+  const std::lock_guard lock(mutex_);
+  converter_.reset();
 }
 
 }  // namespace ovra5::core::conference::videoSubscriber::imageProcessing

@@ -15,16 +15,16 @@ namespace ovra5::core::conference::videoSubscriber::imageProcessing {
 class ImageWorker;
 
 /// Has two sides. Frames arrive on the threads of their devices; the image processing thread converts and publishes.
-/// The converter belongs to the latter while `m_isBusy`, else to the former.
+/// The converter belongs to the latter while `isBusy_`, else to the former.
 class Dx9ImageProcesser final : public IImageProcesser, public boost::enable_shared_from_this<Dx9ImageProcesser> {
  public:
   Dx9ImageProcesser(VideoFrameFormat format, std::shared_ptr<ImageWorker> worker);
 
   bool start() override;
-  void setMaximumSize(std::uint32_t width, std::uint32_t height) override { m_maximumSize = Size{width, height}; }
+  void setMaximumSize(std::uint32_t width, std::uint32_t height) override { maximumSize_ = Size{width, height}; }
   bool process(const TemporaryLocalVideoFrame& frame) override;
   void stop() override;
-  rxcpp::observable<TemporaryBgraImage> rxBgraImage() override { return m_images.get_observable(); }
+  rxcpp::observable<TemporaryBgraImage> rxBgraImage() override { return images_.get_observable(); }
 
   // Only for the image processing thread.
   void render(bool isDeviceUsable);
@@ -36,15 +36,15 @@ class Dx9ImageProcesser final : public IImageProcesser, public boost::enable_sha
     std::uint32_t width, height;
   };
 
-  const VideoFrameFormat m_format;
-  const std::shared_ptr<ImageWorker> m_worker;
-  const rxcpp::subjects::subject<TemporaryBgraImage> m_images;
-  std::atomic<Size> m_maximumSize{Size{0, 0}};
+  const VideoFrameFormat format_;
+  const std::shared_ptr<ImageWorker> worker_;
+  const rxcpp::subjects::subject<TemporaryBgraImage> images_;
+  std::atomic<Size> maximumSize_{Size{0, 0}};
 
-  std::mutex m_mutex;  // guards the rest
-  bool m_isStarted = false, m_isAccepting = true, m_isBusy = false;
-  platform::PixelConversion m_conversion;
-  std::unique_ptr<platform::PixelConverter> m_converter;
+  std::mutex mutex_;  // guards the rest
+  bool isStarted_ = false, isAccepting_ = true, isBusy_ = false;
+  platform::PixelConversion conversion_;
+  std::unique_ptr<platform::PixelConverter> converter_;
 };
 
 }  // namespace ovra5::core::conference::videoSubscriber::imageProcessing

@@ -51,20 +51,20 @@ std::shared_ptr<ImageWorker> ImageWorker::start(const std::vector<platform::Pixe
   const auto worker = beginning->worker;
   auto hasDevice = beginning->hasDevice.get_future();
   try {
-    worker->m_thread = ZarThread("kt-images", std::move(beginning), work);
+    worker->thread_ = ZarThread("kt-images", std::move(beginning), work);
     if (hasDevice.get()) return worker;
   } catch (const std::exception& failure) {
     KT_LOG(logLevel::Error, "No image processing : %s", failure.what());
   }
-  worker->m_thread.end();
+  worker->thread_.end();
   return nullptr;
 }
 
 /// Graphics interfaces tie a device to the thread that makes it.
 void ImageWorker::work(Beginning& beginning) {
   ImageWorker& self = *beginning.worker;
-  self.m_device = createDevice(beginning.adapters);
-  const bool hasDevice = self.m_device != nullptr;
+  self.device_ = createDevice(beginning.adapters);
+  const bool hasDevice = self.device_ != nullptr;
   beginning.hasDevice.set_value(hasDevice);
   if (hasDevice) self.run();
   self.tidy();
@@ -72,23 +72,23 @@ void ImageWorker::work(Beginning& beginning) {
 
 void ImageWorker::stop() {
   {
-    const std::lock_guard lock(m_mutex);
-    m_isQuitting = true;
+    const std::lock_guard lock(mutex_);
+    isQuitting_ = true;
   }
-  m_condition.notify_all();
-  if (!m_thread.end()) KT_LOG(logLevel::Warn, "The application still holds up a picture; going on without it");
+  condition_.notify_all();
+  if (!thread_.end()) KT_LOG(logLevel::Warn, "The application still holds up a picture; going on without it");
 }
 
 void ImageWorker::enlist(const Processer& processer) {
-  const std::lock_guard lock(m_mutex);
-  std::erase_if(m_members, [](const auto& each) { return each.expired(); });
-  m_members.push_back(processer);
+  const std::lock_guard lock(mutex_);
+  std::erase_if(members_, [](const auto& each) { return each.expired(); });
+  members_.push_back(processer);
 }
 
 std::vector<ImageWorker::Processer> ImageWorker::members() {
   std::vector<Processer> alive;
-  const std::lock_guard lock(m_mutex);
-  for (const auto& each : m_members) {
+  const std::lock_guard lock(mutex_);
+  for (const auto& each : members_) {
     if (auto processer = each.lock()) alive.push_back(std::move(processer));
   }
   return alive;
@@ -96,30 +96,30 @@ std::vector<ImageWorker::Processer> ImageWorker::members() {
 
 bool ImageWorker::post(Processer processer, Task task) {
   {
-    const std::lock_guard lock(m_mutex);
-    if (m_hasEnded) return false;
-    m_requests.push_back({std::move(processer), task});
+    const std::lock_guard lock(mutex_);
+    if (hasEnded_) return false;
+    requests_.push_back({std::move(processer), task});
   }
-  m_condition.notify_one();
+  condition_.notify_one();
   return true;
 }
 
 std::unique_ptr<platform::PixelConverter> ImageWorker::createConverter(const platform::PixelConversion& conversion) {
-  const std::lock_guard lock(m_mutex);
-  return m_isResetting || m_hasEnded ? nullptr : m_device->createConverter(conversion);
+  const std::lock_guard lock(mutex_);
+  return isResetting_ || hasEnded_ ? nullptr : device_->createConverter(conversion);
 }
 
 void ImageWorker::run() {
   std::vector<Request> requests;  // swapped with the queue, so that neither allocates once both are large enough
   for (;;) {
     {
-      std::unique_lock lock(m_mutex);
-      m_condition.wait(lock, [this] { return m_isQuitting || !m_requests.empty(); });
-      if (m_requests.empty()) {
-        m_hasEnded = true;
+      std::unique_lock lock(mutex_);
+      condition_.wait(lock, [this] { return isQuitting_ || !requests_.empty(); });
+      if (requests_.empty()) {
+        hasEnded_ = true;
         break;
       }
-      requests.swap(m_requests);
+      requests.swap(requests_);
     }
     for (const Request& request : requests) {
       if (request.task == Task::Render) {
@@ -136,26 +136,26 @@ void ImageWorker::run() {
 /// The device ends on the thread that made it, although processers may keep the worker for much longer.
 void ImageWorker::tidy() {
   const Trace trace("Dx9ImageProcessingManager::tidy() :");
-  if (m_device) trace.log(logLevel::Debug, "releasing m_device");
-  m_device.reset();
+  if (device_) trace.log(logLevel::Debug, "releasing device_");
+  device_.reset();
 }
 
 /// False when the worker is told to quit while the device is lost.
 bool ImageWorker::recoverDevice() {
   using State = platform::PixelDevice::State;
   State state;
-  while ((state = m_device->state()) == State::Lost) {
-    std::unique_lock lock(m_mutex);
-    if (m_condition.wait_for(lock, kLostDevicePause, [this] { return m_isQuitting; })) return false;
+  while ((state = device_->state()) == State::Lost) {
+    std::unique_lock lock(mutex_);
+    if (condition_.wait_for(lock, kLostDevicePause, [this] { return isQuitting_; })) return false;
   }
   if (state == State::NeedsReset) {
     const auto setResetting = [this](bool isResetting) {
-      const std::lock_guard lock(m_mutex);
-      m_isResetting = isResetting;
+      const std::lock_guard lock(mutex_);
+      isResetting_ = isResetting;
     };
     setResetting(true);
     for (const Processer& each : members()) each->releaseConverter();
-    m_device->reset();
+    device_->reset();
     setResetting(false);
   }
   return true;

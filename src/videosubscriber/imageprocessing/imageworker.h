@@ -47,14 +47,14 @@ class ImageWorker {
   bool recoverDevice();
   std::vector<Processer> members();
 
-  ZarThread m_thread;
-  std::shared_ptr<platform::PixelDevice> m_device;  // there from before anybody else sees the worker until it has ended
+  ZarThread thread_;
+  std::shared_ptr<platform::PixelDevice> device_;  // there from before anybody else sees the worker until it has ended
 
-  std::mutex m_mutex;  // guards the rest
-  std::condition_variable m_condition;
-  std::vector<Request> m_requests;
-  std::vector<boost::weak_ptr<Dx9ImageProcesser>> m_members;
-  bool m_isResetting = false, m_isQuitting = false, m_hasEnded = false;
+  std::mutex mutex_;  // guards the rest
+  std::condition_variable condition_;
+  std::vector<Request> requests_;
+  std::vector<boost::weak_ptr<Dx9ImageProcesser>> members_;
+  bool isResetting_ = false, isQuitting_ = false, hasEnded_ = false;
 };
 
 }  // namespace ovra5::core::conference::videoSubscriber::imageProcessing

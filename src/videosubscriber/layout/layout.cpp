@@ -33,27 +33,27 @@ KtLayoutRect_tag AffineMap::operator()(const KtLayoutRect_tag& rect) const {
   return mapped;
 }
 
-Layout::Layout(const boost::shared_ptr<LayoutPolicy>& policy) : m_policy(policy) {
+Layout::Layout(const boost::shared_ptr<LayoutPolicy>& policy) : policy_(policy) {
   if (!policy) throw std::invalid_argument("a layout needs a policy");
   constexpr std::uint32_t kUsualMost = 64;  // an application's policy may say "any number"
   rects.reserve(std::min(policy->maxRemoteCameraViewCount(false, false), kUsualMost));
 }
 
 bool Layout::setSelfAspectRatio(LayoutPolicy::Aspect aspect) {
-  if (aspect == m_selfAspect || aspect.first == 0 || aspect.second == 0) return false;
-  m_selfAspect = aspect;
+  if (aspect == selfAspect_ || aspect.first == 0 || aspect.second == 0) return false;
+  selfAspect_ = aspect;
   return true;
 }
 
 void Layout::remake(std::uint32_t remoteCount, std::uint32_t slotCount, const KtLayoutRect_tag& area, bool hasSharing,
                     bool hasSelf, const TransformViewPort& viewport) {
-  const bool isFullFlat = m_policy->isFullFlatLayout();
+  const bool isFullFlat = policy_->isFullFlatLayout();
   KT_LOG(logLevel::Info, "fuillFlatLayout : %s", isFullFlat ? "true" : "false");
 
   rects.clear();
   sharingRect = selfRect = {};
-  m_policy->arrange(*this, usable(viewport.toLayout(area)), remoteCount, slotCount, m_selfAspect, hasSharing, hasSelf,
-                    isFullFlat);
+  policy_->arrange(*this, usable(viewport.toLayout(area)), remoteCount, slotCount, selfAspect_, hasSharing, hasSelf,
+                   isFullFlat);
 
   for (KtLayoutRect_tag& rect : rects) rect = viewport.fromLayout(rect);
   sharingRect = viewport.fromLayout(sharingRect);

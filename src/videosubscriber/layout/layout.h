@@ -39,7 +39,7 @@ class Layout : public LayoutPolicy::Layout {
   Layout(const Layout&) = default;
   Layout& operator=(const Layout&) = default;
 
-  const boost::shared_ptr<LayoutPolicy>& getPolicy() const { return m_policy; }
+  const boost::shared_ptr<LayoutPolicy>& getPolicy() const { return policy_; }
 
   /// False when nothing changed, also for an aspect with a zero side, which is ignored.
   bool setSelfAspectRatio(LayoutPolicy::Aspect aspect);
@@ -53,8 +53,8 @@ class Layout : public LayoutPolicy::Layout {
                const boost::shared_ptr<ILayoutTarget>& selfTarget) const;
 
  private:
-  boost::shared_ptr<LayoutPolicy> m_policy;
-  LayoutPolicy::Aspect m_selfAspect{16, 9};
+  boost::shared_ptr<LayoutPolicy> policy_;
+  LayoutPolicy::Aspect selfAspect_{16, 9};
 };
 
 }  // namespace ovra5::videoLayout

@@ -10,15 +10,15 @@ namespace ovra5::core::conference {
 template <class T>
 class State {
  public:
-  explicit State(T first) : m_rx(std::move(first)) {}
+  explicit State(T first) : rx_(std::move(first)) {}
 
-  void set(const T& value) const { m_rx.on_next(value); }
-  T get() const { return m_rx.get_value(); }
+  void set(const T& value) const { rx_.on_next(value); }
+  T get() const { return rx_.get_value(); }
   /// The present value, then every other one that replaces it.
-  rxcpp::observable<T> observe() const { return m_rx.get_observable().distinct_until_changed(); }
+  rxcpp::observable<T> observe() const { return rx_.get_observable().distinct_until_changed(); }
 
  private:
-  rxcpp::subjects::behavior<T> m_rx;
+  rxcpp::subjects::behavior<T> rx_;
 };
 
 }  // namespace ovra5::core::conference

@@ -35,93 +35,93 @@ VideoView::VideoView(const VideoViewKind& kind, std::unique_ptr<IViewDevice> dev
                      boost::shared_ptr<ImageProcessingManager> imageProcessingManager, const std::string& participantId,
                      const std::string& participantFullId, const std::string& displayName,
                      const rxcpp::observe_on_one_worker& coordination, boost::shared_ptr<SharedSetting> sharedSetting)
-    : m_kind(kind),
-      m_participantId(participantId),
-      m_participantFullId(participantFullId),
-      m_device(std::move(device)),
-      m_imageProcessingManager(std::move(imageProcessingManager)),
-      m_sharedSetting(std::move(sharedSetting)),
-      m_coordination(coordination),
-      m_rxDisplayName(displayName),
-      m_rxFirstFrameReceived(kind.type == Type::Share) {}  // a share is shown before its first frame
+    : kind_(kind),
+      participantId_(participantId),
+      participantFullId_(participantFullId),
+      device_(std::move(device)),
+      imageProcessingManager_(std::move(imageProcessingManager)),
+      sharedSetting_(std::move(sharedSetting)),
+      coordination_(coordination),
+      rxDisplayName_(displayName),
+      rxFirstFrameReceived_(kind.type == Type::Share) {}  // a share is shown before its first frame
 
-VideoView::~VideoView() { m_subscriptions.unsubscribe(); }
+VideoView::~VideoView() { subscriptions_.unsubscribe(); }
 
 void VideoView::start() {
   const auto view = weak_from_this();
 
-  m_rxFirstFrameReceived.observe()
-      .combine_latest(m_coordination, m_rxLaidOut.observe())
-      .subscribe(m_subscriptions, whileAlive(view, [](VideoView& self, bool isFirstFrameReceived, bool isLaidOut) {
-                   if (isFirstFrameReceived && isLaidOut) self.m_rxReady.set(true);
+  rxFirstFrameReceived_.observe()
+      .combine_latest(coordination_, rxLaidOut_.observe())
+      .subscribe(subscriptions_, whileAlive(view, [](VideoView& self, bool isFirstFrameReceived, bool isLaidOut) {
+                   if (isFirstFrameReceived && isLaidOut) self.rxReady_.set(true);
                  }));
-  m_rxRect.observe().subscribe(m_subscriptions, whileAlive(view, &VideoView::onRectChanged));
-  if (m_sharedSetting) {
-    m_sharedSetting->observeSize()
-        .combine_latest(m_coordination, m_rxRect.observe())
-        .subscribe(m_subscriptions, whileAlive(view, &VideoView::onSizeChanged));
+  rxRect_.observe().subscribe(subscriptions_, whileAlive(view, &VideoView::onRectChanged));
+  if (sharedSetting_) {
+    sharedSetting_->observeSize()
+        .combine_latest(coordination_, rxRect_.observe())
+        .subscribe(subscriptions_, whileAlive(view, &VideoView::onSizeChanged));
   }
 
-  m_device->frames().subscribe(m_subscriptions, whileAlive(view, &VideoView::onDeviceFrame),
-                               whileAlive(view, &VideoView::onDeviceFramesEnded));
-  m_rxRequestedFrameRate.observe().subscribe(m_subscriptions, whileAlive(view, &VideoView::applyFrameRate));
-  m_rxRequestedResolution.observe().subscribe(m_subscriptions, whileAlive(view, &VideoView::applyResolution));
+  device_->frames().subscribe(subscriptions_, whileAlive(view, &VideoView::onDeviceFrame),
+                              whileAlive(view, &VideoView::onDeviceFramesEnded));
+  rxRequestedFrameRate_.observe().subscribe(subscriptions_, whileAlive(view, &VideoView::applyFrameRate));
+  rxRequestedResolution_.observe().subscribe(subscriptions_, whileAlive(view, &VideoView::applyResolution));
   setWatched(true);
 }
 
 void VideoView::stop() {
-  m_isStopped = true;
+  isStopped_ = true;
   setWatched(false);  // also when the pictures ended by themselves: the device may come back
   // A device that has brought nothing yet, or isn't there any more, may not tell that it has ended.
-  if (m_isAwaitingFrames.exchange(false)) m_rxDisposed.set(true);
+  if (isAwaitingFrames_.exchange(false)) rxDisposed_.set(true);
 }
 
 /// Calls the device without a lock, and still in the order of the wishes.
 void VideoView::setWatched(bool isWatched) {
-  std::unique_lock lock(m_mutex);
-  m_isWatchWanted = isWatched;
-  if (m_isSwitching) return;  // whoever is calling the device looks again
-  m_isSwitching = true;
-  while (m_isWatched != m_isWatchWanted) {
-    m_isWatched = m_isWatchWanted;
-    const bool isWatching = m_isWatched;
+  std::unique_lock lock(mutex_);
+  isWatchWanted_ = isWatched;
+  if (isSwitching_) return;  // whoever is calling the device looks again
+  isSwitching_ = true;
+  while (isWatched_ != isWatchWanted_) {
+    isWatched_ = isWatchWanted_;
+    const bool isWatching = isWatched_;
     lock.unlock();
     if (isWatching) {
-      m_device->watch();
+      device_->watch();
     } else {
-      m_device->unwatch();
+      device_->unwatch();
     }
     lock.lock();
   }
-  m_isSwitching = false;
+  isSwitching_ = false;
 }
 
 // The application may keep a view that has ended, while the device serves its successor.
 void VideoView::applyFrameRate(std::uint32_t frameRate) {
-  if (!m_isStopped && !isDisposed()) m_device->changeFrameRate(frameRate);
+  if (!isStopped_ && !isDisposed()) device_->changeFrameRate(frameRate);
 }
 
 void VideoView::applyResolution(const Size& size) {
-  if (!m_isStopped && !isDisposed()) m_device->changeResolution(size.width, size.height);
+  if (!isStopped_ && !isDisposed()) device_->changeResolution(size.width, size.height);
 }
 
 void VideoView::setRendered(bool isRendered) {
-  m_rxRendered.set(isRendered);
+  rxRendered_.set(isRendered);
   if (!isRendered) setRect({0, 0, 0, 0});
 }
 
 void VideoView::setProcessingSize(Size size) {
   // The application crops cameras at the sides.
-  if (m_kind.type == Type::Camera) size.width = 0;
-  m_processingSize = size;
+  if (kind_.type == Type::Camera) size.width = 0;
+  processingSize_ = size;
 }
 
 void VideoView::onRectChanged(const Rect& rect) {
   if (!isLaidOut(rect)) return;
-  m_rxLaidOut.set(true);
-  if (m_kind.type == Type::Camera && !m_sharedSetting) {
+  rxLaidOut_.set(true);
+  if (kind_.type == Type::Camera && !sharedSetting_) {
     const Size size = sizeOf(rect);
-    if (m_kind.isRemote) setRequestedResolution(size.width, size.height);
+    if (kind_.isRemote) setRequestedResolution(size.width, size.height);
     setProcessingSize(size);
   }
 }
@@ -134,48 +134,48 @@ void VideoView::onSizeChanged(const Size& sharedSize, const Rect& rect) {
 }
 
 void VideoView::onDeviceFrame(const TemporaryLocalVideoFrame& frame) {
-  if (m_imageProcesser) {
-    const Size size = m_processingSize;
-    m_imageProcesser->setMaximumSize(size.width, size.height);
-  } else if (!m_isAwaitingFrames.exchange(false)) {
+  if (imageProcesser_) {
+    const Size size = processingSize_;
+    imageProcesser_->setMaximumSize(size.width, size.height);
+  } else if (!isAwaitingFrames_.exchange(false)) {
     return;
   } else if (!startProcesser(frame.format)) {
     stop();
     return;
   }
-  m_imageProcesser->process(frame);  // refuses a frame while it has another one
+  imageProcesser_->process(frame);  // refuses a frame while it has another one
 }
 
 bool VideoView::startProcesser(VideoFrameFormat format) {
-  if (format == VideoFrameFormat::I420) m_imageProcesser = m_imageProcessingManager->createI420ImageProcesser();
-  if (format == VideoFrameFormat::BGRA) m_imageProcesser = m_imageProcessingManager->createBgraImageProcesser();
-  if (!m_imageProcesser) return false;
-  m_imageProcesser->start();
-  m_imageProcesser->rxBgraImage().subscribe(m_subscriptions, whileAlive(weak_from_this(), &VideoView::onImage),
-                                            whileAlive(weak_from_this(), &VideoView::onImagesEnded));
+  if (format == VideoFrameFormat::I420) imageProcesser_ = imageProcessingManager_->createI420ImageProcesser();
+  if (format == VideoFrameFormat::BGRA) imageProcesser_ = imageProcessingManager_->createBgraImageProcesser();
+  if (!imageProcesser_) return false;
+  imageProcesser_->start();
+  imageProcesser_->rxBgraImage().subscribe(subscriptions_, whileAlive(weak_from_this(), &VideoView::onImage),
+                                           whileAlive(weak_from_this(), &VideoView::onImagesEnded));
   return true;
 }
 
 void VideoView::onImage(const TemporaryBgraImage& image) {
-  m_rxFrame.on_next(image);
-  if (m_isFirstImagePending.exchange(false)) {
-    KT_LOG(logLevel::Debug, "%s::onFirstFrame() : The first frame was received.", m_kind.name);
-    m_rxFirstFrameReceived.set(true);
+  rxFrame_.on_next(image);
+  if (isFirstImagePending_.exchange(false)) {
+    KT_LOG(logLevel::Debug, "%s::onFirstFrame() : The first frame was received.", kind_.name);
+    rxFirstFrameReceived_.set(true);
   }
 }
 
 void VideoView::onDeviceFramesEnded() {
   // The last picture may still be on its way.
-  if (m_imageProcesser) {
-    m_imageProcesser->stop();
+  if (imageProcesser_) {
+    imageProcesser_->stop();
   } else {
-    m_rxDisposed.set(true);
+    rxDisposed_.set(true);
   }
 }
 
 void VideoView::onImagesEnded() {
-  m_rxFrame.on_completed();
-  m_rxDisposed.set(true);
+  rxFrame_.on_completed();
+  rxDisposed_.set(true);
 }
 
 }  // namespace ovra5::core::conference

@@ -38,66 +38,66 @@ class VideoView : public IVideoView,
   class SharedSetting {
    public:
     virtual ~SharedSetting() = default;
-    virtual void setSize(std::uint32_t width, std::uint32_t height) { m_rxSize.set({width, height}); }
-    virtual rxcpp::observable<Size> observeSize() const { return m_rxSize.observe(); }
+    virtual void setSize(std::uint32_t width, std::uint32_t height) { rxSize_.set({width, height}); }
+    virtual rxcpp::observable<Size> observeSize() const { return rxSize_.observe(); }
 
    private:
-    State<Size> m_rxSize{{}};
+    State<Size> rxSize_{{}};
   };
 
   ~VideoView() override;
 
-  std::string getParticipantId() const override { return m_participantId; }
-  std::string getParticipantFullId() const override { return m_participantFullId; }
-  bool isRemote() const override { return m_kind.isRemote; }
-  Type getType() const override { return m_kind.type; }
-  SourceType getSourceType() const override { return m_kind.sourceType; }
-  Category getCategory() const override { return m_kind.category; }
+  std::string getParticipantId() const override { return participantId_; }
+  std::string getParticipantFullId() const override { return participantFullId_; }
+  bool isRemote() const override { return kind_.isRemote; }
+  Type getType() const override { return kind_.type; }
+  SourceType getSourceType() const override { return kind_.sourceType; }
+  Category getCategory() const override { return kind_.category; }
 
   void start() override;
   void stop() override;
 
-  bool isDisposed() const override { return m_rxDisposed.get(); }
-  rxcpp::observable<bool> observeDisposed() const override { return m_rxDisposed.observe(); }
-  bool isReady() const override { return m_rxReady.get(); }
-  rxcpp::observable<bool> observeReady() const override { return m_rxReady.observe(); }
-  bool isFirstFrameReceived() const override { return m_rxFirstFrameReceived.get(); }
-  rxcpp::observable<bool> observeFirstFrameReceived() const override { return m_rxFirstFrameReceived.observe(); }
-  rxcpp::observable<TemporaryVideoViewFrame> observeFrame() const override { return m_rxFrame.get_observable(); }
+  bool isDisposed() const override { return rxDisposed_.get(); }
+  rxcpp::observable<bool> observeDisposed() const override { return rxDisposed_.observe(); }
+  bool isReady() const override { return rxReady_.get(); }
+  rxcpp::observable<bool> observeReady() const override { return rxReady_.observe(); }
+  bool isFirstFrameReceived() const override { return rxFirstFrameReceived_.get(); }
+  rxcpp::observable<bool> observeFirstFrameReceived() const override { return rxFirstFrameReceived_.observe(); }
+  rxcpp::observable<TemporaryVideoViewFrame> observeFrame() const override { return rxFrame_.get_observable(); }
 
-  void setRequestedFrameRate(std::uint32_t frameRate) override { m_rxRequestedFrameRate.set(frameRate); }
+  void setRequestedFrameRate(std::uint32_t frameRate) override { rxRequestedFrameRate_.set(frameRate); }
   void setRequestedResolution(std::uint32_t width, std::uint32_t height) override {
-    m_rxRequestedResolution.set({width, height});
+    rxRequestedResolution_.set({width, height});
   }
   void setProcessingSize(Size size) override;
 
-  std::string getDisplayName() const override { return m_rxDisplayName.get(); }
-  void setDisplayName(const std::string& name) override { m_rxDisplayName.set(name); }
-  rxcpp::observable<std::string> observeDisplayName() const override { return m_rxDisplayName.observe(); }
+  std::string getDisplayName() const override { return rxDisplayName_.get(); }
+  void setDisplayName(const std::string& name) override { rxDisplayName_.set(name); }
+  rxcpp::observable<std::string> observeDisplayName() const override { return rxDisplayName_.observe(); }
 
-  Rect getRect() const override { return m_rxRect.get(); }
-  void setRect(const Rect& rect) override { m_rxRect.set(rect); }
-  rxcpp::observable<Rect> observeRect() const override { return m_rxRect.observe(); }
+  Rect getRect() const override { return rxRect_.get(); }
+  void setRect(const Rect& rect) override { rxRect_.set(rect); }
+  rxcpp::observable<Rect> observeRect() const override { return rxRect_.observe(); }
   void setLayoutRect(const KtLayoutRect_tag& rect) override { setRect(rect); }
 
-  bool isRendered() const override { return m_rxRendered.get(); }
+  bool isRendered() const override { return rxRendered_.get(); }
   void setRendered(bool isRendered) override;
-  rxcpp::observable<bool> observeRendered() const override { return m_rxRendered.observe(); }
+  rxcpp::observable<bool> observeRendered() const override { return rxRendered_.observe(); }
 
-  bool isSelf() const override { return m_rxSelf.get(); }
-  void setSelf(bool isSelf) override { m_rxSelf.set(isSelf); }
-  rxcpp::observable<bool> observeSelf() const override { return m_rxSelf.observe(); }
+  bool isSelf() const override { return rxSelf_.get(); }
+  void setSelf(bool isSelf) override { rxSelf_.set(isSelf); }
+  rxcpp::observable<bool> observeSelf() const override { return rxSelf_.observe(); }
 
-  bool isOccupant() const override { return m_rxOccupant.get(); }
-  void setOccupant(bool isOccupant) override { m_rxOccupant.set(isOccupant); }
-  rxcpp::observable<bool> observeOccupant() const override { return m_rxOccupant.observe(); }
+  bool isOccupant() const override { return rxOccupant_.get(); }
+  void setOccupant(bool isOccupant) override { rxOccupant_.set(isOccupant); }
+  rxcpp::observable<bool> observeOccupant() const override { return rxOccupant_.observe(); }
 
-  bool isMarked() const override { return m_rxMarked.get(); }
-  void setMarked(bool isMarked) override { m_rxMarked.set(isMarked); }
-  rxcpp::observable<bool> observeMarked() const override { return m_rxMarked.observe(); }
+  bool isMarked() const override { return rxMarked_.get(); }
+  void setMarked(bool isMarked) override { rxMarked_.set(isMarked); }
+  rxcpp::observable<bool> observeMarked() const override { return rxMarked_.observe(); }
 
-  bool isSpare() const override { return m_rxSpare.get(); }
-  rxcpp::observable<bool> observeSpare() const override { return m_rxSpare.observe(); }
+  bool isSpare() const override { return rxSpare_.get(); }
+  rxcpp::observable<bool> observeSpare() const override { return rxSpare_.observe(); }
 
   bool postRequest(bool) override { return false; }
 
@@ -121,29 +121,29 @@ class VideoView : public IVideoView,
   void onImagesEnded();
   bool startProcesser(VideoFrameFormat format);
 
-  const VideoViewKind m_kind;
-  const std::string m_participantId, m_participantFullId;
-  const std::unique_ptr<IViewDevice> m_device;
-  const boost::shared_ptr<ImageProcessingManager> m_imageProcessingManager;
-  const boost::shared_ptr<SharedSetting> m_sharedSetting;  // remote cameras only
-  const rxcpp::observe_on_one_worker m_coordination;
-  const rxcpp::composite_subscription m_subscriptions;
+  const VideoViewKind kind_;
+  const std::string participantId_, participantFullId_;
+  const std::unique_ptr<IViewDevice> device_;
+  const boost::shared_ptr<ImageProcessingManager> imageProcessingManager_;
+  const boost::shared_ptr<SharedSetting> sharedSetting_;  // remote cameras only
+  const rxcpp::observe_on_one_worker coordination_;
+  const rxcpp::composite_subscription subscriptions_;
 
-  State<std::string> m_rxDisplayName;
-  State<bool> m_rxFirstFrameReceived;
-  State<bool> m_rxDisposed{false}, m_rxReady{false}, m_rxLaidOut{false}, m_rxRendered{true}, m_rxSelf{false},
-      m_rxOccupant{false}, m_rxMarked{false}, m_rxSpare{false};
-  State<Rect> m_rxRect{{0, 0, -1, -1}};
-  State<std::uint32_t> m_rxRequestedFrameRate{0};
-  State<Size> m_rxRequestedResolution{{}};
-  const rxcpp::subjects::subject<TemporaryVideoViewFrame> m_rxFrame;
-  std::atomic<Size> m_processingSize{Size{}};  // set by the layout, read for every frame
+  State<std::string> rxDisplayName_;
+  State<bool> rxFirstFrameReceived_;
+  State<bool> rxDisposed_{false}, rxReady_{false}, rxLaidOut_{false}, rxRendered_{true}, rxSelf_{false},
+      rxOccupant_{false}, rxMarked_{false}, rxSpare_{false};
+  State<Rect> rxRect_{{0, 0, -1, -1}};
+  State<std::uint32_t> rxRequestedFrameRate_{0};
+  State<Size> rxRequestedResolution_{{}};
+  const rxcpp::subjects::subject<TemporaryVideoViewFrame> rxFrame_;
+  std::atomic<Size> processingSize_{Size{}};  // set by the layout, read for every frame
 
-  boost::shared_ptr<ImageProcesser> m_imageProcesser;  // belongs to the stream of frames, which calls one at a time
-  std::atomic<bool> m_isAwaitingFrames{true}, m_isFirstImagePending{true}, m_isStopped{false};
+  boost::shared_ptr<ImageProcesser> imageProcesser_;  // belongs to the stream of frames, which calls one at a time
+  std::atomic<bool> isAwaitingFrames_{true}, isFirstImagePending_{true}, isStopped_{false};
 
-  std::mutex m_mutex;  // guards the rest
-  bool m_isWatchWanted = false, m_isWatched = false, m_isSwitching = false;
+  std::mutex mutex_;  // guards the rest
+  bool isWatchWanted_ = false, isWatched_ = false, isSwitching_ = false;
 };
 
 }  // namespace ovra5::core::conference

@@ -40,27 +40,27 @@ class AdapterDevice final : public IViewDevice {
  public:
   using Operations = AdapterOperations<Frame, Key...>;
   AdapterDevice(boost::shared_ptr<IRxDeridUzuviz> adapter, const Operations& operations, const Key&... key)
-      : m_adapter(std::move(adapter)), m_operations(operations), m_key(key...) {}
+      : adapter_(std::move(adapter)), operations_(operations), key_(key...) {}
 
   rxcpp::observable<TemporaryLocalVideoFrame> frames() override {
-    return call(m_operations.frames).map([](const TemporaryLocalVideoFrame& frame) { return frame; });
+    return call(operations_.frames).map([](const TemporaryLocalVideoFrame& frame) { return frame; });
   }
-  void watch() override { call(m_operations.watch); }
-  void unwatch() override { call(m_operations.unwatch); }
-  void changeFrameRate(std::uint32_t frameRate) override { call(m_operations.changeFrameRate, frameRate); }
+  void watch() override { call(operations_.watch); }
+  void unwatch() override { call(operations_.unwatch); }
+  void changeFrameRate(std::uint32_t frameRate) override { call(operations_.changeFrameRate, frameRate); }
   void changeResolution(std::uint32_t width, std::uint32_t height) override {
-    call(m_operations.changeResolution, width, height);
+    call(operations_.changeResolution, width, height);
   }
 
  private:
   template <class Operation, class... Arguments>
   auto call(Operation operation, Arguments... arguments) {
-    return std::apply([&](const Key&... key) { return (*m_adapter.*operation)(key..., arguments...); }, m_key);
+    return std::apply([&](const Key&... key) { return (*adapter_.*operation)(key..., arguments...); }, key_);
   }
 
-  const boost::shared_ptr<IRxDeridUzuviz> m_adapter;
-  const Operations m_operations;
-  const std::tuple<Key...> m_key;
+  const boost::shared_ptr<IRxDeridUzuviz> adapter_;
+  const Operations operations_;
+  const std::tuple<Key...> key_;
 };
 
 }  // namespace ovra5::core::conference

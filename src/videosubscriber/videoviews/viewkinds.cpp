@@ -69,7 +69,7 @@ RemoteVideoView::RemoteVideoView(const RemoteViewKind& kind, boost::shared_ptr<S
     : VideoView(kind.view, deviceOf(std::move(adapter), kind.device, participant->key),
                 std::move(imageProcessingManager), participant->key, participant->id, displayName, coordination,
                 std::move(sharedSetting)),
-      m_participant(std::move(participant)) {}
+      participant_(std::move(participant)) {}
 
 RemoteCameraView::RemoteCameraView(boost::shared_ptr<SharedSetting> sharedSetting,
                                    boost::shared_ptr<IRxDeridUzuviz> adapter,
@@ -82,7 +82,7 @@ RemoteCameraView::RemoteCameraView(boost::shared_ptr<SharedSetting> sharedSettin
 }
 
 bool RemoteCameraView::postRequest(bool isSelected) {
-  m_rxRequest.on_next(isSelected);
+  rxRequest_.on_next(isSelected);
   return true;
 }
 

@@ -39,7 +39,7 @@ using LocalWindowShareView = LocalVideoViewOf<localWindowShareKind>;
 /// Shows a device of another participant.
 class RemoteVideoView : public VideoView {
  public:
-  const boost::shared_ptr<Participant>& getParticipant() const { return m_participant; }
+  const boost::shared_ptr<Participant>& getParticipant() const { return participant_; }
 
  protected:
   RemoteVideoView(const RemoteViewKind& kind, boost::shared_ptr<SharedSetting> sharedSetting,
@@ -48,7 +48,7 @@ class RemoteVideoView : public VideoView {
                   boost::shared_ptr<Participant> participant, const rxcpp::observe_on_one_worker& coordination);
 
  private:
-  const boost::shared_ptr<Participant> m_participant;
+  const boost::shared_ptr<Participant> participant_;
 };
 
 class RemoteCameraView final : public RemoteVideoView {
@@ -60,10 +60,10 @@ class RemoteCameraView final : public RemoteVideoView {
 
   bool postRequest(bool isSelected) override;
   /// Each time the application selects this participant (true) or takes that back (false), also repeatedly.
-  rxcpp::observable<bool> observeRequest() const { return m_rxRequest.get_observable(); }
+  rxcpp::observable<bool> observeRequest() const { return rxRequest_.get_observable(); }
 
  private:
-  const rxcpp::subjects::subject<bool> m_rxRequest;
+  const rxcpp::subjects::subject<bool> rxRequest_;
 };
 
 class RemoteWindowShareView final : public RemoteVideoView {
@@ -74,11 +74,11 @@ class RemoteWindowShareView final : public RemoteVideoView {
                         const rxcpp::observe_on_one_worker& coordination);
 
   /// Whether the application may point at this share; only at the one that is shown.
-  bool isPointable() const { return m_pointable; }
-  bool setPointable(bool isPointable) { return m_pointable.exchange(isPointable); }  ///< what it was before
+  bool isPointable() const { return pointable_; }
+  bool setPointable(bool isPointable) { return pointable_.exchange(isPointable); }  ///< what it was before
 
  private:
-  std::atomic<bool> m_pointable{false};
+  std::atomic<bool> pointable_{false};
 };
 
 }  // namespace ovra5::core::conference

@@ -12,29 +12,29 @@ namespace ovra5::core::conference {
 LocalCameraWatchingManager::LocalCameraWatchingManager(
     boost::shared_ptr<OccupantWatchingManager> occupantWatchingManager,
     boost::shared_ptr<ParticipantInfoManager> participantInfoManager, const WatchingContext& context)
-    : m_occupantWatchingManager(std::move(occupantWatchingManager)),
-      m_participantInfoManager(std::move(participantInfoManager)),
-      m_context(context) {}
+    : occupantWatchingManager_(std::move(occupantWatchingManager)),
+      participantInfoManager_(std::move(participantInfoManager)),
+      context_(context) {}
 
 bool LocalCameraWatchingManager::start(const VideoSources& sources) {
-  return m_lifecycle.start(bool(sources), VideoSources::kMissing, [&](const ManagerLifecycle::Run& run) {
-    const auto& worker = m_context.coordination;
-    pipeline({nullptr, run}, m_context.selfDisplayName.get_observable().observe_on(worker), weak_from_this(),
+  return lifecycle_.start(bool(sources), VideoSources::kMissing, [&](const ManagerLifecycle::Run& run) {
+    const auto& worker = context_.coordination;
+    pipeline({nullptr, run}, context_.selfDisplayName.get_observable().observe_on(worker), weak_from_this(),
              [](LocalCameraWatchingManager& self, const std::string& name) {
-               if (self.m_localCameraView) self.m_localCameraView->setDisplayName(name);
+               if (self.localCameraView_) self.localCameraView_->setDisplayName(name);
              });
     pipeline({nullptr, run},
-             m_context.rxIsInConference().combine_latest(
-                 worker, m_rxIsRendered.get_observable().distinct_until_changed(),
-                 sources.adapter->rxLocalCameraSelected(), m_occupantWatchingManager->rxOccupantState()),
+             context_.rxIsInConference().combine_latest(worker, rxIsRendered_.get_observable().distinct_until_changed(),
+                                                        sources.adapter->rxLocalCameraSelected(),
+                                                        occupantWatchingManager_->rxOccupantState()),
              weak_from_this(),
              [sources](LocalCameraWatchingManager& self, bool isInConference, bool isRendered,
                        const boost::shared_ptr<LocalCamera>& camera, const OccupantState& occupant) {
                KT_LOG(logLevel::Debug, "rxNeedsStarting::subscribe() : isInConfurence = %d", isInConference);
                KT_LOG(logLevel::Debug, "rxNeedsStarting::subscribe() : isRendered = %d", isRendered);
                KT_LOG(logLevel::Debug, "rxNeedsStarting::subscribe() : selectedLocalCamera = %d", camera != nullptr);
-               self.m_decision = decideSelfView(isInConference, isRendered, camera != nullptr, occupant.kind);
-               self.m_blankViews = 0;
+               self.decision_ = decideSelfView(isInConference, isRendered, camera != nullptr, occupant.kind);
+               self.blankViews_ = 0;
                self.update(sources);
              });
     return true;
@@ -42,46 +42,46 @@ bool LocalCameraWatchingManager::start(const VideoSources& sources) {
 }
 
 void LocalCameraWatchingManager::stop() {
-  m_lifecycle.stop([this] {
+  lifecycle_.stop([this] {
     stopViews();
-    m_localCameraView.reset();
-    m_rxLocalCameraView.on_next(nullptr);
-    m_rxFrameAspectRatio.on_next({});
-    m_rxIsRendered.on_next(false);
+    localCameraView_.reset();
+    rxLocalCameraView_.on_next(nullptr);
+    rxFrameAspectRatio_.on_next({});
+    rxIsRendered_.on_next(false);
   });
 }
 
 void LocalCameraWatchingManager::update(const VideoSources& sources) {
   // A view that was made just as its camera went has no pictures that could end, and would keep its place for nothing.
-  const bool isBlank = m_localCameraView && !m_localCameraView->isFirstFrameReceived();
-  if (m_decision == SelfViewDecision::Stop || (m_decision == SelfViewDecision::Keep && isBlank)) stopViews();
-  if (m_decision != SelfViewDecision::Show || m_localCameraView) return;
-  const auto own = m_participantInfoManager->getSelfIds();
+  const bool isBlank = localCameraView_ && !localCameraView_->isFirstFrameReceived();
+  if (decision_ == SelfViewDecision::Stop || (decision_ == SelfViewDecision::Keep && isBlank)) stopViews();
+  if (decision_ != SelfViewDecision::Show || localCameraView_) return;
+  const auto own = participantInfoManager_->getSelfIds();
   if (!own) return;
 
-  m_localCameraView = boost::make_shared<LocalCameraView>(
-      sources.adapter, sources.imageProcessingManager, own->participantId, own->mediaParticipantId,
-      m_context.selfDisplayName.get_value(), m_context.coordination);
-  m_localCameraView->start();
-  m_localCameraView->setSelf(true);
-  m_endedView.reset();  // the new view takes over the watched camera
-  follow(sources, m_localCameraView);
+  localCameraView_ = boost::make_shared<LocalCameraView>(sources.adapter, sources.imageProcessingManager,
+                                                         own->participantId, own->mediaParticipantId,
+                                                         context_.selfDisplayName.get_value(), context_.coordination);
+  localCameraView_->start();
+  localCameraView_->setSelf(true);
+  endedView_.reset();  // the new view takes over the watched camera
+  follow(sources, localCameraView_);
 }
 
 /// The present view stays until it is disposed, so that there are never two.
 void LocalCameraWatchingManager::stopViews() {
-  if (m_localCameraView) m_localCameraView->stop();
-  if (const View ended = std::exchange(m_endedView, nullptr)) ended->stop();
+  if (localCameraView_) localCameraView_->stop();
+  if (const View ended = std::exchange(endedView_, nullptr)) ended->stop();
 }
 
 void LocalCameraWatchingManager::follow(const VideoSources& sources, const View& view) {
   using Self = LocalCameraWatchingManager;
-  const ViewFollower follower(weak_from_this(), view, m_lifecycle.run(), m_context.coordination);
+  const ViewFollower follower(weak_from_this(), view, lifecycle_.run(), context_.coordination);
 
   follower.onceSet(view->observeReady(),
-                   [](Self& self, const View& view) { self.m_rxReadyLocalCameraView.on_next(view); });
+                   [](Self& self, const View& view) { self.rxReadyLocalCameraView_.on_next(view); });
   follower.onEach(view->observeRendered(), [](Self& self, const View& view, bool isRendered) {
-    self.m_rxLocalCameraView.on_next(isRendered ? view : nullptr);
+    self.rxLocalCameraView_.on_next(isRendered ? view : nullptr);
   });
   follower.onceSet(view->observeDisposed(), [sources, lifetime = follower.lifetime()](Self& self, const View&) {
     lifetime.unsubscribe();
@@ -91,7 +91,7 @@ void LocalCameraWatchingManager::follow(const VideoSources& sources, const View&
   pipeline({nullptr, follower.run()}, view->observeFrame(), weak_from_this(),
            [](Self& self, const TemporaryVideoViewFrame& frame) {
              if (frame.width == 0 || frame.height == 0) return;
-             self.m_rxFrameAspectRatio.on_next({double(frame.width) / frame.height});
+             self.rxFrameAspectRatio_.on_next({double(frame.width) / frame.height});
            });
 }
 
@@ -99,10 +99,10 @@ void LocalCameraWatchingManager::follow(const VideoSources& sources, const View&
 /// one that stays blank is replaced too; but not for ever, where the stack has no pictures to give.
 void LocalCameraWatchingManager::onDisposed(const VideoSources& sources) {
   constexpr int kMostBlankViews = 5;
-  m_endedView = std::exchange(m_localCameraView, nullptr);
-  m_rxLocalCameraView.on_next(nullptr);
-  m_blankViews = m_endedView->isFirstFrameReceived() ? 0 : m_blankViews + 1;
-  if (m_decision == SelfViewDecision::Show && m_blankViews < kMostBlankViews) update(sources);
+  endedView_ = std::exchange(localCameraView_, nullptr);
+  rxLocalCameraView_.on_next(nullptr);
+  blankViews_ = endedView_->isFirstFrameReceived() ? 0 : blankViews_ + 1;
+  if (decision_ == SelfViewDecision::Show && blankViews_ < kMostBlankViews) update(sources);
 }
 
 }  // namespace ovra5::core::conference

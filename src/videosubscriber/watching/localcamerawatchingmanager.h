@@ -24,21 +24,21 @@ class LocalCameraWatchingManager : public boost::enable_shared_from_this<LocalCa
                              const WatchingContext& context);
 
   bool start(const VideoSources& sources);
-  void unsubscribe() { m_lifecycle.unsubscribe(); }
+  void unsubscribe() { lifecycle_.unsubscribe(); }
   void stop();
 
   /// Whether the client wants a self view at all.
-  void changeIsRendered(bool isRendered) { m_rxIsRendered.on_next(isRendered); }
+  void changeIsRendered(bool isRendered) { rxIsRendered_.on_next(isRendered); }
 
   /// The self view while the application draws it, else null.
-  rxcpp::observable<View> rxLocalCameraView() const { return m_rxLocalCameraView.get_observable(); }
+  rxcpp::observable<View> rxLocalCameraView() const { return rxLocalCameraView_.get_observable(); }
   /// Each new view once, when it can be shown.
-  rxcpp::observable<View> rxReadyLocalCameraView() const { return m_rxReadyLocalCameraView.get_observable(); }
+  rxcpp::observable<View> rxReadyLocalCameraView() const { return rxReadyLocalCameraView_.get_observable(); }
   rxcpp::observable<std::uint32_t> rxLocalCameraViewCount() const {
     return rxLocalCameraView().map([](const View& view) { return std::uint32_t(view ? 1 : 0); });
   }
   /// For every picture, on the thread that brings it.
-  rxcpp::observable<FrameAspectRatio> rxFrameAspectRatio() const { return m_rxFrameAspectRatio.get_observable(); }
+  rxcpp::observable<FrameAspectRatio> rxFrameAspectRatio() const { return rxFrameAspectRatio_.get_observable(); }
 
  private:
   void update(const VideoSources& sources);
@@ -46,21 +46,21 @@ class LocalCameraWatchingManager : public boost::enable_shared_from_this<LocalCa
   void follow(const VideoSources& sources, const View& view);
   void onDisposed(const VideoSources& sources);
 
-  const boost::shared_ptr<OccupantWatchingManager> m_occupantWatchingManager;
-  const boost::shared_ptr<ParticipantInfoManager> m_participantInfoManager;
-  const WatchingContext m_context;
+  const boost::shared_ptr<OccupantWatchingManager> occupantWatchingManager_;
+  const boost::shared_ptr<ParticipantInfoManager> participantInfoManager_;
+  const WatchingContext context_;
 
-  const rxcpp::subjects::behavior<bool> m_rxIsRendered{false};
-  const rxcpp::subjects::behavior<View> m_rxLocalCameraView{nullptr};
-  const rxcpp::subjects::subject<View> m_rxReadyLocalCameraView;
-  const rxcpp::subjects::behavior<FrameAspectRatio> m_rxFrameAspectRatio{FrameAspectRatio()};
+  const rxcpp::subjects::behavior<bool> rxIsRendered_{false};
+  const rxcpp::subjects::behavior<View> rxLocalCameraView_{nullptr};
+  const rxcpp::subjects::subject<View> rxReadyLocalCameraView_;
+  const rxcpp::subjects::behavior<FrameAspectRatio> rxFrameAspectRatio_{FrameAspectRatio()};
 
-  ManagerLifecycle m_lifecycle{"LocalCameraWatchingManager"};
+  ManagerLifecycle lifecycle_{"LocalCameraWatchingManager"};
   // Only used on the worker.
-  View m_localCameraView;  // until its pictures have ended
-  View m_endedView;        // whose pictures ended by themselves: the camera is still watched
-  SelfViewDecision m_decision = SelfViewDecision::Stop;  // by the latest inputs
-  int m_blankViews = 0;  // in a row, that have ended without a picture since the inputs last changed
+  View localCameraView_;  // until its pictures have ended
+  View endedView_;        // whose pictures ended by themselves: the camera is still watched
+  SelfViewDecision decision_ = SelfViewDecision::Stop;  // by the latest inputs
+  int blankViews_ = 0;  // in a row, that have ended without a picture since the inputs last changed
 };
 
 }  // namespace ovra5::core::conference

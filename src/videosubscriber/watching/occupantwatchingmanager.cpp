@@ -20,9 +20,9 @@ OccupantKind kindOf(const VideoView& view) {
 }  // namespace
 
 bool OccupantWatchingManager::start() {
-  return m_lifecycle.start([&](const ManagerLifecycle::Run& run) {
+  return lifecycle_.start([&](const ManagerLifecycle::Run& run) {
     const auto requests =
-        m_context.isInConference.get_observable().combine_latest(m_context.coordination, m_rxRequest.get_observable());
+        context_.isInConference.get_observable().combine_latest(context_.coordination, rxRequest_.get_observable());
     pipeline({nullptr, run, {Need::Running, Need::InConference}}, requests, weak_from_this(),
              [](OccupantWatchingManager& self, bool, const View& view) { self.updateOccupant(view); });
     return true;
@@ -30,7 +30,7 @@ bool OccupantWatchingManager::start() {
 }
 
 void OccupantWatchingManager::stop() {
-  m_lifecycle.stop([this] { m_rxOccupantState.on_next({}); });
+  lifecycle_.stop([this] { rxOccupantState_.on_next({}); });
 }
 
 void OccupantWatchingManager::changeOccupant(const View& view) {
@@ -41,26 +41,26 @@ void OccupantWatchingManager::changeOccupant(const View& view) {
   } else {
     KT_LOG(logLevel::Info, "Occupant is null");
   }
-  m_rxRequest.on_next(view);
+  rxRequest_.on_next(view);
 }
 
 void OccupantWatchingManager::updateOccupant(const View& view) {
-  const auto previous = m_rxOccupantState.get_value().view;
+  const auto previous = rxOccupantState_.get_value().view;
   // A request is repeated when a meeting begins; its view may have ended with the last one.
   if (view == previous || (view && view->isDisposed())) return;
 
-  m_occupantLifetime.unsubscribe();
+  occupantLifetime_.unsubscribe();
   if (previous) previous->setOccupant(false);
   if (!view) {
-    m_rxOccupantState.on_next({});
+    rxOccupantState_.on_next({});
     return;
   }
   view->setOccupant(true);
-  const ViewFollower follower(weak_from_this(), view, m_lifecycle.run(), m_context.coordination);
-  m_occupantLifetime = follower.lifetime();
+  const ViewFollower follower(weak_from_this(), view, lifecycle_.run(), context_.coordination);
+  occupantLifetime_ = follower.lifetime();
   follower.onceSet(view->observeDisposed(),
                    [](OccupantWatchingManager& self, const View&) { self.updateOccupant(nullptr); });
-  m_rxOccupantState.on_next({kindOf(*view), view});
+  rxOccupantState_.on_next({kindOf(*view), view});
 }
 
 }  // namespace ovra5::core::conference

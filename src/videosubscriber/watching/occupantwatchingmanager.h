@@ -14,24 +14,24 @@ class OccupantWatchingManager : public boost::enable_shared_from_this<OccupantWa
  public:
   using View = boost::shared_ptr<VideoView>;
 
-  explicit OccupantWatchingManager(const WatchingContext& context) : m_context(context) {}
+  explicit OccupantWatchingManager(const WatchingContext& context) : context_(context) {}
 
   bool start();
-  void unsubscribe() { m_lifecycle.unsubscribe(); }
+  void unsubscribe() { lifecycle_.unsubscribe(); }
   void stop();
 
   /// Null for none. What is asked for outside a meeting counts from the next one on.
   void changeOccupant(const View& view);
-  rxcpp::observable<OccupantState> rxOccupantState() const { return m_rxOccupantState.get_observable(); }
+  rxcpp::observable<OccupantState> rxOccupantState() const { return rxOccupantState_.get_observable(); }
 
  private:
   void updateOccupant(const View& view);
 
-  const WatchingContext m_context;
-  const rxcpp::subjects::behavior<OccupantState> m_rxOccupantState{OccupantState()};
-  const rxcpp::subjects::subject<View> m_rxRequest;
-  rxcpp::composite_subscription m_occupantLifetime;  // only used on the worker
-  ManagerLifecycle m_lifecycle{"OccupantWatchingManager"};
+  const WatchingContext context_;
+  const rxcpp::subjects::behavior<OccupantState> rxOccupantState_{OccupantState()};
+  const rxcpp::subjects::subject<View> rxRequest_;
+  rxcpp::composite_subscription occupantLifetime_;  // only used on the worker
+  ManagerLifecycle lifecycle_{"OccupantWatchingManager"};
 };
 
 }  // namespace ovra5::core::conference

@@ -26,10 +26,10 @@ class ParticipantInfoManager : public boost::enable_shared_from_this<Participant
     std::string mediaParticipantId;  ///< the conferencing stack's full identifier
   };
 
-  explicit ParticipantInfoManager(const WatchingContext& context) : m_context(context) {}
+  explicit ParticipantInfoManager(const WatchingContext& context) : context_(context) {}
 
   bool start(const boost::shared_ptr<IRxDeridUzuviz>& adapter);
-  void unsubscribe() { m_lifecycle.unsubscribe(); }
+  void unsubscribe() { lifecycle_.unsubscribe(); }
   void stop();
 
   void updateParticipantInfo(const KtParticipantInfo_tag& participant);
@@ -40,19 +40,17 @@ class ParticipantInfoManager : public boost::enable_shared_from_this<Participant
 
   std::optional<SelfIds> getSelfIds() const;  ///< once both are known
   std::string getDisplayName(const std::string& participantId, const std::string& defaultName) const;
-  rxcpp::observable<ParticipantInfo> rxParticipantInfoAdded() const {
-    return m_rxParticipantInfoAdded.get_observable();
-  }
+  rxcpp::observable<ParticipantInfo> rxParticipantInfoAdded() const { return rxParticipantInfoAdded_.get_observable(); }
 
  private:
-  const WatchingContext m_context;
-  const rxcpp::subjects::subject<ParticipantInfo> m_rxParticipantInfoAdded;
-  ManagerLifecycle m_lifecycle{"ParticipantInfoManager"};
+  const WatchingContext context_;
+  const rxcpp::subjects::subject<ParticipantInfo> rxParticipantInfoAdded_;
+  ManagerLifecycle lifecycle_{"ParticipantInfoManager"};
 
-  mutable std::mutex m_mutex;  // guards the rest
-  boost::shared_ptr<IRxDeridUzuviz> m_adapter;
-  std::optional<std::string> m_selfParticipantId, m_selfMediaParticipantId;
-  std::map<std::string, std::string> m_names;
+  mutable std::mutex mutex_;  // guards the rest
+  boost::shared_ptr<IRxDeridUzuviz> adapter_;
+  std::optional<std::string> selfParticipantId_, selfMediaParticipantId_;
+  std::map<std::string, std::string> names_;
 };
 
 }  // namespace ovra5::core::conference

@@ -14,25 +14,25 @@ class PublishListRequests {
   static constexpr int kTicksBetweenRequests = 15, kMaxRequests = 10;
 
   void begin() {
-    m_ticksLeft = 1;
-    m_requestsLeft = kMaxRequests;
+    ticksLeft_ = 1;
+    requestsLeft_ = kMaxRequests;
   }
   /// `isConsistent()` is asked while there are questions left.
   template <class Check>
   Action tick(Check isConsistent) {
-    if (m_requestsLeft == 0) return Action::Stop;
-    --m_ticksLeft;
+    if (requestsLeft_ == 0) return Action::Stop;
+    --ticksLeft_;
     if (isConsistent()) return Action::Agreed;
-    if (m_ticksLeft > 0) return Action::Wait;
-    m_ticksLeft = kTicksBetweenRequests;
-    --m_requestsLeft;
+    if (ticksLeft_ > 0) return Action::Wait;
+    ticksLeft_ = kTicksBetweenRequests;
+    --requestsLeft_;
     return Action::Send;
   }
-  int ticksLeft() const { return m_ticksLeft; }
-  int requestsLeft() const { return m_requestsLeft; }
+  int ticksLeft() const { return ticksLeft_; }
+  int requestsLeft() const { return requestsLeft_; }
 
  private:
-  int m_ticksLeft = 0, m_requestsLeft = 0;
+  int ticksLeft_ = 0, requestsLeft_ = 0;
 };
 
 }  // namespace ovra5::core::conference

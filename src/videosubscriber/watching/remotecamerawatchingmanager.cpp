@@ -24,15 +24,15 @@ RemoteCameraWatchingManager::RemoteCameraWatchingManager(
     boost::shared_ptr<OccupantWatchingManager> occupantWatchingManager,
     boost::shared_ptr<ParticipantInfoManager> participantInfoManager, bool isActiveSpeakerMode,
     const WatchingContext& context)
-    : m_occupantWatchingManager(std::move(occupantWatchingManager)),
-      m_participantInfoManager(std::move(participantInfoManager)),
-      m_context(context),
-      m_sharedSetting(boost::make_shared<VideoView::SharedSetting>()),
-      m_rxIsActiveSpeakerMode(isActiveSpeakerMode),
-      m_rxVideoFrameRateSettings(defaultFrameRates()) {}
+    : occupantWatchingManager_(std::move(occupantWatchingManager)),
+      participantInfoManager_(std::move(participantInfoManager)),
+      context_(context),
+      sharedSetting_(boost::make_shared<VideoView::SharedSetting>()),
+      rxIsActiveSpeakerMode_(isActiveSpeakerMode),
+      rxVideoFrameRateSettings_(defaultFrameRates()) {}
 
 bool RemoteCameraWatchingManager::start(const VideoSources& sources) {
-  return m_lifecycle.start(bool(sources), VideoSources::kMissing, [&](const ManagerLifecycle::Run& run) {
+  return lifecycle_.start(bool(sources), VideoSources::kMissing, [&](const ManagerLifecycle::Run& run) {
     followParticipants(run, *sources.adapter);
     maintainViews(run, sources);
     return true;
@@ -41,16 +41,16 @@ bool RemoteCameraWatchingManager::start(const VideoSources& sources) {
 
 /// Who is there, in which order, and who has a camera.
 void RemoteCameraWatchingManager::followParticipants(const ManagerLifecycle::Run& run, IRxDeridUzuviz& adapter) {
-  const auto& worker = m_context.coordination;
-  const auto rankings = m_context.rxIsInConference().combine_latest(
-      worker, m_rxIsActiveSpeakerMode.get_observable().distinct_until_changed(), adapter.rxDynamicParticipants(),
-      m_rxMaxRemoteCameraViewCount.get_observable().distinct_until_changed());
+  const auto& worker = context_.coordination;
+  const auto rankings = context_.rxIsInConference().combine_latest(
+      worker, rxIsActiveSpeakerMode_.get_observable().distinct_until_changed(), adapter.rxDynamicParticipants(),
+      rxMaxRemoteCameraViewCount_.get_observable().distinct_until_changed());
   pipeline({nullptr, run, {Need::InConference, Need::Running}}, rankings, weak_from_this(),
            [](Self& self, bool, bool isActiveSpeakerMode, const IRxDeridUzuviz::Participants& ranked,
               std::uint32_t maxViewCount) {
-             self.m_orderedParticipants = arrangeParticipants(
-                 self.m_orderedParticipants, {ranked.begin(), ranked.end()}, isActiveSpeakerMode, maxViewCount);
-             self.m_rxOrderedParticipantsInfo.on_next({self.m_orderedParticipants, maxViewCount});
+             self.orderedParticipants_ = arrangeParticipants(self.orderedParticipants_, {ranked.begin(), ranked.end()},
+                                                             isActiveSpeakerMode, maxViewCount);
+             self.rxOrderedParticipantsInfo_.on_next({self.orderedParticipants_, maxViewCount});
            });
 
   pipeline({nullptr, run}, adapter.rxRemoteParticipantLeft().observe_on(worker), weak_from_this(),
@@ -63,13 +63,13 @@ void RemoteCameraWatchingManager::followParticipants(const ManagerLifecycle::Run
 
 /// Which views there are, and their frame rates and names.
 void RemoteCameraWatchingManager::maintainViews(const ManagerLifecycle::Run& run, const VideoSources& sources) {
-  const auto& worker = m_context.coordination;
-  const auto isInConference = m_context.rxIsInConference();
+  const auto& worker = context_.coordination;
+  const auto isInConference = context_.rxIsInConference();
 
   const auto wishes = isInConference.combine_latest(
-      worker, m_rxOrderedParticipantsInfo.get_observable(), m_rxRemoteCameraParticipantKeys.get_observable(),
-      m_rxSelectedParticipantKey.get_observable().distinct_until_changed(),
-      m_occupantWatchingManager->rxOccupantState(), m_rxViewEnded.get_observable());
+      worker, rxOrderedParticipantsInfo_.get_observable(), rxRemoteCameraParticipantKeys_.get_observable(),
+      rxSelectedParticipantKey_.get_observable().distinct_until_changed(), occupantWatchingManager_->rxOccupantState(),
+      rxViewEnded_.get_observable());
   pipeline({nullptr, run}, wishes, weak_from_this(),
            [sources](Self& self, bool isInConference, const OrderedParticipantsInfo& ordered, const Keys& withCamera,
                      const std::optional<std::string>& selectedKey, const OccupantState& occupant, bool) {
@@ -80,31 +80,31 @@ void RemoteCameraWatchingManager::maintainViews(const ManagerLifecycle::Run& run
              }
            });
 
-  const auto frameRates = isInConference.combine_latest(worker, m_rxVideoFrameRateSettings.get_observable(),
-                                                        m_rxRemoteCameraViews.get_observable());
+  const auto frameRates = isInConference.combine_latest(worker, rxVideoFrameRateSettings_.get_observable(),
+                                                        rxRemoteCameraViews_.get_observable());
   pipeline({nullptr, run, {Need::InConference, Need::Running}}, frameRates, weak_from_this(),
            [](Self& self, bool, const FrameRates& settings, const Views& listed) {
              const std::size_t entry = std::clamp<std::size_t>(listed.size(), 1, settings.size()) - 1;
-             for (const auto& [key, watched] : self.m_remoteCameraViews) {
+             for (const auto& [key, watched] : self.remoteCameraViews_) {
                if (watched.view->isRendered()) watched.view->setRequestedFrameRate(settings[entry].frameRate);
              }
            });
 
-  pipeline({nullptr, run}, m_participantInfoManager->rxParticipantInfoAdded().observe_on(worker), weak_from_this(),
+  pipeline({nullptr, run}, participantInfoManager_->rxParticipantInfoAdded().observe_on(worker), weak_from_this(),
            [](Self& self, const ParticipantInfoManager::ParticipantInfo& info) {
              if (const View view = self.findView(info.participantId)) view->setDisplayName(info.displayName);
            });
 }
 
 void RemoteCameraWatchingManager::stop() {
-  m_lifecycle.stop([this] {
+  lifecycle_.stop([this] {
     dropAllViews();
-    m_rxMaxRemoteCameraViewCount.on_next(0);
-    m_rxIsActiveSpeakerMode.on_next(false);
-    m_rxVideoFrameRateSettings.on_next(defaultFrameRates());
-    m_rxSelectedParticipantKey.on_next(std::nullopt);
-    m_rxOrderedParticipantsInfo.on_next({});
-    m_rxRemoteCameraParticipantKeys.on_next({});
+    rxMaxRemoteCameraViewCount_.on_next(0);
+    rxIsActiveSpeakerMode_.on_next(false);
+    rxVideoFrameRateSettings_.on_next(defaultFrameRates());
+    rxSelectedParticipantKey_.on_next(std::nullopt);
+    rxOrderedParticipantsInfo_.on_next({});
+    rxRemoteCameraParticipantKeys_.on_next({});
   });
 }
 
@@ -114,23 +114,23 @@ void RemoteCameraWatchingManager::onRemoteCameraAdded(const std::string& partici
   const View waiting = findView(participantKey);
   if (waiting && !waiting->isFirstFrameReceived()) waiting->stop();
 
-  Keys keys = m_rxRemoteCameraParticipantKeys.get_value();
+  Keys keys = rxRemoteCameraParticipantKeys_.get_value();
   keys.insert(participantKey);
-  m_rxRemoteCameraParticipantKeys.on_next(keys);
+  rxRemoteCameraParticipantKeys_.on_next(keys);
 }
 
 void RemoteCameraWatchingManager::onRemoteCameraRemoved(const std::string& participantKey) {
-  Keys keys = m_rxRemoteCameraParticipantKeys.get_value();
-  if (keys.erase(participantKey) > 0) m_rxRemoteCameraParticipantKeys.on_next(keys);
+  Keys keys = rxRemoteCameraParticipantKeys_.get_value();
+  if (keys.erase(participantKey) > 0) rxRemoteCameraParticipantKeys_.on_next(keys);
 }
 
 void RemoteCameraWatchingManager::onSelectionRequested(const View& view, bool isSelected) {
   // Not the view's mark: that follows only with the next update, and a second request may come before it.
   const std::string key = view->getParticipantId();
   if (isSelected) {
-    m_rxSelectedParticipantKey.on_next(key);
-  } else if (m_rxSelectedParticipantKey.get_value() == key) {
-    m_rxSelectedParticipantKey.on_next(std::nullopt);
+    rxSelectedParticipantKey_.on_next(key);
+  } else if (rxSelectedParticipantKey_.get_value() == key) {
+    rxSelectedParticipantKey_.on_next(std::nullopt);
   }
 }
 
@@ -140,7 +140,7 @@ void RemoteCameraWatchingManager::updateRemoteCameraViews(const VideoSources& so
                                                           const std::optional<std::string>& selectedKey,
                                                           const OccupantState& occupant) {
   const auto occupantView = boost::dynamic_pointer_cast<RemoteCameraView>(occupant.view);
-  m_shownParticipants = planRemoteViews({
+  shownParticipants_ = planRemoteViews({
       .order = ordered.participants,
       .maxViewCount = ordered.maxViewCount,
       .withCamera = withCamera,
@@ -149,23 +149,23 @@ void RemoteCameraWatchingManager::updateRemoteCameraViews(const VideoSources& so
       .occupant = occupantView ? occupantView->getParticipant() : nullptr,
   });
 
-  auto leftOver = std::exchange(m_remoteCameraViews, {});
+  auto leftOver = std::exchange(remoteCameraViews_, {});
   for (const auto& [key, watched] : leftOver) watched.view->setMarked(key == selectedKey);
-  for (const auto& participant : m_shownParticipants) {
+  for (const auto& participant : shownParticipants_) {
     const std::string& key = participant->key;
     const auto existing = leftOver.find(key);
     if (existing != leftOver.end() && !existing->second.view->isDisposed()) {
-      m_remoteCameraViews.insert(leftOver.extract(existing));
-    } else if (!m_remoteCameraViews.contains(key)) {
-      m_remoteCameraViews.emplace(key, createRemoteCameraView(sources, participant, key == selectedKey));
+      remoteCameraViews_.insert(leftOver.extract(existing));
+    } else if (!remoteCameraViews_.contains(key)) {
+      remoteCameraViews_.emplace(key, createRemoteCameraView(sources, participant, key == selectedKey));
     }
   }
   publishAndEnd(leftOver);
 }
 
 void RemoteCameraWatchingManager::dropAllViews() {
-  m_shownParticipants.clear();
-  publishAndEnd(std::exchange(m_remoteCameraViews, {}));
+  shownParticipants_.clear();
+  publishAndEnd(std::exchange(remoteCameraViews_, {}));
 }
 
 void RemoteCameraWatchingManager::publishAndEnd(const WatchedViews& dropped) {
@@ -173,23 +173,23 @@ void RemoteCameraWatchingManager::publishAndEnd(const WatchedViews& dropped) {
   for (const auto& [key, watched] : dropped) {
     watched.lifetime.unsubscribe();
     // A view whose pictures ended by themselves leaves its watched camera to its successor.
-    if (!m_remoteCameraViews.contains(key)) watched.view->stop();
+    if (!remoteCameraViews_.contains(key)) watched.view->stop();
   }
 }
 
 RemoteCameraWatchingManager::Watched RemoteCameraWatchingManager::createRemoteCameraView(
     const VideoSources& sources, const boost::shared_ptr<Participant>& participant, bool isMarked) {
-  const auto& worker = m_context.coordination;
+  const auto& worker = context_.coordination;
   const View view = boost::make_shared<RemoteCameraView>(
-      m_sharedSetting, sources.adapter, sources.imageProcessingManager,
-      m_participantInfoManager->getDisplayName(participant->key, {}), participant, isMarked, worker);
+      sharedSetting_, sources.adapter, sources.imageProcessingManager,
+      participantInfoManager_->getDisplayName(participant->key, {}), participant, isMarked, worker);
   view->start();
 
-  const ViewFollower follower(weak_from_this(), view, m_lifecycle.run(), worker);
+  const ViewFollower follower(weak_from_this(), view, lifecycle_.run(), worker);
   follower.onceSet(view->observeReady(),
-                   [](Self& self, const View& view) { self.m_rxRenderedRemoteCameraView.on_next(view); });
+                   [](Self& self, const View& view) { self.rxRenderedRemoteCameraView_.on_next(view); });
   follower.onceSet(view->observeFirstFrameReceived(), [](Self& self, const View&) { self.publishRemoteCameraViews(); });
-  follower.onceSet(view->observeDisposed(), [](Self& self, const View&) { self.m_rxViewEnded.on_next(true); });
+  follower.onceSet(view->observeDisposed(), [](Self& self, const View&) { self.rxViewEnded_.on_next(true); });
   follower.onEach(view->observeRequest(), &Self::onSelectionRequested);
   follower.onEach(view->observeRendered(), [](Self& self, const View& view, bool) {
     if (view->isFirstFrameReceived()) self.publishRemoteCameraViews();
@@ -200,16 +200,16 @@ RemoteCameraWatchingManager::Watched RemoteCameraWatchingManager::createRemoteCa
 /// Lists who can be laid out: the views that are drawn and have something to show.
 void RemoteCameraWatchingManager::publishRemoteCameraViews() {
   Views listed;
-  for (const auto& participant : m_shownParticipants) {
+  for (const auto& participant : shownParticipants_) {
     const View view = findView(participant->key);
     if (view && view->isRendered() && view->isFirstFrameReceived()) listed.push_back(view);
   }
-  m_rxRemoteCameraViews.on_next(listed);
+  rxRemoteCameraViews_.on_next(listed);
 }
 
 RemoteCameraWatchingManager::View RemoteCameraWatchingManager::findView(const std::string& participantKey) const {
-  const auto found = m_remoteCameraViews.find(participantKey);
-  return found == m_remoteCameraViews.end() ? nullptr : found->second.view;
+  const auto found = remoteCameraViews_.find(participantKey);
+  return found == remoteCameraViews_.end() ? nullptr : found->second.view;
 }
 
 }  // namespace ovra5::core::conference

@@ -35,23 +35,23 @@ class RemoteCameraWatchingManager : public boost::enable_shared_from_this<Remote
                               bool isActiveSpeakerMode, const WatchingContext& context);
 
   bool start(const VideoSources& sources);
-  void unsubscribe() { m_lifecycle.unsubscribe(); }
+  void unsubscribe() { lifecycle_.unsubscribe(); }
   void stop();
 
-  void setMaxRemoteCameraViewCount(std::uint32_t count) { m_rxMaxRemoteCameraViewCount.on_next(count); }
-  void setActiveSpeakerMode(bool isActiveSpeakerMode) { m_rxIsActiveSpeakerMode.on_next(isActiveSpeakerMode); }
-  void setVideoFrameRateSettings(const FrameRates& settings) { m_rxVideoFrameRateSettings.on_next(settings); }
+  void setMaxRemoteCameraViewCount(std::uint32_t count) { rxMaxRemoteCameraViewCount_.on_next(count); }
+  void setActiveSpeakerMode(bool isActiveSpeakerMode) { rxIsActiveSpeakerMode_.on_next(isActiveSpeakerMode); }
+  void setVideoFrameRateSettings(const FrameRates& settings) { rxVideoFrameRateSettings_.on_next(settings); }
   void changeMaxRemoteCameraViewInputFrameResolution(std::uint32_t width, std::uint32_t height) {
-    m_sharedSetting->setSize(width, height);
+    sharedSetting_->setSize(width, height);
   }
 
   /// The views to lay out, in their order.
-  rxcpp::observable<Views> rxRemoteCameraViews() const { return m_rxRemoteCameraViews.get_observable(); }
+  rxcpp::observable<Views> rxRemoteCameraViews() const { return rxRemoteCameraViews_.get_observable(); }
   /// Each new view once, when it can be shown.
-  rxcpp::observable<View> rxRenderedRemoteCameraView() const { return m_rxRenderedRemoteCameraView.get_observable(); }
+  rxcpp::observable<View> rxRenderedRemoteCameraView() const { return rxRenderedRemoteCameraView_.get_observable(); }
   /// How many participants have a camera, shown or not.
   rxcpp::observable<std::uint32_t> rxRemoteCameraParticipantCount() const {
-    return m_rxRemoteCameraParticipantKeys.get_observable().map(
+    return rxRemoteCameraParticipantKeys_.get_observable().map(
         [](const Keys& keys) { return std::uint32_t(keys.size()); });
   }
 
@@ -86,26 +86,26 @@ class RemoteCameraWatchingManager : public boost::enable_shared_from_this<Remote
   void publishRemoteCameraViews();
   View findView(const std::string& participantKey) const;
 
-  const boost::shared_ptr<OccupantWatchingManager> m_occupantWatchingManager;
-  const boost::shared_ptr<ParticipantInfoManager> m_participantInfoManager;
-  const WatchingContext m_context;
-  const boost::shared_ptr<VideoView::SharedSetting> m_sharedSetting;
+  const boost::shared_ptr<OccupantWatchingManager> occupantWatchingManager_;
+  const boost::shared_ptr<ParticipantInfoManager> participantInfoManager_;
+  const WatchingContext context_;
+  const boost::shared_ptr<VideoView::SharedSetting> sharedSetting_;
 
-  const rxcpp::subjects::behavior<std::uint32_t> m_rxMaxRemoteCameraViewCount{0};
-  const rxcpp::subjects::behavior<bool> m_rxIsActiveSpeakerMode;
-  const rxcpp::subjects::behavior<FrameRates> m_rxVideoFrameRateSettings;
-  const rxcpp::subjects::behavior<std::optional<std::string>> m_rxSelectedParticipantKey{std::nullopt};
-  const rxcpp::subjects::behavior<Keys> m_rxRemoteCameraParticipantKeys{Keys()};
-  const rxcpp::subjects::behavior<OrderedParticipantsInfo> m_rxOrderedParticipantsInfo{OrderedParticipantsInfo()};
-  const rxcpp::subjects::behavior<bool> m_rxViewEnded{true};  // asks for an update, whatever its value
-  const rxcpp::subjects::behavior<Views> m_rxRemoteCameraViews{Views()};
-  const rxcpp::subjects::subject<View> m_rxRenderedRemoteCameraView;
+  const rxcpp::subjects::behavior<std::uint32_t> rxMaxRemoteCameraViewCount_{0};
+  const rxcpp::subjects::behavior<bool> rxIsActiveSpeakerMode_;
+  const rxcpp::subjects::behavior<FrameRates> rxVideoFrameRateSettings_;
+  const rxcpp::subjects::behavior<std::optional<std::string>> rxSelectedParticipantKey_{std::nullopt};
+  const rxcpp::subjects::behavior<Keys> rxRemoteCameraParticipantKeys_{Keys()};
+  const rxcpp::subjects::behavior<OrderedParticipantsInfo> rxOrderedParticipantsInfo_{OrderedParticipantsInfo()};
+  const rxcpp::subjects::behavior<bool> rxViewEnded_{true};  // asks for an update, whatever its value
+  const rxcpp::subjects::behavior<Views> rxRemoteCameraViews_{Views()};
+  const rxcpp::subjects::subject<View> rxRenderedRemoteCameraView_;
 
-  ManagerLifecycle m_lifecycle{"RemoteCameraWatchingManager"};
+  ManagerLifecycle lifecycle_{"RemoteCameraWatchingManager"};
 
   // Only used on the worker.
-  ParticipantOrder m_orderedParticipants, m_shownParticipants;
-  WatchedViews m_remoteCameraViews;
+  ParticipantOrder orderedParticipants_, shownParticipants_;
+  WatchedViews remoteCameraViews_;
 };
 
 }  // namespace ovra5::core::conference

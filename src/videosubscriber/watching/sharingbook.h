@@ -50,11 +50,11 @@ class SharingBook {
   News onSharingStopped(const std::string& participantId);
   /// Replaces everything announced so far. The first list of a meeting also puts the videos in order.
   News applyCurrentPublishList(const std::vector<Share>& shares);
-  bool hasPublishList() const { return m_hasPublishList; }
+  bool hasPublishList() const { return hasPublishList_; }
   void forgetAnnouncements();  ///< the meeting is over
 
   /// The share to show; null when nobody shares.
-  const SharingVideo* front() const { return m_sharingVideos.empty() ? nullptr : &m_sharingVideos.front(); }
+  const SharingVideo* front() const { return sharingVideos_.empty() ? nullptr : &sharingVideos_.front(); }
   /// The signalling has announced this participant's share as one that may be shown.
   bool isConfirmed(const std::string& participantId) const;
 
@@ -84,10 +84,10 @@ class SharingBook {
   void reorderSharingVideosByFirstPublishList();
   SharingNews ownShare() const;
 
-  Videos m_sharingVideos;                               // the first one is shown
-  States m_sharingStates;                               // the newest first; a publish list brings its own order
-  std::map<std::string, bool> m_publishedParticipants;  // by participant: whether the share may be shown
-  bool m_hasPublishList = false;
+  Videos sharingVideos_;                               // the first one is shown
+  States sharingStates_;                               // the newest first; a publish list brings its own order
+  std::map<std::string, bool> publishedParticipants_;  // by participant: whether the share may be shown
+  bool hasPublishList_ = false;
 };
 
 }  // namespace ovra5::core::conference

@@ -34,16 +34,14 @@ class SharingWatchingManager : public boost::enable_shared_from_this<SharingWatc
                          const WatchingContext& context);
 
   bool start(const VideoSources& sources);
-  void unsubscribe() { m_lifecycle.unsubscribe(); }
+  void unsubscribe() { lifecycle_.unsubscribe(); }
   void stop();
 
   // ---- settings
-  void changeIsLocalMonitorViewEnabled(bool isEnabled) { m_rxIsLocalMonitorViewEnabled.on_next(isEnabled); }
+  void changeIsLocalMonitorViewEnabled(bool isEnabled) { rxIsLocalMonitorViewEnabled_.on_next(isEnabled); }
   /// Whether a share is shown only once the signalling has announced it. The two are then also kept in agreement.
-  void changeIsPublishListCheckEnabled(bool isEnabled) { m_isPublishListCheckEnabled = isEnabled; }
-  void changeSharingViewSize(std::uint32_t width, std::uint32_t height) {
-    m_rxSharingViewSize.on_next({width, height});
-  }
+  void changeIsPublishListCheckEnabled(bool isEnabled) { isPublishListCheckEnabled_ = isEnabled; }
+  void changeSharingViewSize(std::uint32_t width, std::uint32_t height) { rxSharingViewSize_.on_next({width, height}); }
 
   // ---- what the signalling tells; nothing outside a meeting
   void onSharingStarted(const Share& share);
@@ -51,19 +49,19 @@ class SharingWatchingManager : public boost::enable_shared_from_this<SharingWatc
   void onCurrentPublishList(const std::vector<Share>& shares);
 
   // ---- the view
-  rxcpp::observable<View> rxSharingView() const { return m_rxSharingView.get_observable(); }  ///< while drawn
+  rxcpp::observable<View> rxSharingView() const { return rxSharingView_.get_observable(); }  ///< while drawn
   /// A new view when it can be shown; before that, and when there is none any more, a null one.
-  rxcpp::observable<View> rxReadySharingView() const { return m_rxReadySharingView.get_observable(); }
-  rxcpp::observable<std::uint32_t> rxSharingViewCount() const { return m_rxSharingViewCount.get_observable(); }
+  rxcpp::observable<View> rxReadySharingView() const { return rxReadySharingView_.get_observable(); }
+  rxcpp::observable<std::uint32_t> rxSharingViewCount() const { return rxSharingViewCount_.get_observable(); }
 
   // ---- the announcements
-  rxcpp::observable<bool> rxIsSelfSharing() const { return m_rxIsSelfSharing.get_observable(); }
-  rxcpp::observable<Share> rxSharingStarted() const { return m_rxSharingStarted.get_observable(); }
-  rxcpp::observable<Share> rxSharingStopped() const { return m_rxSharingStopped.get_observable(); }
-  rxcpp::observable<std::vector<Share>> rxPublishList() const { return m_rxPublishList.get_observable(); }  ///< to send
+  rxcpp::observable<bool> rxIsSelfSharing() const { return rxIsSelfSharing_.get_observable(); }
+  rxcpp::observable<Share> rxSharingStarted() const { return rxSharingStarted_.get_observable(); }
+  rxcpp::observable<Share> rxSharingStopped() const { return rxSharingStopped_.get_observable(); }
+  rxcpp::observable<std::vector<Share>> rxPublishList() const { return rxPublishList_.get_observable(); }  ///< to send
 
   /// Whose share is due to be shown: the conferencing stack's full identifier.
-  std::optional<std::string> getFrontSharingVideoMediaParticipantId() const { return m_rxFrontSharer.get_value(); }
+  std::optional<std::string> getFrontSharingVideoMediaParticipantId() const { return rxFrontSharer_.get_value(); }
 
  private:
   /// In which shares are asked for until the application chooses another.
@@ -97,32 +95,32 @@ class SharingWatchingManager : public boost::enable_shared_from_this<SharingWatc
   void requestPublishList();
   void onPublishListUpdateDelayTimer();
 
-  const boost::shared_ptr<OccupantWatchingManager> m_occupantWatchingManager;
-  const boost::shared_ptr<ParticipantInfoManager> m_participantInfoManager;
-  const WatchingContext m_context;
+  const boost::shared_ptr<OccupantWatchingManager> occupantWatchingManager_;
+  const boost::shared_ptr<ParticipantInfoManager> participantInfoManager_;
+  const WatchingContext context_;
 
-  std::atomic<bool> m_isPublishListCheckEnabled{false};
-  const rxcpp::subjects::behavior<bool> m_rxIsLocalMonitorViewEnabled{false};
-  const rxcpp::subjects::behavior<IVideoView::Size> m_rxSharingViewSize{kDefaultViewSize};
-  const rxcpp::subjects::behavior<View> m_rxSharingView{nullptr};
-  const rxcpp::subjects::subject<View> m_rxReadySharingView;
-  const rxcpp::subjects::behavior<std::uint32_t> m_rxSharingViewCount{0};
-  const rxcpp::subjects::subject<bool> m_rxIsSelfSharing, m_rxSharingVideosChanged;
-  const rxcpp::subjects::subject<Share> m_rxSharingStarted, m_rxSharingStopped;
-  const rxcpp::subjects::subject<std::vector<Share>> m_rxPublishList;
-  const rxcpp::subjects::behavior<std::optional<std::string>> m_rxFrontSharer{std::nullopt};
+  std::atomic<bool> isPublishListCheckEnabled_{false};
+  const rxcpp::subjects::behavior<bool> rxIsLocalMonitorViewEnabled_{false};
+  const rxcpp::subjects::behavior<IVideoView::Size> rxSharingViewSize_{kDefaultViewSize};
+  const rxcpp::subjects::behavior<View> rxSharingView_{nullptr};
+  const rxcpp::subjects::subject<View> rxReadySharingView_;
+  const rxcpp::subjects::behavior<std::uint32_t> rxSharingViewCount_{0};
+  const rxcpp::subjects::subject<bool> rxIsSelfSharing_, rxSharingVideosChanged_;
+  const rxcpp::subjects::subject<Share> rxSharingStarted_, rxSharingStopped_;
+  const rxcpp::subjects::subject<std::vector<Share>> rxPublishList_;
+  const rxcpp::subjects::behavior<std::optional<std::string>> rxFrontSharer_{std::nullopt};
 
-  ManagerLifecycle m_lifecycle{"SharingWatchingManager"};
+  ManagerLifecycle lifecycle_{"SharingWatchingManager"};
 
   // Only used on the worker.
-  VideoSources m_sources;
-  bool m_isInConference = false;  // as far as the worker has come
-  SharingBook m_book;
-  View m_sharingView;
-  SharingVideo m_shownShare;  // what `m_sharingView` shows
-  rxcpp::composite_subscription m_sharingViewLifetime;
-  PublishListRequests m_requests;
-  boost::shared_ptr<Timer2> m_requestTimer, m_firstCheckTimer;
+  VideoSources sources_;
+  bool isInConference_ = false;  // as far as the worker has come
+  SharingBook book_;
+  View sharingView_;
+  SharingVideo shownShare_;  // what `sharingView_` shows
+  rxcpp::composite_subscription sharingViewLifetime_;
+  PublishListRequests requests_;
+  boost::shared_ptr<Timer2> requestTimer_, firstCheckTimer_;
 };
 
 }  // namespace ovra5::core::conference

@@ -18,15 +18,15 @@ class ViewFollower {
  public:
   ViewFollower(boost::weak_ptr<Watcher> watcher, const boost::shared_ptr<View>& view, const ManagerLifecycle::Run& run,
                rxcpp::observe_on_one_worker worker)
-      : m_watcher(std::move(watcher)), m_view(view), m_run{{}, run.gate}, m_worker(std::move(worker)) {
-    run.lifetime.add(m_run.lifetime);
+      : watcher_(std::move(watcher)), view_(view), run_{{}, run.gate}, worker_(std::move(worker)) {
+    run.lifetime.add(run_.lifetime);
   }
 
   /// Calls `handler(watcher, view, value)` for every value.
   template <class Handler>
   void onEach(const rxcpp::observable<bool>& flag, Handler handler) const {
-    pipeline({nullptr, m_run}, flag.observe_on(m_worker), m_watcher,
-             [weakView = m_view, handler](Watcher& watcher, bool value) {
+    pipeline({nullptr, run_}, flag.observe_on(worker_), watcher_,
+             [weakView = view_, handler](Watcher& watcher, bool value) {
                if (const auto view = weakView.lock()) std::invoke(handler, watcher, view, value);
              });
   }
@@ -39,14 +39,14 @@ class ViewFollower {
   }
 
   /// For a pipeline that must stay on the view's own thread.
-  const ManagerLifecycle::Run& run() const { return m_run; }
-  const rxcpp::composite_subscription& lifetime() const { return m_run.lifetime; }
+  const ManagerLifecycle::Run& run() const { return run_; }
+  const rxcpp::composite_subscription& lifetime() const { return run_.lifetime; }
 
  private:
-  const boost::weak_ptr<Watcher> m_watcher;
-  const boost::weak_ptr<View> m_view;
-  const ManagerLifecycle::Run m_run;
-  const rxcpp::observe_on_one_worker m_worker;
+  const boost::weak_ptr<Watcher> watcher_;
+  const boost::weak_ptr<View> view_;
+  const ManagerLifecycle::Run run_;
+  const rxcpp::observe_on_one_worker worker_;
 };
 
 }  // namespace ovra5::core::conference

@@ -5,7 +5,7 @@
 #include <algorithm>
 
 #include "platform/text/text.h"
-#include "zar/client/room.h"
+#include "zar/client/clientroom.h"
 #include "zar/codecs/encoder.h"
 
 namespace {

@@ -4,7 +4,7 @@
 #include <mutex>
 
 #include "zar/deriduzuviz/meeting/alarm.h"
-#include "zar/deriduzuviz/meeting/joinstate.h"
+#include "zar/deriduzuviz/meeting/connectstate.h"
 #include "zar/deriduzuviz/meeting/log.h"
 #include "zar/deriduzuviz/meeting/reconnect.h"
 #include "zar/deriduzuviz/meeting/setup.h"

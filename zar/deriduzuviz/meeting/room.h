@@ -11,7 +11,7 @@
 #include <string>
 #include <vector>
 
-#include "zar/client/room.h"
+#include "zar/client/clientroom.h"
 #include "zar/deriduzuviz/endpoint/endpoint.h"
 #include "zar/deriduzuviz/meeting/messages.h"
 #include "zar/deriduzuviz/meeting/tenant.h"

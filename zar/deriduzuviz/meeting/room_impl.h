@@ -13,9 +13,9 @@
 #include "zar/deriduzuviz/meeting/roomstate.h"
 #include "zar/deriduzuviz/meeting/videoslots.h"
 #include "zar/deriduzuviz/participants/localrenderer.h"
-#include "zar/deriduzuviz/participants/mediaowner.h"
+#include "zar/deriduzuviz/participants/venue.h"
 
-struct DarodRoom final : DarodConference, DarodMediaOwner, std::enable_shared_from_this<DarodRoom> {
+struct DarodRoom final : DarodConference, DarodVenue, std::enable_shared_from_this<DarodRoom> {
   using Participant = std::shared_ptr<DarodParticipant>;
 
   explicit DarodRoom(DarodRoomSetup setup);

@@ -1,5 +1,6 @@
-// The states of a room, and what each of them lets happen. They run ahead of its media's own (zar/client/roomstate.h):
-// after a watchdog this room may ask for a new route while the old media are still being taken down.
+// The states of a room, and what each of them lets happen. They run ahead of its media's own
+// (zar/client/roommediastate.h): after a watchdog this room may ask for a new route while the old media are still being
+// taken down.
 #pragma once
 
 #include <optional>

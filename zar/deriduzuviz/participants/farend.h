@@ -5,7 +5,7 @@
 #include <memory>
 #include <string>
 
-#include "zar/deriduzuviz/participants/mediaowner.h"
+#include "zar/deriduzuviz/participants/venue.h"
 
 struct DarodFarEnd;
 DarodFarEnd& DarodFarEndOf(DarodRemoteRenderer& renderer);

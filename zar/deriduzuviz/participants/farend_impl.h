@@ -15,12 +15,12 @@ struct DarodFarEndKind {
 };
 
 struct DarodFarEnd {
-  DarodFarEnd(const DarodFarEndKind& kind, std::string id, std::weak_ptr<DarodMediaOwner> owner);
+  DarodFarEnd(const DarodFarEndKind& kind, std::string id, std::weak_ptr<DarodVenue> owner);
   ~DarodFarEnd();
 
   const DarodFarEndKind& kind;
   const std::string id;
-  const std::weak_ptr<DarodMediaOwner> owner;
+  const std::weak_ptr<DarodVenue> owner;
 
   /// Sharing and sending happen inside it, under no lock: an encoder's configuration comes back from inside both.
   ZarCallbackGate enabled;

@@ -51,7 +51,7 @@ struct DarodParticipant : std::enable_shared_from_this<DarodParticipant> {
     DarodDevice device;
   };
 
-  DarodParticipant(std::shared_ptr<ZarRemoteParticipant> remote, std::weak_ptr<DarodMediaOwner> owner,
+  DarodParticipant(std::shared_ptr<ZarRemoteParticipant> remote, std::weak_ptr<DarodVenue> owner,
                    std::shared_ptr<ovra5::Clock> clock, bool signedInWithTenantToken)
       : remote(std::move(remote)),
         identity(ZarRemoteParticipantGetIdentity(*this->remote)),
@@ -139,7 +139,7 @@ struct DarodParticipant : std::enable_shared_from_this<DarodParticipant> {
   const ZarMembershipParticipant& identity;
   const std::string userId;
   const std::optional<std::string> signallingUserId;
-  const std::weak_ptr<DarodMediaOwner> owner;
+  const std::weak_ptr<DarodVenue> owner;
   const std::shared_ptr<ovra5::Clock> clock;
 
   mutable std::mutex lock;
@@ -150,7 +150,7 @@ struct DarodParticipant : std::enable_shared_from_this<DarodParticipant> {
 };
 
 std::shared_ptr<DarodParticipant> DarodParticipantConstruct(std::shared_ptr<ZarRemoteParticipant> remote,
-                                                            std::weak_ptr<DarodMediaOwner> owner,
+                                                            std::weak_ptr<DarodVenue> owner,
                                                             std::shared_ptr<ovra5::Clock> clock,
                                                             bool signedInWithTenantToken) {
   auto participant = std::make_shared<DarodParticipant>(std::move(remote), std::move(owner), std::move(clock),

@@ -281,8 +281,7 @@ struct DarodRemoteRenderer final : DarodFarEnd,
   }
 };
 
-std::shared_ptr<DarodRemoteRenderer> DarodRemoteRendererConstruct(std::string name,
-                                                                  std::weak_ptr<DarodMediaOwner> owner) {
+std::shared_ptr<DarodRemoteRenderer> DarodRemoteRendererConstruct(std::string name, std::weak_ptr<DarodVenue> owner) {
   ZAR_LOG(DeridUzuvizLog, Info, "DarodRemoteRenderer Enabled");
   return std::make_shared<DarodRemoteRenderer>(kRemoteRenderer, std::move(name), std::move(owner));
 }

@@ -11,8 +11,7 @@
 #include "zar/deriduzuviz/devices/sinks.h"
 #include "zar/deriduzuviz/participants/farend.h"
 
-std::shared_ptr<DarodRemoteRenderer> DarodRemoteRendererConstruct(std::string name,
-                                                                  std::weak_ptr<DarodMediaOwner> owner);
+std::shared_ptr<DarodRemoteRenderer> DarodRemoteRendererConstruct(std::string name, std::weak_ptr<DarodVenue> owner);
 
 /// What sources are added to.
 std::shared_ptr<DarodRemoteVideoSink> DarodRemoteRendererGetSink(const std::shared_ptr<DarodRemoteRenderer>& renderer);

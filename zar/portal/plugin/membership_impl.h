@@ -54,7 +54,7 @@ class ZarPortalMembership final : public ZarMembershipBase<ZarPortalMembership> 
   bool setRecorderPrefix(const std::optional<std::string>& prefix) override;
   std::string participantName(const std::string& id) const;
 
-  // ---- joinroad.cpp
+  // ---- joining.cpp
   bool join(const std::optional<ZarSecretText>& pin) override;
   bool leave() override;
   void terminate(const Listener* listener) override;

@@ -30,7 +30,7 @@ class ZarXmppMembership final : public ZarMembershipBase<ZarXmppMembership>, pub
   ZarXmppMembership(ZarXmppRoomsContext context, std::string address, ZarRoomProperties properties);
   ~ZarXmppMembership() override;
 
-  // ---- joinroad.cpp
+  // ---- joining.cpp
   bool createRoom() override;
   bool join(const std::optional<ZarSecretText>& pin) override;
   bool leave() override;

@@ -9,7 +9,7 @@
 #include "tests/kit/manualclock.h"
 #include "tests/zar/client/kit/network.h"
 #include "tests/zar/client/kit/person.h"
-#include "zar/client/room.h"
+#include "zar/client/clientroom.h"
 
 namespace test {
 

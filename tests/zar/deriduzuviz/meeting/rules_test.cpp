@@ -5,7 +5,7 @@
 #include "tests/kit/faketransport.h"
 #include "tests/kit/manualclock.h"
 #include "tests/kit/recordingreceiver.h"
-#include "zar/deriduzuviz/meeting/joinstate.h"
+#include "zar/deriduzuviz/meeting/connectstate.h"
 #include "zar/deriduzuviz/meeting/latencytest.h"
 #include "zar/deriduzuviz/meeting/lowbandwidth.h"
 #include "zar/deriduzuviz/meeting/messages.h"

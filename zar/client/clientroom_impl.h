@@ -1,12 +1,12 @@
-// A room's three subjects: its membership (room.cpp), its media (roommedia.cpp) and its people (roomroster.cpp).
+// A room's three subjects: its membership (clientroom.cpp), its media (roommedia.cpp) and its people (roomroster.cpp).
 #pragma once
 
 #include <list>
 #include <map>
 
+#include "zar/client/clientroom.h"
 #include "zar/client/mediaowner.h"
-#include "zar/client/room.h"
-#include "zar/client/roomstate.h"
+#include "zar/client/roommediastate.h"
 
 struct ZarRoom final : ZarMediaOwner, ZarRoomMembershipListener {
   using Event = ZarRoomMediaEvent;

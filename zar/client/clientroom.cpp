@@ -1,4 +1,4 @@
-#include "zar/client/room_impl.h"
+#include "zar/client/clientroom_impl.h"
 
 ZarRoom::~ZarRoom() {
   close();

@@ -1,4 +1,4 @@
-#include "zar/client/roomstate.h"
+#include "zar/client/roommediastate.h"
 
 #include <array>
 

@@ -1,4 +1,4 @@
-#include "zar/deriduzuviz/meeting/joinstate.h"
+#include "zar/deriduzuviz/meeting/connectstate.h"
 
 namespace {
 

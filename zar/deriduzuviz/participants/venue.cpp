@@ -1,4 +1,4 @@
-#include "zar/deriduzuviz/participants/mediaowner.h"
+#include "zar/deriduzuviz/participants/venue.h"
 
 #include <utility>
 

@@ -1,4 +1,4 @@
-#include "src/conference/sessionstate.h"
+#include "src/conference/signallingstate.h"
 
 #include <algorithm>
 #include <functional>
