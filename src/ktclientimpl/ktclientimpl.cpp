@@ -1,6 +1,7 @@
 // The client as the application holds it. Everything it does is done by the parts of ClientCore.
 #include "src/ktclientimpl/ktclientimpl.h"
 
+#include <algorithm>
 #include <utility>
 
 #include <boost/make_shared.hpp>
@@ -32,9 +33,13 @@ KtCODE_tag ready(bool isDone) { return isDone ? KT_SUCCESS : KT_BAD_STATE; }
 KtCODE_tag done(bool isDone) { return isDone ? KT_SUCCESS : KT_FAILED; }
 
 /// The host of a proxy, also from an address as people paste it. Of that the port and the credentials don't count: they
-/// have settings of their own. Another scheme stays, for the web requests may know it.
-std::string proxyHostOf(const std::string& address) {
-  const auto url = address.find_first_of("/@") == address.npos ? std::nullopt : ZarUrlParse(address);
+/// have settings of their own. Another scheme than "http" stays, for the web requests may know it.
+std::string proxyHostOf(std::string address) {
+  const auto scheme = address.find("://");
+  const auto begin = scheme == address.npos ? 0 : scheme + 3;
+  if (const auto end = address.rfind('@'); end != address.npos && end >= begin) address.erase(begin, end + 1 - begin);
+  const bool isBareIpv6 = std::ranges::count(address, ':') > 1 && address.find_first_of("/[") == address.npos;
+  const auto url = isBareIpv6 ? std::nullopt : ZarUrlParse(address);
   if (!url || (url->scheme != "http" && !url->scheme.empty())) return address;
   return url->host.find(':') == url->host.npos ? url->host : '[' + url->host + ']';
 }
@@ -173,7 +178,7 @@ class KtClientImpl final : public KtClient {
   void setProxySetting(const std::string& address, int port, const std::string& id,
                        const std::string& password) override {
     const auto host = proxyHostOf(address);
-    KT_LOG(logLevel::Info, "Webproxy address   : %s", host.substr(host.rfind('@') + 1).c_str());
+    KT_LOG(logLevel::Info, "Webproxy address   : %s", host.c_str());
     KT_LOG(logLevel::Info, "Webproxy port      : %d", port);
     KT_LOG(logLevel::Info, "Webproxy id        : %s", id.empty() ? "" : "***");
     KT_LOG(logLevel::Info, "Webproxy pw        : %s", password.empty() ? "" : "***");

@@ -16,12 +16,12 @@ constexpr std::chrono::seconds kPause{3};
 
 /// Why a server hasn't taken a subscription, as the log numbers it.
 int failureOf(const ZarCmcpReply* reply) {
-  constexpr int kNoResponse = 1, kNoDialog = 2, kClientError = 7, kOther = 8;
+  constexpr int kNoDialog = 2, kClientError = 7, kOther = 8;
   constexpr std::pair<ZarCmcpResult, int> kNumbers[] = {{ZarCmcpResult::Ok, kNoDialog},
                                                         {ZarCmcpResult::PermissionDenied, 3},
                                                         {ZarCmcpResult::UnknownPackage, 4},
                                                         {ZarCmcpResult::UnknownResource, 5}};
-  if (!reply) return kNoResponse;
+  if (!reply) return ZarCmcpClientSubscriber::kNoResponse;
   const int other = ZarCmcpIsClientError(reply->result) ? kClientError : kOther;
   return ZarLookUp(static_cast<ZarCmcpResult>(reply->result), other, kNumbers);
 }
@@ -67,13 +67,13 @@ bool ZarCmcpClientSubscriber::handle(Event event) {
 bool ZarCmcpClientSubscriber::sendSubscribe() {
   constexpr std::uint32_t kSeconds = 3600;
   return sendCommand(ZarCmcpSubscribe{.resource = {resource_}, .package = package_, .duration = kSeconds},
-                     [this](const ZarCmcpReply* reply, const std::string&, bool) {
+                     [this](const ZarCmcpReply* reply, const std::string&, bool noResponse) {
                        // An answer that is lost with its connection isn't needed once a notification has come.
                        const bool isTaken = establish(reply) || (!reply && remoteId != 0);
                        if (!isTaken) failure_ = failureOf(reply);
-                       handle(isTaken  ? Event::SubscribeAnswered
-                              : !reply ? Event::SubscribeUnanswered
-                                       : Event::SubscribeFailed);
+                       handle(isTaken      ? Event::SubscribeAnswered
+                              : noResponse ? Event::SubscribeUnanswered
+                                           : Event::SubscribeFailed);
                      }) != nullptr;
 }
 

@@ -19,6 +19,8 @@ class ZarCmcpClientSubscriber final : public ZarCmcpDialog<ZarCmcpClientSubscrib
 
   ZarCmcpClientSubscriber(Origin origin, std::string package, std::string resource, Listener listener);
 
+  static constexpr int kNoResponse = 1;  ///< as the log numbers it
+
   bool subscribe() { return handle(Event::Subscribe); }
   bool unsubscribe() { return handle(Event::Unsubscribe); }
   void abort() { handle(Event::Abort); }
@@ -35,7 +37,7 @@ class ZarCmcpClientSubscriber final : public ZarCmcpDialog<ZarCmcpClientSubscrib
 
   const std::string package_, resource_;
   const Listener listener_;
-  int failure_ = 0;  ///< of the subscribe; only the answer to it writes and reads this
+  int failure_ = kNoResponse;  ///< of the subscribe; only the answer to it writes and reads this
   std::mutex lock_;
   ZarCmcpClientSubscriberState state_ = ZarCmcpClientSubscriberState::Created;
 };

@@ -319,6 +319,7 @@ TEST_F(ControlsTest, EveryConnectionGoesByTheProxySetting) {
   client->leaveConferenceSync();
 
   service.setProxyCredentials("proxy-user", "proxy-secret");
+  client->setProxySetting("https://me:pasted-secret@proxy.test:1", 1, "", "");
   client->setProxySetting("HTTP://me:pasted-secret@127.0.0.1:1/", service.proxyPort() + 0x10000,  // 16 bits count
                           "proxy-user", "proxy-secret");
   client->setTcpConnectionForced(false);

@@ -14,8 +14,7 @@
 #include "platform/thread/activity.h"
 #include "zar/deriduzuviz/log.h"
 
-/// Threads that empty a queue. Unlike a `ZarThreadPool` they stop as a device does: what waits is dropped, and a
-/// handler that is stuck in the application is not waited for without end.
+/// Threads that empty a queue.
 template <class Item>
 class DarodFrameThreads final : public ZarActivity {
  public:
