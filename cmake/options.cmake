@@ -41,7 +41,8 @@ add_link_options(-fuse-ld=lld)
 # Debug information is mostly names of templates, which shrink to a tenth.
 add_compile_options(-gz)
 add_link_options(-gz)
-set(CMAKE_CXX_ARCHIVE_CREATE "<CMAKE_AR> qc --thin <TARGET> <LINK_FLAGS> <OBJECTS>")  # no second copy of the objects
+set(CMAKE_CXX_ARCHIVE_CREATE "<CMAKE_AR> qcs --thin <TARGET> <LINK_FLAGS> <OBJECTS>")  # no second copy of the objects
+set(CMAKE_CXX_ARCHIVE_FINISH "")  # it has its index
 
 if(KTLITE_SANITIZE OR KTLITE_FUZZ)
   set(KTLITE_PLAIN_OPTIMISATION "")

@@ -1,7 +1,7 @@
 #!/usr/bin/env python3
-"""Turns an XML Schema into the records, enumerations and tables that base/xml writes and parses.
+"""Turns XML Schemas into the records, enumerations and tables that base/xml writes and parses.
 
-  xmlrecords.py SOURCE_ROOT OUTPUT_ROOT path/of/family.xsd
+  xmlrecords.py SOURCE_ROOT OUTPUT_ROOT path/of/family.xsd…
 
 The build runs it (ktlite_schema in cmake/xml.cmake) and gets path/of/family.xsd.h and .cpp. To add a message, add its
 rows to a schema. To add a family, write a schema beside its module and name it in the module's CMakeLists.txt; the
@@ -348,6 +348,7 @@ class Output:
         schema = Schema.load(os.path.join(source_root, relative))
         self.source_root, self.schema, self.relative = source_root, schema, relative
         self.name = re.sub(r"\W", "_", relative)
+        self.xmlns = f"k{self.name}Xmlns"
         self.records = self.in_order(schema.inner_groups + list(schema.records.values()))
         self.enumerations = list(schema.enumerations.values())
 
@@ -452,7 +453,7 @@ class Output:
     def source(self):
         lines = [f"// Generated from {self.relative}.", f'#include "{self.relative}.h"', "",
                  '#pragma GCC diagnostic ignored "-Winvalid-offsetof"', "", "namespace {", "",
-                 "using xml::Kind;", f'constexpr std::string_view kXmlns = "{self.schema.namespace}";', ""]
+                 "using xml::Kind;", f'constexpr std::string_view {self.xmlns} = "{self.schema.namespace}";', ""]
         for enumeration in self.enumerations + self.imported_enumerations():
             texts = ", ".join(f'"{value}"' for value in enumeration.values)
             lines += [f"constexpr std::string_view k{enumeration.name}Texts[] = {{{texts}}};",
@@ -474,7 +475,7 @@ class Output:
                              "return xml::writtenAlike(xmlType, this, &other); }")
         pointers = ", ".join(f"&{record.name}::xmlType" for record in types)
         lines += ["", f"constinit const xml::Type* const k{self.name}Types[] = {{{pointers}}};",
-                  f'constinit const xml::Schema {self.name}{{"{self.relative}", kXmlns, k{self.name}Types}};']
+                  f'constinit const xml::Schema {self.name}{{"{self.relative}", {self.xmlns}, k{self.name}Types}};']
         return "\n".join(lines) + "\n"
 
     def imported_enumerations(self):
@@ -519,7 +520,7 @@ class Output:
     def row(self, member, record, owner, group=None, alternative=False):
         fields = []
         if member.kind not in ("wildcard", "choice"):
-            xmlns = "kXmlns" if member.schema is self.schema else f'"{member.schema.namespace}"'
+            xmlns = self.xmlns if member.schema is self.schema else f'"{member.schema.namespace}"'
             fields += [f'.name = "{member.name}"', f'.shortName = "{member.short or member.name}"', f".xmlns = {xmlns}"]
         fields.append(f".kind = Kind::{member.kind}")
         if member.qualified:
@@ -555,7 +556,7 @@ class Output:
         name, schema, element = f"k{record.name}", self.schema, record.element
         flags = {"qualified": schema.is_qualified(element), "recovers": schema.recovers,
                  "complete": schema.complete, "maybeEscaped": schema.maybe_escaped, "anyOrder": record.any_order}
-        fields = [f'.name = "{record.name}"', ".xmlns = kXmlns",
+        fields = [f'.name = "{record.name}"', f".xmlns = {self.xmlns}",
                   f'.element = "{element.get("name") if element is not None else ""}"']
         fields += [f".{flag} = {str(value).lower()}" for flag, value in flags.items()]
         fields.append(f".attributes = {name}Attributes" if record.all_of("attributes") else ".attributes = {}")
@@ -570,13 +571,15 @@ def write(path, text):
         file.write(text)
 
 
-def main(source_root, output_root, relative):
-    output = Output(source_root, relative)
-    target = os.path.join(output_root, relative)
-    os.makedirs(os.path.dirname(target), exist_ok=True)
-    write(target + ".h", output.header())
-    write(target + ".cpp", output.source())
-    write(target + ".d", f"{target}.cpp: {' '.join(Schema.loaded)}\n")
+def main(source_root, output_root, *schemas):
+    for relative in schemas:
+        output = Output(source_root, relative)
+        target = os.path.join(output_root, relative)
+        os.makedirs(os.path.dirname(target), exist_ok=True)
+        write(target + ".h", output.header())
+        write(target + ".cpp", output.source())
+    first = os.path.join(output_root, schemas[0])
+    write(first + ".d", f"{first}.cpp: {' '.join(Schema.loaded)}\n")
 
 
 if __name__ == "__main__":
