@@ -165,6 +165,7 @@ class Host final : public IClientEventSink, public IChatEventSink {
   void onReconnectRunning() override { say("The connection was lost; trying again"); }
 
   void onRequireVersionUpdate(const char* version) override { fail("The service wants version ", version); }
+  void onMaintenanceNotice(long long, long long) override { fail("The service is under ", "maintenance"); }
   void onBeginSessionFailed(const KtErrorInfo_tag& why) override { fail("There is no session: ", describe(why)); }
   void onJoinConferenceFailed(const KtErrorInfo_tag& why) override { end("You can't join: ", why); }
   void onLeavedConference(const KtErrorInfo_tag& why) override { end("The meeting is over for you: ", why); }

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cctype>
+#include <ranges>
 
 #include "zar/xmpp/address.h"
 #include "zar/xmpp/answers.h"
@@ -12,6 +13,8 @@ namespace {
 using Type = ZarXmppPresenceAttrsType;
 using State = ZarSubscriptionState;
 using Subscription = ZarXmppRosterSubscription;
+
+constexpr int kMostAskers = 100;  // anybody can ask, from any server
 
 template <class Address>
 struct Word {
@@ -57,6 +60,11 @@ std::string photoOf(const ZarXmppVCardPhoto& photo) {
 
 bool isSubscribing(const ZarContact& contact) {
   return contact.outgoingSubscription == State::Pending || contact.outgoingSubscription == State::Subscribed;
+}
+
+/// It isn't on the server's list.
+bool hasOnlyAsked(const ZarContact& contact) {
+  return contact.incomingSubscription == State::Pending && !contact.outgoingSubscriptionKnown;
 }
 
 void setIncoming(ZarContact& contact, State state) {
@@ -145,10 +153,9 @@ bool ZarXmppContacts::remove(const std::string& address) {
   const Guard guard(outbox_, lock_);
   const auto known = contacts_.find(id);
   if (!isActive_ || id == self_ || known == contacts_.end()) return false;
-  // One who has only asked isn't on the server's list.
   if (known->second.incomingSubscription == State::Pending) {
     if (!answer(id, Type::unsubscribed)) return false;
-    if (!known->second.outgoingSubscriptionKnown) return forget(id), true;
+    if (hasOnlyAsked(known->second)) return forget(id), true;
   }
   const ZarXmppRosterItem item{.jid = id, .subscription = Subscription::remove};
   return stream_->request({.type = ZarXmppIqAttrsType::set, .payload = ZarXmppRosterQuery{.item = {item}}},
@@ -192,6 +199,7 @@ void ZarXmppContacts::take(const ZarXmppRosterItem& item) {
   if (item.subscription == Subscription::remove) return forget(item.jid);
   const auto [entry, isNew] = contacts_.try_emplace(item.jid, ZarContact{.id = item.jid});
   ZarContact contact = entry->second;
+  const bool wantsCard = isNew || hasOnlyAsked(contact);  // then with the photo
   contact.rosterName = item.name.value_or("");
   contact.groups = item.group;
   const auto subscription = item.subscription.value_or(Subscription::none);
@@ -204,7 +212,7 @@ void ZarXmppContacts::take(const ZarXmppRosterItem& item) {
                        : contact.incomingSubscription == State::Pending ? State::Pending
                                                                         : State::None);
   publish(contact);
-  if (isNew) wantedCards_.push_back(item.jid);
+  if (wantsCard) wantedCards_.push_back(item.jid);
 }
 
 void ZarXmppContacts::presenceReceived(const ZarXmppPresence& presence) {
@@ -214,7 +222,7 @@ void ZarXmppContacts::presenceReceived(const ZarXmppPresence& presence) {
   if (presence.type && presence.type != Type::unavailable) return subscription(*presence.type, id);
 
   const auto known = contacts_.find(id);
-  if (known == contacts_.end()) return;
+  if (known == contacts_.end() || hasOnlyAsked(known->second)) return;
   ZarContact contact = known->second;
   const ZarPresence now = ZarPresenceFromStanza(presence);
   const std::string resource = ZarXmppResource(from);
@@ -237,10 +245,13 @@ void ZarXmppContacts::subscription(Type type, const std::string& from) {
       answer(from, Type::subscribed);
       return;
     }
-    ZarContact contact = known == contacts_.end() ? ZarContact{.id = from} : known->second;
+    const bool isNew = known == contacts_.end();
+    // The server repeats at the next sign-in what isn't answered.
+    if (isNew && std::ranges::count_if(contacts_ | std::views::values, hasOnlyAsked) >= kMostAskers) return;
+    ZarContact contact = isNew ? ZarContact{.id = from} : known->second;
     setIncoming(contact, State::Pending);
     publish(contact);
-    wantedCards_.push_back(from);
+    if (isNew) wantedCards_.push_back(from);
     askForCards();
   } else if (type == Type::unsubscribe && known != contacts_.end() && !known->second.outgoingSubscriptionKnown) {
     forget(from);
@@ -259,6 +270,7 @@ void ZarXmppContacts::publish(const ZarContact& contact) {
 }
 
 void ZarXmppContacts::forget(const std::string& id) {
+  std::erase(wantedCards_, id);
   if (contacts_.erase(id) != 0) outbox_.post([listener = listener_, id] { listener()->contactRemoved(id); });
 }
 
@@ -275,6 +287,7 @@ void ZarXmppContacts::askForCards() {
     if (const auto* card = ZarXmppAnswerGet<ZarXmppVCard>(answer); card && known != self->contacts_.end()) {
       ZarContact contact = known->second;
       ZarContactReadVCard(contact, *card);
+      if (hasOnlyAsked(contact)) contact.photo.clear();
       if (contact != known->second) self->publish(contact);
     }
     self->askForCards();

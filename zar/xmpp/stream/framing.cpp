@@ -8,6 +8,8 @@
 
 namespace {
 
+constexpr std::size_t kMaxOpeningTagSize = 4096;  // it is read again with every element; real ones have some hundreds
+
 constexpr std::string_view kSectionBegin = "<![CDATA[", kSectionEnd = "]]>";
 constexpr std::string_view kName = "stream:stream", kDeclaration = " xmlns:stream='http://etherx.jabber.org/streams'";
 constexpr std::string_view kIq = "iq", kStanzas[] = {kIq, "message", "presence"};
@@ -43,7 +45,8 @@ bool ZarXmppElementCutter::feed(std::string_view bytes, const Take& take) {
     if (place_ == Place::Over || place_ == Place::Broken) return false;
     // Between the elements of a stream there are only the blanks that keep its connection alive.
     if (letter == '<' || place_ != Place::Outside || depth_ > 1) text_ += letter;
-    place_ = text_.size() > xml::kMaxDocumentSize ? Place::Broken : next(letter);
+    const std::size_t limit = openingTag_.empty() ? kMaxOpeningTagSize : xml::kMaxDocumentSize;
+    place_ = text_.size() > limit ? Place::Broken : next(letter);
     if (!std::exchange(isWhole_, false)) continue;
     if (openingTag_.empty()) {
       openingTag_ = std::exchange(text_, {});

@@ -7,6 +7,9 @@
 #include <algorithm>
 #include <iterator>
 
+#include "base/bytes/base64.h"
+#include "zar/xmpp/words.h"
+
 namespace {
 
 // From the best down. The variants that bind the login to the TLS below it need a secret of that, which its layer
@@ -14,6 +17,20 @@ namespace {
 constexpr const char* kWithoutPassword[] = {"SCRAM-SHA-256", "SCRAM-SHA-1"};
 constexpr const char* kPlain = "PLAIN";
 constexpr const char* kAnonymous = "ANONYMOUS";
+
+constexpr std::uint32_t kMostIterations = 1'000'000;  // about a second; servers ask for some thousands
+
+/// A challenge of SCRAM, "r=…,s=…,i=4096", decides how often the password is hashed.
+bool isBearable(std::string_view challenge) {
+  const auto decoded = ZarBase64Decode(challenge);
+  if (!decoded) return false;
+  for (auto rest = ZarAsText(*decoded); !rest.empty();) {
+    const auto word = xmpp::takeWord(rest, ',');
+    if (word.starts_with("i=") && xmpp::decimal(word.substr(2)).value_or(kMostIterations + 1) > kMostIterations)
+      return false;
+  }
+  return true;
+}
 
 class Session final : public ZarXmppSasl {
  public:
@@ -32,7 +49,7 @@ class Session final : public ZarXmppSasl {
   std::string mechanism() const override { return mechanism_; }
 
   bool answer(std::string_view challenge, ZarSecretText& response) override {
-    if (!session_ || isDone_) return false;
+    if (!session_ || isDone_ || !isBearable(challenge)) return false;
     char* text = nullptr;
     const int status = gsasl_step64(session_, std::string(challenge).c_str(), &text);
     if (text) {

@@ -125,6 +125,37 @@ TEST(XmppService, SubscriptionsGoBothWays) {
   EXPECT_FALSE(t.service->getContact("mal@localhost"));
 }
 
+TEST(XmppService, StrangersDontFillTheContacts) {
+  ServedAccount t;
+  t.host->answer("vcard-temp",
+                 "<vCard xmlns='vcard-temp'><FN>Eve</FN><PHOTO><TYPE>image/png</TYPE><BINVAL>iVBO</BINVAL></PHOTO>"
+                 "</vCard>");
+  t.signIn();
+  const auto say = [&](int who, const std::string& presence) {
+    t.account->send("<presence to='ann@localhost/1' from='eve" + std::to_string(who) + "@localhost" + presence);
+  };
+  const auto get = [&](int who) {
+    t.server.settle();
+    return t.service->getContact("eve" + std::to_string(who) + "@localhost");
+  };
+  for (int who = 0; who <= 100; ++who) say(who, "' type='subscribe'/>");
+  say(99, "/x'/>");
+  const auto last = get(99);
+  ASSERT_TRUE(last);
+  EXPECT_EQ(last->name, "Eve");
+  EXPECT_EQ(last->photo, "");
+  EXPECT_THAT(last->presences, IsEmpty());
+  EXPECT_FALSE(get(100));
+
+  // Who is added has a photo, and leaves room for somebody else.
+  t.account->send(
+      "<iq id='1' type='set' to='ann@localhost/1'><query xmlns='jabber:iq:roster'>"
+      "<item jid='eve99@localhost' subscription='both'/></query></iq>");
+  EXPECT_EQ(get(99)->photo, "data:image/png;base64,iVBO");
+  say(100, "' type='subscribe'/>");
+  EXPECT_TRUE(get(100));
+}
+
 TEST(XmppService, FindsRoomsFirstAndThenTheDirectories) {
   ServedAccount t;
   const auto directory = std::make_shared<Component>(t.server.connect("users.localhost"));

@@ -3,6 +3,7 @@
 
 #include <future>
 
+#include "base/bytes/base64.h"
 #include "base/zarnet/sockets.h"
 #include "tests/kit/manualclock.h"
 #include "tests/kit/recordingreceiver.h"
@@ -10,6 +11,7 @@
 #include "zar/xmpp/stream/addresses.h"
 #include "zar/xmpp/stream/connect.h"
 #include "zar/xmpp/stream/connection.h"
+#include "zar/xmpp/stream/framing.h"
 #include "zar/xmpp/stream/sasl.h"
 
 using namespace std::chrono_literals;
@@ -311,6 +313,28 @@ TEST(XmppLogins, ShowThePasswordToNobodyWithoutNeed) {
                         {{}, true, "ann", ""}}) {
     const auto login = ZarXmppSasl::choose(c.offered, c.isSecure, c.user, kToken);
     EXPECT_EQ(login ? login->mechanism() : "", c.taken) << testing::PrintToString(c.offered) << c.isSecure << c.user;
+  }
+}
+
+TEST(XmppLogins, ComputeNoLongerThanIsBearable) {
+  for (const auto& [iterations, isAnswered] :
+       {std::pair("4096", true), {"1000001", false}, {"4000000000", false}, {"4294967297", false}}) {
+    const auto login = ZarXmppSasl::choose({"SCRAM-SHA-256"}, true, "ann", kToken);
+    ZarSecretText response;
+    ASSERT_TRUE(login->answer({}, response));
+    const auto first = ZarBase64Decode(response).value();  // "n,,n=ann,r=…"
+    const std::string said(ZarAsText(first)), challenge = said.substr(said.find("r=")) + "7,s=c2FsdA==,i=";
+    ASSERT_EQ(login->answer(ZarBase64Encode(ZarAsBytes(challenge + iterations)), response), isAnswered) << iterations;
+  }
+}
+
+/// Every element is read together with it.
+TEST(XmppServers, OpenTheirStreamsBriefly) {
+  for (const auto& [size, isTaken] : {std::pair(1000, true), {5000, false}}) {
+    ZarXmppElementCutter cutter;
+    const std::string tag = "<stream:stream id='" + std::string(size, '7') + "'>";
+    EXPECT_EQ(cutter.feed(tag, [](auto, auto) {}), isTaken) << size;
+    EXPECT_EQ(cutter.feed("<message>" + std::string(5000, 'x') + "</message>", [](auto, auto) {}), isTaken) << size;
   }
 }
 
