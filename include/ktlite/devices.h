@@ -12,6 +12,7 @@ enum KtDeviceType : std::int32_t { KT_DEVICE_SPEAKER = 1, KT_DEVICE_MICROPHONE =
 
 /// Lists the devices of each kind and selects among them. Callable from any thread, also from within the sink. While
 /// the client's logic isn't started, and for a type that doesn't exist, every operation gives false or an empty list.
+/// `KtClient::stopLogic` forgets the selection; make it anew after each start.
 class KTLITE_API KtDeviceConfiguration {
  public:
   using DeviceList = std::vector<std::pair<std::string, std::string>>;  ///< id, display name

@@ -25,8 +25,8 @@ namespace ovra5 {
 /// meeting needs a session of its own; a join that only lacked a name or password can be repeated in the same one.
 ///
 /// All operations may be called from any thread, also from within the event sinks; even the last reference may be
-/// released there. What is set outside a meeting holds for the next one, unless its own comment ties it to
-/// `startLogic`, as that of the views' layout area does.
+/// released there. What is set outside a meeting holds for the next one, unless its own comment ties it to `startLogic`
+/// or `stopLogic`, as those of the selected devices and of the views' layout area do.
 class KTLITE_API KtClient {
  public:
   /// Opens the log in `logFolder`, which must exist, and prepares the conferencing stack. The log keeps `keepCount`
@@ -169,7 +169,7 @@ class KTLITE_API KtClient {
   /// most applications want false, which allows UDP as well.
   virtual void setTcpConnectionForced(bool forced) = 0;
   /// `onConferenceStatisticsNotice` comes at once and then at the last interval given, 5 seconds at first, to the main
-  /// sink that was set at `startLogic`. Needs the logic started.
+  /// sink that was set at `startLogic`. Needs the logic started; `stopLogic` ends the notices and forgets the interval.
   virtual void startStatisticsInfo() = 0;
   virtual void startStatisticsInfo(int intervalMs) = 0;
   virtual void stopStatisticsInfo() = 0;
@@ -297,7 +297,8 @@ class KTLITE_API KtClient {
   virtual void changeMaxLocalCameraResolution(unsigned width, unsigned height) = 0;
   virtual void changeMaxLocalCameraFrameRate(unsigned framesPerSecond) = 0;
   virtual void changeMaxRemoteCameraViewInputFrameResolution(unsigned width, unsigned height) = 0;
-  /// Reports to the audio energy sink. This and the next two give false while the logic is stopped.
+  /// Reports to the audio energy sink. This and the next two give false while the logic is stopped, and `stopLogic`
+  /// forgets what they chose.
   virtual bool changeIsSelfMicrophoneAudioEnergyEnabled(bool enabled) = 0;
   virtual bool getMicrophoneVoiceProcessing(const std::string& microphoneId, bool& enabled) const = 0;
   virtual bool setMicrophoneVoiceProcessing(const std::string& microphoneId, bool enabled, int mode) = 0;

@@ -73,5 +73,5 @@ struct VoiceProcessingSettings {
 /// What this client shares: 0 nothing, 1 a desktop, 2 an application window or images.
 struct KtSharingState_tag {
   std::int32_t kind = 0;
-  bool pointable = false;
+  bool pointable = false;  ///< follows from the kind: true for 2 only. It doesn't say whether the others may point.
 };

@@ -80,7 +80,9 @@ class KTLITE_API IVideoSubscriber {
   /// Gives one view the whole area and ends the others, until that view ends or null is given. Ignored outside a
   /// meeting, and for a renderer that didn't come from the library.
   virtual void setOccupant(const boost::shared_ptr<IVideoRenderer>& renderer) = 0;
-  /// Whether others may point at the own share. The client sets it too, whenever an own share starts or stops.
+  /// A note for the application, which changes nothing for the others. The client sets it too, whenever an own share
+  /// starts or stops: to true for a desktop, even one that `KtClient::shareSysDesktop` shares with pointing off, except
+  /// on a Wayland desktop and with join extension 2.
   virtual void setLocalSharePointable(bool pointable) = 0;
   virtual bool isLocalSharePointable() const = 0;
   /// With the check, a share is shown only once the meeting service has announced it, and the service is asked again

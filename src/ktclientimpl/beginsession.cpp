@@ -70,6 +70,7 @@ bool JoinRoad::beginSession(const std::string& url, const std::string& token, co
                            &values.liveServerAddress, &values.contentAddress, &values.massimageServerAddress})
     text->set("");
   values.password.set({});
+  values.survey.set({});
   values.serviceUrl.set(url);
 
   KT_LOG(logLevel::Info, "request startSession.\n");

@@ -66,6 +66,7 @@ void store(Attempt& attempt, const JoinRequest& reply) {
 }
 
 void store(SessionValues& values, const JoinRequest& reply) {
+  if (!reply.displayName.empty()) values.displayName.set(reply.displayName);
   values.isGuest = reply.isGuest == "true";
   values.conferenceId.set(reply.conferenceID);
   values.liveServerAddress.set(reply.liveServerAddress);
@@ -123,10 +124,8 @@ bool JoinRoad::join(const std::optional<std::string>& displayName, const boost::
   if (!core_.session.begin(road.request, attempt)) return false;
   KT_LOG(logLevel::Info, "%s", road.lines.called);
   if (const auto statistics = core_.logic.statistics()) statistics->clearParticipantStatus();
-  if (displayName) {
-    core_.views->setSelfDisplayName(displayName->c_str());
-    core_.values.displayName.set(*displayName);
-  }
+  if (displayName) core_.views->setSelfDisplayName(displayName->c_str());
+  core_.values.displayName.set(displayName.value_or(""));
 
   // Before the request, whose answer may call it off at once.
   if (road.isLobby) KT_LOG(logLevel::Error, "join To Lobby Timer Start.");

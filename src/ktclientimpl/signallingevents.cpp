@@ -101,7 +101,8 @@ void SignallingEvents::onParticipantLeft(const KtParticipantInfo_tag& participan
   if (isHidden(participant)) return;
   tell(&Sink::onParticipantLeft, participant);
   with([&](ClientCore& core) {
-    core.views->removeParticipant(participant);
+    core.sharing.onReleaseRemotePointing(participant.participantId);
+    core.sinks->visits->call([&] { core.views->removeParticipant(participant); });
     if (const auto statistics = core.logic.statistics()) statistics->removeParticipantStatus(participant);
   });
 }
@@ -169,7 +170,8 @@ void SignallingEvents::onRemotePointing(const std::string& participantId, const 
   with([&](ClientCore& core) { core.sharing.onRemotePointing(participantId, size, position); });
 }
 
-// The views raise their signals for these three at once, and the application may have slots of its own there.
+// The views raise their signals for these three at once, as for somebody who leaves, and the application may have slots
+// of its own there.
 void SignallingEvents::onShowOverlayCursor(const DovanRcvOverlayCursor_tag& cursor) {
   with([&](ClientCore& core) { core.sinks->visits->call([&] { core.views->onShowOverlayCursor(cursor); }); });
 }

@@ -272,6 +272,7 @@ void VideoSubscriber::addParticipant(const KtParticipantInfo_tag& participant) {
 }
 void VideoSubscriber::removeParticipant(const KtParticipantInfo_tag& participant) {
   m->watching->removeParticipantInfo(participant);
+  if (m->cursor.isShown(participant.participantId)) onHideOverlayCursor(participant.participantId);
 }
 
 void VideoSubscriber::onRemoteDesktopSharingStarted(const boost::shared_ptr<const RemoteDesktopInfo>& desktop) {

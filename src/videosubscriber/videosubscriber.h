@@ -54,7 +54,7 @@ class VideoSubscriber final : public IVideoSubscriber, public boost::enable_shar
   void onLeftConference();
   void resetRemoteDesktopInfos();  ///< after `onLeftConference`
   void addParticipant(const KtParticipantInfo_tag& participant);
-  void removeParticipant(const KtParticipantInfo_tag& participant);
+  void removeParticipant(const KtParticipantInfo_tag& participant);  ///< also hides their overlay cursor
   void onRemoteDesktopSharingStarted(const boost::shared_ptr<const RemoteDesktopInfo>& desktop);
   void onRemoteDesktopSharingStopped(const std::string& sharingURI);
   void onSharingStarted(const DovanPublishSharingState_tag& share);

@@ -402,6 +402,44 @@ TEST_F(ControlsTest, ADesktopThatThePersonHasYetToChooseIsAnnouncedAgainInItsOwn
   EXPECT_THAT(announced[1], testing::AllOf(HasSubstr(R"("width":800)"), HasSubstr(R"("height":600)")));
 }
 
+TEST_F(ControlsTest, WhoeverLeavesTakesPointerAndCursorAlong) {
+  struct Screen final : test::Application, boost::enable_shared_from_this<Screen> {
+    void onRequestRemotePointing(boost::shared_ptr<IRemotePointer> pointer, const std::string& name) override {
+      pointer->setDisposeHandler([weak = weak_from_this(), name] {
+        if (const auto self = weak.lock()) self->hear("no pointer of " + name);
+      });
+      hear("pointer of " + name);
+    }
+    void onOverlayCursorShown(const DovanRcvOverlayCursor_tag& cursor) override {
+      hear("cursor of " + cursor.participantId);
+    }
+    void onOverlayCursorHidden(const std::string& id) override { hear("no cursor of " + id); }
+    void onParticipantLeft(const KtParticipantInfo_tag& who) override { hear(std::string("went ") + who.displayName); }
+  };
+  const auto screen = boost::make_shared<Screen>();
+  start();
+  enter();
+  client->shareSysDesktop("monitor-1", true);
+  ASSERT_TRUE(awaitMessage("StartDesktopSharing"));
+  client->setClientEventSink(screen);
+  const auto act = [&](const char* id, const char* name, const char* event, const std::string& data = "{}") {
+    picojson::value parsed;
+    picojson::parse(parsed, data);
+    signalling.act(client->getConferenceId(), id, name, event, parsed);
+  };
+  for (const auto& [id, name] : {std::pair("bob", "Bob"), std::pair("eve", "Eve")})
+    act(id, name, "JoinConference", R"({"participantStatus":{}})");
+  signalling.tell(client->getSelfParticipantId(), R"({"event":"RequestRemotePointing","from":"bob"})");
+  act("bob", "Bob", "ShowOverlayCursor", R"({"x":0.5,"y":0.5})");
+  ASSERT_TRUE(screen->waitFor("pointer of Bob"));
+  ASSERT_TRUE(screen->waitFor("cursor of bob"));
+  screen->clear();
+  act("eve", "Eve", "RemoveFromConference");
+  act("bob", "Bob", "RemoveFromConference");
+  EXPECT_TRUE(screen->waitFor("no cursor of bob"));
+  EXPECT_THAT(screen->all(), ElementsAre("went Eve", "went Bob", "no pointer of Bob", "no cursor of bob"));
+}
+
 TEST_F(ControlsTest, AClientThatOnlySharesSeesItsDesktopAlsoAfterARestart) {
   client->setJoinConferenceExtention(2);
   start();

@@ -131,6 +131,24 @@ TEST_F(MeetingTest, WhatOthersDoIsHeardUntilTheSinkIsTakenBack) {
   EXPECT_THAT(listener->all(), testing::ElementsAre("chat hi", "shown bob", "moved bob", "hidden bob", "event 3 4"));
 }
 
+TEST_F(MeetingTest, NothingOfOneMeetingIsToldToTheNext) {
+  ASSERT_EQ(client->startLogic(), KT_SUCCESS);
+  enter();
+  signalling.tell(client->getSelfParticipantId(), R"({"event":"QuestionEnquete","from":"bob","data":{
+      "quickEnqueteID":"q","title":"T","quickEnqueteQuestion":"Q","quickEnqueteQuestionType":1,
+      "quickEnqueteAttributeCount":0,"quickEnqueteAttributeList":[]}})");
+  ASSERT_TRUE(sink->waitFor("question q"));
+  EXPECT_TRUE(client->willStartSharingRequest({}, SharingType::Desktop, false));
+  client->leaveConferenceSync();
+
+  enter("User", nullptr);
+  EXPECT_FALSE(client->answerEnquete({}, "q", {"1", ""})) << "whoever asked isn't here";
+  EXPECT_TRUE(client->willStartSharingRequest({}, SharingType::Desktop, false));
+  ASSERT_TRUE(waitFor([&] { return messagesWith("WillStartSharing").size() == 2; }));
+  EXPECT_THAT(messagesWith("WillStartSharing"),
+              testing::ElementsAre(testing::HasSubstr(R"("Ada")"), testing::HasSubstr(R"("Guest")")));
+}
+
 TEST_F(MeetingTest, TheApplicationMayReadWhereTheMeetingIs) {
   service.script("action_PrepareJoinConference", [](const auto&) {
     return Answer{.body = R"({"result":"OK","detail":{"status":"200","description":""},"conferenceAddress":"a",

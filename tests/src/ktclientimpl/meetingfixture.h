@@ -12,16 +12,16 @@ class MeetingTest : public ClientTest {
   MeetingTest() { client->setClientEventSink(sink); }
 
   /// Up to the call that joins.
-  void approach(const char* role = "User") {
+  void approach(const char* role = "User", const char* name = "Ada") {
     sink->clear();
     const auto invitation = service.invite("room-1");
     service.meetings().with([&](loopback::State& state) { state.visitors.back().role = role; });
     ASSERT_EQ(client->beginSession(service.meetingUrl().c_str(), invitation.c_str(), "1.0"), KT_SUCCESS);
     ASSERT_TRUE(sink->waitFor("ready"));
-    ASSERT_EQ(client->joinConference("Ada", {}), KT_SUCCESS);
+    ASSERT_EQ(client->joinConference(name, {}), KT_SUCCESS);
   }
-  void enter(const char* role = "User") {
-    approach(role);
+  void enter(const char* role = "User", const char* name = "Ada") {
+    approach(role, name);
     ASSERT_TRUE(sink->waitFor("joined"));
   }
 
