@@ -164,6 +164,8 @@ class KTLITE_API IClientEventSink {
   virtual void onReconnectRunning() {}
 };
 
+/// A chat entry outlives the call that brings it: until the signalling connection is lost (`onReconnectRunning`) or the
+/// meeting ends. Only when a chat grows beyond 64 MB do its oldest entries go earlier, each time a new one arrives.
 class KTLITE_API IChatEventSink {
  public:
   virtual ~IChatEventSink() = default;

@@ -15,6 +15,13 @@ constexpr auto json::rows<ChatLogCluster> = std::tuple(json::row(&ChatLogCluster
                                                                  json::signedDigits));
 
 namespace ovra5 {
+namespace {
+
+std::size_t sizeOf(const ChatLogCluster& message) {
+  return sizeof message + message.ownMessage.size() + message.ownFrom.size() + message.ownDisplayName.size();
+}
+
+}  // namespace
 
 ChatLogCluster::ChatLogCluster(const picojson::value& event, const std::string& ownId) {
   json::read(*this, event);
@@ -24,12 +31,17 @@ ChatLogCluster::ChatLogCluster(const picojson::value& event, const std::string& 
   displayName = ownDisplayName.c_str();
 }
 
+void ChatLogStorage::addMessage(const Message& message) {
+  constexpr std::size_t kMostBytes = 64 << 20;
+  messages_.push_back(message);
+  bytes_ += sizeOf(*message);
+  for (; bytes_ > kMostBytes && messages_.size() > 1; messages_.pop_front()) bytes_ -= sizeOf(*messages_.front());
+}
+
 ChatLogStorage readChatLog(const picojson::value& chatData, const std::string& ownId) {
-  const auto& entries = chatData.get("data").get<picojson::array>();
   ChatLogStorage log;
-  constexpr std::size_t kRoomForNewMessages = 100;
-  log.reserve(entries.size() * 2 + kRoomForNewMessages);
-  for (const auto& entry : entries) log.push_back(boost::make_shared<ChatLogCluster>(entry, ownId));
+  for (const auto& entry : chatData.get("data").get<picojson::array>())
+    log.addMessage(boost::make_shared<ChatLogCluster>(entry, ownId));
   return log;
 }
 

@@ -1,7 +1,8 @@
 #pragma once
 
+#include <cstddef>
+#include <deque>
 #include <string>
-#include <vector>
 
 #include <boost/shared_ptr.hpp>
 
@@ -22,8 +23,19 @@ struct ChatLogCluster : KtChatLog_tag {
   std::string ownMessage, ownFrom, ownDisplayName;  ///< behind the text members
 };
 
-/// The meeting's chat in the order of arrival.
-using ChatLogStorage = std::vector<boost::shared_ptr<const ChatLogCluster>>;
+/// The meeting's chat in the order of arrival. Once it takes more than 64 MB, each new message pushes out the oldest
+/// ones; the newest always stays.
+class ChatLogStorage {
+ public:
+  using Message = boost::shared_ptr<const ChatLogCluster>;
+
+  void addMessage(const Message& message);
+  const std::deque<Message>& messages() const { return messages_; }
+
+ private:
+  std::deque<Message> messages_;
+  std::size_t bytes_ = 0;  ///< of them all
+};
 
 /// The chat so far, as the message that establishes the session carries it. Throws where it is malformed.
 ChatLogStorage readChatLog(const picojson::value& chatData, const std::string& ownId);

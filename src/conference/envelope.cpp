@@ -44,6 +44,14 @@ std::size_t endOfMember(std::string_view json, std::size_t at) {
   return at;
 }
 
+std::string shorten(std::string text) {
+  constexpr std::size_t kMost = 8 << 10;
+  if (text.size() <= kMost) return text;
+  std::size_t end = kMost;
+  while (end > 0 && (text[end] & 0xC0) == 0x80) --end;  // not within a UTF-8 character
+  return text.substr(0, end) + "... (" + std::to_string(text.size()) + " bytes)";
+}
+
 }  // namespace
 
 boost::system::error_code send(core::network::utilities::IWebsocketConnection& connection, Envelope envelope,
@@ -55,7 +63,7 @@ boost::system::error_code send(core::network::utilities::IWebsocketConnection& c
   if (!envelope.data.is<picojson::null>()) members["data"] = std::move(envelope.data);
 
   const SecretText message(picojson::value(std::move(members)).serialize());
-  if (inLog == InLog::Shown) KT_LOG(logLevel::Info, "Message Data : %s", maskSecrets(message.text).c_str());
+  if (inLog == InLog::Shown) KT_LOG(logLevel::Info, "Message Data : %s", jsonForLog(message.text).c_str());
   try {
     connection.send(message.text.data(), message.text.size(), kTextOpcode);
     return {};
@@ -64,7 +72,7 @@ boost::system::error_code send(core::network::utilities::IWebsocketConnection& c
   }
 }
 
-std::string maskSecrets(std::string_view json) {
+std::string jsonForLog(std::string_view json) {
   constexpr std::string_view kSpace = " \t\r\n";
   std::string masked;
   masked.reserve(json.size());
@@ -81,7 +89,7 @@ std::string maskSecrets(std::string_view json) {
     copied = at;
   }
   masked.append(json, copied);
-  return masked;
+  return shorten(std::move(masked));
 }
 
 }  // namespace ovra5

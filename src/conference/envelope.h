@@ -29,7 +29,8 @@ enum class InLog { Shown, Omitted };
 boost::system::error_code send(core::network::utilities::IWebsocketConnection& connection, Envelope envelope,
                                InLog inLog);
 
-/// A JSON text for the log: tokens, PIN codes and pass codes are shown as "****".
-std::string maskSecrets(std::string_view json);
+/// Tokens, PIN codes and pass codes are shown as "****", and of a long text only the first 8 KB, so that nobody can
+/// push everything else out of the log.
+std::string jsonForLog(std::string_view json);
 
 }  // namespace ovra5

@@ -101,8 +101,7 @@ void updateDesktops(const ReceivedEvent& event, const Desktops& desktops) {
     event.tell(&Sink::onStopDesktopSharing, uri);
   }
   for (const auto& desktop : desktops) {
-    event.meeting.desktops.put(desktop);
-    if (!desktop->pointingFlg) continue;
+    if (!event.meeting.desktops.put(desktop) || !desktop->pointingFlg) continue;
     KT_LOG(logLevel::Info, "displayInfo.rect.width    : %d", desktop->width);
     KT_LOG(logLevel::Info, "displayInfo.rect.height   : %d", desktop->height);
     event.tell(&Sink::onStartDesktopSharing, desktop->sharingParticipantID, desktop);
@@ -113,8 +112,8 @@ void tellChatLog(const ReceivedEvent& event, const ChatLogStorage& chat) {
   const auto sink = event.session.chatEventSink();
   if (!sink) return;
   std::vector<const KtChatLog_tag*> entries;
-  entries.reserve(chat.size());
-  for (const auto& entry : chat) entries.push_back(entry.get());
+  entries.reserve(chat.messages().size());
+  for (const auto& entry : chat.messages()) entries.push_back(entry.get());
   sink->onChatLogUpdated(entries.data(), static_cast<int>(entries.size()));
   KT_LOG(logLevel::Info, "onChatLogUpdated Called");
 }
@@ -126,7 +125,7 @@ void logFirstState(const value& data) {
                                      {"participantList", "participantList[Json]    : "},
                                      {"chatData", "chatData[Json]           : "}}) {
     KT_LOG(logLevel::Info, "%s%s", line,
-           data.contains(member) ? maskSecrets(data.get(member).serialize()).c_str() : "Nothing");
+           data.contains(member) ? jsonForLog(data.get(member).serialize()).c_str() : "Nothing");
   }
 }
 
@@ -298,7 +297,7 @@ void rcvSendMessage(const ReceivedEvent& event) {
   {
     const std::lock_guard lock(event.meeting.mutex);
     if (!event.meeting.chat) throw beforeTheFirstState();
-    event.meeting.chat->push_back(message);
+    event.meeting.chat->addMessage(message);
   }
   if (const auto sink = event.session.chatEventSink()) {
     sink->onChatMessageAdded(message.get());
@@ -327,7 +326,7 @@ void rcvDialoutFailed(const ReceivedEvent& event) {
 }
 
 void rcvTranscribeStateList(const ReceivedEvent& event) {
-  KT_LOG(logLevel::Info, "Received Message Data = %s", maskSecrets(event.data().serialize()).c_str());
+  KT_LOG(logLevel::Info, "Received Message Data = %s", jsonForLog(event.data().serialize()).c_str());
   event.tell("onTranscribeStateListInfo", &Application::onTranscribeStateListInfo,
              TransStateListStorage(event.data()).stateMap());
 }

@@ -47,9 +47,9 @@ void receive(SignallingSession& session, std::uint32_t attempt, Meeting& meeting
     return;
   }
   const auto& name = message.get("event").get<std::string>();
-  KT_LOG(logLevel::Info, "Recieve Message : %s", maskSecrets(text).c_str());
+  KT_LOG(logLevel::Info, "Recieve Message : %s", jsonForLog(text).c_str());
   KT_LOG(logLevel::Info, "[Websocket JsonParseEvent]");
-  KT_LOG(logLevel::Info, "Event : %s", name.c_str());
+  KT_LOG(logLevel::Info, "Event : %.100s", name.c_str());
   const auto found = handlers.find(name);
   if (found != handlers.end()) handle(*found->second, {session, attempt, meeting, message, sink});
 }

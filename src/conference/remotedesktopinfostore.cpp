@@ -2,14 +2,25 @@
 
 #include <utility>
 
+#include "base/log/log.h"
+
 namespace ovra5 {
 
-void RemoteDesktopInfoStore::put(const Desktop& desktop) {
+bool RemoteDesktopInfoStore::put(const Desktop& desktop) {
+  // Any participant may announce what it likes, and nobody has to withdraw it.
+  constexpr std::size_t kMostDesktops = 256, kLongestNames = 4096;
   std::unique_lock lock(mutex_);
+  if (desktop->sharingURI.size() + desktop->sharingParticipantID.size() > kLongestNames ||
+      (desktops_.size() >= kMostDesktops && !desktops_.contains(desktop->sharingURI))) {
+    lock.unlock();
+    KT_LOG(logLevel::Error, "A shared desktop is left out: there are too many, or its names are too long.");
+    return false;
+  }
   desktops_[desktop->sharingURI] = desktop;
   auto now = desktops_;
   lock.unlock();
   published_.on_next(std::move(now));
+  return true;
 }
 
 RemoteDesktopInfoStore::Desktop RemoteDesktopInfoStore::remove(const std::string& sharingURI) {

@@ -18,7 +18,8 @@ class RemoteDesktopInfoStore {
   using Desktop = boost::shared_ptr<const RemoteDesktopInfo>;
   using Map = std::map<std::string, Desktop>;
 
-  void put(const Desktop& desktop);               ///< replaces the one with the same URI
+  /// Replaces the one with the same URI. False when there are too many, or its names are too long.
+  bool put(const Desktop& desktop);
   Desktop remove(const std::string& sharingURI);  ///< what was removed; empty when there was none
   Desktop find(const std::string& sharingURI) const;
   Map all() const;

@@ -73,8 +73,8 @@ void rcvCurrentPublishList(const ReceivedEvent& event) {
 
 void rcvStartDesktopSharing(const ReceivedEvent& event) {
   const auto desktop = readRemoteDesktop(event.data());
-  event.meeting.desktops.put(desktop);
-  if (desktop->pointingFlg) event.tell(&Sink::onStartDesktopSharing, desktop->sharingParticipantID, desktop);
+  if (event.meeting.desktops.put(desktop) && desktop->pointingFlg)
+    event.tell(&Sink::onStartDesktopSharing, desktop->sharingParticipantID, desktop);
 }
 
 void rcvStopDesktopSharing(const ReceivedEvent& event) {

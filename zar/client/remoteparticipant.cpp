@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <mutex>
+#include <span>
 
 #include "zar/client/receiver.h"
 
@@ -37,6 +38,9 @@ struct ZarRemoteSource {
 };
 
 namespace {
+
+// Each costs a receiver and a device here, but only a line there.
+constexpr std::size_t kMostSources = 64;
 
 // Whether the receiver that was made for the one serves the other.
 bool isSameStream(const ZarSourceDescription& one, const ZarSourceDescription& other) {
@@ -130,7 +134,12 @@ ZarRemoteSources ZarRemoteParticipantGetRemoteSources(const ZarRemoteParticipant
 }
 
 ZarRemoteSourceChanges ZarRemoteParticipantUpdateRemoteSources(ZarRemoteParticipant& participant,
-                                                               const std::vector<ZarSourceDescription>& descriptions) {
+                                                               const std::vector<ZarSourceDescription>& offered) {
+  const auto descriptions = std::span(offered).first(std::min(offered.size(), kMostSources));
+  if (descriptions.size() < offered.size())
+    ZAR_LOG(ZarClientLog, Warning, "Only %zu of the %zu sources of %s are taken.", descriptions.size(), offered.size(),
+            participant.identity.displayName.c_str());
+
   ZarRemoteSourceChanges changes{.removed = ZarRemoteParticipantGetRemoteSources(participant)};
   ZarRemoteSources sources;
   for (const auto& description : descriptions)

@@ -53,11 +53,11 @@ struct ZarRemoteSourceChanges {
   ZarRemoteSources added{}, removed{}, updated{};
 };
 
-/// For its call or room, one call at a time: these are its sources now. New ones are registered with the media
-/// session, and left out when that fails. One whose SSRCs or type have changed is removed and added. Sources and
-/// their participant hold each other, so the owner ends with an empty list.
+/// For its call or room, one call at a time: these are its sources now, of which the first 64 count. New ones are
+/// registered with the media session, and left out when that fails. One whose SSRCs or type have changed is removed and
+/// added. Sources and their participant hold each other, so the owner ends with an empty list.
 ZarRemoteSourceChanges ZarRemoteParticipantUpdateRemoteSources(ZarRemoteParticipant& participant,
-                                                               const std::vector<ZarSourceDescription>& descriptions);
+                                                               const std::vector<ZarSourceDescription>& offered);
 
 /// Not yet in its participant's list, and not registered.
 std::shared_ptr<ZarRemoteSource> ZarRemoteSourceConstruct(ZarSourceDescription description,

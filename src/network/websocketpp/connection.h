@@ -115,6 +115,10 @@ class WebSocketConnection final : public StartableConnection,
     wrapped_->set_message_handler([weak = this->weak_from_this()](const ws::connection_hdl&, const Received& message) {
       if (const auto self = weak.lock()) self->received(message);
     });
+    wrapped_->set_ping_handler([weak = this->weak_from_this()](const ws::connection_hdl&, const std::string&) {
+      const auto self = weak.lock();
+      return self && self->answersPing();
+    });
     wrapped_->set_open_handler([weak = this->weak_from_this()](const ws::connection_hdl& handle) {
       if (const auto self = weak.lock()) {
         self->opened();
@@ -320,6 +324,17 @@ class WebSocketConnection final : public StartableConnection,
     if (onMessage_) notify(onMessage_, std::shared_ptr<IMessage>(std::make_shared<Message<Received>>(message)));
   }
 
+  /// The library keeps every answer until the far end reads it, so a flood of pings gets no more than these.
+  bool answersPing() {
+    constexpr int kMostInASecond = 10;
+    const auto now = std::chrono::steady_clock::now();
+    if (now - pongsSince_ >= std::chrono::seconds(1)) {
+      pongsSince_ = now;
+      pongs_ = 0;
+    }
+    return ++pongs_ <= kMostInASecond;
+  }
+
   void closed() {
     end(wrapped_->get_ec());
     notify(onClose_);
@@ -347,6 +362,8 @@ class WebSocketConnection final : public StartableConnection,
   const Wrapped wrapped_;
   Tcp::resolver resolver_{engine_->loop};
   boost::asio::steady_timer stepTimer_{engine_->loop};
+  std::chrono::steady_clock::time_point pongsSince_;
+  int pongs_ = 0;
   ConnectionHandler onOpen_, onClose_, onFail_, onTermination_;
   MessageHandler onMessage_;
   std::atomic<State> state_{State::created};

@@ -74,6 +74,19 @@ TEST(Log, TellsOfRequestsAndEvents) {
   }
 }
 
+TEST(Log, ShowsOnlyTheBeginningOfLongTexts) {
+  Reader log;
+  Fixture f;
+  f.join();
+  log.take();
+  const std::string large(1'000'000, 'x');
+  f.peer().receive(R"({"token": ")" + large + R"(", "event": ")" + large + R"(", "data": ")" + large + "\"}");
+  std::size_t size = 0;
+  for (const auto& line : log.take()) size += line.size();
+  EXPECT_GT(size, 8'000u);
+  EXPECT_LT(size, 10'000u);
+}
+
 TEST(Log, TellsOfTheWayBack) {
   Reader log;
   Fixture f;

@@ -4,6 +4,7 @@
 
 #include <boost/make_shared.hpp>
 
+#include "src/conference/chatlog.h"
 #include "src/conference/conferencestatus.h"
 #include "src/conference/desktopsharer.h"
 #include "src/conference/participantlist.h"
@@ -148,6 +149,38 @@ TEST(RemoteDesktops, AreObservedAsAWhole) {
   EXPECT_FALSE(store.remove("3"));
   EXPECT_EQ(store.remove("2")->sharingParticipantID, "b");
   EXPECT_EQ(seen, "ab cb c ");
+}
+
+TEST(RemoteDesktops, AreBounded) {
+  ovra5::RemoteDesktopInfoStore store;
+  const auto put = [&](const std::string& uri) {
+    return store.put(boost::make_shared<RemoteDesktopInfo>(RemoteDesktopInfo{"a", uri}));
+  };
+  EXPECT_FALSE(put(std::string(5000, 'x')));
+  for (int i = 0; i < 256; ++i) EXPECT_TRUE(put(std::to_string(i)));
+  EXPECT_FALSE(put("256"));
+  EXPECT_TRUE(put("0")) << "it is there already";
+  store.remove("7");
+  EXPECT_TRUE(put("256"));
+}
+
+TEST(ChatLog, ForgetsTheOldestMessagesOfALargeChat) {
+  ovra5::ChatLogStorage log;
+  const auto sizesAfter = [&](std::size_t megabytes) {
+    auto message = json(R"({"from": "a", "data": {"message": "", "displayname": "", "timestamp": ""}})");
+    message.get("data").get("message") = picojson::value(std::string(megabytes << 20, 'x'));
+    log.addMessage(boost::make_shared<const ovra5::ChatLogCluster>(message, "me"));
+    std::vector<std::size_t> sizes;
+    for (const auto& kept : log.messages()) sizes.push_back(kept->ownMessage.size() >> 20);
+    return sizes;
+  };
+  using Sizes = std::vector<std::size_t>;
+  EXPECT_EQ(sizesAfter(30), (Sizes{30}));
+  EXPECT_EQ(sizesAfter(20), (Sizes{30, 20}));
+  EXPECT_EQ(sizesAfter(15), (Sizes{20, 15}));
+  EXPECT_EQ(sizesAfter(1), (Sizes{20, 15, 1}));
+  EXPECT_EQ(sizesAfter(65), (Sizes{65}));
+  EXPECT_EQ(sizesAfter(2), (Sizes{2}));
 }
 
 TEST(DesktopSharer, MovesThePointersOfTheOthers) {

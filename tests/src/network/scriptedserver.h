@@ -5,7 +5,6 @@
 #include <sys/socket.h>
 #include <unistd.h>
 
-#include <cstdlib>
 #include <mutex>
 #include <optional>
 #include <string>
@@ -15,9 +14,6 @@
 #include "loopback/listener.h"
 
 namespace test {
-
-// Before any thread runs.
-inline const int systemWebSocketIsChosen = setenv("KTLITE_SYSTEM_WEBSOCKET", "1", true);
 
 /// `head` is the first byte: 0x80 for the last frame of a message, and the opcode.
 inline std::string frame(int head, const std::string& payload) {

@@ -1,12 +1,17 @@
 // The system's back end through another maker's proxy.
 #include "tests/kit/squid.h"
 
+#include <cstdlib>
+
 #include <gtest/gtest.h>
 
 #include "tests/src/network/heard.h"
 #include "tests/src/network/scriptedserver.h"
 
 using test::Heard, test::ScriptedServer, test::Squid;
+
+// Before any thread runs.
+static const int systemWebSocketIsChosen = setenv("KTLITE_SYSTEM_WEBSOCKET", "1", true);
 
 TEST(SystemWebSocket, LogsInAtSquid) {
   for (const auto scheme : {Squid::Scheme::Basic, Squid::Scheme::Digest, Squid::Scheme::Ntlm}) {

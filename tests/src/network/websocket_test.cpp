@@ -19,6 +19,7 @@
 #include "tests/kit/sockets.h"
 #include "tests/kit/wait.h"
 #include "tests/src/network/heard.h"
+#include "tests/src/network/scriptedserver.h"
 
 using namespace ovra5::core::network::utilities;
 using test::errorOf, test::Heard, test::send;
@@ -206,6 +207,21 @@ TEST_F(WebSocket, NoticesANetworkThatHasGoneSilent) {
     ASSERT_EQ(setsockopt(sockets[0], IPPROTO_TCP, option, &wait, size), 0);
   }
   EXPECT_TRUE(heard.has("open close end")) << heard.events();
+}
+
+TEST_F(WebSocket, AnswersPingsButNoFlood) {
+  if (isSystems) GTEST_SKIP() << "it reads no further before its answer is sent";
+  std::string pings;
+  for (int i = 0; i < 1000; ++i) pings += test::frame(0x89, "ping");
+  const test::ScriptedServer server({test::ScriptedServer::kUpgrade}, pings + test::frame(0x81, "end"));
+  WebsocketClient client;
+  const Heard heard(client, server.address());
+  ASSERT_TRUE(test::waitFor([&] { return !heard.messages().empty(); }));
+  send(*heard.connection, "end");
+  ASSERT_TRUE(test::waitFor([&] { return std::ranges::count(server.received(), std::pair(1, std::string("end"))); }));
+  const auto answers = std::ranges::count(server.received(), std::pair(10, std::string("ping")));
+  EXPECT_GE(answers, 10);
+  EXPECT_LE(answers, 100);
 }
 
 TEST_F(WebSocket, NamesAnIpv6AddressInBrackets) {

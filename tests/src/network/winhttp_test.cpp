@@ -24,6 +24,9 @@ namespace {
 
 const std::string kUpgrade = ScriptedServer::kUpgrade, kTunnel = ScriptedServer::kTunnel;
 
+// Before any thread runs.
+const int systemWebSocketIsChosen = setenv("KTLITE_SYSTEM_WEBSOCKET", "1", true);
+
 // Whom the environment names as a proxy, or exempts from one, doesn't count in any of these tests.
 const int environmentMisleads =
     setenv("http_proxy", "http://127.0.0.1:1", true) + setenv("no_proxy", "plain.test", true);

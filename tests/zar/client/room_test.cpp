@@ -643,6 +643,16 @@ TEST_F(Room, ASourceWithOtherSsrcsIsAnotherSource) {
   EXPECT_EQ(ann->countPictures("one"), 1u);
 }
 
+TEST_F(Room, TakesNoEndlessListOfSources) {
+  enable();
+  tell().participantsChanged({{"b"}}, {}, {});
+  ZarRosterEntry entry{.participantId = "b"};
+  for (std::uint32_t i = 0; i < 1000; ++i) entry.sources.push_back(source("s" + std::to_string(i), 10 + 2 * i));
+  tell().rosterChanged({entry}, {}, {});
+  EXPECT_TRUE(ann->remote("s63"));
+  EXPECT_FALSE(ann->remote("s64"));
+}
+
 /// Somebody else has a camera, on 10 and 11, and may send it in two codecs.
 class RoomOfTwoCodecs : public Room {
  protected:
