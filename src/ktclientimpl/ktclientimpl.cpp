@@ -41,7 +41,7 @@ std::string proxyHostOf(std::string address) {
   const bool isBareIpv6 = std::ranges::count(address, ':') > 1 && address.find_first_of("/[") == address.npos;
   const auto url = isBareIpv6 ? std::nullopt : ZarUrlParse(address);
   if (!url || (url->scheme != "http" && !url->scheme.empty())) return address;
-  return url->host.find(':') == url->host.npos ? url->host : '[' + url->host + ']';
+  return ZarUrlFormat({.host = url->host});
 }
 
 boost::shared_ptr<KtParticipantWrapper_tag> copy(const KtParticipantInfo_tag& from) {

@@ -2,6 +2,7 @@
 #include <cstdlib>
 
 #include "base/timer/timerservice.h"
+#include "base/zartask/whilealive.h"
 #include "platform/system/system.h"
 #include "zar/deriduzuviz/devices/host.h"
 #include "zar/deriduzuviz/endpoint/package.h"
@@ -96,7 +97,7 @@ void collectStats(DarodConnector& connector, DarodEndpointStats& stats) {
 }
 
 DarodEndpointOwner ownerOf(const std::shared_ptr<DarodConnector>& connector) {
-  return {.onOptionsChanged = DarodWeakly(connector, onOptionsChanged),
+  return {.onOptionsChanged = ZarWhileAlive(connector, onOptionsChanged),
           .onProductInfoChanged = DarodOnWorker(connector, onProductInfoChanged),
           .onUserSettingsChanged = DarodOnWorker(connector, onUserSettingsChanged),
           .onCollectStats =

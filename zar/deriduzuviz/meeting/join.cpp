@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 
+#include "base/zartask/whilealive.h"
 #include "zar/deriduzuviz/meeting/connector_impl.h"
 #include "zar/deriduzuviz/meeting/reasons.h"
 #include "zar/deriduzuviz/meeting/tokens.h"
@@ -220,14 +221,14 @@ void onRoomFound(Attempt& attempt, ZarSearchStatus status, const std::shared_ptr
                                         .worker = connector.worker,
                                         .membership = membership,
                                         .user = VorizUzavGetRoomUser(*attempt.user),
-                                        .steps = {.onCreated = DarodWeakly(self, onRoomCreated),
-                                                  .onEntered = DarodWeakly(self, onEntered),
-                                                  .onEnterFailed = DarodWeakly(self, onEnterFailed),
-                                                  .onExited = DarodWeakly(self, onExited),
-                                                  .onMediaRouteAcquired = DarodWeakly(self, onRouteAcquired),
-                                                  .onMediaEnabled = DarodWeakly(self, onMediaEnabled),
-                                                  .onMediaFailed = DarodWeakly(self, onMediaFailed),
-                                                  .onMediaDisabled = DarodWeakly(self, onMediaDisabled)},
+                                        .steps = {.onCreated = ZarWhileAlive(self, onRoomCreated),
+                                                  .onEntered = ZarWhileAlive(self, onEntered),
+                                                  .onEnterFailed = ZarWhileAlive(self, onEnterFailed),
+                                                  .onExited = ZarWhileAlive(self, onExited),
+                                                  .onMediaRouteAcquired = ZarWhileAlive(self, onRouteAcquired),
+                                                  .onMediaEnabled = ZarWhileAlive(self, onMediaEnabled),
+                                                  .onMediaFailed = ZarWhileAlive(self, onMediaFailed),
+                                                  .onMediaDisabled = ZarWhileAlive(self, onMediaDisabled)},
                                         .events = connector.roomEvents,
                                         .maxVideoSources = connector.remoteParticipants,
                                         .reportLocalParticipantOnJoined = reportLocal});
@@ -266,11 +267,11 @@ void signIn(Attempt& attempt) {
                                    .analytics = connector.analytics,
                                    .services = connector.services,
                                    .calls = connector.calls,
-                                   .events = {.onLoginComplete = DarodWeakly(self, onLoginComplete),
-                                              .onLoggedOut = DarodWeakly(self, onLoggedOut),
-                                              .onConnectionRestored = DarodWeakly(
+                                   .events = {.onLoginComplete = ZarWhileAlive(self, onLoginComplete),
+                                              .onLoggedOut = ZarWhileAlive(self, onLoggedOut),
+                                              .onConnectionRestored = ZarWhileAlive(
                                                   self, [](Attempt& a) { reconnect(a, DarodReconnectEvent::TryNow); }),
-                                              .onRoomFound = DarodWeakly(self, onRoomFound)}},
+                                              .onRoomFound = ZarWhileAlive(self, onRoomFound)}},
                                   std::move(request.login));
   if (!user) return fail(attempt, "VirezIzidiziraConnectFailed", Fail::ConnectionFailed);
   const std::lock_guard guard(connector.lock);

@@ -7,6 +7,7 @@
 #include "base/http/client.h"
 #include "base/json/parse.h"
 #include "base/zartask/handle.h"
+#include "base/zartask/whilealive.h"
 #include "zar/deriduzuviz/meeting/alarm.h"
 #include "zar/deriduzuviz/meeting/log.h"
 #include "zar/deriduzuviz/meeting/worker.h"
@@ -66,7 +67,7 @@ struct DarodLatencyTest : std::enable_shared_from_this<DarodLatencyTest> {
       bindings.push_back(
           ZarStunBindingStart(socket->connect(server), transport.clock, DarodOnWorker(shared_from_this(), answered)));
     }
-    alarm.set(setup.timeout, DarodWeakly(shared_from_this(), [](DarodLatencyTest& test) { test.finish(); }));
+    alarm.set(setup.timeout, ZarWhileAlive(shared_from_this(), [](DarodLatencyTest& test) { test.finish(); }));
   }
 
   void onAnswer(DarodLatencyTestData& probe, const std::optional<ZarStunAnswer>& answer) {

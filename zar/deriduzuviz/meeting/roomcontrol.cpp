@@ -1,5 +1,6 @@
 // What a meeting tells beside its media: moderation, its properties and mode, the presenter, chat.
 #include "base/bytes/random.h"
+#include "base/zartask/whilealive.h"
 #include "zar/deriduzuviz/meeting/log.h"
 #include "zar/deriduzuviz/meeting/room_impl.h"
 #include "zar/deriduzuviz/meeting/worker.h"
@@ -190,13 +191,13 @@ void DarodRoomWireControl_(const std::shared_ptr<DarodRoom>& room, ZarRoomCallba
   callbacks.presenterChanged = DarodOnWorker(room, onPresenterChanged);
   callbacks.handsRaised = DarodOnWorker(room, onHandsRaised);
   callbacks.sourceShow =
-      DarodWeakly(room, [](DarodRoom& self, const auto& source, const auto&) { onSourceShown(self, *source, true); });
+      ZarWhileAlive(room, [](DarodRoom& self, const auto& source, const auto&) { onSourceShown(self, *source, true); });
   callbacks.sourceHide =
-      DarodWeakly(room, [](DarodRoom& self, const auto& source) { onSourceShown(self, *source, false); });
-  callbacks.transportError = DarodWeakly(room, [](DarodRoom& self, const ZarTransportError& error) {
+      ZarWhileAlive(room, [](DarodRoom& self, const auto& source) { onSourceShown(self, *source, false); });
+  callbacks.transportError = ZarWhileAlive(room, [](DarodRoom& self, const ZarTransportError& error) {
     self.lockAndReport(&DarodRoomEvents::onTransportError, error);
   });
-  callbacks.encoderPaused = DarodWeakly(room, [](DarodRoom& self, const std::string&, bool paused) {
+  callbacks.encoderPaused = ZarWhileAlive(room, [](DarodRoom& self, const std::string&, bool paused) {
     self.lockAndReport(&DarodRoomEvents::onEncoderPausedOnLowBw, paused);
   });
 }

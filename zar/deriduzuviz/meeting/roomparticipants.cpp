@@ -1,5 +1,6 @@
 // Who is in the room. These callbacks of the media room come one after another, on its own threads: a participant must
 // be there before the callback that brings its first source.
+#include "base/zartask/whilealive.h"
 #include "zar/deriduzuviz/meeting/log.h"
 #include "zar/deriduzuviz/meeting/room_impl.h"
 #include "zar/deriduzuviz/meeting/worker.h"
@@ -125,13 +126,13 @@ void DarodRoom::remoteAudioLevel(const Participant& participant,
 }
 
 void DarodRoomWireParticipants_(const std::shared_ptr<DarodRoom>& room, ZarRoomCallbacks& callbacks) {
-  callbacks.participantAdded = DarodWeakly(room, onAdded);
-  callbacks.participantRemoved = DarodWeakly(room, onRemoved);
-  callbacks.participantUpdated = DarodWeakly(room, onUpdated);
-  callbacks.participantFlagsChanged = DarodWeakly(room, onFlagsChanged);
-  callbacks.participantMediaEnabled = DarodWeakly(room, onMedia<true>);
-  callbacks.participantMediaDisabled = DarodWeakly(room, onMedia<false>);
-  callbacks.ownerKnown = DarodWeakly(room, onOwnerKnown);
+  callbacks.participantAdded = ZarWhileAlive(room, onAdded);
+  callbacks.participantRemoved = ZarWhileAlive(room, onRemoved);
+  callbacks.participantUpdated = ZarWhileAlive(room, onUpdated);
+  callbacks.participantFlagsChanged = ZarWhileAlive(room, onFlagsChanged);
+  callbacks.participantMediaEnabled = ZarWhileAlive(room, onMedia<true>);
+  callbacks.participantMediaDisabled = ZarWhileAlive(room, onMedia<false>);
+  callbacks.ownerKnown = ZarWhileAlive(room, onOwnerKnown);
 }
 
 DarodParticipants DarodRoomGetParticipants_(DarodRoom& room) {

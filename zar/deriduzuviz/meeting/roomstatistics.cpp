@@ -2,6 +2,7 @@
 #include <zlib.h>
 
 #include "base/bytes/base64.h"
+#include "base/zartask/whilealive.h"
 #include "zar/client/statisticswindow/statisticswindow.h"
 #include "zar/deriduzuviz/meeting/log.h"
 #include "zar/deriduzuviz/meeting/room_impl.h"
@@ -103,8 +104,8 @@ void runStatistics(DarodRoom& room) {
 void DarodRoomSendStatistics_(DarodRoom& room) {
   if (room.state != DarodRoomState::MediaEnabled) return;
   const auto self = room.shared_from_this();
-  DarodEndpointPostTask_(*room.endpoint, DarodWeakly(self, runStatistics));
-  room.statisticsAlarm.set(kPeriod, DarodWeakly(self, DarodRoomSendStatistics_));
+  DarodEndpointPostTask_(*room.endpoint, ZarWhileAlive(self, runStatistics));
+  room.statisticsAlarm.set(kPeriod, ZarWhileAlive(self, DarodRoomSendStatistics_));
 }
 
 DarodRoomStats DarodRoomGetStats(DarodRoom& room) {

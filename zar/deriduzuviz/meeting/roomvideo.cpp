@@ -1,5 +1,6 @@
 // Whose pictures are asked for, at which size, and how many: the router's selection, the resource manager's answers,
 // and the mode for a poor link.
+#include "base/zartask/whilealive.h"
 #include "zar/deriduzuviz/meeting/log.h"
 #include "zar/deriduzuviz/meeting/room_impl.h"
 #include "zar/deriduzuviz/meeting/worker.h"
@@ -67,7 +68,7 @@ void recomputeDynamicSources(DarodRoom& room, bool force) {
 /// Under the lock.
 template <class Call>
 void inOrder(DarodRoom& room, Call call) {
-  room.outbox.post(DarodWeakly(room.shared_from_this(), call));
+  room.outbox.post(ZarWhileAlive(room.shared_from_this(), call));
 }
 
 void onSelectionChanged(DarodRoom& room, const std::vector<ZarSelectionChange>& changes, std::size_t count) {
@@ -161,7 +162,7 @@ void showSlot(DarodRoom& room, std::uint32_t slot, const ZarVideoSinkConfigurati
 }
 
 void showWaitingSoon(DarodRoom& room) {
-  room.showAlarm.set(kShowPeriod, DarodWeakly(room.shared_from_this(), [](DarodRoom& self) {
+  room.showAlarm.set(kShowPeriod, ZarWhileAlive(room.shared_from_this(), [](DarodRoom& self) {
                        showWaitingSoon(self);
                        const ZarNotifier::Lock guard(self.outbox, self.lock);
                        for (const auto& [slot, request] : self.showThrottle.takeWaiting()) {
@@ -215,7 +216,7 @@ void setLowBw(DarodRoom& room, bool low) {
 }
 
 void sampleBandwidthSoon(DarodRoom& room) {
-  room.lowBwAlarm.set(kLowBwPeriod, DarodWeakly(room.shared_from_this(), [](DarodRoom& self) {
+  room.lowBwAlarm.set(kLowBwPeriod, ZarWhileAlive(room.shared_from_this(), [](DarodRoom& self) {
                         const auto reading =
                             ZarClientMediaSessionGetEstimatedReceiveBandwidth(ZarRoomGetMediaSession(*self.media));
                         if (reading && DarodRoomLowBwMonitorSample(*self.lowBwMonitor, *reading, self.clock->now()))
@@ -269,9 +270,9 @@ void DarodRoom::remoteVideoSourcesCounted(std::size_t count) {
 }
 
 void DarodRoomWireVideo_(const std::shared_ptr<DarodRoom>& room, ZarRoomCallbacks& callbacks) {
-  callbacks.selectionChanged = DarodWeakly(room, onSelectionChanged);
-  callbacks.loudestParticipantChanged = DarodWeakly(room, onLoudestChanged);
-  callbacks.resources.sinkConfig = DarodWeakly(room, onSinkConfigChanged);
+  callbacks.selectionChanged = ZarWhileAlive(room, onSelectionChanged);
+  callbacks.loudestParticipantChanged = ZarWhileAlive(room, onLoudestChanged);
+  callbacks.resources.sinkConfig = ZarWhileAlive(room, onSinkConfigChanged);
   callbacks.resources.sinkCount = DarodOnWorker(room, onSinkCountChanged);
 }
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <mutex>
 
+#include "base/zartask/whilealive.h"
 #include "platform/claim/claim.h"
 #include "platform/network/url.h"
 #include "zar/client/usermediaendpoint.h"
@@ -404,7 +405,7 @@ std::shared_ptr<VorizUzav> VorizUzavStartLogin(VorizUzavSetup setup, VorizUzavLo
     return nullptr;
   }
   ZarAnalyticsSetInfo(*user->analytics, login.host, userType == Usage::UserTypeGuest ? "Guest" : "Registered");
-  user->alarm.set(kLoginLimit, DarodWeakly(user, [](VorizUzav& self) {
+  user->alarm.set(kLoginLimit, ZarWhileAlive(user, [](VorizUzav& self) {
                     onLoginCompleted(self, ZarLogInResult::ConnectionTimeout, {});
                   }));
   return user;
@@ -422,7 +423,7 @@ bool VorizUzavLogout(VorizUzav& user) {
 void VorizUzavAbandon(VorizUzav& user) {
   user.events.reset();
   if (!VorizUzavLogout(user)) return VorizUzavStop(user);
-  user.alarm.set(kAbandonedLogoutLimit, DarodWeakly(user.shared_from_this(), VorizUzavStop));
+  user.alarm.set(kAbandonedLogoutLimit, ZarWhileAlive(user.shared_from_this(), VorizUzavStop));
 }
 
 void VorizUzavStop(VorizUzav& user) {
@@ -497,8 +498,8 @@ DarodRoomUser VorizUzavGetRoomUser(VorizUzav& user) {
     const std::string& server = route.relay ? route.relay->address : portalHost;
     return createMediaConnections(*endpoint, transport, options, tenant, interfacesTowards(server), route, secure);
   };
-  if (user.xmpp) forRoom.sendStatistics = DarodWeakly(user.xmpp, std::mem_fn(&VorizUzavXmppService::sendStatistics));
-  forRoom.sendStatisticsEvent = DarodWeakly(user.analytics, ZarAnalyticsDeduzEduradodSendData);
+  if (user.xmpp) forRoom.sendStatistics = ZarWhileAlive(user.xmpp, std::mem_fn(&VorizUzavXmppService::sendStatistics));
+  forRoom.sendStatisticsEvent = ZarWhileAlive(user.analytics, ZarAnalyticsDeduzEduradodSendData);
   return forRoom;
 }
 
