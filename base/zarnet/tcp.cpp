@@ -205,8 +205,7 @@ class Link final : public ZarAddressWatch::Listener, public std::enable_shared_f
 
   void onRead(error_code status, std::size_t size) {
     if (finished_) return;
-    // The system tells a broken connection's error once, and a write may have met it first.
-    if (status) return breakOff(status == asio::error::eof ? sendFailure_.value() : status.value());
+    if (status) return breakOff(status == asio::error::eof ? failureBehindEnd() : status.value());
     const bool isWanted = !isClosing();
     counters_->addReceived(size);
     // A closed connection reads on, and drops what comes, until the peer has closed too: closing with unread bytes
@@ -215,6 +214,16 @@ class Link final : public ZarAddressWatch::Listener, public std::enable_shared_f
     if (isWanted && !ZarSocketDeliver(receiver_, [&](ZarReceiver& receiver) { receiver.received(data); }))
       return finish();
     read();
+  }
+
+  // The system tells a broken connection's error once. A write may have met it first, and may not have said so yet:
+  // then the peer is gone, where one that only closed is still known.
+  int failureBehindEnd() const {
+    if (sendFailure_) return sendFailure_.value();
+    error_code gone;
+    socket_.remote_endpoint(gone);
+    const std::lock_guard guard(lock_);
+    return gone && writing_ ? ECONNRESET : 0;
   }
 
   void write() {
