@@ -502,7 +502,8 @@ TEST_F(Steering, ANewMoveHasItsOwnTimeAndACameraThatGoesStopsTurning) {
   command(ZarXmppFeccGo{"pan", -1, 600});
   expectCalls({"move -1 0"});
   DarodVideoSourceDisable(source());
-  expectCalls({"move 0 0"});
+  ASSERT_TRUE(waitFor([&] { return motors->calls.size() > 0; }));
+  EXPECT_EQ(motors->calls.take().back(), "move 0 0");  // what is still setting out stops once more
 }
 
 TEST_F(Steering, WhoeverSendsNudgesWithoutEndHoldsUpNobody) {
@@ -544,7 +545,7 @@ TEST_F(Steering, WithoutMotorsItCrops) {
   DarodLocalCameraSetControlDigital(*camera, true);
   EXPECT_EQ(sender->control.get(), (DarodCameraControlCapabilities{.panTiltHasNudge = true, .zoomHasNudge = true}));
   command(ZarXmppFeccNudge{"zoom", 1});
-  host->time->advance(20s);
+  host->time->stall(20s);  // the watchdog, which would find no frames, sleeps
   command(ZarXmppFeccGo{"zoom", 1, 600});  // the time before it is no motion
   device->step();
   EXPECT_EQ(sender->last.get().size(), (Size{1184, 666}));
@@ -555,7 +556,7 @@ TEST_F(Steering, WithoutMotorsItCrops) {
 
   command(ZarXmppFeccGo{"zoom", 1, 600});
   command(ZarXmppFeccStop{});  // a far end may name no axis, and means all
-  host->time->advance(20s);
+  host->time->stall(20s);
   command(ZarXmppFeccNudge{"pan", 1});
   EXPECT_EQ(sender->largest(), (Size{1280, 720}));
 }
