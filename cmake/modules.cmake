@@ -1,5 +1,6 @@
-# ktlite_module(name SOURCES … USES …)   one module of the house: a static library that becomes part of libktlite.
-#                                        Without SOURCES it is header-only.
+# ktlite_module(name SOURCES … [APART …] USES …)   one module of the house: a static library that becomes part of
+#                                        libktlite. Without SOURCES it is header-only. APART: sources that give other
+#                                        things the same short names as the module's others, and don't join a group.
 find_package(Threads REQUIRED)
 
 add_library(pch_module STATIC ${CMAKE_SOURCE_DIR}/cmake/pch.cpp)
@@ -12,13 +13,18 @@ string(CONCAT busy_modules "^(base|platform)_|^zar_(client|codecs|ice|mediapaylo
   "|^zar_(conferenceui|deriduzuviz_(devices|participants|view))|_imageprocessing$|^loopback_(relay|router_media)$")
 
 function(ktlite_module name)
-  cmake_parse_arguments(M "NO_PCH" "" "SOURCES;USES" ${ARGN})
+  cmake_parse_arguments(M "NO_PCH" "" "SOURCES;APART;USES" ${ARGN})
   if(M_SOURCES)
-    add_library(${name} STATIC ${M_SOURCES})
+    add_library(${name} STATIC ${M_SOURCES} ${M_APART})
     target_include_directories(${name} PUBLIC ${CMAKE_SOURCE_DIR} ${CMAKE_SOURCE_DIR}/include)
     target_link_libraries(${name} PUBLIC ${M_USES} Threads::Threads)
     if(NOT name MATCHES "${busy_modules}" OR name MATCHES websocket)
       target_compile_options(${name} PRIVATE $<$<CONFIG:Checked>:${KTLITE_PLAIN_OPTIMISATION}>)
+    endif()
+    if(KTLITE_GROUPED)
+      set_target_properties(${name} PROPERTIES UNITY_BUILD ON UNITY_BUILD_BATCH_SIZE 4)
+      set_source_files_properties(${M_APART} PROPERTIES SKIP_UNITY_BUILD_INCLUSION ON)
+      target_compile_options(${name} PRIVATE $<$<CXX_COMPILER_ID:GNU>:-Wno-subobject-linkage>)  # it means headers
     endif()
     if(NOT M_NO_PCH)
       target_precompile_headers(${name} REUSE_FROM pch_module)

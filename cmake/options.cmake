@@ -2,6 +2,7 @@
 set(KTLITE_SANITIZE "" CACHE STRING "Sanitizer: address, thread or none")
 option(KTLITE_WERROR "Warnings are errors, as in the project's own builds" OFF)
 option(BUILD_TESTING "Build the tests, which need GoogleTest" ON)
+option(KTLITE_GROUPED "Compile a module's sources in groups: half the work at first, more after an edit" OFF)
 option(KTLITE_FUZZ "Build the fuzz targets with libFuzzer (needs clang)" OFF)
 
 set(CMAKE_CXX_STANDARD 20)
