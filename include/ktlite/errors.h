@@ -2,7 +2,7 @@
 //
 // `description` says it in words: the service's, the transfer's, or the engine's own for a session, join or meeting.
 // `additional` is a code: the service's status if it refused, libcurl's number if the transfer failed, and what the
-// comments below say. Each may be empty.
+// comments below say; for a reply that is no JSON it is the parser's complaint. Each may be empty.
 #pragma once
 
 #include <cstdint>
@@ -66,6 +66,7 @@ enum KtErrorCategory : std::int32_t {
 
   /// From 120000. 120300 no such address, 120400 refused, 120500 not started; 120600 says that the mail was sent.
   KT_CATEGORY_INVITATION = 30000,
+  // A refusal without the members that a survey has counts as an incomplete reply in these three.
   KT_CATEGORY_SURVEY_LIST = 30130,      ///< from 150000
   KT_CATEGORY_SURVEY_DETAIL = 30140,    ///< from 160000
   KT_CATEGORY_SURVEY_CREATION = 30150,  ///< from 170000

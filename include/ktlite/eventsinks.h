@@ -160,7 +160,8 @@ class KTLITE_API IClientEventSink {
   /// Whether this client is the one whose share the meeting sees.
   virtual void onSharingActive() {}
   virtual void onSharingInactive() {}
-  /// The signalling connection is lost and being brought back. `onReconnectConference` or `onLeavedConference` follows.
+  /// The signalling connection is lost and being brought back. `onReconnectConference` or `onLeavedConference` follows,
+  /// and during a join its outcome.
   virtual void onReconnectRunning() {}
 };
 

@@ -105,7 +105,7 @@ class KTLITE_API KtClient {
   // ---- meeting. A request over the signalling gives 0 when it was sent, 1 for a bad argument, 2 without a connection,
   // 3 before the meeting is established and 4 when the sending failed; one with a bool gives true for 0. Its
   // `IAsyncRequest`, which may be empty, learns the service's answer.
-  /// A chat message to everybody.
+  /// A chat message to everybody, this client's own chat sink included. `onAsyncError` tells of one that is lost.
   virtual void sendMessage(const char* text) = 0;
   virtual boost::shared_ptr<KtDeviceConfiguration> getDeviceConfiguration() const = 0;
   virtual int lockConference(bool lock) = 0;
@@ -128,7 +128,7 @@ class KTLITE_API KtClient {
   virtual void shareImageData(int width, int height) = 0;
   virtual void shareAppWindow(const std::string& windowId) = 0;
   /// Nothing happens for an id that `getWindowsAndDesktops` doesn't list. `pointable` lets the others point at it,
-  /// except on a Wayland desktop, where no application can put a pointer in place.
+  /// except on a Wayland desktop, where no application can put a pointer in place. To change that, share it again.
   virtual void shareSysDesktop(const std::string& desktopId, bool pointable) = 0;
   virtual void stopSharing() = 0;
   virtual int reservedOperation(int, int, int, int) = 0;

@@ -89,7 +89,7 @@ class KTLITE_API IVideoSubscriber {
   /// while its list disagrees with the pictures that arrive. The check is disabled at first.
   virtual void setShareStateCheckDisabled(bool disabled) = 0;
 
-  // ---- pointing at the shown share; nothing happens while nobody shares
+  // ---- pointing at the shown share; nothing happens, and no request is answered, while that can't be pointed at
   // `request` learns whether the meeting service accepts; it may be null, here and for the overlay cursor.
 
   virtual void requestRemotePointing(const boost::shared_ptr<IAsyncRequest>& request) = 0;

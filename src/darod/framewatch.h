@@ -183,6 +183,8 @@ class DarodFrameWatch : public std::enable_shared_from_this<DarodFrameWatch<Kind
   }
 
   static void notifyFailure(DarodRun& run, const char* verb, DeridUzuvizAsyncErrorType error) {
+    // Whoever leaves also stops watching, and a stack that is leaving refuses that because it ends all by itself.
+    if (Kind::isRemote && !run.isInMeeting.get_value()) return;
     KT_LOG(logLevel::Error, "Failed to %s %s frame listener", verb, Kind::noun);
     run.fail(error);
   }

@@ -389,6 +389,7 @@ void JoinRoad::onJoined(const AttemptPtr& attempt, const KtJoinedConferenceInfo_
   }
   core_.media.onJoined();
   core_.quality.onJoined();
+  core_.sharing.onJoined();
   core_.sinks->client.notify(&IClientEventSink::onJoinedConference, info);
 
   // The application may have left at once, or leave while the views are being told.

@@ -9,6 +9,7 @@
 #include "base/timer/timerservice.h"
 #include "ktlite/ktclient.h"
 #include "platform/network/url.h"
+#include "platform/text/text.h"
 #include "src/adjust/ktclientadjuster.h"
 #include "src/conference/conferenceclient.h"
 #include "src/darod/rxderiduzuviz.h"
@@ -27,8 +28,13 @@ using Request = boost::shared_ptr<IAsyncRequest>;
 using Password = boost::shared_ptr<KtPassword_tag>;
 using Direction = QualitySettings::Direction;
 
+constexpr signalling::Failure kMessageLost{KT_CATEGORY_CHAT_NOT_SENT, 311900};
+
 std::string textOf(const char* text) { return text ? text : ""; }
-std::optional<std::string> nameOf(const char* text) { return text ? std::optional<std::string>(text) : std::nullopt; }
+/// One that is no UTF-8 would break the connection of everybody who is told it.
+std::optional<std::string> nameOf(const char* text) {
+  return text ? std::optional(platform::toUtf8(platform::toWide(text))) : std::nullopt;
+}
 KtCODE_tag ready(bool isDone) { return isDone ? KT_SUCCESS : KT_BAD_STATE; }
 KtCODE_tag done(bool isDone) { return isDone ? KT_SUCCESS : KT_FAILED; }
 
@@ -124,7 +130,14 @@ class KtClientImpl final : public KtClient {
   void clearAudioEnergyEventSink() override { core()->sinks->audioEnergy.set({}); }
 
   // ---- meeting
-  void sendMessage(const char* text) override { core()->signalling->sendMessage("all", textOf(text)); }
+  void sendMessage(const char* text) override {
+    const auto core = core_;
+    const int result = core->signalling->sendMessage("all", textOf(text));
+    // In a meeting that is while the signalling is away, and nobody else tells of the lost message.
+    if (core->session.isJoined() && (result == signalling::NoConnection || result == signalling::WrongStatus))
+      core->sinks->client.notify(&IClientEventSink::onAsyncError,
+                                 kMessageLost.record({}, "The connection to the meeting is interrupted"));
+  }
   boost::shared_ptr<KtDeviceConfiguration> getDeviceConfiguration() const override { return core()->devices; }
   int lockConference(bool lock) override { return core()->signalling->lockConference(lock); }
   int rejectParticipant(const char* id) override { return core()->signalling->rejectParticipant(textOf(id)); }

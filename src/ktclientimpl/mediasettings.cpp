@@ -304,6 +304,12 @@ void MediaSettings::onJoined() {
   if (now.isMicrophoneMuted != now.mutesAtJoin.microphone) microphoneStatusUpdate_.run();
 }
 
+/// The request to come back told the service of the present states, but the others may have missed the latest news.
+void MediaSettings::onReconnected() {
+  cameraStatusUpdate_.run();
+  microphoneStatusUpdate_.run();
+}
+
 void MediaSettings::onMeetingOver() {
   std::unique_lock lock(mutex_);
   core_.values.isSourceControlled = false;  // under the lock, so that no new choice is overwritten below

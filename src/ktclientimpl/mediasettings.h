@@ -51,6 +51,7 @@ class MediaSettings {
   /// Asks the signalling service for a place in the meeting; the request carries the mute states.
   void sendJoinConference();
   void onJoined();
+  void onReconnected();
   void renderSelfView() { selfViewUpdate_.run(); }
   void onMeetingOver();
 

@@ -123,6 +123,9 @@ void SharingControls::shareDesktop(const std::string& id, bool isPointable) {
     const auto previous = exchangeDesktop(desktop);
     const bool isSelected = logged(core_.shares->selectLocalMonitor(desktop->id), "desktop");
     if (!isSelected) exchangeDesktop(previous);
+    // The stack reports nothing new of a desktop that it shares already.
+    const bool isSame = previous && previous->id == desktop->id;
+    if (isSelected && isSame && previous->pointable != desktop->pointable) pointingChanged_.on_next(true);
     return isSelected;
   });
 }
@@ -179,8 +182,12 @@ void SharingControls::follow(const ManagerLifecycle::Run& run, IRxDeridUzuviz& a
            [](ClientCore& core, const boost::shared_ptr<LocalMonitor>& monitor) {
              core.sharing.onDesktopStarted(*monitor);
            });
+  pipeline({nullptr, run}, joined_.get_observable().observe_on(worker), core_.weak_from_this(),
+           [](ClientCore& core, bool) { core.sharing.announceEarlyDesktop(); });
   pipeline({nullptr, run}, reconnected_.get_observable().observe_on(worker), core_.weak_from_this(),
            [](ClientCore& core, bool) { core.sharing.announceDesktopAgain(); });
+  pipeline({nullptr, run}, pointingChanged_.get_observable().observe_on(worker), core_.weak_from_this(),
+           [](ClientCore& core, bool) { core.sharing.onPointingChanged(); });
   const auto kindOf = [](const boost::shared_ptr<LocalMonitor>& desktop,
                          const boost::shared_ptr<LocalWindowShare>& window,
                          const boost::shared_ptr<VirtualWindowShare>& images) {
@@ -226,6 +233,26 @@ void SharingControls::onDesktopShared(bool isShared) {
   if (previous) core_.sinks->visits->call([&] { isSent = previous->stopDesktopShare(*core_.signalling); });
   if (next) isSent = next->startDesktopShare(*core_.signalling);
   isAnnouncementLost_ = !isSent && core_.session.isJoined();
+}
+
+/// Nobody has heard of it, and it has yet to go by the name that this meeting gives.
+void SharingControls::announceEarlyDesktop() {
+  boost::shared_ptr<DesktopSharer> unheard;
+  {
+    const std::lock_guard lock(mutex_);
+    unheard.swap(sharer_);
+  }
+  if (!unheard) return;
+  core_.sinks->visits->call([&] { unheard.reset(); });  // as always, lest somebody points already
+  onDesktopShared(true);
+}
+
+/// A share that is still to begin is announced as it will be then.
+void SharingControls::onPointingChanged() {
+  std::unique_lock lock(mutex_);
+  const bool isAnnounced = sharer_ != nullptr;
+  lock.unlock();
+  if (isAnnounced) onDesktopShared(true);
 }
 
 /// What the person has yet to choose in a Wayland desktop is announced in a size that may prove wrong.

@@ -38,6 +38,8 @@ class SharingControls {
   void shareWindow(const std::string& id);
   void shareImages(int width, int height);
   void stop();
+  /// Announces a desktop that was shared before the meeting.
+  void onJoined() { joined_.on_next(true); }
   /// Makes up for an announcement of the desktop that couldn't be sent while the signalling was away.
   void onReconnected() { reconnected_.on_next(true); }
   void onMeetingOver();
@@ -67,6 +69,8 @@ class SharingControls {
   void onShared(Kind kind);
   void report();
   void onDesktopShared(bool isShared);
+  void onPointingChanged();
+  void announceEarlyDesktop();
   void onDesktopStarted(const core::conference::LocalMonitor& monitor);
   void announceDesktopAgain();
   /// Calls `use` with what announces the shared desktop, if there is one. The pointers' handlers are the application's.
@@ -75,7 +79,7 @@ class SharingControls {
 
   ClientCore& core_;
   Update report_{[this] { report(); }};  // one event at a time, so that the last one is true
-  const rxcpp::subjects::subject<bool> reconnected_;
+  const rxcpp::subjects::subject<bool> joined_, reconnected_, pointingChanged_;
   std::atomic<bool> isAnnouncementLost_ = false;  // the latest one of this meeting: a desktop's start or its end
   mutable std::mutex mutex_;
   Kind told_ = Kind::Nothing;                          // to the application

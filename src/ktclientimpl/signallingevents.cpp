@@ -75,6 +75,7 @@ void SignallingEvents::onReconnectConference(const KtJoinedConferenceInfo_tag& i
     if (const auto statistics = core.logic.statistics())
       statistics->updateParticipantStatusList(info.participants, static_cast<int>(info.participantCount));
     core.sharing.onReconnected();
+    core.media.onReconnected();
   });
   tell(&Sink::onReconnectConference, info);
 }

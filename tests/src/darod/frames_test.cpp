@@ -249,6 +249,32 @@ TEST_F(FramesTest, NobodyIsWatchedAfterLeaving) {
   EXPECT_THAT(events.lines(), testing::Each(testing::Not(testing::StartsWith("error"))));
 }
 
+TEST_F(FramesTest, WhatTheStackRefusesWhileItLeavesIsNoError) {
+  const std::string unregister = "VirezIzidiziraUnregisterRemoteCameraFrameListener";
+  noteConnection();
+  noteErrors();
+  note("camera", adapter->rxRemoteCameraAdded());
+  ASSERT_TRUE(adapter->start(16));
+  conference.join("ada", "Ada");
+  conference.setCamera("ada", true);
+  ASSERT_TRUE(joinMeeting());
+  ASSERT_TRUE(events.gets("camera ada/camera"));
+  adapter->changeRemoteCameraFrameResolution("ada", 64, 36);
+  noteFrames("ada", adapter->rxRemoteCameraFrame("ada"));
+  adapter->watchRemoteCamera("ada");
+  ASSERT_TRUE(events.gets("ada"));
+
+  conference.hold(unregister);
+  adapter->unwatchRemoteCamera("ada");
+  ASSERT_TRUE(waitForHold(unregister));
+  adapter->conferenceDisconnect();
+  conference.release(unregister);
+  EXPECT_TRUE(events.gets("ada ended"));
+  EXPECT_TRUE(events.gets("disconnected 0"));
+  EXPECT_TRUE(settle());
+  EXPECT_THAT(events.lines(), testing::Each(testing::Not(testing::StartsWith("error"))));
+}
+
 // The end of the old listener must not take the new one with it: to the stack both are that of one camera.
 TEST_F(FramesTest, WhoeverIsBackAtOnceIsSeenAgain) {
   const std::string unregister = "VirezIzidiziraUnregisterRemoteCameraFrameListener";

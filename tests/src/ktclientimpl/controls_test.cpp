@@ -155,6 +155,17 @@ TEST_F(ControlsTest, AMuteDuringTheJoinIsNotLost) {
   EXPECT_EQ(messagesWith("UpdateParticipantStatus").size(), 2u) << "and now the camera";
 }
 
+TEST_F(ControlsTest, AMuteDuringAGapReachesTheOthersAfterItAndALostMessageIsReported) {
+  start();
+  enter();
+  duringAGap([&] {
+    client->muteMicrophone(true);
+    client->sendMessage("Can you hear me?");
+    EXPECT_TRUE(sink->heard("error 40007/1/311900"));
+  });
+  EXPECT_TRUE(awaitMessage(R"("update":{"microphoneMuted":"true"})"));
+}
+
 TEST_F(ControlsTest, TheLastOfManyChoicesHoldsEverywhere) {
   start();
   enter();
@@ -338,6 +349,12 @@ TEST_F(ControlsTest, EveryConnectionGoesByTheProxySetting) {
     EXPECT_EQ(written.find(secret), written.npos);
 }
 
+TEST_F(ControlsTest, ANameThatIsNoUtf8IsRepaired) {
+  start();
+  enter("User", "J\xF6rg");
+  EXPECT_STREQ(client->getSelfParticipant()->displayName, "J\uFFFDrg");
+}
+
 TEST_F(ControlsTest, ViewsAndStatisticsCatchUpAfterAReconnection) {
   using loopback::object;
   const auto come = [&](const char* id, const char* name) {
@@ -385,6 +402,27 @@ TEST_F(ControlsTest, ADesktopThatComesOrGoesDuringAGapIsAnnouncedAfterIt) {
   });
   EXPECT_TRUE(awaitMessage(R"("event":"StopDesktopSharing")"));
   EXPECT_EQ(messagesWith("DesktopSharing").size(), 2u) << "what was sent isn't repeated";
+}
+
+TEST_F(ControlsTest, ADesktopThatIsSharedBeforeTheMeetingIsAnnouncedInIt) {
+  start();
+  client->shareSysDesktop("monitor-1", true);
+  ASSERT_TRUE(waitFor([&] { return logText().find("startDesktopSharing Failed.") != std::string::npos; }));
+  enter();
+  ASSERT_TRUE(awaitMessage("StartDesktopSharing"));
+  EXPECT_THAT(messagesWith("DesktopSharing"), ElementsAre(testing::Not(HasSubstr(R"("sharingURI":"")"))));
+}
+
+TEST_F(ControlsTest, PointingIsAllowedAndForbiddenWhileADesktopIsShared) {
+  start();
+  enter();
+  std::vector<std::string> announced;
+  for (const bool isPointable : {false, true, false}) {
+    client->shareSysDesktop("monitor-1", isPointable);
+    const auto before = announced.size();
+    ASSERT_TRUE(waitFor([&] { return (announced = messagesWith("StartDesktopSharing")).size() > before; }));
+    EXPECT_THAT(announced.back(), HasSubstr(isPointable ? R"("pointingFlg":"true")" : R"("pointingFlg":"false")"));
+  }
 }
 
 TEST_F(ControlsTest, ADesktopThatThePersonHasYetToChooseIsAnnouncedAgainInItsOwnSizeAndNeverPointable) {
