@@ -9,6 +9,8 @@
 #include <new>
 
 #include "base/tls/trust.h"
+#include "platform/process/children.h"
+#include "platform/text/neutrallocale.h"
 
 namespace ovra5::http {
 namespace {
@@ -95,6 +97,11 @@ CURLcode applyTrust(CURL*, void* context, void* trust) {
   } catch (const std::exception&) {
     return CURLE_SSL_CACERT_BADFILE;
   }
+}
+
+int keepFromChildren(void*, curl_socket_t socket, curlsocktype) {
+  ovra5::platform::keepFromChildren(socket);
+  return CURL_SOCKOPT_OK;
 }
 
 void setVerification(CURL* easy, Trust& trust) {
@@ -217,6 +224,7 @@ Reply Session::run(const Request& request) {
   Receiver receiver{request, reply.body};
   char error[CURL_ERROR_SIZE] = "";
   curl_easy_setopt(easy, CURLOPT_NOSIGNAL, 1L);
+  curl_easy_setopt(easy, CURLOPT_SOCKOPTFUNCTION, keepFromChildren);
   curl_easy_setopt(easy, CURLOPT_PROTOCOLS_STR, "http,https");
   curl_easy_setopt(easy, CURLOPT_URL, request.url.c_str());
   curl_easy_setopt(easy, CURLOPT_HTTPHEADER, headers.get());
@@ -255,6 +263,7 @@ void Session::abort() {
 }
 
 CURLcode Session::transfer() {
+  const platform::NeutralLocale locale;  // by which libcurl reads the host's name
   if (curl_multi_add_handle(multi_.get(), easy_.get()) != CURLM_OK) return CURLE_OUT_OF_MEMORY;
   CURLcode result = CURLE_ABORTED_BY_CALLBACK;
   while (!isAborted_) {

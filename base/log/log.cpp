@@ -17,6 +17,7 @@
 #include <vector>
 
 #include "base/log/printf.h"
+#include "platform/process/children.h"
 #include "platform/thread/thread.h"
 
 namespace ovra5::core::conference {
@@ -171,7 +172,9 @@ bool ConferenceLogger::setup(const char* folder, const char* baseName, unsigned 
   std::lock_guard setupLock(setupMutex);
   if (logger) return false;
   const fs::path path = makeLogFilePath(folder, baseName, keepCount);
-  auto sink = std::make_shared<spdlog::sinks::rotating_file_sink_mt>(path, maxFileSize, maxRotatedFiles);
+  spdlog::file_event_handlers events;
+  events.after_open = [](const std::string&, std::FILE* file) { platform::keepFromChildren(fileno(file)); };
+  auto sink = std::make_shared<spdlog::sinks::rotating_file_sink_mt>(path, maxFileSize, maxRotatedFiles, false, events);
   auto fresh = std::make_unique<spdlog::logger>("ktlite", std::move(sink));
   fresh->set_formatter(std::make_unique<spdlog::pattern_formatter>("%Y-%m-%d %H:%M:%S.%e %t %v",
                                                                    spdlog::pattern_time_type::local, "\r\n"));

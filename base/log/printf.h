@@ -7,10 +7,13 @@
 #include <memory>
 #include <string>
 
+#include "platform/text/neutrallocale.h"
+
 namespace ovra5 {
 
-/// The text that vprintf would write; empty when the format is faulty.
+/// The text that vprintf would write, with a decimal point in every locale; empty when the format is faulty.
 inline std::string printToString(const char* format, std::va_list arguments) {
+  const platform::NeutralLocale locale;
   // One pass whatever the length. Measuring first costs more than the formatting itself when a text is large.
   char* text = nullptr;
   const int length = vasprintf(&text, format, arguments);

@@ -8,6 +8,7 @@
 #include <system_error>
 
 #include "base/log/log.h"
+#include "platform/thread/atexit.h"
 #include "platform/thread/thread.h"
 
 namespace rxcpp {
@@ -157,9 +158,7 @@ class Pool : public std::enable_shared_from_this<Pool> {
   /// Lives until the process ends, so that late callers find it; the guard ends the threads before that.
   static Pool& instance() {
     static const auto& pool = *new auto(std::make_shared<Pool>());
-    static const struct Guard {
-      ~Guard() { pool->stop(); }
-    } guard;
+    static const ZarAtExit guard([] { pool->stop(); });
     return *pool;
   }
 

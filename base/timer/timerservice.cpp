@@ -10,6 +10,7 @@
 
 #include "base/log/log.h"
 #include "base/timer/duetasks.h"
+#include "platform/thread/atexit.h"
 
 using namespace std::chrono_literals;
 
@@ -56,9 +57,7 @@ const std::shared_ptr<TimerService>& TimerService::instance() {
   // Never destroyed, since other threads and static objects may still ask for it while the process ends; the guard ends
   // its thread.
   static const auto& service = *new auto(std::make_shared<TimerService>());
-  static const struct Guard {
-    ~Guard() { service->end(); }
-  } guard;
+  static const ZarAtExit guard([] { service->end(); });
   return service;
 }
 

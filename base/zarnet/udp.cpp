@@ -16,6 +16,7 @@
 #include <boost/asio/strand.hpp>
 
 #include "base/zarnet/engine.h"
+#include "platform/process/children.h"
 
 namespace asio = boost::asio;
 using asio::ip::udp;
@@ -151,6 +152,7 @@ class Port : public std::enable_shared_from_this<Port> {
     socket_.close(ignored);
     socket_.open(endpoint.protocol(), status);
     if (status) return;
+    ovra5::platform::keepFromChildren(socket_.native_handle());
     if (endpoint.protocol() == udp::v6()) socket_.set_option(asio::ip::v6_only(oneFamily), ignored);
     socket_.bind(endpoint, status);
     socket_.non_blocking(true, ignored);

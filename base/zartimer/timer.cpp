@@ -1,9 +1,9 @@
 #include "base/zartimer/timer.h"
 
 #include <array>
+#include <charconv>
 #include <cmath>
 #include <condition_variable>
-#include <cstdio>
 #include <mutex>
 #include <thread>
 #include <tuple>
@@ -106,6 +106,6 @@ std::string ZarDurationFormat(std::chrono::nanoseconds duration) {
   const Unit* unit = units.begin();
   while (unit != units.end() - 1 && std::abs(count) < unit->nanoseconds) ++unit;
   char text[32];
-  std::snprintf(text, sizeof text, "%.6g %s", count / unit->nanoseconds, unit->name);
-  return text;
+  const auto end = std::to_chars(text, std::end(text), count / unit->nanoseconds, std::chars_format::general, 6).ptr;
+  return std::string(text, end) + ' ' + unit->name;
 }

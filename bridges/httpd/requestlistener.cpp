@@ -1,7 +1,5 @@
 #include "bridges/httpd/requestlistener.h"
 
-#include <fcntl.h>
-
 #include <deque>
 #include <memory>
 #include <mutex>
@@ -14,6 +12,7 @@
 
 #include "base/bytes/secret.h"
 #include "bridges/httpd/requests.h"
+#include "platform/process/children.h"
 #include "platform/thread/thread.h"
 
 namespace libktlitehttpd {
@@ -23,12 +22,10 @@ namespace asio = boost::asio;
 using asio::ip::tcp;
 using boost::system::error_code;
 using namespace std::chrono_literals;
+using ovra5::platform::keepFromChildren;
 
 constexpr std::size_t kMostConnections = 64;     // a browser opens six to a host; beyond this the oldest is closed
 constexpr auto kPauseAfterFailedAccept = 100ms;  // out of descriptors: trying again at once would only spin
-
-/// Or the programs that the application starts would keep the port, and could read a request.
-void keepFromChildren(int socket) { fcntl(socket, F_SETFD, FD_CLOEXEC); }
 
 /// The listener's sink, shared with threads that may outlive the listener.
 class SinkSlot {

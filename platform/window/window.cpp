@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <charconv>
 #include <csignal>
 #include <cstdlib>
 #include <string_view>
@@ -115,7 +116,10 @@ double XWindow::readScale() {
       '\n' + std::string(value, static_cast<std::size_t>(xcb_get_property_value_length(resources.get())));
   const std::size_t place = text.find(kName);
   if (place == std::string::npos) return 1;
-  const double scale = std::strtod(text.c_str() + place + kName.size(), nullptr) / kUsualDpi;
+  const std::size_t number = std::min(text.find_first_not_of(" \t", place + kName.size()), text.size());
+  double dpi = 0;
+  std::from_chars(text.data() + number, text.data() + text.size(), dpi);
+  const double scale = dpi / kUsualDpi;
   return scale > 0 ? std::clamp(scale, kLeastScale, kGreatestScale) : 1;
 }
 

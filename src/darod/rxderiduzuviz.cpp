@@ -29,14 +29,18 @@ std::string currentLogFilter() {
 }
 
 /// The conferencing stack writes its log into a new file in the temporary folder, readable by this user alone. It goes
-/// with the stack: what the application wants to keep of it is in the engine's log.
+/// with the stack: what the application wants to keep of it is in the engine's log. So a meeting doesn't fail for want
+/// of a temporary folder with room in it.
 class StackLogFile {
  public:
   StackLogFile() {
     std::error_code error;
     std::string name = std::filesystem::temp_directory_path(error) / "darodXXXXXX";
     const int file = error ? -1 : ::mkstemp(name.data());
-    if (file < 0) throw std::runtime_error("cannot get a tmp file path");
+    if (file < 0) {
+      KT_LOG(logLevel::Error, "RxDeridUzuviz::start() : cannot get a tmp file path");
+      return;
+    }
     ::close(file);
     path = name;
     KT_LOG(logLevel::Error, "RxDeridUzuviz::start() : the tmp file path : %s", path.c_str());
@@ -48,7 +52,7 @@ class StackLogFile {
   StackLogFile(const StackLogFile&) = delete;
   StackLogFile& operator=(const StackLogFile&) = delete;
 
-  std::string path;
+  std::string path;  ///< empty: there is none
 };
 
 /// Throws when the stack can't be set up.
@@ -58,7 +62,8 @@ std::shared_ptr<VirezIzidizira> constructConnector(unsigned remoteParticipantCou
     std::shared_ptr<VirezIzidizira> connector;
   };
   const auto stack = std::make_shared<Stack>();
-  stack->connector = VirezIzidiziraConstruct(remoteParticipantCount, "error", stack->log.path);
+  const std::string& path = stack->log.path;
+  stack->connector = VirezIzidiziraConstruct(remoteParticipantCount, "error", path.empty() ? "/dev/null" : path);
   if (!stack->connector) throw std::runtime_error("The conferencing stack can't be set up");
   KT_LOG(logLevel::Info, "Darod Client Version : %s", VirezIzidiziraGetVersion().c_str());
   return {stack, stack->connector.get()};

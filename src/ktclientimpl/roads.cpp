@@ -1,9 +1,8 @@
 // The two roads into a meeting as data, and what the answers on the way mean.
-#include <algorithm>
-#include <cctype>
 #include <string_view>
 #include <utility>
 
+#include "base/bytes/anycase.h"
 #include "base/tables/lookup.h"
 #include "ktlite/errors.h"
 #include "src/ktclientimpl/attempt.h"
@@ -20,10 +19,7 @@ boost::shared_ptr<JoinRequest> make(const std::string& token, bool isAnonymous,
 }
 
 /// Without regard to the text's case. No word at all fits every text.
-bool fits(const std::string& text, std::string_view word) {
-  return word.empty() || std::equal(text.begin(), text.end(), word.begin(), word.end(),
-                                    [](unsigned char a, char b) { return std::toupper(a) == b; });
-}
+bool fits(const std::string& text, std::string_view word) { return word.empty() || ZarEqualInAnyCase(text, word); }
 
 }  // namespace
 

@@ -4,6 +4,8 @@ One is the program of README.md, taken from there with its CMakeLists.txt, which
 service; the other one is a copy of examples/.
 """
 
+import _ctypes
+import ctypes
 import os
 import pathlib
 import re
@@ -50,6 +52,13 @@ def join_meeting(program, service):
         loopback.communicate("")
 
 
+def load_and_let_go(library):
+    """As a plug-in host does. Threads of the library may still be running then."""
+    _ctypes.dlclose(ctypes.CDLL(library)._handle)
+    if library.resolve().as_posix() not in pathlib.Path("/proc/self/maps").read_text():
+        sys.exit("The library is unloaded under its threads")
+
+
 def main(sources, binaries, service):
     readme = (sources / "README.md").read_text()
     blocks = dict(re.findall(r"```(cmake|cpp)\n(.*?)```", readme, re.S))
@@ -60,6 +69,7 @@ def main(sources, binaries, service):
         library, = prefix.glob("lib/**/libktlite.so")
         if b".debug_info" in library.read_bytes():
             sys.exit("The installed library has debug information")
+        load_and_let_go(library)
         application.mkdir()
         (application / "CMakeLists.txt").write_text(blocks["cmake"])
         (application / "main.cpp").write_text(blocks["cpp"])

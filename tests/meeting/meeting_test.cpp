@@ -1,4 +1,8 @@
 // Applications meet through the shared library, over sockets, and see and hear each other.
+#include <fcntl.h>
+
+#include <filesystem>
+#include <fstream>
 #include <thread>
 
 #include "tests/meeting/attendees.h"
@@ -109,6 +113,32 @@ TEST_F(Meeting, WhoJoinsMutedNeverSendsAFrame) {
     EXPECT_THAT(counts(*who).received, IsEmpty()) << who->name;
     EXPECT_THAT(counts(*who).sent, testing::SizeIs(2)) << "or the router's counts are somebody else's";
   }
+}
+
+/// What a program that this process starts would get of its log files, and of its sockets that reach others.
+std::vector<std::string> inheritedFrom(pid_t process) {
+  std::string reaching;
+  for (const char* kind : {"tcp", "tcp6", "udp", "udp6"}) reaching += test::readFile(std::string("/proc/net/") + kind);
+  const std::filesystem::path folder = "/proc/" + std::to_string(process);
+  std::vector<std::string> inherited;
+  for (const auto& entry : std::filesystem::directory_iterator(folder / "fd")) {
+    std::error_code closedMeanwhile;
+    const std::string target = std::filesystem::read_symlink(entry.path(), closedMeanwhile);  // "socket:[4711]"
+    const auto number = target.substr(0, target.find(']')).substr(target.find('[') + 1);
+    if (!target.ends_with(".log") && reaching.find(' ' + number + ' ') == reaching.npos) continue;
+    std::ifstream information(folder / "fdinfo" / entry.path().filename());
+    int flags = O_CLOEXEC;
+    for (std::string word; information >> word;)
+      if (word == "flags:") information >> std::oct >> flags;
+    if (!(flags & O_CLOEXEC)) inherited.push_back(target);
+  }
+  return inherited;
+}
+
+TEST_F(Meeting, ProgramsThatAnApplicationStartsGetNoneOfItsConnections) {
+  auto &ada = join("Ada"), &ben = join("Ben");
+  ASSERT_TRUE(ada.sees(ben));
+  EXPECT_THAT(inheritedFrom(ada.processId()), IsEmpty());
 }
 
 TEST_F(Meeting, AWhiteboardArrivesAndItsViewEndsWithIt) {

@@ -19,6 +19,7 @@
 #include "base/log/log.h"
 #include "platform/network/addresswatch.h"
 #include "platform/network/silence.h"
+#include "platform/process/children.h"
 #include "src/network/backend.h"
 #include "src/network/websocket.h"
 
@@ -231,7 +232,7 @@ class WebSocketConnection final : public StartableConnection,
     const auto first = proxy.empty() ? wrapped_->get_uri() : std::make_shared<ws::uri>(proxy);
     limitStep(kStepLimit, &WebSocketConnection::lookUpOverdue);
     try {
-      resolver_.async_resolve(first->get_host(), first->get_port_str(), Tcp::resolver::address_configured,
+      resolver_.async_resolve(first->get_host(), std::to_string(first->get_port()), Tcp::resolver::address_configured,
                               [weak = this->weak_from_this()](const error_code& error, const Addresses& found) {
                                 const auto self = weak.lock();
                                 if (self && self->state_ == State::opening) self->resolved(error, found);
@@ -261,23 +262,24 @@ class WebSocketConnection final : public StartableConnection,
     if (failure) return wrapped_->terminate(failure == boost::asio::error::operation_aborted ? timeout() : failure);
     using Transport = typename Endpoint::transport_con_type;
     auto& transport = static_cast<Transport&>(*wrapped_);
-    transport.set_uri(wrapped_->get_uri());
-    bracketHost();
-    if (!wrapped_->get_proxy().empty())
-      (transport.*ProxyRequest<Transport>::prepare())(wrapped_->get_uri()->get_authority());
-    wrapped_->start();
-  }
-
-  /// The library writes an IPv6 address into its requests without brackets.
-  void bracketHost() {
     const auto uri = wrapped_->get_uri();
-    const std::string& host = uri->get_host();
-    if (host.find(':') == host.npos || host.front() == '[') return;
-    wrapped_->set_uri(std::make_shared<ws::uri>(isSecure(), '[' + host + ']', uri->get_port(), uri->get_resource()));
+    transport.set_uri(uri);
+
+    // The library writes an IPv6 address without brackets, and groups the digits of a port as the application's locale
+    // does: "8,443". So it gets the whole as a host at the usual port, which it leaves out.
+    const std::string& name = uri->get_host();
+    const std::string host = name.find(':') == name.npos || name.front() == '[' ? name : '[' + name + ']';
+    const std::string authority = host + ':' + std::to_string(uri->get_port());
+    const std::uint16_t usualPort = isSecure() ? ws::uri_default_secure_port : ws::uri_default_port;
+    wrapped_->set_uri(std::make_shared<ws::uri>(isSecure(), uri->get_port() == usualPort ? host : authority, usualPort,
+                                                uri->get_resource()));
+    if (!wrapped_->get_proxy().empty()) (transport.*ProxyRequest<Transport>::prepare())(authority);
+    wrapped_->start();
   }
 
   void tcpConnected() {
     auto& socket = wrapped_->get_raw_socket();
+    platform::keepFromChildren(socket.native_handle());
     platform::watchForSilence(socket.native_handle());
     error_code ignored;
     socket.set_option(Tcp::no_delay(true), ignored);

@@ -51,6 +51,7 @@ TEST_F(HttpClient, TellsWhyATransferFailed) {
   };
   Case cases[] = {
       {"refused", {.url = "https://127.0.0.1:1/"}, CURLE_COULDNT_CONNECT},
+      {"refused, by a name with an umlaut", {.url = "https://b\u00fccher.localhost:1/"}, CURLE_COULDNT_CONNECT},
       {"another scheme", {.url = "file:///etc/passwd"}, CURLE_UNSUPPORTED_PROTOCOL},
       {"no handshake", {.url = silentUrl, .limits = {.connect = 300ms}}, CURLE_OPERATION_TIMEDOUT},
       {"a silent proxy",

@@ -10,6 +10,7 @@
 #include <thread>
 
 #include "base/log/log.h"
+#include "tests/kit/commalocale.h"
 #include "tests/kit/files.h"
 #include "tests/kit/logcapture.h"
 
@@ -79,6 +80,15 @@ TEST_F(Log, LinesShowWhenWhoWhatAndWhere) {
   EXPECT_THAT(lines[1], HasSubstr("\t\tcaf\u00e9 [{anonymous}::Speaker::say<const char*>, "));
   EXPECT_THAT(lines[2], HasSubstr(" DEBUG Media\t\t" + longText + " [Open, a.c:12]"));
   EXPECT_THAT(test::readFile(file), testing::EndsWith("]\r\n"));
+}
+
+TEST_F(Log, WritesNumbersAlikeInEveryLocale) {
+  ASSERT_TRUE(setup());
+  const test::CommaLocale locale;
+  KT_LOG(logLevel::Error, "after %1.3lf[sec]", 8443.5);
+  const auto lines = test::readLog(*fs::directory_iterator(folder.path()));
+  ASSERT_EQ(lines.size(), 1u);
+  EXPECT_EQ(messageOf(lines[0]), "after 8443.500[sec]");
 }
 
 TEST_F(Log, SetUpKeepsTheNewestFilesOfItsOwnName) {

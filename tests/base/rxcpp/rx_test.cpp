@@ -2,6 +2,8 @@
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <sys/wait.h>
+#include <unistd.h>
 
 #include <future>
 #include <thread>
@@ -347,6 +349,22 @@ TEST(RxDeathTest, ProcessEndsCleanlyWhileWorkersRun) {
   };
   EXPECT_EXIT(busy(false), testing::ExitedWithCode(7), "");
   EXPECT_EXIT(busy(true), testing::ExitedWithCode(7), "");
+}
+
+// An application forks to start a program, finds none, and exits in the child, which has no workers to wait for.
+TEST(Rx, AForkedChildEndsAtOnce) {
+  const subject<int> source;
+  source.get_observable().observe_on(rxcpp::observe_on_event_loop()).subscribe([](int) {});
+  source.on_next(7);
+  ASSERT_TRUE(event_loop::wait_until_idle());
+  const pid_t child = fork();
+  if (child == 0) {
+    alarm(2);
+    std::exit(0);
+  }
+  int status = 0;
+  ASSERT_EQ(waitpid(child, &status, 0), child);
+  EXPECT_FALSE(WIFSIGNALED(status)) << "it hangs";
 }
 
 }  // namespace

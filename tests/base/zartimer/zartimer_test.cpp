@@ -2,6 +2,7 @@
 
 #include "base/timer/timerservice.h"
 #include "base/zartimer/timer.h"
+#include "tests/kit/commalocale.h"
 #include "tests/kit/manualclock.h"
 
 using namespace std::chrono_literals;
@@ -70,6 +71,7 @@ TEST(Timer, LetsGoOfItsCallbackWhenTheLastCallUnderWayHasCome) {
 }
 
 TEST(Timer, DurationsReadWell) {
+  const test::CommaLocale locale;
   EXPECT_EQ(ZarDurationFormat(30s), "30 s");
   EXPECT_EQ(ZarDurationFormat(112500us), "112.5 ms");
   EXPECT_EQ(ZarDurationFormat(20us), "20 us");

@@ -16,6 +16,7 @@
 #include "loopback/signalling/signalling.h"
 #include "platform/websocket/websocket.h"
 #include "tests/kit/blackhole.h"
+#include "tests/kit/commalocale.h"
 #include "tests/kit/sockets.h"
 #include "tests/kit/wait.h"
 #include "tests/src/network/heard.h"
@@ -224,7 +225,8 @@ TEST_F(WebSocket, AnswersPingsButNoFlood) {
   EXPECT_LE(answers, 100);
 }
 
-TEST_F(WebSocket, NamesAnIpv6AddressInBrackets) {
+TEST_F(WebSocket, NamesAnIpv6AddressInBracketsAndThePortAlikeInEveryLocale) {
+  const test::CommaLocale locale;
   for (const bool isProxy : {false, true}) {
     std::promise<std::string> request;
     loopback::Listener peer([&request](int socket) {

@@ -1,5 +1,6 @@
+#include <fmt/format.h>
+
 #include <algorithm>
-#include <cstdio>
 #include <utility>
 
 #include "zar/deriduzuviz/devices/camera_impl.h"
@@ -16,10 +17,8 @@ constexpr std::size_t kSteeringWaiting = 8;
 
 /// "1280x720@30.00(MJPG)"
 std::string textOf(const ZarVideoCaptureFormat& format) {
-  char text[96];
-  std::snprintf(text, sizeof text, "%ux%u@%.2f(%s)", format.size.width, format.size.height,
-                format.frameInterval > 0s ? 1. * 1s / format.frameInterval : 0., ZarFourCCName(format.format).c_str());
-  return text;
+  return fmt::format("{}x{}@{:.2f}({})", format.size.width, format.size.height,
+                     format.frameInterval > 0s ? 1. * 1s / format.frameInterval : 0., ZarFourCCName(format.format));
 }
 
 void logProfile(DarodTradeOffProfile profile) {

@@ -1,6 +1,6 @@
 #include "zar/xmpp/plugin/route.h"
 
-#include <cstdio>
+#include <charconv>
 
 #include "zar/xmpp/words.h"
 
@@ -33,8 +33,7 @@ void write(std::vector<Property>& all, const std::string& name, const ZarXmppRou
           add(Type::bool_, value ? "true" : "false");
         } else if constexpr (std::is_same_v<Value, double>) {
           char text[400];  // the largest has 309 digits before its point
-          std::snprintf(text, sizeof text, "%.10f", value);
-          add(Type::double_, text);
+          add(Type::double_, {text, std::to_chars(text, std::end(text), value, std::chars_format::fixed, 10).ptr});
         } else if constexpr (std::is_same_v<Value, std::string>) {
           add(Type::string, value);
         } else if constexpr (std::is_arithmetic_v<Value>) {

@@ -2,15 +2,14 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
-#include <clocale>
 #include <cmath>
 #include <iterator>
 #include <limits>
-#include <locale>
 #include <sstream>
 
 #include "base/bytes/hex.h"
 #include "src/darod/statisticsparser.h"
+#include "tests/kit/commalocale.h"
 #include "tests/kit/files.h"
 #include "tests/kit/process.h"
 #include "tests/kit/wait.h"
@@ -142,21 +141,11 @@ TEST(StatisticsJson, IsTheSameUnderADecimalComma) {
   const auto stats = Filler{written}.record<DarodEndpointStats>();
   const auto plain = DarodEndpointStatsToJson(stats);
 
-  const ScratchFolder folder;
-  writeFile(folder.path() / "map", "<code_set_name> ASCII\nCHARMAP\n<U0000>..<U007F> \\x00\nEND CHARMAP\n");
-  writeFile(folder.path() / "source",
-            "LC_NUMERIC\ndecimal_point \"<U002C>\"\nthousands_sep \"<U002E>\"\ngrouping 3;3\nEND LC_NUMERIC\n");
-  Process({"localedef", "-c", "-f", folder.path() / "map", "-i", folder.path() / "source", folder.path() / "comma"})
-      .wait();
-  struct Comma : std::numpunct<char> {
-    char do_decimal_point() const override { return ','; }
-  };
-  std::locale::global(std::locale(std::locale::classic(), new Comma));
-  setenv("LOCPATH", folder.path().c_str(), 1);
-  std::setlocale(LC_NUMERIC, "comma");
-  const auto half = std::to_string(0.5), underComma = DarodEndpointStatsToJson(stats);
-  std::locale::global(std::locale::classic());
-  unsetenv("LOCPATH");
+  std::string half, underComma;
+  {
+    const CommaLocale locale;
+    half = std::to_string(0.5), underComma = DarodEndpointStatsToJson(stats);
+  }
 
   ASSERT_EQ(half, "0,500000");
   EXPECT_EQ(underComma, plain);

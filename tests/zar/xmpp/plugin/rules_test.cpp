@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 
+#include "tests/kit/commalocale.h"
 #include "tests/kit/recordof.h"
 #include "zar/xmpp/datetime.h"
 #include "zar/xmpp/plugin/joinstate.h"
@@ -190,6 +191,14 @@ TEST(XmppRoute, NamesItsProxiesPortsAndRelays) {
   EXPECT_THAT(route.turn, ElementsAre("turn:a", "turns:b"));
   ASSERT_TRUE(route.mediaPorts);
   EXPECT_EQ(route.mediaPorts->high, 5100u);
+}
+
+TEST(XmppRoute, IsToldAlikeInEveryLocale) {
+  const test::CommaLocale locale;
+  const auto written = ZarXmppRoutePropertiesWrite({{"limits", std::vector<ZarXmppRouteProperty>{{"share", 1234.5}}}});
+  ASSERT_EQ(written.size(), 1u);
+  EXPECT_EQ(written[0].name, "limits.share");
+  EXPECT_EQ(written[0].value, "1234.5000000000");
 }
 
 TEST(XmppSearch, TakesFormsWhereTheDirectoryHasOne) {
