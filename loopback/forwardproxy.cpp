@@ -166,6 +166,7 @@ std::string ForwardProxy::demand(std::string_view head, std::string& challenge) 
     constexpr char kOffer[] = "Negotiate\r\nProxy-Authenticate: Basic realm=\"loopback\"";
     return ZarAsText(presented(head, "Basic")) == credentials_ ? "" : kOffer;
   }
+  if (scheme_ == Scheme::Negotiate) return presented(head, "Negotiate").empty() ? "Negotiate" : "";
   const auto message = presented(head, "NTLM");
   if (message.empty()) return "NTLM";
   if (!challenge.empty()) return provesNtlm(message, std::exchange(challenge, {}), credentials_) ? "" : "NTLM";

@@ -16,13 +16,14 @@ namespace loopback {
 
 class ForwardProxy {
  public:
-  enum class Scheme { Basic, Ntlm };
+  enum class Scheme { Basic, Ntlm, Negotiate };
 
   ForwardProxy();
   /// Its clients speak TLS to it. Throws std::runtime_error when the files don't load.
   ForwardProxy(const std::string& certificateFile, const std::string& keyFile);
 
   /// From now on it asks for these; an empty user makes everybody welcome again. The user may be "domain\name".
+  /// Under Negotiate it takes no password, but any ticket.
   void setCredentials(const std::string& user, const std::string& password, Scheme scheme = Scheme::Basic);
   /// Tunnels to port `asked` lead to `served`: for a port that clients know by heart and a test can't listen on.
   void mapPort(std::uint16_t asked, std::uint16_t served);

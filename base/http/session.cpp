@@ -131,6 +131,13 @@ void setProxy(CURL* easy, const Proxy& proxy) {
   curl_easy_setopt(easy, CURLOPT_PROXYPASSWORD, proxy.password.c_str());
 }
 
+/// Whether the proxy refused because it has no use for a password.
+bool asksForTicket(CURL* easy) {
+  long offered = 0;
+  curl_easy_getinfo(easy, CURLINFO_PROXYAUTH_AVAIL, &offered);
+  return offered == CURLAUTH_NEGOTIATE;
+}
+
 void setLimits(CURL* easy, const Limits& limits) {
   const auto silence = std::chrono::ceil<std::chrono::seconds>(limits.silence);
   curl_easy_setopt(easy, CURLOPT_CONNECTTIMEOUT_MS, static_cast<long>(limits.connect.count()));
@@ -241,7 +248,13 @@ Reply Session::run(const Request& request) {
   setProxy(easy, request.proxy);
   setLimits(easy, request.limits);
 
-  const CURLcode result = transfer();
+  CURLcode result = transfer();
+  if (!request.proxy.user.empty() && asksForTicket(easy)) {
+    reply.body.clear();
+    receiver.isFull = false;
+    curl_easy_setopt(easy, CURLOPT_PROXYAUTH, CURLAUTH_NEGOTIATE);
+    result = transfer();
+  }
   curl_easy_getinfo(easy, CURLINFO_RESPONSE_CODE, &reply.status);
   const char* location = nullptr;
   if (curl_easy_getinfo(easy, CURLINFO_REDIRECT_URL, &location) == CURLE_OK && location) reply.location = location;

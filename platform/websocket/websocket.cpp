@@ -126,6 +126,8 @@ class Socket::Worker final : public ZarAddressWatch::Listener, public std::enabl
 
   void send(std::string payload, bool isText) {
     if (isClosing_) return;
+    if (unsent_ > kMostUnsent) return void(hasFailed(asio::error::no_buffer_space));
+    unsent_ += payload.size();
     queue_.push_back({std::move(payload), isText});
     if (queue_.size() == 1) writeNext();
   }
@@ -252,6 +254,7 @@ class Socket::Worker final : public ZarAddressWatch::Listener, public std::enabl
     sendMessage(*stream_, asio::buffer(queue_.front().payload), [this](const error_code& error, std::size_t) {
       // The read fails too, but first brings what has arrived, which may be the peer's close frame.
       if (error) return limitStep();
+      unsent_ -= queue_.front().payload.size();
       queue_.pop_front();
       writeNext();
     });
@@ -275,6 +278,7 @@ class Socket::Worker final : public ZarAddressWatch::Listener, public std::enabl
   std::optional<Frames> stream_;  // a new one for each request
   std::array<char, kPieceSize> piece_;
   std::deque<Outgoing> queue_;  // the first is being written
+  std::size_t unsent_ = 0;      // bytes in the queue
   std::optional<ws::close_reason> farewell_;
   bool isClosing_ = false;
 };

@@ -1,6 +1,7 @@
 // The meeting itself: joining, participants, status, chat, recording, transcription, and what the service says about
 // the session.
 #include <algorithm>
+#include <iterator>
 #include <limits>
 #include <optional>
 #include <utility>
@@ -144,8 +145,13 @@ void rcvEstablished(const ReceivedEvent& event) {
 
   const ParticipantArray others(participants.others());
   const auto self = participants.self();
+  std::vector<Participant> gone;
   {
     const std::lock_guard lock(meeting.mutex);
+    if (meeting.participants) {
+      std::ranges::copy_if(meeting.participants->others(), std::back_inserter(gone),
+                           [&](const auto& before) { return !participants.find(before->ownParticipantId); });
+    }
     meeting.status = status;
     meeting.participants = std::move(participants);
     meeting.chat = chat;
@@ -166,6 +172,7 @@ void rcvEstablished(const ReceivedEvent& event) {
   if (isFirst) {
     event.tell("onJoinedConference", &Sink::onJoinedConference, info);
   } else {
+    for (const auto& participant : gone) event.tell(&Sink::onParticipantGone, *participant);
     event.tell("onReconnectConference", &Sink::onReconnectConference, info);
   }
   updatePastTime(event);

@@ -67,8 +67,7 @@ void SignallingEvents::connectToDarodConferenceByLobbyConnect(const std::string&
   with([&](ClientCore& core, const auto& attempt) { core.road.onAdmitted(attempt, token); });
 }
 
-/// Those who came during the gap are named by this record only. Those who went need nothing: views and statistics lose
-/// them with their media.
+/// Those who came during the gap are named by this record only.
 void SignallingEvents::onReconnectConference(const KtJoinedConferenceInfo_tag& info) {
   with([&](ClientCore& core) {
     for (std::uint32_t i = 0; i < info.participantCount; ++i) core.views->addParticipant(*info.participants[i]);
@@ -101,6 +100,9 @@ void SignallingEvents::onParticipantJoined(const KtParticipantInfo_tag& particip
 void SignallingEvents::onParticipantLeft(const KtParticipantInfo_tag& participant) {
   if (isHidden(participant)) return;
   tell(&Sink::onParticipantLeft, participant);
+  onParticipantGone(participant);
+}
+void SignallingEvents::onParticipantGone(const KtParticipantInfo_tag& participant) {
   with([&](ClientCore& core) {
     core.sharing.onReleaseRemotePointing(participant.participantId);
     core.sinks->visits->call([&] { core.views->removeParticipant(participant); });

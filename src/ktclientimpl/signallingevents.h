@@ -33,6 +33,7 @@ class SignallingEvents final : public IConferenceClientEventSink {
   void onParticipantInfoReceived(const KtParticipantInfo_tag& participant) override;
   void onParticipantJoined(const KtParticipantInfo_tag& participant) override;
   void onParticipantLeft(const KtParticipantInfo_tag& participant) override;
+  void onParticipantGone(const KtParticipantInfo_tag& participant) override;
   void onRemoteMuteOperation(const KtRemoteMuteOperation_tag& operation) override;
 
   // ---- the meeting

@@ -147,8 +147,11 @@ class WebSocketConnection final : public StartableConnection,
     checkMessage(payload, opcode);
     requireState(State::open);
     boost::asio::post(engine_->loop, [wrapped = wrapped_, payload = std::move(payload), opcode] {
+      const bool isStuck = wrapped->get_buffered_amount() > platform::kMostUnsent;
+      if (isStuck) breakOff(*wrapped);
       // Refused only once the connection is lost, which its close handler reports.
-      if (const auto error = wrapped->send(payload, static_cast<ws::frame::opcode::value>(opcode))) {
+      if (const error_code error = isStuck ? boost::asio::error::no_buffer_space
+                                           : wrapped->send(payload, static_cast<ws::frame::opcode::value>(opcode))) {
         KT_LOG(logLevel::Info, "A WebSocket message was lost with its connection: %s", error.message().c_str());
       }
     });
@@ -305,10 +308,12 @@ class WebSocketConnection final : public StartableConnection,
     error_code ignored;
     wrapped_->get_raw_socket().cancel(ignored);
   }
-  void addressLost() override { boost::asio::post(engine_->loop, bridge(&WebSocketConnection::breakOff)); }
-  void breakOff() {
+  void addressLost() override {
+    boost::asio::post(engine_->loop, [wrapped = wrapped_] { breakOff(*wrapped); });
+  }
+  static void breakOff(typename Endpoint::connection_type& wrapped) {
     error_code ignored;
-    wrapped_->get_raw_socket().shutdown(boost::asio::socket_base::shutdown_both, ignored);
+    wrapped.get_raw_socket().shutdown(boost::asio::socket_base::shutdown_both, ignored);
   }
 
   void tunnelOverdue() {

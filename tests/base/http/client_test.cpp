@@ -8,8 +8,10 @@
 
 #include "base/http/client.h"
 #include "base/tls/trust.h"
+#include "loopback/forwardproxy.h"
 #include "loopback/listener.h"
 #include "loopback/service.h"
+#include "tests/kit/files.h"
 #include "tests/kit/sockets.h"
 #include "tests/kit/wait.h"
 
@@ -30,6 +32,26 @@ class HttpClient : public testing::Test {
   loopback::Service service;
   http::Client client;
 };
+
+/// A file of Kerberos tickets with one for proxies on this machine. Only a real proxy could tell that it is made up.
+std::string makeTickets() {
+  using namespace std::string_literals;
+  const auto text = [](const std::string& content) { return "\0\0\0"s + char(content.size()) + content; };
+  const auto der = [](int tag, const std::string& content) {
+    return std::string{char(tag), char(content.size())} + content;
+  };
+  const auto service = der(0x30, der(0x1B, "HTTP") + der(0x1B, "127.0.0.1"));
+  const auto sealed = der(0x30, der(0xA0, "\2\1\x12") + der(0xA2, der(4, "sealed")));
+  const auto ticket =
+      der(0x61, der(0x30, der(0xA0, "\2\1\5") + der(0xA1, der(0x1B, "REALM")) +
+                              der(0xA2, der(0x30, der(0xA0, "\2\1\3") + der(0xA1, service))) + der(0xA3, sealed)));
+  const auto user = "\0\0\0\1\0\0\0\1"s + text("REALM") + text("me");
+  const auto proxy = "\0\0\0\3\0\0\0\2"s + text("REALM") + text("HTTP") + text("127.0.0.1");
+  const auto key = "\0\x12"s + text(std::string(32, 'k'));
+  const auto lifetime = std::string(8, '\0') + std::string(4, '\xF0') + std::string(4, '\0');
+  const std::string noFlags(13, '\0');
+  return "\5\4\0\0"s + user + user + proxy + key + lifetime + noFlags + text(ticket) + text("");
+}
 
 }  // namespace
 
@@ -105,6 +127,20 @@ TEST_F(HttpClient, GoesThroughAProxyThatAsksForCredentials) {
   setenv("https_proxy", "http://127.0.0.1:1", 1);
   EXPECT_EQ(http::Client().perform(request("action_x")).status, 200);
   unsetenv("https_proxy");
+}
+
+TEST_F(HttpClient, ShowsATicketToAProxyThatTakesNoPassword) {
+  const test::ScratchFolder folder;
+  test::writeFile(folder / "krb5.conf", "[libdefaults]\ndns_canonicalize_hostname = false\n");
+  test::writeFile(folder / "tickets", makeTickets());
+  setenv("KRB5_CONFIG", (folder / "krb5.conf").c_str(), 1);
+  setenv("KRB5CCNAME", (folder / "tickets").c_str(), 1);
+  loopback::ForwardProxy proxy;
+  proxy.setCredentials("me", "secret", loopback::ForwardProxy::Scheme::Negotiate);
+  for (const char* user : {"", "me"}) {
+    const auto reply = http::Client().perform(request("action_x", {"127.0.0.1", proxy.port(), user, "secret"}));
+    EXPECT_EQ(reply.status, 200) << user << ": " << reply.error;
+  }
 }
 
 TEST_F(HttpClient, KeepsItsConnectionsForLaterRequestsAndClosesThemInTime) {

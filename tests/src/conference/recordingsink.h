@@ -58,6 +58,7 @@ class RecordingSink : public ovra5::IConferenceClientEventSink, public IClientEv
   void onConferenceStatusUpdated(const KtConferenceStatus_tag& s) override {
     note("onConferenceStatusUpdated", s.conferenceName, s.isLocked);
   }
+  void onParticipantGone(const KtParticipantInfo_tag& p) override { note("onParticipantGone", p); }
   void onReconnectConference(const KtJoinedConferenceInfo_tag& info) override {
     noteInfo("onReconnectConference", info);
   }

@@ -107,17 +107,18 @@ class ControlsTest : public test::MeetingTest {
   }
 
   /// The signalling is away while `happen` runs; the media stays.
-  void duringAGap(const std::function<void()>& happen) {
-    sink->clear();
+  void duringAGap(const std::function<void()>& happen) { duringAGap(*sink, happen); }
+  void duringAGap(test::Application& listener, const std::function<void()>& happen) {
+    listener.clear();
     signalling.refuse(true);
     signalling.cut(client->getSelfParticipantId());
-    ASSERT_TRUE(sink->waitFor("reconnecting"));
+    ASSERT_TRUE(listener.waitFor("reconnecting"));
     happen();
     signalling.refuse(false);
     const auto before = signalling.connections();
     ASSERT_TRUE(waitFor([&] {
       if (signalling.connections() == before) clock->advance(std::chrono::milliseconds(100));
-      return sink->heard("joined again");
+      return listener.heard("joined again");
     }));
   }
 
@@ -465,17 +466,26 @@ TEST_F(ControlsTest, WhoeverLeavesTakesPointerAndCursorAlong) {
     picojson::parse(parsed, data);
     signalling.act(client->getConferenceId(), id, name, event, parsed);
   };
-  for (const auto& [id, name] : {std::pair("bob", "Bob"), std::pair("eve", "Eve")})
+  const auto come = [&](const char* id, const char* name) {
     act(id, name, "JoinConference", R"({"participantStatus":{}})");
-  signalling.tell(client->getSelfParticipantId(), R"({"event":"RequestRemotePointing","from":"bob"})");
-  act("bob", "Bob", "ShowOverlayCursor", R"({"x":0.5,"y":0.5})");
-  ASSERT_TRUE(screen->waitFor("pointer of Bob"));
-  ASSERT_TRUE(screen->waitFor("cursor of bob"));
+    signalling.tell(client->getSelfParticipantId(),
+                    R"({"event":"RequestRemotePointing","from":")" + std::string(id) + "\"}");
+    act(id, name, "ShowOverlayCursor", R"({"x":0.5,"y":0.5})");
+    ASSERT_TRUE(screen->waitFor(std::string("pointer of ") + name));
+    ASSERT_TRUE(screen->waitFor(std::string("cursor of ") + id));
+  };
+  act("eve", "Eve", "JoinConference", R"({"participantStatus":{}})");
+  come("bob", "Bob");
+  come("dan", "Dan");
+  come("kim", "Kim");
   screen->clear();
   act("eve", "Eve", "RemoveFromConference");
   act("bob", "Bob", "RemoveFromConference");
   EXPECT_TRUE(screen->waitFor("no cursor of bob"));
   EXPECT_THAT(screen->all(), ElementsAre("went Eve", "went Bob", "no pointer of Bob", "no cursor of bob"));
+
+  duringAGap(*screen, [&] { act("dan", "Dan", "RemoveFromConference"); });
+  EXPECT_THAT(screen->all(), ElementsAre("reconnecting", "no pointer of Dan", "no cursor of dan", "joined again"));
 }
 
 TEST_F(ControlsTest, AClientThatOnlySharesSeesItsDesktopAlsoAfterARestart) {

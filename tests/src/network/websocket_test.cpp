@@ -225,6 +225,23 @@ TEST_F(WebSocket, AnswersPingsButNoFlood) {
   EXPECT_LE(answers, 100);
 }
 
+TEST_F(WebSocket, GivesUpAPeerThatReadsNothing) {
+  for (const std::string scheme : {"ws", "wss"}) {
+    WebsocketClient client;
+    Heard heard(client, (scheme == "ws" ? signalling.address() : signalling.secureAddress()) + path);
+    ASSERT_TRUE(heard.has("open ")) << heard.events();
+    signalling.stall(true);
+    const std::string message(1 << 20, 'x');
+    for (int i = 0; i < 100; ++i) {
+      errorOf([&] { send(*heard.connection, message); });  // refused in the end
+      std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    }
+    // Without a bound the system would end it too, but after 45 seconds.
+    EXPECT_TRUE(test::waitFor([&] { return heard.events() == "open close end"; }, std::chrono::seconds(20)));
+    signalling.stall(false);
+  }
+}
+
 TEST_F(WebSocket, NamesAnIpv6AddressInBracketsAndThePortAlikeInEveryLocale) {
   const test::CommaLocale locale;
   for (const bool isProxy : {false, true}) {
