@@ -11,7 +11,7 @@ namespace ovra5::http {
 
 /// An empty host means a direct connection, whatever the environment says.
 struct Proxy {
-  std::string host{};
+  std::string host{};  ///< a numeric IPv6 address without brackets
   std::uint16_t port = 0;
   std::string user{}, password{};
   bool usesTls = false;        ///< on the leg to the proxy, whose certificate the system's authorities must know

@@ -9,6 +9,7 @@
 #include <new>
 
 #include "base/tls/trust.h"
+#include "platform/network/url.h"
 #include "platform/process/children.h"
 #include "platform/text/neutrallocale.h"
 
@@ -118,7 +119,8 @@ void setVerification(CURL* easy, Trust& trust) {
 }
 
 void setProxy(CURL* easy, const Proxy& proxy) {
-  curl_easy_setopt(easy, CURLOPT_PROXY, proxy.host.c_str());  // set even when empty: that overrides the environment
+  // Set even when empty: that overrides the environment.
+  curl_easy_setopt(easy, CURLOPT_PROXY, ZarUrlHost(proxy.host).c_str());
   if (proxy.host.empty()) return;
   curl_easy_setopt(easy, CURLOPT_NOPROXY, "");  // or $no_proxy would lead requests past the proxy
   curl_easy_setopt(easy, CURLOPT_PROXYPORT, static_cast<long>(proxy.port));

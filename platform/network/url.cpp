@@ -49,6 +49,11 @@ std::string ZarUrlFormat(const ZarUrl& url) {
   return text + url.path;
 }
 
+std::string ZarUrlHost(const std::string& host) {
+  in6_addr numeric;
+  return inet_pton(AF_INET6, host.c_str(), &numeric) == 1 ? '[' + host + ']' : host;
+}
+
 std::string ZarUrlEscape(std::string_view text, bool (*staysAsItIs)(char)) {
   constexpr std::string_view kDigits = "0123456789ABCDEF";
   std::string escaped;

@@ -20,6 +20,9 @@ struct ZarUrl {
 std::optional<ZarUrl> ZarUrlParse(std::string_view text);
 std::string ZarUrlFormat(const ZarUrl& url);
 
+/// A host as it stands in a URL: a numeric IPv6 address is in brackets there.
+std::string ZarUrlHost(const std::string& host);
+
 /// Writes every other character as "%40" and the like.
 std::string ZarUrlEscape(std::string_view text, bool (*staysAsItIs)(char));
 /// Any text can be read: a "%" that begins no escape stands for itself. In a form "+" is a blank.

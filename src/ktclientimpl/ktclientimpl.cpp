@@ -1,7 +1,6 @@
 // The client as the application holds it. Everything it does is done by the parts of ClientCore.
 #include "src/ktclientimpl/ktclientimpl.h"
 
-#include <algorithm>
 #include <utility>
 
 #include <boost/make_shared.hpp>
@@ -44,10 +43,9 @@ std::string proxyHostOf(std::string address) {
   const auto scheme = address.find("://");
   const auto begin = scheme == address.npos ? 0 : scheme + 3;
   if (const auto end = address.rfind('@'); end != address.npos && end >= begin) address.erase(begin, end + 1 - begin);
-  const bool isBareIpv6 = std::ranges::count(address, ':') > 1 && address.find_first_of("/[") == address.npos;
-  const auto url = isBareIpv6 ? std::nullopt : ZarUrlParse(address);
+  const auto url = ZarUrlParse(address);  // null for an IPv6 address without brackets
   if (!url || (url->scheme != "http" && !url->scheme.empty())) return address;
-  return ZarUrlFormat({.host = url->host});
+  return url->host;
 }
 
 boost::shared_ptr<KtParticipantWrapper_tag> copy(const KtParticipantInfo_tag& from) {

@@ -3,6 +3,7 @@
 #include <boost/system/system_error.hpp>
 
 #include "base/log/log.h"
+#include "platform/network/url.h"
 
 namespace ovra5::core::network::utilities {
 
@@ -11,7 +12,7 @@ std::optional<ProxyRefusal> applyProxy(IWebsocketConnection& connection, const h
     KT_LOG(logLevel::Info, "Proxy Non Setting.");
     return std::nullopt;
   }
-  const auto address = "http://" + proxy.host + ":" + std::to_string(proxy.port);
+  const auto address = "http://" + ZarUrlHost(proxy.host) + ":" + std::to_string(proxy.port);
   try {
     connection.setProxy(address);
   } catch (const boost::system::system_error& e) {

@@ -149,6 +149,26 @@ TEST(TcpTransport, WhatIsQueuedArrivesAlthoughTheSenderIsDroppedAtOnce) {
   EXPECT_EQ(recorder->told().find("closed"), std::string::npos);
 }
 
+TEST(TcpTransport, WhoeverDropsItWaitsUntilTheRestIsSent) {
+  const auto others = ZarTcpTransportConstruct(ZarSocketEngineConstruct());
+  std::promise<void> wake;
+  Listener listener(others);
+  listener.recorder->held = wake.get_future().share();
+  auto transport = ZarTcpTransportConstruct(ZarSocketEngineConstruct());
+  auto connection = transport->createSocket({transport, "", 0, nullptr})->connect(listener.socket->localAddress());
+  const auto recorder = std::make_shared<Recorder>();
+  connection->start(recorder);
+  ASSERT_TRUE(waitFor([&] { return recorder->told() == "connected "; }));
+  EXPECT_TRUE(connection->send("farewell"));
+  const auto reading = std::async(std::launch::async, [&] {
+    std::this_thread::sleep_for(100ms);
+    wake.set_value();
+  });
+  connection.reset();
+  transport.reset();
+  EXPECT_TRUE(listener.recorder->told().starts_with("farewell")) << "the process may end now";
+}
+
 TEST(TcpTransport, QueuesOnlySoMuchForAPeerThatDoesNotRead) {
   const auto transport = ZarTcpTransportConstruct(ZarSocketEngineConstruct(2));
   std::promise<void> wake;

@@ -89,6 +89,21 @@ TEST(ThreadPool, RunsInOrderFinishesAndMayBeDroppedByItsOwnTask) {
   }
 }
 
+TEST(ThreadPool, FinishesWithoutWaitingWhereItsTaskWaitsForTheCaller) {
+  const auto gate = std::make_shared<ZarCallbackGate>();
+  const auto isClosing = std::make_shared<std::promise<void>>();
+  ZarWorker worker("worker");
+  const auto pass = gate->enter();  // a device's callback drops what owns the device
+  worker.post([=] {
+    isClosing->set_value();
+    gate->close();
+  });
+  isClosing->get_future().wait();
+  const auto log = ZarThread::log.exchange([](const std::string& line) { ADD_FAILURE() << line; });
+  worker.finish();
+  ZarThread::log = log;
+}
+
 TEST(ThreadPool, ATaskThatHangsHoldsUpNoEnd) {
   constexpr void (ZarThreadPool::*kEnds[])() = {&ZarThreadPool::close, &ZarThreadPool::abandon, &ZarThreadPool::finish};
   for (const auto end : kEnds) {

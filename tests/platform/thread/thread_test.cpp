@@ -6,6 +6,7 @@
 #include <future>
 #include <stdexcept>
 
+#include "platform/thread/activity.h"
 #include "tests/kit/journal.h"
 
 using namespace std::chrono_literals;
@@ -87,6 +88,27 @@ TEST_F(Threads, EndTogether) {
   EXPECT_EQ(logged().take().size(), 2u);
   release.set_value();
   EXPECT_TRUE(test::waitFor([&] { return wait.use_count() == 1; }));
+}
+
+TEST_F(Threads, OfADeviceFreeItBeforeTheyTellOfAFailure) {
+  auto device = std::make_shared<int>();
+  const std::weak_ptr held = device;
+  std::promise<std::string> told;
+  const auto broken = ZarStartThread(
+      "kt-broken", [device = std::move(device)](ZarWaiter&) { throw std::runtime_error("unplugged"); },
+      [&](const std::string& error) { told.set_value(held.expired() ? error : "the device is still taken"); });
+  EXPECT_EQ(told.get_future().get(), "unplugged");
+
+  // What goes wrong as a device is stopped is no failure of it.
+  auto stopped = ZarStartThread(
+      "kt-stopped",
+      [](ZarWaiter& waiter) {
+        while (waiter.wait()) continue;
+        throw std::runtime_error("closed");
+      },
+      [](const std::string& error) { ADD_FAILURE() << error; });
+  stopped = nullptr;
+  EXPECT_THAT(logged().take(), testing::IsEmpty());
 }
 
 }  // namespace

@@ -343,6 +343,11 @@ TEST_F(ControlsTest, EveryConnectionGoesByTheProxySetting) {
   EXPECT_TRUE(awaitCall("VirezIzidiziraSetWebProxyAddressCredentials", "127.0.0.1 proxy-user ************"));
   EXPECT_EQ(firstToken, copy) << "a text that was handed out stays";
   EXPECT_NE(client->getSessionToken(), copy);
+  client->leaveConferenceSync();
+
+  client->setProxySetting("::ffff:127.0.0.1", service.proxyPort(), "proxy-user", "proxy-secret");
+  enter();
+  EXPECT_TRUE(awaitCall("VirezIzidiziraSetWebProxyAddressCredentials", "::ffff:127.0.0.1 proxy-user ************"));
 
   const std::string written = logText();
   EXPECT_NE(written.find("Web Proxy Password : ****"), written.npos);

@@ -95,6 +95,7 @@ TEST(CmcpClientMember, LeavesAtAnyMoment) {
           {"leave 200 200", ">unsubscribe >unsubscribe >Leave", 1},
           {"leave roster cLeave:901 hide 200 404 200", ">unsubscribe >unsubscribe >Leave =405 false left:1", 0},
           {"leave 200 200 +30", ">unsubscribe >unsubscribe >Leave left:0", 0},
+          {"leave +30", ">unsubscribe >unsubscribe >Leave left:0", 0},
           {"genc leave genc", "from:server >unsubscribe >unsubscribe >Leave", 3},
           {"leave close", ">unsubscribe >unsubscribe >Leave left:0", 0},
           {"leave abort 200 200 200", ">unsubscribe >unsubscribe >Leave", 0},
@@ -118,6 +119,7 @@ TEST(CmcpClientMember, AsksAgainForASubscriptionThatNobodyAnswers) {
                          {"+30 abort +3", "", 0},
                          {"+30 close +3", "removed:0", 0},
                          {"leave +30", ">Leave left:0", 0}});
+  test::playAll<Client>("join 200 break cAcc", {{"+3 +3", "", 3}, {"+3 abort", "", 0}});
 }
 
 TEST(CmcpClientMember, ReadsWhatTheServerTells) {

@@ -34,6 +34,32 @@ TEST(Transaction, EndsExactlyOnceWhateverHappensInWhateverOrder) {
   explore(State::ResponseNew, false, 4, 0, 0);
 }
 
+TEST(Transaction, IsOverWithItsResponse) {
+  const struct {
+    State state;
+    std::vector<Event> events;
+  } cases[] = {
+      {State::RequestNew, {Event::MessageSent, Event::ResponseReceived}},
+      {State::RequestNew, {Event::ResponseReceived}},  // which overtakes the news that the request has been sent
+      {State::RequestNew, {Event::Deferred, Event::ResponseReceived}},
+      {State::ResponseNew, {Event::RequestReceived, Event::MessageSent}},
+      {State::ResponseNew, {Event::RequestReceived, Event::SendFailed}},
+      {State::ResponseNew, {Event::RequestReceived, Event::Deferred, Event::MessageSent}},
+      {State::ResponseNew, {Event::RequestReceived, Event::Deferred, Event::SendFailed}},
+  };
+  for (const auto& [first, events] : cases) {
+    SCOPED_TRACE(testing::PrintToString(events));
+    ZarTransactionStep step{first};
+    for (const Event event : events) {
+      EXPECT_NE(step.next, State::Complete);
+      step = ZarTransactionStepOn(step.next, event);
+      EXPECT_FALSE(step.actions.has(Action::Warn));
+    }
+    EXPECT_TRUE(step.actions.has(Action::Remove));
+    EXPECT_EQ(step.actions.has(Action::CallBack), first == State::RequestNew);
+  }
+}
+
 TEST(Transaction, TimesAreSmoothed) {
   ZarTransactionTimes times;
   times.add(100ms);

@@ -69,12 +69,7 @@ TEST(XmppJoinState, EveryRoadEndsWithWhatItBegan) {
       const bool hadRoute = reached >= 3, hadMedia = reached == road.size(), wasIn = reached >= 2;
       const auto count = [&](Action action) { return std::ranges::count(all, action); };
       SCOPED_TRACE(testing::Message() << reached << " steps, then event " << static_cast<int>(end));
-      if (end == Event::MediaEnded) {
-        EXPECT_EQ(wasTaken, hadRoute);
-      }
-      if (end == Event::Expelled) {
-        EXPECT_EQ(wasTaken, wasIn);
-      }
+      EXPECT_EQ(wasTaken, end == Event::MediaEnded ? hadRoute : end == Event::Expelled ? wasIn : true);
       if (!wasTaken) continue;
       if (hadRoute) {
         EXPECT_EQ(count(Action::EndMedia), 1);
