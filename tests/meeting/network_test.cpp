@@ -225,4 +225,18 @@ TEST_P(ChangeOfNetwork, SoundAndPictureAreBackWithinThreeSeconds) {
   }
 }
 
+TEST_P(ChangeOfNetwork, AMeetingOutlivesSecondsWithoutAnyNetwork) {
+  const std::string oneWiFi = "1", another = "2";
+  plugIn(oneWiFi);
+  auto &ada = arrive("Ada"), &ben = arrive("Ben");
+  ASSERT_TRUE(ada.sees(ben) && ben.sees(ada));
+  pullOut(oneWiFi);
+  std::this_thread::sleep_for(std::chrono::seconds(5));
+  plugIn(another);
+  for (const auto& [one, other] : {std::pair(&ada, &ben), std::pair(&ben, &ada)}) {
+    EXPECT_TRUE(one->sees(*other) && one->hears(*other));
+    EXPECT_THAT(one->look().endings, testing::IsEmpty());
+  }
+}
+
 }  // namespace

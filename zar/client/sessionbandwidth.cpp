@@ -67,6 +67,13 @@ void raiseEstimate(Session& session, const Claims& claims) {
   ZarAbaRaiseSendRate(*session.services->aba, std::min<std::uint64_t>(floor, Session::kUnlimited));
 }
 
+// The plan sets aside the rate of a muted microphone too. Out of an estimate that only grows from what is being sent,
+// that would be missing for good, and the pictures would stop and go.
+std::uint64_t unsentSound(Session& session, const ZarBandwidthDemand& demand) {
+  const auto& audio = demand.classes[kZarAudioClass];
+  return rateOf(session, kZarAudioClass, kZarSentBits) ? 0 : std::min(audio.maximum, audio.wanted);
+}
+
 void logStep(const ZarShareStep& step, const Claim& claim) {
   const unsigned allocation = kbps(step.allocation), reserve = kbps(step.reserve), borrowed = kbps(step.borrowed);
   auto& log = ZarClientBitRateDebugLog;
@@ -170,7 +177,7 @@ void reallocateOnce(Session& session) {
   raiseEstimate(session, claims);
   const std::uint32_t own = session.maxSendBandwidth, remote = session.remoteMaxBandwidth;
   const std::uint32_t estimate = ZarAbaGetSendRate(*session.services->aba).value_or(UINT32_MAX);
-  demand.available = std::min({own, remote, estimate});
+  demand.available = std::min<std::uint64_t>({own, remote, estimate + unsentSound(session, demand)});
   if (!demand.available) {
     ZAR_LOG(ZarClientBwLog, Info, "No bandwidth is available for reallocation: max %u, remote %u, avail %u", own,
             remote, estimate);

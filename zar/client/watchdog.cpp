@@ -4,6 +4,10 @@
 #include <cstdint>
 #include <mutex>
 
+// A call that comes later than this finds a process that has stood still, as when its computer was paused. What has
+// arrived meanwhile is still to be read, and may well be a reset.
+constexpr std::chrono::seconds kStandstill{2};
+
 // A reset only notes the time. The one pending call of the clock looks at it, and goes back to sleep when it is early.
 struct ZarWatchdog : std::enable_shared_from_this<ZarWatchdog> {
   std::shared_ptr<ovra5::Clock> clock;
@@ -27,7 +31,9 @@ struct ZarWatchdog : std::enable_shared_from_this<ZarWatchdog> {
   bool isDue(std::uint64_t number) {
     const std::lock_guard guard(lock);
     if (number != run) return false;
-    running = clock->now() < lastReset.load() + interval;
+    const auto now = clock->now();
+    if (now > lastReset.load() + interval + kStandstill) lastReset = now;
+    running = now < lastReset.load() + interval;
     if (running) sleep();
     return !running;
   }

@@ -8,6 +8,10 @@ namespace {
 
 constexpr char kRemainVariable[] = "DAROD_REMAIN_IN_CONF_UPON_NETWORKINTERFACE_INTERRUPTION";
 
+/// For so long a conference awaits another network: on the way from one Wi-Fi to the next there is none for seconds,
+/// and between two access points no carrier for a moment. The media give up after 30 s of silence.
+constexpr auto kLongestGap = 25s;
+
 /// A conference ends with the network, and its leave is refused from now on, so it is forgotten here.
 void loseNetwork(Locked& s) {
   if (changeState(s, Event::NetworkLost, ZarPortalConnectivity::NoValidInterfaces)) forgetRouter(s);
@@ -20,7 +24,8 @@ void onAllLost(Locked& s) {
     ZAR_PORTAL_LOG(Info, "Ignore network interface interruption based on environmental variable %s", kRemainVariable);
     return;
   }
-  loseNetwork(s);
+  if (s->state != State::InConference) return loseNetwork(s);
+  setAlarm(s, s->network.gapLimit, kLongestGap, loseNetwork);
 }
 
 /// Asks the endpoint manager whether it still hears us.
@@ -68,6 +73,7 @@ bool takeAddresses(Locked& s, const ZarPortalSystem::Interfaces& interfaces) {
 void onInterfaces(Locked& s, const ZarPortalSystem::Interfaces& interfaces) {
   s->network.hasReported = true;
   if (!takeAddresses(s, interfaces)) return;
+  stopAlarm(s, s->network.gapLimit);
   s->network.addresses.empty() ? onAllLost(s) : onChanged(s);
 }
 

@@ -112,6 +112,7 @@ struct Call {
 struct Network {
   std::set<std::string> addresses{};  ///< the valid ones
   bool hasSlept = false, wasInConference = false, hasReported = false;
+  Alarm gapLimit{};
   ZarPortalSystem::Watch interfaces{}, wakeUps{};
 };
 

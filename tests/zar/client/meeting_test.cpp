@@ -456,6 +456,18 @@ TEST_P(WhenALinkFalls, TheRateFollowsAndReturnsWhileTheSoundGoesOn) {
   EXPECT_TRUE(meeting.runUntil([&] { return sendRate() > 1'800'000; }, 30s)) << sendRate();
 }
 
+TEST(Meeting, AMutedPersonsPicturesReturnTooAfterANarrowLine) {
+  Meeting meeting({});
+  Member &ann = meeting.join("ann"), &bob = meeting.join("bob", 660, {});
+  ann.isMuted = true;
+  bob.show("ann camera");
+  ann.leg->up.change({.bitsPerSecond = 300'000, .delay = 20ms});
+  meeting.run(10s);
+  ann.leg->up.change({.bitsPerSecond = 2'500'000, .delay = 20ms});
+  const auto sendRate = [&] { return ZarClientMediaSessionGetTotalSendBitRate(ZarRoomGetMediaSession(*ann.room)); };
+  EXPECT_TRUE(meeting.runUntil([&] { return sendRate() > 1'800'000; }, 60s)) << sendRate();
+}
+
 INSTANTIATE_TEST_SUITE_P(Meeting, WhenALinkFalls, Values(Bottleneck{"Up", true}, Bottleneck{"Down", false}),
                          [](auto& info) { return info.param.name; });
 

@@ -121,7 +121,7 @@ std::shared_ptr<ZarRemoteSource> Person::remote(const std::string& sourceName) c
 
 void Person::capture(int tick) {
   const ZarFrameTimes times{tick * kSoundInterval, std::chrono::system_clock::now()};
-  if (const auto microphone = local("microphone")) {
+  if (const auto microphone = isMuted ? nullptr : local("microphone")) {
     const ZarAudioFormat format{kZarFloat32};
     const ZarAudioFrame full = media::tone(setUp.tone, format, tick);
     std::vector<float> samples(full.floats().begin(), full.floats().end());

@@ -63,6 +63,7 @@ class Person {
   const std::shared_ptr<ZarUserMediaEndpoint> endpoint;
   std::vector<ZarLocalConnection> connections;
   std::atomic<float> volume = 1;
+  std::atomic<bool> isMuted = false;          ///< its microphone gives nothing
   std::atomic<std::size_t> pictureCount = 0;  ///< of all that it has ever received
 
  private:

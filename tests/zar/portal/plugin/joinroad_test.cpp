@@ -195,7 +195,11 @@ TEST_F(RoomTest, ARouterThatNeitherPathReachesIsReportedOnce) {
 TEST_F(RoomTest, ALostInterfaceEndsTheMediaUntilOneIsBack) {
   Person& bob = seat("Bob");
   bob.read();
-  EXPECT_EQ(bob.mediaAfter([&] { bob.changeInterfaces({}); }), lineOf(Disabled::SignalingConnectionLost));
+  EXPECT_EQ(bob.mediaAfter([&] {
+    bob.changeInterfaces({});
+    bob.clock->runOut(25s);
+  }),
+            lineOf(Disabled::SignalingConnectionLost));
   EXPECT_EQ(bob.enter(), lineOf(Failed::ConnectionError));
   const auto connections = bob.heard->lines("connection 0").size();
   bob.changeInterfaces(settings.system.getInterfaces());

@@ -257,6 +257,7 @@ TEST_F(Join, AResetDuringACallThatTheNetworkEndsIsNotForgotten) {
   enter();
   resetByManager();
   changeInterfaces({});
+  clock->runOut(25s);
   changeInterfaces({wired("192.0.2.1")});
   ASSERT_EQ(heard->await("connectivity", 3), "connectivity 0");
   EXPECT_EQ(joins(), 2);
@@ -329,7 +330,13 @@ TEST_F(Join, AChangedAddressIsProbedAndALostOneAwaited) {
 TEST_F(Join, LosingTheNetworkInAConferenceOrSleepingMakesTheLinkAnew) {
   enter();
   changeInterfaces({wired("192.0.2.1")});  // a conference goes on through a mere change
+  changeInterfaces({});                    // and through a short gap
+  ASSERT_TRUE(eventually([&] { return clock->isSetTo(25s); }));
+  EXPECT_EQ(state(), State::InConference);
+  changeInterfaces({wired("192.0.2.2")});
+  ASSERT_TRUE(eventually([&] { return !clock->isSetTo(25s); }));
   changeInterfaces({});
+  clock->runOut(25s);
   EXPECT_EQ(heard->await("connectivity", 2), "connectivity 3");
   changeInterfaces({wired("192.0.2.1")});
   EXPECT_EQ(heard->await("connectivity", 3), "connectivity 0");
@@ -349,6 +356,7 @@ TEST_F(Join, LosingTheNetworkInAConferenceOrSleepingMakesTheLinkAnew) {
 TEST_F(Join, AConferenceThatWasLostWithTheNetworkIsNotClaimedLater) {
   enter();
   changeInterfaces({});
+  clock->runOut(25s);
   changeInterfaces({wired("192.0.2.1")});
   heard->await("connectivity 0", 2);
   changeInterfaces({wired("192.0.2.2")});
