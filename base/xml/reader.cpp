@@ -239,22 +239,25 @@ struct Parsing {
     XML_StopParser(parser.get(), XML_FALSE);
   }
 
+  /// A family that takes no document in part takes none inside another family's document either.
+  bool recovers() const {
+    const auto strict = [](const Frame& frame) { return frame.type && !frame.type->recovers; };
+    return !frames.empty() && std::none_of(frames.begin(), frames.end(), strict);
+  }
+
   /// An element has no place where it stands, or it ends (`slash` is "/") before it is complete. Where the schema
   /// allows it, the element around keeps what it has and ignores the rest; otherwise the document is refused.
   void misfit(const char* slash, const char* name) {
-    // A family that takes no document in part takes none inside another family's document either.
-    const auto strict = [](const Frame& frame) { return frame.type && !frame.type->recovers; };
-    const bool recovers = !frames.empty() && std::none_of(frames.begin(), frames.end(), strict);
-    if (recovers ? mayRemark() : mayLog()) {
-      if (!recovers) ZAR_LOG(log, Warning, "Error processing %.*s.", kShownOfName, name);
+    const bool goesOn = recovers();
+    if (goesOn ? mayRemark() : mayLog()) {
+      if (!goesOn) ZAR_LOG(log, Warning, "Error processing %.*s.", kShownOfName, name);
       ZAR_LOG(log, Warning, "Parsing failed on <%s%.*s> at line %lu column %lu", slash, kShownOfName, name, line(),
               column());
       ZAR_LOG(log, Warning, "Recovering from parsing failure...");
-      if (!recovers) ZAR_LOG(log, Warning, "Cannot recover parser from error");
+      if (!goesOn) ZAR_LOG(log, Warning, "Cannot recover parser from error");
     }
-    if (!recovers) return refuse("<" + std::string(slash).append(name, strnlen(name, kShownOfName)) + "> doesn't fit");
+    if (!goesOn) return refuse("<" + std::string(slash).append(name, strnlen(name, kShownOfName)) + "> doesn't fit");
     frames.back().spoilt = true;
-    text = nullptr;
   }
 
   // ---- Namespaces ----
@@ -423,7 +426,7 @@ struct Parsing {
       ++markupDepth;
       return isInUnknown() ? appendStartTag(*markup, name, attributes) : copyTag();
     }
-    if (!frames.empty() && frames.back().spoilt) {
+    if (ignored || (!frames.empty() && frames.back().spoilt)) {
       ++ignored;
       return;
     }
@@ -436,7 +439,10 @@ struct Parsing {
     Frame& frame = frames.back();
     if (!frame.type || !take(frame, elementName)) {
       ++ignored;
-      return misfit("", name);
+      text = nullptr;
+      // Where any order is allowed, what comes behind an unknown element still finds its place.
+      if (!frame.type || !frame.type->anyOrder || !recovers()) misfit("", name);
+      return;
     }
     ++frame.count;
     startValue(*frame.current, newValue(*frame.current, frame.list), name, attributes);
@@ -501,7 +507,7 @@ struct Parsing {
       }
       endMarkup();  // the end of the element whose markup was kept
     } else if (ignored) {
-      --ignored;
+      if (--ignored == 0 && !frames.back().spoilt) text = frames.back().text;
       return;
     }
     Frame& frame = frames.back();

@@ -114,6 +114,32 @@ TEST(Stanzas, ApplicationsOwnErrorIsNoDefinedCondition) {
   EXPECT_TRUE(std::holds_alternative<std::monostate>(iq->error->condition));
 }
 
+// Servers put what newer extensions ask for into older ones.
+TEST(Stanzas, UnknownElementHidesNothingBehindIt) {
+  const struct {
+    std::string_view sent, understood;
+  } cases[] = {
+      {R"(<vCard xmlns="vcard-temp"><URL>u<x/></URL><FN>Ann</FN><ORG><ORGNAME>o</ORGNAME><FN>o</FN></ORG>
+  <TEL><WORK/><PREFIX/><NUMBER>1</NUMBER></TEL><BDAY/><EMAIL><USERID>a@b</USERID></EMAIL></vCard>)",
+       R"(<vCard xmlns="vcard-temp"><FN>Ann</FN><EMAIL><USERID>a@b</USERID></EMAIL>
+  <TEL><WORK></WORK><NUMBER>1</NUMBER></TEL></vCard>)"},
+      {R"(<query xmlns="http://jabber.org/protocol/muc#owner"><x xmlns="jabber:x:data" type="form">
+  <field var="lang"><validate xmlns="urn:v" datatype="xs:language"><range/></validate><value>de</value></field></x>
+  </query>)",
+       R"(<query xmlns="http://jabber.org/protocol/muc#owner"><x xmlns="jabber:x:data" type="form">
+  <field var="lang"><value>de</value></field></x></query>)"},
+      {R"(<jingle xmlns="urn:xmpp:jingle:1" action="session-terminate" sid="s"><reason><why xmlns="urn:x">w</why>
+  <busy/><text>t</text></reason></jingle>)",
+       R"(<jingle xmlns="urn:xmpp:jingle:1" action="session-terminate" sid="s"><reason><busy></busy><text>t</text>
+  </reason></jingle>)"},
+  };
+  for (const auto& [sent, understood] : cases) {
+    const auto iq = xml::parse<ZarXmppIq>(R"(<iq id="1" type="result">)" + flat(sent) + "</iq>");
+    ASSERT_TRUE(iq) << sent;
+    EXPECT_EQ(xml::write(*iq, {.xmlns = ""}), R"(<iq id="1" type="result">)" + flat(understood) + "</iq>");
+  }
+}
+
 // Read in part, such a search would ask for something other than what was meant.
 TEST(Stanzas, SearchIsTakenWholeOrNotAtAll) {
   const std::string field = R"(<field name="n" value="v"/>)";
@@ -131,6 +157,7 @@ TEST(Stanzas, SearchIsTakenWholeOrNotAtAll) {
   } cases[] = {
       {search(field), true},
       {search(field, ""), false},
+      {search(field, R"(<limit/><return offset="0" max="1"/>)"), false},
       {search(""), false},
       {search(field + field), false},
       {search("<and>" + field + "<or>" + field + field + field + "</or></and>"), true},

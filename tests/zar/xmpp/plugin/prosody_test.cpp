@@ -79,9 +79,14 @@ TEST_F(Prosody, HasRoomsWithPinChatHistoryAndModerators) {
     told.note("change " + std::to_string(static_cast<int>(result)));
   };
   ann->heard->take();
-  EXPECT_TRUE(anns->setProperties({.name = "The Cave", .passwordProtected = true, .roomPin = "1234"}, changed));
+  EXPECT_TRUE(anns->setProperties({.name = "The Cave", .language = "de", .passwordProtected = true, .roomPin = "1234"},
+                                  changed));
   EXPECT_EQ(told.await("change"), "change 0");
   EXPECT_TRUE(ann->heard->gets("properties The Cave"));
+  EXPECT_TRUE(anns->getProperties([&](const std::optional<ZarRoomProperties>& all, auto) {
+    told.note("language " + (all ? all->language.value_or("?") : "unknown"));
+  }));
+  EXPECT_EQ(told.await("language"), "language de");
 
   EXPECT_EQ(bob->enter(bobs, "0000"), "not entered 2");
   EXPECT_TRUE(anns->sendMessage("Who is there?"));
