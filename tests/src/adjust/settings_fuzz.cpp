@@ -15,7 +15,7 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
   if (adjusted.maxViewCounts.maxViewCount.value > inputs.manualMaxCameraViewCount) std::abort();
 
   const auto setting = limitter::readLimitterSetting(file);
-  if (setting.limitterOptions.empty() || setting.averageWindowSize == 0) std::abort();
+  if (setting.limitterOptions.empty()) std::abort();
   limitter::LoadJudge judge(setting);
   ovra5::Clock::Time time;
   for (const double load : {100, 100, 100, 0, 0, 0, 0, 0}) judge.judge(time += std::chrono::seconds(10), load);

@@ -258,12 +258,11 @@ std::vector<Item> ZarCsConfDataTable<Item>::list() const {
   return items;
 }
 
-template <class Item>
-std::vector<std::string> ZarCsConfDataTable<Item>::latest(
-    std::optional<ZarCsConfDataParserOnJoinRequestType> ZarCsRouter::*setting)
-    const requires std::is_same_v<Item, ZarCsRouter> {
+template <>
+std::vector<std::string> ZarCsConfDataTable<ZarCsRouter>::latest(
+    std::optional<ZarCsConfDataParserOnJoinRequestType> ZarCsRouter::*setting) const {
   std::size_t index = 0, wanted = 0;
-  forEach(Kind<Item>::kChangeable, [&](auto member) {
+  forEach(Kind<ZarCsRouter>::kChangeable, [&](auto member) {
     if (member == setting) wanted = index;
     ++index;
   });

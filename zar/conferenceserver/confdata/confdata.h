@@ -51,9 +51,8 @@ class ZarCsConfDataTable {
   /// Each as an Add, in the order of their keys.
   std::vector<Item> list() const;
 
-  /// The routers that care about this setting, the one that changed it last first.
-  std::vector<std::string> latest(std::optional<ZarCsConfDataParserOnJoinRequestType> ZarCsRouter::*setting)
-      const requires std::is_same_v<Item, ZarCsRouter>;
+  /// The routers that care about this setting, the one that changed it last first. For their own table only.
+  std::vector<std::string> latest(std::optional<ZarCsConfDataParserOnJoinRequestType> ZarCsRouter::*setting) const;
 
  private:
   struct Entry : ZarCsConfDataAges<Item> {
@@ -70,6 +69,10 @@ class ZarCsConfDataTable {
   std::map<Key, Entry> entries_;
   std::set<Key> claimed_;  // the values that only one entry may have, each with its member's name
 };
+
+template <>
+std::vector<std::string> ZarCsConfDataTable<ZarCsRouter>::latest(
+    std::optional<ZarCsConfDataParserOnJoinRequestType> ZarCsRouter::*setting) const;
 
 struct ZarCsConfData {
   ZarCsConfDataTable<ZarCsCamera> cameras;

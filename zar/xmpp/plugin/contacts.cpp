@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cctype>
-#include <ranges>
 
 #include "zar/xmpp/address.h"
 #include "zar/xmpp/answers.h"
@@ -43,7 +42,7 @@ std::vector<ZarContactAddress> addressesOf(const std::vector<Address>& entries,
   std::vector<ZarContactAddress> addresses;
   for (const Address& entry : entries) {
     if ((entry.*value).value_or("").empty()) continue;
-    ZarContactAddress& address = addresses.emplace_back(*(entry.*value));
+    ZarContactAddress& address = addresses.emplace_back(ZarContactAddress{*(entry.*value)});
     for (const auto& [isSo, word] : words) {
       if (entry.*isSo) address.types.push_back(word);
     }
@@ -247,7 +246,8 @@ void ZarXmppContacts::subscription(Type type, const std::string& from) {
     }
     const bool isNew = known == contacts_.end();
     // The server repeats at the next sign-in what isn't answered.
-    if (isNew && std::ranges::count_if(contacts_ | std::views::values, hasOnlyAsked) >= kMostAskers) return;
+    const auto asks = [](const auto& one) { return hasOnlyAsked(one.second); };
+    if (isNew && std::ranges::count_if(contacts_, asks) >= kMostAskers) return;
     ZarContact contact = isNew ? ZarContact{.id = from} : known->second;
     setIncoming(contact, State::Pending);
     publish(contact);

@@ -147,7 +147,7 @@ bool ZarXmppMembership::askForEach(const std::vector<ZarXmppMucAdminItem>& items
     std::size_t waiting;
     Change result = Change::Ok;
   };
-  const auto count = std::make_shared<Count>(items.size());
+  const auto count = std::make_shared<Count>(Count{items.size()});
   const auto answered = [count, done = std::move(done)](const std::optional<ZarXmppIq>& answer) {
     if (count->result == Change::Ok) count->result = changeResultOf(answer);
     if (--count->waiting == 0) done(count->result);

@@ -89,7 +89,7 @@ std::vector<ZarSearchFieldDescription> ZarSimpleSearchFieldsRead(const ZarXmppSe
   }
   for (const auto& field : answer.form->field) {
     if (!field.var || field.var == kFormType || field.type == "hidden" || field.type == "fixed") continue;
-    auto& description = fields.emplace_back(*field.var, field.label.value_or(*field.var));
+    auto& description = fields.emplace_back(ZarSearchFieldDescription{*field.var, field.label.value_or(*field.var)});
     for (const auto& option : field.option) description.options.push_back(option.value);
   }
   return fields;
@@ -162,7 +162,7 @@ ZarXmppSearchQuery ZarSimpleSearchWrite(const std::vector<ZarSearchFieldValue>& 
   ZarXmppSearchQuery query;
   if (!asForm) {
     for (const auto& [name, value] : fields) {
-      const auto field = std::ranges::find_if(kPlainFields, [&](const auto& one) { return one.name == name; });
+      const auto field = std::ranges::find(kPlainFields, name, &PlainField::name);
       if (field != std::end(kPlainFields)) query.*field->value = value;
     }
     return query;
