@@ -37,7 +37,8 @@ class IConferenceClientEventSink {
   virtual void onJoinedConferenceFail(const KtErrorInfo_tag& reason) = 0;
   virtual void onJoinedConference(const KtJoinedConferenceInfo_tag& info) = 0;
   virtual void onLeavedConference(const KtErrorInfo_tag& reason) = 0;
-  /// Has left while the connection was away, which the application learns from the list of `onReconnectConference`.
+  /// Has left without an `onParticipantLeft`: while the connection was away, which the application learns from the list
+  /// of `onReconnectConference`, or hidden from this client.
   virtual void onParticipantGone(const KtParticipantInfo_tag& participant) = 0;
   virtual void onReconnectConference(const KtJoinedConferenceInfo_tag& info) = 0;
   virtual void onSetOverTimeCountTimer(unsigned secondsSinceEnd) = 0;

@@ -251,6 +251,7 @@ void rcvParticipantLeave(const ReceivedEvent& event) {
   const auto participant = readParticipant(event.data(), nullptr);
   if (isHidden(event, participant)) {
     KT_LOG(logLevel::Info, "Target User leave Infomation Skip.");
+    event.tell(&Sink::onParticipantGone, *participant);  // pointer and cursor may be on the screen
     return;
   }
   changeParticipants(event, [&](ParticipantListStorage& list) { return list.remove(participant->ownParticipantId); });

@@ -159,6 +159,7 @@ TEST_F(Window, ReportsBeingHiddenButNotBeingMinimized) {
 }
 
 struct Virtual : DeviceTest {
+  void TearDown() override { host->settle(); }  // whatever is still to be noted
   template <class Source>
   DarodVirtualSourceListener<Source> noting() {
     return {[this](auto&, nanoseconds interval) { calls.add("start " + std::to_string(1s / interval)); },

@@ -157,6 +157,7 @@ TEST_F(Receiving, StatisticsTellWhatWasAskedForWhileFramesCome) {
   EXPECT_THAT(cameras(), IsEmpty());
 
   bob.send(*source, pictureOf({64, 36}));
+  ASSERT_TRUE(waitFor([&] { return cameras().at(0).maxStreamWidth > 0; }));
   desk.clock->stall(100s);
   const auto stats = cameras().at(0);
   EXPECT_EQ(
