@@ -346,7 +346,7 @@ TEST_F(TokenMeeting, SurvivesTwentySecondsWithoutItsServer) {
       for (auto& line : expected) line.insert(0, whose);
       EXPECT_EQ(one->heard->lines(whose), expected) << one->name;
     }
-    EXPECT_LT(one->seen->of(other->name + "'s camera").timing.longestStill(), 3s) << one->name;
+    EXPECT_LT(one->seen->of(other->name + "'s camera").timing.longestStill(), kCut / 2) << one->name;
     EXPECT_THAT(one->heard->lines("disconnected"), testing::IsEmpty());
   }
 }
