@@ -125,7 +125,8 @@ void SharingControls::shareDesktop(const std::string& id, bool isPointable) {
     if (!isSelected) exchangeDesktop(previous);
     // The stack reports nothing new of a desktop that it shares already.
     const bool isSame = previous && previous->id == desktop->id;
-    if (isSelected && isSame && previous->pointable != desktop->pointable) pointingChanged_.on_next(true);
+    if (isSelected && isSame && previous->pointable != desktop->pointable)
+      steps_.on_next(&SharingControls::onPointingChanged);
     return isSelected;
   });
 }
@@ -182,12 +183,8 @@ void SharingControls::follow(const ManagerLifecycle::Run& run, IRxDeridUzuviz& a
            [](ClientCore& core, const boost::shared_ptr<LocalMonitor>& monitor) {
              core.sharing.onDesktopStarted(*monitor);
            });
-  pipeline({nullptr, run}, joined_.get_observable().observe_on(worker), core_.weak_from_this(),
-           [](ClientCore& core, bool) { core.sharing.announceEarlyDesktop(); });
-  pipeline({nullptr, run}, reconnected_.get_observable().observe_on(worker), core_.weak_from_this(),
-           [](ClientCore& core, bool) { core.sharing.announceDesktopAgain(); });
-  pipeline({nullptr, run}, pointingChanged_.get_observable().observe_on(worker), core_.weak_from_this(),
-           [](ClientCore& core, bool) { core.sharing.onPointingChanged(); });
+  pipeline({nullptr, run}, steps_.get_observable().observe_on(worker), core_.weak_from_this(),
+           [](ClientCore& core, auto step) { (core.sharing.*step)(); });
   const auto kindOf = [](const boost::shared_ptr<LocalMonitor>& desktop,
                          const boost::shared_ptr<LocalWindowShare>& window,
                          const boost::shared_ptr<VirtualWindowShare>& images) {

@@ -39,9 +39,9 @@ class SharingControls {
   void shareImages(int width, int height);
   void stop();
   /// Announces a desktop that was shared before the meeting.
-  void onJoined() { joined_.on_next(true); }
+  void onJoined() { steps_.on_next(&SharingControls::announceEarlyDesktop); }
   /// Makes up for an announcement of the desktop that couldn't be sent while the signalling was away.
-  void onReconnected() { reconnected_.on_next(true); }
+  void onReconnected() { steps_.on_next(&SharingControls::announceDesktopAgain); }
   void onMeetingOver();
   /// The stack reports no end any more.
   void onLogicStopped();
@@ -79,7 +79,7 @@ class SharingControls {
 
   ClientCore& core_;
   Update report_{[this] { report(); }};  // one event at a time, so that the last one is true
-  const rxcpp::subjects::subject<bool> joined_, reconnected_, pointingChanged_;
+  const rxcpp::subjects::subject<void (SharingControls::*)()> steps_;  // to take among the adapter's events
   std::atomic<bool> isAnnouncementLost_ = false;  // the latest one of this meeting: a desktop's start or its end
   mutable std::mutex mutex_;
   Kind told_ = Kind::Nothing;                          // to the application
