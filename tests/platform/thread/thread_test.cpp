@@ -111,4 +111,12 @@ TEST_F(Threads, OfADeviceFreeItBeforeTheyTellOfAFailure) {
   EXPECT_THAT(logged().take(), testing::IsEmpty());
 }
 
+TEST_F(Threads, OfADeviceSkipTheTicksThatTheyHaveMissed) {
+  ZarWaiter waiter;
+  const auto begin = std::chrono::steady_clock::now();
+  auto tick = begin - 1s;
+  EXPECT_TRUE(waiter.sleepToNextTick(tick, 1ms));
+  EXPECT_GE(tick, begin);
+}
+
 }  // namespace

@@ -481,6 +481,14 @@ TEST_F(Room, AfterAChangeOfNetworkIceStartsAnewIfTheRouterAgrees) {
   moveTo("127.0.0.3");
   EXPECT_THAT(membership->requests, ElementsAre("offer", "offer", "offer"));
   EXPECT_NE(ufrag(), before);
+
+  // The next attempt begins with the addresses of its own time.
+  leg->gathersSlowly = false;
+  moveTo("127.0.0.4");
+  play("booted Enable acquired");
+  const auto next = ufrag();
+  play("answer enabled");
+  EXPECT_EQ(ufrag(), next);
 }
 
 TEST_F(Room, AfterAChangeOfNetworkARouterThatAnswersOnlyNewsIsNotAwaited) {

@@ -13,7 +13,8 @@ namespace {
 using namespace test;
 using testing::ElementsAre;
 
-constexpr char kScreen[] = "Screen (your desktop asks which)", kWindow[] = "Window (your desktop asks which)";
+constexpr char kScreen[] = "Screen (your desktop asks which)", kWindow[] = "Window (your desktop asks which)",
+               kToken[] = "state/ktlite/screen";
 
 struct Wayland : DeviceTest {
   /// Whether the viewer gets more pictures, of this size and with these brightnesses in the corner and in the middle.
@@ -65,6 +66,8 @@ TEST_F(Wayland, AScreenIsAskedForOnceAndSeenAlsoWhenItIsStillOrResized) {
   EXPECT_TRUE(shows({800, 600}));
   DarodVideoSourceDisable(DarodVideoSourceOf(*monitor));
 
+  const auto permissions = std::filesystem::status(desktop.folder() / kToken).permissions();
+  EXPECT_EQ(permissions, std::filesystem::perms(0600)) << "it opens the screen";
   // As in another run of the application.
   const ZarDeviceManagers others = ZarSystemDeviceManagers();
   DeviceEvents<ZarScreen> again(*others.screens, &ZarScreen::name);
@@ -98,6 +101,7 @@ TEST_F(Wayland, AShareThatIsRefusedOrEndedThereComesBackAsANewEntry) {
   EXPECT_THAT(host->settle(), ElementsAre(State::Started));
   desktop.stop("portal-backend");
   EXPECT_THAT(events.next(2), ElementsAre("removed it", "added it"));
+  EXPECT_FALSE(std::filesystem::exists(desktop.folder() / kToken)) << "the next time the desktop asks again";
   EXPECT_TRUE(waitFor([&] { return host->states.size() > 0; }));
   EXPECT_THAT(host->settle(), ElementsAre(State::Error));
 

@@ -93,6 +93,10 @@ TEST_F(Calls, AreDeclinedWhereNobodyListensOrWants) {
   EXPECT_EQ(told.count("2 ended"), 0);
   EXPECT_TRUE(VirezIzidiziraEndCall(*ann->connector, "2"));
   EXPECT_TRUE(bob->heard.gets(kDeclined, 3));
+  bob->call(kAnn);
+  ASSERT_TRUE(told.gets("3: Bob " + kBob));
+  server.end(kAnn, ZarLogOutReason::ConnectionLost);
+  EXPECT_TRUE(told.gets("3 ended"));
 }
 
 TEST_F(Calls, AreHeardAndSeenBothWaysOnceAcceptedAndEndForBoth) {

@@ -216,6 +216,14 @@ TEST_F(ConnectorTest, MediaIsProtectedAndTakesOnlyTheWaysThatAreAllowed) {
   ASSERT_TRUE(connect());
   ASSERT_TRUE(waitFor([&] { return told.lines().size() == 3; }));
   EXPECT_EQ(told.lines().back(), failed(Fail::MediaNotEnabled)) << "the route names no relay";
+
+  // Another computer's server can't be reached from a loopback address.
+  const auto interfaces = DarodEndpointGetMediaNetworkInterfaces_(false);
+  if (interfaces.empty()) return;
+  ASSERT_TRUE(VirezIzidiziraSetUDPTransport(*connector, true));
+  ASSERT_TRUE(VirezIzidiziraConnectToRoomWithKey(*connector, "192.0.2.1", "ann", "password", "key", "", events()));
+  ASSERT_TRUE(told.gets("connected", 2));
+  EXPECT_EQ(firstComponent().addresses.at(0).host, interfaces.at(0).address);
 }
 
 TEST_F(ConnectorTest, NothingOfOneConnectIsLeftForTheNext) {

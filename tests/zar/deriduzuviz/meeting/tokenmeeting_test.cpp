@@ -308,7 +308,10 @@ TEST_F(TokenMeeting, IsTheSameBehindEveryDoor) {
       VirezIzidiziraSetWebProxyTransportAddress(*bob.connector, "127.0.0.1", proxy.port());
       VirezIzidiziraSetWebProxyAddressCredentials(*bob.connector, "127.0.0.1", "clerk", "proxy password");
     }
+    const auto before = wiretap().size();
     ASSERT_TRUE(bob.join(host)) << server.log();
+    const std::string said = wiretap(), offer = said.substr(said.find("session-initiate", before));
+    EXPECT_EQ(offer.find("inline:") < offer.find("</jingle>"), !host.starts_with("ws:")) << "the keys of the media";
     EXPECT_TRUE(ann.sees(bob) && ann.hears(bob) && bob.sees(ann) && bob.hears(ann));
     EXPECT_TRUE(bob.leave());
   }

@@ -138,7 +138,9 @@ TEST(XmppMedia, IsStartedAndStoppedInOrder) {
     t.focus->session->showSource("cam", {});
     EXPECT_TRUE(t.heard->gets("show cam"));
     EXPECT_TRUE(t.room->setLocalCapabilities(capabilitiesOf("other")));
+    t.focus->session->setLocalCapabilities(capabilitiesOf("share"));
     t.server.settle();
+    EXPECT_THAT(t.server.journal(), Contains(HasSubstr("content-accept")));
     // What hasn't changed is not said again, but the room may want to hear it.
     t.heard->take();
     t.room->repeatRemoteCapabilities();
@@ -198,7 +200,14 @@ TEST(XmppMedia, EachBrokenLegIsReportedOnceAndTheNextJoinWorks) {
   EXPECT_EQ(t.muc->heard.lines("refused").size(), 1u) << "anybody in the room could";
   EXPECT_EQ(mediaAfter([&] { fail(kRoom); }), disabled(Disabled::ConferenceDestroyed));
 
-  ASSERT_EQ(t.startMedia(), "media enabled");
+  // The room may name the conference after its answer.
+  t.muc->answer("<start", "");
+  EXPECT_TRUE(t.room->getReflector());
+  t.server.settle();
+  t.muc->send("<iq id='1' type='set' to='ann@localhost/1' from='" + kRoom +
+              "'><conf xmlns='http://ktlite.local/ns/ZarXmppMucMedia.xsd' reflector='" + kFocus + "' id='c2'/></iq>");
+  ASSERT_TRUE(t.heard->gets("route " + kFocus + " c2"));
+  EXPECT_EQ(mediaAfter([&] { t.room->startMedia(capabilitiesOf("cam")); }), "media enabled");
   EXPECT_EQ(mediaAfter([&] { t.room->leave(); }), disabled(Disabled::Disabled));
   EXPECT_TRUE(t.heard->gets("left 0"));
   t.server.settle();

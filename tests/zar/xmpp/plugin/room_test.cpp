@@ -309,6 +309,7 @@ TEST(XmppRoom, ModeratorsActOnPeopleAndProperties) {
   EXPECT_THAT(next(), AllOf(HasSubstr("role=\"moderator\""), HasSubstr("nick=\"Bob\"")));
   t.present(kBob, "<item affiliation='none' role='moderator' jid='bob@localhost/desk'/>");
   t.server.settle();
+  t.muc->answer("role=\"participant\"", RoomOfAccount::error("forbidden"));  // the first of two requests
   EXPECT_TRUE(t.room->setClearances({{"bob@localhost", ZarRoomClearance::Member}}, {}, done));
   t.server.settle();
   EXPECT_THAT(t.muc->heard.take(),
@@ -319,12 +320,12 @@ TEST(XmppRoom, ModeratorsActOnPeopleAndProperties) {
   EXPECT_TRUE(t.room->disconnectParticipants({}, "r2"));
   EXPECT_THAT(t.heard->await("app r2"), AllOf(HasSubstr("\"DisconnectAll\""), HasSubstr("\"unauthorized\"")));
   t.server.settle();
-  t.muc->heard.take();
+  EXPECT_THAT(t.muc->heard.take(), ElementsAre(HasSubstr("nick=\"Bob\""))) << "but not herself";
 
   t.muc->answer("muc#owner", RoomOfAccount::error("not-acceptable"));
   EXPECT_TRUE(t.room->setProperties({.membersOnly = true}, done));
   EXPECT_THAT(next(), AllOf(HasSubstr("type=\"submit\""), HasSubstr("muc#roomconfig_membersonly"), HasSubstr(">1<")));
-  EXPECT_THAT(told.lines(), ElementsAre("change 0", "change 0", "change 0", "change 5"));
+  EXPECT_THAT(told.lines(), ElementsAre("change 0", "change 0", "change 3", "change 5"));
   EXPECT_TRUE(t.room->deleteRoom());
   EXPECT_TRUE(t.heard->gets("deleted 4"));
 
@@ -510,11 +511,16 @@ TEST(XmppRoom, StaysAliveInSilenceAndNoticesItsEnd) {
   }
   EXPECT_EQ(t.heard->lines("alive").size(), 24u);
   EXPECT_THAT(t.muc->heard.lines("<iq").back(), HasSubstr("to=\"" + kOwn + "\""));
+  // The time without a connection doesn't count as silence.
+  std::dynamic_pointer_cast<ZarXmppStreamListener>(t.service)->connectionStatusChanged(ZarConnectionStatus::Connected);
+  EXPECT_EQ(t.heard->lines("alive").size(), 25u);
   // The room may be out of reach for a while.
-  t.muc->answer("urn:xmpp:ping", RoomOfAccount::error("remote-server-timeout"));
-  t.clock->advance(5s);
-  t.server.settle();
-  EXPECT_THAT(t.heard->lines("left"), IsEmpty());
+  for (const char* condition : {"remote-server-timeout", "remote-server-not-found", "service-unavailable"}) {
+    t.muc->answer("urn:xmpp:ping", RoomOfAccount::error(condition));
+    t.clock->advance(5s);
+    t.server.settle();
+    EXPECT_THAT(t.heard->lines("left"), IsEmpty()) << condition;
+  }
   t.muc->answer("urn:xmpp:ping", RoomOfAccount::error("not-acceptable"));
   t.clock->advance(5s);
   EXPECT_EQ(t.heard->await("left"), "left 1");

@@ -342,8 +342,13 @@ TEST(JingleSession, TwoEndsAgree) {
   EXPECT_EQ(textOf(annsOwner->session->remoteCapabilities()), "u:b");
   EXPECT_EQ(textOf(bobsOwner->session->remoteCapabilities()), "u:ae");
 
+  annsOwner->session->showSource("b", ZarShowRequest{.size = {{640, 360}}});
+  EXPECT_TRUE(journal.gets("bob show:b@640"));
+
   bobsOwner->session->terminate(ZarSessionEndReason::RemoteReject);
   server.settle();
+  const std::weak_ptr over = std::exchange(annsOwner->session, nullptr);
+  EXPECT_TRUE(over.expired());
   EXPECT_EQ(journal.lines("ann ended"), test::Lines{"ann ended:Remote reject"});
   EXPECT_EQ(journal.lines("bob ended"), test::Lines{"bob ended:Terminate completed"});
 }

@@ -269,6 +269,26 @@ TEST_F(Scripted, TheServersReasonsAreTold) {
   const std::string greeting = kGreeting;
   server.says(greeting.substr(0, greeting.find("<stream:features>")) + error("host-unknown"), "<stream:stream");
   EXPECT_EQ(openStream(client()).second, openedWith(ZarLogInResult::ServiceUnavailable));
+  server.says(std::string(greeting).replace(greeting.find("PLAIN"), 5, "SCRAM-SHA-1"), "<stream:stream");
+  EXPECT_EQ(openStream(client()).second, openedWith(ZarLogInResult::MiscAuthError)) << "it doesn't prove itself";
+}
+
+TEST_F(Scripted, WhatCanNotBeResumedEndsAtOnce) {
+  server.says("<failed xmlns='urn:xmpp:sm:3'/>", "<resume");  // as after a restart
+  const auto stream = client();
+  const auto ann = openStream(stream).first;
+  clock->advance(30s);
+  ASSERT_TRUE(server.hears("urn:xmpp:ping"));
+  clock->advance(10s);
+  ASSERT_TRUE(ann->gets("status 2"));
+  clock->advance(1s);
+  EXPECT_TRUE(ann->gets("closed 1"));
+
+  server.says("<failed xmlns='urn:xmpp:sm:3'/>", "<enable");
+  const auto other = client();
+  const auto bob = openStream(other).first;
+  server.leaves();
+  EXPECT_TRUE(bob->gets("closed 1"));
 }
 
 TEST_F(Scripted, EveryRequestIsAnswered) {
@@ -282,12 +302,13 @@ TEST_F(Scripted, EveryRequestIsAnswered) {
     EXPECT_TRUE(server.hears(std::string("id=\"") + id));
     EXPECT_TRUE(server.hears(answer));
   }
-  // An answer that can't be read is one all the same.
+  // An answer that can't be read is one all the same, if it comes from whom was asked.
   stream->request({.to = "x@y", .type = ZarXmppIqAttrsType::get, .payload = ZarXmppHelloHello()}, ann->noting("hello"));
   ASSERT_TRUE(server.hears("<hello"));
   const std::string heard = server.heard(), begin = "id=\"";
-  const auto id = heard.substr(heard.rfind(begin) + begin.size());
-  server.saysNow("<iq from='x@y' id='" + id.substr(0, id.find('"')) + "' type='result'>" + kOddSearch + "</iq>");
+  const auto rest = heard.substr(heard.rfind(begin) + begin.size()), id = rest.substr(0, rest.find('"'));
+  server.saysNow("<iq from='mal@y' id='" + id + "' type='result'/>");
+  server.saysNow("<iq from='x@y' id='" + id + "' type='result'>" + kOddSearch + "</iq>");
   EXPECT_TRUE(ann->gets("hello refused"));
 }
 
