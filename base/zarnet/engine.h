@@ -13,6 +13,7 @@
 #include <boost/asio/ip/address.hpp>
 
 #include "base/zarnet/deliver.h"
+#include "base/zarnet/resolve.h"
 #include "base/zarnet/sockets.h"
 #include "platform/network/addresswatch.h"
 #include "platform/thread/thread.h"
@@ -60,11 +61,6 @@ class ZarSocketTransport final : public ZarTransport {
   const std::shared_ptr<ZarTrafficCounters> counters_ = std::make_shared<ZarTrafficCounters>();
   const std::string name_ = Socket::kName;
 };
-
-/// Finds the addresses of a host on a thread of its own, since the system's look-up cannot be interrupted, and gives
-/// them to `found` on `context`, which does not wait for it. Numeric addresses are found at once.
-void ZarSocketResolve(std::shared_ptr<boost::asio::io_context> context, const std::string& host,
-                      std::function<void(int status, std::vector<boost::asio::ip::address>)> found);
 
 /// Binds a socket to the numeric `host` through `bind(address, oneFamily, status)`. Without a host: to every address of
 /// both families, or of the old one where there is no other.

@@ -3,6 +3,7 @@
 #include <boost/make_shared.hpp>
 
 #include "base/json/binding.h"
+#include "src/conference/readeach.h"
 
 namespace json = ovra5::json;
 using ovra5::ChatLogCluster;
@@ -40,8 +41,8 @@ void ChatLogStorage::addMessage(const Message& message) {
 
 ChatLogStorage readChatLog(const picojson::value& chatData, const std::string& ownId) {
   ChatLogStorage log;
-  for (const auto& entry : chatData.get("data").get<picojson::array>())
-    log.addMessage(boost::make_shared<ChatLogCluster>(entry, ownId));
+  readEach("chatData", chatData.get("data"),
+           [&](const picojson::value& entry) { log.addMessage(boost::make_shared<ChatLogCluster>(entry, ownId)); });
   return log;
 }
 

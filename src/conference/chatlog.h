@@ -37,7 +37,8 @@ class ChatLogStorage {
   std::size_t bytes_ = 0;  ///< of them all
 };
 
-/// The chat so far, as the message that establishes the session carries it. Throws where it is malformed.
+/// The chat so far, as the message that establishes the session carries it, without malformed entries. Throws where
+/// there is no list.
 ChatLogStorage readChatLog(const picojson::value& chatData, const std::string& ownId);
 
 }  // namespace ovra5

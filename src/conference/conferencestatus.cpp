@@ -40,13 +40,23 @@ constexpr auto json::rows<Record> = std::tuple(
     json::row(&Record::enqueteSaveMode, "enqueteSaveMode", json::ifPresent(kSaveMode)),
     json::row(&Record::bandwidthLimited, "bandwidth?/isLimited", json::ifFits()));
 
+namespace {
+
+/// A name that participants give. The service passes on whatever they sent, and what is no text must harm nobody.
+struct GivenName : json::AnyType {
+  static void convert(std::string& to, const value& from) { json::ifFits()(to, &from); }
+};
+
+}  // namespace
+
 template <>
-constexpr auto json::rows<Texts> = std::tuple(
-    json::row(&Texts::conferenceName, "conferenceName"), json::row(&Texts::roomName, "roomName"),
-    json::row(&Texts::conferenceURL, "conferenceURL"), json::row(&Texts::conferencePinCode, "conferencePinCode"),
-    json::row(&Texts::documentSender, "documentSender"),
-    json::row(&Texts::sipAddress, "legacyAddress?/sipAddress", json::ifPresent()),
-    json::row(&Texts::h323Address, "legacyAddress?/h323Address", json::ifPresent()));
+constexpr auto json::rows<Texts> =
+    std::tuple(json::row(&Texts::roomName, "roomName"), json::row(&Texts::conferenceURL, "conferenceURL"),
+               json::row(&Texts::conferencePinCode, "conferencePinCode"),
+               json::row(&Texts::conferenceName, "conferenceName", json::present(GivenName())),
+               json::row(&Texts::documentSender, "documentSender", json::present(GivenName())),
+               json::row(&Texts::sipAddress, "legacyAddress?/sipAddress", json::ifPresent()),
+               json::row(&Texts::h323Address, "legacyAddress?/h323Address", json::ifPresent()));
 
 namespace ovra5 {
 namespace {
@@ -83,7 +93,7 @@ void readRecording(ConferenceStatusStorage& to, const value& from) {
     if (!from.contains(key)) continue;
     const auto& told = from.get(key);
     kOperate(to.*operate, json::find(told, "operate"));
-    json::ifPresent()(to.texts.*displayName, json::find(told, "display_name"));
+    json::ifFits()(to.texts.*displayName, json::find(told, "display_name"));
     json::ifPresent()(to.texts.*participantId, json::find(told, "participant_id"));
   }
 }
@@ -170,10 +180,10 @@ ConferenceStatusStorage::ConferenceStatusStorage(const ConferenceStatusStorage& 
     if (const auto time = rule(text->get<std::string>())) change(this->*member, this->*previous, this->*changed, *time);
   }
   conferenceNameChanged = documentSenderChanged = false;
-  if (const auto* name = json::find(data, "conferenceName")) {
+  if (const auto* name = json::find(data, "conferenceName"); name && name->is<std::string>()) {
     change(texts.conferenceName, texts.previousConferenceName, conferenceNameChanged, name->get<std::string>());
   }
-  if (const auto* sender = findFilled(data, "documentSender")) {
+  if (const auto* sender = findFilled(data, "documentSender"); sender && sender->is<std::string>()) {
     change(texts.documentSender, texts.previousDocumentSender, documentSenderChanged, sender->get<std::string>());
   }
   for (const auto& [key, member, previous, changed] : kFlags) {

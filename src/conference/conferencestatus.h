@@ -11,7 +11,7 @@ class value;
 namespace ovra5 {
 
 /// What the service said last about the meeting as a whole. Complete after construction and never changed: an update
-/// makes a new record. Throws where the JSON is malformed.
+/// makes a new record. Throws where the JSON is malformed, except for the names that participants give.
 struct ConferenceStatusStorage : KtConferenceStatus_tag {
   /// From the "conferenceStatus" of the message that establishes the session.
   explicit ConferenceStatusStorage(const picojson::value& status);

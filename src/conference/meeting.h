@@ -3,6 +3,7 @@
 
 #include <cstdint>
 #include <cstring>
+#include <memory>
 #include <mutex>
 #include <optional>
 #include <string>
@@ -35,10 +36,11 @@ struct Meeting {
   explicit Meeting(SessionIdentity who = {}) : identity(std::move(who)) {}
 
   const SessionIdentity identity;
+  /// Empty before the session is established. It outlives the rest.
+  const std::shared_ptr<ChatLogStorage> chat = std::make_shared<ChatLogStorage>();
 
-  std::mutex mutex;  ///< for everything below but the desktops; never held while something is called
-  std::optional<ParticipantListStorage> participants;  ///< these three come together, when the session is established
-  std::optional<ChatLogStorage> chat;
+  std::mutex mutex;  ///< for the chat and everything below but the desktops; never held while something is called
+  std::optional<ParticipantListStorage> participants;  ///< these two come together, when the session is established
   boost::shared_ptr<const ConferenceStatusStorage> status;
 
   bool isPastTimeRunning = false;   ///< the application shows how long the meeting has taken

@@ -10,6 +10,7 @@
 #include <boost/make_shared.hpp>
 
 #include "src/conference/envelope.h"
+#include "src/conference/readeach.h"
 #include "src/conference/receivedevent.h"
 #include "src/conference/signallinglog.h"
 #include "src/conference/signallingsession.h"
@@ -89,7 +90,8 @@ using Desktops = std::vector<RemoteDesktopInfoStore::Desktop>;
 std::optional<Desktops> readDesktops(const value& data) {
   if (!data.contains("sharingList")) return std::nullopt;
   Desktops desktops;
-  for (const auto& entry : data.get("sharingList").get<picojson::array>()) desktops.push_back(readRemoteDesktop(entry));
+  readEach("sharingList", data.get("sharingList"),
+           [&](const value& entry) { desktops.push_back(readRemoteDesktop(entry)); });
   return desktops;
 }
 
@@ -102,10 +104,11 @@ void updateDesktops(const ReceivedEvent& event, const Desktops& desktops) {
     event.tell(&Sink::onStopDesktopSharing, uri);
   }
   for (const auto& desktop : desktops) {
-    if (!event.meeting.desktops.put(desktop) || !desktop->pointingFlg) continue;
-    KT_LOG(logLevel::Info, "displayInfo.rect.width    : %d", desktop->width);
-    KT_LOG(logLevel::Info, "displayInfo.rect.height   : %d", desktop->height);
-    event.tell(&Sink::onStartDesktopSharing, desktop->sharingParticipantID, desktop);
+    if (desktop->pointingFlg) {
+      KT_LOG(logLevel::Info, "displayInfo.rect.width    : %d", desktop->width);
+      KT_LOG(logLevel::Info, "displayInfo.rect.height   : %d", desktop->height);
+    }
+    announceDesktop(event, desktop);
   }
 }
 
@@ -154,7 +157,7 @@ void rcvEstablished(const ReceivedEvent& event) {
     }
     meeting.status = status;
     meeting.participants = std::move(participants);
-    meeting.chat = chat;
+    *meeting.chat = chat;
   }
   if (desktops) updateDesktops(event, *desktops);
 
@@ -172,7 +175,10 @@ void rcvEstablished(const ReceivedEvent& event) {
   if (isFirst) {
     event.tell("onJoinedConference", &Sink::onJoinedConference, info);
   } else {
-    for (const auto& participant : gone) event.tell(&Sink::onParticipantGone, *participant);
+    for (const auto& participant : gone) {
+      withdrawDesktopsOf(event, participant->ownParticipantId);
+      event.tell(&Sink::onParticipantGone, *participant);
+    }
     event.tell("onReconnectConference", &Sink::onReconnectConference, info);
   }
   updatePastTime(event);
@@ -249,7 +255,9 @@ void rcvParticipantJoin(const ReceivedEvent& event) {
 
 void rcvParticipantLeave(const ReceivedEvent& event) {
   const auto participant = readParticipant(event.data(), nullptr);
-  if (isHidden(event, participant)) {
+  const bool isSkipped = isHidden(event, participant);
+  withdrawDesktopsOf(event, participant->ownParticipantId);
+  if (isSkipped) {
     KT_LOG(logLevel::Info, "Target User leave Infomation Skip.");
     event.tell(&Sink::onParticipantGone, *participant);  // pointer and cursor may be on the screen
     return;
@@ -304,7 +312,7 @@ void rcvSendMessage(const ReceivedEvent& event) {
   const auto message = boost::make_shared<const ChatLogCluster>(event.message, event.meeting.identity.participantId);
   {
     const std::lock_guard lock(event.meeting.mutex);
-    if (!event.meeting.chat) throw beforeTheFirstState();
+    if (!event.meeting.participants) throw beforeTheFirstState();
     event.meeting.chat->addMessage(message);
   }
   if (const auto sink = event.session.chatEventSink()) {

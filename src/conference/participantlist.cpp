@@ -10,12 +10,22 @@
 namespace json = ovra5::json;
 using ovra5::ParticipantInfoCluster;
 
-constexpr auto kMuteStates = json::words({{"false", KT_MUTED_FALSE}, {"true", KT_MUTED_TRUE}}, KT_MUTED_UNKNOWN);
+namespace {
+
+/// Each participant tells its own, so what is no text must harm nobody: it is unknown, as any other word is.
+struct MuteState : json::AnyType {
+  static void convert(std::int32_t& to, const json::value& from) {
+    to = KT_MUTED_UNKNOWN;
+    json::ifFits(json::words({{"false", KT_MUTED_FALSE}, {"true", KT_MUTED_TRUE}}, KT_MUTED_UNKNOWN))(to, &from);
+  }
+};
+
+}  // namespace
 
 template <>
 constexpr auto json::rows<KtParticipantStatus_tag> =
-    std::tuple(json::row(&KtParticipantStatus_tag::cameraMuted, "cameraMuted", json::ifPresent(kMuteStates)),
-               json::row(&KtParticipantStatus_tag::microphoneMuted, "microphoneMuted", json::ifPresent(kMuteStates)));
+    std::tuple(json::row(&KtParticipantStatus_tag::cameraMuted, "cameraMuted", json::ifPresent(MuteState())),
+               json::row(&KtParticipantStatus_tag::microphoneMuted, "microphoneMuted", json::ifPresent(MuteState())));
 
 constexpr auto permissionRow(std::uint32_t KtPermissions_tag::*member, std::string_view key) {
   return json::row(member, key, json::ifPresent(json::hexBits));
@@ -34,9 +44,9 @@ constexpr auto json::rows<KtPermissions_tag> = std::tuple(
 
 template <>
 constexpr auto json::rows<ParticipantInfoCluster> =
-    std::tuple(json::row(&ParticipantInfoCluster::ownDisplayName, "display_name", json::ifPresent()),
+    std::tuple(json::row(&ParticipantInfoCluster::ownDisplayName, "display_name", json::ifFits()),
                json::row(&ParticipantInfoCluster::ownParticipantId, "participant_id", json::ifPresent()),
-               json::row(&ParticipantInfoCluster::ownPhoneNumber, "phoneNumber", json::ifPresent()),
+               json::row(&ParticipantInfoCluster::ownPhoneNumber, "phoneNumber", json::ifFits()),
                json::row(&ParticipantInfoCluster::ownPermissions, "permission", json::ifPresent()),
                json::row(&ParticipantInfoCluster::userRole, "userRole",
                          json::ifFits(json::words({{"SuperVisor", KT_ROLE_SUPERVISOR},
@@ -49,7 +59,7 @@ namespace ovra5 {
 
 ParticipantInfoCluster::ParticipantInfoCluster(const picojson::value& participant, const picojson::value* newStatus) {
   json::read(*this, participant);
-  if (newStatus) json::read(ownStatus, *newStatus);
+  if (newStatus && newStatus->is<picojson::object>()) json::read(ownStatus, *newStatus);
   refreshPointers();
 }
 

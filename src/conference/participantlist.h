@@ -17,7 +17,8 @@ namespace ovra5 {
 
 /// One participant as the service described it; never changed. A new status makes a new record.
 struct ParticipantInfoCluster : KtParticipantInfo_tag {
-  /// `participant` is an element of the participant list or the data of an event. Throws where it is malformed.
+  /// `participant` is an element of the participant list or the data of an event. Throws where it is malformed, except
+  /// for what the participant tells of itself: a malformed name is empty, a malformed status unknown.
   explicit ParticipantInfoCluster(const picojson::value& participant, const picojson::value* status = nullptr);
   ParticipantInfoCluster(std::string participantId, std::string displayName);
   /// The same participant with the members of `update` that are mute states.

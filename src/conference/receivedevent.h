@@ -61,6 +61,10 @@ inline constexpr json::Using<std::string, readFlagText> flagText;
 
 /// An announced desktop, from an event or from the meeting's first state.
 boost::shared_ptr<const RemoteDesktopInfo> readRemoteDesktop(const picojson::value& share);
+/// Remembers it, unless its sharer has too many, and tells whether it can be pointed at now.
+void announceDesktop(const ReceivedEvent& event, const boost::shared_ptr<const RemoteDesktopInfo>& desktop);
+/// Whoever has left shares nothing any more, whether or not the service withdraws it.
+void withdrawDesktopsOf(const ReceivedEvent& event, const std::string& sharer);
 
 /// The line by which the log says that an event is malformed; the reason follows it.
 struct Complaint {

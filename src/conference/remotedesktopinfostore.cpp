@@ -7,8 +7,8 @@
 namespace ovra5 {
 
 bool RemoteDesktopInfoStore::put(const Desktop& desktop) {
-  // Any participant may announce what it likes, and nobody has to withdraw it.
-  constexpr std::size_t kMostDesktops = 256, kLongestNames = 4096;
+  // For what nobody has to withdraw; how many each participant may have is decided before.
+  constexpr std::size_t kMostDesktops = 1024, kLongestNames = 4096;
   std::unique_lock lock(mutex_);
   if (desktop->sharingURI.size() + desktop->sharingParticipantID.size() > kLongestNames ||
       (desktops_.size() >= kMostDesktops && !desktops_.contains(desktop->sharingURI))) {

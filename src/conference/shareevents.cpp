@@ -1,10 +1,12 @@
 // Shares: who publishes what, desktops that others may point at, pointers and overlay cursors.
+#include <algorithm>
 #include <stdexcept>
 #include <vector>
 
 #include <boost/make_shared.hpp>
 
 #include "src/conference/meeting.h"
+#include "src/conference/readeach.h"
 #include "src/conference/receivedevent.h"
 #include "src/conference/wirenames.h"
 
@@ -33,15 +35,42 @@ constexpr auto json::rows<DovanRcvOverlayCursor_tag> = std::tuple(json::row(&Dov
 
 namespace ovra5 {
 
+using Sink = IConferenceClientEventSink;
+
 boost::shared_ptr<const RemoteDesktopInfo> readRemoteDesktop(const value& share) {
   const auto desktop = boost::make_shared<RemoteDesktopInfo>();
   json::read(*desktop, share);
   return desktop;
 }
 
-namespace {
+void announceDesktop(const ReceivedEvent& event, const boost::shared_ptr<const RemoteDesktopInfo>& desktop) {
+  constexpr int kMostOfOneSharer = 32;  // each gets by with one, unless it forgets to withdraw the earlier ones
+  auto known = event.meeting.desktops.all();
+  const auto before = known.extract(desktop->sharingURI);
+  const auto isOfThisSharer = [&](const auto& other) {
+    return other.second->sharingParticipantID == desktop->sharingParticipantID;
+  };
+  if (std::ranges::count_if(known, isOfThisSharer) >= kMostOfOneSharer) {
+    KT_LOG(logLevel::Error, "A shared desktop is left out: its sharer has too many.");
+    return;
+  }
+  if (!event.meeting.desktops.put(desktop)) return;
+  if (desktop->pointingFlg) {
+    event.tell(&Sink::onStartDesktopSharing, desktop->sharingParticipantID, desktop);
+  } else if (before && before.mapped()->pointingFlg) {
+    event.tell(&Sink::onStopDesktopSharing, desktop->sharingURI);
+  }
+}
 
-using Sink = IConferenceClientEventSink;
+void withdrawDesktopsOf(const ReceivedEvent& event, const std::string& sharer) {
+  for (const auto& [uri, desktop] : event.meeting.desktops.all()) {
+    if (desktop->sharingParticipantID != sharer) continue;
+    event.meeting.desktops.remove(uri);
+    event.tell(&Sink::onStopDesktopSharing, uri);
+  }
+}
+
+namespace {
 
 DovanPublishSharingState_tag readShare(const ReceivedEvent& event, const value& from) {
   DovanPublishSharingState_tag share;
@@ -57,30 +86,44 @@ void rcvShare(const ReceivedEvent& event) {
   event.tell(operation, share);
 }
 
-/// Entries that this client can't read are left out; they may be of a kind that came later.
 void rcvCurrentPublishList(const ReceivedEvent& event) {
   const auto& data = event.data();
   readShare(event, data.get("target"));  // must be there, though nobody needs it
   std::vector<DovanPublishSharingState_tag> shares;
-  for (const auto& entry : data.get("publishList").get<picojson::array>()) {
-    const auto isText = [&entry](const char* key) { return entry.get(key).is<std::string>(); };
-    if (isText("participant_id") && isText("display_name") && isText("type")) shares.push_back(readShare(event, entry));
-  }
+  readEach("publishList", data.get("publishList"),
+           [&](const value& entry) { shares.push_back(readShare(event, entry)); });
   event.tell(&Sink::onCurrentPublishList, shares);
 }
 
 // ---- desktops
 
+/// Only the sharer may speak of its desktops. The service need not say who speaks, or may do so itself.
+void checkSender(const ReceivedEvent& event, const std::string& sharer) {
+  const auto& from = event.message.get("from");
+  if (!from.is<std::string>() || from.get<std::string>() == sharer) return;
+  const std::lock_guard lock(event.meeting.mutex);
+  const auto& participants = event.meeting.participants;
+  if (participants && participants->find(from.get<std::string>()))
+    throw Unexpected("A participant speaks for another's desktop.");
+}
+
+/// The same for a desktop that was announced before.
+void checkSenderOf(const ReceivedEvent& event, const std::string& sharingURI) {
+  if (const auto known = event.meeting.desktops.find(sharingURI)) checkSender(event, known->sharingParticipantID);
+}
+
 void rcvStartDesktopSharing(const ReceivedEvent& event) {
   const auto desktop = readRemoteDesktop(event.data());
-  if (event.meeting.desktops.put(desktop) && desktop->pointingFlg)
-    event.tell(&Sink::onStartDesktopSharing, desktop->sharingParticipantID, desktop);
+  checkSender(event, desktop->sharingParticipantID);
+  checkSenderOf(event, desktop->sharingURI);
+  announceDesktop(event, desktop);
 }
 
 void rcvStopDesktopSharing(const ReceivedEvent& event) {
   const auto& data = event.data();
   if (!data.contains("sharingParticipantID")) throw std::runtime_error("nobody shares");
   const auto& uri = data.get("sharingURI").get<std::string>();
+  checkSenderOf(event, uri);
   event.meeting.desktops.remove(uri);
   event.tell(&Sink::onStopDesktopSharing, uri);
 }

@@ -113,11 +113,13 @@ SignallingSession::Link SignallingSession::link() const {
 Result SignallingSession::open(SessionIdentity identity, bool toLobby, const std::string& address) {
   const auto meeting = std::make_shared<Meeting>(std::move(identity));
   std::shared_ptr<Meeting> previous;
+  std::shared_ptr<const ChatLogStorage> previousChat;
   std::unique_lock lock(mutex_);
   auto step = signalling::stepOn(state_, event::Connect{toLobby});
   if (step.result == Result::Done) {
     state_ = std::move(step.next);
     previous = std::exchange(meeting_, meeting);
+    previousChat.swap(lastChat_);
   }
   const auto attempt = state_.attempt;
   lock.unlock();
@@ -143,6 +145,7 @@ Result SignallingSession::handle(const signalling::Event& event, std::optional<A
   std::unique_lock lock(mutex_);
   if (attempt && *attempt != state_.attempt) return Result::NoConnection;
   const auto step = signalling::stepOn(state_, event);
+  const bool wasOver = state_.status == Status::NotConnected;
   state_ = step.next;
   if (const auto* admitted = std::get_if<event::Admitted>(&event); admitted && step.result == Result::Done) {
     auto identity = meeting_->identity;  // a visitor of the lobby had no id so far
@@ -151,6 +154,7 @@ Result SignallingSession::handle(const signalling::Event& event, std::optional<A
   }
   const Scene scene{step.next, connection_, meeting_, eventSink_.lock()};
   if (state_.status == Status::NotConnected) {
+    if (!wasOver) lastChat_ = meeting_->chat;
     meeting_ = std::make_shared<Meeting>();
     connection_.reset();
     unanswered = requests.forgetRequests();

@@ -85,6 +85,8 @@ class SignallingSession : public std::enable_shared_from_this<SignallingSession>
   mutable std::mutex mutex_;
   signalling::State state_;
   std::shared_ptr<Meeting> meeting_ = std::make_shared<Meeting>();
+  /// Of the meeting that has ended, until the next one begins: the application may still hold its entries.
+  std::shared_ptr<const ChatLogStorage> lastChat_;
   std::shared_ptr<WebsocketClient> client_;  // made for the first connection
   std::shared_ptr<IWebsocketConnection> connection_;
   http::Proxy proxy_;

@@ -1,8 +1,10 @@
 // Quick surveys: one question at a time, announced, paused, resumed and finished by the service.
 #include <algorithm>
+#include <utility>
 #include <vector>
 
 #include "src/conference/meeting.h"
+#include "src/conference/readeach.h"
 #include "src/conference/receivedevent.h"
 
 namespace json = ovra5::json;
@@ -88,6 +90,17 @@ void rcvFinishEnquete(const ReceivedEvent& event) {
   event.tell("onEnqueteAnswerFinish", &Application::onEnqueteAnswerFinish, id);
 }
 
+template <class Record>
+std::vector<Record> readRecords(const value& data, const char* key) {
+  std::vector<Record> records;
+  readEach(key, data.get(key), [&](const value& entry) {
+    Record record;
+    json::read(record, entry);
+    records.push_back(std::move(record));
+  });
+  return records;
+}
+
 /// The answers so far.
 void rcvAnswerEnquete(const ReceivedEvent& event) {
   const auto& data = event.data();
@@ -96,9 +109,10 @@ void rcvAnswerEnquete(const ReceivedEvent& event) {
   const auto answers = json::get<int>(data, "numAnswers");
   const auto aggregate = json::get<std::vector<int>>(data, "aggregate");
   const auto count = json::get<unsigned>(data, "quickEnqueteAttributeCount");
-  const auto details = json::get<std::vector<KtEnqueteAnswerDetail_tag>>(data, "detail");
+  const auto details = readRecords<KtEnqueteAnswerDetail_tag>(data, "detail");
   const bool isListMissing = !data.contains("unansweredList");
-  const auto unanswered = json::get<std::vector<KtEnqueteUnanswered_tag>>(data, "unansweredList", json::ifPresent());
+  std::vector<KtEnqueteUnanswered_tag> unanswered;
+  if (!isListMissing) unanswered = readRecords<KtEnqueteUnanswered_tag>(data, "unansweredList");
   if (details.empty()) KT_LOG(logLevel::Info, "detailArray is Empty.");
   if (!isListMissing && unanswered.empty()) KT_LOG(logLevel::Info, "unAnswereArray is Empty.");
   event.tell("onEnqueteAnswerAggregate", &Application::onEnqueteAnswerAggregate, id, info, answers, aggregate, count,

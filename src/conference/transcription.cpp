@@ -1,6 +1,7 @@
 #include "src/conference/transcription.h"
 
 #include "base/json/binding.h"
+#include "src/conference/readeach.h"
 
 namespace ovra5 {
 namespace {
@@ -62,26 +63,26 @@ TransOperateInfoCluster::TransOperateInfoCluster(const value& data) {
 }
 
 TransStateListStorage::TransStateListStorage(const value& data) {
-  for (const auto& element : data.get("state").get<picojson::array>()) {
-    auto& state = states_.emplace_back();
+  readEach("TranscribeStateList", data.get("state"), [this](const value& element) {
+    State state;
     readSides(state, element, texts_, Ids::Required);
-    stateMap_[state.toParticipantId] = &state;
-  }
+    stateMap_[state.toParticipantId] = &states_.emplace_back(state);
+  });
 }
 
 TransDataListStorage::TransDataListStorage(const value& data) {
-  for (const auto& entry : data.get("list").get<picojson::array>()) {
+  readEach("TranscribeInfomation", data.get("list"), [this](const value& entry) {
     const auto& kind = entry.get("kind").get<std::string>();
     if (kind == "operate") entries_.emplace_back(readOperation(entry));
     if (kind == "message") entries_.emplace_back(readSpeech(entry));
-  }
+  });
 }
 
 const KtTranscribeOperateInfo_tag* TransDataListStorage::readOperation(const value& entry) {
-  auto& operation = operations_.emplace_back();
+  KtTranscribeOperateInfo_tag operation;
   operation.timestamp = readTimestamp(entry);
   readRequest(operation, entry.get("format"), texts_, Ids::Absent);
-  return &operation;
+  return &operations_.emplace_back(operation);
 }
 
 const KtTranscribeSpeech_tag* TransDataListStorage::readSpeech(const value& entry) {

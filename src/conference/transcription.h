@@ -45,7 +45,8 @@ class TransOperateInfoCluster : public KtTranscribeOperateInfo_tag {
   TextPool texts_;
 };
 
-/// The running transcriptions, from the data of a state list event. Of several for one participant the last counts.
+/// The running transcriptions, from the data of a state list event, without malformed ones. Of several for one
+/// participant the last counts.
 class TransStateListStorage {
  public:
   explicit TransStateListStorage(const picojson::value& data);
@@ -57,7 +58,8 @@ class TransStateListStorage {
   KtTranscribeStateList stateMap_;
 };
 
-/// Earlier operations and texts, from the data of an information event. Entries of other kinds are left out.
+/// Earlier operations and texts, from the data of an information event. Malformed entries and those of other kinds are
+/// left out.
 class TransDataListStorage {
  public:
   explicit TransDataListStorage(const picojson::value& data);

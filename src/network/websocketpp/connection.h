@@ -9,6 +9,7 @@
 #include <memory>
 #include <string>
 #include <utility>
+#include <vector>
 
 #include <boost/asio.hpp>
 #include <boost/asio/ssl.hpp>
@@ -17,6 +18,7 @@
 #include <websocketpp/config/asio_no_tls_client.hpp>
 
 #include "base/log/log.h"
+#include "base/zarnet/resolve.h"
 #include "platform/network/addresswatch.h"
 #include "platform/network/silence.h"
 #include "platform/process/children.h"
@@ -199,7 +201,6 @@ class WebSocketConnection final : public StartableConnection,
   enum class State { created, opening, open, closing, over };
 
   using Tcp = boost::asio::ip::tcp;
-  using Addresses = Tcp::resolver::results_type;
 
   struct Outcome {
     error_code error;
@@ -229,24 +230,23 @@ class WebSocketConnection final : public StartableConnection,
 
   // From here on: on the loop.
 
-  /// In the library's place, which would give all addresses of a host five seconds together.
+  /// In the library's place, which would give all addresses of a host five seconds together, and hold up every later
+  /// look-up behind one that a silent name server doesn't answer.
   void start() {
     const auto proxy = wrapped_->get_proxy();
     const auto first = proxy.empty() ? wrapped_->get_uri() : std::make_shared<ws::uri>(proxy);
     limitStep(kStepLimit, &WebSocketConnection::lookUpOverdue);
-    try {
-      resolver_.async_resolve(first->get_host(), std::to_string(first->get_port()), Tcp::resolver::address_configured,
-                              [weak = this->weak_from_this()](const error_code& error, const Addresses& found) {
-                                const auto self = weak.lock();
-                                if (self && self->state_ == State::opening) self->resolved(error, found);
-                              });
-    } catch (const system_error& e) {
-      wrapped_->terminate(e.code());
-    }
+    ZarSocketResolve({engine_, &engine_->loop}, first->get_host(),
+                     [weak = this->weak_from_this(), port = first->get_port()](int, const auto& addresses) {
+                       std::vector<Tcp::endpoint> found;
+                       for (const auto& address : addresses) found.emplace_back(address, port);
+                       const auto self = weak.lock();
+                       if (self && self->state_ == State::opening) self->resolved(found);
+                     });
   }
 
-  void resolved(const error_code& error, const Addresses& found) {
-    if (error) return wrapped_->terminate(error);
+  void resolved(const std::vector<Tcp::endpoint>& found) {
+    if (found.empty()) return wrapped_->terminate(make_error_code(boost::asio::error::host_not_found));
     const auto limitAddress = [weak = this->weak_from_this(), left = found.size()](const error_code&,
                                                                                    const Tcp::endpoint&) mutable {
       const auto self = weak.lock();
@@ -367,7 +367,6 @@ class WebSocketConnection final : public StartableConnection,
 
   const std::shared_ptr<Engine> engine_;  // outlives the members below
   const Wrapped wrapped_;
-  Tcp::resolver resolver_{engine_->loop};
   boost::asio::steady_timer stepTimer_{engine_->loop};
   std::chrono::steady_clock::time_point pongsSince_;
   int pongs_ = 0;

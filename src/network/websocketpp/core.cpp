@@ -1,7 +1,5 @@
 #include "src/network/websocketpp/core.h"
 
-#include <system_error>
-
 #include "base/tls/trust.h"
 #include "platform/thread/thread.h"
 #include "src/network/websocketpp/connection.h"
@@ -39,17 +37,10 @@ void prepare(boost::asio::io_context& loop, Endpoint& endpoint) {
   endpoint.set_max_message_size(kLongestMessage);
 }
 
-/// The loop's end waits for a host's look-up that is under way, and a silent name server holds that up for half a
-/// minute. Whoever lets go of the engine last waits no longer than for a handler.
-void endEngine(Engine* engine) try {
-  const ZarThread ending("kt-websocket", std::shared_ptr<Engine>(engine), [](Engine&) {});
-} catch (const std::system_error&) {  // out of threads, so it has ended on this one
-}
-
 /// Owns the thread that runs the engine's loop.
 class WebSocketClientCore final : public IWebSocketClientCore {
  public:
-  WebSocketClientCore() : engine_(new Engine, endEngine) {
+  WebSocketClientCore() {
     thread_ = ZarThread("kt-websocket", engine_, [](Engine& engine) {
       while (!engine.loop.stopped()) {
         try {
@@ -83,7 +74,7 @@ class WebSocketClientCore final : public IWebSocketClientCore {
   }
 
  private:
-  const std::shared_ptr<Engine> engine_;
+  const std::shared_ptr<Engine> engine_ = std::make_shared<Engine>();
   ZarThread thread_;
 };
 

@@ -29,7 +29,7 @@ const Case
             {R"({"event": "ParticipantJoin", "data": {"participant_id": "carl", "display_name": "Carl", "userRole": "Customer", "permission": {"sharing": "0x1F"}, "participantStatus": {"cameraMuted": "true"}}})",
              {"onParticipantInfoReceived carl Carl", "onParticipantListUpdated alice,bob,carl,",
               "onParticipantJoined carl Carl"},
-             {"display_name", "userRole", "permission", "cameraMuted"}},
+             {"display_name", "userRole", "permission", "participantStatus"}},
             {R"({"event": "UpdateParticipantStatus", "from": "carl", "data": {"update": {"microphoneMuted": "false"}}})",
              {"onParticipantStatusUpdated carl Carl 1 0"},
              {"microphoneMuted"}},
@@ -41,7 +41,8 @@ const Case
              {"display_name"}},
             {R"({"event": "ParticipantLeave", "data": {"participant_id": "nobody"}})", {"onParticipantLeft nobody "}},
             {R"({"event": "ParticipantJoin", "data": {"participant_id": "alice", "participantStatus": {}}})",
-             {"onParticipantInfoReceived alice ", "onParticipantJoined alice "}},
+             {"onParticipantInfoReceived alice ", "onParticipantJoined alice "},
+             {"participantStatus"}},
             {R"({"event": "UpdateParticipantStatus", "from": "nobody", "data": {"update": {}}})", {}},
             {R"({"event": "ConferenceStatusUpdate", "data": {"conferenceName": "New", "isLocked": "true", "conferenceEndTime": "99", "remainTime": "-30"}})",
              {"onSetOverTimeCountTimer 30", "onConferenceStatusUpdated New 1"},
@@ -82,7 +83,7 @@ const Case
             {R"({"event": "PauseEnquete", "data": {"quickEnqueteID": "q"}})", {"onEnqueteAnswerPause q"}},
             {R"({"event": "AnswerEnquete", "data": {"quickEnqueteID": "q", "title": "T", "quickEnqueteQuestion": "Q", "quickEnqueteQuestionType": 3e100, "quickEnqueteAttributeCount": 2, "numAnswers": 2.9, "aggregate": [1, -1.5], "detail": [{"participantID": "bob", "displayName": "Bob", "quickEnqueteAnswer": "1", "input_data": "free"}], "unansweredList": [{"participantID": "me", "displayName": "Me"}]}})",
              {"onEnqueteAnswerAggregate q 1 2 2 1,-1,bobBob1free,meMe, 0"},
-             {"unansweredList"}},
+             {"unansweredList", "participantID", "displayName", "quickEnqueteAnswer", "input_data"}},
             {R"({"event": "AnswerEnquete", "data": {"quickEnqueteID": "q", "title": "T", "quickEnqueteQuestion": "Q", "quickEnqueteQuestionType": 2, "quickEnqueteAttributeCount": 0, "numAnswers": 0, "aggregate": [], "detail": []}})",
              {"onEnqueteAnswerAggregate q 2 0 0  1"}},
             {R"({"event": "FinishEnquete", "data": {"quickEnqueteID": "q"}})", {"onEnqueteAnswerFinish q"}},
@@ -119,9 +120,11 @@ const Case
             {R"({"event": "HideOverlayCursor", "from": "bob"})", {}},
 
             {R"({"event": "TranscribeStateList", "data": {"state": [{"from": {"display_name": "A", "participant_id": "a", "v-code": "v", "m-code": "m", "isWritingDirectionRightToLeft": true}, "to": {"display_name": "B", "participant_id": "b", "v-code": "v", "m-code": "m", "isWritingDirectionRightToLeft": false}}]}})",
-             {"onTranscribeStateListInfo b:A>B,"}},
+             {"onTranscribeStateListInfo b:A>B,"},
+             {"from", "to"}},
             {R"({"event": "TranscribeInfomation", "data": {"list": [{"kind": "operate", "timestamp": "1", "format": {"operation": 5, "from": {"display_name": "A", "v-code": "en", "m-code": "m", "isWritingDirectionRightToLeft": true}, "to": {"display_name": "B", "v-code": "v", "m-code": "m", "isWritingDirectionRightToLeft": false}}}, {"kind": "new"}, {"kind": "message", "timestamp": "2", "format": {"display_name": "A", "from": {"message": "hi", "isWritingDirectionRightToLeft": false}, "to": {"message": "ho", "isWritingDirectionRightToLeft": false}}}]}})",
-             {"onTranscribeRelatedInfo 3en,hi>ho,"}},
+             {"onTranscribeRelatedInfo 3en,hi>ho,"},
+             {"kind", "timestamp", "format"}},
             {R"({"event": "TranscribeOperate", "data": {"operation": 2.9, "from": {"display_name": "A", "participant_id": "a", "v-code": "v", "m-code": "m", "isWritingDirectionRightToLeft": true}, "to": {"display_name": "B", "participant_id": "b", "v-code": "v", "m-code": "m", "isWritingDirectionRightToLeft": false}}})",
              {"onTranscribeOperateRequest 2 a b"}},
             {R"({"event": "TranscribeOperateInfo", "data": {"timestamp": "9", "operation": -1, "from": {"display_name": "A", "participant_id": "a", "v-code": "v", "m-code": "m", "isWritingDirectionRightToLeft": true}, "to": {"display_name": "B", "participant_id": "b", "v-code": "v", "m-code": "m", "isWritingDirectionRightToLeft": false}}})",
@@ -207,7 +210,8 @@ TEST(Events, ThatAreMalformedAreLoggedAndChangeNothing) {
   f.connect();
   f.peer().open();
   f.sink->take();
-  expectBadFormsDropped(f, test::established(), {"participant_id", "display_name", "userRole"});
+  expectBadFormsDropped(f, test::established(R"(, "chatData": {"data": []})"),
+                        {"participant_id", "display_name", "userRole", "conferenceName", "documentSender"});
   f.peer().receive(test::established());
   EXPECT_TRUE(f.sink->has("onJoinedConference Weekly alice,bob, me"));
   f.sink->take();
@@ -234,6 +238,96 @@ TEST(Events, ThatAreMalformedAreLoggedAndChangeNothing) {
   EXPECT_EQ(f.sink->take(), Lines{"onLeavedConference 40002 200"}) << "no bad dismissal was taken for a reason";
 }
 
+/// What participants send themselves, malformed: it costs no more than that value or its entry in a list. The others'
+/// log has one line for each list, and none of the sender's words.
+TEST(Events, BearWhatOneParticipantHasMadeOfItsValues) {
+  constexpr char kJoined[] = "onJoinedConference Weekly alice,bob, me";
+  const std::string side = R"({"display_name": "A", "participant_id": "a", "v-code": "v", "m-code": "m",
+                               "isWritingDirectionRightToLeft": false})";
+  const struct {
+    std::string message;
+    const char* heard;
+    int leftOut = 0;              ///< lists with fewer entries than they had
+    const char* muted = "22 22";  ///< camera and microphone of Alice and of Bob
+  } malformed[] = {
+      // Of a member that comes twice the last one counts.
+      {test::established(R"(, "chatData": {"data": [5, {}, {"from": "eve", "data": "EVE"},
+         {"from": "eve", "data": {"message": 5, "displayname": "EVE", "timestamp": "1"}},
+         {"from": "eve", "data": {"message": "EVE", "displayname": "EVE", "timestamp": 1}},
+         {"from": "bob", "data": {"message": "hi", "displayname": "Bob", "timestamp": "7"}}]})"),
+       "onChatLogUpdated bob hi 7,", 1},
+      {test::established(R"(, "participantStatusList": {"status": {"alice": {"cameraMuted": 5,
+         "microphoneMuted": "true"}, "bob": "EVE", "me": []}})"),
+       kJoined, 0, "21 22"},
+      {test::established(R"(, "sharingList": [null, {"sharingParticipantID": "alice", "sharingURI": "EVE",
+         "pointingFlg": "true", "height": 1}, {"sharingParticipantID": "bob", "sharingURI": "u", "pointingFlg": "true",
+         "width": 2, "height": 1}])"),
+       "onStartDesktopSharing bob u 2 1", 1},
+      {test::established(R"(, "participantList": {"participants": [
+         {"participant_id": "alice", "display_name": 5, "phoneNumber": {}}, {"participant_id": "me"},
+         {"participant_id": "bob", "display_name": null}]})"),
+       kJoined},
+      {test::established(R"(, "conferenceStatus": {"conferenceName": 5, "roomName": "", "conferenceURL": "",
+         "conferencePinCode": "", "documentSender": {}, "recordStartStatus": {"display_name": 5}})"),
+       "onJoinedConference  alice,bob, me"},
+
+      {R"({"event": "ParticipantJoin", "data": {"participant_id": "eve", "display_name": 5,
+           "participantStatus": {"cameraMuted": 5}}})",
+       "onParticipantJoined eve "},
+      {R"({"event": "ParticipantJoin", "data": {"participant_id": "eve", "participantStatus": "?"}})",
+       "onParticipantListUpdated alice,bob,eve,"},
+      {R"({"event": "UpdateParticipantStatus", "from": "bob", "data": {"update": {"cameraMuted": 5,
+           "microphoneMuted": "true"}}})",
+       "onParticipantStatusUpdated bob Bob 2 1", 0, "22 21"},
+      {R"({"event": "ConferenceStatusUpdate", "data": {"conferenceName": 5, "documentSender": [], "isLocked": "true",
+           "recordStartStatus": {"display_name": {}}}})",
+       "onConferenceStatusUpdated Weekly 1"},
+      {R"({"event": "CurrentPublishList", "data": {"target": {"display_name": "Me", "participant_id": "me",
+           "type": "Desktop"}, "publishList": [5, {"display_name": 5, "participant_id": "eve", "type": "Desktop"},
+           {"display_name": "Bob", "participant_id": "bob", "type": "Desktop"}]}})",
+       "onCurrentPublishList bob Bob 100,", 1},
+      {R"({"event": "AnswerEnquete", "data": {"quickEnqueteID": "q", "title": "T", "quickEnqueteQuestion": "Q",
+           "quickEnqueteQuestionType": 1, "quickEnqueteAttributeCount": 2, "numAnswers": 2, "aggregate": [2], "detail": [
+           {"participantID": "eve", "displayName": "EVE", "quickEnqueteAnswer": 1, "input_data": "EVE"},
+           {"participantID": "bob", "displayName": "Bob", "quickEnqueteAnswer": "1", "input_data": ""}],
+           "unansweredList": [{"participantID": "eve", "displayName": 5}, {"participantID": "me", "displayName": "Me"}]}})",
+       "onEnqueteAnswerAggregate q 1 2 2 2,bobBob1,meMe, 0", 2},
+      {R"({"event": "TranscribeStateList", "data": {"state": [{"from": )" + side + R"(, "to": {"participant_id": "e"}},
+           {"from": )" +
+           side + R"(, "to": )" + side + "}]}}",
+       "onTranscribeStateListInfo a:A>A,", 1},
+      {R"({"event": "TranscribeInfomation", "data": {"list": [
+           {"kind": 5}, {"kind": "operate", "timestamp": "1", "format": {"operation": "EVE", "from": )" +
+           side + R"(, "to": )" + side + R"(}},
+           {"kind": "message", "timestamp": "2", "format": {"display_name": "A", "from": {"message": 5}, "to": {}}},
+           {"kind": "message", "timestamp": "2", "format": {"display_name": "A",
+            "from": {"message": "hi", "isWritingDirectionRightToLeft": false},
+            "to": {"message": "ho", "isWritingDirectionRightToLeft": false}}}]}})",
+       "onTranscribeRelatedInfo hi>ho,", 1},
+  };
+  for (const auto& c : malformed) {
+    SCOPED_TRACE(c.message);
+    Fixture f;
+    f.connect();
+    f.peer().open();
+    if (c.message.find("Established") == c.message.npos) f.peer().receive(test::established());
+    f.sink->take();
+    const test::LogCapture log(ovra5::core::conference::logLevel::Error);
+    f.peer().receive(c.message);
+    EXPECT_THAT(f.sink->take(), testing::Contains(c.heard));
+    EXPECT_THAT(log.lines(), testing::SizeIs(c.leftOut));
+    EXPECT_THAT(log.lines(), testing::Each(testing::Not(testing::HasSubstr("EVE"))));
+    std::string muted;
+    for (const char* id : {"alice", "bob"}) {
+      const auto participant = f.client.getTargetParticipantData(id);
+      if (!participant) continue;
+      const auto& status = *participant->status;
+      muted += (muted.empty() ? "" : " ") + std::to_string(status.cameraMuted) + std::to_string(status.microphoneMuted);
+    }
+    EXPECT_EQ(muted, c.muted);
+  }
+}
+
 TEST(Events, ThatNeedTheFirstStateAreDroppedBeforeIt) {
   const std::set<std::string> needState{"ParticipantJoin",        "ParticipantLeave", "UpdateParticipantStatus",
                                         "ConferenceStatusUpdate", "SendMessage",      "RequestRemotePointing",
@@ -258,6 +352,52 @@ TEST(Events, ThatNeedTheFirstStateAreDroppedBeforeIt) {
   expectAlive(f);
 }
 
+std::string desktopMessage(const char* event, const std::string& from, const std::string& sharer,
+                           const std::string& uri, const char* pointing = "true") {
+  return R"({"event": ")" + std::string(event) + R"(", )" + (from.empty() ? "" : R"("from": ")" + from + "\", ") +
+         R"("data": {"sharingParticipantID": ")" + sharer + R"(", "sharingURI": ")" + uri + R"(", "pointingFlg": ")" +
+         pointing + R"(", "width": 2, "height": 1}})";
+}
+
+TEST(Events, DesktopsAreAnnouncedByTheirSharersAlone) {
+  constexpr char kStart[] = "StartDesktopSharing", kStop[] = "StopDesktopSharing";
+  const struct {
+    std::string message;
+    Lines heard;
+  } steps[] = {
+      {desktopMessage(kStart, "alice", "alice", "a"), {"onStartDesktopSharing alice a 2 1"}},
+      {desktopMessage(kStart, "bob", "alice", "another"), {}},
+      {desktopMessage(kStart, "bob", "bob", "a", "false"), {}},
+      {desktopMessage(kStop, "bob", "alice", "a"), {}},
+      {desktopMessage(kStart, "alice", "alice", "a", "false"), {"onStopDesktopSharing a"}},
+      {desktopMessage(kStart, "alice", "alice", "a", "false"), {}},
+      {desktopMessage(kStart, "", "alice", "a"), {"onStartDesktopSharing alice a 2 1"}},
+      {desktopMessage(kStart, "system", "alice", "b"), {"onStartDesktopSharing alice b 2 1"}},
+      {desktopMessage(kStart, "bob", "bob", "c"), {"onStartDesktopSharing bob c 2 1"}},
+      {R"({"event": "ParticipantLeave", "data": {"participant_id": "alice"}})",
+       {"onStopDesktopSharing a", "onStopDesktopSharing b", "onParticipantListUpdated bob,",
+        "onParticipantLeft alice "}},
+      {desktopMessage(kStop, "", "bob", "c"), {"onStopDesktopSharing c"}},
+  };
+  Fixture f;
+  f.join();
+  for (const auto& step : steps) {
+    f.peer().receive(step.message);
+    EXPECT_EQ(f.sink->take(), step.heard) << step.message;
+  }
+}
+
+TEST(Events, NobodyAnnouncesSoManyDesktopsThatOthersCannot) {
+  Fixture f;
+  f.join();
+  for (int i = 0; i < 300; ++i)
+    f.peer().receive(desktopMessage("StartDesktopSharing", "bob", "bob", std::to_string(i)));
+  f.sink->take();
+  f.peer().receive(desktopMessage("StartDesktopSharing", "alice", "alice", "a"));
+  f.peer().receive(desktopMessage("StartDesktopSharing", "bob", "bob", "0"));  // it is there already
+  EXPECT_EQ(f.sink->take(), (Lines{"onStartDesktopSharing alice a 2 1", "onStartDesktopSharing bob 0 2 1"}));
+}
+
 TEST(Events, CustomersSeeNoSupervisors) {
   const std::string join =
       R"({"event": "ParticipantJoin", "data": {"participant_id": "boss", "display_name": "Boss", "userRole": "SuperVisor", "participantStatus": {}}})";
@@ -269,10 +409,13 @@ TEST(Events, CustomersSeeNoSupervisors) {
     f.peer().receive(join);
     EXPECT_EQ(f.sink->take().size(), isCustomer ? 1u : 3u) << "the one is onParticipantInfoReceived";
     EXPECT_EQ(f.client.getTargetParticipantData("boss") == nullptr, isCustomer);
+    f.peer().receive(desktopMessage("StartDesktopSharing", "boss", "boss", "desk"));
+    f.sink->take();
     f.peer().receive(leave);
     const auto heard = f.sink->take();
-    EXPECT_EQ(heard.size(), isCustomer ? 1u : 2u);
-    EXPECT_EQ(heard.front().starts_with("onParticipantGone boss"), isCustomer);
+    ASSERT_EQ(heard.size(), isCustomer ? 2u : 3u);
+    EXPECT_EQ(heard[0], "onStopDesktopSharing desk");
+    EXPECT_EQ(heard[1].starts_with("onParticipantGone boss"), isCustomer);
   }
 }
 

@@ -157,11 +157,11 @@ TEST(RemoteDesktops, AreBounded) {
     return store.put(boost::make_shared<RemoteDesktopInfo>(RemoteDesktopInfo{"a", uri}));
   };
   EXPECT_FALSE(put(std::string(5000, 'x')));
-  for (int i = 0; i < 256; ++i) EXPECT_TRUE(put(std::to_string(i)));
-  EXPECT_FALSE(put("256"));
+  for (int i = 0; i < 1024; ++i) EXPECT_TRUE(put(std::to_string(i)));
+  EXPECT_FALSE(put("1024"));
   EXPECT_TRUE(put("0")) << "it is there already";
   store.remove("7");
-  EXPECT_TRUE(put("256"));
+  EXPECT_TRUE(put("1024"));
 }
 
 TEST(ChatLog, ForgetsTheOldestMessagesOfALargeChat) {

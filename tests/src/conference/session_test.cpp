@@ -54,6 +54,33 @@ TEST(Session, JoinsLeavesAndJoinsAgain) {
   }
 }
 
+TEST(Session, KeepsTheChatOfItsLastMeeting) {
+  struct Chat : IChatEventSink {
+    void onChatMessageAdded(const KtChatLog_tag* message) override { entries.push_back(message); }
+    void onChatLogUpdated(const KtChatLog_tag* const* first, int count) override {
+      entries.assign(first, first + count);
+    }
+    std::vector<const KtChatLog_tag*> entries;
+  };
+  const auto chat = boost::make_shared<Chat>();
+  Fixture f;
+  f.client.setChatEventSink(chat);
+  f.join();
+  f.peer().receive(
+      R"({"event": "SendMessage", "from": "bob", "data": {"message": "ho", "displayname": "Bob", "timestamp": "8"}})");
+  f.peer().end(1000);
+  f.client.close();  // nothing ends a second time
+  EXPECT_THAT(f.sink->take(), Contains("onLeavedConference 40002 200"));
+
+  Fixture other;  // would take the memory of what has gone
+  other.join(test::established(
+      R"(, "chatData": {"data": [{"from": "eve", "data": {"message": "no", "displayname": "Eve", "timestamp": "1"}},
+                                {"from": "eve", "data": {"message": "no", "displayname": "Eve", "timestamp": "2"}}]})"));
+  ASSERT_EQ(chat->entries.size(), 2u);
+  EXPECT_STREQ(chat->entries[0]->message, "hi");
+  EXPECT_STREQ(chat->entries[1]->message, "ho");
+}
+
 TEST(Session, TellsWhatTheWebSocketLayerRefuses) {
   Fixture f;
   EXPECT_EQ(f.client.connect("", "t", "c", "p", "d"), 1);
@@ -78,6 +105,7 @@ TEST(Session, ComesBackWithTheRightState) {
   Fixture f;
   f.join(test::established(R"(, "sharingList": [
     {"sharingParticipantID": "alice", "sharingURI": "ends", "pointingFlg": "true", "width": 1, "height": 1},
+    {"sharingParticipantID": "alice", "sharingURI": "shows", "pointingFlg": "true", "width": 1, "height": 1},
     {"sharingParticipantID": "bob", "sharingURI": "stays", "pointingFlg": "true", "width": 1, "height": 1}])"));
   f.peer().end();
   EXPECT_THAT(f.sink->take(), ElementsAre("onReconnectRunning"));
@@ -91,10 +119,11 @@ TEST(Session, ComesBackWithTheRightState) {
   ASSERT_EQ(f.core->connections.size(), 3u);
   f.peer().open();
   f.peer().receive(test::established(R"(, "sharingList": [
+    {"sharingParticipantID": "alice", "sharingURI": "shows", "pointingFlg": "false", "width": 1, "height": 1},
     {"sharingParticipantID": "bob", "sharingURI": "stays", "pointingFlg": "true", "width": 1, "height": 1}])"));
-  EXPECT_THAT(f.sink->take(),
-              ElementsAre("onConferenceOpen", "onStopDesktopSharing ends", "onStartDesktopSharing bob stays 1 1",
-                          "onReconnectConference Weekly alice,bob, me", "onChatLogUpdated bob hi 7,"));
+  EXPECT_THAT(f.sink->take(), ElementsAre("onConferenceOpen", "onStopDesktopSharing ends", "onStopDesktopSharing shows",
+                                          "onStartDesktopSharing bob stays 1 1",
+                                          "onReconnectConference Weekly alice,bob, me", "onChatLogUpdated bob hi 7,"));
   EXPECT_EQ(f.client.sendMessage("all", "hi"), 0);
 }
 

@@ -174,10 +174,15 @@ TEST_F(WebSocket, GivesUpOnPeersThatAreSilentOrTalkNonsense) {
   EXPECT_TRUE(healthy.has("open ")) << healthy.events();
 
   EXPECT_TRUE(lost->has("fail end")) << lost->events();
+  auto next = std::make_unique<Heard>(
+      *lostClient, "ws://localhost:" + std::to_string(test::portOf(signalling.address())) + "/" + otherPath);
+  EXPECT_TRUE(next->has("open ")) << "it waits for the look-up before it: " << next->events();
+  next.reset();
   const auto before = std::chrono::steady_clock::now();
   lostClient.reset();
   lost.reset();
-  EXPECT_LT(std::chrono::steady_clock::now() - before, std::chrono::seconds(10)) << "it waits for the name server";
+  EXPECT_LT(std::chrono::steady_clock::now() - before, std::chrono::milliseconds(1500))
+      << "it waits for the name server";
   isNameServerBack = true;
 }
 
