@@ -2,6 +2,7 @@
 
 #include <fcntl.h>
 
+#include <algorithm>
 #include <stdexcept>
 #include <string_view>
 #include <system_error>
@@ -20,6 +21,8 @@ constexpr std::uint32_t kWhileWeRun = 1, kUntilRevoked = 2;  // how long a choic
 constexpr std::uint32_t kRefused = 1;                        // a response
 constexpr auto kLongestStart = 3s;                           // the windows of the X server wait for it
 constexpr auto kRetryTime = 2s;
+constexpr auto kTimeToComeBack = 3s;       // by itself, as after an update
+constexpr auto kTimeBetweenStarts = 1min;  // of a portal that crashes again and again
 
 int check(int result) {
   if (result < 0) throw std::system_error(-result, std::generic_category(), "the session bus");
@@ -99,6 +102,8 @@ int ZarPortal::onOwnerChanged(sd_bus_message* signal, void* portal, sd_bus_error
   if (sd_bus_message_read(signal, "sss", &name, &before, &after) < 0) return 0;
   self.hasChanged_ = true;
   self.present_ = after;
+  self.nextStart_ =
+      *after ? ZarWaiter::Time::max() : std::max(steady_clock::now() + kTimeToComeBack, self.earliestStart_);
   return 0;
 }
 
@@ -124,18 +129,17 @@ void ZarPortal::process() {
   if (hasGone || isClosed_) throw std::runtime_error("the desktop has ended the sharing");
 }
 
-void ZarPortal::awaitOnce() {
+void ZarPortal::awaitOnce(ZarWaiter::Time latest) {
   std::uint64_t limit = 0;
   check(sd_bus_get_timeout(bus_.get(), &limit));
-  const bool hasLimit = limit != UINT64_MAX;
-  if (!wait_(hasLimit ? ZarWaiter::Time(std::chrono::microseconds(limit)) : ZarWaiter::Time::max(), descriptor()))
-    throw std::runtime_error("nobody waits for the portal any more");
+  if (limit != UINT64_MAX) latest = std::min(latest, ZarWaiter::Time(std::chrono::microseconds(limit)));
+  if (!wait_(latest, descriptor())) throw std::runtime_error("nobody waits for the portal any more");
   process();
 }
 
 bool ZarPortal::awaitChange() {
-  if (!hasChanged_) awaitOnce();
-  return std::exchange(hasChanged_, false);
+  if (!hasChanged_) awaitOnce(nextStart_);
+  return std::exchange(hasChanged_, false) || steady_clock::now() >= nextStart_;
 }
 
 ZarPortal::Message ZarPortal::begin(const char* interface, const char* member, Arguments arguments) const {
@@ -197,7 +201,9 @@ ZarPortal::Message ZarPortal::request(const char* member, Arguments arguments, O
 ZarPortal::Offer ZarPortal::offer() {
   const auto question =
       begin("org.freedesktop.DBus.Properties", "Get", {{'s', kScreenCast}, {'s', "AvailableSourceTypes"}});
-  check(sd_bus_message_set_auto_start(question.get(), !std::exchange(wasStarted_, true)));
+  const bool starts = steady_clock::now() >= nextStart_;
+  if (starts) earliestStart_ = std::exchange(nextStart_, ZarWaiter::Time::max()) + kTimeBetweenStarts;
+  check(sd_bus_message_set_auto_start(question.get(), starts));
   const auto reply = call(question, kLongestStart);
   std::uint32_t kinds = 0;
   if (!sd_bus_message_is_method_error(reply.get(), nullptr)) check(sd_bus_message_read(reply.get(), "v", "u", &kinds));

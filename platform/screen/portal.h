@@ -32,9 +32,10 @@ class ZarPortal {
   explicit ZarPortal(Wait wait);
   ~ZarPortal();
 
-  /// What the person can choose from; nothing without a portal. The first call has the bus start it.
+  /// What the person can choose from; nothing without a portal. The first call has the bus start it, and so has the one
+  /// some seconds after it has gone: it may have crashed, and nobody else may ask for it.
   Offer offer();
-  /// Waits once. True when the portal has come or gone since.
+  /// Waits once. True when it is worth while to ask for the offer again.
   bool awaitChange();
 
   /// Asks the person, however long that takes, unless the token says what to share. A screen's token can be kept for
@@ -65,11 +66,13 @@ class ZarPortal {
   Message call(const Message& call, std::chrono::microseconds limit = {});
   Message request(const char* member, Arguments arguments, Options options);
   void close(const char* interface, const std::string& path);
-  void awaitOnce();
+  void awaitOnce(ZarWaiter::Time latest = ZarWaiter::Time::max());
 
   const Wait wait_;
   std::unique_ptr<sd_bus, Release> bus_;
-  bool wasStarted_ = false, hasChanged_ = false;
+  bool hasChanged_ = false;
+  /// When the bus is to start the portal, and when that may be after it has gone.
+  ZarWaiter::Time nextStart_ = ZarWaiter::Time::min(), earliestStart_ = ZarWaiter::Time::min();
   std::string owner_;                   ///< the portal's own address, once a request has reached it
   std::optional<std::string> present_;  ///< whose address that is now; nothing as long as it hasn't changed
   std::string request_, session_;

@@ -12,8 +12,10 @@
 #include <utility>
 #include <vector>
 
+#include "platform/network/url.h"
 #include "platform/screen/picturestream.h"
 #include "platform/screen/portal.h"
+#include "platform/system/system.h"
 
 using namespace std::chrono_literals;
 using std::chrono::steady_clock;
@@ -27,13 +29,14 @@ std::uint32_t frameRateOf(std::chrono::nanoseconds interval) {
   return std::clamp<std::int64_t>(std::lround(1e9 / std::max<double>(interval.count(), 1)), 1, 60);
 }
 
-/// Where the token lies with which the desktop recognises the last choice of a screen, also in another run.
+/// Where the token lies with which the desktop recognises this program's last choice of a screen, also in another run.
 std::filesystem::path tokenFile() {
-  constexpr char kName[] = "ktlite/screen";
+  const auto isPlain = [](char letter) { return letter != '/' && letter != '%'; };
+  const auto name = "ktlite/screens/" + ZarUrlEscape(ovra5::platform::programPath().native(), isPlain);
   if (const char* const folder = std::getenv("XDG_STATE_HOME"); folder && *folder)
-    return std::filesystem::path(folder) / kName;
+    return std::filesystem::path(folder) / name;
   const char* const home = std::getenv("HOME");
-  return std::filesystem::path(home ? home : "/") / ".local/state" / kName;
+  return std::filesystem::path(home ? home : "/") / ".local/state" / name;
 }
 
 std::string readToken() {
@@ -148,7 +151,10 @@ struct ZarScreenCast::Session {
       if (captures == 0) {
         until = std::min(until, unusedSince + kTimeBetweenCaptures);
         isOver = steady_clock::now() >= unusedSince + kTimeBetweenCaptures;
-        if (isOver) return false;
+        if (isOver) {
+          picture.reset();  // the entry in the list may keep this session for long
+          return false;
+        }
       }
     }
     return waiter->wait(until, descriptor);
@@ -172,6 +178,7 @@ struct ZarScreenCast::Session {
     std::unique_lock guard(lock);
     if (std::exchange(isOver, true) || waiter->isStopped()) return;
     failure = why;
+    picture.reset();
     wakeReaders();
     guard.unlock();
     // Who ends it there may want to share something else the next time.

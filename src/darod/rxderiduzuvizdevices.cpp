@@ -12,13 +12,15 @@ const char* text(bool value) { return value ? "true" : "false"; }
 /// The stack's modes of voice processing are 0 to 2; any other number stands for 0.
 int voiceProcessingMode(int mode) { return mode == 1 || mode == 2 ? mode : 0; }
 
-/// Mutes or unmutes microphone or speaker. The stack says no to the value that it has already, which is no failure.
-/// It also says no while no device is selected; that is one, but it keeps the value for the next device.
+/// Mutes or unmutes microphone or speaker. The stack says no to the value that it has already, which is no failure; it
+/// has no other reason to refuse to mute a device, and a moderator's mute isn't told here. It also says no while no
+/// device is selected; that is a failure, but it keeps the value for the next device.
 template <class Manager>
 bool setAudioPrivacy(DarodRun& run, bool (*set)(VirezIzidizira&, bool), const Manager& devices,
                      std::atomic<bool>& lastSet, bool isMuted) {
-  const bool isDone = set(run.connector(), isMuted) || isMuted == lastSet;
-  if (isDone || !devices.selected.get_value().handle) lastSet = isMuted;
+  const bool hasDevice = devices.selected.get_value().handle != nullptr;
+  const bool isDone = set(run.connector(), isMuted) || isMuted == lastSet || (isMuted && hasDevice);
+  if (isDone || !hasDevice) lastSet = isMuted;
   return isDone;
 }
 

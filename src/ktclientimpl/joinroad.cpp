@@ -66,7 +66,7 @@ void store(Attempt& attempt, const JoinRequest& reply) {
 }
 
 void store(SessionValues& values, const JoinRequest& reply) {
-  if (!reply.displayName.empty()) values.displayName.set(reply.displayName);
+  if (values.displayName.get().empty()) values.displayName.set(reply.displayName);
   values.isGuest = reply.isGuest == "true";
   values.conferenceId.set(reply.conferenceID);
   values.liveServerAddress.set(reply.liveServerAddress);

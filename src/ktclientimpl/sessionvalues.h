@@ -66,7 +66,7 @@ struct SessionValues {
   KeptText liveServerAddress, contentAddress, massimageServerAddress;
   Guarded<std::string> selfFullId;  ///< the conferencing stack's own name for this participant
   Guarded<boost::shared_ptr<KtPassword_tag>> password;
-  Guarded<std::string> displayName;  ///< under which the meeting knows this participant
+  Guarded<std::string> displayName;  ///< as the application gave it to the join, or else as the service did
   Guarded<boost::shared_ptr<const RunningSurvey>> survey;
   const boost::shared_ptr<PermissionProperties> permissions = boost::make_shared<PermissionProperties>();
   std::atomic<int> userRole = KT_ROLE_USER;

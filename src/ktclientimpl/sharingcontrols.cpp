@@ -75,6 +75,7 @@ bool SharingControls::selectAwaited(Kind kind, const Select& select) {
 void SharingControls::choose(Kind kind, const Select& select, bool isKnown) {
   std::unique_lock lock(mutex_);
   ++choosing_;
+  const unsigned run = endedRuns_;
   const bool isAnother = isKnown && (isStopped_ || told_ != kind);
   const bool isReplacement = isAnother && !isStopped_ && told_ != Kind::Nothing;
   lock.unlock();
@@ -93,7 +94,9 @@ void SharingControls::choose(Kind kind, const Select& select, bool isKnown) {
 
   lock.lock();
   --choosing_;
-  if (isSelected) {
+  if (run != endedRuns_) {
+    // The logic has stopped meanwhile, and whatever was selected with it. So nothing is shared.
+  } else if (isSelected) {
     told_ = kind;
     isStopped_ = false;
     chosen_ = select;
@@ -166,6 +169,20 @@ void SharingControls::stop() {
   }
   unselectAll();
   core_.views->setLocalSharePointable(false);
+  endUnsentPictures();
+}
+
+/// The stack takes pictures in a meeting only, and reports no end of what it never took. In a meeting it does, and
+/// somebody may share again before that.
+void SharingControls::endUnsentPictures() {
+  if (isMediaConnected(core_.session.state())) return;
+  {
+    const std::lock_guard lock(mutex_);
+    if (!isStopped_ || told_ != Kind::Images || shared_ == Kind::Images) return;
+    awaited_.withdraw(Kind::Images);
+    told_ = Kind::Nothing;
+  }
+  report_.run();
 }
 
 void SharingControls::follow(const ManagerLifecycle::Run& run, IRxDeridUzuviz& adapter) {
@@ -296,6 +313,7 @@ void SharingControls::onMeetingOver() {
 void SharingControls::onLogicStopped() {
   {
     const std::lock_guard lock(mutex_);
+    ++endedRuns_;
     if (std::exchange(told_, Kind::Nothing) == Kind::Nothing) return;
   }
   report_.run();

@@ -27,8 +27,8 @@ class LocalMonitor;
 /// The window share that pictures of the application go into.
 inline constexpr char kLegacyWhiteboard[] = "virtual_window_share::tavix::wb_for_legacy_devide";
 
-/// The application is told of a share when it chooses it, and of its end when the conferencing stack reports that. Each
-/// choice replaces the one before.
+/// The application is told of a share when it chooses it, and of its end when the conferencing stack reports that, or
+/// at once if the stack never took it. Each choice replaces the one before.
 class SharingControls {
  public:
   explicit SharingControls(ClientCore& core) : core_(core) {}
@@ -65,6 +65,7 @@ class SharingControls {
   bool replace(Kind kind, const Select& select);
   bool selectAwaited(Kind kind, const Select& select);
   void unselectAll();
+  void endUnsentPictures();
   boost::shared_ptr<const LocalDesktopInfo> exchangeDesktop(boost::shared_ptr<const LocalDesktopInfo> next);
   void onShared(Kind kind);
   void report();
@@ -87,6 +88,7 @@ class SharingControls {
   bool isStopped_ = false;                             // since the last choice
   core::conference::Awaited<Kind> awaited_;            // beginnings of shares
   int choosing_ = 0;                                   // calls under way
+  unsigned endedRuns_ = 0;                             // of the logic
   Select chosen_;                                      // the last choice that was accepted
   boost::shared_ptr<const LocalDesktopInfo> desktop_;  // the one that was chosen
   boost::shared_ptr<DesktopSharer> sharer_;            // announces it while it is shared

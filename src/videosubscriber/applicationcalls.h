@@ -25,8 +25,11 @@ class ApplicationCalls : public std::enable_shared_from_this<ApplicationCalls> {
   /// For what can't wait: calls at once, on this thread.
   template <class Call>
   void callNow(Call&& call) {
-    const auto pass = gate_.enter();
-    if (!pass) return;
+    if (const auto pass = gate_.enter()) tryTo(std::forward<Call>(call));
+  }
+  /// The same also when nothing else is called any more.
+  template <class Call>
+  static void tryTo(Call&& call) {
     try {
       std::forward<Call>(call)();
     } catch (const std::exception& error) {

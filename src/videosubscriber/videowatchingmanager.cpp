@@ -8,6 +8,7 @@
 
 #include "base/log/log.h"
 #include "ktlite/videosubscriber.h"
+#include "src/videosubscriber/applicationcalls.h"
 
 namespace ovra5::core::conference {
 namespace {
@@ -93,6 +94,9 @@ void VideoWatchingManager::stopWatchers() {
   participantInfo_->stop();
 }
 
+// The layout policies that the next three pipelines ask may be the application's, and fail. Then everything stays as it
+// is.
+
 void VideoWatchingManager::layOutViews(const ManagerLifecycle::Run& run) {
   const auto inputs = context_.isInConference.get_observable().combine_latest(
       context_.coordination, rxLayout_.get_observable(), rxLayoutArea_.get_observable(),
@@ -111,8 +115,10 @@ void VideoWatchingManager::layOutViews(const ManagerLifecycle::Run& run) {
         .hasSharingView = sharingView != nullptr,
         .hasLocalCameraView = localView != nullptr,
     };
-    self.remakeLayoutIfNeeded(wanted, selfAspect);
-    layout->applyTo({remoteViews.begin(), remoteViews.end()}, sharingView, localView);
+    ApplicationCalls::tryTo([&] {
+      self.remakeLayoutIfNeeded(wanted, selfAspect);
+      layout->applyTo({remoteViews.begin(), remoteViews.end()}, sharingView, localView);
+    });
   };
   pipeline({"rxNeedsRemakingLayout::subscribe() :", run, {Need::Running, Need::InConference}}, inputs, weak_from_this(),
            layOut);
@@ -120,6 +126,7 @@ void VideoWatchingManager::layOutViews(const ManagerLifecycle::Run& run) {
 
 void VideoWatchingManager::remakeLayoutIfNeeded(const LayoutInputs& inputs, const FrameAspectRatio& selfAspect) {
   if (inputs == lastLayoutInputs_ && !isAnotherShape(lastSelfAspect_, selfAspect)) return;
+  lastLayoutInputs_ = {};  // after a failure the next change tries again
   inputs.layout->setSelfAspectRatio(selfAspect.toRatio());
   inputs.layout->remake(inputs.remoteViewCount, inputs.maxViewCount, inputs.area, inputs.hasSharingView,
                         inputs.hasLocalCameraView);
@@ -140,17 +147,21 @@ void VideoWatchingManager::limitRemoteCameraViews(const ManagerLifecycle::Run& r
            isInConference.combine_latest(worker, layout, limit, localView, sharingView), weak_from_this(),
            [](Self& self, bool, const boost::shared_ptr<Layout>& layout, std::uint32_t limit,
               const LocalCameraWatchingManager::View& localView, const SharingWatchingManager::View& sharingView) {
-             const std::uint32_t room =
-                 layout->getPolicy()->maxRemoteCameraViewCount(localView != nullptr, sharingView != nullptr);
-             const std::uint32_t count = std::min(limit, room);
-             self.rxMaxRemoteCameraViewCount_.on_next(count);
-             self.remoteCamera_->setMaxRemoteCameraViewCount(count);
+             ApplicationCalls::tryTo([&] {
+               const std::uint32_t room =
+                   layout->getPolicy()->maxRemoteCameraViewCount(localView != nullptr, sharingView != nullptr);
+               const std::uint32_t count = std::min(limit, room);
+               self.rxMaxRemoteCameraViewCount_.on_next(count);
+               self.remoteCamera_->setMaxRemoteCameraViewCount(count);
+             });
            });
   pipeline(
       {"rxNeedsUpdatingActiveSpeakerMode::subscribe() :", run, {Need::InConference}},
       isInConference.combine_latest(worker, layout, sharingView), weak_from_this(),
       [](Self& self, bool, const boost::shared_ptr<Layout>& layout, const SharingWatchingManager::View& sharingView) {
-        self.remoteCamera_->setActiveSpeakerMode(!sharingView && layout->getPolicy()->isActiveSpeakerMode());
+        ApplicationCalls::tryTo([&] {
+          self.remoteCamera_->setActiveSpeakerMode(!sharingView && layout->getPolicy()->isActiveSpeakerMode());
+        });
       });
 }
 

@@ -37,4 +37,9 @@ void WaylandDesktop::stop(const std::string& program) {
   kill(std::stoi(readFile(folder_ / (program + ".pid"))), SIGTERM);
 }
 
+void WaylandDesktop::installPortal() {
+  writeFile(folder_ / "services/portal.service",
+            "[D-BUS Service]\nName=org.freedesktop.portal.Desktop\nExec=/usr/libexec/xdg-desktop-portal\n");
+}
+
 }  // namespace test

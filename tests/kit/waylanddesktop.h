@@ -32,6 +32,8 @@ class WaylandDesktop {
   std::size_t questions() const { return readFile(folder_ / "questions").size(); }
   /// Ends one of its programs: "portal-backend", as when the sharing is ended from the desktop's panel, or "portal".
   void stop(const std::string& program);
+  /// From now on the portal can be started by its name.
+  void installPortal();
 
   std::filesystem::path folder() const { return folder_.path(); }
 

@@ -4,7 +4,7 @@
 set -u
 folder=$1 config=$1/config
 shift
-mkdir -p "$folder"/{log,run} "$config"/{sway,xdg-desktop-portal{,-wlr},wireplumber/{main,bluetooth}.lua.d}
+mkdir -p "$folder"/{log,run,services} "$config"/{sway,xdg-desktop-portal{,-wlr},wireplumber/{main,bluetooth}.lua.d}
 chmod 700 "$folder/run"
 
 started=()
@@ -35,12 +35,13 @@ export XDG_RUNTIME_DIR=$folder/run XDG_CONFIG_HOME=$config XDG_DATA_HOME=$folder
   XDG_CACHE_HOME=$folder/cache XDG_SESSION_TYPE=wayland XDG_CURRENT_DESKTOP=sway \
   DBUS_SESSION_BUS_ADDRESS=unix:path=$folder/run/bus
 
-# No service is started by its name: each is started below, and ended.
+# No service is started by its name unless a test asks for it: each is started below, and ended.
 cat >"$config/bus.conf" <<BUS
 <busconfig>
   <type>session</type>
   <listen>$DBUS_SESSION_BUS_ADDRESS</listen>
   <auth>EXTERNAL</auth>
+  <servicedir>$folder/services</servicedir>
   <policy context="default"><allow send_destination="*" eavesdrop="true"/><allow eavesdrop="true"/><allow own="*"/></policy>
 </busconfig>
 BUS

@@ -208,6 +208,11 @@ void Conference::setDynamicParticipants(const std::vector<std::string>& keys) {
   }
 }
 
+void Conference::muteMicrophone() {
+  const std::lock_guard lock(world().mutex);
+  for (auto* const connector : world().connectors) connector->isMicrophonePrivate = true;
+}
+
 std::vector<std::string> Conference::people() const {
   const std::lock_guard lock(world().mutex);
   std::vector<std::string> keys;

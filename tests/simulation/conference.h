@@ -41,6 +41,7 @@ class Conference {
   void setCamera(const std::string& key, bool isOn);
   void setShare(const std::string& key, bool isOn);
   void setDynamicParticipants(const std::vector<std::string>& keys);
+  void muteMicrophone();                    ///< this computer's, which nobody here is told
   std::vector<std::string> people() const;  ///< their keys
 
   // ---- trouble

@@ -41,7 +41,8 @@ bool SharingWatchingManager::start(const VideoSources& sources) {
     pipeline({nullptr, run}, context_.rxIsInConference().observe_on(context_.coordination), weak_from_this(),
              [](Self& self, bool isInConference) {
                self.isInConference_ = isInConference;
-               if (!isInConference) self.onConferenceOver();
+               if (!isInConference) return self.onConferenceOver();
+               if (self.isOwnWindowEarly_) self.onLocalShareSelected(Kind::LocalWindowShare);
              });
     return true;
   });
@@ -152,11 +153,15 @@ boost::shared_ptr<Timer2> SharingWatchingManager::createTimer(std::chrono::milli
 
 void SharingWatchingManager::onLocalShareSelected(Kind kind) {
   const auto own = participantInfoManager_->getSelfIds();
+  isOwnWindowEarly_ = !own && kind == Kind::LocalWindowShare;
   if (own) publish(book_.addSharingVideo({kind, own->participantId, own->mediaParticipantId}));
 }
 
 /// All own shares are one entry, which ends with any of them.
-void SharingWatchingManager::onLocalShareUnselected() { publish(book_.removeLocalSharingVideo()); }
+void SharingWatchingManager::onLocalShareUnselected() {
+  isOwnWindowEarly_ = false;
+  publish(book_.removeLocalSharingVideo());
+}
 
 void SharingWatchingManager::onRemoteShareAdded(const Participant& sharer) {
   publish(book_.addSharingVideo({Kind::RemoteWindowShare, sharer.key, sharer.id}));

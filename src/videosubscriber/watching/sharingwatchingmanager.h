@@ -116,6 +116,9 @@ class SharingWatchingManager : public boost::enable_shared_from_this<SharingWatc
   VideoSources sources_;
   bool isInConference_ = false;  // as far as the worker has come
   SharingBook book_;
+  /// Shared before the meeting has given this participant its name. A desktop isn't made up for: it has no view as a
+  /// rule, but would take the place of another's share.
+  bool isOwnWindowEarly_ = false;
   View sharingView_;
   SharingVideo shownShare_;  // what `sharingView_` shows
   rxcpp::composite_subscription sharingViewLifetime_;

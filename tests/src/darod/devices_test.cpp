@@ -144,16 +144,26 @@ TEST_F(DevicesTest, NoMeetingLeavesMicrophoneAndSpeakerOpen) {
   EXPECT_TRUE(adapter->changeIsLocalMicrophoneMuted(false) && adapter->changeIsLocalSpeakerMuted(false));
 }
 
-// Whoever is told that the microphone is muted goes on talking.
-TEST_F(DevicesTest, ARefusedMuteIsNoSuccessTheSecondTime) {
+TEST_F(DevicesTest, MutingWhatAModeratorHasMutedIsNoFailure) {
   noteErrors();
   ASSERT_TRUE(startWithDevices());
   ASSERT_TRUE(adapter->changeIsLocalMicrophoneMuted(false));
-  conference.refuse("VirezIzidiziraSetMicrophonePrivacy", 2);
-  EXPECT_FALSE(adapter->changeIsLocalMicrophoneMuted(true));
-  EXPECT_FALSE(adapter->changeIsLocalMicrophoneMuted(true));
-  EXPECT_TRUE(events.gets("error 2", 2));
+  conference.muteMicrophone();
   EXPECT_TRUE(adapter->changeIsLocalMicrophoneMuted(true));
+  EXPECT_TRUE(adapter->changeIsLocalMicrophoneMuted(false));
+  ASSERT_TRUE(settle());
+  EXPECT_EQ(events.count("error 2"), 0);
+}
+
+// Whoever is told that the microphone is open talks to nobody.
+TEST_F(DevicesTest, ARefusedUnmuteIsNoSuccessTheSecondTime) {
+  noteErrors();
+  ASSERT_TRUE(startWithDevices());
+  conference.refuse("VirezIzidiziraSetMicrophonePrivacy", 2);
+  EXPECT_FALSE(adapter->changeIsLocalMicrophoneMuted(false));
+  EXPECT_FALSE(adapter->changeIsLocalMicrophoneMuted(false));
+  EXPECT_TRUE(events.gets("error 3", 2));
+  EXPECT_TRUE(adapter->changeIsLocalMicrophoneMuted(false));
 }
 
 TEST_F(DevicesTest, SharesAreCappedBeforeTheyAreSelected) {

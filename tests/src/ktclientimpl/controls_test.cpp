@@ -537,6 +537,41 @@ TEST_F(ControlsTest, RefusedPicturesAreNoShareAndRepeatedOnesNoError) {
   EXPECT_THAT(sink->all(), ElementsAre("sharing 2 true", "sharing 2 true"));
 }
 
+TEST_F(ControlsTest, PicturesThatNoMeetingEverTookEndAllTheSame) {
+  start();
+  const std::function<void()> endings[] = {[&] { client->stopSharing(); },
+                                           [&] {
+                                             conference.failNextConnect(VirezIzidiziraFailReason::NoResponse);
+                                             approach();
+                                             ASSERT_TRUE(sink->waitFor("not joined"));
+                                           }};
+  for (const auto& end : endings) {
+    sink->clear();
+    client->shareImageData(4, 2);
+    end();
+    EXPECT_TRUE(sink->waitFor("sharing 0 false")) << &end - endings;
+  }
+  // Nor do they hide the next end.
+  enter();
+  client->shareAppWindow("1001");
+  ASSERT_TRUE(rxcpp::schedulers::event_loop::wait_until_idle());
+  client->stopSharing();
+  EXPECT_TRUE(sink->waitFor("sharing 0 false"));
+  EXPECT_THAT(sharingEvents(), ElementsAre("sharing 2 true", "sharing 0 false"));
+}
+
+TEST_F(ControlsTest, AShareThatIsStillBeingChosenEndsWithTheLogic) {
+  const char kChoice[] = "VirezIzidiziraSelectVirtualSourceWindowShare";
+  start();
+  conference.hold(kChoice);
+  const auto choosing = std::async(std::launch::async, [&] { client->shareImageData(4, 2); });
+  ASSERT_TRUE(waitFor([&] { return conference.isHolding(kChoice); }));
+  client->stopLogic();  // gives up waiting for it
+  conference.release(kChoice);
+  choosing.wait();
+  EXPECT_THAT(sharingEvents(), ElementsAre("sharing 0 false"));
+}
+
 TEST_F(ControlsTest, ARefusalRightAfterAShareDoesNotDenyIt) {
   start();
   enter();

@@ -133,7 +133,16 @@ TEST_F(MeetingTest, WhatOthersDoIsHeardUntilTheSinkIsTakenBack) {
 
 TEST_F(MeetingTest, NothingOfOneMeetingIsToldToTheNext) {
   ASSERT_EQ(client->startLogic(), KT_SUCCESS);
+  const char kPrepare[] = "action_PrepareJoinConference";
+  const auto address = service.meetings().with([](loopback::State& state) { return state.conferenceAddress; });
+  service.script(kPrepare, [address](const auto&) {  // with a name of its own
+    return Answer{.body = R"({"result":"OK","detail":{"status":"200","description":""},"displayName":"A. Lovelace",
+        "un":"u","pw":"p","darodRoomKey":"k","portalAddress":"https://127.0.0.1:1/","conferenceID":"meeting-7",
+        "locationTag":"","isGuest":false,"liveServerAddress":"","contentAddress":"","conferenceAddress":")" +
+                          address + "\"}"};
+  });
   enter();
+  service.script(kPrepare, {});
   signalling.tell(client->getSelfParticipantId(), R"({"event":"QuestionEnquete","from":"bob","data":{
       "quickEnqueteID":"q","title":"T","quickEnqueteQuestion":"Q","quickEnqueteQuestionType":1,
       "quickEnqueteAttributeCount":0,"quickEnqueteAttributeList":[]}})");

@@ -340,6 +340,24 @@ TEST_F(VideoSubscriberTest, ShowsTheNewestShare) {
   EXPECT_THAT(tiles(), ElementsAre("alice", "alice shares", "bob"));
 }
 
+TEST_F(VideoSubscriberTest, ShowsAnOwnWindowThatWasSharedBeforeTheMeetingButNoDesktop) {
+  leave();
+  enter("alice");
+  share("alice");
+  adapter->selectMonitor("left");
+  settle();
+  join();
+  EXPECT_THAT(tiles(), ElementsAre("alice", "alice shares"));
+  adapter->selectMonitor("");
+  leave();
+
+  setLive("LocalWindowShare", true);
+  adapter->selectWindow("editor");
+  settle();
+  join();
+  EXPECT_THAT(tiles(), ElementsAre("alice", "me shares"));
+}
+
 TEST_F(VideoSubscriberTest, ShowsTheOwnMonitorOnlyWhenAskedTo) {
   setLive("LocalMonitor", true);
   adapter->selectMonitor("left");
@@ -391,7 +409,7 @@ TEST_F(VideoSubscriberTest, AsksForWhatTheApplicationWants) {
 }
 
 /// Room for everybody, in one row.
-class EndlessRow final : public videoLayout::LayoutPolicy {
+class EndlessRow : public videoLayout::LayoutPolicy {
  public:
   bool isActiveSpeakerMode() const override { return false; }
   bool isFullFlatLayout() const override { return true; }
@@ -421,6 +439,54 @@ TEST_F(VideoSubscriberTest, OneMoreParticipantCostsOneView) {
     if (call.find("watch") != Text::npos) switched.push_back(call);
   }
   EXPECT_THAT(switched, ElementsAre("watchRemoteCamera late"));
+}
+
+/// Some of its operations fail the next time.
+class StumblingRow final : public EndlessRow {
+ public:
+  mutable std::set<Text> failing;
+
+  bool isActiveSpeakerMode() const override {
+    stumble("mode");
+    return EndlessRow::isActiveSpeakerMode();
+  }
+  std::uint32_t maxRemoteCameraViewCount(bool withLocalCamera, bool withSharing) const override {
+    stumble("room");
+    return EndlessRow::maxRemoteCameraViewCount(withLocalCamera, withSharing);
+  }
+  void arrange(Layout& layout, const KtLayoutRect_tag& area, std::uint32_t count, std::uint32_t slots, Aspect aspect,
+               bool hasSharing, bool hasSelf, bool fullFlat) const override {
+    stumble("places");
+    EndlessRow::arrange(layout, area, count, slots, aspect, hasSharing, hasSelf, fullFlat);
+  }
+
+ private:
+  void stumble(const char* where) const {
+    if (failing.erase(where) > 0) throw std::runtime_error("no idea");
+  }
+};
+
+TEST_F(VideoSubscriberTest, GoesOnAfterALayoutPolicyThatFails) {
+  const auto policy = boost::make_shared<StumblingRow>();
+  subscriber->setLayoutPolicy(policy);
+  enterAll({"alice", "bob"});
+  const auto before = rectOf("bob");
+  for (int i = 0; i < 2; ++i) {
+    policy->failing = {"mode", "places"};
+    subscriber->setLayoutPolicy(policy);
+    settle();
+    EXPECT_THAT(policy->failing, IsEmpty()) << "it is asked again";
+    EXPECT_EQ(rectOf("bob"), before);
+  }
+  policy->failing = {"room"};
+  subscriber->setMaxRemoteCameraViewCount(3);
+  settle();
+  subscriber->setMaxRemoteCameraViewCount(2);
+  enterAll({"carol"});
+  EXPECT_THAT(tiles(), SizeIs(2));
+  subscriber->setLayoutArea({0, 0, 800, 900});
+  settle();
+  EXPECT_EQ(rectOf("bob").width, 400);
 }
 
 TEST_F(VideoSubscriberTest, StartsAfreshInEveryMeeting) {

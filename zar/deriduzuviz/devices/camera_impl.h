@@ -30,9 +30,10 @@ struct DarodLocalCamera final : DarodVideoSource {
   void disable() override;
 
   bool steer(const ZarXmppFeccCommands& commands);
-  /// Both under the lock, when `control` has changed.
+  /// All under the lock, when `control` has changed.
   void advertiseControl();
   void showControl();
+  void onControlChanged();
 
   const std::shared_ptr<ZarVideoCapturer> capturer;
   const std::vector<ZarVideoCapturerCapability> capabilities;
@@ -66,6 +67,9 @@ struct DarodLocalCamera final : DarodVideoSource {
   static std::string makeControlId();
   DarodCameraControlCapabilities advertisedControl() const;
   bool steerDigitally(const ZarXmppFeccCommands& commands);
+  bool isSteeredDigitally() const;
+  /// Under the lock. The sizes on offer follow the part of the picture that is left.
+  void setDigital(const DarodLocalCameraDigitalPtz& next);
   void runMotors(const DarodCameraMotorPlan& plan);
   bool startMotors(const DarodCameraMotorPlan& plan);
   bool stopMotors();

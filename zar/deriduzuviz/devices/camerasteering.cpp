@@ -128,14 +128,29 @@ void DarodLocalCamera::endMove() {
 bool DarodLocalCamera::steerDigitally(const ZarXmppFeccCommands& commands) {
   const auto now = clock_->now();
   const ZarNotifier::Lock guard(notifier, lock);
-  if (!control.isDigital) return false;
+  if (!isSteeredDigitally()) return false;
+  auto next = digital_;
+  DarodLocalCameraDigitalPtzStep(next, now);
+  DarodLocalCameraDigitalPtzApply(next, commands);
+  setDigital(next);
+  return true;
+}
+
+bool DarodLocalCamera::isSteeredDigitally() const {
+  return control.isDigital && (control.isShown || control.isRemoteAllowed);
+}
+
+void DarodLocalCamera::onControlChanged() {
+  if (!isSteeredDigitally()) setDigital({});  // nobody could undo a zoom any more
+}
+
+void DarodLocalCamera::setDigital(const DarodLocalCameraDigitalPtz& next) {
   const auto cropWidth = [this] {
     return DarodLocalCameraDigitalPtzCropRect(digital_, actual_.size).value_or(ZarVideoRect{}).width;
   };
   const std::uint32_t widthBefore = cropWidth();
-  DarodLocalCameraDigitalPtzStep(digital_, now);
-  DarodLocalCameraDigitalPtzApply(digital_, commands);
-  if (cropWidth() == widthBefore) return true;
+  digital_ = next;
+  if (cropWidth() == widthBefore) return;
 
   notifier.post([name = name_] {
     ZAR_LOG(DeridUzuvizLog, Info,
@@ -145,7 +160,6 @@ bool DarodLocalCamera::steerDigitally(const ZarXmppFeccCommands& commands) {
   auto ladder = crop ? DarodLocalCameraLadder(constraints_, {crop->width, crop->height}, actual_.frameInterval)
                      : DarodLocalCameraLadder(constraints_, chosen_.sourceSize, chosen_.sourceInterval);
   if (!ladder.capabilities->empty()) setConstraints(std::move(ladder));  // with no size on offer nothing would be sent
-  return true;
 }
 
 DarodCameraControlCapabilities DarodLocalCameraGetControlCapabilities(const DarodLocalCamera& camera) {
@@ -163,6 +177,7 @@ bool DarodLocalCameraShowCameraControl(DarodLocalCamera& camera, bool show) {
   const ZarNotifier::Lock guard(camera.notifier, camera.lock);
   camera.control.isShown = show;
   camera.showControl();
+  camera.onControlChanged();
   return true;
 }
 
@@ -171,11 +186,13 @@ void DarodLocalCameraSetControlDigital(DarodLocalCamera& camera, bool enable) {
   if (std::exchange(camera.control.isDigital, enable) == enable) return;
   camera.advertiseControl();
   camera.showControl();
+  camera.onControlChanged();
 }
 
 bool DarodLocalCameraAllowRemoteCameraControl(DarodLocalCamera& camera, bool allow) {
   const ZarNotifier::Lock guard(camera.notifier, camera.lock);
   if (std::exchange(camera.control.isRemoteAllowed, allow) != allow) camera.advertiseControl();
+  camera.onControlChanged();
   return true;
 }
 

@@ -218,12 +218,13 @@ struct DarodLocalMicrophone final : DarodAudioSource {
     const auto onInterruption = whileAlive(this, [](DarodLocalMicrophone& microphone, bool now) {
       microphone.schedule(std::bind(microphone.whileAlive(&microphone, &DarodLocalMicrophone::onInterrupted), now));
     });
-    std::unique_lock guard(lock);
-    const ZarVoiceProcessing first = processing();
-    guard.unlock();
-
+    ZarVoiceProcessing first;
+    {
+      const ZarNotifier::Lock guard(notifier, lock);
+      first = processing();
+      if (interrupted.exchange(false) && !paused) markStreams(nullptr, false);  // it may have broken off meanwhile
+    }
     ZAR_LOG(DeridUzuvizLog, Debug, "Turn off keyboard suppression feature");
-    interrupted = false;
     auto recording = capturer->start(format, first, onFrame, beginAttempt(), onInterruption);
     const std::string details = "sampleRate: " + std::to_string(format.sampleRate) +
                                 " channels:" + std::to_string(format.channels) +

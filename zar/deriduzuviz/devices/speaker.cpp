@@ -55,7 +55,10 @@ struct DarodLocalSpeaker final : DarodDeviceObject {
     const auto onInterruption = whileAlive(this, [](DarodLocalSpeaker& speaker, bool now) {
       speaker.schedule(std::bind(speaker.whileAlive(&speaker, &DarodLocalSpeaker::onInterrupted), now));
     });
-    interrupted = false;
+    {
+      const std::lock_guard guard(lock);
+      if (interrupted.exchange(false) && !paused) device->setMuted(false);  // it may have broken off meanwhile
+    }
     auto playback = device->start(beginAttempt(), onInterruption);
     if (!playback) {
       ZAR_LOG(DeridUzuvizLog, Error, "DarodLocalSpeaker %s failed to start: %s", name().c_str(),

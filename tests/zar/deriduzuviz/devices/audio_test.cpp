@@ -210,6 +210,27 @@ TEST_F(Audio, WhatTheSystemTakesAwayComesBackByItselfOrWhenItIsResumed) {
   EXPECT_TRUE(listener->streamPaused) << "the user's mute stays";
 }
 
+TEST_F(Audio, WhatBreaksOffWhileItIsTakenAwayIsHeardWhenItStartsAgain) {
+  plugIn();
+  DarodAudioSourceAddToRemoteSpeaker(source(), listener);
+  DarodAudioSourceAddToLocalSpeaker(source(), speaker);
+  host->settle();
+  capturer->interrupt(true);
+  player->interrupt(true);
+  EXPECT_TRUE(waitFor(
+      [&] { return DarodLocalMicrophoneIsInterrupted(*microphone) && DarodLocalSpeakerIsInterrupted(*speaker); }));
+  capturer->breakDown();
+  player->breakDown();
+  EXPECT_TRUE(waitFor([&] { return !DarodAudioSourceGetStats(source()) && !DarodLocalSpeakerGetStats(*speaker); }));
+  host->settle();
+
+  DarodLocalMicrophoneSetSelected(*microphone, true);
+  DarodLocalSpeakerSetSelected(*speaker, true);
+  EXPECT_THAT(host->settle(), ElementsAre(State::Started, State::Started));
+  EXPECT_FALSE(listener->streamPaused);
+  EXPECT_TRUE(isHeard(440));
+}
+
 TEST_F(Audio, WhenAMicrophonePairs) {
   const struct {
     const char* why;

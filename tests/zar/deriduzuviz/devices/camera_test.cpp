@@ -561,4 +561,21 @@ TEST_F(Steering, WithoutMotorsItCrops) {
   EXPECT_EQ(sender->largest(), (Size{1280, 720}));
 }
 
+TEST_F(Steering, AZoomEndsOnceNobodyMaySteer) {
+  host->bestAtFull = host->bestAtEighty = {1280, 720};
+  plugIn({});
+  const std::function<void()> endings[] = {[&] { DarodLocalCameraSetControlDigital(*camera, false); },
+                                           [&] { DarodLocalCameraAllowRemoteCameraControl(*camera, false); }};
+  for (const auto& end : endings) {
+    DarodLocalCameraSetControlDigital(*camera, true);
+    command(ZarXmppFeccSet{"zoom", 0.5});
+    deliver(1, *sender);
+    EXPECT_EQ(sender->last.get().size(), (Size{800, 450}));
+    end();
+    deliver(1, *sender);
+    EXPECT_EQ(sender->last.get().size(), (Size{1280, 720})) << &end - endings;
+    EXPECT_EQ(sender->largest(), (Size{1280, 720})) << &end - endings;
+  }
+}
+
 }  // namespace

@@ -3,6 +3,8 @@
 
 #include <thread>
 
+#include "platform/network/url.h"
+#include "platform/system/system.h"
 #include "tests/kit/waylanddesktop.h"
 #include "tests/platform/devicemanager/events.h"
 #include "tests/zar/deriduzuviz/devices/fakeportal.h"
@@ -13,8 +15,13 @@ namespace {
 using namespace test;
 using testing::ElementsAre;
 
-constexpr char kScreen[] = "Screen (your desktop asks which)", kWindow[] = "Window (your desktop asks which)",
-               kToken[] = "state/ktlite/screen";
+constexpr char kScreen[] = "Screen (your desktop asks which)", kWindow[] = "Window (your desktop asks which)";
+
+/// Where this program's last choice is remembered.
+std::filesystem::path tokenFile(const WaylandDesktop& desktop) {
+  const auto program = ZarUrlEscape(ovra5::platform::programPath().native(), [](char letter) { return letter != '/'; });
+  return desktop.folder() / "state/ktlite/screens" / program;
+}
 
 struct Wayland : DeviceTest {
   /// Whether the viewer gets more pictures, of this size and with these brightnesses in the corner and in the middle.
@@ -66,7 +73,7 @@ TEST_F(Wayland, AScreenIsAskedForOnceAndSeenAlsoWhenItIsStillOrResized) {
   EXPECT_TRUE(shows({800, 600}));
   DarodVideoSourceDisable(DarodVideoSourceOf(*monitor));
 
-  const auto permissions = std::filesystem::status(desktop.folder() / kToken).permissions();
+  const auto permissions = std::filesystem::status(tokenFile(desktop)).permissions();
   EXPECT_EQ(permissions, std::filesystem::perms(0600)) << "it opens the screen";
   // As in another run of the application.
   const ZarDeviceManagers others = ZarSystemDeviceManagers();
@@ -77,6 +84,32 @@ TEST_F(Wayland, AScreenIsAskedForOnceAndSeenAlsoWhenItIsStillOrResized) {
   EXPECT_TRUE(shows({800, 600}));
   EXPECT_EQ(desktop.questions(), 1u);
   DarodVideoSourceDisable(DarodVideoSourceOf(*second));
+}
+
+TEST_F(Wayland, NoPictureIsKeptAfterTheSharing) {
+  WaylandDesktop desktop;
+  const ZarDeviceManagers managers = ZarSystemDeviceManagers();
+  DeviceEvents<ZarScreen> events(*managers.screens, &ZarScreen::name);
+  ASSERT_EQ(events.next(1).size(), 1u);
+  Shared<std::weak_ptr<const void>> last;
+  auto sharing = managers.screens->list().devices().at(0)->start(
+      50ms, [&](const ZarVideoFrame& frame) { last.set(frame.buffer); }, {});
+  EXPECT_TRUE(waitFor([&] { return !last.get().expired(); }, 30s));
+  desktop.stopMoving();
+  std::this_thread::sleep_for(500ms);  // for what was still on its way
+  EXPECT_FALSE(last.get().expired());
+  sharing.activity = nullptr;
+  EXPECT_TRUE(waitFor([&] { return last.get().expired(); }));
+}
+
+TEST_F(Wayland, APortalThatHasCrashedIsStartedAgain) {
+  WaylandDesktop desktop;
+  const ZarDeviceManagers managers = ZarSystemDeviceManagers();
+  DeviceEvents<ZarScreen> events(*managers.screens, [](auto&) { return std::string("it"); });
+  ASSERT_THAT(events.next(1), ElementsAre("added it"));
+  desktop.installPortal();
+  desktop.stop("portal");
+  EXPECT_THAT(events.next(2), ElementsAre("removed it", "added it"));
 }
 
 TEST_F(Wayland, AShareThatIsRefusedOrEndedThereComesBackAsANewEntry) {
@@ -101,7 +134,7 @@ TEST_F(Wayland, AShareThatIsRefusedOrEndedThereComesBackAsANewEntry) {
   EXPECT_THAT(host->settle(), ElementsAre(State::Started));
   desktop.stop("portal-backend");
   EXPECT_THAT(events.next(2), ElementsAre("removed it", "added it"));
-  EXPECT_FALSE(std::filesystem::exists(desktop.folder() / kToken)) << "the next time the desktop asks again";
+  EXPECT_FALSE(std::filesystem::exists(tokenFile(desktop))) << "the next time the desktop asks again";
   EXPECT_TRUE(waitFor([&] { return host->states.size() > 0; }));
   EXPECT_THAT(host->settle(), ElementsAre(State::Error));
 
