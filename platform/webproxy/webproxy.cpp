@@ -48,7 +48,9 @@ std::vector<ZarWebProxyEntry> proxiesFor(const std::string& text) {
   const auto named = url->scheme == "https" ? variable({"https_proxy", "HTTPS_PROXY"}) : variable({"http_proxy"});
   if (named.empty()) return {};
   const auto proxy = ZarUrlParse(named).value_or(ZarUrl{});
-  ZarWebProxyEntry entry{proxy.host, proxy.port != 0 ? proxy.port : proxy.scheme == "https" ? kTlsPort : kUsualPort};
+  const bool usesTls = proxy.scheme == "https";
+  const std::uint16_t usualPort = usesTls ? kTlsPort : kUsualPort;
+  ZarWebProxyEntry entry{.host = proxy.host, .port = proxy.port != 0 ? proxy.port : usualPort, .usesTls = usesTls};
   takeCredentials(entry, named);
   return {entry};
 }

@@ -11,6 +11,7 @@ struct ZarWebProxyEntry {
   std::string host{};  ///< without scheme, user or brackets; empty when the system's text names none
   std::uint16_t port = 0;
   std::string user{}, password{};  ///< as the system's text has them, "http://user:password@host"
+  bool usesTls = false;            ///< on the leg to the proxy: the text began with "https://"
 
   ~ZarWebProxyEntry() { explicit_bzero(password.data(), password.size()); }
   bool operator==(const ZarWebProxyEntry&) const = default;

@@ -7,25 +7,50 @@ namespace {
 // VP9 has the usual CPU factors; for the others bench_packets measures them beside it.
 constexpr std::uint32_t kH264EncodeFactor = 10'100, kH264DecodeFactor = 20'300;
 
-constexpr ZarPictureLimits kAnySize{};
 constexpr ZarPictureLimits kH264Sizes{
     .step = 2, .smallestSide = 16, .mostMacroblocks = 36864, .pixelsPerThread = 1280 * 720};
 
-// In the default order of preference. "H264-SVC" with one layer is plain H.264.
+// Both tables are in the order in which an endpoint offers them.
+
 constexpr ZarVideoCodecRow kVideoCodecs[] = {
-    {"preVP9", nullptr, &kZarVp9Payload, kAnySize, ZarVp9Compressor, ZarVp9Decompressor, 2970, 8910},
-    {"H264-SVC", "83", &kZarH264Payload, kH264Sizes, ZarH264Compressor, ZarH264Decompressor, kH264EncodeFactor,
-     kH264DecodeFactor},
-    {"VP8", nullptr, &kZarVp8Payload, kAnySize, ZarVp8Compressor, ZarVp8Decompressor, 6900, 11'000},
-    {"H264", "66", &kZarH264Payload, kH264Sizes, ZarH264Compressor, ZarH264Decompressor, kH264EncodeFactor,
-     kH264DecodeFactor},
+    {.name = "preVP9",
+     .payload = &kZarVp9Payload,
+     .compressor = ZarVp9Compressor,
+     .decompressor = ZarVp9Decompressor,
+     .encodeFactor = 2970,
+     .decodeFactor = 8910,
+     .needsPermission = true,
+     .isChosenFirst = true},
+    {.name = "H264-SVC",  // with one layer it is plain H.264
+     .profile = "83",
+     .payload = &kZarH264Payload,
+     .limits = kH264Sizes,
+     .compressor = ZarH264Compressor,
+     .decompressor = ZarH264Decompressor,
+     .encodeFactor = kH264EncodeFactor,
+     .decodeFactor = kH264DecodeFactor},
+    {.name = "VP8",
+     .payload = &kZarVp8Payload,
+     .compressor = ZarVp8Compressor,
+     .decompressor = ZarVp8Decompressor,
+     .encodeFactor = 6900,
+     .decodeFactor = 11'000,
+     .needsPermission = true},
+    {.name = "H264",
+     .profile = "66",
+     .payload = &kZarH264Payload,
+     .limits = kH264Sizes,
+     .compressor = ZarH264Compressor,
+     .decompressor = ZarH264Decompressor,
+     .encodeFactor = kH264EncodeFactor,
+     .decodeFactor = kH264DecodeFactor},
 };
 
 constexpr ZarAudioCodecRow kAudioCodecs[] = {
-    {"OPUS", 48000, 2, 32'000, true, true, ZarOpusCompressor, ZarOpusDecompressor},
-    {"SPEEX", 32000, 1, 29'600, false, true, ZarSpeexCompressor, ZarSpeexDecompressor},
-    {"SPEEX", 16000, 1, 27'800, false, true, ZarSpeexCompressor, ZarSpeexDecompressor},
-    {"PCMU", 8000, 1, 64'000, false, false, ZarPcmuCompressor, ZarPcmuDecompressor},
+    {"OPUS", 48000, 2, 32'000, true, true, true, ZarOpusCompressor, ZarOpusDecompressor},
+    {"SPEEX", 32000, 1, 29'600, false, true, false, ZarSpeexCompressor, ZarSpeexDecompressor},
+    {"SPEEX", 16000, 1, 27'800, false, true, false, ZarSpeexCompressor, ZarSpeexDecompressor},
+    {"PCMU", 8000, 1, 64'000, false, false, false, ZarPcmuCompressor, ZarPcmuDecompressor},
 };
 
 ZarCodec codecOf(const ZarVideoCodecRow& row) {
@@ -51,18 +76,31 @@ const ZarAudioCodecRow* findAudioRow(const ZarCodec& codec) {
 
 }  // namespace
 
-std::vector<std::shared_ptr<const ZarCodec>> ZarCodecsGetDefault(ZarMediaKind kind) {
+std::vector<std::shared_ptr<const ZarCodec>> ZarCodecsGetDefault(ZarMediaKind kind, bool isPermitted) {
   std::vector<std::shared_ptr<const ZarCodec>> codecs;
-  if (kind == ZarMediaKind::Video)
-    for (const auto& row : kVideoCodecs) codecs.push_back(std::make_shared<const ZarCodec>(codecOf(row)));
+  if (kind == ZarMediaKind::Video) {
+    for (const auto& row : kVideoCodecs)
+      if (isPermitted || !row.needsPermission) codecs.push_back(std::make_shared<const ZarCodec>(codecOf(row)));
+  }
   if (kind == ZarMediaKind::Audio) {
     for (const auto& row : kAudioCodecs) {
+      if (!isPermitted && row.needsPermission) continue;
       const auto codec = std::make_shared<const ZarCodec>(codecOf(row));
       if (row.isOfferedInRed) codecs.push_back(ZarCodecConstructRed(codec));
       codecs.push_back(codec);
     }
   }
   return codecs;
+}
+
+bool ZarCodecIsChosenFirst(const ZarCodec& codec) {
+  const auto* row = findRow(kVideoCodecs, codec);
+  return row && row->isChosenFirst;
+}
+
+bool ZarCodecTakesFeedback(const ZarCodec& codec) {
+  // Others speak H.265 too, and expect it with feedback.
+  return findRow(kVideoCodecs, codec) || ZarCodecIsNamed(codec, "preH265");
 }
 
 bool ZarCodecCanBeginWith(const ZarCodec& codec, ZarByteView payload) {

@@ -17,11 +17,15 @@ struct ZarCodecPlugIn {
   std::function<std::shared_ptr<ZarDecoder>(const ZarCodec&, std::weak_ptr<ZarDecoderContext>)> decoder{};
 };
 
-/// In the default order of preference, without feedback lists:
-///
-///   video   "preVP9", "H264-SVC", "VP8", "H264"
-///   audio   "OPUS" 48000/2, "SPEEX" 32000 and "SPEEX" 16000, each in "RED" and then alone; "PCMU"
-std::vector<std::shared_ptr<const ZarCodec>> ZarCodecsGetDefault(ZarMediaKind kind);
+/// What an endpoint offers, in that order and without feedback lists. A sound codec may come in "RED" before it comes
+/// alone. Without `isPermitted` those are left out that need the tenant's permission.
+std::vector<std::shared_ptr<const ZarCodec>> ZarCodecsGetDefault(ZarMediaKind kind, bool isPermitted = true);
+
+/// Whether it is sent whenever the far end takes it. Among the others the far end's order counts.
+bool ZarCodecIsChosenFirst(const ZarCodec& codec);
+
+/// Whether descriptions list feedback messages with it, as they do with all video codecs.
+bool ZarCodecTakesFeedback(const ZarCodec& codec);
 
 /// Whether a decoder can begin with this payload. For a codec that isn't video's it always can.
 bool ZarCodecCanBeginWith(const ZarCodec& codec, ZarByteView payload);

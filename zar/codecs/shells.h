@@ -16,13 +16,15 @@ inline constinit ZarLogCategory ZarCodecLog{"ZarCodec", "Encoders and decoders"}
 
 struct ZarVideoCodecRow {
   const char* name;
-  const char* profile;  ///< null for a codec without parameters
+  const char* profile = nullptr;  ///< null for a codec without parameters
   const ZarVideoPayloadFormat* payload;
-  ZarPictureLimits limits;
+  ZarPictureLimits limits{};
   std::unique_ptr<ZarPictureCompressor> (*compressor)(const ZarPictureCompressor::Setup&,
                                                       const ZarPictureCompressor::Rate&);
   std::unique_ptr<ZarPictureDecompressor> (*decompressor)();
   std::uint32_t encodeFactor{}, decodeFactor{};  ///< see `ZarEncoder::State` and `ZarDecoder`
+  bool needsPermission = false;                  ///< the tenant's: "VP9"
+  bool isChosenFirst = false;                    ///< sent whenever the far end takes it, wherever that has listed it
 };
 
 struct ZarAudioCodecRow {
@@ -31,6 +33,7 @@ struct ZarAudioCodecRow {
   std::uint32_t bitsPerSecond;  ///< of one channel
   bool isTunable;               ///< in rate and packet length
   bool isOfferedInRed;
+  bool needsPermission;  ///< the tenant's: "OpusAudio"
   std::unique_ptr<ZarSoundCompressor> (*compressor)(const ZarAudioFormat&);
   std::unique_ptr<ZarSoundDecompressor> (*decompressor)(const ZarAudioFormat&);
 };

@@ -176,7 +176,7 @@ http::Proxy ZarWebProxyComplete(const http::Proxy& named) {
 http::Proxy ZarWebProxyTakeFound(http::Proxy configured, const ZarWebProxyEntry& found) {
   configured.host = found.host;
   configured.port = found.port;
-  configured.usesTls = false;
+  configured.usesTls = found.usesTls;
   // A user without a password is only half of what is needed, unless there is nothing else.
   if (found.user.empty() || (found.password.empty() && !configured.password.empty())) return configured;
   configured.user = found.user;

@@ -111,13 +111,6 @@ bool followRedirect(Session& session, const http::Reply& reply, http::Request& r
   return true;
 }
 
-/// A portal that is unavailable in plain may be there under TLS, at the port that is usual for it.
-void moveToTls(Session& session) {
-  Locked s(session);
-  s->portal.scheme = "https";
-  s->portal.port = 0;
-}
-
 Status refusalOf(const ZarPortalRequestRow& row, const http::Reply& reply) {
   ZAR_PORTAL_LOG(Error, "%s failed, result code %ld", row.action, reply.status);
   if (reply.status == kUnauthorized) return Status::InvalidAuthentication;
@@ -128,6 +121,11 @@ Status refusalOf(const ZarPortalRequestRow& row, const http::Reply& reply) {
 }
 
 }  // namespace
+
+void moveToTls(Session& session) {
+  Locked s(session);
+  if (std::exchange(s->portal.scheme, "https") != "https") s->portal.port = 0;
+}
 
 std::optional<std::string> infoValue(const ZarPortalInfoList& list, std::string_view name) {
   const auto entry = std::ranges::find(list, name, &ZarPortalInfo::name);
@@ -157,6 +155,7 @@ Outcome<xml::AnyRecord> converse(Session& session, const ZarPortalMessage& messa
   };
   if (status == Status::Ok && row.opensSession && followRedirect(session, reply, request)) sendAgain();
   if (status == Status::Ok && reply.status == kUnauthorized && holdsBack) sendAgain();
+  // It may be there under TLS.
   if (status == Status::Ok && reply.status == kUnavailable && row.triesTls && request.url.starts_with("http:")) {
     moveToTls(session);
     address(session, request, service);

@@ -332,9 +332,12 @@ bool ZarPortalSessionStartSignalingConnection(Session& session) {
   return s->state != State::Closing;
 }
 
+// These two ask for the state alone, not for a network: whoever leaves while that is away must not be in the conference
+// when it comes back.
+
 bool ZarPortalSessionLeave(Session& session) {
   Locked s(session);
-  if (!isActive(s)) {
+  if (!ZarPortalSessionStateIsActive(s->state)) {
     ZAR_PORTAL_LOG(Error, "PortalSession rejected leave command as we have lost connectivity to the backend");
     return false;
   }
@@ -344,11 +347,12 @@ bool ZarPortalSessionLeave(Session& session) {
 
 bool ZarPortalSessionTerminate(Session& session, bool mayRetry) {
   Locked s(session);
-  if (!isActive(s)) {
+  if (!ZarPortalSessionStateIsActive(s->state)) {
     ZAR_PORTAL_LOG(Error, "PortalSession rejected terminate command as we have lost connectivity to the backend");
     return false;
   }
-  const bool retries = mayRetry && ZarPortalSessionStateIsInCall(s->state) && takeOtherPath(s);
+  const bool hasNetwork = !s->network.addresses.empty();  // or else the other path is no better
+  const bool retries = mayRetry && hasNetwork && ZarPortalSessionStateIsInCall(s->state) && takeOtherPath(s);
   ZAR_PORTAL_LOG(Warning, "DuzevArazov connection failure received. %s retry using ReravEdaza",
                  retries ? "May" : "Will not");
   retries ? duringCall(s, connectToRouter) : leave(s);

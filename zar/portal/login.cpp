@@ -57,9 +57,7 @@ Status authenticate(Session& session, Request request) {
 ZarSecretText takeSecret(Session& session) { return std::exchange(Locked(session)->user.password, {}); }
 
 Status requireTls(Session& session) {
-  constexpr std::uint16_t kPlainPort = 80;
-  Locked s(session);
-  if (std::exchange(s->portal.scheme, "https") != "https" && s->portal.port == kPlainPort) s->portal.port = 0;
+  moveToTls(session);
   return Status::Ok;
 }
 
@@ -112,7 +110,7 @@ Status logInWithCard(Session& session) {
 Status readAccessToken(Session& session) {
   const auto token = ZarPortalAccessTokenRead(takeSecret(session));
   if (!token) return Status::InternalFailure;
-  if (ZarEqualInAnyCase(token->portal.substr(0, 5), "https")) requireTls(session);
+  if (ZarEqualInAnyCase(token->portal.substr(0, 5), "https")) moveToTls(session);
   Locked(session)->endpoint.id = token->endpointId;
   return adopt(session,
                ZarPortalLoginAnswer{

@@ -132,10 +132,10 @@ ZarPortalStatus ZarPortalSessionJoinAsync(ZarPortalSession& session, const ZarPo
 ZarPortalStatus ZarPortalSessionMakeCall(ZarPortalSession& session, const ZarPortalEntity& callee, ZarPortalDone done);
 /// After `routerDiscovered`; leads to `joinRequested`.
 bool ZarPortalSessionStartSignalingConnection(ZarPortalSession& session);
-/// False, with nothing done, while the session isn't active.
+/// Also while the network is away. False, with nothing done, while the session isn't active.
 bool ZarPortalSessionLeave(ZarPortalSession& session);
 /// The signalling has failed or ended. True when the other path is tried: `joinRequested` or `mediaEnableFailed` will
-/// follow. That happens once in a join.
+/// follow. That happens once in a join, and not while the network is away.
 bool ZarPortalSessionTerminate(ZarPortalSession& session, bool mayRetry);
 bool ZarPortalSessionIsRouterProxied(ZarPortalSession& session);
 /// "TCP", "TLS" and, from a proxied `joinRequested` to the end of that conference, "PROXY-SIG".

@@ -225,6 +225,8 @@ Outcome<typename ZarPortalRequest<Request>::Response> ask(Session& session, Requ
   return {status, std::move(response)};
 }
 
+/// A portal that has been spoken to in plain is from now on at the port that is usual for TLS.
+void moveToTls(Session& session);
 /// A GET, or with a body a POST. The reply is there with Ok.
 Status askGateway(Session& session, const char* path, const ZarSecretText& body, ovra5::http::Reply& reply);
 /// The value of the first entry with that name.

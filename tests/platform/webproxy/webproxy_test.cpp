@@ -4,6 +4,18 @@
 
 #include <cstdlib>
 
+namespace {
+
+std::string proxyFor(const std::string& url) {
+  std::string found = "no answer";
+  ZarWebProxyResolve(url, [&](const auto& list) {
+    found.clear();
+    for (const auto& [host, port, user, password, usesTls] : list)
+      found += user + ':' + password + '@' + host + ' ' + std::to_string(port) + (usesTls ? " by TLS" : "");
+  });
+  return found;
+}
+
 TEST(WebProxy, FollowsTheEnvironment) {
   setenv("https_proxy", "http://us%40er:p@ss%3a@secure.test:3128/", 1);
   setenv("http_proxy", "[2001:db8::1]", 1);
@@ -18,13 +30,13 @@ TEST(WebProxy, FollowsTheEnvironment) {
                                                        {"https://[::1]:1", ""},
                                                        {"https://localhost", ""},
                                                        {"https://127.0.0.1.test", secure}};
-  for (const auto& [url, expected] : cases) {
-    std::string found = "no answer";
-    ZarWebProxyResolve(url, [&](const auto& list) {
-      found.clear();
-      for (const auto& [host, port, user, password] : list)
-        found += user + ':' + password + '@' + host + ' ' + std::to_string(port);
-    });
-    EXPECT_EQ(found, expected) << url;
+  for (const auto& [url, expected] : cases) EXPECT_EQ(proxyFor(url), expected) << url;
+
+  for (const auto& [named, expected] : {std::pair{"https://secure.test", ":@secure.test 443 by TLS"},
+                                        {"https://secure.test:8443", ":@secure.test 8443 by TLS"}}) {
+    setenv("https_proxy", named, 1);
+    EXPECT_EQ(proxyFor("https://portal.test"), expected);
   }
 }
+
+}  // namespace

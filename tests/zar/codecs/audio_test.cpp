@@ -21,14 +21,19 @@ std::vector<Sender::Sent> encodeTone(Ends& ends, int from, int to) {
   return ends.sender->take();
 }
 
-TEST(Codecs, AreOfferedInTheirOrder) {
-  std::vector<std::string> names;
-  for (const auto kind : {ZarMediaKind::Video, ZarMediaKind::Audio})
-    for (const auto& codec : ZarCodecsGetDefault(kind))
-      names.push_back(ZarCodecGetShownName(*codec) + "/" + std::to_string(codec->clockRate));
-  EXPECT_THAT(names,
+TEST(Codecs, AreOfferedInTheirOrderAndByPermission) {
+  const auto offered = [](bool isPermitted) {
+    std::vector<std::string> names;
+    for (const auto kind : {ZarMediaKind::Video, ZarMediaKind::Audio})
+      for (const auto& codec : ZarCodecsGetDefault(kind, isPermitted))
+        names.push_back(ZarCodecGetShownName(*codec) + "/" + std::to_string(codec->clockRate));
+    return names;
+  };
+  EXPECT_THAT(offered(true),
               ElementsAre("preVP9/90000", "H264-SVC/90000", "VP8/90000", "H264/90000", "OPUS RED/48000", "OPUS/48000",
                           "SPEEX RED/32000", "SPEEX/32000", "SPEEX RED/16000", "SPEEX/16000", "PCMU/8000"));
+  EXPECT_THAT(offered(false), ElementsAre("H264-SVC/90000", "H264/90000", "SPEEX RED/32000", "SPEEX/32000",
+                                          "SPEEX RED/16000", "SPEEX/16000", "PCMU/8000"));
   const auto has = [](const ZarCodec& codec) { return ZarCodecPlugInFind(codec, nullptr).has_value(); };
   EXPECT_TRUE(has({ZarMediaKind::Audio, "opus", 48000, 2}));
   EXPECT_FALSE(has({ZarMediaKind::Audio, "SPEEX", 8000}));
@@ -36,6 +41,17 @@ TEST(Codecs, AreOfferedInTheirOrder) {
   EXPECT_FALSE(has(*ZarCodecConstructRtx(ZarCodecsGetDefault(ZarMediaKind::Video)[0])));
   EXPECT_NE(codecNamed("SPEEX RED", 16000),
             *ZarCodecConstructRed(std::make_shared<ZarCodec>(ZarCodec{.name = "L16", .clockRate = 16000})));
+}
+
+TEST(Codecs, VideoTakesFeedbackAndVp9IsChosenFirst) {
+  std::string feedback, first;
+  for (const char* name : {"PREVP9", "H264-SVC", "VP8", "H264", "preH265", "ulpfec", "rtx", "OPUS"}) {
+    const ZarCodec codec{ZarMediaKind::Video, name, 90000};
+    if (ZarCodecTakesFeedback(codec)) feedback.append(name).append(" ");
+    if (ZarCodecIsChosenFirst(codec)) first += name;
+  }
+  EXPECT_EQ(feedback, "PREVP9 H264-SVC VP8 H264 preH265 ");
+  EXPECT_EQ(first, "PREVP9");
 }
 
 TEST(Audio, EveryCodecCarriesAToneFromAnyFormatAtItsRate) {

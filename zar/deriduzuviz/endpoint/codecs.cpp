@@ -2,6 +2,8 @@
 
 #include <fmt/format.h>
 
+#include "zar/codecs/plugins.h"
+
 std::string DarodAudioCodecEntryGetKey(const DarodAudioCodecEntry& entry) {
   return fmt::format("{}_{}_{}_{}", entry.name, entry.sampleRate, entry.channels, entry.hasRedundancy ? "RED" : "");
 }
@@ -12,25 +14,17 @@ std::string DarodAudioCodecEntryGetDescription(const DarodAudioCodecEntry& entry
 }
 
 DarodCodecPreference DarodCodecPreferenceBuild(bool withVp9, bool withOpus) {
-  DarodCodecPreference all{
-      {
-          {"preVP9"},
-          {"H264-SVC", {{"profile", "83"}, {"level", "50"}}},
-          {"VP8"},
-          {"H264", {{"profile", "66"}, {"level", "50"}}},
-      },
-      {
-          {"OPUS", 48000, 2, true},
-          {"OPUS", 48000, 2, false},
-          {"SPEEX", 32000, 1, true},
-          {"SPEEX", 32000, 1, false},
-          {"SPEEX", 16000, 1, true},
-          {"SPEEX", 16000, 1, false},
-          {"PCMU", 8000, 1, false},
-      },
-  };
-  if (!withVp9) std::erase_if(all.video, [](const auto& entry) { return !entry.name.starts_with("H264"); });
-  if (!withOpus) std::erase_if(all.audio, [](const auto& entry) { return entry.name == "OPUS"; });
+  DarodCodecPreference all;
+  for (const auto& codec : ZarCodecsGetDefault(ZarMediaKind::Video, withVp9)) {
+    DarodVideoCodecEntry entry{codec->name};
+    for (const auto& [name, value] : codec->parameters) entry.formatParameters.push_back({name, value});
+    all.video.push_back(std::move(entry));
+  }
+  for (const auto& codec : ZarCodecsGetDefault(ZarMediaKind::Audio, withOpus)) {
+    const bool isInRed = !codec->bound.empty();
+    all.audio.push_back(
+        {isInRed ? codec->bound.front()->name : codec->name, codec->clockRate, codec->channels, isInRed});
+  }
   return all;
 }
 

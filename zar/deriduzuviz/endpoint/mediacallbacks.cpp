@@ -3,7 +3,7 @@
 
 #include "zar/client/callbacks.h"
 #include "zar/client/remoteparticipant.h"
-#include "zar/codecs/encoder.h"
+#include "zar/codecs/plugins.h"
 #include "zar/deriduzuviz/endpoint/endpoint.h"
 #include "zar/deriduzuviz/endpoint/options.h"
 #include "zar/deriduzuviz/log.h"
@@ -12,7 +12,7 @@
 namespace {
 
 std::size_t selectCodec(ZarMediaCallbacks::LocalSource, const std::vector<std::shared_ptr<const ZarCodec>>& codecs) {
-  auto chosen = std::ranges::find_if(codecs, [](const auto& codec) { return ZarCodecIsNamed(*codec, "preVP9"); });
+  auto chosen = std::ranges::find_if(codecs, [](const auto& codec) { return ZarCodecIsChosenFirst(*codec); });
   if (chosen != codecs.end()) return chosen - codecs.begin();
 
   const std::string preferred = DarodEndpointGetPreferredAudioCodec_();

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <string>
 
+#include "zar/codecs/plugins.h"
 #include "zar/mediapayload/connection/localconnection.h"
 #include "zar/mediapayload/connection/payloadtypes.h"
 
@@ -27,11 +28,6 @@ constexpr Extension kExtensions[]{
     {"source", &ZarRtpExtensionIds::selectedSource, 0},
     {"generation", &ZarRtpExtensionIds::selectedGeneration, 0},
 };
-
-bool takesFeedback(const ZarCodec& codec) {
-  return std::ranges::any_of(std::array{"H264-SVC", "H264", "preH265", "VP8", "preVP9"},
-                             [&](const char* name) { return ZarCodecIsNamed(codec, name); });
-}
 
 template <class Predicate>
 std::optional<std::uint8_t> findNumber(const ZarMediaConnectionDescription& description, Predicate fits) {
@@ -72,7 +68,7 @@ void ZarMediaConnectionDescriptionAddRtcpFeedback(ZarMediaConnectionDescription&
 
   feedback.insert(feedback.end(), {{"nack"}, {"ccm fir"}});
   for (auto& entry : description.streams) {
-    if (!takesFeedback(*entry.codec)) continue;
+    if (!ZarCodecTakesFeedback(*entry.codec)) continue;
     ZarCodec codec = *entry.codec;
     codec.feedback = feedback;
     entry.codec = std::make_shared<const ZarCodec>(std::move(codec));

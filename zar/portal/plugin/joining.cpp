@@ -65,9 +65,11 @@ void ZarPortalMembership::perform(Action action, Cause cause) {
       if (!hasYieldedPortal_) ZarPortalSessionLeave(portal());
       return;
     case Action::LeaveRouter:
-      return outbox_.post([signalling = signalling_, ended = inAttempt([](Self& self) { self.step(Event::Ended); })] {
+      // While the network is away no answer can come, and whoever leaves needn't wait for that.
+      return outbox_.post([signalling = signalling_, isHeard = ZarPortalSessionHasValidInterfaces(portal()),
+                           ended = inAttempt([](Self& self) { self.step(Event::Ended); })] {
         const bool leaves = ZarCmcpClientMemberLeave(*signalling.member);
-        if (!ZarScipSessionSendTerminate(*signalling.session) || !leaves) ended();
+        if (!ZarScipSessionSendTerminate(*signalling.session) || !leaves || !isHeard) ended();
       });
     case Action::DropSignalling:
       return dropSignalling();

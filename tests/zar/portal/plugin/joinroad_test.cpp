@@ -208,6 +208,17 @@ TEST_F(RoomTest, ALostInterfaceEndsTheMediaUntilOneIsBack) {
   EXPECT_EQ(bob.heard->lines("media").size(), 4u);
 }
 
+TEST_F(RoomTest, WhoLeavesWhileTheNetworkIsAwayWaitsForNoAnswer) {
+  Person& bob = seat("Bob");
+  bob.read();
+  router.setSilent(true);
+  bob.changeInterfaces({});
+  ASSERT_TRUE(eventually([&] { return bob.clock->isSetTo(25s); }));
+  EXPECT_EQ(bob.mediaAfter([&] { bob.membership->stopMedia(); }), lineOf(Disabled::Disabled));
+  EXPECT_TRUE(isEmpty());
+  EXPECT_TRUE(eventually([&] { return !seatOf(bob); }));
+}
+
 TEST_F(RoomTest, SigningOutEndsAMembershipForGood) {
   Person &bob = seat("Bob"), &cat = arrive("Cat");
   ASSERT_TRUE(cat.findRoute());

@@ -353,6 +353,25 @@ TEST_F(Join, LosingTheNetworkInAConferenceOrSleepingMakesTheLinkAnew) {
   EXPECT_EQ(heard->await("lost"), "lost 14");
 }
 
+TEST_F(Join, WhoLeavesWhileTheNetworkIsAwayIsNotThereWhenItComesBack) {
+  const std::pair<const char*, std::function<bool()>> ways[] = {
+      {"leaves", [&] { return ZarPortalSessionLeave(*session); }},
+      {"loses the router", [&] { return !ZarPortalSessionTerminate(*session, true); }},
+  };
+  for (std::size_t links = 1; const auto& [name, leave] : ways) {
+    SCOPED_TRACE(name);
+    enter();
+    changeInterfaces({});
+    ASSERT_TRUE(eventually([&] { return clock->isSetTo(25s); }));
+    EXPECT_TRUE(leave());
+    EXPECT_EQ(state(), State::Active);
+    EXPECT_TRUE(eventually([&] { return portal.seats(room).empty(); }));
+    changeInterfaces({wired("192.0.2.1")});
+    ASSERT_EQ(heard->await("connectivity 0", ++links), "connectivity 0");
+  }
+  EXPECT_THAT(heard->lines("signalling"), IsEmpty()) << "no other path leads to the router either";
+}
+
 TEST_F(Join, AConferenceThatWasLostWithTheNetworkIsNotClaimedLater) {
   enter();
   changeInterfaces({});

@@ -290,6 +290,22 @@ TEST(Logins, PlainHttpIsSpokenOnlyWhenTheAddressSaysSo) {
   EXPECT_EQ(credentialsIn(requests.at(2)), "ann:pass-word");
 }
 
+TEST(Logins, WhatNeedsTlsMovesAPlainPortalToItsUsualPort) {
+  PortalTest t({.isWebPlain = true});
+  t.settings.portal = "http://" + t.portal.address();
+  const ZarPortalLogInCredentials ways[] = {
+      {Kind::AccessCard},
+      {Kind::Saml, "", t.portal.samlKey(t.ann)},
+      {Kind::AccessToken, "", R"({"username":"a","endpointId":"e","authToken":"t","portal":"https://x"})"}};
+  for (const auto& way : ways) {
+    const StackLog log;
+    t.session = nullptr;
+    EXPECT_THAT(t.logIn(way), testing::StartsWith("login 10"));
+    EXPECT_THAT(log.text(), HasSubstr("SOAP request URI: https://127.0.0.1/services/"));
+  }
+  EXPECT_THAT(t.actions(), IsEmpty());
+}
+
 TEST_F(Login, FollowsARedirectOnlyToTheSameHostAndNeverOutOfTls) {
   ConferencePortal plain({.isWebPlain = true}), elsewhere({.certificate = portal.certificate()});
   const std::string service = "/services/v1_1/VodezIdivarOzuzAzizevu", port = elsewhere.address().substr(9);

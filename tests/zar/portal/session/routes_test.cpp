@@ -108,6 +108,15 @@ TEST_F(Routes, AProxyMaySpeakTlsAndIsNotBelievedOnThePortalsAuthority) {
     settings.webProxy = {"https://127.0.0.1", port};
     EXPECT_EQ(logIn(), result);
   }
+
+  session = nullptr;
+  settings.webProxy = {};
+  settings.discoverWebProxy = true;
+  settings.system.resolveWebProxy = [port = secure.port()](const std::string&, auto answer) {
+    answer({{.host = "127.0.0.1", .port = port, .usesTls = true}});
+  };
+  EXPECT_EQ(logIn(), "login 200") << "the system names the proxy";
+  session = nullptr;
 }
 
 TEST_F(Routes, BehindAProxyManagerAndRouterAreReachedThroughTheRelay) {
