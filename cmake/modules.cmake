@@ -3,10 +3,14 @@
 #                                        things the same short names as the module's others, and don't join a group.
 find_package(Threads REQUIRED)
 
-add_library(pch_module STATIC ${CMAKE_SOURCE_DIR}/cmake/pch.cpp)
-# Without the checkout's own path in it, one in the cache serves them all.
-target_precompile_headers(pch_module PRIVATE <cmake/pch.h>)
-target_include_directories(pch_module PRIVATE ${CMAKE_SOURCE_DIR})
+# A precompiled header serves only those who are optimised as it was: the plain modules have one of their own.
+foreach(pch pch_module pch_plain)
+  add_library(${pch} STATIC ${CMAKE_SOURCE_DIR}/cmake/pch.cpp)
+  # Without the checkout's own path in it, one in the cache serves them all.
+  target_precompile_headers(${pch} PRIVATE <cmake/pch.h>)
+  target_include_directories(${pch} PRIVATE ${CMAKE_SOURCE_DIR})
+endforeach()
+target_compile_options(pch_plain PRIVATE $<$<CONFIG:Checked>:${KTLITE_PLAIN_OPTIMISATION}>)
 
 # Where packets, samples and pixels pass. The other modules are compiled a quarter faster with less optimisation.
 string(CONCAT busy_modules "^(base|platform)_|^zar_(client|codecs|ice|mediapayload|packetcache|rateshaper|rtp|srtp)"
@@ -18,7 +22,9 @@ function(ktlite_module name)
     add_library(${name} STATIC ${M_SOURCES} ${M_APART})
     target_include_directories(${name} PUBLIC ${CMAKE_SOURCE_DIR} ${CMAKE_SOURCE_DIR}/include)
     target_link_libraries(${name} PUBLIC ${M_USES} Threads::Threads)
+    set(pch pch_module)
     if(NOT name MATCHES "${busy_modules}" OR name MATCHES websocket)
+      set(pch pch_plain)
       target_compile_options(${name} PRIVATE $<$<CONFIG:Checked>:${KTLITE_PLAIN_OPTIMISATION}>)
     endif()
     if(KTLITE_GROUPED)
@@ -27,7 +33,7 @@ function(ktlite_module name)
       target_compile_options(${name} PRIVATE $<$<CXX_COMPILER_ID:GNU>:-Wno-subobject-linkage>)  # it means headers
     endif()
     if(NOT M_NO_PCH)
-      target_precompile_headers(${name} REUSE_FROM pch_module)
+      target_precompile_headers(${name} REUSE_FROM ${pch})
     endif()
   else()
     add_library(${name} INTERFACE)

@@ -1,6 +1,6 @@
 # How everything is compiled. KTLITE_SANITIZE is empty, "address" or "thread".
 set(KTLITE_SANITIZE "" CACHE STRING "Sanitizer: address, thread or none")
-option(KTLITE_WERROR "Warnings are errors, as in the project's own builds" OFF)
+option(KTLITE_WERROR "Warnings are errors, as for CI and tools/check" $ENV{KTLITE_WERROR})
 option(BUILD_TESTING "Build the tests, which need GoogleTest" ON)
 option(KTLITE_GROUPED "Compile a module's sources in groups: half the work at first, more after an edit" OFF)
 option(KTLITE_FUZZ "Build the fuzz targets with libFuzzer (needs clang)" OFF)

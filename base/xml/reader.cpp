@@ -9,6 +9,11 @@
 #include "base/xml/xml.h"
 #include "base/zarlog/pacedlog.h"
 
+#if XML_MAJOR_VERSION == 2 && XML_MINOR_VERSION < 9  // later ones warn of these
+#define XML_GetCurrentLineNumber64 XML_GetCurrentLineNumber
+#define XML_GetCurrentColumnNumber64 XML_GetCurrentColumnNumber
+#endif
+
 namespace xml::detail {
 namespace {
 
@@ -227,8 +232,8 @@ struct Parsing {
 
   // ---- Failures ----
 
-  unsigned long line() const { return XML_GetCurrentLineNumber(parser.get()); }
-  unsigned long column() const { return XML_GetCurrentColumnNumber(parser.get()); }
+  unsigned long line() const { return XML_GetCurrentLineNumber64(parser.get()); }
+  unsigned long column() const { return XML_GetCurrentColumnNumber64(parser.get()); }
   static bool mayLog() { return log.passes(ZarLogLevel::Warning) && pace.admit(); }
   bool mayRemark() { return ++remarks <= kMaxRemarks && mayLog(); }
 

@@ -73,7 +73,7 @@ Answer answerOf(const ws::response_type& response) {
 bool fitsCloseFrame(int code, const std::string& reason) {
   if (code == ws::close_code::no_status) return reason.empty();
   const bool isDefined = (code >= 1000 && code <= 1003) || (code >= 1007 && code <= 1014);
-  return (isDefined || (code >= 3000 && code <= 4999)) && reason.size() <= ws::reason_string::max_size_n;
+  return (isDefined || (code >= 3000 && code <= 4999)) && reason.size() <= ws::reason_string().max_size();
 }
 
 }  // namespace
