@@ -43,6 +43,8 @@ function(ktlite_test name)
     list(APPEND runs ${name}:${T_ALSO_WITH})
   endif()
   set_tests_properties(${runs} PROPERTIES TIMEOUT ${T_TIMEOUT})
+  # What the library keeps for its user is no business of a test.
+  set_property(TEST ${runs} APPEND PROPERTY ENVIRONMENT XDG_STATE_HOME=${CMAKE_BINARY_DIR}/state)
   if(T_PEERS)
     set_tests_properties(${runs} PROPERTIES LABELS peers)
     set_property(GLOBAL APPEND PROPERTY KTLITE_PEER_TESTS ${name})

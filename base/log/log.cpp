@@ -1,10 +1,14 @@
 #include "base/log/log.h"
 
+#include <fcntl.h>
 #include <spdlog/logger.h>
 #include <spdlog/pattern_formatter.h>
 #include <spdlog/sinks/rotating_file_sink.h>
+#include <unistd.h>
 
 #include <algorithm>
+#include <cerrno>
+#include <chrono>
 #include <cstdarg>
 #include <cstdio>
 #include <cstring>
@@ -13,6 +17,7 @@
 #include <mutex>
 #include <string>
 #include <string_view>
+#include <system_error>
 #include <thread>
 #include <vector>
 
@@ -26,13 +31,20 @@ namespace {
 namespace fs = std::filesystem;
 
 constexpr const char* kLevelNames[] = {"FATAL", "ERROR", "WARN", "INFO", "DEBUG", "SENT", "RECEIVED", "ENTER", "LEAVE"};
-constexpr std::size_t kUsualFrame = 256;  // what a line has besides its message
+constexpr std::size_t kUsualFrame = 256;              // what a line has besides its message
+constexpr std::chrono::seconds kTimeToFindAName(10);  // which changes every second
 
 // The log outlives every static object: threads may still write lines while the process ends. So nothing here has a
 // destructor; the C library flushes a file that was never shut down.
 std::mutex setupMutex;  // held through set-up and shutdown; set-up may wait a second for a free file name
 std::mutex logMutex;    // innermost lock of the process: nothing that runs under it may log
 spdlog::logger* logger = nullptr;
+bool isFileOpen = false;  // when it can't be opened again after a rotation, spdlog would write all the same, and crash
+
+void endLog() {
+  delete logger;
+  logger = nullptr;
+}
 
 bool isDigits(std::string_view text) {
   return !text.empty() && std::all_of(text.begin(), text.end(), [](char c) { return c >= '0' && c <= '9'; });
@@ -84,7 +96,15 @@ std::string dateAndTime() {
   return text;
 }
 
-fs::path makeLogFilePath(const fs::path& folder, const std::string& baseName, unsigned keepCount) {
+/// Always a new one, for this user alone: in a shared folder anybody may have put something under its name.
+bool makeFile(const fs::path& path) {
+  const int file = open(path.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600);
+  return file >= 0 && close(file) == 0;
+}
+
+std::system_error failure(const fs::path& path) { return {errno, std::generic_category(), path}; }
+
+fs::path makeLogFile(const fs::path& folder, const std::string& baseName, unsigned keepCount) {
   if (baseName.find('/') != std::string::npos) throw std::invalid_argument("a base name is not a path: " + baseName);
 
   auto dated = regularFiles(folder, [&](std::string_view name) { return isDatedName(name, baseName); });
@@ -93,12 +113,12 @@ fs::path makeLogFilePath(const fs::path& folder, const std::string& baseName, un
   if (dated.size() > mayStay) {
     const auto firstToStay = dated.end() - static_cast<std::ptrdiff_t>(mayStay);
     std::for_each(dated.begin(), firstToStay, removeLogFile);
-    dated.erase(dated.begin(), firstToStay);
   }
 
-  for (;;) {
+  for (const auto end = std::chrono::steady_clock::now() + kTimeToFindAName;;) {
     const fs::path path = folder / (baseName + dateAndTime() + ".log");
-    if (std::find(dated.begin(), dated.end(), path) == dated.end()) return path;
+    if (makeFile(path)) return path;
+    if (errno != EEXIST || std::chrono::steady_clock::now() > end) throw failure(path);
     std::this_thread::sleep_for(std::chrono::milliseconds(20));
   }
 }
@@ -138,14 +158,16 @@ std::atomic<int> ConferenceLogger::thresholds_[2] = {logLevel::Info, logLevel::I
 void ConferenceLogger::log(int channel, int level, const char* category, const char* file, int line,
                            const char* function, const char* message) noexcept try {
   if (!passes(channel, level)) return;
-  fmt::memory_buffer text;
+  std::string text;
   text.reserve(std::strlen(message) + kUsualFrame);  // a message may be large: it is not to be moved as the line grows
-  fmt::format_to(std::back_inserter(text), "{} {}\t\t{} [{}, {}:{}]", kLevelNames[level], category, message,
-                 qualifiedName(function), file, line);
+  fmt::format_to(std::back_inserter(text), "{} {}\t\t", kLevelNames[level], category);
+  appendMessage(text, message);
+  fmt::format_to(std::back_inserter(text), " [{}, {}:{}]", qualifiedName(function), file, line);
 
   std::lock_guard lock(logMutex);
   if (!logger) return;
   logger->log(spdlog::level::critical, spdlog::string_view_t(text.data(), text.size()));
+  if (!isFileOpen) return endLog();
   if (level <= logLevel::Debug) logger->flush();
 } catch (...) {
   // A line that can't be composed is lost; whoever wrote it goes on.
@@ -171,9 +193,19 @@ bool ConferenceLogger::setup(const char* folder, const char* baseName, unsigned 
                              unsigned maxRotatedFiles) noexcept try {
   std::lock_guard setupLock(setupMutex);
   if (logger) return false;
-  const fs::path path = makeLogFilePath(folder, baseName, keepCount);
+  const fs::path path = makeLogFile(folder, baseName, keepCount);
   spdlog::file_event_handlers events;
-  events.after_open = [](const std::string&, std::FILE* file) { platform::keepFromChildren(fileno(file)); };
+  events.before_open = [](const fs::path& next) {
+    if (!logger) return;  // the first one is there
+    isFileOpen = false;
+    fs::create_directories(next.parent_path());  // somebody may have tidied up
+    fs::remove(next);                            // the full one, where none is put aside
+    if (!makeFile(next)) throw failure(next);
+  };
+  events.after_open = [](const std::string&, std::FILE* file) {
+    platform::keepFromChildren(fileno(file));
+    isFileOpen = true;
+  };
   auto sink = std::make_shared<spdlog::sinks::rotating_file_sink_mt>(path, maxFileSize, maxRotatedFiles, false, events);
   auto fresh = std::make_unique<spdlog::logger>("ktlite", std::move(sink));
   fresh->set_formatter(std::make_unique<spdlog::pattern_formatter>("%Y-%m-%d %H:%M:%S.%e %t %v",
@@ -190,8 +222,7 @@ void ConferenceLogger::shutdown() noexcept {
   std::lock_guard setupLock(setupMutex);
   std::lock_guard lock(logMutex);
   if (logger) logger->flush();
-  delete logger;
-  logger = nullptr;
+  endLog();
 }
 
 }  // namespace ovra5::core::conference

@@ -11,6 +11,8 @@
 #include <memory>
 #include <string_view>
 
+#include "base/log/printf.h"
+
 namespace {
 
 /// In one piece, so that the lines of several threads and processes don't mix.
@@ -19,10 +21,11 @@ void writeLine(int descriptor, const ZarLogRecord& record) {
                                      "SENT",  "RECEIVED", "ENTER",   "LEAVE"};
   std::string_view file = record.file;
   file.remove_prefix(file.rfind('/') + 1);
-  const std::string line = ZarLogFormatTime(std::chrono::system_clock::now()) + ' ' +
-                           kLevels[static_cast<int>(record.level)] + ' ' + record.category.name + ' ' +
-                           std::string(file) + ':' + std::to_string(record.line) + ' ' + record.function + ": " +
-                           record.message + '\n';
+  std::string line = ZarLogFormatTime(std::chrono::system_clock::now()) + ' ' +
+                     kLevels[static_cast<int>(record.level)] + ' ' + record.category.name + ' ' + std::string(file) +
+                     ':' + std::to_string(record.line) + ' ' + record.function + ": ";
+  ovra5::appendMessage(line, record.message);
+  line += '\n';
   while (::write(descriptor, line.data(), line.size()) < 0 && errno == EINTR) {
   }
 }

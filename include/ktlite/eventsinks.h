@@ -150,8 +150,8 @@ class KTLITE_API IClientEventSink {
   /// The meeting says that a participant has begun or ceased to share.
   virtual void onPublishSharingStarted(const DovanPublishSharingState_tag&) {}
   virtual void onPublishSharingStopped(const DovanPublishSharingState_tag&) {}
-  /// Another participant mutes or unmutes this one. The engine has seen to a camera or microphone already; a speaker is
-  /// left to the application.
+  /// Another participant mutes or unmutes this one. The engine has seen to a camera or microphone already, also by
+  /// switching it on: show that to the person. A speaker is left to the application.
   virtual void onRemoteMuteOperation(const KtRemoteMuteOperation_tag&) {}
   /// Another participant's cursor over a share.
   virtual void onOverlayCursorShown(const DovanRcvOverlayCursor_tag&) {}

@@ -80,6 +80,7 @@ class KTLITE_API KtClient {
 
   // ---- mute. The choices outlast a meeting, and the others are told of camera and microphone. From the beginning of
   // a supervisor's session those two can't be changed; they are off in its meeting and come back afterwards.
+  // A translation or transcription goes on listening to a muted microphone until `muteTranslationMicrophone`.
   virtual bool isCameraMuted() const = 0;
   virtual bool isMicrophoneMuted() const = 0;
   virtual bool isSpeakerMuted() const = 0;
@@ -157,6 +158,7 @@ class KTLITE_API KtClient {
   /// Ignored while the media is connected.
   virtual void setSpeakerVolume(int volume) = 0;
   /// For the web requests, signalling and media connections that begin from now on. An empty address means none.
+  /// Whoever answers at the address can learn the password.
   virtual void setProxySetting(const std::string& address, int port, const std::string& id,
                                const std::string& password) = 0;
   /// The camera's picture: 0 (at first) 800x600 at 15 frames a second, 2 and 11 1280x720 at 15; at 30: 1 and 12

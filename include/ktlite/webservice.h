@@ -18,7 +18,7 @@ namespace utilities {
 class WebServiceRequest;
 }
 
-/// An empty host means a direct connection.
+/// An empty host means a direct connection. Whoever answers at the host's port can learn the password.
 struct ProxySetting {
   std::string host;
   std::uint16_t port = 0;

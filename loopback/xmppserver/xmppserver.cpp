@@ -20,6 +20,11 @@ namespace platform = ovra5::platform;
 
 constexpr char kProgram[] = "/usr/bin/prosody";
 
+constexpr char kOnlyPlain[] = R"(
+allow_unencrypted_plain_auth = true
+disable_sasl_mechanisms = { "SCRAM-SHA-1", "SCRAM-SHA-1-PLUS", "SCRAM-SHA-256", "SCRAM-SHA-256-PLUS" }
+)";
+
 constexpr char kConfiguration[] = R"(
 run_as_root = true
 log = { { levels = { min = "info" }, to = "console" } }
@@ -89,7 +94,8 @@ XmppServer::XmppServer(const Credentials& certificate, const Settings& settings)
                      "\nhttp_files_dir = " + quoted(web) +
                      "\nssl = { certificate = " + quoted(certificate.certificateFile) +
                      ", key = " + quoted(certificate.keyFile) + " }\n";
-  const auto configuration = files + kConfiguration + "  component_secret = " + quoted(secret_) + "\n";
+  const auto configuration = files + (settings.takesOnlyPlain ? kOnlyPlain : "") + kConfiguration +
+                             "  component_secret = " + quoted(secret_) + "\n";
 
   // Ports that were free just now may be somebody else's by the time that it asks for them.
   for (int attempts = 3; !start(configuration); --attempts)

@@ -30,6 +30,7 @@ class XmppServer {
   struct Settings {
     std::map<std::string, std::string> accounts{};  ///< the tokens that are their passwords, by name
     std::string reflectors = "[]";                  ///< what "/static/poolreflectors.json" says
+    bool takesOnlyPlain = false;                    ///< passwords as they are, also where others can read them
   };
 
   /// Of 127.0.0.1. The web's path for a stream is "/ws-xmpp".

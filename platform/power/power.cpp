@@ -30,13 +30,13 @@ struct ZarPowerMonitor {
   const std::unique_ptr<ZarActivity> watching;
 };
 
-std::shared_ptr<ZarPowerMonitor> ZarPowerMonitorConstruct(std::function<void()> woken,
+std::shared_ptr<ZarPowerMonitor> ZarPowerMonitorConstruct(std::function<void(std::chrono::nanoseconds)> woken,
                                                           std::function<std::chrono::nanoseconds()> timeAsleep,
                                                           std::chrono::milliseconds interval) {
   const auto watch = [=, known = timeAsleep()](ZarWaiter& waiter) mutable {
     while (waiter.sleepUntil(std::chrono::steady_clock::now() + interval)) {
-      const auto now = timeAsleep();
-      if (now - std::exchange(known, now) >= kShortestSleep) woken();
+      const auto now = timeAsleep(), slept = now - std::exchange(known, now);
+      if (slept >= kShortestSleep) woken(slept);
     }
   };
   return std::shared_ptr<ZarPowerMonitor>(new ZarPowerMonitor{ZarStartThread("kt-power", watch)});

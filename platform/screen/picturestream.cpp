@@ -179,50 +179,12 @@ class Stream final : public ZarPictureStream {
   void onBuffers() noexcept {
     while (pw_buffer* const buffer = pipeWire().stream_dequeue_buffer(stream_.get())) {
       try {
-        if (const auto picture = copy(*buffer->buffer)) onPicture_(*picture);
+        if (const auto picture = ZarPictureOf(*buffer->buffer, format_, pool_)) onPicture_(*picture);
       } catch (const std::exception& failure) {
         end(failure.what());
       }
       pipeWire().stream_queue_buffer(stream_.get(), buffer);
     }
-  }
-
-  /// Nothing for a buffer without a whole picture.
-  std::optional<ZarVideoFrame> copy(const spa_buffer& buffer) {
-    if (buffer.n_datas == 0 || !buffer.datas[0].data) return std::nullopt;
-    const spa_data& data = buffer.datas[0];
-    const spa_chunk chunk = *data.chunk;  // the other side may write there at any time
-    if (chunk.flags & SPA_CHUNK_FLAG_CORRUPTED || chunk.stride < 0 || chunk.offset > data.maxsize) return std::nullopt;
-    const std::span pixels(static_cast<const std::uint8_t*>(data.data) + chunk.offset,
-                           std::min(chunk.size, data.maxsize - chunk.offset));
-    const bool isRed = format_.format == SPA_VIDEO_FORMAT_RGBx || format_.format == SPA_VIDEO_FORMAT_RGBA;
-    auto picture = ZarVideoFrameWrap(isRed ? ZarFourCCOf("RGBA") : kZarBGRA, {format_.size.width, format_.size.height},
-                                     pixels, nullptr, chunk.stride);
-    const auto* const crop = static_cast<const spa_meta_region*>(
-        spa_buffer_find_meta_data(&buffer, SPA_META_VideoCrop, sizeof(spa_meta_region)));
-    if (picture && crop && spa_meta_region_is_valid(crop)) {
-      const auto& [position, size] = crop->region;
-      picture = ZarVideoFrameCrop(*picture, {static_cast<std::uint32_t>(position.x),
-                                             static_cast<std::uint32_t>(position.y), size.width, size.height});
-    }
-    const auto own = picture ? ZarVideoFrameAllocate(picture->format, picture->size(), pool_) : std::nullopt;
-    if (!own) return std::nullopt;
-
-    // The pictures of a monitor that is turned or mirrored come as they lie in its memory.
-    const auto* const transform = static_cast<const spa_meta_videotransform*>(
-        spa_buffer_find_meta_data(&buffer, SPA_META_VideoTransform, sizeof(spa_meta_videotransform)));
-    const std::uint32_t way = transform ? transform->transform : 0;
-    const bool isMirrored = (way & SPA_META_TRANSFORMATION_Flipped) != 0;
-    using Pixel = std::array<std::uint8_t, 4>;
-    for (std::size_t y = 0; y < picture->height; ++y) {
-      const auto* const from = reinterpret_cast<const Pixel*>(picture->planes[0].data + y * picture->planes[0].pitch);
-      auto* const to = reinterpret_cast<Pixel*>(own->data(0) + y * own->pitch(0));
-      isMirrored ? std::reverse_copy(from, from + picture->width, to) : std::copy_n(from, picture->width, to);
-    }
-    auto copied = own->frame;
-    copied.times = ZarFrameTimes::now();
-    const unsigned quarters = isMirrored ? 4 - way % 4 : way % 4;  // a mirror turns the other way
-    return quarters % 4 == 0 ? copied : ZarVideoFrameRotate(copied, quarters * 90, pool_);
   }
 
   spa_hook coreListener_{}, registryListener_{}, streamListener_{};
@@ -245,6 +207,44 @@ class Stream final : public ZarPictureStream {
 };
 
 }  // namespace
+
+std::optional<ZarVideoFrame> ZarPictureOf(const spa_buffer& buffer, const spa_video_info_raw& format,
+                                          ZarBufferPool& pool) {
+  if (buffer.n_datas == 0 || !buffer.datas[0].data) return std::nullopt;
+  const spa_data& data = buffer.datas[0];
+  const spa_chunk chunk = *data.chunk;  // the other side may write there at any time
+  if (chunk.flags & SPA_CHUNK_FLAG_CORRUPTED || chunk.stride < 0 || chunk.offset > data.maxsize) return std::nullopt;
+  const std::span pixels(static_cast<const std::uint8_t*>(data.data) + chunk.offset,
+                         std::min(chunk.size, data.maxsize - chunk.offset));
+  const bool isRed = format.format == SPA_VIDEO_FORMAT_RGBx || format.format == SPA_VIDEO_FORMAT_RGBA;
+  auto picture = ZarVideoFrameWrap(isRed ? ZarFourCCOf("RGBA") : kZarBGRA, {format.size.width, format.size.height},
+                                   pixels, nullptr, chunk.stride);
+  const auto* const crop = static_cast<const spa_meta_region*>(
+      spa_buffer_find_meta_data(&buffer, SPA_META_VideoCrop, sizeof(spa_meta_region)));
+  if (picture && crop && spa_meta_region_is_valid(crop)) {
+    const auto& [position, size] = crop->region;
+    picture = ZarVideoFrameCrop(*picture, {static_cast<std::uint32_t>(position.x),
+                                           static_cast<std::uint32_t>(position.y), size.width, size.height});
+  }
+  const auto own = picture ? ZarVideoFrameAllocate(picture->format, picture->size(), pool) : std::nullopt;
+  if (!own) return std::nullopt;
+
+  // The pictures of a monitor that is turned or mirrored come as they lie in its memory.
+  const auto* const transform = static_cast<const spa_meta_videotransform*>(
+      spa_buffer_find_meta_data(&buffer, SPA_META_VideoTransform, sizeof(spa_meta_videotransform)));
+  const std::uint32_t way = transform ? transform->transform : 0;
+  const bool isMirrored = (way & SPA_META_TRANSFORMATION_Flipped) != 0;
+  using Pixel = std::array<std::uint8_t, 4>;
+  for (std::size_t y = 0; y < picture->height; ++y) {
+    const auto* const from = reinterpret_cast<const Pixel*>(picture->planes[0].data + y * picture->planes[0].pitch);
+    auto* const to = reinterpret_cast<Pixel*>(own->data(0) + y * own->pitch(0));
+    isMirrored ? std::reverse_copy(from, from + picture->width, to) : std::copy_n(from, picture->width, to);
+  }
+  auto copied = own->frame;
+  copied.times = ZarFrameTimes::now();
+  const unsigned quarters = isMirrored ? 4 - way % 4 : way % 4;  // a mirror turns the other way
+  return quarters % 4 == 0 ? copied : ZarVideoFrameRotate(copied, quarters * 90, pool);
+}
 
 bool ZarPictureStream::isPossible() { return pipeWire().isComplete(); }
 

@@ -4,8 +4,12 @@
 #include <cstdint>
 #include <functional>
 #include <memory>
+#include <optional>
 
 #include "platform/frames/videoframe.h"
+
+struct spa_buffer;
+struct spa_video_info_raw;
 
 /// The pictures of one node, for one thread. They come only when something has changed.
 class ZarPictureStream {
@@ -26,3 +30,7 @@ class ZarPictureStream {
   /// To be called when the descriptor can be read. Throws when there will be no more pictures.
   virtual void process() = 0;
 };
+
+/// A copy of what a program has put into the buffer, as it is to be seen; nothing without a whole picture.
+std::optional<ZarVideoFrame> ZarPictureOf(const spa_buffer& buffer, const spa_video_info_raw& format,
+                                          ZarBufferPool& pool);

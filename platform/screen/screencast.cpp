@@ -5,7 +5,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <cstdlib>
 #include <filesystem>
 #include <fstream>
 #include <stdexcept>
@@ -32,11 +31,7 @@ std::uint32_t frameRateOf(std::chrono::nanoseconds interval) {
 /// Where the token lies with which the desktop recognises this program's last choice of a screen, also in another run.
 std::filesystem::path tokenFile() {
   const auto isPlain = [](char letter) { return letter != '/' && letter != '%'; };
-  const auto name = "ktlite/screens/" + ZarUrlEscape(ovra5::platform::programPath().native(), isPlain);
-  if (const char* const folder = std::getenv("XDG_STATE_HOME"); folder && *folder)
-    return std::filesystem::path(folder) / name;
-  const char* const home = std::getenv("HOME");
-  return std::filesystem::path(home ? home : "/") / ".local/state" / name;
+  return ovra5::platform::stateFolder() / "screens" / ZarUrlEscape(ovra5::platform::programPath().native(), isPlain);
 }
 
 std::string readToken() {

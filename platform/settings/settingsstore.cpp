@@ -1,9 +1,10 @@
 #include "platform/settings/settingsstore.h"
 
 #include <charconv>
-#include <cstdlib>
 #include <fstream>
 #include <string_view>
+
+#include "platform/system/system.h"
 
 namespace ovra5::platform {
 namespace {
@@ -22,12 +23,7 @@ std::optional<Number> whole(std::string_view text, int base) {
 
 }  // namespace
 
-SettingsStore SettingsStore::ofUser() {
-  if (const char* folder = std::getenv("XDG_CONFIG_HOME"); folder && *folder)
-    return SettingsStore(std::filesystem::path(folder) / "ktlite/settings");
-  const char* home = std::getenv("HOME");
-  return SettingsStore(std::filesystem::path(home ? home : "/") / ".config/ktlite/settings");
-}
+SettingsStore SettingsStore::ofUser() { return SettingsStore(configFolder() / "settings"); }
 
 SettingsStore::SettingsStore(const std::filesystem::path& file) {
   std::ifstream lines(file);

@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <cstdio>
+#include <cstdlib>
 #include <fstream>
 #include <string_view>
 
@@ -32,6 +33,11 @@ std::optional<std::uint64_t> bytesIn(const char* file, std::string_view key) {
   unsigned long long kilobytes = 0;
   if (!text || std::sscanf(text->c_str(), "%llu kB", &kilobytes) != 1) return std::nullopt;
   return kilobytes * 1024;
+}
+
+std::filesystem::path folderOfUser(const char* variable, const char* usual) {
+  const char *const folder = std::getenv(variable), *const home = std::getenv("HOME");
+  return (folder && *folder ? folder : std::filesystem::path(home ? home : "/") / usual) / "ktlite";
 }
 
 }  // namespace
@@ -87,5 +93,8 @@ std::filesystem::path programPath() {
   std::error_code failure;
   return std::filesystem::read_symlink("/proc/self/exe", failure);
 }
+
+std::filesystem::path configFolder() { return folderOfUser("XDG_CONFIG_HOME", ".config"); }
+std::filesystem::path stateFolder() { return folderOfUser("XDG_STATE_HOME", ".local/state"); }
 
 }  // namespace ovra5::platform

@@ -34,4 +34,9 @@ std::optional<MemoryStatus> memoryStatus();
 /// Of the program that runs, not of this library; empty when the system doesn't tell.
 std::filesystem::path programPath();
 
+/// What this user sets for this library, and what it keeps for him from one run to the next: "~/.config/ktlite" and
+/// "~/.local/state/ktlite", unless the environment names other places. They may not exist yet.
+std::filesystem::path configFolder();
+std::filesystem::path stateFolder();
+
 }  // namespace ovra5::platform

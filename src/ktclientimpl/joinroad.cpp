@@ -5,6 +5,7 @@
 #include <cstring>
 #include <utility>
 
+#include "platform/network/url.h"
 #include "src/conference/conferenceclient.h"
 #include "src/darod/rxderiduzuviz.h"
 #include "src/ktclientimpl/attempt.h"
@@ -319,6 +320,9 @@ void JoinRoad::connectSignalling(const AttemptPtr& attempt) {
 
   connecting_ = attempt;
   const auto &address = attempt->conferenceAddress, &name = attempt->escapedDisplayName;
+  const auto service = ZarUrlParse(core_.values.serviceUrl.get());
+  if (address.starts_with("ws:") && service && service->scheme != "http")
+    KT_LOG(logLevel::Warn, "The signalling is not encrypted, though the service is: others can read it on the way");
   const auto &token = core_.values.sessionToken.get(), &conferenceId = core_.values.conferenceId.get();
   const int result = road.isLobby
                          ? signalling.connectToLobby(address, token, conferenceId, name, kJoinsBySelf)

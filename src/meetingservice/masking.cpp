@@ -21,12 +21,18 @@ std::size_t endOfString(std::string_view text, std::size_t at) {
 bool isSecretName(std::string_view name) { return std::ranges::find(kSecretNames, name) != std::end(kSecretNames); }
 
 std::string maskedReply(std::string_view reply) {
-  constexpr std::string_view kBeforeValue = ": \t\r\n";
+  constexpr std::string_view kBeforeValue = ": \t\r\n", kNumberBegins = "-0123456789", kNumberEnds = ",}]";
   const auto shown = reply.substr(0, kMaxLoggedLength);
   std::string result;
   bool isSecretNext = false;
   for (std::size_t at = 0; at < shown.size(); ++at) {
     const char c = shown[at];
+    if (isSecretNext && kNumberBegins.find(c) != kNumberBegins.npos) {
+      result += '"' + std::string(kMask) + '"';
+      at = std::min(shown.find_first_of(kNumberEnds, at), shown.size()) - 1;
+      isSecretNext = false;
+      continue;
+    }
     result += c;
     if (c == '"') {
       const auto end = endOfString(shown, at + 1);

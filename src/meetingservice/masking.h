@@ -12,7 +12,8 @@ inline constexpr char kMask[] = "***";
 /// Whether a parameter or a member of this name holds a secret.
 bool isSecretName(std::string_view name);
 
-/// A JSON text, whole or broken, in which the string of every secret member is "***"; cut after some thousand bytes.
+/// A JSON text, whole or broken, in which the string or number of every secret member is "***"; cut after some thousand
+/// bytes.
 std::string maskedReply(std::string_view reply);
 
 /// The parser's error for this reply, without its quotation of the text when the reply holds a secret: the quotation

@@ -30,7 +30,8 @@ void VirezIzidiziraUninitialize();
 std::string VirezIzidiziraGetVersion();
 
 /// Null when the stack isn't initialised or can't set itself up. The stack writes what passes `logFileFilter` to the
-/// file, an existing one included. `remoteParticipants` limits how many remote cameras are received at a time.
+/// file, an existing one included; without a name to "~/.local/state/ktlite/DeridUzuviz.log", if it can.
+/// `remoteParticipants` limits how many remote cameras are received at a time.
 std::shared_ptr<VirezIzidizira> VirezIzidiziraConstruct(unsigned remoteParticipants, const std::string& logFileFilter,
                                                         const std::string& logFileName);
 

@@ -77,9 +77,10 @@ void onInterfaces(Locked& s, const ZarPortalSystem::Interfaces& interfaces) {
   s->network.addresses.empty() ? onAllLost(s) : onChanged(s);
 }
 
-void onWakeUp(Session& session) {
+void onWakeUp(Session& session, std::chrono::nanoseconds asleep) {
   // The monitor notices the sleep when it is over.
-  ZAR_PORTAL_LOG(Warning, "Recieved system SLEEP event");
+  const auto seconds = std::chrono::round<std::chrono::seconds>(asleep).count();
+  ZAR_PORTAL_LOG(Warning, "Recieved system SLEEP event (%lld s)", static_cast<long long>(seconds));
   ZAR_PORTAL_LOG(Warning, "Recieved system WAKE event");
   ZAR_PORTAL_LOG(Warning, "Report NoValidNetworkInterfaces as we are waking up from sleep");
   const auto interfaces = session.settings.system.getInterfaces();  // the monitor tells only of changes
@@ -98,7 +99,9 @@ void watchNetwork(Session& session) {
   auto interfaces = system.watchInterfaces([weak](const ZarPortalSystem::Interfaces& now) {
     onEventWorker(weak, [now](Locked& s) { onInterfaces(s, now); });
   });
-  auto wakeUps = system.watchWakeUps([weak] { onEventWorker(weak, Task(onWakeUp)); });
+  auto wakeUps = system.watchWakeUps([weak](std::chrono::nanoseconds asleep) {
+    onEventWorker(weak, Task([asleep](Session& session) { onWakeUp(session, asleep); }));
+  });
   const auto present = system.getInterfaces();  // not before: a change in between would be told by nobody
   Locked s(session);
   if (!s->network.hasReported && !takeAddresses(s, present)) ZAR_PORTAL_LOG(Warning, "No valid interfaces!");

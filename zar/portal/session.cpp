@@ -26,8 +26,7 @@ ZarPortalSettings withRealSystem(ZarPortalSettings settings) {
   if (!system.tcp) system.tcp = ZarTcpTransportConstruct(ZarSocketEngineConstruct());
   if (!system.getInterfaces) system.getInterfaces = ZarNetworkInterfaceGetInterfaces;
   if (!system.watchInterfaces) system.watchInterfaces = ZarNetworkInterfaceMonitorConstruct;
-  if (!system.watchWakeUps)
-    system.watchWakeUps = [](std::function<void()> woken) { return ZarPowerMonitorConstruct(std::move(woken)); };
+  if (!system.watchWakeUps) system.watchWakeUps = [](auto woken) { return ZarPowerMonitorConstruct(std::move(woken)); };
   if (!system.resolveWebProxy) system.resolveWebProxy = ZarWebProxyResolve;
   if (!system.resolveHost) system.resolveHost = ZarHostResolve;
   return settings;

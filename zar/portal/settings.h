@@ -36,7 +36,7 @@ struct ZarPortalSystem {
   std::shared_ptr<ZarTransport> tcp{};  ///< under the connections to endpoint manager and router
   std::function<Interfaces()> getInterfaces{};
   std::function<Watch(std::function<void(const Interfaces&)> changed)> watchInterfaces{};
-  std::function<Watch(std::function<void()> woken)> watchWakeUps{};
+  std::function<Watch(std::function<void(std::chrono::nanoseconds asleep)> woken)> watchWakeUps{};
   ZarWebProxyResolver resolveWebProxy{};
   /// Why the name has no address; empty when it has one.
   std::function<std::string(const std::string& host)> resolveHost{};

@@ -110,6 +110,14 @@ TEST_F(HttpClient, TellsWhyATransferFailed) {
   EXPECT_EQ(http::Client().perform(request("")).result, CURLE_PEER_FAILED_VERIFICATION) << "an unknown authority";
 }
 
+TEST_F(HttpClient, TakesAnAddressWithoutASchemeForATlsOne) {
+  auto bare = request("action_any");
+  ASSERT_TRUE(bare.url.starts_with("https://"));
+  bare.url.erase(0, 8);
+  const auto reply = client.perform(bare);
+  EXPECT_EQ(reply.result, CURLE_OK) << reply.error;
+}
+
 TEST_F(HttpClient, GoesThroughAProxyThatAsksForCredentials) {
   service.setProxyCredentials("me", "p:w");
   http::Proxy proxy{"127.0.0.1", service.proxyPort(), "me", "p:w"};

@@ -91,6 +91,53 @@ TEST_F(Log, WritesNumbersAlikeInEveryLocale) {
   EXPECT_EQ(messageOf(lines[0]), "after 8443.500[sec]");
 }
 
+TEST_F(Log, MessagesCannotPoseAsOtherLines) {
+  const std::pair<const char*, const char*> cases[] = {
+      {"Ada\n2026 FATAL", "Ada\n\t2026 FATAL"},
+      {"one\r\n\ntwo\n", "one\r\n\t\n\ttwo\n\t"},
+      {"\rover\x1b[2J\x7f\u0085\u009b", "?over?[2J???"},
+      {"tab\tcaf\u00e9 \u00a0", "tab\tcaf\u00e9 \u00a0"},
+  };
+  ASSERT_TRUE(setup());
+  const fs::path file = *fs::directory_iterator(folder.path());
+  for (const auto& [message, written] : cases) {
+    KT_LOG(logLevel::Info, "%s", message);
+    EXPECT_THAT(test::readFile(file), HasSubstr("\t\t" + std::string(written) + " ["));
+  }
+}
+
+TEST_F(Log, InASharedFolderItIsPrivateAndLeadsNowhereElse) {
+  const auto now = std::time(nullptr);
+  for (const auto second : {now, now + 1}) {
+    char name[40];
+    std::strftime(name, sizeof name, "KtLite_%Y%m%d_%H%M%S.log", std::localtime(&second));
+    fs::create_symlink(folder / "victim", folder / name);
+  }
+  for (const unsigned files : {0, 2}) {
+    ASSERT_TRUE(setup("KtLite_", 9, 1000, files));
+    for (int i = 0; i < 30; ++i) KT_LOG(logLevel::Info, "line %d", i);
+    ConferenceLogger::shutdown();
+  }
+  EXPECT_FALSE(fs::exists(folder / "victim"));
+  int logs = 0;
+  for (const auto& entry : fs::directory_iterator(folder.path())) {
+    if (entry.is_symlink()) continue;
+    EXPECT_EQ(entry.status().permissions(), fs::perms::owner_read | fs::perms::owner_write) << entry.path();
+    ++logs;
+  }
+  EXPECT_EQ(logs, 4);
+}
+
+TEST_F(Log, EndsWhenItsNextFileCannotBeOpened) {
+  const fs::path place = folder / "logs";
+  fs::create_directory(place);
+  ASSERT_TRUE(ConferenceLogger::setup(place.c_str(), "KtLite_", 1, 2000, 1));
+  fs::rename(place, folder / "moved");
+  test::writeFile(place, "in the way");
+  for (const int length : {1, 1900, 1}) KT_LOG(logLevel::Info, "%s", std::string(length, 'x').c_str());
+  EXPECT_EQ(test::readFile(place), "in the way");
+}
+
 TEST_F(Log, SetUpKeepsTheNewestFilesOfItsOwnName) {
   const std::string own[] = {"Kt+20240101_000000", "Kt+20240102_000000", "Kt+20240102_000001", "Kt+20250101_000000"};
   const std::set<std::string> foreign = {"Kt+20230101_000000xlog",   "Kt+2023.log",

@@ -239,6 +239,7 @@ TEST_F(MeetingTest, FailuresAreReportedAndSecretsAreNot) {
   const std::string token = client->getSessionToken();
   enter();
   client->leaveConferenceSync();
+  EXPECT_THAT(logText(), testing::HasSubstr("WARN AppGui\t\tThe signalling is not encrypted"));
   for (const auto& file : std::filesystem::directory_iterator(log.path())) {
     const auto text = test::readFile(file.path());
     for (const auto& secret : {std::string("sesame"), token, client->getSessionToken()})

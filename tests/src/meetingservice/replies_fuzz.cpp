@@ -15,7 +15,8 @@ void mask(picojson::value& value) {
     for (auto& element : value.get<picojson::array>()) mask(element);
   } else if (value.is<picojson::object>()) {
     for (auto& [name, member] : value.get<picojson::object>()) {
-      if (ovra5::isSecretName(name) && member.is<std::string>()) member = picojson::value(ovra5::kMask);
+      if (ovra5::isSecretName(name) && (member.is<std::string>() || member.is<double>()))
+        member = picojson::value(ovra5::kMask);
       mask(member);
     }
   }

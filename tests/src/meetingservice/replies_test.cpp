@@ -228,6 +228,8 @@ TEST(MeetingReplies, SecretsAreMaskedInWholeAndBrokenTexts) {
       {R"({"token":"abc","a":"b"})", R"({"token":"***","a":"b"})"},
       {R"({"x":[{"pw" : "a\"b","darodRoomKey":"k"}]})", R"({"x":[{"pw" : "***","darodRoomKey":"***"}]})"},
       {R"({"a":"token","b":"c"})", R"({"a":"token","b":"c"})"},
+      {R"({"pw":1234,"x":[{"token": -1.5e3}],"a":5})", R"({"pw":"***","x":[{"token": "***"}],"a":5})"},
+      {R"([{"pw":12],"pw":34)", R"([{"pw":"***"],"pw":"***")"},
       {R"({"token":"cut o)", R"({"token":"***)"},
       {R"({"token":"cut\)", R"({"token":"***)"},
       {"<html>busy</html>", "<html>busy</html>"},

@@ -36,6 +36,12 @@ bool hasCommonName(const X509* certificate, std::string_view hostName) {
   return false;
 }
 
+bool isLimited(const stack_st_X509* chain) {
+  for (int i = 0; chain && i < sk_X509_num(chain); ++i)
+    if (X509_get_ext_by_NID(sk_X509_value(chain, i), NID_name_constraints, -1) >= 0) return true;
+  return false;
+}
+
 }  // namespace
 
 bool ZarCsTlsCertCompareHostName(std::string_view hostName, std::string_view dnsName) {
@@ -52,6 +58,8 @@ bool ZarCsTlsCertCompareHostName(std::string_view hostName, std::string_view dns
   return hostName.empty();
 }
 
-bool ZarCsTlsCertVerifySubjectAltNameDns(const X509* certificate, std::string_view hostName) {
-  return certificate && (hasDnsName(certificate, hostName) || hasCommonName(certificate, hostName));
+bool ZarCsTlsCertVerifySubjectAltNameDns(const X509* certificate, std::string_view hostName,
+                                         const stack_st_X509* chain) {
+  return certificate &&
+         (hasDnsName(certificate, hostName) || (!isLimited(chain) && hasCommonName(certificate, hostName)));
 }

@@ -67,7 +67,8 @@ struct ZarCsTlsSession::Hooks {
     if (depth >= kLongestChain) {
       X509_STORE_CTX_set_error(store, X509_V_ERR_CERT_CHAIN_TOO_LONG);
     } else if (isGood) {
-      if (depth > 0 || !name || ZarCsTlsCertVerifySubjectAltNameDns(certificate, *name)) return 1;
+      const auto* const chain = X509_STORE_CTX_get0_chain(store);
+      if (depth > 0 || !name || ZarCsTlsCertVerifySubjectAltNameDns(certificate, *name, chain)) return 1;
       X509_STORE_CTX_set_error(store, X509_V_ERR_HOSTNAME_MISMATCH);
       return 0;
     }

@@ -116,7 +116,8 @@ std::shared_ptr<DarodEndpoint> DarodEndpointConstruct(DarodEndpointSetup setup) 
 
   const auto& given = endpoint->setup;
   if (!given.consoleLogFilter.empty() && !endpoint->logs.enableConsole(given.consoleLogFilter)) return nullptr;
-  if (!given.fileLogFilter.empty() && !endpoint->logs.enableFile(given.fileLogName, given.fileLogFilter))
+  if (!given.fileLogFilter.empty() && !endpoint->logs.enableFile(given.fileLogName, given.fileLogFilter) &&
+      !given.fileLogName.empty())
     return nullptr;
   endpoint->interfaceMonitor = DarodNetworkInterfaceLogConstruct();
   DarodEndpointSetDefaultView_(*endpoint, given.view);

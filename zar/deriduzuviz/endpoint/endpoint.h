@@ -81,15 +81,16 @@ struct DarodEndpointSetup {
   std::shared_ptr<ovra5::Clock> clock{};
   DarodEndpointOwner owner{};
   std::string cameraNudges{};  ///< see cameranudges.h
-  /// An empty filter means no such log. Without a name the file is one in the temporary folder.
+  /// An empty filter means no such log. Without a name the file is "DeridUzuviz.log" in the user's own folder
+  /// (`stateFolder`), and where that can't be written, there is none.
   std::string consoleLogFilter{}, fileLogFilter{}, fileLogName{};
   DarodEndpointView view{};
   /// Makes the renderer of a view; without it, or when it gives null, the endpoint has no view.
   std::function<std::shared_ptr<DarodLocalRenderer>(const DarodEndpointView&)> makeRenderer{};
 };
 
-/// Null when a log can't be set up. It looks for no device yet. Dropping the last reference, in whichever callback,
-/// disables it, stops its devices and lets the tasks that wait run.
+/// Null when the console's filter is wrong or the named log file can't be written. It looks for no device yet. Dropping
+/// the last reference, in whichever callback, disables it, stops its devices and lets the tasks that wait run.
 std::shared_ptr<DarodEndpoint> DarodEndpointConstruct(DarodEndpointSetup setup);
 
 /// No callback to the application begins any more, and those that run on other threads are waited for, two seconds at

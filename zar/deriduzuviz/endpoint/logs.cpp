@@ -7,9 +7,24 @@
 #include <utility>
 
 #include "base/zarlog/writer.h"
+#include "platform/system/system.h"
 #include "zar/deriduzuviz/log.h"
 
+namespace fs = std::filesystem;
+
 namespace {
+
+/// Where a log goes for which nobody has named a file. Nobody empties that folder either, so what has grown long steps
+/// aside, and replaces the one before it.
+std::string usualFile() {
+  constexpr std::uintmax_t kLong = 10 << 20;
+  const auto folder = ovra5::platform::stateFolder(), file = folder / "DeridUzuviz.log";
+  std::error_code failure;
+  fs::create_directories(folder, failure);
+  const auto size = fs::file_size(file, failure);
+  if (!failure && size > kLong) fs::rename(file, folder / "DeridUzuviz.1.log", failure);
+  return file;
+}
 
 /// "endpoint:120(step)".
 std::string placeOf(const ZarLogRecord& record) {
@@ -43,13 +58,14 @@ bool DarodEndpointLogs::enableFile(const std::string& fileName, const std::strin
     ZAR_LOG(DeridUzuvizLog, Error, "File Logger already enabled");
     return false;
   }
-  std::error_code failure;
-  const std::string path =
-      fileName.empty() ? (std::filesystem::temp_directory_path(failure) / "DeridUzuviz.log").string() : fileName;
-  if (failure) return false;
+  const std::string path = fileName.empty() ? usualFile() : fileName;
   ZAR_LOG(DeridUzuvizLog, Info, "DarodEndpointEnableFileLogger %s", path.c_str());
+  // Who runs a program with another user's rights often keeps his own home.
   const auto writer = ZarLogFileWriter(path, fileName.empty() ? ZarLogFolder::Shared : ZarLogFolder::Chosen);
-  if (!writer) return false;
+  if (!writer) {
+    ZAR_LOG(DeridUzuvizLog, Warning, "Can't write to the log file %s", path.c_str());
+    return false;
+  }
 
   constexpr char kAlways[] = " info@ZarIce";
   auto consumer = ZarLogConsumerConstruct(filter + kAlways, writer);

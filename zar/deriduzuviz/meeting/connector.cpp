@@ -233,7 +233,7 @@ std::shared_ptr<VirezIzidizira> VirezIzidiziraConstruct(VirezIzidiziraSetup setu
 
   DarodEndpoint& endpoint = *connector->endpoint;
   const bool sendsDocuments = !setup.usageDocumentsAddress.empty();
-  if ((sendsDocuments || !setup.usageEventsAddress.empty()) && DeridUzuvizGetOptions().enableUsageEvents)
+  if (sendsDocuments || (!setup.usageEventsAddress.empty() && DeridUzuvizGetOptions().enableUsageEvents))
     ZarAnalyticsStart(*connector->analytics,
                       {sendsDocuments ? ZarAnalyticsServiceType::DeduzEduradod : ZarAnalyticsServiceType::Google,
                        setup.usageDocumentsAddress, "", DarodEndpointGetId(endpoint)});

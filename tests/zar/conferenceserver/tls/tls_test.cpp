@@ -31,8 +31,9 @@ ZarCsTlsSettings as(const loopback::Credentials& identity, ZarCsTlsSettings sett
   return settings;
 }
 
-/// A chain of `length` certificates from 127.0.0.1 up to a root, which is the authority. They share one key.
-ZarCsTlsSettings chainOf(int length, const test::ScratchFolder& folder) {
+/// A chain of `length` certificates from 127.0.0.1 up to a root, which is the authority. They share one key. With a
+/// `domain` the first also has that for its DNS name, and the root may vouch for nothing else.
+ZarCsTlsSettings chainOf(int length, const test::ScratchFolder& folder, const std::string& domain = "") {
   const std::string stem = folder / std::to_string(length);
   const ZarCsTlsSettings files{
       .authorityFile = stem + ".root", .certificateFile = stem, .privateKeyFile = stem + ".key"};
@@ -43,6 +44,11 @@ ZarCsTlsSettings chainOf(int length, const test::ScratchFolder& folder) {
     const auto text = depth == 0 ? "127.0.0.1" : "authority " + std::to_string(depth);
     X509_NAME_add_entry_by_txt(field, "CN", MBSTRING_ASC, reinterpret_cast<const unsigned char*>(text.c_str()), -1, -1,
                                0);
+  };
+  const auto extend = [](X509* certificate, int kind, const std::string& content) {
+    X509_EXTENSION* extension = X509V3_EXT_conf_nid(nullptr, nullptr, kind, content.c_str());
+    X509_add_ext(certificate, extension, -1);
+    X509_EXTENSION_free(extension);
   };
   EVP_PKEY* key = EVP_EC_gen("P-256");
   PEM_write_bio_PrivateKey(open(files.privateKeyFile).get(), key, nullptr, nullptr, 0, nullptr, nullptr);
@@ -56,6 +62,8 @@ ZarCsTlsSettings chainOf(int length, const test::ScratchFolder& folder) {
     name(X509_get_issuer_name(certificate), std::min(depth + 1, length - 1));
     BASIC_CONSTRAINTS constraints{.ca = depth > 0 ? 0xff : 0, .pathlen = nullptr};
     X509_add1_ext_i2d(certificate, NID_basic_constraints, &constraints, 1, 0);
+    if (!domain.empty() && depth == 0) extend(certificate, NID_subject_alt_name, "DNS:" + domain);
+    if (!domain.empty() && depth == length - 1) extend(certificate, NID_name_constraints, "permitted;DNS:" + domain);
     X509_set_pubkey(certificate, key);
     X509_sign(certificate, key, EVP_sha256());
     PEM_write_bio_X509((depth == length - 1 ? root : chain).get(), certificate);
@@ -108,6 +116,7 @@ TEST_F(Tls, OpensOnlyForAServerThatProvesItself) {
   };
   const test::ScratchFolder folder;
   const ZarCsTlsSettings ten = chainOf(10, folder), eleven = chainOf(11, folder);
+  const ZarCsTlsSettings limited = chainOf(3, folder, "localhost");
   constexpr int kOpensButIsRefused = -2;  // in TLS 1.3 the client is done before the server has judged it
   struct Case {
     const char* name;
@@ -128,6 +137,8 @@ TEST_F(Tls, OpensOnlyForAServerThatProvesItself) {
       {"an unknown authority", as(host), {}, kZarCsTlsHandshakeFailed},
       {"a chain of ten", ten, {.authorityFile = ten.authorityFile}, 0},
       {"a chain of eleven", eleven, {.authorityFile = eleven.authorityFile}, kZarCsTlsHandshakeFailed},
+      {"an authority for some names", limited, {.authorityFile = limited.authorityFile}, 0, "localhost"},
+      {"and for no common name", limited, {.authorityFile = limited.authorityFile}, kZarCsTlsHostNameMismatch},
       {"another name", as(authority.issue({"elsewhere.example"})), ours, kZarCsTlsHostNameMismatch},
       {"the address only as an IP entry", as(authority.issue({"localhost", "127.0.0.1"})), ours,
        kZarCsTlsHostNameMismatch},

@@ -306,7 +306,7 @@ TEST(Logs, TheFileIsAppendedToAndAlwaysTakesIce) {
     const auto listener = [&](const ZarLogRecord& record) { heard.note(record.message); };
     EXPECT_TRUE(
         DarodEndpointRegisterLogEventListener(*desk.endpoint, listener, "none warning@ZarIce info@Application"));
-    ZAR_LOG(ice, Info, "a check");
+    ZAR_LOG(ice, Info, "a check\nof two lines");
     ZAR_LOG(ice, Warning, "a doubt");
     ZAR_LOG(ApplicationLog, Info, "a click");
     ZAR_LOG(DeridUzuvizLog, Warning, "too mild");
@@ -317,10 +317,34 @@ TEST(Logs, TheFileIsAppendedToAndAlwaysTakesIce) {
   EXPECT_EQ(testing::internal::GetCapturedStderr(), "");
   EXPECT_THAT(heard.take(), ElementsAre("a doubt", "a click"));
   EXPECT_THAT(readFile(file), testing::AllOf(testing::StartsWith("before\n"), HasSubstr("File Logger already enabled"),
-                                             HasSubstr("a check\n"), Not(HasSubstr("too "))));
+                                             HasSubstr("a check\n\tof two lines\n"), Not(HasSubstr("too "))));
 
   EXPECT_EQ(Desk({.consoleLogFilter = "loud"}).endpoint, nullptr);
   EXPECT_EQ(Desk({.fileLogFilter = "error", .fileLogName = folder.path() / "no" / "such"}).endpoint, nullptr);
+}
+
+TEST(Logs, WithoutANameLieInTheUsersOwnFolderAndNeverPreventTheStart) {
+  const ScratchFolder home;
+  ASSERT_EQ(setenv("XDG_STATE_HOME", home.path().c_str(), 1), 0);
+  const auto file = home / "ktlite/DeridUzuviz.log", older = home / "ktlite/DeridUzuviz.1.log";
+  const auto write = [](const char* line) {
+    const Desk desk({.fileLogFilter = "warning"});
+    EXPECT_TRUE(desk.endpoint);
+    ZAR_LOG(DeridUzuvizLog, Warning, "%s", line);
+  };
+  write("first");
+  write("second");
+  EXPECT_THAT(readFile(file), testing::AllOf(HasSubstr("first\n"), HasSubstr("second\n")));
+  std::filesystem::resize_file(file, 11 << 20);
+  write("third");
+  EXPECT_THAT(readFile(file), testing::AllOf(Not(HasSubstr("second\n")), HasSubstr("third\n")));
+  EXPECT_THAT(readFile(older), HasSubstr("second\n"));
+
+  // As when another user has made it.
+  std::filesystem::remove(file);
+  std::filesystem::create_directory(file);
+  write("nowhere");
+  unsetenv("XDG_STATE_HOME");
 }
 
 TEST(Logs, TellWhereDevicesGoAndWhenThatIsPaused) {

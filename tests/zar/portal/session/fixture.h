@@ -119,7 +119,10 @@ class PortalTest : public testing::Test {
       return ZarPortalSystem::Interfaces{{"lo", ZarNetworkInterfaceType::Loopback, "127.0.0.1", false, true}};
     };
     settings.system.watchInterfaces = [this](auto changed) { return changeInterfaces = changed, nullptr; };
-    settings.system.watchWakeUps = [this](auto woken) { return wakeUp = woken, nullptr; };
+    settings.system.watchWakeUps = [this](auto woken) {
+      wakeUp = [woken] { woken(std::chrono::seconds(90)); };
+      return nullptr;
+    };
   }
   void TestBody() override {}  // so that a table's rows can each have one of their own
 

@@ -1,6 +1,7 @@
 #include "base/xml/xml.h"
 #include "base/zarlog/log.h"
 #include "loopback/forwardproxy.h"
+#include "tests/kit/recordingreceiver.h"
 #include "tests/zar/portal/session/fixture.h"
 #include "zar/portal/requests.h"
 
@@ -342,9 +343,11 @@ TEST_F(Join, LosingTheNetworkInAConferenceOrSleepingMakesTheLinkAnew) {
   EXPECT_EQ(heard->await("connectivity", 3), "connectivity 0");
   EXPECT_EQ(joins(), 2);
 
+  const StackLog log;
   wakeUp();
   EXPECT_EQ(heard->await("connectivity", 5), "connectivity 0");
   EXPECT_EQ(heard->lines("connectivity")[3], "connectivity 3");
+  EXPECT_THAT(log.text(), HasSubstr("Recieved system SLEEP event (90 s)\n"));
   EXPECT_EQ(joins(), 3);
   enter();
 

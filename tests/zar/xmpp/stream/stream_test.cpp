@@ -240,6 +240,16 @@ TEST_F(Streams, KeepSecretsOutOfTheLog) {
     EXPECT_THAT(log.text(), testing::Not(testing::HasSubstr(secret)));
 }
 
+TEST_F(Streams, ShowThePasswordToNobodyWhoListensOnTheWay) {
+  const loopback::XmppServer plain(*authority, {.accounts = {{"bob", kOtherToken}}, .takesOnlyPlain = true});
+  const auto open = [&](ZarXmppScheme scheme, std::uint16_t port) {
+    const ZarXmppServer door{.scheme = scheme, .host = "localhost", .port = port, .tcp = tcp};
+    return test::openStream(ZarXmppClientStreamConstruct(door, {"bob@localhost", kOtherToken, "desk"})).second;
+  };
+  EXPECT_EQ(open(ZarXmppScheme::Wss, plain.ports().wss), "open 0") << plain.log();
+  EXPECT_EQ(open(ZarXmppScheme::Ws, plain.ports().ws), test::openedWith(ZarLogInResult::MiscAuthError));
+}
+
 TEST_F(Streams, GoThroughAWebProxy) {
   loopback::ForwardProxy proxy;
   proxy.setCredentials("proxy-user", "right");
