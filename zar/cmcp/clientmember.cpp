@@ -86,16 +86,16 @@ std::shared_ptr<ZarCmcpClientMember> ZarCmcpManagerCreateClientMember(ZarCmcpMan
   std::vector<std::shared_ptr<ZarCmcpClientSubscriber>> subscribers;
   for (const auto package : packages) {
     const std::weak_ptr weak = member;
-    const auto notified = [weak, package](const std::string& event) {
+    const auto notified = [weak, package](const std::string&, const std::string& event) {
       const auto member = weak.lock();
       return member ? member->notified(package, event) : Result::UnknownPackage;
     };
     const auto ended = [weak](bool answered) {
       if (const auto member = weak.lock()) member->handle(answered ? Event::PartEnded : Event::PartFailed);
     };
-    subscribers.push_back(manager.create<ZarCmcpClientSubscriber>(remote, carrier.userName, "",
-                                                                  ZarCmcpPackageGetName(package), conference,
-                                                                  ZarCmcpClientSubscriber::Listener{notified, ended}));
+    subscribers.push_back(manager.create<ZarCmcpClientSubscriber>(
+        remote, carrier.userName, "", ZarCmcpPackageGetName(package), std::vector{conference},
+        ZarCmcpClientSubscriber::Listener{{notified}, ended}));
   }
   std::unique_lock guard(member->calls.lock);
   if (member->state.phase == Phase::Created) {

@@ -4,9 +4,11 @@
 #include <utility>
 
 #include "base/tables/lookup.h"
+#include "base/zartask/handle.h"
 #include "base/zartask/whilealive.h"
 
 using Action = ZarCmcpClientSubscriberAction;
+using Failure = ZarCmcpSubscribeFailure;
 
 namespace {
 
@@ -14,26 +16,38 @@ namespace {
 /// long as the membership lasts.
 constexpr std::chrono::seconds kPause{3};
 
-/// Why a server hasn't taken a subscription, as the log numbers it.
-int failureOf(const ZarCmcpReply* reply) {
-  constexpr int kNoDialog = 2, kClientError = 7, kOther = 8;
-  constexpr std::pair<ZarCmcpResult, int> kNumbers[] = {{ZarCmcpResult::Ok, kNoDialog},
-                                                        {ZarCmcpResult::PermissionDenied, 3},
-                                                        {ZarCmcpResult::UnknownPackage, 4},
-                                                        {ZarCmcpResult::UnknownResource, 5}};
-  if (!reply) return ZarCmcpClientSubscriber::kNoResponse;
-  const int other = ZarCmcpIsClientError(reply->result) ? kClientError : kOther;
-  return ZarLookUp(static_cast<ZarCmcpResult>(reply->result), other, kNumbers);
+Failure failureOf(const ZarCmcpReply* reply) {
+  constexpr std::pair<ZarCmcpResult, Failure> kRows[] = {{ZarCmcpResult::Ok, Failure::NoDialog},
+                                                         {ZarCmcpResult::PermissionDenied, Failure::PermissionDenied},
+                                                         {ZarCmcpResult::UnknownPackage, Failure::UnknownPackage},
+                                                         {ZarCmcpResult::UnknownResource, Failure::UnknownResource}};
+  if (!reply) return Failure::NoResponse;
+  const Failure other = ZarCmcpIsClientError(reply->result) ? Failure::ClientError : Failure::ServerError;
+  return ZarLookUp(static_cast<ZarCmcpResult>(reply->result), other, kRows);
 }
 
 }  // namespace
 
-ZarCmcpClientSubscriber::ZarCmcpClientSubscriber(Origin origin, std::string package, std::string resource,
+ZarCmcpClientSubscriber::ZarCmcpClientSubscriber(Origin origin, std::string package, std::vector<std::string> resources,
                                                  Listener listener)
     : ZarCmcpDialog(std::move(origin)),
       package_(std::move(package)),
-      resource_(std::move(resource)),
+      resources_(std::move(resources)),
       listener_(std::move(listener)) {}
+
+std::shared_ptr<ZarCmcpClientSubscriber> ZarCmcpManagerCreateClientSubscription(ZarCmcpManager& manager,
+                                                                                std::shared_ptr<ZarRemoteEntity> remote,
+                                                                                std::string package,
+                                                                                std::vector<std::string> resources,
+                                                                                ZarCmcpNotificationListener listener) {
+  auto subscriber =
+      manager.create<ZarCmcpClientSubscriber>(std::move(remote), "", "", std::move(package), std::move(resources),
+                                              ZarCmcpClientSubscriber::Listener{std::move(listener), [](bool) {}});
+  subscriber->subscribe();  // what can't be sent now is asked for again, like what isn't answered
+  return ZarHandleConstruct(std::move(subscriber), [](ZarCmcpClientSubscriber& self) {
+    if (!self.unsubscribe()) self.abort();
+  });
+}
 
 // No queue is needed: each of its two commands is decided only when the one before has been answered.
 bool ZarCmcpClientSubscriber::handle(Event event) {
@@ -52,9 +66,11 @@ bool ZarCmcpClientSubscriber::handle(Event event) {
     return false;
   }
   if (actions.has(Action::Release)) endpoint->remove(id);
-  if (actions.has(Action::ReportFailure))
+  if (actions.has(Action::ReportFailure)) {
     ZAR_LOG(ZarSignalingLog, Warning, "%s: No subscription to %s of %s, subscribe failed with %d", peer(),
-            package_.c_str(), resource_.c_str(), failure_);
+            package_.c_str(), resources_.empty() ? "" : resources_.front().c_str(), static_cast<int>(failure_));
+    if (listener_.failed) listener_.failed(failure_);
+  }
   if (actions.has(Action::StartTimer)) {
     auto& clock = endpoint->clock();
     clock.callAt(clock.now() + kPause, ZarWhileAlive(alive, [](auto& self) { self.handle(Event::Retry); }));
@@ -66,7 +82,7 @@ bool ZarCmcpClientSubscriber::handle(Event event) {
 
 bool ZarCmcpClientSubscriber::sendSubscribe() {
   constexpr std::uint32_t kSeconds = 3600;
-  return sendCommand(ZarCmcpSubscribe{.resource = {resource_}, .package = package_, .duration = kSeconds},
+  return sendCommand(ZarCmcpSubscribe{.resource = resources_, .package = package_, .duration = kSeconds},
                      [this](const ZarCmcpReply* reply, const std::string&, bool noResponse) {
                        // An answer that is lost with its connection isn't needed once a notification has come.
                        const bool isTaken = establish(reply) || (!reply && remoteId != 0);
@@ -78,7 +94,7 @@ bool ZarCmcpClientSubscriber::sendSubscribe() {
 }
 
 bool ZarCmcpClientSubscriber::sendUnsubscribe() {
-  return sendCommand(ZarCmcpUnsubscribe{.resource = {resource_}, .package = package_},
+  return sendCommand(ZarCmcpUnsubscribe{.resource = resources_, .package = package_},
                      [this](const ZarCmcpReply* reply, const std::string&, bool) {
                        handle(reply ? Event::UnsubscribeAnswered : Event::UnsubscribeFailed);
                      }) != nullptr;
@@ -87,5 +103,5 @@ bool ZarCmcpClientSubscriber::sendUnsubscribe() {
 ZarCmcpResult ZarCmcpClientSubscriber::process(const ZarCmcpCommand& command, ZarCmcpReply&) {
   const auto* notify = std::get_if<ZarCmcpNotify>(&command.payload);
   if (!notify) return ZarCmcpResult::ProtocolViolation;
-  return handle(Event::NotifyReceived) ? listener_.notified(notify->event) : ZarCmcpResult::Ok;
+  return handle(Event::NotifyReceived) ? listener_.notified(notify->resource, notify->event) : ZarCmcpResult::Ok;
 }

@@ -1,9 +1,10 @@
-// One subscription of a client's conference member. It is never renewed. Only this module's own files include it.
+// One subscription, a member's or one by itself. It is never renewed. Only this module's own files include it.
 #pragma once
 
 #include <functional>
 #include <mutex>
 #include <string>
+#include <vector>
 
 #include "zar/cmcp/clientsubscriberstate.h"
 #include "zar/cmcp/cmcpdialog.h"
@@ -11,15 +12,13 @@
 class ZarCmcpClientSubscriber final : public ZarCmcpDialog<ZarCmcpClientSubscriber> {
  public:
   /// Called without a lock. A call that has begun may outlast an abort: the owner has a state of its own for that.
-  struct Listener {
-    std::function<ZarCmcpResult(const std::string& event)> notified;
+  struct Listener : ZarCmcpNotificationListener {
     /// After an unsubscribe that returned true. `answered`: the server knows.
     std::function<void(bool answered)> ended;
   };
+  using Failure = ZarCmcpSubscribeFailure;
 
-  ZarCmcpClientSubscriber(Origin origin, std::string package, std::string resource, Listener listener);
-
-  static constexpr int kNoResponse = 1;  ///< as the log numbers it
+  ZarCmcpClientSubscriber(Origin origin, std::string package, std::vector<std::string> resources, Listener listener);
 
   bool subscribe() { return handle(Event::Subscribe); }
   bool unsubscribe() { return handle(Event::Unsubscribe); }
@@ -35,9 +34,10 @@ class ZarCmcpClientSubscriber final : public ZarCmcpDialog<ZarCmcpClientSubscrib
   bool sendSubscribe();
   bool sendUnsubscribe();
 
-  const std::string package_, resource_;
+  const std::string package_;
+  const std::vector<std::string> resources_;
   const Listener listener_;
-  int failure_ = kNoResponse;  ///< of the subscribe; only the answer to it writes and reads this
+  Failure failure_ = Failure::NoResponse;  ///< of the subscribe; only the answer to it writes and reads this
   std::mutex lock_;
   ZarCmcpClientSubscriberState state_ = ZarCmcpClientSubscriberState::Created;
 };

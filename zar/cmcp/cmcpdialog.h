@@ -63,6 +63,11 @@ std::shared_ptr<ZarCmcpClientMember> ZarCmcpManagerCreateClientMember(ZarCmcpMan
                                                                       std::optional<ZarCmcpMeshId> mesh);
 std::shared_ptr<ZarCmcpConferenceController> ZarCmcpManagerCreateConferenceCreator(
     ZarCmcpManager& manager, std::shared_ptr<ZarRemoteEntity> remote, ZarCmcpControllerListener listener);
+std::shared_ptr<ZarCmcpClientSubscriber> ZarCmcpManagerCreateClientSubscription(ZarCmcpManager& manager,
+                                                                                std::shared_ptr<ZarRemoteEntity> remote,
+                                                                                std::string package,
+                                                                                std::vector<std::string> resources,
+                                                                                ZarCmcpNotificationListener listener);
 
 ZarCmcpManager::Opened ZarCmcpServerMemberCreate(const ZarCmcpManager::Opening& opening, ZarCmcpJoinListener listener);
 ZarCmcpManager::Opened ZarCmcpServerSubscriberCreate(const ZarCmcpManager::Opening& opening,

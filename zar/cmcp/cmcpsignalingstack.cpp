@@ -97,6 +97,15 @@ std::shared_ptr<ZarCmcpConferenceController> ZarCmcpSignalingStackCreateConferen
                 : nullptr;
 }
 
+std::shared_ptr<ZarCmcpClientSubscriber> ZarCmcpSignalingStackCreateClientSubscription(
+    ZarCmcpSignalingStack& stack, const std::shared_ptr<ZarTunnel>& tunnel, std::string package,
+    std::vector<std::string> resources, ZarCmcpNotificationListener listener) {
+  auto remote = newRemote(*stack.manager, tunnel);
+  return remote ? ZarCmcpManagerCreateClientSubscription(*stack.manager, std::move(remote), std::move(package),
+                                                         std::move(resources), std::move(listener))
+                : nullptr;
+}
+
 void ZarCmcpSignalingStackProcessTunnelPacket(ZarCmcpSignalingStack& stack, const std::shared_ptr<ZarTunnel>& tunnel,
                                               std::string_view packet) {
   ZarProtocolStackProcessPacketFromTunnel(stack.manager->stack(), packet, tunnel);

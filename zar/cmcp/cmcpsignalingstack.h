@@ -5,6 +5,7 @@
 #include <optional>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "base/timer/clock.h"
 #include "zar/cmcp/clientmember.h"
@@ -12,6 +13,7 @@
 #include "zar/cmcp/serverconference.h"
 #include "zar/cmcp/servermember.h"
 #include "zar/cmcp/serversubscriber.h"
+#include "zar/cmcp/subscription.h"
 
 class ZarTunnel;
 
@@ -49,6 +51,10 @@ std::shared_ptr<ZarCmcpClientMember> ZarCmcpSignalingStackCreateClientMember(Zar
                                                                              std::optional<ZarCmcpMeshId> mesh = {});
 std::shared_ptr<ZarCmcpConferenceController> ZarCmcpSignalingStackCreateConferenceCreator(
     ZarCmcpSignalingStack& stack, const std::shared_ptr<ZarTunnel>& tunnel, ZarCmcpControllerListener listener);
+/// Subscribes to a package of these resources.
+std::shared_ptr<ZarCmcpClientSubscriber> ZarCmcpSignalingStackCreateClientSubscription(
+    ZarCmcpSignalingStack& stack, const std::shared_ptr<ZarTunnel>& tunnel, std::string package,
+    std::vector<std::string> resources, ZarCmcpNotificationListener listener);
 
 void ZarCmcpSignalingStackProcessTunnelPacket(ZarCmcpSignalingStack& stack, const std::shared_ptr<ZarTunnel>& tunnel,
                                               std::string_view packet);

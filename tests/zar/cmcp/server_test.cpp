@@ -303,6 +303,28 @@ TEST_F(Pair, AControllerCreatesChangesAndDestroysAConference) {
   EXPECT_EQ(dialogs(), 0u) << "a controller ends when it is dropped";
 }
 
+TEST_F(Pair, AnythingCanBeSubscribedTo) {
+  std::shared_ptr<ZarCmcpServerSubscriber> served;
+  const auto subscribe = [&](const auto& subscriber, const std::string&, const ZarCmcpSubscribe& request) {
+    served = subscriber;
+    for (const auto& resource : request.resource) note("asks", request.package, resource);
+    return request.package == "news" ? Result::Ok : Result::PermissionDenied;
+  };
+  ZarCmcpSignalingStackSetListeners(
+      *server,
+      {.subscription = {subscribe, [&](auto&, auto&, const auto& request) { note("ended", request.package); }}});
+  const ZarCmcpNotificationListener listener{
+      .notified = [&](const auto& resource, const auto& event) { return note(resource, event), Result::Ok; },
+      .failed = [&](auto why) { note("failed", why); }};
+  auto news = ZarCmcpSignalingStackCreateClientSubscription(*client, there, "news", {"here", "there"}, listener);
+  EXPECT_TRUE(ZarCmcpServerSubscriberNotify(*served, "there", "<a/>"));
+  EXPECT_EQ(told(), "asks news here | asks news there | there <a/> | ");
+  const auto secrets = ZarCmcpSignalingStackCreateClientSubscription(*client, there, "secrets", {"here"}, listener);
+  news = nullptr;
+  EXPECT_EQ(told(), "asks secrets here | failed 3 | ended news | ");
+  EXPECT_EQ(dialogs(), 0u);
+}
+
 TEST(CmcpServerConference, IsCreatedOnce) {
   Server server;
   ZarCmcpSignalingStackSetListeners(*server.stack,

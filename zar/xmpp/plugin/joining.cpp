@@ -16,11 +16,13 @@ constexpr double kArcMinutes = 60;
 /// Whoever leaves waits no longer for the conference to take note.
 constexpr std::chrono::seconds kFarewellLimit{2};
 
+std::string accountNameOf(const std::string& address) { return address.substr(0, address.find('@')); }
+
 /// What a server takes for a nickname: text without blanks around it.
-std::string nicknameOf(std::string name, const std::string& account) {
+std::string nicknameOf(std::string name, const std::string& address) {
   std::erase_if(name, [](unsigned char letter) { return letter < ' ' || letter == 0x7F; });
   const auto first = name.find_first_not_of(' '), last = name.find_last_not_of(' ');
-  return first == name.npos ? account.substr(0, account.find('@')) : name.substr(first, last - first + 1);
+  return first == name.npos ? accountNameOf(address) : name.substr(first, last - first + 1);
 }
 
 ZarXmppMucMediaStart startOf(const std::optional<ZarGeoCoords>& location) {
@@ -55,9 +57,7 @@ void ZarXmppMembership::perform(Action action, const Cause& cause) {
     case Action::StopTimer:
       return disarm(joinTimer_);
     case Action::SendEnter:
-      nickname_ = nicknameOf(context_.displayName, context_.stream->address());
-      nicknameTries_ = 1;
-      return sendEnter();
+      return enterAs(nicknameOf(context_.displayName, context_.stream->address()));
     case Action::SendExit:
       return inAnyCase([stream = context_.stream, address = ownAddress()] {
         stream->send(ZarXmppPresence{.to = address, .type = ZarXmppPresenceAttrsType::unavailable});
@@ -133,6 +133,12 @@ bool ZarXmppMembership::join(const std::optional<ZarSecretText>& pin) {
   return step(Event::Enter);
 }
 
+void ZarXmppMembership::enterAs(const std::string& name) {
+  name_ = nickname_ = name;
+  nicknameTries_ = 1;
+  sendEnter();
+}
+
 void ZarXmppMembership::sendEnter() {
   ZarXmppMucElement wish;
   if (!pin_.empty()) wish.password = pin_;
@@ -148,17 +154,21 @@ void ZarXmppMembership::sendEnter() {
 }
 
 void ZarXmppMembership::onNotEntered(const Error* error) {
-  if (state_ == State::Entering && error && error->condition.index() == Error::kConflict &&
-      nicknameTries_ < kMaxNicknameTries) {
-    const std::string name = nicknameOf(context_.displayName, context_.stream->address());
-    nickname_ = name + " (" + std::to_string(++nicknameTries_) + ")";
+  const auto condition = state_ == State::Entering && error ? error->condition.index() : 0;
+  if (condition == Error::kConflict && nicknameTries_ < kMaxNicknameTries) {
+    nickname_ = name_ + " (" + std::to_string(++nicknameTries_) + ")";
     return sendEnter();
   }
+  // Strict servers take no emoji, and no number behind a name that is written from right to left.
+  const std::string account = accountNameOf(context_.stream->address());
+  if ((condition == Error::kBadRequest || condition == Error::kJidMalformed) && name_ != account)
+    return enterAs(account);
   constexpr std::pair<std::size_t, Entering> kRows[] = {
       {Error::kNotAuthorized, Entering::InvalidPassword},
       {Error::kItemNotFound, Entering::UnknownRoom},
       {Error::kGone, Entering::UnknownRoom},
       {Error::kNotAllowed, Entering::UnknownRoom},
+      {Error::kJidMalformed, Entering::UnknownRoom},  // no room can have this name
       {Error::kServiceUnavailable, Entering::RoomFull},
       {Error::kRegistrationRequired, Entering::NotMember},
       {Error::kForbidden, Entering::Banned},

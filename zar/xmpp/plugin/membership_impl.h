@@ -122,6 +122,7 @@ class ZarXmppMembership final : public ZarMembershipBase<ZarXmppMembership>, pub
   bool step(Event event, const Cause& cause);
   void perform(Action action, const Cause& cause);
   void onTimer();
+  void enterAs(const std::string& name);
   void sendEnter();
   void askRoute();
   void onRoute(const ZarXmppMucMediaConference& conference);
@@ -156,7 +157,7 @@ class ZarXmppMembership final : public ZarMembershipBase<ZarXmppMembership>, pub
 
   State state_ = State::Idle;
   ZarSecretText pin_;
-  std::string nickname_;
+  std::string name_, nickname_;  ///< the second may have a number behind it
   int nicknameTries_ = 0;
   std::optional<ovra5::Clock::Time> heardUntil_;  ///< when the last line came, or the user for the first time
   std::map<std::string, ZarMembershipParticipant> participants_;  ///< by id, which is their address

@@ -174,11 +174,28 @@ bool ZarXmppRoomServer::answerSearch(const ZarXmppIq& request, const ZarXmppAdva
 
 bool ZarXmppRoomServer::controlReceived(const ZarXmppIq& request) {
   if (!std::holds_alternative<ZarCmcpCommands>(request.payload)) return false;
-  const std::pair ends(request.from.value_or(""), request.to.value_or(""));
-  std::unique_lock guard(lock_);
+  const auto tunnel = tunnelOf({request.from.value_or(""), request.to.value_or("")});
+  return tunnel->receive(request) || ZarXmppControlTunnelDisown(*stream_, request);
+}
+
+std::shared_ptr<ZarCmcpConferenceController> ZarXmppRoomServer::createConferenceCreator(
+    const std::string& address, ZarCmcpControllerListener listener) {
+  return ZarCmcpSignalingStackCreateConferenceCreator(*control_, tunnelOf({address, stream_->address()}),
+                                                      std::move(listener));
+}
+
+std::shared_ptr<ZarCmcpClientSubscriber> ZarXmppRoomServer::subscribe(const std::string& address,
+                                                                      const std::string& package,
+                                                                      const std::vector<std::string>& resources,
+                                                                      ZarCmcpNotificationListener listener) {
+  return ZarCmcpSignalingStackCreateClientSubscription(*control_, tunnelOf({address, stream_->address()}), package,
+                                                       resources, std::move(listener));
+}
+
+std::shared_ptr<ZarXmppControlTunnel> ZarXmppRoomServer::tunnelOf(const Ends& ends) {
+  const std::lock_guard guard(lock_);
   std::erase_if(tunnels_, [](const auto& one) { return one.second.expired(); });
   auto tunnel = tunnels_[ends].lock();
   if (!tunnel) tunnels_[ends] = tunnel = ZarXmppControlTunnelConstruct(stream_, control_, ends.first, ends.second);
-  guard.unlock();
-  return tunnel->receive(request) || ZarXmppControlTunnelDisown(*stream_, request);
+  return tunnel;
 }

@@ -1,5 +1,5 @@
-// For whoever runs rooms on an XMPP server: it answers what people ask of them, serves their conferences, and tells a
-// room about its own. A service has one, which makes sense for a component's:
+// For whoever runs rooms on an XMPP server: it answers what people ask of them, serves their conferences, tells a room
+// about its own, and has others create conferences. A service has one, which makes sense for a component's:
 //
 //   service->roomServer()->setProviders({.history = …});
 //   service->roomServer()->sendConference("cave_acme@rooms.localhost", "focus@muc.localhost", "1", {});
@@ -74,6 +74,14 @@ class ZarXmppRoomServer {
   bool sendMediaState(const std::string& room, std::uint32_t state);
   bool sendMessage(const std::string& room, ZarChatMessage::Type type, const std::string& text);
 
+  // To whoever serves conferences at an address. Null once the service has signed out.
+
+  std::shared_ptr<ZarCmcpConferenceController> createConferenceCreator(const std::string& address,
+                                                                       ZarCmcpControllerListener listener);
+  std::shared_ptr<ZarCmcpClientSubscriber> subscribe(const std::string& address, const std::string& package,
+                                                     const std::vector<std::string>& resources,
+                                                     ZarCmcpNotificationListener listener);
+
   // What the stream brings. True when it has been answered.
 
   bool questionReceived(const ZarXmppIq& request);
@@ -84,7 +92,10 @@ class ZarXmppRoomServer {
   std::vector<std::string> features() const;
 
  private:
+  using Ends = std::pair<std::string, std::string>;  // the peer, and whom it speaks to
+
   std::shared_ptr<const ZarXmppRoomProviders> providers() const;
+  std::shared_ptr<ZarXmppControlTunnel> tunnelOf(const Ends& ends);
   template <class Value, class Write>
   bool answer(const ZarXmppIq& request, const ZarXmppProvided<Value>& provided, Write write);
   bool answerHistory(const ZarXmppIq& request, const ZarXmppMucHistoryQuery& query);
@@ -96,6 +107,5 @@ class ZarXmppRoomServer {
 
   mutable std::mutex lock_;
   std::shared_ptr<const ZarXmppRoomProviders> providers_ = std::make_shared<const ZarXmppRoomProviders>();
-  /// By the peer, and whom it speaks to. Each lives as long as a dialog in it.
-  std::map<std::pair<std::string, std::string>, std::weak_ptr<ZarXmppControlTunnel>> tunnels_;
+  std::map<Ends, std::weak_ptr<ZarXmppControlTunnel>> tunnels_;  ///< each lives as long as a dialog in it
 };

@@ -151,7 +151,7 @@ class Service final : public VorizUzavXmppService,
       const std::lock_guard guard(lock_);
       properties_ = properties;
     }
-    if (is(Phase::SignedIn)) sendPresence();
+    if (settings_.role == "client" && is(Phase::SignedIn)) sendPresence();
   }
 
   void sendStatistics(const ZarReflectorContext& reflector, const std::string& name, const std::string& text) override {

@@ -65,6 +65,23 @@ constexpr std::pair<Number ZarJingleViewParameters::*, Number ZarShowRequest::*>
     {&ZarJingleViewParameters::minPixelRate, &ZarShowRequest::minPixelRate},
     {&ZarJingleViewParameters::minBandwidth, &ZarShowRequest::minBandwidth}};
 
+/// Far more than a computer has addresses.
+constexpr std::size_t kMostCandidates = 100;
+
+/// Other credentials begin anew, without the candidates so far.
+std::optional<ZarJingleTransport> merge(const std::optional<ZarJingleTransport>& known,
+                                        const std::optional<ZarJingleTransport>& news) {
+  if (!known || !news) return news ? news : known;
+  ZarJingleTransport merged = *news;
+  if (news->ufrag && known->ufrag && news->ufrag != known->ufrag) return merged;
+  if (!merged.ufrag) std::tie(merged.ufrag, merged.pwd) = std::tie(known->ufrag, known->pwd);
+  if (!merged.usertcpmux) merged.usertcpmux = known->usertcpmux;
+  for (const auto& candidate : known->candidate)
+    if (merged.candidate.size() < kMostCandidates && !std::ranges::count(merged.candidate, candidate))
+      merged.candidate.push_back(candidate);
+  return merged;
+}
+
 std::optional<ZarShowRequest::Size> sizeOf(Number width, Number height) {
   return width && height ? std::optional(ZarShowRequest::Size{*width, *height}) : std::nullopt;
 }
@@ -142,7 +159,40 @@ End ZarJingleRefusalGetEnd(const Error& error) {
 }
 
 bool ZarJingleRefusalIsEnd(const Error& error) {
-  if (error.jingleCondition.index() == Error::kUnknownSession) return true;
-  const auto end = ZarJingleRefusalGetEnd(error);
-  return end == End::ConnectionFailure || end == End::NoResponse;
+  return error.jingleCondition.index() == Error::kUnknownSession ||
+         (ZarJingleRefusalGetEnd(error) == End::ConnectionFailure && !ZarJingleRefusalIsPassing(error));
+}
+
+bool ZarJingleRefusalIsPassing(const Error& error) {
+  const auto condition = error.condition.index();
+  return condition == Error::kRemoteServerNotFound || condition == Error::kRemoteServerTimeout;
+}
+
+// ---- Contents ----
+
+void ZarJingleContents::expect(const std::vector<ZarJingleContent>& offer) {
+  for (const auto& content : offer) known_.push_back({.creator = content.creator, .name = content.name});
+}
+
+std::vector<ZarJingleContent> ZarJingleContents::complete(std::vector<ZarJingleContent> news) {
+  std::vector<ZarJingleContent> whole;
+  for (auto& content : news) {
+    auto known = std::ranges::find(known_, content.name, &ZarJingleContent::name);
+    if (known == known_.end()) {
+      if (!content.description) continue;
+      known = known_.insert(known_.end(), {.creator = content.creator, .name = content.name});
+    }
+    const bool isPart = !content.description || !known->description;
+    if (!content.description) content.description = known->description;
+    if (isPart) content.transport = merge(known->transport, content.transport);
+    *known = content;
+    if (known->description) known->description->source.clear();  // sources come and go by themselves
+    whole.push_back(std::move(content));
+  }
+  return whole;
+}
+
+void ZarJingleContents::remove(const std::vector<ZarJingleContent>& contents) {
+  for (const auto& content : contents)
+    std::erase_if(known_, [&](const auto& known) { return known.name == content.name; });
 }

@@ -30,3 +30,19 @@ ZarSessionEndReason ZarJingleReasonGetEnd(const std::optional<ZarJingleReason>& 
 ZarSessionEndReason ZarJingleRefusalGetEnd(const ZarXmppStanzaError& error);
 /// Whether the peer has no such session any more, or isn't there itself.
 bool ZarJingleRefusalIsEnd(const ZarXmppStanzaError& error);
+/// Whether nobody has heard the message, since the peer's server can't be reached for now. The session may go on.
+bool ZarJingleRefusalIsPassing(const ZarXmppStanzaError& error);
+
+/// What the peer has said of its contents so far. Candidates may come one by one behind their content, and some even
+/// before the answer to which they belong.
+class ZarJingleContents {
+ public:
+  /// From now on these names are known: contents of one's own that the peer is to answer.
+  void expect(const std::vector<ZarJingleContent>& offer);
+  /// Completes each content that is only a part, and remembers the whole. What belongs to no known name is left out.
+  std::vector<ZarJingleContent> complete(std::vector<ZarJingleContent> news);
+  void remove(const std::vector<ZarJingleContent>& contents);
+
+ private:
+  std::vector<ZarJingleContent> known_;
+};

@@ -1,3 +1,5 @@
+#include <algorithm>
+
 #include "base/xml/xml.h"
 #include "zar/xmpp/jingle/translation.h"
 #include "zar/xmpp/session/jinglesession_impl.h"
@@ -119,7 +121,9 @@ void Self::stop() {
 void Self::proceed() {
   if (wanted_ && own_ && (phase_ == Phase::Idle || phase_ == Phase::Arrived)) {
     known_ = *own_;
-    send(describe(isInitiator_ ? sessionInitiate : sessionAccept));
+    auto message = describe(isInitiator_ ? sessionInitiate : sessionAccept);
+    if (isInitiator_) contents_.expect(message.content);
+    send(std::move(message));
     if (isInitiator_) {
       phase_ = Phase::Offered;
       watchPeer();
@@ -171,12 +175,17 @@ void Self::send(ZarJingle message) {
 void Self::conclude(ZarJingleAction action, const std::optional<ZarXmppIq>& answer) {
   if (phase_ == Phase::Ended) return;
   if (!answer) return end(End::NoResponse);
-  tell(&Listener::peerAlive);
   const auto refusal = answer->type == ZarXmppIqAttrsType::error ? answer->error.value_or(Error{}) : Error{};
   const bool refused = answer->type == ZarXmppIqAttrsType::error;
   const bool opens = action == sessionInitiate || action == sessionAccept;
+  if (refused && !opens && ZarJingleRefusalIsPassing(refusal)) {
+    // What has changed goes out again with the next sign of life.
+    if (changing_ && changing_->action == action) changing_.reset();
+    return;
+  }
+  tell(&Listener::peerAlive);
   if (refused && (opens || ZarJingleRefusalIsEnd(refusal))) return end(ZarJingleRefusalGetEnd(refusal));
-  if (!changing_ || changing_->action != action) return;
+  if (!changing_ || changing_->action != action) return proceed();
   // The initiator's change of the same kind came first. Now that it has been taken, this side's can go again.
   const bool again = !isInitiator_ && refusal.jingleCondition.index() == Error::kTieBreak;
   if (refused && !again)
@@ -220,7 +229,7 @@ std::optional<Error> Self::objectionTo(const ZarJingle& message) const {
       return ZarXmppRefusal<Error::kFeatureNotImplemented, Error::kUnsupportedInfo>();
   } else if (action == sessionInitiate) {
     fits = false;
-  } else if (action != sessionTerminate) {
+  } else if (action != sessionTerminate && action != transportInfo) {
     return ZarXmppRefusal<Error::kFeatureNotImplemented>();
   }
   return fits ? std::nullopt : std::optional(ZarXmppRefusal<Error::kUnexpectedRequest, Error::kOutOfOrder>());
@@ -243,19 +252,34 @@ void Self::actOn(const ZarJingle& message) {
     case contentReject:
       ZAR_LOG(ZarJingleSessionLog, Warning, "%s rejects new contents", key_.first.c_str());
       return;
+    case transportInfo:
+      return learnCandidates(message);
     default:
       break;
   }
-  ZarJingleChangeApply({message.action, ZarSessionCapabilitiesConstructFromJingle(message.content)}, *remote_);
+  const bool removes = message.action == contentRemove;
+  if (removes) contents_.remove(message.content);
+  const auto contents = removes ? message.content : contents_.complete(message.content);
+  ZarJingleChangeApply({message.action, ZarSessionCapabilitiesConstructFromJingle(contents)}, *remote_);
   const bool offer = message.action == contentAdd && phase_ == Phase::Active;
   offers_ += offer;
   tell(&Listener::updated, offer);
 }
 
 void Self::learn(const ZarJingle& message) {
-  remote_ = ZarSessionCapabilitiesConstructFromJingle(message.content);
+  remote_ = ZarSessionCapabilitiesConstructFromJingle(contents_.complete(message.content));
   remote_->focus = message.conferenceInfo && message.conferenceInfo->isfocus.value_or(false);
   if (message.name && !message.name->empty()) remoteName_ = *message.name;
+}
+
+/// Before the answer they are only remembered: the owner may not have a connection yet that could try them.
+void Self::learnCandidates(const ZarJingle& message) {
+  const auto news = ZarSessionCapabilitiesConstructFromJingle(contents_.complete(message.content));
+  if (!remote_ || !news.connections) return;
+  ZarSessionCapabilitiesUpdate(*remote_, news);
+  // A connection that lacks the address of a component can't be tried yet, and would count as a failed one.
+  const auto isWhole = [](const auto& connection) { return connection.components.size() > 1; };
+  if (phase_ == Phase::Active && std::ranges::all_of(*news.connections, isWhole)) tell(&Listener::updated, false);
 }
 
 // ---- Coming and going ----

@@ -89,6 +89,7 @@ struct ZarJingleSessionImpl final : ZarJingleSession, std::enable_shared_from_th
   std::optional<ZarXmppStanzaError> objectionTo(const ZarJingle& message) const;
   void actOn(const ZarJingle& message);
   void learn(const ZarJingle& message);
+  void learnCandidates(const ZarJingle& message);
   void activate();
   void watchPeer();
   void end(ZarSessionEndReason reason);
@@ -111,6 +112,7 @@ struct ZarJingleSessionImpl final : ZarJingleSession, std::enable_shared_from_th
   Phase phase_;
   bool wanted_ = false;  // that the offer or the answer goes out
   std::optional<ZarSessionCapabilities> own_, remote_;
+  ZarJingleContents contents_;               // the peer's
   ZarSessionCapabilities known_;             // what the peer knows of this side
   std::optional<ZarJingleChange> changing_;  // of it, on its way to the peer
   unsigned offers_ = 0;                      // the peer's, yet to be accepted

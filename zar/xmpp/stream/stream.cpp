@@ -27,6 +27,7 @@ constexpr auto kBeat = 1s;  // everything that waits is looked at this often, an
 constexpr auto kOpenLimit = 30s;
 constexpr auto kAttemptLimit = 10s;  // for one connection in place of a lost one
 constexpr auto kResumeLimit = 30s;   // then a meeting's watchdog has ended the media too
+constexpr auto kFarewellLimit = 2s;  // for the server's answer to it
 constexpr auto kPingAfter = 30s;     // of silence
 constexpr auto kAnswerLimit = 10s;   // when it is silent for so long after a question, the connection counts as lost
 
@@ -69,11 +70,13 @@ class Stream final : public ZarXmppStream, public std::enable_shared_from_this<S
   void close() override {
     std::unique_lock guard(lock_);
     if (stage_ == Stage::Leaving) return;
-    if (stage_ != Stage::Interrupted) return end(guard);
+    if (stage_ != Stage::Open && stage_ != Stage::Interrupted) return end(guard);
     // The server keeps whoever has vanished for many minutes, so this goes on until it has heard the farewell.
-    stage_ = Stage::Leaving;
+    const bool isConnected = std::exchange(stage_, Stage::Leaving) == Stage::Open;
+    limit_ = clock_.now() + (resumeId_.empty() ? kFarewellLimit : kResumeLimit);
     leaving_ = shared_from_this();
     listener_.reset();
+    if (isConnected) sayFarewell();
     const auto requests = std::exchange(requests_, {});
     guard.unlock();
     giveUp(requests);
@@ -91,7 +94,7 @@ class Stream final : public ZarXmppStream, public std::enable_shared_from_this<S
     const Guard guard(lock_);
     const auto now = clock_.now();
     request.id = idPrefix_ + std::to_string(++lastId_);
-    if (!isClient_ && !request.from) request.from = address_;
+    sign(request);
     if (!queue(xml::write(request, stanzas_))) return false;
     // Others may take their time, but the server itself answers at once: to a ping, and what it has taken.
     if (isManaged_ && stage_ == Stage::Open) askWhatIsTaken();
@@ -116,7 +119,7 @@ class Stream final : public ZarXmppStream, public std::enable_shared_from_this<S
   }
 
  private:
-  /// `Interrupted`: a new connection is being made for it. `Leaving`: it was closed meanwhile.
+  /// `Interrupted`: a new connection is being made for it. `Leaving`: it was closed, and the server has yet to answer.
   enum class Stage { New, Opening, Open, Interrupted, Leaving, Ended };
   using Task = std::function<void(Stream&)>;
 
@@ -215,7 +218,7 @@ class Stream final : public ZarXmppStream, public std::enable_shared_from_this<S
     if (!isConnecting()) return;
     attemptLimit_ = clock_.now() + kAttemptLimit;
     const auto old = std::exchange(connection_, connection);
-    hasGreeted_ = false;
+    mayTalk_ = false;
     link_ = std::make_shared<Link>(weak_from_this(), ++attempt_);
     guard.unlock();
     if (old) old->close();
@@ -227,7 +230,7 @@ class Stream final : public ZarXmppStream, public std::enable_shared_from_this<S
     std::unique_lock guard(lock_);
     const auto connection = std::exchange(connection_, nullptr);
     ++attempt_;
-    const bool wasOpen = stage_ == Stage::Open, canResume = isInterrupted() || (wasOpen && !resumeId_.empty());
+    const bool wasOpen = stage_ == Stage::Open, canResume = !resumeId_.empty();
     if (wasOpen && canResume) {
       stage_ = Stage::Interrupted;
       limit_ = clock_.now() + kResumeLimit;
@@ -253,7 +256,7 @@ class Stream final : public ZarXmppStream, public std::enable_shared_from_this<S
   void greet() {
     reader_ = std::make_shared<ZarXmppStreamReader>([this](const Part* part, bool isStanza) { take(part, isStanza); });
     const Guard guard(lock_);
-    hasGreeted_ = true;
+    mayTalk_ = true;
     const std::string& domain = plan_.identity.domain;
     transmit({keepsMessages_ ? xml::write(ZarXmppStreamHeader{.to = domain, .version = "1.0"},
                                           {.element = "open", .xmlns = kFramingXmlns})
@@ -303,7 +306,8 @@ class Stream final : public ZarXmppStream, public std::enable_shared_from_this<S
       }
       case Part::kR: {
         const Guard guard(lock_);
-        return sayTaken();
+        if (mayTalk_) sayTaken();
+        return;
       }
       case Part::kIq:
         return opening_ ? advance(*part) : takeIq(std::get<Part::kIq>(part->content));
@@ -370,11 +374,11 @@ class Stream final : public ZarXmppStream, public std::enable_shared_from_this<S
   void goOn(std::uint32_t taken) {
     opening_ = nullptr;
     {
-      std::unique_lock guard(lock_);
+      const Guard guard(lock_);
       if (!isInterrupted()) return;
       outbox_.taken(taken);
       for (const auto& stanza : outbox_.stanzas()) transmit({stanza});
-      if (stage_ == Stage::Leaving) return end(guard);
+      if (stage_ == Stage::Leaving) return sayFarewell();
       stage_ = Stage::Open;
       heardAt_ = clock_.now();
     }
@@ -398,7 +402,7 @@ class Stream final : public ZarXmppStream, public std::enable_shared_from_this<S
 
   /// Unlocks.
   void end(std::unique_lock<std::mutex>& guard) {
-    if (hasGreeted_) sayFarewell();
+    sayFarewell();
     stage_ = Stage::Ended;
     ++attempt_;
     const auto connection = std::exchange(connection_, nullptr);
@@ -418,8 +422,15 @@ class Stream final : public ZarXmppStream, public std::enable_shared_from_this<S
 
   // ---- Saying. The lock is held, except by `sendStanza`. ----
 
+  /// A server knows whose a client's stanza is, but a component speaks for its whole domain.
   template <class Stanza>
-  bool sendStanza(const Stanza& stanza) {
+  void sign(Stanza& stanza) const {
+    if (!isClient_ && !stanza.from) stanza.from = plan_.identity.domain;
+  }
+
+  template <class Stanza>
+  bool sendStanza(Stanza stanza) {
+    sign(stanza);
     const std::string text = xml::write(stanza, stanzas_);
     const Guard guard(lock_);
     return queue(text);
@@ -439,7 +450,10 @@ class Stream final : public ZarXmppStream, public std::enable_shared_from_this<S
 
   void sayTaken() { transmit({"<a xmlns='", kZarXmppManagementXmlns, "' h='", std::to_string(taken_), "'/>"}); }
 
+  /// Once, and nothing after it. While the stream is `Leaving`, the server's own end is the answer.
   void sayFarewell() {
+    if (!std::exchange(mayTalk_, false)) return;
+    attemptLimit_ = clock_.now() + kFarewellLimit;
     if (isManaged_) sayTaken();
     keepsMessages_ ? transmit({"<close xmlns='", kFramingXmlns, "'/>"}) : transmit({"</stream:stream>"});
   }
@@ -489,15 +503,14 @@ class Stream final : public ZarXmppStream, public std::enable_shared_from_this<S
   std::shared_ptr<ZarXmppStreamReader> reader_;
   std::unique_ptr<ZarXmppOpening> opening_;  // until the connection serves the stream
   std::shared_ptr<Link> link_;
-  std::string resumeId_;
 
   mutable std::mutex lock_;
   Stage stage_ = Stage::New;
   std::weak_ptr<ZarXmppStreamListener> listener_;
   std::shared_ptr<Stream> leaving_;  // itself
-  std::string address_;
+  std::string address_, resumeId_;   // they come with the opening; an empty id: it can't be resumed
   std::shared_ptr<ZarConnection> connection_;
-  bool hasGreeted_ = false;                            // on this connection
+  bool mayTalk_ = false;                               // between greeting and farewell, on this connection
   ovra5::Clock::Time limit_, attemptLimit_, heardAt_;  // limit_: of opening or resuming
   std::optional<ovra5::Clock::Time> askedAt_;          // the first question to the server since it was heard
   unsigned lastId_ = 0;

@@ -49,12 +49,13 @@ class ZarXmppStream {
   virtual ~ZarXmppStream() = default;
 
   virtual void open(std::weak_ptr<ZarXmppStreamListener> listener) = 0;
-  /// Says farewell to the server; while the connection is interrupted, as soon as there is one again. No event begins
-  /// after this; requests that are still open end without an answer.
+  /// Says farewell to the server, and doesn't wait for it: the connection stays until the server has answered, for two
+  /// seconds at most. Without an answer, or while the connection is interrupted, the farewell goes out once there is a
+  /// new one. No event begins after this; requests that are still open end without an answer.
   virtual void close() = 0;
 
-  /// A client's own address with its resource, a component's domain; empty before the stream is open. A component's
-  /// stanzas need a `from` in that domain, but for its own requests; a client's need none.
+  /// A client's own address with its resource, a component's domain; empty before the stream is open. Stanzas are from
+  /// there unless they say otherwise, as a component's may within its domain.
   virtual std::string address() const = 0;
 
   virtual bool send(const ZarXmppMessage& message) = 0;

@@ -102,6 +102,7 @@ TEST_F(TokenRoad, SaysWhyItEnded) {
   EXPECT_EQ(connect(secure, tokenOf("ann", "wrong"), "cave"), Fail::ConnectionFailed);
   EXPECT_EQ(connect("http://localhost", tokenOf("ann"), "cave"), Fail::ConnectionFailed);
   EXPECT_EQ(connect(secure, tokenOf("ann"), "safe"), Fail::InvalidResourceId);
+  EXPECT_EQ(connect(secure, tokenOf("ann"), "big room"), Fail::InvalidResourceId) << "no address has a blank";
   EXPECT_EQ(connect(secure, tokenOf("ann"), "club"), Fail::Banned);
   EXPECT_EQ(bobHears->lines("came").size(), 1) << "only himself";
   ovra5::tls::trustAlso("");

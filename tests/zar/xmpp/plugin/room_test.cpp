@@ -91,6 +91,19 @@ TEST(XmppRoom, IsEnteredWithItsPinAndAFreeName) {
   EXPECT_THAT(t.heard->lines("left"), ElementsAre("left 0"));
 }
 
+/// Strict servers refuse "👋 Ada", and "שרה (2)".
+TEST(XmppRoom, IsEnteredUnderTheAccountsNameWhereTheUsersWontDo) {
+  RoomOfAccount t;
+  ASSERT_TRUE(t.room->join({}));
+  for (const char* condition : {"conflict", "bad-request", "conflict", "jid-malformed"}) t.refuse(condition);
+  EXPECT_THAT(t.muc->heard.lines("<presence"),
+              ElementsAre(HasSubstr("to=\"" + kOwn + "\""), HasSubstr("to=\"" + kOwn + " (2)\""),
+                          HasSubstr("to=\"" + kRoom + "/ann\""), HasSubstr("to=\"" + kRoom + "/ann (2)\"")));
+  EXPECT_THAT(t.heard->lines("not entered"),
+              ElementsAre("not entered " + std::to_string(static_cast<int>(ZarRoomEnterFailure::UnknownRoom))))
+      << "then no room can have its name";
+}
+
 TEST(XmppRoom, SaysWhyItCannotBeEntered) {
   const struct {
     const char* condition;
@@ -103,7 +116,7 @@ TEST(XmppRoom, SaysWhyItCannotBeEntered) {
       {"service-unavailable", ZarRoomEnterFailure::RoomFull},
       {"registration-required", ZarRoomEnterFailure::NotMember},
       {"forbidden", ZarRoomEnterFailure::Banned},
-      {"jid-malformed", ZarRoomEnterFailure::MiscRemoteError},
+      {"policy-violation", ZarRoomEnterFailure::MiscRemoteError},
   };
   RoomOfAccount t;
   for (const auto& [condition, failure] : rows) {

@@ -3,7 +3,6 @@
 
 #include "tests/zar/xmpp/plugin/servedaccount.h"
 #include "zar/xmpp/refusal.h"
-#include "zar/xmpp/session/controltunnel.h"
 
 namespace test {
 namespace {
@@ -122,31 +121,17 @@ TEST_F(RoomServer, AnswersWhatIsAskedOfItsRooms) {
 }
 
 TEST_F(RoomServer, ServesConferencesForWhoeverSetsItsListeners) {
-  struct Client : ZarXmppStreamListener {
-    void openCompleted(ZarLogInResult) override {}
-    void closed(ZarLogOutReason) override {}
-    bool requestReceived(const ZarXmppIq& request) override { return tunnel->receive(request); }
-    std::shared_ptr<ZarXmppControlTunnel> tunnel;
-  };
-  const auto stream = server.connect("bob@localhost/1");
-  const auto control = ZarCmcpSignalingStackConstruct(clock);
-  ZarCmcpSignalingStackAddListener(*control, "bob");
-  ZarCmcpSignalingStackStart(*control);
-  const auto bob = std::make_shared<Client>();
-  bob->tunnel = ZarXmppControlTunnelConstruct(stream, control, kHost);
-  stream->open(bob);
-
+  const auto bob = signIn("bob@localhost/1", "client")->roomServer();
   const auto noting = [this](const std::string& what) {
     return [this, what](ZarCmcpControlResult result, const auto&...) {
       told.note(what + ' ' + std::to_string(static_cast<int>(result)));
     };
   };
   const auto create = [&] {
-    auto controller = ZarCmcpSignalingStackCreateConferenceCreator(
-        *control, bob->tunnel,
-        {.created = noting("created"), .modified = noting("modified"), .joined = [this](const ZarCmcpJoined& joined) {
-           told.note("joined " + joined.resource);
-         }});
+    auto controller = bob->createConferenceCreator(
+        kHost, {.created = noting("created"),
+                .modified = noting("modified"),
+                .joined = [this](const ZarCmcpJoined& joined) { told.note("joined " + joined.resource); }});
     EXPECT_TRUE(ZarCmcpConferenceControllerCreate(*controller, {.name = "Hall"}));
     server.settle();
     return controller;
@@ -155,14 +140,22 @@ TEST_F(RoomServer, ServesConferencesForWhoeverSetsItsListeners) {
   EXPECT_THAT(told.take(), ElementsAre("created 2")) << "nobody serves any";
 
   std::shared_ptr<ZarCmcpServerConference> conference;
-  rooms->setConferenceListeners({.create = [&](const auto& created, const auto&, ZarCmcpConferenceHandler& handler) {
-    conference = created;
-    handler.modify = [this](const ZarCmcpConferenceModify& change) {
-      asked.note("modify " + change.name);
-      return ZarCmcpResult::Ok;
-    };
-    return ZarCmcpResult::Ok;
-  }});
+  std::shared_ptr<ZarCmcpServerSubscriber> subscriber;
+  rooms->setConferenceListeners(
+      {.subscription = {.subscribe =
+                            [&](const auto& subscribed, const auto&, const ZarCmcpSubscribe& request) {
+                              subscriber = subscribed;
+                              asked.note(request.package + " of " + request.resource.at(1));
+                              return ZarCmcpResult::Ok;
+                            }},
+       .create = [&](const auto& created, const auto&, ZarCmcpConferenceHandler& handler) {
+         conference = created;
+         handler.modify = [this](const ZarCmcpConferenceModify& change) {
+           asked.note("modify " + change.name);
+           return ZarCmcpResult::Ok;
+         };
+         return ZarCmcpResult::Ok;
+       }});
   const auto controller = create();
   EXPECT_TRUE(ZarCmcpConferenceControllerModify(*controller, "1", "Big hall"));
   server.settle();
@@ -170,7 +163,17 @@ TEST_F(RoomServer, ServesConferencesForWhoeverSetsItsListeners) {
   server.settle();
   EXPECT_THAT(told.take(), ElementsAre("created 0", "modified 0", "joined Cid"));
   EXPECT_THAT(asked.take(), ElementsAre("modify Big hall"));
-  ZarCmcpSignalingStackStop(*control);
+
+  const auto subscription = bob->subscribe(kHost, "news", {"hall", "yard"},
+                                           {.notified = [this](const std::string& resource, const std::string& event) {
+                                             told.note(resource + ' ' + event);
+                                             return ZarCmcpResult::Ok;
+                                           }});
+  server.settle();
+  EXPECT_THAT(asked.take(), ElementsAre("news of yard"));
+  EXPECT_TRUE(ZarCmcpServerSubscriberNotify(*subscriber, "yard", "<a/>"));
+  server.settle();
+  EXPECT_THAT(told.take(), ElementsAre("yard <a/>"));
 }
 
 TEST_F(RoomServer, TellsARoomOfItsMedia) {
@@ -199,6 +202,10 @@ TEST_F(RoomServer, TellsARoomOfItsMedia) {
     EXPECT_THAT(hears(rooms->sendMessage(hall, type, "now")),
                 AllOf(HasSubstr("type=\"groupchat\""), HasSubstr(subtype), HasSubstr(">now<")));
   EXPECT_THAT(hears(rooms->sendMessage(hall, ZarChatMessage::Type::Chat, "now")), Not(HasSubstr("subtype")));
+
+  services.front()->setComponentProperties({.name = "Hall"});
+  server.settle();
+  EXPECT_THAT(server.journal(), testing::Each(Not(HasSubstr("<presence")))) << "servers take none from a component";
 }
 
 }  // namespace

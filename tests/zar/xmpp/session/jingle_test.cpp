@@ -86,7 +86,7 @@ const std::map<std::string, std::pair<std::string, std::string>> kMessages = {
     {"decline", {"session-terminate", "<reason><decline/></reason>"}},
     {"ping", {"session-info", ""}},
     {"ring", {"session-info", "<ringing xmlns='urn:xmpp:jingle:apps:rtp:info:1'/>"}},
-    {"trickle", {"transport-info", contentWith("")}},
+    {"swap", {"transport-replace", contentWith("")}},
     {"nonsense", {"session-sing", ""}},
     {"view",
      {"session-info",
@@ -102,10 +102,10 @@ class Bench : public ZarXmppStreamListener {
   }
   ~Bench() override { server.settle(); }
 
-  /// Words in kMessages are the peer's messages; "hold" keeps its answers back, "conflict" and "gone" give another
-  /// one next, and "go" gives those that it held. "+n" lets seconds go by. The other words are our operations. The
-  /// story has what the peer got, ">action:sources" and "=condition" of a refusal, and behind a "|" what our owner
-  /// heard, with "false" for an operation.
+  /// Words in kMessages are the peer's messages; "hold" keeps its answers back, "conflict", "gone", "away" and "late"
+  /// give another one next, and "go" gives those that it held. "+n" lets seconds go by. The other words are our
+  /// operations. The story has what the peer got, ">action:sources" and "=condition" of a refusal, and behind a "|"
+  /// what our owner heard, with "false" for an operation.
   std::string play(const std::string& script) {
     std::istringstream words(script);
     for (std::string word; words >> word; server.settle()) {
@@ -124,7 +124,8 @@ class Bench : public ZarXmppStreamListener {
   }
 
   bool act(const std::string& word) {
-    if (word == "hold" || word == "conflict" || word == "gone") return !(conduct = word).empty();
+    if (word == "hold" || word == "conflict" || word == "gone" || word == "away" || word == "late")
+      return !(conduct = word).empty();
     if (word == "go") {
       conduct.clear();
       for (const auto& request : std::exchange(held, {})) peer->reply(request);
@@ -185,6 +186,8 @@ class Bench : public ZarXmppStreamListener {
     if (how == "hold") return held.push_back(request), true;
     if (how == "conflict") return peer->refuse(request, ZarXmppRefusal<Error::kConflict, Error::kTieBreak>());
     if (how == "gone") return false;
+    if (how == "away") return peer->refuse(request, ZarXmppRefusal<Error::kRemoteServerNotFound>());
+    if (how == "late") return peer->refuse(request, ZarXmppRefusal<Error::kRemoteServerTimeout>());
     return peer->reply(request);
   }
   void openCompleted(ZarLogInResult) override {}
@@ -236,7 +239,7 @@ TEST(JingleSession, GoesItsWay) {
       // What doesn't fit is refused and changes nothing.
       {"bye empty", "=unknown-session =bad-request |"},
       {"caps:a init add offer answer answer", kCalled + " =out-of-order =out-of-order =out-of-order | answered"},
-      {kCall + " ping ring trickle nonsense",
+      {kCall + " ping ring swap nonsense",
        kCalled + " =unsupported-info =feature-not-implemented =feature-not-implemented | answered"},
       {"caps:a show yes", "| false false"},
 
@@ -281,6 +284,49 @@ TEST(JingleSession, ChangesTravelOnTheirOwn) {
   EXPECT_EQ(initiator.play("hold caps:ab add remove go add"), ">content-add:b =tie-break | updated:r: offered:r:q");
   EXPECT_EQ(responder.play("hold caps:ab add go conflict caps:abc"),
             ">content-add:b >content-add:c >content-add:c | offered:r:pq");
+}
+
+/// Media may flow on, and the peer may be back before the watchdog gives it up. Then it hears what has changed.
+TEST(JingleSession, OutlivesAnAbsenceOfThePeersServer) {
+  Bench bench;
+  bench.play(kCall);
+  for (const std::string how : {"away", "late"}) {
+    const int before = bench.owner->signsOfLife;
+    EXPECT_EQ(bench.play(how + " +10"), ">session-info |");
+    EXPECT_EQ(bench.owner->signsOfLife, before) << how;
+  }
+  EXPECT_EQ(bench.play("away caps:ab +10"), ">content-add:b >session-info >content-add:b |");
+}
+
+/// As other makers' clients name their addresses: one by one, and some before the answer.
+TEST(JingleSession, CandidatesMayComeLater) {
+  const auto trickle = [](Bench& bench, int component, int port, const std::string& name = "1") {
+    bench.say("transport-info", "<content creator='initiator' name='" + name +
+                                    "'><transport xmlns='urn:xmpp:jingle:transports:ice-udp:1' ufrag='r' pwd='p'>"
+                                    "<candidate component='" +
+                                    std::to_string(component) + "' foundation='1' generation='0' id='1' network='0' " +
+                                    "ip='192.0.2.1' port='" + std::to_string(port) +
+                                    "' priority='1' protocol='udp' type='host'/></transport></content>");
+    bench.server.settle();
+  };
+  for (const std::string begin : {"caps:a init", "offer"}) {
+    SCOPED_TRACE(begin);
+    Bench bench;
+    bench.play(begin);
+    trickle(bench, 1, 1);
+    trickle(bench, 2, 2);
+    trickle(bench, 2, 3, "unknown");
+    EXPECT_EQ(bench.play(""), "|") << "nobody could try them yet";
+    bench.play(begin == "offer" ? "accept caps:a" : "answer");
+    trickle(bench, 1, 4);
+    EXPECT_EQ(bench.play(""), "| updated:r:p");
+    const auto capabilities = bench.owner->session->remoteCapabilities();
+    std::multiset<int> ports;
+    for (const auto& component : capabilities->connections->at(0).components)
+      for (const auto& address : component.addresses) ports.insert(address.port + 10 * component.id);
+    EXPECT_EQ(ports, (std::multiset<int>{1, 4, 12}));
+    EXPECT_EQ(capabilities->connections->size(), 1u);
+  }
 }
 
 TEST(JingleSession, OfTwoOffersAtOnceTheLowerIdHolds) {

@@ -55,6 +55,11 @@ class Script {
     const std::lock_guard guard(state_->lock);
     state_->lines[to] = text;
   }
+  /// It knows nobody any more.
+  void forgets() {
+    const std::lock_guard guard(state_->lock);
+    state_->peers.clear();
+  }
   bool saysNow(const std::string& text) { return peer()->connection->send(text); }
   /// The newest of those whom it knows has gone.
   bool isLeft() { return !peer()->record().closed.empty(); }
@@ -69,16 +74,33 @@ class Script {
     if (test::waitFor([&] { return count() >= times; })) return testing::AssertionSuccess();
     return testing::AssertionFailure() << "only: " << heard();
   }
+  /// What was said on each connection once the stream was open there.
+  std::vector<std::string> heardWhenOpen() {
+    std::vector<std::string> all;
+    const std::lock_guard guard(state_->lock);
+    for (const auto& peer : state_->peers) {
+      const std::string text = peer->record().text;
+      for (const std::string last : {"resume='true'/>", "</resume>"})
+        if (const auto at = text.find(last); at != text.npos) all.push_back(text.substr(at + last.size()));
+    }
+    return all;
+  }
   /// Those whom it knows hear nothing more.
   void fallsSilent() {
     const std::lock_guard guard(state_->lock);
     for (const auto& peer : state_->peers) peer->isAlone = true;
   }
+  void cutsConnections() {
+    const std::lock_guard guard(state_->lock);
+    for (const auto& peer : state_->peers) peer->connection->close();
+  }
   /// It ends every connection, and from now on those that begin.
   void leaves() {
-    const std::lock_guard guard(state_->lock);
-    state_->isAway = true;
-    for (const auto& peer : state_->peers) peer->connection->close();
+    {
+      const std::lock_guard guard(state_->lock);
+      state_->isAway = true;
+    }
+    cutsConnections();
   }
 
  private:
@@ -145,6 +167,11 @@ class Scripted : public testing::Test {
                return tcp->createSocket({tcp, "", 0, nullptr})->connect({tcp, "127.0.0.1", port, nullptr});
              },
          .clock = clock});
+  }
+
+  /// Each holds the clock until its end.
+  [[nodiscard]] bool hasNoStreams() const {
+    return test::waitFor([&] { return clock.use_count() == 1; });
   }
 
   const test::StackLog log;
@@ -229,6 +256,19 @@ TEST_F(Scripted, OthersMayTakeTheirTimeToAnswer) {
   }
 }
 
+/// A client's server knows whose its stanzas are. A component speaks for a whole domain.
+TEST_F(Scripted, AComponentSaysWhoItIs) {
+  server.says("<handshake/>", "</handshake>");
+  const auto component = ZarXmppComponentStreamConstruct(
+      {.host = "127.0.0.1", .port = server.port(), .tcp = tcp, .clock = clock}, "muc.localhost", kToken);
+  openStream(component);
+  component->send(ZarXmppMessage{.to = "x@y"});
+  component->send(ZarXmppMessage{.from = "a@muc.localhost", .to = "x@y"});
+  EXPECT_TRUE(
+      server.hears("<message from=\"muc.localhost\" to=\"x@y\"></message>"
+                   "<message from=\"a@muc.localhost\" to=\"x@y\"></message>"));
+}
+
 TEST_F(Scripted, AServerThatNeverAnswersEndsTheOpening) {
   server.says("", "<stream:stream");
   const auto stream = client();
@@ -289,6 +329,59 @@ TEST_F(Scripted, WhatCanNotBeResumedEndsAtOnce) {
   const auto bob = openStream(other).first;
   server.leaves();
   EXPECT_TRUE(bob->gets("closed 1"));
+}
+
+/// A server that hasn't heard the farewell keeps its user in every room for minutes.
+TEST_F(Scripted, WhoeverLeavesSaysSoUntilItIsHeard) {
+  enum Way { Works, IsCut, IsDead };
+  struct Case {
+    Way way;
+    std::string answerToEnable;
+    std::chrono::seconds passes;  // until the farewell is heard
+    std::vector<std::string> heard;
+  };
+  const std::string resumable = "<enabled xmlns='urn:xmpp:sm:3' id='again' resume='true'/>",
+                    managed = "<enabled xmlns='urn:xmpp:sm:3'/>", end = "</stream:stream>",
+                    farewell = "<a xmlns='urn:xmpp:sm:3' h='0'/>" + end;
+  server.says("<r xmlns='urn:xmpp:sm:3'/>" + end, end);  // it gets no answer to its question
+  for (const Case& c : {Case{Works, resumable, 0s, {farewell}},
+                        {IsCut, resumable, 1s, {"", farewell}},
+                        {IsDead, resumable, 2s, {farewell, farewell}},
+                        {IsDead, managed, 2s, {farewell}},
+                        {IsDead, "<failed xmlns='urn:xmpp:sm:3'/>", 2s, {end}}}) {
+    SCOPED_TRACE(testing::Message() << c.way << c.answerToEnable);
+    server.forgets();
+    server.says(c.answerToEnable, "<enable");
+    auto stream = client();
+    const auto ann = openStream(stream).first;
+    if (c.way == IsCut) {
+      server.cutsConnections();
+      ASSERT_TRUE(ann->gets("status 2"));
+    }
+    if (c.way == IsDead) server.fallsSilent();
+    stream->close();
+    stream = nullptr;
+    clock->advance(c.passes);
+    EXPECT_TRUE(hasNoStreams());
+    EXPECT_TRUE(test::waitFor([&] { return server.isLeft(); }));
+    EXPECT_EQ(server.heardWhenOpen(), c.heard);
+  }
+  // It may still be sending what has waited, and takes a connection that ends meanwhile for a broken one.
+  server.says("", end);
+  auto patient = client();
+  openStream(patient);
+  patient = nullptr;
+  EXPECT_TRUE(server.hears(end));
+  EXPECT_FALSE(test::waitFor([&] { return server.isLeft(); }, 100ms));
+  server.saysNow(end);
+  EXPECT_TRUE(test::waitFor([&] { return server.isLeft(); }));
+  // Nobody waits for ever.
+  auto stream = client();
+  openStream(stream);
+  server.leaves();
+  stream = nullptr;
+  clock->advance(31s);
+  EXPECT_TRUE(hasNoStreams());
 }
 
 TEST_F(Scripted, EveryRequestIsAnswered) {

@@ -22,7 +22,7 @@ TEST(XmppPeers, MeetThroughAnotherMakersProxy) {
        {std::pair("wrong", ZarLogInResult::WebProxyAuthRequired), std::pair(Squid::kPassword, ZarLogInResult::Ok)}) {
     const ovra5::http::Proxy proxy{
         .host = "127.0.0.1", .port = squid.port(), .user = Squid::kUser, .password = password};
-    const auto find = [&](const std::string&) { return proxy; };
+    const auto find = [proxy](const std::string&) { return proxy; };
     const auto tunnels = ZarCsWebProxyTransportConstruct(tcp, ZarCsProxyServerFrom(proxy));
     const auto& ports = server.ports();
     for (const ZarXmppServer& way :

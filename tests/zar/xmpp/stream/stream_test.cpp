@@ -256,30 +256,30 @@ TEST_F(Streams, GoThroughAWebProxy) {
   auto way = at(ZarXmppScheme::Wss);
   for (const auto& [password, result] :
        {std::pair("wrong", ZarLogInResult::WebProxyAuthRequired), std::pair("right", ZarLogInResult::Ok)}) {
-    std::string asked;
-    way.findWebProxy = [&](const std::string& url) {
-      asked = url;
-      return ovra5::http::Proxy{.host = "127.0.0.1", .port = proxy.port(), .user = "proxy-user", .password = password};
+    const auto asked = std::make_shared<std::string>();  // whoever says farewell may ask after the test
+    way.findWebProxy = [asked, port = proxy.port(), password = password](const std::string& url) {
+      *asked = url;
+      return ovra5::http::Proxy{.host = "127.0.0.1", .port = port, .user = "proxy-user", .password = password};
     };
     const auto stream = ZarXmppClientStreamConstruct(way, {"ann_tenant@localhost", kToken, "desk"});
     EXPECT_EQ(test::openStream(stream).second, test::openedWith(result));
-    EXPECT_EQ(asked, "https://localhost:" + std::to_string(way.port));
+    EXPECT_EQ(*asked, "https://localhost:" + std::to_string(way.port));
   }
 }
 
 /// As when the computer has left the office.
 TEST_F(Streams, GoOnWithoutTheProxyOfTheLastNetwork) {
   auto proxy = std::make_unique<loopback::ForwardProxy>();
-  std::atomic<std::uint16_t> port = proxy->port();
+  const auto port = std::make_shared<std::atomic<std::uint16_t>>(proxy->port());
   auto way = at(ZarXmppScheme::Wss);
-  way.findWebProxy = [&](const std::string&) {
-    const std::uint16_t now = port;
+  way.findWebProxy = [port](const std::string&) {
+    const std::uint16_t now = *port;
     return ovra5::http::Proxy{.host = now == 0 ? "" : "127.0.0.1", .port = now};
   };
   const auto stream = ZarXmppClientStreamConstruct(way, {"bob@localhost", kOtherToken, "desk"});
   const auto [bob, opened] = test::openStream(stream);
   ASSERT_EQ(opened, "open 0") << server->log();
-  port = 0;
+  *port = 0;
   proxy = nullptr;
   EXPECT_TRUE(bob->gets("status 2"));
   EXPECT_TRUE(bob->gets("status 0"));
