@@ -169,6 +169,7 @@ DarodConnector::DarodConnector(VirezIzidiziraSetup setup)
     : transport(DarodTransportConstruct(setup.clock)),
       services(std::move(setup.services)),
       roomEvents(setup.roomEvents.value_or(loggedRoomEvents())),
+      accountEvents(std::move(setup.accountEvents)),
       remoteParticipants(setup.view.remoteParticipants),
       analytics(ZarAnalyticsConstruct({setup.usageEventsAddress, kDeridUzuvizVersion})) {}
 

@@ -53,6 +53,7 @@ struct DarodConnector {
   const DarodTransport transport;
   const VorizUzavServices services;
   const DarodRoomEvents roomEvents;
+  const DarodAccountEvents accountEvents;
   const std::uint32_t remoteParticipants;
   const std::shared_ptr<ZarAnalytics> analytics;
   const std::shared_ptr<DarodCalls> calls = DarodCallsConstruct();

@@ -271,7 +271,8 @@ void signIn(Attempt& attempt) {
                                               .onLoggedOut = ZarWhileAlive(self, onLoggedOut),
                                               .onConnectionRestored = ZarWhileAlive(
                                                   self, [](Attempt& a) { reconnect(a, DarodReconnectEvent::TryNow); }),
-                                              .onRoomFound = ZarWhileAlive(self, onRoomFound)}},
+                                              .onRoomFound = ZarWhileAlive(self, onRoomFound)},
+                                   .accountEvents = connector.accountEvents},
                                   std::move(request.login));
   if (!user) return fail(attempt, "VirezIzidiziraConnectFailed", Fail::ConnectionFailed);
   const std::lock_guard guard(connector.lock);

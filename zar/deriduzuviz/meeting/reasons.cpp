@@ -202,6 +202,42 @@ DarodEnding DarodReasonOf(ZarLogOutReason code) {
   return ZarLookUp(code, {"DEFAULT", End::MiscError}, kRows);
 }
 
+DarodReason<DarodUserGetAuthTypesResult> DarodReasonOf(ZarAuthTypesResult code) {
+  using enum ZarAuthTypesResult;
+  using Result = DarodUserGetAuthTypesResult;
+  static constexpr std::pair<ZarAuthTypesResult, DarodReason<Result>> kRows[] = {
+      {Ok, {"DAROD_USERGETAUTHTYPESRESULT_OK", Result::OK}},
+      {ConnectionFailed, {"DAROD_USERGETAUTHTYPESRESULT_ConnectionFailed", Result::ConnectionFailed}},
+      {ConnectionLost, {"DAROD_USERGETAUTHTYPESRESULT_ConnectionLost", Result::ConnectionLost}},
+      {ConnectionTimeout, {"DAROD_USERGETAUTHTYPESRESULT_ConnectionTimeout", Result::ConnectionTimeout}},
+      {NoResponse, {"DAROD_USERGETAUTHTYPESRESULT_NoResponse", Result::NoResponse}},
+      {MiscRemoteError, {"DAROD_USERGETAUTHTYPESRESULT_MiscRemoteError", Result::MiscRemoteError}},
+      {WebProxyAuthFailed,
+       {"DAROD_USERGETAUTHTYPESRESULT_WebProxyAuthenticationFailed", Result::WebProxyAuthenticationFailed}},
+      {ServiceUnavailable, {"DAROD_USERGETAUTHTYPESRESULT_ServiceUnavailable", Result::ServiceUnavailable}},
+      {TlsFailed, {"DAROD_USERGETAUTHTYPESRESULT_TlsFailed", Result::TlsFailed}},
+      {UnsupportedTenantVersion,
+       {"DAROD_USERGETAUTHTYPESRESULT_UnSupportedTenantVersion", Result::UnSupportedTenantVersion}},
+      {NoValidNetworkInterface,
+       {"DAROD_USERGETAUTHTYPESRESULT_NoValidNetworkInterface", Result::NoValidNetworkInterface}},
+  };
+  return ZarLookUp(code, {"DEFAULT", Result::MiscLocalError}, kRows);
+}
+
+DarodUserAuthType DarodUserAuthTypeOf(ZarPortalLogInKind kind) {
+  using Kind = ZarPortalLogInKind;
+  using Type = DarodUserAuthType;
+  static constexpr std::pair<Kind, Type> kRows[] = {{Kind::None, Type::Guest},
+                                                    {Kind::RefreshToken, Type::RefreshToken},
+                                                    {Kind::AccessToken, Type::AccessToken},
+                                                    {Kind{4}, Type::ProvisionToken},
+                                                    {Kind{5}, Type::Facebook},
+                                                    {Kind::Guest, Type{6}},
+                                                    {Kind::Saml, Type::Saml},
+                                                    {Kind::AccessCard, Type::Cac}};
+  return ZarLookUp(kind, Type::Password, kRows);
+}
+
 const char* VirezIzidiziraFailReasonToString(VirezIzidiziraFailReason reason) {
   constexpr const char* kNames[] = {
       "DAROD_CONNECTORFAILREASON_ConnectionFailed",

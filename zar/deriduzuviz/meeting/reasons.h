@@ -2,6 +2,7 @@
 #pragma once
 
 #include "zar/deriduzuviz/connector.h"
+#include "zar/deriduzuviz/meeting/accountevents.h"
 #include "zar/deriduzuviz/meeting/usageevent.h"
 #include "zar/service/membership.h"
 #include "zar/service/signalingservice.h"
@@ -26,6 +27,8 @@ DarodFailure DarodReasonOf(ZarRoomMediaFailReason reason);
 DarodEnding DarodReasonOf(ZarRoomMediaDisableReason reason);
 DarodEnding DarodReasonOf(ZarRoomExitReason reason);
 DarodEnding DarodReasonOf(ZarLogOutReason reason);
+DarodReason<DarodUserGetAuthTypesResult> DarodReasonOf(ZarAuthTypesResult result);
+DarodUserAuthType DarodUserAuthTypeOf(ZarPortalLogInKind kind);
 
 const char* VirezIzidiziraFailReasonToString(VirezIzidiziraFailReason reason);
 const char* VirezIzidiziraDisconnectReasonToString(VirezIzidiziraDisconnectReason reason);

@@ -30,6 +30,17 @@ struct DarodRoomConnectionProperties {
   bool operator==(const DarodRoomConnectionProperties&) const = default;
 };
 
+enum class DarodRoomFavoriteResult {
+  OK,
+  NoResponse,
+  OutOfResources,
+  Unauthorized,
+  NotAcceptable,
+  Conflict,
+  MiscLocalError,
+  MiscRemoteError,
+};
+
 struct DarodRoomResources {
   std::uint32_t cpuEncode = 0, cpuDecode = 0, bandwidthSend = 0, bandwidthReceive = 0;  ///< percent
 };
@@ -66,6 +77,9 @@ struct DarodRoomEvents {
   std::function<void(Participant reader, std::int64_t messageId)> onMessageRead{};
   std::function<void(Participant, ZarChatActivity)> onMessageTypingIndication{};
   std::function<void(const std::string& subject)> onSetSubject{};
+  std::function<void(ZarRoomDeleteResult)> onDeleteResult{};
+  std::function<void(const std::string& invitee, ZarRoomInviteResult)> onInviteResult{};
+  std::function<void(bool added, DarodRoomFavoriteResult)> onFavoriteResult{};
   std::function<void(const DarodRoomResources&)> onAvailableResourcesChanged{};
   std::function<void(std::uint32_t)> onMaxRemoteSourcesChanged{};
   std::function<void(const ZarTransportError&)> onTransportError{};

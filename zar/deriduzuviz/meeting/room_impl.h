@@ -86,7 +86,8 @@ struct DarodRoom final : DarodConference, DarodVenue, std::enable_shared_from_th
   DarodListener<DarodRoomEvents> listener;
   DarodListener<DarodParticipantEvents> participantListener;
   ZarReflectorContext reflector;
-  std::string callId, ownerId;
+  std::string callId;
+  std::set<std::string> ownerIds;  ///< of participants or of their users, as the service names them
   std::shared_ptr<ZarStatisticsWindow> statisticsWindow;
   std::map<std::string, Participant> participants;
   std::set<Participant> announced, recorders;  ///< the first were reported as joined

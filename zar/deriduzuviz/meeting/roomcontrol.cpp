@@ -1,5 +1,6 @@
 // What a meeting tells beside its media: moderation, its properties and mode, the presenter, chat.
 #include "base/bytes/random.h"
+#include "base/tables/lookup.h"
 #include "base/zartask/whilealive.h"
 #include "zar/deriduzuviz/meeting/log.h"
 #include "zar/deriduzuviz/meeting/room_impl.h"
@@ -41,7 +42,8 @@ void handle(DarodRoom& room, DarodRoomModerationOutcome outcome) {
   const DarodParticipants all = DarodRoomGetParticipants_(room);
   const auto named = std::ranges::find_if(all, [&](const Participant& participant) {
     return !outcome.participantId.empty() &&
-           DarodParticipantGetUserId(*participant).find(outcome.participantId) != std::string::npos;
+           (DarodParticipantGetId(*participant) == outcome.participantId ||
+            DarodParticipantGetUserId(*participant).find(outcome.participantId) != std::string::npos);
   });
   room.lockAndReport(&DarodRoomEvents::onModerationResult, named == all.end() ? nullptr : *named, outcome);
 }
@@ -105,6 +107,34 @@ void onSubjectChanged(DarodRoom& room, const std::string& subject) {
   ZAR_LOG(DeridUzuvizLog, Info, "DarodRoomSubjectChangedCallback %p %s", static_cast<void*>(&room),
           room.membership->roomKey().c_str());
   room.lockAndReport(&DarodRoomEvents::onSetSubject, subject);
+}
+
+void onDeleteResult(DarodRoom& room, ZarRoomDeleteResult result) {
+  constexpr const char* kNames[] = {"OK", "NoResponse", "Unauthorized", "OutOfResources", "MiscError"};
+  ZAR_LOG(DeridUzuvizLog, Info, "DarodRoomDeleteResultCallback %p %s DAROD_ROOMDELETERESULT_%s",
+          static_cast<void*>(&room), room.membership->roomKey().c_str(), kNames[static_cast<int>(result)]);
+  room.lockAndReport(&DarodRoomEvents::onDeleteResult, result);
+}
+
+void onInviteResult(DarodRoom& room, const std::string& invitee, ZarRoomInviteResult result) {
+  constexpr const char* kNames[] = {"OK",        "NoResponse",      "Unauthorized", "OutOfResources",
+                                    "MiscError", "UserUnavailable", "ServerError",  "RoomFull"};
+  ZAR_LOG(DeridUzuvizLog, Info, "DarodRoomInviteResultCallback %p %s DAROD_ROOMINVITERESULT_%s",
+          static_cast<void*>(&room), room.membership->roomKey().c_str(), kNames[static_cast<int>(result)]);
+  room.lockAndReport(&DarodRoomEvents::onInviteResult, invitee, result);
+}
+
+void onFavoriteResult(DarodRoom& room, bool added, ZarRoomChangeResult code) {
+  using Result = DarodRoomFavoriteResult;
+  constexpr std::pair<ZarRoomChangeResult, Result> kRows[] = {
+      {ZarRoomChangeResult::Ok, Result::OK},
+      {ZarRoomChangeResult::NoResponse, Result::NoResponse},
+      {ZarRoomChangeResult::OutOfResources, Result::OutOfResources},
+      {ZarRoomChangeResult::Unauthorized, Result::Unauthorized},
+      {ZarRoomChangeResult::NotAcceptable, Result::NotAcceptable},
+      {ZarRoomChangeResult::Conflict, Result::Conflict},
+      {ZarRoomChangeResult::MiscRemoteError, Result::MiscRemoteError}};
+  room.lockAndReport(&DarodRoomEvents::onFavoriteResult, added, ZarLookUp(code, Result::MiscLocalError, kRows));
 }
 
 void onPresenterChanged(DarodRoom& room) {
@@ -190,6 +220,9 @@ void DarodRoomWireControl_(const std::shared_ptr<DarodRoom>& room, ZarRoomCallba
   callbacks.propertiesChanged = DarodOnWorker(room, DarodRoomOnProperties_);
   callbacks.presenterChanged = DarodOnWorker(room, onPresenterChanged);
   callbacks.handsRaised = DarodOnWorker(room, onHandsRaised);
+  callbacks.deleteResult = ZarWhileAlive(room, onDeleteResult);
+  callbacks.inviteResult = ZarWhileAlive(room, onInviteResult);
+  callbacks.favoriteResult = ZarWhileAlive(room, onFavoriteResult);
   callbacks.sourceShow =
       ZarWhileAlive(room, [](DarodRoom& self, const auto& source, const auto&) { onSourceShown(self, *source, true); });
   callbacks.sourceHide =

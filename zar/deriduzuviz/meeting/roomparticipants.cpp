@@ -33,7 +33,9 @@ void reportPresence(DarodRoom& room, const Participant& participant, bool presen
 
 /// Under the lock.
 bool reportIfHost(DarodRoom& room, const Participant& participant, bool joined) {
-  if (room.ownerId.empty() || DarodParticipantGetUserId(*participant) != room.ownerId) return false;
+  if (!room.ownerIds.contains(DarodParticipantGetUserId(*participant)) &&
+      !room.ownerIds.contains(DarodParticipantGetId(*participant)))
+    return false;
   room.report(room.listener, &DarodRoomEvents::onConferenceHostStatusChanged, participant, joined);
   return true;
 }
@@ -107,7 +109,7 @@ void onMedia(DarodRoom& room, Remote remote) {
 void onOwnerKnown(DarodRoom& room, const std::string& id) {
   ZAR_LOG(DeridUzuvizLog, Info, "Room owner id %s", id.c_str());
   const std::lock_guard guard(room.lock);
-  room.ownerId = id;
+  if (!id.empty()) room.ownerIds.insert(id);
 }
 
 }  // namespace

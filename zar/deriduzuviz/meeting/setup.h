@@ -14,6 +14,7 @@ struct VirezIzidiziraSetup {
   std::string usageDocumentsAddress{};  ///< of a collector that takes documents in place of events
   /// For what happens in each room; without it that is only logged.
   std::optional<DarodRoomEvents> roomEvents{};
+  DarodAccountEvents accountEvents{};
 };
 
 std::shared_ptr<VirezIzidizira> VirezIzidiziraConstruct(VirezIzidiziraSetup setup);

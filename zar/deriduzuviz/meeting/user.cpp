@@ -9,6 +9,7 @@
 #include "zar/client/usermediaendpoint.h"
 #include "zar/deriduzuviz/endpoint/package.h"
 #include "zar/deriduzuviz/endpoint/tradeoff.h"
+#include "zar/deriduzuviz/meeting/account.h"
 #include "zar/deriduzuviz/meeting/alarm.h"
 #include "zar/deriduzuviz/meeting/latencytest.h"
 #include "zar/deriduzuviz/meeting/log.h"
@@ -23,7 +24,7 @@ enum class VorizUzavState { LoggingIn, LoggedIn, Reconnecting, LoggingOut, Logge
 
 using ovra5::platform::Claim;
 
-struct VorizUzav final : ZarSignalingListener, std::enable_shared_from_this<VorizUzav> {
+struct VorizUzav final : VorizUzavAccount, std::enable_shared_from_this<VorizUzav> {
   VorizUzav(VorizUzavSetup setup, const VorizUzavLogin& login, std::unique_ptr<Claim> claimed,
             std::shared_ptr<ZarSignalingService> made);
   ~VorizUzav() override { ZAR_LOG(DeridUzuvizLog, Info, "DarodEndpointOnUserRemoved"); }
@@ -36,14 +37,9 @@ struct VorizUzav final : ZarSignalingListener, std::enable_shared_from_this<Vori
     DarodEndpointProcessRemoteFecc_(*endpoint, commands, sender);
   }
   bool called(const std::shared_ptr<ZarIncomingCall>& call) override;
-  /// Who has signed in for one meeting isn't to be had for another, and need not keep the inviter waiting.
-  void invited(const std::shared_ptr<ZarRoomMembership>& room, const ZarContact&, const std::string&) override {
-    room->rejectInvitation();
-  }
-  void contactUpdated(const ZarContact& contact) override;
-  void contactRemoved(const std::string& id) override;
+  void authTypesReceived(ZarAuthTypesResult result, const std::vector<ZarAuthType>& types) override;
+  std::string ownId() override { return VorizUzavGetStats(*this).id; }
 
-  const std::shared_ptr<DarodEndpoint> endpoint;
   /// A portal takes a second sign-in under one endpoint id for the end of the first, so clients that run on this
   /// machine at the same time each bring their own.
   const std::unique_ptr<Claim> endpointId;
@@ -70,7 +66,6 @@ struct VorizUzav final : ZarSignalingListener, std::enable_shared_from_this<Vori
 
   std::mutex lock;
   VorizUzavStats stats;
-  std::map<std::string, DarodContact> contacts;
 };
 
 namespace {
@@ -94,6 +89,11 @@ std::optional<std::string> reflectorListOf(const std::string& server) {
   const ZarUrl url = urlOf(server);
   if (!url.scheme.empty() && url.scheme != kVorizUzavXmppScheme) return std::nullopt;
   return ZarUrlFormat({"https", url.host, url.port, "/static/poolreflectors.json"});
+}
+
+void askForWebProxyCredentials(VorizUzav& user) {
+  user.report(&DarodAccountEvents::onWebProxyCredentialsRequest,
+              user.portal ? user.portal->webProxyHost() : user.options.webProxy.host);
 }
 
 ZarPortalInfoList infoListOf(const ZarNameValuePairs& pairs) {
@@ -123,6 +123,7 @@ void onLoginCompleted(VorizUzav& user, ZarLogInResult result, const ZarPropertie
       user.stats.id = id;
     }
   } else {
+    if (result == ZarLogInResult::WebProxyAuthRequired) askForWebProxyCredentials(user);
     VorizUzavStop(user);
   }
   tell(user, &VorizUzavEvents::onLoginComplete, result);
@@ -134,6 +135,17 @@ void onLogoutCompleted(VorizUzav& user, ZarLogOutReason reason) {
           static_cast<void*>(&user));
   VorizUzavStop(user);
   tell(user, &VorizUzavEvents::onLoggedOut, reason);
+}
+
+/// Whoever has asked chooses a way to sign in anew.
+void onAuthTypes(VorizUzav& user, ZarAuthTypesResult code, const std::vector<ZarAuthType>& found) {
+  const auto reason = DarodReasonOf(code);
+  ZAR_LOG(DeridUzuvizLog, Info, "VorizUzavGetAuthTypesResultCallback %s %p", reason.name, static_cast<void*>(&user));
+  std::vector<DarodAuthType> types;
+  for (const auto& [kind, properties] : found) types.push_back({DarodUserAuthTypeOf(kind), properties});
+  user.report(&DarodAccountEvents::onAuthTypes, reason.result, types);
+  if (code == ZarAuthTypesResult::WebProxyAuthFailed) askForWebProxyCredentials(user);
+  onLogoutCompleted(user, ZarLogOutReason::LoggedOut);
 }
 
 void onConnectionStatusChanged(VorizUzav& user, ZarConnectionStatus status) {
@@ -305,7 +317,7 @@ ZarResourceManagerConfig mediaParametersOf(const VorizUzav& user) {
 
 VorizUzav::VorizUzav(VorizUzavSetup setup, const VorizUzavLogin& login, std::unique_ptr<Claim> claimed,
                      std::shared_ptr<ZarSignalingService> made)
-    : endpoint(std::move(setup.endpoint)),
+    : VorizUzavAccount(std::move(setup.endpoint), std::move(setup.accountEvents)),
       endpointId(std::move(claimed)),
       worker(std::move(setup.worker)),
       transport(std::move(setup.transport)),
@@ -360,18 +372,8 @@ bool VorizUzav::called(const std::shared_ptr<ZarIncomingCall>& call) {
   return DarodCallsTake(*calls, {endpoint, core, isTenantTokenLogin, connect}, call);
 }
 
-void VorizUzav::contactUpdated(const ZarContact& contact) {
-  ZAR_LOG(DeridUzuvizLog, Info, "VorizUzavUpdateRosterContactCallback %p %s", static_cast<void*>(this),
-          contact.id.c_str());
-  auto ours = DarodContactConstructFromZarContact(contact);
-  const std::lock_guard guard(lock);
-  if (ours) contacts[contact.id] = std::move(*ours);
-}
-
-void VorizUzav::contactRemoved(const std::string& id) {
-  ZAR_LOG(DeridUzuvizLog, Info, "VorizUzavRemoveRosterContactCallback %p %s", static_cast<void*>(this), id.c_str());
-  const std::lock_guard guard(lock);
-  contacts.erase(id);
+void VorizUzav::authTypesReceived(ZarAuthTypesResult result, const std::vector<ZarAuthType>& types) {
+  DarodOnWorker(shared_from_this(), onAuthTypes)(result, types);
 }
 
 std::shared_ptr<VorizUzav> VorizUzavStartLogin(VorizUzavSetup setup, VorizUzavLogin login) {
@@ -422,6 +424,7 @@ bool VorizUzavLogout(VorizUzav& user) {
 
 void VorizUzavAbandon(VorizUzav& user) {
   user.events.reset();
+  user.endReports();
   if (!VorizUzavLogout(user)) return VorizUzavStop(user);
   user.alarm.set(kAbandonedLogoutLimit, ZarWhileAlive(user.shared_from_this(), VorizUzavStop));
 }
@@ -443,8 +446,7 @@ bool VorizUzavCreateRoomFromKey(VorizUzav& user, const ZarSecretText& key) {
   // The first one may take no tree of conditions, so the service chooses.
   ZarSearchRequest request{.searchType = ZarSearchType::Room,
                            .callback = DarodOnWorker(user.shared_from_this(), onRoomSearched)};
-  request.find.condition =
-      ZarXmppAdvancedSearchFieldType{"ROOM_KEY", key, ZarXmppAdvancedSearchFieldTypeAttrsCompare::E};
+  request.find.condition = ZarXmppAdvancedSearchFieldType{"ROOM_KEY", key};
   for (const std::string_view name :
        {"id", "type", "name", "subject", "public", "creation_time", "owner", "allow_visitor"}) {
     auto& field = request.returnFields.emplace_back();
@@ -523,12 +525,7 @@ void VorizUzavSettingsChanged(VorizUzav& user) {
   user.xmpp->setComponentProperties(properties);
 }
 
-std::vector<DarodContact> VorizUzavGetContacts(VorizUzav& user) {
-  std::vector<DarodContact> contacts;
-  const std::lock_guard guard(user.lock);
-  for (const auto& [id, contact] : user.contacts) contacts.push_back(contact);
-  return contacts;
-}
+std::vector<DarodContact> VorizUzavGetContacts(VorizUzav& user) { return user.contacts(); }
 
 VorizUzavStats VorizUzavGetStats(VorizUzav& user) {
   const std::lock_guard guard(user.lock);

@@ -8,7 +8,7 @@
 #include <optional>
 #include <string>
 
-#include "zar/deriduzuviz/contact/contact.h"
+#include "zar/deriduzuviz/meeting/accountevents.h"
 #include "zar/deriduzuviz/meeting/analytics.h"
 #include "zar/deriduzuviz/meeting/calls.h"
 #include "zar/deriduzuviz/meeting/room.h"
@@ -59,6 +59,7 @@ struct VorizUzavSetup {
   VorizUzavServices services{};
   std::shared_ptr<DarodCalls> calls{};
   VorizUzavEvents events{};
+  DarodAccountEvents accountEvents{};
 };
 
 struct VorizUzav;

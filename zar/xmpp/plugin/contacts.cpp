@@ -251,7 +251,8 @@ void ZarXmppContacts::subscription(Type type, const std::string& from) {
     ZarContact contact = isNew ? ZarContact{.id = from} : known->second;
     setIncoming(contact, State::Pending);
     publish(contact);
-    if (isNew) wantedCards_.push_back(from);
+    // Who asks for a card shows the own address in full. That is for contacts to know, not for strangers.
+    if (isNew && ZarXmppDomain(from) == ZarXmppDomain(self_)) wantedCards_.push_back(from);
     askForCards();
   } else if (type == Type::unsubscribe && known != contacts_.end() && !known->second.outgoingSubscriptionKnown) {
     forget(from);

@@ -150,7 +150,9 @@ class ZarXmppMembership final : public ZarMembershipBase<ZarXmppMembership>, pub
   void configureNewRoom();
   void refreshProperties();
   bool askForEach(const std::vector<ZarXmppMucAdminItem>& items, ChangeCallback done);
-  void reportModeration(const std::string& requestId, const std::string& action, ZarRoomChangeResult result);
+  /// `participantId`: whom it was about; empty for everybody.
+  void reportModeration(const std::string& requestId, const std::string& action, const std::string& participantId,
+                        ZarRoomChangeResult result);
 
   const ZarXmppRoomsContext context_;
   const std::string address_;

@@ -22,9 +22,10 @@ Change changeResultOf(const std::optional<ZarXmppIq>& answer) {
   return ZarXmppAnswerGetResult(answer, kRows, Change::MiscRemoteError);
 }
 
-std::string actionOf(const std::string& text) {
+/// Of a moderation request; empty where it has none.
+std::string readBody(const std::string& text, const char* name) {
   const ZarJsonDocument message(text);
-  return ZarJsonText(ZarJsonMember(message.root, "body"), "action").value_or("");
+  return ZarJsonText(ZarJsonMember(message.root, "body"), name).value_or("");
 }
 
 /// Moderators are told by the same way who would like to speak.
@@ -103,7 +104,8 @@ void ZarXmppMembership::refreshProperties() {
 /// Until its first occupant has done so nobody else can enter it.
 void ZarXmppMembership::configureNewRoom() {
   ZarRoomProperties wanted = properties_;
-  wanted.allowVisitors = wanted.whoisAnyone = true;
+  wanted.allowVisitors = wanted.allowVisitors.value_or(true);
+  wanted.whoisAnyone = wanted.whoisAnyone.value_or(true);
   ask(ZarXmppIqAttrsType::set, ZarXmppMucOwnerQuery{.form = ZarRoomPropertiesWriteForm(wanted)},
       locked([](Self& self, const std::optional<ZarXmppIq>& answer) {
         if (const Change result = changeResultOf(answer); result != Change::Ok) {
@@ -189,22 +191,24 @@ bool ZarXmppMembership::disconnectParticipants(const std::optional<std::vector<s
       if (!participant.local) items.push_back(kick(participant));
     }
     return askForEach(items, locked([requestId](Self& self, Change result) {
-                        self.reportModeration(requestId, "DisconnectAll", result);
+                        self.reportModeration(requestId, "DisconnectAll", "", result);
                       }));
   }
   return std::ranges::all_of(*participantIds, [&](const std::string& id) {
     const auto target = participants_.find(id);
     return target == participants_.end() ||
-           askForEach({kick(target->second)}, locked([requestId](Self& self, Change result) {
-                        self.reportModeration(requestId, "DisconnectOne", result);
+           askForEach({kick(target->second)}, locked([requestId, id](Self& self, Change result) {
+                        self.reportModeration(requestId, "DisconnectOne", id, result);
                       }));
   });
 }
 
 // ---- the server's own moderation
 
-void ZarXmppMembership::reportModeration(const std::string& requestId, const std::string& action, Change result) {
+void ZarXmppMembership::reportModeration(const std::string& requestId, const std::string& action,
+                                         const std::string& participantId, Change result) {
   ZarJsonObject body;
+  if (!participantId.empty()) body.text("participant", participantId);
   body.text("action", action)
       .text("status", result == Change::Ok             ? "ok"
                       : result == Change::Unauthorized ? "unauthorized"
@@ -221,10 +225,11 @@ bool ZarXmppMembership::sendAppMessage(const std::string& requestId, const std::
       {.to = administration.empty() ? address_ : administration,
        .type = ZarXmppIqAttrsType::set,
        .payload = ZarXmppComponentMessageRequest{.topic = requestId, .message = text}},
-      locked([requestId, action = actionOf(text)](Self& self, const std::optional<ZarXmppIq>& answer) {
+      locked([requestId, action = readBody(text, "action"), participantId = readBody(text, "participant")](
+                 Self& self, const std::optional<ZarXmppIq>& answer) {
         const auto* reply = ZarXmppAnswerGet<ZarXmppComponentMessageReply>(answer);
         if (reply) return self.tell(&Listener::appMessage, requestId, reply->message);
-        self.reportModeration(requestId, action, changeResultOf(answer));
+        self.reportModeration(requestId, action, participantId, changeResultOf(answer));
       }));
 }
 

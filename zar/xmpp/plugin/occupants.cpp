@@ -57,10 +57,10 @@ void ZarXmppMembership::presenceReceived(const ZarXmppPresence& presence) {
   const bool isNew = participants_.insert_or_assign(from, participant).second;
   const bool isOwner = participant.clearance == ZarParticipantClearance::Owner;
   if (isIn()) {
+    if (isOwner) tell(&Listener::ownerKnown, from);  // so that the owner is known as such on arrival
     std::vector<ZarMembershipParticipant> list{participant}, none;
     isNew ? tell(&Listener::participantsChanged, list, none, none)
           : tell(&Listener::participantsChanged, none, list, none);
-    if (isOwner) tell(&Listener::ownerKnown, from);
   } else if (isOwn) {
     onEntered(user->status);
   }
@@ -71,11 +71,11 @@ void ZarXmppMembership::onEntered(const std::vector<ZarXmppMucUserStatus>& codes
   step(Event::Entered);
   if (!heardUntil_) heardUntil_ = clock_->now();
   std::vector<ZarMembershipParticipant> all, none;
-  for (const auto& [id, participant] : participants_) all.push_back(participant);
-  tell(&Listener::participantsChanged, all, none, none);
-  for (const auto& participant : all) {
-    if (participant.clearance == ZarParticipantClearance::Owner) tell(&Listener::ownerKnown, participant.id);
+  for (const auto& [id, participant] : participants_) {
+    if (participant.clearance == ZarParticipantClearance::Owner) tell(&Listener::ownerKnown, id);
+    all.push_back(participant);
   }
+  tell(&Listener::participantsChanged, all, none, none);
   has(codes, kRoomCreated) ? configureNewRoom() : refreshProperties();
   pingSoon();
 }

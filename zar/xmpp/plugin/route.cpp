@@ -1,5 +1,6 @@
 #include "zar/xmpp/plugin/route.h"
 
+#include <algorithm>
 #include <charconv>
 
 #include "zar/xmpp/words.h"
@@ -8,17 +9,24 @@ namespace {
 
 using Property = ZarXmppMucMediaProperty;
 
-/// "PROXY_ADDR" and so on. Nothing without an address and a port.
-std::optional<ZarReflectorProxy> proxyOf(const std::vector<Property>& properties, const std::string& prefix) {
-  ZarReflectorProxy proxy;
-  for (const Property& property : properties) {
-    const bool isTrue = property.type == ZarXmppMucMediaPropertyType::bool_ && property.value == "true";
-    if (property.name == prefix + "_ADDR") proxy.address = property.value;
-    if (property.name == prefix + "_PORT") proxy.port = xmpp::decimal<std::uint16_t>(property.value).value_or(0);
-    if (property.name == prefix + "_AUTH") proxy.auth = property.value;
-    if (property.name == prefix + "_ONTLS") proxy.onTls = isTrue;
-    if (property.name == prefix + "_ONTLS12") proxy.onTls12 = isTrue;
-  }
+/// "PROXY_ADDR" and so on. Nothing without an address, a port and a word on TLS, whatever it says.
+std::optional<ZarReflectorProxy> proxyOf(const std::vector<Property>& properties, const std::string& prefix,
+                                         bool needsAuth) {
+  const auto find = [&](const char* name) {
+    const auto found = std::ranges::find(properties, prefix + name, &Property::name);
+    return found == properties.end() ? nullptr : &*found;
+  };
+  const auto isOn = [](const Property* flag) {
+    return flag && flag->type == ZarXmppMucMediaPropertyType::bool_ && flag->value == "true";
+  };
+  const Property *const address = find("_ADDR"), *const port = find("_PORT"), *const auth = find("_AUTH"),
+                        *const tls = find("_ONTLS"), *const tls12 = find("_ONTLS12");
+  if (!address || !port || !(tls || tls12) || (needsAuth && !auth)) return std::nullopt;
+  const ZarReflectorProxy proxy{.address = address->value,
+                                .port = xmpp::decimal<std::uint16_t>(port->value).value_or(0),
+                                .onTls = isOn(tls),
+                                .onTls12 = isOn(tls12),
+                                .auth = auth ? auth->value : ""};
   return proxy.address.empty() || proxy.port == 0 ? std::nullopt : std::optional(proxy);
 }
 
@@ -56,8 +64,8 @@ std::vector<Property> ZarXmppRoutePropertiesWrite(const std::vector<ZarXmppRoute
 ZarReflectorContext ZarReflectorContextRead(const ZarXmppMucMediaConference& conference) {
   ZarReflectorContext context{.address = conference.reflector,
                               .conferenceId = conference.id,
-                              .webProxy = proxyOf(conference.prop, "WEBPROXY"),
-                              .relay = proxyOf(conference.prop, "PROXY")};
+                              .webProxy = proxyOf(conference.prop, "WEBPROXY", true),
+                              .relay = proxyOf(conference.prop, "PROXY", false)};
   std::optional<std::uint16_t> low, high;
   for (const Property& property : conference.prop) {
     if (property.name == "turn") context.turn.push_back(property.value);

@@ -106,7 +106,18 @@ void ZarXmppSearchManagement::change(ZarSearchType type, const std::string& addr
 
 void ZarXmppSearchManagement::componentFound(const ZarXmppRemoteComponent& component) {
   const std::string& address = component.name;
-  if (ZarXmppRemoteComponentOffers(component, zar_xmpp_search_xsd.xmlns)) {
+  const bool hasSimple = ZarXmppRemoteComponentOffers(component, zar_xmpp_search_xsd.xmlns),
+             hasAdvanced = ZarXmppRemoteComponentOffers(component, zar_xmpp_advancedsearch_xsd.xmlns);
+  {
+    // What it still offers it is asked for again below.
+    const auto hasLostSearch = [&](const ZarSearchService& known) {
+      return known.address == address &&
+             ((known.offersSimpleSearch && !hasSimple) || (known.offersAdvancedSearch && !hasAdvanced));
+    };
+    const std::lock_guard guard(lock_);
+    for (auto& services : services_) std::erase_if(services, hasLostSearch);
+  }
+  if (hasSimple) {
     const bool hasRooms = ZarXmppRemoteComponentOffers(component, zar_xmpp_muc_xsd.xmlns);
     stream_->request({.to = address, .type = ZarXmppIqAttrsType::get, .payload = ZarXmppSearchQuery{}},
                      [weak = weak_from_this(), address, hasRooms](const auto& answer) {
@@ -121,7 +132,7 @@ void ZarXmppSearchManagement::componentFound(const ZarXmppRemoteComponent& compo
                                     });
                      });
   }
-  if (!ZarXmppRemoteComponentOffers(component, zar_xmpp_advancedsearch_xsd.xmlns)) return;
+  if (!hasAdvanced) return;
   for (const auto type : {ZarSearchType::User, ZarSearchType::Room, ZarSearchType::Message}) {
     const ZarXmppAdvancedSearchGetFieldsType question{
         static_cast<ZarXmppAdvancedSearchGetFieldsTypeAttrsSearchtype>(type)};

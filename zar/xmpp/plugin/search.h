@@ -21,7 +21,7 @@ class ZarXmppSearchManagement : public std::enable_shared_from_this<ZarXmppSearc
  public:
   explicit ZarXmppSearchManagement(std::shared_ptr<ZarXmppStream> stream) : stream_(std::move(stream)) {}
 
-  /// Asks it for its fields, if it has a directory.
+  /// Asks it for its fields, if it has a directory, and forgets one that it had.
   void componentFound(const ZarXmppRemoteComponent& component);
 
   std::vector<ZarSearchService> services(ZarSearchType type) const;

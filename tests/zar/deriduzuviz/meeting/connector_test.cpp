@@ -367,6 +367,64 @@ TEST_F(ConnectorTest, OthersWhoInviteNeedntWaitAndContactsAreKept) {
   EXPECT_EQ(contacts, "bob Bobby;zoe ;");
 }
 
+TEST_F(ConnectorTest, TheAccountsNewsReachWhoeverListens) {
+  struct Other : ScriptedMembership {
+    std::string roomKey() const override { return "den"; }
+    bool rejectInvitation() override { return !std::exchange(wasRejected, true); }
+    bool wasRejected = false;
+  };
+  Journal heard;
+  const auto noting = [&](const std::string& what) {
+    return [&heard, what](const DarodContact& one) { heard.note(what + one.id); };
+  };
+  DarodRoomInvitation invitation;
+  setup.accountEvents = {
+      .onSelfUpdated = noting("self "),
+      .onContactUpdated = noting("contact "),
+      .onContactRemoved = [&](const auto& id) { heard.note("no contact " + id); },
+      .onInvited =
+          [&](const DarodRoomInvitation& one) {
+            invitation = one;
+            heard.note("to " + one.roomKey + " by " + one.inviter.id + ": " + one.message);
+          },
+      .onInvitationCancelled = [&](const auto& key, const auto& why) { heard.note("not to " + key + ": " + why); },
+      .onAuthTypes =
+          [&](DarodUserGetAuthTypesResult result, const std::vector<DarodAuthType>& types) {
+            std::string line = "types " + std::to_string(static_cast<int>(result));
+            for (const auto& one : types) line += ' ' + std::to_string(static_cast<int>(one.type));
+            heard.note(line + ' ' + types.at(0).properties.at("LoginUrl"));
+          },
+      .onPasswordResetUrl = [&](const auto& url) { heard.note("reset at " + url); },
+      .onWebProxyCredentialsRequest = [&](const auto& proxy) { heard.note("proxy " + proxy); },
+  };
+  join();
+  const auto user = script->user();
+  for (const char* id : {"ann", "bob", ""}) user->contactUpdated({.id = id});
+  user->contactRemoved("bob");
+  const auto den = std::make_shared<Other>();
+  user->invited(den, {.id = "bob"}, "Come over!");
+  user->invitationCancelled(den, {}, "Too late");
+  user->responseReceived({{"Response", "GetPasswordResetURL"}, {"Result.URL", "https://portal/reset"}});
+  user->responseReceived({{"Response", "Other"}, {"Result.URL", "https://portal/other"}});
+  ASSERT_TRUE(heard.gets("reset at https://portal/reset"));
+  EXPECT_FALSE(den->wasRejected);
+  EXPECT_TRUE(invitation.reject());
+  EXPECT_TRUE(den->wasRejected);
+
+  user->authTypesReceived(ZarAuthTypesResult::WebProxyAuthFailed,
+                          {{ZarPortalLogInKind::Saml, {{"LoginUrl", "https://saml"}}},
+                           {ZarPortalLogInKind::None, {}},
+                           {ZarPortalLogInKind::RefreshToken, {}},
+                           {ZarPortalLogInKind::ExtData, {}}});
+  ASSERT_TRUE(told.gets(disconnected()));
+  EXPECT_TRUE(script->requests.gets("stop"));
+  user->contactUpdated({.id = "zoe"});
+  settle();
+  EXPECT_THAT(heard.lines(), ElementsAre("self ann", "contact bob", "no contact bob", "to den by bob: Come over!",
+                                         "not to den: Too late", "reset at https://portal/reset",
+                                         "types 7 7 0 3 1 https://saml", "proxy proxy.example"));
+}
+
 TEST_F(ConnectorTest, DroppedInItsOwnCallbackItTakesLeaveAndSaysNoMore) {
   construct();
   auto own = events();

@@ -2,6 +2,7 @@
 #include <random>
 
 #include "platform/synthetic/video.h"
+#include "tests/kit/recordingreceiver.h"
 #include "tests/zar/deriduzuviz/meeting/scriptedservice.h"
 #include "zar/deriduzuviz/meeting/connector_impl.h"
 #include "zar/deriduzuviz/meeting/room_impl.h"
@@ -34,8 +35,16 @@ class RoomTest : public ScriptedConnector {
       heard.note(DarodParticipantGetId(*who) + " does " + std::to_string(static_cast<int>(activity)));
     };
     room.onSetSubject = [this](const std::string& subject) { heard.note("subject " + subject); };
-    room.onModerationResult = [this](const Participant&, const DarodRoomModerationOutcome& outcome) {
-      heard.note("outcome " + std::to_string(static_cast<int>(outcome.result)));
+    room.onModerationResult = [this](const Participant& whom, const DarodRoomModerationOutcome& outcome) {
+      heard.note("outcome " + std::to_string(static_cast<int>(outcome.result)) +
+                 (whom ? " of " + DarodParticipantGetId(*whom) : ""));
+    };
+    room.onDeleteResult = [this](auto result) { heard.note("deleted " + std::to_string(static_cast<int>(result))); };
+    room.onInviteResult = [this](const std::string& whom, auto result) {
+      heard.note("invited " + whom + ' ' + std::to_string(static_cast<int>(result)));
+    };
+    room.onFavoriteResult = [this](bool added, auto result) {
+      heard.note((added ? "favorite " : "no favorite ") + std::to_string(static_cast<int>(result)));
     };
     room.onConnectionPropertiesChanged = [this](const DarodRoomConnectionProperties& now) {
       heard.note("properties " + now.roomName + (now.isRoomLocked ? " locked" : ""));
@@ -371,6 +380,29 @@ TEST_F(RoomTest, RaisedHandsAreDismissedOneAfterTheOther) {
   dismiss("D");
   EXPECT_EQ(asked().back(), request("D"));
   EXPECT_THAT(heard.lines("outcome"), ElementsAre("outcome 0", "outcome 2"));
+}
+
+TEST_F(RoomTest, WhatBecameOfARequestIsToldWithWhomItWasAbout) {
+  join();
+  const auto room = script->room();
+  room->participantsChanged({{.id = "room/Ann", .userId = "ann@x"}, {.id = "room/Anna", .userId = "anna@x"}}, {}, {});
+  for (const std::string whom : {"room/Anna", "room/Ann", "room/An", "anna@"})
+    room->appMessage("",
+                     R"({"category":"result","body":{"participant":")" + whom + R"(","action":"mute","status":"ok"}})");
+  ASSERT_TRUE(heard.gets("outcome 0 of room/Anna", 2));
+  EXPECT_THAT(heard.lines("outcome"),
+              ElementsAre("outcome 0 of room/Anna", "outcome 0 of room/Ann", "outcome 0", "outcome 0 of room/Anna"));
+
+  const StackLog log;
+  room->deleteResult(ZarRoomDeleteResult::OutOfResources);
+  room->inviteResult("bob", ZarRoomInviteResult::RoomFull);
+  using enum ZarRoomChangeResult;
+  for (const auto result : {Ok, NotOwner, NotAcceptable, MiscRemoteError}) room->favoriteResult(result == Ok, result);
+  ASSERT_TRUE(heard.gets("no favorite 7"));
+  EXPECT_THAT(heard.lines("deleted"), ElementsAre("deleted 3"));
+  EXPECT_THAT(heard.lines("invited"), ElementsAre("invited bob 7"));
+  EXPECT_THAT(heard.lines("no favorite"), ElementsAre("no favorite 6", "no favorite 4", "no favorite 7"));
+  EXPECT_THAT(log.text(), testing::HasSubstr("DAROD_ROOMDELETERESULT_OutOfResources"));
 }
 
 TEST_F(RoomTest, TheApplicationsLimitHoldsOverTheTenantsUntilItIsLifted) {

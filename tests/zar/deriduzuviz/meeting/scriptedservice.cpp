@@ -113,6 +113,7 @@ class Service : public Interface {
     ZarSearchResult result{.records = {{}}, .count = 1};
     ZarSearchRecordAdd(result.records[0], script_->findsId ? "id" : "name", "room of " + field.value);
     std::string step = "search " + field.name;
+    if (field.compare) step += " compared";
     for (const auto& wanted : request.returnFields)
       if (wanted.max) step += ' ' + wanted.name + '*' + std::to_string(*wanted.max);
     if (request.serviceAddress) step += " at " + *request.serviceAddress;
@@ -157,10 +158,10 @@ class PortalService final : public Service<ZarPortalService> {
   void addProductInfo(const ZarPortalInfoList&, const ZarPortalInfoList&) override {}
   void setUseSignalingUriAsParticipantId(bool uses) override { script_->namesByAddress = uses; }
   void setRecorderPrefix(const std::string&) override {}
-  std::string userId() const override { return ""; }
+  std::string userId() const override { return "ann"; }
   std::shared_ptr<ZarRoomMembership> call(const std::string&) override { return nullptr; }
   std::optional<ZarPortalEntity> roomEntity(const std::string&) override { return std::nullopt; }
-  std::string webProxyHost() const override { return ""; }
+  std::string webProxyHost() const override { return "proxy.example"; }
 };
 
 class XmppService final : public Service<VorizUzavXmppService> {

@@ -189,6 +189,12 @@ class Attendee : public Person, public Senses {
     events.onMessageAcknowledged = [heard = senses.heard](const ZarChatMessage& own) {
       heard->note("said: " + own.text);
     };
+    events.onConferenceHostStatusChanged = [=, heard = senses.heard](const Participant& host, bool joined) {
+      heard->note((joined ? "host " : "no host ") + nameOf(host));
+    };
+    events.onModerationResult = [=, heard = senses.heard](const Participant& whom, const auto& outcome) {
+      heard->note("outcome " + std::to_string(static_cast<int>(outcome.result)) + " of " + nameOf(whom));
+    };
     events.onHandRaised = [=, heard = senses.heard](const std::vector<Participant>& raised) {
       std::string line = "hands:";
       for (const auto& who : raised) line += ' ' + nameOf(who);
@@ -360,6 +366,7 @@ TEST_F(TokenMeeting, ObeysItsModeratorAndShowsRaisedHands) {
   VirezIzidiziraSetAdvancedOptions(*ann.connector, R"({"PTZ":true})");
   const Attendee& bob = join("Bob");
   ASSERT_TRUE(ann.hears(bob));
+  for (const auto& one : attendees) EXPECT_THAT(one.heard->lines("host"), ElementsAre("host Ann"));
 
   EXPECT_TRUE(bob.moderate("LectureMode", "RaiseHand", bob));
   EXPECT_TRUE(ann.heard->gets("hands: Bob"));
@@ -384,6 +391,7 @@ TEST_F(TokenMeeting, ObeysItsModeratorAndShowsRaisedHands) {
   EXPECT_TRUE(bob.motors->journal.gets("nudge 1 0"));
 
   EXPECT_TRUE(ann.moderate("microphone", "mute", bob));
+  EXPECT_TRUE(ann.heard->gets("outcome 0 of Bob", 2)) << "after that for the raised hand";
   EXPECT_TRUE(ann.hearsNothingOf(bob));
   EXPECT_TRUE(ann.sees(bob));
 }

@@ -77,6 +77,8 @@ TEST(XmppRoom, IsEnteredWithItsPinAndAFreeName) {
   EXPECT_THAT(t.heard->lines("came"), ElementsAre("came " + kOwn + " (2) ann@localhost own clearance 1 trust 0",
                                                   "came " + kBob + " bob@localhost clearance 2 trust 0"));
   EXPECT_THAT(t.heard->lines("owner"), ElementsAre("owner " + kBob));
+  const auto all = t.heard->lines();
+  EXPECT_LT(std::ranges::find(all, "owner " + kBob), std::ranges::find(all, t.heard->lines("came").front()));
   EXPECT_TRUE(t.heard->gets("properties Cave"));
 
   t.present(kBob, "<item affiliation='none' role='participant'/>");
@@ -315,7 +317,8 @@ TEST(XmppRoom, ModeratorsActOnPeopleAndProperties) {
   t.muc->answer("muc#admin", "");
   EXPECT_TRUE(t.room->disconnectParticipants({{kBob}}, "r1"));
   EXPECT_THAT(next(), AllOf(HasSubstr("role=\"none\""), HasSubstr("nick=\"Bob\"")));
-  EXPECT_THAT(t.heard->await("app r1"), AllOf(HasSubstr("\"DisconnectOne\""), HasSubstr("\"ok\"")));
+  EXPECT_THAT(t.heard->await("app r1"),
+              AllOf(HasSubstr("\"DisconnectOne\""), HasSubstr("\"ok\""), HasSubstr("/Bob\"")));
   EXPECT_TRUE(t.room->setClearances({{kBob, ZarRoomClearance::Outcast}}, {}, done));
   EXPECT_THAT(next(), AllOf(HasSubstr("affiliation=\"outcast\""), HasSubstr("jid=\"bob@localhost\"")));
   EXPECT_TRUE(t.room->setClearances({{"bob@localhost", ZarRoomClearance::Moderator}}, {}, done));
@@ -355,8 +358,10 @@ TEST(XmppRoom, ModeratorsActOnPeopleAndProperties) {
                 "<message>{done}</message></reply>");
   EXPECT_TRUE(t.room->sendAppMessage("r3", "{\"category\":\"moderation\",\"body\":{\"action\":\"mute\"}}"));
   EXPECT_TRUE(t.heard->gets("app r3 {done}"));
-  EXPECT_TRUE(t.room->sendAppMessage("r4", "{\"category\":\"moderation\",\"body\":{\"action\":\"mute\"}}"));
-  EXPECT_THAT(t.heard->await("app r4"), AllOf(HasSubstr("\"mute\""), HasSubstr("\"miscServerError\"")));
+  EXPECT_TRUE(
+      t.room->sendAppMessage("r4", R"({"category":"moderation","body":{"action":"mute","participant":"somebody"}})"));
+  EXPECT_THAT(t.heard->await("app r4"),
+              AllOf(HasSubstr("\"mute\""), HasSubstr("\"miscServerError\""), HasSubstr("\"somebody\"")));
   const auto command = [&](const std::string& from, const std::string& message = "{mute}") {
     t.muc->heard.take();
     t.muc->send("<iq id='1' type='set' to='ann@localhost/1' from='" + from +
@@ -376,8 +381,10 @@ TEST(XmppRoom, ModeratorsActOnPeopleAndProperties) {
 
 TEST(XmppRoom, ItsFirstOccupantOpensItForTheOthers) {
   RoomOfAccount t;
-  const auto fresh = t.service->createMembership({.id = "cave_acme", .name = "New cave"});
-  EXPECT_EQ(fresh->roomKey(), kRoom);
+  t.room = nullptr;
+  t.room = t.service->createMembership({.id = "cave_acme", .name = "New cave", .allowVisitors = false});
+  t.room->setListener(t.heard);
+  EXPECT_EQ(t.room->roomKey(), kRoom);
   t.muc->answer("muc#roomconfig", RoomOfAccount::error("not-acceptable"));
   EXPECT_TRUE(t.room->createRoom());
   EXPECT_TRUE(t.heard->gets("created 0"));
@@ -387,7 +394,7 @@ TEST(XmppRoom, ItsFirstOccupantOpensItForTheOthers) {
   ASSERT_GE(forms.size(), 2u);
   const auto first = std::ranges::find_if(forms, [](const auto& one) { return one.find("muc#owner") != one.npos; });
   ASSERT_LT(first + 1, forms.end());
-  EXPECT_THAT(*first, AllOf(HasSubstr("muc#roomconfig_allowvisitor"), HasSubstr("anyone")));
+  EXPECT_THAT(*first, AllOf(HasSubstr("<field var=\"muc#roomconfig_allowvisitor\"><value>0<"), HasSubstr("anyone")));
   EXPECT_THAT(*(first + 1), AllOf(HasSubstr("type=\"submit\""), Not(HasSubstr("<field")))) << "else it stays closed";
 }
 

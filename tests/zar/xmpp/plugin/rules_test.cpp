@@ -188,6 +188,29 @@ TEST(XmppRoute, NamesItsProxiesPortsAndRelays) {
   EXPECT_EQ(route.mediaPorts->high, 5100u);
 }
 
+TEST(XmppRoute, HasOnlyProxiesThatSayHowToSpeakToThem) {
+  constexpr char kWebTls[] = R"(<prop name="WEBPROXY_ONTLS" value="false" type="bool"/>)";
+  const struct {
+    std::string more;
+    bool hasRelay, hasWebProxy;
+  } rows[] = {
+      {"", false, false},
+      {R"(<prop name="PROXY_ONTLS12" value="false" type="bool"/>)", true, false},
+      {kWebTls, false, false},
+      {R"(<prop name="WEBPROXY_AUTH" value="" type="string"/>)", false, false},
+      {std::string(kWebTls) + R"(<prop name="WEBPROXY_AUTH" value="" type="string"/>)", false, true},
+  };
+  for (const auto& [more, hasRelay, hasWebProxy] : rows) {
+    const auto route = ZarReflectorContextRead(recordOf<ZarXmppMucMediaConference>(
+        R"(<conf xmlns="http://ktlite.local/ns/ZarXmppMucMedia.xsd" reflector="focus@muc.x" id="c1">
+        <prop name="PROXY_ADDR" value="relay.x" type="string"/><prop name="PROXY_PORT" value="443" type="int"/>
+        <prop name="WEBPROXY_ADDR" value="web.x" type="string"/><prop name="WEBPROXY_PORT" value="80" type="int"/>)" +
+        more + "</conf>"));
+    EXPECT_EQ(route.relay.has_value(), hasRelay) << more;
+    EXPECT_EQ(route.webProxy.has_value(), hasWebProxy) << more;
+  }
+}
+
 TEST(XmppRoute, IsToldAlikeInEveryLocale) {
   const test::CommaLocale locale;
   const auto written = ZarXmppRoutePropertiesWrite({{"limits", std::vector<ZarXmppRouteProperty>{{"share", 1234.5}}}});

@@ -156,6 +156,21 @@ TEST(XmppService, StrangersDontFillTheContacts) {
   EXPECT_TRUE(get(100));
 }
 
+TEST(XmppService, StrangersFromElsewhereDontLearnWhereTheUserIs) {
+  ServedAccount t;
+  const auto elsewhere = std::make_shared<Component>(t.server.connect("elsewhere.example"));
+  elsewhere->open();
+  t.signIn();
+  t.account->send("<presence to='ann@localhost/1' from='mal@elsewhere.example' type='subscribe'/>");
+  EXPECT_TRUE(t.heard->gets("contact mal@elsewhere.example (mal@elsewhere.example) in 2 out 0 is 0 "));
+  t.server.settle();
+  EXPECT_THAT(elsewhere->heard.lines(), IsEmpty());
+  t.account->send(
+      "<iq id='1' type='set' to='ann@localhost/1'><query xmlns='jabber:iq:roster'>"
+      "<item jid='mal@elsewhere.example' subscription='from'/></query></iq>");
+  EXPECT_THAT(elsewhere->heard.await("<iq"), HasSubstr("vcard-temp")) << "now he is a contact";
+}
+
 TEST(XmppService, FindsRoomsFirstAndThenTheDirectories) {
   ServedAccount t;
   const auto directory = std::make_shared<Component>(t.server.connect("users.localhost"));
@@ -201,6 +216,18 @@ TEST(XmppService, FindsRoomsFirstAndThenTheDirectories) {
       "<iq id='1' type='set' to='ann@localhost/1' from='mal@localhost/x'>"
       "<UpdateDisco xmlns='http://ktlite.local/ns/ZarXmppUpdateDisco.xsd'/></iq>");
   EXPECT_EQ(t.host->heard.await("refused"), "refused");
+
+  const auto change = [&](const std::string& features) {
+    directory->answer("disco#info", "<query xmlns='http://jabber.org/protocol/disco#info'>" + features + "</query>");
+    directory->send(
+        "<iq id='1' type='set' to='ann@localhost/1'>"
+        "<UpdateDisco xmlns='http://ktlite.local/ns/ZarXmppUpdateDisco.xsd'/></iq>");
+    t.server.settle();
+    return std::pair(t.service->searchServices(ZarSearchType::User).size(),
+                     t.service->searchServices(ZarSearchType::Room).size());
+  };
+  EXPECT_EQ(change("<feature var='http://ktlite.local/ns/ZarXmppAdvancedSearch.xsd'/>"), std::pair(0ul, 1ul));
+  EXPECT_EQ(change(""), std::pair(0ul, 0ul));
 }
 
 TEST(XmppService, SeeksRoomsThatAreAwayAndSaysWhenThereAreNone) {
