@@ -2,13 +2,36 @@
 
 #include <picojson.h>
 
+#include <algorithm>
 #include <charconv>
 #include <exception>
+#include <limits>
 
 namespace ovra5::json {
 namespace {
 
 using Input = picojson::input<std::string_view::const_iterator>;
+
+/// Passes over one value within an array or an object, however deep it is.
+bool skip(Input& in) {
+  std::size_t open = 0;
+  bool isQuoted = false;
+  for (int c = in.getc(); c != -1; c = in.getc()) {
+    if (c == '"') {
+      isQuoted = !isQuoted;
+    } else if (isQuoted) {
+      if (c == '\\') in.getc();
+    } else if (c == '[' || c == '{') {
+      ++open;
+    } else if (open > 0) {
+      if (c == ']' || c == '}') --open;
+    } else if (c == ',' || c == ']' || c == '}') {
+      in.ungetc();
+      return true;
+    }
+  }
+  return false;
+}
 
 // picojson's own context limits the depth of arrays only: nested objects would exhaust the stack.
 class Context {
@@ -17,17 +40,24 @@ class Context {
 
   bool set_null() { return set(picojson::value()); }
   bool set_bool(bool from) { return set(picojson::value(from)); }
-  bool set_number(double from) { return set(picojson::value(from)); }
+  bool set_number(double from) {
+    constexpr double kMost = std::numeric_limits<double>::max();
+    return set(picojson::value(std::clamp(from, -kMost, kMost)));  // which throws at infinity
+  }
   bool parse_string(Input& in) {
     return set(picojson::value(picojson::string_type, false)) && _parse_string(to_.get<std::string>(), in);
   }
 
-  bool parse_array_start() { return depth_ > 0 && set(picojson::value(picojson::array_type, false)); }
-  bool parse_array_item(Input& in, std::size_t) { return inner(to_.get<picojson::array>().emplace_back(), in); }
+  bool parse_array_start() { return set(picojson::value(picojson::array_type, false)); }
+  bool parse_array_item(Input& in, std::size_t) {
+    return depth_ == 0 ? skip(in) : inner(to_.get<picojson::array>().emplace_back(), in);
+  }
   bool parse_array_stop(std::size_t) { return true; }
 
-  bool parse_object_start() { return depth_ > 0 && set(picojson::value(picojson::object_type, false)); }
-  bool parse_object_item(Input& in, const std::string& key) { return inner(to_.get<picojson::object>()[key], in); }
+  bool parse_object_start() { return set(picojson::value(picojson::object_type, false)); }
+  bool parse_object_item(Input& in, const std::string& key) {
+    return depth_ == 0 ? skip(in) : inner(to_.get<picojson::object>()[key], in);
+  }
   bool parse_object_stop() { return true; }
 
  private:
@@ -106,7 +136,7 @@ bool parsePart(std::string_view text, picojson::value& to, std::string& error) {
       if (byte == '\n' || error.size() >= kMaxErrorLength) break;
       if (static_cast<unsigned char>(byte) >= ' ') error.push_back(byte);
     }
-  } catch (const std::exception&) {  // a number beyond the range of a double, or memory that ran out
+  } catch (const std::exception&) {  // memory that ran out
     error = "a value is too large";
   }
   return false;

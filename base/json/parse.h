@@ -10,7 +10,7 @@ class value;
 
 namespace ovra5::json {
 
-/// Deeper nesting and longer texts are refused: nothing that speaks to us comes near them.
+/// What is nested more deeply is left out, so that it costs no more than itself. Longer texts are refused.
 inline constexpr std::size_t kMaxDepth = 100;
 inline constexpr std::size_t kMaxLength = 64u << 20;
 /// A small text can ask for much memory ("[[],[],…"), so the number of values has a limit of its own.
@@ -18,7 +18,7 @@ inline constexpr std::size_t kMaxValues = 1u << 20;
 
 /// Reads the first JSON value of `text`; what follows it is ignored. On failure `error` says where (picojson's words)
 /// and `to` is null. Bytes that are not UTF-8 are taken as they are; an escape for half a surrogate pair is read as
-/// U+FFFD. Never throws on any text.
+/// U+FFFD, and a number beyond the range of a double as the nearest one. Never throws on any text.
 bool parse(std::string_view text, picojson::value& to, std::string& error);
 
 /// The same for a file that people edit: on failure `to` keeps what stood before the error, a stray comma for instance.

@@ -5,8 +5,6 @@
 
 #include <string_view>
 
-#include <boost/asio/post.hpp>
-
 namespace asio = boost::asio;
 
 ZarSocketEngine::ZarSocketEngine(unsigned count)

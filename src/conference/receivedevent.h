@@ -61,7 +61,7 @@ inline constexpr json::Using<std::string, readFlagText> flagText;
 
 /// An announced desktop, from an event or from the meeting's first state.
 boost::shared_ptr<const RemoteDesktopInfo> readRemoteDesktop(const picojson::value& share);
-/// Remembers it, unless its sharer has too many, and tells whether it can be pointed at now.
+/// Remembers it, unless it is another's or its sharer has too many, and tells whether it can be pointed at now.
 void announceDesktop(const ReceivedEvent& event, const boost::shared_ptr<const RemoteDesktopInfo>& desktop);
 /// Whoever has left shares nothing any more, whether or not the service withdraws it.
 void withdrawDesktopsOf(const ReceivedEvent& event, const std::string& sharer);

@@ -43,7 +43,28 @@ boost::shared_ptr<const RemoteDesktopInfo> readRemoteDesktop(const value& share)
   return desktop;
 }
 
+namespace {
+
+/// Whether `id` is that of another participant than the sharer.
+bool isAnother(const ReceivedEvent& event, const std::string& id, const std::string& sharer) {
+  if (id == sharer) return false;
+  const std::lock_guard lock(event.meeting.mutex);
+  return event.meeting.participants && event.meeting.participants->find(id);
+}
+
+/// The address of a desktop is the conferencing stack's name for its sharer, "…:id;…".
+std::string sharerIn(const std::string& sharingURI) {
+  const auto begin = sharingURI.find(':') + 1;  // 0 when there is none
+  return sharingURI.substr(begin, sharingURI.find(';', begin) - begin);
+}
+
+}  // namespace
+
 void announceDesktop(const ReceivedEvent& event, const boost::shared_ptr<const RemoteDesktopInfo>& desktop) {
+  if (isAnother(event, sharerIn(desktop->sharingURI), desktop->sharingParticipantID)) {
+    KT_LOG(logLevel::Error, "A shared desktop is left out: its address is another participant's.");
+    return;
+  }
   constexpr int kMostOfOneSharer = 32;  // each gets by with one, unless it forgets to withdraw the earlier ones
   auto known = event.meeting.desktops.all();
   const auto before = known.extract(desktop->sharingURI);
@@ -100,22 +121,13 @@ void rcvCurrentPublishList(const ReceivedEvent& event) {
 /// Only the sharer may speak of its desktops. The service need not say who speaks, or may do so itself.
 void checkSender(const ReceivedEvent& event, const std::string& sharer) {
   const auto& from = event.message.get("from");
-  if (!from.is<std::string>() || from.get<std::string>() == sharer) return;
-  const std::lock_guard lock(event.meeting.mutex);
-  const auto& participants = event.meeting.participants;
-  if (participants && participants->find(from.get<std::string>()))
+  if (from.is<std::string>() && isAnother(event, from.get<std::string>(), sharer))
     throw Unexpected("A participant speaks for another's desktop.");
-}
-
-/// The same for a desktop that was announced before.
-void checkSenderOf(const ReceivedEvent& event, const std::string& sharingURI) {
-  if (const auto known = event.meeting.desktops.find(sharingURI)) checkSender(event, known->sharingParticipantID);
 }
 
 void rcvStartDesktopSharing(const ReceivedEvent& event) {
   const auto desktop = readRemoteDesktop(event.data());
   checkSender(event, desktop->sharingParticipantID);
-  checkSenderOf(event, desktop->sharingURI);
   announceDesktop(event, desktop);
 }
 
@@ -123,7 +135,7 @@ void rcvStopDesktopSharing(const ReceivedEvent& event) {
   const auto& data = event.data();
   if (!data.contains("sharingParticipantID")) throw std::runtime_error("nobody shares");
   const auto& uri = data.get("sharingURI").get<std::string>();
-  checkSenderOf(event, uri);
+  if (const auto known = event.meeting.desktops.find(uri)) checkSender(event, known->sharingParticipantID);
   event.meeting.desktops.remove(uri);
   event.tell(&Sink::onStopDesktopSharing, uri);
 }

@@ -33,6 +33,9 @@ const Case
             {R"({"event": "UpdateParticipantStatus", "from": "carl", "data": {"update": {"microphoneMuted": "false"}}})",
              {"onParticipantStatusUpdated carl Carl 1 0"},
              {"microphoneMuted"}},
+            {R"({"event": "UpdateParticipantStatus", "from": "carl", "data": {"update": {"cameraMuted": 5}}})",
+             {"onParticipantStatusUpdated carl Carl 2 0"},
+             {"cameraMuted"}},
             {R"({"event": "ParticipantLeave", "data": {"participant_id": "bob", "display_name": "Bob"}})",
              {"onParticipantListUpdated alice,carl,", "onParticipantLeft bob Bob"},
              {"display_name"}},
@@ -256,6 +259,10 @@ TEST(Events, BearWhatOneParticipantHasMadeOfItsValues) {
          {"from": "eve", "data": {"message": "EVE", "displayname": "EVE", "timestamp": 1}},
          {"from": "bob", "data": {"message": "hi", "displayname": "Bob", "timestamp": "7"}}]})"),
        "onChatLogUpdated bob hi 7,", 1},
+      {test::established(R"(, "chatData": {"data": [{"from": "eve", "data": {"message": )" + std::string(99, '[') +
+                         std::string(99, ']') + R"(, "displayname": "EVE", "timestamp": 1e999}},
+         {"from": "bob", "data": {"message": "hi", "displayname": "Bob", "timestamp": "7"}}]})"),
+       "onChatLogUpdated bob hi 7,", 1},
       {test::established(R"(, "participantStatusList": {"status": {"alice": {"cameraMuted": 5,
          "microphoneMuted": "true"}, "bob": "EVE", "me": []}})"),
        kJoined, 0, "21 22"},
@@ -365,17 +372,18 @@ TEST(Events, DesktopsAreAnnouncedByTheirSharersAlone) {
     std::string message;
     Lines heard;
   } steps[] = {
-      {desktopMessage(kStart, "alice", "alice", "a"), {"onStartDesktopSharing alice a 2 1"}},
+      {desktopMessage(kStart, "bob", "bob", "x:alice;1"), {}},  // before she comes to it
+      {desktopMessage(kStart, "alice", "alice", "x:alice;1"), {"onStartDesktopSharing alice x:alice;1 2 1"}},
       {desktopMessage(kStart, "bob", "alice", "another"), {}},
-      {desktopMessage(kStart, "bob", "bob", "a", "false"), {}},
-      {desktopMessage(kStop, "bob", "alice", "a"), {}},
-      {desktopMessage(kStart, "alice", "alice", "a", "false"), {"onStopDesktopSharing a"}},
-      {desktopMessage(kStart, "alice", "alice", "a", "false"), {}},
-      {desktopMessage(kStart, "", "alice", "a"), {"onStartDesktopSharing alice a 2 1"}},
+      {desktopMessage(kStart, "bob", "bob", "x:alice;1", "false"), {}},
+      {desktopMessage(kStop, "bob", "alice", "x:alice;1"), {}},
+      {desktopMessage(kStart, "alice", "alice", "x:alice;1", "false"), {"onStopDesktopSharing x:alice;1"}},
+      {desktopMessage(kStart, "alice", "alice", "x:alice;1", "false"), {}},
+      {desktopMessage(kStart, "", "alice", "x:alice;1"), {"onStartDesktopSharing alice x:alice;1 2 1"}},
       {desktopMessage(kStart, "system", "alice", "b"), {"onStartDesktopSharing alice b 2 1"}},
       {desktopMessage(kStart, "bob", "bob", "c"), {"onStartDesktopSharing bob c 2 1"}},
       {R"({"event": "ParticipantLeave", "data": {"participant_id": "alice"}})",
-       {"onStopDesktopSharing a", "onStopDesktopSharing b", "onParticipantListUpdated bob,",
+       {"onStopDesktopSharing b", "onStopDesktopSharing x:alice;1", "onParticipantListUpdated bob,",
         "onParticipantLeft alice "}},
       {desktopMessage(kStop, "", "bob", "c"), {"onStopDesktopSharing c"}},
   };

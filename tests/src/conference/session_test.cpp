@@ -66,6 +66,9 @@ TEST(Session, KeepsTheChatOfItsLastMeeting) {
   Fixture f;
   f.client.setChatEventSink(chat);
   f.join();
+  f.peer().end();
+  f.peer().open();
+  f.peer().receive(test::established());  // the entries are new ones
   f.peer().receive(
       R"({"event": "SendMessage", "from": "bob", "data": {"message": "ho", "displayname": "Bob", "timestamp": "8"}})");
   f.peer().end(1000);
@@ -125,6 +128,14 @@ TEST(Session, ComesBackWithTheRightState) {
                                           "onStartDesktopSharing bob stays 1 1",
                                           "onReconnectConference Weekly alice,bob, me", "onChatLogUpdated bob hi 7,"));
   EXPECT_EQ(f.client.sendMessage("all", "hi"), 0);
+
+  f.peer().end();
+  f.peer().open();
+  f.sink->take();
+  f.peer().receive(test::established(
+      R"(, "participantList": {"participants": [{"participant_id": "alice"}, {"participant_id": "me"}]})"));
+  EXPECT_THAT(f.sink->take(), ElementsAre("onStopDesktopSharing stays", "onParticipantGone bob Bob",
+                                          "onReconnectConference Weekly alice, me", "onChatLogUpdated bob hi 7,"));
 }
 
 TEST(Session, IsJoinedAlsoWhenThatTakesASecondConnection) {
