@@ -36,6 +36,7 @@ ZarNackVerdict ZarJudgeNack(ZarRtpPacketCache& cache, std::uint16_t sequence, ov
 ZarFirVerdict ZarJudgeFir(const ZarIntraHistory& history, std::optional<std::uint8_t> sequence, ovra5::Clock::Time now,
                           std::chrono::nanoseconds roundTrip) {
   if (history.queuedPackets) return ZarFirVerdict::Queued;
-  const bool isNew = history.answeredFir != sequence || now - history.lastIntra > 2 * ZarFeedbackRoundTrip(roundTrip);
+  const bool isNew =
+      (sequence && history.answeredFir != sequence) || now - history.lastIntra > 2 * ZarFeedbackRoundTrip(roundTrip);
   return isNew ? ZarFirVerdict::Answer : ZarFirVerdict::Repeated;
 }

@@ -32,12 +32,13 @@ ZarNackVerdict ZarJudgeNack(ZarRtpPacketCache& cache, std::uint16_t sequence, ov
                             std::chrono::nanoseconds roundTrip, bool isWanted = true);
 
 struct ZarIntraHistory {
-  std::optional<std::uint8_t> answeredFir{};  ///< its command number; a PLI has none
-  ovra5::Clock::Time lastIntra{};             ///< when that was answered, or a key frame's packet left since
+  std::optional<std::uint8_t> answeredFir{};  ///< the command number of the last one
+  ovra5::Clock::Time lastIntra{};             ///< when a request was answered, or a key frame's packet left since
   std::size_t queuedPackets{};                ///< of key frames, in the shaper
 };
 
 enum class ZarFirVerdict { Answer, Queued, Repeated };
 
+/// Without a number for a PLI, which asks for the same: only the time tells whether it is a new one.
 ZarFirVerdict ZarJudgeFir(const ZarIntraHistory& history, std::optional<std::uint8_t> sequence, ovra5::Clock::Time now,
                           std::chrono::nanoseconds roundTrip);

@@ -1,6 +1,7 @@
 #include "zar/client/mediaowner.h"
 
 #include <algorithm>
+#include <tuple>
 
 namespace {
 
@@ -93,14 +94,14 @@ void ZarMediaOwner::networkChanged() {
 }
 
 void ZarMediaOwner::setLocalAddresses(std::vector<ZarLocalAddress> addresses) {
-  const auto hostOf = [](const ZarLocalAddress& local) { return local.address.host; };
-  {
-    const std::lock_guard guard(lock_);
-    if (addresses.empty() || !isPublishing() || std::ranges::equal(addresses, localAddresses_, {}, hostOf, hostOf))
-      return;
-    localAddresses_ = addresses;
-    waitingAddresses_ = std::move(addresses);
-  }
+  const auto placeOf = [](const ZarLocalAddress& local) { return std::tie(local.address.host, local.interfaces); };
+  std::unique_lock guard(lock_);
+  if (addresses.empty() || std::ranges::equal(addresses, localAddresses_, {}, placeOf, placeOf)) return;
+  localAddresses_ = addresses;
+  const bool isKnownToFarEnd = isPublishing();
+  if (isKnownToFarEnd) waitingAddresses_ = addresses;
+  guard.unlock();
+  if (!isKnownToFarEnd) return ZarClientMediaSessionSetLocalTransportAddresses(*session_, std::move(addresses));
   publishCapabilities();
   repeatRemoteCapabilities();
 }

@@ -42,9 +42,10 @@ class ZarMediaOwner : public ZarLocalSourceListener,
   std::shared_ptr<ZarLocalSource> createLocalSource(ZarLocalSourceSetUp setUp);
   std::vector<std::shared_ptr<ZarLocalSource>> localSources() const;
 
-  /// Where the media may open its sockets from now on. Whether ICE may start anew there is for the far end to say, so
-  /// they wait for its next capabilities, which this asks for, or has repeated where there is no way to ask. Nothing
-  /// happens when they are the present ones, or there are none.
+  /// Where the media may open its sockets from now on. Before the far end has heard of any, it begins there at once.
+  /// Afterwards, whether ICE may start anew is for the far end to say, so they wait for its next capabilities, which
+  /// this asks for, or has repeated where there is no way to ask. Nothing happens when they are the present ones, or
+  /// there are none.
   void setLocalAddresses(std::vector<ZarLocalAddress> addresses);
 
   /// Tells the far end of a change. Of two threads that do so, the one that came first tells both changes.

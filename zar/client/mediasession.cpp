@@ -45,9 +45,12 @@ void onGathered(Session& session, const Connection& connection) {
   ZAR_LOG(ZarClientLog, Info, "Media startup progress for connection %u: %zu of %zu connections complete.",
           ZarMediaConnectionGetId(*connection), done, session.connections.size());
   const bool complete = done == session.connections.size() && std::exchange(session.gathering, false);
+  // Candidates of a network that has been left are of no use to the far end.
+  const bool startsAnew =
+      session.bufferedAddresses && countDone(session, &Entry::checking) == session.connections.size();
   guard.unlock();
 
-  if (complete) session.services->tell(&ZarMediaSessionListener::gathered);
+  if (complete && !startsAnew) session.services->tell(&ZarMediaSessionListener::gathered);
   applyBufferedAddresses(session);
 }
 

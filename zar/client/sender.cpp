@@ -252,7 +252,7 @@ void ZarClientSender::processFir(std::optional<std::uint8_t> command) {
     case ZarFirVerdict::Answer:
       break;
   }
-  intra_.answeredFir = command;
+  if (command) intra_.answeredFir = command;
   intra_.lastIntra = now;
   ++statistics_.firsAnswered;
   guard.unlock();

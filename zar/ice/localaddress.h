@@ -3,6 +3,7 @@
 
 #include <cstdint>
 #include <string>
+#include <vector>
 
 #include "base/zarnet/transportaddress.h"
 #include "zar/records/media/candidate.h"
@@ -18,6 +19,8 @@ struct ZarLocalAddress {
   ZarTransportAddress address{};    ///< its port is not read
   std::uint16_t firstPort = 50000;  ///< 0: any port that the system has
   std::uint16_t lastPort = 65535;
+  /// The addresses that this computer had at the time. Where the host is empty, only they show a change of network.
+  std::vector<std::string> interfaces{};
 };
 
 struct ZarMediaPath {

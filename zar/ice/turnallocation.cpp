@@ -31,6 +31,10 @@ void tell(const ZarTurnPeer& peer, Event event) {
   if (const auto receiver = peer.receiver.lock(); receiver && !peer.closed) event(*receiver);
 }
 
+void hand(const ZarTurnPeer& peer, std::string_view data, std::optional<ovra5::Clock::Time> seen) {
+  tell(peer, [&](ZarReceiver& to) { seen ? to.receivedDatagram(data, *seen) : to.received(data); });
+}
+
 }  // namespace
 
 ZarTurnAllocation::ZarTurnAllocation(ZarTurnServer server, const ZarTransportAddress& local,
@@ -136,10 +140,10 @@ void ZarTurnAllocation::received(std::string_view data) {
   if (!deframer_.feed(ZarAsBytes(data), [this](ZarByteView message) { handle(message); })) lose(EPROTO);
 }
 
-void ZarTurnAllocation::handle(ZarByteView bytes) {
+void ZarTurnAllocation::handle(ZarByteView bytes, std::optional<ovra5::Clock::Time> seen) {
   if (const auto channelData = ZarTurnChannelDataRead(bytes)) {
     const std::size_t index = channelData->channel - kZarTurnFirstChannel;
-    if (index < channels_.size()) deliver(channels_[index], channelData->data);
+    if (index < channels_.size()) deliver(channels_[index], channelData->data, seen);
     return;
   }
   const auto message = ZarStunRead(bytes);
@@ -148,17 +152,16 @@ void ZarTurnAllocation::handle(ZarByteView bytes) {
   const auto from = message->address(Attribute::XorPeerAddress);
   const auto data = message->find(Attribute::Data);
   if (message->kind == ZarStunClass::Indication && message->method == Method::Data && from && data)
-    deliver(*from, *data);
+    deliver(*from, *data, seen);
 }
 
-void ZarTurnAllocation::deliver(const ZarHostAndPort& from, ZarByteView data) {
-  if (const auto found = peers_.find(from); found != peers_.end())
-    return tell(*found->second, [&](ZarReceiver& target) { target.received(ZarAsText(data)); });
+void ZarTurnAllocation::deliver(const ZarHostAndPort& from, ZarByteView data, std::optional<ovra5::Clock::Time> seen) {
+  if (const auto found = peers_.find(from); found != peers_.end()) return hand(*found->second, ZarAsText(data), seen);
   if (state_ != State::Open || !accepted_ || peers_.size() >= kMostPeers) return;
   const Peer peer = peers_[from] = std::make_shared<ZarTurnPeer>(from);
   accepted_(peer);
   // The start that `accepted` asked for is queued behind this event, and so must be the first datagram.
-  later([peer, first = std::string(ZarAsText(data))] { tell(*peer, [&](ZarReceiver& to) { to.received(first); }); });
+  later([peer, first = std::string(ZarAsText(data)), seen] { hand(*peer, first, seen); });
 }
 
 void ZarTurnAllocation::answered(const ZarStunMessage& answer, ZarByteView bytes) {

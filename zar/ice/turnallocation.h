@@ -59,13 +59,15 @@ class ZarTurnAllocation final : public ZarReceiver, public std::enable_shared_fr
 
   void connected(int status) override;
   void received(std::string_view data) override;
+  void receivedDatagram(std::string_view data, ovra5::Clock::Time seen) override { handle(ZarAsBytes(data), seen); }
   void closed(int status) override { lose(status != 0 ? status : ECONNRESET); }
 
   /// Among the events, if the allocation is still there.
   void later(std::function<void()> task);
 
-  void handle(ZarByteView message);
-  void deliver(const ZarHostAndPort& from, ZarByteView data);
+  /// `seen`: when it reached this computer, if the system has noted that.
+  void handle(ZarByteView message, std::optional<ovra5::Clock::Time> seen = std::nullopt);
+  void deliver(const ZarHostAndPort& from, ZarByteView data, std::optional<ovra5::Clock::Time> seen);
   void answered(const ZarStunMessage& answer, ZarByteView bytes);
   void succeeded(const Request& request, const ZarStunMessage& answer);
   bool meetChallenge(const ZarStunMessage& answer, const Request& request);

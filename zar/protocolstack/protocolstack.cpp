@@ -224,6 +224,9 @@ void ZarProtocolStack::accept(const ZarStackListener& listener, std::shared_ptr<
       if (entry.connection->created < connection->created - kSilenceLimit) silent.push_back(entry.connection);
     for (const auto& old : silent) newConnections.remove(old.get());
     crowdedOut = newConnections.add(connection, transport->remoteAddress().host);
+    // One that speaks only now gets no peer any more, which would take it for a living one.
+    for (const auto& old : silent) old->state = ZarStackConnection::State::Closed;
+    if (crowdedOut) crowdedOut->state = ZarStackConnection::State::Closed;
   }
   if (crowdedOut) crowdedOut->drop("Too many connections come in");
   for (const auto& old : silent) {

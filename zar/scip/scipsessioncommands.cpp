@@ -202,7 +202,11 @@ Result process(ZarScipSession& session, const ZarScipGenericCommand& command) {
     };
     count(1);
     ZarCmcpSignalingStackProcessTunnelPacket(*stack, session.getTunnel(), command.content);
-    if (count(-1)) session.handle({Event::Terminate});
+    if (count(-1))
+      session.calls.run([&](const ZarSendReceipt& receipt) {
+        receipt.take();  // whoever asked for the end has had his answer, so a failure is for the listener
+        return session.advance({Event::Terminate}, receipt).result == Result::Ok;
+      });
     if (session.tunnelClosed) session.closeTunnel();  // it closed meanwhile, and the packet may have opened a dialog
   }
   return Result::Ok;

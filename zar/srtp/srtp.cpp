@@ -17,8 +17,10 @@ constexpr std::size_t kSaltSize = 14;
 constexpr unsigned long kReplayWindow = 2048;
 constexpr std::size_t kLargestPacket = 65535;
 constexpr std::size_t kTrailerRoom = SRTP_MAX_TRAILER_LEN + 4;  // RTCP adds its index
-// The library keeps state for each SSRC that was sent, or authentic, once. A long meeting sees a few hundred.
-constexpr std::size_t kMostForgettable = 1024;
+// The library keeps half a kilobyte for each SSRC that was sent, or authentic, once. A stream of more than 65,536
+// packets that was forgotten and goes on can't be opened any more, so there is room for all who take turns in a large
+// meeting.
+constexpr std::size_t kMostForgettable = 512;
 
 struct Suite {
   ZarSrtpKey::Suite sizes;

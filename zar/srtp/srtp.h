@@ -29,5 +29,5 @@ bool ZarSrtpProtect(ZarSrtp& srtp, ZarSrtpPacketKind kind, ZarBytes& packet);
 /// False for a packet that is forged, cut, replayed or older than the window; that leaves no trace.
 bool ZarSrtpUnprotect(ZarSrtp& srtp, ZarSrtpPacketKind kind, ZarBytes& packet);
 
-/// The sender has ended this SSRC. Its state goes once a thousand others have ended since and it has sent nothing more.
+/// The sender has ended this SSRC. Its state goes once 512 others have ended since and it has sent nothing more.
 void ZarSrtpEndStream(ZarSrtp& srtp, std::uint32_t ssrc);

@@ -351,6 +351,7 @@ TEST_F(Room, ARequestIsAnsweredOnceAndAgainWhenTheAnswerMustBeLost) {
   clock->advance(110ms);
   for (int i = 0; i < 3; ++i) report(ZarRtcpPsfbPli{9, 1});
   EXPECT_EQ(ZarLocalSourceGetSenderStatistics(*camera)->firsAnswered, 3u);
+  EXPECT_EQ(answersTo(1), 3u) << "that one was answered before";
 }
 
 TEST_F(Room, WhileTwoFramesWaitNewOnesAreLeftOut) {
@@ -494,9 +495,36 @@ TEST_F(Room, AfterAChangeOfNetworkIceStartsAnewIfTheRouterAgrees) {
 TEST_F(Room, AfterAChangeOfNetworkARouterThatAnswersOnlyNewsIsNotAwaited) {
   enable();
   membership->repeats = true;
-  const auto before = membership->offered.connections->front().iceUfrag;
+  const auto ufrag = [&] { return membership->offered.connections->front().iceUfrag; };
+  auto before = ufrag();
   ZarRoomSetLocalAddresses(*room, {{{nullptr, "127.0.0.2", 0, nullptr}}});
-  EXPECT_NE(membership->offered.connections->front().iceUfrag, before);
+  EXPECT_NE(ufrag(), before);
+
+  for (const char* interface : {"127.0.0.2", "127.0.0.3"}) {
+    before = ufrag();
+    ZarRoomSetLocalAddresses(*room, {{.address = {}, .interfaces = {interface}}});
+    EXPECT_NE(ufrag(), before) << "a relay's address names no host";
+  }
+}
+
+TEST_F(Room, AfterAChangeOfNetworkNobodyHearsOfTheOldOneForTheFirstTime) {
+  const auto move = [&] { ZarRoomSetLocalAddresses(*room, {{{nullptr, "127.0.0.2", 0, nullptr}}}); };
+  const auto offeredStart = [&] { return membership->offered.connections->front().iceUfrag; };
+  play("Gather");
+  move();
+  play("Enable acquired answer enabled");
+  EXPECT_EQ(offeredStart(), "2") << "after the gathering";
+
+  play("booted");
+  leg->gathersSlowly = true;
+  play("Enable acquired");
+  move();
+  membership->requests.clear();
+  play("gathered");
+  EXPECT_THAT(membership->requests, IsEmpty());
+  play("gathered answer enabled");
+  EXPECT_THAT(membership->requests, ElementsAre("start"));
+  EXPECT_EQ(offeredStart(), "2") << "during it";
 }
 
 TEST_F(Room, OnAThinLineACameraDoesNotComeAndGoAllTheTime) {

@@ -176,14 +176,19 @@ TEST(FeedbackRules, AFirIsAnsweredUnlessItsKeyFrameIsUnderWay) {
   using enum ZarFirVerdict;
   const struct {
     ZarIntraHistory history;
-    std::uint8_t sequence;
+    std::optional<std::uint8_t> sequence;
     std::chrono::milliseconds after, roundTrip;
     ZarFirVerdict verdict;
   } cases[]{
-      {{std::nullopt, answered}, 0, 0ms, 0ms, Answer}, {{7, answered}, 8, 0ms, 0ms, Answer},
-      {{7, answered}, 7, 100ms, 0ms, Repeated},        {{7, answered}, 7, 400ms, 200ms, Repeated},
-      {{7, answered}, 7, 420ms, 200ms, Answer},        {{7, answered}, 7, 2001ms, 9s, Answer},
+      {{std::nullopt, answered}, 0, 0ms, 0ms, Answer},
+      {{7, answered}, 8, 0ms, 0ms, Answer},
+      {{7, answered}, 7, 100ms, 0ms, Repeated},
+      {{7, answered}, 7, 400ms, 200ms, Repeated},
+      {{7, answered}, 7, 420ms, 200ms, Answer},
+      {{7, answered}, 7, 2001ms, 9s, Answer},
       {{7, answered, 1}, 8, 9s, 0ms, Queued},
+      {{7, answered}, std::nullopt, 100ms, 0ms, Repeated},
+      {{7, answered}, std::nullopt, 101ms, 0ms, Answer},
   };
   for (const auto& [history, sequence, after, roundTrip, verdict] : cases)
     EXPECT_EQ(ZarJudgeFir(history, sequence, answered + after, roundTrip), verdict) << after.count();

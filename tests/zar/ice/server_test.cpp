@@ -17,6 +17,9 @@ using Method = ZarStunMethod;
 
 namespace {
 
+/// Of every datagram.
+constexpr ovra5::Clock::Time kArrival{7s};
+
 /// Transport, socket and connection in one. What is posted runs when the test says so.
 struct Wire final : ZarTransport, ZarSocket, ZarConnection, std::enable_shared_from_this<Wire> {
   const std::string& name() const override { return called; }
@@ -49,9 +52,9 @@ struct Wire final : ZarTransport, ZarSocket, ZarConnection, std::enable_shared_f
   }
   /// A stream hands it over byte by byte.
   void say(ZarByteView bytes) {
-    const std::size_t step = isStream ? 1 : bytes.size();
-    for (std::size_t at = 0; at < bytes.size() && !closed; at += step)
-      receiver.lock()->received(ZarAsText(bytes.subspan(at, step)));
+    if (!isStream) receiver.lock()->receivedDatagram(ZarAsText(bytes), kArrival);
+    for (std::size_t at = 0; isStream && at < bytes.size() && !closed; ++at)
+      receiver.lock()->received(ZarAsText(bytes.subspan(at, 1)));
     run();
   }
 
@@ -66,8 +69,13 @@ struct Wire final : ZarTransport, ZarSocket, ZarConnection, std::enable_shared_f
 struct Events final : ZarReceiver {
   void connected(int status) override { seen.push_back("connected " + std::to_string(status)); }
   void received(std::string_view data) override { seen.emplace_back(data); }
+  void receivedDatagram(std::string_view data, ovra5::Clock::Time arrival) override {
+    received(data);
+    timed += arrival == kArrival;
+  }
   void closed(int status) override { seen.push_back("closed " + std::to_string(status)); }
   std::vector<std::string> seen;
+  int timed = 0;
 };
 
 class Server : public testing::Test {
@@ -190,6 +198,7 @@ TEST_P(Turn, CarriesDataRenewsInTimeAndGivesTheAllocationBack) {
   grant(expect(Method::Refresh, "second"), key);
   pass(1min);
   EXPECT_THAT(events->seen, ElementsAre("connected 0", "hi"));
+  EXPECT_EQ(events->timed, GetParam() ? 0 : 1);
 
   peer.reset();
   socket.reset();
@@ -209,6 +218,7 @@ TEST_P(Turn, HandsOnAStrangerAndClosesItWhenTheAllocationIsLost) {
   pass(4min + 40s);
   EXPECT_EQ(wire->sent.size(), GetParam() ? 1u : 7u);
   EXPECT_THAT(events->seen, ElementsAre("knock", "closed " + std::to_string(ETIMEDOUT)));
+  EXPECT_EQ(events->timed, GetParam() ? 0 : 1);
   EXPECT_FALSE(stranger->send("late"));
 }
 

@@ -415,10 +415,15 @@ TEST_F(ProtocolStack, ASilentConnectionIsClosedWhenALaterOneComes) {
   socket().comeIn("10.0.0.3");
   EXPECT_FALSE(silent->closed);
   clock->advance(1s);
+  const auto late = peer("scip:late");
+  const auto speaksAtLast =
+      ZarLogConsumerConstruct("warning", [&](const auto&) { silent->packet(packet(request(1), "scip:late")); });
   socket().comeIn("10.0.0.4");
   EXPECT_TRUE(silent->closed);
   EXPECT_FALSE(speaking->closed);
   EXPECT_EQ(logged("No data received on connection from 10.0.0.1:40000. Closing."), 1);
+  send(late);
+  EXPECT_EQ(socket().made.size(), 1u) << "the closed connection doesn't count as a way to its peer";
 }
 
 TEST_F(ProtocolStack, StrangersDontKeepTheOthersOut) {

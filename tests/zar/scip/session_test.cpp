@@ -372,21 +372,26 @@ TEST(ScipSubscription, GetsItsNotificationsUntilItEnds) {
 }
 
 TEST(ScipSession, EndsAfterTheAnswersToConferenceControl) {
-  Bench bench;
-  ZarServiceSetConferenceListeners(*bench.service, {.join = [&](auto&&...) {
-    EXPECT_TRUE(ZarScipSessionSendTerminate(*bench.session));
-    EXPECT_TRUE(ZarScipSessionSendTerminate(*bench.session)) << "or whoever is refused stops it without a word";
-    return ZarCmcpResult::UnknownConference;
-  }});
-  bench.play(kActive);
-  bench.play("");
-  bench.command(
-      R"(<genCmd protocol="CMCP"><cnt><packet srcUri="scip:peer;tag=2" dstUri="scip:me;tag=1" version="2">)"
-      R"(<request transactionId="1"><commands version="5"><from/><command><dialogId><local>5</local></dialogId>)"
-      "<cJoin><c>room</c></cJoin></command></commands></request></packet></cnt></genCmd>");
-  bench.collect();
-  EXPECT_EQ(bench.story, ">genericCommand >Terminate");
-  EXPECT_EQ(bench.play("200 200"), "completed");
+  for (const bool canSend : {true, false}) {
+    Bench bench;
+    ZarServiceSetConferenceListeners(*bench.service, {.join = [&](auto&&...) {
+      EXPECT_TRUE(ZarScipSessionSendTerminate(*bench.session));
+      EXPECT_TRUE(ZarScipSessionSendTerminate(*bench.session)) << "or whoever is refused stops it without a word";
+      if (!canSend) ZarServiceStop(*bench.service);
+      return ZarCmcpResult::UnknownConference;
+    }});
+    bench.play(kActive);
+    bench.play("");
+    bench.command(
+        R"(<genCmd protocol="CMCP"><cnt><packet srcUri="scip:peer;tag=2" dstUri="scip:me;tag=1" version="2">)"
+        R"(<request transactionId="1"><commands version="5"><from/><command><dialogId><local>5</local></dialogId>)"
+        "<cJoin><c>room</c></cJoin></command></commands></request></packet></cnt></genCmd>");
+    bench.collect();
+    EXPECT_EQ(bench.story, canSend ? ">genericCommand >Terminate" : "completed");
+    if (canSend) {
+      EXPECT_EQ(bench.play("200 200"), "completed");
+    }
+  }
 }
 
 TEST(ScipSession, SpeaksTheseTexts) {

@@ -75,9 +75,9 @@ TEST(Srtp, KeepsTheStreamsThatAreAliveAmongEverNewOnes) {
   Pair pair, forger;
   const ZarBytes ofLiving = pair.seal(0, 1), ofSilent = pair.seal(0, 2);
   ASSERT_TRUE(pair.opens(ofLiving) && pair.opens(ofSilent));
-  for (std::uint32_t ssrc = 3; ssrc < 1100; ++ssrc) ASSERT_FALSE(pair.opens(forger.seal(0, ssrc)));
+  for (std::uint32_t ssrc = 3; ssrc < 600; ++ssrc) ASSERT_FALSE(pair.opens(forger.seal(0, ssrc)));
   EXPECT_FALSE(pair.opens(ofSilent)) << "forged packets take no room";
-  for (std::uint32_t ssrc = 3; ssrc < 1100; ++ssrc)
+  for (std::uint32_t ssrc = 3; ssrc < 600; ++ssrc)
     ASSERT_TRUE(pair.opens(pair.seal(0, ssrc)) && pair.opens(pair.seal(ssrc, 1)));
   EXPECT_FALSE(pair.opens(ofLiving));
   EXPECT_TRUE(pair.opens(ofSilent)) << "its state has gone";
@@ -94,7 +94,7 @@ TEST(Srtp, ForgetsAmongEverNewOnesThatItSendsOnlyThoseThatHaveEndedForGood) {
   const ZarBytes ofLiving = report(1), ofReturning = report(2), ofEnded = report(3);
   for (const std::uint32_t ssrc : {2, 3}) ZarSrtpEndStream(*pair.sending, ssrc);
   EXPECT_NE(report(2), ofReturning);
-  for (std::uint32_t ssrc = 4; ssrc < 1100; ++ssrc) {
+  for (std::uint32_t ssrc = 4; ssrc < 600; ++ssrc) {
     pair.seal(0, ssrc);
     ZarSrtpEndStream(*pair.sending, ssrc);
   }

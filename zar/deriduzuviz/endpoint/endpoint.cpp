@@ -209,6 +209,10 @@ std::shared_ptr<DarodLocalRenderer> DarodEndpointGetDefaultRenderer_(DarodEndpoi
   return DarodDeviceAs<DarodLocalRenderer>(endpoint.selection.view);
 }
 
+std::uint32_t DarodEndpointGetViewCapacity_(DarodEndpoint& endpoint) {
+  return endpoint.read(&DarodEndpoint::view).remoteParticipants;
+}
+
 void DarodEndpointSetMode_(DarodEndpoint& endpoint, DarodEndpointMode mode) {
   std::unique_lock guard(endpoint.lock);
   endpoint.mode = mode;

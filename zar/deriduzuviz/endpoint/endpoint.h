@@ -211,6 +211,8 @@ void DarodEndpointSetPreviews_(DarodEndpoint& endpoint, const DarodPreviews& pre
 /// Makes, changes or, without an id, removes it. False when its renderer can't be made.
 bool DarodEndpointSetDefaultView_(DarodEndpoint& endpoint, const DarodEndpointView& view);
 std::shared_ptr<DarodLocalRenderer> DarodEndpointGetDefaultRenderer_(DarodEndpoint& endpoint);
+/// For how many remote participants the view was made.
+std::uint32_t DarodEndpointGetViewCapacity_(DarodEndpoint& endpoint);
 
 /// In the background the view shows nothing.
 enum class DarodEndpointMode { Default, Foreground, Background };

@@ -95,5 +95,5 @@ std::uint32_t DarodEndpointOnDisableVideoOnLowBw_(DarodEndpoint& endpoint, bool 
   ZAR_LOG(
       DeridUzuvizLog, Warning, "%s",
       started ? "Setting max remote videos to zero on low bw started" : "Resetting max remote videos on low bw ended");
-  return started ? 0 : endpoint.read(&DarodEndpoint::view).remoteParticipants;
+  return started ? 0 : DarodEndpointGetViewCapacity_(endpoint);
 }

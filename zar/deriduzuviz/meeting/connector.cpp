@@ -225,7 +225,7 @@ std::shared_ptr<VirezIzidizira> VirezIzidiziraConstruct(VirezIzidiziraSetup setu
                               .fileLogFilter = setup.logFileFilter.empty() ? kDefaultLogFilter : setup.logFileFilter,
                               .fileLogName = setup.logFileName,
                               .view = setup.view,
-                              .makeRenderer = rendererMaker(setup.clock)});
+                              .makeRenderer = setup.makeRenderer ? setup.makeRenderer : rendererMaker(setup.clock)});
   if (!connector->endpoint) return nullptr;
   ZAR_LOG(VirezIzidiziraLog, Info, "VirezIzidiziraConstruct viewId:%p participants:%u",
           reinterpret_cast<void*>(setup.view.id), setup.view.remoteParticipants);

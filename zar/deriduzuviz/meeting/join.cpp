@@ -108,13 +108,15 @@ void reconnect(Attempt& attempt, DarodReconnectEvent event) {
       break;
     case DarodReconnectAction::AcquireRoute:
       attempt.reconnectAlarm.clear();
-      ZAR_LOG(DeridUzuvizLog, Info, "Acquiring media route.");
       attempt.lastReason = numberInLog(ZarRoomMediaFailReason::ConnectionError);  // unless another is told
+      // The last attempt may have got so far, and then no further.
+      if (DarodRoomHasMediaRoute(*attempt.room)) return reconnect(attempt, DarodReconnectEvent::RouteAcquired);
+      ZAR_LOG(DeridUzuvizLog, Info, "Acquiring media route.");
       if (!DarodRoomAcquireMediaRoute(*attempt.room)) reconnect(attempt, DarodReconnectEvent::Lost);
       break;
     case DarodReconnectAction::EnableMedia:
       ZAR_LOG(DeridUzuvizLog, Info, "Media route acquired, will enable media.");
-      if (!DarodRoomEnableMedia(*attempt.room)) reconnect(attempt, DarodReconnectEvent::LostForGood);
+      if (!DarodRoomEnableMedia(*attempt.room)) reconnect(attempt, DarodReconnectEvent::Lost);
       break;
     case DarodReconnectAction::Reconnected:
       ZAR_LOG(DeridUzuvizLog, Info, "DarodReconnect media enabled, reconnect finished.");

@@ -16,9 +16,6 @@ namespace {
 using State = DarodRoomState;
 using Event = DarodRoomEvent;
 
-/// Those without a picture have a place in the selection, or none.
-constexpr std::uint32_t kWithAudioTiles = 2, kWithoutAudioTiles = 0;
-
 /// What a media session has while nobody limits it.
 constexpr std::uint32_t kUnlimitedBitRate = 100'000'000;
 
@@ -199,19 +196,14 @@ DarodRoom::DarodRoom(DarodRoomSetup setup)
       membership(std::move(setup.membership)),
       user(std::move(setup.user)),
       reportLocalParticipantOnJoined(setup.reportLocalParticipantOnJoined),
-      dynamicRenderer(DarodEndpointGetDefaultRenderer_(*endpoint)),
-      maxVideoSources(setup.maxVideoSources),
       attachments(DarodAttachmentsConstruct(true)),
       steps(std::move(setup.steps)),
       lowBwAlarm(clock, worker),
       statisticsAlarm(clock, worker),
       showAlarm(clock, worker),
+      maxVideoSources(setup.maxVideoSources),
       constrainedVideoSources(maxVideoSources) {
   static_cast<void>(listener.replace(std::move(setup.events)));
-}
-
-void DarodRoom::selectionChanged(const DarodSelectedDevices& selection) {
-  DarodAttachmentsSetSelection(*attachments, selection);
 }
 
 void DarodRoom::settingsChanged(const DarodConferenceSettings& changed) {
@@ -266,10 +258,7 @@ std::shared_ptr<DarodRoom> DarodRoomConstruct(DarodRoomSetup setup) {
   room->media = ZarRoomConstruct(room->user.core, room->membership, std::move(callbacks));
   if (!room->media) return nullptr;
 
-  const auto& view = room->dynamicRenderer;
-  if (view) DarodLocalRendererSetDynamicRoom(*view, room);
-  room->membership->setGhostMode(!view || DarodLocalRendererGetSettings(*view).showAudioTiles ? kWithAudioTiles
-                                                                                              : kWithoutAudioTiles);
+  DarodRoomSetDynamicLocalRenderer(*room, DarodEndpointGetDefaultRenderer_(*room->endpoint));
   trace(*room, "DarodRoomConstructFromId");
   return room;
 }
@@ -295,6 +284,8 @@ bool DarodRoomAcquireMediaRoute(DarodRoom& room) {
           static_cast<void*>(&room), room.membership->roomKey().c_str(), DarodRoomStateToString(room.state));
   return false;
 }
+
+bool DarodRoomHasMediaRoute(const DarodRoom& room) { return room.state == State::MediaRouteAcquired; }
 
 bool DarodRoomEnableMedia(DarodRoom& room) {
   return request(room, "DarodRoomEnableMedia", Event::EnableMedia,

@@ -125,6 +125,8 @@ bool DarodRoomCreate(DarodRoom& room, DarodRoomOrigin origin);
 
 bool DarodRoomEnter(DarodRoom& room, const std::optional<ZarSecretText>& pin);
 bool DarodRoomAcquireMediaRoute(DarodRoom& room);
+/// Whether it has a route by which no media have been enabled yet, so that only that is left to do.
+bool DarodRoomHasMediaRoute(const DarodRoom& room);
 bool DarodRoomEnableMedia(DarodRoom& room);
 bool DarodRoomDisableMedia(DarodRoom& room);
 bool DarodRoomLeave(DarodRoom& room);

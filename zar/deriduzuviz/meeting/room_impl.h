@@ -61,8 +61,6 @@ struct DarodRoom final : DarodConference, DarodVenue, std::enable_shared_from_th
   const std::shared_ptr<ZarRoomMembership> membership;
   const DarodRoomUser user;
   const bool reportLocalParticipantOnJoined;
-  const std::shared_ptr<DarodLocalRenderer> dynamicRenderer;  ///< null without a view
-  const std::uint32_t maxVideoSources;
   const std::shared_ptr<DarodAttachments> attachments;
   std::shared_ptr<ZarRoom> media;
   std::shared_ptr<DarodRemoteRenderer> remoteRenderer;
@@ -96,7 +94,8 @@ struct DarodRoom final : DarodConference, DarodVenue, std::enable_shared_from_th
   DarodRoomSlots<Participant> slots;
   DarodParticipants shownParticipants;
   std::vector<DarodParticipantGenerationStats> generationStats, selectedSourceStats;
-  std::uint32_t constrainedVideoSources, staticSources = 0;
+  std::shared_ptr<DarodLocalRenderer> dynamicRenderer;  ///< null without a view
+  std::uint32_t maxVideoSources, constrainedVideoSources, staticSources = 0;
   DarodRoomShowThrottle showThrottle{DarodRoomShowThrottle::Kind::WindowSize};
 };
 
@@ -108,6 +107,10 @@ void DarodRoomWireControl_(const std::shared_ptr<DarodRoom>& room, ZarRoomCallba
 DarodParticipants DarodRoomGetParticipants_(DarodRoom& room);
 /// The first whose id contains the service's text for the presenter; null when there is none.
 std::shared_ptr<DarodParticipant> DarodRoomFindPresenter_(DarodRoom& room);
+
+/// Shows those who are selected in this view from now on; null in none. False when it is the present one. Otherwise
+/// they are yet to be told to it, once it has its participants.
+bool DarodRoomSetDynamicLocalRenderer(DarodRoom& room, const std::shared_ptr<DarodLocalRenderer>& renderer);
 
 // On the worker.
 void DarodRoomApplyBitRates_(DarodRoom& room);

@@ -13,6 +13,8 @@ using Participant = DarodRoom::Participant;
 using Camera = std::shared_ptr<DarodRemoteCamera>;
 
 constexpr std::uint32_t kMaxAudioSources = 3;
+/// Those without a picture have a place in the selection, or none.
+constexpr std::uint32_t kWithAudioTiles = 2, kWithoutAudioTiles = 0;
 constexpr std::chrono::seconds kLowBwPeriod{1}, kShowPeriod{1};
 
 /// Null when none of them is shown through the slots.
@@ -60,9 +62,9 @@ void recomputeDynamicSources(DarodRoom& room, bool force) {
   const DarodParticipants before = std::exchange(room.shownParticipants, shown);
   if (!force && before == shown) return guard.unlock();
   room.report(room.participantListener, &DarodParticipantEvents::onDynamicParticipantChanged, room.slots.selected());
+  const auto renderer = room.dynamicRenderer;
   guard.unlock();
-  if (room.dynamicRenderer)
-    DarodLocalRendererSelectedParticipantsChanged(*room.dynamicRenderer, selected, shown, shownCameras);
+  if (renderer) DarodLocalRendererSelectedParticipantsChanged(*renderer, selected, shown, shownCameras);
 }
 
 /// Under the lock.
@@ -92,11 +94,11 @@ void onLoudestChanged(DarodRoom& room, const std::shared_ptr<ZarRemoteParticipan
   ZAR_LOG(DeridUzuvizLog, Info, "DarodRoomLoudestParticipantChangeCallback %p %s [%s], isAudioOnly=%s isStatic=%s",
           static_cast<void*>(&room), room.membership->roomKey().c_str(), DarodParticipantGetName(*participant).c_str(),
           cameras.empty() ? "true" : "false", shown ? "false" : "true");
-  {
-    const std::lock_guard guard(room.lock);
-    room.report(room.participantListener, &DarodParticipantEvents::onLoudestParticipantChanged, participant);
-  }
-  if (room.dynamicRenderer) DarodLocalRendererLoudestParticipantChanged(*room.dynamicRenderer, participant, shown);
+  std::unique_lock guard(room.lock);
+  room.report(room.participantListener, &DarodParticipantEvents::onLoudestParticipantChanged, participant);
+  const auto renderer = room.dynamicRenderer;
+  guard.unlock();
+  if (renderer) DarodLocalRendererLoudestParticipantChanged(*renderer, participant, shown);
 }
 
 void note(DarodParticipantGenerationStats& record, const ZarVideoSinkConfiguration& configuration) {
@@ -179,11 +181,20 @@ void onSinkConfigChanged(DarodRoom& room, const ZarVideoSinkConfiguration& confi
 }
 
 void limitSlots(DarodRoom& room) {
-  if (!room.dynamicRenderer || room.isLowBw) return;
   std::unique_lock guard(room.lock);
-  const std::uint32_t limit = room.constrainedVideoSources;
+  const std::uint32_t limit = room.isLowBw ? 0 : room.constrainedVideoSources;
+  const auto renderer = room.dynamicRenderer;
   guard.unlock();
-  DarodLocalRendererChangeSettings(*room.dynamicRenderer, [&](auto& settings) { settings.dynamicSlotCount = limit; });
+  if (renderer) DarodLocalRendererChangeSettings(*renderer, [&](auto& settings) { settings.dynamicSlotCount = limit; });
+}
+
+void limitVideoSources(DarodRoom& room) {
+  std::unique_lock guard(room.lock);
+  const std::uint32_t most = room.maxVideoSources;
+  guard.unlock();
+  ZarRoomSetSelectionLimit(*room.media, most);
+  ZarResourceManagerSetMaxSinkCount(*room.resourceManager(), most);
+  limitSlots(room);
 }
 
 void onSinkCountChanged(DarodRoom& room, std::uint32_t count) {
@@ -234,6 +245,18 @@ void onRemoteSourcesCounted(DarodRoom& room, std::size_t count) {
 
 }  // namespace
 
+void DarodRoom::selectionChanged(const DarodSelectedDevices& selection) {
+  std::shared_ptr<DarodLocalRenderer> view;
+  for (const auto& selected : selection)
+    if (auto renderer = DarodDeviceAs<DarodLocalRenderer>(selected.device)) view = std::move(renderer);
+  // In this order: a view asks for pictures as soon as it has sources, and can only tell of participants that it has.
+  const bool isOther = !isClosed() && DarodRoomSetDynamicLocalRenderer(*this, view);
+  DarodAttachmentsSetSelection(*attachments, selection);
+  if (!isOther) return;
+  const ZarNotifier::Lock guard(outbox, lock);
+  inOrder(*this, [](DarodRoom& self) { recomputeDynamicSources(self, true); });
+}
+
 void DarodRoom::updateStaticSourceCount(bool increment) {
   const std::lock_guard guard(lock);
   if (increment) {
@@ -251,7 +274,7 @@ void DarodRoom::updateDynamicSources() {
 void DarodRoom::showSlotWithoutParameters(std::uint32_t slot) {
   ZAR_LOG(DeridUzuvizLog, Info, "ZarRoomShowSelected with no parameter for gen %u", slot);
   const ZarNotifier::Lock guard(outbox, lock);
-  askForSlot(*this, {slot, true});
+  if (showThrottle.admits(slot, std::nullopt)) askForSlot(*this, {slot, true});
 }
 
 void DarodRoom::hideSlot(std::uint32_t slot) {
@@ -276,15 +299,46 @@ void DarodRoomWireVideo_(const std::shared_ptr<DarodRoom>& room, ZarRoomCallback
   callbacks.resources.sinkCount = DarodOnWorker(room, onSinkCountChanged);
 }
 
+bool DarodRoomSetDynamicLocalRenderer(DarodRoom& room, const std::shared_ptr<DarodLocalRenderer>& renderer) {
+  if (room.state <= DarodRoomState::Created) {
+    const bool hasTiles = !renderer || DarodLocalRendererGetSettings(*renderer).showAudioTiles;
+    room.membership->setGhostMode(hasTiles ? kWithAudioTiles : kWithoutAudioTiles);
+  }
+  const std::uint32_t capacity = DarodEndpointGetViewCapacity_(*room.endpoint);
+  std::unique_lock guard(room.lock);
+  if (room.dynamicRenderer == renderer) return false;
+  const auto before = std::exchange(room.dynamicRenderer, renderer);
+  const auto slots = static_cast<std::uint32_t>(room.shownParticipants.size());
+  if (renderer) {
+    // The resource manager tells only of changes, so what it has set stays.
+    const bool isConstrained = room.constrainedVideoSources < room.maxVideoSources;
+    room.constrainedVideoSources = isConstrained ? std::min(room.constrainedVideoSources, capacity) : capacity;
+    room.maxVideoSources = capacity;
+  }
+  guard.unlock();
+  ZAR_LOG(DeridUzuvizLog, Info, "DarodRoomSetDynamicLocalRenderer %p %s to %s", static_cast<void*>(&room),
+          room.membership->roomKey().c_str(), renderer ? DarodLocalRendererGetId(*renderer).c_str() : "NULL");
+  if (before) {
+    // It gives up its slots now, for later they may be those of the next view.
+    for (std::uint32_t slot = 0; slot < slots; ++slot)
+      DarodLocalRendererImplProcessDynamicChange(*before, slot, 0, 0, std::chrono::nanoseconds::max(), false);
+    DarodLocalRendererSetDynamicRoom(*before, {});
+  }
+  if (!renderer) return true;
+  DarodLocalRendererSetDynamicRoom(*renderer, room.weak_from_this());
+  DarodOnWorker(room.shared_from_this(), [](DarodRoom& self) {
+    if (self.state == DarodRoomState::MediaEnabled) limitVideoSources(self);  // else it is done then
+  })();
+  return true;
+}
+
 void DarodRoomApplySourceLimits_(DarodRoom& room) {
   {
     const std::lock_guard guard(room.lock);
     room.showThrottle = DarodRoomShowThrottle(room.showThrottle.kind());  // media that was made again knows no request
   }
   limitAudioSources(room);
-  ZarRoomSetSelectionLimit(*room.media, room.maxVideoSources);
-  ZarResourceManagerSetMaxSinkCount(*room.resourceManager(), room.maxVideoSources);
-  limitSlots(room);
+  limitVideoSources(room);
 }
 
 void DarodRoomSetShowThrottle_(DarodRoom& room, DarodRoomShowThrottle::Kind kind) {

@@ -15,6 +15,8 @@ struct VirezIzidiziraSetup {
   /// For what happens in each room; without it that is only logged.
   std::optional<DarodRoomEvents> roomEvents{};
   DarodAccountEvents accountEvents{};
+  /// Absent: a view's renderer has a window.
+  std::function<std::shared_ptr<DarodLocalRenderer>(const DarodEndpointView&)> makeRenderer{};
 };
 
 std::shared_ptr<VirezIzidizira> VirezIzidiziraConstruct(VirezIzidiziraSetup setup);

@@ -169,6 +169,7 @@ std::vector<ZarLocalAddress> DarodTransportGetMediaAddresses(const DarodTranspor
   };
 
   std::ranges::stable_sort(interfaces, {}, rankOf);
+  for (const ZarNetworkInterface& interface : interfaces) ranged.interfaces.push_back(interface.address);
   for (const ZarNetworkInterface& interface : interfaces) {
     ZAR_LOG(DeridUzuvizLog, Info, "Interface %s addr: [%s]:0", interface.name.c_str(), interface.address.c_str());
     if (options.udp) add(transport.udp, interface.address);

@@ -42,15 +42,16 @@ ZarShowRequest DarodRoomShowRequestOf(const ZarVideoSinkConfiguration& configura
   return request;
 }
 
-bool DarodRoomShowThrottle::admits(std::uint32_t slot, const ZarShowRequest& request) {
-  const auto [earlier, isFirst] = sent_.try_emplace(slot, request);
-  if (isFirst || kind_ == Kind::None) return true;
+bool DarodRoomShowThrottle::admits(std::uint32_t slot, const std::optional<ZarShowRequest>& request) {
+  if (kind_ == Kind::None || (kind_ == Kind::WindowSize && !request)) return true;
+  const auto [earlier, isFirst] = sent_.try_emplace(slot, request.value_or(ZarShowRequest{}));
+  if (isFirst) return true;
   if (kind_ == Kind::Timed) {
     waiting_.insert_or_assign(slot, request);
     return false;
   }
-  if (isAlike(earlier->second, request)) return false;
-  earlier->second = request;
+  if (isAlike(earlier->second, *request)) return false;
+  earlier->second = *request;
   return true;
 }
 

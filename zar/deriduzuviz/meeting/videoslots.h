@@ -58,16 +58,17 @@ class DarodRoomShowThrottle {
 
   explicit DarodRoomShowThrottle(Kind kind) : kind_(kind) {}
 
-  /// Whether it goes out now.
-  bool admits(std::uint32_t slot, const ZarShowRequest& request);
+  /// Whether it goes out now. One without parameters has no size to compare.
+  bool admits(std::uint32_t slot, const std::optional<ZarShowRequest>& request);
   /// The next one for this slot goes out in any case.
   void forget(std::uint32_t slot);
   /// By slot: those that were kept back and are to go out.
-  std::map<std::uint32_t, ZarShowRequest> takeWaiting() { return std::exchange(waiting_, {}); }
+  std::map<std::uint32_t, std::optional<ZarShowRequest>> takeWaiting() { return std::exchange(waiting_, {}); }
 
   Kind kind() const { return kind_; }
 
  private:
   Kind kind_;
-  std::map<std::uint32_t, ZarShowRequest> sent_, waiting_;
+  std::map<std::uint32_t, ZarShowRequest> sent_;
+  std::map<std::uint32_t, std::optional<ZarShowRequest>> waiting_;
 };

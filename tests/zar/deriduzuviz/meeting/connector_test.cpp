@@ -325,6 +325,19 @@ TEST_F(ReconnectionTest, ASuccessIsSilentAndABootIsFinal) {
   EXPECT_EQ(warnings->lines("Failed to start reconnect, media disable reason 3 ").size(), 1u);
 }
 
+TEST_F(ReconnectionTest, ARefusedEnablingIsTriedAgainByTheSameRouteWhileThatStands) {
+  script->set("startMedia", Reaction::Refuse);
+  expectAttemptAfter(5s);
+  expectAttemptAfter(10s);
+  EXPECT_EQ(script->requests.count("getReflector"), 2);
+  ASSERT_TRUE(script->room());
+  script->room()->mediaEnableFailed(ZarRoomMediaFailReason::NoResponse);
+  script->set("startMedia", Reaction::Succeed);
+  expectAttemptAfter(20s);
+  EXPECT_EQ(script->requests.count("getReflector"), 3);
+  EXPECT_THAT(told.lines(), ElementsAre("connected"));
+}
+
 TEST_F(ReconnectionTest, ItsOptionsHoldAtOnce) {
   settle();
   ASSERT_TRUE(VirezIzidiziraSetAdvancedOptions(*connector, R"({"maxReconnectAttempts":1})"));

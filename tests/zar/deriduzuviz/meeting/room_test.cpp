@@ -1,5 +1,6 @@
 // What a room makes of its meeting: people, devices, moderation and modes.
 #include <random>
+#include <set>
 
 #include "platform/synthetic/video.h"
 #include "tests/kit/recordingreceiver.h"
@@ -206,11 +207,11 @@ TEST_F(RoomTest, AModeratorMutesAndUnmutesTheSound) {
 TEST_F(RoomTest, ASlotIsAskedForAgainOnlyAtAnotherSizeOrAfterItWasHidden) {
   join();
   const auto manager = room().resourceManager();
-  const auto wish = [&](std::uint32_t height) {
+  const auto wish = [&](std::uint32_t height, std::chrono::seconds pause = 1s) {
     ZarResourceManagerUpdateVideoSinkConstraints(
         *manager, {.sink = {.number = 0}, .maxWidth = height * 16 / 9, .maxHeight = height, .minFrameInterval = 33ms});
     ZarResourceManagerProcessVideoSinkConstraintsAfterRenderingUpdate(*manager);
-    advance(1s);
+    advance(pause);
   };
   for (const std::uint32_t height : {360, 270, 180}) wish(height);
   room().hideSlot(0);
@@ -221,15 +222,54 @@ TEST_F(RoomTest, ASlotIsAskedForAgainOnlyAtAnotherSizeOrAfterItWasHidden) {
   advance(5s);
   wish(226);
   EXPECT_THAT(script->requests.lines("slot"),
-              ElementsAre("slot 0 at 360", "slot 0 at 180", "slot 0", "slot 0 at 225", "slot 0 at 226"));
+              ElementsAre("slot 0 at 360", "slot 0 at 180", "slot 0 off", "slot 0 at 225", "slot 0 at 226"));
 
   room().worker->post([&] { DarodRoomSetShowThrottle_(room(), DarodRoomShowThrottle::Kind::Timed); });
   settle();
   const auto before = script->requests.lines("slot").size();
   for (const std::uint32_t height : {360, 359, 358}) wish(height);
+  wish(357, 0s);
+  room().showSlotWithoutParameters(0);
+  advance(1s);
   auto timed = script->requests.lines("slot");
   timed.erase(timed.begin(), timed.begin() + static_cast<std::ptrdiff_t>(before));
-  EXPECT_THAT(timed, ElementsAre("slot 0 at 360", "slot 0 at 359", "slot 0 at 358"));
+  EXPECT_THAT(timed, ElementsAre("slot 0 at 360", "slot 0 at 359", "slot 0 at 358", "slot 0"));
+}
+
+TEST_F(RoomTest, AViewMayComeDuringTheMeetingAndGiveWayToAnother) {
+  setup.makeRenderer = [this](const DarodEndpointView& view) {
+    const std::string name = "view " + std::to_string(view.id);
+    return DarodLocalRendererConstructVirtual(name, name,
+                                              {.onSelectedParticipants = [this, name](const auto& who, auto&) {
+                                                std::string line = name;
+                                                for (const auto& one : who) line += ' ' + DarodParticipantGetId(*one);
+                                                people.note(line);
+                                              }});
+  };
+  join();
+  for (const char* id : {"A", "B"}) comes(id, {}, true);
+  script->room()->selectedParticipantsChanged({"A", "B"});
+  settle();
+  const auto slotsInUse = [&] {
+    settle();
+    std::set<char> slots;
+    for (const std::string& line : script->requests.lines("slot")) {
+      slots.insert(line[5]);
+      if (line.ends_with("off")) slots.erase(line[5]);
+    }
+    return slots.size();
+  };
+  const auto setView = [&](std::uintptr_t id, std::uint32_t places) {
+    ASSERT_TRUE(DarodEndpointSetDefaultView_(*connector->core->endpoint, {.id = id, .remoteParticipants = places}));
+  };
+  setView(1, 1);
+  ASSERT_TRUE(people.gets("view 1 A"));
+  EXPECT_EQ(slotsInUse(), 1u);
+  setView(2, 2);
+  ASSERT_TRUE(people.gets("view 2 A B"));
+  EXPECT_EQ(slotsInUse(), 2u);
+  setView(0, 0);
+  EXPECT_EQ(slotsInUse(), 0u);
 }
 
 TEST_F(RoomTest, ASoftMuteThatIsLiftedDuringAReconnectionIsOver) {

@@ -196,6 +196,9 @@ TEST(ShowTest, TheThrottleSendsWhatMatters) {
   }
   EXPECT_THAT(timed.takeWaiting(), ElementsAre(testing::Pair(0u, at(3))));
   EXPECT_FALSE(timed.admits(0, at(4)));
+  EXPECT_FALSE(timed.admits(0, std::nullopt));
+  EXPECT_THAT(timed.takeWaiting(), ElementsAre(testing::Pair(0u, std::nullopt)));
+  EXPECT_FALSE(timed.admits(0, at(4)));
   timed.forget(0);
   EXPECT_TRUE(timed.takeWaiting().empty());
   EXPECT_TRUE(timed.admits(0, at(4)));
@@ -307,6 +310,7 @@ TEST(MediaConnectionsTest, AddressesFollowTheOptionsAndTheRoute) {
              {{"t", Type::Tunneled, "127.0.0.4"}, {"w", Type::WiFi, "127.0.0.3"}, {"e", Type::Wired, "127.0.0.2"}})) {
       names.push_back(local.address.transport->name() + local.address.host);
       EXPECT_EQ(std::pair(local.firstPort, local.lastPort), (std::pair<std::uint16_t, std::uint16_t>(6000, 6010)));
+      EXPECT_THAT(local.interfaces, ElementsAre("127.0.0.2", "127.0.0.3", "127.0.0.4"));
     }
     return names;
   };

@@ -66,7 +66,8 @@ class Membership final : public ScriptedMembership {
     return note("show " + id + heightOf(request));
   }
   bool showSelected(const std::vector<ZarGenerationRequest>& slots, bool) override {
-    return note("slot " + std::to_string(slots.at(0).generation) + heightOf(slots[0].request));
+    return note("slot " + std::to_string(slots.at(0).generation) +
+                (slots[0].show ? heightOf(slots[0].request) : " off"));
   }
   bool sendAppMessage(const std::string&, const std::string& text) override { return note("app " + text); }
   bool setMaxAudioSources(std::uint32_t count) override { return note("audio " + std::to_string(count)); }
