@@ -78,13 +78,21 @@ std::vector<fs::path> regularFiles(const fs::path& folder, Test test) {
   return found;
 }
 
-void removeLogFile(const fs::path& dated) {
+/// With what was put aside of it; failures are ignored.
+void forWholeLog(const fs::path& dated, void (*act)(const fs::path&, std::error_code&)) {
   std::error_code ignored;
-  fs::remove(dated, ignored);
+  act(dated, ignored);
   const std::string stem = dated.stem();
   for (const auto& rotated :
        regularFiles(dated.parent_path(), [&](std::string_view name) { return isRotatedName(name, stem); }))
-    fs::remove(rotated, ignored);
+    act(rotated, ignored);
+}
+
+void removeFile(const fs::path& file, std::error_code& failure) { fs::remove(file, failure); }
+
+void hideFile(const fs::path& file, std::error_code& failure) {
+  using enum fs::perm_options;
+  fs::permissions(file, fs::perms::group_all | fs::perms::others_all, remove | nofollow, failure);
 }
 
 std::string dateAndTime() {
@@ -110,16 +118,17 @@ fs::path makeLogFile(const fs::path& folder, const std::string& baseName, unsign
   auto dated = regularFiles(folder, [&](std::string_view name) { return isDatedName(name, baseName); });
   std::sort(dated.begin(), dated.end());
   const std::size_t mayStay = std::max(keepCount, 1u) - 1;
-  if (dated.size() > mayStay) {
-    const auto firstToStay = dated.end() - static_cast<std::ptrdiff_t>(mayStay);
-    std::for_each(dated.begin(), firstToStay, removeLogFile);
-  }
+  const std::size_t tooMany = dated.size() - std::min(dated.size(), mayStay);
+  for (std::size_t i = 0; i < dated.size(); ++i)
+    forWholeLog(dated[i], i < tooMany ? removeFile : hideFile);  // earlier versions let everybody read them
 
-  for (const auto end = std::chrono::steady_clock::now() + kTimeToFindAName;;) {
-    const fs::path path = folder / (baseName + dateAndTime() + ".log");
+  const auto end = std::chrono::steady_clock::now() + kTimeToFindAName;
+  for (fs::path path, taken;; std::this_thread::sleep_for(std::chrono::milliseconds(20))) {
+    path = folder / (baseName + dateAndTime() + ".log");
+    if (path == taken) continue;  // it is free for a moment whenever its owner rotates
     if (makeFile(path)) return path;
     if (errno != EEXIST || std::chrono::steady_clock::now() > end) throw failure(path);
-    std::this_thread::sleep_for(std::chrono::milliseconds(20));
+    taken = path;
   }
 }
 
@@ -192,7 +201,7 @@ void ConferenceLogger::setThreshold(int channel, int threshold) noexcept {
 bool ConferenceLogger::setup(const char* folder, const char* baseName, unsigned keepCount, unsigned maxFileSize,
                              unsigned maxRotatedFiles) noexcept try {
   std::lock_guard setupLock(setupMutex);
-  if (logger) return false;
+  if (const std::lock_guard lock(logMutex); logger) return false;
   const fs::path path = makeLogFile(folder, baseName, keepCount);
   spdlog::file_event_handlers events;
   events.before_open = [](const fs::path& next) {

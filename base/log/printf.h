@@ -36,8 +36,9 @@ inline void appendMessage(std::string& entry, std::string_view message) {
     if (message.empty()) return;
     if (message[0] == '\n' || message.starts_with("\r\n")) {
       const auto lineEnd = message.find('\n') + 1;
-      entry.append(message, 0, lineEnd) += '\t';
+      entry.append(message, 0, lineEnd);
       message.remove_prefix(lineEnd);
+      if (!message.empty()) entry += '\t';
     } else {
       const bool isWide = message[0] == '\xc2';
       const int next = message.size() > 1 ? static_cast<unsigned char>(message[1]) : 0;

@@ -94,7 +94,7 @@ TEST_F(Log, WritesNumbersAlikeInEveryLocale) {
 TEST_F(Log, MessagesCannotPoseAsOtherLines) {
   const std::pair<const char*, const char*> cases[] = {
       {"Ada\n2026 FATAL", "Ada\n\t2026 FATAL"},
-      {"one\r\n\ntwo\n", "one\r\n\t\n\ttwo\n\t"},
+      {"one\r\n\ntwo\n", "one\r\n\t\n\ttwo\n"},
       {"\rover\x1b[2J\x7f\u0085\u009b", "?over?[2J???"},
       {"tab\tcaf\u00e9 \u00a0", "tab\tcaf\u00e9 \u00a0"},
   };
@@ -113,6 +113,10 @@ TEST_F(Log, InASharedFolderItIsPrivateAndLeadsNowhereElse) {
     std::strftime(name, sizeof name, "KtLite_%Y%m%d_%H%M%S.log", std::localtime(&second));
     fs::create_symlink(folder / "victim", folder / name);
   }
+  for (const char* old : {"KtLite_20240101_000000.log", "KtLite_20240101_000000.1.log"}) {
+    test::writeFile(folder / old, "");
+    fs::permissions(folder / old, fs::perms(0644));
+  }
   for (const unsigned files : {0, 2}) {
     ASSERT_TRUE(setup("KtLite_", 9, 1000, files));
     for (int i = 0; i < 30; ++i) KT_LOG(logLevel::Info, "line %d", i);
@@ -125,16 +129,21 @@ TEST_F(Log, InASharedFolderItIsPrivateAndLeadsNowhereElse) {
     EXPECT_EQ(entry.status().permissions(), fs::perms::owner_read | fs::perms::owner_write) << entry.path();
     ++logs;
   }
-  EXPECT_EQ(logs, 4);
+  EXPECT_EQ(logs, 6);
 }
 
 TEST_F(Log, EndsWhenItsNextFileCannotBeOpened) {
   const fs::path place = folder / "logs";
   fs::create_directory(place);
   ASSERT_TRUE(ConferenceLogger::setup(place.c_str(), "KtLite_", 1, 2000, 1));
+  const auto write = [](int length) { KT_LOG(logLevel::Info, "%s", std::string(length, 'x').c_str()); };
   fs::rename(place, folder / "moved");
+  for (const int length : {1, 1900, 1}) write(length);
+  EXPECT_TRUE(fs::is_directory(place)) << "a folder that has gone comes back";
+
+  fs::remove_all(place);
   test::writeFile(place, "in the way");
-  for (const int length : {1, 1900, 1}) KT_LOG(logLevel::Info, "%s", std::string(length, 'x').c_str());
+  for (const int length : {1900, 1}) write(length);
   EXPECT_EQ(test::readFile(place), "in the way");
 }
 
@@ -171,11 +180,16 @@ TEST_F(Log, SetUpKeepsTheNewestFilesOfItsOwnName) {
 }
 
 TEST_F(Log, ASecondSetUpWithinTheSameSecondOpensAFileOfItsOwn) {
-  for (int i = 0; i < 2; ++i) {
-    ASSERT_TRUE(setup());
-    KT_LOG(logLevel::Info, "run %d", i);
-    ConferenceLogger::shutdown();
-  }
+  ASSERT_TRUE(setup());
+  ConferenceLogger::shutdown();
+  const fs::path first = *fs::directory_iterator(folder.path());
+  std::thread rotation([&] {  // as when that is still another process's
+    std::this_thread::sleep_for(std::chrono::milliseconds(300));
+    fs::rename(first, folder / "aside");
+  });
+  EXPECT_TRUE(setup());
+  rotation.join();
+  EXPECT_FALSE(fs::exists(first));
   EXPECT_EQ(names(folder.path()).size(), 2u);
 }
 

@@ -27,8 +27,11 @@ std::vector<std::string> report(const SettingsStore& settings) {
 }
 
 TEST(EnvironmentInfo, ReportsTheMachineAndItsSettings) {
-  const test::ScratchFolder folder;
-  test::writeFile(folder / "settings",
+  const test::ScratchFolder home;
+  unsetenv("XDG_CONFIG_HOME");
+  ASSERT_EQ(setenv("HOME", home.path().c_str(), 1), 0);
+  std::filesystem::create_directories(home / ".config/ktlite");
+  test::writeFile(home / ".config/ktlite/settings",
                   "MigrateProxy = 1\n"  // in no section
                   "[Internet Settings]\r\n"
                   "ProxyEnable = 1 \n"
@@ -38,7 +41,7 @@ TEST(EnvironmentInfo, ReportsTheMachineAndItsSettings) {
                   "[Internet Settings/Connections]\n"
                   "DefaultConnectionSettings = hex: 46 00 00 00 00 00 00 00 09\n"
                   "SavedLegacySettings = hex: 46 00 00 00 00 00 00 00\n");  // a byte short
-  const auto texts = report(SettingsStore(folder / "settings"));
+  const auto texts = report(SettingsStore::ofUser());
 
   const char* const shapes[] = {R"(OS Version : \d+\.\d+\.\d+)",
                                 "SP Version : 0\\.0",

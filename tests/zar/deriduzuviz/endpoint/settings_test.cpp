@@ -340,10 +340,11 @@ TEST(Logs, WithoutANameLieInTheUsersOwnFolderAndNeverPreventTheStart) {
   EXPECT_THAT(readFile(file), testing::AllOf(Not(HasSubstr("second\n")), HasSubstr("third\n")));
   EXPECT_THAT(readFile(older), HasSubstr("second\n"));
 
-  // As when another user has made it.
+  // Whoever runs this with more rights is led nowhere else.
   std::filesystem::remove(file);
-  std::filesystem::create_directory(file);
+  std::filesystem::create_symlink(home / "victim", file);
   write("nowhere");
+  EXPECT_FALSE(std::filesystem::exists(home / "victim"));
   unsetenv("XDG_STATE_HOME");
 }
 
