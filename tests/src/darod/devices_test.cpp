@@ -113,9 +113,9 @@ TEST_F(DevicesTest, MutingTwiceIsNoFailure) {
   EXPECT_TRUE(adapter->changeIsLocalSpeakerMuted(true));
   EXPECT_TRUE(adapter->changeIsLocalSpeakerMuted(false));
   EXPECT_TRUE(adapter->changeIsLocalSpeakerMuted(false));
-  // There is no microphone to unmute.
-  EXPECT_FALSE(adapter->changeIsLocalMicrophoneMuted(false));
-  EXPECT_TRUE(events.gets("error 3"));
+  // There is no microphone to unmute, or to mute.
+  for (const bool isMuted : {false, true, false}) EXPECT_FALSE(adapter->changeIsLocalMicrophoneMuted(isMuted));
+  EXPECT_TRUE(events.gets("error 3", 2) && events.gets("error 2"));
   // The stack has kept the choice all the same, and has it already when one comes.
   note("microphone", adapter->rxLocalMicrophoneSelected());
   conference.plugIn(Kind::Microphone, "microphone-2", "second");
@@ -124,7 +124,7 @@ TEST_F(DevicesTest, MutingTwiceIsNoFailure) {
   conference.refuse("VirezIzidiziraSetCameraPrivacy");
   EXPECT_FALSE(adapter->changeIsLocalCameraMuted(true));
   EXPECT_TRUE(events.gets("error 0"));
-  EXPECT_EQ(events.count("error 2") + events.count("error 4") + events.count("error 5"), 0);
+  EXPECT_EQ(events.count("error 2") + events.count("error 4") + events.count("error 5"), 1);
 }
 
 TEST_F(DevicesTest, NoMeetingLeavesMicrophoneAndSpeakerOpen) {

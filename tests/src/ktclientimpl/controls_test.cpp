@@ -622,6 +622,16 @@ TEST_F(ControlsTest, TheLateEndOfOneShareDoesNotDenyTheNext) {
   client->shareSysDesktop("monitor-1", false);
   ASSERT_TRUE(waitFor([&] { return messagesWith("StartDesktopSharing").size() == 2; }));
   EXPECT_TRUE(waitFor([&] { return sharingEvents().back() == "sharing 1 false"; }));
+
+  sink->clear();
+  constexpr int kTimes = 20;
+  for (int i = 0; i < kTimes; ++i) {  // faster than the stack reports them
+    client->stopSharing();
+    client->shareImageData(4, 2);
+  }
+  ASSERT_TRUE(rxcpp::schedulers::event_loop::wait_until_idle());
+  EXPECT_EQ(sharingEvents().back(), "sharing 2 true");
+  EXPECT_LE(std::ranges::count(sharingEvents(), "sharing 2 true"), kTimes) << "a running one was told to have ended";
 }
 
 }  // namespace

@@ -344,6 +344,7 @@ TEST_F(VideoSubscriberTest, ShowsAnOwnWindowThatWasSharedBeforeTheMeetingButNoDe
   leave();
   enter("alice");
   share("alice");
+  setLive("LocalWindowShare", true);
   adapter->selectMonitor("left");
   settle();
   join();
@@ -351,7 +352,14 @@ TEST_F(VideoSubscriberTest, ShowsAnOwnWindowThatWasSharedBeforeTheMeetingButNoDe
   adapter->selectMonitor("");
   leave();
 
-  setLive("LocalWindowShare", true);
+  adapter->selectWindow("editor");
+  settle();
+  adapter->selectWindow("");
+  settle();
+  join();
+  EXPECT_THAT(tiles(), ElementsAre("alice", "alice shares")) << "it has ended by then";
+  leave();
+
   adapter->selectWindow("editor");
   settle();
   join();
@@ -471,6 +479,12 @@ TEST_F(VideoSubscriberTest, GoesOnAfterALayoutPolicyThatFails) {
   subscriber->setLayoutPolicy(policy);
   enterAll({"alice", "bob"});
   const auto before = rectOf("bob");
+  policy->failing = {"places"};
+  for (const auto& area : {KtLayoutRect_tag{0, 0, 800, 900}, kArea}) {  // there and back again
+    subscriber->setLayoutArea(area);
+    settle();
+    EXPECT_EQ(rectOf("bob"), before);
+  }
   for (int i = 0; i < 2; ++i) {
     policy->failing = {"mode", "places"};
     subscriber->setLayoutPolicy(policy);

@@ -576,6 +576,16 @@ TEST_F(Steering, AZoomEndsOnceNobodyMaySteer) {
     EXPECT_EQ(sender->last.get().size(), (Size{1280, 720})) << &end - endings;
     EXPECT_EQ(sender->largest(), (Size{1280, 720})) << &end - endings;
   }
+
+  DarodLocalCameraAllowRemoteCameraControl(*camera, true);
+  DarodLocalCameraShowCameraControl(*camera, true);
+  command(ZarXmppFeccSet{"zoom", 0.5});
+  DarodLocalCameraAllowRemoteCameraControl(*camera, false);
+  deliver(1, *sender);
+  EXPECT_EQ(sender->last.get().size(), (Size{800, 450})) << "its own user still can";
+  DarodLocalCameraShowCameraControl(*camera, false);
+  deliver(1, *sender);
+  EXPECT_EQ(sender->last.get().size(), (Size{1280, 720}));
 }
 
 }  // namespace
