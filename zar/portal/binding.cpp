@@ -61,8 +61,11 @@ void onBindResult(Locked& s, bool isBound) {
   changeState(s, Event::Bound, ZarPortalConnectivity::Connected);
   if (s->phase == LoginPhase::Linking) {
     s->phase = LoginPhase::Finishing;
-    duringSignIn(s, completeLogin);
-  } else if (std::exchange(s->user.resendsEndpointDetails, false)) {
+    return duringSignIn(s, completeLogin);
+  }
+  // A conference that ended while the manager couldn't be reached still has this endpoint on its list.
+  if (s->state == State::Active) announce(s);
+  if (std::exchange(s->user.resendsEndpointDetails, false)) {
     ZAR_PORTAL_LOG(Info, "Previous attempt to SetEndpoint details had failed so resending after successful bind.");
     postFollowUp(s, setEndpointDetails());
   }

@@ -296,11 +296,13 @@ void forgetRouter(Locked& s) {
 void leave(Locked& s) {
   ZAR_PORTAL_LOG(Info, "Leave conference call requested in state = %d", static_cast<int>(s->state));
   if (s->state == State::CallAccepted) s->call.isRinging = false;
-  if (changeState(s, Event::Left)) {
-    forgetRouter(s);
-    announce(s);
-  }
-  if (std::exchange(s->link.restartsAfterCall, false)) restartLink(s, RestartReason::NoCommunication);
+  changeState(s, Event::Left);
+  // Also in a state that has nothing to leave: the manager may have just been told that we join.
+  forgetRouter(s);
+  announce(s);
+  // Without a network it would only fail to find the manager; the next network brings it about.
+  if (!s->network.addresses.empty() && std::exchange(s->link.restartsAfterCall, false))
+    restartLink(s, RestartReason::NoCommunication);
 }
 
 }  // namespace portalsession

@@ -5,6 +5,8 @@
 #include "tests/kit/faketransport.h"
 #include "tests/kit/manualclock.h"
 #include "tests/kit/recordingreceiver.h"
+#include "zar/client/callbacks.h"
+#include "zar/deriduzuviz/endpoint/endpoint.h"
 #include "zar/deriduzuviz/meeting/connectstate.h"
 #include "zar/deriduzuviz/meeting/latencytest.h"
 #include "zar/deriduzuviz/meeting/lowbandwidth.h"
@@ -347,6 +349,16 @@ TEST(MediaConnectionsTest, AProxyIsLookedForOnlyOnTheWayOfAStream) {
   }
 }
 
+TEST(MediaConnectionsTest, Vp9IsSentWhereverTheFarEndListsIt) {
+  ZarMediaCallbacks callbacks;
+  DarodEndpointRouteMediaCallbacks(nullptr, callbacks);
+  const auto named = [](const char* name) {
+    return std::make_shared<const ZarCodec>(ZarCodec{ZarMediaKind::Video, name, 90000});
+  };
+  EXPECT_EQ(callbacks.selectCodec(nullptr, {named("H264"), named("VP8"), named("preVP9")}), 2u);
+  EXPECT_EQ(callbacks.selectCodec(nullptr, {named("H264"), named("VP8")}), 2u) << "none, so the first";
+}
+
 TEST(MediaConnectionsTest, OnlyCodecsWithAPlugInAreOffered) {
   auto codecs = DarodCodecPreferenceBuild(false, false);
   codecs.video.push_back({"AV9"});
@@ -359,6 +371,9 @@ TEST(MediaConnectionsTest, OnlyCodecsWithAPlugInAreOffered) {
     return names;
   };
   EXPECT_THAT(namesOf(0), ElementsAre("H264", "H264-SVC"));
+  const auto& first = *connections[0].description.streams.at(0).codec;
+  EXPECT_EQ(first.name, "H264-SVC");
+  EXPECT_THAT(first.parameters, ElementsAre(testing::Pair("profile", "83"), testing::Pair("level", "50")));
   EXPECT_THAT(namesOf(1), ElementsAre("PCMU", "SPEEX", "SPEEX RED"));
   EXPECT_EQ(namesOf(2), namesOf(0));
   EXPECT_TRUE(connections[1].description.optional);

@@ -219,6 +219,49 @@ TEST_F(RoomTest, WhoLeavesWhileTheNetworkIsAwayWaitsForNoAnswer) {
   EXPECT_TRUE(eventually([&] { return !seatOf(bob); }));
 }
 
+TEST(JoinRoad, WhoeverLeavesWithoutANetworkJoinsAgainWithTheNext) {
+  using Stage = std::pair<const char*, std::function<void(RoomTest&, Person&)>>;
+  const Stage stages[] = {
+      {"the router is known", [](RoomTest&, Person& bob) { ASSERT_TRUE(bob.findRoute()); }},
+      {"the router is asked",
+       [](RoomTest& t, Person& bob) {
+         t.silentSession = 0;
+         ASSERT_TRUE(bob.findRoute() && bob.membership->startMedia(bob.capabilities));
+         ASSERT_TRUE(eventually([&] { return t.sessions == 1; }));
+       }},
+      {"media", [](RoomTest&, Person& bob) { ASSERT_EQ(bob.enter(), kEnabled); }},
+      {"stopping",
+       [](RoomTest& t, Person& bob) {
+         ASSERT_EQ(bob.enter(), kEnabled);
+         bob.read();
+         t.router.setSilent(true);
+         ASSERT_TRUE(bob.membership->stopMedia());
+       }},
+  };
+  for (const auto& [name, reach] : stages) {
+    for (const bool sleeps : {false, true}) {
+      SCOPED_TRACE(std::string(name) + (sleeps ? ", then asleep" : ""));
+      RoomTest t;
+      std::function<void()> wakeUp;
+      t.settings.system.watchWakeUps = [&](auto woken) { return wakeUp = woken, nullptr; };
+      Person& bob = t.arrive("Bob");
+      reach(t, bob);
+      const auto links = bob.heard->lines("connection 0").size();
+      bob.changeInterfaces({});
+      if (sleeps) wakeUp();
+      EXPECT_TRUE(bob.membership->leave());
+      EXPECT_EQ(bob.heard->await("left"), "left");
+      EXPECT_EQ(bob.heard->lines("media failed").size() + bob.heard->lines("media disabled").size(), 1u);
+      t.router.setSilent(false);
+      bob.changeInterfaces(t.settings.system.getInterfaces());
+      ASSERT_EQ(bob.heard->await("connection 0", links + 1), "connection 0");
+      EXPECT_TRUE(eventually([&] { return !t.seatOf(bob); }));
+      EXPECT_EQ(bob.enter(), kEnabled);
+      EXPECT_EQ(t.portal.seats(t.room).size(), 1u);
+    }
+  }
+}
+
 TEST_F(RoomTest, SigningOutEndsAMembershipForGood) {
   Person &bob = seat("Bob"), &cat = arrive("Cat");
   ASSERT_TRUE(cat.findRoute());

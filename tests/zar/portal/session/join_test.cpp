@@ -112,6 +112,17 @@ TEST_F(Join, AnAnswerAfterTheLeaveDoesNotCount) {
   EXPECT_THAT(heard->lines("media"), IsEmpty());
 }
 
+TEST_F(Join, WhatTheManagerStillSendsOfAJoinThatTheNetworkHasEndedIsLeft) {
+  portal.change([](auto& conduct) { conduct.holdsJoins = true; });
+  hold("joinConference");
+  startJoin();
+  ASSERT_TRUE(eventually([&] { return !portal.seats(room).empty(); }));
+  changeInterfaces({});
+  ASSERT_EQ(heard->await("connectivity", 2), "connectivity 3");
+  portal.sendJoin(kEndpoint);  // it has waited in the connection
+  EXPECT_TRUE(eventually([&] { return portal.seats(room).empty(); }));
+}
+
 TEST_F(Join, AFailedPathIsRetriedOnceInEitherDirection) {
   const auto transports = ZarPortalSessionGetTransports(*session);
   for (const bool alwaysUsesRelay : {false, true}) {
@@ -264,6 +275,19 @@ TEST_F(Join, AResetDuringACallThatTheNetworkEndsIsNotForgotten) {
   EXPECT_EQ(joins(), 2);
 }
 
+TEST_F(Join, AResetDuringACallThatIsLeftWithoutANetworkWaitsForOne) {
+  enter();
+  resetByManager();
+  changeInterfaces({});
+  ASSERT_TRUE(eventually([&] { return clock->isSetTo(25s); }));
+  EXPECT_TRUE(ZarPortalSessionLeave(*session));
+  // Within 16 s a name server that can't be reached would end the sign-in.
+  EXPECT_FALSE(waitFor([&] { return joins() != 1; }, 300ms));
+  changeInterfaces({wired("192.0.2.1")});
+  ASSERT_EQ(heard->await("connectivity", 3), "connectivity 0");
+  EXPECT_EQ(joins(), 2);
+}
+
 TEST(Sessions, AskARefusingProxyOnceMoreAndAreLostAtItsSecondRefusal) {
   loopback::ForwardProxy proxy;
   PortalTest t;
@@ -383,7 +407,7 @@ TEST_F(Join, AConferenceThatWasLostWithTheNetworkIsNotClaimedLater) {
   heard->await("connectivity 0", 2);
   changeInterfaces({wired("192.0.2.2")});
   ASSERT_EQ(heard->await("connectivity 0", 3), "connectivity 0");
-  ASSERT_EQ(rings(2).size(), 2u);  // before the join, and the probe
+  ASSERT_EQ(rings(3).size(), 3u);  // before the join, on the new link, and the probe
   EXPECT_FALSE(portal.announcements(kEndpoint).back().ConferenceId);
 }
 
@@ -393,6 +417,34 @@ TEST_F(Join, TheEndOfAnOwnCallsRingingIsToldWithItsReason) {
     portal.manager().command(kEndpoint, ZarCsEmcpParserStopAlertCom{reason});
   heard->await("alert", 4);
   EXPECT_THAT(heard->lines("alert"), ElementsAre("alert 101", "alert 103", "alert 102", "alert 106"));
+}
+
+TEST(Sessions, TellOnANewLinkOfAnEndThatTheOldOneCouldNot) {
+  const auto loseNetwork = [](PortalTest& t) {
+    t.changeInterfaces({});
+    ASSERT_TRUE(eventually([&] { return t.clock->isSetTo(25s); }));
+  };
+  const std::pair<const char*, std::function<void(PortalTest&)>> ways[] = {
+      {"left", [&](PortalTest& t) { loseNetwork(t), ZarPortalSessionLeave(*t.session); }},
+      {"lost", [&](PortalTest& t) { loseNetwork(t), t.clock->advance(25s); }},
+      {"slept", [](PortalTest& t) { t.wakeUp(); }},
+  };
+  for (const auto& [name, end] : ways) {
+    SCOPED_TRACE(name);
+    PortalTest t;
+    t.signIn();
+    t.enter();
+    t.hold("getEntityByEntityId");
+    t.portal.manager().setConduct({.isSilent = true});
+    end(t);
+    t.changeInterfaces({wired("192.0.2.1")});
+    ASSERT_TRUE(eventually([&] { return t.countOf("getEntityByEntityId") == 1; }));
+    EXPECT_EQ(t.portal.seats(t.room).size(), 1u);
+    t.portal.manager().setConduct({});
+    t.release();
+    ASSERT_EQ(t.heard->await("connectivity 0", 2), "connectivity 0");
+    EXPECT_TRUE(eventually([&] { return t.portal.seats(t.room).empty(); }));
+  }
 }
 
 TEST(Sessions, AreLostWhenTheManagersNameNoLongerResolves) {
