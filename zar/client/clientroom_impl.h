@@ -102,6 +102,7 @@ struct ZarRoom final : ZarMediaOwner, ZarRoomMembershipListener {
   bool controlCamera(const ZarRemoteSource& source, const ZarXmppFeccCommands& commands) override;
 
   bool isPublishing() const override;
+  bool beginsAnew() override { return step({Event::AddressesChanged}).has_value(); }
   void sendCapabilities(const ZarSessionCapabilities& capabilities) override;
   void repeatRemoteCapabilities() override { membership->repeatRemoteCapabilities(); }
 

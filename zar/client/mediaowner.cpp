@@ -99,7 +99,10 @@ void ZarMediaOwner::setLocalAddresses(std::vector<ZarLocalAddress> addresses) {
   if (addresses.empty() || std::ranges::equal(addresses, localAddresses_, {}, placeOf, placeOf)) return;
   localAddresses_ = addresses;
   const bool isKnownToFarEnd = isPublishing();
-  if (isKnownToFarEnd) waitingAddresses_ = addresses;
+  if (isKnownToFarEnd)
+    waitingAddresses_ = addresses;
+  else if (!beginsAnew())
+    return;
   guard.unlock();
   if (!isKnownToFarEnd) return ZarClientMediaSessionSetLocalTransportAddresses(*session_, std::move(addresses));
   publishCapabilities();

@@ -24,15 +24,22 @@ const ZarMediaConnectionDescription* findDescription(const Descriptions& descrip
   return found == descriptions.end() ? nullptr : &*found;
 }
 
+void gatherAnew(Session& session, std::unique_lock<std::mutex> guard, const std::vector<ZarLocalAddress>& addresses);
+
 std::size_t countDone(const Session& session, bool Entry::*pending) {
   return std::ranges::count(session.connections, false, pending);
 }
 
+// Under the lock.
+bool isIcePending(const Session& session) {
+  return std::ranges::any_of(session.connections, [](const Entry& entry) { return entry.gathering || entry.checking; });
+}
+
+// Looks and begins under one lock, or a newer set that comes between the two would give way to this one.
 void applyBufferedAddresses(Session& session) {
   std::unique_lock guard(session.lock);
-  auto addresses = std::exchange(session.bufferedAddresses, std::nullopt);
-  guard.unlock();
-  if (addresses) ZarClientMediaSessionSetLocalTransportAddresses(session, std::move(*addresses));
+  if (session.bufferedAddresses && !isIcePending(session))
+    gatherAnew(session, std::move(guard), *std::exchange(session.bufferedAddresses, std::nullopt));
 }
 
 void onGathered(Session& session, const Connection& connection) {
@@ -46,8 +53,7 @@ void onGathered(Session& session, const Connection& connection) {
           ZarMediaConnectionGetId(*connection), done, session.connections.size());
   const bool complete = done == session.connections.size() && std::exchange(session.gathering, false);
   // Candidates of a network that has been left are of no use to the far end.
-  const bool startsAnew =
-      session.bufferedAddresses && countDone(session, &Entry::checking) == session.connections.size();
+  const bool startsAnew = session.bufferedAddresses && !isIcePending(session);
   guard.unlock();
 
   if (complete && !startsAnew) session.services->tell(&ZarMediaSessionListener::gathered);
@@ -64,10 +70,12 @@ void onConnected(Session& session, const Connection& connection, bool ok) {
   ZAR_LOG(ZarClientLog, Info,
           "Media connectivity complete for connection %u: success=%s. %zu of %zu connections complete.",
           ZarMediaConnectionGetId(*connection), ok ? "TRUE" : "FALSE", done, session.connections.size());
-  const bool complete = (!ok || done == session.connections.size()) && std::exchange(session.checking, false);
+  // Where a network has been left, its checks fail, and those of the next one will tell.
+  const bool isFailure = !ok && !session.bufferedAddresses;
+  const bool complete = (isFailure || done == session.connections.size()) && std::exchange(session.checking, false);
   guard.unlock();
 
-  if (complete) session.services->tell(&ZarMediaSessionListener::connectivity, ok);
+  if (complete && (ok || isFailure)) session.services->tell(&ZarMediaSessionListener::connectivity, ok);
   applyBufferedAddresses(session);
 }
 
@@ -124,6 +132,19 @@ std::vector<Connection> beginGathering(Session& session) {
   session.gathering = !connections.empty();
   ZAR_LOG(ZarClientLog, Info, "Media startup begun for %zu connections", connections.size());
   return connections;
+}
+
+// With the lock, which it gives back.
+void gatherAnew(Session& session, std::unique_lock<std::mutex> guard, const std::vector<ZarLocalAddress>& addresses) {
+  const auto connections = beginGathering(session);
+  guard.unlock();
+
+  for (const auto& connection : connections) {
+    if (ZarMediaConnectionStart(*connection, addresses)) continue;
+    ZAR_LOG(ZarClientLog, Error, "Set receive address on RTP session failed for media connection: %s conn %u",
+            session.participantId.c_str(), ZarMediaConnectionGetId(*connection));
+    onGathered(session, connection);
+  }
 }
 
 // When only one connection is left, it has to receive what the others would have.
@@ -246,22 +267,14 @@ void ZarClientMediaSessionSetLocalTransportAddresses(Session& session, std::vect
   std::unique_lock guard(session.lock);
   if (session.connections.empty()) return;
   ZAR_LOG(ZarClientLog, Debug, "Setting new set of local transport addresses on client media session");
-  if (std::ranges::any_of(session.connections, [](const Entry& entry) { return entry.gathering || entry.checking; })) {
+  if (isIcePending(session)) {
     ZAR_LOG(ZarClientLog, Debug,
             "Buffering set local addresses on media session: %p since there is pending ICE activity",
             static_cast<void*>(&session));
     session.bufferedAddresses = std::move(addresses);
     return;
   }
-  const auto connections = beginGathering(session);
-  guard.unlock();
-
-  for (const auto& connection : connections) {
-    if (ZarMediaConnectionStart(*connection, addresses)) continue;
-    ZAR_LOG(ZarClientLog, Error, "Set receive address on RTP session failed for media connection: %s conn %u",
-            session.participantId.c_str(), ZarMediaConnectionGetId(*connection));
-    onGathered(session, connection);
-  }
+  gatherAnew(session, std::move(guard), addresses);
 }
 
 Descriptions ZarClientMediaSessionGetMediaConnectionDescriptions(const Session& session) {

@@ -34,8 +34,9 @@ Step finish(ZarRoomMedia media, Preparation ZarRoomMedia::*preparation, Actions 
 }
 
 Step enable(ZarRoomMedia media) {
-  if (media.state == State::WaitStart) return go(media, State::Enabling, {Action::StartMedia});
-  if (media.state != State::Disabled) return std::nullopt;
+  if (media.state == State::WaitStart && media.gathering == Preparation::Done)
+    return go(media, State::Enabling, {Action::StartMedia});
+  if (media.state != State::Disabled && media.state != State::WaitStart) return std::nullopt;
   Actions actions;
   for (const auto& [preparation, action] :
        {std::pair{&media.reflector, Action::AskForReflector}, {&media.gathering, Action::Gather}}) {
@@ -92,6 +93,10 @@ Step ZarRoomMediaStepOn(ZarRoomMedia media, Event event) {
       return running || waiting ? go(media, State::Disabling, {Action::StopMedia}) : std::nullopt;
     case Event::IceFailed:
       return running ? go(media, State::IceFailed, {Action::StopMedia}) : std::nullopt;
+    case Event::AddressesChanged:
+      if (media.gathering == Preparation::Idle || (media.state != State::Disabled && !waiting)) return std::nullopt;
+      media.gathering = Preparation::Running;
+      return go(media, media.state, {});
     case Event::EnableFailed:
     case Event::Disabled:
       return end(media, event == Event::EnableFailed);

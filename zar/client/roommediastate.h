@@ -34,6 +34,8 @@ enum class ZarRoomMediaEvent {
   // from the media session
   Gathered,
   IceFailed,
+  // from the network, when it has changed
+  AddressesChanged,
   // from the room itself
   ResetDone,
 };

@@ -525,6 +525,27 @@ TEST_F(Room, AfterAChangeOfNetworkNobodyHearsOfTheOldOneForTheFirstTime) {
   play("gathered answer enabled");
   EXPECT_THAT(membership->requests, ElementsAre("start"));
   EXPECT_EQ(offeredStart(), "2") << "during it";
+
+  play("booted Gather Reflector acquired gathered");
+  move();
+  membership->requests.clear();
+  play("Enable");
+  EXPECT_THAT(membership->requests, IsEmpty());
+  play("gathered");
+  EXPECT_THAT(membership->requests, ElementsAre("start"));
+  EXPECT_EQ(offeredStart(), "2") << "when it has to be done again";
+}
+
+TEST_F(Room, ChecksOverANetworkThatHasBeenLeftAreNoFailure) {
+  leg->checksSlowly = true;
+  play("Enable acquired");
+  ZarRoomSetLocalAddresses(*room, {{{nullptr, "127.0.0.2", 0, nullptr}}});
+  membership->requests.clear();
+  play("answer enabled iceFailed");
+  EXPECT_THAT(membership->requests, ElementsAre("offer"));
+  EXPECT_EQ(membership->offered.connections->front().iceUfrag, "2");
+  play("answer iceFailed");
+  EXPECT_THAT(membership->requests, ElementsAre("offer", "stop")) << "but those of the next one are";
 }
 
 TEST_F(Room, OnAThinLineACameraDoesNotComeAndGoAllTheTime) {

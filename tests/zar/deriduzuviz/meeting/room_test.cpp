@@ -246,6 +246,7 @@ TEST_F(RoomTest, AViewMayComeDuringTheMeetingAndGiveWayToAnother) {
                                                 people.note(line);
                                               }});
   };
+  setup.view.remoteParticipants = 1;
   join();
   for (const char* id : {"A", "B"}) comes(id, {}, true);
   script->room()->selectedParticipantsChanged({"A", "B"});
@@ -268,7 +269,15 @@ TEST_F(RoomTest, AViewMayComeDuringTheMeetingAndGiveWayToAnother) {
   setView(2, 2);
   ASSERT_TRUE(people.gets("view 2 A B"));
   EXPECT_EQ(slotsInUse(), 2u);
+
+  connector->core->worker->post([this] { room().isLowBw = true; });
+  setView(3, 2);
+  ASSERT_TRUE(people.gets("view 3 A B")) << "though the same are shown";
+  settle();
+  const auto last = DarodEndpointGetDefaultRenderer_(*connector->core->endpoint);
+  EXPECT_EQ(DarodLocalRendererGetSettings(*last).dynamicSlotCount, 0u) << "on a poor link";
   setView(0, 0);
+  DarodLocalRendererImplProcessDynamicChange(*last, 0, 0, 0, 33ms, true);
   EXPECT_EQ(slotsInUse(), 0u);
 }
 
