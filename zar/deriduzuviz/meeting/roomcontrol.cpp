@@ -32,6 +32,20 @@ bool dismissNextHand(DarodRoom& room) {
   return false;
 }
 
+/// By either id, or else by a piece of the user's.
+Participant findNamed(DarodRoom& room, const std::string& id) {
+  if (id.empty()) return nullptr;
+  const DarodParticipants all = DarodRoomGetParticipants_(room);
+  auto found = std::ranges::find_if(all, [&](const Participant& participant) {
+    return DarodParticipantGetId(*participant) == id || DarodParticipantGetUserId(*participant) == id;
+  });
+  if (found == all.end())
+    found = std::ranges::find_if(all, [&](const Participant& participant) {
+      return DarodParticipantGetUserId(*participant).find(id) != std::string::npos;
+    });
+  return found == all.end() ? nullptr : *found;
+}
+
 void handle(DarodRoom& room, DarodRoomModerationOutcome outcome) {
   if (outcome.action == DarodRoomModerationActionType::DismissRaisedHand && !room.handsToDismiss.empty()) {
     room.handsToDismiss.pop_front();
@@ -39,13 +53,7 @@ void handle(DarodRoom& room, DarodRoomModerationOutcome outcome) {
       room.handsToDismiss.clear();
     if (!dismissNextHand(room)) outcome.result = DarodRoomModerationResult::MiscRemoteError;
   }
-  const DarodParticipants all = DarodRoomGetParticipants_(room);
-  const auto named = std::ranges::find_if(all, [&](const Participant& participant) {
-    return !outcome.participantId.empty() &&
-           (DarodParticipantGetId(*participant) == outcome.participantId ||
-            DarodParticipantGetUserId(*participant).find(outcome.participantId) != std::string::npos);
-  });
-  room.lockAndReport(&DarodRoomEvents::onModerationResult, named == all.end() ? nullptr : *named, outcome);
+  room.lockAndReport(&DarodRoomEvents::onModerationResult, findNamed(room, outcome.participantId), outcome);
 }
 
 /// One server names participants by their ids, another by their users'.

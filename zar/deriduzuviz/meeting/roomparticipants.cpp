@@ -77,6 +77,9 @@ void onRemoved(DarodRoom& room, Remote remote) {
   reportPresence(room, participant, false);
   room.participants.erase(DarodParticipantGetId(*participant));
   room.slots.remove(participant);
+  // A user's id stays his. The name by which he was in the room is for the next who takes it.
+  if (const auto& identity = ZarRemoteParticipantGetIdentity(*remote); identity.userId != identity.id)
+    room.ownerIds.erase(identity.id);
   std::erase(room.shownParticipants, participant);
   guard.unlock();
   if (isHost) ZAR_LOG(DeridUzuvizLog, Info, "Host %s (%s) left the conference.", name.c_str(), userId.c_str());

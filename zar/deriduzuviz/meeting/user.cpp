@@ -38,7 +38,8 @@ struct VorizUzav final : VorizUzavAccount, std::enable_shared_from_this<VorizUza
   }
   bool called(const std::shared_ptr<ZarIncomingCall>& call) override;
   void authTypesReceived(ZarAuthTypesResult result, const std::vector<ZarAuthType>& types) override;
-  std::string ownId() override { return VorizUzavGetStats(*this).id; }
+  /// From the portal itself: its contacts may be known before the worker hears of the sign-in.
+  std::string ownId() override { return portal ? portal->userId() : VorizUzavGetStats(*this).id; }
 
   /// A portal takes a second sign-in under one endpoint id for the end of the first, so clients that run on this
   /// machine at the same time each bring their own.

@@ -69,7 +69,7 @@ bool ZarPortalMembership::cancelInvite(const std::string& userId) {
 
 bool ZarPortalMembership::rejectInvitation() {
   const ZarNotifier::Lock guard(outbox_, lock_);
-  if (isDead()) return false;
+  if (isDead() || !isRinging()) return false;
   endRing();
   ZarPortalSessionRejectCall(portal());
   return true;

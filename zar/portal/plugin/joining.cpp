@@ -124,6 +124,10 @@ void ZarPortalMembership::yieldPortal() {
   step(Event::Ended, {Failed::Cancelled, Disabled::Disabled});
 }
 
+bool ZarPortalMembership::isRinging() const {
+  return ZarPortalSessionIsRinging(portal()) && ZarPortalSessionGetRingConference(portal()) == entity_.entityId;
+}
+
 void ZarPortalMembership::endRing() {
   if (const auto host = host_.lock()) outbox_.post([kept = host->endRing()] {});
 }
@@ -217,7 +221,7 @@ void ZarPortalMembership::terminate(const Listener* listener) {
   const ZarNotifier::Lock guard(outbox_, lock_);
   present = listener_.lock();
   if (present && present.get() != listener) return;
-  if (ZarPortalSessionIsRinging(portal()) && ZarPortalSessionGetRingConference(portal()) == entity_.entityId) {
+  if (isRinging()) {
     ZAR_MEMBERSHIP_LOG(Info, "Detected portal session in ringing state, reject the call");
     endRing();
     ZarPortalSessionRejectCall(portal());

@@ -141,6 +141,7 @@ class ZarPortalMembership final : public ZarMembershipBase<ZarPortalMembership> 
   void forgetConference();
   Status askPortal();
   void yieldPortal();
+  bool isRinging() const;
   void endRing();
   void retryOrEnd(Cause cause);
   void onJoinAnswer(Status status);

@@ -181,11 +181,16 @@ TEST_F(ConnectorTest, AnEndThatComesUnaskedIsToldOnceWithItsReason) {
 }
 
 TEST_F(ConnectorTest, AfterALossItSignsOutUnheardForTenSecondsAtMost) {
+  Journal contacts;
+  setup.accountEvents.onContactUpdated = [&](const DarodContact& one) { contacts.note(one.id); };
   join();
+  script->user()->contactUpdated({.id = "bob"});
   script->set("logOut", Reaction::Ignore);
   script->room()->mediaDisabled(ZarRoomMediaDisableReason::MediaConnectionLost);
   ASSERT_TRUE(told.gets(disconnected(End::ConnectionLost)));
+  script->user()->contactUpdated({.id = "zoe"});
   advance(9999ms);
+  EXPECT_THAT(contacts.lines(), ElementsAre("bob"));
   EXPECT_EQ(script->requests.count("logOut"), 1);
   EXPECT_EQ(script->requests.count("stop"), 0);
   advance(1ms);
@@ -410,9 +415,16 @@ TEST_F(ConnectorTest, TheAccountsNewsReachWhoeverListens) {
       .onPasswordResetUrl = [&](const auto& url) { heard.note("reset at " + url); },
       .onWebProxyCredentialsRequest = [&](const auto& proxy) { heard.note("proxy " + proxy); },
   };
-  join();
+  script->set("logIn", Reaction::Ignore);
+  ASSERT_TRUE(connect());
+  ASSERT_TRUE(script->requests.gets("logIn"));
   const auto user = script->user();
-  for (const char* id : {"ann", "bob", ""}) user->contactUpdated({.id = id});
+  {
+    const auto held = holdWorker();  // the contacts overtake the news that the user has signed in
+    user->logInCompleted(ZarLogInResult::Ok, {});
+    for (const char* id : {"ann", "bob", ""}) user->contactUpdated({.id = id});
+  }
+  ASSERT_TRUE(told.gets("connected"));
   user->contactRemoved("bob");
   const auto den = std::make_shared<Other>();
   user->invited(den, {.id = "bob"}, "Come over!");
@@ -436,6 +448,11 @@ TEST_F(ConnectorTest, TheAccountsNewsReachWhoeverListens) {
   EXPECT_THAT(heard.lines(), ElementsAre("self ann", "contact bob", "no contact bob", "to den by bob: Come over!",
                                          "not to den: Too late", "reset at https://portal/reset",
                                          "types 7 7 0 3 1 https://saml", "proxy proxy.example"));
+
+  ASSERT_TRUE(connect());
+  ASSERT_TRUE(script->requests.gets("logIn", 2));
+  script->user()->logInCompleted(ZarLogInResult::WebProxyAuthRequired, {});
+  EXPECT_TRUE(heard.gets("proxy proxy.example", 2));
 }
 
 TEST_F(ConnectorTest, DroppedInItsOwnCallbackItTakesLeaveAndSaysNoMore) {

@@ -149,6 +149,20 @@ TEST_F(RoomTest, TheApplicationHearsOfPeopleButNotOfRecordersOrTheHidden) {
   EXPECT_THAT(heard.lines(), ElementsAre("host B", "recorder", "no host B", "no recorder"));
 }
 
+TEST_F(RoomTest, WhoTakesTheNameThatAHostHasLeftIsNone) {
+  join();
+  const auto room = script->room();
+  const ZarMembershipParticipant bob{.id = "room/Bob", .userId = "bob@x"};
+  room->ownerKnown("room/Bob");
+  room->participantsChanged({bob}, {}, {});
+  room->participantsChanged({}, {}, {bob});
+  room->participantsChanged({{.id = "room/Bob", .userId = "mal@y"}}, {}, {});
+  room->ownerKnown("room/Ann");
+  room->participantsChanged({{.id = "room/Ann"}}, {}, {});
+  ASSERT_TRUE(heard.gets("host room/Ann"));
+  EXPECT_THAT(heard.lines(), ElementsAre("host room/Bob", "no host room/Bob", "host room/Ann"));
+}
+
 TEST_F(RoomTest, ARemoteCameraIsAskedForAtItsSizeAndRemovedBeforeTheEnd) {
   construct();
   VirezIzidiziraRegisterRemoteCameraEventListener(*connector,
@@ -434,13 +448,16 @@ TEST_F(RoomTest, RaisedHandsAreDismissedOneAfterTheOther) {
 TEST_F(RoomTest, WhatBecameOfARequestIsToldWithWhomItWasAbout) {
   join();
   const auto room = script->room();
-  room->participantsChanged({{.id = "room/Ann", .userId = "ann@x"}, {.id = "room/Anna", .userId = "anna@x"}}, {}, {});
-  for (const std::string whom : {"room/Anna", "room/Ann", "room/An", "anna@"})
+  room->participantsChanged({{.id = "room/Al", .userId = "joann@x"},
+                             {.id = "room/Ann", .userId = "ann@x"},
+                             {.id = "room/Anna", .userId = "anna@x"}},
+                            {}, {});
+  for (const std::string whom : {"room/Anna", "room/Ann", "room/An", "ann@x", "anna@"})
     room->appMessage("",
                      R"({"category":"result","body":{"participant":")" + whom + R"(","action":"mute","status":"ok"}})");
   ASSERT_TRUE(heard.gets("outcome 0 of room/Anna", 2));
-  EXPECT_THAT(heard.lines("outcome"),
-              ElementsAre("outcome 0 of room/Anna", "outcome 0 of room/Ann", "outcome 0", "outcome 0 of room/Anna"));
+  EXPECT_THAT(heard.lines("outcome"), ElementsAre("outcome 0 of room/Anna", "outcome 0 of room/Ann", "outcome 0",
+                                                  "outcome 0 of room/Ann", "outcome 0 of room/Anna"));
 
   const StackLog log;
   room->deleteResult(ZarRoomDeleteResult::OutOfResources);

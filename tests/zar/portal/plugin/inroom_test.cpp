@@ -421,6 +421,7 @@ TEST_F(InRoom, AnInvitationIsRejectedCancelledOrAccepted) {
   offered = ring();
   EXPECT_TRUE(owner.membership->cancelInvite(bob.userId));
   EXPECT_EQ(bob.heard->await("cancelled"), "cancelled " + room);
+  EXPECT_FALSE(offered->rejectInvitation()) << "by now, somebody else may ring";
   EXPECT_TRUE(isLetGo(offered));
   EXPECT_TRUE(owner.membership->cancelInvite("dial:555"));
   owner.read();

@@ -77,8 +77,12 @@ TEST(XmppRoom, IsEnteredWithItsPinAndAFreeName) {
   EXPECT_THAT(t.heard->lines("came"), ElementsAre("came " + kOwn + " (2) ann@localhost own clearance 1 trust 0",
                                                   "came " + kBob + " bob@localhost clearance 2 trust 0"));
   EXPECT_THAT(t.heard->lines("owner"), ElementsAre("owner " + kBob));
-  const auto all = t.heard->lines();
-  EXPECT_LT(std::ranges::find(all, "owner " + kBob), std::ranges::find(all, t.heard->lines("came").front()));
+  const auto isKnownOnArrival = [&](const std::string& owner) {
+    const auto all = t.heard->lines();
+    const auto came = std::ranges::find_if(all, [&](const auto& line) { return line.starts_with("came " + owner); });
+    return came != all.end() && std::find(all.begin(), came, "owner " + owner) != came;
+  };
+  EXPECT_TRUE(isKnownOnArrival(kBob));
   EXPECT_TRUE(t.heard->gets("properties Cave"));
 
   t.present(kBob, "<item affiliation='none' role='participant'/>");
@@ -87,6 +91,9 @@ TEST(XmppRoom, IsEnteredWithItsPinAndAFreeName) {
   EXPECT_TRUE(t.heard->gets("went " + kBob));
   EXPECT_THAT(t.heard->lines("changed"), ElementsAre("changed " + kBob + " clearance 0"));
   EXPECT_THAT(t.heard->lines("came").back(), "came " + kRoom + "/Gil gil@elsewhere clearance 0 trust 1");
+  t.present(kRoom + "/Zoe", "<item affiliation='owner' role='moderator'/>");
+  t.server.settle();
+  EXPECT_TRUE(isKnownOnArrival(kRoom + "/Zoe"));
 
   EXPECT_TRUE(t.room->leave());
   EXPECT_THAT(t.muc->heard.await("<presence", 3), HasSubstr("type=\"unavailable\""));
@@ -380,22 +387,31 @@ TEST(XmppRoom, ModeratorsActOnPeopleAndProperties) {
 }
 
 TEST(XmppRoom, ItsFirstOccupantOpensItForTheOthers) {
-  RoomOfAccount t;
-  t.room = nullptr;
-  t.room = t.service->createMembership({.id = "cave_acme", .name = "New cave", .allowVisitors = false});
-  t.room->setListener(t.heard);
-  EXPECT_EQ(t.room->roomKey(), kRoom);
-  t.muc->answer("muc#roomconfig", RoomOfAccount::error("not-acceptable"));
-  EXPECT_TRUE(t.room->createRoom());
-  EXPECT_TRUE(t.heard->gets("created 0"));
-  EXPECT_TRUE(t.room->join({}));
-  t.admit("<item affiliation='owner' role='moderator'/><status code='110'/><status code='201'/>");
-  const auto forms = t.muc->heard.lines("<iq");
-  ASSERT_GE(forms.size(), 2u);
-  const auto first = std::ranges::find_if(forms, [](const auto& one) { return one.find("muc#owner") != one.npos; });
-  ASSERT_LT(first + 1, forms.end());
-  EXPECT_THAT(*first, AllOf(HasSubstr("<field var=\"muc#roomconfig_allowvisitor\"><value>0<"), HasSubstr("anyone")));
-  EXPECT_THAT(*(first + 1), AllOf(HasSubstr("type=\"submit\""), Not(HasSubstr("<field")))) << "else it stays closed";
+  const struct {
+    std::optional<bool> isOpen;
+    const char *visitors, *identities;
+  } rows[] = {{std::nullopt, "1", "anyone"}, {false, "0", "moderators"}};
+  for (const auto& [isOpen, visitors, identities] : rows) {
+    RoomOfAccount t;
+    t.room = nullptr;
+    t.room = t.service->createMembership(
+        {.id = "cave_acme", .name = "New cave", .allowVisitors = isOpen, .whoisAnyone = isOpen});
+    t.room->setListener(t.heard);
+    EXPECT_EQ(t.room->roomKey(), kRoom);
+    t.muc->answer("muc#roomconfig", RoomOfAccount::error("not-acceptable"));
+    EXPECT_TRUE(t.room->createRoom());
+    EXPECT_TRUE(t.heard->gets("created 0"));
+    EXPECT_TRUE(t.room->join({}));
+    t.admit("<item affiliation='owner' role='moderator'/><status code='110'/><status code='201'/>");
+    const auto forms = t.muc->heard.lines("<iq");
+    ASSERT_GE(forms.size(), 2u);
+    const auto first = std::ranges::find_if(forms, [](const auto& one) { return one.find("muc#owner") != one.npos; });
+    ASSERT_LT(first + 1, forms.end());
+    EXPECT_THAT(*first,
+                AllOf(HasSubstr(std::string("<field var=\"muc#roomconfig_allowvisitor\"><value>") + visitors + '<'),
+                      HasSubstr(identities)));
+    EXPECT_THAT(*(first + 1), AllOf(HasSubstr("type=\"submit\""), Not(HasSubstr("<field")))) << "else it stays closed";
+  }
 }
 
 TEST(XmppRoom, PeopleInviteEachOther) {
