@@ -2,6 +2,7 @@
 
 #include <netinet/in.h>
 #include <netinet/tcp.h>
+#include <openssl/ssl.h>
 #include <sys/socket.h>
 
 #include <algorithm>
@@ -91,9 +92,12 @@ struct Trust {
   const tls::Authorities& servers;
 };
 
-CURLcode applyTrust(CURL*, void* context, void* trust) {
+CURLcode applyTrust(CURL*, void* sslContext, void* trust) {
+  SSL_CTX* const context = static_cast<SSL_CTX*>(sslContext);
+  // Many servers end a connection without a word of TLS. Whether a reply has come whole, libcurl tells by its length.
+  SSL_CTX_set_options(context, SSL_OP_IGNORE_UNEXPECTED_EOF);
   try {
-    const bool isLoaded = tls::applyTrust(static_cast<ssl_ctx_st*>(context), static_cast<Trust*>(trust)->next());
+    const bool isLoaded = tls::applyTrust(context, static_cast<Trust*>(trust)->next());
     return isLoaded ? CURLE_OK : CURLE_SSL_CACERT_BADFILE;
   } catch (const std::exception&) {
     return CURLE_SSL_CACERT_BADFILE;
@@ -138,6 +142,15 @@ bool asksForTicket(CURL* easy) {
   long offered = 0;
   curl_easy_getinfo(easy, CURLINFO_PROXYAUTH_AVAIL, &offered);
   return offered == CURLAUTH_NEGOTIATE;
+}
+
+/// From 8.8 on libcurl leaves out a "?" with nothing behind it, which is another address.
+void keepEmptyQuery(CURL* easy, const Request& request) {
+  auto url = ZarUrlParse(request.url);
+  if (!url || !url->path.ends_with('?') || url->path.find('#') != url->path.npos) return;
+  if (url->path.starts_with('?')) url->path.insert(0, 1, '/');
+  const bool isForProxy = url->scheme == "http" && !request.proxy.host.empty() && !request.proxy.alwaysTunnels;
+  curl_easy_setopt(easy, CURLOPT_REQUEST_TARGET, (isForProxy ? ZarUrlFormat(*url) : url->path).c_str());
 }
 
 void setLimits(CURL* easy, const Limits& limits) {
@@ -249,6 +262,7 @@ Reply Session::run(const Request& request) {
   Trust trust{easy, request.proxy, authorities_};
   setVerification(easy, trust);
   setProxy(easy, request.proxy);
+  keepEmptyQuery(easy, request);
   setLimits(easy, request.limits);
 
   CURLcode result = transfer();

@@ -1,6 +1,11 @@
 #include "platform/audio/voiceprocessor.h"
 
+#if __has_include(<modules/audio_processing/include/audio_processing.h>)
+#include <modules/audio_processing/include/audio_processing.h>
+#define HAS_CONFIG  // the library's second generation
+#else
 #include <webrtc/modules/audio_processing/include/audio_processing.h>
+#endif
 
 #include <algorithm>
 #include <vector>
@@ -19,15 +24,50 @@ constexpr auto kReferenceLead = 40ms;
 // The longest delay that it accepts.
 constexpr nanoseconds kLongestDelay = 500ms;
 
-std::unique_ptr<webrtc::AudioProcessing> createProcessing() {
+#ifdef HAS_CONFIG
+using Processing = rtc::scoped_refptr<webrtc::AudioProcessing>;
+
+Processing createProcessing() { return webrtc::AudioProcessingBuilder().Create(); }
+
+void choose(webrtc::AudioProcessing& processing, const ZarVoiceProcessing& wanted) {
+  webrtc::AudioProcessing::Config config;
+  config.pipeline.multi_channel_capture = true;  // or the canceller mixes them
+  config.echo_canceller.enabled = wanted.echoReference != nullptr;
+  config.high_pass_filter.enabled = wanted.voice;
+  config.noise_suppression.enabled = wanted.voice;
+  config.voice_detection.enabled = wanted.voice;
+  // The first controller, which the other generation has, raises a voice by 6 dB here and never more.
+  config.gain_controller2.enabled = wanted.autoGain;
+  config.gain_controller2.adaptive_digital.enabled = true;
+  processing.ApplyConfig(config);
+}
+
+bool hearsVoice(webrtc::AudioProcessing& processing) {
+  return processing.GetStatistics().voice_detected.value_or(false);
+}
+#else
+using Processing = std::unique_ptr<webrtc::AudioProcessing>;
+
+Processing createProcessing() {
   webrtc::Config config;
   config.Set(new webrtc::ExtendedFilter(true));
   config.Set(new webrtc::ExperimentalAgc(false));  // that one wants to move the system's volume
   config.Set(new webrtc::ExperimentalNs(false));   // that one suppresses the keyboard, and some speech with it
-  std::unique_ptr<webrtc::AudioProcessing> processing(webrtc::AudioProcessing::Create(config));
+  Processing processing(webrtc::AudioProcessing::Create(config));
   processing->gain_control()->set_mode(webrtc::GainControl::kAdaptiveDigital);
   return processing;
 }
+
+void choose(webrtc::AudioProcessing& processing, const ZarVoiceProcessing& wanted) {
+  processing.echo_cancellation()->Enable(wanted.echoReference != nullptr);
+  processing.high_pass_filter()->Enable(wanted.voice);
+  processing.noise_suppression()->Enable(wanted.voice);
+  processing.voice_detection()->Enable(wanted.voice);
+  processing.gain_control()->Enable(wanted.autoGain);
+}
+
+bool hearsVoice(webrtc::AudioProcessing& processing) { return processing.voice_detection()->stream_has_voice(); }
+#endif
 
 }  // namespace
 
@@ -62,7 +102,7 @@ struct ZarVoiceProcessor::State {
 
   const webrtc::StreamConfig recording;
   ZarVoiceProcessing wanted;
-  std::unique_ptr<webrtc::AudioProcessing> processing;  // null while there is nothing to do
+  Processing processing;  // null while there is nothing to do
   std::vector<float> planar, played;
   std::vector<float*> planes;
   std::shared_ptr<ZarEchoReference> reference;
@@ -90,12 +130,7 @@ void ZarVoiceProcessor::configure(const ZarVoiceProcessing& wanted) {
   }
   // What it has learnt about one speaker's echo is wrong for another's.
   if (isOtherSpeaker || !state.processing) state.processing = createProcessing();
-  webrtc::AudioProcessing& processing = *state.processing;
-  processing.echo_cancellation()->Enable(state.reference != nullptr);
-  processing.high_pass_filter()->Enable(wanted.voice);
-  processing.noise_suppression()->Enable(wanted.voice);
-  processing.voice_detection()->Enable(wanted.voice);
-  processing.gain_control()->Enable(wanted.autoGain);
+  choose(*state.processing, wanted);
 }
 
 std::optional<bool> ZarVoiceProcessor::process(std::span<float> block, std::chrono::steady_clock::time_point recorded) {
@@ -110,5 +145,5 @@ std::optional<bool> ZarVoiceProcessor::process(std::span<float> block, std::chro
     return std::nullopt;
   for (std::size_t i = 0; i < block.size(); ++i) block[i] = state.planes[i % channels][i / channels];
   if (!state.wanted.voice) return std::nullopt;
-  return state.processing->voice_detection()->stream_has_voice();
+  return hearsVoice(*state.processing);
 }

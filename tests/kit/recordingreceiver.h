@@ -78,6 +78,28 @@ struct Caller {
   std::shared_ptr<ZarConnection> connection;
 };
 
+/// Drops its connection at the first answer, unless another thread has done so.
+class Dropper : public RecordingReceiver {
+ public:
+  void received(std::string_view data) override {
+    hold(nullptr);
+    RecordingReceiver::received(data);
+  }
+
+  void hold(std::shared_ptr<ZarConnection> connection) {
+    const std::lock_guard guard(lock_);
+    connection_.swap(connection);  // the old one ends after the lock
+  }
+  std::shared_ptr<ZarConnection> connection() const {
+    const std::lock_guard guard(lock_);
+    return connection_;
+  }
+
+ private:
+  mutable std::mutex lock_;
+  std::shared_ptr<ZarConnection> connection_;
+};
+
 /// Listens at 127.0.0.1 and sends everything back.
 class EchoServer {
  public:

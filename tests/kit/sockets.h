@@ -5,9 +5,11 @@
 #include <netinet/in.h>
 #include <sys/socket.h>
 
+#include <cerrno>
 #include <cstdint>
 #include <filesystem>
 #include <string>
+#include <system_error>
 #include <vector>
 
 namespace test {
@@ -28,11 +30,16 @@ inline std::vector<int> socketsAt(End end, std::uint16_t port) {
   return sockets;
 }
 
+/// Why a test that needs `dropAllPackets` is skipped when that gives false.
+inline constexpr char kOnlyRootDropsPackets[] = "here only root may attach a filter to a socket";
+
 /// From now on every packet for this socket is lost, so that none is acknowledged either.
 inline bool dropAllPackets(int socket) {
   sock_filter dropIt{BPF_RET | BPF_K, 0, 0, 0};
   const sock_fprog program{1, &dropIt};
-  return setsockopt(socket, SOL_SOCKET, SO_ATTACH_FILTER, &program, sizeof program) == 0;
+  if (setsockopt(socket, SOL_SOCKET, SO_ATTACH_FILTER, &program, sizeof program) == 0) return true;
+  if (errno != EPERM) throw std::system_error(errno, std::generic_category(), "SO_ATTACH_FILTER");
+  return false;
 }
 
 /// The port that a URL names.

@@ -58,16 +58,25 @@ printf '[screencast]\nchooser_type=simple\nchooser_cmd=sh %s/choose\n' "$folder"
 printf '[preferred]\ndefault=wlr\n' >"$config/xdg-desktop-portal/portals.conf"  # for portals newer than Debian 12's
 printf '%s_monitor.enabled = false\n' alsa v4l2 libcamera >"$config/wireplumber/main.lua.d/80-no-devices.lua"
 echo 'bluez_monitor.enabled = false' >"$config/wireplumber/bluetooth.lua.d/80-no-devices.lua"
+# The same from 0.5 on.
+mkdir "$config/wireplumber/wireplumber.conf.d"
+echo 'wireplumber.profiles = {
+  main = { hardware.audio = disabled, hardware.bluetooth = disabled, hardware.video-capture = disabled }
+}' >"$config/wireplumber/wireplumber.conf.d/80-no-devices.conf"
 echo HEADLESS-1 >"$folder/choice"
 : >"$folder/questions"
 
 run dbus dbus-daemon --nofork --config-file="$config/bus.conf"
 run pipewire pipewire
-# Sway refuses to run as root, so it gets to see another number.
-other=()
-[ "$(id -u)" != 0 ] || other=(unshare --user --map-user=1000 --map-group=1000)
+# Sway refuses to run as somebody who can become root. Xwayland, which it starts, insists on both calls.
+cc -shared -fPIC -o "$folder/user.so" -x c - <<'C' || exit 125
+#include <stdlib.h>
+int setuid(unsigned user) { return -1; }
+int setgid(unsigned group) { return -1; }
+__attribute__((constructor)) static void keepFromChildren(void) { unsetenv("LD_PRELOAD"); }
+C
 export WLR_BACKENDS=headless WLR_RENDERER=pixman WLR_LIBINPUT_NO_DEVICES=1
-run sway "${other[@]}" setpriv --pdeathsig TERM sway
+run sway env "LD_PRELOAD=$folder/user.so" sway
 await '[ -e $folder/names.complete ]'
 while IFS= read -r name; do export "${name?}"; done <"$folder/names"
 

@@ -204,7 +204,7 @@ TEST_F(OneApplication, IsNeverLimitedWhenTheSettingsSaySo) {
       "higherThreshold": {"value": 101, "interval": {"trigger": 0, "update": 0}},
       "lowerThreshold": {"value": -1, "interval": {"trigger": 0, "update": 0}}}})";
   const test::ScratchFolder log;
-  test::Process attendee({folder / "attendee", log.path()}, {"KTLITE_SYNTHETIC_DEVICES=1"});
+  test::Process attendee({folder / "attendee", log.path()}, {"KTLITE_SYNTHETIC_DEVICES=1", "ATTENDEE_SEES_LOAD=1"});
   attendee.write("look\n");
   EXPECT_TRUE(attendee.readLine(test::kPatience));
   attendee.closeInput();

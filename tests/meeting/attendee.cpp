@@ -275,7 +275,8 @@ bool enterNetwork(const char* file) { return !file || setns(open(file, O_RDONLY 
 
 int main(int, char** argv) {
   if (!enterNetwork(std::getenv("ATTENDEE_NETWORK"))) return EXIT_FAILURE;
-  hideProcessorLoad();
+  // A program in a chroot that does so can't tell its own path any more.
+  if (!std::getenv("ATTENDEE_SEES_LOAD")) hideProcessorLoad();
   // A line for each packet would fill the disk in a long meeting.
   const char* const stackLog = test::isSoak() && !std::getenv("KEEP_LOGS") ? "warning" : "leave";
   KtClient::initialize(argv[1], KT_LOG_LEAVE, stackLog, 1, 1 << 30, 1, KT_PLATFORM_DEFAULT);

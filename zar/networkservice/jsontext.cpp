@@ -23,9 +23,10 @@ ZarJsonDocument::ZarJsonDocument(std::string_view text) {
 
 ZarJsonDocument::~ZarJsonDocument() { wipe(root); }
 
-const picojson::value& ZarJsonMember(const picojson::value& object, const std::string& key) {
+const picojson::value& ZarJsonMember(const picojson::value& object, std::string_view key) {
   static const auto& none = *new picojson::value;
-  return object.is<picojson::object>() && object.contains(key) ? object.get(key) : none;
+  const std::string name(key);
+  return object.is<picojson::object>() && object.contains(name) ? object.get(name) : none;
 }
 
 std::optional<std::string> ZarJsonText(const picojson::value& object, const std::string& key) {

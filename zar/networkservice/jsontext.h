@@ -18,7 +18,7 @@ struct ZarJsonDocument {
 };
 
 /// Null when `object` is none, or has no such member.
-const picojson::value& ZarJsonMember(const picojson::value& object, const std::string& key);
+const picojson::value& ZarJsonMember(const picojson::value& object, std::string_view key);
 /// Nothing also when the member is no string.
 std::optional<std::string> ZarJsonText(const picojson::value& object, const std::string& key);
 /// The string under this key at any depth.

@@ -137,6 +137,34 @@ TEST_F(HttpClient, GoesThroughAProxyThatAsksForCredentials) {
   unsetenv("https_proxy");
 }
 
+TEST_F(HttpClient, AsksForTheAddressAsItIsWritten) {
+  std::string asked;
+  loopback::Listener server([&asked](int socket) {
+    char head[1000];
+    const std::string_view text(head, std::max<ssize_t>(recv(socket, head, sizeof head, 0), 0));
+    asked = text.substr(0, text.find(" HTTP"));
+    constexpr std::string_view kAnswer = "HTTP/1.1 204 No Content\r\nConnection: close\r\n\r\n";
+    send(socket, kAnswer.data(), kAnswer.size(), 0);
+    close(socket);
+  });
+  const auto own = "http://127.0.0.1:" + std::to_string(server.port());
+  const http::Proxy proxy{"127.0.0.1", server.port()};
+  const struct {
+    std::string url;
+    http::Proxy proxy;
+    const char* asked;
+  } cases[] = {
+      {own + "/a/?", {}, "GET /a/?"},
+      {own + "?", {}, "GET /?"},
+      {own + "/a?b", {}, "GET /a?b"},
+      {"http://one.test:81/a/?", proxy, "GET http://one.test:81/a/?"},
+  };
+  for (const auto& c : cases) {
+    EXPECT_EQ(client.perform({.url = c.url, .proxy = c.proxy}).status, 204) << c.url;
+    EXPECT_EQ(asked, c.asked);
+  }
+}
+
 TEST_F(HttpClient, ShowsATicketToAProxyThatTakesNoPassword) {
   const test::ScratchFolder folder;
   test::writeFile(folder / "krb5.conf", "[libdefaults]\ndns_canonicalize_hostname = false\n");
@@ -175,7 +203,8 @@ TEST_F(HttpClient, GivesUpAKeptConnectionThatHasDied) {
   ASSERT_EQ(client.perform(request("action_x")).status, 200);
   const auto kept = test::socketsAt(test::End::Server, test::portOf(service.meetingUrl()));
   ASSERT_FALSE(kept.empty());
-  for (const int socket : kept) ASSERT_TRUE(test::dropAllPackets(socket));
+  for (const int socket : kept)
+    if (!test::dropAllPackets(socket)) GTEST_SKIP() << test::kOnlyRootDropsPackets;
 
   auto next = request("action_x");
   next.limits.total = 30s;

@@ -194,6 +194,20 @@ TEST_F(Echo, TheNearVoiceGetsThrough) {
   EXPECT_GE(energyAtEnd(record(near, 60ms)), energyAtEnd(near) - 6);
 }
 
+TEST(VoiceProcessor, KeepsTheChannelsApart) {
+  ZarVoiceProcessor processor(48000, 2);
+  processor.configure({.voice = true, .autoGain = true, .echoReference = std::make_shared<ZarSyntheticSpeaker>()});
+  float left = 0, right = 0;
+  for (int i = 0; i < 100; ++i) {
+    std::vector<float> block(960);
+    for (int j = 0; j < 480; ++j) block[2 * j] = 0.3f * std::sin(2 * std::numbers::pi * 500 * j / 48000);
+    processor.process(block, std::chrono::steady_clock::time_point(1h + i * 10ms));
+    for (int j = 0; j < 480; ++j) left = std::max(left, block[2 * j]), right = std::max(right, block[2 * j + 1]);
+  }
+  EXPECT_GT(left, 0.1f);
+  EXPECT_LT(right, 0.01f);
+}
+
 TEST(VoiceProcessor, GainRaisesAQuietVoice) {
   auto sound = test::speech("en", test::kLongSentence, 6);
   for (float& sample : sound) sample /= 10;

@@ -202,7 +202,7 @@ TEST_F(WebSocket, NoticesANetworkThatHasGoneSilent) {
   ASSERT_TRUE(heard.has("open ")) << heard.events();
   const auto sockets = test::socketsAt(test::End::Client, test::portOf(signalling.address()));
   ASSERT_EQ(sockets.size(), 1u);
-  ASSERT_TRUE(test::dropAllPackets(sockets[0]));
+  if (!test::dropAllPackets(sockets[0])) GTEST_SKIP() << test::kOnlyRootDropsPackets;
 
   // The system's clock can't be stepped, but each of its waits for this socket can be cut to a twentieth.
   for (const int option : {TCP_USER_TIMEOUT, TCP_KEEPINTVL, TCP_KEEPIDLE}) {

@@ -3,6 +3,7 @@
 #include <fstream>
 #include <map>
 #include <random>
+#include <set>
 #include <thread>
 
 #include <gmock/gmock.h>
@@ -472,23 +473,17 @@ TEST(VideoEncoder, AsksForASmallerPictureWhileItCannotKeepUp) {
   EXPECT_LT(changes, 15) << "each time it takes longer to try again";
 }
 
-/// The codecs' libraries don't name theirs, which so have the test's own name.
-std::ptrdiff_t countUnnamedThreads() {
-  const auto nameOf = [](const std::filesystem::path& thread) {
-    std::string name;
-    std::getline(std::ifstream(thread / "comm"), name);
-    return name;
-  };
-  return std::ranges::count_if(std::filesystem::directory_iterator("/proc/self/task"),
-                               [&](const auto& thread) { return nameOf(thread.path()) == nameOf("/proc/self"); });
+std::set<std::filesystem::path> runningThreads() {
+  return {std::filesystem::directory_iterator("/proc/self/task"), {}};
 }
 
 TEST(Compressor, Vp9TakesMoreThreadsOnlyWhileItFallsBehind) {
   constexpr ZarVideoSize kSize{1280, 720};
   const auto threadsAt = [&](std::uint32_t framesPerSecond) {
     constexpr std::uint32_t kBitsPerFrame = 200'000;
-    auto compressor = ZarVp9Compressor({.size = kSize, .threads = 3},
-                                       {framesPerSecond * kBitsPerFrame, 150, static_cast<double>(framesPerSecond)});
+    const auto before = runningThreads();
+    const auto compressor = ZarVp9Compressor(
+        {.size = kSize, .threads = 3}, {framesPerSecond * kBitsPerFrame, 150, static_cast<double>(framesPerSecond)});
     const auto decompressor = ZarVp9Decompressor();
     for (int i = 0; i < 12; ++i) {
       const auto frame = scene(kSize, i);
@@ -496,13 +491,13 @@ TEST(Compressor, Vp9TakesMoreThreadsOnlyWhileItFallsBehind) {
       EXPECT_EQ(output.key, i == 0);
       EXPECT_GE(psnr(frame, decompressor->decompress(output.bytes).picture.value()), 30);
     }
-    const auto running = countUnnamedThreads(), told = std::ptrdiff_t{compressor->threads()};
-    compressor.reset();
-    EXPECT_EQ(running - countUnnamedThreads(), told - 1);
-    return told - 1;
+    auto own = runningThreads();
+    std::erase_if(own, [&](const auto& thread) { return before.contains(thread); });
+    EXPECT_EQ(own.size(), compressor->threads() - 1);
+    return own.size();
   };
-  EXPECT_EQ(threadsAt(1), 0);
-  EXPECT_EQ(threadsAt(2000), 2) << "beside the caller's";
+  EXPECT_EQ(threadsAt(1), 0u);
+  EXPECT_EQ(threadsAt(2000), 2u) << "beside the caller's";
 }
 
 TEST(Decompressor, RefusesAFrameThatHoldsMoreThanOnePicture) {

@@ -182,7 +182,8 @@ bool DeridUzuvizSetExperimentalOptions(const std::string& json) {
   }
   auto& store = Store::instance();
   std::unique_lock guard(store.lock);
-  const auto reading = store.options ? std::optional(DarodOptionsRead(*store.options, json)) : std::nullopt;
+  std::optional<DarodOptionsReading> reading;
+  if (store.options) reading.emplace(DarodOptionsRead(*store.options, json));
   guard.unlock();
 
   // Only the names: "extData" is a credential, and a parser's complaint would quote the text.
@@ -210,7 +211,8 @@ DarodOptions DeridUzuvizGetOptions() {
 bool DarodOptionsSetInitialized_(bool initialized) {
   auto& store = Store::instance();
   const std::lock_guard guard(store.lock);
-  store.options = initialized ? std::optional(DarodOptions()) : std::nullopt;
+  store.options.reset();
+  if (initialized) store.options.emplace();
   return store.wantsCrashHandler;
 }
 

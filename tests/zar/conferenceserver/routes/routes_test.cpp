@@ -325,26 +325,21 @@ TEST_P(RelayRoutes, AStrangersFirstDatagramsAllArrive) {
 }
 
 TEST_P(RelayRoutes, ASocketMayBeDroppedAtAnyMoment) {
-  struct Dropper : test::RecordingReceiver {
+  struct Dropper : test::Dropper {
     void connected(int) override {
-      const auto kept = std::atomic_load(&connection);
+      const auto kept = connection();
       for (int i = 0; kept && i < 5; ++i) kept->send("x");
     }
-    void received(std::string_view data) override {
-      std::atomic_store(&connection, {});
-      RecordingReceiver::received(data);
-    }
-    std::shared_ptr<ZarConnection> connection;
   };
   const test::EchoServer peer(ZarUdpTransportConstruct(ZarSocketEngineConstruct()));
   const auto udp = relayedUdp(nullptr);
   for (int round = 0; round < 20; ++round) {
     const auto dropper = std::make_shared<Dropper>();
-    dropper->connection = udp->createSocket({udp, "", 0, nullptr})->connect({udp, "127.0.0.1", peer.port(), nullptr});
-    std::atomic_load(&dropper->connection)->start(dropper);
+    dropper->hold(udp->createSocket({udp, "", 0, nullptr})->connect({udp, "127.0.0.1", peer.port(), nullptr}));
+    dropper->connection()->start(dropper);
     if (round % 2) {
       std::this_thread::sleep_for(round * round * 50us);
-      std::atomic_store(&dropper->connection, {});
+      dropper->hold(nullptr);
     } else {
       EXPECT_TRUE(dropper->hears("x"));
     }

@@ -306,23 +306,16 @@ TEST(TlsLimits, PassesTheSocketsOperationsDownAndBoundsItsQueue) {
 }
 
 TEST_F(Tls, AConnectionMayBeDroppedAtAnyMoment) {
-  struct Dropper : test::RecordingReceiver {
-    void received(std::string_view data) override {
-      std::atomic_store(&connection, {});
-      RecordingReceiver::received(data);
-    }
-    std::shared_ptr<ZarConnection> connection;
-  };
   const EchoServer server(tls, serving);
   const auto socket = tls->createSocket({tls, "", 0, trusting});
   for (int round = 0; round < 30; ++round) {
-    const auto dropper = std::make_shared<Dropper>();
-    dropper->connection = socket->connect({tls, "127.0.0.1", server.port(), nullptr});
-    dropper->connection->send(std::string(10'000, 'x'));
-    std::atomic_load(&dropper->connection)->start(dropper);
+    const auto dropper = std::make_shared<test::Dropper>();
+    dropper->hold(socket->connect({tls, "127.0.0.1", server.port(), nullptr}));
+    dropper->connection()->send(std::string(10'000, 'x'));
+    dropper->connection()->start(dropper);
     if (round % 2) {
       std::this_thread::sleep_for(round * 200us);
-      std::atomic_store(&dropper->connection, {});
+      dropper->hold(nullptr);
     } else {
       EXPECT_TRUE(dropper->hears("x"));
     }

@@ -280,7 +280,7 @@ TEST_F(WindowedRenderer, OnesOwnPictureFromAFrontCameraIsMirrored) {
     const bool isFront = position == ZarCameraPosition::Front;
     const std::string name = isFront ? "front" : "external";
     desk.managers.cameras->list().add(std::make_shared<ZarSyntheticCamera>(ZarSyntheticCameraSettings{
-        .id = name, .name = name, .position = position, .draw = [&](auto&&...) { return whiteLeft; }}));
+        .id = name, .name = name, .position = position, .draw = [whiteLeft](auto&&...) { return whiteLeft; }}));
     ASSERT_TRUE(waitFor([&] { return desk.get<DarodLocalCamera>(name) != nullptr; }));
     DarodDeviceAddToLocalRenderer(desk.device(name), renderer, true);
     EXPECT_TRUE(comesToShow([&](auto& seen) {
