@@ -277,9 +277,10 @@ void Self::learnCandidates(const ZarJingle& message) {
   const auto news = ZarSessionCapabilitiesConstructFromJingle(contents_.complete(message.content));
   if (!remote_ || !news.connections) return;
   ZarSessionCapabilitiesUpdate(*remote_, news);
-  // A connection that lacks the address of a component can't be tried yet, and would count as a failed one.
+  // A connection that lacks the address of a component can't be tried yet, and would count as a failed one. The owner
+  // tries all of them.
   const auto isWhole = [](const auto& connection) { return connection.components.size() > 1; };
-  if (phase_ == Phase::Active && std::ranges::all_of(*news.connections, isWhole)) tell(&Listener::updated, false);
+  if (phase_ == Phase::Active && std::ranges::all_of(*remote_->connections, isWhole)) tell(&Listener::updated, false);
 }
 
 // ---- Coming and going ----

@@ -1,5 +1,6 @@
 #include <atomic>
 #include <cerrno>
+#include <condition_variable>
 #include <map>
 #include <mutex>
 #include <utility>
@@ -8,6 +9,7 @@
 #include "base/xml/xml.h"
 #include "base/zartask/handle.h"
 #include "base/zartask/threadpool.h"
+#include "platform/thread/atexit.h"
 #include "zar/conferenceserver/tls/tlstransport.h"
 #include "zar/xmpp/refusal.h"
 #include "zar/xmpp/stream/addresses.h"
@@ -45,6 +47,31 @@ constexpr std::string_view kComponentXmlns = "jabber:component:accept";
 
 using Guard = std::lock_guard<std::mutex>;
 
+/// Those that wait for the answer to their farewell. Many a program ends right behind its last leave, and would take the
+/// farewell with it.
+class Leavers {
+ public:
+  static Leavers& instance() {
+    static auto& all = *new Leavers;  // never destroyed: a stream may outlast the static objects
+    static const ZarAtExit guard([] {
+      std::unique_lock guard(all.lock_);
+      all.changed_.wait_for(guard, kFarewellLimit, [] { return all.count_ == 0; });
+    });
+    return all;
+  }
+
+  void add(int difference) {
+    const Guard guard(lock_);
+    count_ += difference;
+    changed_.notify_all();
+  }
+
+ private:
+  std::mutex lock_;
+  std::condition_variable changed_;
+  int count_ = 0;
+};
+
 /// What happens does so on the stream's own thread, one thing after another. `lock_` guards what others touch too.
 class Stream final : public ZarXmppStream, public std::enable_shared_from_this<Stream> {
  public:
@@ -74,7 +101,8 @@ class Stream final : public ZarXmppStream, public std::enable_shared_from_this<S
     // The server keeps whoever has vanished for many minutes, so this goes on until it has heard the farewell.
     const bool isConnected = std::exchange(stage_, Stage::Leaving) == Stage::Open;
     limit_ = clock_.now() + (resumeId_.empty() ? kFarewellLimit : kResumeLimit);
-    leaving_ = shared_from_this();
+    Leavers::instance().add(1);
+    leaving_ = ZarHandleConstruct(shared_from_this(), [](Stream&) { Leavers::instance().add(-1); });
     listener_.reset();
     if (isConnected) sayFarewell();
     const auto requests = std::exchange(requests_, {});

@@ -51,7 +51,8 @@ class ZarXmppStream {
   virtual void open(std::weak_ptr<ZarXmppStreamListener> listener) = 0;
   /// Says farewell to the server, and doesn't wait for it: the connection stays until the server has answered, for two
   /// seconds at most. Without an answer, or while the connection is interrupted, the farewell goes out once there is a
-  /// new one. No event begins after this; requests that are still open end without an answer.
+  /// new one. The end of the process waits for the answer too, again for two seconds at most. No event begins after
+  /// this; requests that are still open end without an answer.
   virtual void close() = 0;
 
   /// A client's own address with its resource, a component's domain; empty before the stream is open. Stanzas are from

@@ -300,12 +300,13 @@ TEST(JingleSession, OutlivesAnAbsenceOfThePeersServer) {
 
 /// As other makers' clients name their addresses: one by one, and some before the answer.
 TEST(JingleSession, CandidatesMayComeLater) {
-  const auto trickle = [](Bench& bench, int component, int port, const std::string& name = "1") {
+  const auto trickle = [](Bench& bench, int component, int port, const std::string& name = "1",
+                          const std::string& ufrag = "r") {
     bench.say("transport-info", "<content creator='initiator' name='" + name +
-                                    "'><transport xmlns='urn:xmpp:jingle:transports:ice-udp:1' ufrag='r' pwd='p'>"
-                                    "<candidate component='" +
-                                    std::to_string(component) + "' foundation='1' generation='0' id='1' network='0' " +
-                                    "ip='192.0.2.1' port='" + std::to_string(port) +
+                                    "'><transport xmlns='urn:xmpp:jingle:transports:ice-udp:1' ufrag='" + ufrag +
+                                    "' pwd='p'><candidate component='" + std::to_string(component) +
+                                    "' foundation='1' generation='0' id='1' network='0' " + "ip='192.0.2.1' port='" +
+                                    std::to_string(port) +
                                     "' priority='1' protocol='udp' type='host'/></transport></content>");
     bench.server.settle();
   };
@@ -320,12 +321,31 @@ TEST(JingleSession, CandidatesMayComeLater) {
     bench.play(begin == "offer" ? "accept caps:a" : "answer");
     trickle(bench, 1, 4);
     EXPECT_EQ(bench.play(""), "| updated:r:p");
-    const auto capabilities = bench.owner->session->remoteCapabilities();
-    std::multiset<int> ports;
-    for (const auto& component : capabilities->connections->at(0).components)
-      for (const auto& address : component.addresses) ports.insert(address.port + 10 * component.id);
-    EXPECT_EQ(ports, (std::multiset<int>{1, 4, 12}));
-    EXPECT_EQ(capabilities->connections->size(), 1u);
+    const auto ports = [&] {
+      const auto capabilities = bench.owner->session->remoteCapabilities();
+      std::multiset<int> all;
+      for (const auto& component : capabilities->connections->at(0).components)
+        for (const auto& address : component.addresses) all.insert(address.port + 10 * component.id);
+      return all;
+    };
+    EXPECT_EQ(ports(), (std::multiset<int>{1, 4, 12}));
+
+    std::string second = contentWith("", " ufrag='r'");
+    bench.say("content-add", second.replace(second.find("name='1'"), 8, "name='2'"));
+    bench.server.settle();
+    EXPECT_EQ(bench.play(""), "| offered:r:r:p");
+    trickle(bench, 1, 5);
+    trickle(bench, 1, 1, "2");
+    EXPECT_EQ(bench.play(""), "|") << "the other can't be tried yet";
+    trickle(bench, 2, 2, "2");
+    EXPECT_EQ(bench.play(""), "| updated:r:r:p");
+
+    std::string sources = contentWith("p");
+    bench.say("content-remove", sources.replace(sources.find("name='1'"), 8, "name='video'"));
+    trickle(bench, 1, 6);
+    EXPECT_EQ(bench.play(""), "| updated:r:r: updated:r:r:") << "candidates don't bring a source back";
+    trickle(bench, 1, 7, "1", "s");
+    EXPECT_EQ(ports(), std::multiset<int>{7}) << "the others belong to other credentials";
   }
 }
 

@@ -5,6 +5,7 @@
 
 #include "base/bytes/base64.h"
 #include "base/zarnet/sockets.h"
+#include "platform/thread/atexit.h"
 #include "tests/kit/manualclock.h"
 #include "tests/kit/recordingreceiver.h"
 #include "tests/zar/xmpp/stream/recorder.h"
@@ -382,6 +383,21 @@ TEST_F(Scripted, WhoeverLeavesSaysSoUntilItIsHeard) {
   stream = nullptr;
   clock->advance(31s);
   EXPECT_TRUE(hasNoStreams());
+}
+
+/// As many a program does behind its last leave, sooner than the sockets' thread has sent anything.
+TEST_F(Scripted, WhoeverQuitsHasSaidFarewell) {
+  GTEST_FLAG_SET(death_test_style, "threadsafe");
+  const std::string end = "</stream:stream>";
+  server.says(end, end);
+  const auto quit = [&] {
+    static const ZarAtExit last([&] {
+      if (server.heard().find(end) == std::string::npos) std::_Exit(1);
+    });
+    openStream(client());
+    std::exit(0);
+  };
+  EXPECT_EXIT(quit(), testing::ExitedWithCode(0), "");
 }
 
 TEST_F(Scripted, EveryRequestIsAnswered) {
