@@ -242,13 +242,13 @@ TEST(JoinRoad, WhoeverLeavesWithoutANetworkJoinsAgainWithTheNext) {
     for (const bool sleeps : {false, true}) {
       SCOPED_TRACE(std::string(name) + (sleeps ? ", then asleep" : ""));
       RoomTest t;
-      std::function<void()> wakeUp;
+      std::function<void(std::chrono::nanoseconds)> wakeUp;
       t.settings.system.watchWakeUps = [&](auto woken) { return wakeUp = woken, nullptr; };
       Person& bob = t.arrive("Bob");
       reach(t, bob);
       const auto links = bob.heard->lines("connection 0").size();
       bob.changeInterfaces({});
-      if (sleeps) wakeUp();
+      if (sleeps) wakeUp(90s);
       EXPECT_TRUE(bob.membership->leave());
       EXPECT_EQ(bob.heard->await("left"), "left");
       EXPECT_EQ(bob.heard->lines("media failed").size() + bob.heard->lines("media disabled").size(), 1u);

@@ -435,6 +435,10 @@ TEST(Sessions, TellOnANewLinkOfAnEndThatTheOldOneCouldNot) {
     t.signIn();
     t.enter();
     t.hold("getEntityByEntityId");
+    // Its answer comes behind the one to the join, without which the manager wouldn't count the endpoint in.
+    t.portal.manager().command(kEndpoint, ZarCsEmcpParserEndpointStatusCom(),
+                               [diary = t.heard](const auto*) { diary->note("status"); });
+    ASSERT_EQ(t.heard->await("status"), "status");
     t.portal.manager().setConduct({.isSilent = true});
     end(t);
     t.changeInterfaces({wired("192.0.2.1")});
