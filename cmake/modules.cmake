@@ -3,10 +3,10 @@
 #                                        things the same short names as the module's others, and don't join a group.
 find_package(Threads REQUIRED)
 
-# A precompiled header serves only those who are optimised as it was: the plain modules have one of their own.
+# A precompiled header fits only sources with the same optimisation, so the plain modules have one of their own.
 foreach(pch pch_module pch_plain)
   add_library(${pch} STATIC ${CMAKE_SOURCE_DIR}/cmake/pch.cpp)
-  # Without the checkout's own path in it, one in the cache serves them all.
+  # In angle brackets the header's path is relative, so that checkouts can share one result of ccache.
   target_precompile_headers(${pch} PRIVATE <cmake/pch.h>)
   target_include_directories(${pch} PRIVATE ${CMAKE_SOURCE_DIR})
 endforeach()
@@ -30,7 +30,7 @@ function(ktlite_module name)
     if(KTLITE_GROUPED)
       set_target_properties(${name} PROPERTIES UNITY_BUILD ON UNITY_BUILD_BATCH_SIZE 4)
       set_source_files_properties(${M_APART} PROPERTIES SKIP_UNITY_BUILD_INCLUSION ON)
-      target_compile_options(${name} PRIVATE $<$<CXX_COMPILER_ID:GNU>:-Wno-subobject-linkage>)  # it means headers
+      target_compile_options(${name} PRIVATE $<$<CXX_COMPILER_ID:GNU>:-Wno-subobject-linkage>)  # meant for headers
     endif()
     if(NOT M_NO_PCH)
       target_precompile_headers(${name} REUSE_FROM ${pch})

@@ -30,7 +30,7 @@ if(CCACHE)
   endif()
 endif()
 
-# Log lines name files from the root of the repository. ccache turns absolute paths into ones relative to the build folder.
+# Log lines name files from the repository's root. ccache turns absolute paths into ones from the build folder.
 file(RELATIVE_PATH to_root ${CMAKE_BINARY_DIR} ${CMAKE_SOURCE_DIR})
 add_compile_options(-Wall -Wextra -fmacro-prefix-map=${CMAKE_SOURCE_DIR}/= -fmacro-prefix-map=${to_root}=)
 if(KTLITE_WERROR)
@@ -43,7 +43,7 @@ add_link_options(-fuse-ld=lld)
 add_compile_options(-gz)
 add_link_options(-gz)
 set(CMAKE_CXX_ARCHIVE_CREATE "<CMAKE_AR> qcs --thin <TARGET> <LINK_FLAGS> <OBJECTS>")  # no second copy of the objects
-set(CMAKE_CXX_ARCHIVE_FINISH "")  # it has its index
+set(CMAKE_CXX_ARCHIVE_FINISH "")  # the "s" above has written the index
 
 if(KTLITE_SANITIZE OR KTLITE_FUZZ)
   set(KTLITE_PLAIN_OPTIMISATION "")
@@ -52,7 +52,8 @@ if(KTLITE_SANITIZE STREQUAL "address")
   set(CMAKE_CXX_FLAGS_CHECKED "-O0 -g1")
   add_compile_options(-fsanitize=address,undefined -fno-sanitize-recover=all -fno-omit-frame-pointer)
   add_link_options(-fsanitize=address,undefined)
-  # At a fixed address the programs need no relocations, a third of their size: a check has a record with two pointers.
+  # At a fixed address the programs need no relocations. Those would be a third of their size, as each of the
+  # sanitizer's checks has a record with two pointers.
   add_link_options($<$<STREQUAL:$<TARGET_PROPERTY:TYPE>,EXECUTABLE>:-no-pie>)
 elseif(KTLITE_SANITIZE STREQUAL "thread")
   set(CMAKE_CXX_FLAGS_CHECKED "-O0 -g1")

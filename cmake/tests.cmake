@@ -43,7 +43,7 @@ function(ktlite_test name)
     list(APPEND runs ${name}:${T_ALSO_WITH})
   endif()
   set_tests_properties(${runs} PROPERTIES TIMEOUT ${T_TIMEOUT})
-  # What the library keeps for its user is no business of a test.
+  # Tests must not touch the state that the library keeps for this user.
   set_property(TEST ${runs} APPEND PROPERTY ENVIRONMENT XDG_STATE_HOME=${CMAKE_BINARY_DIR}/state)
   if(T_PEERS)
     set_tests_properties(${runs} PROPERTIES LABELS peers)

@@ -135,7 +135,7 @@ class Host final : public IClientEventSink, public IChatEventSink {
     client_.willStartSharingRequest({}, SharingType::Desktop, false);
   }
   void onConferenceStatisticsNotice(const KtConferenceStatisticsNotice& notice) override {
-    if (options_.whiteboard) drawWhiteboard(client_, options_.whiteboard);  // again and again, for who comes later
+    if (options_.whiteboard) drawWhiteboard(client_, options_.whiteboard);  // repeated for those who join later
     const std::lock_guard lock(mutex_);
     figures_ = describe(notice.statistics);
   }
@@ -177,7 +177,7 @@ class Host final : public IClientEventSink, public IChatEventSink {
     say(what, reason);
     say("The log tells more: the newest ", kLogName, "*.log in this folder");
     hasFailed_ = true;
-    kill(getpid(), SIGTERM);  // what main waits for
+    kill(getpid(), SIGTERM);  // one of the signals that `attend` waits for
   }
 
   KtClient& client_;
@@ -246,7 +246,7 @@ int main(int argc, char** argv) {
     std::cerr << kUsage;
     return 2;
   }
-  // Ctrl-C is waited for, so no thread may take it; the engine's threads inherit this.
+  // Blocked here, and so in the engine's threads as well: `attend` waits for these signals.
   sigset_t signals;
   sigemptyset(&signals);
   sigaddset(&signals, SIGINT);

@@ -7,7 +7,7 @@
 
 namespace {
 
-/// What the X library hands out.
+/// Owns a reply of the XCB library, which has to be freed.
 template <class T>
 std::unique_ptr<T, void (*)(void*)> owned(T* reply) {
   return {reply, std::free};
@@ -56,7 +56,7 @@ Window::Window(xcb_connection_t* connection, const xcb_screen_t& screen, const s
 }
 
 Window::~Window() {
-  cairo_device_finish(cairo_surface_get_device(surface_));  // it would use the connection later otherwise
+  cairo_device_finish(cairo_surface_get_device(surface_));  // or cairo would go on using the connection
   cairo_surface_destroy(surface_);
   xcb_disconnect(connection_);
 }

@@ -91,7 +91,7 @@ void pump(const Socket& client, const Socket& server) {
     const auto size = from.receive(buffer, sizeof buffer);
     return size > 0 && to.sendAll({buffer, size});
   };
-  // A record may hold more than the request; later ones fit the buffer.
+  // OpenSSL may already hold data behind the request, which `poll` doesn't show. Later records fit the buffer.
   if (client.tls && SSL_pending(client.tls) > 0 && !copy(client, server)) return;
   pollfd ends[] = {{client.number, POLLIN, 0}, {server.number, POLLIN, 0}};
   while (poll(ends, 2, -1) > 0)
@@ -162,7 +162,7 @@ std::string ForwardProxy::servedPort(const std::string& asked) const {
 std::string ForwardProxy::demand(std::string_view head, std::string& challenge) const {
   const std::lock_guard lock(mutex_);
   if (credentials_.empty()) return {};
-  if (scheme_ == Scheme::Basic) {  // offered as companies do it, behind a scheme for those who have a ticket
+  if (scheme_ == Scheme::Basic) {  // as company proxies do, after Negotiate, which takes a Kerberos ticket
     constexpr char kOffer[] = "Negotiate\r\nProxy-Authenticate: Basic realm=\"loopback\"";
     return ZarAsText(presented(head, "Basic")) == credentials_ ? "" : kOffer;
   }

@@ -1,5 +1,5 @@
-// Texts whose case doesn't matter: ASCII letters only, and alike in every locale. In a Turkish one the C library takes
-// "I" for no "i".
+// Comparing texts without regard to case. Only ASCII letters count, in every locale alike: with a Turkish one the C
+// library doesn't match "I" with "i".
 #pragma once
 
 #include <algorithm>

@@ -1,4 +1,4 @@
-// Sockets and XML speak of bytes as text, media and cryptography as octets. These look at one as the other.
+// Sockets and XML hold bytes in strings, media and cryptography in lists of octets. Each can be viewed as the other.
 #pragma once
 
 #include <cstdint>

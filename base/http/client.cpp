@@ -83,8 +83,8 @@ class SessionPool {
     steady_clock::time_point expiry;
   };
 
-  /// Requests that hang must not hold up the others for long, and a slow moment of the server must not make every
-  /// waiting request open a connection. So each span of patience in which no request ends doubles the allowance.
+  /// Requests that hang must not block the others for long, but a server that is slow for a moment shouldn't get a
+  /// connection for every waiting request. So the limit doubles whenever no request has ended for `patience`.
   void waitForTurn(std::unique_lock<std::mutex>& lock) {
     const auto arrival = steady_clock::now();
     while (!isAborting_ && busy_.size() >= allowed_) {

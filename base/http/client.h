@@ -69,11 +69,11 @@ struct Request {
 enum class Failure {
   None,
   TimedOut,
-  ProxyCredentials,     ///< the proxy wants some, or others
-  ProxyScheme,          ///< it wants them in a way that we don't know
+  ProxyCredentials,     ///< missing, or refused by the proxy
+  ProxyScheme,          ///< the proxy offers no scheme that we support
   ProxyAuthentication,  ///< presenting them failed on this side
   Handshake,
-  Certificate,  ///< no authority of ours has signed it, or it bears another name
+  Certificate,  ///< not signed by a trusted authority, or issued for another host
   Other,
 };
 
@@ -143,8 +143,8 @@ std::string escape(std::string_view text);
 /// "name=value&…" in key order, both sides escaped.
 std::string encodeForm(const std::map<std::string, std::string>& fields);
 
-/// Counts as a transfer under way. `perform` has one of its own; a component that answers later holds one from the
-/// moment it promised the request, so that the end of the process waits for it.
+/// While one exists, `drain` waits. `perform` holds one itself; a component that sends requests later holds one from
+/// the moment it accepted the request, so that the process doesn't end before the answer.
 class UnderWay {
  public:
   UnderWay();

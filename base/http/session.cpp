@@ -78,8 +78,8 @@ struct FilePart {
   curl_off_t offset = 0;
 };
 
-/// libcurl asks for the context of each handshake without saying whose it is. Behind a proxy that speaks TLS, the
-/// server's is the one that follows an open tunnel.
+/// libcurl asks for an SSL context for each handshake without saying whether that is with the proxy or the server.
+/// Behind a TLS proxy, the handshake with the server is the one after the tunnel has opened.
 struct Trust {
   tls::Authorities next() {
     long tunnel = 0;
@@ -94,7 +94,7 @@ struct Trust {
 
 CURLcode applyTrust(CURL*, void* sslContext, void* trust) {
   SSL_CTX* const context = static_cast<SSL_CTX*>(sslContext);
-  // Many servers end a connection without a word of TLS. Whether a reply has come whole, libcurl tells by its length.
+  // Many servers close the connection without a close_notify. Whether a reply is complete, libcurl knows by its length.
   SSL_CTX_set_options(context, SSL_OP_IGNORE_UNEXPECTED_EOF);
   try {
     const bool isLoaded = tls::applyTrust(context, static_cast<Trust*>(trust)->next());
@@ -117,7 +117,7 @@ void setVerification(CURL* easy, Trust& trust) {
   curl_easy_setopt(easy, CURLOPT_CAPATH, nullptr);
   curl_easy_setopt(easy, CURLOPT_SSL_CTX_FUNCTION, applyTrust);
   curl_easy_setopt(easy, CURLOPT_SSL_CTX_DATA, &trust);
-  curl_easy_setopt(easy, CURLOPT_CA_CACHE_TIMEOUT, 0L);  // or the proxy's store would serve the server too
+  curl_easy_setopt(easy, CURLOPT_CA_CACHE_TIMEOUT, 0L);  // or the server would be verified with the proxy's CA store
   curl_easy_setopt(easy, CURLOPT_PROXY_CAINFO, nullptr);
   curl_easy_setopt(easy, CURLOPT_PROXY_CAPATH, nullptr);
 }
@@ -130,21 +130,21 @@ void setProxy(CURL* easy, const Proxy& proxy) {
   curl_easy_setopt(easy, CURLOPT_PROXYPORT, static_cast<long>(proxy.port));
   if (proxy.usesTls) curl_easy_setopt(easy, CURLOPT_PROXYTYPE, CURLPROXY_HTTPS);
   if (proxy.alwaysTunnels) curl_easy_setopt(easy, CURLOPT_HTTPPROXYTUNNEL, 1L);
-  // libcurl's Negotiate takes no password, only a ticket, and would be preferred to the schemes that take one.
+  // With Negotiate libcurl never uses the password, only a Kerberos ticket, and it would prefer that to other schemes.
   const unsigned long schemes = proxy.user.empty() ? CURLAUTH_ANY : CURLAUTH_ANY & ~CURLAUTH_NEGOTIATE;
   curl_easy_setopt(easy, CURLOPT_PROXYAUTH, schemes);
   curl_easy_setopt(easy, CURLOPT_PROXYUSERNAME, proxy.user.c_str());
   curl_easy_setopt(easy, CURLOPT_PROXYPASSWORD, proxy.password.c_str());
 }
 
-/// Whether the proxy refused because it has no use for a password.
+/// Whether the proxy offers nothing but Negotiate, which takes a Kerberos ticket and no password.
 bool asksForTicket(CURL* easy) {
   long offered = 0;
   curl_easy_getinfo(easy, CURLINFO_PROXYAUTH_AVAIL, &offered);
   return offered == CURLAUTH_NEGOTIATE;
 }
 
-/// From 8.8 on libcurl leaves out a "?" with nothing behind it, which is another address.
+/// From 8.8 on libcurl drops the "?" of an empty query, and so asks for another URL.
 void keepEmptyQuery(CURL* easy, const Request& request) {
   auto url = ZarUrlParse(request.url);
   if (!url || !url->path.ends_with('?') || url->path.find('#') != url->path.npos) return;
@@ -198,15 +198,15 @@ Failure causeOf(CURL* easy, CURLcode result) {
   curl_easy_getinfo(easy, CURLINFO_PROXYAUTH_AVAIL, &schemes);
   if (result == CURLE_OPERATION_TIMEDOUT) return Failure::TimedOut;
   if (result == CURLE_AUTH_ERROR) return Failure::ProxyAuthentication;
-  if (tunnel == 401) return Failure::ProxyCredentials;  // some proxies answer a wrong password so
+  if (tunnel == 401) return Failure::ProxyCredentials;  // with which some proxies answer a wrong password
   if (tunnel == 407) return schemes != 0 ? Failure::ProxyCredentials : Failure::ProxyScheme;
   if (result == CURLE_SSL_CONNECT_ERROR) return Failure::Handshake;
   if (result == CURLE_PEER_FAILED_VERIFICATION || result == CURLE_SSL_CACERT_BADFILE) return Failure::Certificate;
   return Failure::Other;
 }
 
-/// The network may change while a connection is kept, and nobody says so. From now on it breaks when what is sent isn't
-/// acknowledged soon, and libcurl then sends the request again on a fresh one.
+/// Nothing tells us that the network has changed while a connection was idle. From now on the connection breaks when
+/// sent data isn't acknowledged within 4 s, and libcurl then repeats the request on a new one.
 void distrustWhenKept(CURL* easy) {
   constexpr int kUnacknowledgedMs = 4'000;
   curl_socket_t socket = CURL_SOCKET_BAD;
@@ -248,7 +248,7 @@ Reply Session::run(const Request& request) {
   curl_easy_setopt(easy, CURLOPT_NOSIGNAL, 1L);
   curl_easy_setopt(easy, CURLOPT_SOCKOPTFUNCTION, keepFromChildren);
   curl_easy_setopt(easy, CURLOPT_PROTOCOLS_STR, "http,https");
-  curl_easy_setopt(easy, CURLOPT_DEFAULT_PROTOCOL, "https");  // else an address without a scheme is asked in the clear
+  curl_easy_setopt(easy, CURLOPT_DEFAULT_PROTOCOL, "https");  // or a URL without a scheme would go over plain HTTP
   curl_easy_setopt(easy, CURLOPT_URL, request.url.c_str());
   curl_easy_setopt(easy, CURLOPT_HTTPHEADER, headers.get());
   curl_easy_setopt(easy, CURLOPT_WRITEFUNCTION, Receiver::write);
@@ -293,7 +293,7 @@ void Session::abort() {
 }
 
 CURLcode Session::transfer() {
-  const platform::NeutralLocale locale;  // by which libcurl reads the host's name
+  const platform::NeutralLocale locale;  // libcurl decodes host names by the locale
   if (curl_multi_add_handle(multi_.get(), easy_.get()) != CURLM_OK) return CURLE_OUT_OF_MEMORY;
   CURLcode result = CURLE_ABORTED_BY_CALLBACK;
   while (!isAborted_) {

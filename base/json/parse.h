@@ -10,7 +10,7 @@ class value;
 
 namespace ovra5::json {
 
-/// What is nested more deeply is left out, so that it costs no more than itself. Longer texts are refused.
+/// Values that are nested more deeply are left out, and the rest is read. Longer texts are refused.
 inline constexpr std::size_t kMaxDepth = 100;
 inline constexpr std::size_t kMaxLength = 64u << 20;
 /// A small text can ask for much memory ("[[],[],…"), so the number of values has a limit of its own.

@@ -32,7 +32,7 @@ namespace fs = std::filesystem;
 
 constexpr const char* kLevelNames[] = {"FATAL", "ERROR", "WARN", "INFO", "DEBUG", "SENT", "RECEIVED", "ENTER", "LEAVE"};
 constexpr std::size_t kUsualFrame = 256;              // what a line has besides its message
-constexpr std::chrono::seconds kTimeToFindAName(10);  // which changes every second
+constexpr std::chrono::seconds kTimeToFindAName(10);  // the name holds the time in seconds
 
 // The log outlives every static object: threads may still write lines while the process ends. So nothing here has a
 // destructor; the C library flushes a file that was never shut down.
@@ -125,7 +125,7 @@ fs::path makeLogFile(const fs::path& folder, const std::string& baseName, unsign
   const auto end = std::chrono::steady_clock::now() + kTimeToFindAName;
   for (fs::path path, taken;; std::this_thread::sleep_for(std::chrono::milliseconds(20))) {
     path = folder / (baseName + dateAndTime() + ".log");
-    if (path == taken) continue;  // it is free for a moment whenever its owner rotates
+    if (path == taken) continue;  // another process has it, and frees it for a moment while it rotates its log
     if (makeFile(path)) return path;
     if (errno != EEXIST || std::chrono::steady_clock::now() > end) throw failure(path);
     taken = path;
@@ -168,7 +168,7 @@ void ConferenceLogger::log(int channel, int level, const char* category, const c
                            const char* function, const char* message) noexcept try {
   if (!passes(channel, level)) return;
   std::string text;
-  text.reserve(std::strlen(message) + kUsualFrame);  // a message may be large: it is not to be moved as the line grows
+  text.reserve(std::strlen(message) + kUsualFrame);  // or a large message would be copied again as the line grows
   fmt::format_to(std::back_inserter(text), "{} {}\t\t", kLevelNames[level], category);
   appendMessage(text, message);
   fmt::format_to(std::back_inserter(text), " [{}, {}:{}]", qualifiedName(function), file, line);
@@ -205,10 +205,10 @@ bool ConferenceLogger::setup(const char* folder, const char* baseName, unsigned 
   const fs::path path = makeLogFile(folder, baseName, keepCount);
   spdlog::file_event_handlers events;
   events.before_open = [](const fs::path& next) {
-    if (!logger) return;  // the first one is there
+    if (!logger) return;  // `makeLogFile` has made the first file
     isFileOpen = false;
-    fs::create_directories(next.parent_path());  // somebody may have tidied up
-    fs::remove(next);                            // the full one, where none is put aside
+    fs::create_directories(next.parent_path());  // it may have been deleted
+    fs::remove(next);                            // the full file, if no rotated ones are kept
     if (!makeFile(next)) throw failure(next);
   };
   events.after_open = [](const std::string&, std::FILE* file) {

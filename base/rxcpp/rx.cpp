@@ -95,7 +95,7 @@ class strand {
     self->scheduler_->submit(self);
   }
 
-  /// For tasks that will never run. They hold their worker, so the queue would keep itself alive.
+  /// Discards the tasks, which will never run. They hold their worker, so the queue would keep itself alive.
   void drop() {
     std::deque<std::shared_ptr<runnable>> dropped;
     const std::lock_guard held(mutex_);
@@ -313,7 +313,7 @@ class serial_gate {
   /// Runs `now` without the lock, or keeps the task that `later` makes. `held` is this gate's lock.
   template <class Now, class Later>
   void pass(std::unique_lock<std::mutex>& held, Now&& now, Later&& later) {
-    // Whoever holds the lock is the only one who takes the gate, but it may become free meanwhile.
+    // The gate is only taken under the lock, but `leave` can free it without, even between these two accesses.
     if (state_.load(std::memory_order_acquire) != Free && state_.exchange(Awaited, std::memory_order_acq_rel) != Free) {
       waiting_.emplace_back(later());
       held.unlock();

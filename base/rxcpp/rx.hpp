@@ -216,7 +216,7 @@ struct handlers {
 };
 void connect(const source& from, composite_subscription lifetime, handlers last);
 
-/// Passes values on as it likes. Every subscriber gets a copy, which may have a state.
+/// Handles one value, and passes on none, one or several. Every subscriber gets a copy, which may have a state.
 using step = std::function<void(const void* value, sink& to)>;
 using combiner = std::function<void(const kept* values, sink& to)>;
 struct input {

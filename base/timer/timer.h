@@ -20,14 +20,14 @@ class Timer {
   Timer(const Timer&) = delete;
   Timer& operator=(const Timer&) = delete;
 
-  /// Nothing while it runs. The run ends after the callback has returned.
+  /// Ignored while it runs. The run ends after the callback has returned.
   void start(int milliseconds, std::function<void()> callback);
 
   /// Only while it runs: replaces the pending call, or, inside the callback, adds the next one. From then on the timer
   /// counts as running until `stop`, whether or not a callback restarts it again.
   void restart(int milliseconds, std::function<void()> callback);
 
-  bool stop();  ///< whether it was running
+  bool stop();  ///< returns whether it was running
 
  private:
   const std::shared_ptr<TimerCore> core_;

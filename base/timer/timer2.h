@@ -26,7 +26,7 @@ class Timer2 : public boost::enable_shared_from_this<Timer2> {
   /// The slots run on the clock's thread, in the order in which they were connected.
   boost::signals2::connection connect(const std::function<void()>& slot);
 
-  void start();  ///< nothing while it runs
+  void start();  ///< ignored while it runs
   /// No slot is called for this start any more, except those of an expiry that is being delivered right now.
   void stop();
   /// A single expiry ends the run before the slots are called, so that they may start it again.

@@ -46,7 +46,7 @@ bool TimerCore::endRun(std::uint64_t arming) {
   return true;
 }
 
-/// Leaves the previous expiry in `expiry`, for the caller's caller to destroy.
+/// Puts the previous callback into `expiry`, so that it is destroyed after unlocking.
 void TimerCore::arm(Clock::Time due, Expiry& expiry) {
   clock->cancel(ticket_);
   const std::uint64_t arming = ++arming_;

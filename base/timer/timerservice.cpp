@@ -82,7 +82,7 @@ Clock::Ticket TimerService::callAt(Time due, Task task) {
 }
 
 bool TimerService::cancel(const Ticket& ticket) {
-  Task dropped;  // destroyed after unlocking: what it holds may come back here
+  Task dropped;  // destroyed after unlocking, since what it holds may call this service
   std::lock_guard lock(state_->mutex);
   dropped = state_->tasks.remove(ticket);
   return dropped != nullptr;

@@ -11,8 +11,8 @@
 namespace ovra5::tls {
 namespace {
 
-// By default OpenSSL takes itself apart when the process ends, under the connections that are still open then. Only its
-// first initialisation can say otherwise.
+// By default OpenSSL frees its global state when the process exits, while connections may still use it. Only its first
+// initialisation can turn that off.
 [[maybe_unused]] const int isKeptAtExit = OPENSSL_init_crypto(OPENSSL_INIT_NO_ATEXIT, nullptr);
 
 struct StoreFree {

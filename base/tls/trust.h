@@ -1,5 +1,5 @@
-// Whom we believe. Every TLS client of this house verifies its peer against one store: the system's authorities (also
-// those named by SSL_CERT_FILE and SSL_CERT_DIR) and, in tests, one more.
+// The certificate authorities that we trust. Every TLS client of this house verifies its peer against one store: the
+// system's authorities (also those named by SSL_CERT_FILE and SSL_CERT_DIR) and, in tests, one more.
 #pragma once
 
 #include <string>
@@ -19,12 +19,12 @@ struct Authorities {
 };
 
 /// The same with these authorities in place of the system's. They get a store of their own, so that no other connection
-/// believes them. False when the file doesn't load or a certificate of the text is damaged; the context then believes
+/// trusts them. False when the file doesn't load or a certificate of the text is damaged; the context then trusts
 /// nobody.
 [[nodiscard]] bool applyTrust(ssl_ctx_st* context, const Authorities& authorities);
 
-/// Believes the authorities of this PEM file besides the system's, from the next connection on, in place of those of
-/// an earlier call; an empty path goes back to the system's alone. For tests with an authority of their own. Throws
+/// Trusts the authorities of this PEM file besides the system's, from the next connection on, in place of those of an
+/// earlier call; an empty path goes back to the system's alone. For tests with an authority of their own. Throws
 /// std::runtime_error when the file holds no certificate.
 void trustAlso(const std::string& pemFile);
 

@@ -244,7 +244,8 @@ struct Parsing {
     XML_StopParser(parser.get(), XML_FALSE);
   }
 
-  /// A family that takes no document in part takes none inside another family's document either.
+  /// Whether to go on after an element that doesn't fit. Not within an element whose schema refuses such documents,
+  /// even if it is part of another schema's document.
   bool recovers() const {
     const auto strict = [](const Frame& frame) { return frame.type && !frame.type->recovers; };
     return !frames.empty() && std::none_of(frames.begin(), frames.end(), strict);
@@ -332,7 +333,7 @@ struct Parsing {
     return unknown;
   }
 
-  /// The place of a member in a record; brings the run of elements into being that it is part of.
+  /// Where a member lies in a record. If it belongs to an optional group of elements, the group is created first.
   static void* placeOf(const Member& member, char* record) {
     if (member.within) {
       void* group = record + member.within->offset;
@@ -354,7 +355,7 @@ struct Parsing {
     return frame.run == &frame.type->content[position];
   }
 
-  /// Whether a required element is missing before the member at this position, in a schema that minds.
+  /// Whether a required element is missing before the member at this position, in a schema that refuses that.
   static bool lacks(const Frame& frame, std::size_t position) {
     if (!frame.type->complete) return false;
     for (std::size_t i = frame.next; i < position; ++i)
@@ -480,7 +481,7 @@ struct Parsing {
   }
 
   void readAttribute(const Member& attribute, char* record, std::string_view value) {
-    // A word that its enumeration has no value for is as good as no attribute.
+    // An unknown enumeration value counts as a missing attribute.
     if (attribute.kind == Kind::enumeration && attribute.names().read(value) < 0) return;
     readValue(value, attribute, newValue(attribute, record + attribute.offset));
   }
@@ -558,7 +559,7 @@ bool parseWhole(Parsing& parsing, void* record, std::string_view text) {
   std::string document;
   if (parsing.root.maybeEscaped && text.find('<') == text.npos && text.size() <= kMaxDocumentSize) {
     document = unescaped(text);
-    // Whatever is escaped twice is no document.
+    // Without a "<" it isn't an escaped document either. The text is then parsed as it came, and refused.
     if (document.find('<') != document.npos) text = document;
   }
   parsing.begin(record);

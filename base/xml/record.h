@@ -66,7 +66,7 @@ struct Name {
 /// The texts of an enumeration whose values are 0, 1, 2 and so on.
 struct Enumeration {
   std::span<const std::string_view> names;
-  std::int32_t unknown = 0;  // what a text reads as that is none of them; -1: no value at all
+  std::int32_t unknown = 0;  // the value of an unknown text; -1: no value at all
 
   constexpr std::string_view text(std::int32_t value) const {
     return value >= 0 && static_cast<std::size_t>(value) < names.size() ? names[static_cast<std::size_t>(value)]

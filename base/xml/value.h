@@ -16,7 +16,7 @@ void appendEscaped(std::string& out, std::string_view text, std::string_view apo
 /// Appends the value at `value`, which is of the member's kind.
 void appendValue(std::string& out, const Member& member, const void* value);
 
-/// Never fails: what can't be read gives the kind's idea of nothing.
+/// Never fails: what can't be read becomes 0, false or empty, or the value that an enumeration has for unknown texts.
 void readValue(std::string_view text, const Member& member, void* value);
 
 }  // namespace xml::detail

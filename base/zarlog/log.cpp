@@ -113,7 +113,7 @@ void ZarLogWrite(ZarLogCategory& category, ZarLogLevel level, const char* file, 
     try {
       if (pass) consumer->consume({level, category, file, line, function, message});
     } catch (...) {
-      // Whoever logs can't help it, and there is no other place to tell.
+      // The caller can't help a consumer's failure, and it can't be logged here.
     }
   }
   consuming = false;
@@ -128,7 +128,7 @@ std::shared_ptr<ZarLogConsumer> ZarLogConsumerConstruct(const std::string& filte
   const std::lock_guard guard(registry.lock);
   registry.consumers.push_back(consumer);
   registry.updateThresholds();
-  // The registry keeps the consumer; what the caller holds ends it.
+  // The registry owns the consumer. When the last copy of this pointer goes, the consumer is unregistered.
   return {consumer.get(), [consumer](ZarLogConsumer*) {
             auto& registry = ZarLogRegistry::instance();
             {

@@ -1,4 +1,4 @@
-// For what the far end can cause with every packet, which would soon replace all the rest of the log.
+// For log lines that the far end can cause with every packet: unlimited, they would crowd out the rest of the log.
 #pragma once
 
 #include <atomic>
@@ -17,7 +17,7 @@ class ZarLogPace {
 
  private:
   const unsigned burst_;
-  std::atomic<std::int64_t> due_{};  // when all that was let through would have been due, one in a second
+  std::atomic<std::int64_t> due_{};  // when the records let through so far are used up, at one a second
   std::atomic<unsigned> heldBack_{};
 };
 

@@ -9,8 +9,8 @@
 
 inline constinit ZarLogCategory ZarTransportLog{"ZarTransport", "Transports"};
 
-/// A receiver's event, behind which nothing is thrown. False when the receiver has gone or failed: the connection has
-/// nobody left to serve.
+/// Calls an event of the receiver, and catches what it throws. False when the receiver has gone or failed, so that the
+/// connection can end.
 template <class Event>
 bool ZarSocketDeliver(const std::weak_ptr<ZarReceiver>& receiver, Event event) {
   const auto target = receiver.lock();

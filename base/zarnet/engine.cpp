@@ -30,7 +30,7 @@ ZarSocketEngine::~ZarSocketEngine() {
   work.reset();
   if (!context->get_executor().running_in_this_thread()) {
     ZarThread::end(threads, kZarSocketCloseLimit + ZarThread::kPatience);
-  } else {  // its connections end behind the handler that drops it
+  } else {  // a handler on one of these threads has dropped it: they can't be waited for
     for (ZarThread& thread : threads) thread.detach();
   }
 }
@@ -55,8 +55,8 @@ bool ZarSocketReaches(const std::string& local, const std::string& remote) {
 
 void ZarSocketSetDscp(int descriptor, bool v6, int value) {
   if (value < 0) return;
-  const int field = value << 2;  // the lower two bits of the byte are the network's
-  // A socket of both families has a mark for each.
+  const int field = value << 2;  // the lower two bits are for ECN
+  // A dual-stack socket has one setting for IPv4 and one for IPv6.
   bool isMarked = setsockopt(descriptor, IPPROTO_IP, IP_TOS, &field, sizeof field) == 0;
   if (v6) isMarked = setsockopt(descriptor, IPPROTO_IPV6, IPV6_TCLASS, &field, sizeof field) == 0;
   if (!isMarked) ZAR_LOG(ZarTransportLog, Warning, "The packets cannot be marked with %d (error %d)", value, errno);

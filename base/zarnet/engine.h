@@ -62,8 +62,8 @@ class ZarSocketTransport final : public ZarTransport {
   const std::string name_ = Socket::kName;
 };
 
-/// Binds a socket to the numeric `host` through `bind(address, oneFamily, status)`. Without a host: to every address of
-/// both families, or of the old one where there is no other.
+/// Binds a socket to the numeric `host` through `bind(address, oneFamily, status)`. Without a host: to all IPv6 and
+/// IPv4 addresses, or only the IPv4 ones where there is no IPv6.
 template <class Bind>
 boost::system::error_code ZarSocketBind(const std::string& host, Bind bind) {
   namespace ip = boost::asio::ip;
@@ -74,7 +74,7 @@ boost::system::error_code ZarSocketBind(const std::string& host, Bind bind) {
   return status;
 }
 
-/// The numeric address in its shortest form. A socket of both families shows IPv4 peers in IPv6 clothes.
+/// The numeric address in its shortest form. IPv4-mapped ones, as dual-stack sockets have them, become plain IPv4.
 std::string ZarSocketHost(const boost::asio::ip::address& address);
 
 /// Whether a socket bound to `local` can send to `remote`. Names and the empty local address fit everything.

@@ -19,7 +19,7 @@ namespace {
 constexpr auto kOpenLimit = 20s;
 constexpr auto kAcceptLimit = 10s;
 constexpr std::size_t kQueueLimit = 4 << 20;
-constexpr std::size_t kMostWaiting = 100;  // peers that have come in to one socket and aren't open yet
+constexpr std::size_t kMostWaiting = 100;  // incoming connections of a socket whose layer isn't open yet
 
 class Unchanged final : public ZarLayer {
   ZarLayerStep begin(ZarConnection&) override { return {.opens = true}; }
@@ -53,7 +53,7 @@ class Stream final : public ZarConnection, public ZarReceiver, public std::enabl
  public:
   using Dial = std::function<std::shared_ptr<ZarConnection>()>;
 
-  /// Goes out when it is started, unless it has a `failure` to report.
+  /// An outgoing connection. When started it connects, or reports `failure` if that isn't 0.
   Stream(std::shared_ptr<Transport> transport, std::unique_ptr<ZarLayer> layer, ZarTransportAddress remote, Dial dial,
          int failure)
       : transport_(std::move(transport)),
@@ -63,14 +63,14 @@ class Stream final : public ZarConnection, public ZarReceiver, public std::enabl
         layer_(std::move(layer)),
         lower_(dial_()) {}
 
-  /// Has come in.
+  /// An incoming connection.
   Stream(std::shared_ptr<Transport> transport, std::unique_ptr<ZarLayer> layer, std::shared_ptr<ZarConnection> lower)
       : transport_(std::move(transport)),
         asked_(transport_->own(lower->remoteAddress())),
         layer_(std::move(layer)),
         lower_(std::move(lower)) {}
 
-  /// Opens one that has come in, and tells once how that went.
+  /// Opens the layer of an incoming connection, and reports the result once.
   void accept(std::function<void(bool isOpen)> done) {
     accepted_ = std::move(done);
     limitOpening(kAcceptLimit);
@@ -117,7 +117,7 @@ class Stream final : public ZarConnection, public ZarReceiver, public std::enabl
     const unsigned dials = dials_;
     guard.unlock();
     lower->post([weak = weak_from_this(), dials, task = std::move(task)]() mutable {
-      // After a redial the events come from another connection, and the task follows them there.
+      // After a redial the events come from the new connection below, so the task is posted there.
       const auto self = weak.lock();
       if (self && self->dials_ != dials) return self->post(std::move(task));
       task();
@@ -148,7 +148,7 @@ class Stream final : public ZarConnection, public ZarReceiver, public std::enabl
   // To a receiver that waits for the connect, a status of 0 would say that it has succeeded.
   void closed(int status) override { end(status == 0 && !isOpen_ ? ECONNRESET : status); }
 
-  /// Whether there is more to take.
+  /// Takes one step of the layer and carries out its result. True when the layer has more data to hand over.
   template <class Run>
   bool advance(Run run) {
     ZarLayerStep step;
@@ -222,7 +222,7 @@ class Stream final : public ZarConnection, public ZarReceiver, public std::enabl
     }
   }
 
-  // A peer that came in speaks when it likes, also before it has been given a receiver.
+  // Delivers what an incoming peer has sent before there was a receiver.
   void catchUp(const std::weak_ptr<ZarReceiver>& receiver) {
     receiver_ = receiver;
     passUp(std::exchange(early_, {}));
@@ -288,9 +288,9 @@ class Stream final : public ZarConnection, public ZarReceiver, public std::enabl
 
   const std::shared_ptr<Transport> transport_;
   const ZarTransportAddress asked_;
-  const Dial dial_;  // empty for one that came in
+  const Dial dial_;  // empty for an incoming connection
   const int failure_ = 0;
-  std::atomic<bool> isDismissed_{false};  // closed by its user, who hears nothing more
+  std::atomic<bool> isDismissed_{false};  // its user has closed it, and gets no more events
 
   // Only events use these.
   std::optional<std::weak_ptr<ZarReceiver>> receiver_;
@@ -314,7 +314,7 @@ std::shared_ptr<ZarConnection> handleOf(std::shared_ptr<Stream> stream) {
   return ZarHandleConstruct(std::move(stream), [](Stream& dropped) { dropped.close(); });
 }
 
-// Keeps the peers that have come in until their layer is open.
+// Holds incoming connections until their layer is open, as after a TLS handshake.
 class Porch : public std::enable_shared_from_this<Porch> {
  public:
   explicit Porch(std::function<void(std::shared_ptr<ZarConnection>)> accepted) : accepted_(std::move(accepted)) {}

@@ -1,4 +1,4 @@
-// The connections that have come in to a listener, which can't keep any number of them.
+// The incoming connections of a listener, up to a limit.
 #pragma once
 
 #include <algorithm>
@@ -13,12 +13,12 @@
 
 #include "base/zarnet/transportaddress.h"
 
-/// Who has to go when one more comes than there is room for.
+/// Which connection is closed when there is one too many.
 enum class ZarCrowding {
-  /// Of the host that has the most, the one that came first: strangers can't keep the others out.
+  /// The oldest of the host that has the most, so that one host can't keep the others out.
   OldestOfMost,
-  /// The one that came last and isn't its host's only one, which may be the newcomer: whoever is there can stay, also
-  /// many at one address. Where every host has only one, the newcomer.
+  /// The newest of those whose host has several, which may be the one just added; if no host has several, the one just
+  /// added. So older connections stay, even many from one address.
   Newest,
 };
 
@@ -34,7 +34,7 @@ class ZarStrangers {
   explicit ZarStrangers(std::size_t most, ZarCrowding crowding = ZarCrowding::OldestOfMost)
       : most_(most), crowding_(crowding) {}
 
-  /// Gives the one that has to go for it, for the caller to close; null while there is room.
+  /// Returns the connection that the caller must close to make room, or null.
   std::shared_ptr<Connection> add(std::shared_ptr<Connection> connection, const std::string& host) {
     all_.push_back({std::move(connection), ZarTransportAddressGetNetwork(host)});
     if (all_.size() <= most_) return nullptr;

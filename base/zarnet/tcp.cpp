@@ -24,7 +24,7 @@ using namespace std::chrono_literals;
 namespace {
 
 constexpr auto kConnectLimit = 20s;
-constexpr auto kAddressLimit = 3s;  // for an address that is not the host's last; many a network swallows IPv6
+constexpr auto kAddressLimit = 3s;  // for each address but the host's last; many networks drop IPv6 silently
 constexpr std::size_t kSendLimit = 4 << 20;
 constexpr std::size_t kKeptCapacity = 256 << 10;  // of the send buffer, once a burst is `kKeptTime` ago
 constexpr auto kKeptTime = 1s;
@@ -219,8 +219,8 @@ class Link final : public ZarAddressWatch::Listener, public std::enable_shared_f
     read();
   }
 
-  // The system tells a broken connection's error once. A write may have met it first, and may not have said so yet:
-  // then the peer is gone, where one that only closed is still known.
+  // The system reports a socket's error only once. If a write has met it, the read sees an ordinary end. While the
+  // result of that write is still pending, a reset connection is recognised by having no remote endpoint any more.
   int failureBehindEnd() const {
     if (sendFailure_) return sendFailure_.value();
     error_code gone;
@@ -346,7 +346,7 @@ class TcpConnection final : public ZarConnection {
   }
 
  private:
-  const std::shared_ptr<ZarSocketEngine> engine_;  // outlives the link's work, not held by it
+  const std::shared_ptr<ZarSocketEngine> engine_;  // held here and not by the link, which runs on the engine's threads
   const std::shared_ptr<Link> link_;
   const ZarTransportAddress remote_;
   const std::string local_;

@@ -26,7 +26,7 @@ class ZarReceiver {
   virtual void connected(int status) { static_cast<void>(status); }
   /// Bytes as they came; on a transport that keeps messages apart, one whole message.
   virtual void received(std::string_view data) = 0;
-  /// In its place, for a datagram of which the system has noted when it reached this computer.
+  /// Called instead of `received` for a datagram that the system has stamped with its time of arrival, `seen`.
   virtual void receivedDatagram(std::string_view data, std::chrono::steady_clock::time_point seen) {
     static_cast<void>(seen);
     received(data);

@@ -165,7 +165,7 @@ class Port : public std::enable_shared_from_this<Port> {
                 const std::vector<asio::ip::address>& addresses) {
     if (exchange->closed) return;
     for (auto address : addresses) {
-      // A socket of both families speaks to the old one in its mapped form.
+      // A dual-stack socket reaches IPv4 peers by their IPv4-mapped addresses.
       if (local_.protocol() == udp::v6() && address.is_v4())
         address = asio::ip::make_address_v6(asio::ip::v4_mapped, address.to_v4());
       if (address.is_v6() != (local_.protocol() == udp::v6())) continue;
@@ -184,7 +184,7 @@ class Port : public std::enable_shared_from_this<Port> {
     });
   }
 
-  /// Whether another one may follow at once. An error belongs to one datagram, such as a peer's port that was closed.
+  /// Whether to receive another one at once. Errors are ignored: each concerns one datagram, as one to a closed port.
   bool receive() {
     iovec buffer{input_.data(), input_.size()};
     alignas(cmsghdr) char control[CMSG_SPACE(sizeof(timespec))];
@@ -202,7 +202,7 @@ class Port : public std::enable_shared_from_this<Port> {
     return deliver({input_.data(), static_cast<std::size_t>(size)}, timeOfArrival(message));
   }
 
-  /// False when it waits behind this event, as the next one then must.
+  /// False when the datagram was posted behind this event. The next ones must then wait for that too.
   bool deliver(std::string_view datagram, std::optional<SteadyTime> seen) {
     auto found = exchanges_.find(source_);
     if (found == exchanges_.end()) {

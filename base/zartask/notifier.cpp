@@ -24,7 +24,7 @@ struct ZarNotifier::Calls {
       } catch (const std::exception& failure) {
         KT_LOG(logLevel::Error, "A notification failed : %s", failure.what());
       }
-      call = nullptr;  // what it holds may come back here as it is destroyed
+      call = nullptr;  // destroyed here, without the lock: what it holds may call the notifier
       guard.lock();
     }
     runner = {};

@@ -13,8 +13,9 @@ using ovra5::Clock;
 
 namespace {
 
-// It outlives its timer while a call of the clock is under way. The call can't hold it: a std::function allocates for
-// anything but two plain words, and a timer that paces packets is set hundreds of times a second.
+// It holds itself (`heldForCalls`) while the clock has calls of it to make, and so may outlive its timer. The calls
+// can't hold it: a std::function allocates for anything but two plain words, and a timer that paces packets is set
+// hundreds of times a second.
 struct State {
   explicit State(std::function<void()> callback) : callback(std::move(callback)) {}
 

@@ -25,8 +25,8 @@ namespace {
 
 using Function = std::function<void()>;
 
-/// Does what touches managed objects, on a thread that the runtime knows. A caller that it doesn't know stays unknown,
-/// and waits for a short-lived thread instead: once attached, it would hold up every collection and the end of the
+/// Runs `work`, which touches managed objects, on a thread that is attached to the runtime. A caller that isn't
+/// attached waits for a short-lived thread instead: once attached, it would hold up every collection and the end of the
 /// process while it sleeps in native code, and only a thread's end detaches it cleanly.
 template <class Work>
 auto inRuntime(Work work) {
@@ -72,9 +72,9 @@ MonoMethod* findWrap() {
   return wrap;
 }
 
-/// A new handle to a new delegate. That owns the function, unless this throws.
+/// A new handle to a new delegate, which takes over the function unless this throws.
 std::uint32_t wrap(Function* function) {
-  // Racing threads find the same method; one that waited for another's static would hold up the collector.
+  // Not an initialised static: a thread that waits for another's initialisation would hold up the garbage collector.
   static std::atomic<MonoMethod*> method;
   if (!method) method = findWrap();
 
@@ -109,11 +109,11 @@ GCPointer& GCPointer::operator=(const GCPointer& other) {
 }
 
 GCPointer::~GCPointer() {
-  if (mono_runtime_is_shutting_down()) return;  // a static one outlives the runtime, and the handles are gone with that
+  if (mono_runtime_is_shutting_down()) return;  // a static object ends after the runtime, which has freed its handles
   try {
     inRuntime([&] { mono_gchandle_free(static_cast<std::uint32_t>(handle_)); });
   } catch (const std::exception&) {
-    // Out of threads: the target stays alive.
+    // No thread could be started to free the handle, so its target stays alive.
   }
 }
 

@@ -44,7 +44,7 @@ class SinkSlot {
   boost::weak_ptr<IKtHttpdEventSink> sink_;
 };
 
-/// One request and its response. Lives as long as it reads.
+/// One request and its response. The pending read keeps it alive.
 class Connection : public std::enable_shared_from_this<Connection> {
  public:
   Connection(tcp::socket socket, SinkSlot& sink)
@@ -81,7 +81,7 @@ class Connection : public std::enable_shared_from_this<Connection> {
     read();
   }
 
-  /// At once, so that the response leaves even when the sink has stopped the listener. Any socket has room for it.
+  /// Synchronous, so that the response leaves even if the sink has stopped the listener. It fits any send buffer.
   void send(const std::string& response) {
     error_code ignored;
     socket_.send(asio::buffer(response), 0, ignored);
@@ -118,7 +118,7 @@ class Server : public std::enable_shared_from_this<Server> {
     return KtHTTPD_START::OK;
   }
 
-  /// Frees the port from the calling thread, because the server's own may be in the sink for any time.
+  /// Frees the port on the calling thread, because the server's own thread may be held up in the sink.
   void close() {
     io_.stop();
     std::lock_guard lock(acceptorsLock_);

@@ -38,7 +38,7 @@ Answer answerJoin(const Request& request, IKtHttpdEventSink* sink) {
     const auto known = std::ranges::find(kNames, name);
     if (known != kNames.end()) fields[known - kNames.begin()] = std::move(value);
   });
-  // The sink would see such a field cut short.
+  // The sink gets C strings, so it would see such a field cut short.
   if (std::ranges::any_of(fields, [](const auto& field) { return field.find('\0') != std::string::npos; }))
     return {http::status::bad_request};
 
@@ -53,7 +53,7 @@ constexpr struct Route {
   Answer (*answer)(const Request&, IKtHttpdEventSink*);
 } kRoutes[] = {{"/alive", http::verb::get, answerAlive}, {"/join", http::verb::post, answerJoin}};
 
-/// Any other name is a web site that has pointed itself at this computer.
+/// Checks the Host header. Any other name is that of a web site whose DNS record points to this computer.
 bool isThisComputer(Text host) {
   const auto beforePort = host.find_last_not_of("0123456789");
   if (beforePort != Text::npos && host[beforePort] == ':') host = host.substr(0, beforePort);
@@ -74,7 +74,7 @@ Answer answer(const Request& request, IKtHttpdEventSink* sink) {
   }
 }
 
-/// The page that asks comes from the meeting service, which is never our origin, and has to read the answer.
+/// The page that asks has another origin, the meeting service's, so it needs the CORS header to read the answer.
 std::string write(const Answer& answer) {
   return "HTTP/1.1 " + std::to_string(static_cast<int>(answer.status)) + " " +
          std::string(http::obsolete_reason(answer.status)) +

@@ -183,8 +183,8 @@ namespace user {
 
 inline constexpr char kPath[] = "/api/ktlite/user/";
 
-/// Signs in with an account. `enc` goes to the portal as it is, and what it means there is the portal's affair; where
-/// nobody has told you a value, leave it empty.
+/// Signs in with an account. `enc` goes to the portal unchanged, and only the portal knows its meaning; leave it empty
+/// unless you were told a value.
 class ActionLoginWithAccount : public PortalAction<AccountLogin> {
  public:
   ActionLoginWithAccount(const std::string& apiKey, const std::string& id, const std::string& password,

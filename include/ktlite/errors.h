@@ -37,12 +37,12 @@ enum KtErrorCategory : std::int32_t {
 
   KT_CATEGORY_EARLY_LEAVE_NOT_SENT = 40000,  ///< leaving while the connection was still being opened
   KT_CATEGORY_SIGNALLING_FAILED = 40001,     ///< the connection could not be opened, or not be brought back
-  KT_CATEGORY_SIGNALLING_CLOSED = 40002,     ///< without a word from the service: 200 in order, 500 otherwise
+  KT_CATEGORY_SIGNALLING_CLOSED = 40002,     ///< without a reason from the service: 200 normally, 500 otherwise
   KT_CATEGORY_NOT_ALLOWED = 40003,           ///< this participant may not make that request
   /// The service has ended it, and `errorNumber` is the service's own code. 311800: an unknown code, which stands in
   /// `additional`. 311600, 311700: the meeting didn't answer in time.
   KT_CATEGORY_DISMISSED = 40004,
-  KT_CATEGORY_NO_FAREWELL = 40005,  ///< the connection had to be closed without the service's consent
+  KT_CATEGORY_NO_FAREWELL = 40005,  ///< the service didn't confirm the leave; the connection was just closed
   KT_CATEGORY_CHAT_NOT_SENT = 40007,
   KT_CATEGORY_LEAVE_NOT_SENT = 40008,
   KT_CATEGORY_REJECT_NOT_SENT = 40009,
@@ -104,7 +104,7 @@ enum KtErrorNumber : std::int32_t {
 
 /// Why live translation has failed.
 enum KtErrorReason_tag : std::int32_t {
-  // Asking the meeting service for the way to the services below: two blocks of numbers, as for every request.
+  // Asking the meeting service for access to the services below: two blocks of numbers, as for every request.
   KT_REASON_AMIVOICE_SETTINGS_REQUEST = 142000,
   KT_REASON_TOKEN_REQUEST = 143000,
   KT_REASON_NO_MEETING = 910000,

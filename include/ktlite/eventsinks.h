@@ -41,7 +41,7 @@ class KTLITE_API IClientEventSink {
   virtual void onBeginSessionFailed(const KtErrorInfo_tag&) {}
   /// In place of a session: the service wants a newer application. The client is idle again.
   virtual void onRequireVersionUpdate(const char* /*requiredVersion*/) {}
-  /// Somebody came after this client. A customer hears neither of a supervisor's coming nor of the going.
+  /// Somebody has joined after this client. A customer isn't told when a supervisor joins or leaves.
   virtual void onParticipantJoined(const KtParticipantInfo_tag&) {}
   /// Somebody's camera or microphone was muted or unmuted.
   virtual void onParticipantStatusUpdated(const KtParticipantInfo_tag&) {}
@@ -54,8 +54,8 @@ class KTLITE_API IClientEventSink {
   virtual void reserved1() {}
   /// The client is in the meeting; the record lists who was there before.
   virtual void onJoinedConference(const KtJoinedConferenceInfo_tag&) {}
-  /// Ends what `onJoinedConference` began, whoever wanted it; the client is idle again. KT_ERROR_LEFT says that it was
-  /// the application.
+  /// The client has left the meeting, by its own wish or not, and is idle again. KT_ERROR_LEFT says that the
+  /// application wanted it.
   virtual void onLeavedConference(const KtErrorInfo_tag&) {}
   /// All the others, whenever one comes or goes.
   virtual void onParticipantListUpdated(const KtParticipantInfo_tag* const* /*first*/, int /*count*/) {}
@@ -90,7 +90,7 @@ class KTLITE_API IClientEventSink {
   virtual void onConferenceEndTimeOver(int /*minutes*/) {}
   /// For a session state that contradicts itself. This engine has none and never calls it.
   virtual void onLibFatalError(const KtErrorInfo_tag&) {}
-  /// What has come of the wish to record.
+  /// The outcome of a request to record.
   virtual void onResultRecordStatus(const KtRecordStatus_tag&) {}
   /// The share that is shown is a desktop of this size at which the participant may point, or no longer is.
   virtual void onRemoteWindowSharePointable(const std::string& /*participantId*/, const KtSize_tag&) {}

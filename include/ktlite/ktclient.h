@@ -52,8 +52,8 @@ class KTLITE_API KtClient {
   virtual KtCODE_tag startLogic(std::intptr_t, std::intptr_t, std::intptr_t, std::intptr_t,
                                 const char* registryKey) = 0;
   /// Leaves like `leaveConferenceSync`, lets the sink hear of it, and stops the logic, which may be started again once
-  /// this has returned. A handler that doesn't return is waited for two seconds, and so is another thread's stop. Always
-  /// succeeds.
+  /// this has returned. Waits two seconds at most for a handler that doesn't return, and for another thread's stop.
+  /// Always succeeds.
   virtual KtCODE_tag stopLogic() = 0;
   /// From `beginSession` until the session, the join or the meeting has ended.
   virtual bool isBusy() const = 0;
@@ -62,8 +62,8 @@ class KTLITE_API KtClient {
   virtual KtCODE_tag beginSession(const char* serviceUrl, const char* token, const char* version,
                                   const char* clientUuid) = 0;
   virtual KtCODE_tag beginSession(const char* serviceUrl, const char* token, const char* version) = 0;
-  /// Both take the road that the meeting has: through its lobby or straight. Name and password may be null. The main
-  /// sink hears the outcome; reaching the lobby may take 30 seconds, the media 60. Without `startLogic` the join fails.
+  /// Both join as the meeting demands, through its lobby or directly. Name and password may be null. The main sink
+  /// hears the outcome; reaching the lobby may take 30 seconds, the media 60. Without `startLogic` the join fails.
   /// KT_BAD_STATE unless a session is ready.
   virtual KtCODE_tag joinToLobby(const char* displayName, const boost::shared_ptr<KtPassword_tag>& password) = 0;
   virtual KtCODE_tag joinConference(const char* displayName, const boost::shared_ptr<KtPassword_tag>& password) = 0;
@@ -113,7 +113,7 @@ class KTLITE_API KtClient {
   /// Removes somebody from the meeting; 18 when the roles forbid it.
   virtual int rejectParticipant(const char* participantId) = 0;
   virtual int updateConferenceName(const char* name) = 0;
-  /// This and the next are empty before a meeting is joined. What they give never changes; ask again for news.
+  /// This and the next are empty before a meeting is joined. Records never change; ask again for newer ones.
   virtual boost::shared_ptr<const KtConferenceStatus_tag> getConferenceStatus() const = 0;
   virtual boost::shared_ptr<const KtParticipantInfo_tag> getSelfParticipant() const = 0;
   /// Copies of the others' records; an empty list outside a meeting.

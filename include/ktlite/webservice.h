@@ -57,7 +57,7 @@ class KTLITE_API WebServiceClient : public IWebServiceClient {
 /// A request under preparation. Copies refer to the same request; executing one of them takes it from all.
 ///
 /// Every request ends with exactly one signal: the cancel signal on the thread that destroys the client, any other on a
-/// thread of the client. What a slot throws ends that signal for the slots behind it and goes no further.
+/// thread of the client. When a slot throws, the slots behind it aren't called, and the exception goes no further.
 class KTLITE_API WebServiceRequestBase {
  public:
   using IoErrorSlot = boost::signals2::slot<void(IWebServiceClient&, const char* text)>;

@@ -49,7 +49,7 @@ struct Conferencing::Parts {
     toRouter.close();
   }
 
-  /// The router's signalling ends before its media, which may have something to say until then.
+  /// The router's signalling is destroyed before its media, whose events may still come until then: hence the gate.
   MediaRouterEvents mediaEvents() {
     return {.sources =
                 [this](const std::string& address, const std::vector<ZarSourceDescription>& sources) {

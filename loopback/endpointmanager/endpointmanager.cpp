@@ -65,7 +65,7 @@ struct EndpointManager::State {
     const auto acknowledge = [&](ZarCsEmcpAcknowledgement acknowledgement) {
       send(client, message.MessageId, ZarCsEmcpParserAcknowledgements{std::move(acknowledgement)});
     };
-    // A connection check speaks under the endpoint's id too, and must not draw its commands.
+    // A connection check has the endpoint's id too, but commands must not go to its connection.
     if (notification.index() == Notifications::kConnCheck) return acknowledge(ZarCsEmcpParserConnCheckAck{});
     if (clients.insert_or_assign(id, client).second) absent.remove(id);
     switch (notification.index()) {

@@ -68,7 +68,7 @@ std::optional<Error> ChatRoom::change(const std::string& client, const ZarXmppMu
                                                                               : std::string());
   const Affiliation own = affiliationOf(client), theirs = affiliationOf(account);
   if (account.empty()) return ZarXmppRefusal<Error::kItemNotFound>();
-  // Nobody touches those above, and only owners make and unmake those beside them.
+  // Nobody may change those above them, and only owners may change admins and owners.
   if (theirs > own || (theirs >= Affiliation::admin && own != Affiliation::owner))
     return ZarXmppRefusal<Error::kNotAllowed>();
 
@@ -156,7 +156,7 @@ void ChatRoom::set(const std::string& field, const std::vector<std::string>& val
       setAffiliation(account, Affiliation::none, {});
   for (const auto& account : values) {
     const Affiliation present = affiliationOf(account);
-    // Only their own list unmakes owners, so that one is left.
+    // Of these lists only that of the owners can demote an owner, and it is never empty. So one always remains.
     if (present != list->second && present != Affiliation::owner)
       setAffiliation(ZarXmppBareAddress(account), list->second, {});
   }

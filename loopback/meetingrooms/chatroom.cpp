@@ -272,7 +272,8 @@ ChatAnswer ChatRoom::history(const std::string& client, const ZarXmppMucHistoryQ
   if (!nicknameOf(client)) return ZarXmppRefusal<Error::kForbidden>();
   if (!std::holds_alternative<Question>(query.request)) return ZarXmppRefusal<Error::kBadRequest>();
   const auto& question = std::get<Question>(query.request);
-  // From `apex` on come those after it. A message that is one itself belongs to the answer.
+  // The answer has `before` messages ahead of `apex` and `after` from there on. If the apex is named as a message, that
+  // is part of the answer too, beyond `after`.
   auto apex = said_.end();
   std::size_t after = question.after.value_or(0);
   if (const auto* id = std::get_if<Question::kApexmessageid>(&question.apex)) {

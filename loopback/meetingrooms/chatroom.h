@@ -84,7 +84,7 @@ class ChatRoom {
                                                 const ZarXmppMucElement& wish) const;
   void replay(const Occupant& occupant, const ZarXmppMucElement& wish);
   void expel(Occupants::iterator occupant, const Parting& parting);
-  /// Tells everybody of one of them, who leaves if there is a parting.
+  /// Sends this occupant's presence to everybody; with a `parting`, the one that says that it has left.
   void announce(const std::string& nickname, std::vector<ZarXmppMucUserStatus> toItself = {},
                 const Parting* parting = nullptr);
   ZarXmppPresence presenceOf(const std::string& nickname, const Occupant& receiver, const Parting* parting) const;
@@ -99,7 +99,7 @@ class ChatRoom {
   void set(const std::string& field, const std::vector<std::string>& values);
 
   void tellOfHands() const;
-  /// Only this one, who is new or has another role, and only if there is something to tell.
+  /// Tells this occupant, who is new or has another role, if it is a moderator and any hands are raised.
   void tellOfHands(const std::string& nickname) const;
   const char* carryOut(const ZarPortalModerationRequest& request, Occupants::iterator sender);
   picojson::object raisedHands() const;

@@ -17,10 +17,10 @@ namespace {
 
 using Session = std::shared_ptr<ZarJingleSession>;
 
-/// A session of which nothing is heard for this long has ended.
+/// A session that is silent for this long has ended.
 constexpr std::chrono::seconds kSessionExpiry{60};
 
-/// The text of a report, which may be packed together with its closing zero.
+/// The text of a report, which may be compressed, with its closing zero.
 std::string unpacked(const std::string& message) {
   constexpr std::size_t kMost = 1 << 20;
   const auto packed = ZarBase64Decode(message);
@@ -104,7 +104,7 @@ class Focus::State::Ears final : public ZarCallSignallingListener {
   void updated(bool offer) override {
     pass([&](State& focus, const Session& session) { focus.answer(occupant_, session, false, offer); });
   }
-  // What is shown, members ask of their conference.
+  // Unused: members choose what they are shown through the conference (CMCP), not the session.
   void showSource(const std::string&, const std::optional<ZarShowRequest>&) override {}
   void hideSource(const std::string&) override {}
   void peerAlive() override {}
@@ -153,7 +153,7 @@ void Focus::State::arrive(const Session& session) {
   std::shared_ptr<Ears> ears;
   {
     const std::lock_guard guard(hall.lock);
-    // It doesn't say for which room it is, so one that waits for it gets it.
+    // A session doesn't name its room, so it goes to any of the client's places that has none yet.
     const auto expected = std::ranges::find_if(
         places, [&](const auto& one) { return one.second.guest.client == client && !one.second.session; });
     if (expected != places.end()) {

@@ -74,13 +74,13 @@ struct MeetingRooms::State final : ZarXmppStreamListener, std::enable_shared_fro
     if (request.to == domain()) {
       answer = answerOfService(request);
     } else {
-      // Whoever pings itself in a room that has gone has to hear that it isn't inside.
+      // A client that pings itself in a room that has gone must get "not-acceptable": it isn't an occupant.
       const bool isForOccupant = !ZarXmppResource(*request.to).empty();
       answer = isForOccupant ? ZarXmppRefusal<Error::kNotAcceptable>() : ZarXmppRefusal<Error::kItemNotFound>();
       atRoom(request, [&](Entry& room) { answer = answerOfRoom(room, request); });
     }
     if (!answer) return false;
-    // Behind what the request has set going.
+    // Through the outbox, so that the answer follows the stanzas that the request has caused.
     const ZarNotifier::Lock guard(outbox, lock);
     outbox.post([stream = settings.stream, request, answer = std::move(*answer)] {
       if (const auto* error = std::get_if<Error>(&answer))

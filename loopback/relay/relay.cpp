@@ -38,7 +38,7 @@ struct Target final : ZarReceiver {
   }
   void closed(int) override { ZarCsReravEdazaSend(*client, {Code::TcpClosed}); }
 
-  /// A stream must not go on with a hole.
+  /// For data that couldn't be passed on: a stream must not have a gap.
   void end() {
     connection->close();
     client->close();

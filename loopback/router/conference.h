@@ -55,7 +55,7 @@ class RouterConference {
   void publish(const ZarCsConfDataMessage& updates);
 
   std::vector<std::string> addresses() const;
-  /// Whether it would be the same if it were made anew.
+  /// True when it has neither members nor tables of its own, so that it can be deleted.
   bool isBlank() const;
 
  private:

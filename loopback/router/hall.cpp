@@ -37,7 +37,7 @@ void RouterHall::join(const Ticket& ticket, const Admission& admission) {
 }
 
 ZarCmcpConference RouterHall::operationsFor(const Ticket& ticket) {
-  // Makes an operation of what is to be done with the member's seat and conference.
+  // Wraps `act` as an operation that gets the member's seat and conference, while the member has a seat.
   const auto seated = [this, ticket](auto act) {
     return [this, ticket, act](const auto&... arguments) {
       atMember(ticket, [&](RouterSeat& seat) { act(seat, conferenceOf(seat.conference), arguments...); });
@@ -80,7 +80,7 @@ void RouterHall::leave(RouterSeat& seat) {
   auto& conference = conferenceOf(seat.conference);
   conference.leave(seat);
   if (conference.isBlank()) conferences.erase(seat.conference);
-  outbox.post([last = std::move(seat.member)] {});  // let go without the lock
+  outbox.post([last = std::move(seat.member)] {});  // released after unlocking
   tellOwner(owner.left, seat.address, seat.conference);
 }
 

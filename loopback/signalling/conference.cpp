@@ -421,7 +421,7 @@ picojson::object Conference::surveyQuestion() const {
 picojson::object Conference::surveyResult() const {
   auto result = survey_;
   result.erase("quickEnqueteAttributeList");
-  constexpr double kMostChoices = 100;  // the count is the client's word
+  constexpr double kMostChoices = 100;  // the count comes from the client
   const auto count =
       static_cast<std::size_t>(std::clamp(result["quickEnqueteAttributeCount"].get<double>(), 0.0, kMostChoices));
   std::vector<int> votes(count);

@@ -15,8 +15,8 @@ namespace {
 
 // Of sound that nobody takes, the newest is kept.
 constexpr auto kMostWaiting = 500ms;
-// A device tells its time only roughly. Up to this error the samples are counted and the count is nudged; a greater one
-// is a gap in the sound.
+// A device's timestamps jitter. Up to this error the time is counted by samples and only nudged towards the timestamp;
+// beyond it the sound has a gap, and the timestamp holds.
 constexpr auto kGreatestTimeError = 80ms;
 constexpr int kTimeNudges = 32;
 

@@ -8,7 +8,7 @@ using namespace std::chrono_literals;
 namespace {
 
 constexpr auto kLeastReserve = 40ms, kMostReserve = 200ms;
-constexpr auto kMargin = 20ms;  // what is left at the bottom of a swing
+constexpr auto kMargin = 20ms;  // the least that the buffer should ever hold
 constexpr auto kHighAboveReserve = 60ms, kHighestAboveReserve = 160ms, kMostHeld = 500ms;
 
 // Silence of more than this is the sender's pause and no sign of a poor network.
@@ -17,7 +17,7 @@ constexpr auto kWatchTime = 1s;
 // The greatest swing counts only while it is fresh; the second greatest shows that such swings recur.
 constexpr std::size_t kFreshSwings = 3;
 
-// The periods of voices, or multiples of them.
+// A cut is inaudible when it takes out whole pitch periods of a voice, one or more of which are this long.
 constexpr auto kShortestSkip = 5ms, kLongestSkip = 15ms, kMeanSkip = (kShortestSkip + kLongestSkip) / 2;
 constexpr auto kBetweenSkips = 100ms;
 constexpr auto kBlend = 5ms, kFade = 3ms;
@@ -119,7 +119,7 @@ void ZarJitterBuffer::skip() {
   }
   samples_.erase(samples_.begin(), samples_.begin() + static_cast<std::ptrdiff_t>(cut));
 
-  // A skip is no swing.
+  // The skip itself lowers the level, which must not count as jitter.
   const Duration skipped = durationOf(cut);
   watch_.peak -= skipped;
   watch_.least -= skipped;

@@ -25,7 +25,7 @@ class ZarPulseConnection {
   enum class Kind { Source, Sink };
   struct Volume {
     pa_cvolume channels{};
-    pa_volume_t base = PA_VOLUME_NORM;  ///< neither louder nor softer than the hardware hears it
+    pa_volume_t base = PA_VOLUME_NORM;  ///< at which the hardware leaves the signal as it is
   };
 
   /// Held around every call of the library.

@@ -107,7 +107,7 @@ void read(pa_stream* stream, ZarAudioIntake& intake) {
     const void* data = nullptr;
     std::size_t bytes = 0;
     if (pa_stream_peek(stream, &data, &bytes) < 0 || bytes == 0) return;
-    if (data) intake.take({static_cast<const float*>(data), bytes / sizeof(float)}, recorded);  // null is a hole
+    if (data) intake.take({static_cast<const float*>(data), bytes / sizeof(float)}, recorded);  // null is a gap
     pa_stream_drop(stream);
   }
 }
@@ -129,7 +129,7 @@ pa_sample_spec floatSamples(std::uint32_t sampleRate, std::uint32_t channels) {
 
 struct Playback final : ZarActivity {
   std::unique_ptr<ZarActivity> stream;
-  std::unique_ptr<ZarActivity> messenger;  // tells the news, which the library's thread must not do
+  std::unique_ptr<ZarActivity> messenger;  // makes the callbacks, which the library's thread must not do
 };
 
 struct News {

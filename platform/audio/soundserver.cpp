@@ -50,7 +50,7 @@ class Source final : public ZarAudioCapturer {
     return scaleTo([percent](auto&) { return std::min(percent, 100u) * PA_VOLUME_NORM / 100; });
   }
 
-  /// What the volume is above the one at which the hardware leaves the sound as it is.
+  /// The gain above the base volume, at which the hardware leaves the signal as it is.
   std::optional<float> boost() override {
     const auto now = connection_->sourceVolume(device_.name);
     if (!now) return std::nullopt;

@@ -31,12 +31,12 @@ Processing createProcessing() { return webrtc::AudioProcessingBuilder().Create()
 
 void choose(webrtc::AudioProcessing& processing, const ZarVoiceProcessing& wanted) {
   webrtc::AudioProcessing::Config config;
-  config.pipeline.multi_channel_capture = true;  // or the canceller mixes them
+  config.pipeline.multi_channel_capture = true;  // or all channels would be mixed into one
   config.echo_canceller.enabled = wanted.echoReference != nullptr;
   config.high_pass_filter.enabled = wanted.voice;
   config.noise_suppression.enabled = wanted.voice;
   config.voice_detection.enabled = wanted.voice;
-  // The first controller, which the other generation has, raises a voice by 6 dB here and never more.
+  // Not gain_controller1, which the older library has: in this one it raises a voice by 6 dB at most.
   config.gain_controller2.enabled = wanted.autoGain;
   config.gain_controller2.adaptive_digital.enabled = true;
   processing.ApplyConfig(config);
@@ -85,7 +85,8 @@ struct ZarVoiceProcessor::State {
     processing->ProcessReverseStream(&plane, config, config, &plane);
   }
 
-  /// Gives how long after `recorded` the last block that it has shown is heard.
+  /// Gives the canceller what the speaker plays up to `kReferenceLead` after `recorded`. Returns how long after
+  /// `recorded` the last of it is heard.
   nanoseconds showReferenceFor(nanoseconds recorded) {
     const ZarAudioFormat speaker = wanted.echoReference->format();
     while (const auto block = reference->take(recorded + kReferenceLead)) {
@@ -93,7 +94,7 @@ struct ZarVoiceProcessor::State {
       if (shownUntil > recorded - kLongestDelay) showReference(toMono->convert(*block), speaker.sampleRate);
     }
     if (shownUntil + kLongestDelay < recorded) {
-      // The speaker stands still. Given nothing, the canceller would go over its last sound again and again.
+      // The speaker is stopped. Without this silence the canceller would reuse the last sound again and again.
       showReference(std::vector<float>(speaker.samplesIn(kBlock)), speaker.sampleRate);
       return kReferenceLead;
     }

@@ -63,10 +63,10 @@ class Camera final : public ZarVideoCapturer {
     }
   }
 
-  /// What has become true since the last call, if anything. For the watcher.
+  /// `InUse` or `Available`, if that has changed since the last call. For the watcher.
   std::optional<ZarDeviceEvent> checkUse() {
     if (isReportedTaken && isTaken_) {
-      // Giving back no buffers changes nothing, and is refused while somebody else has some.
+      // Requesting no buffers has no effect, but fails with EBUSY while another program has some.
       v4l2_requestbuffers none{};
       none.type = V4L2_BUF_TYPE_VIDEO_CAPTURE;
       none.memory = V4L2_MEMORY_MMAP;
@@ -132,7 +132,7 @@ class Watcher {
     if (const auto node = nodes_.extract(path)) list_->remove(node.mapped());
   }
 
-  /// By the time that we look, another camera may have the same node.
+  /// Comes before each scan, which may find another camera under a deleted node's name.
   void forgetDeleted() {
     alignas(inotify_event) char events[4096];
     for (ssize_t size; (size = read(changes_, events, sizeof events)) > 0;) {

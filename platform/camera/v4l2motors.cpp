@@ -56,8 +56,8 @@ class Control {
     return {{range_.id, static_cast<std::int32_t>(std::clamp<double>(value, range_.minimum, range_.maximum))}};
   }
 
-  /// For a speed: the camera's usual one, in that direction. Drivers know that it may be negative, but some don't say
-  /// so.
+  /// For a speed: the camera's default one, in that direction. Drivers accept a negative speed even if their range
+  /// begins at 0.
   Setting running(int direction) const {
     return exists_ ? Setting({range_.id, direction * std::max(range_.default_value, 1)}) : std::nullopt;
   }

@@ -91,8 +91,8 @@ class Compressor final : public ZarPictureCompressor {
   unsigned threads_ = 1;
 };
 
-/// A picture in which nothing changes takes 17 bytes and milliseconds to decode, and so does each of its slices that
-/// goes over it once more. Thousands would fit into one frame.
+/// Refuses frames that are small but slow to decode: an unchanged picture, or one more slice that repeats it, has 17
+/// bytes and takes milliseconds, so thousands would fit into one frame.
 bool holdsOnePicture(std::span<const ZarH264Unit> units, std::size_t size) {
   constexpr std::size_t kMostSmallSlices = 32, kLargeSlice = 1000;  // senders cut for their threads, or for the network
   std::array<bool, kZarH264MostLayers> begun{};

@@ -33,7 +33,7 @@ class BitReader {
 
  private:
   unsigned bit() {
-    // A 3 after two zeros only keeps start codes out of the unit.
+    // Skips an emulation prevention byte: a 3 after two zeros, which keeps start codes out of the unit.
     if (const std::size_t at = position_ / 8;
         position_ % 8 == 0 && at >= 2 && at < bytes_.size() && bytes_[at] == 3 && !bytes_[at - 1] && !bytes_[at - 2])
       position_ += 8;

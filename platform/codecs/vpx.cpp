@@ -93,7 +93,8 @@ class Compressor final : public ZarPictureCompressor {
     }
     addThreadIfNeeded();
     const auto begun = std::chrono::steady_clock::now();
-    // The library reads the frame rate from the times, and would spend a whole pause on the frame after it.
+    // libvpx derives the bit budget from the timestamps, and would spend that of a whole pause on the frame after it.
+    // So they advance evenly.
     if (vpx_codec_encode(context_.get(), &image, time_, interval_, key ? VPX_EFLAG_FORCE_KF : 0, VPX_DL_REALTIME) !=
         VPX_CODEC_OK)
       return std::nullopt;
@@ -121,8 +122,8 @@ class Compressor final : public ZarPictureCompressor {
     interval_ = static_cast<unsigned long>(kMicroseconds / rate.framesPerSecond);
   }
 
-  /// A second thread makes the work a quarter more, so VP9 gets it only when one is about to fall behind. VP8, whose
-  /// library can't change their number, has them all from the start. No key frame follows.
+  /// A second thread costs a quarter more processor time, so VP9 gets one only when encoding is about to fall behind;
+  /// that causes no key frame. libvpx can't change the number for VP8, which has all threads from the start.
   void addThreadIfNeeded() {
     if (config_.g_threads >= mostThreads_ || averageTime_ < kFullThread * static_cast<double>(interval_)) return;
     ++config_.g_threads;
@@ -138,8 +139,8 @@ class Compressor final : public ZarPictureCompressor {
   double averageTime_ = 0;  // that a frame takes, in microseconds
 };
 
-/// Any frame of VP9 may name a new size, and hold any number of pictures, of 140 bytes and many milliseconds each. Both
-/// show only when the library asks for memory.
+/// Limits what a VP9 frame can cost. It may name a new size, and hold any number of pictures of 140 bytes that take
+/// many milliseconds each. Both show only when the library asks for memory.
 class FrameMemory {
  public:
   void beginFrame() { taken_ = 0; }

@@ -86,7 +86,7 @@ class ZarDeviceList {
 
   struct Mailbox {
     const std::shared_ptr<ZarWaiter> reader = std::make_shared<ZarWaiter>();
-    std::deque<std::pair<ZarDeviceEvent, Handle>> events;  ///< the end of the first look has no device
+    std::deque<std::pair<ZarDeviceEvent, Handle>> events;  ///< a null device marks the end of the first listing
   };
 
   bool has(const Handle& device) const { return std::ranges::find(devices_, device) != devices_.end(); }
@@ -132,7 +132,7 @@ class ZarDeviceManager {
   using List = ZarDeviceList<Device>;
   /// Must not throw.
   using Listener = std::function<void(ZarDeviceEvent, const std::shared_ptr<Device>&)>;
-  /// Keeps the list true until its result is dropped.
+  /// Keeps the list up to date until its result is dropped.
   using Watcher = std::function<std::unique_ptr<ZarActivity>(std::shared_ptr<List>)>;
 
   /// Without a watcher the list has what is put into it.

@@ -17,7 +17,8 @@ void plugIn(ZarDeviceList<Device>& list, const std::type_identity_t<std::shared_
   if (!std::is_same_v<Device, ZarVideoCapturer>) list.setDefault(device);
 }
 
-/// As with a real one, what the device was doing fails when it goes, and it comes back as a new one.
+/// Unplugs a synthetic device while the file `mark` exists. As with a real one, what it was doing then fails, and it
+/// comes back as a new object.
 template <class Device, class Synthetic>
 std::unique_ptr<ZarActivity> watchPlug(const std::string& setting,
                                        std::shared_ptr<Synthetic> ZarSyntheticDevices::*kind,

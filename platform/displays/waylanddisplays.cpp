@@ -72,7 +72,7 @@ constexpr wl_output_listener kOutputEvents{
     .name = [](void* output, wl_output*, const char* name) { static_cast<Output*>(output)->display.id = name; },
     .description = [](void*, wl_output*, const char*) {}};
 
-using Outputs = std::deque<Output>;  // they stay where they are
+using Outputs = std::deque<Output>;  // a deque, since the listeners point to its elements
 
 constexpr wl_registry_listener kRegistryEvents{
     .global =

@@ -74,7 +74,7 @@ namespace {
 
 using Changed = std::function<void(const std::vector<ZarNetworkInterface>&)>;
 
-/// The system's word of changes, and whom to tell.
+/// The netlink socket that reports changes, and the listeners.
 class News {
  public:
   News() = default;
@@ -146,7 +146,7 @@ struct ZarNetworkInterfaceMonitor {
 std::shared_ptr<ZarNetworkInterfaceMonitor> ZarNetworkInterfaceMonitorConstruct(Changed changed) {
   static std::mutex& lock = *new std::mutex;
   static auto& running = *new std::map<ino_t, std::weak_ptr<Watch>>;
-  struct stat network {};  // threads may live in different ones
+  struct stat network {};  // threads may be in different network namespaces
   stat("/proc/thread-self/ns/net", &network);
   const std::lock_guard guard(lock);
   auto watch = running[network.st_ino].lock();

@@ -1,4 +1,4 @@
-// The machine's network interfaces, and word of their changes.
+// The machine's network interfaces, and notification of their changes.
 #pragma once
 
 #include <cstdint>

@@ -66,7 +66,7 @@ std::string ZarUrlEscape(std::string_view text, bool (*staysAsItIs)(char)) {
 
 std::string ZarUrlUnescape(std::string_view text, char plus) {
   std::string plain;
-  plain.reserve(text.size());  // a secret that grew would leave copies behind
+  plain.reserve(text.size());  // reallocating would leave copies of a secret behind
   while (!text.empty()) {
     const auto digits = text.substr(1, 2);
     const char* const end = digits.data() + digits.size();

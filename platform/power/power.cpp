@@ -19,7 +19,8 @@ std::chrono::nanoseconds read(clockid_t clock) {
 }  // namespace
 
 std::chrono::nanoseconds ZarPowerGetTimeAsleep() {
-  // Only the first clock goes on during sleep. Read again when the reading took so long that it would pass for one.
+  // CLOCK_BOOTTIME goes on during sleep, CLOCK_MONOTONIC doesn't. A delay between the readings would distort the
+  // difference, so they are then repeated.
   while (true) {
     const auto before = read(CLOCK_MONOTONIC), sinceBoot = read(CLOCK_BOOTTIME), after = read(CLOCK_MONOTONIC);
     if (after - before < std::chrono::milliseconds(100)) return sinceBoot - after;

@@ -1,4 +1,4 @@
-// Word that the machine has woken from sleep.
+// Notification that the machine has woken from sleep.
 #pragma once
 
 #include <chrono>

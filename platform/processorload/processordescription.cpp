@@ -78,7 +78,7 @@ bool hasWord(std::string_view words, std::string_view word) {
   return (" " + std::string(words) + " ").find(" " + std::string(word) + " ") != std::string::npos;
 }
 
-/// A model that isn't listed is at least as fast as the first that could do what it can.
+/// An unlisted model with AVX2 counts as the first generation that had it.
 unsigned generationOf(Vendor vendor, std::string_view family, std::string_view model, bool hasAvx2) {
   for (const auto& row : kGenerations)
     if (row.vendor == vendor && row.family == family && (row.models.empty() || hasWord(row.models, model)))

@@ -8,7 +8,7 @@
 #include <string>
 #include <string_view>
 
-/// What can be drawn of any bytes.
+/// The letters of any bytes, with those replaced that cairo can't draw.
 std::wstring ZarLettersOf(std::string_view text);
 
 class ZarLettering {

@@ -19,7 +19,7 @@ namespace {
 bool isWayland() {
   const char *const display = std::getenv("WAYLAND_DISPLAY"), *const type = std::getenv("XDG_SESSION_TYPE");
   if ((display && *display) || (type && std::string_view(type) == "wayland")) return true;
-  constexpr std::string_view kName = "XWAYLAND";  // of an extension of newer ones, and of the monitors of older ones
+  constexpr std::string_view kName = "XWAYLAND";  // newer servers have an extension so named, older ones monitors
   const auto server = ZarXConnection::open();
   if (!server) return false;
   const auto extension = server->ask(xcb_query_extension, xcb_query_extension_reply, kName.size(), kName.data());
@@ -132,7 +132,7 @@ std::unique_ptr<ZarActivity> ZarDesktopWatchWindows(std::shared_ptr<ZarWindowCap
     std::unique_ptr<ZarActivity> ofX;
     ZarPortalWatch(*waiter, [&](const ZarPortal::Offer& offer) {
       window.show(offer.windows && ZarPictureStream::isPossible());
-      if (!ofX && !waiter->isStopped()) ofX = ZarStartThread("XWindowWatcher", watchX);  // they follow that entry
+      if (!ofX && !waiter->isStopped()) ofX = ZarStartThread("XWindowWatcher", watchX);  // listed behind that entry
     });
   };
   return ZarStartThread("WindowWatcher", watch, {}, waiter);

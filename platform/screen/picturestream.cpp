@@ -65,7 +65,7 @@ struct Builder {
   Builder() { spa_pod_builder_init(&pods, room, sizeof room); }
 };
 
-/// Without a word of modifiers, which would bring pictures that lie in a graphics card.
+/// Offers no format modifiers: with them, the pictures would lie in a graphics card's memory.
 const spa_pod* describeFormat(Builder& builder, std::uint32_t maxFrameRate) {
   const spa_rectangle usual{1920, 1080}, least{1, 1}, most{kZarMaxPictureSide, kZarMaxPictureSide};
   const spa_fraction none{0, 1}, fastest{maxFrameRate, 1};
@@ -198,7 +198,7 @@ class Stream final : public ZarPictureStream {
   spa_video_info_raw format_{};
   std::string failure_;
 
-  // Each needs those before it, and may use the rest until it ends.
+  // Destroyed from the last to the first: each needs those before it, and may use the members above until it ends.
   const Owned<pw_loop> loop_;
   Owned<pw_context> context_;
   Owned<pw_core> core_;

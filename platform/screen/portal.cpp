@@ -19,7 +19,7 @@ constexpr std::uint32_t kMonitors = 1, kWindows = 2;  // kinds of sources
 constexpr std::uint32_t kCursorInPicture = 2;
 constexpr std::uint32_t kWhileWeRun = 1, kUntilRevoked = 2;  // how long a choice is remembered
 constexpr std::uint32_t kRefused = 1;                        // a response
-constexpr auto kLongestStart = 3s;                           // the windows of the X server wait for it
+constexpr auto kLongestStart = 3s;                           // of the portal; the X windows are listed after it
 constexpr auto kRetryTime = 2s;
 constexpr auto kTimeToComeBack = 3s;       // by itself, as after an update
 constexpr auto kTimeBetweenStarts = 1min;  // of a portal that crashes again and again
@@ -188,7 +188,7 @@ ZarPortal::Message ZarPortal::request(const char* member, Arguments arguments, O
   check(sd_bus_message_read(reply.get(), "o", &path));
   owner_ = text(sd_bus_message_get_sender(reply.get()));
   request_ = path;
-  process();  // it may have gone right after its reply
+  process();  // the portal may have exited right after its reply
   while (!responses_.contains({owner_, request_})) awaitOnce();
   auto response = std::move(responses_.extract({owner_, std::exchange(request_, "")}).mapped());
   std::uint32_t outcome = 0;

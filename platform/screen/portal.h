@@ -32,8 +32,8 @@ class ZarPortal {
   explicit ZarPortal(Wait wait);
   ~ZarPortal();
 
-  /// What the person can choose from; nothing without a portal. The first call has the bus start it, and so has the one
-  /// some seconds after it has gone: it may have crashed, and nobody else may ask for it.
+  /// What the person can choose from; nothing without a portal. The first call has the bus start the portal. Once that
+  /// has exited, a call some seconds later does so again: it may have crashed, and no other program may need it.
   Offer offer();
   /// Waits once. True when it is worth while to ask for the offer again.
   bool awaitChange();
@@ -73,8 +73,8 @@ class ZarPortal {
   bool hasChanged_ = false;
   /// When the bus is to start the portal, and when that may be after it has gone.
   ZarWaiter::Time nextStart_ = ZarWaiter::Time::min(), earliestStart_ = ZarWaiter::Time::min();
-  std::string owner_;                   ///< the portal's own address, once a request has reached it
-  std::optional<std::string> present_;  ///< whose address that is now; nothing as long as it hasn't changed
+  std::string owner_;                   ///< the unique bus name that answered the last request
+  std::optional<std::string> present_;  ///< the one that has the portal's name now; nothing until that changes
   std::string request_, session_;
   bool isClosed_ = false;
   std::map<std::pair<std::string, std::string>, Message> responses_;  ///< by sender and request

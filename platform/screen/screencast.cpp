@@ -21,7 +21,7 @@ using std::chrono::steady_clock;
 
 namespace {
 
-// Whoever changes the rate of a capture ends it and begins another, and nobody wants to be asked again for that.
+// To change a capture's rate, its user ends it and starts another. The person must not be asked again for that.
 constexpr auto kTimeBetweenCaptures = 3s;
 
 std::uint32_t frameRateOf(std::chrono::nanoseconds interval) {
@@ -40,14 +40,14 @@ std::string readToken() {
   return token;
 }
 
-/// An empty one is forgotten. Where it can't be kept, the person is asked each time.
+/// Replaces the stored token; an empty one only deletes it. If it can't be stored, the person is asked each time.
 void writeToken(const std::string& token) {
   const auto file = tokenFile();
   std::error_code failure;
   std::filesystem::remove(file, failure);
   if (token.empty()) return;
   std::filesystem::create_directories(file.parent_path(), failure);
-  // It opens the screen, so it is for nobody else.
+  // The token gives access to the screen, so only this user may read it.
   const int to = open(file.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600);
   if (to < 0) return;
   const bool isWhole = write(to, token.data(), token.size()) == std::ssize(token);
@@ -108,7 +108,7 @@ struct ZarScreenCast::Session {
     }
   }
 
-  /// What the desktop recognises the last choice of a window by.
+  /// The token with which the desktop recognises the last choice of a window.
   std::string lastWindow() {
     const std::lock_guard guard(lock);
     return windowToken;

@@ -33,7 +33,7 @@ class Screen final : public ZarScreen {
     const auto body = [grabber, part = rect(), interval, onFrame = std::move(onFrame)](ZarWaiter& waiter) {
       auto tick = std::chrono::steady_clock::now();
       do {
-        // There is none between a change of the display and the restart that follows it.
+        // The grab may fail after the display has changed, until this capture is restarted for the new size.
         const auto frame = grabber->grab(grabber->connection().root(), part, part);
         if (frame && !waiter.isStopped()) onFrame(*frame);
       } while (waiter.sleepToNextTick(tick, interval));
@@ -47,7 +47,7 @@ class Screen final : public ZarScreen {
   ZarDesktopRect rect_;
 };
 
-/// A monitor that is only defined, not plugged in, shows as a change of the root window.
+/// A monitor that is only defined in software is reported as a change of the root window.
 void subscribe(ZarXConnection& connection) {
   if (connection.has(xcb_randr_id)) {
     xcb_randr_select_input(

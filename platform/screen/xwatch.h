@@ -3,6 +3,6 @@
 
 #include "platform/screen/screen.h"
 
-// Each keeps its part of the list true until the waiter is stopped.
+// Each keeps its part of the list up to date until the waiter is stopped.
 void ZarXWatchScreens(ZarWaiter& waiter, ZarScreenManager::List& list);
 void ZarXWatchWindows(ZarWaiter& waiter, ZarWindowCapturerManager::List& list);

@@ -16,7 +16,7 @@ struct ZarSyntheticDevice::State {
     bool isBroken = false, isClocked = false;
   };
 
-  /// Among the runs for as long as it lives.
+  /// Takes the run off the list when the loop ends.
   struct Presence {
     ~Presence() {
       const std::lock_guard guard(state.lock);

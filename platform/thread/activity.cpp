@@ -62,7 +62,7 @@ struct Work {
     try {
       body(*waiter);
     } catch (const std::exception& failure) {
-      body = nullptr;  // the device is free before anybody hears of it and tries again
+      body = nullptr;  // releases the device before `onFailure`, which may start it again
       if (waiter->isStopped()) return;
       if (!onFailure) throw;
       onFailure(failure.what());

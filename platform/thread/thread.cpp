@@ -47,7 +47,7 @@ ZarThread::ZarThread(const std::string& name, std::function<void()> body) : runn
     } catch (...) {
       report("The thread " + name + " has failed");
     }
-    body = nullptr;  // before anybody hears of the end
+    body = nullptr;  // releases what it holds before `end` returns
     ended.set_value();
   });
 }

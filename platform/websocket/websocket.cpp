@@ -221,8 +221,9 @@ class Socket::Worker final : public ZarAddressWatch::Listener, public std::enabl
 
   void upgraded() {
     stream_->auto_fragment(false);
-    stream_->read_message_max(0);  // none: pieces aren't kept here
-    // The read would end only when the frame is answered, and with another error if the peer hasn't waited for that.
+    stream_->read_message_max(0);  // no limit: messages are passed on in pieces
+    // Reports the peer's close frame as it arrives. The read ends only after the answer is sent, and with another error
+    // if the peer has disconnected without waiting for that.
     stream_->control_callback([this](ws::frame_type type, beast::string_view text) {
       if (type != ws::frame_type::close) return;
       const int code = stream_->reason() ? stream_->reason().code : int{ws::close_code::no_status};

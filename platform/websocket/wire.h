@@ -13,9 +13,9 @@
 
 namespace ovra5::platform::websocket {
 
-/// A connection with or without TLS, as the one kind of stream that Boost.Beast gets. The names are those that it
-/// calls. Below it nothing depends on the handler's type any more, which would be compiled anew for each of the
-/// library's many.
+/// A connection with or without TLS, as the one stream type that Boost.Beast is compiled for; Beast prescribes the
+/// names. Handlers become a std::function here, or all below would be compiled anew for each of Beast's many handler
+/// types.
 struct Wire {
   using Tcp = boost::asio::ip::tcp::socket;
   using executor_type = Tcp::executor_type;
@@ -38,7 +38,7 @@ struct Wire {
 
   void readSome(const std::vector<boost::asio::mutable_buffer>& into, Done done);
   void writeSome(const std::vector<boost::asio::const_buffer>& from, Done done);
-  /// After the farewell: a server hangs up, a client leaves that to the server and doesn't wait for it.
+  /// After the close frames: a server closes the TCP connection, a client leaves that to the server without waiting.
   void tearDown(boost::beast::role_type role, Done done);
 
   Tcp tcp;
@@ -57,7 +57,7 @@ struct Wire {
   }
 };
 
-/// The library's own waits for the server to hang up, without a limit, before it reports a broken frame.
+/// Replaces Beast's own, which waits without a limit for the server to disconnect before it reports a broken frame.
 template <class Handler>
 void async_teardown(boost::beast::role_type role, Wire& wire, Handler&& handler) {
   wire.tearDown(role, [held = std::make_shared<std::decay_t<Handler>>(std::forward<Handler>(handler))](

@@ -123,7 +123,7 @@ double XWindow::readScale() {
   return scale > 0 ? std::clamp(scale, kLeastScale, kGreatestScale) : 1;
 }
 
-/// An older server turns the first finger into the mouse.
+/// Servers before XInput 2.2 report only the first finger, as a mouse.
 void XWindow::askForTouches() {
   if (!server_->has(xcb_input_id)) return;
   const auto version = server_->ask(xcb_input_xi_query_version, xcb_input_xi_query_version_reply, 2, 2);

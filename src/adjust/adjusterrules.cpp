@@ -9,7 +9,7 @@ namespace {
 
 using namespace limitter;
 
-/// The limit where it is lower; an equal one changes nothing and so gives no reason.
+/// The lower one of the two. A limit that isn't below the manual value isn't given as the reason.
 template <class Limited>
 Limited lower(std::uint32_t manual, const Limited& limit) {
   return limit.value < manual ? limit : Limited(0, manual);
@@ -21,7 +21,7 @@ std::uint64_t pixels(const types::VideoResolution& resolution) {
   return std::uint64_t{width} * height;
 }
 
-/// Each side on its own, so the result may take its width from one and its height from the other.
+/// Limits width and height separately, so the result may take one from the wish and the other from the maximum.
 types::VideoQuality manualQuality(const AdjusterInputs& in) {
   std::uint32_t width = 0, height = 0, frameRate = 0;
   in.manualLocalCameraVideoQuality.get(width, height, frameRate);
@@ -57,7 +57,7 @@ std::uint32_t viewCountByBitRate(std::uint32_t kbps, const AdjusterInputs& in, c
   return saturated(std::uint64_t{remote} + in.localCameraViewCount);
 }
 
-/// Whatever lies below the manual count is a reason, also when something else is lower still.
+/// Every limit below the manual count is given as a reason, even when another one is lower still.
 MaxViewCounts viewCounts(std::uint32_t byBitRate, const LimitedReceiveBitRateKbps& receive, const AdjusterInputs& in) {
   const std::uint32_t manual = in.manualMaxCameraViewCount;
   const auto& limit = in.limitedCameraViewCount;

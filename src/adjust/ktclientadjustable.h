@@ -1,4 +1,4 @@
-// Quality control's hands: the conferencing adapter and the video subscriber.
+// Applies the results of quality control to the conferencing adapter and the video subscriber.
 #pragma once
 
 #include <algorithm>
@@ -38,7 +38,7 @@ class KtClientAdjustable final : public IKtClientAdjustable {
   rxcpp::observable<std::uint32_t> rxSharingViewCount() override { return subscriber_->getSharingWatchObservable(); }
 
  private:
-  /// The adapter refuses what is negative as a signed number.
+  /// The adapter takes a signed number and refuses a negative one.
   static std::int32_t positive(std::uint32_t kbps) {
     return static_cast<std::int32_t>(std::min<std::uint32_t>(kbps, std::numeric_limits<std::int32_t>::max()));
   }

@@ -40,7 +40,7 @@ class KtClientAdjuster::Adjustment : public std::enable_shared_from_this<Adjustm
   }
 
  private:
-  /// Whether views are missing depends on the cameras there are, so a change of their number counts too.
+  /// The alarms compare the allowed views with the number of remote cameras, so a change of that number counts too.
   struct Views {
     MaxViewCounts counts;
     std::uint32_t remoteCameraCount;
@@ -65,8 +65,8 @@ class KtClientAdjuster::Adjustment : public std::enable_shared_from_this<Adjustm
     return inputs_;
   }
 
-  /// Applies what has changed. The reason is told before the value; three values share one alarm, and the last one
-  /// wins.
+  /// Applies what has changed, each value after its alarm. Camera resolution and both bit rates share one alarm, so the
+  /// last of them decides.
   void recompute() {
     if (!run_.lifetime.is_subscribed()) return;
     const AdjusterInputs inputs = takeInputs();
@@ -93,8 +93,8 @@ class KtClientAdjuster::Adjustment : public std::enable_shared_from_this<Adjustm
     }
   }
 
-  /// What is refused doesn't count as applied, so the next input brings it again: the conferencing adapter starts later
-  /// than the adjuster and may miss the first values.
+  /// A value that was refused doesn't count as applied, so the next input applies it again: the conferencing adapter
+  /// starts later than the adjuster and may miss the first values.
   template <class Value>
   void output(const char* name, std::optional<Value>& applied, const Value& value) {
     const Trace trace(name);

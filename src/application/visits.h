@@ -14,17 +14,17 @@
 
 namespace ovra5 {
 
-/// Every call into the application is a visit. Whoever waits for what the engine's threads have to do can see here that
-/// one of them won't come back: because it is the waiting thread itself, or because the application holds it up.
+/// Every call into the application is a visit. Before waiting for one of the engine's threads, check here whether the
+/// wait might never end: because the waiting thread is inside a handler, or another handler doesn't return.
 class ApplicationVisits {
  public:
   using Time = std::chrono::steady_clock::time_point;
 
-  /// An exception of the application ends its call and nothing else.
+  /// An exception from the application is logged and goes no further.
   void call(const std::function<void()>& function);
 
   bool isInside() const;                ///< the calling thread
-  std::optional<Time> longest() const;  ///< since when the longest visit goes on
+  std::optional<Time> longest() const;  ///< when the longest visit under way began
 
  private:
   struct Visit {
@@ -61,7 +61,7 @@ class SinkBox {
     if (!sink) return;
     visits_->call([&] {
       event(*sink);
-      sink.reset();  // it may be the last reference, and what goes with it is the application's too
+      sink.reset();  // inside the visit: the last reference runs the application's destructor
     });
   }
 

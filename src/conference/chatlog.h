@@ -20,7 +20,7 @@ struct ChatLogCluster : KtChatLog_tag {
   ChatLogCluster(const ChatLogCluster&) = delete;
   ChatLogCluster& operator=(const ChatLogCluster&) = delete;
 
-  std::string ownMessage, ownFrom, ownDisplayName;  ///< behind the text members
+  std::string ownMessage, ownFrom, ownDisplayName;  ///< what the text members of the record point to
 };
 
 /// The meeting's chat in the order of arrival. Once it takes more than 64 MB, each new message pushes out the oldest

@@ -40,7 +40,7 @@ picojson::object describe(const Side& side) {
           {"isWritingDirectionRightToLeft", value(side.isWritingDirectionRightToLeft)}};
 }
 
-/// Addresses the request to whoever shares the desktop, or refuses it with the result for nobody.
+/// Addresses the request to whoever shares the desktop. When nobody does, refuses it with the result `nobody`.
 RemoteDesktopInfoStore::Desktop addressSharer(Outgoing& out, const std::string& sharingURI, Result nobody) {
   const auto desktop = out.meeting.desktops.find(sharingURI);
   if (desktop) {

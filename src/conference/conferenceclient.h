@@ -35,8 +35,8 @@ class WebsocketClient;
 ///
 /// An `int` that an operation returns is a signalling::Result. A request gives Done when it was sent, BadArgument,
 /// NoConnection, WrongStatus while the session isn't established, or SendFailed (also reported by `onAsyncError`).
-/// Operations that know more results say so. The request object learns the service's answer; it may be empty, and it
-/// is let go unanswered when the session ends.
+/// Operations that know more results say so. The request object learns the service's answer; it may be empty, and it is
+/// released unanswered when the session ends.
 class ConferenceClient : public ISharingRequests {
  public:
   using Request = boost::shared_ptr<IAsyncRequest>;
@@ -61,7 +61,7 @@ class ConferenceClient : public ISharingRequests {
               const std::string& participantId, const std::string& displayName);
   int connectToLobby(const std::string& uri, const std::string& token, const std::string& conferenceId,
                      const std::string& displayName, const std::string& joinBySelf);
-  /// Leaves. The end is reported by the sink. CloseDeferred: the connection is still being opened.
+  /// Leaves; the sink is told of the end. CloseDeferred: the connection is still being opened.
   int close();
   // These two only write to the log.
   int debugSend();

@@ -42,7 +42,7 @@ constexpr auto json::rows<Record> = std::tuple(
 
 namespace {
 
-/// A name that participants give. The service passes on whatever they sent, and what is no text must harm nobody.
+/// A name that a participant has chosen. The service passes on anything, so a value that isn't a string is ignored.
 struct GivenName : json::AnyType {
   static void convert(std::string& to, const value& from) { json::ifFits()(to, &from); }
 };
@@ -61,7 +61,7 @@ constexpr auto json::rows<Texts> =
 namespace ovra5 {
 namespace {
 
-/// The numbers of "bandwidth". One that can't be read is complained of, and stays 0.
+/// The numbers of "bandwidth". One that can't be read is logged as `complaint` and stays 0.
 struct Bandwidth {
   const char* key;
   std::int32_t Record::*member;

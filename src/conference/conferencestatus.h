@@ -23,7 +23,7 @@ struct ConferenceStatusStorage : KtConferenceStatus_tag {
   /// Past its end: the meeting has one (reserved meetings always do), and no time remains.
   bool isOverTime() const { return (isReserved || conferenceEndTime != 0) && remainTime <= 0; }
 
-  /// Behind the text members of the record.
+  /// What the text members of the record point to.
   struct Texts {
     std::string conferenceName, roomName, conferenceURL, conferencePinCode, documentSender;
     std::string sipAddress, h323Address, teleConferenceURL, teleConferencePasscode;

@@ -12,7 +12,7 @@
 
 namespace ovra5 {
 
-/// Its handlers run without its lock, so they may use it.
+/// Calls its handlers without holding its lock, so they may use it.
 class RemotePointer final : public IRemotePointer {
  public:
   ~RemotePointer() override {
@@ -83,7 +83,7 @@ boost::shared_ptr<IRemotePointer> DesktopSharer::addRemotePointer(const std::str
 void DesktopSharer::removeRemotePointer(const std::string& participantId) {
   std::unique_lock lock(mutex_);
   const auto removed = pointers_.extract(participantId);
-  lock.unlock();  // the pointer may go here, and tell so
+  lock.unlock();  // the last reference may go here, which calls the dispose handler
 }
 
 void DesktopSharer::moveRemotePointer(const std::string& participantId, const KtSize_tag& size,
@@ -95,7 +95,7 @@ void DesktopSharer::moveRemotePointer(const std::string& participantId, const Kt
   const auto pointer = found->second;
   lock.unlock();
   const auto onScreen = [](double origin, double extent, double of, double at) {
-    constexpr double kFarthest = 1 << 30;  // what a broken peer sends stays a number
+    constexpr double kFarthest = 1 << 30;  // keeps the values of a broken peer within 32 bits
     return static_cast<std::int32_t>(std::clamp(origin + extent / of * at, -kFarthest, kFarthest));
   };
   pointer->move({onScreen(desktop_->x, desktop_->width, size.width, position.x),

@@ -17,13 +17,13 @@ constexpr int kTextOpcode = 1;
 
 constexpr std::string_view kSecretMembers[] = {"token", "conferencePinCode", "teleConferencePasscode"};
 
-/// A name with characters written as numbers could be any of them.
+/// Unicode escapes aren't decoded here, so a name that contains one counts as secret.
 bool isSecret(std::string_view member) {
   return member.find("\\u") != member.npos ||
          std::find(std::begin(kSecretMembers), std::end(kSecretMembers), member) != std::end(kSecretMembers);
 }
 
-/// Behind the string that begins at `at`.
+/// The position after the string that begins at `at`.
 std::size_t endOfString(std::string_view json, std::size_t at) {
   for (++at; at < json.size() && json[at] != '"'; ++at) {
     if (json[at] == '\\') ++at;
@@ -31,7 +31,7 @@ std::size_t endOfString(std::string_view json, std::size_t at) {
   return std::min(at + 1, json.size());
 }
 
-/// At the comma or brace that follows the member's value which begins at `at`.
+/// The position of the comma or brace that ends the member whose value begins at `at`.
 std::size_t endOfMember(std::string_view json, std::size_t at) {
   int depth = 0;
   while (at < json.size()) {

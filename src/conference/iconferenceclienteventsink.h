@@ -17,8 +17,8 @@ class IConferenceClientEventSink {
  public:
   virtual ~IConferenceClientEventSink() = default;
 
-  /// Reports an event: sink.tell(&IConferenceClientEventSink::onStartSharing, share). What the client has no part in
-  /// goes to the application: sink.tell(&IClientEventSink::onPastTimeStart).
+  /// Reports an event: sink.tell(&IConferenceClientEventSink::onStartSharing, share). Events that the client doesn't
+  /// use itself go straight to the application: sink.tell(&IClientEventSink::onPastTimeStart).
   template <class... Parameters, class... Arguments>
   void tell(void (IConferenceClientEventSink::*event)(Parameters...), const Arguments&... arguments) {
     (this->*event)(arguments...);
@@ -27,7 +27,7 @@ class IConferenceClientEventSink {
   void tell(void (IClientEventSink::*event)(Parameters...), const Arguments&... arguments) {
     tellApplication([&](IClientEventSink& application) { (application.*event)(arguments...); });
   }
-  /// Unless the meeting that this sink was made for is over, or the application has no sink.
+  /// Does nothing when the meeting that this sink was made for is over, or the application has no sink.
   virtual void tellApplication(const std::function<void(IClientEventSink&)>& event) = 0;
 
   /// Every join, also of participants whom this client may not see.
@@ -37,8 +37,8 @@ class IConferenceClientEventSink {
   virtual void onJoinedConferenceFail(const KtErrorInfo_tag& reason) = 0;
   virtual void onJoinedConference(const KtJoinedConferenceInfo_tag& info) = 0;
   virtual void onLeavedConference(const KtErrorInfo_tag& reason) = 0;
-  /// Has left without an `onParticipantLeft`: while the connection was away, which the application learns from the list
-  /// of `onReconnectConference`, or hidden from this client.
+  /// Somebody has left without an `onParticipantLeft`: either during a lost connection, which the application learns
+  /// from the list of `onReconnectConference`, or as a participant whom this client may not see.
   virtual void onParticipantGone(const KtParticipantInfo_tag& participant) = 0;
   virtual void onReconnectConference(const KtJoinedConferenceInfo_tag& info) = 0;
   virtual void onSetOverTimeCountTimer(unsigned secondsSinceEnd) = 0;

@@ -31,7 +31,7 @@ struct SessionIdentity {
 
 enum class SurveyState { None, Ongoing, Pausing };
 
-/// Each session has a new one, so that whoever still works with an earlier one can't touch the present.
+/// Each session has a new object, so that code that still holds an earlier one can't change the present one.
 struct Meeting {
   explicit Meeting(SessionIdentity who = {}) : identity(std::move(who)) {}
 

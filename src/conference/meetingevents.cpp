@@ -95,7 +95,7 @@ std::optional<Desktops> readDesktops(const value& data) {
   return desktops;
 }
 
-/// Brings the store to the service's list: after a lost connection, shares may have ended unheard.
+/// Updates the store to the service's list. Shares that ended while the connection was lost had no event.
 void updateDesktops(const ReceivedEvent& event, const Desktops& desktops) {
   auto ended = event.meeting.desktops.all();
   for (const auto& desktop : desktops) ended.erase(desktop->sharingURI);
@@ -259,7 +259,7 @@ void rcvParticipantLeave(const ReceivedEvent& event) {
   withdrawDesktopsOf(event, participant->ownParticipantId);
   if (isSkipped) {
     KT_LOG(logLevel::Info, "Target User leave Infomation Skip.");
-    event.tell(&Sink::onParticipantGone, *participant);  // pointer and cursor may be on the screen
+    event.tell(&Sink::onParticipantGone, *participant);  // removes their pointer and cursor from the screen
     return;
   }
   changeParticipants(event, [&](ParticipantListStorage& list) { return list.remove(participant->ownParticipantId); });
@@ -370,7 +370,7 @@ void rcvPing(const ReceivedEvent& event) {
   const auto& who = event.meeting.identity;
   const auto error =
       send(*link.connection, {"Pong", who.participantId, "", who.conferenceId, value("")}, InLog::Omitted);
-  if (error) logError("Pong Send Error.", error);  // the connection is lost, and is about to say so
+  if (error) logError("Pong Send Error.", error);  // the connection is lost; its close handler reports that
 }
 
 void rcvAck(const ReceivedEvent& event) {

@@ -17,7 +17,7 @@ Result refuseWithoutConnection() {
   return Result::NoConnection;
 }
 
-/// Sends over the connection that the caller has checked: by now the session may have another one, or be another one.
+/// Sends over the connection that the caller has checked. The session may have another one by now, or have ended.
 Result transmit(SignallingSession& session, const SignallingSession::Link& link, const RequestSpec& spec,
                 const std::string& name, Envelope envelope) {
   const auto inLog = spec.way == RequestSpec::Way::Unlogged ? InLog::Omitted : InLog::Shown;
@@ -64,7 +64,7 @@ Result sendRequest(SignallingSession& session, const RequestSpec& spec, const bo
 
   if (spec.way == RequestSpec::Way::Numbered) {
     const auto number = session.requests.registerRequest(request);
-    out.set("squence", number);  // the service reads one or the other
+    out.set("squence", number);  // the service reads one of the two spellings
     out.set("sequence", number);
   }
   return transmit(session, link, spec, spec.failedName ? spec.failedName : spec.label, std::move(out));

@@ -12,7 +12,7 @@ using ovra5::ParticipantInfoCluster;
 
 namespace {
 
-/// Each participant tells its own, so what is no text must harm nobody: it is unknown, as any other word is.
+/// A mute state as the participant has sent it. Anything but the words "true" and "false" counts as unknown.
 struct MuteState : json::AnyType {
   static void convert(std::int32_t& to, const json::value& from) {
     to = KT_MUTED_UNKNOWN;

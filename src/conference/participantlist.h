@@ -26,7 +26,7 @@ struct ParticipantInfoCluster : KtParticipantInfo_tag {
   ParticipantInfoCluster(const ParticipantInfoCluster&) = delete;
   ParticipantInfoCluster& operator=(const ParticipantInfoCluster&) = delete;
 
-  // Behind the members of the record.
+  // What the text members of the record point to.
   std::string ownParticipantId, ownDisplayName, ownPhoneNumber;
   KtParticipantStatus_tag ownStatus;
   KtPermissions_tag ownPermissions;
@@ -62,7 +62,7 @@ class ParticipantListStorage {
   std::array<int, KT_ROLE_CUSTOMER + 1> roles_{};  // how many have each role
 };
 
-/// A list as the sinks receive it, kept by itself so that they can be called without a lock.
+/// A copy of the list in the form that the sinks receive, so that they can be called without a lock.
 class ParticipantArray {
  public:
   explicit ParticipantArray(const std::vector<ParticipantListStorage::Participant>& participants);

@@ -18,8 +18,8 @@ namespace ovra5 {
 class SignallingSession;
 struct Meeting;
 
-/// Handles one message of the meeting service, which came over the connection of this attempt. Whatever is wrong with
-/// it is logged and ends with it. The sink may be empty.
+/// Handles one message of the meeting service, which came over the connection of this attempt. An invalid one is logged
+/// and dropped. The sink may be empty.
 void receive(SignallingSession& session, std::uint32_t attempt, Meeting& meeting,
              const boost::shared_ptr<IConferenceClientEventSink>& sink, const std::string& text);
 
@@ -50,7 +50,7 @@ struct ReceivedEvent {
   }
 };
 
-/// Thrown for an event that is well formed but has no place in what the session knows.
+/// Thrown for an event that is well formed but doesn't fit the state of the session.
 struct Unexpected : std::runtime_error {
   using std::runtime_error::runtime_error;
 };
@@ -61,9 +61,10 @@ inline constexpr json::Using<std::string, readFlagText> flagText;
 
 /// An announced desktop, from an event or from the meeting's first state.
 boost::shared_ptr<const RemoteDesktopInfo> readRemoteDesktop(const picojson::value& share);
-/// Remembers it, unless it is another's or its sharer has too many, and tells whether it can be pointed at now.
+/// Stores the desktop, unless its address is another participant's or its sharer has too many, and tells the sink
+/// whether it can be pointed at.
 void announceDesktop(const ReceivedEvent& event, const boost::shared_ptr<const RemoteDesktopInfo>& desktop);
-/// Whoever has left shares nothing any more, whether or not the service withdraws it.
+/// Removes the desktops of a participant who has left, since the service may not withdraw them.
 void withdrawDesktopsOf(const ReceivedEvent& event, const std::string& sharer);
 
 /// The line by which the log says that an event is malformed; the reason follows it.

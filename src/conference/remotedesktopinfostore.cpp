@@ -7,7 +7,7 @@
 namespace ovra5 {
 
 bool RemoteDesktopInfoStore::put(const Desktop& desktop) {
-  // For what nobody has to withdraw; how many each participant may have is decided before.
+  // For the whole store: the caller limits each sharer's desktops, but nobody withdraws those of a made-up sharer.
   constexpr std::size_t kMostDesktops = 1024, kLongestNames = 4096;
   std::unique_lock lock(mutex_);
   if (desktop->sharingURI.size() + desktop->sharingParticipantID.size() > kLongestNames ||

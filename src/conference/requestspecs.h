@@ -9,8 +9,8 @@ inline constexpr auto Numbered = RequestSpec::Way::Numbered;
 inline constexpr auto Plain = RequestSpec::Way::Plain;
 inline constexpr auto Unlogged = RequestSpec::Way::Unlogged;
 
-// The manners of refusing, by what is checked first: the status, or the socket. Quiet is Socket without a word about
-// the status.
+// How a request is refused when it can't be sent. Status checks the session's status first, Socket the connection.
+// Quiet is Socket without a line in the log about the status.
 inline constexpr RequestSpec::Refusal Status{true, "Message Send Status NG.", "Message Send Error."};
 inline constexpr RequestSpec::Refusal Socket{false, "Conference Connect State is Non [SENDMSG_OK].", "Send Error."};
 inline constexpr RequestSpec::Refusal Quiet{false, nullptr, "Send Error."};

@@ -10,7 +10,7 @@ namespace ovra5 {
 /// An address or a message with a token in it: overwritten when it goes.
 struct SecretText {
   explicit SecretText(std::string&& whole) : text(std::move(whole)) {}
-  /// Joins the parts in one piece, so that no shorter copy stays behind.
+  /// Joins the parts in one allocation, since a text that grows leaves copies in freed memory.
   template <class... Rest>
   SecretText(std::string_view first, std::string_view second, const Rest&... rest) {
     const std::string_view parts[] = {first, second, rest...};

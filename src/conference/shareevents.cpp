@@ -65,7 +65,7 @@ void announceDesktop(const ReceivedEvent& event, const boost::shared_ptr<const R
     KT_LOG(logLevel::Error, "A shared desktop is left out: its address is another participant's.");
     return;
   }
-  constexpr int kMostOfOneSharer = 32;  // each gets by with one, unless it forgets to withdraw the earlier ones
+  constexpr int kMostOfOneSharer = 32;  // one is usual, but a client may fail to withdraw its earlier ones
   auto known = event.meeting.desktops.all();
   const auto before = known.extract(desktop->sharingURI);
   const auto isOfThisSharer = [&](const auto& other) {
@@ -109,7 +109,7 @@ void rcvShare(const ReceivedEvent& event) {
 
 void rcvCurrentPublishList(const ReceivedEvent& event) {
   const auto& data = event.data();
-  readShare(event, data.get("target"));  // must be there, though nobody needs it
+  readShare(event, data.get("target"));  // unused, but a message without it is malformed
   std::vector<DovanPublishSharingState_tag> shares;
   readEach("publishList", data.get("publishList"),
            [&](const value& entry) { shares.push_back(readShare(event, entry)); });
@@ -118,7 +118,7 @@ void rcvCurrentPublishList(const ReceivedEvent& event) {
 
 // ---- desktops
 
-/// Only the sharer may speak of its desktops. The service need not say who speaks, or may do so itself.
+/// Only the sharer or the service may announce or withdraw a desktop. The message may lack a sender.
 void checkSender(const ReceivedEvent& event, const std::string& sharer) {
   const auto& from = event.message.get("from");
   if (from.is<std::string>() && isAnother(event, from.get<std::string>(), sharer))

@@ -26,7 +26,7 @@ using Sink = IConferenceClientEventSink;
 constexpr int kInfo = core::conference::logLevel::Info, kError = core::conference::logLevel::Error;
 constexpr int kGoingAway = 1001;  // close code
 
-/// A broken stream of the present back end; the connection after it starts with a new client.
+/// Whether the websocketpp back end has lost its stream. The next connection then gets a new client.
 bool isTransportBroken(const boost::system::error_code& error) {
   constexpr int kUnderlyingTransportError = 2;
   return error.value() == kUnderlyingTransportError &&
@@ -46,7 +46,7 @@ void writeLog(const std::vector<signalling::LogLine>& lines) {
   for (const auto& [level, text] : lines) KT_LOG(level, "%s", text.c_str());
 }
 
-/// What the sink throws must not keep the session from the rest of its step, such as the attempt to reconnect.
+/// An exception from the sink must not skip the rest of the step, such as the attempt to reconnect.
 template <class Operation, class... Args>
 void tell(Sink& sink, Operation operation, const Args&... args) {
   try {
@@ -141,7 +141,7 @@ Result SignallingSession::open(SessionIdentity identity, bool toLobby, const std
 }
 
 Result SignallingSession::handle(const signalling::Event& event, std::optional<Attempt> attempt) {
-  SequenceController::Waiting unanswered;  // the application's objects, let go without the lock
+  SequenceController::Waiting unanswered;  // the application's objects, to be released after the lock
   std::unique_lock lock(mutex_);
   if (attempt && *attempt != state_.attempt) return Result::NoConnection;
   const auto step = signalling::stepOn(state_, event);
@@ -237,7 +237,7 @@ Result SignallingSession::sendLeave(const Scene& scene) {
     handle(event::LeaveFailed{describeError(error)}, scene.state.attempt);
     return Result::SendFailed;
   }
-  // A leave that no caller waits for tells the log how it went.
+  // After a time-out, or when the leave was deferred, no caller gets the result, so the log does.
   const bool isTimedOut = scene.state.status != Status::Closing;
   if (isTimedOut || scene.state.leavesWhenOpen) KT_LOG(isTimedOut ? kError : kInfo, "Close Call OK");
   return Result::Done;
@@ -268,7 +268,7 @@ std::shared_ptr<SignallingSession::WebsocketClient> SignallingSession::client() 
   return client_;
 }
 
-/// A client that goes waits for its thread, whose handlers take the lock.
+/// Releases the client without the lock: its destructor waits for its thread, whose handlers take the lock.
 void SignallingSession::dropClient() {
   std::unique_lock lock(mutex_);
   const auto dropped = std::exchange(client_, nullptr);

@@ -26,7 +26,7 @@ constexpr Failure kLeaveUnanswered{40005, 311500};
 constexpr Failure kLeaveFailed{40008, 312000};
 constexpr Failure kJoinRequestFailed{40011, 312800};
 
-// Codes with which the service says by itself why it ends a session.
+// The service's own codes for the end of a session.
 constexpr int kDismissals[] = {200, 302, 401, 403, 404, 406, 408, 410, 412,
                                486, 489, 500, 501, 504, 600, 603, 604, 605};
 
@@ -62,11 +62,11 @@ struct Machine {
       if (state.leavesWhenOpen) return leave(Status::Closing);
       return act(Action::TellLobbyOpen);
     }
-    // A join that needed several attempts is still a join: nobody can come back to a meeting that they never were in.
+    // Only a session that was established before reconnects. A join that needed several attempts is still a join.
     state.status = state.hasJoined ? Status::ReconnectEstablishWait : Status::EstablishWait;
     if (std::exchange(state.reconnectTimer, 0)) say(logLevel::Info, "Reconnect Timer Stop.");
     if (state.hasRetried) state.trialTimer = start(kReconnectInterval);
-    act(Action::TellOpen);  // the client's answer is the request to join
+    act(Action::TellOpen);  // the client then sends the request to join
     if (state.leavesWhenOpen) return leave(Status::Closing);
     awaitMeeting();
   }
@@ -107,13 +107,13 @@ struct Machine {
 
     if (state.tellsReconnecting) act(Action::TellReconnecting);
     state.tellsReconnecting = false;
-    if (state.reconnectTimer) return;  // it tries again
+    if (state.reconnectTimer) return;  // its next expiry retries
 
     act(Action::ForgetSurvey);
     state.status = Status::Reconnecting;
     state.establishTimer = state.trialTimer = 0;
-    // A connection that opens and breaks again, soon or before the meeting is back, is one more failure, not a new
-    // loss: else a service that drops everybody would be called for ever, without a pause.
+    // After a retry, a connection that is lost soon, or before the session is established, counts as one more failure,
+    // not as a new loss. Otherwise a service that drops every connection would be retried for ever, without a pause.
     if (state.hasRetried) {
       if (failedOnceMore()) return finish();
       state.reconnectTimer = start(kReconnectInterval);
@@ -166,7 +166,7 @@ struct Machine {
     state.mayReconnect = false;
     state.isLeaving = true;
     if (state.reason) return;
-    state.closeTimer = start(kAnswerLimit);  // the service closes the connection, or we do
+    state.closeTimer = start(kAnswerLimit);  // if the service hasn't closed the connection by then, we do
     const auto code = json::leadingNumber(dismissed.code).value_or(0);
     state.joinFailed = state.status <= Status::EstablishTimeout;
     if (state.status == Status::EstablishTimeout) {
@@ -183,7 +183,7 @@ struct Machine {
   void on(const event::Leave&) {
     switch (state.status) {
       case Status::Closing:
-        state.isLeaving = true;  // whatever has closed it
+        state.isLeaving = true;  // no reconnection, whoever closed the connection
         [[fallthrough]];
       case Status::NotConnected:
         say(logLevel::Info, "No Connection To Conference Server.");
@@ -193,7 +193,7 @@ struct Machine {
       case Status::Reconnecting:
         state.leavesWhenOpen = true;
         out.result = Result::CloseDeferred;
-        if (!state.isOpening) retry();  // between two attempts: the farewell doesn't wait for the next one's turn
+        if (!state.isOpening) retry();  // between two attempts: connects at once to send the leave
         break;
       default:
         leave(Status::Closing);
@@ -332,7 +332,7 @@ struct Machine {
 }  // namespace
 
 Step stepOn(State state, const Event& event) {
-  // Nothing revives a session that has ended.
+  // An ended session ignores what its connections and timers still report.
   const bool isOver = state.status == Status::NotConnected;
   Machine machine;
   machine.state = std::move(state);

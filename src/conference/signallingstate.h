@@ -31,13 +31,13 @@ enum class Status : std::int32_t {
 
 inline constexpr int kMaxReconnections = 6;
 inline constexpr std::chrono::milliseconds kReconnectInterval{5'000};
-inline constexpr std::chrono::milliseconds kAnswerLimit{60'000};  ///< for the meeting's state, and for the farewell
+inline constexpr std::chrono::milliseconds kAnswerLimit{60'000};  ///< for the meeting's state, and for a leave's answer
 inline constexpr int kNormalClosure = 1000;                       ///< the WebSocket close code of an intended end
 
 struct State {
   Status status = Status::NotConnected;
   bool isLobby = false;
-  std::uint32_t attempt = 0;  ///< number of the present connection; what others tell is dropped
+  std::uint32_t attempt = 0;  ///< number of the present connection; events of others are dropped
   bool isOpening = false;     ///< that connection has neither opened nor ended
   bool answersPing = false;
   bool hasJoined = false;  ///< the session has been established, over whichever connection
@@ -49,13 +49,13 @@ struct State {
   bool tellsReconnecting = false;  ///< when the next reconnection begins
 
   bool leavesWhenOpen = false;
-  bool isLeaving = false;                 ///< the end is decided: a lost connection stays lost
+  bool isLeaving = false;                 ///< the session is ending: no reconnection any more
   bool joinFailed = false;                ///< the end will be told as a failed join, else as a leave
   std::optional<KtErrorInfo_tag> reason;  ///< of the end; the first one counts
 
   // Numbers of the running timers, 0 for none. A timer that isn't listed here any more expires without effect.
   std::uint32_t lastTimer = 0, establishTimer = 0, closeTimer = 0, reconnectTimer = 0;
-  std::uint32_t trialTimer = 0;  ///< a connection that was retried for and is lost before it expires has failed
+  std::uint32_t trialTimer = 0;  ///< while it runs, losing a retried connection counts as a failed retry
 };
 
 // clang-format off
@@ -64,7 +64,7 @@ namespace event {
 struct Connect { bool toLobby; };
 struct Admitted { std::string participantId; };  ///< from the lobby, with the media connected
 struct Leave {};
-struct Abandon {};                               ///< the client goes; nobody is told
+struct Abandon {};                               ///< the client is destroyed; nobody is told
 
 // ---- what becomes of a connection
 struct Refused {};                               ///< it could not even be started
@@ -120,7 +120,7 @@ struct Step {
   std::vector<LogLine> log;
   std::vector<Timer> timers;  ///< to start
   rules::Actions<Action> actions;
-  std::optional<End> end;  ///< after them, to tell
+  std::optional<End> end;  ///< to report after the actions
 };
 
 Step stepOn(State state, const Event& event);

@@ -12,14 +12,14 @@ namespace ovra5::core::conference {
 template <class Change>
 class Awaited {
  public:
-  /// Before the stack is asked, whose report may come before its answer.
+  /// To be called before the stack is asked, since its report may come before that call returns.
   void add(Change change) { changes_.push_back(std::move(change)); }
-  /// It has refused what was asked last of this kind.
+  /// The stack has refused the latest request for this change.
   void withdraw(const Change& change) {
     const auto refused = std::ranges::find(changes_.rbegin(), changes_.rend(), change);
     if (refused != changes_.rend()) changes_.erase(std::next(refused).base());
   }
-  /// Whatever was asked for before this one isn't awaited any more either.
+  /// Also drops the requests before this one, which the stack won't report any more.
   void reported(const Change& change) {
     const auto answered = std::ranges::find(changes_, change);
     if (answered != changes_.end()) changes_.erase(changes_.begin(), std::next(answered));

@@ -18,7 +18,7 @@ enum class DarodConferenceConnectType : std::int32_t {
   WithTokenAndKey,
 };
 
-/// Every type needs `host`, and of the other texts those that its way takes; `roomPin` may stay empty.
+/// Every type needs `host` and the texts for its way of signing in and naming the room; `roomPin` may stay empty.
 struct DarodConferenceConnectParams {
   bool isLobbyConnect = false;  ///< report success on the connected-by-lobby stream
   DarodConferenceConnectType connectType = DarodConferenceConnectType::Connect;

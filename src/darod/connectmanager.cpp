@@ -137,7 +137,7 @@ bool DarodConnectManager::ask(DarodRun& run, const DarodConferenceConnectParams&
       [this, attempt, report = makeReport(params.isLobbyConnect ? connectedByLobbyConnect : connected)](DarodRun& now) {
         const auto step = advance(now, *attempt, Event::Connected);
         if (step.actions.has(Action::Report)) now.publish(report);
-        // Not from within the stack's own report of success.
+        // Posted, because this is still within the stack's own report of success.
         if (step.actions.has(Action::Leave)) now.publish([this, &now, attempt] { leave(now, *attempt); });
       });
   events.onFailed = run.callback(
@@ -177,7 +177,7 @@ ConferenceAttempt::Step DarodConnectManager::advance(DarodRun& run, Attempt& att
   const std::lock_guard lock(mutex_);
   const auto step = ConferenceAttempt::stepOn(attempt.state, event);
   attempt.state = step.next;
-  // Under the lock, so that two threads can't leave it with the older of two values.
+  // Published under the lock, or two threads could publish in the wrong order and leave the older value.
   run.isInMeeting.on_next(std::any_of(attempts_.begin(), attempts_.end(),
                                       [](const AttemptPtr& each) { return each->state == State::Connected; }));
   return step;
@@ -198,8 +198,8 @@ void DarodConnectManager::forget(const AttemptPtr& attempt) {
   updateIsFree();
 }
 
-/// Connections begin and end on different threads, so what is told may be out of date by the time it is out. Whoever
-/// tells last puts that right.
+/// Connections begin and end on different threads, so the value may change while it is being published. It is then
+/// published again.
 void DarodConnectManager::updateIsFree() {
   const auto now = [this] {
     const std::lock_guard lock(mutex_);

@@ -39,7 +39,7 @@ class DarodConnectManager {
   const rxcpp::subjects::subject<std::shared_ptr<DarodIOConnectedResult>> connected, connectedByLobbyConnect;
   const rxcpp::subjects::subject<std::shared_ptr<DarodIOConnectFailedResult>> connectFailed;
   const rxcpp::subjects::subject<std::shared_ptr<DarodIODisconnectResult>> disconnected;
-  /// False from the moment at which a connection is asked for until everything has been said about its end.
+  /// False from the request for a connection until its end has been reported.
   const rxcpp::subjects::behavior<bool> isFree{true};
 
   /// `onMeetingOver` is called for every attempt that has come to its end, before its result is published.

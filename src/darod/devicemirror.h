@@ -57,8 +57,8 @@ class DeviceMirror {
   bool request(const std::optional<std::string>& id, Ask&& ask) {
     return note(Request{id}, ask);
   }
-  /// The same for the default device. No report can be told to be its answer, so nothing is settled until the next
-  /// request has had its own.
+  /// The same for the default device. Its id isn't known here, so no report can be matched to this request, and
+  /// `isSettled` is false until the next request.
   template <class Ask>
   bool requestDefault(Ask&& ask) {
     return note(Request{.id = std::nullopt, .isDefault = true}, ask);
@@ -107,7 +107,7 @@ class DeviceMirror {
   template <class Ask>
   bool note(const Request& request, Ask& ask) {
     std::unique_lock lock(mutex_);
-    const bool isRepeated = !requests_.all().empty() && requests_.all().back() == request;  // that is reported once
+    const bool isRepeated = !requests_.all().empty() && requests_.all().back() == request;  // reported only once
     if (!isRepeated) requests_.add(request);
     lock.unlock();
     if (ask()) return true;
@@ -133,7 +133,7 @@ class DeviceMirror {
   void select(const Device& device) {
     const std::lock_guard lock(mutex_);
     const auto id = device ? std::optional(device->getId()) : std::nullopt;
-    if (id == std::exchange(selectedId_, id)) return;  // no answer, but what was so before
+    if (id == std::exchange(selectedId_, id)) return;  // the state from before, not the answer to a request
     requests_.reported(Request{id});
   }
 

@@ -27,7 +27,7 @@ class DarodVideoFrameStream {
     const std::lock_guard lock(mutex_);
     return !std::exchange(isRunning_, true);
   }
-  /// For a period in which no frame can have come: it has not begun, and its subscribers go on waiting.
+  /// Undoes `start` when no frame can have come. The subscribers go on waiting for the period.
   void retractStart() {
     const std::lock_guard lock(mutex_);
     isRunning_ = false;
@@ -44,11 +44,11 @@ class DarodVideoFrameStream {
     ending->frames.on_completed();
   }
 
-  /// Hands the frame to the subscribers, on this thread: its pixels are theirs until they return.
+  /// Hands the frame to the subscribers on this thread. The pixels are valid until they return.
   void pushFrame(const DarodVideoFrame& frame) {
     const auto period = running();
-    // A subject lets a second thread's value wait for the first one's, and the pixels can't wait. Two threads deliver
-    // only while the source changes; one frame less doesn't show then.
+    // Drops a frame that a second thread delivers meanwhile: the subject would queue it, and its pixels don't stay
+    // valid. Two threads deliver only while the source changes, when a missing frame isn't noticed.
     if (!period || period->isBusy.exchange(true, std::memory_order_acquire)) return;
     Frame description = blank_;
     if (convertFrame(description, frame)) period->frames.on_next(description);

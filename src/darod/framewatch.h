@@ -39,7 +39,7 @@ constexpr std::chrono::nanoseconds frameInterval(std::uint32_t frameRate) {
 }
 
 /// The frame listener of one source: the selected device of a local kind, or one participant's device of a remote kind.
-/// The inputs may change at any time, also while the adapter is stopped; what they amount to is worked out on a worker.
+/// The inputs may change at any time, also while the adapter is stopped; a worker updates the listener.
 template <class Kind>
 class DarodFrameWatch : public std::enable_shared_from_this<DarodFrameWatch<Kind>> {
  public:
@@ -48,15 +48,15 @@ class DarodFrameWatch : public std::enable_shared_from_this<DarodFrameWatch<Kind
   /// The stack's handle of a device; null once the device is gone.
   using Find = std::function<std::shared_ptr<Handle>(const Device&)>;
 
-  /// Watches that are given the same pinned coordination speak to the stack one after another. Every frame starts as a
-  /// copy of `blank`.
+  /// Watches with the same pinned coordination call the stack one after another. Every frame starts as a copy of
+  /// `blank`.
   explicit DarodFrameWatch(const rxcpp::observe_on_one_worker& coordination, typename Kind::Frame blank = {})
       : frames(std::move(blank)), coordination_(coordination.pinned()) {}
 
   const rxcpp::subjects::behavior<bool> isWatched{false};
   const rxcpp::subjects::behavior<std::uint32_t> frameRate{0};
   const rxcpp::subjects::behavior<FrameSize> size{FrameSize()};
-  const rxcpp::subjects::behavior<CaptureQuality> quality{CaptureQuality()};  ///< a camera that changes it starts anew
+  const rxcpp::subjects::behavior<CaptureQuality> quality{CaptureQuality()};  ///< a change restarts the camera
   DarodVideoFrameStream<typename Kind::Frame> frames;
 
   /// Follows the inputs and `device`, which is empty while there is none, until the run ends.
@@ -76,14 +76,14 @@ class DarodFrameWatch : public std::enable_shared_from_this<DarodFrameWatch<Kind
         }));
   }
 
-  /// For a source that won't come back: its pictures end on the worker, after whatever is under way there.
+  /// For a source that won't come back: ends its frames on the worker, after the tasks that wait there.
   void retire(DarodRun& run) {
     lifetime_.unsubscribe();
     coordination_.create_worker().schedule(
         run.callback([self = this->shared_from_this()](DarodRun& now) { self->stop(now.connector()); }));
   }
 
-  /// Ends the listener and the frames. For the worker, or for anybody once the run has ended.
+  /// Ends the listener and the frames. To be called on the worker, or anywhere once the run has ended.
   void stop(VirezIzidizira& connector) {
     if (const auto ending = takeRegistration()) unregisterFrameListener(connector, ending->handle);
     frames.stop();
@@ -121,7 +121,7 @@ class DarodFrameWatch : public std::enable_shared_from_this<DarodFrameWatch<Kind
     const auto request = inputs.request();
     if (request && isRegistered(*request)) return;
     if (const auto ending = takeRegistration()) {
-      // A remote source also goes when its meeting ends. The stack has dropped the listener then and refuses the call.
+      // When the meeting ends, the stack drops the listeners of remote sources itself and refuses this call.
       const bool mayBeRefused = Kind::isRemote && !inputs.hasSource();
       if (!unregisterFrameListener(run.connector(), ending->handle) && !mayBeRefused) {
         notifyFailure(run, "unregister", Kind::listenStopFailed);
@@ -129,13 +129,13 @@ class DarodFrameWatch : public std::enable_shared_from_this<DarodFrameWatch<Kind
     }
     const auto handle = request && !run.isOver() ? find(inputs.device) : nullptr;
     if (handle && listen(run, {*request, handle})) return;
-    // Subscribers don't notice a registration that replaces another. They are told last: they may stop the adapter.
+    // Not when one registration replaces another, which subscribers don't notice. Last, as they may stop the adapter.
     frames.stop();
   }
 
   /// False when no listener is registered afterwards.
   bool listen(DarodRun& run, const Registration& registration) {
-    // A screen that doesn't change may send its first frame alone, so that one must find the stream running.
+    // Started first: an unchanging screen may send a single frame, which would be dropped before the start.
     const bool isBeginning = frames.start();
     if (!registerFrameListener(run, registration)) {
       notifyFailure(run, "register", Kind::listenStartFailed);
@@ -155,7 +155,7 @@ class DarodFrameWatch : public std::enable_shared_from_this<DarodFrameWatch<Kind
     const std::lock_guard lock(mutex_);
     return std::exchange(registration_, std::nullopt);
   }
-  /// False when the run has ended while the stack was busy: `stop` may have looked already and won't come again.
+  /// False when the run has ended meanwhile: `stop` may have found no registration yet, and the caller undoes this one.
   bool keepRegistration(const DarodRun& run, const Registration& registration) {
     const std::lock_guard lock(mutex_);
     if (run.isOver()) return false;
@@ -183,7 +183,7 @@ class DarodFrameWatch : public std::enable_shared_from_this<DarodFrameWatch<Kind
   }
 
   static void notifyFailure(DarodRun& run, const char* verb, DeridUzuvizAsyncErrorType error) {
-    // Whoever leaves also stops watching, and a stack that is leaving refuses that because it ends all by itself.
+    // Leaving a meeting also ends the watching. The stack refuses these calls then, as it drops the listeners itself.
     if (Kind::isRemote && !run.isInMeeting.get_value()) return;
     KT_LOG(logLevel::Error, "Failed to %s %s frame listener", verb, Kind::noun);
     run.fail(error);

@@ -33,7 +33,7 @@ class DarodParticipantManager {
   void onParticipantJoined(DarodRun& run, const std::shared_ptr<DarodParticipant>& participant);
   void onParticipantLeft(DarodRun& run, const std::shared_ptr<DarodParticipant>& participant);
   void onDynamicParticipantChanged(DarodRun& run, const std::vector<std::shared_ptr<DarodParticipant>>& participants);
-  /// Whoever the stack hasn't reported as gone by then has left with the meeting.
+  /// Reports everybody as having left whom the stack hasn't reported by then.
   void onMeetingOver(DarodRun& run);
 
   // Both empty for somebody who isn't in the meeting.

@@ -45,7 +45,7 @@ class DarodRemoteDeviceManager {
     });
   }
 
-  /// A device that the stack has not reported as removed goes with its owner.
+  /// Also removes a device that the stack hasn't reported as removed.
   void onParticipantLeft(DarodRun& run, const boost::shared_ptr<Participant>& participant) {
     onRemoved(run, participant);
     const std::lock_guard lock(mutex_);
@@ -69,7 +69,7 @@ class DarodRemoteDeviceManager {
     run.publish([added = added, model] { added.on_next(model); });
   }
 
-  /// Whichever of a participant's devices goes, the one that is listed goes.
+  /// Removes the participant's listed device, whichever of the participant's devices the stack has reported.
   void onRemoved(DarodRun& run, const boost::shared_ptr<Participant>& participant) {
     const std::lock_guard lock(mutex_);
     const auto found = items_.find(participant->key);
@@ -114,13 +114,13 @@ class DarodRemoteDeviceManager {
     std::shared_ptr<Watch> watch;
   };
 
-  // One worker for all watches. The stack knows a listener by its device's id, so the end of the watch of somebody who
-  // has left must not come after the beginning of the next one, when they are back.
+  // One worker for all watches. The stack identifies a listener by its device's id, so when somebody leaves and comes
+  // back, the old listener has to be unregistered before the new one is registered.
   const rxcpp::observe_on_one_worker coordination_;
   const rxcpp::subjects::subject<TemporaryRemoteVideoFrame> noFrames_;
   mutable std::mutex mutex_;
   std::map<std::string, WatchingItem> items_;
-  std::vector<std::weak_ptr<Watch>> retired_;  // may still have their last pictures to end
+  std::vector<std::weak_ptr<Watch>> retired_;  // may still have a listener to unregister
 };
 
 using DarodRemoteCameraManager = DarodRemoteDeviceManager<RemoteCameraKind>;

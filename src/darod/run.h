@@ -20,12 +20,12 @@ namespace ovra5::core::conference {
 /// For the ways out of an operation that write no "Exit" line.
 inline void omitExitLine(Trace& trace) { trace.exitAs(nullptr); }
 
-/// Whatever acts for the adapter, on whatever thread, enters the run first and stays inside until it is done:
+/// Code that acts for the adapter, on whatever thread, enters the run first and stays inside until it is done:
 ///
 ///   if (const auto inside = DarodRun::enter(run)) VirezIzidiziraDisconnect(inside->connector());
 ///
-/// Once the run has ended nobody gets in any more. That is how a stop can be sure of what no longer happens without a
-/// lock, which the callbacks would need too.
+/// Once the run has ended, nothing can enter it. So a stop can wait until nothing is inside, without holding a lock
+/// that the callbacks would need too.
 class DarodRun : public std::enable_shared_from_this<DarodRun> {
  public:
   using Errors = rxcpp::subjects::subject<DeridUzuvizAsyncErrorType>;
@@ -41,7 +41,7 @@ class DarodRun : public std::enable_shared_from_this<DarodRun> {
         errors_(std::move(errors)),
         managers_(std::move(managers)) {}
 
-  /// False for somebody who came too late.
+  /// False when the run had ended before.
   class Inside {
    public:
     explicit operator bool() const { return pass_ && *pass_; }
@@ -54,7 +54,7 @@ class DarodRun : public std::enable_shared_from_this<DarodRun> {
       if (run_) pass_.emplace(run_->gate_->enter());
     }
     std::shared_ptr<DarodRun> run_;
-    std::optional<ZarCallbackGate::Pass> pass_;  // left before the run can go
+    std::optional<ZarCallbackGate::Pass> pass_;  // destroyed before `run_`
   };
   static Inside enter(std::shared_ptr<DarodRun> run) { return Inside(std::move(run)); }
 
@@ -89,7 +89,7 @@ class DarodRun : public std::enable_shared_from_this<DarodRun> {
   }
 
   const rxcpp::composite_subscription lifetime;  ///< ends with the run
-  /// Only then does the stack hand out remote pictures. Changes under a lock, so listen on a worker.
+  /// The stack delivers remote pictures only while this is true. Published under a lock, so observe it on a worker.
   const rxcpp::subjects::behavior<bool> isInMeeting{false};
 
  private:

@@ -28,9 +28,9 @@ std::string currentLogFilter() {
   return logFilter;
 }
 
-/// The conferencing stack writes its log into a new file in the temporary folder, readable by this user alone. It goes
-/// with the stack: what the application wants to keep of it is in the engine's log. So a meeting doesn't fail for want
-/// of a temporary folder with room in it.
+/// The file for the conferencing stack's own log: new, in the temporary folder, readable by this user alone, and
+/// removed with the stack, since the engine's log has the lines that the application asked for. A meeting doesn't fail
+/// when the file can't be made.
 class StackLogFile {
  public:
   StackLogFile() {
@@ -82,7 +82,7 @@ void mute(VirezIzidizira& connector) {
 
 constexpr std::uint32_t kBitsPerKilobit = 1024;
 
-/// What doesn't fit into the stack's number becomes the most that does.
+/// A rate that doesn't fit into the stack's number becomes the greatest one that does.
 std::uint32_t bitsPerSecond(std::uint32_t kbps) {
   return std::min(kbps, std::numeric_limits<std::uint32_t>::max() / kBitsPerKilobit) * kBitsPerKilobit;
 }
@@ -119,7 +119,7 @@ bool RxDeridUzuviz::start(unsigned remoteParticipantCount) {
   return lifecycle_.start([&](const ManagerLifecycle::Run& begun) {
     const auto run = std::make_shared<DarodRun>(begun, constructConnector(remoteParticipantCount),
                                                 coordination_.create_worker(), asyncError_, managers_);
-    // The start is inside the run like everybody else, so that a stop in between waits until it is done.
+    // The start enters the run too, so that a stop on another thread waits until it is done.
     const auto inside = DarodRun::enter(run);
     if (!inside) return false;
     const std::string filter = currentLogFilter();
@@ -141,7 +141,7 @@ bool RxDeridUzuviz::start(unsigned remoteParticipantCount) {
     managers_->isMicrophoneMuted = managers_->isSpeakerMuted = true;
     isMicrophoneEnergyWanted_ = false;
     {
-      // Commands get in from here on: no step above can undo one, and whoever hears of a device can use it.
+      // Accepts commands from here on: after the steps above, which would undo them, and before devices are reported.
       const std::lock_guard lock(mutex_);
       if (run->isOver()) return false;
       run_ = run;
@@ -158,7 +158,7 @@ void RxDeridUzuviz::stop() {
       const std::lock_guard lock(mutex_);
       run.swap(run_);
     }
-    if (!run) return;  // its start hasn't come that far
+    if (!run) return;  // stopped before the start got this far
     auto& connector = run->connector();
     mute(connector);
     managers_->participants.stop(connector);

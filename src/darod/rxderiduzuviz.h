@@ -212,17 +212,17 @@ class RxDeridUzuviz final : public IRxDeridUzuviz {
     void onMeetingOver(DarodRun& run);
   };
 
-  // The frames of the commands. Each takes the lines that the log shows of it; null for one that writes none.
+  // What the commands have in common. A trace names the command in the log; null for one that writes no lines.
 
-  /// Inside the present run. Empty, which the log tells, while there is none.
+  /// Enters the present run. Empty, with a line in the log, while there is none.
   DarodRun::Inside enter(const Trace& trace) const;
   /// A command that the stack may refuse: that is logged in the words of `failure` and reported as `error`.
   template <class Command>
   bool request(const Trace& trace, DeridUzuvizAsyncErrorType error, const char* failure, Command&& run) const;
-  /// The same for the shares that the application feeds: to them a stopped adapter is a refusal like any other.
+  /// The same for the shares that the application feeds. A stopped adapter is reported like any other refusal.
   template <class Command>
   bool requestVirtualShare(const char* failure, Command&& run) const;
-  /// A new value for an input of a pipeline, which does the rest on its worker.
+  /// Sets an input of a pipeline, which applies it on its worker.
   template <class Input, class Value>
   bool change(const Trace& trace, const Input& input, Value&& value) const;
   /// The same for a participant's watch. Nothing is remembered for somebody who isn't in the meeting.

@@ -12,9 +12,9 @@ const char* text(bool value) { return value ? "true" : "false"; }
 /// The stack's modes of voice processing are 0 to 2; any other number stands for 0.
 int voiceProcessingMode(int mode) { return mode == 1 || mode == 2 ? mode : 0; }
 
-/// Mutes or unmutes microphone or speaker. The stack says no to the value that it has already, which is no failure; it
-/// has no other reason to refuse to mute a device, and a moderator's mute isn't told here. It also says no while no
-/// device is selected; that is a failure, but it keeps the value for the next device.
+/// Mutes or unmutes microphone or speaker. The stack refuses the value that it has already, which is no failure. A
+/// moderator may have muted the device, which isn't reported here; the stack refuses to mute a selected device for no
+/// other reason. Without a selected device it refuses too: a failure, but it keeps the value for the next one.
 template <class Manager>
 bool setAudioPrivacy(DarodRun& run, bool (*set)(VirezIzidizira&, bool), const Manager& devices,
                      std::atomic<bool>& lastSet, bool isMuted) {
@@ -37,7 +37,7 @@ void applyAgcSetting(DarodRun&, bool isWanted, const DarodLocalMicrophoneManager
   KT_LOG(logLevel::Info, "AGC Setting Changed: %s, %s", text(isWanted), isSet ? "succeeded" : "failed");
 }
 
-/// Comes for every frame that is recorded, and so without a detour over the worker and without lines of its own.
+/// Called for every recorded frame, so it neither goes through the worker nor writes lines of its own.
 DarodLocalMicrophoneEnergyListener energyListener(DarodRun& run,
                                                   const rxcpp::subjects::subject<LocalMicrophoneAudioEnergy>& to) {
   return
@@ -90,7 +90,7 @@ auto remoteEventsOf(DarodRun& run, DarodParticipantManager& participants, DarodR
 void RxDeridUzuviz::Managers::onMeetingOver(DarodRun& run) {
   participants.onMeetingOver(run);
   if (run.isInMeeting.get_value()) return;
-  // Unmuted they would run on. The next meeting begins with the application's choices.
+  // Unmuted devices would go on running. The next meeting applies the application's choices again.
   setAudioPrivacy(run, VirezIzidiziraSetMicrophonePrivacy, microphones, isMicrophoneMuted, true);
   setAudioPrivacy(run, VirezIzidiziraSetSpeakerPrivacy, speakers, isSpeakerMuted, true);
 }

@@ -20,7 +20,7 @@ constexpr auto kFrameInterval = std::chrono::nanoseconds(std::chrono::seconds(1)
 /// One BGRA picture in a buffer that only grows.
 class VirtualSourceImage : public std::enable_shared_from_this<VirtualSourceImage> {
  public:
-  /// Not while it is lent. Throws std::bad_alloc, and is unchanged then.
+  /// Must not be called while the picture is lent. Throws std::bad_alloc, and is unchanged then.
   void store(const void* bgra, std::uint32_t width, std::uint32_t height) {
     const auto* const pixels = static_cast<const std::uint8_t*>(bgra);
     const std::size_t size = std::size_t{width} * height * kBgraPixelBytes;
@@ -30,7 +30,7 @@ class VirtualSourceImage : public std::enable_shared_from_this<VirtualSourceImag
     height_ = height;
   }
 
-  /// A frame over these very pixels. They are lent until the stack has let go of it.
+  /// A frame that refers to these pixels without a copy. They are lent until the stack has released the frame.
   std::shared_ptr<DarodVideoFrame> lend() {
     auto frame = DarodVideoFrameConstructFromKnownFormatWithExternalBuffer(
         DarodMediaFormat::BGRA, pixels_.data(), pixels_.size(), [self = shared_from_this()] { --self->frames_; },
@@ -74,7 +74,7 @@ void DarodVirtualVideoSourceFrameStream::startTimer(DarodRun& run) {
   const auto send = run.callback([self = weak_from_this()](DarodRun&) {
     if (const auto alive = self.lock()) alive->sendImage();
   });
-  // The clock serves every timer of the process, and the stack encodes what it is sent, so the sending is the worker's.
+  // Sent on the worker: the stack encodes within the call, and the clock's thread serves every timer of the process.
   timer_->connect([self = weak_from_this(), send] {
     const auto alive = self.lock();
     if (alive && !alive->isDue_.exchange(true)) alive->worker_.schedule(send);

@@ -39,8 +39,8 @@ class DarodVirtualVideoSourceFrameStream : public std::enable_shared_from_this<D
   const std::shared_ptr<DarodVirtualVideoSource> source_;
   const std::shared_ptr<Clock> clock_;
   const rxcpp::schedulers::worker worker_ = rxcpp::observe_on_event_loop().create_worker();
-  std::atomic<bool> isDue_ = false;               // the worker has yet to begin with the latest sending
-  std::uint32_t lastWidth_ = 0, lastHeight_ = 0;  // as the stack knows them; of the worker
+  std::atomic<bool> isDue_ = false;               // a sending waits on the worker
+  std::uint32_t lastWidth_ = 0, lastHeight_ = 0;  // as last told to the stack; used on the worker only
   std::mutex mutex_;
   std::shared_ptr<VirtualSourceImage> image_;
   boost::shared_ptr<Timer2> timer_;

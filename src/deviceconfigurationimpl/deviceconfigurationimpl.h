@@ -46,7 +46,7 @@ class KtDeviceConfigurationImpl final : public KtDeviceConfiguration,
   void follow(const ManagerLifecycle::Run& run, IRxDeridUzuviz& adapter, const Kind<Model>& kind);
   template <class Result, class Body>
   static Result forKind(const Trace& trace, KtDeviceType type, Body body);
-  /// Empty, which the log tells, while nothing runs.
+  /// Empty, with a line in the log, while nothing runs.
   boost::shared_ptr<IRxDeridUzuviz> adapter(const Trace& trace) const;
 
   ManagerLifecycle lifecycle_{"KtDeviceConfigurationImpl", logLevel::Error, "Not running"};

@@ -113,7 +113,7 @@ namespace {
 
 using ApiError = core::conference::DovanApiRequestBase::ApiError;
 
-/// What isn't published isn't looked at.
+/// Reads the configurations only if they are published.
 void readPublishedConfigurations(BoxConfiguration& to, const json::value& from) {
   const bool isPublished = json::get<std::int32_t>(from, "is_publish", json::numericText) != 0;
   if (isPublished) to.configurations = json::get<BoxConfigurations>(from, "configurations");
@@ -140,7 +140,7 @@ using network::utilities::emit;
 class DovanAPIRequestBase : public network::utilities::WebServiceRequest {
  public:
   using WebServiceRequest::WebServiceRequest;
-  ~DovanAPIRequestBase() override {  // a password, or the session's key
+  ~DovanAPIRequestBase() override {  // the fields may hold a password or the session's key
     for (auto& [name, content] : fields) explicit_bzero(content.data(), content.size());
   }
 
@@ -161,7 +161,7 @@ class DovanAPIRequestBase : public network::utilities::WebServiceRequest {
         json::read(failure, envelope);
         emit(apiError, client, status, failure);
       }
-    } catch (const std::exception&) {  // never a slot's: emit keeps those
+    } catch (const std::exception&) {  // from reading the reply; `emit` catches those of the slots
       emit(parseError, client, status, body);
     }
   }

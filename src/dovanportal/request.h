@@ -10,7 +10,7 @@
 
 namespace ovra5::core::network::utilities {
 
-/// An application's slot may throw; that ends the signal and nothing else.
+/// Raises the signal. When a slot of the application throws, the slots behind it aren't called.
 template <class Signal, class... Arguments>
 void emit(const Signal& signal, Arguments&&... arguments) {
   try {

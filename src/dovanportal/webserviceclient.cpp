@@ -21,7 +21,7 @@ std::string withoutLastSlash(std::string url) {
   return url;
 }
 
-/// What the workers share. It outlives the client while a slot is running that destroyed the client or held up its end.
+/// What the worker threads share. It outlives the client when a slot destroys the client or doesn't return in time.
 class BackgroundTask final : public IWebServiceClient {
  public:
   BackgroundTask(std::string baseUrl, unsigned threadCount, const WebServiceClientOptions& options)

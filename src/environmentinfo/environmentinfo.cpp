@@ -24,7 +24,7 @@ void EnvironmentInfo::log(const platform::SettingsStore& settings) {
   if (const auto os = platform::osVersion()) {
     name = os->name;
     kernel = std::to_string(os->major) + "." + std::to_string(os->minor) + "." + std::to_string(os->build);
-    servicePack = "0.0";  // there is no such thing here, but who reads the logs of all platforms looks for the line
+    servicePack = "0.0";  // Linux has none, but the logs of all platforms are searched for this line
   }
   report("OS Version", kernel);
   report("SP Version", servicePack);
@@ -48,7 +48,7 @@ void EnvironmentInfo::log(const platform::SettingsStore& settings) {
   for (const char* value : {"ProxyServer", "ProxyOverride", "AutoConfigURL"})
     report(std::string("IE ") + value, settings.text(internet, value));
 
-  // Byte 8 of these records holds the ways to a proxy, one bit each.
+  // Byte 8 of these records holds the ways to find a proxy, one bit each.
   for (const char* value : {"DefaultConnectionSettings", "SavedLegacySettings"}) {
     std::optional<std::string> ways;
     if (const auto bytes = settings.bytes(internet + "/Connections", value); bytes && bytes->size() > 8) {

@@ -49,7 +49,7 @@ void followAdapter(ClientCore& core, const ManagerLifecycle::Run& run, core::con
              if (const auto record = describe(error))
                self.sinks->client.notify(&IClientEventSink::onAsyncError, *record);
            });
-  // Comes with every frame that is recorded, and so on the stack's own thread.
+  // Reported for every recorded frame, so it stays on the stack's own thread.
   pipeline({nullptr, run}, adapter.rxLocalMicrophoneAudioEnergy(), core.weak_from_this(),
            [](ClientCore& self, const LocalMicrophoneAudioEnergy& sample) {
              self.sinks->audioEnergy.notify(&IAudioEnergyEventSink::onLocalMicrophoneAudioEnergy, sample,

@@ -61,7 +61,7 @@ struct Attempt {
   const Road* road = nullptr;  ///< null for a session
   Clock::Time begin;
   rxcpp::composite_subscription timeLimit;  ///< `clear` calls off the present one, `unsubscribe` any further one too
-  rxcpp::composite_subscription lifetime;   ///< of what listens for it
+  rxcpp::composite_subscription lifetime;   ///< of the subscriptions that are made for it
 
   // Filled from the service's reply; from then on only the road's worker touches them.
   core::conference::DarodConferenceConnectParams media;

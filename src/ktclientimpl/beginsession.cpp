@@ -92,7 +92,7 @@ void JoinRoad::onSession(const AttemptPtr& attempt, const KtStartConferenceSessi
     core_.session.pass(attempt, kSessionRefused);
     sink.notify(&IClientEventSink::onRequireVersionUpdate, reply.requireVersion.c_str());
   } else if (reply.filled && reply.status == kMaintenance) {
-    // The state stays: the application ends the session when it has seen enough.
+    // The state stays as it is until the application leaves.
     sink.notify(&IClientEventSink::onMaintenanceNotice, numberIn(reply.maintenanceStartTime),
                 numberIn(reply.maintenanceEndTime));
   } else {
@@ -103,7 +103,7 @@ void JoinRoad::onSession(const AttemptPtr& attempt, const KtStartConferenceSessi
 
 void JoinRoad::acceptSession(const AttemptPtr& attempt, const KtStartConferenceSession& reply) {
   const auto& sink = core_.sinks->client;
-  // Whoever sees the session ready sees its permissions too. Their slots may leave, so they come before the step.
+  // Stored before the state changes, so that a ready session always has its permissions. Their slots may leave.
   if (core_.session.isAt(attempt, kSessionAccepted.required))
     store(*core_.sinks->visits, *core_.values.permissions, reply.permissions);
   if (core_.session.pass(attempt, kSessionAccepted, [&] { store(core_.values, reply); })) {

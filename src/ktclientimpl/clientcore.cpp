@@ -18,7 +18,7 @@ using std::chrono::steady_clock;
 
 namespace {
 
-constexpr std::chrono::seconds kFarewell{2};  // for which a client that is released in a meeting holds up the caller
+constexpr std::chrono::seconds kFarewell{2};  // how long releasing a client in a meeting may block the caller
 
 auto makeFrontDesk(const ClientCore& core, std::shared_ptr<translation::IMicrophones> microphones) {
   const auto sendMessage = [to = core.signalling](const auto& message) { to->transcribeMessageRequest(message); };
@@ -47,7 +47,7 @@ ClientCore::ClientCore(std::shared_ptr<Clock> clock_, std::shared_ptr<translatio
       frontDesk(makeFrontDesk(*this, std::move(microphones))) {
   signalling->setChatEventSink(boost::weak_ptr<IChatEventSink>(sinks));
 
-  // The application may keep the subscriber longer than the client.
+  // Refers to the sinks, not to the client, since the application may keep the subscriber longer than that.
   const auto relay = [this](auto event) {
     return [to = sinks, event](const auto&... arguments) { to->client.notify(event, arguments...); };
   };
@@ -79,7 +79,7 @@ Clock::Ticket ClientCore::after(std::chrono::milliseconds delay, Task task) {
 void ClientCore::stopLogic() {
   KT_LOG(logLevel::Error, "KtClientImpl::stopLogic()");
   road.leaveAndWait();
-  // The application may release the client next, and would never hear that it has left.
+  // The application may release the client next, and would then miss `onLeavedConference`.
   if (!sinks->visits->isInside() && !session.waitUntilTold(steady_clock::now() + ZarThread::kPatience))
     KT_LOG(logLevel::Warn, "The application is still being told of the meeting's end; going on without it");
   logic.stop();
@@ -94,13 +94,13 @@ void ClientCore::retire() {
   shares->setShareEventSink({});
   frontDesk->shutDown();
 
-  // Whoever completes the ending releases it: this call, or the signalling's last word.
+  // Keeps this object alive until the meeting is closed. Cleared below, or in `JoinRoad::completeEnding`.
   lingering.set(shared_from_this());
   if (session.isBusy()) road.leave();
   if (!sinks->visits->isInside()) session.waitUntilOver(steady_clock::now() + kFarewell);
   logic.stop();
   road.onMediaStopped();
-  views->onLeftConference();  // it keeps the signalling otherwise
+  views->onLeftConference();  // they would keep the signalling alive otherwise
   if (!session.isBusy()) lingering.set({});
   KT_LOG(logLevel::Info, "KtClientImpl::~KtClientImpl() : Exit");
 }

@@ -56,14 +56,14 @@ struct ClientCore : std::enable_shared_from_this<ClientCore> {
 
   /// Leaves, and stops the logic when the meeting is closed.
   void stopLogic();
-  /// The application has let go of the client: it hears nothing more, and nothing goes on.
+  /// The application has released the client: leaves, stops, and reports nothing more.
   void retire();
 
   const std::shared_ptr<Clock> clock;
   const rxcpp::observe_on_one_worker coordination = rxcpp::observe_on_event_loop();
   const boost::shared_ptr<Sinks> sinks;
   const boost::shared_ptr<http::ProxySetting> proxy;
-  /// Keeps a client that was let go in a meeting until the meeting service has taken leave of it.
+  /// Keeps a client that was released in a meeting alive until the signalling is closed.
   Guarded<std::shared_ptr<ClientCore>> lingering;
   std::atomic<bool> isTcpForced = true;  ///< the media may use nothing else
   SessionTracker session;

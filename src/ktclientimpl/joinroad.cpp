@@ -44,7 +44,7 @@ constexpr std::int32_t kAcceptedTooLate = 510100, kMediaCalledTooLate = 510200, 
 constexpr Transition kLobbyCalled{SessionState::LobbyConnecting, SessionState::InLobby};
 constexpr char kJoinsBySelf[] = "1";
 
-/// A copy that leaves nothing behind.
+/// A copy that is overwritten when it is released.
 boost::shared_ptr<KtPassword_tag> keep(const boost::shared_ptr<KtPassword_tag>& password) {
   if (!password) return {};
   return {new KtPassword_tag(*password), [](KtPassword_tag* kept) {
@@ -128,7 +128,7 @@ bool JoinRoad::join(const std::optional<std::string>& displayName, const boost::
   if (displayName) core_.views->setSelfDisplayName(displayName->c_str());
   core_.values.displayName.set(displayName.value_or(""));
 
-  // Before the request, whose answer may call it off at once.
+  // Started before the request, whose answer may cancel it at once.
   if (road.isLobby) KT_LOG(logLevel::Error, "join To Lobby Timer Start.");
   limitTime(attempt, road.limit);
 
@@ -195,7 +195,7 @@ void JoinRoad::rejectJoin(const AttemptPtr& attempt, const KtErrorInfo_tag& reas
 
 // ---- connecting the media
 
-/// The stack can't call off a connection, so that of a join which was called off may have to end first.
+/// Waits until the stack is free: it can't cancel a connection, so that of an earlier join may have to end first.
 void JoinRoad::connectMedia(const AttemptPtr& attempt) {
   const auto adapter = core_.logic.adapter();
   if (!adapter) {
@@ -216,8 +216,8 @@ void JoinRoad::callMedia(const AttemptPtr& attempt) {
   applyTransport(*adapter);
   KT_LOG(logLevel::Info, road.formats.mediaCalled, elapsed(attempt));
 
-  // Subscribed anew for each join, so that the own participant is never that of an earlier meeting. Heard on this
-  // worker, and so not before the call below has returned.
+  // Subscribed anew for each join, so that the own participant is never that of an earlier meeting. The handlers run on
+  // this worker, and so not before the call below has returned.
   const auto connected = road.isLobby ? adapter->rxConnectedByLobbyConnect() : adapter->rxConnected();
   listen(attempt, connected.combine_latest(adapter->rxLocalParticipantJoined()),
          [attempt](JoinRoad& self, const auto& both) { self.onMediaConnected(attempt, *std::get<1>(both)); });
@@ -382,7 +382,7 @@ void JoinRoad::onJoined(const AttemptPtr& attempt, const KtJoinedConferenceInfo_
   const Road& road = *attempt->road;
   KT_LOG(logLevel::Info, "%1.3lf[sec]: joined to conference.\n", elapsed(attempt));
   const auto& values = core_.values;
-  // The application may start a translation as soon as it hears of the meeting, and leave at any time.
+  // Called within the change of state, since the application may start a translation, or leave, right after it.
   const auto enterTranslation = [&] {
     core_.frontDesk->onJoinedConference(values.selfParticipantId.get(), values.serviceUrl.get(),
                                         values.sessionToken.get(), values.conferenceId.get());

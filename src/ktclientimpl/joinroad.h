@@ -104,7 +104,7 @@ class JoinRoad {
 
   ClientCore& core_;
   const rxcpp::observe_on_one_worker worker_;
-  std::weak_ptr<Attempt> connecting_;  // for which the worker has connected something last; only it looks here
+  std::weak_ptr<Attempt> connecting_;  // the last attempt for which something was connected; used on the worker only
 };
 
 }  // namespace ovra5

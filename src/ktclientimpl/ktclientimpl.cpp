@@ -30,7 +30,7 @@ using Direction = QualitySettings::Direction;
 constexpr signalling::Failure kMessageLost{KT_CATEGORY_CHAT_NOT_SENT, 311900};
 
 std::string textOf(const char* text) { return text ? text : ""; }
-/// One that is no UTF-8 would break the connection of everybody who is told it.
+/// Replaces invalid UTF-8, which would break the WebSocket connection of everybody who receives the name.
 std::optional<std::string> nameOf(const char* text) {
   return text ? std::optional(platform::toUtf8(platform::toWide(text))) : std::nullopt;
 }
@@ -131,7 +131,7 @@ class KtClientImpl final : public KtClient {
   void sendMessage(const char* text) override {
     const auto core = core_;
     const int result = core->signalling->sendMessage("all", textOf(text));
-    // In a meeting that is while the signalling is away, and nobody else tells of the lost message.
+    // In a meeting this means that the signalling is reconnecting, and nothing else reports the lost message.
     if (core->session.isJoined() && (result == signalling::NoConnection || result == signalling::WrongStatus))
       core->sinks->client.notify(&IClientEventSink::onAsyncError,
                                  kMessageLost.record({}, "The connection to the meeting is interrupted"));

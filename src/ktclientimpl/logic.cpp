@@ -83,7 +83,7 @@ bool Logic::start() {
   bool wasStopped = false;
   const bool isStarted = lifecycle_.start([&](const ManagerLifecycle::Run& run) {
     wasStopped = true;
-    // The first events reach the application before the start is done. A stop that one of them brings about waits here.
+    // The first events reach the application before the start is done. A stop that they cause waits for this pass.
     const auto pass = run.gate->enter();
     const auto made = std::make_shared<Components>();
     if (!pass) return false;
@@ -96,7 +96,7 @@ bool Logic::start() {
       stopComponents(*made);
       return false;
     }
-    // What was chosen before there was anybody to tell.
+    // Apply what was chosen before the components existed.
     core_.media.onLogicStarted();
     core_.quality.onLogicStarted();
     return true;
@@ -206,8 +206,8 @@ void Logic::stop() {
   if (!core_.sinks->visits->isInside()) lifecycle_.awaitStop();
 }
 
-/// Not the start backwards: first those fall silent who tell the adapter what to do, then those who listen to it, so
-/// that the application doesn't see its devices vanish one by one.
+/// Not the reverse of the start: components that command the adapter end first, then those that listen to it, so that
+/// the application isn't told of the removal of every device.
 void Logic::stopComponents(const Components& made) {
   made.statistics->stopStatisticsInfo();
   made.statistics->stopSubscription();

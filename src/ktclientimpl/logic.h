@@ -39,7 +39,7 @@ class Logic {
 
   bool startComponents(const ManagerLifecycle::Run& run, Components& made);
   void stopComponents(const Components& made);
-  /// Makes them the running ones, unless a stop has gone by without waiting for them.
+  /// Makes these the running components. False when a stop has passed meanwhile, which didn't wait for them.
   bool publish(const std::shared_ptr<const Components>& made);
 
   ClientCore& core_;

@@ -245,7 +245,7 @@ void MediaSettings::applyVoiceProcessing() {
   adapter->changeAgcEnable(settings.automaticGainControl);
 }
 
-// ---- the meeting's way
+// ---- steps of a meeting
 
 void MediaSettings::onLogicStarted() {
   voiceUpdate_.run();
@@ -299,7 +299,7 @@ void MediaSettings::onJoined() {
   if (now.joinExtension == JoinExtension::None && isSending) cameraUpdate_.run();
   if (now.joinExtension != JoinExtension::SharingOnly) KT_LOG(logLevel::Info, "Speaker Volume : %d", now.speakerVolume);
 
-  // What was chosen while the request to join was under way is news to the meeting.
+  // The meeting doesn't know yet what was chosen after the request to join was sent.
   if (now.isCameraMuted != now.mutesAtJoin.camera) cameraStatusUpdate_.run();
   if (now.isMicrophoneMuted != now.mutesAtJoin.microphone) microphoneStatusUpdate_.run();
 }

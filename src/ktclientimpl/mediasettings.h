@@ -45,7 +45,7 @@ class MediaSettings {
   void setVoiceProcessing(const VoiceProcessingSettings& settings);
   VoiceProcessingSettings voiceProcessing() const { return choices().voice; }
 
-  // ---- the meeting's way
+  // ---- steps of a meeting
   void onLogicStarted();
   void onMediaConnected();
   /// Asks the signalling service for a place in the meeting; the request carries the mute states.
@@ -67,7 +67,7 @@ class MediaSettings {
     bool camera, microphone;
   };
   struct Choices {
-    /// With `wasCameraUnmuted`.
+    /// Also sets `wasCameraUnmuted`.
     void muteCamera(bool isMuted);
 
     bool isCameraMuted = false;

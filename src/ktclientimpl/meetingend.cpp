@@ -16,13 +16,13 @@ using std::chrono::steady_clock;
 
 namespace {
 
-constexpr std::chrono::seconds kLongestClosing{90};  // the signalling gives up by itself before
+constexpr std::chrono::seconds kLongestClosing{90};  // longer than the signalling's own time limits
 
 }  // namespace
 
 void JoinRoad::terminateConference(const AttemptPtr& attempt, const KtErrorInfo_tag& reason) {
   const auto ended = beginEnding(attempt, reason);
-  // The worker and the signalling's thread are needed for the next meeting, which the application may begin at once.
+  // Posted: the handler may begin the next meeting, which needs the worker and the signalling's thread.
   if (ended.outcome != Outcome::None) core_.post([ended](ClientCore& core) { core.road.completeEnding(ended); });
 }
 
@@ -44,7 +44,7 @@ void JoinRoad::leaveAndWait() {
   const auto& visits = *core_.sinks->visits;
   if (visits.isInside()) return;
 
-  // The service may take its time. A handler may not: it may be waiting for this very thread.
+  // Waits for the service as long as it needs, but not for a handler that blocks: that may be waiting for this thread.
   const auto begin = steady_clock::now();
   const auto latest = begin + kLongestClosing;
   while (steady_clock::now() < latest) {
@@ -70,20 +70,20 @@ SessionTracker::Ended JoinRoad::beginEnding(const AttemptPtr& attempt, const KtE
   if (ended.isLate) return ended;
   KT_LOG(logLevel::Info, "reason : %d, %d, %d, %s, %s", reason.category, reason.level, reason.errorNumber,
          reason.additional.c_str(), reason.description.c_str());
-  // Before the media end, or the views would take that for news of somebody's share. They hear of shared desktops even
+  // Told before the media end, or the views would report the end of each share. They know of shared desktops even
   // before a join is done.
   if (ended.isCause) {
     core_.views->onLeftConference();
     core_.frontDesk->onLeftConference();
   }
-  // Asked for before the client is idle again, and so done before anything is connected for the next meeting.
+  // Posted before the client is idle again, so it runs before anything is connected for the next meeting.
   if (ended.attempt) post(&JoinRoad::disconnect, ended.attempt);
   if (ended.isCause) core_.notices.noticeStatusRequest("onJoinConferenceFailed", reason);
   return ended;
 }
 
 void JoinRoad::disconnect(const AttemptPtr& attempt) {
-  if (connecting_.lock() != attempt) return;  // it has connected nothing, or what is connected isn't its any more
+  if (connecting_.lock() != attempt) return;  // it has connected nothing, or the connections are a later attempt's
   KT_LOG(logLevel::Info, "KtClientImpl::disconnect().\n");
   if (const auto adapter = core_.logic.adapter()) adapter->conferenceDisconnect();
   core_.signalling->close();

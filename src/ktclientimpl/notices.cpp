@@ -138,7 +138,7 @@ void Notices::sendUpdateClientData() {
     KT_LOG(logLevel::Info, "Update Client Data : disabled");
     return;
   }
-  // Reading the statistics takes the stack a while, and the meeting may be another one by then.
+  // Posted, since reading the statistics takes the stack a while. The meeting may be another one by then.
   core_.post(
       [conferenceId = core_.values.conferenceId.get(), token = core_.values.sessionToken.get()](ClientCore& core) {
         const auto router = readRouterName(core.logic.adapter().get());

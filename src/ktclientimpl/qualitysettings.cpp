@@ -231,7 +231,7 @@ void QualitySettings::setLimitterEnabled(bool isEnabled) {
   limitterUpdate_.run();
 }
 
-// ---- the meeting's way
+// ---- steps of a meeting
 
 /// The wishes are handed over for every connection, since the adjuster forgets them when the logic stops.
 void QualitySettings::onMediaConnected() {
@@ -290,7 +290,7 @@ void QualitySettings::onMeetingOver() {
   for (auto& limit : choices_.limits) limit.imposed.reset();
   lock.unlock();
 
-  if (before.imposedPreference && core_.values.isSourceControlled) {  // the administrator's never applied
+  if (before.imposedPreference && core_.values.isSourceControlled) {  // the administrator's limit never applied
     KT_LOG(logLevel::Info, "setSendMaxKBPS Roll Back Cancel.");
     KT_LOG(logLevel::Info, "Send Source Control ON.");
   }

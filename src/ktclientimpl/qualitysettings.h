@@ -38,7 +38,7 @@ class QualitySettings {
   int maxParticipants() const { return choices().maxParticipants; }
   void setLimitterEnabled(bool isEnabled);
 
-  // ---- the meeting's way
+  // ---- steps of a meeting
   void onLogicStarted() { limitterUpdate_.run(); }
   void onMediaConnected();
   /// False when the record is void.

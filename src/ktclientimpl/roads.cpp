@@ -18,7 +18,7 @@ boost::shared_ptr<JoinRequest> make(const std::string& token, bool isAnonymous,
   return boost::make_shared<Request>(token, isAnonymous, displayName, password);
 }
 
-/// Without regard to the text's case. No word at all fits every text.
+/// Without regard to the text's case. An empty word fits every text.
 bool fits(const std::string& text, std::string_view word) { return word.empty() || ZarEqualInAnyCase(text, word); }
 
 }  // namespace

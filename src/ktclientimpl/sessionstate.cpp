@@ -28,7 +28,7 @@ Ending Ending::of(SessionState state, bool isDisconnected) {
   }
 }
 
-/// Under the lock, like `force`.
+/// Called under the lock, like `force`.
 bool SessionTracker::step(bool isLatest, const Transition& transition) {
   const int from = static_cast<int>(state_), to = static_cast<int>(transition.next);
   if (!isLatest || state_ != transition.required) {
@@ -57,7 +57,7 @@ bool SessionTracker::isBusy() const {
 }
 
 bool SessionTracker::begin(const Transition& transition, const AttemptPtr& attempt) {
-  AttemptPtr previous = attempt;  // goes after the lock
+  AttemptPtr previous = attempt;  // released after the lock
   const std::lock_guard lock(mutex_);
   if (!step(true, transition)) return false;
   latest_.swap(previous);
@@ -113,7 +113,7 @@ SessionTracker::Ended SessionTracker::end(const AttemptPtr& attempt, const KtErr
 
 void SessionTracker::finish(const Ended& ended, const std::function<void()>& tell) {
   std::unique_lock lock(mutex_);
-  // A session that was ended while it began is still to be answered for; a join isn't.
+  // A request for a session that was left stays the latest attempt, since its reply is still reported. A join doesn't.
   if (ended.outcome != Ending::Outcome::SessionOver) latest_.reset();
   force(SessionState::Idle);
   ++untold_;

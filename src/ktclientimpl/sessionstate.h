@@ -50,7 +50,7 @@ constexpr bool isEnding(SessionState state) {
   return state == SessionState::Cancelling || state == SessionState::Leaving || state == SessionState::Terminating;
 }
 
-/// What an ending makes of a state.
+/// What follows when something ends in a given state.
 struct Ending {
   enum class Outcome {
     None,         ///< nothing to end, or not over yet
@@ -66,9 +66,8 @@ struct Ending {
   static Ending of(SessionState state, bool isDisconnected);
 };
 
-/// The state of one client, its connections and what it is busy with. An event of something that is over, or that isn't
-/// the latest any more, changes nothing. Safe to use from several threads; nothing is called under the lock but
-/// `store`.
+/// The state of one client, its connections and what it is busy with. Events of an attempt that is over, or isn't the
+/// latest one, change nothing. Safe to use from several threads; nothing is called under the lock but `store`.
 class SessionTracker {
  public:
   using AttemptPtr = std::shared_ptr<Attempt>;
@@ -82,15 +81,15 @@ class SessionTracker {
   bool begin(const Transition& transition, const AttemptPtr& attempt);
   /// `store` keeps what the step brought, so that nobody sees the new state without it.
   bool pass(const AttemptPtr& attempt, const Transition& transition, const std::function<void()>& store = {});
-  /// A refused join gives way to the next one.
+  /// The same for a refused join, whose attempt is forgotten: the next join may begin.
   bool refuse(const AttemptPtr& attempt, const Transition& transition);
 
   bool isLatest(const AttemptPtr& attempt) const;
   bool isAt(const AttemptPtr& attempt, SessionState state) const;
 
-  /// False when the attempt has ended: then there is nothing to connect for.
+  /// Notes a connection. False when the attempt has ended, so that nothing should be connected for it.
   bool connect(const AttemptPtr& attempt, Link link);
-  /// Without an attempt it is the present one's.
+  /// Without an attempt the latest one is meant.
   void disconnected(const AttemptPtr& attempt, Link link);
 
   struct Ended {

@@ -46,8 +46,8 @@ void SharingControls::unselectAll() {
   core_.shares->unselectVirtualWindowShare();
 }
 
-/// Left to itself the stack would go on sharing the desktop beside a window, and the others would see only what came
-/// first. So that ends first, and comes back if the next one is refused.
+/// The stack would go on sharing a desktop beside a window, and the others would see only the first of the two. So the
+/// earlier share is ended first, and selected again if the next one is refused.
 bool SharingControls::replace(Kind kind, const Select& select) {
   std::unique_lock lock(mutex_);
   const Select earlier = chosen_;
@@ -56,7 +56,7 @@ bool SharingControls::replace(Kind kind, const Select& select) {
   return selectAwaited(kind, [&] {
     unselectAll();
     if (select()) return true;
-    // Pictures may come back without having ended, and then nothing is reported.
+    // The stack may take the pictures back before it has ended them. It reports nothing then, so no report is awaited.
     if (earlier) earlierKind == Kind::Images ? earlier() : selectAwaited(earlierKind, earlier);
     return false;
   });
@@ -79,7 +79,7 @@ void SharingControls::choose(Kind kind, const Select& select, bool isKnown) {
   const bool isAnother = isKnown && (isStopped_ || told_ != kind);
   const bool isReplacement = isAnother && !isStopped_ && told_ != Kind::Nothing;
   lock.unlock();
-  const bool isUnderWay = kind == Kind::Images && !isAnother;  // there is only one source, which the stack takes once
+  const bool isUnderWay = kind == Kind::Images && !isAnother;  // the only source of pictures is selected already
   const bool isSelected = isUnderWay || (isReplacement ? replace(kind, select)
                                          : isAnother   ? selectAwaited(kind, select)
                                                        : select());
@@ -122,7 +122,7 @@ void SharingControls::shareDesktop(const std::string& id, bool isPointable) {
 
   const LocalDesktopInfo chosen{*found, isPointable && canBePointedAt(*found)};
   choose(Kind::Desktop, [this, desktop = boost::make_shared<LocalDesktopInfo>(chosen)] {
-    // It must be there when the stack reports the share.
+    // Set first, since it is needed when the stack reports the share.
     const auto previous = exchangeDesktop(desktop);
     const bool isSelected = logged(core_.shares->selectLocalMonitor(desktop->id), "desktop");
     if (!isSelected) exchangeDesktop(previous);
@@ -172,8 +172,8 @@ void SharingControls::stop() {
   endUnsentPictures();
 }
 
-/// The stack takes pictures in a meeting only, and reports no end of what it never took. In a meeting it does, and
-/// somebody may share again before that.
+/// Outside a meeting the stack doesn't take the pictures, and so doesn't report their end either: it is told here. In a
+/// meeting it reports the end, and another share may have been chosen before that.
 void SharingControls::endUnsentPictures() {
   if (isMediaConnected(core_.session.state())) return;
   {
@@ -215,8 +215,8 @@ void SharingControls::follow(const ManagerLifecycle::Run& run, IRxDeridUzuviz& a
            [](ClientCore& core, Kind kind) { core.sharing.onShared(kind); });
 }
 
-/// The reports come later than the choices, so several shares may begin and end here of which the application has heard
-/// long ago. An end is one for the application only if no chosen share is still to begin.
+/// The application is told of each choice at once, and the stack's reports come later. So they may be about shares that
+/// have been replaced since, and an end is told only if no chosen share is still to begin.
 void SharingControls::onShared(Kind kind) {
   {
     const std::lock_guard lock(mutex_);
@@ -249,7 +249,7 @@ void SharingControls::onDesktopShared(bool isShared) {
   isAnnouncementLost_ = !isSent && core_.session.isJoined();
 }
 
-/// Nobody has heard of it, and it has yet to go by the name that this meeting gives.
+/// Announces a desktop that was shared before the join, when the id for the announcement wasn't known yet.
 void SharingControls::announceEarlyDesktop() {
   boost::shared_ptr<DesktopSharer> unheard;
   {
@@ -257,11 +257,11 @@ void SharingControls::announceEarlyDesktop() {
     unheard.swap(sharer_);
   }
   if (!unheard) return;
-  core_.sinks->visits->call([&] { unheard.reset(); });  // as always, lest somebody points already
+  core_.sinks->visits->call([&] { unheard.reset(); });  // may call the dispose handler of a pointer
   onDesktopShared(true);
 }
 
-/// A share that is still to begin is announced as it will be then.
+/// Announces the desktop again with the new setting. One that is still to begin will be announced with it anyway.
 void SharingControls::onPointingChanged() {
   std::unique_lock lock(mutex_);
   const bool isAnnounced = sharer_ != nullptr;
@@ -269,7 +269,7 @@ void SharingControls::onPointingChanged() {
   if (isAnnounced) onDesktopShared(true);
 }
 
-/// What the person has yet to choose in a Wayland desktop is announced in a size that may prove wrong.
+/// On a Wayland desktop the person chooses the screen after the announcement, so its size may have to be corrected.
 void SharingControls::onDesktopStarted(const LocalMonitor& monitor) {
   const auto rect = monitor.getScreenRect();
   const auto width = static_cast<std::uint32_t>(rect.right - rect.left),
@@ -286,7 +286,7 @@ void SharingControls::onDesktopStarted(const LocalMonitor& monitor) {
   onDesktopShared(true);
 }
 
-/// All own desktops go by one name, so the latest announcement replaces the earlier ones.
+/// All desktops of this participant are announced under the same URI, so the latest announcement replaces earlier ones.
 void SharingControls::announceDesktopAgain() {
   if (!isAnnouncementLost_) return;
   std::unique_lock lock(mutex_);
@@ -305,7 +305,7 @@ void SharingControls::onMeetingOver() {
     const std::lock_guard lock(mutex_);
     gone->swap(sharer_);
   }
-  // There is nobody left to tell but the application, which may take its time.
+  // Posted: only the dispose handlers of pointers are left to be called, and the application may block in them.
   if (*gone) core_.post([gone](ClientCore& core) { core.sinks->visits->call([&] { gone->reset(); }); });
   stop();
 }

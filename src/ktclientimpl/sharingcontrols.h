@@ -74,13 +74,13 @@ class SharingControls {
   void announceEarlyDesktop();
   void onDesktopStarted(const core::conference::LocalMonitor& monitor);
   void announceDesktopAgain();
-  /// Calls `use` with what announces the shared desktop, if there is one. The pointers' handlers are the application's.
+  /// Calls `use`, as a visit, with the object that announces the shared desktop, if there is one.
   template <class Use>
   void withSharer(Use use) const;
 
   ClientCore& core_;
   Update report_{[this] { report(); }};  // one event at a time, so that the last one is true
-  const rxcpp::subjects::subject<void (SharingControls::*)()> steps_;  // to take among the adapter's events
+  const rxcpp::subjects::subject<void (SharingControls::*)()> steps_;  // handled in order with the adapter's events
   std::atomic<bool> isAnnouncementLost_ = false;  // the latest one of this meeting: a desktop's start or its end
   mutable std::mutex mutex_;
   Kind told_ = Kind::Nothing;                          // to the application

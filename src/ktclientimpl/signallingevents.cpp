@@ -67,7 +67,7 @@ void SignallingEvents::connectToDarodConferenceByLobbyConnect(const std::string&
   with([&](ClientCore& core, const auto& attempt) { core.road.onAdmitted(attempt, token); });
 }
 
-/// Those who came during the gap are named by this record only.
+/// Participants who joined while the connection was lost are named by this record only.
 void SignallingEvents::onReconnectConference(const KtJoinedConferenceInfo_tag& info) {
   with([&](ClientCore& core) {
     for (std::uint32_t i = 0; i < info.participantCount; ++i) core.views->addParticipant(*info.participants[i]);
@@ -110,7 +110,7 @@ void SignallingEvents::onParticipantGone(const KtParticipantInfo_tag& participan
   });
 }
 
-/// Somebody else mutes this participant. A speaker is only the application's affair.
+/// Another participant mutes or unmutes this one. A speaker is left to the application.
 void SignallingEvents::onRemoteMuteOperation(const KtRemoteMuteOperation_tag& operation) {
   KT_LOG(logLevel::Info, "Remote Mute Operation");
   const auto apply = [&](const char* name, void (MediaSettings::*mute)(bool)) {
@@ -173,8 +173,8 @@ void SignallingEvents::onRemotePointing(const std::string& participantId, const 
   with([&](ClientCore& core) { core.sharing.onRemotePointing(participantId, size, position); });
 }
 
-// The views raise their signals for these three at once, as for somebody who leaves, and the application may have slots
-// of its own there.
+// The views raise their signals for these three on this thread, as they do for somebody who leaves. The application may
+// have connected slots of its own, so the calls are visits.
 void SignallingEvents::onShowOverlayCursor(const DovanRcvOverlayCursor_tag& cursor) {
   with([&](ClientCore& core) { core.sinks->visits->call([&] { core.views->onShowOverlayCursor(cursor); }); });
 }

@@ -12,7 +12,7 @@ namespace ovra5 {
 
 class ISharingRequests;
 
-/// Outlives the client in the hands of those who report to the application by themselves.
+/// Shared with components that report to the application by themselves, so it may outlive the client.
 struct Sinks : IChatEventSink {
   const boost::shared_ptr<ApplicationVisits> visits = boost::make_shared<ApplicationVisits>();
   SinkBox<IClientEventSink> client{visits};
@@ -20,7 +20,7 @@ struct Sinks : IChatEventSink {
   SinkBox<IAudioEnergyEventSink> audioEnergy{visits};
   SinkBox<ITranslationEventSink> translation{visits};
 
-  // The signalling's receiving thread brings the chat as well.
+  // Passes the chat on as visits, since the signalling's receiving thread delivers that too.
   void onChatMessageAdded(const KtChatLog_tag* message) override {
     chat.notify(&IChatEventSink::onChatMessageAdded, message);
   }

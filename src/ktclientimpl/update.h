@@ -6,9 +6,8 @@
 
 namespace ovra5 {
 
-/// Brings something outside up to date with a value that several threads change, without a lock around the call. A
-/// thread that comes while another one is at it leaves it to that one to look again, so what is handed on last is what
-/// was chosen last.
+/// Hands on a value that several threads change, without a lock around the call. A thread that finds another one at it
+/// makes that one read the value again, so what is handed on last is always the latest value.
 class Update {
  public:
   /// `bring` reads the present value and hands it on.

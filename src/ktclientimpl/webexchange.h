@@ -39,7 +39,7 @@ struct WebOutcome {
 };
 
 WebOutcome outcomeOf(const WebQuestion& question, const DovanWebAccessResult_tag& access, const KtAPIsObject& request);
-/// Nothing for a success. Left to the asker, for whom some refusals are answers like any other.
+/// Does nothing for a success. Called by the asker, to whom some refusals are ordinary answers.
 void logFailure(const WebQuestion& question, const WebOutcome& outcome);
 /// For a question that couldn't be asked; writes that to the log.
 WebOutcome notStarted(const WebQuestion& question);

@@ -14,7 +14,7 @@ class Receiver {
   explicit Receiver(boost::shared_ptr<IKtClientLimitable> limitable) : limitable_(std::move(limitable)) {}
 
   void tell(const LimitterOption& row, std::uint32_t isLimited) {
-    // The frame rate first: by itself, after the rates, it would take back their alarm.
+    // The frame rate first: applied alone after the bit rates, it would clear the alarm that they have raised.
     if (changes(frameRate_, isLimited, row.maxLocalCameraFrameRate)) limitable_->limitLocalCameraFrameRate(*frameRate_);
     if (changes(send_, isLimited, row.maxSendBitRateKbps)) limitable_->limitSendBitRateKbps(*send_);
     if (changes(receive_, isLimited, row.maxReceiveBitRateKbps)) limitable_->limitReceiveBitRateKbps(*receive_);

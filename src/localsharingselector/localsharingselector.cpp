@@ -8,7 +8,7 @@
 namespace ovra5::core::conference {
 namespace {
 
-/// A monitor may have been moved since the stack found it, so the place that its display has now comes first.
+/// A monitor may have been moved since the stack found it, so the present place of its display is preferred.
 KtDesktopInfo describe(const LocalMonitor& monitor, const std::vector<platform::Display>& displays) {
   KtDesktopInfo desktop;
   desktop.id = monitor.getId();

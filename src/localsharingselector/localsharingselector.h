@@ -56,7 +56,7 @@ class LocalSharingSelector : public boost::enable_shared_from_this<LocalSharingS
                                                   std::uint32_t width, std::uint32_t height);
 
  private:
-  /// Empty, which the log tells, while nothing runs.
+  /// Empty, with a line in the log, while nothing runs.
   boost::shared_ptr<IRxDeridUzuviz> adapter(const Trace& trace) const;
   template <class Model, class Ask>
   bool select(const Trace& trace, DeviceMirror<Model>& mirror, const std::optional<std::string>& id,

@@ -1,4 +1,4 @@
-// How the meeting service hands out the way to the services that recognise and translate speech.
+// The requests to the meeting service for access to the services that recognise and translate speech.
 #pragma once
 
 #include <string>

@@ -13,7 +13,7 @@ inline constexpr std::size_t kLongestMessage = 32'000'000;
 
 inline void logStuckHandler() { KT_LOG(logLevel::Error, "A WebSocket handler doesn't return; going on without it."); }
 
-/// The caller's handler, whose exceptions would end the back end's thread.
+/// Calls a handler and catches its exceptions, which would end the back end's thread.
 template <class Handler, class... Args>
 void callHandler(const Handler& handler, const Args&... args) {
   if (!handler) return;

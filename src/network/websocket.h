@@ -67,8 +67,8 @@ class IWebSocketClientCore {
   virtual void setUserAgent(const std::string& userAgent) = 0;
 };
 
-/// What the engine holds; chooses its back end for life. Once it is gone, its connections refuse every operation and
-/// call no handler; one of the handlers may release it.
+/// The engine's WebSocket client. It chooses its back end when it is made. Once it is gone, its connections refuse
+/// every operation and call no handler; one of the handlers may release it.
 class WebsocketClient {
  public:
   WebsocketClient();

@@ -2,8 +2,8 @@
 
 #include "ktlite/signals.h"
 
-// A signal keeps the body of a disconnected slot until it next tidies its list, so "has a body" says nothing to the
-// holder of a handle. Here a handle counts as live exactly while its slot is connected.
+// boost::signals2 keeps the body of a disconnected slot until it next cleans up its list, so comparing bodies isn't
+// enough. Here a handle counts as live exactly while its slot is connected.
 namespace ovra5::signals {
 
 using boost::signals2::connection;

@@ -162,7 +162,7 @@ bool StatisticsInfoMonitor::updateDarodStatisticsInfo() {
 
 void StatisticsInfoMonitor::scheduleReading(const ManagerLifecycle::Run& run, const rxcpp::schedulers::worker& worker) {
   const auto due = clock_->now() + std::chrono::milliseconds(std::max(0, intervalMs_.load()));
-  // The clock serves every timer of the process, so the reading itself is the worker's.
+  // The worker does the reading, since the clock's thread serves every timer of the process.
   const auto ticket = clock_->callAt(due, [weak = weak_from_this(), run, worker] {
     worker.schedule([weak, run, worker] {
       if (const auto self = weak.lock()) self->onGetStatisticsInfo(run, worker);
@@ -176,7 +176,7 @@ void StatisticsInfoMonitor::onGetStatisticsInfo(const ManagerLifecycle::Run& run
                                                 const rxcpp::schedulers::worker& worker) {
   logIn(__func__);
   const auto pass = run.gate->enter();
-  if (!pass) {  // its time had come when it was stopped; another cycle may have begun since
+  if (!pass) {  // stopped after the timer had expired; another cycle may have begun since
     if (cycle_.isRunning()) {
       KT_LOG(logLevel::Info, "Error Pattern : Timer Cnacel.");
     } else {

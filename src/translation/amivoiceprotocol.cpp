@@ -10,7 +10,7 @@ namespace ovra5::translation {
 namespace {
 
 constexpr char kAudioFormat[] = "lsb16k";
-/// What it makes of noise and of pauses.
+/// The texts that it gives for noise and pauses.
 constexpr std::string_view kNoSentences[] = {"", "。", "_", "_br", "_on"};
 
 bool fitsCommand(std::string_view value) { return !hasControlCharacter(value) && value.find('"') == value.npos; }

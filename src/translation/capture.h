@@ -11,7 +11,7 @@
 
 namespace ovra5::translation {
 
-/// Takes the sound. Both are called under the capture's lock, which keeps them in order: they only note and wake.
+/// Receives the sound. Called under the capture's lock, which keeps the calls in order, so none may block.
 class IAudioConsumer {
  public:
   virtual ~IAudioConsumer() = default;
@@ -33,7 +33,7 @@ class Capture : public std::enable_shared_from_this<Capture> {
   void stop();
 
   void setMicrophoneDevice(const MicDeviceInfo& mic);
-  /// The recording goes on, and what it brings is dropped.
+  /// The recording goes on, but its samples are dropped.
   void muteMicrophone(bool isMuted);
 
  private:
@@ -51,9 +51,9 @@ class Capture : public std::enable_shared_from_this<Capture> {
   std::mutex mutex_;
   State state_ = State::Idle;
   MicDeviceInfo mic_;
-  IMicrophones::Time audibleFrom_;  ///< never, while it is muted; sound takes a while to come here
+  IMicrophones::Time audibleFrom_;  ///< earlier samples are dropped; Time::max() while muted
   std::string block_;
-  unsigned recordings_ = 0;  ///< the number of the one that counts
+  unsigned recordings_ = 0;  ///< number of the present recording; calls from earlier ones are ignored
   std::unique_ptr<ZarActivity> recording_;
 };
 

@@ -9,7 +9,7 @@
 #include "src/translation/canwaitevent.h"
 #include "src/translation/statecontroller.h"
 
-/// What the application asks for is wanted in every log, and so stands at the level of errors too.
+/// Logs a request of the application at the error level too, so that every log has it.
 #define LOG_REQUEST(format, ...)                                              \
   do {                                                                        \
     KT_LOG(logLevel::Debug, "[translation] " format, __VA_ARGS__);            \
@@ -51,7 +51,7 @@ class VoiceTranslationFrontDesk::Desk : public std::enable_shared_from_this<Desk
   }
 
   bool start(const TranslatorParameter& parameter) {
-    if (parameter.micMute) muteMicrophone(true);  // the translator that it replaces may live on for a moment
+    if (parameter.micMute) muteMicrophone(true);  // also the present translator, which may go on for a moment
     const std::lock_guard lock(mutex_);
     if (!getters_ || isShutDown_) return false;
     if (!thread_) thread_ = ZarStartThread("Translation", [self = shared_from_this()](ZarWaiter&) { self->serve(); });
@@ -99,7 +99,7 @@ class VoiceTranslationFrontDesk::Desk : public std::enable_shared_from_this<Desk
     return true;
   }
 
-  /// The wish is kept for a start that is still on its way, or a mute right behind it would be lost.
+  /// Keeps the value for the next translator too, or a mute right after a start would be lost.
   template <class Value, class Apply>
   bool adjust(Value Input::*what, const Value& value, Apply apply) {
     std::unique_lock lock(mutex_);
@@ -136,7 +136,7 @@ class VoiceTranslationFrontDesk::Desk : public std::enable_shared_from_this<Desk
         lock.unlock();
         if (report.translator == translators_) handle(report);
       } else if (const auto command = popLatest(commands_)) {
-        // A start is the same request only if the translator has not been told otherwise since.
+        // The present microphone and mute, so that a start counts as repeated only if it asks for these.
         state_.current.mic = inForce_.mic;
         state_.current.micMute = inForce_.isMuted;
         lock.unlock();

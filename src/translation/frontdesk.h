@@ -28,16 +28,16 @@ class VoiceTranslationFrontDesk {
 
   void onJoinedConference(const std::string& participantId, const std::string& webApiBaseUrl, const std::string& token,
                           const std::string& conferenceId);
-  /// Ends the translation at once: what is said from now on is nobody's business.
+  /// Aborts the translation: nothing that was said is sent any more.
   void onLeftConference();
 
   bool start(const TranslatorParameter& parameter);
   bool stop(bool force);
-  // At once, for the translation that runs or has been asked for. The next start brings its own.
+  // These take effect at once, on a translation that runs or has been asked for. The next start brings its own.
   bool changeMicrophone(const MicDeviceInfo& mic);
   bool muteMicrophone(bool mute);
 
-  /// For good, and without a word to anybody.
+  /// Aborts for good, without calling an outlet.
   void shutDown();
 
  private:

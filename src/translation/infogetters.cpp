@@ -59,7 +59,7 @@ template <class Request>
 auto InfoGetter<Request>::getInfo(http::Client& web) -> std::shared_ptr<const Info> {
   const std::lock_guard lock(mutex_);
   const Question question = questionOf(info_.get());
-  const auto now = clock_->now();  // before asking, so that a token is never older than it is taken for
+  const auto now = clock_->now();  // taken before the request, so that a token is never older than assumed
   if (info_ && (!question.refreshInterval || now <= fetched_ + *question.refreshInterval)) return info_;
 
   Request request(token_, conferenceId_);

@@ -12,7 +12,7 @@
 
 namespace ovra5::translation {
 
-/// For which a token of the speech service or the text service is used; they last ten minutes.
+/// How long a token of the speech service or the text service is used; they last ten minutes.
 inline constexpr std::chrono::seconds kTokenRefreshInterval{540};
 
 /// Of every web request of live translation.

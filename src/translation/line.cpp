@@ -16,7 +16,7 @@ namespace {
 using boost::system::system_error;
 
 constexpr int kNormalClosure = 1000;
-constexpr std::size_t kMostNews = 1000;  // nobody speaks so fast; what is beyond is dropped
+constexpr std::size_t kMostNews = 1000;  // unread messages; each further one replaces the last
 
 }  // namespace
 
@@ -45,7 +45,7 @@ Line::Line(const Protocol& protocol, std::shared_ptr<CanWaitEvent> changed)
 Line::~Line() {
   try {
     if (hasOpened()) connection_->close(kNormalClosure, "");
-  } catch (const system_error&) {  // the service was first
+  } catch (const system_error&) {  // the service has closed the connection already
   }
 }
 

@@ -11,7 +11,7 @@
 
 namespace ovra5::translation {
 
-/// Closes when it is dropped. Whatever changes notifies `changed`.
+/// The destructor closes it. Notifies `changed` when it has opened, received a message or ended.
 class Line {
  public:
   using WebsocketClient = core::network::utilities::WebsocketClient;

@@ -21,7 +21,7 @@ struct Plan {
   std::vector<TextStep> steps{};
 };
 
-/// A language's `vCode` decides, and its `mCode` goes to the services.
+/// The languages' `vCode` decides; their `mCode` is what the services are sent.
 Plan plan(const TranslationLanguage& from, const TranslationLanguage& to);
 
 }  // namespace ovra5::translation

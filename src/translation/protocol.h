@@ -47,7 +47,7 @@ inline constexpr std::size_t kLongestSentence = 64'000;
 /// What holds for every connection to one service.
 struct Protocol {
   Heard (*read)(std::string_view message);
-  bool acceptsBeforeSound;  ///< otherwise it is the first sound that it answers
+  bool acceptsBeforeSound;  ///< otherwise the service answers only the first sound
   std::optional<std::chrono::seconds> renewal;
 
   struct Failure {
@@ -66,7 +66,7 @@ struct Dialogue {
   std::string address{};
   std::vector<Header> headers{};
   std::vector<Frame> greeting{};
-  /// Of a block of samples; an empty one ends the sound.
+  /// The frame for a block of samples. An empty block ends the sound.
   std::function<Frame(std::string_view block)> sound{};
 };
 

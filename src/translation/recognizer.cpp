@@ -12,9 +12,9 @@ using namespace std::chrono_literals;
 
 constexpr std::size_t kRingSlots = 100;
 constexpr auto kAnswerLimit = 10s;
-/// For which a renewal waits for the end of a sentence.
+/// How long the renewal of a connection waits for the end of a sentence.
 constexpr auto kRenewalPatience = 30s;
-/// A connection that has brought no sentence has still worked, if it has taken this many blocks.
+/// A connection has worked when it has given a sentence, or else has taken this many blocks.
 constexpr int kBlocksOfProof = 30;
 constexpr auto kNever = Clock::Time::max();
 
@@ -31,7 +31,7 @@ class Recognizer::Turn {
   Turn(Recognizer& owner, const Calls& calls)
       : owner_(owner), protocol_(owner.protocol_), calls_(calls), dialogue_(calls.dialogue()) {}
 
-  /// Why it takes no sound, or null.
+  /// Opens the connection. Returns why it can't take sound, or null.
   const Protocol::Failure* open(Line::WebsocketClient& client) {
     if (protocol_.renewal) renewal_ = now() + *protocol_.renewal;
     const auto opening = now() + kAnswerLimit;
@@ -48,7 +48,7 @@ class Recognizer::Turn {
     return isAccepted_ ? nullptr : &protocol_.refused;
   }
 
-  /// Sends the sound and hands on the sentences. False when it is the service that has ended it.
+  /// Sends the sound and hands on the sentences. False when the service has ended the connection.
   bool converse() {
     const auto latest = renewal_ == kNever ? kNever : renewal_ + kRenewalPatience;
     auto answer = kNever;

@@ -37,7 +37,7 @@ class Recognizer final : public IAudioConsumer {
   // From any thread; none of them waits.
   void feed(std::string_view block) override;
   void setMuted(bool isMuted) override;
-  void finish();  ///< when what has been fed is recognised
+  void finish();  ///< `run` ends when the sound fed so far is recognised
   void abort();
 
  private:

@@ -1,5 +1,5 @@
-// The speech service. Every message is header lines and a body; a connection carries one turn, and so never owes the
-// telemetry that is due before a second one.
+// The speech service. Every message is header lines and a body. A connection carries one turn only, so it needn't send
+// the telemetry that is due before a second one.
 #include <fmt/chrono.h>
 #include <fmt/format.h>
 
@@ -63,7 +63,7 @@ Frame audio(const std::string& requestId, std::string_view body) {
   return {Frame::Binary, std::move(message.append(lines).append(body))};
 }
 
-/// Of a stream, whose lengths nobody knows.
+/// The header of a WAV stream. Its lengths aren't known and stay 0.
 std::string riffHeader() {
   const auto number = [](std::uint32_t value, std::size_t size) {
     std::string bytes;

@@ -14,7 +14,7 @@ struct TranslatorCommand {
     Start,
     Stop,
     StopForce,  ///< also tells the meeting, and the application of a failure
-    Abandon,    ///< the meeting is over, and the next one must hear nothing of what was said before
+    Abandon,    ///< the meeting is over: nothing that was said there may reach the next one
   };
   Type type;
   TranslatorParameter parameter{};  ///< of a start

@@ -13,7 +13,7 @@ namespace {
 
 constexpr long kBadRequest = 400;
 
-/// By the image on its page. Which one that is depends on the filter, and only its operator knows.
+/// Recognises the block page of a filtering proxy by its image. The operator of the filter knows the image's address.
 bool isBlockPage(const std::string& response) {
   const char* const image = std::getenv("KTLITE_BLOCK_PAGE_IMAGE");
   return response.find(image && *image ? image : "http://wf.invalid/block.jpg") != response.npos;

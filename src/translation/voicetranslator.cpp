@@ -42,7 +42,7 @@ class VoiceTranslator::Work {
     sentences_.stop();
   }
 
-  /// Ends when the recogniser has. That takes a stop or a failure, and a failure is followed by a stop.
+  /// Runs until the recogniser has ended, and `stop` or `abort` was called: that also follows a failure.
   void translate() {
     while (const auto sentence = sentences_.pop()) guarded(KT_REASON_TEXT_NOT_SENT, [&] { send(*sentence); });
     stopWanted_.wait();
@@ -62,7 +62,7 @@ class VoiceTranslator::Work {
     stopWanted_.notify();
   }
 
-  /// The speech service is given the chosen microphone or none; AmiVoice hears whatever there is.
+  /// If the chosen microphone is missing, that is a failure for the speech service; for AmiVoice another one is taken.
   MicDeviceInfo choose(MicDeviceInfo mic) const {
     mic.isRequired = !isAmiVoice_ && !mic.deviceId.empty();
     return mic;

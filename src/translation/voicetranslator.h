@@ -48,7 +48,7 @@ class VoiceTranslator {
   bool start();
   /// What has been said gets two seconds to reach the meeting. Then `onStopped` follows, once.
   void stop();
-  /// The same without them.
+  /// The same without those two seconds.
   void abort();
 
   void setMicrophoneDevice(const MicDeviceInfo& mic);

@@ -25,7 +25,7 @@ void ApplicationCalls::logFailure(const char* what) {
 void ApplicationCalls::end(std::function<void()> last) {
   const auto deadline = std::chrono::steady_clock::now() + ZarThread::kPatience;
   if (thread_ == std::this_thread::get_id()) {
-    last();  // one of the handlers is what stops the client
+    last();  // `end` was called by a handler, which it can't wait for
   } else {
     auto isDone = std::make_shared<std::promise<void>>();
     const auto done = isDone->get_future();

@@ -39,8 +39,8 @@ class ApplicationCalls : public std::enable_shared_from_this<ApplicationCalls> {
     }
   }
 
-  /// Lets everything run out that was posted, and then `last`. Afterwards nothing is called any more. A handler that is
-  /// held up is waited for no longer than two seconds; what is behind it is dropped.
+  /// Runs everything that was posted, and then `last`. Afterwards nothing is called any more. A handler that blocks is
+  /// waited for no longer than two seconds; what is behind it is dropped.
   void end(std::function<void()> last);
 
  private:

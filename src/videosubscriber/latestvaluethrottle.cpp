@@ -20,7 +20,7 @@ void LatestValueThrottle::push(Send send) {
     isRunning_ = true;
   }
   send();
-  arm();  // only now, so that the next one can't overtake it
+  arm();  // after sending, so that the next value can't overtake this one
 }
 
 void LatestValueThrottle::arm() {

@@ -11,7 +11,7 @@
 namespace ovra5 {
 
 constexpr std::chrono::milliseconds kPointingInterval{100}, kCursorInterval{200};
-constexpr int kNoMeeting = 2;  // as the signalling says that it has no connection
+constexpr int kNoMeeting = 2;  // the signalling's result for a missing connection
 
 // ---- RemotePointing
 
@@ -73,7 +73,7 @@ void RemotePointing::point(const KtRemotePointing_tag& position) {
 void RemotePointing::reset() {
   throttle_->cancel();
   isRequested_ = false;
-  Request last;  // the application's object goes after the lock
+  Request last;  // released after the lock, as it is the application's object
   const std::lock_guard lock(mutex_);
   last.swap(lastRequest_);
 }

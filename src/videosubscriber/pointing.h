@@ -20,7 +20,7 @@ namespace ovra5 {
 
 class ISharingRequests;
 
-/// The meeting's signalling while there is a meeting. Whoever gets it keeps it for one call.
+/// The meeting's signalling while there is a meeting. Get it anew for each call.
 class SharingRequestsHolder {
  public:
   using Requests = boost::shared_ptr<ISharingRequests>;

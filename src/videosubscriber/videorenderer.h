@@ -25,7 +25,7 @@ class VideoRenderer final : public IVideoRenderer, public boost::enable_shared_f
   /// Binds the signals to the view: once, after the application has had the chance to connect its handlers. They
   /// receive the present rectangle, name and states first.
   void start(const std::shared_ptr<ApplicationCalls>& calls);
-  /// The client stops before the view has ended: says now that it is over.
+  /// Raises the dispose signal, also when the client stops before the view has ended.
   void dispose();
   const boost::shared_ptr<View>& getView() const { return view_; }
 

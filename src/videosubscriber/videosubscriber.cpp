@@ -53,7 +53,7 @@ struct VideoSubscriber::Members {
   void followPointableShare(const Desktops& desktops, const ShareView& previous, const ShareView& current);
   void setPointable(const char* which, const ShareView& view, const RemoteDesktopInfo* desktop);
   void notify(std::function<void(IClientEventSink&)> notice);
-  /// On this thread. The signalling outlasts a stop that didn't wait for the meeting's end.
+  /// Raises the signal on this thread, unless stopped: a stop may not have waited for the signalling's end.
   template <class Value>
   void raiseUnlessStopped(Signal<const Value&>& signal, const Value& value) const {
     const auto gate = lifecycle.run().gate;
@@ -69,7 +69,7 @@ struct VideoSubscriber::Members {
     Signal<const DovanRcvOverlayCursor_tag&> cursorShown, cursorMoved;
     Signal<const std::string&> cursorHidden;
   };
-  const std::shared_ptr<Signals> signals = std::make_shared<Signals>();  // a held up handler may outlive the subscriber
+  const std::shared_ptr<Signals> signals = std::make_shared<Signals>();  // a handler may outlive the subscriber
 
   const rxcpp::observe_on_one_worker coordination;
   const rxcpp::observe_on_one_worker worker;  // always the same one; the application is never called there
@@ -148,7 +148,7 @@ void VideoSubscriber::stop() {
   m->lifecycle.stop([this] {
     m->watching->stop();
     m->rxRemoteWindowShareView.on_next(nullptr);
-    // The views may end only later, when nobody is told any more.
+    // Disposes the renderers here, since their views may end only after the last handler was called.
     m->calls->end([calls = m->calls, renderers = std::exchange(m->renderers, {})] {
       for (const auto& each : renderers) {
         if (const auto renderer = each.lock()) calls->callNow([&] { renderer->dispose(); });
@@ -205,7 +205,8 @@ void VideoSubscriber::Members::setPointable(const char* which, const ShareView& 
       signals->pointableShare(sharer, size);
     });
   } else {
-    // In line with the signals: an application that hears of the next share may ask for rights on it at once.
+    // Posted in order with the signals: when the application hears of the next share it may request rights on that one
+    // at once, which must not be released here.
     calls->post([pointing = pointing, sharer] { pointing->release(nullptr, sharer); });
     calls->post([signals = signals, sharer] { signals->nonPointableShare(sharer); });
   }

@@ -94,8 +94,7 @@ void VideoWatchingManager::stopWatchers() {
   participantInfo_->stop();
 }
 
-// The layout policies that the next three pipelines ask may be the application's, and fail. Then everything stays as it
-// is.
+// The next three pipelines ask the layout policy, which may be the application's and throw. Then nothing changes.
 
 void VideoWatchingManager::layOutViews(const ManagerLifecycle::Run& run) {
   const auto inputs = context_.isInConference.get_observable().combine_latest(

@@ -1,4 +1,4 @@
-// What an account's service and its room tell, as lines.
+// Writes down the events of an account's service and of its room.
 #pragma once
 
 #include <memory>

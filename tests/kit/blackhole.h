@@ -32,7 +32,7 @@ struct BlackHole {
   const std::array<int, 3> sockets{open(), open(), open()};
 };
 
-/// The C library's, for a test that puts its own in the place of that.
+/// Calls the C library's `getaddrinfo`, for a test that replaces it.
 inline int systemGetaddrinfo(const char* host, const char* service, const addrinfo* hints, addrinfo** found) {
   static const auto ask = reinterpret_cast<decltype(&getaddrinfo)>(dlsym(RTLD_NEXT, "getaddrinfo"));
   return ask(host, service, hints, found);

@@ -8,7 +8,7 @@
 
 #include "platform/screen/xconnection.h"
 
-/// What the font library has read of its configuration it keeps where the leak checker can't see it.
+/// The font library keeps its configuration where the leak checker can't see it.
 extern "C" [[gnu::visibility("default")]] const char* __lsan_default_suppressions() { return "leak:libfontconfig"; }
 
 namespace test {

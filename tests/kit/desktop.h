@@ -18,11 +18,11 @@ struct Screenshot {
   ZarVideoFrame frame;
 
   ZarColor at(int x, int y) const;
-  /// As nearly as a picture keeps its colour on the way.
+  /// Whether the pixel has this colour, as nearly as a video picture keeps it.
   bool shows(int x, int y, ZarColor color) const;
-  /// The share of its pixels that do.
+  /// The share of pixels that have this colour.
   double share(ZarColor color) const;
-  /// For people, as pictures/NAME.png below the test's working folder.
+  /// Saves it for people to look at, as pictures/NAME.png below the test's working folder.
   void save(const std::string& name) const;
 };
 
@@ -37,16 +37,16 @@ class Desktop {
 
   std::uint32_t window() const { return window_; }
   void resize(ZarVideoSize size);
-  /// As when it is minimised, and brought back.
+  /// Minimises the window, or brings it back.
   void setShown(bool shown);
-  /// As the settings of a desktop put it there; 96 is usual.
+  /// Sets the resolution as a desktop's settings do; 96 is usual.
   void setDpi(int dpi);
   void destroyWindow();
   void killServer();
 
-  /// The one on the desktop that has this title and can be seen.
+  /// The visible window with this title.
   std::optional<std::uint32_t> find(const std::string& title);
-  /// As a window manager does it.
+  /// Closes the window as a window manager does.
   void close(std::uint32_t window);
 
   /// What the server really shows.

@@ -1,5 +1,5 @@
-// A home with a network of its own, whose ways to this one come and go. This one is 10.77.0.1 there, and behind the
-// home's address translation all its addresses are one. For programs of `networknamespace.h`.
+// A home network behind address translation, whose links to this network come and go. There this computer is 10.77.0.1;
+// all addresses of the home look like one from here. For programs of `networknamespace.h`.
 #pragma once
 
 #include <cstdlib>

@@ -102,8 +102,8 @@ void Line::changeBothWays(const SimulatedLink::Settings& settings) {
 ImpairedUdp::ImpairedUdp()
     : clock_(std::make_shared<ovra5::TimerService>()),
       udp_(ZarUdpTransportConstruct(ZarSocketEngineConstruct(kSocketThreads))) {
-  // Else a busy machine would delay what the line lets through, and nobody could tell that from a line's delay. Where
-  // the system doesn't allow it, nothing changes.
+  // Real-time priority, so that a busy machine adds no delay to the simulated one. Where the system forbids it, nothing
+  // changes.
   clock_->callAt({}, [] {
     const sched_param first{.sched_priority = 1};
     pthread_setschedparam(pthread_self(), SCHED_RR, &first);
@@ -111,7 +111,7 @@ ImpairedUdp::ImpairedUdp()
   newLine();
 }
 
-// In real time no two runs are alike, so a fixed seed would repeat nothing.
+// The seed is random: in real time no two runs are alike, so a fixed one wouldn't make them repeatable.
 std::shared_ptr<Line> ImpairedUdp::newLine() {
   const std::lock_guard guard(lock_);
   return line_ = std::make_shared<Line>(clock_, std::random_device()());

@@ -26,13 +26,13 @@ class Journal {
     if (react) react(line);
   }
 
-  /// Within the callback that makes the line.
+  /// Calls `react` with each new line, inside the callback that writes it.
   void onEach(std::function<void(const std::string&)> react) {
     const std::lock_guard guard(lock_);
     react_ = std::move(react);
   }
 
-  /// Those that begin so.
+  /// The lines that begin with `prefix`.
   Lines lines(const std::string& prefix = {}) const {
     const std::lock_guard guard(lock_);
     Lines found;
@@ -42,7 +42,7 @@ class Journal {
 
   long count(const std::string& line) const { return std::ranges::count(lines(line), line); }
 
-  // The rest wait.
+  // The functions below wait.
 
   [[nodiscard]] testing::AssertionResult gets(const std::string& line, long atLeast = 1) const {
     return comesTrue([&] { return count(line) >= atLeast; });
@@ -52,13 +52,13 @@ class Journal {
     return comesTrue([&] { return count(line) == times; });
   }
 
-  /// The nth line that begins so, or else a complaint.
+  /// The nth line that begins with `prefix`; when it doesn't come in time, a complaint.
   std::string await(const std::string& prefix, std::size_t nth = 1) const {
     const auto outcome = comesTrue([&] { return lines(prefix).size() >= nth; });
     return outcome ? lines(prefix)[nth - 1] : "no " + prefix + ' ' + outcome.message();
   }
 
-  /// Empties it, once it has this many.
+  /// Waits for this many lines, then removes and returns all.
   Lines take(std::size_t atLeast = 0) {
     comesTrue([&] { return lines().size() >= atLeast; });
     const std::lock_guard guard(lock_);

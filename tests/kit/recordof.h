@@ -8,7 +8,7 @@
 
 namespace test {
 
-/// The record that a peer writes so. The test fails when it can't be read.
+/// Parses a record from the text that a peer would send. The test fails when it can't be read.
 template <class Record>
 Record recordOf(const std::string& text) {
   xml::ParseError error;

@@ -12,8 +12,8 @@ SoundServer::SoundServer() {
   setenv("PULSE_SERVER", address().c_str(), 1);
 }
 
-// Without "norewinds" the first recorded block comes after two seconds. The socket is made last: it says that all is
-// there.
+// Without "norewinds" the first recorded block comes after two seconds. The module for the socket is loaded last, so
+// the server is ready once its socket exists.
 void SoundServer::restart() {
   using Words = std::vector<std::string>;
   process_.emplace(

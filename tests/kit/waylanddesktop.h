@@ -25,7 +25,7 @@ class WaylandDesktop {
   void turn(const std::string& way);
   /// Nothing moves any more.
   void stopMoving();
-  /// What the person says when next asked for a monitor; without, no.
+  /// The user's answer when next asked for a monitor. Unless one is set, it is no.
   void refuse() { writeFile(folder_ / "choice", ""); }
   void accept() { writeFile(folder_ / "choice", "HEADLESS-1\n"); }
   /// How often the person has been asked.

@@ -10,7 +10,8 @@ namespace test {
 
 namespace {
 
-/// Left to itself a server takes the lowest free number, so another test's could take ours during a restart.
+/// A display number of this process alone. By itself a server takes the lowest free one, so another test's server could
+/// take ours during a restart.
 std::string ownDisplay() {
   constexpr int kDisplaysPerProcess = 100;
   static std::atomic<int> count = 0;

@@ -254,8 +254,8 @@ class Attendee final : public IClientEventSink {
   picojson::array endings_;
 };
 
-/// The stack shrinks the camera when the machine is busy, and here the load is that of other attendees and tests. Where
-/// the system gives no namespace it stays visible.
+/// Hides /proc/stat: the stack shrinks the camera when the machine is busy, and here other attendees and tests are the
+/// load. Where the system allows no namespace of its own, the load stays visible.
 void hideProcessorLoad() {
   if (unshare(CLONE_NEWNS) != 0) {
     const auto user = getuid(), group = getgid();
@@ -275,7 +275,7 @@ bool enterNetwork(const char* file) { return !file || setns(open(file, O_RDONLY 
 
 int main(int, char** argv) {
   if (!enterNetwork(std::getenv("ATTENDEE_NETWORK"))) return EXIT_FAILURE;
-  // A program in a chroot that does so can't tell its own path any more.
+  // Not for programs in a chroot: in another mount namespace they could no longer find out their own path.
   if (!std::getenv("ATTENDEE_SEES_LOAD")) hideProcessorLoad();
   // A line for each packet would fill the disk in a long meeting.
   const char* const stackLog = test::isSoak() && !std::getenv("KEEP_LOGS") ? "warning" : "leave";

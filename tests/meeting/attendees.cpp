@@ -79,7 +79,7 @@ Attendee::Attendee(std::string name, int number, std::vector<std::string> enviro
 std::vector<std::string> Attendee::withDevices(std::vector<std::string> entries,
                                                const std::optional<std::string>& devices) const {
   if (devices) {
-    // Of two entries with one name the first holds.
+    // Of two environment entries with one name the first holds, so those in `entries` come before this.
     entries.push_back("KTLITE_SYNTHETIC_DEVICES=" + *devices + ",picture=" + std::to_string(number) +
                       ",tone=" + std::to_string(int(tone)) + ",wav=" + (folder / "heard.wav").string() + ',' +
                       (kHasFigures ? "lines=360" : kModestDevices));

@@ -32,7 +32,7 @@ bool eventually(const std::function<bool()>& condition, std::chrono::seconds lim
 /// The longest time in which a speaker played next to nothing.
 std::chrono::milliseconds longestGap(const ZarSound& sound);
 
-/// What an application has before it.
+/// What an attendee's application shows.
 struct Sight {
   struct View {
     double area = 0;
@@ -79,7 +79,7 @@ class Attendee {
   testing::AssertionResult hears(const Attendee& other) const;
 
   void kill();
-  /// It must end well, and the library must have written nothing to its output.
+  /// Ends the process, which must end well, and to whose output the library must have written nothing.
   void end();
   std::string logs() const;
   pid_t processId() const { return process_.id(); }
@@ -105,9 +105,9 @@ struct Venue {
   /// Outside any meeting. `devices` is added to the settings of its synthetic ones; without, it has real ones.
   Attendee& start(const std::string& name, const std::optional<std::string>& devices = "");
   void knock(Attendee& who, const std::string& room = "room-1", const std::string& role = "User");
-  /// Throws unless it comes to that.
+  /// Waits for this state. Throws when it doesn't come.
   void awaitState(Attendee& who, const std::string& state);
-  /// With media over UDP.
+  /// Starts an attendee who joins with media over UDP.
   Attendee& join(const std::string& name, const std::optional<std::string>& devices = "");
 
   /// What the router has counted since this attendee joined.

@@ -33,7 +33,7 @@ class BadNetwork : public testing::Test, public test::Venue {
   explicit BadNetwork(std::shared_ptr<test::ImpairedUdp> udp = std::make_shared<test::ImpairedUdp>())
       : Venue(udp), udp_(udp) {}
 
-  /// On a line of its own, which is so in both ways from the start.
+  /// Joins over a network line of its own, with these settings in both directions from the start.
   Attendee& arrive(const std::string& name, const SimulatedLink::Settings& line, const std::string& devices = "") {
     lines[name] = udp_->newLine();
     lines[name]->changeBothWays(line);
@@ -178,7 +178,7 @@ class NarrowLine : public BadNetwork, public testing::WithParamInterface<Bottlen
  protected:
   SimulatedLink& link() { return GetParam().atSender ? lines["Ada"]->up : lines["Ben"]->down; }
 
-  /// The kilobits that are sent into it in a second, from now on for this long.
+  /// The rate in kbit/s at which the link is sent to, measured from now on for this long.
   double sentRate(milliseconds time) {
     const auto begun = steady_clock::now();
     const auto before = link().counts().offeredBytes;
@@ -252,7 +252,7 @@ TEST_F(BadNetwork, InALongMeetingNeitherMemoryNorDelayGrowsAndSoundKeepsToThePic
   std::map<std::pair<const Attendee*, std::string>, std::vector<milliseconds>> pictureDelays;
   std::vector<bool> wasCalm;
   std::vector<milliseconds> longestStalls(periods);
-  auto lastStall = steady_clock::now(), stallBefore = lastStall;  // the start is full of them
+  auto lastStall = steady_clock::now(), stallBefore = lastStall;  // the start is full of stalls
   for (std::size_t period = 0; period < periods; ++period) {
     const auto noteHeap = [&](const std::string& name, double bytes) {
       heaps[name].resize(period + 1, bytes);
@@ -271,7 +271,7 @@ TEST_F(BadNetwork, InALongMeetingNeitherMemoryNorDelayGrowsAndSoundKeepsToThePic
       noteHeap("the service", mallinfo2().uordblks + mallinfo2().hblkhd);
       longestStalls[period] = std::max(longestStalls[period], stall);
       if (stall > kHarmlessStall) stallBefore = std::exchange(lastStall, steady_clock::now());
-      // For so long a speaker keeps a reserve against a stall, and against stalls that recur.
+      // A speaker keeps a larger reserve for 7 s after a stall, and for 25 s when stalls recur.
       calmSeconds += steady_clock::now() > std::max(lastStall + 7s, stallBefore + 25s);
     }
     for (auto& who : attendees)

@@ -9,7 +9,7 @@
 #include "tests/meeting/attendees.h"
 #include "tests/meeting/speakerrecorder.h"
 
-/// What the font library has read of its configuration it keeps where the leak checker can't see it.
+/// The font library keeps its configuration where the leak checker can't see it.
 extern "C" [[gnu::visibility("default")]] const char* __lsan_default_suppressions() { return "leak:libfontconfig"; }
 
 namespace {
@@ -36,7 +36,7 @@ class Page {
     }
     cairo_surface_flush(print_.get());
 
-    // As its background, so that the server paints it whenever that is needed.
+    // The print is the window's background, so that the server itself repaints it.
     auto* const x = connection_.get();
     const auto& screen = *xcb_setup_roots_iterator(xcb_get_setup(x)).data;
     const auto pixmap = xcb_generate_id(x), context = xcb_generate_id(x), window = xcb_generate_id(x);
@@ -51,7 +51,7 @@ class Page {
     free(xcb_request_check(x, xcb_map_window_checked(x, window)));
   }
 
-  /// Of the top left corner of a picture that an attendee has saved; 0 unless that has this width.
+  /// The PSNR of a saved picture's top left corner; 0 unless the picture has this width.
   double psnrOf(const std::filesystem::path& saved, int wantedWidth) const {
     std::ifstream file(saved);
     int width = 0, height = 0;

@@ -101,8 +101,8 @@ TEST_F(Endurance, JoiningAndLeavingLeavesNothingBehind) {
   const double bensHeap = settledHoldingsOf(ben).heap;
   ASSERT_NO_FATAL_FAILURE(meet(more / 2));
   expectNoMore(ada, adas, {0, 0, more * kMostBytesForAMeeting + kMostBytesOnce});
-  // He is still in his first meeting, where people come and go. Until halfway his caches fill; those that keep
-  // something of each visitor have bounds too, but larger ones.
+  // Ben is still in his first meeting, where others come and go. His caches fill until halfway. Those with an entry for
+  // each visitor take longer, so only the long form limits his heap.
   expectNoMore(ben, {bens.threads, bens.descriptors, bensHeap},
                {0, 0, test::isSoak() ? more * kMostBytesForAMeeting : INFINITY});
 }

@@ -31,7 +31,7 @@ class Forwarder {
   std::uint16_t port() const { return listener_.port(); }
   int exchanges() const;
 
-  /// Just before this exchange, counted from 1, would reach the server.
+  /// Fails just before this exchange, counted from 1, would reach the server.
   void failAt(int exchange, Fault fault);
   void failNow(Fault fault);
   bool hasFailed() const;
@@ -40,7 +40,7 @@ class Forwarder {
 
  private:
   void serve(int client);
-  /// Whether a connection that begins now has nothing to fear.
+  /// Whether the fault is over for connections that begin now.
   bool isOver() const;
   std::optional<Fault> present() const;
   void beginExchange();

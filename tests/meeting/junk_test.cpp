@@ -58,7 +58,7 @@ struct Port {
   sockaddr_in address;
 };
 
-/// Where a process takes datagrams or connections. Those of the new family of addresses are tried at 127.0.0.1.
+/// The ports at which a process takes datagrams or connections. Those of IPv6 sockets are tried at 127.0.0.1.
 std::vector<Port> portsOf(pid_t process) {
   const std::string folder = "/proc/" + std::to_string(process);
   std::set<std::string> sockets;
@@ -104,7 +104,7 @@ class Mangler {
     ++mangled;
     const bool isMedia = (packet.front() & 0xC0) == 0x80;
     const std::lock_guard lock(mutex_);
-    samples_[2 * below(samples_.size() / 2) + isMedia] = packet;  // or the few checks of paths would be crowded out
+    samples_[2 * below(samples_.size() / 2) + isMedia] = packet;  // or media would crowd out the few checks of paths
   }
 
   /// A real packet; empty while there are few.

@@ -59,7 +59,7 @@ TEST_P(MeetingOfThree, EachSeesAndHearsTheOthersOnceLetInFromTheLobby) {
   awaitState(eve, "lobby");
   ASSERT_TRUE(eventually([&] { return ada.look().waiting == 1; }));
   ASSERT_TRUE(ada.sees(ben));
-  EXPECT_EQ(conferencing.seats("room-1").size(), 2u);  // and without a seat the router gives no session
+  EXPECT_EQ(conferencing.seats("room-1").size(), 2u);  // Eve has no seat yet, without which the router gives no session
   EXPECT_THAT(eve.look().views, IsEmpty());
   ada.tell("admit");
   awaitState(eve, "joined");
@@ -111,7 +111,7 @@ TEST_F(Meeting, WhoJoinsMutedNeverSendsAFrame) {
     EXPECT_TRUE(who->sees(ada));
     EXPECT_TRUE(who->hears(ada));
     EXPECT_THAT(counts(*who).received, IsEmpty()) << who->name;
-    EXPECT_THAT(counts(*who).sent, testing::SizeIs(2)) << "or the router's counts are somebody else's";
+    EXPECT_THAT(counts(*who).sent, testing::SizeIs(2)) << "the router's counts belong to another attendee";
   }
 }
 
@@ -230,8 +230,8 @@ TEST_F(Meeting, TheOthersSeeOneGoAndComeAgain) {
 
   ben.kill();
   auto& reborn = join("Ben");
-  // The service waits some pings for whoever has vanished. Somebody in another meeting on this machine may have taken
-  // the endpoint id meanwhile; then the router keeps the old place for a minute.
+  // The signalling service drops a vanished client only after some unanswered pings. Another meeting on this machine
+  // may have taken the endpoint id meanwhile; then the router keeps the old member for a minute.
   EXPECT_TRUE(eventually(
       [&] {
         signalling.ping();

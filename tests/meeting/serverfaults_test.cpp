@@ -18,7 +18,7 @@ using std::chrono::steady_clock;
 using test::Attendee, test::Fault, test::Forwarder;
 using testing::AnyOfArray, testing::ElementsAre;
 
-/// The last is the router's UDP alone, which can only be silent.
+/// `kMedia` is the router's UDP alone, which can only fall silent.
 enum Server { kPortal, kManager, kRouter, kRelay, kSignalling, kMedia };
 constexpr const char* kServerNames[] = {"portal", "manager", "router", "relay", "signalling", "media"};
 constexpr const char* kFaultNames[] = {"killed", "silent", "hung", "cut", "garbled"};
@@ -54,7 +54,8 @@ struct Case {
   /// See ktlite/errors.h. The engine knows only the stack's first seven reasons by number.
   std::vector<std::string> fittingEndings() const {
     if (server == kSignalling) return {"40001/310600", "40001/312400", "40005/311500"};
-    // A router ends a session whose answer isn't acknowledged. That it then knows of none counts as a local error.
+    // A router ends a session whose answer isn't acknowledged. After that it doesn't know the session, which the client
+    // counts as a local error.
     if (server == kRouter && !lasts(fault)) return {"20006/1100100", "20006/1110200", "20006/1110600", "50000/410000"};
     return {"20006/1100000", "20006/1100100", "20006/1100200", "20006/1100300", "20006/1100400",  // not connected
             "20006/1110000", "20006/1110200",                                                     // lost
@@ -68,7 +69,7 @@ class Stage : public test::Venue {
   Stage() {
     isModest = true;
     for (const auto port : ports_) forwarders.emplace_back(port);
-    forwarders.emplace_back(0);  // nobody comes here; it keeps the books for the media
+    forwarders.emplace_back(0);  // for the media: gets no connections, and only keeps the state of their fault
     service.meetings().with([&](loopback::State& state) {
       state.grantMedia = [this, grant = state.grantMedia](const auto& visitor, const auto& room) {
         auto access = grant(visitor, room);
@@ -83,7 +84,7 @@ class Stage : public test::Venue {
     service.meetings().with([](loopback::State& state) { state.grantMedia = nullptr; });
   }
 
-  /// Those who knock from now on come through the forwarders, or past them.
+  /// Clients that join from now on are given the forwarders' addresses, or else the servers' own.
   void lead(bool isThrough) {
     const auto at = [&](Server server) {
       return "127.0.0.1:" + std::to_string(isThrough ? forwarders[server].port() : ports_[server]);
@@ -99,7 +100,7 @@ class Stage : public test::Venue {
     });
   }
 
-  /// With all that goes with the server's failure.
+  /// Also silences the router's UDP where that goes with the fault.
   void fail(Server server, Fault fault) {
     forwarders[server].failNow(fault);
     if (server == kMedia || (server == kRouter && lasts(fault))) conferencing.mediaLine().setSilent(true);
@@ -125,7 +126,7 @@ double secondsSince(steady_clock::time_point time) {
   return std::chrono::duration<double>(steady_clock::now() - time).count();
 }
 
-/// The sources are still being announced when the application hears that it has joined.
+/// Waits until no exchange follows: sources are still being announced when the application hears that it has joined.
 void awaitQuiet(const Forwarder& forwarder) {
   for (int before = -1; before != forwarder.exchanges(); std::this_thread::sleep_for(2s))
     before = forwarder.exchanges();

@@ -53,12 +53,12 @@ class RealWorld final : test::Venue, public storm::World {
     for (const auto& seat : applicationsSeats()) conferencing.portal().remove(seat.endpoint);
   }
 
-  /// The portal keeps the seat of whoever was cut off from the manager and couldn't say goodbye. The router doesn't.
+  /// Asks the router, since the portal keeps the seat of a client that lost the endpoint manager before it could leave.
   bool hasConnections() override {
     return std::ranges::any_of(applicationsSeats(),
                                [&](const auto& seat) { return conferencing.routerMember(seat).has_value(); });
   }
-  /// Each has threads that watch the devices.
+  /// Each connector has threads of this name, which watch the devices.
   bool hasConnectors() override {
     return std::ranges::any_of(std::filesystem::directory_iterator("/proc/self/task"), [](const auto& thread) {
       std::string name;

@@ -154,7 +154,7 @@ void Conference::unplug(DeviceKind kind, const std::string& id) {
     if (found == known.end()) return;
     const auto device = *found;
     known.erase(found);
-    // A share ends with its source; for everything else the stack takes what is left.
+    // A share ends with its monitor or window. For the other kinds the stack selects one of the devices that are left.
     const bool isShare = kind == DeviceKind::Monitor || kind == DeviceKind::Window;
     const auto next = known.empty() || isShare ? nullptr : known.back();
     for (auto* const connector : world().connectors) {

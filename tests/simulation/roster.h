@@ -14,7 +14,7 @@ class Roster {
   Roster(const Roster&) = delete;
   Roster& operator=(const Roster&) = delete;
 
-  /// Does what has been said since the last time. False when nobody is there to say anything any more.
+  /// Applies the lists that have come since the last call. False when the service has ended the connection.
   bool update();
 
  private:

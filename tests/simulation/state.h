@@ -193,9 +193,9 @@ struct VirezIzidizira : std::enable_shared_from_this<VirezIzidizira> {
 
 namespace simulation {
 
-/// Notes the call, with the lock held, and waits while it is held. False when it is to be refused.
+/// Notes the call, and waits while the test holds this operation. Needs the lock. False when the call is to be refused.
 bool accept(const char* operation, const std::string& details = {});
-/// With the lock held, which others get meanwhile.
+/// Needs the lock, and releases it while waiting.
 void waitWhileHeld(const std::string& operation);
 
 /// The details of a call that asks for pictures.

@@ -44,7 +44,7 @@ struct View {
   std::atomic<int> frames = 0, disposals = 0;
 };
 
-/// Keeps the books on what it hears, and while it is wild does something about it.
+/// Counts and checks what it hears, and while `isWild` reacts to it with random actions.
 class Application : public IClientEventSink,
                     public IChatEventSink,
                     public IDeviceEventSink,
@@ -65,7 +65,7 @@ class Application : public IClientEventSink,
     const auto own = client();
     if (own && own->joinConference(name, password) == KT_SUCCESS) ++acceptedJoins;
   }
-  /// Returns when the handlers that are doing something are done.
+  /// Ends the random reactions, and waits for those that are running.
   bool calmDown() {
     isWild = false;
     return waitFor([this] { return reacting_ == 0; });
@@ -92,12 +92,12 @@ class Application : public IClientEventSink,
   int calmness = 1;  ///< the greater, the longer a meeting lasts
 
  private:
-  /// What only a running logic has to tell.
+  /// For events that come only while the logic runs.
   void hear(const char* event, int reactsOneIn = 3) {
     EXPECT_FALSE(isStopped) << "heard after stopLogic: " << event;
     react(reactsOneIn);
   }
-  /// Answers of the web API come straight here: it needs no logic, and whoever has asked it is answered.
+  /// Called directly for answers of the web API, which come without the logic, too.
   void react(int oneIn = 3) {
     thread_local int depth = 0;
     Dice dice(nextSeed_.fetch_add(1, std::memory_order_relaxed));
@@ -474,7 +474,7 @@ class Storm {
 
   void run() {
     auto& [first, second] = applications_;
-    // On a slow machine hardly a join comes to its end in the storm, so it also breaks over running meetings.
+    // On a slow machine few joins complete during the storm, so half of the rounds begin with a running meeting.
     if (dice_.flag()) {
       tidyUp();
       joinPlainly(*applications_[dice_.below(2)]);
@@ -484,7 +484,8 @@ class Storm {
     std::cout << first->acceptedJoins + second->acceptedJoins << " joins, "
               << first->meetingsBegun + second->meetingsBegun << " meetings" << std::endl;
     for (const auto& application : applications_) ASSERT_TRUE(application->calmDown());
-    // The first one is always stopped in the thick of it; the second one may go on to the next meeting as it is.
+    // The first is always stopped while the world still changes; the second may go on to the next meeting without a
+    // stop.
     stop(*first);
     if (second->client() && dice_.flag()) stop(*second);
     weather = {};
@@ -516,7 +517,7 @@ class Storm {
     for (const auto& application : applications_) {
       application->isWild = true;
       for (int i = 0; i < kThreadsPerApplication; ++i) {
-        // Whichever thread or handler is using the client then has the last reference.
+        // After that, whichever thread or handler is using the client has the last reference.
         const int letsGoAt = application == applications_[1] ? dice_.below(8 * kStepsPerThread) : -1;
         threads.emplace_back([=, dice = Dice(dice_.roll())]() mutable {
           for (int step = 0; step < kStepsPerThread; ++step) {
@@ -529,7 +530,7 @@ class Storm {
     }
   }
 
-  /// From two threads at once. What is promised holds as soon as either has returned.
+  /// Calls `stopLogic` on two threads at once. Its promises must hold as soon as either call has returned.
   static void stop(Application& application) {
     const auto stopLogic = [&] {
       application.client()->stopLogic();
@@ -550,7 +551,7 @@ class Storm {
     for (const auto& view : application.views()) EXPECT_EQ(view->disposals, 1);
   }
 
-  /// Leaves Ada, who shares, and Bob.
+  /// Afterwards only Ada, who shares, and Bob are in the meeting.
   void tidyUp() {
     for (const auto& person : world_.people) world_.depart(person);
     adaSends(world_, "LockConference", "false");

@@ -31,7 +31,7 @@ VideoPlan splitVideo(const ZarBandwidthDemand& demand, Rate available, std::uint
   if (!cameras.senders) return {.share = available};
   if (available < cameras.minimum) return {.camera = available * 4 / 5, .share = available / 5};
 
-  // The product wraps after a stall, which shortens the time for which that is remembered.
+  // Without a delay, the last one is halved each time. After a stall the product overflows, so that fades sooner.
   memory = demand.shareQueueDelay ? demand.shareQueueDelay : memory * 50 / 100;
   const Rate part = memory == 0 ? 0
                     : memory == kZarQueueStalled || demand.shareQuality < kReadableQuality
@@ -136,7 +136,7 @@ std::vector<std::uint32_t> ZarShareBitRate(std::span<const ZarSenderDemand> send
     if (steps) steps->push_back({kind, i, ratio, shares[i], reserve, borrowed});
   };
 
-  // In proportion. What lies above a maximum goes into the reserve; what lacks to a minimum is borrowed.
+  // Divide in proportion. What exceeds a maximum goes into the reserve; what is missing to a minimum is borrowed.
   for (std::size_t i = 0; i < senders.size(); ++i) {
     const Rate minimum = senders[i].minimum, maximum = senders[i].maximum;
     ratio = used ? senders[i].utilization() * maximum / used : maximum * 100 / maxima;
@@ -159,7 +159,7 @@ std::vector<std::uint32_t> ZarShareBitRate(std::span<const ZarSenderDemand> send
     note(ZarShareStep::GaveBack, i);
   }
 
-  // The reserve is handed out in order. Whoever stays below the minimum gives everything to those behind.
+  // The reserve is handed out in order. A sender that stays below its minimum gets 0, and its share goes there.
   for (std::size_t i = 0; i < senders.size(); ++i) {
     const Rate minimum = senders[i].minimum, maximum = senders[i].maximum;
     Rate& share = shares[i];

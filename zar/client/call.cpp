@@ -73,7 +73,7 @@ struct ZarCall final : ZarMediaOwner, ZarCallSignallingListener {
     });
   }
 
-  /// What the far end of a call names is what it can take. A router's figure is only a form.
+  /// In a call the bandwidth that the far end names is what it can receive. A router's is a mere formality.
   void follow(const ZarSessionCapabilities& capabilities) {
     if (capabilities.bandwidth) ZarClientMediaSessionSetRemoteMaxBandwidth(session(), capabilities.bandwidth);
     applyRemoteCapabilities(capabilities);
@@ -131,17 +131,17 @@ struct ZarCall final : ZarMediaOwner, ZarCallSignallingListener {
       gathered_ = true;
     }
     publishCapabilities();
-    // After a change of network nothing new comes from the far end, but our new candidates must be tried with its own.
+    // After a change of network the far end sends nothing new, but its candidates must be checked with our new ones.
     repeatRemoteCapabilities();
   }
 
-  /// The signalling's signs of life would keep the watchdog of a call without a path quiet.
+  /// Without a path the call ends here. The watchdog wouldn't end it, since the signalling's keep-alives reset it too.
   void connectivity(bool ok) override {
     if (ok) return;
     terminated(ZarSessionEndReason::ConnectionFailure);
     signalling->terminate(ZarSessionEndReason::ConnectionFailure);
   }
-  /// There is only one.
+  /// A call has only one remote participant.
   void loudestSpeakerChanged(const std::shared_ptr<ZarRemoteSource>&) override {}
 
   bool showSource(const ZarRemoteSource& source, const std::optional<ZarShowRequest>& request) override {

@@ -26,12 +26,12 @@ struct ZarMediaHooks {
   std::function<bool(const ZarSourceDescription&)> firReceived{};
   /// A remote source's decoder needs a whole picture. True: the owner asks the far end for it.
   std::function<bool(const ZarSourceDescription&)> firRequested{};
-  /// A packet has come of which nobody knows the source. True: by now there is one.
+  /// A packet has an SSRC of no known source. True: by now there is one.
   std::function<bool(std::uint32_t ssrc, std::uint8_t payloadType)> unknownSource{};
 
   std::function<void(std::uint32_t connectionId, ZarConnectionEvent)> connectionEvent{};
-  /// What may be sent, with each report of the far end, and what could be received, with each packet that tells its
-  /// time. Nothing while it is unknown.
+  /// The estimates: `sendBandwidth` comes with each report of the far end, `receiveBandwidth` with each packet that
+  /// tells its time. Nothing while unknown.
   std::function<void(std::optional<std::uint32_t> bitsPerSecond)> sendBandwidth{}, receiveBandwidth{};
   /// Handed to the network or to its queue; retransmissions and error correction too.
   std::function<void(const ZarSourceDescription&, const ZarRtpPacket&)> packetSent{};

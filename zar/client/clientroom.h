@@ -79,8 +79,7 @@ bool ZarRoomStartGathering(ZarRoom& room, const std::vector<ZarLocalConnection>&
 bool ZarRoomEnableMedia(ZarRoom& room, const std::vector<ZarLocalConnection>& connections = {});
 bool ZarRoomDisableMedia(ZarRoom& room);
 
-/// For new places of the sockets, after the network has changed. The media moves there without a break, as soon as the
-/// router agrees.
+/// Local addresses after a change of network. The media moves there without a break, as soon as the router agrees.
 void ZarRoomSetLocalAddresses(ZarRoom& room, std::vector<ZarLocalAddress> addresses);
 
 /// Ends media and membership at once, for good. What is running is reported as ended.

@@ -16,7 +16,7 @@ std::chrono::nanoseconds ZarFeedbackRoundTrip(std::chrono::nanoseconds estimate)
 enum class ZarNackVerdict {
   Retransmit,
   RetransmitAgain,
-  // A key frame has to help.
+  // The packet can't be repeated, so the encoder is asked for a key frame.
   NotTracked,
   TooOld,
   // Nothing is done.

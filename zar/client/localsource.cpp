@@ -114,7 +114,7 @@ ZarShareResult ZarLocalSourceShare(ZarLocalSource& source) {
     guard.unlock();
     return result;
   }
-  // The far end may answer from inside the listener, and its codec must find the sender.
+  // Set before the listener's call, inside which the far end may answer: choosing a codec then needs the sender.
   source.sender = sender;
   sender->setMaxEncodeBitRate(source.maxEncodeBitRate);
   guard.unlock();
@@ -149,7 +149,7 @@ void ZarLocalSourceSetRemoteCodecs(ZarLocalSource& source, const std::vector<Zar
   if (!sender) return;
   const auto own = std::ranges::find(remote, ZarMediaConnectionGetId(*sender->status().connection),
                                      &ZarMediaConnectionDescription::id);
-  // It may also have been unshared while it chose.
+  // The source may have been unshared while the codec was being chosen.
   if (own == remote.end() || !selectCodec(source, *sender, *own) || source.findSender() != sender) sender->clearCodec();
 }
 

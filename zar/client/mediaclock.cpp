@@ -34,7 +34,7 @@ nanoseconds ZarMediaClock::elapsedTime(std::uint32_t timestamp, std::uint32_t cl
   if (ticks < -2 * std::int64_t{clockRate}) ticks += std::int64_t{1} << 32;
   elapsedTimestamp_ = timestamp;
 
-  // A sender that jumps with every packet would carry the sum out of its range within minutes.
+  // Limited, since a sender whose timestamps jump with every packet would make the sum overflow within minutes.
   const nanoseconds before = elapsed_.value_or(nanoseconds{}), step = durationOf(ticks, clockRate);
   elapsed_ = before > nanoseconds::max() / 2 ? before : before + step;
   return *elapsed_;

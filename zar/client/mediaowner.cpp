@@ -140,7 +140,7 @@ bool ZarMediaOwner::offerCapabilities(const std::function<bool(const ZarSessionC
   };
   const std::uint64_t told = changes();
   const bool taken = send(capabilities());
-  // This offer may have overtaken a newer one.
+  // A change meanwhile may have been published before this offer, which then has undone it: publish again.
   if (taken && told != changes()) publishCapabilities();
   return taken;
 }

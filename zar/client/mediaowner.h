@@ -42,13 +42,12 @@ class ZarMediaOwner : public ZarLocalSourceListener,
   std::shared_ptr<ZarLocalSource> createLocalSource(ZarLocalSourceSetUp setUp);
   std::vector<std::shared_ptr<ZarLocalSource>> localSources() const;
 
-  /// Where the media may open its sockets from now on. Before the far end has heard of any, it begins there at once.
-  /// Afterwards, whether ICE may start anew is for the far end to say, so they wait for its next capabilities, which
-  /// this asks for, or has repeated where there is no way to ask. Nothing happens when they are the present ones, or
-  /// there are none.
+  /// New local addresses for the media. Before the far end has heard of any, gathering begins there at once. Afterwards
+  /// the far end decides whether ICE may restart, so they wait for its next capabilities. This asks for those, or has
+  /// the last ones repeated where it can't ask. Nothing happens when the addresses are unchanged, or none.
   void setLocalAddresses(std::vector<ZarLocalAddress> addresses);
 
-  /// Tells the far end of a change. Of two threads that do so, the one that came first tells both changes.
+  /// Tells the far end of a change. If another thread is doing that, it tells this one too, and this returns at once.
   void publishCapabilities();
 
   void networkChanged() final;
@@ -87,7 +86,7 @@ class ZarMediaOwner : public ZarLocalSourceListener,
 
   std::shared_ptr<ZarWatchdog> constructWatchdog(ZarWatchdogKind kind);
 
-  /// The callback must be one of this owner's. Once the owner has gone, nothing is withdrawn any more.
+  /// The callback must be one of this owner's. Once the owner is destroyed, no "removed" is reported any more.
   template <class Callback, class... Arguments>
   ZarNotice noticeOf(std::vector<ZarNotice> parents, const char* name, const Callback& withdraw,
                      Arguments... arguments) {
@@ -99,7 +98,7 @@ class ZarMediaOwner : public ZarLocalSourceListener,
   // Ordered work, all of them.
   std::shared_ptr<ZarRemoteParticipant> constructParticipant(ZarMembershipParticipant identity);
   void announce(Peer& peer, ZarNotice parent);
-  /// Sources that aren't announced with their participant are only received.
+  /// While the participant isn't announced, its sources are received but not announced either.
   void updateSources(Peer& peer, const std::vector<ZarSourceDescription>& sources);
   /// Withdraws its sources and its media; the participant stays.
   void clearSources(Peer& peer);

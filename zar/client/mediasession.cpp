@@ -35,7 +35,7 @@ bool isIcePending(const Session& session) {
   return std::ranges::any_of(session.connections, [](const Entry& entry) { return entry.gathering || entry.checking; });
 }
 
-// Looks and begins under one lock, or a newer set that comes between the two would give way to this one.
+// Checks and begins under one lock, or newer addresses that are set between the two would be replaced by these.
 void applyBufferedAddresses(Session& session) {
   std::unique_lock guard(session.lock);
   if (session.bufferedAddresses && !isIcePending(session))
@@ -52,7 +52,7 @@ void onGathered(Session& session, const Connection& connection) {
   ZAR_LOG(ZarClientLog, Info, "Media startup progress for connection %u: %zu of %zu connections complete.",
           ZarMediaConnectionGetId(*connection), done, session.connections.size());
   const bool complete = done == session.connections.size() && std::exchange(session.gathering, false);
-  // Candidates of a network that has been left are of no use to the far end.
+  // With new addresses waiting, these candidates belong to a network that has been left, and aren't reported.
   const bool startsAnew = session.bufferedAddresses && !isIcePending(session);
   guard.unlock();
 
@@ -70,7 +70,7 @@ void onConnected(Session& session, const Connection& connection, bool ok) {
   ZAR_LOG(ZarClientLog, Info,
           "Media connectivity complete for connection %u: success=%s. %zu of %zu connections complete.",
           ZarMediaConnectionGetId(*connection), ok ? "TRUE" : "FALSE", done, session.connections.size());
-  // Where a network has been left, its checks fail, and those of the next one will tell.
+  // With new addresses waiting, a failed check is no failure: the network has been left, and the next round will tell.
   const bool isFailure = !ok && !session.bufferedAddresses;
   const bool complete = (isFailure || done == session.connections.size()) && std::exchange(session.checking, false);
   guard.unlock();
@@ -254,7 +254,7 @@ bool ZarClientMediaSessionStart(Session& session) {
   if (std::ranges::all_of(connections, [](const auto& connection) { return ZarMediaConnectionStart(*connection); }))
     return !connections.empty();
 
-  // Only these: a next attempt may have set its own meanwhile.
+  // Removes only these: a newer attempt may have set its own meanwhile.
   guard.lock();
   std::erase_if(session.connections,
                 [&](const Entry& entry) { return std::ranges::count(connections, entry.connection) > 0; });

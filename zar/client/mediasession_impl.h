@@ -32,7 +32,7 @@ struct ZarClientMediaSession : std::enable_shared_from_this<ZarClientMediaSessio
   std::vector<Connection> allConnections() const;
   /// Under the lock. The connection of that type's own kind, or else the next best; null when there is none.
   Connection findConnection(ZarSourceType type) const;
-  /// Gives the senders whose connections have gone other ones.
+  /// Moves the senders whose connections were closed to others.
   void rehomeSenders();
   /// After a sender was enabled or disabled, or has changed its class: shapers run, and connections count as enabled,
   /// while an enabled sender uses them.
@@ -43,7 +43,7 @@ struct ZarClientMediaSession : std::enable_shared_from_this<ZarClientMediaSessio
   void receiveRtcp(const Connection& connection, const ZarRtcpSubpacket& subpacket);
   void sendAbaFeedback(const ZarAbaFeedback& feedback);
 
-  /// One at a time: while one runs, that one runs once more.
+  /// Runs one at a time: a call during a run makes that one repeat.
   void reallocateBandwidth();
   void startTicking();
   void stopTicking();
@@ -66,7 +66,7 @@ struct ZarClientMediaSession : std::enable_shared_from_this<ZarClientMediaSessio
   mutable std::mutex lock;
   bool stopped = false;
   std::vector<Entry> connections;
-  bool gathering = false, checking = false;  // a round is open, whose end is yet to be told
+  bool gathering = false, checking = false;  // a round has begun, and its end isn't reported yet
   std::optional<std::vector<ZarLocalAddress>> bufferedAddresses;
   std::array<ZarQos, 3> qos;
   ZarOpusSettings opus;
@@ -75,6 +75,6 @@ struct ZarClientMediaSession : std::enable_shared_from_this<ZarClientMediaSessio
   std::uint32_t shareDelayMemory = 0;
   bool reallocating = false, reallocateAgain = false;
   bool ticking = false;
-  std::uint64_t tickRun = 0;  // a tick from before a stop finds another number
+  std::uint64_t tickRun = 0;  // counts the stops, so that a tick from before one is ignored
   ovra5::Clock::Ticket tickTicket;
 };

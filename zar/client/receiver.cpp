@@ -51,7 +51,7 @@ void ZarClientReceiver::receive(const std::shared_ptr<ZarMediaConnection>& conne
   const auto packets = admit(received, *local);
   const bool wantsIntra = wantsIntra_;
   guard.unlock();
-  // RTCP gives the request up when the source falls silent, and the decoder doesn't repeat it.
+  // Repeat the key frame request: RTCP drops it when the source falls silent, and the decoder asks only once.
   if (wantsIntra) requestIntra();
 
   if (const auto& energy = received.elements.energy)
@@ -120,9 +120,9 @@ std::vector<ZarStreamRepair::Packet> ZarClientReceiver::admit(const ZarReceivedP
   return packets;
 }
 
-/// Packets of the codec before may still come, and must not bring it back. So another codec is taken with a packet that
-/// it can begin with, or when the present one has fallen silent. A sender that changes it all the time has to wait: a
-/// decoder may hold hundreds of megabytes, and be busy with its last frame for a while.
+/// Whether the decoder may be replaced. Late packets of the previous codec must not bring that one back, so a new codec
+/// needs a packet with which it can begin, unless the present one has fallen silent. A sender that keeps switching has
+/// to wait: a decoder may hold hundreds of megabytes, and be busy with its last frame for a while.
 bool ZarClientReceiver::takesChangeTo(const ZarCodec& codec, const ZarRtpPacket& packet) const {
   const std::lock_guard guard(lock_);
   if (!retired_.expired()) return false;
@@ -138,12 +138,12 @@ std::shared_ptr<ZarDecoder> ZarClientReceiver::decoderFor(const ZarStreamRepair:
     lastOfCodec_ = lastPacket_;
     return decoder_;
   }
-  // A late repair of the codec before must not bring that one back.
+  // A repaired packet may be a late one of the previous codec, and must not bring that one back.
   if (arrived.repaired) return nullptr;
 
   const char* id = description_.id.c_str();
   const auto codec = ZarMediaConnectionDescriptionFindCodec(local, payloadType);
-  // The owner has made a speaker's stream or a renderer's for this source, and can take only that kind of frame.
+  // The owner has prepared either for audio or for video from this source, so a codec of the other kind is refused.
   const bool fits = codec && !ZarCodecIsRepair(*codec) && codec->kind == ZarSourceTypeGetMediaKind(description_.type);
   const auto construct = fits ? services_->codecs->find(codec->name).decoder : nullptr;
   if (!construct) {
@@ -198,7 +198,7 @@ void ZarClientReceiver::clearDecoder() {
 }
 
 void ZarClientReceiver::close() {
-  std::shared_ptr<ZarDecoder> last;  // dropped at the end, on this thread, it waits for a frame that it is delivering
+  std::shared_ptr<ZarDecoder> last;  // destroyed after unlocking: it waits for a frame that is being delivered
   const ZarNotifier::Lock guard(announcements_, lock_);
   closed_ = true;
   last = std::exchange(decoder_, nullptr);

@@ -39,7 +39,7 @@ struct ZarRemoteSource {
 
 namespace {
 
-// Each costs a receiver and a device here, but only a line there.
+// A limit, since a source costs the far end one line, and us a receiver and a device.
 constexpr std::size_t kMostSources = 64;
 
 // Whether the receiver that was made for the one serves the other.

@@ -33,7 +33,7 @@ std::optional<std::vector<ZarRoom::Action>> ZarRoom::step(const Cause& cause) {
         break;
       case Action::ReportEnabled:
         ZarWatchdogStart(*sessionWatchdog_);
-        // The router's signalling, which keeps this one quiet, has only just begun.
+        // The router's signalling resets this watchdog, and has only just begun. So its interval begins now.
         ZarWatchdogStart(*membershipWatchdog_);
         ZarWatchdogReset(*membershipWatchdog_);
         queue([this] {
@@ -98,7 +98,7 @@ bool ZarRoom::request(Event event, const std::vector<ZarLocalConnection>& connec
     if (ended) break;
     if (perform(*made, connections)) continue;
 
-    // What was asked for before goes on; the refused request and those behind it were never begun.
+    // The earlier requests go on. The refused one and those behind it were never begun, so their states are undone.
     guard.lock();
     if (attempt != attempt_) return false;
     if (media_.state == entered) media_.state = before.state;

@@ -47,7 +47,7 @@ Step enable(ZarRoomMedia media) {
   return go(media, State::WaitPrelims, actions);
 }
 
-// Whichever way the membership tells the end, the owner hears what fits the state that it believes the media is in.
+// An end is reported to the owner to fit the state that it knows, whether the membership calls it a failure or not.
 Step end(const ZarRoomMedia& media, bool failed) {
   const auto reset = [](Action action) { return go({}, State::Resetting, {action}); };
   switch (media.state) {

@@ -128,7 +128,7 @@ void ZarClientSender::setLowLatency(bool on) {
   status_.tolerance = on ? kZarCameraClass : kZarShareClass;
   const auto encoder = status_.encoder;
   guard.unlock();
-  // The shaper that it has left won't tell it any more when it has run empty.
+  // Clear the flag, since the shaper that the encoder has left won't report the end of its congestion.
   if (encoder) encoder->setCongested(false);
 }
 
@@ -262,7 +262,7 @@ void ZarClientSender::processFir(std::optional<std::uint8_t> command) {
 }
 
 void ZarClientSender::processReceiverReport(const ZarRtcpReportBlock& block) {
-  // What is lost of the repairs says little about the stream.
+  // Ignores the reports on the secondary stream: lost retransmissions say little about the source.
   if (block.ssrc != stream_.ssrc) return;
   const auto roundTrip = ZarAbaGetRoundTripTime(*services_->aba);
   std::unique_lock guard(lock_);

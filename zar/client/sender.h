@@ -29,7 +29,7 @@ class ZarClientSender : public std::enable_shared_from_this<ZarClientSender> {
   ZarClientSender(ZarSourceDescription description, std::weak_ptr<ZarLocalSource> source,
                   std::shared_ptr<ZarSessionServices> services, std::shared_ptr<ZarMediaConnection> connection);
 
-  /// What a bandwidth manager is to be given, so that packets find their way back to their senders.
+  /// The callbacks for a bandwidth manager, by which the shapers hand each packet back to its sender.
   static ZarRateShaperCallbacks shaperCallbacks();
 
   const ZarSourceDescription& description() const { return description_; }
@@ -40,8 +40,8 @@ class ZarClientSender : public std::enable_shared_from_this<ZarClientSender> {
   /// False when it was so already. It begins with a key frame; while it is disabled, nothing leaves the shaper.
   bool setEnabled(bool enabled);
   void setPaused(bool paused);
-  /// Whether it may run on its share. Once it is paused, that must have been enough for a second: on a thin line a
-  /// share sways about the minimum, and the picture would come and go several times in that time.
+  /// Whether the sender may run on its share of the bandwidth. A paused one resumes only after that was enough for a
+  /// second: on a thin line the share sways about the minimum, and the picture would come and go.
   bool canAfford(bool isEnough, ovra5::Clock::Time now);
   /// 0 leaves the encoder as it is.
   void setTargetBitRate(std::uint32_t rate);

@@ -69,7 +69,7 @@ void ZarClientSender::take(const Outlet& outlet, const ZarEncodedPacket& encoded
   if (description_.type == ZAR_SOURCETYPE_InteractiveAudio)
     outgoing.energy = {ZarEnergyRankerCandidateGetEnergy(*energy_), speech_};
 
-  // It is cached before it is queued, so that a NACK never finds a packet that has left and is unknown.
+  // Cached before it is queued, or a NACK could come for a sent packet that the cache doesn't know yet.
   const bool isTracked = ZarRtpPacketCacheAddEntry(cache_, outgoing.packet, encoded.cacheable, encoded.intraStart, now);
   if (isTracked) {
     ZarRtpPacketCacheGetEntry(cache_, sequence_)->queued = true;

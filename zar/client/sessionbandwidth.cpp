@@ -59,7 +59,7 @@ Claims gatherDemand(Session& session, ZarBandwidthDemand& demand) {
   return claims;
 }
 
-// The estimate only grows from what is being sent. Below what the encoders need at least, it would never recover.
+// The estimate grows only with what is sent. Below the encoders' minimum that is nothing, and it wouldn't recover.
 void raiseEstimate(Session& session, const Claims& claims) {
   std::uint64_t floor = 0;
   for (const auto& ofClass : claims)
@@ -67,8 +67,8 @@ void raiseEstimate(Session& session, const Claims& claims) {
   ZarAbaRaiseSendRate(*session.services->aba, std::min<std::uint64_t>(floor, Session::kUnlimited));
 }
 
-// The plan sets aside the rate of a muted microphone too. Out of an estimate that only grows from what is being sent,
-// that would be missing for good, and the pictures would stop and go.
+// The rate of a muted microphone, to be added to the estimate. The plan reserves it, but the estimate only grows with
+// what is being sent: the pictures would lack that rate for good, and stop and go.
 std::uint64_t unsentSound(Session& session, const ZarBandwidthDemand& demand) {
   const auto& audio = demand.classes[kZarAudioClass];
   return rateOf(session, kZarAudioClass, kZarSentBits) ? 0 : std::min(audio.maximum, audio.wanted);
@@ -108,7 +108,7 @@ void grant(Session& session, const Claim& claim, std::uint32_t rate, std::uint32
   const int tolerance = static_cast<int>(*claim.status.tolerance);
   const bool starved =
       !claim.sender->canAfford(rate >= claim.encoder.minimum && total != 0, session.services->clock->now());
-  // What it doesn't use yet must not count against it when the next shares are made.
+  // A paused encoder gets 0: a rate that it doesn't use would count against it when the bandwidth is next shared out.
   if (starved) rate = 0;
   if (starved != claim.status.paused) {
     if (total == 0)
@@ -203,7 +203,7 @@ void reallocateOnce(Session& session) {
 
 void tick(Session& session, std::uint64_t run);
 
-// Under the lock. Not a ZarTimer, because stopping that would wait for a tick that is inside the owner.
+// Under the lock. Not a ZarTimer: stopping one waits for a running tick, which may be in a callback of the owner.
 void scheduleTick(Session& session) {
   auto& clock = *session.services->clock;
   session.tickTicket = clock.callAt(clock.now() + kTickInterval, std::bind_front(session.bound(tick), session.tickRun));

@@ -6,7 +6,7 @@ namespace {
 
 using Session = ZarClientMediaSession;
 
-// Null for an unknown SSRC, and for a secondary one: nothing is asked of that.
+// Null for an unknown SSRC, and for a secondary one, for which requests make no sense.
 std::shared_ptr<ZarClientSender> findAskedSender(const Session& session, std::uint32_t ssrc, const char* request,
                                                  const char* noun) {
   auto sender = session.senders.find(ssrc);
@@ -87,7 +87,7 @@ void take(Session& session, const ZarRtcpPsfbAfbShow& show) {
     session.services->tell(&ZarMediaSessionListener::hideReceived, sender->description().id);
 }
 
-// A BYE, for one: sources come and go by signalling alone.
+// Other RTCP packets are ignored, also a BYE: sources come and go by signalling alone.
 template <class Other>
 void take(Session&, const Other&) {}
 

@@ -122,7 +122,7 @@ void Session::expireDecoders() {
 ZarSenderRegistration ZarClientMediaSessionRegisterLocalSource(Session& session,
                                                                const ZarSourceDescription& description,
                                                                std::weak_ptr<ZarLocalSource> source) {
-  // Under the lock, so that the sender is there to be moved when its connection goes.
+  // Added under the lock, so that `rehomeSenders` finds the sender if its connection is closed.
   std::unique_lock guard(session.lock);
   const auto connection = session.findConnection(description.type);
   if (!connection) return {ZarShareResult::NoConnection};
@@ -179,7 +179,7 @@ bool ZarClientMediaSessionSelectCodec(Session& session, ZarClientSender& sender,
 void ZarClientMediaSessionSetLowLatency(Session& session, ZarClientSender& sender, bool on) {
   sender.setLowLatency(on);
   session.recountUse();
-  session.reallocateBandwidth();  // the queue that it takes now may have had no share until here
+  session.reallocateBandwidth();  // the shaper that it now uses may have had no bandwidth
 }
 
 std::shared_ptr<ZarClientReceiver> ZarClientMediaSessionRegisterRemoteSource(Session& session,

@@ -35,7 +35,7 @@ using State = ZarUserMediaEndpoint::State;
 
 constexpr std::size_t kParticipantIdBytes = 15;
 constexpr std::size_t kLongestName = 255;
-/// Until then the connections that have lost their address are closed, and what is sent takes new ones.
+/// Listeners hear of a change this much later: connections that lost their address are closed by then, and not reused.
 constexpr std::chrono::milliseconds kNetworkSettles{200};
 
 // One sign-in: it stands between the service and the owner's listener.
@@ -45,7 +45,7 @@ class Link final : public ZarSignalingListener {
        std::weak_ptr<ZarSignalingListener> owner)
       : service(std::move(service)), endpoint_(std::move(endpoint)), owner_(std::move(owner)) {}
 
-  /// Without a state the link ends. The caller holds it, so the service doesn't go under the lock.
+  /// Without a state the link ends. The caller still holds it, so that the service isn't destroyed under the lock.
   void become(std::optional<State> state) {
     const auto endpoint = endpoint_.lock();
     if (!endpoint) return;

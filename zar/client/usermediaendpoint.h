@@ -54,8 +54,8 @@ std::vector<ZarLocalAddress> ZarUserMediaEndpointGetLocalAddresses(const ZarUser
 bool ZarUserMediaEndpointAddLocalDescription(ZarUserMediaEndpoint& endpoint, ZarLocalConnection connection);
 void ZarUserMediaEndpointClearLocalDescriptions(ZarUserMediaEndpoint& endpoint);
 
-/// Begins to sign in. The listener hears all that the service says, after the endpoint has taken note: a login that
-/// has failed, and a logout, have ended the link by then. Failed, too, without a service.
+/// Begins to sign in. The listener gets every event of the service after the endpoint has handled it, so a failed login
+/// or a logout has ended the link by then. Also `Failed` without a service.
 ZarLogInStart ZarUserMediaEndpointLink(ZarUserMediaEndpoint& endpoint, std::shared_ptr<ZarSignalingService> service,
                                        std::weak_ptr<ZarSignalingListener> listener);
 /// NotPossible unless it is signed in. Anything else but Started has ended the link at once.

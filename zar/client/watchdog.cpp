@@ -4,8 +4,8 @@
 #include <cstdint>
 #include <mutex>
 
-// A call that comes later than this finds a process that has stood still, as when its computer was paused. What has
-// arrived meanwhile is still to be read, and may well be a reset.
+// A callback that is later than this means that the process stood still, as when its computer slept. Packets that came
+// meanwhile are still unread, so the interval begins anew.
 constexpr std::chrono::seconds kStandstill{2};
 
 // A reset only notes the time. The one pending call of the clock looks at it, and goes back to sleep when it is early.
@@ -17,7 +17,7 @@ struct ZarWatchdog : std::enable_shared_from_this<ZarWatchdog> {
 
   std::mutex lock;
   bool enabled = true, running = false;
-  std::uint64_t run = 0;  // a call from before a stop finds another number
+  std::uint64_t run = 0;  // counts the stops, so that a callback from before one is ignored
   ovra5::Clock::Ticket ticket;
 
   ~ZarWatchdog() { clock->cancel(ticket); }

@@ -131,13 +131,13 @@ ZarCmcpResult ZarCmcpClientMember::advance(Event event, Details details, const Z
   if (step.actions.has(Action::Subscribe))
     for (const auto& subscriber : subscribers) calls.sends.post([subscriber] { subscriber->subscribe(); });
   if (step.actions.has(Action::SendLeave)) {
-    if (event != Event::Leave) receipt.take();  // the leave that waited for this has returned long ago
+    if (event != Event::Leave) receipt.take();  // a deferred leave: its caller has returned already
     calls.sends.post([alive, receipt, step] { alive->sendLeave(step.actions.has(Action::Unsubscribe), receipt); });
   }
   if (step.actions.has(Action::ReportJoin)) calls.report(listener, &Listener::joinCompleted, details.join);
   if (step.actions.has(Action::ReportLeft)) calls.report(listener, &Listener::leaveCompleted, state.cleanly);
   if (step.actions.has(Action::ReportRemoved)) calls.report(listener, &Listener::removed, details.removal);
-  // The listener goes with that call, without the lock.
+  // That call holds the last reference to the listener, so that it is destroyed without the lock.
   if (step.actions.has(Action::Release)) calls.sends.post([alive, last = std::move(listener)] { alive->release(); });
   return step.result;
 }

@@ -14,7 +14,7 @@ struct ZarCmcpClientMember final : ZarCmcpDialog<ZarCmcpClientMember> {
   using Event = ZarCmcpClientMemberEvent;
   using Listener = ZarCmcpMemberListener;
 
-  /// What a report of the event would say.
+  /// What the listener is told if the event leads to a report.
   struct Details {
     ZarCmcpJoinResult join;
     ZarCmcpRemovalCause removal;

@@ -12,8 +12,8 @@ using Failure = ZarCmcpSubscribeFailure;
 
 namespace {
 
-/// Without people and pictures a meeting is worth little, so a subscription that nobody answers is asked for again, as
-/// long as the membership lasts.
+/// The pause before an unanswered subscribe is repeated. That goes on as long as the membership lasts: a meeting is of
+/// little use without its roster and selection.
 constexpr std::chrono::seconds kPause{3};
 
 Failure failureOf(const ZarCmcpReply* reply) {
@@ -43,7 +43,7 @@ std::shared_ptr<ZarCmcpClientSubscriber> ZarCmcpManagerCreateClientSubscription(
   auto subscriber =
       manager.create<ZarCmcpClientSubscriber>(std::move(remote), "", "", std::move(package), std::move(resources),
                                               ZarCmcpClientSubscriber::Listener{std::move(listener), [](bool) {}});
-  subscriber->subscribe();  // what can't be sent now is asked for again, like what isn't answered
+  subscriber->subscribe();  // repeated when it can't be sent, as when it isn't answered
   return ZarHandleConstruct(std::move(subscriber), [](ZarCmcpClientSubscriber& self) {
     if (!self.unsubscribe()) self.abort();
   });

@@ -45,7 +45,7 @@ class ZarCmcpDialog : public ZarCommandDialog<ZarCmcpTraits> {
 
   std::shared_ptr<Self> self() { return std::static_pointer_cast<Self>(shared_from_this()); }
 
-  /// Whether the command went out. Nobody hears of its reply.
+  /// Sends a command whose reply doesn't matter. False when it could not be sent.
   bool post(ZarCmcpCommand::Payload payload) { return sendCommand(std::move(payload), nullptr) != nullptr; }
 
   /// For log lines.

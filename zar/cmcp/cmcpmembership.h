@@ -33,9 +33,10 @@ class ZarCmcpMembership : public ZarRoomMembership {
   /// Called without a lock.
   virtual Reach reachConference() const = 0;
 
-  /// Before it joins.
+  /// Applies the settings that a join carries.
   void prepare(ZarCmcpClientMember& member) const;
-  /// Once it has joined, ahead of the report: what the room asks for in that holds.
+  /// Sends the first requests of a member that has joined. Called before the join is reported, so that the room's own
+  /// requests come later and replace them.
   void begin(ZarCmcpClientMember& member) const;
 
  private:

@@ -22,7 +22,7 @@ struct ZarCmcpSignalingStack;
 
 std::shared_ptr<ZarCmcpSignalingStack> ZarCmcpSignalingStackConstruct(std::shared_ptr<ovra5::Clock> clock);
 
-/// The URI that this side has in all tunnels. The first one holds.
+/// The URI that this side has in all tunnels. Only the first call counts.
 void ZarCmcpSignalingStackAddListener(ZarCmcpSignalingStack& stack, const std::string& localUri);
 
 bool ZarCmcpSignalingStackStart(ZarCmcpSignalingStack& stack);

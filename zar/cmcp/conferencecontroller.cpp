@@ -35,7 +35,7 @@ struct ZarCmcpConferenceController final : ZarCmcpDialog<ZarCmcpConferenceContro
            }) != nullptr;
   }
 
-  /// To whoever is the listener when the report's turn has come.
+  /// Queues a report. It goes to the listener that is set when its turn comes.
   template <class Function, class... Arguments>
   void report(Function Listener::*function, Arguments... arguments) {
     reports.post([=, alive = self()] {
@@ -50,7 +50,7 @@ struct ZarCmcpConferenceController final : ZarCmcpDialog<ZarCmcpConferenceContro
 
   struct Audience {
     Listener listener;
-    ZarCallbackGate gate;  // open for as long as it is the controller's
+    ZarCallbackGate gate;  // closed when another listener takes its place
   };
 
   ZarNotifier reports;
@@ -62,7 +62,7 @@ std::shared_ptr<ZarCmcpConferenceController> ZarCmcpManagerCreateConferenceCreat
     ZarCmcpManager& manager, std::shared_ptr<ZarRemoteEntity> remote, Listener listener) {
   const auto controller = manager.create<ZarCmcpConferenceController>(std::move(remote), "", "");
   ZarCmcpConferenceControllerSetListener(*controller, std::move(listener));
-  // The manager and the commands under way hold it too. It ends when what is returned here goes.
+  // The manager and pending commands hold references too, but the controller ends when the returned one is dropped.
   return {controller.get(), [controller](ZarCmcpConferenceController*) {
             ZarCmcpConferenceControllerSetListener(*controller, {});
             controller->endpoint->remove(controller->id);

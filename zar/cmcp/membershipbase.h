@@ -52,7 +52,7 @@ class ZarMembershipBase : public ZarCmcpMembership, public std::enable_shared_fr
 
   virtual bool isDead() const = 0;
 
-  /// As `locked`, only while the attempt that is running now lasts.
+  /// Like `locked`, but only until another attempt begins.
   template <class Handler>
   auto inAttempt(Handler handler) {
     return locked([attempt = attempt_, handler](Self& self, const auto&... arguments) {
@@ -82,5 +82,5 @@ class ZarMembershipBase : public ZarCmcpMembership, public std::enable_shared_fr
   mutable std::mutex lock_;
   ZarNotifier outbox_;
   std::weak_ptr<Listener> listener_;
-  std::uint64_t attempt_ = 0;  ///< to have media
+  std::uint64_t attempt_ = 0;  ///< the number of the current attempt to have media
 };

@@ -13,7 +13,8 @@ const char* ZarCmcpPackageGetName(ZarCmcpPackage package);
 /// Ignores case: peers differ in how they write "selectedparticipant".
 std::optional<ZarCmcpPackage> ZarCmcpPackageFromName(std::string_view name);
 
-/// Of the schema that the package's documents follow. What a document says may differ: ours say 72, as servers do.
+/// The version of the schema for the package's documents. A document may state another: ours state 72, as those of
+/// servers do.
 std::uint64_t ZarCmcpPackageGetSchemaVersion(ZarCmcpPackage package);
 bool ZarCmcpPackageIsCurrentVersion(ZarCmcpPackage package, const std::optional<std::uint64_t>& version);
 

@@ -54,7 +54,7 @@ struct ZarCmcpServerConference final : ZarCmcpDialog<ZarCmcpServerConference> {
     return Result::Ok;
   }
 
-  /// Lets go of the handler, which may well hold this object.
+  /// Also releases the handler, which may hold a reference to this object.
   void end() {
     endpoint->remove(id);
     std::shared_ptr<const ZarCmcpConferenceHandler> last;

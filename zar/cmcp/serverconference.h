@@ -8,7 +8,8 @@
 #include "zar/cmcp/cmcp.xsd.h"
 #include "zar/cmcp/cmcpresult.h"
 
-/// It ends with a refused creation, with the controller's destroy, whatever that is answered, or with its session.
+/// It ends when its creation is refused, when the controller destroys it (whatever the handler answers), or with its
+/// session.
 struct ZarCmcpServerConference;
 
 /// Called without a lock; each answer is the reply. An empty function answers 501.

@@ -211,7 +211,7 @@ Result ZarCmcpServerMember::processJoin() {
     result = advance(Event::Admitted, Reason::Other, receipt);
     if (result == Result::Ok) conference = offered;
     if (state == State::WaitAccept) calls.report(conference, &ZarCmcpConference::admitted);
-    // It ended while the listener was being asked, when there was nobody to tell.
+    // The member ended during the call of the join listener, before there was a conference to report it to.
     if (endReason) calls.report(offered, &ZarCmcpConference::terminated, *endReason);
     return true;
   });

@@ -32,7 +32,7 @@ const ovra5::rules::Transition<State, Event, ZarCmcpServerMemberAction> kTransit
 
 ZarCmcpServerMemberStep ZarCmcpServerMemberStepOn(State state, Event event) {
   if (const auto* const row = ovra5::rules::find(kTransitions, state, event)) return {row->to, row->actions};
-  // It was rejected while the listener was being asked. Only the reply can tell the peer.
+  // The join listener has itself rejected the member, so the reply to the join carries the refusal.
   const bool isRejected = event == Event::Admitted && state == Terminated;
   return {state, {}, isRejected ? Result::PermissionDenied : Result::InvalidState};
 }

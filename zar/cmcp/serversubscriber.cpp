@@ -67,14 +67,14 @@ ZarCmcpManager::Opened ZarCmcpServerSubscriberCreate(const ZarCmcpManager::Openi
 bool ZarCmcpServerSubscriberNotify(ZarCmcpServerSubscriber& subscriber, const std::string& resource,
                                    std::string event) {
   const auto& package = subscriber.request.package;
-  // A conference's own documents come from our writer.
+  // Events of the conference packages are written by this module, and need no check.
   if (!ZarCmcpPackageFromName(package) && !xml::isContent(event)) {
     ZAR_LOG(category, Error, "%s/%s: the event is not well-formed", subscriber.name.c_str(), package.c_str());
     return false;
   }
   const auto alive = subscriber.self();
   return subscriber.calls.run([&](const ZarSendReceipt& receipt) {
-    // Compared only when its turn comes: one that still waits may fail.
+    // Compared with the last event only when its turn comes, since an earlier one that still waits may fail.
     subscriber.calls.sends.post([alive, receipt, document = std::pair(resource, std::move(event))] {
       const char *const name = alive->name.c_str(), *const package = alive->request.package.c_str();
       const char* const text = document.second.c_str();

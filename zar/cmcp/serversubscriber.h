@@ -22,7 +22,7 @@ struct ZarCmcpSubscriptionListener {
       ended{};
 };
 
-/// `event` is markup (see xml::isContent), and not empty. Whether it was sent: what the peer has already isn't.
+/// `event` is markup (see xml::isContent), and not empty. True when it was sent; a repetition of the last one isn't.
 bool ZarCmcpServerSubscriberNotify(ZarCmcpServerSubscriber& subscriber, const std::string& resource, std::string event);
 
 /// The peer isn't told.

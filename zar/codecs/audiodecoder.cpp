@@ -15,8 +15,9 @@ constinit ZarLogCategory ZarRedRtpLog{"ZarRedRtp", "RED Rtp logging"};
 constexpr auto kLongestFilledGap = 100ms;  // a longer one is a pause: the router doesn't forward quiet sources
 constexpr int kMostOvertaken = 100;
 
-// A packet of 26 bytes may hold 120 ms of sound, and take the thread that receives all media 0.2 ms. So no more is
-// decoded than time has passed, and a second. What was held up on its way may still come at once.
+// A packet of 26 bytes may hold 120 ms of sound, and decoding it takes the thread that receives all media 0.2 ms. So
+// the sound of a source may be at most a second ahead of real time. Packets that were held up on their way, up to five
+// seconds of sound, may still come at once.
 constexpr auto kMostAhead = 1s, kLongestHeldUp = 5s;
 
 class AudioDecoder final : public ZarDecoder {
@@ -35,7 +36,7 @@ class AudioDecoder final : public ZarDecoder {
     const std::uint32_t clockRate = format_.sampleRate;
     Outcome outcome = decode(packet);
 
-    // From here on the context may drop the decoder.
+    // These calls may destroy the decoder, so its members aren't used any more.
     if (outcome.lost) context->count(Counter::Lost, outcome.lost);
     if (outcome.late) context->count(Counter::Reordered, 1);
     for (auto& [timestamp, frame] : outcome.frames) {
@@ -66,7 +67,7 @@ class AudioDecoder final : public ZarDecoder {
     const auto now = clock_->now();
     decodedUntil_ = std::max(decodedUntil_, now - kLongestHeldUp);
     if (decodedUntil_ > now + kMostAhead) {
-      // Not as a loss, which would be concealed with as much sound.
+      // Skips the packet without counting it as lost, or else as much sound would be made to conceal the loss.
       sequence_ = header.sequence;
       next_ = header.timestamp + packetLength_;
       return {};
@@ -122,7 +123,7 @@ class AudioDecoder final : public ZarDecoder {
   std::optional<std::uint16_t> sequence_;  // of the last packet decoded
   std::uint32_t next_ = 0;                 // the timestamp at which the sound goes on
   std::int32_t packetLength_ = 0;
-  ovra5::Clock::Time decodedUntil_ = ovra5::Clock::Time::min();  // if each sound had begun at the end of the last
+  ovra5::Clock::Time decodedUntil_ = ovra5::Clock::Time::min();  // the end of the sound, if played without gaps
   ZarStreamRestart restart_;
 };
 

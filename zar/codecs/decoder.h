@@ -43,8 +43,8 @@ class ZarDecoder {
   /// thread of the decoder's own.
   virtual void receive(const ZarRtpPacket& packet) = 0;
 
-  /// For whoever can't wait: it gives no more frames, apart from one that it is delivering, and holds the owner's
-  /// reference to it until its thread has ended.
+  /// Ends the decoder without waiting. It gives no more frames, apart from one that it is delivering, and keeps the
+  /// given reference to itself until its thread has ended.
   virtual void retire(std::shared_ptr<ZarDecoder>) {}
 
   /// How far back it asks for packets; 0 when it never does.

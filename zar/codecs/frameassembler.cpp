@@ -7,7 +7,7 @@ using namespace std::chrono_literals;
 namespace {
 
 constexpr auto kPatience = 500ms;
-constexpr std::int64_t kOvertakenAtStart = 64;  // how many packets the first one to arrive may have passed
+constexpr std::int64_t kOvertakenAtStart = 64;  // packets before the first to arrive that may still come
 constexpr std::size_t kMostPackets = 4096, kMostBytes = 8 << 20;
 constexpr std::size_t kMostMissing = 128;  // to ask for more takes longer than a key frame
 
@@ -40,7 +40,7 @@ ZarFrameAssembler::Actions ZarFrameAssembler::add(const ZarRtpPacket& packet, Ti
     decodable_ = true;
     setWantsKey(false, actions);
   } else if (entry.endsFrame() && missing_.empty() && !decodable_ && !wantsKey_) {
-    giveUp(number, actions);  // the stream has begun like a key frame, but with a picture that refers to earlier ones
+    giveUp(number, actions);  // the first frame began like a key frame, but isn't one
   }
   drain(key.has_value(), actions);
 
@@ -120,8 +120,8 @@ void ZarFrameAssembler::drain(bool atKey, Actions& actions) {
   }
 }
 
-/// Nothing when the packets show that something is missing although their numbers run on: a router closes the gap that
-/// a pause has left.
+/// The frame that ends before `end`. Nothing when its packets show a loss that their sequence numbers hide: a router
+/// renumbers packets after a pause, so that there is no gap.
 std::optional<ZarFrameAssembler::Frame> ZarFrameAssembler::take(std::int64_t end, bool key) {
   Frame frame{.timestamp = packets_.begin()->second.timestamp, .key = key};
   for (auto at = packets_.begin(); at != packets_.end() && at->first < end; ++at) {
@@ -135,7 +135,7 @@ std::optional<ZarFrameAssembler::Frame> ZarFrameAssembler::take(std::int64_t end
   return frame;
 }
 
-/// Nothing that depends on this packet can be decoded any more. A key frame that is under way behind it is kept.
+/// Gives up this packet and those that depend on it: all up to a later key frame that has begun to arrive.
 void ZarFrameAssembler::giveUp(std::int64_t number, Actions& actions) {
   const auto key = std::find_if(packets_.upper_bound(number), packets_.end(),
                                 [](const auto& packet) { return packet.second.opensKey(); });
@@ -147,7 +147,8 @@ void ZarFrameAssembler::giveUp(std::int64_t number, Actions& actions) {
 void ZarFrameAssembler::skipTo(std::int64_t number, Actions& actions) {
   for (auto at = packets_.begin(); at != packets_.end() && at->first < number; at = packets_.erase(at))
     bytes_ -= at->second.isFiller() ? 0 : at->second.payload->size();
-  // What this very step asks for has no gaps, and nobody has heard of it yet.
+  // The packets that this very step asks for have consecutive numbers. Their requests aren't sent yet, so they need no
+  // `clear`.
   const auto isAsked = [first = actions.ask.empty() ? 0 : actions.ask.front(), count = actions.ask.size()](
                            std::uint16_t sequence) { return static_cast<std::uint16_t>(sequence - first) < count; };
   for (auto at = missing_.begin(); at != missing_.end() && at->first < number; at = missing_.erase(at)) {

@@ -15,7 +15,7 @@ using Counter = ZarDecoderContext::Counter;
 
 namespace {
 
-// A packet that comes at the last moment frees half a second of frames at once.
+// A retransmission that arrives at the last moment releases half a second of frames at once.
 constexpr std::size_t kMostWaitingFrames = 64, kMostWaitingBytes = 16 << 20;
 
 std::size_t sizeOf(const ZarFrameAssembler::Frame& frame) {
@@ -48,7 +48,7 @@ class VideoDecoder final : public ZarDecoder, public std::enable_shared_from_thi
     const auto worker = takeWorker();
     if (!worker) return;
     gate_.close(0s);
-    worker->post([reference = std::move(reference)] {});  // dropped there, behind a frame that is being delivered
+    worker->post([reference = std::move(reference)] {});  // released on the worker, after a frame that it is delivering
     worker->abandon();
   }
 

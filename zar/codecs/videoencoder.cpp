@@ -186,7 +186,7 @@ class VideoEncoder final : public ZarEncoder, public std::enable_shared_from_thi
     return wishes_;
   }
 
-  /// Gives them as they are afterwards.
+  /// Changes the wishes, and gives a copy of them.
   template <class Change>
   Wishes wish(Change change) {
     const std::lock_guard guard(wishing_);
@@ -225,7 +225,7 @@ class VideoEncoder final : public ZarEncoder, public std::enable_shared_from_thi
     constexpr double kTooMuch = 0.9;
     constexpr unsigned kMostPatience = 8;
     if (load > kTooMuch) {
-      // What was too much may be so again: each time it takes longer to return.
+      // After each overload, larger frames return only after twice as long a calm.
       patience_ = std::min(2 * patience_, kMostPatience);
       calmPeriods_ = 0;
       return ZarPaceSetGdParams(*pace_, setup_.size, ZarPaceDegradation::Downsample);
@@ -375,7 +375,7 @@ class VideoEncoder final : public ZarEncoder, public std::enable_shared_from_thi
   std::uint16_t pictureId_ = 0;
 
   std::unique_ptr<ZarWorker> repeater_;    // made when it is first needed
-  const std::shared_ptr<ZarTimer> timer_;  // goes first, and waits for its callback
+  const std::shared_ptr<ZarTimer> timer_;  // the last member: it is destroyed first, which waits for its callback
 };
 
 }  // namespace

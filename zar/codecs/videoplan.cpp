@@ -24,7 +24,7 @@ double pixelsOf(ZarVideoSize size) { return static_cast<double>(size.width) * si
 }  // namespace
 
 std::uint32_t ZarVideoEstimateKbps(std::uint32_t width, std::uint32_t height, double fps) {
-  // Neighbouring pixels and frames resemble each other the more, the more there are.
+  // Less than linear: the more pixels and frames there are, the more alike are neighbouring ones.
   const double pixels = static_cast<double>(width) * height / (1280 * 720);
   const double kbps = 1500 * std::pow(pixels, 0.75) * std::pow(fps > 0 ? fps / 30 : 0, 0.6);
   return static_cast<std::uint32_t>(std::min(std::round(kbps), 1e6));
@@ -90,7 +90,7 @@ unsigned ZarVideoQuality(double coarseness) {
 bool ZarFrameCadence::admit(std::chrono::nanoseconds captured, std::uint32_t wantedRate) {
   const std::chrono::nanoseconds interval = wantedRate == 0 ? 0ns : std::chrono::nanoseconds(1s) / wantedRate;
   const bool continues = last_ && captured >= *last_;
-  // A frame may be a little early, and one that was late leaves its time to the next: cameras aren't punctual.
+  // Cameras aren't punctual: a frame may be a little early, and a late one doesn't put off the next.
   if (continues && wantedRate != 0 && captured < due_ - interval / 4) return false;
   due_ = (continues ? std::max(due_, captured - interval / 2) : captured) + interval;
   if (continues) measure(captured - *last_);
@@ -126,7 +126,7 @@ double ZarEncodeLoad::expect(double load, const ZarEncodeWork& now, const ZarEnc
 
 std::size_t ZarRateProbe::fillFor(std::size_t size, std::size_t budget, const ZarVideoRates& rates,
                                   ovra5::Clock::Time now) {
-  // A rate that stands still is somebody's limit, most likely. Now and then that is put to the test.
+  // A rate that has stopped changing is most likely a fixed limit, so it is then probed for 5 s in every 30 s only.
   constexpr auto kProbingTime = 5s, kRetryPeriod = 30s;
   // Each frame must have left the shaper before the next one comes, or that reports congestion and frames are skipped.
   constexpr std::int64_t kFilledPercent = 95, kFramesRemembered = 10;

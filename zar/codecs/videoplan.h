@@ -41,7 +41,7 @@ unsigned ZarVideoChooseThreads(ZarVideoSize size, unsigned allowed, const ZarPic
 
 struct ZarVideoRateInputs {
   std::uint32_t largestKbps{};  ///< the estimate for the largest picture allowed
-  std::uint32_t neededKbps{};   ///< and for that, or the present one, at the size and rate that the far end wants
+  std::uint32_t neededKbps{};   ///< the estimate at the size and rate that the far end wants
   std::uint32_t minimum{};
   std::optional<std::uint32_t> target{};
   std::optional<std::uint32_t> shownBandwidth{};

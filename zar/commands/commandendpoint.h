@@ -64,7 +64,7 @@ class ZarCommandDialog : public std::enable_shared_from_this<ZarCommandDialog<Tr
         remoteUri_(std::move(origin.remoteUri)) {}
   virtual ~ZarCommandDialog() = default;
 
-  /// A command from the peer. The reply is a good one; whoever refuses changes its result.
+  /// A command from the peer. The result of `reply` is Ok, and has to be changed for a refusal.
   virtual void processRequest(const std::string& sender, const Command& command, Reply& reply) = 0;
 
   /// The peer has been heard from.
@@ -167,7 +167,7 @@ class ZarCommandEndpoint : public std::enable_shared_from_this<ZarCommandEndpoin
                                                                  std::move(localUri), std::move(remoteUri)},
                                          std::forward<Arguments>(arguments)...);
     const std::lock_guard guard(lock_);
-    if (!closed_) dialogs_[id] = dialog;  // it holds this endpoint, and nobody would let it go any more
+    if (!closed_) dialogs_[id] = dialog;  // they refer to each other, and only `close` ends that
     return dialog;
   }
 

@@ -28,7 +28,7 @@ class ZarConferenceTilesAnimation {
     next_.reset();
   }
 
-  /// Begins now, from the target before: what follows a pointer is never more than one movement behind.
+  /// Begins now, at the previous target, so that what follows a pointer is never more than one movement behind.
   void restart(const Values& target, Time now, Duration duration) {
     values_ = from_ = std::exchange(to_, target);
     start_ = now;

@@ -34,7 +34,7 @@ void toggleStrip(Scene& scene, std::size_t index) {
   scene.relayout();
   if (!strip.isVisible) return;
   for (const auto& tile : strip.tiles) tile->needsFreshStill |= now - before > kStillIsStale;
-  ZarConferenceTilesToggleBars(scene);  // the button bar lies over the strip
+  ZarConferenceTilesToggleBars(scene);  // hides the button bar, which would cover the strip
 }
 
 std::vector<Scene::Picture> visiblePictures(const Scene& scene, bool buttons) {

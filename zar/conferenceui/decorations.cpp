@@ -68,7 +68,7 @@ class TilePainter {
     addButton(drawing_, rect, tile_.place.depth, icon, control, isPressed(control));
   }
 
-  /// Around somebody without a picture: in the middle, but the name doesn't hide the placeholder.
+  /// A square in the tile's middle, or higher where the name would cover the placeholder for a missing picture.
   ZarSceneRect aroundPerson(double half) const {
     const double placeholder = ZarConferenceTileIndicatorSize(rect_, metrics_) / 2;
     return square(half, 0, std::max(rows_.band.y1 + placeholder - rect_.centre().y, 0.));
@@ -248,7 +248,7 @@ ZarTileDrawing ZarConferenceTilesDraw(const ZarConferenceTilesView& view, ZarTil
   if (!view.isEnabled || !scene.mainView) return drawing;
 
   for (const auto& tile : scene.tiles) {
-    // A tile on its way crosses other views; one at rest stays in its own, wherever the views lie.
+    // A moving tile is drawn in every view, since it may cross them; one at rest only in its own.
     if (tile->isDrawn && (tile->motion.isRunning() || tile->view.lock().get() == &view))
       TilePainter(scene, tile, drawing, now).draw();
   }

@@ -89,7 +89,7 @@ std::array<Candidates, kZarMostTilesInView + 1> makeTable() {
   for (int count = 1; count < std::ssize(table); ++count) {
     table[count] = drawn(count);
     if (count < kFewestGenerated) continue;
-    // Of equally good ones the first wins: people are rather cropped at their sides than at their heads.
+    // Of equally good ones the first wins. So long rows come first: they crop people at the sides, not at their heads.
     for (int perRow = count; perRow > 1; --perRow) table[count].push_back(equalTiles(count, perRow));
     addFeatured(table[count], count);
   }
@@ -112,7 +112,7 @@ struct Trial {
   bool matches = false, fillsArea = false;
   std::int64_t score = 0;
 
-  /// Of two that are alike, the upright one has its shorter row at the bottom and not at a side.
+  /// Of two that are equally good, the one that isn't transposed wins: its shorter row is at the bottom, not at a side.
   auto rank() const { return std::tuple(matches, fillsArea, score, fitted.area(), !isTransposed); }
 };
 

@@ -26,7 +26,7 @@ struct Found {
   ZarScenePoint place;
 };
 
-/// What the view has drawn last may have gone since.
+/// What is under the pointer in the last frame. Nothing when that has been removed or hidden since.
 std::optional<Found> hitTest(const View& view, int x, int y) {
   const double scale = view.drawing.scene.camera.scale;
   const auto found = ZarSceneHitTest(view.drawing.scene, {(x + 0.5) * scale, (y + 0.5) * scale});
@@ -46,7 +46,7 @@ void trace(const char* step, const Scene& scene) {
                                         : "false");
 }
 
-/// With nothing of the main view's in sight, the bars come to where the user is.
+/// While the main view shows neither bars nor strips, the view that is tapped becomes the main view, and gets the bars.
 void tapBackground(Scene& scene, const Scene::View& view) {
   const auto isVisible = [](const Scene::Strip& strip) { return strip.isVisible; };
   if (view && !scene.bars.isShown && std::ranges::none_of(scene.strips, isVisible) &&
@@ -266,7 +266,7 @@ void follow(View& view, std::optional<std::uint32_t> touch, ZarTouchEvent::Type 
   const ZarNotifier::Lock guard(scene.calls, scene.lock);
   if (!view.isEnabled) return;
   if (type == ZarTouchEvent::Type::Start) {
-    // A second button of the mouse: without this a camera would never hear its stop.
+    // A second mouse button may be pressed during a stroke. That one ends first, or a camera would never get its stop.
     ZarConferenceTilesCancelStrokes(scene, [&](const Stroke& stroke) { return stroke.touch == touch; });
     Stroke stroke{touch, &view, x, y};
     if (const auto state = strokeStarted(scene, stroke)) {

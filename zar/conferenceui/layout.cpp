@@ -72,7 +72,7 @@ class Distribution {
     layout_.strips[input_.tiles[tile].isContent ? kZarContentStrip : kZarVideoStrip].tiles.push_back(tile);
   }
 
-  /// The emptiest, but each of the first views keeps a featured tile to itself. One of them has room.
+  /// The view with the fewest tiles; the first `featured_` get a second one only when no other has room. One has room.
   std::size_t chooseView() const {
     std::optional<std::size_t> chosen;
     for (std::size_t view = 0; view < layout_.views.size(); ++view) {
@@ -85,7 +85,8 @@ class Distribution {
     return *chosen;
   }
 
-  /// The last automatic tile makes room. No local one is sorted before a remote tile, so the remotes never get more.
+  /// The last automatic tile goes to its strip to make room. Remote tiles are sorted first, so a remote one can only
+  /// take the place of another remote one, and their limit holds.
   bool bumpOneAuto(std::size_t tile) {
     const auto givesWay = [&](std::size_t i) { return input_.tiles[i].kind == ZarTileKind::Automatic; };
     std::optional<std::size_t> lastWithRoom;
@@ -194,7 +195,7 @@ std::vector<Slot> slotsOf(const Input& input, const Layout& layout, std::size_t 
   return slots;
 }
 
-/// Unless they keep their order, tiles exchange slots of their like for as long as that spares them some of the way.
+/// Unless `keepOrder` is set, similar tiles exchange their slots for as long as that shortens their movements.
 void assignSlots(const Input& input, Layout& layout, std::size_t featured) {
   const std::vector<Slot> slots = slotsOf(input, layout, featured);
   const auto tileOf = [&](std::size_t i) -> const ZarTileFacts& { return input.tiles[slots[i].madeFor]; };
@@ -209,7 +210,7 @@ void assignSlots(const Input& input, Layout& layout, std::size_t featured) {
     if (now.placement != ZarTilePlacement::InView) return 0;
     return std::abs(slots[slot].rect.x0 - now.target.x0) + std::abs(slots[slot].rect.y0 - now.target.y0);
   };
-  // That one of the two stays where it is counts for more than any distance.
+  // Keeping one of the two tiles in its place counts for more than any distance.
   const auto cost = [](int a, int b) { return std::pair(a != 0 && b != 0, a + b); };
 
   Indexes taken(slots.size());

@@ -90,7 +90,7 @@ struct ZarTileLayout {
   std::array<Strip, 2> strips{};
   std::optional<std::size_t> onTop{};  ///< the selected tile, or the small picture
   bool isPip = false;
-  /// Another tile has to leave the top first: a quick layout is to follow.
+  /// Another tile has to leave the top first, so a second, quicker layout follows.
   bool needsFollowUp = false;
 };
 

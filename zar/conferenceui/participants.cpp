@@ -15,7 +15,7 @@ constexpr int kMostFramesForStill = 8;
 /// It waits below the views, from where it slides in.
 Scene::Tile addTile(Participant& participant, bool isContent) {
   Scene& scene = participant.scene;
-  // Whoever lets go of a frame last may be calling the application that has lent its pixels.
+  // Dropping a frame's last reference may call the application that owns its pixels, so it happens after unlocking.
   const ZarTileVideoBuffer video([&scene](ZarVideoFrame spent) { scene.calls.post([spent = std::move(spent)] {}); });
   const auto tile = std::make_shared<Tile>(
       Tile{.participant = participant.shared_from_this(), .isContent = isContent, .video = video});
@@ -49,7 +49,7 @@ void removeTile(Scene& scene, const Scene::Tile& tile) {
   if (scene.pendingTap && scene.pendingTap->tile == tile) scene.pendingTap.reset();
   setStream(scene, tile, nullptr);
   tile->state = Tile::State::WaitingToRemove;
-  // One that was never laid out needs no frames to leave, and there are none while nobody shows the scene.
+  // Removed at once if it was never laid out: it needn't glide away, and without a view no frame would remove it later.
   if (tile->place.placement == ZarTilePlacement::None && !tile->isDrawn) std::erase(scene.tiles, tile);
   scene.relayout(!(tile->participant->isRemote && scene.setup.remoteChangesNotUrgent));
 }
@@ -122,7 +122,7 @@ void ZarConferenceTilesParticipantDestroy(Participant& participant) {
   if (const auto tile = std::exchange(participant.ownTile, {}).lock()) removeTile(scene, tile);
   scene.updates.forget(participant);
 
-  // The meeting may be over. If the next began before the next layout, its slots would seem to be asked for already.
+  // The meeting may be over. Free the slots, or a next one that began before the next layout wouldn't request them.
   const auto isThere = [](const auto& tile) { return tile->isRemoteCamera() && tile->state == Tile::State::Live; };
   if (std::ranges::none_of(scene.tiles, isThere)) ZarConferenceTilesFreeSlots(scene);
 }
@@ -234,7 +234,7 @@ void ZarConferenceTilesStreamSetFrame(Stream& stream, const ZarVideoFrame& frame
       before.width == 0 || std::uint64_t{before.width} * frame.height != std::uint64_t{before.height} * frame.width;
   if (isNewAspect && tile->place.fillsView) scene.relayout();
 
-  // A frame that was made up for a lost one is a poor picture to keep.
+  // An interpolated frame makes a poor still picture, so wait for a real one, up to a limit.
   if (tile->framesOfStill && (++*tile->framesOfStill == kMostFramesForStill || !frame.interpolated)) {
     tile->framesOfStill.reset();
     ZarConferenceTilesPublish(scene, {tile}, false);

@@ -9,7 +9,7 @@ namespace {
 using Strip = ZarConferenceTilesStrip;
 
 constexpr double kTopSpeed = 4000, kFriction = 4000, kSpring = 200;
-// Frames stop while a renderer is paused, and the spring can't take all that time in one step.
+// No frames are drawn while a renderer is paused. All that time in one step would make the spring overshoot.
 constexpr double kLongestStep = 0.1;
 
 double secondsSinceMoved(Strip& strip, ovra5::Clock::Time now) {

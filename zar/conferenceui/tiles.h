@@ -79,7 +79,7 @@ struct ZarConferenceTilesSetup {
   std::uint32_t horizontalCropPercent = 0, verticalCropPercent = 0;
   bool prefersExactFeaturedCount = true;
   bool showsBarsAtStart = false;
-  /// The gap that a remote tile leaves is closed only when the layout before has been held for its time.
+  /// When a remote participant's tile comes or goes, the present layout is first held for its full time.
   bool remoteChangesNotUrgent = false;
   bool hasLargeCameraControls = false;
 
@@ -172,7 +172,7 @@ double ZarConferenceTilesViewGetSizeFactor(const ZarConferenceTilesView& view);
 enum class ZarTileLayoutKind { ByDistance, FixedButtons };
 void ZarConferenceTilesViewSetLayoutKind(ZarConferenceTilesView& view, ZarTileLayoutKind kind);
 
-/// They meet what the view has drawn last.
+/// They are matched with what the view has drawn last.
 void ZarConferenceTilesViewMouseEvent(ZarConferenceTilesView& view, const ZarMouseEvent& event);
 void ZarConferenceTilesViewTouchEvent(ZarConferenceTilesView& view, const ZarTouchEvent& event);
 

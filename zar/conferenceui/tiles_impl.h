@@ -79,7 +79,7 @@ struct ZarConferenceTile {
   State state = State::Live;
   ZarTileKind kind = ZarTileKind::Automatic;
 
-  ZarTilePlace place{};  ///< its `view` is of the last layout; this one holds:
+  ZarTilePlace place{};  ///< as of the last layout: for its view read the next member
   std::weak_ptr<ZarConferenceTilesView> view{};
   ZarConferenceTilesAnimation<4> motion{};
   bool isWanted = false;  ///< in sight at the end of its motion

@@ -63,7 +63,7 @@ void ZarTileUpdates::post(Batch batch) {
     waiting.streams.push_back(std::move(update));
   }
   for (const auto& update : batch.slots) {
-    // That a slot was free in between is kept: the owner then asks for it anew, perhaps in another meeting.
+    // Keep an update that frees the slot, so that the owner requests it anew afterwards, perhaps in another meeting.
     std::erase_if(waiting.slots, [&](const auto& older) {
       return older.index == update.index && (older.showing.size || !update.showing.size);
     });

@@ -7,14 +7,14 @@
 #include "zar/deriduzuviz/connector.h"
 
 struct DarodCaller {
-  std::string address{};  ///< the server vouches for it
+  std::string address{};  ///< checked by the server
   std::string name{};     ///< as the caller wants to be called
 };
 
 struct DarodCallEvents {
   /// It rings until it is accepted, or ended by either side. The same caller may ring again meanwhile.
   std::function<void(const std::string& callId, const DarodCaller& caller)> onCalled{};
-  /// Once for each of them, whoever has ended it.
+  /// Called once for each call, whichever side has ended it.
   std::function<void(const std::string& callId)> onEnded{};
 };
 /// Without `onCalled` the connector declines every call.

@@ -4,8 +4,8 @@
 // What holds for everything in this folder:
 // - Any thread may call, also from within a callback. An operation that is refused returns false, zero or null and
 //   changes nothing.
-// - Callbacks come on the stack's own threads, with none of its locks held: what it reports of devices, participants
-//   and connections one after another, in the order in which it happened; frames and sound energy beside that.
+// - Callbacks come on the stack's own threads, with none of its locks held. Those about devices, participants and
+//   connections come one after another, in the order of the events; frames and sound energy may come at the same time.
 //   Registering a listener again replaces it. An empty callback is skipped.
 // - A callback that runs while its listener is replaced, or while the connector goes, runs to its end. None begins
 //   after the connector is gone.

@@ -75,8 +75,8 @@ struct DarodShareOptions {
   bool enableAudio = false;  ///< share the computer's sound as well
   bool enableHighFramerate = false;
 };
-// Beginning one is also refused while only the presenter may share, and when its sound can't be had; ending one never.
-// It sets the share's rate anew, whatever was set before: 0.2 to 3 frames a second, or 30 with the high frame rate.
+// Starting a share is also refused while only the presenter may share, and when its sound can't be had; ending one
+// never is. Each start resets the share's frame rate: 0.2 to 3 frames a second, or 30 with the high frame rate.
 bool VirezIzidiziraSelectLocalMonitorAdvanced(VirezIzidizira& connector,
                                               const std::shared_ptr<DarodLocalMonitor>& monitor,
                                               const DarodShareOptions& options = {});
@@ -84,10 +84,10 @@ bool VirezIzidiziraSelectLocalWindowShareAdvanced(VirezIzidizira& connector,
                                                   const std::shared_ptr<DarodLocalWindowShare>& window,
                                                   const DarodShareOptions& options = {});
 
-/// Privacy keeps the device selected, but sends and plays nothing. True also when it already was so.
+/// Privacy keeps the device selected, but sends and plays nothing. Always true.
 bool VirezIzidiziraSetCameraPrivacy(VirezIzidizira& connector, bool privacy);
-/// These two are false when no device is selected, and when it already was so; the choice is kept for the next device.
-/// Lifting a privacy that isn't there starts a device anew that the system had taken away, and is true then.
+/// These two are false when no device is selected (the choice is then kept for the next one), and when nothing changes.
+/// But turning privacy off again restarts a device that the system had interrupted, and is true then.
 bool VirezIzidiziraSetMicrophonePrivacy(VirezIzidizira& connector, bool privacy);
 bool VirezIzidiziraSetSpeakerPrivacy(VirezIzidizira& connector, bool privacy);
 
@@ -133,7 +133,7 @@ std::string DarodLocalMicrophoneGetName(const DarodLocalMicrophone& microphone);
 std::uint32_t DarodLocalMicrophoneGetVolume(DarodLocalMicrophone& microphone);  ///< in percent
 void DarodLocalMicrophoneSetVolume(DarodLocalMicrophone& microphone, std::uint32_t percent);
 bool DarodLocalMicrophoneGetVoiceProcessing(DarodLocalMicrophone& microphone);
-/// In modes 0 and 1 the microphone can be paired with a speaker, in mode 2 not; another one leaves the mode as it is.
+/// In modes 0 and 1 the microphone can be paired with a speaker, in mode 2 not; any other value keeps the mode.
 bool DarodLocalMicrophoneSetVoiceProcessing(DarodLocalMicrophone& microphone, bool enable, int mode);
 // Joining a meeting turns both gain control and echo cancellation on, whatever was set before.
 bool DarodLocalMicrophoneSetAutoGain(DarodLocalMicrophone& microphone, bool enable);

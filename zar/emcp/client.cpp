@@ -30,13 +30,14 @@ struct Request {
 
 }  // namespace
 
-// Nothing here checks the manager's certificate: on a secure address, the TLS layer lets no byte through before it has,
-// whoever has called whom.
+// The manager's certificate isn't verified here. The TLS layer does that during the handshake, for outgoing and for
+// incoming connections.
 struct ZarCsEmcpClient {
   ZarCsEmcpClient(std::string epId, ZarCsEmcpCommandReceived received)
       : epId(std::move(epId)), received(std::move(received)) {}
 
-  /// `from` is null for a connection that is nobody's. What strangers can cause there at any rate is logged at a pace.
+  /// `from` is null for an incoming connection that no contact has taken. Anybody can send messages through those, so
+  /// the log lines that they cause are rate-limited.
   void processMsg(const Contact& from, const std::shared_ptr<ZarCsConnMgrConn>& connection, std::string_view text) {
     auto message = ZarCsEmcpMessageConstruct(text);
     if (message)
@@ -83,7 +84,7 @@ struct ZarCsEmcpClient {
     }
   }
 
-  /// A command on a connection that is nobody's.
+  /// A command on an incoming connection that no contact has taken.
   void processCall(const ZarCsEmcpCommand& command, const ZarCsContactMgrReplyInfo& reply,
                    const ZarCsEmcpOrigin& origin) {
     const char* sender = origin.senderId.c_str();
@@ -118,7 +119,7 @@ struct ZarCsEmcpClient {
       answer(reply, *refusal);
       return;
     }
-    // Only a manager that has proved itself is believed that it wants another endpoint: that ends the waiting.
+    // A Connect for another endpoint ends the waiting for a manager, so it counts only from one with a certificate.
     if (isOurs || ZarCsConnMgrConnGetPeerCertificate(*reply.connection)) received(command, reply, origin);
   }
 

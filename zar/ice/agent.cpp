@@ -64,13 +64,14 @@ ZarIceAgent::Actions ZarIceAgent::connect(ZarIceCredentials remote,
   pairWith(candidates);
 
   Actions actions;
-  // The far end may have changed its name twice before the news of the first change comes.
+  // Takes up the checks that came before these credentials were signalled. After two ICE restarts of the far end, some
+  // may be from its next credentials; they are kept.
   for (const Heard& heard : std::exchange(early_, {})) {
     if (heard.ufrag != remote_.ufrag) {
       early_.push_back(heard);
       continue;
     }
-    early_.clear();  // what came before is of older names
+    early_.clear();  // earlier checks are from older credentials
     follow(heard, now, actions);
   }
   advance(now, actions);
@@ -99,7 +100,7 @@ bool ZarIceAgent::pairWith(const std::vector<std::vector<ZarCandidate>>& candida
       pairs_.push_back(std::move(pair));
       sortPairs();
       if (pairs_.size() <= kMostOfferedPairs) continue;
-      // Those whose checks have begun stay.
+      // There are too many pairs: removes the worst one whose checks haven't begun.
       const auto worst = std::ranges::find_if(pairs_.rbegin(), pairs_.rend(), &Pair::isWaiting);
       if (worst != pairs_.rend()) pairs_.erase(std::next(worst).base());
     }
@@ -138,7 +139,8 @@ ZarIceAgent::Actions ZarIceAgent::tick(Time now) {
       continue;
     }
     pair.failCheck();
-    // A nomination may have met a short outage. Others may be nominated now, but this one is checked on as they are.
+    // The nominating check has failed, perhaps in a short outage. Another pair may be nominated now, but this one goes
+    // back to ordinary checks.
     if (state_ == State::Checking && pair.result == Pair::Result::Failed) pair.result = Pair::Result::Open;
   }
   if (state_ == State::Connected && now >= nextKeepAlive_) {
@@ -215,7 +217,7 @@ void ZarIceAgent::answer(const ZarIceRoute& route, const ZarStunMessage& request
   }
 }
 
-/// Section 7.2.1.1. False when the far end claims our role and is the one that must change.
+/// Resolves role conflicts (section 7.2.1.1). False when the far end is the one that must change its role.
 bool ZarIceAgent::yieldsOrAgrees(const ZarStunMessage& request) {
   const auto theirs = request.number64(controlling_ ? Attribute::IceControlling : Attribute::IceControlled);
   if (!theirs) return true;
@@ -225,7 +227,7 @@ bool ZarIceAgent::yieldsOrAgrees(const ZarStunMessage& request) {
   return true;
 }
 
-/// Learns the address, and checks the way back at once (sections 7.2.1.3 to 7.2.1.5).
+/// Learns the address that a check came from, and answers with a triggered check (sections 7.2.1.3 to 7.2.1.5).
 void ZarIceAgent::follow(const Heard& heard, Time now, Actions& actions) {
   if (!findPair(heard.route)) {
     const auto base = std::ranges::find(bases_, heard.route.base, &Base::number);
@@ -290,7 +292,8 @@ void ZarIceAgent::advance(Time now, Actions& actions) {
   if (complete) {
     state_ = State::Connected;
     nextKeepAlive_ = now + kKeepAlive;
-    // A far end that nominates with every check may have settled on a better pair, whose way back is still open.
+    // Nominated pairs are still checked: a far end that nominates with every check may settle on a better one, which we
+    // have yet to validate.
     for (Pair& pair : pairs_)
       if (!pair.nominated) pair.check.reset();
   } else if (const auto next = std::ranges::find_if(pairs_, &Pair::isWaiting);

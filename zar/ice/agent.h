@@ -57,7 +57,7 @@ class ZarIceAgent {
 
   struct Actions {
     std::vector<std::pair<ZarIceRoute, ZarBytes>> send{};
-    std::vector<ZarIceRoute> trust{};  ///< the far end has shown itself there, so its media may come in
+    std::vector<ZarIceRoute> trust{};  ///< an authentic check or response has come this way, so media is accepted there
   };
 
   /// It answers checks from now on, also before it knows the far end. Of two agents that claim one role, the one with
@@ -143,6 +143,6 @@ class ZarIceAgent {
   bool controlling_ = false;
   int components_ = 0;
   std::vector<Pair> pairs_;   // the best first
-  std::vector<Heard> early_;  // from credentials that we haven't been told yet
+  std::vector<Heard> early_;  // from credentials that haven't been signalled yet
   Time nextCheck_{}, deadline_{}, nextKeepAlive_{};
 };

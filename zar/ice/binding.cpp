@@ -51,7 +51,7 @@ std::shared_ptr<ZarStunBinding> ZarStunBindingStart(std::shared_ptr<ZarConnectio
                                                     std::shared_ptr<ovra5::Clock> clock, ZarStunBinding::Done done) {
   const auto binding = std::make_shared<ZarStunBinding>(connection, clock, std::move(done));
   binding->timer = ZarTimerConstruct(clock, [way = connection.get(), weak = std::weak_ptr(binding)] {
-    // The binding's end waits for this callback before it lets the connection go.
+    // `way` is still valid here: the binding's end waits for this callback before it releases the connection.
     way->post([weak] {
       if (const auto self = weak.lock()) self->transmit();
     });

@@ -11,7 +11,7 @@
 #include "base/zarnet/transport.h"
 #include "zar/ice/agent.h"
 
-/// It can be made, and sent to, before its connection is there: whoever decides on it holds a lock.
+/// It takes datagrams even before it has a connection: it is created under its owner's lock, where none can be made.
 class ZarIceLink final : public ZarReceiver, public std::enable_shared_from_this<ZarIceLink> {
  public:
   class Listener {

@@ -31,5 +31,5 @@ struct ZarMediaPath {
   ZarCandidate::Type localType = ZarCandidate::Type::Host;
   ZarCandidate::Type remoteType = ZarCandidate::Type::Host;
   std::string transport{};        ///< the name of the local address's transport
-  std::string transportPlugIn{};  ///< and what that stands on
+  std::string transportPlugIn{};  ///< with those below it: "ZarCsTls/TCP"
 };

@@ -66,7 +66,7 @@ bool forEachAttribute(ZarByteView bytes, Visit visit) {
   return true;
 }
 
-/// Hides port and host of an address attribute from routers that would rewrite them, or shows them again.
+/// XORs the port and host of an address attribute, so that no NAT rewrites them. Doing it again undoes it.
 void mask(ZarBytes& value, const ZarStunTransactionId& id) {
   ZarBytes pattern;
   ZarByteWriter(pattern).u16(0).u16(kCookie >> 16).u32(kCookie).append(id);

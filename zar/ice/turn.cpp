@@ -61,7 +61,7 @@ class TurnSocket final : public ZarSocket {
 
   ZarTransportAddress localAddress() const override { return relayedOr(local_, *allocation_); }
 
-  /// Without being asked for another, a server allocates an address of the old family.
+  /// IPv4 only, which is what a server allocates unless it is asked for another family.
   bool reaches(const ZarTransportAddress& remote) const override { return remote.host.find(':') == std::string::npos; }
 
   void setDscp(int value) override { allocation_->socketBelow().setDscp(value); }

@@ -160,7 +160,7 @@ void ZarTurnAllocation::deliver(const ZarHostAndPort& from, ZarByteView data, st
   if (state_ != State::Open || !accepted_ || peers_.size() >= kMostPeers) return;
   const Peer peer = peers_[from] = std::make_shared<ZarTurnPeer>(from);
   accepted_(peer);
-  // The start that `accepted` asked for is queued behind this event, and so must be the first datagram.
+  // `accepted` has queued the start of the connection behind this event. The first datagram must come after that.
   later([peer, first = std::string(ZarAsText(data)), seen] { hand(*peer, first, seen); });
 }
 
@@ -244,7 +244,7 @@ ZarBytes ZarTurnAllocation::write(ZarStunMessage message) const {
 }
 
 void ZarTurnAllocation::transmit(Request& request) {
-  // What a stream has taken arrives, so it is not repeated.
+  // A stream is reliable, so there the request is not retransmitted.
   const bool final = way_->send(ZarAsText(request.bytes)) && isStream_;
   request.sent = final ? kZarStunTransmissions : request.sent + 1;
   request.due = clock_->now() + (final ? kStreamPatience : ZarStunPatience(request.sent));

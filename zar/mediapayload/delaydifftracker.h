@@ -39,7 +39,8 @@ class ZarDelayDiffTracker {
   void dropOldest();
 
   std::array<SourceType, 3> types_;
-  // A second of sending, at most one sample in 10 ms of arriving: this holds a path that delivers ten times too slowly.
+  // They cover a second of sending, with at most one sample for each 10 ms of arriving. There is room for a path that
+  // delivers ten times too slowly.
   std::array<Sample, 1024> samples_;
   std::size_t oldest_ = 0, size_ = 0;
   std::chrono::nanoseconds delayDifference_{0}, arrivalDifference_{0};

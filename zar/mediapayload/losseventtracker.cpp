@@ -9,7 +9,7 @@ namespace {
 
 constexpr std::array<std::int64_t, 8> kWeights{5, 5, 5, 5, 4, 3, 2, 1};
 
-// A number further off than this comes from a far end that has begun anew.
+// A number further off than this means that the far end has restarted its numbers.
 constexpr std::int64_t kLongestGap = 1 << 14;
 
 }  // namespace

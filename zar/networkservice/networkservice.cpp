@@ -71,7 +71,7 @@ void takeGivenProxy(ZarNetworkService& service, const http::Proxy& given) {
 void takeFoundProxy(ZarNetworkService& service, const ZarWebProxyEntry& found) {
   const http::Proxy named = ZarWebProxyTakeFound(service.given, found);
   takeProxy(service.proxy, named);
-  // Also when there are none: those that came with another proxy are not for this one.
+  // Also replaced by empty ones: the credentials of another proxy must not be sent to this one.
   service.proxy.user = named.user;
   service.proxy.password = named.password;
 }
@@ -177,7 +177,7 @@ http::Proxy ZarWebProxyTakeFound(http::Proxy configured, const ZarWebProxyEntry&
   configured.host = found.host;
   configured.port = found.port;
   configured.usesTls = found.usesTls;
-  // A user without a password is only half of what is needed, unless there is nothing else.
+  // A user name without a password doesn't replace complete credentials.
   if (found.user.empty() || (found.password.empty() && !configured.password.empty())) return configured;
   configured.user = found.user;
   configured.password = found.password;

@@ -111,7 +111,7 @@ Status askVersion(Session& session) {
   return Status::Ok;
 }
 
-/// A portal without any has nothing to answer.
+/// Asks only when the portal's features announce a banner.
 Status askBanners(Session& session) {
   const auto hasOne = [](Locked&& s) {
     return std::ranges::any_of(s->user.features, [](const auto& feature) {
@@ -136,7 +136,7 @@ Status readMyEntity(Session& session) {
   return Status::Ok;
 }
 
-/// Asks for one where the login has brought none. From then on the password isn't needed.
+/// Reports the access token, and asks for one if the login has brought none. The password isn't needed any more.
 Status reportToken(Session& session) {
   if (Locked(session)->user.authToken.empty()) {
     const auto endpointId = Locked(session)->endpoint.id;

@@ -6,7 +6,7 @@ namespace {
 
 constexpr unsigned kMostWaiting = 32;
 
-/// A proxy's first refusal may only mean that it has forgotten us.
+/// After a success, the first refusal by the web proxy is retried: its authentication may only have expired.
 bool triesAgain(Locked&& s, Status status) {
   if (status == Status::Ok) s->mayRetryWebProxy = true;
   if (status != Status::WebProxyAuthenticationFailed || !std::exchange(s->mayRetryWebProxy, false)) return false;

@@ -15,7 +15,7 @@ constexpr long kOk = 200, kMoved = 301, kFound = 302, kUnauthorized = 401, kUnav
 constexpr std::array kServices{"services/v1_1/VodezIdivarOzuzAzizevu", "services/VavadUvuravGuestService",
                                "services/VavadUvuravGeneralService", "services/VavadUvuravCACService"};
 
-/// Empty while the user has nothing to show.
+/// Empty while the user has no credentials.
 ZarSecretText credentialsOf(Locked& s) {
   const User& user = s->user;
   ZarSecretText text;
@@ -93,8 +93,8 @@ Status send(Session& session, const http::Request& request, http::Reply& reply) 
   return status;
 }
 
-/// Credentials go to the portal's own host only, and never from TLS to plain. A portal that asks for TLS keeps it,
-/// unless nobody is there.
+/// Credentials go to the portal's own host only, and never from TLS to plain. A redirect to TLS holds for later
+/// requests too, unless no portal answers there.
 bool followRedirect(Session& session, const http::Reply& reply, http::Request& request) {
   const auto target = ZarUrlParse(reply.location);
   if ((reply.status != kMoved && reply.status != kFound) || reply.location.empty() || !target) return false;
@@ -114,7 +114,7 @@ bool followRedirect(Session& session, const http::Reply& reply, http::Request& r
 Status refusalOf(const ZarPortalRequestRow& row, const http::Reply& reply) {
   ZAR_PORTAL_LOG(Error, "%s failed, result code %ld", row.action, reply.status);
   if (reply.status == kUnauthorized) return Status::InvalidAuthentication;
-  // A guest is told so at every request.
+  // A 503 is reported as such when it refuses a login, and for every request of a guest.
   if (reply.status == kUnavailable && (row.opensSession || row.service == ZarPortalWebService::Guest))
     return Status::ServiceUnavailable;
   return row.readsFaults ? ZarPortalSoapReadFault(reply.body) : Status::UnexpectedAnswer;
@@ -143,7 +143,7 @@ Outcome<xml::AnyRecord> converse(Session& session, const ZarPortalMessage& messa
   request.headers = {
       "Content-Type: text/xml; charset=utf-8", std::string("SOAPAction: ") + row.action,
       "User-Agent: " + infoValue(Locked(session)->clientInfo, "ApplicationName").value_or(kDefaultApplicationName)};
-  // Without TLS the password waits until it is asked for: the portal may rather send us to TLS.
+  // Without TLS, credentials are sent only after a 401: the portal may redirect us to TLS first.
   bool holdsBack = !row.isAnonymous && row.opensSession && !request.url.starts_with("https:");
   if (!row.isAnonymous && !holdsBack) authorize(session, request);
 
@@ -155,14 +155,14 @@ Outcome<xml::AnyRecord> converse(Session& session, const ZarPortalMessage& messa
   };
   if (status == Status::Ok && row.opensSession && followRedirect(session, reply, request)) sendAgain();
   if (status == Status::Ok && reply.status == kUnauthorized && holdsBack) sendAgain();
-  // It may be there under TLS.
+  // The portal may still be available with TLS.
   if (status == Status::Ok && reply.status == kUnavailable && row.triesTls && request.url.starts_with("http:")) {
     moveToTls(session);
     address(session, request, service);
     sendAgain();
   }
   const bool isPortal = status == Status::Ok && (reply.status == kOk || reply.status == kUnauthorized);
-  if (row.opensSession && !isPortal) Locked(session)->portal = known;  // wherever we were sent
+  if (row.opensSession && !isPortal) Locked(session)->portal = known;  // undoes a redirect that led nowhere
   if (status != Status::Ok) return {status};
   if (reply.status != kOk) return {refusalOf(row, reply)};
 

@@ -63,7 +63,7 @@ Status askToJoin(Session& session, const std::string& roomId, const ZarSecretTex
   return sendJoin(session, std::move(request));
 }
 
-/// One row of what can bring the endpoint manager to name a router.
+/// A request to the portal after which the endpoint manager names a router: a join or a direct call.
 struct Entry {
   const ZarPortalRequestRow& row;
   std::function<Status(Session&)> ask;
@@ -71,7 +71,7 @@ struct Entry {
 
 bool postEntry(Session& session, std::uint64_t number, const Entry& entry, ZarPortalDone done) {
   const auto run = [number, ask = entry.ask](Session& alive) {
-    // One who has left meanwhile must not be put into the conference.
+    // The user may have left since, and must not be joined then.
     const bool isWanted = Locked(alive)->call.number == number;
     return isWanted ? ask(alive) : Status::InternalFailure;
   };
@@ -114,8 +114,9 @@ Status enter(Session& session, const ZarPortalEntity& room, const Entry& entry, 
 
 // ---- the way to the router
 
-/// No message names the port of a router's relay: it is the well-known one. A service on this machine has no right to
-/// that port, so there the relay that the portal has named serves the router too. A web proxy maps ports by itself.
+/// The port of a router's relay isn't signalled: it is the configured one, as a rule 443. Services on this machine
+/// can't listen there, so a router on this machine is served by the relay that the portal has named, unless the route
+/// leads through a web proxy.
 std::uint16_t relayPortOfRouter(Locked& s, Route route, const std::string& host) {
   const bool isHere = route == Route::ReravEdaza && ZarHostIsLoopback(host) && s->user.relay.host == host;
   return isHere ? s->user.relay.port : s.session.settings.routerRelayPort;
@@ -188,7 +189,7 @@ std::optional<ZarPortalJoinRequest> prepareSignalling(Locked& s) {
   return request;
 }
 
-/// Once in a join.
+/// Changes to the other route to the router. That is done once in each join.
 bool takeOtherPath(Locked& s) {
   auto& router = s->call.router;
   if (!router || std::exchange(router->wasRetried, true)) return false;
@@ -297,10 +298,10 @@ void leave(Locked& s) {
   ZAR_PORTAL_LOG(Info, "Leave conference call requested in state = %d", static_cast<int>(s->state));
   if (s->state == State::CallAccepted) s->call.isRinging = false;
   changeState(s, Event::Left);
-  // Also in a state that has nothing to leave: the manager may have just been told that we join.
+  // Needed even when there is no conference to leave: the manager may have just been told that we join.
   forgetRouter(s);
   announce(s);
-  // Without a network it would only fail to find the manager; the next network brings it about.
+  // Without a network the restart would fail. It then follows when there is a network again.
   if (!s->network.addresses.empty() && std::exchange(s->link.restartsAfterCall, false))
     restartLink(s, RestartReason::NoCommunication);
 }
@@ -334,8 +335,7 @@ bool ZarPortalSessionStartSignalingConnection(Session& session) {
   return s->state != State::Closing;
 }
 
-// These two ask for the state alone, not for a network: whoever leaves while that is away must not be in the conference
-// when it comes back.
+// These two work without a network: a user who leaves meanwhile must not be in the conference when the network is back.
 
 bool ZarPortalSessionLeave(Session& session) {
   Locked s(session);

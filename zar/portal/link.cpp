@@ -55,7 +55,7 @@ std::optional<ZarCsListenAddress> listenAddress(Locked& s) {
                                                                .requireClientCertificate = true}};
 }
 
-/// The portal is told first, while the credentials are still there.
+/// Logs out at the portal first, while there are credentials for that.
 void giveUp(Locked& s) {
   abandonLink(s);
   duringSignIn(s, [signIn = s->signIn](Session& session) {
@@ -135,10 +135,10 @@ void startClient(Locked& s, Route route) {
 
 void endTest(Locked& s) {
   stopAlarm(s, s->link.testLimit);
-  s.afterwards([check = std::move(s->link.check)] {});  // its end waits for its callback
+  s.afterwards([check = std::move(s->link.check)] {});  // destroyed after unlocking, since that waits for its callback
 }
 
-/// `then` hears whether the manager has answered; nothing when it has taken too long.
+/// `then` gets whether the manager has answered; nothing after a time-out.
 void testDirect(Locked& s, std::function<void(Locked&, std::optional<bool>)> then) {
   endTest(s);
   setAlarm(s, s->link.testLimit, kDirectTestLimit, [then](Locked& later) {
@@ -156,7 +156,7 @@ void testDirect(Locked& s, std::function<void(Locked&, std::optional<bool>)> the
     });
   };
   const auto checked = [report](bool success, const ZarCsEmcpConnectionCheckResult& result) {
-    // The check has a limit of its own, which is the shorter one.
+    // The check has a time-out of its own, which is shorter than ours and means the same.
     report(result.resultCode == ZarCsEmcpConnectionCheckResult::Code::TooSlow ? std::nullopt : std::optional(success));
   };
   s->link.check = ZarCsEmcpConnectionCheckConstruct(s->endpoint.id, networkOf(s), checked);
@@ -277,7 +277,8 @@ void recheckDirectRoute(Locked& s) {
       return;
     }
     ZAR_PORTAL_LOG(Info, "Recheck route to VM for direct connection succeeded. Will switch current route to direct");
-    // A login that is bound waits for no link any more: it would succeed without one, and the join after it fail.
+    // A login in its last phase doesn't wait for the link any more. If that were restarted now, the login would succeed
+    // without a link, and a join after it fail.
     later->link.restartsAfterCall =
         ZarPortalSessionStateIsInCall(later->state) || later->phase == LoginPhase::Finishing;
     if (!later->link.restartsAfterCall) restartLink(later, RestartReason::DirectRouteFound);
@@ -308,7 +309,7 @@ void closeLink(Session& session) {
     ZarCsEpClientGetStatus(*client, &state);
     return state == ZarCsEpClientState::WaitExitAck;
   };
-  // By the real time: the session's clock may be one that only the caller moves.
+  // In real time: the session's clock may be a test's, which doesn't move while this waits.
   for (const auto end = std::chrono::steady_clock::now() + kExitPatience;
        isWaiting() && std::chrono::steady_clock::now() < end;) {
     std::this_thread::sleep_for(kExitPause);

@@ -97,7 +97,7 @@ Status logInAsGuest(Session& session) {
   return authenticate(session, std::move(request));
 }
 
-/// The card is the TLS connection's business; the request carries no credential.
+/// The access card authenticates the TLS connection; the request has no credentials.
 Status logInWithCard(Session& session) {
   takeSecret(session);
   ZarPortalCACProtocolCacLogInRequestType request;
@@ -106,7 +106,7 @@ Status logInWithCard(Session& session) {
   return authenticate(session, std::move(request));
 }
 
-/// The token may ask for TLS, but not do without it: the address is the application's.
+/// The portal's address in the token can only switch TLS on. Otherwise the application's address holds.
 Status readAccessToken(Session& session) {
   const auto token = ZarPortalAccessTokenRead(takeSecret(session));
   if (!token) return Status::InternalFailure;

@@ -87,7 +87,7 @@ void onAlertStop(Session& session, ZarCsEpClient&, ZarCsEmcpParserStopAlertReaso
                                                                     : Other);
 }
 
-/// The one callback that answers at once.
+/// The only callback that isn't posted, since its result is the answer.
 EndpointStatus currentStatus(const std::weak_ptr<Session>& weak) {
   const auto session = weak.lock();
   if (!session) return {};

@@ -8,11 +8,11 @@ namespace {
 
 constexpr char kRemainVariable[] = "DAROD_REMAIN_IN_CONF_UPON_NETWORKINTERFACE_INTERRUPTION";
 
-/// For so long a conference awaits another network: on the way from one Wi-Fi to the next there is none for seconds,
-/// and between two access points no carrier for a moment. The media give up after 30 s of silence.
+/// How long a conference survives without a network. A change of the Wi-Fi takes seconds, and between two access points
+/// the carrier is lost for a moment. The media give up after 30 s of silence.
 constexpr auto kLongestGap = 25s;
 
-/// A conference ends with the network, and its leave is refused from now on, so it is forgotten here.
+/// Ends a conference together with the network. Its router is forgotten here, since a leave is refused from now on.
 void loseNetwork(Locked& s) {
   if (changeState(s, Event::NetworkLost, ZarPortalConnectivity::NoValidInterfaces)) forgetRouter(s);
 }
@@ -45,7 +45,7 @@ void probe(Locked& s) {
   });
 }
 
-/// A client that isn't running is trying again by itself, unless the manager has reset it during the call.
+/// A client that isn't running retries by itself, so it is only restarted when that was put off during a call.
 void onChanged(Locked& s) {
   if (s->state == State::Idle || s->state == State::InConference) return;
   const bool wasInConference = std::exchange(s->network.wasInConference, false);
@@ -102,7 +102,7 @@ void watchNetwork(Session& session) {
   auto wakeUps = system.watchWakeUps([weak](std::chrono::nanoseconds asleep) {
     onEventWorker(weak, Task([asleep](Session& session) { onWakeUp(session, asleep); }));
   });
-  const auto present = system.getInterfaces();  // not before: a change in between would be told by nobody
+  const auto present = system.getInterfaces();  // read after the watch has begun, so that no change is missed
   Locked s(session);
   if (!s->network.hasReported && !takeAddresses(s, present)) ZAR_PORTAL_LOG(Warning, "No valid interfaces!");
   s->network.interfaces = std::move(interfaces);

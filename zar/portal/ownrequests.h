@@ -24,7 +24,7 @@ ZAR_PORTAL_REQUEST(CAC, CacLogInRequestType, CacLoginResponseType, 70, "cacLogIn
                    .isAnonymous = true);
 ZAR_PORTAL_REQUEST(User, LogOutRequest, LogOutResponse, 2, "logOut");
 
-// From there to the bind. Where the answer's status is all that counts, one that can't be read is as good as any.
+// From the login to the bind. With UNREAD only the status of the answer counts, so one that can't be parsed is Ok.
 #define UNREAD .unreadable = ZarPortalStatus::Ok
 ZAR_PORTAL_REQUEST(User, GetUserNameRequest, GetUserNameResponse, 0, "getUserNameRequest", UNEXPECTED,
                    .readsFaults = false);

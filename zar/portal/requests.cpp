@@ -26,7 +26,7 @@ ZarPortalMessage completed(Locked&& s, const ZarPortalMessage& request) {
   return request;
 }
 
-/// The schema lets these answers be empty, and then they say nothing.
+/// The schema allows these answers to be empty, but then they are useless.
 bool lacksItsPoint(const xml::AnyRecord& response) {
   if (const auto* r = response.get<ZarPortalUserProtocolGetConferenceIDResponse>())
     return r->conferenceID.value_or("").empty();

@@ -56,7 +56,7 @@ void execute(ZarWorker& worker, const std::shared_ptr<Session>& session, Task ta
     served = session.get();
     if (const auto pass = session->gate.enter(); pass && !isClosing(*session)) task(*session);
   });
-  // The workers of a session that has closed its gate refuse everything, and nothing is lost by that.
+  // After the session has stopped, its workers refuse all tasks, as they should. Otherwise the queue is full.
   if (!isQueued && session->gate.enter())
     ZAR_PORTAL_LOG(Error, "A worker of the portal session has %zu tasks waiting; dropping another", kQueueRoom);
 }
@@ -225,7 +225,7 @@ void ZarPortalSessionStop(Session& session) {
     network.interfaces.swap(s->network.interfaces);
     network.wakeUps.swap(s->network.wakeUps);
   }
-  if (!isFirst) {  // whoever came first may be waiting for this worker
+  if (!isFirst) {  // the first call may be waiting for this worker
     if (served != &session) session.gate.close(ZarThread::kPatience);
     return;
   }

@@ -192,7 +192,7 @@ const ZarPortalSettings& ZarPortalSessionGetSettings(const ZarPortalSession& ses
 
 /// With the endpoint behaviour, whose names begin with "EndpointBehavior\.".
 ZarProperties ZarPortalSessionGetTenantCapabilities(ZarPortalSession& session);
-/// The same in its turn: with what earlier commands learn.
+/// The same as a command, whose turn comes after the earlier ones: with what those have learnt.
 bool ZarPortalSessionReadTenantCapabilities(ZarPortalSession& session, std::function<void(const ZarProperties&)> done);
 /// What a login learns from the portal, asked for anew.
 enum class ZarPortalKnowledge { Version, Features, Banners };

@@ -41,7 +41,8 @@ void DorUdavoZedirezuStream::feed(std::string_view data) {
 void DorUdavoZedirezuStream::parse(std::string_view piece, bool last) {
   if (ZarSignalingLog.passes(ZarLogLevel::Received) && text_.size() < kLoggedSize) text_ += piece;
   size_ += piece.size();
-  // A parser keeps the room that it has taken for a packet, and what it has made of one that is then spoilt.
+  // A parser keeps its memory after a packet, and what it has read of a malformed one. So it is replaced after a large
+  // or malformed packet.
   bool isFilled = last && size_ > kLargePacket;
   if (!isSpoilt_ && !parser_->feed(piece, last)) {
     const auto& error = parser_->error();

@@ -17,10 +17,11 @@ namespace {
 // A connection that hasn't named its peer by then is closed, at the latest when another one comes in.
 constexpr auto kSilenceLimit = 10s;
 
-// Strangers may begin packets and never end them. A parser takes up to two hundred times the size of one.
+// Limits for incomplete packets, since anybody can begin packets and never end them. Parsing one takes up to two
+// hundred times its size.
 constexpr auto kPacketLimit = 30s;
-constexpr std::size_t kMostUnfinished = 1 << 20;  // of all together
-// A known peer may send a larger one all the same, as long as its host has no other and only so many do.
+constexpr std::size_t kMostUnfinished = 1 << 20;  // bytes, over all connections
+// Beyond that, so many identified peers may each have one incomplete packet, if they are on different hosts.
 constexpr std::size_t kMostWithOwnRoom = 2;
 
 /// Under the stack's lock. The result is dropped without it, since it may be the last to hold a peer.
@@ -134,7 +135,7 @@ std::shared_ptr<ZarProtocolStack> ZarProtocolStackConstruct(std::shared_ptr<ZarP
                                                             std::shared_ptr<ovra5::Clock> clock,
                                                             ZarRequestHandler handler) {
   const auto stack = std::make_shared<ZarProtocolStack>(std::move(protocol), std::move(clock), std::move(handler));
-  // Peers that are still held share the stack. It ends when what is returned here goes.
+  // Peers that are still in use hold references to the stack too, but it stops when the returned one is dropped.
   return {stack.get(), [stack](ZarProtocolStack*) {
             ZarProtocolStackStop(*stack);
             if (const int left = stack->remoteCount)
@@ -224,7 +225,7 @@ void ZarProtocolStack::accept(const ZarStackListener& listener, std::shared_ptr<
       if (entry.connection->created < connection->created - kSilenceLimit) silent.push_back(entry.connection);
     for (const auto& old : silent) newConnections.remove(old.get());
     crowdedOut = newConnections.add(connection, transport->remoteAddress().host);
-    // One that speaks only now gets no peer any more, which would take it for a living one.
+    // Marked at once, so that none of them can be bound to a peer by a packet that arrives only now.
     for (const auto& old : silent) old->state = ZarStackConnection::State::Closed;
     if (crowdedOut) crowdedOut->state = ZarStackConnection::State::Closed;
   }
@@ -246,7 +247,7 @@ std::shared_ptr<ZarStackConnection> ZarProtocolStack::account(ZarStackConnection
   unfinished += taken - std::exchange(connection.unfinished, taken);
   if (unfinished <= kMostUnfinished) return nullptr;
 
-  // By hosts, since one of them may have many small ones.
+  // Summed up by host, since one host may have many connections with small packets.
   struct Share {
     std::size_t taken = 0;
     std::shared_ptr<ZarStackConnection> largest{};
@@ -322,7 +323,7 @@ std::shared_ptr<ZarRemoteEntity> ZarProtocolStack::attach(ZarStackConnection& co
     connection.close();
     return nullptr;
   }
-  // It is counted only now that the one which it replaces, if any, has gone.
+  // Counted only now: the peer's previous connection, which this one replaces, has been closed.
   std::shared_ptr<ZarStackConnection> crowdedOut;
   {
     const std::lock_guard guard(lock);

@@ -70,8 +70,8 @@ struct ZarStackConnection final : ZarReceiver, std::enable_shared_from_this<ZarS
   State state;
   std::weak_ptr<ZarRemoteEntity> remote;
   std::shared_ptr<ZarRemoteEntity> kept;
-  std::size_t unfinished = 0;  // what the packet takes that isn't complete yet, of the room that all share
-  bool hasOwnRoom = false;     // that packet takes nothing of it
+  std::size_t unfinished = 0;  // size of its incomplete packet, as far as it counts in the common limit
+  bool hasOwnRoom = false;     // that packet doesn't count
 
  private:
   void watchPacket();
@@ -101,8 +101,8 @@ struct ZarProtocolStack : std::enable_shared_from_this<ZarProtocolStack> {
   void accept(const ZarStackListener& listener, std::shared_ptr<ZarConnection> transport);
   /// The peer that the connection belongs to, from its first packet on; null when it may not have that peer.
   std::shared_ptr<ZarRemoteEntity> attach(ZarStackConnection& connection, const std::string& sourceUri);
-  /// Notes what the connection's unfinished packet takes, which may be another one than the last time. Gives the
-  /// connection that has to go when all together take too much.
+  /// Notes the size of the connection's incomplete packet; `isAnother`: it is another packet than the last time. Gives
+  /// the connection that has to be dropped when all incomplete packets together are too large.
   std::shared_ptr<ZarStackConnection> account(ZarStackConnection& connection, std::size_t taken, bool isAnother);
   /// Null while the stack doesn't run.
   std::shared_ptr<ZarRemoteEntity> findOrMake(const std::string& uri,

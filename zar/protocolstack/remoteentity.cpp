@@ -106,8 +106,8 @@ void ZarRemoteEntity::advance(const std::shared_ptr<ZarTransaction>& transaction
   outcomes.push_back(std::move(outcome));
 }
 
-/// Logs what happened and calls back, without the lock. The caller holds a share of the entity, which the outcomes may
-/// let go.
+/// Logs what happened and calls back, without the lock. The caller holds a reference to the entity, since the outcomes
+/// may release the others.
 void ZarRemoteEntity::finish(Outcomes& outcomes) {
   for (auto& outcome : outcomes) {
     log(outcome);
@@ -215,8 +215,8 @@ void ZarRemoteEntityDropOutboundConnection(ZarRemoteEntity& remote) {
   if (dropped) dropped->close();
 }
 
-/// Queues the message and sends it if nothing stands in the way. False when that fails at once. One that belongs to no
-/// transaction may come without.
+/// Queues the message and sends it if nothing stands in the way. False when that fails at once. `transaction` is null
+/// for a message that expects no answer.
 bool ZarRemoteEntity::queue(Guard& guard, const std::shared_ptr<ZarTransaction>& transaction,
                             const std::string& message) {
   const bool behind = handling && handling != transaction;

@@ -28,7 +28,7 @@ std::string ZarRemoteEntityGetSourceUri(const ZarRemoteEntity& remote);
 const std::string& ZarRemoteEntityGetLocalUri(const ZarRemoteEntity& remote);
 /// Null for a peer that isn't reached through a tunnel.
 const std::shared_ptr<ZarTunnel>& ZarRemoteEntityGetTunnel(const ZarRemoteEntity& remote);
-/// Those that were made in either direction, so far.
+/// How many there have been so far, opened by either side.
 std::uint32_t ZarRemoteEntityCountConnections(const ZarRemoteEntity& remote);
 
 /// Whether the connection to the peer protects all that it carries, as TLS does: the one to its address, or for a peer

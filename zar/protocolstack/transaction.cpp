@@ -65,7 +65,7 @@ ZarTransactionStep ZarTransactionStepOn(State state, Event event) {
   if (const auto* const row = ovra5::rules::find(kTransitions, state, event))
     return {row->to, row->actions, row->counter};
   if (event == Event::Ignored) return {state};
-  // A shutdown leaves nothing behind, however odd the moment.
+  // A shutdown ends every transaction, also in a state where none is expected.
   if (event == Event::Shutdown && state != Complete) return {Complete, {Warn, Remove}};
   return {state, {Warn}};
 }

@@ -17,7 +17,8 @@ class ZarDropLevel {
 
   unsigned level() const { return level_; }
 
-  /// The packets that are never dropped beat the time by which a category falls out of use.
+  /// A packet of this category has come. A category is out of use after a second without packets; that is checked with
+  /// those that are never dropped, which keep coming.
   void fed(unsigned category, Time now) {
     lastFed_[category] = now;
     if (category >= kFirstExpendable) return;

@@ -12,7 +12,7 @@ using enum ZarRateShaperQueue;
 namespace {
 
 constexpr auto kShortestSleep = 5ms;
-constexpr auto kLongestSleep = 100ms;  // beyond it the shaper watches
+constexpr auto kLongestSleep = 100ms;  // instead of a longer one, the shaper watches for a change of the bandwidth
 constexpr auto kPoll = 10ms;
 constexpr auto kHeadStart = 50us;  // for the timer's own lateness
 constexpr auto kLongestWaking = 250ms;

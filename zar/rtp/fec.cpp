@@ -105,7 +105,8 @@ std::vector<std::shared_ptr<ZarFecPacket>> ZarFecEncoder::add(const ZarRtpPacket
 
 std::vector<ZarRtpPacket> ZarFecDecoder::addMedia(const ZarRtpPacket& packet) {
   if (media_.size() == 0) media_.resize(kWindow);
-  // Either the stream began anew, or this comes too late to matter and a group or two go unprotected.
+  // The packet is older than the window. Either the stream has restarted, or the packet is too late to be of use, and
+  // clearing only leaves a group or two unprotected.
   if (media_.started() && media_.extend(packet.header.sequence) < media_.oldest()) {
     media_.clear();
     groups_.clear();

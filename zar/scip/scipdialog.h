@@ -41,7 +41,7 @@ class ZarScipDialog : public ZarCommandDialog<ZarScipTraits> {
  public:
   ZarScipDialog(Origin origin, std::shared_ptr<ovra5::Clock> clock);
 
-  /// Whoever overrides this calls it.
+  /// An override must call this one.
   void onPeerAlive() override;
 
  protected:

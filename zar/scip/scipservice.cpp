@@ -20,7 +20,7 @@ struct ZarScipSignalingConnection {
 struct ZarScipService {
   ZarScipService(std::string userName, std::shared_ptr<ovra5::Clock> clock)
       : clock(std::move(clock)), connection{std::move(userName)} {}
-  // First of all, because what comes in reads the members.
+  // Stops the stack before the members are destroyed, since incoming commands use them.
   ~ZarScipService() { ZarScipSignalingStackStop(*stack); }
 
   ZarScipEndpoint::Opened open(const ZarScipEndpoint::Opening& opening);

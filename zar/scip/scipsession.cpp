@@ -85,7 +85,7 @@ Step ZarScipSession::advance(const Event& event, const ZarSendReceipt& receipt) 
   if (step.actions.has(Action::AwaitAnswer)) awaitAnswer();
   if (step.actions.has(Action::Release)) {
     own.capabilities = peer.capabilities = {};
-    // The listener goes with this call, without the lock.
+    // This call holds the last reference to the listener, so that it is destroyed without the lock.
     calls.sends.post([alive = self(), last = std::move(listener)] {
       ZarScipDialogStopRefresher(*alive);
       alive->endpoint->remove(alive->id);
@@ -109,7 +109,7 @@ void ZarScipSession::postReports(const Step& step) {
   if (has(Action::ReportTerminateCompleted)) calls.report(listener, &Listener::terminateCompleted);
 }
 
-/// Once the peer has acknowledged the initiate no request is open whose time could run out.
+/// Limits the wait for the peer's answer. The initiate has been acknowledged, so no request's own time-out does that.
 void ZarScipSession::awaitAnswer() {
   answerTimer = ZarTimerConstruct(clock, [weak = std::weak_ptr(self())] {
     if (const auto session = weak.lock()) session->handle({Event::Failed, ZarSessionEndReason::NoResponse});
@@ -134,7 +134,7 @@ void ZarScipSession::onRefreshRefused(std::uint32_t result) {
   handle({Event::Failed, ZarScipSessionResultToReason(result)});
 }
 
-/// While it is being set up, each command's own rule says what a refusal means.
+/// Ends an active session. While one is being set up, the outcome of each command decides.
 void ZarScipSession::onForgotten() {
   calls.run([&](const ZarSendReceipt& receipt) {
     if (state.phase == Phase::Active)

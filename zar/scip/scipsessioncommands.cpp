@@ -55,7 +55,7 @@ Payload commandFor(Action action, const ZarScipSession& session) {
   }
 }
 
-/// What it means for the session that a command ended so.
+/// The event that follows from a command's reply, or from its absence.
 std::optional<Event> outcomeOf(Action action, const ZarScipReply* reply, bool noResponse) {
   const bool good = reply && reply->result == zarResult::Ok;
   const Reason reason = reply && !good ? ZarScipSessionResultToReason(reply->result)
@@ -83,7 +83,7 @@ std::optional<Event> outcomeOf(Action action, const ZarScipReply* reply, bool no
   }
 }
 
-/// And that it could not be sent at all. `returned`: the operation that caused it returns false.
+/// The same for a command that could not be sent. `returned`: the operation that caused it returns false.
 std::optional<Event> outcomeOfUnsent(Action action, bool returned) {
   if (returned && (action == Action::SendInitiate || action == Action::SendTerminate)) return Event{Event::Stop};
   if (action == Action::SendAccept) return Event{Event::Failed, Reason::ConnectionFailure};
@@ -100,7 +100,8 @@ void send(ZarScipSession& session, Action action, Payload command, unsigned rein
     const auto event = outcomeOf(action, reply, noResponse);
     if (!event) return;
     session.calls.run([&](const ZarSendReceipt& next) {
-      // One whose reply was lost may have been concluded all the same. Its late end is not that of the next one.
+      // The peer may have concluded a reinitiate whose reply was lost, and another may have begun. The late end of the
+      // earlier one is then ignored.
       if (action != Action::SendReinitiate || reinitiates == session.reinitiates) session.advance(*event, next);
       return true;
     });
@@ -204,7 +205,7 @@ Result process(ZarScipSession& session, const ZarScipGenericCommand& command) {
     ZarCmcpSignalingStackProcessTunnelPacket(*stack, session.getTunnel(), command.content);
     if (count(-1))
       session.calls.run([&](const ZarSendReceipt& receipt) {
-        receipt.take();  // whoever asked for the end has had his answer, so a failure is for the listener
+        receipt.take();  // the caller who has asked for the end has returned, so failures go to the listener
         return session.advance({Event::Terminate}, receipt).result == Result::Ok;
       });
     if (session.tunnelClosed) session.closeTunnel();  // it closed meanwhile, and the packet may have opened a dialog

@@ -20,7 +20,7 @@ constexpr const char* kPhaseNames[] = {
 constexpr const char* kUpdateNames[] = {
     "idle", "initiating", "wait local answer", "wait local accept", "wait remote accept", "idle"};
 
-/// A step is told by every line that fits it. In a text @ is the peer, # the session, $ the state before the step, and
+/// Every line that fits a step is logged. In a text @ is the peer, # the session, $ the state before the step, and
 /// < and > are the states of its incoming and its outgoing update.
 struct Line {
   std::optional<Event::Kind> event;

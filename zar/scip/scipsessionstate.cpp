@@ -156,7 +156,7 @@ Step reinitiateFailed(State state, bool lost) {
   return {state};
 }
 
-/// Not before: while the peer can't be reached, each try would fail at once.
+/// Capabilities that were lost go out again only now: while the peer can't be reached, each attempt would fail.
 Step peerHeard(State state) {
   state.postponed |= std::exchange(state.lost, false);
   return {state};
@@ -165,7 +165,7 @@ Step peerHeard(State state) {
 Step updateEnded(State state, Event::Kind how) {
   if (state.outgoing != Update::Updating) return {state};
   state.outgoing = Update::Idle;
-  if (how == Event::UpdateRefused) state.postponed = true;  // as a rule the peer had accepted already
+  if (how == Event::UpdateRefused) state.postponed = true;  // the peer is probably active already: needs a reinitiate
   return how == Event::UpdateAcked ? Step{state, {ReportRemoteUpdated}} : Step{state};
 }
 
@@ -226,7 +226,7 @@ Step dispatch(const State& state, const Event& event) {
 Step ZarScipSessionStepOn(const State& before, const Event& event) {
   Step step = dispatch(before, event);
   State& state = step.next;
-  // Whatever has cleared the way, what was postponed goes out now.
+  // Sends postponed capabilities as soon as no other update is under way.
   if (state.phase == Phase::Active && state.incoming == Update::Idle && state.outgoing == Update::Idle &&
       std::exchange(state.postponed, false)) {
     state.outgoing = Update::Initiating;

@@ -99,7 +99,7 @@ enum class ZarScipSessionAction {
   ReportShow,
   ReportTerminated,
   ReportTerminateCompleted,
-  AwaitAnswer,  ///< a deferred terminate does, but not for ever
+  AwaitAnswer,  ///< limits how long a deferred terminate waits
   Release       ///< its dialog, its refresher and its tunnel go
 };
 

@@ -36,8 +36,8 @@ class ZarCallSignalling {
   /// Nothing before the descriptions have been exchanged.
   virtual std::optional<std::string> remoteName() const = 0;
   virtual std::optional<ZarSessionCapabilities> remoteCapabilities() const = 0;
-  /// The listener hears of them once more, as of an update. Where the far end answers each of ours with its own, it
-  /// does so anyway.
+  /// Reports them to the listener once more, as an update. Does nothing where the far end answers every change of ours
+  /// with its own capabilities, which are reported anyway.
   virtual void repeatRemoteCapabilities() {}
 
   virtual bool setLocalCapabilities(const ZarSessionCapabilities& capabilities) = 0;

@@ -212,8 +212,8 @@ class ZarRoomMembership {
   virtual bool setLocalCapabilities(const ZarSessionCapabilities& capabilities) = 0;
   /// The technologies that the router announces; empty without a session.
   virtual ZarNameValuePairs remoteIdentity() const = 0;
-  /// The listener hears the router's capabilities once more. Where the router answers each of ours with its own, it
-  /// does so anyway.
+  /// Reports the router's capabilities to the listener once more. Does nothing where the router answers every change of
+  /// ours with its own, which are reported anyway.
   virtual void repeatRemoteCapabilities() {}
 
   /// Asks the router for a source, leaves it to the router's selection, or refuses it.

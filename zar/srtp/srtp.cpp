@@ -17,9 +17,9 @@ constexpr std::size_t kSaltSize = 14;
 constexpr unsigned long kReplayWindow = 2048;
 constexpr std::size_t kLargestPacket = 65535;
 constexpr std::size_t kTrailerRoom = SRTP_MAX_TRAILER_LEN + 4;  // RTCP adds its index
-// The library keeps half a kilobyte for each SSRC that was sent, or authentic, once. A stream of more than 65,536
-// packets that was forgotten and goes on can't be opened any more, so there is room for all who take turns in a large
-// meeting.
+// The library keeps half a kilobyte for each SSRC that it has ever sent or authenticated, so old ones are removed. A
+// stream that goes on afterwards can't be decrypted if it has had more than 65,536 packets, since its rollover counter
+// is lost. So there is room for all who take turns in a large meeting.
 constexpr std::size_t kMostForgettable = 512;
 
 struct Suite {
@@ -52,7 +52,7 @@ struct ZarSrtp {
     if (session) srtp_dealloc(session);
   }
 
-  /// Makes room by forgetting the stream that was named here longest ago.
+  /// Marks the stream as removable. Of too many, removes the one that was marked longest ago.
   void mayForget(std::uint32_t ssrc) {
     forgettable[ssrc] = ++calls;
     if (forgettable.size() <= kMostForgettable) return;
@@ -63,8 +63,8 @@ struct ZarSrtp {
 
   std::mutex lock;
   srtp_t session = nullptr;
-  /// All that were received. Of those that were sent only the ended ones: with new counters, one that goes on would use
-  /// its key stream twice.
+  /// The streams that may be removed: all received ones, and those sent ones that have ended. Otherwise a sent stream
+  /// would go on with new counters, and use its key stream twice.
   std::unordered_map<std::uint32_t, std::uint64_t> forgettable;
   std::uint64_t calls = 0;
 };

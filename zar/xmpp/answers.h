@@ -1,4 +1,4 @@
-// What has become of a request, in the words of whoever asked.
+// Converts the answer to a request into the caller's own kind of result.
 #pragma once
 
 #include <cstddef>
@@ -8,7 +8,7 @@
 #include "base/tables/lookup.h"
 #include "zar/xmpp/xmpp.xsd.h"
 
-/// Null for an answer that is none.
+/// Null unless the answer is an error.
 inline const ZarXmppStanzaError* ZarXmppAnswerGetError(const std::optional<ZarXmppIq>& answer) {
   return answer && answer->error ? &*answer->error : nullptr;
 }

@@ -16,10 +16,10 @@ using Packet = RoutedSource::Packet;
 using Description = ZarMediaConnectionDescription;
 
 constexpr auto kIntraRequestLife = 500ms;
-constexpr auto kViewersPatience = 500ms;   // then it asks for a key frame, and what comes later is wasted
+constexpr auto kViewersPatience = 500ms;   // after this it asks for a key frame, and a resent packet is useless
 constexpr auto kLongestWait = 1s;          // for a packet that its sender is asked for
 constexpr auto kOldestResent = 2s;         // whoever misses older ones is better served by a key frame
-constexpr std::size_t kMostMissing = 128;  // and so after an outage on the sender's side
+constexpr std::size_t kMostMissing = 128;  // more are an outage, after which a key frame is better too
 constexpr double kLevelSmoothing = 0.1;    // with packets of 20 ms, over about a syllable
 
 RoutedSource* findOffered(MediaClient& client, std::uint32_t ssrc) {
@@ -38,10 +38,11 @@ ZarRtcpSession& rtcpToSender(const RoutedSource& source) {
   return ZarMediaConnectionGetRtcpSession(source.sender.connectionFor(source.offered.type));
 }
 
-// A receiver's numbers run on over a pause, so it can't tell that it has missed what later frames build on.
+// Sequence numbers continue over a pause, so a receiver doesn't notice missing frames that later ones refer to. Hence
+// forwarding begins only where a decoder can.
 bool canBeginWith(const Packet& packet) { return ZarCodecCanBeginWith(*packet.codec, packet.rtp.bytes()); }
 
-// Null when the receiver has no number for what it carries.
+// Null when the receiver has no payload type for the codec inside it.
 ZarPayload payloadFor(const Packet& packet, const Description& receiver) {
   if (!ZarCodecIsNamed(*packet.codec, "RED") || packet.codec->bound.empty()) return packet.rtp.payload;
   auto blocks = ZarRedRead(packet.rtp.bytes());
@@ -79,7 +80,7 @@ void send(RoutedSource& source, MediaClient& receiver, std::int64_t number, cons
   ZarMediaConnectionSendRtp(connection, outgoing);
 }
 
-// What has overtaken the first packet goes with it.
+// Also sends the later packets that have arrived before the first one.
 void begin(RoutedSource& source, MediaClient& receiver, std::int64_t first) {
   Subscription& subscription = source.subscriptions.at(&receiver);
   subscription.from = first;
@@ -88,7 +89,7 @@ void begin(RoutedSource& source, MediaClient& receiver, std::int64_t first) {
     if (const auto& packet = *source.history.find(number)) send(source, receiver, number, *packet, false);
 }
 
-// The router asks by itself. To wait for a viewer's request would add that one's round trip, and its losses.
+// The router sends NACKs by itself. Waiting for a viewer's would add that viewer's round trip, and its losses.
 void askForPacketsBefore(RoutedSource& source, std::int64_t number, ovra5::Clock::Time now) {
   const std::int64_t first = source.history.latest() + 1;
   if (!source.isVideo() || !source.history.started() || number <= first) return;
@@ -115,7 +116,7 @@ void distribute(State& state, RoutedSource& source, Packet arrived) {
   if (!slot || *slot) return;
   const Packet& packet = slot->emplace(std::move(arrived));
   source.bitRate.add(8 * (ZarRtpPacketSize(packet.rtp) + kZarPacketOverhead), packet.arrival);
-  // Repeated any longer, the request would bring a second key frame.
+  // The key frame has come. Another FIR would bring a second one.
   if (source.intraAsked && canBeginWith(packet))
     ZarRtcpSessionClearFir(rtcpToSender(source), source.offered.stream().ssrc);
 
@@ -137,7 +138,7 @@ void take(State& state, MediaClient& client, const ZarRtcpRtpfbNack& nack) {
   if (!source) return;
   Subscription& subscription = source->subscriptions.at(&client);
   if (!subscription.from || !subscription.highestSent) return;
-  // A request stands in every report until its packet has come. To answer each would flood a line that is full already.
+  // A NACK is repeated in every RTCP report until its packet has come. Answering each would flood a congested link.
   const auto now = state.now();
   const auto roundTrip = ZarFeedbackRoundTrip(ZarAbaGetRoundTripTime(*client.aba));
   if (roundTrip >= kViewersPatience) return;

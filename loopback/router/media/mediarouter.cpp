@@ -14,7 +14,7 @@ using Connection = std::shared_ptr<ZarMediaConnection>;
 constexpr std::chrono::milliseconds kTickInterval{100};
 constexpr std::chrono::seconds kGatheringLimit{6};
 constexpr std::size_t kHistorySize = 2048;
-// With a client's least, requests would leave a tenth of a second apart or more, and a viewer waits only half a second.
+// With the minimum that clients use, NACKs would leave 100 ms apart or more, and a viewer waits only half a second.
 constexpr std::uint32_t kLeastRtcpBandwidth = 32'000;
 
 const Description* findOffered(const ZarSessionCapabilities& offer, const Connection& connection) {
@@ -35,7 +35,7 @@ ZarLocalConnection answerTo(const State& state, const Description& offer) {
   auto codecs = ZarMediaConnectionDescriptionGetCodecs(offer);
   std::erase_if(codecs, [&](const auto& codec) {
     if (state.settings.takesCodec && !state.settings.takesCodec(*codec)) return true;
-    // Repairs end at the router, so they are each client's own matter.
+    // Repair codecs (RTX, FEC) end at the router, so the other clients needn't support them.
     return !ZarCodecIsRepair(*codec) &&
            !std::ranges::all_of(state.clients, [&](const auto& client) { return decodes(*client, *codec); });
   });

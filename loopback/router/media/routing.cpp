@@ -93,7 +93,7 @@ void routeReceiver(State& state, MediaClient& receiver, Viewers& viewers) {
   }
 }
 
-// Until it is acknowledged.
+// Repeats the show message until it is acknowledged.
 void tellSender(RoutedSource& source, const ZarShowMessage& wanted, ovra5::Clock::Time now) {
   RoutedSource::Show& show = source.show;
   if (!wanted.enable)

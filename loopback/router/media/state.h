@@ -27,7 +27,8 @@ struct MediaClient;
 struct Subscription {
   SourceWish wish{};
   bool wanted = false;
-  /// The source's number from which it is forwarded; nothing once a packet was left out, until one to begin with.
+  /// The first sequence number that is forwarded. Nothing after a packet was left out, until one comes with which a
+  /// decoder can begin.
   std::optional<std::int64_t> from{};
   std::int64_t shift = 0;                     ///< from the source's numbers to the receiver's
   std::optional<std::int64_t> highestSent{};  ///< in the receiver's numbers

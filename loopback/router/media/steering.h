@@ -8,7 +8,7 @@
 
 namespace loopback {
 
-/// Who may come in is left to say.
+/// Everything but who is admitted, which the caller adds.
 inline RouterOwner steeringOf(MediaRouter& media) {
   using State = SourceWish::State;
   return {.answer = std::bind_front(&MediaRouter::answer, &media),

@@ -8,7 +8,7 @@ namespace {
 
 // Without a minimum of its own, a sender takes the maximum for its minimum too.
 constexpr std::uint32_t kLeastBandwidth = 50'000;
-// An encoder that is held by its limit comes closer to it than this.
+// An encoder that uses less than this share of its limit isn't held back by it.
 constexpr double kModest = 0.75;
 
 std::uint32_t larger(std::uint32_t one, std::uint32_t other) { return std::max(one, other); }

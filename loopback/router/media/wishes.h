@@ -22,8 +22,8 @@ struct Viewer {
   std::uint32_t bandwidth{};  ///< this picture's part of what the viewer can receive
 };
 
-/// What each of a viewer's pictures may take of `bandwidth`, given the `rates` that they have: an equal part, and of
-/// that which the modest ones leave.
+/// How much of `bandwidth` each of a viewer's pictures may use, given their present bit `rates`: an equal part, plus
+/// what those that need much less leave over.
 std::uint32_t bandwidthPerPicture(std::uint32_t bandwidth, const std::vector<std::uint32_t>& rates);
 
 /// Hidden without viewers. Else the largest size and rate that anybody asks for, where whoever names none wants all,

@@ -53,19 +53,19 @@ std::shared_ptr<StartableConnection> makePlainConnection(const std::shared_ptr<E
 std::shared_ptr<StartableConnection> makeSecureConnection(const std::shared_ptr<Engine>& engine,
                                                           const std::shared_ptr<ws::uri>& uri);
 
-// What the library checks only when it builds the frame, which is on the loop and too late to tell the caller.
+// Checks that the library makes only when it builds the frame, which is on the loop and too late to tell the caller.
 void checkMessage(const std::string& payload, int opcode);
 void checkClose(int code, const std::string& reason);
 
-// For the look-up of the host, and for the last of its addresses. An earlier one gets less: many a network swallows
-// IPv6, and the reconnection tries again every five seconds.
+// For looking up the host, and for connecting to the last of its addresses. Earlier ones get less, since many networks
+// drop IPv6 packets, and the reconnection tries again every five seconds.
 inline constexpr std::chrono::seconds kStepLimit(5), kAddressLimit(3);
 
 // The library gives a proxy's tunnel and TLS five seconds each. But when the proxy's answer is not HTTP, it throws with
 // its timer already stopped and never reports the connection's end. This limit, for both steps together, does.
 inline constexpr std::chrono::seconds kTunnelLimit(11);
 
-/// What the library does for itself when it connects.
+/// Gives access to a protected function of the library, which prepares the CONNECT request to a proxy.
 template <class Transport>
 struct ProxyRequest : Transport {
   static auto prepare() { return &ProxyRequest::proxy_init; }
@@ -93,10 +93,10 @@ class Message final : public IMessage {
   const Received message_;
 };
 
-/// The library's own locks leave gaps between threads, so a connection that has been started is touched on the loop
-/// alone. What a caller must learn at once is decided here first. Every operation is posted, also from a handler, so
-/// that none overtakes an earlier one of another thread. What waits on the loop must not hold this object, which holds
-/// the loop.
+/// The library isn't quite thread-safe, so a connection that has been started is used on the loop's thread alone.
+/// Errors that a caller must get at once are found here first. Every operation is posted, also from a handler, so that
+/// none overtakes an earlier one of another thread. What is posted must not own this object, which keeps the loop
+/// alive.
 template <class Endpoint>
 class WebSocketConnection final : public StartableConnection,
                                   public ZarAddressWatch::Listener,
@@ -215,7 +215,7 @@ class WebSocketConnection final : public StartableConnection,
     };
   }
 
-  // Without its core a connection is in no state to do anything.
+  // The loop stops when the client is released. From then on a connection refuses every operation.
   void requireState(State expected) const {
     if (engine_->loop.stopped() || state_ != expected) refuse(ws::error::invalid_state);
   }
@@ -230,8 +230,8 @@ class WebSocketConnection final : public StartableConnection,
 
   // From here on: on the loop.
 
-  /// In the library's place, which would give all addresses of a host five seconds together, and hold up every later
-  /// look-up behind one that a silent name server doesn't answer.
+  /// Looks up the host in place of the library, which would give all its addresses five seconds together, and let a
+  /// name server that doesn't answer hold up every later look-up.
   void start() {
     const auto proxy = wrapped_->get_proxy();
     const auto first = proxy.empty() ? wrapped_->get_uri() : std::make_shared<ws::uri>(proxy);
@@ -293,7 +293,7 @@ class WebSocketConnection final : public StartableConnection,
 
   void transportReady() { stepTimer_.cancel(); }
 
-  /// Each step lifts the limit of the one before.
+  /// Replaces the time limit of the previous step.
   void limitStep(std::chrono::seconds time, void (WebSocketConnection::*overdue)()) {
     stepTimer_.expires_after(time);
     stepTimer_.async_wait([weak = this->weak_from_this(), overdue](const error_code& cancelled) {
@@ -303,7 +303,7 @@ class WebSocketConnection final : public StartableConnection,
     });
   }
   void lookUpOverdue() { wrapped_->terminate(timeout()); }
-  /// On to the next one, if there is one.
+  /// Cancels the attempt, after which Asio tries the next address, if there is one.
   void addressOverdue() {
     error_code ignored;
     wrapped_->get_raw_socket().cancel(ignored);
@@ -331,7 +331,7 @@ class WebSocketConnection final : public StartableConnection,
     if (onMessage_) notify(onMessage_, std::shared_ptr<IMessage>(std::make_shared<Message<Received>>(message)));
   }
 
-  /// The library keeps every answer until the far end reads it, so a flood of pings gets no more than these.
+  /// Limits the pongs: the library queues each until the far end reads it, so a flood of pings would fill the memory.
   bool answersPing() {
     constexpr int kMostInASecond = 10;
     const auto now = std::chrono::steady_clock::now();

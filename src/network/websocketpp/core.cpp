@@ -9,7 +9,7 @@ namespace {
 
 namespace ssl = boost::asio::ssl;
 
-// What the engine calls itself towards the meeting service, whatever release of the library is installed.
+// The user agent that the meeting service sees, whichever release of the library is installed.
 constexpr char kUserAgent[] = "WebSocket++/0.8.1";
 
 // An empty pointer makes the library refuse the connection.

@@ -39,8 +39,8 @@ class Message final : public IMessage {
   const int opcode_;
 };
 
-/// Its end may come from the socket's thread, from `close` and from its core at once. Whoever sets the state to `over`
-/// has it, and the others do nothing.
+/// The socket's thread, `close` and the core may end it at the same time. Whoever sets the state to `over` reports the
+/// end; the others do nothing.
 class WebSocketConnection final : public IWebsocketConnection,
                                   public platform::websocket::Listener,
                                   public std::enable_shared_from_this<WebSocketConnection> {
@@ -59,7 +59,7 @@ class WebSocketConnection final : public IWebsocketConnection,
     socket->sendRequest(std::move(request));
   }
 
-  /// Ends it without a word to the handlers.
+  /// Ends it without calling a handler.
   void abandon() {
     std::unique_lock lock(mutex_);
     state_ = State::over;
@@ -165,7 +165,7 @@ class WebSocketConnection final : public IWebsocketConnection,
   void onPeerClosed(int code, const std::string& reason) override { end({{}, code, reason}); }
   void onError(const error_code& error) override { end({error}); }
 
-  /// For the handlers of an open connection. A system_error out of one of them is the connection's failure.
+  /// Calls a handler of the open connection. A system_error that it throws ends the connection.
   template <class Handler, class... Args>
   void deliver(const Handler& handler, const Args&... args) {
     const auto pass = deliveries_.enter();
@@ -199,7 +199,7 @@ class WebSocketConnection final : public IWebsocketConnection,
   }
 
   const std::shared_ptr<ZarCallbackGate> coreGate_;
-  ZarCallbackGate deliveries_;  // keeps the end behind a message that is being handled
+  ZarCallbackGate deliveries_;  // lets a running message handler return before the close handler is called
   ConnectionHandler onOpen_, onClose_, onFail_, onTermination_;
   MessageHandler onMessage_;
   std::string arriving_;  // on the socket's thread

@@ -23,7 +23,7 @@ ZarUrl parse(const std::string& uri) {
   return *url;
 }
 
-/// What would break the request's line is escaped.
+/// The path, with the characters escaped that would break the request line.
 std::string resourceOf(const ZarUrl& url) {
   return (url.path.starts_with('/') ? "" : "/") + ZarUrlEscape(url.path, isVisible);
 }
@@ -63,7 +63,7 @@ void Opening::setProxyLogin(const std::string& user, const std::string& password
 }
 
 bool Opening::mend(const platform::websocket::Answer& refusal) {
-  // A 407 of the server would draw the proxy's password out through the tunnel.
+  // A 407 must come from the proxy: answering one of the server would send it the proxy's password through the tunnel.
   if (refusal.status != (refusal.isFromProxy ? kProxyAuthenticationRequired : kUnauthorized)) return false;
   if (std::exchange(refusal.isFromProxy ? proxyAuthTried_ : serverAuthTried_, true)) return false;
   const auto scheme = std::ranges::find_first_of(kStrongestFirst, refusal.schemes);

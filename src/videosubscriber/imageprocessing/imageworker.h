@@ -48,7 +48,7 @@ class ImageWorker {
   std::vector<Processer> members();
 
   ZarThread thread_;
-  std::shared_ptr<platform::PixelDevice> device_;  // there from before anybody else sees the worker until it has ended
+  std::shared_ptr<platform::PixelDevice> device_;  // set before `start` returns, reset at the thread's end
 
   std::mutex mutex_;  // guards the rest
   std::condition_variable condition_;

@@ -21,8 +21,8 @@ struct TransformViewPort {
   AffineMap toLayout, fromLayout;
 };
 
-/// Has no lock of its own. Whoever guards one with a mutex copies it there and calls `applyTo` on the copy: the targets
-/// end in handlers of the application.
+/// Has no lock of its own. Whoever guards one with a mutex copies it under the lock and calls `applyTo` on the copy,
+/// because the targets call handlers of the application.
 class Layout : public LayoutPolicy::Layout {
  public:
   /// What receives a rectangle: every view.

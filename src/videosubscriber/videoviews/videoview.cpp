@@ -72,15 +72,15 @@ void VideoView::start() {
 void VideoView::stop() {
   isStopped_ = true;
   setWatched(false);  // also when the pictures ended by themselves: the device may come back
-  // A device that has brought nothing yet, or isn't there any more, may not tell that it has ended.
+  // A device that hasn't delivered a frame yet, or is gone, may not report the end of its frames.
   if (isAwaitingFrames_.exchange(false)) rxDisposed_.set(true);
 }
 
-/// Calls the device without a lock, and still in the order of the wishes.
+/// Calls the device without a lock. One thread does so at a time, until the device has the latest wish.
 void VideoView::setWatched(bool isWatched) {
   std::unique_lock lock(mutex_);
   isWatchWanted_ = isWatched;
-  if (isSwitching_) return;  // whoever is calling the device looks again
+  if (isSwitching_) return;  // the thread that is calling the device looks again
   isSwitching_ = true;
   while (isWatched_ != isWatchWanted_) {
     isWatched_ = isWatchWanted_;
@@ -165,7 +165,7 @@ void VideoView::onImage(const TemporaryBgraImage& image) {
 }
 
 void VideoView::onDeviceFramesEnded() {
-  // The last picture may still be on its way.
+  // The last picture may still be in conversion; `onImagesEnded` follows it.
   if (imageProcesser_) {
     imageProcesser_->stop();
   } else {

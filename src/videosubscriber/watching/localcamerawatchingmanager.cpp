@@ -52,7 +52,7 @@ void LocalCameraWatchingManager::stop() {
 }
 
 void LocalCameraWatchingManager::update(const VideoSources& sources) {
-  // A view that was made just as its camera went has no pictures that could end, and would keep its place for nothing.
+  // A view without a first picture doesn't end by itself when its camera goes, and would keep its place for nothing.
   const bool isBlank = localCameraView_ && !localCameraView_->isFirstFrameReceived();
   if (decision_ == SelfViewDecision::Stop || (decision_ == SelfViewDecision::Keep && isBlank)) stopViews();
   if (decision_ != SelfViewDecision::Show || localCameraView_) return;
@@ -87,7 +87,7 @@ void LocalCameraWatchingManager::follow(const VideoSources& sources, const View&
     lifetime.unsubscribe();
     self.onDisposed(sources);
   });
-  // On the thread that brings the pictures: they don't last until the worker has time.
+  // Handled on the thread that delivers the pictures, as they are valid only during the call.
   pipeline({nullptr, follower.run()}, view->observeFrame(), weak_from_this(),
            [](Self& self, const TemporaryVideoViewFrame& frame) {
              if (frame.width == 0 || frame.height == 0) return;
@@ -95,8 +95,8 @@ void LocalCameraWatchingManager::follow(const VideoSources& sources, const View&
            });
 }
 
-/// The self view may be wanted again by now. A successor can be caught by the end of its predecessor's pictures, so
-/// one that stays blank is replaced too; but not for ever, where the stack has no pictures to give.
+/// Makes a new view if one is wanted. The end of the old view's pictures may also end the new view before its first
+/// picture, so blank views are replaced too, but only a few in a row: the stack may have no pictures to give.
 void LocalCameraWatchingManager::onDisposed(const VideoSources& sources) {
   constexpr int kMostBlankViews = 5;
   endedView_ = std::exchange(localCameraView_, nullptr);

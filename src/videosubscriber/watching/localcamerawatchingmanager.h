@@ -14,7 +14,7 @@
 
 namespace ovra5::core::conference {
 
-/// Makes the self view and lets it go.
+/// Creates the self view and ends it.
 class LocalCameraWatchingManager : public boost::enable_shared_from_this<LocalCameraWatchingManager> {
  public:
   using View = boost::shared_ptr<LocalCameraView>;

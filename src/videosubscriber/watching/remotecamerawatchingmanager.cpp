@@ -109,8 +109,8 @@ void RemoteCameraWatchingManager::stop() {
 }
 
 void RemoteCameraWatchingManager::onRemoteCameraAdded(const std::string& participantKey) {
-  // The selected participant keeps a view without a camera. If that participant has left and come back meanwhile, it
-  // waits at a source that will neither bring pictures nor end. Once it is disposed, another view takes its place.
+  // The selected participant keeps a view without a camera. If that participant has left and come back meanwhile, its
+  // source will neither deliver pictures nor end. Once it is disposed, another view takes its place.
   const View waiting = findView(participantKey);
   if (waiting && !waiting->isFirstFrameReceived()) waiting->stop();
 
@@ -125,7 +125,7 @@ void RemoteCameraWatchingManager::onRemoteCameraRemoved(const std::string& parti
 }
 
 void RemoteCameraWatchingManager::onSelectionRequested(const View& view, bool isSelected) {
-  // Not the view's mark: that follows only with the next update, and a second request may come before it.
+  // Compares the selected key, not the view's mark: a second request may come before the update that sets the mark.
   const std::string key = view->getParticipantId();
   if (isSelected) {
     rxSelectedParticipantKey_.on_next(key);
@@ -172,7 +172,7 @@ void RemoteCameraWatchingManager::publishAndEnd(const WatchedViews& dropped) {
   publishRemoteCameraViews();  // first, so that nobody lays out a view that has been stopped
   for (const auto& [key, watched] : dropped) {
     watched.lifetime.unsubscribe();
-    // A view whose pictures ended by themselves leaves its watched camera to its successor.
+    // A new view may watch the same camera, and stopping the old one would unwatch it.
     if (!remoteCameraViews_.contains(key)) watched.view->stop();
   }
 }

@@ -62,7 +62,7 @@ class SharingBook {
   enum class Pattern { NeitherExists = 1, DifferentSharers = 2, SameSharer = 3, OnlyOneExists = 4 };
   Pattern pattern() const;
   bool isConsistent() const { return pattern() == Pattern::NeitherExists || pattern() == Pattern::SameSharer; }
-  /// Both sides agree again: shares whose video had gone meanwhile start anew.
+  /// For when both sides agree again: reports shares whose video had gone meanwhile as started once more.
   News reannounce();
   /// What this participant sees, to tell the meeting. `nameOf` is asked about shares that haven't been announced and
   /// gives nothing for somebody unknown.

@@ -21,7 +21,7 @@ SharingDecision decideSharing(const SharingWishes& wishes, const std::optional<S
   const SharingDecision none = shown ? Drop : Keep;
   if (!wishes.first) return none;
   if (wishes.occupantKind == OccupantKind::LocalCamera || wishes.occupantKind == OccupantKind::RemoteCamera) {
-    // A share that the application doesn't draw is in nobody's way.
+    // A share that isn't drawn takes no room from the occupant.
     return shown && !shown->isRendered ? Keep : none;
   }
   if (shown && !shown->isDisposed && shown->participantId == wishes.first->participantId &&

@@ -18,7 +18,7 @@ struct ShownShare {
 
 struct SharingWishes {
   std::optional<SharingVideo> first;  ///< the share that is due
-  bool isConfirmed = true;            ///< announced as one that may be shown, or nobody cares
+  bool isConfirmed = true;            ///< announced as one that may be shown, or the check is off
   OccupantKind occupantKind = OccupantKind::None;
   bool isLocalMonitorViewEnabled = false;
 };

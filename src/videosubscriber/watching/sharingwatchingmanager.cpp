@@ -37,7 +37,7 @@ bool SharingWatchingManager::start(const VideoSources& sources) {
     followSharingVideos(run, *sources.adapter);
     followNames(run);
     maintainView(run);
-    // After the view's pipelines, so that they know of the meeting's end first and make no new view then.
+    // Subscribed after the view's pipelines, so that they learn of the meeting's end first and make no new view then.
     pipeline({nullptr, run}, context_.rxIsInConference().observe_on(context_.coordination), weak_from_this(),
              [](Self& self, bool isInConference) {
                self.isInConference_ = isInConference;
@@ -129,8 +129,8 @@ void SharingWatchingManager::maintainView(const ManagerLifecycle::Run& run) {
   });
 }
 
-/// What arrives on other threads takes its turn among the events of the conferencing stack and the meeting's beginning
-/// and end. Outside a meeting it is dropped.
+/// Runs a task from another thread on the worker, in order with the events of the conferencing stack and the meeting's
+/// beginning and end. Outside a meeting it is dropped.
 void SharingWatchingManager::onWorker(Task task) {
   context_.coordination.create_worker().schedule(
       [weak = weak_from_this(), gate = lifecycle_.run().gate, task = std::move(task)] {
@@ -168,8 +168,8 @@ void SharingWatchingManager::onRemoteShareAdded(const Participant& sharer) {
 }
 
 void SharingWatchingManager::onRemoteShareRemoved(const Participant& sharer) {
-  // The participant may share again before the next decision. This view must not pass for the new share's then, and
-  // without a first picture it wouldn't end by itself.
+  // Stopped now: the participant may share again before the next decision, which must not take this view for the new
+  // share's. Without a first picture it wouldn't end by itself.
   if (showsRemoteShareOf(sharer.key)) sharingView_->stop();
   publish(book_.removeSharingVideo(sharer.key));
 }
@@ -276,7 +276,7 @@ SharingWatchingManager::View SharingWatchingManager::makeView(const SharingVideo
 
 void SharingWatchingManager::showView(const View& view, const SharingVideo& share) {
   sharingViewLifetime_.unsubscribe();
-  // A view whose pictures ended by themselves leaves its watched source to its successor.
+  // The new view may watch the same device, and stopping the old one would unwatch it.
   const bool isSameSource = shownShare_.participantId == share.participantId && shownShare_.kind == share.kind;
   if (sharingView_ && !isSameSource) sharingView_->stop();
   sharingView_ = view;
@@ -327,7 +327,7 @@ void SharingWatchingManager::checkPublishListLater() {
 }
 
 void SharingWatchingManager::requestPublishList() {
-  if (!book_.hasPublishList()) return;  // it is on its way
+  if (!book_.hasPublishList()) return;  // the first one is still to come
   if (!requestTimer_) {
     requestTimer_ = createTimer(PublishListRequests::kInterval, true, &Self::onPublishListUpdateDelayTimer);
   }

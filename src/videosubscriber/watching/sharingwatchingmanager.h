@@ -114,10 +114,10 @@ class SharingWatchingManager : public boost::enable_shared_from_this<SharingWatc
 
   // Only used on the worker.
   VideoSources sources_;
-  bool isInConference_ = false;  // as far as the worker has come
+  bool isInConference_ = false;  // as last reported on the worker
   SharingBook book_;
-  /// Shared before the meeting has given this participant its name. A desktop isn't made up for: it has no view as a
-  /// rule, but would take the place of another's share.
+  /// A window was shared before this participant had an id in the meeting, and is added when the meeting has begun. A
+  /// desktop isn't: it usually has no view, but would take the place of another's share.
   bool isOwnWindowEarly_ = false;
   View sharingView_;
   SharingVideo shownShare_;  // what `sharingView_` shows

@@ -128,7 +128,7 @@ TEST_F(HttpClient, GoesThroughAProxyThatAsksForCredentials) {
   EXPECT_NE(refused.result, 0);
   EXPECT_NE(refused.error.find("407"), std::string::npos) << refused.error;
 
-  // The environment has no say, neither with a proxy nor without one.
+  // The client ignores the environment's proxy variables.
   setenv("no_proxy", "*", 1);
   EXPECT_NE(http::Client().perform(request("action_x", proxy)).result, 0);
   unsetenv("no_proxy");
@@ -221,7 +221,7 @@ TEST_F(HttpClient, RequestsThatHangLetOthersPassButNotAllAtOnce) {
   std::vector<std::jthread> hanging;
   for (int i = 0; i < 16; ++i) hanging.emplace_back([&] { narrow.perform(request("action_late")); });
   EXPECT_TRUE(test::waitFor([&] { return service.requests().size() == 16; }));
-  EXPECT_GE(std::chrono::steady_clock::now() - begin, 3 * kPatience) << "two, four, eight, sixteen";
+  EXPECT_GE(std::chrono::steady_clock::now() - begin, 3 * kPatience) << "the limit grows in three steps";
   EXPECT_EQ(narrow.perform(request("action_x")).status, 200);
   http::drain(0ms);
 }
@@ -255,5 +255,5 @@ TEST_F(HttpClient, TheEndOfTheProcessWaitsAWhileAndThenAbortsAtOnce) {
   drained.set_value();
   for (auto& result : results) EXPECT_EQ(result.get(), CURLE_ABORTED_BY_CALLBACK);
   EXPECT_EQ(own.get(), CURLE_OK);
-  EXPECT_EQ(wide.perform(request("action_x")).status, 200) << "the next run of the engine sends again";
+  EXPECT_EQ(wide.perform(request("action_x")).status, 200) << "`drain` must not stop later requests";
 }

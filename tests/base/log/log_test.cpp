@@ -154,7 +154,7 @@ TEST_F(Log, SetUpKeepsTheNewestFilesOfItsOwnName) {
                                          "Kt+20230101_000000.1.log", "notes.txt"};
   struct {
     unsigned keep;
-    std::size_t remaining;  // of the four old ones
+    std::size_t remaining;  // how many of the four old log files are kept
   } const cases[] = {{6, 4}, {5, 4}, {3, 2}, {1, 0}, {0, 0}};
 
   for (const auto& c : cases) {
@@ -167,7 +167,7 @@ TEST_F(Log, SetUpKeepsTheNewestFilesOfItsOwnName) {
         if (i >= std::size(own) - c.remaining) expected.insert(own[i] + end);
       }
     ASSERT_TRUE(setup("Kt+", c.keep));
-    EXPECT_FALSE(setup("Kt+", 1));  // the open file stays, and so does every other
+    EXPECT_FALSE(setup("Kt+", 1));  // the open log stays, and no file is deleted
     ConferenceLogger::shutdown();
 
     auto found = names(folder.path());
@@ -183,7 +183,7 @@ TEST_F(Log, ASecondSetUpWithinTheSameSecondOpensAFileOfItsOwn) {
   ASSERT_TRUE(setup());
   ConferenceLogger::shutdown();
   const fs::path first = *fs::directory_iterator(folder.path());
-  std::thread rotation([&] {  // as when that is still another process's
+  std::thread rotation([&] {  // as if another process still used the file, and then rotated it
     std::this_thread::sleep_for(std::chrono::milliseconds(300));
     fs::rename(first, folder / "aside");
   });

@@ -43,7 +43,7 @@ TEST_P(SteppedTimers, RepeatingTimerStaysOnItsGrid) {
   clock->advance(500ms);
   timer->start();  // runs already: neither a second wait nor a new grid
   clock->advance(7000ms);
-  EXPECT_EQ(calls, (std::vector{1000, 2000, 3000, 5500, 6000, 7000}));  // 4000 came late, 5000 was missed whole
+  EXPECT_EQ(calls, (std::vector{1000, 2000, 3000, 5500, 6000, 7000}));  // 4000 came late, 5000 was skipped
 }
 
 TEST_P(SteppedTimers, StartAfterStopBeginsAnew) {
@@ -119,7 +119,7 @@ TEST(TimerService, CallsInOrderOnItsThreadAndOutlivesAThrowingCallback) {
   TimerService service;
   std::vector<int> order;
   std::atomic<bool> done = false;
-  // The thread is kept busy until all calls are in, however long that takes.
+  // The service's thread is blocked until all calls are queued, however long that takes.
   std::promise<void> allAreIn;
   service.callAt(service.now(), [goOn = allAreIn.get_future().share()] { goOn.wait(); });
   const auto now = service.now();
@@ -160,7 +160,7 @@ TEST(TimerServiceDeathTest, IsThereUntilTheProcessHasEnded) {
         timer->start();
         timer->stop();
       }
-    } late;  // before the service, so that it ends after it
+    } late;  // constructed before the service, so destroyed after it
     TimerService::instance();
     std::exit(7);
   };
@@ -194,7 +194,7 @@ TEST(TimerService, StandsACrowdOfTimers) {
         timers[i]->stop();
         timers[i]->start();
         if (i % 7 == 0) timers[i].reset();
-        // Whatever the first arming does at this moment, the second one must come, and the timer must be free again.
+        // The first run may be firing at this moment. The second must still fire, and leave the timer free again.
         oneShots[i]->stop();
         oneShots[i]->start(5, [&] { ++lastRuns; });
       }

@@ -32,7 +32,7 @@ struct Recorder : ZarReceiver {
     const std::lock_guard guard(lock);
     return story;
   }
-  // For a long story: copying it again and again would keep the lock from the thread that reads.
+  // For polling long records: copying the text each time would hold the lock that the reading thread needs.
   std::size_t length() {
     const std::lock_guard guard(lock);
     return story.size();
@@ -166,7 +166,7 @@ TEST(TcpTransport, WhoeverDropsItWaitsUntilTheRestIsSent) {
   });
   connection.reset();
   transport.reset();
-  EXPECT_TRUE(listener.recorder->told().starts_with("farewell")) << "the process may end now";
+  EXPECT_TRUE(listener.recorder->told().starts_with("farewell")) << "it was sent before the end";
 }
 
 TEST(TcpTransport, QueuesOnlySoMuchForAPeerThatDoesNotRead) {
@@ -186,7 +186,7 @@ TEST(TcpTransport, QueuesOnlySoMuchForAPeerThatDoesNotRead) {
   EXPECT_GE(connection->backlog(), 4 * piece.size());
   wake.set_value();
   const auto all = static_cast<std::size_t>(pieces) * piece.size();
-  EXPECT_TRUE(waitFor([&] { return listener.recorder->length() == all; }, 1min)) << "what was accepted arrives";
+  EXPECT_TRUE(waitFor([&] { return listener.recorder->length() == all; }, 1min)) << "accepted data must arrive";
   EXPECT_TRUE(waitFor([&] { return connection->backlog() == 0; }));
 }
 
@@ -225,17 +225,17 @@ TEST(TcpTransport, AnAbortGivesUpWhatIsQueued) {
   std::size_t sent = 0;
   while (connection->send(piece)) sent += piece.size();
   connection->abort();
-  std::this_thread::sleep_for(100ms);  // a peer that reads at once would get more before the connection breaks
+  std::this_thread::sleep_for(100ms);  // time for the reset to arrive: a peer that reads earlier would get more
   wake.set_value();
   ASSERT_TRUE(waitFor([&] { return listener.recorder->told().ends_with(" broken"); }));
   EXPECT_LT(listener.recorder->length(), sent - 3 * piece.size());
   EXPECT_EQ(recorder->told(), "connected ");
 }
 
-// Whoever measures the network by the times of arrival mustn't count how long a packet has waited here.
+// The time of arrival must not include how long a packet has waited here, since the network's delay is taken from it.
 TEST(UdpTransport, TellsWhenADatagramHadReachedThisComputer) {
   struct Reader : ZarReceiver {
-    void received(std::string_view) override { ADD_FAILURE() << "without its time"; }
+    void received(std::string_view) override { ADD_FAILURE() << "without its time of arrival"; }
     void closed(int) override {}
     void receivedDatagram(std::string_view, std::chrono::steady_clock::time_point seen) override {
       const std::lock_guard guard(lock);
@@ -299,7 +299,7 @@ TEST(TcpTransport, ReachesAHostOfWhichOneAddressIsSilent) {
   connection->start(recorder);
   EXPECT_TRUE(waitFor([&] { return recorder->told() == "connected "; }, 15s)) << recorder->told();
   EXPECT_EQ(connection->remoteAddress().host, "127.0.0.1");
-  listener.first();  // which may still be on its way
+  listener.first();  // waits until the connection has been accepted
 }
 
 TEST(TcpTransport, AFailingTaskDoesNotEndTheThreadThatServesTheSockets) {
@@ -312,7 +312,7 @@ TEST(TcpTransport, AFailingTaskDoesNotEndTheThreadThatServesTheSockets) {
   EXPECT_EQ(next.get_future().wait_for(10s), std::future_status::ready);
 }
 
-// A name is looked up on a thread of its own.
+// Looking up a host name needs a thread of its own.
 TEST_P(BothTransports, ReportAConnectThatFailsForWantOfAThread) {
   const auto recorder = std::make_shared<Recorder>();
   const test::ThreadLimit limit(0);

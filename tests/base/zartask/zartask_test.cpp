@@ -31,7 +31,7 @@ TEST(CallbackGate, CloseEndsThoughTheGateIsOpenedAgainMeanwhile) {
   ZarCallbackGate gate;
   std::optional<ZarCallbackGate::Pass> inside(gate.enter());
   std::thread closer([&] { gate.close(); });
-  while (gate.enter()) std::this_thread::yield();  // refused as soon as the other thread waits
+  while (gate.enter()) std::this_thread::yield();  // entering is refused once the other thread waits in `close`
   gate.open();
   inside.reset();
   closer.join();
@@ -81,7 +81,7 @@ TEST(ThreadPool, RunsInOrderFinishesAndMayBeDroppedByItsOwnTask) {
   handedOver.set_value();
   dropped.get_future().wait();
 
-  // With the last reference in the task, the pool may end before the call that handed the task over returns.
+  // The task holds the last reference to its pool, so the pool may be destroyed before `post` returns.
   for (int i = 0; i < 500; ++i) {
     auto last = std::make_shared<ZarWorker>("worker", 1);
     ZarWorker& ending = *last;
@@ -93,7 +93,7 @@ TEST(ThreadPool, FinishesWithoutWaitingWhereItsTaskWaitsForTheCaller) {
   const auto gate = std::make_shared<ZarCallbackGate>();
   const auto isClosing = std::make_shared<std::promise<void>>();
   ZarWorker worker("worker");
-  const auto pass = gate->enter();  // a device's callback drops what owns the device
+  const auto pass = gate->enter();  // as in a callback of a device that destroys the device's owner
   worker.post([=] {
     isClosing->set_value();
     gate->close();

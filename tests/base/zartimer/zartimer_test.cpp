@@ -49,7 +49,7 @@ TEST(Timer, StopWaitsForACallbackOnAnotherThreadWhichRestartsInVain) {
 }
 
 TEST(Timer, LetsGoOfItsCallbackWhenTheLastCallUnderWayHasCome) {
-  // As when its thread has just taken the call up.
+  // Can't cancel a call that its thread has already begun.
   struct LateClock : test::ManualClock {
     bool cancel(const Ticket& ticket) override { return !late && ManualClock::cancel(ticket); }
     bool late = false;

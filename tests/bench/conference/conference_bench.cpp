@@ -79,7 +79,7 @@ int levelOf(const benchmark::State& state) {
 
 void withAndWithoutLog(benchmark::internal::Benchmark* run) { run->ArgName("log")->Arg(0)->Arg(1)->UseManualTime(); }
 
-// The library's part in the next one.
+// The JSON parser's part of the next benchmark.
 void ParseFirstState(benchmark::State& state) {
   for (auto _ : state) {
     picojson::value message;
@@ -105,7 +105,7 @@ void ParseJoin(benchmark::State& state) {
 }
 BENCHMARK(ParseJoin)->Unit(benchmark::kMicrosecond);
 
-// The participants leave in turn and come back at once; one of the two is measured.
+// The participants leave in turn and rejoin at once; either the joins or the leaves are measured.
 void JoinOrLeave(benchmark::State& state, bool measuresJoin) {
   const test::LogCapture log(levelOf(state));
   Meeting meeting;

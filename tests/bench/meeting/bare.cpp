@@ -87,8 +87,8 @@ class Pictures {
     const auto coded = others_->compress(*ZarPictureDraw({2, number}, kReceived, pool_), number * kFrame, false)->bytes;
     latest_.emplace_front(coded.begin(), coded.end());
     if (latest_.size() > decompressors_.size()) latest_.pop_back();
-    // Each is a frame behind the one before it: no client gets the same bytes several times in a row, which would keep
-    // them, and what the processor has learnt from them, at hand.
+    // Each decoder is one frame behind the one before it. To decode the same bytes several times in a row would profit
+    // from warm caches and branch prediction, as no client does.
     for (std::size_t i = 0; i < latest_.size(); ++i) {
       auto packets = in_.protect(latest_[i]);
       charge(costs.receiving, [&] {

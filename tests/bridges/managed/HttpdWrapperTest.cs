@@ -8,7 +8,8 @@ using libktlitehttpdwrapper;
 using static Test;
 
 static class HttpdWrapperTest {
-  // The default port is for one run at a time, so it is taken when the runtime has loaded all that the test needs.
+  // Parallel runs compete for the default port. Its test comes late, when the runtime is warm, so that it takes the
+  // port only briefly.
   static int Main() => Run(AnswersWithoutASink, ReportsATakenPort, SurvivesBadRequestsAndSinks, DisposeFreesPortAndSink,
                            DisposeFromInsideTheSink, AForgottenWrapperIsFinalised, ServesOnTheDefaultPort,
                            TheProcessEndsWhileItListens);

@@ -73,7 +73,7 @@ int isObject(const GCPointer* pointer) {
   return onNativeThread([=] { return static_cast<bool>(Object(*pointer)); });
 }
 
-/// Made and dropped by threads of their own; how many of the handles had no target.
+/// Creates and drops handles on three native threads. Returns how many of the handles had no target.
 int churn(int number) {
   std::atomic<int> lost = 0;
   const auto work = [&] {

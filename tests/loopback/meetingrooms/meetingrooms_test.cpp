@@ -84,7 +84,7 @@ TEST_F(Rooms, AreMadeByTheirFirstOccupantAndEndWithTheLast) {
   EXPECT_EQ(ann->heard.take(), Lines{"Ann goes: owner none 110"});
   bob->leave(kCave + "/Bob");
   bob->enter(kCave + "/Bob");
-  EXPECT_THAT(bob->heard.take(), Contains("Bob comes: owner moderator 100 201 110")) << "the room is another one";
+  EXPECT_THAT(bob->heard.take(), Contains("Bob comes: owner moderator 100 201 110")) << "a new room (201)";
   EXPECT_EQ(bob->ask(kCave, "set", "<query xmlns='http://jabber.org/protocol/muc#owner'><destroy/></query>"), "");
   EXPECT_EQ(bob->heard.take(), Lines{"Bob goes: owner none 110 destroyed"});
   EXPECT_TRUE(inside().empty());
@@ -154,7 +154,7 @@ TEST_F(Rooms, ObeyTheirModerators) {
   EXPECT_EQ(eve->heard.lines("Eve goes"), Lines{"Eve goes: outcast none 301 110"});
   EXPECT_EQ(eve->enter(kCave + "/Eve"), "refused forbidden");
   EXPECT_EQ(ann->ask(kCave, "set", administer("jid='ann@localhost' affiliation='none'")), "conflict")
-      << "somebody has to own it";
+      << "the last owner can't give up the ownership";
   EXPECT_THAT(ann->ask(kCave, "get", administer("affiliation='outcast'")), HasSubstr("jid=\"eve@localhost\""));
   EXPECT_THAT(inside(), ElementsAre("Ann", "Bob"));
 }
@@ -213,14 +213,14 @@ TEST_F(Rooms, ModerateDevicesAndHands) {
   EXPECT_EQ(eve->heard.take(), Lines());
   ask(ann, mute);
   EXPECT_EQ(bob->heard.take().size() + eve->heard.take().size(), 2u);
-  EXPECT_EQ(ann->heard.take(), Lines()) << "who mutes all goes on talking";
+  EXPECT_EQ(ann->heard.take(), Lines()) << "the moderator who mutes all others isn't muted";
 
   EXPECT_THAT(ask(eve, hand + "\"RaiseHand\"" + about("Bob")), HasSubstr("unauthorized"));
   ask(bob, hand + "\"RaiseHand\"" + about("Bob"));
   EXPECT_THAT(ann->heard.take(), ElementsAre(HasSubstr("\"participants\":[\"" + kCave + "\\/Bob\"]")));
   ann->leave(kCave + "/Ann");
   ann->enter(kCave + "/Ann");
-  EXPECT_THAT(ann->heard.take(), Contains(HasSubstr("raisedHands"))) << "who comes later has to know";
+  EXPECT_THAT(ann->heard.take(), Contains(HasSubstr("raisedHands"))) << "a newcomer is told of the raised hands";
   bob->heard.take();
   ask(ann, hand + "\"DismissRaisedHand\"" + about("Bob"));
   EXPECT_THAT(bob->heard.take(), ElementsAre(HasSubstr("dismissRaisedHand")));

@@ -25,7 +25,7 @@ class Person : public ZarXmppStreamListener {
     return person;
   }
 
-  /// "<presence …", "<message …"; then all that follows from it has happened.
+  /// Sends "<presence …" or "<message …", then waits with `settle`.
   void say(const std::string& text) {
     if (text.starts_with("<message"))
       stream->send(recordOf<ZarXmppMessage>(text));
@@ -58,7 +58,7 @@ class Person : public ZarXmppStreamListener {
 
   std::shared_ptr<ZarXmppStream> stream;
   Journal heard;
-  /// For whoever takes requests.
+  /// Gets each request first; returns true when it has answered.
   std::function<bool(const ZarXmppIq&)> onRequest = [](const auto&) { return false; };
 
  private:

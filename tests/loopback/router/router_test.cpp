@@ -286,7 +286,8 @@ TEST_F(Meeting, ACutConnectionIsMadeAgainAndWhatWasMissedIsMadeUpFor) {
   Endpoint cy("cy", tcp(), clock);
   cy.enter(router->uri());
   AWAIT(cy.count("roster"));
-  // Any command connects anew; but one that still goes into the old connection is lost.
+  // Any command opens a new connection, but one that is still written to the old connection is lost. So this repeats
+  // until a command succeeds.
   for (auto* endpoint : {&ann, &bob}) {
     const auto reached = std::make_shared<std::atomic<bool>>(false);
     AWAIT(ZarScipSessionSendGenericCommand(*endpoint->session, "ping", "",
@@ -310,7 +311,7 @@ TEST_F(Meeting, ASessionThatEndsDuringALeaveCompletesItAtOnce) {
   AWAIT(router->members("room").size() == 1);
   router->setSilent(false);
   router->terminate(ann.address);
-  AWAIT(ann.count("left"));  // the clock stands still
+  AWAIT(ann.count("left"));  // without a time-out: the clock stands still
   EXPECT_THAT(ann.view().events, ElementsAre("accepted", "join 0", "roster", "terminated: Remote terminated", "left"));
   EXPECT_EQ(ZarServiceCountDialogs(*ann.service), 0u);
   EXPECT_FALSE(ZarServiceCreateMember(*ann.service, *ann.session, "room"));
@@ -331,7 +332,7 @@ TEST_F(Meeting, WhoeverVanishesIsReplacedOrExpires) {
     AWAIT(again.count("roster") && ann.view().roster.contains(bob.address) &&
           ann.view().roster.at(bob.address).sources.empty());
     AWAIT(router->countDialogs() == 8);
-    ping(again);  // a command that it left unanswered would give it away at once
+    ping(again);  // all its commands must be answered, or the router would notice at once that it has gone
   }
   // In small steps, so that no command of the router times out while its answer is on the way.
   int seconds = 0;
@@ -388,7 +389,7 @@ TEST(Router, StrangersDontKeepEndpointsOut) {
       const std::string_view parts[] = {{frame.data(), frame.size()}, unfinished};
       strangers[strangers.size() - 1 - i]->connection->send(parts);
     }
-    // One that has to go at once may hear of that before it hears that it is there.
+    // Waits for the result of each connect, which may come after the news that the router has closed the connection.
     for (const auto& each : strangers) ASSERT_NE(each->heard->outcome(), -1);
     AWAIT(test::socketsAt(test::End::Server, port).size() <= 100);
     Endpoint ann("ann", transport == "TCP"s ? tcp() : tls({.authorityFile = authority.file()}));
@@ -417,7 +418,7 @@ TEST(Service, CarriesConferenceControlInASession) {
   }});
   ASSERT_TRUE(ZarServiceStart(*server));
   ann.enter(ZarScipUriFormat({"", "127.0.0.1", socket->localAddress().port, "TCP"}));
-  AWAIT(ann.count("join 8"));  // nobody listens for joins
+  AWAIT(ann.count("join 8"));  // refused: the service has no listener for joins
 
   std::atomic<int> good{0};
   const auto count = [&](ZarCmcpControlResult result, auto&&...) { good += result == ZarCmcpControlResult::Success; };

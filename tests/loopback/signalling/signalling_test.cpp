@@ -50,7 +50,8 @@ struct Person {
   void hearsLike(const std::string& pattern) {
     EXPECT_TRUE(test::waitFor([&] { return hasHeardLike(pattern); })) << id << " didn't hear: " << pattern;
   }
-  /// Lets the pauses between attempts to reconnect go by. None of the attempts may open, or it would time out too.
+  /// Advances the clock through the pauses between reconnections. No attempt may succeed meanwhile, or that connection
+  /// would time out too.
   void waitsUntil(const std::string& line) {
     const auto isHeard = [&] {
       clock->advance(5s);
@@ -86,7 +87,7 @@ struct Meeting : testing::Test {
   void joinBoth() {
     join(alice, signalling.secureAddress());
     join(bob, signalling.address());
-    // With this nothing is on its way to either any more.
+    // This is the last message of the joins: after it nothing is on its way to either client.
     for (auto* const person : {&alice, &bob}) person->hearsLike("onChatMessageAdded bob I am here .*");
   }
 };

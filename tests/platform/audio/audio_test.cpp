@@ -58,7 +58,7 @@ TEST_F(JitterBuffer, EvenSoundWaitsOnceAndAShortOneIsPlayedToo) {
   push(10ms);
   pull(50ms);
   EXPECT_EQ(buffer.statistics().played, 10010ms);
-  EXPECT_EQ(buffer.statistics().underruns, 0u) << "a pause is none";
+  EXPECT_EQ(buffer.statistics().underruns, 0u) << "a pause is no underrun";
 }
 
 TEST_F(JitterBuffer, GrowsWithJitterAndShrinksAfterIt) {
@@ -66,7 +66,7 @@ TEST_F(JitterBuffer, GrowsWithJitterAndShrinksAfterIt) {
   EXPECT_GT(buffer.statistics().underruns, 0u);
   EXPECT_GT(buffer.statistics().lowThreshold, 40ms);
   EXPECT_EQ(runUnevenly(20s), 0);
-  EXPECT_EQ(run(15s, 20ms) + runUnevenly(1s), 0) << "what has come again and again is expected for a while";
+  EXPECT_EQ(run(15s, 20ms) + runUnevenly(1s), 0) << "jitter that recurs keeps the buffer large for a while";
   EXPECT_EQ(run(25s, 20ms), 0);
   EXPECT_EQ(buffer.statistics().lowThreshold, 40ms);
   EXPECT_LE(buffer.statistics().delay, 30ms);
@@ -90,7 +90,7 @@ TEST_F(JitterBuffer, AGreatReserveDoesNotLengthenAGap) {
   runUnevenly(5s);
   ASSERT_GT(buffer.statistics().lowThreshold, 100ms);
   while (pull(10ms) == 0) continue;
-  EXPECT_EQ(run(1s, 20ms), 2) << "the path has become longer, so nothing comes to fill it up";
+  EXPECT_EQ(run(1s, 20ms), 2) << "playback resumes without filling the reserve first";
 }
 
 TEST_F(JitterBuffer, PausesAreNoJitter) {

@@ -38,7 +38,7 @@ class FakeCamera {
   ~FakeCamera();
 
   void capture(std::vector<std::uint8_t> bytes, std::uint32_t flags = 0);
-  /// Those that have it open still reach it, and are told that it has gone.
+  /// Programs that have it open can still call it, and are told that the device has gone.
   void unplug();
   void setTakenByOthers(bool taken);
 

@@ -5,7 +5,7 @@
 #include <spa/buffer/meta.h>
 #include <spa/param/video/raw.h>
 
-/// Some desktops give the whole screen with it, and tell where the window lies.
+/// For a shared window some desktops send the whole screen, with the window's place in it.
 TEST(PictureStream, OfASharedWindowItsOwnPartIsShown) {
   std::uint8_t pixels[6][8][4]{};  // each tells its place
   for (std::uint8_t y = 0; y < 6; ++y)

@@ -99,7 +99,7 @@ TEST_F(Threads, OfADeviceFreeItBeforeTheyTellOfAFailure) {
       [&](const std::string& error) { told.set_value(held.expired() ? error : "the device is still taken"); });
   EXPECT_EQ(told.get_future().get(), "unplugged");
 
-  // What goes wrong as a device is stopped is no failure of it.
+  // An error while a device is being stopped isn't reported as a failure of the device.
   auto stopped = ZarStartThread(
       "kt-stopped",
       [](ZarWaiter& waiter) {

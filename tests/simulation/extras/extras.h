@@ -16,8 +16,7 @@
 namespace simulation {
 
 /// In the signalling they are participants like all others. Their pictures are drawn by the simulated conference of
-/// each client , which learns here who is there: joining clients are sent to this port for their
-/// media.
+/// each client, which learns here who is there: joining clients are sent to this port for their media.
 class Extras {
  public:
   Extras(loopback::Meetings& meetings, loopback::Signalling& signalling, const std::string& roomID);

@@ -144,7 +144,8 @@ picojson::value parse(const std::string& text) {
 
 using Use = std::function<void(const picojson::value&)>;
 
-/// Every way to leave out one member of the message or to give it another type, but for the members to spare.
+/// Calls `use` with each variant of the message in which one member is missing or has another type. Members in `spare`
+/// stay as they are.
 void spoil(const picojson::value& at, const std::set<std::string>& spare, const Use& use) {
   if (at.is<picojson::array>()) {
     for (std::size_t i = 0; i < at.get<picojson::array>().size(); ++i) {
@@ -178,7 +179,7 @@ void spoil(const picojson::value& at, const std::set<std::string>& spare, const 
   }
 }
 
-/// Each bad form of the message is logged, and told to nobody.
+/// Each malformed variant of the message is logged, and reported to nobody.
 void expectBadFormsDropped(Fixture& f, const std::string& message, const std::set<std::string>& dispensable) {
   const test::LogCapture log(ovra5::core::conference::logLevel::Error);
   std::size_t logged = 0;
@@ -225,24 +226,24 @@ TEST(Events, ThatAreMalformedAreLoggedAndChangeNothing) {
         R"({"event": "NACK", "data": {"squence": 0}})"}) {
     expectBadFormsDropped(f, message, {});
   }
-  // After its bad forms, each message has the effect that it has without them.
+  // Malformed variants of a message don't change the effect of the good one that follows.
   for (const auto& c : cases) {
     if (!c.heard.empty()) expectBadFormsDropped(f, c.message, c.dispensable);
     f.peer().receive(c.message);
     EXPECT_EQ(f.sink->take(), c.heard) << c.message;
   }
-  // What may be missing may also be of any type without harm to the session.
+  // Members that may be missing may also have any type, without harm to the session.
   for (const auto& c : cases) {
     spoil(parse(c.message), {}, [&](const picojson::value& spoilt) { f.peer().receive(spoilt.serialize()); });
   }
   expectAlive(f);
   f.sink->take();
   f.peer().end(1000);
-  EXPECT_EQ(f.sink->take(), Lines{"onLeavedConference 40002 200"}) << "no bad dismissal was taken for a reason";
+  EXPECT_EQ(f.sink->take(), Lines{"onLeavedConference 40002 200"}) << "malformed dismissals give no reason";
 }
 
-/// What participants send themselves, malformed: it costs no more than that value or its entry in a list. The others'
-/// log has one line for each list, and none of the sender's words.
+/// A malformed value that a participant has sent costs no more than that value, or its entry in a list. The others' log
+/// gets one line for each list, without any of the sender's text.
 TEST(Events, BearWhatOneParticipantHasMadeOfItsValues) {
   constexpr char kJoined[] = "onJoinedConference Weekly alice,bob, me";
   const std::string side = R"({"display_name": "A", "participant_id": "a", "v-code": "v", "m-code": "m",
@@ -372,7 +373,7 @@ TEST(Events, DesktopsAreAnnouncedByTheirSharersAlone) {
     std::string message;
     Lines heard;
   } steps[] = {
-      {desktopMessage(kStart, "bob", "bob", "x:alice;1"), {}},  // before she comes to it
+      {desktopMessage(kStart, "bob", "bob", "x:alice;1"), {}},  // Bob names Alice's desktop before she shares it
       {desktopMessage(kStart, "alice", "alice", "x:alice;1"), {"onStartDesktopSharing alice x:alice;1 2 1"}},
       {desktopMessage(kStart, "bob", "alice", "another"), {}},
       {desktopMessage(kStart, "bob", "bob", "x:alice;1", "false"), {}},

@@ -88,7 +88,7 @@ TEST(ConferenceStatus, TellsWhatAnUpdateChanged) {
                second.conferenceEndTimeChanged);
   EXPECT_STREQ(second.documentSender, "D");
   EXPECT_STREQ(second.previousConferenceName, "N");
-  EXPECT_STREQ(second.recordStartDisplayName, "") << "told by the update that carries it alone";
+  EXPECT_STREQ(second.recordStartDisplayName, "") << "only the update that brings it reports it";
 
   const ConferenceStatusStorage third(
       second, json(R"({"conferenceName": "M", "remainTime": "4", "maintenanceEndTime": "-1"})"));

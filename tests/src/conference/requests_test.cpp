@@ -237,7 +237,7 @@ TEST(Requests, LearnTheirAnswers) {
   f.client.stopRecord({});
   EXPECT_NE(f.peer().sent.back().find(R"("recordID":"r7")"), std::string::npos);
 
-  // Nobody answers after the end: the requests are let go.
+  // No answer comes after the end, so the open requests are released.
   f.client.dialoutRequest(first, "3");
   EXPECT_EQ(first.use_count(), 2);
   f.peer().end(1000);

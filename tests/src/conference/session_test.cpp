@@ -27,7 +27,7 @@ TEST(Session, JoinsLeavesAndJoinsAgain) {
         f.peer().uri,
         "ws://host/base/c1/?method=connect&pid=me&token=secret-token&displayName=M%20e&apiVersion=3.0&type=ovra5.app");
     EXPECT_EQ(f.connect(), 6);
-    // The client's answer to the open connection goes out, and so does a request from inside the joined notice.
+    // What is sent from inside `onConferenceOpen` and `onJoinedConference` goes out.
     f.sink->during["onConferenceOpen"] = [&] {
       f.client.sendMessageToConference("JoinConference", "me", "system", "c1", picojson::value(picojson::object()));
     };
@@ -75,7 +75,7 @@ TEST(Session, KeepsTheChatOfItsLastMeeting) {
   f.client.close();  // nothing ends a second time
   EXPECT_THAT(f.sink->take(), Contains("onLeavedConference 40002 200"));
 
-  Fixture other;  // would take the memory of what has gone
+  Fixture other;  // would reuse the memory of records that were freed too early
   other.join(test::established(
       R"(, "chatData": {"data": [{"from": "eve", "data": {"message": "no", "displayname": "Eve", "timestamp": "1"}},
                                 {"from": "eve", "data": {"message": "no", "displayname": "Eve", "timestamp": "2"}}]})"));
@@ -116,7 +116,7 @@ TEST(Session, ComesBackWithTheRightState) {
   ASSERT_EQ(f.core->connections.size(), 2u);
   EXPECT_EQ(f.peer().uri, "ws://host/c1/?method=reconnect&pid=me&token=secret-token&displayName=Me&apiVersion=3.0");
 
-  f.core->connections[0]->open();  // what the lost connection says counts no more
+  f.core->connections[0]->open();  // events of the lost connection are ignored
   f.peer().end();
   f.clock->advance(5s);
   ASSERT_EQ(f.core->connections.size(), 3u);

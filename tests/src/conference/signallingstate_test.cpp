@@ -143,7 +143,7 @@ TEST(SessionState, EndsWithTheReasonThatCameFirst) {
     EXPECT_EQ(joinFailed, c.joinFailed);
     EXPECT_EQ(session.state.status, Status::NotConnected);
 
-    // Whatever else that connection tells, the ended session stays ended and a new one can begin.
+    // Later events of that connection are ignored: the session stays ended, and a new one can begin.
     session.end.reset();
     session.lose() << e::Opened{} << e::Dismissed{"200"};
     session.timeout(closeTimer).timeout(reconnectTimer);
@@ -225,7 +225,7 @@ TEST(SessionState, LeavesOnceTheConnectionIsOpen) {
     failing << e::Connect{toLobby} << e::Leave{};
     failing.fail();
     EXPECT_TRUE(failing.end);
-    EXPECT_EQ(failing.count(Action::Reconnect), 0) << "nobody comes back to say farewell";
+    EXPECT_EQ(failing.count(Action::Reconnect), 0) << "no reconnection only to leave";
   }
   Session refused;
   refused.join().lose() << e::Leave{} << e::Refused{};
@@ -234,7 +234,7 @@ TEST(SessionState, LeavesOnceTheConnectionIsOpen) {
   Session waiting;
   waiting.join().lose().fail() << e::Leave{};
   EXPECT_EQ(waiting.result, 12);
-  EXPECT_EQ(waiting.count(Action::Reconnect), 2) << "nobody who leaves waits for the next attempt's turn";
+  EXPECT_EQ(waiting.count(Action::Reconnect), 2) << "a leave begins the next attempt at once";
   waiting << e::Leave{};
   EXPECT_EQ(waiting.count(Action::Reconnect), 2);
   waiting.fail();

@@ -23,7 +23,7 @@ TEST_F(LifecycleTest, StartsOnceAndAgain) {
   EXPECT_TRUE(test::waitFor([&] { return conference.connectors() == 0; }));
   conference.refuse("VirezIzidiziraConstruct");
   EXPECT_FALSE(adapter->start(16));
-  // Whoever watched before still does.
+  // The camera is still watched, as before the stop.
   adapter->rxLocalCameraFrame().subscribe(lifetime, [this](const auto&) { events.note("frame"); });
   EXPECT_TRUE(startWithDevices());
   EXPECT_TRUE(events.gets("frame"));
@@ -140,7 +140,7 @@ TEST_F(LifecycleTest, WaitsForCallbacksAndIsFollowedByNone) {
   EXPECT_FALSE(isLate);
 }
 
-// The stop gives up on workers that the stack keeps waiting. They come back when the adapter is gone.
+// `stop` gives up on workers that are blocked in the stack. They return when the adapter has been destroyed.
 TEST_F(LifecycleTest, LeavesNoListenerBehindInAStackThatWasBusy) {
   const std::string registerMonitor = "VirezIzidiziraRegisterLocalMonitorFrameListener",
                     unregisterCamera = "VirezIzidiziraUnregisterLocalCameraFrameListener",

@@ -116,7 +116,7 @@ TEST_F(DevicesTest, MutingTwiceIsNoFailure) {
   // There is no microphone to unmute, or to mute.
   for (const bool isMuted : {false, true, false}) EXPECT_FALSE(adapter->changeIsLocalMicrophoneMuted(isMuted));
   EXPECT_TRUE(events.gets("error 3", 2) && events.gets("error 2"));
-  // The stack has kept the choice all the same, and has it already when one comes.
+  // The stack has stored the mute all the same, so it applies to the next microphone.
   note("microphone", adapter->rxLocalMicrophoneSelected());
   conference.plugIn(Kind::Microphone, "microphone-2", "second");
   ASSERT_TRUE(events.gets("microphone microphone-2"));
@@ -138,7 +138,7 @@ TEST_F(DevicesTest, NoMeetingLeavesMicrophoneAndSpeakerOpen) {
   EXPECT_EQ(conference.count("VirezIzidiziraSetMicrophonePrivacy true"), 2);
   EXPECT_EQ(conference.count("VirezIzidiziraSetSpeakerPrivacy true"), 2);
 
-  // Whoever joins the next meeting muted asks for what is so already.
+  // A request to mute what is muted already, as when joining the next meeting muted, is no failure.
   ASSERT_TRUE(joinMeeting());
   EXPECT_TRUE(adapter->changeIsLocalMicrophoneMuted(true) && adapter->changeIsLocalSpeakerMuted(true));
   EXPECT_TRUE(adapter->changeIsLocalMicrophoneMuted(false) && adapter->changeIsLocalSpeakerMuted(false));
@@ -155,7 +155,7 @@ TEST_F(DevicesTest, MutingWhatAModeratorHasMutedIsNoFailure) {
   EXPECT_EQ(events.count("error 2"), 0);
 }
 
-// Whoever is told that the microphone is open talks to nobody.
+// If the second attempt reported success, the user would talk into a muted microphone.
 TEST_F(DevicesTest, ARefusedUnmuteIsNoSuccessTheSecondTime) {
   noteErrors();
   ASSERT_TRUE(startWithDevices());

@@ -27,7 +27,7 @@ class AdapterTest : public testing::Test {
   }
   ~AdapterTest() override {
     adapter.reset();
-    // Whoever was last inside the run lets go of the connector.
+    // The connector is destroyed when the last callback or worker that uses it returns.
     EXPECT_TRUE(test::waitFor([&] { return conference.connectors() == 0; }));
     RxDeridUzuviz::uninitializeSdk();
   }

@@ -156,7 +156,7 @@ TEST_F(FramesTest, StreamsEndWithTheListenerAndNotWithItsParameters) {
   adapter->changeLocalCameraFrameResolution(64, 36);
   adapter->changeLocalCameraFrameRate(100);
   noteFrames("first", adapter->rxLocalCameraFrame());
-  // Somebody who waits for frames goes on waiting when the stack refuses them.
+  // When the stack refuses the frame listener, subscribers wait on, and the next change registers it again.
   conference.refuse("VirezIzidiziraRegisterLocalCameraFrameListener");
   adapter->watchLocalCamera();
   EXPECT_TRUE(waitForCall(listen));
@@ -235,7 +235,7 @@ TEST_F(FramesTest, NobodyIsWatchedAfterLeaving) {
     adapter->watchRemoteCamera(key);
   }
   EXPECT_TRUE(events.gets("ada"));
-  conference.setCamera("bob", true);  // the picture comes when the camera does
+  conference.setCamera("bob", true);  // frames begin when the camera appears
   EXPECT_TRUE(events.gets("bob"));
   EXPECT_TRUE(adapter->changeRemoteCameraFrameRate("stranger", 30));
   noteFrames("stranger", adapter->rxRemoteCameraFrame("stranger"));
@@ -275,7 +275,7 @@ TEST_F(FramesTest, WhatTheStackRefusesWhileItLeavesIsNoError) {
   EXPECT_THAT(events.lines(), testing::Each(testing::Not(testing::StartsWith("error"))));
 }
 
-// The end of the old listener must not take the new one with it: to the stack both are that of one camera.
+// The stack keeps one listener for each camera, so unregistering the old one late must not remove the new one.
 TEST_F(FramesTest, WhoeverIsBackAtOnceIsSeenAgain) {
   const std::string unregister = "VirezIzidiziraUnregisterRemoteCameraFrameListener";
   noteConnection();

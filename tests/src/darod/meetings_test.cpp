@@ -150,7 +150,7 @@ TEST_F(MeetingsTest, ARefusedLeaveCanBeRepeated) {
   adapter->conferenceDisconnect();
   ASSERT_TRUE(waitUntilFree());
 
-  // The same for the adapter's own leave, of a join that was called off.
+  // The same when the adapter itself disconnects, after a join that was cancelled.
   conference.hold(simulation::Conference::kJoining);
   ASSERT_TRUE(adapter->conferenceConnect(room()));
   adapter->conferenceDisconnect();
@@ -178,7 +178,7 @@ TEST_F(MeetingsTest, ReasonsThatTheApplicationDoesNotKnowAreOne) {
   }
 }
 
-// Whoever waits for the next meeting would wait for ever.
+// If the adapter stayed busy, a wait for the next meeting would never end.
 TEST_F(MeetingsTest, IsFreeAgainWhateverWasRefusedMeanwhile) {
   std::atomic<bool> isOver{false};
   ASSERT_TRUE(adapter->start(16));

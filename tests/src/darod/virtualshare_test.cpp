@@ -61,7 +61,7 @@ TEST_F(VirtualWindowShareTest, SendsTheLatestPictureOfTheSelectedShare) {
 
   EXPECT_TRUE(put("board", 1, 8, 4));
   EXPECT_TRUE(put("board", 2, 8, 4));
-  EXPECT_FALSE(put("board", 9, 8, 4, 1));  // leaves the one before it
+  EXPECT_FALSE(put("board", 9, 8, 4, 1));  // refused, so the picture before it stays
   tick(3);
   EXPECT_EQ(conference.receivedImage().number, 3);
   EXPECT_EQ(conference.receivedImage().firstPixel[0], 2);
@@ -101,7 +101,8 @@ TEST_F(VirtualWindowShareTest, APictureOnItsWayToTheStackIsNotOverwritten) {
   EXPECT_EQ(conference.receivedImage().firstPixel[0], 2);
 }
 
-// The stack encodes a picture while it takes it. The clock has the timers of the sound and the network, too.
+// The stack encodes a picture within the call that hands it over, and the clock also runs the timers of sound and
+// network.
 TEST_F(VirtualWindowShareTest, HoldsUpNoTimerWhileAPictureIsBeingSent) {
   const std::string announceSize = "DarodVirtualVideoSourceSetBoundsConstraints";
   ASSERT_TRUE(feedBoard());

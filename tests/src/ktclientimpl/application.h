@@ -28,7 +28,7 @@ struct Application : IClientEventSink {
     }
     if (react) react(event);
   }
-  /// One that is under way goes on, so it owns what it needs.
+  /// A reaction that is already running isn't stopped, so it must own what it uses.
   void reactWith(const Reaction& react) {
     const std::lock_guard lock(mutex);
     reaction = react;
@@ -83,7 +83,7 @@ struct Application : IClientEventSink {
   Reaction reaction;
 };
 
-/// Also hears what comes of the participant's own doings.
+/// Also hears the results of the participant's own requests.
 struct Participant : Application {
   void onRequireVersionUpdate(const char* version) override { hear(std::string("update ") + version); }
   void onMaintenanceNotice(long long start, long long end) override {

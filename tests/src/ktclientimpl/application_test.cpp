@@ -125,7 +125,7 @@ TEST_F(ApplicationTest, MayDoAnythingFromInsideItsSinks) {
     return [&, message](KtClient& own) { signalling.tell(own.getSelfParticipantId(), message); };
   };
 
-  // Every sink and signal, and every kind of thread that comes with news; in a meeting wherever that can be.
+  // An event of every sink and signal, and of every kind of thread that delivers events; in a meeting where possible.
   const struct {
     const char* event;
     Stage stage;
@@ -199,7 +199,7 @@ TEST_F(ApplicationTest, MayDoAnythingFromInsideItsSinks) {
       const auto visit = std::make_shared<Visit>();
       everywhere->reactWith([=, this, &own](const std::string& heard) {
         if (!heard.starts_with(occasion.event) || visit->isOn.exchange(true)) return;
-        // Some events come while the application calls.
+        // Some events come on the main thread, from inside the application's own call.
         auto last = std::this_thread::get_id() == main ? std::move(own) : visit->handOver.get_future().get();
         deed.act(last);
         last.reset();

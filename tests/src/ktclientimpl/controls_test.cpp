@@ -284,7 +284,7 @@ TEST_F(ControlsTest, QualityFollowsTheApplication) {
   client->startStatisticsInfo(1000);
   EXPECT_TRUE(sink->waitFor("camera 640x1080@10"));
 
-  // The wishes outlast the logic, the two maxima don't.
+  // The preference and the receive limit outlast the logic, the two maxima of the local camera don't.
   client->setVideoPreferences(12);
   client->stopLogic();
   conference.reset();
@@ -551,7 +551,7 @@ TEST_F(ControlsTest, PicturesThatNoMeetingEverTookEndAllTheSame) {
     end();
     EXPECT_TRUE(sink->waitFor("sharing 0 false")) << &end - endings;
   }
-  // Nor do they hide the next end.
+  // Such a share doesn't keep the end of the next one from being reported.
   enter();
   client->shareAppWindow("1001");
   ASSERT_TRUE(rxcpp::schedulers::event_loop::wait_until_idle());
@@ -566,7 +566,7 @@ TEST_F(ControlsTest, AShareThatIsStillBeingChosenEndsWithTheLogic) {
   conference.hold(kChoice);
   const auto choosing = std::async(std::launch::async, [&] { client->shareImageData(4, 2); });
   ASSERT_TRUE(waitFor([&] { return conference.isHolding(kChoice); }));
-  client->stopLogic();  // gives up waiting for it
+  client->stopLogic();  // gives up waiting for the call that is held
   conference.release(kChoice);
   choosing.wait();
   EXPECT_THAT(sharingEvents(), ElementsAre("sharing 0 false"));
@@ -603,7 +603,7 @@ TEST_F(ControlsTest, OneShareTakesThePlaceOfAnother) {
   ASSERT_TRUE(waitFor([&] { return client->putLegacyWhiteboardImage(pixels.data(), 4, 2, 32); }));
   EXPECT_THAT(sharingEvents(), ElementsAre("sharing 1 false", "sharing 2 true", "sharing 1 false", "sharing 2 true",
                                            "sharing 2 true", "sharing 2 true"))
-      << "a share that gives way has no end of its own";
+      << "a share that is replaced reports no end";
   for (int i = 0; i < 10; ++i) {  // faster than the stack reports them
     client->shareAppWindow("1001");
     client->shareImageData(4, 2);
@@ -631,7 +631,7 @@ TEST_F(ControlsTest, TheLateEndOfOneShareDoesNotDenyTheNext) {
   }
   ASSERT_TRUE(rxcpp::schedulers::event_loop::wait_until_idle());
   EXPECT_EQ(sharingEvents().back(), "sharing 2 true");
-  EXPECT_LE(std::ranges::count(sharingEvents(), "sharing 2 true"), kTimes) << "a running one was told to have ended";
+  EXPECT_LE(std::ranges::count(sharingEvents(), "sharing 2 true"), kTimes) << "a running share was reported as ended";
 }
 
 }  // namespace

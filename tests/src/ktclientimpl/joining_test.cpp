@@ -57,7 +57,7 @@ class JoiningTest : public ClientTest {
   void awaitCall(const std::string& operation) {
     ASSERT_TRUE(test::waitFor([&] { return conference.count(operation) > 0; }));
   }
-  /// Once the engine has finished the step that it is at, however slowly.
+  /// Advances the clock, once the engine has finished its current step.
   void letPass(seconds time) {
     ASSERT_TRUE(rxcpp::schedulers::event_loop::wait_until_idle());
     clock->advance(time);
@@ -147,7 +147,7 @@ const Step kTimeIsUp = [](Test& t) {
   t.signalling.dismiss(t.self(), "408");
 };
 
-/// For what ends after some tries.
+/// Advances the clock until the engine has given up its retries.
 const Step kTriesRunOut = [](Test& t) {
   ASSERT_TRUE(test::waitFor([&] {
     t.letPass(seconds(1));
@@ -233,7 +233,7 @@ TEST_P(EndingTest, IsToldOnceAndTheNextJoinWorks) {
   const bool isWish = ending.outcome == std::string(kLeft) || ending.outcome == std::string(kCancelled);
   EXPECT_EQ(application->lastWords().empty(), isWish) << "only a failure has to be explained";
 
-  // The trouble is over. What it held back, replies and timers, comes late.
+  // The fault is over. Replies and timers that it held back come late.
   endSilence();
   for (const auto* const action : {kPrepare, kJoin, kLobby}) service.script(action, {});
   service.meetings().with([&](loopback::State& state) { state.conferenceAddress = signalling.address(); });
@@ -353,7 +353,7 @@ TEST_F(JoiningTest, TheServiceLearnsOfFailuresAndOfTheRouter) {
   fail("502");
   client->setOsVersion("6");
   service.script(kPrepare, {});
-  join(kRoomWithPassword);  // everyday use, like the leaving
+  join(kRoomWithPassword);  // an everyday refusal isn't reported, nor is the leave
   await("not joined");
   client->leaveConferenceSync();
   fail("503");
@@ -370,7 +370,7 @@ TEST_F(JoiningTest, TheServiceLearnsOfFailuresAndOfTheRouter) {
   ASSERT_TRUE(test::waitFor([&] { return !deeds("action_update_client_data").empty(); }));
   EXPECT_EQ(deeds("action_update_client_data").front().parameters["darod_router_fqdn"], "router.simulated");
 
-  // Of an ending only the cause is told, not the closings that follow from it; a leave is no failure.
+  // Only the cause of an ending is reported, not the disconnections that follow from it. A leave is no failure.
   await("joined");
   client->leaveConferenceSync();
   await(kLeft);
@@ -489,7 +489,7 @@ TEST_F(ModeratorTest, AdmitsAndRemovesAndAdmitsAgain) {
   letPass(seconds(60));
   EXPECT_EQ(conference.count(kConnect), 3) << "a second admission means nothing";
 
-  // The meeting isn't left before its media is.
+  // `leaveConferenceSync` returns only when the media is disconnected.
   conference.setDurations(milliseconds(0), milliseconds(200));
   client->leaveConferenceSync();
   EXPECT_EQ(conference.connections(), 1) << "the moderator's";

@@ -31,7 +31,7 @@ TEST_F(MeetingTest, WhatWasChosenBeforeHoldsInTheMeeting) {
   EXPECT_TRUE(sink->waitFor("muted by Bob"));
   EXPECT_TRUE(awaitMicrophone(true));
 
-  // The camera comes back as it was, or as it was chosen meanwhile.
+  // `enableCameraControl` restores the camera's mute as it was before, or as it was chosen meanwhile.
   for (const bool isMuted : {false, true}) {
     client->muteCamera(isMuted);
     ASSERT_TRUE(client->disableCameraControl());
@@ -194,10 +194,10 @@ TEST_F(MeetingTest, ASessionMayNotBegin) {
     ASSERT_TRUE(beginSession());
     EXPECT_TRUE(sink->waitFor(c.outcome)) << c.outcome;
   }
-  EXPECT_FALSE(beginSession()) << "the application ends what maintenance interrupts";
+  EXPECT_FALSE(beginSession()) << "after a maintenance notice the application must leave first";
   client->leaveConferenceAsync();
 
-  // One that was given up is answered for, unless the next one has begun.
+  // The late answer to a cancelled request isn't reported once the next request has begun.
   keepSilent(kAction);
   ASSERT_TRUE(beginSession());
   client->leaveConferenceAsync();

@@ -14,7 +14,8 @@ using std::chrono::milliseconds;
 boost::shared_ptr<KtClient> globalClient;
 bool isVisitor = false;
 
-/// After the static objects of the library have gone, its threads get time to miss them.
+/// Keeps the process alive for a moment after the library's statics are destroyed, so that threads that still use them
+/// would crash.
 __attribute__((destructor)) void linger() {
   if (isVisitor) std::this_thread::sleep_for(milliseconds(300));
 }

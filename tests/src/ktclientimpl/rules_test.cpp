@@ -63,7 +63,7 @@ TEST(SessionTracker, DropsWhatBelongsToAnEarlierAttempt) {
   EXPECT_TRUE(tracker.end(join, reason).isLate);
   EXPECT_EQ(tracker.state(), State::SessionReady);
 
-  // The first reason counts, and the last connection decides.
+  // The first reason is reported, once the last connection has ended.
   ASSERT_TRUE(tracker.begin(kDirectRoad.request, join));
   ASSERT_TRUE(tracker.connect(join, SessionTracker::Link::Signalling));
   EXPECT_EQ(tracker.end(join, reason).outcome, Outcome::None);

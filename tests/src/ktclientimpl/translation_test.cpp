@@ -43,7 +43,7 @@ class Microphones : public IMicrophones {
     return recording;
   }
 
-  std::atomic<bool> isSlow = false;  ///< it records already, but whoever opens it is kept waiting
+  std::atomic<bool> isSlow = false;  ///< the recording begins at once, but the call that opens it returns late
 
   bool isOpen(const std::string& id = "mic") { return find(id) != nullptr; }
   /// In pieces that fit no block evenly. 0 Hz is silence.
@@ -267,7 +267,7 @@ TEST_F(TranslationTest, GoesThroughAProxyWithALogin) {
   microphones->say(440);
   expectSentence("ja 440 = [en] ja 440");
 
-  // Neither the text nor the sound finds a way around it.
+  // Without the right login neither the text service nor the speech service is reached.
   logIn(false);
   microphones->say(440);
   ASSERT_TRUE(speakerSink->waitFor("failed 41020/7/901000"));
@@ -577,7 +577,7 @@ TEST_F(TranslationTest, SoundFlowsWhileTheTextServiceStalls) {
   EXPECT_THAT(reader->after("caption"), ElementsAre("ja 300 = ja 300", "ja 400 = ja 400", "ja 500 = ja 500"));
 }
 
-/// Each leaves a translation that waits for one service.
+/// Each case leaves the translation waiting for one of its services.
 class StallTest : public TranslationTest, public testing::WithParamInterface<std::string> {
  protected:
   void stall() {

@@ -83,9 +83,9 @@ TEST(LimitterSetting, UnusualValuesThatMeanSomethingAreTaken) {
   const test::ScratchFolder folder;
   const auto file = folder.path() / "setting.json";
   std::ofstream(file) << with("75", "100.5");
-  EXPECT_EQ(readLimitterSetting(file).higherThreshold.value, 100.5) << "never stricter";
+  EXPECT_EQ(readLimitterSetting(file).higherThreshold.value, 100.5) << "limits never get stricter";
   std::ofstream(file) << with("40.5", "-5");
-  EXPECT_EQ(readLimitterSetting(file).lowerThreshold.value, -5) << "never eased";
+  EXPECT_EQ(readLimitterSetting(file).lowerThreshold.value, -5) << "limits are never eased";
   std::ofstream(file) << with("40.5", "76");
   EXPECT_EQ(readLimitterSetting(file).lowerThreshold.value, 76) << "eased as soon as the load is below the upper one";
   std::ofstream(file) << with("\"averageWindowSize\": 3", "\"averageWindowSize\": 0");

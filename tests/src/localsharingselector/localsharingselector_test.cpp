@@ -38,7 +38,7 @@ TEST_F(LocalSharingSelectorTest, ListsWindowsAndDesktops) {
   EXPECT_EQ(all->windows[0].handle, 1001u);
   EXPECT_EQ(all->windows[2].handle, 0xfffffffeu);
   ASSERT_EQ(all->desktops.size(), 2u);
-  // The first as the stack found it, the second where the platform says it is now.
+  // The first has the size that the stack reported, the second the place that the platform reports now.
   EXPECT_EQ(all->desktops[0].width, 1920u);
   EXPECT_EQ(all->desktops[0].height, 1080u);
   EXPECT_EQ(all->desktops[1].x, -800);
@@ -66,13 +66,13 @@ TEST_F(LocalSharingSelectorTest, SelectsWhatIsNotSelectedYet) {
   const int unselections = conference.count("VirezIzidiziraSelectLocalMonitorAdvanced none");
   EXPECT_TRUE(test::waitFor([&] { return selector->selectLocalMonitor("monitor-1"); }));
   EXPECT_TRUE(events.gets("monitor monitor-1"));
-  // As soon as the selector has heard of it too, selecting it again reaches nobody.
+  // Once the selector knows of the selection too, selecting the same monitor again makes no call to the stack.
   EXPECT_TRUE(test::waitFor([&] {
     const int before = conference.count("VirezIzidiziraSelectLocalMonitorAdvanced monitor-1");
     return selector->selectLocalMonitor("monitor-1") &&
            conference.count("VirezIzidiziraSelectLocalMonitorAdvanced monitor-1") == before;
   }));
-  // Nobody waits for the stack's report before changing his mind.
+  // A new choice needn't wait for the stack's report of the last one.
   selector->unselectLocalMonitor();
   EXPECT_TRUE(selector->selectLocalMonitor("monitor-1"));
   EXPECT_TRUE(events.gets("monitor monitor-1", 2));

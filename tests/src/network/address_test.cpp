@@ -19,7 +19,7 @@ TEST(WebSocket, EndsAtOnceWhenItsAddressIsLost) {
   const test::Heard heard(client, signalling.address() + "m/?pid=p&token=t");
   ASSERT_TRUE(heard.has("open ")) << heard.events();
   test::run({"ip", "addr", "del", "10.77.0.1/32", "dev", "lo"});
-  // Without a word from the system it would take most of a minute.
+  // The system reports the lost address. Time-outs would take most of a minute.
   EXPECT_TRUE(test::waitFor([&] { return heard.events() == "open close end"; }, std::chrono::seconds(10)))
       << heard.events();
 }

@@ -27,7 +27,7 @@ using test::errorOf, test::Heard, test::send;
 
 static std::atomic<bool> isNameServerBack = false;
 
-/// In place of the C library's, for the whole program: until its server is back, nobody learns where "lost.test" is.
+/// Replaces the C library's in the whole program. Looking up "lost.test" blocks until `isNameServerBack`.
 extern "C" [[gnu::visibility("default")]] int getaddrinfo(const char* host, const char* service, const addrinfo* hints,
                                                           addrinfo** found) {
   if (host && std::string_view(host) == "two.test") return test::findSilentHost(service, hints, found);
@@ -44,7 +44,7 @@ namespace {
 const bool isSystems = ovra5::platform::websocket::isUsable();
 
 const std::string notOpen = isSystems ? "Transport endpoint is not connected" : "invalid state";
-/// How a connection ends that has sent its request, or whose proxy has refused.
+/// How a connection ends whose request was sent, or refused by the proxy.
 const std::string refusedEnd = isSystems ? "close end" : "fail end";
 
 struct WebSocket : testing::Test {
@@ -161,7 +161,7 @@ TEST_F(WebSocket, GivesUpOnPeersThatAreSilentOrTalkNonsense) {
   }
   auto lostClient = std::make_unique<WebsocketClient>();
   auto lost = std::make_unique<Heard>(*lostClient, "ws://lost.test");
-  // The limits of the opening don't apply to a connection that stands.
+  // The time-outs of the opening don't apply to an open connection.
   Heard healthy(client, signalling.secureAddress() + path);
   int number = 0;
   for (auto& attempt : attempts) {

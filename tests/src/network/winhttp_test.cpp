@@ -27,7 +27,7 @@ const std::string kUpgrade = ScriptedServer::kUpgrade, kTunnel = ScriptedServer:
 // Before any thread runs.
 const int systemWebSocketIsChosen = setenv("KTLITE_SYSTEM_WEBSOCKET", "1", true);
 
-// Whom the environment names as a proxy, or exempts from one, doesn't count in any of these tests.
+// The environment's proxy variables are misleading, and must be ignored in all these tests.
 const int environmentMisleads =
     setenv("http_proxy", "http://127.0.0.1:1", true) + setenv("no_proxy", "plain.test", true);
 

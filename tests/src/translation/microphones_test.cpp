@@ -14,7 +14,7 @@ using namespace ovra5::translation;
 TEST(SystemMicrophonesTest, ChoosesByIdThenByNameThenTheDefaultAndReportsALoss) {
   const test::SoundServer server;
   const auto microphones = systemMicrophones();
-  // Which one it has chosen shows when that one is taken away.
+  // Taking a device away shows whether it was the chosen one.
   const std::pair<MicDeviceInfo, bool> cases[] = {{{"Headset", "mic"}, false},
                                                   {{"other", "headset"}, true},
                                                   {{"Headset", "gone"}, true},

@@ -121,7 +121,7 @@ TEST(TextReplyTest, TheImageOfTheBlockPageIsASetting) {
   unsetenv("KTLITE_BLOCK_PAGE_IMAGE");
 }
 
-// What the other tests are worth depends on servers that don't take just anything.
+// The other tests prove something only if these servers refuse what the protocols forbid.
 TEST(LoopbackSpeechTest, RefusesWhatTheProtocolsForbid) {
   const auto speech = speechDialogue({"east", "token"}, "en");
   const auto &configuration = speech.greeting.at(0), &riff = speech.greeting.at(1);

@@ -210,7 +210,7 @@ class BusyMeeting : public testing::Test, protected Meeting {
     (this->*event.run)();
     return event.name;
   }
-  /// All but those after which the order of the cameras depends on which watcher is first to notice.
+  /// Without the events after which the cameras' order depends on which watcher runs first.
   const std::vector<Event> orderlyEvents = {
       {"come or go", &BusyMeeting::comeOrGo, 30},
       {"talk", &BusyMeeting::talk, 30},

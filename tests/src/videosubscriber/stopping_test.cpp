@@ -122,7 +122,7 @@ TEST_F(Stopping, EndsThoughEveryHandlerWaitsForTheThreadThatStops) {
     }
   });
   EXPECT_TRUE(ui.runUntil([&] { return renderers.size() == 4; }));
-  // A picture and a state are waiting for this thread, which has other plans.
+  // A picture and a state change wait for this thread, which stops the subscriber instead of handling them.
   subscriber->setLayoutArea({0, 0, 800, 450});
   EXPECT_TRUE(waitFor([&] { return ui.waiting() >= 2; }));
   EXPECT_LT(stop(), 10s);  // two for the subscriber, two for the image processing, the rest for a busy machine

@@ -227,7 +227,7 @@ TEST_F(VideoSubscriberTest, SelectsParticipantsAgainAndAgain) {
 
   tile("c")->postRequest(true);
   settle();
-  // Who is selected stays, whoever talks; who has left takes no place.
+  // A selected participant stays in view, whoever speaks. One who has left takes up no view.
   speak("d");
   speak("a");
   speak("b");
@@ -239,7 +239,8 @@ TEST_F(VideoSubscriberTest, SelectsParticipantsAgainAndAgain) {
   for (const auto& each : renderers) EXPECT_FALSE(each->isMarked());
 }
 
-// Whoever comes back is a new source for the stack, and one that never brought a picture doesn't say that it has ended.
+// To the stack a participant who returns is a new source, and a source that never brought a picture doesn't report its
+// end.
 TEST_F(VideoSubscriberTest, WatchesAnewWhoComesBackBeforeAnybodyHasNoticed) {
   enterAll({"alice"});
   tile("alice")->postRequest(true);
@@ -301,7 +302,7 @@ TEST_F(VideoSubscriberTest, ReturnsBeforeTheOldPicturesHaveEnded) {
   subscriber->setMaxRemoteCameraViewCount(1);
   enterAll({"a", "b"});
   ASSERT_THAT(tiles(), ElementsAre("a"));
-  // Out and in again, while the stack is still busy with the first change.
+  // "a" loses its view and gets it back while the stack is still busy with the first change.
   speak("b");
   scheduler.run_until_idle();
   speak("a");
@@ -320,7 +321,7 @@ TEST_F(VideoSubscriberTest, ShowsTheNewestShare) {
   share("bob");
   settle();
   EXPECT_THAT(tiles(), ElementsAre("alice", "bob", "bob shares"));
-  // Stopped and begun anew before anybody has noticed: a new view.
+  // A share that is stopped and started again before it is noticed gets a new view.
   unshare("bob");
   share("bob");
   settle();
@@ -357,7 +358,7 @@ TEST_F(VideoSubscriberTest, ShowsAnOwnWindowThatWasSharedBeforeTheMeetingButNoDe
   adapter->selectWindow("");
   settle();
   join();
-  EXPECT_THAT(tiles(), ElementsAre("alice", "alice shares")) << "it has ended by then";
+  EXPECT_THAT(tiles(), ElementsAre("alice", "alice shares")) << "the own share has ended by then";
   leave();
 
   adapter->selectWindow("editor");
@@ -610,17 +611,17 @@ TEST_F(VideoSubscriberTest, AsksForThePublishListUntilItAgreesWithThePictures) {
   };
   share("alice");
   pass(5000);
-  EXPECT_THAT(tiles(), ElementsAre("alice"));  // not announced
-  EXPECT_THAT(requests->take(), IsEmpty());    // and the meeting hasn't told its list
+  EXPECT_THAT(tiles(), ElementsAre("alice"));  // the meeting hasn't announced the share
+  EXPECT_THAT(requests->take(), IsEmpty());    // no request before the meeting's first list
 
   subscriber->onCurrentPublishList({});
   settle();
   pass(2000);
-  EXPECT_THAT(requests->take(), IsEmpty());  // it may still be on its way
+  EXPECT_THAT(requests->take(), IsEmpty());  // the announcement may still be on its way
   pass(100);
   EXPECT_THAT(requests->take(), ElementsAre("list alice"));
   pass(60000);
-  EXPECT_THAT(requests->take(), SizeIs(9));  // ten in all
+  EXPECT_THAT(requests->take(), SizeIs(9));  // nine more, ten in all
 
   subscriber->onCurrentPublishList({{"Alice", "alice"}});
   pass(5000);

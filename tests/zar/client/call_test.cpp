@@ -120,7 +120,7 @@ TEST_F(Call, ConnectsCarriesMediaFollowsUpdatesAndEnds) {
   ZarRemoteSourceSetUserData(*camera, device);
   EXPECT_EQ(ZarRemoteSourceGetUserData(*camera), device);
   device = nullptr;
-  EXPECT_FALSE(ZarRemoteSourceGetUserData(*camera)) << "it is the owner's to keep";
+  EXPECT_FALSE(ZarRemoteSourceGetUserData(*camera)) << "the source must not keep the owner's data alive";
 
   ZarRemoteSourceHide(*ann.person->remote("bob screen"));
   ZarLocalSourceUnshare(*bob.person->local("microphone"));
@@ -191,7 +191,7 @@ TEST_F(Call, AShareOfLowLatencyIsShapedLikeACamera) {
   EXPECT_NEAR(ZarClientMediaSessionGetReceiveBitRate(receiving, ZAR_SOURCETYPE_NoninteractiveVideo), 500'000, 50'000);
 }
 
-// This decoder asks for nothing, so only error correction can bring a frame's last packet back.
+// This decoder requests no retransmission, so only error correction can bring a frame's last packet back.
 TEST_F(Call, ReportedLossBringsErrorCorrectionWhichRestoresWhatIsLost) {
   prepare();
   answer();

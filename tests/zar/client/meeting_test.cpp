@@ -254,7 +254,7 @@ TEST(Meeting, TheLoudestIsReportedOnceHeardFirstAndSelectedFirst) {
   ZarRoomDisableMedia(*ann.room);
   ann.enableMedia();
   speak(cy, 1500ms);
-  EXPECT_THAT(eventsLike(ann, "loudest"), ElementsAre("loudest cy")) << "news to whoever begins anew";
+  EXPECT_THAT(eventsLike(ann, "loudest"), ElementsAre("loudest cy")) << "reported again after a restart";
 }
 
 TEST(Meeting, EachReceiverGetsItsOwnPayloadNumbersAlsoInsideRed) {
@@ -335,7 +335,7 @@ INSTANTIATE_TEST_SUITE_P(Meeting, UnderLoss,
                                 Repairs{"RtxAndFec", true, true}),
                          [](auto& info) { return info.param.name; });
 
-// This viewer's decoder asks for nothing.
+// This viewer's decoder requests no retransmission.
 TEST(Meeting, TheRouterAsksForWhatItMissesUntilItComes) {
   Meeting meeting({});
   Member &ann = meeting.join("ann", 440, {"camera"}), &bob = meeting.join("bob", 660, {});
@@ -378,7 +378,7 @@ TEST(Meeting, AViewersRepeatedRequestsDoNotFloodItsLine) {
   EXPECT_LT(repairs, 100);
   EXPECT_EQ(keyFrames(), before + 1);
 
-  // And none that would come when it has given up waiting.
+  // With this delay a retransmission would come after the receiver has given up waiting, so there is none.
   bob.leg->down.change({.delay = 700ms});
   meeting.run(10s);
   losing = 1, repairs = 0;
@@ -483,13 +483,13 @@ TEST(Meeting, FramesAreFilledUpOnlyWhileSomethingHoldsTheCameraBack) {
   };
   bob.show("ann camera");
   EXPECT_EQ(filledIn(1s), 0);
-  // It could give a much larger picture, so that it spends little of its rate, as in a calm scene.
+  // The encoder could send much larger pictures, so this size uses little of its rate, as a calm scene does.
   ZarLocalSourceGetEncoder(*ann.local("camera"))->setUpPace({.allowed = {{{1920, 1080, 25}, {320, 180, 25}}}});
   EXPECT_EQ(filledIn(40s), 0);
 
   ZarRoomSetMaxReceiveBandwidth(*bob.room, 2'500'000);
   EXPECT_GT(filledIn(6s), 50);
-  EXPECT_EQ(filledIn(20s), 0) << "the limit stands still";
+  EXPECT_EQ(filledIn(20s), 0) << "no filling while the limit stands still";
 }
 
 TEST(Meeting, ALimitPausesThePictureButNeverTheSound) {
@@ -568,7 +568,7 @@ TEST(Meeting, SourcesThatStaySharedAreSentAgainAfterTheMediaComesBack) {
   ASSERT_TRUE(
       meeting.runUntil([&] { return ZarClientMediaSessionGetAvailableSendBandwidth(session).has_value(); }, 5s));
   ASSERT_TRUE(ZarRoomDisableMedia(*ann.room));
-  EXPECT_EQ(ZarClientMediaSessionGetAvailableSendBandwidth(session), std::nullopt) << "the next path may be another";
+  EXPECT_EQ(ZarClientMediaSessionGetAvailableSendBandwidth(session), std::nullopt) << "it belonged to the old path";
   EXPECT_EQ(meeting.network->countOpen(), 6u);
   EXPECT_EQ(ZarLocalSourceSendFrame(*ann.local("camera"), ZarVideoFrame{}), ZarSendResult::NotConnected);
 

@@ -262,7 +262,7 @@ TEST_F(Room, AnAnswerFromInsideTheShareFindsItsSender) {
                           Field(&ZarSourceDescription::streams, ElementsAre(ZarSourceStream{3, 4}))));
   EXPECT_EQ(ZarLocalSourceShare(*camera), ZarShareResult::Failed);
 
-  // An answer without a codec for it takes its encoder away.
+  // An answer without the camera's codec removes its encoder.
   ZarSessionCapabilities silent = answer();
   std::erase_if(silent.connections->front().streams, [](const auto& entry) { return entry.codec->name == "VP8"; });
   tell().remoteCapabilities(silent);
@@ -323,14 +323,14 @@ TEST_F(Room, ARequestIsAnsweredOnceAndAgainWhenTheAnswerMustBeLost) {
   tell().showSource("1", std::nullopt);
   send();
   clock->advance(20ms);
-  ASSERT_THAT(frames, SizeIs(2)) << "what waits goes with the hide";
+  ASSERT_THAT(frames, SizeIs(2)) << "hiding the source drops the frames that wait";
 
   const std::uint16_t next = sent.back() + 1;
   const auto ask = [&] { report(ZarRtcpRtpfbNack{9, 1, next}); };
   send();
   ask();
   clock->advance(20ms);
-  EXPECT_THAT(repairs, IsEmpty()) << "it had yet to leave";
+  EXPECT_THAT(repairs, IsEmpty()) << "the packet hasn't left yet, so it isn't sent again";
   for (int i = 0; i < 4; ++i, clock->advance(30ms)) ask();
   ASSERT_THAT(repairs, SizeIs(2));
   EXPECT_EQ(repairs[1], repairs[0] + 1);
@@ -351,7 +351,7 @@ TEST_F(Room, ARequestIsAnsweredOnceAndAgainWhenTheAnswerMustBeLost) {
   clock->advance(110ms);
   for (int i = 0; i < 3; ++i) report(ZarRtcpPsfbPli{9, 1});
   EXPECT_EQ(ZarLocalSourceGetSenderStatistics(*camera)->firsAnswered, 3u);
-  EXPECT_EQ(answersTo(1), 3u) << "that one was answered before";
+  EXPECT_EQ(answersTo(1), 3u) << "request number 1 was answered before";
 }
 
 TEST_F(Room, WhileTwoFramesWaitNewOnesAreLeftOut) {
@@ -470,7 +470,7 @@ TEST_F(Room, AfterAChangeOfNetworkIceStartsAnewIfTheRouterAgrees) {
   moveTo("127.0.0.2");
   tell().remoteCapabilities(refused);
   tell().remoteCapabilities(agreed);
-  EXPECT_THAT(membership->requests, ElementsAre("offer")) << "which only asks for the router's word";
+  EXPECT_THAT(membership->requests, ElementsAre("offer")) << "it only asks for an ICE restart";
   EXPECT_EQ(ufrag(), before);
 
   leg->gathersSlowly = true;
@@ -483,7 +483,7 @@ TEST_F(Room, AfterAChangeOfNetworkIceStartsAnewIfTheRouterAgrees) {
   EXPECT_THAT(membership->requests, ElementsAre("offer", "offer", "offer"));
   EXPECT_NE(ufrag(), before);
 
-  // The next attempt begins with the addresses of its own time.
+  // The next attempt uses the addresses of the moment at which it begins.
   leg->gathersSlowly = false;
   moveTo("127.0.0.4");
   play("booted Enable acquired");
@@ -503,7 +503,7 @@ TEST_F(Room, AfterAChangeOfNetworkARouterThatAnswersOnlyNewsIsNotAwaited) {
   for (const char* interface : {"127.0.0.2", "127.0.0.3"}) {
     before = ufrag();
     ZarRoomSetLocalAddresses(*room, {{.address = {}, .interfaces = {interface}}});
-    EXPECT_NE(ufrag(), before) << "a relay's address names no host";
+    EXPECT_NE(ufrag(), before) << "also for a relay's address, which names no host";
   }
 }
 
@@ -513,7 +513,7 @@ TEST_F(Room, AfterAChangeOfNetworkNobodyHearsOfTheOldOneForTheFirstTime) {
   play("Gather");
   move();
   play("Enable acquired answer enabled");
-  EXPECT_EQ(offeredStart(), "2") << "after the gathering";
+  EXPECT_EQ(offeredStart(), "2") << "the network changed after the gathering";
 
   play("booted");
   leg->gathersSlowly = true;
@@ -524,7 +524,7 @@ TEST_F(Room, AfterAChangeOfNetworkNobodyHearsOfTheOldOneForTheFirstTime) {
   EXPECT_THAT(membership->requests, IsEmpty());
   play("gathered answer enabled");
   EXPECT_THAT(membership->requests, ElementsAre("start"));
-  EXPECT_EQ(offeredStart(), "2") << "during it";
+  EXPECT_EQ(offeredStart(), "2") << "the network changed during the gathering";
 
   play("booted Gather Reflector acquired gathered");
   move();
@@ -533,7 +533,7 @@ TEST_F(Room, AfterAChangeOfNetworkNobodyHearsOfTheOldOneForTheFirstTime) {
   EXPECT_THAT(membership->requests, IsEmpty());
   play("gathered");
   EXPECT_THAT(membership->requests, ElementsAre("start"));
-  EXPECT_EQ(offeredStart(), "2") << "when it has to be done again";
+  EXPECT_EQ(offeredStart(), "2") << "the network changed before another gathering";
 }
 
 TEST_F(Room, ChecksOverANetworkThatHasBeenLeftAreNoFailure) {
@@ -545,7 +545,7 @@ TEST_F(Room, ChecksOverANetworkThatHasBeenLeftAreNoFailure) {
   EXPECT_THAT(membership->requests, ElementsAre("offer"));
   EXPECT_EQ(membership->offered.connections->front().iceUfrag, "2");
   play("answer iceFailed");
-  EXPECT_THAT(membership->requests, ElementsAre("offer", "stop")) << "but those of the next one are";
+  EXPECT_THAT(membership->requests, ElementsAre("offer", "stop")) << "failed checks over the new network end the media";
 }
 
 TEST_F(Room, OnAThinLineACameraDoesNotComeAndGoAllTheTime) {
@@ -611,7 +611,7 @@ TEST_F(Room, ItsOwnerMayStepIn) {
     const ZarRtpExtension timing{kZarRtpOneByteProfile, {0x66, 0, 0, 0, 0, 0, 0, 1}};
     inject(0, ZarRtpPacketWrite({{true, 96, sequence, 0, 20, {}, timing}, ZarPayloadConstruct({1})}), false);
   }
-  EXPECT_EQ(ann->countPictures("b1"), 1u) << "the other one was the owner's";
+  EXPECT_EQ(ann->countPictures("b1"), 1u) << "the owner took the other packet";
   tell().rosterChanged({}, {}, {{"b"}});
   ZarLocalSourceUnshare(*camera);
   EXPECT_THAT(told, ElementsAre("nack 7", "fir 1", "nack 7", "fir 1", "send 500000", "receive 0", "unknown 20",
@@ -636,7 +636,7 @@ TEST_F(Room, ItsOwnerMayAskForWholePicturesInItsOwnWay) {
   for (int i = 0; i < 3; ++i) decoder->sendFir();
   EXPECT_EQ(asked, 3);
   EXPECT_EQ(ZarRemoteSourceGetStatistics(*ann->remote("b1"))->intraRequestsSent, 2u)
-      << "the first was the owner's, and the third one repeats the second";
+      << "the owner handled the first one, and the third repeats the second";
 }
 
 TEST_F(Room, FramesHaveThePlaceThatTheRouterHasGivenTheirSource) {
@@ -654,7 +654,7 @@ TEST_F(Room, FramesHaveThePlaceThatTheRouterHasGivenTheirSource) {
   EXPECT_EQ(receive(1, std::nullopt), std::tuple(-1, -1, 0u));
   const ZarRtpExtension elements{kZarRtpOneByteProfile, {0x12, 'b', 'o', 'b', 0x22, 3, 9, 200}};
   EXPECT_EQ(receive(2, elements), std::tuple(3, 200, 9u));
-  EXPECT_EQ(receive(3, std::nullopt), std::tuple(3, 200, 9u)) << "until another comes";
+  EXPECT_EQ(receive(3, std::nullopt), std::tuple(3, 200, 9u)) << "the values hold until a packet brings others";
   EXPECT_EQ(ZarRemoteSourceGetStatistics(*ann->remote("b1"))->selectedSource, "bob");
 }
 
@@ -695,7 +695,7 @@ TEST_F(Room, ASourceWithOtherSsrcsIsAnotherSource) {
 
   const auto packet = ZarRtpPacketWrite({{true, 96, 1, 0, 20}, ZarPayloadConstruct({1})});
   inject(1, packet, false);
-  EXPECT_EQ(ZarRemoteSourceGetCodec(*ann->remote("one")), nullptr) << "there that number is a sound's";
+  EXPECT_EQ(ZarRemoteSourceGetCodec(*ann->remote("one")), nullptr) << "there that number is an audio codec's";
   inject(0, packet, false);
   EXPECT_EQ(ann->countPictures("one"), 1u);
 }
@@ -752,14 +752,14 @@ TEST_F(RoomOfTwoCodecs, AnotherOneIsTakenWithItsKeyFrameAndAtMostOnceInASecond) 
   EXPECT_EQ(codecAfter(*vp8, vp8Key), "VP8");
   EXPECT_EQ(codecAfter(*h264, h264Delta), "VP8");
   EXPECT_EQ(codecAfter(*h264, h264Key), "H264");
-  EXPECT_EQ(codecAfter(*vp8, vp8Key), "H264") << "so soon";
+  EXPECT_EQ(codecAfter(*vp8, vp8Key), "H264") << "within a second of the last change";
   clock->advance(1s);
   EXPECT_EQ(codecAfter(*h264, h264Delta), "H264");
-  EXPECT_EQ(codecAfter(*vp8, vp8Delta), "H264") << "a late one";
+  EXPECT_EQ(codecAfter(*vp8, vp8Delta), "H264") << "a late frame of the old codec";
   EXPECT_EQ(codecAfter(*ZarCodecConstructRtx(vp8), {{.ssrc = 11}, ZarPayloadConstruct({0, 7, 0x10, 0})}), "H264");
   EXPECT_EQ(codecAfter(*vp8, vp8Key), "VP8");
   clock->advance(1s);
-  EXPECT_EQ(codecAfter(*h264, h264Delta), "H264") << "its key frame was lost, and the other one has ended";
+  EXPECT_EQ(codecAfter(*h264, h264Delta), "H264") << "VP8 has ended, and H264's key frame was lost";
 }
 
 TEST_F(RoomOfTwoCodecs, AChangeDoesNotWaitForTheFrameThatIsBeingDelivered) {
@@ -779,7 +779,7 @@ TEST_F(RoomOfTwoCodecs, AChangeDoesNotWaitForTheFrameThatIsBeingDelivered) {
   EXPECT_LT(std::chrono::steady_clock::now() - begun, 1s);
   clock->advance(1s);
   const auto codecAfterAnother = [&] { return codecAfter(*vp8, ZarBytes{0x10, 0}); };
-  EXPECT_EQ(codecAfterAnother(), "H264") << "only one may be left behind";
+  EXPECT_EQ(codecAfterAnother(), "H264") << "only one old decoder may still be busy";
   held = false;
   EXPECT_TRUE(test::waitFor([&] { return done && codecAfterAnother() == "VP8"; }));
 }

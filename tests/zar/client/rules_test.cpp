@@ -244,7 +244,7 @@ TEST(Watchdog, ExpiresOnceAfterItsLastResetAndNeverWhenStopped) {
   EXPECT_EQ(after(60s), 0);
 
   ZarWatchdogStart(*watchdog);
-  clock->stall(60s);  // of the whole process, whose packets are still to be read
+  clock->stall(60s);  // the whole process was suspended, and its packets are still to be read
   EXPECT_EQ(after(29999ms), 0);
   EXPECT_EQ(after(1ms), 1);
 

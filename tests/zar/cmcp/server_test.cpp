@@ -147,7 +147,7 @@ TEST(CmcpServerSubscriber, FindsItsMemberOrItsProvider) {
       });
   Server server;
   server.play("eager cJoin 200 selectedparticipant@room select");
-  EXPECT_EQ(ZarCmcpServerMemberGetInfo(*server.member).name, "scip:peer") << "not what it claims";
+  EXPECT_EQ(ZarCmcpServerMemberGetInfo(*server.member).name, "scip:peer") << "not the name that it claims";
   EXPECT_THAT(
       server.sent(),
       HasSubstr(

@@ -152,7 +152,7 @@ TEST(Audio, NoMoreIsDecodedThanTimeHasPassed) {
       ends.decoder->receive({{.sequence = sequence, .timestamp = sequence * 5760u}, ZarPayloadConstruct(packet)});
     return (ends.receiver->heard().sounds.size() - before) * 120ms;
   };
-  EXPECT_EQ(decodedOf(4800ms), 4800ms) << "it may have been held up";
+  EXPECT_EQ(decodedOf(4800ms), 4800ms) << "sound that was held up may come at once";
   EXPECT_LE(decodedOf(1min), 1500ms);
   clock->advance(1200ms);
   EXPECT_NEAR(decodedOf(1min) / 1ms, 1200, 120);

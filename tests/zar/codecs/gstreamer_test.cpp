@@ -56,7 +56,7 @@ void PrintTo(const Format& format, std::ostream* out) { *out << format.name; }
 
 class GStreamer : public testing::TestWithParam<Format> {
  protected:
-  /// It is at port 5006.
+  /// Connects to GStreamer, which is at port 5006.
   void connect(const Format& format, bool isProtected) {
     ASSERT_TRUE(test::isInOwnNetwork());
     ends.emplace(codecNamed(format.name, format.clockRate), ovra5::TimerService::instance());
@@ -67,7 +67,7 @@ class GStreamer : public testing::TestWithParam<Format> {
     ASSERT_EQ(end.transport->connect(theirs, true), test::MediaEnd::Result::Done);
   }
 
-  /// It writes what it gets from us to `played`.
+  /// Starts GStreamer, which writes what it gets from us to `played`.
   void startPlayer(const Format& format) {
     const bool isVideo = format.clockRate == 90000;
     connect(format, true);
@@ -191,7 +191,7 @@ TEST_P(GStreamerDecoder, PassesOverWhatFramesAreFilledWith) {
   ends->encoder->setUpPace({.allowed = {{{1280, 720, 30}, {kSize.width, kSize.height, 30}}}});
   std::size_t frames = 0, filled = 0;
   for (int i = 0; i < 60; ++i, std::this_thread::sleep_for(10ms)) {
-    // The filling shares a packet with its frame, has one of its own, or several.
+    // The rising rate makes filling that shares a packet with its frame, has one of its own, or several.
     ends->encoder->setTargetBitRate(200'000 + 20'000 * i);
     ZarVideoFrame frame = scene(kSize, i / 10);
     frame.times = scene(kSize, i).times;
@@ -230,7 +230,7 @@ TEST_F(GStreamer, ItsUlpfecRestoresPackets) {
       ++dropped;
       continue;
     }
-    // It numbers its FEC among the media, where it counts as padding.
+    // GStreamer numbers its FEC packets in the media's sequence, so the decoder gets them as padding.
     ends->decoder->receive({packet.header, isFec ? nullptr : packet.payload});
     for (const ZarRtpPacket& restored : isFec ? fec.addFec(packet) : fec.addMedia(packet))
       ends->decoder->receive(restored);

@@ -330,14 +330,14 @@ TEST_P(Video, ACalmPictureThatIsHeldBackFillsItsRateWhileThatMoves) {
   ends.encoder->setTargetBitRate(1'000'000);
   EXPECT_NEAR(rateOfASecond(), 1'000'000, 100'000);
   clock->advance(5s);
-  EXPECT_LT(rateOfASecond(), 300'000) << "a limit";
+  EXPECT_LT(rateOfASecond(), 300'000) << "no filling once the target rate stands still";
   clock->advance(23s);
-  EXPECT_NEAR(rateOfASecond(), 1'000'000, 100'000) << "which is tried again after half a minute";
+  EXPECT_NEAR(rateOfASecond(), 1'000'000, 100'000) << "the filling is tried again after half a minute";
   clock->advance(5s);
   ends.encoder->setTargetBitRate(1'200'000);
   EXPECT_NEAR(rateOfASecond(), 1'200'000, 100'000);
   ends.encoder->setTargetBitRate(ends.encoder->state().preferred);
-  EXPECT_LT(rateOfASecond(), 300'000) << "nothing holds it back";
+  EXPECT_LT(rateOfASecond(), 300'000) << "no filling at the preferred rate, which is no limit";
 }
 
 TEST_P(VideoShell, DrivesPaceAndLeavesItRoomToStepUp) {
@@ -465,7 +465,7 @@ TEST(VideoEncoder, AsksForASmallerPictureWhileItCannotKeepUp) {
   EXPECT_EQ(sizeAfter(99s, 20ns, small), kSizes[2]) << "all that is wanted";
   EXPECT_EQ(sizeAfter(99s, 20ns), kSizes[0]);
 
-  // It expects a second thread to help, and is wrong.
+  // The encoder expects a second thread to help, which it doesn't.
   encoder->configure({.threads = 2});
   changes = 0;
   sizeAfter(300s, 140ns);
@@ -517,7 +517,7 @@ TEST(Decompressor, RefusesAFrameThatHoldsMoreThanOnePicture) {
     for (int time = 2; time < 20; ++time) std::ranges::copy(take(time), std::back_inserter(several));
     EXPECT_FALSE(isSound(several));
 
-    // The second half of a picture again and again.
+    // A frame that repeats its second slice a hundred times.
     const auto slices = ZarH264SplitUnits(next);
     if (compressor != &ZarH264Compressor) continue;
     ASSERT_EQ(slices.size(), 2u);
@@ -567,7 +567,7 @@ TEST_P(VideoShell, DropsFramesAndAsksForAKeyFrameWhenTheDecoderFallsBehind) {
   ASSERT_TRUE(test::waitFor([&] { return indexOf(heard().pictures.back()) == 100; }));
   EXPECT_LE(heard().pictures.size(), 66u);
 
-  // What was shown takes no room any more.
+  // Frames that were shown no longer count against the limit.
   for (int i = 0; i < 3; ++i) {
     auto large = next({64, 48});
     ZarBytes bytes(*large.back().rtp.payload);

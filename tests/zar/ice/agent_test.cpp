@@ -165,7 +165,7 @@ TEST_F(Ice, ACheckCountsOnlyBetweenTheTwoNamesInForce) {
   EXPECT_FALSE(right.sent.empty());
   left.credentials.ufrag = "restarted";
   connect(right, false);
-  EXPECT_TRUE(right.trusted.empty()) << "what came early was of an older attempt";
+  EXPECT_TRUE(right.trusted.empty()) << "the early checks belonged to an older attempt";
 }
 
 TEST_F(Ice, BothRolesCheckThePairsInOneOrder) {

@@ -167,13 +167,13 @@ TEST(Aba, TheSendSideKeepsItsEstimateUnsetUntilTheFarEndReports) {
   clock->advance(50ms);
   const ZarRtcpAbaValues values{.timestamp = first.timing->sendTimestamp, .delay = 10'000, .rate = 100'000};
   ZarAbaFeedbackReceived(*aba, {0, 0, values, 90'000, 0});
-  EXPECT_EQ(ZarAbaGetSendRate(*aba), 100'000'000u) << "a growth over no time says nothing";
+  EXPECT_EQ(ZarAbaGetSendRate(*aba), 100'000'000u) << "the delay's growth over no time is ignored";
   ZarAbaStampPacket(*aba, second);
   EXPECT_EQ(second.timing->roundTripTime, 40'000u);
   EXPECT_EQ(second.sessionSequence, *first.sessionSequence + 1);
 
   ZarAbaFeedbackReceived(*aba, {0, 0, {values.timestamp, 60'000, 100'000}, 90'000, 1000});
-  EXPECT_EQ(ZarAbaGetRoundTripTime(*aba), 0us) << "held longer than it was away";
+  EXPECT_EQ(ZarAbaGetRoundTripTime(*aba), 0us) << "the far end claims to have held it for longer than it was away";
   ZarAbaRaiseSendRate(*aba, 60'000);
   EXPECT_EQ(ZarAbaGetSendRate(*aba), 75'000u);
   ZarAbaRaiseSendRate(*aba, 80'000);
@@ -181,7 +181,7 @@ TEST(Aba, TheSendSideKeepsItsEstimateUnsetUntilTheFarEndReports) {
   ZarAbaReset(*aba);
   EXPECT_EQ(ZarAbaGetSendRate(*aba), std::nullopt);
   ZarAbaSetSendRate(*aba, UINT32_MAX);
-  EXPECT_EQ(ZarAbaGetSendRate(*aba), std::nullopt) << "the far end has none";
+  EXPECT_EQ(ZarAbaGetSendRate(*aba), std::nullopt) << "this value means that the far end has no estimate";
 }
 
 }  // namespace

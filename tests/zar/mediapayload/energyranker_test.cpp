@@ -43,7 +43,7 @@ TEST_F(EnergyRanker, WhoIsSilentOrInactiveIsPassed) {
   EXPECT_EQ(say(1, -60), -2);
   clock->advance(1ms);
   EXPECT_EQ(say(1, -60), 1);
-  // Once the flag has changed it counts, and the level no longer decides who is active.
+  // Once a source's voice flag has changed, the flags decide who is active, not the levels.
   EXPECT_EQ(say(2, -120, true), 2);
   EXPECT_EQ((std::vector{say(1, -5, true), say(1, -5, false), say(2, -120, true)}), (std::vector{-1, -1, 1}));
 }

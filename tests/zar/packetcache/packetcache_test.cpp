@@ -31,7 +31,7 @@ TEST_F(PacketCache, KeepsTheLastPacketsAcrossTheWrapAndThroughResizing) {
   ZarRtpPacketCacheSetSize(cache, 100);
   for (int number = -100; number < 50; ++number) add(number);
   EXPECT_EQ(served(-200, 200), (std::array{-50, 49, 100}));
-  EXPECT_EQ(payload.use_count(), 101) << "shared, and let go";
+  EXPECT_EQ(payload.use_count(), 101) << "entries share the payload, and release it when they are dropped";
 
   ZarRtpPacketCacheSetSize(cache, 70);
   EXPECT_EQ(served(-200, 200), (std::array{-20, 49, 70}));

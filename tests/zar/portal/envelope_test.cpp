@@ -145,7 +145,7 @@ TEST(Envelope, TellsTheKindOfAFault) {
     EXPECT_EQ(fault->faultstring, "No");
     EXPECT_EQ(xml::chosenNumber(*fault->detail), kind);
   }
-  // The other services count their own way.
+  // The other services number their faults differently.
   ZarPortalGuestProtocolErrorMessageDetail guest;
   guest.fault.emplace<ZarPortalGuestProtocolErrorMessageDetail::kTestcallRoomCreationFault>();
   EXPECT_EQ(xml::chosenNumber(guest), 22u);

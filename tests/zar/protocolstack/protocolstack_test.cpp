@@ -206,7 +206,7 @@ TEST_F(ProtocolStack, AResponseGoesOutBeforeWhatWaitedForItsHandler) {
   for (const auto& packet : connection.packets) all += items(packet) + ';';
   EXPECT_EQ(all, "r5;q2 q3;");
 
-  // Unanswered: what waited goes out at the end of the handler, and the request is given up in time.
+  // The handler doesn't answer: what it has sent goes out when it returns, and the request times out.
   connection.packets.clear();
   std::shared_ptr<ZarTransaction> open;
   handler = [&](const auto&, const auto& transaction, ZarMessage&) { open = transaction, send(remote); };
@@ -218,7 +218,7 @@ TEST_F(ProtocolStack, AResponseGoesOutBeforeWhatWaitedForItsHandler) {
   clock->advance(29s);
   EXPECT_EQ(logged("Application did not respond to request #6"), 1);
 
-  // Nor does anything overtake it when the connection has to be made anew.
+  // Nor does anything overtake the answer when the connection has to be made anew.
   handler = [&](const auto& from, const auto& transaction, ZarMessage&) {
     connection.breakOff();
     send(remote);
@@ -251,7 +251,7 @@ TEST_F(ProtocolStack, APeerIsReachedByWhicheverConnectionStands) {
   EXPECT_FALSE(inbound->closed);
   EXPECT_EQ(items(first->packets.back()), "r1");
 
-  // Without either a new one is made, but what waits for it goes as soon as the peer comes back.
+  // With both connections gone a new one is made. What waits for it goes out as soon as the peer connects.
   inbound->breakOff();
   first->breakOff();
   send(remote);
@@ -334,7 +334,7 @@ TEST_F(ProtocolStack, BadInputHarmsOnlyItsOwnConnection) {
   bad->packet("<!DOCTYPE packet []>" + packet(request(2), "scip:bad"));
   EXPECT_EQ(logged("Could not parse received message."), 2);
   bad->packet(packet(request(3), "scip:bad"));
-  EXPECT_EQ(handled, 3) << "the next packet is read again";
+  EXPECT_EQ(handled, 3) << "later packets of the connection are read as usual";
   std::string old = packet(request(4), "scip:bad");
   old.replace(old.find("version=\"2\""), 11, "version=\"3\"");
   bad->packet(old);
@@ -370,7 +370,7 @@ TEST_F(ProtocolStack, NobodyElseTakesOverAPeer) {
   send(remote);
   EXPECT_EQ(items(second->packets.back()), "q2");
 
-  // Nor does it help to be there first.
+  // Nor can an impostor take a peer's URI by connecting first.
   const auto early = socket().comeIn("10.6.6.6");
   early->packet(packet(request(1), "scip:later"));
   const auto later = peer("scip:later", "10.0.0.9");
@@ -462,11 +462,11 @@ TEST_F(ProtocolStack, UnfinishedPacketsAreKeptForSoLongAndNotForever) {
   EXPECT_FALSE(slow->closed);
   clock->advance(1s);
   EXPECT_TRUE(slow->closed);
-  EXPECT_FALSE(busy->closed) << "that is another packet";
+  EXPECT_FALSE(busy->closed) << "its second packet has begun later";
   clock->advance(20s);
   EXPECT_TRUE(busy->closed);
 
-  // Each is more than half of what all may have together.
+  // Each takes more than half of the memory that all unfinished packets may use together.
   const auto client = socket().comeIn("10.0.0.1");
   client->bytes(firstFrame("<packet>"));
   std::vector<std::shared_ptr<test::FakeConnection>> greedy;
@@ -494,11 +494,11 @@ TEST_F(ProtocolStack, AKnownPeersLargePacketArrivesAmongManySmallOnesOfAStranger
     client->bytes(std::string_view(large).substr(at, 64 << 10));
   ASSERT_EQ(client->packets.size(), 2u);
   EXPECT_EQ(items(client->packets[1]), "r2");
-  EXPECT_GT(std::ranges::count(greedy, false, &test::FakeConnection::closed), 70) << "they give up what is needed";
+  EXPECT_GT(std::ranges::count(greedy, false, &test::FakeConnection::closed), 70) << "closed to make room";
 
   for (const auto& each : {client, colleague}) each->bytes(firstFrame(std::string(2 << 20, ' ')));
   EXPECT_FALSE(client->closed);
-  EXPECT_TRUE(colleague->closed) << "one for each host";
+  EXPECT_TRUE(colleague->closed) << "one large packet for each host";
 }
 
 TEST_F(ProtocolStack, TellsWhetherThePeerIsReachedSecurely) {

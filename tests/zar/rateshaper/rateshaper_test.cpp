@@ -387,7 +387,7 @@ TEST(RateShaperThreads, EverythingAtRandomAlsoFromCallbacks) {
   EXPECT_TRUE(test::waitFor([&] {
     ZarRateShaperSetAvailableBandwidth(*shaper, 100'000'000);
     return returned == taken && !backlog;
-  })) << "no packet is stranded, and no stale word of a backlog has come last";
+  })) << "a packet wasn't returned, or the last report of the backlog is out of date";
   EXPECT_GT(taken, 100);
 }
 

@@ -19,7 +19,7 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
   if (!capabilities) return 0;
   if (read(text) != capabilities) std::abort();
   const auto written = xml::write(ZarScelCapabilitiesConstructFromGeneric(*capabilities));
-  // A host with brackets in it is none, however it is written.
+  // A host name with brackets in it can't be read back.
   if (text.find_first_of("[]&") == text.npos && !read(written)) std::abort();
   return 0;
 }

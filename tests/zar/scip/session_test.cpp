@@ -376,7 +376,7 @@ TEST(ScipSession, EndsAfterTheAnswersToConferenceControl) {
     Bench bench;
     ZarServiceSetConferenceListeners(*bench.service, {.join = [&](auto&&...) {
       EXPECT_TRUE(ZarScipSessionSendTerminate(*bench.session));
-      EXPECT_TRUE(ZarScipSessionSendTerminate(*bench.session)) << "or whoever is refused stops it without a word";
+      EXPECT_TRUE(ZarScipSessionSendTerminate(*bench.session)) << "who gets false stops it silently";
       if (!canSend) ZarServiceStop(*bench.service);
       return ZarCmcpResult::UnknownConference;
     }});

@@ -76,16 +76,16 @@ TEST(Srtp, KeepsTheStreamsThatAreAliveAmongEverNewOnes) {
   const ZarBytes ofLiving = pair.seal(0, 1), ofSilent = pair.seal(0, 2);
   ASSERT_TRUE(pair.opens(ofLiving) && pair.opens(ofSilent));
   for (std::uint32_t ssrc = 3; ssrc < 600; ++ssrc) ASSERT_FALSE(pair.opens(forger.seal(0, ssrc)));
-  EXPECT_FALSE(pair.opens(ofSilent)) << "forged packets take no room";
+  EXPECT_FALSE(pair.opens(ofSilent)) << "forged packets must not push out the state that detects replays";
   for (std::uint32_t ssrc = 3; ssrc < 600; ++ssrc)
     ASSERT_TRUE(pair.opens(pair.seal(0, ssrc)) && pair.opens(pair.seal(ssrc, 1)));
   EXPECT_FALSE(pair.opens(ofLiving));
-  EXPECT_TRUE(pair.opens(ofSilent)) << "its state has gone";
+  EXPECT_TRUE(pair.opens(ofSilent)) << "its state has been pushed out";
 }
 
 TEST(Srtp, ForgetsAmongEverNewOnesThatItSendsOnlyThoseThatHaveEndedForGood) {
   Pair pair;
-  // Its index makes each report unlike the one before, until the state has gone.
+  // SRTCP's index makes each report differ from the one before, until the source's state is forgotten.
   const auto report = [&](std::uint8_t ssrc) {
     ZarBytes packet{0x80, 201, 0, 1, 0, 0, 0, ssrc};
     EXPECT_TRUE(ZarSrtpProtect(*pair.sending, Rtcp, packet));

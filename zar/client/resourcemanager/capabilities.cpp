@@ -12,7 +12,7 @@ namespace {
 
 constexpr ZarFrameAspect kWide{16, 9}, kClassic{4, 3}, kSquare{1, 1};
 
-// A device that claims more has not meant it, and would fill the list without end.
+// A higher rate that a device claims is an error, and would fill the list with countless entries.
 constexpr std::uint64_t kHighestFrameRate = 1000;
 
 }  // namespace

@@ -80,7 +80,7 @@ void ZarResourceManagerStop(ZarResourceManager& manager) {
   for (const auto& entry : sinkGates) closeGate(*entry.gate);
   ZarTimerStop(*manager.timer);
   guard.lock();
-  if (manager.running) ZarTimerStart(*manager.timer, {});  // a start in between has lost its timer
+  if (manager.running) ZarTimerStart(*manager.timer, {});  // started again meanwhile: that timer has been stopped
 }
 
 void ZarResourceManagerSetSingleLayer(ZarResourceManager& manager, bool singleLayer) {
@@ -117,7 +117,7 @@ bool ZarResourceManagerUpdateVideoSourceConstraints(ZarResourceManager& manager,
   if (!manager.options.enabled) return false;
   ZarResourceStep step(manager);
   const std::string sourceId = source.sourceId;
-  // The far end won't repeat what it has asked for.
+  // Apply the last show request again, since the far end won't repeat it.
   if (const auto* known = ZarFindSource(step.state.sources, sourceId); known && known->request)
     applyRequest(source, *known->request);
   ZarResourceManagerConstraintsUpdateVideoSourceConstraints(step.state.constraints, std::move(source));
@@ -147,7 +147,7 @@ void ZarResourceManagerSetEncoderCreated(ZarResourceManager& manager, const std:
   ZAR_LOG(ZarResourceManagerLog, Info,
           first ? "Setup PACE callback for encoder of source: %s" : "Reporting encoder change for source: %s",
           sourceId.c_str());
-  // A later encoder knows no more than the first one did.
+  // A new encoder knows nothing of the last one's configuration, so it gets all of it.
   if (auto* configuration = ZarFindSource(step.state.applied.videoSourceConfigurations, sourceId)) {
     configuration->paceBitrate = 0;
     step.tellEncoders({ZarVideoSourceConfigurationAnnounce(*configuration)});
@@ -193,7 +193,7 @@ bool ZarResourceManagerRemoveVideoSinkConstraints(ZarResourceManager& manager, c
   if (state.constraints.videoSinkConstraints.empty() && !state.constraints.maxVideoSinkCount) return false;
   ZarResourceManagerConstraintsRemoveVideoSinkConstraints(state.constraints, sink);
   ZAR_LOG(ZarResourceManagerUpdatesLog, Info, "Removed video sink constraint for source %s", sink.name.c_str());
-  // Should it come back with the same wishes, it is a new sink and must be told.
+  // Forget its configuration: if it comes back with the same constraints, that must be reported again.
   std::erase_if(state.applied.videoSinkConfigurations, [&](const auto& each) { return each.sink == sink; });
 
   const auto entry = std::ranges::find(state.sinkGates, sink, &ZarResourceState::SinkGate::sink);

@@ -85,8 +85,8 @@ void ZarResourceManagerStop(ZarResourceManager& manager);
 /// For a call: see `ZarResourceConstraints::singleLayer`.
 void ZarResourceManagerSetSingleLayer(ZarResourceManager& manager, bool singleLayer);
 
-// Local sources. A camera's sender should be in the snapshot by now: any other source keeps its size and pays with its
-// frame rate. A source for which there is no room is recorded all the same, and hears `kZarVideoNoCapability`.
+// Local sources. A camera's sender should be in the snapshot by now: other sources keep their size, and only change
+// their frame rate. A source for which there is no room is recorded all the same, and hears `kZarVideoNoCapability`.
 
 bool ZarResourceManagerAddVideoSourceConstraints(ZarResourceManager& manager, ZarVideoSourceConstraints source);
 bool ZarResourceManagerUpdateVideoSourceConstraints(ZarResourceManager& manager, ZarVideoSourceConstraints source);

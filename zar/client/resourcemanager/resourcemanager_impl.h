@@ -65,7 +65,7 @@ class ZarResourceStep {
  public:
   explicit ZarResourceStep(ZarResourceManager& manager);
 
-  /// Of other constraints than those in force too.
+  /// Solves any constraints, also others than those in force.
   ZarVideoSourceConfigurations solveSources(const ZarResourceConstraints& constraints);
   static bool allFit(const ZarVideoSourceConfigurations& solved);
 

@@ -52,7 +52,7 @@ ZarResourceStep::ZarResourceStep(ZarResourceManager& changed)
       now(changed.options.clock->now()),
       guard_(changed.notifier, changed.lock) {}
 
-// Whoever makes the calls holds the manager, as a step.
+// A plain reference is enough: the calls are made by a step, which holds the manager.
 template <class Call>
 void ZarResourceStep::post(Call call) {
   manager->notifier.post([&owner = *manager, call = std::move(call)] { call(owner); });
@@ -104,8 +104,8 @@ void ZarResourceStep::applyThroughPace(const ZarVideoSourceConfigurations& solve
   limitCameras(solved);
 }
 
-// Compared with the last limit, not with what the encoder runs: PACE may be there already for reasons of its own, and
-// would leave again when those end.
+// Compares with the last limit, not with what the encoder runs: PACE may have gone there for reasons of its own, and
+// without a new limit it would leave again when those end.
 void ZarResourceStep::limitCameras(const ZarVideoSourceConfigurations& solved) {
   for (const ZarVideoSourceConfiguration& configuration : solved) {
     auto* source = ZarFindSource(state.sources, configuration.sourceId);
@@ -156,7 +156,7 @@ void ZarResourceStep::setUpPace(const std::string& sourceId, bool enable) {
   if (!constraints || !source || !isCamera(sourceId)) return;
 
   ZarPaceSetUp setUp{.sourceId = sourceId, .current = source->limit, .allowed = std::vector<ZarPaceOperatingPoint>()};
-  // It has had no limit yet if it came while another source had no room.
+  // `limit` is still unset if the source was added while another one had no room.
   const auto* applied = ZarFindSource(state.applied.videoSourceConfigurations, sourceId);
   if (!setUp.current && applied && applied->active()) setUp.current = pointOf(applied->format);
   for (const ZarVideoCapability& format : ZarVideoSourceGetAdmitted(*constraints, config.encodeParams))

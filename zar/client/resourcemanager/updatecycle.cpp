@@ -57,7 +57,7 @@ void reconfigureCapability(ZarResourceStep& step, std::uint32_t bitrate) {
   step.state.sendHold = false;
 }
 
-/// A camera that runs below its limit is held there by PACE. A step up from where it is would bring the limit down.
+/// PACE may hold a camera below its limit. A step up from there that stays within the limit would only lower the limit.
 bool isWithinLimit(ZarResourceState& state, const std::string& sourceId, const ZarVideoCapability& format) {
   const auto* source = ZarFindSource(state.sources, sourceId);
   if (!source || !source->limit) return false;
@@ -178,7 +178,7 @@ void ZarResourceManagerComputeUtilization(ZarResourceManager& manager) {
   if (isDue(state.send.period(sending))) measureSending(step);
   const bool receiveChanged = isDue(state.receive.period(receiving)) && measureReceiving(step);
 
-  // Each stands by itself: that there is no count of sinks to give must not keep the encoders from hearing of the load.
+  // Each is done for itself: even if there is no number of sinks to report, the encoders must follow the load.
   if (cpuChanged) step.updateSources(state.constraints, "Unable to satisfy encode constraints.");
   if (cpuChanged || receiveChanged) step.updateSinks();
   if (isDue(kSinkCountPeriod)) step.updateSinkCount();

@@ -12,7 +12,7 @@ using namespace std::chrono_literals;
 
 std::optional<std::uint32_t> ZarCpuMeter::add(const ovra5::platform::ProcessorTimes& times, Time now,
                                               const ZarResourceManagerUtilizationParams& params) {
-  // The first sample, and one after no time, is the load since the machine was started.
+  // For the first sample, or when no time has passed, this is the load since the computer was started.
   const auto load = ovra5::platform::loadBetween(std::exchange(lastTimes_, times), times);
   const double usage = load ? *load : ovra5::platform::loadBetween({}, times).value_or(0);
   const std::size_t index = std::exchange(next_, (next_ + 1) % params.cpuSamples);

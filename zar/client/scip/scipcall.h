@@ -13,8 +13,8 @@
 
 class ZarScipCallSignalling : public ZarCallSignalling {
  public:
-  /// Leads the session's events to the call that has been made with this signalling. A session that came in tells
-  /// nobody of its own accept: call `accepted` of this listener after sending that.
+  /// Passes the session's events on to the call that was made with this signalling. An incoming session doesn't report
+  /// our own accept, so call this listener's `accepted` after sending that.
   virtual ZarScipSessionListener sessionListener() const = 0;
 };
 

@@ -55,7 +55,7 @@ Row rowOf(const Figures::Encoder& encoder) {
 Row rowOf(const Figures::Decoder& decoder) {
   const auto& [type, participant, source, codec, received] = decoder;
   const std::string lost = fmt::format("{:.1f}/{}", received.fractionLost * 100. / 256, received.framesConcealed);
-  // What was missed, but came before anybody had asked for it.
+  // Packets that were missing, but arrived before a NACK was sent for them.
   const std::string reordered =
       std::to_string(received.newNackRequests - std::min(received.newNackRequests, received.nacksSent));
   if (type == kAudio)

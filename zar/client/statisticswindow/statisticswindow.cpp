@@ -109,7 +109,7 @@ bool ZarStatisticsWindowShow(ZarStatisticsWindow& window) {
                              .onEvent = [content](const ZarWindowEvent& event) { content->onEvent(event); },
                              .onFrame = [content] { return content->onFrame(); }});
     guard.lock();
-    // A stop or another show may have come in between.
+    // Another thread may have stopped or shown the window meanwhile.
     if (spare && running.read && !isOpen()) {
       running.content.swap(content);
       running.window.swap(spare);

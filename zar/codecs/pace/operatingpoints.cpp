@@ -24,8 +24,9 @@ constexpr const char* kThresholdNames[ZarPaceTable::kThresholds] = {"BwMinToForc
                                                                     "TargetbitrateMinInBpsToAllow2SL",
                                                                     "TargetbitrateMinInBpsToAllow3SL"};
 
-// The layers of a point, 0 where it is not allowed. The first and the last index say how many more than one the far
-// end's least pixel rate and its least bandwidth call for, the middle one how many more the target can pay for.
+// The number of spatial layers at a point, 0 where the point is not allowed. The indices count the layers beyond the
+// first: those that the far end's least pixel rate calls for, those that the target bit rate can pay for, and those
+// that the far end's least bandwidth calls for.
 constexpr unsigned kLayers[3][3][3] = {
     {{1, 0, 0}, {2, 2, 0}, {2, 2, 3}}, {{0, 0, 0}, {2, 2, 0}, {2, 2, 3}}, {{0, 0, 0}, {0, 0, 0}, {3, 3, 3}}};
 

@@ -161,7 +161,7 @@ std::shared_ptr<ZarPace> ZarPaceConstruct(std::shared_ptr<Clock> clock, ZarPaceE
 void ZarPaceApplySetUp(ZarPace& pace, const ZarPaceSetUp& setUp) {
   std::optional<Table> table;
   if (setUp.allowed && pace.estimator) table.emplace(*setUp.allowed, pace.estimator);
-  auto callback = setUp.callback;  // the one it replaces goes after the unlocking
+  auto callback = setUp.callback;  // declared before the lock, so that the replaced one is destroyed after unlocking
 
   const std::lock_guard guard(pace.lock);
   if (callback) {

@@ -74,8 +74,8 @@ struct ZarCsConnMgrConn final : ZarReceiver, std::enable_shared_from_this<ZarCsC
     if (tell->closed) tell->closed(shared_from_this(), reason);
   }
 
-  /// Gives those who may be told; null when it was closed before. It lets go of the stream, since a command's handle
-  /// may keep this object for long.
+  /// Gives the callbacks that the end is reported to; null when it was closed before. Releases the stream, since the
+  /// handle of a command (`ZarCsContactMgrReplyInfo`) may keep this object for long.
   Callbacks close() {
     std::unique_lock guard(lock);
     if (std::exchange(state, State::Closed) == State::Closed) return nullptr;
@@ -157,10 +157,10 @@ struct ZarCsConnMgr : std::enable_shared_from_this<ZarCsConnMgr> {
   bool isStarted = false;
   std::shared_ptr<ZarSocket> listener;
   std::set<std::shared_ptr<ZarCsConnMgrConn>> connections;
-  ZarStrangers<ZarCsConnMgrConn> strangers{kMostStrangers};  // who came in, and whom nobody has taken over
+  ZarStrangers<ZarCsConnMgrConn> strangers{kMostStrangers};  // incoming connections that nobody has taken over
 };
 
-/// Null when it can't. No proxy lies on the way to us.
+/// Null on failure. Incoming connections don't use the route's proxies.
 std::shared_ptr<ZarSocket> ZarCsConnMgr::listen() {
   const auto& [text, tls] = *network.listen;
   const auto transport = tls ? ZarCsTlsTransportConstruct(network.tcp, {}, network.clock) : network.tcp;
@@ -277,7 +277,7 @@ std::shared_ptr<ZarCsConnMgrConn> ZarCsConnMgrEstablishConn(ZarCsConnMgr& manage
 bool ZarCsConnMgrTakeConn(ZarCsConnMgr& manager, const std::shared_ptr<ZarCsConnMgrConn>& connection,
                           ZarCsConnMgrConnCallbacks callbacks) {
   const std::scoped_lock guard(manager.lock, connection->lock);
-  // When the time of a stranger has run out, nothing keeps the connection from closing.
+  // When its time limit has expired already, the connection can't be kept from closing.
   if (connection->state != State::Open || !manager.network.clock->cancel(connection->timer)) return false;
   if (!manager.strangers.remove(connection.get())) return false;
   manager.connections.insert(connection);

@@ -32,7 +32,7 @@ struct ZarCsConnMgrConnCallbacks {
 struct ZarCsConnMgrDestination {
   std::string address{};                     ///< "host:port"
   std::optional<ZarCsTlsSettings> tls{};     ///< nothing: a plain connection
-  std::chrono::nanoseconds connAbortTime{};  ///< for coming about; 0 leaves the limit to the transports
+  std::chrono::nanoseconds connAbortTime{};  ///< for connecting; 0 leaves the limit to the transports
   std::chrono::nanoseconds autoCloseTime{};  ///< after which it closes, busy or not; 0 for never
 };
 

@@ -1,7 +1,7 @@
 // Contacts: servers that we stay in touch with. A contact keeps one connection, makes a new one when that closes, holds
-// back what is sent meanwhile, and watches every request until it is answered. A server may also call us, if the
-// network says where: its connection is nobody's until a contact takes it, which then waits for the server to call
-// again.
+// back what is sent meanwhile, and watches every request until it is answered. A server may also connect to us, if the
+// network says where. Its connection belongs to no contact until one takes it. When it closes, that contact waits for
+// the server to connect again.
 //
 // As with the connection manager, no operation waits, and callbacks hold weak references.
 #pragma once
@@ -25,7 +25,7 @@ struct ZarCsContactMgrContact;
 struct ZarCsContactMgrContactCallbacks {
   using Contact = const std::shared_ptr<ZarCsContactMgrContact>&;
 
-  /// The contact is null for a connection that is nobody's.
+  /// The contact is null for an incoming connection that none has taken.
   std::function<void(Contact, const std::shared_ptr<ZarCsConnMgrConn>&, std::string_view message)> msgReceived{};
   /// On the clock's thread; for the requests of a contact that is deleted, within that operation.
   std::function<void(Contact, std::uint32_t requestNum, const std::any& requestData)> requestTimedOut{};

@@ -58,7 +58,8 @@ constexpr auto kRemarks = [] {
   });
 }();
 
-// How the commands are served that have a result code. The shell itself sees to Connect and EndpointStatus.
+// The commands that are answered with a result code, and who answers them. Connect and EndpointStatus have none, and
+// are handled elsewhere.
 struct CommandRow {
   enum Answerer { Client, Owner };
   using Tell = void (*)(const ZarCsEpClientCallbacks&, const ZarCsEpClientCommand&, const ZarCsEmcpCommand&);
@@ -300,7 +301,7 @@ struct ZarCsEpClient : std::enable_shared_from_this<ZarCsEpClient> {
 
   mutable std::mutex lock;
   ZarCsEpLink link;
-  unsigned attempt = 0;  // counts the contacts, so that an acknowledgement which was on its way can't confuse the next
+  unsigned attempt = 0;  // the number of the contact; late acknowledgements of an earlier one are ignored
   ovra5::Clock::Ticket timer;
   std::string connectionAddress;
   std::optional<std::string> sessionId, participantId;
@@ -390,7 +391,7 @@ bool ZarCsEpClientChangeVmAddressSecure(ZarCsEpClient& client, const std::string
 }
 
 void ZarCsEpClientStart(ZarCsEpClient& client) {
-  const std::lock_guard guard(client.lock);  // the status is OK before and after, so nobody is to be told
+  const std::lock_guard guard(client.lock);  // the status stays OK, so there is nothing to report
   if (client.link.state != State::NotStarted) return;
   ZarCsEmcpClientStart(*client.emcp);
   client.tickLater();

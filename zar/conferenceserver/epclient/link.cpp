@@ -11,7 +11,7 @@ using Status = ZarCsEpClientStatus;
 
 namespace {
 
-constexpr auto kJoinPatience = 30s;  // then the owner hears of it
+constexpr auto kJoinPatience = 30s;  // then the failure is reported to the owner
 constexpr auto kJoinLimit = 120s;    // then the connection is given up for a new one
 constexpr auto kAuthorizationPatience = 30s;
 
@@ -80,7 +80,7 @@ class Rules {
     link_.state = State::Joining;
     link_.joinStart = now_;
     link_.joinTimeoutStatus = Status::NoComms;
-    link_.heartbeatOutstanding = false;  // one of a dropped contact is never reported
+    link_.heartbeatOutstanding = false;  // the outcome of a dropped contact's heartbeat is never reported
     request(Send::ConnCheck);
   }
 

@@ -17,7 +17,7 @@ struct ZarCsEpLink {
   ovra5::Clock::Time joinStart{};
   bool joinOutstanding = false;  ///< a ConnCheck or a Join awaits its acknowledgement
   ZarCsEpClientStatus joinTimeoutStatus =
-      ZarCsEpClientStatus::NoComms;  ///< what a join that takes too long is put down to
+      ZarCsEpClientStatus::NoComms;  ///< the status to report when a join takes too long
 
   bool authorized = false;
   ovra5::Clock::Time authWaitStart{};

@@ -19,7 +19,8 @@ constexpr auto kConnectLimit = 15s;         // for making the socket, and for ea
 constexpr std::size_t kMostCarried = 1024;  // commands: about a megabyte of media
 }  // namespace
 
-// One stream to the relay. The events of a later one are carried over to the first, so that no two run side by side.
+// One stream to the relay. The events of all later streams are posted to the queue of the first, so that no two of them
+// run at the same time.
 struct Tunnel::Leg final : ZarReceiver, std::enable_shared_from_this<Leg> {
   Leg(std::weak_ptr<Tunnel> tunnel, std::shared_ptr<ZarConnection> connection, std::shared_ptr<ZarConnection> home)
       : tunnel(std::move(tunnel)), connection(std::move(connection)), home(std::move(home)) {}
@@ -33,7 +34,7 @@ struct Tunnel::Leg final : ZarReceiver, std::enable_shared_from_this<Leg> {
     if (!commands.feed(data, take)) carry(&Tunnel::legGarbled, kZarCsReravEdazaUdpBadCommand);
   }
 
-  /// Only datagrams and the answers to pings are sent while many wait, and either may be lost.
+  /// Drops commands while too many wait. They can only be datagrams and responses to pings, and both may be lost.
   void carryCommand(std::string_view packet) {
     if (carried >= kMostCarried) return;
     ++carried;
@@ -197,7 +198,7 @@ void Tunnel::handle(const ZarCsReravEdazaCommand& command) {
       return judgePing(command.argument);
     case Code::ReplaceUdpSuccess:
       SAY(Info, "was moved to the new TCP connection.");
-      // The relay throws away what the old one still holds, which would only take up the line.
+      // The relay ignores what the old stream still has to send, so that is discarded instead of taking up bandwidth.
       if (replaced_) afterwards_.post([dropped = std::exchange(replaced_, nullptr)] { dropped->connection->abort(); });
       return;
     case Code::StartUdpFailure:

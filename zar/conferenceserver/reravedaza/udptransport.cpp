@@ -129,8 +129,8 @@ class Port final : public ZarCsReravEdazaTunnel::Listener, public std::enable_sh
     deliver(exchange, data);
   }
 
-  // The start that `accepted` asks for is queued behind the event at hand, and with it must go all datagrams of that
-  // source which the same bytes hold.
+  // `accepted` queues the start of the connection behind the present event. Until it has a receiver, its datagrams are
+  // queued as well, so that they arrive after the start.
   void deliver(std::shared_ptr<Exchange> exchange, std::string_view data) {
     if (!exchange->receiver.expired())
       return exchange->tell([data](ZarReceiver& receiver) { receiver.received(data); });

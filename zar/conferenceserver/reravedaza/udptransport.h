@@ -5,8 +5,8 @@
 // Of the local address only the port counts, as a wish. `ZarSocket::open` tells when the relay has made the socket,
 // after 15 s at the latest; from then on `localAddress` is the relay's side and sends succeed.
 //
-// A ping watches the stream. When that breaks or turns slow, the socket moves to a new one and keeps its address;
-// nobody is told, and datagrams are lost meanwhile. Only a socket that the relay gives up closes its connections.
+// A ping watches the stream. When that breaks or turns slow, the socket moves to a new one and keeps its address. That
+// isn't reported, and datagrams are lost meanwhile. Only a socket that the relay gives up closes its connections.
 #pragma once
 
 #include <functional>

@@ -44,7 +44,7 @@ class GssSession final : public ZarCsWebProxyNegotiate::Session {
     }
     gss_buffer_desc input{challenge.size(), const_cast<std::uint8_t*>(challenge.data())}, output{};
     OM_uint32 minor;
-    // The user's ticket goes only to a proxy that the realm trusts with it; the plain flag would hand it to any.
+    // Delegates the user's ticket only to a proxy that the realm's policy allows. GSS_C_DELEG_FLAG would do so to any.
     const OM_uint32 major = gss().initContext(&minor, GSS_C_NO_CREDENTIAL, &context_, service_, &spnego,
                                               GSS_C_MUTUAL_FLAG | GSS_C_DELEG_POLICY_FLAG, 0, GSS_C_NO_CHANNEL_BINDINGS,
                                               goesOn ? &input : GSS_C_NO_BUFFER, nullptr, &output, nullptr, nullptr);

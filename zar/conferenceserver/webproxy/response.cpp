@@ -14,7 +14,7 @@ namespace {
 constexpr std::size_t kLongestResponse = 65536;
 constexpr std::string_view kLineEnd = "\r\n", kBlanks = " \t", kDemand = "Proxy-Authenticate";
 
-// '#' is a digit. The bare word isn't enough: the error page of the response before may hold it.
+// '#' is a digit. "HTTP" alone isn't enough: the previous response's error page may contain it.
 constexpr std::string_view kStart = "HTTP/#.# ";
 
 bool fitsStart(std::size_t at, char letter) {

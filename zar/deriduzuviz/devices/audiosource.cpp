@@ -3,7 +3,7 @@
 
 namespace {
 
-// The creator's value that marks a stream as one of this computer's own sources.
+// The `value` of a speaker's stream that plays one of this computer's own sources.
 constexpr std::uint32_t kLocalStream = 1;
 
 }  // namespace
@@ -27,7 +27,7 @@ bool DarodAudioSource::addRemote(const std::shared_ptr<DarodRemoteAudioSink>& sp
   if (streams().remote.streamIn(*speaker)) return acceptsRepeats_;
   const auto stream = speaker->createStream(name());
   if (!stream) return false;
-  // Before it is shared, so that the far end hears of it all at once.
+  // Set before the stream is shared, so that its first announcement to the far end is complete.
   const bool wasPaused = paused, wasContent = isContent;
   stream->setCapability(format, ZarAudioCapturer::kFrameInterval);
   if (wasPaused || speaker->isPaused()) stream->setPaused(true);
@@ -38,7 +38,7 @@ bool DarodAudioSource::addRemote(const std::shared_ptr<DarodRemoteAudioSink>& sp
     if (paused != wasPaused) notifier.post([stream, wasPaused] { stream->setPaused(!wasPaused); });
     if (isContent != wasContent) notifier.post([stream, wasContent] { stream->setSignalType(!wasContent); });
   }
-  // One that can't be shared yet stays in the list: resuming tries again.
+  // A stream that can't be shared yet stays in the list: resuming tries again.
   stream->share();
   if (streams().remote.streamIn(*speaker) != stream) stream->unshare();  // removed before it was shared
   return changed(Change::RemoteAdded, speaker->name());

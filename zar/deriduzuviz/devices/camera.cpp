@@ -41,7 +41,7 @@ void logProfile(DarodTradeOffProfile profile) {
   }
 }
 
-/// Up to 720 lines at 30 frames a second. A machine that manages all of that must also have a fifth to spare.
+/// The best format up to 720 lines and 30 frames a second; 720 lines only if 80 % of the processor can encode them.
 ZarVideoCaptureFormat firstFormat(DarodDeviceHost& host) {
   constexpr std::uint32_t kMostLines = 720;
   constexpr auto kInterval = 33'333'333ns;
@@ -173,7 +173,7 @@ void DarodLocalCamera::reconfigure() {
   guard.unlock();
   if (runs && !restarts) return;
 
-  const auto keptPlace = runs ? lineUpForEffect() : nullptr;  // or another camera would take it over in between
+  const auto keptPlace = runs ? lineUpForEffect() : nullptr;  // so that it keeps the camera effect while it restarts
   if (runs) {
     halt();
     for (const auto& link : now.remote) link.stream->resetLastFrameTime();

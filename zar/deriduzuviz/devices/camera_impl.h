@@ -18,7 +18,7 @@
 struct DarodLocalCamera final : DarodVideoSource {
   DarodLocalCamera(const std::shared_ptr<DarodDeviceHost>& host, std::shared_ptr<ZarVideoCapturer> capturer);
   ~DarodLocalCamera() override;
-  /// What needs a handle to the camera.
+  /// The part of the construction that needs `weak_from_this`.
   void initialize(DarodDeviceHost& host);
 
   std::string previewLabel() const override;

@@ -120,7 +120,7 @@ struct DarodCameraEffect : std::enable_shared_from_this<DarodCameraEffect> {
   mutable std::mutex lock;
   std::shared_ptr<Run> run;
   std::vector<Place> line;                               ///< the first one has the effect
-  std::atomic<const DarodVideoSource*> first = nullptr;  ///< its camera: each frame asks, also while no effect runs
+  std::atomic<const DarodVideoSource*> first = nullptr;  ///< its camera; atomic, since every frame reads it
   int logLevel = 3;
   std::atomic<bool> isReady = false;
   std::atomic<bool> isIdle = false;  ///< it can take a frame
@@ -163,7 +163,7 @@ bool DarodCameraEffectStop(DarodCameraEffect& effect) {
     ZAR_LOG(DarodCameraEffectLog, Warning, "DarodCameraEffect is already stopped");
     return true;
   }
-  // No frame may go past the effect before the last one has left it.
+  // Drop new frames until the last one has left the effect: shown without it, they would overtake that one.
   effect.isIdle = false;
   run->worker.reset();
   effect.isIdle = effect.isReady = false;

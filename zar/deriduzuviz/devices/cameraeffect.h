@@ -30,7 +30,7 @@ class DarodCameraEffectEngine {
   virtual bool load(const DarodCameraEffectInfo& info) = 0;
   virtual void setIntensity(std::uint32_t intensity) = 0;
   virtual void setTexture(const std::string& file) = 0;
-  /// Of the same size. Nothing drops the frame.
+  /// Gives a frame of the same size, or nothing to drop it.
   virtual std::optional<ZarVideoFrame> process(const ZarVideoFrame& frame) = 0;
   /// Its own level, from 0 for all to 3 for errors only. The one call that comes from any thread.
   virtual void setLogLevel(int level) = 0;
@@ -44,7 +44,7 @@ std::shared_ptr<DarodCameraEffect> DarodCameraEffectConstruct();
 /// Ready as soon as the engine has loaded. False while another one runs.
 bool DarodCameraEffectStart_(DarodCameraEffect& effect, std::shared_ptr<DarodCameraEffectEngine> engine,
                              DarodCameraEffectInfo info);
-/// True also when nothing ran. The frame that is being worked on still reaches its camera, before any that goes past.
+/// True also when nothing ran. The frame that is being processed still reaches its camera, before any unprocessed one.
 bool DarodCameraEffectStop(DarodCameraEffect& effect);
 bool DarodCameraEffectIsReady(const DarodCameraEffect& effect);
 
@@ -55,10 +55,10 @@ bool DarodCameraEffectSetTexture_(DarodCameraEffect& effect, const std::string& 
 /// From 1 for errors to 4 for everything; 3 at first. Others are refused.
 bool DarodCameraEffectSetLogLevel(DarodCameraEffect& effect, int level);
 
-/// A place in the line for the effect, which one camera at a time has; the others send their pictures as they are until
-/// it is their turn. They aren't turned away, since the user's own view often holds the last camera for a moment longer
-/// than the meeting. A camera that comes again stands next to itself. Dropping the place gives it up; a frame that is
-/// being handed over may still come.
+/// Queues the camera for the effect, which one camera has at a time; the others send unprocessed pictures until it is
+/// their turn. They aren't refused, since the user's own view often holds the last camera for a moment longer than the
+/// meeting. A camera that registers again is placed next to itself. Dropping the result gives up the place; a frame
+/// that is being delivered may still come.
 std::unique_ptr<ZarActivity> DarodCameraEffectRegister(const std::shared_ptr<DarodCameraEffect>& effect,
                                                        const DarodVideoSource* camera,
                                                        std::function<void(const ZarVideoFrame&)> onProcessed);

@@ -39,7 +39,7 @@ struct DarodLocalCameraDigitalPtz {
 DarodLocalCameraDigitalPtz::Axis* DarodLocalCameraDigitalPtzFindAxis(DarodLocalCameraDigitalPtz& ptz,
                                                                      std::string_view name);
 void DarodLocalCameraDigitalPtzApply(DarodLocalCameraDigitalPtz& ptz, const ZarXmppFeccCommands& commands);
-/// Moves the axes by the time since the last step. It goes before `Apply`, or a new rate would count for the past.
+/// Moves the axes by the time since the last step. Call it before `Apply`, or new rates would count for it too.
 void DarodLocalCameraDigitalPtzStep(DarodLocalCameraDigitalPtz& ptz, std::chrono::steady_clock::time_point now);
 /// All four values are even; a quarter of each side at full zoom. Nothing for the whole frame.
 std::optional<ZarVideoRect> DarodLocalCameraDigitalPtzCropRect(const DarodLocalCameraDigitalPtz& ptz,

@@ -11,7 +11,7 @@ namespace {
 
 constexpr DarodCameraControlCapabilities kDigitalCapabilities{.panTiltHasNudge = true, .zoomHasNudge = true};
 
-// A camera that can only be sent somewhere is sent as far as it goes, and stopped where it then is.
+// Where a camera only takes absolute positions, a move sends it to the end of its range, a stop to where it is by then.
 constexpr double kFarthestAngle = 180;
 
 int signOf(double value) { return (value > 0) - (value < 0); }
@@ -64,8 +64,8 @@ void DarodLocalCamera::onLocalStreamAdded(const std::shared_ptr<DarodLocalVideoS
 bool DarodLocalCamera::steer(const ZarXmppFeccCommands& commands) {
   if (!enabled) return false;
   if (!motors) return steerDigitally(commands);
-  // A nudge may last as long as a motor runs, and whoever brings the commands has others to deliver. Those that come
-  // faster than the camera can move are dropped; a move ends by itself.
+  // On the motors' thread: a nudge may block for as long as a motor runs, and the caller has other messages to deliver.
+  // Commands that come faster than the camera can move are dropped; a move ends by itself.
   return motorThread_->post(std::bind(whileAlive(this, &DarodLocalCamera::runMotors), DarodCameraPlanMotors(commands)));
 }
 
@@ -120,7 +120,7 @@ bool DarodLocalCamera::stopMotors() {
 void DarodLocalCamera::endMove() {
   ZAR_LOG(DeridUzuvizLog, Info, "DarodLocalCameraControlPTZTimerCallback %s", name().c_str());
   motorThread_->post(whileAlive(this, [](DarodLocalCamera& camera) {
-    // The end of the last move must not stop a new one.
+    // A newer move may have begun since the timer fired.
     if (camera.isMoving_ && camera.clock_->now() >= camera.moveEnds_) camera.stopMotors();
   }));
 }

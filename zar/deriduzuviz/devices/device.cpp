@@ -45,7 +45,7 @@ ZarFailureCallback DarodDeviceObject::beginAttempt() {
 }
 
 bool DarodDeviceObject::adopt(std::unique_ptr<ZarActivity> started, const std::function<void()>& note) {
-  const std::lock_guard guard(lock);  // ends before `started` does
+  const std::lock_guard guard(lock);  // unlocks before `started` is destroyed
   if (!enabled) return false;
   activity_.swap(started);
   if (note) note();

@@ -53,7 +53,7 @@ struct DarodDeviceObject : std::enable_shared_from_this<DarodDeviceObject> {
   /// On the worker. A disabled device reports nothing.
   void report(DarodDeviceState state);
 
-  /// For the start that is about to be made.
+  /// Gives the failure callback for the next start. Those of earlier starts do nothing from then on.
   ZarFailureCallback beginAttempt();
   /// Keeps what was started, and calls `note` under the lock. False, and it is stopped, when the device was disabled
   /// meanwhile.

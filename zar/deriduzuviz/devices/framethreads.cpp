@@ -25,14 +25,14 @@ class Line {
     return true;
   }
 
-  /// Nobody waits for a turn: whoever finishes the oldest frame also delivers those that have overtaken it.
+  /// Keeps the order without waiting: whoever finishes the oldest frame also delivers the newer ones that are ready.
   void handle(const Numbered& numbered) {
     std::optional<ZarVideoFrame> converted;
     attempt([&] { converted = convert_(numbered.second); });
     std::unique_lock guard(lock_);
     finished_.emplace(numbered.first, std::move(converted));
     while (!closed_) {
-      auto oldest = finished_.extract(delivered_);  // gone while it is delivered, so nobody else finds an oldest
+      auto oldest = finished_.extract(delivered_);  // removed while it is delivered, so that no other thread delivers
       if (!oldest) return;
       guard.unlock();
       if (oldest.mapped()) attempt([&] { deliver_(*oldest.mapped()); });

@@ -103,7 +103,7 @@ struct DarodLocalMicrophone final : DarodAudioSource {
     if (activity_) recording_->clear();
   }
 
-  /// On the worker. The server has taken the microphone away, or given it back.
+  /// On the worker. The sound server has taken the microphone away, or given it back.
   void onInterrupted(bool now) {
     ZAR_LOG(DeridUzuvizLog, Info, "Audio cupturer device was %s", now ? "interrupted" : "resumed");
     {
@@ -151,7 +151,7 @@ struct DarodLocalMicrophone final : DarodAudioSource {
   const std::shared_ptr<ZarAudioCapturer> capturer;
   std::atomic<bool> interrupted = false;
   Settings settings;
-  bool hasApplicationsVolume = false;  ///< which isn't corrected
+  bool hasApplicationsVolume = false;  ///< set by the application, so it isn't corrected
   Correction<std::uint32_t> volume{50};
   Correction<float> boost{12};
 
@@ -222,7 +222,7 @@ struct DarodLocalMicrophone final : DarodAudioSource {
     {
       const ZarNotifier::Lock guard(notifier, lock);
       first = processing();
-      if (interrupted.exchange(false) && !paused) markStreams(nullptr, false);  // it may have broken off meanwhile
+      if (interrupted.exchange(false) && !paused) markStreams(nullptr, false);  // stale if the last recording broke off
     }
     ZAR_LOG(DeridUzuvizLog, Debug, "Turn off keyboard suppression feature");
     auto recording = capturer->start(format, first, onFrame, beginAttempt(), onInterruption);

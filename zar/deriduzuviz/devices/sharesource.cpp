@@ -55,7 +55,7 @@ bool DarodShareSource::wantsLowLatency() const {
 
 void DarodShareSource::apply() {
   applyConstraints(constraints());
-  // A stream never leaves that profile, so it isn't asked to.
+  // Only ever turned on: a stream can't leave that profile.
   if (wantsLowLatency()) tellRemoteStreams([](DarodRemoteVideoStream& stream) { stream.setLowLatencyProfile(true); });
 }
 
@@ -94,7 +94,7 @@ bool DarodShareSource::setFrameInterval(nanoseconds interval) {
   }
   DarodDiscreteFrames frames;
   {
-    // In one step: the size of a frame that came in between would be overwritten, and never be offered again.
+    // In one step: a frame's new size that came in between would be overwritten, and never be offered again.
     const ZarNotifier::Lock guard(notifier, lock);
     mode_ = Mode::Discrete;
     frames = discrete_ = {kind_.longestInterval, interval, size_.width, size_.height, discrete_.scaleFactor};

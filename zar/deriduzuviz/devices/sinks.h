@@ -98,7 +98,7 @@ class DarodRemoteAudioStream {
 
   /// May be called when it is shared already.
   virtual bool share() = 0;
-  /// Before it is dropped, which a frame on its way may put off for a moment.
+  /// Called before it is dropped. A frame that is being sent may keep the stream alive for a moment longer.
   virtual void unshare() = 0;
   virtual void sendFrame(const ZarAudioFrame& frame) = 0;
 

@@ -57,7 +57,7 @@ struct DarodLocalSpeaker final : DarodDeviceObject {
     });
     {
       const std::lock_guard guard(lock);
-      if (interrupted.exchange(false) && !paused) device->setMuted(false);  // it may have broken off meanwhile
+      if (interrupted.exchange(false) && !paused) device->setMuted(false);  // stale if the last playback broke off
     }
     auto playback = device->start(beginAttempt(), onInterruption);
     if (!playback) {

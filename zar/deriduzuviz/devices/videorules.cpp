@@ -89,7 +89,7 @@ std::optional<DarodCameraChoice> DarodLocalCameraChoose(std::span<const ZarVideo
   const auto* const capability = DarodLocalCameraGetClosestCapability(capabilities, wanted, interval);
   if (!capability) return std::nullopt;
   const ZarVideoSize size = capability->size;
-  // A small picture gets through the cable without the loss and the cost of JPEG.
+  // Small pictures fit through the camera's cable uncompressed, without the loss and the cost of JPEG.
   const auto formats = capability->formatsAt(interval);
   const bool avoidsJpeg = size.height < 720 && formats.size() >= 2 && formats[0] == kZarMJPG;
   return DarodCameraChoice{

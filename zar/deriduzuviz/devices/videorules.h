@@ -21,8 +21,8 @@ ZarVideoSize DarodVideoSnapToStandardSize(ZarVideoSize size);
 
 // ---- cameras
 
-/// The nearest in size and rate of those that are turned the same way; one that is at least as wide or as high goes
-/// before all others. Null when there is none, or a wanted side is 0.
+/// The nearest in size and rate among those of the same orientation. Those that are at least as wide or as high come
+/// first. Null when there is none, or a wanted side is 0.
 const ZarVideoCapturerCapability* DarodLocalCameraGetClosestCapability(
     std::span<const ZarVideoCapturerCapability> capabilities, ZarVideoSize wanted, std::chrono::nanoseconds interval,
     bool allowLarger = true);

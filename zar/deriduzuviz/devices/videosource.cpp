@@ -29,7 +29,7 @@ bool DarodVideoSource::addRemote(const std::shared_ptr<DarodRemoteVideoSink>& re
   const auto stream = renderer->createStream(first.name, first.type, first.constraints,
                                              whileAlive(this, &DarodVideoSource::requestReconfigure));
   if (!stream) return false;
-  // Before it is shared, so that the far end hears of it all at once.
+  // Set before the stream is shared, so that its first announcement to the far end is complete.
   if (first.lowLatency) stream->setLowLatencyProfile(true);
   if (first.targetBitRate) stream->setTargetBitRate(*first.targetBitRate);
   if (first.control) stream->setCameraControlCapabilities(first.control->first, first.control->second);

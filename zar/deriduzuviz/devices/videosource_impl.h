@@ -71,7 +71,7 @@ struct DarodVideoSource : DarodDeviceObject {
   std::string previewLabel_ = kDarodPreviewLabel;
 
  private:
-  /// Everything that a stream has been told since a new one's offer was made; it catches up on them.
+  /// What the streams have been told while a new one was being made from its offer. The new one is then told it too.
   using Told = std::vector<std::function<void(DarodRemoteVideoStream&)>>;
   std::vector<std::weak_ptr<Told>> missed_;
 };

@@ -37,7 +37,7 @@ constexpr DarodShareKind kVirtualWindow{.type = "DarodVirtualWindowShare",
 
 }  // namespace
 
-/// Where a captured share starts and stops its capture, this one tells its producer.
+/// A share whose pictures the application makes. Instead of starting and stopping a capture it tells the application.
 template <class Self>
 struct DarodFedShare : DarodShareSource {
   DarodFedShare(const DarodShareKind& kind, std::weak_ptr<DarodDeviceHost> host, std::string id, std::string name)
@@ -101,8 +101,8 @@ struct DarodVirtualVideoSource final : DarodFedShare<DarodVirtualVideoSource> {
     onBufferReleased_.swap(listener);
   }
 
-  /// The frame, whose last user reports it: an encoder may keep one that needs no conversion, even for longer than the
-  /// application keeps the source.
+  /// The frame, with a deleter that reports the application's buffer as released. An encoder may keep a frame that
+  /// needs no conversion, even for longer than the application keeps the source.
   ZarVideoFrame watched(const DarodVideoFrame& given) {
     ZarVideoFrame frame = given.frame;
     if (given.bufferSize == 0) return frame;

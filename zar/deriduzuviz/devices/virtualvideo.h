@@ -37,7 +37,7 @@ bool DarodVirtualVideoSourceIsSelected(const DarodVirtualVideoSource& source);
 /// The scale factor is always 1. Here and in its bounds, an "interval" below 120 ns is a frame rate.
 bool DarodVirtualVideoSourceSetDiscreteConstraints_(DarodVirtualVideoSource& source, const DarodDiscreteFrames& frames);
 
-/// A plainer share, without host or preview: its listener is called from inside the operation that gives the reason.
+/// A simpler share, without host or preview. Its listener is called from within the operation that causes the event.
 std::shared_ptr<DarodVirtualWindowShare> DarodVirtualWindowShareConstruct(
     const std::string& id, const std::string& name, DarodVirtualSourceListener<DarodVirtualWindowShare> listener);
 std::string DarodVirtualWindowShareGetId(const DarodVirtualWindowShare& share);

@@ -193,7 +193,7 @@ std::shared_ptr<DarodCall> DarodCallConstruct(const std::shared_ptr<DarodEndpoin
   }
   call->log("DarodCallConstruct");
   DarodEndpointAddConference(*endpoint, call);
-  // It ends while its devices can still reach it, which they couldn't from its destructor.
+  // Ended here and not in the destructor: its devices hold the call weakly, and still have to reach it meanwhile.
   return ZarHandleConstruct(call, [](DarodCall& ending) {
     ending.end();
     ending.log("DarodCallDestruct");

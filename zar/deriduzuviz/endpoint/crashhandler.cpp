@@ -13,8 +13,8 @@ namespace {
 constexpr int kSignals[] = {SIGSEGV, SIGBUS, SIGILL, SIGFPE, SIGABRT};
 constexpr int kMostFrames = 64;
 
-/// Only calls that are safe in any state of the process. The signal's own action is already back in place: after a
-/// fault the instruction runs once more and meets it, but what somebody has sent must be sent again.
+/// Makes only async-signal-safe calls. The signal's default action is already restored (SA_RESETHAND): a fault meets it
+/// when the instruction is repeated, but a signal that somebody has sent must be raised again.
 void onCrash(int signal, siginfo_t* cause, void*) {
   if (const int log = ZarLogFileDescriptor(); log >= 0) {
     constexpr char kTitle[] = "CrashHandler: \n";
@@ -24,7 +24,7 @@ void onCrash(int signal, siginfo_t* cause, void*) {
   if (cause->si_code <= 0) raise(signal);
 }
 
-/// A stack that has overflown can't hold the handler. It stays for good: the thread may outlive everything here.
+/// Gives the thread a signal stack: one that has overflown can't hold the handler. Never freed, as the thread lives on.
 void provideStack() {
   constexpr std::size_t kSize = 64 << 10;
   stack_t present{};
@@ -38,7 +38,7 @@ void provideStack() {
 
 void DarodCrashHandlerInstall_() {
   void* first[1];
-  backtrace(first, 1);  // loads what it needs, which a handler may not do
+  backtrace(first, 1);  // the first call loads a library, which a handler may not do
   provideStack();
   struct sigaction handler {};
   handler.sa_sigaction = onCrash;

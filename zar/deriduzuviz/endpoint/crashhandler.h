@@ -1,8 +1,8 @@
 // Writes the stack to the log when the process dies of a fault.
 #pragma once
 
-/// For the signals that have no handler yet: a managed runtime lives by its own. The signal then takes its course, so a
-/// core is still dumped.
+/// Only for signals that have no handler yet, since a managed runtime needs its own. Afterwards the signal takes its
+/// default action, so a core is still dumped.
 void DarodCrashHandlerInstall_();
-/// Also where another handler has been put on top, which stays.
+/// Restores the default actions. A handler that somebody has installed in place of this one stays.
 void DarodCrashHandlerRemove_();

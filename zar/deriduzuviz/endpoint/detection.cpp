@@ -107,7 +107,7 @@ void prepare(const DarodEndpoint& endpoint, DarodLocalCamera& camera, const auto
   DarodLocalCameraSetNudgeTimes(camera, pan, tilt, zoom);
 }
 
-/// The least volume is the same for all, so those that came before the option was set get it too.
+/// The minimum volume is the same for all, so microphones that were found before the option was set get it too.
 void prepare(const DarodEndpoint&, DarodLocalMicrophone& microphone, const auto& known) {
   const auto options = DeridUzuvizGetOptions();
   DarodLocalMicrophoneSetMaxBoostLevel(microphone, static_cast<float>(options.microphoneMaxBoostLevel));
@@ -161,7 +161,7 @@ void onManagerEvent(DarodEndpoint& endpoint, ZarDeviceEvent event, const std::sh
 template <class Device>
 void startManager(DarodEndpoint& endpoint) {
   auto& manager = *(endpoint.setup.managers.*Kind<Device>::manager);
-  // Nobody has told of those that went while nobody was looking.
+  // Report the devices that were removed while detection was off.
   for (const auto& device : detected<Device>(endpoint))
     if (!manager.list().find([&](const auto& hardware) { return Kind<Device>::isBuiltOn(*device, hardware); }))
       tell(endpoint, device, State::Removed);
@@ -176,7 +176,7 @@ void startManager(DarodEndpoint& endpoint) {
       });
 }
 
-/// Those of an application look for all of theirs at once: while any is wanted.
+/// An application's virtual manager detects all of its kinds at once, for as long as any of them is wanted.
 using VirtualManager = std::optional<DarodVirtualManager> DarodEndpointSetup::*;
 VirtualManager virtualManagerOf(std::size_t kind) {
   const auto type = static_cast<Type>(kind);
@@ -207,7 +207,7 @@ void setDetecting(DarodEndpoint& endpoint, Type type, bool on) {
     }
     endpoint.calls.post([self = endpoint.shared_from_this(), one, index, on, isAudio] {
       const char* const text = on ? kTexts[index].started : kTexts[index].stopped;
-      if (on && isAudio)  // for the logs of those who aren't heard
+      if (on && isAudio)  // a warning, so that logs of users who can't be heard have it
         ZAR_LOG(DeridUzuvizLog, Warning, "%s", text);
       else
         ZAR_LOG(DeridUzuvizLog, Info, "%s", text);

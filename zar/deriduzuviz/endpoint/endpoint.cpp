@@ -34,8 +34,8 @@ void showLevel(DarodEndpoint& endpoint, const std::string& participantId, std::i
     DarodLocalRendererSetParticipantAudioLevel(*renderer, participantId, energy, false);
 }
 
-/// A private source leaves the conferences in its turn, and another thread may be holding that up; its pictures and its
-/// sound can't wait for it. Cameras that aren't selected count too, since one may still be on its way out.
+/// A private source is detached from the conferences by a queued call, which another thread may delay. So its pictures
+/// and sound are cut off here at once, also those of unselected cameras: one may still be waiting to be detached.
 void withholdPrivateSources(const DarodSelection& selection) {
   if (const auto microphone = DarodDeviceAs<DarodVirtualAudioSource>(selection.virtualMicrophone))
     DarodVirtualAudioSourceSetPaused_(*microphone, selection.of(DarodDeviceType::LocalMicrophone).privacy);
@@ -270,7 +270,7 @@ void DarodEndpointReconfigureLocalVideoSources_(DarodEndpoint& endpoint) {
 
 void DarodEndpointReconfigureLocalMicrophones_(DarodEndpoint& endpoint) {
   const ZarNotifier::Lock guard(endpoint.calls, endpoint.lock);
-  // Selecting it again has it look at what its streams need, and start if that had failed.
+  // Selecting it again makes it look at what its streams need, and start if that had failed.
   if (const auto microphone =
           DarodDeviceAs<DarodLocalMicrophone>(endpoint.selection.of(DarodDeviceType::LocalMicrophone).selected))
     endpoint.calls.post([microphone] { DarodLocalMicrophoneSetSelected(*microphone, true); });

@@ -48,7 +48,7 @@ struct DarodUserSettings {
   std::string pool{};
 };
 
-/// What goes to whoever owns the users, the reconnection and the transports. Called on the thread that caused it.
+/// Callbacks to the owner of the users, the reconnection and the transports, on the thread that caused them.
 struct DarodEndpointOwner {
   /// After every `DarodEndpointSetAdvancedOptions` that succeeded, with all that is stored.
   std::function<void(const DarodOptions&)> onOptionsChanged{};
@@ -97,7 +97,7 @@ std::shared_ptr<DarodEndpoint> DarodEndpointConstruct(DarodEndpointSetup setup);
 /// most. Tasks are still taken.
 void DarodEndpointDisable(DarodEndpoint& endpoint);
 
-/// The one way of device, participant and connection events to the application.
+/// The queue on which device, participant and connection events reach the application.
 ZarWorker& DarodEndpointGetReportQueue(DarodEndpoint& endpoint);
 
 /// For work that may block; it runs in turn with the devices' own.
@@ -224,7 +224,7 @@ void DarodEndpointSetRendererDefaults_(DarodEndpoint& endpoint, std::function<vo
 /// Says that the application shows the camera in a view of this many pixels. False for one that isn't there.
 bool DarodEndpointAssignCameraToView_(DarodEndpoint& endpoint, const std::shared_ptr<DarodRemoteCamera>& camera,
                                       std::uint64_t windowSize);
-/// Below this a view of a remote camera is a small one; 0 when none is. It counts the size that is asked for.
+/// A view of a remote camera with fewer pixels than this is a small one; 0 when none is. `windowSize` is one more view.
 std::uint64_t DarodEndpointGetMediumWindowSize(DarodEndpoint& endpoint, std::uint64_t windowSize);
 
 // ---- for rooms and calls
@@ -236,7 +236,7 @@ void DarodEndpointRemoveConference(DarodEndpoint& endpoint, const DarodConferenc
 /// and the devices' following of encoders and resources.
 void DarodEndpointRouteMediaCallbacks(const std::shared_ptr<DarodEndpoint>& endpoint, ZarMediaCallbacks& callbacks);
 
-/// Before and after a meeting, and in it. The green room also ends a moderator's hold on the preview.
+/// Green room: before and after a meeting; it also forgets a moderator's mute of the camera. Live: during a meeting.
 void DarodEndpointSetMediaGreenRoom(DarodEndpoint& endpoint);
 void DarodEndpointSetMediaLive(DarodEndpoint& endpoint);
 
@@ -284,7 +284,7 @@ DarodTradeOffProfile DarodEndpointGetCpuTradeOffProfile(const DarodEndpoint& end
 /// False when there is one already, or the file can't be opened. It always takes ICE's lines.
 bool DarodEndpointEnableFileLogger(DarodEndpoint& endpoint, const std::string& fileName, const std::string& filter);
 
-/// The option "endpointId", or else one that stays the same for this machine and doesn't give it away.
+/// The option "endpointId", or else one that is derived from this machine's own id, without revealing that.
 std::string DarodEndpointGetId(DarodEndpoint& endpoint);
 
 void DarodEndpointSetAudioVideoCodecPreference(DarodEndpoint& endpoint, DarodCodecPreference codecs);
@@ -294,7 +294,7 @@ DarodCodecPreference DarodEndpointGetAudioVideoCodecPreference(DarodEndpoint& en
 void DarodEndpointSetProductInfo(DarodEndpoint& endpoint, DarodProductInfo info);
 DarodProductInfo DarodEndpointGetProductInfo(DarodEndpoint& endpoint);
 
-/// For whoever is signed in, too. Rooms that have their media keep its ways.
+/// For a user who is signed in, too. Rooms that have their media keep their connections.
 void DarodEndpointSetUserSettings_(DarodEndpoint& endpoint, DarodUserSettings settings);
 DarodUserSettings DarodEndpointGetUserSettings_(DarodEndpoint& endpoint);
 

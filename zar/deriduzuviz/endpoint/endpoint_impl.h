@@ -69,7 +69,7 @@ struct DarodEndpoint final : DarodDeviceHost, std::enable_shared_from_this<Darod
   ZarWorker reports{"DarodReports"};
   ZarWorker tasks{"DarodTasks"};
   ZarWorker levels{"DarodLevels", 1000};
-  /// Around the calls to the application that are made on other threads than these.
+  /// Entered for calls to the application that aren't made on these workers' threads.
   const std::shared_ptr<ZarCallbackGate> application = std::make_shared<ZarCallbackGate>();
   std::atomic<bool> hasView = false, hasRemoteEnergyListener = false;
 

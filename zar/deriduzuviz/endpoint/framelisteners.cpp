@@ -10,7 +10,7 @@ namespace {
 
 using Callback = std::shared_ptr<const std::function<void(const DarodVideoFrame&)>>;
 
-/// The callback of the moment. Frames take no other lock of the endpoint's.
+/// The present callback, under a lock of its own: frames take no other lock of the endpoint's.
 class Slot {
  public:
   Callback get() const {
@@ -55,7 +55,7 @@ struct DarodFrameListener {
 
 namespace {
 
-/// With the lock held. No frame begins any more, also while the device has yet to be told.
+/// With the lock held. No frame is delivered from here on, although the device is detached later, by a queued call.
 void endListeners(DarodEndpoint& endpoint, auto fits) {
   std::erase_if(endpoint.frameListeners, [&](const std::shared_ptr<DarodFrameListener>& listener) {
     if (!fits(*listener)) return false;

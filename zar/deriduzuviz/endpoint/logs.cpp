@@ -14,8 +14,8 @@ namespace fs = std::filesystem;
 
 namespace {
 
-/// Where a log goes for which nobody has named a file. Nobody empties that folder either, so what has grown long steps
-/// aside, and replaces the one before it.
+/// The default log file. Nobody cleans up its folder, so a file of more than 10 MB is renamed, which replaces the one
+/// that was renamed before.
 std::string usualFile() {
   constexpr std::uintmax_t kLong = 10 << 20;
   const auto folder = ovra5::platform::stateFolder(), file = folder / "DeridUzuviz.log";
@@ -60,7 +60,7 @@ bool DarodEndpointLogs::enableFile(const std::string& fileName, const std::strin
   }
   const std::string path = fileName.empty() ? usualFile() : fileName;
   ZAR_LOG(DeridUzuvizLog, Info, "DarodEndpointEnableFileLogger %s", path.c_str());
-  // Who runs a program with another user's rights often keeps his own home.
+  // A program that runs with another user's rights often keeps the caller's home, so the default folder isn't trusted.
   const auto writer = ZarLogFileWriter(path, fileName.empty() ? ZarLogFolder::Shared : ZarLogFolder::Chosen);
   if (!writer) {
     ZAR_LOG(DeridUzuvizLog, Warning, "Can't write to the log file %s", path.c_str());
@@ -98,7 +98,7 @@ bool DarodEndpointLogs::setListener(std::function<void(const ZarLogRecord&)> onL
 
 void DarodEndpointLogs::close() {
   std::unique_lock guard(lock_);
-  // Each waits for a record that is being written, which may need the lock.
+  // Destroyed after unlocking: each waits for a record that is being written, which may need the lock.
   const auto ending = std::tuple(std::move(console_), std::move(file_), std::move(listener_), std::move(counter_));
   guard.unlock();
 }

@@ -1,4 +1,4 @@
-// What the media of rooms and calls alike has the endpoint do.
+// How the endpoint reacts to the media of its rooms and calls.
 #include <algorithm>
 
 #include "zar/client/callbacks.h"

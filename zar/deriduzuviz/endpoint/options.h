@@ -59,7 +59,7 @@ struct DarodOptionsReading {
 DarodOptionsReading DarodOptionsRead(DarodOptions& options, std::string_view json);
 
 /// Stores what the text has. True when it has at least one known option and none of the wrong type; the others stay
-/// stored either way. Before the stack is initialised only "disableCrashHandler" is looked for, which counts only then.
+/// stored either way. Before the stack is initialised only "disableCrashHandler" is read, which has no effect later.
 bool DeridUzuvizSetExperimentalOptions(const std::string& json);
 
 DarodOptions DeridUzuvizGetOptions();

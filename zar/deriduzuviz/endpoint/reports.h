@@ -8,8 +8,8 @@
 
 #include "base/zartask/threadpool.h"
 
-/// The application's listener of one family of events. Its owner's lock guards it. A report is meant for the listener
-/// of its time: one that has been replaced hears no more, and the new one nothing from before it came.
+/// The application's listener of one family of events. Its owner's lock guards it. A report only goes to the listener
+/// that was registered when it was queued, and is dropped when that has been replaced.
 ///
 ///   cameras.report(queue, &DarodLocalDeviceEvents<DarodLocalCamera>::onAdded, camera);
 template <class Events>
@@ -21,7 +21,7 @@ class DarodListener {
     return std::exchange(present_, std::make_shared<Registered>(std::move(events)));
   }
 
-  /// The call, for whoever makes it without the lock.
+  /// Gives the call of one callback, to be made without the lock.
   template <class Callback, class... Arguments>
   std::function<void()> call(Callback Events::*callback, Arguments... arguments) const {
     return [registered = present_, callback, ... arguments = std::move(arguments)] {

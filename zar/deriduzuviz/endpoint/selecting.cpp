@@ -40,21 +40,21 @@ Result setPrivacy(DarodEndpoint& endpoint, Type type, const char* name, bool pri
   return result;
 }
 
-/// Another thread may be making the endpoint's calls, and be held up there by a device. Muting can't wait for that.
+/// Mutes without waiting for the endpoint's queued calls, which a device may be holding up on another thread.
 void muteAtOnce(DarodEndpoint& endpoint) {
   const auto device = endpoint.read(&DarodEndpoint::selection).of(Type::LocalMicrophone).selected;
   const auto microphone = DarodDeviceAs<DarodLocalMicrophone>(device);
   if (!microphone || DarodLocalMicrophoneIsPaused(*microphone)) return;
   DarodLocalMicrophonePause(*microphone);
 
-  // The pause was out of turn, and may have overtaken an unmuting.
+  // That bypassed the queue. Undo it if the microphone has been unmuted or shared as content by now.
   const ZarNotifier::Lock guard(endpoint.calls, endpoint.lock);
   const auto& now = endpoint.selection.of(Type::LocalMicrophone);
   if (now.content == device || (now.selected == device && !now.privacy))
     endpoint.calls.post([microphone] { DarodLocalMicrophoneResume(*microphone); });
 }
 
-/// Privacy that was off already: the user asks again because nothing is heard.
+/// Called when privacy is lifted that was off already: the user asks again because nothing is heard.
 template <class Device>
 bool restart(DarodEndpoint& endpoint, Type type, const char* name, bool (*isInterrupted)(const Device&),
              bool (*resume)(Device&)) {
@@ -81,7 +81,7 @@ bool selectShare(DarodEndpoint& endpoint, const std::shared_ptr<Device>& device,
     ZAR_LOG(DeridUzuvizLog, Info, "Stop local %s sharing", texts.shortName);
     return isDone(endpoint.step(select));
   }
-  // A trial first: what is refused changes nothing, neither the rate nor the recording of the sound.
+  // A dry run first: a refused selection changes nothing, neither the frame rate nor the recording of the sound.
   if (!isDone(DarodSelectionStepOn(endpoint.read(&DarodEndpoint::selection), select).result)) return false;
   const auto name = DarodDeviceLogName(device);
   ZAR_LOG(DeridUzuvizLog, Info, "Select local %s %s called with audio %s", texts.name, name.c_str(),
@@ -101,7 +101,7 @@ bool selectShare(DarodEndpoint& endpoint, const std::shared_ptr<Device>& device,
                       .minHeight = 180});
   if (isDone(endpoint.step(select))) return true;
 
-  // The device or the right to share has gone since the trial.
+  // The device or the right to share has gone since the dry run.
   const ZarNotifier::Lock guard(endpoint.calls, endpoint.lock);
   if (!DarodWiringOf(endpoint.selection).sharesSound)
     endpoint.calls.post([loopback = endpoint.loopback] { DarodVirtualLoopbackStop(*loopback); });
@@ -134,8 +134,8 @@ void tellAtOnce(DarodEndpoint& endpoint, std::function<void(const VirtualSource&
   if (const auto pass = gate->enter()) tell();
 }
 
-/// A callback of the source that reports this state. A removal is told at once and overtakes the reports that wait, so
-/// those are dropped.
+/// A callback of the source that reports this state. A removal is reported at once, and the reports of that source that
+/// still wait are then dropped.
 auto reporting(DarodEndpoint& endpoint, DarodDeviceState state) {
   return [weak = endpoint.weak_from_this(), state](const VirtualSource& source, auto...) {
     const auto self = weak.lock();
@@ -346,7 +346,7 @@ void DarodEndpointAddConference(DarodEndpoint& endpoint, const std::shared_ptr<D
 
 void DarodEndpointRemoveConference(DarodEndpoint& endpoint, const DarodConference& conference) {
   ZAR_LOG(DeridUzuvizLog, Info, "DarodEndpointOnRoomRemoved");
-  std::vector<std::shared_ptr<DarodConference>> all;  // one may be dropped meanwhile, and must not end under the lock
+  std::vector<std::shared_ptr<DarodConference>> all;  // may hold last references, which must go after unlocking
   const ZarNotifier::Lock guard(endpoint.calls, endpoint.lock);
   std::erase_if(endpoint.conferences, [&](const auto& weak) {
     const auto& one = all.emplace_back(weak.lock());

@@ -32,7 +32,7 @@ struct Rules {
 
   void select(Type type, const DarodDevice& device) const {
     auto& kind = now.of(type);
-    if (kind.selected != plain(device)) kind.isMonitored = false;  // the next one might howl
+    if (kind.selected != plain(device)) kind.isMonitored = false;  // or the next one could cause feedback
     kind.selected = plain(device);
     if (type == Type::LocalMicrophone) now.virtualMicrophone = {};
     if (!isSome(device)) return;
@@ -41,20 +41,20 @@ struct Rules {
     if (type == Type::LocalWindowShare) now.virtualShare = {};
   }
 
-  /// By a virtual one.
+  /// A virtual device takes the place of the selected one.
   void displace(Type type) const {
     auto& kind = now.of(type);
     if (isSome(std::exchange(kind.selected, {}))) kind.autoSelect = false;
   }
 
-  /// Only the application may end a share by selecting its device.
+  /// Whether it is sent as a share, which selecting it would end: only the application may do that.
   bool isContent(Type type, const DarodDevice& device) const {
     return isSome(device) && now.of(type).content == device;
   }
 
   void followDefault(Type type, const DarodDevice& device) const {
     now.of(type).byDefault = device;
-    // Only the application takes its own sound away.
+    // Only the application deselects a virtual microphone.
     if (type == Type::LocalMicrophone && isSome(now.virtualMicrophone)) return;
     if (now.of(type).autoSelect && !isContent(type, device)) select(type, device);
   }

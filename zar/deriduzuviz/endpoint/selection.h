@@ -41,7 +41,7 @@ struct DarodSelection {
   bool has(const DarodDevice& device) const;
 
   std::array<Kind, kKinds> kinds{};
-  bool isListingCameras = false;  ///< those that are there at the start are still being told
+  bool isListingCameras = false;  ///< those that are there at the start are still being reported
   std::vector<DarodDevice> suspended{};
   std::vector<DarodDevice> virtualSources{};
   std::vector<DarodDevice> virtualWindows{};  ///< all of them are shared
@@ -54,7 +54,7 @@ struct DarodSelection {
 };
 
 struct DarodSelectionEvents {
-  /// Also its coming and going; a virtual source has only those.
+  /// `Added` and `Removed` too; a virtual source has only these two.
   struct StateChanged {
     DarodDevice device;
     DarodDeviceState state;
@@ -81,7 +81,7 @@ struct DarodSelectionEvents {
   struct SetPreviews {
     DarodPreviews previews;
   };
-  /// While it is set no camera is selected by itself, so that only the last of them is switched on.
+  /// While it is set no camera is selected automatically, so that only the last of them is switched on.
   struct SetListingCameras {
     bool listing;
   };

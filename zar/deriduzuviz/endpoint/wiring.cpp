@@ -139,7 +139,7 @@ struct Change {
   void publish(const DarodEndpoint::Conferences& conferences) const {
     auto selection = after.conference;
     if (const auto sound = shareSound()) selection.push_back({sound});
-    // What goes has left every conference before one gets what comes: a camera may hold the only place at the effect.
+    // Old devices leave every conference before new ones are added, since only one camera can have the effect.
     auto staying = endpoint.published;
     std::erase_if(staying, [&](const auto& one) { return !has(selection, one); });
     for (const auto& one : endpoint.published)

@@ -22,7 +22,7 @@ void VorizUzavAccount::contactRemoved(const std::string& id) {
   post(&DarodAccountEvents::onContactRemoved, id);
 }
 
-/// Who has signed in for one meeting only isn't to be had for another, and need not keep the inviter waiting.
+/// Without a listener the invitation is rejected at once: this user has signed in for one meeting only.
 void VorizUzavAccount::invited(const std::shared_ptr<ZarRoomMembership>& room, const ZarContact& inviter,
                                const std::string& message) {
   const DarodRoomInvitation invitation{room->roomKey(),

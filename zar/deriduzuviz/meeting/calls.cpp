@@ -19,7 +19,7 @@ struct DarodCalls : std::enable_shared_from_this<DarodCalls> {
   bool hasListener = false;
   std::uint64_t lastId = 0;
   std::map<std::string, Entry> present;
-  /// Whose service may still bring a call that it got before it heard of the sign-out.
+  /// Their service may still deliver a call that came in before the sign-out.
   std::vector<std::weak_ptr<ZarUserMediaEndpoint>> signedOut;
 };
 
@@ -27,7 +27,7 @@ namespace {
 
 using Reason = ZarSessionEndReason;
 
-/// Anybody may ring, as often as he likes.
+/// A limit, since anybody may call any number of times.
 constexpr std::size_t kMostCalls = 16;
 
 /// Under the lock.
@@ -96,7 +96,7 @@ bool DarodCallsEnd(DarodCalls& calls, const std::string& id) {
   const DarodCalls::Entry entry = found->second;
   guard.unlock();
   entry.signalling->terminate(entry.isAccepted ? Reason::RemoteTerminated : Reason::RemoteReject);
-  onEnded(calls, id);  // the session is silent if its end came before anybody listened to it
+  onEnded(calls, id);  // a session that ended before it had a listener doesn't report it
   return true;
 }
 

@@ -1,4 +1,4 @@
-// The calls that have come in, whoever was signed in by then. Any thread may call.
+// The incoming calls of all users who are or were signed in. Any thread may call.
 #pragma once
 
 #include <functional>
@@ -16,7 +16,7 @@ std::shared_ptr<DarodCalls> DarodCallsConstruct();
 /// Gives back the listener before, to be dropped under no lock.
 [[nodiscard]] std::shared_ptr<const void> DarodCallsRegisterListener(DarodCalls& calls, DarodCallEvents events);
 
-/// Whom a call is for.
+/// The user whom a call is for.
 struct DarodCallUser {
   std::shared_ptr<DarodEndpoint> endpoint{};
   std::shared_ptr<ZarUserMediaEndpoint> core{};

@@ -23,7 +23,7 @@ constexpr char kDefaultLogFilter[] =
     "info@ZarPortalMembership info@ZarResourceManagerUpdates info@ZarPace info@ZarAudioProcessing "
     "info@DarodCameraEffect";
 
-/// How long a connector that is dropped in a meeting waits for the servers to take its leave.
+/// How long the destructor waits for the servers to confirm that a meeting has been left.
 constexpr std::chrono::milliseconds kFarewell{1500};
 
 std::atomic<int> initializations = 0;
@@ -230,7 +230,7 @@ std::shared_ptr<VirezIzidizira> VirezIzidiziraConstruct(VirezIzidiziraSetup setu
   ZAR_LOG(VirezIzidiziraLog, Info, "VirezIzidiziraConstruct viewId:%p participants:%u",
           reinterpret_cast<void*>(setup.view.id), setup.view.remoteParticipants);
 
-  connector->worker->post(ZarSrtpPrepare);  // now, while nobody waits for a picture
+  connector->worker->post(ZarSrtpPrepare);  // runs its self-tests now, while nobody waits for a picture
 
   DarodEndpoint& endpoint = *connector->endpoint;
   const bool sendsDocuments = !setup.usageDocumentsAddress.empty();

@@ -22,8 +22,8 @@ struct DarodJoinRequest {
   VirezIzidiziraConnectionEvents events{};
 };
 
-/// One connect call, from its beginning to its last report. Callbacks hold it weakly, so those of an older one reach
-/// nobody. It belongs to the worker, but for what says otherwise.
+/// One connect call, from its beginning to its last report. Callbacks hold it weakly, so those of an older attempt do
+/// nothing. Only the worker uses it, except where a member says otherwise.
 struct DarodJoinAttempt : std::enable_shared_from_this<DarodJoinAttempt> {
   DarodJoinAttempt(DarodConnector& connector, DarodJoinRequest request);
 
@@ -59,8 +59,8 @@ struct DarodConnector {
   const std::shared_ptr<DarodCalls> calls = DarodCallsConstruct();
   std::shared_ptr<DarodEndpoint> endpoint;  ///< never changes once the handle is out
 
-  /// The worker's: they are still signing out, or keep their endpoint id from the next meeting. A router that was cut
-  /// off has it for another minute, and would not show a second member of that id.
+  /// Only for the worker: users who are still signing out, or whose endpoint id mustn't be used again yet. A router
+  /// that was cut off keeps it for another minute, and would not show a second member with it.
   std::vector<std::shared_ptr<VorizUzav>> abandoned;
 
   std::mutex lock;

@@ -5,7 +5,7 @@ namespace {
 
 using std::chrono::nanoseconds;
 
-/// Writes the line with which every operation begins, and gives the one who carries it out.
+/// Logs the call of an operation, and gives the endpoint, which carries it out.
 DarodEndpoint& called(VirezIzidizira& connector, const char* operation) {
   ZAR_LOG(VirezIzidiziraLog, Info, "%s called", operation);
   return *connector.core->endpoint;
@@ -23,8 +23,8 @@ DarodEndpoint& called(VirezIzidizira& connector, const char* operation, const Da
   return *connector.core->endpoint;
 }
 
-/// Remote devices are reported straight from the media's threads, so the first may come while the news that the media
-/// is enabled still waits for the worker.
+/// Remote devices are reported on the media's threads, so the first may come while the report that the media is enabled
+/// still waits in the worker's queue.
 bool hasMedia(VirezIzidizira& connector, const char* operation) {
   std::unique_lock guard(connector.core->lock);
   if (connector.core->state() == VirezIzidiziraState::EnablingMedia) return true;
@@ -143,7 +143,7 @@ bool VirezIzidiziraRegisterLocalWindowShareEventListener(VirezIzidizira& connect
 
 bool VirezIzidiziraRegisterVirtualVideoSourceEventListener(VirezIzidizira& connector,
                                                            DarodVirtualVideoSourceEvents events) {
-  // One for every frame, so only for who wants to hear it.
+  // It comes with every frame, so it is only set when the application has a callback for it.
   if (events.onBufferReleased) {
     events.onBufferReleased = [listener = std::move(events.onBufferReleased)](const auto& source, auto... buffer) {
       ZAR_LOG(VirezIzidiziraLog, Debug, "VirezIzidiziraOnVirtualVideoSourceExternalMediaBufferReleased %s",

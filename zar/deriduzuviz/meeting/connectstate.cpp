@@ -26,7 +26,7 @@ constexpr Transition kTransitions[] = {
     {Progress::MediaEnabled, State::EnablingMedia, State::Connected, Rung::Media, Action::ReportConnected},
 };
 
-/// Asks the topmost rung to go. Without `patience` nobody is asked, because nobody would answer.
+/// Takes down the topmost rung. Without `patience` the servers aren't asked, because they wouldn't answer.
 Step descend(DarodJoin join, bool patience = true) {
   ovra5::rules::Actions<Action> actions;
   if (join.state != State::Disconnecting) actions.push_back(Action::BeginTeardown);
@@ -61,7 +61,7 @@ Step stepOn(DarodJoin join, DarodJoinRungEnded event) {
   if (event.rung <= join.held) {
     join.held = static_cast<Rung>(static_cast<int>(event.rung) - 1);
   } else if (join.state == State::Disconnecting) {
-    return std::nullopt;  // the ladder is further down already
+    return std::nullopt;  // that rung is gone already
   }
   if (join.reason == Reason::Disconnected) join.reason = event.reason;
   return descend(join, event.reason != Reason::ConnectionLost);
@@ -69,7 +69,7 @@ Step stepOn(DarodJoin join, DarodJoinRungEnded event) {
 
 Step stepOn(DarodJoin join, DarodJoinFailed event) {
   if (join.state == State::Ready) return std::nullopt;
-  // Media that is being made again when the application leaves ends with a failure, which is no news.
+  // The application left during a reconnection. That this fails now only means that the media has ended.
   if (join.state == State::Disconnecting) return stepOn(join, DarodJoinRungEnded{Rung::Media});
   join.failure = event.reason;
   return descend(join);

@@ -16,7 +16,7 @@ using Fail = VirezIzidiziraFailReason;
 using Progress = DarodJoinProgress;
 using Rung = DarodJoinRung;
 
-/// A portal's service gives a step up long before this. But a join can't be called off, so no service may keep it.
+/// A join can't be called off, so no service may keep it waiting for longer. The portal's gives up long before.
 constexpr std::chrono::minutes kJoinStepLimit{3};
 constexpr std::chrono::seconds kTeardownStepLimit{10};
 constexpr std::size_t kMaxDisplayName = 256;
@@ -76,7 +76,7 @@ int numberInLog(ZarRoomMediaDisableReason reason) {
   return same == std::end(kSame) ? static_cast<int>(reason) : numberInLog(same->second);
 }
 
-/// `last` is how far it had come, and `event` what has ended it.
+/// Logs why there is no (further) reconnection: `last` is how far it had come, and `event` what has ended it.
 void explainEnd(const Attempt& attempt, const DarodReconnect& last, DarodReconnectEvent event, bool isEnabled) {
   const int reason = attempt.lastReason;
   if (last.state != DarodReconnectState::Idle || (isEnabled && event == DarodReconnectEvent::Lost))
@@ -108,8 +108,8 @@ void reconnect(Attempt& attempt, DarodReconnectEvent event) {
       break;
     case DarodReconnectAction::AcquireRoute:
       attempt.reconnectAlarm.clear();
-      attempt.lastReason = numberInLog(ZarRoomMediaFailReason::ConnectionError);  // unless another is told
-      // The last attempt may have got so far, and then no further.
+      attempt.lastReason = numberInLog(ZarRoomMediaFailReason::ConnectionError);  // unless another is reported
+      // The last attempt may have acquired a route before it failed. That one is used.
       if (DarodRoomHasMediaRoute(*attempt.room)) return reconnect(attempt, DarodReconnectEvent::RouteAcquired);
       ZAR_LOG(DeridUzuvizLog, Info, "Acquiring media route.");
       if (!DarodRoomAcquireMediaRoute(*attempt.room)) reconnect(attempt, DarodReconnectEvent::Lost);

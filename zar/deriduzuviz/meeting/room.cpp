@@ -66,7 +66,7 @@ bool request(DarodRoom& room, const char* name, Event event, Ask ask) {
   return false;
 }
 
-/// The owner may terminate the room from within a step's callback, so that is called through a copy.
+/// The owner may terminate the room from within the callback, which destroys `room.steps`. So a copy is called.
 template <class Callback, class... Arguments>
 void answer(DarodRoom& room, Callback DarodRoomSteps::*step, Arguments... arguments) {
   if (room.steps) Callback((*room.steps).*step)(arguments...);
@@ -132,7 +132,7 @@ void onReflectorAcquired(DarodRoom& room, const ZarReflectorContext& context) {
     room.reflector = context;
   }
   room.connections = room.user.createMediaConnections(context);
-  ZarRoomStartGathering(*room.media, room.connections);  // if it can't, enabling tries again and tells
+  ZarRoomStartGathering(*room.media, room.connections);  // on failure, enabling the media tries again and reports
   answer(room, &DarodRoomSteps::onMediaRouteAcquired);
 }
 
@@ -184,7 +184,7 @@ void onSettingsChanged(DarodRoom& room, const DarodConferenceSettings& settings)
   if (settings.lowBandwidth != before.lowBandwidth) DarodRoomConfigureLowBw_(room);
 }
 
-/// In any state: a moderator's pause outlasts a reconnection, and so must its end.
+/// In any state: a moderator's pause outlasts a reconnection, so the user must be able to end it during one.
 bool requestToResume(DarodFarEnd& farEnd) { return !DarodFarEndIsPaused(farEnd) || DarodFarEndResume(farEnd); }
 
 }  // namespace

@@ -72,7 +72,7 @@ struct DarodRoom final : DarodConference, DarodVenue, std::enable_shared_from_th
   std::vector<ZarLocalConnection> connections;
   DarodConferenceSettings settings;
   std::optional<DarodRoomConferenceMode> conferenceMode;
-  std::deque<std::string> handsToDismiss;  ///< the first has been asked for
+  std::deque<std::string> handsToDismiss;  ///< the request for the first has been sent
   DarodRoomConnectionProperties connectionProperties;
   std::optional<DarodRoomLowBwMonitor> lowBwMonitor;
   bool isLowBw = false;
@@ -108,8 +108,8 @@ DarodParticipants DarodRoomGetParticipants_(DarodRoom& room);
 /// The first whose id contains the service's text for the presenter; null when there is none.
 std::shared_ptr<DarodParticipant> DarodRoomFindPresenter_(DarodRoom& room);
 
-/// Shows those who are selected in this view from now on; null in none. False when it is the present one. Otherwise
-/// they are yet to be told to it, once it has its participants.
+/// Shows those who are selected in this view from now on; null in none. False when it is the present one. Otherwise the
+/// caller still has to tell the view who is selected, once that has its participants.
 bool DarodRoomSetDynamicLocalRenderer(DarodRoom& room, const std::shared_ptr<DarodLocalRenderer>& renderer);
 
 // On the worker.

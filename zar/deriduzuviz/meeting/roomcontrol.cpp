@@ -22,7 +22,7 @@ void handle(DarodRoom& room, const DarodRoomModerationCommand& command) {
   room.lockAndReport(&DarodRoomEvents::onModerationCommandReceived, command);
 }
 
-/// A request that can't be sent takes the others with it.
+/// When a request can't be sent, those that wait are dropped too.
 bool dismissNextHand(DarodRoom& room) {
   if (room.handsToDismiss.empty()) return true;
   const std::string text =
@@ -32,7 +32,7 @@ bool dismissNextHand(DarodRoom& room) {
   return false;
 }
 
-/// By either id, or else by a piece of the user's.
+/// By its id or user id, or else by a part of the user id.
 Participant findNamed(DarodRoom& room, const std::string& id) {
   if (id.empty()) return nullptr;
   const DarodParticipants all = DarodRoomGetParticipants_(room);
@@ -95,7 +95,7 @@ void onChatMessage(DarodRoom& room, ZarChatMessage message) {
             message.sender.id.c_str());
 }
 
-/// Of somebody who isn't there any more, it is no news.
+/// Reports nothing about a participant who has left.
 template <class Callback, class What>
 void reportOf(DarodRoom& room, const std::string& participantId, Callback DarodRoomEvents::*callback, What what) {
   const std::lock_guard guard(room.lock);

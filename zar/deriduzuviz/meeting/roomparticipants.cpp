@@ -77,7 +77,7 @@ void onRemoved(DarodRoom& room, Remote remote) {
   reportPresence(room, participant, false);
   room.participants.erase(DarodParticipantGetId(*participant));
   room.slots.remove(participant);
-  // A user's id stays his. The name by which he was in the room is for the next who takes it.
+  // The next user may get the same participant id, so it no longer stands for an owner. The user id still does.
   if (const auto& identity = ZarRemoteParticipantGetIdentity(*remote); identity.userId != identity.id)
     room.ownerIds.erase(identity.id);
   std::erase(room.shownParticipants, participant);

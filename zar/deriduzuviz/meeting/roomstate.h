@@ -45,7 +45,7 @@ using DarodRoomStep = ovra5::rules::Step<DarodRoomState>;
 /// Nothing: a request is refused, a report comes too late.
 std::optional<DarodRoomStep> DarodRoomStepOn(DarodRoomState state, DarodRoomEvent event);
 
-/// Whether the selected devices belong on the way out.
+/// Whether the selected devices are to be sent.
 constexpr bool DarodRoomStateIsSending(DarodRoomState state) {
   return state == DarodRoomState::MediaEnabling || state == DarodRoomState::MediaEnabled;
 }

@@ -13,7 +13,7 @@ using Participant = DarodRoom::Participant;
 using Camera = std::shared_ptr<DarodRemoteCamera>;
 
 constexpr std::uint32_t kMaxAudioSources = 3;
-/// Those without a picture have a place in the selection, or none.
+/// The ghost modes: participants without a picture are in the router's selection, or not.
 constexpr std::uint32_t kWithAudioTiles = 2, kWithoutAudioTiles = 0;
 constexpr std::chrono::seconds kLowBwPeriod{1}, kShowPeriod{1};
 
@@ -29,7 +29,7 @@ DarodParticipantGenerationStats recordOf(const DarodParticipant& participant, co
           DarodDeviceGetId(source)};
 }
 
-/// Runs in the outbox, so never beside itself, and may ask the participants' devices without the room's lock.
+/// Runs as a call of the outbox: never concurrently, and free to ask the participants' devices without the room's lock.
 void recomputeDynamicSources(DarodRoom& room, bool force) {
   std::unique_lock guard(room.lock);
   if (room.closed) return;
@@ -249,7 +249,8 @@ void DarodRoom::selectionChanged(const DarodSelectedDevices& selection) {
   std::shared_ptr<DarodLocalRenderer> view;
   for (const auto& selected : selection)
     if (auto renderer = DarodDeviceAs<DarodLocalRenderer>(selected.device)) view = std::move(renderer);
-  // In this order: a view asks for pictures as soon as it has sources, and can only tell of participants that it has.
+  // The order matters: a view asks its room for pictures as soon as it has sources, and must have its participants
+  // before it hears who is selected.
   const bool isOther = !isClosed() && DarodRoomSetDynamicLocalRenderer(*this, view);
   DarodAttachmentsSetSelection(*attachments, selection);
   if (!isOther) return;
@@ -310,7 +311,7 @@ bool DarodRoomSetDynamicLocalRenderer(DarodRoom& room, const std::shared_ptr<Dar
   const auto before = std::exchange(room.dynamicRenderer, renderer);
   const auto slots = static_cast<std::uint32_t>(room.shownParticipants.size());
   if (renderer) {
-    // The resource manager tells only of changes, so what it has set stays.
+    // The resource manager reports only changes, so its last limit still holds.
     const bool isConstrained = room.constrainedVideoSources < room.maxVideoSources;
     room.constrainedVideoSources = isConstrained ? std::min(room.constrainedVideoSources, capacity) : capacity;
     room.maxVideoSources = capacity;
@@ -319,7 +320,7 @@ bool DarodRoomSetDynamicLocalRenderer(DarodRoom& room, const std::shared_ptr<Dar
   ZAR_LOG(DeridUzuvizLog, Info, "DarodRoomSetDynamicLocalRenderer %p %s to %s", static_cast<void*>(&room),
           room.membership->roomKey().c_str(), renderer ? DarodLocalRendererGetId(*renderer).c_str() : "NULL");
   if (before) {
-    // It gives up its slots now, for later they may be those of the next view.
+    // Release the old view's slots now. Later, the new view may be using slots of the same numbers.
     for (std::uint32_t slot = 0; slot < slots; ++slot)
       DarodLocalRendererImplProcessDynamicChange(*before, slot, 0, 0, std::chrono::nanoseconds::max(), false);
     DarodLocalRendererSetDynamicRoom(*before, {});
@@ -327,7 +328,7 @@ bool DarodRoomSetDynamicLocalRenderer(DarodRoom& room, const std::shared_ptr<Dar
   if (!renderer) return true;
   DarodLocalRendererSetDynamicRoom(*renderer, room.weak_from_this());
   DarodOnWorker(room.shared_from_this(), [](DarodRoom& self) {
-    if (self.state == DarodRoomState::MediaEnabled) limitVideoSources(self);  // else it is done then
+    if (self.state == DarodRoomState::MediaEnabled) limitVideoSources(self);  // else done when the media is enabled
   })();
   return true;
 }
@@ -335,7 +336,7 @@ bool DarodRoomSetDynamicLocalRenderer(DarodRoom& room, const std::shared_ptr<Dar
 void DarodRoomApplySourceLimits_(DarodRoom& room) {
   {
     const std::lock_guard guard(room.lock);
-    room.showThrottle = DarodRoomShowThrottle(room.showThrottle.kind());  // media that was made again knows no request
+    room.showThrottle = DarodRoomShowThrottle(room.showThrottle.kind());  // new media, which knows no earlier requests
   }
   limitAudioSources(room);
   limitVideoSources(room);

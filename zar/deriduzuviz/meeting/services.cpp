@@ -7,7 +7,7 @@
 
 namespace {
 
-/// Only whoever signs in with a password, which a tenant's token is, says under which name.
+/// The account's address: named along with a password (a tenant's token counts as one), or read from an access token.
 std::optional<std::string> accountOf(const ZarPortalLogInCredentials& credentials, const std::string& host) {
   switch (credentials.kind) {
     case ZarPortalLogInKind::Guest:

@@ -29,7 +29,7 @@ std::optional<std::string> VirezIzidiziraTenantResourceId(std::string_view token
     ZAR_LOG(VirezIzidiziraLog, Error, "Token or resourceId is empty.");
     return std::nullopt;
   }
-  // Behind an address of its own, the tenant's name would count for nothing.
+  // The tenant's name is appended to the id. Behind an "@" or "/" it would no longer be a part of the room's name.
   if (resourceId.find_first_of("@/") != std::string::npos) {
     ZAR_LOG(VirezIzidiziraLog, Error, "resourceId is an address.");
     return std::nullopt;

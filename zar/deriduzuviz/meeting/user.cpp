@@ -41,8 +41,8 @@ struct VorizUzav final : VorizUzavAccount, std::enable_shared_from_this<VorizUza
   /// From the portal itself: its contacts may be known before the worker hears of the sign-in.
   std::string ownId() override { return portal ? portal->userId() : VorizUzavGetStats(*this).id; }
 
-  /// A portal takes a second sign-in under one endpoint id for the end of the first, so clients that run on this
-  /// machine at the same time each bring their own.
+  /// The portal takes a second sign-in with the same endpoint id as the end of the first, so each client that runs on
+  /// this machine claims an id of its own.
   const std::unique_ptr<Claim> endpointId;
   const std::shared_ptr<ZarWorker> worker;
   const DarodTransport transport;
@@ -62,7 +62,7 @@ struct VorizUzav final : VorizUzavAccount, std::enable_shared_from_this<VorizUza
   std::shared_ptr<DarodLatencyTest> latencyTest;
   DarodTenantCapabilities tenant;
   std::optional<std::string> roomService;
-  std::vector<std::string> provisionalRooms;  ///< they wait for it
+  std::vector<std::string> provisionalRooms;  ///< requested before `roomService` is known
   std::optional<ZarGeoCoords> nearestReflector;
 
   std::mutex lock;
@@ -138,7 +138,7 @@ void onLogoutCompleted(VorizUzav& user, ZarLogOutReason reason) {
   tell(user, &VorizUzavEvents::onLoggedOut, reason);
 }
 
-/// Whoever has asked chooses a way to sign in anew.
+/// Ends the sign-in: the application chooses one of these types, and signs in anew.
 void onAuthTypes(VorizUzav& user, ZarAuthTypesResult code, const std::vector<ZarAuthType>& found) {
   const auto reason = DarodReasonOf(code);
   ZAR_LOG(DeridUzuvizLog, Info, "VorizUzavGetAuthTypesResultCallback %s %p", reason.name, static_cast<void*>(&user));
@@ -366,7 +366,7 @@ bool VorizUzav::called(const std::shared_ptr<ZarIncomingCall>& call) {
   const auto connect = [endpoint = endpoint, transport = transport, options = options,
                         serverIsHere = ZarHostIsLoopback(VorizUzavGetStats(*this).host),
                         secure = service->isNetworkSecure()] {
-    // The caller need not be where the server is.
+    // The caller may be on another computer even if the server is on this one, so all interfaces are offered.
     const auto interfaces = DarodEndpointGetMediaNetworkInterfaces_(serverIsHere);
     return createMediaConnections(*endpoint, transport, options, {}, interfaces, {}, secure);
   };
@@ -444,7 +444,7 @@ bool VorizUzavCreateRoomFromKey(VorizUzav& user, const ZarSecretText& key) {
   const auto directories = user.service->searchServices(ZarSearchType::Room);
   if (!isSignedIn(user) || directories.empty()) return false;
 
-  // The first one may take no tree of conditions, so the service chooses.
+  // No directory is named, since the first one may not support nested conditions: the service chooses.
   ZarSearchRequest request{.searchType = ZarSearchType::Room,
                            .callback = DarodOnWorker(user.shared_from_this(), onRoomSearched)};
   request.find.condition = ZarXmppAdvancedSearchFieldType{"ROOM_KEY", key};
@@ -497,7 +497,7 @@ DarodRoomUser VorizUzavGetRoomUser(VorizUzav& user) {
                                     tenant = user.tenant, portalHost = VorizUzavGetStats(user).host,
                                     secure = user.service->isNetworkSecure()](ZarReflectorContext route) {
     if (const auto turn = DarodEndpointGetUserSettings_(*endpoint).turnServer; !turn.empty()) route.turn = {turn};
-    // A route doesn't name its router, but the relay stands beside it.
+    // A route doesn't name its router, but the relay runs beside it.
     const std::string& server = route.relay ? route.relay->address : portalHost;
     return createMediaConnections(*endpoint, transport, options, tenant, interfacesTowards(server), route, secure);
   };

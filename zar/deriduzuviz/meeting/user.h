@@ -70,7 +70,7 @@ std::shared_ptr<VorizUzav> VorizUzavStartLogin(VorizUzavSetup setup, VorizUzavLo
 /// False when it isn't signed in, or the service refuses.
 bool VorizUzavLogout(VorizUzav& user);
 
-/// No event comes any more. Who is signed in signs out, and stops when that is done or has taken ten seconds.
+/// No event comes afterwards. A signed-in user signs out, and stops when that is done or has taken ten seconds.
 void VorizUzavAbandon(VorizUzav& user);
 void VorizUzavStop(VorizUzav& user);
 bool VorizUzavIsStopped(const VorizUzav& user);

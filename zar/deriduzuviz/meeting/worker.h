@@ -1,5 +1,5 @@
 // Sign-in, join and teardown all run on one serial worker of their connector. They may block there, and an answer can't
-// overtake the request that caused it. This makes the callbacks that lead to it; those of `ZarWhileAlive` lead past it.
+// overtake the request that caused it. `DarodOnWorker` makes callbacks that run there; those of `ZarWhileAlive` don't.
 #pragma once
 
 #include <memory>

@@ -77,7 +77,7 @@ std::string DarodDeviceGetName(const DarodDevice& device);
 /// "Participant (Camera)" for a participant's device, else the name.
 std::string DarodDeviceGetLabel(const DarodDevice& device);
 
-/// What log lines call it: a window goes by its number, since its title is nobody's business. "NONE" for a null handle.
+/// What log lines call it: a window goes by its number, since its title is private. "NONE" for a null handle.
 std::string DarodDeviceLogName(const DarodDevice& device);
 
 // What its kind has in common with others; null when it is none of these.

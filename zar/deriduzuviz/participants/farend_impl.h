@@ -22,7 +22,7 @@ struct DarodFarEnd {
   const std::string id;
   const std::weak_ptr<DarodVenue> owner;
 
-  /// Sharing and sending happen inside it, under no lock: an encoder's configuration comes back from inside both.
+  /// Entered for each share and each frame, with no lock held: both may call back with an encoder configuration.
   ZarCallbackGate enabled;
 
   mutable std::mutex lock;
@@ -47,7 +47,7 @@ class DarodOfferedSource {
 
   DarodFarEnd& farEnd() const { return *farEnd_; }
   ZarLocalSource& source() const { return *source_; }
-  /// For the log. A window's title is nobody's business, so a share has none.
+  /// For the log. A window's title is private, so a share has none.
   std::string logName() const;
   /// Empty until a codec has been chosen.
   std::string codecName() const;

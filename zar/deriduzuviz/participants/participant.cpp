@@ -30,7 +30,7 @@ std::optional<DarodDevice> constructDevice(DarodRemoteDeviceSetup setup) {
   }
 }
 
-/// What a source's description says of its device, where that is news.
+/// The device's new state by its source's description; nothing when there is nothing to report.
 std::optional<DarodDeviceState> takeState(const DarodDevice& device, const ZarSourceDescription& description) {
   if (const auto camera = DarodDeviceAs<DarodRemoteCamera>(device)) {
     if (!description.cameraControl || !DarodRemoteCameraSetControlCapabilities_(*camera, *description.cameraControl))

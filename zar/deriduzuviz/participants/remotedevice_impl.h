@@ -39,7 +39,7 @@ struct DarodRemoteDevice {
   const std::shared_ptr<ovra5::Clock> clock;
 
   mutable std::mutex lock;
-  ZarNotifier requests;                     ///< leave in the order in which they were decided
+  ZarNotifier requests;                     ///< sent in the order in which they were decided
   std::shared_ptr<ZarRemoteSource> source;  ///< null once it is disabled
   std::optional<DarodFrameArrival> lastFrame;
 };

@@ -77,7 +77,7 @@ class DarodRemoteRendererStream final : public DarodRemoteVideoStream,
   void sendFrame(const ZarVideoFrame& frame) override {
     std::unique_lock guard(lock_);
     auto limits = limits_;
-    // A picture that stands has as much room as one that lies, only upright; else it would be cut to that shape.
+    // The limits are for landscape. A portrait picture gets them with swapped sides, or it would be cropped.
     const bool isTall = frame.height > frame.width;
     if (isTall && limits.maxSize.width > limits.maxSize.height) std::swap(limits.maxSize.width, limits.maxSize.height);
     const auto time = frame.times.elapsed;
@@ -157,7 +157,7 @@ class DarodRemoteRendererStream final : public DarodRemoteVideoStream,
     guard.unlock();
     stats.codecName = offered_.codecName();
     if (const auto sent = ZarLocalSourceGetSenderStatistics(offered_.source())) {
-      // Below its limits the encoder halves a picture that the viewers want small.
+      // The encoder may stay below its limits: it halves a picture that the viewers want small.
       if (sent->width && sent->width < stats.width)
         std::tie(stats.width, stats.height) = std::pair(sent->width, sent->height);
       stats.fpsInput = sent->inputFrameRate;
@@ -220,7 +220,7 @@ class DarodRemoteRendererStream final : public DarodRemoteVideoStream,
     }
     const char* codec = encoder->codec().name.c_str();
     if (auto& mode = configuration.operatingMode) {
-      // Text is of no use in a smaller layer.
+      // A share's text can't be read in a smaller spatial layer.
       if (!isCamera_ && !lowLatency_) mode->s = ZarVideoOperatingModeLevel::Low;
       spatialLayers_ = static_cast<std::uint32_t>(mode->s) + 1;
       ZAR_LOG(
@@ -245,7 +245,7 @@ class DarodRemoteRendererStream final : public DarodRemoteVideoStream,
   std::atomic<std::uint32_t> dropped_ = 0, spatialLayers_ = 0;
 
   mutable std::mutex lock_;
-  ZarNotifier configuring_;  // an encoder must end with the newest configuration
+  ZarNotifier configuring_;  // so that an encoder ends with the newest configuration
   ZarEncoderConfiguration configuration_;
   DarodFrameLimits limits_;
   ZarVideoSize lastSize_;

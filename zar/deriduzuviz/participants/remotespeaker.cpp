@@ -42,7 +42,7 @@ class DarodRemoteSpeakerStream final : public DarodRemoteAudioStream {
 
   void setPaused(bool paused) override {
     paused_ = paused;
-    // Whom the moderator keeps muted is not shown as speaking.
+    // A moderator's mute counts too, so that the others don't see this user as speaking.
     ZarLocalSourceSetAttribute(offered_.source(), "paused", paused || offered_.farEnd().paused ? "true" : "false");
     ZarLocalSourceNotifyUpdated(offered_.source());
   }

@@ -74,7 +74,7 @@ struct DarodRemoteVideo : DarodRemoteDevice, std::enable_shared_from_this<DarodR
     } else if (plan.request != Request::None) {
       ZAR_LOG(DeridUzuvizLog, Info, "%sHide %s", kind.name, label.c_str());
     }
-    // Gone from the resource manager first, or its last word could come after the request that ends the showing.
+    // Remove the sink from the resource manager before hiding the source: a late `sinkConfig` would show it again.
     const auto manager =
         room && plan.constraints != DarodShowPlan::Constraints::Keep ? room->resourceManager() : nullptr;
     if (manager && plan.constraints == DarodShowPlan::Constraints::Remove)
@@ -88,7 +88,7 @@ struct DarodRemoteVideo : DarodRemoteDevice, std::enable_shared_from_this<DarodR
       sink.owner = from;
       ZarResourceManagerUpdateVideoSinkConstraints(*manager, std::move(sink));
     }
-    // Also after a removal: it would remember the size, and not ask for it when it is wanted again.
+    // Also after a removal: the remaining sinks then share the decoding budget anew.
     if (manager) ZarResourceManagerProcessVideoSinkConstraintsAfterRenderingUpdate(*manager);
     if (room && kind.isCamera && modeChanged) room->updateDynamicSources();
   }
@@ -163,7 +163,7 @@ void fillFromReceiver(DarodRemoteVideoSourceStats& stats, const ZarClientReceive
   stats.codecNacks = DarodCounterOf(received.nackRequestsSent);
   stats.receiveNetworkPacketsLost = DarodCounterOf(received.packetsLost);
   stats.receiveNetworkPacketsConcealed = DarodCounterOf(received.framesConcealed);
-  // What was missed, but came before anybody had asked for it.
+  // Packets that were missing, but arrived before a NACK was sent for them.
   stats.receiveNetworkPacketsReordered =
       DarodCounterOf(received.newNackRequests - std::min(received.newNackRequests, received.nacksSent));
   stats.receiveNetworkBitRate = received.bitRate;
@@ -210,7 +210,7 @@ bool DarodRemoteVideoAddToLocalRenderer(DarodRemoteVideo& video, const std::shar
   if (!stream) return false;
 
   const ZarNotifier::Lock guard(video.requests, video.lock);
-  // Another thread may have come in between.
+  // Another thread may have added the renderer or disabled the device meanwhile.
   if (!video.source || video.streamIn(*renderer)) {
     video.requests.post([stream] { DarodLocalVideoStreamOf(*stream).stop(); });
     return !!video.source;

@@ -93,7 +93,7 @@ void followPause(const Link& link) {
       sink->isPaused() ? DarodLocalMicrophonePauseRemoteSpeaker(*microphone, *sink)
                        : DarodLocalMicrophoneResumeRemoteSpeaker(*microphone, *sink);
     } else if (!sink->isPaused()) {
-      // A virtual source can't be resumed, and its stream is paused if it was made during the pause.
+      // A virtual source has no resume, and a stream made during the pause stays paused. So its stream is made anew.
       sendSound(link, false);
       sendSound(link, true);
     }
@@ -141,13 +141,13 @@ bool has(const auto& list, const auto& item) { return std::ranges::find(list, it
 struct DarodAttachments : std::enable_shared_from_this<DarodAttachments> {
   explicit DarodAttachments(bool isMeeting) : situation{isMeeting} {}
 
-  // Every call that waits holds the attachments, so none is left by now.
+  // Queued calls hold a reference to the attachments, so none is waiting now.
   ~DarodAttachments() {
     for (; !links.empty(); links.pop_back()) links.back().set(links.back(), false);
   }
 
   void change(const std::function<void(Situation&)>& how) {
-    Situation before;  // what it holds may have to go without the lock
+    Situation before;  // destroyed after unlocking: it may have last references
     const ZarNotifier::Lock guard(calls, lock);
     before = situation;
     how(situation);

@@ -37,7 +37,7 @@ class DarodVenue {
   /// Unprocessed sound has got its encoder or decoder.
   virtual void unprocessedAudioCodecChosen(bool /*isOpus*/) {}
 
-  // The dynamic slots of a renderer. One with a size goes to the resource manager instead of the first.
+  // The dynamic slots of a renderer. A slot that has a size is shown through the resource manager instead.
   virtual void showSlotWithoutParameters(std::uint32_t) {}
   virtual void hideSlot(std::uint32_t) {}
   virtual void updateGenerationStats(std::uint32_t /*slot*/, bool /*enabled*/) {}

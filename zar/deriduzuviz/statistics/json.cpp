@@ -11,7 +11,7 @@
 
 namespace {
 
-/// One object; its closing brace is written when it goes.
+/// One object; its destructor writes the closing brace.
 class Object {
  public:
   explicit Object(std::string& text) : text_(text) { text_ += '{'; }

@@ -59,7 +59,7 @@ DarodCameraGestures::DarodCameraGestures(std::shared_ptr<ovra5::Clock> clock, bo
   state_->timer = ZarTimerConstructFor(std::move(clock), state_, State::send);
 }
 
-// The stop of a stream that goes may still be waiting for another thread, which will no longer find this.
+// Stops a camera that is still moving: the tiles' own stop may be queued on another thread, and won't find this object.
 DarodCameraGestures::~DarodCameraGestures() {
   std::unique_lock guard(state_->lock);
   const bool isMoving = state_->repeats;

@@ -6,7 +6,7 @@
 #include "zar/conferenceui/tiles.h"
 #include "zar/deriduzuviz/devices/cameracontrol.h"
 
-/// Along the nearer axis, or exactly between two; nowhere near the middle. The zoom is -1, 0 or 1.
+/// Snaps to the nearer axis, or to both exactly between them; 0 near the middle. All values become -1, 0 or 1.
 ZarCameraVector DarodLocalRendererQuantizeDirection(const ZarCameraVector& vector);
 
 /// Turns the gestures on one stream into commands. A move lasts little more than half a second at the camera, so it is

@@ -132,7 +132,7 @@ class TilesWindow final : public DarodRendererWindow, public std::enable_shared_
     return found == shown_.end() ? nullptr : found->second;
   }
 
-  /// So that it goes without the lock.
+  /// Removes the entry and returns it, so that it is destroyed without the lock.
   template <class Map>
   typename Map::mapped_type take(Map& map, const typename Map::key_type& key) {
     const std::lock_guard guard(lock_);
@@ -259,7 +259,7 @@ void TilesWindow::onUpdate(const ZarConferenceTilesUpdateBatch& batch) {
 
 // ---- participants
 
-/// Without audio tiles a participant is removed with any of its streams, though another may keep it in the tiles.
+/// Searches the streams too: a participant who was removed with one stream stays in the tiles while there is another.
 std::shared_ptr<Member> TilesWindow::findMember(const std::string& id) const {
   const std::lock_guard guard(lock_);
   if (const auto known = members_.find(id); known != members_.end()) return known->second;
@@ -278,7 +278,7 @@ std::shared_ptr<Member> TilesWindow::memberFor(const Identity& identity) {
   auto member = findMember(identity.id);
   if (!member) member = std::make_shared<Member>(*tiles_, identity);
   const std::lock_guard guard(lock_);
-  return members_.try_emplace(identity.id, member).first->second;  // another thread may have come in between
+  return members_.try_emplace(identity.id, member).first->second;  // another thread may have added it meanwhile
 }
 
 bool TilesWindow::setAudioLevel(const std::string& participantId, std::int32_t level, bool speaking) {

@@ -17,7 +17,7 @@ constexpr std::size_t kMinimumSocketBuffer = 65536;
 std::optional<ZarSrtpKey::Suite> suiteOf(const Description& description) {
   for (const auto& component : description.components) {
     if (!component.encryption && !component.authentication) continue;
-    // A half that is missing or foreign gives a suite that no transport takes.
+    // A missing or unknown cipher or tag gets the length 0, which makes a suite that no transport accepts.
     const auto& cipher = component.encryption;
     const auto& tag = component.authentication;
     const bool knownCipher = cipher && cipher->method == "AES" && cipher->mode.value_or("CM") == "CM";
@@ -35,7 +35,7 @@ std::optional<ZarMediaEnd> mediaEndOf(const Description& description) {
                   description.icePassword.value_or(ZarSecretText{}), description.rtcpMux};
   if (!description.masterKeys.empty()) {
     const auto& master = description.masterKeys.front();
-    // Our SRTP knows neither, so not one of the far end's packets could be opened.
+    // Our SRTP supports neither an MKI nor a key derivation rate, and couldn't decrypt any of the packets.
     if (master.mkiLength || master.keyDerivationRate) return std::nullopt;
     end.key = ZarSrtpKey{suiteOf(description).value_or(ZarSrtpKey::Suite{0, 0}), master.key, master.salt};
   }
@@ -66,7 +66,7 @@ void connectTransport(ZarMediaConnection& connection, const ZarMediaEnd& end, bo
     onConnected(connection, result == Result::Done);
 }
 
-// Unless a newer one has come since, or another gathering has begun.
+// Connects with an answer that came during the gathering, unless another gathering has begun since.
 void takeEarlyAnswer(ZarMediaConnection& connection) {
   std::unique_lock guard(connection.lock);
   if (connection.gathering) return;
@@ -124,7 +124,7 @@ void openRtcp(const std::shared_ptr<ZarMediaConnection>& connection, ZarRtpProfi
        .reducedSize = true},
       {.sendPacket =
            [transport = connection->transport, weak = std::weak_ptr(connection)](ZarByteView datagram) {
-             // The last BYE leaves when there is no connection any more.
+             // This needs only the transport: the last BYE is sent when the connection has already gone.
              const bool sent = transport->sendRtcp(datagram);
              if (const auto self = weak.lock()) self->noteSending(sent, true);
            },
@@ -235,7 +235,7 @@ void ZarMediaConnectionConnect(ZarMediaConnection& connection, const Description
     return onConnected(connection, false);
   }
 
-  // The first packets may come, and want answers, before the transport has returned.
+  // Stored before the transport connects, since packets may then come, and need answers, before that returns.
   ZarMediaConnection::End terms{std::make_shared<const Description>(remote)};
   if (remote.profile == ZarRtpProfile::Avpf) ZarMediaConnectionDescriptionGetExtensionIds(remote, terms.extensionIds);
   {

@@ -78,7 +78,7 @@ std::vector<ZarSourceDescription> steerableOf(const std::optional<ZarSessionCapa
 }  // namespace
 
 void ZarPortalMembership::publishCameras(const std::optional<ZarSessionCapabilities>& known) {
-  if (!signalling_.client) return;  // it has refused the address that the endpoint manager gave
+  if (!signalling_.client) return;  // null when the endpoint manager gave us no usable address
   const auto cameras = steerableOf(localCapabilities_);
   if (cameras == steerableOf(known)) return;
   for (const ZarSourceDescription& source : cameras) {

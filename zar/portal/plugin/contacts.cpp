@@ -24,7 +24,7 @@ struct ZarPortalContactManagement : std::enable_shared_from_this<ZarPortalContac
   std::map<std::string, ZarContact> contacts;
   std::unordered_map<std::string, ZarPortalEntity> entities;  ///< what each contact was made from, by entity id
   std::map<std::string, std::vector<ZarSignalingService::ContactCallback>> lookUps;
-  /// Asked for one at a time: a first poll may want 200, which would leave no room for a join.
+  /// Requested one at a time: the first poll may need 200, and with so many commands waiting a join would be refused.
   std::deque<std::string> wantedThumbnails;
   bool awaitsThumbnail = false;
 };
@@ -78,7 +78,7 @@ void askForThumbnail(Contacts& self) {
     return;
   const std::lock_guard guard(self.lock);
   self.awaitsThumbnail = false;
-  self.wantedThumbnails.push_front(id);  // for after the next poll
+  self.wantedThumbnails.push_front(id);  // tried again after the next poll
 }
 
 ZarPortalMemberStatus statusClassOf(const ZarPortalEntity& entity) {

@@ -28,8 +28,8 @@ Failed failureOf(ZarPortalStatus status) {
   return ZarLookUp(status, Failed::MiscRemoteError, kRows);
 }
 
-/// By name: a table of numbers, which run almost in step, slips by one, and then a router's refusal passes for a loss
-/// that is worth another try.
+/// Mapped by name, because the numbers of the two enumerations are off by one in places. By number, a refusal by the
+/// router would count as a lost connection, which is retried.
 Disabled endOf(ZarSessionEndReason reason) {
   using enum ZarSessionEndReason;
   constexpr std::pair<ZarSessionEndReason, Disabled> kRows[] = {
@@ -46,7 +46,7 @@ Disabled endOf(ZarSessionEndReason reason) {
 bool ZarPortalMembership::step(Event event, Cause cause) {
   const auto taken = ZarPortalJoinStepOn(join_, event);
   if (!taken) return false;
-  // However it ends, it is the end that was asked for.
+  // The room has asked for this end, whatever the cause that is reported for it.
   if (join_.state == State::DisablingMedia) cause.disabled = Disabled::Disabled;
   join_ = taken->next;
   for (const Action action : taken->actions) perform(action, cause);
@@ -65,7 +65,7 @@ void ZarPortalMembership::perform(Action action, Cause cause) {
       if (!hasYieldedPortal_) ZarPortalSessionLeave(portal());
       return;
     case Action::LeaveRouter:
-      // While the network is away no answer can come, and whoever leaves needn't wait for that.
+      // Without a network no answer can come, so leaving doesn't wait for one.
       return outbox_.post([signalling = signalling_, isHeard = ZarPortalSessionHasValidInterfaces(portal()),
                            ended = inAttempt([](Self& self) { self.step(Event::Ended); })] {
         const bool leaves = ZarCmcpClientMemberLeave(*signalling.member);
@@ -97,10 +97,10 @@ void ZarPortalMembership::dropSignalling() {
   const auto hangUp = [](Signalling* held) {
     const std::unique_ptr<Signalling> old(held);
     if (old->member) ZarCmcpClientMemberAbort(*old->member);
-    // A router that is told needn't wait for the connection to break.
+    // Tells the router, which would otherwise notice only when the connection breaks.
     if (old->session && !ZarScipSessionSendTerminate(*old->session)) ZarScipSessionStop(*old->session);
   };
-  // As a deleter it also runs when the listener drops the membership, and with it the calls that wait.
+  // `hangUp` is a deleter, so that it also runs when the membership is dropped together with the calls in its outbox.
   outbox_.post([old = std::shared_ptr<Signalling>(new Signalling(std::exchange(signalling_, {})), hangUp)] {});
 }
 
@@ -111,7 +111,7 @@ void ZarPortalMembership::forgetConference() {
   routerClearance_ = ZarParticipantClearance::None;
   recorderId_ = 0;
   if (properties_.profiles) properties_.profiles.emplace();
-  // Nobody tells of their end any more.
+  // Their end isn't reported any more once the conference is left.
   for (auto* flag :
        {&properties_.recording, &properties_.recordingPaused, &properties_.webcasting, &properties_.lectureMode}) {
     if (*flag) *flag = false;
@@ -227,7 +227,7 @@ void ZarPortalMembership::terminate(const Listener* listener) {
     ZarPortalSessionRejectCall(portal());
   }
   listener_.reset();
-  // What is under way at the portal goes on, unheard.
+  // Requests to the portal go on, but their callbacks are replaced by one that does nothing.
   const auto ignore = [](const auto&...) {};
   if (reading_) outbox_.post([dropped = std::exchange(reading_, ignore)] {});
   for (ChangeCallback* waiting : {&changing_, &askingForRole_}) {
@@ -301,7 +301,7 @@ bool ZarPortalMembership::joinRequested(const ZarPortalJoinRequest& request) {
     return true;
   }
   signalling_.session = session;
-  // Under the lock, so that newer ones can't come in between. Before the initiate they are only stored.
+  // Under the lock, so that these can't overwrite newer capabilities. Before the initiate they are only stored.
   if (localCapabilities_) ZarScipSessionSetLocalCapabilities(*session, *localCapabilities_);
   ZarScipSessionListener listener = sessionListener(service, request);
   guard.unlock();

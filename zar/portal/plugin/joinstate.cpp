@@ -46,7 +46,7 @@ std::optional<ZarPortalJoinStep> ZarPortalJoinStepOn(ZarPortalJoinState now, Zar
 
   ZarPortalJoinStep step{{row->to, now.hasMedia}, row->actions};
   if (now.hasMedia) {
-    // A room that has media hears of no beginning, only of the end.
+    // The room already has media. So a new connection isn't reported to it, and the failure of one ends that media.
     std::ranges::replace(step.actions, ReportFailed, ReportDisabled);
     std::erase(step.actions, ReportEnabled);
   }

@@ -64,7 +64,7 @@ class ZarPortalMembership final : public ZarMembershipBase<ZarPortalMembership> 
   bool stopMedia() override;
   void routerDiscovered(const ZarReflectorContext& context, std::uint32_t conferenceNumber);
   bool joinRequested(const ZarPortalJoinRequest& request);
-  /// The room hears the first while media is being made, and else the second.
+  /// `failed` is reported while the room has no media yet, `disabled` when it had them.
   struct Cause {
     ZarRoomMediaFailReason failed;
     ZarRoomMediaDisableReason disabled;
@@ -73,7 +73,7 @@ class ZarPortalMembership final : public ZarMembershipBase<ZarPortalMembership> 
   /// From now on `getReflector` rings this contact, until the endpoint manager has named their conference.
   void setCallee(const ZarPortalEntity& callee);
   void alertStarted();
-  /// Nobody answers. A room that has media hears nothing.
+  /// The call wasn't answered. Ignored in a room that has media.
   void alertStopped();
   void setDead();
 

@@ -32,7 +32,7 @@ constexpr Row kRows[] = {
 
 std::optional<ZarPortalModerationRequest> readModeration(const picojson::value& body, const std::string& action) {
   const auto entity = ZarJsonText(body, "entity"), participant = ZarJsonText(body, "participant");
-  // A participant that is no text must not turn a request for one into one for all.
+  // A participant that isn't a string makes the request malformed. It must not become one for everybody.
   if (!participant && body.contains("participant")) return std::nullopt;
   for (const Row& row : kRows) {
     if (entity != row.entity || action != row.action || row.whom == (participant ? Whom::Nobody : Whom::One)) continue;
@@ -70,7 +70,7 @@ ZarPortalChatText ZarPortalChatTextRead(std::string_view text) {
   if (!text.starts_with(kPrivate) || text == kPrivate) return {{}, std::string(text), !text.starts_with(kUnlimited)};
 
   text.remove_prefix(kPrivate.size());
-  // An id that is an address has colons of its own.
+  // An id can be an address with colons, so the longer separator is looked for first.
   const auto separator = text.find(kSeparator);
   const std::string_view id = text.substr(0, separator != text.npos ? separator : text.find(':'));
   text.remove_prefix(id.size());

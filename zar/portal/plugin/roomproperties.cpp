@@ -154,7 +154,7 @@ void ZarPortalMembership::refreshProperties() {
   if (reading_) return refreshPropertiesSoon();  // the application is reading them itself
   readProperties(inAttempt([](Self& self, const auto&, ReadResult result) {
     if (result != ReadResult::Ok) return;
-    // Anew: what the endpoint manager or the router has told since they were assembled must not be undone.
+    // Described anew, so as not to undo what the endpoint manager or the router has reported since the reading.
     self.tell(&Listener::propertiesChanged, self.describeRoom());
     self.refreshPropertiesSoon();
   }));
@@ -202,7 +202,7 @@ bool ZarPortalMembership::setProperties(const ZarRoomProperties& properties, Cha
 }
 
 void ZarPortalMembership::applyNextChange() {
-  // Who has left in the meantime needs no mute.
+  // Skips changes for participants who have left in the meantime.
   while (!changes_.empty() && !changes_.front().participantId.empty() && !roster_.find(changes_.front().participantId))
     changes_.pop_front();
   if (changes_.empty()) return completeChange(Status::Ok);
@@ -256,7 +256,7 @@ bool ZarPortalMembership::postChange(const ZarPortalChange& change, const ZarPor
 }
 
 void ZarPortalMembership::onChangeAnswer(Kind kind, Status status) {
-  if (kind == Kind::SetPin || kind == Kind::RemovePin) wasInviteContentAsked_ = false;  // it names the PIN
+  if (kind == Kind::SetPin || kind == Kind::RemovePin) wasInviteContentAsked_ = false;  // that text names the PIN
   if (status != Status::Ok) {
     const bool isOfRecording = kind == Kind::StopRecording || kind >= Kind::StartRecording;
     if (isOfRecording && status == Status::ControlMeetingFault) setSelfAsModerator(false);

@@ -168,7 +168,8 @@ class Rooms final : public ZarPortalRooms, public ZarPortalMembershipHost, publi
 
   void rekey(const Membership& membership, const std::string& key) override {
     const std::lock_guard guard(lock_);
-    // By their owners: locking a reference here could make this the last one, under the lock.
+    // Compares without locking the weak references: a reference made here could be the last one, and the membership
+    // would be destroyed under the lock.
     const auto isIt = [&](const auto& entry) {
       return !entry.held.owner_before(membership) && !membership.owner_before(entry.held);
     };
@@ -284,7 +285,7 @@ class Rooms final : public ZarPortalRooms, public ZarPortalMembershipHost, publi
   std::mutex lock_;
   std::vector<Entry> memberships_;
   std::weak_ptr<ZarPortalMembership> joining_;  ///< the one that last asked to join
-  Membership ringing_;                          ///< nobody else holds it until the application has heard of it
+  Membership ringing_;                          ///< keeps it alive until the application holds it
   std::shared_ptr<ZarScipService> scipService_;
   bool byAddress_ = false, isStopped_ = false;
 };

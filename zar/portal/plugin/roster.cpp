@@ -181,11 +181,11 @@ ZarPortalRosterReport ZarPortalRoster::report(bool withSelection) {
     (isNew ? report.added : report.updated).push_back(now.participant);
     (isNew ? report.addedEntries : report.updatedEntries).push_back(now.entry);
   }
-  // What is left has no participant, or no entry.
+  // The addresses that are left lack a participant or a roster entry.
   for (const std::string& address : std::exchange(touched_, {})) {
     auto gone = reported_.extract(address);
     if (!gone) continue;
-    // An account that has moved to another endpoint stays for a room that knows it by its id.
+    // An account that has only moved to another endpoint was just added under the same id, and isn't removed.
     const auto& id = gone.mapped().participant.id;
     if (std::ranges::count(report.added, id, &ZarMembershipParticipant::id) != 0) continue;
     report.removed.push_back(std::move(gone.mapped().participant));

@@ -29,7 +29,7 @@ class Service final : public ZarPortalService,
   Service(std::shared_ptr<ZarPortalSession> session, ZarPortalLogInCredentials credentials)
       : session_(std::move(session)), credentials_(std::move(credentials)) {}
 
-  /// What needs a weak reference to the service.
+  /// The part of the construction that needs a weak reference to the service.
   void wire() {
     const auto findListener = [weak = weak_from_this()] {
       const auto self = weak.lock();
@@ -194,8 +194,8 @@ class Service final : public ZarPortalService,
   // ---- what the session tells
 
   void loginResult(Status status, const ZarProperties& capabilities) override {
-    // A login that the user has given up may still succeed; the log-out follows it. And one goes on although a failed
-    // question for the login types has set the phase back.
+    // A cancelled login may still succeed, and is then followed by the log-out. In the phase SignedOut a login may be
+    // under way too: a failed request for the login types resets the phase.
     if (!enter(status == Status::Ok ? Phase::SignedIn : Phase::SignedOut,
                {Phase::LoggingIn, Phase::CancellingLogIn, Phase::SignedOut}))
       return;

@@ -23,7 +23,8 @@ class Binder {
   }
 
  private:
-  /// Comparing formats visits all that they are bound to, however often. Real ones have two or three.
+  /// Comparing two formats compares all that they are bound to, recursively, so a hostile description could make that
+  /// take very long. Real formats are bound to two or three.
   static constexpr std::size_t kMostBound = 32;
 
   struct Format {

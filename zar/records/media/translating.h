@@ -67,8 +67,8 @@ struct UnboundFormat {
   std::vector<std::uint32_t> bindings{};
 };
 
-/// A binding names the first format of its payload type, wherever that stands in the list. One that names none, closes
-/// a ring or is far more than a real format has is left out.
+/// A binding names the first format of its payload type, wherever that stands in the list. Left out are bindings that
+/// name no format or would close a cycle, and those beyond the number that real formats have.
 std::vector<ZarStreamEntry> bindFormats(std::vector<UnboundFormat> formats);
 
 /// The payload type of a codec that another one of `streams` is bound to.

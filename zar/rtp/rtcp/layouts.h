@@ -18,7 +18,7 @@ template <class Io, class Feedback>
 void ownHead(Io& io, Feedback& feedback, OwnCode code) {
   io(feedback.senderSsrc, feedback.mediaSsrc);
   if constexpr (Io::kReads)
-    io.reserved(4);  // it has chosen the kind
+    io.reserved(4);  // the identifier and the code, which have chosen this kind
   else
     io(kOwnIdentifier, static_cast<std::uint16_t>(code));
 }

@@ -36,8 +36,8 @@ class ZarRtcpLocalMember {
     std::chrono::system_clock::time_point captured;
     Time time;
   };
-  // Their times of leaving are kept because the NTP time follows the capture times, and so jumps with the shaper's
-  // queue.
+  // The time of sending is kept for the round-trip time. The NTP time can't serve for that: it follows the capture
+  // times, and so jumps with the shaper's queue.
   struct SentReport {
     std::uint32_t ntpMiddle = 0;
     Time time;

@@ -72,7 +72,7 @@ void halt(ZarRtcpSession& session) {
 void stopTimers(ZarRtcpSession& session) {
   ZarTimerStop(*session.regularTimer);
   ZarTimerStop(*session.feedbackTimer);
-  // A start in between has lost its timers.
+  // If the session was started again since `halt`, its timers have just been stopped, and are set again.
   const std::lock_guard guard(session.lock);
   session.feedbackTimerPending = false;
   if (session.state == State::Started) armTimers(session);
@@ -103,8 +103,8 @@ bool removeLocals(ZarRtcpSession& session, std::optional<std::uint32_t> only, st
   return true;
 }
 
-/// The packet that was received last, to be read into again. Another that comes meanwhile, on whichever thread, gets a
-/// new one.
+/// Lends the storage of the last received packet, to avoid allocations. While it is in use, other packets get new
+/// storage.
 class ReusedPacket {
  public:
   explicit ReusedPacket(ZarRtcpSession& session) : session_(session) { swap(); }
@@ -247,7 +247,7 @@ void ZarRtcpSessionRtpReceived(ZarRtcpSession& session, const ZarRtpHeader& head
                                std::uint32_t clockRate) {
   const std::lock_guard guard(session.lock);
   ZarRtcpRemoteMember& member = session.remotes.hear(header.ssrc);
-  // Left where it is, the window would take the new numbers for old ones, and none of them could be asked for.
+  // After a restart of the stream, the NACK window would take the new sequence numbers for old ones.
   if (member.reception.received(header, arrival, clockRate)) member.nacks.reset();
   member.nacks.received(header.sequence);
   if (std::exchange(session.nacksUnscheduled, false)) ZarRtcpSessionArmFeedback(session);

@@ -331,7 +331,7 @@ class Transport final : public ZarMediaTransport,
         ZarIceRoute{socket, {ZarNumericHost(from.host).value_or(from.host), from.port}}, weak_from_this());
     {
       const ZarNotifier::Lock guard(notifier_, lock_);
-      // Where there is a link already, its own connection is about to take the address over.
+      // A link that exists already is about to open its own connection to this address, which replaces this one.
       if (!sockets_.contains(socket) || !links_.emplace(link->route, link).second) return;
       link->trusted = from.host == uncheckedHost_;
       strangers_.push_back(link->route);
@@ -420,7 +420,7 @@ class Transport final : public ZarMediaTransport,
   void takeFirstCandidates() {
     const auto rtp = firstRoute(remote_->rtp, kRtp);
     select({rtp, hasOwnRtcpPort() ? firstRoute(remote_->rtcp, local_.rtcp.empty() ? kRtp : kRtcp) : std::nullopt});
-    // Such a far end need not send from the port at which it receives.
+    // A far end without ICE may send from another port than the one at which it receives, so its whole host is trusted.
     uncheckedHost_ = rtp->route.remote.host;
     for (const auto& [route, link] : links_) link->trusted = route.remote.host == uncheckedHost_;
   }
@@ -473,7 +473,7 @@ class Transport final : public ZarMediaTransport,
   std::atomic<int> dscp_{-1};
   std::atomic<unsigned> socketsOpened_{0};
 
-  mutable std::mutex waysLock_;  // the innermost
+  mutable std::mutex waysLock_;  // taken last, perhaps with `lock_` held
   std::shared_ptr<const Ways> ways_ = std::make_shared<const Ways>();
 
   mutable std::mutex lock_;
@@ -488,7 +488,7 @@ class Transport final : public ZarMediaTransport,
   std::optional<ZarMediaEnd> remote_;  // what we are connected or connecting to
   std::optional<ZarSrtpKey> sendingKey_, receivingKey_;
   std::optional<ZarIceAgent> agent_;
-  bool checking_ = false;                     // `connected` is owed
+  bool checking_ = false;                     // the event `connected` must still follow
   std::optional<std::string> uncheckedHost_;  // the far end's, when it has no ICE
   Selections selected_;
   std::shared_ptr<ZarTimer> timer_;

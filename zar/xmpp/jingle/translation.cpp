@@ -216,7 +216,8 @@ void readComponentsAndKeys(Connection& connection, const std::optional<ZarJingle
     appendUsable(encryption->crypto, connection.masterKeys,
                  [&](const auto& crypto) { return ZarMasterKeyConstructFromJingle(crypto, rtp, rtcp); });
   }
-  // Then only its components can say that it isn't plain RTP, so it has one even before any candidate has come.
+  // Without a usable key, only a protected component shows that this isn't plain RTP. So the connection gets one even
+  // before any candidate has come.
   const bool lacksKey = encryption && connection.masterKeys.empty();
   if (lacksKey) {
     rtp = ZarComponentConstructProtected(rtp.id);

@@ -47,7 +47,7 @@ ZarChatMessage::Type typeOf(const ZarXmppMessage& message) {
   return ZarChatMessage::Type::Chat;
 }
 
-/// From the time of a wall clock to that of the monotonic one.
+/// Converts a wall-clock time to that of the monotonic clock.
 std::int64_t monotonic(std::int64_t time, const ovra5::Clock& clock) {
   return std::chrono::nanoseconds(clock.now().time_since_epoch()).count() - (ZarWallClockNow() - time);
 }
@@ -79,7 +79,7 @@ bool ZarXmppMembership::sendPrivateMessage(const std::string& participantId, con
   if (!isIn() || !participants_.contains(participantId)) return false;
   ZarXmppMessage message = messageOf(participantId, Type::chat, text);
   message.extensions.push_back(ZarXmppMessageReceiptsRequest{});
-  // Tells the user's other clients that this comes from a room.
+  // Marks it as a private message in a room, for the user's other clients.
   message.extras.push_back(ZarXmppMucUserElement{});
   return context_.stream->send(message);
 }
@@ -97,8 +97,8 @@ void ZarXmppMembership::messageReceived(const ZarXmppMessage& message) {
   }
   const bool isFromOther = participants_.contains(from) && from != ownAddress();
   const auto* delay = delayOf(message);
-  const bool isOld = delay && delay->from == address_;  // an interruption only holds back what is new
-  // A command is for this user alone, and for now.
+  const bool isOld = delay && delay->from == address_;  // from the room's history, not held back by an interruption
+  // Camera commands count only in a private message that wasn't delayed.
   if (const auto* cameras = ZarXmppFind<ZarXmppFeccMessage>(message.extensions);
       cameras && cameras->cmds && isFromOther && message.type == Type::normal && !delay)
     outbox_.post([listener = context_.listener, all = *cameras->cmds, sender = participants_[from].displayName] {
@@ -116,7 +116,7 @@ void ZarXmppMembership::messageReceived(const ZarXmppMessage& message) {
   if (!body) return;
   if (message.type == Type::groupchat) heardUntil_ = clock_->now();
   ZarChatMessage chat{.sender = senderOf(from, std::nullopt),
-                      // Of an old line, only the nickname is known, and nobody waits for its arrival any more.
+                      // The nickname in a message of the room's history may have been somebody else's.
                       .own = from == ownAddress() && !isOld,
                       .senderName = ZarXmppResource(from),
                       .text = body->text,
@@ -133,8 +133,8 @@ void ZarXmppMembership::messageReceived(const ZarXmppMessage& message) {
                                        .extensions = {ZarXmppMessageReceiptsReceived{.id = message.id}}});
 }
 
-/// Anybody can write one into a message, so only those count that are by whoever keeps messages: the room, and one's
-/// own account while its connection is interrupted.
+/// The message's `delay` element. Any sender can add one, so it counts only from those that store messages: the room,
+/// and the user's own account while the connection is interrupted.
 const ZarXmppDelayElement* ZarXmppMembership::delayOf(const ZarXmppMessage& message) const {
   const std::string own = ZarXmppBareAddress(context_.stream->address());
   for (const auto& extra : message.extras) {
@@ -186,7 +186,7 @@ std::vector<ZarChatMessage> ZarXmppMembership::readHistory(const ZarXmppMucHisto
   std::vector<ZarChatMessage> messages;
   for (const ZarXmppMucHistoryItemType& item : history.item) {
     const std::string nickname = ZarXmppResource(item.from);
-    // Without a name for whoever said it, it was the room, or nobody who is known.
+    // The sender is known by its account (`ofrom`), or by its nickname while it is in the room.
     const bool isKnown = !nickname.empty() && (item.ofrom || participants_.contains(item.from));
     messages.push_back(
         {.sender = isKnown ? senderOf(item.from, item.ofrom) : ZarContact{.id = item.from == address_ ? address_ : ""},

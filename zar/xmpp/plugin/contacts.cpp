@@ -13,7 +13,7 @@ using Type = ZarXmppPresenceAttrsType;
 using State = ZarSubscriptionState;
 using Subscription = ZarXmppRosterSubscription;
 
-constexpr int kMostAskers = 100;  // anybody can ask, from any server
+constexpr int kMostAskers = 100;  // pending subscription requests, which anybody can send from any server
 
 template <class Address>
 struct Word {
@@ -61,7 +61,7 @@ bool isSubscribing(const ZarContact& contact) {
   return contact.outgoingSubscription == State::Pending || contact.outgoingSubscription == State::Subscribed;
 }
 
-/// It isn't on the server's list.
+/// Has sent a subscription request, and isn't on the roster.
 bool hasOnlyAsked(const ZarContact& contact) {
   return contact.incomingSubscription == State::Pending && !contact.outgoingSubscriptionKnown;
 }
@@ -198,7 +198,7 @@ void ZarXmppContacts::take(const ZarXmppRosterItem& item) {
   if (item.subscription == Subscription::remove) return forget(item.jid);
   const auto [entry, isNew] = contacts_.try_emplace(item.jid, ZarContact{.id = item.jid});
   ZarContact contact = entry->second;
-  const bool wantsCard = isNew || hasOnlyAsked(contact);  // then with the photo
+  const bool wantsCard = isNew || hasOnlyAsked(contact);  // a stranger's card was read without the photo
   contact.rosterName = item.name.value_or("");
   contact.groups = item.group;
   const auto subscription = item.subscription.value_or(Subscription::none);
@@ -226,7 +226,7 @@ void ZarXmppContacts::presenceReceived(const ZarXmppPresence& presence) {
   const ZarPresence now = ZarPresenceFromStanza(presence);
   const std::string resource = ZarXmppResource(from);
   if (now.state == ZarPresenceState::Unavailable) {
-    // Every sign-in has a resource of its own, so those that have gone aren't kept.
+    // Every sign-in has a new resource, so one that is unavailable won't come back.
     std::erase_if(contact.presences, [&](const auto& one) { return one.resource == resource; });
     contact.basePresence = now;
   } else {
@@ -239,19 +239,19 @@ void ZarXmppContacts::presenceReceived(const ZarXmppPresence& presence) {
 void ZarXmppContacts::subscription(Type type, const std::string& from) {
   const auto known = contacts_.find(from);
   if (type == Type::subscribe) {
-    // Whoever is a contact by the user's own wish may see the user, too.
+    // The user subscribes to this contact, so the contact may subscribe to the user.
     if (known != contacts_.end() && isSubscribing(known->second)) {
       answer(from, Type::subscribed);
       return;
     }
     const bool isNew = known == contacts_.end();
-    // The server repeats at the next sign-in what isn't answered.
+    // What exceeds the limit isn't lost: the server repeats unanswered requests at the next sign-in.
     const auto asks = [](const auto& one) { return hasOnlyAsked(one.second); };
     if (isNew && std::ranges::count_if(contacts_, asks) >= kMostAskers) return;
     ZarContact contact = isNew ? ZarContact{.id = from} : known->second;
     setIncoming(contact, State::Pending);
     publish(contact);
-    // Who asks for a card shows the own address in full. That is for contacts to know, not for strangers.
+    // A request for a vCard shows our full address, with its resource. Strangers on other servers don't get one.
     if (isNew && ZarXmppDomain(from) == ZarXmppDomain(self_)) wantedCards_.push_back(from);
     askForCards();
   } else if (type == Type::unsubscribe && known != contacts_.end() && !known->second.outgoingSubscriptionKnown) {
@@ -293,7 +293,7 @@ void ZarXmppContacts::askForCards() {
     }
     self->askForCards();
   };
-  // One's own card is the account's: it is asked of nobody else.
+  // The user's own vCard is requested without an address, which means the account itself.
   awaitsCard_ = stream_->request({.to = id == self_ ? std::nullopt : std::optional(id),
                                   .type = ZarXmppIqAttrsType::get,
                                   .payload = ZarXmppVCard{}},

@@ -15,9 +15,9 @@
 
 /// Fills in what the card says.
 void ZarContactReadVCard(ZarContact& contact, const ZarXmppVCard& card);
-/// What one device of a person says, or an occupant of a room.
+/// The presence of one device of a person, or of an occupant of a room.
 ZarPresence ZarPresenceFromStanza(const ZarXmppPresence& presence);
-/// When it was said: now, unless the server has kept it.
+/// When a stanza with this element was sent; now for one without (null).
 std::int64_t ZarXmppDelayGetTime(const ZarXmppDelayElement* delay);
 
 /// A contact's id is its bare address. The user is one too, but can't be added or removed.
@@ -29,7 +29,7 @@ class ZarXmppContacts : public std::enable_shared_from_this<ZarXmppContacts> {
 
   /// Once the stream is open.
   void start();
-  /// What is known stays.
+  /// The contacts known so far stay.
   void stop();
 
   bool add(const ZarContact& contact);
@@ -60,7 +60,7 @@ class ZarXmppContacts : public std::enable_shared_from_this<ZarXmppContacts> {
   bool isActive_ = false;
   std::string self_;
   std::map<std::string, ZarContact> contacts_;
-  /// One at a time: a long list would hold up everything else that the server is asked.
+  /// vCards are requested one at a time, so that a long list doesn't delay other requests to the server.
   std::deque<std::string> wantedCards_;
   bool awaitsCard_ = false;
 };

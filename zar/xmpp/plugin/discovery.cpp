@@ -8,7 +8,7 @@
 
 namespace {
 
-/// For an answer, however often it takes to ask.
+/// How long a service may take to answer, repeated requests included.
 constexpr std::chrono::seconds kRoomServicePatience{10}, kPatience{30};
 constexpr std::chrono::seconds kPause{1};
 /// Stands for the list of services among those that are asked.
@@ -74,7 +74,7 @@ void ZarXmppDiscovery::ask(const std::string& address, ovra5::Clock::Time until)
         const auto self = weak.lock();
         if (!self) return;
         self->learn(address, ZarXmppAnswerGet<ZarXmppDiscoInfoQuery>(answer));
-        // A component that restarts is back in a moment.
+        // An error of the type "wait" may come from a component that restarts, so it is asked again.
         const auto* error = ZarXmppAnswerGetError(answer);
         const auto next = self->clock_->now() + kPause;
         if (!error || error->type != ZarXmppStanzaErrorAttrsType::wait || next >= until) return self->conclude(address);

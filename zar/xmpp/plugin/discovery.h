@@ -25,29 +25,30 @@ class ZarXmppDiscovery : public std::enable_shared_from_this<ZarXmppDiscovery> {
 
   void setListener(ZarXmppComponentListener listener);
 
-  /// Asks all services. Once the stream is open. `roomsFound` hears which has the rooms: "muc.<server>", or another if
-  /// that doesn't answer. Of none it hears an empty address, and may still hear of one that appears later.
+  /// Discovers all services; the stream must be open. `roomsFound` gets the address of the one that has the rooms:
+  /// "muc.<server>", or another if that doesn't answer. It gets an empty address when there is none, and is called
+  /// again if one appears later.
   void start(std::function<void(const std::string& address)> roomsFound);
   /// Asks one service, perhaps again.
   void ask(const std::string& address);
 
-  /// Whether only the server, or one of its components, can speak from this address.
+  /// Whether this is the address of the server or of one of its components, and not a user's.
   bool isService(const std::string& address) const;
   bool offers(const std::string& service, std::string_view feature) const;
   /// Where moderation requests go; empty when the server has no such component.
   std::string administration() const;
 
-  /// What this side answers.
+  /// This side's answer to a discovery.
   ZarXmppDiscoInfoQuery describe(const ZarXmppDiscoInfoQuery& question) const;
 
  private:
-  /// Where this side has its account, or is a component.
+  /// The domain of the server that this side's account or component belongs to.
   std::string server() const;
   std::string preferredRooms() const;
   void askForServices();
   void ask(const std::string& address, ovra5::Clock::Time until);
   void learn(const std::string& address, const ZarXmppDiscoInfoQuery* info);
-  /// All that there is to learn of it now is known.
+  /// The discovery of this address has ended, with an answer or without.
   void conclude(const std::string& address);
 
   const std::shared_ptr<ZarXmppStream> stream_;
@@ -59,6 +60,6 @@ class ZarXmppDiscovery : public std::enable_shared_from_this<ZarXmppDiscovery> {
   // Only events of the stream use these.
   std::function<void(const std::string&)> roomsFound_;
   std::set<std::string> asked_;     ///< who hasn't answered yet
-  std::vector<std::string> rooms_;  ///< the services that have some
+  std::vector<std::string> rooms_;  ///< the services that have rooms
   std::optional<std::string> told_;
 };

@@ -19,7 +19,7 @@ bool ZarXmppMembership::invite(const std::vector<std::string>& userIds) {
   const ZarNotifier::Lock guard(outbox_, lock_);
   if (isDead() || userIds.empty()) return false;
   for (const std::string& user : userIds) {
-    // A room that passes the invitation on also lets the invited in.
+    // From inside, the invitation goes through the room, which then also admits the invited user.
     ZarXmppConferenceElement direct{.jid = address_};
     if (!pin_.empty()) direct.password = pin_;
     const ZarXmppMessage message =
@@ -27,7 +27,8 @@ bool ZarXmppMembership::invite(const std::vector<std::string>& userIds) {
                : invitationOf(user, direct);
     if (!context_.stream->send(message)) return false;
     invitees_[*message.id] = user;
-    // Nobody confirms an invitation, but its refusal comes before the answer to what the same address is asked later.
+    // Invitations aren't confirmed, but an error arrives before the answer to a later request to the same address. So
+    // that answer means success.
     const auto answered = locked([id = *message.id](Self& self, const std::optional<ZarXmppIq>& answer) {
       if (const auto invited = self.invitees_.extract(id))
         self.tell(&Listener::inviteResult, invited.mapped(), answer ? Result::Ok : Result::NoResponse);
@@ -64,7 +65,7 @@ void ZarXmppMembership::onMessageRefused(const ZarXmppMessage& message) {
 
 bool ZarXmppMembership::setInvitation(const ZarXmppInvitation& invitation) {
   const std::lock_guard guard(lock_);
-  // Some rooms add the direct form of their own invitation.
+  // Some rooms send a direct invitation along with the mediated one, which it must not replace.
   if (invitation_ && invitation_->throughRoom && !invitation.throughRoom) return false;
   invitation_ = invitation;
   return true;

@@ -10,10 +10,10 @@ using Entering = ZarRoomEnterFailure;
 using Failed = ZarRoomMediaFailReason;
 using Disabled = ZarRoomMediaDisableReason;
 
-/// Of people with one name, the last goes by "Ann (20)".
+/// While the nickname is taken, a number is added to it, up to "Ann (20)".
 constexpr int kMaxNicknameTries = 20;
 constexpr double kArcMinutes = 60;
-/// Whoever leaves waits no longer for the conference to take note.
+/// How long leaving the conference waits for its answer.
 constexpr std::chrono::seconds kFarewellLimit{2};
 
 std::string accountNameOf(const std::string& address) { return address.substr(0, address.find('@')); }
@@ -114,7 +114,7 @@ void ZarXmppMembership::setDead() {
 // ---- into the room
 
 bool ZarXmppMembership::createRoom() {
-  // The server makes it when its first occupant enters.
+  // The server creates the room when its first occupant enters.
   const ZarNotifier::Lock guard(outbox_, lock_);
   if (isDead()) return false;
   tell(&Listener::created, ZarRoomCreateResult::Ok);
@@ -124,7 +124,8 @@ bool ZarXmppMembership::createRoom() {
 bool ZarXmppMembership::join(const std::optional<ZarSecretText>& pin) {
   const ZarNotifier::Lock guard(outbox_, lock_);
   if (state_ != State::Idle) return false;
-  // Anybody can invite directly, with any password; the room's own word is newer than what was known.
+  // A password from the room itself (a mediated invitation) replaces the known one. Direct invitations can come from
+  // anybody, so their password is used only when none is known.
   if (pin)
     pin_ = *pin;
   else if (invitation_ && (pin_.empty() || (invitation_->throughRoom && !invitation_->password.empty())))
@@ -142,12 +143,12 @@ void ZarXmppMembership::enterAs(const std::string& name) {
 void ZarXmppMembership::sendEnter() {
   ZarXmppMucElement wish;
   if (!pin_.empty()) wish.password = pin_;
-  // What was said on the last visit is known.
+  // Asks for the room's history since the last visit only.
   if (heardUntil_) {
     const auto away = std::chrono::duration_cast<std::chrono::seconds>(clock_->now() - *heardUntil_);
     wish.history = ZarXmppMucHistoryLimits{.seconds = static_cast<std::int32_t>(away.count())};
   }
-  // Behind the farewell of the last visit.
+  // Through the outbox, so that it goes out after the `unavailable` presence that ended the last visit.
   outbox_.post([stream = context_.stream, presence = ZarXmppPresence{.to = ownAddress(), .items = {wish}}] {
     stream->send(presence);
   });
@@ -159,7 +160,7 @@ void ZarXmppMembership::onNotEntered(const Error* error) {
     nickname_ = name_ + " (" + std::to_string(++nicknameTries_) + ")";
     return sendEnter();
   }
-  // Strict servers take no emoji, and no number behind a name that is written from right to left.
+  // Strict servers refuse nicknames with emoji, and right-to-left text with a number behind it.
   const std::string account = accountNameOf(context_.stream->address());
   if ((condition == Error::kBadRequest || condition == Error::kJidMalformed) && name_ != account)
     return enterAs(account);
@@ -210,7 +211,7 @@ void ZarXmppMembership::askRoute() {
         {Error::kResourceConstraint, Failed::RoomFull},
     };
     if (const auto* conference = ZarXmppAnswerGet<ZarXmppMucMediaConference>(answer)) self.onRoute(*conference);
-    if (answer && answer->type == ZarXmppIqAttrsType::result) return;  // the conference may follow by itself
+    if (answer && answer->type == ZarXmppIqAttrsType::result) return;  // the room may name its conference later
     if (answer) self.hasAskedForMedia_ = false;
     self.step(Event::MediaEnded,
               {.failed = answer ? ZarXmppErrorGetResult(ZarXmppAnswerGetError(answer), kRows, Failed::MiscRemoteError)
@@ -251,7 +252,7 @@ bool ZarXmppMembership::stopMedia() {
   return step(Event::StopMedia);
 }
 
-/// What the session says, while its attempt lasts.
+/// Passes the session's events on to the membership, until that begins another attempt.
 class ZarXmppMembership::SessionEars final : public ZarCallSignallingListener {
  public:
   SessionEars(std::weak_ptr<Self> room, std::uint64_t attempt) : room_(std::move(room)), attempt_(attempt) {}
@@ -317,7 +318,7 @@ void ZarXmppMembership::openSession() {
   }
   signalling_.ears = std::make_shared<SessionEars>(weak_from_this(), attempt_);
   signalling_.session->setListener(signalling_.ears);
-  // Under the lock, so that newer ones can't come in between. Before the offer they are only stored.
+  // Under the lock, so that these can't overwrite newer capabilities. Before the offer they are only stored.
   signalling_.session->setLocalCapabilities(localCapabilities_);
   const auto failed =
       inAttempt([](Self& self) { self.step(Event::MediaEnded, {.failed = Failed::SignalingConnectionLost}); });
@@ -417,7 +418,7 @@ ZarCmcpMembership::Reach ZarXmppMembership::reachConference() const {
 void ZarXmppMembership::endMedia() {
   ++attempt_;
   roster_.clear();
-  // In this order the conference hears of it.
+  // The conference gets these messages in order. The tunnel closes after the leave, which goes through it.
   inAnyCase([old = std::exchange(signalling_, {}), stream = context_.stream, address = address_,
              hasAsked = std::exchange(hasAskedForMedia_, false)] {
     if (old.member) {

@@ -35,7 +35,7 @@ enum class ZarXmppJoinEvent {
   MemberJoined,
   MediaEnded,
   MemberLeft,
-  Die,  ///< the sign-in has ended, and whoever hears of that hears why
+  Die,  ///< the sign-in has ended, which is reported to the service's listener instead
 };
 
 enum class ZarXmppJoinAction {
@@ -49,7 +49,7 @@ enum class ZarXmppJoinAction {
   OpenSession,
   JoinConference,
   LeaveConference,
-  EndMedia,  ///< says so to the conference, if it has been asked for anything
+  EndMedia,  ///< and tells the room, if it was asked for media
   ForgetRoom,
   ReportJoined,
   ReportNotJoined,

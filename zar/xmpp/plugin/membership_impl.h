@@ -14,7 +14,7 @@
 /// How the user was asked into the room.
 struct ZarXmppInvitation {
   std::string inviter{};
-  bool throughRoom = false;  ///< which then takes the refusal
+  bool throughRoom = false;  ///< mediated by the room, which then gets the refusal
   ZarSecretText password{};
 };
 
@@ -51,7 +51,7 @@ class ZarXmppMembership final : public ZarMembershipBase<ZarXmppMembership>, pub
   void presenceReceived(const ZarXmppPresence& presence);
   void connectionRestored();
   bool isInside() const;
-  /// Inside, or on the way: nobody need invite the user.
+  /// Whether the user is in the room or entering it: invitations are then ignored.
   bool isWanted() const;
 
   // ---- chat.cpp
@@ -81,7 +81,7 @@ class ZarXmppMembership final : public ZarMembershipBase<ZarXmppMembership>, pub
 
   // ---- invitations.cpp
   bool invite(const std::vector<std::string>& userIds) override;
-  bool cancelInvite(const std::string&) override { return false; }  // nobody can take one back
+  bool cancelInvite(const std::string&) override { return false; }  // XMPP has no way to do so
   bool rejectInvitation() override;
   /// Whether it says that an invitation of this room has failed. It comes from the invited user's server.
   bool invitationRefused(const ZarXmppMessage& message);
@@ -89,7 +89,7 @@ class ZarXmppMembership final : public ZarMembershipBase<ZarXmppMembership>, pub
   bool setInvitation(const ZarXmppInvitation& invitation);
 
  private:
-  /// Each is told in its own place, as far as the room hears of it.
+  /// The reasons for each of the reports that may follow from one event.
   struct Cause {
     ZarRoomEnterFailure notEntered = ZarRoomEnterFailure::Cancelled;
     ZarRoomExitReason left = ZarRoomExitReason::Left;
@@ -130,7 +130,7 @@ class ZarXmppMembership final : public ZarMembershipBase<ZarXmppMembership>, pub
   void onRemoteUpdated(bool isOffer);
   void joinConference();
   void endMedia();
-  /// Through the outbox, but not lost with it when the listener drops the membership.
+  /// Posts `call` to the outbox, in such a way that it also runs when the membership is dropped with its outbox.
   void inAnyCase(std::function<void()> call);
 
   void onEntered(const std::vector<ZarXmppMucUserStatus>& codes);
@@ -159,9 +159,9 @@ class ZarXmppMembership final : public ZarMembershipBase<ZarXmppMembership>, pub
 
   State state_ = State::Idle;
   ZarSecretText pin_;
-  std::string name_, nickname_;  ///< the second may have a number behind it
+  std::string name_, nickname_;  ///< the nickname is the name, perhaps with a number behind it
   int nicknameTries_ = 0;
-  std::optional<ovra5::Clock::Time> heardUntil_;  ///< when the last line came, or the user for the first time
+  std::optional<ovra5::Clock::Time> heardUntil_;  ///< when the last message came, or else the user entered
   std::map<std::string, ZarMembershipParticipant> participants_;  ///< by id, which is their address
   Alarm joinTimer_, pingTimer_;
   bool hasAskedForMedia_ = false;
@@ -172,5 +172,5 @@ class ZarXmppMembership final : public ZarMembershipBase<ZarXmppMembership>, pub
 
   ZarRoomProperties properties_;
   std::optional<ZarXmppInvitation> invitation_;
-  std::map<std::string, std::string> invitees_;  ///< by the id of the message that invites them, while it may fail
+  std::map<std::string, std::string> invitees_;  ///< by the invitation's message id, until its outcome is known
 };

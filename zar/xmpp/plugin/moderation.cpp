@@ -22,13 +22,13 @@ Change changeResultOf(const std::optional<ZarXmppIq>& answer) {
   return ZarXmppAnswerGetResult(answer, kRows, Change::MiscRemoteError);
 }
 
-/// Of a moderation request; empty where it has none.
+/// A member of a moderation request's body; empty when it is missing.
 std::string readBody(const std::string& text, const char* name) {
   const ZarJsonDocument message(text);
   return ZarJsonText(ZarJsonMember(message.root, "body"), name).value_or("");
 }
 
-/// Moderators are told by the same way who would like to speak.
+/// The participants who have raised their hands, from the message that tells moderators of them.
 std::optional<std::vector<std::string>> raisedHandsIn(const std::string& text) {
   const ZarJsonDocument message(text);
   const picojson::value& body = ZarJsonMember(message.root, "body");
@@ -42,7 +42,7 @@ std::optional<std::vector<std::string>> raisedHandsIn(const std::string& text) {
   return ids;
 }
 
-/// A moderator is one by role, which goes by nickname; all other clearances belong to accounts.
+/// In XMPP "moderator" is a role, which is given to a nickname; all other clearances are affiliations of accounts.
 ZarXmppMucAdminItem itemOf(const ZarRoomClearanceEntry& entry, const ZarMembershipParticipant* present) {
   const std::string account = present ? present->userId.value_or("") : entry.user;
   switch (entry.clearance) {
@@ -90,7 +90,7 @@ bool ZarXmppMembership::askForProperties(PropertiesCallback done) {
     properties.id = address;
     done(properties, Result::Ok);
   };
-  // The whole form is for the owners; the others hear what the room tells everybody.
+  // Only owners may read the configuration form; others ask for the room's public information (disco#info).
   return isOwner ? ask(ZarXmppIqAttrsType::get, ZarXmppMucOwnerQuery{}, answered)
                  : ask(ZarXmppIqAttrsType::get, ZarXmppDiscoInfoQuery{}, answered);
 }
@@ -101,7 +101,7 @@ void ZarXmppMembership::refreshProperties() {
   }));
 }
 
-/// Until its first occupant has done so nobody else can enter it.
+/// A new room stays locked until the occupant who has created it does this.
 void ZarXmppMembership::configureNewRoom() {
   ZarRoomProperties wanted = properties_;
   wanted.allowVisitors = wanted.allowVisitors.value_or(true);
@@ -167,12 +167,12 @@ bool ZarXmppMembership::setClearances(const std::vector<ZarRoomClearanceEntry>& 
   for (const ZarRoomClearanceEntry& entry : clearances) {
     const auto present = std::ranges::find_if(
         participants_, [&](const auto& one) { return one.first == entry.user || one.second.userId == entry.user; });
-    // The role stays with whoever becomes a member, so it is taken back first.
+    // Becoming a member doesn't end the role of moderator, so that is taken back first.
     if (entry.clearance == ZarRoomClearance::Member && present != participants_.end() &&
         present->second.clearance == ZarParticipantClearance::Moderator)
       items.push_back({.role = Role::participant, .nick = present->second.displayName});
     items.push_back(itemOf(entry, present == participants_.end() ? nullptr : &present->second));
-    // Nobody can be named by nothing.
+    // The request must name an account or a nickname.
     if (items.back().jid.value_or("").empty() && items.back().nick.value_or("").empty()) return false;
   }
   return askForEach(items, std::move(done));
@@ -245,7 +245,7 @@ void ZarXmppMembership::moderationReceived(const std::string& topic, const std::
 bool ZarXmppMembership::controlCamera(const std::string& participantId, const std::string& cameraId,
                                       const ZarXmppFeccCommands& commands) {
   ZarXmppFeccCommands all{.source = cameraId, .commands = commands.commands};
-  // What is none of the four ends the list.
+  // The list ends before the first command of an unknown kind.
   const auto isForeign = [](const auto& one) {
     return one.index() == 0 || one.index() == ZarXmppFeccCommands::kUnparsed;
   };

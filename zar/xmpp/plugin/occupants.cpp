@@ -10,7 +10,7 @@ using Error = ZarXmppStanzaError;
 using Affiliation = ZarXmppMucUserAffiliation;
 using Role = ZarXmppMucUserRole;
 
-/// The room gives up whoever has been silent for thirty seconds, and so does this side.
+/// An answered ping counts as a sign of life. After thirty seconds without one, the listener gives the session up.
 constexpr std::chrono::seconds kPingPeriod{5}, kPingPatience{10};
 
 // What a room says of a presence (XEP-0045).
@@ -47,7 +47,7 @@ void ZarXmppMembership::presenceReceived(const ZarXmppPresence& presence) {
   if (state_ != State::Entering && !isIn()) return;
   if (presence.type == ZarXmppPresenceAttrsType::error) return onNotEntered(ZarXmppFind<Error>(presence.items));
   if (!user) return;
-  // On the way in, the name alone may still be that of somebody who was met on the last visit.
+  // While entering, the nickname alone isn't enough: another occupant may still have it.
   const bool isOwn = has(user->status, kOwnPresence) || (isIn() && from == ownAddress());
   if (presence.type == ZarXmppPresenceAttrsType::unavailable) return onGone(from, *user, isOwn);
   if (presence.type) return;
@@ -57,7 +57,7 @@ void ZarXmppMembership::presenceReceived(const ZarXmppPresence& presence) {
   const bool isNew = participants_.insert_or_assign(from, participant).second;
   const bool isOwner = participant.clearance == ZarParticipantClearance::Owner;
   if (isIn()) {
-    if (isOwner) tell(&Listener::ownerKnown, from);  // so that the owner is known as such on arrival
+    if (isOwner) tell(&Listener::ownerKnown, from);  // before the participant is reported
     std::vector<ZarMembershipParticipant> list{participant}, none;
     isNew ? tell(&Listener::participantsChanged, list, none, none)
           : tell(&Listener::participantsChanged, none, list, none);
@@ -66,7 +66,7 @@ void ZarXmppMembership::presenceReceived(const ZarXmppPresence& presence) {
   }
 }
 
-/// The room has named everybody else before.
+/// Called for our own presence, which the room sends last: all other occupants are known by now.
 void ZarXmppMembership::onEntered(const std::vector<ZarXmppMucUserStatus>& codes) {
   step(Event::Entered);
   if (!heardUntil_) heardUntil_ = clock_->now();
@@ -82,7 +82,7 @@ void ZarXmppMembership::onEntered(const std::vector<ZarXmppMucUserStatus>& codes
 
 void ZarXmppMembership::onGone(const std::string& from, const ZarXmppMucUserElement& user, bool isOwn) {
   if (state_ == State::Entering) {
-    // An echo of the last visit: the list for this one is yet to come.
+    // Our own `unavailable` still belongs to the last visit. The list of occupants for this one comes after it.
     isOwn ? participants_.clear() : void(participants_.erase(from));
     return;
   }
@@ -146,7 +146,7 @@ void ZarXmppMembership::connectionRestored() {
 
 void ZarXmppMembership::pingSoon() { arm(&Self::pingTimer_, kPingPeriod, &Self::ping); }
 
-/// To oneself, through the room: it comes back only to whoever is still inside (XEP-0410).
+/// Pings our own nickname through the room, which passes the ping on only while we are inside (XEP-0410).
 void ZarXmppMembership::ping() {
   if (!isIn()) return;
   const auto answered = locked([setting = pingTimer_.setting](Self& self, const std::optional<ZarXmppIq>& answer) {
@@ -154,7 +154,7 @@ void ZarXmppMembership::ping() {
     const Error* const error = ZarXmppAnswerGetError(answer);
     switch (error ? error->condition.index() : 0) {
       case 0:
-      case Error::kItemNotFound:  // has just got another nickname
+      case Error::kItemNotFound:  // our nickname has just changed
       case Error::kFeatureNotImplemented:
         if (answer) self.tell(&Listener::peerAlive);
         break;

@@ -43,7 +43,7 @@ class Rooms final : public ZarXmppRooms {
   }
 
   bool requestReceived(const ZarXmppIq& request) override {
-    // Anybody in the room can send requests through it; these are only for itself to make.
+    // Occupants can send requests through the room. Changes of its media count only from the room's own address.
     const auto membership = request.from && ZarXmppResource(*request.from).empty() ? find(request.from) : nullptr;
     if (membership && membership->mediaChanged(request)) return true;
     for (const auto& one : all()) {
@@ -104,24 +104,24 @@ class Rooms final : public ZarXmppRooms {
     return all;
   }
 
-  /// Nobody else holds it until the application has heard of it.
+  /// Keeps an invited membership alive until the application holds it.
   void keep(Membership membership) {
     const std::lock_guard guard(lock_);
     std::swap(invited_, membership);
   }
 
-  /// By way of the room, or from whoever invites.
+  /// An invitation is either mediated, sent by the room, or direct, sent by the inviter.
   bool takeInvitation(const ZarXmppMessage& message) {
     using Type = ZarXmppMessageAttrsType;
     if (!message.from || message.type == Type::error || message.type == Type::groupchat) return false;
-    // One that was kept calls to a meeting of the past, unless only an interruption has held it back.
+    // A delayed invitation is to a past meeting, unless our own account held it back during an interruption.
     const auto* delay = ZarXmppFind<ZarXmppDelayElement>(message.extras);
     if (delay && delay->from != ZarXmppBareAddress(context_.stream->address())) return false;
     const auto* user = ZarXmppFind<ZarXmppMucUserElement>(message.extras);
     const auto* direct = ZarXmppFind<ZarXmppConferenceElement>(message.extras);
     std::string room, reason;
     ZarXmppInvitation invitation;
-    // Only the room itself can say who has invited by way of it.
+    // A mediated invitation counts only when the room itself has sent it.
     const bool isRoom = ZarXmppResource(*message.from).empty() &&
                         context_.discovery->offers(ZarXmppDomain(*message.from), zar_xmpp_muc_xsd.xmlns);
     if (user && !user->invite.empty() && isRoom) {

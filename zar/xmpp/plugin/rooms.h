@@ -29,12 +29,12 @@ struct ZarXmppRoomsContext {
   std::function<std::optional<ZarGeoCoords>()> location{};
 };
 
-/// No lock is held when it is called. What it takes from the stream it answers with true.
+/// No lock is held when it is called. True means that what the stream has received was for a room.
 class ZarXmppRooms {
  public:
   virtual ~ZarXmppRooms() = default;
 
-  /// `service`: where the rooms are whose id names none.
+  /// `service`: the address of the rooms' service, for a room id without one.
   virtual std::shared_ptr<ZarRoomMembership> createMembership(const ZarRoomProperties& room,
                                                               const std::string& service) = 0;
   virtual std::shared_ptr<ZarRoomMembership> findOrCreateMembership(const std::string& roomId,

@@ -130,7 +130,7 @@ bool ZarXmppRoomServer::answerCursors(const ZarXmppIq& request, const ZarXmppMes
   const auto* question = std::get_if<ZarXmppMessageCursorGetCursorType>(&query.request);
   if (!question) return stream_->refuse(request, ZarXmppRefusal<Error::kBadRequest>());
   auto provided = all->cursors(request.to.value_or(""), request.from.value_or(""), question->participant);
-  // An answer names at least one.
+  // The answer must hold at least one cursor.
   if (const auto* none = std::get_if<ZarXmppRoomHistory::Cursors>(&provided); none && none->empty())
     provided = ZarXmppRefusal<Error::kItemNotFound>();
   return answer(request, provided, [](const ZarXmppRoomHistory::Cursors& cursors) {
@@ -149,7 +149,7 @@ bool ZarXmppRoomServer::answerSearch(const ZarXmppIq& request, const ZarXmppAdva
     if (!all->searchForm) return false;
     auto provided = all->searchForm(to, from, static_cast<ZarSearchType>(fields->searchtype));
     const auto* form = std::get_if<ZarSearchForm>(&provided);
-    // A form has something of each, so this is a kind of search that there isn't.
+    // A form that lacks one of these lists means that this kind of search isn't offered.
     if (form && (form->searchFields.empty() || form->returnFields.empty() || form->orderbyFields.empty()))
       provided = ZarXmppRefusal<Error::kFeatureNotImplemented>();
     return answer(request, provided, [](const ZarSearchForm& found) { return Query{ZarSearchFormWrite(found)}; });

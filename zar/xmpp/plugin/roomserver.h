@@ -1,5 +1,5 @@
-// For whoever runs rooms on an XMPP server: it answers what people ask of them, serves their conferences, tells a room
-// about its own, and has others create conferences. A service has one, which makes sense for a component's:
+// For a program that serves rooms on an XMPP server: answers requests to them, serves their conferences, tells a room
+// about its conference, and has other servers create conferences. Every service has one; only a component needs it:
 //
 //   service->roomServer()->setProviders({.history = …});
 //   service->roomServer()->sendConference("cave_acme@rooms.localhost", "focus@muc.localhost", "1", {});
@@ -27,7 +27,7 @@ struct ZarXmppKeptMessage {
   std::int64_t id = 0;
   std::int64_t time = 0;   ///< nanoseconds since 1970
   std::string nickname{};  ///< empty: it is the room's own
-  std::string sender{};    ///< the address behind the nickname; empty: nobody is to know
+  std::string sender{};    ///< the address behind the nickname; empty when that is hidden
   ZarChatMessage::Type type = ZarChatMessage::Type::Chat;
   std::string text{};
 };
@@ -51,7 +51,8 @@ struct ZarXmppRoomProviders {
   Provider<ZarXmppKeptMessages, ZarXmppHistoryRequest> history{};
   /// How far these participants have read; without any, how far everybody has.
   Provider<ZarXmppRoomHistory::Cursors, std::vector<std::string>> cursors{};
-  /// What the directory can be asked. Their `room` is the service itself, and the status isn't read.
+  /// The fields of the directory's search. These two get the service's own address as `room`; a form's status isn't
+  /// read.
   Provider<ZarSearchForm, ZarSearchType> searchForm{};
   Provider<ZarSearchResult, ZarSearchRequest, ZarXmppSearchPage> search{};
 };
@@ -70,7 +71,7 @@ class ZarXmppRoomServer {
   /// Where the room's media runs.
   bool sendConference(const std::string& room, const std::string& reflector, const std::string& conferenceId,
                       const std::vector<ZarXmppRouteProperty>& properties);
-  /// 0: the conference has failed, which is all that there is to tell.
+  /// 0: the conference has failed. No other state is expected.
   bool sendMediaState(const std::string& room, std::uint32_t state);
   bool sendMessage(const std::string& room, ZarChatMessage::Type type, const std::string& text);
 

@@ -9,7 +9,7 @@ namespace {
 
 using Property = ZarXmppMucMediaProperty;
 
-/// "PROXY_ADDR" and so on. Nothing without an address, a port and a word on TLS, whatever it says.
+/// Reads "PROXY_ADDR" and so on. Nothing unless there are an address, a port and a TLS flag, on or off.
 std::optional<ZarReflectorProxy> proxyOf(const std::vector<Property>& properties, const std::string& prefix,
                                          bool needsAuth) {
   const auto find = [&](const char* name) {

@@ -8,7 +8,7 @@
 #include "zar/records/reflectorcontext.h"
 #include "zar/xmpp/mucmedia.xsd.h"
 
-/// One that has others is not written itself: their names begin with its own, "limits.video".
+/// A property that contains others isn't written itself. Theirs are, with its name as a prefix: "limits.video".
 struct ZarXmppRouteProperty {
   std::string name{};
   std::variant<bool, std::int32_t, std::uint32_t, double, std::string, std::vector<ZarXmppRouteProperty>> value{};

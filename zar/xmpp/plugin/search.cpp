@@ -45,7 +45,7 @@ std::vector<Description> describe(const ZarXmppDataFormFields& reported) {
   return fields;
 }
 
-/// Of a search that came to nothing; else nothing.
+/// The result of a search that failed; nothing for one that succeeded.
 std::optional<ZarSearchResult> failureOf(const std::optional<ZarXmppIq>& answer) {
   const auto status = ZarXmppAnswerGetResult(answer, ZarSearchStatus::MiscRemoteError);
   return status == ZarSearchStatus::Ok ? std::nullopt : std::optional(ZarSearchResult{.status = status});
@@ -109,7 +109,7 @@ void ZarXmppSearchManagement::componentFound(const ZarXmppRemoteComponent& compo
   const bool hasSimple = ZarXmppRemoteComponentOffers(component, zar_xmpp_search_xsd.xmlns),
              hasAdvanced = ZarXmppRemoteComponentOffers(component, zar_xmpp_advancedsearch_xsd.xmlns);
   {
-    // What it still offers it is asked for again below.
+    // Removes the service where it has lost a kind of search. For the others it is asked again below.
     const auto hasLostSearch = [&](const ZarSearchService& known) {
       return known.address == address &&
              ((known.offersSimpleSearch && !hasSimple) || (known.offersAdvancedSearch && !hasAdvanced));

@@ -68,7 +68,7 @@ class Service final : public VorizUzavXmppService,
     ZarCmcpSignalingStackStart(*control_);
   }
 
-  /// What needs a weak reference to the service.
+  /// The part of the construction that needs a weak reference to the service.
   void wire() {
     const auto findListener = [weak = weak_from_this()] {
       const auto self = weak.lock();
@@ -217,7 +217,7 @@ class Service final : public VorizUzavXmppService,
         contacts_->start();
         sendPresence();
       }
-      // The listener may have logged out at its first contact.
+      // The listener may have logged out when the first contact was reported.
       if (!is(Phase::SignedIn)) return;
       discovery_->start([weak = weak_from_this()](const std::string& address) {
         if (const auto self = weak.lock()) self->roomServiceFound(address);
@@ -339,7 +339,7 @@ class Service final : public VorizUzavXmppService,
 
   void roomServiceFound(const std::string& address) {
     std::unique_lock guard(lock_);
-    if (phase_ != Phase::SignedIn) return;  // then nobody answers any more
+    if (phase_ != Phase::SignedIn) return;  // the sign-in has ended
     roomService_ = address;
     const auto found = roomServiceFound_;
     guard.unlock();
@@ -360,7 +360,7 @@ class Service final : public VorizUzavXmppService,
   }
 
   bool introduced(const ZarXmppIq& request) {
-    // Where this side is, is for the server's own to know.
+    // Only the server and its components may learn this side's properties, which include its location.
     if (!discovery_->isService(request.from.value_or(""))) return false;
     if (std::holds_alternative<ZarXmppHelloIdentify>(request.payload)) {
       if (settings_.role != "svcs") return false;
@@ -375,7 +375,7 @@ class Service final : public VorizUzavXmppService,
     return stream_->reply(request);
   }
 
-  /// Moderation is for the rooms, whoever of the two it comes from; the rest is for the handler.
+  /// Moderation messages go to the rooms, whether a room or a component has sent them; all others go to the handler.
   bool componentSpoke(const ZarXmppIq& iq) {
     const std::string from = iq.from.value_or("");
     const auto* notice = std::get_if<ZarXmppComponentMessageNotify>(&iq.payload);

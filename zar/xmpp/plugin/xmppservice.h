@@ -18,8 +18,8 @@ class ZarXmppRoomServer;  // zar/xmpp/plugin/roomserver.h
 class ZarXmppStream;
 struct ZarComponentProperties;  // zar/xmpp/props.xsd.h
 
-/// What the server's components say to whoever serves them here. Called like the service's other events. Any may be
-/// empty; a request without its function is refused.
+/// Handles the messages that the server's components send to this side. Called like the service's other events. Any may
+/// be empty; a request without its function is refused.
 struct ZarXmppComponentHandler {
   /// A component has introduced itself as "muc", "svcs", "admin" …
   std::function<void(const std::string& from, const std::string& role, const ZarComponentProperties&)> introduced{};
@@ -34,14 +34,14 @@ class VorizUzavXmppService : public ZarSignalingService {
  public:
   /// They go to the contacts with the user's presence, and to the components that ask who this is.
   virtual void setComponentProperties(const ZarComponentProperties& properties) = 0;
-  /// Its rooms can be had only once it has named their service, which may be after the sign-in. An empty address says
-  /// that the server has none, so far.
+  /// `found` gets the address of the server's room service, perhaps only after the sign-in; rooms can be used from then
+  /// on. An empty address: the server has none so far.
   virtual void setRoomServiceListener(std::function<void(const std::string& address)> found) = 0;
   virtual void sendStatistics(const ZarReflectorContext& reflector, const std::string& name,
                               const std::string& text) = 0;
   /// For what isn't about a room.
   virtual void setComponentHandler(ZarXmppComponentHandler handler) = 0;
-  /// For whoever runs rooms himself.
+  /// For a program that serves rooms itself.
   virtual std::shared_ptr<ZarXmppRoomServer> roomServer() = 0;
 };
 

@@ -13,7 +13,7 @@ namespace {
 
 constexpr std::uint32_t kPacketVersion = DorUdavoZedirezu<ZarCmcpPacket>::kVersion;
 
-/// The same for each of them.
+/// Refuses every command of the list with `result`.
 ZarCmcpReplies refusalOf(const ZarCmcpCommands& commands, std::uint32_t result) {
   ZarCmcpReplies replies{.version = commands.version};
   auto& list = replies.content.emplace<ZarCmcpReplies::kReply>();
@@ -58,7 +58,8 @@ class ControlTunnel final : public ZarXmppControlTunnel, public std::enable_shar
     {
       const std::lock_guard guard(lock_);
       if (closed_) return false;
-      // A list may also name dialogs that are over; the stack answers for each command.
+      // The list is ours if any command in it opens a dialog or belongs to a known one. The stack refuses those for
+      // dialogs that have ended.
       bool isOurs = false;
       for (const auto& command : commands->command) {
         const auto known = dialogs_.find(command.dialogId.remote.value_or(0));
@@ -88,7 +89,7 @@ class ControlTunnel final : public ZarXmppControlTunnel, public std::enable_shar
  private:
   static constexpr std::size_t kTagLength = 16;
 
-  /// The stack has a peer for each conversation and tells them apart by their URIs, which a request doesn't carry.
+  /// The URIs of both ends of a conversation. The stack identifies conversations by them, but XMPP requests carry none.
   struct Ends {
     std::string own, peer;
   };
@@ -122,7 +123,7 @@ class ControlTunnel final : public ZarXmppControlTunnel, public std::enable_shar
     std::unique_lock guard(lock_);
     const auto asked = asked_.extract(response.transactionId);
     if (!asked) return false;
-    // The peer will name the dialogs that it has opened here.
+    // The peer's next commands will name the dialogs that it has opened here.
     if (const auto* replies = std::get_if<ZarCmcpReplies::kReply>(&response.replies.content)) {
       for (const auto& reply : *replies)
         if (reply.result == zarResult::Ok && reply.dialogId.remote)

@@ -6,8 +6,8 @@
 //
 //   bool requestReceived(const ZarXmppIq& iq) { return tunnel->receive(iq) || …; }
 //
-// A focus has one for each client. A client may have several for one focus. The stack is running, and has a listener,
-// whose URI nobody sees.
+// A focus has one for each client. A client may have several for one focus. The stack must be running and have a
+// listener, whose URI is never sent.
 #pragma once
 
 #include <memory>

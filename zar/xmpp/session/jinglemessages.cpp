@@ -10,7 +10,7 @@ using Error = ZarXmppStanzaError;
 
 namespace {
 
-/// Those of `items` that `known` has with other values.
+/// The items whose values differ from those in `known`.
 template <class Item>
 std::vector<Item> changed(std::vector<Item> items, const std::optional<std::vector<Item>>& known) {
   std::erase_if(items, [&](const Item& item) { return known && std::ranges::find(*known, item) != known->end(); });
@@ -22,7 +22,7 @@ ZarJingleReason::Condition reason() {
   return ZarJingleReason::Condition(std::in_place_index<condition>);
 }
 
-/// The first row with an end is what the peer is told of it.
+/// Read in both directions. Where several rows have the same end, the first has the reason to send.
 const auto& reasonRows() {
   using R = ZarJingleReason;
   static const std::pair<R::Condition, End> rows[] = {{reason<R::kSuccess>(), End::RemoteTerminated},
@@ -68,7 +68,7 @@ constexpr std::pair<Number ZarJingleViewParameters::*, Number ZarShowRequest::*>
 /// Far more than a computer has addresses.
 constexpr std::size_t kMostCandidates = 100;
 
-/// Other credentials begin anew, without the candidates so far.
+/// Adds the known candidates to the new ones, unless the ICE credentials have changed.
 std::optional<ZarJingleTransport> merge(const std::optional<ZarJingleTransport>& known,
                                         const std::optional<ZarJingleTransport>& news) {
   if (!known || !news) return news ? news : known;
@@ -186,7 +186,7 @@ std::vector<ZarJingleContent> ZarJingleContents::complete(std::vector<ZarJingleC
     if (!content.description) content.description = known->description;
     if (isPart) content.transport = merge(known->transport, content.transport);
     *known = content;
-    if (known->description) known->description->source.clear();  // sources come and go by themselves
+    if (known->description) known->description->source.clear();  // not repeated with later parts
     whole.push_back(std::move(content));
   }
   return whole;

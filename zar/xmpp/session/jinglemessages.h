@@ -23,21 +23,21 @@ void ZarJingleChangeApply(const ZarJingleChange& change, ZarSessionCapabilities&
 ZarJingleViewSource ZarJingleViewSourceConstruct(std::string sourceId, const std::optional<ZarShowRequest>& request);
 std::optional<ZarShowRequest> ZarJingleViewSourceGetRequest(const ZarJingleViewSource& source);
 
-/// As the peer is to hear it, and as it is heard.
+/// The reason to send to the peer, and the one that is read from it.
 ZarJingleReason ZarJingleReasonConstruct(ZarSessionEndReason reason);
 ZarSessionEndReason ZarJingleReasonGetEnd(const std::optional<ZarJingleReason>& reason);
 /// Why a session ends whose offer or answer was refused like this.
 ZarSessionEndReason ZarJingleRefusalGetEnd(const ZarXmppStanzaError& error);
 /// Whether the peer has no such session any more, or isn't there itself.
 bool ZarJingleRefusalIsEnd(const ZarXmppStanzaError& error);
-/// Whether nobody has heard the message, since the peer's server can't be reached for now. The session may go on.
+/// Whether the message was lost because the peer's server can't be reached for now. The session may go on.
 bool ZarJingleRefusalIsPassing(const ZarXmppStanzaError& error);
 
 /// What the peer has said of its contents so far. Candidates may come one by one behind their content, and some even
 /// before the answer to which they belong.
 class ZarJingleContents {
  public:
-  /// From now on these names are known: contents of one's own that the peer is to answer.
+  /// Adds the names of our own offer's contents, so that the peer's answers to them are accepted.
   void expect(const std::vector<ZarJingleContent>& offer);
   /// Completes each content that is only a part, and remembers the whole. What belongs to no known name is left out.
   std::vector<ZarJingleContent> complete(std::vector<ZarJingleContent> news);

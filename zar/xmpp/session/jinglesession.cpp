@@ -134,7 +134,7 @@ void Self::proceed() {
   while (phase_ == Phase::Active && !changing_ && (changing_ = ZarJingleChangeFind(known_, *own_))) {
     auto contents = ZarJingleContentVectorConstructFromGeneric(changing_->part);
     if (contents && !contents->empty()) return send({.action = changing_->action, .content = std::move(*contents)});
-    ZarJingleChangeApply(*changing_, known_);  // Jingle carries no connection of this kind
+    ZarJingleChangeApply(*changing_, known_);  // counts as sent: Jingle can't carry such a connection
     changing_.reset();
   }
 }
@@ -179,14 +179,14 @@ void Self::conclude(ZarJingleAction action, const std::optional<ZarXmppIq>& answ
   const bool refused = answer->type == ZarXmppIqAttrsType::error;
   const bool opens = action == sessionInitiate || action == sessionAccept;
   if (refused && !opens && ZarJingleRefusalIsPassing(refusal)) {
-    // What has changed goes out again with the next sign of life.
+    // The change is sent again when the peer is next heard.
     if (changing_ && changing_->action == action) changing_.reset();
     return;
   }
   tell(&Listener::peerAlive);
   if (refused && (opens || ZarJingleRefusalIsEnd(refusal))) return end(ZarJingleRefusalGetEnd(refusal));
   if (!changing_ || changing_->action != action) return proceed();
-  // The initiator's change of the same kind came first. Now that it has been taken, this side's can go again.
+  // A tie-break: the initiator had sent a change of the same kind, which took precedence. Ours is sent again.
   const bool again = !isInitiator_ && refusal.jingleCondition.index() == Error::kTieBreak;
   if (refused && !again)
     ZAR_LOG(ZarJingleSessionLog, Warning, "%s refuses a <%s>", key_.first.c_str(),
@@ -272,13 +272,13 @@ void Self::learn(const ZarJingle& message) {
   if (message.name && !message.name->empty()) remoteName_ = *message.name;
 }
 
-/// Before the answer they are only remembered: the owner may not have a connection yet that could try them.
+/// Before the answer, candidates are only stored: the owner may not have a connection yet that could check them.
 void Self::learnCandidates(const ZarJingle& message) {
   const auto news = ZarSessionCapabilitiesConstructFromJingle(contents_.complete(message.content));
   if (!remote_ || !news.connections) return;
   ZarSessionCapabilitiesUpdate(*remote_, news);
-  // A connection that lacks the address of a component can't be tried yet, and would count as a failed one. The owner
-  // tries all of them.
+  // The owner connects all connections at once, and one without an address for each component would fail. So they are
+  // reported only when all are complete.
   const auto isWhole = [](const auto& connection) { return connection.components.size() > 1; };
   if (phase_ == Phase::Active && std::ranges::all_of(*remote_->connections, isWhole)) tell(&Listener::updated, false);
 }
@@ -291,14 +291,14 @@ void Self::activate() {
   proceed();
 }
 
-/// From the offer on: a peer that vanishes while it rings doesn't say so.
+/// Begins the pings, already with the offer: a peer that vanishes while it rings sends nothing.
 void Self::watchPeer() {
   calls_.reports.post([self = shared_from_this(), weak = listener_] {
     if (const auto listener = weak.lock()) self->startPings(listener->sessionExpiry() / 4);
   });
 }
 
-/// An empty message, which the peer only acknowledges.
+/// A ping is an empty session-info, which the peer acknowledges.
 void Self::startPings(std::chrono::nanoseconds interval) {
   run([&] {
     if (phase_ == Phase::Ended || pingTimer_ || interval.count() <= 0) return false;

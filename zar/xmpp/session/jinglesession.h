@@ -8,7 +8,7 @@
 //
 //   bool requestReceived(const ZarXmppIq& iq) { return sessions.receive(iq) || …; }
 //
-// A change of the local capabilities goes to the peer by itself, as far as it is one.
+// Changed local capabilities are sent to the peer automatically.
 #pragma once
 
 #include <functional>
@@ -19,10 +19,10 @@
 #include "zar/service/callsignalling.h"
 #include "zar/xmpp/stream/stream.h"
 
-/// Its end is told once, by `terminated`, also of what `terminate` ends: then with `TerminateCompleted`.
+/// Its end is reported once, by `terminated`. After a call of `terminate` the reason is `TerminateCompleted`.
 class ZarJingleSession : public ZarIncomingCall {
  public:
-  /// Both ends know it by this.
+  /// The same at both ends.
   virtual const std::string& id() const = 0;
 
   /// In place of `accept`, for a session that was created here.

@@ -110,7 +110,7 @@ struct ZarJingleSessionImpl final : ZarJingleSession, std::enable_shared_from_th
   ZarDialogCalls calls_;
   std::weak_ptr<ZarCallSignallingListener> listener_;
   Phase phase_;
-  bool wanted_ = false;  // that the offer or the answer goes out
+  bool wanted_ = false;  // the owner has called `initiate` or `accept`
   std::optional<ZarSessionCapabilities> own_, remote_;
   ZarJingleContents contents_;               // the peer's
   ZarSessionCapabilities known_;             // what the peer knows of this side

@@ -39,7 +39,7 @@ std::vector<std::shared_ptr<Session>> State::all() {
   return list;
 }
 
-/// The lower id holds; of two equal ones, that of the lower address.
+/// When both sides offer at once, the session with the lower id stays; of two equal ids, that of the lower address.
 bool State::overrules(const Key& arriving) {
   const auto address = settings.address.empty() ? settings.stream->address() : settings.address;
   return std::ranges::any_of(all(), [&](const auto& session) {

@@ -3,6 +3,6 @@
 
 #include <string>
 
-/// Whether `from` can answer what was asked of `to`. `own` is the full address of the stream, for whose account the
-/// server answers, as for itself, and it needn't say who it is.
+/// Whether a response from `from` can answer a request to `to`. `own` is the stream's full address. The server answers
+/// for itself and for our account, and may then leave `from` empty.
 bool ZarXmppCanAnswer(const std::string& from, const std::string& to, const std::string& own);

@@ -32,9 +32,9 @@ struct ZarXmppServer {
   std::string host{};
   std::uint16_t port = 0;  ///< 0: the scheme's own
   std::shared_ptr<ZarTransport> tcp{};
-  /// Names the web proxy on the way to "https://host[:port]", and may wait for it. WebSockets ask before each
-  /// connection, since a new network may have another one, and so perhaps after the stream was dropped, for its
-  /// farewell; without a host in the answer, and without this, they go directly.
+  /// Gives the web proxy for "https://host[:port]"; it may block. WebSockets call it before each connection, since a
+  /// new network may have another proxy. That may be after the stream was dropped, for the connection that closes it.
+  /// Without this function, or when it gives no host, they connect directly.
   std::function<ovra5::http::Proxy(const std::string& url)> findWebProxy{};
   ZarCsTlsSettings tls{};
   std::shared_ptr<ovra5::Clock> clock{};  ///< none: the process's

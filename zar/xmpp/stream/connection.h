@@ -13,7 +13,7 @@ struct ZarXmppStreamPlan {
   ZarXmppIdentity identity{};
   /// Called for each connection, which is yet to be started. Null when there is no way to the server now.
   std::function<std::shared_ptr<ZarConnection>()> connect{};
-  bool keepsMessages = false;  ///< the connections do
+  bool keepsMessages = false;  ///< whether the connections keep message boundaries, as WebSockets do
   std::shared_ptr<ovra5::Clock> clock{};
 };
 

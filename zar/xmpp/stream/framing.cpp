@@ -43,7 +43,7 @@ std::string ZarXmppOpeningTag(const std::string& domain, std::string_view xmlns)
 bool ZarXmppElementCutter::feed(std::string_view bytes, const Take& take) {
   for (const char letter : bytes) {
     if (place_ == Place::Over || place_ == Place::Broken) return false;
-    // Between the elements of a stream there are only the blanks that keep its connection alive.
+    // Between elements come only blanks, as keep-alives, which are dropped.
     if (letter == '<' || place_ != Place::Outside || depth_ > 1) text_ += letter;
     const std::size_t limit = openingTag_.empty() ? kMaxOpeningTagSize : xml::kMaxDocumentSize;
     place_ = text_.size() > limit ? Place::Broken : next(letter);

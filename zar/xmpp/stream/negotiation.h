@@ -7,11 +7,11 @@
 
 enum class ZarXmppNegotiationState {
   // A client's.
-  Greeting,  ///< it waits for what the server offers to strangers
+  Greeting,  ///< waits for the features before the login
   LoggingIn,
-  Entering,  ///< for what it offers to us
+  Entering,  ///< waits for the features after it
   Resuming,
-  Binding,  ///< for its own full address
+  Binding,  ///< waits for its own full address
   Managing,
   // A component's.
   Introducing,

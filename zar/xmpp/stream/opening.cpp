@@ -77,7 +77,7 @@ Outcome ZarXmppOpening::advance(Event event, const Part& part) {
   const auto step = ZarXmppNegotiationStepOn(state_, event);
   if (!step) return {};
   state_ = step->next;
-  return act(step->actions.front(), part);  // each has one
+  return act(step->actions.front(), part);  // every row has exactly one action
 }
 
 Outcome ZarXmppOpening::act(Action action, const Part& part) {
@@ -126,7 +126,7 @@ Outcome ZarXmppOpening::logIn(const ZarXmppStreamFeatures& features) {
             identity_.domain.c_str());
     return kNotProved;
   }
-  // An empty response isn't the same as none.
+  // "=" stands for an empty response; no text would mean that there is none.
   const std::string_view text = response.empty() ? "=" : std::string_view(response);
   say_({"<auth", kLogin, " mechanism='", sasl_->mechanism(), "'>", text, "</auth>"});
   return {};
@@ -148,7 +148,7 @@ Outcome ZarXmppOpening::resume(const Part& part) {
 }
 
 Outcome ZarXmppOpening::bind() {
-  // The server has forgotten the stream, and with it what was said meanwhile.
+  // The server no longer knows the stream to resume, so the stanzas of the interruption are lost.
   if (!resumed_.id.empty()) return kForgotten;
   ZarXmppBindMessage bind;
   if (!identity_.resource.empty()) bind.address.emplace<ZarXmppBindMessage::kResource>(identity_.resource);

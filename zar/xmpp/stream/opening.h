@@ -1,5 +1,5 @@
-// How a stream comes to be open, or goes on after an interruption: what the server says leads to our next words. There
-// is no thread or socket here.
+// Opens a stream, or resumes it after an interruption: each message of the server leads to our next one. There is no
+// thread or socket here.
 #pragma once
 
 #include <cstdint>

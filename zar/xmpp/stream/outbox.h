@@ -1,4 +1,4 @@
-// What has gone out and the server hasn't yet said to have taken, so that it can go out once more.
+// The stanzas that the server hasn't acknowledged yet, kept so that they can be sent again.
 #pragma once
 
 #include <cstdint>
@@ -7,7 +7,7 @@
 
 class ZarXmppOutbox {
  public:
-  /// False when the server is too far behind.
+  /// False when too much is unacknowledged.
   bool add(const std::string& stanza) {
     if (bytes_ > kMostBytes) return false;
     bytes_ += stanza.size();
@@ -15,7 +15,7 @@ class ZarXmppOutbox {
     return true;
   }
 
-  /// `count` is of all since the stream began, modulo 2^32.
+  /// The server has acknowledged `count` stanzas since the stream began, modulo 2^32.
   void taken(std::uint32_t count) {
     for (auto fresh = count - taken_; fresh > 0 && !stanzas_.empty(); --fresh) {
       bytes_ -= stanzas_.front().size();

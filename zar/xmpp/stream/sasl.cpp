@@ -12,15 +12,15 @@
 
 namespace {
 
-// From the best down. The variants that bind the login to the TLS below it need a secret of that, which its layer
-// keeps.
+// The best first. The "-PLUS" variants need channel-binding data of the TLS connection, which our TLS layer doesn't
+// give out.
 constexpr const char* kWithoutPassword[] = {"SCRAM-SHA-256", "SCRAM-SHA-1"};
 constexpr const char* kPlain = "PLAIN";
 constexpr const char* kAnonymous = "ANONYMOUS";
 
 constexpr std::uint32_t kMostIterations = 1'000'000;  // about a second; servers ask for some thousands
 
-/// A challenge of SCRAM, "r=…,s=…,i=4096", decides how often the password is hashed.
+/// Limits the hash iterations that a SCRAM challenge, "r=…,s=…,i=4096", can ask for.
 bool isBearable(std::string_view challenge) {
   const auto decoded = ZarBase64Decode(challenge);
   if (!decoded) return false;
@@ -67,7 +67,7 @@ class Session final : public ZarXmppSasl {
   }
 
  private:
-  // The library only frees its copies.
+  // The library frees its copies of secrets, but doesn't overwrite them.
   void wipe(Gsasl_property secret) {
     const char* copy = session_ ? gsasl_property_fast(session_, secret) : nullptr;
     if (copy) explicit_bzero(const_cast<char*>(copy), strlen(copy));

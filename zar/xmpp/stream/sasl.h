@@ -18,8 +18,8 @@ class ZarXmppSasl {
   virtual ~ZarXmppSasl() = default;
 
   virtual std::string mechanism() const = 0;
-  /// Texts in Base64. The first call takes none, and its text goes out with the mechanism's name. False when the server
-  /// says what it mustn't.
+  /// Texts in Base64. The first call takes none, and its text goes out with the mechanism's name. False for a challenge
+  /// that the mechanism doesn't allow.
   virtual bool answer(std::string_view challenge, ZarSecretText& response) = 0;
   /// Whether the server, too, has proved that it knows the password, where the mechanism asks that of it. `last` came
   /// with its consent.

@@ -18,7 +18,7 @@ class Layer final : public ZarLayer {
   ZarLayerStep received(ZarConnection& below, std::string_view data) override {
     if (isOpen_) return {.upward = data};
     if (reader_.feed(data) && !isRefused_) {
-      // What follows the consent in the clear is nobody's: TLS begins with us.
+      // Drops plain text that follows the server's <proceed/>: TLS begins with our message, so it can't be genuine.
       if (isOpen_) return {.opens = true};
       return std::exchange(isOffered_, false) ? say(below, "<starttls xmlns='urn:ietf:params:xml:ns:xmpp-tls'/>")
                                               : ZarLayerStep{};

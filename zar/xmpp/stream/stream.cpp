@@ -25,7 +25,7 @@ using Part = ZarXmppStreamPart;
 
 namespace {
 
-constexpr auto kBeat = 1s;  // everything that waits is looked at this often, and so a lost connection is made anew
+constexpr auto kBeat = 1s;  // how often time limits are checked, and a lost connection is replaced
 constexpr auto kOpenLimit = 30s;
 constexpr auto kAttemptLimit = 10s;  // for one connection in place of a lost one
 constexpr auto kResumeLimit = 30s;   // then a meeting's watchdog has ended the media too
@@ -33,7 +33,7 @@ constexpr auto kFarewellLimit = 2s;  // for the server's answer to it
 constexpr auto kPingAfter = 30s;     // of silence
 constexpr auto kAnswerLimit = 10s;   // when it is silent for so long after a question, the connection counts as lost
 
-constexpr std::size_t kStanzasPerQuestion = 10;  // after so many it is asked how many it has taken
+constexpr std::size_t kStanzasPerQuestion = 10;  // unacknowledged ones, before an acknowledgement is requested
 constexpr std::size_t kMostUnread = 32 << 20;    // bytes that wait for the listener, on one connection
 constexpr std::size_t kCostOfPiece = 200, kMostTasks = 1'000'000;
 
@@ -47,8 +47,8 @@ constexpr std::string_view kComponentXmlns = "jabber:component:accept";
 
 using Guard = std::lock_guard<std::mutex>;
 
-/// Those that wait for the answer to their farewell. Many a program ends right behind its last leave, and would take the
-/// farewell with it.
+/// Counts the streams that wait for the server to answer their closing. The end of the process waits for them, since
+/// many programs exit right after leaving.
 class Leavers {
  public:
   static Leavers& instance() {
@@ -98,7 +98,8 @@ class Stream final : public ZarXmppStream, public std::enable_shared_from_this<S
     std::unique_lock guard(lock_);
     if (stage_ == Stage::Leaving) return;
     if (stage_ != Stage::Open && stage_ != Stage::Interrupted) return end(guard);
-    // The server keeps whoever has vanished for many minutes, so this goes on until it has heard the farewell.
+    // To the server, a client that vanishes stays online for many minutes. So the stream lives on until the server has
+    // got its closing tag.
     const bool isConnected = std::exchange(stage_, Stage::Leaving) == Stage::Open;
     limit_ = clock_.now() + (resumeId_.empty() ? kFarewellLimit : kResumeLimit);
     Leavers::instance().add(1);
@@ -124,7 +125,8 @@ class Stream final : public ZarXmppStream, public std::enable_shared_from_this<S
     request.id = idPrefix_ + std::to_string(++lastId_);
     sign(request);
     if (!queue(xml::write(request, stanzas_))) return false;
-    // Others may take their time, but the server itself answers at once: to a ping, and what it has taken.
+    // Only the server itself has to answer at once: to a ping, or to a request for an acknowledgement. So only these
+    // start the time-out after which the connection counts as lost.
     if (isManaged_ && stage_ == Stage::Open) askWhatIsTaken();
     if (!askedAt_ && (isManaged_ || (isClient_ && request.to == plan_.identity.domain))) askedAt_ = now;
     const auto ticket =
@@ -158,14 +160,14 @@ class Stream final : public ZarXmppStream, public std::enable_shared_from_this<S
   };
   using Requests = std::map<std::string, Request>;
 
-  /// The events of one connection, which are those of the stream as long as it has no newer one.
+  /// Receives the events of one connection. They are ignored once the stream has a newer connection.
   struct Link final : ZarReceiver, std::enable_shared_from_this<Link> {
     Link(std::weak_ptr<Stream> stream, unsigned number) : stream(std::move(stream)), number(number) {}
 
     void connected(int status) override {
       tell([status](Stream& self) { status ? self.lost(status) : self.begin(); });
     }
-    /// What comes after a piece that found no room would only be misread.
+    /// Once a piece was dropped for want of room, what follows can't be parsed, and is dropped too.
     void received(std::string_view data) override {
       const auto alive = stream.lock();
       if (!alive || isFlooded) return;
@@ -271,8 +273,8 @@ class Stream final : public ZarXmppStream, public std::enable_shared_from_this<S
     if (wasOpen) tell(&ZarXmppStreamListener::connectionStatusChanged, ZarConnectionStatus::NoCommunication);
   }
 
-  /// The listener can't keep up. The next beat that finds a place makes a new connection, on which the server repeats
-  /// what hasn't been read.
+  /// The listener can't keep up, so the connection is closed. The next `beat` that finds room in the queue makes a new
+  /// one, on which the server repeats what wasn't read.
   void cut(unsigned number) {
     std::unique_lock guard(lock_);
     const auto connection = attempt_ == number ? connection_ : nullptr;
@@ -280,7 +282,7 @@ class Stream final : public ZarXmppStream, public std::enable_shared_from_this<S
     if (connection) connection->close();
   }
 
-  /// The stream begins, and anew after the login.
+  /// Sends the stream's opening tag: at the beginning, and again after the login.
   void greet() {
     reader_ = std::make_shared<ZarXmppStreamReader>([this](const Part* part, bool isStanza) { take(part, isStanza); });
     const Guard guard(lock_);
@@ -306,7 +308,7 @@ class Stream final : public ZarXmppStream, public std::enable_shared_from_this<S
       heardAt_ = clock_.now();
       askedAt_.reset();
     }
-    const auto reader = reader_;  // the login makes a new one
+    const auto reader = reader_;  // the login replaces it
     if (keepsMessages_) {
       reader->message(text);
     } else if (!reader->feed(text)) {
@@ -317,7 +319,7 @@ class Stream final : public ZarXmppStream, public std::enable_shared_from_this<S
   // ---- What the server says ----
 
   void take(const Part* part, bool isStanza) {
-    if (hasEnded()) return;  // of what came at once, an earlier element has ended the stream
+    if (hasEnded()) return;  // an earlier element of the same bytes has ended the stream
     if (isStanza) ++taken_;
     if (!part) {
       ZAR_LOG(ZarXmppStreamLog, Warning, "Stream %p: an element can't be read", id());
@@ -356,7 +358,7 @@ class Stream final : public ZarXmppStream, public std::enable_shared_from_this<S
   void takeIq(const ZarXmppIq& iq) {
     if (iq.type != ZarXmppIqAttrsType::get && iq.type != ZarXmppIqAttrsType::set) return answer(iq.id, iq);
     if (iq.error) return static_cast<void>(refuse(iq, *iq.error));
-    // A room that is asked whether we are in it asks us in turn.
+    // Also the pings that we send to ourselves through a room arrive here.
     if (isClient_ && iq.payload.index() == ZarXmppIq::kPing) return static_cast<void>(reply(iq, {}));
     const auto listener = hearing();
     if (!listener || !listener->requestReceived(iq))
@@ -448,9 +450,9 @@ class Stream final : public ZarXmppStream, public std::enable_shared_from_this<S
     }
   }
 
-  // ---- Saying. The lock is held, except by `sendStanza`. ----
+  // ---- Sending. The lock is held, except by `sendStanza`. ----
 
-  /// A server knows whose a client's stanza is, but a component speaks for its whole domain.
+  /// Only a component has to name the sender, since it may use any address of its domain.
   template <class Stanza>
   void sign(Stanza& stanza) const {
     if (!isClient_ && !stanza.from) stanza.from = plan_.identity.domain;
@@ -464,7 +466,7 @@ class Stream final : public ZarXmppStream, public std::enable_shared_from_this<S
     return queue(text);
   }
 
-  /// A stanza, which the server has to take, if on a later connection.
+  /// Sends a stanza. A managed stream keeps it until the server acknowledges it, and repeats it on a later connection.
   bool queue(const std::string& stanza) {
     if (stage_ != Stage::Open && stage_ != Stage::Interrupted) return false;
     if (isManaged_ && !outbox_.add(stanza)) return false;
@@ -478,7 +480,7 @@ class Stream final : public ZarXmppStream, public std::enable_shared_from_this<S
 
   void sayTaken() { transmit({"<a xmlns='", kZarXmppManagementXmlns, "' h='", std::to_string(taken_), "'/>"}); }
 
-  /// Once, and nothing after it. While the stream is `Leaving`, the server's own end is the answer.
+  /// Sends the closing tag, once, and nothing after it. A stream that is `Leaving` then waits for the server's.
   void sayFarewell() {
     if (!std::exchange(mayTalk_, false)) return;
     attemptLimit_ = clock_.now() + kFarewellLimit;
@@ -535,10 +537,10 @@ class Stream final : public ZarXmppStream, public std::enable_shared_from_this<S
   mutable std::mutex lock_;
   Stage stage_ = Stage::New;
   std::weak_ptr<ZarXmppStreamListener> listener_;
-  std::shared_ptr<Stream> leaving_;  // itself
+  std::shared_ptr<Stream> leaving_;  // keeps the stream alive while it is `Leaving`
   std::string address_, resumeId_;   // they come with the opening; an empty id: it can't be resumed
   std::shared_ptr<ZarConnection> connection_;
-  bool mayTalk_ = false;                               // between greeting and farewell, on this connection
+  bool mayTalk_ = false;                               // between opening and closing tag
   ovra5::Clock::Time limit_, attemptLimit_, heardAt_;  // limit_: of opening or resuming
   std::optional<ovra5::Clock::Time> askedAt_;          // the first question to the server since it was heard
   unsigned lastId_ = 0;

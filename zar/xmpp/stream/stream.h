@@ -49,10 +49,10 @@ class ZarXmppStream {
   virtual ~ZarXmppStream() = default;
 
   virtual void open(std::weak_ptr<ZarXmppStreamListener> listener) = 0;
-  /// Says farewell to the server, and doesn't wait for it: the connection stays until the server has answered, for two
-  /// seconds at most. Without an answer, or while the connection is interrupted, the farewell goes out once there is a
-  /// new one. The end of the process waits for the answer too, again for two seconds at most. No event begins after
-  /// this; requests that are still open end without an answer.
+  /// Sends the closing tag to the server, and doesn't wait: the connection stays until the server has answered, for two
+  /// seconds at most. Without an answer, or while the connection is interrupted, the tag goes out on a new connection.
+  /// The end of the process waits for the answer too, again for two seconds at most. No event begins after this;
+  /// requests that are still open end without an answer.
   virtual void close() = 0;
 
   /// A client's own address with its resource, a component's domain; empty before the stream is open. Stanzas are from

@@ -231,7 +231,7 @@ TEST_F(Forwarding, RequestsForAKeyFrameShareOneThatEndsWhenItComes) {
   wish(kCamera, Wish::Off);
   bob.ask(ZarRtcpPsfbFir{1, 0, {{ann.routed(kCamera), 4}}});
   stream(31, 35);
-  EXPECT_THAT(keyFrameRequests(), IsEmpty()) << "he doesn't get it";
+  EXPECT_THAT(keyFrameRequests(), IsEmpty()) << "Bob has turned this camera off";
 }
 
 TEST_F(Forwarding, ASenderIsAskedForASecondAndNotAfterAnOutage) {
@@ -240,14 +240,14 @@ TEST_F(Forwarding, ASenderIsAskedForASecondAndNotAfterAnOutage) {
   bob.ask(ZarRtcpRtpfbNack{1, ann.routed(kCamera), 12});
   stream(16, 40);
   EXPECT_THAT(ann.take<ZarRtcpRtpfbNack>(), AllOf(Not(IsEmpty()), Each(Field(&ZarRtcpRtpfbNack::pid, 12))));
-  EXPECT_THAT(keyFrameRequests(), IsEmpty()) << "the packet may still come";
+  EXPECT_THAT(keyFrameRequests(), IsEmpty()) << "no key frame while the packet may still be retransmitted";
   stream(41, 45);
   stream(200, 205);
   EXPECT_THAT(ann.take<ZarRtcpRtpfbNack>(), IsEmpty());
 
   bob.ask(ZarRtcpRtpfbNack{1, ann.routed(kCamera), 199});
   stream(206, 210);
-  EXPECT_THAT(keyFrameRequests(), SizeIs(1)) << "in place of what the router hasn't got";
+  EXPECT_THAT(keyFrameRequests(), SizeIs(1)) << "a key frame replaces the packet that the router doesn't have";
 
   stream(300, 300);
   stream(390, 395);

@@ -51,7 +51,7 @@ class Conversion {
   }
 
   std::optional<Image> operator()(const TemporaryLocalVideoFrame& frame) {
-    // The last picture is still being published for a moment after it has arrived.
+    // Frames are refused until the last picture's callback has returned, so this tries again.
     if (!test::waitFor([&] { return processer->process(frame); })) return std::nullopt;
     std::unique_lock lock(mutex_);
     arrived_.wait_for(lock, std::chrono::seconds(10), [this] { return latest_.has_value(); });

@@ -111,7 +111,7 @@ TEST_F(VideoViews, EachKindDrivesItsOwnDevice) {
     const bool isCamera = c.type == IVideoView::Type::Camera;
     EXPECT_EQ(c.view->isFirstFrameReceived(), !isCamera);
 
-    // What was asked for is known to the device before it delivers.
+    // The device learns the requested rate and size before it delivers frames.
     c.view->setRequestedFrameRate(15);
     c.view->setRequestedResolution(640, 360);
     adapter->takeCalls();
@@ -148,7 +148,8 @@ TEST_F(VideoViews, BecomesReadyOnceWhenLaidOutAndSeen) {
   view->start();
   view->setRect({0, 0, -1, 5});
   view->setRect({0, 0, std::numeric_limits<double>::quiet_NaN(), 5});
-  // The getter is true before anybody is told; who subscribes after the start is told after the readiness chain.
+  // `isFirstFrameReceived` is true before any subscriber is told. Those who subscribe after the start are told after
+  // the readiness chain.
   const Seen<bool> firstFrame(view->observeFirstFrameReceived());
   adapter->send("LocalCamera", Picture(Format::BGRA, 4, 4));
   ASSERT_TRUE(waitFor([&] { return view->isFirstFrameReceived() && firstFrame.values().back(); }));
@@ -246,7 +247,7 @@ TEST_F(VideoViews, TellsItsStatesOnceEach) {
   EXPECT_THAT(rects.values(), ElementsAre(Rect{0, 0, -1, -1}, Rect{1, 2, 3, 4}, Rect{0, 0, 0, 0}));
   EXPECT_THAT(rendered.values(), ElementsAre(true, false));
 
-  // Selecting the same participant again is a new wish.
+  // Each request is reported, even for the participant who is selected already.
   EXPECT_TRUE(view->postRequest(true));
   EXPECT_TRUE(view->postRequest(true));
   EXPECT_THAT(requests.values(), ElementsAre(true, true));

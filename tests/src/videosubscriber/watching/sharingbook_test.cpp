@@ -70,7 +70,7 @@ TEST(SharingBook, TheNewestVideoComesFirst) {
   EXPECT_EQ(book.front()->kind, Kind::RemoteWindowShare);
   EXPECT_THAT(told(book.addSharingVideo(video("a"))), ElementsAre("?", "!"));
   EXPECT_THAT(order(book), ElementsAre("a", "b"));
-  EXPECT_THAT(told(book.removeSharingVideo("b")), ElementsAre("?"));  // nobody saw it
+  EXPECT_THAT(told(book.removeSharingVideo("b")), ElementsAre("?"));  // it wasn't the one in view
   EXPECT_THAT(told(book.removeSharingVideo("a")), ElementsAre("?", "!"));
   EXPECT_THAT(told(book.removeSharingVideo("a")), IsEmpty());
 
@@ -86,11 +86,11 @@ TEST(SharingBook, TheFirstListSortsTheVideosItNames) {
   book.applyCurrentPublishList({share("a"), share("b"), share("c")});
   EXPECT_THAT(order(book), ElementsAre("x", "a", "b"));
 
-  book.addSharingVideo(video("c"));  // belongs to that list
+  book.addSharingVideo(video("c"));  // was announced in that list, and takes its place there
   book.addSharingVideo(video("y"));
   EXPECT_THAT(order(book), ElementsAre("y", "x", "a", "b", "c"));
   book.removeSharingVideo("b");
-  book.addSharingVideo(video("b"));  // begun anew
+  book.addSharingVideo(video("b"));  // shared anew, so it is the first
   EXPECT_THAT(order(book), ElementsAre("b", "y", "x", "a", "c"));
   book.removeSharingVideo("a");
   book.applyCurrentPublishList({share("c"), share("a")});
@@ -117,7 +117,7 @@ TEST(SharingBook, TellsWhatHasChanged) {
   book.addSharingVideo(video("a"));
   book.addSharingVideo(video("b"));
   EXPECT_THAT(told(book.applyCurrentPublishList({share("b"), share("a")})), ElementsAre("not own", "+b", "!"));
-  // Pictures that went and are still announced: over and begun anew.
+  // The share is still announced though its video has ended: the old one is over, and a new one has begun.
   book.removeSharingVideo("a");
   EXPECT_THAT(told(book.applyCurrentPublishList({share("b"), share("a")})), ElementsAre("-a", "not own", "+a", "!"));
   book.removeSharingVideo("b");
@@ -171,7 +171,7 @@ TEST(SharingBook, AnnouncesAgainWhoseVideoHadGone) {
   book.applyCurrentPublishList({share("a")});
   book.onSharingStarted(startedShare("b"));
   for (const char* id : {"a", "b"}) book.removeSharingVideo(id);
-  EXPECT_THAT(told(book.reannounce()), ElementsAre("+a"));  // b's own start has been told
+  EXPECT_THAT(told(book.reannounce()), ElementsAre("+a"));  // b was already reported when it started
   EXPECT_THAT(told(book.reannounce()), IsEmpty());
 }
 

@@ -181,7 +181,7 @@ Meeting::~Meeting() {
   router_.reset();
   for (auto& member : members_) {
     ZarRoomTerminate(*member.room);
-    // A thread of the network may be telling it something, and must be done before its person goes.
+    // A network thread may still be inside a callback of the room, which uses the person.
     const std::weak_ptr<ZarRoom> room = std::exchange(member.room, nullptr);
     while (!room.expired()) std::this_thread::yield();
   }
@@ -195,7 +195,7 @@ void Meeting::broadcast(std::function<void(const std::string&, ZarRoomMembership
   signalling_.flush();
 }
 
-// It and those who are there learn of each other.
+// The newcomer and those who are there are announced to each other.
 void Meeting::announce(const std::string& newcomer) {
   const auto introduce = [this](const std::string& who, const std::string& whom) {
     const auto room = present_.at(whom)->room();

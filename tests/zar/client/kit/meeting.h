@@ -40,9 +40,9 @@ class Meeting {
   explicit Meeting(Settings settings);
   ~Meeting();
 
-  /// It has entered, but has no media yet.
+  /// Adds somebody who has entered the room, but has no media yet.
   Member& add(const std::string& name, double tone = 440);
-  /// With media, and these devices shared.
+  /// Adds somebody with media, who shares these devices.
   Member& join(const std::string& name, double tone = 440,
                const std::vector<std::string>& devices = {"microphone", "camera"});
 
@@ -59,7 +59,7 @@ class Meeting {
   class Membership;
 
   void announce(const std::string& address);
-  /// To every room that has media.
+  /// Delivers the event to every room that has media.
   void broadcast(std::function<void(const std::string& address, ZarRoomMembershipListener&)> event);
 
   const Settings settings_;

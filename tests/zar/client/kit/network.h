@@ -26,7 +26,7 @@ struct Leg {
   bool gathersSlowly = false;
   /// Their checks wait for `Network::finishChecks`.
   bool checksSlowly = false;
-  /// So many more of them find a port; the others refuse to start.
+  /// This many more transports find a port; the others refuse to start.
   std::atomic<int> freePorts = INT_MAX;
   std::atomic<int> dscp = -1;  ///< the last that one of them was given
   std::atomic<int> endedStreams = 0;
@@ -34,12 +34,12 @@ struct Leg {
 
 class Network : public std::enable_shared_from_this<Network> {
  public:
-  /// Without a leg, for the middle.
+  /// Makes transports of this leg, or without one those of the router in the middle.
   ZarMediaEnvironment::TransportFactory transports(std::shared_ptr<Leg> leg = nullptr);
 
   void finishGathering();
   void finishChecks(bool ok);
-  /// As if it had come from the far end of the transport with this port. `seen`: when it reached this computer.
+  /// Delivers a datagram to the transport with this port. `seen`: when it reached this computer.
   void inject(std::uint16_t port, ZarByteView datagram, bool isRtcp, std::optional<ovra5::Clock::Time> seen = {});
   /// The transports that haven't been stopped.
   std::size_t countOpen() const;

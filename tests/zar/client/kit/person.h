@@ -35,10 +35,10 @@ class Person {
 
   explicit Person(PersonSetUp setUp);
 
-  /// Sets those that calls and rooms share.
+  /// Sets the callbacks that calls and rooms have in common.
   void listen(ZarMediaCallbacks& callbacks);
   void note(std::string event);
-  /// Those since the last call, such as "+bob" and "-bob camera".
+  /// The events since the last call, such as "+bob" and "-bob camera".
   std::vector<std::string> takeEvents();
   /// Are called with each event and with the source's name for each frame, on their threads. Set them before anything
   /// happens.

@@ -70,7 +70,7 @@ class ResourceManager : public testing::Test {
 
   void startCamera() {
     ZarResourceManagerAddVideoSourceConstraints(*manager, camera());
-    ZarResourceManagerSetSourceShow(*manager, "camera", {});  // before there is an encoder to hear it
+    ZarResourceManagerSetSourceShow(*manager, "camera", {});  // comes before the encoder exists
     createEncoder();
   }
 
@@ -144,7 +144,7 @@ TEST_F(ResourceManager, AnIdleMachineWithoutADistributionIsNotThrottled) {
   startCamera();
   EXPECT_EQ(formats["camera"], wide(720, 30));
 
-  // Half of what is usual, on an average of those that say it.
+  // On average half of the usual factor, among the senders that report one.
   snapshot.senders[0].encodeFactor = 1000;
   snapshot.senders[1].encodeFactor = 2000;
   ZarResourceManagerUpdateVideoSourceConstraints(*manager, camera());
@@ -161,7 +161,7 @@ TEST_F(ResourceManager, TheReceiveLimitSetsTheNumberOfSinks) {
   EXPECT_THAT(counts, ElementsAre(9, 7, 6, 5));
   ZarResourceManagerUpdateVideoSinkConstraints(*manager, sinkOf("a", 720));
   ZarResourceManagerProcessVideoSinkConstraintsAfterRenderingUpdate(*manager);
-  EXPECT_THAT(sinks, ElementsAre(std::pair("a", 96))) << "but not what one may be given";
+  EXPECT_THAT(sinks, ElementsAre(std::pair("a", 96))) << "the limit doesn't reduce what one sink may be given";
   run(5min, [&] { ZarResourceManagerAddRecvSample(*manager, 5'000'000, 700'000); });
   EXPECT_EQ(counts.back(), 9u);
 }
@@ -182,13 +182,13 @@ TEST_F(ResourceManager, SinksHearOfTheirShareWhenItChanges) {
 
   ZarResourceManagerRemoveVideoSinkConstraints(*manager, {"b"});
   ZarResourceManagerUpdateVideoSinkConstraints(*manager, preferred);
-  EXPECT_THAT(render(), ElementsAre(std::pair("b", 19))) << "it has come back as a new one";
+  EXPECT_THAT(render(), ElementsAre(std::pair("b", 19))) << "removed and added again, it counts as new";
   ZarResourceManagerRemoveVideoSinkConstraints(*manager, {"b"});
   EXPECT_THAT(render(), ElementsAre(std::pair("a", 96)));
 
   ZarResourceManagerUpdateVideoSinkConstraints(*manager, preferred);
   onSink = [&] { ZarResourceManagerRemoveVideoSinkConstraints(*manager, {"a"}); };
-  EXPECT_THAT(render(), ElementsAre(std::pair("b", 19))) << "the other went while its word was waiting";
+  EXPECT_THAT(render(), ElementsAre(std::pair("b", 19))) << "the other was removed while its report was waiting";
 }
 
 TEST_F(ResourceManager, SourcesShareTheMachineByTheFarEndsPreference) {
@@ -322,7 +322,7 @@ TEST_F(ResourceManager, AStepHasTimeToShowBeforeTheNext) {
   };
   EXPECT_THAT(heightsOnANarrowLine(), ElementsAre(540, 540, 540, 360));
 
-  // With time a change must last longer to count, but that ends with the last source.
+  // Over time, changes must last longer before they count. This is reset when the last source is removed.
   run(20s, [&] { ZarResourceManagerAddSendSample(*manager, 5'000'000, 800'000); });
   ZarResourceManagerRemoveVideoSourceConstraints(*manager, "share");
   run(1s);

@@ -173,7 +173,7 @@ TEST_F(Contacts, ReconnectAfterACutAndSendWhatWaited) {
   EXPECT_THAT(stream(3).packets, ElementsAre("afresh"));
   clock->advance(1h);
   EXPECT_TRUE(stream(3).closed);
-  EXPECT_EQ(tcp->made().size(), 4u) << "who has never been connected doesn't try again";
+  EXPECT_EQ(tcp->made().size(), 4u) << "a connection that never opened isn't retried";
 
   EXPECT_TRUE(send(5, "afresh"));
   stream(4).succeed();
@@ -236,12 +236,12 @@ TEST_F(Connections, OfCallersBelongToTheContactThatTakesThem) {
   };
   const auto send = [&] { return ZarCsContactMgrContactSendRequest(*contact, 1, 0, 8s, "question"); };
 
-  EXPECT_FALSE(send()) << "nobody has called";
+  EXPECT_FALSE(send()) << "the server hasn't connected yet";
   const auto [first, isFirstTaken] = call("10.0.0.1");
   EXPECT_TRUE(isFirstTaken);
   clock->advance(1min);
-  EXPECT_FALSE(first->closed) << "it isn't a stranger's any more";
-  EXPECT_FALSE(call("10.6.6.6").second) << "somebody else";
+  EXPECT_FALSE(first->closed) << "an accepted connection outlasts the time limit for strangers";
+  EXPECT_FALSE(call("10.6.6.6").second) << "another host";
   EXPECT_TRUE(send());
   EXPECT_THAT(first->packets, ElementsAre("question"));
   const auto [second, isSecondTaken] = call("10.0.0.1");
@@ -250,13 +250,13 @@ TEST_F(Connections, OfCallersBelongToTheContactThatTakesThem) {
   second->breakOff();
   clock->advance(1min);
   EXPECT_FALSE(send());
-  EXPECT_TRUE(tcp->made().empty()) << "the server is to call again";
+  EXPECT_TRUE(tcp->made().empty()) << "the server connects, not this side";
   EXPECT_THAT(told, ElementsAre("nobody hears hello", "nobody hears hello", "nobody hears hello",
                                 "manager hears answer", "timed out"));
-  EXPECT_FALSE(ZarCsContactMgrContactUseConn(*contact, latest)) << "which has closed";
+  EXPECT_FALSE(ZarCsContactMgrContactUseConn(*contact, latest)) << "that connection has closed";
 
   const auto other = ZarCsContactMgrNewContact(*manager, "other");
   ASSERT_TRUE(ZarCsContactMgrConnectToContact(*other, "other.example:1", std::nullopt, {5s, 10}));
   door.comeIn("10.0.0.1")->packet("hello");
-  EXPECT_FALSE(ZarCsContactMgrContactUseConn(*other, latest)) << "it connects by itself";
+  EXPECT_FALSE(ZarCsContactMgrContactUseConn(*other, latest)) << "this contact makes its own connections";
 }

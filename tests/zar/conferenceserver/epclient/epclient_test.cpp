@@ -84,7 +84,7 @@ struct Endpoint {
     EXPECT_THAT(std::exchange(told, {}), ElementsAre("startUpdates"));
   }
 
-  /// The manager, or somebody else, calls.
+  /// The manager, or another host, connects.
   void call(const std::string& host) { caller = tcp->sockets.at(0)->comeIn(host); }
 
   test::FakeConnection& stream() { return caller ? *caller : *tcp->made().back(); }
@@ -94,12 +94,12 @@ struct Endpoint {
   std::string lastId() { return between(stream().packets.back(), "<MessageId>", "<"); }
   std::string lastBody() { return between(stream().packets.back(), "</MessageId>", "</EmcpMessage>"); }
 
-  /// Of the last message, which must be this notification.
+  /// Acknowledges the last message, which must be this notification.
   void acknowledge(const std::string& name, const std::string& content = {}) {
     ASSERT_THAT(lastBody(), testing::StartsWith("<Notification><" + name + '>'));
     say(lastId(), element("Acknowledgement", element(name, content)));
   }
-  /// The body of what comes back at once.
+  /// Sends a command, and gives the body of the answer that comes back at once.
   std::string ask(const std::string& body, const std::string& version = "1.6.2") {
     const auto before = stream().packets.size();
     say("4711", body, version);
@@ -128,7 +128,7 @@ struct Endpoint {
 
 struct EpClient : testing::Test, Endpoint {};
 
-/// One that is called by its manager.
+/// An endpoint to which its manager connects.
 struct Called : Endpoint {
   explicit Called(std::optional<ZarCsTlsSettings> tls = {})
       : Endpoint({.epId = "ep", .network = {.listen = ZarCsListenAddress{"127.0.0.1:17992", std::move(tls)}}}) {
@@ -427,7 +427,7 @@ TEST_F(EpClient, ReportsEachNotificationOnce) {
     EXPECT_EQ(lastBody(), "<Notification><AppEvent><AppEventMsg>aGk=</AppEventMsg></AppEvent></Notification>");
     for (int twice = 0; twice < 2; ++twice) say(lastId(), answer, version);
     clock->advance(7999ms);
-    EXPECT_EQ(told.empty(), version == std::string("1.7")) << "which is no answer at all";
+    EXPECT_EQ(told.empty(), version == std::string("1.7")) << "an answer in this version counts as none";
     clock->advance(1ms);
     EXPECT_THAT(std::exchange(told, {}), ElementsAre(outcome)) << answer;
     clock->advance(2s);
@@ -494,7 +494,7 @@ TEST(EpClientCalled, JoinsTheManagerThatAsksForIt) {
 
   const auto first = endpoint.caller;
   endpoint.call("10.6.6.6");
-  EXPECT_EQ(endpoint.ask(connectFor("ep")), refusal("BadConnection")) << "in the manager's name";
+  EXPECT_EQ(endpoint.ask(connectFor("ep")), refusal("BadConnection")) << "another host uses the manager's name";
   endpoint.stream().packet(messageFrom("other", connectFor("ep")));
   EXPECT_EQ(endpoint.lastBody(), refusal("BadSenderId"));
   EXPECT_FALSE(first->closed);
@@ -518,7 +518,7 @@ TEST(EpClientCalled, JoinsTheManagerThatAsksForIt) {
   ZarCsEpClientStart(*outgoing.client);
   outgoing.call("10.0.0.1");
   outgoing.stream().packet(messageFrom("other", connectFor("ep")));
-  EXPECT_EQ(outgoing.lastBody(), refusal("BadConnection")) << "it knows where its manager is";
+  EXPECT_EQ(outgoing.lastBody(), refusal("BadConnection")) << "this endpoint connects to its manager itself";
 }
 
 TEST(EpClientCalled, AConnectThatComesTooLateIsAnError) {
@@ -550,7 +550,7 @@ TEST(EpClientCalled, BelievesAManagerThatProvesItself) {
   Called endpoint(own), other(own);
   SecureCaller first(endpoint, "10.0.0.1", manager), second(endpoint, "10.0.0.9", manager);
   EXPECT_THAT(first.ask(messageFrom("vm", connectFor("ep"))), HasSubstr("<ConnectOk>true<"));
-  EXPECT_THAT(second.ask(messageFrom("vm", connectFor("ep"))), HasSubstr("<ConnectOk>true<")) << "from elsewhere";
+  EXPECT_THAT(second.ask(messageFrom("vm", connectFor("ep"))), HasSubstr("<ConnectOk>true<")) << "from another host";
   EXPECT_EQ(endpoint.condition().second, State::Joining);
 
   SecureCaller mistaken(other, "10.0.0.1", manager);

@@ -199,7 +199,7 @@ TEST_F(RelayedSocket, MovesToANewStreamWhenPingsSlowDown) {
   EXPECT_TRUE(caller.connection->send("new"));
   EXPECT_THAT(sent(1), ElementsAre(command(20042, "", 40000), datagram("10.0.0.2:5", "new")));
   EXPECT_FALSE(leg(0).closed);
-  leg(0).packet(command(20044));  // the old one has no say any more
+  leg(0).packet(command(20044));  // commands on the old stream are ignored
   leg(1).packet(command(20043));
   EXPECT_TRUE(leg(0).aborted) << "what it still holds would only take up the line";
   leg(1).packet(datagram("10.0.0.2:5", "back"));

@@ -38,7 +38,8 @@ const Route kRoutes[] = {
     {"ProxyAndRelayUnderTls", ForwardProxy::Scheme::Basic, true, true},
 };
 
-// The stack tells nobody of a cut that it repairs, and the clock must not be stepped before it has noticed.
+// Cuts the connections and waits until the stack has noticed, before which the clock must not be stepped. Only the log
+// shows that, since a cut that is repaired is reported to nobody.
 bool cutUntilLogged(auto& server, const char* line) {
   const test::StackLog log;
   server.cut();

@@ -117,7 +117,7 @@ TEST_F(Tls, OpensOnlyForAServerThatProvesItself) {
   const test::ScratchFolder folder;
   const ZarCsTlsSettings ten = chainOf(10, folder), eleven = chainOf(11, folder);
   const ZarCsTlsSettings limited = chainOf(3, folder, "localhost");
-  constexpr int kOpensButIsRefused = -2;  // in TLS 1.3 the client is done before the server has judged it
+  constexpr int kOpensButIsRefused = -2;  // in TLS 1.3 a client is connected before the server checks its certificate
   struct Case {
     const char* name;
     ZarCsTlsSettings server, client;

@@ -164,7 +164,7 @@ TEST(WebProxy, BeginsWithTheSchemeThatWorkedLast) {
   test::Caller first(bench.proxy, "2001:db8::1", 443);
   bench.request();
   bench.last->bytes(demand({"Basic"}));
-  bench.last->hangUp();  // as many do; that connection is no longer ours
+  bench.last->hangUp();  // as many proxies do after their demand; the next request needs a new connection
   bench.request();
   bench.last->bytes(kOpen);
   first.connection = nullptr;

@@ -84,7 +84,7 @@ TEST_F(Audio, MutedNothingArrivesAndASettingChangedMeanwhileHolds) {
   EXPECT_THAT(host->settle(), ElementsAre(State::Resumed, State::ConfigureSuccess));
   EXPECT_FALSE(listener->streamPaused);
   EXPECT_TRUE(DarodLocalMicrophoneGetVoiceProcessing(*microphone));
-  EXPECT_TRUE(waitFor([&] { return listener->await(1).back().speech.has_value(); })) << "it is listened to";
+  EXPECT_TRUE(waitFor([&] { return listener->await(1).back().speech.has_value(); })) << "it is examined for speech";
 
   DarodLocalMicrophoneSetSignalType(*microphone, true);
   EXPECT_TRUE(listener->unprocessed);

@@ -278,11 +278,11 @@ TEST_F(Camera, TheEffectGoesOnToTheCameraThatCameNext) {
   };
   EXPECT_FALSE(isProcessed());
   EXPECT_FALSE(DarodCameraEffectProcessFrame(*effect, &source(), sender->last.get()))
-      << "it would come out of the first one";
+      << "its result would come out of the first camera";
 
   DarodLocalCameraSetMaxConstraint(*first, 640, 360, k30);
   host->settle();
-  EXPECT_FALSE(isProcessed()) << "a restart gives nothing up";
+  EXPECT_FALSE(isProcessed()) << "the first camera keeps the effect when it restarts";
   DarodVideoSourceRemoveFromLocalRenderer(DarodVideoSourceOf(*first), *viewer);
   host->settle();
   EXPECT_TRUE(isProcessed());
@@ -366,7 +366,7 @@ TEST_F(Camera, StepsDownWhenItDoesNotKeepItsRate) {
   host->time->advance(100s);
   DarodVideoSourceAddToRemoteRenderer(source(), sender);
   host->settle();
-  EXPECT_EQ(capturedSize(), (Size{1280, 720})) << "rest is not slowness";
+  EXPECT_EQ(capturedSize(), (Size{1280, 720})) << "a pause must not count as slowness";
 }
 
 TEST_F(Camera, JpegFramesAreDroppedButNeverReordered) {
@@ -533,7 +533,7 @@ TEST_F(Steering, OnlyWhoIsAllowedAndKnowsTheIdMovesIt) {
   DarodLocalCameraShowCameraControl(*camera, true);
   DarodVideoSourceAddToLocalRenderer(source(), viewer);
   viewer->controls.get()({.commands = {left}});
-  expectCalls({"nudge -1 0 0"});  // its own user always may
+  expectCalls({"nudge -1 0 0"});  // the camera's own user may always steer it
 }
 
 TEST_F(Steering, WithoutMotorsItCrops) {
@@ -545,8 +545,8 @@ TEST_F(Steering, WithoutMotorsItCrops) {
   DarodLocalCameraSetControlDigital(*camera, true);
   EXPECT_EQ(sender->control.get(), (DarodCameraControlCapabilities{.panTiltHasNudge = true, .zoomHasNudge = true}));
   command(ZarXmppFeccNudge{"zoom", 1});
-  host->time->stall(20s);  // the watchdog, which would find no frames, sleeps
-  command(ZarXmppFeccGo{"zoom", 1, 600});  // the time before it is no motion
+  host->time->stall(20s);  // unlike `advance`, doesn't run the watchdog, which would find no frames
+  command(ZarXmppFeccGo{"zoom", 1, 600});  // the 20 s before this command don't count as movement
   device->step();
   EXPECT_EQ(sender->last.get().size(), (Size{1184, 666}));
   EXPECT_EQ(sender->largest(), (Size{960, 540}));

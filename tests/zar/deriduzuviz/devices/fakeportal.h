@@ -12,7 +12,7 @@ class FakePortal {
  public:
   FakePortal();
 
-  /// The person chooses, from now on at once. Until then a question stays open.
+  /// The user answers the open question, and from now on each at once. Until then questions stay open.
   void answer();
   /// The desktop ends the sharing.
   void endSharing();

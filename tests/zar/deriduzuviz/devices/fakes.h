@@ -226,7 +226,7 @@ struct Listener : DarodRemoteAudioSink, std::enable_shared_from_this<Listener> {
     return std::make_shared<Stream>(shared_from_this());
   }
 
-  /// The next so many.
+  /// Waits for this many new frames.
   std::vector<ZarAudioFrame> await(std::size_t count) {
     frames.take();
     EXPECT_TRUE(waitFor([&] { return frames.size() >= count; }, 60s));

@@ -159,7 +159,7 @@ TEST_F(Races, EverythingAtOnce) {
       std::mt19937 random(seed);
       for (int i = 0; i < 1000; ++i, std::this_thread::sleep_for(500us))
         moves[random() % std::size(moves)](random() % 2);
-      // The first to finish unplugs everything under the others.
+      // The first thread to finish disables all devices while the others still use them.
       for (const bool which : {true, false}) DarodVideoSourceDisable(video(which));
       DarodLocalMicrophoneDisable(*microphone);
       DarodLocalSpeakerDisable(*speaker);

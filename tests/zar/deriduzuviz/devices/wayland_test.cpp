@@ -74,7 +74,7 @@ TEST_F(Wayland, AScreenIsAskedForOnceAndSeenAlsoWhenItIsStillOrResized) {
   DarodVideoSourceDisable(DarodVideoSourceOf(*monitor));
 
   const auto permissions = std::filesystem::status(tokenFile(desktop)).permissions();
-  EXPECT_EQ(permissions, std::filesystem::perms(0600)) << "it opens the screen";
+  EXPECT_EQ(permissions, std::filesystem::perms(0600)) << "the token gives access to the screen";
   // As in another run of the application.
   const ZarDeviceManagers others = ZarSystemDeviceManagers();
   DeviceEvents<ZarScreen> again(*others.screens, &ZarScreen::name);
@@ -206,7 +206,7 @@ TEST_F(Wayland, AWindowIsChosenOnceAndItsShareEndsWithItsSessionOrThePortal) {
   portal.leave();
   endsWithAnError();
 
-  // One that goes while it is asked isn't waited for, even if that is heard together with its reply.
+  // If the portal goes away during a request, no answer is awaited, even when its reply and its end are heard together.
   portal.comeBack();
   portal.leaveAfterReply();
   ZarWaiter waiter;
@@ -256,7 +256,7 @@ TEST_F(Wayland, WindowsAreThoseOfThePortalAndOfTheXServerInside) {
   EXPECT_THAT(host->settle(), ElementsAre(State::ConfigureSuccess));
   DarodVideoSourceRemoveFromLocalRenderer(DarodVideoSourceOf(*chosen), *viewer);
   EXPECT_TRUE(waitFor([&] { return portal.calls.size() == 2; }));
-  EXPECT_THAT(portal.calls.take(), ElementsAre("Close", "Close")) << "the question, and all that belongs to it";
+  EXPECT_THAT(portal.calls.take(), ElementsAre("Close", "Close")) << "the request's and the session's";
   EXPECT_EQ(viewer->count, 0u);
 
   portal.answer();
@@ -264,7 +264,7 @@ TEST_F(Wayland, WindowsAreThoseOfThePortalAndOfTheXServerInside) {
   EXPECT_TRUE(shows({1280, 720}, 82)) << "the other window fills the screen";
   DarodVideoSourceDisable(DarodVideoSourceOf(*chosen));
 
-  // Without the names that a Wayland desktop gives, its X server tells.
+  // Without the environment's Wayland variables, only the X server tells that this is a Wayland desktop.
   unsetenv("WAYLAND_DISPLAY");
   unsetenv("XDG_SESSION_TYPE");
   DeviceEvents<ZarScreen> screens(*managers.screens, &ZarScreen::name);

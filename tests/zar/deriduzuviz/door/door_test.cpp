@@ -17,7 +17,7 @@ using Participant = std::shared_ptr<DarodParticipant>;
 
 constexpr auto kPatience = 60s;
 
-/// What the callbacks have said. They may outlast the test.
+/// What the callbacks write into, which may outlast the test.
 struct Told : test::Journal {
   std::shared_ptr<DarodLocalCamera> ownCamera;     ///< set before its line is added
   std::shared_ptr<DarodRemoteCamera> otherCamera;  ///< likewise

@@ -15,10 +15,10 @@ class DoorMeeting {
   virtual ~DoorMeeting() = default;
 
   virtual bool connect(VirezIzidizira& connector, VirezIzidiziraConnectionEvents events) = 0;
-  /// Nobody is there to sign in to.
+  /// Connects to an address at which there is no service.
   virtual bool connectInVain(VirezIzidizira& connector, VirezIzidiziraConnectionEvents events) = 0;
 
-  /// One other, with a camera.
+  /// Another participant joins, with a camera.
   virtual void otherComes(const std::string& name) = 0;
   virtual void otherGoes() = 0;
 };

@@ -11,7 +11,7 @@ namespace {
 
 using Dice = std::minstd_rand;
 
-/// Each on a thread of its own, this many times.
+/// Runs each job on a thread of its own, this many times.
 void together(int rounds, std::vector<std::function<void(Dice&)>> jobs) {
   std::vector<std::jthread> threads;
   for (std::size_t i = 0; i < jobs.size(); ++i) {

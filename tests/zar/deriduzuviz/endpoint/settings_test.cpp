@@ -340,7 +340,8 @@ TEST(Logs, WithoutANameLieInTheUsersOwnFolderAndNeverPreventTheStart) {
   EXPECT_THAT(readFile(file), testing::AllOf(Not(HasSubstr("second\n")), HasSubstr("third\n")));
   EXPECT_THAT(readFile(older), HasSubstr("second\n"));
 
-  // Whoever runs this with more rights is led nowhere else.
+  // A symbolic link in the log's place isn't followed, or a program with more rights could be led to overwrite other
+  // files.
   std::filesystem::remove(file);
   std::filesystem::create_symlink(home / "victim", file);
   write("nowhere");

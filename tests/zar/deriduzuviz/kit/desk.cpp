@@ -74,7 +74,7 @@ void Desk::listen() {
 
 Lines Desk::reports(std::size_t atLeast) {
   Lines lines = journal_.take(atLeast);
-  // What one event causes is queued under the endpoint's lock, which this takes.
+  // Takes the endpoint's lock, under which the reports that follow from an event are queued.
   DarodEndpointGetMaxSendBitRate(*endpoint);
   std::promise<void> reached;
   if (DarodEndpointGetReportQueue(*endpoint).post([&] { reached.set_value(); })) reached.get_future().wait();

@@ -23,7 +23,7 @@ class Desk {
   /// Registers every event listener. They note "+A", "-A", "=A" or "=none", and "A InUse" for the states that come from
   /// the system; for a participant's device "+Bob (camera)".
   void listen();
-  /// All that has been queued by now, and at least this many.
+  /// All reports that have been queued by now. Waits until there are at least this many.
   Lines reports(std::size_t atLeast = 0);
 
   // A device's name is also its id, a window's its title.
@@ -38,7 +38,7 @@ class Desk {
   std::shared_ptr<Device> get(const std::string& name) {
     return DarodDeviceAs<Device>(device(name));
   }
-  /// Whatever its kind; a null handle selects none.
+  /// Selects a device of any kind; a null handle selects none.
   bool select(const DarodDevice& device);
 
   const std::shared_ptr<ManualClock> clock = std::make_shared<ManualClock>();
@@ -61,7 +61,7 @@ class Desk {
   std::map<std::string, DarodDevice> devices_;
 };
 
-/// Taken at this time.
+/// A picture that was taken at this time.
 ZarVideoFrame pictureOf(ZarVideoSize size, std::chrono::nanoseconds elapsed = {});
 
 }  // namespace test

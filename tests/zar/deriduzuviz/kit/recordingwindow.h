@@ -24,7 +24,7 @@ class RecordingWindow final : public DarodRendererWindow, public std::enable_sha
     bool disabled = false;
   };
 
-  /// Of an endpoint that has this window as its view.
+  /// The set-up of an endpoint that has this window as its view.
   DarodEndpointSetup setup() {
     return {.view = {.id = 1, .remoteParticipants = 4},
             .makeRenderer = [self = shared_from_this()](auto&) { return DarodLocalRendererConstructWindowed(self); }};

@@ -51,7 +51,7 @@ class ScriptedCall::Encoder final : public ZarEncoder {
   const ZarCodec codec_;
   const ZarSourceType type_;
   const std::weak_ptr<ScriptedCall> call_;
-  std::atomic<ZarVideoSize> halved_{};  // what it says that it has made of the last picture
+  std::atomic<ZarVideoSize> halved_{};  // the size to which it claims to have halved the last picture
 };
 
 std::shared_ptr<ScriptedCall> ScriptedCall::make(const std::shared_ptr<ovra5::Clock>& clock) {
@@ -122,7 +122,7 @@ Encoded ScriptedCall::encoded(ZarSourceType type) const {
   return encoded_.contains(type) ? encoded_.at(type) : Encoded();
 }
 
-// The connections lead back to themselves, where nothing is sent.
+// Answers with the offer's own connections, on which nothing is sent.
 std::optional<ZarSessionCapabilities> ScriptedCall::remoteCapabilities() const {
   const std::lock_guard guard(lock_);
   return ZarSessionCapabilities{.sources = mine_, .connections = theirs_.connections, .bandwidth = 100'000'000};

@@ -30,7 +30,7 @@ class ScriptedCall final : public ZarCallSignalling, public std::enable_shared_f
   void offer(std::vector<ZarSourceDescription> sources);
   void hangUp();
 
-  /// Those that this end is offered now.
+  /// The sources that this end is offered now.
   std::vector<ZarSourceDescription> sources() const;
   /// Their names, sorted: "A", "M paused", "M unprocessed", "A share".
   Lines offered() const;

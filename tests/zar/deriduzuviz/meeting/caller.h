@@ -12,7 +12,7 @@
 
 namespace test {
 
-/// With a camera, and eyes for that of the other.
+/// Somebody with a camera, who watches the other's.
 class Filmed : public Person {
  public:
   Filmed(double pitch, std::uint32_t picture, VirezIzidiziraSetup setup = {})
@@ -24,7 +24,7 @@ class Filmed : public Person {
     };
     VirezIzidiziraRegisterRemoteCameraEventListener(
         *connector, {[weak = std::weak_ptr(connector), look](const auto& camera, const auto&) {
-          // The door gives pictures only to who is in a meeting.
+          // The door gives remote frames only in a meeting, so this listens at the endpoint.
           if (const auto alive = weak.lock())
             DarodEndpointRegisterRemoteFrameListener<DarodRemoteCamera>(*alive->core->endpoint, look, camera, 320, 180,
                                                                         std::chrono::milliseconds(33));

@@ -47,7 +47,7 @@ class Calls : public testing::Test {
     VirezIzidiziraUninitialize();
   }
 
-  /// Until there are rooms she stays on her way to one.
+  /// Signs Ann in. Without a service of rooms her connect stays in the state `FindingResource`.
   void signIn(VirezIzidiziraState until = VirezIzidiziraState::FindingResource) {
     const std::string token = ZarBase64Encode(ZarAsBytes(std::string_view("token\0ann@acme\0", 15)));
     EXPECT_TRUE(VirezIzidiziraConnect(*ann->connector, "ws://localhost", token, "Ann", "lounge",
@@ -85,7 +85,7 @@ TEST_F(Calls, AreDeclinedWhereNobodyListensOrWants) {
   bob->call(kAnn);
   ASSERT_TRUE(told.gets("1: Bob " + kBob));
   bob->call(kAnn);
-  ASSERT_TRUE(told.gets("2: Bob " + kBob)) << "while he still rings";
+  ASSERT_TRUE(told.gets("2: Bob " + kBob)) << "a second call while the first still rings";
   EXPECT_FALSE(VirezIzidiziraEndCall(*ann->connector, "nobody"));
   EXPECT_TRUE(VirezIzidiziraEndCall(*ann->connector, "1"));
   EXPECT_TRUE(bob->heard.gets(kDeclined, 2));

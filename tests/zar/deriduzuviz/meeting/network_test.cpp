@@ -29,7 +29,7 @@ std::string tokenOf(const std::string& name) {
 
 std::string accountOf(const std::string& name) { return name + "_acme@" + loopback::XmppServer::kHost; }
 
-/// The server's only name means another host at home.
+/// Connects to the server by its number, since at home its only name means another host.
 std::shared_ptr<ZarXmppStream> streamByNumber(const std::string& address, std::shared_ptr<ZarTransport> tcp,
                                               const std::string& name, ZarSecretText token) {
   ZarXmppServer server = ZarXmppServerParse(address).value();
@@ -59,7 +59,7 @@ class XmppMeeting : public testing::Test {
     VirezIzidiziraUninitialize();
   }
 
-  /// Threads stay in the network of the one that has started them.
+  /// Runs `act` on a thread in the home's network. Threads that it starts stay there too.
   void atHome(const std::function<void()>& act) {
     std::thread([&] {
       ASSERT_EQ(setns(open(home.network().c_str(), O_RDONLY | O_CLOEXEC), CLONE_NEWNET), 0);

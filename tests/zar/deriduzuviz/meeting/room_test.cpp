@@ -200,7 +200,7 @@ TEST_F(RoomTest, ACameraSelectedDuringTheJoinIsSentUntilAModeratorMutesIt) {
   ASSERT_TRUE(waitFor([&] { return !offersCamera(); }));
   VirezIzidiziraSetCameraPrivacy(*connector, false);
   settle();
-  EXPECT_FALSE(offersCamera()) << "the mute is a hard one";
+  EXPECT_FALSE(offersCamera()) << "the user can't lift a moderator's hard mute";
   VirezIzidiziraSetCameraPrivacy(*connector, true);
   script->room()->appMessage("", R"({"category":"moderation","body":{"entity":"camera","action":"unmute"}})");
   settle();
@@ -286,7 +286,7 @@ TEST_F(RoomTest, AViewMayComeDuringTheMeetingAndGiveWayToAnother) {
 
   connector->core->worker->post([this] { room().isLowBw = true; });
   setView(3, 2);
-  ASSERT_TRUE(people.gets("view 3 A B")) << "though the same are shown";
+  ASSERT_TRUE(people.gets("view 3 A B")) << "the new number is reported, though the same participants are shown";
   settle();
   const auto last = DarodEndpointGetDefaultRenderer_(*connector->core->endpoint);
   EXPECT_EQ(DarodLocalRendererGetSettings(*last).dynamicSlotCount, 0u) << "on a poor link";
@@ -436,7 +436,7 @@ TEST_F(RoomTest, RaisedHandsAreDismissedOneAfterTheOther) {
   answer("ok");
   EXPECT_THAT(asked(), ElementsAre(request("A"), request("B")));
   answer("unauthorized");
-  EXPECT_EQ(asked().size(), 2) << "nor would the next be allowed";
+  EXPECT_EQ(asked().size(), 2) << "after a refusal the other requests aren't sent";
   script->set("app", Reaction::Refuse);
   dismiss("C");
   script->set("app", Reaction::Succeed);

@@ -17,7 +17,7 @@
 
 namespace test {
 
-/// An answer comes from within the request.
+/// How a request is answered. The answer comes before the request returns.
 enum class Reaction { Succeed, Fail, Refuse, Ignore };
 
 /// What the services of one test do, and have been asked.
@@ -27,7 +27,7 @@ struct Script {
   bool play(const std::string& request, const std::function<void()>& succeed, const std::function<void()>& fail = {});
   void set(const std::string& step, Reaction reaction);
 
-  /// What the latest membership, and the latest service, tell.
+  /// The listeners of the latest membership and of the latest service.
   std::shared_ptr<ZarRoomMembershipListener> room();
   std::shared_ptr<ZarSignalingListener> user();
 
@@ -55,16 +55,16 @@ class ScriptedConnector : public testing::Test {
   ScriptedConnector();
   ~ScriptedConnector() override;
 
-  /// With what `setup` holds by then.
+  /// Constructs the connector from what `setup` holds by then.
   void construct();
-  /// They write "connected", "failed N" and "disconnected N" into `told`.
+  /// Callbacks that write "connected", "failed N" and "disconnected N" into `told`.
   VirezIzidiziraConnectionEvents events(std::function<void()> atEnd = {});
   bool connect(const std::string& key = "key", std::function<void()> atEnd = {});
   void join();
 
   /// Returns when the connector's worker and the report queue have nothing left to do.
   void settle();
-  /// The worker waits until this is dropped.
+  /// Blocks the connector's worker until the promise is dropped.
   std::promise<void> holdWorker();
   void advance(std::chrono::milliseconds time);
 

@@ -49,7 +49,7 @@ class Served : public testing::Test {
     return {onAdded, {}, {}, {}};
   }
 
-  /// Gives the way between it and the router.
+  /// Joins, and gives the simulated line between this client and the router.
   std::shared_ptr<ImpairedUdp::Line> join(VirezIzidizira& connector, const std::string& name) {
     const auto line = udp->newLine();
     const auto access = conferencing.grant(name, "room");

@@ -81,7 +81,7 @@ class Sight {
   std::map<std::string, View> views_;
 };
 
-/// What the callbacks of an attendee have, which may outlast it.
+/// What an attendee's callbacks use. They may outlast the attendee.
 struct Senses {
   const std::shared_ptr<Journal> heard = std::make_shared<Journal>();
   const std::shared_ptr<Sight> seen = std::make_shared<Sight>();
@@ -131,7 +131,7 @@ class Attendee : public Person, public Senses {
     return waitFor([&] { return speaker->heard(500ms).toneLevel(other.pitch) < kInaudible; }, kPatience);
   }
 
-  /// Its window.
+  /// Shares the attendee's window.
   void share() {
     const auto select = [](VirezIzidizira& sharer, const std::shared_ptr<DarodLocalWindowShare>& window) {
       return VirezIzidiziraSelectLocalWindowShareAdvanced(sharer, window);

@@ -47,7 +47,7 @@ class TokenRoad : public testing::Test {
     VirezIzidiziraUninitialize();
   }
 
-  /// Bob's own.
+  /// Creates a room that Bob owns, with him in it.
   std::shared_ptr<ZarRoomMembership> openRoom(const std::string& name) {
     auto room = bob->findOrCreateMembership(name + "_acme@rooms.localhost");
     room->setListener(bobHears);
@@ -102,11 +102,11 @@ TEST_F(TokenRoad, SaysWhyItEnded) {
   EXPECT_EQ(connect(secure, tokenOf("ann", "wrong"), "cave"), Fail::ConnectionFailed);
   EXPECT_EQ(connect("http://localhost", tokenOf("ann"), "cave"), Fail::ConnectionFailed);
   EXPECT_EQ(connect(secure, tokenOf("ann"), "safe"), Fail::InvalidResourceId);
-  EXPECT_EQ(connect(secure, tokenOf("ann"), "big room"), Fail::InvalidResourceId) << "no address has a blank";
+  EXPECT_EQ(connect(secure, tokenOf("ann"), "big room"), Fail::InvalidResourceId) << "an address can't contain a blank";
   EXPECT_EQ(connect(secure, tokenOf("ann"), "club"), Fail::Banned);
   EXPECT_EQ(bobHears->lines("came").size(), 1) << "only himself";
   ovra5::tls::trustAlso("");
-  EXPECT_EQ(connect(secure, tokenOf("ann"), "cave"), Fail::MiscError) << "nobody vouches for the server";
+  EXPECT_EQ(connect(secure, tokenOf("ann"), "cave"), Fail::MiscError) << "the server's certificate isn't trusted";
 }
 
 }  // namespace

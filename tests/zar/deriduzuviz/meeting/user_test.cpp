@@ -244,7 +244,7 @@ TEST_F(UserTest, SingleEventsCanBeSwitchedOff) {
 TEST_F(UserTest, TheOtherKindOfCollectorTakesDocumentsOnly) {
   using Type = ZarAnalyticsServiceType;
   setup.usageDocumentsAddress = web.portalUrl() + "/documents";
-  DeridUzuvizSetExperimentalOptions(R"({"enableGoogleAnalytics":false})");  // which is about the first kind
+  DeridUzuvizSetExperimentalOptions(R"({"enableGoogleAnalytics":false})");  // concerns only the first kind
   construct();
   DeridUzuvizSetExperimentalOptions(R"({"enableGoogleAnalytics":true})");
   EXPECT_TRUE(ZarAnalyticsDeduzEduradodSendData(*connector->core->analytics, "{}"));

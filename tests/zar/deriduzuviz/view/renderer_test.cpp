@@ -63,7 +63,7 @@ class WindowedRenderer : public testing::Test {
     if (guest.source) guest.member.remove(*guest.source);
   }
 
-  /// A frame begins after this, and so all input so far has been taken.
+  /// Waits for a frame that has begun after this call, and so follows all input so far.
   void awaitFrames(std::uint32_t count = 2) {
     const auto frames = [&] { return DarodLocalRendererGetStats(*renderer).totalFrames; };
     const std::uint32_t before = frames();

@@ -147,7 +147,7 @@ TEST_F(Connection, LetsGoOfBothStreamsOfASourceThatEndsButNotOfItsOwnReports) {
   EXPECT_EQ(leg->endedStreams, 3);
 }
 
-// The line has no delay, but its reader is held up now and then, and catches up slowly.
+// The network adds no delay, but the reading thread is held up now and then, and catches up slowly.
 TEST_F(Connection, APacketThatHasWaitedInThisComputerIsNoSignOfCongestion) {
   const auto network = std::make_shared<test::Network>();
   setUp.environment.transports = network->transports(leg);

@@ -235,7 +235,7 @@ TEST_F(InRoom, EachModerationGivesItsRequestAndItsResult) {
   EXPECT_THAT(moderate(owner, setPin("77")), hasMember("status", "ok"));
   EXPECT_EQ(portal.room(room).moderatorPin, "77");
 
-  // Not even while there is a presenter does an unknown name stand for somebody.
+  // An unknown user id is refused, even while there is a presenter.
   moderate(owner, moderation("LectureMode", "SetPresenter", bob.userId));
   ASSERT_TRUE(eventually([&] { return owner.membership->presenter() == seatOf(bob)->address; }));
   asked();
@@ -421,7 +421,7 @@ TEST_F(InRoom, AnInvitationIsRejectedCancelledOrAccepted) {
   offered = ring();
   EXPECT_TRUE(owner.membership->cancelInvite(bob.userId));
   EXPECT_EQ(bob.heard->await("cancelled"), "cancelled " + room);
-  EXPECT_FALSE(offered->rejectInvitation()) << "by now, somebody else may ring";
+  EXPECT_FALSE(offered->rejectInvitation()) << "this call is over, and another may be ringing by now";
   EXPECT_TRUE(isLetGo(offered));
   EXPECT_TRUE(owner.membership->cancelInvite("dial:555"));
   owner.read();
@@ -472,14 +472,14 @@ TEST_F(InRoom, AContactIsCalledAndMetOnceItAnswers) {
   };
   EXPECT_EQ(ann.mediaAfter([&] { call()->rejectInvitation(); }), test::lineOf(Failed::Rejected));
 
-  // It may ring for longer than the endpoint manager has to name a router.
+  // A call may ring for longer than the endpoint manager may take to name a router.
   bob.use(call());
   ASSERT_TRUE(eventually([&] { return ann.clock->isSetTo(300s); }));
   ann.clock->advance(31s);
   ASSERT_EQ(bob.enter(), kEnabled);
   ASSERT_EQ(ann.heard->await("route"), "route");
 
-  // What ends a call's ringing ends neither the way to its media nor the media.
+  // The end of the ringing stops neither the start of the media nor the media.
   const ZarCsEmcpParserStopAlertCom stop{ZarCsEmcpParserStopAlertReasonType::Busy};
   std::atomic<bool> isAnswered = false;
   EXPECT_EQ(ann.mediaAfter([&] {
@@ -511,7 +511,7 @@ TEST_F(InRoom, RoomsAreCreatedUnderThePortalsKeyAndDeleted) {
     EXPECT_EQ(portal.room(key).pin.empty(), !isScheduled);
     EXPECT_EQ(bob.service->findOrCreateMembership(key), bob.membership);
     EXPECT_EQ(bob.service->roomEntity(key).value().entityType, ZarPortalEntityType::Room);
-    EXPECT_EQ(bob.read().first.invitation->htmlContent.empty(), isScheduled);  // that one came with the room
+    EXPECT_EQ(bob.read().first.invitation->htmlContent.empty(), isScheduled);  // a scheduled room brings its own text
   }
 
   const auto key = bob.membership->roomKey();

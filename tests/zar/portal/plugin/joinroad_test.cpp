@@ -298,7 +298,7 @@ TEST_F(RoomTest, TheRoomThatWasLeftBehindDoesNotDisturbTheNext) {
 }
 
 TEST_F(RoomTest, AMembershipThatIsDroppedInItsOwnCallbackLeavesTheRouter) {
-  Person& gil = seat("Gil");  // a guest's properties come within the call
+  Person& gil = seat("Gil");  // for a guest the callback comes from inside the call
   ASSERT_TRUE(gil.membership->getProperties([&](auto&&...) {
     std::exchange(gil.membership, nullptr)->terminate(gil.heard.get());
     gil.heard->note("dropped");
@@ -336,7 +336,7 @@ TEST_F(RoomTest, AQuietRouterIsAskedForSignsOfLife) {
   Person& bob = seat("Bob");
   bob.read();
   const auto signs = bob.heard->lines("alive").size();
-  // A quarter of the listener's 30 s must pass without a word: the first one saw the join.
+  // The router is asked after each quarter of the listener's 30 s in which it was silent. In the first it wasn't.
   bob.clock->advance(15s);
   EXPECT_EQ(bob.heard->await("alive", signs + 1), "alive");
 }

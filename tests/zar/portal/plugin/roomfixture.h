@@ -21,7 +21,7 @@ inline const std::string kEnabled = "media enabled";
 inline std::string lineOf(Failed reason) { return "media failed " + numberOf(reason); }
 inline std::string lineOf(Disabled reason) { return "media disabled " + numberOf(reason); }
 
-/// Some in other words, and the latest of what matters.
+/// Notes some events in other words, and keeps the latest values.
 class Ears : public AccountEars {
  public:
   /// The latest of each.
@@ -123,7 +123,7 @@ struct Person {
   std::string startMedia() {
     return mediaAfter([&] { membership->startMedia(capabilities); });
   }
-  /// The whole way; gives the report that ends it.
+  /// Enters the room and starts the media. Gives the report that says how that ended.
   std::string enter(const std::optional<ZarSecretText>& pin = {}) {
     return mediaAfter([&] {
       if (findRoute(pin)) membership->startMedia(capabilities);

@@ -77,7 +77,7 @@ struct Heard : Journal, ZarPortalSessionListener, ZarPortalRoomListener {
   std::atomic<int> refusals = 0;
 };
 
-/// Knows what is set on it, since the session sets its timers on threads of its own.
+/// Knows which timers are set on it. The session sets them on threads of its own, so a test must wait for them.
 class WatchedClock : public ManualClock {
  public:
   Ticket callAt(Time due, Task task) override {
@@ -149,7 +149,7 @@ class PortalTest : public testing::Test {
   void settle() {
     const auto nth = heard->lines("settled").size() + 1;
     const auto done = [diary = heard](Status, const ZarPortalEntity&) { diary->note("settled"); };
-    ASSERT_TRUE(ZarPortalSessionGetEntityDetails(*session, {.entityId = "Scheduled_1"}, false, done));  // asks nothing
+    ASSERT_TRUE(ZarPortalSessionGetEntityDetails(*session, {.entityId = "Scheduled_1"}, false, done));  // sends nothing
     heard->await("settled", nth);
   }
 
@@ -159,7 +159,7 @@ class PortalTest : public testing::Test {
   Status startJoin(const std::string& pin = {}) {
     return ZarPortalSessionJoinAsync(*session, {.entityId = room}, pin, noting("joined"));
   }
-  /// Up to the router's discovery.
+  /// Joins, and waits until the router is known.
   void enter() {
     const auto nth = heard->lines("joined").size() + 1, routers = heard->lines("router").size();
     ASSERT_EQ(startJoin(), Status::Ok);

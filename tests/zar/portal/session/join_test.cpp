@@ -119,7 +119,7 @@ TEST_F(Join, WhatTheManagerStillSendsOfAJoinThatTheNetworkHasEndedIsLeft) {
   ASSERT_TRUE(eventually([&] { return !portal.seats(room).empty(); }));
   changeInterfaces({});
   ASSERT_EQ(heard->await("connectivity", 2), "connectivity 3");
-  portal.sendJoin(kEndpoint);  // it has waited in the connection
+  portal.sendJoin(kEndpoint);  // late, as if it had waited in the connection
   EXPECT_TRUE(eventually([&] { return portal.seats(room).empty(); }));
 }
 
@@ -281,7 +281,7 @@ TEST_F(Join, AResetDuringACallThatIsLeftWithoutANetworkWaitsForOne) {
   changeInterfaces({});
   ASSERT_TRUE(eventually([&] { return clock->isSetTo(25s); }));
   EXPECT_TRUE(ZarPortalSessionLeave(*session));
-  // Within 16 s a name server that can't be reached would end the sign-in.
+  // No sign-in may begin without a network: an unreachable name server would end it within 16 s.
   EXPECT_FALSE(waitFor([&] { return joins() != 1; }, 300ms));
   changeInterfaces({wired("192.0.2.1")});
   ASSERT_EQ(heard->await("connectivity", 3), "connectivity 0");
@@ -435,7 +435,7 @@ TEST(Sessions, TellOnANewLinkOfAnEndThatTheOldOneCouldNot) {
     t.signIn();
     t.enter();
     t.hold("getEntityByEntityId");
-    // Its answer comes behind the one to the join, without which the manager wouldn't count the endpoint in.
+    // Its answer follows the one to the join, before which the manager doesn't count the endpoint as joined.
     t.portal.manager().command(kEndpoint, ZarCsEmcpParserEndpointStatusCom(),
                                [diary = t.heard](const auto*) { diary->note("status"); });
     ASSERT_EQ(t.heard->await("status"), "status");

@@ -143,7 +143,7 @@ TEST(Logins, AManagerWithoutAnAddressCallsTheEndpoint) {
   for (const bool isSecure : {true, false}) {
     PortalTest t({.isManagerPlain = !isSecure});
     t.portal.change([](auto& conduct) { conduct.managerAddress = ""; });
-    EXPECT_EQ(t.logIn(), "login 1005") << "it doesn't listen";
+    EXPECT_EQ(t.logIn(), "login 1005") << "the client has no port to which the manager could connect";
 
     const StackLog log;
     const auto& own = t.portal.certificate();
@@ -335,7 +335,7 @@ TEST(Logins, APortalThatIsUnavailableInPlainIsTriedUnderTlsOnce) {
   EXPECT_EQ(t.portal.requests().size(), 1u);
 
   t.portal.script("getPortalVersion", {});
-  EXPECT_EQ(t.logIn(), "login 200") << "nobody was there, so the address stays";
+  EXPECT_EQ(t.logIn(), "login 200") << "nothing answered over HTTPS, so the address stays";
 }
 
 TEST(Logins, ABindThatDoesNotComeEndsAfterThirtySeconds) {

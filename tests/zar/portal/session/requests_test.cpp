@@ -303,7 +303,7 @@ TEST_F(Requests, WhatMustNotHappenTwiceIsNotSentAgainWhenAKeptConnectionBreaks) 
   EXPECT_EQ(ask(USER(GetRecordingProfiles){}), 200);
   breakAfter("lockRoom");
   EXPECT_EQ(ask(USER(LockRoom){room}), 1002);
-  EXPECT_GT(countOf("lockRoom"), 1);  // harmless, and a connection that has died unnoticed costs no request
+  EXPECT_GT(countOf("lockRoom"), 1);  // sent again: twice does no harm, and the kept connection may have died unnoticed
 }
 
 TEST_F(Requests, RefusedCredentialsLogOutWhereTheRowSaysSo) {

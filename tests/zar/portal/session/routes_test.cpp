@@ -48,7 +48,7 @@ class Detour : public ZarTransport {
 };
 
 struct Routes : PortalTest {
-  Routes() { ovra5::tls::trustAlso(portal.authorityFile()); }  // the leg to a relay has no authority of its own
+  Routes() { ovra5::tls::trustAlso(portal.authorityFile()); }  // no setting names an authority for relay connections
   ~Routes() override {
     session = nullptr;
     ovra5::tls::trustAlso("");
@@ -163,7 +163,7 @@ TEST_F(Routes, TheRelayIsTakenOnlyWhenTheManagerDoesNotAnswerDirectly) {
   clock->runOut(15s);
   EXPECT_EQ(heard->await("login", 2), "login 200");
   EXPECT_EQ(relay.counts().tunnels, 1);
-  EXPECT_TRUE(eventually([&] { return blackHole.accepted() == 2; })) << "silence may pass, so it asks once more";
+  EXPECT_TRUE(eventually([&] { return blackHole.accepted() == 2; })) << "the silence may pass, so it tries again";
 }
 
 TEST(DirectRoute, IsTakenWhenItComesBackButNotUnderALoginOrACall) {
@@ -203,7 +203,7 @@ TEST(DirectRoute, IsTakenWhenItComesBackButNotUnderALoginOrACall) {
     binds(usually);
     mayRestart = true;
     if (moment == kAtTheEndOfTheLogin) {
-      ASSERT_EQ(t.state(), State::Active) << "who hears that the login has succeeded joins at once";
+      ASSERT_EQ(t.state(), State::Active) << "an application may join as soon as it hears of the login";
       t.release();
     }
     ASSERT_EQ(t.heard->await("login"), "login 200");

@@ -126,7 +126,7 @@ TEST_F(Service, PollsNoContactsInTheBackground) {
   service->setBackgroundMode(true);
   release();
   ASSERT_EQ(told->await("in"), "in 0");
-  findUser("uid", bob);  // behind where the poll would be
+  findUser("uid", bob);  // answered after any poll that was sent
   EXPECT_EQ(countOf("searchMyContacts"), 0);
   service->setBackgroundMode(false);
   clock->runOut(30s);
@@ -180,7 +180,7 @@ TEST_F(Service, ReportsAContactOnlyWhenItChanges) {
   told->await("contact", 2);
   clock->runOut(30s);
   ASSERT_TRUE(eventually([&] { return countOf("searchMyContacts") == 2; }));
-  EXPECT_EQ(findUser("uid", bob), "found 0/1 Bob");  // behind the poll
+  EXPECT_EQ(findUser("uid", bob), "found 0/1 Bob");  // answered after the poll
   EXPECT_THAT(told->lines("contact"), ElementsAre("contact Ann 43", "contact Bob 03"));
 
   EXPECT_FALSE(service->addContact({.id = "User_" + bob}));

@@ -133,7 +133,7 @@ TEST(RtcpSchedule, OneLongReportSlowsFeedbackDownByASixteenthOfItself) {
 
 TEST_F(RtcpSession, FeedbackJustBeforeAReportPutsThatOffByOneStep) {
   const auto other = std::make_shared<test::ManualClock>();
-  End quiet(other, kOwn);  // draws the same intervals
+  End quiet(other, kOwn);  // a second session, which draws the same intervals
   quiet.nextReport();
   quiet.nextReport();
   const Time due = quiet.sent.front().time;
@@ -508,7 +508,7 @@ TEST(RtcpSessionThreads, EverythingAtRandomAlsoFromCallbacks) {
       });
   }
   storming = false;
-  // No race has cost it its timers, once the last callback's own action is through.
+  // The session's timers must still run, once the last callback's own action is through.
   const int before = sent;
   EXPECT_TRUE(test::waitFor([&] {
     ZarRtcpSessionSetSessionBandwidth(*session, 1'000'000);

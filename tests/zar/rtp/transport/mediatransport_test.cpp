@@ -247,7 +247,7 @@ TEST(MediaTransport, GoesThroughOurRelay) {
   EXPECT_FALSE(client.transport->sendRtp(client.nextRtp()) || client.transport->path(0));
 }
 
-// The socket itself serves a thousand addresses, and would shut the far end out if they were all kept.
+// The socket serves a thousand remote addresses at most, so the far end would be shut out if strangers' were all kept.
 TEST(MediaTransport, ForgetsEverNewAddresses) {
   MediaEnd client, router;
   ASSERT_TRUE(client.gather({client.direct()}) && router.gather({router.direct()}));

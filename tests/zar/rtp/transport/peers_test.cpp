@@ -63,7 +63,7 @@ class Relays : public testing::Test {
  protected:
   static constexpr std::uint16_t kPlain = 3478, kSecure = 5349, kFirstDirect = 6000, kLastDirect = 6099;
 
-  /// `only` keeps a client from getting through in another way than the one that is meant.
+  /// `only` switches a transport off, so that a client can't get through over the wrong one.
   void startCoturn(const char* only, std::uint16_t awaited) {
     const auto host = authority.issue();
     coturn.emplace(std::vector<std::string>{"turnserver",

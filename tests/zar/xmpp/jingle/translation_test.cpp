@@ -169,7 +169,7 @@ struct Log {
 TEST(Jingle, AnOfferIsWrittenAndReadBack) {
   EXPECT_EQ(write(offer()), tight(kOffer));
   EXPECT_EQ(read(kOffer), offer());
-  EXPECT_EQ(write(read(kOffer)), tight(kOffer)) << "also what comparing codecs leaves out";
+  EXPECT_EQ(write(read(kOffer)), tight(kOffer)) << "the text also shows what the comparison of codecs ignores";
 }
 
 TEST(Jingle, AnotherMakersContentIsRead) {

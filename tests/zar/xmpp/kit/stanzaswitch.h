@@ -20,8 +20,9 @@ class StanzaSwitch {
   /// Ends every stream first, without a word to its listener.
   ~StanzaSwitch();
 
-  /// A stanza goes to whoever has the address, else to whoever has its domain. One without an address is a client's
-  /// request to its server, which knows none. Nobody there: the answer is "service-unavailable".
+  /// A stanza goes to whoever has connected with its address, or else with its domain. One without an address is for
+  /// the server itself, which is whoever has connected as "". A request that nobody takes is refused with
+  /// "service-unavailable".
   std::shared_ptr<ZarXmppStream> connect(std::string address);
 
   /// Ends the stream of this address as the server would.

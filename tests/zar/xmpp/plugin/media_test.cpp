@@ -141,7 +141,7 @@ TEST(XmppMedia, IsStartedAndStoppedInOrder) {
     t.focus->session->setLocalCapabilities(capabilitiesOf("share"));
     t.server.settle();
     EXPECT_THAT(t.server.journal(), Contains(HasSubstr("content-accept")));
-    // What hasn't changed is not said again, but the room may want to hear it.
+    // Unchanged capabilities aren't reported again, unless the room asks for that.
     t.heard->take();
     t.room->repeatRemoteCapabilities();
     EXPECT_THAT(t.heard->lines("remote"), ElementsAre("remote"));
@@ -197,7 +197,7 @@ TEST(XmppMedia, EachBrokenLegIsReportedOnceAndTheNextJoinWorks) {
     t.server.settle();
   };
   fail(kRoom + "/Mal");
-  EXPECT_EQ(t.muc->heard.lines("refused").size(), 1u) << "anybody in the room could";
+  EXPECT_EQ(t.muc->heard.lines("refused").size(), 1u) << "else any occupant could end the conference";
   EXPECT_EQ(mediaAfter([&] { fail(kRoom); }), disabled(Disabled::ConferenceDestroyed));
 
   // The room may name the conference after its answer.
@@ -214,7 +214,7 @@ TEST(XmppMedia, EachBrokenLegIsReportedOnceAndTheNextJoinWorks) {
   EXPECT_THAT(t.muc->heard.lines("<presence").back(), HasSubstr("unavailable"));
 }
 
-/// Whoever hears that it was lost would not hear why.
+/// Only the end of the sign-in is reported, which has the reason, and not the loss of the media.
 TEST(XmppMedia, EndsSilentlyWithTheSignIn) {
   Conference t;
   ASSERT_EQ(t.startMedia(), "media enabled");

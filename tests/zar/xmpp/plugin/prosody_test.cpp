@@ -119,13 +119,12 @@ TEST_F(Prosody, HasRoomsWithPinChatHistoryAndModerators) {
   EXPECT_EQ(ann->heard->await("left"), "left 4");
 }
 
-/// Two endpoints of one name, and what the server says of who has come back to life.
 TEST_F(Prosody, KeepsPeopleApartAndAlive) {
   const auto ann = signIn("ann"), bob = signIn("bob");
   const auto anns = ann->use(cave), bobs = bob->use(cave);
   ASSERT_EQ(ann->enter(anns), "entered");
   ann->heard->take();
-  EXPECT_EQ(ann->heard->await("alive"), "alive") << "the room gives back what one sends oneself";
+  EXPECT_EQ(ann->heard->await("alive"), "alive") << "the room passes on one's ping to oneself";
   ann->heard->await("properties");
   EXPECT_TRUE(anns->invite({bob->id}));
   EXPECT_TRUE(ann->heard->gets("invited " + bob->id + " 0"));

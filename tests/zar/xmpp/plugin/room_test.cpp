@@ -27,7 +27,7 @@ class RoomOfAccount : public ServedAccount {
     room->setListener(heard);
   }
 
-  /// Everybody who is there, and at last the user; as the room answers to an entrance.
+  /// The room's answer to an entrance: the presence of everybody who is there, the user's own last.
   void admit(const std::string& own = "<item affiliation='none' role='participant'/><status code='110'/>") {
     EXPECT_THAT(muc->heard.await("<presence"), HasSubstr("to=\"" + kOwn + "\""));
     present(kBob, "<item affiliation='owner' role='moderator' jid='bob@localhost/desk'/>");
@@ -110,7 +110,7 @@ TEST(XmppRoom, IsEnteredUnderTheAccountsNameWhereTheUsersWontDo) {
                           HasSubstr("to=\"" + kRoom + "/ann\""), HasSubstr("to=\"" + kRoom + "/ann (2)\"")));
   EXPECT_THAT(t.heard->lines("not entered"),
               ElementsAre("not entered " + std::to_string(static_cast<int>(ZarRoomEnterFailure::UnknownRoom))))
-      << "then no room can have its name";
+      << "the nickname is proper, so the room's name must be malformed";
 }
 
 TEST(XmppRoom, SaysWhyItCannotBeEntered) {
@@ -159,7 +159,7 @@ TEST(XmppRoom, SaysWhyItThrewTheUserOut) {
     t.present(kOwn, std::string("<item affiliation='none' role='none'/>") + user, " type='unavailable'");
     EXPECT_EQ(t.heard->await("left"), "left " + std::to_string(static_cast<int>(reason))) << user;
   }
-  // A new name is no farewell.
+  // A change of nickname isn't reported as a leave.
   t.heard->take();
   t.enter();
   t.present(kOwn, "<item nick='Annie' role='participant'/><status code='303'/><status code='110'/>",
@@ -171,7 +171,7 @@ TEST(XmppRoom, SaysWhyItThrewTheUserOut) {
   EXPECT_THAT(t.heard->lines("chat"), ElementsAre("chat " + kRoom + "/Annie (own) says it's me"));
 }
 
-/// The room answers the first entrance's farewell only after the second has begun.
+/// The user leaves and joins again at once. The room confirms the leave only after the second join was sent.
 TEST(XmppRoom, IsEnteredAgainAtOnce) {
   RoomOfAccount t;
   t.enter();
@@ -179,7 +179,7 @@ TEST(XmppRoom, IsEnteredAgainAtOnce) {
   EXPECT_THAT(t.muc->heard.await("<presence"), HasSubstr("unavailable"));
   EXPECT_THAT(t.muc->heard.await("<presence", 2), Not(HasSubstr("unavailable")));
   t.present(kRoom + "/Ghost", "<item role='participant'/>");
-  t.present(kOwn, "<item role='participant'/>");  // of one who had the name at that time
+  t.present(kOwn, "<item role='participant'/>");  // another occupant, who had this nickname before
   t.present(kOwn, "<item role='none'/><status code='110'/>", " type='unavailable'");
   t.heard->take();
   t.present(kOwn, "<item role='participant'/><status code='110'/>");
@@ -208,7 +208,7 @@ TEST(XmppRoom, PeopleChat) {
   const std::string old = "<delay xmlns='urn:xmpp:delay' from='" + kRoom + "' stamp='2002-09-10T23:08:25Z'/>";
   t.say(kOwn, "type='groupchat'><body>of an old Ann</body>" + old);
   t.say(kOwn, "type='groupchat'><body>new</body><delay xmlns='urn:xmpp:delay' from='x' stamp='2002-09-10T23:08:25Z'/>");
-  // What the server has only held back, while the connection was interrupted, is new.
+  // A message that the server has delayed, while the connection was interrupted, is new.
   const std::string held = "<delay xmlns='urn:xmpp:delay' from='ann@localhost' stamp='2002-09-10T23:08:25Z'/>";
   t.say(kOwn, "type='groupchat' id='7'><body>mine</body>" + held);
   t.say(kBob, "type='groupchat' subtype='mediastart'><body>go</body>");
@@ -243,7 +243,7 @@ TEST(XmppRoom, PeopleChat) {
   EXPECT_FALSE(t.room->controlCamera(kBob, "lens", {}));
   EXPECT_FALSE(t.room->controlCamera("nobody", "lens", {.commands = {ZarXmppFeccStop{}}}));
 
-  // The next visit brings only what is said until then.
+  // The next join asks only for the history that this visit hasn't seen.
   t.clock->advance(3s);
   t.muc->heard.take();
   EXPECT_TRUE(t.room->leave() && t.room->join({}));
@@ -352,14 +352,14 @@ TEST(XmppRoom, ModeratorsActOnPeopleAndProperties) {
   EXPECT_TRUE(t.room->deleteRoom());
   EXPECT_TRUE(t.heard->gets("deleted 4"));
 
-  // What the room tells everybody is read again when it changes.
+  // When the room says that its configuration has changed, its properties are read again.
   t.heard->take();
   t.say(kRoom, "type='groupchat'><x xmlns='http://jabber.org/protocol/muc#user'><status code='104'/></x>");
   EXPECT_TRUE(t.heard->gets("properties Cave"));
   t.server.settle();
   t.muc->heard.take();
 
-  // What the standard doesn't know goes to the room's own moderation.
+  // Moderation that the standard doesn't have goes to the room as a message of our own.
   t.muc->answer("<topic>r3<",
                 "<reply xmlns='http://ktlite.local/ns/ZarXmppComponentMessage.xsd'><topic>r3</topic>"
                 "<message>{done}</message></reply>");
@@ -379,7 +379,7 @@ TEST(XmppRoom, ModeratorsActOnPeopleAndProperties) {
     return t.muc->heard.take().at(0);
   };
   EXPECT_THAT(command(kRoom), HasSubstr("result"));
-  EXPECT_EQ(command(kBob), "refused") << "anybody in the room could";
+  EXPECT_EQ(command(kBob), "refused") << "else any occupant could send one";
   command(kRoom, R"({"category":"moderation","body":{"entity":"LectureMode","action":"raisedHands",
                      "participants":["A",1,"B"]}})");
   EXPECT_THAT(t.heard->lines("hands"), ElementsAre("hands A B"));
@@ -443,7 +443,7 @@ TEST(XmppRoom, PeopleInviteEachOther) {
   EXPECT_THAT(t.muc->heard.await("<presence"), HasSubstr("<password>pw2</password>"));
 }
 
-/// Whoever is on the way there needs no invitation, and must not decline it.
+/// An invitation to a room that the user is already joining is neither reported nor declined.
 TEST(XmppRoom, AnInvitationOnTheWayIntoTheRoomIsNoNews) {
   RoomOfAccount t;
   EXPECT_TRUE(t.room->join({}));
@@ -467,7 +467,7 @@ TEST(XmppRoom, OnlyARoomSpeaksForItsInviters) {
   EXPECT_THAT(t.heard->lines("invited to"), IsEmpty());
   EXPECT_THAT(t.heard->lines("chat"), ElementsAre("chat " + kBob + " says come along"));
 
-  // Nor does anybody's invitation change a PIN that is known.
+  // Nor does a direct invitation, which anybody can send, replace a PIN that is known.
   EXPECT_TRUE(t.room->leave() && t.room->join(ZarSecretText("1234")) && t.room->leave());
   t.host->send("<message to='ann@localhost/1' from='mal@localhost/x'><x xmlns='jabber:x:conference' jid='" + kRoom +
                "' password='bad'/></message>");
@@ -477,7 +477,7 @@ TEST(XmppRoom, OnlyARoomSpeaksForItsInviters) {
   EXPECT_THAT(t.muc->heard.await("<presence"), HasSubstr("<password>1234</password>"));
 }
 
-/// From outside the room, its refusal comes from the invited user's server.
+/// A direct invitation doesn't pass through the room, so its error comes from the invited user's server.
 TEST(XmppRoom, ADirectInvitationFails) {
   struct Unknown : ZarXmppStreamListener {
     void openCompleted(ZarLogInResult) override {}
@@ -499,7 +499,7 @@ TEST(XmppRoom, ADirectInvitationFails) {
       ElementsAre("invited cid@localhost " + std::to_string(static_cast<int>(ZarRoomInviteResult::UserUnavailable))));
 }
 
-/// So that its focus forgets what is over here.
+/// The answers let the conference's focus forget dialogs that have ended here.
 TEST(XmppRoom, CommandsForUnknownDialogsAreAnsweredOneByOne) {
   RoomOfAccount t;
   ZarXmppIq request{.to = "ann@localhost/1", .type = ZarXmppIqAttrsType::set};

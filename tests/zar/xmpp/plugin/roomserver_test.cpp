@@ -1,4 +1,4 @@
-// Whoever runs rooms himself, and the people who ask him: both ends are services of this house.
+// A service that has rooms of its own, and the users who ask it. Both ends are our own code.
 #include "zar/xmpp/plugin/roomserver.h"
 
 #include "tests/zar/xmpp/plugin/servedaccount.h"
@@ -137,7 +137,7 @@ TEST_F(RoomServer, ServesConferencesForWhoeverSetsItsListeners) {
     return controller;
   };
   create();
-  EXPECT_THAT(told.take(), ElementsAre("created 2")) << "nobody serves any";
+  EXPECT_THAT(told.take(), ElementsAre("created 2")) << "there is no service for conferences yet";
 
   std::shared_ptr<ZarCmcpServerConference> conference;
   std::shared_ptr<ZarCmcpServerSubscriber> subscriber;

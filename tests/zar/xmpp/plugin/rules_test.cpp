@@ -42,8 +42,8 @@ TEST(XmppDateTime, IsReadInEveryFormAndWrittenInOne) {
   EXPECT_EQ(ZarXmppDateTimeFormat(951782399 * kSecond + 999), "2000-02-28T23:59:59Z");
 }
 
-/// Whatever happens, each beginning has exactly one end, in the order in which they began. Only the end of the sign-in
-/// speaks for itself.
+/// However far a join has come, the end of each of its steps is reported once. The end of the sign-in, `Die`, reports
+/// none of them.
 TEST(XmppJoinState, EveryRoadEndsWithWhatItBegan) {
   using enum ZarXmppMembershipState;
   using Event = ZarXmppJoinEvent;

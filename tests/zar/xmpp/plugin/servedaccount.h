@@ -58,7 +58,7 @@ class Component : public ZarXmppStreamListener, public std::enable_shared_from_t
 
   const std::shared_ptr<ZarXmppStream> stream_;
   std::mutex lock_;
-  std::vector<std::pair<std::string, std::string>> answers_;  ///< the last holds
+  std::vector<std::pair<std::string, std::string>> answers_;  ///< of several that fit, the last one counts
 };
 
 class ServedAccount {
@@ -82,7 +82,7 @@ class ServedAccount {
   }
 
   StanzaSwitch server;
-  /// What has no address is for the account's own service.
+  /// Gets the stanzas without an address, which are for the account's own service.
   const std::shared_ptr<Component> account = std::make_shared<Component>(server.connect("")),
                                    host = std::make_shared<Component>(server.connect("localhost")),
                                    muc = std::make_shared<Component>(server.connect("muc.localhost"));

@@ -28,7 +28,7 @@ TEST(XmppService, SignsInOnceAndEndsOnce) {
   EXPECT_THAT(other.heard->lines("logout"), ElementsAre("logout 0"));
 }
 
-/// Whoever signs out at the first news hears of no sign-in afterwards.
+/// After a sign-out from inside the first report, no sign-in is reported.
 TEST(XmppService, IsLeftBeforeItsSignInIsTold) {
   struct Hasty : Journal, ZarSignalingListener {
     void contactUpdated(const ZarContact&) override { service->logOut(); }
@@ -89,7 +89,7 @@ TEST(XmppService, SubscriptionsGoBothWays) {
                     "/></query></iq>");
     t.server.settle();
   };
-  // Somebody asks, and is added.
+  // Eve asks to see Ann's presence, and Ann adds her.
   t.account->send("<presence to='ann@localhost/1' from='eve@localhost' type='subscribe'/>");
   EXPECT_TRUE(t.heard->gets("contact eve@localhost (eve@localhost) in 2 out 0 is 0 "));
   t.host->heard.take();
@@ -102,7 +102,7 @@ TEST(XmppService, SubscriptionsGoBothWays) {
   EXPECT_TRUE(t.heard->gets("contact eve@localhost (Eve) in 3 out 2 is 0 "));
   EXPECT_FALSE(t.service->addContact({.id = "eve@localhost"}));
 
-  // Whom the user has added needs no further word to see the user.
+  // A contact whom the user has added may see the user's presence without asking the user.
   push("jid='fay@localhost' subscription='to'");
   t.host->heard.take();
   t.account->send("<presence to='ann@localhost/1' from='fay@localhost' type='subscribe'/>");
@@ -117,7 +117,7 @@ TEST(XmppService, SubscriptionsGoBothWays) {
   EXPECT_FALSE(t.service->removeContact("eve@localhost"));
   EXPECT_FALSE(t.service->removeContact("ann@localhost"));
 
-  // Only the account's own service changes the list.
+  // Only the account's own service may change the contact list.
   t.host->send(
       "<iq id='1' type='set' to='ann@localhost/1' from='mal@localhost/x'><query xmlns='jabber:iq:roster'>"
       "<item jid='mal@localhost' subscription='both'/></query></iq>");
@@ -147,7 +147,7 @@ TEST(XmppService, StrangersDontFillTheContacts) {
   EXPECT_THAT(last->presences, IsEmpty());
   EXPECT_FALSE(get(100));
 
-  // Who is added has a photo, and leaves room for somebody else.
+  // A stranger who becomes a contact gets a photo, and no longer takes up a stranger's place.
   t.account->send(
       "<iq id='1' type='set' to='ann@localhost/1'><query xmlns='jabber:iq:roster'>"
       "<item jid='eve99@localhost' subscription='both'/></query></iq>");
@@ -206,7 +206,7 @@ TEST(XmppService, FindsRoomsFirstAndThenTheDirectories) {
   EXPECT_EQ(byKey[0].orderbyFields.at(0).name, "name");
   EXPECT_THAT(t.service->searchServices(ZarSearchType::Message), IsEmpty());
 
-  // Whoever has changed is asked again, if it is a service.
+  // A service that reports a change is asked again what it offers; a person isn't.
   directory->heard.take();
   directory->send(
       "<iq id='1' type='set' to='ann@localhost/1'>"
@@ -369,13 +369,13 @@ TEST(XmppService, IntroducesItselfAsItsRoleHasIt) {
     if (role == "svcs") {
       EXPECT_THAT(t.muc->heard.lines("<iq").back(), HasSubstr("<lat>2141</lat><lon>8382</lon>"));
     }
-    // A person isn't told where it is.
+    // A person isn't told the component's location.
     t.host->send(
         "<iq id='1' type='get' to='ann@localhost/1' from='mal@localhost/x'>"
         "<identify xmlns='http://ktlite.local/ns/ZarXmppHello.xsd'/></iq>");
     EXPECT_EQ(t.host->heard.await("refused"), "refused");
     EXPECT_THAT(t.host->heard.lines("<iq"), Not(Contains(HasSubstr("<hello"))));
-    // A client's go out with its presence.
+    // A client sends its location with its presence.
     if (role == "client") {
       EXPECT_THAT(t.account->heard.lines("<presence").at(0), HasSubstr("<lat>2141</lat>"));
     }

@@ -43,7 +43,7 @@ struct Meeting : testing::Test {
       const auto info = ZarCmcpServerMemberGetInfo(*joining);
       if (info.conference == "locked") return ZarCmcpResult::PermissionDenied;
       journal.note(info.name + " joins " + info.conference + " in session " + info.session.value_or(""));
-      // The member holds these.
+      // The member owns these callbacks.
       const std::weak_ptr member = joining;
       conference.admitted = [member] { ZarCmcpServerMemberAccept(*member.lock()); };
       conference.subscribed = [member, info](ZarCmcpPackage package) {
@@ -108,7 +108,7 @@ TEST_F(Meeting, RefusalsAndStrangers) {
   join("locked");
   EXPECT_EQ(journal.take(), test::Lines{"locked result 3"});
 
-  // Somebody else's list is nobody's business, whatever dialog it names.
+  // Commands from a stranger are refused, whatever dialog they name.
   const auto member = join("a");
   journal.take();
   const auto mallory = server.connect("mallory@localhost/1");

@@ -223,7 +223,7 @@ const std::string kTaken = "offer accept caps:a", kTook = ">session-accept:u:a";
 
 TEST(JingleSession, GoesItsWay) {
   const std::pair<std::string, std::string> kStories[] = {
-      // Who comes first, the capabilities or the word that sends them, doesn't matter.
+      // The capabilities may be set before or after the call that sends them.
       {kCall + " term", kCalled + " >session-terminate:14 | answered ended:Terminate completed"},
       {"init caps:a answer bye", kCalled + " | answered ended:Remote terminated"},
       {kTaken + " bye bye", kTook + " =unknown-session | answered ended:Remote terminated"},
@@ -236,7 +236,7 @@ TEST(JingleSession, GoesItsWay) {
       {"caps:a conflict init", kCalled + " | ended:Rejected due to glare"},
       {kCall + " stop bye", kCalled + " =unknown-session | answered"},
 
-      // What doesn't fit is refused and changes nothing.
+      // Messages that don't fit the session's state are refused and change nothing.
       {"bye empty", "=unknown-session =bad-request |"},
       {"caps:a init add offer answer answer", kCalled + " =out-of-order =out-of-order =out-of-order | answered"},
       {kCall + " ping ring swap nonsense",
@@ -265,7 +265,7 @@ TEST(JingleSession, ChangesTravelOnTheirOwn) {
   const std::pair<std::string, std::string> kStories[] = {
       {"caps:a caps:ab caps:b iceRestart",
        ">content-add:b >content-remove:a >content-remove:b >content-modify:v >content-add:a |"},
-      // While one is under way the next ones wait, and become one.
+      // While one change is unanswered, later ones wait, and are sent as one.
       {"hold caps:ab caps:abc caps:abd go", ">content-add:b >content-add:d |"},
       {"add yes yes remove restart", ">content-accept:u:a | offered:r:pq false updated:r:q updated:s:q"},
       {"caps:a again", "| updated:r:p"},
@@ -278,7 +278,7 @@ TEST(JingleSession, ChangesTravelOnTheirOwn) {
     EXPECT_EQ(bench.owner->session->remoteName(), "Bob");
     EXPECT_EQ(bench.play(script), story);
   }
-  // Of two that cross, the initiator's holds, and the other one is sent again.
+  // When two changes cross, the initiator's holds, and the responder sends its own again.
   Bench initiator, responder;
   initiator.play(kCall), responder.play(kTaken);
   EXPECT_EQ(initiator.play("hold caps:ab add remove go add"), ">content-add:b =tie-break | updated:r: offered:r:q");
@@ -286,7 +286,8 @@ TEST(JingleSession, ChangesTravelOnTheirOwn) {
             ">content-add:b >content-add:c >content-add:c | offered:r:pq");
 }
 
-/// Media may flow on, and the peer may be back before the watchdog gives it up. Then it hears what has changed.
+/// While the peer's server is away, media may still flow. A peer that is back before the watchdog ends the session gets
+/// the changes that it has missed.
 TEST(JingleSession, OutlivesAnAbsenceOfThePeersServer) {
   Bench bench;
   bench.play(kCall);
@@ -298,7 +299,7 @@ TEST(JingleSession, OutlivesAnAbsenceOfThePeersServer) {
   EXPECT_EQ(bench.play("away caps:ab +10"), ">content-add:b >session-info >content-add:b |");
 }
 
-/// As other makers' clients name their addresses: one by one, and some before the answer.
+/// Other makers' clients send their ICE candidates one by one, and some before the answer.
 TEST(JingleSession, CandidatesMayComeLater) {
   const auto trickle = [](Bench& bench, int component, int port, const std::string& name = "1",
                           const std::string& ufrag = "r") {
@@ -317,7 +318,7 @@ TEST(JingleSession, CandidatesMayComeLater) {
     trickle(bench, 1, 1);
     trickle(bench, 2, 2);
     trickle(bench, 2, 3, "unknown");
-    EXPECT_EQ(bench.play(""), "|") << "nobody could try them yet";
+    EXPECT_EQ(bench.play(""), "|") << "no candidate can be tried yet";
     bench.play(begin == "offer" ? "accept caps:a" : "answer");
     trickle(bench, 1, 4);
     EXPECT_EQ(bench.play(""), "| updated:r:p");
@@ -350,7 +351,7 @@ TEST(JingleSession, CandidatesMayComeLater) {
 }
 
 TEST(JingleSession, OfTwoOffersAtOnceTheLowerIdHolds) {
-  // Ours consists of letters and digits.
+  // Our session id consists of letters and digits, so " " is lower and "~" is higher.
   for (const auto& [sid, outcome] : {std::pair(" ", "rings |"), std::pair("~", "=tie-break |")}) {
     Bench bench;
     bench.play("hold caps:a init");

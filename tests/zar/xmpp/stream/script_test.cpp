@@ -34,7 +34,7 @@ constexpr char kBound[] =
 
 constexpr char kOddSearch[] = "<query xmlns='http://ktlite.local/ns/ZarXmppAdvancedSearch.xsd'><odd/></query>";
 
-/// A server of few words: to each that it hears it says the one beside it.
+/// A scripted server: it answers each text that it knows with the one beside it.
 class Script {
  public:
   using Lines = std::map<std::string, std::string>;
@@ -56,13 +56,13 @@ class Script {
     const std::lock_guard guard(state_->lock);
     state_->lines[to] = text;
   }
-  /// It knows nobody any more.
+  /// Forgets its connections, so that the other functions mean only those that come later.
   void forgets() {
     const std::lock_guard guard(state_->lock);
     state_->peers.clear();
   }
   bool saysNow(const std::string& text) { return peer()->connection->send(text); }
-  /// The newest of those whom it knows has gone.
+  /// Whether the newest connection has been closed.
   bool isLeft() { return !peer()->record().closed.empty(); }
   std::string heard() { return peer()->record().text; }
   [[nodiscard]] testing::AssertionResult hears(const std::string& text, std::size_t times = 1) {
@@ -86,7 +86,7 @@ class Script {
     }
     return all;
   }
-  /// Those whom it knows hear nothing more.
+  /// Stops answering on the connections that it has.
   void fallsSilent() {
     const std::lock_guard guard(state_->lock);
     for (const auto& peer : state_->peers) peer->isAlone = true;
@@ -95,7 +95,7 @@ class Script {
     const std::lock_guard guard(state_->lock);
     for (const auto& peer : state_->peers) peer->connection->close();
   }
-  /// It ends every connection, and from now on those that begin.
+  /// Ends every connection, and from now on new ones at once.
   void leaves() {
     {
       const std::lock_guard guard(state_->lock);
@@ -159,7 +159,7 @@ class Scripted : public testing::Test {
       EXPECT_THAT(log.text(), testing::Not(testing::HasSubstr(secret)));
   }
 
-  /// As if it were encrypted.
+  /// A client over plain TCP that counts as encrypted.
   std::shared_ptr<ZarXmppStream> client(const std::string& user = "ann") const {
     return ZarXmppStreamConstruct(
         {.identity = {.domain = "localhost", .user = user, .secret = kToken, .isSecure = true},
@@ -170,7 +170,7 @@ class Scripted : public testing::Test {
          .clock = clock});
   }
 
-  /// Each holds the clock until its end.
+  /// Each stream holds the clock until its end.
   [[nodiscard]] bool hasNoStreams() const {
     return test::waitFor([&] { return clock.use_count() == 1; });
   }
@@ -212,7 +212,7 @@ TEST_F(Scripted, ASilentServerIsAskedThenSoughtAndAtLastGivenUp) {
   EXPECT_TRUE(ann->gets("closed 1"));
 }
 
-/// Whoever reads slowly loses the connection, but not the stream, nor any stanza.
+/// A slow reader loses the connection, but neither the stream nor any stanza.
 TEST_F(Scripted, AServerThatSaysTooMuchIsCutOffUntilItIsRead) {
   const auto stream = client();
   const auto [ann, opened] = openStream(stream);
@@ -257,7 +257,8 @@ TEST_F(Scripted, OthersMayTakeTheirTimeToAnswer) {
   }
 }
 
-/// A client's server knows whose its stanzas are. A component speaks for a whole domain.
+/// A client's server knows the sender of its stanzas. A component speaks for a whole domain, so it must name the
+/// sender.
 TEST_F(Scripted, AComponentSaysWhoItIs) {
   server.says("<handshake/>", "</handshake>");
   const auto component = ZarXmppComponentStreamConstruct(
@@ -344,7 +345,7 @@ TEST_F(Scripted, WhoeverLeavesSaysSoUntilItIsHeard) {
   const std::string resumable = "<enabled xmlns='urn:xmpp:sm:3' id='again' resume='true'/>",
                     managed = "<enabled xmlns='urn:xmpp:sm:3'/>", end = "</stream:stream>",
                     farewell = "<a xmlns='urn:xmpp:sm:3' h='0'/>" + end;
-  server.says("<r xmlns='urn:xmpp:sm:3'/>" + end, end);  // it gets no answer to its question
+  server.says("<r xmlns='urn:xmpp:sm:3'/>" + end, end);  // comes after our end, so <r/> gets no answer
   for (const Case& c : {Case{Works, resumable, 0s, {farewell}},
                         {IsCut, resumable, 1s, {"", farewell}},
                         {IsDead, resumable, 2s, {farewell, farewell}},
@@ -367,7 +368,8 @@ TEST_F(Scripted, WhoeverLeavesSaysSoUntilItIsHeard) {
     EXPECT_TRUE(test::waitFor([&] { return server.isLeft(); }));
     EXPECT_EQ(server.heardWhenOpen(), c.heard);
   }
-  // It may still be sending what has waited, and takes a connection that ends meanwhile for a broken one.
+  // The client waits for the server's end of the stream: the server may still be sending, and would take an early close
+  // for a broken connection.
   server.says("", end);
   auto patient = client();
   openStream(patient);
@@ -376,7 +378,7 @@ TEST_F(Scripted, WhoeverLeavesSaysSoUntilItIsHeard) {
   EXPECT_FALSE(test::waitFor([&] { return server.isLeft(); }, 100ms));
   server.saysNow(end);
   EXPECT_TRUE(test::waitFor([&] { return server.isLeft(); }));
-  // Nobody waits for ever.
+  // After 30 s the farewell is given up.
   auto stream = client();
   openStream(stream);
   server.leaves();
@@ -385,7 +387,7 @@ TEST_F(Scripted, WhoeverLeavesSaysSoUntilItIsHeard) {
   EXPECT_TRUE(hasNoStreams());
 }
 
-/// As many a program does behind its last leave, sooner than the sockets' thread has sent anything.
+/// Many programs exit right after their last leave, before the sockets' thread has sent anything.
 TEST_F(Scripted, WhoeverQuitsHasSaidFarewell) {
   GTEST_FLAG_SET(death_test_style, "threadsafe");
   const std::string end = "</stream:stream>";
@@ -411,7 +413,7 @@ TEST_F(Scripted, EveryRequestIsAnswered) {
     EXPECT_TRUE(server.hears(std::string("id=\"") + id));
     EXPECT_TRUE(server.hears(answer));
   }
-  // An answer that can't be read is one all the same, if it comes from whom was asked.
+  // An answer that can't be parsed still ends the request, if it comes from whom was asked.
   stream->request({.to = "x@y", .type = ZarXmppIqAttrsType::get, .payload = ZarXmppHelloHello()}, ann->noting("hello"));
   ASSERT_TRUE(server.hears("<hello"));
   const std::string heard = server.heard(), begin = "id=\"";
@@ -458,7 +460,7 @@ TEST(XmppLogins, ComputeNoLongerThanIsBearable) {
   }
 }
 
-/// Every element is read together with it.
+/// The stream's start tag is parsed again with each element, so its size is limited.
 TEST(XmppServers, OpenTheirStreamsBriefly) {
   for (const auto& [size, isTaken] : {std::pair(1000, true), {5000, false}}) {
     ZarXmppElementCutter cutter;

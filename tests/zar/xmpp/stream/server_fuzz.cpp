@@ -6,7 +6,7 @@
 
 namespace {
 
-/// What the stream makes of it, without its connection.
+/// Reads what the server says as a stream does, but without a connection.
 class Listener {
  public:
   explicit Listener(const ZarXmppIdentity& identity) : opening_(identity, {}, [](auto) {}) { greet(); }
@@ -26,7 +26,7 @@ class Listener {
       if (!part || hasEnded_) return;
       const auto outcome = opening_.take(*part);
       if (std::holds_alternative<ZarXmppOpening::Greets>(outcome)) greet();
-      // Nothing opens twice.
+      // A stream opens at most once.
       const auto* opens = std::get_if<ZarXmppOpening::Opens>(&outcome);
       if (opens && std::exchange(isOpen_, true)) std::abort();
       hasEnded_ = std::holds_alternative<ZarXmppEnding>(outcome);
@@ -38,7 +38,7 @@ class Listener {
   bool isOpen_ = false, hasEnded_ = false;
 };
 
-/// Its elements, however the bytes are cut.
+/// Counts the elements in a stream that arrives in pieces of this size.
 std::size_t count(std::string_view bytes, std::size_t piece) {
   std::size_t elements = 0;
   ZarXmppElementCutter cutter;

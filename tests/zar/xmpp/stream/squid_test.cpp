@@ -28,7 +28,7 @@ TEST(XmppPeers, MeetThroughAnotherMakersProxy) {
     for (const ZarXmppServer& way :
          {ZarXmppServer{.host = "localhost", .port = ports.wss, .tcp = tcp, .findWebProxy = find},
           {.scheme = ZarXmppScheme::Ws, .host = "localhost", .port = ports.ws, .tcp = tcp, .findWebProxy = find},
-          // This one goes directly, unless it is given nothing but tunnels.
+          // Plain XMPP connects directly, unless its transport has nothing but tunnels.
           {.scheme = ZarXmppScheme::Xmpp, .host = "localhost", .port = ports.xmpp, .tcp = tunnels}}) {
       const auto stream = ZarXmppClientStreamConstruct(way, {"ann@localhost", "token", "desk"});
       EXPECT_EQ(openStream(stream).second, openedWith(result)) << static_cast<int>(way.scheme) << server.log();

@@ -33,7 +33,8 @@ class Streams : public testing::Test {
     return {.scheme = scheme, .host = "localhost", .port = port[static_cast<int>(scheme)], .tcp = tcp};
   }
 
-  /// The server takes one component of a name at a time, and the one before may have ended just now.
+  /// Tries again when refused: the server takes one component of a name at a time, and the one before may have ended
+  /// just now.
   std::pair<std::shared_ptr<ZarXmppStream>, std::shared_ptr<test::Recorder>> openComponent() const {
     const ZarXmppServer door{.host = "127.0.0.1", .port = server->ports().component, .tcp = tcp};
     std::shared_ptr<ZarXmppStream> stream;
@@ -206,7 +207,7 @@ TEST_F(Streams, LeaveNoGhostsWhateverTheMomentOfTheirEnd) {
   }
   rooms->await("presence", streams.size());
   cable.cut();
-  // While they find this out and come back, which takes about a second.
+  // The streams are dropped while they notice the cut and reconnect, which takes about a second.
   for (auto& stream : streams) {
     std::this_thread::sleep_for(std::chrono::milliseconds(50));
     stream = nullptr;

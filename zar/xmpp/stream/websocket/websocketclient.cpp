@@ -31,7 +31,7 @@ ZarXmppWebSocketClient::ZarXmppWebSocketClient(const std::string& uri, const std
   library.endpoint.clear_access_channels(ws::log::alevel::all);
   library.endpoint.clear_error_channels(ws::log::elevel::all);
   library.endpoint.set_max_message_size(kLargestMessage);
-  library.endpoint.set_secure(true);  // whether it is so is its owner's business
+  library.endpoint.set_secure(true);  // or else "wss:" is refused; the owner sees to the encryption
   ws::lib::error_code error;
   library.connection = library.endpoint.get_connection(uri, error);
   if (error) return;
@@ -53,7 +53,7 @@ ZarXmppWebSocketClient::ZarXmppWebSocketClient(const std::string& uri, const std
   connection.set_close_handler(end);
 }
 
-// The connection's handlers hold the library, and its own references to itself go only when it has ended.
+// A connection holds references to itself until it has ended, and its handlers use the library. So it ends first.
 ZarXmppWebSocketClient::~ZarXmppWebSocketClient() {
   if (library_->connection) library_->connection->eof();
 }
