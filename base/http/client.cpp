@@ -8,20 +8,20 @@
 #include <utility>
 
 #include "base/http/session.h"
+#include "base/timer/timerservice.h"
 #include "platform/network/url.h"
 
 namespace ovra5::http {
 
 using std::chrono::steady_clock;
 
-/// Lends a client's sessions to its requests and keeps them in between.
-class SessionPool {
+/// Lends a client's sessions to its requests, keeps them in between, and closes those that nobody needs any more.
+class SessionPool : public std::enable_shared_from_this<SessionPool> {
  public:
   explicit SessionPool(const ClientOptions& options) : options_(options), allowed_(options.fewConnections) {}
 
   /// The most recently used session of this origin, or a new one. Waits while too many are in use.
   std::unique_ptr<Session> take(const std::string& origin, bool mayBeKept) {
-    closeExpired(steady_clock::now());
     std::unique_lock lock(mutex_);
     waitForTurn(lock);
     std::unique_ptr<Session> session;
@@ -42,7 +42,9 @@ class SessionPool {
     if (busy_.size() < options_.fewConnections) allowed_ = options_.fewConnections;
     lastProgress_ = steady_clock::now();
     turn_.notify_all();
-    if (isToBeKept && !isAborting_) idle_.push_front({origin, std::move(session), lastProgress_ + idleTimeout_});
+    if (!isToBeKept || isAborting_) return;
+    idle_.push_front({origin, std::move(session), lastProgress_ + idleTimeout_});
+    closeInTime();
   }
 
   /// Until `resume`, what is under way fails at once, and so does every further request.
@@ -65,15 +67,15 @@ class SessionPool {
     idleTimeout_ = std::clamp(timeout, milliseconds::zero(), kForEver);
   }
 
-  std::optional<steady_clock::time_point> closeExpired(steady_clock::time_point now) {
+  void closeExpired(steady_clock::time_point now) {
     std::vector<std::unique_ptr<Session>> expired;  // closed after the lock is released: that talks to the peer
     const std::lock_guard lock(mutex_);
+    if (nextClosing_ <= now) nextClosing_ = steady_clock::time_point::max();
     for (auto& idle : idle_) {
       if (idle.expiry <= now) expired.push_back(std::move(idle.session));
     }
     idle_.remove_if([](const Idle& idle) { return !idle.session; });
-    if (idle_.empty()) return std::nullopt;
-    return std::ranges::min_element(idle_, {}, &Idle::expiry)->expiry;
+    closeInTime();
   }
 
  private:
@@ -82,6 +84,17 @@ class SessionPool {
     std::unique_ptr<Session> session;
     steady_clock::time_point expiry;
   };
+
+  /// Under the lock. Sets a timer for the next session that expires, since no further request may come for hours.
+  void closeInTime() {
+    if (idle_.empty()) return;
+    const auto due = std::ranges::min_element(idle_, {}, &Idle::expiry)->expiry;
+    if (due >= nextClosing_) return;
+    nextClosing_ = due;
+    TimerService::instance()->callAt(due, [weak = weak_from_this(), due] {
+      if (const auto self = weak.lock()) self->closeExpired(due);
+    });
+  }
 
   /// Requests that hang must not block the others for long, but a server that is slow for a moment shouldn't get a
   /// connection for every waiting request. So the limit doubles whenever no request has ended for `patience`.
@@ -107,6 +120,7 @@ class SessionPool {
   std::size_t allowed_;  ///< sessions in use at a time
   steady_clock::time_point lastProgress_;
   milliseconds idleTimeout_ = std::chrono::seconds(60);
+  steady_clock::time_point nextClosing_ = steady_clock::time_point::max();  ///< for which a timer runs
   bool isAborting_ = false, isAbortedForGood_ = false;
 };
 
@@ -149,7 +163,7 @@ const char* Reply::resultText() const { return curl_easy_strerror(static_cast<CU
 bool Reply::isTooLarge() const { return result == CURLE_FILESIZE_EXCEEDED; }
 
 Client::Client(const ClientOptions& options)
-    : isDrained_(options.isDrained), pool_(std::make_unique<SessionPool>(options)) {
+    : isDrained_(options.isDrained), pool_(std::make_shared<SessionPool>(options)) {
   const std::lock_guard lock(registry().mutex);
   if (isDrained_) registry().pools.insert(pool_.get());
 }
@@ -179,7 +193,6 @@ Reply Client::perform(const Request& request) {
 
 void Client::abort() { pool_->abort(true); }
 void Client::setIdleTimeout(milliseconds timeout) { pool_->setIdleTimeout(timeout); }
-std::optional<steady_clock::time_point> Client::closeExpired() { return pool_->closeExpired(steady_clock::now()); }
 
 std::string escape(std::string_view text) {
   return ZarUrlEscape(text, [](char letter) {

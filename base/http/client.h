@@ -129,12 +129,9 @@ class Client {
   /// How long a connection is kept after its last request, 60 seconds at first; counts for requests that end later.
   void setIdleTimeout(milliseconds timeout);
 
-  /// Closes the connections whose time is over. Returns when the next one is due, if any is left.
-  std::optional<std::chrono::steady_clock::time_point> closeExpired();
-
  private:
   const bool isDrained_;
-  const std::unique_ptr<SessionPool> pool_;
+  const std::shared_ptr<SessionPool> pool_;
 };
 
 /// Every byte but ASCII letters, digits, "-", ".", "_" and "~" becomes "%" and two upper-case hexadecimal digits.

@@ -92,20 +92,10 @@ class BackgroundTask final : public IWebServiceClient {
     return true;
   }
 
-  /// Waits for the next request and closes idle connections meanwhile. Empty when the client has been stopped.
+  /// Waits for the next request. Empty when the client has been stopped.
   Job takeNext() {
     std::unique_lock lock(mutex_);
-    const auto isNeeded = [this] { return isStopping_ || !queue_.empty(); };
-    while (!isNeeded()) {
-      lock.unlock();
-      const auto due = connections_.closeExpired();
-      lock.lock();
-      if (due) {
-        wakeUp_.wait_until(lock, *due, isNeeded);
-      } else {
-        wakeUp_.wait(lock, isNeeded);
-      }
-    }
+    wakeUp_.wait(lock, [this] { return isStopping_ || !queue_.empty(); });
     if (isStopping_) return {};
     Job job = std::move(queue_.front());
     queue_.pop_front();

@@ -183,8 +183,7 @@ TEST_F(HttpClient, KeepsItsConnectionsForLaterRequestsAndClosesThemInTime) {
   http::Client patient({.fewConnections = 6, .patience = 1min});
   patient.setIdleTimeout(50ms);
   patient.perform(request("action_x"));
-  if (const auto due = patient.closeExpired()) std::this_thread::sleep_until(*due);
-  EXPECT_EQ(patient.closeExpired(), std::nullopt);
+  EXPECT_TRUE(test::waitFor([&] { return service.openConnections() == 0; })) << "closed without a new request";
   patient.setIdleTimeout(std::chrono::milliseconds::max());
   for (int i = 0; i < 50; ++i) EXPECT_EQ(patient.perform(request("action_x")).status, 200);
   EXPECT_EQ(service.connections(), 2);
