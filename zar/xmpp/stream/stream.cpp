@@ -3,6 +3,7 @@
 #include <condition_variable>
 #include <map>
 #include <mutex>
+#include <set>
 #include <utility>
 
 #include "base/bytes/random.h"
@@ -47,29 +48,34 @@ constexpr std::string_view kComponentXmlns = "jabber:component:accept";
 
 using Guard = std::lock_guard<std::mutex>;
 
-/// Counts the streams that wait for the server to answer their closing. The end of the process waits for them, since
-/// many programs exit right after leaving.
+/// Keeps the streams that wait for the server to answer their closing. The end of the process waits for them, since many
+/// programs exit right after leaving.
 class Leavers {
  public:
   static Leavers& instance() {
     static auto& all = *new Leavers;  // never destroyed: a stream may outlast the static objects
     static const ZarAtExit guard([] {
       std::unique_lock guard(all.lock_);
-      all.changed_.wait_for(guard, kFarewellLimit, [] { return all.count_ == 0; });
+      all.changed_.wait_for(guard, kFarewellLimit, [] { return all.streams_.empty(); });
     });
     return all;
   }
 
-  void add(int difference) {
+  void add(std::shared_ptr<void> stream) {
     const Guard guard(lock_);
-    count_ += difference;
+    streams_.insert(std::move(stream));
+  }
+
+  void remove(const std::shared_ptr<void>& stream) {
+    const Guard guard(lock_);
+    streams_.erase(stream);
     changed_.notify_all();
   }
 
  private:
   std::mutex lock_;
   std::condition_variable changed_;
-  int count_ = 0;
+  std::set<std::shared_ptr<void>> streams_;
 };
 
 /// What happens does so on the stream's own thread, one thing after another. `lock_` guards what others touch too.
@@ -102,8 +108,7 @@ class Stream final : public ZarXmppStream, public std::enable_shared_from_this<S
     // got its closing tag.
     const bool isConnected = std::exchange(stage_, Stage::Leaving) == Stage::Open;
     limit_ = clock_.now() + (resumeId_.empty() ? kFarewellLimit : kResumeLimit);
-    Leavers::instance().add(1);
-    leaving_ = ZarHandleConstruct(shared_from_this(), [](Stream&) { Leavers::instance().add(-1); });
+    Leavers::instance().add(shared_from_this());
     listener_.reset();
     if (isConnected) sayFarewell();
     const auto requests = std::exchange(requests_, {});
@@ -433,14 +438,14 @@ class Stream final : public ZarXmppStream, public std::enable_shared_from_this<S
   /// Unlocks.
   void end(std::unique_lock<std::mutex>& guard) {
     sayFarewell();
-    stage_ = Stage::Ended;
+    const bool wasLeaving = std::exchange(stage_, Stage::Ended) == Stage::Leaving;
     ++attempt_;
     const auto connection = std::exchange(connection_, nullptr);
     const auto requests = std::exchange(requests_, {});
-    const auto self = std::exchange(leaving_, nullptr);
     guard.unlock();
     if (connection) connection->close();
     giveUp(requests);
+    if (wasLeaving) Leavers::instance().remove(shared_from_this());
   }
 
   void giveUp(const Requests& requests) {
@@ -537,7 +542,6 @@ class Stream final : public ZarXmppStream, public std::enable_shared_from_this<S
   mutable std::mutex lock_;
   Stage stage_ = Stage::New;
   std::weak_ptr<ZarXmppStreamListener> listener_;
-  std::shared_ptr<Stream> leaving_;  // keeps the stream alive while it is `Leaving`
   std::string address_, resumeId_;   // they come with the opening; an empty id: it can't be resumed
   std::shared_ptr<ZarConnection> connection_;
   bool mayTalk_ = false;                               // between opening and closing tag

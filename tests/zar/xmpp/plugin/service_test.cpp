@@ -169,6 +169,7 @@ TEST(XmppService, StrangersFromElsewhereDontLearnWhereTheUserIs) {
       "<iq id='1' type='set' to='ann@localhost/1'><query xmlns='jabber:iq:roster'>"
       "<item jid='mal@elsewhere.example' subscription='from'/></query></iq>");
   EXPECT_THAT(elsewhere->heard.await("<iq"), HasSubstr("vcard-temp")) << "now he is a contact";
+  t.server.settle();
 }
 
 TEST(XmppService, FindsRoomsFirstAndThenTheDirectories) {
