@@ -12,6 +12,7 @@
 #include "loopback/listener.h"
 #include "loopback/service.h"
 #include "tests/kit/files.h"
+#include "tests/kit/journal.h"
 #include "tests/kit/sockets.h"
 #include "tests/kit/wait.h"
 
@@ -138,11 +139,11 @@ TEST_F(HttpClient, GoesThroughAProxyThatAsksForCredentials) {
 }
 
 TEST_F(HttpClient, AsksForTheAddressAsItIsWritten) {
-  std::string asked;
+  test::Journal asked;
   loopback::Listener server([&asked](int socket) {
     char head[1000];
     const std::string_view text(head, std::max<ssize_t>(recv(socket, head, sizeof head, 0), 0));
-    asked = text.substr(0, text.find(" HTTP"));
+    asked.note(std::string(text.substr(0, text.find(" HTTP"))));
     constexpr std::string_view kAnswer = "HTTP/1.1 204 No Content\r\nConnection: close\r\n\r\n";
     send(socket, kAnswer.data(), kAnswer.size(), 0);
     close(socket);
@@ -161,7 +162,7 @@ TEST_F(HttpClient, AsksForTheAddressAsItIsWritten) {
   };
   for (const auto& c : cases) {
     EXPECT_EQ(client.perform({.url = c.url, .proxy = c.proxy}).status, 204) << c.url;
-    EXPECT_EQ(asked, c.asked);
+    EXPECT_EQ(asked.take(), test::Lines{c.asked});
   }
 }
 

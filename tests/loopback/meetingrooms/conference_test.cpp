@@ -36,7 +36,7 @@ class Attendee final : public ZarCallSignallingListener, public std::enable_shar
       : name(name), person(Person::connect(stream)) {
     ZarCmcpSignalingStackAddListener(*control, "client");
     ZarCmcpSignalingStackStart(*control);
-    person->onRequest = [this](const ZarXmppIq& iq) { return sessions.receive(iq) || tunnel->receive(iq); };
+    person->onRequest([this](const ZarXmppIq& iq) { return sessions.receive(iq) || tunnel->receive(iq); });
     const auto nothing = [](auto&&...) {};
     const auto codec = std::make_shared<ZarCodec>(media::codecNamed("VP8"));
     connection =
@@ -55,7 +55,7 @@ class Attendee final : public ZarCallSignallingListener, public std::enable_shar
     EXPECT_TRUE(heard.gets("gathered"));
   }
   ~Attendee() override {
-    person->onRequest = [](const auto&) { return false; };
+    person->onRequest([](const auto&) { return false; });
     ZarMediaConnectionStop(*connection);
     ZarCmcpSignalingStackStop(*control);
   }

@@ -58,10 +58,18 @@ class Person : public ZarXmppStreamListener {
 
   std::shared_ptr<ZarXmppStream> stream;
   Journal heard;
-  /// Gets each request first; returns true when it has answered.
-  std::function<bool(const ZarXmppIq&)> onRequest = [](const auto&) { return false; };
+
+  using OnRequest = std::function<bool(const ZarXmppIq&)>;
+  /// Each request goes to `take` first, which returns true when it has answered. None is under way in the earlier one
+  /// any more when this returns.
+  void onRequest(OnRequest take) {
+    const std::lock_guard guard(taking_);
+    take_ = std::move(take);
+  }
 
  private:
+  std::mutex taking_;
+  OnRequest take_ = [](const auto&) { return false; };
   std::function<void()> settle;
   Journal answers;
 
@@ -80,7 +88,7 @@ class Person : public ZarXmppStreamListener {
   void openCompleted(ZarLogInResult result) override { heard.note(result == ZarLogInResult::Ok ? "open" : "not open"); }
   void closed(ZarLogOutReason) override {}
   bool requestReceived(const ZarXmppIq& request) override {
-    if (onRequest(request)) return true;
+    if (const std::lock_guard guard(taking_); take_(request)) return true;
     if (const auto* notice = std::get_if<ZarXmppComponentMessageNotify>(&request.payload))
       heard.note(*request.from + " notifies " + notice->message);
     else if (std::holds_alternative<ZarXmppMucMediaState>(request.payload))

@@ -478,6 +478,7 @@ std::set<std::filesystem::path> runningThreads() {
 }
 
 TEST(Compressor, Vp9TakesMoreThreadsOnlyWhileItFallsBehind) {
+  std::thread([] {}).join();  // some tools start a thread of their own with a program's first
   constexpr ZarVideoSize kSize{1280, 720};
   const auto threadsAt = [&](std::uint32_t framesPerSecond) {
     constexpr std::uint32_t kBitsPerFrame = 200'000;

@@ -48,6 +48,7 @@ class Focus : public ZarXmppStreamListener,
   void peerAlive() override {}
   std::chrono::nanoseconds sessionExpiry() override { return 30s; }
 
+  Journal journal;  // outlives whoever writes to it
   const std::shared_ptr<ZarXmppStream> stream;
   const std::shared_ptr<ZarCmcpSignalingStack> control;
   std::unique_ptr<ZarJingleSessions> sessions;
@@ -56,7 +57,6 @@ class Focus : public ZarXmppStreamListener,
   std::shared_ptr<ZarCmcpServerMember> member;
   ZarCmcpResult verdict = ZarCmcpResult::Ok;
   bool declines = false;
-  Journal journal;
 
  private:
   void openCompleted(ZarLogInResult) override {}
