@@ -13,13 +13,13 @@ namespace {
 using Params = DarodConferenceConnectParams;
 using Events = VirezIzidiziraConnectionEvents;
 
-struct ConnectRoad {
+struct ConnectKind {
   DarodConferenceConnectType type;
   std::vector<std::string Params::*> required;  // besides the host
   bool (*connect)(VirezIzidizira& connector, const Params& params, Events events);
 };
 
-const ConnectRoad kRoads[] = {
+const ConnectKind kKinds[] = {
     {DarodConferenceConnectType::Connect,
      {&Params::token, &Params::displayName, &Params::resourceId},
      [](VirezIzidizira& connector, const Params& p, Events events) {
@@ -57,16 +57,16 @@ const ConnectRoad kRoads[] = {
      }},
 };
 
-const ConnectRoad* findRoad(const Params& params) {
-  const auto road = std::find_if(std::begin(kRoads), std::end(kRoads),
-                                 [&](const ConnectRoad& each) { return each.type == params.connectType; });
-  if (road == std::end(kRoads)) {
+const ConnectKind* findKind(const Params& params) {
+  const auto kind = std::find_if(std::begin(kKinds), std::end(kKinds),
+                                 [&](const ConnectKind& each) { return each.type == params.connectType; });
+  if (kind == std::end(kKinds)) {
     KT_LOG(logLevel::Error, "Darod Conference Connect Type NG !");
     return nullptr;
   }
-  const bool isComplete = std::none_of(road->required.begin(), road->required.end(),
+  const bool isComplete = std::none_of(kind->required.begin(), kind->required.end(),
                                        [&](const auto member) { return (params.*member).empty(); });
-  return isComplete ? road : nullptr;
+  return isComplete ? kind : nullptr;
 }
 
 /// The application knows the stack's reasons up to this number; all others are one to it.
@@ -122,8 +122,8 @@ bool DarodConnectManager::connect(DarodRun& run, const DarodConferenceConnectPar
 }
 
 bool DarodConnectManager::ask(DarodRun& run, const DarodConferenceConnectParams& params) {
-  const ConnectRoad* const road = findRoad(params);
-  if (!road) return false;
+  const ConnectKind* const kind = findKind(params);
+  if (!kind) return false;
   // The stack may answer before its call returns, so the attempt is in place by then.
   const auto attempt = std::make_shared<Attempt>();
   {
@@ -150,7 +150,7 @@ bool DarodConnectManager::ask(DarodRun& run, const DarodConferenceConnectParams&
         KT_LOG(logLevel::Error, "RxDeridUzuviz::onDisconnected() : reason = %d", static_cast<int>(reason));
         finish(now, attempt, Event::Disconnected, makeReport(disconnected, codeOf(reason)));
       });
-  if (road->connect(run.connector(), params, std::move(events))) return true;
+  if (kind->connect(run.connector(), params, std::move(events))) return true;
   forget(attempt);
   return false;
 }

@@ -22,8 +22,8 @@ namespace ovra5 {
 
 class IConferenceClientEventSink;
 
-/// How the two roads into a meeting differ: straight, or through the lobby.
-struct Road {
+/// How the two entrances into a meeting differ: straight, or through the lobby.
+struct Entrance {
   bool isLobby;
   boost::shared_ptr<JoinRequest> (*makeRequest)(const std::string& token, bool isAnonymous,
                                                 const std::optional<std::string>& displayName,
@@ -47,7 +47,7 @@ struct Road {
     const char *request, *response, *mediaCalled, *mediaConnected, *signallingCalled;
   } formats;
 };
-extern const Road kDirectRoad, kLobbyRoad;
+extern const Entrance kDirectEntrance, kLobbyEntrance;
 
 struct Attempt {
   ~Attempt() { forgetCredentials(); }
@@ -58,20 +58,20 @@ struct Attempt {
     }
   }
 
-  const Road* road = nullptr;  ///< null for a session
+  const Entrance* entrance = nullptr;  ///< null for a session
   Clock::Time begin;
   rxcpp::composite_subscription timeLimit;  ///< `clear` calls off the present one, `unsubscribe` any further one too
   rxcpp::composite_subscription lifetime;   ///< of the subscriptions that are made for it
 
-  // Filled from the service's reply; from then on only the road's worker touches them.
+  // Filled from the service's reply; from then on only the entrance's worker touches them.
   core::conference::DarodConferenceConnectParams media;
   std::string conferenceAddress, escapedDisplayName;
   boost::shared_ptr<IConferenceClientEventSink> events;
   bool isMediaConnected = false;
 };
 
-/// What the service's status says about a refused join: the distance from the road's first error number, and whether
-/// the participant may try again with what is missing.
+/// What the service's status says about a refused join: the distance from the entrance's first error number, and
+/// whether the participant may try again with what is missing.
 struct JoinRefusal {
   std::int32_t offset;
   bool isCorrectable;
@@ -79,8 +79,8 @@ struct JoinRefusal {
   static JoinRefusal of(const JoinRequest& reply);
 };
 
-/// Why the signalling connection could not be started: the distance from the road's first number for that, and the line
-/// for the log.
+/// Why the signalling connection could not be started: the distance from the entrance's first number for that, and the
+/// line for the log.
 struct SignallingRefusal {
   std::int32_t offset;
   const char* text;

@@ -4,7 +4,7 @@
 #include "platform/system/system.h"
 #include "src/ktclientimpl/attempt.h"
 #include "src/ktclientimpl/errorwords.h"
-#include "src/ktclientimpl/joinroad.h"
+#include "src/ktclientimpl/joining.h"
 #include "src/ktclientimpl/processstate.h"
 
 namespace ovra5 {
@@ -61,8 +61,8 @@ void store(ApplicationVisits& visits, PermissionProperties& to, const SessionPer
 
 }  // namespace
 
-bool JoinRoad::beginSession(const std::string& url, const std::string& token, const std::string& version,
-                            const std::string& uuid) {
+bool Joining::beginSession(const std::string& url, const std::string& token, const std::string& version,
+                           const std::string& uuid) {
   const auto attempt = std::make_shared<Attempt>();
   if (!core_.session.begin(kBeginSession, attempt)) return false;
   auto& values = core_.values;
@@ -77,12 +77,12 @@ bool JoinRoad::beginSession(const std::string& url, const std::string& token, co
   const auto request = boost::make_shared<KtStartConferenceSession>(token, version, uuid, platformType(), osVersion());
   const bool isAsked = ask(core_, kStartSession, request,
                            [attempt](ClientCore& core, const KtStartConferenceSession& reply,
-                                     const WebOutcome& outcome) { core.road.onSession(attempt, reply, outcome); });
+                                     const WebOutcome& outcome) { core.joining.onSession(attempt, reply, outcome); });
   if (!isAsked) rejectBeginSession(attempt, notStarted(kStartSession).error);
   return true;
 }
 
-void JoinRoad::onSession(const AttemptPtr& attempt, const KtStartConferenceSession& reply, const WebOutcome& outcome) {
+void Joining::onSession(const AttemptPtr& attempt, const KtStartConferenceSession& reply, const WebOutcome& outcome) {
   KT_LOG(logLevel::Info, "response startSession (%1.3lf[sec]).\n", outcome.seconds);
   if (!core_.session.isLatest(attempt)) return;  // another session has begun meanwhile
   const auto& sink = core_.sinks->client;
@@ -101,7 +101,7 @@ void JoinRoad::onSession(const AttemptPtr& attempt, const KtStartConferenceSessi
   }
 }
 
-void JoinRoad::acceptSession(const AttemptPtr& attempt, const KtStartConferenceSession& reply) {
+void Joining::acceptSession(const AttemptPtr& attempt, const KtStartConferenceSession& reply) {
   const auto& sink = core_.sinks->client;
   // Stored before the state changes, so that a ready session always has its permissions. Their slots may leave.
   if (core_.session.isAt(attempt, kSessionAccepted.required))
@@ -115,7 +115,7 @@ void JoinRoad::acceptSession(const AttemptPtr& attempt, const KtStartConferenceS
   }
 }
 
-void JoinRoad::rejectBeginSession(const AttemptPtr& attempt, const KtErrorInfo_tag& reason) {
+void Joining::rejectBeginSession(const AttemptPtr& attempt, const KtErrorInfo_tag& reason) {
   core_.notices.noticeStatusRequest("rejectBeginSession", reason);
   core_.session.pass(attempt, kSessionRefused);
   core_.sinks->client.notify(&IClientEventSink::onBeginSessionFailed, withWords(reason));

@@ -78,12 +78,12 @@ Clock::Ticket ClientCore::after(std::chrono::milliseconds delay, Task task) {
 
 void ClientCore::stopLogic() {
   KT_LOG(logLevel::Error, "KtClientImpl::stopLogic()");
-  road.leaveAndWait();
+  joining.leaveAndWait();
   // The application may release the client next, and would then miss `onLeavedConference`.
   if (!sinks->visits->isInside() && !session.waitUntilTold(steady_clock::now() + ZarThread::kPatience))
     KT_LOG(logLevel::Warn, "The application is still being told of the meeting's end; going on without it");
   logic.stop();
-  road.onMediaStopped();
+  joining.onMediaStopped();
 }
 
 void ClientCore::retire() {
@@ -94,12 +94,12 @@ void ClientCore::retire() {
   shares->setShareEventSink({});
   frontDesk->shutDown();
 
-  // Keeps this object alive until the meeting is closed. Cleared below, or in `JoinRoad::completeEnding`.
+  // Keeps this object alive until the meeting is closed. Cleared below, or in `Joining::completeEnding`.
   lingering.set(shared_from_this());
-  if (session.isBusy()) road.leave();
+  if (session.isBusy()) joining.leave();
   if (!sinks->visits->isInside()) session.waitUntilOver(steady_clock::now() + kFarewell);
   logic.stop();
-  road.onMediaStopped();
+  joining.onMediaStopped();
   views->onLeftConference();  // they would keep the signalling alive otherwise
   if (!session.isBusy()) lingering.set({});
   KT_LOG(logLevel::Info, "KtClientImpl::~KtClientImpl() : Exit");

@@ -13,7 +13,7 @@
 #include "base/rxcpp/rx.hpp"
 #include "base/timer/clock.h"
 #include "src/ktclientimpl/endtimenotices.h"
-#include "src/ktclientimpl/joinroad.h"
+#include "src/ktclientimpl/joining.h"
 #include "src/ktclientimpl/logic.h"
 #include "src/ktclientimpl/mediasettings.h"
 #include "src/ktclientimpl/meetingrequests.h"
@@ -83,7 +83,7 @@ struct ClientCore : std::enable_shared_from_this<ClientCore> {
   SharingControls sharing{*this};
   MeetingRequests requests{*this};
   EndTimeNotices endTime{*this};
-  JoinRoad road{*this};
+  Joining joining{*this};
   Logic logic{*this};
 };
 

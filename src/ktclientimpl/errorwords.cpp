@@ -48,10 +48,11 @@ KtErrorInfo_tag withWords(KtErrorInfo_tag error) {
   };
   if (!error.description.empty()) return error;
   // A lobby refuses for the same reasons, with numbers of its own.
-  const bool isLobby = error.category == KT_CATEGORY_JOIN_REQUEST && error.errorNumber >= kLobbyRoad.question.notSent &&
-                       error.errorNumber < kLobbyRoad.question.notSent + 1000;
-  const auto number =
-      isLobby ? error.errorNumber - kLobbyRoad.question.notSent + kDirectRoad.question.notSent : error.errorNumber;
+  const bool isLobby = error.category == KT_CATEGORY_JOIN_REQUEST &&
+                       error.errorNumber >= kLobbyEntrance.question.notSent &&
+                       error.errorNumber < kLobbyEntrance.question.notSent + 1000;
+  const auto number = isLobby ? error.errorNumber - kLobbyEntrance.question.notSent + kDirectEntrance.question.notSent
+                              : error.errorNumber;
   for (const auto& row : kRows) {
     if (row.category == error.category && row.first <= number && number <= row.last) {
       error.description = row.words;

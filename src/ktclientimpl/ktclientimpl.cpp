@@ -75,7 +75,7 @@ class KtClientImpl final : public KtClient {
     return core()->session.isBusy();
   }
   KtCODE_tag beginSession(const char* url, const char* token, const char* version, const char* uuid) override {
-    return ready(core()->road.beginSession(textOf(url), textOf(token), textOf(version), textOf(uuid)));
+    return ready(core()->joining.beginSession(textOf(url), textOf(token), textOf(version), textOf(uuid)));
   }
   KtCODE_tag beginSession(const char* url, const char* token, const char* version) override {
     KT_LOG(logLevel::Error, "UUID as empty string");
@@ -83,10 +83,10 @@ class KtClientImpl final : public KtClient {
   }
   KtCODE_tag joinToLobby(const char* name, const Password& password) override { return joinConference(name, password); }
   KtCODE_tag joinConference(const char* name, const Password& password) override {
-    return ready(core()->road.join(nameOf(name), password));
+    return ready(core()->joining.join(nameOf(name), password));
   }
-  void leaveConferenceSync() override { core()->road.leaveAndWait(); }
-  bool leaveConferenceAsync() override { return core()->road.leave(); }
+  void leaveConferenceSync() override { core()->joining.leaveAndWait(); }
+  bool leaveConferenceAsync() override { return core()->joining.leave(); }
   KtCODE_tag sendInviteMail(const char* address) override { return done(core()->requests.invite(textOf(address))); }
   void dispatchClientEvent(int kind, int value) override {
     core()->sinks->client.notify(&IClientEventSink::onClientEvent, kind, value);

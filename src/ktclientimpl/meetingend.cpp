@@ -20,25 +20,25 @@ constexpr std::chrono::seconds kLongestClosing{90};  // longer than the signalli
 
 }  // namespace
 
-void JoinRoad::terminateConference(const AttemptPtr& attempt, const KtErrorInfo_tag& reason) {
+void Joining::terminateConference(const AttemptPtr& attempt, const KtErrorInfo_tag& reason) {
   const auto ended = beginEnding(attempt, reason);
   // Posted: the handler may begin the next meeting, which needs the worker and the signalling's thread.
-  if (ended.outcome != Outcome::None) core_.post([ended](ClientCore& core) { core.road.completeEnding(ended); });
+  if (ended.outcome != Outcome::None) core_.post([ended](ClientCore& core) { core.joining.completeEnding(ended); });
 }
 
-void JoinRoad::terminateConference(const AttemptPtr& attempt, KtErrorCategory category, KtErrorLevel level,
-                                   std::int32_t errorNumber) {
+void Joining::terminateConference(const AttemptPtr& attempt, KtErrorCategory category, KtErrorLevel level,
+                                  std::int32_t errorNumber) {
   terminateConference(attempt, {category, level, errorNumber, {}, {}});
 }
 
-bool JoinRoad::leave() {
+bool Joining::leave() {
   KT_LOG(logLevel::Error, "KtClientImpl::leaveConferenceAsync()\n");
   const auto ended = beginEnding(nullptr, {KT_CATEGORY_LEAVE, KT_LEVEL_APPLICATION, KT_ERROR_LEFT, {}, {}});
   if (ended.outcome != Outcome::None) completeEnding(ended);
   return ended.outcome == Outcome::JoinCancelled;
 }
 
-void JoinRoad::leaveAndWait() {
+void Joining::leaveAndWait() {
   KT_LOG(logLevel::Error, "KtClientImpl::leaveConferenceSync()");
   leave();
   const auto& visits = *core_.sinks->visits;
@@ -59,12 +59,12 @@ void JoinRoad::leaveAndWait() {
   KT_LOG(logLevel::Warn, "The meeting isn't closed yet; going on without it");
 }
 
-void JoinRoad::onMediaStopped() {
+void Joining::onMediaStopped() {
   core_.session.disconnected(nullptr, SessionTracker::Link::Media);
   if (core_.session.state() > SessionState::SessionReady) leave();
 }
 
-SessionTracker::Ended JoinRoad::beginEnding(const AttemptPtr& attempt, const KtErrorInfo_tag& reason) {
+SessionTracker::Ended Joining::beginEnding(const AttemptPtr& attempt, const KtErrorInfo_tag& reason) {
   KT_LOG(logLevel::Info, "KtClientImpl::terminateConference().\n");
   const auto ended = core_.session.end(attempt, reason);
   if (ended.isLate) return ended;
@@ -77,19 +77,19 @@ SessionTracker::Ended JoinRoad::beginEnding(const AttemptPtr& attempt, const KtE
     core_.frontDesk->onLeftConference();
   }
   // Posted before the client is idle again, so it runs before anything is connected for the next meeting.
-  if (ended.attempt) post(&JoinRoad::disconnect, ended.attempt);
+  if (ended.attempt) post(&Joining::disconnect, ended.attempt);
   if (ended.isCause) core_.notices.noticeStatusRequest("onJoinConferenceFailed", reason);
   return ended;
 }
 
-void JoinRoad::disconnect(const AttemptPtr& attempt) {
+void Joining::disconnect(const AttemptPtr& attempt) {
   if (connecting_.lock() != attempt) return;  // it has connected nothing, or the connections are a later attempt's
   KT_LOG(logLevel::Info, "KtClientImpl::disconnect().\n");
   if (const auto adapter = core_.logic.adapter()) adapter->conferenceDisconnect();
   core_.signalling->close();
 }
 
-void JoinRoad::completeEnding(const SessionTracker::Ended& ended) {
+void Joining::completeEnding(const SessionTracker::Ended& ended) {
   if (ended.attempt) {
     ended.attempt->timeLimit.unsubscribe();
     ended.attempt->lifetime.unsubscribe();

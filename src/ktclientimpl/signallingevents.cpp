@@ -44,27 +44,27 @@ bool SignallingEvents::onSetSpecifiedBandwidthByAdmin(const KtSpecifiedBandwidth
   bool isGood = false;
   with([&](ClientCore& core, const auto& attempt) {
     isGood = core.quality.onBandwidthImposed(bandwidth);
-    if (!isGood) core.road.terminateConference(attempt, KT_CATEGORY_ENTRY, KT_LEVEL_CONFERENCE, kInvalidBandwidth);
+    if (!isGood) core.joining.terminateConference(attempt, KT_CATEGORY_ENTRY, KT_LEVEL_CONFERENCE, kInvalidBandwidth);
   });
   return isGood;
 }
 
 void SignallingEvents::onJoinedConference(const KtJoinedConferenceInfo_tag& info) {
-  with([&](ClientCore& core, const auto& attempt) { core.road.onJoined(attempt, info); });
+  with([&](ClientCore& core, const auto& attempt) { core.joining.onJoined(attempt, info); });
 }
 void SignallingEvents::onJoinedConferenceFail(const KtErrorInfo_tag& reason) {
   KT_LOG(logLevel::Error, "KtClientImpl::onJoinedConferenceFail()\n");
-  with([&](ClientCore& core, const auto& attempt) { core.road.onSignallingEnded(attempt, reason); });
+  with([&](ClientCore& core, const auto& attempt) { core.joining.onSignallingEnded(attempt, reason); });
 }
 void SignallingEvents::onLeavedConference(const KtErrorInfo_tag& reason) {
   KT_LOG(logLevel::Error, "KtClientImpl::onLeavedConference()\n");
-  with([&](ClientCore& core, const auto& attempt) { core.road.onSignallingEnded(attempt, reason); });
+  with([&](ClientCore& core, const auto& attempt) { core.joining.onSignallingEnded(attempt, reason); });
 }
 void SignallingEvents::onJoinToLobbySuccess() {
-  with([](ClientCore& core, const auto& attempt) { core.road.onLobbyEntered(attempt); });
+  with([](ClientCore& core, const auto& attempt) { core.joining.onLobbyEntered(attempt); });
 }
 void SignallingEvents::connectToDarodConferenceByLobbyConnect(const std::string& token) {
-  with([&](ClientCore& core, const auto& attempt) { core.road.onAdmitted(attempt, token); });
+  with([&](ClientCore& core, const auto& attempt) { core.joining.onAdmitted(attempt, token); });
 }
 
 /// Participants who joined while the connection was lost are named by this record only.

@@ -1,4 +1,5 @@
-// A client-side WebSocket: interfaces, and the object that picks a back end.
+// A client-side WebSocket: interfaces, and the object that picks a back end: websocketpp/, or on request winhttp/,
+// which in spite of its name is Boost.Beast.
 #pragma once
 
 #include <cstddef>

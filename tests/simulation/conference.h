@@ -4,7 +4,7 @@
 //   auto& conference = simulation::Conference::instance();
 //   conference.join("ada", "Ada");
 //   conference.setCamera("ada", true);
-//   …                                                    // the engine joins by any of its roads
+//   …                                                    // the engine joins in any of its ways
 //   conference.dropConnection(VirezIzidiziraDisconnectReason::ConnectionLost);
 #pragma once
 

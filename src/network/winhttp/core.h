@@ -1,3 +1,5 @@
+// The WebSocket back end that "the system's own" means in code and settings. Here it is Boost.Beast over a connection
+// of libcurl's (platform/websocket).
 #pragma once
 
 #include <memory>
@@ -21,9 +23,9 @@ boost::system::error_code make_error_code(value error);
 
 }  // namespace error
 
-/// The back end over the system's own WebSocket (platform/websocket); throws std::runtime_error where that isn't
-/// usable. Each connection has a thread of its own. Beyond the other back end it takes "http" and "https" addresses,
-/// and answers one demand for credentials each of the server and of the proxy.
+/// Throws std::runtime_error where the system's own WebSocket isn't usable. Each connection has a thread of its own.
+/// Beyond the other back end it takes "http" and "https" addresses, and answers one demand for credentials each of the
+/// server and of the proxy.
 std::shared_ptr<IWebSocketClientCore> makeCore();
 
 }  // namespace ovra5::core::network::utilities::winHTTP

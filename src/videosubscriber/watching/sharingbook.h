@@ -1,5 +1,5 @@
 // Who shares what, as the two sources tell it: the conferencing stack, which delivers the pictures, and the meeting's
-// signalling, which announces the shares. They arrive on different roads and may disagree for a while.
+// signalling, which announces the shares. They arrive over different connections and may disagree for a while.
 #pragma once
 
 #include <functional>

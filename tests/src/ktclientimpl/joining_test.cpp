@@ -256,7 +256,7 @@ TEST_P(EndingTest, IsToldOnceAndTheNextJoinWorks) {
 INSTANTIATE_TEST_SUITE_P(Endings, EndingTest, testing::ValuesIn(kEndings),
                          [](const auto& info) { return std::string(info.param.name); });
 
-TEST_F(JoiningTest, BothRoadsEndAtOnceWithoutTheLogic) {
+TEST_F(JoiningTest, BothEntrancesEndAtOnceWithoutTheLogic) {
   join();
   await("not joined 20000/2/1101800");
   join(kLobbyRoom);

@@ -168,7 +168,7 @@ TEST_F(MeetingTest, TheApplicationMayReadWhereTheMeetingIs) {
   ASSERT_TRUE(beginSession());
   ASSERT_TRUE(sink->waitFor("ready"));
   EXPECT_EQ(client->getServiceUrl(), service.meetingUrl());
-  ASSERT_EQ(client->joinToLobby("Ada", {}), KT_SUCCESS) << "the service decides which road that is";
+  ASSERT_EQ(client->joinToLobby("Ada", {}), KT_SUCCESS) << "the service decides which entrance that is";
   ASSERT_TRUE(sink->waitFor("not joined")) << "the logic isn't started";
   EXPECT_EQ(client->getConferenceId(), "meeting-7");
   EXPECT_EQ(client->getLiveServerAddress(), "live");

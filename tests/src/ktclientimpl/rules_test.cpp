@@ -58,13 +58,13 @@ TEST(SessionTracker, DropsWhatBelongsToAnEarlierAttempt) {
 
   // A join that is refused, and the time-out that comes after it.
   const auto join = std::make_shared<Attempt>();
-  ASSERT_TRUE(tracker.begin(kDirectRoad.request, join));
-  ASSERT_TRUE(tracker.refuse(join, kDirectRoad.refuse));
+  ASSERT_TRUE(tracker.begin(kDirectEntrance.request, join));
+  ASSERT_TRUE(tracker.refuse(join, kDirectEntrance.refuse));
   EXPECT_TRUE(tracker.end(join, reason).isLate);
   EXPECT_EQ(tracker.state(), State::SessionReady);
 
   // The first reason is reported, once the last connection has ended.
-  ASSERT_TRUE(tracker.begin(kDirectRoad.request, join));
+  ASSERT_TRUE(tracker.begin(kDirectEntrance.request, join));
   ASSERT_TRUE(tracker.connect(join, SessionTracker::Link::Signalling));
   EXPECT_EQ(tracker.end(join, reason).outcome, Outcome::None);
   EXPECT_FALSE(tracker.connect(join, SessionTracker::Link::Media));

@@ -92,7 +92,7 @@ TEST_F(MeetingService, SendsTheParametersThatTheServiceExpects) {
   EXPECT_EQ(service.requests().back().contentType, "application/x-www-form-urlencoded");
 }
 
-TEST_F(MeetingService, GoesTheWholeRoadIntoAMeeting) {
+TEST_F(MeetingService, GoesAllTheWayIntoAMeeting) {
   KtStartConferenceSession stranger("nobody", "1.0", "", KT_PLATFORM_DEFAULT, "6.1.0");
   env.send(stranger);
   EXPECT_TRUE(stranger.filled && !stranger.isSuccess());

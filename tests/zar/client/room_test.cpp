@@ -163,7 +163,7 @@ TEST_F(Room, EveryAttemptEndsInOneReportAndTheNextOneWorks) {
     std::string script;
     Strings reports, requests;
   } cases[]{
-      // The roads to media.
+      // The ways to media.
       {"Reflector Reflector! acquired Gather Gather! gathered Enable Enable! enabled enabled Reflector! booted",
        {"reflector", "enabled", "disabled 3"},
        {"reflector", "start"}},

@@ -44,13 +44,13 @@ TEST(XmppDateTime, IsReadInEveryFormAndWrittenInOne) {
 
 /// However far a join has come, the end of each of its steps is reported once. The end of the sign-in, `Die`, reports
 /// none of them.
-TEST(XmppJoinState, EveryRoadEndsWithWhatItBegan) {
+TEST(XmppJoinState, EveryWayEndsWithWhatItBegan) {
   using enum ZarXmppMembershipState;
   using Event = ZarXmppJoinEvent;
   using Action = ZarXmppJoinAction;
-  const std::vector<Event> road{Event::Enter,      Event::Entered,         Event::GetReflector, Event::RouteFound,
-                                Event::StartMedia, Event::SessionAccepted, Event::MemberJoined};
-  for (std::size_t reached = 0; reached <= road.size(); ++reached) {
+  const std::vector<Event> way{Event::Enter,      Event::Entered,         Event::GetReflector, Event::RouteFound,
+                               Event::StartMedia, Event::SessionAccepted, Event::MemberJoined};
+  for (std::size_t reached = 0; reached <= way.size(); ++reached) {
     for (const Event end : {Event::StopMedia, Event::MediaEnded, Event::Expelled, Event::Leave, Event::Die}) {
       ZarXmppMembershipState state = Idle;
       std::vector<Action> all;
@@ -61,12 +61,12 @@ TEST(XmppJoinState, EveryRoadEndsWithWhatItBegan) {
         all.insert(all.end(), step->actions.begin(), step->actions.end());
         return true;
       };
-      for (std::size_t i = 0; i < reached; ++i) ASSERT_TRUE(take(road[i]));
+      for (std::size_t i = 0; i < reached; ++i) ASSERT_TRUE(take(way[i]));
       const bool wasTaken = take(end);
       if (end == Event::StopMedia && state == LeavingConference) {
         ASSERT_TRUE(take(Event::MemberLeft));
       }
-      const bool hadRoute = reached >= 3, hadMedia = reached == road.size(), wasIn = reached >= 2;
+      const bool hadRoute = reached >= 3, hadMedia = reached == way.size(), wasIn = reached >= 2;
       const auto count = [&](Action action) { return std::ranges::count(all, action); };
       SCOPED_TRACE(testing::Message() << reached << " steps, then event " << static_cast<int>(end));
       EXPECT_EQ(wasTaken, end == Event::MediaEnded ? hadRoute : end == Event::Expelled ? wasIn : true);

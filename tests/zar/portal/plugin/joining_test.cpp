@@ -17,7 +17,7 @@ using testing::UnorderedElementsAreArray;
 
 std::atomic<bool> mayListen = true;
 
-TEST(JoinRoad, TwoMembersAndAGuestMeetTwice) {
+TEST(PortalJoining, TwoMembersAndAGuestMeetTwice) {
   for (const bool byAddress : {false, true}) {
     RoomTest t;
     for (const char* name : {"Ann", "Bob", "Gil"}) t.arrive(name, byAddress);
@@ -66,7 +66,7 @@ TEST(JoinRoad, TwoMembersAndAGuestMeetTwice) {
   }
 }
 
-TEST(JoinRoad, EachBrokenLegIsReportedOnceAndTheNextJoinWorks) {
+TEST(PortalJoining, EachBrokenLegIsReportedOnceAndTheNextJoinWorks) {
   RoomTest t;
   Person& bob = t.arrive("Bob");
   const auto refusedBy = [&](auto member, auto value) {
@@ -219,7 +219,7 @@ TEST_F(RoomTest, WhoLeavesWhileTheNetworkIsAwayWaitsForNoAnswer) {
   EXPECT_TRUE(eventually([&] { return !seatOf(bob); }));
 }
 
-TEST(JoinRoad, WhoeverLeavesWithoutANetworkJoinsAgainWithTheNext) {
+TEST(PortalJoining, WhoeverLeavesWithoutANetworkJoinsAgainWithTheNext) {
   using Stage = std::pair<const char*, std::function<void(RoomTest&, Person&)>>;
   const Stage stages[] = {
       {"the router is known", [](RoomTest&, Person& bob) { ASSERT_TRUE(bob.findRoute()); }},

@@ -22,9 +22,9 @@ std::string tokenOf(const std::string& name, const std::string& secret = "secret
   return loopback::tenantTokenOf(name + "@acme", secret);
 }
 
-class TokenRoad : public testing::Test {
+class XmppRoad : public testing::Test {
  protected:
-  TokenRoad() {
+  XmppRoad() {
     VirezIzidiziraInitialize();
     ovra5::tls::trustAlso(authority.file());
     connector = VirezIzidiziraConstruct({.clock = clock});
@@ -40,7 +40,7 @@ class TokenRoad : public testing::Test {
     bob->logIn();
     EXPECT_EQ(bobHears->await("login"), "login 0") << server.log();
   }
-  ~TokenRoad() override {
+  ~XmppRoad() override {
     bob->stop();
     connector = nullptr;
     ovra5::tls::trustAlso("");
@@ -76,7 +76,7 @@ class TokenRoad : public testing::Test {
   std::shared_ptr<VirezIzidizira> connector;
 };
 
-TEST_F(TokenRoad, LeadsIntoTheRoomOverEachOfTheServersDoors) {
+TEST_F(XmppRoad, LeadsIntoTheRoomOverEachOfTheServersDoors) {
   const auto room = openRoom("cave");
   const auto [wss, ws, xmpp, component] = server.ports();
   long visits = 0;
@@ -87,7 +87,7 @@ TEST_F(TokenRoad, LeadsIntoTheRoomOverEachOfTheServersDoors) {
   }
 }
 
-TEST_F(TokenRoad, SaysWhyItEnded) {
+TEST_F(XmppRoad, SaysWhyItEnded) {
   Journal told;
   const auto changed = [&](ZarRoomChangeResult result) {
     told.note("change " + std::to_string(static_cast<int>(result)));

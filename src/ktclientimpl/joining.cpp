@@ -1,6 +1,6 @@
 // From a session that is ready into the meeting: ask the service, connect the media, connect the signalling. Through
 // the lobby the signalling comes first.
-#include "src/ktclientimpl/joinroad.h"
+#include "src/ktclientimpl/joining.h"
 
 #include <cstring>
 #include <utility>
@@ -36,7 +36,7 @@ constexpr WebQuestion kJoinConference{.name = "Join Conference",
                                                 .description = "Join Conference: response error. description(%s).\n",
                                                 .notStarted = "Join Conference: sendAsync Function Call failure.\n"}};
 
-// Error numbers that are the same on both roads, or belong to a step that only one of them has.
+// Error numbers that are the same on both entrances, or belong to a step that only one of them has.
 constexpr std::int32_t kJoinRefusedWith312 = 111500;
 constexpr std::int32_t kForeignAdmission = 316000;
 constexpr std::int32_t kAcceptedTooLate = 510100, kMediaCalledTooLate = 510200, kLobbyCalledTooLate = 510800;
@@ -57,10 +57,10 @@ void store(Attempt& attempt, const JoinRequest& reply) {
   attempt.conferenceAddress = reply.conferenceAddress;
   attempt.escapedDisplayName = http::escape(reply.displayName);
   auto& media = attempt.media;
-  media.isLobbyConnect = attempt.road->isLobby;
+  media.isLobbyConnect = attempt.entrance->isLobby;
   media.connectType = core::conference::DarodConferenceConnectType::WithKey;
   media.host = hostOf(reply.portalAddress);
-  media.displayName = attempt.road->isLobby ? attempt.escapedDisplayName : reply.displayName;
+  media.displayName = attempt.entrance->isLobby ? attempt.escapedDisplayName : reply.displayName;
   media.userName = reply.un;
   media.password = reply.pw;
   media.roomKey = reply.darodRoomKey;
@@ -77,39 +77,40 @@ void store(SessionValues& values, const JoinRequest& reply) {
 
 }  // namespace
 
-JoinRoad::JoinRoad(ClientCore& core) : core_(core), worker_(core.coordination.pinned()) {}
+Joining::Joining(ClientCore& core) : core_(core), worker_(core.coordination.pinned()) {}
 
-void JoinRoad::post(std::function<void(JoinRoad&)> task) {
+void Joining::post(std::function<void(Joining&)> task) {
   worker_.create_worker().schedule([weak = core_.weak_from_this(), task = std::move(task)] {
-    if (const auto core = weak.lock()) task(core->road);
+    if (const auto core = weak.lock()) task(core->joining);
   });
 }
 
-void JoinRoad::post(void (JoinRoad::*step)(const AttemptPtr&), const AttemptPtr& attempt) {
-  post([step, attempt](JoinRoad& self) { (self.*step)(attempt); });
+void Joining::post(void (Joining::*step)(const AttemptPtr&), const AttemptPtr& attempt) {
+  post([step, attempt](Joining& self) { (self.*step)(attempt); });
 }
 
 template <class Event, class Handle>
-void JoinRoad::listen(const AttemptPtr& attempt, const rxcpp::observable<Event>& stream, Handle handle) {
+void Joining::listen(const AttemptPtr& attempt, const rxcpp::observable<Event>& stream, Handle handle) {
   stream.observe_on(worker_).subscribe(attempt->lifetime, [weak = core_.weak_from_this(), handle](const Event& event) {
-    if (const auto core = weak.lock()) handle(core->road, event);
+    if (const auto core = weak.lock()) handle(core->joining, event);
   });
 }
 
-double JoinRoad::elapsed(const AttemptPtr& attempt) const {
+double Joining::elapsed(const AttemptPtr& attempt) const {
   return std::chrono::duration<double>(core_.clock->now() - attempt->begin).count();
 }
 
 // ---- time
 
-void JoinRoad::limitTime(const AttemptPtr& attempt, std::chrono::milliseconds limit) {
-  const auto ticket = core_.after(limit, [attempt](ClientCore& core) { core.road.onJoinConferenceTimeout(attempt); });
+void Joining::limitTime(const AttemptPtr& attempt, std::chrono::milliseconds limit) {
+  const auto ticket =
+      core_.after(limit, [attempt](ClientCore& core) { core.joining.onJoinConferenceTimeout(attempt); });
   attempt->timeLimit.add([clock = std::weak_ptr(core_.clock), ticket] {
     if (const auto alive = clock.lock()) alive->cancel(ticket);
   });
 }
 
-void JoinRoad::onJoinConferenceTimeout(const AttemptPtr& attempt) {
+void Joining::onJoinConferenceTimeout(const AttemptPtr& attempt) {
   KT_LOG(logLevel::Info, "KtClientImpl::onJoinConferenceTimeout().\n");
   const auto state = std::to_string(static_cast<int>(core_.session.state()));
   terminateConference(attempt, {KT_CATEGORY_TIMEOUT, KT_LEVEL_TIMER, KT_ERROR_JOIN_TIMEOUT, state, {}});
@@ -117,43 +118,43 @@ void JoinRoad::onJoinConferenceTimeout(const AttemptPtr& attempt) {
 
 // ---- asking for the meeting
 
-bool JoinRoad::join(const std::optional<std::string>& displayName, const boost::shared_ptr<KtPassword_tag>& password) {
-  const Road& road = core_.values.hasLobby ? kLobbyRoad : kDirectRoad;
+bool Joining::join(const std::optional<std::string>& displayName, const boost::shared_ptr<KtPassword_tag>& password) {
+  const Entrance& entrance = core_.values.hasLobby ? kLobbyEntrance : kDirectEntrance;
   const auto attempt = std::make_shared<Attempt>();
-  attempt->road = &road;
+  attempt->entrance = &entrance;
   attempt->begin = core_.clock->now();
-  if (!core_.session.begin(road.request, attempt)) return false;
-  KT_LOG(logLevel::Info, "%s", road.lines.called);
+  if (!core_.session.begin(entrance.request, attempt)) return false;
+  KT_LOG(logLevel::Info, "%s", entrance.lines.called);
   if (const auto statistics = core_.logic.statistics()) statistics->clearParticipantStatus();
   if (displayName) core_.views->setSelfDisplayName(displayName->c_str());
   core_.values.displayName.set(displayName.value_or(""));
 
   // Started before the request, whose answer may cancel it at once.
-  if (road.isLobby) KT_LOG(logLevel::Error, "join To Lobby Timer Start.");
-  limitTime(attempt, road.limit);
+  if (entrance.isLobby) KT_LOG(logLevel::Error, "join To Lobby Timer Start.");
+  limitTime(attempt, entrance.limit);
 
-  KT_LOG(logLevel::Info, road.formats.request, elapsed(attempt));
+  KT_LOG(logLevel::Info, entrance.formats.request, elapsed(attempt));
   const auto request =
-      road.makeRequest(core_.values.sessionToken.get(), core_.values.isAnonymous, displayName, password.get());
+      entrance.makeRequest(core_.values.sessionToken.get(), core_.values.isAnonymous, displayName, password.get());
   const bool isAsked =
-      ask(core_, road.question, request,
+      ask(core_, entrance.question, request,
           [attempt, kept = keep(password)](ClientCore& core, const JoinRequest& reply, const WebOutcome& outcome) {
-            KT_LOG(logLevel::Info, attempt->road->formats.response, core.road.elapsed(attempt), outcome.seconds);
+            KT_LOG(logLevel::Info, attempt->entrance->formats.response, core.joining.elapsed(attempt), outcome.seconds);
             if (outcome) {
-              core.road.onJoinAccepted(attempt, reply, kept);
+              core.joining.onJoinAccepted(attempt, reply, kept);
             } else {
-              core.road.onJoinFailed(attempt, reply, outcome);
+              core.joining.onJoinFailed(attempt, reply, outcome);
             }
           });
-  if (!isAsked) terminateConference(attempt, notStarted(road.question).error);
+  if (!isAsked) terminateConference(attempt, notStarted(entrance.question).error);
   return true;
 }
 
-void JoinRoad::onJoinAccepted(const AttemptPtr& attempt, const JoinRequest& reply,
-                              const boost::shared_ptr<KtPassword_tag>& password) {
-  const Road& road = *attempt->road;
+void Joining::onJoinAccepted(const AttemptPtr& attempt, const JoinRequest& reply,
+                             const boost::shared_ptr<KtPassword_tag>& password) {
+  const Entrance& entrance = *attempt->entrance;
   store(*attempt, reply);
-  const bool isInTime = core_.session.pass(attempt, road.accept, [&] {
+  const bool isInTime = core_.session.pass(attempt, entrance.accept, [&] {
     store(core_.values, reply);
     core_.values.password.set(password);
   });
@@ -162,69 +163,68 @@ void JoinRoad::onJoinAccepted(const AttemptPtr& attempt, const JoinRequest& repl
     return;
   }
   core_.views->setSelfDisplayName(reply.displayName.c_str());
-  post(road.isLobby ? &JoinRoad::connectSignalling : &JoinRoad::connectMedia, attempt);
+  post(entrance.isLobby ? &Joining::connectSignalling : &Joining::connectMedia, attempt);
 }
 
-void JoinRoad::onJoinFailed(const AttemptPtr& attempt, const JoinRequest& reply, const WebOutcome& outcome) {
-  const Road& road = *attempt->road;
+void Joining::onJoinFailed(const AttemptPtr& attempt, const JoinRequest& reply, const WebOutcome& outcome) {
+  const Entrance& entrance = *attempt->entrance;
   auto reason = outcome.error;
   if (outcome.kind == WebOutcome::Refused) {
     const auto refusal = JoinRefusal::of(reply);
-    reason.errorNumber = road.question.notSent + refusal.offset;
+    reason.errorNumber = entrance.question.notSent + refusal.offset;
     if (refusal.isCorrectable) {
       rejectJoin(attempt, {reason.category, reason.level, reason.errorNumber, {}, {}});
       return;
     }
   }
-  logFailure(road.question, outcome);
+  logFailure(entrance.question, outcome);
   terminateConference(attempt, reason);
 }
 
 /// Back to the session, in which the application may try again.
-void JoinRoad::rejectJoin(const AttemptPtr& attempt, const KtErrorInfo_tag& reason) {
-  const Road& road = *attempt->road;
+void Joining::rejectJoin(const AttemptPtr& attempt, const KtErrorInfo_tag& reason) {
+  const Entrance& entrance = *attempt->entrance;
   attempt->timeLimit.unsubscribe();
-  if (!core_.session.refuse(attempt, road.refuse)) {
-    KT_LOG(logLevel::Info, "%s", road.lines.refusedTooLate);
-    terminateConference(attempt, KT_CATEGORY_JOIN_REQUEST, KT_LEVEL_ENGINE, road.errors.refusedTooLate);
+  if (!core_.session.refuse(attempt, entrance.refuse)) {
+    KT_LOG(logLevel::Info, "%s", entrance.lines.refusedTooLate);
+    terminateConference(attempt, KT_CATEGORY_JOIN_REQUEST, KT_LEVEL_ENGINE, entrance.errors.refusedTooLate);
     return;
   }
-  if (!road.isLobby) core_.notices.noticeStatusRequest("onJoinConferenceFailed", reason);
+  if (!entrance.isLobby) core_.notices.noticeStatusRequest("onJoinConferenceFailed", reason);
   core_.sinks->client.notify(&IClientEventSink::onJoinConferenceFailed, withWords(reason));
 }
 
 // ---- connecting the media
 
 /// Waits until the stack is free: it can't cancel a connection, so that of an earlier join may have to end first.
-void JoinRoad::connectMedia(const AttemptPtr& attempt) {
+void Joining::connectMedia(const AttemptPtr& attempt) {
   const auto adapter = core_.logic.adapter();
   if (!adapter) {
     terminateConference(
         attempt,
-        {KT_CATEGORY_JOIN, KT_LEVEL_REQUEST, attempt->road->errors.mediaRefused, {}, "The logic isn't started"});
+        {KT_CATEGORY_JOIN, KT_LEVEL_REQUEST, attempt->entrance->errors.mediaRefused, {}, "The logic isn't started"});
     return;
   }
-  listen(attempt, adapter->rxIsFreeToConnect(), [attempt](JoinRoad& self, bool isFree) {
+  listen(attempt, adapter->rxIsFreeToConnect(), [attempt](Joining& self, bool isFree) {
     if (isFree) self.callMedia(attempt);
   });
 }
 
-void JoinRoad::callMedia(const AttemptPtr& attempt) {
-  const Road& road = *attempt->road;
+void Joining::callMedia(const AttemptPtr& attempt) {
+  const Entrance& entrance = *attempt->entrance;
   const auto adapter = core_.logic.adapter();
-  if (!adapter || !core_.session.isAt(attempt, road.callMedia.required)) return;
+  if (!adapter || !core_.session.isAt(attempt, entrance.callMedia.required)) return;
   applyTransport(*adapter);
-  KT_LOG(logLevel::Info, road.formats.mediaCalled, elapsed(attempt));
+  KT_LOG(logLevel::Info, entrance.formats.mediaCalled, elapsed(attempt));
 
   // Subscribed anew for each join, so that the own participant is never that of an earlier meeting. The handlers run on
   // this worker, and so not before the call below has returned.
-  const auto connected = road.isLobby ? adapter->rxConnectedByLobbyConnect() : adapter->rxConnected();
+  const auto connected = entrance.isLobby ? adapter->rxConnectedByLobbyConnect() : adapter->rxConnected();
   listen(attempt, connected.combine_latest(adapter->rxLocalParticipantJoined()),
-         [attempt](JoinRoad& self, const auto& both) { self.onMediaConnected(attempt, *std::get<1>(both)); });
-  listen(attempt, adapter->rxConnectFailed(), [attempt](JoinRoad& self, const auto& result) {
-    self.onMediaEnded(attempt, kMediaFailed, result->getCode());
-  });
-  listen(attempt, adapter->rxDisconnected(), [attempt](JoinRoad& self, const auto& result) {
+         [attempt](Joining& self, const auto& both) { self.onMediaConnected(attempt, *std::get<1>(both)); });
+  listen(attempt, adapter->rxConnectFailed(),
+         [attempt](Joining& self, const auto& result) { self.onMediaEnded(attempt, kMediaFailed, result->getCode()); });
+  listen(attempt, adapter->rxDisconnected(), [attempt](Joining& self, const auto& result) {
     self.onMediaEnded(attempt, kMediaDisconnected, result->getCode());
   });
 
@@ -232,14 +232,14 @@ void JoinRoad::callMedia(const AttemptPtr& attempt) {
   const bool isAccepted = adapter->conferenceConnect(attempt->media);
   attempt->forgetCredentials();
   if (!isAccepted) {
-    KT_LOG(logLevel::Info, "%s", road.lines.mediaRefused);
-    terminateConference(attempt, KT_CATEGORY_JOIN, KT_LEVEL_REQUEST, road.errors.mediaRefused);
-  } else if (!core_.session.pass(attempt, road.callMedia)) {
+    KT_LOG(logLevel::Info, "%s", entrance.lines.mediaRefused);
+    terminateConference(attempt, KT_CATEGORY_JOIN, KT_LEVEL_REQUEST, entrance.errors.mediaRefused);
+  } else if (!core_.session.pass(attempt, entrance.callMedia)) {
     terminateConference(attempt, KT_CATEGORY_JOIN, KT_LEVEL_REQUEST, kMediaCalledTooLate);
   }
 }
 
-void JoinRoad::applyTransport(Adapter& adapter) const {
+void Joining::applyTransport(Adapter& adapter) const {
   KT_LOG(logLevel::Info, "KtClientImpl::applyTransportSettingToRxDeridUzuviz() Enter");
   const bool isTcpForced = core_.isTcpForced;
   KT_LOG(logLevel::Info, "[DAROD WEB PROXY SETTING] TCP Connection Usage = %s", isTcpForced ? "FORCED" : "NOT FORCED");
@@ -260,22 +260,22 @@ void JoinRoad::applyTransport(Adapter& adapter) const {
   KT_LOG(logLevel::Info, "KtClientImpl::applyTransportSettingToRxDeridUzuviz() Exit");
 }
 
-void JoinRoad::onMediaConnected(const AttemptPtr& attempt, const Participant& self) {
-  const Road& road = *attempt->road;
+void Joining::onMediaConnected(const AttemptPtr& attempt, const Participant& self) {
+  const Entrance& entrance = *attempt->entrance;
   if (std::exchange(attempt->isMediaConnected, true)) return;  // the participant was only reported again
-  KT_LOG(logLevel::Info, road.formats.mediaConnected, elapsed(attempt));
+  KT_LOG(logLevel::Info, entrance.formats.mediaConnected, elapsed(attempt));
   if (!core_.session.connect(attempt, Link::Media)) return;
-  const bool isInTime = core_.session.pass(attempt, road.connectMedia, [&] {
+  const bool isInTime = core_.session.pass(attempt, entrance.connectMedia, [&] {
     core_.values.selfParticipantId.set(self.key);
     core_.values.selfFullId.set(self.id);
   });
   if (!isInTime) {
-    terminateConference(attempt, KT_CATEGORY_ENTRY, KT_LEVEL_CONFERENCE, road.errors.mediaTooLate);
+    terminateConference(attempt, KT_CATEGORY_ENTRY, KT_LEVEL_CONFERENCE, entrance.errors.mediaTooLate);
     return;
   }
   core_.quality.onMediaConnected();
   core_.media.onMediaConnected();
-  if (road.isLobby) {
+  if (entrance.isLobby) {
     leaveLobby(attempt, self.key);
   } else {
     announceJoin(attempt);
@@ -284,7 +284,7 @@ void JoinRoad::onMediaConnected(const AttemptPtr& attempt, const Participant& se
   }
 }
 
-void JoinRoad::onMediaEnded(const AttemptPtr& attempt, const MediaEnd& end, int reason) {
+void Joining::onMediaEnded(const AttemptPtr& attempt, const MediaEnd& end, int reason) {
   core_.session.disconnected(attempt, Link::Media);
   namespace logLevel = core::conference::logLevel;
   const int level = reason == end.orderlyReason ? logLevel::Info : logLevel::Error;
@@ -296,24 +296,24 @@ void JoinRoad::onMediaEnded(const AttemptPtr& attempt, const MediaEnd& end, int 
 // ---- connecting the signalling
 
 /// The join doesn't wait for the answer, but ends if that is a failure.
-void JoinRoad::announceJoin(const AttemptPtr& attempt) {
+void Joining::announceJoin(const AttemptPtr& attempt) {
   const auto answered = [attempt](ClientCore& core, const KtJoinConference& reply, const WebOutcome& outcome) {
-    KT_LOG(logLevel::Info, "%1.3lf[sec]: response joinConference (%1.3lf[sec]).\n", core.road.elapsed(attempt),
+    KT_LOG(logLevel::Info, "%1.3lf[sec]: response joinConference (%1.3lf[sec]).\n", core.joining.elapsed(attempt),
            outcome.seconds);
     if (outcome) return;
     logFailure(kJoinConference, outcome);
     auto reason = outcome.error;
     if (outcome.kind == WebOutcome::Refused && reply.status == "312") reason.errorNumber = kJoinRefusedWith312;
-    core.road.terminateConference(attempt, reason);
+    core.joining.terminateConference(attempt, reason);
   };
   if (!ask(core_, kJoinConference, boost::make_shared<KtJoinConference>(core_.values.sessionToken.get()), answered))
     terminateConference(attempt, notStarted(kJoinConference).error);
 }
 
-void JoinRoad::connectSignalling(const AttemptPtr& attempt) {
-  const Road& road = *attempt->road;
+void Joining::connectSignalling(const AttemptPtr& attempt) {
+  const Entrance& entrance = *attempt->entrance;
   if (!core_.session.connect(attempt, Link::Signalling)) return;
-  KT_LOG(logLevel::Info, road.formats.signallingCalled, elapsed(attempt));
+  KT_LOG(logLevel::Info, entrance.formats.signallingCalled, elapsed(attempt));
   attempt->events = boost::make_shared<SignallingEvents>(core_.weak_from_this(), attempt);
   auto& signalling = *core_.signalling;
   signalling.setEventSink(attempt->events);
@@ -324,51 +324,51 @@ void JoinRoad::connectSignalling(const AttemptPtr& attempt) {
   if (address.starts_with("ws:") && service && service->scheme != "http")
     KT_LOG(logLevel::Warn, "The signalling is not encrypted, though the service is: others can read it on the way");
   const auto &token = core_.values.sessionToken.get(), &conferenceId = core_.values.conferenceId.get();
-  const int result = road.isLobby
+  const int result = entrance.isLobby
                          ? signalling.connectToLobby(address, token, conferenceId, name, kJoinsBySelf)
                          : signalling.connect(address, token, conferenceId, core_.values.selfParticipantId.get(), name);
   if (result != 0) {
     const auto refusal = SignallingRefusal::of(result);
     KT_LOG(logLevel::Error, "%s", refusal.text);
-    if (!road.isLobby) KT_LOG(logLevel::Info, "Darod Conference Disconnect Try API Call.");
+    if (!entrance.isLobby) KT_LOG(logLevel::Info, "Darod Conference Disconnect Try API Call.");
     core_.session.disconnected(attempt, Link::Signalling);
     terminateConference(attempt, KT_CATEGORY_ENTRY, KT_LEVEL_SIGNALLING,
-                        road.errors.firstOfSignalling + refusal.offset);
-  } else if (!road.isLobby) {
+                        entrance.errors.firstOfSignalling + refusal.offset);
+  } else if (!entrance.isLobby) {
     attempt->timeLimit.clear();  // from here on the signalling watches the time
   } else if (!core_.session.pass(attempt, kLobbyCalled)) {
     terminateConference(attempt, KT_CATEGORY_JOIN, KT_LEVEL_REQUEST, kLobbyCalledTooLate);
   }
 }
 
-void JoinRoad::onSignallingEnded(const AttemptPtr& attempt, const KtErrorInfo_tag& reason) {
+void Joining::onSignallingEnded(const AttemptPtr& attempt, const KtErrorInfo_tag& reason) {
   core_.session.disconnected(attempt, Link::Signalling);
   terminateConference(attempt, reason);
 }
 
 // ---- the lobby
 
-void JoinRoad::onLobbyEntered(const AttemptPtr& attempt) {
+void Joining::onLobbyEntered(const AttemptPtr& attempt) {
   KT_LOG(logLevel::Info, "%1.3lf[sec]: Join To Conference Lobby Success.\n", elapsed(attempt));
   attempt->timeLimit.clear();
   core_.sinks->client.notify(&IClientEventSink::onJoinToLobbySuccess);
 }
 
-void JoinRoad::onAdmitted(const AttemptPtr& attempt, const std::string& token) {
+void Joining::onAdmitted(const AttemptPtr& attempt, const std::string& token) {
   if (token != core_.values.sessionToken.get()) {
     KT_LOG(logLevel::Error, "%1.3lf[sec]: Received token does not match.\n", elapsed(attempt));
     terminateConference(attempt, KT_CATEGORY_ENTRY, KT_LEVEL_CONFERENCE, kForeignAdmission);
     return;
   }
-  post([attempt](JoinRoad& self) {
+  post([attempt](Joining& self) {
     if (!self.core_.session.isAt(attempt, SessionState::InLobby)) return;  // admitted twice, or gone already
-    self.limitTime(attempt, kDirectRoad.limit);  // only the waiting for a decision has no limit
+    self.limitTime(attempt, kDirectEntrance.limit);  // only the waiting for a decision has no limit
     self.connectMedia(attempt);
   });
 }
 
 /// The lobby's connection becomes the meeting's.
-void JoinRoad::leaveLobby(const AttemptPtr& attempt, const std::string& participantId) {
+void Joining::leaveLobby(const AttemptPtr& attempt, const std::string& participantId) {
   attempt->timeLimit.clear();  // from here on the signalling watches the time
   KT_LOG(logLevel::Info, "%1.3lf[sec]: send ConferenceJoinRequest To Conference Server.\n", elapsed(attempt));
   core_.signalling->onConferenceJoindRequest(participantId);
@@ -378,8 +378,8 @@ void JoinRoad::leaveLobby(const AttemptPtr& attempt, const std::string& particip
 
 // ---- arriving
 
-void JoinRoad::onJoined(const AttemptPtr& attempt, const KtJoinedConferenceInfo_tag& info) {
-  const Road& road = *attempt->road;
+void Joining::onJoined(const AttemptPtr& attempt, const KtJoinedConferenceInfo_tag& info) {
+  const Entrance& entrance = *attempt->entrance;
   KT_LOG(logLevel::Info, "%1.3lf[sec]: joined to conference.\n", elapsed(attempt));
   const auto& values = core_.values;
   // Called within the change of state, since the application may start a translation, or leave, right after it.
@@ -387,8 +387,8 @@ void JoinRoad::onJoined(const AttemptPtr& attempt, const KtJoinedConferenceInfo_
     core_.frontDesk->onJoinedConference(values.selfParticipantId.get(), values.serviceUrl.get(),
                                         values.sessionToken.get(), values.conferenceId.get());
   };
-  if (!core_.session.pass(attempt, road.join, enterTranslation)) {
-    terminateConference(attempt, KT_CATEGORY_ENTRY, KT_LEVEL_CONFERENCE, road.errors.joinedTooLate);
+  if (!core_.session.pass(attempt, entrance.join, enterTranslation)) {
+    terminateConference(attempt, KT_CATEGORY_ENTRY, KT_LEVEL_CONFERENCE, entrance.errors.joinedTooLate);
     return;
   }
   core_.media.onJoined();

@@ -1,4 +1,4 @@
-// The way into a meeting and out of it: beginsession.cpp, joinroad.cpp and meetingend.cpp.
+// The way into a meeting and out of it: beginsession.cpp, joining.cpp and meetingend.cpp.
 #pragma once
 
 #include <chrono>
@@ -30,11 +30,11 @@ class RxDeridUzuviz;
 
 /// Connections are made and taken down by one worker, in the order in which that was decided, and the media's events
 /// are handled there too. The application hears of a join's outcome on other threads, so that it can't hold that up.
-class JoinRoad {
+class Joining {
  public:
   using AttemptPtr = std::shared_ptr<Attempt>;
 
-  explicit JoinRoad(ClientCore& core);
+  explicit Joining(ClientCore& core);
 
   /// False when the client isn't idle.
   bool beginSession(const std::string& url, const std::string& token, const std::string& version,
@@ -68,9 +68,9 @@ class JoinRoad {
   using Adapter = core::conference::RxDeridUzuviz;
 
   /// On the worker, if the client is still there.
-  void post(std::function<void(JoinRoad&)> task);
-  void post(void (JoinRoad::*step)(const AttemptPtr&), const AttemptPtr& attempt);
-  /// `handle(road, event)` on the worker, until the attempt is over.
+  void post(std::function<void(Joining&)> task);
+  void post(void (Joining::*step)(const AttemptPtr&), const AttemptPtr& attempt);
+  /// `handle(joining, event)` on the worker, until the attempt is over.
   template <class Event, class Handle>
   void listen(const AttemptPtr& attempt, const rxcpp::observable<Event>& stream, Handle handle);
   double elapsed(const AttemptPtr& attempt) const;  ///< seconds since the join began

@@ -1,4 +1,4 @@
-// The two roads into a meeting as data, and what the answers on the way mean.
+// The two entrances into a meeting as data, and what the answers on the way mean.
 #include <string_view>
 #include <utility>
 
@@ -23,7 +23,7 @@ bool fits(const std::string& text, std::string_view word) { return word.empty() 
 
 }  // namespace
 
-const Road kDirectRoad{
+const Entrance kDirectEntrance{
     .isLobby = false,
     .makeRequest = make<KtPrepareJoinConference>,
     .question = {.name = "Prepare Join Conference",
@@ -60,7 +60,7 @@ const Road kDirectRoad{
                 .signallingCalled = "%1.3lf[sec]: connect to Conference-Server.\n"},
 };
 
-const Road kLobbyRoad{
+const Entrance kLobbyEntrance{
     .isLobby = true,
     .makeRequest = make<DovanJoinToLobby>,
     .question = {.name = "Join To Lobby",
