@@ -134,8 +134,8 @@ std::shared_ptr<DarodCameraEffect> DarodCameraEffectConstruct() {
   return effect;
 }
 
-bool DarodCameraEffectStart_(DarodCameraEffect& effect, std::shared_ptr<DarodCameraEffectEngine> engine,
-                             DarodCameraEffectInfo info) {
+bool DarodCameraEffectStart(DarodCameraEffect& effect, std::shared_ptr<DarodCameraEffectEngine> engine,
+                            DarodCameraEffectInfo info) {
   const auto run = std::make_shared<DarodCameraEffect::Run>();
   run->engine = std::move(engine);
   run->events->tryPush(LoadEffect{std::move(info)});
@@ -177,11 +177,11 @@ bool DarodCameraEffectStop(DarodCameraEffect& effect) {
 
 bool DarodCameraEffectIsReady(const DarodCameraEffect& effect) { return effect.isReady; }
 
-bool DarodCameraEffectSetIntensity_(DarodCameraEffect& effect, std::uint32_t intensity) {
+bool DarodCameraEffectSetIntensity(DarodCameraEffect& effect, std::uint32_t intensity) {
   return effect.post(SetIntensity{intensity});
 }
 
-bool DarodCameraEffectSetTexture_(DarodCameraEffect& effect, const std::string& file) {
+bool DarodCameraEffectSetTexture(DarodCameraEffect& effect, const std::string& file) {
   return effect.post(SetTexture{file});
 }
 

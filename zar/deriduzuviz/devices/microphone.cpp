@@ -131,7 +131,7 @@ struct DarodLocalMicrophone final : DarodAudioSource {
   bool pair(DarodLocalSpeaker& speaker) {
     const auto owner = host.lock();
     if (!owner || owner->isKnownAudioDevicePair(*this, speaker)) return false;
-    auto made = DarodLocalSpeakerPair_(speaker, whileAlive(this, &DarodLocalMicrophone::unpair));
+    auto made = DarodLocalSpeakerPair(speaker, whileAlive(this, &DarodLocalMicrophone::unpair));
     if (!made) return false;
     ZAR_LOG(DeridUzuvizLog, Info, "DarodLocalMicrophonePairLocalSpeaker %s Pairing with %s", name().c_str(),
             made->speakerName.c_str());
@@ -275,7 +275,7 @@ std::string DarodLocalMicrophoneGetName(const DarodLocalMicrophone& microphone) 
 void DarodLocalMicrophoneDisable(DarodLocalMicrophone& microphone) { microphone.disable(); }
 bool DarodLocalMicrophonePause(DarodLocalMicrophone& microphone) { return microphone.setPaused(true); }
 bool DarodLocalMicrophoneResume(DarodLocalMicrophone& microphone) { return microphone.setPaused(false); }
-void DarodLocalMicrophoneReset_(DarodLocalMicrophone& microphone) { microphone.reset(); }
+void DarodLocalMicrophoneReset(DarodLocalMicrophone& microphone) { microphone.reset(); }
 bool DarodLocalMicrophoneIsPaused(const DarodLocalMicrophone& microphone) { return microphone.paused; }
 bool DarodLocalMicrophoneIsInterrupted(const DarodLocalMicrophone& microphone) { return microphone.interrupted; }
 

@@ -43,7 +43,7 @@ bool DarodLocalMicrophoneResetBoost(DarodLocalMicrophone& microphone, bool toApp
 bool DarodLocalMicrophoneSetMaxBoostLevel(DarodLocalMicrophone& microphone, float decibels);
 
 /// Forgets what it has recorded and not handed on yet.
-void DarodLocalMicrophoneReset_(DarodLocalMicrophone& microphone);
+void DarodLocalMicrophoneReset(DarodLocalMicrophone& microphone);
 
 /// The system has taken it away for a while. Resuming a microphone in that state starts it anew.
 bool DarodLocalMicrophoneIsInterrupted(const DarodLocalMicrophone& microphone);

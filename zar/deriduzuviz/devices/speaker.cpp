@@ -141,7 +141,7 @@ bool DarodLocalSpeakerSetSelected(DarodLocalSpeaker& speaker, bool selected) {
   return speaker.requestReconfigure();
 }
 
-void DarodLocalSpeakerReset_(DarodLocalSpeaker& speaker) {
+void DarodLocalSpeakerReset(DarodLocalSpeaker& speaker) {
   if (speaker.isRunning()) speaker.device->clear();
 }
 
@@ -150,8 +150,8 @@ std::optional<DarodLocalSpeakerStats> DarodLocalSpeakerGetStats(const DarodLocal
   return DarodAudioStatsOf<DarodLocalSpeakerStats>(speaker.name(), speaker.id, speaker.device->format());
 }
 
-std::shared_ptr<DarodEchoPairing> DarodLocalSpeakerPair_(DarodLocalSpeaker& speaker,
-                                                         std::function<void(const DarodEchoPairing*)> onSpeakerGone) {
+std::shared_ptr<DarodEchoPairing> DarodLocalSpeakerPair(DarodLocalSpeaker& speaker,
+                                                        std::function<void(const DarodEchoPairing*)> onSpeakerGone) {
   auto pairing =
       std::make_shared<DarodEchoPairing>(DarodEchoPairing{speaker.device, speaker.name(), std::move(onSpeakerGone)});
   const std::lock_guard guard(speaker.lock);

@@ -27,7 +27,7 @@ bool DarodLocalSpeakerResume(DarodLocalSpeaker& speaker);
 bool DarodLocalSpeakerIsInterrupted(const DarodLocalSpeaker& speaker);
 
 /// Forgets what it was given to play and nobody has heard yet.
-void DarodLocalSpeakerReset_(DarodLocalSpeaker& speaker);
+void DarodLocalSpeakerReset(DarodLocalSpeaker& speaker);
 
 /// Nothing while it doesn't play.
 std::optional<DarodLocalSpeakerStats> DarodLocalSpeakerGetStats(const DarodLocalSpeaker& speaker);

@@ -18,8 +18,8 @@ struct DarodEchoPairing {
 };
 
 /// Null when the speaker is disabled.
-std::shared_ptr<DarodEchoPairing> DarodLocalSpeakerPair_(DarodLocalSpeaker& speaker,
-                                                         std::function<void(const DarodEchoPairing*)> onSpeakerGone);
+std::shared_ptr<DarodEchoPairing> DarodLocalSpeakerPair(DarodLocalSpeaker& speaker,
+                                                        std::function<void(const DarodEchoPairing*)> onSpeakerGone);
 
 /// The record of a speaker, microphone or virtual audio source, as far as they are alike.
 template <class Stats>

@@ -45,7 +45,7 @@ std::string DarodVirtualAudioSourceGetId(const DarodVirtualAudioSource& source) 
 void DarodVirtualAudioSourceSetSelected(DarodVirtualAudioSource& source, bool selected) { source.selected = selected; }
 bool DarodVirtualAudioSourceIsSelected(const DarodVirtualAudioSource& source) { return source.selected; }
 
-void DarodVirtualAudioSourceSetPaused_(DarodVirtualAudioSource& source, bool paused) { source.paused = paused; }
+void DarodVirtualAudioSourceSetPaused(DarodVirtualAudioSource& source, bool paused) { source.paused = paused; }
 
 void DarodVirtualAudioSourceSetAudioContentShare(DarodVirtualAudioSource& source, bool isContent) {
   const std::lock_guard guard(source.lock);
@@ -89,7 +89,7 @@ struct DarodVirtualLoopback : std::enable_shared_from_this<DarodVirtualLoopback>
   }
 
   bool pair(DarodLocalSpeaker& speaker) {
-    auto made = DarodLocalSpeakerPair_(speaker, [weak = weak_from_this()](const DarodEchoPairing* gone) {
+    auto made = DarodLocalSpeakerPair(speaker, [weak = weak_from_this()](const DarodEchoPairing* gone) {
       if (const auto self = weak.lock()) self->unpair(gone);
     });
     if (!made) return false;

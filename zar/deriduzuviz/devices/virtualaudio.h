@@ -21,7 +21,7 @@ void DarodVirtualAudioSourceSetSelected(DarodVirtualAudioSource& source, bool se
 bool DarodVirtualAudioSourceIsSelected(const DarodVirtualAudioSource& source);
 
 /// While it is paused its sound reaches only local speakers. This takes no lock and calls nobody.
-void DarodVirtualAudioSourceSetPaused_(DarodVirtualAudioSource& source, bool paused);
+void DarodVirtualAudioSourceSetPaused(DarodVirtualAudioSource& source, bool paused);
 
 /// False until it has started, which it does for good, on the host's worker, once it has had a speaker.
 bool DarodVirtualAudioSourceSendFrame(DarodVirtualAudioSource& source, const ZarAudioFrame& frame);

@@ -36,7 +36,7 @@ void provideStack() {
 
 }  // namespace
 
-void DarodCrashHandlerInstall_() {
+void DarodCrashHandlerInstall() {
   void* first[1];
   backtrace(first, 1);  // the first call loads a library, which a handler may not do
   provideStack();
@@ -50,7 +50,7 @@ void DarodCrashHandlerInstall_() {
   }
 }
 
-void DarodCrashHandlerRemove_() {
+void DarodCrashHandlerRemove() {
   for (const int signal : kSignals) {
     struct sigaction present {};
     if (sigaction(signal, nullptr, &present) == 0 && (present.sa_flags & SA_SIGINFO) && present.sa_sigaction == onCrash)

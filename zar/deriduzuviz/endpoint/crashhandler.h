@@ -3,6 +3,6 @@
 
 /// Only for signals that have no handler yet, since a managed runtime needs its own. Afterwards the signal takes its
 /// default action, so a core is still dumped.
-void DarodCrashHandlerInstall_();
+void DarodCrashHandlerInstall();
 /// Restores the default actions. A handler that somebody has installed in place of this one stays.
-void DarodCrashHandlerRemove_();
+void DarodCrashHandlerRemove();

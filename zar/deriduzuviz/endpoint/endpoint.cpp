@@ -38,7 +38,7 @@ void showLevel(DarodEndpoint& endpoint, const std::string& participantId, std::i
 /// and sound are cut off here at once, also those of unselected cameras: one may still be waiting to be detached.
 void withholdPrivateSources(const DarodSelection& selection) {
   if (const auto microphone = DarodDeviceAs<DarodVirtualAudioSource>(selection.virtualMicrophone))
-    DarodVirtualAudioSourceSetPaused_(*microphone, selection.of(DarodDeviceType::LocalMicrophone).privacy);
+    DarodVirtualAudioSourceSetPaused(*microphone, selection.of(DarodDeviceType::LocalMicrophone).privacy);
   const auto& cameras = selection.of(DarodDeviceType::LocalCamera);
   for (const auto& camera : cameras.detected)
     DarodVideoSourceSetWithheld(*DarodDeviceGetVideoSource(camera), cameras.privacy && camera != cameras.content);
@@ -139,7 +139,7 @@ bool DarodEndpointPostTask_(DarodEndpoint& endpoint, std::function<void()> task)
   return endpoint.postTask(std::move(task));
 }
 std::shared_ptr<ovra5::Clock> DarodEndpointGetClock(const DarodEndpoint& endpoint) { return endpoint.setup.clock; }
-std::shared_ptr<DarodCameraEffect> DarodEndpointGetCameraEffect_(const DarodEndpoint& endpoint) {
+std::shared_ptr<DarodCameraEffect> DarodEndpointGetCameraEffect(const DarodEndpoint& endpoint) {
   return endpoint.effect;
 }
 
@@ -163,8 +163,8 @@ bool DarodEndpointRegisterLocalMicrophoneEnergyListener(DarodEndpoint& endpoint,
   return true;
 }
 
-void DarodEndpointRegisterRemoteMicrophoneEnergyListener_(DarodEndpoint& endpoint,
-                                                          DarodRemoteMicrophoneEnergyListener listener) {
+void DarodEndpointRegisterRemoteMicrophoneEnergyListener(DarodEndpoint& endpoint,
+                                                         DarodRemoteMicrophoneEnergyListener listener) {
   std::shared_ptr<const void> replaced;
   const std::lock_guard guard(endpoint.lock);
   endpoint.hasRemoteEnergyListener = listener != nullptr;
@@ -209,11 +209,11 @@ std::shared_ptr<DarodLocalRenderer> DarodEndpointGetDefaultRenderer_(DarodEndpoi
   return DarodDeviceAs<DarodLocalRenderer>(endpoint.selection.view);
 }
 
-std::uint32_t DarodEndpointGetViewCapacity_(DarodEndpoint& endpoint) {
+std::uint32_t DarodEndpointGetViewCapacity(DarodEndpoint& endpoint) {
   return endpoint.read(&DarodEndpoint::view).remoteParticipants;
 }
 
-void DarodEndpointSetMode_(DarodEndpoint& endpoint, DarodEndpointMode mode) {
+void DarodEndpointSetMode(DarodEndpoint& endpoint, DarodEndpointMode mode) {
   std::unique_lock guard(endpoint.lock);
   endpoint.mode = mode;
   const auto renderer = DarodDeviceAs<DarodLocalRenderer>(endpoint.selection.view);
@@ -223,13 +223,13 @@ void DarodEndpointSetMode_(DarodEndpoint& endpoint, DarodEndpointMode mode) {
         *renderer, [&](DarodRendererSettings& settings) { settings.paused = mode == DarodEndpointMode::Background; });
 }
 
-void DarodEndpointSetRendererDefaults_(DarodEndpoint& endpoint, std::function<void(DarodRendererSettings&)> change) {
+void DarodEndpointSetRendererDefaults(DarodEndpoint& endpoint, std::function<void(DarodRendererSettings&)> change) {
   const std::lock_guard guard(endpoint.lock);
   endpoint.rendererDefaults.swap(change);
 }
 
-bool DarodEndpointAssignCameraToView_(DarodEndpoint& endpoint, const std::shared_ptr<DarodRemoteCamera>& camera,
-                                      std::uint64_t windowSize) {
+bool DarodEndpointAssignCameraToView(DarodEndpoint& endpoint, const std::shared_ptr<DarodRemoteCamera>& camera,
+                                     std::uint64_t windowSize) {
   const std::lock_guard guard(endpoint.lock);
   if (!DarodEndpointFindRemoteDevice(endpoint, camera)) return false;
   endpoint.viewCameras.assign(camera, windowSize);
@@ -256,9 +256,9 @@ void DarodEndpointProcessRemoteFecc_(DarodEndpoint& endpoint, const ZarXmppFeccC
 void DarodEndpointResetAudioDevices_(DarodEndpoint& endpoint) {
   const auto selection = endpoint.read(&DarodEndpoint::selection);
   for (const auto& speaker : selection.of(DarodDeviceType::LocalSpeaker).detected)
-    DarodLocalSpeakerReset_(*DarodDeviceAs<DarodLocalSpeaker>(speaker));
+    DarodLocalSpeakerReset(*DarodDeviceAs<DarodLocalSpeaker>(speaker));
   for (const auto& microphone : selection.of(DarodDeviceType::LocalMicrophone).detected)
-    DarodLocalMicrophoneReset_(*DarodDeviceAs<DarodLocalMicrophone>(microphone));
+    DarodLocalMicrophoneReset(*DarodDeviceAs<DarodLocalMicrophone>(microphone));
 }
 
 void DarodEndpointReconfigureLocalVideoSources_(DarodEndpoint& endpoint) {

@@ -105,7 +105,7 @@ bool DarodEndpointPostTask_(DarodEndpoint& endpoint, std::function<void()> task)
 
 std::shared_ptr<ovra5::Clock> DarodEndpointGetClock(const DarodEndpoint& endpoint);
 /// It rests until it is started (devices/cameraeffect.h), and stops with the endpoint.
-std::shared_ptr<DarodCameraEffect> DarodEndpointGetCameraEffect_(const DarodEndpoint& endpoint);
+std::shared_ptr<DarodCameraEffect> DarodEndpointGetCameraEffect(const DarodEndpoint& endpoint);
 
 // ---- listeners. `Device` is a local camera, microphone, speaker, monitor or window share.
 
@@ -131,8 +131,8 @@ bool DarodEndpointRegisterLocalMicrophoneEnergyListener(DarodEndpoint& endpoint,
 using DarodRemoteMicrophoneEnergyListener =
     std::function<void(const std::shared_ptr<DarodRemoteMicrophone>& microphone,
                        const std::shared_ptr<DarodParticipant>& participant, std::int32_t energy)>;
-void DarodEndpointRegisterRemoteMicrophoneEnergyListener_(DarodEndpoint& endpoint,
-                                                          DarodRemoteMicrophoneEnergyListener listener);
+void DarodEndpointRegisterRemoteMicrophoneEnergyListener(DarodEndpoint& endpoint,
+                                                         DarodRemoteMicrophoneEnergyListener listener);
 
 /// False, and no listener, when the filter is invalid.
 bool DarodEndpointRegisterLogEventListener(DarodEndpoint& endpoint, std::function<void(const ZarLogRecord&)> onLog,
@@ -199,31 +199,30 @@ bool DarodEndpointSwitchToVirtualMicrophoneSimple_(DarodEndpoint& endpoint,
                                                    const std::shared_ptr<DarodVirtualAudioSource>& source);
 
 /// It is shared in every room and call until it is removed.
-bool DarodEndpointAddVirtualWindowShare_(DarodEndpoint& endpoint,
-                                         const std::shared_ptr<DarodVirtualWindowShare>& share);
-bool DarodEndpointRemoveVirtualWindowShare_(DarodEndpoint& endpoint,
-                                            const std::shared_ptr<DarodVirtualWindowShare>& share);
+bool DarodEndpointAddVirtualWindowShare(DarodEndpoint& endpoint, const std::shared_ptr<DarodVirtualWindowShare>& share);
+bool DarodEndpointRemoveVirtualWindowShare(DarodEndpoint& endpoint,
+                                           const std::shared_ptr<DarodVirtualWindowShare>& share);
 
 // ---- the view
 
-void DarodEndpointSetPreviews_(DarodEndpoint& endpoint, const DarodPreviews& previews);
+void DarodEndpointSetPreviews(DarodEndpoint& endpoint, const DarodPreviews& previews);
 
 /// Makes, changes or, without an id, removes it. False when its renderer can't be made.
 bool DarodEndpointSetDefaultView_(DarodEndpoint& endpoint, const DarodEndpointView& view);
 std::shared_ptr<DarodLocalRenderer> DarodEndpointGetDefaultRenderer_(DarodEndpoint& endpoint);
 /// For how many remote participants the view was made.
-std::uint32_t DarodEndpointGetViewCapacity_(DarodEndpoint& endpoint);
+std::uint32_t DarodEndpointGetViewCapacity(DarodEndpoint& endpoint);
 
 /// In the background the view shows nothing.
 enum class DarodEndpointMode { Default, Foreground, Background };
-void DarodEndpointSetMode_(DarodEndpoint& endpoint, DarodEndpointMode mode);
+void DarodEndpointSetMode(DarodEndpoint& endpoint, DarodEndpointMode mode);
 
 /// Changes the settings of every view's renderer that is made from now on.
-void DarodEndpointSetRendererDefaults_(DarodEndpoint& endpoint, std::function<void(DarodRendererSettings&)> change);
+void DarodEndpointSetRendererDefaults(DarodEndpoint& endpoint, std::function<void(DarodRendererSettings&)> change);
 
 /// Says that the application shows the camera in a view of this many pixels. False for one that isn't there.
-bool DarodEndpointAssignCameraToView_(DarodEndpoint& endpoint, const std::shared_ptr<DarodRemoteCamera>& camera,
-                                      std::uint64_t windowSize);
+bool DarodEndpointAssignCameraToView(DarodEndpoint& endpoint, const std::shared_ptr<DarodRemoteCamera>& camera,
+                                     std::uint64_t windowSize);
 /// A view of a remote camera with fewer pixels than this is a small one; 0 when none is. `windowSize` is one more view.
 std::uint64_t DarodEndpointGetMediumWindowSize(DarodEndpoint& endpoint, std::uint64_t windowSize);
 
@@ -270,7 +269,7 @@ void DarodEndpointReconfigureLocalVideoSources_(DarodEndpoint& endpoint);
 void DarodEndpointReconfigureLocalMicrophones_(DarodEndpoint& endpoint);
 
 /// A room's low-bandwidth mode has started or ended. Gives how many remote pictures it may show from now on.
-std::uint32_t DarodEndpointOnDisableVideoOnLowBw_(DarodEndpoint& endpoint, bool started);
+std::uint32_t DarodEndpointOnDisableVideoOnLowBw(DarodEndpoint& endpoint, bool started);
 
 // ---- settings
 
@@ -295,8 +294,8 @@ void DarodEndpointSetProductInfo(DarodEndpoint& endpoint, DarodProductInfo info)
 DarodProductInfo DarodEndpointGetProductInfo(DarodEndpoint& endpoint);
 
 /// For a user who is signed in, too. Rooms that have their media keep their connections.
-void DarodEndpointSetUserSettings_(DarodEndpoint& endpoint, DarodUserSettings settings);
-DarodUserSettings DarodEndpointGetUserSettings_(DarodEndpoint& endpoint);
+void DarodEndpointSetUserSettings(DarodEndpoint& endpoint, DarodUserSettings settings);
+DarodUserSettings DarodEndpointGetUserSettings(DarodEndpoint& endpoint);
 
 /// What stands for a bit rate that is not set.
 inline constexpr std::uint32_t kDarodNoBitRateLimit = 0xFFFFFFFF;
@@ -313,8 +312,8 @@ std::vector<ZarNetworkInterface> DarodEndpointGetMediaNetworkInterfaces_(
 
 enum class DarodConnectMark { ConnectStart, LoginDone, RoomEntered, MediaRouteAcquired, MediaEnabled };
 /// The start forgets the later marks.
-void DarodEndpointMark_(DarodEndpoint& endpoint, DarodConnectMark mark,
-                        std::chrono::system_clock::time_point time = std::chrono::system_clock::now());
+void DarodEndpointMark(DarodEndpoint& endpoint, DarodConnectMark mark,
+                       std::chrono::system_clock::time_point time = std::chrono::system_clock::now());
 
 DarodEndpointStats DarodEndpointCollectStats_(DarodEndpoint& endpoint);
 std::string DarodEndpointGetStatsJson(DarodEndpoint& endpoint);

@@ -208,7 +208,7 @@ DarodOptions DeridUzuvizGetOptions() {
   return store.options.value_or(DarodOptions());
 }
 
-bool DarodOptionsSetInitialized_(bool initialized) {
+bool DarodOptionsSetInitialized(bool initialized) {
   auto& store = Store::instance();
   const std::lock_guard guard(store.lock);
   store.options.reset();

@@ -72,4 +72,4 @@ std::string DarodEndpointGetPreferredAudioCodec_();
 
 /// For the package: options exist, with their defaults at first, while it is initialised. True when a crash handler is
 /// wanted.
-bool DarodOptionsSetInitialized_(bool initialized);
+bool DarodOptionsSetInitialized(bool initialized);

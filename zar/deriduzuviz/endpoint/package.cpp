@@ -17,13 +17,13 @@ constinit unsigned count = 0;
 bool DeridUzuvizPackageInitialize() {
   const std::lock_guard guard(lock);
   if (count++ != 0) return true;
-  if (DarodOptionsSetInitialized_(true)) DarodCrashHandlerInstall_();
+  if (DarodOptionsSetInitialized(true)) DarodCrashHandlerInstall();
   return true;
 }
 
 void DeridUzuvizPackageUninitialize() {
   const std::lock_guard guard(lock);
   if (count == 0 || --count != 0) return;
-  DarodCrashHandlerRemove_();
-  DarodOptionsSetInitialized_(false);
+  DarodCrashHandlerRemove();
+  DarodOptionsSetInitialized(false);
 }

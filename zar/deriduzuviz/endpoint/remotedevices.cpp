@@ -90,10 +90,10 @@ void DarodEndpointOnRemoteDeviceEvent_(DarodEndpoint& endpoint, const DarodDevic
   if (conference && count) conference->remoteVideoSourcesCounted(*count);
 }
 
-std::uint32_t DarodEndpointOnDisableVideoOnLowBw_(DarodEndpoint& endpoint, bool started) {
+std::uint32_t DarodEndpointOnDisableVideoOnLowBw(DarodEndpoint& endpoint, bool started) {
   if (const auto& tell = endpoint.setup.owner.onDisableVideoOnLowBw) tell(started);
   ZAR_LOG(
       DeridUzuvizLog, Warning, "%s",
       started ? "Setting max remote videos to zero on low bw started" : "Resetting max remote videos on low bw ended");
-  return started ? 0 : DarodEndpointGetViewCapacity_(endpoint);
+  return started ? 0 : DarodEndpointGetViewCapacity(endpoint);
 }

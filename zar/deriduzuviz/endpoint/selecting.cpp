@@ -66,7 +66,7 @@ bool restart(DarodEndpoint& endpoint, Type type, const char* name, bool (*isInte
 
 void moderate(DarodFarEnd& farEnd, const char* device, bool hard, bool mute) {
   ZAR_LOG(DeridUzuvizLog, Info, "Process %s %s for %s", hard ? "hard" : "soft", mute ? "mute" : "unmute", device);
-  mute ? DarodFarEndPause_(farEnd, !hard) : DarodFarEndResume_(farEnd);
+  mute ? DarodFarEndPauseByModerator(farEnd, !hard) : DarodFarEndResumeByModerator(farEnd);
 }
 
 struct ShareTexts {
@@ -315,17 +315,17 @@ bool DarodEndpointSwitchToVirtualMicrophoneSimple_(DarodEndpoint& endpoint,
   return isDone(endpoint.step(Events::SelectVirtualMicrophone{source}));
 }
 
-bool DarodEndpointAddVirtualWindowShare_(DarodEndpoint& endpoint,
-                                         const std::shared_ptr<DarodVirtualWindowShare>& share) {
+bool DarodEndpointAddVirtualWindowShare(DarodEndpoint& endpoint,
+                                        const std::shared_ptr<DarodVirtualWindowShare>& share) {
   return share && isDone(endpoint.step(Events::StateChanged{share, DarodDeviceState::Added}));
 }
 
-bool DarodEndpointRemoveVirtualWindowShare_(DarodEndpoint& endpoint,
-                                            const std::shared_ptr<DarodVirtualWindowShare>& share) {
+bool DarodEndpointRemoveVirtualWindowShare(DarodEndpoint& endpoint,
+                                           const std::shared_ptr<DarodVirtualWindowShare>& share) {
   return isDone(endpoint.step(Events::StateChanged{share, DarodDeviceState::Removed}));
 }
 
-void DarodEndpointSetPreviews_(DarodEndpoint& endpoint, const DarodPreviews& previews) {
+void DarodEndpointSetPreviews(DarodEndpoint& endpoint, const DarodPreviews& previews) {
   endpoint.step(Events::SetPreviews{previews});
 }
 

@@ -153,7 +153,7 @@ DarodProductInfo DarodEndpointGetProductInfo(DarodEndpoint& endpoint) {
   return endpoint.read(&DarodEndpoint::productInfo);
 }
 
-void DarodEndpointSetUserSettings_(DarodEndpoint& endpoint, DarodUserSettings settings) {
+void DarodEndpointSetUserSettings(DarodEndpoint& endpoint, DarodUserSettings settings) {
   {
     const std::lock_guard guard(endpoint.lock);
     endpoint.userSettings = std::move(settings);
@@ -161,7 +161,7 @@ void DarodEndpointSetUserSettings_(DarodEndpoint& endpoint, DarodUserSettings se
   if (const auto& tell = endpoint.setup.owner.onUserSettingsChanged) tell();
 }
 
-DarodUserSettings DarodEndpointGetUserSettings_(DarodEndpoint& endpoint) {
+DarodUserSettings DarodEndpointGetUserSettings(DarodEndpoint& endpoint) {
   return endpoint.read(&DarodEndpoint::userSettings);
 }
 

@@ -73,7 +73,7 @@ void fillDevices(DarodEndpointStats& stats, const DarodSelection& selection) {
 
 }  // namespace
 
-void DarodEndpointMark_(DarodEndpoint& endpoint, DarodConnectMark mark, std::chrono::system_clock::time_point time) {
+void DarodEndpointMark(DarodEndpoint& endpoint, DarodConnectMark mark, std::chrono::system_clock::time_point time) {
   const std::lock_guard guard(endpoint.lock);
   if (mark == DarodConnectMark::ConnectStart) endpoint.marks = {};
   endpoint.marks[static_cast<std::size_t>(mark)] = time;

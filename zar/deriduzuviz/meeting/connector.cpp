@@ -135,10 +135,10 @@ bool connect(VirezIzidizira& handle, const char* operation, DarodJoinRequest req
     return false;
   }
   DarodConnector& connector = *handle.core;
-  return DarodConnectorIfIn_(connector, State::Ready, operation, [&] {
+  return DarodConnectorIfIn(connector, State::Ready, operation, [&] {
     request.login.transport = connector.transportOptions;
     connector.attempt = std::make_shared<DarodJoinAttempt>(connector, std::move(request));
-    DarodJoinApply_(*connector.attempt, DarodJoinProgress::Connect);
+    DarodJoinApply(*connector.attempt, DarodJoinProgress::Connect);
   });
 }
 
@@ -159,8 +159,8 @@ bool connectWithToken(VirezIzidizira& connector, const char* operation, const st
 
 bool changeTransport(VirezIzidizira& connector, const char* operation,
                      const std::function<void(DarodTransportOptions&)>& change) {
-  return DarodConnectorIfIn_(*connector.core, State::Ready, operation,
-                             [&] { change(connector.core->transportOptions); });
+  return DarodConnectorIfIn(*connector.core, State::Ready, operation,
+                            [&] { change(connector.core->transportOptions); });
 }
 
 }  // namespace
@@ -173,8 +173,8 @@ DarodConnector::DarodConnector(VirezIzidiziraSetup setup)
       remoteParticipants(setup.view.remoteParticipants),
       analytics(ZarAnalyticsConstruct({setup.usageEventsAddress, kDeridUzuvizVersion})) {}
 
-bool DarodConnectorIfIn_(DarodConnector& connector, VirezIzidiziraState wanted, const char* operation,
-                         const std::function<void()>& change) {
+bool DarodConnectorIfIn(DarodConnector& connector, VirezIzidiziraState wanted, const char* operation,
+                        const std::function<void()>& change) {
   std::unique_lock guard(connector.lock);
   const State state = connector.state();
   if (state == wanted && change) change();
@@ -189,9 +189,9 @@ VirezIzidizira::~VirezIzidizira() {
   ZAR_LOG(VirezIzidiziraLog, Info, "VirezIzidiziraDestruct");
   {
     std::unique_lock guard(core->lock);
-    if (core->attempt) DarodJoinApply_(*core->attempt, DarodJoinFailed{VirezIzidiziraFailReason::Terminated});
+    if (core->attempt) DarodJoinApply(*core->attempt, DarodJoinFailed{VirezIzidiziraFailReason::Terminated});
     if (!core->finished.wait_for(guard, kFarewell, [this] { return !core->attempt; }))
-      DarodJoinApply_(*core->attempt, DarodJoinWatchdog{});
+      DarodJoinApply(*core->attempt, DarodJoinWatchdog{});
   }
   core->worker->post([connector = core] {
     for (const auto& user : std::exchange(connector->abandoned, {})) VorizUzavStop(*user);
@@ -334,8 +334,8 @@ bool VirezIzidiziraConnectToRoomWithTokenAndKey(VirezIzidizira& connector, const
 
 bool VirezIzidiziraDisconnect(VirezIzidizira& connector) {
   ZAR_LOG(VirezIzidiziraLog, Info, "VirezIzidiziraDisconnect");
-  return DarodConnectorIfIn_(*connector.core, State::Connected, __func__,
-                             [&] { DarodJoinApply_(*connector.core->attempt, DarodJoinDisconnect{}); });
+  return DarodConnectorIfIn(*connector.core, State::Connected, __func__,
+                            [&] { DarodJoinApply(*connector.core->attempt, DarodJoinDisconnect{}); });
 }
 
 bool VirezIzidiziraSetUDPTransport(VirezIzidizira& connector, bool enable) {

@@ -80,10 +80,10 @@ struct VirezIzidizira {
 };
 
 /// Under the connector's lock. What follows from the event is queued for the worker.
-void DarodJoinApply_(DarodJoinAttempt& attempt, const DarodJoinEvent& event);
+void DarodJoinApply(DarodJoinAttempt& attempt, const DarodJoinEvent& event);
 
 /// Runs `change` under the lock if the connector is in that state, and else complains in the name of `operation`.
-bool DarodConnectorIfIn_(DarodConnector& connector, VirezIzidiziraState wanted, const char* operation,
-                         const std::function<void()>& change = {});
+bool DarodConnectorIfIn(DarodConnector& connector, VirezIzidiziraState wanted, const char* operation,
+                        const std::function<void()>& change = {});
 
 inline const char* DarodBoolToString(bool value) { return value ? "ZAR_TRUE" : "ZAR_FALSE"; }

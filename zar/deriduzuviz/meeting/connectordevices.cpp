@@ -29,7 +29,7 @@ bool hasMedia(VirezIzidizira& connector, const char* operation) {
   std::unique_lock guard(connector.core->lock);
   if (connector.core->state() == VirezIzidiziraState::EnablingMedia) return true;
   guard.unlock();
-  return DarodConnectorIfIn_(*connector.core, VirezIzidiziraState::Connected, operation);
+  return DarodConnectorIfIn(*connector.core, VirezIzidiziraState::Connected, operation);
 }
 
 template <class Device, class... Rest>
@@ -112,8 +112,8 @@ bool VirezIzidiziraEndCall(VirezIzidizira& connector, const std::string& callId)
 
 bool VirezIzidiziraReportLocalParticipantOnJoined(VirezIzidizira& connector, bool report) {
   ZAR_LOG(VirezIzidiziraLog, Info, "%s called, reportLocalParticipant : %s", __func__, DarodBoolToString(report));
-  return DarodConnectorIfIn_(*connector.core, VirezIzidiziraState::Ready, __func__,
-                             [&] { connector.core->reportLocalParticipantOnJoined = report; });
+  return DarodConnectorIfIn(*connector.core, VirezIzidiziraState::Ready, __func__,
+                            [&] { connector.core->reportLocalParticipantOnJoined = report; });
 }
 
 bool VirezIzidiziraRegisterLocalCameraEventListener(VirezIzidizira& connector,

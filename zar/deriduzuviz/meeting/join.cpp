@@ -1,4 +1,4 @@
-// Carries out what the rules of a join and of a reconnection decide. Everything here but `DarodJoinApply_` runs on the
+// Carries out what the rules of a join and of a reconnection decide. Everything here but `DarodJoinApply` runs on the
 // connector's worker.
 #include <algorithm>
 #include <array>
@@ -23,7 +23,7 @@ constexpr std::size_t kMaxDisplayName = 256;
 
 void happen(Attempt& attempt, const DarodJoinEvent& event) {
   const std::lock_guard guard(attempt.connector.lock);
-  DarodJoinApply_(attempt, event);
+  DarodJoinApply(attempt, event);
 }
 
 void fail(Attempt& attempt, const char* what, Fail reason) {
@@ -36,7 +36,7 @@ bool isConnected(Attempt& attempt) {
   return attempt.join.state == VirezIzidiziraState::Connected;
 }
 
-void mark(Attempt& attempt, DarodConnectMark step) { DarodEndpointMark_(*attempt.connector.endpoint, step); }
+void mark(Attempt& attempt, DarodConnectMark step) { DarodEndpointMark(*attempt.connector.endpoint, step); }
 
 void count(Attempt& attempt, ZarAnalyticsEventAction action) {
   ZarAnalyticsSendAction(*attempt.connector.analytics, action);
@@ -387,7 +387,7 @@ DarodJoinAttempt::DarodJoinAttempt(DarodConnector& connector, DarodJoinRequest r
       watchdog(connector.transport.clock, connector.worker),
       reconnectAlarm(connector.transport.clock, connector.worker) {}
 
-void DarodJoinApply_(DarodJoinAttempt& attempt, const DarodJoinEvent& event) {
+void DarodJoinApply(DarodJoinAttempt& attempt, const DarodJoinEvent& event) {
   const VirezIzidiziraState before = attempt.join.state;
   const auto step = DarodJoinStepOn(attempt.join, event);
   if (!step) return;

@@ -86,7 +86,7 @@ void onCreated(DarodRoom& room, ZarRoomCreateResult result) {
     ZarClientMediaSessionSetOpusSettings(
         session, {DarodEndpointGetAudioPacketInterval(), DarodEndpointGetAudioPacketLossPercentage(),
                   DarodEndpointGetAudioBitrateMultiplier()});
-    DarodRoomApplyBitRates_(room);
+    DarodRoomApplyBitRates(room);
     DarodEndpointAddConference(*room.endpoint, room.shared_from_this());
   }
   answer(room, &DarodRoomSteps::onCreated, result);
@@ -99,7 +99,7 @@ void onPropertiesFetched(DarodRoom& room, const std::optional<ZarRoomProperties>
             static_cast<int>(result));
     return onCreated(room, ZarRoomCreateResult::MiscLocalError);
   }
-  if (properties) DarodRoomOnProperties_(room, *properties);
+  if (properties) DarodRoomOnProperties(room, *properties);
   onCreated(room, ZarRoomCreateResult::Ok);
 }
 
@@ -147,11 +147,11 @@ void onNetworkChanged(DarodRoom& room) {
 
 void onMediaEnabled(DarodRoom& room) {
   if (!advance(room, Event::MediaEnabled)) return;
-  DarodRoomApplySourceLimits_(room);
-  DarodRoomApplyBitRates_(room);
+  DarodRoomApplySourceLimits(room);
+  DarodRoomApplyBitRates(room);
   room.unprocessedAudioCodecChosen(true);
   answer(room, &DarodRoomSteps::onMediaEnabled);
-  DarodRoomSendStatistics_(room);
+  DarodRoomSendStatistics(room);
 }
 
 void onMediaFailed(DarodRoom& room, ZarRoomMediaFailReason reason) {
@@ -180,8 +180,8 @@ void onSettingsChanged(DarodRoom& room, const DarodConferenceSettings& settings)
   if (room.isClosed()) return;
   const DarodConferenceSettings before = std::exchange(room.settings, settings);
   if (settings.maxSendBitRate != before.maxSendBitRate || settings.maxReceiveBitRate != before.maxReceiveBitRate)
-    DarodRoomApplyBitRates_(room);
-  if (settings.lowBandwidth != before.lowBandwidth) DarodRoomConfigureLowBw_(room);
+    DarodRoomApplyBitRates(room);
+  if (settings.lowBandwidth != before.lowBandwidth) DarodRoomConfigureLowBw(room);
 }
 
 /// In any state: a moderator's pause outlasts a reconnection, so the user must be able to end it during one.
@@ -221,7 +221,7 @@ std::shared_ptr<ZarResourceManager> DarodRoom::resourceManager() {
   return {media, &ZarClientMediaSessionGetResourceManager(ZarRoomGetMediaSession(*media))};
 }
 
-void DarodRoomApplyBitRates_(DarodRoom& room) {
+void DarodRoomApplyBitRates(DarodRoom& room) {
   const auto limit = [](std::uint32_t own, std::optional<std::uint32_t> tenants) {
     return own != kDarodNoBitRateLimit ? own : tenants.value_or(kUnlimitedBitRate);
   };
@@ -248,9 +248,9 @@ std::shared_ptr<DarodRoom> DarodRoomConstruct(DarodRoomSetup setup) {
   callbacks.mediaDisabled = DarodOnWorker(room, onMediaDisabled);
   callbacks.watchdogExpired = DarodOnWorker(room, onWatchdogExpired);
   callbacks.networkChanged = DarodOnWorker(room, onNetworkChanged);
-  DarodRoomWireParticipants_(room, callbacks);
-  DarodRoomWireVideo_(room, callbacks);
-  DarodRoomWireControl_(room, callbacks);
+  DarodRoomWireParticipants(room, callbacks);
+  DarodRoomWireVideo(room, callbacks);
+  DarodRoomWireControl(room, callbacks);
   DarodEndpointRouteMediaCallbacks(room->endpoint, callbacks);
 
   room->remoteRenderer = DarodRemoteRendererConstruct(room->membership->roomKey(), room);
@@ -306,7 +306,7 @@ void DarodRoomClose(DarodRoom& room) {
     const std::lock_guard guard(room.lock);
     if (std::exchange(room.closed, true)) return;
   }
-  DarodRoomStopLowBw_(room);  // the view outlives the meeting
+  DarodRoomStopLowBw(room);  // the view outlives the meeting
   room.statisticsAlarm.clear();
   room.showAlarm.clear();
   DarodRoomStatisticsSourceStop(room);

@@ -100,28 +100,28 @@ struct DarodRoom final : DarodConference, DarodVenue, std::enable_shared_from_th
 };
 
 /// Each fills the callbacks of its subject.
-void DarodRoomWireParticipants_(const std::shared_ptr<DarodRoom>& room, ZarRoomCallbacks& callbacks);
-void DarodRoomWireVideo_(const std::shared_ptr<DarodRoom>& room, ZarRoomCallbacks& callbacks);
-void DarodRoomWireControl_(const std::shared_ptr<DarodRoom>& room, ZarRoomCallbacks& callbacks);
+void DarodRoomWireParticipants(const std::shared_ptr<DarodRoom>& room, ZarRoomCallbacks& callbacks);
+void DarodRoomWireVideo(const std::shared_ptr<DarodRoom>& room, ZarRoomCallbacks& callbacks);
+void DarodRoomWireControl(const std::shared_ptr<DarodRoom>& room, ZarRoomCallbacks& callbacks);
 
 DarodParticipants DarodRoomGetParticipants_(DarodRoom& room);
 /// The first whose id contains the service's text for the presenter; null when there is none.
-std::shared_ptr<DarodParticipant> DarodRoomFindPresenter_(DarodRoom& room);
+std::shared_ptr<DarodParticipant> DarodRoomFindPresenter(DarodRoom& room);
 
 /// Shows those who are selected in this view from now on; null in none. False when it is the present one. Otherwise the
 /// caller still has to tell the view who is selected, once that has its participants.
 bool DarodRoomSetDynamicLocalRenderer(DarodRoom& room, const std::shared_ptr<DarodLocalRenderer>& renderer);
 
 // On the worker.
-void DarodRoomApplyBitRates_(DarodRoom& room);
-void DarodRoomApplySourceLimits_(DarodRoom& room);
-void DarodRoomSetShowThrottle_(DarodRoom& room, DarodRoomShowThrottle::Kind kind);
-void DarodRoomConfigureLowBw_(DarodRoom& room);
+void DarodRoomApplyBitRates(DarodRoom& room);
+void DarodRoomApplySourceLimits(DarodRoom& room);
+void DarodRoomSetShowThrottle(DarodRoom& room, DarodRoomShowThrottle::Kind kind);
+void DarodRoomConfigureLowBw(DarodRoom& room);
 /// Also gives the pictures back.
-void DarodRoomStopLowBw_(DarodRoom& room);
-void DarodRoomOnProperties_(DarodRoom& room, const ZarRoomProperties& properties);
-void DarodRoomUpdateSharingAllowed_(DarodRoom& room);
+void DarodRoomStopLowBw(DarodRoom& room);
+void DarodRoomOnProperties(DarodRoom& room, const ZarRoomProperties& properties);
+void DarodRoomUpdateSharingAllowed(DarodRoom& room);
 /// Now, and again every ten seconds.
-void DarodRoomSendStatistics_(DarodRoom& room);
+void DarodRoomSendStatistics(DarodRoom& room);
 void DarodRoomStatisticsSourceStart(DarodRoom& room);
 void DarodRoomStatisticsSourceStop(DarodRoom& room);

@@ -146,9 +146,9 @@ void onFavoriteResult(DarodRoom& room, bool added, ZarRoomChangeResult code) {
 }
 
 void onPresenterChanged(DarodRoom& room) {
-  DarodRoomUpdateSharingAllowed_(room);
+  DarodRoomUpdateSharingAllowed(room);
   if (room.state == DarodRoomState::MediaEnabled)
-    room.lockAndReport(&DarodRoomEvents::onPresenterChanged, DarodRoomFindPresenter_(room));
+    room.lockAndReport(&DarodRoomEvents::onPresenterChanged, DarodRoomFindPresenter(room));
 }
 
 void setFlag(DarodRoom& room, bool& flag, bool value, std::function<void(bool)> DarodRoomEvents::*callback) {
@@ -201,31 +201,31 @@ void DarodRoomDismissRaisedHand(DarodRoom& room, const Participant& participant)
   dismissNextHand(room);
 }
 
-void DarodRoomUpdateSharingAllowed_(DarodRoom& room) {
+void DarodRoomUpdateSharingAllowed(DarodRoom& room) {
   if (room.isClosed() || !room.conferenceMode) return;
-  const Participant presenter = DarodRoomFindPresenter_(room);
+  const Participant presenter = DarodRoomFindPresenter(room);
   DarodEndpointSetSharingAllowed_(
       *room.endpoint, room.conferenceMode == Mode::Group || (presenter && DarodParticipantIsLocal(*presenter)));
 }
 
-void DarodRoomOnProperties_(DarodRoom& room, const ZarRoomProperties& properties) {
+void DarodRoomOnProperties(DarodRoom& room, const ZarRoomProperties& properties) {
   if (const Mode mode = modeOf(properties); std::exchange(room.conferenceMode, mode) != mode) {
     room.lockAndReport(&DarodRoomEvents::onConferenceModeChanged, mode);
     DarodAttachmentsSetLobby(*room.attachments, mode == Mode::Lobby);
-    DarodRoomUpdateSharingAllowed_(room);
+    DarodRoomUpdateSharingAllowed(room);
   }
   if (const auto now = connectionPropertiesOf(properties); std::exchange(room.connectionProperties, now) != now)
     room.lockAndReport(&DarodRoomEvents::onConnectionPropertiesChanged, now);
   room.lockAndReport(&DarodRoomEvents::onRoomPropertiesChanged, properties);
 }
 
-void DarodRoomWireControl_(const std::shared_ptr<DarodRoom>& room, ZarRoomCallbacks& callbacks) {
+void DarodRoomWireControl(const std::shared_ptr<DarodRoom>& room, ZarRoomCallbacks& callbacks) {
   callbacks.appMessage = DarodOnWorker(room, onAppMessage);
   callbacks.chatMessage = DarodOnWorker(room, onChatMessage);
   callbacks.messageRead = DarodOnWorker(room, onMessageRead);
   callbacks.chatActivity = DarodOnWorker(room, onChatActivity);
   callbacks.subjectChanged = DarodOnWorker(room, onSubjectChanged);
-  callbacks.propertiesChanged = DarodOnWorker(room, DarodRoomOnProperties_);
+  callbacks.propertiesChanged = DarodOnWorker(room, DarodRoomOnProperties);
   callbacks.presenterChanged = DarodOnWorker(room, onPresenterChanged);
   callbacks.handsRaised = DarodOnWorker(room, onHandsRaised);
   callbacks.deleteResult = ZarWhileAlive(room, onDeleteResult);

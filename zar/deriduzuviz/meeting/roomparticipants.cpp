@@ -61,9 +61,9 @@ void onAdded(DarodRoom& room, Remote remote) {
   ZAR_LOG(DeridUzuvizLog, Info, "DarodRoomAddParticipantCallback %p %s > %s", static_cast<void*>(&room), roomId.c_str(),
           identity.displayName.c_str());
   if (isHost) ZAR_LOG(DeridUzuvizLog, Info, "Host %s joined the conference.", identity.displayName.c_str());
-  if (DarodRoomFindPresenter_(room) != participant) return;
+  if (DarodRoomFindPresenter(room) != participant) return;
   room.lockAndReport(&DarodRoomEvents::onPresenterChanged, participant);
-  DarodOnWorker(room.shared_from_this(), DarodRoomUpdateSharingAllowed_)();
+  DarodOnWorker(room.shared_from_this(), DarodRoomUpdateSharingAllowed)();
 }
 
 void onRemoved(DarodRoom& room, Remote remote) {
@@ -130,7 +130,7 @@ void DarodRoom::remoteAudioLevel(const Participant& participant,
   DarodEndpointPostRemoteAudioLevel_(*endpoint, participant, microphone, energy);
 }
 
-void DarodRoomWireParticipants_(const std::shared_ptr<DarodRoom>& room, ZarRoomCallbacks& callbacks) {
+void DarodRoomWireParticipants(const std::shared_ptr<DarodRoom>& room, ZarRoomCallbacks& callbacks) {
   callbacks.participantAdded = ZarWhileAlive(room, onAdded);
   callbacks.participantRemoved = ZarWhileAlive(room, onRemoved);
   callbacks.participantUpdated = ZarWhileAlive(room, onUpdated);
@@ -147,7 +147,7 @@ DarodParticipants DarodRoomGetParticipants_(DarodRoom& room) {
   return all;
 }
 
-Participant DarodRoomFindPresenter_(DarodRoom& room) {
+Participant DarodRoomFindPresenter(DarodRoom& room) {
   const std::string presenter = room.membership->presenter();
   if (presenter.empty()) return nullptr;
   const std::lock_guard guard(room.lock);

@@ -101,11 +101,11 @@ void runStatistics(DarodRoom& room) {
 
 }  // namespace
 
-void DarodRoomSendStatistics_(DarodRoom& room) {
+void DarodRoomSendStatistics(DarodRoom& room) {
   if (room.state != DarodRoomState::MediaEnabled) return;
   const auto self = room.shared_from_this();
   DarodEndpointPostTask_(*room.endpoint, ZarWhileAlive(self, runStatistics));
-  room.statisticsAlarm.set(kPeriod, ZarWhileAlive(self, DarodRoomSendStatistics_));
+  room.statisticsAlarm.set(kPeriod, ZarWhileAlive(self, DarodRoomSendStatistics));
 }
 
 DarodRoomStats DarodRoomGetStats(DarodRoom& room) {

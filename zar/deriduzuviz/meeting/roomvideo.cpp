@@ -216,7 +216,7 @@ void limitAudioSources(DarodRoom& room) {
 
 void setLowBw(DarodRoom& room, bool low) {
   room.isLowBw = low;
-  const std::uint32_t pictures = DarodEndpointOnDisableVideoOnLowBw_(*room.endpoint, low);
+  const std::uint32_t pictures = DarodEndpointOnDisableVideoOnLowBw(*room.endpoint, low);
   for (const auto& renderer : DarodAttachmentsGetRenderers(*room.attachments)) {
     DarodLocalRendererChangeSettings(*renderer, [&](auto& settings) {
       settings.maxStreams = pictures + 1;  // the preview stays
@@ -293,7 +293,7 @@ void DarodRoom::remoteVideoSourcesCounted(std::size_t count) {
   DarodOnWorker(shared_from_this(), onRemoteSourcesCounted)(count);
 }
 
-void DarodRoomWireVideo_(const std::shared_ptr<DarodRoom>& room, ZarRoomCallbacks& callbacks) {
+void DarodRoomWireVideo(const std::shared_ptr<DarodRoom>& room, ZarRoomCallbacks& callbacks) {
   callbacks.selectionChanged = ZarWhileAlive(room, onSelectionChanged);
   callbacks.loudestParticipantChanged = ZarWhileAlive(room, onLoudestChanged);
   callbacks.resources.sinkConfig = ZarWhileAlive(room, onSinkConfigChanged);
@@ -305,7 +305,7 @@ bool DarodRoomSetDynamicLocalRenderer(DarodRoom& room, const std::shared_ptr<Dar
     const bool hasTiles = !renderer || DarodLocalRendererGetSettings(*renderer).showAudioTiles;
     room.membership->setGhostMode(hasTiles ? kWithAudioTiles : kWithoutAudioTiles);
   }
-  const std::uint32_t capacity = DarodEndpointGetViewCapacity_(*room.endpoint);
+  const std::uint32_t capacity = DarodEndpointGetViewCapacity(*room.endpoint);
   std::unique_lock guard(room.lock);
   if (room.dynamicRenderer == renderer) return false;
   const auto before = std::exchange(room.dynamicRenderer, renderer);
@@ -333,7 +333,7 @@ bool DarodRoomSetDynamicLocalRenderer(DarodRoom& room, const std::shared_ptr<Dar
   return true;
 }
 
-void DarodRoomApplySourceLimits_(DarodRoom& room) {
+void DarodRoomApplySourceLimits(DarodRoom& room) {
   {
     const std::lock_guard guard(room.lock);
     room.showThrottle = DarodRoomShowThrottle(room.showThrottle.kind());  // new media, which knows no earlier requests
@@ -342,20 +342,20 @@ void DarodRoomApplySourceLimits_(DarodRoom& room) {
   limitVideoSources(room);
 }
 
-void DarodRoomSetShowThrottle_(DarodRoom& room, DarodRoomShowThrottle::Kind kind) {
+void DarodRoomSetShowThrottle(DarodRoom& room, DarodRoomShowThrottle::Kind kind) {
   room.showAlarm.clear();
   if (kind == DarodRoomShowThrottle::Kind::Timed) showWaitingSoon(room);
   const std::lock_guard guard(room.lock);
   room.showThrottle = DarodRoomShowThrottle(kind);
 }
 
-void DarodRoomConfigureLowBw_(DarodRoom& room) {
-  if (!room.settings.lowBandwidth.enabled) return DarodRoomStopLowBw_(room);
+void DarodRoomConfigureLowBw(DarodRoom& room) {
+  if (!room.settings.lowBandwidth.enabled) return DarodRoomStopLowBw(room);
   room.lowBwMonitor = DarodRoomLowBwMonitorStart(room.settings.lowBandwidth);
   sampleBandwidthSoon(room);
 }
 
-void DarodRoomStopLowBw_(DarodRoom& room) {
+void DarodRoomStopLowBw(DarodRoom& room) {
   if (!room.lowBwMonitor) return;
   ZAR_LOG(DeridUzuvizLog, Info, "about to stop low bw monitor");
   room.lowBwMonitor.reset();

@@ -393,7 +393,7 @@ std::shared_ptr<VorizUzav> VorizUzavStartLogin(VorizUzavSetup setup, VorizUzavLo
   const auto user = std::make_shared<VorizUzav>(std::move(setup), login, std::move(endpointId), std::move(service));
   ZAR_LOG(DeridUzuvizLog, Info, "VorizUzavLogin %p", static_cast<void*>(user.get()));
   if (user->xmpp) user->xmpp->setRoomServiceListener(DarodOnWorker(user, onRoomServiceFound));
-  const auto given = DarodEndpointGetUserSettings_(*user->endpoint);
+  const auto given = DarodEndpointGetUserSettings(*user->endpoint);
   const bool hasPlace = given.location || !given.pool.empty();
   if (hasPlace) VorizUzavSettingsChanged(*user);
   if (const auto list = reflectorListOf(login.host); list && user->xmpp && login.isTenantToken && !hasPlace) {
@@ -496,7 +496,7 @@ DarodRoomUser VorizUzavGetRoomUser(VorizUzav& user) {
   forRoom.createMediaConnections = [endpoint = user.endpoint, transport = user.transport, options = user.options,
                                     tenant = user.tenant, portalHost = VorizUzavGetStats(user).host,
                                     secure = user.service->isNetworkSecure()](ZarReflectorContext route) {
-    if (const auto turn = DarodEndpointGetUserSettings_(*endpoint).turnServer; !turn.empty()) route.turn = {turn};
+    if (const auto turn = DarodEndpointGetUserSettings(*endpoint).turnServer; !turn.empty()) route.turn = {turn};
     // A route doesn't name its router, but the relay runs beside it.
     const std::string& server = route.relay ? route.relay->address : portalHost;
     return createMediaConnections(*endpoint, transport, options, tenant, interfacesTowards(server), route, secure);
@@ -515,7 +515,7 @@ void VorizUzavSetUseSignalingUriAsParticipantId(VorizUzav& user, bool uses) {
 }
 
 void VorizUzavSettingsChanged(VorizUzav& user) {
-  const auto settings = DarodEndpointGetUserSettings_(*user.endpoint);
+  const auto settings = DarodEndpointGetUserSettings(*user.endpoint);
   user.service->setLocationTag(settings.pool);
   if (!user.xmpp) return;
   ZarComponentProperties properties;

@@ -38,14 +38,14 @@ void DarodFarEndDisable(DarodFarEnd& farEnd) {
   farEnd.enabled.close();
 }
 
-bool DarodFarEndPause_(DarodFarEnd& farEnd, bool clientCanResume) {
+bool DarodFarEndPauseByModerator(DarodFarEnd& farEnd, bool clientCanResume) {
   return setPause(farEnd, true, clientCanResume, [&] {
     const bool isStricter = farEnd.clientCanResume && !clientCanResume;
     return farEnd.paused && !isStricter ? "already paused, ignore" : nullptr;
   });
 }
 
-bool DarodFarEndResume_(DarodFarEnd& farEnd) {
+bool DarodFarEndResumeByModerator(DarodFarEnd& farEnd) {
   return setPause(farEnd, false, true, [&] { return farEnd.paused ? nullptr : "already resumed, ignore"; });
 }
 
@@ -55,7 +55,7 @@ bool DarodFarEndResume(DarodFarEnd& farEnd) {
   });
 }
 
-void DarodFarEndClearPause_(DarodFarEnd& farEnd) {
+void DarodFarEndClearPause(DarodFarEnd& farEnd) {
   const std::lock_guard guard(farEnd.lock);
   farEnd.paused = false;
   farEnd.clientCanResume = true;
@@ -68,12 +68,12 @@ bool DarodFarEndIsClientCanResume(const DarodFarEnd& farEnd) {
   return farEnd.clientCanResume;
 }
 
-void DarodFarEndSetPauseListener_(DarodFarEnd& farEnd, std::function<void()> listener) {
+void DarodFarEndSetPauseListener(DarodFarEnd& farEnd, std::function<void()> listener) {
   const std::lock_guard guard(farEnd.lock);
   farEnd.pauseListener.swap(listener);
 }
 
-void DarodFarEndLogAttached_(const DarodFarEnd& farEnd, bool attached) {
+void DarodFarEndLogAttached(const DarodFarEnd& farEnd, bool attached) {
   ZAR_LOG(DeridUzuvizLog, Info, "%s", attached ? farEnd.kind.added : farEnd.kind.removed);
 }
 

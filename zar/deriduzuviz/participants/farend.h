@@ -21,12 +21,12 @@ void DarodFarEndDisable(DarodFarEnd& farEnd);
 // nothing.
 
 /// A moderator's. A second pause can only take `clientCanResume` away.
-bool DarodFarEndPause_(DarodFarEnd& farEnd, bool clientCanResume);
-bool DarodFarEndResume_(DarodFarEnd& farEnd);
+bool DarodFarEndPauseByModerator(DarodFarEnd& farEnd, bool clientCanResume);
+bool DarodFarEndResumeByModerator(DarodFarEnd& farEnd);
 /// The user's own, which the moderator may have forbidden.
 bool DarodFarEndResume(DarodFarEnd& farEnd);
 /// When the media has ended; the devices are not told.
-void DarodFarEndClearPause_(DarodFarEnd& farEnd);
+void DarodFarEndClearPause(DarodFarEnd& farEnd);
 
 bool DarodFarEndIsPaused(const DarodFarEnd& farEnd);
 bool DarodFarEndIsClientCanResume(const DarodFarEnd& farEnd);
@@ -34,6 +34,6 @@ bool DarodFarEndIsClientCanResume(const DarodFarEnd& farEnd);
 // For the attachments.
 
 /// It is called after a pause or a resume, to tell the devices.
-void DarodFarEndSetPauseListener_(DarodFarEnd& farEnd, std::function<void()> listener);
+void DarodFarEndSetPauseListener(DarodFarEnd& farEnd, std::function<void()> listener);
 /// Devices are sent there from now on, or no longer.
-void DarodFarEndLogAttached_(const DarodFarEnd& farEnd, bool attached);
+void DarodFarEndLogAttached(const DarodFarEnd& farEnd, bool attached);

@@ -166,13 +166,13 @@ struct DarodAttachments : std::enable_shared_from_this<DarodAttachments> {
   void logDestination(const std::shared_ptr<FarEnd>& before, const std::shared_ptr<FarEnd>& now) {
     if (before == now) return;
     calls.post([before, now] {
-      if (before) DarodFarEndLogAttached_(DarodFarEndOf(*before), false);
-      if (now) DarodFarEndLogAttached_(DarodFarEndOf(*now), true);
+      if (before) DarodFarEndLogAttached(DarodFarEndOf(*before), false);
+      if (now) DarodFarEndLogAttached(DarodFarEndOf(*now), true);
     });
   }
 
   void watchPause(DarodFarEnd& farEnd, Link::Kind kind) {
-    DarodFarEndSetPauseListener_(farEnd, [weak = weak_from_this(), kind] {
+    DarodFarEndSetPauseListener(farEnd, [weak = weak_from_this(), kind] {
       const auto self = weak.lock();
       if (!self) return;
       const ZarNotifier::Lock guard(self->calls, self->lock);

@@ -216,13 +216,13 @@ TEST_F(Camera, TheEffectHasOneCameraAtATimeAndNoFrameOvertakesAnother) {
   device->step(2);  // the effect rests
 
   EXPECT_TRUE(DarodCameraEffectSetLogLevel(*effect, 4));
-  EXPECT_FALSE(DarodCameraEffectSetLogLevel(*effect, 0) || DarodCameraEffectSetIntensity_(*effect, 3));
+  EXPECT_FALSE(DarodCameraEffectSetLogLevel(*effect, 0) || DarodCameraEffectSetIntensity(*effect, 3));
   engine->whileTold.set([&] { DarodCameraEffectGetAndResetStats(*effect); });  // it may call back
-  EXPECT_TRUE(DarodCameraEffectStart_(*effect, engine, {.type = DarodCameraEffectType::Blur}));
-  EXPECT_FALSE(DarodCameraEffectStart_(*effect, engine, {}));
+  EXPECT_TRUE(DarodCameraEffectStart(*effect, engine, {.type = DarodCameraEffectType::Blur}));
+  EXPECT_FALSE(DarodCameraEffectStart(*effect, engine, {}));
   EXPECT_TRUE(waitFor([&] { return DarodCameraEffectIsReady(*effect); }));
-  EXPECT_TRUE(DarodCameraEffectSetIntensity_(*effect, 3));
-  EXPECT_TRUE(DarodCameraEffectSetTexture_(*effect, "sea.png"));
+  EXPECT_TRUE(DarodCameraEffectSetIntensity(*effect, 3));
+  EXPECT_TRUE(DarodCameraEffectSetTexture(*effect, "sea.png"));
   EXPECT_TRUE(waitFor([&] { return engine->intensity == 3u && engine->texture.get() == "sea.png"; }));
   EXPECT_EQ(engine->logLevel, 0);
 
@@ -262,7 +262,7 @@ TEST_F(Camera, TheEffectHasOneCameraAtATimeAndNoFrameOvertakesAnother) {
 
 TEST_F(Camera, TheEffectGoesOnToTheCameraThatCameNext) {
   const auto effect = host->effect = DarodCameraEffectConstruct();
-  DarodCameraEffectStart_(*effect, std::make_shared<Engine>(), {.type = DarodCameraEffectType::Blur});
+  DarodCameraEffectStart(*effect, std::make_shared<Engine>(), {.type = DarodCameraEffectType::Blur});
   ASSERT_TRUE(waitFor([&] { return DarodCameraEffectIsReady(*effect); }));
   plugIn();
   const auto first = camera;
@@ -545,7 +545,7 @@ TEST_F(Steering, WithoutMotorsItCrops) {
   DarodLocalCameraSetControlDigital(*camera, true);
   EXPECT_EQ(sender->control.get(), (DarodCameraControlCapabilities{.panTiltHasNudge = true, .zoomHasNudge = true}));
   command(ZarXmppFeccNudge{"zoom", 1});
-  host->time->stall(20s);  // unlike `advance`, doesn't run the watchdog, which would find no frames
+  host->time->stall(20s);                  // unlike `advance`, doesn't run the watchdog, which would find no frames
   command(ZarXmppFeccGo{"zoom", 1, 600});  // the 20 s before this command don't count as movement
   device->step();
   EXPECT_EQ(sender->last.get().size(), (Size{1184, 666}));

@@ -289,7 +289,7 @@ TEST_F(Virtual, ACameraOffersALadderAndTakesRatesForIntervals) {
 
 TEST_F(Virtual, ACameraGoesThroughTheEffectWhileItIsStarted) {
   const auto effect = host->effect = DarodCameraEffectConstruct();
-  DarodCameraEffectStart_(*effect, std::make_shared<Engine>(), {.type = DarodCameraEffectType::Blur});
+  DarodCameraEffectStart(*effect, std::make_shared<Engine>(), {.type = DarodCameraEffectType::Blur});
   EXPECT_TRUE(waitFor([&] { return DarodCameraEffectIsReady(*effect); }));
   for (const auto type : {DarodVirtualVideoSourceType::Share, DarodVirtualVideoSourceType::Camera}) {
     const bool isCamera = type == DarodVirtualVideoSourceType::Camera;

@@ -147,8 +147,8 @@ TEST(View, TakesThePlaceOfFrameListenersAndShowsTheLevels) {
 TEST(View, RestsInTheBackgroundAndBeginsWithTheDefaults) {
   const auto window = std::make_shared<RecordingWindow>();
   Desk desk({.makeRenderer = window->setup().makeRenderer});
-  DarodEndpointSetMode_(*desk.endpoint, DarodEndpointMode::Background);
-  DarodEndpointSetRendererDefaults_(*desk.endpoint, [](auto& settings) {
+  DarodEndpointSetMode(*desk.endpoint, DarodEndpointMode::Background);
+  DarodEndpointSetRendererDefaults(*desk.endpoint, [](auto& settings) {
     settings.showDebugStats = true;
     settings.numPreferred = 3;
   });
@@ -157,7 +157,7 @@ TEST(View, RestsInTheBackgroundAndBeginsWithTheDefaults) {
   EXPECT_TRUE(window->content().settings.paused);
   ASSERT_TRUE(DarodEndpointSetAdvancedOptions(*desk.endpoint, R"({"enableAutoReconnect":true})"));
   EXPECT_EQ(window->content().settings.numPreferred, 3u) << "another option leaves it alone";
-  DarodEndpointSetMode_(*desk.endpoint, DarodEndpointMode::Foreground);
+  DarodEndpointSetMode(*desk.endpoint, DarodEndpointMode::Foreground);
   EXPECT_FALSE(window->content().settings.paused);
 }
 
@@ -170,7 +170,7 @@ TEST(View, OfACameraIsSmallBelowTwiceTheSmallest) {
   const auto bobs = bob.add(ZAR_SOURCETYPE_InteractiveVideo, "camera");
   desk.reports(2);
   const auto assign = [&](const char* name, std::uint64_t size) {
-    return DarodEndpointAssignCameraToView_(*desk.endpoint, desk.get<DarodRemoteCamera>(name), size);
+    return DarodEndpointAssignCameraToView(*desk.endpoint, desk.get<DarodRemoteCamera>(name), size);
   };
   const auto medium = [&](std::uint64_t size) { return DarodEndpointGetMediumWindowSize(*desk.endpoint, size); };
   EXPECT_TRUE(assign("Ann (camera)", 1000));
@@ -191,7 +191,7 @@ TEST(Energy, OfAParticipantsMicrophoneIsToldWithoutAView) {
   const auto bob = room->admit("Bob");
   const auto source = bob.add(ZAR_SOURCETYPE_InteractiveAudio, "microphone");
   Journal heard;
-  DarodEndpointRegisterRemoteMicrophoneEnergyListener_(
+  DarodEndpointRegisterRemoteMicrophoneEnergyListener(
       *desk.endpoint, [&](const auto& microphone, const auto& participant, int energy) {
         heard.note(DarodParticipantGetName(*participant) + " " + DarodDeviceGetName(microphone) + " " +
                    std::to_string(energy));

@@ -297,16 +297,16 @@ struct Wiring : testing::Test {
   }
 
   bool act(const std::string& action) {
-    if (action == "no drawing") return DarodEndpointRemoveVirtualWindowShare_(endpoint, drawing);
+    if (action == "no drawing") return DarodEndpointRemoveVirtualWindowShare(endpoint, drawing);
     if (action.starts_with("no "))
       return desk.select(
           std::visit([](auto handle) { return DarodDevice(decltype(handle)()); }, desk.device(action.substr(3))));
     if (action == "drawn") return DarodEndpointSelectVirtualCamera(endpoint, desk.get<DarodVirtualVideoSource>(action));
     if (action == "voice") return DarodEndpointSwitchToVirtualMicrophoneSimple_(endpoint, voice);
-    if (action == "drawing") return DarodEndpointAddVirtualWindowShare_(endpoint, drawing);
+    if (action == "drawing") return DarodEndpointAddVirtualWindowShare(endpoint, drawing);
     if (action == "hide previews" || action == "show previews") {
       const bool on = action == "show previews";
-      DarodEndpointSetPreviews_(endpoint, {on, on, on, on, on});
+      DarodEndpointSetPreviews(endpoint, {on, on, on, on, on});
       return true;
     }
     if (action == "camera as content")
@@ -430,8 +430,8 @@ TEST_F(Wiring, ANewDefaultMicrophoneIsNotMonitoredAndLeavesAVirtualOneAlone) {
 TEST_F(Wiring, TheNextCameraTakesOverTheEffect) {
   desk.add(Type::LocalCamera, "other");
   const auto secondRoom = ScriptedRoom::join(desk);
-  ASSERT_TRUE(DarodCameraEffectStart_(*DarodEndpointGetCameraEffect_(endpoint), std::make_shared<Engine>(),
-                                      {.type = DarodCameraEffectType::Blur}));
+  ASSERT_TRUE(DarodCameraEffectStart(*DarodEndpointGetCameraEffect(endpoint), std::make_shared<Engine>(),
+                                     {.type = DarodCameraEffectType::Blur}));
   for (int i = 0; i < 10; ++i) {
     const auto camera = desk.device(i % 2 == 0 ? "camera" : "other");
     ASSERT_TRUE(desk.select(camera));

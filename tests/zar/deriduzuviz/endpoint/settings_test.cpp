@@ -206,8 +206,8 @@ TEST(LowBandwidth, ARoomShowsNoPictureUntilItEnds) {
   std::vector<bool> told;
   Desk desk({.owner = {.onDisableVideoOnLowBw = [&](bool started) { told.push_back(started); }},
              .view = {.remoteParticipants = 6}});
-  EXPECT_EQ(DarodEndpointOnDisableVideoOnLowBw_(*desk.endpoint, true), 0u);
-  EXPECT_EQ(DarodEndpointOnDisableVideoOnLowBw_(*desk.endpoint, false), 6u);
+  EXPECT_EQ(DarodEndpointOnDisableVideoOnLowBw(*desk.endpoint, true), 0u);
+  EXPECT_EQ(DarodEndpointOnDisableVideoOnLowBw(*desk.endpoint, false), 6u);
   EXPECT_THAT(told, ElementsAre(true, false));
 }
 
@@ -385,7 +385,7 @@ TEST(Logs, HaveNoWindowsTitle) {
     const auto share = DarodDeviceAs<DarodLocalWindowShare>(desk.add(DarodDeviceType::LocalWindowShare, "Dear Ann"));
     DarodEndpointRegisterLocalFrameListener<DarodLocalWindowShare>(
         *desk.endpoint, [](auto&&...) {}, share, 0, 0, 0ns);
-    DarodEndpointSetPreviews_(*desk.endpoint, {.windowWhenLive = true});
+    DarodEndpointSetPreviews(*desk.endpoint, {.windowWhenLive = true});
     desk.select(share);
     EXPECT_TRUE(waitFor([&] { return room->farEnd->encoded(ZAR_SOURCETYPE_NoninteractiveVideo).frames > 0; }));
     desk.unplug("Dear Ann");

@@ -205,7 +205,7 @@ TEST(Statistics, TimeTheStepsOfAConnectAndCountWhatIsLogged) {
   using enum DarodConnectMark;
   const std::chrono::system_clock::time_point start(1'715'938'200'123ms);
   const auto durationsAfter = [&](DarodConnectMark mark, std::chrono::milliseconds since) {
-    DarodEndpointMark_(*desk.endpoint, mark, start + since);
+    DarodEndpointMark(*desk.endpoint, mark, start + since);
     const auto stats = DarodEndpointCollectStats_(*desk.endpoint);
     return std::vector{stats.loginTimeConsumedMs, stats.roomEnterTimeConsumedMs, stats.mediaRouteAcquireTimeConsumedMs,
                        stats.mediaEnableTimeConsumedMs};

@@ -238,7 +238,7 @@ TEST_F(RoomTest, ASlotIsAskedForAgainOnlyAtAnotherSizeOrAfterItWasHidden) {
   EXPECT_THAT(script->requests.lines("slot"),
               ElementsAre("slot 0 at 360", "slot 0 at 180", "slot 0 off", "slot 0 at 225", "slot 0 at 226"));
 
-  room().worker->post([&] { DarodRoomSetShowThrottle_(room(), DarodRoomShowThrottle::Kind::Timed); });
+  room().worker->post([&] { DarodRoomSetShowThrottle(room(), DarodRoomShowThrottle::Kind::Timed); });
   settle();
   const auto before = script->requests.lines("slot").size();
   for (const std::uint32_t height : {360, 359, 358}) wish(height);

@@ -84,7 +84,7 @@ TEST_F(UserTest, WhoHasAPlaceOrAPoolNeedsNoReflectorList) {
        {DarodUserSettings{.location = {{1.5, -2}}}, DarodUserSettings{.pool = "east"}}) {
     connector = nullptr;
     construct();
-    DarodEndpointSetUserSettings_(*connector->core->endpoint, settings);
+    DarodEndpointSetUserSettings(*connector->core->endpoint, settings);
     const long before = script->requests.count("logIn");
     connectWithToken("{}");
     ASSERT_TRUE(script->requests.gets("logIn", before + 1));
@@ -154,7 +154,7 @@ TEST_F(UserTest, TheApplicationsSettingsReachWhoeverIsSignedIn) {
   settle();
   EXPECT_FALSE(script->namesByAddress);
   for (const char* pool : {"east", ""}) {
-    DarodEndpointSetUserSettings_(*connector->core->endpoint, {.pool = pool});
+    DarodEndpointSetUserSettings(*connector->core->endpoint, {.pool = pool});
     settle();
     EXPECT_EQ(script->locationTag, pool);
   }
@@ -165,7 +165,7 @@ TEST_F(UserTest, TheApplicationsSettingsReachWhoeverIsSignedIn) {
   setup.services.byScheme[kVorizUzavPortalScheme] = setup.services.byScheme[kVorizUzavXmppScheme];
   construct();
   DarodEndpoint& endpoint = *connector->core->endpoint;
-  DarodEndpointSetUserSettings_(endpoint, {.turnServer = "turns:127.0.0.1", .location = {{1.5, -2}}, .pool = "east"});
+  DarodEndpointSetUserSettings(endpoint, {.turnServer = "turns:127.0.0.1", .location = {{1.5, -2}}, .pool = "east"});
   VirezIzidiziraSetAdvancedOptions(*connector, R"({"managerListenAddress":"127.0.0.1:0","managerListenCertificate":"c",
       "managerListenPrivateKey":"k","managerListenName":"manager.example"})");
   join();
@@ -180,7 +180,7 @@ TEST_F(UserTest, TheApplicationsSettingsReachWhoeverIsSignedIn) {
     return connections.at(0).addresses.back().address.transport->plugInName();
   };
   EXPECT_EQ(lastWay(), "TURN/ZarCsTls/TCP");
-  DarodEndpointSetUserSettings_(endpoint, {});
+  DarodEndpointSetUserSettings(endpoint, {});
   settle();
   EXPECT_FALSE(script->component->loc || script->component->poolName);
   EXPECT_EQ(lastWay(), "TURN/UDP");

@@ -144,10 +144,10 @@ TEST_F(Sending, PauseAndResumeFollowTheModerator) {
   const auto voice = DarodRemoteSpeakerGetSink(room->speaker)->createStream("voice");
   ASSERT_TRUE(voice->share());
 
-  const auto soft = [](DarodFarEnd& farEnd) { return DarodFarEndPause_(farEnd, true); };
-  const auto hard = [](DarodFarEnd& farEnd) { return DarodFarEndPause_(farEnd, false); };
-  const auto clear = [](DarodFarEnd& farEnd) { return DarodFarEndClearPause_(farEnd), true; };
-  const auto user = DarodFarEndResume, moderator = DarodFarEndResume_;
+  const auto soft = [](DarodFarEnd& farEnd) { return DarodFarEndPauseByModerator(farEnd, true); };
+  const auto hard = [](DarodFarEnd& farEnd) { return DarodFarEndPauseByModerator(farEnd, false); };
+  const auto clear = [](DarodFarEnd& farEnd) { return DarodFarEndClearPause(farEnd), true; };
+  const auto user = DarodFarEndResume, moderator = DarodFarEndResumeByModerator;
   const struct {
     bool (*deed)(DarodFarEnd&);
     bool result, paused;
