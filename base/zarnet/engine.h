@@ -13,7 +13,6 @@
 #include <boost/asio/ip/address.hpp>
 
 #include "base/zarnet/deliver.h"
-#include "base/zarnet/resolve.h"
 #include "base/zarnet/sockets.h"
 #include "platform/network/addresswatch.h"
 #include "platform/thread/thread.h"

@@ -13,6 +13,7 @@
 #include <boost/asio/write.hpp>
 
 #include "base/zarnet/engine.h"
+#include "base/zarnet/resolve.h"
 #include "platform/process/children.h"
 
 namespace asio = boost::asio;

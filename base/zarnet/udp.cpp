@@ -16,6 +16,7 @@
 #include <boost/asio/strand.hpp>
 
 #include "base/zarnet/engine.h"
+#include "base/zarnet/resolve.h"
 #include "platform/process/children.h"
 
 namespace asio = boost::asio;

@@ -12,8 +12,8 @@ using Failure = ZarCmcpSubscribeFailure;
 
 namespace {
 
-/// The pause before an unanswered subscribe is repeated. That goes on as long as the membership lasts: a meeting is of
-/// little use without its roster and selection.
+/// The pause before an unanswered subscribe is repeated. That goes on until the subscription isn't wanted any more: a
+/// meeting is of little use without its roster and selection.
 constexpr std::chrono::seconds kPause{3};
 
 Failure failureOf(const ZarCmcpReply* reply) {

@@ -94,6 +94,7 @@ bool Self::acceptUpdate() {
 bool Self::view(ZarJingleViewSource source) {
   return run([&] {
     if (phase_ != Phase::Active) return false;
+    views_[source.id] = source;
     send({.action = sessionInfo, .view = ZarJingleView{.source = {std::move(source)}}});
     return true;
   });
@@ -179,12 +180,18 @@ void Self::conclude(ZarJingleAction action, const std::optional<ZarXmppIq>& answ
   const bool refused = answer->type == ZarXmppIqAttrsType::error;
   const bool opens = action == sessionInitiate || action == sessionAccept;
   if (refused && !opens && ZarJingleRefusalIsPassing(refusal)) {
-    // The change is sent again when the peer is next heard.
+    // What the peer has missed is sent again when it next answers.
     if (changing_ && changing_->action == action) changing_.reset();
+    hasMissed_ = true;
     return;
   }
   tell(&Listener::peerAlive);
   if (refused && (opens || ZarJingleRefusalIsEnd(refusal))) return end(ZarJingleRefusalGetEnd(refusal));
+  if (std::exchange(hasMissed_, false) && !views_.empty()) {
+    ZarJingleView all;
+    for (const auto& [id, source] : views_) all.source.push_back(source);
+    send({.action = sessionInfo, .view = std::move(all)});
+  }
   if (!changing_ || changing_->action != action) return proceed();
   // A tie-break: the initiator had sent a change of the same kind, which took precedence. Ours is sent again.
   const bool again = !isInitiator_ && refusal.jingleCondition.index() == Error::kTieBreak;

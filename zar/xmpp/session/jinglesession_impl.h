@@ -117,5 +117,7 @@ struct ZarJingleSessionImpl final : ZarJingleSession, std::enable_shared_from_th
   std::optional<ZarJingleChange> changing_;  // of it, on its way to the peer
   unsigned offers_ = 0;                      // the peer's, yet to be accepted
   std::string remoteName_;
+  std::map<std::string, ZarJingleViewSource> views_;  // what the peer was last asked to show or hide, by source
+  bool hasMissed_ = false;                            // the peer, something that was sent while its server was away
   std::shared_ptr<ZarTimer> pingTimer_;
 };

@@ -297,6 +297,7 @@ TEST(JingleSession, OutlivesAnAbsenceOfThePeersServer) {
     EXPECT_EQ(bench.owner->signsOfLife, before) << how;
   }
   EXPECT_EQ(bench.play("away caps:ab +10"), ">content-add:b >session-info >content-add:b |");
+  EXPECT_EQ(bench.play("show away hide +10"), ">session-info+p@15 >session-info-p >session-info >session-info-p |");
 }
 
 /// Other makers' clients send their ICE candidates one by one, and some before the answer.
