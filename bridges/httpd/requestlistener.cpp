@@ -31,16 +31,16 @@ constexpr auto kPauseAfterFailedAccept = 100ms;  // out of descriptors: trying a
 class SinkSlot {
  public:
   void set(boost::weak_ptr<IKtHttpdEventSink> sink) {
-    std::lock_guard lock(lock_);
+    std::lock_guard lock(mutex_);
     sink_ = std::move(sink);
   }
   boost::shared_ptr<IKtHttpdEventSink> get() {
-    std::lock_guard lock(lock_);
+    std::lock_guard lock(mutex_);
     return sink_.lock();
   }
 
  private:
-  std::mutex lock_;
+  std::mutex mutex_;
   boost::weak_ptr<IKtHttpdEventSink> sink_;
 };
 
@@ -121,7 +121,7 @@ class Server : public std::enable_shared_from_this<Server> {
   /// Frees the port on the calling thread, because the server's own thread may be held up in the sink.
   void close() {
     io_.stop();
-    std::lock_guard lock(acceptorsLock_);
+    std::lock_guard lock(acceptorsMutex_);
     error_code ignored;
     v4_.close(ignored);
     v6_.close(ignored);
@@ -155,7 +155,7 @@ class Server : public std::enable_shared_from_this<Server> {
   }
 
   void accept(tcp::acceptor& acceptor) {
-    std::lock_guard lock(acceptorsLock_);
+    std::lock_guard lock(acceptorsMutex_);
     if (!acceptor.is_open()) return;
     acceptor.async_accept([this, &acceptor](error_code error, tcp::socket socket) {
       if (error) return acceptLater(acceptor);
@@ -185,7 +185,7 @@ class Server : public std::enable_shared_from_this<Server> {
   const std::shared_ptr<SinkSlot> sink_;
   const std::chrono::milliseconds requestTime_;
   asio::io_context io_;
-  std::mutex acceptorsLock_;
+  std::mutex acceptorsMutex_;
   tcp::acceptor v4_{io_}, v6_{io_};
   std::deque<std::weak_ptr<Connection>> connections_;  // oldest first; on the server's thread only
   ZarThread thread_;
@@ -199,7 +199,7 @@ class RequestListenerImpl final : public RequestListener {
   void setEventSink(boost::weak_ptr<IKtHttpdEventSink> sink) override { sink_->set(std::move(sink)); }
 
   KtHTTPD_START start(std::uint16_t port) override {
-    std::unique_lock lock(lock_);
+    std::unique_lock lock(mutex_);
     if (server_ && server_->port() == port) return KtHTTPD_START::OK;
     auto server = std::make_shared<Server>(port, sink_, requestTime_);
     const auto result = server->open();
@@ -207,7 +207,7 @@ class RequestListenerImpl final : public RequestListener {
     return result;
   }
 
-  void stop() override { replaceServer(nullptr, std::unique_lock(lock_)); }
+  void stop() override { replaceServer(nullptr, std::unique_lock(mutex_)); }
 
  private:
   void replaceServer(std::shared_ptr<Server> next, std::unique_lock<std::mutex> lock) {
@@ -220,7 +220,7 @@ class RequestListenerImpl final : public RequestListener {
 
   const std::chrono::milliseconds requestTime_;
   const std::shared_ptr<SinkSlot> sink_ = std::make_shared<SinkSlot>();
-  std::mutex lock_;
+  std::mutex mutex_;
   std::shared_ptr<Server> server_;
 };
 

@@ -149,14 +149,14 @@ int ConferenceClient::rejectParticipant(const std::string& participantId) {
 
 boost::shared_ptr<const KtConferenceStatus_tag> ConferenceClient::getConferenceStatus() const {
   log("[Websocket GetConferenceStatus] ---->");
-  const auto meeting = session_->link().meeting;
+  const auto meeting = session_->snapshot().meeting;
   const std::lock_guard lock(meeting->mutex);
   return meeting->status;
 }
 
 std::vector<boost::shared_ptr<const KtParticipantInfo_tag>> ConferenceClient::getParticipantList() const {
   log("[Websocket getParticipantList] ---->");
-  const auto meeting = session_->link().meeting;
+  const auto meeting = session_->snapshot().meeting;
   const std::lock_guard lock(meeting->mutex);
   if (!meeting->participants) return {};
   const auto& others = meeting->participants->others();
@@ -165,7 +165,7 @@ std::vector<boost::shared_ptr<const KtParticipantInfo_tag>> ConferenceClient::ge
 
 boost::shared_ptr<const KtParticipantInfo_tag> ConferenceClient::getSelfParticipant() const {
   log("[Websocket GetSelfParticipant] ---->");
-  const auto meeting = session_->link().meeting;
+  const auto meeting = session_->snapshot().meeting;
   const std::lock_guard lock(meeting->mutex);
   return meeting->participants ? meeting->participants->self() : nullptr;
 }
@@ -173,7 +173,7 @@ boost::shared_ptr<const KtParticipantInfo_tag> ConferenceClient::getSelfParticip
 boost::shared_ptr<const KtParticipantInfo_tag> ConferenceClient::getTargetParticipantData(
     const std::string& participantId) const {
   log("[Websocket getTargetParticipantData] ---->");
-  const auto meeting = session_->link().meeting;
+  const auto meeting = session_->snapshot().meeting;
   const std::lock_guard lock(meeting->mutex);
   return meeting->participants ? meeting->participants->find(participantId) : nullptr;
 }
@@ -247,7 +247,7 @@ int sendRecordId(SignallingSession& session, const RequestSpec& spec, const Conf
 
 int ConferenceClient::requestStartRecord(const Request& request) {
   // The service names the recording in its answer; stopping needs that name.
-  const auto keepId = [weak = std::weak_ptr(session_->link().meeting)](const std::string& json) {
+  const auto keepId = [weak = std::weak_ptr(session_->snapshot().meeting)](const std::string& json) {
     const auto meeting = weak.lock();
     value data;
     std::string error;

@@ -135,7 +135,7 @@ void logFirstState(const value& data) {
 
 void rcvEstablished(const ReceivedEvent& event) {
   auto& meeting = event.meeting;
-  const auto before = event.session.link();
+  const auto before = event.session.snapshot();
   if (!before.awaitsMeeting) throw Unexpected("(rcvEstablished) Disconnected to Conference Server.");
 
   const auto& data = event.data();
@@ -365,11 +365,11 @@ void rcvTranscribeOperateInfo(const ReceivedEvent& event) {
 
 void rcvPing(const ReceivedEvent& event) {
   const SignallingTrace trace("RcvPing", core::conference::logLevel::Received);
-  const auto link = event.session.link();
-  if (!link.answersPing || !link.connection) return;
+  const auto snapshot = event.session.snapshot();
+  if (!snapshot.answersPing || !snapshot.connection) return;
   const auto& who = event.meeting.identity;
   const auto error =
-      send(*link.connection, {"Pong", who.participantId, "", who.conferenceId, value("")}, InLog::Omitted);
+      send(*snapshot.connection, {"Pong", who.participantId, "", who.conferenceId, value("")}, InLog::Omitted);
   if (error) logError("Pong Send Error.", error);  // the connection is lost; its close handler reports that
 }
 

@@ -18,10 +18,10 @@ Result refuseWithoutConnection() {
 }
 
 /// Sends over the connection that the caller has checked. The session may have another one by now, or have ended.
-Result transmit(SignallingSession& session, const SignallingSession::Link& link, const RequestSpec& spec,
+Result transmit(SignallingSession& session, const SignallingSession::Snapshot& snapshot, const RequestSpec& spec,
                 const std::string& name, Envelope envelope) {
   const auto inLog = spec.way == RequestSpec::Way::Unlogged ? InLog::Omitted : InLog::Shown;
-  const auto error = send(*link.connection, std::move(envelope), inLog);
+  const auto error = send(*snapshot.connection, std::move(envelope), inLog);
   if (!error) return Result::Done;
   logError(name + ' ' + spec.refusal.sendError, error);
   if (const auto sink = session.eventSink())
@@ -39,10 +39,10 @@ void Outgoing::refuse(Result outcome, const char* why) {
 Result sendRequest(SignallingSession& session, const RequestSpec& spec, const boost::shared_ptr<IAsyncRequest>& request,
                    const std::function<void(Outgoing&)>& fill) {
   SignallingTrace trace(spec.label);
-  const auto link = session.link();
-  if (link.status != signalling::Status::Established) {  // an established session has a connection
+  const auto snapshot = session.snapshot();
+  if (snapshot.status != signalling::Status::Established) {  // an established session has a connection
     if (spec.refusedLabel) trace.endAs(spec.refusedLabel);
-    if (!link.connection && !spec.refusal.isStatusFirst) return refuseWithoutConnection();
+    if (!snapshot.connection && !spec.refusal.isStatusFirst) return refuseWithoutConnection();
     if (spec.refusal.wrongStatus) {
       KT_LOG(logLevel::Error, "%s", spec.refusal.wrongStatus);
     } else {
@@ -51,9 +51,9 @@ Result sendRequest(SignallingSession& session, const RequestSpec& spec, const bo
     return Result::WrongStatus;
   }
 
-  const auto& who = link.meeting->identity;
+  const auto& who = snapshot.meeting->identity;
   Outgoing out{{spec.event, who.participantId, {}, who.conferenceId, picojson::value(picojson::object())},
-               *link.meeting};
+               *snapshot.meeting};
   if (spec.dest) out.dest = spec.dest;
   try {
     if (fill) fill(out);
@@ -67,15 +67,15 @@ Result sendRequest(SignallingSession& session, const RequestSpec& spec, const bo
     out.set("squence", number);  // the service reads one of the two spellings
     out.set("sequence", number);
   }
-  return transmit(session, link, spec, spec.failedName ? spec.failedName : spec.label, std::move(out));
+  return transmit(session, snapshot, spec, spec.failedName ? spec.failedName : spec.label, std::move(out));
 }
 
 Result sendComposed(SignallingSession& session, const RequestSpec& spec, Envelope envelope) {
   const SignallingTrace trace(spec.label);
-  const auto link = session.link();
-  if (!link.connection) return refuseWithoutConnection();
+  const auto snapshot = session.snapshot();
+  if (!snapshot.connection) return refuseWithoutConnection();
   const auto name = envelope.event;
-  return transmit(session, link, spec, name, std::move(envelope));
+  return transmit(session, snapshot, spec, name, std::move(envelope));
 }
 
 Result refuseEmptyArgument(const RequestSpec& spec) {

@@ -105,7 +105,7 @@ void SignallingSession::setProxy(http::Proxy proxy) {
   std::swap(proxy_, proxy);
 }
 
-SignallingSession::Link SignallingSession::link() const {
+SignallingSession::Snapshot SignallingSession::snapshot() const {
   const std::lock_guard lock(mutex_);
   return {state_.status, connection_, meeting_, state_.answersPing, state_.establishTimer != 0};
 }
@@ -152,7 +152,7 @@ Result SignallingSession::handle(const signalling::Event& event, std::optional<A
     identity.participantId = admitted->participantId;
     meeting_ = std::make_shared<Meeting>(std::move(identity));
   }
-  const Scene scene{step.next, connection_, meeting_, eventSink_.lock()};
+  const ActionContext context{step.next, connection_, meeting_, eventSink_.lock()};
   if (state_.status == Status::NotConnected) {
     if (!wasOver) lastChat_ = meeting_->chat;
     meeting_ = std::make_shared<Meeting>();
@@ -170,92 +170,92 @@ Result SignallingSession::handle(const signalling::Event& event, std::optional<A
   }
   auto result = step.result;
   for (const auto action : step.actions) {
-    if (const auto outcome = run(action, scene); outcome != Result::Done) result = outcome;
+    if (const auto outcome = run(action, context); outcome != Result::Done) result = outcome;
   }
-  if (step.end) tellEnd(scene.sink, *step.end);
+  if (step.end) tellEnd(context.sink, *step.end);
   return result;
 }
 
-Result SignallingSession::run(Action action, const Scene& scene) {
+Result SignallingSession::run(Action action, const ActionContext& context) {
   switch (action) {
     case Action::ReplaceClient:
       dropClient();
       KT_LOG(logLevel::Error, "Old Websocket Instance Deleted.");
       break;
     case Action::Reconnect:
-      reconnect(scene);
+      reconnect(context);
       break;
     case Action::SendAdmitted:
-      return sendAdmitted(scene);
+      return sendAdmitted(context);
     case Action::SendLeave:
-      return sendLeave(scene);
+      return sendLeave(context);
     case Action::CloseConnection:
-      closeConnection(*scene.connection);
+      closeConnection(*context.connection);
       break;
     case Action::ForgetSurvey: {
-      const std::lock_guard lock(scene.meeting->mutex);
-      scene.meeting->survey = SurveyState::None;
+      const std::lock_guard lock(context.meeting->mutex);
+      context.meeting->survey = SurveyState::None;
       break;
     }
     case Action::TellOpen:
-      if (scene.sink) tell(*scene.sink, &Sink::onConferenceOpen);
+      if (context.sink) tell(*context.sink, &Sink::onConferenceOpen);
       break;
     case Action::TellLobbyOpen:
-      if (!scene.sink) break;
-      tell(*scene.sink, &Sink::onJoinToLobbySuccess);
+      if (!context.sink) break;
+      tell(*context.sink, &Sink::onJoinToLobbySuccess);
       KT_LOG(logLevel::Info, "Call onJoinToLobbySuccess.");
       break;
     case Action::TellReconnecting:
-      if (!scene.sink) break;
+      if (!context.sink) break;
       KT_LOG(logLevel::Info, "onReconnectRunning Callback Access.");
-      tell(*scene.sink, &IClientEventSink::onReconnectRunning);
+      tell(*context.sink, &IClientEventSink::onReconnectRunning);
       break;
   }
   return Result::Done;
 }
 
-Result SignallingSession::sendAdmitted(const Scene& scene) {
-  const auto& who = scene.meeting->identity;
+Result SignallingSession::sendAdmitted(const ActionContext& context) {
+  const auto& who = context.meeting->identity;
   picojson::value data(
       picojson::object{{"pid", picojson::value(who.participantId)}, {"token", picojson::value(who.token)}});
   const auto error =
-      send(*scene.connection,
+      send(*context.connection,
            {"OnConferenceJoined", who.participantId, std::nullopt, who.conferenceId, std::move(data)}, InLog::Shown);
   if (!error) return Result::Done;
   logError("OnConferenceJoindRequest Message Send Error.", error);
-  handle(event::JoinRequestFailed{describeError(error)}, scene.state.attempt);
+  handle(event::JoinRequestFailed{describeError(error)}, context.state.attempt);
   return Result::SendFailed;
 }
 
-Result SignallingSession::sendLeave(const Scene& scene) {
-  const auto& who = scene.meeting->identity;
-  const auto error = send(*scene.connection,
+Result SignallingSession::sendLeave(const ActionContext& context) {
+  const auto& who = context.meeting->identity;
+  const auto error = send(*context.connection,
                           {"RemoveFromConference", who.participantId, "", who.conferenceId, picojson::value(who.token)},
                           InLog::Omitted);  // its data are the bare token, which no mask would find
   if (error) {
     logError("Close Message Send Error.", error);
-    handle(event::LeaveFailed{describeError(error)}, scene.state.attempt);
+    handle(event::LeaveFailed{describeError(error)}, context.state.attempt);
     return Result::SendFailed;
   }
   // After a time-out, or when the leave was deferred, no caller gets the result, so the log does.
-  const bool isTimedOut = scene.state.status != Status::Closing;
-  if (isTimedOut || scene.state.leavesWhenOpen) KT_LOG(isTimedOut ? kError : kInfo, "Close Call OK");
+  const bool isTimedOut = context.state.status != Status::Closing;
+  if (isTimedOut || context.state.leavesWhenOpen) KT_LOG(isTimedOut ? kError : kInfo, "Close Call OK");
   return Result::Done;
 }
 
-void SignallingSession::reconnect(const Scene& scene) {
-  const auto& who = scene.meeting->identity;
+void SignallingSession::reconnect(const ActionContext& context) {
+  const auto& who = context.meeting->identity;
   const SecretText address(who.uri, who.conferenceId, "/?method=reconnect&pid=", who.participantId,
                            "&token=", who.token, "&displayName=", who.displayName, "&apiVersion=3.0");
-  const bool isFirstTry = scene.state.failures == 0;
+  const bool isFirstTry = context.state.failures == 0;
   const SignallingTrace trace("Reconnect", kError);
-  if (doConnect(address.text, scene.state.attempt) == Result::Done) {
+  if (doConnect(address.text, context.state.attempt) == Result::Done) {
     KT_LOG(logLevel::Error, "Recoonect Request Success to Conference Server%s.", isFirstTry ? "(first Try)" : "");
     return;
   }
   KT_LOG(logLevel::Error, "Reconnect Failed To Conference Server.");
   if (isFirstTry) KT_LOG(logLevel::Error, "Recoonect Request Filaed to Conference Server(first Try).");
-  handle(event::Refused{}, scene.state.attempt);
+  handle(event::Refused{}, context.state.attempt);
 }
 
 std::shared_ptr<SignallingSession::WebsocketClient> SignallingSession::client() {
@@ -343,7 +343,7 @@ void SignallingSession::onMessage(const std::string& text, Attempt attempt) {
 }
 
 void SignallingSession::shutDown() {
-  const auto connection = link().connection;
+  const auto connection = snapshot().connection;
   handle(event::Abandon{});
   try {
     if (connection) connection->close(kGoingAway, "");

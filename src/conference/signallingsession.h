@@ -49,33 +49,33 @@ class SignallingSession : public std::enable_shared_from_this<SignallingSession>
   void shutDown();
 
   /// What a request needs, as it is at this moment.
-  struct Link {
+  struct Snapshot {
     signalling::Status status;
     std::shared_ptr<IWebsocketConnection> connection;  ///< may be empty
     std::shared_ptr<Meeting> meeting;                  ///< never empty
     bool answersPing;
     bool awaitsMeeting;  ///< the service's description of the meeting is due
   };
-  Link link() const;
+  Snapshot snapshot() const;
 
   SequenceController requests;
 
  private:
   /// What the actions of a step work with: the session as it was at that step, whatever has become of it since.
-  struct Scene {
+  struct ActionContext {
     const signalling::State& state;
     std::shared_ptr<IWebsocketConnection> connection;
     std::shared_ptr<Meeting> meeting;
     boost::shared_ptr<IConferenceClientEventSink> sink;  ///< may be empty
   };
 
-  signalling::Result run(signalling::Action action, const Scene& scene);
+  signalling::Result run(signalling::Action action, const ActionContext& context);
   signalling::Result doConnect(const std::string& address, Attempt attempt);
-  void reconnect(const Scene& scene);
+  void reconnect(const ActionContext& context);
   void bind(IWebsocketConnection& connection, Attempt attempt);
   void onMessage(const std::string& text, Attempt attempt);
-  signalling::Result sendAdmitted(const Scene& scene);
-  signalling::Result sendLeave(const Scene& scene);
+  signalling::Result sendAdmitted(const ActionContext& context);
+  signalling::Result sendLeave(const ActionContext& context);
   std::shared_ptr<WebsocketClient> client();
   void dropClient();
 

@@ -50,7 +50,7 @@ struct Machine {
     state.isOpening = false;
     if (!state.reconnectTimer) return reset();  // the first attempt: its caller gets the result
     say(logLevel::Error, "Reconnect Failed.");
-    if (failedOnceMore() || state.leavesWhenOpen) finish();
+    if (countFailedRetry() || state.leavesWhenOpen) finish();
   }
 
   void on(const event::Opened&) {
@@ -65,7 +65,7 @@ struct Machine {
     // Only a session that was established before reconnects. A join that needed several attempts is still a join.
     state.status = state.hasJoined ? Status::ReconnectEstablishWait : Status::EstablishWait;
     if (std::exchange(state.reconnectTimer, 0)) say(logLevel::Info, "Reconnect Timer Stop.");
-    if (state.hasRetried) state.trialTimer = start(kReconnectInterval);
+    if (state.isRecovering) state.stabilityTimer = start(kReconnectInterval);
     act(Action::TellOpen);  // the client then sends the request to join
     if (state.leavesWhenOpen) return leave(Status::Closing);
     awaitMeeting();
@@ -75,7 +75,7 @@ struct Machine {
     if (failed.closeCode == kNormalClosure) {
       recordUnreachable();
     } else if (state.reconnectTimer) {
-      failedOnceMore();
+      countFailedRetry();
     } else {
       state.mayReconnect = true;
     }
@@ -111,11 +111,11 @@ struct Machine {
 
     act(Action::ForgetSurvey);
     state.status = Status::Reconnecting;
-    state.establishTimer = state.trialTimer = 0;
+    state.establishTimer = state.stabilityTimer = 0;
     // After a retry, a connection that is lost soon, or before the session is established, counts as one more failure,
     // not as a new loss. Otherwise a service that drops every connection would be retried for ever, without a pause.
-    if (state.hasRetried) {
-      if (failedOnceMore()) return finish();
+    if (state.isRecovering) {
+      if (countFailedRetry()) return finish();
       state.reconnectTimer = start(kReconnectInterval);
     } else {
       state.failures = 0;
@@ -158,7 +158,7 @@ struct Machine {
     state.status = Status::Established;
     state.hasJoined = true;
     state.isLobby = false;
-    if (!state.trialTimer) state.hasRetried = false;
+    if (!state.stabilityTimer) state.isRecovering = false;
   }
 
   void on(const event::Dismissed& dismissed) {
@@ -232,9 +232,9 @@ struct Machine {
       state.closeTimer = 0;
       record(kLeaveUnanswered);
       act(Action::CloseConnection);
-    } else if (timeout.timer == state.trialTimer) {
-      state.trialTimer = 0;
-      if (state.status == Status::Established) state.hasRetried = false;
+    } else if (timeout.timer == state.stabilityTimer) {
+      state.stabilityTimer = 0;
+      if (state.status == Status::Established) state.isRecovering = false;
     }
   }
 
@@ -258,7 +258,7 @@ struct Machine {
     say(logLevel::Error,
         state.needsNewClient ? "Reconnect Timer createWebsocketInstance Run." : "Reconnect Timer Non create Instance.");
     state.needsNewClient = false;
-    state.hasRetried = true;
+    state.isRecovering = true;
     state.status = Status::Reconnecting;
     beginAttempt();
     act(Action::Reconnect);
@@ -301,7 +301,7 @@ struct Machine {
   }
 
   /// Counts a failed attempt to reconnect; true when it was the last one.
-  bool failedOnceMore() {
+  bool countFailedRetry() {
     ++state.failures;
     say(logLevel::Error, "Reconnect Try Count : " + std::to_string(state.failures));
     if (state.failures < kMaxReconnections) return false;

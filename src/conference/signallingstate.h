@@ -43,8 +43,8 @@ struct State {
   bool hasJoined = false;  ///< the session has been established, over whichever connection
 
   bool mayReconnect = false;
-  bool hasRetried = false;  ///< since the session last had a connection that was established and lasted
-  int failures = 0;         ///< of the present series of attempts
+  bool isRecovering = false;  ///< from a retry until a connection has been established and has lasted
+  int failures = 0;           ///< of the present series of attempts
   bool needsNewClient = false;
   bool tellsReconnecting = false;  ///< when the next reconnection begins
 
@@ -55,7 +55,7 @@ struct State {
 
   // Numbers of the running timers, 0 for none. A timer that isn't listed here any more expires without effect.
   std::uint32_t lastTimer = 0, establishTimer = 0, closeTimer = 0, reconnectTimer = 0;
-  std::uint32_t trialTimer = 0;  ///< while it runs, losing a retried connection counts as a failed retry
+  std::uint32_t stabilityTimer = 0;  ///< while it runs, losing a retried connection counts as a failed retry
 };
 
 // clang-format off

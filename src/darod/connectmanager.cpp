@@ -111,17 +111,17 @@ void DarodConnectManager::start() {
     const std::lock_guard lock(mutex_);
     attempts_.clear();
   }
-  updateIsFree();
+  updateIsFreeToConnect();
 }
 
 bool DarodConnectManager::connect(DarodRun& run, const DarodConferenceConnectParams& params) {
-  const bool isAccepted = ask(run, params);
+  const bool isAccepted = startAttempt(run, params);
   KT_LOG(isAccepted ? logLevel::Debug : logLevel::Error, "Darod Conference Connect Run %s !",
          isAccepted ? "Success" : "Failed");
   return isAccepted;
 }
 
-bool DarodConnectManager::ask(DarodRun& run, const DarodConferenceConnectParams& params) {
+bool DarodConnectManager::startAttempt(DarodRun& run, const DarodConferenceConnectParams& params) {
   const ConnectKind* const kind = findKind(params);
   if (!kind) return false;
   // The stack may answer before its call returns, so the attempt is in place by then.
@@ -130,7 +130,7 @@ bool DarodConnectManager::ask(DarodRun& run, const DarodConferenceConnectParams&
     const std::lock_guard lock(mutex_);
     attempts_.push_back(attempt);
   }
-  updateIsFree();
+  updateIsFreeToConnect();
   Events events;
   events.onConnected = run.callback(
       params.isLobbyConnect ? "RxDeridUzuviz::onConnectedByLobbyConnect() :" : "RxDeridUzuviz::onConnected() :",
@@ -195,12 +195,12 @@ void DarodConnectManager::forget(const AttemptPtr& attempt) {
     const std::lock_guard lock(mutex_);
     std::erase(attempts_, attempt);
   }
-  updateIsFree();
+  updateIsFreeToConnect();
 }
 
 /// Connections begin and end on different threads, so the value may change while it is being published. It is then
 /// published again.
-void DarodConnectManager::updateIsFree() {
+void DarodConnectManager::updateIsFreeToConnect() {
   const auto now = [this] {
     const std::lock_guard lock(mutex_);
     return attempts_.empty();
@@ -208,7 +208,7 @@ void DarodConnectManager::updateIsFree() {
   bool told = false;
   do {
     told = now();
-    isFree.on_next(told);
+    isFreeToConnect.on_next(told);
   } while (told != now());
 }
 

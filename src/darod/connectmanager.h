@@ -40,7 +40,7 @@ class DarodConnectManager {
   const rxcpp::subjects::subject<std::shared_ptr<DarodIOConnectFailedResult>> connectFailed;
   const rxcpp::subjects::subject<std::shared_ptr<DarodIODisconnectResult>> disconnected;
   /// False from the request for a connection until its end has been reported.
-  const rxcpp::subjects::behavior<bool> isFree{true};
+  const rxcpp::subjects::behavior<bool> isFreeToConnect{true};
 
   /// `onMeetingOver` is called for every attempt that has come to its end, before its result is published.
   explicit DarodConnectManager(std::function<void(DarodRun&)> onMeetingOver)
@@ -58,12 +58,12 @@ class DarodConnectManager {
     ConferenceAttempt::State state = ConferenceAttempt::State::Connecting;  // under mutex_
   };
   using AttemptPtr = std::shared_ptr<Attempt>;
-  bool ask(DarodRun& run, const DarodConferenceConnectParams& params);
+  bool startAttempt(DarodRun& run, const DarodConferenceConnectParams& params);
   void leave(DarodRun& run, Attempt& attempt);
   ConferenceAttempt::Step advance(DarodRun& run, Attempt& attempt, ConferenceAttempt::Event event);
   void finish(DarodRun& run, const AttemptPtr& attempt, ConferenceAttempt::Event event, std::function<void()> report);
   void forget(const AttemptPtr& attempt);
-  void updateIsFree();
+  void updateIsFreeToConnect();
 
   const std::function<void(DarodRun&)> onMeetingOver_;
   std::mutex mutex_;

@@ -186,7 +186,7 @@ class DarodFrameWatch : public std::enable_shared_from_this<DarodFrameWatch<Kind
     // Leaving a meeting also ends the watching. The stack refuses these calls then, as it drops the listeners itself.
     if (Kind::isRemote && !run.isInMeeting.get_value()) return;
     KT_LOG(logLevel::Error, "Failed to %s %s frame listener", verb, Kind::noun);
-    run.fail(error);
+    run.publishError(error);
   }
 
   const rxcpp::observe_on_one_worker coordination_;

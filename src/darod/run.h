@@ -83,8 +83,8 @@ class DarodRun : public std::enable_shared_from_this<DarodRun> {
   void publish(std::function<void()> event) {
     worker_.schedule(callback([event = std::move(event)](DarodRun&) { event(); }));
   }
-  /// Publishes an asynchronous error.
-  void fail(DeridUzuvizAsyncErrorType error) {
+  /// Appears on `rxAsyncError`.
+  void publishError(DeridUzuvizAsyncErrorType error) {
     publish([errors = errors_, error] { errors.on_next(error); });
   }
 

@@ -39,7 +39,7 @@ class RxDeridUzuviz final : public IRxDeridUzuviz {
 
   /// Current. False while an earlier connection, also one that was called off, is still being made or taken down: the
   /// stack then refuses connections and changes of their transport.
-  rxcpp::observable<bool> rxIsFreeToConnect() const { return managers_->connections.isFree.get_observable(); }
+  rxcpp::observable<bool> rxIsFreeToConnect() const { return managers_->connections.isFreeToConnect.get_observable(); }
   bool conferenceConnect(const DarodConferenceConnectParams& params) override;
   void conferenceDisconnect() override;
   rxcpp::observable<std::shared_ptr<DarodIOConnectedResult>> rxConnected() override {

@@ -167,7 +167,7 @@ bool RxDeridUzuviz::request(const Trace& trace, Error error, const char* failure
   const bool isDone = run(*inside);
   if (!isDone) {
     KT_LOG(logLevel::Error, "%s", failure);
-    inside->fail(error);
+    inside->publishError(error);
   }
   return isDone;
 }

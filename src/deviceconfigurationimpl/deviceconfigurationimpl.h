@@ -7,7 +7,7 @@
 #include <boost/weak_ptr.hpp>
 
 #include "ktlite/devices.h"
-#include "src/application/visits.h"
+#include "src/application/calltracker.h"
 #include "src/darod/devicemirror.h"
 
 namespace ovra5::core::conference {
@@ -17,8 +17,8 @@ class KtDeviceConfigurationImpl final : public KtDeviceConfiguration,
                                         public boost::enable_shared_from_this<KtDeviceConfigurationImpl> {
  public:
   KtDeviceConfigurationImpl(const rxcpp::observe_on_one_worker& coordination,
-                            boost::shared_ptr<ApplicationVisits> visits)
-      : coordination_(coordination), sink_(std::move(visits)) {}
+                            boost::shared_ptr<ApplicationCallTracker> callTracker)
+      : coordination_(coordination), sink_(std::move(callTracker)) {}
   ~KtDeviceConfigurationImpl() override;
 
   /// To be started before the adapter, which tells of each device only once.

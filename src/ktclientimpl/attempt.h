@@ -28,7 +28,7 @@ struct Entrance {
   boost::shared_ptr<JoinRequest> (*makeRequest)(const std::string& token, bool isAnonymous,
                                                 const std::optional<std::string>& displayName,
                                                 const KtPassword_tag* password);
-  WebQuestion question;
+  WebRequestErrors requestErrors;
   std::chrono::milliseconds limit;  ///< until the signalling connection is on its way, or the lobby's is open
 
   Transition request, refuse, accept, callMedia, connectMedia, join;
@@ -52,7 +52,7 @@ extern const Entrance kDirectEntrance, kLobbyEntrance;
 struct Attempt {
   ~Attempt() { forgetCredentials(); }
   void forgetCredentials() {
-    for (auto* const secret : {&media.userName, &media.password, &media.roomKey}) {
+    for (auto* const secret : {&connectParams.userName, &connectParams.password, &connectParams.roomKey}) {
       explicit_bzero(secret->data(), secret->size());
       secret->clear();
     }
@@ -64,9 +64,9 @@ struct Attempt {
   rxcpp::composite_subscription lifetime;   ///< of the subscriptions that are made for it
 
   // Filled from the service's reply; from then on only the entrance's worker touches them.
-  core::conference::DarodConferenceConnectParams media;
+  core::conference::DarodConferenceConnectParams connectParams;
   std::string conferenceAddress, escapedDisplayName;
-  boost::shared_ptr<IConferenceClientEventSink> events;
+  boost::shared_ptr<IConferenceClientEventSink> eventSink;
   bool isMediaConnected = false;
 };
 

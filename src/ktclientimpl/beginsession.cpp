@@ -3,14 +3,14 @@
 
 #include "platform/system/system.h"
 #include "src/ktclientimpl/attempt.h"
-#include "src/ktclientimpl/errorwords.h"
+#include "src/ktclientimpl/errordescriptions.h"
 #include "src/ktclientimpl/joining.h"
 #include "src/ktclientimpl/processstate.h"
 
 namespace ovra5 {
 namespace {
 
-constexpr WebQuestion kStartSession{
+constexpr WebRequestErrors kStartSession{
     .name = "Start Conference Session",
     .category = KT_CATEGORY_SESSION,
     .notSent = 140000,
@@ -46,8 +46,8 @@ void store(SessionValues& values, const KtStartConferenceSession& reply) {
 }
 
 /// Each assignment may call the application's slots.
-void store(ApplicationVisits& visits, PermissionProperties& to, const SessionPermissions& from) {
-  const auto assign = [&](ObservableBitArray<32>& area, std::uint32_t bits) { visits.call([&] { area = bits; }); };
+void store(ApplicationCallTracker& callTracker, PermissionProperties& to, const SessionPermissions& from) {
+  const auto assign = [&](ObservableBitArray<32>& area, std::uint32_t bits) { callTracker.call([&] { area = bits; }); };
   assign(to.conferenceOperation, from.conferenceOperation);
   assign(to.quickEnquete, from.quickEnquete);
   assign(to.sharing, from.sharing);
@@ -75,10 +75,12 @@ bool Joining::beginSession(const std::string& url, const std::string& token, con
 
   KT_LOG(logLevel::Info, "request startSession.\n");
   const auto request = boost::make_shared<KtStartConferenceSession>(token, version, uuid, platformType(), osVersion());
-  const bool isAsked = ask(core_, kStartSession, request,
-                           [attempt](ClientCore& core, const KtStartConferenceSession& reply,
-                                     const WebOutcome& outcome) { core.joining.onSession(attempt, reply, outcome); });
-  if (!isAsked) rejectBeginSession(attempt, notStarted(kStartSession).error);
+  const bool isStarted =
+      sendWebRequest(core_, kStartSession, request,
+                     [attempt](ClientCore& core, const KtStartConferenceSession& reply, const WebOutcome& outcome) {
+                       core.joining.onSession(attempt, reply, outcome);
+                     });
+  if (!isStarted) rejectBeginSession(attempt, logNotStarted(kStartSession).error);
   return true;
 }
 
@@ -89,7 +91,7 @@ void Joining::onSession(const AttemptPtr& attempt, const KtStartConferenceSessio
   if (outcome) {
     acceptSession(attempt, reply);
   } else if (reply.filled && reply.status == kUpdateRequired) {
-    core_.session.pass(attempt, kSessionRefused);
+    core_.session.advance(attempt, kSessionRefused);
     sink.notify(&IClientEventSink::onRequireVersionUpdate, reply.requireVersion.c_str());
   } else if (reply.filled && reply.status == kMaintenance) {
     // The state stays as it is until the application leaves.
@@ -105,20 +107,20 @@ void Joining::acceptSession(const AttemptPtr& attempt, const KtStartConferenceSe
   const auto& sink = core_.sinks->client;
   // Stored before the state changes, so that a ready session always has its permissions. Their slots may leave.
   if (core_.session.isAt(attempt, kSessionAccepted.required))
-    store(*core_.sinks->visits, *core_.values.permissions, reply.permissions);
-  if (core_.session.pass(attempt, kSessionAccepted, [&] { store(core_.values, reply); })) {
+    store(*core_.sinks->callTracker, *core_.values.permissions, reply.permissions);
+  if (core_.session.advance(attempt, kSessionAccepted, [&] { store(core_.values, reply); })) {
     sink.notify(&IClientEventSink::onBeginSessionSuccess, reply.session, reply.logo);
   } else if (core_.session.isLatest(attempt)) {
     const KtErrorInfo_tag reason{KT_CATEGORY_SESSION, KT_LEVEL_REQUEST, kSessionTooLate, {}, {}};
     core_.notices.noticeStatusRequest("onBeginSessionFailed", reason);
-    sink.notify(&IClientEventSink::onBeginSessionFailed, withWords(reason));
+    sink.notify(&IClientEventSink::onBeginSessionFailed, withDescription(reason));
   }
 }
 
 void Joining::rejectBeginSession(const AttemptPtr& attempt, const KtErrorInfo_tag& reason) {
   core_.notices.noticeStatusRequest("rejectBeginSession", reason);
-  core_.session.pass(attempt, kSessionRefused);
-  core_.sinks->client.notify(&IClientEventSink::onBeginSessionFailed, withWords(reason));
+  core_.session.advance(attempt, kSessionRefused);
+  core_.sinks->client.notify(&IClientEventSink::onBeginSessionFailed, withDescription(reason));
 }
 
 }  // namespace ovra5

@@ -28,8 +28,8 @@ auto makeFrontDesk(const ClientCore& core, std::shared_ptr<translation::IMicroph
   };
   using FrontDesk = translation::VoiceTranslationFrontDesk;
   return std::make_unique<FrontDesk>(
-      translation::Surroundings{core.clock, std::move(microphones), core.proxy, sendMessage},
-      FrontDesk::Outlets{sendOperation, reportError});
+      translation::TranslatorContext{core.clock, std::move(microphones), core.proxy, sendMessage},
+      FrontDesk::Callbacks{sendOperation, reportError});
 }
 
 }  // namespace
@@ -40,8 +40,8 @@ ClientCore::ClientCore(std::shared_ptr<Clock> clock_, std::shared_ptr<translatio
       proxy(boost::make_shared<http::ProxySetting>()),
       signalling(boost::make_shared<ConferenceClient>([] { return std::make_shared<WebsocketClient>(); }, clock)),
       views(boost::make_shared<VideoSubscriber>(coordination, clock)),
-      devices(boost::make_shared<core::conference::KtDeviceConfigurationImpl>(coordination, sinks->visits)),
-      shares(boost::make_shared<core::conference::LocalSharingSelector>(coordination, sinks->visits)),
+      devices(boost::make_shared<core::conference::KtDeviceConfigurationImpl>(coordination, sinks->callTracker)),
+      sharingSelector(boost::make_shared<core::conference::LocalSharingSelector>(coordination, sinks->callTracker)),
       alarm(boost::make_shared<core::conference::alarm::KtClientAlarm>(coordination)),
       adjuster(boost::make_shared<core::conference::adjust::KtClientAdjuster>(coordination)),
       frontDesk(makeFrontDesk(*this, std::move(microphones))) {
@@ -80,7 +80,7 @@ void ClientCore::stopLogic() {
   KT_LOG(logLevel::Error, "KtClientImpl::stopLogic()");
   joining.leaveAndWait();
   // The application may release the client next, and would then miss `onLeavedConference`.
-  if (!sinks->visits->isInside() && !session.waitUntilTold(steady_clock::now() + ZarThread::kPatience))
+  if (!sinks->callTracker->isInside() && !session.waitUntilNotified(steady_clock::now() + ZarThread::kPatience))
     KT_LOG(logLevel::Warn, "The application is still being told of the meeting's end; going on without it");
   logic.stop();
   joining.onMediaStopped();
@@ -91,13 +91,13 @@ void ClientCore::retire() {
   sinks->clear();
   views->setEventSink({});
   devices->setDeviceEventSink({});
-  shares->setShareEventSink({});
+  sharingSelector->setShareEventSink({});
   frontDesk->shutDown();
 
   // Keeps this object alive until the meeting is closed. Cleared below, or in `Joining::completeEnding`.
   lingering.set(shared_from_this());
   if (session.isBusy()) joining.leave();
-  if (!sinks->visits->isInside()) session.waitUntilOver(steady_clock::now() + kFarewell);
+  if (!sinks->callTracker->isInside()) session.waitUntilOver(steady_clock::now() + kFarewell);
   logic.stop();
   joining.onMediaStopped();
   views->onLeftConference();  // they would keep the signalling alive otherwise

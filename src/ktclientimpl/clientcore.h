@@ -72,7 +72,7 @@ struct ClientCore : std::enable_shared_from_this<ClientCore> {
   const boost::shared_ptr<ConferenceClient> signalling;
   const boost::shared_ptr<VideoSubscriber> views;
   const boost::shared_ptr<core::conference::KtDeviceConfigurationImpl> devices;
-  const boost::shared_ptr<core::conference::LocalSharingSelector> shares;
+  const boost::shared_ptr<core::conference::LocalSharingSelector> sharingSelector;
   const boost::shared_ptr<core::conference::alarm::KtClientAlarm> alarm;
   const boost::shared_ptr<core::conference::adjust::KtClientAdjuster> adjuster;
   const std::unique_ptr<translation::VoiceTranslationFrontDesk> frontDesk;

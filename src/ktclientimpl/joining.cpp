@@ -9,7 +9,7 @@
 #include "src/conference/conferenceclient.h"
 #include "src/darod/rxderiduzuviz.h"
 #include "src/ktclientimpl/attempt.h"
-#include "src/ktclientimpl/errorwords.h"
+#include "src/ktclientimpl/errordescriptions.h"
 #include "src/ktclientimpl/signallingevents.h"
 #include "src/statistics/statisticsinfomonitor.h"
 #include "src/translation/frontdesk.h"
@@ -22,19 +22,20 @@ using Link = SessionTracker::Link;
 
 namespace {
 
-constexpr WebQuestion kJoinConference{.name = "Join Conference",
-                                      .category = KT_CATEGORY_JOIN,
-                                      .notSent = 111000,
-                                      .notJson = 111100,
-                                      .incomplete = 111200,
-                                      .refused = 111300,
-                                      .notStarted = 111400,
-                                      .texts = {.notSent = "JoinConference http Request Send NG.\n",
-                                                .notJson = "JoinConference http Response Data JsonParse Failed.\n",
-                                                .incomplete = "Join Conference: failed (not filled with data).\n",
-                                                .status = "Join Conference: response error. status(%s).\n",
-                                                .description = "Join Conference: response error. description(%s).\n",
-                                                .notStarted = "Join Conference: sendAsync Function Call failure.\n"}};
+constexpr WebRequestErrors kJoinConference{
+    .name = "Join Conference",
+    .category = KT_CATEGORY_JOIN,
+    .notSent = 111000,
+    .notJson = 111100,
+    .incomplete = 111200,
+    .refused = 111300,
+    .notStarted = 111400,
+    .texts = {.notSent = "JoinConference http Request Send NG.\n",
+              .notJson = "JoinConference http Response Data JsonParse Failed.\n",
+              .incomplete = "Join Conference: failed (not filled with data).\n",
+              .status = "Join Conference: response error. status(%s).\n",
+              .description = "Join Conference: response error. description(%s).\n",
+              .notStarted = "Join Conference: sendAsync Function Call failure.\n"}};
 
 // Error numbers that are the same on both entrances, or belong to a step that only one of them has.
 constexpr std::int32_t kJoinRefusedWith312 = 111500;
@@ -56,14 +57,14 @@ boost::shared_ptr<KtPassword_tag> keep(const boost::shared_ptr<KtPassword_tag>& 
 void store(Attempt& attempt, const JoinRequest& reply) {
   attempt.conferenceAddress = reply.conferenceAddress;
   attempt.escapedDisplayName = http::escape(reply.displayName);
-  auto& media = attempt.media;
-  media.isLobbyConnect = attempt.entrance->isLobby;
-  media.connectType = core::conference::DarodConferenceConnectType::WithKey;
-  media.host = hostOf(reply.portalAddress);
-  media.displayName = attempt.entrance->isLobby ? attempt.escapedDisplayName : reply.displayName;
-  media.userName = reply.un;
-  media.password = reply.pw;
-  media.roomKey = reply.darodRoomKey;
+  auto& params = attempt.connectParams;
+  params.isLobbyConnect = attempt.entrance->isLobby;
+  params.connectType = core::conference::DarodConferenceConnectType::WithKey;
+  params.host = hostOf(reply.portalAddress);
+  params.displayName = attempt.entrance->isLobby ? attempt.escapedDisplayName : reply.displayName;
+  params.userName = reply.un;
+  params.password = reply.pw;
+  params.roomKey = reply.darodRoomKey;
 }
 
 void store(SessionValues& values, const JoinRequest& reply) {
@@ -136,17 +137,17 @@ bool Joining::join(const std::optional<std::string>& displayName, const boost::s
   KT_LOG(logLevel::Info, entrance.formats.request, elapsed(attempt));
   const auto request =
       entrance.makeRequest(core_.values.sessionToken.get(), core_.values.isAnonymous, displayName, password.get());
-  const bool isAsked =
-      ask(core_, entrance.question, request,
-          [attempt, kept = keep(password)](ClientCore& core, const JoinRequest& reply, const WebOutcome& outcome) {
-            KT_LOG(logLevel::Info, attempt->entrance->formats.response, core.joining.elapsed(attempt), outcome.seconds);
-            if (outcome) {
-              core.joining.onJoinAccepted(attempt, reply, kept);
-            } else {
-              core.joining.onJoinFailed(attempt, reply, outcome);
-            }
-          });
-  if (!isAsked) terminateConference(attempt, notStarted(entrance.question).error);
+  const bool isStarted = sendWebRequest(
+      core_, entrance.requestErrors, request,
+      [attempt, kept = keep(password)](ClientCore& core, const JoinRequest& reply, const WebOutcome& outcome) {
+        KT_LOG(logLevel::Info, attempt->entrance->formats.response, core.joining.elapsed(attempt), outcome.seconds);
+        if (outcome) {
+          core.joining.onJoinAccepted(attempt, reply, kept);
+        } else {
+          core.joining.onJoinFailed(attempt, reply, outcome);
+        }
+      });
+  if (!isStarted) terminateConference(attempt, logNotStarted(entrance.requestErrors).error);
   return true;
 }
 
@@ -154,7 +155,7 @@ void Joining::onJoinAccepted(const AttemptPtr& attempt, const JoinRequest& reply
                              const boost::shared_ptr<KtPassword_tag>& password) {
   const Entrance& entrance = *attempt->entrance;
   store(*attempt, reply);
-  const bool isInTime = core_.session.pass(attempt, entrance.accept, [&] {
+  const bool isInTime = core_.session.advance(attempt, entrance.accept, [&] {
     store(core_.values, reply);
     core_.values.password.set(password);
   });
@@ -171,13 +172,13 @@ void Joining::onJoinFailed(const AttemptPtr& attempt, const JoinRequest& reply, 
   auto reason = outcome.error;
   if (outcome.kind == WebOutcome::Refused) {
     const auto refusal = JoinRefusal::of(reply);
-    reason.errorNumber = entrance.question.notSent + refusal.offset;
+    reason.errorNumber = entrance.requestErrors.notSent + refusal.offset;
     if (refusal.isCorrectable) {
       rejectJoin(attempt, {reason.category, reason.level, reason.errorNumber, {}, {}});
       return;
     }
   }
-  logFailure(entrance.question, outcome);
+  logFailure(entrance.requestErrors, outcome);
   terminateConference(attempt, reason);
 }
 
@@ -185,13 +186,13 @@ void Joining::onJoinFailed(const AttemptPtr& attempt, const JoinRequest& reply, 
 void Joining::rejectJoin(const AttemptPtr& attempt, const KtErrorInfo_tag& reason) {
   const Entrance& entrance = *attempt->entrance;
   attempt->timeLimit.unsubscribe();
-  if (!core_.session.refuse(attempt, entrance.refuse)) {
+  if (!core_.session.forgetRefusedJoin(attempt, entrance.refuse)) {
     KT_LOG(logLevel::Info, "%s", entrance.lines.refusedTooLate);
     terminateConference(attempt, KT_CATEGORY_JOIN_REQUEST, KT_LEVEL_ENGINE, entrance.errors.refusedTooLate);
     return;
   }
   if (!entrance.isLobby) core_.notices.noticeStatusRequest("onJoinConferenceFailed", reason);
-  core_.sinks->client.notify(&IClientEventSink::onJoinConferenceFailed, withWords(reason));
+  core_.sinks->client.notify(&IClientEventSink::onJoinConferenceFailed, withDescription(reason));
 }
 
 // ---- connecting the media
@@ -229,12 +230,12 @@ void Joining::callMedia(const AttemptPtr& attempt) {
   });
 
   connecting_ = attempt;
-  const bool isAccepted = adapter->conferenceConnect(attempt->media);
+  const bool isAccepted = adapter->conferenceConnect(attempt->connectParams);
   attempt->forgetCredentials();
   if (!isAccepted) {
     KT_LOG(logLevel::Info, "%s", entrance.lines.mediaRefused);
     terminateConference(attempt, KT_CATEGORY_JOIN, KT_LEVEL_REQUEST, entrance.errors.mediaRefused);
-  } else if (!core_.session.pass(attempt, entrance.callMedia)) {
+  } else if (!core_.session.advance(attempt, entrance.callMedia)) {
     terminateConference(attempt, KT_CATEGORY_JOIN, KT_LEVEL_REQUEST, kMediaCalledTooLate);
   }
 }
@@ -264,8 +265,8 @@ void Joining::onMediaConnected(const AttemptPtr& attempt, const Participant& sel
   const Entrance& entrance = *attempt->entrance;
   if (std::exchange(attempt->isMediaConnected, true)) return;  // the participant was only reported again
   KT_LOG(logLevel::Info, entrance.formats.mediaConnected, elapsed(attempt));
-  if (!core_.session.connect(attempt, Link::Media)) return;
-  const bool isInTime = core_.session.pass(attempt, entrance.connectMedia, [&] {
+  if (!core_.session.setConnected(attempt, Link::Media)) return;
+  const bool isInTime = core_.session.advance(attempt, entrance.connectMedia, [&] {
     core_.values.selfParticipantId.set(self.key);
     core_.values.selfFullId.set(self.id);
   });
@@ -285,7 +286,7 @@ void Joining::onMediaConnected(const AttemptPtr& attempt, const Participant& sel
 }
 
 void Joining::onMediaEnded(const AttemptPtr& attempt, const MediaEnd& end, int reason) {
-  core_.session.disconnected(attempt, Link::Media);
+  core_.session.setDisconnected(attempt, Link::Media);
   namespace logLevel = core::conference::logLevel;
   const int level = reason == end.orderlyReason ? logLevel::Info : logLevel::Error;
   KT_LOG(level, "%s", end.text);
@@ -306,17 +307,18 @@ void Joining::announceJoin(const AttemptPtr& attempt) {
     if (outcome.kind == WebOutcome::Refused && reply.status == "312") reason.errorNumber = kJoinRefusedWith312;
     core.joining.terminateConference(attempt, reason);
   };
-  if (!ask(core_, kJoinConference, boost::make_shared<KtJoinConference>(core_.values.sessionToken.get()), answered))
-    terminateConference(attempt, notStarted(kJoinConference).error);
+  if (!sendWebRequest(core_, kJoinConference, boost::make_shared<KtJoinConference>(core_.values.sessionToken.get()),
+                      answered))
+    terminateConference(attempt, logNotStarted(kJoinConference).error);
 }
 
 void Joining::connectSignalling(const AttemptPtr& attempt) {
   const Entrance& entrance = *attempt->entrance;
-  if (!core_.session.connect(attempt, Link::Signalling)) return;
+  if (!core_.session.setConnected(attempt, Link::Signalling)) return;
   KT_LOG(logLevel::Info, entrance.formats.signallingCalled, elapsed(attempt));
-  attempt->events = boost::make_shared<SignallingEvents>(core_.weak_from_this(), attempt);
+  attempt->eventSink = boost::make_shared<SignallingEvents>(core_.weak_from_this(), attempt);
   auto& signalling = *core_.signalling;
-  signalling.setEventSink(attempt->events);
+  signalling.setEventSink(attempt->eventSink);
 
   connecting_ = attempt;
   const auto &address = attempt->conferenceAddress, &name = attempt->escapedDisplayName;
@@ -331,18 +333,18 @@ void Joining::connectSignalling(const AttemptPtr& attempt) {
     const auto refusal = SignallingRefusal::of(result);
     KT_LOG(logLevel::Error, "%s", refusal.text);
     if (!entrance.isLobby) KT_LOG(logLevel::Info, "Darod Conference Disconnect Try API Call.");
-    core_.session.disconnected(attempt, Link::Signalling);
+    core_.session.setDisconnected(attempt, Link::Signalling);
     terminateConference(attempt, KT_CATEGORY_ENTRY, KT_LEVEL_SIGNALLING,
                         entrance.errors.firstOfSignalling + refusal.offset);
   } else if (!entrance.isLobby) {
     attempt->timeLimit.clear();  // from here on the signalling watches the time
-  } else if (!core_.session.pass(attempt, kLobbyCalled)) {
+  } else if (!core_.session.advance(attempt, kLobbyCalled)) {
     terminateConference(attempt, KT_CATEGORY_JOIN, KT_LEVEL_REQUEST, kLobbyCalledTooLate);
   }
 }
 
 void Joining::onSignallingEnded(const AttemptPtr& attempt, const KtErrorInfo_tag& reason) {
-  core_.session.disconnected(attempt, Link::Signalling);
+  core_.session.setDisconnected(attempt, Link::Signalling);
   terminateConference(attempt, reason);
 }
 
@@ -387,7 +389,7 @@ void Joining::onJoined(const AttemptPtr& attempt, const KtJoinedConferenceInfo_t
     core_.frontDesk->onJoinedConference(values.selfParticipantId.get(), values.serviceUrl.get(),
                                         values.sessionToken.get(), values.conferenceId.get());
   };
-  if (!core_.session.pass(attempt, entrance.join, enterTranslation)) {
+  if (!core_.session.advance(attempt, entrance.join, enterTranslation)) {
     terminateConference(attempt, KT_CATEGORY_ENTRY, KT_LEVEL_CONFERENCE, entrance.errors.joinedTooLate);
     return;
   }
@@ -400,7 +402,7 @@ void Joining::onJoined(const AttemptPtr& attempt, const KtJoinedConferenceInfo_t
   const auto isJoined = [&] { return core_.session.isAt(attempt, SessionState::Joined); };
   if (!isJoined()) return;
   core_.media.renderSelfView();
-  core_.views->onJoinedConference(withVisits(core_.sinks, core_.signalling), info);
+  core_.views->onJoinedConference(trackSharingRequests(core_.sinks, core_.signalling), info);
   if (!isJoined()) core_.views->onLeftConference();
   if (const auto statistics = core_.logic.statistics())
     statistics->updateParticipantStatusList(info.participants, static_cast<int>(info.participantCount));

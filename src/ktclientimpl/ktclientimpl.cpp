@@ -102,7 +102,7 @@ class KtClientImpl final : public KtClient {
   void muteSpeaker(bool isMuted, bool) override { core()->media.muteSpeaker(isMuted); }
   bool putLegacyWhiteboardImage(const void* bgra, int width, int height, unsigned size) override {
     return width > 0 && height > 0 &&
-           core()->shares->putVirtualWindowShareImageWithBgra(
+           core()->sharingSelector->putVirtualWindowShareImageWithBgra(
                kLegacyWhiteboard, bgra, size, static_cast<std::uint32_t>(width), static_cast<std::uint32_t>(height));
   }
 
@@ -119,9 +119,9 @@ class KtClientImpl final : public KtClient {
   }
   void clearDeviceEventSink() override { core()->devices->setDeviceEventSink({}); }
   void setShareEventSink(const boost::weak_ptr<IShareEventSink>& sink) override {
-    core()->shares->setShareEventSink(sink);
+    core()->sharingSelector->setShareEventSink(sink);
   }
-  void clearShareEventSink() override { core()->shares->setShareEventSink({}); }
+  void clearShareEventSink() override { core()->sharingSelector->setShareEventSink({}); }
   void setAudioEnergyEventSink(const boost::weak_ptr<IAudioEnergyEventSink>& sink) override {
     core()->sinks->audioEnergy.set(sink);
   }
@@ -168,7 +168,7 @@ class KtClientImpl final : public KtClient {
   bool isMaxParticipantsControlEnabled() const override { return true; }
   int workerCrashSend() override { return core()->signalling->workerCrashSend(); }
   boost::shared_ptr<const KtWindowsAndDesktops> getWindowsAndDesktops() const override {
-    return core()->shares->getWindowsAndDesktops();
+    return core()->sharingSelector->getWindowsAndDesktops();
   }
 
   // ---- quality and volumes
@@ -393,7 +393,7 @@ class KtClientImpl final : public KtClient {
   template <class Operation, class... Arguments>
   bool send(Operation operation, const Request& request, const Arguments&... arguments) {
     const auto core = core_;
-    return (*core->signalling.*operation)(asVisit(core->sinks, request), arguments...) == 0;
+    return (*core->signalling.*operation)(trackRequest(core->sinks, request), arguments...) == 0;
   }
   int dial(int (ConferenceClient::*operation)(const Request&, const std::string&), const Request& request,
            const std::string& countryCode, const std::string& phoneNumber) {

@@ -111,7 +111,7 @@ bool Logic::startComponents(const ManagerLifecycle::Run& run, Components& made) 
   made.adapter = boost::make_shared<RxDeridUzuviz>(core.coordination);
   made.monitor = boost::make_shared<KtClientMonitor>();
   made.limitter = limitter::KtClientLimitterFactory::createDefault();
-  made.statistics = boost::make_shared<StatisticsInfoMonitor>(made.adapter, core.adjuster, core.sinks->visits,
+  made.statistics = boost::make_shared<StatisticsInfoMonitor>(made.adapter, core.adjuster, core.sinks->callTracker,
                                                               core.sinks->client.get(), core.coordination, core.clock);
   const auto adjustable = boost::make_shared<KtClientAdjustable<VideoSubscriber>>(made.adapter, core.views);
   const auto onAlarm = [sinks = core.sinks](KtAppStreamAlarm_teg alarm) {
@@ -146,9 +146,9 @@ bool Logic::startComponents(const ManagerLifecycle::Run& run, Components& made) 
        .failure = "Failed to start device configulation",
        .undo = [&] { unsubscribeAndStop(*core.devices); }},
       {.announcement = "KtClientImpl::startLogic() localSharingSelector->start()",
-       .start = [&] { return core.shares->start(made.adapter); },
+       .start = [&] { return core.sharingSelector->start(made.adapter); },
        .failure = "Failed to start local sharing selector.",
-       .undo = [&] { unsubscribeAndStop(*core.shares); }},
+       .undo = [&] { unsubscribeAndStop(*core.sharingSelector); }},
 
       // Before the adapter starts, so that nothing is missed. The subscriptions end with the run. Those to the media
       // connection are made by each join for itself.
@@ -176,9 +176,9 @@ bool Logic::startComponents(const ManagerLifecycle::Run& run, Components& made) 
        .failure = "Failed to start limitter.",
        .undo = [&] { made.limitter->stop(); }},
       {.announcement = "KtClientImpl::startLogic() localSharingSelector->createVirtualWindowShare",
-       .start = [&] { return core.shares->createVirtualWindowShare(kLegacyWhiteboard, ""); },
+       .start = [&] { return core.sharingSelector->createVirtualWindowShare(kLegacyWhiteboard, ""); },
        .failure = "Failed to create virtual window share of whiteboard for legacy device.",
-       .undo = [&] { core.shares->destroyVirtualWindowShare(kLegacyWhiteboard); }},
+       .undo = [&] { core.sharingSelector->destroyVirtualWindowShare(kLegacyWhiteboard); }},
       {.announcement = "KtClientImpl::startLogic() statInfoMonitor->startSubscription()",
        .start = [&] { return made.statistics->startSubscription(); },
        .failure = "Failed to start statistics informaiton"},
@@ -203,7 +203,7 @@ void Logic::stop() {
     if (made) stopComponents(*made);
     core_.sharing.onLogicStopped();  // in here, so that a second stop waits for what the application is told
   });
-  if (!core_.sinks->visits->isInside()) lifecycle_.awaitStop();
+  if (!core_.sinks->callTracker->isInside()) lifecycle_.awaitStop();
 }
 
 /// Not the reverse of the start: components that command the adapter end first, then those that listen to it, so that
@@ -214,19 +214,19 @@ void Logic::stopComponents(const Components& made) {
 
   KT_LOG(logLevel::Debug, "KtClientImpl::stopLogic() : stopping darod client Enter");
   core_.adjuster->stop();
-  core_.shares->destroyVirtualWindowShare(kLegacyWhiteboard);
+  core_.sharingSelector->destroyVirtualWindowShare(kLegacyWhiteboard);
   made.monitor->stop();
   made.limitter->stop();
 
   core_.views->unsubscribe();
   core_.devices->unsubscribe();
-  core_.shares->unsubscribe();
+  core_.sharingSelector->unsubscribe();
   made.images->unsubscribe();
 
   made.adapter->stop();
   core_.views->stop();
   core_.devices->stop();
-  core_.shares->stop();
+  core_.sharingSelector->stop();
   made.images->stop();
   core_.alarm->stop();
   KT_LOG(logLevel::Debug, "KtClientImpl::stopLogic() : stopping darod client Exit");

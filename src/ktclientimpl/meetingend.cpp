@@ -5,7 +5,7 @@
 #include "src/darod/rxderiduzuviz.h"
 #include "src/ktclientimpl/attempt.h"
 #include "src/ktclientimpl/clientcore.h"
-#include "src/ktclientimpl/errorwords.h"
+#include "src/ktclientimpl/errordescriptions.h"
 #include "src/translation/frontdesk.h"
 #include "src/videosubscriber/videosubscriber.h"
 
@@ -41,17 +41,17 @@ bool Joining::leave() {
 void Joining::leaveAndWait() {
   KT_LOG(logLevel::Error, "KtClientImpl::leaveConferenceSync()");
   leave();
-  const auto& visits = *core_.sinks->visits;
-  if (visits.isInside()) return;
+  const auto& callTracker = *core_.sinks->callTracker;
+  if (callTracker.isInside()) return;
 
   // Waits for the service as long as it needs, but not for a handler that blocks: that may be waiting for this thread.
   const auto begin = steady_clock::now();
   const auto latest = begin + kLongestClosing;
   while (steady_clock::now() < latest) {
-    const auto visit = visits.longest();
-    const auto patience = std::max(begin, visit.value_or(steady_clock::now())) + ZarThread::kPatience;
+    const auto callBegin = callTracker.beginOfLongest();
+    const auto patience = std::max(begin, callBegin.value_or(steady_clock::now())) + ZarThread::kPatience;
     if (core_.session.waitUntilOver(std::min(patience, latest))) return;
-    if (visit && visits.longest() == visit) {
+    if (callBegin && callTracker.beginOfLongest() == callBegin) {
       KT_LOG(logLevel::Warn, "The application holds up one of its handlers");
       break;
     }
@@ -60,7 +60,7 @@ void Joining::leaveAndWait() {
 }
 
 void Joining::onMediaStopped() {
-  core_.session.disconnected(nullptr, SessionTracker::Link::Media);
+  core_.session.setDisconnected(nullptr, SessionTracker::Link::Media);
   if (core_.session.state() > SessionState::SessionReady) leave();
 }
 
@@ -103,7 +103,7 @@ void Joining::completeEnding(const SessionTracker::Ended& ended) {
   core_.session.finish(ended, [&] {
     core_.lingering.set({});
     const auto& sink = core_.sinks->client;
-    const auto reason = withWords(ended.reason);
+    const auto reason = withDescription(ended.reason);
     if (ended.outcome == Outcome::MeetingLeft) sink.notify(&IClientEventSink::onLeavedConference, reason);
     if (ended.outcome == Outcome::JoinCancelled) sink.notify(&IClientEventSink::onJoinConferenceFailed, reason);
   });

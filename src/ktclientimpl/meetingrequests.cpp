@@ -9,8 +9,8 @@ namespace {
 using Sink = IClientEventSink;
 
 /// A request whose failures have an event of their own.
-struct Question {
-  WebQuestion web;
+struct RequestKind {
+  WebRequestErrors errors;
   const char* succeeded;
   const char* refused = nullptr;  ///< a line before the service's words
   void (Sink::*failed)(const KtErrorInfo_tag&);
@@ -18,80 +18,80 @@ struct Question {
 };
 
 // clang-format off
-constexpr Question kCreateSurvey{
-    .web = {"Create Enquete", KT_CATEGORY_SURVEY_CREATION, 170000, 170100, 170200, 170300, 170400,
-            {.notSent = "Create Enquete Event HTTP Request Send NG.\n",
-             .notJson = "Create Enquete Event HTTP Response Data JsonParse NG.\n",
-             .incomplete = "Create Enquete: failed (not filled with data).\n",
-             .status = "Create Enquete : response error. status(%s).\n",
-             .description = "Create Enquete : response error. description(%s).\n",
-             .notStarted = "Create Enquete: failed (sendAsync Function Call failure).\n"}},
+constexpr RequestKind kCreateSurvey{
+    .errors = {"Create Enquete", KT_CATEGORY_SURVEY_CREATION, 170000, 170100, 170200, 170300, 170400,
+               {.notSent = "Create Enquete Event HTTP Request Send NG.\n",
+                .notJson = "Create Enquete Event HTTP Response Data JsonParse NG.\n",
+                .incomplete = "Create Enquete: failed (not filled with data).\n",
+                .status = "Create Enquete : response error. status(%s).\n",
+                .description = "Create Enquete : response error. description(%s).\n",
+                .notStarted = "Create Enquete: failed (sendAsync Function Call failure).\n"}},
     .succeeded = "Create Enquete : HTTP Request Send to Portal Server.\n",
     .failed = &Sink::onCreateQuickEnqueteFailed};
 
-constexpr Question kListSurveys{
-    .web = {"Get EnqueteList", KT_CATEGORY_SURVEY_LIST, 150000, 150100, 150200, 150300, 150400,
-            {.notSent = "Get EnqueteList Event HTTP Request Send NG.\n",
-             .notJson = "Get EnqueteList Event HTTP Response Data JsonParse NG.\n",
-             .incomplete = "Get EnqueteList: failed (not filled with data).\n",
-             .status = "Get EnqueteList : response error. status(%s).\n",
-             .description = "Get EnqueteList : response error. description(%s).\n",
-             .notStarted = "Get EnqueteList: failed (sendAsync Function Call failure).\n"}},
+constexpr RequestKind kListSurveys{
+    .errors = {"Get EnqueteList", KT_CATEGORY_SURVEY_LIST, 150000, 150100, 150200, 150300, 150400,
+               {.notSent = "Get EnqueteList Event HTTP Request Send NG.\n",
+                .notJson = "Get EnqueteList Event HTTP Response Data JsonParse NG.\n",
+                .incomplete = "Get EnqueteList: failed (not filled with data).\n",
+                .status = "Get EnqueteList : response error. status(%s).\n",
+                .description = "Get EnqueteList : response error. description(%s).\n",
+                .notStarted = "Get EnqueteList: failed (sendAsync Function Call failure).\n"}},
     .succeeded = "Get EnqueteList : HTTP Request Send to Portal Server.\n",
     .failed = &Sink::onGetQuickEnqueteListFailed};
 
-constexpr Question kReadSurvey{
-    .web = {"Get EnqueteDetail", KT_CATEGORY_SURVEY_DETAIL, 160000, 160100, 160200, 160300, 160400,
-            {.notSent = "Get EnqueteDetail Event HTTP Request Send NG.\n",
-             .notJson = "Get EnqueteDetail Event HTTP Response Data JsonParse NG.\n",
-             .incomplete = "Get EnqueteDetail: failed (not filled with data).\n",
-             .status = "Get EnqueteDetail : response error. status(%s).\n",
-             .description = "Get EnqueteDetail : response error. description(%s).\n",
-             .notStarted = "Get EnqueteDetail: failed (sendAsync Function Call failure).\n"}},
+constexpr RequestKind kReadSurvey{
+    .errors = {"Get EnqueteDetail", KT_CATEGORY_SURVEY_DETAIL, 160000, 160100, 160200, 160300, 160400,
+               {.notSent = "Get EnqueteDetail Event HTTP Request Send NG.\n",
+                .notJson = "Get EnqueteDetail Event HTTP Response Data JsonParse NG.\n",
+                .incomplete = "Get EnqueteDetail: failed (not filled with data).\n",
+                .status = "Get EnqueteDetail : response error. status(%s).\n",
+                .description = "Get EnqueteDetail : response error. description(%s).\n",
+                .notStarted = "Get EnqueteDetail: failed (sendAsync Function Call failure).\n"}},
     .succeeded = "Get EnqueteDetail : HTTP Request Send to Portal Server.\n",
     .failed = &Sink::onGetQuickEnqueteDetailFailed};
 
-constexpr Question kListAddresses{
-    .web = {"video Address List", KT_CATEGORY_LOOKUP, 180000, 180100, 180200, 180300, 180400,
-            {.notSent = "video Address List HTTP Request Send NG.\n",
-             .notJson = "video Address List HTTP Response Data JsonParse NG.\n",
-             .incomplete = "video Address List : failed (not filled with data).\n",
-             .status = "status(%s)",
-             .description = "description(%s)",
-             .notStarted = "video Address List: failed (sendAsync Function Call failure).\n"}},
+constexpr RequestKind kListAddresses{
+    .errors = {"video Address List", KT_CATEGORY_LOOKUP, 180000, 180100, 180200, 180300, 180400,
+               {.notSent = "video Address List HTTP Request Send NG.\n",
+                .notJson = "video Address List HTTP Response Data JsonParse NG.\n",
+                .incomplete = "video Address List : failed (not filled with data).\n",
+                .status = "status(%s)",
+                .description = "description(%s)",
+                .notStarted = "video Address List: failed (sendAsync Function Call failure).\n"}},
     .succeeded = "videoAddressListRequest : HTTP Request Send to Portal Server.",
     .refused = "videoAddressListRequest Failed.",
     .failed = &Sink::onAsyncError,
     .tellsTransfer = true};
 
-constexpr Question kListCountries{
-    .web = {"Country Codes List Request", KT_CATEGORY_LOOKUP, 190000, 190100, 190200, 190300, 190400,
-            {.notSent = "Country Codes List Request HTTP Request Send NG.\n",
-             .notJson = "Country Codes List Request HTTP Response Data JsonParse NG.\n",
-             .incomplete = "Country Codes List Request : failed (not filled with data).\n",
-             .status = "status(%s)",
-             .description = "description(%s)",
-             .notStarted = "Country Codes List Request : failed (sendAsync Function Call failure).\n"}},
+constexpr RequestKind kListCountries{
+    .errors = {"Country Codes List Request", KT_CATEGORY_LOOKUP, 190000, 190100, 190200, 190300, 190400,
+               {.notSent = "Country Codes List Request HTTP Request Send NG.\n",
+                .notJson = "Country Codes List Request HTTP Response Data JsonParse NG.\n",
+                .incomplete = "Country Codes List Request : failed (not filled with data).\n",
+                .status = "status(%s)",
+                .description = "description(%s)",
+                .notStarted = "Country Codes List Request : failed (sendAsync Function Call failure).\n"}},
     .succeeded = "Country Codes List Request : HTTP Request Send to Portal Server.",
     .refused = "getCountryCodesListRequest Failed.",
     .failed = &Sink::onAsyncError,
     .tellsTransfer = true};
 
-constexpr Question kListLanguages{
-    .web = {"Get Speech Language List Request", KT_CATEGORY_LOOKUP, 141000, 141100, 141200, 141300, 141400,
-            {.notSent = "Get Speech Language List Request HTTP Request Send NG.\n",
-             .notJson = "Get Speech Language List Request HTTP Response Data JsonParse NG.\n",
-             .incomplete = "Get Speech Language List Request : failed (not filled with data).\n",
-             .status = "status(%s)",
-             .description = "description(%s)",
-             .notStarted = "Get Speech Language List Request : failed (sendAsync Function Call failure).\n"}},
+constexpr RequestKind kListLanguages{
+    .errors = {"Get Speech Language List Request", KT_CATEGORY_LOOKUP, 141000, 141100, 141200, 141300, 141400,
+               {.notSent = "Get Speech Language List Request HTTP Request Send NG.\n",
+                .notJson = "Get Speech Language List Request HTTP Response Data JsonParse NG.\n",
+                .incomplete = "Get Speech Language List Request : failed (not filled with data).\n",
+                .status = "status(%s)",
+                .description = "description(%s)",
+                .notStarted = "Get Speech Language List Request : failed (sendAsync Function Call failure).\n"}},
     .succeeded = "Get Speech Language List Request : HTTP Request Send to Portal Server.",
     .refused = "Get Speech Language List Request Failed.",
     .failed = &Sink::onAsyncError,
     .tellsTransfer = true};
 
 // These two report success and failure through one event.
-constexpr WebQuestion kInvite{
+constexpr WebRequestErrors kInvite{
     "Send Invitation Mail", KT_CATEGORY_INVITATION, 120000, 120100, 120200, 120400, 120500,
     {.notSent = "Send Invitation Mail Event HTTP Request Send NG.\n",
      .notJson = "Send Invitation Mail Event HTTP Response Data JsonParse NG.\n",
@@ -100,7 +100,7 @@ constexpr WebQuestion kInvite{
      .description = "Send Invitation Mail : response error. description(%s).\n",
      .notStarted = "Send Invite Mail: failed (sendAsync Function Call failure).\n"}};
 
-constexpr WebQuestion kCallOut{
+constexpr WebRequestErrors kCallOut{
     .name = "Callout Legacy Device",
     .texts = {.notSent = "Callout Legacy Device Event HTTP Request Send NG.\n",
               .notJson = "Callout Legacy Device Event HTTP Response Data JsonParse NG.\n",
@@ -123,24 +123,24 @@ KtErrorInfo_tag errorToTell(const WebOutcome& outcome, bool tellsTransfer) {
 
 /// `deliver(sink, reply)` tells the application of a success; whatever goes wrong is reported here.
 template <class Request, class Deliver>
-bool askOrReport(ClientCore& core, const Question& question, const boost::shared_ptr<Request>& request,
-                 Deliver deliver) {
-  const auto report = [&question](ClientCore& to, const WebOutcome& outcome) {
-    to.sinks->client.notify(question.failed, errorToTell(outcome, question.tellsTransfer));
+bool sendOrReport(ClientCore& core, const RequestKind& kind, const boost::shared_ptr<Request>& request,
+                  Deliver deliver) {
+  const auto report = [&kind](ClientCore& to, const WebOutcome& outcome) {
+    to.sinks->client.notify(kind.failed, errorToTell(outcome, kind.tellsTransfer));
   };
-  const auto answered = [&question, report, deliver](ClientCore& to, const Request& reply, const WebOutcome& outcome) {
+  const auto answered = [&kind, report, deliver](ClientCore& to, const Request& reply, const WebOutcome& outcome) {
     if (outcome) {
-      KT_LOG(logLevel::Info, "%s", question.succeeded);
+      KT_LOG(logLevel::Info, "%s", kind.succeeded);
       deliver(to.sinks->client, reply);
       return;
     }
-    if (outcome.kind == WebOutcome::Refused && question.refused) KT_LOG(logLevel::Error, "%s", question.refused);
-    logFailure(question.web, outcome);
+    if (outcome.kind == WebOutcome::Refused && kind.refused) KT_LOG(logLevel::Error, "%s", kind.refused);
+    logFailure(kind.errors, outcome);
     report(to, outcome);
   };
-  const bool isAsked = ask(core, question.web, request, answered);
-  if (!isAsked) report(core, notStarted(question.web));
-  return isAsked;
+  const bool isStarted = sendWebRequest(core, kind.errors, request, answered);
+  if (!isStarted) report(core, logNotStarted(kind.errors));
+  return isStarted;
 }
 
 /// Also writes the outcome to the log.
@@ -181,7 +181,7 @@ bool MeetingRequests::createSurvey(const KtEnqueteInfo_tag& info, std::uint32_t 
   if (!mayAskForSurveys()) return false;
   const auto request =
       boost::make_shared<KtCreateQuickEnquete>(core_.values.sessionToken.get(), info, choiceCount, choices, save);
-  return askOrReport(core_, kCreateSurvey, request, [](const auto& sink, const auto& reply) {
+  return sendOrReport(core_, kCreateSurvey, request, [](const auto& sink, const auto& reply) {
     sink.notify(&Sink::onCreateQuickEnquete, reply.quickEnqueteID);
   });
 }
@@ -189,7 +189,7 @@ bool MeetingRequests::createSurvey(const KtEnqueteInfo_tag& info, std::uint32_t 
 bool MeetingRequests::listSurveys(const KtEnqueteListFilter_tag& filter) {
   if (!mayAskForSurveys()) return false;
   const auto request = boost::make_shared<KtGetQuickEnqueteList>(core_.values.sessionToken.get(), filter);
-  return askOrReport(core_, kListSurveys, request, [](const auto& sink, const auto& reply) {
+  return sendOrReport(core_, kListSurveys, request, [](const auto& sink, const auto& reply) {
     sink.notify(&Sink::onGetQuickEnqueteList, reply.enquetes);
   });
 }
@@ -197,7 +197,7 @@ bool MeetingRequests::listSurveys(const KtEnqueteListFilter_tag& filter) {
 bool MeetingRequests::readSurvey(const std::string& id) {
   if (!mayAskForSurveys()) return false;
   const auto request = boost::make_shared<KtGetQuickEnqueteDetail>(core_.values.sessionToken.get(), id);
-  return askOrReport(core_, kReadSurvey, request, [](const auto& sink, const auto& reply) {
+  return sendOrReport(core_, kReadSurvey, request, [](const auto& sink, const auto& reply) {
     sink.notify(&Sink::onGetQuickEnqueteDetail, reply.enquete, reply.attributes);
   });
 }
@@ -211,24 +211,26 @@ bool MeetingRequests::invite(const std::string& mailAddress) {
   // The service expects the address encoded once more than the rest of the form.
   const auto request = boost::make_shared<KtSendInvitationMail>(
       core_.values.sessionToken.get(), core_.values.conferenceId.get(), http::escape(mailAddress));
-  const bool isAsked = ask(core_, kInvite, request, [=](ClientCore& core, const auto&, const WebOutcome& outcome) {
-    report(core, invitationResult(mailAddress, outcome));
-  });
-  if (!isAsked) report(core_, notStarted(kInvite).error);
-  return isAsked;
+  const bool isStarted =
+      sendWebRequest(core_, kInvite, request, [=](ClientCore& core, const auto&, const WebOutcome& outcome) {
+        report(core, invitationResult(mailAddress, outcome));
+      });
+  if (!isStarted) report(core_, logNotStarted(kInvite).error);
+  return isStarted;
 }
 
 bool MeetingRequests::callOut(const std::string& address, const std::string& type, const std::string& sipId) {
   if (!core_.session.isJoined()) return false;
   const auto request = boost::make_shared<KtCalloutLegacyDevice>(core_.values.sessionToken.get(),
                                                                  core_.values.conferenceId.get(), type, address, sipId);
-  const bool isAsked = ask(core_, kCallOut, request, [=](ClientCore& core, const auto&, const WebOutcome& outcome) {
-    if (outcome) KT_LOG(logLevel::Info, "Callout Legacy Device : HTTP Request Send to Portal Server.\n");
-    logFailure(kCallOut, outcome);
-    core.sinks->client.notify(&Sink::onCalloutLegacyDeviceResult, static_cast<bool>(outcome), address);
-  });
-  if (!isAsked) logFailure(kCallOut, {WebOutcome::NotStarted, {}});
-  return isAsked;
+  const bool isStarted =
+      sendWebRequest(core_, kCallOut, request, [=](ClientCore& core, const auto&, const WebOutcome& outcome) {
+        if (outcome) KT_LOG(logLevel::Info, "Callout Legacy Device : HTTP Request Send to Portal Server.\n");
+        logFailure(kCallOut, outcome);
+        core.sinks->client.notify(&Sink::onCalloutLegacyDeviceResult, static_cast<bool>(outcome), address);
+      });
+  if (!isStarted) logFailure(kCallOut, {WebOutcome::NotStarted, {}});
+  return isStarted;
 }
 
 // ---- lists to choose from
@@ -236,7 +238,7 @@ bool MeetingRequests::callOut(const std::string& address, const std::string& typ
 bool MeetingRequests::listVideoAddresses(const std::string& sortKey, const std::string& sortType) {
   if (!core_.session.isJoined()) return false;
   const auto request = boost::make_shared<KtVideoAddressList>(core_.values.sessionToken.get(), sortKey, sortType);
-  return askOrReport(core_, kListAddresses, request, [=](const auto& sink, const auto& reply) {
+  return sendOrReport(core_, kListAddresses, request, [=](const auto& sink, const auto& reply) {
     KT_LOG(logLevel::Info, "sortKey = %s, sortType = %s", sortKey.c_str(), sortType.c_str());
     sink.notify(&Sink::onVideoAddressList, reply.addresses);
   });
@@ -245,7 +247,7 @@ bool MeetingRequests::listVideoAddresses(const std::string& sortKey, const std::
 bool MeetingRequests::listCountries(const std::string& language) {
   if (!core_.session.isJoined()) return false;
   const auto request = boost::make_shared<KtCounryCodesList>(core_.values.sessionToken.get(), language);
-  return askOrReport(core_, kListCountries, request, [=](const auto& sink, const auto& reply) {
+  return sendOrReport(core_, kListCountries, request, [=](const auto& sink, const auto& reply) {
     KT_LOG(logLevel::Info, "langage = %s", language.c_str());
     sink.notify(&Sink::onCountryCodesList, reply.countries, reply.yourCountryIndex);
   });
@@ -266,7 +268,7 @@ bool MeetingRequests::listSpeechLanguages(std::int32_t type) {
   KT_LOG(logLevel::Info, "Get Speech Language List Request Type           : %d", type);
   KT_LOG(logLevel::Info, "Get Speech Language List Request Type(String)   : %s", kind);
   const auto request = boost::make_shared<KtGetSpeechLang>(core_.values.sessionToken.get(), kind);
-  return askOrReport(core_, kListLanguages, request, [=](const auto& sink, const auto& reply) {
+  return sendOrReport(core_, kListLanguages, request, [=](const auto& sink, const auto& reply) {
     KT_LOG(logLevel::Info, "langage = %d", type);
     sink.notify(&Sink::onSpeechLangList, reply.speechLangType, reply.sourceLanguages, reply.translationLanguages);
   });

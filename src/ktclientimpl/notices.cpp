@@ -11,7 +11,7 @@
 namespace ovra5 {
 namespace {
 
-constexpr WebQuestion kNoticeStatus{
+constexpr WebRequestErrors kNoticeStatus{
     .name = "Notice Status Request",
     .texts = {.notSent = "Notice Status Request HTTP Request Send NG.\n",
               .notJson = "Notice Status Request HTTP Response Data JsonParse NG.\n",
@@ -19,7 +19,7 @@ constexpr WebQuestion kNoticeStatus{
               .status = "Response Message status(%s)",
               .description = "Response Message description(%s)",
               .notStarted = "Notice Status Request : failed (sendAsync Function Call failure).\n"}};
-constexpr WebQuestion kUpdateClientData{
+constexpr WebRequestErrors kUpdateClientData{
     .name = "Update Client Data",
     .texts = {.notSent = "Update Client Data : HTTP Request Send failed.\n",
               .notJson = "Update Client Data : http Response Data JsonParse Failed.\n",
@@ -128,8 +128,8 @@ void Notices::noticeStatusRequest(const std::string& event, const KtErrorInfo_ta
   const auto answered = [notice](ClientCore&, const KtNoticeStatus&, const WebOutcome& outcome) {
     logAnswer(notice, outcome);
   };
-  if (ask(core_, kNoticeStatus, request, answered)) return;
-  notStarted(kNoticeStatus);
+  if (sendWebRequest(core_, kNoticeStatus, request, answered)) return;
+  logNotStarted(kNoticeStatus);
   notice.log();
 }
 
@@ -145,11 +145,11 @@ void Notices::sendUpdateClientData() {
         if (!router) return;
         KT_LOG(logLevel::Info, "Update Client Data : darod router fqdn = %s", router->c_str());
         KT_LOG(logLevel::Info, "request updateClientData.\n");
-        ask(core, kUpdateClientData, boost::make_shared<KtUpdateClientData>(conferenceId, token, *router),
-            [](ClientCore&, const KtUpdateClientData&, const WebOutcome& outcome) {
-              KT_LOG(logLevel::Info, "response updateClientData (%1.3lf[sec]).\n", outcome.seconds);
-              logFailure(kUpdateClientData, outcome);
-            });
+        sendWebRequest(core, kUpdateClientData, boost::make_shared<KtUpdateClientData>(conferenceId, token, *router),
+                       [](ClientCore&, const KtUpdateClientData&, const WebOutcome& outcome) {
+                         KT_LOG(logLevel::Info, "response updateClientData (%1.3lf[sec]).\n", outcome.seconds);
+                         logFailure(kUpdateClientData, outcome);
+                       });
       });
 }
 

@@ -64,15 +64,16 @@ bool SessionTracker::begin(const Transition& transition, const AttemptPtr& attem
   return true;
 }
 
-bool SessionTracker::pass(const AttemptPtr& attempt, const Transition& transition, const std::function<void()>& store) {
+bool SessionTracker::advance(const AttemptPtr& attempt, const Transition& transition,
+                             const std::function<void()>& store) {
   const std::lock_guard lock(mutex_);
   if (!step(attempt == latest_, transition)) return false;
   if (store) store();
   return true;
 }
 
-bool SessionTracker::refuse(const AttemptPtr& attempt, const Transition& transition) {
-  return pass(attempt, transition, [this] { latest_.reset(); });
+bool SessionTracker::forgetRefusedJoin(const AttemptPtr& attempt, const Transition& transition) {
+  return advance(attempt, transition, [this] { latest_.reset(); });
 }
 
 bool SessionTracker::isLatest(const AttemptPtr& attempt) const {
@@ -85,14 +86,14 @@ bool SessionTracker::isAt(const AttemptPtr& attempt, SessionState state) const {
   return attempt == latest_ && state == state_;
 }
 
-bool SessionTracker::connect(const AttemptPtr& attempt, Link link) {
+bool SessionTracker::setConnected(const AttemptPtr& attempt, Link link) {
   const std::lock_guard lock(mutex_);
   if (attempt != latest_ || isEnding(state_) || state_ == SessionState::Idle) return false;
   isConnected(link) = true;
   return true;
 }
 
-void SessionTracker::disconnected(const AttemptPtr& attempt, Link link) {
+void SessionTracker::setDisconnected(const AttemptPtr& attempt, Link link) {
   const std::lock_guard lock(mutex_);
   if (!attempt || attempt == latest_) isConnected(link) = false;
 }
@@ -111,19 +112,19 @@ SessionTracker::Ended SessionTracker::end(const AttemptPtr& attempt, const KtErr
   return {false, ending.outcome, reason_, latest_, ending.isFirst || ending.outcome == Ending::Outcome::SessionOver};
 }
 
-void SessionTracker::finish(const Ended& ended, const std::function<void()>& tell) {
+void SessionTracker::finish(const Ended& ended, const std::function<void()>& notify) {
   std::unique_lock lock(mutex_);
   // A request for a session that was left stays the latest attempt, since its reply is still reported. A join doesn't.
   if (ended.outcome != Ending::Outcome::SessionOver) latest_.reset();
   force(SessionState::Idle);
-  ++untold_;
+  ++pendingNotifications_;
   changed_.notify_all();
   lock.unlock();
 
-  tell();
+  notify();
 
   lock.lock();
-  --untold_;
+  --pendingNotifications_;
   changed_.notify_all();
 }
 
@@ -132,9 +133,9 @@ bool SessionTracker::waitUntilOver(std::chrono::steady_clock::time_point limit) 
   return changed_.wait_until(lock, limit, [this] { return !isEnding(state_); });
 }
 
-bool SessionTracker::waitUntilTold(std::chrono::steady_clock::time_point limit) {
+bool SessionTracker::waitUntilNotified(std::chrono::steady_clock::time_point limit) {
   std::unique_lock lock(mutex_);
-  return changed_.wait_until(lock, limit, [this] { return untold_ == 0; });
+  return changed_.wait_until(lock, limit, [this] { return pendingNotifications_ == 0; });
 }
 
 }  // namespace ovra5

@@ -80,17 +80,17 @@ class SessionTracker {
   /// Begins a session or a join.
   bool begin(const Transition& transition, const AttemptPtr& attempt);
   /// `store` keeps what the step brought, so that nobody sees the new state without it.
-  bool pass(const AttemptPtr& attempt, const Transition& transition, const std::function<void()>& store = {});
+  bool advance(const AttemptPtr& attempt, const Transition& transition, const std::function<void()>& store = {});
   /// The same for a refused join, whose attempt is forgotten: the next join may begin.
-  bool refuse(const AttemptPtr& attempt, const Transition& transition);
+  bool forgetRefusedJoin(const AttemptPtr& attempt, const Transition& transition);
 
   bool isLatest(const AttemptPtr& attempt) const;
   bool isAt(const AttemptPtr& attempt, SessionState state) const;
 
   /// Notes a connection. False when the attempt has ended, so that nothing should be connected for it.
-  bool connect(const AttemptPtr& attempt, Link link);
+  bool setConnected(const AttemptPtr& attempt, Link link);
   /// Without an attempt the latest one is meant.
-  void disconnected(const AttemptPtr& attempt, Link link);
+  void setDisconnected(const AttemptPtr& attempt, Link link);
 
   struct Ended {
     bool isLate = false;  ///< an event of an earlier attempt
@@ -101,13 +101,13 @@ class SessionTracker {
   };
   /// Without an attempt it ends whatever is under way. With an outcome, `finish` must follow.
   Ended end(const AttemptPtr& attempt, const KtErrorInfo_tag& reason);
-  /// Back to idle; then `tell` is called, and may begin the next session.
-  void finish(const Ended& ended, const std::function<void()>& tell);
+  /// Back to idle; then `notify` is called, and may begin the next session.
+  void finish(const Ended& ended, const std::function<void()>& notify);
 
   /// Waits for the end of a join or meeting that has been left.
   bool waitUntilOver(std::chrono::steady_clock::time_point limit);
-  /// Waits until every `tell` has returned.
-  bool waitUntilTold(std::chrono::steady_clock::time_point limit);
+  /// Waits until every `notify` has returned.
+  bool waitUntilNotified(std::chrono::steady_clock::time_point limit);
 
  private:
   bool step(bool isLatest, const Transition& transition);
@@ -118,7 +118,7 @@ class SessionTracker {
   std::condition_variable changed_;
   SessionState state_ = SessionState::Idle;
   bool hasSignalling_ = false, hasMedia_ = false;
-  int untold_ = 0;  // endings whose `tell` hasn't returned
+  int pendingNotifications_ = 0;  // endings whose `notify` hasn't returned
   AttemptPtr latest_;
   KtErrorInfo_tag reason_;
 };

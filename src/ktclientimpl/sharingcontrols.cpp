@@ -34,16 +34,17 @@ bool canBePointedAt(const KtDesktopInfo& desktop) { return desktop.id != platfor
 
 void SharingControls::report() {
   std::unique_lock lock(mutex_);
-  const bool isDesktop = told_ == Kind::Desktop, isOther = told_ == Kind::Window || told_ == Kind::Images;
+  const bool isDesktop = toldApplication_ == Kind::Desktop,
+             isOther = toldApplication_ == Kind::Window || toldApplication_ == Kind::Images;
   const KtSharingState_tag state{isDesktop ? 1 : isOther ? 2 : 0, isOther};
   lock.unlock();
   core_.sinks->client.notify(&IClientEventSink::onSharingStateChanged, state);
 }
 
 void SharingControls::unselectAll() {
-  core_.shares->unselectLocalMonitor();
-  core_.shares->unselectLocalWindowShare();
-  core_.shares->unselectVirtualWindowShare();
+  core_.sharingSelector->unselectLocalMonitor();
+  core_.sharingSelector->unselectLocalWindowShare();
+  core_.sharingSelector->unselectVirtualWindowShare();
 }
 
 /// The stack would go on sharing a desktop beside a window, and the others would see only the first of the two. So the
@@ -51,7 +52,7 @@ void SharingControls::unselectAll() {
 bool SharingControls::replace(Kind kind, const Select& select) {
   std::unique_lock lock(mutex_);
   const Select earlier = chosen_;
-  const Kind earlierKind = told_;
+  const Kind earlierKind = toldApplication_;
   lock.unlock();
   return selectAwaited(kind, [&] {
     unselectAll();
@@ -76,8 +77,8 @@ void SharingControls::choose(Kind kind, const Select& select, bool isKnown) {
   std::unique_lock lock(mutex_);
   ++choosing_;
   const unsigned run = endedRuns_;
-  const bool isAnother = isKnown && (isStopped_ || told_ != kind);
-  const bool isReplacement = isAnother && !isStopped_ && told_ != Kind::Nothing;
+  const bool isAnother = isKnown && (isStopped_ || toldApplication_ != kind);
+  const bool isReplacement = isAnother && !isStopped_ && toldApplication_ != Kind::Nothing;
   lock.unlock();
   const bool isUnderWay = kind == Kind::Images && !isAnother;  // the only source of pictures is selected already
   const bool isSelected = isUnderWay || (isReplacement ? replace(kind, select)
@@ -97,15 +98,15 @@ void SharingControls::choose(Kind kind, const Select& select, bool isKnown) {
   if (run != endedRuns_) {
     // The logic has stopped meanwhile, and whatever was selected with it. So nothing is shared.
   } else if (isSelected) {
-    told_ = kind;
+    toldApplication_ = kind;
     isStopped_ = false;
     chosen_ = select;
   } else if (isStopped_ || !isRunning) {
-    told_ = Kind::Nothing;
-  } else if (told_ != Kind::Nothing) {
+    toldApplication_ = Kind::Nothing;
+  } else if (toldApplication_ != Kind::Nothing) {
     return;  // the earlier share goes on
   } else {
-    told_ = shared_;  // nothing, unless a share has begun that is still to be told
+    toldApplication_ = reportedByStack_;  // nothing, unless a share has begun that is still to be told
   }
   lock.unlock();
   report_.run();
@@ -115,7 +116,7 @@ void SharingControls::shareDesktop(const std::string& id, bool isPointable) {
   KT_LOG(logLevel::Info, "shareSysDesktop");
   KT_LOG(logLevel::Info, "desktopID : %s", id.c_str());
   KT_LOG(logLevel::Info, "pointable : %s", isPointable ? "true" : "false");
-  const auto known = core_.shares->getWindowsAndDesktops();
+  const auto known = core_.sharingSelector->getWindowsAndDesktops();
   const auto found = std::find_if(known->desktops.begin(), known->desktops.end(),
                                   [&](const KtDesktopInfo& desktop) { return desktop.id == id; });
   if (found == known->desktops.end()) return;
@@ -124,7 +125,7 @@ void SharingControls::shareDesktop(const std::string& id, bool isPointable) {
   choose(Kind::Desktop, [this, desktop = boost::make_shared<LocalDesktopInfo>(chosen)] {
     // Set first, since it is needed when the stack reports the share.
     const auto previous = exchangeDesktop(desktop);
-    const bool isSelected = logged(core_.shares->selectLocalMonitor(desktop->id), "desktop");
+    const bool isSelected = logged(core_.sharingSelector->selectLocalMonitor(desktop->id), "desktop");
     if (!isSelected) exchangeDesktop(previous);
     // The stack reports nothing new of a desktop that it shares already.
     const bool isSame = previous && previous->id == desktop->id;
@@ -137,10 +138,10 @@ void SharingControls::shareDesktop(const std::string& id, bool isPointable) {
 void SharingControls::shareWindow(const std::string& id) {
   KT_LOG(logLevel::Info, "shareAppWindow");
   KT_LOG(logLevel::Info, "windowId : %s", id.c_str());
-  const auto known = core_.shares->getWindowsAndDesktops();
+  const auto known = core_.sharingSelector->getWindowsAndDesktops();
   const bool isKnown = std::ranges::count(known->windows, id, &KtWindowInfo::id) > 0;
   const auto select = [this, id] {
-    const bool isSelected = logged(core_.shares->selectLocalWindowShare(id), "application window");
+    const bool isSelected = logged(core_.sharingSelector->selectLocalWindowShare(id), "application window");
     if (isSelected) exchangeDesktop(nullptr);
     return isSelected;
   };
@@ -151,7 +152,7 @@ void SharingControls::shareImages(int width, int height) {
   KT_LOG(logLevel::Info, "shareImageData");
   KT_LOG(logLevel::Info, "width : %d", width);
   KT_LOG(logLevel::Info, "height : %d", height);
-  choose(Kind::Images, [this] { return core_.shares->selectVirtualWindowShare(kLegacyWhiteboard); });
+  choose(Kind::Images, [this] { return core_.sharingSelector->selectVirtualWindowShare(kLegacyWhiteboard); });
 }
 
 boost::shared_ptr<const LocalDesktopInfo> SharingControls::exchangeDesktop(
@@ -178,9 +179,9 @@ void SharingControls::endUnsentPictures() {
   if (isMediaConnected(core_.session.state())) return;
   {
     const std::lock_guard lock(mutex_);
-    if (!isStopped_ || told_ != Kind::Images || shared_ == Kind::Images) return;
+    if (!isStopped_ || toldApplication_ != Kind::Images || reportedByStack_ == Kind::Images) return;
     awaited_.withdraw(Kind::Images);
-    told_ = Kind::Nothing;
+    toldApplication_ = Kind::Nothing;
   }
   report_.run();
 }
@@ -220,14 +221,15 @@ void SharingControls::follow(const ManagerLifecycle::Run& run, IRxDeridUzuviz& a
 void SharingControls::onShared(Kind kind) {
   {
     const std::lock_guard lock(mutex_);
-    const Kind before = std::exchange(shared_, kind);
+    const Kind before = std::exchange(reportedByStack_, kind);
     if (kind == before) return;
     awaited_.reported(kind);
-    const bool hasEnded = kind == Kind::Nothing && told_ != Kind::Nothing && (isStopped_ || awaited_.all().empty());
+    const bool hasEnded =
+        kind == Kind::Nothing && toldApplication_ != Kind::Nothing && (isStopped_ || awaited_.all().empty());
     const bool hasBegun = before == Kind::Nothing;
-    const bool isNews = hasBegun && told_ == Kind::Nothing && choosing_ == 0 && !isStopped_;
-    if (!hasEnded && !isNews) return;
-    told_ = kind;
+    const bool isUnreported = hasBegun && toldApplication_ == Kind::Nothing && choosing_ == 0 && !isStopped_;
+    if (!hasEnded && !isUnreported) return;
+    toldApplication_ = kind;
   }
   report_.run();
 }
@@ -244,7 +246,7 @@ void SharingControls::onDesktopShared(bool isShared) {
   }
   if (!previous && !next) return;
   bool isSent = false;
-  if (previous) core_.sinks->visits->call([&] { isSent = previous->stopDesktopShare(*core_.signalling); });
+  if (previous) core_.sinks->callTracker->call([&] { isSent = previous->stopDesktopShare(*core_.signalling); });
   if (next) isSent = next->startDesktopShare(*core_.signalling);
   isAnnouncementLost_ = !isSent && core_.session.isJoined();
 }
@@ -257,7 +259,7 @@ void SharingControls::announceEarlyDesktop() {
     unheard.swap(sharer_);
   }
   if (!unheard) return;
-  core_.sinks->visits->call([&] { unheard.reset(); });  // may call the dispose handler of a pointer
+  core_.sinks->callTracker->call([&] { unheard.reset(); });  // may call the dispose handler of a pointer
   onDesktopShared(true);
 }
 
@@ -306,7 +308,7 @@ void SharingControls::onMeetingOver() {
     gone->swap(sharer_);
   }
   // Posted: only the dispose handlers of pointers are left to be called, and the application may block in them.
-  if (*gone) core_.post([gone](ClientCore& core) { core.sinks->visits->call([&] { gone->reset(); }); });
+  if (*gone) core_.post([gone](ClientCore& core) { core.sinks->callTracker->call([&] { gone->reset(); }); });
   stop();
 }
 
@@ -314,7 +316,7 @@ void SharingControls::onLogicStopped() {
   {
     const std::lock_guard lock(mutex_);
     ++endedRuns_;
-    if (std::exchange(told_, Kind::Nothing) == Kind::Nothing) return;
+    if (std::exchange(toldApplication_, Kind::Nothing) == Kind::Nothing) return;
   }
   report_.run();
 }
@@ -324,7 +326,7 @@ void SharingControls::withSharer(Use use) const {
   std::unique_lock lock(mutex_);
   const auto sharer = sharer_;
   lock.unlock();
-  if (sharer) core_.sinks->visits->call([&] { use(*sharer); });
+  if (sharer) core_.sinks->callTracker->call([&] { use(*sharer); });
 }
 
 void SharingControls::onRequestRemotePointing(const std::string& participantId, const std::string& displayName) {

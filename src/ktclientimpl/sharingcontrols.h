@@ -74,7 +74,7 @@ class SharingControls {
   void announceEarlyDesktop();
   void onDesktopStarted(const core::conference::LocalMonitor& monitor);
   void announceDesktopAgain();
-  /// Calls `use`, as a visit, with the object that announces the shared desktop, if there is one.
+  /// Calls `use`, which is tracked, with the object that announces the shared desktop, if there is one.
   template <class Use>
   void withSharer(Use use) const;
 
@@ -83,8 +83,8 @@ class SharingControls {
   const rxcpp::subjects::subject<void (SharingControls::*)()> steps_;  // handled in order with the adapter's events
   std::atomic<bool> isAnnouncementLost_ = false;  // the latest one of this meeting: a desktop's start or its end
   mutable std::mutex mutex_;
-  Kind told_ = Kind::Nothing;                          // to the application
-  Kind shared_ = Kind::Nothing;                        // as the stack has reported it, which it does later
+  Kind toldApplication_ = Kind::Nothing;               // the share that it knows of
+  Kind reportedByStack_ = Kind::Nothing;               // which comes later
   bool isStopped_ = false;                             // since the last choice
   core::conference::Awaited<Kind> awaited_;            // beginnings of shares
   int choosing_ = 0;                                   // calls under way

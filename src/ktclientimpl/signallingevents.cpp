@@ -105,7 +105,7 @@ void SignallingEvents::onParticipantLeft(const KtParticipantInfo_tag& participan
 void SignallingEvents::onParticipantGone(const KtParticipantInfo_tag& participant) {
   with([&](ClientCore& core) {
     core.sharing.onReleaseRemotePointing(participant.participantId);
-    core.sinks->visits->call([&] { core.views->removeParticipant(participant); });
+    core.sinks->callTracker->call([&] { core.views->removeParticipant(participant); });
     if (const auto statistics = core.logic.statistics()) statistics->removeParticipantStatus(participant);
   });
 }
@@ -174,15 +174,17 @@ void SignallingEvents::onRemotePointing(const std::string& participantId, const 
 }
 
 // The views raise their signals for these three on this thread, as they do for somebody who leaves. The application may
-// have connected slots of its own, so the calls are visits.
+// have connected slots of its own, so the calls are tracked.
 void SignallingEvents::onShowOverlayCursor(const DovanRcvOverlayCursor_tag& cursor) {
-  with([&](ClientCore& core) { core.sinks->visits->call([&] { core.views->onShowOverlayCursor(cursor); }); });
+  with([&](ClientCore& core) { core.sinks->callTracker->call([&] { core.views->onShowOverlayCursor(cursor); }); });
 }
 void SignallingEvents::onMoveOverlayCursor(const DovanRcvOverlayCursor_tag& cursor) {
-  with([&](ClientCore& core) { core.sinks->visits->call([&] { core.views->onMoveOverlayCursor(cursor); }); });
+  with([&](ClientCore& core) { core.sinks->callTracker->call([&] { core.views->onMoveOverlayCursor(cursor); }); });
 }
 void SignallingEvents::onHideOverlayCursor(const std::string& participantId) {
-  with([&](ClientCore& core) { core.sinks->visits->call([&] { core.views->onHideOverlayCursor(participantId); }); });
+  with([&](ClientCore& core) {
+    core.sinks->callTracker->call([&] { core.views->onHideOverlayCursor(participantId); });
+  });
 }
 
 // ---- surveys

@@ -7,15 +7,15 @@
 namespace ovra5 {
 namespace {
 
-class RequestVisit final : public IAsyncRequest {
+class TrackedRequest final : public IAsyncRequest {
  public:
-  RequestVisit(boost::shared_ptr<Sinks> sinks, boost::shared_ptr<IAsyncRequest> request)
+  TrackedRequest(boost::shared_ptr<Sinks> sinks, boost::shared_ptr<IAsyncRequest> request)
       : sinks_(std::move(sinks)), request_(std::move(request)) {}
   void onAck(const std::string& json) override {
-    sinks_->visits->call([&] { request_->onAck(json); });
+    sinks_->callTracker->call([&] { request_->onAck(json); });
   }
   void onNack(const std::string& json) override {
-    sinks_->visits->call([&] { request_->onNack(json); });
+    sinks_->callTracker->call([&] { request_->onNack(json); });
   }
 
  private:
@@ -23,32 +23,32 @@ class RequestVisit final : public IAsyncRequest {
   const boost::shared_ptr<IAsyncRequest> request_;
 };
 
-class SharingRequestVisits final : public ISharingRequests {
+class TrackedSharingRequests final : public ISharingRequests {
  public:
   using Request = boost::shared_ptr<IAsyncRequest>;
 
-  SharingRequestVisits(boost::shared_ptr<Sinks> sinks, boost::shared_ptr<ISharingRequests> signalling)
+  TrackedSharingRequests(boost::shared_ptr<Sinks> sinks, boost::shared_ptr<ISharingRequests> signalling)
       : sinks_(std::move(sinks)), signalling_(std::move(signalling)) {}
   int requestRemotePointing(const Request& request, const std::string& uri) override {
-    return signalling_->requestRemotePointing(asVisit(sinks_, request), uri);
+    return signalling_->requestRemotePointing(trackRequest(sinks_, request), uri);
   }
   int remotePointing(const Request& request, const std::string& uri, const KtRemotePointing_tag& position) override {
-    return signalling_->remotePointing(asVisit(sinks_, request), uri, position);
+    return signalling_->remotePointing(trackRequest(sinks_, request), uri, position);
   }
   int releaseRemotePointing(const Request& request, const std::string& uri) override {
-    return signalling_->releaseRemotePointing(asVisit(sinks_, request), uri);
+    return signalling_->releaseRemotePointing(trackRequest(sinks_, request), uri);
   }
   int showOverlayCursorRequest(const Request& request, const KtCursorPosition_tag& position) override {
-    return signalling_->showOverlayCursorRequest(asVisit(sinks_, request), position);
+    return signalling_->showOverlayCursorRequest(trackRequest(sinks_, request), position);
   }
   int moveOverlayCursorRequest(const Request& request, const KtCursorPosition_tag& position) override {
-    return signalling_->moveOverlayCursorRequest(asVisit(sinks_, request), position);
+    return signalling_->moveOverlayCursorRequest(trackRequest(sinks_, request), position);
   }
   int hideOverlayCursorRequest(const Request& request) override {
-    return signalling_->hideOverlayCursorRequest(asVisit(sinks_, request));
+    return signalling_->hideOverlayCursorRequest(trackRequest(sinks_, request));
   }
   int getPublishListRequest(const Request& request, const std::vector<DovanPublishSharingState_tag>& shares) override {
-    return signalling_->getPublishListRequest(asVisit(sinks_, request), shares);
+    return signalling_->getPublishListRequest(trackRequest(sinks_, request), shares);
   }
 
  private:
@@ -58,14 +58,14 @@ class SharingRequestVisits final : public ISharingRequests {
 
 }  // namespace
 
-boost::shared_ptr<IAsyncRequest> asVisit(const boost::shared_ptr<Sinks>& sinks,
-                                         const boost::shared_ptr<IAsyncRequest>& request) {
-  return request ? boost::make_shared<RequestVisit>(sinks, request) : nullptr;
+boost::shared_ptr<IAsyncRequest> trackRequest(const boost::shared_ptr<Sinks>& sinks,
+                                              const boost::shared_ptr<IAsyncRequest>& request) {
+  return request ? boost::make_shared<TrackedRequest>(sinks, request) : nullptr;
 }
 
-boost::shared_ptr<ISharingRequests> withVisits(const boost::shared_ptr<Sinks>& sinks,
-                                               const boost::shared_ptr<ISharingRequests>& signalling) {
-  return boost::make_shared<SharingRequestVisits>(sinks, signalling);
+boost::shared_ptr<ISharingRequests> trackSharingRequests(const boost::shared_ptr<Sinks>& sinks,
+                                                         const boost::shared_ptr<ISharingRequests>& signalling) {
+  return boost::make_shared<TrackedSharingRequests>(sinks, signalling);
 }
 
 }  // namespace ovra5

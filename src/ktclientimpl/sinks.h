@@ -6,7 +6,7 @@
 
 #include "ktlite/asyncrequest.h"
 #include "ktlite/eventsinks.h"
-#include "src/application/visits.h"
+#include "src/application/calltracker.h"
 
 namespace ovra5 {
 
@@ -14,13 +14,13 @@ class ISharingRequests;
 
 /// Shared with components that report to the application by themselves, so it may outlive the client.
 struct Sinks : IChatEventSink {
-  const boost::shared_ptr<ApplicationVisits> visits = boost::make_shared<ApplicationVisits>();
-  SinkBox<IClientEventSink> client{visits};
-  SinkBox<IChatEventSink> chat{visits};
-  SinkBox<IAudioEnergyEventSink> audioEnergy{visits};
-  SinkBox<ITranslationEventSink> translation{visits};
+  const boost::shared_ptr<ApplicationCallTracker> callTracker = boost::make_shared<ApplicationCallTracker>();
+  SinkBox<IClientEventSink> client{callTracker};
+  SinkBox<IChatEventSink> chat{callTracker};
+  SinkBox<IAudioEnergyEventSink> audioEnergy{callTracker};
+  SinkBox<ITranslationEventSink> translation{callTracker};
 
-  // Passes the chat on as visits, since the signalling's receiving thread delivers that too.
+  // Passes the chat on as tracked calls, since the signalling's receiving thread delivers that too.
   void onChatMessageAdded(const KtChatLog_tag* message) override {
     chat.notify(&IChatEventSink::onChatMessageAdded, message);
   }
@@ -36,11 +36,11 @@ struct Sinks : IChatEventSink {
   }
 };
 
-/// The application's request object, called as a visit. Empty for an empty one.
-boost::shared_ptr<IAsyncRequest> asVisit(const boost::shared_ptr<Sinks>& sinks,
-                                         const boost::shared_ptr<IAsyncRequest>& request);
+/// The application's request object, whose calls are tracked. Empty for an empty one.
+boost::shared_ptr<IAsyncRequest> trackRequest(const boost::shared_ptr<Sinks>& sinks,
+                                              const boost::shared_ptr<IAsyncRequest>& request);
 /// The same for all request objects that the application gives to the views.
-boost::shared_ptr<ISharingRequests> withVisits(const boost::shared_ptr<Sinks>& sinks,
-                                               const boost::shared_ptr<ISharingRequests>& signalling);
+boost::shared_ptr<ISharingRequests> trackSharingRequests(const boost::shared_ptr<Sinks>& sinks,
+                                                         const boost::shared_ptr<ISharingRequests>& signalling);
 
 }  // namespace ovra5

@@ -10,10 +10,10 @@ namespace ovra5 {
 /// makes that one read the value again, so what is handed on last is always the latest value.
 class Update {
  public:
-  /// `bring` reads the present value and hands it on.
-  explicit Update(std::function<void()> bring) : bring_(std::move(bring)) {}
+  /// `apply` reads the present value and hands it on.
+  explicit Update(std::function<void()> apply) : apply_(std::move(apply)) {}
 
-  /// Never waits for another thread. May be called from within `bring`, which then runs again afterwards.
+  /// Never waits for another thread. May be called from within `apply`, which then runs again afterwards.
   void run() {
     std::unique_lock lock(mutex_);
     isWanted_ = true;
@@ -21,7 +21,7 @@ class Update {
     while (std::exchange(isWanted_, false)) {
       lock.unlock();
       try {
-        bring_();
+        apply_();
       } catch (...) {
         lock.lock();
         isRunning_ = false;
@@ -33,7 +33,7 @@ class Update {
   }
 
  private:
-  const std::function<void()> bring_;
+  const std::function<void()> apply_;
   std::mutex mutex_;
   bool isRunning_ = false;
   bool isWanted_ = false;

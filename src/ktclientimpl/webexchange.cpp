@@ -6,34 +6,35 @@
 namespace ovra5 {
 namespace {
 
-WebOutcome failure(const WebQuestion& question, WebOutcome::Kind kind, std::int32_t number,
+WebOutcome failure(const WebRequestErrors& errors, WebOutcome::Kind kind, std::int32_t number,
                    const std::string& additional = {}, const std::string& description = {}) {
-  return {kind, {question.category, KT_LEVEL_REQUEST, number, additional, description}};
+  return {kind, {errors.category, KT_LEVEL_REQUEST, number, additional, description}};
 }
 
 }  // namespace
 
-WebOutcome outcomeOf(const WebQuestion& question, const DovanWebAccessResult_tag& access, const KtAPIsObject& request) {
+WebOutcome outcomeOf(const WebRequestErrors& errors, const DovanWebAccessResult_tag& access,
+                     const KtAPIsObject& request) {
   using Access = DovanWebAccessResult_tag;
   if (access.status == Access::TransferFailed)
-    return failure(question, WebOutcome::NotSent, question.notSent, access.detail, access.errorText);
+    return failure(errors, WebOutcome::NotSent, errors.notSent, access.detail, access.errorText);
   if (access.status == Access::NotJson)
-    return failure(question, WebOutcome::NotJson, question.notJson, access.detail, access.errorText);
-  if (!request.filled) return failure(question, WebOutcome::Incomplete, question.incomplete);
+    return failure(errors, WebOutcome::NotJson, errors.notJson, access.detail, access.errorText);
+  if (!request.filled) return failure(errors, WebOutcome::Incomplete, errors.incomplete);
   if (!request.isSuccess())
-    return failure(question, WebOutcome::Refused, question.refused, request.status, request.description);
+    return failure(errors, WebOutcome::Refused, errors.refused, request.status, request.description);
   return {};
 }
 
-void logFailure(const WebQuestion& question, const WebOutcome& outcome) {
+void logFailure(const WebRequestErrors& errors, const WebOutcome& outcome) {
   const auto write = [&](const char* format, const std::string& words = {}) {
     if (format) {
       KT_LOG(logLevel::Error, format, words.c_str());
     } else {
-      KT_LOG(logLevel::Error, "%s : failed. %s", question.name, words.c_str());
+      KT_LOG(logLevel::Error, "%s : failed. %s", errors.name, words.c_str());
     }
   };
-  const auto& texts = question.texts;
+  const auto& texts = errors.texts;
   switch (outcome.kind) {
     case WebOutcome::Done:
       return;
@@ -51,9 +52,9 @@ void logFailure(const WebQuestion& question, const WebOutcome& outcome) {
   }
 }
 
-WebOutcome notStarted(const WebQuestion& question) {
-  const auto outcome = failure(question, WebOutcome::NotStarted, question.notStarted);
-  logFailure(question, outcome);
+WebOutcome logNotStarted(const WebRequestErrors& errors) {
+  const auto outcome = failure(errors, WebOutcome::NotStarted, errors.notStarted);
+  logFailure(errors, outcome);
   return outcome;
 }
 

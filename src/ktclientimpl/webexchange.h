@@ -1,4 +1,4 @@
-// One question to the meeting service's web API, from sending it to knowing what came of it.
+// One request to the meeting service's web API, from sending it to knowing what came of it.
 #pragma once
 
 #include <chrono>
@@ -23,7 +23,7 @@ struct WebTexts {
 };
 
 /// What the application and the log are told about a kind of request that fails.
-struct WebQuestion {
+struct WebRequestErrors {
   const char* name;  ///< for a failure that has no text of its own
   std::int32_t category = 0;
   std::int32_t notSent = 0, notJson = 0, incomplete = 0, refused = 0, notStarted = 0;  ///< error numbers
@@ -33,27 +33,29 @@ struct WebQuestion {
 struct WebOutcome {
   enum Kind { Done, NotSent, NotJson, Incomplete, Refused, NotStarted } kind = Done;
   KtErrorInfo_tag error;  ///< with the service's or the transfer's own words
-  double seconds = 0;     ///< from the question to the answer
+  double seconds = 0;     ///< from the request to the reply
 
   explicit operator bool() const { return kind == Done; }
 };
 
-WebOutcome outcomeOf(const WebQuestion& question, const DovanWebAccessResult_tag& access, const KtAPIsObject& request);
-/// Does nothing for a success. Called by the asker, to whom some refusals are ordinary answers.
-void logFailure(const WebQuestion& question, const WebOutcome& outcome);
-/// For a question that couldn't be asked; writes that to the log.
-WebOutcome notStarted(const WebQuestion& question);
+WebOutcome outcomeOf(const WebRequestErrors& errors, const DovanWebAccessResult_tag& access,
+                     const KtAPIsObject& request);
+/// Does nothing for a success. Called by the sender, to whom some refusals are ordinary answers.
+void logFailure(const WebRequestErrors& errors, const WebOutcome& outcome);
+/// For a request that couldn't be started; writes that to the log.
+WebOutcome logNotStarted(const WebRequestErrors& errors);
 
-/// Asks in the background. `answered(core, request, outcome)` runs on a thread of its own, unless the client has gone
-/// meanwhile. False when the question couldn't be asked; then `answered` isn't called.
+/// Sends in the background. `answered(core, request, outcome)` runs on a thread of its own, unless the client has gone
+/// meanwhile. False when the request couldn't be started; then `answered` isn't called.
 template <class Request, class Answered>
-bool ask(ClientCore& core, const WebQuestion& question, const boost::shared_ptr<Request>& request, Answered answered) {
+bool sendWebRequest(ClientCore& core, const WebRequestErrors& errors, const boost::shared_ptr<Request>& request,
+                    Answered answered) {
   const KtClientEnv service(core.values.serviceUrl.get(), core.proxy);
-  return service.sendAsync(request, [weak = core.weak_from_this(), &question, request, begin = core.clock->now(),
+  return service.sendAsync(request, [weak = core.weak_from_this(), &errors, request, begin = core.clock->now(),
                                      answered = std::move(answered)](const DovanWebAccessResult_tag& access) {
     const auto alive = weak.lock();
     if (!alive) return;
-    auto outcome = outcomeOf(question, access, *request);
+    auto outcome = outcomeOf(errors, access, *request);
     outcome.seconds = std::chrono::duration<double>(alive->clock->now() - begin).count();
     answered(*alive, *request, outcome);
   });

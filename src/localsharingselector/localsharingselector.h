@@ -13,7 +13,7 @@
 
 #include "ktlite/devices.h"
 #include "platform/displays/displays.h"
-#include "src/application/visits.h"
+#include "src/application/calltracker.h"
 #include "src/darod/devicemirror.h"
 
 namespace ovra5::core::conference {
@@ -23,9 +23,10 @@ class LocalSharingSelector : public boost::enable_shared_from_this<LocalSharingS
  public:
   using DisplayLister = std::function<std::vector<platform::Display>()>;
 
-  LocalSharingSelector(const rxcpp::observe_on_one_worker& coordination, boost::shared_ptr<ApplicationVisits> visits,
+  LocalSharingSelector(const rxcpp::observe_on_one_worker& coordination,
+                       boost::shared_ptr<ApplicationCallTracker> callTracker,
                        DisplayLister listDisplays = platform::listDisplays)
-      : coordination_(coordination), listDisplays_(std::move(listDisplays)), sink_(std::move(visits)) {}
+      : coordination_(coordination), listDisplays_(std::move(listDisplays)), sink_(std::move(callTracker)) {}
   virtual ~LocalSharingSelector();
 
   /// To be started before the adapter, which tells of each monitor and window only once.

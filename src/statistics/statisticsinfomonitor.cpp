@@ -18,12 +18,12 @@ void logOut(const char* operation, const char* outcome = "") {
 
 StatisticsInfoMonitor::StatisticsInfoMonitor(boost::shared_ptr<IRxDeridUzuviz> adapter,
                                              boost::shared_ptr<adjust::IKtClientAdjuster> adjuster,
-                                             boost::shared_ptr<ApplicationVisits> visits,
+                                             boost::shared_ptr<ApplicationCallTracker> callTracker,
                                              boost::weak_ptr<IClientEventSink> eventSink,
                                              rxcpp::observe_on_one_worker coordination, std::shared_ptr<Clock> clock)
     : adapter_(std::move(adapter)),
       adjuster_(std::move(adjuster)),
-      sink_(std::move(visits), std::move(eventSink)),
+      sink_(std::move(callTracker), std::move(eventSink)),
       coordination_(std::move(coordination)),
       clock_(std::move(clock)) {}
 

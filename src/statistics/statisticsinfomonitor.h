@@ -17,7 +17,7 @@
 #include "base/timer/timerservice.h"
 #include "ktlite/eventsinks.h"
 #include "src/adjust/ktclientadjuster.h"
-#include "src/application/visits.h"
+#include "src/application/calltracker.h"
 #include "src/darod/irxderiduzuviz.h"
 
 namespace ovra5::core::conference {
@@ -26,8 +26,8 @@ class StatisticsInfoMonitor final : public boost::enable_shared_from_this<Statis
  public:
   StatisticsInfoMonitor(boost::shared_ptr<IRxDeridUzuviz> adapter,
                         boost::shared_ptr<adjust::IKtClientAdjuster> adjuster,
-                        boost::shared_ptr<ApplicationVisits> visits, boost::weak_ptr<IClientEventSink> eventSink,
-                        rxcpp::observe_on_one_worker coordination,
+                        boost::shared_ptr<ApplicationCallTracker> callTracker,
+                        boost::weak_ptr<IClientEventSink> eventSink, rxcpp::observe_on_one_worker coordination,
                         std::shared_ptr<Clock> clock = TimerService::instance());
 
   /// Follows who joins and leaves; statistics of others are left out. False when it does so already.

@@ -37,7 +37,7 @@ Frame sound(std::string_view block) {
   return block.empty() ? Frame{Frame::Text, "e"} : Frame{Frame::Binary, "p" + std::string(block)};
 }
 
-Heard readResult(std::string_view body) {
+RecognitionEvent readResult(std::string_view body) {
   picojson::value result;
   if (std::string error; !json::parse(body, result, error) || !result.is<picojson::object>()) return {};
   const auto member = [&](const char* key) { return json::get<std::string>(result, key, json::ifFits()); };
@@ -45,14 +45,14 @@ Heard readResult(std::string_view body) {
   if (text.size() > kLongestSentence) return {};
   KT_LOG(logLevel::Debug, "AmiVoice result [%s][%s]", (code + member("message")).c_str(), text.c_str());
   if (!code.empty() || std::ranges::count(kNoSentences, text) != 0) return {};
-  return {Heard::Sentence, text};
+  return {RecognitionEvent::Sentence, text};
 }
 
-Heard read(std::string_view message) {
-  if (message == "s") return {Heard::Accepted};
-  if (message == "e") return {Heard::Over};
-  if (message.starts_with('s')) return {Heard::Refused, std::string(message)};
-  if (message.starts_with('p') || message.starts_with('e')) return {Heard::Broken, std::string(message)};
+RecognitionEvent read(std::string_view message) {
+  if (message == "s") return {RecognitionEvent::Accepted};
+  if (message == "e") return {RecognitionEvent::Over};
+  if (message.starts_with('s')) return {RecognitionEvent::Refused, std::string(message)};
+  if (message.starts_with('p') || message.starts_with('e')) return {RecognitionEvent::Broken, std::string(message)};
   if (message.starts_with('A')) return readResult(message.substr(1));
   return {};
 }
@@ -69,7 +69,7 @@ const Protocol kAmiVoiceProtocol{.read = read,
                                  .refused = {KT_REASON_AMIVOICE_REFUSED, "AmiVoice Resume Failed."},
                                  .lost = {KT_REASON_AMIVOICE_LOST, "AmiVoice FeedData Failed."}};
 
-Dialogue amiVoiceDialogue(const AmiVoiceInfo& info) {
+ConnectionSetup amiVoiceSetup(const AmiVoiceInfo& info) {
   const auto origin = originOf(info.speechServerAddress, "-.:");
   if (!origin || info.dsrServerUri.empty() || info.gramFileName.empty() || !fitsCommand(info.gramFileName) ||
       !fitsCommand(info.clientPassword) || !fitsCommand(info.userWord)) {
@@ -81,7 +81,7 @@ Dialogue amiVoiceDialogue(const AmiVoiceInfo& info) {
   KT_LOG(logLevel::Debug, "[translation] amiConnect httpServerName     : [%s]", info.dsrServerUri.c_str());
   KT_LOG(logLevel::Debug, "[translation] amiConnect terminalId         : [%s]", info.clientId.c_str());
   KT_LOG(logLevel::Debug, "[translation] amiConnect password is empty  : %d", info.clientPassword.empty());
-  return {.address = *origin + "/v1/", .greeting = {startCommand(info)}, .sound = sound};
+  return {.address = *origin + "/v1/", .firstFrames = {startCommand(info)}, .sound = sound};
 }
 
 }  // namespace ovra5::translation

@@ -28,13 +28,13 @@ void logLanguage(const char* side, const TranslationLanguage& language) {
 
 class VoiceTranslationFrontDesk::Desk : public std::enable_shared_from_this<Desk> {
  public:
-  Desk(Surroundings surroundings, Outlets outlets)
-      : surroundings_(std::move(surroundings)), outlets_(std::move(outlets)) {}
+  Desk(TranslatorContext context, Callbacks callbacks)
+      : context_(std::move(context)), callbacks_(std::move(callbacks)) {}
 
   void enter(const std::string& participantId, const std::string& url, const std::string& token,
              const std::string& conferenceId) {
-    const KtClientEnv service(url, surroundings_.proxy, kWebLimits);
-    const auto& clock = surroundings_.clock;
+    const KtClientEnv service(url, context_.proxy, kWebLimits);
+    const auto& clock = context_.clock;
     std::shared_ptr<InfoGetters> getters(
         new InfoGetters{{service, token, conferenceId, clock}, {service, token, conferenceId, clock}});
     const std::lock_guard lock(mutex_);
@@ -194,22 +194,22 @@ class VoiceTranslationFrontDesk::Desk : public std::enable_shared_from_this<Desk
     ++translators_;
     started_ = state_.current;
     error_.reset();
-    const VoiceTranslator::Handlers handlers{reporter(TranslatorEvent::Connected), reporter(TranslatorEvent::Stopped),
-                                             reporter<KtErrorReason_tag>(TranslatorEvent::Failed)};
+    const VoiceTranslator::Callbacks callbacks{reporter(TranslatorEvent::Connected), reporter(TranslatorEvent::Stopped),
+                                               reporter<KtErrorReason_tag>(TranslatorEvent::Failed)};
     try {
       std::unique_lock lock(mutex_);
       if (isShutDown_) return;
       if (participantId_.empty()) throw TranslationFailure(KT_REASON_NO_MEETING);
       inForce_ = wished_;
       const auto made = translator_ = std::make_shared<VoiceTranslator>(
-          TranslatorParameter{started_.from, started_.to, inForce_.mic, inForce_.isMuted}, surroundings_, getters_,
-          handlers);
+          TranslatorParameter{started_.from, started_.to, inForce_.mic, inForce_.isMuted}, context_, getters_,
+          callbacks);
       lock.unlock();
       made->prepare();
     } catch (const std::exception& e) {
       KT_LOG(logLevel::Error, "[translation] prepare error: %s", e.what());
       release();
-      handlers.onErrorOccurred(KT_REASON_NO_MEETING);
+      callbacks.onErrorOccurred(KT_REASON_NO_MEETING);
     }
   }
 
@@ -233,13 +233,13 @@ class VoiceTranslationFrontDesk::Desk : public std::enable_shared_from_this<Desk
     const auto self = participantId_;
     lock.unlock();
     if (!self.empty())
-      outlets_.sendOperation({KT_TRANSCRIBE_STOP, {self, started_.from.vCode, ""}, {self, started_.to.vCode, ""}});
+      callbacks_.sendOperation({KT_TRANSCRIBE_STOP, {self, started_.from.vCode, ""}, {self, started_.to.vCode, ""}});
     if (const auto error = std::exchange(error_, std::nullopt))
-      outlets_.reportError({KT_CATEGORY_TRANSLATION, KT_LEVEL_TRANSLATION, *error, {}, {}});
+      callbacks_.reportError({KT_CATEGORY_TRANSLATION, KT_LEVEL_TRANSLATION, *error, {}, {}});
   }
 
-  const Surroundings surroundings_;
-  const Outlets outlets_;
+  const TranslatorContext context_;
+  const Callbacks callbacks_;
   CanWaitEvent wakeUp_;
 
   std::mutex mutex_;
@@ -259,8 +259,8 @@ class VoiceTranslationFrontDesk::Desk : public std::enable_shared_from_this<Desk
   std::optional<KtErrorReason_tag> error_;  // of the present translator, until it is told
 };
 
-VoiceTranslationFrontDesk::VoiceTranslationFrontDesk(Surroundings surroundings, Outlets outlets)
-    : desk_(std::make_shared<Desk>(std::move(surroundings), std::move(outlets))) {}
+VoiceTranslationFrontDesk::VoiceTranslationFrontDesk(TranslatorContext context, Callbacks callbacks)
+    : desk_(std::make_shared<Desk>(std::move(context), std::move(callbacks))) {}
 
 VoiceTranslationFrontDesk::~VoiceTranslationFrontDesk() { shutDown(); }
 

@@ -16,12 +16,12 @@ namespace ovra5::translation {
 class VoiceTranslationFrontDesk {
  public:
   /// Called on that thread.
-  struct Outlets {
+  struct Callbacks {
     std::function<void(const DovanTransOperateRequestInfo_tag&)> sendOperation;
     std::function<void(const KtErrorInfo_tag&)> reportError;
   };
 
-  VoiceTranslationFrontDesk(Surroundings surroundings, Outlets outlets);
+  VoiceTranslationFrontDesk(TranslatorContext context, Callbacks callbacks);
   ~VoiceTranslationFrontDesk();
   VoiceTranslationFrontDesk(const VoiceTranslationFrontDesk&) = delete;
   VoiceTranslationFrontDesk& operator=(const VoiceTranslationFrontDesk&) = delete;
@@ -37,7 +37,7 @@ class VoiceTranslationFrontDesk {
   bool changeMicrophone(const MicDeviceInfo& mic);
   bool muteMicrophone(bool mute);
 
-  /// Aborts for good, without calling an outlet.
+  /// Aborts for good, without calling back.
   void shutDown();
 
  private:

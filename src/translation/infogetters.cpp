@@ -9,22 +9,22 @@
 namespace ovra5::translation {
 namespace {
 
-struct Question {
+struct InfoKind {
   const char* name;
   KtErrorReason_tag firstReason;
   std::optional<std::chrono::seconds> refreshInterval;  ///< without one, the answer holds for the whole meeting
 };
 
-constexpr Question questionOf(const AmiVoiceInfo*) {
+constexpr InfoKind kindOf(const AmiVoiceInfo*) {
   return {"GetSpeechApiSetting", KT_REASON_AMIVOICE_SETTINGS_REQUEST, std::nullopt};
 }
-constexpr Question questionOf(const MSTranslatorInfo*) {
+constexpr InfoKind kindOf(const MSTranslatorInfo*) {
   return {"GetTranslatorToken", KT_REASON_TOKEN_REQUEST, kTokenRefreshInterval};
 }
 
 enum Offset { NotSent = 0, NotJson = 100, Incomplete = 200, Refused = 300 };
 
-std::optional<Offset> judge(const char* name, const DovanWebAccessResult_tag& access, const KtAPIsObject& request) {
+std::optional<Offset> failureOf(const char* name, const DovanWebAccessResult_tag& access, const KtAPIsObject& request) {
   if (access.status == access.TransferFailed) {
     KT_LOG(logLevel::Error, "%s HTTP Request Send NG.", name);
     return NotSent;
@@ -58,14 +58,14 @@ InfoGetter<Request>::InfoGetter(KtClientEnv service, std::string token, std::str
 template <class Request>
 auto InfoGetter<Request>::getInfo(http::Client& web) -> std::shared_ptr<const Info> {
   const std::lock_guard lock(mutex_);
-  const Question question = questionOf(info_.get());
+  const InfoKind kind = kindOf(info_.get());
   const auto now = clock_->now();  // taken before the request, so that a token is never older than assumed
-  if (info_ && (!question.refreshInterval || now <= fetched_ + *question.refreshInterval)) return info_;
+  if (info_ && (!kind.refreshInterval || now <= fetched_ + *kind.refreshInterval)) return info_;
 
   Request request(token_, conferenceId_);
-  const auto failure = judge(question.name, service_.send(request, web), request);
-  if (question.refreshInterval) KT_LOG(logLevel::Info, "[translation]MS Token Refreshed by manual:%d", !failure);
-  if (failure) throw TranslationFailure(static_cast<KtErrorReason_tag>(question.firstReason + int{*failure}));
+  const auto failure = failureOf(kind.name, service_.send(request, web), request);
+  if (kind.refreshInterval) KT_LOG(logLevel::Info, "[translation]MS Token Refreshed by manual:%d", !failure);
+  if (failure) throw TranslationFailure(static_cast<KtErrorReason_tag>(kind.firstReason + int{*failure}));
   fetched_ = now;
   return info_ = std::make_shared<const Info>(request.info);
 }

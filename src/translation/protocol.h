@@ -25,7 +25,7 @@ struct Frame {
 };
 
 /// What a text message of the service means.
-struct Heard {
+struct RecognitionEvent {
   enum Kind {
     Nothing,
     Accepted,
@@ -37,7 +37,7 @@ struct Heard {
   };
   Kind kind = Nothing;
   std::string text{};  ///< the sentence, or the service's complaint
-  bool operator==(const Heard&) const = default;
+  bool operator==(const RecognitionEvent&) const = default;
 };
 
 /// In bytes, and more than is said in an hour. A sentence goes to the text service, to everybody in the meeting and
@@ -46,7 +46,7 @@ inline constexpr std::size_t kLongestSentence = 64'000;
 
 /// What holds for every connection to one service.
 struct Protocol {
-  Heard (*read)(std::string_view message);
+  RecognitionEvent (*read)(std::string_view message);
   bool acceptsBeforeSound;  ///< otherwise the service answers only the first sound
   std::optional<std::chrono::seconds> renewal;
 
@@ -58,14 +58,14 @@ struct Protocol {
 };
 
 /// One connection.
-struct Dialogue {
+struct ConnectionSetup {
   struct Header {
     std::string name;
     ZarSecretText value;
   };
   std::string address{};
   std::vector<Header> headers{};
-  std::vector<Frame> greeting{};
+  std::vector<Frame> firstFrames{};
   /// The frame for a block of samples. An empty block ends the sound.
   std::function<Frame(std::string_view block)> sound{};
 };
@@ -73,8 +73,8 @@ struct Dialogue {
 extern const Protocol kSpeechProtocol, kAmiVoiceProtocol;
 
 // Both throw TranslationFailure for settings that are missing or would change the meaning of a message.
-Dialogue speechDialogue(const MSTranslatorInfo& info, const std::string& language);
-Dialogue amiVoiceDialogue(const AmiVoiceInfo& info);
+ConnectionSetup speechSetup(const MSTranslatorInfo& info, const std::string& language);
+ConnectionSetup amiVoiceSetup(const AmiVoiceInfo& info);
 
 /// "wss://", `host` and `domain`; or `host` as it is, when it begins with "wss://" itself. Nothing when it has other
 /// characters than letters, digits and those named.

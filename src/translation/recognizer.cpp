@@ -26,37 +26,37 @@ constexpr auto kNever = Clock::Time::max();
 }  // namespace
 
 /// One connection, from its opening to its last result.
-class Recognizer::Turn {
+class Recognizer::Session {
  public:
-  Turn(Recognizer& owner, const Calls& calls)
-      : owner_(owner), protocol_(owner.protocol_), calls_(calls), dialogue_(calls.dialogue()) {}
+  Session(Recognizer& owner, const Callbacks& callbacks)
+      : owner_(owner), protocol_(owner.protocol_), callbacks_(callbacks), setup_(callbacks.setup()) {}
 
   /// Opens the connection. Returns why it can't take sound, or null.
-  const Protocol::Failure* open(Line::WebsocketClient& client) {
+  const Protocol::Failure* open(RecognitionConnection::WebsocketClient& client) {
     if (protocol_.renewal) renewal_ = now() + *protocol_.renewal;
     const auto opening = now() + kAnswerLimit;
-    if (!line_.connect(client, dialogue_, calls_.proxy())) return &protocol_.proxyRefused;
-    owner_.waitUntil(opening, [this] { return line_.hasOpened() || line_.hasNews(); });
-    if (!line_.hasOpened()) {
-      listen();
+    if (!connection_.connect(client, setup_, callbacks_.proxy())) return &protocol_.proxyRefused;
+    owner_.waitUntil(opening, [this] { return connection_.hasOpened() || connection_.hasEvent(); });
+    if (!connection_.hasOpened()) {
+      takeEvents();
       return &protocol_.notConnected;
     }
     const auto answer = now() + kAnswerLimit;
-    for (const auto& frame : dialogue_.greeting) line_.send(frame);
+    for (const auto& frame : setup_.firstFrames) connection_.send(frame);
     if (!protocol_.acceptsBeforeSound) return nullptr;
-    listenUntil(answer, isAccepted_);
+    takeEventsUntil(answer, isAccepted_);
     return isAccepted_ ? nullptr : &protocol_.refused;
   }
 
   /// Sends the sound and hands on the sentences. False when the service has ended the connection.
-  bool converse() {
+  bool recognize() {
     const auto latest = renewal_ == kNever ? kNever : renewal_ + kRenewalPatience;
     auto answer = kNever;
     while (!owner_.isAborted_) {
-      const bool hasSentenceEnded = listen();
+      const bool hasSentenceEnded = takeEvents();
       if (isOver_) return false;
       if (hasEnough_) {
-        listenUntil(now() + kLastResultLimit, isOver_);
+        takeEventsUntil(now() + kLastResultLimit, isOver_);
         return false;
       }
       if (owner_.isSilent() || now() >= (hasSentenceEnded ? renewal_ : latest)) break;
@@ -66,15 +66,15 @@ class Recognizer::Turn {
       }
       if (const auto block = owner_.ring_.pop()) {
         if (blocks_++ == 0) answer = now() + kAnswerLimit;
-        line_.send(dialogue_.sound(*block));
+        connection_.send(setup_.sound(*block));
         continue;
       }
       owner_.waitUntil(std::min(latest, isAccepted_ ? kNever : answer),
-                       [this] { return line_.hasNews() || !owner_.ring_.isEmpty() || owner_.isSilent(); });
+                       [this] { return connection_.hasEvent() || !owner_.ring_.isEmpty() || owner_.isSilent(); });
     }
     const auto lastResult = now() + kLastResultLimit;
-    line_.send(dialogue_.sound({}));
-    listenUntil(lastResult, isOver_);
+    connection_.send(setup_.sound({}));
+    takeEventsUntil(lastResult, isOver_);
     return true;
   }
 
@@ -84,35 +84,35 @@ class Recognizer::Turn {
   Clock::Time now() const { return owner_.clock_->now(); }
 
   /// Takes what the service has said. True when a sentence was among it.
-  bool listen() {
+  bool takeEvents() {
     bool hasSentence = false;
-    while (auto heard = line_.take()) {
-      if (heard->kind == Heard::Sentence) {
+    while (auto event = connection_.take()) {
+      if (event->kind == RecognitionEvent::Sentence) {
         hasSentence = hasSentence_ = true;
-        calls_.onSentence(std::move(heard->text));
-      } else if (heard->kind == Heard::Accepted) {
+        callbacks_.onSentence(std::move(event->text));
+      } else if (event->kind == RecognitionEvent::Accepted) {
         isAccepted_ = true;
-      } else if (heard->kind == Heard::Enough) {
+      } else if (event->kind == RecognitionEvent::Enough) {
         hasEnough_ = true;
-      } else if (!std::exchange(isOver_, true) && heard->kind != Heard::Over) {
-        KT_LOG(logLevel::Error, "[translation] The recognition has ended: %s", heard->text.c_str());
+      } else if (!std::exchange(isOver_, true) && event->kind != RecognitionEvent::Over) {
+        KT_LOG(logLevel::Error, "[translation] The recognition has ended: %s", event->text.c_str());
       }
     }
     return hasSentence;
   }
 
-  void listenUntil(Clock::Time deadline, const bool& isDone) {
+  void takeEventsUntil(Clock::Time deadline, const bool& isDone) {
     owner_.waitUntil(deadline, [&] {
-      listen();
+      takeEvents();
       return isDone || isOver_;
     });
   }
 
   Recognizer& owner_;
   const Protocol& protocol_;
-  const Calls& calls_;
-  const Dialogue dialogue_;
-  Line line_{protocol_, owner_.changed_};
+  const Callbacks& callbacks_;
+  const ConnectionSetup setup_;
+  RecognitionConnection connection_{protocol_, owner_.changed_};
   Clock::Time renewal_ = kNever;
   int blocks_ = 0;
   bool isAccepted_ = false, hasSentence_ = false, hasEnough_ = false, isOver_ = false;
@@ -121,18 +121,18 @@ class Recognizer::Turn {
 Recognizer::Recognizer(const Protocol& protocol, std::shared_ptr<Clock> clock)
     : protocol_(protocol), clock_(std::move(clock)), ring_(kBlockSize, kRingSlots) {}
 
-void Recognizer::run(const Calls& calls) {
-  Line::WebsocketClient client;
+void Recognizer::run(const Callbacks& callbacks) {
+  RecognitionConnection::WebsocketClient client;
   bool isFirst = true, isRetry = false;
   do {
-    Turn turn(*this, calls);
-    const auto* const failure = turn.open(client);
+    Session session(*this, callbacks);
+    const auto* const failure = session.open(client);
     if (isAborted_) return;
     if (failure) fail(isRetry ? protocol_.lost : *failure);
-    if (std::exchange(isFirst, false)) calls.onConnected();
+    if (std::exchange(isFirst, false)) callbacks.onConnected();
 
-    const bool isLost = !turn.converse();
-    if (isLost && isRetry && !turn.hasWorked()) fail(protocol_.lost);
+    const bool isLost = !session.recognize();
+    if (isLost && isRetry && !session.hasWorked()) fail(protocol_.lost);
     isRetry = isLost;
   } while (waitUntil(kNever, [this] { return isFinishing_ || !isSilent(); }) && !(isFinishing_ && ring_.isEmpty()));
 }

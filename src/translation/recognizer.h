@@ -9,7 +9,7 @@
 
 #include "base/timer/clock.h"
 #include "src/translation/capture.h"
-#include "src/translation/line.h"
+#include "src/translation/recognitionconnection.h"
 #include "src/translation/ringbuffer.h"
 
 namespace ovra5::translation {
@@ -22,8 +22,8 @@ inline constexpr std::chrono::seconds kLastResultLimit{2};
 class Recognizer final : public IAudioConsumer {
  public:
   /// Called by `run`.
-  struct Calls {
-    std::function<Dialogue()> dialogue;  ///< before each connection, so that its token is fresh
+  struct Callbacks {
+    std::function<ConnectionSetup()> setup;  ///< before each connection, so that its token is fresh
     std::function<http::Proxy()> proxy;
     std::function<void()> onConnected;  ///< for the first one
     std::function<void(std::string)> onSentence;
@@ -32,7 +32,7 @@ class Recognizer final : public IAudioConsumer {
   Recognizer(const Protocol& protocol, std::shared_ptr<Clock> clock);
 
   /// Once, on a thread that has nothing else to do, until `finish` or `abort`. Throws TranslationFailure.
-  void run(const Calls& calls);
+  void run(const Callbacks& callbacks);
 
   // From any thread; none of them waits.
   void feed(std::string_view block) override;
@@ -41,7 +41,7 @@ class Recognizer final : public IAudioConsumer {
   void abort();
 
  private:
-  class Turn;
+  class Session;
 
   /// False when the time has come first, or after `abort`.
   bool waitUntil(Clock::Time deadline, const std::function<bool()>& condition);

@@ -89,23 +89,23 @@ std::string_view takePath(std::string_view& message) {
   return path.substr(std::min(path.size(), path.find_first_not_of(' ')));
 }
 
-Heard readPhrase(std::string_view body) {
+RecognitionEvent readPhrase(std::string_view body) {
   picojson::value phrase;
   if (std::string error; !json::parse(body, phrase, error) || !phrase.is<picojson::object>()) return {};
   const auto member = [&](const char* key) { return json::get<std::string>(phrase, key, json::ifFits()); };
   const auto text = member("DisplayText");
   if (member("RecognitionStatus") == "Success" && !text.empty() && text.size() <= kLongestSentence)
-    return {Heard::Sentence, text};
+    return {RecognitionEvent::Sentence, text};
   KT_LOG(logLevel::Debug, "[translation][no match] Speech could not be recognized.");
   return {};
 }
 
-Heard read(std::string_view message) {
+RecognitionEvent read(std::string_view message) {
   const auto path = takePath(message);
-  if (path == "turn.start") return {Heard::Accepted};
+  if (path == "turn.start") return {RecognitionEvent::Accepted};
   if (path == "speech.phrase") return readPhrase(message);
-  if (path == "speech.endDetected") return {Heard::Enough};
-  if (path == "turn.end") return {Heard::Over};
+  if (path == "speech.endDetected") return {RecognitionEvent::Enough};
+  if (path == "turn.end") return {RecognitionEvent::Over};
   return {};
 }
 
@@ -128,7 +128,7 @@ const Protocol kSpeechProtocol{.read = read,
                                .refused = kCanceled,
                                .lost = kCanceled};
 
-Dialogue speechDialogue(const MSTranslatorInfo& info, const std::string& language) {
+ConnectionSetup speechSetup(const MSTranslatorInfo& info, const std::string& language) {
   require(!info.speechServicesRegion.empty(), "region is empty", KT_REASON_SPEECH_NO_REGION);
   require(!info.speechServicesToken.empty(), "token is empty", KT_REASON_SPEECH_NO_TOKEN);
   const auto origin = originOf(info.speechServicesRegion, "-", kDomain);
@@ -139,7 +139,7 @@ Dialogue speechDialogue(const MSTranslatorInfo& info, const std::string& languag
   const auto requestId = newUuid("");
   return {.address = *origin + kResource + http::escape(language),
           .headers = {{"Authorization", "Bearer " + info.speechServicesToken}, {"X-ConnectionId", newUuid("-")}},
-          .greeting = {configuration(requestId), audio(requestId, riffHeader())},
+          .firstFrames = {configuration(requestId), audio(requestId, riffHeader())},
           .sound = std::bind_front(audio, requestId)};
 }
 

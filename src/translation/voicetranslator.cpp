@@ -22,21 +22,18 @@ DovanTransMessageRequestInfo_tag::Side sideOf(const TranslationLanguage& languag
 
 class VoiceTranslator::Work {
  public:
-  Work(const TranslatorParameter& parameter, const Surroundings& surroundings, std::shared_ptr<InfoGetters> getters,
-       Handlers handlers)
-      : parameter_(parameter),
-        surroundings_(surroundings),
-        getters_(std::move(getters)),
-        handlers_(std::move(handlers)) {}
+  Work(const TranslatorParameter& parameter, const TranslatorContext& context, std::shared_ptr<InfoGetters> getters,
+       Callbacks callbacks)
+      : parameter_(parameter), context_(context), getters_(std::move(getters)), callbacks_(std::move(callbacks)) {}
 
   const std::shared_ptr<Recognizer>& recognizer() const { return recognizer_; }
-  Clock& clock() const { return *surroundings_.clock; }
+  Clock& clock() const { return *context_.clock; }
 
   void recognize() {
     guarded(protocol_.lost.reason, [this] {
-      recognizer_->run({.dialogue = [this] { return dialogue(); },
+      recognizer_->run({.setup = [this] { return setup(); },
                         .proxy = [this] { return proxy(); },
-                        .onConnected = handlers_.onConnected,
+                        .onConnected = callbacks_.onConnected,
                         .onSentence = [this](std::string sentence) { queue(std::move(sentence)); }});
     });
     sentences_.stop();
@@ -46,7 +43,7 @@ class VoiceTranslator::Work {
   void translate() {
     while (const auto sentence = sentences_.pop()) guarded(KT_REASON_TEXT_NOT_SENT, [&] { send(*sentence); });
     stopWanted_.wait();
-    handlers_.onStopped();
+    callbacks_.onStopped();
   }
 
   void finish() {
@@ -70,13 +67,13 @@ class VoiceTranslator::Work {
   void onMicrophoneFailed(KtErrorReason_tag reason) { fail(isAmiVoice_ ? reason : KT_REASON_SPEECH_MICROPHONE); }
 
  private:
-  Dialogue dialogue() {
-    if (isAmiVoice_) return amiVoiceDialogue(*getters_->amiVoice.getInfo(web_));
-    return speechDialogue(*getters_->translator.getInfo(web_), parameter_.from.mCode);
+  ConnectionSetup setup() {
+    if (isAmiVoice_) return amiVoiceSetup(*getters_->amiVoice.getInfo(web_));
+    return speechSetup(*getters_->translator.getInfo(web_), parameter_.from.mCode);
   }
 
   http::Proxy proxy() const {
-    const auto proxy = surroundings_.proxy->get();
+    const auto proxy = context_.proxy->get();
     if (!proxy.host.empty() && proxy.port != 0) {
       KT_LOG(logLevel::Debug, "[translation][text] proxy [%s]:[%d] [%s]/isEmpty[%d]", proxy.host.c_str(), proxy.port,
              proxy.user.empty() ? "" : "****", proxy.password.empty());
@@ -97,7 +94,7 @@ class VoiceTranslator::Work {
     for (auto& step : plan_.steps) text = translateText(text, step, *getters_->translator.getInfo(web_), proxy(), web_);
     DovanTransMessageRequestInfo_tag message{.from = sideOf(parameter_.from, sentence), .to = {}};
     if (!parameter_.isRecognitionOnly()) message.to = sideOf(parameter_.to, text);
-    if (!isAborted_) surroundings_.sendMessage(message);
+    if (!isAborted_) context_.sendMessage(message);
   }
 
   template <class Task>
@@ -113,27 +110,27 @@ class VoiceTranslator::Work {
   }
 
   void fail(KtErrorReason_tag reason) {
-    if (!isQuiet_.exchange(true)) handlers_.onErrorOccurred(reason);
+    if (!isQuiet_.exchange(true)) callbacks_.onErrorOccurred(reason);
   }
 
   const TranslatorParameter parameter_;
-  const Surroundings surroundings_;
+  const TranslatorContext context_;
   const std::shared_ptr<InfoGetters> getters_;
-  const Handlers handlers_;
+  const Callbacks callbacks_;
   Plan plan_ = plan(parameter_.from, parameter_.to);  // whose steps belong to the sentences' thread
   const bool isAmiVoice_ = plan_.recognizer == RecognitionService::AmiVoice;
   const Protocol& protocol_ = isAmiVoice_ ? kAmiVoiceProtocol : kSpeechProtocol;
-  const std::shared_ptr<Recognizer> recognizer_ = std::make_shared<Recognizer>(protocol_, surroundings_.clock);
+  const std::shared_ptr<Recognizer> recognizer_ = std::make_shared<Recognizer>(protocol_, context_.clock);
   http::Client web_;
   ZarQueue<std::string> sentences_{kMostSentences};
   CanWaitEvent stopWanted_;
   std::atomic<bool> isQuiet_ = false, isAborted_ = false;
 };
 
-VoiceTranslator::VoiceTranslator(const TranslatorParameter& parameter, const Surroundings& surroundings,
-                                 std::shared_ptr<InfoGetters> getters, Handlers handlers)
-    : work_(std::make_shared<Work>(parameter, surroundings, std::move(getters), std::move(handlers))),
-      capture_(std::make_shared<Capture>(surroundings.microphones, work_->recognizer(),
+VoiceTranslator::VoiceTranslator(const TranslatorParameter& parameter, const TranslatorContext& context,
+                                 std::shared_ptr<InfoGetters> getters, Callbacks callbacks)
+    : work_(std::make_shared<Work>(parameter, context, std::move(getters), std::move(callbacks))),
+      capture_(std::make_shared<Capture>(context.microphones, work_->recognizer(),
                                          std::bind_front(&Work::onMicrophoneFailed, work_),
                                          work_->choose(parameter.mic), parameter.micMute)) {}
 

@@ -13,7 +13,7 @@ namespace ovra5::translation {
 class Capture;
 
 /// What every translator of a client works with.
-struct Surroundings {
+struct TranslatorContext {
   std::shared_ptr<Clock> clock;
   std::shared_ptr<IMicrophones> microphones;
   boost::shared_ptr<const http::ProxySetting> proxy;
@@ -30,13 +30,13 @@ struct InfoGetters {
 class VoiceTranslator {
  public:
   /// On any thread. No failure is reported after `stop` or `abort`, and only the first one before.
-  struct Handlers {
+  struct Callbacks {
     std::function<void()> onConnected, onStopped;
     std::function<void(KtErrorReason_tag)> onErrorOccurred;
   };
 
-  VoiceTranslator(const TranslatorParameter& parameter, const Surroundings& surroundings,
-                  std::shared_ptr<InfoGetters> getters, Handlers handlers);
+  VoiceTranslator(const TranslatorParameter& parameter, const TranslatorContext& context,
+                  std::shared_ptr<InfoGetters> getters, Callbacks callbacks);
   /// Aborts, and waits for the threads as dropping a `ZarActivity` does.
   ~VoiceTranslator();
   VoiceTranslator(const VoiceTranslator&) = delete;

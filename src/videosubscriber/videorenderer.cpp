@@ -6,7 +6,7 @@
 #include <boost/weak_ptr.hpp>
 
 #include "base/log/log.h"
-#include "src/videosubscriber/applicationcalls.h"
+#include "src/videosubscriber/applicationcallqueue.h"
 
 namespace ovra5 {
 
@@ -26,7 +26,7 @@ VideoRenderer::VideoRenderer(boost::shared_ptr<View> view)
 
 VideoRenderer::~VideoRenderer() { subscriptions_.unsubscribe(); }
 
-void VideoRenderer::start(const std::shared_ptr<ApplicationCalls>& calls) {
+void VideoRenderer::start(const std::shared_ptr<ApplicationCallQueue>& calls) {
   // The view lives as long as the renderer, never the other way round.
   const boost::weak_ptr<VideoRenderer> weak = shared_from_this();
   const auto later = [&](auto handler) {

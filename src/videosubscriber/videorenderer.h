@@ -12,7 +12,7 @@
 
 namespace ovra5 {
 
-class ApplicationCalls;
+class ApplicationCallQueue;
 
 /// Keeps its view alive, answers from the view's present state and passes its changes on as signals.
 class VideoRenderer final : public IVideoRenderer, public boost::enable_shared_from_this<VideoRenderer> {
@@ -24,7 +24,7 @@ class VideoRenderer final : public IVideoRenderer, public boost::enable_shared_f
 
   /// Binds the signals to the view: once, after the application has had the chance to connect its handlers. They
   /// receive the present rectangle, name and states first.
-  void start(const std::shared_ptr<ApplicationCalls>& calls);
+  void start(const std::shared_ptr<ApplicationCallQueue>& calls);
   /// Raises the dispose signal, also when the client stops before the view has ended.
   void dispose();
   const boost::shared_ptr<View>& getView() const { return view_; }

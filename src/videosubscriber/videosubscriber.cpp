@@ -12,7 +12,7 @@
 #include "base/log/log.h"
 #include "src/conference/isharingrequests.h"
 #include "src/conference/remotedesktopinfostore.h"
-#include "src/videosubscriber/applicationcalls.h"
+#include "src/videosubscriber/applicationcallqueue.h"
 #include "src/videosubscriber/pointing.h"
 #include "src/videosubscriber/videorenderer.h"
 #include "src/videosubscriber/videowatchingmanager.h"
@@ -86,7 +86,7 @@ struct VideoSubscriber::Members {
   boost::weak_ptr<IClientEventSink> sink;
 
   ManagerLifecycle lifecycle{"VideoSubscriber"};
-  std::shared_ptr<ApplicationCalls> calls;  // of the run
+  std::shared_ptr<ApplicationCallQueue> calls;  // of the run
   const rxcpp::subjects::behavior<ShareView> rxRemoteWindowShareView{nullptr};
   std::vector<boost::weak_ptr<VideoRenderer>> renderers;  // only used on the worker
 };
@@ -103,7 +103,7 @@ bool VideoSubscriber::start(boost::shared_ptr<Adapter> adapter,
   return m->lifecycle.start([&](const ManagerLifecycle::Run& run) {
     using Self = VideoSubscriber;
     auto& watching = *m->watching;
-    m->calls = std::make_shared<ApplicationCalls>(m->coordination);
+    m->calls = std::make_shared<ApplicationCallQueue>(m->coordination);
 
     // Everything comes on the worker and is handed on to the application from there.
     const auto follow = [&](const auto& source, auto handle) {

@@ -8,7 +8,7 @@
 
 #include "base/log/log.h"
 #include "ktlite/videosubscriber.h"
-#include "src/videosubscriber/applicationcalls.h"
+#include "src/videosubscriber/applicationcallqueue.h"
 
 namespace ovra5::core::conference {
 namespace {
@@ -114,7 +114,7 @@ void VideoWatchingManager::layOutViews(const ManagerLifecycle::Run& run) {
         .hasSharingView = sharingView != nullptr,
         .hasLocalCameraView = localView != nullptr,
     };
-    ApplicationCalls::tryTo([&] {
+    ApplicationCallQueue::tryTo([&] {
       self.remakeLayoutIfNeeded(wanted, selfAspect);
       layout->applyTo({remoteViews.begin(), remoteViews.end()}, sharingView, localView);
     });
@@ -146,7 +146,7 @@ void VideoWatchingManager::limitRemoteCameraViews(const ManagerLifecycle::Run& r
            isInConference.combine_latest(worker, layout, limit, localView, sharingView), weak_from_this(),
            [](Self& self, bool, const boost::shared_ptr<Layout>& layout, std::uint32_t limit,
               const LocalCameraWatchingManager::View& localView, const SharingWatchingManager::View& sharingView) {
-             ApplicationCalls::tryTo([&] {
+             ApplicationCallQueue::tryTo([&] {
                const std::uint32_t room =
                    layout->getPolicy()->maxRemoteCameraViewCount(localView != nullptr, sharingView != nullptr);
                const std::uint32_t count = std::min(limit, room);
@@ -158,7 +158,7 @@ void VideoWatchingManager::limitRemoteCameraViews(const ManagerLifecycle::Run& r
       {"rxNeedsUpdatingActiveSpeakerMode::subscribe() :", run, {Need::InConference}},
       isInConference.combine_latest(worker, layout, sharingView), weak_from_this(),
       [](Self& self, bool, const boost::shared_ptr<Layout>& layout, const SharingWatchingManager::View& sharingView) {
-        ApplicationCalls::tryTo([&] {
+        ApplicationCallQueue::tryTo([&] {
           self.remoteCamera_->setActiveSpeakerMode(!sharingView && layout->getPolicy()->isActiveSpeakerMode());
         });
       });

@@ -78,6 +78,7 @@ class VideoWatchingManager : public boost::enable_shared_from_this<VideoWatching
     return sharing_->getFrontSharingVideoMediaParticipantId();
   }
   rxcpp::observable<std::uint32_t> rxLocalCameraViewCount() const { return localCamera_->rxLocalCameraViewCount(); }
+  /// In spite of its name: how many participants have a camera, shown or not.
   rxcpp::observable<std::uint32_t> rxRemoteCameraViewCount() const {
     return remoteCamera_->rxRemoteCameraParticipantCount();
   }

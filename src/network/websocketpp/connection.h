@@ -34,8 +34,8 @@ using Plain = ws::client<ws::config::asio_client>;
 using Secure = ws::client<ws::config::asio_tls_client>;
 
 /// The loop and the endpoints on it. Connections keep it alive, since their sockets belong to the loop.
-struct Engine {
-  Engine();
+struct Endpoints {
+  Endpoints();
 
   boost::asio::io_context loop{1};
   Plain plain;
@@ -48,9 +48,9 @@ struct StartableConnection : IWebsocketConnection {
 };
 
 // Each in a file of its own: the library takes long to compile, once for each kind of endpoint.
-std::shared_ptr<StartableConnection> makePlainConnection(const std::shared_ptr<Engine>& engine,
+std::shared_ptr<StartableConnection> makePlainConnection(const std::shared_ptr<Endpoints>& endpoints,
                                                          const std::shared_ptr<ws::uri>& uri);
-std::shared_ptr<StartableConnection> makeSecureConnection(const std::shared_ptr<Engine>& engine,
+std::shared_ptr<StartableConnection> makeSecureConnection(const std::shared_ptr<Endpoints>& endpoints,
                                                           const std::shared_ptr<ws::uri>& uri);
 
 // Checks that the library makes only when it builds the frame, which is on the loop and too late to tell the caller.
@@ -105,8 +105,8 @@ class WebSocketConnection final : public StartableConnection,
   using Wrapped = typename Endpoint::connection_ptr;
   using Received = typename Endpoint::message_ptr;
 
-  WebSocketConnection(std::shared_ptr<Engine> engine, Wrapped wrapped)
-      : engine_(std::move(engine)), wrapped_(std::move(wrapped)) {}
+  WebSocketConnection(std::shared_ptr<Endpoints> endpoints, Wrapped wrapped)
+      : endpoints_(std::move(endpoints)), wrapped_(std::move(wrapped)) {}
 
   /// Subscribes to the library's events; apart from the constructor, where there is no weak reference yet.
   void bind() {
@@ -134,7 +134,7 @@ class WebSocketConnection final : public StartableConnection,
 
   void connect() override {
     changeState(State::created, State::opening);
-    boost::asio::post(engine_->loop, bridge(&WebSocketConnection::start));
+    boost::asio::post(endpoints_->loop, bridge(&WebSocketConnection::start));
   }
 
   bool isSecure() const override { return std::is_same_v<Endpoint, Secure>; }
@@ -148,7 +148,7 @@ class WebSocketConnection final : public StartableConnection,
     std::string payload(static_cast<const char*>(data), length);
     checkMessage(payload, opcode);
     requireState(State::open);
-    boost::asio::post(engine_->loop, [wrapped = wrapped_, payload = std::move(payload), opcode] {
+    boost::asio::post(endpoints_->loop, [wrapped = wrapped_, payload = std::move(payload), opcode] {
       const bool isStuck = wrapped->get_buffered_amount() > platform::kMostUnsent;
       if (isStuck) breakOff(*wrapped);
       // Refused only once the connection is lost, which its close handler reports.
@@ -162,7 +162,7 @@ class WebSocketConnection final : public StartableConnection,
   void close(int code, const std::string& reason) override {
     checkClose(code, reason);
     changeState(State::open, State::closing);
-    boost::asio::post(engine_->loop, [wrapped = wrapped_, code, reason] {
+    boost::asio::post(endpoints_->loop, [wrapped = wrapped_, code, reason] {
       error_code alreadyClosing;
       wrapped->close(static_cast<ws::close::status::value>(code), reason, alreadyClosing);
     });
@@ -217,10 +217,10 @@ class WebSocketConnection final : public StartableConnection,
 
   // The loop stops when the client is released. From then on a connection refuses every operation.
   void requireState(State expected) const {
-    if (engine_->loop.stopped() || state_ != expected) refuse(ws::error::invalid_state);
+    if (endpoints_->loop.stopped() || state_ != expected) refuse(ws::error::invalid_state);
   }
   void changeState(State from, State to) {
-    if (engine_->loop.stopped() || !state_.compare_exchange_strong(from, to)) refuse(ws::error::invalid_state);
+    if (endpoints_->loop.stopped() || !state_.compare_exchange_strong(from, to)) refuse(ws::error::invalid_state);
   }
 
   const Outcome& outcome() const {
@@ -236,7 +236,7 @@ class WebSocketConnection final : public StartableConnection,
     const auto proxy = wrapped_->get_proxy();
     const auto first = proxy.empty() ? wrapped_->get_uri() : std::make_shared<ws::uri>(proxy);
     limitStep(kStepLimit, &WebSocketConnection::lookUpOverdue);
-    ZarSocketResolve({engine_, &engine_->loop}, first->get_host(),
+    ZarSocketResolve({endpoints_, &endpoints_->loop}, first->get_host(),
                      [weak = this->weak_from_this(), port = first->get_port()](int, const auto& addresses) {
                        std::vector<Tcp::endpoint> found;
                        for (const auto& address : addresses) found.emplace_back(address, port);
@@ -287,7 +287,7 @@ class WebSocketConnection final : public StartableConnection,
     error_code ignored;
     socket.set_option(Tcp::no_delay(true), ignored);
     const auto local = socket.local_endpoint(ignored).address();
-    if (!local.is_loopback()) engine_->addresses->add(local.to_string(), this->weak_from_this());
+    if (!local.is_loopback()) endpoints_->addresses->add(local.to_string(), this->weak_from_this());
     limitStep(kTunnelLimit, &WebSocketConnection::tunnelOverdue);
   }
 
@@ -309,7 +309,7 @@ class WebSocketConnection final : public StartableConnection,
     wrapped_->get_raw_socket().cancel(ignored);
   }
   void addressLost() override {
-    boost::asio::post(engine_->loop, [wrapped = wrapped_] { breakOff(*wrapped); });
+    boost::asio::post(endpoints_->loop, [wrapped = wrapped_] { breakOff(*wrapped); });
   }
   static void breakOff(typename Endpoint::connection_type& wrapped) {
     error_code ignored;
@@ -365,9 +365,9 @@ class WebSocketConnection final : public StartableConnection,
     callHandler(handler, std::shared_ptr<IWebsocketConnection>(this->shared_from_this()), args...);
   }
 
-  const std::shared_ptr<Engine> engine_;  // outlives the members below
+  const std::shared_ptr<Endpoints> endpoints_;  // outlives the members below
   const Wrapped wrapped_;
-  boost::asio::steady_timer stepTimer_{engine_->loop};
+  boost::asio::steady_timer stepTimer_{endpoints_->loop};
   std::chrono::steady_clock::time_point pongsSince_;
   int pongs_ = 0;
   ConnectionHandler onOpen_, onClose_, onFail_, onTermination_;
@@ -378,11 +378,12 @@ class WebSocketConnection final : public StartableConnection,
 
 /// A connection that waits for its start.
 template <class Endpoint>
-auto makeConnection(const std::shared_ptr<Engine>& engine, Endpoint& endpoint, const std::shared_ptr<ws::uri>& uri) {
+auto makeConnection(const std::shared_ptr<Endpoints>& endpoints, Endpoint& endpoint,
+                    const std::shared_ptr<ws::uri>& uri) {
   error_code error;
   const auto wrapped = endpoint.get_connection(uri, error);
   throwIf(error);
-  const auto connection = std::make_shared<WebSocketConnection<Endpoint>>(engine, wrapped);
+  const auto connection = std::make_shared<WebSocketConnection<Endpoint>>(endpoints, wrapped);
   connection->bind();
   return std::pair(connection, wrapped);
 }

@@ -37,14 +37,14 @@ void prepare(boost::asio::io_context& loop, Endpoint& endpoint) {
   endpoint.set_max_message_size(kLongestMessage);
 }
 
-/// Owns the thread that runs the engine's loop.
+/// Owns the thread that runs the endpoints' loop.
 class WebSocketClientCore final : public IWebSocketClientCore {
  public:
   WebSocketClientCore() {
-    thread_ = ZarThread("kt-websocket", engine_, [](Engine& engine) {
-      while (!engine.loop.stopped()) {
+    thread_ = ZarThread("kt-websocket", endpoints_, [](Endpoints& endpoints) {
+      while (!endpoints.loop.stopped()) {
         try {
-          engine.loop.run();
+          endpoints.loop.run();
         } catch (const std::exception& e) {
           KT_LOG(logLevel::Error, "The WebSocket loop caught: %s", e.what());
         }
@@ -53,14 +53,14 @@ class WebSocketClientCore final : public IWebSocketClientCore {
   }
 
   ~WebSocketClientCore() override {
-    engine_->loop.stop();
+    endpoints_->loop.stop();
     if (!thread_.end()) logStuckHandler();
   }
 
   std::shared_ptr<IWebsocketConnection> createConnection(const std::string& uri) override {
     const auto parsed = std::make_shared<ws::uri>(uri);
-    if (parsed->get_valid() && parsed->get_scheme() == "ws") return makePlainConnection(engine_, parsed);
-    if (parsed->get_valid() && parsed->get_scheme() == "wss") return makeSecureConnection(engine_, parsed);
+    if (parsed->get_valid() && parsed->get_scheme() == "ws") return makePlainConnection(endpoints_, parsed);
+    if (parsed->get_valid() && parsed->get_scheme() == "wss") return makeSecureConnection(endpoints_, parsed);
     refuse(ws::error::invalid_uri);
   }
 
@@ -69,18 +69,18 @@ class WebSocketClientCore final : public IWebSocketClientCore {
   }
 
   void setUserAgent(const std::string& userAgent) override {
-    engine_->plain.set_user_agent(userAgent);
-    engine_->secure.set_user_agent(userAgent);
+    endpoints_->plain.set_user_agent(userAgent);
+    endpoints_->secure.set_user_agent(userAgent);
   }
 
  private:
-  const std::shared_ptr<Engine> engine_ = std::make_shared<Engine>();
+  const std::shared_ptr<Endpoints> endpoints_ = std::make_shared<Endpoints>();
   ZarThread thread_;
 };
 
 }  // namespace
 
-Engine::Engine() {
+Endpoints::Endpoints() {
   secure.set_tls_init_handler([](const ws::connection_hdl&) { return makeTlsContext(); });
   prepare(loop, plain);
   prepare(loop, secure);

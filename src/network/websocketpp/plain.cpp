@@ -2,9 +2,9 @@
 
 namespace ovra5::core::network::utilities::websocketpp {
 
-std::shared_ptr<StartableConnection> makePlainConnection(const std::shared_ptr<Engine>& engine,
+std::shared_ptr<StartableConnection> makePlainConnection(const std::shared_ptr<Endpoints>& endpoints,
                                                          const std::shared_ptr<ws::uri>& uri) {
-  return makeConnection(engine, engine->plain, uri).first;
+  return makeConnection(endpoints, endpoints->plain, uri).first;
 }
 
 }  // namespace ovra5::core::network::utilities::websocketpp

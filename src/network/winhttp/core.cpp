@@ -139,7 +139,7 @@ class WebSocketConnection final : public IWebsocketConnection,
   void onRefused(const platform::websocket::Answer& answer) override {
     std::unique_lock lock(mutex_);
     responseStarted_ = true;
-    const auto socket = opening_.mend(answer) ? socket_ : nullptr;
+    const auto socket = opening_.prepareRetry(answer) ? socket_ : nullptr;
     auto request = opening_.request();
     lock.unlock();
     socket ? socket->sendRequest(std::move(request)) : onError(make_error_code(error::invalid_http_status));

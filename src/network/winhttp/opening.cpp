@@ -62,7 +62,7 @@ void Opening::setProxyLogin(const std::string& user, const std::string& password
   request_.proxyLogin = {Scheme::Basic, user, password};
 }
 
-bool Opening::mend(const platform::websocket::Answer& refusal) {
+bool Opening::prepareRetry(const platform::websocket::Answer& refusal) {
   // A 407 must come from the proxy: answering one of the server would send it the proxy's password through the tunnel.
   if (refusal.status != (refusal.isFromProxy ? kProxyAuthenticationRequired : kUnauthorized)) return false;
   if (std::exchange(refusal.isFromProxy ? proxyAuthTried_ : serverAuthTried_, true)) return false;

@@ -24,9 +24,9 @@ class Opening {
   /// The first request has them as Basic.
   void setProxyLogin(const std::string& user, const std::string& password);
 
-  /// Whether the request, as it is afterwards, is to be sent again: once for the server's 401, with empty credentials,
-  /// and once for the proxy's 407, each under the strongest scheme that is offered.
-  bool mend(const platform::websocket::Answer& refusal);
+  /// True when the request, as it is afterwards, is to be sent again: once for the server's 401, with empty
+  /// credentials, and once for the proxy's 407, each under the strongest scheme that is offered.
+  bool prepareRetry(const platform::websocket::Answer& refusal);
 
  private:
   platform::websocket::Request request_;

@@ -48,7 +48,7 @@ void Dx9ImageProcessingManager::stop() {
 
 boost::shared_ptr<IImageProcesser> Dx9ImageProcessingManager::createProcesser(VideoFrameFormat format) {
   const std::lock_guard lock(mutex_);
-  return worker_ ? boost::make_shared<Dx9ImageProcesser>(format, worker_) : nullptr;
+  return worker_ ? boost::make_shared<ImageProcesser>(format, worker_) : nullptr;
 }
 boost::shared_ptr<IImageProcesser> Dx9ImageProcessingManager::createI420ImageProcesser() {
   return createProcesser(VideoFrameFormat::I420);

@@ -11,7 +11,8 @@ namespace ovra5::core::conference::videoSubscriber::imageProcessing {
 
 class ImageWorker;
 
-/// One device and one thread convert the pictures of all views. Each start makes both anew.
+/// One device and one thread convert the pictures of all views. Each start makes both anew. In spite of its name, which
+/// the log has too, it uses whatever device the platform gives.
 class Dx9ImageProcessingManager final : public IImageProcessingManager {
  public:
   explicit Dx9ImageProcessingManager(std::vector<platform::PixelAdapter> adapters = platform::pixelAdapters());

@@ -16,7 +16,7 @@ bool holds(const PixelPlane& plane, std::int64_t rowBytes) {
 }
 
 /// Whether the planes are as large as the picture needs.
-bool isSound(const TemporaryLocalVideoFrame& frame, const PixelPlane* planes) {
+bool hasWholePlanes(const TemporaryLocalVideoFrame& frame, const PixelPlane* planes) {
   if (frame.width == 0 || frame.height == 0) return false;
   if (frame.format == VideoFrameFormat::BGRA) return holds(planes[0], std::int64_t(frame.width) * 4);
   const std::int64_t chromaWidth = frame.height > 1 ? frame.width / 2 : 0;
@@ -51,23 +51,23 @@ PixelConversion fit(const TemporaryLocalVideoFrame& frame, std::uint64_t maxWidt
 
 }  // namespace
 
-Dx9ImageProcesser::Dx9ImageProcesser(VideoFrameFormat format, std::shared_ptr<ImageWorker> worker)
+ImageProcesser::ImageProcesser(VideoFrameFormat format, std::shared_ptr<ImageWorker> worker)
     : format_(format), worker_(std::move(worker)) {}
 
-bool Dx9ImageProcesser::start() {
+bool ImageProcesser::start() {
   {
     const std::lock_guard lock(mutex_);
     if (std::exchange(isStarted_, true)) return false;
   }
-  worker_->enlist(shared_from_this());
+  worker_->add(shared_from_this());
   return true;
 }
 
-bool Dx9ImageProcesser::process(const TemporaryLocalVideoFrame& frame) {
+bool ImageProcesser::process(const TemporaryLocalVideoFrame& frame) {
   const PixelPlane planes[] = {{frame.plane0, std::int32_t(frame.pitch0)},
                                {frame.plane1, std::int32_t(frame.pitch1)},
                                {frame.plane2, std::int32_t(frame.pitch2)}};
-  if (frame.format != format_ || !isSound(frame, planes)) return false;
+  if (frame.format != format_ || !hasWholePlanes(frame, planes)) return false;
 
   const std::lock_guard lock(mutex_);
   if (!isStarted_ || !isAccepting_ || isBusy_) return false;
@@ -84,7 +84,7 @@ bool Dx9ImageProcesser::process(const TemporaryLocalVideoFrame& frame) {
   return isBusy_;
 }
 
-void Dx9ImageProcesser::stop() {
+void ImageProcesser::stop() {
   {
     const std::lock_guard lock(mutex_);
     if (!isStarted_ || !std::exchange(isAccepting_, false)) return;
@@ -92,7 +92,7 @@ void Dx9ImageProcesser::stop() {
   if (!worker_->post(shared_from_this(), ImageWorker::Task::Finish)) finish();
 }
 
-void Dx9ImageProcesser::render(bool isDeviceUsable) {
+void ImageProcesser::render(bool isDeviceUsable) {
   TemporaryBgraImage image;
   platform::PixelConverter* converter;
   {
@@ -112,12 +112,12 @@ void Dx9ImageProcesser::render(bool isDeviceUsable) {
   isBusy_ = false;
 }
 
-void Dx9ImageProcesser::finish() {
+void ImageProcesser::finish() {
   images_.on_completed();
   releaseConverter();
 }
 
-void Dx9ImageProcesser::releaseConverter() {
+void ImageProcesser::releaseConverter() {
   const std::lock_guard lock(mutex_);
   converter_.reset();
 }

@@ -16,9 +16,9 @@ class ImageWorker;
 
 /// Has two sides. Frames arrive on the threads of their devices; the image processing thread converts and publishes.
 /// The converter belongs to the latter while `isBusy_`, else to the former.
-class Dx9ImageProcesser final : public IImageProcesser, public boost::enable_shared_from_this<Dx9ImageProcesser> {
+class ImageProcesser final : public IImageProcesser, public boost::enable_shared_from_this<ImageProcesser> {
  public:
-  Dx9ImageProcesser(VideoFrameFormat format, std::shared_ptr<ImageWorker> worker);
+  ImageProcesser(VideoFrameFormat format, std::shared_ptr<ImageWorker> worker);
 
   bool start() override;
   void setMaximumSize(std::uint32_t width, std::uint32_t height) override { maximumSize_ = Size{width, height}; }

@@ -40,18 +40,18 @@ std::shared_ptr<platform::PixelDevice> createDevice(const std::vector<platform::
 
 }  // namespace
 
-struct ImageWorker::Beginning {
+struct ImageWorker::Startup {
   const std::shared_ptr<ImageWorker> worker = std::make_shared<ImageWorker>();
   const std::vector<platform::PixelAdapter> adapters;
   std::promise<bool> hasDevice{};
 };
 
 std::shared_ptr<ImageWorker> ImageWorker::start(const std::vector<platform::PixelAdapter>& adapters) {
-  std::shared_ptr<Beginning> beginning(new Beginning{.adapters = adapters});
-  const auto worker = beginning->worker;
-  auto hasDevice = beginning->hasDevice.get_future();
+  std::shared_ptr<Startup> startup(new Startup{.adapters = adapters});
+  const auto worker = startup->worker;
+  auto hasDevice = startup->hasDevice.get_future();
   try {
-    worker->thread_ = ZarThread("kt-images", std::move(beginning), work);
+    worker->thread_ = ZarThread("kt-images", std::move(startup), work);
     if (hasDevice.get()) return worker;
   } catch (const std::exception& failure) {
     KT_LOG(logLevel::Error, "No image processing : %s", failure.what());
@@ -61,11 +61,11 @@ std::shared_ptr<ImageWorker> ImageWorker::start(const std::vector<platform::Pixe
 }
 
 /// Graphics interfaces tie a device to the thread that makes it.
-void ImageWorker::work(Beginning& beginning) {
-  ImageWorker& self = *beginning.worker;
-  self.device_ = createDevice(beginning.adapters);
+void ImageWorker::work(Startup& startup) {
+  ImageWorker& self = *startup.worker;
+  self.device_ = createDevice(startup.adapters);
   const bool hasDevice = self.device_ != nullptr;
-  beginning.hasDevice.set_value(hasDevice);
+  startup.hasDevice.set_value(hasDevice);
   if (hasDevice) self.run();
   self.tidy();
 }
@@ -79,16 +79,16 @@ void ImageWorker::stop() {
   if (!thread_.end()) KT_LOG(logLevel::Warn, "The application still holds up a picture; going on without it");
 }
 
-void ImageWorker::enlist(const Processer& processer) {
+void ImageWorker::add(const Processer& processer) {
   const std::lock_guard lock(mutex_);
-  std::erase_if(members_, [](const auto& each) { return each.expired(); });
-  members_.push_back(processer);
+  std::erase_if(processers_, [](const auto& each) { return each.expired(); });
+  processers_.push_back(processer);
 }
 
-std::vector<ImageWorker::Processer> ImageWorker::members() {
+std::vector<ImageWorker::Processer> ImageWorker::processers() {
   std::vector<Processer> alive;
   const std::lock_guard lock(mutex_);
-  for (const auto& each : members_) {
+  for (const auto& each : processers_) {
     if (auto processer = each.lock()) alive.push_back(std::move(processer));
   }
   return alive;
@@ -130,7 +130,7 @@ void ImageWorker::run() {
     }
     requests.clear();
   }
-  for (const Processer& each : members()) each->finish();
+  for (const Processer& each : processers()) each->finish();
 }
 
 /// The device ends on the thread that made it, although processers may keep the worker for much longer.
@@ -154,7 +154,7 @@ bool ImageWorker::recoverDevice() {
       isResetting_ = isResetting;
     };
     setResetting(true);
-    for (const Processer& each : members()) each->releaseConverter();
+    for (const Processer& each : processers()) each->releaseConverter();
     device_->reset();
     setResetting(false);
   }

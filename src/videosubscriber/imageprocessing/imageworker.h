@@ -15,11 +15,11 @@
 
 namespace ovra5::core::conference::videoSubscriber::imageProcessing {
 
-class Dx9ImageProcesser;
+class ImageProcesser;
 
 class ImageWorker {
  public:
-  using Processer = boost::shared_ptr<Dx9ImageProcesser>;
+  using Processer = boost::shared_ptr<ImageProcesser>;
   enum class Task { Render, Finish };
 
   /// Null when no adapter gives a device.
@@ -29,7 +29,7 @@ class ImageWorker {
   /// long when a subscriber holds it up. Processers that are still alive finish then.
   void stop();
 
-  void enlist(const Processer& processer);
+  void add(const Processer& processer);
   bool post(Processer processer, Task task);  ///< false when the worker has ended
   /// Null when the device can't do it now.
   std::unique_ptr<platform::PixelConverter> createConverter(const platform::PixelConversion& conversion);
@@ -40,12 +40,12 @@ class ImageWorker {
     Task task;
   };
 
-  struct Beginning;
-  static void work(Beginning& beginning);
+  struct Startup;
+  static void work(Startup& startup);
   void run();
   void tidy();
   bool recoverDevice();
-  std::vector<Processer> members();
+  std::vector<Processer> processers();
 
   ZarThread thread_;
   std::shared_ptr<platform::PixelDevice> device_;  // set before `start` returns, reset at the thread's end
@@ -53,7 +53,7 @@ class ImageWorker {
   std::mutex mutex_;  // guards the rest
   std::condition_variable condition_;
   std::vector<Request> requests_;
-  std::vector<boost::weak_ptr<Dx9ImageProcesser>> members_;
+  std::vector<boost::weak_ptr<ImageProcesser>> processers_;
   bool isResetting_ = false, isQuitting_ = false, hasEnded_ = false;
 };
 

@@ -4,7 +4,7 @@
 
 namespace ovra5::core::conference {
 
-/// Paces the questions for the meeting's publish list while pictures and announcements of the shares disagree. Whoever
+/// Paces the requests for the meeting's publish list while pictures and announcements of the shares disagree. Whoever
 /// drives it calls `tick` every `kInterval` from `begin` until it says Stop or Agreed.
 class PublishListRequests {
  public:
@@ -17,7 +17,7 @@ class PublishListRequests {
     ticksLeft_ = 1;
     requestsLeft_ = kMaxRequests;
   }
-  /// `isConsistent()` is asked while there are questions left.
+  /// `isConsistent()` is asked while there are requests left.
   template <class Check>
   Action tick(Check isConsistent) {
     if (requestsLeft_ == 0) return Action::Stop;

@@ -66,11 +66,11 @@ void RemoteCameraWatchingManager::maintainViews(const ManagerLifecycle::Run& run
   const auto& worker = context_.coordination;
   const auto isInConference = context_.rxIsInConference();
 
-  const auto wishes = isInConference.combine_latest(
+  const auto inputs = isInConference.combine_latest(
       worker, rxOrderedParticipantsInfo_.get_observable(), rxRemoteCameraParticipantKeys_.get_observable(),
       rxSelectedParticipantKey_.get_observable().distinct_until_changed(), occupantWatchingManager_->rxOccupantState(),
       rxViewEnded_.get_observable());
-  pipeline({nullptr, run}, wishes, weak_from_this(),
+  pipeline({nullptr, run}, inputs, weak_from_this(),
            [sources](Self& self, bool isInConference, const OrderedParticipantsInfo& ordered, const Keys& withCamera,
                      const std::optional<std::string>& selectedKey, const OccupantState& occupant, bool) {
              if (isInConference) {

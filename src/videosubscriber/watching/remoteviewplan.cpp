@@ -2,17 +2,17 @@
 
 namespace ovra5::core::conference {
 
-ParticipantOrder planRemoteViews(const RemoteViewWishes& wishes) {
+ParticipantOrder planRemoteViews(const RemoteViewInputs& inputs) {
   ParticipantOrder plan;
-  if (wishes.maxViewCount == 0) return plan;
-  if (wishes.occupantKind == OccupantKind::RemoteCamera && wishes.occupant) plan.push_back(wishes.occupant);
-  if (wishes.occupantKind != OccupantKind::None) return plan;
+  if (inputs.maxViewCount == 0) return plan;
+  if (inputs.occupantKind == OccupantKind::RemoteCamera && inputs.occupant) plan.push_back(inputs.occupant);
+  if (inputs.occupantKind != OccupantKind::None) return plan;
 
-  if (wishes.selected) plan.push_back(wishes.selected);
-  for (const auto& each : wishes.order) {
-    if (plan.size() >= wishes.maxViewCount) break;
-    if (wishes.selected && each->key == wishes.selected->key) continue;
-    if (wishes.withCamera.contains(each->key)) plan.push_back(each);
+  if (inputs.selected) plan.push_back(inputs.selected);
+  for (const auto& each : inputs.order) {
+    if (plan.size() >= inputs.maxViewCount) break;
+    if (inputs.selected && each->key == inputs.selected->key) continue;
+    if (inputs.withCamera.contains(each->key)) plan.push_back(each);
   }
   return plan;
 }

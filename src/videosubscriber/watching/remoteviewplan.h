@@ -9,7 +9,7 @@
 
 namespace ovra5::core::conference {
 
-struct RemoteViewWishes {
+struct RemoteViewInputs {
   ParticipantOrder order;
   std::size_t maxViewCount = 0;
   std::set<std::string> withCamera;         ///< keys
@@ -19,6 +19,6 @@ struct RemoteViewWishes {
 };
 
 /// Whose cameras have a view, in the order in which they are laid out.
-ParticipantOrder planRemoteViews(const RemoteViewWishes& wishes);
+ParticipantOrder planRemoteViews(const RemoteViewInputs& inputs);
 
 }  // namespace ovra5::core::conference

@@ -3,10 +3,10 @@
 namespace ovra5::core::conference {
 namespace {
 
-bool canHaveView(const SharingWishes& wishes) {
-  switch (wishes.first->kind) {
+bool canHaveView(const SharingInputs& inputs) {
+  switch (inputs.front->kind) {
     case SharingVideo::Kind::LocalMonitor:
-      return wishes.isLocalMonitorViewEnabled;
+      return inputs.isLocalMonitorViewEnabled;
     case SharingVideo::Kind::VirtualWindowShare:
       return false;
     default:
@@ -16,20 +16,20 @@ bool canHaveView(const SharingWishes& wishes) {
 
 }  // namespace
 
-SharingDecision decideSharing(const SharingWishes& wishes, const std::optional<ShownShare>& shown) {
+SharingDecision decideSharing(const SharingInputs& inputs, const std::optional<ShownShare>& shown) {
   using enum SharingDecision;
   const SharingDecision none = shown ? Drop : Keep;
-  if (!wishes.first) return none;
-  if (wishes.occupantKind == OccupantKind::LocalCamera || wishes.occupantKind == OccupantKind::RemoteCamera) {
+  if (!inputs.front) return none;
+  if (inputs.occupantKind == OccupantKind::LocalCamera || inputs.occupantKind == OccupantKind::RemoteCamera) {
     // A share that isn't drawn takes no room from the occupant.
     return shown && !shown->isRendered ? Keep : none;
   }
-  if (shown && !shown->isDisposed && shown->participantId == wishes.first->participantId &&
-      shown->kind == wishes.first->kind) {
+  if (shown && !shown->isDisposed && shown->participantId == inputs.front->participantId &&
+      shown->kind == inputs.front->kind) {
     return Keep;
   }
   // While a share fills the main area, no other one takes its place.
-  const bool mayShow = wishes.isConfirmed && wishes.occupantKind == OccupantKind::None && canHaveView(wishes);
+  const bool mayShow = inputs.isConfirmed && inputs.occupantKind == OccupantKind::None && canHaveView(inputs);
   return mayShow ? Replace : none;
 }
 

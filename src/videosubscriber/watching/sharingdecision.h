@@ -4,7 +4,7 @@
 #include <string>
 
 #include "src/videosubscriber/watching/occupantstate.h"
-#include "src/videosubscriber/watching/sharingbook.h"
+#include "src/videosubscriber/watching/sharingregistry.h"
 
 namespace ovra5::core::conference {
 
@@ -16,8 +16,8 @@ struct ShownShare {
   bool isDisposed = false;
 };
 
-struct SharingWishes {
-  std::optional<SharingVideo> first;  ///< the share that is due
+struct SharingInputs {
+  std::optional<SharingVideo> front;  ///< the share that is due
   bool isConfirmed = true;            ///< announced as one that may be shown, or the check is off
   OccupantKind occupantKind = OccupantKind::None;
   bool isLocalMonitorViewEnabled = false;
@@ -29,6 +29,6 @@ enum class SharingDecision {
   Replace,  ///< by a new view of the share that is due
 };
 
-SharingDecision decideSharing(const SharingWishes& wishes, const std::optional<ShownShare>& shown);
+SharingDecision decideSharing(const SharingInputs& inputs, const std::optional<ShownShare>& shown);
 
 }  // namespace ovra5::core::conference

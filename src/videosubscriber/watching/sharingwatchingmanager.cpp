@@ -52,7 +52,7 @@ void SharingWatchingManager::stop() {
   lifecycle_.stop([this] {
     isInConference_ = false;
     onConferenceOver();
-    book_ = {};
+    registry_ = {};
     sources_ = {};
     rxFrontSharer_.on_next(std::nullopt);
     isPublishListCheckEnabled_ = false;
@@ -106,10 +106,10 @@ void SharingWatchingManager::maintainView(const ManagerLifecycle::Run& run) {
   const auto& worker = context_.coordination;
   const auto isInConference = context_.rxIsInConference();
 
-  const auto wishes = isInConference.combine_latest(worker, rxSharingVideosChanged_.get_observable(),
+  const auto inputs = isInConference.combine_latest(worker, rxSharingVideosChanged_.get_observable(),
                                                     occupantWatchingManager_->rxOccupantState(),
                                                     rxIsLocalMonitorViewEnabled_.get_observable());
-  pipeline({"rxNeedsUpdatingSharingView().subscribe() :", run, {Need::InConference, Need::Running}}, wishes,
+  pipeline({"rxNeedsUpdatingSharingView().subscribe() :", run, {Need::InConference, Need::Running}}, inputs,
            weak_from_this(), [](Self& self, bool, bool, const OccupantState& occupant, bool isLocalMonitorViewEnabled) {
              self.updateSharingViewIfNeeds(occupant.kind, isLocalMonitorViewEnabled);
            });
@@ -154,62 +154,62 @@ boost::shared_ptr<Timer2> SharingWatchingManager::createTimer(std::chrono::milli
 void SharingWatchingManager::onLocalShareSelected(Kind kind) {
   const auto own = participantInfoManager_->getSelfIds();
   isOwnWindowEarly_ = !own && kind == Kind::LocalWindowShare;
-  if (own) publish(book_.addSharingVideo({kind, own->participantId, own->mediaParticipantId}));
+  if (own) publish(registry_.addSharingVideo({kind, own->participantId, own->mediaParticipantId}));
 }
 
 /// All own shares are one entry, which ends with any of them.
 void SharingWatchingManager::onLocalShareUnselected() {
   isOwnWindowEarly_ = false;
-  publish(book_.removeLocalSharingVideo());
+  publish(registry_.removeLocalSharingVideo());
 }
 
 void SharingWatchingManager::onRemoteShareAdded(const Participant& sharer) {
-  publish(book_.addSharingVideo({Kind::RemoteWindowShare, sharer.key, sharer.id}));
+  publish(registry_.addSharingVideo({Kind::RemoteWindowShare, sharer.key, sharer.id}));
 }
 
 void SharingWatchingManager::onRemoteShareRemoved(const Participant& sharer) {
   // Stopped now: the participant may share again before the next decision, which must not take this view for the new
   // share's. Without a first picture it wouldn't end by itself.
   if (showsRemoteShareOf(sharer.key)) sharingView_->stop();
-  publish(book_.removeSharingVideo(sharer.key));
+  publish(registry_.removeSharingVideo(sharer.key));
 }
 
 void SharingWatchingManager::onSharingStarted(const Share& share) {
-  onWorker([share](Self& self) { self.publish(self.book_.onSharingStarted(share)); });
+  onWorker([share](Self& self) { self.publish(self.registry_.onSharingStarted(share)); });
 }
 
 void SharingWatchingManager::onSharingStopped(const std::string& participantId) {
-  onWorker([participantId](Self& self) { self.publish(self.book_.onSharingStopped(participantId)); });
+  onWorker([participantId](Self& self) { self.publish(self.registry_.onSharingStopped(participantId)); });
 }
 
 void SharingWatchingManager::onCurrentPublishList(const std::vector<Share>& shares) {
   onWorker([shares](Self& self) {
-    const bool isFirst = !self.book_.hasPublishList();
-    self.publish(self.book_.applyCurrentPublishList(shares));
+    const bool isFirst = !self.registry_.hasPublishList();
+    self.publish(self.registry_.applyCurrentPublishList(shares));
     if (!isFirst) return;
     self.firstCheckTimer_ = self.createTimer(kFirstCheckDelay, false, &Self::checkPublishListLater);
     self.firstCheckTimer_->start();
   });
 }
 
-void SharingWatchingManager::publish(const SharingBook::News& news) {
-  const SharingVideo* front = book_.front();
+void SharingWatchingManager::publish(const SharingRegistry::Events& events) {
+  const SharingVideo* front = registry_.front();
   rxFrontSharer_.on_next(front ? std::optional(front->mediaParticipantId) : std::nullopt);
-  for (const SharingNews& each : news) {
-    switch (each.what) {
-      case SharingNews::What::OwnShare:
+  for (const SharingEvent& each : events) {
+    switch (each.type) {
+      case SharingEvent::Type::OwnShare:
         rxIsSelfSharing_.on_next(each.share.isSelf);
         break;
-      case SharingNews::What::Started:
+      case SharingEvent::Type::Started:
         rxSharingStarted_.on_next(each.share);
         break;
-      case SharingNews::What::Stopped:
+      case SharingEvent::Type::Stopped:
         rxSharingStopped_.on_next(each.share);
         break;
-      case SharingNews::What::Recheck:
+      case SharingEvent::Type::Recheck:
         recheckShareStateConsistency();
         break;
-      case SharingNews::What::Changed:
+      case SharingEvent::Type::Changed:
         rxSharingVideosChanged_.on_next(true);
         break;
     }
@@ -220,7 +220,7 @@ void SharingWatchingManager::publish(const SharingBook::News& news) {
 void SharingWatchingManager::onConferenceOver() {
   stopTimer(requestTimer_);
   stopTimer(firstCheckTimer_);
-  book_.forgetAnnouncements();
+  registry_.forgetAnnouncements();
   onLocalShareUnselected();
   dropView();
 }
@@ -229,22 +229,22 @@ void SharingWatchingManager::onConferenceOver() {
 
 void SharingWatchingManager::updateSharingViewIfNeeds(OccupantKind occupant, bool isLocalMonitorViewEnabled) {
   const Trace trace("SharingWatchingManager::updateSharingViewIfNeeds() :");
-  SharingWishes wishes;
-  wishes.occupantKind = occupant;
-  wishes.isLocalMonitorViewEnabled = isLocalMonitorViewEnabled;
-  if (const SharingVideo* front = book_.front()) {
-    wishes.first = *front;
-    wishes.isConfirmed = !isPublishListCheckEnabled_ || book_.isConfirmed(front->participantId);
+  SharingInputs inputs;
+  inputs.occupantKind = occupant;
+  inputs.isLocalMonitorViewEnabled = isLocalMonitorViewEnabled;
+  if (const SharingVideo* front = registry_.front()) {
+    inputs.front = *front;
+    inputs.isConfirmed = !isPublishListCheckEnabled_ || registry_.isConfirmed(front->participantId);
   }
   std::optional<ShownShare> shown;
   if (sharingView_) {
     shown = {shownShare_.participantId, shownShare_.kind, sharingView_->isRendered(), sharingView_->isDisposed()};
   }
 
-  const SharingDecision decision = decideSharing(wishes, shown);
-  const View view = decision == SharingDecision::Replace ? makeView(*wishes.first) : nullptr;
+  const SharingDecision decision = decideSharing(inputs, shown);
+  const View view = decision == SharingDecision::Replace ? makeView(*inputs.front) : nullptr;
   if (view) {
-    showView(view, *wishes.first);
+    showView(view, *inputs.front);
     trace.log(logLevel::Debug, "notify new sharing video view");
   } else if (decision != SharingDecision::Keep && sharingView_) {
     dropView();
@@ -314,8 +314,8 @@ bool SharingWatchingManager::showsRemoteShareOf(const std::string& participantId
 bool SharingWatchingManager::checkShareStateConsistency() const {
   if (!isInConference_ || !isPublishListCheckEnabled_) return true;
   KT_LOG(logLevel::Info, "checkShareStateConsistency in");
-  KT_LOG(logLevel::Info, "checkShareStateConsistency out Pattern %d", static_cast<int>(book_.pattern()));
-  return book_.isConsistent();
+  KT_LOG(logLevel::Info, "checkShareStateConsistency out Pattern %d", static_cast<int>(registry_.pattern()));
+  return registry_.isConsistent();
 }
 
 void SharingWatchingManager::recheckShareStateConsistency() {
@@ -323,11 +323,11 @@ void SharingWatchingManager::recheckShareStateConsistency() {
 }
 
 void SharingWatchingManager::checkPublishListLater() {
-  if (isPublishListCheckEnabled_ && !book_.isConsistent()) requestPublishList();
+  if (isPublishListCheckEnabled_ && !registry_.isConsistent()) requestPublishList();
 }
 
 void SharingWatchingManager::requestPublishList() {
-  if (!book_.hasPublishList()) return;  // the first one is still to come
+  if (!registry_.hasPublishList()) return;  // the first one is still to come
   if (!requestTimer_) {
     requestTimer_ = createTimer(PublishListRequests::kInterval, true, &Self::onPublishListUpdateDelayTimer);
   }
@@ -354,7 +354,7 @@ void SharingWatchingManager::onPublishListUpdateDelayTimer() {
     case PublishListRequests::Action::Send:
       KT_LOG(logLevel::Debug, "sharesPublishListUpdateDelayTimer  sharesPublishListUpdateDelaySteps == 0");
       KT_LOG(logLevel::Info, "getPublishList Send Request.");
-      rxPublishList_.on_next(book_.buildPublishList([this](const std::string& id) -> std::optional<std::string> {
+      rxPublishList_.on_next(registry_.buildPublishList([this](const std::string& id) -> std::optional<std::string> {
         const auto participant = sources_.adapter->getRemoteParticipant(id);
         return participant ? std::optional(participant->name) : std::nullopt;
       }));
@@ -366,12 +366,12 @@ void SharingWatchingManager::onPublishListUpdateDelayTimer() {
     case PublishListRequests::Action::Agreed:
       KT_LOG(logLevel::Info, "getPublishList No Send Data.");
       requestTimer_->stop();
-      publish(book_.reannounce());
+      publish(registry_.reannounce());
       KT_LOG(logLevel::Info, "sharesPublishListUpdateDelayTimer stop timer");
       break;
     case PublishListRequests::Action::Stop:
       KT_LOG(logLevel::Info, "sharesPublishListUpdateDelayTimer Stop.");
-      KT_LOG(logLevel::Info, "isFromFirstCurrentPublishList = %s", book_.hasPublishList() ? "false" : "true");
+      KT_LOG(logLevel::Info, "isFromFirstCurrentPublishList = %s", registry_.hasPublishList() ? "false" : "true");
       KT_LOG(logLevel::Info, "sharedPublishListSendCnt = %d", requests_.requestsLeft());
       requestTimer_->stop();
       break;

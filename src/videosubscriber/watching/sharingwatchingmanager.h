@@ -17,8 +17,8 @@
 #include "src/videosubscriber/watching/occupantwatchingmanager.h"
 #include "src/videosubscriber/watching/participantinfomanager.h"
 #include "src/videosubscriber/watching/publishlistrequests.h"
-#include "src/videosubscriber/watching/sharingbook.h"
 #include "src/videosubscriber/watching/sharingdecision.h"
+#include "src/videosubscriber/watching/sharingregistry.h"
 #include "src/videosubscriber/watching/watchingcontext.h"
 
 namespace ovra5::core::conference {
@@ -27,7 +27,7 @@ namespace ovra5::core::conference {
 class SharingWatchingManager : public boost::enable_shared_from_this<SharingWatchingManager> {
  public:
   using View = boost::shared_ptr<VideoView>;
-  using Share = SharingBook::Share;
+  using Share = SharingRegistry::Share;
 
   SharingWatchingManager(boost::shared_ptr<OccupantWatchingManager> occupantWatchingManager,
                          boost::shared_ptr<ParticipantInfoManager> participantInfoManager,
@@ -80,7 +80,7 @@ class SharingWatchingManager : public boost::enable_shared_from_this<SharingWatc
   void onLocalShareUnselected();
   void onRemoteShareAdded(const Participant& sharer);
   void onRemoteShareRemoved(const Participant& sharer);
-  void publish(const SharingBook::News& news);
+  void publish(const SharingRegistry::Events& events);
   void onConferenceOver();
 
   void updateSharingViewIfNeeds(OccupantKind occupant, bool isLocalMonitorViewEnabled);
@@ -115,7 +115,7 @@ class SharingWatchingManager : public boost::enable_shared_from_this<SharingWatc
   // Only used on the worker.
   VideoSources sources_;
   bool isInConference_ = false;  // as last reported on the worker
-  SharingBook book_;
+  SharingRegistry registry_;
   /// A window was shared before this participant had an id in the meeting, and is added when the meeting has begun. A
   /// desktop isn't: it usually has no view, but would take the place of another's share.
   bool isOwnWindowEarly_ = false;

@@ -212,7 +212,7 @@ TEST(Session, EndsWhenEveryAttemptFailsAtOnce) {
 /// One of the things that the application, the network and the service can do at any moment.
 void disturb(Fixture& f, std::mt19937& random) {
   auto& peer = f.peer();
-  const std::function<void()> deeds[] = {
+  const std::function<void()> actions[] = {
       [&] {
         if (!peer.isOpen && !peer.isOver) peer.open();
       },
@@ -234,7 +234,7 @@ void disturb(Fixture& f, std::mt19937& random) {
       [&] { f.core->refuses = random() % 4 == 0; },
       [&] { f.clock->advance(random() % 4 == 0 ? 60s : 5s); },
   };
-  deeds[random() % std::size(deeds)]();
+  actions[random() % std::size(actions)]();
 }
 
 TEST(Session, TellsOneJoinAndOneEndWhateverHappens) {
@@ -243,7 +243,7 @@ TEST(Session, TellsOneJoinAndOneEndWhateverHappens) {
     std::mt19937 random(seed);
     Fixture f;
     ASSERT_EQ(seed % 4 == 0 ? f.client.connectToLobby("ws://host", "t", "c1", "Me", "1") : f.connect(), 0);
-    for (auto deeds = random() % 60; deeds > 0; --deeds) disturb(f, random);
+    for (auto count = random() % 60; count > 0; --count) disturb(f, random);
     for (int pause = 0; pause < 7; ++pause) {  // at last the network is gone
       if (!f.peer().isOver) f.peer().end();
       f.clock->advance(5s);

@@ -169,7 +169,7 @@ TEST(SessionState, ComesBackAfterALostConnection) {
   EXPECT_EQ(session.state.status, Status::Established);
 
   // Once that connection has lasted, the next loss has all its attempts again.
-  session.timeout(&State::trialTimer).lose();
+  session.timeout(&State::stabilityTimer).lose();
   for (int i = 1; i < kMaxReconnections; ++i) session.fail().timeout(reconnectTimer);
   EXPECT_FALSE(session.end);
   EXPECT_EQ(session.count(Action::Reconnect), 2 + kMaxReconnections);
@@ -189,7 +189,7 @@ TEST(SessionState, NeverTriesForEver) {
        }},
       {"or everybody whom it has let in", [](Session& s) { (s << e::Opened{} << e::Established{}).lose(); }},
       {"or everybody whom it has kept waiting",
-       [](Session& s) { (s << e::Opened{}).timeout(&State::trialTimer).lose(); }},
+       [](Session& s) { (s << e::Opened{}).timeout(&State::stabilityTimer).lose(); }},
   };
   for (const auto& c : cases) {
     SCOPED_TRACE(c.name);

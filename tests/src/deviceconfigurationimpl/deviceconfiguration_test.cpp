@@ -33,7 +33,7 @@ class DeviceConfigurationTest : public AdapterTest, public IDeviceEventSink {
 
   std::atomic<bool> isFaulty{false};
   boost::shared_ptr<KtDeviceConfigurationImpl> configuration = boost::make_shared<KtDeviceConfigurationImpl>(
-      rxcpp::observe_on_event_loop(), boost::make_shared<ovra5::ApplicationVisits>());
+      rxcpp::observe_on_event_loop(), boost::make_shared<ovra5::ApplicationCallTracker>());
   boost::shared_ptr<IDeviceEventSink> sink{this, [](auto*) {}};
 };
 

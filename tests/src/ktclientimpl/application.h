@@ -54,9 +54,9 @@ struct Application : IClientEventSink {
     events.clear();
   }
   /// The description of the last ending.
-  std::string lastWords() const {
+  std::string lastDescription() const {
     const std::lock_guard lock(mutex);
-    return words;
+    return description;
   }
 
   void onBeginSessionSuccess(const KtSessionInfo_tag&, const KtLogoInfo&) override { hear("ready"); }
@@ -72,14 +72,14 @@ struct Application : IClientEventSink {
   void hearEnd(const std::string& event, const KtErrorInfo_tag& error) {
     {
       const std::lock_guard lock(mutex);
-      words = error.description;
+      description = error.description;
     }
     hear(event + text(error));
   }
 
   mutable std::mutex mutex;
   std::vector<std::string> events;
-  std::string words;
+  std::string description;
   Reaction reaction;
 };
 

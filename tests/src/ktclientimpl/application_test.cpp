@@ -35,12 +35,12 @@ using test::waitFor;
 using Client = boost::shared_ptr<KtClient>;
 
 /// An application whose every function tells its name first.
-struct Everywhere : test::Application,
-                    IChatEventSink,
-                    IDeviceEventSink,
-                    IShareEventSink,
-                    IAudioEnergyEventSink,
-                    IAsyncRequest {
+struct AllSinks : test::Application,
+                  IChatEventSink,
+                  IDeviceEventSink,
+                  IShareEventSink,
+                  IAudioEnergyEventSink,
+                  IAsyncRequest {
   using Sample = ovra5::core::conference::LocalMicrophoneAudioEnergy;
 
   void onAppStreamAlarm(KtAppStreamAlarm_teg) override { hear("alarm"); }
@@ -67,15 +67,15 @@ struct Everywhere : test::Application,
 class ApplicationTest : public ClientTest {
  protected:
   void connect(KtClient& to) {
-    to.setClientEventSink(everywhere);
-    to.setChatEventSink(everywhere);
-    to.setDeviceEventSink(everywhere);
-    to.setShareEventSink(everywhere);
-    to.setAudioEnergyEventSink(everywhere);
-    to.getPermissionProperties()->sharing.connect([sink = everywhere](const auto&) { sink->hear("permissions"); });
-    to.getVideoSubscriber()->connectHideOverlayCursorSignal([sink = everywhere](const auto&) { sink->hear("cursor"); });
-    to.getVideoSubscriber()->connectRendererAddedSignal([sink = everywhere](const auto& view) {
-      view->connectRawFrameSignal([weak = boost::weak_ptr<Everywhere>(sink)](const VideoRawFrame_tag&) {
+    to.setClientEventSink(sinks);
+    to.setChatEventSink(sinks);
+    to.setDeviceEventSink(sinks);
+    to.setShareEventSink(sinks);
+    to.setAudioEnergyEventSink(sinks);
+    to.getPermissionProperties()->sharing.connect([sink = sinks](const auto&) { sink->hear("permissions"); });
+    to.getVideoSubscriber()->connectHideOverlayCursorSignal([sink = sinks](const auto&) { sink->hear("cursor"); });
+    to.getVideoSubscriber()->connectRendererAddedSignal([sink = sinks](const auto& view) {
+      view->connectRawFrameSignal([weak = boost::weak_ptr<AllSinks>(sink)](const VideoRawFrame_tag&) {
         if (const auto alive = weak.lock()) alive->hear("frame");
       });
       sink->keep(view);
@@ -90,20 +90,20 @@ class ApplicationTest : public ClientTest {
     ASSERT_EQ(own.startLogic(), KT_SUCCESS);
     if (stage < Ready) return;
     ASSERT_EQ(own.beginSession(service.meetingUrl().c_str(), service.invite(room).c_str(), "1.0"), KT_SUCCESS);
-    ASSERT_TRUE(everywhere->waitFor("ready"));
+    ASSERT_TRUE(sinks->waitFor("ready"));
     if (stage < Joined) return;
     ASSERT_EQ(own.joinConference("Ada", {}), KT_SUCCESS);
-    ASSERT_TRUE(everywhere->waitFor("joined"));
+    ASSERT_TRUE(sinks->waitFor("joined"));
   }
 
-  struct Visit {
+  struct HandlerCall {
     std::atomic<bool> isOn = false;
     std::promise<Client> handOver;  // the last reference
     std::promise<void> done;
   };
 
   const std::thread::id main = std::this_thread::get_id();
-  const boost::shared_ptr<Everywhere> everywhere = boost::make_shared<Everywhere>();
+  const boost::shared_ptr<AllSinks> sinks = boost::make_shared<AllSinks>();
 };
 
 TEST_F(ApplicationTest, MayDoAnythingFromInsideItsSinks) {
@@ -157,10 +157,10 @@ TEST_F(ApplicationTest, MayDoAnythingFromInsideItsSinks) {
       {"statistics", Joined, [](KtClient& own) { own.startStatisticsInfo(); }},
       {"countries", Joined, [](KtClient& own) { own.getCountryCodesListRequest("en"); }},
       {"chat", Joined, [](KtClient& own) { own.sendMessage("hello"); }},
-      {"ack", Joined, [&](KtClient& own) { own.requestStartRecord(everywhere); }},
+      {"ack", Joined, [&](KtClient& own) { own.requestStartRecord(sinks); }},
       {"ack", Joined,
        [&](KtClient& own) {  // the views learn of the meeting after the application
-         waitFor([&] { return own.getVideoSubscriber()->showOverlayCursor(everywhere, {0.5, 0.5}) == 0; });
+         waitFor([&] { return own.getVideoSubscriber()->showOverlayCursor(sinks, {0.5, 0.5}) == 0; });
        }},
       {"cursor", Joined, tell(R"({"event":"HideOverlayCursor","from":"bob","data":{}})")},
       {"cameras", Joined, plugIn(simulation::DeviceKind::Camera)},
@@ -171,7 +171,7 @@ TEST_F(ApplicationTest, MayDoAnythingFromInsideItsSinks) {
   const struct {
     const char* name;
     std::function<void(Client&)> act;
-  } deeds[] = {
+  } actions[] = {
       {"uses it and leaves",
        [&](Client& own) {
          own->muteMicrophone(true);
@@ -182,36 +182,36 @@ TEST_F(ApplicationTest, MayDoAnythingFromInsideItsSinks) {
          own->getWindowsAndDesktops();
          own->getVideoSubscriber()->setLayoutArea({0, 0, 320, 180});
          own->stopStatisticsInfo();
-         own->setChatEventSink(everywhere);
+         own->setChatEventSink(sinks);
          own->leaveConferenceSync();
        }},
       {"stops", [](Client& own) { own->stopLogic(); }},
       {"lets go", [](Client& own) { own.reset(); }},
   };
   for (const auto& occasion : occasions) {
-    for (const auto& deed : deeds) {
-      SCOPED_TRACE(std::string(deed.name) + " when it hears of " + occasion.event);
-      everywhere->clear();
+    for (const auto& action : actions) {
+      SCOPED_TRACE(std::string(action.name) + " when it hears of " + occasion.event);
+      sinks->clear();
       auto own = KtClient::createInstance();
       connect(*own);
       ASSERT_NO_FATAL_FAILURE(bring(*own, occasion.stage, occasion.room));
 
-      const auto visit = std::make_shared<Visit>();
-      everywhere->reactWith([=, this, &own](const std::string& heard) {
-        if (!heard.starts_with(occasion.event) || visit->isOn.exchange(true)) return;
+      const auto handlerCall = std::make_shared<HandlerCall>();
+      sinks->reactWith([=, this, &own](const std::string& heard) {
+        if (!heard.starts_with(occasion.event) || handlerCall->isOn.exchange(true)) return;
         // Some events come on the main thread, from inside the application's own call.
-        auto last = std::this_thread::get_id() == main ? std::move(own) : visit->handOver.get_future().get();
-        deed.act(last);
+        auto last = std::this_thread::get_id() == main ? std::move(own) : handlerCall->handOver.get_future().get();
+        action.act(last);
         last.reset();
-        visit->done.set_value();
+        handlerCall->done.set_value();
       });
       occasion.provoke(*own);
-      waitFor([&] { return visit->isOn.load(); });
-      ASSERT_TRUE(visit->isOn.exchange(true)) << "it never came";
-      visit->handOver.set_value(std::move(own));
-      ASSERT_EQ(visit->done.get_future().wait_for(std::chrono::seconds(10)), std::future_status::ready);
+      waitFor([&] { return handlerCall->isOn.load(); });
+      ASSERT_TRUE(handlerCall->isOn.exchange(true)) << "it never came";
+      handlerCall->handOver.set_value(std::move(own));
+      ASSERT_EQ(handlerCall->done.get_future().wait_for(std::chrono::seconds(10)), std::future_status::ready);
       ASSERT_TRUE(waitFor([&] { return conference.connectors() == 0; }));
-      everywhere->reactWith(nullptr);
+      sinks->reactWith(nullptr);
     }
   }
 }
@@ -225,17 +225,17 @@ TEST_F(ApplicationTest, AStartThatFailsOrIsStoppedLeavesNothingRunning) {
 
   // The first alarm comes before the start is done, as a rule.
   for (int i = 0; i < 10; ++i) {
-    const auto visit = std::make_shared<Visit>();
-    everywhere->reactWith([=, this](const std::string& heard) {
-      if (heard != "alarm" || visit->isOn.exchange(true)) return;
+    const auto handlerCall = std::make_shared<HandlerCall>();
+    sinks->reactWith([=, this](const std::string& heard) {
+      if (heard != "alarm" || handlerCall->isOn.exchange(true)) return;
       client->stopLogic();
-      visit->done.set_value();
+      handlerCall->done.set_value();
     });
     client->startLogic();
-    ASSERT_EQ(visit->done.get_future().wait_for(std::chrono::seconds(10)), std::future_status::ready);
+    ASSERT_EQ(handlerCall->done.get_future().wait_for(std::chrono::seconds(10)), std::future_status::ready);
     ASSERT_TRUE(waitFor([&] { return conference.connectors() == 0; }));
   }
-  everywhere->reactWith(nullptr);
+  sinks->reactWith(nullptr);
   bring(*client, Joined);
   EXPECT_EQ(client->startLogic(), KT_FAILED);
   EXPECT_TRUE(client->isBusy()) << "and the first start holds";
@@ -257,9 +257,9 @@ TEST_F(ApplicationTest, NeitherOfTwoStopsReturnsBeforeTheEndOfAShareIsTold) {
   connect(*client);
   ASSERT_EQ(client->startLogic(), KT_SUCCESS);
   client->shareImageData(4, 2);
-  ASSERT_TRUE(everywhere->waitFor("sharing"));
+  ASSERT_TRUE(sinks->waitFor("sharing"));
   std::atomic<bool> isTold = false;
-  everywhere->reactWith([&](const std::string& heard) {
+  sinks->reactWith([&](const std::string& heard) {
     if (heard != "sharing") return;
     std::this_thread::sleep_for(std::chrono::milliseconds(300));
     isTold = true;
@@ -274,14 +274,14 @@ TEST_F(ApplicationTest, NeitherOfTwoStopsReturnsBeforeTheEndOfAShareIsTold) {
 
 TEST_F(ApplicationTest, AHandlerThatThrowsEndsNothingElse) {
   connect(*client);
-  everywhere->reactWith([](const std::string& heard) {
+  sinks->reactWith([](const std::string& heard) {
     for (const char* const event : {"permissions", "ready", "joined", "left"}) {
       if (heard.starts_with(event)) throw std::runtime_error("the application's own fault");
     }
   });
   bring(*client, Joined);
   client->stopLogic();
-  EXPECT_TRUE(everywhere->heard("left"));
+  EXPECT_TRUE(sinks->heard("left"));
   EXPECT_FALSE(client->isBusy());
 }
 
@@ -297,7 +297,7 @@ TEST_F(ApplicationTest, WhatItKeepsOutlivesTheClient) {
   views->hideOverlayCursorRequest({});
   EXPECT_THAT(devices->getDeviceList(KT_DEVICE_CAMERA), testing::IsEmpty());
   EXPECT_TRUE(permissions->sharing[0]);
-  EXPECT_FALSE(everywhere->heard("left")) << "whoever has let go hears nothing more";
+  EXPECT_FALSE(sinks->heard("left")) << "whoever has let go hears nothing more";
 }
 
 TEST_F(ApplicationTest, WhoeverIsLetGoInAMeetingLeavesIt) {
@@ -310,16 +310,16 @@ TEST_F(ApplicationTest, WhoeverIsLetGoInAMeetingLeavesIt) {
     client = ovra5::createClient(clock);
     client->setClientEventSink(application);
     ASSERT_EQ(client->startLogic(), KT_SUCCESS);
-    const auto visit = std::make_shared<Visit>();
+    const auto handlerCall = std::make_shared<HandlerCall>();
     if (isInside) {
       application->reactWith([=](const std::string& event) {
-        if (event == "joined") visit->handOver.get_future().get().reset();
+        if (event == "joined") handlerCall->handOver.get_future().get().reset();
       });
     }
     join();
     ASSERT_TRUE(application->waitFor("joined"));
     if (isInside) {
-      visit->handOver.set_value(std::move(client));
+      handlerCall->handOver.set_value(std::move(client));
     } else {
       client.reset();
     }
@@ -334,28 +334,28 @@ TEST_F(ApplicationTest, AHandlerThatWaitsHoldsUpTheEndOnlyForAWhile) {
   connect(*client);
   for (const char* const event : {"joined", "alarm", "sharing", "left"}) {
     SCOPED_TRACE(event);
-    everywhere->clear();
-    const auto visit = std::make_shared<Visit>();
-    everywhere->reactWith([=, this, until = visit->done.get_future().share()](const std::string& heard) {
+    sinks->clear();
+    const auto handlerCall = std::make_shared<HandlerCall>();
+    sinks->reactWith([=, this, until = handlerCall->done.get_future().share()](const std::string& heard) {
       if (!heard.starts_with(event) || std::this_thread::get_id() == main) return;
-      visit->isOn = true;
+      handlerCall->isOn = true;
       until.wait();
     });
     ASSERT_EQ(client->startLogic(), KT_SUCCESS);
     ASSERT_TRUE(beginSession());
-    ASSERT_TRUE(everywhere->waitFor("ready"));
+    ASSERT_TRUE(sinks->waitFor("ready"));
     ASSERT_EQ(client->joinConference("Ada", {}), KT_SUCCESS);
-    ASSERT_TRUE(everywhere->waitFor("joined"));
+    ASSERT_TRUE(sinks->waitFor("joined"));
     client->shareAppWindow("1001");
     client->stopSharing();
     if (std::string_view(event) == "left") client->leaveConferenceAsync();
-    ASSERT_TRUE(waitFor([&] { return visit->isOn.load(); }));
+    ASSERT_TRUE(waitFor([&] { return handlerCall->isOn.load(); }));
     const auto begin = std::chrono::steady_clock::now();
     client->stopLogic();
     EXPECT_LT(std::chrono::steady_clock::now() - begin, std::chrono::seconds(8));
-    everywhere->reactWith(nullptr);
-    visit->done.set_value();
-    EXPECT_TRUE(everywhere->waitFor("left 12000/6/600000"));
+    sinks->reactWith(nullptr);
+    handlerCall->done.set_value();
+    EXPECT_TRUE(sinks->waitFor("left 12000/6/600000"));
     EXPECT_TRUE(waitFor([&] { return !client->isBusy(); }));
   }
 }

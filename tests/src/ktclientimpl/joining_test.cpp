@@ -230,8 +230,8 @@ TEST_P(EndingTest, IsToldOnceAndTheNextJoinWorks) {
   ending.happen(*this);
   await(ending.outcome);
   EXPECT_EQ(client->isBusy(), ending.keepsSession);
-  const bool isWish = ending.outcome == std::string(kLeft) || ending.outcome == std::string(kCancelled);
-  EXPECT_EQ(application->lastWords().empty(), isWish) << "only a failure has to be explained";
+  const bool isRequested = ending.outcome == std::string(kLeft) || ending.outcome == std::string(kCancelled);
+  EXPECT_EQ(application->lastDescription().empty(), isRequested) << "only a failure has to be explained";
 
   // The fault is over. Replies and timers that it held back come late.
   endSilence();

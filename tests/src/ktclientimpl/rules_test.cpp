@@ -52,25 +52,25 @@ TEST(SessionTracker, DropsWhatBelongsToAnEarlierAttempt) {
   EXPECT_TRUE(tracker.isLatest(old)) << "its answer is still of interest";
 
   ASSERT_TRUE(tracker.begin(kBeginSession, now));
-  EXPECT_FALSE(tracker.pass(old, kSessionAccepted));
+  EXPECT_FALSE(tracker.advance(old, kSessionAccepted));
   EXPECT_TRUE(tracker.end(old, reason).isLate);
-  ASSERT_TRUE(tracker.pass(now, kSessionAccepted));
+  ASSERT_TRUE(tracker.advance(now, kSessionAccepted));
 
   // A join that is refused, and the time-out that comes after it.
   const auto join = std::make_shared<Attempt>();
   ASSERT_TRUE(tracker.begin(kDirectEntrance.request, join));
-  ASSERT_TRUE(tracker.refuse(join, kDirectEntrance.refuse));
+  ASSERT_TRUE(tracker.forgetRefusedJoin(join, kDirectEntrance.refuse));
   EXPECT_TRUE(tracker.end(join, reason).isLate);
   EXPECT_EQ(tracker.state(), State::SessionReady);
 
   // The first reason is reported, once the last connection has ended.
   ASSERT_TRUE(tracker.begin(kDirectEntrance.request, join));
-  ASSERT_TRUE(tracker.connect(join, SessionTracker::Link::Signalling));
+  ASSERT_TRUE(tracker.setConnected(join, SessionTracker::Link::Signalling));
   EXPECT_EQ(tracker.end(join, reason).outcome, Outcome::None);
-  EXPECT_FALSE(tracker.connect(join, SessionTracker::Link::Media));
-  tracker.disconnected(old, SessionTracker::Link::Signalling);
+  EXPECT_FALSE(tracker.setConnected(join, SessionTracker::Link::Media));
+  tracker.setDisconnected(old, SessionTracker::Link::Signalling);
   EXPECT_EQ(tracker.end(join, {}).outcome, Outcome::None) << "that was another attempt's connection";
-  tracker.disconnected(join, SessionTracker::Link::Signalling);
+  tracker.setDisconnected(join, SessionTracker::Link::Signalling);
   ended = tracker.end(join, {});
   EXPECT_EQ(ended.outcome, Outcome::JoinCancelled);
   EXPECT_EQ(ended.reason.errorNumber, 3);

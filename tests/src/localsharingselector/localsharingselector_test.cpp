@@ -12,9 +12,10 @@ class LocalSharingSelectorTest : public AdapterTest, public IShareEventSink {
   void onLocalWindowShareListChanged() override { events.note("windows"); }
   void onLocalMonitorListChanged() override { events.note("monitors"); }
 
-  const boost::shared_ptr<ovra5::ApplicationVisits> visits = boost::make_shared<ovra5::ApplicationVisits>();
+  const boost::shared_ptr<ovra5::ApplicationCallTracker> callTracker =
+      boost::make_shared<ovra5::ApplicationCallTracker>();
   boost::shared_ptr<LocalSharingSelector> selector =
-      boost::make_shared<LocalSharingSelector>(rxcpp::observe_on_event_loop(), visits, [] {
+      boost::make_shared<LocalSharingSelector>(rxcpp::observe_on_event_loop(), callTracker, [] {
         return std::vector<platform::Display>{{"monitor-2", -800, 10, 800, 600}};
       });
   boost::shared_ptr<IShareEventSink> sink{this, [](auto*) {}};
@@ -107,7 +108,8 @@ TEST_F(LocalSharingSelectorTest, SelectsWhatIsNotSelectedYet) {
 TEST_F(LocalSharingSelectorTest, TheLastShareStopsAlthoughItIsStillToBeReported) {
   const rxcpp::schedulers::test_scheduler scheduler;
   const auto worker = rxcpp::observe_on_one_worker(scheduler).pinned();
-  selector = boost::make_shared<LocalSharingSelector>(worker, visits, [] { return std::vector<platform::Display>(); });
+  selector =
+      boost::make_shared<LocalSharingSelector>(worker, callTracker, [] { return std::vector<platform::Display>(); });
   ASSERT_TRUE(selector->start(adapter));
   note("reported", adapter->rxLocalMonitorSelected());
   note("heard", adapter->rxLocalMonitorSelected().observe_on(worker));

@@ -5,7 +5,7 @@
 #include "loopback/signalling/signalling.h"
 #include "tests/kit/networknamespace.h"
 #include "tests/kit/process.h"
-#include "tests/src/network/heard.h"
+#include "tests/src/network/recordedconnection.h"
 
 TEST(WebSocket, EndsAtOnceWhenItsAddressIsLost) {
   ASSERT_TRUE(test::isInOwnNetwork());
@@ -16,10 +16,10 @@ TEST(WebSocket, EndsAtOnceWhenItsAddressIsLost) {
   service.meetings().with([](loopback::State& state) { state.visitors.emplace_back().token = "t"; });
 
   test::network::WebsocketClient client;
-  const test::Heard heard(client, signalling.address() + "m/?pid=p&token=t");
-  ASSERT_TRUE(heard.has("open ")) << heard.events();
+  const test::RecordedConnection recorded(client, signalling.address() + "m/?pid=p&token=t");
+  ASSERT_TRUE(recorded.has("open ")) << recorded.events();
   test::run({"ip", "addr", "del", "10.77.0.1/32", "dev", "lo"});
   // The system reports the lost address. Time-outs would take most of a minute.
-  EXPECT_TRUE(test::waitFor([&] { return heard.events() == "open close end"; }, std::chrono::seconds(10)))
-      << heard.events();
+  EXPECT_TRUE(test::waitFor([&] { return recorded.events() == "open close end"; }, std::chrono::seconds(10)))
+      << recorded.events();
 }

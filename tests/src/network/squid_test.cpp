@@ -5,10 +5,10 @@
 
 #include <gtest/gtest.h>
 
-#include "tests/src/network/heard.h"
+#include "tests/src/network/recordedconnection.h"
 #include "tests/src/network/scriptedserver.h"
 
-using test::Heard, test::ScriptedServer, test::Squid;
+using test::RecordedConnection, test::ScriptedServer, test::Squid;
 
 // Before any thread runs.
 static const int systemWebSocketIsChosen = setenv("KTLITE_SYSTEM_WEBSOCKET", "1", true);
@@ -26,12 +26,12 @@ TEST(SystemWebSocket, LogsInAtSquid) {
       };
     };
     if (scheme != Squid::Scheme::Ntlm) {  // there any password passes
-      const Heard refused(client, server.address(), with("wrong"));
+      const RecordedConnection refused(client, server.address(), with("wrong"));
       EXPECT_TRUE(refused.has("close end")) << refused.events();
       EXPECT_EQ(refused.connection->getErrorCode().message(), "Invalid HTTP status.");
     }
-    const Heard heard(client, server.address(), with(Squid::kPassword));
-    EXPECT_TRUE(heard.has("open ")) << heard.events() << heard.connection->getErrorCode().message();
-    EXPECT_TRUE(test::waitFor([&] { return heard.messages() == Heard::Messages{{1, "hello"}}; }));
+    const RecordedConnection recorded(client, server.address(), with(Squid::kPassword));
+    EXPECT_TRUE(recorded.has("open ")) << recorded.events() << recorded.connection->getErrorCode().message();
+    EXPECT_TRUE(test::waitFor([&] { return recorded.messages() == RecordedConnection::Messages{{1, "hello"}}; }));
   }
 }

@@ -19,11 +19,11 @@
 #include "tests/kit/commalocale.h"
 #include "tests/kit/sockets.h"
 #include "tests/kit/wait.h"
-#include "tests/src/network/heard.h"
+#include "tests/src/network/recordedconnection.h"
 #include "tests/src/network/scriptedserver.h"
 
 using namespace ovra5::core::network::utilities;
-using test::errorOf, test::Heard, test::send;
+using test::errorOf, test::RecordedConnection, test::send;
 
 static std::atomic<bool> isNameServerBack = false;
 
@@ -63,20 +63,20 @@ struct WebSocket : testing::Test {
 TEST_F(WebSocket, OpensTalksAndCloses) {
   WebsocketClient client;
   for (const auto& address : {signalling.address(), signalling.secureAddress()}) {
-    Heard heard(client, address + path);
-    ASSERT_TRUE(heard.has("open ")) << heard.events();
-    EXPECT_EQ(heard.connection->isSecure(), address.starts_with("wss"));
-    send(*heard.connection, R"({"event": "JoinConference", "data": {"participantStatus": {}}})");
-    send(*heard.connection, R"({"event": "SendMessage", "data": ")" + std::string(100'000, 'x') + "\"}");
-    EXPECT_TRUE(test::waitFor([&] { return heard.messages().size() == 3; })) << "a handler's exception ends nothing";
-    for (const auto& [opcode, payload] : heard.messages()) EXPECT_EQ(opcode, 1);
+    RecordedConnection recorded(client, address + path);
+    ASSERT_TRUE(recorded.has("open ")) << recorded.events();
+    EXPECT_EQ(recorded.connection->isSecure(), address.starts_with("wss"));
+    send(*recorded.connection, R"({"event": "JoinConference", "data": {"participantStatus": {}}})");
+    send(*recorded.connection, R"({"event": "SendMessage", "data": ")" + std::string(100'000, 'x') + "\"}");
+    EXPECT_TRUE(test::waitFor([&] { return recorded.messages().size() == 3; })) << "a handler's exception ends nothing";
+    for (const auto& [opcode, payload] : recorded.messages()) EXPECT_EQ(opcode, 1);
     if (!isSystems) {
-      EXPECT_EQ(errorOf([&] { heard.connection->close(1006, ""); }), "Invalid close code used");
+      EXPECT_EQ(errorOf([&] { recorded.connection->close(1006, ""); }), "Invalid close code used");
     }
-    heard.connection->close(1000, "bye");
-    ASSERT_TRUE(heard.has("open close end")) << heard.events();
-    EXPECT_EQ(heard.connection->getCloseCode(), 1000);
-    EXPECT_EQ(errorOf([&] { send(*heard.connection, "late"); }), notOpen);
+    recorded.connection->close(1000, "bye");
+    ASSERT_TRUE(recorded.has("open close end")) << recorded.events();
+    EXPECT_EQ(recorded.connection->getCloseCode(), 1000);
+    EXPECT_EQ(errorOf([&] { send(*recorded.connection, "late"); }), notOpen);
   }
 }
 
@@ -103,7 +103,7 @@ TEST_F(WebSocket, RefusesWhatItCannotDo) {
   EXPECT_EQ(errorOf([&] { client.connect(connection); }), tooLate);
 
   auto passing = std::make_unique<WebsocketClient>();
-  Heard orphan(*passing, signalling.address() + otherPath);
+  RecordedConnection orphan(*passing, signalling.address() + otherPath);
   ASSERT_TRUE(orphan.has("open ")) << orphan.events();
   passing.reset();
   EXPECT_EQ(errorOf([&] { send(*orphan.connection, "nobody would send this"); }), notOpen);
@@ -114,8 +114,8 @@ TEST_F(WebSocket, TrustsOnlyTheHostItAskedFor) {
   loopback::Service other({"another.host"});
   loopback::Signalling otherSignalling(service.meetings(), other.tls());
   ovra5::tls::trustAlso(other.authorityFile());
-  Heard wrongHost(client, otherSignalling.secureAddress() + path);
-  Heard unknownAuthority(client, signalling.secureAddress() + path);
+  RecordedConnection wrongHost(client, otherSignalling.secureAddress() + path);
+  RecordedConnection unknownAuthority(client, signalling.secureAddress() + path);
   EXPECT_TRUE(wrongHost.has("fail end")) << wrongHost.events();
   EXPECT_TRUE(unknownAuthority.has("fail end")) << unknownAuthority.events();
   EXPECT_TRUE(unknownAuthority.connection->getErrorCode());
@@ -131,9 +131,9 @@ TEST_F(WebSocket, GoesThroughAProxy) {
       connection.setProxyBasicAuth("user", password);
     };
   };
-  Heard refused(client, signalling.secureAddress() + path, through("wrong"));
+  RecordedConnection refused(client, signalling.secureAddress() + path, through("wrong"));
   EXPECT_TRUE(refused.has(refusedEnd)) << refused.events();
-  Heard secure(client, signalling.secureAddress() + path, through("secret"));
+  RecordedConnection secure(client, signalling.secureAddress() + path, through("secret"));
   EXPECT_TRUE(secure.has("open ")) << secure.events();
   EXPECT_EQ(service.proxiedConnections(), 1);
 }
@@ -150,7 +150,7 @@ TEST_F(WebSocket, GivesUpOnPeersThatAreSilentOrTalkNonsense) {
   loopback::Listener confused(saying(confused, "nonsense\r\n\r\n"));
 
   WebsocketClient client;
-  std::list<Heard> attempts;
+  std::list<RecordedConnection> attempts;
   for (const auto port : {silent.port(), confused.port()}) {
     const auto peer = "://127.0.0.1:" + std::to_string(port);
     const auto asProxy = [&](IWebsocketConnection& connection) { connection.setProxy("http" + peer); };
@@ -160,9 +160,9 @@ TEST_F(WebSocket, GivesUpOnPeersThatAreSilentOrTalkNonsense) {
     attempts.emplace_back(client, signalling.secureAddress() + path, asProxy);
   }
   auto lostClient = std::make_unique<WebsocketClient>();
-  auto lost = std::make_unique<Heard>(*lostClient, "ws://lost.test");
+  auto lost = std::make_unique<RecordedConnection>(*lostClient, "ws://lost.test");
   // The time-outs of the opening don't apply to an open connection.
-  Heard healthy(client, signalling.secureAddress() + path);
+  RecordedConnection healthy(client, signalling.secureAddress() + path);
   int number = 0;
   for (auto& attempt : attempts) {
     const bool hasSentItsRequest = number % 4 == 0;
@@ -174,7 +174,7 @@ TEST_F(WebSocket, GivesUpOnPeersThatAreSilentOrTalkNonsense) {
   EXPECT_TRUE(healthy.has("open ")) << healthy.events();
 
   EXPECT_TRUE(lost->has("fail end")) << lost->events();
-  auto next = std::make_unique<Heard>(
+  auto next = std::make_unique<RecordedConnection>(
       *lostClient, "ws://localhost:" + std::to_string(test::portOf(signalling.address())) + "/" + otherPath);
   EXPECT_TRUE(next->has("open ")) << "it waits for the look-up before it: " << next->events();
   next.reset();
@@ -191,15 +191,15 @@ TEST_F(WebSocket, GoesOnToTheNextAddressOfAHostWhenOneIsSilent) {
   const test::BlackHole silent(port);
   WebsocketClient client;
   const auto begin = std::chrono::steady_clock::now();
-  Heard heard(client, "ws://two.test:" + std::to_string(port) + "/" + path);
-  EXPECT_TRUE(heard.has("open ")) << heard.events();
+  RecordedConnection recorded(client, "ws://two.test:" + std::to_string(port) + "/" + path);
+  EXPECT_TRUE(recorded.has("open ")) << recorded.events();
   EXPECT_LT(std::chrono::steady_clock::now() - begin, std::chrono::milliseconds(4500));
 }
 
 TEST_F(WebSocket, NoticesANetworkThatHasGoneSilent) {
   WebsocketClient client;
-  Heard heard(client, signalling.address() + path);
-  ASSERT_TRUE(heard.has("open ")) << heard.events();
+  RecordedConnection recorded(client, signalling.address() + path);
+  ASSERT_TRUE(recorded.has("open ")) << recorded.events();
   const auto sockets = test::socketsAt(test::End::Client, test::portOf(signalling.address()));
   ASSERT_EQ(sockets.size(), 1u);
   if (!test::dropAllPackets(sockets[0])) GTEST_SKIP() << test::kOnlyRootDropsPackets;
@@ -212,7 +212,7 @@ TEST_F(WebSocket, NoticesANetworkThatHasGoneSilent) {
     wait = std::max(wait / 20, 1);
     ASSERT_EQ(setsockopt(sockets[0], IPPROTO_TCP, option, &wait, size), 0);
   }
-  EXPECT_TRUE(heard.has("open close end")) << heard.events();
+  EXPECT_TRUE(recorded.has("open close end")) << recorded.events();
 }
 
 TEST_F(WebSocket, AnswersPingsButNoFlood) {
@@ -221,9 +221,9 @@ TEST_F(WebSocket, AnswersPingsButNoFlood) {
   for (int i = 0; i < 1000; ++i) pings += test::frame(0x89, "ping");
   const test::ScriptedServer server({test::ScriptedServer::kUpgrade}, pings + test::frame(0x81, "end"));
   WebsocketClient client;
-  const Heard heard(client, server.address());
-  ASSERT_TRUE(test::waitFor([&] { return !heard.messages().empty(); }));
-  send(*heard.connection, "end");
+  const RecordedConnection recorded(client, server.address());
+  ASSERT_TRUE(test::waitFor([&] { return !recorded.messages().empty(); }));
+  send(*recorded.connection, "end");
   ASSERT_TRUE(test::waitFor([&] { return std::ranges::count(server.received(), std::pair(1, std::string("end"))); }));
   const auto answers = std::ranges::count(server.received(), std::pair(10, std::string("ping")));
   EXPECT_GE(answers, 10);
@@ -233,16 +233,16 @@ TEST_F(WebSocket, AnswersPingsButNoFlood) {
 TEST_F(WebSocket, GivesUpAPeerThatReadsNothing) {
   for (const std::string scheme : {"ws", "wss"}) {
     WebsocketClient client;
-    Heard heard(client, (scheme == "ws" ? signalling.address() : signalling.secureAddress()) + path);
-    ASSERT_TRUE(heard.has("open ")) << heard.events();
+    RecordedConnection recorded(client, (scheme == "ws" ? signalling.address() : signalling.secureAddress()) + path);
+    ASSERT_TRUE(recorded.has("open ")) << recorded.events();
     signalling.stall(true);
     const std::string message(1 << 20, 'x');
     for (int i = 0; i < 100; ++i) {
-      errorOf([&] { send(*heard.connection, message); });  // refused in the end
+      errorOf([&] { send(*recorded.connection, message); });  // refused in the end
       std::this_thread::sleep_for(std::chrono::milliseconds(10));
     }
     // Without a bound the system would end it too, but after 45 seconds.
-    EXPECT_TRUE(test::waitFor([&] { return heard.events() == "open close end"; }, std::chrono::seconds(20)));
+    EXPECT_TRUE(test::waitFor([&] { return recorded.events() == "open close end"; }, std::chrono::seconds(20)));
     signalling.stall(false);
   }
 }
@@ -259,10 +259,10 @@ TEST_F(WebSocket, NamesAnIpv6AddressInBracketsAndThePortAlikeInEveryLocale) {
     });
     const auto port = std::to_string(peer.port()), authority = "[::ffff:127.0.0.1]:" + port;
     WebsocketClient client;
-    Heard heard(client, "ws://" + authority + "/m?a=1", [&](IWebsocketConnection& connection) {
+    RecordedConnection recorded(client, "ws://" + authority + "/m?a=1", [&](IWebsocketConnection& connection) {
       if (isProxy) connection.setProxy("http://127.0.0.1:" + port);
     });
-    ASSERT_TRUE(heard.has(isProxy ? "fail end" : refusedEnd)) << heard.events();
+    ASSERT_TRUE(recorded.has(isProxy ? "fail end" : refusedEnd)) << recorded.events();
     ASSERT_EQ(peer.accepted(), 1);
     const auto text = request.get_future().get();
     EXPECT_TRUE(text.starts_with(isProxy ? "CONNECT " + authority + " " : "GET /m?a=1 ")) << text;
@@ -285,8 +285,8 @@ TEST_F(WebSocket, MayBeReleasedByItsOwnHandler) {
   EXPECT_TRUE(test::waitFor([&] { return isReleased.load(); }));
 
   WebsocketClient next;  // has a thread of its own
-  Heard heard(next, signalling.address() + otherPath);
-  EXPECT_TRUE(heard.has("open "));
+  RecordedConnection recorded(next, signalling.address() + otherPath);
+  EXPECT_TRUE(recorded.has("open "));
 }
 
 }  // namespace

@@ -12,12 +12,13 @@
 #include "src/network/backend.h"
 #include "src/network/winhttp/core.h"
 #include "src/network/winhttp/opening.h"
-#include "tests/src/network/heard.h"
+#include "tests/src/network/recordedconnection.h"
 #include "tests/src/network/scriptedserver.h"
 
 using namespace ovra5::core::network::utilities;
 using namespace std::chrono_literals;
-using test::closePayload, test::frame, test::headerOf, test::Heard, test::ScriptedServer, test::send, test::waitFor;
+using test::closePayload, test::frame, test::headerOf, test::RecordedConnection, test::ScriptedServer, test::send,
+    test::waitFor;
 using Frames = ScriptedServer::Frames;
 
 namespace {
@@ -42,13 +43,13 @@ int numberOf(Call call) {
   return 0;
 }
 
-void expectInvalidStatus(const Heard& heard) {
-  EXPECT_TRUE(heard.has("close end")) << heard.events();
-  const auto error = heard.connection->getErrorCode();
+void expectInvalidStatus(const RecordedConnection& recorded) {
+  EXPECT_TRUE(recorded.has("close end")) << recorded.events();
+  const auto error = recorded.connection->getErrorCode();
   EXPECT_EQ(error.value(), 2);
   EXPECT_STREQ(error.category().name(), "ovra5.core.network.winHTTP");
   EXPECT_EQ(error.message(), "Invalid HTTP status.");
-  EXPECT_EQ(heard.connection->getCloseCode(), 1006);
+  EXPECT_EQ(recorded.connection->getCloseCode(), 1006);
 }
 
 TEST(SystemWebSocket, ReadsAddresses) {
@@ -73,7 +74,7 @@ TEST(SystemWebSocket, SendsItsRequest) {
   const ScriptedServer server({kUpgrade, kUpgrade});
   const auto core = winHTTP::makeCore();
   WebsocketClient client(core);
-  const Heard first(client, server.address() + "/m?a=1", [](auto& connection) {
+  const RecordedConnection first(client, server.address() + "/m?a=1", [](auto& connection) {
     connection.appendHeader("X-One", "1");
     EXPECT_EQ(numberOf([&] { connection.setProxy("socks5://127.0.0.1:1"); }), int(0xC00D36C3));
     EXPECT_EQ(numberOf([&] { connection.appendHeader("X-Two", "2\r\nX-Three: 3"); }), 87);
@@ -82,7 +83,7 @@ TEST(SystemWebSocket, SendsItsRequest) {
   ASSERT_TRUE(first.has("open ")) << first.events();
   EXPECT_EQ(numberOf([&] { send(*first.connection, "", 9); }), 87);
   core->setUserAgent("Other/2");
-  const Heard second(client, server.address());
+  const RecordedConnection second(client, server.address());
   ASSERT_TRUE(second.has("open ")) << second.events();
 
   const auto requests = server.requests();
@@ -96,7 +97,8 @@ TEST(SystemWebSocket, AsksForTheUsualPortAndNamesTheHostToTls) {
   WebsocketClient client;
   const ScriptedServer proxy({"403 No", "403 No"});
   for (const char* uri : {"ws://plain.test", "wss://secure.test"})
-    expectInvalidStatus(Heard(client, uri, [&](auto& connection) { connection.setProxy(proxy.address("http")); }));
+    expectInvalidStatus(
+        RecordedConnection(client, uri, [&](auto& connection) { connection.setProxy(proxy.address("http")); }));
   EXPECT_THAT(proxy.requests(), testing::ElementsAre(testing::StartsWith("CONNECT plain.test:80 "),
                                                      testing::StartsWith("CONNECT secure.test:443 ")));
 
@@ -106,7 +108,7 @@ TEST(SystemWebSocket, AsksForTheUsualPortAndNamesTheHostToTls) {
     for (char byte; !isNamed && read(socket, &byte, 1) == 1;) isNamed = (hello += byte).ends_with("localhost");
     close(socket);
   });
-  EXPECT_TRUE(Heard(client, "wss://localhost:" + std::to_string(server.port())).has("fail end"));
+  EXPECT_TRUE(RecordedConnection(client, "wss://localhost:" + std::to_string(server.port())).has("fail end"));
   EXPECT_TRUE(isNamed);
 }
 
@@ -151,14 +153,14 @@ TEST(SystemWebSocket, AnswersEachDemandForCredentialsOnce) {
   for (const auto& row : cases) {
     SCOPED_TRACE(row.name);
     const ScriptedServer server(row.answers);
-    const Heard heard(client, server.address(), [&](auto& connection) {
+    const RecordedConnection recorded(client, server.address(), [&](auto& connection) {
       if (row.hasProxy) connection.setProxy(server.address("http"));
       connection.setProxyBasicAuth("user", "secret");
     });
     if (row.opens) {
-      EXPECT_TRUE(heard.has("open ")) << heard.events() << heard.connection->getErrorCode().message();
+      EXPECT_TRUE(recorded.has("open ")) << recorded.events() << recorded.connection->getErrorCode().message();
     } else {
-      expectInvalidStatus(heard);
+      expectInvalidStatus(recorded);
     }
     const auto requests = server.requests();
     ASSERT_EQ(requests.size(), row.requests.size());
@@ -167,8 +169,8 @@ TEST(SystemWebSocket, AnswersEachDemandForCredentialsOnce) {
       const auto shown = method + headerOf(requests[i], "Authorization") + headerOf(requests[i], "Proxy-Authorization");
       EXPECT_EQ(shown.substr(0, row.requests[i] == method ? shown.npos : row.requests[i].size()), row.requests[i]);
     }
-    heard.connection->close(1000, "");
-    EXPECT_EQ(heard.events(), row.opens ? "open close end" : "close end");
+    recorded.connection->close(1000, "");
+    EXPECT_EQ(recorded.events(), row.opens ? "open close end" : "close end");
   }
 }
 
@@ -183,9 +185,9 @@ TEST(SystemWebSocket, AProxyIsForOneConnection) {
       connection.setProxyBasicAuth("user", password);
     };
   };
-  expectInvalidStatus(Heard(client, server.address(), with("wrong")));
-  EXPECT_TRUE(Heard(client, server.address(), with("secret")).has("open "));
-  EXPECT_TRUE(Heard(client, server.address()).has("open "));
+  expectInvalidStatus(RecordedConnection(client, server.address(), with("wrong")));
+  EXPECT_TRUE(RecordedConnection(client, server.address(), with("secret")).has("open "));
+  EXPECT_TRUE(RecordedConnection(client, server.address()).has("open "));
   EXPECT_EQ(proxy.forwarded(), 1);
 }
 
@@ -207,14 +209,14 @@ TEST(SystemWebSocket, JoinsPiecesUntilThePeerEnds) {
   for (const auto& ending : endings) {
     SCOPED_TRACE(ending.error);
     const ScriptedServer server({kUpgrade}, talk + ending.last);
-    const Heard heard(client, server.address());
-    ASSERT_TRUE(heard.has("open close end")) << heard.events();
-    EXPECT_TRUE(heard.messages() == (Heard::Messages{{1, large}, {2, "a\xff"}, {1, ""}}));
-    heard.connection->close(1000, "late");
-    EXPECT_EQ(heard.events(), "open close end");
-    EXPECT_EQ(heard.connection->getCloseCode(), ending.code);
-    EXPECT_EQ(heard.connection->getCloseReason(), ending.reason);
-    EXPECT_EQ(heard.connection->getErrorCode().message(), ending.error);
+    const RecordedConnection recorded(client, server.address());
+    ASSERT_TRUE(recorded.has("open close end")) << recorded.events();
+    EXPECT_TRUE(recorded.messages() == (RecordedConnection::Messages{{1, large}, {2, "a\xff"}, {1, ""}}));
+    recorded.connection->close(1000, "late");
+    EXPECT_EQ(recorded.events(), "open close end");
+    EXPECT_EQ(recorded.connection->getCloseCode(), ending.code);
+    EXPECT_EQ(recorded.connection->getCloseReason(), ending.reason);
+    EXPECT_EQ(recorded.connection->getErrorCode().message(), ending.error);
     EXPECT_TRUE(waitFor([&] { return server.isLeft(); }));
   }
 }
@@ -224,15 +226,15 @@ TEST(SystemWebSocket, HasEndedWhenCloseReturnsAndStillSendsWhatWasQueued) {
   const std::string large(2'000'000, 'x');  // is still being written when the rest follows
   {
     WebsocketClient client;
-    const Heard heard(client, server.address());
-    ASSERT_TRUE(heard.has("open "));
-    send(*heard.connection, large, 2);
-    send(*heard.connection, "last");
-    heard.connection->close(4000, "bye");
-    EXPECT_EQ(heard.events(), "open close end");
-    EXPECT_EQ(heard.connection->getCloseCode(), 1000);
-    EXPECT_EQ(heard.connection->getCloseReason(), "bye");
-    EXPECT_FALSE(heard.connection->getErrorCode());
+    const RecordedConnection recorded(client, server.address());
+    ASSERT_TRUE(recorded.has("open "));
+    send(*recorded.connection, large, 2);
+    send(*recorded.connection, "last");
+    recorded.connection->close(4000, "bye");
+    EXPECT_EQ(recorded.events(), "open close end");
+    EXPECT_EQ(recorded.connection->getCloseCode(), 1000);
+    EXPECT_EQ(recorded.connection->getCloseReason(), "bye");
+    EXPECT_FALSE(recorded.connection->getErrorCode());
   }
   EXPECT_TRUE(waitFor([&] { return server.isLeft(); }, 30s)) << "also when the close frame gets no answer";
   EXPECT_TRUE(server.received() == (Frames{{2, large}, {1, "last"}, {8, closePayload(4000, "bye")}}));
@@ -242,15 +244,15 @@ TEST(SystemWebSocket, WhatGoesWrongInAnOperationIsTheConnectionsFailure) {
   WebsocketClient client;
   const ScriptedServer server(std::vector(3, kUpgrade), frame(0x81, "hello"));
   for (const auto& [code, reason] : {std::pair(1006, std::string()), {1000, std::string(124, 'x')}}) {
-    const Heard heard(client, server.address());
-    ASSERT_TRUE(heard.has("open "));
-    heard.connection->close(code, reason);
-    EXPECT_EQ(heard.events(), "open close end");
-    EXPECT_EQ(heard.connection->getCloseCode(), 1006);
-    EXPECT_EQ(heard.connection->getErrorCode().value(), 87);
+    const RecordedConnection recorded(client, server.address());
+    ASSERT_TRUE(recorded.has("open "));
+    recorded.connection->close(code, reason);
+    EXPECT_EQ(recorded.events(), "open close end");
+    EXPECT_EQ(recorded.connection->getCloseCode(), 1006);
+    EXPECT_EQ(recorded.connection->getErrorCode().value(), 87);
   }
 
-  const Heard careless(client, server.address(), [](auto& connection) {
+  const RecordedConnection careless(client, server.address(), [](auto& connection) {
     connection.setMessageHandler([](const auto& self, const auto&) { send(*self, "", 9); });
   });
   EXPECT_TRUE(careless.has("open close end")) << careless.events();
@@ -260,7 +262,7 @@ TEST(SystemWebSocket, WhatGoesWrongInAnOperationIsTheConnectionsFailure) {
     for (char byte; read(socket, &byte, 1) == 1;) continue;
     close(socket);
   });
-  const Heard early(client, server.address(), [&](auto& connection) {
+  const RecordedConnection early(client, server.address(), [&](auto& connection) {
     connection.setProxy("http://127.0.0.1:" + std::to_string(silent.port()));
   });
   ASSERT_TRUE(waitFor([&] { return silent.accepted() == 1; }));
@@ -273,7 +275,7 @@ TEST(SystemWebSocket, TheEndComesAfterAMessageThatIsBeingHandled) {
   const ScriptedServer server({kUpgrade}, frame(0x81, "one") + frame(0x81, "two"));
   std::atomic<int> entered = 0, left = 0;
   WebsocketClient client;
-  const Heard heard(client, server.address(), [&](auto& connection) {
+  const RecordedConnection recorded(client, server.address(), [&](auto& connection) {
     connection.setMessageHandler([&](const auto& self, const auto&) {
       ++entered;
       waitFor([&] { return self->getCloseCode() == 1000; });
@@ -283,8 +285,8 @@ TEST(SystemWebSocket, TheEndComesAfterAMessageThatIsBeingHandled) {
     connection.setCloseHandler([&](const auto&) { EXPECT_EQ(left, 1); });
   });
   ASSERT_TRUE(waitFor([&] { return entered == 1; }));
-  heard.connection->close(1000, "");
-  EXPECT_EQ(heard.events(), "open end");
+  recorded.connection->close(1000, "");
+  EXPECT_EQ(recorded.events(), "open end");
   ASSERT_TRUE(waitFor([&] { return server.received().size() == 1; }));
   EXPECT_EQ(entered, 1);
 }
@@ -294,17 +296,17 @@ TEST(SystemWebSocket, EndsOnceWhateverRaces) {
   std::string talk;
   for (int i = 0; i < 20; ++i) talk += frame(0x81, "word");
   const ScriptedServer server(std::vector(kRounds, kUpgrade), talk + frame(0x88, closePayload(4001, "")));
-  std::list<std::pair<Heard, std::string>> ended;
+  std::list<std::pair<RecordedConnection, std::string>> ended;
   for (int round = 0; round < kRounds; ++round) {
     const bool dropsClient = round % 2;
     auto client = std::make_unique<WebsocketClient>();
     std::latch opened(1);
-    auto& [heard, events] = ended.emplace_back(
-        Heard(*client, server.address(),
-              [&](auto& connection) {
-                connection.setOpenHandler([&](const auto&) { opened.count_down(); });
-                connection.setMessageHandler([](const auto&, const auto&) { std::this_thread::yield(); });
-              }),
+    auto& [recorded, events] = ended.emplace_back(
+        RecordedConnection(*client, server.address(),
+                           [&](auto& connection) {
+                             connection.setOpenHandler([&](const auto&) { opened.count_down(); });
+                             connection.setMessageHandler([](const auto&, const auto&) { std::this_thread::yield(); });
+                           }),
         "");
     {
       const auto race = [&](auto act) {
@@ -313,7 +315,7 @@ TEST(SystemWebSocket, EndsOnceWhateverRaces) {
           act();
         });
       };
-      auto& connection = *heard.connection;
+      auto& connection = *recorded.connection;
       const std::jthread racers[] = {race([&] { connection.close(1000, "one"); }),
                                      race([&] { connection.close(1001, "two"); }),
                                      race([&] { numberOf([&] { send(connection, "word"); }); }), race([&] {
@@ -321,16 +323,17 @@ TEST(SystemWebSocket, EndsOnceWhateverRaces) {
                                      })};
     }
     if (dropsClient) {
-      EXPECT_THAT(heard.events(), testing::AnyOf("", "close ", "close end"));
+      EXPECT_THAT(recorded.events(), testing::AnyOf("", "close ", "close end"));
     } else {
-      EXPECT_TRUE(heard.has("close end")) << heard.events();
-      EXPECT_THAT(heard.connection->getCloseCode(), testing::AnyOf(1000, 4001));
+      EXPECT_TRUE(recorded.has("close end")) << recorded.events();
+      EXPECT_THAT(recorded.connection->getCloseCode(), testing::AnyOf(1000, 4001));
     }
     client.reset();
-    events = heard.events();
+    events = recorded.events();
   }
   EXPECT_TRUE(waitFor([&] { return server.isLeft(); }, 30s));
-  for (const auto& [heard, events] : ended) EXPECT_EQ(heard.events(), events) << "nothing follows the client's end";
+  for (const auto& [recorded, events] : ended)
+    EXPECT_EQ(recorded.events(), events) << "nothing follows the client's end";
 }
 
 }  // namespace

@@ -76,8 +76,9 @@ class StatisticsMonitor : public testing::Test {
   }
   boost::shared_ptr<StatisticsInfoMonitor> make(rxcpp::observe_on_one_worker coordination,
                                                 std::shared_ptr<ovra5::Clock> timers) {
-    return boost::make_shared<StatisticsInfoMonitor>(adapter, adjuster, boost::make_shared<ovra5::ApplicationVisits>(),
-                                                     sink, std::move(coordination), std::move(timers));
+    return boost::make_shared<StatisticsInfoMonitor>(adapter, adjuster,
+                                                     boost::make_shared<ovra5::ApplicationCallTracker>(), sink,
+                                                     std::move(coordination), std::move(timers));
   }
   std::vector<std::string> after(std::chrono::milliseconds time) {
     for (; time > 0ms; time -= 500ms) {

@@ -24,7 +24,7 @@ int reasonOf(Task task) try {
 const AmiVoiceInfo kAmiVoice{"id", "pass word", "ami.invalid", "dsr", "engine", "word"};
 
 TEST(SpeechProtocolTest, TheAddressIsMadeOfRegionAndLanguage) {
-  EXPECT_EQ(speechDialogue({"japan-east2", "token"}, "fr-FR&x=\r\n").address,
+  EXPECT_EQ(speechSetup({"japan-east2", "token"}, "fr-FR&x=\r\n").address,
             "wss://japan-east2.stt.speech.microsoft.com/speech/recognition/conversation/cognitiveservices/v1"
             "?language=fr-FR%26x%3D%0D%0A");
   const std::pair<MSTranslatorInfo, int> refused[] = {
@@ -36,27 +36,27 @@ TEST(SpeechProtocolTest, TheAddressIsMadeOfRegionAndLanguage) {
       {{"east", "token\r\nHost: other"}, 960300},
   };
   for (const auto& [info, reason] : refused)
-    EXPECT_EQ(reasonOf([&] { speechDialogue(info, "en"); }), reason) << info.speechServicesRegion;
+    EXPECT_EQ(reasonOf([&] { speechSetup(info, "en"); }), reason) << info.speechServicesRegion;
 }
 
 TEST(SpeechProtocolTest, OnlyASuccessfulPhraseIsASentence) {
-  const std::pair<const char*, Heard> cases[] = {
+  const std::pair<const char*, RecognitionEvent> cases[] = {
       {"X:1\r\npath: speech.phrase\r\n\r\n{\"RecognitionStatus\":\"Success\",\"DisplayText\":\"Hi.\"}",
-       {Heard::Sentence, "Hi."}},
+       {RecognitionEvent::Sentence, "Hi."}},
       {"Path:speech.phrase\r\n\r\n{\"RecognitionStatus\":\"NoMatch\",\"DisplayText\":\"Hi.\"}", {}},
       {"Path:speech.phrase\r\n\r\n{\"RecognitionStatus\":\"Success\",\"DisplayText\":7}", {}},
       {"Path:speech.phrase\r\n\r\n[]", {}},
       {"Path:speech.other\r\n\r\nPath:turn.end\r\n", {}},
-      {"Path:speech.endDetected\r\n\r\n{}", {Heard::Enough}},
-      {"Path:turn.end\r\n", {Heard::Over}},
+      {"Path:speech.endDetected\r\n\r\n{}", {RecognitionEvent::Enough}},
+      {"Path:turn.end\r\n", {RecognitionEvent::Over}},
   };
-  for (const auto& [message, heard] : cases) EXPECT_EQ(kSpeechProtocol.read(message), heard) << message;
+  for (const auto& [message, event] : cases) EXPECT_EQ(kSpeechProtocol.read(message), event) << message;
 }
 
 TEST(AmiVoiceProtocolTest, NoSettingChangesTheCommand) {
-  const auto dialogue = amiVoiceDialogue(kAmiVoice);
-  EXPECT_EQ(dialogue.address, "wss://ami.invalid/v1/");
-  EXPECT_EQ(std::string(dialogue.greeting.at(0).payload),
+  const auto setup = amiVoiceSetup(kAmiVoice);
+  EXPECT_EQ(setup.address, "wss://ami.invalid/v1/");
+  EXPECT_EQ(std::string(setup.firstFrames.at(0).payload),
             R"(s lsb16k engine authorization="pass word" profileWords=word)");
   const std::function<void(AmiVoiceInfo&)> faults[] = {
       [](auto& info) { info.speechServerAddress = ""; }, [](auto& info) { info.speechServerAddress = "a@b"; },
@@ -67,29 +67,29 @@ TEST(AmiVoiceProtocolTest, NoSettingChangesTheCommand) {
   for (const auto& spoil : faults) {
     auto info = kAmiVoice;
     spoil(info);
-    EXPECT_EQ(reasonOf([&] { amiVoiceDialogue(info); }), 800000) << &spoil - faults;
+    EXPECT_EQ(reasonOf([&] { amiVoiceSetup(info); }), 800000) << &spoil - faults;
   }
 }
 
 TEST(AmiVoiceProtocolTest, NoiseIsNoSentence) {
-  const std::pair<const char*, Heard> cases[] = {
-      {R"(A{"text":"はい。"})", {Heard::Sentence, "はい。"}},
+  const std::pair<const char*, RecognitionEvent> cases[] = {
+      {R"(A{"text":"はい。"})", {RecognitionEvent::Sentence, "はい。"}},
       {R"(A {"text":"はい。","code":"o","message":"low confidence"})", {}},
       {R"(A {"text":"。"})", {}},
       {R"(A {"text":"_br"})", {}},
       {R"(U {"text":"は"})", {}},
       {"A", {}},
-      {"s no", {Heard::Refused, "s no"}},
-      {"p full", {Heard::Broken, "p full"}},
-      {"e timeout", {Heard::Broken, "e timeout"}},
+      {"s no", {RecognitionEvent::Refused, "s no"}},
+      {"p full", {RecognitionEvent::Broken, "p full"}},
+      {"e timeout", {RecognitionEvent::Broken, "e timeout"}},
   };
-  for (const auto& [message, heard] : cases) EXPECT_EQ(kAmiVoiceProtocol.read(message), heard) << message;
+  for (const auto& [message, event] : cases) EXPECT_EQ(kAmiVoiceProtocol.read(message), event) << message;
 }
 
 TEST(ProtocolTest, AnEndlessSentenceIsNone) {
   for (const std::size_t length : {64'000u, 64'001u}) {
     const auto text = "\":\"" + std::string(length, 'a') + "\"}";
-    const auto expected = length > 64'000 ? Heard::Nothing : Heard::Sentence;
+    const auto expected = length > 64'000 ? RecognitionEvent::Nothing : RecognitionEvent::Sentence;
     EXPECT_EQ(kAmiVoiceProtocol.read("A {\"text" + text).kind, expected);
     EXPECT_EQ(
         kSpeechProtocol.read("Path: speech.phrase\r\n\r\n{\"RecognitionStatus\":\"Success\",\"DisplayText" + text).kind,
@@ -123,8 +123,8 @@ TEST(TextReplyTest, TheImageOfTheBlockPageIsASetting) {
 
 // The other tests prove something only if these servers refuse what the protocols forbid.
 TEST(LoopbackSpeechTest, RefusesWhatTheProtocolsForbid) {
-  const auto speech = speechDialogue({"east", "token"}, "en");
-  const auto &configuration = speech.greeting.at(0), &riff = speech.greeting.at(1);
+  const auto speech = speechSetup({"east", "token"}, "en");
+  const auto &configuration = speech.firstFrames.at(0), &riff = speech.firstFrames.at(1);
   auto undated = configuration;
   undated.payload[undated.payload.find("X-Timestamp")] = 'Y';
   const std::pair<std::vector<Frame>, const char*> cases[] = {

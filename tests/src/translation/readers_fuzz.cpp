@@ -11,8 +11,8 @@ using namespace ovra5::translation;
 extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size) {
   const std::string_view message(reinterpret_cast<const char*>(data), size);
   for (const Protocol* protocol : {&kSpeechProtocol, &kAmiVoiceProtocol}) {
-    const auto heard = protocol->read(message);
-    if (heard.kind == Heard::Sentence && heard.text.empty()) std::abort();
+    const auto event = protocol->read(message);
+    if (event.kind == RecognitionEvent::Sentence && event.text.empty()) std::abort();
   }
   try {
     analyzeResponseBody(std::string(message));

@@ -9,7 +9,7 @@
 
 #include <boost/make_shared.hpp>
 
-#include "src/videosubscriber/applicationcalls.h"
+#include "src/videosubscriber/applicationcallqueue.h"
 #include "src/videosubscriber/imageprocessing/dx9imageprocessingmanager.h"
 #include "src/videosubscriber/videoviews/viewkinds.h"
 #include "tests/kit/fakeadapter.h"
@@ -45,7 +45,7 @@ class VideoRendererTest : public testing::Test {
 
   /// Writes down what the application hears, except frames.
   void listen(IVideoRenderer& renderer) {
-    const auto note = [this](std::string text) { heard.push_back(std::move(text)); };
+    const auto note = [this](std::string text) { events.push_back(std::move(text)); };
     renderer.connectDisposeSignal([=] { note("dispose"); });
     renderer.connectRectSignal([=](const KtLayoutRect_tag& r) {
       note("rect " + std::to_string(int(r.x)) + " " + std::to_string(int(r.width)));
@@ -55,18 +55,18 @@ class VideoRendererTest : public testing::Test {
     renderer.connectOccupantSignal([=](bool is) { note(is ? "occupant" : "not occupant"); });
     renderer.connectMarkedSignal([=](bool is) { note(is ? "marked" : "not marked"); });
   }
-  std::vector<std::string> takeHeard() {
+  std::vector<std::string> takeEvents() {
     scheduler.run_until_idle();
-    return std::exchange(heard, {});
+    return std::exchange(events, {});
   }
 
   rxcpp::schedulers::test_scheduler scheduler;
-  const std::shared_ptr<ApplicationCalls> calls =
-      std::make_shared<ApplicationCalls>(rxcpp::observe_on_one_worker(scheduler));
+  const std::shared_ptr<ApplicationCallQueue> calls =
+      std::make_shared<ApplicationCallQueue>(rxcpp::observe_on_one_worker(scheduler));
   boost::shared_ptr<test::FakeAdapter> adapter = boost::make_shared<test::FakeAdapter>();
   boost::shared_ptr<VideoView::ImageProcessingManager> manager =
       boost::make_shared<videoSubscriber::imageProcessing::Dx9ImageProcessingManager>();
-  std::vector<std::string> heard;
+  std::vector<std::string> events;
 };
 
 TEST_F(VideoRendererTest, PassesChangesOnOnce) {
@@ -76,7 +76,7 @@ TEST_F(VideoRendererTest, PassesChangesOnOnce) {
   EXPECT_FALSE(renderer->isActive());
   renderer->start(calls);
   EXPECT_TRUE(renderer->isActive());
-  EXPECT_THAT(takeHeard(), ElementsAre("rect 0 -1", "name Me", "not spare", "not occupant", "not marked"));
+  EXPECT_THAT(takeEvents(), ElementsAre("rect 0 -1", "name Me", "not spare", "not occupant", "not marked"));
 
   view->setRect({1, 2, 3, 4});
   view->setRect({1, 2, 3, 4});
@@ -84,18 +84,18 @@ TEST_F(VideoRendererTest, PassesChangesOnOnce) {
   view->setDisplayName("Ich");
   view->setOccupant(true);
   view->setMarked(true);
-  EXPECT_THAT(takeHeard(), ElementsAre("rect 1 3", "name Ich", "occupant", "marked"));
+  EXPECT_THAT(takeEvents(), ElementsAre("rect 1 3", "name Ich", "occupant", "marked"));
   EXPECT_EQ(renderer->getRect(), (KtLayoutRect_tag{1, 2, 3, 4}));
   EXPECT_EQ(renderer->getDisplayName(), "Ich");
   EXPECT_TRUE(renderer->isOccupant() && renderer->isMarked());
 
   renderer->setRendered(false);
-  EXPECT_THAT(takeHeard(), ElementsAre("rect 0 0"));
+  EXPECT_THAT(takeEvents(), ElementsAre("rect 0 0"));
   EXPECT_FALSE(renderer->isRendered());
 
   const test::LogCapture log;
   adapter->endFrames("LocalCamera");
-  EXPECT_THAT(takeHeard(), ElementsAre("dispose"));
+  EXPECT_THAT(takeEvents(), ElementsAre("dispose"));
   EXPECT_TRUE(renderer->isDisposed());
   EXPECT_FALSE(renderer->isActive());
   EXPECT_TRUE(log.contains("[VideoRenderer] DisposeSignal - participant:me;1(Ich): type=0"));
@@ -154,16 +154,16 @@ TEST_F(VideoRendererTest, IsSilentOnceTheApplicationHasDroppedIt) {
   const auto view = renderer->getView();
   listen(*renderer);
   renderer->start(calls);
-  takeHeard();
+  takeEvents();
 
   // Also from inside one of its own handlers.
   renderer->connectDisplayNameSignal([&](const std::string&) { renderer.reset(); });
   view->setDisplayName("last");
-  EXPECT_THAT(takeHeard(), ElementsAre("name last"));
+  EXPECT_THAT(takeEvents(), ElementsAre("name last"));
   EXPECT_EQ(renderer, nullptr);
   view->setRect({1, 2, 3, 4});
   adapter->endFrames("LocalCamera");
-  EXPECT_THAT(takeHeard(), IsEmpty());
+  EXPECT_THAT(takeEvents(), IsEmpty());
 }
 
 }  // namespace

@@ -100,11 +100,11 @@ TEST(RemoteViewPlan, ChoosesWhoIsShown) {
       {"a share in the main area", "ABCD", 3, "ABCD", "B", OccupantKind::Sharing, ""},
   };
   for (const auto& c : cases) {
-    RemoteViewWishes wishes{people(c.order), c.maxViewCount, {}, {}, c.occupant, {}};
-    for (const char key : c.withCamera) wishes.withCamera.insert(Text(1, key));
-    if (!c.selected.empty()) wishes.selected = people(c.selected)[0];
-    if (c.occupant == OccupantKind::RemoteCamera) wishes.occupant = people("D")[0];
-    EXPECT_EQ(letters(planRemoteViews(wishes)), c.plan) << c.what;
+    RemoteViewInputs inputs{people(c.order), c.maxViewCount, {}, {}, c.occupant, {}};
+    for (const char key : c.withCamera) inputs.withCamera.insert(Text(1, key));
+    if (!c.selected.empty()) inputs.selected = people(c.selected)[0];
+    if (c.occupant == OccupantKind::RemoteCamera) inputs.occupant = people("D")[0];
+    EXPECT_EQ(letters(planRemoteViews(inputs)), c.plan) << c.what;
   }
 }
 
@@ -137,12 +137,12 @@ TEST(SharingDecision, ChoosesTheShareToShow) {
       monitor{Kind::LocalMonitor, "me", ""}, images{Kind::VirtualWindowShare, "me", ""};
   const ShownShare shown{"alice", Kind::RemoteWindowShare}, other{"bob", Kind::RemoteWindowShare},
       hidden{"bob", Kind::RemoteWindowShare, false}, ended{"alice", Kind::RemoteWindowShare, true, true};
-  const auto occupied = [&](std::optional<SharingVideo> first, OccupantKind kind) {
-    return SharingWishes{first, true, kind, false};
+  const auto occupied = [&](std::optional<SharingVideo> front, OccupantKind kind) {
+    return SharingInputs{front, true, kind, false};
   };
   const struct {
     const char* what;
-    SharingWishes wishes;
+    SharingInputs inputs;
     std::optional<ShownShare> shown;
     SharingDecision decision;
   } cases[] = {
@@ -163,7 +163,7 @@ TEST(SharingDecision, ChoosesTheShareToShow) {
       {"the share itself there", occupied(alice, OccupantKind::Sharing), shown, Keep},
       {"another share there", occupied(alice, OccupantKind::Sharing), other, Drop},
   };
-  for (const auto& c : cases) EXPECT_EQ(decideSharing(c.wishes, c.shown), c.decision) << c.what;
+  for (const auto& c : cases) EXPECT_EQ(decideSharing(c.inputs, c.shown), c.decision) << c.what;
 }
 
 }  // namespace

@@ -17,7 +17,7 @@ namespace test {
 namespace network = ovra5::core::network::utilities;
 
 /// One connection, and what its handlers heard: "open", "fail", "close", "end". Its message handler throws.
-class Heard {
+class RecordedConnection {
  public:
   using Messages = std::vector<std::pair<int, std::string>>;  ///< opcode and payload
   using Prepare = std::function<void(network::IWebsocketConnection&)>;
@@ -32,7 +32,7 @@ class Heard {
   const std::shared_ptr<Record> record_ = std::make_shared<Record>();
 
  public:
-  Heard(network::WebsocketClient& client, const std::string& uri, const Prepare& prepare = {})
+  RecordedConnection(network::WebsocketClient& client, const std::string& uri, const Prepare& prepare = {})
       : connection(client.createConnection(uri)) {
     const auto on = [this](const char* name) {
       return [record = record_, name](const auto&) {

@@ -7,6 +7,6 @@ namespace ovra5 {
 
 /// The record with a description in plain words, if it has none. Only the application gets these: what the service
 /// is told stays as the service or the transfer has put it.
-KtErrorInfo_tag withWords(KtErrorInfo_tag error);
+KtErrorInfo_tag withDescription(KtErrorInfo_tag error);
 
 }  // namespace ovra5

@@ -1,4 +1,4 @@
-#include "src/videosubscriber/applicationcalls.h"
+#include "src/videosubscriber/applicationcallqueue.h"
 
 #include <algorithm>
 #include <future>
@@ -8,21 +8,21 @@
 
 namespace ovra5 {
 
-void ApplicationCalls::post(std::function<void()> call) {
+void ApplicationCallQueue::post(std::function<void()> call) {
   worker_.schedule([self = shared_from_this(), call = std::move(call)] { self->run(call); });
 }
 
-void ApplicationCalls::run(const std::function<void()>& call) {
+void ApplicationCallQueue::run(const std::function<void()>& call) {
   thread_ = std::this_thread::get_id();
   callNow(call);
   thread_ = std::thread::id();
 }
 
-void ApplicationCalls::logFailure(const char* what) {
+void ApplicationCallQueue::logFailure(const char* what) {
   KT_LOG(logLevel::Error, "A handler of the application failed : %s", what);
 }
 
-void ApplicationCalls::end(std::function<void()> last) {
+void ApplicationCallQueue::end(std::function<void()> last) {
   const auto deadline = std::chrono::steady_clock::now() + ZarThread::kPatience;
   if (thread_ == std::this_thread::get_id()) {
     last();  // `end` was called by a handler, which it can't wait for

@@ -16,9 +16,10 @@ namespace ovra5 {
 /// The way to the application's handlers: one after another, in the order of the events, on a worker that the engine
 /// needs for nothing else. A handler may therefore wait for whatever it likes, also for the thread that stops the
 /// client. An exception that leaves a handler is logged and goes no further.
-class ApplicationCalls : public std::enable_shared_from_this<ApplicationCalls> {
+class ApplicationCallQueue : public std::enable_shared_from_this<ApplicationCallQueue> {
  public:
-  explicit ApplicationCalls(const rxcpp::observe_on_one_worker& coordination) : worker_(coordination.create_worker()) {}
+  explicit ApplicationCallQueue(const rxcpp::observe_on_one_worker& coordination)
+      : worker_(coordination.create_worker()) {}
 
   /// Calls after everything that was posted before.
   void post(std::function<void()> call);

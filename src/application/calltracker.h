@@ -14,33 +14,33 @@
 
 namespace ovra5 {
 
-/// Every call into the application is a visit. Before waiting for one of the engine's threads, check here whether the
+/// Every call into the application goes through here. Before waiting for one of the engine's threads, check whether the
 /// wait might never end: because the waiting thread is inside a handler, or another handler doesn't return.
-class ApplicationVisits {
+class ApplicationCallTracker {
  public:
   using Time = std::chrono::steady_clock::time_point;
 
   /// An exception from the application is logged and goes no further.
   void call(const std::function<void()>& function);
 
-  bool isInside() const;                ///< the calling thread
-  std::optional<Time> longest() const;  ///< when the longest visit under way began
+  bool isInside() const;                       ///< the calling thread
+  std::optional<Time> beginOfLongest() const;  ///< of those under way
 
  private:
-  struct Visit {
+  struct Call {
     std::thread::id thread;
     Time begin;
   };
   mutable std::mutex mutex_;
-  std::list<Visit> visits_;  // in the order in which they began
+  std::list<Call> calls_;  // in the order in which they began
 };
 
 /// Holds one sink of the application weakly. Callable from any thread.
 template <class Sink>
 class SinkBox {
  public:
-  explicit SinkBox(boost::shared_ptr<ApplicationVisits> visits, boost::weak_ptr<Sink> sink = {})
-      : visits_(std::move(visits)), sink_(std::move(sink)) {}
+  explicit SinkBox(boost::shared_ptr<ApplicationCallTracker> callTracker, boost::weak_ptr<Sink> sink = {})
+      : callTracker_(std::move(callTracker)), sink_(std::move(sink)) {}
 
   void set(boost::weak_ptr<Sink> sink) {
     const std::lock_guard lock(mutex_);
@@ -59,14 +59,14 @@ class SinkBox {
   void notify(const std::function<void(Sink&)>& event) const {
     auto sink = get().lock();
     if (!sink) return;
-    visits_->call([&] {
+    callTracker_->call([&] {
       event(*sink);
-      sink.reset();  // inside the visit: the last reference runs the application's destructor
+      sink.reset();  // inside the call: the last reference runs the application's destructor
     });
   }
 
  private:
-  const boost::shared_ptr<ApplicationVisits> visits_;
+  const boost::shared_ptr<ApplicationCallTracker> callTracker_;
   mutable std::mutex mutex_;
   boost::weak_ptr<Sink> sink_;
 };

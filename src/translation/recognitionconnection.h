@@ -12,22 +12,22 @@
 namespace ovra5::translation {
 
 /// The destructor closes it. Notifies `changed` when it has opened, received a message or ended.
-class Line {
+class RecognitionConnection {
  public:
   using WebsocketClient = core::network::utilities::WebsocketClient;
 
-  Line(const Protocol& protocol, std::shared_ptr<CanWaitEvent> changed);
-  Line(const Line&) = delete;
-  Line& operator=(const Line&) = delete;
-  ~Line();
+  RecognitionConnection(const Protocol& protocol, std::shared_ptr<CanWaitEvent> changed);
+  RecognitionConnection(const RecognitionConnection&) = delete;
+  RecognitionConnection& operator=(const RecognitionConnection&) = delete;
+  ~RecognitionConnection();
 
-  /// Begins to open it. False when the proxy setting is unusable; any other failure is heard as Broken.
-  bool connect(WebsocketClient& client, const Dialogue& dialogue, const http::Proxy& proxy);
+  /// Begins to open it. False when the proxy setting is unusable; any other failure is reported as Broken.
+  bool connect(WebsocketClient& client, const ConnectionSetup& setup, const http::Proxy& proxy);
 
   bool hasOpened() const;
-  bool hasNews() const;
+  bool hasEvent() const;
   /// In order. The end of the connection is Broken.
-  std::optional<Heard> take();
+  std::optional<RecognitionEvent> take();
   void send(const Frame& frame);
 
  private:

@@ -1,4 +1,4 @@
-#include "src/translation/line.h"
+#include "src/translation/recognitionconnection.h"
 
 #include <atomic>
 #include <deque>
@@ -16,19 +16,19 @@ namespace {
 using boost::system::system_error;
 
 constexpr int kNormalClosure = 1000;
-constexpr std::size_t kMostNews = 1000;  // unread messages; each further one replaces the last
+constexpr std::size_t kMostEvents = 1000;  // unread messages; each further one replaces the last
 
 }  // namespace
 
-struct Line::Inbox {
+struct RecognitionConnection::Inbox {
   Inbox(const Protocol& protocol, std::shared_ptr<CanWaitEvent> changed)
       : protocol(protocol), changed(std::move(changed)) {}
 
-  void put(Heard heard) {
-    if (heard.kind == Heard::Nothing) return;
+  void put(RecognitionEvent event) {
+    if (event.kind == RecognitionEvent::Nothing) return;
     const std::lock_guard lock(mutex);
-    if (news.size() >= kMostNews) news.pop_back();
-    news.push_back(std::move(heard));
+    if (events.size() >= kMostEvents) events.pop_back();
+    events.push_back(std::move(event));
     changed->notify();
   }
 
@@ -36,22 +36,23 @@ struct Line::Inbox {
   const std::shared_ptr<CanWaitEvent> changed;
   std::atomic<bool> hasOpened = false;
   std::mutex mutex;
-  std::deque<Heard> news;
+  std::deque<RecognitionEvent> events;
 };
 
-Line::Line(const Protocol& protocol, std::shared_ptr<CanWaitEvent> changed)
+RecognitionConnection::RecognitionConnection(const Protocol& protocol, std::shared_ptr<CanWaitEvent> changed)
     : inbox_(std::make_shared<Inbox>(protocol, std::move(changed))) {}
 
-Line::~Line() {
+RecognitionConnection::~RecognitionConnection() {
   try {
     if (hasOpened()) connection_->close(kNormalClosure, "");
   } catch (const system_error&) {  // the service has closed the connection already
   }
 }
 
-bool Line::connect(WebsocketClient& client, const Dialogue& dialogue, const http::Proxy& proxy) try {
-  connection_ = client.createConnection(dialogue.address);
-  for (const auto& [name, value] : dialogue.headers) connection_->appendHeader(name, value);
+bool RecognitionConnection::connect(WebsocketClient& client, const ConnectionSetup& setup,
+                                    const http::Proxy& proxy) try {
+  connection_ = client.createConnection(setup.address);
+  for (const auto& [name, value] : setup.headers) connection_->appendHeader(name, value);
 
   auto tunnel = proxy;
   if (const auto scheme = tunnel.host.find("://"); scheme != std::string::npos) tunnel.host.erase(0, scheme + 3);
@@ -61,8 +62,9 @@ bool Line::connect(WebsocketClient& client, const Dialogue& dialogue, const http
   }
 
   const auto onEnd = [inbox = inbox_](const auto& connection) {
-    inbox->put({Heard::Broken, connection->getErrorCode().message() + ", close code " +
-                                   std::to_string(connection->getCloseCode()) + " " + connection->getCloseReason()});
+    inbox->put({RecognitionEvent::Broken, connection->getErrorCode().message() + ", close code " +
+                                              std::to_string(connection->getCloseCode()) + " " +
+                                              connection->getCloseReason()});
   };
   connection_->setFailHandler(onEnd);
   connection_->setCloseHandler(onEnd);
@@ -76,29 +78,29 @@ bool Line::connect(WebsocketClient& client, const Dialogue& dialogue, const http
   client.connect(connection_);
   return true;
 } catch (const std::exception& e) {
-  inbox_->put({Heard::Broken, e.what()});
+  inbox_->put({RecognitionEvent::Broken, e.what()});
   return true;
 }
 
-bool Line::hasOpened() const { return inbox_->hasOpened; }
+bool RecognitionConnection::hasOpened() const { return inbox_->hasOpened; }
 
-bool Line::hasNews() const {
+bool RecognitionConnection::hasEvent() const {
   const std::lock_guard lock(inbox_->mutex);
-  return !inbox_->news.empty();
+  return !inbox_->events.empty();
 }
 
-std::optional<Heard> Line::take() {
+std::optional<RecognitionEvent> RecognitionConnection::take() {
   const std::lock_guard lock(inbox_->mutex);
-  if (inbox_->news.empty()) return std::nullopt;
-  auto heard = std::move(inbox_->news.front());
-  inbox_->news.pop_front();
-  return heard;
+  if (inbox_->events.empty()) return std::nullopt;
+  auto event = std::move(inbox_->events.front());
+  inbox_->events.pop_front();
+  return event;
 }
 
-void Line::send(const Frame& frame) try {
+void RecognitionConnection::send(const Frame& frame) try {
   connection_->send(frame.payload.data(), frame.payload.size(), frame.opcode);
 } catch (const system_error& e) {
-  inbox_->put({Heard::Broken, e.what()});
+  inbox_->put({RecognitionEvent::Broken, e.what()});
 }
 
 }  // namespace ovra5::translation

@@ -1,4 +1,4 @@
-#include "src/videosubscriber/watching/sharingbook.h"
+#include "src/videosubscriber/watching/sharingregistry.h"
 
 #include <algorithm>
 #include <utility>
@@ -6,23 +6,23 @@
 namespace ovra5::core::conference {
 namespace {
 
-using What = SharingNews::What;
+using Type = SharingEvent::Type;
 
 bool isExternal(const DovanPublishSharingState_tag& share) { return share.type == SharingType::ExApplication; }
 
 }  // namespace
 
-SharingBook::Videos::iterator SharingBook::findSharingVideo(const std::string& participantId) {
+SharingRegistry::Videos::iterator SharingRegistry::findSharingVideo(const std::string& participantId) {
   return std::find_if(sharingVideos_.begin(), sharingVideos_.end(),
                       [&](const SharingVideo& each) { return each.participantId == participantId; });
 }
-SharingBook::States::iterator SharingBook::findSharingState(const std::string& participantId) {
+SharingRegistry::States::iterator SharingRegistry::findSharingState(const std::string& participantId) {
   return std::find_if(sharingStates_.begin(), sharingStates_.end(),
                       [&](const SharingState& each) { return each.share.participantId == participantId; });
 }
 
 /// Videos of the meeting's first list keep the order of that list; any other one is the newest.
-SharingBook::Videos::iterator SharingBook::placeFor(const std::string& participantId) {
+SharingRegistry::Videos::iterator SharingRegistry::placeFor(const std::string& participantId) {
   auto state = findSharingState(participantId);
   if (state == sharingStates_.end() || !state->isFromFirstPublishList) return sharingVideos_.begin();
   while (++state != sharingStates_.end()) {
@@ -31,7 +31,7 @@ SharingBook::Videos::iterator SharingBook::placeFor(const std::string& participa
   return sharingVideos_.end();
 }
 
-SharingBook::News SharingBook::addSharingVideo(const SharingVideo& video) {
+SharingRegistry::Events SharingRegistry::addSharingVideo(const SharingVideo& video) {
   if (const auto old = findSharingVideo(video.participantId); old != sharingVideos_.end()) {
     if (old == sharingVideos_.begin()) return {};
     sharingVideos_.erase(old);
@@ -39,60 +39,58 @@ SharingBook::News SharingBook::addSharingVideo(const SharingVideo& video) {
   sharingVideos_.insert(placeFor(video.participantId), video);
 
   if (const auto state = findSharingState(video.participantId); state == sharingStates_.end()) {
-    publishedParticipants_.try_emplace(video.participantId, false);
+    confirmed_.try_emplace(video.participantId, false);
   } else {
-    publishedParticipants_[video.participantId] = !isExternal(state->share);
+    confirmed_[video.participantId] = !isExternal(state->share);
   }
-  return {{What::Recheck}, {What::Changed}};
+  return {{Type::Recheck}, {Type::Changed}};
 }
 
-SharingBook::News SharingBook::removeSharingVideo(const std::string& participantId) {
+SharingRegistry::Events SharingRegistry::removeSharingVideo(const std::string& participantId) {
   const auto video = findSharingVideo(participantId);
   if (video == sharingVideos_.end()) return {};
   const bool isShown = video == sharingVideos_.begin();
-  publishedParticipants_.erase(participantId);
+  confirmed_.erase(participantId);
   sharingVideos_.erase(video);
   if (const auto state = findSharingState(participantId); state != sharingStates_.end()) {
     state->isSharingVideoRemoved = true;
     state->isFromFirstPublishList = false;
   }
-  return isShown ? News{{What::Recheck}, {What::Changed}} : News{{What::Recheck}};
+  return isShown ? Events{{Type::Recheck}, {Type::Changed}} : Events{{Type::Recheck}};
 }
 
-SharingBook::News SharingBook::removeLocalSharingVideo() {
+SharingRegistry::Events SharingRegistry::removeLocalSharingVideo() {
   const auto own = std::find_if(sharingVideos_.begin(), sharingVideos_.end(), std::mem_fn(&SharingVideo::isLocal));
-  return own == sharingVideos_.end() ? News() : removeSharingVideo(std::string(own->participantId));
+  return own == sharingVideos_.end() ? Events() : removeSharingVideo(std::string(own->participantId));
 }
 
-SharingNews SharingBook::ownShare() const {
-  SharingNews news{What::OwnShare};
-  news.share.isSelf = !sharingStates_.empty() && sharingStates_.front().share.isSelf;
-  return news;
+SharingEvent SharingRegistry::ownShareEvent() const {
+  SharingEvent event{Type::OwnShare};
+  event.share.isSelf = !sharingStates_.empty() && sharingStates_.front().share.isSelf;
+  return event;
 }
 
-SharingBook::News SharingBook::onSharingStarted(const Share& share) {
+SharingRegistry::Events SharingRegistry::onSharingStarted(const Share& share) {
   if (const auto old = findSharingState(share.participantId); old != sharingStates_.end()) sharingStates_.erase(old);
   sharingStates_.push_front({share});
-  publishedParticipants_[share.participantId] =
-      !isExternal(share) && findSharingVideo(share.participantId) != sharingVideos_.end();
-  return {ownShare(), {What::Started, share}, {What::Changed}};
+  confirmed_[share.participantId] = !isExternal(share) && findSharingVideo(share.participantId) != sharingVideos_.end();
+  return {ownShareEvent(), {Type::Started, share}, {Type::Changed}};
 }
 
-SharingBook::News SharingBook::onSharingStopped(const std::string& participantId) {
+SharingRegistry::Events SharingRegistry::onSharingStopped(const std::string& participantId) {
   const auto state = findSharingState(participantId);
   if (state == sharingStates_.end()) return {};
   const Share stopped = std::move(state->share);
   sharingStates_.erase(state);
-  if (const auto showable = publishedParticipants_.find(participantId); showable != publishedParticipants_.end())
-    showable->second = false;
-  return {ownShare(), {What::Stopped, stopped}, {What::Changed}};
+  if (const auto found = confirmed_.find(participantId); found != confirmed_.end()) found->second = false;
+  return {ownShareEvent(), {Type::Stopped, stopped}, {Type::Changed}};
 }
 
-SharingBook::News SharingBook::applyCurrentPublishList(const std::vector<Share>& shares) {
+SharingRegistry::Events SharingRegistry::applyCurrentPublishList(const std::vector<Share>& shares) {
   const bool isFirst = !std::exchange(hasPublishList_, true);
   States states;
-  std::map<std::string, bool> isShowable;
-  News started;
+  std::map<std::string, bool> confirmed;
+  Events started;
   for (const Share& share : shares) {
     const auto old = findSharingState(share.participantId);
     const bool isKnown = old != sharingStates_.end();
@@ -101,26 +99,26 @@ SharingBook::News SharingBook::applyCurrentPublishList(const std::vector<Share>&
     if (share.isSelf && !isKnown && !hasVideo) continue;
     SharingState state{.share = share, .isFromFirstPublishList = isFirst};
     state.share.isFromStartSharing = isKnown && old->share.isFromStartSharing;
-    if (!isKnown || old->isSharingVideoRemoved) started.push_back({What::Started, state.share});
+    if (!isKnown || old->isSharingVideoRemoved) started.push_back({Type::Started, state.share});
     states.push_back(std::move(state));
-    isShowable[share.participantId] = !isExternal(share) && hasVideo;
+    confirmed[share.participantId] = !isExternal(share) && hasVideo;
   }
 
-  News news;
+  Events events;
   for (const SharingState& old : sharingStates_) {
-    if (old.isSharingVideoRemoved) news.push_back({What::Stopped, old.share});
+    if (old.isSharingVideoRemoved) events.push_back({Type::Stopped, old.share});
   }
   sharingStates_ = std::move(states);
-  publishedParticipants_ = std::move(isShowable);
+  confirmed_ = std::move(confirmed);
   if (isFirst) reorderSharingVideosByFirstPublishList();
 
-  news.push_back(ownShare());
-  news.insert(news.end(), started.begin(), started.end());
-  news.push_back({What::Changed});
-  return news;
+  events.push_back(ownShareEvent());
+  events.insert(events.end(), started.begin(), started.end());
+  events.push_back({Type::Changed});
+  return events;
 }
 
-void SharingBook::reorderSharingVideosByFirstPublishList() {
+void SharingRegistry::reorderSharingVideosByFirstPublishList() {
   Videos listed;
   for (const SharingState& state : sharingStates_) {
     if (const auto video = findSharingVideo(state.share.participantId); video != sharingVideos_.end()) {
@@ -130,35 +128,35 @@ void SharingBook::reorderSharingVideosByFirstPublishList() {
   sharingVideos_.splice(sharingVideos_.end(), listed);
 }
 
-void SharingBook::forgetAnnouncements() {
+void SharingRegistry::forgetAnnouncements() {
   sharingStates_.clear();
-  publishedParticipants_.clear();
+  confirmed_.clear();
   hasPublishList_ = false;
 }
 
-bool SharingBook::isConfirmed(const std::string& participantId) const {
-  const auto found = publishedParticipants_.find(participantId);
-  return found != publishedParticipants_.end() && found->second;
+bool SharingRegistry::isConfirmed(const std::string& participantId) const {
+  const auto found = confirmed_.find(participantId);
+  return found != confirmed_.end() && found->second;
 }
 
-SharingBook::Pattern SharingBook::pattern() const {
+SharingRegistry::Pattern SharingRegistry::pattern() const {
   if (sharingVideos_.empty() && sharingStates_.empty()) return Pattern::NeitherExists;
   if (sharingVideos_.empty() || sharingStates_.empty()) return Pattern::OnlyOneExists;
   const bool isSame = sharingVideos_.front().participantId == sharingStates_.front().share.participantId;
   return isSame ? Pattern::SameSharer : Pattern::DifferentSharers;
 }
 
-SharingBook::News SharingBook::reannounce() {
-  News news;
+SharingRegistry::Events SharingRegistry::reannounce() {
+  Events events;
   for (SharingState& state : sharingStates_) {
     if (!state.share.isFromStartSharing && std::exchange(state.isSharingVideoRemoved, false)) {
-      news.push_back({What::Started, state.share});
+      events.push_back({Type::Started, state.share});
     }
   }
-  return news;
+  return events;
 }
 
-std::vector<SharingBook::Share> SharingBook::buildPublishList(
+std::vector<SharingRegistry::Share> SharingRegistry::buildPublishList(
     const std::function<std::optional<std::string>(const std::string&)>& nameOf) const {
   std::vector<Share> shares;
   for (const SharingVideo& video : sharingVideos_) {

@@ -23,33 +23,33 @@ struct SharingVideo {
 };
 
 /// What the owner has to publish after a change, in this order.
-struct SharingNews {
-  enum class What {
+struct SharingEvent {
+  enum class Type {
     OwnShare,  ///< `share.isSelf`: whether the newest announced share is the own one
     Started,
     Stopped,
     Recheck,  ///< a video came or went: the two sources may no longer agree
     Changed,  ///< another share may have to be shown
-  } what;
+  } type;
   DovanPublishSharingState_tag share = {};
 };
 
 /// The rules alone: no lock, no timer, no log. Every change returns what has to be told of it.
-class SharingBook {
+class SharingRegistry {
  public:
   using Share = DovanPublishSharingState_tag;
-  using News = std::vector<SharingNews>;
+  using Events = std::vector<SharingEvent>;
 
   // ---- the conferencing stack
-  News addSharingVideo(const SharingVideo& video);
-  News removeSharingVideo(const std::string& participantId);
-  News removeLocalSharingVideo();
+  Events addSharingVideo(const SharingVideo& video);
+  Events removeSharingVideo(const std::string& participantId);
+  Events removeLocalSharingVideo();
 
   // ---- the signalling
-  News onSharingStarted(const Share& share);
-  News onSharingStopped(const std::string& participantId);
+  Events onSharingStarted(const Share& share);
+  Events onSharingStopped(const std::string& participantId);
   /// Replaces everything announced so far. The first list of a meeting also puts the videos in order.
-  News applyCurrentPublishList(const std::vector<Share>& shares);
+  Events applyCurrentPublishList(const std::vector<Share>& shares);
   bool hasPublishList() const { return hasPublishList_; }
   void forgetAnnouncements();  ///< the meeting is over
 
@@ -63,7 +63,7 @@ class SharingBook {
   Pattern pattern() const;
   bool isConsistent() const { return pattern() == Pattern::NeitherExists || pattern() == Pattern::SameSharer; }
   /// For when both sides agree again: reports shares whose video had gone meanwhile as started once more.
-  News reannounce();
+  Events reannounce();
   /// What this participant sees, to tell the meeting. `nameOf` is asked about shares that haven't been announced and
   /// gives nothing for somebody unknown.
   std::vector<Share> buildPublishList(
@@ -82,11 +82,11 @@ class SharingBook {
   States::iterator findSharingState(const std::string& participantId);
   Videos::iterator placeFor(const std::string& participantId);
   void reorderSharingVideosByFirstPublishList();
-  SharingNews ownShare() const;
+  SharingEvent ownShareEvent() const;
 
-  Videos sharingVideos_;                               // the first one is shown
-  States sharingStates_;                               // the newest first; a publish list brings its own order
-  std::map<std::string, bool> publishedParticipants_;  // by participant: whether the share may be shown
+  Videos sharingVideos_;                   // the first one is shown
+  States sharingStates_;                   // the newest first; a publish list brings its own order
+  std::map<std::string, bool> confirmed_;  // by participant: whether the share may be shown
   bool hasPublishList_ = false;
 };
 

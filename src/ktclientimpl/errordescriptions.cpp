@@ -1,16 +1,16 @@
-#include "src/ktclientimpl/errorwords.h"
+#include "src/ktclientimpl/errordescriptions.h"
 
 #include "ktlite/errors.h"
 #include "src/ktclientimpl/attempt.h"
 
 namespace ovra5 {
 
-KtErrorInfo_tag withWords(KtErrorInfo_tag error) {
+KtErrorInfo_tag withDescription(KtErrorInfo_tag error) {
   // The first row that fits counts. The service's own refusals have no row: their words are the service's.
   constexpr struct {
     KtErrorCategory category;
     std::int32_t first, last;
-    const char* words;
+    const char* description;
   } kRows[] = {
       {KT_CATEGORY_SESSION, 140000, 140000, "The meeting service can't be reached"},
       {KT_CATEGORY_SESSION, 140100, 140200, "What answers there is no meeting service"},
@@ -49,13 +49,14 @@ KtErrorInfo_tag withWords(KtErrorInfo_tag error) {
   if (!error.description.empty()) return error;
   // A lobby refuses for the same reasons, with numbers of its own.
   const bool isLobby = error.category == KT_CATEGORY_JOIN_REQUEST &&
-                       error.errorNumber >= kLobbyEntrance.question.notSent &&
-                       error.errorNumber < kLobbyEntrance.question.notSent + 1000;
-  const auto number = isLobby ? error.errorNumber - kLobbyEntrance.question.notSent + kDirectEntrance.question.notSent
-                              : error.errorNumber;
+                       error.errorNumber >= kLobbyEntrance.requestErrors.notSent &&
+                       error.errorNumber < kLobbyEntrance.requestErrors.notSent + 1000;
+  const auto number =
+      isLobby ? error.errorNumber - kLobbyEntrance.requestErrors.notSent + kDirectEntrance.requestErrors.notSent
+              : error.errorNumber;
   for (const auto& row : kRows) {
     if (row.category == error.category && row.first <= number && number <= row.last) {
-      error.description = row.words;
+      error.description = row.description;
       break;
     }
   }
