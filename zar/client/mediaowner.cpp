@@ -81,6 +81,7 @@ bool ZarMediaOwner::prepareMedia(const std::vector<ZarLocalConnection>& connecti
     const std::lock_guard guard(lock_);
     localAddresses_ = chosen.front().addresses;
     waitingAddresses_.reset();
+    isAnswered_ = false;
     usesEndpointAddresses_ = connections.empty();
   }
   return ZarClientMediaSessionSetMediaConnections(*session_, chosen) && ZarClientMediaSessionStart(*session_);
@@ -98,12 +99,16 @@ void ZarMediaOwner::setLocalAddresses(std::vector<ZarLocalAddress> addresses) {
   std::unique_lock guard(lock_);
   if (addresses.empty() || std::ranges::equal(addresses, localAddresses_, {}, placeOf, placeOf)) return;
   localAddresses_ = addresses;
+  // Without a network only relays are left, and can't be reached. The next network will be another change.
+  const bool hasNetwork = std::ranges::any_of(
+      addresses, [](const auto& local) { return !local.address.host.empty() || !local.interfaces.empty(); });
   const bool isKnownToFarEnd = isPublishing();
   if (isKnownToFarEnd)
     waitingAddresses_ = addresses;
-  else if (!beginsAnew())
+  else if (!hasNetwork || !beginsAnew())
     return;
   guard.unlock();
+  if (!hasNetwork) return;
   if (!isKnownToFarEnd) return ZarClientMediaSessionSetLocalTransportAddresses(*session_, std::move(addresses));
   publishCapabilities();
   repeatRemoteCapabilities();
@@ -146,15 +151,19 @@ bool ZarMediaOwner::offerCapabilities(const std::function<bool(const ZarSessionC
 }
 
 void ZarMediaOwner::applyRemoteCapabilities(const ZarSessionCapabilities& capabilities) {
-  if (capabilities.connections) {
-    ZarClientMediaSessionConnect(*session_, *capabilities.connections);
-    for (const auto& source : localSources()) ZarLocalSourceSetRemoteCodecs(*source, *capabilities.connections);
-  }
   std::unique_lock guard(lock_);
   auto addresses = std::exchange(waitingAddresses_, std::nullopt);
+  const bool isFirst = !isAnswered_;
+  isAnswered_ |= capabilities.connections.has_value();
   guard.unlock();
-  if (addresses && capabilities.iceRestartSupported)
-    ZarClientMediaSessionSetLocalTransportAddresses(*session_, std::move(*addresses));
+  if (!capabilities.iceRestartSupported) addresses.reset();
+  if (capabilities.connections) {
+    // Later ones don't connect before an ICE restart, which brings new ones anyway: a path that was lost with its
+    // network would be checked for 10 s first.
+    if (isFirst || !addresses) ZarClientMediaSessionConnect(*session_, *capabilities.connections);
+    for (const auto& source : localSources()) ZarLocalSourceSetRemoteCodecs(*source, *capabilities.connections);
+  }
+  if (addresses) ZarClientMediaSessionSetLocalTransportAddresses(*session_, std::move(*addresses));
 }
 
 std::shared_ptr<ZarLocalSource> ZarMediaOwner::createLocalSource(ZarLocalSourceSetUp setUp) {

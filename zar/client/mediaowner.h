@@ -45,6 +45,7 @@ class ZarMediaOwner : public ZarLocalSourceListener,
   /// New local addresses for the media. Before the far end has heard of any, gathering begins there at once. Afterwards
   /// the far end decides whether ICE may restart, so they wait for its next capabilities. This asks for those, or has
   /// the last ones repeated where it can't ask. Nothing happens when the addresses are unchanged, or none.
+  /// While there is no network, nothing is gathered and nobody asked.
   void setLocalAddresses(std::vector<ZarLocalAddress> addresses);
 
   /// Tells the far end of a change. If another thread is doing that, it tells this one too, and this returns at once.
@@ -121,6 +122,7 @@ class ZarMediaOwner : public ZarLocalSourceListener,
   std::vector<ZarLocalAddress> localAddresses_;
   std::optional<std::vector<ZarLocalAddress>> waitingAddresses_;
   bool usesEndpointAddresses_ = false;
+  bool isAnswered_ = false;    // the far end has named its connections
   std::uint64_t changes_ = 0;  // of what the capabilities are made from
   bool publishing_ = false;
 };

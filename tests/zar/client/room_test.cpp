@@ -505,6 +505,12 @@ TEST_F(Room, AfterAChangeOfNetworkARouterThatAnswersOnlyNewsIsNotAwaited) {
     ZarRoomSetLocalAddresses(*room, {{.address = {}, .interfaces = {interface}}});
     EXPECT_NE(ufrag(), before) << "also for a relay's address, which names no host";
   }
+
+  before = ufrag();
+  ZarRoomSetLocalAddresses(*room, {{}});
+  EXPECT_EQ(ufrag(), before) << "without a network the relay can't be reached";
+  ZarRoomSetLocalAddresses(*room, {{.address = {}, .interfaces = {"127.0.0.3"}}});
+  EXPECT_NE(ufrag(), before) << "the same network is back, but the connection to the relay was lost";
 }
 
 TEST_F(Room, AfterAChangeOfNetworkNobodyHearsOfTheOldOneForTheFirstTime) {
@@ -541,11 +547,22 @@ TEST_F(Room, ChecksOverANetworkThatHasBeenLeftAreNoFailure) {
   play("Enable acquired");
   ZarRoomSetLocalAddresses(*room, {{{nullptr, "127.0.0.2", 0, nullptr}}});
   membership->requests.clear();
-  play("answer enabled iceFailed");
+  play("answer enabled");
+  EXPECT_THAT(membership->requests, IsEmpty()) << "the old network may still be there";
+  play("iceFailed");
   EXPECT_THAT(membership->requests, ElementsAre("offer"));
   EXPECT_EQ(membership->offered.connections->front().iceUfrag, "2");
   play("answer iceFailed");
   EXPECT_THAT(membership->requests, ElementsAre("offer", "stop")) << "failed checks over the new network end the media";
+}
+
+TEST_F(Room, AfterAChangeOfNetworkAPathThatWasLostIsNotCheckedAgain) {
+  enable();
+  leg->checksSlowly = true;  // as through a relay, whose connection goes with the network
+  ZarRoomSetLocalAddresses(*room, {{{nullptr, "127.0.0.2", 0, nullptr}}});
+  play("answer");
+  EXPECT_THAT(membership->requests, ElementsAre("offer", "offer")) << "checks would delay the ICE restart by 10 s";
+  EXPECT_EQ(membership->offered.connections->front().iceUfrag, "2");
 }
 
 TEST_F(Room, OnAThinLineACameraDoesNotComeAndGoAllTheTime) {

@@ -217,6 +217,7 @@ void DarodLocalRendererLoudestParticipantChanged(DarodLocalRenderer& renderer,
 void DarodLocalRendererSetDynamicRoom(DarodLocalRenderer& renderer, std::weak_ptr<DarodVenue> room) {
   const std::lock_guard guard(renderer.lock);
   renderer.dynamicRoom = std::move(room);
+  renderer.slotsInUse = 0;  // they belong to the room
 }
 
 void DarodLocalRendererSelectedParticipantsChanged(DarodLocalRenderer& renderer, const DarodParticipants& selected,

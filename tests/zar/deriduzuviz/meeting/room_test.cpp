@@ -295,6 +295,19 @@ TEST_F(RoomTest, AViewMayComeDuringTheMeetingAndGiveWayToAnother) {
   EXPECT_EQ(slotsInUse(), 0u);
 }
 
+TEST_F(RoomTest, AViewServesTheNextMeetingToo) {
+  setup.view = {.id = 1, .remoteParticipants = 1};
+  setup.makeRenderer = [](const auto&) { return DarodLocalRendererConstructVirtual("view", "view", {}); };
+  for (const long meeting : {1, 2}) {
+    join();
+    comes("A", {}, true);
+    script->room()->selectedParticipantsChanged({"A"});
+    EXPECT_TRUE(script->requests.gets("slot 0", meeting));
+    VirezIzidiziraDisconnect(*connector);
+    ASSERT_TRUE(told.gets(disconnected(), meeting));
+  }
+}
+
 TEST_F(RoomTest, ASoftMuteThatIsLiftedDuringAReconnectionIsOver) {
   construct();
   selectCamera();
