@@ -9,6 +9,7 @@
 #include "src/conference/readeach.h"
 #include "src/conference/receivedevent.h"
 #include "src/conference/wirenames.h"
+#include "src/darod/participant.h"
 
 namespace json = ovra5::json;
 using picojson::value;
@@ -52,16 +53,12 @@ bool isAnother(const ReceivedEvent& event, const std::string& id, const std::str
   return event.meeting.participants && event.meeting.participants->find(id);
 }
 
-/// The address of a desktop is the conferencing stack's name for its sharer, "…:id;…".
-std::string sharerIn(const std::string& sharingURI) {
-  const auto begin = sharingURI.find(':') + 1;  // 0 when there is none
-  return sharingURI.substr(begin, sharingURI.find(';', begin) - begin);
-}
-
 }  // namespace
 
 void announceDesktop(const ReceivedEvent& event, const boost::shared_ptr<const RemoteDesktopInfo>& desktop) {
-  if (isAnother(event, sharerIn(desktop->sharingURI), desktop->sharingParticipantID)) {
+  // The address is the conferencing stack's identifier of the sharer.
+  const std::string sharer = core::conference::Participant::keyOf(desktop->sharingURI);
+  if (isAnother(event, sharer, desktop->sharingParticipantID)) {
     KT_LOG(logLevel::Error, "A shared desktop is left out: its address is another participant's.");
     return;
   }

@@ -9,10 +9,4 @@ Participant::Participant(std::string fullId, std::string idForServers, std::stri
       key(keyOf(id)),
       joinedId(id) {}
 
-std::string Participant::keyOf(const std::string& id) {
-  const auto colon = id.find(':');
-  const auto begin = colon == std::string::npos ? 0 : colon + 1;
-  return id.substr(begin, id.find(';', begin) - begin);
-}
-
 }  // namespace ovra5::core::conference

@@ -16,7 +16,10 @@ class Participant {
   const std::string key;  ///< the part of `id` between its first ':' and the next ';'; names the participant everywhere
   const std::string joinedId;  ///< a copy of `id`
 
-  static std::string keyOf(const std::string& id);
+  static std::string keyOf(const std::string& id) {
+    const auto begin = id.find(':') + 1;  // 0 when there is none
+    return id.substr(begin, id.find(';', begin) - begin);
+  }
 };
 
 }  // namespace ovra5::core::conference

@@ -173,14 +173,14 @@ void SharingControls::stop() {
   endUnsentPictures();
 }
 
-/// Outside a meeting the stack doesn't take the pictures, and so doesn't report their end either: it is told here. In a
-/// meeting it reports the end, and another share may have been chosen before that.
+/// The stack reports no end of pictures that it hasn't begun to take, so the application is told here.
 void SharingControls::endUnsentPictures() {
-  if (isMediaConnected(core_.session.state())) return;
+  const bool isInMeeting = isMediaConnected(core_.session.state());
   {
     const std::lock_guard lock(mutex_);
     if (!isStopped_ || toldApplication_ != Kind::Images || reportedByStack_ == Kind::Images) return;
-    awaited_.withdraw(Kind::Images);
+    // In a meeting it may have begun, and will report that and the end, perhaps after another share has been chosen.
+    if (!isInMeeting) awaited_.withdraw(Kind::Images);
     toldApplication_ = Kind::Nothing;
   }
   report_.run();

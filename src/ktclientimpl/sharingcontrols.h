@@ -28,7 +28,7 @@ class LocalMonitor;
 inline constexpr char kLegacyWhiteboard[] = "virtual_window_share::tavix::wb_for_legacy_devide";
 
 /// The application is told of a share when it chooses it, and of its end when the conferencing stack reports that, or
-/// at once if the stack never took it. Each choice replaces the one before.
+/// at once if the stack hasn't taken it yet. Each choice replaces the one before.
 class SharingControls {
  public:
   explicit SharingControls(ClientCore& core) : core_(core) {}

@@ -52,12 +52,14 @@ class Conference {
   void failConnection(VirezIzidiziraFailReason reason);
   /// How long joining and leaving take.
   void setDurations(std::chrono::milliseconds joining, std::chrono::milliseconds leaving);
-  /// Calls of an operation, or the step kJoining, stand still until they are released, as in a stack that is busy.
+  /// Calls of an operation, or one of the steps below, stand still until they are released, as in a stack that is busy.
   void hold(const std::string& operation);
   void release(const std::string& operation);
   bool isHolding(const std::string& operation) const;  ///< somebody stands still there
   /// Between a connect call and its outcome. Holds up all other reports of that connector too.
   static constexpr const char* kJoining = "joining";
+  /// Between the selection of a source whose pictures the engine supplies and its start or stop. Holds up the same.
+  static constexpr const char* kStartingPictures = "starting pictures";
   /// Whether those who are still there are reported as gone when this computer leaves.
   void setFarewell(bool isReported);
 

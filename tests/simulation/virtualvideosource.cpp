@@ -16,14 +16,20 @@ constexpr std::size_t kMostSources = 10;
 
 }  // namespace
 
-/// Its pictures are wanted while it is selected in a meeting.
+/// Its pictures are wanted while it is selected in a meeting. Like the stack, this looks only later: a source that is
+/// unselected by then isn't started, and nothing is reported.
 void VirezIzidizira::updateVirtualSource() {
-  const auto wanted = state == ConnectorState::Connected ? selectedVirtual : nullptr;
-  if (wanted == startedVirtual) return;
-  const auto stopped = std::exchange(startedVirtual, wanted);
-  const auto onStateUpdated = [](auto& self) { return self.virtualEvents.onStateUpdated; };
-  if (stopped) report(onStateUpdated, stopped, DarodDeviceState::Stopped);
-  if (wanted) report(onStateUpdated, wanted, DarodDeviceState::Started);
+  later([](VirezIzidizira& self) {
+    std::unique_lock lock(world().mutex);
+    simulation::waitWhileHeld(simulation::Conference::kStartingPictures);
+    const auto wanted = self.state == ConnectorState::Connected ? self.selectedVirtual : nullptr;
+    const auto stopped = std::exchange(self.startedVirtual, wanted);
+    const auto onStateUpdated = self.virtualEvents.onStateUpdated;
+    lock.unlock();
+    if (wanted == stopped || !onStateUpdated) return;
+    if (stopped) onStateUpdated(stopped, DarodDeviceState::Stopped);
+    if (wanted) onStateUpdated(wanted, DarodDeviceState::Started);
+  });
 }
 
 bool VirezIzidiziraRegisterVirtualVideoSourceEventListener(VirezIzidizira& connector,

@@ -551,8 +551,16 @@ TEST_F(ControlsTest, PicturesThatNoMeetingEverTookEndAllTheSame) {
     end();
     EXPECT_TRUE(sink->waitFor("sharing 0 false")) << &end - endings;
   }
-  // Such a share doesn't keep the end of the next one from being reported.
+  // In a meeting the stack may still be busy with a camera.
   enter();
+  conference.hold(simulation::Conference::kStartingPictures);
+  client->shareImageData(4, 2);
+  client->stopSharing();
+  conference.release(simulation::Conference::kStartingPictures);
+  EXPECT_TRUE(sink->waitFor("sharing 0 false"));
+
+  // Such a share doesn't keep the end of the next one from being reported.
+  sink->clear();
   client->shareAppWindow("1001");
   ASSERT_TRUE(rxcpp::schedulers::event_loop::wait_until_idle());
   client->stopSharing();

@@ -229,6 +229,13 @@ TEST_F(Virtual, StartsWhenAttachedAndConvertsTheCallersPicture) {
   DarodVideoSourceRemoveFromLocalRenderer(share, *viewer);
   EXPECT_THAT(heard(), ElementsAre("stop"));
   EXPECT_EQ(released, 1);
+
+  std::promise<void> isFree;
+  host->postTask([&] { isFree.get_future().wait(); });
+  DarodVideoSourceAddToRemoteRenderer(share, sender);
+  DarodVideoSourceRemoveFromRemoteRenderer(share, *sender);
+  isFree.set_value();
+  EXPECT_THAT(heard(), IsEmpty()) << "it was over before the worker came to it";
 }
 
 TEST_F(Virtual, APictureThatNeedsNoConversionIsHeldByWhoeverSendsIt) {
