@@ -41,6 +41,9 @@ bool ZarCallPrepareMedia(ZarCall& call, const std::vector<ZarLocalConnection>& c
 void ZarCallSetLocalAddresses(ZarCall& call, std::vector<ZarLocalAddress> addresses);
 
 std::shared_ptr<ZarLocalSource> ZarCallCreateLocalSource(ZarCall& call, ZarLocalSourceSetUp setUp);
-ZarContact ZarCallGetRemoteContact(const ZarCall& call);
 /// For limits, settings and figures, and for its resource manager.
 ZarClientMediaSession& ZarCallGetMediaSession(ZarCall& call);
+
+// ---- Called by tests alone ----
+
+ZarContact ZarCallGetRemoteContact(const ZarCall& call);

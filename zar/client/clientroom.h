@@ -62,9 +62,6 @@ struct ZarRoomCallbacks : ZarMediaCallbacks {
 std::shared_ptr<ZarRoom> ZarRoomConstruct(std::shared_ptr<ZarUserMediaEndpoint> endpoint,
                                           std::shared_ptr<ZarRoomMembership> membership, ZarRoomCallbacks callbacks);
 
-/// For all that is only signalling: leaving, the room's key, properties, generations, the count of audio sources,
-/// chat, moderation, invitations.
-ZarRoomMembership& ZarRoomGetMembership(ZarRoom& room);
 /// For limits, settings and figures, and for its resource manager.
 ZarClientMediaSession& ZarRoomGetMediaSession(ZarRoom& room);
 
@@ -97,3 +94,9 @@ void ZarRoomSetSelectionLimit(ZarRoom& room, std::size_t count);
 bool ZarRoomSetMaxAudioSources(ZarRoom& room, std::uint32_t count);
 /// Tells the router, too.
 void ZarRoomSetMaxReceiveBandwidth(ZarRoom& room, std::uint32_t bitsPerSecond);
+
+// ---- Called by tests alone ----
+
+/// For all that is only signalling: leaving, the room's key, properties, generations, the count of audio sources,
+/// chat, moderation, invitations.
+ZarRoomMembership& ZarRoomGetMembership(ZarRoom& room);

@@ -68,7 +68,6 @@ ZarSendResult ZarLocalSourceSendFrame(ZarLocalSource& source, const ZarMediaFram
 // What the setters change reaches the far end and the resource manager with the next share, or with NotifyUpdated.
 
 ZarSourceDescription ZarLocalSourceGetDescription(const ZarLocalSource& source);
-void ZarLocalSourceSetAttributes(ZarLocalSource& source, ZarNameValuePairs attributes);
 /// Takes the place of the attribute of that name.
 void ZarLocalSourceSetAttribute(ZarLocalSource& source, const std::string& name, const std::string& value);
 void ZarLocalSourceSetProcessing(ZarLocalSource& source, std::string processing);
@@ -96,3 +95,8 @@ void ZarLocalSourceSetUserData(ZarLocalSource& source, std::weak_ptr<void> userD
 
 /// For its call or room: chooses a codec among those that the far end receives on the source's connection.
 void ZarLocalSourceSetRemoteCodecs(ZarLocalSource& source, const std::vector<ZarMediaConnectionDescription>& remote);
+
+// ---- Called by tests alone ----
+
+/// In place of all that it has. The far end hears of them with the next share, or with NotifyUpdated.
+void ZarLocalSourceSetAttributes(ZarLocalSource& source, ZarNameValuePairs attributes);

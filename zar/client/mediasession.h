@@ -21,9 +21,7 @@ ZarResourceManager& ZarClientMediaSessionGetResourceManager(ZarClientMediaSessio
 
 /// Each is 100,000,000 at first.
 void ZarClientMediaSessionSetMaxSendBandwidth(ZarClientMediaSession& session, std::uint32_t rate);
-std::uint32_t ZarClientMediaSessionGetMaxSendBandwidth(const ZarClientMediaSession& session);
 std::uint32_t ZarClientMediaSessionGetMaxReceiveBandwidth(const ZarClientMediaSession& session);
-std::uint32_t ZarClientMediaSessionGetRemoteMaxBandwidth(const ZarClientMediaSession& session);
 
 /// For the connections of that type, also the later ones.
 void ZarClientMediaSessionSetQos(ZarClientMediaSession& session, ZarMediaType type, const ZarQos& qos);
@@ -56,3 +54,9 @@ std::optional<ZarClientSendStatistics> ZarClientMediaSessionGetSendStatistics(Za
 
 /// RTP and then RTCP of each connection.
 std::vector<ZarMediaConnectionPath> ZarClientMediaSessionGetConnectionPaths(const ZarClientMediaSession& session);
+
+// ---- Called by tests alone ----
+
+/// Each is 100,000,000 at first.
+std::uint32_t ZarClientMediaSessionGetMaxSendBandwidth(const ZarClientMediaSession& session);
+std::uint32_t ZarClientMediaSessionGetRemoteMaxBandwidth(const ZarClientMediaSession& session);

@@ -78,5 +78,7 @@ std::optional<ZarClientReceiverStatistics> ZarRemoteSourceGetStatistics(const Za
 /// What its decoder reads; null while it has none.
 std::shared_ptr<const ZarCodec> ZarRemoteSourceGetCodec(const ZarRemoteSource& source);
 
+// ---- Called by tests alone ----
+
 std::shared_ptr<void> ZarRemoteSourceGetUserData(const ZarRemoteSource& source);
 void ZarRemoteSourceSetUserData(ZarRemoteSource& source, std::weak_ptr<void> userData);

@@ -97,4 +97,8 @@ void ZarClientMediaSessionUnregisterRemoteSource(ZarClientMediaSession& session,
 
 /// Whether the far end has told that it is of this stack's technology, "ViverOvevidevid" 2.0.
 void ZarClientMediaSessionSetIsRemoteViverOvevidevid(ZarClientMediaSession& session, bool isIt);
+
+// ---- Called by tests alone ----
+
+/// Whether the far end has told that it is of this stack's technology.
 bool ZarClientMediaSessionIsRemoteViverOvevidevid(const ZarClientMediaSession& session);

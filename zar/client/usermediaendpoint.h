@@ -34,12 +34,8 @@ struct ZarUserMediaEndpointSetUp {
 /// It knows no codec yet. Null without a clock.
 std::shared_ptr<ZarUserMediaEndpoint> ZarUserMediaEndpointConstruct(ZarUserMediaEndpointSetUp setUp);
 
-void ZarUserMediaEndpointSetUsesIce(ZarUserMediaEndpoint& endpoint, bool usesIce);
 /// Media sessions take its first 255 bytes.
 void ZarUserMediaEndpointSetDisplayName(ZarUserMediaEndpoint& endpoint, std::string name);
-const ZarResourceManagerConfig& ZarUserMediaEndpointGetMediaParameters(const ZarUserMediaEndpoint& endpoint);
-/// What it announces of itself.
-ZarNameValuePairs ZarUserMediaEndpointGetTechnologies(const ZarUserMediaEndpoint& endpoint);
 ZarCodecPlugInTable& ZarUserMediaEndpointGetCodecPlugIns(ZarUserMediaEndpoint& endpoint);
 
 /// The interfaces that are up. Loopback counts only where the server is on this computer too.
@@ -49,17 +45,24 @@ std::vector<ZarNetworkInterface> ZarUserMediaEndpointFilterInterfaces(std::vecto
 std::vector<ZarLocalAddress> ZarUserMediaEndpointGetLocalAddresses(const ZarUserMediaEndpoint& endpoint,
                                                                    const std::string& serverHost = {});
 
-/// For calls and rooms that are given no connections of their own. One without addresses gets the local ones. False
-/// unless it is AVPF, and when there are no addresses.
-bool ZarUserMediaEndpointAddLocalDescription(ZarUserMediaEndpoint& endpoint, ZarLocalConnection connection);
-void ZarUserMediaEndpointClearLocalDescriptions(ZarUserMediaEndpoint& endpoint);
-
 /// Begins to sign in. The listener gets every event of the service after the endpoint has handled it, so a failed login
 /// or a logout has ended the link by then. Also `Failed` without a service.
 ZarLogInStart ZarUserMediaEndpointLink(ZarUserMediaEndpoint& endpoint, std::shared_ptr<ZarSignalingService> service,
                                        std::weak_ptr<ZarSignalingListener> listener);
 /// NotPossible unless it is signed in. Anything else but Started has ended the link at once.
 ZarLogOutStart ZarUserMediaEndpointUnlink(ZarUserMediaEndpoint& endpoint);
+
+// ---- Called by tests alone ----
+
+void ZarUserMediaEndpointSetUsesIce(ZarUserMediaEndpoint& endpoint, bool usesIce);
+const ZarResourceManagerConfig& ZarUserMediaEndpointGetMediaParameters(const ZarUserMediaEndpoint& endpoint);
+/// What it announces of itself.
+ZarNameValuePairs ZarUserMediaEndpointGetTechnologies(const ZarUserMediaEndpoint& endpoint);
+
+/// For calls and rooms that are given no connections of their own. One without addresses gets the local ones. False
+/// unless it is AVPF, and when there are no addresses.
+bool ZarUserMediaEndpointAddLocalDescription(ZarUserMediaEndpoint& endpoint, ZarLocalConnection connection);
+void ZarUserMediaEndpointClearLocalDescriptions(ZarUserMediaEndpoint& endpoint);
 
 /// For searches and memberships. Null unless the user is signed in.
 std::shared_ptr<ZarSignalingService> ZarUserMediaEndpointGetService(const ZarUserMediaEndpoint& endpoint);

@@ -56,10 +56,6 @@ struct ZarCmcpMemberListener {
 // These go into the join, and are refused after it.
 bool ZarCmcpClientMemberSetDisplayText(ZarCmcpClientMember& member, std::string text);
 bool ZarCmcpClientMemberSetGhostMode(ZarCmcpClientMember& member, ZarCmcpGhostMode mode);
-bool ZarCmcpClientMemberSetLocalConferenceId(ZarCmcpClientMember& member, std::string id);
-
-/// Before the join they go into it. False once the member leaves.
-bool ZarCmcpClientMemberUpdateFlags(ZarCmcpClientMember& member, const ZarOptionalFlagTriple& flags);
 
 /// After false nothing is reported. With true the outcome may have been reported already.
 bool ZarCmcpClientMemberJoin(ZarCmcpClientMember& member, ZarCmcpMemberListener listener);
@@ -92,5 +88,15 @@ bool ZarCmcpClientMemberSelectVideo(ZarCmcpClientMember& member, const std::vect
 
 bool ZarCmcpClientMemberSetSelfViewPolicy(ZarCmcpClientMember& member, ZarCmcpSelfViewPolicy policy);
 bool ZarCmcpClientMemberSetDynamicViewPolicy(ZarCmcpClientMember& member, bool showEvenIfStaticallyViewed);
+
+// ---- Called by tests alone ----
+
+/// Goes into the join, and is refused after it.
+bool ZarCmcpClientMemberSetLocalConferenceId(ZarCmcpClientMember& member, std::string id);
+
+/// Before the join they go into it. False once the member leaves.
+bool ZarCmcpClientMemberUpdateFlags(ZarCmcpClientMember& member, const ZarOptionalFlagTriple& flags);
+
+/// Says whether it was sent; the server's answer is not reported.
 bool ZarCmcpClientMemberBlockParticipants(ZarCmcpClientMember& member, const std::vector<std::string>& block,
                                           const std::vector<std::string>& unblock);

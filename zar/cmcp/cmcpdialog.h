@@ -61,8 +61,6 @@ std::shared_ptr<ZarCmcpClientMember> ZarCmcpManagerCreateClientMember(ZarCmcpMan
                                                                       const ZarCmcpCarrier& carrier,
                                                                       std::string conference,
                                                                       std::optional<ZarCmcpMeshId> mesh);
-std::shared_ptr<ZarCmcpConferenceController> ZarCmcpManagerCreateConferenceCreator(
-    ZarCmcpManager& manager, std::shared_ptr<ZarRemoteEntity> remote, ZarCmcpControllerListener listener);
 std::shared_ptr<ZarCmcpClientSubscriber> ZarCmcpManagerCreateClientSubscription(ZarCmcpManager& manager,
                                                                                 std::shared_ptr<ZarRemoteEntity> remote,
                                                                                 std::string package,
@@ -79,3 +77,8 @@ ZarCmcpManager::Opened ZarCmcpServerConferenceCreate(const ZarCmcpManager::Openi
 bool ZarCmcpManagerAttachSubscriber(ZarCmcpManager& manager, const ZarRemoteEntity& remote,
                                     const std::string& conference, ZarCmcpPackage package,
                                     std::shared_ptr<ZarCmcpServerSubscriber> subscriber);
+
+// ---- Called by tests alone ----
+
+std::shared_ptr<ZarCmcpConferenceController> ZarCmcpManagerCreateConferenceCreator(
+    ZarCmcpManager& manager, std::shared_ptr<ZarRemoteEntity> remote, ZarCmcpControllerListener listener);

@@ -49,8 +49,6 @@ std::shared_ptr<ZarCmcpClientMember> ZarCmcpSignalingStackCreateClientMember(Zar
                                                                              const ZarCmcpCarrier& carrier,
                                                                              std::string conference,
                                                                              std::optional<ZarCmcpMeshId> mesh = {});
-std::shared_ptr<ZarCmcpConferenceController> ZarCmcpSignalingStackCreateConferenceCreator(
-    ZarCmcpSignalingStack& stack, const std::shared_ptr<ZarTunnel>& tunnel, ZarCmcpControllerListener listener);
 /// Subscribes to a package of these resources.
 std::shared_ptr<ZarCmcpClientSubscriber> ZarCmcpSignalingStackCreateClientSubscription(
     ZarCmcpSignalingStack& stack, const std::shared_ptr<ZarTunnel>& tunnel, std::string package,
@@ -63,3 +61,9 @@ void ZarCmcpSignalingStackProcessTunnelPacket(ZarCmcpSignalingStack& stack, cons
 void ZarCmcpSignalingStackCloseTunnel(ZarCmcpSignalingStack& stack, const ZarTunnel& tunnel);
 
 std::size_t ZarCmcpSignalingStackCountDialogs(ZarCmcpSignalingStack& stack);
+
+// ---- Called by tests alone ----
+
+/// Null while the stack doesn't run.
+std::shared_ptr<ZarCmcpConferenceController> ZarCmcpSignalingStackCreateConferenceCreator(
+    ZarCmcpSignalingStack& stack, const std::shared_ptr<ZarTunnel>& tunnel, ZarCmcpControllerListener listener);

@@ -1,4 +1,5 @@
-// Creates one conference on a server, changes it, meshes it with those of other servers, and destroys it.
+// Creates one conference on a server, changes it, meshes it with those of other servers, and destroys it. Its
+// functions are called by tests alone.
 #pragma once
 
 #include <functional>

@@ -13,11 +13,6 @@ const char* ZarCmcpPackageGetName(ZarCmcpPackage package);
 /// Ignores case: peers differ in how they write "selectedparticipant".
 std::optional<ZarCmcpPackage> ZarCmcpPackageFromName(std::string_view name);
 
-/// The version of the schema for the package's documents. A document may state another: ours state 72, as those of
-/// servers do.
-std::uint64_t ZarCmcpPackageGetSchemaVersion(ZarCmcpPackage package);
-bool ZarCmcpPackageIsCurrentVersion(ZarCmcpPackage package, const std::optional<std::uint64_t>& version);
-
 /// A full document has everything in `added`, and replaces what was known.
 template <class Change>
 struct ZarCmcpEvent {
@@ -37,6 +32,14 @@ std::string ZarCmcpSelectionWrite(const std::string& conference, const std::vect
                                   bool plain);
 std::optional<std::vector<std::string>> ZarCmcpSelectionRead(std::string_view text);
 
-std::string ZarCmcpMeshesWrite(const ZarCmcpMeshChange& change, bool full);
 /// A focus that names no conference is in `conference`.
 std::optional<ZarCmcpEvent<ZarCmcpMeshChange>> ZarCmcpMeshesRead(std::string_view text, const std::string& conference);
+
+// ---- Called by tests alone ----
+
+/// The version of the schema for the package's documents. A document may state another: ours state 72, as those of
+/// servers do.
+std::uint64_t ZarCmcpPackageGetSchemaVersion(ZarCmcpPackage package);
+bool ZarCmcpPackageIsCurrentVersion(ZarCmcpPackage package, const std::optional<std::uint64_t>& version);
+
+std::string ZarCmcpMeshesWrite(const ZarCmcpMeshChange& change, bool full);

@@ -1,4 +1,4 @@
-// The server's end of a conference that a controller has created.
+// The server's end of a conference that a controller has created. Its functions are called by tests alone.
 #pragma once
 
 #include <functional>

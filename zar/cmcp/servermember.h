@@ -70,6 +70,10 @@ void ZarCmcpServerMemberNotifyRoster(ZarCmcpServerMember& member, std::vector<Za
 void ZarCmcpServerMemberNotifyRosterChange(ZarCmcpServerMember& member, const ZarCmcpRosterChange& change);
 void ZarCmcpServerMemberNotifySelectedParticipants(ZarCmcpServerMember& member,
                                                    const std::vector<ZarRosterEntry>& selected);
+
+// ---- Called by tests alone ----
+
+/// Reaches a member that is accepted and has subscribed.
 void ZarCmcpServerMemberNotifyConferenceFoci(ZarCmcpServerMember& member, const ZarCmcpMeshChange& change, bool full);
 
 /// Selected participants are named by their id alone.

@@ -103,8 +103,6 @@ void ZarConferenceTilesSetMaxSlots(ZarConferenceTiles& tiles, std::size_t count)
 void ZarConferenceTilesSetMaxRemotes(ZarConferenceTiles& tiles, std::size_t count);
 void ZarConferenceTilesSetCrop(ZarConferenceTiles& tiles, std::uint32_t horizontalPercent,
                                std::uint32_t verticalPercent);
-/// Shows its tile over the others of the first view.
-void ZarConferenceTilesSelectStream(ZarConferenceTiles& tiles, const ZarConferenceTilesStream& stream);
 
 /// With `Preferred` the first preferred participant's border is red; `Blinking` also flashes when that changes.
 enum class ZarTileBorderStyle { None, Plain, Preferred, Blinking };
@@ -123,27 +121,10 @@ void ZarConferenceTilesSetPicture(ZarConferenceTiles& tiles, std::optional<ZarVi
 
 void ZarConferenceTilesShowStatusBar(ZarConferenceTiles& tiles, bool allow);
 void ZarConferenceTilesShowButtonBar(ZarConferenceTiles& tiles, bool allow);
-void ZarConferenceTilesSetStatusText(ZarConferenceTiles& tiles, const std::string& text);
-
-enum class ZarTilesStatusMode {
-  Text,
-  Held,         ///< the text, and the bars stay
-  ElapsedTime,  ///< counted from now
-};
-void ZarConferenceTilesSetStatusMode(ZarConferenceTiles& tiles, ZarTilesStatusMode mode);
-
-/// A button of the button bar; without `onClick` a sign in the status bar. It is not visible yet.
-std::shared_ptr<ZarConferenceTilesPicture> ZarConferenceTilesCreatePicture(ZarConferenceTiles& tiles,
-                                                                           std::function<void()> onClick);
-void ZarConferenceTilesPictureDestroy(ZarConferenceTilesPicture& picture);
-void ZarConferenceTilesPictureSetFrame(ZarConferenceTilesPicture& picture, ZarVideoFrame image);
-/// Showing it brings in the bars.
-void ZarConferenceTilesPictureSetVisible(ZarConferenceTilesPicture& picture, bool visible);
 
 // ---- views, one for each window. The first is the main view, which has the strips and the bars.
 
 std::shared_ptr<ZarConferenceTilesView> ZarConferenceTilesCreateView(ZarConferenceTiles& tiles);
-void ZarConferenceTilesViewDestroy(ZarConferenceTilesView& view);
 
 /// What it shows now. The main view's call also moves everything on to the present time.
 ZarScene ZarConferenceTilesViewDrawFrame(ZarConferenceTilesView& view);
@@ -155,7 +136,6 @@ void ZarConferenceTilesViewSetRect(ZarConferenceTilesView& view, const ZarTileRe
 
 /// Which side of the scene is at the top of the window.
 enum class ZarTileRotation { Top, Bottom, Right, Left };
-void ZarConferenceTilesViewSetRotation(ZarConferenceTilesView& view, ZarTileRotation rotation);
 void ZarConferenceTilesSetRotation(ZarConferenceTiles& tiles, ZarTileRotation rotation);
 
 /// A disabled view shows only the background and takes no input; what was being pressed in it is let go.
@@ -164,13 +144,8 @@ void ZarConferenceTilesViewSetEnabled(ZarConferenceTilesView& view, bool enabled
 void ZarConferenceTilesViewSetCapacity(ZarConferenceTilesView& view, std::size_t count);
 void ZarConferenceTilesViewSetZoomable(ZarConferenceTilesView& view, bool zoomable);
 
-// What the sizes of labels and buttons follow (metrics.h). A value that isn't above 0 is ignored.
+/// What the sizes of labels and buttons follow (metrics.h). A value that isn't above 0 is ignored.
 void ZarConferenceTilesViewSetScale(ZarConferenceTilesView& view, double pixelsPerPoint);
-void ZarConferenceTilesViewSetDpi(ZarConferenceTilesView& view, double dpi);
-void ZarConferenceTilesViewSetSizeFactor(ZarConferenceTilesView& view, double factor);
-double ZarConferenceTilesViewGetSizeFactor(const ZarConferenceTilesView& view);
-enum class ZarTileLayoutKind { ByDistance, FixedButtons };
-void ZarConferenceTilesViewSetLayoutKind(ZarConferenceTilesView& view, ZarTileLayoutKind kind);
 
 /// They are matched with what the view has drawn last.
 void ZarConferenceTilesViewMouseEvent(ZarConferenceTilesView& view, const ZarMouseEvent& event);
@@ -184,12 +159,10 @@ std::shared_ptr<ZarConferenceTilesParticipant> ZarConferenceTilesCreateParticipa
                                                                                    bool isRemote,
                                                                                    std::weak_ptr<void> userData = {});
 void ZarConferenceTilesParticipantDestroy(ZarConferenceTilesParticipant& participant);
-std::shared_ptr<void> ZarConferenceTilesParticipantGetUserData(const ZarConferenceTilesParticipant& participant);
 
 void ZarConferenceTilesParticipantSetName(ZarConferenceTilesParticipant& participant, const std::string& name);
 /// Without a camera its tile shows the avatar, or else this.
 void ZarConferenceTilesParticipantSetStatus(ZarConferenceTilesParticipant& participant, const std::string& status);
-void ZarConferenceTilesParticipantSetAvatar(ZarConferenceTilesParticipant& participant, ZarVideoFrame image);
 /// While any participant has it, the status bar shows the sign for a recording.
 void ZarConferenceTilesParticipantSetIndicator(ZarConferenceTilesParticipant& participant, bool indicator);
 void ZarConferenceTilesParticipantSetHidden(ZarConferenceTilesParticipant& participant, bool hidden);
@@ -198,8 +171,6 @@ void ZarConferenceTilesParticipantSetSelectable(ZarConferenceTilesParticipant& p
 /// Moves the meter of one of its sound sources; `level` is in dB.
 void ZarConferenceTilesParticipantAudioActivity(ZarConferenceTilesParticipant& participant, std::uint32_t source,
                                                 int level, bool speaking);
-/// For the row of buffer statistics.
-void ZarConferenceTilesParticipantSetAudioText(ZarConferenceTilesParticipant& participant, const std::string& text);
 
 // ---- streams
 
@@ -234,3 +205,39 @@ struct ZarTileCameraControl {
 void ZarConferenceTilesStreamSetControl(ZarConferenceTilesStream& stream, ZarTileCameraControl control);
 /// The buttons that pin and hide its tile; they are shown at first.
 void ZarConferenceTilesStreamSetControlsShown(ZarConferenceTilesStream& stream, bool shown);
+
+// ---- Called by tests alone ----
+
+/// Shows its tile over the others of the first view.
+void ZarConferenceTilesSelectStream(ZarConferenceTiles& tiles, const ZarConferenceTilesStream& stream);
+void ZarConferenceTilesSetStatusText(ZarConferenceTiles& tiles, const std::string& text);
+
+enum class ZarTilesStatusMode {
+  Text,
+  Held,         ///< the text, and the bars stay
+  ElapsedTime,  ///< counted from now
+};
+void ZarConferenceTilesSetStatusMode(ZarConferenceTiles& tiles, ZarTilesStatusMode mode);
+
+/// A button of the button bar; without `onClick` a sign in the status bar. It is not visible yet.
+std::shared_ptr<ZarConferenceTilesPicture> ZarConferenceTilesCreatePicture(ZarConferenceTiles& tiles,
+                                                                           std::function<void()> onClick);
+void ZarConferenceTilesPictureDestroy(ZarConferenceTilesPicture& picture);
+void ZarConferenceTilesPictureSetFrame(ZarConferenceTilesPicture& picture, ZarVideoFrame image);
+/// Showing it brings in the bars.
+void ZarConferenceTilesPictureSetVisible(ZarConferenceTilesPicture& picture, bool visible);
+
+void ZarConferenceTilesViewDestroy(ZarConferenceTilesView& view);
+void ZarConferenceTilesViewSetRotation(ZarConferenceTilesView& view, ZarTileRotation rotation);
+
+// What the sizes of labels and buttons follow besides the scale. A value that isn't above 0 is ignored.
+void ZarConferenceTilesViewSetDpi(ZarConferenceTilesView& view, double dpi);
+void ZarConferenceTilesViewSetSizeFactor(ZarConferenceTilesView& view, double factor);
+double ZarConferenceTilesViewGetSizeFactor(const ZarConferenceTilesView& view);
+enum class ZarTileLayoutKind { ByDistance, FixedButtons };
+void ZarConferenceTilesViewSetLayoutKind(ZarConferenceTilesView& view, ZarTileLayoutKind kind);
+
+std::shared_ptr<void> ZarConferenceTilesParticipantGetUserData(const ZarConferenceTilesParticipant& participant);
+void ZarConferenceTilesParticipantSetAvatar(ZarConferenceTilesParticipant& participant, ZarVideoFrame image);
+/// For the row of buffer statistics.
+void ZarConferenceTilesParticipantSetAudioText(ZarConferenceTilesParticipant& participant, const std::string& text);

@@ -1,4 +1,5 @@
-// Calls from other users. They can come while the connector is in a meeting, or on its way there, and end with it.
+// Calls from other users. They can come while the connector is in a meeting, or on its way there, and end with it. Its
+// functions are called by tests alone.
 #pragma once
 
 #include <functional>

@@ -45,10 +45,6 @@ std::shared_ptr<VirezIzidizira> VirezIzidiziraConstruct(const VirezIzidiziraView
                                                         const std::string& logFileFilter,
                                                         const std::string& logFileName);
 
-/// A JSON object of options, such as {"enableAutoReconnect":true}; they hold for the whole process. False when it has
-/// none that is known, or one of the wrong type.
-bool VirezIzidiziraSetAdvancedOptions(VirezIzidizira& connector, const std::string& json);
-
 /// Hands over the stack's own log records that pass the filter (base/zarlog/log.h).
 bool VirezIzidiziraRegisterLogEventListener(VirezIzidizira& connector, std::function<void(const ZarLogRecord&)> onLog,
                                             const std::string& filter);
@@ -152,3 +148,9 @@ std::uint32_t VirezIzidiziraGetMaxReceiveBitRate(VirezIzidizira& connector);
 
 /// A JSON object with at least the keys of ktlite/statisticsfields.h; nothing when there are no statistics.
 std::optional<std::string> VirezIzidiziraGetStatsJson(VirezIzidizira& connector);
+
+// ---- Called by tests alone ----
+
+/// A JSON object of options, such as {"enableAutoReconnect":true}; they hold for the whole process. False when it has
+/// none that is known, or one of the wrong type.
+bool VirezIzidiziraSetAdvancedOptions(VirezIzidizira& connector, const std::string& json);

@@ -67,7 +67,6 @@ bool VirezIzidiziraSelectLocalMicrophone(VirezIzidizira& connector,
                                          const std::shared_ptr<DarodLocalMicrophone>& microphone);
 bool VirezIzidiziraSelectLocalSpeaker(VirezIzidizira& connector, const std::shared_ptr<DarodLocalSpeaker>& speaker);
 /// From now on the selection follows the system's default. False while there is none.
-bool VirezIzidiziraSelectDefaultCamera(VirezIzidizira& connector);
 bool VirezIzidiziraSelectDefaultMicrophone(VirezIzidizira& connector);
 bool VirezIzidiziraSelectDefaultSpeaker(VirezIzidizira& connector);
 
@@ -166,3 +165,8 @@ std::string DarodLocalWindowShareGetName(const DarodLocalWindowShare& window);  
 std::string DarodLocalWindowShareGetUpdatedName(DarodLocalWindowShare& window);  ///< its title now
 std::string DarodLocalWindowShareGetApplicationName(const DarodLocalWindowShare& window);
 bool DarodLocalWindowShareSetFrameInterval(DarodLocalWindowShare& window, std::chrono::nanoseconds interval);
+
+// ---- Called by tests alone ----
+
+/// Selects the default camera, and from now on the stack chooses by itself. False while there is none.
+bool VirezIzidiziraSelectDefaultCamera(VirezIzidizira& connector);

@@ -60,9 +60,6 @@ using ZarNetworkServiceCallback = std::function<void(ZarNetworkServiceResult, co
 
 std::shared_ptr<ZarNetworkService> ZarNetworkServiceConstruct(ZarNetworkServiceSettings settings);
 
-/// Replaces each of the two that isn't empty, for the requests that begin later.
-void ZarNetworkServiceSetCertificateAuthority(ZarNetworkService& service, const ovra5::tls::Authorities& authorities);
-
 /// One at a time: a second one fails at once.
 ZarNetworkServiceResult ZarNetworkServiceHttpRequestSync(ZarNetworkService& service,
                                                          const ZarNetworkServiceRequest& request,
@@ -80,3 +77,8 @@ void ZarNetworkServiceStop(ZarNetworkService& service);
 ovra5::http::Proxy ZarWebProxyComplete(const ovra5::http::Proxy& named);
 /// The proxy that the system has named. Credentials that come with it win over the configured ones.
 ovra5::http::Proxy ZarWebProxyTakeFound(ovra5::http::Proxy configured, const ZarWebProxyEntry& found);
+
+// ---- Called by tests alone ----
+
+/// Replaces each of the two that isn't empty, for the requests that begin later.
+void ZarNetworkServiceSetCertificateAuthority(ZarNetworkService& service, const ovra5::tls::Authorities& authorities);

@@ -31,10 +31,8 @@ bool ZarPortalSessionSearchMembers(ZarPortalSession& session, std::string query,
                                    ZarPortalPage page, ZarPortalEntitiesDone done);
 bool ZarPortalSessionSearchRooms(ZarPortalSession& session, std::string query, ZarPortalRoomFilter filter,
                                  ZarPortalPage page, ZarPortalEntitiesDone done);
-/// Without a type: entities of every type.
-bool ZarPortalSessionSearch(ZarPortalSession& session, std::string query, std::optional<ZarPortalEntityType> type,
-                            ZarPortalPage page, ZarPortalEntitiesDone done);
-/// Where members have personal rooms, they count as rooms too. A gateway has no contacts: false.
+/// Without a type: entities of every type. Where members have personal rooms, they count as rooms too. A gateway has no
+/// contacts: false.
 bool ZarPortalSessionSearchMyContacts(ZarPortalSession& session, std::string query,
                                       std::optional<ZarPortalEntityType> type, ZarPortalPage page,
                                       ZarPortalEntitiesDone done);
@@ -45,14 +43,7 @@ bool ZarPortalSessionGetEntityDetails(ZarPortalSession& session, ZarPortalEntity
                                       ZarPortalEntityDone done);
 /// A guest gets the room of the login, or InvalidAuthentication for another key.
 bool ZarPortalSessionGetEntityByRoomKey(ZarPortalSession& session, std::string roomKey, ZarPortalEntitiesDone done);
-/// Needs no login.
-bool ZarPortalSessionGetEntityDetailsByRoomKey(ZarPortalSession& session, std::string roomKey,
-                                               ZarPortalEntityDone done);
-bool ZarPortalSessionGetOwnRooms(ZarPortalSession& session, ZarPortalEntitiesDone done);
-bool ZarPortalSessionGetRooms(ZarPortalSession& session, std::string ownerId, ZarPortalEntitiesDone done);
 
-bool ZarPortalSessionGetRoomParticipants(ZarPortalSession& session, std::string conferenceId,
-                                         ZarPortalEntitiesDone done);
 /// A limit of 0 means 20. A guest among them has the entity id "0".
 bool ZarPortalSessionGetLectureModeParticipants(ZarPortalSession& session, std::string conferenceId, std::string query,
                                                 ZarPortalPage page, std::string moderatorPin,
@@ -72,3 +63,17 @@ bool ZarPortalSessionCreateTestCallRoom(ZarPortalSession& session,
 
 /// `done` is called only when the portal has such a page and names it.
 bool ZarPortalSessionGetChangePasswordHtmlUrl(ZarPortalSession& session, std::function<void(const std::string&)> done);
+
+// ---- Called by tests alone ----
+
+/// Without a type: entities of every type.
+bool ZarPortalSessionSearch(ZarPortalSession& session, std::string query, std::optional<ZarPortalEntityType> type,
+                            ZarPortalPage page, ZarPortalEntitiesDone done);
+
+/// Needs no login.
+bool ZarPortalSessionGetEntityDetailsByRoomKey(ZarPortalSession& session, std::string roomKey,
+                                               ZarPortalEntityDone done);
+bool ZarPortalSessionGetOwnRooms(ZarPortalSession& session, ZarPortalEntitiesDone done);
+bool ZarPortalSessionGetRooms(ZarPortalSession& session, std::string ownerId, ZarPortalEntitiesDone done);
+bool ZarPortalSessionGetRoomParticipants(ZarPortalSession& session, std::string conferenceId,
+                                         ZarPortalEntitiesDone done);

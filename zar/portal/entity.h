@@ -63,10 +63,6 @@ ZarPortalEntity ZarPortalEntityConstructFrom(const ZarPortalUserProtocolMember& 
 ZarPortalEntity ZarPortalEntityConstructFrom(const ZarPortalUserProtocolRoom& record);
 ZarPortalEntity ZarPortalEntityConstructFrom(const ZarPortalUserProtocolLectureModeParticipant& record);
 
-/// The type is "legacy" or "room"; any other text means a member.
-ZarPortalEntity ZarPortalEntityConstructFromTypeName(std::string entityId, std::string_view type, std::string extension,
-                                                     std::string displayName);
-
 /// "de", "zh_CN" …; "en" also for the languages that rooms don't have.
 const char* ZarPortalEntityGetLanguageText(const ZarPortalEntity& entity);
 /// What a room's `maxUsers` says: 0 the user may not join, 1 it is full, -1 it is not.
@@ -79,3 +75,9 @@ inline constexpr std::string_view kZarPortalDialPrefix = "dial:";
 std::string ZarPortalUserId(std::string_view entityId);
 /// Takes "User_" off, where it stands.
 std::string ZarPortalEntityId(std::string_view userId);
+
+// ---- Called by tests alone ----
+
+/// The type is "legacy" or "room"; any other text means a member.
+ZarPortalEntity ZarPortalEntityConstructFromTypeName(std::string entityId, std::string_view type, std::string extension,
+                                                     std::string displayName);

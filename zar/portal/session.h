@@ -118,8 +118,6 @@ bool ZarPortalSessionGetLogInType(ZarPortalSession& session,
 
 /// Resets the session. With `invalidateToken` the portal is told too, unless the user is a guest.
 bool ZarPortalSessionPostLogOut(ZarPortalSession& session, bool invalidateToken, ZarPortalDone done);
-/// Leaves the endpoint manager and forgets the user: the session is Idle again.
-bool ZarPortalSessionPostReset(ZarPortalSession& session, ZarPortalDone done = {});
 
 // ---- calls and conferences ------------------------------------------------------------------------------------------
 
@@ -190,13 +188,6 @@ ZarPortalSessionState ZarPortalSessionGetState(ZarPortalSession& session);
 bool ZarPortalSessionHasValidInterfaces(ZarPortalSession& session);
 const ZarPortalSettings& ZarPortalSessionGetSettings(const ZarPortalSession& session);  ///< with its `system` filled
 
-/// With the endpoint behaviour, whose names begin with "EndpointBehavior\.".
-ZarProperties ZarPortalSessionGetTenantCapabilities(ZarPortalSession& session);
-/// The same as a command, whose turn comes after the earlier ones: with what those have learnt.
-bool ZarPortalSessionReadTenantCapabilities(ZarPortalSession& session, std::function<void(const ZarProperties&)> done);
-/// What a login learns from the portal, asked for anew.
-enum class ZarPortalKnowledge { Version, Features, Banners };
-bool ZarPortalSessionRefresh(ZarPortalSession& session, ZarPortalKnowledge what, ZarPortalDone done = {});
 /// Empty when the tenant has no such capability.
 std::string ZarPortalSessionGetTenantCapabilityValue(ZarPortalSession& session, const std::string& name);
 /// The name may be in any case.
@@ -212,3 +203,16 @@ void ZarPortalSessionSetRecorderPrefix(ZarPortalSession& session, std::string pr
 /// Appends to the two lists of the settings.
 void ZarPortalSessionAddClientInfo(ZarPortalSession& session, const ZarPortalInfoList& clientInfo,
                                    const ZarPortalInfoList& endpointFeatures);
+
+// ---- Called by tests alone ----
+
+/// Leaves the endpoint manager and forgets the user: the session is Idle again.
+bool ZarPortalSessionPostReset(ZarPortalSession& session, ZarPortalDone done = {});
+
+/// With the endpoint behaviour, whose names begin with "EndpointBehavior\.".
+ZarProperties ZarPortalSessionGetTenantCapabilities(ZarPortalSession& session);
+/// The same as a command, whose turn comes after the earlier ones: with what those have learnt.
+bool ZarPortalSessionReadTenantCapabilities(ZarPortalSession& session, std::function<void(const ZarProperties&)> done);
+/// What a login learns from the portal, asked for anew.
+enum class ZarPortalKnowledge { Version, Features, Banners };
+bool ZarPortalSessionRefresh(ZarPortalSession& session, ZarPortalKnowledge what, ZarPortalDone done = {});

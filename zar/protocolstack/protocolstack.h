@@ -52,9 +52,6 @@ bool ZarProtocolStackStart(ZarProtocolStack& stack);
 /// handled any more, except what called it.
 void ZarProtocolStackStop(ZarProtocolStack& stack);
 
-/// Writes the counters of every peer into the statistics category of the log.
-void ZarProtocolStackLogStatistics(ZarProtocolStack& stack);
-
 /// The peer of that URI; null when the stack knows none.
 std::shared_ptr<ZarRemoteEntity> ZarProtocolStackFindRemote(ZarProtocolStack& stack, const std::string& uri);
 
@@ -72,3 +69,8 @@ void ZarProtocolStackProcessPacketFromTunnel(ZarProtocolStack& stack, std::strin
 
 /// The tunnel carries nothing any more: the requests to its peers end at once, and new ones fail.
 void ZarProtocolStackCloseTunnel(ZarProtocolStack& stack, const ZarTunnel& tunnel);
+
+// ---- Called by tests alone ----
+
+/// Writes the counters of every peer into the statistics category of the log.
+void ZarProtocolStackLogStatistics(ZarProtocolStack& stack);

@@ -24,16 +24,10 @@ using ZarResponseCallback = std::function<void(const std::shared_ptr<ZarTransact
 /// The URI by which the peer is known, and that by which it knows this side.
 const std::string& ZarRemoteEntityGetAddress(const ZarRemoteEntity& remote);
 std::string ZarRemoteEntityGetSourceUri(const ZarRemoteEntity& remote);
-/// The URI of the listener or tunnel through which the peer is reached.
-const std::string& ZarRemoteEntityGetLocalUri(const ZarRemoteEntity& remote);
 /// Null for a peer that isn't reached through a tunnel.
 const std::shared_ptr<ZarTunnel>& ZarRemoteEntityGetTunnel(const ZarRemoteEntity& remote);
 /// How many there have been so far, opened by either side.
 std::uint32_t ZarRemoteEntityCountConnections(const ZarRemoteEntity& remote);
-
-/// Whether the connection to the peer protects all that it carries, as TLS does: the one to its address, or for a peer
-/// without one that which it has made. False when there is none, and for a tunnel.
-bool ZarRemoteEntityQueryConnection(const ZarRemoteEntity& remote);
 
 /// Sends a request, connecting to the peer if need be. Requests arrive in the order of these calls. `respond` is called
 /// exactly once, on any thread, and perhaps before this returns; unless the request failed at once: then the result is
@@ -44,11 +38,6 @@ std::shared_ptr<ZarTransaction> ZarRemoteEntitySendRequest(ZarRemoteEntity& remo
 /// Answers a request that the stack's request handler was given; null: the peer gets no answer.
 void ZarRemoteEntitySendResponse(ZarRemoteEntity& remote, const std::shared_ptr<ZarTransaction>& transaction,
                                  ZarMessage* response);
-
-/// Sends the markup of a message that expects no answer. False when that fails at once.
-bool ZarRemoteEntitySendData(ZarRemoteEntity& remote, const std::string& text);
-/// The next message opens another, unless the peer has one open to this side.
-void ZarRemoteEntityDropOutboundConnection(ZarRemoteEntity& remote);
 
 /// The URI under which packets go out from now on, also those that are waiting.
 void ZarRemoteEntityUpdateSourceUri(ZarRemoteEntity& remote, const std::string& uri);
@@ -61,3 +50,17 @@ void ZarRemoteEntityLogStatistics(const ZarRemoteEntity& remote);
 void ZarRemoteEntityProcessRequest(const std::shared_ptr<ZarRemoteEntity>& remote, std::uint32_t number,
                                    ZarMessage& request);
 void ZarRemoteEntityProcessResponse(ZarRemoteEntity& remote, std::uint32_t number, ZarMessage& response);
+
+// ---- Called by tests alone ----
+
+/// The URI of the listener or tunnel through which the peer is reached.
+const std::string& ZarRemoteEntityGetLocalUri(const ZarRemoteEntity& remote);
+
+/// Whether the connection to the peer protects all that it carries, as TLS does: the one to its address, or for a peer
+/// without one that which it has made. False when there is none, and for a tunnel.
+bool ZarRemoteEntityQueryConnection(const ZarRemoteEntity& remote);
+
+/// Sends the markup of a message that expects no answer. False when that fails at once.
+bool ZarRemoteEntitySendData(ZarRemoteEntity& remote, const std::string& text);
+/// The next message opens another, unless the peer has one open to this side.
+void ZarRemoteEntityDropOutboundConnection(ZarRemoteEntity& remote);

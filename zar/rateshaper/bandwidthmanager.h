@@ -38,7 +38,6 @@ ZarRateShaper& ZarBandwidthManagerGetShaper(ZarBandwidthManager& manager, std::s
 /// The first source starts a shaper and the last one stops it. These neither wait nor call back.
 void ZarBandwidthManagerIncrementCount(ZarBandwidthManager& manager, std::size_t index, unsigned sources = 1);
 void ZarBandwidthManagerDecrementCount(ZarBandwidthManager& manager, std::size_t index, unsigned sources = 1);
-void ZarBandwidthManagerResetCount(ZarBandwidthManager& manager, std::size_t index);
 
 /// Each class has six trackers over one second, for its owner to give a meaning. Any other index or tracker is the
 /// total.
@@ -46,3 +45,8 @@ void ZarBandwidthManagerAddSample(ZarBandwidthManager& manager, std::size_t inde
                                   std::uint32_t value, ovra5::Clock::Time now);
 std::uint32_t ZarBandwidthManagerGetRate(ZarBandwidthManager& manager, std::size_t index, std::size_t tracker,
                                          ovra5::Clock::Time now);
+
+// ---- Called by tests alone ----
+
+/// Stops the shaper, whatever the count of its sources. It neither waits nor calls back.
+void ZarBandwidthManagerResetCount(ZarBandwidthManager& manager, std::size_t index);

@@ -86,17 +86,6 @@ enum class ZarRateShaperThreshold { Bytes, Frames, FillPercent };
 using ZarRateShaperThresholdCallback = std::function<void(ZarRateShaperThreshold, unsigned shaperType, bool crossed)>;
 void ZarRateShaperRegisterThreshold(ZarRateShaper& shaper, ZarRateShaperThreshold type, std::uint32_t value,
                                     ZarRateShaperThresholdCallback callback);
-/// One, or all.
-void ZarRateShaperResetThreshold(ZarRateShaper& shaper, std::optional<ZarRateShaperThreshold> type);
-
-/// Erased packets count until their turn has come.
-std::size_t ZarRateShaperGetQueueCount(ZarRateShaper& shaper, ZarRateShaperQueue queue);
-
-struct ZarRateShaperFill {
-  std::uint32_t percent{}, permille{};
-  std::uint64_t bytes{};
-};
-ZarRateShaperFill ZarRateShaperGetQueueFill(ZarRateShaper& shaper, ZarRateShaperQueue queue);
 
 enum class ZarRateShaperDelay {
   Drain,   ///< how long this queue and those above it take at the available bandwidth
@@ -115,3 +104,17 @@ struct ZarRateShaperQueueStatistics {
 };
 ZarRateShaperQueueStatistics ZarRateShaperGetQueueStatistics(ZarRateShaper& shaper, ZarRateShaperQueue queue,
                                                              ZarRateShaperDelay what, ZarRateShaperStatistic statistic);
+
+// ---- Called by tests alone ----
+
+/// One, or all.
+void ZarRateShaperResetThreshold(ZarRateShaper& shaper, std::optional<ZarRateShaperThreshold> type);
+
+/// Erased packets count until their turn has come.
+std::size_t ZarRateShaperGetQueueCount(ZarRateShaper& shaper, ZarRateShaperQueue queue);
+
+struct ZarRateShaperFill {
+  std::uint32_t percent{}, permille{};
+  std::uint64_t bytes{};
+};
+ZarRateShaperFill ZarRateShaperGetQueueFill(ZarRateShaper& shaper, ZarRateShaperQueue queue);

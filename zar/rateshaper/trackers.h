@@ -58,9 +58,6 @@ struct ZarRateTracker {
 void ZarRateTrackerAdd(ZarRateTracker& tracker, std::uint32_t value, ovra5::Clock::Time now);
 std::uint32_t ZarRateTrackerAddAndGetRate(ZarRateTracker& tracker, std::uint32_t value, ovra5::Clock::Time now);
 std::uint32_t ZarRateTrackerGetRate(ZarRateTracker& tracker, ovra5::Clock::Time now);
-std::uint32_t ZarRateTrackerGetAverage(ZarRateTracker& tracker, ovra5::Clock::Time now);
-std::uint32_t ZarRateTrackerGetMaximum(ZarRateTracker& tracker, ovra5::Clock::Time now);
-void ZarRateTrackerReset(ZarRateTracker& tracker);
 
 /// Counts the different frames of the last second, up to 120. For any thread.
 struct ZarFrameRateTracker {
@@ -93,3 +90,9 @@ void ZarClockRateTrackerAddSample(ZarClockRateTracker& tracker, std::uint32_t ti
 /// Ticks per second, as the mean over the ways from each sample to this one; 0 without any.
 std::uint32_t ZarClockRateTrackerGetRate(const ZarClockRateTracker& tracker, std::uint32_t timestamp,
                                          ovra5::Clock::Time now);
+
+// ---- Called by tests alone ----
+
+std::uint32_t ZarRateTrackerGetAverage(ZarRateTracker& tracker, ovra5::Clock::Time now);
+std::uint32_t ZarRateTrackerGetMaximum(ZarRateTracker& tracker, ovra5::Clock::Time now);
+void ZarRateTrackerReset(ZarRateTracker& tracker);

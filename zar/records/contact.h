@@ -64,19 +64,23 @@ inline constexpr std::int64_t kZarNoPresenceTime = std::numeric_limits<std::int6
 /// Nanoseconds since 1970, as the records carry time.
 std::int64_t ZarWallClockNow();
 
-/// Nothing for an empty id.
-std::optional<ZarContact> ZarContactConstruct(std::string id);
-
 /// The first of roster name, nickname, name and id that isn't empty.
 const std::string& ZarContactGetDisplayName(const ZarContact& contact);
 
 /// Takes the place of what this resource said before.
 void ZarContactAddPresence(ZarContact& contact, std::string resource, ZarPresence presence,
                            std::int64_t time = ZarWallClockNow());
+
+const ZarPresence& ZarContactGetPresence(const ZarContact& contact);
+
+// ---- Called by tests alone ----
+
+/// Nothing for an empty id.
+std::optional<ZarContact> ZarContactConstruct(std::string id);
+
 /// Afterwards both have the presences of both; for a resource that both know, the source's holds.
 void ZarContactMergePresences(ZarContact& contact, ZarContact& source);
 
-const ZarPresence& ZarContactGetPresence(const ZarContact& contact);
 /// Null, and kZarNoPresenceTime, while no source has said anything.
 const std::string* ZarContactGetPresenceResource(const ZarContact& contact);
 std::int64_t ZarContactGetPresenceTime(const ZarContact& contact);

@@ -118,8 +118,6 @@ void ZarRoomPropertiesUpdate(ZarRoomProperties& target, const ZarRoomProperties&
 
 /// NonMember takes the user off the list.
 void ZarRoomPropertiesSetClearance(ZarRoomProperties& properties, const std::string& user, ZarRoomClearance clearance);
-void ZarRoomPropertiesSetClearanceEntries(ZarRoomProperties& properties,
-                                          const std::vector<ZarRoomClearanceEntry>& entries);
 ZarRoomClearance ZarRoomPropertiesGetClearance(const ZarRoomProperties& properties, const std::string& user);
 std::vector<std::string> ZarRoomPropertiesGetUsersByClearance(const ZarRoomProperties& properties,
                                                               ZarRoomClearance clearance);
@@ -127,9 +125,16 @@ std::vector<std::string> ZarRoomPropertiesGetUsersByClearance(const ZarRoomPrope
 void ZarRoomProfilesSetValue(ZarRoomProfiles& profiles, const std::string& user, ZarRoomSourceKind kind,
                              ZarRoomPermission value);
 void ZarRoomProfilesSetChat(ZarRoomProfiles& profiles, const std::string& user, ZarRoomPermission value);
-/// The user's own value where one is set, else the room's default.
-ZarRoomPermission ZarRoomProfilesGetEffective(const ZarRoomProfiles& profiles, const std::string& user,
-                                              ZarRoomSourceKind kind);
 std::vector<std::string> ZarRoomProfilesGetUsersByValue(const ZarRoomProfiles& profiles, ZarRoomSourceKind kind,
                                                         ZarRoomPermission value);
 std::vector<std::string> ZarRoomProfilesGetUsersByChat(const ZarRoomProfiles& profiles, ZarRoomPermission value);
+
+// ---- Called by tests alone ----
+
+/// `ZarRoomPropertiesSetClearance` for each.
+void ZarRoomPropertiesSetClearanceEntries(ZarRoomProperties& properties,
+                                          const std::vector<ZarRoomClearanceEntry>& entries);
+
+/// The user's own value where one is set, else the room's default.
+ZarRoomPermission ZarRoomProfilesGetEffective(const ZarRoomProfiles& profiles, const std::string& user,
+                                              ZarRoomSourceKind kind);

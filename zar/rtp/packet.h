@@ -51,7 +51,6 @@ std::size_t ZarRtpPacketSize(const ZarRtpPacket& packet);
 
 /// Appends to `out`.
 void ZarRtpHeaderWrite(const ZarRtpHeader& header, ZarBytes& out);
-ZarBytes ZarRtpPacketWrite(const ZarRtpPacket& packet);
 
 /// Nothing unless it is version 2 and all its lengths fit. Padding is taken off; the payload is never null.
 std::optional<ZarRtpPacket> ZarRtpPacketRead(ZarByteView bytes);
@@ -65,3 +64,7 @@ constexpr int ZarRtpSequenceDistance(std::uint16_t sequence, std::uint16_t other
 constexpr std::int64_t ZarRtpSequenceExtend(std::uint16_t sequence, std::int64_t near) {
   return near + ZarRtpSequenceDistance(sequence, static_cast<std::uint16_t>(near));
 }
+
+// ---- Called by tests alone ----
+
+ZarBytes ZarRtpPacketWrite(const ZarRtpPacket& packet);

@@ -44,21 +44,17 @@ void ZarServiceStop(ZarScipService& service);
 std::shared_ptr<ZarScipSession> ZarServiceCreateSession(ZarScipService& service, const std::string& target,
                                                         std::optional<ZarTransportAddress> where = {});
 
-// These run over a session that the peer has answered. Null when it has ended, or the service doesn't run.
+/// It runs over a session that the peer has answered. Null when that has ended, or the service doesn't run.
 std::shared_ptr<ZarCmcpClientMember> ZarServiceCreateMember(ZarScipService& service, ZarScipSession& session,
                                                             std::string conference,
                                                             std::optional<ZarCmcpMeshId> mesh = {});
-std::shared_ptr<ZarCmcpConferenceController> ZarServiceCreateConferenceCreator(ZarScipService& service,
-                                                                               ZarScipSession& session,
-                                                                               ZarCmcpControllerListener listener);
 
 /// Decides on a session that comes in: Ok admits it, anything else is the refusal. `focus`: it comes from a conference.
 using ZarScipServiceListener =
     std::function<ZarScipResultCode(const std::shared_ptr<ZarScipSession>& session, bool focus)>;
 
-/// Without one every session that comes in is answered 500, and every subscription 501. So are registrations always.
+/// Without one every session that comes in is answered 500. Registrations are always answered 501.
 void ZarServiceSetListener(ZarScipService& service, ZarScipServiceListener listener);
-void ZarServiceSetSubscriptionListener(ZarScipService& service, ZarScipSubscriptionListener listener);
 void ZarServiceSetConferenceListeners(ZarScipService& service, ZarCmcpServerListeners listeners);
 
 /// Of sessions and conference control together: 0 when everything has ended.
@@ -68,15 +64,25 @@ std::size_t ZarServiceCountDialogs(ZarScipService& service);
 struct ZarScipSignalingConnection;
 ZarScipSignalingConnection& ZarServiceGetSignalingConnection(ZarScipService& service);
 
+enum class ZarScipLoginResult { Ok, AlreadyLoggedIn, NotLoggedIn };
+ZarScipLoginResult ZarScipSignalingConnectionLogin(ZarScipSignalingConnection& connection);
+
+/// Nothing while logged out.
+std::optional<std::string> ZarScipSignalingConnectionGetUserName(const ZarScipSignalingConnection& connection);
+
+// ---- Called by tests alone ----
+
+/// It runs over a session that the peer has answered. Null when that has ended, or the service doesn't run.
+std::shared_ptr<ZarCmcpConferenceController> ZarServiceCreateConferenceCreator(ZarScipService& service,
+                                                                               ZarScipSession& session,
+                                                                               ZarCmcpControllerListener listener);
+
+/// Without one every subscription that comes in is answered 501.
+void ZarServiceSetSubscriptionListener(ZarScipService& service, ZarScipSubscriptionListener listener);
+
 struct ZarScipSignalingConnectionListener {
   std::function<void()> loggedIn{}, loggedOut{};
 };
 void ZarScipSignalingConnectionSetListener(ZarScipSignalingConnection& connection,
                                            ZarScipSignalingConnectionListener listener);
-
-enum class ZarScipLoginResult { Ok, AlreadyLoggedIn, NotLoggedIn };
-ZarScipLoginResult ZarScipSignalingConnectionLogin(ZarScipSignalingConnection& connection);
 ZarScipLoginResult ZarScipSignalingConnectionLogout(ZarScipSignalingConnection& connection);
-
-/// Nothing while logged out.
-std::optional<std::string> ZarScipSignalingConnectionGetUserName(const ZarScipSignalingConnection& connection);

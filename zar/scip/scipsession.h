@@ -74,16 +74,10 @@ bool ZarScipSessionShowSource(ZarScipSession& session, const std::string& source
                               const std::optional<ZarShowRequest>& request);
 bool ZarScipSessionHideSource(ZarScipSession& session, const std::string& sourceId);
 
-/// `content` is markup (see xml::isContent). After true `delivered` is called once, perhaps before this returns.
-bool ZarScipSessionSendGenericCommand(ZarScipSession& session, std::string protocol, std::string content,
-                                      std::function<void(bool success)> delivered = {});
-
 /// The number of this end, or the peer's: "0" until that is known.
 std::string ZarScipSessionGetDialogId(const ZarScipSession& session, bool local);
 const ZarContact& ZarScipSessionGetRemoteContact(const ZarScipSession& session);
 std::string ZarScipSessionGetRemoteUri(const ZarScipSession& session);
-/// The address that the packets go to.
-std::optional<ZarScipUri> ZarScipSessionGetPeerUri(const ZarScipSession& session);
 /// With the peer, so far. When the count rises, something may have been lost with the one before.
 std::uint32_t ZarScipSessionCountConnections(const ZarScipSession& session);
 
@@ -91,5 +85,14 @@ std::uint32_t ZarScipSessionCountConnections(const ZarScipSession& session);
 std::optional<ZarSessionCapabilities> ZarScipSessionGetRemoteCapabilities(const ZarScipSession& session);
 std::optional<std::string> ZarScipSessionGetRemoteDisplayText(const ZarScipSession& session);
 std::optional<ZarNameValuePairs> ZarScipSessionGetRemoteIdentity(const ZarScipSession& session);
-/// Whether the first entry of this name has this value.
+
+// ---- Called by tests alone ----
+
+/// `content` is markup (see xml::isContent). After true `delivered` is called once, perhaps before this returns.
+bool ZarScipSessionSendGenericCommand(ZarScipSession& session, std::string protocol, std::string content,
+                                      std::function<void(bool success)> delivered = {});
+
+/// The address that the packets go to.
+std::optional<ZarScipUri> ZarScipSessionGetPeerUri(const ZarScipSession& session);
+/// Whether the first entry of this name in the peer's identity has this value.
 bool ZarScipSessionHasRemoteIdentity(const ZarScipSession& session, const std::string& name, const std::string& value);

@@ -1,4 +1,4 @@
-// Subscriptions of peers to events of this side.
+// Subscriptions of peers to events of this side. Its functions are called by tests alone.
 #pragma once
 
 #include <functional>

@@ -1,4 +1,4 @@
-// The address of an XMPP agent: xmpp:[node@]host[:port][/resource]
+// The address of an XMPP agent: xmpp:[node@]host[:port][/resource]. Its functions are called by tests alone.
 #pragma once
 
 #include <cstdint>

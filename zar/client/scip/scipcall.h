@@ -1,4 +1,5 @@
-// A SCIP session as the signalling of a call. Whoever made the session still initiates, accepts and terminates it:
+// A SCIP session as the signalling of a call. Its functions are called by tests alone. Whoever made the session
+// still initiates, accepts and terminates it:
 //
 //   auto signalling = ZarScipCallSignallingConstruct(session);
 //   auto call = ZarCallConstruct(endpoint, signalling, callbacks);

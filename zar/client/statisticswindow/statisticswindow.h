@@ -17,6 +17,8 @@ std::shared_ptr<ZarStatisticsWindow> ZarStatisticsWindowStart(std::function<ZarS
 /// For good. It waits for a `read` that is running, and then lets go of that function.
 void ZarStatisticsWindowStop(ZarStatisticsWindow& window);
 
+// ---- Called by tests alone ----
+
 /// False without a display, and after the stop.
 bool ZarStatisticsWindowShow(ZarStatisticsWindow& window);
 /// As when the user closes it.

@@ -56,9 +56,6 @@ struct ZarCsConfClientCallbacks {
 std::shared_ptr<ZarCsConfClient> ZarCsConfClientConstruct(std::string participantId,
                                                           ZarCsConfClientCallbacks callbacks);
 
-/// Forgets the tables.
-void ZarCsConfClientResetConfData(ZarCsConfClient& client);
-
 /// Only the server, which has no address, changes the tables.
 void ZarCsConfClientGenericDataReceived(ZarCsConfClient& client, const ZarCsParty& from, const std::string& messageId,
                                         const std::string& data);
@@ -93,3 +90,8 @@ struct ZarCsRecordingState {
   bool operator==(const ZarCsRecordingState&) const = default;
 };
 ZarCsRecordingState ZarCsConfClientGetRecordingState(const ZarCsConfClient& client);
+
+// ---- Called by tests alone ----
+
+/// Forgets the tables.
+void ZarCsConfClientResetConfData(ZarCsConfClient& client);

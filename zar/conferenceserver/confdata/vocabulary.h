@@ -16,11 +16,9 @@ const char* ZarCsConfDataClearanceGetName(ZarCsClearance value);
 const char* ZarCsConfDataJobGetName(ZarCsJob value);
 const char* ZarCsConfDataCameraStatusGetName(ZarCsCameraStatus value);
 
-// Exact texts. Any other is None, but a camera's status Unknown.
+// Exact texts. Any other is None.
 ZarCsClientType ZarCsConfDataClientTypeFromString(std::string_view text);
 ZarCsClearance ZarCsConfDataClearanceFromString(std::string_view text);
-ZarCsJob ZarCsConfDataJobFromString(std::string_view text);
-ZarCsCameraStatus ZarCsConfDataCameraStatusFromString(std::string_view text);
 
 // Two texts are lists of words, each a flag. A word may be cut short: "Rec" is "Recording".
 
@@ -42,3 +40,9 @@ std::uint32_t ZarCsConfClientCameraControlParseString(std::string_view text);
 
 /// What the tables call a participant: the first word of a "scip:" address, else the whole text.
 std::string ZarCsConfDataAltIdFromUri(std::string_view uri);
+
+// ---- Called by tests alone ----
+
+// Exact texts. Any other is None, but a camera's status Unknown.
+ZarCsJob ZarCsConfDataJobFromString(std::string_view text);
+ZarCsCameraStatus ZarCsConfDataCameraStatusFromString(std::string_view text);

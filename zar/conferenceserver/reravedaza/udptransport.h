@@ -33,6 +33,8 @@ std::shared_ptr<ZarTransport> ZarCsReravEdazaUdpTransportConstruct(std::shared_p
                                                                    const std::string& addressType = {},
                                                                    std::shared_ptr<ovra5::Clock> clock = nullptr);
 
+// ---- Called by tests alone ----
+
 /// Both are open when the status is 0, and null otherwise.
 using ZarCsReravEdazaSocketPairDone =
     std::function<void(int status, std::shared_ptr<ZarSocket> first, std::shared_ptr<ZarSocket> second)>;

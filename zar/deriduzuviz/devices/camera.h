@@ -11,39 +11,20 @@
 #include "platform/camera/videocapturer.h"
 #include "zar/deriduzuviz/devices/videosource.h"
 
-/// One size that a camera can capture.
-struct DarodVideoCapability {
-  struct Range {
-    std::chrono::nanoseconds begin{}, end{};  ///< the longest frame interval, and the shortest
-    std::chrono::nanoseconds step{};
-    std::vector<DarodMediaFormat> formats{};
-  };
-  std::uint32_t width = 0, height = 0;
-  std::vector<Range> ranges{};
-};
-
 /// Asks the host for its clock and the best capture format.
 std::shared_ptr<DarodLocalCamera> DarodLocalCameraConstruct(const std::shared_ptr<DarodDeviceHost>& host,
                                                             std::shared_ptr<ZarVideoCapturer> capturer);
 
 /// False once it is disabled.
 bool DarodLocalCameraIsVideoCapturer(const DarodLocalCamera& camera, const ZarVideoCapturer& capturer);
-std::vector<DarodVideoCapability> DarodLocalCameraGetVideoCapabilities(const DarodLocalCamera& camera);
 /// "Preview" until it is set. A camera that is sent as a share goes by its stream's label.
 std::string DarodLocalCameraGetPreviewLabel(const DarodLocalCamera& camera);
-void DarodLocalCameraSetPreviewLabel(DarodLocalCamera& camera, const std::string& label);
-void DarodLocalCameraSetPreviewStreamLabel(DarodLocalCamera& camera, const std::string& label);
 ZarCameraPosition DarodLocalCameraGetPosition(const DarodLocalCamera& camera);
 
 /// A suspended camera doesn't capture. Setting it asks for a reconfiguration.
 void DarodLocalCameraSetSuspended(DarodLocalCamera& camera, bool suspended);
-bool DarodLocalCameraIsSuspended(const DarodLocalCamera& camera);
 /// Streams that it makes from now on are shares, with low latency.
 void DarodLocalCameraSetVideoContentShare(DarodLocalCamera& camera, bool isContent);
-
-bool DarodLocalCameraSetResourceConstraints(DarodLocalCamera& camera, const ZarVideoSourceConstraints& constraints);
-/// For the streams that it has, and those to come.
-void DarodLocalCameraSetTargetBitRate(DarodLocalCamera& camera, std::uint32_t bitsPerSecond);
 
 /// Disable and enable its stream in a renderer that has been paused or resumed.
 bool DarodLocalCameraPauseRemoteRenderer(DarodLocalCamera& camera, const DarodRemoteVideoSink& renderer);
@@ -64,3 +45,26 @@ bool DarodLocalCameraAllowRemoteCameraControl(DarodLocalCamera& camera, bool all
 /// name, else a user's id, else empty.
 bool DarodLocalCameraControlProcessRemoteFecc_(DarodLocalCamera& camera, const ZarXmppFeccCommands& commands,
                                                const std::string& sender);
+
+// ---- Called by tests alone ----
+
+/// One size that a camera can capture.
+struct DarodVideoCapability {
+  struct Range {
+    std::chrono::nanoseconds begin{}, end{};  ///< the longest frame interval, and the shortest
+    std::chrono::nanoseconds step{};
+    std::vector<DarodMediaFormat> formats{};
+  };
+  std::uint32_t width = 0, height = 0;
+  std::vector<Range> ranges{};
+};
+std::vector<DarodVideoCapability> DarodLocalCameraGetVideoCapabilities(const DarodLocalCamera& camera);
+
+void DarodLocalCameraSetPreviewLabel(DarodLocalCamera& camera, const std::string& label);
+void DarodLocalCameraSetPreviewStreamLabel(DarodLocalCamera& camera, const std::string& label);
+
+bool DarodLocalCameraIsSuspended(const DarodLocalCamera& camera);
+
+/// These two are for the streams that it has, and those to come.
+bool DarodLocalCameraSetResourceConstraints(DarodLocalCamera& camera, const ZarVideoSourceConstraints& constraints);
+void DarodLocalCameraSetTargetBitRate(DarodLocalCamera& camera, std::uint32_t bitsPerSecond);

@@ -41,16 +41,9 @@ struct DarodVideoSource;
 
 std::shared_ptr<DarodCameraEffect> DarodCameraEffectConstruct();
 
-/// Ready as soon as the engine has loaded. False while another one runs.
-bool DarodCameraEffectStart(DarodCameraEffect& effect, std::shared_ptr<DarodCameraEffectEngine> engine,
-                            DarodCameraEffectInfo info);
 /// True also when nothing ran. The frame that is being processed still reaches its camera, before any unprocessed one.
 bool DarodCameraEffectStop(DarodCameraEffect& effect);
 bool DarodCameraEffectIsReady(const DarodCameraEffect& effect);
-
-// For an effect that runs.
-bool DarodCameraEffectSetIntensity(DarodCameraEffect& effect, std::uint32_t intensity);
-bool DarodCameraEffectSetTexture(DarodCameraEffect& effect, const std::string& file);
 
 /// From 1 for errors to 4 for everything; 3 at first. Others are refused.
 bool DarodCameraEffectSetLogLevel(DarodCameraEffect& effect, int level);
@@ -71,3 +64,13 @@ bool DarodCameraEffectProcessFrame(DarodCameraEffect& effect, const DarodVideoSo
 
 /// Times are in milliseconds. They are counted anew after each call.
 DarodCameraEffectStats DarodCameraEffectGetAndResetStats(DarodCameraEffect& effect);
+
+// ---- Called by tests alone ----
+
+/// Ready as soon as the engine has loaded. False while another one runs.
+bool DarodCameraEffectStart(DarodCameraEffect& effect, std::shared_ptr<DarodCameraEffectEngine> engine,
+                            DarodCameraEffectInfo info);
+
+// For an effect that runs.
+bool DarodCameraEffectSetIntensity(DarodCameraEffect& effect, std::uint32_t intensity);
+bool DarodCameraEffectSetTexture(DarodCameraEffect& effect, const std::string& file);

@@ -24,18 +24,21 @@ std::shared_ptr<DarodLocalWindowShare> DarodLocalWindowShareConstruct(const std:
 bool DarodLocalWindowShareIsWindowCapturer(const DarodLocalWindowShare& window, const ZarWindowCapturer& capturer);
 /// "Preview" until it is set.
 std::string DarodLocalWindowShareGetPreviewLabel(const DarodLocalWindowShare& window);
-void DarodLocalWindowShareSetPreviewLabel(DarodLocalWindowShare& window, const std::string& label);
 
-// What a share offers its encoders: its picture fitted into bounds, or one size. Both follow the picture's size when
-// that changes, and both refuse an interval of 0.
+// What a share offers its encoders: its picture fitted into bounds, also when its size changes. An interval of 0 is
+// refused.
+bool DarodLocalMonitorSetBoundsConstraints(DarodLocalMonitor& monitor, const DarodFrameBounds& bounds);
+bool DarodLocalWindowShareSetBoundsConstraints(DarodLocalWindowShare& window, const DarodFrameBounds& bounds);
+
+// ---- Called by tests alone ----
+
+void DarodLocalWindowShareSetPreviewLabel(DarodLocalWindowShare& window, const std::string& label);
 
 struct DarodDiscreteFrames {
   std::chrono::nanoseconds maxFrameInterval{}, frameInterval{};
   std::uint32_t width = 0, height = 0;
   float scaleFactor = 1;  ///< the size is divided by it
 };
-
-bool DarodLocalMonitorSetBoundsConstraints(DarodLocalMonitor& monitor, const DarodFrameBounds& bounds);
+// In place of the bounds: one size, which follows the picture's when that changes. An interval of 0 is refused.
 bool DarodLocalMonitorSetDiscreteConstraints_(DarodLocalMonitor& monitor, const DarodDiscreteFrames& frames);
-bool DarodLocalWindowShareSetBoundsConstraints(DarodLocalWindowShare& window, const DarodFrameBounds& bounds);
 bool DarodLocalWindowShareSetDiscreteConstraints_(DarodLocalWindowShare& window, const DarodDiscreteFrames& frames);

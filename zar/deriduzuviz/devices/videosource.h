@@ -35,9 +35,6 @@ bool DarodVideoSourceSetPositionInLocalRenderer(DarodVideoSource& source, const 
 /// While withheld, its pictures reach only local renderers. This takes no lock and calls nobody.
 void DarodVideoSourceSetWithheld(DarodVideoSource& source, bool withheld);
 
-/// For the streams that it has now.
-void DarodVideoSourceSetLowLatencyProfile(DarodVideoSource& source, bool on);
-
 /// Has the source look again at what its streams need. A request that is still waiting is not queued again.
 bool DarodVideoSourceReconfigure(DarodVideoSource& source);
 
@@ -47,3 +44,8 @@ void DarodVideoSourceDisable(DarodVideoSource& source);
 
 /// Nothing while it doesn't capture.
 std::optional<DarodLocalVideoSourceStats> DarodVideoSourceGetStats(DarodVideoSource& source);
+
+// ---- Called by tests alone ----
+
+/// For the streams that it has now.
+void DarodVideoSourceSetLowLatencyProfile(DarodVideoSource& source, bool on);

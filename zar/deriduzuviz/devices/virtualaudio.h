@@ -14,11 +14,6 @@ std::shared_ptr<DarodVirtualAudioSource> DarodVirtualAudioSourceConstruct(
 
 std::string DarodVirtualAudioSourceGetName(const DarodVirtualAudioSource& source);
 std::string DarodVirtualAudioSourceGetId(const DarodVirtualAudioSource& source);
-/// Streams that it makes from now on are marked as unprocessed.
-void DarodVirtualAudioSourceSetAudioContentShare(DarodVirtualAudioSource& source, bool isContent);
-/// Its first remote speaker also sets this, and its last clears it.
-void DarodVirtualAudioSourceSetSelected(DarodVirtualAudioSource& source, bool selected);
-bool DarodVirtualAudioSourceIsSelected(const DarodVirtualAudioSource& source);
 
 /// While it is paused its sound reaches only local speakers. This takes no lock and calls nobody.
 void DarodVirtualAudioSourceSetPaused(DarodVirtualAudioSource& source, bool paused);
@@ -44,3 +39,11 @@ std::shared_ptr<DarodVirtualAudioSource> DarodVirtualLoopbackGetVirtualAudioSour
 /// is started. True only when it made one.
 bool DarodVirtualLoopbackSetEchoCancellation(DarodVirtualLoopback& loopback,
                                              const std::shared_ptr<DarodLocalSpeaker>& speaker, bool enable);
+
+// ---- Called by tests alone ----
+
+/// Streams that it makes from now on are marked as unprocessed.
+void DarodVirtualAudioSourceSetAudioContentShare(DarodVirtualAudioSource& source, bool isContent);
+/// Its first remote speaker also sets this, and its last clears it.
+void DarodVirtualAudioSourceSetSelected(DarodVirtualAudioSource& source, bool selected);
+bool DarodVirtualAudioSourceIsSelected(const DarodVirtualAudioSource& source);

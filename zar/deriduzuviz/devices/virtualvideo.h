@@ -30,6 +30,13 @@ using DarodBufferReleasedListener =
 bool DarodVirtualVideoSourceRegisterEventListener(DarodVirtualVideoSource& source,
                                                   DarodVirtualSourceListener<DarodVirtualVideoSource> listener,
                                                   DarodBufferReleasedListener onBufferReleased = {});
+
+// A virtual window share is simpler: it has neither host nor preview.
+std::string DarodVirtualWindowShareGetId(const DarodVirtualWindowShare& share);
+std::string DarodVirtualWindowShareGetName(const DarodVirtualWindowShare& share);
+
+// ---- Called by tests alone ----
+
 /// What its tile in a view says; "Preview" at first.
 void DarodVirtualVideoSourceSetPreviewLabel(DarodVirtualVideoSource& source, const std::string& label);
 /// Whether it is in a remote renderer.
@@ -37,10 +44,8 @@ bool DarodVirtualVideoSourceIsSelected(const DarodVirtualVideoSource& source);
 /// The scale factor is always 1. Here and in its bounds, an "interval" below 120 ns is a frame rate.
 bool DarodVirtualVideoSourceSetDiscreteConstraints_(DarodVirtualVideoSource& source, const DarodDiscreteFrames& frames);
 
-/// A simpler share, without host or preview. Its listener is called from within the operation that causes the event.
+/// Its listener is called from within the operation that causes the event.
 std::shared_ptr<DarodVirtualWindowShare> DarodVirtualWindowShareConstruct(
     const std::string& id, const std::string& name, DarodVirtualSourceListener<DarodVirtualWindowShare> listener);
-std::string DarodVirtualWindowShareGetId(const DarodVirtualWindowShare& share);
-std::string DarodVirtualWindowShareGetName(const DarodVirtualWindowShare& share);
 bool DarodVirtualWindowShareSetDiscreteConstraints(DarodVirtualWindowShare& share, const DarodDiscreteFrames& frames);
 void DarodVirtualWindowShareOnFrame(DarodVirtualWindowShare& share, const DarodVideoFrame& frame);

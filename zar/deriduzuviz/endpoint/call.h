@@ -20,6 +20,8 @@ std::shared_ptr<DarodCall> DarodCallConstruct(const std::shared_ptr<DarodEndpoin
                                               bool signedInWithTenantToken = false,
                                               std::function<void(ZarCallEndReason)> ended = {});
 
+// ---- Called by tests alone ----
+
 /// Opens the connections that `connect` makes. After a change of this computer's network it is called again, for where
 /// they may go on.
 bool DarodCallPrepareMedia(DarodCall& call, std::function<std::vector<ZarLocalConnection>()> connect);

@@ -23,9 +23,6 @@ struct DarodAudioCodecEntry {
   bool operator==(const DarodAudioCodecEntry&) const = default;
 };
 
-std::string DarodAudioCodecEntryGetKey(const DarodAudioCodecEntry& entry);          ///< "OPUS_48000_2_RED"
-std::string DarodAudioCodecEntryGetDescription(const DarodAudioCodecEntry& entry);  ///< "OPUS 48000Hz 2ch with RED"
-
 struct DarodCodecPreference {
   std::vector<DarodVideoCodecEntry> video{};
   std::vector<DarodAudioCodecEntry> audio{};
@@ -38,3 +35,8 @@ DarodCodecPreference DarodCodecPreferenceBuild(bool withVp9, bool withOpus);
 
 /// What the option "VP9" puts in the place of any other.
 DarodCodecPreference DarodCodecPreferenceVp9Only();
+
+// ---- Called by tests alone ----
+
+std::string DarodAudioCodecEntryGetKey(const DarodAudioCodecEntry& entry);          ///< "OPUS_48000_2_RED"
+std::string DarodAudioCodecEntryGetDescription(const DarodAudioCodecEntry& entry);  ///< "OPUS 48000Hz 2ch with RED"

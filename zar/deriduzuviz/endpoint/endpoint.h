@@ -104,8 +104,6 @@ ZarWorker& DarodEndpointGetReportQueue(DarodEndpoint& endpoint);
 bool DarodEndpointPostTask_(DarodEndpoint& endpoint, std::function<void()> task);
 
 std::shared_ptr<ovra5::Clock> DarodEndpointGetClock(const DarodEndpoint& endpoint);
-/// It rests until it is started (devices/cameraeffect.h), and stops with the endpoint.
-std::shared_ptr<DarodCameraEffect> DarodEndpointGetCameraEffect(const DarodEndpoint& endpoint);
 
 // ---- listeners. `Device` is a local camera, microphone, speaker, monitor or window share.
 
@@ -115,9 +113,6 @@ bool DarodEndpointStartDetection(DarodEndpoint& endpoint, DarodDeviceType type);
 
 template <class Device>
 bool DarodEndpointRegisterEventListener(DarodEndpoint& endpoint, DarodLocalDeviceEvents<Device> events);
-/// Ends the looking, and selects no camera, microphone or speaker.
-template <class Device>
-void DarodEndpointUnregisterEventListener(DarodEndpoint& endpoint);
 
 // These first hear of what is there. Empty events unregister.
 bool DarodEndpointRegisterEventListener(DarodEndpoint& endpoint, DarodVirtualVideoSourceEvents events);
@@ -128,11 +123,6 @@ bool DarodEndpointRegisterEventListener(DarodEndpoint& endpoint,
 /// An empty listener unregisters.
 bool DarodEndpointRegisterLocalMicrophoneEnergyListener(DarodEndpoint& endpoint,
                                                         DarodLocalMicrophoneEnergyListener listener);
-using DarodRemoteMicrophoneEnergyListener =
-    std::function<void(const std::shared_ptr<DarodRemoteMicrophone>& microphone,
-                       const std::shared_ptr<DarodParticipant>& participant, std::int32_t energy)>;
-void DarodEndpointRegisterRemoteMicrophoneEnergyListener(DarodEndpoint& endpoint,
-                                                         DarodRemoteMicrophoneEnergyListener listener);
 
 /// False, and no listener, when the filter is invalid.
 bool DarodEndpointRegisterLogEventListener(DarodEndpoint& endpoint, std::function<void(const ZarLogRecord&)> onLog,
@@ -156,14 +146,8 @@ bool DarodEndpointUnregisterFrameListener(DarodEndpoint& endpoint, const DarodDe
 bool DarodEndpointSelectLocalCamera(DarodEndpoint& endpoint, const std::shared_ptr<DarodLocalCamera>& camera);
 bool DarodEndpointSelectLocalMicrophone(DarodEndpoint& endpoint,
                                         const std::shared_ptr<DarodLocalMicrophone>& microphone);
-/// Monitored, the user hears it on the speaker until the meeting begins.
-bool DarodEndpointLocalMicrophoneSelectAdvanced(DarodEndpoint& endpoint,
-                                                const std::shared_ptr<DarodLocalMicrophone>& microphone,
-                                                bool isMonitored);
 bool DarodEndpointSelectLocalSpeaker(DarodEndpoint& endpoint, const std::shared_ptr<DarodLocalSpeaker>& speaker);
 
-/// The default camera is the newest one that can be used.
-bool DarodEndpointSelectDefaultCamera(DarodEndpoint& endpoint);
 bool DarodEndpointSelectDefaultMicrophone(DarodEndpoint& endpoint);
 bool DarodEndpointSelectDefaultSpeaker(DarodEndpoint& endpoint);
 
@@ -177,35 +161,15 @@ bool DarodEndpointSelectLocalWindowShareAdvanced(DarodEndpoint& endpoint,
                                                  const std::shared_ptr<DarodLocalWindowShare>& window,
                                                  const DarodShareOptions& options = {});
 
-/// Sends it as a share. A device has one use: it stops being the selected camera or microphone, and the other way
-/// round.
-bool DarodEndpointSelectVideoContentShare(DarodEndpoint& endpoint, const std::shared_ptr<DarodLocalCamera>& camera);
-bool DarodEndpointSelectAudioContentShare(DarodEndpoint& endpoint,
-                                          const std::shared_ptr<DarodLocalMicrophone>& microphone);
-
 bool DarodEndpointCreateVirtualVideoSource(DarodEndpoint& endpoint, DarodVirtualVideoSourceType type,
                                            const std::string& id, const std::string& name);
 bool DarodEndpointDestroyVirtualVideoSource(DarodEndpoint& endpoint,
                                             const std::shared_ptr<DarodVirtualVideoSource>& source);
-/// It takes the place of the camera, and has its privacy.
-bool DarodEndpointSelectVirtualCamera(DarodEndpoint& endpoint, const std::shared_ptr<DarodVirtualVideoSource>& source);
 /// It takes the place of a shared window.
 bool DarodEndpointSelectVirtualSourceWindowShare(DarodEndpoint& endpoint,
                                                  const std::shared_ptr<DarodVirtualVideoSource>& source);
 
-/// It takes the place of the microphone, and has its privacy. Until the meeting begins the user hears it on the
-/// speaker.
-bool DarodEndpointSwitchToVirtualMicrophoneSimple_(DarodEndpoint& endpoint,
-                                                   const std::shared_ptr<DarodVirtualAudioSource>& source);
-
-/// It is shared in every room and call until it is removed.
-bool DarodEndpointAddVirtualWindowShare(DarodEndpoint& endpoint, const std::shared_ptr<DarodVirtualWindowShare>& share);
-bool DarodEndpointRemoveVirtualWindowShare(DarodEndpoint& endpoint,
-                                           const std::shared_ptr<DarodVirtualWindowShare>& share);
-
 // ---- the view
-
-void DarodEndpointSetPreviews(DarodEndpoint& endpoint, const DarodPreviews& previews);
 
 /// Makes, changes or, without an id, removes it. False when its renderer can't be made.
 bool DarodEndpointSetDefaultView_(DarodEndpoint& endpoint, const DarodEndpointView& view);
@@ -213,16 +177,6 @@ std::shared_ptr<DarodLocalRenderer> DarodEndpointGetDefaultRenderer_(DarodEndpoi
 /// For how many remote participants the view was made.
 std::uint32_t DarodEndpointGetViewCapacity(DarodEndpoint& endpoint);
 
-/// In the background the view shows nothing.
-enum class DarodEndpointMode { Default, Foreground, Background };
-void DarodEndpointSetMode(DarodEndpoint& endpoint, DarodEndpointMode mode);
-
-/// Changes the settings of every view's renderer that is made from now on.
-void DarodEndpointSetRendererDefaults(DarodEndpoint& endpoint, std::function<void(DarodRendererSettings&)> change);
-
-/// Says that the application shows the camera in a view of this many pixels. False for one that isn't there.
-bool DarodEndpointAssignCameraToView(DarodEndpoint& endpoint, const std::shared_ptr<DarodRemoteCamera>& camera,
-                                     std::uint64_t windowSize);
 /// A view of a remote camera with fewer pixels than this is a small one; 0 when none is. `windowSize` is one more view.
 std::uint64_t DarodEndpointGetMediumWindowSize(DarodEndpoint& endpoint, std::uint64_t windowSize);
 
@@ -280,9 +234,6 @@ bool DarodEndpointSetAdvancedOptions(DarodEndpoint& endpoint, const std::string&
 /// that begin from now on.
 DarodTradeOffProfile DarodEndpointGetCpuTradeOffProfile(const DarodEndpoint& endpoint);
 
-/// False when there is one already, or the file can't be opened. It always takes ICE's lines.
-bool DarodEndpointEnableFileLogger(DarodEndpoint& endpoint, const std::string& fileName, const std::string& filter);
-
 /// The option "endpointId", or else one that is derived from this machine's own id, without revealing that.
 std::string DarodEndpointGetId(DarodEndpoint& endpoint);
 
@@ -293,8 +244,6 @@ DarodCodecPreference DarodEndpointGetAudioVideoCodecPreference(DarodEndpoint& en
 void DarodEndpointSetProductInfo(DarodEndpoint& endpoint, DarodProductInfo info);
 DarodProductInfo DarodEndpointGetProductInfo(DarodEndpoint& endpoint);
 
-/// For a user who is signed in, too. Rooms that have their media keep their connections.
-void DarodEndpointSetUserSettings(DarodEndpoint& endpoint, DarodUserSettings settings);
 DarodUserSettings DarodEndpointGetUserSettings(DarodEndpoint& endpoint);
 
 /// What stands for a bit rate that is not set.
@@ -317,3 +266,67 @@ void DarodEndpointMark(DarodEndpoint& endpoint, DarodConnectMark mark,
 
 DarodEndpointStats DarodEndpointCollectStats_(DarodEndpoint& endpoint);
 std::string DarodEndpointGetStatsJson(DarodEndpoint& endpoint);
+
+// ---- Called by tests alone ----
+
+/// It rests until it is started (devices/cameraeffect.h), and stops with the endpoint.
+std::shared_ptr<DarodCameraEffect> DarodEndpointGetCameraEffect(const DarodEndpoint& endpoint);
+
+/// Ends the looking for such devices, and selects no camera, microphone or speaker.
+template <class Device>
+void DarodEndpointUnregisterEventListener(DarodEndpoint& endpoint);
+
+using DarodRemoteMicrophoneEnergyListener =
+    std::function<void(const std::shared_ptr<DarodRemoteMicrophone>& microphone,
+                       const std::shared_ptr<DarodParticipant>& participant, std::int32_t energy)>;
+/// An empty listener unregisters.
+void DarodEndpointRegisterRemoteMicrophoneEnergyListener(DarodEndpoint& endpoint,
+                                                         DarodRemoteMicrophoneEnergyListener listener);
+
+/// It is shared in every room and call until it is removed.
+bool DarodEndpointAddVirtualWindowShare(DarodEndpoint& endpoint, const std::shared_ptr<DarodVirtualWindowShare>& share);
+bool DarodEndpointRemoveVirtualWindowShare(DarodEndpoint& endpoint,
+                                           const std::shared_ptr<DarodVirtualWindowShare>& share);
+
+void DarodEndpointSetPreviews(DarodEndpoint& endpoint, const DarodPreviews& previews);
+
+/// In the background the view shows nothing.
+enum class DarodEndpointMode { Default, Foreground, Background };
+void DarodEndpointSetMode(DarodEndpoint& endpoint, DarodEndpointMode mode);
+
+/// Changes the settings of every view's renderer that is made from now on.
+void DarodEndpointSetRendererDefaults(DarodEndpoint& endpoint, std::function<void(DarodRendererSettings&)> change);
+
+/// Says that the application shows the camera in a view of this many pixels. False for one that isn't there.
+bool DarodEndpointAssignCameraToView(DarodEndpoint& endpoint, const std::shared_ptr<DarodRemoteCamera>& camera,
+                                     std::uint64_t windowSize);
+
+/// False when there is one already, or the file can't be opened. It always takes ICE's lines.
+bool DarodEndpointEnableFileLogger(DarodEndpoint& endpoint, const std::string& fileName, const std::string& filter);
+
+/// For a user who is signed in, too. Rooms that have their media keep their connections.
+void DarodEndpointSetUserSettings(DarodEndpoint& endpoint, DarodUserSettings settings);
+
+/// The default camera is the newest one that can be used.
+bool DarodEndpointSelectDefaultCamera(DarodEndpoint& endpoint);
+
+// Null selects none; a device that has gone is refused.
+
+/// Monitored, the user hears it on the speaker until the meeting begins.
+bool DarodEndpointLocalMicrophoneSelectAdvanced(DarodEndpoint& endpoint,
+                                                const std::shared_ptr<DarodLocalMicrophone>& microphone,
+                                                bool isMonitored);
+
+/// Sends it as a share. A device has one use: it stops being the selected camera or microphone, and the other way
+/// round.
+bool DarodEndpointSelectVideoContentShare(DarodEndpoint& endpoint, const std::shared_ptr<DarodLocalCamera>& camera);
+bool DarodEndpointSelectAudioContentShare(DarodEndpoint& endpoint,
+                                          const std::shared_ptr<DarodLocalMicrophone>& microphone);
+
+/// It takes the place of the camera, and has its privacy.
+bool DarodEndpointSelectVirtualCamera(DarodEndpoint& endpoint, const std::shared_ptr<DarodVirtualVideoSource>& source);
+
+/// It takes the place of the microphone, and has its privacy. Until the meeting begins the user hears it on the
+/// speaker.
+bool DarodEndpointSwitchToVirtualMicrophoneSimple_(DarodEndpoint& endpoint,
+                                                   const std::shared_ptr<DarodVirtualAudioSource>& source);

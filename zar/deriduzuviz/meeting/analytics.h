@@ -32,16 +32,19 @@ struct ZarAnalyticsService {
 
 /// False without a client id or an address. A second start changes nothing, and is true when it names the same service.
 bool ZarAnalyticsStart(ZarAnalytics& analytics, ZarAnalyticsService service);
-void ZarAnalyticsStop(ZarAnalytics& analytics);
 
 /// They go with every event while they aren't empty.
 void ZarAnalyticsSetInfo(ZarAnalytics& analytics, const std::string& hostUrl, const std::string& userType);
+
+// Each is false unless its kind of service is started and the request was taken.
+bool ZarAnalyticsSendAction(ZarAnalytics& analytics, ZarAnalyticsEventAction action);
+bool ZarAnalyticsDeduzEduradodSendData(ZarAnalytics& analytics, const std::string& json);
+
+// ---- Called by tests alone ----
+
+void ZarAnalyticsStop(ZarAnalytics& analytics);
 
 /// Without an action: all of them. At first every one is sent.
 void ZarAnalyticsSetEventEnabled(ZarAnalytics& analytics, std::optional<ZarAnalyticsEventAction> action,
                                  bool isEnabled);
 std::map<ZarAnalyticsEventAction, bool> ZarAnalyticsGetEventTable(ZarAnalytics& analytics);
-
-// Each is false unless its kind of service is started and the request was taken.
-bool ZarAnalyticsSendAction(ZarAnalytics& analytics, ZarAnalyticsEventAction action);
-bool ZarAnalyticsDeduzEduradodSendData(ZarAnalytics& analytics, const std::string& json);

@@ -13,8 +13,6 @@
 struct DarodCalls;
 
 std::shared_ptr<DarodCalls> DarodCallsConstruct();
-/// Gives back the listener before, to be dropped under no lock.
-[[nodiscard]] std::shared_ptr<const void> DarodCallsRegisterListener(DarodCalls& calls, DarodCallEvents events);
 
 /// The user whom a call is for.
 struct DarodCallUser {
@@ -26,7 +24,13 @@ struct DarodCallUser {
 /// False when nobody takes it.
 bool DarodCallsTake(DarodCalls& calls, const DarodCallUser& user, const std::shared_ptr<ZarIncomingCall>& signalling);
 
-bool DarodCallsAccept(DarodCalls& calls, const std::string& id);
 bool DarodCallsEnd(DarodCalls& calls, const std::string& id);
 /// All of this user's, who takes no other from then on.
 void DarodCallsEndFor(DarodCalls& calls, const std::shared_ptr<ZarUserMediaEndpoint>& core);
+
+// ---- Called by tests alone ----
+
+/// Gives back the listener before, to be dropped under no lock.
+[[nodiscard]] std::shared_ptr<const void> DarodCallsRegisterListener(DarodCalls& calls, DarodCallEvents events);
+
+bool DarodCallsAccept(DarodCalls& calls, const std::string& id);

@@ -137,10 +137,6 @@ void DarodRoomClose(DarodRoom& room);
 /// Closes it, and ends media and membership at once. No step is answered any more.
 void DarodRoomTerminate(DarodRoom& room);
 
-/// A moderator's answer to somebody who has raised a hand. One request goes out after the other; what has become of
-/// each comes as `onModerationResult`.
-void DarodRoomDismissRaisedHand(DarodRoom& room, const std::shared_ptr<DarodParticipant>& participant);
-
 // ---- on any thread
 
 /// The listener first hears of the others who are there. Gives back the one before, to be dropped under no lock.
@@ -148,5 +144,12 @@ void DarodRoomDismissRaisedHand(DarodRoom& room, const std::shared_ptr<DarodPart
                                                                                     DarodParticipantEvents events);
 
 DarodRoomStats DarodRoomGetStats(DarodRoom& room);
-/// It has one while its media is enabled, hidden until `ZarStatisticsWindowShow`.
+
+// ---- Called by tests alone ----
+
+/// A moderator's answer to somebody who has raised a hand. One request goes out after the other; what has become of
+/// each comes as `onModerationResult`. On the worker.
+void DarodRoomDismissRaisedHand(DarodRoom& room, const std::shared_ptr<DarodParticipant>& participant);
+
+/// It has one while its media is enabled, hidden until `ZarStatisticsWindowShow`. On any thread.
 std::shared_ptr<ZarStatisticsWindow> DarodRoomGetStatisticsWindow(DarodRoom& room);

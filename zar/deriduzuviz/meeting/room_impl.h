@@ -115,7 +115,6 @@ bool DarodRoomSetDynamicLocalRenderer(DarodRoom& room, const std::shared_ptr<Dar
 // On the worker.
 void DarodRoomApplyBitRates(DarodRoom& room);
 void DarodRoomApplySourceLimits(DarodRoom& room);
-void DarodRoomSetShowThrottle(DarodRoom& room, DarodRoomShowThrottle::Kind kind);
 void DarodRoomConfigureLowBw(DarodRoom& room);
 /// Also gives the pictures back.
 void DarodRoomStopLowBw(DarodRoom& room);
@@ -125,3 +124,8 @@ void DarodRoomUpdateSharingAllowed(DarodRoom& room);
 void DarodRoomSendStatistics(DarodRoom& room);
 void DarodRoomStatisticsSourceStart(DarodRoom& room);
 void DarodRoomStatisticsSourceStop(DarodRoom& room);
+
+// ---- Called by tests alone ----
+
+/// On the worker.
+void DarodRoomSetShowThrottle(DarodRoom& room, DarodRoomShowThrottle::Kind kind);

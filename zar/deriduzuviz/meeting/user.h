@@ -90,7 +90,10 @@ void VorizUzavSettingsChanged(VorizUzav& user);
 
 // On any thread.
 
-/// Ordered by their ids.
-std::vector<DarodContact> VorizUzavGetContacts(VorizUzav& user);
 /// Without rooms.
 VorizUzavStats VorizUzavGetStats(VorizUzav& user);
+
+// ---- Called by tests alone ----
+
+/// On any thread. Ordered by their ids.
+std::vector<DarodContact> VorizUzavGetContacts(VorizUzav& user);

@@ -25,8 +25,6 @@ bool DarodFarEndPauseByModerator(DarodFarEnd& farEnd, bool clientCanResume);
 bool DarodFarEndResumeByModerator(DarodFarEnd& farEnd);
 /// The user's own, which the moderator may have forbidden.
 bool DarodFarEndResume(DarodFarEnd& farEnd);
-/// When the media has ended; the devices are not told.
-void DarodFarEndClearPause(DarodFarEnd& farEnd);
 
 bool DarodFarEndIsPaused(const DarodFarEnd& farEnd);
 bool DarodFarEndIsClientCanResume(const DarodFarEnd& farEnd);
@@ -37,3 +35,8 @@ bool DarodFarEndIsClientCanResume(const DarodFarEnd& farEnd);
 void DarodFarEndSetPauseListener(DarodFarEnd& farEnd, std::function<void()> listener);
 /// Devices are sent there from now on, or no longer.
 void DarodFarEndLogAttached(const DarodFarEnd& farEnd, bool attached);
+
+// ---- Called by tests alone ----
+
+/// When the media has ended; the devices are not told.
+void DarodFarEndClearPause(DarodFarEnd& farEnd);

@@ -113,10 +113,6 @@ void DarodLocalRendererChangeSettings(DarodLocalRenderer& renderer,
                                       const std::function<void(DarodRendererSettings&)>& change);
 DarodRendererSettings DarodLocalRendererGetSettings(const DarodLocalRenderer& renderer);
 
-/// Of a virtual renderer; a window knows its own.
-void DarodLocalRendererApplyPosition(DarodLocalRenderer& renderer, std::int32_t x, std::int32_t y, std::uint32_t width,
-                                     std::uint32_t height);
-
 // ---- participants; only a window keeps any
 
 void DarodLocalRendererAddParticipantIfAudioTiles(DarodLocalRenderer& renderer, const DarodParticipant& participant);
@@ -161,3 +157,9 @@ void DarodLocalRendererStreamSetWish(DarodLocalRendererStream& stream, const Dar
 
 /// A virtual stream hands its frames on at once all the same.
 void DarodLocalRendererStreamSetDelay(DarodLocalRendererStream& stream, DarodDelayWindow window);
+
+// ---- Called by tests alone ----
+
+/// Of a virtual renderer; a window knows its own.
+void DarodLocalRendererApplyPosition(DarodLocalRenderer& renderer, std::int32_t x, std::int32_t y, std::uint32_t width,
+                                     std::uint32_t height);

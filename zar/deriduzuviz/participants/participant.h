@@ -34,8 +34,6 @@ bool DarodParticipantIsSelectable(const DarodParticipant& participant);
 
 // In the order of their arrival.
 std::vector<std::shared_ptr<DarodRemoteCamera>> DarodParticipantGetRemoteCameras(const DarodParticipant& participant);
-std::vector<std::shared_ptr<DarodRemoteMicrophone>> DarodParticipantGetRemoteMicrophones(
-    const DarodParticipant& participant);
 std::vector<std::shared_ptr<DarodRemoteWindowShare>> DarodParticipantGetRemoteWindowShares(
     const DarodParticipant& participant);
 
@@ -78,3 +76,9 @@ struct DarodDelayWindow {
 };
 /// A delay of 0 is one that isn't known.
 DarodDelayWindow DarodLipSyncWindow(std::span<const std::chrono::nanoseconds> audioDelays);
+
+// ---- Called by tests alone ----
+
+/// In the order of their arrival.
+std::vector<std::shared_ptr<DarodRemoteMicrophone>> DarodParticipantGetRemoteMicrophones(
+    const DarodParticipant& participant);

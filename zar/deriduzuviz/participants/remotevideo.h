@@ -50,7 +50,6 @@ std::optional<DarodRemoteVideoSourceStats> DarodRemoteVideoGetStats(const DarodR
 // ---- only a camera
 
 DarodShowMode DarodRemoteCameraGetShowMode(const DarodRemoteCamera& camera);
-std::uint64_t DarodRemoteCameraGetShowPixelCount(const DarodRemoteCamera& camera);
 
 bool DarodRemoteCameraIsControllable(const DarodRemoteCamera& camera);
 DarodCameraControlCapabilities DarodRemoteCameraGetControlCapabilities(const DarodRemoteCamera& camera);
@@ -68,3 +67,7 @@ struct DarodFrameArrival {
 void DarodRemoteCameraSetStreamDelay(DarodRemoteCamera& camera, DarodDelayWindow window);
 /// Does nothing while either timestamp is unknown.
 void DarodRemoteCameraSetMicrophoneDeltaStats(DarodRemoteCamera& camera, const DarodFrameArrival& audio);
+
+// ---- Called by tests alone ----
+
+std::uint64_t DarodRemoteCameraGetShowPixelCount(const DarodRemoteCamera& camera);

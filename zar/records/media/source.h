@@ -19,15 +19,13 @@ enum ZarSourceType : std::uint32_t {
   ZAR_SOURCETYPE_NoninteractiveOther,
 };
 
-/// "interactive audio", for people; "audio", for session descriptions; "ZAR_SOURCETYPE_InteractiveAudio".
+/// "interactive audio", for people; "audio", for session descriptions.
 const char* ZarSourceTypeGetName(ZarSourceType type);
 const char* ZarSourceTypeGetScelName(ZarSourceType type);
-const char* ZarSourceTypeGetEnumName(ZarSourceType type);
 
 /// These ignore case.
 std::optional<ZarSourceType> ZarSourceTypeFromName(std::string_view name);
 std::optional<ZarSourceType> ZarSourceTypeFromScelName(std::string_view name);
-std::optional<ZarSourceType> ZarSourceTypeFromEnumName(std::string_view name);
 
 /// Nothing for the two "other" types.
 std::optional<ZarMediaKind> ZarSourceTypeGetMediaKind(ZarSourceType type);
@@ -39,9 +37,6 @@ struct ZarNameValuePair {
   bool operator==(const ZarNameValuePair&) const = default;
 };
 using ZarNameValuePairs = std::vector<ZarNameValuePair>;
-
-/// Whether the first pair of this name has this value.
-bool ZarNameValuePairsMatch(const ZarNameValuePairs& pairs, std::string_view name, std::string_view value);
 
 /// How a camera can be steered from afar: `parameters["zoom"]["nudge"]` is there when its zoom can be nudged.
 struct ZarCameraControlCapabilities {
@@ -84,3 +79,12 @@ struct ZarSourceDescription {
 
 /// What the first attribute "paused" or "mute" says; nothing without one.
 std::optional<bool> ZarSourceDescriptionIsPaused(const ZarSourceDescription& source);
+
+// ---- Called by tests alone ----
+
+/// "ZAR_SOURCETYPE_InteractiveAudio"; reading ignores case.
+const char* ZarSourceTypeGetEnumName(ZarSourceType type);
+std::optional<ZarSourceType> ZarSourceTypeFromEnumName(std::string_view name);
+
+/// Whether the first pair of this name has this value.
+bool ZarNameValuePairsMatch(const ZarNameValuePairs& pairs, std::string_view name, std::string_view value);

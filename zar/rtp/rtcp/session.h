@@ -68,8 +68,6 @@ bool ZarRtcpSessionRtcpReceived(ZarRtcpSession& session, ZarByteView datagram, o
 void ZarRtcpSessionSetLocalMemberSdesItem(ZarRtcpSession& session, std::uint32_t ssrc, ZarRtcpSdesType type,
                                           std::string_view text);
 void ZarRtcpSessionSetLocalReceiver(ZarRtcpSession& session, std::uint32_t ssrc);
-std::optional<std::uint32_t> ZarRtcpSessionGetLocalReceiver(ZarRtcpSession& session);
-std::size_t ZarRtcpSessionGetNumLocalMembers(ZarRtcpSession& session);
 
 /// These send BYE, and RTCP stops with the last member. False for an unknown member or a reason above 255 bytes.
 bool ZarRtcpSessionRemoveLocalMember(ZarRtcpSession& session, std::uint32_t ssrc, std::string_view reason = {});
@@ -107,8 +105,13 @@ bool ZarRtcpSessionSendFeedback(ZarRtcpSession& session, ZarRtcpSubpacket feedba
 std::uint32_t ZarRtcpSessionGetNumNacksSent(ZarRtcpSession& session, std::uint32_t ssrc);
 /// 2^32 is 1. Over the NACK window, or without one over the last report's interval.
 std::uint32_t ZarRtcpSessionGetLossFraction(ZarRtcpSession& session, std::uint32_t ssrc);
-/// The smoothed time to the remote member that reports on this end's sources.
-std::optional<std::chrono::nanoseconds> ZarRtcpSessionGetRoundTripTime(ZarRtcpSession& session, std::uint32_t ssrc);
 
 std::uint64_t ZarRtcpToNtp(std::chrono::system_clock::time_point time);
 std::chrono::system_clock::time_point ZarRtcpFromNtp(std::uint64_t ntpTimestamp);
+
+// ---- Called by tests alone ----
+
+std::optional<std::uint32_t> ZarRtcpSessionGetLocalReceiver(ZarRtcpSession& session);
+std::size_t ZarRtcpSessionGetNumLocalMembers(ZarRtcpSession& session);
+/// The smoothed time to the remote member that reports on this end's sources.
+std::optional<std::chrono::nanoseconds> ZarRtcpSessionGetRoundTripTime(ZarRtcpSession& session, std::uint32_t ssrc);

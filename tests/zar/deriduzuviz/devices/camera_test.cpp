@@ -340,6 +340,12 @@ TEST_F(Camera, AStreamHearsWhatChangedWhileItWasMade) {
   sender->whileCreating.set([&] { DarodLocalCameraSetMaxConstraint(*camera, 960, 540, k30); });
   DarodVideoSourceAddToRemoteRenderer(source(), sender);
   EXPECT_EQ(sender->largest(), (Size{960, 540}));
+
+  const std::vector<ZarVideoSourceCapability> small{{.width = 320, .height = 180}};
+  EXPECT_TRUE(DarodLocalCameraSetResourceConstraints(*camera, {.capabilities = small}));
+  const auto later = std::make_shared<Sender>();
+  DarodVideoSourceAddToRemoteRenderer(source(), later);
+  for (const auto& one : {sender, later}) EXPECT_EQ(one->largest(), (Size{320, 180}));
 }
 
 TEST_F(Camera, StepsDownWhenItDoesNotKeepItsRate) {

@@ -348,7 +348,10 @@ TEST_F(RoomTest, TheLobbySendsNoCameraAndOnlyThePresenterShares) {
   VirezIzidiziraRegisterVirtualVideoSourceEventListener(*connector,
                                                         {[&](const auto& source) { board = source; }, {}, {}});
   ASSERT_TRUE(VirezIzidiziraCreateVirtualVideoSource(*connector, DarodVirtualVideoSourceType::Share, "board", "Board"));
-  selectCamera();
+  VirezIzidiziraRegisterLocalCameraEventListener(*connector, {});
+  ASSERT_TRUE(waitFor([&] { return VirezIzidiziraSelectDefaultCamera(*connector); })) << "there is none at first";
+  VirezIzidiziraSelectLocalCamera(*connector, nullptr);
+  EXPECT_TRUE(VirezIzidiziraSelectDefaultCamera(*connector));
   join();
   comes("me");
   comes("A");
@@ -369,7 +372,7 @@ TEST_F(RoomTest, TheLobbySendsNoCameraAndOnlyThePresenterShares) {
   EXPECT_FALSE(VirezIzidiziraSelectVirtualSourceWindowShare(*connector, board));
   present("me");
   EXPECT_TRUE(VirezIzidiziraSelectVirtualSourceWindowShare(*connector, board));
-  EXPECT_THAT(heard.lines(), ElementsAre("camera", "properties Hall", "properties Hall locked"));
+  EXPECT_THAT(heard.lines(), ElementsAre("properties Hall", "properties Hall locked"));
 
   VirezIzidiziraSelectVirtualSourceWindowShare(*connector, nullptr);
   present("A");
