@@ -164,8 +164,8 @@ void ZarCmcpClientMember::sendLeave(bool unsubscribe, const ZarSendReceipt& rece
   if (failed == 0) return;
   // Either the caller hears of it or the listener, never both.
   calls.run([&](const ZarSendReceipt& own) {
-    if (state.phase == Phase::Leaving && receipt.fail()) advance(Event::Abort, kSilence, own);
-    while (failed-- > 0) advance(Event::PartFailed, kSilence, own);
+    if (state.phase == Phase::Leaving && receipt.fail()) advance(Event::Abort, kPeerLost, own);
+    while (failed-- > 0) advance(Event::PartFailed, kPeerLost, own);
     return true;
   });
 }
@@ -255,7 +255,7 @@ bool ZarCmcpClientMemberJoin(ZarCmcpClientMember& member, ZarCmcpMemberListener 
   const auto alive = member.self();
   const auto shared = std::make_shared<const ZarCmcpMemberListener>(std::move(listener));
   return member.calls.run([&](const ZarSendReceipt& receipt) {
-    if (member.advance(Event::Join, member.kSilence, receipt) != Result::Ok) return false;
+    if (member.advance(Event::Join, member.kPeerLost, receipt) != Result::Ok) return false;
     member.listener = shared;
     return true;
   });

@@ -19,14 +19,14 @@ struct ZarCmcpClientMember final : ZarCmcpDialog<ZarCmcpClientMember> {
     ZarCmcpJoinResult join;
     ZarCmcpRemovalCause removal;
   };
-  static constexpr Details kSilence{ZarCmcpJoinResult::NoResponse, ZarCmcpRemovalCause::ConnectionLost};
+  static constexpr Details kPeerLost{ZarCmcpJoinResult::NoResponse, ZarCmcpRemovalCause::ConnectionLost};
 
   ZarCmcpClientMember(Origin origin, ZarCmcpConferenceJoin join);
 
   ZarCmcpResult process(const ZarCmcpCommand& command, ZarCmcpReply&);
   void onTunnelClosed() override { handle(Event::TunnelClosed); }
   ZarCmcpResult notified(ZarCmcpPackage package, const std::string& event);
-  ZarCmcpResult handle(Event event, Details details = kSilence);
+  ZarCmcpResult handle(Event event, Details details = kPeerLost);
 
   // With the lock held.
   ZarCmcpResult advance(Event event, Details details, const ZarSendReceipt& receipt);

@@ -41,8 +41,8 @@ ZarRoomMediaDisableReason ZarCmcpRemovalCauseGetDisableReason(ZarCmcpRemovalCaus
 }
 
 bool ZarCmcpMembership::ask(const std::function<bool(Member&)>& request) const {
-  const Reach reach = reachConference();
-  return reach.hasMedia && reach.member && request(*reach.member);
+  const ConferenceAccess access = conferenceAccess();
+  return access.hasMedia && access.member && request(*access.member);
 }
 
 bool ZarCmcpMembership::showSource(const std::string& sourceId, const std::optional<ZarShowRequest>& request) {
@@ -60,16 +60,16 @@ bool ZarCmcpMembership::hideSource(const std::string& sourceId) {
 bool ZarCmcpMembership::setMaxAudioSources(std::uint32_t count) {
   // Stored first: if the member joins now, `begin` finds it.
   audioSources_ = count;
-  const Reach reach = reachConference();
-  if (!reach.hasMedia) return !reach.isDead;
+  const ConferenceAccess access = conferenceAccess();
+  if (!access.hasMedia) return !access.isDead;
   return ask([&](Member& member) { return ZarCmcpClientMemberSelectAudio(member, count); });
 }
 
 bool ZarCmcpMembership::showSelected(const std::vector<ZarGenerationRequest>& generations, bool switchOthersOff) {
   std::vector<ZarCmcpGenerationRequest> requests;
   for (const auto& [generation, show, request] : generations) requests.push_back({generation, show, request});
-  const Reach reach = reachConference();
-  if (!reach.hasMedia) return !reach.isDead;
+  const ConferenceAccess access = conferenceAccess();
+  if (!access.hasMedia) return !access.isDead;
   return ask([&](Member& member) { return ZarCmcpClientMemberSelectVideo(member, requests, switchOthersOff); });
 }
 
@@ -89,8 +89,8 @@ void ZarCmcpMembership::setGhostMode(std::uint32_t mode) {
 }
 
 bool ZarCmcpMembership::setDisplayText(const std::string& text) {
-  const Reach reach = reachConference();
-  return reach.member && ZarCmcpClientMemberSetDisplayText(*reach.member, text);
+  const ConferenceAccess access = conferenceAccess();
+  return access.member && ZarCmcpClientMemberSetDisplayText(*access.member, text);
 }
 
 void ZarCmcpMembership::prepare(Member& member) const { ZarCmcpClientMemberSetGhostMode(member, ghostMode_); }

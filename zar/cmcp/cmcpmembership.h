@@ -25,13 +25,13 @@ class ZarCmcpMembership : public ZarRoomMembership {
   bool setDisplayText(const std::string& text) final;
 
  protected:
-  struct Reach {
+  struct ConferenceAccess {
     std::shared_ptr<ZarCmcpClientMember> member{};  ///< null before it joins
     bool hasMedia = false;
     bool isDead = false;
   };
   /// Called without a lock.
-  virtual Reach reachConference() const = 0;
+  virtual ConferenceAccess conferenceAccess() const = 0;
 
   /// Applies the settings that a join carries.
   void prepare(ZarCmcpClientMember& member) const;

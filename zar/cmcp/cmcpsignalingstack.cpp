@@ -11,7 +11,7 @@
 namespace {
 
 /// Decides what a command opens. The manager keeps it, so it outlives the stack.
-class Reception {
+class DialogOpener {
  public:
   void set(ZarCmcpServerListeners listeners) {
     const std::lock_guard guard(lock_);
@@ -59,13 +59,14 @@ struct ZarCmcpSignalingStack {
   ~ZarCmcpSignalingStack() { manager->close(); }
 
   const std::shared_ptr<ZarCmcpManager> manager = std::make_shared<ZarCmcpManager>();
-  const std::shared_ptr<Reception> reception = std::make_shared<Reception>();
+  const std::shared_ptr<DialogOpener> dialogOpener = std::make_shared<DialogOpener>();
 };
 
 std::shared_ptr<ZarCmcpSignalingStack> ZarCmcpSignalingStackConstruct(std::shared_ptr<ovra5::Clock> clock) {
   const auto stack = std::make_shared<ZarCmcpSignalingStack>();
-  stack->manager->open(std::move(clock),
-                       [reception = stack->reception](const auto& opening) { return reception->open(opening); });
+  stack->manager->open(std::move(clock), [dialogOpener = stack->dialogOpener](const auto& opening) {
+    return dialogOpener->open(opening);
+  });
   return stack;
 }
 
@@ -77,7 +78,7 @@ bool ZarCmcpSignalingStackStart(ZarCmcpSignalingStack& stack) { return ZarProtoc
 void ZarCmcpSignalingStackStop(ZarCmcpSignalingStack& stack) { ZarProtocolStackStop(stack.manager->stack()); }
 
 void ZarCmcpSignalingStackSetListeners(ZarCmcpSignalingStack& stack, ZarCmcpServerListeners listeners) {
-  stack.reception->set(std::move(listeners));
+  stack.dialogOpener->set(std::move(listeners));
 }
 
 std::shared_ptr<ZarCmcpClientMember> ZarCmcpSignalingStackCreateClientMember(ZarCmcpSignalingStack& stack,

@@ -40,22 +40,22 @@ struct ZarCmcpConferenceController final : ZarCmcpDialog<ZarCmcpConferenceContro
   void report(Function Listener::*function, Arguments... arguments) {
     reports.post([=, alive = self()] {
       std::unique_lock guard(alive->lock);
-      const auto present = alive->audience;
-      const auto pass = present->gate.enter();
+      const auto current = alive->listenerSlot;
+      const auto pass = current->gate.enter();
       guard.unlock();
-      if (const auto& call = present->listener.*function) call(arguments...);
+      if (const auto& call = current->listener.*function) call(arguments...);
     });
     reports.flush();
   }
 
-  struct Audience {
+  struct ListenerSlot {
     Listener listener;
     ZarCallbackGate gate;  // closed when another listener takes its place
   };
 
   ZarNotifier reports;
   std::mutex lock;
-  std::shared_ptr<Audience> audience = std::make_shared<Audience>();
+  std::shared_ptr<ListenerSlot> listenerSlot = std::make_shared<ListenerSlot>();
 };
 
 std::shared_ptr<ZarCmcpConferenceController> ZarCmcpManagerCreateConferenceCreator(
@@ -70,10 +70,10 @@ std::shared_ptr<ZarCmcpConferenceController> ZarCmcpManagerCreateConferenceCreat
 }
 
 void ZarCmcpConferenceControllerSetListener(ZarCmcpConferenceController& controller, Listener listener) {
-  auto other = std::make_shared<ZarCmcpConferenceController::Audience>();
+  auto other = std::make_shared<ZarCmcpConferenceController::ListenerSlot>();
   other->listener = std::move(listener);
   std::unique_lock guard(controller.lock);
-  controller.audience.swap(other);
+  controller.listenerSlot.swap(other);
   guard.unlock();
   other->gate.close();
 }

@@ -40,7 +40,7 @@ class ZarMembershipBase : public ZarCmcpMembership, public std::enable_shared_fr
   /// The room gathers its candidates, and may ask its user, before it starts the media.
   static constexpr std::chrono::seconds kStartMediaLimit{300};
 
-  /// A timer that is set and cleared under the lock, and so can't ring after it was cleared.
+  /// A timer that is set and cleared under the lock, and so can't expire after it was cleared.
   struct Alarm {
     ovra5::Clock::Ticket ticket{};
     std::uint64_t setting = 0;
@@ -66,11 +66,11 @@ class ZarMembershipBase : public ZarCmcpMembership, public std::enable_shared_fr
     });
   }
 
-  void arm(Alarm Self::*alarm, std::chrono::nanoseconds after, void (Self::*ring)()) {
+  void arm(Alarm Self::*alarm, std::chrono::nanoseconds after, void (Self::*expired)()) {
     Alarm& mine = static_cast<Self*>(this)->*alarm;
     disarm(mine);
-    mine.ticket = clock_->callAt(clock_->now() + after, locked([alarm, ring, setting = mine.setting](Self& self) {
-                                   if ((self.*alarm).setting == setting) (self.*ring)();
+    mine.ticket = clock_->callAt(clock_->now() + after, locked([alarm, expired, setting = mine.setting](Self& self) {
+                                   if ((self.*alarm).setting == setting) (self.*expired)();
                                  }));
   }
   void disarm(Alarm& alarm) {

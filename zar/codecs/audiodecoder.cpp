@@ -62,7 +62,7 @@ class AudioDecoder final : public ZarDecoder {
 
     const std::lock_guard guard(lock_);
     const int ahead = ZarRtpSequenceDistance(header.sequence, sequence_.value_or(header.sequence - 1));
-    if (!restart_.isConfirmedBy(header.sequence, ahead < -kMostOvertaken) && ahead <= 0) return {.late = ahead < 0};
+    if (!restart_.confirm(header.sequence, ahead < -kMostOvertaken) && ahead <= 0) return {.late = ahead < 0};
 
     const auto now = clock_->now();
     decodedUntil_ = std::max(decodedUntil_, now - kLongestHeldUp);

@@ -17,7 +17,7 @@ ZarFrameAssembler::Actions ZarFrameAssembler::add(const ZarRtpPacket& packet, Ti
   Actions actions;
   const std::uint16_t sequence = packet.header.sequence;
   const std::int64_t number = ZarRtpSequenceExtend(sequence, newest_.value_or(sequence));
-  const bool restarted = restart_.isConfirmedBy(sequence, newest_ && number < *newest_ - kWindow);
+  const bool restarted = restart_.confirm(sequence, newest_ && number < *newest_ - kWindow);
   const bool begins = !newest_ || restarted || number > *newest_ + 1 + std::int64_t{kMostMissing};
   if (begins) begin(number, actions);
   if (number < next_ || packets_.contains(number)) return actions;

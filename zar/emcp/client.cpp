@@ -88,7 +88,7 @@ struct ZarCsEmcpClient {
   void processCall(const ZarCsEmcpCommand& command, const ZarCsContactMgrReplyInfo& reply,
                    const ZarCsEmcpOrigin& origin) {
     const char* sender = origin.senderId.c_str();
-    if (expectsProof() && !ZarCsConnMgrConnGetPeerCertificate(*reply.connection)) {
+    if (requiresCertificate() && !ZarCsConnMgrConnGetPeerCertificate(*reply.connection)) {
       SAY_PACED(Error, "Security check of VuvezOrozuva failed on command from %s, responding with BadConnection.",
                 sender);
       answer(reply, Error::BadConnection);
@@ -220,7 +220,7 @@ struct ZarCsEmcpClient {
            ZarCsConnMgrConnSendMsg(*reply.connection, ZarCsEmcpMessageWrite(reply.requestNum, epId, std::move(body)));
   }
 
-  bool expectsProof() {
+  bool requiresCertificate() {
     const std::lock_guard guard(lock);
     return tls.has_value();
   }

@@ -66,13 +66,13 @@ ZarIceAgent::Actions ZarIceAgent::connect(ZarIceCredentials remote,
   Actions actions;
   // Takes up the checks that came before these credentials were signalled. After two ICE restarts of the far end, some
   // may be from its next credentials; they are kept.
-  for (const Heard& heard : std::exchange(early_, {})) {
-    if (heard.ufrag != remote_.ufrag) {
-      early_.push_back(heard);
+  for (const ReceivedCheck& received : std::exchange(earlyChecks_, {})) {
+    if (received.ufrag != remote_.ufrag) {
+      earlyChecks_.push_back(received);
       continue;
     }
-    early_.clear();  // earlier checks are from older credentials
-    follow(heard, now, actions);
+    earlyChecks_.clear();  // earlier checks are from older credentials
+    triggerCheck(received, now, actions);
   }
   advance(now, actions);
   return actions;
@@ -187,7 +187,7 @@ std::optional<ZarIceAgent::Selection> ZarIceAgent::selection(int component) cons
 
 bool ZarIceAgent::uses(const ZarIceRoute& route) const {
   return std::ranges::find(pairs_, route, &Pair::route) != pairs_.end() ||
-         std::ranges::find(early_, route, &Heard::route) != early_.end();
+         std::ranges::find(earlyChecks_, route, &ReceivedCheck::route) != earlyChecks_.end();
 }
 
 void ZarIceAgent::answer(const ZarIceRoute& route, const ZarStunMessage& request, Time now, Actions& actions) {
@@ -195,11 +195,11 @@ void ZarIceAgent::answer(const ZarIceRoute& route, const ZarStunMessage& request
   const auto user = request.text(Attribute::Username);
   const auto priority = request.number32(Attribute::Priority);
   if (!user || !user->starts_with(prefix) || !priority) return;
-  const Heard heard{route, std::string(user->substr(prefix.size())), *priority,
-                    request.find(Attribute::UseCandidate).has_value()};
-  const bool known = (state_ == State::Checking || state_ == State::Connected) && heard.ufrag == remote_.ufrag;
+  const ReceivedCheck received{route, std::string(user->substr(prefix.size())), *priority,
+                               request.find(Attribute::UseCandidate).has_value()};
+  const bool known = (state_ == State::Checking || state_ == State::Connected) && received.ufrag == remote_.ufrag;
 
-  const bool agreed = !known || yieldsOrAgrees(request);
+  const bool agreed = !known || resolveRoleConflict(request);
   ZarStunMessage response{.kind = agreed ? ZarStunClass::Success : ZarStunClass::Error, .id = request.id};
   if (agreed)
     response.addAddress(Attribute::XorMappedAddress, route.remote);
@@ -207,18 +207,18 @@ void ZarIceAgent::answer(const ZarIceRoute& route, const ZarStunMessage& request
     response.addError(kZarStunRoleConflict, "Role Conflict");
   actions.send.emplace_back(route, ZarStunWrite(response, ZarAsBytes(local_.password)));
   if (!agreed) return;
-  if (known) return follow(heard, now, actions);
+  if (known) return triggerCheck(received, now, actions);
 
-  const auto same = [&](const Heard& other) { return other.route == route && other.ufrag == heard.ufrag; };
-  if (const auto found = std::ranges::find_if(early_, same); found != early_.end()) {
-    found->nominates = found->nominates || heard.nominates;
-  } else if (early_.size() < kMostEarlyChecks) {
-    early_.push_back(heard);
+  const auto same = [&](const ReceivedCheck& other) { return other.route == route && other.ufrag == received.ufrag; };
+  if (const auto found = std::ranges::find_if(earlyChecks_, same); found != earlyChecks_.end()) {
+    found->nominates = found->nominates || received.nominates;
+  } else if (earlyChecks_.size() < kMostEarlyChecks) {
+    earlyChecks_.push_back(received);
   }
 }
 
 /// Resolves role conflicts (section 7.2.1.1). False when the far end is the one that must change its role.
-bool ZarIceAgent::yieldsOrAgrees(const ZarStunMessage& request) {
+bool ZarIceAgent::resolveRoleConflict(const ZarStunMessage& request) {
   const auto theirs = request.number64(controlling_ ? Attribute::IceControlling : Attribute::IceControlled);
   if (!theirs) return true;
   const bool weControl = tieBreaker_ >= *theirs;
@@ -228,20 +228,20 @@ bool ZarIceAgent::yieldsOrAgrees(const ZarStunMessage& request) {
 }
 
 /// Learns the address that a check came from, and answers with a triggered check (sections 7.2.1.3 to 7.2.1.5).
-void ZarIceAgent::follow(const Heard& heard, Time now, Actions& actions) {
-  if (!findPair(heard.route)) {
-    const auto base = std::ranges::find(bases_, heard.route.base, &Base::number);
+void ZarIceAgent::triggerCheck(const ReceivedCheck& received, Time now, Actions& actions) {
+  if (!findPair(received.route)) {
+    const auto base = std::ranges::find(bases_, received.route.base, &Base::number);
     if (base == bases_.end() || base->component >= components_ || pairs_.size() == kMostPairs) return;
     pairs_.push_back({*base,
-                      {.host = heard.route.remote.host,
-                       .port = heard.route.remote.port,
-                       .priority = heard.priority,
+                      {.host = received.route.remote.host,
+                       .port = received.route.remote.port,
+                       .priority = received.priority,
                        .type = Type::PeerReflexive}});
     sortPairs();
   }
-  Pair& pair = *findPair(heard.route);
-  actions.trust.push_back(heard.route);
-  pair.nominated = pair.nominated || heard.nominates;
+  Pair& pair = *findPair(received.route);
+  actions.trust.push_back(received.route);
+  pair.nominated = pair.nominated || received.nominates;
   if (pair.result == Pair::Result::Valid) return;
   pair.result = Pair::Result::Open;
   if (!pair.check) return begin(pair, false, now, actions);

@@ -112,7 +112,7 @@ class ZarIceAgent {
   };
 
   /// A check of the far end's that we have answered.
-  struct Heard {
+  struct ReceivedCheck {
     ZarIceRoute route{};
     std::string ufrag{};
     std::uint32_t priority{};
@@ -122,8 +122,8 @@ class ZarIceAgent {
   /// False when there was nothing new among them.
   bool pairWith(const std::vector<std::vector<ZarCandidate>>& candidates);
   void answer(const ZarIceRoute& route, const ZarStunMessage& request, Time now, Actions& actions);
-  bool yieldsOrAgrees(const ZarStunMessage& request);
-  void follow(const Heard& heard, Time now, Actions& actions);
+  bool resolveRoleConflict(const ZarStunMessage& request);
+  void triggerCheck(const ReceivedCheck& received, Time now, Actions& actions);
   void conclude(Pair& pair, const ZarStunMessage& response, Time now, Actions& actions);
 
   void begin(Pair& pair, bool nominating, Time now, Actions& actions);
@@ -142,7 +142,7 @@ class ZarIceAgent {
   State state_ = State::Idle;
   bool controlling_ = false;
   int components_ = 0;
-  std::vector<Pair> pairs_;   // the best first
-  std::vector<Heard> early_;  // from credentials that haven't been signalled yet
+  std::vector<Pair> pairs_;                 // the best first
+  std::vector<ReceivedCheck> earlyChecks_;  // from credentials that haven't been signalled yet
   Time nextCheck_{}, deadline_{}, nextKeepAlive_{};
 };

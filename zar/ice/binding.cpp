@@ -50,9 +50,9 @@ struct ZarStunBinding final : ZarReceiver {
 std::shared_ptr<ZarStunBinding> ZarStunBindingStart(std::shared_ptr<ZarConnection> connection,
                                                     std::shared_ptr<ovra5::Clock> clock, ZarStunBinding::Done done) {
   const auto binding = std::make_shared<ZarStunBinding>(connection, clock, std::move(done));
-  binding->timer = ZarTimerConstruct(clock, [way = connection.get(), weak = std::weak_ptr(binding)] {
-    // `way` is still valid here: the binding's end waits for this callback before it releases the connection.
-    way->post([weak] {
+  binding->timer = ZarTimerConstruct(clock, [connection = connection.get(), weak = std::weak_ptr(binding)] {
+    // `connection` is still valid here: the binding's end waits for this callback before it releases the connection.
+    connection->post([weak] {
       if (const auto self = weak.lock()) self->transmit();
     });
   });

@@ -42,20 +42,20 @@ ZarTurnAllocation::ZarTurnAllocation(ZarTurnServer server, const ZarTransportAdd
     : server_(std::move(server)),
       clock_(std::move(clock)),
       socket_(server_.address.transport->createSocket({server_.address.transport, local.host, 0, local.settings})),
-      way_(socket_->connect(withDefaultPort(server_.address))),
+      connection_(socket_->connect(withDefaultPort(server_.address))),
       isStream_(!server_.address.transport->keepsMessages()) {}
 
 ZarTurnAllocation::~ZarTurnAllocation() {
   timer_.reset();
   if (state_ == State::Open) {
     ZarStunMessage release{.method = Method::Refresh, .id = ZarStunTransactionIdGenerate()};
-    way_->send(ZarAsText(write(release.add32(Attribute::Lifetime, 0))));
+    connection_->send(ZarAsText(write(release.add32(Attribute::Lifetime, 0))));
   }
-  way_->close();
+  connection_->close();
 }
 
 void ZarTurnAllocation::later(std::function<void()> task) {
-  way_->post([weak = weak_from_this(), task = std::move(task)] {
+  connection_->post([weak = weak_from_this(), task = std::move(task)] {
     if (const auto self = weak.lock()) task();
   });
 }
@@ -68,7 +68,7 @@ void ZarTurnAllocation::open(std::function<void(int)> done) {
     timer_ = ZarTimerConstruct(clock_, [this] { later([this] { tick(); }); });
     socket_->open([weak = weak_from_this()](int status) {
       const auto self = weak.lock();
-      if (self && status == 0) self->way_->start(weak);
+      if (self && status == 0) self->connection_->start(weak);
       if (self && status != 0) self->later([allocation = self.get(), status] { allocation->lose(status); });
     });
   });
@@ -96,7 +96,7 @@ void ZarTurnAllocation::start(Peer peer, std::weak_ptr<ZarReceiver> receiver, bo
 bool ZarTurnAllocation::send(const Peer& peer, std::span<const std::string_view> parts) {
   const std::size_t size = std::accumulate(parts.begin(), parts.end(), std::size_t{0},
                                            [](auto sum, auto part) { return sum + part.size(); });
-  if (peer->closed || size > kLargestDatagram || way_->backlog() > kMostBacklog) return false;
+  if (peer->closed || size > kLargestDatagram || connection_->backlog() > kMostBacklog) return false;
 
   if (const std::uint16_t channel = peer->channel) {
     const auto header = ZarTurnChannelHeader(channel, static_cast<std::uint16_t>(size));
@@ -105,7 +105,7 @@ bool ZarTurnAllocation::send(const Peer& peer, std::span<const std::string_view>
     framed.push_back(ZarAsText(header));
     framed.insert(framed.end(), parts.begin(), parts.end());
     if (isStream_ && size % 4 != 0) framed.emplace_back("\0\0\0", -size % 4);
-    return way_->send(framed);
+    return connection_->send(framed);
   }
 
   // A peer that came by itself gets a channel only when we answer it.
@@ -114,7 +114,7 @@ bool ZarTurnAllocation::send(const Peer& peer, std::span<const std::string_view>
   for (const auto part : parts) data += part;
   ZarStunMessage indication{ZarStunClass::Indication, Method::Send, ZarStunTransactionIdGenerate()};
   indication.addAddress(Attribute::XorPeerAddress, peer->address).addText(Attribute::Data, data);
-  return way_->send(ZarAsText(ZarStunWrite(indication)));
+  return connection_->send(ZarAsText(ZarStunWrite(indication)));
 }
 
 void ZarTurnAllocation::forget(Peer peer) {
@@ -245,7 +245,7 @@ ZarBytes ZarTurnAllocation::write(ZarStunMessage message) const {
 
 void ZarTurnAllocation::transmit(Request& request) {
   // A stream is reliable, so there the request is not retransmitted.
-  const bool final = way_->send(ZarAsText(request.bytes)) && isStream_;
+  const bool final = connection_->send(ZarAsText(request.bytes)) && isStream_;
   request.sent = final ? kZarStunTransmissions : request.sent + 1;
   request.due = clock_->now() + (final ? kStreamPatience : ZarStunPatience(request.sent));
 }
@@ -285,7 +285,7 @@ void ZarTurnAllocation::lose(int status) {
   status_ = status;
   requests_.clear();
   renewal_ = ovra5::Clock::Time::max();
-  way_->close();
+  connection_->close();
   for (const auto& done : std::exchange(opening_, {})) done(status);
   while (!peers_.empty()) closePeer(ZarHostAndPort(peers_.begin()->first), status);
 }

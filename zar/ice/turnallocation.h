@@ -40,7 +40,7 @@ class ZarTurnAllocation final : public ZarReceiver, public std::enable_shared_fr
   void start(Peer peer, std::weak_ptr<ZarReceiver> receiver, bool outgoing);
   bool send(const Peer& peer, std::span<const std::string_view> parts);
   void forget(Peer peer);
-  void post(std::function<void()> task) { way_->post(std::move(task)); }
+  void post(std::function<void()> task) { connection_->post(std::move(task)); }
 
   std::optional<ZarHostAndPort> relayedAddress() const;
   ZarSocket& socketBelow() const { return *socket_; }
@@ -85,7 +85,7 @@ class ZarTurnAllocation final : public ZarReceiver, public std::enable_shared_fr
   const ZarTurnServer server_;
   const std::shared_ptr<ovra5::Clock> clock_;
   const std::shared_ptr<ZarSocket> socket_;
-  const std::shared_ptr<ZarConnection> way_;
+  const std::shared_ptr<ZarConnection> connection_;
   const bool isStream_;
 
   State state_ = State::Idle;

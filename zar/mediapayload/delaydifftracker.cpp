@@ -31,7 +31,7 @@ nanoseconds smoothed(nanoseconds average, nanoseconds value) {
 
 }  // namespace
 
-bool ZarDelayDiffTracker::isBlocked(const ZarAbaPacket& packet, const char* name) {
+bool ZarDelayDiffTracker::trackBlocking(const ZarAbaPacket& packet, const char* name) {
   const unsigned index = packet.sourceType;
   SourceType& type = types_[index];
   const Sample current{packet.arrival, packet.timing.sendTimestamp};
@@ -83,7 +83,7 @@ bool ZarDelayDiffTracker::isBlocked(const ZarAbaPacket& packet, const char* name
   return type.discarded > 0;
 }
 
-bool ZarDelayDiffTracker::isOfDominantType(const ZarAbaPacket& packet) {
+bool ZarDelayDiffTracker::trackDominantType(const ZarAbaPacket& packet) {
   SourceType& own = types_[packet.sourceType];
   own.packets.add(1, packet.arrival);
   const auto packetRate = [&](SourceType& type) { return type.packets.rate(packet.arrival); };
@@ -121,7 +121,7 @@ bool ZarDelayDiffTracker::accept(const ZarAbaPacket& packet, const char* name) {
 
 bool ZarDelayDiffTracker::add(const ZarAbaPacket& packet, const char* name) {
   if (packet.sourceType >= types_.size()) return false;
-  if (isBlocked(packet, name) || !isOfDominantType(packet) || !accept(packet, name)) return false;
+  if (trackBlocking(packet, name) || !trackDominantType(packet) || !accept(packet, name)) return false;
 
   const Sample& reference = sample(0);
   const nanoseconds arrivalDifference = packet.arrival - reference.arrival;

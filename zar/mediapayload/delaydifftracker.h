@@ -32,8 +32,10 @@ class ZarDelayDiffTracker {
     ZarRateWindow packets;
   };
 
-  bool isBlocked(const ZarAbaPacket& packet, const char* name);
-  bool isOfDominantType(const ZarAbaPacket& packet);
+  /// For every packet. True while they are held up together.
+  bool trackBlocking(const ZarAbaPacket& packet, const char* name);
+  /// For every other packet. True when it is of the busiest type.
+  bool trackDominantType(const ZarAbaPacket& packet);
   bool accept(const ZarAbaPacket& packet, const char* name);
   Sample& sample(std::size_t fromOldest) { return samples_[(oldest_ + fromOldest) % samples_.size()]; }
   void dropOldest();

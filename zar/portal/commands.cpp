@@ -7,7 +7,7 @@ namespace {
 constexpr unsigned kMostWaiting = 32;
 
 /// After a success, the first refusal by the web proxy is retried: its authentication may only have expired.
-bool triesAgain(Locked&& s, Status status) {
+bool takeWebProxyRetry(Locked&& s, Status status) {
   if (status == Status::Ok) s->mayRetryWebProxy = true;
   if (status != Status::WebProxyAuthenticationFailed || !std::exchange(s->mayRetryWebProxy, false)) return false;
   ZAR_PORTAL_LOG(Warning, "Web proxy auth failed will reset credentials");
@@ -35,7 +35,7 @@ void dispatch(Session& session, const Command& command, std::uint64_t signIn) {
   Status status = admit(Locked(session), command, signIn);
   if (status == Status::Ok) {
     status = command.run(session);
-    if (command.mayLogOut && triesAgain(Locked(session), status)) {
+    if (command.mayLogOut && takeWebProxyRetry(Locked(session), status)) {
       status = command.run(session);
       Locked(session)->mayRetryWebProxy = status == Status::Ok;
     }

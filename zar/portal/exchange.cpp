@@ -132,7 +132,7 @@ std::optional<std::string> infoValue(const ZarPortalInfoList& list, std::string_
   return entry == list.end() ? std::nullopt : std::optional(entry->value);
 }
 
-Outcome<xml::AnyRecord> converse(Session& session, const ZarPortalMessage& message) {
+Outcome<xml::AnyRecord> sendRequest(Session& session, const ZarPortalMessage& message) {
   const auto& row = *message.row;
   const char* const service = kServices.at(static_cast<std::size_t>(row.service));
   const ZarUrl known = Locked(session)->portal;

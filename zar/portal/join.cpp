@@ -122,14 +122,14 @@ std::uint16_t relayPortOfRouter(Locked& s, Route route, const std::string& host)
   return isHere ? s->user.relay.port : s.session.settings.routerRelayPort;
 }
 
-ZarCsProxyInfo pathToRouter(Locked& s, Route route) {
+ZarCsProxyInfo proxyInfoForRouter(Locked& s, Route route) {
   const auto& host = s->call.router->request.router.host;
   const ZarCsProxyServer relay{.host = host,
                                .port = relayPortOfRouter(s, route, host),
                                .useTls = s->user.manager.relayUsesTls.value_or(true),
                                .authorityFile = s.session.settings.authorityFile,
                                .authorityText = s.session.settings.authorityText};
-  return pathOf(route, relay, knownWebProxy(s, kRouter, host));
+  return proxyInfoFor(route, relay, knownWebProxy(s, kRouter, host));
 }
 
 ZarReflectorContext reflectorOf(Locked& s) {
@@ -140,11 +140,11 @@ ZarReflectorContext reflectorOf(Locked& s) {
                              server.authInfo, server.authorityFile, server.authorityText};
   };
   // Media always knows the relay: it finds out by itself whether it needs it.
-  const auto path = pathToRouter(s, router.route == Route::Direct ? Route::ReravEdaza : router.route);
-  return {.address = path.reravEdaza->host,
+  const auto proxies = proxyInfoForRouter(s, router.route == Route::Direct ? Route::ReravEdaza : router.route);
+  return {.address = proxies.reravEdaza->host,
           .conferenceId = router.request.conferenceId,
-          .webProxy = path.webProxy ? std::optional(describe(*path.webProxy)) : std::nullopt,
-          .relay = describe(*path.reravEdaza),
+          .webProxy = proxies.webProxy ? std::optional(describe(*proxies.webProxy)) : std::nullopt,
+          .relay = describe(*proxies.reravEdaza),
           .mediaPorts = ZarReflectorPorts{router.info.minMediaPort, router.info.maxMediaPort}};
 }
 
@@ -177,7 +177,8 @@ std::optional<ZarPortalJoinRequest> prepareSignalling(Locked& s) {
   if (route == Route::Direct) return request;
 
   const auto& system = s.session.settings.system;
-  auto transport = ZarCsProxyTransportConstruct(system.tcp, pathToRouter(s, route), kProxiedTransport, system.clock);
+  auto transport =
+      ZarCsProxyTransportConstruct(system.tcp, proxyInfoForRouter(s, route), kProxiedTransport, system.clock);
   if (transport && request.isSecure) transport = ZarCsTlsTransportConstruct(transport, kProxiedTransport, system.clock);
   if (!transport) {
     ZAR_PORTAL_LOG(Error, "ZarPortalServerTransportCreateTransport failed");
@@ -190,7 +191,7 @@ std::optional<ZarPortalJoinRequest> prepareSignalling(Locked& s) {
 }
 
 /// Changes to the other route to the router. That is done once in each join.
-bool takeOtherPath(Locked& s) {
+bool switchRoute(Locked& s) {
   auto& router = s->call.router;
   if (!router || std::exchange(router->wasRetried, true)) return false;
   router->route = ZarPortalRouteOther(router->route);
@@ -223,7 +224,7 @@ void connectToRouter(Session& session) {
   }
   if (request && roomListener(session)->joinRequested(*request)) return;
   ZAR_PORTAL_LOG(Error, "joinRequestCb failed");
-  if (Locked s(session); s->call.number == number && takeOtherPath(s)) return duringCall(s, connectToRouter);
+  if (Locked s(session); s->call.number == number && switchRoute(s)) return duringCall(s, connectToRouter);
   failJoin(session, number);
 }
 
@@ -353,8 +354,8 @@ bool ZarPortalSessionTerminate(Session& session, bool mayRetry) {
     ZAR_PORTAL_LOG(Error, "PortalSession rejected terminate command as we have lost connectivity to the backend");
     return false;
   }
-  const bool hasNetwork = !s->network.addresses.empty();  // or else the other path is no better
-  const bool retries = mayRetry && hasNetwork && ZarPortalSessionStateIsInCall(s->state) && takeOtherPath(s);
+  const bool hasNetwork = !s->network.addresses.empty();  // or else the other route is no better
+  const bool retries = mayRetry && hasNetwork && ZarPortalSessionStateIsInCall(s->state) && switchRoute(s);
   ZAR_PORTAL_LOG(Warning, "DuzevArazov connection failure received. %s retry using ReravEdaza",
                  retries ? "May" : "Will not");
   retries ? duringCall(s, connectToRouter) : leave(s);

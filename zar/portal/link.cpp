@@ -32,8 +32,9 @@ std::optional<ZarCsTlsSettings> managerTls(Locked& s) {
                           .useTls12Only = true};
 }
 
-ZarCsNetwork networkOf(Locked& s, ZarCsProxyInfo path = {}) {
-  return {.clock = s.session.settings.system.clock, .tcp = s.session.settings.system.tcp, .proxyInfo = std::move(path)};
+ZarCsNetwork networkOf(Locked& s, ZarCsProxyInfo proxies = {}) {
+  return {
+      .clock = s.session.settings.system.clock, .tcp = s.session.settings.system.tcp, .proxyInfo = std::move(proxies)};
 }
 
 /// Whether the manager is to call us.
@@ -101,7 +102,7 @@ void startClient(Locked& s, Route route) {
                                .useTls = user.manager.relayUsesTls.value_or(true),
                                .authorityFile = s.session.settings.authorityFile,
                                .authorityText = s.session.settings.authorityText};
-  ZarCsNetwork network = networkOf(s, pathOf(route, relay, proxy));
+  ZarCsNetwork network = networkOf(s, proxyInfoFor(route, relay, proxy));
   network.listen = listenAddress(s);
   Link& link = s->link;
   link.route = route;

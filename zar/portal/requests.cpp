@@ -8,7 +8,7 @@
 namespace portalsession {
 namespace {
 
-ZarPortalMessage completed(Locked&& s, const ZarPortalMessage& request) {
+ZarPortalMessage withSessionValues(Locked&& s, const ZarPortalMessage& request) {
   const bool knowsHtml = s->user.abilities.htmlInviteContent;
   if (const auto* given = request.get<ZarPortalUserProtocolCreateScheduledRoomRequest>()) {
     auto own = *given;
@@ -27,7 +27,7 @@ ZarPortalMessage completed(Locked&& s, const ZarPortalMessage& request) {
 }
 
 /// The schema allows these answers to be empty, but then they are useless.
-bool lacksItsPoint(const xml::AnyRecord& response) {
+bool lacksRequiredValue(const xml::AnyRecord& response) {
   if (const auto* r = response.get<ZarPortalUserProtocolGetConferenceIDResponse>())
     return r->conferenceID.value_or("").empty();
   if (const auto* r = response.get<ZarPortalUserProtocolGetModeratorURLWithTokenResponse>())
@@ -59,9 +59,9 @@ void learn(Locked&& s, const xml::AnyRecord& response) {
 }  // namespace
 
 Outcome<xml::AnyRecord> perform(Session& session, const ZarPortalMessage& request) {
-  const auto sent = completed(Locked(session), request);
-  auto outcome = converse(session, sent);
-  if (lacksItsPoint(outcome.response)) {
+  const auto sent = withSessionValues(Locked(session), request);
+  auto outcome = sendRequest(session, sent);
+  if (lacksRequiredValue(outcome.response)) {
     ZAR_PORTAL_LOG(Error, "ParseSoapResponse() returned error for %s!", request.row->action);
     return {Status::AnswerNotParsed};
   }

@@ -84,7 +84,7 @@ class ZarPortalRoomListener {
   /// The endpoint manager has named the router; this may come before the join's completion. The number is 0 for a
   /// guest. Go on with ZarPortalSessionStartSignalingConnection.
   virtual void routerDiscovered(const ZarReflectorContext&, std::uint32_t /*conferenceNumber*/) {}
-  /// Open the signalling. After false the session asks once more, by its other path.
+  /// Open the signalling. After false the session asks once more, by its other route.
   virtual bool joinRequested(const ZarPortalJoinRequest&) { return false; }
   /// The join has failed on this side, and the session has left the conference.
   virtual void mediaEnableFailed() {}
@@ -132,7 +132,7 @@ ZarPortalStatus ZarPortalSessionMakeCall(ZarPortalSession& session, const ZarPor
 bool ZarPortalSessionStartSignalingConnection(ZarPortalSession& session);
 /// Also while the network is away. False, with nothing done, while the session isn't active.
 bool ZarPortalSessionLeave(ZarPortalSession& session);
-/// The signalling has failed or ended. True when the other path is tried: `joinRequested` or `mediaEnableFailed` will
+/// The signalling has failed or ended. True when the other route is tried: `joinRequested` or `mediaEnableFailed` will
 /// follow. That happens once in a join, and not while the network is away.
 bool ZarPortalSessionTerminate(ZarPortalSession& session, bool mayRetry);
 bool ZarPortalSessionIsRouterProxied(ZarPortalSession& session);

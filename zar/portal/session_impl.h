@@ -217,11 +217,11 @@ struct Outcome {
   const Response& operator*() const { return *response.get<Response>(); }
 };
 
-Outcome<xml::AnyRecord> converse(Session& session, const ZarPortalMessage& request);
+Outcome<xml::AnyRecord> sendRequest(Session& session, const ZarPortalMessage& request);
 
 template <class Request>
 Outcome<typename ZarPortalRequest<Request>::Response> ask(Session& session, Request request) {
-  auto [status, response] = converse(session, ZarPortalMessage(std::move(request)));
+  auto [status, response] = sendRequest(session, ZarPortalMessage(std::move(request)));
   return {status, std::move(response)};
 }
 
@@ -281,7 +281,8 @@ void discoverWebProxy(Locked& s, ProxyTarget target, const std::string& url, Ste
 void forgetWebProxy(Locked& s, ProxyTarget target);
 /// On the command worker: runs `task` there, now or as soon as the portal's proxy is known.
 void withPortalProxy(Session& session, Task task);
-ZarCsProxyInfo pathOf(ZarPortalRouteType route, ZarCsProxyServer relay, const std::optional<ovra5::http::Proxy>& proxy);
+ZarCsProxyInfo proxyInfoFor(ZarPortalRouteType route, ZarCsProxyServer relay,
+                            const std::optional<ovra5::http::Proxy>& proxy);
 
 // ---- link.cpp, managerevents.cpp, binding.cpp
 

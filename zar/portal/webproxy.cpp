@@ -85,13 +85,13 @@ void withPortalProxy(Session& session, Task task) {
   task(session);
 }
 
-ZarCsProxyInfo pathOf(ZarPortalRouteType route, ZarCsProxyServer relay,
-                      const std::optional<ovra5::http::Proxy>& proxy) {
-  ZarCsProxyInfo path;
+ZarCsProxyInfo proxyInfoFor(ZarPortalRouteType route, ZarCsProxyServer relay,
+                            const std::optional<ovra5::http::Proxy>& proxy) {
+  ZarCsProxyInfo proxies;
   relay.useTls12Only = relay.useTls;
-  if (ZarPortalRouteHasRelay(route)) path.reravEdaza = std::move(relay);
-  if (ZarPortalRouteHasWebProxy(route) && proxy) path.webProxy = ZarCsProxyServerFrom(*proxy);
-  return path;
+  if (ZarPortalRouteHasRelay(route)) proxies.reravEdaza = std::move(relay);
+  if (ZarPortalRouteHasWebProxy(route) && proxy) proxies.webProxy = ZarCsProxyServerFrom(*proxy);
+  return proxies;
 }
 
 }  // namespace portalsession

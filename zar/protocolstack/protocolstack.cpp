@@ -22,7 +22,7 @@ constexpr auto kSilenceLimit = 10s;
 constexpr auto kPacketLimit = 30s;
 constexpr std::size_t kMostUnfinished = 1 << 20;  // bytes, over all connections
 // Beyond that, so many identified peers may each have one incomplete packet, if they are on different hosts.
-constexpr std::size_t kMostWithOwnRoom = 2;
+constexpr std::size_t kMostExempt = 2;
 
 /// Under the stack's lock. The result is dropped without it, since it may be the last to hold a peer.
 std::vector<std::shared_ptr<ZarRemoteEntity>> livingRemotes(const ZarProtocolStack& stack) {
@@ -45,7 +45,7 @@ ZarStackConnection::ZarStackConnection(std::shared_ptr<ZarProtocolStack> owner, 
       created(stack->clock->now()),
       state(peer ? State::Bound : State::New),
       remote(peer),
-      cameIn_(!peer),
+      isInbound_(!peer),
       stream_(*stack->protocol, !listener.transport->keepsMessages(), [this](ZarPacket& packet) {
         if (const auto peer = stack->attach(*this, packet.sourceUri())) packet.process(peer);
       }) {}
@@ -65,17 +65,17 @@ void ZarStackConnection::received(std::string_view data) {
   const auto pass = stack->gate.enter();
   if (!pass) return;
   stream_.feed(data);
-  if (cameIn_) watchPacket();
+  if (isInbound_) watchPacket();
 }
 
 void ZarStackConnection::watchPacket() {
-  const std::size_t taken = stream_.unfinished();
+  const std::size_t size = stream_.unfinished();
   const auto number = stream_.count();
   const bool isAnother = std::exchange(packet_, number) != number;
-  if (taken == 0) begun_.reset();
-  if (taken > 0 && (!begun_ || isAnother)) begun_ = stack->clock->now();
+  if (size == 0) begun_.reset();
+  if (size > 0 && (!begun_ || isAnother)) begun_ = stack->clock->now();
   if (begun_ && !isTimed_) timePacket();
-  if (const auto greedy = stack->account(*this, taken, isAnother)) greedy->drop("Too much is unfinished");
+  if (const auto greedy = stack->updateUnfinished(*this, size, isAnother)) greedy->drop("Too much is unfinished");
 }
 
 // One timer serves all packets: it runs when the limit of the first is over, looks which one is unfinished by then, and
@@ -238,37 +238,37 @@ void ZarProtocolStack::accept(const ZarStackListener& listener, std::shared_ptr<
   transport->start(connection);
 }
 
-std::shared_ptr<ZarStackConnection> ZarProtocolStack::account(ZarStackConnection& connection, std::size_t taken,
-                                                              bool isAnother) {
+std::shared_ptr<ZarStackConnection> ZarProtocolStack::updateUnfinished(ZarStackConnection& connection, std::size_t size,
+                                                                       bool isAnother) {
   const std::lock_guard guard(lock);
   if (connection.state == ZarStackConnection::State::Closed) return nullptr;
-  if (isAnother) connection.hasOwnRoom = false;
-  if (connection.hasOwnRoom) return nullptr;
-  unfinished += taken - std::exchange(connection.unfinished, taken);
+  if (isAnother) connection.isExempt = false;
+  if (connection.isExempt) return nullptr;
+  unfinished += size - std::exchange(connection.unfinished, size);
   if (unfinished <= kMostUnfinished) return nullptr;
 
   // Summed up by host, since one host may have many connections with small packets.
   struct Share {
-    std::size_t taken = 0;
+    std::size_t size = 0;
     std::shared_ptr<ZarStackConnection> largest{};
-    bool hasOwnRoom = false;
+    bool isExempt = false;
   };
   std::map<std::string_view, Share> shares;
-  std::size_t withOwnRoom = 0;
+  std::size_t exemptCount = 0;
   for (const auto* list : {&newConnections, &boundConnections})
     for (const auto& [each, host] : list->all()) {
       Share& share = shares[host];
-      share.taken += each->unfinished;
+      share.size += each->unfinished;
       if (each->unfinished > (share.largest ? share.largest->unfinished : 0)) share.largest = each;
-      share.hasOwnRoom = share.hasOwnRoom || each->hasOwnRoom;
-      withOwnRoom += each->hasOwnRoom;
+      share.isExempt = share.isExempt || each->isExempt;
+      exemptCount += each->isExempt;
     }
-  const auto most = std::ranges::max_element(shares, {}, [](const auto& entry) { return entry.second.taken; });
+  const auto most = std::ranges::max_element(shares, {}, [](const auto& entry) { return entry.second.size; });
   if (most == shares.end()) return nullptr;
-  const auto& [sum, largest, hasOwnRoom] = most->second;
+  const auto& [sum, largest, isExempt] = most->second;
   const bool isKnown = largest && largest->state == ZarStackConnection::State::Bound;
-  if (!isKnown || hasOwnRoom || withOwnRoom == kMostWithOwnRoom) return largest;
-  largest->hasOwnRoom = true;
+  if (!isKnown || isExempt || exemptCount == kMostExempt) return largest;
+  largest->isExempt = true;
   unfinished -= std::exchange(largest->unfinished, 0);
   return nullptr;
 }
@@ -335,22 +335,23 @@ std::shared_ptr<ZarRemoteEntity> ZarProtocolStack::attach(ZarStackConnection& co
 
 std::shared_ptr<ZarRemoteEntity> ZarProtocolStackGetRemote(ZarProtocolStack& stack, const std::string& uri,
                                                            const ZarTransportAddress& where) {
-  const ZarStackListener* way = nullptr;
+  const ZarStackListener* origin = nullptr;
   {
     const std::lock_guard guard(stack.lock);
     for (const auto& listener : stack.listeners)
-      if (!way && listener.transport == where.transport && listener.socket->reaches(where)) way = &listener;
+      if (!origin && listener.transport == where.transport && listener.socket->reaches(where)) origin = &listener;
   }
-  if (!way) {
+  if (!origin) {
     ZAR_LOG(ZarSignalingLog, Error,
             "Could not initiate connection. Transport %s (%s) not registered with signaling stack.",
             where.transport->name().c_str(), where.transport->name().c_str());
     return nullptr;
   }
   auto remote = stack.findOrMake(uri, [&] {
-    return std::make_shared<ZarRemoteEntity>(stack.shared_from_this(), uri, way->localUri, way->parameters, nullptr);
+    return std::make_shared<ZarRemoteEntity>(stack.shared_from_this(), uri, origin->localUri, origin->parameters,
+                                             nullptr);
   });
-  if (remote) remote->setTransportAddress(where, *way);
+  if (remote) remote->setTransportAddress(where, *origin);
   return remote;
 }
 

@@ -71,13 +71,13 @@ struct ZarStackConnection final : ZarReceiver, std::enable_shared_from_this<ZarS
   std::weak_ptr<ZarRemoteEntity> remote;
   std::shared_ptr<ZarRemoteEntity> kept;
   std::size_t unfinished = 0;  // size of its incomplete packet, as far as it counts in the common limit
-  bool hasOwnRoom = false;     // that packet doesn't count
+  bool isExempt = false;       // that packet doesn't count
 
  private:
   void watchPacket();
   void timePacket();
 
-  const bool cameIn_;
+  const bool isInbound_;
   // Only the connection's events use these.
   DorUdavoZedirezuStream stream_;
   std::uint64_t packet_ = 0;                 // the unfinished one's number
@@ -103,7 +103,8 @@ struct ZarProtocolStack : std::enable_shared_from_this<ZarProtocolStack> {
   std::shared_ptr<ZarRemoteEntity> attach(ZarStackConnection& connection, const std::string& sourceUri);
   /// Notes the size of the connection's incomplete packet; `isAnother`: it is another packet than the last time. Gives
   /// the connection that has to be dropped when all incomplete packets together are too large.
-  std::shared_ptr<ZarStackConnection> account(ZarStackConnection& connection, std::size_t taken, bool isAnother);
+  std::shared_ptr<ZarStackConnection> updateUnfinished(ZarStackConnection& connection, std::size_t size,
+                                                       bool isAnother);
   /// Null while the stack doesn't run.
   std::shared_ptr<ZarRemoteEntity> findOrMake(const std::string& uri,
                                               const std::function<std::shared_ptr<ZarRemoteEntity>()>& make);

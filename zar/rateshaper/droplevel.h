@@ -35,14 +35,14 @@ class ZarDropLevel {
 
   /// Whether the queue is within the budget of the level's own category. True when the level has risen.
   bool noteBudget(bool within, Time now) {
-    const bool rises = hasLasted(within, recovering_, dropping_, now);
+    const bool rises = trackCondition(within, recovering_, dropping_, now);
     level_ += rises;
     return rises;
   }
 
   /// What became of a packet of the top category. True when the level has fallen.
   bool noteRelease(bool dropped, Time now) {
-    const bool falls = hasLasted(dropped, dropping_, recovering_, now);
+    const bool falls = trackCondition(dropped, dropping_, recovering_, now);
     level_ -= falls;
     return falls;
   }
@@ -51,7 +51,8 @@ class ZarDropLevel {
   static constexpr std::chrono::seconds kInUse{1};
   static constexpr std::chrono::milliseconds kPatience{250};
 
-  static bool hasLasted(bool holds, std::optional<Time>& since, std::optional<Time>& opposite, Time now) {
+  /// True when it has held for `kPatience`, which then begins anew.
+  static bool trackCondition(bool holds, std::optional<Time>& since, std::optional<Time>& opposite, Time now) {
     if (holds && !since) {
       since = now;
       opposite.reset();

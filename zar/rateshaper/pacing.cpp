@@ -140,7 +140,7 @@ void checkCongestion(ZarRateShaper& shaper, Time now) {
 }
 
 /// True while the last burst would still be on its way at the bandwidth of this moment.
-bool keepsWatching(ZarRateShaper& shaper, Time now) {
+bool updateWatching(ZarRateShaper& shaper, Time now) {
   const Time drained =
       shaper.bandwidth == 0 ? now + kPoll : shaper.lastSend + sendingTime(shaper.burst, shaper.bandwidth);
   shaper.watching = drained > now;
@@ -213,7 +213,7 @@ void ZarRateShaperWake(ZarRateShaper& shaper) {
   Time now = shaper.clock->now(), next = now;
   if (shaper.running && nextQueue(shaper)) {
     checkCongestion(shaper, now);
-    if (shaper.watching && keepsWatching(shaper, now)) return;
+    if (shaper.watching && updateWatching(shaper, now)) return;
     logLateness(shaper, now);
     next = sendBurst(shaper, guard, now);
     shaper.largestBurst = std::max(shaper.largestBurst, shaper.burst);

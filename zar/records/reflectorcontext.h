@@ -1,4 +1,4 @@
-// How media finds its way to the router of one conference.
+// How media finds its way to the router of one conference, which rooms call their reflector.
 #pragma once
 
 #include <cstdint>

@@ -8,8 +8,8 @@
 
 class ZarStreamRestart {
  public:
-  /// For every packet.
-  bool isConfirmedBy(std::uint16_t sequence, bool isFarOff) {
+  /// For every packet. True when it confirms that the sender has begun anew.
+  bool confirm(std::uint16_t sequence, bool isFarOff) {
     const auto expected = std::exchange(expected_, std::nullopt);
     if (isFarOff) expected_ = static_cast<std::uint16_t>(sequence + 1);
     return isFarOff && expected == sequence;

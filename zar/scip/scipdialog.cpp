@@ -28,7 +28,7 @@ bool ZarScipDialogStopRefresher(ZarScipDialog& dialog) {
 
 void ZarScipDialog::onPeerAlive() {
   const std::lock_guard guard(lock_);
-  if (refresher_ == Refresher::Armed) refresher_ = Refresher::Heard;
+  if (refresher_ == Refresher::Armed) refresher_ = Refresher::PeerAlive;
 }
 
 void ZarScipDialog::refresh() {
@@ -37,7 +37,7 @@ void ZarScipDialog::refresh() {
     const std::lock_guard guard(lock_);
     if (refresher_ == Refresher::Off) return;
     ZarTimerStart(*timer_, interval_);
-    if (std::exchange(refresher_, Refresher::Armed) == Refresher::Heard) return;
+    if (std::exchange(refresher_, Refresher::Armed) == Refresher::PeerAlive) return;
     payload = refresh_;
   }
   const auto onReply = [this](const ZarScipReply* reply, const std::string&, bool) { onRefreshReply(reply); };

@@ -52,7 +52,7 @@ class ZarScipDialog : public ZarCommandDialog<ZarScipTraits> {
   friend void ZarScipDialogStartRefresher(ZarScipDialog&, ZarScipCommand::Payload, std::chrono::nanoseconds);
   friend bool ZarScipDialogStopRefresher(ZarScipDialog&);
 
-  enum class Refresher { Off, Armed, Heard };
+  enum class Refresher { Off, Armed, PeerAlive };
 
   void refresh();
   void onRefreshReply(const ZarScipReply* reply);

@@ -44,8 +44,8 @@ class ZarCallSignalling {
   virtual bool acceptUpdate() = 0;
   virtual bool showSource(const std::string& sourceId, const std::optional<ZarShowRequest>& request) = 0;
   virtual bool hideSource(const std::string& sourceId) = 0;
-  /// `told`: what the far end is to take it for, such as `RemoteIsBusy` or `RemoteReject`, if the protocol can say.
-  virtual bool terminate(ZarSessionEndReason told = ZarSessionEndReason::RemoteTerminated) = 0;
+  /// `reason`: what the far end is to take it for, such as `RemoteIsBusy` or `RemoteReject`, if the protocol can say.
+  virtual bool terminate(ZarSessionEndReason reason = ZarSessionEndReason::RemoteTerminated) = 0;
   /// Sends and reports nothing.
   virtual void stop() = 0;
 };

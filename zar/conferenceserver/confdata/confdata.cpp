@@ -190,7 +190,7 @@ bool ZarCsConfDataTable<Item>::remove(const Item& update, const std::string& foc
 
 template <class Item>
 std::vector<Item> ZarCsConfDataTable<Item>::collect(const std::string& focus, const std::string& participantUri) {
-  const auto isMeant = [&](const Entry& entry) {
+  const auto isSelected = [&](const Entry& entry) {
     if (!entry.focus.empty()) return entry.focus == focus;
     if constexpr (requires { entry.item.ParticipantUri; }) {
       return !participantUri.empty() && entry.item.ParticipantUri == participantUri;
@@ -199,7 +199,7 @@ std::vector<Item> ZarCsConfDataTable<Item>::collect(const std::string& focus, co
   };
   std::vector<Item> taken;
   std::erase_if(entries_, [&](const auto& one) {
-    if (!isMeant(one.second)) return false;
+    if (!isSelected(one.second)) return false;
     for (const auto& claim : claimsOf(one.second)) claimed_.erase(claim);
     taken.push_back(one.second.item);
     return true;

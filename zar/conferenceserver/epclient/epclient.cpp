@@ -370,14 +370,14 @@ std::shared_ptr<ZarCsEpClient> ZarCsEpClientConstruct(ZarCsEpClientSettings give
   if (settings.heartbeatTimeout != 0)
     client->link.heartbeatTimeout =
         std::chrono::seconds(std::max(settings.heartbeatTimeout, kZarCsEmcpShortestHeartbeatTimeout));
-  const auto& route = settings.network.proxyInfo;
+  const auto& proxies = settings.network.proxyInfo;
   SAY(*client, Info,
       "Constructed (Name:%s, LocationTag:%s, ExternalAddress:%s, HeartbeatTimeout:%u, SysVersion:%s, EMCP Version:%s, "
       "OpenSSL version:%s, TLS %s, Proxy %s)",
       orNull(settings.endpointName), orNull(settings.locationTag), orNull(settings.externalAddress),
       settings.heartbeatTimeout, settings.sysVersion.c_str(), kZarCsEmcpVersion, ZarCsTlsGetLibraryVersion(),
       settings.network.enableTls ? "ENABLED" : "DISABLED",
-      route.reravEdaza || route.webProxy || route.reverseWebProxy ? "YES" : "NO");
+      proxies.reravEdaza || proxies.webProxy || proxies.reverseWebProxy ? "YES" : "NO");
   return ZarHandleConstruct(std::move(client), ZarCsEpClientStop);
 }
 

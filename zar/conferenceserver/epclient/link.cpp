@@ -96,22 +96,22 @@ class Rules {
     if (link_.state == State::Joining) {
       const auto elapsed = now_ - link_.joinStart;
       if (elapsed >= kJoinPatience) setStatus(link_.joinTimeoutStatus);
-      if (link_.joinOutstanding || !mayAttempt(random)) return;
+      if (link_.joinOutstanding || !tickBackoff(random)) return;
       if (link_.status == Status::NoComms && elapsed >= kJoinLimit) return restart(false);
       step_.remark = Remark::ResendingConnCheck;
       request(Send::ConnCheck);
     } else if (link_.isJoined()) {
       if (now_ - link_.lastHeartbeatAck >= link_.heartbeatTimeout) setStatus(Status::NoComms);
-      if (link_.heartbeatOutstanding || !mayAttempt(random)) return;
+      if (link_.heartbeatOutstanding || !tickBackoff(random)) return;
       if (link_.status == Status::NoComms) return restart(false);
       request(Send::Heartbeat);
     }
   }
 
-  bool mayAttempt(std::uint32_t random) {
+  bool tickBackoff(std::uint32_t random) {
     const Status status = link_.status;
     if (status == Status::ContactLost || status == Status::VmSysErr || status == Status::NoComms)
-      return ZarCsEpLinkBackoffAllows(link_.backoffCount, random);
+      return ZarCsEpLinkTickBackoff(link_.backoffCount, random);
     link_.backoffCount = 0;
     return true;
   }
@@ -231,7 +231,7 @@ ZarCsEpLinkStep ZarCsEpLinkStepOn(const ZarCsEpLink& link, const Event& event, o
   return Rules(link, now).apply(event);
 }
 
-bool ZarCsEpLinkBackoffAllows(std::uint32_t& count, std::uint32_t random) {
+bool ZarCsEpLinkTickBackoff(std::uint32_t& count, std::uint32_t random) {
   constexpr std::uint32_t kAttemptsPerBand = 6, kWidestBand = 12288;  // attempts are then 5.7 hours apart
   std::uint32_t position = count++;
   if (position < kAttemptsPerBand) return true;

@@ -93,4 +93,4 @@ ZarCsEpLinkStep ZarCsEpLinkStepOn(const ZarCsEpLink& link, const ZarCsEpLinkEven
 
 /// Whether a tick may try to reach a manager that is lost; it counts the tick. The first six may. Then come bands of
 /// 12, 24, 48 … ticks with six attempts each, shifted at random so that endpoints don't come back all at once.
-bool ZarCsEpLinkBackoffAllows(std::uint32_t& count, std::uint32_t random);
+bool ZarCsEpLinkTickBackoff(std::uint32_t& count, std::uint32_t random);

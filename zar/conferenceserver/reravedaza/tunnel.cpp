@@ -22,15 +22,18 @@ constexpr std::size_t kMostCarried = 1024;  // commands: about a megabyte of med
 // One stream to the relay. The events of all later streams are posted to the queue of the first, so that no two of them
 // run at the same time.
 struct Tunnel::Leg final : ZarReceiver, std::enable_shared_from_this<Leg> {
-  Leg(std::weak_ptr<Tunnel> tunnel, std::shared_ptr<ZarConnection> connection, std::shared_ptr<ZarConnection> home)
-      : tunnel(std::move(tunnel)), connection(std::move(connection)), home(std::move(home)) {}
+  Leg(std::weak_ptr<Tunnel> tunnel, std::shared_ptr<ZarConnection> connection,
+      std::shared_ptr<ZarConnection> eventQueue)
+      : tunnel(std::move(tunnel)), connection(std::move(connection)), eventQueue(std::move(eventQueue)) {}
 
   void connected(int status) override { carry(&Tunnel::legConnected, status); }
   void closed(int status) override { carry(&Tunnel::legClosed, status); }
   void received(std::string_view data) override {
     const auto alive = tunnel.lock();
     if (!alive) return;
-    const auto take = [&](std::string_view packet) { home ? carryCommand(packet) : alive->legReceived(*this, packet); };
+    const auto take = [&](std::string_view packet) {
+      eventQueue ? carryCommand(packet) : alive->legReceived(*this, packet);
+    };
     if (!commands.feed(data, take)) carry(&Tunnel::legGarbled, kZarCsReravEdazaUdpBadCommand);
   }
 
@@ -52,12 +55,12 @@ struct Tunnel::Leg final : ZarReceiver, std::enable_shared_from_this<Leg> {
       const auto self = weak.lock();
       if (const auto alive = self ? self->tunnel.lock() : nullptr) std::invoke(handler, *alive, *self, argument);
     };
-    home ? home->post(std::move(event)) : event();
+    eventQueue ? eventQueue->post(std::move(event)) : event();
   }
 
   const std::weak_ptr<Tunnel> tunnel;
   const std::shared_ptr<ZarConnection> connection;
-  const std::shared_ptr<ZarConnection> home;  // null for the first
+  const std::shared_ptr<ZarConnection> eventQueue;  // null for the first
   ZarPacketCollector commands = ZarCsReravEdazaCollectorConstruct();
   std::atomic<std::size_t> carried = 0;  // commands that wait for their turn
 };
@@ -77,7 +80,7 @@ void Tunnel::open(std::weak_ptr<Listener> listener) {
   state_ = State::Creating;
   listener_ = std::move(listener);
   current_ = dial();
-  home_ = current_->connection;
+  eventQueue_ = current_->connection;
   tickAfter(kConnectLimit);
 }
 
@@ -96,9 +99,9 @@ bool Tunnel::send(std::string_view destination, std::span<const std::string_view
 
 void Tunnel::post(std::function<void()> task) {
   std::unique_lock guard(lock_);
-  const auto home = home_;
+  const auto eventQueue = eventQueue_;
   guard.unlock();
-  home->post(std::move(task));
+  eventQueue->post(std::move(task));
 }
 
 void Tunnel::close() {
@@ -171,7 +174,7 @@ void Tunnel::tick() {
 }
 
 std::shared_ptr<Tunnel::Leg> Tunnel::dial() {
-  auto leg = std::make_shared<Leg>(weak_from_this(), socket_->connect(relay_), home_);
+  auto leg = std::make_shared<Leg>(weak_from_this(), socket_->connect(relay_), eventQueue_);
   afterwards_.post([leg] { leg->connection->start(leg); });
   return leg;
 }
@@ -274,8 +277,8 @@ void Tunnel::tickAfter(std::chrono::seconds time) {
 void Tunnel::fail(int status) {
   SAY(Error, "failed (statusCode=%d).", status);
   end();
-  afterwards_.post([home = home_, weak = listener_, status] {
-    home->post([weak, status] {
+  afterwards_.post([eventQueue = eventQueue_, weak = listener_, status] {
+    eventQueue->post([weak, status] {
       if (const auto listener = weak.lock()) listener->failed(status);
     });
   });

@@ -72,7 +72,8 @@ class ZarCsReravEdazaTunnel : public std::enable_shared_from_this<ZarCsReravEdaz
   mutable std::mutex lock_;
   State state_ = State::New;
   std::weak_ptr<Listener> listener_;
-  std::shared_ptr<ZarConnection> home_;  // the first stream: all events take their turn on it, also after it has closed
+  // The first stream. All events take their turn on it, also after it has closed.
+  std::shared_ptr<ZarConnection> eventQueue_;
   std::shared_ptr<Leg> current_;
   std::shared_ptr<Leg> pending_;   // a replacement that is connecting
   std::shared_ptr<Leg> replaced_;  // kept until the relay confirms the move, lest it give the socket up

@@ -28,8 +28,8 @@ std::string nameOf(ZarTransportAddress address) {
 }
 
 // The datagrams between the socket and one remote address.
-struct Exchange {
-  explicit Exchange(ZarTransportAddress address) : remote(std::move(address)), name(nameOf(remote)) {}
+struct Peer {
+  explicit Peer(ZarTransportAddress address) : remote(std::move(address)), name(nameOf(remote)) {}
 
   template <class Event>
   void tell(Event event) {
@@ -46,7 +46,7 @@ struct Exchange {
 // the tunnel closes with the last of them. Only events and posted tasks touch its members.
 class Port final : public ZarCsReravEdazaTunnel::Listener, public std::enable_shared_from_this<Port> {
  public:
-  using Accepted = std::function<void(std::shared_ptr<Exchange>)>;
+  using Accepted = std::function<void(std::shared_ptr<Peer>)>;
 
   Port(std::shared_ptr<ZarCsReravEdazaTunnel> tunnel, ZarTransportAddress asked)
       : tunnel(std::move(tunnel)), asked_(std::move(asked)) {}
@@ -61,21 +61,21 @@ class Port final : public ZarCsReravEdazaTunnel::Listener, public std::enable_sh
     tunnel->startReceiving();
   }
 
-  void start(const std::shared_ptr<Exchange>& exchange, const std::weak_ptr<ZarReceiver>& receiver, bool isOutgoing) {
-    if (!isOutgoing) return post([exchange, receiver] { exchange->receiver = receiver; });
+  void start(const std::shared_ptr<Peer>& peer, const std::weak_ptr<ZarReceiver>& receiver, bool isOutgoing) {
+    if (!isOutgoing) return post([peer, receiver] { peer->receiver = receiver; });
     tunnel->startReceiving();
-    whenOpen([this, exchange, receiver](int status) {
-      exchange->receiver = receiver;
-      if (status == 0 && !exchange->isClosed) exchanges_[exchange->name] = exchange;
-      exchange->tell([status](ZarReceiver& target) { target.connected(status); });
+    whenOpen([this, peer, receiver](int status) {
+      peer->receiver = receiver;
+      if (status == 0 && !peer->isClosed) peers_[peer->name] = peer;
+      peer->tell([status](ZarReceiver& target) { target.connected(status); });
     });
   }
 
-  void forget(const std::shared_ptr<Exchange>& exchange) {
-    if (exchange->isClosed.exchange(true)) return;
-    post([this, exchange] {
-      const auto found = exchanges_.find(exchange->name);
-      if (found != exchanges_.end() && found->second == exchange) exchanges_.erase(found);
+  void forget(const std::shared_ptr<Peer>& peer) {
+    if (peer->isClosed.exchange(true)) return;
+    post([this, peer] {
+      const auto found = peers_.find(peer->name);
+      if (found != peers_.end() && found->second == peer) peers_.erase(found);
     });
   }
 
@@ -103,7 +103,7 @@ class Port final : public ZarCsReravEdazaTunnel::Listener, public std::enable_sh
   void failed(int status) override {
     hasFailed = true;
     settle(status);
-    for (const auto& entry : std::exchange(exchanges_, {}))
+    for (const auto& entry : std::exchange(peers_, {}))
       entry.second->tell([status](ZarReceiver& receiver) { receiver.closed(status); });
   }
 
@@ -113,57 +113,53 @@ class Port final : public ZarCsReravEdazaTunnel::Listener, public std::enable_sh
   }
 
   void datagram(std::string_view source, std::string_view data) override {
-    if (const auto known = exchanges_.find(source); known != exchanges_.end()) return deliver(known->second, data);
+    if (const auto known = peers_.find(source); known != peers_.end()) return deliver(known->second, data);
     const auto address = ZarTransportAddressParse(asked_.transport, source);
     if (!address || address->host.empty()) {
       ZAR_LOG(ZarCsReravEdazaLog, Warning,
               "A datagram from the ReravEdaza server has no readable source, ignoring message");
       return;
     }
-    const auto exchange = std::make_shared<Exchange>(*address);
-    if (const auto known = exchanges_.find(exchange->name); known != exchanges_.end())
-      return deliver(known->second, data);
-    if (!isListening || !accepted_ || exchanges_.size() >= kSourceLimit) return;
-    exchanges_.emplace(exchange->name, exchange);
-    accepted_(exchange);
-    deliver(exchange, data);
+    const auto peer = std::make_shared<Peer>(*address);
+    if (const auto known = peers_.find(peer->name); known != peers_.end()) return deliver(known->second, data);
+    if (!isListening || !accepted_ || peers_.size() >= kSourceLimit) return;
+    peers_.emplace(peer->name, peer);
+    accepted_(peer);
+    deliver(peer, data);
   }
 
   // `accepted` queues the start of the connection behind the present event. Until it has a receiver, its datagrams are
   // queued as well, so that they arrive after the start.
-  void deliver(std::shared_ptr<Exchange> exchange, std::string_view data) {
-    if (!exchange->receiver.expired())
-      return exchange->tell([data](ZarReceiver& receiver) { receiver.received(data); });
-    post([exchange, kept = std::string(data)] {
-      exchange->tell([&](ZarReceiver& receiver) { receiver.received(kept); });
-    });
+  void deliver(std::shared_ptr<Peer> peer, std::string_view data) {
+    if (!peer->receiver.expired()) return peer->tell([data](ZarReceiver& receiver) { receiver.received(data); });
+    post([peer, kept = std::string(data)] { peer->tell([&](ZarReceiver& receiver) { receiver.received(kept); }); });
   }
 
   const ZarTransportAddress asked_;
   std::optional<int> status_;
   std::vector<std::function<void(int)>> waiting_;
-  std::map<std::string, std::shared_ptr<Exchange>, std::less<>> exchanges_;
+  std::map<std::string, std::shared_ptr<Peer>, std::less<>> peers_;
   Accepted accepted_;
 };
 
 class Connection final : public ZarConnection {
  public:
-  Connection(std::shared_ptr<Port> port, std::shared_ptr<Exchange> exchange, bool isOutgoing)
-      : port_(std::move(port)), exchange_(std::move(exchange)), isOutgoing_(isOutgoing) {}
+  Connection(std::shared_ptr<Port> port, std::shared_ptr<Peer> peer, bool isOutgoing)
+      : port_(std::move(port)), peer_(std::move(peer)), isOutgoing_(isOutgoing) {}
   ~Connection() override { close(); }
 
-  void start(std::weak_ptr<ZarReceiver> receiver) override { port_->start(exchange_, receiver, isOutgoing_); }
+  void start(std::weak_ptr<ZarReceiver> receiver) override { port_->start(peer_, receiver, isOutgoing_); }
   bool send(std::span<const std::string_view> parts) override {
-    return !exchange_->isClosed && port_->tunnel->send(exchange_->name, parts);
+    return !peer_->isClosed && port_->tunnel->send(peer_->name, parts);
   }
-  void close() override { port_->forget(exchange_); }
+  void close() override { port_->forget(peer_); }
   void post(std::function<void()> task) override { port_->post(std::move(task)); }
-  ZarTransportAddress remoteAddress() const override { return exchange_->remote; }
+  ZarTransportAddress remoteAddress() const override { return peer_->remote; }
   ZarTransportAddress localAddress() const override { return port_->localAddress(); }
 
  private:
   const std::shared_ptr<Port> port_;
-  const std::shared_ptr<Exchange> exchange_;
+  const std::shared_ptr<Peer> peer_;
   const bool isOutgoing_;
 };
 
@@ -177,13 +173,13 @@ class Socket final : public ZarSocket {
 
   std::shared_ptr<ZarConnection> connect(const ZarTransportAddress& remote) override {
     const ZarTransportAddress own{localAddress().transport, remote.host, remote.port, remote.settings};
-    return std::make_shared<Connection>(port_, std::make_shared<Exchange>(own), true);
+    return std::make_shared<Connection>(port_, std::make_shared<Peer>(own), true);
   }
 
   bool listen(std::function<void(std::shared_ptr<ZarConnection>)> accepted) override {
     if (port_->hasFailed) return false;
-    port_->listen([weak = std::weak_ptr(port_), accepted = std::move(accepted)](std::shared_ptr<Exchange> exchange) {
-      if (const auto port = weak.lock()) accepted(std::make_shared<Connection>(port, std::move(exchange), false));
+    port_->listen([weak = std::weak_ptr(port_), accepted = std::move(accepted)](std::shared_ptr<Peer> peer) {
+      if (const auto port = weak.lock()) accepted(std::make_shared<Connection>(port, std::move(peer), false));
     });
     return true;
   }

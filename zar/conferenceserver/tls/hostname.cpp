@@ -36,7 +36,7 @@ bool hasCommonName(const X509* certificate, std::string_view hostName) {
   return false;
 }
 
-bool isLimited(const stack_st_X509* chain) {
+bool hasNameConstraints(const stack_st_X509* chain) {
   for (int i = 0; chain && i < sk_X509_num(chain); ++i)
     if (X509_get_ext_by_NID(sk_X509_value(chain, i), NID_name_constraints, -1) >= 0) return true;
   return false;
@@ -61,5 +61,5 @@ bool ZarCsTlsCertCompareHostName(std::string_view hostName, std::string_view dns
 bool ZarCsTlsCertVerifySubjectAltNameDns(const X509* certificate, std::string_view hostName,
                                          const stack_st_X509* chain) {
   return certificate &&
-         (hasDnsName(certificate, hostName) || (!isLimited(chain) && hasCommonName(certificate, hostName)));
+         (hasDnsName(certificate, hostName) || (!hasNameConstraints(chain) && hasCommonName(certificate, hostName)));
 }

@@ -66,10 +66,10 @@ void ZarPortalMembership::perform(Action action, Cause cause) {
       return;
     case Action::LeaveRouter:
       // Without a network no answer can come, so leaving doesn't wait for one.
-      return outbox_.post([signalling = signalling_, isHeard = ZarPortalSessionHasValidInterfaces(portal()),
+      return outbox_.post([signalling = signalling_, hasNetwork = ZarPortalSessionHasValidInterfaces(portal()),
                            ended = inAttempt([](Self& self) { self.step(Event::Ended); })] {
         const bool leaves = ZarCmcpClientMemberLeave(*signalling.member);
-        if (!ZarScipSessionSendTerminate(*signalling.session) || !leaves || !isHeard) ended();
+        if (!ZarScipSessionSendTerminate(*signalling.session) || !leaves || !hasNetwork) ended();
       });
     case Action::DropSignalling:
       return dropSignalling();

@@ -19,7 +19,7 @@ enum class ZarPortalMembershipState {
 
 struct ZarPortalJoinState {
   ZarPortalMembershipState state = ZarPortalMembershipState::Idle;
-  bool hasMedia = false;  ///< as the room sees it: also while its session is being opened again by the other path
+  bool hasMedia = false;  ///< as the room sees it: also while its session is being opened again by the other route
 
   bool operator==(const ZarPortalJoinState&) const = default;
 };
@@ -39,7 +39,7 @@ enum class ZarPortalJoinEvent {
   RouterDiscovered,
   JoinRequested,
   MemberJoined,
-  Retry,  ///< the portal session takes its other path to the router
+  Retry,  ///< the portal session takes its other route to the router
   Ended,  ///< whatever has been reached is gone, or has been left
   Die,
 };

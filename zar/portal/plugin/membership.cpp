@@ -67,7 +67,7 @@ ZarPortalMembership::Signalling ZarPortalMembership::signallingWithMedia() const
   return join_.state == State::InRoomWithMedia ? signalling_ : Signalling{};
 }
 
-ZarCmcpMembership::Reach ZarPortalMembership::reachConference() const {
+ZarCmcpMembership::ConferenceAccess ZarPortalMembership::conferenceAccess() const {
   const std::lock_guard guard(lock_);
   return {signalling_.member, join_.state == State::InRoomWithMedia, isDead()};
 }

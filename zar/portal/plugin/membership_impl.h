@@ -118,7 +118,7 @@ class ZarPortalMembership final : public ZarMembershipBase<ZarPortalMembership> 
 
   // These take the lock themselves.
   Signalling signallingWithMedia() const;
-  Reach reachConference() const override;
+  ConferenceAccess conferenceAccess() const override;
   bool sendText(const char* operation, const ZarPortalChatText& text);
   std::optional<std::string> addressOf(const std::string& participantId) const;
 

@@ -125,14 +125,15 @@ void ZarPortalMembership::askForLectureList(std::int32_t start) {
 
 void ZarPortalMembership::onLectureList(std::int32_t start, const ZarPortalEntities& page) {
   if (page.recorderId.value_or(0) != 0) recorderId_ = *page.recorderId;
-  bool hasNews = false;
+  bool hasNewParticipants = false;
   for (const ZarPortalEntity& item : page.entities) {
-    hasNews |= roster_.introduce({.id = ZarPortalLectureParticipantId(item),
-                                  .portalUserId = item.participantId.value_or(""),
-                                  .displayName = item.displayName});
+    hasNewParticipants |= roster_.introduce({.id = ZarPortalLectureParticipantId(item),
+                                             .portalUserId = item.participantId.value_or(""),
+                                             .displayName = item.displayName});
   }
   const std::int64_t next = start + std::ssize(page.entities);
-  hasNews&& next < page.total ? askForLectureList(static_cast<std::int32_t>(next)) : assembleProperties(ReadResult::Ok);
+  hasNewParticipants&& next < page.total ? askForLectureList(static_cast<std::int32_t>(next))
+                                         : assembleProperties(ReadResult::Ok);
 }
 
 ZarRoomProperties ZarPortalMembership::describeRoom() const {

@@ -130,7 +130,7 @@ bool ZarRtcpSessionSendFir(ZarRtcpSession& session, std::uint32_t ssrc) {
   const std::lock_guard guard(session.lock);
   ZAR_LOG(ZarRtcpFeedbackLog, Debug, "%s: sending FIR for source %u, feedback timer %s pending", session.name(), ssrc,
           session.feedbackTimerPending ? "is" : "is not");
-  ZarRtcpRemoteMember& member = session.remotes.hear(ssrc);
+  ZarRtcpRemoteMember& member = session.remotes.findOrAdd(ssrc);
   member.firPending = true;
   ++member.firSequence;
   ZarRtcpSessionArmFeedback(session);

@@ -88,7 +88,7 @@ bool ZarRtcpReception::received(const ZarRtpHeader& header, Time arrival, std::u
   receivedSinceReport_ = true;
   const int distance = ZarRtpSequenceDistance(header.sequence, static_cast<std::uint16_t>(highest_));
   const bool jumped = received_ > 0 && (distance >= kMaxDropout || distance <= -kMaxMisorder);
-  const bool restarted = restart_.isConfirmedBy(header.sequence, jumped);
+  const bool restarted = restart_.confirm(header.sequence, jumped);
   if (received_ == 0 || restarted) {
     first_ = highest_ = header.sequence;
     received_ = 0;
@@ -142,7 +142,7 @@ ZarRtcpRemoteMember* ZarRtcpRemoteMembers::find(std::uint32_t ssrc) const {
   return found == bySsrc_.end() ? nullptr : &found->second->second;
 }
 
-ZarRtcpRemoteMember& ZarRtcpRemoteMembers::hear(std::uint32_t ssrc) {
+ZarRtcpRemoteMember& ZarRtcpRemoteMembers::findOrAdd(std::uint32_t ssrc) {
   if (const auto found = bySsrc_.find(ssrc); found != bySsrc_.end()) {
     members_.splice(members_.end(), members_, found->second);
   } else {

@@ -109,8 +109,8 @@ class ZarRtcpRemoteMembers {
 
   /// Null for an unknown one.
   ZarRtcpRemoteMember* find(std::uint32_t ssrc) const;
-  /// Adds it if need be.
-  ZarRtcpRemoteMember& hear(std::uint32_t ssrc);
+  /// For one that was just heard. Adds it if need be.
+  ZarRtcpRemoteMember& findOrAdd(std::uint32_t ssrc);
   bool erase(std::uint32_t ssrc);
   void clear();
 

@@ -125,13 +125,13 @@ class ReusedPacket {
 };
 
 /// What the session itself takes from a subpacket.
-struct Reception {
+struct SubpacketHandler {
   ZarRtcpSession& session;
   Clock::Time arrival;
 
   void measure(std::uint32_t reporter, const std::vector<ZarRtcpReportBlock>& blocks) const {
     for (const ZarRtcpReportBlock& block : blocks) {
-      auto& estimate = session.remotes.hear(reporter).roundTripTime;
+      auto& estimate = session.remotes.findOrAdd(reporter).roundTripTime;
       const auto local = session.locals.find(block.ssrc);
       if (local == session.locals.end()) continue;
       if (const auto sample = local->second.roundTripTime(block, arrival))
@@ -140,14 +140,14 @@ struct Reception {
   }
 
   void operator()(const ZarRtcpSr& report) const {
-    session.remotes.hear(report.ssrc).reception.senderReportReceived(report, arrival);
+    session.remotes.findOrAdd(report.ssrc).reception.senderReportReceived(report, arrival);
     measure(report.ssrc, report.blocks);
   }
   void operator()(const ZarRtcpRr& report) const { measure(report.ssrc, report.blocks); }
 
   void operator()(const ZarRtcpSdes& description) const {
     for (const auto& [ssrc, items] : description.chunks) {
-      std::string& cname = session.remotes.hear(ssrc).cname;
+      std::string& cname = session.remotes.findOrAdd(ssrc).cname;
       for (const auto& [type, value] : items) {
         if (type != ZarRtcpSdesType::Cname || value == cname) continue;
         if (!cname.empty())
@@ -246,7 +246,7 @@ void ZarRtcpSessionRtpSent(ZarRtcpSession& session, const ZarRtpHeader& header, 
 void ZarRtcpSessionRtpReceived(ZarRtcpSession& session, const ZarRtpHeader& header, Clock::Time arrival,
                                std::uint32_t clockRate) {
   const std::lock_guard guard(session.lock);
-  ZarRtcpRemoteMember& member = session.remotes.hear(header.ssrc);
+  ZarRtcpRemoteMember& member = session.remotes.findOrAdd(header.ssrc);
   // After a restart of the stream, the NACK window would take the new sequence numbers for old ones.
   if (member.reception.received(header, arrival, clockRate)) member.nacks.reset();
   member.nacks.received(header.sequence);
@@ -263,7 +263,7 @@ bool ZarRtcpSessionRtcpReceived(ZarRtcpSession& session, ZarByteView datagram, C
   {
     const ZarNotifier::Lock guard(session.notifier, session.lock);
     if (session.state == State::Stopped) return false;
-    for (const ZarRtcpSubpacket& subpacket : *packet) std::visit(Reception{session, arrival}, subpacket);
+    for (const ZarRtcpSubpacket& subpacket : *packet) std::visit(SubpacketHandler{session, arrival}, subpacket);
   }
   if (session.callbacks.packetReceived) session.callbacks.packetReceived(*packet, arrival);
   if (session.callbacks.subpacketReceived)

@@ -33,7 +33,7 @@ std::optional<Kind> kindOf(ZarByteView packet) {
 }
 
 /// All that a packet needs on its way. It is replaced as a whole, so packets wait for no decision.
-struct Ways {
+struct PacketContext {
   std::array<std::shared_ptr<ZarIceLink>, 2> links;
   std::array<std::optional<ZarMediaPath>, 2> paths;
   std::shared_ptr<ZarSrtp> sending, receiving;
@@ -118,7 +118,7 @@ class Transport final : public ZarMediaTransport,
   bool sendRtp(ZarByteView packet) override { return send(kRtp, Kind::Rtp, packet); }
   bool sendRtcp(ZarByteView packet) override { return send(kRtcp, Kind::Rtcp, packet); }
   void endStream(std::uint32_t ssrc) override {
-    if (const auto now = ways(); now->sending) ZarSrtpEndStream(*now->sending, ssrc);
+    if (const auto context = packetContext(); context->sending) ZarSrtpEndStream(*context->sending, ssrc);
   }
 
   void setDscp(int value) override {
@@ -138,7 +138,7 @@ class Transport final : public ZarMediaTransport,
   }
 
   std::optional<ZarMediaPath> path(int component) const override {
-    return component == kRtp || component == kRtcp ? ways()->paths[component] : std::nullopt;
+    return component == kRtp || component == kRtcp ? packetContext()->paths[component] : std::nullopt;
   }
 
   void stop() override {
@@ -188,28 +188,28 @@ class Transport final : public ZarMediaTransport,
 
   // Packets
 
-  std::shared_ptr<const Ways> ways() const {
-    const std::lock_guard guard(waysLock_);
-    return ways_;
+  std::shared_ptr<const PacketContext> packetContext() const {
+    const std::lock_guard guard(packetContextLock_);
+    return packetContext_;
   }
 
-  void publish(Ways changed) {
-    auto next = std::make_shared<const Ways>(std::move(changed));
+  void publish(PacketContext changed) {
+    auto next = std::make_shared<const PacketContext>(std::move(changed));
     {
-      const std::lock_guard guard(waysLock_);
-      ways_.swap(next);
+      const std::lock_guard guard(packetContextLock_);
+      packetContext_.swap(next);
     }
     retire(std::move(next));
   }
 
   bool send(int component, Kind kind, ZarByteView packet) {
-    const auto now = ways();
-    const auto& link = now->links[component];
+    const auto context = packetContext();
+    const auto& link = context->links[component];
     if (!link) return false;
-    if (!now->sending) return link->send(packet);
+    if (!context->sending) return link->send(packet);
     thread_local ZarBytes sealed;
     sealed.assign(packet.begin(), packet.end());
-    return ZarSrtpProtect(*now->sending, kind, sealed) && link->send(sealed);
+    return ZarSrtpProtect(*context->sending, kind, sealed) && link->send(sealed);
   }
 
   void linkReceived(const ZarIceLink& link, ZarByteView datagram, std::optional<ovra5::Clock::Time> seen) override {
@@ -220,12 +220,12 @@ class Transport final : public ZarMediaTransport,
       return;
     }
     const auto kind = kindOf(datagram);
-    const auto now = ways();
-    if (!kind || !link.trusted || !now->knowsFarEnd) return;
+    const auto context = packetContext();
+    if (!kind || !link.trusted || !context->knowsFarEnd) return;
     ZarBytes opened;
-    if (now->receiving) {
+    if (context->receiving) {
       opened.assign(datagram.begin(), datagram.end());
-      if (!ZarSrtpUnprotect(*now->receiving, *kind, opened)) return;
+      if (!ZarSrtpUnprotect(*context->receiving, *kind, opened)) return;
       datagram = opened;
     }
     const auto pass = gate_.enter();
@@ -236,7 +236,7 @@ class Transport final : public ZarMediaTransport,
 
   /// A key that stays keeps its counters: starting them anew would let replays in, and use a key stream twice.
   bool installKeys(const std::optional<ZarSrtpKey>& theirs) {
-    Ways next = *ways();
+    PacketContext next = *packetContext();
     if (local_.key != sendingKey_)
       next.sending = local_.key ? ZarSrtpConstruct(*local_.key, ZarSrtpDirection::Send) : nullptr;
     if (theirs != receivingKey_)
@@ -345,7 +345,8 @@ class Transport final : public ZarMediaTransport,
 
   void dropUnlessUsed(const ZarIceRoute& route) {
     const auto found = links_.find(route);
-    if (found == links_.end() || (agent_ && agent_->uses(route)) || std::ranges::count(ways()->links, found->second))
+    if (found == links_.end() || (agent_ && agent_->uses(route)) ||
+        std::ranges::count(packetContext()->links, found->second))
       return;
     retire(std::move(found->second));
     links_.erase(found);
@@ -356,7 +357,7 @@ class Transport final : public ZarMediaTransport,
     const auto found = links_.find(link.route);
     if (found == links_.end() || found->second.get() != &link) return;
     if (agent_) agent_->lose(link.route);
-    if (std::ranges::count(ways()->links, found->second)) {
+    if (std::ranges::count(packetContext()->links, found->second)) {
       ZAR_LOG(ZarIceLog, Warning, "%s: the path to %s broke with status %d", label(), link.route.remote.host.c_str(),
               status);
       select({});
@@ -376,7 +377,7 @@ class Transport final : public ZarMediaTransport,
     if (!selections[kRtcp]) selections[kRtcp] = selections[kRtp];
     if (selections == selected_) return;
     selected_ = selections;
-    Ways next = *ways();
+    PacketContext next = *packetContext();
     for (const int component : {kRtp, kRtcp}) {
       const auto& selection = selections[component];
       next.links[component] = selection ? linkFor(selection->route) : nullptr;
@@ -473,8 +474,8 @@ class Transport final : public ZarMediaTransport,
   std::atomic<int> dscp_{-1};
   std::atomic<unsigned> socketsOpened_{0};
 
-  mutable std::mutex waysLock_;  // taken last, perhaps with `lock_` held
-  std::shared_ptr<const Ways> ways_ = std::make_shared<const Ways>();
+  mutable std::mutex packetContextLock_;  // taken last, perhaps with `lock_` held
+  std::shared_ptr<const PacketContext> packetContext_ = std::make_shared<const PacketContext>();
 
   mutable std::mutex lock_;
   Phase phase_ = Phase::Idle;

@@ -114,7 +114,7 @@ void ZarXmppMembership::messageReceived(const ZarXmppMessage& message) {
       subject && !body && message.type == Type::groupchat)
     tell(&Listener::subjectChanged, subject->text);
   if (!body) return;
-  if (message.type == Type::groupchat) heardUntil_ = clock_->now();
+  if (message.type == Type::groupchat) historyKnownUntil_ = clock_->now();
   ZarChatMessage chat{.sender = senderOf(from, std::nullopt),
                       // The nickname in a message of the room's history may have been somebody else's.
                       .own = from == ownAddress() && !isOld,

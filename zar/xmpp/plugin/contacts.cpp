@@ -17,7 +17,7 @@ constexpr int kMostAskers = 100;  // pending subscription requests, which anybod
 
 template <class Address>
 struct Word {
-  std::optional<ZarXmppVCardEmpty> Address::*isSo;
+  std::optional<ZarXmppVCardEmpty> Address::*flag;
   const char* word;
 };
 
@@ -43,8 +43,8 @@ std::vector<ZarContactAddress> addressesOf(const std::vector<Address>& entries,
   for (const Address& entry : entries) {
     if ((entry.*value).value_or("").empty()) continue;
     ZarContactAddress& address = addresses.emplace_back(ZarContactAddress{*(entry.*value)});
-    for (const auto& [isSo, word] : words) {
-      if (entry.*isSo) address.types.push_back(word);
+    for (const auto& [flag, word] : words) {
+      if (entry.*flag) address.types.push_back(word);
     }
   }
   return addresses;

@@ -39,7 +39,7 @@ std::string ZarXmppDiscovery::preferredRooms() const { return "muc." + server();
 
 void ZarXmppDiscovery::start(std::function<void(const std::string&)> roomsFound) {
   roomsFound_ = std::move(roomsFound);
-  asked_ = {kList, preferredRooms()};
+  unanswered_ = {kList, preferredRooms()};
   ask(preferredRooms(), clock_->now() + kRoomServicePatience);
   askForServices();
 }
@@ -59,7 +59,7 @@ void ZarXmppDiscovery::askForServices() {
 }
 
 void ZarXmppDiscovery::ask(const std::string& address) {
-  asked_.insert(address);
+  unanswered_.insert(address);
   ask(address, clock_->now() + kPatience);
 }
 
@@ -106,13 +106,14 @@ void ZarXmppDiscovery::learn(const std::string& address, const ZarXmppDiscoInfoQ
 }
 
 void ZarXmppDiscovery::conclude(const std::string& address) {
-  asked_.erase(address);
+  unanswered_.erase(address);
   auto found = std::ranges::find(rooms_, preferredRooms());
-  if (found == rooms_.end() && !asked_.contains(preferredRooms())) found = rooms_.begin();
+  if (found == rooms_.end() && !unanswered_.contains(preferredRooms())) found = rooms_.begin();
   const bool hasRooms = found != rooms_.end();
-  if (!roomsFound_ || (hasRooms ? !told_.value_or("").empty() : told_ || !asked_.empty())) return;
-  told_ = hasRooms ? *found : "";
-  roomsFound_(*told_);
+  if (!roomsFound_ || (hasRooms ? !reportedRooms_.value_or("").empty() : reportedRooms_ || !unanswered_.empty()))
+    return;
+  reportedRooms_ = hasRooms ? *found : "";
+  roomsFound_(*reportedRooms_);
 }
 
 bool ZarXmppDiscovery::isService(const std::string& address) const {

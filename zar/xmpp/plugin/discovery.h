@@ -59,7 +59,7 @@ class ZarXmppDiscovery : public std::enable_shared_from_this<ZarXmppDiscovery> {
 
   // Only events of the stream use these.
   std::function<void(const std::string&)> roomsFound_;
-  std::set<std::string> asked_;     ///< who hasn't answered yet
-  std::vector<std::string> rooms_;  ///< the services that have rooms
-  std::optional<std::string> told_;
+  std::set<std::string> unanswered_;  ///< who hasn't answered yet
+  std::vector<std::string> rooms_;    ///< the services that have rooms
+  std::optional<std::string> reportedRooms_;
 };

@@ -1,7 +1,7 @@
 // Into the room, to its conference, and back: carries out what joinstate.h decides.
 #include "platform/network/networkinterface.h"
 #include "zar/xmpp/plugin/membership_impl.h"
-#include "zar/xmpp/plugin/route.h"
+#include "zar/xmpp/plugin/reflector.h"
 
 namespace {
 
@@ -14,7 +14,7 @@ using Disabled = ZarRoomMediaDisableReason;
 constexpr int kMaxNicknameTries = 20;
 constexpr double kArcMinutes = 60;
 /// How long leaving the conference waits for its answer.
-constexpr std::chrono::seconds kFarewellLimit{2};
+constexpr std::chrono::seconds kLeaveLimit{2};
 
 std::string accountNameOf(const std::string& address) { return address.substr(0, address.find('@')); }
 
@@ -53,17 +53,17 @@ void ZarXmppMembership::perform(Action action, const Cause& cause) {
     case Action::ArmLongTimer:
       return arm(&Self::joinTimer_, kStartMediaLimit, &Self::onTimer);
     case Action::ArmShortTimer:
-      return arm(&Self::joinTimer_, kFarewellLimit, &Self::onTimer);
+      return arm(&Self::joinTimer_, kLeaveLimit, &Self::onTimer);
     case Action::StopTimer:
       return disarm(joinTimer_);
     case Action::SendEnter:
       return enterAs(nicknameOf(context_.displayName, context_.stream->address()));
     case Action::SendExit:
-      return inAnyCase([stream = context_.stream, address = ownAddress()] {
+      return postEvenIfDropped([stream = context_.stream, address = ownAddress()] {
         stream->send(ZarXmppPresence{.to = address, .type = ZarXmppPresenceAttrsType::unavailable});
       });
-    case Action::AskRoute:
-      return askRoute();
+    case Action::AskForReflector:
+      return askForReflector();
     case Action::OpenSession:
       return openSession();
     case Action::JoinConference:
@@ -144,8 +144,8 @@ void ZarXmppMembership::sendEnter() {
   ZarXmppMucElement wish;
   if (!pin_.empty()) wish.password = pin_;
   // Asks for the room's history since the last visit only.
-  if (heardUntil_) {
-    const auto away = std::chrono::duration_cast<std::chrono::seconds>(clock_->now() - *heardUntil_);
+  if (historyKnownUntil_) {
+    const auto away = std::chrono::duration_cast<std::chrono::seconds>(clock_->now() - *historyKnownUntil_);
     wish.history = ZarXmppMucHistoryLimits{.seconds = static_cast<std::int32_t>(away.count())};
   }
   // Through the outbox, so that it goes out after the `unavailable` presence that ended the last visit.
@@ -198,7 +198,7 @@ bool ZarXmppMembership::getReflector() {
   return step(Event::GetReflector);
 }
 
-void ZarXmppMembership::askRoute() {
+void ZarXmppMembership::askForReflector() {
   hasAskedForMedia_ = true;
   const auto answered = inAttempt([](Self& self, const std::optional<ZarXmppIq>& answer) {
     constexpr std::pair<std::size_t, Failed> kRows[] = {
@@ -210,7 +210,7 @@ void ZarXmppMembership::askRoute() {
         {Error::kNotAuthorized, Failed::InvalidPassword},
         {Error::kResourceConstraint, Failed::RoomFull},
     };
-    if (const auto* conference = ZarXmppAnswerGet<ZarXmppMucMediaConference>(answer)) self.onRoute(*conference);
+    if (const auto* conference = ZarXmppAnswerGet<ZarXmppMucMediaConference>(answer)) self.onReflector(*conference);
     if (answer && answer->type == ZarXmppIqAttrsType::result) return;  // the room may name its conference later
     if (answer) self.hasAskedForMedia_ = false;
     self.step(Event::MediaEnded,
@@ -222,10 +222,10 @@ void ZarXmppMembership::askRoute() {
   });
 }
 
-void ZarXmppMembership::onRoute(const ZarXmppMucMediaConference& conference) {
-  if (!step(Event::RouteFound)) return;
-  route_ = ZarReflectorContextRead(conference);
-  tell(&Listener::reflectorAcquired, route_);
+void ZarXmppMembership::onReflector(const ZarXmppMucMediaConference& conference) {
+  if (!step(Event::ReflectorAcquired)) return;
+  reflector_ = ZarReflectorContextRead(conference);
+  tell(&Listener::reflectorAcquired, reflector_);
 }
 
 bool ZarXmppMembership::mediaChanged(const ZarXmppIq& request) {
@@ -234,7 +234,7 @@ bool ZarXmppMembership::mediaChanged(const ZarXmppIq& request) {
   if (!conference && !state) return false;
   context_.stream->reply(request);
   const ZarNotifier::Lock guard(outbox_, lock_);
-  if (conference) onRoute(*conference);
+  if (conference) onReflector(*conference);
   if (state && state->media == ZarXmppMucMediaStateAttrsMedia::conferenceFailed)
     step(Event::MediaEnded, {.failed = Failed::NoConference, .disabled = Disabled::ConferenceDestroyed});
   return true;
@@ -242,7 +242,7 @@ bool ZarXmppMembership::mediaChanged(const ZarXmppIq& request) {
 
 bool ZarXmppMembership::startMedia(const ZarSessionCapabilities& capabilities) {
   const ZarNotifier::Lock guard(outbox_, lock_);
-  if (state_ != State::HasRoute) return false;
+  if (state_ != State::HasReflector) return false;
   localCapabilities_ = capabilities;
   return step(Event::StartMedia);
 }
@@ -253,9 +253,9 @@ bool ZarXmppMembership::stopMedia() {
 }
 
 /// Passes the session's events on to the membership, until that begins another attempt.
-class ZarXmppMembership::SessionEars final : public ZarCallSignallingListener {
+class ZarXmppMembership::SessionListener final : public ZarCallSignallingListener {
  public:
-  SessionEars(std::weak_ptr<Self> room, std::uint64_t attempt) : room_(std::move(room)), attempt_(attempt) {}
+  SessionListener(std::weak_ptr<Self> room, std::uint64_t attempt) : room_(std::move(room)), attempt_(attempt) {}
 
   void answered() override {
     pass([](Self& self) {
@@ -311,13 +311,13 @@ class ZarXmppMembership::SessionEars final : public ZarCallSignallingListener {
 };
 
 void ZarXmppMembership::openSession() {
-  signalling_.session = context_.sessions->create(route_.address);
+  signalling_.session = context_.sessions->create(reflector_.address);
   if (!signalling_.session) {
     step(Event::MediaEnded, {.failed = Failed::MiscLocalError});
     return;
   }
-  signalling_.ears = std::make_shared<SessionEars>(weak_from_this(), attempt_);
-  signalling_.session->setListener(signalling_.ears);
+  signalling_.sessionListener = std::make_shared<SessionListener>(weak_from_this(), attempt_);
+  signalling_.session->setListener(signalling_.sessionListener);
   // Under the lock, so that these can't overwrite newer capabilities. Before the offer they are only stored.
   signalling_.session->setLocalCapabilities(localCapabilities_);
   const auto failed =
@@ -356,10 +356,10 @@ void ZarXmppMembership::repeatRemoteCapabilities() {
 }
 
 void ZarXmppMembership::joinConference() {
-  const auto& [session, ears, tunnel, member] = signalling_;
-  signalling_.tunnel = ZarXmppControlTunnelConstruct(context_.stream, context_.control, route_.address);
+  const auto& [session, sessionListener, tunnel, member] = signalling_;
+  signalling_.tunnel = ZarXmppControlTunnelConstruct(context_.stream, context_.control, reflector_.address);
   signalling_.member = ZarCmcpSignalingStackCreateClientMember(*context_.control, {tunnel, ownAddress(), session->id()},
-                                                               route_.conferenceId);
+                                                               reflector_.conferenceId);
   if (!member) {
     step(Event::MediaEnded, {.failed = Failed::MiscLocalError});
     return;
@@ -410,7 +410,7 @@ bool ZarXmppMembership::controlReceived(const ZarXmppIq& request) {
   return tunnel && tunnel->receive(request);
 }
 
-ZarCmcpMembership::Reach ZarXmppMembership::reachConference() const {
+ZarCmcpMembership::ConferenceAccess ZarXmppMembership::conferenceAccess() const {
   const std::lock_guard guard(lock_);
   return {signalling_.member, state_ == State::InRoomWithMedia, isDead()};
 }
@@ -419,8 +419,8 @@ void ZarXmppMembership::endMedia() {
   ++attempt_;
   roster_.clear();
   // The conference gets these messages in order. The tunnel closes after the leave, which goes through it.
-  inAnyCase([old = std::exchange(signalling_, {}), stream = context_.stream, address = address_,
-             hasAsked = std::exchange(hasAskedForMedia_, false)] {
+  postEvenIfDropped([old = std::exchange(signalling_, {}), stream = context_.stream, address = address_,
+                     hasAsked = std::exchange(hasAskedForMedia_, false)] {
     if (old.member) {
       ZarCmcpClientMemberLeave(*old.member);
       ZarCmcpClientMemberAbort(*old.member);
@@ -433,7 +433,7 @@ void ZarXmppMembership::endMedia() {
   });
 }
 
-void ZarXmppMembership::inAnyCase(std::function<void()> call) {
+void ZarXmppMembership::postEvenIfDropped(std::function<void()> call) {
   const auto run = [call = std::move(call)](void*) { call(); };
   outbox_.post([last = std::shared_ptr<void>(nullptr, run)] {});
 }

@@ -10,8 +10,8 @@ enum class ZarXmppMembershipState {
   Idle,
   Entering,
   InRoom,
-  AskingRoute,
-  HasRoute,           ///< the room gathers its candidates
+  GettingReflector,
+  HasReflector,       ///< the room gathers its candidates
   OpeningSession,     ///< the conference has been offered media
   JoiningConference,  ///< and has accepted it
   InRoomWithMedia,
@@ -30,7 +30,7 @@ enum class ZarXmppJoinEvent {
   Entered,
   NotEntered,
   Expelled,
-  RouteFound,
+  ReflectorAcquired,
   SessionAccepted,
   MemberJoined,
   MediaEnded,
@@ -45,7 +45,7 @@ enum class ZarXmppJoinAction {
   StopTimer,
   SendEnter,
   SendExit,
-  AskRoute,
+  AskForReflector,
   OpenSession,
   JoinConference,
   LeaveConference,

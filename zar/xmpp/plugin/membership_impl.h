@@ -52,7 +52,7 @@ class ZarXmppMembership final : public ZarMembershipBase<ZarXmppMembership>, pub
   void connectionRestored();
   bool isInside() const;
   /// Whether the user is in the room or entering it: invitations are then ignored.
-  bool isWanted() const;
+  bool isInsideOrEntering() const;
 
   // ---- chat.cpp
   bool sendMessage(const std::string& text) override;
@@ -98,16 +98,16 @@ class ZarXmppMembership final : public ZarMembershipBase<ZarXmppMembership>, pub
   };
 
   /// What belongs to one attempt to have media.
-  class SessionEars;
+  class SessionListener;
   struct Signalling {
     std::shared_ptr<ZarJingleSession> session{};
-    std::shared_ptr<SessionEars> ears{};
+    std::shared_ptr<SessionListener> sessionListener{};
     std::shared_ptr<ZarXmppControlTunnel> tunnel{};
     std::shared_ptr<ZarCmcpClientMember> member{};
   };
 
   // These take the lock themselves.
-  Reach reachConference() const override;
+  ConferenceAccess conferenceAccess() const override;
   std::vector<ZarChatMessage> readHistory(const ZarXmppMucHistoryHistoryType& history) const;
 
   // All the rest is called under the lock.
@@ -124,14 +124,14 @@ class ZarXmppMembership final : public ZarMembershipBase<ZarXmppMembership>, pub
   void onTimer();
   void enterAs(const std::string& name);
   void sendEnter();
-  void askRoute();
-  void onRoute(const ZarXmppMucMediaConference& conference);
+  void askForReflector();
+  void onReflector(const ZarXmppMucMediaConference& conference);
   void openSession();
   void onRemoteUpdated(bool isOffer);
   void joinConference();
   void endMedia();
   /// Posts `call` to the outbox, in such a way that it also runs when the membership is dropped with its outbox.
-  void inAnyCase(std::function<void()> call);
+  void postEvenIfDropped(std::function<void()> call);
 
   void onEntered(const std::vector<ZarXmppMucUserStatus>& codes);
   void onNotEntered(const ZarXmppStanzaError* error);
@@ -161,11 +161,11 @@ class ZarXmppMembership final : public ZarMembershipBase<ZarXmppMembership>, pub
   ZarSecretText pin_;
   std::string name_, nickname_;  ///< the nickname is the name, perhaps with a number behind it
   int nicknameTries_ = 0;
-  std::optional<ovra5::Clock::Time> heardUntil_;  ///< when the last message came, or else the user entered
+  std::optional<ovra5::Clock::Time> historyKnownUntil_;  ///< when the last message came, or else the user entered
   std::map<std::string, ZarMembershipParticipant> participants_;  ///< by id, which is their address
   Alarm joinTimer_, pingTimer_;
   bool hasAskedForMedia_ = false;
-  ZarReflectorContext route_;
+  ZarReflectorContext reflector_;
   Signalling signalling_;
   ZarSessionCapabilities localCapabilities_;
   std::vector<ZarRosterEntry> roster_;

@@ -35,7 +35,7 @@ bool ZarXmppMembership::isInside() const {
   return isIn();
 }
 
-bool ZarXmppMembership::isWanted() const {
+bool ZarXmppMembership::isInsideOrEntering() const {
   const std::lock_guard guard(lock_);
   return state_ == State::Entering || isIn();
 }
@@ -69,7 +69,7 @@ void ZarXmppMembership::presenceReceived(const ZarXmppPresence& presence) {
 /// Called for our own presence, which the room sends last: all other occupants are known by now.
 void ZarXmppMembership::onEntered(const std::vector<ZarXmppMucUserStatus>& codes) {
   step(Event::Entered);
-  if (!heardUntil_) heardUntil_ = clock_->now();
+  if (!historyKnownUntil_) historyKnownUntil_ = clock_->now();
   std::vector<ZarMembershipParticipant> all, none;
   for (const auto& [id, participant] : participants_) {
     if (participant.clearance == ZarParticipantClearance::Owner) tell(&Listener::ownerKnown, id);

@@ -54,13 +54,13 @@ class Rooms final : public ZarXmppRooms {
 
   bool moderationReceived(const std::string& from, const std::string& topic, const std::string& text) override {
     const bool isForAll = !from.empty() && from == context_.discovery->administration();
-    bool heard = false;
+    bool isDelivered = false;
     for (const auto& membership : all()) {
       if ((!isForAll && membership->roomKey() != from) || !membership->isInside()) continue;
       membership->moderationReceived(topic, text);
-      heard = true;
+      isDelivered = true;
     }
-    return heard;
+    return isDelivered;
   }
 
   void connectionRestored() override {
@@ -136,7 +136,7 @@ class Rooms final : public ZarXmppRooms {
       return false;
     }
     const auto membership = findOrAdd(room, "", {});
-    if (!membership || membership->isWanted() || !membership->setInvitation(invitation)) return true;
+    if (!membership || membership->isInsideOrEntering() || !membership->setInvitation(invitation)) return true;
     keep(membership);
     ZAR_XMPP_ROOM_LOG(Info, "Invited to %s", room.c_str());
     const ZarContact inviter =

@@ -71,9 +71,9 @@ std::vector<std::string> ZarXmppRoomServer::features() const {
 
 bool ZarXmppRoomServer::sendConference(const std::string& room, const std::string& reflector,
                                        const std::string& conferenceId,
-                                       const std::vector<ZarXmppRouteProperty>& properties) {
+                                       const std::vector<ZarXmppConferenceProperty>& properties) {
   const ZarXmppMucMediaConference conference{
-      .reflector = reflector, .id = conferenceId, .prop = ZarXmppRoutePropertiesWrite(properties)};
+      .reflector = reflector, .id = conferenceId, .prop = ZarXmppConferencePropertiesWrite(properties)};
   return stream_->request({.to = room, .type = ZarXmppIqAttrsType::set, .payload = conference}, [](const auto&) {});
 }
 
@@ -95,7 +95,7 @@ bool ZarXmppRoomServer::sendMessage(const std::string& room, ChatType type, cons
 
 // ---- to whoever asks
 
-bool ZarXmppRoomServer::questionReceived(const ZarXmppIq& request) {
+bool ZarXmppRoomServer::queryReceived(const ZarXmppIq& request) {
   if (const auto* history = std::get_if<ZarXmppMucHistoryQuery>(&request.payload))
     return answerHistory(request, *history);
   if (const auto* cursors = std::get_if<ZarXmppMessageCursorQuery>(&request.payload))

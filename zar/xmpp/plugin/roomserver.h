@@ -16,8 +16,8 @@
 #include <vector>
 
 #include "zar/cmcp/cmcpsignalingstack.h"
+#include "zar/xmpp/plugin/reflector.h"
 #include "zar/xmpp/plugin/roomhistory.h"
-#include "zar/xmpp/plugin/route.h"
 #include "zar/xmpp/plugin/search.h"
 
 class ZarXmppControlTunnel;
@@ -70,7 +70,7 @@ class ZarXmppRoomServer {
 
   /// Where the room's media runs.
   bool sendConference(const std::string& room, const std::string& reflector, const std::string& conferenceId,
-                      const std::vector<ZarXmppRouteProperty>& properties);
+                      const std::vector<ZarXmppConferenceProperty>& properties);
   /// 0: the conference has failed. No other state is expected.
   bool sendMediaState(const std::string& room, std::uint32_t state);
   bool sendMessage(const std::string& room, ZarChatMessage::Type type, const std::string& text);
@@ -85,7 +85,7 @@ class ZarXmppRoomServer {
 
   // What the stream brings. True when it has been answered.
 
-  bool questionReceived(const ZarXmppIq& request);
+  bool queryReceived(const ZarXmppIq& request);
   /// Commands of conference control that belong to none of this side's own memberships.
   bool controlReceived(const ZarXmppIq& request);
 

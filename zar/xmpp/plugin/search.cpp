@@ -127,7 +127,7 @@ void ZarXmppSearchManagement::componentFound(const ZarXmppRemoteComponent& compo
                        self->change(hasRooms ? ZarSearchType::Room : ZarSearchType::User, address,
                                     [&](ZarSearchService& service) {
                                       service.simpleFields = ZarSimpleSearchFieldsRead(*query);
-                                      if (query->form) self->formTakers_.insert(address);
+                                      if (query->form) self->servicesWithForm_.insert(address);
                                       service.offersSimpleSearch = true;
                                     });
                      });
@@ -209,7 +209,7 @@ bool ZarXmppSearchManagement::send(const ZarSimpleSearchRequest& request, ZarXmp
       resolve(request.serviceAddress, request.searchType, &ZarSearchService::offersSimpleSearch);
   if (address.empty() || !request.callback) return false;
   std::unique_lock guard(lock_);
-  const bool takesForm = formTakers_.contains(address);
+  const bool takesForm = servicesWithForm_.contains(address);
   guard.unlock();
   return stream_->request(
       {.to = address, .type = ZarXmppIqAttrsType::set, .payload = ZarSimpleSearchWrite(request.fields, takesForm)},

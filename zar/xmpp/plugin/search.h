@@ -40,7 +40,7 @@ class ZarXmppSearchManagement : public std::enable_shared_from_this<ZarXmppSearc
   const std::shared_ptr<ZarXmppStream> stream_;
   mutable std::mutex lock_;
   std::array<std::vector<ZarSearchService>, 3> services_;  ///< by search type
-  std::set<std::string> formTakers_;                       ///< whose simple search is a form
+  std::set<std::string> servicesWithForm_;                 ///< whose simple search is a form
 };
 
 // The rules behind it.

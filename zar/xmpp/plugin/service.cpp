@@ -267,16 +267,16 @@ class Service final : public VorizUzavXmppService,
         return true;
       case ZarXmppIq::kHello:
       case ZarXmppIq::kIdentify:
-        return introduced(request);
+        return introductionReceived(request);
       case ZarXmppIq::kRequest:
       case ZarXmppIq::kNotify:
-        return componentSpoke(request);
+        return componentMessageReceived(request);
       case ZarXmppIq::kJingle:
         return sessions_->receive(request);
       case ZarXmppIq::kMucHistory:
       case ZarXmppIq::kMessageCursor:
       case ZarXmppIq::kAdvancedSearch:
-        return roomServer_->questionReceived(request);
+        return roomServer_->queryReceived(request);
       default:
         return rooms_->requestReceived(request) || roomServer_->controlReceived(request);
     }
@@ -359,7 +359,7 @@ class Service final : public VorizUzavXmppService,
     return handler_;
   }
 
-  bool introduced(const ZarXmppIq& request) {
+  bool introductionReceived(const ZarXmppIq& request) {
     // Only the server and its components may learn this side's properties, which include its location.
     if (!discovery_->isService(request.from.value_or(""))) return false;
     if (std::holds_alternative<ZarXmppHelloIdentify>(request.payload)) {
@@ -376,7 +376,7 @@ class Service final : public VorizUzavXmppService,
   }
 
   /// Moderation messages go to the rooms, whether a room or a component has sent them; all others go to the handler.
-  bool componentSpoke(const ZarXmppIq& iq) {
+  bool componentMessageReceived(const ZarXmppIq& iq) {
     const std::string from = iq.from.value_or("");
     const auto* notice = std::get_if<ZarXmppComponentMessageNotify>(&iq.payload);
     const auto* question = std::get_if<ZarXmppComponentMessageRequest>(&iq.payload);

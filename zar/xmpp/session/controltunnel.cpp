@@ -68,20 +68,20 @@ class ControlTunnel final : public ZarXmppControlTunnel, public std::enable_shar
       }
       if (!isOurs) return false;
       request.transactionId = ++lastRequest_;
-      asked_[request.transactionId] = {iq, ends};
+      pendingRequests_[request.transactionId] = {iq, ends};
     }
     deliver(ends, std::move(request));
     return true;
   }
 
   void close() override {
-    std::map<std::uint32_t, Asked> asked;
+    std::map<std::uint32_t, PendingRequest> pending;
     {
       const std::lock_guard guard(lock_);
       closed_ = true;
-      asked.swap(asked_);
+      pending.swap(pendingRequests_);
     }
-    for (const auto& [number, one] : asked)
+    for (const auto& [number, one] : pending)
       stream_->refuse(one.iq, ZarXmppRefusal<ZarXmppStanzaError::kServiceUnavailable>());
     if (const auto stack = stack_.lock()) ZarCmcpSignalingStackCloseTunnel(*stack, *this);
   }
@@ -93,7 +93,7 @@ class ControlTunnel final : public ZarXmppControlTunnel, public std::enable_shar
   struct Ends {
     std::string own, peer;
   };
-  struct Asked {
+  struct PendingRequest {
     ZarXmppIq iq{};
     Ends ends{};
   };
@@ -121,16 +121,16 @@ class ControlTunnel final : public ZarXmppControlTunnel, public std::enable_shar
 
   bool answer(ZarCmcpResponse response) {
     std::unique_lock guard(lock_);
-    const auto asked = asked_.extract(response.transactionId);
-    if (!asked) return false;
+    const auto pending = pendingRequests_.extract(response.transactionId);
+    if (!pending) return false;
     // The peer's next commands will name the dialogs that it has opened here.
     if (const auto* replies = std::get_if<ZarCmcpReplies::kReply>(&response.replies.content)) {
       for (const auto& reply : *replies)
         if (reply.result == zarResult::Ok && reply.dialogId.remote)
-          dialogs_.try_emplace(*reply.dialogId.remote, asked.mapped().ends);
+          dialogs_.try_emplace(*reply.dialogId.remote, pending.mapped().ends);
     }
     guard.unlock();
-    return stream_->reply(asked.mapped().iq, std::move(response.replies));
+    return stream_->reply(pending.mapped().iq, std::move(response.replies));
   }
 
   template <class Item>
@@ -150,8 +150,8 @@ class ControlTunnel final : public ZarXmppControlTunnel, public std::enable_shar
   std::mutex lock_;
   bool closed_ = false;
   std::uint32_t lastRequest_ = 0;
-  std::map<std::uint32_t, Asked> asked_;   ///< by the number under which the stack knows it
-  std::map<std::uint32_t, Ends> dialogs_;  ///< by this side's number
+  std::map<std::uint32_t, PendingRequest> pendingRequests_;  ///< by the number under which the stack knows it
+  std::map<std::uint32_t, Ends> dialogs_;                    ///< by this side's number
 };
 
 }  // namespace

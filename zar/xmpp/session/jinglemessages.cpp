@@ -70,10 +70,10 @@ constexpr std::size_t kMostCandidates = 100;
 
 /// Adds the known candidates to the new ones, unless the ICE credentials have changed.
 std::optional<ZarJingleTransport> merge(const std::optional<ZarJingleTransport>& known,
-                                        const std::optional<ZarJingleTransport>& news) {
-  if (!known || !news) return news ? news : known;
-  ZarJingleTransport merged = *news;
-  if (news->ufrag && known->ufrag && news->ufrag != known->ufrag) return merged;
+                                        const std::optional<ZarJingleTransport>& received) {
+  if (!known || !received) return received ? received : known;
+  ZarJingleTransport merged = *received;
+  if (received->ufrag && known->ufrag && received->ufrag != known->ufrag) return merged;
   if (!merged.ufrag) std::tie(merged.ufrag, merged.pwd) = std::tie(known->ufrag, known->pwd);
   if (!merged.usertcpmux) merged.usertcpmux = known->usertcpmux;
   for (const auto& candidate : known->candidate)
@@ -174,9 +174,9 @@ void ZarJingleContents::expect(const std::vector<ZarJingleContent>& offer) {
   for (const auto& content : offer) known_.push_back({.creator = content.creator, .name = content.name});
 }
 
-std::vector<ZarJingleContent> ZarJingleContents::complete(std::vector<ZarJingleContent> news) {
+std::vector<ZarJingleContent> ZarJingleContents::complete(std::vector<ZarJingleContent> received) {
   std::vector<ZarJingleContent> whole;
-  for (auto& content : news) {
+  for (auto& content : received) {
     auto known = std::ranges::find(known_, content.name, &ZarJingleContent::name);
     if (known == known_.end()) {
       if (!content.description) continue;

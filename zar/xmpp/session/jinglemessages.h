@@ -40,7 +40,7 @@ class ZarJingleContents {
   /// Adds the names of our own offer's contents, so that the peer's answers to them are accepted.
   void expect(const std::vector<ZarJingleContent>& offer);
   /// Completes each content that is only a part, and remembers the whole. What belongs to no known name is left out.
-  std::vector<ZarJingleContent> complete(std::vector<ZarJingleContent> news);
+  std::vector<ZarJingleContent> complete(std::vector<ZarJingleContent> received);
   void remove(const std::vector<ZarJingleContent>& contents);
 
  private:

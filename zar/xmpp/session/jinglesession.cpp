@@ -100,10 +100,10 @@ bool Self::view(ZarJingleViewSource source) {
   });
 }
 
-bool Self::terminate(End told) {
+bool Self::terminate(End reason) {
   return run([&] {
     if (phase_ == Phase::Ended) return false;
-    if (phase_ != Phase::Idle) send({.action = sessionTerminate, .reason = ZarJingleReasonConstruct(told)});
+    if (phase_ != Phase::Idle) send({.action = sessionTerminate, .reason = ZarJingleReasonConstruct(reason)});
     end(End::TerminateCompleted);
     return true;
   });
@@ -281,9 +281,9 @@ void Self::learn(const ZarJingle& message) {
 
 /// Before the answer, candidates are only stored: the owner may not have a connection yet that could check them.
 void Self::learnCandidates(const ZarJingle& message) {
-  const auto news = ZarSessionCapabilitiesConstructFromJingle(contents_.complete(message.content));
-  if (!remote_ || !news.connections) return;
-  ZarSessionCapabilitiesUpdate(*remote_, news);
+  const auto received = ZarSessionCapabilitiesConstructFromJingle(contents_.complete(message.content));
+  if (!remote_ || !received.connections) return;
+  ZarSessionCapabilitiesUpdate(*remote_, received);
   // The owner connects all connections at once, and one without an address for each component would fail. So they are
   // reported only when all are complete.
   const auto isWhole = [](const auto& connection) { return connection.components.size() > 1; };

@@ -57,7 +57,7 @@ struct ZarJingleSessionImpl final : ZarJingleSession, std::enable_shared_from_th
 
   bool initiate() override { return begin(Phase::Idle); }
   bool accept() override { return begin(Phase::Arrived); }
-  bool terminate(ZarSessionEndReason told) override;
+  bool terminate(ZarSessionEndReason reason) override;
   void stop() override;
 
   bool setLocalCapabilities(const ZarSessionCapabilities& capabilities) override;

@@ -23,7 +23,7 @@ constexpr Scheme kSchemes[] = {
 constexpr std::uint16_t kComponentPort = 5347;
 
 /// TCP, or the tunnels of a web proxy. Null when the proxy's settings are refused.
-std::shared_ptr<ZarTransport> wayOfWebSockets(const ZarXmppServer& server) {
+std::shared_ptr<ZarTransport> transportBelowWebSocket(const ZarXmppServer& server) {
   const std::string url = ZarUrlFormat({.scheme = "https", .host = server.host, .port = server.port});
   const auto proxy = server.findWebProxy ? server.findWebProxy(url) : ovra5::http::Proxy();
   if (proxy.host.empty()) return server.tcp;
@@ -32,18 +32,19 @@ std::shared_ptr<ZarTransport> wayOfWebSockets(const ZarXmppServer& server) {
 
 std::shared_ptr<ZarTransport> transportTo(const ZarXmppServer& server, const std::string& domain) {
   const bool isWebSocket = server.scheme != ZarXmppScheme::Xmpp, isSecure = server.scheme != ZarXmppScheme::Ws;
-  auto transport =
-      isWebSocket ? wayOfWebSockets(server) : ZarXmppStartTlsTransportConstruct(server.tcp, domain, server.clock);
+  auto transport = isWebSocket ? transportBelowWebSocket(server)
+                               : ZarXmppStartTlsTransportConstruct(server.tcp, domain, server.clock);
   if (isSecure) transport = ZarCsTlsTransportConstruct(std::move(transport), {}, server.clock);
   if (!isWebSocket) return transport;
   return ZarXmppWebSocketTransportConstruct(std::move(transport), {isSecure, "/ws-xmpp", "xmpp"}, server.clock);
 }
 
 std::shared_ptr<ZarXmppStream> construct(const ZarXmppServer& server, std::uint16_t usualPort, ZarXmppIdentity identity,
-                                         std::function<std::shared_ptr<ZarTransport>()> findWay) {
-  const auto connect = [findWay = std::move(findWay), host = server.host, port = server.port ? server.port : usualPort,
+                                         std::function<std::shared_ptr<ZarTransport>()> makeTransport) {
+  const auto connect = [makeTransport = std::move(makeTransport), host = server.host,
+                        port = server.port ? server.port : usualPort,
                         tls = ZarCsTlsSettingsShare(server.tls)]() -> std::shared_ptr<ZarConnection> {
-    const auto transport = findWay();
+    const auto transport = makeTransport();
     if (!transport) return nullptr;
     return transport->createSocket({transport, "", 0, tls})->connect({transport, host, port, nullptr});
   };

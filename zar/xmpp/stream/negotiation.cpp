@@ -9,7 +9,7 @@ namespace {
 const ovra5::rules::Transition<State, Event, Action> kTransitions[] = {
     {Event::Features, State::Greeting, State::LoggingIn, {Action::LogIn}},
     {Event::Challenge, State::LoggingIn, State::LoggingIn, {Action::Answer}},
-    {Event::Success, State::LoggingIn, State::Entering, {Action::Greet}},
+    {Event::Success, State::LoggingIn, State::Entering, {Action::Restart}},
     {Event::Features, State::Entering, State::Resuming, {Action::Resume}},
     {Event::Resumed, State::Resuming, State::Open, {Action::GoOn}},
     {Event::Refused, State::Resuming, State::Binding, {Action::Bind}},

@@ -32,7 +32,7 @@ enum class ZarXmppNegotiationEvent {
   Handshake
 };
 
-enum class ZarXmppNegotiationAction { LogIn, Answer, Greet, Resume, Bind, Manage, Prove, Open, GoOn };
+enum class ZarXmppNegotiationAction { LogIn, Answer, Restart, Resume, Bind, Manage, Prove, Open, GoOn };
 
 using ZarXmppNegotiationStep = ovra5::rules::Step<ZarXmppNegotiationState, ZarXmppNegotiationAction>;
 

@@ -20,7 +20,7 @@ namespace {
 constexpr char kBindId[] = "bind";
 constexpr std::string_view kLogin = " xmlns='urn:ietf:params:xml:ns:xmpp-sasl'";
 
-constexpr ZarXmppEnding kNonsense{ZarLogInResult::MiscError, ZarLogOutReason::MiscError},
+constexpr ZarXmppEnding kProtocolError{ZarLogInResult::MiscError, ZarLogOutReason::MiscError},
     kForgotten{ZarLogInResult::ConnectionLost, ZarLogOutReason::ConnectionLost},
     kNotProved{ZarLogInResult::MiscAuthError, ZarLogOutReason::InvalidAuthentication};
 
@@ -61,10 +61,10 @@ std::string sha1(const ZarSecretText& text) {
 
 }  // namespace
 
-ZarXmppOpening::ZarXmppOpening(const ZarXmppIdentity& identity, ZarXmppResumption resumed, Say say)
+ZarXmppOpening::ZarXmppOpening(const ZarXmppIdentity& identity, ZarXmppResumption resumed, Send send)
     : identity_(identity),
       resumed_(std::move(resumed)),
-      say_(std::move(say)),
+      send_(std::move(send)),
       state_(identity.isClient ? State::Greeting : State::Introducing) {}
 
 Outcome ZarXmppOpening::take(const Part& part) {
@@ -86,10 +86,10 @@ Outcome ZarXmppOpening::act(Action action, const Part& part) {
       return logIn(std::get<Part::kFeatures>(part.content));
     case Action::Answer:
       return answer(std::get<Part::kChallenge>(part.content));
-    case Action::Greet:
-      if (!sasl_->isProved(std::get<Part::kSuccess>(part.content))) return kNotProved;
+    case Action::Restart:
+      if (!sasl_->verifyServer(std::get<Part::kSuccess>(part.content))) return kNotProved;
       sasl_ = nullptr;
-      return Greets();
+      return Restarts();
     case Action::Resume:
       return resume(part);
     case Action::Bind:
@@ -101,7 +101,7 @@ Outcome ZarXmppOpening::act(Action action, const Part& part) {
       const std::string id = part.id.value_or("");
       proof.reserve(id.size() + identity_.secret.size());
       proof.append(id).append(identity_.secret);
-      say_({"<handshake>", sha1(proof), "</handshake>"});
+      send_({"<handshake>", sha1(proof), "</handshake>"});
       return {};
     }
     case Action::Open: {
@@ -128,22 +128,22 @@ Outcome ZarXmppOpening::logIn(const ZarXmppStreamFeatures& features) {
   }
   // "=" stands for an empty response; no text would mean that there is none.
   const std::string_view text = response.empty() ? "=" : std::string_view(response);
-  say_({"<auth", kLogin, " mechanism='", sasl_->mechanism(), "'>", text, "</auth>"});
+  send_({"<auth", kLogin, " mechanism='", sasl_->mechanism(), "'>", text, "</auth>"});
   return {};
 }
 
 Outcome ZarXmppOpening::answer(const std::string& challenge) {
   ZarSecretText response;
   if (!sasl_->answer(challenge, response)) return kNotProved;
-  say_({"<response", kLogin, ">", response, "</response>"});
+  send_({"<response", kLogin, ">", response, "</response>"});
   return {};
 }
 
 Outcome ZarXmppOpening::resume(const Part& part) {
   isManagementOffered_ = std::get<Part::kFeatures>(part.content).sm.has_value();
   if (resumed_.id.empty()) return advance(Event::Refused, part);
-  say_({xml::write(ZarXmppStreamHandled{.h = resumed_.taken, .previd = resumed_.id},
-                   {.element = "resume", .xmlns = kZarXmppManagementXmlns})});
+  send_({xml::write(ZarXmppStreamHandled{.h = resumed_.handled, .previd = resumed_.id},
+                    {.element = "resume", .xmlns = kZarXmppManagementXmlns})});
   return {};
 }
 
@@ -152,17 +152,17 @@ Outcome ZarXmppOpening::bind() {
   if (!resumed_.id.empty()) return kForgotten;
   ZarXmppBindMessage bind;
   if (!identity_.resource.empty()) bind.address.emplace<ZarXmppBindMessage::kResource>(identity_.resource);
-  say_({xml::write(ZarXmppIq{.id = kBindId, .type = ZarXmppIqAttrsType::set, .payload = std::move(bind)},
-                   {.xmlns = kZarXmppClientXmlns, .followsXmlns = true})});
+  send_({xml::write(ZarXmppIq{.id = kBindId, .type = ZarXmppIqAttrsType::set, .payload = std::move(bind)},
+                    {.xmlns = kZarXmppClientXmlns, .followsXmlns = true})});
   return {};
 }
 
 Outcome ZarXmppOpening::manage(const Part& bound) {
   const auto* bind = std::get_if<ZarXmppIq::kBind>(&std::get<Part::kIq>(bound.content).payload);
   const auto* address = bind ? std::get_if<ZarXmppBindMessage::kJid>(&bind->address) : nullptr;
-  if (!address) return kNonsense;
+  if (!address) return kProtocolError;
   address_ = *address;
   if (!isManagementOffered_) return advance(Event::Refused, bound);
-  say_({"<enable xmlns='", kZarXmppManagementXmlns, "' resume='true'/>"});
+  send_({"<enable xmlns='", kZarXmppManagementXmlns, "' resume='true'/>"});
   return {};
 }

@@ -27,27 +27,27 @@ struct ZarXmppIdentity {
 };
 
 struct ZarXmppResumption {
-  std::string id{};         ///< empty: there is nothing to resume
-  std::uint32_t taken = 0;  ///< stanzas, in all
+  std::string id{};           ///< empty: there is nothing to resume
+  std::uint32_t handled = 0;  ///< stanzas, in all
 };
 
 class ZarXmppOpening {
  public:
-  struct Greets {};  ///< both ends begin the stream anew
+  struct Restarts {};  ///< both ends begin the stream anew
   struct Opens {
     std::string address;
     bool isManaged = false;  ///< stanzas are counted
     std::string resumeId;    ///< empty: it can't be resumed
   };
   struct GoesOn {
-    std::uint32_t taken;
+    std::uint32_t handled;
   };
-  using Outcome = std::variant<std::monostate, Greets, Opens, GoesOn, ZarXmppEnding>;
+  using Outcome = std::variant<std::monostate, Restarts, Opens, GoesOn, ZarXmppEnding>;
   /// Sends one element.
-  using Say = std::function<void(std::initializer_list<std::string_view>)>;
+  using Send = std::function<void(std::initializer_list<std::string_view>)>;
 
-  /// The greeting has been sent. `identity` outlives this.
-  ZarXmppOpening(const ZarXmppIdentity& identity, ZarXmppResumption resumed, Say say);
+  /// The opening tag has been sent. `identity` outlives this.
+  ZarXmppOpening(const ZarXmppIdentity& identity, ZarXmppResumption resumed, Send send);
 
   Outcome take(const ZarXmppStreamPart& part);
 
@@ -62,7 +62,7 @@ class ZarXmppOpening {
 
   const ZarXmppIdentity& identity_;
   const ZarXmppResumption resumed_;
-  const Say say_;
+  const Send send_;
   ZarXmppNegotiationState state_;
   std::unique_ptr<ZarXmppSasl> sasl_;
   bool isManagementOffered_ = false;

@@ -16,12 +16,12 @@ class ZarXmppOutbox {
   }
 
   /// The server has acknowledged `count` stanzas since the stream began, modulo 2^32.
-  void taken(std::uint32_t count) {
-    for (auto fresh = count - taken_; fresh > 0 && !stanzas_.empty(); --fresh) {
+  void acknowledged(std::uint32_t count) {
+    for (auto fresh = count - acknowledged_; fresh > 0 && !stanzas_.empty(); --fresh) {
       bytes_ -= stanzas_.front().size();
       stanzas_.pop_front();
     }
-    taken_ = count;
+    acknowledged_ = count;
   }
 
   const std::deque<std::string>& stanzas() const { return stanzas_; }
@@ -31,5 +31,5 @@ class ZarXmppOutbox {
 
   std::deque<std::string> stanzas_;
   std::size_t bytes_ = 0;
-  std::uint32_t taken_ = 0;
+  std::uint32_t acknowledged_ = 0;
 };

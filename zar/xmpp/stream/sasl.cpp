@@ -14,14 +14,14 @@ namespace {
 
 // The best first. The "-PLUS" variants need channel-binding data of the TLS connection, which our TLS layer doesn't
 // give out.
-constexpr const char* kWithoutPassword[] = {"SCRAM-SHA-256", "SCRAM-SHA-1"};
+constexpr const char* kScramMechanisms[] = {"SCRAM-SHA-256", "SCRAM-SHA-1"};
 constexpr const char* kPlain = "PLAIN";
 constexpr const char* kAnonymous = "ANONYMOUS";
 
 constexpr std::uint32_t kMostIterations = 1'000'000;  // about a second; servers ask for some thousands
 
 /// Limits the hash iterations that a SCRAM challenge, "r=…,s=…,i=4096", can ask for.
-bool isBearable(std::string_view challenge) {
+bool isCostAcceptable(std::string_view challenge) {
   const auto decoded = ZarBase64Decode(challenge);
   if (!decoded) return false;
   for (auto rest = ZarAsText(*decoded); !rest.empty();) {
@@ -49,7 +49,7 @@ class Session final : public ZarXmppSasl {
   std::string mechanism() const override { return mechanism_; }
 
   bool answer(std::string_view challenge, ZarSecretText& response) override {
-    if (!session_ || isDone_ || !isBearable(challenge)) return false;
+    if (!session_ || isDone_ || !isCostAcceptable(challenge)) return false;
     char* text = nullptr;
     const int status = gsasl_step64(session_, std::string(challenge).c_str(), &text);
     if (text) {
@@ -61,7 +61,7 @@ class Session final : public ZarXmppSasl {
     return isDone_ || status == GSASL_NEEDS_MORE;
   }
 
-  bool isProved(std::string_view last) override {
+  bool verifyServer(std::string_view last) override {
     ZarSecretText none;
     return isDone_ || (answer(last, none) && isDone_);
   }
@@ -85,7 +85,7 @@ std::unique_ptr<ZarXmppSasl> ZarXmppSasl::choose(const std::vector<std::string>&
                                                  const std::string& user, const ZarSecretText& password) {
   const auto has = [&](const char* mechanism) { return std::ranges::find(offered, mechanism) != offered.end(); };
   if (user.empty()) return has(kAnonymous) ? std::make_unique<Session>(kAnonymous, user, password) : nullptr;
-  const auto best = std::ranges::find_if(kWithoutPassword, has);
-  if (best != std::end(kWithoutPassword)) return std::make_unique<Session>(*best, user, password);
+  const auto best = std::ranges::find_if(kScramMechanisms, has);
+  if (best != std::end(kScramMechanisms)) return std::make_unique<Session>(*best, user, password);
   return isSecure && has(kPlain) ? std::make_unique<Session>(kPlain, user, password) : nullptr;
 }

@@ -23,5 +23,5 @@ class ZarXmppSasl {
   virtual bool answer(std::string_view challenge, ZarSecretText& response) = 0;
   /// Whether the server, too, has proved that it knows the password, where the mechanism asks that of it. `last` came
   /// with its consent.
-  virtual bool isProved(std::string_view last) = 0;
+  virtual bool verifyServer(std::string_view last) = 0;
 };

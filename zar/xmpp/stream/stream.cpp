@@ -26,37 +26,37 @@ using Part = ZarXmppStreamPart;
 
 namespace {
 
-constexpr auto kBeat = 1s;  // how often time limits are checked, and a lost connection is replaced
+constexpr auto kCheckInterval = 1s;  // how often time limits are checked, and a lost connection is replaced
 constexpr auto kOpenLimit = 30s;
 constexpr auto kAttemptLimit = 10s;  // for one connection in place of a lost one
 constexpr auto kResumeLimit = 30s;   // then a meeting's watchdog has ended the media too
-constexpr auto kFarewellLimit = 2s;  // for the server's answer to it
+constexpr auto kClosingLimit = 2s;   // for the server's answer to it
 constexpr auto kPingAfter = 30s;     // of silence
 constexpr auto kAnswerLimit = 10s;   // when it is silent for so long after a question, the connection counts as lost
 
-constexpr std::size_t kStanzasPerQuestion = 10;  // unacknowledged ones, before an acknowledgement is requested
-constexpr std::size_t kMostUnread = 32 << 20;    // bytes that wait for the listener, on one connection
+constexpr std::size_t kStanzasPerAckRequest = 10;  // unacknowledged ones, before an acknowledgement is requested
+constexpr std::size_t kMostUnread = 32 << 20;      // bytes that wait for the listener, on one connection
 constexpr std::size_t kCostOfPiece = 200, kMostTasks = 1'000'000;
 
 constexpr ZarXmppEnding kNoResponse{ZarLogInResult::NoResponse, ZarLogOutReason::NoResponse},
     kConnectionLost{ZarLogInResult::ConnectionLost, ZarLogOutReason::ConnectionLost},
     kTerminated{ZarLogInResult::Terminated, ZarLogOutReason::Terminated},
-    kNonsense{ZarLogInResult::MiscError, ZarLogOutReason::MiscError};
+    kProtocolError{ZarLogInResult::MiscError, ZarLogOutReason::MiscError};
 
 constexpr std::string_view kFramingXmlns = "urn:ietf:params:xml:ns:xmpp-framing";
 constexpr std::string_view kComponentXmlns = "jabber:component:accept";
 
 using Guard = std::lock_guard<std::mutex>;
 
-/// Keeps the streams that wait for the server to answer their closing. The end of the process waits for them, since many
-/// programs exit right after leaving.
-class Leavers {
+/// Keeps the streams that wait for the server to answer their closing. The end of the process waits for them, since
+/// many programs exit right after leaving.
+class ClosingStreams {
  public:
-  static Leavers& instance() {
-    static auto& all = *new Leavers;  // never destroyed: a stream may outlast the static objects
+  static ClosingStreams& instance() {
+    static auto& all = *new ClosingStreams;  // never destroyed: a stream may outlast the static objects
     static const ZarAtExit guard([] {
       std::unique_lock guard(all.lock_);
-      all.changed_.wait_for(guard, kFarewellLimit, [] { return all.streams_.empty(); });
+      all.changed_.wait_for(guard, kClosingLimit, [] { return all.streams_.empty(); });
     });
     return all;
   }
@@ -97,20 +97,20 @@ class Stream final : public ZarXmppStream, public std::enable_shared_from_this<S
       listener_ = std::move(listener);
     }
     run(&Stream::dial);
-    beatLater();
+    scheduleTimeoutCheck();
   }
 
   void close() override {
     std::unique_lock guard(lock_);
-    if (stage_ == Stage::Leaving) return;
+    if (stage_ == Stage::Closing) return;
     if (stage_ != Stage::Open && stage_ != Stage::Interrupted) return end(guard);
     // To the server, a client that vanishes stays online for many minutes. So the stream lives on until the server has
     // got its closing tag.
-    const bool isConnected = std::exchange(stage_, Stage::Leaving) == Stage::Open;
-    limit_ = clock_.now() + (resumeId_.empty() ? kFarewellLimit : kResumeLimit);
-    Leavers::instance().add(shared_from_this());
+    const bool isConnected = std::exchange(stage_, Stage::Closing) == Stage::Open;
+    limit_ = clock_.now() + (resumeId_.empty() ? kClosingLimit : kResumeLimit);
+    ClosingStreams::instance().add(shared_from_this());
     listener_.reset();
-    if (isConnected) sayFarewell();
+    if (isConnected) sendClosingTag();
     const auto requests = std::exchange(requests_, {});
     guard.unlock();
     giveUp(requests);
@@ -132,7 +132,7 @@ class Stream final : public ZarXmppStream, public std::enable_shared_from_this<S
     if (!queue(xml::write(request, stanzas_))) return false;
     // Only the server itself has to answer at once: to a ping, or to a request for an acknowledgement. So only these
     // start the time-out after which the connection counts as lost.
-    if (isManaged_ && stage_ == Stage::Open) askWhatIsTaken();
+    if (isManaged_ && stage_ == Stage::Open) requestAcknowledgement();
     if (!askedAt_ && (isManaged_ || (isClient_ && request.to == plan_.identity.domain))) askedAt_ = now;
     const auto ticket =
         clock_.callAt(now + patience, later([id = request.id](Stream& self) { self.answer(id, std::nullopt); }));
@@ -154,8 +154,8 @@ class Stream final : public ZarXmppStream, public std::enable_shared_from_this<S
   }
 
  private:
-  /// `Interrupted`: a new connection is being made for it. `Leaving`: it was closed, and the server has yet to answer.
-  enum class Stage { New, Opening, Open, Interrupted, Leaving, Ended };
+  /// `Interrupted`: a new connection is being made for it. `Closing`: it was closed, and the server has yet to answer.
+  enum class Stage { New, Opening, Open, Interrupted, Closing, Ended };
   using Task = std::function<void(Stream&)>;
 
   struct Request {
@@ -215,23 +215,23 @@ class Stream final : public ZarXmppStream, public std::enable_shared_from_this<S
     };
   }
 
-  void beatLater() {
-    clock_.callAt(clock_.now() + kBeat, [weak = weak_from_this()] {
+  void scheduleTimeoutCheck() {
+    clock_.callAt(clock_.now() + kCheckInterval, [weak = weak_from_this()] {
       const auto self = weak.lock();
       if (!self || self->hasEnded()) return;
-      self->run(&Stream::beat);
-      self->beatLater();
+      self->run(&Stream::checkTimeouts);
+      self->scheduleTimeoutCheck();
     });
   }
 
-  void beat() {
+  void checkTimeouts() {
     std::unique_lock guard(lock_);
     const auto now = clock_.now();
     const bool isOpen = stage_ == Stage::Open;
     const bool isOverdue = !isOpen && now >= limit_;
     const bool dialsAgain = isInterrupted() && (!connection_ || now >= attemptLimit_);
     const bool isLost = isOpen && (link_->isFlooded || (askedAt_ && now >= *askedAt_ + kAnswerLimit));
-    const bool asks = isOpen && isClient_ && !askedAt_ && now >= heardAt_ + kPingAfter;
+    const bool asks = isOpen && isClient_ && !askedAt_ && now >= receivedAt_ + kPingAfter;
     const auto failure = stage_ == Stage::Opening ? kNoResponse : kConnectionLost;
     guard.unlock();
     if (isOverdue) return fail(failure);
@@ -253,7 +253,7 @@ class Stream final : public ZarXmppStream, public std::enable_shared_from_this<S
     if (!isConnecting()) return;
     attemptLimit_ = clock_.now() + kAttemptLimit;
     const auto old = std::exchange(connection_, connection);
-    mayTalk_ = false;
+    isOutputOpen_ = false;
     link_ = std::make_shared<Link>(weak_from_this(), ++attempt_);
     guard.unlock();
     if (old) old->close();
@@ -278,8 +278,8 @@ class Stream final : public ZarXmppStream, public std::enable_shared_from_this<S
     if (wasOpen) tell(&ZarXmppStreamListener::connectionStatusChanged, ZarConnectionStatus::NoCommunication);
   }
 
-  /// The listener can't keep up, so the connection is closed. The next `beat` that finds room in the queue makes a new
-  /// one, on which the server repeats what wasn't read.
+  /// The listener can't keep up, so the connection is closed. The next `checkTimeouts` that finds room in the queue
+  /// makes a new one, on which the server repeats what wasn't read.
   void cut(unsigned number) {
     std::unique_lock guard(lock_);
     const auto connection = attempt_ == number ? connection_ : nullptr;
@@ -288,10 +288,10 @@ class Stream final : public ZarXmppStream, public std::enable_shared_from_this<S
   }
 
   /// Sends the stream's opening tag: at the beginning, and again after the login.
-  void greet() {
+  void sendOpeningTag() {
     reader_ = std::make_shared<ZarXmppStreamReader>([this](const Part* part, bool isStanza) { take(part, isStanza); });
     const Guard guard(lock_);
-    mayTalk_ = true;
+    isOutputOpen_ = true;
     const std::string& domain = plan_.identity.domain;
     transmit({keepsMessages_ ? xml::write(ZarXmppStreamHeader{.to = domain, .version = "1.0"},
                                           {.element = "open", .xmlns = kFramingXmlns})
@@ -299,25 +299,25 @@ class Stream final : public ZarXmppStream, public std::enable_shared_from_this<S
   }
 
   void begin() {
-    const auto say = [this](std::initializer_list<std::string_view> parts) {
+    const auto send = [this](std::initializer_list<std::string_view> parts) {
       const Guard guard(lock_);
       transmit(parts);
     };
-    opening_ = std::make_unique<ZarXmppOpening>(plan_.identity, ZarXmppResumption{resumeId_, taken_}, say);
-    greet();
+    opening_ = std::make_unique<ZarXmppOpening>(plan_.identity, ZarXmppResumption{resumeId_, handled_}, send);
+    sendOpeningTag();
   }
 
   void received(const std::string& text) {
     {
       const Guard guard(lock_);
-      heardAt_ = clock_.now();
+      receivedAt_ = clock_.now();
       askedAt_.reset();
     }
     const auto reader = reader_;  // the login replaces it
     if (keepsMessages_) {
       reader->message(text);
     } else if (!reader->feed(text)) {
-      fail(reader->isOver() ? kTerminated : kNonsense);
+      fail(reader->isOver() ? kTerminated : kProtocolError);
     }
   }
 
@@ -325,7 +325,7 @@ class Stream final : public ZarXmppStream, public std::enable_shared_from_this<S
 
   void take(const Part* part, bool isStanza) {
     if (hasEnded()) return;  // an earlier element of the same bytes has ended the stream
-    if (isStanza) ++taken_;
+    if (isStanza) ++handled_;
     if (!part) {
       ZAR_LOG(ZarXmppStreamLog, Warning, "Stream %p: an element can't be read", id());
       return;
@@ -337,26 +337,26 @@ class Stream final : public ZarXmppStream, public std::enable_shared_from_this<S
         return fail(kTerminated);
       case Part::kA: {
         const Guard guard(lock_);
-        return outbox_.taken(std::get<Part::kA>(part->content).h);
+        return outbox_.acknowledged(std::get<Part::kA>(part->content).h);
       }
       case Part::kR: {
         const Guard guard(lock_);
-        if (mayTalk_) sayTaken();
+        if (isOutputOpen_) sendAcknowledgement();
         return;
       }
       case Part::kIq:
         return opening_ ? advance(*part) : takeIq(std::get<Part::kIq>(part->content));
       case Part::kMessage:
-        return hear(&ZarXmppStreamListener::messageReceived, std::get<Part::kMessage>(part->content));
+        return deliver(&ZarXmppStreamListener::messageReceived, std::get<Part::kMessage>(part->content));
       case Part::kPresence:
-        return hear(&ZarXmppStreamListener::presenceReceived, std::get<Part::kPresence>(part->content));
+        return deliver(&ZarXmppStreamListener::presenceReceived, std::get<Part::kPresence>(part->content));
       default:
         if (opening_) advance(*part);
     }
   }
 
   template <class Event, class Stanza>
-  void hear(Event event, const Stanza& stanza) {
+  void deliver(Event event, const Stanza& stanza) {
     if (!opening_) tell(event, stanza);
   }
 
@@ -365,7 +365,7 @@ class Stream final : public ZarXmppStream, public std::enable_shared_from_this<S
     if (iq.error) return static_cast<void>(refuse(iq, *iq.error));
     // Also the pings that we send to ourselves through a room arrive here.
     if (isClient_ && iq.payload.index() == ZarXmppIq::kPing) return static_cast<void>(reply(iq, {}));
-    const auto listener = hearing();
+    const auto listener = currentListener();
     if (!listener || !listener->requestReceived(iq))
       refuse(iq, ZarXmppRefusal<ZarXmppStanzaError::kServiceUnavailable>());
   }
@@ -385,9 +385,9 @@ class Stream final : public ZarXmppStream, public std::enable_shared_from_this<S
   void advance(const Part& part) {
     const auto outcome = opening_->take(part);
     if (const auto* why = std::get_if<ZarXmppEnding>(&outcome)) fail(*why);
-    if (std::holds_alternative<ZarXmppOpening::Greets>(outcome)) greet();
+    if (std::holds_alternative<ZarXmppOpening::Restarts>(outcome)) sendOpeningTag();
     if (const auto* opens = std::get_if<ZarXmppOpening::Opens>(&outcome)) opened(*opens);
-    if (const auto* goesOn = std::get_if<ZarXmppOpening::GoesOn>(&outcome)) goOn(goesOn->taken);
+    if (const auto* goesOn = std::get_if<ZarXmppOpening::GoesOn>(&outcome)) goOn(goesOn->handled);
   }
 
   void opened(const ZarXmppOpening::Opens& how) {
@@ -396,26 +396,26 @@ class Stream final : public ZarXmppStream, public std::enable_shared_from_this<S
       const Guard guard(lock_);
       if (stage_ != Stage::Opening) return;
       stage_ = Stage::Open;
-      heardAt_ = clock_.now();
+      receivedAt_ = clock_.now();
       address_ = how.address;
       isManaged_ = how.isManaged;
       resumeId_ = how.resumeId;
-      taken_ = 0;
+      handled_ = 0;
     }
     ZAR_LOG(ZarXmppStreamLog, Info, "Stream %p is open", id());
     tell(&ZarXmppStreamListener::openCompleted, ZarLogInResult::Ok);
   }
 
-  void goOn(std::uint32_t taken) {
+  void goOn(std::uint32_t handled) {
     opening_ = nullptr;
     {
       const Guard guard(lock_);
       if (!isInterrupted()) return;
-      outbox_.taken(taken);
+      outbox_.acknowledged(handled);
       for (const auto& stanza : outbox_.stanzas()) transmit({stanza});
-      if (stage_ == Stage::Leaving) return sayFarewell();
+      if (stage_ == Stage::Closing) return sendClosingTag();
       stage_ = Stage::Open;
-      heardAt_ = clock_.now();
+      receivedAt_ = clock_.now();
     }
     ZAR_LOG(ZarXmppStreamLog, Info, "Stream %p goes on", id());
     tell(&ZarXmppStreamListener::connectionStatusChanged, ZarConnectionStatus::Connected);
@@ -437,15 +437,15 @@ class Stream final : public ZarXmppStream, public std::enable_shared_from_this<S
 
   /// Unlocks.
   void end(std::unique_lock<std::mutex>& guard) {
-    sayFarewell();
-    const bool wasLeaving = std::exchange(stage_, Stage::Ended) == Stage::Leaving;
+    sendClosingTag();
+    const bool wasClosing = std::exchange(stage_, Stage::Ended) == Stage::Closing;
     ++attempt_;
     const auto connection = std::exchange(connection_, nullptr);
     const auto requests = std::exchange(requests_, {});
     guard.unlock();
     if (connection) connection->close();
     giveUp(requests);
-    if (wasLeaving) Leavers::instance().remove(shared_from_this());
+    if (wasClosing) ClosingStreams::instance().remove(shared_from_this());
   }
 
   void giveUp(const Requests& requests) {
@@ -477,19 +477,21 @@ class Stream final : public ZarXmppStream, public std::enable_shared_from_this<S
     if (isManaged_ && !outbox_.add(stanza)) return false;
     if (stage_ == Stage::Interrupted) return true;
     if (!transmit({stanza})) return isManaged_;
-    if (isManaged_ && outbox_.stanzas().size() % kStanzasPerQuestion == 0) askWhatIsTaken();
+    if (isManaged_ && outbox_.stanzas().size() % kStanzasPerAckRequest == 0) requestAcknowledgement();
     return true;
   }
 
-  void askWhatIsTaken() { transmit({"<r xmlns='", kZarXmppManagementXmlns, "'/>"}); }
+  void requestAcknowledgement() { transmit({"<r xmlns='", kZarXmppManagementXmlns, "'/>"}); }
 
-  void sayTaken() { transmit({"<a xmlns='", kZarXmppManagementXmlns, "' h='", std::to_string(taken_), "'/>"}); }
+  void sendAcknowledgement() {
+    transmit({"<a xmlns='", kZarXmppManagementXmlns, "' h='", std::to_string(handled_), "'/>"});
+  }
 
-  /// Sends the closing tag, once, and nothing after it. A stream that is `Leaving` then waits for the server's.
-  void sayFarewell() {
-    if (!std::exchange(mayTalk_, false)) return;
-    attemptLimit_ = clock_.now() + kFarewellLimit;
-    if (isManaged_) sayTaken();
+  /// Sends the closing tag, once, and nothing after it. A stream that is `Closing` then waits for the server's.
+  void sendClosingTag() {
+    if (!std::exchange(isOutputOpen_, false)) return;
+    attemptLimit_ = clock_.now() + kClosingLimit;
+    if (isManaged_) sendAcknowledgement();
     keepsMessages_ ? transmit({"<close xmlns='", kFramingXmlns, "'/>"}) : transmit({"</stream:stream>"});
   }
 
@@ -503,7 +505,7 @@ class Stream final : public ZarXmppStream, public std::enable_shared_from_this<S
     return false;
   }
 
-  bool isInterrupted() const { return stage_ == Stage::Interrupted || stage_ == Stage::Leaving; }
+  bool isInterrupted() const { return stage_ == Stage::Interrupted || stage_ == Stage::Closing; }
   bool isConnecting() const { return stage_ == Stage::Opening || isInterrupted(); }
 
   bool hasEnded() const {
@@ -513,14 +515,14 @@ class Stream final : public ZarXmppStream, public std::enable_shared_from_this<S
 
   // ---- The listener ----
 
-  std::shared_ptr<ZarXmppStreamListener> hearing() const {
+  std::shared_ptr<ZarXmppStreamListener> currentListener() const {
     const Guard guard(lock_);
     return stage_ == Stage::Ended ? nullptr : listener_.lock();
   }
 
   template <class Event, class Value>
   void tell(Event event, const Value& value) {
-    if (const auto listener = hearing()) std::invoke(event, *listener, value);
+    if (const auto listener = currentListener()) std::invoke(event, *listener, value);
   }
 
   const void* id() const { return this; }
@@ -531,8 +533,8 @@ class Stream final : public ZarXmppStream, public std::enable_shared_from_this<S
   const xml::WriteOptions stanzas_;
   const std::string idPrefix_ = ZarRandomText(8) + '-';
   ZarWorker worker_{"XmppStream", kMostTasks};
-  std::atomic<unsigned> attempt_{0};     // the present connection's number
-  std::atomic<std::uint32_t> taken_{0};  // stanzas, since the stream is managed
+  std::atomic<unsigned> attempt_{0};       // the present connection's number
+  std::atomic<std::uint32_t> handled_{0};  // stanzas, since the stream is managed
 
   // Only tasks use these.
   std::shared_ptr<ZarXmppStreamReader> reader_;
@@ -542,11 +544,11 @@ class Stream final : public ZarXmppStream, public std::enable_shared_from_this<S
   mutable std::mutex lock_;
   Stage stage_ = Stage::New;
   std::weak_ptr<ZarXmppStreamListener> listener_;
-  std::string address_, resumeId_;   // they come with the opening; an empty id: it can't be resumed
+  std::string address_, resumeId_;  // they come with the opening; an empty id: it can't be resumed
   std::shared_ptr<ZarConnection> connection_;
-  bool mayTalk_ = false;                               // between opening and closing tag
-  ovra5::Clock::Time limit_, attemptLimit_, heardAt_;  // limit_: of opening or resuming
-  std::optional<ovra5::Clock::Time> askedAt_;          // the first question to the server since it was heard
+  bool isOutputOpen_ = false;                             // between opening and closing tag
+  ovra5::Clock::Time limit_, attemptLimit_, receivedAt_;  // limit_: of opening or resuming
+  std::optional<ovra5::Clock::Time> askedAt_;             // the first question to the server since it was heard
   unsigned lastId_ = 0;
   Requests requests_;
   bool isManaged_ = false;

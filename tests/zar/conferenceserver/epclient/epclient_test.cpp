@@ -300,7 +300,7 @@ TEST_F(EpClient, ASilentManagerIsTriedEverMoreRarely) {
 TEST(EpClientBackoff, SpreadsSixAttemptsOverEachBand) {
   const auto pattern = [](std::uint32_t count, std::uint32_t random, int ticks) {
     std::string text;
-    while (ticks--) text += ZarCsEpLinkBackoffAllows(count, random) ? 'x' : '.';
+    while (ticks--) text += ZarCsEpLinkTickBackoff(count, random) ? 'x' : '.';
     return text;
   };
   EXPECT_EQ(pattern(0, 0, 31),

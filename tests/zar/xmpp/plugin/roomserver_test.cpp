@@ -185,7 +185,7 @@ TEST_F(RoomServer, TellsARoomOfItsMedia) {
     server.settle();
     return room->heard.take().at(0);
   };
-  using Property = ZarXmppRouteProperty;
+  using Property = ZarXmppConferenceProperty;
   const std::vector<Property> limits{{"video", 0.5}, {"cameras", std::uint32_t{3}}, {"shift", std::int32_t{-1}}};
   EXPECT_THAT(hears(rooms->sendConference(hall, "focus@x", "c1",
                                           {{"limits", limits}, {"on", true}, {"turn", std::string("t")}})),

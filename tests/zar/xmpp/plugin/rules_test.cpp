@@ -4,8 +4,8 @@
 #include "tests/kit/recordof.h"
 #include "zar/xmpp/datetime.h"
 #include "zar/xmpp/plugin/joinstate.h"
+#include "zar/xmpp/plugin/reflector.h"
 #include "zar/xmpp/plugin/roomform.h"
-#include "zar/xmpp/plugin/route.h"
 #include "zar/xmpp/plugin/search.h"
 
 namespace {
@@ -48,7 +48,7 @@ TEST(XmppJoinState, EveryWayEndsWithWhatItBegan) {
   using enum ZarXmppMembershipState;
   using Event = ZarXmppJoinEvent;
   using Action = ZarXmppJoinAction;
-  const std::vector<Event> way{Event::Enter,      Event::Entered,         Event::GetReflector, Event::RouteFound,
+  const std::vector<Event> way{Event::Enter,      Event::Entered,         Event::GetReflector, Event::ReflectorAcquired,
                                Event::StartMedia, Event::SessionAccepted, Event::MemberJoined};
   for (std::size_t reached = 0; reached <= way.size(); ++reached) {
     for (const Event end : {Event::StopMedia, Event::MediaEnded, Event::Expelled, Event::Leave, Event::Die}) {
@@ -66,12 +66,12 @@ TEST(XmppJoinState, EveryWayEndsWithWhatItBegan) {
       if (end == Event::StopMedia && state == LeavingConference) {
         ASSERT_TRUE(take(Event::MemberLeft));
       }
-      const bool hadRoute = reached >= 3, hadMedia = reached == way.size(), wasIn = reached >= 2;
+      const bool askedForReflector = reached >= 3, hadMedia = reached == way.size(), wasIn = reached >= 2;
       const auto count = [&](Action action) { return std::ranges::count(all, action); };
       SCOPED_TRACE(testing::Message() << reached << " steps, then event " << static_cast<int>(end));
-      EXPECT_EQ(wasTaken, end == Event::MediaEnded ? hadRoute : end == Event::Expelled ? wasIn : true);
+      EXPECT_EQ(wasTaken, end == Event::MediaEnded ? askedForReflector : end == Event::Expelled ? wasIn : true);
       if (!wasTaken) continue;
-      if (hadRoute) {
+      if (askedForReflector) {
         EXPECT_EQ(count(Action::EndMedia), 1);
       }
       if (end == Event::Die) {
@@ -79,7 +79,7 @@ TEST(XmppJoinState, EveryWayEndsWithWhatItBegan) {
         EXPECT_EQ(count(Action::ReportFailed) + count(Action::ReportDisabled) + count(Action::ReportNotJoined), 0);
         continue;
       }
-      if (hadRoute) {
+      if (askedForReflector) {
         EXPECT_EQ(count(Action::ReportFailed) + count(Action::ReportDisabled), 1);
       }
       if (hadMedia) {
@@ -167,28 +167,28 @@ TEST(XmppRoomForm, IsReadAsServersWriteIt) {
   EXPECT_EQ(told.whoisAnyone, true);
 }
 
-TEST(XmppRoute, NamesItsProxiesPortsAndRelays) {
-  const auto route = ZarReflectorContextRead(recordOf<ZarXmppMucMediaConference>(
+TEST(XmppReflector, NamesItsProxiesPortsAndRelays) {
+  const auto reflector = ZarReflectorContextRead(recordOf<ZarXmppMucMediaConference>(
       R"(<conf xmlns="http://ktlite.local/ns/ZarXmppMucMedia.xsd" reflector="focus@muc.x" id="c1">
       <prop name="PROXY_ADDR" value="relay.x" type="string"/><prop name="PROXY_PORT" value="443" type="int"/>
       <prop name="PROXY_ONTLS" value="true" type="bool"/><prop name="WEBPROXY_ADDR" value="web.x" type="string"/>
       <prop name="WEBPROXY_PORT" value="70000" type="int"/><prop name="turn" value="turn:a" type="string"/>
       <prop name="turn" value="turns:b" type="string"/><prop name="MEDIA_LOW_PORT" value="5000" type="int"/>
       <prop name="MEDIA_HIGH_PORT" value="5100" type="int"/></conf>)"));
-  EXPECT_EQ(route.address, "focus@muc.x");
-  EXPECT_EQ(route.conferenceId, "c1");
-  ASSERT_TRUE(route.relay);
-  EXPECT_EQ(route.relay->address, "relay.x");
-  EXPECT_EQ(route.relay->port, 443);
-  EXPECT_TRUE(route.relay->onTls);
-  EXPECT_FALSE(route.relay->onTls12);
-  EXPECT_FALSE(route.webProxy) << "it has no such port";
-  EXPECT_THAT(route.turn, ElementsAre("turn:a", "turns:b"));
-  ASSERT_TRUE(route.mediaPorts);
-  EXPECT_EQ(route.mediaPorts->high, 5100u);
+  EXPECT_EQ(reflector.address, "focus@muc.x");
+  EXPECT_EQ(reflector.conferenceId, "c1");
+  ASSERT_TRUE(reflector.relay);
+  EXPECT_EQ(reflector.relay->address, "relay.x");
+  EXPECT_EQ(reflector.relay->port, 443);
+  EXPECT_TRUE(reflector.relay->onTls);
+  EXPECT_FALSE(reflector.relay->onTls12);
+  EXPECT_FALSE(reflector.webProxy) << "it has no such port";
+  EXPECT_THAT(reflector.turn, ElementsAre("turn:a", "turns:b"));
+  ASSERT_TRUE(reflector.mediaPorts);
+  EXPECT_EQ(reflector.mediaPorts->high, 5100u);
 }
 
-TEST(XmppRoute, HasOnlyProxiesThatSayHowToSpeakToThem) {
+TEST(XmppReflector, HasOnlyProxiesThatSayHowToSpeakToThem) {
   constexpr char kWebTls[] = R"(<prop name="WEBPROXY_ONTLS" value="false" type="bool"/>)";
   const struct {
     std::string more;
@@ -201,19 +201,20 @@ TEST(XmppRoute, HasOnlyProxiesThatSayHowToSpeakToThem) {
       {std::string(kWebTls) + R"(<prop name="WEBPROXY_AUTH" value="" type="string"/>)", false, true},
   };
   for (const auto& [more, hasRelay, hasWebProxy] : rows) {
-    const auto route = ZarReflectorContextRead(recordOf<ZarXmppMucMediaConference>(
+    const auto reflector = ZarReflectorContextRead(recordOf<ZarXmppMucMediaConference>(
         R"(<conf xmlns="http://ktlite.local/ns/ZarXmppMucMedia.xsd" reflector="focus@muc.x" id="c1">
         <prop name="PROXY_ADDR" value="relay.x" type="string"/><prop name="PROXY_PORT" value="443" type="int"/>
         <prop name="WEBPROXY_ADDR" value="web.x" type="string"/><prop name="WEBPROXY_PORT" value="80" type="int"/>)" +
         more + "</conf>"));
-    EXPECT_EQ(route.relay.has_value(), hasRelay) << more;
-    EXPECT_EQ(route.webProxy.has_value(), hasWebProxy) << more;
+    EXPECT_EQ(reflector.relay.has_value(), hasRelay) << more;
+    EXPECT_EQ(reflector.webProxy.has_value(), hasWebProxy) << more;
   }
 }
 
-TEST(XmppRoute, IsToldAlikeInEveryLocale) {
+TEST(XmppReflector, IsToldAlikeInEveryLocale) {
   const test::CommaLocale locale;
-  const auto written = ZarXmppRoutePropertiesWrite({{"limits", std::vector<ZarXmppRouteProperty>{{"share", 1234.5}}}});
+  const auto written =
+      ZarXmppConferencePropertiesWrite({{"limits", std::vector<ZarXmppConferenceProperty>{{"share", 1234.5}}}});
   ASSERT_EQ(written.size(), 1u);
   EXPECT_EQ(written[0].name, "limits.share");
   EXPECT_EQ(written[0].value, "1234.5000000000");

@@ -25,7 +25,7 @@ class Listener {
     reader_ = std::make_shared<ZarXmppStreamReader>([this](const ZarXmppStreamPart* part, bool) {
       if (!part || hasEnded_) return;
       const auto outcome = opening_.take(*part);
-      if (std::holds_alternative<ZarXmppOpening::Greets>(outcome)) greet();
+      if (std::holds_alternative<ZarXmppOpening::Restarts>(outcome)) greet();
       // A stream opens at most once.
       const auto* opens = std::get_if<ZarXmppOpening::Opens>(&outcome);
       if (opens && std::exchange(isOpen_, true)) std::abort();

@@ -1,4 +1,4 @@
-#include "zar/xmpp/plugin/route.h"
+#include "zar/xmpp/plugin/reflector.h"
 
 #include <algorithm>
 #include <charconv>
@@ -30,7 +30,7 @@ std::optional<ZarReflectorProxy> proxyOf(const std::vector<Property>& properties
   return proxy.address.empty() || proxy.port == 0 ? std::nullopt : std::optional(proxy);
 }
 
-void write(std::vector<Property>& all, const std::string& name, const ZarXmppRouteProperty& property) {
+void write(std::vector<Property>& all, const std::string& name, const ZarXmppConferenceProperty& property) {
   using Type = ZarXmppMucMediaPropertyType;
   const auto add = [&](Type type, std::string text) {
     all.push_back({.name = name, .value = std::move(text), .type = type});
@@ -55,7 +55,7 @@ void write(std::vector<Property>& all, const std::string& name, const ZarXmppRou
 
 }  // namespace
 
-std::vector<Property> ZarXmppRoutePropertiesWrite(const std::vector<ZarXmppRouteProperty>& properties) {
+std::vector<Property> ZarXmppConferencePropertiesWrite(const std::vector<ZarXmppConferenceProperty>& properties) {
   std::vector<Property> all;
   for (const auto& property : properties) write(all, property.name, property);
   return all;
