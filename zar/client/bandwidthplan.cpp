@@ -120,8 +120,8 @@ ZarBandwidthPlan ZarPlanBandwidth(const ZarBandwidthDemand& demand) {
   return plan;
 }
 
-std::vector<std::uint32_t> ZarShareBitRate(std::span<const ZarSenderDemand> senders, std::uint32_t total,
-                                           std::vector<ZarShareStep>* steps) {
+std::vector<std::uint32_t> ZarDivideBitRate(std::span<const ZarSenderDemand> senders, std::uint32_t total,
+                                            std::vector<ZarDivisionStep>* steps) {
   Rate maxima = 0, minima = 0, used = 0;
   for (const auto& sender : senders) {
     maxima += sender.maximum;
@@ -132,7 +132,7 @@ std::vector<std::uint32_t> ZarShareBitRate(std::span<const ZarSenderDemand> send
 
   std::vector<Rate> shares(senders.size());
   Rate reserve = 0, borrowed = 0, ratio = 0;
-  const auto note = [&](ZarShareStep::Kind kind, std::size_t i) {
+  const auto note = [&](ZarDivisionStep::Kind kind, std::size_t i) {
     if (steps) steps->push_back({kind, i, ratio, shares[i], reserve, borrowed});
   };
 
@@ -141,13 +141,13 @@ std::vector<std::uint32_t> ZarShareBitRate(std::span<const ZarSenderDemand> send
     const Rate minimum = senders[i].minimum, maximum = senders[i].maximum;
     ratio = used ? senders[i].utilization() * maximum / used : maximum * 100 / maxima;
     shares[i] = percent(total, ratio);
-    note(ZarShareStep::Proportional, i);
+    note(ZarDivisionStep::Proportional, i);
     if (shares[i] > maximum) {
       reserve += std::exchange(shares[i], maximum) - maximum;
-      note(ZarShareStep::Capped, i);
+      note(ZarDivisionStep::Capped, i);
     } else if (shares[i] < minimum && minima <= total) {
       borrowed += minimum - std::exchange(shares[i], minimum);
-      note(ZarShareStep::Raised, i);
+      note(ZarDivisionStep::Raised, i);
     }
   }
 
@@ -156,19 +156,19 @@ std::vector<std::uint32_t> ZarShareBitRate(std::span<const ZarSenderDemand> send
     const Rate given = std::min(borrowed, shares[i] - senders[i].minimum);
     shares[i] -= given;
     borrowed -= given;
-    note(ZarShareStep::GaveBack, i);
+    note(ZarDivisionStep::GaveBack, i);
   }
 
   // The reserve is handed out in order. A sender that stays below its minimum gets 0, and its share goes there.
   for (std::size_t i = 0; i < senders.size(); ++i) {
     const Rate minimum = senders[i].minimum, maximum = senders[i].maximum;
     Rate& share = shares[i];
-    note(ZarShareStep::Settling, i);
+    note(ZarDivisionStep::Settling, i);
     if (share < maximum && reserve) {
       const Rate taken = std::min(reserve, maximum - share);
       share += taken;
       reserve -= taken;
-      note(ZarShareStep::ToppedUp, i);
+      note(ZarDivisionStep::ToppedUp, i);
     }
     if (share >= minimum) continue;
     if (minimum - share < 100) {  // lost by rounding
@@ -178,7 +178,7 @@ std::vector<std::uint32_t> ZarShareBitRate(std::span<const ZarSenderDemand> send
     reserve += share;
     share = reserve < minimum ? 0 : minimum;
     reserve -= share;
-    note(ZarShareStep::BelowMinimum, i);
+    note(ZarDivisionStep::BelowMinimum, i);
   }
   return {shares.begin(), shares.end()};
 }

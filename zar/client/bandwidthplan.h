@@ -60,7 +60,7 @@ struct ZarSenderDemand {
 };
 
 /// One move of the division among senders, for the log.
-struct ZarShareStep {
+struct ZarDivisionStep {
   enum Kind { Proportional, Capped, Raised, GaveBack, Settling, ToppedUp, BelowMinimum } kind;
   std::size_t sender;
   std::uint64_t ratio, allocation, reserve, borrowed;
@@ -68,5 +68,5 @@ struct ZarShareStep {
 
 /// What each sender gets of `total`, by what it may use and does use: at least its minimum, or else 0. Empty when
 /// none of them may use anything.
-std::vector<std::uint32_t> ZarShareBitRate(std::span<const ZarSenderDemand> senders, std::uint32_t total,
-                                           std::vector<ZarShareStep>* steps = nullptr);
+std::vector<std::uint32_t> ZarDivideBitRate(std::span<const ZarSenderDemand> senders, std::uint32_t total,
+                                            std::vector<ZarDivisionStep>* steps = nullptr);

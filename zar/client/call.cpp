@@ -155,7 +155,7 @@ struct ZarCall final : ZarMediaOwner, ZarCallSignallingListener {
   bool controlCamera(const ZarRemoteSource&, const ZarXmppFeccCommands&) override { return false; }
 
   bool isPublishing() const override { return gathered_ && state_ != State::Ended; }
-  bool beginsAnew() override { return state_ != State::Ended; }
+  bool returnToGathering() override { return state_ != State::Ended; }
   void sendCapabilities(const ZarSessionCapabilities& capabilities) override {
     signalling->setLocalCapabilities(capabilities);
   }

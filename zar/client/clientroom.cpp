@@ -30,7 +30,7 @@ void ZarRoom::joined() {
     ZarResourceManagerStart(ZarClientMediaSessionGetResourceManager(session()));
     if (const auto count = maxAudioSources()) membership->setMaxAudioSources(*count);
     ZarClientReport("RoomEntered", callbacks_->entered);
-    for (auto& peer : peers_) welcome(peer);
+    for (auto& peer : peers_) announceParticipant(peer);
   });
 }
 

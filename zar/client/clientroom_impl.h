@@ -102,7 +102,7 @@ struct ZarRoom final : ZarMediaOwner, ZarRoomMembershipListener {
   bool controlCamera(const ZarRemoteSource& source, const ZarXmppFeccCommands& commands) override;
 
   bool isPublishing() const override;
-  bool beginsAnew() override { return step({Event::AddressesChanged}).has_value(); }
+  bool returnToGathering() override { return step({Event::AddressesChanged}).has_value(); }
   void sendCapabilities(const ZarSessionCapabilities& capabilities) override;
   void repeatRemoteCapabilities() override { membership->repeatRemoteCapabilities(); }
 
@@ -123,7 +123,7 @@ struct ZarRoom final : ZarMediaOwner, ZarRoomMembershipListener {
   void resetMedia();
   Peer* findPeer(const std::string& id);
   void addParticipant(const ZarMembershipParticipant& identity);
-  void welcome(Peer& peer);
+  void announceParticipant(Peer& peer);
   void removeParticipant(const std::string& id);
   void removeEverybody();
   void applyRosterEntry(const ZarRosterEntry& entry, bool full);

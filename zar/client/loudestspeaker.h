@@ -10,7 +10,7 @@ class ZarLoudestSpeakerRun {
  public:
   /// For each audio frame. `contends`: the source ranks first, and isn't the loudest speaker yet. True when it becomes
   /// that now.
-  bool frame(bool contends, ovra5::Clock::Time now) {
+  bool addFrame(bool contends, ovra5::Clock::Time now) {
     using namespace std::chrono_literals;
     // Two seconds without a decision mean that the frames had stopped.
     if (!since_ || now - *since_ >= 2s) since_ = now;

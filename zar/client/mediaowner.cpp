@@ -105,7 +105,7 @@ void ZarMediaOwner::setLocalAddresses(std::vector<ZarLocalAddress> addresses) {
   const bool isKnownToFarEnd = isPublishing();
   if (isKnownToFarEnd)
     waitingAddresses_ = addresses;
-  else if (!hasNetwork || !beginsAnew())
+  else if (!hasNetwork || !returnToGathering())
     return;
   guard.unlock();
   if (!hasNetwork) return;
@@ -129,8 +129,8 @@ void ZarMediaOwner::publishCapabilities() {
   std::unique_lock guard(lock_);
   ++changes_;
   if (std::exchange(publishing_, true)) return;
-  for (std::uint64_t told = 0; told != changes_ && isPublishing();) {
-    told = changes_;
+  for (std::uint64_t published = 0; published != changes_ && isPublishing();) {
+    published = changes_;
     guard.unlock();
     sendCapabilities(capabilities());
     guard.lock();
@@ -143,10 +143,10 @@ bool ZarMediaOwner::offerCapabilities(const std::function<bool(const ZarSessionC
     const std::lock_guard guard(lock_);
     return changes_;
   };
-  const std::uint64_t told = changes();
+  const std::uint64_t before = changes();
   const bool taken = send(capabilities());
   // A change meanwhile may have been published before this offer, which then has undone it: publish again.
-  if (taken && told != changes()) publishCapabilities();
+  if (taken && before != changes()) publishCapabilities();
   return taken;
 }
 

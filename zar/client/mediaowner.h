@@ -67,8 +67,8 @@ class ZarMediaOwner : public ZarLocalSourceListener,
 
   /// Asked under the lock: whether the far end wants to hear of changes now.
   virtual bool isPublishing() const = 0;
-  /// Asked under the lock when the network has changed and it isn't publishing: whether the media are to begin anew.
-  virtual bool beginsAnew() = 0;
+  /// Called under the lock when the network has changed and it isn't publishing. False when nothing is to be gathered.
+  virtual bool returnToGathering() = 0;
   virtual void sendCapabilities(const ZarSessionCapabilities& capabilities) = 0;
   virtual void repeatRemoteCapabilities() = 0;
 

@@ -338,8 +338,8 @@ void ZarClientMediaSessionSetQos(Session& session, ZarMediaType type, const ZarQ
     if (ZarMediaConnectionGetMediaType(*connection) == type) ZarMediaConnectionSetQos(*connection, qos);
 }
 
-void ZarClientMediaSessionSetIsRemoteViverOvevidevid(ZarClientMediaSession& session, bool isIt) {
-  session.isRemoteViverOvevidevid = isIt;
+void ZarClientMediaSessionSetIsRemoteViverOvevidevid(ZarClientMediaSession& session, bool isViverOvevidevid) {
+  session.isRemoteViverOvevidevid = isViverOvevidevid;
 }
 bool ZarClientMediaSessionIsRemoteViverOvevidevid(const ZarClientMediaSession& session) {
   return session.isRemoteViverOvevidevid;

@@ -228,7 +228,8 @@ void ZarClientReceiver::rank(ZarAudioFrame& frame, const std::shared_ptr<ZarRemo
             place ? static_cast<int>(*place) : -1, *frame.energy);
 
   guard.lock();
-  const bool wins = run_.frame(place == 1u && services_->loudestSsrc.load() != stream_.ssrc, services_->clock->now());
+  const bool wins =
+      run_.addFrame(place == 1u && services_->loudestSsrc.load() != stream_.ssrc, services_->clock->now());
   guard.unlock();
   if (!wins) return;
   ZAR_LOG(ZarClientReceiverLog, Debug, "EnergyRanker (0x%p) report loudest speaker change %u", ranker, stream_.ssrc);

@@ -57,10 +57,10 @@ void ZarRoom::addParticipant(const ZarMembershipParticipant& identity) {
     const std::lock_guard guard(lock_);
     peers_.push_back({std::move(participant)});
   }
-  if (entered_) welcome(peers_.back());
+  if (entered_) announceParticipant(peers_.back());
 }
 
-void ZarRoom::welcome(Peer& peer) {
+void ZarRoom::announceParticipant(Peer& peer) {
   announce(peer, entered_);
   if (const auto early = earlyEntries_.extract(idOfPeer(peer))) {
     ZAR_LOG(ZarClientLog, Info, "Found conference information for new room participant %s", early.key().c_str());

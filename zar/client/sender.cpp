@@ -8,7 +8,7 @@
 
 namespace {
 
-constexpr std::chrono::seconds kSecurityOfShare{1};
+constexpr std::chrono::seconds kResumeDelay{1};
 
 // In the lower half, so that SRTP's receiver can't miss a wrap within the first packets.
 std::uint16_t firstSequenceNumber() { return ZarRandomNumber<std::uint16_t>() & 0x7FFF; }
@@ -91,11 +91,11 @@ void ZarClientSender::setPaused(bool paused) {
   status_.paused = paused;
 }
 
-bool ZarClientSender::canAfford(bool isEnough, ovra5::Clock::Time now) {
+bool ZarClientSender::judgeBandwidth(bool isEnough, ovra5::Clock::Time now) {
   const std::lock_guard guard(lock_);
   if (!isEnough) enoughSince_.reset();
   if (!isEnough || !status_.paused) return isEnough;
-  return now - enoughSince_.emplace(enoughSince_.value_or(now)) >= kSecurityOfShare;
+  return now - enoughSince_.emplace(enoughSince_.value_or(now)) >= kResumeDelay;
 }
 
 void ZarClientSender::setTargetBitRate(std::uint32_t rate) {
@@ -137,15 +137,15 @@ bool ZarClientSender::selectCodec(const ZarStreamEntry& entry, const ZarMediaCon
   const auto fits = [&](const std::shared_ptr<ZarEncoder>& encoder) { return encoder && encoder->codec() == codec; };
 
   auto encoder = status().encoder;
-  std::shared_ptr<Outlet> outlet;
+  std::shared_ptr<Sink> sink;
   if (!fits(encoder)) {
     const auto construct = services_->codecs->find(codec.name).encoder;
     if (!construct) {
       ZAR_LOG(ZarClientSenderLog, Error, "No encoder plug-in registered for codec %s", codec.name.c_str());
       return false;
     }
-    outlet = std::make_shared<Outlet>(weak_from_this());
-    encoder = construct(codec, description_.type == ZAR_SOURCETYPE_NoninteractiveVideo, outlet);
+    sink = std::make_shared<Sink>(weak_from_this());
+    encoder = construct(codec, description_.type == ZAR_SOURCETYPE_NoninteractiveVideo, sink);
     if (!encoder) {
       ZAR_LOG(ZarClientSenderLog, Error, "Encoder construct failure for codec %s", codec.name.c_str());
       return false;
@@ -155,8 +155,8 @@ bool ZarClientSender::selectCodec(const ZarStreamEntry& entry, const ZarMediaCon
   const std::size_t cacheSize = encoder->state().cacheSize;
 
   const ZarNotifier::Lock guard(announcements_, lock_);
-  if (outlet && !fits(status_.encoder)) {
-    replaceEncoder(encoder, std::move(outlet));
+  if (sink && !fits(status_.encoder)) {
+    replaceEncoder(encoder, std::move(sink));
     ZarRtpPacketCacheSetSize(cache_, cacheSize);
   }
   // Unless another selection has overtaken this one.
@@ -172,8 +172,8 @@ void ZarClientSender::clearCodec() {
   replaceEncoder(nullptr, nullptr);
 }
 
-void ZarClientSender::replaceEncoder(std::shared_ptr<ZarEncoder> encoder, std::shared_ptr<Outlet> outlet) {
-  outlet_ = std::move(outlet);
+void ZarClientSender::replaceEncoder(std::shared_ptr<ZarEncoder> encoder, std::shared_ptr<Sink> sink) {
+  sink_ = std::move(sink);
   intra_.answeredFir.reset();
   announcements_.post([self = shared_from_this(), old = std::exchange(status_.encoder, encoder), encoder,
                        request = showRequest_, target = status_.targetBitRate] {

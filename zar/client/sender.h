@@ -40,9 +40,9 @@ class ZarClientSender : public std::enable_shared_from_this<ZarClientSender> {
   /// False when it was so already. It begins with a key frame; while it is disabled, nothing leaves the shaper.
   bool setEnabled(bool enabled);
   void setPaused(bool paused);
-  /// Whether the sender may run on its share of the bandwidth. A paused one resumes only after that was enough for a
-  /// second: on a thin line the share sways about the minimum, and the picture would come and go.
-  bool canAfford(bool isEnough, ovra5::Clock::Time now);
+  /// Takes whether its share of the bandwidth is enough, and says whether it may run. A paused one resumes only after a
+  /// second of enough: on a thin line the share sways about the minimum, and the picture would come and go.
+  bool judgeBandwidth(bool isEnough, ovra5::Clock::Time now);
   /// 0 leaves the encoder as it is.
   void setTargetBitRate(std::uint32_t rate);
   void setMaxEncodeBitRate(std::optional<std::uint32_t> rate);
@@ -62,7 +62,7 @@ class ZarClientSender : public std::enable_shared_from_this<ZarClientSender> {
   void processReceiverReport(const ZarRtcpReportBlock& block);
 
  private:
-  class Outlet;
+  class Sink;
   struct Packet;
 
   /// The far end's numbers.
@@ -71,12 +71,12 @@ class ZarClientSender : public std::enable_shared_from_this<ZarClientSender> {
     std::optional<std::uint8_t> rtx{}, fec{};
   };
 
-  void replaceEncoder(std::shared_ptr<ZarEncoder> encoder, std::shared_ptr<Outlet> outlet);
+  void replaceEncoder(std::shared_ptr<ZarEncoder> encoder, std::shared_ptr<Sink> sink);
   void eraseQueued(ZarDelayTolerance tolerance);
   void noteEnergy(const ZarAudioFrame& frame);
 
   // The way of a packet: stamped and cached, queued unless it is sound, and then released or dropped.
-  void take(const Outlet& outlet, const ZarEncodedPacket& encoded);
+  void take(const Sink& sink, const ZarEncodedPacket& encoded);
   std::shared_ptr<Packet> constructPacket(ZarOutgoingPacket outgoing, std::uint16_t sequence);
   /// Gives the parity packets that are complete with this one.
   std::vector<std::shared_ptr<Packet>> protect(ZarOutgoingPacket& outgoing, const ZarEncodedPacket& encoded);
@@ -99,7 +99,7 @@ class ZarClientSender : public std::enable_shared_from_this<ZarClientSender> {
 
   mutable std::mutex lock_;
   Status status_;
-  std::shared_ptr<Outlet> outlet_;  // of the present encoder
+  std::shared_ptr<Sink> sink_;  // of the present encoder
   PayloadTypes payloadTypes_;
   std::optional<ovra5::Clock::Time> enoughSince_;
   std::optional<ZarShowRequest> showRequest_;
@@ -114,9 +114,9 @@ class ZarClientSender : public std::enable_shared_from_this<ZarClientSender> {
 };
 
 /// The sink of one encoder. What an encoder gives after it has been replaced goes nowhere.
-class ZarClientSender::Outlet final : public ZarEncoderSink {
+class ZarClientSender::Sink final : public ZarEncoderSink {
  public:
-  explicit Outlet(std::weak_ptr<ZarClientSender> sender) : sender_(std::move(sender)) {}
+  explicit Sink(std::weak_ptr<ZarClientSender> sender) : sender_(std::move(sender)) {}
 
   void send(ZarEncodedPacket packet) override;
   std::optional<std::uint8_t> payloadType(const ZarCodec& codec) override;

@@ -21,11 +21,11 @@ const char* shown(bool flag) { return flag ? "TRUE" : "FALSE"; }
 
 }  // namespace
 
-void ZarClientSender::Outlet::send(ZarEncodedPacket packet) {
+void ZarClientSender::Sink::send(ZarEncodedPacket packet) {
   if (const auto sender = sender_.lock()) sender->take(*this, packet);
 }
 
-std::optional<std::uint8_t> ZarClientSender::Outlet::payloadType(const ZarCodec& codec) {
+std::optional<std::uint8_t> ZarClientSender::Sink::payloadType(const ZarCodec& codec) {
   const auto sender = sender_.lock();
   const auto remote = sender ? ZarMediaConnectionGetRemoteDescription(*sender->status().connection) : nullptr;
   return remote ? ZarMediaConnectionDescriptionFindNumber(*remote, codec) : std::nullopt;
@@ -53,10 +53,10 @@ std::shared_ptr<ZarClientSender::Packet> ZarClientSender::constructPacket(ZarOut
   return std::make_shared<Packet>(Packet{weak_from_this(), std::move(outgoing), sequence, status_.tolerance});
 }
 
-void ZarClientSender::take(const Outlet& outlet, const ZarEncodedPacket& encoded) {
+void ZarClientSender::take(const Sink& sink, const ZarEncodedPacket& encoded) {
   const auto now = services_->clock->now();
   std::unique_lock guard(lock_);
-  if (&outlet != outlet_.get()) return;
+  if (&sink != sink_.get()) return;
   timestamp_ += encoded.timestampStep;
   if (!status_.enabled) return;
   status_.started = true;

@@ -74,30 +74,30 @@ std::uint64_t unsentSound(Session& session, const ZarBandwidthDemand& demand) {
   return rateOf(session, kZarAudioClass, kZarSentBits) ? 0 : std::min(audio.maximum, audio.wanted);
 }
 
-void logStep(const ZarShareStep& step, const Claim& claim) {
+void logStep(const ZarDivisionStep& step, const Claim& claim) {
   const unsigned allocation = kbps(step.allocation), reserve = kbps(step.reserve), borrowed = kbps(step.borrowed);
   auto& log = ZarClientBitRateDebugLog;
   const char *id = claim.id(), *name = claim.name();
   switch (step.kind) {
-    case ZarShareStep::Proportional:
+    case ZarDivisionStep::Proportional:
       ZAR_LOG(log, Debug, "ROUND-2(1) : source %s [%s] ratio %u%%, alloc %u, min %u, reserve %u, sumBorrowed %u", id,
               name, static_cast<unsigned>(step.ratio), allocation, kbps(claim.encoder.minimum), reserve, borrowed);
       break;
-    case ZarShareStep::Capped:
-    case ZarShareStep::BelowMinimum:
+    case ZarDivisionStep::Capped:
+    case ZarDivisionStep::BelowMinimum:
       ZAR_LOG(log, Debug, "ROUND-%s : source %s [%s] alloc %u, reserve %u",
-              step.kind == ZarShareStep::Capped ? "2(2)" : "3(3)", id, name, allocation, reserve);
+              step.kind == ZarDivisionStep::Capped ? "2(2)" : "3(3)", id, name, allocation, reserve);
       break;
-    case ZarShareStep::Raised:
-    case ZarShareStep::GaveBack:
+    case ZarDivisionStep::Raised:
+    case ZarDivisionStep::GaveBack:
       ZAR_LOG(log, Debug, "ROUND-%s : source %s [%s] alloc %u, borrowed %u",
-              step.kind == ZarShareStep::Raised ? "2(3)" : "2(4)", id, name, allocation, borrowed);
+              step.kind == ZarDivisionStep::Raised ? "2(3)" : "2(4)", id, name, allocation, borrowed);
       break;
-    case ZarShareStep::Settling:
+    case ZarDivisionStep::Settling:
       ZAR_LOG(log, Debug, "ROUND-3(1) : source %s [%s] alloc %u, reserve %u, borrowed %u", id, name, allocation,
               reserve, borrowed);
       break;
-    case ZarShareStep::ToppedUp:
+    case ZarDivisionStep::ToppedUp:
       ZAR_LOG(log, Debug, "ROUND-3(2) : source %s [%s] alloc %u, reserve %u, sumBorrowed %u", id, name, allocation,
               reserve, borrowed);
       break;
@@ -107,7 +107,7 @@ void logStep(const ZarShareStep& step, const Claim& claim) {
 void grant(Session& session, const Claim& claim, std::uint32_t rate, std::uint32_t total) {
   const int tolerance = static_cast<int>(*claim.status.tolerance);
   const bool starved =
-      !claim.sender->canAfford(rate >= claim.encoder.minimum && total != 0, session.services->clock->now());
+      !claim.sender->judgeBandwidth(rate >= claim.encoder.minimum && total != 0, session.services->clock->now());
   // A paused encoder gets 0: a rate that it doesn't use would count against it when the bandwidth is next shared out.
   if (starved) rate = 0;
   if (starved != claim.status.paused) {
@@ -140,9 +140,9 @@ void setTargetEncodeBitRate(Session& session, const std::vector<Claim>& claims, 
             claim.id(), claim.name(), kbps(demand.maximum), kbps(demand.sending), kbps(claim.status.targetBitRate),
             static_cast<unsigned>(demand.utilization()));
   }
-  std::vector<ZarShareStep> steps;
+  std::vector<ZarDivisionStep> steps;
   const auto rates =
-      total ? ZarShareBitRate(demands, total, ZarClientBitRateDebugLog.passes(ZarLogLevel::Debug) ? &steps : nullptr)
+      total ? ZarDivideBitRate(demands, total, ZarClientBitRateDebugLog.passes(ZarLogLevel::Debug) ? &steps : nullptr)
             : std::vector<std::uint32_t>(claims.size());
   for (const auto& step : steps) logStep(step, claims[step.sender]);
   if (rates.empty())

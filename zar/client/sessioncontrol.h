@@ -96,7 +96,7 @@ std::shared_ptr<ZarClientReceiver> ZarClientMediaSessionRegisterRemoteSource(Zar
 void ZarClientMediaSessionUnregisterRemoteSource(ZarClientMediaSession& session, const std::string& sourceId);
 
 /// Whether the far end has told that it is of this stack's technology, "ViverOvevidevid" 2.0.
-void ZarClientMediaSessionSetIsRemoteViverOvevidevid(ZarClientMediaSession& session, bool isIt);
+void ZarClientMediaSessionSetIsRemoteViverOvevidevid(ZarClientMediaSession& session, bool isViverOvevidevid);
 
 // ---- Called by tests alone ----
 

@@ -24,11 +24,11 @@ struct ZarWatchdog : std::enable_shared_from_this<ZarWatchdog> {
 
   void sleep() {
     ticket = clock->callAt(lastReset.load() + interval, [weak = weak_from_this(), number = run] {
-      if (const auto self = weak.lock(); self && self->isDue(number)) self->expired();
+      if (const auto self = weak.lock(); self && self->expireOrSleep(number)) self->expired();
     });
   }
 
-  bool isDue(std::uint64_t number) {
+  bool expireOrSleep(std::uint64_t number) {
     const std::lock_guard guard(lock);
     if (number != run) return false;
     const auto now = clock->now();

@@ -15,7 +15,8 @@ constexpr std::uint32_t kLeastTunedRate = 12'000, kMostTunedRate = 128'000;  // 
 constexpr std::uint32_t kRedHeadersSize = 5;
 constexpr auto kCaptureJitter = 60ms;  // a frame that is later than this has a gap before it
 
-struct Wishes {
+/// What the other threads ask for.
+struct SharedState {
   std::chrono::milliseconds interval = 20ms;
   unsigned rateMultiplier = 1;
   unsigned expectedLossPercent = 0, reportedLossPercent = 0;
@@ -38,22 +39,22 @@ class AudioEncoder final : public ZarEncoder {
   const ZarCodec& codec() const override { return codec_; }
 
   State state() const override {
-    const std::lock_guard guard(wishing_);
-    const std::uint32_t best = onTheWire(bestRate(wishes_), wishes_);
-    return {.minimum = row_.isTunable ? onTheWire(kLeastTunedRate, wishes_) : best,
+    const std::lock_guard guard(sharedLock_);
+    const std::uint32_t best = onTheWire(bestRate(shared_), shared_);
+    return {.minimum = row_.isTunable ? onTheWire(kLeastTunedRate, shared_) : best,
             .maximum = best,
             .preferred = best,
-            .current = onTheWire(chosenRate(wishes_), wishes_),
+            .current = onTheWire(chosenRate(shared_), shared_),
             .quality = 5};
   }
 
   bool encode(const ZarMediaFrame& any) override {
     const auto* frame = std::get_if<ZarAudioFrame>(&any);
     if (!frame || !frame->format.isValid()) return false;
-    Wishes now;
-    wish([&](Wishes& wishes) {
-      now = wishes;
-      wishes.reset = false;
+    SharedState now;
+    update([&](SharedState& shared) {
+      now = shared;
+      shared.reset = false;
     });
 
     const std::lock_guard guard(encoding_);
@@ -76,24 +77,24 @@ class AudioEncoder final : public ZarEncoder {
   }
 
   void reset() override {
-    wish([](Wishes& wishes) { wishes.reset = true; });
+    update([](SharedState& shared) { shared.reset = true; });
   }
 
   void setTargetBitRate(std::uint32_t bitsPerSecond) override {
-    if (bitsPerSecond > 0) wish([&](Wishes& wishes) { wishes.target = bitsPerSecond; });
+    if (bitsPerSecond > 0) update([&](SharedState& shared) { shared.target = bitsPerSecond; });
   }
 
   void setLoss(std::uint8_t fraction) override {
-    wish([&](Wishes& wishes) { wishes.reportedLossPercent = (fraction * 100u + 128) / 256; });
+    update([&](SharedState& shared) { shared.reportedLossPercent = (fraction * 100u + 128) / 256; });
   }
 
   void setOpus(unsigned intervalMs, unsigned lossPercent, unsigned rateMultiplier) override {
     if (!row_.isTunable) return;
-    wish([&](Wishes& wishes) {
+    update([&](SharedState& shared) {
       for (const auto interval : kIntervals)
-        if (interval.count() <= intervalMs) wishes.interval = interval;
-      wishes.expectedLossPercent = lossPercent;
-      wishes.rateMultiplier = std::max(rateMultiplier, 1u);
+        if (interval.count() <= intervalMs) shared.interval = interval;
+      shared.expectedLossPercent = lossPercent;
+      shared.rateMultiplier = std::max(rateMultiplier, 1u);
     });
   }
 
@@ -106,27 +107,27 @@ class AudioEncoder final : public ZarEncoder {
 
  private:
   template <class Change>
-  void wish(Change change) {
-    const std::lock_guard guard(wishing_);
-    change(wishes_);
+  void update(Change change) {
+    const std::lock_guard guard(sharedLock_);
+    change(shared_);
   }
 
   std::uint32_t copies() const { return isRed_ ? 2 : 1; }
 
-  std::uint32_t onTheWire(std::uint32_t rate, const Wishes& wishes) const {
+  std::uint32_t onTheWire(std::uint32_t rate, const SharedState& shared) const {
     const std::uint32_t headerBits = 8 * (kZarPacketHeadersSize + (isRed_ ? kRedHeadersSize : 0));
-    return rate * copies() + static_cast<std::uint32_t>(headerBits * 1000 / wishes.interval.count());
+    return rate * copies() + static_cast<std::uint32_t>(headerBits * 1000 / shared.interval.count());
   }
 
-  std::uint32_t bestRate(const Wishes& wishes) const {
-    const std::uint64_t rate = std::uint64_t{row_.bitsPerSecond} * format_.channels * wishes.rateMultiplier;
+  std::uint32_t bestRate(const SharedState& shared) const {
+    const std::uint64_t rate = std::uint64_t{row_.bitsPerSecond} * format_.channels * shared.rateMultiplier;
     return static_cast<std::uint32_t>(std::min<std::uint64_t>(rate, kMostTunedRate));
   }
 
-  std::uint32_t chosenRate(const Wishes& wishes) const {
-    if (!row_.isTunable) return bestRate(wishes);
-    const std::uint32_t room = wishes.target - std::min(wishes.target, onTheWire(0, wishes));
-    return std::clamp(room / copies(), kLeastTunedRate, bestRate(wishes));
+  std::uint32_t chosenRate(const SharedState& shared) const {
+    if (!row_.isTunable) return bestRate(shared);
+    const std::uint32_t room = shared.target - std::min(shared.target, onTheWire(0, shared));
+    return std::clamp(room / copies(), kLeastTunedRate, bestRate(shared));
   }
 
   std::size_t waitingLength() const { return waiting_.size() / format_.channels; }
@@ -171,8 +172,8 @@ class AudioEncoder final : public ZarEncoder {
   const ZarAudioFormat format_;
   const std::weak_ptr<ZarEncoderSink> sink_;
 
-  mutable std::mutex wishing_;
-  Wishes wishes_;
+  mutable std::mutex sharedLock_;
+  SharedState shared_;
 
   std::mutex encoding_;  // a source may move to another thread while the old one is still in here
   const std::unique_ptr<ZarSoundCompressor> compressor_;

@@ -6,7 +6,7 @@ using namespace std::chrono_literals;
 
 namespace {
 
-constexpr auto kPatience = 500ms;
+constexpr auto kPacketTimeout = 500ms;
 constexpr std::int64_t kOvertakenAtStart = 64;  // packets before the first to arrive that may still come
 constexpr std::size_t kMostPackets = 4096, kMostBytes = 8 << 20;
 constexpr std::size_t kMostMissing = 128;  // to ask for more takes longer than a key frame
@@ -64,9 +64,9 @@ ZarFrameAssembler::Actions ZarFrameAssembler::awaitKey() {
 }
 
 std::optional<ZarFrameAssembler::Time> ZarFrameAssembler::nextTick() const {
-  if (!missing_.empty()) return missing_.begin()->second + kPatience;
+  if (!missing_.empty()) return missing_.begin()->second + kPacketTimeout;
   // The end of a frame was lost, and nothing came after it to show the gap.
-  if (!packets_.empty() && !wantsKey_) return lastArrival_ + kPatience;
+  if (!packets_.empty() && !wantsKey_) return lastArrival_ + kPacketTimeout;
   return std::nullopt;
 }
 

@@ -24,7 +24,7 @@ std::uint32_t kbpsOf(const ZarPaceOperatingPoint& point) {
 }
 
 /// What the other threads want, and what `encode` has learnt for them.
-struct Wishes {
+struct SharedState {
   ZarEncoderConfiguration configuration{};
   ZarShowRequest show{};
   std::optional<std::uint32_t> target{};
@@ -92,7 +92,7 @@ class VideoEncoder final : public ZarEncoder, public std::enable_shared_from_thi
   const ZarCodec& codec() const override { return codec_; }
 
   State state() const override {
-    const Wishes now = wishes();
+    const SharedState now = shared();
     const ZarVideoRates rates = now.rates(row_.limits);
     return {.minimum = rates.minimum,
             .maximum = rates.maximum,
@@ -107,15 +107,15 @@ class VideoEncoder final : public ZarEncoder, public std::enable_shared_from_thi
   bool encode(const ZarMediaFrame& any) override {
     const auto* frame = std::get_if<ZarVideoFrame>(&any);
     if (!frame || frame->width == 0 || frame->height == 0) return false;
-    const Wishes asked = wish([&](Wishes& wishes) {
-      wishes.input = frame->size();
-      wishes.lastOffered = clock_->now();
+    const SharedState asked = update([&](SharedState& shared) {
+      shared.input = frame->size();
+      shared.lastOffered = clock_->now();
     });
     tickPace(asked);
 
     const std::lock_guard guard(encoding_);
     if (!cadence_.admit(frame->times.elapsed, asked.show.frameRate.value_or(0))) return true;
-    const Wishes now = wish([&](Wishes& wishes) { wishes.measuredRate = cadence_.rate(); });
+    const SharedState now = update([&](SharedState& shared) { shared.measuredRate = cadence_.rate(); });
     if (now.congested) return true;
     const Time begun = clock_->now();
     const auto picture = fit(*frame, ZarVideoChooseSize(frame->size(), now.show, row_.limits));
@@ -125,39 +125,39 @@ class VideoEncoder final : public ZarEncoder, public std::enable_shared_from_thi
   }
 
   void reset() override {
-    wish([](Wishes& wishes) { wishes.reset = true; });
+    update([](SharedState& shared) { shared.reset = true; });
   }
 
   void requestIntra() override {
-    wish([this](Wishes& wishes) {
-      if (wishes.intraAsked) return;
-      wishes.intraAsked = clock_->now();
+    update([this](SharedState& shared) {
+      if (shared.intraAsked) return;
+      shared.intraAsked = clock_->now();
       ZarTimerStart(*timer_, kKeyFrameSpacing);
     });
   }
 
   void setTargetBitRate(std::uint32_t bitsPerSecond) override {
     if (bitsPerSecond == 0) return;
-    wish([&](Wishes& wishes) { wishes.target = bitsPerSecond; });
+    update([&](SharedState& shared) { shared.target = bitsPerSecond; });
     ZarPaceEncoderParamsUpdateTargetBitrate(*pace_, bitsPerSecond);
   }
 
   void setShowRequest(const ZarShowRequest& request) override {
-    wish([&](Wishes& wishes) { wishes.show = request; });
+    update([&](SharedState& shared) { shared.show = request; });
     ZarPaceSetServerParams(*pace_, request);
   }
 
   void setCongested(bool congested) override {
-    wish([&](Wishes& wishes) { wishes.congested = congested; });
+    update([&](SharedState& shared) { shared.congested = congested; });
   }
 
   void setLoss(std::uint8_t fraction) override {
-    wish([&](Wishes& wishes) { wishes.fecGroup = ZarVideoChooseFecGroup(fraction); });
+    update([&](SharedState& shared) { shared.fecGroup = ZarVideoChooseFecGroup(fraction); });
   }
 
   void configure(const ZarEncoderConfiguration& change) override {
-    wish([&](Wishes& wishes) {
-      ZarEncoderConfiguration& configuration = wishes.configuration;
+    update([&](SharedState& shared) {
+      ZarEncoderConfiguration& configuration = shared.configuration;
       if (change.format) configuration.format = change.format;
       if (change.operatingMode) configuration.operatingMode = change.operatingMode;
       if (change.threads) configuration.threads = change.threads;
@@ -175,26 +175,26 @@ class VideoEncoder final : public ZarEncoder, public std::enable_shared_from_thi
     ZarPaceApplySetUp(*pace_, setUp);
     if (!setUp.allowed) return;
     const auto largest = std::ranges::max_element(*setUp.allowed, {}, kbpsOf);
-    wish([&](Wishes& wishes) {
-      wishes.largestAllowed = largest == setUp.allowed->end() ? std::nullopt : std::optional(*largest);
+    update([&](SharedState& shared) {
+      shared.largestAllowed = largest == setUp.allowed->end() ? std::nullopt : std::optional(*largest);
     });
   }
 
  private:
-  Wishes wishes() const {
-    const std::lock_guard guard(wishing_);
-    return wishes_;
+  SharedState shared() const {
+    const std::lock_guard guard(sharedLock_);
+    return shared_;
   }
 
-  /// Changes the wishes, and gives a copy of them.
+  /// Changes the shared state, and gives a copy of it.
   template <class Change>
-  Wishes wish(Change change) {
-    const std::lock_guard guard(wishing_);
-    change(wishes_);
-    return wishes_;
+  SharedState update(Change change) {
+    const std::lock_guard guard(sharedLock_);
+    change(shared_);
+    return shared_;
   }
 
-  void tickPace(const Wishes& now) {
+  void tickPace(const SharedState& now) {
     const auto configured = now.configured();
     const auto rate = configured ? configured->frameRate : static_cast<std::uint32_t>(std::lround(now.frameRate()));
     const auto& mode = now.configuration.operatingMode;
@@ -210,34 +210,34 @@ class VideoEncoder final : public ZarEncoder, public std::enable_shared_from_thi
     return planar ? ZarVideoFrameCrop(*planar, {0, 0, size.width, size.height}) : std::nullopt;
   }
 
-  unsigned threadsFor(ZarVideoSize size, const Wishes& now) const {
+  unsigned threadsFor(ZarVideoSize size, const SharedState& now) const {
     return ZarVideoChooseThreads(size, now.configuration.threads.value_or(1), row_.limits);
   }
 
-  bool hasTimeFor(ZarVideoSize frame, double load, const Wishes& now) const {
+  bool hasTimeFor(ZarVideoSize frame, double load, const SharedState& now) const {
     constexpr double kEnough = 0.8;
     const ZarVideoSize size = ZarVideoChooseSize(frame, now.show, row_.limits);
     return ZarEncodeLoad::expect(load, {setup_.size, compressor_->threads()}, {size, threadsFor(size, now)}) < kEnough;
   }
 
   /// Has PACE choose smaller frames when these take too long, and larger ones when there is time for them.
-  void keepUp(double load, const Wishes& now) {
+  void keepUp(double load, const SharedState& now) {
     constexpr double kTooMuch = 0.9;
-    constexpr unsigned kMostPatience = 8;
+    constexpr unsigned kMostCalmPeriods = 8;
     if (load > kTooMuch) {
       // After each overload, larger frames return only after twice as long a calm.
-      patience_ = std::min(2 * patience_, kMostPatience);
+      calmPeriodsNeeded_ = std::min(2 * calmPeriodsNeeded_, kMostCalmPeriods);
       calmPeriods_ = 0;
       return ZarPaceSetGdParams(*pace_, setup_.size, ZarPaceDegradation::Downsample);
     }
     const auto larger = ZarVideoChooseLarger(ZarPaceGetWithheldSizes(*pace_), setup_.size, now.show, row_.limits);
     calmPeriods_ = larger && hasTimeFor(*larger, load, now) ? calmPeriods_ + 1 : 0;
-    if (calmPeriods_ < patience_) return;
+    if (calmPeriods_ < calmPeriodsNeeded_) return;
     calmPeriods_ = 0;
     ZarPaceSetGdParams(*pace_, *larger, ZarPaceDegradation::Upsample);
   }
 
-  bool prepare(ZarVideoSize size, const Wishes& now) {
+  bool prepare(ZarVideoSize size, const SharedState& now) {
     const auto& mode = now.configuration.operatingMode;
     const ZarPictureCompressor::Setup setup{size, isShare_, threadsFor(size, now),
                                             mode ? static_cast<unsigned>(mode->c) : 0};
@@ -254,7 +254,7 @@ class VideoEncoder final : public ZarEncoder, public std::enable_shared_from_thi
     return compressor_ != nullptr;
   }
 
-  bool compress(const ZarVideoFrame& picture, const Wishes& now) {
+  bool compress(const ZarVideoFrame& picture, const SharedState& now) {
     const Time time = clock_->now();
     if (last_)
       streamTime_ += std::clamp<std::chrono::nanoseconds>(picture.times.elapsed - last_->times.elapsed, 1ms, 1s);
@@ -273,21 +273,21 @@ class VideoEncoder final : public ZarEncoder, public std::enable_shared_from_thi
     if (output->bytes.empty()) return true;
 
     if (output->key) lastKey_ = time;
-    wish([&](Wishes& wishes) {
-      wishes.quality = ZarVideoQuality(output->coarseness);
-      wishes.encoded = picture.size();
+    update([&](SharedState& shared) {
+      shared.quality = ZarVideoQuality(output->coarseness);
+      shared.encoded = picture.size();
       if (!output->key) return;
-      wishes.intraAsked.reset();
-      if (now.reset) wishes.reset = false;
+      shared.intraAsked.reset();
+      if (now.reset) shared.reset = false;
     });
     send(picture, filledUp(*output, now), now.fecGroup);
     return true;
   }
 
-  ZarPictureCompressor::Output filledUp(ZarPictureCompressor::Output output, const Wishes& now) {
+  ZarPictureCompressor::Output filledUp(ZarPictureCompressor::Output output, const SharedState& now) {
     const auto budget = static_cast<std::size_t>(rate_.bitsPerSecond / 8 / rate_.framesPerSecond);
     const std::size_t count =
-        now.largestAllowed ? probe_.fillFor(output.bytes.size(), budget, now.rates(row_.limits), lastCompressed_) : 0;
+        now.largestAllowed ? probe_.addFrame(output.bytes.size(), budget, now.rates(row_.limits), lastCompressed_) : 0;
     if (count == 0) return output;
     filled_.assign(output.bytes.begin(), output.bytes.end());
     row_.payload->fill(filled_, count);
@@ -323,7 +323,7 @@ class VideoEncoder final : public ZarEncoder, public std::enable_shared_from_thi
 
   /// On the clock's thread, which must not wait for a codec.
   void intraOverdue() {
-    const Wishes now = wishes();
+    const SharedState now = shared();
     if (!now.intraAsked || !now.lastOffered) return;
     const Time due = std::max(*now.intraAsked, *now.lastOffered) + kKeyFrameSpacing;
     if (clock_->now() < due) return ZarTimerStartAt(*timer_, due);
@@ -335,7 +335,7 @@ class VideoEncoder final : public ZarEncoder, public std::enable_shared_from_thi
 
   void repeatLastPicture() {
     const std::lock_guard guard(encoding_);
-    const Wishes now = wishes();
+    const SharedState now = shared();
     if (!now.intraAsked || !last_ || now.reset) return;
     if (!now.congested) {
       ZarVideoFrame again = *last_;
@@ -344,7 +344,7 @@ class VideoEncoder final : public ZarEncoder, public std::enable_shared_from_thi
       if (again.times.timestamp) *again.times.timestamp += since;
       if (!compress(again, now)) return;
     }
-    if (wishes().intraAsked) ZarTimerStart(*timer_, kKeyFrameSpacing);
+    if (shared().intraAsked) ZarTimerStart(*timer_, kKeyFrameSpacing);
   }
 
   const ZarVideoCodecRow& row_;
@@ -354,13 +354,13 @@ class VideoEncoder final : public ZarEncoder, public std::enable_shared_from_thi
   const std::shared_ptr<ovra5::Clock> clock_;
   const std::shared_ptr<ZarPace> pace_;
 
-  mutable std::mutex wishing_;
-  Wishes wishes_;
+  mutable std::mutex sharedLock_;
+  SharedState shared_;
 
   std::mutex encoding_;  // keeps a repeated picture and a new one apart, up to their last packet
   ZarFrameCadence cadence_;
   ZarEncodeLoad load_;
-  unsigned patience_ = 1, calmPeriods_ = 0;
+  unsigned calmPeriodsNeeded_ = 1, calmPeriods_ = 0;
   ZarRateProbe probe_;  // only where PACE chooses the size
   ZarBytes filled_;
   ZarBufferPool pool_;

@@ -124,8 +124,8 @@ double ZarEncodeLoad::expect(double load, const ZarEncodeWork& now, const ZarEnc
   return load * pixelsOf(next.size) / pixelsOf(now.size) * speed(now) / speed(next);
 }
 
-std::size_t ZarRateProbe::fillFor(std::size_t size, std::size_t budget, const ZarVideoRates& rates,
-                                  ovra5::Clock::Time now) {
+std::size_t ZarRateProbe::addFrame(std::size_t size, std::size_t budget, const ZarVideoRates& rates,
+                                   ovra5::Clock::Time now) {
   // A rate that has stopped changing is most likely a fixed limit, so it is then probed for 5 s in every 30 s only.
   constexpr auto kProbingTime = 5s, kRetryPeriod = 30s;
   // Each frame must have left the shaper before the next one comes, or that reports congestion and frames are skipped.

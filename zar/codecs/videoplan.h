@@ -107,8 +107,8 @@ class ZarEncodeLoad {
 /// it would stay small for good. Its frames are therefore filled up, for as long as the rate keeps moving.
 class ZarRateProbe {
  public:
-  /// How many bytes to add to a frame of this size, where the rate gives each `budget`.
-  std::size_t fillFor(std::size_t size, std::size_t budget, const ZarVideoRates& rates, ovra5::Clock::Time now);
+  /// Takes the size of the next frame, and gives how many bytes to add to it. The rate gives each `budget`.
+  std::size_t addFrame(std::size_t size, std::size_t budget, const ZarVideoRates& rates, ovra5::Clock::Time now);
 
  private:
   std::uint32_t rate_ = 0;

@@ -160,7 +160,7 @@ std::shared_ptr<Picture> ZarConferenceTilesCreatePicture(Scene& tiles, std::func
 
 void ZarConferenceTilesPictureDestroy(Picture& picture) {
   Scene& scene = picture.scene;
-  const ZarNotifier::Lock guard(scene.calls, scene.lock);
+  const ZarNotifier::Lock guard(scene.notifier, scene.lock);
   picture.isVisible = false;
   ZarConferenceTilesCancelStrokes(scene, [&](const auto& stroke) { return stroke.hit.picture.get() == &picture; });
   std::erase_if(scene.bars.pictures, [&](const auto& one) { return one.get() == &picture; });

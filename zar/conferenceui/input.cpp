@@ -93,7 +93,7 @@ void commit(Scene& scene, const Hit& hit) {
 void send(Scene& scene, std::shared_ptr<ZarConferenceTilesStream> stream, ZarCameraGesture gesture,
           ZarCameraVector vector = {}) {
   if (!scene.setup.onControl) return;
-  scene.calls.post([onControl = scene.setup.onControl, stream = std::move(stream), gesture, vector] {
+  scene.notifier.post([onControl = scene.setup.onControl, stream = std::move(stream), gesture, vector] {
     onControl(*stream, gesture, vector);
   });
 }
@@ -257,13 +257,13 @@ void strokeEnded(Scene& scene, Stroke& stroke) {
   if (stroke.state == State::OnPicture) {
     stroke.hit.picture->litUntil = scene.now() + kAfterglow;
     ZarConferenceTilesKeepBars(scene);
-    scene.calls.post(stroke.hit.picture->onClick);
+    scene.notifier.post(stroke.hit.picture->onClick);
   }
 }
 
 void follow(View& view, std::optional<std::uint32_t> touch, ZarTouchEvent::Type type, int x, int y) {
   Scene& scene = view.scene;
-  const ZarNotifier::Lock guard(scene.calls, scene.lock);
+  const ZarNotifier::Lock guard(scene.notifier, scene.lock);
   if (!view.isEnabled) return;
   if (type == ZarTouchEvent::Type::Start) {
     // A second mouse button may be pressed during a stroke. That one ends first, or a camera would never get its stop.

@@ -16,7 +16,7 @@ constexpr int kMostFramesForStill = 8;
 Scene::Tile addTile(Participant& participant, bool isContent) {
   Scene& scene = participant.scene;
   // Dropping a frame's last reference may call the application that owns its pixels, so it happens after unlocking.
-  const ZarTileVideoBuffer video([&scene](ZarVideoFrame spent) { scene.calls.post([spent = std::move(spent)] {}); });
+  const ZarTileVideoBuffer video([&scene](ZarVideoFrame spent) { scene.notifier.post([spent = std::move(spent)] {}); });
   const auto tile = std::make_shared<Tile>(
       Tile{.participant = participant.shared_from_this(), .isContent = isContent, .video = video});
   tile->kind = isContent && !scene.showsContentAlways ? ZarTileKind::Hidden : tile->usualKind();
@@ -115,7 +115,7 @@ std::shared_ptr<Participant> ZarConferenceTilesCreateParticipant(Scene& tiles, c
 void ZarConferenceTilesParticipantDestroy(Participant& participant) {
   ZAR_LOG(ZarConferenceUiLog, Info, "%s %p", __func__, static_cast<void*>(&participant));
   Scene& scene = participant.scene;
-  const ZarNotifier::Lock guard(scene.calls, scene.lock);
+  const ZarNotifier::Lock guard(scene.notifier, scene.lock);
   if (std::exchange(participant.isDestroyed, true)) return;
   participant.pulseStart.reset();
   setIndicator(participant, false);
@@ -201,7 +201,7 @@ void ZarConferenceTilesStreamDestroy(Stream& stream) {
   Participant& participant = *stream.participant;
   ZAR_LOG(ZarConferenceUiLog, Info, "%s %p, isRemote = %s, sourceType = %d", __func__, static_cast<void*>(&stream),
           participant.isRemote ? "yes" : "no", static_cast<int>(stream.source));
-  const ZarNotifier::Lock guard(scene.calls, scene.lock);
+  const ZarNotifier::Lock guard(scene.notifier, scene.lock);
   if (std::exchange(stream.isDestroyed, true)) return;
   ZarConferenceTilesCancelStrokes(scene, [&](const auto& stroke) { return stroke.steered == self; });
   scene.updates.forget(stream);
@@ -223,7 +223,7 @@ std::shared_ptr<void> ZarConferenceTilesStreamGetUserData(const Stream& stream) 
 
 void ZarConferenceTilesStreamSetFrame(Stream& stream, const ZarVideoFrame& frame) {
   Scene& scene = stream.scene;
-  const ZarNotifier::Lock guard(scene.calls, scene.lock);
+  const ZarNotifier::Lock guard(scene.notifier, scene.lock);
   const auto tile = stream.tile.lock();
   if (!tile || frame.width == 0 || frame.height == 0) return;
   tile->video.add(frame, scene.now());

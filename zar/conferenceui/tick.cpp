@@ -101,15 +101,15 @@ void beginLayout(Scene& scene, ZarTileTime now) {
   if (scene.selected && scene.selected->participant->isHidden) ZarConferenceTileSelect(scene, scene.selected, nullptr);
   const ZarTileLayout layout = ZarConferenceTilesDoLayout(inputOf(scene));
   trace(scene, layout);
-  scene.pace = {
-      .state = Scene::Pace::State::Animating,
-      .start = now,
-      .duration = scene.pace.isFollowUp ? scene.pace.duration * 3 / 4 : ZarConferenceTilesDurations().normalLayout,
-      .isDirty = layout.needsFollowUp,
-      .isUrgent = layout.needsFollowUp,
-      .isFollowUp = layout.needsFollowUp};
+  scene.layoutTiming = {.state = Scene::LayoutTiming::State::Animating,
+                        .start = now,
+                        .duration = scene.layoutTiming.isFollowUp ? scene.layoutTiming.duration * 3 / 4
+                                                                  : ZarConferenceTilesDurations().normalLayout,
+                        .isDirty = layout.needsFollowUp,
+                        .isUrgent = layout.needsFollowUp,
+                        .isFollowUp = layout.needsFollowUp};
   adopt(scene, layout);
-  for (const auto& tile : scene.tiles) ZarConferenceTileMove(scene, *tile, now, scene.pace.duration);
+  for (const auto& tile : scene.tiles) ZarConferenceTileMove(scene, *tile, now, scene.layoutTiming.duration);
 
   std::vector<Scene::Tile> sorted;
   for (const std::size_t i : layout.sorted) sorted.push_back(scene.tiles[i]);
@@ -119,17 +119,18 @@ void beginLayout(Scene& scene, ZarTileTime now) {
 }
 
 void stepLayout(Scene& scene, ZarTileTime now) {
-  using enum Scene::Pace::State;
-  Scene::Pace& pace = scene.pace;
-  if (pace.state == Animating && now - pace.start >= pace.duration) {
-    pace.state = Holding;
+  using enum Scene::LayoutTiming::State;
+  Scene::LayoutTiming& timing = scene.layoutTiming;
+  if (timing.state == Animating && now - timing.start >= timing.duration) {
+    timing.state = Holding;
     std::erase_if(scene.tiles, [](const auto& tile) { return tile->state == Tile::State::Removing; });
   }
-  const auto hold = pace.isUrgent ? 0ms : ZarConferenceTilesDurations().hold;
+  const auto hold = timing.isUrgent ? 0ms : ZarConferenceTilesDurations().hold;
   const auto isStill = [](const Scene::Strip& strip) { return strip.scroll.motion == Motion::Still; };
-  if (pace.state == Holding && now - pace.start > pace.duration + hold && std::ranges::all_of(scene.strips, isStill))
-    pace.state = Idle;
-  if (pace.state == Idle && pace.isDirty) beginLayout(scene, now);
+  if (timing.state == Holding && now - timing.start > timing.duration + hold &&
+      std::ranges::all_of(scene.strips, isStill))
+    timing.state = Idle;
+  if (timing.state == Idle && timing.isDirty) beginLayout(scene, now);
 }
 
 void scroll(Scene& scene, Scene::Strip& strip, ZarTileTime now) {
@@ -155,7 +156,8 @@ void measure(Scene& scene, ZarTileTime now) {
     const std::uint32_t before = view->smoothedMilliRate, fresh = view->frameRate * 1000;
     view->smoothedMilliRate = fresh < before ? (before + fresh) / 2 : (7 * before + fresh) / 8;
     const int change = static_cast<int>((view->smoothedMilliRate + 500) / 1000) - static_cast<int>(view->publishedRate);
-    if (now - scene.pace.start > kSettlingTime && std::abs(change) >= kNoticeableRateChange) scene.relayout(false);
+    if (now - scene.layoutTiming.start > kSettlingTime && std::abs(change) >= kNoticeableRateChange)
+      scene.relayout(false);
   }
 }
 

@@ -185,7 +185,7 @@ std::shared_ptr<View> ZarConferenceTilesCreateView(Scene& tiles) {
 void ZarConferenceTilesViewDestroy(View& view) {
   Scene& scene = view.scene;
   const auto self = view.shared_from_this();
-  const ZarNotifier::Lock guard(scene.calls, scene.lock);
+  const ZarNotifier::Lock guard(scene.notifier, scene.lock);
   view.isEnabled = false;
   view.drawing = {};
   cancelStrokesIn(view);
@@ -199,7 +199,7 @@ void ZarConferenceTilesViewDestroy(View& view) {
 
 ZarScene ZarConferenceTilesViewDrawFrame(View& view) {
   Scene& scene = view.scene;
-  const ZarNotifier::Lock guard(scene.calls, scene.lock);
+  const ZarNotifier::Lock guard(scene.notifier, scene.lock);
   const ZarTileTime now = scene.now();
   ++view.framesCounted;
   if (&view == scene.mainView.get()) ZarConferenceTilesTick(scene, now);
@@ -233,7 +233,7 @@ void ZarConferenceTilesSetRotation(Scene& tiles, ZarTileRotation rotation) {
 }
 
 void ZarConferenceTilesViewSetEnabled(View& view, bool enabled) {
-  const ZarNotifier::Lock guard(view.scene.calls, view.scene.lock);
+  const ZarNotifier::Lock guard(view.scene.notifier, view.scene.lock);
   view.isEnabled = enabled;
   if (!enabled) cancelStrokesIn(view);
 }

@@ -187,7 +187,7 @@ struct ZarConferenceTiles {
   };
 
   /// A layout glides, and is then held for a while, so that the tiles don't keep moving in a lively meeting.
-  struct Pace {
+  struct LayoutTiming {
     enum class State { Idle, Animating, Holding };
 
     State state = State::Idle;
@@ -219,8 +219,8 @@ struct ZarConferenceTiles {
 
   ZarTileTime now() const { return setup.clock->now(); }
   void relayout(bool isUrgent = true) {
-    pace.isDirty = true;
-    pace.isUrgent |= isUrgent;
+    layoutTiming.isDirty = true;
+    layoutTiming.isUrgent |= isUrgent;
   }
   bool isFirstPreferred(const ZarConferenceTilesParticipant& one) const {
     return preferenceGeneration != 0 && one.preferenceGeneration == preferenceGeneration && one.preferenceIndex == 0;
@@ -244,7 +244,7 @@ struct ZarConferenceTiles {
   View selectedView;
   bool isPip = false;
   std::array<Strip, 2> strips;
-  Pace pace;
+  LayoutTiming layoutTiming;
   Bars bars;
   ZarTileTime measured;
   std::vector<ZarTileShowing> slots;  ///< those in use, as they were published
@@ -252,7 +252,7 @@ struct ZarConferenceTiles {
   std::list<ZarConferenceTilesStroke> strokes;
   std::optional<Tap> pendingTap;
 
-  ZarNotifier calls;  ///< gestures, clicks, and the release of frames
+  ZarNotifier notifier;  ///< gestures, clicks, and the release of frames
   ZarTileUpdates updates;
 };
 
@@ -304,7 +304,7 @@ std::optional<ZarVideoPlacing> ZarConferenceTilePlaceVideo(const ZarConferenceTi
                                                            const ZarConferenceTile& tile);
 
 // input.cpp
-/// Lets go of them as a release does, but none counts as a tap or a click. Flush `calls` afterwards.
+/// Lets go of them as a release does, but none counts as a tap or a click. Flush `notifier` afterwards.
 void ZarConferenceTilesCancelStrokes(ZarConferenceTiles& scene,
                                      const std::function<bool(const ZarConferenceTilesStroke&)>& fits);
 void ZarConferenceTilesCompleteTap(ZarConferenceTiles& scene, ZarTileTime now);

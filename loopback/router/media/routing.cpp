@@ -157,7 +157,7 @@ void State::findLoudest() {
     const bool loudest =
         level > kQuietestSpeech &&
         std::ranges::all_of(othersOf(**client), [&](const MediaClient* other) { return levelOf(other) < level; });
-    if ((*client)->run.frame(loudest, time)) clients.splice(clients.begin(), clients, client);
+    if ((*client)->run.addFrame(loudest, time)) clients.splice(clients.begin(), clients, client);
   }
 }
 

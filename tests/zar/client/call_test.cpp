@@ -33,7 +33,7 @@ struct Side final : ZarCallSignalling {
     return other->tell().showSource(id, request), true;
   }
   bool hideSource(const std::string& id) override { return other->tell().hideSource(id), true; }
-  bool terminate(ZarSessionEndReason told) override { return other->tell().terminated(told), true; }
+  bool terminate(ZarSessionEndReason reason) override { return other->tell().terminated(reason), true; }
   void stop() override { stopped = true; }
 
   ZarCallSignallingListener& tell() { return *listener.lock(); }
@@ -81,7 +81,7 @@ class Call : public Test {
   }
 
   // The sources from which this side receives in a second.
-  std::vector<std::string> heardBy(Side& side) {
+  std::vector<std::string> receivedBy(Side& side) {
     for (int i = 0; i < 60; ++i, ++tick) {
       if (i == 10) side.person->takeReceived();
       for (Side* each : {&ann, &bob}) each->person->capture(tick);
@@ -106,13 +106,13 @@ TEST_F(Call, ConnectsCarriesMediaFollowsUpdatesAndEnds) {
   ann.tell().answered();
   EXPECT_THAT(ann.person->takeEvents(), ElementsAre("answered", "+bob", "+bob microphone"));
   EXPECT_EQ(ZarCallGetRemoteContact(*ann.call).id, "scip:bob");
-  EXPECT_THAT(heardBy(ann), IsEmpty());
+  EXPECT_THAT(receivedBy(ann), IsEmpty());
 
   bob.share("camera");
   bob.share("screen");
   for (const char* name : {"bob microphone", "bob camera", "bob screen"})
     ZarRemoteSourceShow(*ann.person->remote(name), {});
-  EXPECT_THAT(heardBy(ann), ElementsAre("bob camera", "bob microphone", "bob screen"));
+  EXPECT_THAT(receivedBy(ann), ElementsAre("bob camera", "bob microphone", "bob screen"));
   EXPECT_TRUE(ZarClientMediaSessionGetAvailableSendBandwidth(ZarCallGetMediaSession(*bob.call)));
 
   const auto camera = ann.person->remote("bob camera");
@@ -124,7 +124,7 @@ TEST_F(Call, ConnectsCarriesMediaFollowsUpdatesAndEnds) {
 
   ZarRemoteSourceHide(*ann.person->remote("bob screen"));
   ZarLocalSourceUnshare(*bob.person->local("microphone"));
-  EXPECT_THAT(heardBy(ann), ElementsAre("bob camera"));
+  EXPECT_THAT(receivedBy(ann), ElementsAre("bob camera"));
 
   ann.tell().terminated(ZarSessionEndReason::RemoteTerminated);
   ann.tell().terminated(ZarSessionEndReason::Expired);
@@ -149,8 +149,8 @@ TEST_F(Call, AFarEndWithOneConnectionGetsEverythingOnThatAndSendsSo) {
   ZarRemoteSourceShow(*ann.person->remote("bob microphone"), {});
   for (const char* name : {"ann microphone", "ann camera", "ann screen"})
     ZarRemoteSourceShow(*bob.person->remote(name), {});
-  EXPECT_THAT(heardBy(bob), ElementsAre("ann camera", "ann microphone", "ann screen"));
-  EXPECT_THAT(heardBy(ann), ElementsAre("bob microphone"));
+  EXPECT_THAT(receivedBy(bob), ElementsAre("ann camera", "ann microphone", "ann screen"));
+  EXPECT_THAT(receivedBy(ann), ElementsAre("bob microphone"));
 }
 
 TEST_F(Call, AFarEndWithoutDescriptionsIsShownEverythingUnasked) {
@@ -159,7 +159,7 @@ TEST_F(Call, AFarEndWithoutDescriptionsIsShownEverythingUnasked) {
   bob.share("microphone");
   answer();
   bob.share("camera");
-  EXPECT_THAT(heardBy(ann), ElementsAre("bob camera", "bob microphone"));
+  EXPECT_THAT(receivedBy(ann), ElementsAre("bob camera", "bob microphone"));
 }
 
 TEST_F(Call, TheFarEndsBandwidthLimitsWhatIsSentAndNotWhatIsOffered) {
@@ -168,7 +168,7 @@ TEST_F(Call, TheFarEndsBandwidthLimitsWhatIsSentAndNotWhatIsOffered) {
   bob.capabilities->bandwidth = 300'000;
   answer();
   ZarRemoteSourceShow(*bob.person->remote("ann camera"), {});
-  heardBy(bob);
+  receivedBy(bob);
   auto& session = ZarCallGetMediaSession(*ann.call);
   EXPECT_NEAR(ZarClientMediaSessionGetTotalSendBitRate(session), 300'000, 30'000);
   EXPECT_EQ(ZarClientMediaSessionGetMaxReceiveBandwidth(session), 100'000'000u);
@@ -182,7 +182,7 @@ TEST_F(Call, AShareOfLowLatencyIsShapedLikeACamera) {
   ZarLocalSourceGetEncoder(*bob.person->local("screen"))->setCongested(true);
   EXPECT_TRUE(ZarLocalSourceSetLowLatency(*bob.person->local("screen"), true));
   ZarLocalSourceSetMaxEncodeBitRate(*bob.person->local("screen"), 500'000);
-  EXPECT_THAT(heardBy(ann), ElementsAre("bob screen"));
+  EXPECT_THAT(receivedBy(ann), ElementsAre("bob screen"));
   auto& session = ZarCallGetMediaSession(*bob.call);
   EXPECT_NEAR(ZarClientMediaSessionGetSendStatistics(session, ZAR_SOURCETYPE_InteractiveVideo)->sentRate, 500'000,
               50'000);
@@ -200,7 +200,7 @@ TEST_F(Call, ReportedLossBringsErrorCorrectionWhichRestoresWhatIsLost) {
   ZarRemoteSourceShow(*camera, {});
   int frames = 0;
   leg->upward = [&](const ZarRtpPacket& packet) { return !packet.header.marker || ++frames % 2; };
-  for (int second = 0; second < 10; ++second) heardBy(ann);
+  for (int second = 0; second < 10; ++second) receivedBy(ann);
 
   const auto figures = ZarRemoteSourceGetStatistics(*camera).value();
   EXPECT_GT(figures.packetsRestored, 0u);

@@ -131,7 +131,7 @@ TEST(BandwidthPlan, DividesAmongTheSendersOfAClass) {
       {"large products", {{100, 90'000'000}, {100, 10'000'000}}, 80'000'000, {72'000'000, 8'000'000}},
       {"nobody may send", {{0, 0}}, 100'000, {}},
   };
-  for (const auto& [what, senders, total, rates] : cases) EXPECT_EQ(ZarShareBitRate(senders, total), rates) << what;
+  for (const auto& [what, senders, total, rates] : cases) EXPECT_EQ(ZarDivideBitRate(senders, total), rates) << what;
 }
 
 TEST(FeedbackRules, ANackIsAnsweredByWhatTheCacheKnows) {
@@ -224,7 +224,7 @@ TEST(LoudestSpeaker, NeedsASecondWithoutABreak) {
                                                                                 {2000, true},
                                                                                 {4000, true},
                                                                                 {5000, true}})
-    if (run.frame(contends, Time(std::chrono::milliseconds(milliseconds)))) wins.push_back(milliseconds);
+    if (run.addFrame(contends, Time(std::chrono::milliseconds(milliseconds)))) wins.push_back(milliseconds);
   EXPECT_THAT(wins, ElementsAre(1940, 5000));
 }
 

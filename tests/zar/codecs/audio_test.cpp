@@ -71,7 +71,7 @@ TEST(Audio, EveryCodecCarriesAToneFromAnyFormatAtItsRate) {
         ends.decoder->receive(packet);
       }
       EXPECT_NEAR(bits / 2 / ends.encoder->state().current, 1, 0.15);
-      const auto sounds = ends.receiver->heard().sounds;
+      const auto sounds = ends.receiver->received().sounds;
       ASSERT_EQ(sounds.size(), 100u);
       EXPECT_EQ(sounds.back().times.elapsed, 1980ms);
       EXPECT_NEAR(pitchOf(samplesOf(sounds), codec->clockRate), 440, 3);
@@ -102,9 +102,9 @@ TEST(Audio, FillsShortGapsFromRedOrByConcealment) {
     for (int i = 0; i < 33; ++i) ends.decoder->receive(packets[i].rtp);
     for (const int i : c.arriving) ends.decoder->receive(packets[i].rtp);
 
-    const Receiver::Heard heard = ends.receiver->heard();
+    const Receiver::Received received = ends.receiver->received();
     std::string pattern;
-    for (const ZarAudioFrame& sound : std::span(heard.sounds).subspan(33)) {
+    for (const ZarAudioFrame& sound : std::span(received.sounds).subspan(33)) {
       EXPECT_EQ(sound.duration(), 20ms);
       if (!pattern.ends_with("cc")) {
         EXPECT_GT(ZarAudioEnergy(sound), -25);
@@ -113,8 +113,8 @@ TEST(Audio, FillsShortGapsFromRedOrByConcealment) {
       pattern += sound.interpolated ? 'c' : 's';
     }
     EXPECT_EQ(pattern, c.heard);
-    EXPECT_EQ(std::tuple(heard.lost, heard.reordered), std::tuple(c.lost, c.reordered));
-    EXPECT_EQ(heard.concealed, std::ranges::count(c.heard, 'c'));
+    EXPECT_EQ(std::tuple(received.lost, received.reordered), std::tuple(c.lost, c.reordered));
+    EXPECT_EQ(received.concealed, std::ranges::count(c.heard, 'c'));
   }
   EXPECT_EQ(broughtByRed, 3);
 }
@@ -126,7 +126,7 @@ TEST(Audio, AnEarlierBlockOfAnotherCodecIsNotPlayed) {
   blocks.front().payloadType = 0;
   ends.decoder->receive(packets[0].rtp);
   ends.decoder->receive({packets[2].rtp.header, ZarPayloadConstruct(ZarRedWrite(blocks))});
-  EXPECT_EQ(ends.receiver->heard().concealed, 1u);
+  EXPECT_EQ(ends.receiver->received().concealed, 1u);
 }
 
 TEST(Audio, FollowsASenderThatBeginsAnew) {
@@ -134,7 +134,7 @@ TEST(Audio, FollowsASenderThatBeginsAnew) {
   const auto packets = encodeTone(ends, 0, 200);
   for (const int i : {198, 0, 199, 10, 11, 12}) ends.decoder->receive(packets[i].rtp);
   std::vector<long> played;
-  for (const auto& sound : ends.receiver->heard().sounds) played.push_back(sound.times.elapsed / 20ms);
+  for (const auto& sound : ends.receiver->received().sounds) played.push_back(sound.times.elapsed / 20ms);
   EXPECT_THAT(played, ElementsAre(198, 199, 11, 12));
 }
 
@@ -147,16 +147,16 @@ TEST(Audio, NoMoreIsDecodedThanTimeHasPassed) {
   packet[1] = 6;
   std::uint16_t sequence = 0;
   const auto decodedOf = [&](std::chrono::milliseconds sound) {
-    const auto before = ends.receiver->heard().sounds.size();
+    const auto before = ends.receiver->received().sounds.size();
     for (auto left = sound; left > 0ms; left -= 120ms, ++sequence)
       ends.decoder->receive({{.sequence = sequence, .timestamp = sequence * 5760u}, ZarPayloadConstruct(packet)});
-    return (ends.receiver->heard().sounds.size() - before) * 120ms;
+    return (ends.receiver->received().sounds.size() - before) * 120ms;
   };
   EXPECT_EQ(decodedOf(4800ms), 4800ms) << "sound that was held up may come at once";
   EXPECT_LE(decodedOf(1min), 1500ms);
   clock->advance(1200ms);
   EXPECT_NEAR(decodedOf(1min) / 1ms, 1200, 120);
-  EXPECT_EQ(ends.receiver->heard().concealed, 0u);
+  EXPECT_EQ(ends.receiver->received().concealed, 0u);
 }
 
 TEST(Audio, APauseShowsInTheTimestampAndIsNotRepeated) {

@@ -111,9 +111,9 @@ class GStreamer : public testing::TestWithParam<Format> {
     for (int i = 0; i < kFrames; ++i) EXPECT_GE(psnr(scene(kSize, i), pictures[i]), 28) << i;
   }
   void expectSceneDecoded() {
-    test::waitFor([&] { return ends->receiver->heard().pictures.size() == kFrames; });
-    expectScene(ends->receiver->heard().pictures);
-    EXPECT_EQ(ends->receiver->heard().firs, 0);
+    test::waitFor([&] { return ends->receiver->received().pictures.size() == kFrames; });
+    expectScene(ends->receiver->received().pictures);
+    EXPECT_EQ(ends->receiver->received().firs, 0);
   }
 
   const ZarSrtpKey ourKey = ZarSrtpKeyGenerate(), theirKey = ZarSrtpKeyGenerate();
@@ -140,7 +140,7 @@ TEST_P(GStreamer, IsPlayedByUs) {
              " rtp-cipher=aes-256-icm rtcp-cipher=aes-256-icm ! " + toUs()));
   for (const ZarRtpPacket& packet : arrived()) ends->decoder->receive(packet);
   if (isVideo) return expectSceneDecoded();
-  auto samples = samplesOf(ends->receiver->heard().sounds);
+  auto samples = samplesOf(ends->receiver->received().sounds);
   EXPECT_NEAR(samples.size(), format.clockRate, format.clockRate / 20);
   samples.resize(samples.size() * 9 / 10);  // the last packet is filled up with silence
   EXPECT_NEAR(pitchOf(samples, format.clockRate), 440, 5);
@@ -202,14 +202,14 @@ TEST_P(GStreamerDecoder, PassesOverWhatFramesAreFilledWith) {
       frames += encoded.marker;
       filled += encoded.marker && endsInFilling(packet);
     }
-    ASSERT_TRUE(test::waitFor([&] { return ends->receiver->heard().pictures.size() == frames; }));
+    ASSERT_TRUE(test::waitFor([&] { return ends->receiver->received().pictures.size() == frames; }));
   }
   EXPECT_GE(filled, 30u);
   ASSERT_TRUE(test::waitFor([&] { return test::readFile(played).size() >= frames * kPictureBytes; }))
       << player->errors();
 
   const std::string raw = test::readFile(played);
-  const auto ours = ends->receiver->heard().pictures;
+  const auto ours = ends->receiver->received().pictures;
   for (std::size_t i = 0; i < frames; ++i) {
     const auto picture = ZarVideoFrameWrap(kZarI420, kSize, ZarAsBytes(raw).subspan(i * kPictureBytes), nullptr);
     EXPECT_GE(psnr(ours[i], picture.value()), 60) << i;

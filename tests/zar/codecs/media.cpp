@@ -108,45 +108,45 @@ std::vector<Sender::Sent> Sender::take() {
   return std::exchange(sent_, {});
 }
 
-Receiver::Heard Receiver::heard() const {
+Receiver::Received Receiver::received() const {
   const std::lock_guard guard(lock_);
-  return heard_;
+  return received_;
 }
 
 void Receiver::frame(ZarMediaFrame frame) {
   if (onFrame) onFrame();
   const std::lock_guard guard(lock_);
-  if (const auto* picture = std::get_if<ZarVideoFrame>(&frame)) heard_.pictures.push_back(*picture);
-  if (const auto* sound = std::get_if<ZarAudioFrame>(&frame)) heard_.sounds.push_back(*sound);
+  if (const auto* picture = std::get_if<ZarVideoFrame>(&frame)) received_.pictures.push_back(*picture);
+  if (const auto* sound = std::get_if<ZarAudioFrame>(&frame)) received_.sounds.push_back(*sound);
 }
 
 void Receiver::count(Counter counter, unsigned amount) {
   const std::lock_guard guard(lock_);
-  (counter == Counter::Lost        ? heard_.lost
-   : counter == Counter::Concealed ? heard_.concealed
-                                   : heard_.reordered) += amount;
+  (counter == Counter::Lost        ? received_.lost
+   : counter == Counter::Concealed ? received_.concealed
+                                   : received_.reordered) += amount;
 }
 
 void Receiver::sendFir() {
   const std::lock_guard guard(lock_);
-  ++heard_.firs;
-  heard_.firStands = true;
+  ++received_.firs;
+  received_.firStands = true;
 }
 
 void Receiver::clearFir() {
   const std::lock_guard guard(lock_);
-  heard_.firStands = false;
+  received_.firStands = false;
 }
 
 void Receiver::sendNack(std::uint16_t sequence) {
   const std::lock_guard guard(lock_);
-  heard_.asked.push_back(sequence);
-  heard_.pending.insert(sequence);
+  received_.asked.push_back(sequence);
+  received_.pending.insert(sequence);
 }
 
 void Receiver::clearNack(std::uint16_t sequence) {
   const std::lock_guard guard(lock_);
-  heard_.pending.erase(sequence);
+  received_.pending.erase(sequence);
 }
 
 std::chrono::nanoseconds Receiver::elapsedTime(std::uint32_t timestamp, std::uint32_t clockRate) {

@@ -69,7 +69,7 @@ class Sender : public ZarEncoderSink {
 /// Keeps what a decoder says. Elapsed time counts from the first timestamp of a `Sender`.
 class Receiver : public ZarDecoderContext {
  public:
-  struct Heard {
+  struct Received {
     std::vector<ZarVideoFrame> pictures;
     std::vector<ZarAudioFrame> sounds;
     std::vector<std::uint16_t> asked;
@@ -78,7 +78,7 @@ class Receiver : public ZarDecoderContext {
     bool firStands = false;
     unsigned lost = 0, concealed = 0, reordered = 0;
   };
-  Heard heard() const;
+  Received received() const;
 
   void frame(ZarMediaFrame frame) override;
   void decoded(bool) override {}
@@ -94,7 +94,7 @@ class Receiver : public ZarDecoderContext {
 
  private:
   mutable std::mutex lock_;
-  Heard heard_;
+  Received received_;
 };
 
 /// Which frame of the scene a received picture is.

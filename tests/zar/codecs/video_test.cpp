@@ -43,16 +43,16 @@ class Video : public testing::TestWithParam<std::string> {
 
   /// Nothing when the encoder has left the frame out.
   std::optional<ZarVideoFrame> carry(const std::vector<Sender::Sent>& packets) {
-    const std::size_t before = heard().pictures.size();
+    const std::size_t before = received().pictures.size();
     deliver(packets);
-    if (packets.empty() || !test::waitFor([&] { return heard().pictures.size() > before; })) return std::nullopt;
-    return heard().pictures.back();
+    if (packets.empty() || !test::waitFor([&] { return received().pictures.size() > before; })) return std::nullopt;
+    return received().pictures.back();
   }
 
   static bool isKey(const std::vector<Sender::Sent>& packets) {
     return !packets.empty() && packets[0].encoded.intraStart;
   }
-  Receiver::Heard heard() const { return ends.receiver->heard(); }
+  Receiver::Received received() const { return ends.receiver->received(); }
 
   const std::shared_ptr<test::ManualClock> clock = std::make_shared<test::ManualClock>();
   Ends ends{codecNamed(GetParam()), clock};
@@ -89,7 +89,7 @@ TEST_P(Video, CarriesAMovingPictureAtTheTargetRate) {
   EXPECT_GE(shown, kMeasured * 9 / 10);
   EXPECT_GE(decibels / shown, 30);
   EXPECT_NEAR(bytes * 8 * 30 / kMeasured, 1'500'000, 225'000);
-  EXPECT_EQ(heard().firs, 0);
+  EXPECT_EQ(received().firs, 0);
 }
 
 TEST_P(Video, FollowsALowerTargetAndALowerFrameRate) {
@@ -139,8 +139,8 @@ TEST_P(Video, CarriesAShareOnSeveralThreads) {
     share.decoder->receive(sent.rtp);
     frames += sent.encoded.marker;
   }
-  ASSERT_TRUE(test::waitFor([&] { return share.receiver->heard().pictures.size() == frames; }));
-  EXPECT_GE(psnr(frame, share.receiver->heard().pictures.back()), 33);
+  ASSERT_TRUE(test::waitFor([&] { return share.receiver->received().pictures.size() == frames; }));
+  EXPECT_GE(psnr(frame, share.receiver->received().pictures.back()), 33);
   EXPECT_GE(share.encoder->state().quality, 3u);
 }
 
@@ -165,9 +165,9 @@ TEST_P(Video, NeverShowsADamagedPictureAndRecoversByRtxFecOrAKeyFrame) {
     constexpr int kFrames = 100;
     for (int i = 0; i < kFrames; ++i) {
       clock->advance(34ms);
-      if (lossy.receiver->heard().firStands) clean.encoder->requestIntra();
+      if (lossy.receiver->received().firStands) clean.encoder->requestIntra();
       if (repair == Repair::Rtx) {
-        for (const std::uint16_t sequence : lossy.receiver->heard().pending) {
+        for (const std::uint16_t sequence : lossy.receiver->received().pending) {
           const auto [number, payload] = ZarRtxUnwrap(ZarRtxWrap(cache.at(sequence))).value();
           ASSERT_EQ(number, sequence);
           arrive({cache.at(sequence).header, payload});
@@ -197,15 +197,15 @@ TEST_P(Video, NeverShowsADamagedPictureAndRecoversByRtxFecOrAKeyFrame) {
           for (const auto& restored : restorer.addFec({{}, fec->write()})) lossy.decoder->receive(restored);
         }
       }
-      ASSERT_TRUE(test::waitFor([&] { return clean.receiver->heard().pictures.size() == frames; }));
+      ASSERT_TRUE(test::waitFor([&] { return clean.receiver->received().pictures.size() == frames; }));
     }
 
-    const auto reference = clean.receiver->heard().pictures;
+    const auto reference = clean.receiver->received().pictures;
     ASSERT_TRUE(test::waitFor([&] {
-      const auto pictures = lossy.receiver->heard().pictures;
+      const auto pictures = lossy.receiver->received().pictures;
       return !pictures.empty() && indexOf(pictures.back()) == indexOf(reference.back());
     }));
-    const Receiver::Heard got = lossy.receiver->heard();
+    const Receiver::Received got = lossy.receiver->received();
     for (const ZarVideoFrame& picture : got.pictures) {
       const auto original = std::ranges::find(reference, indexOf(picture), indexOf);
       ASSERT_NE(original, reference.end());
@@ -234,16 +234,16 @@ TEST_P(Video, AsksForAKeyFrameWhenAPauseWasClosedOrAFrameIsBroken) {
     return packets;
   };
   const auto recovers = [&] {
-    ASSERT_TRUE(test::waitFor([&] { return heard().firStands; }));
-    const std::size_t before = heard().pictures.size();
+    ASSERT_TRUE(test::waitFor([&] { return received().firStands; }));
+    const std::size_t before = received().pictures.size();
     deliver(shifted());
     clock->advance(500ms);
     ends.encoder->requestIntra();
     const auto picture = carry(shifted());
     ASSERT_TRUE(picture);
     EXPECT_EQ(indexOf(*picture), index - 1);
-    EXPECT_EQ(heard().pictures.size(), before + 1);
-    EXPECT_FALSE(heard().firStands);
+    EXPECT_EQ(received().pictures.size(), before + 1);
+    EXPECT_FALSE(received().firStands);
   };
   deliver(shifted());
   recovers();
@@ -390,7 +390,7 @@ TEST_P(VideoShell, TakesWishesFromAnyThreadAndLetsTheDecoderGoFromItsOwn) {
   };
   deliver(ends.sender->take());
   fed = true;
-  ASSERT_TRUE(test::waitFor([&] { return dropped && heard().pictures.size() == 1; }));
+  ASSERT_TRUE(test::waitFor([&] { return dropped && received().pictures.size() == 1; }));
   ends.encoder->setCongested(true);
   ends.encoder->encode(scene(kSmall, 20));  // returns when no picture is being repeated
 }
@@ -553,20 +553,20 @@ TEST_P(VideoShell, RetiresWithoutWaitingForTheFrameThatItDelivers) {
   EXPECT_FALSE(retired.expired());
   held = false;
   EXPECT_TRUE(test::waitFor([&] { return retired.expired(); }));
-  EXPECT_EQ(heard().pictures.size(), 1u);
+  EXPECT_EQ(received().pictures.size(), 1u);
 }
 
 TEST_P(VideoShell, DropsFramesAndAsksForAKeyFrameWhenTheDecoderFallsBehind) {
   std::atomic<bool> held = true;
   ends.receiver->onFrame = [&] { test::waitFor([&] { return !held; }, 60s); };
   for (int i = 0; i < 100; ++i) deliver(next({64, 48}));
-  EXPECT_TRUE(heard().firStands);
+  EXPECT_TRUE(received().firStands);
   held = false;
-  ASSERT_TRUE(test::waitFor([&] { return heard().pictures.size() >= 64; }));
+  ASSERT_TRUE(test::waitFor([&] { return received().pictures.size() >= 64; }));
   ends.encoder->requestIntra();
   deliver(next({64, 48}));
-  ASSERT_TRUE(test::waitFor([&] { return indexOf(heard().pictures.back()) == 100; }));
-  EXPECT_LE(heard().pictures.size(), 66u);
+  ASSERT_TRUE(test::waitFor([&] { return indexOf(received().pictures.back()) == 100; }));
+  EXPECT_LE(received().pictures.size(), 66u);
 
   // Frames that were shown no longer count against the limit.
   for (int i = 0; i < 3; ++i) {

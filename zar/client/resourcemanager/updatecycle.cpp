@@ -13,7 +13,8 @@ namespace {
 
 constexpr milliseconds kSinkCountPeriod = 1s;
 constexpr double kStepHeadroom = 1.1;
-constexpr std::uint32_t kMagicNumber = 117'039;
+/// A receive bandwidth of exactly this is worth a warning, and counts all the same.
+constexpr std::uint32_t kSuspectBandwidth = 117'039;
 
 /// True when the distribution has moved.
 bool followCpu(ZarResourceStep& step, std::uint32_t usage) {
@@ -141,7 +142,7 @@ bool measureReceiving(ZarResourceStep& step) {
   const auto windows = step.state.receive.measure(step.now, step.config.recvRateParams);
   if (!windows) return false;
   const auto [level, usage, available] = ZarResourceManagerMeasureRecvBandwidth(*windows);
-  if (available == kMagicNumber)
+  if (available == kSuspectBandwidth)
     ZAR_LOG(ZarResourceManagerLog, Warning, "Magic Number Detected, Currect AbaBitrate %d",
             static_cast<int>(step.snapshot.receiveEstimate.value_or(UINT32_MAX)));
   ZAR_LOG(ZarResourceManagerLog, Info, "Reporting Receive bandwidth measurement change, %s, usage: %u, available: %u.",

@@ -18,7 +18,7 @@ DarodAudioSource::Streams DarodAudioSource::streams() const {
   return streams_;
 }
 
-bool DarodAudioSource::changed(Change change, const std::string& speakerName) {
+bool DarodAudioSource::streamsChanged(Change change, const std::string& speakerName) {
   onChanged(change, speakerName);
   return requestReconfigure();
 }
@@ -41,7 +41,7 @@ bool DarodAudioSource::addRemote(const std::shared_ptr<DarodRemoteAudioSink>& sp
   // A stream that can't be shared yet stays in the list: resuming tries again.
   stream->share();
   if (streams().remote.streamIn(*speaker) != stream) stream->unshare();  // removed before it was shared
-  return changed(Change::RemoteAdded, speaker->name());
+  return streamsChanged(Change::RemoteAdded, speaker->name());
 }
 
 bool DarodAudioSource::removeRemote(const DarodRemoteAudioSink& speaker) {
@@ -50,7 +50,7 @@ bool DarodAudioSource::removeRemote(const DarodRemoteAudioSink& speaker) {
   guard.unlock();
   if (!removed.stream) return acceptsRepeats_;
   removed.stream->unshare();
-  changed(Change::RemoteRemoved, speaker.name());
+  streamsChanged(Change::RemoteRemoved, speaker.name());
   return true;
 }
 
@@ -62,7 +62,7 @@ bool DarodAudioSource::addLocal(const std::shared_ptr<DarodLocalSpeaker>& speake
     const std::lock_guard guard(lock);
     if (!streams_.local.add({speaker, stream})) return acceptsRepeats_;
   }
-  return changed(Change::LocalAdded, DarodLocalSpeakerGetName(*speaker));
+  return streamsChanged(Change::LocalAdded, DarodLocalSpeakerGetName(*speaker));
 }
 
 bool DarodAudioSource::removeLocal(const DarodLocalSpeaker& speaker) {
@@ -70,7 +70,7 @@ bool DarodAudioSource::removeLocal(const DarodLocalSpeaker& speaker) {
   const auto removed = streams_.local.remove(speaker);
   guard.unlock();
   if (!removed.stream) return acceptsRepeats_;
-  changed(Change::LocalRemoved, DarodLocalSpeakerGetName(speaker));
+  streamsChanged(Change::LocalRemoved, DarodLocalSpeakerGetName(speaker));
   return true;
 }
 

@@ -44,7 +44,7 @@ struct DarodAudioSource : DarodDeviceObject {
   Streams streams_;
 
  private:
-  bool changed(Change change, const std::string& speakerName);
+  bool streamsChanged(Change change, const std::string& speakerName);
 
   const bool acceptsRepeats_;
 };

@@ -173,7 +173,7 @@ void DarodLocalCamera::reconfigure() {
   guard.unlock();
   if (runs && !restarts) return;
 
-  const auto keptPlace = runs ? lineUpForEffect() : nullptr;  // so that it keeps the camera effect while it restarts
+  const auto keptPlace = runs ? registerForEffect() : nullptr;  // so that it keeps the camera effect while it restarts
   if (runs) {
     halt();
     for (const auto& link : now.remote) link.stream->resetLastFrameTime();
@@ -208,7 +208,7 @@ bool DarodLocalCamera::start(const ZarVideoCaptureFormat& format, bool isForced)
     framesInPeriod_ = 0;
     lastFrame_.reset();
   }
-  auto place = lineUpForEffect();
+  auto place = registerForEffect();
   ZarVideoCapture capture = capturer->start(format, onFrame, beginAttempt());
   if (!capture) {
     ZAR_LOG(DeridUzuvizLog, Error, "DarodLocalCamera %s%s failed to start with %s: %s", isForced ? "forced " : "",
@@ -225,7 +225,7 @@ bool DarodLocalCamera::start(const ZarVideoCaptureFormat& format, bool isForced)
   return true;
 }
 
-std::unique_ptr<ZarActivity> DarodLocalCamera::lineUpForEffect() {
+std::unique_ptr<ZarActivity> DarodLocalCamera::registerForEffect() {
   if (!effect_ || isContent) return nullptr;
   return DarodCameraEffectRegister(effect_, this, whileAlive(this, &DarodLocalCamera::show));
 }

@@ -56,7 +56,7 @@ struct DarodLocalCamera final : DarodVideoSource {
 
   bool choose(ZarVideoSize size, std::chrono::nanoseconds interval, bool restarts);
   bool start(const ZarVideoCaptureFormat& format, bool isForced);
-  std::unique_ptr<ZarActivity> lineUpForEffect();
+  std::unique_ptr<ZarActivity> registerForEffect();
   bool hasEffect() const { return effect_ && DarodCameraEffectIsFor(*effect_, this); }
   std::optional<ZarVideoFrame> normalize(const ZarVideoFrame& captured);
   void deliver(const ZarVideoFrame& frame);

@@ -140,10 +140,10 @@ bool DarodCameraEffectStart(DarodCameraEffect& effect, std::shared_ptr<DarodCame
   run->engine = std::move(engine);
   run->events->tryPush(LoadEffect{std::move(info)});
   std::unique_lock guard(effect.lock);
-  for (std::optional<int> told; !effect.run && told != effect.logLevel;) {
-    told = effect.logLevel;
+  for (std::optional<int> applied; !effect.run && applied != effect.logLevel;) {
+    applied = effect.logLevel;
     guard.unlock();
-    run->engine->setLogLevel(engineLevelOf(*told));
+    run->engine->setLogLevel(engineLevelOf(*applied));
     guard.lock();
   }
   if (effect.run) return false;

@@ -10,17 +10,17 @@ namespace {
 using Numbered = std::pair<std::uint64_t, ZarVideoFrame>;
 
 /// The frames between `add` and the end of their delivery.
-class Line {
+class Pipeline {
  public:
-  Line(std::size_t room, DarodFrameConverter::Convert convert, DarodFrameConverter::Deliver deliver)
-      : queue(std::make_shared<ZarQueue<Numbered>>(room)),
-        room_(room),
+  Pipeline(std::size_t capacity, DarodFrameConverter::Convert convert, DarodFrameConverter::Deliver deliver)
+      : queue(std::make_shared<ZarQueue<Numbered>>(capacity)),
+        capacity_(capacity),
         convert_(std::move(convert)),
         deliver_(std::move(deliver)) {}
 
   bool add(const ZarVideoFrame& frame) {
     const std::lock_guard guard(lock_);
-    if (added_ - delivered_ >= room_ || !queue->tryPush({added_, frame})) return false;
+    if (added_ - delivered_ >= capacity_ || !queue->tryPush({added_, frame})) return false;
     ++added_;
     return true;
   }
@@ -59,7 +59,7 @@ class Line {
     }
   }
 
-  const std::size_t room_;
+  const std::size_t capacity_;
   const DarodFrameConverter::Convert convert_;
   const DarodFrameConverter::Deliver deliver_;
   std::mutex lock_;
@@ -70,12 +70,13 @@ class Line {
 
 class Running final : public ZarActivity {
  public:
-  Running(const std::string& name, unsigned threads, const std::shared_ptr<Line>& line)
-      : line_(line), threads_(name, threads, line->queue, [line](const Numbered& frame) { line->handle(frame); }) {}
-  ~Running() override { line_->close(); }
+  Running(const std::string& name, unsigned threads, const std::shared_ptr<Pipeline>& pipeline)
+      : pipeline_(pipeline),
+        threads_(name, threads, pipeline->queue, [pipeline](const Numbered& frame) { pipeline->handle(frame); }) {}
+  ~Running() override { pipeline_->close(); }
 
  private:
-  const std::shared_ptr<Line> line_;
+  const std::shared_ptr<Pipeline> pipeline_;
   DarodFrameThreads<Numbered> threads_;
 };
 
@@ -90,7 +91,7 @@ DarodFrameConverter::DarodFrameConverter(const std::string& name, unsigned threa
     };
     return;
   }
-  const auto line = std::make_shared<Line>(threads + waiting, std::move(convert), std::move(deliver));
-  add = [line](const ZarVideoFrame& frame) { return line->add(frame); };
-  running = std::make_unique<Running>(name, threads, line);
+  const auto pipeline = std::make_shared<Pipeline>(threads + waiting, std::move(convert), std::move(deliver));
+  add = [pipeline](const ZarVideoFrame& frame) { return pipeline->add(frame); };
+  running = std::make_unique<Running>(name, threads, pipeline);
 }

@@ -17,7 +17,7 @@ constexpr std::size_t kFramesWaiting = 20;
 template <class Value>
 struct Correction {
   Value limit;
-  std::optional<Value> systems{};  ///< what it was before
+  std::optional<Value> original{};  ///< what it was before
 };
 constexpr auto kEnergyBudget = 100ms;
 
@@ -111,7 +111,7 @@ struct DarodLocalMicrophone final : DarodAudioSource {
       if (interrupted.exchange(now) == now || paused) return;
       markStreams(nullptr, now);
     }
-    tell(now ? DarodDeviceState::Paused : DarodDeviceState::Resumed);
+    reportChange(now ? DarodDeviceState::Paused : DarodDeviceState::Resumed);
   }
 
   /// With `only`, just that pairing.
@@ -170,11 +170,11 @@ struct DarodLocalMicrophone final : DarodAudioSource {
     return {settings.voiceProcessing, settings.autoGain, pairing_ ? pairing_->device : nullptr};
   }
 
-  void tell(DarodDeviceState state) {
-    if (std::exchange(lastTold_, state) != state) report(state);
+  void reportChange(DarodDeviceState state) {
+    if (std::exchange(lastReported_, state) != state) report(state);
   }
 
-  void onBrokenOff() override { tell(DarodDeviceState::UnableGetDeviceData); }
+  void onBrokenOff() override { reportChange(DarodDeviceState::UnableGetDeviceData); }
 
   void reconfigure() override {
     std::unique_lock guard(lock);
@@ -184,25 +184,25 @@ struct DarodLocalMicrophone final : DarodAudioSource {
     guard.unlock();
     if (restarts) {
       halt();
-      return tell(start() ? DarodDeviceState::Resumed : DarodDeviceState::ConfigureError);
+      return reportChange(start() ? DarodDeviceState::Resumed : DarodDeviceState::ConfigureError);
     }
     switch (action) {
       case DarodMicrophoneAction::None:
         return;
       case DarodMicrophoneAction::Start:
-        return tell(start() ? DarodDeviceState::Started : DarodDeviceState::ConfigureError);
+        return reportChange(start() ? DarodDeviceState::Started : DarodDeviceState::ConfigureError);
       case DarodMicrophoneAction::Stop:
         halt();
         ZAR_LOG(DeridUzuvizLog, Info, "DarodLocalMicrophone %s Stopped", name().c_str());
-        return tell(DarodDeviceState::Stopped);
+        return reportChange(DarodDeviceState::Stopped);
       case DarodMicrophoneAction::Mute:
         ZAR_LOG(DeridUzuvizLog, Info, "DarodLocalMicrophone %s Paused on mute", name().c_str());
-        return tell(DarodDeviceState::Paused);
+        return reportChange(DarodDeviceState::Paused);
       case DarodMicrophoneAction::GoOn:
-        if (lastTold_ == DarodDeviceState::Paused) tell(DarodDeviceState::Resumed);
+        if (lastReported_ == DarodDeviceState::Paused) reportChange(DarodDeviceState::Resumed);
         if (!confirms) return;
         ZAR_LOG(DeridUzuvizLog, Info, "DarodLocalMicrophone %s force reconfigure is done.", name().c_str());
-        return tell(DarodDeviceState::ConfigureSuccess);
+        return reportChange(DarodDeviceState::ConfigureSuccess);
     }
   }
 
@@ -261,7 +261,7 @@ struct DarodLocalMicrophone final : DarodAudioSource {
   ZarAudioRecording* recording_ = nullptr;  // part of the activity, and valid as long as that is there
   std::shared_ptr<DarodEchoPairing> pairing_;
   bool owesConfirmation_ = false, mustRestart_ = false;
-  DarodDeviceState lastTold_ = DarodDeviceState::Stopped;  // only the worker uses it
+  DarodDeviceState lastReported_ = DarodDeviceState::Stopped;  // only the worker uses it
 };
 
 std::shared_ptr<DarodLocalMicrophone> DarodLocalMicrophoneConstruct(const std::shared_ptr<DarodDeviceHost>& host,
@@ -364,11 +364,11 @@ bool reset(DarodLocalMicrophone& microphone, const char* what, Correction<Value>
   const auto current = microphone.enabled ? (*microphone.capturer.*get)() : std::nullopt;
 
   std::unique_lock guard(microphone.lock);
-  auto& [limit, systems] = microphone.*correction;
+  auto& [limit, original] = microphone.*correction;
   if (!current || microphone.hasApplicationsVolume) return false;
-  const Value wanted = toApp ? limit : std::exchange(systems, std::nullopt).value_or(*current);
+  const Value wanted = toApp ? limit : std::exchange(original, std::nullopt).value_or(*current);
   const bool isDue = toApp ? !isBeyond(limit, *current) : *current != wanted;
-  if (toApp && isBeyond(*current, limit)) systems = current;
+  if (toApp && isBeyond(*current, limit)) original = current;
   guard.unlock();
 
   const bool isSet = isDue && (*microphone.capturer.*set)(wanted);

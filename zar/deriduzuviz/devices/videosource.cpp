@@ -19,10 +19,10 @@ bool DarodVideoSource::addRemote(const std::shared_ptr<DarodRemoteVideoSink>& re
   if (streams().remote.streamIn(*renderer)) return requestReconfigure();
   ZAR_LOG(DeridUzuvizLog, Info, "%sAddToRemoteRenderer %s > %s", type, subject().c_str(), renderer->name().c_str());
 
-  const auto missed = std::make_shared<Told>();
+  const auto missed = std::make_shared<StreamCalls>();
   {
     const std::lock_guard guard(lock);
-    std::erase_if(missed_, [](const auto& told) { return told.expired(); });
+    std::erase_if(missed_, [](const auto& calls) { return calls.expired(); });
     missed_.push_back(missed);
   }
   const Offer first = offer();
@@ -35,7 +35,7 @@ bool DarodVideoSource::addRemote(const std::shared_ptr<DarodRemoteVideoSink>& re
   if (first.control) stream->setCameraControlCapabilities(first.control->first, first.control->second);
   {
     const ZarNotifier::Lock guard(notifier, lock);
-    std::erase_if(missed_, [&](const auto& told) { return told.lock() == missed; });
+    std::erase_if(missed_, [&](const auto& calls) { return calls.lock() == missed; });
     if (!streams_.remote.add({renderer, stream})) return true;
     for (const auto& tell : *missed) notifier.post([stream, tell] { tell(*stream); });
   }
@@ -98,7 +98,7 @@ bool DarodVideoSource::removeLocal(const DarodLocalVideoSink& renderer) {
 
 void DarodVideoSource::tellRemoteStreams(std::function<void(DarodRemoteVideoStream&)> tell) {
   for (const auto& weak : missed_)
-    if (const auto told = weak.lock()) told->push_back(tell);
+    if (const auto calls = weak.lock()) calls->push_back(tell);
   if (streams_.remote.empty()) return;
   notifier.post([links = streams_.remote, tell = std::move(tell)] {
     for (const auto& link : links) tell(*link.stream);

@@ -71,7 +71,7 @@ struct DarodVideoSource : DarodDeviceObject {
   std::string previewLabel_ = kDarodPreviewLabel;
 
  private:
-  /// What the streams have been told while a new one was being made from its offer. The new one is then told it too.
-  using Told = std::vector<std::function<void(DarodRemoteVideoStream&)>>;
-  std::vector<std::weak_ptr<Told>> missed_;
+  /// Those of `tellRemoteStreams` while a new stream was being made from its offer. The new one then gets them too.
+  using StreamCalls = std::vector<std::function<void(DarodRemoteVideoStream&)>>;
+  std::vector<std::weak_ptr<StreamCalls>> missed_;
 };

@@ -11,7 +11,7 @@
 #include "zar/deriduzuviz/participants/remotespeaker.h"
 #include "zar/records/media/framerate.h"
 
-struct DarodCall final : DarodConference, DarodVenue, std::enable_shared_from_this<DarodCall> {
+struct DarodCall final : DarodConference, DarodRoomOrCall, std::enable_shared_from_this<DarodCall> {
   using Connect = std::function<std::vector<ZarLocalConnection>()>;
 
   DarodCall(const std::shared_ptr<DarodEndpoint>& endpoint, std::string id, bool signedInWithTenantToken)

@@ -192,7 +192,7 @@ void setVirtualDetecting(const DarodVirtualManager& manager, bool on) {
 
 void setDetecting(DarodEndpoint& endpoint, Type type, bool on) {
   const bool isAudio = type == Type::LocalMicrophone || type == Type::LocalSpeaker;
-  const ZarNotifier::Lock guard(endpoint.calls, endpoint.lock);
+  const ZarNotifier::Lock guard(endpoint.notifier, endpoint.lock);
   for (const Type one : isAudio ? std::vector{Type::LocalSpeaker, Type::LocalMicrophone} : std::vector{type}) {
     const auto index = static_cast<std::size_t>(one);
     if ((on && endpoint.ended) || std::exchange(endpoint.detecting[index], on) == on) continue;
@@ -201,11 +201,11 @@ void setDetecting(DarodEndpoint& endpoint, Type type, bool on) {
       for (std::size_t kind = 0; kind < DarodSelection::kKinds; ++kind)
         wanted += endpoint.detecting[kind] && virtualManagerOf(kind) == manager;
       if (wanted == (on ? 1 : 0))
-        endpoint.calls.post(
+        endpoint.notifier.post(
             [self = endpoint.shared_from_this(), manager, on] { setVirtualDetecting(*(self->setup.*manager), on); });
       continue;
     }
-    endpoint.calls.post([self = endpoint.shared_from_this(), one, index, on, isAudio] {
+    endpoint.notifier.post([self = endpoint.shared_from_this(), one, index, on, isAudio] {
       const char* const text = on ? kTexts[index].started : kTexts[index].stopped;
       if (on && isAudio)  // a warning, so that logs of users who can't be heard have it
         ZAR_LOG(DeridUzuvizLog, Warning, "%s", text);

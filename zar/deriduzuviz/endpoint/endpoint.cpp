@@ -72,7 +72,7 @@ DarodEndpoint::DarodEndpoint(DarodEndpointSetup setup)
       maxEncodePixelRateInitial(ZarResourceManagerComputeIdealVideoSourceConfiguration({}, 100).pixelRate) {}
 
 DarodSelectionResult DarodEndpoint::step(const DarodSelectionEvents::Any& event) {
-  const ZarNotifier::Lock guard(calls, lock);
+  const ZarNotifier::Lock guard(notifier, lock);
   if (ended) return DarodSelectionResult::Unknown;
   ended = std::holds_alternative<Events::End>(event);
   if (ended) remoteDevices.clear();
@@ -83,8 +83,8 @@ DarodSelectionResult DarodEndpoint::step(const DarodSelectionEvents::Any& event)
   withholdPrivateSources(selection);
   hasView = !DarodDeviceIsNone(selection.view);
   DarodEndpointEndOrphanedFrameListeners(*this);
-  calls.post([self = shared_from_this(), before = std::move(before), after = selection, to = conferences,
-              isEnd = ended] { DarodEndpointRewire(*self, before, after, to, isEnd); });
+  notifier.post([self = shared_from_this(), before = std::move(before), after = selection, to = conferences,
+                 isEnd = ended] { DarodEndpointRewire(*self, before, after, to, isEnd); });
   return step.result;
 }
 
@@ -128,7 +128,7 @@ std::shared_ptr<DarodEndpoint> DarodEndpointConstruct(DarodEndpointSetup setup) 
 void DarodEndpointDisable(DarodEndpoint& endpoint) {
   endpoint.reports.close();
   endpoint.levels.close();
-  if (!endpoint.application->close(ZarThread::kPatience))
+  if (!endpoint.applicationGate->close(ZarThread::kPatience))
     ZAR_LOG(DeridUzuvizLog, Warning, "A listener has not returned; going on without it");
   DarodEndpointUnregisterLogEventListener(endpoint);
   DarodCameraEffectStop(*endpoint.effect);
@@ -238,7 +238,7 @@ bool DarodEndpointAssignCameraToView(DarodEndpoint& endpoint, const std::shared_
 
 std::uint64_t DarodEndpointGetMediumWindowSize(DarodEndpoint& endpoint, std::uint64_t windowSize) {
   const std::lock_guard guard(endpoint.lock);
-  return endpoint.viewCameras.mediumSize(windowSize);
+  return endpoint.viewCameras.updateMediumSize(windowSize);
 }
 
 void DarodEndpointProcessRemoteFecc_(DarodEndpoint& endpoint, const ZarXmppFeccCommands& commands,
@@ -269,9 +269,9 @@ void DarodEndpointReconfigureLocalVideoSources_(DarodEndpoint& endpoint) {
 }
 
 void DarodEndpointReconfigureLocalMicrophones_(DarodEndpoint& endpoint) {
-  const ZarNotifier::Lock guard(endpoint.calls, endpoint.lock);
+  const ZarNotifier::Lock guard(endpoint.notifier, endpoint.lock);
   // Selecting it again makes it look at what its streams need, and start if that had failed.
   if (const auto microphone =
           DarodDeviceAs<DarodLocalMicrophone>(endpoint.selection.of(DarodDeviceType::LocalMicrophone).selected))
-    endpoint.calls.post([microphone] { DarodLocalMicrophoneSetSelected(*microphone, true); });
+    endpoint.notifier.post([microphone] { DarodLocalMicrophoneSetSelected(*microphone, true); });
 }

@@ -70,11 +70,11 @@ struct DarodEndpoint final : DarodDeviceHost, std::enable_shared_from_this<Darod
   ZarWorker tasks{"DarodTasks"};
   ZarWorker levels{"DarodLevels", 1000};
   /// Entered for calls to the application that aren't made on these workers' threads.
-  const std::shared_ptr<ZarCallbackGate> application = std::make_shared<ZarCallbackGate>();
+  const std::shared_ptr<ZarCallbackGate> applicationGate = std::make_shared<ZarCallbackGate>();
   std::atomic<bool> hasView = false, hasRemoteEnergyListener = false;
 
   /// Devices, managers and conferences are called through this: in order, and without the lock.
-  ZarNotifier calls;
+  ZarNotifier notifier;
   DarodSelectedDevices published;                  ///< only those calls touch it
   std::shared_ptr<DarodVirtualLoopback> loopback;  ///< set once
   const std::shared_ptr<DarodCameraEffect> effect = DarodCameraEffectConstruct();
@@ -113,7 +113,7 @@ struct DarodEndpoint final : DarodDeviceHost, std::enable_shared_from_this<Darod
 void DarodEndpointQueueReport(DarodEndpoint& endpoint, const DarodSelectionReport& report);
 void DarodEndpointStopDetection(DarodEndpoint& endpoint, DarodDeviceType type);
 
-/// One of `calls`: has devices, view and conferences go from one selection to the next.
+/// One of the calls of `notifier`: has devices, view and conferences go from one selection to the next.
 void DarodEndpointRewire(DarodEndpoint& endpoint, const DarodSelection& before, const DarodSelection& after,
                          const DarodEndpoint::Conferences& conferences, bool isEnd);
 

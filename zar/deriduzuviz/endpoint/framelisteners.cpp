@@ -59,7 +59,7 @@ namespace {
 void endListeners(DarodEndpoint& endpoint, auto fits) {
   std::erase_if(endpoint.frameListeners, [&](const std::shared_ptr<DarodFrameListener>& listener) {
     if (!fits(*listener)) return false;
-    endpoint.calls.post([listener, dropped = listener->slot->exchange(nullptr)] {
+    endpoint.notifier.post([listener, dropped = listener->slot->exchange(nullptr)] {
       DarodDeviceRemoveFromLocalRenderer(listener->device, listener->renderer);
     });
     return true;
@@ -82,17 +82,17 @@ bool listen(DarodEndpoint& endpoint, const DarodDevice& device, std::function<vo
   }
   ZAR_LOG(DeridUzuvizLog, Info, "DarodEndpointRegister%sFrameListener %s", DarodDeviceKindName(device).c_str(),
           DarodDeviceLogName(device).c_str());
-  const auto fresh = std::make_shared<DarodFrameListener>(device, endpoint.application);
+  const auto fresh = std::make_shared<DarodFrameListener>(device, endpoint.applicationGate);
   const auto callback = std::make_shared<Callback::element_type>(std::move(onFrame));
 
-  const ZarNotifier::Lock guard(endpoint.calls, endpoint.lock);
+  const ZarNotifier::Lock guard(endpoint.notifier, endpoint.lock);
   if (!isThere(endpoint, device)) return false;
   endListeners(endpoint, [&](const auto& other) { return other.key == fresh->key && other.device != device; });
   // The same device keeps its stream: a camera goes on capturing, and a sender is asked only for the new size.
   auto& listeners = endpoint.frameListeners;
   const auto kept = std::ranges::find(listeners, device, &DarodFrameListener::device);
   const auto listener = kept != listeners.end() ? *kept : listeners.emplace_back(fresh);
-  endpoint.calls.post([listener, size, frameInterval, replaced = listener->slot->exchange(callback)] {
+  endpoint.notifier.post([listener, size, frameInterval, replaced = listener->slot->exchange(callback)] {
     if (DarodDeviceAddToLocalRenderer(listener->device, listener->renderer, true))
       DarodDeviceSetPositionInLocalRenderer(listener->device, listener->renderer, size.width, size.height,
                                             frameInterval);
@@ -134,7 +134,7 @@ bool DarodEndpointRegisterRemoteFrameListener(DarodEndpoint& endpoint, DarodRemo
 bool DarodEndpointUnregisterFrameListener(DarodEndpoint& endpoint, const DarodDevice& device) {
   ZAR_LOG(DeridUzuvizLog, Info, "DarodEndpointUnregister%sFrameListener", DarodDeviceKindName(device).c_str());
   const auto key = keyOf(device);
-  const ZarNotifier::Lock guard(endpoint.calls, endpoint.lock);
+  const ZarNotifier::Lock guard(endpoint.notifier, endpoint.lock);
   endListeners(endpoint, [&](const DarodFrameListener& listener) { return listener.key == key; });
   return true;
 }

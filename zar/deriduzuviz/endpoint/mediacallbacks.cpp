@@ -7,7 +7,7 @@
 #include "zar/deriduzuviz/endpoint/endpoint.h"
 #include "zar/deriduzuviz/endpoint/options.h"
 #include "zar/deriduzuviz/log.h"
-#include "zar/deriduzuviz/participants/venue.h"
+#include "zar/deriduzuviz/participants/roomorcall.h"
 
 namespace {
 

@@ -72,7 +72,7 @@ void DarodEndpointOnRemoteDeviceEvent_(DarodEndpoint& endpoint, const DarodDevic
 
   std::optional<std::size_t> count;
   {
-    const ZarNotifier::Lock guard(endpoint.calls, endpoint.lock);
+    const ZarNotifier::Lock guard(endpoint.notifier, endpoint.lock);
     const bool isKnown = DarodEndpointFindRemoteDevice(endpoint, device);
     if (endpoint.ended || isKnown == (state == State::Added)) return;
     const DarodEndpoint::RemoteDevice remote{device, participant};

@@ -48,10 +48,10 @@ void muteAtOnce(DarodEndpoint& endpoint) {
   DarodLocalMicrophonePause(*microphone);
 
   // That bypassed the queue. Undo it if the microphone has been unmuted or shared as content by now.
-  const ZarNotifier::Lock guard(endpoint.calls, endpoint.lock);
+  const ZarNotifier::Lock guard(endpoint.notifier, endpoint.lock);
   const auto& now = endpoint.selection.of(Type::LocalMicrophone);
   if (now.content == device || (now.selected == device && !now.privacy))
-    endpoint.calls.post([microphone] { DarodLocalMicrophoneResume(*microphone); });
+    endpoint.notifier.post([microphone] { DarodLocalMicrophoneResume(*microphone); });
 }
 
 /// Called when privacy is lifted that was off already: the user asks again because nothing is heard.
@@ -102,9 +102,9 @@ bool selectShare(DarodEndpoint& endpoint, const std::shared_ptr<Device>& device,
   if (isDone(endpoint.step(select))) return true;
 
   // The device or the right to share has gone since the dry run.
-  const ZarNotifier::Lock guard(endpoint.calls, endpoint.lock);
+  const ZarNotifier::Lock guard(endpoint.notifier, endpoint.lock);
   if (!DarodWiringOf(endpoint.selection).sharesSound)
-    endpoint.calls.post([loopback = endpoint.loopback] { DarodVirtualLoopbackStop(*loopback); });
+    endpoint.notifier.post([loopback = endpoint.loopback] { DarodVirtualLoopbackStop(*loopback); });
   return false;
 }
 
@@ -130,7 +130,7 @@ void tellAtOnce(DarodEndpoint& endpoint, std::function<void(const VirtualSource&
   std::unique_lock guard(endpoint.lock);
   const auto tell = endpoint.listener<VirtualEvents>().call(callback, source);
   guard.unlock();
-  const auto gate = endpoint.application;  // the listener may end the endpoint
+  const auto gate = endpoint.applicationGate;  // the listener may end the endpoint
   if (const auto pass = gate->enter()) tell();
 }
 
@@ -333,12 +333,12 @@ void DarodEndpointSetPreviews(DarodEndpoint& endpoint, const DarodPreviews& prev
 
 void DarodEndpointAddConference(DarodEndpoint& endpoint, const std::shared_ptr<DarodConference>& conference) {
   ZAR_LOG(DeridUzuvizLog, Info, "DarodEndpointOnRoomAdded");
-  const ZarNotifier::Lock guard(endpoint.calls, endpoint.lock);
+  const ZarNotifier::Lock guard(endpoint.notifier, endpoint.lock);
   std::erase_if(endpoint.conferences, [&](const auto& weak) {
     return weak.expired() || !(weak.owner_before(conference) || conference.owner_before(weak));
   });
   endpoint.conferences.push_back(conference);
-  endpoint.calls.post([self = endpoint.shared_from_this(), conference, settings = endpoint.settings] {
+  endpoint.notifier.post([self = endpoint.shared_from_this(), conference, settings = endpoint.settings] {
     conference->selectionChanged(self->published);
     conference->settingsChanged(settings);
   });
@@ -347,10 +347,10 @@ void DarodEndpointAddConference(DarodEndpoint& endpoint, const std::shared_ptr<D
 void DarodEndpointRemoveConference(DarodEndpoint& endpoint, const DarodConference& conference) {
   ZAR_LOG(DeridUzuvizLog, Info, "DarodEndpointOnRoomRemoved");
   std::vector<std::shared_ptr<DarodConference>> all;  // may hold last references, which must go after unlocking
-  const ZarNotifier::Lock guard(endpoint.calls, endpoint.lock);
+  const ZarNotifier::Lock guard(endpoint.notifier, endpoint.lock);
   std::erase_if(endpoint.conferences, [&](const auto& weak) {
     const auto& one = all.emplace_back(weak.lock());
-    if (one.get() == &conference) endpoint.calls.post([one] { one->selectionChanged({}); });
+    if (one.get() == &conference) endpoint.notifier.post([one] { one->selectionChanged({}); });
     return !one || one.get() == &conference;
   });
 }

@@ -14,11 +14,11 @@
 namespace {
 
 void changeSettings(DarodEndpoint& endpoint, const std::function<void(DarodConferenceSettings&)>& change) {
-  const ZarNotifier::Lock guard(endpoint.calls, endpoint.lock);
+  const ZarNotifier::Lock guard(endpoint.notifier, endpoint.lock);
   const auto before = endpoint.settings;
   change(endpoint.settings);
   if (endpoint.settings == before) return;
-  endpoint.calls.post([conferences = endpoint.conferences, settings = endpoint.settings] {
+  endpoint.notifier.post([conferences = endpoint.conferences, settings = endpoint.settings] {
     for (const auto& weak : conferences)
       if (const auto conference = weak.lock()) conference->settingsChanged(settings);
   });

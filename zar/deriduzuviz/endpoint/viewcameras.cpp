@@ -15,7 +15,7 @@ std::uint64_t twice(std::uint64_t size) { return size > kLargest / 2 ? kLargest 
 void DarodViewCameras::assign(const DarodDevice& camera, std::uint64_t size) {
   std::erase_if(entries_, [&](const Entry& entry) { return entry.camera == camera; });
   entries_.push_back({camera, size});
-  mediumSize(0);
+  updateMediumSize(0);
 }
 
 void DarodViewCameras::remove(const DarodDevice& camera) {
@@ -24,10 +24,10 @@ void DarodViewCameras::remove(const DarodDevice& camera) {
   for (const Entry& entry : entries_)
     if (entry.size != 0) smallest = std::min(smallest, entry.size);
   setSmallest(smallest);
-  mediumSize(0);
+  updateMediumSize(0);
 }
 
-std::uint64_t DarodViewCameras::mediumSize(std::uint64_t size) {
+std::uint64_t DarodViewCameras::updateMediumSize(std::uint64_t size) {
   if (size != 0 && size < smallest_) setSmallest(size);
   const bool had = hasLarger_;
   hasLarger_ = entries_.size() > 1 &&

@@ -15,7 +15,7 @@ class DarodViewCameras {
   void remove(const DarodDevice& camera);
 
   /// From here on a view isn't small; 0 when all are alike. `size` is that of one more view.
-  std::uint64_t mediumSize(std::uint64_t size);
+  std::uint64_t updateMediumSize(std::uint64_t size);
 
  private:
   struct Entry {

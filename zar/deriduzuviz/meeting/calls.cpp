@@ -31,9 +31,9 @@ using Reason = ZarSessionEndReason;
 constexpr std::size_t kMostCalls = 16;
 
 /// Under the lock.
-bool takesCalls(const DarodCalls& calls, const std::shared_ptr<ZarUserMediaEndpoint>& core) {
+bool takesCalls(const DarodCalls& calls, const std::shared_ptr<ZarUserMediaEndpoint>& mediaEndpoint) {
   return calls.hasListener && calls.present.size() < kMostCalls &&
-         std::ranges::none_of(calls.signedOut, [&](const auto& gone) { return gone.lock() == core; });
+         std::ranges::none_of(calls.signedOut, [&](const auto& gone) { return gone.lock() == mediaEndpoint; });
 }
 
 void onEnded(DarodCalls& calls, const std::string& id) {
@@ -56,11 +56,11 @@ std::shared_ptr<const void> DarodCallsRegisterListener(DarodCalls& calls, DarodC
 
 bool DarodCallsTake(DarodCalls& calls, const DarodCallUser& user, const std::shared_ptr<ZarIncomingCall>& signalling) {
   std::unique_lock guard(calls.lock);
-  if (!takesCalls(calls, user.core)) return false;
+  if (!takesCalls(calls, user.mediaEndpoint)) return false;
   const std::string id = std::to_string(++calls.lastId);
   calls.present.emplace(id, DarodCalls::Entry{user, signalling});
   guard.unlock();
-  const auto call = DarodCallConstruct(user.endpoint, user.core, signalling, user.isTenantTokenLogin,
+  const auto call = DarodCallConstruct(user.endpoint, user.mediaEndpoint, signalling, user.isTenantTokenLogin,
                                        [weak = calls.weak_from_this(), id](auto) {
                                          if (const auto alive = weak.lock()) onEnded(*alive, id);
                                        });
@@ -100,13 +100,13 @@ bool DarodCallsEnd(DarodCalls& calls, const std::string& id) {
   return true;
 }
 
-void DarodCallsEndFor(DarodCalls& calls, const std::shared_ptr<ZarUserMediaEndpoint>& core) {
+void DarodCallsEndFor(DarodCalls& calls, const std::shared_ptr<ZarUserMediaEndpoint>& mediaEndpoint) {
   std::vector<std::string> ids;
   std::unique_lock guard(calls.lock);
   std::erase_if(calls.signedOut, [](const auto& gone) { return gone.expired(); });
-  calls.signedOut.push_back(core);
+  calls.signedOut.push_back(mediaEndpoint);
   for (const auto& [id, entry] : calls.present) {
-    if (entry.user.core == core) ids.push_back(id);
+    if (entry.user.mediaEndpoint == mediaEndpoint) ids.push_back(id);
   }
   guard.unlock();
   for (const std::string& id : ids) DarodCallsEnd(calls, id);

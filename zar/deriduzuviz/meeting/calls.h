@@ -17,7 +17,7 @@ std::shared_ptr<DarodCalls> DarodCallsConstruct();
 /// The user whom a call is for.
 struct DarodCallUser {
   std::shared_ptr<DarodEndpoint> endpoint{};
-  std::shared_ptr<ZarUserMediaEndpoint> core{};
+  std::shared_ptr<ZarUserMediaEndpoint> mediaEndpoint{};
   bool isTenantTokenLogin = false;
   std::function<std::vector<ZarLocalConnection>()> createMediaConnections{};
 };
@@ -26,7 +26,7 @@ bool DarodCallsTake(DarodCalls& calls, const DarodCallUser& user, const std::sha
 
 bool DarodCallsEnd(DarodCalls& calls, const std::string& id);
 /// All of this user's, who takes no other from then on.
-void DarodCallsEndFor(DarodCalls& calls, const std::shared_ptr<ZarUserMediaEndpoint>& core);
+void DarodCallsEndFor(DarodCalls& calls, const std::shared_ptr<ZarUserMediaEndpoint>& mediaEndpoint);
 
 // ---- Called by tests alone ----
 

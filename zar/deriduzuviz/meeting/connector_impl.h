@@ -3,11 +3,11 @@
 #include <condition_variable>
 #include <mutex>
 
-#include "zar/deriduzuviz/meeting/alarm.h"
 #include "zar/deriduzuviz/meeting/connectstate.h"
 #include "zar/deriduzuviz/meeting/log.h"
 #include "zar/deriduzuviz/meeting/reconnect.h"
 #include "zar/deriduzuviz/meeting/setup.h"
+#include "zar/deriduzuviz/meeting/workertimer.h"
 
 struct DarodConnector;
 
@@ -29,10 +29,10 @@ struct DarodJoinAttempt : std::enable_shared_from_this<DarodJoinAttempt> {
 
   DarodConnector& connector;
   DarodJoinRequest request;
-  DarodAlarm watchdog;  ///< limits each step, up and down
+  DarodWorkerTimer watchdog;  ///< limits each step, up and down
 
   DarodReconnect reconnect;
-  DarodAlarm reconnectAlarm;
+  DarodWorkerTimer reconnectTimer;
   VirezIzidiziraDisconnectReason lossReason{};  ///< what began the reconnection
   int lastReason = 0;                           ///< of the last loss or failure, by the log's numbers
 

@@ -6,18 +6,18 @@ namespace {
 using std::chrono::nanoseconds;
 
 /// Logs the call of an operation, and gives the endpoint, which carries it out.
-DarodEndpoint& called(VirezIzidizira& connector, const char* operation) {
+DarodEndpoint& logCall(VirezIzidizira& connector, const char* operation) {
   ZAR_LOG(VirezIzidiziraLog, Info, "%s called", operation);
   return *connector.core->endpoint;
 }
 
-DarodEndpoint& called(VirezIzidizira& connector, const char* operation, bool privacy) {
+DarodEndpoint& logCall(VirezIzidizira& connector, const char* operation, bool privacy) {
   ZAR_LOG(VirezIzidiziraLog, Info, "%s called, privacy : %s", operation, DarodBoolToString(privacy));
   return *connector.core->endpoint;
 }
 
-DarodEndpoint& called(VirezIzidizira& connector, const char* operation, const DarodDevice& device, std::uint32_t width,
-                      std::uint32_t height, nanoseconds frameInterval) {
+DarodEndpoint& logCall(VirezIzidizira& connector, const char* operation, const DarodDevice& device, std::uint32_t width,
+                       std::uint32_t height, nanoseconds frameInterval) {
   ZAR_LOG(VirezIzidiziraLog, Info, "%s called, width : %u, height : %u, frameInterval : %lld, device : %s", operation,
           width, height, static_cast<long long>(frameInterval.count()), DarodDeviceLogName(device).c_str());
   return *connector.core->endpoint;
@@ -69,7 +69,7 @@ bool registerEvents(VirezIzidizira& connector, const char* kind, Events events) 
 }  // namespace
 
 bool VirezIzidiziraRegisterParticipantEventListener(VirezIzidizira& handle, DarodParticipantEvents events) {
-  called(handle, __func__);
+  logCall(handle, __func__);
   addLogLine(events.onJoined, "Participant", "Added");
   addLogLine(events.onLeft, "Participant", "Removed");
   events.onDynamicParticipantChanged = [listener = std::move(events.onDynamicParticipantChanged)](const auto& shown) {
@@ -95,18 +95,18 @@ bool VirezIzidiziraRegisterParticipantEventListener(VirezIzidizira& handle, Daro
 }
 
 bool VirezIzidiziraRegisterCallEventListener(VirezIzidizira& connector, DarodCallEvents events) {
-  called(connector, __func__);
+  logCall(connector, __func__);
   const auto replaced = DarodCallsRegisterListener(*connector.core->calls, std::move(events));
   return true;
 }
 
 bool VirezIzidiziraAcceptCall(VirezIzidizira& connector, const std::string& callId) {
-  called(connector, __func__);
+  logCall(connector, __func__);
   return DarodCallsAccept(*connector.core->calls, callId);
 }
 
 bool VirezIzidiziraEndCall(VirezIzidizira& connector, const std::string& callId) {
-  called(connector, __func__);
+  logCall(connector, __func__);
   return DarodCallsEnd(*connector.core->calls, callId);
 }
 
@@ -169,13 +169,13 @@ bool VirezIzidiziraRegisterLocalCameraFrameListener(VirezIzidizira& connector,
                                                     const std::shared_ptr<DarodLocalCamera>& camera,
                                                     std::uint32_t width, std::uint32_t height,
                                                     nanoseconds frameInterval) {
-  return DarodEndpointRegisterLocalFrameListener(called(connector, __func__, camera, width, height, frameInterval),
+  return DarodEndpointRegisterLocalFrameListener(logCall(connector, __func__, camera, width, height, frameInterval),
                                                  std::move(listener), camera, width, height, frameInterval);
 }
 
 bool VirezIzidiziraUnregisterLocalCameraFrameListener(VirezIzidizira& connector,
                                                       const std::shared_ptr<DarodLocalCamera>& camera) {
-  return DarodEndpointUnregisterFrameListener(called(connector, __func__), camera);
+  return DarodEndpointUnregisterFrameListener(logCall(connector, __func__), camera);
 }
 
 bool VirezIzidiziraRegisterLocalMonitorFrameListener(VirezIzidizira& connector,
@@ -183,13 +183,13 @@ bool VirezIzidiziraRegisterLocalMonitorFrameListener(VirezIzidizira& connector,
                                                      const std::shared_ptr<DarodLocalMonitor>& monitor,
                                                      std::uint32_t width, std::uint32_t height,
                                                      nanoseconds frameInterval) {
-  return DarodEndpointRegisterLocalFrameListener(called(connector, __func__, monitor, width, height, frameInterval),
+  return DarodEndpointRegisterLocalFrameListener(logCall(connector, __func__, monitor, width, height, frameInterval),
                                                  std::move(listener), monitor, width, height, frameInterval);
 }
 
 bool VirezIzidiziraUnregisterLocalMonitorFrameListener(VirezIzidizira& connector,
                                                        const std::shared_ptr<DarodLocalMonitor>& monitor) {
-  return DarodEndpointUnregisterFrameListener(called(connector, __func__), monitor);
+  return DarodEndpointUnregisterFrameListener(logCall(connector, __func__), monitor);
 }
 
 bool VirezIzidiziraRegisterLocalWindowShareFrameListener(VirezIzidizira& connector,
@@ -197,13 +197,13 @@ bool VirezIzidiziraRegisterLocalWindowShareFrameListener(VirezIzidizira& connect
                                                          const std::shared_ptr<DarodLocalWindowShare>& window,
                                                          std::uint32_t width, std::uint32_t height,
                                                          nanoseconds frameInterval) {
-  return DarodEndpointRegisterLocalFrameListener(called(connector, __func__, window, width, height, frameInterval),
+  return DarodEndpointRegisterLocalFrameListener(logCall(connector, __func__, window, width, height, frameInterval),
                                                  std::move(listener), window, width, height, frameInterval);
 }
 
 bool VirezIzidiziraUnregisterLocalWindowShareFrameListener(VirezIzidizira& connector,
                                                            const std::shared_ptr<DarodLocalWindowShare>& window) {
-  return DarodEndpointUnregisterFrameListener(called(connector, __func__), window);
+  return DarodEndpointUnregisterFrameListener(logCall(connector, __func__), window);
 }
 
 bool VirezIzidiziraRegisterRemoteCameraFrameListener(VirezIzidizira& connector,
@@ -212,13 +212,13 @@ bool VirezIzidiziraRegisterRemoteCameraFrameListener(VirezIzidizira& connector,
                                                      std::uint32_t width, std::uint32_t height,
                                                      nanoseconds frameInterval) {
   return hasMedia(connector, __func__) &&
-         DarodEndpointRegisterRemoteFrameListener(called(connector, __func__, camera, width, height, frameInterval),
+         DarodEndpointRegisterRemoteFrameListener(logCall(connector, __func__, camera, width, height, frameInterval),
                                                   std::move(listener), camera, width, height, frameInterval);
 }
 
 bool VirezIzidiziraUnregisterRemoteCameraFrameListener(VirezIzidizira& connector,
                                                        const std::shared_ptr<DarodRemoteCamera>& camera) {
-  return hasMedia(connector, __func__) && DarodEndpointUnregisterFrameListener(called(connector, __func__), camera);
+  return hasMedia(connector, __func__) && DarodEndpointUnregisterFrameListener(logCall(connector, __func__), camera);
 }
 
 bool VirezIzidiziraRegisterRemoteWindowShareFrameListener(VirezIzidizira& connector,
@@ -227,59 +227,59 @@ bool VirezIzidiziraRegisterRemoteWindowShareFrameListener(VirezIzidizira& connec
                                                           std::uint32_t width, std::uint32_t height,
                                                           nanoseconds frameInterval) {
   return hasMedia(connector, __func__) &&
-         DarodEndpointRegisterRemoteFrameListener(called(connector, __func__, window, width, height, frameInterval),
+         DarodEndpointRegisterRemoteFrameListener(logCall(connector, __func__, window, width, height, frameInterval),
                                                   std::move(listener), window, width, height, frameInterval);
 }
 
 bool VirezIzidiziraUnregisterRemoteWindowShareFrameListener(VirezIzidizira& connector,
                                                             const std::shared_ptr<DarodRemoteWindowShare>& window) {
-  return hasMedia(connector, __func__) && DarodEndpointUnregisterFrameListener(called(connector, __func__), window);
+  return hasMedia(connector, __func__) && DarodEndpointUnregisterFrameListener(logCall(connector, __func__), window);
 }
 
 bool VirezIzidiziraRegisterLocalMicrophoneEnergyListener(VirezIzidizira& connector,
                                                          DarodLocalMicrophoneEnergyListener listener) {
-  return DarodEndpointRegisterLocalMicrophoneEnergyListener(called(connector, __func__), std::move(listener));
+  return DarodEndpointRegisterLocalMicrophoneEnergyListener(logCall(connector, __func__), std::move(listener));
 }
 
 bool VirezIzidiziraUnregisterLocalMicrophoneEnergyListener(VirezIzidizira& connector) {
-  return DarodEndpointRegisterLocalMicrophoneEnergyListener(called(connector, __func__), nullptr);
+  return DarodEndpointRegisterLocalMicrophoneEnergyListener(logCall(connector, __func__), nullptr);
 }
 
 bool VirezIzidiziraSelectLocalCamera(VirezIzidizira& connector, const std::shared_ptr<DarodLocalCamera>& camera) {
-  return DarodEndpointSelectLocalCamera(called(connector, __func__), camera);
+  return DarodEndpointSelectLocalCamera(logCall(connector, __func__), camera);
 }
 
 bool VirezIzidiziraSelectDefaultCamera(VirezIzidizira& connector) {
-  return DarodEndpointSelectDefaultCamera(called(connector, __func__));
+  return DarodEndpointSelectDefaultCamera(logCall(connector, __func__));
 }
 
 bool VirezIzidiziraSetCameraPrivacy(VirezIzidizira& connector, bool privacy) {
-  return DarodEndpointSetCameraPrivacy(called(connector, __func__, privacy), privacy);
+  return DarodEndpointSetCameraPrivacy(logCall(connector, __func__, privacy), privacy);
 }
 
 bool VirezIzidiziraSelectLocalMicrophone(VirezIzidizira& connector,
                                          const std::shared_ptr<DarodLocalMicrophone>& microphone) {
-  return DarodEndpointSelectLocalMicrophone(called(connector, __func__), microphone);
+  return DarodEndpointSelectLocalMicrophone(logCall(connector, __func__), microphone);
 }
 
 bool VirezIzidiziraSelectDefaultMicrophone(VirezIzidizira& connector) {
-  return DarodEndpointSelectDefaultMicrophone(called(connector, __func__));
+  return DarodEndpointSelectDefaultMicrophone(logCall(connector, __func__));
 }
 
 bool VirezIzidiziraSetMicrophonePrivacy(VirezIzidizira& connector, bool privacy) {
-  return DarodEndpointSetMicrophonePrivacy(called(connector, __func__, privacy), privacy);
+  return DarodEndpointSetMicrophonePrivacy(logCall(connector, __func__, privacy), privacy);
 }
 
 bool VirezIzidiziraSelectLocalSpeaker(VirezIzidizira& connector, const std::shared_ptr<DarodLocalSpeaker>& speaker) {
-  return DarodEndpointSelectLocalSpeaker(called(connector, __func__), speaker);
+  return DarodEndpointSelectLocalSpeaker(logCall(connector, __func__), speaker);
 }
 
 bool VirezIzidiziraSelectDefaultSpeaker(VirezIzidizira& connector) {
-  return DarodEndpointSelectDefaultSpeaker(called(connector, __func__));
+  return DarodEndpointSelectDefaultSpeaker(logCall(connector, __func__));
 }
 
 bool VirezIzidiziraSetSpeakerPrivacy(VirezIzidizira& connector, bool privacy) {
-  return DarodEndpointSetSpeakerPrivacy(called(connector, __func__, privacy), privacy);
+  return DarodEndpointSetSpeakerPrivacy(logCall(connector, __func__, privacy), privacy);
 }
 
 bool VirezIzidiziraSelectLocalMonitorAdvanced(VirezIzidizira& connector,
@@ -310,5 +310,5 @@ bool VirezIzidiziraDestroyVirtualVideoSource(VirezIzidizira& connector,
 
 bool VirezIzidiziraSelectVirtualSourceWindowShare(VirezIzidizira& connector,
                                                   const std::shared_ptr<DarodVirtualVideoSource>& source) {
-  return DarodEndpointSelectVirtualSourceWindowShare(called(connector, __func__), source);
+  return DarodEndpointSelectVirtualSourceWindowShare(logCall(connector, __func__), source);
 }

@@ -3,7 +3,7 @@
 namespace {
 
 using State = VirezIzidiziraState;
-using Rung = DarodJoinRung;
+using Layer = DarodJoinLayer;
 using Progress = DarodJoinProgress;
 using Action = DarodJoinAction;
 using Reason = VirezIzidiziraDisconnectReason;
@@ -13,37 +13,38 @@ struct Transition {
   Progress event;
   ovra5::rules::Range<State> from;
   State to;
-  Rung held;
+  Layer held;
   Action action;
 };
 
 constexpr Transition kTransitions[] = {
-    {Progress::Connect, State::Ready, State::EstablishingConnection, Rung::Nothing, Action::SignIn},
-    {Progress::SignedIn, State::EstablishingConnection, State::FindingResource, Rung::SignIn, Action::FindRoom},
-    {Progress::RoomCreated, State::FindingResource, State::ConnectingToResource, Rung::SignIn, Action::EnterRoom},
-    {Progress::Entered, State::ConnectingToResource, State::ConnectingToResource, Rung::SignIn, Action::AcquireRoute},
-    {Progress::RouteAcquired, State::ConnectingToResource, State::EnablingMedia, Rung::Membership, Action::EnableMedia},
-    {Progress::MediaEnabled, State::EnablingMedia, State::Connected, Rung::Media, Action::ReportConnected},
+    {Progress::Connect, State::Ready, State::EstablishingConnection, Layer::Nothing, Action::SignIn},
+    {Progress::SignedIn, State::EstablishingConnection, State::FindingResource, Layer::SignIn, Action::FindRoom},
+    {Progress::RoomCreated, State::FindingResource, State::ConnectingToResource, Layer::SignIn, Action::EnterRoom},
+    {Progress::Entered, State::ConnectingToResource, State::ConnectingToResource, Layer::SignIn, Action::AcquireRoute},
+    {Progress::RouteAcquired, State::ConnectingToResource, State::EnablingMedia, Layer::Membership,
+     Action::EnableMedia},
+    {Progress::MediaEnabled, State::EnablingMedia, State::Connected, Layer::Media, Action::ReportConnected},
 };
 
-/// Takes down the topmost rung. Without `patience` the servers aren't asked, because they wouldn't answer.
-Step descend(DarodJoin join, bool patience = true) {
+/// Takes down the topmost layer, or all of them at once where the servers wouldn't answer.
+Step tearDown(DarodJoin join, bool serversAnswer = true) {
   ovra5::rules::Actions<Action> actions;
   if (join.state != State::Disconnecting) actions.push_back(Action::BeginTeardown);
   join.state = State::Disconnecting;
-  switch (patience ? join.held : Rung::Nothing) {
-    case Rung::Media:
+  switch (serversAnswer ? join.held : Layer::Nothing) {
+    case Layer::Media:
       actions.push_back(Action::DisableMedia);
       break;
-    case Rung::Membership:
+    case Layer::Membership:
       actions.push_back(Action::LeaveRoom);
       break;
-    case Rung::SignIn:
+    case Layer::SignIn:
       actions.push_back(Action::SignOut);
       break;
-    case Rung::Nothing:
+    case Layer::Nothing:
       actions.push_back(Action::Finish);
-      join.held = Rung::Nothing;
+      join.held = Layer::Nothing;
       join.state = State::Ready;
       break;
   }
@@ -56,31 +57,31 @@ Step stepOn(const DarodJoin& join, Progress event) {
   return DarodJoinStep{{.state = row->to, .held = row->held}, {row->action}};
 }
 
-Step stepOn(DarodJoin join, DarodJoinRungEnded event) {
+Step stepOn(DarodJoin join, DarodJoinLayerEnded event) {
   if (join.state == State::Ready) return std::nullopt;
-  if (event.rung <= join.held) {
-    join.held = static_cast<Rung>(static_cast<int>(event.rung) - 1);
+  if (event.layer <= join.held) {
+    join.held = static_cast<Layer>(static_cast<int>(event.layer) - 1);
   } else if (join.state == State::Disconnecting) {
-    return std::nullopt;  // that rung is gone already
+    return std::nullopt;  // that layer is gone already
   }
   if (join.reason == Reason::Disconnected) join.reason = event.reason;
-  return descend(join, event.reason != Reason::ConnectionLost);
+  return tearDown(join, event.reason != Reason::ConnectionLost);
 }
 
 Step stepOn(DarodJoin join, DarodJoinFailed event) {
   if (join.state == State::Ready) return std::nullopt;
   // The application left during a reconnection. That this fails now only means that the media has ended.
-  if (join.state == State::Disconnecting) return stepOn(join, DarodJoinRungEnded{Rung::Media});
+  if (join.state == State::Disconnecting) return stepOn(join, DarodJoinLayerEnded{Layer::Media});
   join.failure = event.reason;
-  return descend(join);
+  return tearDown(join);
 }
 
 Step stepOn(DarodJoin join, DarodJoinDisconnect) {
-  return join.state == State::Connected ? descend(join) : std::nullopt;
+  return join.state == State::Connected ? tearDown(join) : std::nullopt;
 }
 
 Step stepOn(DarodJoin join, DarodJoinWatchdog) {
-  return join.state == State::Disconnecting ? descend(join, false) : std::nullopt;
+  return join.state == State::Disconnecting ? tearDown(join, false) : std::nullopt;
 }
 
 }  // namespace

@@ -1,4 +1,4 @@
-// The way of one connect call, up through the steps of a join and down the ladder again, as a rule without effects.
+// The way of one connect call, up through the steps of a join and down its layers again, as a rule without effects.
 #pragma once
 
 #include <optional>
@@ -18,11 +18,11 @@ enum class VirezIzidiziraState {
 };
 
 /// What a join has built, each on top of the one before.
-enum class DarodJoinRung { Nothing, SignIn, Membership, Media };
+enum class DarodJoinLayer { Nothing, SignIn, Membership, Media };
 
 struct DarodJoin {
   VirezIzidiziraState state = VirezIzidiziraState::Ready;
-  DarodJoinRung held = DarodJoinRung::Nothing;
+  DarodJoinLayer held = DarodJoinLayer::Nothing;
   // What the application will hear at the end: the failure if there is one, else the reason.
   std::optional<VirezIzidiziraFailReason> failure{};
   VirezIzidiziraDisconnectReason reason = VirezIzidiziraDisconnectReason::Disconnected;
@@ -34,9 +34,9 @@ struct DarodJoinFailed {
   VirezIzidiziraFailReason reason;
 };
 
-/// This rung is gone, and those above it: by request, by itself, or because it refused the request to go.
-struct DarodJoinRungEnded {
-  DarodJoinRung rung;
+/// This layer is gone, and those above it: by request, by itself, or because it refused the request to go.
+struct DarodJoinLayerEnded {
+  DarodJoinLayer layer;
   VirezIzidiziraDisconnectReason reason = VirezIzidiziraDisconnectReason::Disconnected;
 };
 
@@ -44,7 +44,7 @@ struct DarodJoinDisconnect {};
 struct DarodJoinWatchdog {};
 
 using DarodJoinEvent =
-    std::variant<DarodJoinProgress, DarodJoinFailed, DarodJoinRungEnded, DarodJoinDisconnect, DarodJoinWatchdog>;
+    std::variant<DarodJoinProgress, DarodJoinFailed, DarodJoinLayerEnded, DarodJoinDisconnect, DarodJoinWatchdog>;
 
 enum class DarodJoinAction {
   SignIn,
@@ -54,7 +54,7 @@ enum class DarodJoinAction {
   EnableMedia,
   ReportConnected,
   BeginTeardown,
-  // Each of these three is answered by `DarodJoinRungEnded`, or else by the watchdog.
+  // Each of these three is answered by `DarodJoinLayerEnded`, or else by the watchdog.
   DisableMedia,
   LeaveRoom,
   SignOut,  ///< after letting go of the room

@@ -14,21 +14,21 @@ namespace {
 using Attempt = DarodJoinAttempt;
 using Fail = VirezIzidiziraFailReason;
 using Progress = DarodJoinProgress;
-using Rung = DarodJoinRung;
+using Layer = DarodJoinLayer;
 
 /// A join can't be called off, so no service may keep it waiting for longer. The portal's gives up long before.
 constexpr std::chrono::minutes kJoinStepLimit{3};
 constexpr std::chrono::seconds kTeardownStepLimit{10};
 constexpr std::size_t kMaxDisplayName = 256;
 
-void happen(Attempt& attempt, const DarodJoinEvent& event) {
+void applyEvent(Attempt& attempt, const DarodJoinEvent& event) {
   const std::lock_guard guard(attempt.connector.lock);
   DarodJoinApply(attempt, event);
 }
 
 void fail(Attempt& attempt, const char* what, Fail reason) {
   ZAR_LOG(VirezIzidiziraLog, Error, "%s %s", what, VirezIzidiziraFailReasonToString(reason));
-  happen(attempt, DarodJoinFailed{reason});
+  applyEvent(attempt, DarodJoinFailed{reason});
 }
 
 bool isConnected(Attempt& attempt) {
@@ -102,12 +102,12 @@ void reconnect(Attempt& attempt, DarodReconnectEvent event) {
   switch (step->actions.front()) {
     case DarodReconnectAction::Wait:
       if (next.attempt == 1) count(attempt, ZarAnalyticsEventAction::JoinConferenceReconnectRequests);
-      attempt.reconnectAlarm.set(next.timeout, [&attempt] { reconnect(attempt, DarodReconnectEvent::TimerExpired); });
+      attempt.reconnectTimer.set(next.timeout, [&attempt] { reconnect(attempt, DarodReconnectEvent::TimerExpired); });
       ZAR_LOG(DeridUzuvizLog, Info, "DarodReconnect reconnect timer started. attempt: %u, timeout: %lld secs.",
               next.attempt, static_cast<long long>(next.timeout.count()));
       break;
     case DarodReconnectAction::AcquireRoute:
-      attempt.reconnectAlarm.clear();
+      attempt.reconnectTimer.clear();
       attempt.lastReason = numberInLog(ZarRoomMediaFailReason::ConnectionError);  // unless another is reported
       // The last attempt may have acquired a route before it failed. That one is used.
       if (DarodRoomHasMediaRoute(*attempt.room)) return reconnect(attempt, DarodReconnectEvent::RouteAcquired);
@@ -123,27 +123,27 @@ void reconnect(Attempt& attempt, DarodReconnectEvent event) {
       break;
     case DarodReconnectAction::GiveUp:
       explainEnd(attempt, before, event, settings.autoReconnect);
-      happen(attempt, DarodJoinRungEnded{Rung::Media, attempt.lossReason});
+      applyEvent(attempt, DarodJoinLayerEnded{Layer::Media, attempt.lossReason});
       break;
   }
 }
 
-DarodReconnectEvent lossOf(bool mayPass) {
-  return mayPass ? DarodReconnectEvent::Lost : DarodReconnectEvent::LostForGood;
+DarodReconnectEvent lossOf(bool isTransient) {
+  return isTransient ? DarodReconnectEvent::Lost : DarodReconnectEvent::LostForGood;
 }
 
 // ---- what the room tells
 
 void onRoomCreated(Attempt& attempt, ZarRoomCreateResult result) {
   ZAR_LOG(VirezIzidiziraLog, Info, "VirezIzidiziraOnRoomCreated");
-  if (result == ZarRoomCreateResult::Ok) return happen(attempt, Progress::RoomCreated);
+  if (result == ZarRoomCreateResult::Ok) return applyEvent(attempt, Progress::RoomCreated);
   fail(attempt, "VirezIzidiziraOnRoomCreatedFailed", DarodReasonOf(result).result);
 }
 
 void onEntered(Attempt& attempt) {
   ZAR_LOG(VirezIzidiziraLog, Info, "VirezIzidiziraOnEntered");
   mark(attempt, DarodConnectMark::RoomEntered);
-  happen(attempt, Progress::Entered);
+  applyEvent(attempt, Progress::Entered);
 }
 
 void onEnterFailed(Attempt& attempt, ZarRoomEnterFailure failure) {
@@ -152,14 +152,14 @@ void onEnterFailed(Attempt& attempt, ZarRoomEnterFailure failure) {
 
 void onExited(Attempt& attempt, ZarRoomExitReason reason) {
   ZAR_LOG(VirezIzidiziraLog, Info, "VirezIzidiziraOnExited");
-  happen(attempt, DarodJoinRungEnded{Rung::Membership, DarodReasonOf(reason).result});
+  applyEvent(attempt, DarodJoinLayerEnded{Layer::Membership, DarodReasonOf(reason).result});
 }
 
 void onRouteAcquired(Attempt& attempt) {
   if (isReconnecting(attempt)) return reconnect(attempt, DarodReconnectEvent::RouteAcquired);
   ZAR_LOG(VirezIzidiziraLog, Info, "VirezIzidizira Media Route Acquired");
   mark(attempt, DarodConnectMark::MediaRouteAcquired);
-  happen(attempt, Progress::RouteAcquired);
+  applyEvent(attempt, Progress::RouteAcquired);
 }
 
 void onMediaEnabled(Attempt& attempt) {
@@ -167,7 +167,7 @@ void onMediaEnabled(Attempt& attempt) {
   if (isReconnecting(attempt)) return reconnect(attempt, DarodReconnectEvent::MediaEnabled);
   ZAR_LOG(VirezIzidiziraLog, Info, "VirezIzidiziraConnected Successfully");
   mark(attempt, DarodConnectMark::MediaEnabled);
-  happen(attempt, Progress::MediaEnabled);
+  applyEvent(attempt, Progress::MediaEnabled);
 }
 
 void onMediaFailed(Attempt& attempt, ZarRoomMediaFailReason reason) {
@@ -175,10 +175,10 @@ void onMediaFailed(Attempt& attempt, ZarRoomMediaFailReason reason) {
   count(attempt, failure.usage);
   if (isReconnecting(attempt)) {
     attempt.lastReason = numberInLog(reason);
-    return reconnect(attempt, lossOf(failure.mayPass));
+    return reconnect(attempt, lossOf(failure.isTransient));
   }
   ZAR_LOG(VirezIzidiziraLog, Info, "VirezIzidiziraOnMediaFailed %s", VirezIzidiziraFailReasonToString(failure.result));
-  happen(attempt, DarodJoinFailed{failure.result});
+  applyEvent(attempt, DarodJoinFailed{failure.result});
 }
 
 void onMediaDisabled(Attempt& attempt, ZarRoomMediaDisableReason reason) {
@@ -186,12 +186,12 @@ void onMediaDisabled(Attempt& attempt, ZarRoomMediaDisableReason reason) {
   count(attempt, ending.usage);
   ZAR_LOG(VirezIzidiziraLog, Info, "VirezIzidiziraOnMediaDisabled %s",
           VirezIzidiziraDisconnectReasonToString(ending.result));
-  if (!isConnected(attempt)) return happen(attempt, DarodJoinRungEnded{Rung::Media, ending.result});
+  if (!isConnected(attempt)) return applyEvent(attempt, DarodJoinLayerEnded{Layer::Media, ending.result});
   if (!isReconnecting(attempt)) {
     attempt.lossReason = ending.result;
     attempt.lastReason = numberInLog(reason);
   }
-  reconnect(attempt, lossOf(ending.mayPass));
+  reconnect(attempt, lossOf(ending.isTransient));
 }
 
 // ---- what the user tells
@@ -199,13 +199,13 @@ void onMediaDisabled(Attempt& attempt, ZarRoomMediaDisableReason reason) {
 void onLoginComplete(Attempt& attempt, ZarLogInResult result) {
   ZAR_LOG(VirezIzidiziraLog, Info, "VirezIzidiziraOnLoginComplete");
   mark(attempt, DarodConnectMark::LoginDone);
-  if (result == ZarLogInResult::Ok) return happen(attempt, Progress::SignedIn);
+  if (result == ZarLogInResult::Ok) return applyEvent(attempt, Progress::SignedIn);
   fail(attempt, "VirezIzidiziraOnLoginFailed", DarodReasonOf(result).result);
 }
 
 void onLoggedOut(Attempt& attempt, ZarLogOutReason reason) {
   ZAR_LOG(VirezIzidiziraLog, Info, "VirezIzidiziraOnLoggedOut");
-  happen(attempt, DarodJoinRungEnded{Rung::SignIn, DarodReasonOf(reason).result});
+  applyEvent(attempt, DarodJoinLayerEnded{Layer::SignIn, DarodReasonOf(reason).result});
 }
 
 void onRoomFound(Attempt& attempt, ZarSearchStatus status, const std::shared_ptr<ZarRoomMembership>& membership,
@@ -223,14 +223,14 @@ void onRoomFound(Attempt& attempt, ZarSearchStatus status, const std::shared_ptr
                                         .worker = connector.worker,
                                         .membership = membership,
                                         .user = VorizUzavGetRoomUser(*attempt.user),
-                                        .steps = {.onCreated = ZarWhileAlive(self, onRoomCreated),
-                                                  .onEntered = ZarWhileAlive(self, onEntered),
-                                                  .onEnterFailed = ZarWhileAlive(self, onEnterFailed),
-                                                  .onExited = ZarWhileAlive(self, onExited),
-                                                  .onMediaRouteAcquired = ZarWhileAlive(self, onRouteAcquired),
-                                                  .onMediaEnabled = ZarWhileAlive(self, onMediaEnabled),
-                                                  .onMediaFailed = ZarWhileAlive(self, onMediaFailed),
-                                                  .onMediaDisabled = ZarWhileAlive(self, onMediaDisabled)},
+                                        .ownerEvents = {.onCreated = ZarWhileAlive(self, onRoomCreated),
+                                                        .onEntered = ZarWhileAlive(self, onEntered),
+                                                        .onEnterFailed = ZarWhileAlive(self, onEnterFailed),
+                                                        .onExited = ZarWhileAlive(self, onExited),
+                                                        .onMediaRouteAcquired = ZarWhileAlive(self, onRouteAcquired),
+                                                        .onMediaEnabled = ZarWhileAlive(self, onMediaEnabled),
+                                                        .onMediaFailed = ZarWhileAlive(self, onMediaFailed),
+                                                        .onMediaDisabled = ZarWhileAlive(self, onMediaDisabled)},
                                         .events = connector.roomEvents,
                                         .maxVideoSources = connector.remoteParticipants,
                                         .reportLocalParticipantOnJoined = reportLocal});
@@ -305,17 +305,17 @@ void awaitStep(Attempt& attempt, bool wasAsked, const char* what, Fail ifRefused
 
 void beginTeardown(Attempt& attempt) {
   attempt.reconnect = {};
-  attempt.reconnectAlarm.clear();
+  attempt.reconnectTimer.clear();
   if (attempt.room) DarodRoomClose(*attempt.room);
   DarodEndpointSetMediaGreenRoom(*attempt.connector.endpoint);
 }
 
-void awaitEnd(Attempt& attempt, Rung rung, bool wasAsked) {
+void awaitEnd(Attempt& attempt, Layer layer, bool wasAsked) {
   attempt.watchdog.set(kTeardownStepLimit, [&attempt] {
     ZAR_LOG(VirezIzidiziraLog, Info, "VirezIzidiziraTerminate");
-    happen(attempt, DarodJoinWatchdog{});
+    applyEvent(attempt, DarodJoinWatchdog{});
   });
-  if (!wasAsked) happen(attempt, DarodJoinRungEnded{rung});
+  if (!wasAsked) applyEvent(attempt, DarodJoinLayerEnded{layer});
 }
 
 template <class Part>
@@ -368,12 +368,12 @@ void perform(Attempt& attempt, DarodJoinAction action) {
     case DarodJoinAction::BeginTeardown:
       return beginTeardown(attempt);
     case DarodJoinAction::DisableMedia:
-      return awaitEnd(attempt, Rung::Media, DarodRoomDisableMedia(*attempt.room));
+      return awaitEnd(attempt, Layer::Media, DarodRoomDisableMedia(*attempt.room));
     case DarodJoinAction::LeaveRoom:
-      return awaitEnd(attempt, Rung::Membership, DarodRoomLeave(*attempt.room));
+      return awaitEnd(attempt, Layer::Membership, DarodRoomLeave(*attempt.room));
     case DarodJoinAction::SignOut:
       dropRoom(attempt);
-      return awaitEnd(attempt, Rung::SignIn, VorizUzavLogout(*attempt.user));
+      return awaitEnd(attempt, Layer::SignIn, VorizUzavLogout(*attempt.user));
     case DarodJoinAction::Finish:
       return finish(attempt);
   }
@@ -385,7 +385,7 @@ DarodJoinAttempt::DarodJoinAttempt(DarodConnector& connector, DarodJoinRequest r
     : connector(connector),
       request(std::move(request)),
       watchdog(connector.transport.clock, connector.worker),
-      reconnectAlarm(connector.transport.clock, connector.worker) {}
+      reconnectTimer(connector.transport.clock, connector.worker) {}
 
 void DarodJoinApply(DarodJoinAttempt& attempt, const DarodJoinEvent& event) {
   const VirezIzidiziraState before = attempt.join.state;

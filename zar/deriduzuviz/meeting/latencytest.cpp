@@ -8,9 +8,9 @@
 #include "base/json/parse.h"
 #include "base/zartask/handle.h"
 #include "base/zartask/whilealive.h"
-#include "zar/deriduzuviz/meeting/alarm.h"
 #include "zar/deriduzuviz/meeting/log.h"
 #include "zar/deriduzuviz/meeting/worker.h"
+#include "zar/deriduzuviz/meeting/workertimer.h"
 #include "zar/ice/binding.h"
 #include "zar/networkservice/jsontext.h"
 
@@ -49,7 +49,7 @@ struct DarodLatencyTest : std::enable_shared_from_this<DarodLatencyTest> {
       : transport(std::move(transport)),
         firstAnswered(std::move(firstAnswered)),
         done(std::move(done)),
-        alarm(this->transport.clock, worker) {}
+        timer(this->transport.clock, worker) {}
 
   void run(const DarodLatencyTestSetup& setup) {
     const auto reply = web.perform(
@@ -67,7 +67,7 @@ struct DarodLatencyTest : std::enable_shared_from_this<DarodLatencyTest> {
       bindings.push_back(
           ZarStunBindingStart(socket->connect(server), transport.clock, DarodOnWorker(shared_from_this(), answered)));
     }
-    alarm.set(setup.timeout, ZarWhileAlive(shared_from_this(), [](DarodLatencyTest& test) { test.finish(); }));
+    timer.set(setup.timeout, ZarWhileAlive(shared_from_this(), [](DarodLatencyTest& test) { test.finish(); }));
   }
 
   void onAnswer(DarodLatencyTestData& probe, const std::optional<ZarStunAnswer>& answer) {
@@ -88,7 +88,7 @@ struct DarodLatencyTest : std::enable_shared_from_this<DarodLatencyTest> {
   const std::function<void(const Probes&)> done;
   const std::shared_ptr<ZarWorker> worker = std::make_shared<ZarWorker>("LatencyTest");
   ovra5::http::Client web;
-  DarodAlarm alarm;
+  DarodWorkerTimer timer;
   Probes probes;
   std::vector<std::shared_ptr<ZarStunBinding>> bindings;
 };

@@ -1,5 +1,5 @@
-// Finds the nearest reflector before a sign-in: it fetches the portal's list of pools and asks two reflectors of each
-// how they see us.
+// Finds the nearest router before a sign-in: it fetches the portal's list of pools, which calls the routers reflectors,
+// and asks two of each pool how they see us.
 #pragma once
 
 #include <chrono>

@@ -10,7 +10,7 @@ using Fail = VirezIzidiziraFailReason;
 using End = VirezIzidiziraDisconnectReason;
 using Usage = ZarAnalyticsEventAction;
 
-constexpr bool kMayPass = true;
+constexpr bool kTransient = true;
 
 }  // namespace
 
@@ -103,33 +103,34 @@ DarodFailure DarodReasonOf(ZarRoomMediaFailReason code) {
        {"DAROD_ROOMMEDIAFAILREASON_AllLinesInUse", Fail::AllLinesInUse, Usage::JoinConferenceFailedConnectionError}},
       {ConnectionError,
        {"DAROD_ROOMMEDIAFAILREASON_ConnectionError", Fail::ConnectionFailed, Usage::JoinConferenceFailedConnectionError,
-        kMayPass}},
+        kTransient}},
       {InvalidRoom,
        {"DAROD_ROOMMEDIAFAILREASON_InvalidRoom", Fail::InvalidResourceId, Usage::JoinConferenceFailedConnectionError}},
       {ConferenceLocked,
        {"DAROD_ROOMMEDIAFAILREASON_ConferenceLocked", Fail::RoomLocked, Usage::JoinConferenceFailedConferenceLocked}},
       {UnknownError,
-       {"DAROD_ROOMMEDIAFAILREASON_UnknownError", Fail::MiscError, Usage::JoinConferenceFailedUnknownError, kMayPass}},
+       {"DAROD_ROOMMEDIAFAILREASON_UnknownError", Fail::MiscError, Usage::JoinConferenceFailedUnknownError,
+        kTransient}},
       {NoConference,
        {"DAROD_ROOMMEDIAFAILREASON_NoConference", Fail::InvalidResourceId, Usage::JoinConferenceFailedConnectionError,
-        kMayPass}},
+        kTransient}},
       {SignalingConnectionLost,
        {"DAROD_ROOMMEDIAFAILREASON_SignalingConnectionLost", Fail::ConnectionLost,
-        Usage::JoinConferenceFailedConnectionError, kMayPass}},
+        Usage::JoinConferenceFailedConnectionError, kTransient}},
       {MediaConnectionLost,
        {"DAROD_ROOMMEDIAFAILREASON_MediaConnectionLost", Fail::ConnectionLost,
-        Usage::JoinConferenceFailedConnectionError, kMayPass}},
+        Usage::JoinConferenceFailedConnectionError, kTransient}},
       {NoResponse,
        {"DAROD_ROOMMEDIAFAILREASON_NoResponse", Fail::NoResponseFromResource,
-        Usage::JoinConferenceFailedConnectionError, kMayPass}},
+        Usage::JoinConferenceFailedConnectionError, kTransient}},
       {Rejected,
-       {"DAROD_ROOMMEDIAFAILREASON_Rejected", Fail::Rejected, Usage::JoinConferenceFailedConnectionError, kMayPass}},
+       {"DAROD_ROOMMEDIAFAILREASON_Rejected", Fail::Rejected, Usage::JoinConferenceFailedConnectionError, kTransient}},
       {MiscLocalError,
        {"DAROD_ROOMMEDIAFAILREASON_MiscLocalError", Fail::MiscLocalError, Usage::JoinConferenceFailedConnectionError,
-        kMayPass}},
+        kTransient}},
       {MiscRemoteError,
        {"DAROD_ROOMMEDIAFAILREASON_MiscRemoteError", Fail::MiscRemoteError, Usage::JoinConferenceFailedConnectionError,
-        kMayPass}},
+        kTransient}},
   };
   return ZarLookUp(
       code, {"DAROD_ROOMMEDIAFAILREASON_MiscRemoteError", Fail::MiscError, Usage::JoinConferenceFailedConnectionError},
@@ -142,10 +143,10 @@ DarodEnding DarodReasonOf(ZarRoomMediaDisableReason code) {
       {Disabled, {"DAROD_ROOMMEDIADISABLEREASON_Disabled", End::Disconnected, Usage::ConferenceEndLeft}},
       {SignalingConnectionLost,
        {"DAROD_ROOMMEDIADISABLEREASON_SignalingConnectionLost", End::ConnectionLost,
-        Usage::ConferenceEndSignalingConnectionLost, kMayPass}},
+        Usage::ConferenceEndSignalingConnectionLost, kTransient}},
       {MediaConnectionLost,
        {"DAROD_ROOMMEDIADISABLEREASON_MediaConnectionLost", End::ConnectionLost,
-        Usage::ConferenceEndMediaConnectionLost, kMayPass}},
+        Usage::ConferenceEndMediaConnectionLost, kTransient}},
       {Booted, {"DAROD_ROOMMEDIADISABLEREASON_Booted", End::Terminated, Usage::ConferenceEndBooted}},
       {SessionTerminated,
        {"DAROD_ROOMMEDIADISABLEREASON_SessionTerminated", End::ConnectionLost, Usage::ConferenceEndUnknownError}},
@@ -155,11 +156,11 @@ DarodEnding DarodReasonOf(ZarRoomMediaDisableReason code) {
        {"DAROD_ROOMMEDIADISABLEREASON_ConferenceDestroyed", End::Terminated, Usage::ConferenceEndUnknownError}},
       {MiscLocalError,
        {"DAROD_ROOMMEDIADISABLEREASON_MiscLocalError", End::MiscLocalError, Usage::ConferenceEndUnknownError,
-        kMayPass}},
+        kTransient}},
   };
   return ZarLookUp(code,
                    {"DAROD_ROOMMEDIADISABLEREASON_MiscRemoteError", End::MiscRemoteError,
-                    Usage::ConferenceEndUnknownError, kMayPass},
+                    Usage::ConferenceEndUnknownError, kTransient},
                    kRows);
 }
 

@@ -12,7 +12,7 @@ struct DarodReason {
   const char* name;
   Result result;
   ZarAnalyticsEventAction usage{};  ///< only of sign-in and media
-  bool mayPass = false;             ///< only of media: it is worth trying again
+  bool isTransient = false;         ///< only of media: it is worth trying again
 };
 
 using DarodFailure = DarodReason<VirezIzidiziraFailReason>;

@@ -14,7 +14,7 @@
 namespace {
 
 using State = DarodRoomState;
-using Event = DarodRoomEvent;
+using Event = DarodRoomStateEvent;
 
 /// What a media session has while nobody limits it.
 constexpr std::uint32_t kUnlimitedBitRate = 100'000'000;
@@ -43,7 +43,7 @@ void setState(DarodRoom& room, State state) {
     std::ranges::replace(callId, '+', '-');
     std::ranges::replace(callId, '/', '_');
   } else {
-    room.statisticsAlarm.clear();
+    room.statisticsTimer.clear();
   }
   const std::lock_guard guard(room.lock);
   room.callId = callId;
@@ -51,7 +51,7 @@ void setState(DarodRoom& room, State state) {
 
 /// False when the event has no meaning now.
 bool advance(DarodRoom& room, Event event) {
-  const auto step = room.steps ? DarodRoomStepOn(room.state, event) : std::nullopt;
+  const auto step = room.ownerEvents ? DarodRoomStepOn(room.state, event) : std::nullopt;
   if (step) setState(room, step->next);
   return step.has_value();
 }
@@ -66,10 +66,10 @@ bool request(DarodRoom& room, const char* name, Event event, Ask ask) {
   return false;
 }
 
-/// The owner may terminate the room from within the callback, which destroys `room.steps`. So a copy is called.
+/// The owner may terminate the room from within the callback, which destroys `room.ownerEvents`. So a copy is called.
 template <class Callback, class... Arguments>
-void answer(DarodRoom& room, Callback DarodRoomSteps::*step, Arguments... arguments) {
-  if (room.steps) Callback((*room.steps).*step)(arguments...);
+void answer(DarodRoom& room, Callback DarodRoomOwnerEvents::*event, Arguments... arguments) {
+  if (room.ownerEvents) Callback((*room.ownerEvents).*event)(arguments...);
 }
 
 void onCreated(DarodRoom& room, ZarRoomCreateResult result) {
@@ -89,7 +89,7 @@ void onCreated(DarodRoom& room, ZarRoomCreateResult result) {
     DarodRoomApplyBitRates(room);
     DarodEndpointAddConference(*room.endpoint, room.shared_from_this());
   }
-  answer(room, &DarodRoomSteps::onCreated, result);
+  answer(room, &DarodRoomOwnerEvents::onCreated, result);
 }
 
 void onPropertiesFetched(DarodRoom& room, const std::optional<ZarRoomProperties>& properties,
@@ -105,20 +105,20 @@ void onPropertiesFetched(DarodRoom& room, const std::optional<ZarRoomProperties>
 
 void onEntered(DarodRoom& room) {
   trace(room, "DarodRoomOnEnteredCallback");
-  if (advance(room, Event::Entered)) answer(room, &DarodRoomSteps::onEntered);
+  if (advance(room, Event::Entered)) answer(room, &DarodRoomOwnerEvents::onEntered);
 }
 
 void onEnterFailed(DarodRoom& room, ZarRoomEnterFailure failure) {
   trace(room, "DarodRoomOnEnterFailedCallback ", DarodReasonOf(failure).name);
-  answer(room, &DarodRoomSteps::onEnterFailed, failure);
+  answer(room, &DarodRoomOwnerEvents::onEnterFailed, failure);
 }
 
 void onExited(DarodRoom& room, ZarRoomExitReason reason) {
   trace(room, "DarodRoomOnExitedCallback ", DarodReasonOf(reason).name);
-  if (advance(room, Event::Exited)) answer(room, &DarodRoomSteps::onExited, reason);
+  if (advance(room, Event::Exited)) answer(room, &DarodRoomOwnerEvents::onExited, reason);
 }
 
-void onReflectorAcquired(DarodRoom& room, const ZarReflectorContext& context) {
+void onRouteAcquired(DarodRoom& room, const ZarReflectorContext& context) {
   ZAR_LOG(DeridUzuvizLog, Info, "DarodRoomOnMediaReflectorAcquired: reflector %s confId %s", context.address.c_str(),
           context.conferenceId.c_str());
   if (!advance(room, Event::RouteAcquired)) {
@@ -129,16 +129,16 @@ void onReflectorAcquired(DarodRoom& room, const ZarReflectorContext& context) {
   }
   {
     const std::lock_guard guard(room.lock);
-    room.reflector = context;
+    room.route = context;
   }
   room.connections = room.user.createMediaConnections(context);
   ZarRoomStartGathering(*room.media, room.connections);  // on failure, enabling the media tries again and reports
-  answer(room, &DarodRoomSteps::onMediaRouteAcquired);
+  answer(room, &DarodRoomOwnerEvents::onMediaRouteAcquired);
 }
 
 void onNetworkChanged(DarodRoom& room) {
   std::unique_lock guard(room.lock);
-  const ZarReflectorContext route = room.reflector;
+  const ZarReflectorContext route = room.route;
   guard.unlock();
   if (room.connections.empty()) return;  // there is no route yet
   room.connections = room.user.createMediaConnections(route);
@@ -150,20 +150,20 @@ void onMediaEnabled(DarodRoom& room) {
   DarodRoomApplySourceLimits(room);
   DarodRoomApplyBitRates(room);
   room.unprocessedAudioCodecChosen(true);
-  answer(room, &DarodRoomSteps::onMediaEnabled);
+  answer(room, &DarodRoomOwnerEvents::onMediaEnabled);
   DarodRoomSendStatistics(room);
 }
 
 void onMediaFailed(DarodRoom& room, ZarRoomMediaFailReason reason) {
   ZAR_LOG(DeridUzuvizLog, Info, "DarodRoomOnMediaFailed, failReason : %s, room : %p, room id : %s",
           DarodReasonOf(reason).name, static_cast<void*>(&room), room.membership->roomKey().c_str());
-  if (advance(room, Event::MediaFailed)) answer(room, &DarodRoomSteps::onMediaFailed, reason);
+  if (advance(room, Event::MediaFailed)) answer(room, &DarodRoomOwnerEvents::onMediaFailed, reason);
 }
 
 void onMediaDisabled(DarodRoom& room, ZarRoomMediaDisableReason reason) {
   trace(room, "DarodRoomOnMediaDisabled ", DarodReasonOf(reason).name);
   DarodEndpointResetAudioDevices_(*room.endpoint);
-  if (advance(room, Event::MediaDisabled)) answer(room, &DarodRoomSteps::onMediaDisabled, reason);
+  if (advance(room, Event::MediaDisabled)) answer(room, &DarodRoomOwnerEvents::onMediaDisabled, reason);
 }
 
 /// A silent router won't confirm the end of the media, so that isn't waited for.
@@ -173,7 +173,7 @@ void onWatchdogExpired(DarodRoom& room, ZarWatchdogKind kind) {
   ZAR_LOG(DeridUzuvizLog, Debug, "DarodRoomOnWatchdogExpiredCallback %p Status %s", static_cast<void*>(&room),
           DarodReasonOf(reason).name);
   if (request(room, "DarodRoomDisableMedia", Event::WatchdogExpired, [&] { return ZarRoomDisableMedia(*room.media); }))
-    answer(room, &DarodRoomSteps::onMediaDisabled, reason);
+    answer(room, &DarodRoomOwnerEvents::onMediaDisabled, reason);
 }
 
 void onSettingsChanged(DarodRoom& room, const DarodConferenceSettings& settings) {
@@ -197,10 +197,10 @@ DarodRoom::DarodRoom(DarodRoomSetup setup)
       user(std::move(setup.user)),
       reportLocalParticipantOnJoined(setup.reportLocalParticipantOnJoined),
       attachments(DarodAttachmentsConstruct(true)),
-      steps(std::move(setup.steps)),
-      lowBwAlarm(clock, worker),
-      statisticsAlarm(clock, worker),
-      showAlarm(clock, worker),
+      ownerEvents(std::move(setup.ownerEvents)),
+      lowBwTimer(clock, worker),
+      statisticsTimer(clock, worker),
+      showTimer(clock, worker),
       maxVideoSources(setup.maxVideoSources),
       constrainedVideoSources(maxVideoSources) {
   static_cast<void>(listener.replace(std::move(setup.events)));
@@ -242,7 +242,7 @@ std::shared_ptr<DarodRoom> DarodRoomConstruct(DarodRoomSetup setup) {
   callbacks.entered = DarodOnWorker(room, onEntered);
   callbacks.enterFailed = DarodOnWorker(room, onEnterFailed);
   callbacks.exited = DarodOnWorker(room, onExited);
-  callbacks.reflectorAcquired = DarodOnWorker(room, onReflectorAcquired);
+  callbacks.reflectorAcquired = DarodOnWorker(room, onRouteAcquired);
   callbacks.mediaEnabled = DarodOnWorker(room, onMediaEnabled);
   callbacks.mediaEnableFailed = DarodOnWorker(room, onMediaFailed);
   callbacks.mediaDisabled = DarodOnWorker(room, onMediaDisabled);
@@ -255,7 +255,7 @@ std::shared_ptr<DarodRoom> DarodRoomConstruct(DarodRoomSetup setup) {
 
   room->remoteRenderer = DarodRemoteRendererConstruct(room->membership->roomKey(), room);
   room->remoteSpeaker = DarodRemoteSpeakerConstruct(room->membership->roomKey(), room);
-  room->media = ZarRoomConstruct(room->user.core, room->membership, std::move(callbacks));
+  room->media = ZarRoomConstruct(room->user.mediaEndpoint, room->membership, std::move(callbacks));
   if (!room->media) return nullptr;
 
   DarodRoomSetDynamicLocalRenderer(*room, DarodEndpointGetDefaultRenderer_(*room->endpoint));
@@ -307,8 +307,8 @@ void DarodRoomClose(DarodRoom& room) {
     if (std::exchange(room.closed, true)) return;
   }
   DarodRoomStopLowBw(room);  // the view outlives the meeting
-  room.statisticsAlarm.clear();
-  room.showAlarm.clear();
+  room.statisticsTimer.clear();
+  room.showTimer.clear();
   DarodRoomStatisticsSourceStop(room);
   DarodFarEndDisable(DarodFarEndOf(*room.remoteRenderer));
   DarodFarEndDisable(DarodFarEndOf(*room.remoteSpeaker));
@@ -321,7 +321,7 @@ void DarodRoomClose(DarodRoom& room) {
 void DarodRoomTerminate(DarodRoom& room) {
   ZAR_LOG(DeridUzuvizLog, Info, "DarodRoomTerminate");
   DarodRoomClose(room);
-  room.steps.reset();
+  room.ownerEvents.reset();
   room.state = State::Exited;
   ZarRoomTerminate(*room.media);
   room.connections.clear();

@@ -46,7 +46,7 @@ struct DarodRoomResources {
 };
 
 /// The answers to the owner's requests, and the ends that come unasked. All are required, and come on the worker.
-struct DarodRoomSteps {
+struct DarodRoomOwnerEvents {
   std::function<void(ZarRoomCreateResult)> onCreated{};
   std::function<void()> onEntered{};
   std::function<void(ZarRoomEnterFailure)> onEnterFailed{};
@@ -89,7 +89,7 @@ struct DarodRoomEvents {
 
 /// What a room needs of the user who is signed in.
 struct DarodRoomUser {
-  std::shared_ptr<ZarUserMediaEndpoint> core{};
+  std::shared_ptr<ZarUserMediaEndpoint> mediaEndpoint{};
   DarodTenantCapabilities tenant{};
   bool isTenantTokenLogin = false;
   /// The connections by which media takes this route.
@@ -105,7 +105,7 @@ struct DarodRoomSetup {
   std::shared_ptr<ZarWorker> worker{};
   std::shared_ptr<ZarRoomMembership> membership{};
   DarodRoomUser user{};
-  DarodRoomSteps steps{};
+  DarodRoomOwnerEvents ownerEvents{};
   DarodRoomEvents events{};
   std::uint32_t maxVideoSources = 16;
   bool reportLocalParticipantOnJoined = false;

@@ -7,15 +7,15 @@
 #include <set>
 
 #include "base/zartask/notifier.h"
-#include "zar/deriduzuviz/meeting/alarm.h"
 #include "zar/deriduzuviz/meeting/lowbandwidth.h"
 #include "zar/deriduzuviz/meeting/room.h"
 #include "zar/deriduzuviz/meeting/roomstate.h"
 #include "zar/deriduzuviz/meeting/videoslots.h"
+#include "zar/deriduzuviz/meeting/workertimer.h"
 #include "zar/deriduzuviz/participants/localrenderer.h"
-#include "zar/deriduzuviz/participants/venue.h"
+#include "zar/deriduzuviz/participants/roomorcall.h"
 
-struct DarodRoom final : DarodConference, DarodVenue, std::enable_shared_from_this<DarodRoom> {
+struct DarodRoom final : DarodConference, DarodRoomOrCall, std::enable_shared_from_this<DarodRoom> {
   using Participant = std::shared_ptr<DarodParticipant>;
 
   explicit DarodRoom(DarodRoomSetup setup);
@@ -68,7 +68,7 @@ struct DarodRoom final : DarodConference, DarodVenue, std::enable_shared_from_th
 
   // Only the worker changes these.
   std::atomic<DarodRoomState> state = DarodRoomState::Creating;
-  std::optional<DarodRoomSteps> steps;  ///< until it is terminated
+  std::optional<DarodRoomOwnerEvents> ownerEvents;  ///< until it is terminated
   std::vector<ZarLocalConnection> connections;
   DarodConferenceSettings settings;
   std::optional<DarodRoomConferenceMode> conferenceMode;
@@ -76,14 +76,14 @@ struct DarodRoom final : DarodConference, DarodVenue, std::enable_shared_from_th
   DarodRoomConnectionProperties connectionProperties;
   std::optional<DarodRoomLowBwMonitor> lowBwMonitor;
   bool isLowBw = false;
-  DarodAlarm lowBwAlarm, statisticsAlarm, showAlarm;
+  DarodWorkerTimer lowBwTimer, statisticsTimer, showTimer;
 
   std::mutex lock;
   ZarNotifier outbox;  ///< keeps what the renderer and the router hear of the slots in order
   bool closed = false;
   DarodListener<DarodRoomEvents> listener;
   DarodListener<DarodParticipantEvents> participantListener;
-  ZarReflectorContext reflector;
+  ZarReflectorContext route;
   std::string callId;
   std::set<std::string> ownerIds;  ///< of participants or of their users, as the service names them
   std::shared_ptr<ZarStatisticsWindow> statisticsWindow;

@@ -3,7 +3,7 @@
 namespace {
 
 using State = DarodRoomState;
-using Event = DarodRoomEvent;
+using Event = DarodRoomStateEvent;
 
 constexpr ovra5::rules::Transition<State, Event> kTransitions[] = {
     {Event::Created, State::Creating, State::Created},
@@ -26,7 +26,7 @@ constexpr ovra5::rules::Transition<State, Event> kTransitions[] = {
 
 }  // namespace
 
-std::optional<DarodRoomStep> DarodRoomStepOn(DarodRoomState state, DarodRoomEvent event) {
+std::optional<DarodRoomStep> DarodRoomStepOn(DarodRoomState state, DarodRoomStateEvent event) {
   return ovra5::rules::stepOn(kTransitions, state, event);
 }
 

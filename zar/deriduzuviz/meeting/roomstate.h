@@ -22,7 +22,7 @@ enum class DarodRoomState {
   Exited,
 };
 
-enum class DarodRoomEvent {
+enum class DarodRoomStateEvent {
   // The owner's requests.
   Enter,
   AcquireRoute,
@@ -43,7 +43,7 @@ enum class DarodRoomEvent {
 using DarodRoomStep = ovra5::rules::Step<DarodRoomState>;
 
 /// Nothing: a request is refused, a report comes too late.
-std::optional<DarodRoomStep> DarodRoomStepOn(DarodRoomState state, DarodRoomEvent event);
+std::optional<DarodRoomStep> DarodRoomStepOn(DarodRoomState state, DarodRoomStateEvent event);
 
 /// Whether the selected devices are to be sent.
 constexpr bool DarodRoomStateIsSending(DarodRoomState state) {

@@ -59,23 +59,23 @@ std::optional<std::string> compressed(const std::string& text) {
   return ZarBase64Encode(std::span(bytes).first(size));
 }
 
-std::string eventDocument(const ZarReflectorContext& reflector, const std::string& participantId,
+std::string eventDocument(const ZarReflectorContext& route, const std::string& participantId,
                           const std::string& statistics) {
   const auto quoted = [](const std::string& text) { return picojson::value(text).serialize(); };
-  return R"({"streams":[{"stream":{"ClientRouterName":)" + quoted(reflector.address) + R"(,"ClientParticipantId":)" +
-         quoted(participantId) + R"(,"ClientConferenceId":)" + quoted(reflector.conferenceId) +
+  return R"({"streams":[{"stream":{"ClientRouterName":)" + quoted(route.address) + R"(,"ClientParticipantId":)" +
+         quoted(participantId) + R"(,"ClientConferenceId":)" + quoted(route.conferenceId) +
          R"(,"EventType":"BinaryClientStats"},"values":[[)" + quoted(std::to_string(ZarWallClockNow())) + ',' +
          quoted(statistics) + "]]}]}";
 }
 
-void upload(DarodRoom& room, const ZarReflectorContext& reflector, const std::string& text) {
+void upload(DarodRoom& room, const ZarReflectorContext& route, const std::string& text) {
   if (const auto packed = compressed(text)) {
     ZAR_LOG(DeridUzuvizLog, Info, "DarodRoomStatisticsAsyncRun Client Stats Compressed from %zu to %zu", text.size(),
             packed->size());
-    room.user.sendStatistics(reflector, "client_stats_compressed", *packed);
+    room.user.sendStatistics(route, "client_stats_compressed", *packed);
   } else {
     ZAR_LOG(DeridUzuvizLog, Error, "DarodRoomStatisticsAsyncRun Compress Failed");
-    room.user.sendStatistics(reflector, "client_stats", text);
+    room.user.sendStatistics(route, "client_stats", text);
   }
 }
 
@@ -88,15 +88,15 @@ void runStatistics(DarodRoom& room) {
   ZAR_LOG(DeridUzuvizLog, Info, "%s", text.c_str());
 
   std::unique_lock guard(room.lock);
-  const ZarReflectorContext reflector = room.reflector;
+  const ZarReflectorContext route = room.route;
   guard.unlock();
-  if (room.user.sendStatistics) upload(room, reflector, text);
+  if (room.user.sendStatistics) upload(room, route, text);
 
   std::string localId;
   for (const auto& participant : DarodRoomGetParticipants_(room)) {
     if (DarodParticipantIsLocal(*participant)) localId = DarodParticipantGetUserId(*participant);
   }
-  room.user.sendStatisticsEvent(eventDocument(reflector, localId, text));
+  room.user.sendStatisticsEvent(eventDocument(route, localId, text));
 }
 
 }  // namespace
@@ -105,7 +105,7 @@ void DarodRoomSendStatistics(DarodRoom& room) {
   if (room.state != DarodRoomState::MediaEnabled) return;
   const auto self = room.shared_from_this();
   DarodEndpointPostTask_(*room.endpoint, ZarWhileAlive(self, runStatistics));
-  room.statisticsAlarm.set(kPeriod, ZarWhileAlive(self, DarodRoomSendStatistics));
+  room.statisticsTimer.set(kPeriod, ZarWhileAlive(self, DarodRoomSendStatistics));
 }
 
 DarodRoomStats DarodRoomGetStats(DarodRoom& room) {
@@ -150,8 +150,8 @@ DarodRoomStats DarodRoomGetStats(DarodRoom& room) {
   stats.staticSources = room.staticSources;
   stats.participantGenerationStats = room.generationStats;
   stats.selectedParticipantsStats = room.selectedSourceStats;
-  stats.reflectorId = room.reflector.address;
-  stats.conferenceId = room.reflector.conferenceId;
+  stats.reflectorId = room.route.address;
+  stats.conferenceId = room.route.conferenceId;
   room.report(room.listener, &DarodRoomEvents::onAvailableResourcesChanged, resources);
   return stats;
 }

@@ -13,8 +13,8 @@ using Participant = DarodRoom::Participant;
 using Camera = std::shared_ptr<DarodRemoteCamera>;
 
 constexpr std::uint32_t kMaxAudioSources = 3;
-/// The ghost modes: participants without a picture are in the router's selection, or not.
-constexpr std::uint32_t kWithAudioTiles = 2, kWithoutAudioTiles = 0;
+/// CMCP's ghost modes "gen" and "noSel": participants without a picture are in the router's selection, or not.
+constexpr std::uint32_t kGhostModeGen = 2, kGhostModeNoSel = 0;
 constexpr std::chrono::seconds kLowBwPeriod{1}, kShowPeriod{1};
 
 /// Null when none of them is shown through the slots.
@@ -159,12 +159,12 @@ void showSlot(DarodRoom& room, std::uint32_t slot, const ZarVideoSinkConfigurati
     note(record, configuration);
     noteForSource(room, record.id, record.cameraId, configuration);
   }
-  if (room.showThrottle.admits(slot, request)) return askForSlot(room, {slot, true, request});
+  if (room.showThrottle.admit(slot, request)) return askForSlot(room, {slot, true, request});
   ZAR_LOG(DeridUzuvizLog, Info, "Dropping call to ZarRoomShowSelected for gen %u", slot);
 }
 
 void showWaitingSoon(DarodRoom& room) {
-  room.showAlarm.set(kShowPeriod, ZarWhileAlive(room.shared_from_this(), [](DarodRoom& self) {
+  room.showTimer.set(kShowPeriod, ZarWhileAlive(room.shared_from_this(), [](DarodRoom& self) {
                        showWaitingSoon(self);
                        const ZarNotifier::Lock guard(self.outbox, self.lock);
                        for (const auto& [slot, request] : self.showThrottle.takeWaiting()) {
@@ -227,7 +227,7 @@ void setLowBw(DarodRoom& room, bool low) {
 }
 
 void sampleBandwidthSoon(DarodRoom& room) {
-  room.lowBwAlarm.set(kLowBwPeriod, ZarWhileAlive(room.shared_from_this(), [](DarodRoom& self) {
+  room.lowBwTimer.set(kLowBwPeriod, ZarWhileAlive(room.shared_from_this(), [](DarodRoom& self) {
                         const auto reading =
                             ZarClientMediaSessionGetEstimatedReceiveBandwidth(ZarRoomGetMediaSession(*self.media));
                         if (reading && DarodRoomLowBwMonitorSample(*self.lowBwMonitor, *reading, self.clock->now()))
@@ -275,7 +275,7 @@ void DarodRoom::updateDynamicSources() {
 void DarodRoom::showSlotWithoutParameters(std::uint32_t slot) {
   ZAR_LOG(DeridUzuvizLog, Info, "ZarRoomShowSelected with no parameter for gen %u", slot);
   const ZarNotifier::Lock guard(outbox, lock);
-  if (showThrottle.admits(slot, std::nullopt)) askForSlot(*this, {slot, true});
+  if (showThrottle.admit(slot, std::nullopt)) askForSlot(*this, {slot, true});
 }
 
 void DarodRoom::hideSlot(std::uint32_t slot) {
@@ -303,7 +303,7 @@ void DarodRoomWireVideo(const std::shared_ptr<DarodRoom>& room, ZarRoomCallbacks
 bool DarodRoomSetDynamicLocalRenderer(DarodRoom& room, const std::shared_ptr<DarodLocalRenderer>& renderer) {
   if (room.state <= DarodRoomState::Created) {
     const bool hasTiles = !renderer || DarodLocalRendererGetSettings(*renderer).showAudioTiles;
-    room.membership->setGhostMode(hasTiles ? kWithAudioTiles : kWithoutAudioTiles);
+    room.membership->setGhostMode(hasTiles ? kGhostModeGen : kGhostModeNoSel);
   }
   const std::uint32_t capacity = DarodEndpointGetViewCapacity(*room.endpoint);
   std::unique_lock guard(room.lock);
@@ -343,7 +343,7 @@ void DarodRoomApplySourceLimits(DarodRoom& room) {
 }
 
 void DarodRoomSetShowThrottle(DarodRoom& room, DarodRoomShowThrottle::Kind kind) {
-  room.showAlarm.clear();
+  room.showTimer.clear();
   if (kind == DarodRoomShowThrottle::Kind::Timed) showWaitingSoon(room);
   const std::lock_guard guard(room.lock);
   room.showThrottle = DarodRoomShowThrottle(kind);
@@ -359,6 +359,6 @@ void DarodRoomStopLowBw(DarodRoom& room) {
   if (!room.lowBwMonitor) return;
   ZAR_LOG(DeridUzuvizLog, Info, "about to stop low bw monitor");
   room.lowBwMonitor.reset();
-  room.lowBwAlarm.clear();
+  room.lowBwTimer.clear();
   if (room.isLowBw) setLowBw(room, false);
 }

@@ -10,12 +10,12 @@
 #include "zar/deriduzuviz/endpoint/package.h"
 #include "zar/deriduzuviz/endpoint/tradeoff.h"
 #include "zar/deriduzuviz/meeting/account.h"
-#include "zar/deriduzuviz/meeting/alarm.h"
 #include "zar/deriduzuviz/meeting/latencytest.h"
 #include "zar/deriduzuviz/meeting/log.h"
 #include "zar/deriduzuviz/meeting/reasons.h"
 #include "zar/deriduzuviz/meeting/tokens.h"
 #include "zar/deriduzuviz/meeting/worker.h"
+#include "zar/deriduzuviz/meeting/workertimer.h"
 #include "zar/portal/plugin/service.h"
 #include "zar/xmpp/plugin/xmppservice.h"
 #include "zar/xmpp/props.xsd.h"
@@ -50,7 +50,7 @@ struct VorizUzav final : VorizUzavAccount, std::enable_shared_from_this<VorizUza
   const std::shared_ptr<ZarAnalytics> analytics;
   const std::shared_ptr<DarodCalls> calls;
   const bool isTenantTokenLogin;
-  const std::shared_ptr<ZarUserMediaEndpoint> core;
+  const std::shared_ptr<ZarUserMediaEndpoint> mediaEndpoint;
   const std::shared_ptr<ZarSignalingService> service;
   // The same service; at most one of them isn't null.
   const std::shared_ptr<ZarPortalService> portal;
@@ -58,7 +58,7 @@ struct VorizUzav final : VorizUzavAccount, std::enable_shared_from_this<VorizUza
 
   VorizUzavState state = VorizUzavState::LoggingIn;
   std::optional<VorizUzavEvents> events;  ///< until it is abandoned
-  DarodAlarm alarm;                       ///< limits the sign-in, and the sign-out that nobody waits for
+  DarodWorkerTimer timer;                 ///< limits the sign-in, and the sign-out that nobody waits for
   std::shared_ptr<DarodLatencyTest> latencyTest;
   DarodTenantCapabilities tenant;
   std::optional<std::string> roomService;
@@ -105,7 +105,7 @@ ZarPortalInfoList infoListOf(const ZarNameValuePairs& pairs) {
 
 void onLoginCompleted(VorizUzav& user, ZarLogInResult result, const ZarProperties& capabilities) {
   if (user.state != State::LoggingIn) return;
-  user.alarm.clear();
+  user.timer.clear();
   const DarodFailure reason = DarodReasonOf(result);
   ZAR_LOG(DeridUzuvizLog, Info, "VorizUzavLoginCompletedCallback %s %p", reason.name, static_cast<void*>(&user));
   ZarAnalyticsSendAction(*user.analytics, reason.usage);
@@ -167,7 +167,7 @@ void onConnectionStatusChanged(VorizUzav& user, ZarConnectionStatus status) {
 }
 
 bool link(VorizUzav& user) {
-  return ZarUserMediaEndpointLink(*user.core, user.service, user.weak_from_this()) == ZarLogInStart::Started;
+  return ZarUserMediaEndpointLink(*user.mediaEndpoint, user.service, user.weak_from_this()) == ZarLogInStart::Started;
 }
 
 std::int32_t arcMinutes(double degrees) { return static_cast<std::int32_t>(degrees * 60); }
@@ -326,23 +326,23 @@ VorizUzav::VorizUzav(VorizUzavSetup setup, const VorizUzavLogin& login, std::uni
       analytics(std::move(setup.analytics)),
       calls(std::move(setup.calls)),
       isTenantTokenLogin(login.isTenantToken),
-      core(ZarUserMediaEndpointConstruct({.environment = {.clock = transport.clock},
-                                          .resources = {.config = mediaParametersOf(*this)},
-                                          .udp = transport.udp,
-                                          .tcp = transport.tcp,
-                                          .version = kDeridUzuvizVersion})),
+      mediaEndpoint(ZarUserMediaEndpointConstruct({.environment = {.clock = transport.clock},
+                                                   .resources = {.config = mediaParametersOf(*this)},
+                                                   .udp = transport.udp,
+                                                   .tcp = transport.tcp,
+                                                   .version = kDeridUzuvizVersion})),
       service(std::move(made)),
       portal(std::dynamic_pointer_cast<ZarPortalService>(service)),
       xmpp(std::dynamic_pointer_cast<VorizUzavXmppService>(service)),
       events(std::move(setup.events)),
-      alarm(transport.clock, worker),
+      timer(transport.clock, worker),
       stats{.id = xmpp ? login.credentials.name : "",
             .serviceType = xmpp ? "xmpp" : "soap",
             .host = urlOf(login.host).host,
             .port = urlOf(login.host).port} {
   ZAR_LOG(DeridUzuvizLog, Info, "DarodEndpointOnUserAdded");
-  ZarCodecPlugInTableSetDefaults(ZarUserMediaEndpointGetCodecPlugIns(*core), transport.clock);
-  ZarUserMediaEndpointSetDisplayName(*core, login.displayName);
+  ZarCodecPlugInTableSetDefaults(ZarUserMediaEndpointGetCodecPlugIns(*mediaEndpoint), transport.clock);
+  ZarUserMediaEndpointSetDisplayName(*mediaEndpoint, login.displayName);
 }
 
 void VorizUzav::logInCompleted(ZarLogInResult result, const ZarProperties& capabilities) {
@@ -370,7 +370,7 @@ bool VorizUzav::called(const std::shared_ptr<ZarIncomingCall>& call) {
     const auto interfaces = DarodEndpointGetMediaNetworkInterfaces_(serverIsHere);
     return createMediaConnections(*endpoint, transport, options, {}, interfaces, {}, secure);
   };
-  return DarodCallsTake(*calls, {endpoint, core, isTenantTokenLogin, connect}, call);
+  return DarodCallsTake(*calls, {endpoint, mediaEndpoint, isTenantTokenLogin, connect}, call);
 }
 
 void VorizUzav::authTypesReceived(ZarAuthTypesResult result, const std::vector<ZarAuthType>& types) {
@@ -408,7 +408,7 @@ std::shared_ptr<VorizUzav> VorizUzavStartLogin(VorizUzavSetup setup, VorizUzavLo
     return nullptr;
   }
   ZarAnalyticsSetInfo(*user->analytics, login.host, userType == Usage::UserTypeGuest ? "Guest" : "Registered");
-  user->alarm.set(kLoginLimit, ZarWhileAlive(user, [](VorizUzav& self) {
+  user->timer.set(kLoginLimit, ZarWhileAlive(user, [](VorizUzav& self) {
                     onLoginCompleted(self, ZarLogInResult::ConnectionTimeout, {});
                   }));
   return user;
@@ -417,8 +417,8 @@ std::shared_ptr<VorizUzav> VorizUzavStartLogin(VorizUzavSetup setup, VorizUzavLo
 bool VorizUzavLogout(VorizUzav& user) {
   if (!isSignedIn(user)) return false;
   user.state = State::LoggingOut;
-  DarodCallsEndFor(*user.calls, user.core);
-  if (ZarUserMediaEndpointUnlink(*user.core) == ZarLogOutStart::Started) return true;
+  DarodCallsEndFor(*user.calls, user.mediaEndpoint);
+  if (ZarUserMediaEndpointUnlink(*user.mediaEndpoint) == ZarLogOutStart::Started) return true;
   VorizUzavStop(user);
   return false;
 }
@@ -427,15 +427,15 @@ void VorizUzavAbandon(VorizUzav& user) {
   user.events.reset();
   user.endReports();
   if (!VorizUzavLogout(user)) return VorizUzavStop(user);
-  user.alarm.set(kAbandonedLogoutLimit, ZarWhileAlive(user.shared_from_this(), VorizUzavStop));
+  user.timer.set(kAbandonedLogoutLimit, ZarWhileAlive(user.shared_from_this(), VorizUzavStop));
 }
 
 void VorizUzavStop(VorizUzav& user) {
   if (std::exchange(user.state, State::LoggedOut) == State::LoggedOut) return;
-  user.alarm.clear();
+  user.timer.clear();
   user.latencyTest = nullptr;
   user.service->stop();
-  DarodCallsEndFor(*user.calls, user.core);
+  DarodCallsEndFor(*user.calls, user.mediaEndpoint);
 }
 
 bool VorizUzavIsStopped(const VorizUzav& user) { return user.state == State::LoggedOut; }
@@ -492,7 +492,8 @@ bool VorizUzavCreateRoomWithId(VorizUzav& user, const std::string& id) {
 }
 
 DarodRoomUser VorizUzavGetRoomUser(VorizUzav& user) {
-  DarodRoomUser forRoom{.core = user.core, .tenant = user.tenant, .isTenantTokenLogin = user.isTenantTokenLogin};
+  DarodRoomUser forRoom{
+      .mediaEndpoint = user.mediaEndpoint, .tenant = user.tenant, .isTenantTokenLogin = user.isTenantTokenLogin};
   forRoom.createMediaConnections = [endpoint = user.endpoint, transport = user.transport, options = user.options,
                                     tenant = user.tenant, portalHost = VorizUzavGetStats(user).host,
                                     secure = user.service->isNetworkSecure()](ZarReflectorContext route) {

@@ -42,7 +42,7 @@ ZarShowRequest DarodRoomShowRequestOf(const ZarVideoSinkConfiguration& configura
   return request;
 }
 
-bool DarodRoomShowThrottle::admits(std::uint32_t slot, const std::optional<ZarShowRequest>& request) {
+bool DarodRoomShowThrottle::admit(std::uint32_t slot, const std::optional<ZarShowRequest>& request) {
   if (kind_ == Kind::None || (kind_ == Kind::WindowSize && !request)) return true;
   const auto [earlier, isFirst] = sent_.try_emplace(slot, request.value_or(ZarShowRequest{}));
   if (isFirst) return true;

@@ -59,7 +59,7 @@ class DarodRoomShowThrottle {
   explicit DarodRoomShowThrottle(Kind kind) : kind_(kind) {}
 
   /// Whether it goes out now. One without parameters has no size to compare.
-  bool admits(std::uint32_t slot, const std::optional<ZarShowRequest>& request);
+  bool admit(std::uint32_t slot, const std::optional<ZarShowRequest>& request);
   /// The next one for this slot goes out in any case.
   void forget(std::uint32_t slot);
   /// By slot: those that were kept back and are to go out.

@@ -24,7 +24,7 @@ bool setPause(DarodFarEnd& farEnd, bool paused, bool clientCanResume, auto refus
 
 }  // namespace
 
-DarodFarEnd::DarodFarEnd(const DarodFarEndKind& kind, std::string id, std::weak_ptr<DarodVenue> owner)
+DarodFarEnd::DarodFarEnd(const DarodFarEndKind& kind, std::string id, std::weak_ptr<DarodRoomOrCall> owner)
     : kind(kind), id(std::move(id)), owner(std::move(owner)) {
   ZAR_LOG(DeridUzuvizLog, Info, "%sConstruct %s", kind.type, this->id.c_str());
 }

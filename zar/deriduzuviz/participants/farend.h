@@ -5,7 +5,7 @@
 #include <memory>
 #include <string>
 
-#include "zar/deriduzuviz/participants/venue.h"
+#include "zar/deriduzuviz/participants/roomorcall.h"
 
 struct DarodFarEnd;
 DarodFarEnd& DarodFarEndOf(DarodRemoteRenderer& renderer);

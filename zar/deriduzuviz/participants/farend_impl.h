@@ -15,12 +15,12 @@ struct DarodFarEndKind {
 };
 
 struct DarodFarEnd {
-  DarodFarEnd(const DarodFarEndKind& kind, std::string id, std::weak_ptr<DarodVenue> owner);
+  DarodFarEnd(const DarodFarEndKind& kind, std::string id, std::weak_ptr<DarodRoomOrCall> owner);
   ~DarodFarEnd();
 
   const DarodFarEndKind& kind;
   const std::string id;
-  const std::weak_ptr<DarodVenue> owner;
+  const std::weak_ptr<DarodRoomOrCall> owner;
 
   /// Entered for each share and each frame, with no lock held: both may call back with an encoder configuration.
   ZarCallbackGate enabled;

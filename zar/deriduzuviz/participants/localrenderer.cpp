@@ -48,7 +48,7 @@ struct DarodLocalRenderer final : DarodLocalVideoSink, std::enable_shared_from_t
   mutable std::mutex lock;
   ZarNotifier changes;
   DarodRendererSettings settings;
-  std::weak_ptr<DarodVenue> dynamicRoom;
+  std::weak_ptr<DarodRoomOrCall> dynamicRoom;
   ZarVideoSize size;
   std::uint32_t slotsInUse = 0;
 };
@@ -214,7 +214,7 @@ void DarodLocalRendererLoudestParticipantChanged(DarodLocalRenderer& renderer,
   callIfSet(renderer.owner.onLoudestParticipant, participant, camera);
 }
 
-void DarodLocalRendererSetDynamicRoom(DarodLocalRenderer& renderer, std::weak_ptr<DarodVenue> room) {
+void DarodLocalRendererSetDynamicRoom(DarodLocalRenderer& renderer, std::weak_ptr<DarodRoomOrCall> room) {
   const std::lock_guard guard(renderer.lock);
   renderer.dynamicRoom = std::move(room);
   renderer.slotsInUse = 0;  // they belong to the room

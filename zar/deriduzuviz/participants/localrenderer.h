@@ -126,7 +126,7 @@ void DarodLocalRendererLoudestParticipantChanged(DarodLocalRenderer& renderer,
 // ---- dynamic slots
 
 /// The room that serves them.
-void DarodLocalRendererSetDynamicRoom(DarodLocalRenderer& renderer, std::weak_ptr<DarodVenue> room);
+void DarodLocalRendererSetDynamicRoom(DarodLocalRenderer& renderer, std::weak_ptr<DarodRoomOrCall> room);
 
 /// A window follows the selection. A virtual renderer has one slot for each that is shown.
 void DarodLocalRendererSelectedParticipantsChanged(DarodLocalRenderer& renderer, const DarodParticipants& selected,

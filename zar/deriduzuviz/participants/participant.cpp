@@ -51,7 +51,7 @@ struct DarodParticipant : std::enable_shared_from_this<DarodParticipant> {
     DarodDevice device;
   };
 
-  DarodParticipant(std::shared_ptr<ZarRemoteParticipant> remote, std::weak_ptr<DarodVenue> owner,
+  DarodParticipant(std::shared_ptr<ZarRemoteParticipant> remote, std::weak_ptr<DarodRoomOrCall> owner,
                    std::shared_ptr<ovra5::Clock> clock, bool signedInWithTenantToken)
       : remote(std::move(remote)),
         identity(ZarRemoteParticipantGetIdentity(*this->remote)),
@@ -108,7 +108,7 @@ struct DarodParticipant : std::enable_shared_from_this<DarodParticipant> {
     return entry == entries.end() ? DarodDevice() : entry->device;
   }
 
-  bool isLipSyncDue() {
+  bool beginLipSync() {
     const auto now = clock->now();
     const std::lock_guard guard(lock);
     if (lastSync && now - *lastSync < kLipSyncPeriod) return false;
@@ -139,7 +139,7 @@ struct DarodParticipant : std::enable_shared_from_this<DarodParticipant> {
   const ZarMembershipParticipant& identity;
   const std::string userId;
   const std::optional<std::string> signallingUserId;
-  const std::weak_ptr<DarodVenue> owner;
+  const std::weak_ptr<DarodRoomOrCall> owner;
   const std::shared_ptr<ovra5::Clock> clock;
 
   mutable std::mutex lock;
@@ -150,7 +150,7 @@ struct DarodParticipant : std::enable_shared_from_this<DarodParticipant> {
 };
 
 std::shared_ptr<DarodParticipant> DarodParticipantConstruct(std::shared_ptr<ZarRemoteParticipant> remote,
-                                                            std::weak_ptr<DarodVenue> owner,
+                                                            std::weak_ptr<DarodRoomOrCall> owner,
                                                             std::shared_ptr<ovra5::Clock> clock,
                                                             bool signedInWithTenantToken) {
   auto participant = std::make_shared<DarodParticipant>(std::move(remote), std::move(owner), std::move(clock),
@@ -239,7 +239,7 @@ void DarodParticipantAddFrame_(DarodParticipant& participant, const ZarRemoteSou
   } else if (const auto microphone = DarodDeviceAs<DarodRemoteMicrophone>(device)) {
     DarodRemoteMicrophoneAddFrame(*microphone, std::get<ZarAudioFrame>(frame));
   }
-  if (participant.isLipSyncDue()) participant.syncSources();
+  if (participant.beginLipSync()) participant.syncSources();
 }
 
 void DarodParticipantOnDecoderCreated_(DarodParticipant& participant, const ZarRemoteSource& source,

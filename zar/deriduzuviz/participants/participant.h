@@ -14,13 +14,13 @@
 #include "platform/frames/mediaframe.h"
 #include "zar/client/remoteparticipant.h"
 #include "zar/deriduzuviz/participants.h"
-#include "zar/deriduzuviz/participants/venue.h"
+#include "zar/deriduzuviz/participants/roomorcall.h"
 #include "zar/deriduzuviz/statistics/statistics.h"
 
 /// It becomes the user data of `remote`, weakly: its owner keeps it. After a sign-in with a tenant token its user id is
 /// the signalling one.
 std::shared_ptr<DarodParticipant> DarodParticipantConstruct(std::shared_ptr<ZarRemoteParticipant> remote,
-                                                            std::weak_ptr<DarodVenue> owner,
+                                                            std::weak_ptr<DarodRoomOrCall> owner,
                                                             std::shared_ptr<ovra5::Clock> clock,
                                                             bool signedInWithTenantToken = false);
 

@@ -35,7 +35,7 @@ struct DarodRemoteDevice {
 
   const std::string id, name, label;
   const std::weak_ptr<DarodParticipant> participant;
-  const std::weak_ptr<DarodVenue> owner;
+  const std::weak_ptr<DarodRoomOrCall> owner;
   const std::shared_ptr<ovra5::Clock> clock;
 
   mutable std::mutex lock;

@@ -81,19 +81,19 @@ class DarodRemoteRendererStream final : public DarodRemoteVideoStream,
     const bool isTall = frame.height > frame.width;
     if (isTall && limits.maxSize.width > limits.maxSize.height) std::swap(limits.maxSize.width, limits.maxSize.height);
     const auto time = frame.times.elapsed;
-    const auto fate =
-        DarodFrameFateOf(limits, frame.size(), lastTime_ ? std::optional(time - *lastTime_) : std::nullopt);
+    const auto verdict =
+        DarodFrameVerdictOf(limits, frame.size(), lastTime_ ? std::optional(time - *lastTime_) : std::nullopt);
     lastSize_ = frame.size();
-    if (fate != DarodFrameFate::DropForInterval) lastTime_ = time;
+    if (verdict != DarodFrameVerdict::DropForInterval) lastTime_ = time;
     guard.unlock();
 
-    if (fate == DarodFrameFate::DropForInterval || fate == DarodFrameFate::DropForSize) {
+    if (verdict == DarodFrameVerdict::DropForInterval || verdict == DarodFrameVerdict::DropForSize) {
       ++dropped_;
       ZAR_LOG(DeridUzuvizLog, Debug, "DarodRemoteRendererStreamSendFrame %s could not send, overconstrained %s",
-              offered_.logName().c_str(), fate == DarodFrameFate::DropForSize ? "size" : "frame interval");
+              offered_.logName().c_str(), verdict == DarodFrameVerdict::DropForSize ? "size" : "frame interval");
     } else if (isCamera_ && offered_.farEnd().paused) {
       return;
-    } else if (fate == DarodFrameFate::Send) {
+    } else if (verdict == DarodFrameVerdict::Send) {
       offered_.send(frame);
     } else if (auto resized = DarodVideoFrameResizeFrame(frame, limits.maxSize, kZarI420, false, pool_)) {
       offered_.send(std::move(*resized));
@@ -281,7 +281,8 @@ struct DarodRemoteRenderer final : DarodFarEnd,
   }
 };
 
-std::shared_ptr<DarodRemoteRenderer> DarodRemoteRendererConstruct(std::string name, std::weak_ptr<DarodVenue> owner) {
+std::shared_ptr<DarodRemoteRenderer> DarodRemoteRendererConstruct(std::string name,
+                                                                  std::weak_ptr<DarodRoomOrCall> owner) {
   ZAR_LOG(DeridUzuvizLog, Info, "DarodRemoteRenderer Enabled");
   return std::make_shared<DarodRemoteRenderer>(kRemoteRenderer, std::move(name), std::move(owner));
 }
@@ -302,12 +303,12 @@ void DarodRemoteRendererStreamOnEncoderCreated(ZarLocalSource& source, std::shar
     stream->configureAgain(std::move(encoder));
 }
 
-DarodFrameFate DarodFrameFateOf(const DarodFrameLimits& limits, ZarVideoSize size,
-                                std::optional<std::chrono::nanoseconds> sinceLast) {
-  if (limits.maxSize.width == 0 || limits.maxSize.height == 0) return DarodFrameFate::DropForSize;
+DarodFrameVerdict DarodFrameVerdictOf(const DarodFrameLimits& limits, ZarVideoSize size,
+                                      std::optional<std::chrono::nanoseconds> sinceLast) {
+  if (limits.maxSize.width == 0 || limits.maxSize.height == 0) return DarodFrameVerdict::DropForSize;
   if (const auto interval = limits.minInterval;
       interval && (*interval <= 0ns || (sinceLast && *sinceLast < *interval - kIntervalTolerance)))
-    return DarodFrameFate::DropForInterval;
+    return DarodFrameVerdict::DropForInterval;
   const bool fits = size.width <= limits.maxSize.width && size.height <= limits.maxSize.height;
-  return fits ? DarodFrameFate::Send : DarodFrameFate::Resize;
+  return fits ? DarodFrameVerdict::Send : DarodFrameVerdict::Resize;
 }

@@ -11,7 +11,8 @@
 #include "zar/deriduzuviz/devices/sinks.h"
 #include "zar/deriduzuviz/participants/farend.h"
 
-std::shared_ptr<DarodRemoteRenderer> DarodRemoteRendererConstruct(std::string name, std::weak_ptr<DarodVenue> owner);
+std::shared_ptr<DarodRemoteRenderer> DarodRemoteRendererConstruct(std::string name,
+                                                                  std::weak_ptr<DarodRoomOrCall> owner);
 
 /// What sources are added to.
 std::shared_ptr<DarodRemoteVideoSink> DarodRemoteRendererGetSink(const std::shared_ptr<DarodRemoteRenderer>& renderer);
@@ -28,8 +29,8 @@ struct DarodFrameLimits {
   std::optional<std::chrono::nanoseconds> minInterval{};
 };
 
-enum class DarodFrameFate { Send, Resize, DropForInterval, DropForSize };
+enum class DarodFrameVerdict { Send, Resize, DropForInterval, DropForSize };
 
 /// `sinceLast` is the time since the last frame that kept the interval.
-DarodFrameFate DarodFrameFateOf(const DarodFrameLimits& limits, ZarVideoSize size,
-                                std::optional<std::chrono::nanoseconds> sinceLast);
+DarodFrameVerdict DarodFrameVerdictOf(const DarodFrameLimits& limits, ZarVideoSize size,
+                                      std::optional<std::chrono::nanoseconds> sinceLast);

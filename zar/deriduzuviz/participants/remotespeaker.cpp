@@ -65,7 +65,7 @@ class DarodRemoteSpeakerStream final : public DarodRemoteAudioStream {
     return stats;
   }
 
-  std::shared_ptr<DarodVenue> owner() const { return offered_.farEnd().owner.lock(); }
+  std::shared_ptr<DarodRoomOrCall> owner() const { return offered_.farEnd().owner.lock(); }
 
  private:
   DarodOfferedSource offered_;
@@ -100,7 +100,8 @@ struct DarodRemoteSpeaker final : DarodFarEnd, DarodRemoteAudioSink, std::enable
   }
 };
 
-std::shared_ptr<DarodRemoteSpeaker> DarodRemoteSpeakerConstruct(std::string name, std::weak_ptr<DarodVenue> owner) {
+std::shared_ptr<DarodRemoteSpeaker> DarodRemoteSpeakerConstruct(std::string name,
+                                                                std::weak_ptr<DarodRoomOrCall> owner) {
   return std::make_shared<DarodRemoteSpeaker>(kRemoteSpeaker, std::move(name), std::move(owner));
 }
 

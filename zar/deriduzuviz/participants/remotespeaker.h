@@ -8,7 +8,7 @@
 #include "zar/deriduzuviz/devices/sinks.h"
 #include "zar/deriduzuviz/participants/farend.h"
 
-std::shared_ptr<DarodRemoteSpeaker> DarodRemoteSpeakerConstruct(std::string name, std::weak_ptr<DarodVenue> owner);
+std::shared_ptr<DarodRemoteSpeaker> DarodRemoteSpeakerConstruct(std::string name, std::weak_ptr<DarodRoomOrCall> owner);
 
 /// What sources are added to.
 std::shared_ptr<DarodRemoteAudioSink> DarodRemoteSpeakerGetSink(const std::shared_ptr<DarodRemoteSpeaker>& speaker);

@@ -20,7 +20,7 @@ DarodRemoteVideo& DarodRemoteVideoOf(DarodRemoteWindowShare& share);
 struct DarodRemoteDeviceSetup {
   std::shared_ptr<ZarRemoteSource> source;
   std::weak_ptr<DarodParticipant> participant;
-  std::weak_ptr<DarodVenue> owner;
+  std::weak_ptr<DarodRoomOrCall> owner;
   std::shared_ptr<ovra5::Clock> clock;
 };
 

@@ -148,16 +148,16 @@ struct DarodAttachments : std::enable_shared_from_this<DarodAttachments> {
 
   void change(const std::function<void(Situation&)>& how) {
     Situation before;  // destroyed after unlocking: it may have last references
-    const ZarNotifier::Lock guard(calls, lock);
+    const ZarNotifier::Lock guard(notifier, lock);
     before = situation;
     how(situation);
     logDestination(before.renderer, situation.renderer);
     logDestination(before.speaker, situation.speaker);
     auto wanted = linksOf(situation);
     for (auto link = links.rbegin(); link != links.rend(); ++link)
-      if (!has(wanted, *link)) calls.post([self = shared_from_this(), link = *link] { link.set(link, false); });
+      if (!has(wanted, *link)) notifier.post([self = shared_from_this(), link = *link] { link.set(link, false); });
     for (const auto& link : wanted)
-      if (!has(links, link)) calls.post([self = shared_from_this(), link] { link.set(link, true); });
+      if (!has(links, link)) notifier.post([self = shared_from_this(), link] { link.set(link, true); });
     links = std::move(wanted);
   }
 
@@ -165,7 +165,7 @@ struct DarodAttachments : std::enable_shared_from_this<DarodAttachments> {
   template <class FarEnd>
   void logDestination(const std::shared_ptr<FarEnd>& before, const std::shared_ptr<FarEnd>& now) {
     if (before == now) return;
-    calls.post([before, now] {
+    notifier.post([before, now] {
       if (before) DarodFarEndLogAttached(DarodFarEndOf(*before), false);
       if (now) DarodFarEndLogAttached(DarodFarEndOf(*now), true);
     });
@@ -175,14 +175,14 @@ struct DarodAttachments : std::enable_shared_from_this<DarodAttachments> {
     DarodFarEndSetPauseListener(farEnd, [weak = weak_from_this(), kind] {
       const auto self = weak.lock();
       if (!self) return;
-      const ZarNotifier::Lock guard(self->calls, self->lock);
+      const ZarNotifier::Lock guard(self->notifier, self->lock);
       for (const auto& link : self->links)
-        if (link.set == kind) self->calls.post([self, link] { followPause(link); });
+        if (link.set == kind) self->notifier.post([self, link] { followPause(link); });
     });
   }
 
   std::mutex lock;
-  ZarNotifier calls;
+  ZarNotifier notifier;
   Situation situation;
   std::vector<Link> links;
 };

@@ -27,7 +27,7 @@ struct Encoder {
   }
 
   void obey(const ZarPaceUpdateInfo& info) {
-    heard.push_back(info);
+    recommendations.push_back(info);
     if (info.resolutionChange) point = {info.width, info.height, point.frameRate};
     if (info.frameRateChange) point.frameRate = info.frameRate;
     if (info.operatingModeChange) mode = info.operatingMode;
@@ -58,7 +58,7 @@ struct Encoder {
   std::shared_ptr<ZarPace> pace;
   Point point = kLarge;
   ZarVideoOperatingMode mode{Med, Med, High, 7};
-  std::vector<ZarPaceUpdateInfo> heard;
+  std::vector<ZarPaceUpdateInfo> recommendations;
 };
 
 TEST(Pace, FollowsALastingChangeOfTheTargetWhereverInItsWindowThatFalls) {
@@ -90,12 +90,12 @@ TEST(Pace, ADipOfEightSecondsChangesNothing) {
     Encoder encoder;
     encoder.show();
     encoder.settle(20s + phase);
-    encoder.heard.clear();
+    encoder.recommendations.clear();
     encoder.target(60'000);
     encoder.settle(8s);
     encoder.target(1'700'000);
     encoder.settle();
-    EXPECT_TRUE(encoder.heard.empty()) << phase.count();
+    EXPECT_TRUE(encoder.recommendations.empty()) << phase.count();
   }
 }
 
@@ -180,7 +180,7 @@ TEST(Pace, IsSilentUntilARequestHasComeAndThenNamesTheLeastBitRate) {
   Encoder encoder;
   encoder.target(60'000);
   EXPECT_EQ(encoder.settle(), kLarge);
-  EXPECT_TRUE(encoder.heard.empty());
+  EXPECT_TRUE(encoder.recommendations.empty());
 
   const std::pair<ZarShowRequest, std::uint32_t> requests[] = {
       {{.bandwidth = 800'000}, 1'000'000},
@@ -189,16 +189,16 @@ TEST(Pace, IsSilentUntilARequestHasComeAndThenNamesTheLeastBitRate) {
   for (const auto& [request, least] : requests) {
     encoder.show(request);
     encoder.run(1ms);
-    EXPECT_TRUE(encoder.heard.back().bitrateRangeChange);
-    EXPECT_EQ(encoder.heard.back().minBitrate, least);
-    EXPECT_EQ(encoder.heard.back().sourceId, "camera");
+    EXPECT_TRUE(encoder.recommendations.back().bitrateRangeChange);
+    EXPECT_EQ(encoder.recommendations.back().minBitrate, least);
+    EXPECT_EQ(encoder.recommendations.back().sourceId, "camera");
   }
   EXPECT_EQ(encoder.point, kSmall);
 
   encoder.point.frameRate = 19;
   encoder.show({.minBandwidth = 90'000});
   encoder.run(1ms);
-  EXPECT_EQ(encoder.heard.back().minBitrate, 100'000u) << "few frames need less room above it";
+  EXPECT_EQ(encoder.recommendations.back().minBitrate, 100'000u) << "few frames need less room above it";
 }
 
 TEST(Pace, AnEncoderMayAskForASmallerSizeUnlessThatIsSwitchedOff) {

@@ -18,7 +18,7 @@ using Participant = std::shared_ptr<DarodParticipant>;
 constexpr auto kPatience = 60s;
 
 /// What the callbacks write into, which may outlast the test.
-struct Told : test::Journal {
+struct Events : test::Journal {
   std::shared_ptr<DarodLocalCamera> ownCamera;     ///< set before its line is added
   std::shared_ptr<DarodRemoteCamera> otherCamera;  ///< likewise
   std::atomic<int> frames = 0;
@@ -37,18 +37,18 @@ class Door : public testing::Test {
   }
 
   VirezIzidiziraConnectionEvents connectionEvents() const {
-    return {[told = told] { told->note("connected"); },
-            [told = told](auto why) { told->note("failed " + std::to_string(static_cast<int>(why))); },
-            [told = told](auto why) { told->note("disconnected " + std::to_string(static_cast<int>(why))); }};
+    return {[events = events] { events->note("connected"); },
+            [events = events](auto why) { events->note("failed " + std::to_string(static_cast<int>(why))); },
+            [events = events](auto why) { events->note("disconnected " + std::to_string(static_cast<int>(why))); }};
   }
 
   auto naming(std::string event) const {
-    return [=, told = told](const Participant& who) {
-      told->note((DarodParticipantIsLocal(*who) ? "self" : DarodParticipantGetName(*who)) + event);
+    return [=, events = events](const Participant& who) {
+      events->note((DarodParticipantIsLocal(*who) ? "self" : DarodParticipantGetName(*who)) + event);
     };
   }
 
-  const std::shared_ptr<Told> told = std::make_shared<Told>();
+  const std::shared_ptr<Events> events = std::make_shared<Events>();
   std::unique_ptr<test::DoorMeeting> meeting = test::DoorMeeting::make();
   std::shared_ptr<VirezIzidizira> connector;
 };
@@ -56,65 +56,65 @@ class Door : public testing::Test {
 TEST_F(Door, AConnectorTakesOneConnectionAtATimeAndIsReadyAfterEachEnd) {
   EXPECT_FALSE(VirezIzidiziraDisconnect(*connector));
   ASSERT_TRUE(meeting->connectInVain(*connector, connectionEvents()));
-  ASSERT_TRUE(test::waitFor([&] { return !told->lines().empty(); }, kPatience));
+  ASSERT_TRUE(test::waitFor([&] { return !events->lines().empty(); }, kPatience));
   for (int round = 1; round <= 2; ++round) {
     EXPECT_TRUE(VirezIzidiziraSetUDPTransport(*connector, true));
     ASSERT_TRUE(meeting->connect(*connector, connectionEvents()));
-    ASSERT_TRUE(told->gets("connected", round));
+    ASSERT_TRUE(events->gets("connected", round));
     EXPECT_FALSE(meeting->connect(*connector, connectionEvents()));
     EXPECT_FALSE(VirezIzidiziraSetUDPTransport(*connector, false));
     ASSERT_TRUE(VirezIzidiziraDisconnect(*connector));
-    ASSERT_TRUE(told->gets("disconnected 0", round));
+    ASSERT_TRUE(events->gets("disconnected 0", round));
   }
-  EXPECT_THAT(told->lines(), ElementsAre("failed 0", "connected", "disconnected 0", "connected", "disconnected 0"));
+  EXPECT_THAT(events->lines(), ElementsAre("failed 0", "connected", "disconnected 0", "connected", "disconnected 0"));
 }
 
 TEST_F(Door, AnotherComesWithACameraWhosePicturesArriveAndGoesAfterIt) {
   VirezIzidiziraReportLocalParticipantOnJoined(*connector, true);
   VirezIzidiziraRegisterParticipantEventListener(*connector, {naming(" joined"), naming(" left")});
   VirezIzidiziraRegisterRemoteCameraEventListener(
-      *connector, {[told = told, name = naming("'s camera added")](const auto& camera, const Participant& who) {
-                     told->otherCamera = camera;
+      *connector, {[events = events, name = naming("'s camera added")](const auto& camera, const Participant& who) {
+                     events->otherCamera = camera;
                      name(who);
                    },
                    [name = naming("'s camera removed")](const auto&, const Participant& who) { name(who); }});
   ASSERT_TRUE(meeting->connect(*connector, {[] {}, [](auto) {}, [](auto) {}}));
-  ASSERT_TRUE(told->gets("self joined"));
+  ASSERT_TRUE(events->gets("self joined"));
   meeting->otherComes("Ada");
-  ASSERT_TRUE(told->gets("Ada's camera added"));
+  ASSERT_TRUE(events->gets("Ada's camera added"));
 
-  const auto count = [told = told](const auto&, const Participant&, const DarodVideoFrame& frame) {
-    told->frames += DarodVideoFrameGetHeight(frame) == 180;
+  const auto count = [events = events](const auto&, const Participant&, const DarodVideoFrame& frame) {
+    events->frames += DarodVideoFrameGetHeight(frame) == 180;
   };
-  ASSERT_TRUE(VirezIzidiziraRegisterRemoteCameraFrameListener(*connector, count, told->otherCamera, 320, 180, 200ms));
-  EXPECT_TRUE(test::waitFor([&] { return told->frames > 2; }, kPatience));
+  ASSERT_TRUE(VirezIzidiziraRegisterRemoteCameraFrameListener(*connector, count, events->otherCamera, 320, 180, 200ms));
+  EXPECT_TRUE(test::waitFor([&] { return events->frames > 2; }, kPatience));
 
   meeting->otherGoes();
-  ASSERT_TRUE(told->gets("Ada left"));
-  EXPECT_THAT(told->lines(),
+  ASSERT_TRUE(events->gets("Ada left"));
+  EXPECT_THAT(events->lines(),
               ElementsAre("self joined", "Ada joined", "Ada's camera added", "Ada's camera removed", "Ada left"));
-  EXPECT_NE(DarodRemoteCameraGetId(*told->otherCamera), "") << "a handle outlasts its device";
+  EXPECT_NE(DarodRemoteCameraGetId(*events->otherCamera), "") << "a handle outlasts its device";
 }
 
 TEST_F(Door, TheOwnCameraIsFoundSelectedAndSeenOutsideAMeeting) {
   VirezIzidiziraRegisterLocalCameraEventListener(
-      *connector, {[told = told](const auto& camera) {
-                     told->ownCamera = camera;
-                     told->note("added");
+      *connector, {[events = events](const auto& camera) {
+                     events->ownCamera = camera;
+                     events->note("added");
                    },
                    {},
-                   [told = told](const auto& camera) { told->note(camera ? "selected" : "none selected"); },
+                   [events = events](const auto& camera) { events->note(camera ? "selected" : "none selected"); },
                    {}});
-  ASSERT_TRUE(told->gets("added"));
-  ASSERT_TRUE(VirezIzidiziraSelectLocalCamera(*connector, told->ownCamera));
-  ASSERT_TRUE(told->gets("selected"));
+  ASSERT_TRUE(events->gets("added"));
+  ASSERT_TRUE(VirezIzidiziraSelectLocalCamera(*connector, events->ownCamera));
+  ASSERT_TRUE(events->gets("selected"));
 
-  const auto count = [told = told](const auto&, const DarodVideoFrame&) { ++told->frames; };
-  ASSERT_TRUE(VirezIzidiziraRegisterLocalCameraFrameListener(*connector, count, told->ownCamera, 320, 180, 200ms));
-  EXPECT_TRUE(test::waitFor([&] { return told->frames > 2; }, kPatience));
+  const auto count = [events = events](const auto&, const DarodVideoFrame&) { ++events->frames; };
+  ASSERT_TRUE(VirezIzidiziraRegisterLocalCameraFrameListener(*connector, count, events->ownCamera, 320, 180, 200ms));
+  EXPECT_TRUE(test::waitFor([&] { return events->frames > 2; }, kPatience));
 
   ASSERT_TRUE(VirezIzidiziraSelectLocalCamera(*connector, nullptr));
-  EXPECT_TRUE(test::waitFor([&] { return told->lines().back() == "none selected"; }, kPatience));
+  EXPECT_TRUE(test::waitFor([&] { return events->lines().back() == "none selected"; }, kPatience));
 }
 
 }  // namespace

@@ -12,7 +12,7 @@
 namespace test {
 
 class ScriptedRoom final : public DarodConference,
-                           public DarodVenue,
+                           public DarodRoomOrCall,
                            public ZarRemoteSourceListener,
                            public std::enable_shared_from_this<ScriptedRoom> {
  public:

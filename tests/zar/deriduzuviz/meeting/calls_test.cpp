@@ -154,9 +154,9 @@ TEST_F(Calls, ThatComeDuringTheSignOutAreNotTaken) {
   const auto eve = Caller::make(server.connect(kEve), "Eve", 660, 3);
   eve->call(kBob);
   ASSERT_TRUE(bob->heard.gets("rings"));
-  const DarodCallUser user{.endpoint = bob->connector->core->endpoint, .core = bob->media};
+  const DarodCallUser user{.endpoint = bob->connector->core->endpoint, .mediaEndpoint = bob->media};
   ASSERT_TRUE(DarodCallsTake(*calls, user, bob->rings));
-  DarodCallsEndFor(*calls, user.core);
+  DarodCallsEndFor(*calls, user.mediaEndpoint);
   EXPECT_TRUE(eve->heard.gets(kDeclined));
 
   eve->call(kBob);

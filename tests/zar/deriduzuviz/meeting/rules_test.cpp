@@ -25,9 +25,9 @@ using testing::IsEmpty;
 
 TEST(JoinTest, EveryEndWalksDownFromWhatIsHeld) {
   using enum DarodJoinAction;
-  using Rung = DarodJoinRung;
+  using Layer = DarodJoinLayer;
   using Reason = VirezIzidiziraDisconnectReason;
-  using Ended = DarodJoinRungEnded;
+  using Ended = DarodJoinLayerEnded;
   constexpr auto kBanned = VirezIzidiziraFailReason::Banned;
   const struct {
     const char* name;
@@ -39,34 +39,34 @@ TEST(JoinTest, EveryEndWalksDownFromWhatIsHeld) {
   } kCases[] = {
       {"a clean leave",
        6,
-       {DarodJoinDisconnect{}, Ended{Rung::Media}, Ended{Rung::Membership}, Ended{Rung::SignIn}},
+       {DarodJoinDisconnect{}, Ended{Layer::Media}, Ended{Layer::Membership}, Ended{Layer::SignIn}},
        {BeginTeardown, DisableMedia, LeaveRoom, SignOut, Finish}},
       {"a second leave, and an answer twice",
        6,
-       {DarodJoinDisconnect{}, DarodJoinDisconnect{}, Ended{Rung::Media}, Ended{Rung::Media}},
+       {DarodJoinDisconnect{}, DarodJoinDisconnect{}, Ended{Layer::Media}, Ended{Layer::Media}},
        {BeginTeardown, DisableMedia, LeaveRoom}},
       {"a join can't be called off", 5, {DarodJoinDisconnect{}}, {}},
       {"booted: the first reason stays",
        6,
-       {Ended{Rung::Media, Reason::Terminated}, Ended{Rung::Membership, Reason::MiscError}, Ended{Rung::SignIn}},
+       {Ended{Layer::Media, Reason::Terminated}, Ended{Layer::Membership, Reason::MiscError}, Ended{Layer::SignIn}},
        {BeginTeardown, LeaveRoom, SignOut, Finish},
        {},
        Reason::Terminated},
       {"a lost connection waits for nobody",
        6,
-       {Ended{Rung::Media, Reason::ConnectionLost}},
+       {Ended{Layer::Media, Reason::ConnectionLost}},
        {BeginTeardown, Finish},
        {},
        Reason::ConnectionLost},
       {"signed out by the server",
        6,
-       {Ended{Rung::SignIn, Reason::NoResponse}},
+       {Ended{Layer::SignIn, Reason::NoResponse}},
        {BeginTeardown, Finish},
        {},
        Reason::NoResponse},
       {"silence",
        6,
-       {DarodJoinDisconnect{}, DarodJoinWatchdog{}, Ended{Rung::Media}},
+       {DarodJoinDisconnect{}, DarodJoinWatchdog{}, Ended{Layer::Media}},
        {BeginTeardown, DisableMedia, Finish}},
       {"the sign-in fails", 1, {DarodJoinFailed{kBanned}}, {BeginTeardown, Finish}, kBanned},
       {"entering fails, and late progress counts for nothing",
@@ -186,24 +186,24 @@ TEST(ShowTest, TheThrottleSendsWhatMatters) {
                   {360, 503, false}, {360, 504, true},  {0, 1, true}};
   for (const auto& [before, now, sent] : kHeights) {
     Throttle throttle(Throttle::Kind::WindowSize);
-    EXPECT_TRUE(throttle.admits(0, at(before)));
-    EXPECT_EQ(throttle.admits(0, at(now)), sent) << before << ' ' << now;
+    EXPECT_TRUE(throttle.admit(0, at(before)));
+    EXPECT_EQ(throttle.admit(0, at(now)), sent) << before << ' ' << now;
     EXPECT_TRUE(throttle.takeWaiting().empty());
   }
 
   Throttle none(Throttle::Kind::None), timed(Throttle::Kind::Timed);
   for (const bool isFirst : {true, false}) {
-    EXPECT_TRUE(none.admits(0, at(1)));
-    for (const std::uint32_t height : {1, 2, 3}) EXPECT_EQ(timed.admits(0, at(height)), isFirst && height == 1);
+    EXPECT_TRUE(none.admit(0, at(1)));
+    for (const std::uint32_t height : {1, 2, 3}) EXPECT_EQ(timed.admit(0, at(height)), isFirst && height == 1);
   }
   EXPECT_THAT(timed.takeWaiting(), ElementsAre(testing::Pair(0u, at(3))));
-  EXPECT_FALSE(timed.admits(0, at(4)));
-  EXPECT_FALSE(timed.admits(0, std::nullopt));
+  EXPECT_FALSE(timed.admit(0, at(4)));
+  EXPECT_FALSE(timed.admit(0, std::nullopt));
   EXPECT_THAT(timed.takeWaiting(), ElementsAre(testing::Pair(0u, std::nullopt)));
-  EXPECT_FALSE(timed.admits(0, at(4)));
+  EXPECT_FALSE(timed.admit(0, at(4)));
   timed.forget(0);
   EXPECT_TRUE(timed.takeWaiting().empty());
-  EXPECT_TRUE(timed.admits(0, at(4)));
+  EXPECT_TRUE(timed.admit(0, at(4)));
 }
 
 TEST(TokenTest, TheTenantIsWhatFollowsTheLastAt) {

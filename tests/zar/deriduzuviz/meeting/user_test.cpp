@@ -191,8 +191,8 @@ TEST_F(UserTest, AMeetingHasTheProfileThatWasChosenBeforeTheSignIn) {
   for (const auto& [profile, busy] : {std::pair("High", 99u), {"Low", 75}, {"LowAlt", 90}, {"Medium", 90}}) {
     VirezIzidiziraSetAdvancedOptions(*connector, std::string(R"({"cpuTradeOffProfile":")") + profile + "\"}");
     join();
-    const auto core = VorizUzavGetRoomUser(*connector->core->attempt->user).core;
-    EXPECT_EQ(ZarUserMediaEndpointGetMediaParameters(*core).utilizationParams.cpuHigh, busy) << profile;
+    const auto mediaEndpoint = VorizUzavGetRoomUser(*connector->core->attempt->user).mediaEndpoint;
+    EXPECT_EQ(ZarUserMediaEndpointGetMediaParameters(*mediaEndpoint).utilizationParams.cpuHigh, busy) << profile;
     VirezIzidiziraDisconnect(*connector);
     settle();
   }

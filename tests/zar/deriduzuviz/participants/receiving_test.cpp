@@ -66,9 +66,9 @@ struct Receiving : testing::Test {
 };
 
 TEST_F(Receiving, StreamsDecideWhatIsAskedOfTheSender) {
-  enum Deed { AddStatic, AddDynamic, Place, Remove, Go };
+  enum Action { AddStatic, AddDynamic, Place, Remove, Go };
   struct Step {
-    Deed deed;
+    Action action;
     int renderer;
     Lines requests;
     int staticSources;
@@ -129,13 +129,13 @@ TEST_F(Receiving, StreamsDecideWhatIsAskedOfTheSender) {
         SCOPED_TRACE(std::string(what) + (kind == camera ? ", camera" : ", share") + ", step " +
                      std::to_string(&step - steps.data()));
         const auto& renderer = renderers[step.renderer];
-        if (step.deed == AddStatic || step.deed == AddDynamic)
-          DarodDeviceAddToLocalRenderer(device, renderer, step.deed == AddStatic);
-        if (step.deed == Place)
+        if (step.action == AddStatic || step.action == AddDynamic)
+          DarodDeviceAddToLocalRenderer(device, renderer, step.action == AddStatic);
+        if (step.action == Place)
           DarodDeviceSetPositionInLocalRenderer(device, renderer, step.place.width, step.place.height,
                                                 step.place.frameInterval);
-        if (step.deed == Remove) DarodDeviceRemoveFromLocalRenderer(device, renderer);
-        if (step.deed == Go) bob.remove(*source);
+        if (step.action == Remove) DarodDeviceRemoveFromLocalRenderer(device, renderer);
+        if (step.action == Go) bob.remove(*source);
         auto expected = step.requests;
         std::ranges::replace(expected, "end", kind == camera ? "auto" : "off");
         EXPECT_EQ(room->requests.take(), expected);

@@ -12,9 +12,9 @@ struct ZarMediaCallbacks;
 struct ZarResourceManager;
 
 /// It is held weakly, called under no lock, from any thread, and may call back. What has a body only concerns a room.
-class DarodVenue {
+class DarodRoomOrCall {
  public:
-  virtual ~DarodVenue() = default;
+  virtual ~DarodRoomOrCall() = default;
 
   /// Null once it has no media any more.
   virtual std::shared_ptr<ZarLocalSource> createLocalSource(ZarLocalSourceSetUp setUp) = 0;

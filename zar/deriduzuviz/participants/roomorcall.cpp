@@ -1,4 +1,4 @@
-#include "zar/deriduzuviz/participants/venue.h"
+#include "zar/deriduzuviz/participants/roomorcall.h"
 
 #include <utility>
 
