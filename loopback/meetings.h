@@ -54,7 +54,7 @@ struct Survey {
 
 /// Something that a client reported or asked to be done: a status notice, an invitation mail, a callout, an uploaded
 /// log.
-struct Deed {
+struct ClientAction {
   std::string action;
   Parameters parameters;
 };
@@ -78,7 +78,7 @@ struct State {
   std::map<std::string, std::string> portalSessions;  ///< account id (or room id after a PIN code) by session
   std::vector<Visitor> visitors;
   std::vector<Survey> surveys;
-  std::vector<Deed> deeds;
+  std::vector<ClientAction> clientActions;
 
   // Where a joining client is sent.
   std::string conferenceAddress = "ws://127.0.0.1:1/";  ///< signalling; set by the signalling service

@@ -98,7 +98,7 @@ picojson::object join(State&, Visitor& visitor, const Parameters&) {
 }
 
 picojson::object remember(State& state, Visitor&, const Parameters& parameters) {
-  record(state.deeds, {actionOf(parameters), parameters});
+  record(state.clientActions, {actionOf(parameters), parameters});
   return reply("200");
 }
 

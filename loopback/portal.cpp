@@ -101,7 +101,7 @@ Json start(State& state, const Parameters& parameters) {
 }
 
 Json remember(State& state, const Parameters& parameters) {
-  record(state.deeds, {actionOf(parameters), parameters});
+  record(state.clientActions, {actionOf(parameters), parameters});
   return picojson::object();
 }
 

@@ -130,7 +130,7 @@ namespace {
 struct Registry {
   std::mutex mutex;  ///< taken before a pool's
   std::condition_variable changed;
-  int underWay = 0;
+  int pendingRequests = 0;
   std::set<SessionPool*> pools;
 };
 
@@ -174,7 +174,7 @@ Client::~Client() {
 }
 
 Reply Client::perform(const Request& request) {
-  std::optional<UnderWay> counted;
+  std::optional<PendingRequest> counted;
   if (isDrained_) counted.emplace();
   const auto origin = originOf(request.url);
   const bool isSharing = request.isRepeatable && !std::holds_alternative<Multipart>(request.body);
@@ -210,21 +210,21 @@ std::string encodeForm(const std::map<std::string, std::string>& fields) {
   return result;
 }
 
-UnderWay::UnderWay() {
+PendingRequest::PendingRequest() {
   const std::lock_guard lock(registry().mutex);
-  ++registry().underWay;
+  ++registry().pendingRequests;
 }
 
-UnderWay::~UnderWay() {
+PendingRequest::~PendingRequest() {
   const std::lock_guard lock(registry().mutex);
-  --registry().underWay;
+  --registry().pendingRequests;
   registry().changed.notify_all();
 }
 
 void drain(milliseconds grace) {
   constexpr std::chrono::seconds kAbortLimit(5);  // an aborted transfer needs no more than its turn on a processor
   Registry& all = registry();
-  const auto isDone = [&all] { return all.underWay == 0; };
+  const auto isDone = [&all] { return all.pendingRequests == 0; };
   std::unique_lock lock(all.mutex);
   if (!all.changed.wait_for(lock, grace, isDone)) {
     for (SessionPool* const pool : all.pools) pool->abort();

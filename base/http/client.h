@@ -84,7 +84,7 @@ struct Reply {
   std::string body;
   std::string error;  ///< what libcurl says about this failed transfer: "Failed to connect to … port 443 after 3 ms"
   Failure cause = Failure::None;
-  std::string location;  ///< where a redirect points, as a whole URL
+  std::string location;                                      ///< where a redirect points, as a whole URL
   std::vector<std::pair<std::string, std::string>> headers;  ///< in order, with their names as the server writes them
 
   Reply() = default;
@@ -142,12 +142,12 @@ std::string encodeForm(const std::map<std::string, std::string>& fields);
 
 /// While one exists, `drain` waits. `perform` holds one itself; a component that sends requests later holds one from
 /// the moment it accepted the request, so that the process doesn't end before the answer.
-class UnderWay {
+class PendingRequest {
  public:
-  UnderWay();
-  ~UnderWay();
-  UnderWay(const UnderWay&) = delete;
-  UnderWay& operator=(const UnderWay&) = delete;
+  PendingRequest();
+  ~PendingRequest();
+  PendingRequest(const PendingRequest&) = delete;
+  PendingRequest& operator=(const PendingRequest&) = delete;
 };
 
 /// For the end of the process-wide runtime: waits until nothing is under way, at most `grace`, then aborts the rest

@@ -11,7 +11,7 @@
 
 #include "base/tls/trust.h"
 #include "platform/network/url.h"
-#include "platform/process/children.h"
+#include "platform/process/closeonexec.h"
 #include "platform/text/neutrallocale.h"
 
 namespace ovra5::http {
@@ -104,8 +104,8 @@ CURLcode applyTrust(CURL*, void* sslContext, void* trust) {
   }
 }
 
-int keepFromChildren(void*, curl_socket_t socket, curlsocktype) {
-  ovra5::platform::keepFromChildren(socket);
+int setCloseOnExec(void*, curl_socket_t socket, curlsocktype) {
+  ovra5::platform::setCloseOnExec(socket);
   return CURL_SOCKOPT_OK;
 }
 
@@ -138,7 +138,7 @@ void setProxy(CURL* easy, const Proxy& proxy) {
 }
 
 /// Whether the proxy offers nothing but Negotiate, which takes a Kerberos ticket and no password.
-bool asksForTicket(CURL* easy) {
+bool offersOnlyNegotiate(CURL* easy) {
   long offered = 0;
   curl_easy_getinfo(easy, CURLINFO_PROXYAUTH_AVAIL, &offered);
   return offered == CURLAUTH_NEGOTIATE;
@@ -207,7 +207,7 @@ Failure causeOf(CURL* easy, CURLcode result) {
 
 /// Nothing tells us that the network has changed while a connection was idle. From now on the connection breaks when
 /// sent data isn't acknowledged within 4 s, and libcurl then repeats the request on a new one.
-void distrustWhenKept(CURL* easy) {
+void setTcpUserTimeout(CURL* easy) {
   constexpr int kUnacknowledgedMs = 4'000;
   curl_socket_t socket = CURL_SOCKET_BAD;
   if (curl_easy_getinfo(easy, CURLINFO_ACTIVESOCKET, &socket) != CURLE_OK || socket == CURL_SOCKET_BAD) return;
@@ -246,7 +246,7 @@ Reply Session::run(const Request& request) {
   Receiver receiver{request, reply.body};
   char error[CURL_ERROR_SIZE] = "";
   curl_easy_setopt(easy, CURLOPT_NOSIGNAL, 1L);
-  curl_easy_setopt(easy, CURLOPT_SOCKOPTFUNCTION, keepFromChildren);
+  curl_easy_setopt(easy, CURLOPT_SOCKOPTFUNCTION, setCloseOnExec);
   curl_easy_setopt(easy, CURLOPT_PROTOCOLS_STR, "http,https");
   curl_easy_setopt(easy, CURLOPT_DEFAULT_PROTOCOL, "https");  // or a URL without a scheme would go over plain HTTP
   curl_easy_setopt(easy, CURLOPT_URL, request.url.c_str());
@@ -266,7 +266,7 @@ Reply Session::run(const Request& request) {
   setLimits(easy, request.limits);
 
   CURLcode result = transfer();
-  if (!request.proxy.user.empty() && asksForTicket(easy)) {
+  if (!request.proxy.user.empty() && offersOnlyNegotiate(easy)) {
     reply.body.clear();
     receiver.isFull = false;
     curl_easy_setopt(easy, CURLOPT_PROXYAUTH, CURLAUTH_NEGOTIATE);
@@ -306,7 +306,7 @@ CURLcode Session::transfer() {
     }
     if (curl_multi_poll(multi_.get(), nullptr, 0, kLongestPollMs, nullptr) != CURLM_OK) break;
   }
-  if (result == CURLE_OK) distrustWhenKept(easy_.get());
+  if (result == CURLE_OK) setTcpUserTimeout(easy_.get());
   curl_multi_remove_handle(multi_.get(), easy_.get());
   return result;
 }

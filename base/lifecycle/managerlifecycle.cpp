@@ -82,7 +82,7 @@ ManagerLifecycle::Run ManagerLifecycle::run() const {
   return run_;
 }
 
-void Pipeline::carry(bool isInConference, const std::function<void()>& body) const {
+void Pipeline::runIfMet(bool isInConference, const std::function<void()>& body) const {
   const auto pass = run.gate->enter();
   Trace trace(name);
   for (const Need need : needs) {

@@ -165,7 +165,7 @@ struct Pipeline {
   const char* exitName = nullptr;  ///< what the last line begins with when the body has run, if that isn't `name`
 
   /// Runs `body` if the needs are met.
-  void carry(bool isInConference, const std::function<void()>& body) const;
+  void runIfMet(bool isInConference, const std::function<void()>& body) const;
 };
 
 /// Subscribes `body(owner, value)` to a stream. The owner is held only while it runs, and nothing happens once it is
@@ -185,7 +185,7 @@ void pipeline(Pipeline options, const rxcpp::observable<T>& source, WeakOwner we
         std::apply([&](const auto&... elements) { body(*owner, elements...); }, value);
       }
     };
-    options.carry(isInConference, std::ref(call));
+    options.runIfMet(isInConference, std::ref(call));
   });
 }
 

@@ -22,7 +22,7 @@
 #include <vector>
 
 #include "base/log/printf.h"
-#include "platform/process/children.h"
+#include "platform/process/closeonexec.h"
 #include "platform/thread/thread.h"
 
 namespace ovra5::core::conference {
@@ -212,7 +212,7 @@ bool ConferenceLogger::setup(const char* folder, const char* baseName, unsigned 
     if (!makeFile(next)) throw failure(next);
   };
   events.after_open = [](const std::string&, std::FILE* file) {
-    platform::keepFromChildren(fileno(file));
+    platform::setCloseOnExec(fileno(file));
     isFileOpen = true;
   };
   auto sink = std::make_shared<spdlog::sinks::rotating_file_sink_mt>(path, maxFileSize, maxRotatedFiles, false, events);

@@ -14,10 +14,10 @@ class Clock {
   using Task = std::function<void()>;
 
   /// Names one call for `cancel`. A default-constructed one names none.
-  struct Ticket {
+  struct TaskId {
     Time due;
     std::uint64_t number = 0;
-    auto operator<=>(const Ticket&) const = default;
+    auto operator<=>(const TaskId&) const = default;
   };
 
   virtual ~Clock() = default;
@@ -26,10 +26,10 @@ class Clock {
 
   /// Calls `task` once `due` has come. All tasks of a clock run one after another, earliest first, never within
   /// `callAt`; a task must not block, since it holds up every later one.
-  virtual Ticket callAt(Time due, Task task) = 0;
+  virtual TaskId callAt(Time due, Task task) = 0;
 
   /// False when the call has begun or was cancelled already. Does not wait for a running call.
-  virtual bool cancel(const Ticket& ticket) = 0;
+  virtual bool cancel(const TaskId& id) = 0;
 };
 
 }  // namespace ovra5

@@ -12,25 +12,25 @@ namespace ovra5 {
 
 class DueTasks {
  public:
-  Clock::Ticket add(Clock::Time due, Clock::Task task) {
-    const Clock::Ticket ticket{due, ++lastNumber_};
-    tasks_.emplace(ticket, std::move(task));
-    return ticket;
+  Clock::TaskId add(Clock::Time due, Clock::Task task) {
+    const Clock::TaskId id{due, ++lastNumber_};
+    tasks_.emplace(id, std::move(task));
+    return id;
   }
 
   /// Gives the task back, so that its owner can destroy it without holding a lock; empty when there is none.
-  Clock::Task remove(const Clock::Ticket& ticket) {
-    auto node = tasks_.extract(ticket);
+  Clock::Task remove(const Clock::TaskId& id) {
+    auto node = tasks_.extract(id);
     return node ? std::move(node.mapped()) : nullptr;
   }
 
-  std::optional<Clock::Ticket> first() const {
+  std::optional<Clock::TaskId> first() const {
     return tasks_.empty() ? std::nullopt : std::optional(tasks_.begin()->first);
   }
 
  private:
   std::pmr::unsynchronized_pool_resource nodes_;  // so that a timer which is set again and again allocates nothing
-  std::pmr::map<Clock::Ticket, Clock::Task> tasks_{&nodes_};
+  std::pmr::map<Clock::TaskId, Clock::Task> tasks_{&nodes_};
   std::uint64_t lastNumber_ = 0;
 };
 

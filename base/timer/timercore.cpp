@@ -22,7 +22,7 @@ bool TimerCore::stop() {
   if (!running_) return false;
   running_ = false;
   ++arming_;
-  clock->cancel(ticket_);
+  clock->cancel(taskId_);
   dropped.swap(expiry_);
   return true;
 }
@@ -48,9 +48,9 @@ bool TimerCore::endRun(std::uint64_t arming) {
 
 /// Puts the previous callback into `expiry`, so that it is destroyed after unlocking.
 void TimerCore::arm(Clock::Time due, Expiry& expiry) {
-  clock->cancel(ticket_);
+  clock->cancel(taskId_);
   const std::uint64_t arming = ++arming_;
-  ticket_ = clock->callAt(due, [weak = weak_from_this(), arming] {
+  taskId_ = clock->callAt(due, [weak = weak_from_this(), arming] {
     if (const auto core = weak.lock()) core->expire(arming);
   });
   expiry_.swap(expiry);

@@ -36,7 +36,7 @@ class TimerCore : public std::enable_shared_from_this<TimerCore> {
   mutable std::mutex mutex_;
   bool running_ = false;
   std::uint64_t arming_ = 0;
-  Clock::Ticket ticket_;
+  Clock::TaskId taskId_;
   Expiry expiry_;  // what it holds may call this timer when it is destroyed, so that happens after unlocking
 };
 

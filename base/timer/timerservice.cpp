@@ -74,17 +74,17 @@ void TimerService::end() {
   thread_.end();
 }
 
-Clock::Ticket TimerService::callAt(Time due, Task task) {
+Clock::TaskId TimerService::callAt(Time due, Task task) {
   std::lock_guard lock(state_->mutex);
-  const Ticket ticket = state_->tasks.add(due, std::move(task));
-  if (state_->isAsleep && state_->tasks.first() == ticket) state_->alarm.set(due);
-  return ticket;
+  const TaskId id = state_->tasks.add(due, std::move(task));
+  if (state_->isAsleep && state_->tasks.first() == id) state_->alarm.set(due);
+  return id;
 }
 
-bool TimerService::cancel(const Ticket& ticket) {
+bool TimerService::cancel(const TaskId& id) {
   Task dropped;  // destroyed after unlocking, since what it holds may call this service
   std::lock_guard lock(state_->mutex);
-  dropped = state_->tasks.remove(ticket);
+  dropped = state_->tasks.remove(id);
   return dropped != nullptr;
 }
 

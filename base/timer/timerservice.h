@@ -18,8 +18,8 @@ class TimerService final : public Clock {
   ~TimerService() override;
 
   Time now() const override { return std::chrono::steady_clock::now(); }
-  Ticket callAt(Time due, Task task) override;
-  bool cancel(const Ticket& ticket) override;
+  TaskId callAt(Time due, Task task) override;
+  bool cancel(const TaskId& id) override;
 
  private:
   struct State;

@@ -234,8 +234,8 @@ struct Parsing {
 
   unsigned long line() const { return XML_GetCurrentLineNumber64(parser.get()); }
   unsigned long column() const { return XML_GetCurrentColumnNumber64(parser.get()); }
-  static bool mayLog() { return log.passes(ZarLogLevel::Warning) && pace.admit(); }
-  bool mayRemark() { return ++remarks <= kMaxRemarks && mayLog(); }
+  static bool admitLog() { return log.passes(ZarLogLevel::Warning) && pace.admit(); }
+  bool admitRemark() { return ++remarks <= kMaxRemarks && admitLog(); }
 
   void refuse(std::string why) {
     if (phase == Phase::refused) return;
@@ -255,7 +255,7 @@ struct Parsing {
   /// allows it, the element around keeps what it has and ignores the rest; otherwise the document is refused.
   void misfit(const char* slash, const char* name) {
     const bool goesOn = recovers();
-    if (goesOn ? mayRemark() : mayLog()) {
+    if (goesOn ? admitRemark() : admitLog()) {
       if (!goesOn) ZAR_LOG(log, Warning, "Error processing %.*s.", kShownOfName, name);
       ZAR_LOG(log, Warning, "Parsing failed on <%s%.*s> at line %lu column %lu", slash, kShownOfName, name, line(),
               column());
@@ -284,7 +284,7 @@ struct Parsing {
     const auto binding = std::find_if(bindings.rbegin(), bindings.rend(),
                                       [&](const Binding& binding) { return binding.prefix == name.prefix; });
     if (binding != bindings.rend() && !binding->xmlns.empty()) return binding->xmlns == xmlns;
-    if (std::exchange(unresolvedLogged, true) || !mayLog()) return true;
+    if (std::exchange(unresolvedLogged, true) || !admitLog()) return true;
     if (name.prefix.empty())
       ZAR_LOG(log, Warning, "Can't resolve the default NS for %.*s from the parser", kShownOfName, name.whole);
     else
@@ -369,7 +369,7 @@ struct Parsing {
     void* list = placeOf(*frame.run, frame.place);
     if (frame.run->holder->values(list).count >= frame.run->min) return true;
     frame.run->holder->clear(list);
-    if (mayRemark()) ZAR_LOG(log, Warning, "Count mismatch.");
+    if (admitRemark()) ZAR_LOG(log, Warning, "Count mismatch.");
     return false;
   }
 
@@ -459,7 +459,7 @@ struct Parsing {
       case Kind::record:
         return enter(member.type(), place, attributes);
       case Kind::wildcard:
-        if (mayRemark())
+        if (admitRemark())
           ZAR_LOG(log, Warning, "Matched xs:any to element \"%.*s\" at line %lu column %lu", kShownOfName, name, line(),
                   column());
         markup = static_cast<std::string*>(place);
@@ -522,7 +522,7 @@ struct Parsing {
       misfit("/", name);
       if (phase == Phase::refused) return;
     }
-    if (frame.spoilt && mayRemark()) ZAR_LOG(log, Warning, "Recovery complete, ready to parse elements");
+    if (frame.spoilt && admitRemark()) ZAR_LOG(log, Warning, "Recovery complete, ready to parse elements");
     frames.pop_back();
     if (frames.empty()) {
       phase = Phase::complete;

@@ -9,7 +9,7 @@
 
 #include "base/timer/timerservice.h"
 #include "base/zarnet/deliver.h"
-#include "base/zarnet/strangers.h"
+#include "base/zarnet/incomingconnections.h"
 #include "base/zartask/handle.h"
 
 using namespace std::chrono_literals;
@@ -21,7 +21,7 @@ constexpr auto kAcceptLimit = 10s;
 constexpr std::size_t kQueueLimit = 4 << 20;
 constexpr std::size_t kMostWaiting = 100;  // incoming connections of a socket whose layer isn't open yet
 
-class Unchanged final : public ZarLayer {
+class PassThrough final : public ZarLayer {
   ZarLayerStep begin(ZarConnection&) override { return {.opens = true}; }
   ZarLayerStep received(ZarConnection&, std::string_view data) override { return {.upward = data}; }
   int send(ZarConnection& below, std::span<const std::string_view> parts) override {
@@ -307,7 +307,7 @@ class Stream final : public ZarConnection, public ZarReceiver, public std::enabl
   bool hasEnded_ = false;
   std::vector<std::string> queued_;
   std::size_t queuedBytes_ = 0;
-  ovra5::Clock::Ticket limit_;
+  ovra5::Clock::TaskId limit_;
 };
 
 std::shared_ptr<ZarConnection> handleOf(std::shared_ptr<Stream> stream) {
@@ -315,17 +315,18 @@ std::shared_ptr<ZarConnection> handleOf(std::shared_ptr<Stream> stream) {
 }
 
 // Holds incoming connections until their layer is open, as after a TLS handshake.
-class Porch : public std::enable_shared_from_this<Porch> {
+class IncomingHandshakes : public std::enable_shared_from_this<IncomingHandshakes> {
  public:
-  explicit Porch(std::function<void(std::shared_ptr<ZarConnection>)> accepted) : accepted_(std::move(accepted)) {}
+  explicit IncomingHandshakes(std::function<void(std::shared_ptr<ZarConnection>)> accepted)
+      : accepted_(std::move(accepted)) {}
 
   void admit(const std::shared_ptr<Stream>& stream) {
-    std::shared_ptr<ZarConnection> crowdedOut;
+    std::shared_ptr<ZarConnection> evicted;
     {
       const std::lock_guard guard(lock_);
-      crowdedOut = waiting_.add(handleOf(stream), stream->remoteAddress().host);
+      evicted = waiting_.add(handleOf(stream), stream->remoteAddress().host);
     }
-    if (crowdedOut) crowdedOut->abort();
+    if (evicted) evicted->abort();
     stream->accept([weak = weak_from_this(), key = stream.get()](bool isOpen) {
       const auto self = weak.lock();
       if (!self) return;
@@ -339,7 +340,7 @@ class Porch : public std::enable_shared_from_this<Porch> {
  private:
   const std::function<void(std::shared_ptr<ZarConnection>)> accepted_;
   std::mutex lock_;
-  ZarStrangers<ZarConnection> waiting_{kMostWaiting};
+  ZarIncomingConnections<ZarConnection> waiting_{kMostWaiting};
 };
 
 class Socket final : public ZarSocket {
@@ -364,26 +365,26 @@ class Socket final : public ZarSocket {
 
   bool listen(std::function<void(std::shared_ptr<ZarConnection>)> accepted) override {
     if (plan_.failure) return false;
-    auto porch = std::make_shared<Porch>(std::move(accepted));
-    const auto admit = [weak = std::weak_ptr(porch), transport = std::weak_ptr(transport_),
+    auto handshakes = std::make_shared<IncomingHandshakes>(std::move(accepted));
+    const auto admit = [weak = std::weak_ptr(handshakes), transport = std::weak_ptr(transport_),
                         incoming = plan_.incoming](std::shared_ptr<ZarConnection> lower) {
       const auto alive = weak.lock();
       const auto owner = transport.lock();
       if (!alive || !owner) return;
       alive->admit(
-          std::make_shared<Stream>(owner, incoming ? incoming() : std::make_unique<Unchanged>(), std::move(lower)));
+          std::make_shared<Stream>(owner, incoming ? incoming() : std::make_unique<PassThrough>(), std::move(lower)));
     };
     if (!lower_->listen(admit)) return false;
     const std::lock_guard guard(lock_);
-    porch_.swap(porch);
+    handshakes_.swap(handshakes);
     return true;
   }
 
   void stopListening() override {
     lower_->stopListening();
-    std::shared_ptr<Porch> dropped;
+    std::shared_ptr<IncomingHandshakes> dropped;
     const std::lock_guard guard(lock_);
-    porch_.swap(dropped);
+    handshakes_.swap(dropped);
   }
 
   ZarTransportAddress localAddress() const override { return transport_->own(lower_->localAddress(), settings_); }
@@ -401,7 +402,7 @@ class Socket final : public ZarSocket {
   const ZarLayerSocketPlan plan_;
   const std::shared_ptr<ZarSocket> lower_;
   std::mutex lock_;
-  std::shared_ptr<Porch> porch_;
+  std::shared_ptr<IncomingHandshakes> handshakes_;
 };
 
 std::shared_ptr<ZarSocket> Transport::createSocket(const ZarTransportAddress& local) {

@@ -14,12 +14,12 @@
 
 #include "base/zarnet/engine.h"
 #include "base/zarnet/resolve.h"
-#include "platform/process/children.h"
+#include "platform/process/closeonexec.h"
 
 namespace asio = boost::asio;
 using asio::ip::tcp;
 using boost::system::error_code;
-using ovra5::platform::keepFromChildren;
+using ovra5::platform::setCloseOnExec;
 using namespace std::chrono_literals;
 
 namespace {
@@ -139,7 +139,7 @@ class Link final : public ZarAddressWatch::Listener, public std::enable_shared_f
     error_code failure;
     socket_.close(failure);
     socket_.open(remote.protocol(), failure);
-    keepFromChildren(socket_.native_handle());
+    setCloseOnExec(socket_.native_handle());
     if (!failure && !route_.local.empty()) {
       const auto from = asio::ip::make_address(route_.local, failure);
       if (!failure && !from.is_unspecified()) socket_.bind({from, 0}, failure);
@@ -392,7 +392,7 @@ class Acceptor : public std::enable_shared_from_this<Acceptor> {
     acceptor_.close(ignored);
     acceptor_.open(endpoint.protocol(), status);
     if (status) return;
-    keepFromChildren(acceptor_.native_handle());
+    setCloseOnExec(acceptor_.native_handle());
     acceptor_.set_option(asio::socket_base::reuse_address(true), ignored);
     if (endpoint.protocol() == tcp::v6()) acceptor_.set_option(asio::ip::v6_only(oneFamily), ignored);
     acceptor_.bind(endpoint, status);
@@ -406,7 +406,7 @@ class Acceptor : public std::enable_shared_from_this<Acceptor> {
         asio::make_strand(context_), [this, self = shared_from_this()](error_code status, tcp::socket socket) {
           if (stopped_) return;
           if (!status) {
-            keepFromChildren(socket.native_handle());
+            setCloseOnExec(socket.native_handle());
             accept();
             return accepted_(std::move(socket));
           }

@@ -17,7 +17,7 @@
 
 #include "base/zarnet/engine.h"
 #include "base/zarnet/resolve.h"
-#include "platform/process/children.h"
+#include "platform/process/closeonexec.h"
 
 namespace asio = boost::asio;
 using asio::ip::udp;
@@ -153,7 +153,7 @@ class Port : public std::enable_shared_from_this<Port> {
     socket_.close(ignored);
     socket_.open(endpoint.protocol(), status);
     if (status) return;
-    ovra5::platform::keepFromChildren(socket_.native_handle());
+    ovra5::platform::setCloseOnExec(socket_.native_handle());
     if (endpoint.protocol() == udp::v6()) socket_.set_option(asio::ip::v6_only(oneFamily), ignored);
     socket_.bind(endpoint, status);
     socket_.non_blocking(true, ignored);

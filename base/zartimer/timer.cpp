@@ -25,7 +25,7 @@ struct State {
   /// Under the lock, for the timer, which holds it too.
   void disarm(Clock& clock) {
     ++arming;
-    if (clock.cancel(std::exchange(ticket, {}))) std::ignore = settleCall();
+    if (clock.cancel(std::exchange(taskId, {}))) std::ignore = settleCall();
   }
 
   void expire(std::uint64_t expired) {
@@ -54,7 +54,7 @@ struct State {
   std::mutex lock;
   std::condition_variable ended;
   std::uint64_t arming = 0;
-  Clock::Ticket ticket;
+  Clock::TaskId taskId;
   int calls = 0;  // that the clock has yet to make
   std::shared_ptr<State> heldForCalls;
   std::thread::id runner;
@@ -83,7 +83,7 @@ void ZarTimerStartAt(ZarTimer& timer, Clock::Time time) {
   const std::lock_guard guard(state->lock);
   if (state->stopping > 0) return;
   state->disarm(*timer.clock);
-  state->ticket = timer.clock->callAt(time, [plain = state.get(), arming = state->arming] { plain->expire(arming); });
+  state->taskId = timer.clock->callAt(time, [plain = state.get(), arming = state->arming] { plain->expire(arming); });
   if (state->calls++ == 0) state->heldForCalls = state;
 }
 

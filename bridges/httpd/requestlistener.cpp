@@ -12,7 +12,7 @@
 
 #include "base/bytes/secret.h"
 #include "bridges/httpd/requests.h"
-#include "platform/process/children.h"
+#include "platform/process/closeonexec.h"
 #include "platform/thread/thread.h"
 
 namespace libktlitehttpd {
@@ -22,7 +22,7 @@ namespace asio = boost::asio;
 using asio::ip::tcp;
 using boost::system::error_code;
 using namespace std::chrono_literals;
-using ovra5::platform::keepFromChildren;
+using ovra5::platform::setCloseOnExec;
 
 constexpr std::size_t kMostConnections = 64;     // a browser opens six to a host; beyond this the oldest is closed
 constexpr auto kPauseAfterFailedAccept = 100ms;  // out of descriptors: trying again at once would only spin
@@ -136,7 +136,7 @@ class Server : public std::enable_shared_from_this<Server> {
     error_code error, ignored;
     acceptor.open(endpoint.protocol(), error);
     if (error) return error;
-    keepFromChildren(acceptor.native_handle());
+    setCloseOnExec(acceptor.native_handle());
     acceptor.set_option(tcp::acceptor::reuse_address(true), error);
     if (!error) acceptor.bind(endpoint, error);
     if (!error) acceptor.listen(tcp::acceptor::max_listen_connections, error);
@@ -170,7 +170,7 @@ class Server : public std::enable_shared_from_this<Server> {
   }
 
   void serve(tcp::socket socket) {
-    keepFromChildren(socket.native_handle());
+    setCloseOnExec(socket.native_handle());
     std::erase_if(connections_, [](const auto& connection) { return connection.expired(); });
     if (connections_.size() == kMostConnections) {
       connections_.front().lock()->close();

@@ -7,13 +7,13 @@
 
 #include "base/zartask/callbackgate.h"
 #include "base/zartask/notifier.h"
-#include "loopback/conferenceportal/world.h"
+#include "loopback/conferenceportal/portalstate.h"
 #include "loopback/journal.h"
 #include "loopback/webserver.h"
 
 namespace loopback {
 
-using conferenceportal::World;
+using conferenceportal::PortalState;
 
 struct ConferencePortal::Parts {
   explicit Parts(Options given)
@@ -23,7 +23,7 @@ struct ConferencePortal::Parts {
         tls(makeTls(certificate)),
         manager(managerOptions()),
         web(options.isWebPlain ? nullptr : &tls, [this](const Request& request) { return respond(request); }) {
-    with([&](World& all) {
+    with([&](PortalState& all) {
       all.host = host() + ':' + std::to_string(web.listener().port());
       all.ownManager = manager.address();
       all.isManagerPlain = options.isManagerPlain;
@@ -34,26 +34,26 @@ struct ConferencePortal::Parts {
 
   /// Runs `use` under the lock, and afterwards sends what it has left in the outbox.
   template <class Use>
-  std::invoke_result_t<Use, World&> with(Use use) {
+  std::invoke_result_t<Use, PortalState&> with(Use use) {
     const ZarNotifier::Lock guard(notifier, lock);
     struct Post {
       ~Post() { parts.postOutbox(); }
       Parts& parts;
     } const post{*this};
-    return use(world);
+    return use(state);
   }
 
   void postOutbox() {
-    for (auto& outgoing : std::exchange(world.outbox, {})) {
+    for (auto& outgoing : std::exchange(state.outbox, {})) {
       notifier.post([this, outgoing] {
         manager.command(outgoing.endpoint, outgoing.command, [this, answered = outgoing.answered](const auto* answer) {
           if (const auto pass = gate.enter(); pass && answer && answered) with(answered);
         });
       });
     }
-    for (const auto& id : std::exchange(world.changedRecordings, {})) {
+    for (const auto& id : std::exchange(state.changedRecordings, {})) {
       if (!options.recordingChanged) continue;
-      notifier.post([this, conference = world.conferenceIdOf(id), room = world.rooms.at(id)] {
+      notifier.post([this, conference = state.conferenceIdOf(id), room = state.rooms.at(id)] {
         options.recordingChanged(conference, room);
       });
     }
@@ -62,7 +62,7 @@ struct ConferencePortal::Parts {
   EndpointManager::Options managerOptions() {
     const auto forward = [this](auto member) {
       return [this, member](const auto&... arguments) {
-        if (const auto pass = gate.enter()) with([&](World& all) { (all.*member)(arguments...); });
+        if (const auto pass = gate.enter()) with([&](PortalState& all) { (all.*member)(arguments...); });
       };
     };
     EndpointManager::Options result;
@@ -70,19 +70,19 @@ struct ConferencePortal::Parts {
       result.tls = {.authorityFile = authority ? authority->file() : "",
                     .certificateFile = certificate.certificateFile,
                     .privateKeyFile = certificate.keyFile};
-    result.events.running = [this, running = forward(&World::onRunning)](const std::string& endpoint) {
+    result.events.running = [this, running = forward(&PortalState::onRunning)](const std::string& endpoint) {
       const auto pass = gate.enter();
       if (const auto known = pass ? manager.endpoint(endpoint) : std::nullopt) running(endpoint, known->participantId);
     };
-    result.events.changed = forward(&World::onChanged);
-    result.events.appEvent = forward(&World::onAppEvent);
-    result.events.exited = forward(&World::onExit);
+    result.events.changed = forward(&PortalState::onChanged);
+    result.events.appEvent = forward(&PortalState::onAppEvent);
+    result.events.exited = forward(&PortalState::onExit);
     return result;
   }
 
   Answer answer(const Request& request) try {
     const bool isSoap = request.path.find("/services/") != std::string::npos;
-    return with([&](World& all) { return isSoap ? answerSoap(all, request) : answerJson(all, request); });
+    return with([&](PortalState& all) { return isSoap ? answerSoap(all, request) : answerJson(all, request); });
   } catch (const conferenceportal::Fault& refusal) {
     return fault(refusal.kind, refusal.text, request.path.ends_with("GuestService"));
   } catch (const conferenceportal::Unauthorized&) {
@@ -91,7 +91,7 @@ struct ConferencePortal::Parts {
 
   Answer respond(Request request) {
     request.action = request.headers.contains("soapaction") ? request.header("soapaction") : request.resource();
-    const Script script = with([&](World&) {
+    const Script script = with([&](PortalState&) {
       record(requests, request);
       return scripts.contains(request.action) ? scripts.at(request.action) : nullptr;
     });
@@ -105,7 +105,7 @@ struct ConferencePortal::Parts {
 
   std::mutex lock;
   ZarNotifier notifier;
-  World world;
+  PortalState state;
   std::vector<Request> requests;
   std::map<std::string, Script> scripts;
 
@@ -118,7 +118,7 @@ ConferencePortal::ConferencePortal(Options options) : parts_(std::make_unique<Pa
 ConferencePortal::~ConferencePortal() = default;
 
 std::string ConferencePortal::address() const {
-  return parts_->with([](World& world) { return world.host; });
+  return parts_->with([](PortalState& state) { return state.host; });
 }
 std::string ConferencePortal::authorityFile() const { return parts_->authority ? parts_->authority->file() : ""; }
 const Credentials& ConferencePortal::certificate() const { return parts_->certificate; }
@@ -126,38 +126,38 @@ EndpointManager& ConferencePortal::manager() { return parts_->manager; }
 int ConferencePortal::connections() const { return parts_->web.listener().accepted(); }
 
 void ConferencePortal::change(const std::function<void(Conduct&)>& edit) {
-  parts_->with([&](World& world) { edit(world.conduct); });
+  parts_->with([&](PortalState& state) { edit(state.conduct); });
 }
 
 std::string ConferencePortal::addAccount(Account account) {
   if (account.displayName.empty()) account.displayName = account.name;
-  return parts_->with([&](World& world) { return world.addAccount(account); });
+  return parts_->with([&](PortalState& state) { return state.addAccount(account); });
 }
 
 std::string ConferencePortal::addRoom(Room room) {
-  return parts_->with([&](World& world) { return world.addRoom(room); });
+  return parts_->with([&](PortalState& state) { return state.addRoom(room); });
 }
 
 void ConferencePortal::changeAccount(const std::string& id, const std::function<void(Account&)>& edit) {
-  parts_->with([&](World& world) { edit(world.accounts.at(id)); });
+  parts_->with([&](PortalState& state) { edit(state.accounts.at(id)); });
 }
 
 void ConferencePortal::changeRoom(const std::string& id, const std::function<void(Room&)>& edit) {
-  parts_->with([&](World& world) { edit(world.rooms.at(id)); });
+  parts_->with([&](PortalState& state) { edit(state.rooms.at(id)); });
 }
 
 ConferencePortal::Room ConferencePortal::room(const std::string& id) const {
-  return parts_->with([&](World& world) { return world.rooms.at(id); });
+  return parts_->with([&](PortalState& state) { return state.rooms.at(id); });
 }
 
 std::string ConferencePortal::samlKey(const std::string& accountId) {
-  return parts_->with([&](World& world) { return makeSamlKey(world, accountId); });
+  return parts_->with([&](PortalState& state) { return makeSamlKey(state, accountId); });
 }
 
 std::vector<ConferencePortal::Seat> ConferencePortal::seats(const std::string& roomId) const {
-  return parts_->with([&](World& world) {
+  return parts_->with([&](PortalState& state) {
     std::vector<Seat> seats;
-    for (const Seat* seat : world.seatsIn(roomId)) seats.push_back(*seat);
+    for (const Seat* seat : state.seatsIn(roomId)) seats.push_back(*seat);
     return seats;
   });
 }
@@ -165,8 +165,8 @@ std::vector<ConferencePortal::Seat> ConferencePortal::seats(const std::string& r
 std::optional<ConferencePortal::Seat> ConferencePortal::seatAt(const std::string& address) const {
   auto bare = address.substr(0, address.find(';'));
   if (constexpr std::string_view kScheme = "scip:"; bare.starts_with(kScheme)) bare.erase(0, kScheme.size());
-  return parts_->with([&](World& world) -> std::optional<Seat> {
-    for (const auto& [endpoint, place] : world.places) {
+  return parts_->with([&](PortalState& state) -> std::optional<Seat> {
+    for (const auto& [endpoint, place] : state.places) {
       if (place.seat.address == bare) return place.seat;
     }
     return std::nullopt;
@@ -174,13 +174,13 @@ std::optional<ConferencePortal::Seat> ConferencePortal::seatAt(const std::string
 }
 
 bool ConferencePortal::isBound(const std::string& endpoint) const {
-  return parts_->with([&](World& world) { return world.loginAt(endpoint) && world.loginAt(endpoint)->isBound; });
+  return parts_->with([&](PortalState& state) { return state.loginAt(endpoint) && state.loginAt(endpoint)->isBound; });
 }
 
 std::vector<ZarCsEmcpParserEndpointStatusType> ConferencePortal::announcements(const std::string& endpoint) const {
-  return parts_->with([&](World& world) {
+  return parts_->with([&](PortalState& state) {
     std::vector<ZarCsEmcpParserEndpointStatusType> its;
-    for (const auto& [announcer, status] : world.announcements) {
+    for (const auto& [announcer, status] : state.announcements) {
       if (announcer == endpoint) its.push_back(status);
     }
     return its;
@@ -188,30 +188,30 @@ std::vector<ZarCsEmcpParserEndpointStatusType> ConferencePortal::announcements(c
 }
 
 void ConferencePortal::sendJoin(const std::string& endpoint) {
-  parts_->with([&](World& world) { world.sendJoin(endpoint); });
+  parts_->with([&](PortalState& state) { state.sendJoin(endpoint); });
 }
 
 void ConferencePortal::remove(const std::string& endpoint) {
-  parts_->with([&](World& world) { world.remove(endpoint); });
+  parts_->with([&](PortalState& state) { state.remove(endpoint); });
 }
 
 void ConferencePortal::unbind(const std::string& endpoint) {
-  parts_->with([&](World& world) { world.send(endpoint, VCAP20UnbindUserRequest()); });
+  parts_->with([&](PortalState& state) { state.send(endpoint, VCAP20UnbindUserRequest()); });
 }
 
 void ConferencePortal::ring(const std::string& endpoint, const std::string& source, const std::string& roomId,
                             const std::string& inviterId) {
-  parts_->with([&](World& world) {
-    if (auto* const login = world.loginAt(endpoint)) world.ring(*login, source, roomId, inviterId);
+  parts_->with([&](PortalState& state) {
+    if (auto* const login = state.loginAt(endpoint)) state.ring(*login, source, roomId, inviterId);
   });
 }
 
 void ConferencePortal::script(const std::string& actionOrPath, Script script) {
-  parts_->with([&](World&) { parts_->scripts[actionOrPath] = std::move(script); });
+  parts_->with([&](PortalState&) { parts_->scripts[actionOrPath] = std::move(script); });
 }
 
 std::vector<Request> ConferencePortal::requests() const {
-  return parts_->with([&](World&) { return parts_->requests; });
+  return parts_->with([&](PortalState&) { return parts_->requests; });
 }
 
 }  // namespace loopback

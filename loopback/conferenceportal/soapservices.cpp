@@ -2,7 +2,7 @@
 #include <algorithm>
 
 #include "base/xml/xml.h"
-#include "loopback/conferenceportal/world.h"
+#include "loopback/conferenceportal/portalstate.h"
 #include "zar/portal/soap.h"
 #include "zar/portal/soap.xsd.h"
 
@@ -21,14 +21,14 @@ constexpr std::int32_t kRecorderId = 7;
 
 /// One request being answered.
 struct Asker {
-  Login& login(bool begins = false) const { return world.authenticate(authorization, begins); }
+  Login& login(bool begins = false) const { return state.authenticate(authorization, begins); }
   Account& account() const {
     const auto& id = login().accountId;
     if (id.empty()) throw Unauthorized();
-    return world.accounts.at(id);
+    return state.accounts.at(id);
   }
 
-  World& world;
+  PortalState& state;
   const std::string authorization;
 };
 
@@ -47,11 +47,11 @@ Row row(const char* service, const char* action, auto answer) {
 }
 constexpr char kUserService[] = "v1_1/VodezIdivarOzuzAzizevu", kGuestService[] = "VavadUvuravGuestService";
 
-// In a row `a` is who asks, `w` the world and `r` the request. ASK answers with what the body returns; DO with a plain
+// In a row `a` is who asks, `w` the state and `r` the request. ASK answers with what the body returns; DO with a plain
 // OK.
 #define BODY(...)                                \
   [](Asker& a, [[maybe_unused]] const auto& r) { \
-    [[maybe_unused]] World& w = a.world;         \
+    [[maybe_unused]] PortalState& w = a.state;   \
     __VA_ARGS__                                  \
   }
 #define ASK(name, action, ...)                   \
@@ -64,38 +64,38 @@ constexpr char kUserService[] = "v1_1/VodezIdivarOzuzAzizevu", kGuestService[] =
 // ---- signing in
 
 template <class Response>
-Response describeLogin(const World& world, const Login& login) {
+Response describeLogin(const PortalState& state, const Login& login) {
   Response response;
   response.pak = "unused";
   response.pak2 = login.accessKey;
-  if (const auto manager = world.managerAddress(); !manager.empty()) response.vmaddress = manager;
-  if (!world.conduct.relayAddress.empty()) response.proxyaddress = world.conduct.relayAddress;
+  if (const auto manager = state.managerAddress(); !manager.empty()) response.vmaddress = manager;
+  if (!state.conduct.relayAddress.empty()) response.proxyaddress = state.conduct.relayAddress;
   response.loctag = "Default";
   if constexpr (requires { response.minimumPINLength; }) response.minimumPINLength = 4, response.maximumPINLength = 12;
-  response.minMediaPort = world.conduct.minMediaPort;
-  response.maxMediaPort = world.conduct.maxMediaPort;
-  response.vrProxyConfig = world.conduct.alwaysUsesRelay ? "ALWAYS" : "AUTO";
+  response.minMediaPort = state.conduct.minMediaPort;
+  response.maxMediaPort = state.conduct.maxMediaPort;
+  response.vrProxyConfig = state.conduct.alwaysUsesRelay ? "ALWAYS" : "AUTO";
   return response;
 }
 
 Message logIn(Asker& asker, const USER(LogInRequest) & request) {
   const Login& login = asker.login(true);
-  auto response = describeLogin<USER(LogInResponse)>(asker.world, login);
+  auto response = describeLogin<USER(LogInResponse)>(asker.state, login);
   if (request.returnAuthToken.value_or(false)) response.authToken = login.token;
   return response;
 }
 
 Message logInGuest(Asker& asker, const GUEST(LogInAsGuestRequest) & request) {
-  World& world = asker.world;
-  const auto roomId = world.roomIdByKey(request.roomKey);
-  const Room& room = world.rooms.at(roomId);
+  PortalState& state = asker.state;
+  const auto roomId = state.roomIdByKey(request.roomKey);
+  const Room& room = state.rooms.at(roomId);
   if (room.isDisabled) throw Fault{"GeneralFault", "Room is disabled"};
-  Login& login = world.addLogin("");
-  login.guestId = world.nextId();
+  Login& login = state.addLogin("");
+  login.guestId = state.nextId();
   login.name = "guest" + login.guestId;
   login.guestName = request.guestName;
   login.guestRoomId = roomId;
-  auto response = describeLogin<GUEST(LogInAsGuestResponse)>(world, login);
+  auto response = describeLogin<GUEST(LogInAsGuestResponse)>(state, login);
   response.guestID = std::stoi(login.guestId);
   response.un = login.name;
   response.isLocked = room.isLocked;
@@ -105,12 +105,12 @@ Message logInGuest(Asker& asker, const GUEST(LogInAsGuestRequest) & request) {
 }
 
 Message logInCard(Asker& asker, const ZarPortalCACProtocolCacLogInRequestType& request) {
-  for (const auto& [id, account] : asker.world.accounts) {
-    if (account.name != asker.world.conduct.cardHolder) continue;
-    Login& login = asker.world.addLogin(id);
+  for (const auto& [id, account] : asker.state.accounts) {
+    if (account.name != asker.state.conduct.cardHolder) continue;
+    Login& login = asker.state.addLogin(id);
     login.endpoint = request.endpointId;
     ZarPortalCACProtocolCacLoginResponseType response;
-    response.LogInResponse = describeLogin<ZarPortalCACProtocolLogInResponse>(asker.world, login);
+    response.LogInResponse = describeLogin<ZarPortalCACProtocolLogInResponse>(asker.state, login);
     response.realUsername = login.name;
     response.authToken = login.token;
     return response;
@@ -120,16 +120,16 @@ Message logInCard(Asker& asker, const ZarPortalCACProtocolCacLogInRequestType& r
 
 void link(Asker& asker, const std::string& endpoint) {
   Login& own = asker.login();
-  for (auto& login : asker.world.logins) {
+  for (auto& login : asker.state.logins) {
     if (login.endpoint == endpoint) login.endpoint = "(replaced)";
   }
   own.endpoint = endpoint;
 }
 
 template <class Response>
-Response features(const World& world) {
+Response features(const PortalState& state) {
   Response response;
-  for (const auto& [name, isOn] : world.conduct.features)
+  for (const auto& [name, isOn] : state.conduct.features)
     response.PortalFeature.push_back({.feature = name, .enable = isOn});
   return response;
 }
@@ -140,16 +140,16 @@ void checkBound(Asker& asker) {
 
 // ---- the directory
 
-std::string urlOf(const World& world, const std::string& roomId) {
-  return "https://" + world.host + "/join/" + world.rooms.at(roomId).key;
+std::string urlOf(const PortalState& state, const std::string& roomId) {
+  return "https://" + state.host + "/join/" + state.rooms.at(roomId).key;
 }
 std::string extensionOf(const std::string& id) { return '9' + id; }
 
-USER(MemberStatus) statusOf(const World& world, const std::string& accountId) {
+USER(MemberStatus) statusOf(const PortalState& state, const std::string& accountId) {
   auto status = USER(MemberStatus)::Offline;
-  for (const auto& login : world.logins) {
+  for (const auto& login : state.logins) {
     if (login.accountId != accountId || !login.isBound) continue;
-    if (world.places.contains(login.endpoint)) return USER(MemberStatus)::Busy;
+    if (state.places.contains(login.endpoint)) return USER(MemberStatus)::Busy;
     status = USER(MemberStatus)::Online;
   }
   return status;
@@ -157,30 +157,30 @@ USER(MemberStatus) statusOf(const World& world, const std::string& accountId) {
 
 template <class Record = Entity>
 Record entityOf(Asker& asker, const std::string& id) {
-  const World& world = asker.world;
+  const PortalState& state = asker.state;
   Record entity{.entityID = id,
                 .extension = extensionOf(id),
                 .canJoinMeeting = true,
                 .isInMyContacts = asker.account().contacts.contains(id)};
-  if (const auto found = world.accounts.find(id); found != world.accounts.end()) {
+  if (const auto found = state.accounts.find(id); found != state.accounts.end()) {
     const Account& account = found->second;
     entity.displayName = account.displayName;
     entity.emailAddress = account.email;
-    entity.MemberStatus = statusOf(world, id);
+    entity.MemberStatus = statusOf(state, id);
     entity.thumbnailUpdateTime = account.thumbnailTime;
     if constexpr (requires { entity.thumbnailPhoto; }) {
       if (!account.thumbnail.empty()) entity.thumbnailPhoto = account.thumbnail;
     }
     return entity;
   }
-  const auto roomId = world.roomIdOf(id);
-  const Room& room = world.rooms.at(roomId);
+  const auto roomId = state.roomIdOf(id);
+  const Room& room = state.rooms.at(roomId);
   entity.EntityType = USER(EntityType)::Room;
   entity.displayName = room.name;
   entity.ownerID = room.ownerId.empty() ? "1" : room.ownerId;
-  entity.canRecordMeeting = !world.conduct.recorders.empty();
+  entity.canRecordMeeting = !state.conduct.recorders.empty();
   entity.RoomStatus = room.isFull ? USER(RoomStatus)::Full : USER(RoomStatus)::Empty;
-  entity.RoomMode = {.roomURL = urlOf(world, roomId),
+  entity.RoomMode = {.roomURL = urlOf(state, roomId),
                      .isLocked = room.isLocked,
                      .hasPIN = !room.pin.empty(),
                      .hasModeratorPIN = !room.moderatorPin.empty()};
@@ -213,8 +213,8 @@ std::vector<Record> entitiesByIds(Asker& asker, const auto& ids) {
 
 std::vector<Entity> entitiesWhere(Asker& asker, const std::function<bool(const Entity&)>& fits) {
   std::vector<std::string> ids;
-  for (const auto& [id, account] : asker.world.accounts) ids.push_back(id);
-  for (const auto& [id, room] : asker.world.rooms) ids.push_back(id);
+  for (const auto& [id, account] : asker.state.accounts) ids.push_back(id);
+  for (const auto& [id, room] : asker.state.rooms) ids.push_back(id);
   auto all = entitiesByIds<Entity>(asker, ids);
   std::erase_if(all, std::not_fn(fits));
   return all;
@@ -236,23 +236,23 @@ Response search(Asker& asker, const USER(Filter) & filter, bool onlyContacts) {
 
 Message searchMembers(Asker& asker, const USER(SearchMembersRequest) & request) {
   std::vector<USER(Member)> members;
-  for (const auto& [id, account] : asker.world.accounts) {
+  for (const auto& [id, account] : asker.state.accounts) {
     if (!has(request.queryField == "email" ? account.email : account.displayName, request.query)) continue;
     members.push_back({.entityID = id,
                        .name = account.displayName,
                        .email = account.email,
                        .enabled = true,
                        .isInMyContacts = asker.account().contacts.contains(id),
-                       .MemberStatus = statusOf(asker.world, id)});
+                       .MemberStatus = statusOf(asker.state, id)});
   }
   return paged(&USER(SearchMembersResponse)::Member, members, request.start, request.limit);
 }
 
 Message searchRooms(Asker& asker, const USER(SearchRoomsRequest) & request) {
   std::vector<USER(Room)> rooms;
-  for (const auto& [id, room] : asker.world.rooms) {
+  for (const auto& [id, room] : asker.state.rooms) {
     const auto owner =
-        asker.world.accounts.contains(room.ownerId) ? asker.world.accounts.at(room.ownerId).displayName : "";
+        asker.state.accounts.contains(room.ownerId) ? asker.state.accounts.at(room.ownerId).displayName : "";
     if (!has(request.queryField == "ownerName" ? owner : room.name, request.query)) continue;
     rooms.push_back({.entityID = id,
                      .name = room.name,
@@ -275,11 +275,11 @@ Message searchRooms(Asker& asker, const USER(SearchRoomsRequest) & request) {
 std::string moderatedId(Asker& asker, const auto& request) {
   std::string id;
   if constexpr (requires { request.roomID; }) {
-    id = asker.world.roomIdOf(request.roomID);
+    id = asker.state.roomIdOf(request.roomID);
   } else {
-    id = asker.world.roomIdOf(request.conferenceID);
+    id = asker.state.roomIdOf(request.conferenceID);
   }
-  const Room& room = asker.world.rooms.at(id);
+  const Room& room = asker.state.rooms.at(id);
   if (room.ownerId == asker.login().accountId || asker.account().type != "Normal") return id;
   if constexpr (requires { request.moderatorPIN; }) {
     if (!room.moderatorPin.empty() && request.moderatorPIN == room.moderatorPin) return id;
@@ -288,11 +288,11 @@ std::string moderatedId(Asker& asker, const auto& request) {
   throw Fault{"GeneralFault", "You are not an owner of room " + id};
 }
 
-Room& moderated(Asker& asker, const auto& request) { return asker.world.rooms.at(moderatedId(asker, request)); }
+Room& moderated(Asker& asker, const auto& request) { return asker.state.rooms.at(moderatedId(asker, request)); }
 
 /// The participant that the request names, or else everybody.
 std::vector<Seat*> meant(Asker& asker, const auto& request) {
-  auto seats = asker.world.seatsIn(moderatedId(asker, request));
+  auto seats = asker.state.seatsIn(moderatedId(asker, request));
   if constexpr (requires { request.participantID; }) {
     std::erase_if(seats, [&](const Seat* seat) { return seat->participantId != request.participantID; });
     if (seats.empty()) throw Fault{"InvalidArgumentFault", "No such participant"};
@@ -303,7 +303,7 @@ std::vector<Seat*> meant(Asker& asker, const auto& request) {
 void control(Asker& asker, const auto& request, Media media, Control command) {
   for (Seat* seat : meant(asker, request)) {
     if (command != Control::Silence) (media == Media::Audio ? seat->audio : seat->video) = command == Control::Unmute;
-    asker.world.send(
+    asker.state.send(
         seat->endpoint,
         VCAP20MediaControlRequest{.Command = command,
                                   .MediaChannel = {{.MediaType = media, .MediaSource = VCAP20MediaSourceType::Local}}});
@@ -311,26 +311,26 @@ void control(Asker& asker, const auto& request, Media media, Control command) {
 }
 
 void disconnect(Asker& asker, const auto& request) {
-  for (const Seat* seat : meant(asker, request)) asker.world.remove(std::string(seat->endpoint));
+  for (const Seat* seat : meant(asker, request)) asker.state.remove(std::string(seat->endpoint));
 }
 
 void lecture(Asker& asker, const auto& request, bool isOn, const std::string& presenter = {}) {
   const auto id = moderatedId(asker, request);
-  asker.world.rooms.at(id).isLecture = isOn;
-  asker.world.rooms.at(id).presenter = presenter;
-  for (const Seat* seat : asker.world.seatsIn(id)) asker.world.sendLecture(*seat);
+  asker.state.rooms.at(id).isLecture = isOn;
+  asker.state.rooms.at(id).presenter = presenter;
+  for (const Seat* seat : asker.state.seatsIn(id)) asker.state.sendLecture(*seat);
 }
 
 void raiseHand(Asker& asker, bool isRaised) {
-  const auto place = asker.world.places.find(asker.login().endpoint);
-  if (place == asker.world.places.end()) throw Fault{"GeneralFault", "Not in a conference"};
+  const auto place = asker.state.places.find(asker.login().endpoint);
+  if (place == asker.state.places.end()) throw Fault{"GeneralFault", "Not in a conference"};
   place->second.seat.isHandRaised = isRaised;
 }
 
 void dismissHands(Asker& asker, const auto& request) {
   for (Seat* seat : meant(asker, request)) {
     if (!std::exchange(seat->isHandRaised, false)) continue;
-    asker.world.send(seat->endpoint,
+    asker.state.send(seat->endpoint,
                      VCAP20LectureModeRequest{.update = VCAP20UserStatusUpdateType{
                                                   .HandDismissedNotification = VCAP20HandDismissedNotification()}});
   }
@@ -340,7 +340,7 @@ template <class Response, class Record>
 Response participants(Asker& asker, const auto& request, std::vector<Record> Response::*list) {
   std::vector<Record> all;
   const auto id = moderatedId(asker, request);
-  for (const Seat* seat : asker.world.seatsIn(id)) {
+  for (const Seat* seat : asker.state.seatsIn(id)) {
     Record& one = all.emplace_back(Record{.entityID = seat->entityId,
                                           .participantID = seat->participantId,
                                           .displayName = seat->displayName,
@@ -350,47 +350,47 @@ Response participants(Asker& asker, const auto& request, std::vector<Record> Res
   }
   const auto filter = request.Filter.value_or(USER(Filter)());
   auto response = paged(list, all, filter.start, filter.limit);
-  if (asker.world.rooms.at(id).isRecorded) response.recorderID = kRecorderId;
+  if (asker.state.rooms.at(id).isRecorded) response.recorderID = kRecorderId;
   return response;
 }
 
 Room& recorded(Asker& asker, const auto& request) {
-  asker.world.changedRecordings.push_back(moderatedId(asker, request));
+  asker.state.changedRecordings.push_back(moderatedId(asker, request));
   return moderated(asker, request);
 }
 
 Login& invite(Asker& asker, const std::string& prefix, const std::string& roomId, const std::string& inviteeId) {
-  for (auto& login : asker.world.logins) {
+  for (auto& login : asker.state.logins) {
     if (login.accountId != inviteeId || !login.isBound) continue;
-    asker.world.ring(login, prefix + asker.account().displayName, roomId, asker.login().accountId);
+    asker.state.ring(login, prefix + asker.account().displayName, roomId, asker.login().accountId);
     return login;
   }
   throw Fault{"GeneralFault", "The invited member is not Online"};
 }
 
-void cancelInvitation(World& world, const std::string& inviteeId) {
-  for (auto& login : world.logins) {
+void cancelInvitation(PortalState& state, const std::string& inviteeId) {
+  for (auto& login : state.logins) {
     if (login.accountId != inviteeId || std::exchange(login.ringingRoomId, "").empty()) continue;
-    world.outbox.push_back({login.endpoint, ZarCsEmcpParserStopRingCom()});
+    state.outbox.push_back({login.endpoint, ZarCsEmcpParserStopRingCom()});
   }
 }
 
 std::string createRoom(Asker& asker, Room room) {
-  for (const auto& [id, other] : asker.world.rooms) {
+  for (const auto& [id, other] : asker.state.rooms) {
     if (other.name == room.name) throw Fault{"PublicRoomCreationFault", "Display name already exists."};
   }
   room.ownerId = asker.login().accountId;
-  return asker.world.addRoom(std::move(room));
+  return asker.state.addRoom(std::move(room));
 }
 
 void deleteRoom(Asker& asker, const USER(DeleteRoomRequest) & request) {
   disconnect(asker, request);
-  asker.world.rooms.erase(moderatedId(asker, request));
+  asker.state.rooms.erase(moderatedId(asker, request));
 }
 
 template <class Response>
-Response testCallRoom(World& world, const std::string& id) {
-  return {.extension = extensionOf(id), .roomKey = world.rooms.at(id).key, .roomURL = urlOf(world, id)};
+Response testCallRoom(PortalState& state, const std::string& id) {
+  return {.extension = extensionOf(id), .roomKey = state.rooms.at(id).key, .roomURL = urlOf(state, id)};
 }
 
 // clang-format off
@@ -558,13 +558,13 @@ constexpr char kExtensions[] =
 
 }  // namespace
 
-Answer answerSoap(World& world, const Request& request) {
+Answer answerSoap(PortalState& state, const Request& request) {
   const auto message = ZarPortalSoapRead(request.body);
   for (const Row& row : rows()) {
     if (row.request != message.type() || row.action != request.action ||
         !request.path.ends_with("/services/" + row.service))
       continue;
-    Asker asker{world, request.header("authorization")};
+    Asker asker{state, request.header("authorization")};
     auto body = ZarPortalSoapWrite(row.answer(asker, message));
     return {.body = body.insert(body.find("<Body"), kExtensions),
             .headers = {{"Content-Type", "text/xml; charset=utf-8"}}};

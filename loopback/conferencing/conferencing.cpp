@@ -28,11 +28,11 @@ struct Conferencing::Parts {
   };
 
   Parts(const Credentials& certificate, const std::shared_ptr<ZarTransport>& mediaUdp)
-      : mediaLine(std::make_shared<Line>(mediaUdp ? mediaUdp : ZarUdpTransportConstruct(engine))),
+      : mediaTransport(std::make_shared<FaultyTransport>(mediaUdp ? mediaUdp : ZarUdpTransportConstruct(engine))),
         relay(tlsWith(certificate)),
         portal({.certificate = certificate}),
         media({.environment = {.clock = clock},
-               .addresses = {{{mediaLine, host(), 0, nullptr}, 0}},
+               .addresses = {{{mediaTransport, host(), 0, nullptr}, 0}},
                .events = mediaEvents()}),
         router({.addresses = {{ZarCsTlsTransportConstruct(ZarTcpTransportConstruct(engine)), host(), 0,
                                ZarCsTlsSettingsShare(tlsWith(certificate))}},
@@ -81,7 +81,7 @@ struct Conferencing::Parts {
 
   const std::shared_ptr<ovra5::Clock> clock = std::make_shared<ovra5::TimerService>();
   const std::shared_ptr<ZarSocketEngine> engine = ZarSocketEngineConstruct(kSocketThreads);
-  const std::shared_ptr<Line> mediaLine;
+  const std::shared_ptr<FaultyTransport> mediaTransport;
   Meetings* served = nullptr;
 
   std::mutex mutex;
@@ -153,6 +153,6 @@ bool Conferencing::forge(const ConferencePortal::Seat& seat, ZarSourceType type,
 ConferencePortal& Conferencing::portal() { return parts_->portal; }
 Relay& Conferencing::relay() { return parts_->relay; }
 Router& Conferencing::router() { return parts_->router; }
-Line& Conferencing::mediaLine() { return *parts_->mediaLine; }
+FaultyTransport& Conferencing::mediaTransport() { return *parts_->mediaTransport; }
 
 }  // namespace loopback

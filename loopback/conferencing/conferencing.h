@@ -13,7 +13,7 @@
 #include "loopback/conferenceportal/conferenceportal.h"
 #include "loopback/meetings.h"
 #include "loopback/relay/relay.h"
-#include "loopback/router/line.h"
+#include "loopback/router/faultytransport.h"
 #include "loopback/router/media/mediarouter.h"
 #include "loopback/router/router.h"
 
@@ -45,7 +45,7 @@ class Conferencing {
   Relay& relay();
   Router& router();
   /// What the router's media travel on.
-  Line& mediaLine();
+  FaultyTransport& mediaTransport();
 
  private:
   struct Parts;

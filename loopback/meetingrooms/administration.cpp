@@ -111,7 +111,7 @@ void ChatRoom::setAffiliation(const std::string& account, Affiliation affiliatio
 void ChatRoom::setRole(Occupants::iterator occupant, Role role) {
   occupant->second.role = role;
   announce(occupant->first);
-  tellOfHands(occupant->first);
+  sendRaisedHands(occupant->first);
 }
 
 // ---- The form ----

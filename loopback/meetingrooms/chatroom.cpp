@@ -115,7 +115,7 @@ void ChatRoom::receive(const ZarXmppPresence& presence) {
   if (isCreated) status.push_back(kCreated);
   announce(nickname, status);
   if (wish) replay(occupant, *wish);
-  if (isNew) tellOfHands(nickname);
+  if (isNew) sendRaisedHands(nickname);
 }
 
 std::optional<Error> ChatRoom::objectionTo(const std::string& nickname, const std::string& client,
@@ -133,12 +133,12 @@ std::optional<Error> ChatRoom::objectionTo(const std::string& nickname, const st
 
 /// What was said before, and the subject, which tells that this is all.
 void ChatRoom::replay(const Occupant& occupant, const ZarXmppMucElement& wish) {
-  std::size_t count = std::min(said_.size(), kReplayed);
+  std::size_t count = std::min(messages_.size(), kReplayed);
   if (wish.history && wish.history->maxstanzas)
     count = std::min(count, static_cast<std::size_t>(std::max(*wish.history->maxstanzas, 0)));
   std::int64_t oldest = 0;
   if (wish.history && wish.history->seconds) oldest = ZarWallClockNow() - *wish.history->seconds * kSecond;
-  for (auto said = said_.end() - static_cast<std::ptrdiff_t>(count); said != said_.end(); ++said) {
+  for (auto said = messages_.end() - static_cast<std::ptrdiff_t>(count); said != messages_.end(); ++said) {
     if (said->time < oldest) continue;
     ZarXmppMessage message = said->message;
     message.to = occupant.client;
@@ -160,7 +160,7 @@ void ChatRoom::expel(Occupants::iterator occupant, const Parting& parting) {
   announce(occupant->first, parting.status, &parting);
   const bool hadRaisedHand = occupant->second.isHandRaised;
   occupants_.erase(occupant);
-  if (hadRaisedHand) tellOfHands();
+  if (hadRaisedHand) sendRaisedHands();
 }
 
 void ChatRoom::announce(const std::string& nickname, std::vector<Status> status, const Parting* parting) {
@@ -229,13 +229,13 @@ void ChatRoom::say(ZarXmppMessage message, const std::string& client) {
   if (const auto* subject = ZarXmppFind<ZarXmppSubject>(message.extensions); subject && !hasBody)
     subject_ = subject->text;
   if (hasBody) {
-    const std::int64_t next = said_.empty() ? 1 : said_.back().id + 1;
-    said_.push_back(
+    const std::int64_t next = messages_.empty() ? 1 : messages_.back().id + 1;
+    messages_.push_back(
         {xmpp::decimal<std::int64_t>(message.id.value_or("")).value_or(next), ZarWallClockNow(), client, message});
-    if (said_.size() > kKept) said_.pop_front();
+    if (messages_.size() > kKept) messages_.pop_front();
   }
   for (const auto& [nickname, receiver] : occupants_) {
-    if (hasBody) cursors_[addressOf(nickname)] = said_.back().id;
+    if (hasBody) cursors_[addressOf(nickname)] = messages_.back().id;
     message.to = receiver.client;
     send(message);
   }
@@ -274,25 +274,25 @@ ChatAnswer ChatRoom::history(const std::string& client, const ZarXmppMucHistoryQ
   const auto& question = std::get<Question>(query.request);
   // The answer has `before` messages ahead of `apex` and `after` from there on. If the apex is named as a message, that
   // is part of the answer too, beyond `after`.
-  auto apex = said_.end();
+  auto apex = messages_.end();
   std::size_t after = question.after.value_or(0);
   if (const auto* id = std::get_if<Question::kApexmessageid>(&question.apex)) {
-    apex = std::ranges::find(said_, *id, &Said::id);
-    if (apex == said_.end()) return ZarXmppRefusal<Error::kItemNotFound>();
+    apex = std::ranges::find(messages_, *id, &StoredMessage::id);
+    if (apex == messages_.end()) return ZarXmppRefusal<Error::kItemNotFound>();
     ++after;
   } else {
     const auto* stamp = std::get_if<Question::kApextimestamp>(&question.apex);
     const auto time = stamp ? ZarXmppDateTimeRead(*stamp) : std::nullopt;
     if (!time) return ZarXmppRefusal<Error::kBadRequest>();
-    apex = std::ranges::find_if(said_, [&](const Said& said) { return said.time >= *time; });
+    apex = std::ranges::find_if(messages_, [&](const StoredMessage& said) { return said.time >= *time; });
   }
-  const auto position = static_cast<std::size_t>(apex - said_.begin());
+  const auto position = static_cast<std::size_t>(apex - messages_.begin());
   const std::size_t first = position - std::min<std::size_t>(position, question.before.value_or(0)),
-                    last = position + std::min(said_.size() - position, after);
+                    last = position + std::min(messages_.size() - position, after);
 
-  ZarXmppMucHistoryHistoryType history{.count = static_cast<std::int64_t>(said_.size())};
+  ZarXmppMucHistoryHistoryType history{.count = static_cast<std::int64_t>(messages_.size())};
   for (std::size_t i = first; i < last; ++i) {
-    const Said& said = said_[i];
+    const StoredMessage& said = messages_[i];
     using Kind = ZarXmppMucHistoryMessageType;
     history.item.push_back({.messageid = said.id,
                             .timestamp = ZarXmppDateTimeFormat(said.time),

@@ -71,7 +71,7 @@ class ChatRoom {
     std::optional<std::string> reason{};
     std::optional<ZarXmppMucUserDestroy> destroy{};
   };
-  struct Said {
+  struct StoredMessage {
     std::int64_t id, time;
     std::string client;
     ZarXmppMessage message;  ///< from the occupant
@@ -98,9 +98,9 @@ class ChatRoom {
   ZarXmppDataForm form() const;
   void set(const std::string& field, const std::vector<std::string>& values);
 
-  void tellOfHands() const;
+  void sendRaisedHands() const;
   /// Tells this occupant, who is new or has another role, if it is a moderator and any hands are raised.
-  void tellOfHands(const std::string& nickname) const;
+  void sendRaisedHands(const std::string& nickname) const;
   const char* carryOut(const ZarPortalModerationRequest& request, Occupants::iterator sender);
   picojson::object raisedHands() const;
   void notify(const std::string& client, picojson::object body) const;
@@ -118,7 +118,7 @@ class ChatRoom {
   std::map<std::string, Affiliation> affiliations_;  ///< by account
   std::map<std::string, std::string> invited_;       ///< by account: the client that has asked it in
   std::string subject_;
-  std::deque<Said> said_;
+  std::deque<StoredMessage> messages_;
   std::map<std::string, std::int64_t> cursors_;  ///< by occupant's address: the last message that has reached it
 };
 

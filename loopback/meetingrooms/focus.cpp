@@ -6,8 +6,8 @@
 #include <utility>
 
 #include "base/bytes/base64.h"
-#include "loopback/router/hall.h"
 #include "loopback/router/media/steering.h"
+#include "loopback/router/registry.h"
 #include "zar/xmpp/address.h"
 #include "zar/xmpp/session/controltunnel.h"
 #include "zar/xmpp/session/jinglesession.h"
@@ -35,11 +35,11 @@ std::string unpacked(const std::string& message) {
 }  // namespace
 
 struct Focus::State : std::enable_shared_from_this<State> {
-  class Ears;
+  class SessionListener;
   struct Place {
     Guest guest{};
     Session session{};  ///< null before it begins and after it has ended
-    std::shared_ptr<Ears> ears{};
+    std::shared_ptr<SessionListener> listener{};
   };
 
   State(std::shared_ptr<ZarXmppStream> given, std::string name, MediaRouterSettings&& settings)
@@ -51,9 +51,10 @@ struct Focus::State : std::enable_shared_from_this<State> {
   MediaRouterSettings withEvents(MediaRouterSettings settings) {
     settings.events = {.sources =
                            [this](const std::string& occupant, const std::vector<ZarSourceDescription>& sources) {
-                             hall.at(occupant, [&](RouterSeat& seat) { hall.setSources(seat, sources); });
+                             registry.at(occupant,
+                                         [&](RouterEndpoint& endpoint) { registry.setSources(endpoint, sources); });
                            },
-                       .selection = std::bind_front(&RouterHall::setSelection, &hall)};
+                       .selection = std::bind_front(&RouterRegistry::setSelection, &registry)};
     return settings;
   }
 
@@ -84,7 +85,7 @@ struct Focus::State : std::enable_shared_from_this<State> {
   const std::string address;
   const std::shared_ptr<ovra5::Clock> clock;
 
-  RouterHall hall{steering()};                                           ///< its lock guards what follows
+  RouterRegistry registry{steering()};                                   ///< its lock guards what follows
   std::map<std::string, Place> places;                                   ///< by occupant
   std::map<std::string, std::shared_ptr<ZarXmppControlTunnel>> tunnels;  ///< by client
   std::shared_ptr<ZarCmcpSignalingStack> control;
@@ -92,9 +93,9 @@ struct Focus::State : std::enable_shared_from_this<State> {
   MediaRouter media;
 };
 
-class Focus::State::Ears final : public ZarCallSignallingListener {
+class Focus::State::SessionListener final : public ZarCallSignallingListener {
  public:
-  Ears(const std::shared_ptr<State>& focus, std::string occupant, const Session& session)
+  SessionListener(const std::shared_ptr<State>& focus, std::string occupant, const Session& session)
       : focus_(focus), occupant_(std::move(occupant)), session_(session) {}
 
   void answered() override {}
@@ -140,7 +141,7 @@ void Focus::State::start() {
 }
 
 void Focus::State::stop() {
-  hall.outbox.close();
+  registry.outbox.close();
   sessions.reset();
   ZarCmcpSignalingStackStop(*control);
 }
@@ -150,9 +151,9 @@ void Focus::State::stop() {
 void Focus::State::arrive(const Session& session) {
   const std::string client = session->remoteContact().id;
   std::string occupant;
-  std::shared_ptr<Ears> ears;
+  std::shared_ptr<SessionListener> listener;
   {
-    const std::lock_guard guard(hall.lock);
+    const std::lock_guard guard(registry.lock);
     // A session doesn't name its room, so it goes to any of the client's places that has none yet.
     const auto expected = std::ranges::find_if(
         places, [&](const auto& one) { return one.second.guest.client == client && !one.second.session; });
@@ -160,25 +161,25 @@ void Focus::State::arrive(const Session& session) {
       Place& place = expected->second;
       occupant = expected->first;
       place.session = session;
-      ears = place.ears = std::make_shared<Ears>(shared_from_this(), occupant, session);
-      hall.seats.emplace(occupant, RouterSeat{occupant, nullptr, clock->now(), 0});
+      listener = place.listener = std::make_shared<SessionListener>(shared_from_this(), occupant, session);
+      registry.endpoints.emplace(occupant, RouterEndpoint{occupant, nullptr, clock->now(), 0});
     }
   }
-  if (!ears) {
+  if (!listener) {
     session->terminate(ZarSessionEndReason::RemoteReject);
     return;
   }
-  session->setListener(ears);
+  session->setListener(listener);
   answer(occupant, session, true, true);
 }
 
 void Focus::State::answer(const std::string& occupant, const Session& session, bool isFirst, bool isOffer) {
   const auto offer = session->remoteCapabilities();
   const auto answer = offer ? media.answer(occupant, *offer) : std::nullopt;
-  bool isSeated = false;
-  hall.at(occupant, [&](RouterSeat&) { isSeated = true; });
-  if (!isSeated) media.close(occupant);  // it was dismissed meanwhile
-  if (!answer || !isSeated) {
+  bool isAdmitted = false;
+  registry.at(occupant, [&](RouterEndpoint&) { isAdmitted = true; });
+  if (!isAdmitted) media.close(occupant);  // it was dismissed meanwhile
+  if (!answer || !isAdmitted) {
     session->terminate(ZarSessionEndReason::ConnectionFailure);
     return;
   }
@@ -190,39 +191,39 @@ void Focus::State::answer(const std::string& occupant, const Session& session, b
 }
 
 void Focus::State::sessionEnded(const std::string& occupant, const Session& session) {
-  const ZarNotifier::Lock guard(hall.outbox, hall.lock);
+  const ZarNotifier::Lock guard(registry.outbox, registry.lock);
   if (const auto place = places.find(occupant); place != places.end() && place->second.session == session)
     vacate(occupant);
 }
 
 void Focus::State::vacate(const std::string& occupant) {
-  const auto seat = hall.seats.find(occupant);
-  if (seat != hall.seats.end()) {
-    if (const auto member = seat->second.member)
-      hall.outbox.post([member] { ZarCmcpServerMemberLeave(*member, ZarCmcpLeaveReason::SessionTerminated); });
-    hall.leave(seat->second);
-    hall.tellOwner(hall.owner.sessionEnded, occupant);
-    hall.seats.erase(seat);
+  const auto endpoint = registry.endpoints.find(occupant);
+  if (endpoint != registry.endpoints.end()) {
+    if (const auto member = endpoint->second.member)
+      registry.outbox.post([member] { ZarCmcpServerMemberLeave(*member, ZarCmcpLeaveReason::SessionTerminated); });
+    registry.leave(endpoint->second);
+    registry.tellOwner(registry.owner.sessionEnded, occupant);
+    registry.endpoints.erase(endpoint);
   }
   if (const auto session = std::exchange(places.at(occupant).session, nullptr))
-    hall.outbox.post([session] { session->terminate(); });
+    registry.outbox.post([session] { session->terminate(); });
 }
 
 // ---- Members ----
 
 ZarCmcpResult Focus::State::join(const std::shared_ptr<ZarCmcpServerMember>& member, ZarCmcpConference& operations) {
   const auto info = ZarCmcpServerMemberGetInfo(*member);
-  std::unique_lock guard(hall.lock);
+  std::unique_lock guard(registry.lock);
   const Place* place = findBySession(info);
   if (!place) return ZarCmcpResult::NoSession;
   const Guest guest = place->guest;
   guard.unlock();
-  return guest.conference == info.conference ? hall.admitMember(guest.occupant, member, operations)
+  return guest.conference == info.conference ? registry.admitMember(guest.occupant, member, operations)
                                              : ZarCmcpResult::UnknownConference;
 }
 
 Admission Focus::State::admissionOf(const ZarCmcpMemberInfo& member) const {
-  const std::lock_guard guard(hall.lock);
+  const std::lock_guard guard(registry.lock);
   const Place* place = findBySession(member);
   if (!place) return {.verdict = Admission::Verdict::Reject};
   return {.userId = ZarXmppBareAddress(place->guest.client),
@@ -240,7 +241,7 @@ Focus::~Focus() { state_->stop(); }
 
 void Focus::admit(Guest guest) {
   dismiss(guest.occupant);
-  const std::lock_guard lock(state_->hall.lock);
+  const std::lock_guard lock(state_->registry.lock);
   auto& tunnel = state_->tunnels[guest.client];
   if (!tunnel) tunnel = ZarXmppControlTunnelConstruct(state_->stream, state_->control, guest.client, state_->address);
   const std::string occupant = guest.occupant;
@@ -248,20 +249,20 @@ void Focus::admit(Guest guest) {
 }
 
 void Focus::dismiss(const std::string& occupant) {
-  const ZarNotifier::Lock guard(state_->hall.outbox, state_->hall.lock);
+  const ZarNotifier::Lock guard(state_->registry.outbox, state_->registry.lock);
   const auto place = state_->places.find(occupant);
   if (place == state_->places.end()) return;
   state_->vacate(occupant);
   const std::string client = place->second.guest.client;
   state_->places.erase(place);
   if (std::ranges::none_of(state_->places, [&](const auto& one) { return one.second.guest.client == client; }))
-    state_->hall.outbox.post([last = state_->tunnels.extract(client).mapped()] { last->close(); });
+    state_->registry.outbox.post([last = state_->tunnels.extract(client).mapped()] { last->close(); });
 }
 
 bool Focus::receive(const ZarXmppIq& request) {
   const std::string client = request.from.value_or("");
   if (std::holds_alternative<ZarJingle>(request.payload)) return state_->sessions->receive(request);
-  std::unique_lock guard(state_->hall.lock);
+  std::unique_lock guard(state_->registry.lock);
   const auto found = state_->tunnels.find(client);
   const auto tunnel = found == state_->tunnels.end() ? nullptr : found->second;
   const auto* report = std::get_if<ZarXmppComponentMessageNotify>(&request.payload);
@@ -277,13 +278,13 @@ bool Focus::receive(const ZarXmppIq& request) {
 }
 
 std::optional<Focus::Guest> Focus::guest(const std::string& occupant) const {
-  const std::lock_guard guard(state_->hall.lock);
+  const std::lock_guard guard(state_->registry.lock);
   const auto place = state_->places.find(occupant);
   return place == state_->places.end() ? std::nullopt : std::optional(place->second.guest);
 }
 
 std::vector<std::string> Focus::members(const std::string& conference) const {
-  return state_->hall.members(conference);
+  return state_->registry.members(conference);
 }
 
 MediaCounts Focus::counts(const std::string& occupant) const { return state_->media.counts(occupant); }

@@ -46,7 +46,7 @@ const char* ChatRoom::carryOut(const ZarPortalModerationRequest& request, Occupa
   if (request.what == RaiseHand || request.what == UnraiseHand) {
     if (!isNamed(sender->first)) return "unauthorized";
     sender->second.isHandRaised = request.what == RaiseHand;
-    tellOfHands();
+    sendRaisedHands();
     return "ok";
   }
   if (sender->second.role != Role::moderator) return "unauthorized";
@@ -56,7 +56,7 @@ const char* ChatRoom::carryOut(const ZarPortalModerationRequest& request, Occupa
       if (std::exchange(occupant.isHandRaised, false))
         notify(occupant.client, object({{"entity", "LectureMode"}, {"action", "dismissRaisedHand"}}));
     }
-    tellOfHands();
+    sendRaisedHands();
     return "ok";
   }
   const auto mute = std::ranges::find(kMutes, request.what, &Mute::what);
@@ -70,12 +70,12 @@ const char* ChatRoom::carryOut(const ZarPortalModerationRequest& request, Occupa
 }
 
 /// To every moderator.
-void ChatRoom::tellOfHands() const {
+void ChatRoom::sendRaisedHands() const {
   for (const auto& [nickname, occupant] : occupants_)
     if (occupant.role == Role::moderator) notify(occupant.client, raisedHands());
 }
 
-void ChatRoom::tellOfHands(const std::string& nickname) const {
+void ChatRoom::sendRaisedHands(const std::string& nickname) const {
   const Occupant& occupant = occupants_.at(nickname);
   const bool isAnyRaised = std::ranges::any_of(occupants_, [](const auto& one) { return one.second.isHandRaised; });
   if (isAnyRaised && occupant.role == Role::moderator) notify(occupant.client, raisedHands());

@@ -21,12 +21,12 @@ ZarCsConfDataMessage about(ZarCsParticipant participant) {
 
 // ---- Coming and going ----
 
-void RouterConference::join(RouterSeat& seat, const Admission& admission) {
+void RouterConference::join(RouterEndpoint& endpoint, const Admission& admission) {
   // The tables before the roster: an endpoint learns from them who stands behind an address.
   publish(about({.InfoType = ItemType::Add,
-                 .AltId = ZarCsConfDataAltIdFromUri(seat.address),
-                 .EndpointId = admission.endpointId.empty() ? seat.address : admission.endpointId,
-                 .ParticipantUri = seat.address,
+                 .AltId = ZarCsConfDataAltIdFromUri(endpoint.address),
+                 .EndpointId = admission.endpointId.empty() ? endpoint.address : admission.endpointId,
+                 .ParticipantUri = endpoint.address,
                  .UserId = admission.userId,
                  .ClientType = ZarCsConfDataClientTypeGetName(admission.clientType),
                  .Clearance = ZarCsConfDataClearanceGetName(admission.clearance),
@@ -34,90 +34,90 @@ void RouterConference::join(RouterSeat& seat, const Admission& admission) {
                  .VideoBlocked = false,
                  .AudioBlocked = false,
                  .ShareBlocked = false}));
-  send(seat, numbered(ZarCsConfDataGetAll(data_)));
-  tell({.added = {seat.entry}});
-  seats_.push_back(&seat);
+  send(endpoint, numbered(ZarCsConfDataGetAll(data_)));
+  tell({.added = {endpoint.entry}});
+  members_.push_back(&endpoint);
   select();
 }
 
-void RouterConference::leave(RouterSeat& seat) {
-  std::erase(seats_, &seat);
-  seat.hasRoster = false;
-  seat.viewers.clear();
-  for (auto* other : seats_)
-    for (const auto& source : other->entry.sources) dropViewer(*other, source.id, seat.address);
-  tell({.removed = {seat.entry}});
+void RouterConference::leave(RouterEndpoint& endpoint) {
+  std::erase(members_, &endpoint);
+  endpoint.hasRoster = false;
+  endpoint.viewers.clear();
+  for (auto* other : members_)
+    for (const auto& source : other->entry.sources) dropViewer(*other, source.id, endpoint.address);
+  tell({.removed = {endpoint.entry}});
   select();
-  publishCameras(seat, {.Full = true});
-  publish(about({.InfoType = ItemType::Remove, .AltId = ZarCsConfDataAltIdFromUri(seat.address)}));
+  publishCameras(endpoint, {.Full = true});
+  publish(about({.InfoType = ItemType::Remove, .AltId = ZarCsConfDataAltIdFromUri(endpoint.address)}));
 }
 
 std::vector<std::string> RouterConference::addresses() const {
   std::vector<std::string> all;
-  for (const auto* seat : seats_) all.push_back(seat->address);
+  for (const auto* endpoint : members_) all.push_back(endpoint->address);
   return all;
 }
 
 bool RouterConference::isBlank() const {
-  return seats_.empty() && ZarCsConfDataGetAll(data_) == ZarCsConfDataGetAll({});
+  return members_.empty() && ZarCsConfDataGetAll(data_) == ZarCsConfDataGetAll({});
 }
 
 // ---- Roster and selection ----
 
-void RouterConference::update(const RouterSeat& seat) {
-  tell({.updated = {seat.entry}});
+void RouterConference::update(const RouterEndpoint& endpoint) {
+  tell({.updated = {endpoint.entry}});
   select();
 }
 
-void RouterConference::sendRoster(RouterSeat& seat) {
+void RouterConference::sendRoster(RouterEndpoint& endpoint) {
   std::vector<ZarRosterEntry> roster;
-  for (const auto* present : seats_) roster.push_back(present->entry);
-  seat.hasRoster = true;
+  for (const auto* present : members_) roster.push_back(present->entry);
+  endpoint.hasRoster = true;
   outbox_.post(
-      [member = seat.member, roster = std::move(roster)] { ZarCmcpServerMemberNotifyRoster(*member, roster); });
+      [member = endpoint.member, roster = std::move(roster)] { ZarCmcpServerMemberNotifyRoster(*member, roster); });
 }
 
-void RouterConference::catchUp(RouterSeat& seat) {
-  send(seat, numbered(ZarCsConfDataGetAll(data_)));
-  if (seat.hasRoster) sendRoster(seat);
-  sendSelection(seat);
+void RouterConference::catchUp(RouterEndpoint& endpoint) {
+  send(endpoint, numbered(ZarCsConfDataGetAll(data_)));
+  if (endpoint.hasRoster) sendRoster(endpoint);
+  sendSelection(endpoint);
 }
 
 void RouterConference::tell(const ZarCmcpRosterChange& change) {
-  for (const auto* seat : seats_)
-    if (seat->hasRoster)
-      outbox_.post([member = seat->member, change] { ZarCmcpServerMemberNotifyRosterChange(*member, change); });
+  for (const auto* endpoint : members_)
+    if (endpoint->hasRoster)
+      outbox_.post([member = endpoint->member, change] { ZarCmcpServerMemberNotifyRosterChange(*member, change); });
 }
 
 void RouterConference::select() {
   if (!selects_) return;
-  for (auto* seat : seats_) {
+  for (auto* endpoint : members_) {
     std::vector<std::string> selection;
-    for (const auto* other : seats_)
-      if (other != seat && other->entry.flags.selectable && !other->entry.flags.hidden)
+    for (const auto* other : members_)
+      if (other != endpoint && other->entry.flags.selectable && !other->entry.flags.hidden)
         selection.push_back(other->address);
-    if (std::exchange(seat->selection, selection) != selection) sendSelection(*seat);
+    if (std::exchange(endpoint->selection, selection) != selection) sendSelection(*endpoint);
   }
 }
 
-void RouterConference::sendSelection(const RouterSeat& seat) {
+void RouterConference::sendSelection(const RouterEndpoint& endpoint) {
   std::vector<ZarRosterEntry> selected;
-  for (const auto& address : seat.selection) selected.push_back({.participantId = address});
-  outbox_.post([member = seat.member, selected = std::move(selected)] {
+  for (const auto& address : endpoint.selection) selected.push_back({.participantId = address});
+  outbox_.post([member = endpoint.member, selected = std::move(selected)] {
     ZarCmcpServerMemberNotifySelectedParticipants(*member, selected);
   });
 }
 
 // ---- Showing ----
 
-bool RouterConference::show(const RouterSeat& viewer, const std::string& sourceId, bool on,
+bool RouterConference::show(const RouterEndpoint& viewer, const std::string& sourceId, bool on,
                             const std::optional<ZarShowRequest>& request) {
-  const auto owner = std::find_if(seats_.begin(), seats_.end(), [&](const RouterSeat* seat) {
-    const auto& sources = seat->entry.sources;
-    return seat != &viewer &&
+  const auto owner = std::find_if(members_.begin(), members_.end(), [&](const RouterEndpoint* endpoint) {
+    const auto& sources = endpoint->entry.sources;
+    return endpoint != &viewer &&
            std::any_of(sources.begin(), sources.end(), [&](const auto& source) { return source.id == sourceId; });
   });
-  if (owner == seats_.end()) return false;
+  if (owner == members_.end()) return false;
   if (on) {
     (*owner)->viewers[sourceId].insert(viewer.address);
     outbox_.post(
@@ -128,7 +128,7 @@ bool RouterConference::show(const RouterSeat& viewer, const std::string& sourceI
   return true;
 }
 
-void RouterConference::dropViewer(RouterSeat& owner, const std::string& sourceId, const std::string& viewer) {
+void RouterConference::dropViewer(RouterEndpoint& owner, const std::string& sourceId, const std::string& viewer) {
   auto& viewers = owner.viewers[sourceId];
   if (viewers.erase(viewer) && viewers.empty())
     outbox_.post([session = owner.session, sourceId] { ZarScipSessionHideSource(*session, sourceId); });
@@ -136,7 +136,7 @@ void RouterConference::dropViewer(RouterSeat& owner, const std::string& sourceId
 
 // ---- Generic data ----
 
-void RouterConference::receive(const RouterSeat& sender, ZarCmcpGenericCommand command) {
+void RouterConference::receive(const RouterEndpoint& sender, ZarCmcpGenericCommand command) {
   if (command.protocol == kZarCsConfDataId) {
     const auto message = xml::parse<ZarCsConfDataMessage>(command.content);
     if (message && message->MessageType == ZarCsConfDataParserMessageTypes::Pub && message->CameraTable)
@@ -145,12 +145,12 @@ void RouterConference::receive(const RouterSeat& sender, ZarCmcpGenericCommand c
   }
   command.source = sender.address;
   if (command.destination == "") command.destination.reset();
-  for (const auto* seat : seats_)
-    if (command.destination ? command.destination == seat->address : seat != &sender) send(*seat, command);
+  for (const auto* endpoint : members_)
+    if (command.destination ? command.destination == endpoint->address : endpoint != &sender) send(*endpoint, command);
 }
 
 /// A member speaks for its own cameras only, whatever names it writes.
-void RouterConference::publishCameras(const RouterSeat& owner, const ZarCsConfDataParserCameraTableType& table) {
+void RouterConference::publishCameras(const RouterEndpoint& owner, const ZarCsConfDataParserCameraTableType& table) {
   const auto altId = ZarCsConfDataAltIdFromUri(owner.address);
   const auto& published = table.Updates.Cameras;
   ZarCsConfDataMessage message;
@@ -173,7 +173,7 @@ void RouterConference::publish(const ZarCsConfDataMessage& updates) {
   auto changes = ZarCsConfDataRecvdNotify(data_, updates);
   if (!ZarCsConfDataMessageHasTables(changes)) return;
   const auto command = numbered(std::move(changes));
-  for (const auto* seat : seats_) send(*seat, command);
+  for (const auto* endpoint : members_) send(*endpoint, command);
 }
 
 /// It has no source: endpoints take the tables from nobody but the server.
@@ -182,9 +182,10 @@ ZarCmcpGenericCommand RouterConference::numbered(ZarCsConfDataMessage message) {
   return {.protocol = kZarCsConfDataId, .content = xml::write(message)};
 }
 
-void RouterConference::send(const RouterSeat& seat, ZarCmcpGenericCommand command) {
-  outbox_.post(
-      [member = seat.member, command = std::move(command)] { ZarCmcpServerMemberSendGenericData(*member, command); });
+void RouterConference::send(const RouterEndpoint& endpoint, ZarCmcpGenericCommand command) {
+  outbox_.post([member = endpoint.member, command = std::move(command)] {
+    ZarCmcpServerMemberSendGenericData(*member, command);
+  });
 }
 
 }  // namespace loopback

@@ -15,7 +15,7 @@
 namespace loopback {
 
 /// An endpoint that has a session.
-struct RouterSeat {
+struct RouterEndpoint {
   const std::string address;
   const std::shared_ptr<ZarScipSession> session;
   ovra5::Clock::Time lastHeard;
@@ -36,22 +36,22 @@ class RouterConference {
   /// `selects`: it makes each member's selection itself.
   RouterConference(ZarNotifier& outbox, bool selects) : outbox_(outbox), selects_(selects) {}
 
-  /// The seat has its member, which has been accepted.
-  void join(RouterSeat& seat, const Admission& admission);
-  void leave(RouterSeat& seat);
+  /// The endpoint has its member, which has been accepted.
+  void join(RouterEndpoint& endpoint, const Admission& admission);
+  void leave(RouterEndpoint& endpoint);
 
-  /// The seat's entry, or its selection, has changed.
-  void update(const RouterSeat& seat);
-  void sendSelection(const RouterSeat& seat);
-  void sendRoster(RouterSeat& seat);
+  /// The endpoint's entry, or its selection, has changed.
+  void update(const RouterEndpoint& endpoint);
+  void sendSelection(const RouterEndpoint& endpoint);
+  void sendRoster(RouterEndpoint& endpoint);
   /// All as it now stands, for a member that may have missed something.
-  void catchUp(RouterSeat& seat);
+  void catchUp(RouterEndpoint& endpoint);
 
   /// Asks the source's owner for it, or to hide it when its last viewer has gone. False when no other member has it.
-  bool show(const RouterSeat& viewer, const std::string& sourceId, bool on,
+  bool show(const RouterEndpoint& viewer, const std::string& sourceId, bool on,
             const std::optional<ZarShowRequest>& request);
 
-  void receive(const RouterSeat& sender, ZarCmcpGenericCommand command);
+  void receive(const RouterEndpoint& sender, ZarCmcpGenericCommand command);
   void publish(const ZarCsConfDataMessage& updates);
 
   std::vector<std::string> addresses() const;
@@ -61,14 +61,14 @@ class RouterConference {
  private:
   void tell(const ZarCmcpRosterChange& change);
   void select();
-  void send(const RouterSeat& seat, ZarCmcpGenericCommand command);
+  void send(const RouterEndpoint& endpoint, ZarCmcpGenericCommand command);
   ZarCmcpGenericCommand numbered(ZarCsConfDataMessage message);
-  void publishCameras(const RouterSeat& owner, const ZarCsConfDataParserCameraTableType& table);
-  void dropViewer(RouterSeat& owner, const std::string& sourceId, const std::string& viewer);
+  void publishCameras(const RouterEndpoint& owner, const ZarCsConfDataParserCameraTableType& table);
+  void dropViewer(RouterEndpoint& owner, const std::string& sourceId, const std::string& viewer);
 
   ZarNotifier& outbox_;
   const bool selects_;
-  std::vector<RouterSeat*> seats_;  // in the order of their joining
+  std::vector<RouterEndpoint*> members_;  // in the order of their joining
   ZarCsConfData data_;
   std::uint32_t nextNumber_ = 0;
 };

@@ -7,8 +7,8 @@
 
 #include "base/timer/timerservice.h"
 #include "base/zartimer/timer.h"
-#include "loopback/router/hall.h"
-#include "loopback/router/line.h"
+#include "loopback/router/faultytransport.h"
+#include "loopback/router/registry.h"
 #include "zar/scip/scipservice.h"
 
 namespace loopback {
@@ -18,45 +18,45 @@ constexpr std::uint32_t kBandwidth = 100'000'000;
 
 }  // namespace
 
-struct Router::State : RouterHall {
-  using Seat = RouterSeat;
+struct Router::State : RouterRegistry {
+  using Endpoint = RouterEndpoint;
 
-  /// Names one session without keeping it: news of one that has been replaced finds no seat.
-  struct Ticket {
+  /// Refers to a session without keeping it: events of one that has been replaced find no endpoint.
+  struct SessionRef {
     std::string address;
     std::weak_ptr<ZarScipSession> session;
   };
 
   explicit State(RouterSettings&& given)
-      : RouterHall(given.owner),
+      : RouterRegistry(given.owner),
         settings(std::move(given)),
         clock(settings.clock ? settings.clock : std::make_shared<ovra5::TimerService>()) {}
   ~State();
 
   void listen();
 
-  /// Calls `act(seat)` under the lock, if there is that seat.
+  /// Calls `act(endpoint)` under the lock, if there is that endpoint.
   template <class Act>
-  void atSession(const Ticket& ticket, Act act) {
-    at(ticket.address, [&, session = ticket.session.lock()](Seat& seat) {
-      if (seat.session == session) act(seat);
+  void atSession(const SessionRef& ref, Act act) {
+    at(ref.address, [&, session = ref.session.lock()](Endpoint& endpoint) {
+      if (endpoint.session == session) act(endpoint);
     });
   }
 
   ZarScipResultCode admitSession(const std::shared_ptr<ZarScipSession>& session);
-  ZarScipSessionListener listenerFor(const Ticket& ticket);
-  void heard(const Ticket& ticket);
+  ZarScipSessionListener listenerFor(const SessionRef& ref);
+  void heard(const SessionRef& ref);
   void expire();
 
   /// What an endpoint's new capabilities came with.
   enum class Occasion { Initiate, Reinitiate, Other };
-  void answer(const Ticket& ticket, Occasion occasion);  // from the outbox
+  void answer(const SessionRef& ref, Occasion occasion);  // from the outbox
 
-  void end(Seat& seat);  // with the lock held
+  void end(Endpoint& endpoint);  // with the lock held
 
   const RouterSettings settings;
   const std::shared_ptr<ovra5::Clock> clock;
-  std::vector<std::pair<std::shared_ptr<Line>, ZarScipUri>> lines;
+  std::vector<std::pair<std::shared_ptr<FaultyTransport>, ZarScipUri>> listeners;
 
   std::shared_ptr<ZarScipService> service;
   std::shared_ptr<ZarTimer> timer;
@@ -70,14 +70,16 @@ void Router::State::listen() {
   }});
   std::vector<std::shared_ptr<ZarSocket>> sockets;
   for (const auto& address : settings.addresses) {
-    const auto& [line, uri] = lines.emplace_back(std::make_shared<Line>(address.transport),
-                                                 ZarScipUri{"", address.host, address.port, address.transport->name()});
-    sockets.push_back(ZarScipServiceAddListener(*service, uri, {line, address.host, address.port, address.settings}));
+    const auto& [transport, uri] =
+        listeners.emplace_back(std::make_shared<FaultyTransport>(address.transport),
+                               ZarScipUri{"", address.host, address.port, address.transport->name()});
+    sockets.push_back(
+        ZarScipServiceAddListener(*service, uri, {transport, address.host, address.port, address.settings}));
   }
   ZarServiceStart(*service);
-  for (std::size_t i = 0; i < lines.size(); ++i) {
-    auto& [line, uri] = lines[i];
-    if (!line->isListening()) throw std::runtime_error("The router cannot listen at " + ZarScipUriFormat(uri));
+  for (std::size_t i = 0; i < listeners.size(); ++i) {
+    auto& [transport, uri] = listeners[i];
+    if (!transport->isListening()) throw std::runtime_error("The router cannot listen at " + ZarScipUriFormat(uri));
     uri.port = sockets[i]->localAddress().port;
   }
   timer = ZarTimerConstruct(clock, [this] { expire(); });
@@ -91,7 +93,7 @@ Router::State::~State() {
   std::vector<std::shared_ptr<ZarScipSession>> sessions;
   {
     const std::lock_guard guard(lock);
-    for (const auto& [address, seat] : seats) sessions.push_back(seat.session);
+    for (const auto& [address, endpoint] : endpoints) sessions.push_back(endpoint.session);
   }
   for (const auto& session : sessions) ZarScipSessionStop(*session);
 }
@@ -99,61 +101,60 @@ Router::State::~State() {
 // ---- Sessions ----
 
 ZarScipResultCode Router::State::admitSession(const std::shared_ptr<ZarScipSession>& session) {
-  const Ticket ticket{ZarScipSessionGetRemoteUri(*session), session};
-  const auto result = owner.admitSession ? owner.admitSession(ticket.address) : ZarScipResultCode::Ok;
+  const SessionRef ref{ZarScipSessionGetRemoteUri(*session), session};
+  const auto result = owner.admitSession ? owner.admitSession(ref.address) : ZarScipResultCode::Ok;
   if (result != ZarScipResultCode::Ok) return result;
   ZarScipSessionSetDisplayText(*session, "Router");
   ZarScipSessionSetIdentity(*session, settings.identity);
-  ZarScipSessionSetListener(*session, listenerFor(ticket));
+  ZarScipSessionSetListener(*session, listenerFor(ref));
   const auto connections = ZarScipSessionCountConnections(*session);
   const ZarNotifier::Lock guard(outbox, lock);
-  if (const auto older = seats.find(ticket.address); older != seats.end()) end(older->second);
-  seats.emplace(ticket.address, Seat{ticket.address, session, clock->now(), connections});
-  outbox.post([this, ticket] { answer(ticket, Occasion::Initiate); });
+  if (const auto older = endpoints.find(ref.address); older != endpoints.end()) end(older->second);
+  endpoints.emplace(ref.address, Endpoint{ref.address, session, clock->now(), connections});
+  outbox.post([this, ref] { answer(ref, Occasion::Initiate); });
   return result;
 }
 
-ZarScipSessionListener Router::State::listenerFor(const Ticket& ticket) {
-  const auto ended = [this, ticket](auto...) { atSession(ticket, [&](Seat& seat) { end(seat); }); };
-  return {
-      .terminated = ended,
-      .terminateCompleted = ended,
-      .remoteUpdated =
-          [this, ticket](bool offer) {
-            atSession(ticket, [&](Seat&) {
-              outbox.post([this, ticket, offer] { answer(ticket, offer ? Occasion::Reinitiate : Occasion::Other); });
-            });
-          },
-      .peerAlive = [this, ticket] { heard(ticket); }};
+ZarScipSessionListener Router::State::listenerFor(const SessionRef& ref) {
+  const auto ended = [this, ref](auto...) { atSession(ref, [&](Endpoint& endpoint) { end(endpoint); }); };
+  return {.terminated = ended,
+          .terminateCompleted = ended,
+          .remoteUpdated =
+              [this, ref](bool offer) {
+                atSession(ref, [&](Endpoint&) {
+                  outbox.post([this, ref, offer] { answer(ref, offer ? Occasion::Reinitiate : Occasion::Other); });
+                });
+              },
+          .peerAlive = [this, ref] { heard(ref); }};
 }
 
-void Router::State::heard(const Ticket& ticket) {
-  const auto session = ticket.session.lock();
+void Router::State::heard(const SessionRef& ref) {
+  const auto session = ref.session.lock();
   if (!session) return;
   const auto connections = ZarScipSessionCountConnections(*session);
-  atSession(ticket, [&](Seat& seat) {
-    seat.lastHeard = clock->now();
-    if (std::exchange(seat.connections, connections) != connections && seat.member)
-      conferenceOf(seat.conference).catchUp(seat);
+  atSession(ref, [&](Endpoint& endpoint) {
+    endpoint.lastHeard = clock->now();
+    if (std::exchange(endpoint.connections, connections) != connections && endpoint.member)
+      conferenceOf(endpoint.conference).catchUp(endpoint);
   });
 }
 
-void Router::State::answer(const Ticket& ticket, Occasion occasion) {
-  const auto session = ticket.session.lock();
+void Router::State::answer(const SessionRef& ref, Occasion occasion) {
+  const auto session = ref.session.lock();
   const auto offer = session ? ZarScipSessionGetRemoteCapabilities(*session) : std::nullopt;
-  bool seated = false;
-  atSession(ticket, [&](Seat&) { seated = true; });
-  if (!offer || !seated) return;
-  auto answer = owner.answer ? owner.answer(ticket.address, *offer) : ZarSessionCapabilities{.bandwidth = kBandwidth};
+  bool isCurrent = false;
+  atSession(ref, [&](Endpoint&) { isCurrent = true; });
+  if (!offer || !isCurrent) return;
+  auto answer = owner.answer ? owner.answer(ref.address, *offer) : ZarSessionCapabilities{.bandwidth = kBandwidth};
   const bool accepted = answer.has_value();
   bool changed = false;
-  atSession(ticket, [&](Seat& seat) {
+  atSession(ref, [&](Endpoint& endpoint) {
     if (accepted) {
       answer->focus = true;
-      changed = std::exchange(seat.answer, *answer) != *answer;
-      if (!owner.runsMedia) setSources(seat, offer->sources.value_or(std::vector<ZarSourceDescription>()));
+      changed = std::exchange(endpoint.answer, *answer) != *answer;
+      if (!owner.runsMedia) setSources(endpoint, offer->sources.value_or(std::vector<ZarSourceDescription>()));
     } else {
-      answer = seat.answer;  // also an offer that is rejected needs one
+      answer = endpoint.answer;  // also an offer that is rejected needs one
     }
   });
   if (!answer) return;
@@ -166,23 +167,23 @@ void Router::State::answer(const Ticket& ticket, Occasion occasion) {
   if (occasion == Occasion::Reinitiate) ZarScipSessionAcceptUpdate(*session, accepted);
 }
 
-void Router::State::end(Seat& seat) {
-  leave(seat);
-  outbox.post([session = seat.session] { ZarScipSessionStop(*session); });
-  tellOwner(owner.sessionEnded, seat.address);
-  seats.erase(seats.find(seat.address));
+void Router::State::end(Endpoint& endpoint) {
+  leave(endpoint);
+  outbox.post([session = endpoint.session] { ZarScipSessionStop(*session); });
+  tellOwner(owner.sessionEnded, endpoint.address);
+  endpoints.erase(endpoints.find(endpoint.address));
 }
 
 void Router::State::expire() {
   const ZarNotifier::Lock guard(outbox, lock);
   const auto now = clock->now();
   auto oldest = now;
-  for (auto next = seats.begin(); next != seats.end();) {
-    Seat& seat = (next++)->second;
-    if (now - seat.lastHeard >= settings.silenceLimit)
-      end(seat);
+  for (auto next = endpoints.begin(); next != endpoints.end();) {
+    Endpoint& endpoint = (next++)->second;
+    if (now - endpoint.lastHeard >= settings.silenceLimit)
+      end(endpoint);
     else
-      oldest = std::min(oldest, seat.lastHeard);
+      oldest = std::min(oldest, endpoint.lastHeard);
   }
   ZarTimerStartAt(*timer, oldest + settings.silenceLimit);
 }
@@ -194,7 +195,7 @@ Router::Router(RouterSettings settings) : state_(std::make_unique<State>(std::mo
 Router::~Router() = default;
 
 std::string Router::uri(const std::string& transport) const {
-  for (const auto& [line, uri] : state_->lines)
+  for (const auto& [listener, uri] : state_->listeners)
     if (transport.empty() || uri.transport == transport) return ZarScipUriFormat(uri);
   throw std::invalid_argument("The router has no listener on " + transport);
 }
@@ -204,7 +205,7 @@ std::vector<std::string> Router::members(const std::string& conference) const { 
 std::size_t Router::countDialogs() const { return ZarServiceCountDialogs(*state_->service); }
 
 void Router::setSources(const std::string& address, std::vector<ZarSourceDescription> sources) {
-  state_->at(address, [&](RouterSeat& seat) { state_->setSources(seat, std::move(sources)); });
+  state_->at(address, [&](RouterEndpoint& endpoint) { state_->setSources(endpoint, std::move(sources)); });
 }
 
 void Router::setSelection(const std::string& address, std::vector<std::string> addresses) {
@@ -213,16 +214,16 @@ void Router::setSelection(const std::string& address, std::vector<std::string> a
 
 void Router::showSource(const std::string& address, const std::string& sourceId,
                         const std::optional<ZarShowRequest>& request) {
-  state_->at(address, [&](RouterSeat& seat) {
-    state_->outbox.post([session = seat.session, sourceId, request] {
+  state_->at(address, [&](RouterEndpoint& endpoint) {
+    state_->outbox.post([session = endpoint.session, sourceId, request] {
       request ? ZarScipSessionShowSource(*session, sourceId, request) : ZarScipSessionHideSource(*session, sourceId);
     });
   });
 }
 
 void Router::reinitiate(const std::string& address, const ZarSessionCapabilities& capabilities) {
-  state_->at(address, [&](RouterSeat& seat) {
-    state_->outbox.post([session = seat.session, offer = capabilities]() mutable {
+  state_->at(address, [&](RouterEndpoint& endpoint) {
+    state_->outbox.post([session = endpoint.session, offer = capabilities]() mutable {
       offer.focus = true;
       ZarScipSessionSetLocalCapabilities(*session, offer);
     });
@@ -235,24 +236,25 @@ void Router::publish(const std::string& conference, const ZarCsConfDataMessage& 
 }
 
 void Router::remove(const std::string& address, ZarCmcpLeaveReason reason) {
-  state_->at(address, [&](RouterSeat& seat) {
-    if (seat.member) state_->outbox.post([member = seat.member, reason] { ZarCmcpServerMemberLeave(*member, reason); });
-    state_->leave(seat);
+  state_->at(address, [&](RouterEndpoint& endpoint) {
+    if (endpoint.member)
+      state_->outbox.post([member = endpoint.member, reason] { ZarCmcpServerMemberLeave(*member, reason); });
+    state_->leave(endpoint);
   });
 }
 
 void Router::terminate(const std::string& address) {
-  state_->at(address, [&](RouterSeat& seat) {
-    state_->outbox.post([session = seat.session] { ZarScipSessionSendTerminate(*session); });
+  state_->at(address, [&](RouterEndpoint& endpoint) {
+    state_->outbox.post([session = endpoint.session] { ZarScipSessionSendTerminate(*session); });
   });
 }
 
 void Router::setSilent(bool silent) {
-  for (const auto& [line, uri] : state_->lines) line->setSilent(silent);
+  for (const auto& [transport, uri] : state_->listeners) transport->setSilent(silent);
 }
 
 void Router::cutConnections() {
-  for (const auto& [line, uri] : state_->lines) line->cut();
+  for (const auto& [transport, uri] : state_->listeners) transport->cut();
 }
 
 }  // namespace loopback

@@ -14,7 +14,7 @@
 #include "loopback/authority/host.h"
 #include "loopback/journal.h"
 #include "loopback/signalling/conference.h"
-#include "loopback/signalling/opening.h"
+#include "loopback/signalling/upgrade.h"
 
 namespace loopback {
 namespace {
@@ -229,7 +229,7 @@ class Signalling::Parts::Connection final : public Peer, public std::enable_shar
   }
 
   void readRequest() {
-    readOpening(wire(), buffer_, request_, [self = shared_from_this()](const error_code& error) {
+    readUpgradeRequest(wire(), buffer_, request_, [self = shared_from_this()](const error_code& error) {
       if (!error) self->answerRequest();
     });
   }
@@ -300,7 +300,7 @@ class Signalling::Parts::Connection final : public Peer, public std::enable_shar
   Parts& service_;
   websocket::Frames stream_;
   beast::flat_buffer buffer_;  ///< of the request
-  Opening request_;
+  UpgradeRequest request_;
   std::array<char, 16 << 10> piece_;
   std::string message_;  ///< what has come of it
   std::deque<std::string> out_;

@@ -1,8 +1,8 @@
 #include <utility>
 
 #include "loopback/json.h"
-#include "loopback/speech/ear.h"
 #include "loopback/speech/session.h"
+#include "loopback/speech/tonedetector.h"
 
 namespace loopback {
 namespace {
@@ -39,13 +39,13 @@ class AmiVoiceSession final : public RecognitionSession {
 
     Answers answers;
     if (isText) {
-      if (const auto pitch = ear_.finish()) addSentence(answers, *pitch);
+      if (const auto pitch = tones_.finish()) addSentence(answers, *pitch);
       addResult(answers, "。");
       answers.push_back("e");
       isFeeding_ = false;
     } else {
       soundBytes += message.size() - 1;
-      for (const int pitch : ear_.hear(message.substr(1))) addSentence(answers, pitch);
+      for (const int pitch : tones_.feed(message.substr(1))) addSentence(answers, pitch);
     }
     return answers;
   }
@@ -76,7 +76,7 @@ class AmiVoiceSession final : public RecognitionSession {
 
   const std::function<bool(const std::string&)> isGoodKey_;
   bool isFeeding_ = false;
-  Ear ear_;
+  ToneDetector tones_;
 };
 
 }  // namespace

@@ -26,14 +26,14 @@ namespace asio = boost::asio;
 namespace http = boost::beast::http;
 namespace websocket = boost::beast::websocket;
 using Stream = websocket::stream<asio::ssl::stream<asio::ip::tcp::socket>, false>;
-using Opening = http::request<http::empty_body>;
+using UpgradeRequest = http::request<http::empty_body>;
 
 constexpr std::string_view kSpeechTarget = "/speech/recognition/conversation/cognitiveservices/v1?language=";
 constexpr std::string_view kAmiVoiceTarget = "/v1/";
 constexpr std::size_t kUuidLength = 36;
 
-std::string tokenOf(const Opening& opening) {
-  const std::string bearer = "Bearer ", authorization(opening[http::field::authorization]);
+std::string tokenOf(const UpgradeRequest& request) {
+  const std::string bearer = "Bearer ", authorization(request[http::field::authorization]);
   return authorization.starts_with(bearer) ? authorization.substr(bearer.size()) : "";
 }
 
@@ -51,18 +51,18 @@ struct Speech::Parts {
     stream.next_layer().next_layer().set_option(asio::ip::tcp::no_delay(true));
     stream.next_layer().handshake(asio::ssl::stream_base::server);
     boost::beast::flat_buffer buffer;
-    Opening opening;
-    http::read(stream.next_layer(), buffer, opening);
+    UpgradeRequest request;
+    http::read(stream.next_layer(), buffer, request);
 
     std::unique_lock lock(mutex);
     if (entries.size() >= kMostKept) {
       if (const auto oldest = std::ranges::find(entries, false, &Entry::isOpen); oldest != entries.end())
         entries.erase(oldest);
     }
-    Entry& entry = entries.emplace_back(Entry{{tokenOf(opening)}, fcntl(socket, F_DUPFD_CLOEXEC, 0)});
+    Entry& entry = entries.emplace_back(Entry{{tokenOf(request)}, fcntl(socket, F_DUPFD_CLOEXEC, 0)});
     lock.unlock();
     try {
-      if (const auto session = admit(stream, opening)) converse(stream, *session, entry);
+      if (const auto session = admit(stream, request)) converse(stream, *session, entry);
     } catch (const std::exception&) {  // the usual end: the peer has gone
     }
     lock.lock();
@@ -71,28 +71,28 @@ struct Speech::Parts {
   }
 
   /// Null when it was turned away.
-  std::unique_ptr<RecognitionSession> admit(Stream& stream, const Opening& opening) {
+  std::unique_ptr<RecognitionSession> admit(Stream& stream, const UpgradeRequest& request) {
     const auto refuse = [&](http::status status) {
-      http::response<http::empty_body> response(status, opening.version());
+      http::response<http::empty_body> response(status, request.version());
       response.prepare_payload();
       http::write(stream.next_layer(), response);
       return nullptr;
     };
     if (!sitOutStall()) return nullptr;
-    if (mood == Mood::Refusing) return refuse(http::status::service_unavailable);
+    if (conduct == Conduct::Refusing) return refuse(http::status::service_unavailable);
 
-    const std::string target(opening.target());
+    const std::string target(request.target());
     std::unique_ptr<RecognitionSession> session;
     if (target == kAmiVoiceTarget) {
       session = amiVoiceSession(std::bind_front(&Parts::isGood, this, &SpeechAccess::amiVoicePasswords));
-    } else if (!target.starts_with(kSpeechTarget) || opening["X-ConnectionId"].size() != kUuidLength) {
+    } else if (!target.starts_with(kSpeechTarget) || request["X-ConnectionId"].size() != kUuidLength) {
       return refuse(http::status::bad_request);
-    } else if (!isGood(&SpeechAccess::speechTokens, tokenOf(opening))) {
+    } else if (!isGood(&SpeechAccess::speechTokens, tokenOf(request))) {
       return refuse(http::status::unauthorized);
     } else {
       session = speechSession(target.substr(kSpeechTarget.size()));
     }
-    stream.accept(opening);
+    stream.accept(request);
     return session;
   }
 
@@ -105,7 +105,7 @@ struct Speech::Parts {
       auto buffer = asio::dynamic_buffer(message);
       stream.read(buffer);
       if (!sitOutStall()) return;
-      if (mood == Mood::Deaf) continue;
+      if (conduct == Conduct::Deaf) continue;
       say(session.take(message, stream.got_text()));
       if (isTurnToEnd.exchange(false)) say(session.end());
       const std::lock_guard lock(mutex);
@@ -125,7 +125,7 @@ struct Speech::Parts {
 
   /// False when the server ends first.
   bool sitOutStall() {
-    while (mood == Mood::Stalled) {
+    while (conduct == Conduct::Stalled) {
       if (!listener.sleep(std::chrono::milliseconds(5))) return false;
     }
     return true;
@@ -134,7 +134,7 @@ struct Speech::Parts {
   Meetings& meetings;
   asio::ssl::context& tls;
   asio::io_context io;  ///< never run, since every operation blocks
-  std::atomic<Mood> mood = Mood::Serving;
+  std::atomic<Conduct> conduct = Conduct::Serving;
   std::atomic<bool> isTurnToEnd = false;
   mutable std::mutex mutex;
   std::list<Entry> entries;
@@ -148,7 +148,7 @@ Speech::Speech(Meetings& meetings, asio::ssl::context& tls) : parts_(std::make_u
 
 Speech::~Speech() = default;
 
-void Speech::setMood(Mood mood) { parts_->mood = mood; }
+void Speech::setConduct(Conduct conduct) { parts_->conduct = conduct; }
 void Speech::endTurn() { parts_->isTurnToEnd = true; }
 
 void Speech::cut() {

@@ -20,7 +20,7 @@ namespace loopback {
 /// Lets in whoever has a token or password that the meeting service has handed out.
 class Speech {
  public:
-  enum class Mood {
+  enum class Conduct {
     Serving,
     Refusing,  ///< new connections get status 503
     Stalled,   ///< nothing is read or answered
@@ -38,7 +38,7 @@ class Speech {
   Speech(const Speech&) = delete;
   Speech& operator=(const Speech&) = delete;
 
-  void setMood(Mood mood);
+  void setConduct(Conduct conduct);
   void cut();      ///< every connection breaks
   void endTurn();  ///< of the connection that sends next, as after a long silence
 

@@ -3,8 +3,8 @@
 #include <utility>
 
 #include "loopback/json.h"
-#include "loopback/speech/ear.h"
 #include "loopback/speech/session.h"
+#include "loopback/speech/tonedetector.h"
 
 namespace loopback {
 namespace {
@@ -96,12 +96,12 @@ class SpeechSession final : public RecognitionSession {
     }
     demand(headers["X-RequestId"] == requestId_, kProtocolError, "another turn");
     soundBytes += body.size();
-    for (const int pitch : ear_.hear(body)) saySentence(pitch);
+    for (const int pitch : tones_.feed(body)) saySentence(pitch);
   }
 
   void endTurn() {
     say("speech.endDetected", object({{"Offset", 0}}));
-    if (const auto pitch = ear_.finish()) saySentence(*pitch);
+    if (const auto pitch = tones_.finish()) saySentence(*pitch);
     say("speech.phrase", object({{"RecognitionStatus", "EndOfDictation"}}));
     say("turn.end", {});
     state_ = State::Over;
@@ -122,7 +122,7 @@ class SpeechSession final : public RecognitionSession {
   const std::string language_;
   State state_ = State::New;
   std::string requestId_;
-  Ear ear_;
+  ToneDetector tones_;
   Answers answers_;
 };
 

@@ -132,8 +132,8 @@ struct Playback final : ZarActivity {
   std::unique_ptr<ZarActivity> messenger;  // makes the callbacks, which the library's thread must not do
 };
 
-struct News {
-  void note(const std::function<void(News&)>& what) {
+struct PlaybackStatus {
+  void update(const std::function<void(PlaybackStatus&)>& what) {
     const std::lock_guard guard(lock);
     what(*this);
     reader->wake();
@@ -161,28 +161,31 @@ ZarStarted<> ZarPulseRecord(std::shared_ptr<ZarPulseConnection> connection, cons
 ZarStarted<> ZarPulsePlay(std::shared_ptr<ZarPulseConnection> connection, const std::string& sink,
                           std::shared_ptr<ZarAudioMixer> mixer, ZarFailureCallback onFailure,
                           ZarInterruptionCallback onInterruption) {
-  const auto news = std::make_shared<News>();
+  const auto status = std::make_shared<PlaybackStatus>();
   auto stream = std::make_unique<Stream>(
       std::move(connection),
-      Stream::Handlers{[mixer](pa_stream* stream, std::size_t bytes) { write(stream, bytes, *mixer); },
-                       [news](const std::string& error) { news->note([&](News& now) { now.error = error; }); },
-                       [news](bool interrupted) { news->note([&](News& now) { now.isInterrupted = interrupted; }); }});
+      Stream::Handlers{
+          [mixer](pa_stream* stream, std::size_t bytes) { write(stream, bytes, *mixer); },
+          [status](const std::string& error) { status->update([&](PlaybackStatus& now) { now.error = error; }); },
+          [status](bool interrupted) {
+            status->update([&](PlaybackStatus& now) { now.isInterrupted = interrupted; });
+          }});
   const ZarAudioFormat format = mixer->format();
   if (auto error =
           stream->connect(ZarPulseConnection::Kind::Sink, sink, floatSamples(format.sampleRate, format.channels)))
     return {.error = std::move(*error)};
 
-  const auto tell = [news, onInterruption = std::move(onInterruption)](ZarWaiter& waiter) {
+  const auto tell = [status, onInterruption = std::move(onInterruption)](ZarWaiter& waiter) {
     for (bool wasInterrupted = false; waiter.wait();) {
-      std::unique_lock guard(news->lock);
-      if (news->error) throw std::runtime_error(*news->error);
-      const bool now = news->isInterrupted;
+      std::unique_lock guard(status->lock);
+      if (status->error) throw std::runtime_error(*status->error);
+      const bool now = status->isInterrupted;
       guard.unlock();
       if (std::exchange(wasInterrupted, now) != now && onInterruption) onInterruption(now);
     }
   };
   auto playback = std::make_unique<Playback>();
   playback->stream = std::move(stream);
-  playback->messenger = ZarStartThread("AudioPlayback", tell, std::move(onFailure), news->reader);
+  playback->messenger = ZarStartThread("AudioPlayback", tell, std::move(onFailure), status->reader);
   return {std::move(playback)};
 }

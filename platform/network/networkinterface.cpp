@@ -75,12 +75,12 @@ namespace {
 using Changed = std::function<void(const std::vector<ZarNetworkInterface>&)>;
 
 /// The netlink socket that reports changes, and the listeners.
-class News {
+class InterfaceNotifier {
  public:
-  News() = default;
-  News(const News&) = delete;
-  News& operator=(const News&) = delete;
-  ~News() {
+  InterfaceNotifier() = default;
+  InterfaceNotifier(const InterfaceNotifier&) = delete;
+  InterfaceNotifier& operator=(const InterfaceNotifier&) = delete;
+  ~InterfaceNotifier() {
     if (socket >= 0) close(socket);
   }
 
@@ -106,31 +106,31 @@ class News {
 
 /// Serves all monitors of the process that watch the same network.
 struct Watch {
-  const std::shared_ptr<News> news;
+  const std::shared_ptr<InterfaceNotifier> notifier;
   const std::unique_ptr<ZarActivity> thread;
 };
 
 std::shared_ptr<Watch> startWatch() {
-  const auto news = std::make_shared<News>();
+  const auto notifier = std::make_shared<InterfaceNotifier>();
   sockaddr_nl address{};
   address.nl_family = AF_NETLINK;
   address.nl_groups = RTMGRP_LINK | RTMGRP_IPV4_IFADDR | RTMGRP_IPV6_IFADDR;
-  if (bind(news->socket, reinterpret_cast<const sockaddr*>(&address), sizeof address) != 0) return nullptr;
+  if (bind(notifier->socket, reinterpret_cast<const sockaddr*>(&address), sizeof address) != 0) return nullptr;
   // The list is read before the thread begins: whatever changes after this call is then told.
-  const auto watch = [news, known = ZarNetworkInterfaceGetInterfaces()](ZarWaiter& waiter) mutable {
-    while (waiter.wait(ZarWaiter::Time::max(), news->socket)) {
+  const auto watch = [notifier, known = ZarNetworkInterfaceGetInterfaces()](ZarWaiter& waiter) mutable {
+    while (waiter.wait(ZarWaiter::Time::max(), notifier->socket)) {
       // What the messages say doesn't matter: they come in bursts, and the full list is read after each.
       char message[8192];
-      while (recv(news->socket, message, sizeof message, 0) > 0) {
+      while (recv(notifier->socket, message, sizeof message, 0) > 0) {
       }
       auto now = ZarNetworkInterfaceGetInterfaces();
       if (now == known) continue;
       known = std::move(now);
-      news->tell(known);
+      notifier->tell(known);
     }
   };
   try {
-    return std::shared_ptr<Watch>(new Watch{news, ZarStartThread("kt-interfaces", watch)});
+    return std::shared_ptr<Watch>(new Watch{notifier, ZarStartThread("kt-interfaces", watch)});
   } catch (const std::system_error&) {
     return nullptr;
   }
@@ -153,6 +153,6 @@ std::shared_ptr<ZarNetworkInterfaceMonitor> ZarNetworkInterfaceMonitorConstruct(
   if (!watch) running[network.st_ino] = watch = startWatch();
   if (!watch) return nullptr;
   const auto listener = std::make_shared<const Changed>(std::move(changed));
-  watch->news->add(listener);
+  watch->notifier->add(listener);
   return std::shared_ptr<ZarNetworkInterfaceMonitor>(new ZarNetworkInterfaceMonitor{watch, listener});
 }

@@ -7,8 +7,8 @@
 #include <utility>
 
 #include "platform/displays/displays.h"
-#include "platform/screen/picturestream.h"
-#include "platform/screen/portal.h"
+#include "platform/screen/desktopportal.h"
+#include "platform/screen/pipewirestream.h"
 #include "platform/screen/screencast.h"
 #include "platform/screen/xconnection.h"
 #include "platform/screen/xwatch.h"
@@ -91,11 +91,11 @@ class ChosenWindow final : public ZarWindowCapturer, public Choice {
 
 /// The place of such an entry in a list.
 template <class Device, class Entry>
-class Place {
+class OptionalEntry {
  public:
-  Place(std::shared_ptr<ZarDeviceList<Device>> list, std::shared_ptr<ZarWaiter> watcher)
+  OptionalEntry(std::shared_ptr<ZarDeviceList<Device>> list, std::shared_ptr<ZarWaiter> watcher)
       : list_(std::move(list)), watcher_(std::move(watcher)) {}
-  ~Place() { show(false); }
+  ~OptionalEntry() { show(false); }
 
   /// One that has ended makes room for a new one, as when a monitor is plugged in again.
   void show(bool isOffered) {
@@ -116,9 +116,10 @@ std::unique_ptr<ZarActivity> ZarDesktopWatchScreens(std::shared_ptr<ZarScreenMan
   const auto waiter = std::make_shared<ZarWaiter>();
   const auto watch = [list, waiter](ZarWaiter&) {
     if (!isWayland()) return ZarXWatchScreens(*waiter, *list);
-    Place<ZarScreen, ChosenScreen> screen(list, waiter);
-    ZarPortalWatch(
-        *waiter, [&](const ZarPortal::Offer& offer) { screen.show(offer.screens && ZarPictureStream::isPossible()); });
+    OptionalEntry<ZarScreen, ChosenScreen> screen(list, waiter);
+    ZarDesktopPortalWatch(*waiter, [&](const ZarDesktopPortal::Offer& offer) {
+      screen.show(offer.screens && ZarPipeWireStream::isAvailable());
+    });
   };
   return ZarStartThread("ScreenWatcher", watch, {}, waiter);
 }
@@ -128,10 +129,10 @@ std::unique_ptr<ZarActivity> ZarDesktopWatchWindows(std::shared_ptr<ZarWindowCap
   const auto watch = [list, waiter](ZarWaiter&) {
     const auto watchX = [list](ZarWaiter& own) { ZarXWatchWindows(own, *list); };
     if (!isWayland()) return watchX(*waiter);
-    Place<ZarWindowCapturer, ChosenWindow> window(list, waiter);
+    OptionalEntry<ZarWindowCapturer, ChosenWindow> window(list, waiter);
     std::unique_ptr<ZarActivity> ofX;
-    ZarPortalWatch(*waiter, [&](const ZarPortal::Offer& offer) {
-      window.show(offer.windows && ZarPictureStream::isPossible());
+    ZarDesktopPortalWatch(*waiter, [&](const ZarDesktopPortal::Offer& offer) {
+      window.show(offer.windows && ZarPipeWireStream::isAvailable());
       if (!ofX && !waiter->isStopped()) ofX = ZarStartThread("XWindowWatcher", watchX);  // listed behind that entry
     });
   };

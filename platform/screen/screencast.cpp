@@ -12,8 +12,8 @@
 #include <vector>
 
 #include "platform/network/url.h"
-#include "platform/screen/picturestream.h"
-#include "platform/screen/portal.h"
+#include "platform/screen/desktopportal.h"
+#include "platform/screen/pipewirestream.h"
 #include "platform/system/system.h"
 
 using namespace std::chrono_literals;
@@ -59,8 +59,8 @@ void writeToken(const std::string& token) {
 
 /// From the question to the end of the sharing.
 struct ZarScreenCast::Session {
-  Session(bool isWindow, std::string windowToken, std::function<void()> onNews)
-      : isWindow(isWindow), onNews(std::move(onNews)), windowToken(std::move(windowToken)) {}
+  Session(bool isWindow, std::string windowToken, std::function<void()> onChange)
+      : isWindow(isWindow), onChange(std::move(onChange)), windowToken(std::move(windowToken)) {}
 
   /// For one capture; null when this session is over.
   static std::shared_ptr<Session> join(const std::shared_ptr<Session>& session,
@@ -90,12 +90,12 @@ struct ZarScreenCast::Session {
 
   void run() {
     try {
-      ZarPortal portal([this](ZarWaiter::Time until, int descriptor) { return wait(until, descriptor); });
+      ZarDesktopPortal portal([this](ZarWaiter::Time until, int descriptor) { return wait(until, descriptor); });
       const auto choice = portal.ask(isWindow, isWindow ? lastWindow() : readToken());
       isWindow ? rememberWindow(choice.token) : writeToken(choice.token);
       auto rate = wantedFrameRate();
-      const auto stream = ZarPictureStream::open(portal.openPipeWire(), choice.node, rate,
-                                                 [this](const ZarVideoFrame& frame) { take(frame); });
+      const auto stream = ZarPipeWireStream::open(portal.openPipeWire(), choice.node, rate,
+                                                  [this](const ZarVideoFrame& frame) { take(frame); });
       stream->include(portal.descriptor());
       do {
         stream->process();
@@ -121,7 +121,7 @@ struct ZarScreenCast::Session {
   }
 
   const bool isWindow;
-  const std::function<void()> onNews;
+  const std::function<void()> onChange;
   const std::shared_ptr<ZarWaiter> waiter = std::make_shared<ZarWaiter>();  ///< of its thread
 
   std::mutex lock;                                // guards the rest
@@ -162,11 +162,11 @@ struct ZarScreenCast::Session {
 
   void take(const ZarVideoFrame& frame) {
     std::unique_lock guard(lock);
-    const bool isNews = !picture || picture->size() != frame.size();
+    const bool hasNewSize = !picture || picture->size() != frame.size();
     picture = frame;
     wakeReaders();
     guard.unlock();
-    if (isNews) onNews();
+    if (hasNewSize) onChange();
   }
 
   void end(const std::string& why) {
@@ -178,7 +178,7 @@ struct ZarScreenCast::Session {
     guard.unlock();
     // Who ends it there may want to share something else the next time.
     if (!isWindow) writeToken("");
-    onNews();
+    onChange();
   }
 
   void wakeReaders() {
@@ -195,7 +195,7 @@ ZarStarted<> ZarScreenCast::start(const std::string& threadName, std::chrono::na
   auto session = session_ ? Session::join(session_, reader, interval) : nullptr;
   if (!session) {
     if (session_ && session_->hasFailed()) return {.error = "the desktop has ended the sharing"};
-    session_ = std::make_shared<Session>(isWindow_, session_ ? session_->lastWindow() : "", onNews_);
+    session_ = std::make_shared<Session>(isWindow_, session_ ? session_->lastWindow() : "", onChange_);
     session = Session::join(session_, reader, interval);
     ended =
         std::exchange(thread_, ZarStartThread(

@@ -13,8 +13,8 @@
 /// One thing that the person is asked to choose, and its pictures. From any thread.
 class ZarScreenCast {
  public:
-  /// `onNews` tells, from another thread, that `size` or `hasEnded` may have changed.
-  ZarScreenCast(bool isWindow, std::function<void()> onNews) : isWindow_(isWindow), onNews_(std::move(onNews)) {}
+  /// `onChange` tells, from another thread, that `size` or `hasEnded` may have changed.
+  ZarScreenCast(bool isWindow, std::function<void()> onChange) : isWindow_(isWindow), onChange_(std::move(onChange)) {}
 
   /// Asks the person, without waiting for the answer; until there is one, no picture comes. Captures that run together
   /// or follow each other closely share one question.
@@ -31,7 +31,7 @@ class ZarScreenCast {
   std::shared_ptr<Session> session() const;
 
   const bool isWindow_;
-  const std::function<void()> onNews_;
+  const std::function<void()> onChange_;
   mutable std::mutex lock_;
   std::shared_ptr<Session> session_;
   std::unique_ptr<ZarActivity> thread_;

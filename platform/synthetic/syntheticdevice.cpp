@@ -17,8 +17,8 @@ struct ZarSyntheticDevice::State {
   };
 
   /// Takes the run off the list when the loop ends.
-  struct Presence {
-    ~Presence() {
+  struct RunRemover {
+    ~RunRemover() {
       const std::lock_guard guard(state.lock);
       std::erase(state.runs, run);
       state.changed.notify_all();
@@ -28,7 +28,7 @@ struct ZarSyntheticDevice::State {
   };
 
   void loop(const std::shared_ptr<Run>& run, nanoseconds asked, Lateness lateness, const Tick& tick) {
-    const Presence presence{*this, run};
+    const RunRemover remover{*this, run};
     const auto soonest = [&] {
       const auto now = steady_clock::now();
       return run->isClocked ? now + (asked - now.time_since_epoch() % asked) : now;

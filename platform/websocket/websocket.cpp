@@ -14,10 +14,10 @@
 #include <boost/asio/steady_timer.hpp>
 
 #include "platform/network/addresswatch.h"
-#include "platform/network/silence.h"
+#include "platform/network/keepalive.h"
 #include "platform/thread/thread.h"
+#include "platform/websocket/connect.h"
 #include "platform/websocket/frames.h"
-#include "platform/websocket/reach.h"
 
 namespace ovra5::platform::websocket {
 namespace {
@@ -107,9 +107,9 @@ class Socket::Worker final : public ZarAddressWatch::Listener, public std::enabl
       const auto work = asio::make_work_guard(loop_);
       loop_.run();
     } catch (const boost::system::system_error& e) {
-      hasFailed(e.code());
+      stopOnError(e.code());
     } catch (...) {
-      hasFailed(asio::error::no_recovery);
+      stopOnError(asio::error::no_recovery);
     }
     stream_.reset();
   }
@@ -117,16 +117,16 @@ class Socket::Worker final : public ZarAddressWatch::Listener, public std::enabl
   void sendRequest(Request request) {
     stream_.reset();
     request_ = std::move(request);
-    const auto reached = reach(request_, isDropped_);
-    if (const auto* const error = std::get_if<error_code>(&reached)) return void(hasFailed(*error));
-    if (const auto* const refusal = std::get_if<Answer>(&reached)) return tell(&Listener::onRefused, *refusal);
-    adopt(std::get<int>(reached));
+    const auto result = connectToServer(request_, isDropped_);
+    if (const auto* const error = std::get_if<error_code>(&result)) return void(stopOnError(*error));
+    if (const auto* const refusal = std::get_if<Answer>(&result)) return tell(&Listener::onRefused, *refusal);
+    adopt(std::get<int>(result));
     request_.isSecure ? secure() : upgrade();
   }
 
   void send(std::string payload, bool isText) {
     if (isClosing_) return;
-    if (unsent_ > kMostUnsent) return void(hasFailed(asio::error::no_buffer_space));
+    if (unsent_ > kMostUnsent) return void(stopOnError(asio::error::no_buffer_space));
     unsent_ += payload.size();
     queue_.push_back({std::move(payload), isText});
     if (queue_.size() == 1) writeNext();
@@ -134,7 +134,7 @@ class Socket::Worker final : public ZarAddressWatch::Listener, public std::enabl
 
   void close(ws::close_reason reason) {
     if (!beginClosing()) return;
-    farewell_ = reason;
+    closeReason_ = reason;
     if (queue_.empty()) writeNext();
   }
 
@@ -150,8 +150,8 @@ class Socket::Worker final : public ZarAddressWatch::Listener, public std::enabl
     if (const auto listener = listener_.lock()) (*listener.*event)(args...);
   }
 
-  /// Any error is the end.
-  bool hasFailed(const error_code& error) {
+  /// Any error is the end. False when there is none.
+  bool stopOnError(const error_code& error) {
     if (!error) return false;
     loop_.stop();
     tell(&Listener::onError, error);
@@ -161,7 +161,7 @@ class Socket::Worker final : public ZarAddressWatch::Listener, public std::enabl
   void limitStep() {
     timer_.expires_after(kStepLimit);
     timer_.async_wait([this](const error_code&) {
-      if (timer_.expiry() <= asio::steady_timer::clock_type::now()) hasFailed(asio::error::timed_out);
+      if (timer_.expiry() <= asio::steady_timer::clock_type::now()) stopOnError(asio::error::timed_out);
     });
   }
   void liftLimit() { timer_.expires_at(asio::steady_timer::time_point::max()); }
@@ -170,7 +170,7 @@ class Socket::Worker final : public ZarAddressWatch::Listener, public std::enabl
     sockaddr_storage own{};
     socklen_t size = sizeof own;
     getsockname(socket, reinterpret_cast<sockaddr*>(&own), &size);
-    watchForSilence(socket);
+    enableKeepalive(socket);
     error_code error;
     auto& tcp = stream_.emplace(loop_).next_layer().tcp;
     tcp.assign(own.ss_family == AF_INET6 ? asio::ip::tcp::v6() : asio::ip::tcp::v4(), socket, error);
@@ -199,7 +199,7 @@ class Socket::Worker final : public ZarAddressWatch::Listener, public std::enabl
     if (isName) SSL_set_tlsext_host_name(tls.native_handle(), request_.host.c_str());
     limitStep();
     tls.async_handshake(tls.client, [this](const error_code& error) {
-      if (!hasFailed(error)) upgrade();
+      if (!stopOnError(error)) upgrade();
     });
   }
 
@@ -214,7 +214,7 @@ class Socket::Worker final : public ZarAddressWatch::Listener, public std::enabl
     stream_->async_handshake(response_, host, request_.resource, [this](const error_code& error) {
       liftLimit();
       if (error == ws::error::upgrade_declined) return tell(&Listener::onRefused, answerOf(response_));
-      if (!hasFailed(error)) upgraded();
+      if (!stopOnError(error)) upgraded();
     });
     tell(&Listener::onRequestSent);
   }
@@ -228,7 +228,7 @@ class Socket::Worker final : public ZarAddressWatch::Listener, public std::enabl
       if (type != ws::frame_type::close) return;
       const int code = stream_->reason() ? stream_->reason().code : int{ws::close_code::no_status};
       tell(&Listener::onPeerClosed, code, std::string(text));
-      farewell_.reset();  // the library answers
+      closeReason_.reset();  // the library answers
       beginClosing();
     });
     tell(&Listener::onUpgraded);
@@ -238,7 +238,7 @@ class Socket::Worker final : public ZarAddressWatch::Listener, public std::enabl
   /// Goes on while closing: a peer that can't write may not read either.
   void read() {
     readSome(*stream_, asio::buffer(piece_), [this](const error_code& error, std::size_t size) {
-      if (hasFailed(error)) return;
+      if (stopOnError(error)) return;
       const auto end = stream_->got_text() ? Piece::EndOfText : Piece::EndOfBinary;
       tell(&Listener::onReceived, std::string_view(piece_.data(), size),
            stream_->is_message_done() ? end : Piece::Fragment);
@@ -248,7 +248,7 @@ class Socket::Worker final : public ZarAddressWatch::Listener, public std::enabl
 
   void writeNext() {
     if (queue_.empty()) {
-      if (farewell_) sendClose(*stream_, *farewell_, [this](const error_code&) { loop_.stop(); });
+      if (closeReason_) sendClose(*stream_, *closeReason_, [this](const error_code&) { loop_.stop(); });
       return;
     }
     stream_->text(queue_.front().isText);
@@ -280,7 +280,7 @@ class Socket::Worker final : public ZarAddressWatch::Listener, public std::enabl
   std::array<char, kPieceSize> piece_;
   std::deque<Outgoing> queue_;  // the first is being written
   std::size_t unsent_ = 0;      // bytes in the queue
-  std::optional<ws::close_reason> farewell_;
+  std::optional<ws::close_reason> closeReason_;
   bool isClosing_ = false;
 };
 

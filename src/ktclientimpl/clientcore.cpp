@@ -70,7 +70,7 @@ void ClientCore::post(Task task) {
   });
 }
 
-Clock::Ticket ClientCore::after(std::chrono::milliseconds delay, Task task) {
+Clock::TaskId ClientCore::after(std::chrono::milliseconds delay, Task task) {
   return clock->callAt(clock->now() + delay, [weak = weak_from_this(), task = std::move(task)] {
     if (const auto self = weak.lock()) self->post(task);
   });

@@ -52,7 +52,7 @@ struct ClientCore : std::enable_shared_from_this<ClientCore> {
   /// Runs the task on a thread of the event loop, on which it may take its time, if the client is still there.
   void post(Task task);
   /// The same when the time has come.
-  Clock::Ticket after(std::chrono::milliseconds delay, Task task);
+  Clock::TaskId after(std::chrono::milliseconds delay, Task task);
 
   /// Leaves, and stops the logic when the meeting is closed.
   void stopLogic();

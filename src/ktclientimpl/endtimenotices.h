@@ -29,7 +29,7 @@ class EndTimeNotices {
   std::mutex mutex_;
   bool isRunning_ = false;
   unsigned run_ = 0;
-  Clock::Ticket next_;
+  Clock::TaskId next_;
 };
 
 }  // namespace ovra5

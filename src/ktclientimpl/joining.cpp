@@ -104,10 +104,9 @@ double Joining::elapsed(const AttemptPtr& attempt) const {
 // ---- time
 
 void Joining::limitTime(const AttemptPtr& attempt, std::chrono::milliseconds limit) {
-  const auto ticket =
-      core_.after(limit, [attempt](ClientCore& core) { core.joining.onJoinConferenceTimeout(attempt); });
-  attempt->timeLimit.add([clock = std::weak_ptr(core_.clock), ticket] {
-    if (const auto alive = clock.lock()) alive->cancel(ticket);
+  const auto task = core_.after(limit, [attempt](ClientCore& core) { core.joining.onJoinConferenceTimeout(attempt); });
+  attempt->timeLimit.add([clock = std::weak_ptr(core_.clock), task] {
+    if (const auto alive = clock.lock()) alive->cancel(task);
   });
 }
 

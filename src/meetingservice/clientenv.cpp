@@ -103,7 +103,7 @@ bool KtClientEnv::sendAsync(const boost::shared_ptr<KtAPIsObject>& request, Comp
   try {
     KT_LOG(logLevel::Info, "[XXXX][A] url=%s?%s", url_.c_str(), buildQueryString(request->params, maskedValue).c_str());
 
-    auto transfer = [env = *this, request, completion, underWay = std::make_shared<http::UnderWay>()]() mutable {
+    auto transfer = [env = *this, request, completion, underWay = std::make_shared<http::PendingRequest>()]() mutable {
       const auto result = env.load(*request);
       underWay.reset();  // the end of the process waits for transfers, not for what the application does with them
       complete(completion, result);

@@ -138,9 +138,9 @@ bool StatisticsInfoMonitor::stopStatisticsInfo() {
   logIn(__func__);
   cycle_.stop([this] {
     std::unique_lock held(mutex_);
-    const auto ticket = nextReading_;
+    const auto task = nextReading_;
     held.unlock();
-    clock_->cancel(ticket);
+    clock_->cancel(task);
     logOut("stopStatisticsInfo");
   });
   return true;
@@ -163,13 +163,13 @@ bool StatisticsInfoMonitor::updateDarodStatisticsInfo() {
 void StatisticsInfoMonitor::scheduleReading(const ManagerLifecycle::Run& run, const rxcpp::schedulers::worker& worker) {
   const auto due = clock_->now() + std::chrono::milliseconds(std::max(0, intervalMs_.load()));
   // The worker does the reading, since the clock's thread serves every timer of the process.
-  const auto ticket = clock_->callAt(due, [weak = weak_from_this(), run, worker] {
+  const auto task = clock_->callAt(due, [weak = weak_from_this(), run, worker] {
     worker.schedule([weak, run, worker] {
       if (const auto self = weak.lock()) self->onGetStatisticsInfo(run, worker);
     });
   });
   const std::lock_guard held(mutex_);
-  nextReading_ = ticket;
+  nextReading_ = task;
 }
 
 void StatisticsInfoMonitor::onGetStatisticsInfo(const ManagerLifecycle::Run& run,

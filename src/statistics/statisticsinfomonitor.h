@@ -80,7 +80,7 @@ class StatisticsInfoMonitor final : public boost::enable_shared_from_this<Statis
   mutable std::mutex mutex_;                                                 // guards the rest
   std::unordered_map<std::string, StackParticipant> stackParticipants_;      // by user id
   std::unordered_map<std::string, MeetingParticipant> meetingParticipants_;  // by participant id
-  Clock::Ticket nextReading_;
+  Clock::TaskId nextReading_;
 
   ManagerLifecycle subscription_{""}, cycle_{""};
 };

@@ -158,7 +158,7 @@ void Recognizer::abort() {
 }
 
 bool Recognizer::waitUntil(Clock::Time deadline, const std::function<bool()>& condition) {
-  Clock::Ticket alarm;
+  Clock::TaskId alarm;
   if (deadline != kNever) alarm = clock_->callAt(deadline, [changed = changed_] { changed->notify(); });
   bool isMet = false;
   while (!isAborted_ && !(isMet = condition()) && clock_->now() < deadline) changed_->wait();

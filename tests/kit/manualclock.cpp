@@ -9,15 +9,15 @@ ovra5::Clock::Time ManualClock::now() const {
   return now_;
 }
 
-ovra5::Clock::Ticket ManualClock::callAt(Time due, Task task) {
+ovra5::Clock::TaskId ManualClock::callAt(Time due, Task task) {
   std::lock_guard lock(mutex_);
   return tasks_.add(due, std::move(task));
 }
 
-bool ManualClock::cancel(const Ticket& ticket) {
+bool ManualClock::cancel(const TaskId& id) {
   Task dropped;
   std::lock_guard lock(mutex_);
-  dropped = tasks_.remove(ticket);
+  dropped = tasks_.remove(id);
   return dropped != nullptr;
 }
 

@@ -10,8 +10,8 @@ namespace test {
 class ManualClock : public ovra5::Clock {
  public:
   Time now() const override;
-  Ticket callAt(Time due, Task task) override;
-  bool cancel(const Ticket& ticket) override;
+  TaskId callAt(Time due, Task task) override;
+  bool cancel(const TaskId& id) override;
 
   /// Lets time go by. What falls due on the way is called on this thread, each call at its own time.
   void advance(std::chrono::milliseconds step);

@@ -43,8 +43,8 @@ class RecordingReceiver : public ZarReceiver {
   }
 
   // These wait. A status that doesn't come is -1.
-  int outcome() const { return first(&Record::connected); }
-  int end() const { return first(&Record::closed); }
+  int awaitConnected() const { return first(&Record::connected); }
+  int awaitClosed() const { return first(&Record::closed); }
   bool hears(const std::string& text) const {
     return waitFor(
         [&] {

@@ -55,7 +55,7 @@ TEST(LoopbackService, ForgetsTheOldestButNobodyInAMeeting) {
     for (const char* action : {"action_NoticeStatus", "action_GetTranslatorToken"})
       ask(loopback::answerMeetingService, "", action, {{"token", "T"}, {"conferenceID", "meeting"}});
   }
-  EXPECT_THAT((std::vector{state.visitors.size(), state.portalSessions.size(), state.deeds.size(),
+  EXPECT_THAT((std::vector{state.visitors.size(), state.portalSessions.size(), state.clientActions.size(),
                            state.speech.textTokens.size()}),
               testing::Each(kMostKept));
   EXPECT_TRUE(state.findVisitor("T"));

@@ -33,10 +33,10 @@ struct Ada : test::Participant, IDeviceEventSink {
   void onCameraListChanged() override { hear("cameras"); }
 };
 
-class OneApplication : public testing::Test, public test::Venue {
+class OneApplication : public testing::Test, public test::MeetingSetup {
  protected:
   OneApplication() {
-    ovra5::tls::trustAlso(Venue::service.authorityFile());
+    ovra5::tls::trustAlso(MeetingSetup::service.authorityFile());
     setenv("KTLITE_SYNTHETIC_DEVICES", test::kModestDevices, true);
     ovra5::KtClient::initialize(log_.path().c_str(), KT_LOG_DEBUG, "none", 1, 1 << 30, 1, KT_PLATFORM_DEFAULT);
     client = ovra5::KtClient::createInstance();

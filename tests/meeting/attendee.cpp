@@ -100,7 +100,7 @@ class Attendee final : public IClientEventSink {
     }
   }
 
-  Json sight() {
+  Json status() {
     picojson::array people, views;
     const auto others = client_.getParticipantList();
     for (const auto& who : *others) people.emplace_back(who->displayName);
@@ -292,7 +292,7 @@ int main(int, char** argv) {
       std::istringstream words(line);
       words >> command;
       attendee->run(command, words);
-      std::cout << "= " << attendee->sight().serialize() << std::endl;
+      std::cout << "= " << attendee->status().serialize() << std::endl;
     }
     client->stopLogic();
   }

@@ -13,21 +13,21 @@ using namespace std::chrono_literals;
 
 constexpr double kHeardLevel = kHasFigures ? -30 : -50;  // a tone is played at -20 dBFS
 
-Sight readSight(const std::string& text) {
+AttendeeStatus readStatus(const std::string& text) {
   picojson::value json;
   picojson::parse(json, text);
   const auto whole = [](const picojson::value& number) { return static_cast<int>(number.get<double>()); };
-  Sight sight;
-  sight.state = json.get("state").to_str();
-  sight.waiting = whole(json.get("waiting"));
-  sight.heap = json.get("heap").get<double>();
-  sight.stall = whole(json.get("stall")) * 1ms;
-  for (const auto& ending : json.get("endings").get<picojson::array>()) sight.endings.push_back(ending.to_str());
-  for (const auto& kind : json.get("devices").get<picojson::array>()) sight.devices.insert(kind.to_str());
-  for (const auto& name : json.get("people").get<picojson::array>()) sight.people.insert(name.to_str());
+  AttendeeStatus status;
+  status.state = json.get("state").to_str();
+  status.waiting = whole(json.get("waiting"));
+  status.heap = json.get("heap").get<double>();
+  status.stall = whole(json.get("stall")) * 1ms;
+  for (const auto& ending : json.get("endings").get<picojson::array>()) status.endings.push_back(ending.to_str());
+  for (const auto& kind : json.get("devices").get<picojson::array>()) status.devices.insert(kind.to_str());
+  for (const auto& name : json.get("people").get<picojson::array>()) status.people.insert(name.to_str());
   for (const auto& view : json.get("views").get<picojson::array>()) {
     if (view.get("isLocal").get<bool>()) continue;
-    sight.views[view.get("name").to_str() + (view.get("isShare").get<bool>() ? "'s share" : "")] = {
+    status.views[view.get("name").to_str() + (view.get("isShare").get<bool>() ? "'s share" : "")] = {
         view.get("area").get<double>(),
         whole(view.get("frames")),
         whole(view.get("picture")),
@@ -36,9 +36,9 @@ Sight readSight(const std::string& text) {
         whole(view.get("delay")) * 1ms};
   }
   for (const auto& [name, stream] : json.get("streams").get<picojson::object>())
-    sight.streams[name] = {stream.get("codec").to_str(), stream.get("bitRate").get<double>(),
-                           whole(stream.get("height"))};
-  return sight;
+    status.streams[name] = {stream.get("codec").to_str(), stream.get("bitRate").get<double>(),
+                            whole(stream.get("height"))};
+  return status;
 }
 
 /// No tone is a multiple of another.
@@ -87,18 +87,18 @@ std::vector<std::string> Attendee::withDevices(std::vector<std::string> entries,
   return entries;
 }
 
-Sight Attendee::tell(const std::string& command) {
+AttendeeStatus Attendee::tell(const std::string& command) {
   process_.write(command + '\n');
   const auto line = process_.readLine(kPatience);
   if (!line || !line->starts_with("= "))
     throw std::runtime_error(name + " answers \"" + command + "\" with: " + line.value_or("nothing\n") +
                              process_.errors());
-  return readSight(line->substr(2));
+  return readStatus(line->substr(2));
 }
 
 testing::AssertionResult Attendee::sees(const Attendee& other) {
   const int before = look().views[other.name].frames;
-  Sight::View view;
+  AttendeeStatus::View view;
   const bool isSeen = eventually([&] {
     view = look().views[other.name];
     return view.frames > before + 2 && view.picture == other.number && view.psnr >= goodPsnr;
@@ -143,12 +143,13 @@ std::string Attendee::logs() const {
   return all;
 }
 
-Venue::Venue(std::shared_ptr<ZarTransport> mediaUdp) : conferencing(service.certificate(), std::move(mediaUdp)) {
+MeetingSetup::MeetingSetup(std::shared_ptr<ZarTransport> mediaUdp)
+    : conferencing(service.certificate(), std::move(mediaUdp)) {
   service.meetings().with([&](loopback::State& state) { state.conferenceAddress = signalling.secureAddress(); });
   conferencing.serve(service.meetings());
 }
 
-Attendee& Venue::start(const std::string& name, const std::optional<std::string>& devices) {
+Attendee& MeetingSetup::start(const std::string& name, const std::optional<std::string>& devices) {
   auto entries = environment;
   entries.push_back("SSL_CERT_FILE=" + service.authorityFile());
   auto& who = attendees.emplace_back(name, attendees.size() + 1, entries,
@@ -160,27 +161,27 @@ Attendee& Venue::start(const std::string& name, const std::optional<std::string>
   return who;
 }
 
-void Venue::knock(Attendee& who, const std::string& room, const std::string& role) {
+void MeetingSetup::startJoin(Attendee& who, const std::string& room, const std::string& role) {
   const auto invitation = service.invite(room);
   service.meetings().with([&](loopback::State& state) { state.visitors.back().role = role; });
   who.tell("join " + service.meetingUrl() + ' ' + invitation + ' ' + who.name);
 }
 
-void Venue::awaitState(Attendee& who, const std::string& state) {
+void MeetingSetup::awaitState(Attendee& who, const std::string& state) {
   std::string now;
   eventually([&] { return (now = who.look().state) == state || now.starts_with("failed"); });
   if (now != state) throw std::runtime_error(who.name + " is not " + state + " but " + now);
 }
 
-Attendee& Venue::join(const std::string& name, const std::optional<std::string>& devices) {
+Attendee& MeetingSetup::join(const std::string& name, const std::optional<std::string>& devices) {
   auto& who = start(name, devices);
   who.tell("udp");
-  knock(who);
+  startJoin(who);
   awaitState(who, "joined");
   return who;
 }
 
-loopback::MediaCounts Venue::counts(const Attendee& who, const std::string& room) {
+loopback::MediaCounts MeetingSetup::counts(const Attendee& who, const std::string& room) {
   for (const auto& seat : conferencing.seats(room)) {
     if (seat.displayName == who.name) return conferencing.counts(seat);
   }

@@ -33,7 +33,7 @@ bool eventually(const std::function<bool()>& condition, std::chrono::seconds lim
 std::chrono::milliseconds longestGap(const ZarSound& sound);
 
 /// What an attendee's application shows.
-struct Sight {
+struct AttendeeStatus {
   struct View {
     double area = 0;
     int frames = 0;
@@ -67,8 +67,8 @@ class Attendee {
            const std::optional<std::string>& devices);
   ~Attendee() { end(); }
 
-  Sight tell(const std::string& command);
-  Sight look() { return tell("look"); }
+  AttendeeStatus tell(const std::string& command);
+  AttendeeStatus look() { return tell("look"); }
 
   /// Whether the other's picture is there, moves, and is good.
   testing::AssertionResult sees(const Attendee& other);
@@ -99,12 +99,12 @@ class Attendee {
 };
 
 /// Several may be open at once, each used by one thread.
-struct Venue {
-  explicit Venue(std::shared_ptr<ZarTransport> mediaUdp = nullptr);
+struct MeetingSetup {
+  explicit MeetingSetup(std::shared_ptr<ZarTransport> mediaUdp = nullptr);
 
   /// Outside any meeting. `devices` is added to the settings of its synthetic ones; without, it has real ones.
   Attendee& start(const std::string& name, const std::optional<std::string>& devices = "");
-  void knock(Attendee& who, const std::string& room = "room-1", const std::string& role = "User");
+  void startJoin(Attendee& who, const std::string& room = "room-1", const std::string& role = "User");
   /// Waits for this state. Throws when it doesn't come.
   void awaitState(Attendee& who, const std::string& state);
   /// Starts an attendee who joins with media over UDP.
@@ -121,6 +121,6 @@ struct Venue {
   std::list<Attendee> attendees;
 };
 
-class MeetingTest : public testing::Test, public Venue {};
+class MeetingTest : public testing::Test, public MeetingSetup {};
 
 }  // namespace test

@@ -28,10 +28,10 @@ struct Breaks {
   milliseconds stall{};  ///< the longest for which the machine kept an attendee or the router from running
 };
 
-class BadNetwork : public testing::Test, public test::Venue {
+class BadNetwork : public testing::Test, public test::MeetingSetup {
  protected:
   explicit BadNetwork(std::shared_ptr<test::ImpairedUdp> udp = std::make_shared<test::ImpairedUdp>())
-      : Venue(udp), udp_(udp) {}
+      : MeetingSetup(udp), udp_(udp) {}
 
   /// Joins over a network line of its own, with these settings in both directions from the start.
   Attendee& arrive(const std::string& name, const SimulatedLink::Settings& line, const std::string& devices = "") {
@@ -61,9 +61,9 @@ class BadNetwork : public testing::Test, public test::Venue {
     Breaks worst{.stall = stalls.take()};
     for (auto& who : attendees) {
       worst.gap = std::max(worst.gap, longestGap(who.heard().last(time)));
-      const auto sight = who.look();
-      worst.stall = std::max(worst.stall, sight.stall);
-      for (const auto& [name, view] : sight.views) worst.still = std::max(worst.still, view.longestStill);
+      const auto status = who.look();
+      worst.stall = std::max(worst.stall, status.stall);
+      for (const auto& [name, view] : status.views) worst.still = std::max(worst.still, view.longestStill);
     }
     std::cout << "longest still: " << worst.still / 1ms << " ms, gap: " << worst.gap / 1ms
               << " ms, stall: " << worst.stall / 1ms << " ms" << std::endl;
@@ -72,7 +72,7 @@ class BadNetwork : public testing::Test, public test::Venue {
 
   /// Until everybody has new pictures of everybody.
   milliseconds timeUntilPicturesMove() {
-    std::map<const Attendee*, test::Sight> before;
+    std::map<const Attendee*, test::AttendeeStatus> before;
     for (auto& who : attendees) before[&who] = who.look();
     const auto moves = [&](Attendee& who) {
       auto views = who.look().views;
@@ -264,9 +264,9 @@ TEST_F(BadNetwork, InALongMeetingNeitherMemoryNorDelayGrowsAndSoundKeepsToThePic
       sleep_for(1s);
       auto stall = stalls.take();
       for (auto& who : attendees) {
-        const auto sight = who.look();
-        noteHeap(who.name, sight.heap);
-        stall = std::max(stall, sight.stall);
+        const auto status = who.look();
+        noteHeap(who.name, status.heap);
+        stall = std::max(stall, status.stall);
       }
       noteHeap("the service", mallinfo2().uordblks + mallinfo2().hblkhd);
       longestStalls[period] = std::max(longestStalls[period], stall);

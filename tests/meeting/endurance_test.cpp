@@ -18,7 +18,7 @@ constexpr std::chrono::seconds kSettlingTime = std::max(90s, test::kPatience);
 /// A busy moment enlarges the microphone's queue for good. Over a few meetings that would look like a leak.
 const double kMostBytesOnce = test::isSoak() ? 0 : 128 * 1024;
 
-struct Holdings {
+struct ResourceUse {
   long threads, descriptors;
   double heap;
 };
@@ -28,7 +28,7 @@ auto entriesOf(const Attendee& who, const char* folder) {
 }
 
 /// The event loop's pool is counted by itself: any busy moment may add a thread, up to its bound, and it keeps them.
-Holdings holdingsOf(Attendee& who) {
+ResourceUse resourceUseOf(Attendee& who) {
   constexpr long kMostWorkers = 16;
   long threads = 0, workers = 0;
   for (const auto& thread : entriesOf(who, "/task")) {
@@ -41,11 +41,11 @@ Holdings holdingsOf(Attendee& who) {
 }
 
 /// The least of several looks: threads are still ending, and frames are on their way.
-Holdings settledHoldingsOf(Attendee& who) {
-  auto least = holdingsOf(who);
+ResourceUse settledResourceUseOf(Attendee& who) {
+  auto least = resourceUseOf(who);
   for (int look = 0; look < 10; ++look) {
     std::this_thread::sleep_for(150ms);
-    const auto now = holdingsOf(who);
+    const auto now = resourceUseOf(who);
     least = {std::min(least.threads, now.threads), std::min(least.descriptors, now.descriptors),
              std::min(least.heap, now.heap)};
   }
@@ -61,11 +61,11 @@ std::string descriptorsOf(const Attendee& who) {
   return list;
 }
 
-void expectNoMore(Attendee& who, const Holdings& before, const Holdings& allowed) {
-  Holdings now;
+void expectNoMore(Attendee& who, const ResourceUse& before, const ResourceUse& allowed) {
+  ResourceUse now;
   EXPECT_TRUE(eventually(
       [&] {
-        now = holdingsOf(who);
+        now = resourceUseOf(who);
         return now.threads <= before.threads + allowed.threads &&
                now.descriptors <= before.descriptors + allowed.descriptors && now.heap < before.heap + allowed.heap;
       },
@@ -85,7 +85,7 @@ TEST_F(Endurance, JoiningAndLeavingLeavesNothingBehind) {
   const auto meet = [&](int times) {
     for (int meeting = 0; meeting < times; ++meeting) {
       ada.tell(meeting % 2 ? "udp" : "tcp");
-      knock(ada);
+      startJoin(ada);
       awaitState(ada, "joined");
       ASSERT_TRUE(ada.sees(ben));
       ASSERT_TRUE(ben.sees(ada));
@@ -96,9 +96,9 @@ TEST_F(Endurance, JoiningAndLeavingLeavesNothingBehind) {
   };
 
   ASSERT_NO_FATAL_FAILURE(meet(first));
-  const auto adas = settledHoldingsOf(ada), bens = settledHoldingsOf(ben);
+  const auto adas = settledResourceUseOf(ada), bens = settledResourceUseOf(ben);
   ASSERT_NO_FATAL_FAILURE(meet(more / 2));
-  const double bensHeap = settledHoldingsOf(ben).heap;
+  const double bensHeap = settledResourceUseOf(ben).heap;
   ASSERT_NO_FATAL_FAILURE(meet(more / 2));
   expectNoMore(ada, adas, {0, 0, more * kMostBytesForAMeeting + kMostBytesOnce});
   // Ben is still in his first meeting, where others come and go. His caches fill until halfway. Those with an entry for
@@ -121,7 +121,7 @@ TEST_F(Endurance, ThePortalForgetsOldVisitorsButNobodyInAMeeting) {
   auto& ada = join("Ada");
   const auto earlier = accountOfTheOneThere();
   ada.tell("leave");
-  knock(ada);
+  startJoin(ada);
   awaitState(ada, "joined");
   const auto present = accountOfTheOneThere();
 

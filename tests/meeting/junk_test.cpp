@@ -122,10 +122,10 @@ class Mangler {
 
 TEST(Junk, TheMeetingBeginsAndGoesOnWhateverArrivesAtAClientsPorts) {
   Mangler mangler;
-  test::Venue venue;
-  venue.isModest = true;
-  venue.conferencing.mediaLine().setTap(std::bind_front(&Mangler::tap, &mangler));
-  auto &ada = venue.start("Ada", "rate=30"), &ben = venue.start("Ben", "rate=30");  // his media take the relay
+  test::MeetingSetup setup;
+  setup.isModest = true;
+  setup.conferencing.mediaTransport().setTap(std::bind_front(&Mangler::tap, &mangler));
+  auto &ada = setup.start("Ada", "rate=30"), &ben = setup.start("Ben", "rate=30");  // his media take the relay
   ada.tell("udp");
 
   std::atomic<int> strays = 0;
@@ -139,8 +139,8 @@ TEST(Junk, TheMeetingBeginsAndGoesOnWhateverArrivesAtAClientsPorts) {
     }
   });
   for (auto* const who : {&ada, &ben}) {
-    venue.knock(*who);
-    venue.awaitState(*who, "joined");
+    setup.startJoin(*who);
+    setup.awaitState(*who, "joined");
   }
 
   const auto meet = [&] {
@@ -199,8 +199,8 @@ class CostlyPictures {
 TEST(Junk, NothingThatAParticipantSendsStopsThePicturesOfTheOthers) {
   constexpr double kBitsPerSecond = 2'000'000;
   constexpr std::size_t kHeaders = 60;
-  test::Venue venue;
-  auto &ada = venue.join("Ada"), &ben = venue.join("Ben"), &eve = venue.join("Eve");
+  test::MeetingSetup setup;
+  auto &ada = setup.join("Ada"), &ben = setup.join("Ben"), &eve = setup.join("Eve");
   const auto meet = [&] {
     ASSERT_TRUE(ada.sees(ben));
     ASSERT_TRUE(ben.sees(ada));
@@ -211,13 +211,13 @@ TEST(Junk, NothingThatAParticipantSendsStopsThePicturesOfTheOthers) {
   const std::array h264{test::media::codecNamed("H264"), test::media::codecNamed("H264-SVC")};
   const ZarCodec opus = test::media::codecNamed("OPUS");
   const CostlyPictures pictures;
-  const auto seats = venue.conferencing.seats("room-1");
+  const auto seats = setup.conferencing.seats("room-1");
   const auto seat = *std::ranges::find(seats, "Eve", &loopback::ConferencePortal::Seat::displayName);
   const std::jthread attacker([&](const std::stop_token& end) {
     const auto begun = std::chrono::steady_clock::now();
     double sent = 0;
     const auto send = [&](ZarSourceType type, const ZarCodec& codec, ZarRtpHeader header, const ZarBytes& payload) {
-      EXPECT_TRUE(venue.conferencing.forge(seat, type, codec, {header, ZarPayloadConstruct(payload)}));
+      EXPECT_TRUE(setup.conferencing.forge(seat, type, codec, {header, ZarPayloadConstruct(payload)}));
       sent += 8.0 * (payload.size() + kHeaders);
     };
     ZarBytes sound(26, 0x55);  // six frames of 20 ms
@@ -241,9 +241,9 @@ TEST(Junk, NothingThatAParticipantSendsStopsThePicturesOfTheOthers) {
   std::chrono::milliseconds still{}, stall{};
   for (const auto end = std::chrono::steady_clock::now() + 10s; std::chrono::steady_clock::now() < end;) {
     for (auto* const who : {&ada, &ben}) {
-      auto sight = who->look();
-      stall = std::max(stall, sight.stall);
-      still = std::max(still, sight.views[who == &ada ? "Ben" : "Ada"].longestStill);
+      auto status = who->look();
+      stall = std::max(stall, status.stall);
+      still = std::max(still, status.views[who == &ada ? "Ben" : "Ada"].longestStill);
     }
     std::this_thread::sleep_for(100ms);
   }

@@ -49,13 +49,13 @@ TEST_P(MeetingOfThree, EachSeesAndHearsTheOthersOnceLetInFromTheLobby) {
       [&](auto& conduct) { conduct.features["VP9"] = conduct.features["OpusAudio"] = GetParam().isModern; });
   auto& ada = join("Ada");
   auto& ben = start("Ben");  // his media take TCP, through the relay
-  knock(ben);
+  startJoin(ben);
   awaitState(ben, "joined");
   EXPECT_GT(conferencing.relay().counts().sockets, 0);
 
   service.meetings().with([](loopback::State& state) { state.rooms["room-1"].hasLobby = true; });
   auto& eve = start("Eve");
-  knock(eve);
+  startJoin(eve);
   awaitState(eve, "lobby");
   ASSERT_TRUE(eventually([&] { return ada.look().waiting == 1; }));
   ASSERT_TRUE(ada.sees(ben));
@@ -69,11 +69,11 @@ TEST_P(MeetingOfThree, EachSeesAndHearsTheOthersOnceLetInFromTheLobby) {
       if (&one == &other) continue;
       EXPECT_TRUE(one.sees(other));
       EXPECT_TRUE(one.hears(other));
-      test::Sight sight;
-      const auto hasCodec = [&](const char* device) { return !sight.streams[other.name + device].codec.empty(); };
-      EXPECT_TRUE(eventually([&] { return sight = one.look(), hasCodec("'s microphone") && hasCodec("'s camera"); }));
-      EXPECT_THAT(sight.streams[other.name + "'s camera"].codec, testing::HasSubstr(GetParam().video));
-      EXPECT_THAT(sight.streams[other.name + "'s microphone"].codec, testing::HasSubstr(GetParam().audio));
+      test::AttendeeStatus status;
+      const auto hasCodec = [&](const char* device) { return !status.streams[other.name + device].codec.empty(); };
+      EXPECT_TRUE(eventually([&] { return status = one.look(), hasCodec("'s microphone") && hasCodec("'s camera"); }));
+      EXPECT_THAT(status.streams[other.name + "'s camera"].codec, testing::HasSubstr(GetParam().video));
+      EXPECT_THAT(status.streams[other.name + "'s microphone"].codec, testing::HasSubstr(GetParam().audio));
     }
     EXPECT_TRUE(eventually([&] { return one.levelOf(one) < kInaudible; })) << one.name << ' ' << one.levelOf(one);
   }
@@ -104,8 +104,8 @@ TEST_F(Meeting, WhoJoinsMutedNeverSendsAFrame) {
   auto &ada = join("Ada"), &muted = start("Muted"), &supervisor = start("Supervisor");
   muted.tell("camera off");
   muted.tell("microphone off");
-  knock(muted);
-  knock(supervisor, "room-1", "SuperVisor");
+  startJoin(muted);
+  startJoin(supervisor, "room-1", "SuperVisor");
   for (auto* const who : {&muted, &supervisor}) {
     awaitState(*who, "joined");
     EXPECT_TRUE(who->sees(ada));
@@ -219,10 +219,10 @@ TEST_F(Meeting, TheOthersSeeOneGoAndComeAgain) {
   ben.tell("leave");
   awaitState(ben, "left");
   EXPECT_TRUE(eventually([&] {
-    const auto sight = ada.look();
-    return sight.people.empty() && sight.views.empty() && ada.levelOf(ben) < kInaudible;
+    const auto status = ada.look();
+    return status.people.empty() && status.views.empty() && ada.levelOf(ben) < kInaudible;
   }));
-  knock(ben);
+  startJoin(ben);
   awaitState(ben, "joined");
   EXPECT_TRUE(ada.sees(ben));
   EXPECT_TRUE(ben.sees(ada));
@@ -235,9 +235,9 @@ TEST_F(Meeting, TheOthersSeeOneGoAndComeAgain) {
   EXPECT_TRUE(eventually(
       [&] {
         signalling.ping();
-        const auto sight = ada.look();
-        return sight.people.size() == 1 && sight.views.contains("Ben") &&
-               sight.views.at("Ben").picture == reborn.number;
+        const auto status = ada.look();
+        return status.people.size() == 1 && status.views.contains("Ben") &&
+               status.views.at("Ben").picture == reborn.number;
       },
       120s));
   EXPECT_THAT(ada.look().people, ElementsAre("Ben"));

@@ -10,7 +10,7 @@
 #include <thread>
 
 #include "base/bytes/base64.h"
-#include "tests/kit/home.h"
+#include "tests/kit/homenetwork.h"
 #include "tests/kit/networknamespace.h"
 #include "tests/meeting/attendees.h"
 
@@ -85,7 +85,7 @@ TEST_F(MeetingInANetwork, GoesThroughAWebProxyWithALoginWhereAllUdpIsDropped) {
   for (auto* const who : {&ada, &ben}) {
     who->tell("udp");
     who->tell("proxy " + std::to_string(service.proxyPort()) + " proxy-user proxy-password");
-    knock(*who);
+    startJoin(*who);
     awaitState(*who, "joined");
   }
   Wiretap wiretap;
@@ -106,7 +106,7 @@ TEST_F(MeetingInANetwork, GoesThroughAWebProxyWithALoginWhereAllUdpIsDropped) {
 // Unlike in badnetwork_test.cpp, the signalling's connections fall silent too.
 TEST_F(MeetingInANetwork, ResumesAfterTenSecondsWithoutAnyPacket) {
   auto &ada = join("Ada"), &ben = start("Ben");  // his media take TCP, through the relay
-  knock(ben);
+  startJoin(ben);
   awaitState(ben, "joined");
   ASSERT_TRUE(ada.sees(ben));
   ASSERT_TRUE(ben.sees(ada));
@@ -132,7 +132,7 @@ TEST_F(MeetingInANetwork, NeitherTheWireNorALogHoldsASecret) {
   });
   Wiretap wiretap;
   auto &ada = join("Ada"), &ben = start("Ben");  // his media leave the relay as he has sent them
-  knock(ben);
+  startJoin(ben);
   awaitState(ben, "joined");
   ASSERT_TRUE(ada.sees(ben));
   ASSERT_TRUE(ben.hears(ada));
@@ -181,7 +181,9 @@ TEST_F(MeetingInANetwork, NeitherTheWireNorALogHoldsASecret) {
   }
 }
 
-class ChangeOfNetwork : protected test::Home, public test::MeetingTest, public testing::WithParamInterface<bool> {
+class ChangeOfNetwork : protected test::HomeNetwork,
+                        public test::MeetingTest,
+                        public testing::WithParamInterface<bool> {
  protected:
   ChangeOfNetwork() {
     // Clients elsewhere know the relay's port by heart.
@@ -195,7 +197,7 @@ class ChangeOfNetwork : protected test::Home, public test::MeetingTest, public t
   test::Attendee& arrive(const std::string& name) {
     auto& who = start(name);
     who.tell(GetParam() ? "udp" : "tcp");
-    knock(who);
+    startJoin(who);
     awaitState(who, "joined");
     return who;
   }
@@ -215,13 +217,13 @@ TEST_P(ChangeOfNetwork, SoundAndPictureAreBackWithinThreeSeconds) {
   constexpr std::chrono::seconds kWatched(8);
   std::this_thread::sleep_for(kWatched);
   for (const auto& [one, other] : {std::pair(&ada, &ben), std::pair(&ben, &ada)}) {
-    const auto sight = one->look();
-    const auto still = sight.views.at(other->name).longestStill, gap = test::longestGap(one->heard().last(kWatched));
+    const auto status = one->look();
+    const auto still = status.views.at(other->name).longestStill, gap = test::longestGap(one->heard().last(kWatched));
     std::cout << one->name << " had no picture for " << still.count() << " ms and no sound for " << gap.count() << " ms"
               << std::endl;
     EXPECT_LT(std::max(still, gap).count(), 3000);
     EXPECT_TRUE(one->sees(*other) && one->hears(*other));
-    EXPECT_THAT(sight.endings, testing::IsEmpty());
+    EXPECT_THAT(status.endings, testing::IsEmpty());
   }
 }
 

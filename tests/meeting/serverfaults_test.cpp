@@ -64,9 +64,9 @@ struct Case {
 };
 
 /// A service with a forwarder in front of each server.
-class Stage : public test::Venue {
+class ForwardedSetup : public test::MeetingSetup {
  public:
-  Stage() {
+  ForwardedSetup() {
     isModest = true;
     for (const auto port : ports_) forwarders.emplace_back(port);
     forwarders.emplace_back(0);  // for the media: gets no connections, and only keeps the state of their fault
@@ -77,15 +77,15 @@ class Stage : public test::Venue {
         return access;
       };
     });
-    lead(true);
+    useForwarders(true);
   }
-  ~Stage() {
+  ~ForwardedSetup() {
     attendees.clear();
     service.meetings().with([](loopback::State& state) { state.grantMedia = nullptr; });
   }
 
   /// Clients that join from now on are given the forwarders' addresses, or else the servers' own.
-  void lead(bool isThrough) {
+  void useForwarders(bool isThrough) {
     const auto at = [&](Server server) {
       return "127.0.0.1:" + std::to_string(isThrough ? forwarders[server].port() : ports_[server]);
     };
@@ -103,7 +103,7 @@ class Stage : public test::Venue {
   /// Also silences the router's UDP where that goes with the fault.
   void fail(Server server, Fault fault) {
     forwarders[server].failNow(fault);
-    if (server == kMedia || (server == kRouter && lasts(fault))) conferencing.mediaLine().setSilent(true);
+    if (server == kMedia || (server == kRouter && lasts(fault))) conferencing.mediaTransport().setSilent(true);
   }
 
   std::deque<Forwarder> forwarders;
@@ -140,18 +140,18 @@ void meet(Attendee& one, Attendee& other) {
 }
 
 void play(const Case& row) {
-  Stage stage;
-  auto& forwarder = stage.forwarders[row.server];
-  auto& ada = stage.start("Ada-" + row.name());
+  ForwardedSetup setup;
+  auto& forwarder = setup.forwarders[row.server];
+  auto& ada = setup.start("Ada-" + row.name());
   const auto hasEnded = [&] { return !ada.look().endings.empty(); };
   const auto isThrough = [&] { return ada.look().state != "joining"; };
   if (row.server != kRelay) ada.tell("udp");
   forwarder.failAt(row.exchange, row.fault);
-  if (row.server == kMedia && row.exchange != kInTheMeeting) stage.fail(row.server, row.fault);
-  stage.knock(ada);
+  if (row.server == kMedia && row.exchange != kInTheMeeting) setup.fail(row.server, row.fault);
+  setup.startJoin(ada);
   ASSERT_TRUE(waitFor(kLongestWait, [&] { return forwarder.hasFailed() || isThrough(); }));
-  if (row.exchange == kInTheMeeting) awaitQuiet(stage.forwarders[kRouter]);
-  stage.fail(row.server, row.fault);
+  if (row.exchange == kInTheMeeting) awaitQuiet(setup.forwarders[kRouter]);
+  setup.fail(row.server, row.fault);
   const auto failure = steady_clock::now();
 
   ASSERT_TRUE(waitFor(kLongestWait, isThrough));
@@ -161,9 +161,9 @@ void play(const Case& row) {
   if (ends) story << " ends with " << ada.look().endings.front() << " after " << secondsSince(failure) << " s";
   ASSERT_FALSE(ends ? row.mustGoOn() : row.mustEnd()) << story.str();
 
-  stage.conferencing.mediaLine().setSilent(false);
-  stage.lead(false);
-  auto& ben = stage.join("Ben-" + row.name());
+  setup.conferencing.mediaTransport().setSilent(false);
+  setup.useForwarders(false);
+  auto& ben = setup.join("Ben-" + row.name());
   if (!ends) {
     meet(ada, ben);
     const auto farewell = steady_clock::now();
@@ -173,9 +173,9 @@ void play(const Case& row) {
   }
 
   forwarder.mend();
-  stage.lead(true);
+  setup.useForwarders(true);
   const auto again = steady_clock::now();
-  stage.knock(ada);
+  setup.startJoin(ada);
   waitFor(kLongestWait, isThrough);
   story << "; the next join takes " << secondsSince(again) << " s\n";
   std::cout << story.str() << std::flush;
@@ -203,15 +203,15 @@ std::vector<Case> someCases() {
 
 /// An undisturbed join shows how many exchanges there are.
 std::vector<Case> everyCase() {
-  Stage stage;
-  auto& ada = stage.start("Ada");
-  stage.knock(ada);
-  stage.awaitState(ada, "joined");
+  ForwardedSetup setup;
+  auto& ada = setup.start("Ada");
+  setup.startJoin(ada);
+  setup.awaitState(ada, "joined");
   std::vector<Case> cases = {{kMedia, Fault::Silent, kInTheMeeting}, {kMedia, Fault::Silent, 1}};
   for (const auto server : {kSignalling, kPortal, kManager, kRouter, kRelay}) {
     for (const auto fault : {Fault::Killed, Fault::Silent, Fault::Hung, Fault::Cut, Fault::Garbled})
       cases.push_back({server, fault, kInTheMeeting});
-    for (int exchange = 1; exchange <= stage.forwarders[server].exchanges(); ++exchange) {
+    for (int exchange = 1; exchange <= setup.forwarders[server].exchanges(); ++exchange) {
       for (const auto fault : {Fault::Killed, exchange % 3 ? Fault::Silent : Fault::Hung, Fault::Cut})
         cases.push_back({server, fault, exchange});
     }

@@ -13,10 +13,10 @@ using namespace std::chrono_literals;
 
 constexpr const char* kRooms[] = {"room-1", "room-2", "room-3"};
 
-class RealWorld final : test::Venue, public storm::World {
+class RealWorld final : test::MeetingSetup, public storm::World {
  public:
   explicit RealWorld(std::filesystem::path unplugged)
-      : World(Venue::service, Venue::signalling, {"ada", "bob"}, test::kHasFigures ? 15ms : 50ms),
+      : World(MeetingSetup::service, MeetingSetup::signalling, {"ada", "bob"}, test::kHasFigures ? 15ms : 50ms),
         unplugged_(std::move(unplugged)) {
     isModest = true;
     for (const auto& person : people) start(person).tell("udp");
@@ -26,7 +26,7 @@ class RealWorld final : test::Venue, public storm::World {
     auto& who = attendee(person);
     if (who.look().state == "joined") return;
     who.tell("camera on");
-    knock(who);
+    startJoin(who);
     test::eventually([&] { return who.look().state != "joining"; });  // the room may be locked
   }
   void depart(const std::string& person) override { attendee(person).tell("leave"); }

@@ -74,7 +74,7 @@ void World::reset() {
   released.notify_all();
   nextFailure.reset();
   joinDuration = leaveDuration = {};
-  isFarewellReported = true;
+  areDeparturesReported = true;
   calls.clear();
   receivedImage = {};
 }
@@ -264,9 +264,9 @@ bool Conference::isHolding(const std::string& operation) const {
   return world().waiting.contains(operation);
 }
 
-void Conference::setFarewell(bool isReported) {
+void Conference::setDeparturesReported(bool isReported) {
   const std::lock_guard lock(world().mutex);
-  world().isFarewellReported = isReported;
+  world().areDeparturesReported = isReported;
 }
 
 int Conference::connectors() const {

@@ -61,7 +61,7 @@ class Conference {
   /// Between the selection of a source whose pictures the engine supplies and its start or stop. Holds up the same.
   static constexpr const char* kStartingPictures = "starting pictures";
   /// Whether those who are still there are reported as gone when this computer leaves.
-  void setFarewell(bool isReported);
+  void setDeparturesReported(bool isReported);
 
   // ---- what has come of it
   int connectors() const;   ///< that exist

@@ -78,7 +78,7 @@ bool VirezIzidizira::endConnection(std::function<void(const VirezIzidiziraConnec
   for (const auto& [key, person] : world().people) {
     if (person.camera) unlisten(person.camera->id);
     if (person.share) unlisten(person.share->id);
-    if (!isInRoom() || !world().isFarewellReported) continue;
+    if (!isInRoom() || !world().areDeparturesReported) continue;
     if (person.camera)
       report([](auto& connector) { return connector.remoteCameras.onRemoved; }, person.camera, person.participant);
     if (person.share)

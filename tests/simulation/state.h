@@ -74,7 +74,7 @@ struct World {
   std::condition_variable_any released;
   std::optional<VirezIzidiziraFailReason> nextFailure;
   std::chrono::milliseconds joinDuration{0}, leaveDuration{0};
-  bool isFarewellReported = true;
+  bool areDeparturesReported = true;
 
   int initialisations = 0;
   std::vector<VirezIzidizira*> connectors;  // a connector leaves the list before it goes

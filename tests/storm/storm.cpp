@@ -44,7 +44,7 @@ struct View {
   std::atomic<int> frames = 0, disposals = 0;
 };
 
-/// Counts and checks what it hears, and while `isWild` reacts to it with random actions.
+/// Counts and checks what it hears, and while `reactsAtRandom` reacts to it with random actions.
 class Application : public IClientEventSink,
                     public IChatEventSink,
                     public IDeviceEventSink,
@@ -66,8 +66,8 @@ class Application : public IClientEventSink,
     if (own && own->joinConference(name, password) == KT_SUCCESS) ++acceptedJoins;
   }
   /// Ends the random reactions, and waits for those that are running.
-  bool calmDown() {
-    isWild = false;
+  bool stopReacting() {
+    reactsAtRandom = false;
     return waitFor([this] { return reacting_ == 0; });
   }
   std::vector<std::shared_ptr<View>> views() const {
@@ -87,9 +87,9 @@ class Application : public IClientEventSink,
   }
 
   World& world;
-  std::atomic<bool> isWild = false, isStopped = false;
+  std::atomic<bool> reactsAtRandom = false, isStopped = false;
   std::atomic<int> sessions = 0, acceptedJoins = 0, failedJoins = 0, meetingsBegun = 0, meetingsEnded = 0;
-  int calmness = 1;  ///< the greater, the longer a meeting lasts
+  int actionsPerExit = 1;  ///< the greater, the longer a meeting lasts
 
  private:
   /// For events that come only while the logic runs.
@@ -102,10 +102,10 @@ class Application : public IClientEventSink,
     thread_local int depth = 0;
     Dice dice(nextSeed_.fetch_add(1, std::memory_order_relaxed));
     ++reacting_;
-    if (++depth <= 2 && isWild && dice.oneIn(oneIn)) doSomething(dice);
+    if (++depth <= 2 && reactsAtRandom && dice.oneIn(oneIn)) doSomething(dice);
     --depth;
     --reacting_;
-    if (isWild && dice.oneIn(30)) throw std::runtime_error("the application's own fault");
+    if (reactsAtRandom && dice.oneIn(30)) throw std::runtime_error("the application's own fault");
   }
   void count(std::atomic<int>& counter, const char* event) {
     ++counter;
@@ -408,7 +408,7 @@ const Action kTranslationCalls[] = {
     [](Turn& t) { t.client.setTranslationEventSink(t.sink()); },
 };
 
-const Action kNews[] = {
+const Action kWorldChanges[] = {
     [](Turn& t) { t.world.arrive(t.person()); },
     [](Turn& t) { t.world.depart(t.person()); },
     [](Turn& t) {
@@ -436,7 +436,7 @@ const Action kNews[] = {
     },
 };
 
-const Action kMishaps[] = {
+const Action kFailures[] = {
     [](Turn& t) { t.world.speech.cut(); },
     [](Turn& t) { t.world.service.meetings().with([](loopback::State& state) { state.speech.speechTokens.clear(); }); },
     [](Turn& t) { t.world.signalling.cut(t.client.getSelfParticipantId()); },
@@ -454,7 +454,7 @@ void doOneOf(const Action (&actions)[size], Dice& dice, Application& application
 }
 
 void Application::doSomething(Dice& dice) {
-  if (dice.oneIn(calmness)) return doOneOf(kWaysOut, dice, *this);
+  if (dice.oneIn(actionsPerExit)) return doOneOf(kWaysOut, dice, *this);
   if (dice.oneIn(3)) return doOneOf(kWaysIn, dice, *this);
   if (dice.oneIn(4)) return doOneOf(kTranslationCalls, dice, *this);
   doOneOf(kCalls, dice, *this);
@@ -467,7 +467,7 @@ class Storm {
   Storm(World& world, unsigned seed) : dice_(seed), world_(world) {
     for (auto& application : applications_) {
       application = boost::make_shared<Application>(world_, dice_.roll());
-      application->calmness = dice_.of({6, 40, 200});
+      application->actionsPerExit = dice_.of({6, 40, 200});
       application->createClient();
     }
   }
@@ -476,23 +476,23 @@ class Storm {
     auto& [first, second] = applications_;
     // On a slow machine few joins complete during the storm, so half of the rounds begin with a running meeting.
     if (dice_.flag()) {
-      tidyUp();
+      resetMeeting();
       joinPlainly(*applications_[dice_.below(2)]);
     }
-    std::jthread weather([this, seed = dice_.roll()](std::stop_token end) { changeTheWorld(Dice(seed), end); });
-    rage();
+    std::jthread worldChanges([this, seed = dice_.roll()](std::stop_token end) { changeTheWorld(Dice(seed), end); });
+    actAtRandom();
     std::cout << first->acceptedJoins + second->acceptedJoins << " joins, "
               << first->meetingsBegun + second->meetingsBegun << " meetings" << std::endl;
-    for (const auto& application : applications_) ASSERT_TRUE(application->calmDown());
+    for (const auto& application : applications_) ASSERT_TRUE(application->stopReacting());
     // The first is always stopped while the world still changes; the second may go on to the next meeting without a
     // stop.
     stop(*first);
     if (second->client() && dice_.flag()) stop(*second);
-    weather = {};
+    worldChanges = {};
     if (second->client()) leave(*second);
     EXPECT_TRUE(waitFor([&] { return !world_.hasConnections(); }));
 
-    tidyUp();
+    resetMeeting();
     for (const auto& application : applications_) {
       if (!application->client()) continue;
       joinPlainly(*application);
@@ -506,16 +506,16 @@ class Storm {
   void changeTheWorld(Dice dice, const std::stop_token& end) {
     while (!end.stop_requested()) {
       auto& application = *applications_[dice.below(2)];
-      if (dice.oneIn(application.calmness)) doOneOf(kMishaps, dice, application);
-      doOneOf(kNews, dice, application);
+      if (dice.oneIn(application.actionsPerExit)) doOneOf(kFailures, dice, application);
+      doOneOf(kWorldChanges, dice, application);
       std::this_thread::sleep_for(dice.below(8) * world_.pace);
     }
   }
 
-  void rage() {
+  void actAtRandom() {
     std::vector<std::jthread> threads;
     for (const auto& application : applications_) {
-      application->isWild = true;
+      application->reactsAtRandom = true;
       for (int i = 0; i < kThreadsPerApplication; ++i) {
         // After that, whichever thread or handler is using the client has the last reference.
         const int letsGoAt = application == applications_[1] ? dice_.below(8 * kStepsPerThread) : -1;
@@ -552,7 +552,7 @@ class Storm {
   }
 
   /// Afterwards only Ada, who shares, and Bob are in the meeting.
-  void tidyUp() {
+  void resetMeeting() {
     for (const auto& person : world_.people) world_.depart(person);
     adaSends(world_, "LockConference", "false");
     world_.arrive("ada");

@@ -45,7 +45,7 @@ class World {
   loopback::Signalling& signalling;
   loopback::Speech speech{service.meetings(), service.tls()};
   const std::vector<std::string> people;  ///< "ada" and "bob" among them
-  const std::chrono::milliseconds pace;   ///< the unit of the pauses between deeds: some joins must get through
+  const std::chrono::milliseconds pace;   ///< the unit of the pauses between actions: some joins must get through
 };
 
 /// The body of a test. Each round has a world of its own, which is made and ended on one thread.

@@ -76,5 +76,5 @@ struct ZarClientMediaSession : std::enable_shared_from_this<ZarClientMediaSessio
   bool reallocating = false, reallocateAgain = false;
   bool ticking = false;
   std::uint64_t tickRun = 0;  // counts the stops, so that a tick from before one is ignored
-  ovra5::Clock::Ticket tickTicket;
+  ovra5::Clock::TaskId tickTask;
 };

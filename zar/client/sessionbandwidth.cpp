@@ -206,7 +206,7 @@ void tick(Session& session, std::uint64_t run);
 // Under the lock. Not a ZarTimer: stopping one waits for a running tick, which may be in a callback of the owner.
 void scheduleTick(Session& session) {
   auto& clock = *session.services->clock;
-  session.tickTicket = clock.callAt(clock.now() + kTickInterval, std::bind_front(session.bound(tick), session.tickRun));
+  session.tickTask = clock.callAt(clock.now() + kTickInterval, std::bind_front(session.bound(tick), session.tickRun));
 }
 
 void tick(Session& session, std::uint64_t run) {
@@ -243,7 +243,7 @@ void Session::stopTicking() {
   const std::lock_guard guard(lock);
   ticking = false;
   ++tickRun;
-  services->clock->cancel(tickTicket);
+  services->clock->cancel(tickTask);
 }
 
 void Session::shaperCongested(ZarRateShaperThreshold, unsigned tolerance, bool congested) {

@@ -25,7 +25,7 @@ struct ZarUserMediaEndpoint : std::enable_shared_from_this<ZarUserMediaEndpoint>
   std::shared_ptr<Link> link;
   State state = State::Linking;  // of the link, while there is one
   std::vector<std::weak_ptr<ZarNetworkListener>> networkListeners;
-  ovra5::Clock::Ticket networkSettled;
+  ovra5::Clock::TaskId networkSettled;
   std::shared_ptr<void> interfaces;  // watches them
 };
 

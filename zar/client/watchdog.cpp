@@ -18,12 +18,12 @@ struct ZarWatchdog : std::enable_shared_from_this<ZarWatchdog> {
   std::mutex lock;
   bool enabled = true, running = false;
   std::uint64_t run = 0;  // counts the stops, so that a callback from before one is ignored
-  ovra5::Clock::Ticket ticket;
+  ovra5::Clock::TaskId task;
 
-  ~ZarWatchdog() { clock->cancel(ticket); }
+  ~ZarWatchdog() { clock->cancel(task); }
 
   void sleep() {
-    ticket = clock->callAt(lastReset.load() + interval, [weak = weak_from_this(), number = run] {
+    task = clock->callAt(lastReset.load() + interval, [weak = weak_from_this(), number = run] {
       if (const auto self = weak.lock(); self && self->expireOrSleep(number)) self->expired();
     });
   }
@@ -41,7 +41,7 @@ struct ZarWatchdog : std::enable_shared_from_this<ZarWatchdog> {
   void halt() {
     running = false;
     ++run;
-    clock->cancel(ticket);
+    clock->cancel(task);
   }
 };
 

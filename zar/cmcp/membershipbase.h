@@ -42,7 +42,7 @@ class ZarMembershipBase : public ZarCmcpMembership, public std::enable_shared_fr
 
   /// A timer that is set and cleared under the lock, and so can't expire after it was cleared.
   struct Alarm {
-    ovra5::Clock::Ticket ticket{};
+    ovra5::Clock::TaskId task{};
     std::uint64_t setting = 0;
   };
 
@@ -69,12 +69,12 @@ class ZarMembershipBase : public ZarCmcpMembership, public std::enable_shared_fr
   void arm(Alarm Self::*alarm, std::chrono::nanoseconds after, void (Self::*expired)()) {
     Alarm& mine = static_cast<Self*>(this)->*alarm;
     disarm(mine);
-    mine.ticket = clock_->callAt(clock_->now() + after, locked([alarm, expired, setting = mine.setting](Self& self) {
-                                   if ((self.*alarm).setting == setting) (self.*expired)();
-                                 }));
+    mine.task = clock_->callAt(clock_->now() + after, locked([alarm, expired, setting = mine.setting](Self& self) {
+                                 if ((self.*alarm).setting == setting) (self.*expired)();
+                               }));
   }
   void disarm(Alarm& alarm) {
-    clock_->cancel(std::exchange(alarm.ticket, {}));
+    clock_->cancel(std::exchange(alarm.task, {}));
     ++alarm.setting;
   }
 

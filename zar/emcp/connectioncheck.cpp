@@ -117,7 +117,7 @@ struct ZarCsEmcpConnectionCheck : std::enable_shared_from_this<Check> {
   std::mutex lock;
   State state = State::NotStarted;
   std::string remoteId;
-  ovra5::Clock::Ticket timer;
+  ovra5::Clock::TaskId timer;
   ZarCsEmcpConnectionCheckResult result;
 };
 

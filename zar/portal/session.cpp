@@ -124,12 +124,12 @@ void setAlarm(Locked& s, Alarm& alarm, std::chrono::nanoseconds after, Step expi
     expired(later);
   };
   alarm.isSet = true;
-  alarm.ticket =
+  alarm.task =
       clock.callAt(clock.now() + after, [weak = s.session.weak_from_this(), event] { onEventWorker(weak, event); });
 }
 
 void stopAlarm(Locked& s, Alarm& alarm) {
-  if (std::exchange(alarm.isSet, false)) s.session.settings.system.clock->cancel(alarm.ticket);
+  if (std::exchange(alarm.isSet, false)) s.session.settings.system.clock->cancel(alarm.task);
   ++alarm.round;
 }
 

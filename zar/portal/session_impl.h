@@ -39,7 +39,7 @@ using Task = std::function<void(Session&)>;
 
 /// A timer whose expiry is an event, and is void when the timer was stopped or set again before its turn came.
 struct Alarm {
-  ovra5::Clock::Ticket ticket{};
+  ovra5::Clock::TaskId task{};
   std::uint64_t round = 0;
   bool isSet = false;
 };

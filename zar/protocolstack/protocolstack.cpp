@@ -193,7 +193,7 @@ void ZarProtocolStackStop(ZarProtocolStack& stack) {
   }
   stack.gate.close();
   for (const auto& listener : stack.listeners) listener.socket->stopListening();
-  std::list<ZarStrangers<ZarStackConnection>::Entry> connections;
+  std::list<ZarIncomingConnections<ZarStackConnection>::Entry> connections;
   std::vector<std::shared_ptr<ZarRemoteEntity>> remotes;
   {
     const std::lock_guard guard(stack.lock);

@@ -15,7 +15,7 @@
 #include <unordered_map>
 #include <vector>
 
-#include "base/zarnet/strangers.h"
+#include "base/zarnet/incomingconnections.h"
 #include "base/zartask/callbackgate.h"
 #include "base/zartimer/timer.h"
 #include "zar/protocolstack/packetstream.h"
@@ -121,7 +121,7 @@ struct ZarProtocolStack : std::enable_shared_from_this<ZarProtocolStack> {
   std::optional<TunnelEnd> tunnelEnd;
   std::unordered_map<std::string, std::weak_ptr<ZarRemoteEntity>> remotes;
   // The connections that came in: those whose peer isn't known yet, and the others.
-  ZarStrangers<ZarStackConnection> newConnections{100}, boundConnections{500, ZarCrowding::Newest};
+  ZarIncomingConnections<ZarStackConnection> newConnections{100}, boundConnections{500, ZarEvictionPolicy::Newest};
   std::size_t unfinished = 0;  // of all of them
 };
 

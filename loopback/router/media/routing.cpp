@@ -98,7 +98,7 @@ void tellSender(RoutedSource& source, const ZarShowMessage& wanted, ovra5::Clock
   RoutedSource::Show& show = source.show;
   if (!wanted.enable)
     for (auto& [receiver, subscription] : source.subscriptions) subscription.from.reset();
-  if (isNews(show.message, wanted)) show = {wanted, static_cast<std::uint8_t>(show.sequence + 1), false};
+  if (isWorthSending(show.message, wanted)) show = {wanted, static_cast<std::uint8_t>(show.sequence + 1), false};
   ZarMediaConnection& connection = source.sender.connectionFor(source.offered.type);
   if (show.acknowledged || (show.sent && now - *show.sent < kShowRepetition) ||
       !ZarMediaConnectionIsConnected(connection))

@@ -9,7 +9,7 @@ namespace {
 // Without a minimum of its own, a sender takes the maximum for its minimum too.
 constexpr std::uint32_t kLeastBandwidth = 50'000;
 // An encoder that uses less than this share of its limit isn't held back by it.
-constexpr double kModest = 0.75;
+constexpr double kUnlimitedShare = 0.75;
 
 std::uint32_t larger(std::uint32_t one, std::uint32_t other) { return std::max(one, other); }
 
@@ -32,14 +32,14 @@ std::optional<Value> largest(const std::vector<Viewer>& viewers, std::optional<V
 std::uint32_t bandwidthPerPicture(std::uint32_t bandwidth, const std::vector<std::uint32_t>& rates) {
   if (rates.empty()) return bandwidth;
   const std::uint32_t equalPart = bandwidth / rates.size();
-  std::uint32_t left = bandwidth, hungry = 0;
+  std::uint32_t left = bandwidth, limited = 0;
   for (const std::uint32_t rate : rates) {
-    if (rate < equalPart * kModest)
+    if (rate < equalPart * kUnlimitedShare)
       left -= rate;
     else
-      ++hungry;
+      ++limited;
   }
-  return hungry ? left / hungry : equalPart;
+  return limited ? left / limited : equalPart;
 }
 
 ZarShowMessage combineViewers(const std::vector<Viewer>& viewers) {
@@ -52,7 +52,7 @@ ZarShowMessage combineViewers(const std::vector<Viewer>& viewers) {
            .minBandwidth = kLeastBandwidth}};
 }
 
-bool isNews(const ZarShowMessage& told, const ZarShowMessage& wanted) {
+bool isWorthSending(const ZarShowMessage& told, const ZarShowMessage& wanted) {
   ZarShowMessage otherwise = wanted;
   otherwise.request.bandwidth = told.request.bandwidth;
   const std::int64_t before = told.request.bandwidth.value_or(0), after = wanted.request.bandwidth.value_or(0);

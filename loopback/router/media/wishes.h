@@ -32,6 +32,6 @@ ZarShowMessage combineViewers(const std::vector<Viewer>& viewers);
 
 /// Whether the sender has to hear it. The bandwidth alone must have changed by a twentieth: an estimate grows to no
 /// more than a fifth above what is sent, so a sender that wasn't told of less would never get more.
-bool isNews(const ZarShowMessage& told, const ZarShowMessage& wanted);
+bool isWorthSending(const ZarShowMessage& told, const ZarShowMessage& wanted);
 
 }  // namespace loopback

@@ -20,8 +20,8 @@
 #include "base/log/log.h"
 #include "base/zarnet/resolve.h"
 #include "platform/network/addresswatch.h"
-#include "platform/network/silence.h"
-#include "platform/process/children.h"
+#include "platform/network/keepalive.h"
+#include "platform/process/closeonexec.h"
 #include "src/network/backend.h"
 #include "src/network/websocket.h"
 
@@ -282,8 +282,8 @@ class WebSocketConnection final : public StartableConnection,
 
   void tcpConnected() {
     auto& socket = wrapped_->get_raw_socket();
-    platform::keepFromChildren(socket.native_handle());
-    platform::watchForSilence(socket.native_handle());
+    platform::setCloseOnExec(socket.native_handle());
+    platform::enableKeepalive(socket.native_handle());
     error_code ignored;
     socket.set_option(Tcp::no_delay(true), ignored);
     const auto local = socket.local_endpoint(ignored).address();

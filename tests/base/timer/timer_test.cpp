@@ -19,7 +19,7 @@ namespace {
 
 /// Every cancel comes too late, as when the clock's thread has already begun the call.
 class LateClock : public test::ManualClock {
-  bool cancel(const Ticket&) override { return false; }
+  bool cancel(const TaskId&) override { return false; }
 };
 
 class SteppedTimers : public testing::TestWithParam<bool> {

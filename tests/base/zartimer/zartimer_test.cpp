@@ -51,7 +51,7 @@ TEST(Timer, StopWaitsForACallbackOnAnotherThreadWhichRestartsInVain) {
 TEST(Timer, LetsGoOfItsCallbackWhenTheLastCallUnderWayHasCome) {
   // Can't cancel a call that its thread has already begun.
   struct LateClock : test::ManualClock {
-    bool cancel(const Ticket& ticket) override { return !late && ManualClock::cancel(ticket); }
+    bool cancel(const TaskId& id) override { return !late && ManualClock::cancel(id); }
     bool late = false;
   };
   for (const bool late : {false, true}) {

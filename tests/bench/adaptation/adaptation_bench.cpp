@@ -32,16 +32,16 @@ void measure(benchmark::State& state, std::int64_t items, const auto& step) {
 class OneTimerClock : public ovra5::Clock {
  public:
   Time now() const override { return now_; }
-  Ticket callAt(Time due, Task task) override {
+  TaskId callAt(Time due, Task task) override {
     task_ = std::move(task);
-    return ticket_ = {due, ticket_.number + 1};
+    return taskId_ = {due, taskId_.number + 1};
   }
-  bool cancel(const Ticket& ticket) override { return ticket == ticket_ && std::exchange(task_, nullptr); }
+  bool cancel(const TaskId& id) override { return id == taskId_ && std::exchange(task_, nullptr); }
 
   void advance(std::chrono::milliseconds step) {
     const Time target = now_ + step;
-    while (task_ && ticket_.due <= target) {
-      now_ = std::max(now_, ticket_.due);
+    while (task_ && taskId_.due <= target) {
+      now_ = std::max(now_, taskId_.due);
       std::exchange(task_, nullptr)();
     }
     now_ = target;
@@ -49,7 +49,7 @@ class OneTimerClock : public ovra5::Clock {
 
  private:
   Time now_{1h};
-  Ticket ticket_;
+  TaskId taskId_;
   Task task_;
 };
 

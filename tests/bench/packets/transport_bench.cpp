@@ -54,7 +54,7 @@ void MediaTransport(benchmark::State& state) {
   receiver->start({{{udp, "127.0.0.1", 0, nullptr}, 0}}, ZarSrtpKeyGenerate());
   receiver->connect(sender.transport->local(), false);
   sender.transport->connect(receiver->local(), true);
-  sender.await(&test::MediaEnd::Told::connected);
+  sender.await(&test::MediaEnd::Events::connected);
   bursts.run(state, [&](const ZarBytes& packet) { sender.transport->sendRtp(packet); });
 }
 BENCHMARK(MediaTransport)->MeasureProcessCPUTime();

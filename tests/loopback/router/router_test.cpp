@@ -390,7 +390,7 @@ TEST(Router, StrangersDontKeepEndpointsOut) {
       strangers[strangers.size() - 1 - i]->connection->send(parts);
     }
     // Waits for the result of each connect, which may come after the news that the router has closed the connection.
-    for (const auto& each : strangers) ASSERT_NE(each->heard->outcome(), -1);
+    for (const auto& each : strangers) ASSERT_NE(each->heard->awaitConnected(), -1);
     AWAIT(test::socketsAt(test::End::Server, port).size() <= 100);
     Endpoint ann("ann", transport == "TCP"s ? tcp() : tls({.authorityFile = authority.file()}));
     ann.enter(router.uri(transport));

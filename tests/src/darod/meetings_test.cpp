@@ -292,7 +292,7 @@ TEST_F(MeetingsTest, WhoeverIsNotReportedAsGoneLeavesWithTheMeeting) {
   conference.setDynamicParticipants({"bob", "stranger", "ada"});
   for (const bool isReported : {true, false}) {
     SCOPED_TRACE(isReported);
-    conference.setFarewell(isReported);
+    conference.setDeparturesReported(isReported);
     ASSERT_TRUE(joinMeeting());
     EXPECT_EQ(adapter->getRemoteParticipant("ada")->name, "Ada");
     EXPECT_FALSE(adapter->getRemoteParticipant("simulated:ada;1"));

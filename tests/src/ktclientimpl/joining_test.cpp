@@ -72,8 +72,8 @@ class JoiningTest : public ClientTest {
         client->getConferenceId(), "hope", "Hope", "AcceptJoinParticipant",
         loopback::object({{"display_name", "Ada"}, {"token", client->getSessionToken()}, {"result", result}}));
   }
-  std::vector<loopback::Deed> deeds(const std::string& action) {
-    auto all = service.meetings().with([](loopback::State& state) { return state.deeds; });
+  std::vector<loopback::ClientAction> clientActions(const std::string& action) {
+    auto all = service.meetings().with([](loopback::State& state) { return state.clientActions; });
     std::erase_if(all, [&](const auto& deed) { return deed.action != action; });
     return all;
   }
@@ -358,17 +358,17 @@ TEST_F(JoiningTest, TheServiceLearnsOfFailuresAndOfTheRouter) {
   client->leaveConferenceSync();
   fail("503");
 
-  ASSERT_TRUE(test::waitFor([&] { return !deeds(kNotice).empty(); }));
-  ASSERT_EQ(deeds(kNotice).size(), 1u);
+  ASSERT_TRUE(test::waitFor([&] { return !clientActions(kNotice).empty(); }));
+  ASSERT_EQ(clientActions(kNotice).size(), 1u);
   using testing::Pair;
-  EXPECT_THAT(deeds(kNotice).front().parameters,
+  EXPECT_THAT(clientActions(kNotice).front().parameters,
               testing::IsSupersetOf({Pair("eventType", "onJoinConferenceFailed"), Pair("errorNumber", "130900"),
                                      Pair("additional", "503"), Pair("osType", "701")}));
 
   service.script(kPrepare, {});
   join();
-  ASSERT_TRUE(test::waitFor([&] { return !deeds("action_update_client_data").empty(); }));
-  EXPECT_EQ(deeds("action_update_client_data").front().parameters["darod_router_fqdn"], "router.simulated");
+  ASSERT_TRUE(test::waitFor([&] { return !clientActions("action_update_client_data").empty(); }));
+  EXPECT_EQ(clientActions("action_update_client_data").front().parameters["darod_router_fqdn"], "router.simulated");
 
   // Only the cause of an ending is reported, not the disconnections that follow from it. A leave is no failure.
   await("joined");
@@ -378,10 +378,10 @@ TEST_F(JoiningTest, TheServiceLearnsOfFailuresAndOfTheRouter) {
   await("joined");
   signalling.dismiss(self(), "486");
   await("left 40004/1/486");
-  ASSERT_TRUE(test::waitFor([&] { return deeds(kNotice).size() > 1; }));
+  ASSERT_TRUE(test::waitFor([&] { return clientActions(kNotice).size() > 1; }));
   ovra5::http::drain(seconds(60));
   std::vector<std::string> numbers;
-  for (auto& notice : deeds(kNotice)) numbers.push_back(notice.parameters["errorNumber"]);
+  for (auto& notice : clientActions(kNotice)) numbers.push_back(notice.parameters["errorNumber"]);
   EXPECT_THAT(numbers, testing::ElementsAre("130900", "486"));
 }
 

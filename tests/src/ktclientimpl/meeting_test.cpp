@@ -230,7 +230,7 @@ TEST_F(MeetingTest, FailuresAreReportedAndSecretsAreNot) {
   EXPECT_TRUE(sink->waitFor("not joined 20000/2/1101800"));
   EXPECT_TRUE(waitFor([&] {
     return service.meetings().with([](loopback::State& state) {
-      return std::any_of(state.deeds.begin(), state.deeds.end(), [](loopback::Deed& deed) {
+      return std::any_of(state.clientActions.begin(), state.clientActions.end(), [](loopback::ClientAction& deed) {
         return deed.action == "action_NoticeStatus" && deed.parameters["errorNumber"] == "1101800";
       });
     });

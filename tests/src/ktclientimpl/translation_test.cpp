@@ -12,7 +12,7 @@ namespace {
 using namespace std::chrono_literals;
 using namespace ovra5::translation;
 using loopback::Answer;
-using Mood = loopback::Speech::Mood;
+using Conduct = loopback::Speech::Conduct;
 using std::chrono::steady_clock;
 using test::waitFor;
 using testing::ElementsAre;
@@ -315,7 +315,7 @@ TEST_F(TranslationTest, EachFailureIsToldOnceAndALaterStartWorks) {
   };
   const auto sayOne = [&] { microphones->say(440); };
   const auto breakForGood = [&] {
-    speech.setMood(Mood::Refusing);
+    speech.setConduct(Conduct::Refusing);
     speech.cut();
   };
   const auto refusal = R"({"result":"NG","detail":{"status":"404","description":"no"}})";
@@ -339,7 +339,7 @@ TEST_F(TranslationTest, EachFailureIsToldOnceAndALaterStartWorks) {
       {901000, kJapanese, [&] { cutOff(kTextPath); }, sayOne, true},
       {902500, kJapanese, [&] { answer(kTextPath, "<html>"); }, sayOne},
       {902800, kSpokenEnglish, [&] { answer(kTextPath, "[]"); }, sayOne},
-      {801000, kJapanese, [&] { speech.setMood(Mood::Refusing); }},
+      {801000, kJapanese, [&] { speech.setConduct(Conduct::Refusing); }},
       {803000, kJapanese, {}, breakForGood},
       {961500, kSpokenEnglish, {}, breakForGood},
       {960500, kSpokenEnglish, [&] { speaker->setProxySetting("[", 1, "", ""); }},
@@ -367,7 +367,7 @@ TEST_F(TranslationTest, EachFailureIsToldOnceAndALaterStartWorks) {
     const auto told = speakerSink->after("failed");
 
     for (const char* action : {kSettingsAction, kTokenAction, kTextPath}) service.script(action, {});
-    speech.setMood(Mood::Serving);
+    speech.setConduct(Conduct::Serving);
     speaker->setProxySetting("", 0, "", "");
     if (failure.reason == 802000 || failure.reason == 961500) rejoin();  // for a new password or token
     run(failure.from);
@@ -404,12 +404,12 @@ TEST_F(TranslationTest, AServerWithoutOurTrustGetsNoToken) {
 TEST_F(TranslationTest, AServiceThatDoesNotAnswerIsGivenUp) {
   run(kSpokenEnglish);  // has the token at hand, since web requests go by the real time
   stop();
-  speech.setMood(Mood::Stalled);
+  speech.setConduct(Conduct::Stalled);
   start(kSpokenEnglish);
   EXPECT_TRUE(letTimePass([&] { return speakerSink->heard("failed 41020/7/961500"); }));
 
   speakerSink->clear();
-  speech.setMood(Mood::Deaf);
+  speech.setConduct(Conduct::Deaf);
   run(kSpokenEnglish);
   EXPECT_TRUE(letTimePass([&] {
     microphones->play(0, 100ms);
@@ -440,12 +440,12 @@ TEST_F(TranslationTest, AMutedStartSilencesTheTranslationThatItReplacesAtOnce) {
 TEST_F(TranslationTest, AStartThatRepeatsTheOneUnderWayBringsItsOwnMute) {
   const auto startTwice = [&](bool isMuted) {
     const auto before = speech.connections().size();
-    speech.setMood(Mood::Stalled);
+    speech.setConduct(Conduct::Stalled);
     speaker->startTranslation(kJapanese, kNone, "a name", "mic", isMuted);
     ASSERT_TRUE(waitFor([&] { return speech.connections().size() > before; }));
     speaker->muteTranslationMicrophone(!isMuted);
     speaker->startTranslation(kJapanese, kNone, "a name", "mic", isMuted);
-    speech.setMood(Mood::Serving);
+    speech.setConduct(Conduct::Serving);
     ASSERT_TRUE(waitFor([&] { return microphones->isOpen(); }));
   };
   startTwice(true);
@@ -584,7 +584,7 @@ class StallTest : public TranslationTest, public testing::WithParamInterface<std
     const auto& where = GetParam();
     const auto connections = speech.connections().size();
     const auto requests = requestsOf(kTokenAction);
-    speech.setMood(where == "opening" ? Mood::Stalled : Mood::Serving);
+    speech.setConduct(where == "opening" ? Conduct::Stalled : Conduct::Serving);
     if (where == "token") keepSilent(kTokenAction);
     if (where == "text") keepSilent(kTextPath);
     if (where == "token" || where == "opening") {
@@ -595,7 +595,7 @@ class StallTest : public TranslationTest, public testing::WithParamInterface<std
       return;
     }
     run(kSpokenEnglish, kArabic);
-    if (where == "result") speech.setMood(Mood::Stalled);
+    if (where == "result") speech.setConduct(Conduct::Stalled);
     const auto queries = textQueries().size();
     microphones->say(440);
     ASSERT_TRUE(waitFor([&] { return where == "result" || textQueries().size() > queries; }));

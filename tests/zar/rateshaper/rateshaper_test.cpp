@@ -20,7 +20,7 @@ namespace {
 /// A timer that spins would never let the test's time go by.
 class CountingClock : public test::ManualClock {
  public:
-  Ticket callAt(Time due, Task task) override {
+  TaskId callAt(Time due, Task task) override {
     if (++wakings > 100'000) throw std::runtime_error("spinning");
     return ManualClock::callAt(due, std::move(task));
   }

@@ -7,8 +7,8 @@
 
 #include "base/xml/xml.h"
 #include "base/zarlog/pacedlog.h"
+#include "base/zarnet/incomingconnections.h"
 #include "base/zarnet/packetframer.h"
-#include "base/zarnet/strangers.h"
 #include "zar/conferenceserver/tls/tlstransport.h"
 
 using namespace std::chrono_literals;
@@ -120,7 +120,7 @@ struct ZarCsConnMgrConn final : ZarReceiver, std::enable_shared_from_this<ZarCsC
   State state;
   std::shared_ptr<ZarConnection> stream;
   Callbacks callbacks;
-  ovra5::Clock::Ticket timer;
+  ovra5::Clock::TaskId timer;
   long verifyResult = 0;
 };
 
@@ -157,7 +157,7 @@ struct ZarCsConnMgr : std::enable_shared_from_this<ZarCsConnMgr> {
   bool isStarted = false;
   std::shared_ptr<ZarSocket> listener;
   std::set<std::shared_ptr<ZarCsConnMgrConn>> connections;
-  ZarStrangers<ZarCsConnMgrConn> strangers{kMostStrangers};  // incoming connections that nobody has taken over
+  ZarIncomingConnections<ZarCsConnMgrConn> strangers{kMostStrangers};  // those that nobody has taken over
 };
 
 /// Null on failure. Incoming connections don't use the route's proxies.

@@ -31,7 +31,7 @@ struct Services {
 struct ZarCsContactMgrContact : std::enable_shared_from_this<Contact> {
   struct Request {
     std::any data;
-    ovra5::Clock::Ticket timer;
+    ovra5::Clock::TaskId timer;
     std::uint64_t serial;  // tells it from an earlier request of the same number
   };
 
@@ -40,7 +40,7 @@ struct ZarCsContactMgrContact : std::enable_shared_from_this<Contact> {
   /// For callbacks: calls the member while the contact lives.
   auto weakly(auto member) { return ZarWhileAlive(weak_from_this(), member); }
 
-  ovra5::Clock::Ticket after(std::chrono::nanoseconds time, ovra5::Clock::Task task) const {
+  ovra5::Clock::TaskId after(std::chrono::nanoseconds time, ovra5::Clock::Task task) const {
     return services.clock->callAt(services.clock->now() + time, std::move(task));
   }
 
@@ -141,7 +141,7 @@ struct ZarCsContactMgrContact : std::enable_shared_from_this<Contact> {
   bool wasConnected = false;
   unsigned attempts = 0;
   ovra5::Clock::Time lastAttempt;
-  std::optional<ovra5::Clock::Ticket> reconnectTimer;
+  std::optional<ovra5::Clock::TaskId> reconnectTimer;
   std::vector<std::string> waiting;
   std::map<std::uint32_t, Request> requests;
   std::uint64_t lastSerial = 0;

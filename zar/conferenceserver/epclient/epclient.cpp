@@ -302,7 +302,7 @@ struct ZarCsEpClient : std::enable_shared_from_this<ZarCsEpClient> {
   mutable std::mutex lock;
   ZarCsEpLink link;
   unsigned attempt = 0;  // the number of the contact; late acknowledgements of an earlier one are ignored
-  ovra5::Clock::Ticket timer;
+  ovra5::Clock::TaskId timer;
   std::string connectionAddress;
   std::optional<std::string> sessionId, participantId;
 };

@@ -82,6 +82,6 @@ class ZarCsReravEdazaTunnel : public std::enable_shared_from_this<ZarCsReravEdaz
   bool wantsStart_ = false;
   bool isStartAnswered_ = false;
   ZarCsReravEdazaPing ping_;
-  ovra5::Clock::Ticket timer_;
+  ovra5::Clock::TaskId timer_;
   unsigned timerNumber_ = 0;
 };

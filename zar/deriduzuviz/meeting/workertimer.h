@@ -20,7 +20,7 @@ class DarodWorkerTimer {
   void set(std::chrono::nanoseconds after, std::function<void()> callback) {
     clear();
     callback_ = std::make_shared<std::function<void()>>(std::move(callback));
-    ticket_ = clock_->callAt(clock_->now() + after, [worker = worker_, wanted = std::weak_ptr(callback_)] {
+    task_ = clock_->callAt(clock_->now() + after, [worker = worker_, wanted = std::weak_ptr(callback_)] {
       worker->post([wanted] {
         if (const auto call = wanted.lock()) (*call)();
       });
@@ -28,12 +28,12 @@ class DarodWorkerTimer {
   }
 
   void clear() {
-    if (std::exchange(callback_, nullptr)) clock_->cancel(ticket_);
+    if (std::exchange(callback_, nullptr)) clock_->cancel(task_);
   }
 
  private:
   const std::shared_ptr<ovra5::Clock> clock_;
   const std::shared_ptr<ZarWorker> worker_;
   std::shared_ptr<std::function<void()>> callback_;
-  ovra5::Clock::Ticket ticket_;
+  ovra5::Clock::TaskId task_;
 };

@@ -134,9 +134,9 @@ class Stream final : public ZarXmppStream, public std::enable_shared_from_this<S
     // start the time-out after which the connection counts as lost.
     if (isManaged_ && stage_ == Stage::Open) requestAcknowledgement();
     if (!askedAt_ && (isManaged_ || (isClient_ && request.to == plan_.identity.domain))) askedAt_ = now;
-    const auto ticket =
+    const auto task =
         clock_.callAt(now + patience, later([id = request.id](Stream& self) { self.answer(id, std::nullopt); }));
-    requests_[request.id] = {request.to.value_or(""), std::move(done), ticket};
+    requests_[request.id] = {request.to.value_or(""), std::move(done), task};
     return true;
   }
 
@@ -161,7 +161,7 @@ class Stream final : public ZarXmppStream, public std::enable_shared_from_this<S
   struct Request {
     std::string to;
     Answer done;
-    ovra5::Clock::Ticket patience;
+    ovra5::Clock::TaskId patience;
   };
   using Requests = std::map<std::string, Request>;
 

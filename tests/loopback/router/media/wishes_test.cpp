@@ -31,8 +31,8 @@ TEST(Wishes, ABandwidthIsNewsFromATwentiethOn) {
                                      {shown(95), true},
                                      {shown(100, 15), true},
                                      {ZarShowMessage{}, true}})
-    EXPECT_EQ(loopback::isNews(shown(100), wanted), news) << wanted.request.bandwidth.value_or(0);
-  EXPECT_FALSE(loopback::isNews({}, {}));
+    EXPECT_EQ(loopback::isWorthSending(shown(100), wanted), news) << wanted.request.bandwidth.value_or(0);
+  EXPECT_FALSE(loopback::isWorthSending({}, {}));
 }
 
 }  // namespace

@@ -381,10 +381,10 @@ TEST_F(ResourceManager, DoesNothingWhenDisabledAndRefusesABadConfiguration) {
 class HastyClock : public ovra5::Clock {
  public:
   Time now() const override { return origin_ + (real_.now() - origin_) * 1000; }
-  Ticket callAt(Time due, Task task) override {
+  TaskId callAt(Time due, Task task) override {
     return real_.callAt(origin_ + (due - origin_) / 1000, std::move(task));
   }
-  bool cancel(const Ticket& ticket) override { return real_.cancel(ticket); }
+  bool cancel(const TaskId& id) override { return real_.cancel(id); }
 
  private:
   ovra5::TimerService real_;

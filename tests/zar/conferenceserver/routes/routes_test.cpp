@@ -228,7 +228,7 @@ TEST_P(Routes, TwoSignallingStacksTalk) {
 TEST_P(Routes, ARefusalOnTheWayReachesTheTop) {
   const auto connect = [&] {
     const test::Caller caller(ZarCsTlsTransportConstruct(ZarCsProxyTransportConstruct(tcp, info)), "127.0.0.1", 1);
-    return caller.heard->outcome();
+    return caller.heard->awaitConnected();
   };
   EXPECT_EQ(connect(), relay   ? int{kZarCsReravEdazaTcpRefused}
                        : proxy ? int{kZarCsWebProxyUnexpectedStatus}
@@ -282,7 +282,7 @@ TEST_P(RelayRoutes, DatagramsKeepTheirAddressThroughACutAndASlowPing) {
   const auto udp = relayedUdp(clock);
   const auto socket = udp->createSocket({udp, "", 0, nullptr});
   const test::Caller caller(*socket, {udp, "127.0.0.1", peer.port(), nullptr});
-  ASSERT_EQ(caller.heard->outcome(), 0);
+  ASSERT_EQ(caller.heard->awaitConnected(), 0);
   const auto echoes = [&](const std::string& text) {
     return caller.connection->send(text) && caller.heard->hears(text);
   };
@@ -310,7 +310,7 @@ TEST_P(RelayRoutes, DatagramsKeepTheirAddressThroughACutAndASlowPing) {
   relay->refuse(true);
   socket->open([&](int status) { journal.note("open " + std::to_string(status)); });
   EXPECT_TRUE(journal.getsExactly("open 0"));
-  EXPECT_EQ(test::Caller(udp, "127.0.0.1", peer.port()).heard->outcome(), kZarCsReravEdazaUdpRefused);
+  EXPECT_EQ(test::Caller(udp, "127.0.0.1", peer.port()).heard->awaitConnected(), kZarCsReravEdazaUdpRefused);
 }
 
 TEST_P(RelayRoutes, AStrangersFirstDatagramsAllArrive) {
@@ -320,7 +320,7 @@ TEST_P(RelayRoutes, AStrangersFirstDatagramsAllArrive) {
   const auto plain = ZarUdpTransportConstruct(ZarSocketEngineConstruct());
   const test::Caller scout(plain, "127.0.0.1", relayed.port()), stranger(plain, "127.0.0.1", relayed.port());
   ASSERT_TRUE(waitFor([&] { return scout.connection->send("started?") && !scout.heard->record().text.empty(); }));
-  ASSERT_EQ(stranger.heard->outcome(), 0);
+  ASSERT_EQ(stranger.heard->awaitConnected(), 0);
   for (char letter = 'a'; letter <= 'z'; ++letter) stranger.connection->send({&letter, 1});
   EXPECT_TRUE(waitFor([&] { return stranger.heard->record().text.size() == 26; }));
 }

@@ -59,7 +59,7 @@ TEST_F(TlsPeers, WeAreTheClient) {
     ASSERT_TRUE(says(server, "ACCEPT")) << server.errors();
     const test::Caller caller(tls, "127.0.0.1", port, ZarCsTlsSettingsShare(c.settings));
     caller.connection->send("ours\n");
-    ASSERT_EQ(caller.heard->outcome(), c.status);
+    ASSERT_EQ(caller.heard->awaitConnected(), c.status);
     if (c.status != 0) continue;
     EXPECT_TRUE(says(server, "ours"));
     server.write("theirs\n");
@@ -83,7 +83,7 @@ TEST_F(TlsPeers, WeAreTheServerAndEndAClientThatRenegotiates) {
       ASSERT_TRUE(says(client, "there and back")) << client.errors();
       const bool renegotiates = version == "-tls1_2";
       client.write(renegotiates ? "R\n" : "Q\n");
-      EXPECT_EQ(server.peers().at(0)->end(), renegotiates ? kZarCsTlsWriteFailed : kZarCsTlsClosedByPeer);
+      EXPECT_EQ(server.peers().at(0)->awaitClosed(), renegotiates ? kZarCsTlsWriteFailed : kZarCsTlsClosedByPeer);
     }
   }
 }

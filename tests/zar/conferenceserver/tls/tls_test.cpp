@@ -173,13 +173,13 @@ TEST_F(Tls, OpensOnlyForAServerThatProvesItself) {
     const auto heard = std::make_shared<test::RecordingReceiver>();
     EXPECT_TRUE(connection->send("queued, ") && connection->send("in order"));
     connection->start(heard);
-    EXPECT_EQ(heard->outcome(), c.status == kOpensButIsRefused ? 0 : c.status);
+    EXPECT_EQ(heard->awaitConnected(), c.status == kOpensButIsRefused ? 0 : c.status);
     if (c.status == 0) {
       EXPECT_TRUE(heard->hears("queued, in order"));
       continue;
     }
     if (c.status == kOpensButIsRefused) {
-      EXPECT_NE(heard->end(), -1);
+      EXPECT_NE(heard->awaitClosed(), -1);
     }
     EXPECT_FALSE(connection->send("more"));
     EXPECT_THAT(server.peers(), IsEmpty());
@@ -191,11 +191,11 @@ TEST_F(Tls, AnAuthorityOfItsOwnIsBelievedByNobodyElse) {
   const Caller byFile(tls, "127.0.0.1", server.port(), trusting);
   const auto leg = ZarCsProxyLegConstruct(tcp, {.useTls = true, .authorityText = test::readFile(authority.file())}, {});
   const Caller byText(leg.server.transport, "127.0.0.1", server.port(), leg.settings);
-  ASSERT_EQ(byFile.heard->outcome(), 0);
-  ASSERT_EQ(byText.heard->outcome(), 0);
+  ASSERT_EQ(byFile.heard->awaitConnected(), 0);
+  ASSERT_EQ(byText.heard->awaitConnected(), 0);
   const auto reply = ovra5::http::Client().perform({.url = "https://127.0.0.1:" + std::to_string(server.port())});
   EXPECT_THAT(reply.error, testing::HasSubstr("certificate"));
-  EXPECT_EQ(Caller(tls, "127.0.0.1", server.port()).heard->outcome(), kZarCsTlsHandshakeFailed);
+  EXPECT_EQ(Caller(tls, "127.0.0.1", server.port()).heard->awaitConnected(), kZarCsTlsHandshakeFailed);
 }
 
 TEST_F(Tls, ReadsAKeyThatHasAPassword) {
@@ -232,7 +232,7 @@ TEST_F(Tls, CarriesMuchInSmallPiecesAndLogsNoneOfIt) {
   EXPECT_EQ(server.peers().at(0)->connection->remoteAddress().port, caller.connection->localAddress().port);
 
   server.peers().at(0)->connection->close();
-  EXPECT_EQ(caller.heard->end(), 0);
+  EXPECT_EQ(caller.heard->awaitClosed(), 0);
 }
 
 TEST_F(Tls, KeepsWhatAPeerSaysBeforeItHasAReceiver) {
@@ -243,13 +243,13 @@ TEST_F(Tls, KeepsWhatAPeerSaysBeforeItHasAReceiver) {
       socket->listen([weak = std::weak_ptr(accepted)](auto connection) { weak.lock()->set_value(connection); }));
   Caller caller(tls, "127.0.0.1", socket->localAddress().port, trusting);
   caller.connection->send("early");
-  ASSERT_EQ(caller.heard->outcome(), 0);
+  ASSERT_EQ(caller.heard->awaitConnected(), 0);
   caller.connection = nullptr;
   const auto peer = future.get();
   ASSERT_TRUE(waitFor([&] { return !peer->send(""); })) << "it has seen the end";
   const auto heard = std::make_shared<test::RecordingReceiver>();
   peer->start(heard);
-  EXPECT_EQ(heard->end(), 0);
+  EXPECT_EQ(heard->awaitClosed(), 0);
   EXPECT_EQ(heard->record().text, "early");
 }
 
@@ -337,13 +337,13 @@ TEST_F(Tls, ShowsWhatThePeerHasShown) {
   EXPECT_FALSE(ZarCsTlsTransportConnectionGetPeerCertificate(*connection)) << "it isn't open yet";
   const auto heard = std::make_shared<test::RecordingReceiver>();
   connection->start(heard);
-  ASSERT_EQ(heard->outcome(), 0);
+  ASSERT_EQ(heard->awaitConnected(), 0);
   connection->send("hello");
   ASSERT_TRUE(heard->hears("hello"));
   EXPECT_TRUE(names(*connection, "localhost") && names(*server.peers().at(0)->connection, "client"));
   EXPECT_TRUE(ZarLayerIsSecure(*connection));
 
   const Caller bare(tcp, "127.0.0.1", plain.port());
-  ASSERT_EQ(bare.heard->outcome(), 0);
+  ASSERT_EQ(bare.heard->awaitConnected(), 0);
   EXPECT_FALSE(ZarCsTlsTransportConnectionGetPeerCertificate(*bare.connection) || ZarLayerIsSecure(*bare.connection));
 }

@@ -21,7 +21,7 @@ TEST(WebProxyPeers, SquidOpensTheTunnelForTheRightLogin) {
         tcp, {.host = "127.0.0.1", .port = squid.port(), .authInfo = Squid::kUser + (':' + c.password)});
     const test::Caller caller(proxy, "127.0.0.1", server.port());
     caller.connection->send("through");
-    EXPECT_EQ(caller.heard->outcome(), c.status);
+    EXPECT_EQ(caller.heard->awaitConnected(), c.status);
     EXPECT_TRUE(c.status != 0 || caller.heard->hears("through"));
   }
 }

@@ -206,7 +206,7 @@ TEST(WebProxy, LetsNoTargetWriteIntoTheRequest) {
     const Bench bench("");
     const test::Caller caller(bench.proxy, host, 443);
     bench.below->made()[0]->succeed();
-    EXPECT_EQ(caller.heard->outcome(), kZarCsWebProxyBadTarget);
+    EXPECT_EQ(caller.heard->awaitConnected(), kZarCsWebProxyBadTarget);
     EXPECT_EQ(bench.below->made()[0]->raw, "");
   }
   EXPECT_EQ(Bench("no colon").proxy, nullptr);
@@ -222,7 +222,7 @@ TEST(WebProxy, ClosesAStreamThatWouldHaveAHole) {
     bench.last->bytes(kOpen);
     bench.last->broken = true;
     EXPECT_FALSE(caller.connection->send("later"));
-    EXPECT_EQ(isQueued ? caller.heard->outcome() : caller.heard->end(), ENOBUFS);
+    EXPECT_EQ(isQueued ? caller.heard->awaitConnected() : caller.heard->awaitClosed(), ENOBUFS);
   }
 }
 

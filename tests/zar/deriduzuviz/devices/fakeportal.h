@@ -1,6 +1,6 @@
 #pragma once
 
-#include "platform/screen/portal.h"
+#include "platform/screen/desktopportal.h"
 #include "tests/kit/process.h"
 #include "tests/zar/deriduzuviz/devices/fakes.h"
 
@@ -33,7 +33,7 @@ class FakePortal {
   void run(ZarWaiter& waiter);
 
   const std::shared_ptr<ZarWaiter> waiter_ = std::make_shared<ZarWaiter>();
-  ZarPortal real_;
+  ZarDesktopPortal real_;
   Process busDaemon_;
   sd_bus* bus_ = nullptr;
   Shared<std::vector<std::function<void()>>> orders_;

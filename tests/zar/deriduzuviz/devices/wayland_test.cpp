@@ -210,7 +210,7 @@ TEST_F(Wayland, AWindowIsChosenOnceAndItsShareEndsWithItsSessionOrThePortal) {
   portal.comeBack();
   portal.leaveAfterReply();
   ZarWaiter waiter;
-  ZarPortal asking([&, end = std::chrono::steady_clock::now() + 5s](ZarWaiter::Time until, int descriptor) {
+  ZarDesktopPortal asking([&, end = std::chrono::steady_clock::now() + 5s](ZarWaiter::Time until, int descriptor) {
     std::this_thread::sleep_for(100ms);
     return waiter.wait(std::min(until, end), descriptor) && std::chrono::steady_clock::now() < end;
   });

@@ -148,12 +148,12 @@ TEST(Races, RemoteSourcesComeAndGoUnderTheirListeners) {
       if (const auto source = sourceAt(index)) bob.send(*source, index == 2 ? sound : picture);
   };
   const auto listen = [&]<class Device>(const std::shared_ptr<Device>& device, std::size_t index, Dice& dice) {
-    const auto listener = [&, index, deed = dice() % 6](const auto& from, const auto&, const auto&) {
+    const auto listener = [&, index, action = dice() % 6](const auto& from, const auto&, const auto&) {
       ++frames;
-      if (deed == 0) DarodEndpointUnregisterFrameListener(endpoint, from);
-      if (deed == 1) replace(index, nullptr);
-      if (deed == 2) DarodParticipantGetStats(*bob.participant);
-      if (deed == 3) DarodEndpointRegisterRemoteFrameListener<Device>(endpoint, nullptr, from, 320, 180, 0ns);
+      if (action == 0) DarodEndpointUnregisterFrameListener(endpoint, from);
+      if (action == 1) replace(index, nullptr);
+      if (action == 2) DarodParticipantGetStats(*bob.participant);
+      if (action == 3) DarodEndpointRegisterRemoteFrameListener<Device>(endpoint, nullptr, from, 320, 180, 0ns);
     };
     DarodEndpointRegisterRemoteFrameListener<Device>(endpoint, listener, device, dice() % 3 * 320, 360, 0ns);
     if (dice() % 4 == 0) DarodEndpointUnregisterFrameListener(endpoint, device);

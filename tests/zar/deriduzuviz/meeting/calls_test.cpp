@@ -17,7 +17,7 @@ using namespace std::chrono_literals;
 const std::string kAnn = "ann_acme@localhost/desk", kBob = "bob_acme@localhost/desk", kEve = "eve_acme@localhost/desk";
 
 /// A service of rooms that hasn't answered yet.
-struct Pensive final : ZarXmppStreamListener {
+struct SilentRoomService final : ZarXmppStreamListener {
   void openCompleted(ZarLogInResult) override {}
   void closed(ZarLogOutReason) override {}
   bool requestReceived(const ZarXmppIq&) override { return true; }
@@ -30,7 +30,7 @@ class Calls : public testing::Test {
  protected:
   Calls() {
     VirezIzidiziraInitialize();
-    roomStream->open(pensive);
+    roomStream->open(silentRoomService);
     bob = Caller::make(server.connect(kBob), "Bob", 880, 2);
     VirezIzidiziraSetup setup;
     setup.services.byScheme = {{kVorizUzavXmppScheme, [this](const ZarPortalSettings& settings, const auto&) {
@@ -70,7 +70,7 @@ class Calls : public testing::Test {
   }
 
   StanzaSwitch server;
-  const std::shared_ptr<Pensive> pensive = std::make_shared<Pensive>();
+  const std::shared_ptr<SilentRoomService> silentRoomService = std::make_shared<SilentRoomService>();
   const std::shared_ptr<ZarXmppStream> roomStream = server.connect("muc.localhost");
   std::shared_ptr<Caller> bob;
   std::unique_ptr<Filmed> ann;

@@ -10,7 +10,7 @@
 #include "base/zarnet/sockets.h"
 #include "loopback/meetingrooms/meetingrooms.h"
 #include "loopback/xmppserver/xmppserver.h"
-#include "tests/kit/home.h"
+#include "tests/kit/homenetwork.h"
 #include "tests/meeting/forwarder.h"
 #include "tests/zar/deriduzuviz/meeting/caller.h"
 #include "zar/deriduzuviz/calls.h"
@@ -86,7 +86,7 @@ class XmppMeeting : public testing::Test {
     return person;
   }
 
-  Home home;
+  HomeNetwork home;
   Journal told;
   loopback::Authority authority;
   loopback::XmppServer server{authority, {.accounts = {{"ann_acme", tokenOf("ann")}, {"bob_acme", tokenOf("bob")}}}};

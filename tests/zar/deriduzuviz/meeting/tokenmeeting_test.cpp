@@ -47,7 +47,7 @@ VirezIzidiziraConnectionEvents connectionEvents(const std::shared_ptr<Journal>& 
 }
 
 /// What somebody's screen shows of the others: "Bob's camera", "Bob's window".
-class Sight {
+class ShownVideos {
  public:
   struct View {
     FrameTiming timing{};
@@ -82,17 +82,17 @@ class Sight {
 };
 
 /// What an attendee's callbacks use. They may outlast the attendee.
-struct Senses {
+struct CallbackState {
   const std::shared_ptr<Journal> heard = std::make_shared<Journal>();
-  const std::shared_ptr<Sight> seen = std::make_shared<Sight>();
+  const std::shared_ptr<ShownVideos> seen = std::make_shared<ShownVideos>();
   const std::shared_ptr<NotingMotors> motors = std::make_shared<NotingMotors>();
 };
 
 /// Somebody with every device, whose camera shows the picture of this number, and a window the next one.
-class Attendee : public Person, public Senses {
+class Attendee : public Person, public CallbackState {
  public:
   Attendee(std::string name, std::uint32_t picture, std::uint16_t probePort)
-      : Attendee(std::move(name), picture, probePort, Senses()) {}
+      : Attendee(std::move(name), picture, probePort, CallbackState()) {}
 
   void connect(const std::string& host, const std::string& room = "lounge") {
     EXPECT_TRUE(VirezIzidiziraConnect(*connector, host, tokenOf(account()), name, room, connectionEvents(heard)));
@@ -112,7 +112,7 @@ class Attendee : public Person, public Senses {
     constexpr double kGoodPsnr = 25;
     const std::string source = other.name + "'s " + device;
     const int before = seen->of(source).changes;
-    Sight::View view;
+    ShownVideos::View view;
     const bool isSeen = waitFor(
         [&] {
           view = seen->of(source);
@@ -161,9 +161,9 @@ class Attendee : public Person, public Senses {
   const std::uint32_t picture;
 
  private:
-  Attendee(std::string given, std::uint32_t number, std::uint16_t probePort, const Senses& senses)
-      : Person(400 + 130 * number, furnish(number, probePort, senses)),
-        Senses(senses),
+  Attendee(std::string given, std::uint32_t number, std::uint16_t probePort, const CallbackState& callbacks)
+      : Person(400 + 130 * number, furnish(number, probePort, callbacks)),
+        CallbackState(callbacks),
         name(std::move(given)),
         picture(number) {
     VirezIzidiziraRegisterLocalCameraEventListener(
@@ -174,28 +174,28 @@ class Attendee : public Person, public Senses {
         *connector, {watching<DarodRemoteWindowShare>("window", VirezIzidiziraRegisterRemoteWindowShareFrameListener)});
   }
 
-  static VirezIzidiziraSetup furnish(std::uint32_t number, std::uint16_t probePort, const Senses& senses) {
+  static VirezIzidiziraSetup furnish(std::uint32_t number, std::uint16_t probePort, const CallbackState& callbacks) {
     VirezIzidiziraSetup setup{.view = {.remoteParticipants = 4}, .logFileFilter = "none"};
     setup.services.probePort = probePort;
     setup.managers.cameras->list().add(std::make_shared<ZarSyntheticCamera>(ZarSyntheticCameraSettings{
-        .picture = number, .capabilities = ZarSyntheticCameraCapabilities(180), .motors = senses.motors}));
+        .picture = number, .capabilities = ZarSyntheticCameraCapabilities(180), .motors = callbacks.motors}));
     setup.managers.windows->list().add(std::make_shared<ZarSyntheticWindow>(
         ZarWindowCapturer::Description{.number = 1}, ZarSyntheticSurface{"Slides", {0, 0, 640, 360}, number + 1}));
     const auto nameOf = [](const Participant& who) { return who ? DarodParticipantGetName(*who) : "somebody"; };
     DarodRoomEvents& events = setup.roomEvents.emplace();
-    events.onMessageReceived = [=, heard = senses.heard](const Participant& sender, const ZarChatMessage& message) {
+    events.onMessageReceived = [=, heard = callbacks.heard](const Participant& sender, const ZarChatMessage& message) {
       heard->note(nameOf(sender) + ": " + message.text);
     };
-    events.onMessageAcknowledged = [heard = senses.heard](const ZarChatMessage& own) {
+    events.onMessageAcknowledged = [heard = callbacks.heard](const ZarChatMessage& own) {
       heard->note("said: " + own.text);
     };
-    events.onConferenceHostStatusChanged = [=, heard = senses.heard](const Participant& host, bool joined) {
+    events.onConferenceHostStatusChanged = [=, heard = callbacks.heard](const Participant& host, bool joined) {
       heard->note((joined ? "host " : "no host ") + nameOf(host));
     };
-    events.onModerationResult = [=, heard = senses.heard](const Participant& whom, const auto& outcome) {
+    events.onModerationResult = [=, heard = callbacks.heard](const Participant& whom, const auto& outcome) {
       heard->note("outcome " + std::to_string(static_cast<int>(outcome.result)) + " of " + nameOf(whom));
     };
-    events.onHandRaised = [=, heard = senses.heard](const std::vector<Participant>& raised) {
+    events.onHandRaised = [=, heard = callbacks.heard](const std::vector<Participant>& raised) {
       std::string line = "hands:";
       for (const auto& who : raised) line += ' ' + nameOf(who);
       heard->note(line);
@@ -439,10 +439,10 @@ class FastClock final : public ovra5::Clock {
   static constexpr int kHaste = 8;
 
   Time now() const override { return start_ + kHaste * (real_.now() - start_); }
-  Ticket callAt(Time due, Task task) override {
+  TaskId callAt(Time due, Task task) override {
     return real_.callAt(start_ + (due - start_) / kHaste, std::move(task));
   }
-  bool cancel(const Ticket& ticket) override { return real_.cancel(ticket); }
+  bool cancel(const TaskId& id) override { return real_.cancel(id); }
 
  private:
   ovra5::TimerService real_;

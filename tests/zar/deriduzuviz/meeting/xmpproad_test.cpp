@@ -7,7 +7,7 @@
 #include "base/tls/trust.h"
 #include "base/zarnet/sockets.h"
 #include "loopback/xmppserver/xmppserver.h"
-#include "tests/kit/accountears.h"
+#include "tests/kit/accountjournal.h"
 #include "tests/zar/xmpp/stream/recorder.h"
 #include "zar/deriduzuviz/meeting/setup.h"
 #include "zar/xmpp/plugin/xmppservice.h"
@@ -71,7 +71,7 @@ class XmppRoad : public testing::Test {
   const std::string secure = "localhost:" + std::to_string(server.ports().wss);
   const std::shared_ptr<ovra5::TimerService> clock = std::make_shared<ovra5::TimerService>();
   std::shared_ptr<ZarXmppStream> other;  ///< where rooms are sought first, and there are none
-  const std::shared_ptr<AccountEars> bobHears = std::make_shared<AccountEars>();
+  const std::shared_ptr<AccountJournal> bobHears = std::make_shared<AccountJournal>();
   std::shared_ptr<VorizUzavXmppService> bob;
   std::shared_ptr<VirezIzidizira> connector;
 };

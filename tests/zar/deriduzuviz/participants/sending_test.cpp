@@ -149,7 +149,7 @@ TEST_F(Sending, PauseAndResumeFollowTheModerator) {
   const auto clear = [](DarodFarEnd& farEnd) { return DarodFarEndClearPause(farEnd), true; };
   const auto user = DarodFarEndResume, moderator = DarodFarEndResumeByModerator;
   const struct {
-    bool (*deed)(DarodFarEnd&);
+    bool (*action)(DarodFarEnd&);
     bool result, paused;
   } steps[] = {{user, false, false}, {moderator, false, false}, {soft, true, true},       {soft, false, true},
                {user, true, false},  {soft, true, true},        {hard, true, true},       {soft, false, true},
@@ -163,10 +163,10 @@ TEST_F(Sending, PauseAndResumeFollowTheModerator) {
     return std::tuple(room->farEnd->encoded(kSound).frames > before, send(*camera, kCamera, {64, 36}, time).width > 0,
                       send(*slides, kShare, {64, 36}, time).width > 0);
   };
-  for (const auto& [deed, result, paused] : steps) {
+  for (const auto& [action, result, paused] : steps) {
     SCOPED_TRACE(time.count());
-    EXPECT_EQ(deed(DarodFarEndOf(*room->renderer)), result);
-    EXPECT_EQ(deed(DarodFarEndOf(*room->speaker)), result);
+    EXPECT_EQ(action(DarodFarEndOf(*room->renderer)), result);
+    EXPECT_EQ(action(DarodFarEndOf(*room->speaker)), result);
     EXPECT_EQ(whatPasses(), std::tuple(!paused, !paused, true));
   }
 

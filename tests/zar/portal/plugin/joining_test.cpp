@@ -288,7 +288,7 @@ TEST_F(RoomTest, TheRoomThatWasLeftBehindDoesNotDisturbTheNext) {
   const auto other = portal.addRoom({.name = "retro"});
   const auto first = bob.membership;
   bob.use(bob.service->findOrCreateMembership(other));
-  const auto firstHeard = std::make_shared<Ears>();
+  const auto firstHeard = std::make_shared<RoomJournal>();
   first->setListener(firstHeard);
   ASSERT_EQ(bob.enter(), kEnabled);
   EXPECT_EQ(firstHeard->await("media"), lineOf(Disabled::Disabled));

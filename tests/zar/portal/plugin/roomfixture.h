@@ -6,7 +6,7 @@
 #include "base/zarnet/sockets.h"
 #include "loopback/relay/relay.h"
 #include "loopback/router/router.h"
-#include "tests/kit/accountears.h"
+#include "tests/kit/accountjournal.h"
 #include "tests/zar/portal/session/fixture.h"
 #include "zar/conferenceserver/tls/tlstransport.h"
 #include "zar/portal/plugin/service.h"
@@ -22,7 +22,7 @@ inline std::string lineOf(Failed reason) { return "media failed " + numberOf(rea
 inline std::string lineOf(Disabled reason) { return "media disabled " + numberOf(reason); }
 
 /// Notes some events in other words, and keeps the latest values.
-class Ears : public AccountEars {
+class RoomJournal : public AccountJournal {
  public:
   /// The latest of each.
   struct Known {
@@ -148,7 +148,7 @@ struct Person {
   ZarSessionCapabilities capabilities;
   std::function<void(const ZarPortalSystem::Interfaces&)> changeInterfaces;
   const std::shared_ptr<WatchedClock> clock = std::make_shared<WatchedClock>();
-  const std::shared_ptr<Ears> heard = std::make_shared<Ears>();
+  const std::shared_ptr<RoomJournal> heard = std::make_shared<RoomJournal>();
   std::shared_ptr<ZarPortalService> service;
   Membership membership;
 };

@@ -33,7 +33,7 @@ bool eventually(Condition condition) {
 std::string numberOf(auto value) { return std::to_string(static_cast<int>(value)); }
 
 /// The other members may be read once the line that goes with them is there.
-struct Heard : Journal, ZarPortalSessionListener, ZarPortalRoomListener {
+struct SessionJournal : Journal, ZarPortalSessionListener, ZarPortalRoomListener {
   void loginResult(Status status, const ZarProperties& given) override {
     capabilities = given;
     note("login " + numberOf(status));
@@ -80,22 +80,22 @@ struct Heard : Journal, ZarPortalSessionListener, ZarPortalRoomListener {
 /// Knows which timers are set on it. The session sets them on threads of its own, so a test must wait for them.
 class WatchedClock : public ManualClock {
  public:
-  Ticket callAt(Time due, Task task) override {
-    const auto ticket = ManualClock::callAt(due, std::move(task));
+  TaskId callAt(Time due, Task task) override {
+    const auto id = ManualClock::callAt(due, std::move(task));
     const std::lock_guard guard(lock_);
-    set_.insert(ticket);
-    return ticket;
+    set_.insert(id);
+    return id;
   }
-  bool cancel(const Ticket& ticket) override {
+  bool cancel(const TaskId& id) override {
     {
       const std::lock_guard guard(lock_);
-      set_.erase(ticket);
+      set_.erase(id);
     }
-    return ManualClock::cancel(ticket);
+    return ManualClock::cancel(id);
   }
   bool isSetTo(std::chrono::seconds span) {
     const std::lock_guard guard(lock_);
-    return std::ranges::count(set_, now() + span, &Ticket::due) != 0;
+    return std::ranges::count(set_, now() + span, &TaskId::due) != 0;
   }
   /// Lets that much time go by, once a timer is set to it.
   void runOut(std::chrono::seconds span) {
@@ -105,7 +105,7 @@ class WatchedClock : public ManualClock {
 
  private:
   std::mutex lock_;
-  std::set<Ticket> set_;
+  std::set<TaskId> set_;
 };
 
 inline ZarNetworkInterface wired(const std::string& address) {
@@ -206,7 +206,7 @@ class PortalTest : public testing::Test {
                              .system = {.clock = clock}};
   std::function<void(const ZarPortalSystem::Interfaces&)> changeInterfaces;
   std::function<void()> wakeUp;
-  const std::shared_ptr<Heard> heard = std::make_shared<Heard>();
+  const std::shared_ptr<SessionJournal> heard = std::make_shared<SessionJournal>();
   std::shared_ptr<ZarPortalSession> session;
 
  private:

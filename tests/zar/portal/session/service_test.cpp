@@ -10,7 +10,7 @@ using testing::ElementsAre;
 using testing::IsEmpty;
 using Condition = ZarXmppAdvancedSearchFieldType;
 
-struct Told : Journal, ZarSignalingListener {
+struct ServiceJournal : Journal, ZarSignalingListener {
   void logInCompleted(ZarLogInResult result, const ZarProperties&) override { note("in " + numberOf(result)); }
   void logOutCompleted(ZarLogOutReason reason) override { note("out " + numberOf(reason)); }
   void authTypesReceived(ZarAuthTypesResult result, const std::vector<ZarAuthType>&) override {
@@ -59,7 +59,7 @@ struct Service : PortalTest {
   }
 
   const std::string bob = portal.addAccount({.name = "Bob", .email = "Ann's friend@example.test"});
-  const std::shared_ptr<Told> told = std::make_shared<Told>();
+  const std::shared_ptr<ServiceJournal> told = std::make_shared<ServiceJournal>();
   std::shared_ptr<ZarPortalService> service;
 };
 

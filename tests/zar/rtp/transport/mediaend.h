@@ -1,4 +1,4 @@
-// A media transport on this machine that keeps what it is told.
+// A media transport on this machine that keeps its events.
 #pragma once
 
 #include <mutex>
@@ -16,7 +16,7 @@ class MediaEnd {
  public:
   using Result = ZarMediaTransport::Result;
 
-  struct Told {
+  struct Events {
     std::vector<bool> gathered, connected;
     std::vector<int> failed;
     std::vector<ZarBytes> rtp, rtcp;
@@ -25,10 +25,10 @@ class MediaEnd {
   explicit MediaEnd(ZarMediaTransportOptions options = {}, std::function<void()> onEvent = {}) : onEvent_(onEvent) {
     if (!options.clock) options.clock = ovra5::TimerService::instance();
     transport = ZarMediaTransportConstruct(
-        options, {[this](bool ok) { note(told_.gathered, ok); }, [this](bool ok) { note(told_.connected, ok); },
-                  [this](ZarByteView packet, auto, auto) { note(told_.rtp, ZarBytes(packet.begin(), packet.end())); },
-                  [this](ZarByteView packet, auto) { note(told_.rtcp, ZarBytes(packet.begin(), packet.end())); },
-                  [this](int error) { note(told_.failed, error); }});
+        options, {[this](bool ok) { note(events_.gathered, ok); }, [this](bool ok) { note(events_.connected, ok); },
+                  [this](ZarByteView packet, auto, auto) { note(events_.rtp, ZarBytes(packet.begin(), packet.end())); },
+                  [this](ZarByteView packet, auto) { note(events_.rtcp, ZarBytes(packet.begin(), packet.end())); },
+                  [this](int error) { note(events_.failed, error); }});
   }
   ~MediaEnd() { transport.reset(); }
 
@@ -38,23 +38,23 @@ class MediaEnd {
 
   /// Returns when the gathering has ended.
   bool gather(const std::vector<ZarLocalAddress>& addresses, std::optional<ZarSrtpKey> key = ZarSrtpKeyGenerate()) {
-    const std::size_t before = told().gathered.size();
+    const std::size_t before = events().gathered.size();
     const Result result = transport->start(addresses, std::move(key));
     return result == Result::Done ||
-           (result == Result::Pending && await(&Told::gathered, before + 1) && told().gathered.back());
+           (result == Result::Pending && await(&Events::gathered, before + 1) && events().gathered.back());
   }
 
-  Told told() const {
+  Events events() const {
     const std::lock_guard guard(lock_);
-    return told_;
+    return events_;
   }
 
   template <class List>
-  bool await(List Told::*list, std::size_t count = 1) const {
+  bool await(List Events::*list, std::size_t count = 1) const {
     return waitFor(
         [&] {
           const std::lock_guard guard(lock_);
-          return (told_.*list).size() >= count;
+          return (events_.*list).size() >= count;
         },
         std::chrono::seconds(20));
   }
@@ -63,8 +63,9 @@ class MediaEnd {
   bool reaches(MediaEnd& other) {
     const ZarBytes rtp = nextRtp(), rtcp{0x80, 201, 0, 1, 0, 0, 0, rtp[3]};
     return transport->sendRtp(rtp) && transport->sendRtcp(rtcp) && waitFor([&] {
-             const Told told = other.told();
-             return !told.rtp.empty() && told.rtp.back() == rtp && !told.rtcp.empty() && told.rtcp.back() == rtcp;
+             const Events events = other.events();
+             return !events.rtp.empty() && events.rtp.back() == rtp && !events.rtcp.empty() &&
+                    events.rtcp.back() == rtcp;
            });
   }
 
@@ -87,17 +88,17 @@ class MediaEnd {
 
   const std::function<void()> onEvent_;
   mutable std::mutex lock_;
-  Told told_;
+  Events events_;
   std::uint16_t sequence_ = 65533;
 };
 
 /// True when both have reported their connection.
 inline bool connect(MediaEnd& one, MediaEnd& other, bool otherControlsToo = false) {
-  const std::size_t ones = one.told().connected.size(), others = other.told().connected.size();
+  const std::size_t ones = one.events().connected.size(), others = other.events().connected.size();
   return other.transport->connect(one.transport->local(), otherControlsToo) == MediaEnd::Result::Pending &&
          one.transport->connect(other.transport->local(), true) == MediaEnd::Result::Pending &&
-         one.await(&MediaEnd::Told::connected, ones + 1) && other.await(&MediaEnd::Told::connected, others + 1) &&
-         one.told().connected.back() && other.told().connected.back();
+         one.await(&MediaEnd::Events::connected, ones + 1) && other.await(&MediaEnd::Events::connected, others + 1) &&
+         one.events().connected.back() && other.events().connected.back();
 }
 
 }  // namespace test

@@ -21,7 +21,7 @@ using namespace std::chrono_literals;
 using test::MediaEnd;
 using testing::ElementsAre;
 using Result = ZarMediaTransport::Result;
-using Told = MediaEnd::Told;
+using Events = MediaEnd::Events;
 using Type = ZarCandidate::Type;
 
 namespace {
@@ -126,8 +126,8 @@ TEST(MediaTransport, TakesUpTheAddressesThatAreNamedLater) {
   EXPECT_EQ(client.transport->connect(answer, true), Result::Pending);
   answer.rtp.insert(answer.rtp.end(), real.begin(), real.end());
   EXPECT_EQ(client.transport->connect(answer, true), Result::Pending);
-  ASSERT_TRUE(client.await(&Told::connected));
-  EXPECT_THAT(client.told().connected, ElementsAre(true));
+  ASSERT_TRUE(client.await(&Events::connected));
+  EXPECT_THAT(client.events().connected, ElementsAre(true));
   EXPECT_EQ(client.transport->path(0)->remote.port, portOf(router));
 }
 
@@ -142,10 +142,10 @@ TEST(MediaTransport, SendsOnlyChecksToAPathThatHasNotAnsweredAndGivesUpOnce) {
   EXPECT_TRUE(ZarStunRead(victim.receive()));
   victim.send(portOf(client), client.nextRtp());
   clock->advance(20s);
-  ASSERT_TRUE(client.await(&Told::connected));
+  ASSERT_TRUE(client.await(&Events::connected));
   for (ZarBytes more; !(more = victim.receive(100ms)).empty();) EXPECT_TRUE(ZarStunRead(more));
-  EXPECT_THAT(client.told().connected, ElementsAre(false));
-  EXPECT_TRUE(client.told().rtp.empty());
+  EXPECT_THAT(client.events().connected, ElementsAre(false));
+  EXPECT_TRUE(client.events().rtp.empty());
   EXPECT_EQ(client.transport->connect(answer, true), Result::Pending) << "it may try again";
 }
 
@@ -169,7 +169,7 @@ TEST(MediaTransport, WithoutIceItTakesTheFirstCandidateAndTheSameAnswerKeepsOutR
   };
   const ZarBytes first = client.nextRtp(), second = client.nextRtp();
   farsOtherPort.send(portOf(client), seal(first));
-  ASSERT_TRUE(client.await(&Told::rtp));
+  ASSERT_TRUE(client.await(&Events::rtp));
   ASSERT_EQ(client.transport->connect(answer, true), Result::Done);
   ZarBytes forged = seal(second), cut = forged;
   forged[20] ^= 1;
@@ -177,8 +177,8 @@ TEST(MediaTransport, WithoutIceItTakesTheFirstCandidateAndTheSameAnswerKeepsOutR
   otherHost.send(portOf(client), seal(client.nextRtp()));
   for (const ZarBytes& packet : {seal(first), forged, cut, second, ZarBytes{0x80}, seal(second)})
     far.send(portOf(client), packet);
-  ASSERT_TRUE(client.await(&Told::rtp, 2));
-  EXPECT_THAT(client.told().rtp, ElementsAre(first, second));
+  ASSERT_TRUE(client.await(&Events::rtp, 2));
+  EXPECT_THAT(client.events().rtp, ElementsAre(first, second));
 }
 
 TEST(MediaTransport, RestartsWithoutABreak) {
@@ -195,7 +195,7 @@ TEST(MediaTransport, RestartsWithoutABreak) {
     EXPECT_EQ(router.transport->path(0)->remote, (ZarHostAndPort{host, portOf(client)}));
     EXPECT_TRUE(client.reaches(router) && router.reaches(client));
   }
-  EXPECT_EQ(router.told().connected.size(), 3u);
+  EXPECT_EQ(router.events().connected.size(), 3u);
 }
 
 TEST(MediaTransport, GathersWhatItCanWithinFiveSeconds) {
@@ -216,9 +216,9 @@ TEST(MediaTransport, GathersWhatItCanWithinFiveSeconds) {
   client.udp->createSocket(client.direct().address)->connect({})->post([&] { handled = true; });
   ASSERT_TRUE(test::waitFor([&] { return handled.load(); }));
   clock->advance(4999ms);
-  EXPECT_TRUE(client.told().gathered.empty());
+  EXPECT_TRUE(client.events().gathered.empty());
   clock->advance(1ms);
-  ASSERT_TRUE(client.await(&Told::gathered));
+  ASSERT_TRUE(client.await(&Events::gathered));
   const auto candidates = client.transport->local().rtp;
   ASSERT_EQ(candidates.size(), 2u);
   EXPECT_TRUE(candidates[0].isDefault && candidates[0].type == Type::Host);
@@ -227,8 +227,8 @@ TEST(MediaTransport, GathersWhatItCanWithinFiveSeconds) {
 
   ASSERT_EQ(client.transport->start({turn}, {}), Result::Pending);
   clock->advance(5s);
-  ASSERT_TRUE(client.await(&Told::gathered, 2));
-  EXPECT_THAT(client.told().gathered, ElementsAre(true, false));
+  ASSERT_TRUE(client.await(&Events::gathered, 2));
+  EXPECT_THAT(client.events().gathered, ElementsAre(true, false));
 }
 
 TEST(MediaTransport, GoesThroughOurRelay) {
@@ -243,7 +243,7 @@ TEST(MediaTransport, GoesThroughOurRelay) {
 
   relay.refuse(true);
   relay.cut();
-  ASSERT_TRUE(client.await(&Told::failed));
+  ASSERT_TRUE(client.await(&Events::failed));
   EXPECT_FALSE(client.transport->sendRtp(client.nextRtp()) || client.transport->path(0));
 }
 
@@ -262,9 +262,9 @@ TEST(MediaTransport, ForgetsEverNewAddresses) {
   hidden.rtp.clear();
   router.transport->connect(hidden, false);
   client.transport->connect(router.transport->local(), true);
-  ASSERT_TRUE(client.await(&Told::connected) && router.await(&Told::connected));
+  ASSERT_TRUE(client.await(&Events::connected) && router.await(&Events::connected));
   EXPECT_TRUE(client.reaches(router));
-  EXPECT_EQ(router.told().rtp.size(), 1u);
+  EXPECT_EQ(router.events().rtp.size(), 1u);
 }
 
 TEST(MediaTransport, StopsFromAnEventAndFromOutsideWhileOthersSend) {

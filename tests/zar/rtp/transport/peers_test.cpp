@@ -17,7 +17,7 @@
 #include "zar/ice/turn.h"
 
 using test::MediaEnd;
-using Told = MediaEnd::Told;
+using Events = MediaEnd::Events;
 using Type = ZarCandidate::Type;
 
 namespace {
@@ -52,7 +52,7 @@ TEST(Aioice, ConnectsInEitherRoleAndInAConflict) {
       peer.write(offer.str() + '\n');
 
       ASSERT_EQ(peer.readLine(), "connected") << peer.errors();
-      ASSERT_TRUE(end.await(&Told::connected));
+      ASSERT_TRUE(end.await(&Events::connected));
       EXPECT_TRUE(end.reaches(end));
       EXPECT_EQ(end.transport->path(1).value().remote.port, (components == 1 ? theirs.rtp : theirs.rtcp)[0].port);
     }
@@ -134,7 +134,7 @@ TEST_F(Relays, CoturnOverTcpUntilItGoes) {
   startCoturn("--no-udp", kPlain);
   expectMediaThrough(turnOver(client.tcp, kPlain));
   coturn.reset();
-  ASSERT_TRUE(client.await(&Told::failed));
+  ASSERT_TRUE(client.await(&Events::failed));
   EXPECT_FALSE(client.transport->path(0) || client.transport->sendRtp(client.nextRtp()));
 }
 

@@ -3,7 +3,7 @@
 #include "base/tls/trust.h"
 #include "base/zarnet/sockets.h"
 #include "loopback/xmppserver/xmppserver.h"
-#include "tests/kit/accountears.h"
+#include "tests/kit/accountjournal.h"
 #include "zar/xmpp/plugin/xmppservice.h"
 #include "zar/xmpp/stream/connect.h"
 
@@ -35,7 +35,7 @@ class Prosody : public testing::Test {
 
     std::string id;
     std::shared_ptr<ZarXmppStream> stream;
-    const std::shared_ptr<AccountEars> heard = std::make_shared<AccountEars>();
+    const std::shared_ptr<AccountJournal> heard = std::make_shared<AccountJournal>();
     std::shared_ptr<VorizUzavXmppService> service;
   };
 

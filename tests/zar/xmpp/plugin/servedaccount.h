@@ -5,7 +5,7 @@
 
 #include <mutex>
 
-#include "tests/kit/accountears.h"
+#include "tests/kit/accountjournal.h"
 #include "tests/kit/manualclock.h"
 #include "tests/kit/recordof.h"
 #include "tests/zar/xmpp/kit/stanzaswitch.h"
@@ -87,7 +87,7 @@ class ServedAccount {
                                    host = std::make_shared<Component>(server.connect("localhost")),
                                    muc = std::make_shared<Component>(server.connect("muc.localhost"));
   const std::shared_ptr<ManualClock> clock = std::make_shared<ManualClock>();
-  const std::shared_ptr<AccountEars> heard = std::make_shared<AccountEars>();
+  const std::shared_ptr<AccountJournal> heard = std::make_shared<AccountJournal>();
   std::shared_ptr<VorizUzavXmppService> service;
 };
 

@@ -35,16 +35,16 @@ constexpr char kBound[] =
 constexpr char kOddSearch[] = "<query xmlns='http://ktlite.local/ns/ZarXmppAdvancedSearch.xsd'><odd/></query>";
 
 /// A scripted server: it answers each text that it knows with the one beside it.
-class Script {
+class ScriptedServer {
  public:
   using Lines = std::map<std::string, std::string>;
 
-  explicit Script(const std::shared_ptr<ZarTransport>& tcp)
+  explicit ScriptedServer(const std::shared_ptr<ZarTransport>& tcp)
       : socket_(tcp->createSocket({tcp, "127.0.0.1", 0, nullptr})) {
     EXPECT_TRUE(socket_->listen([state = state_](std::shared_ptr<ZarConnection> connection) {
       const auto peer = std::make_shared<Peer>(state, std::move(connection));
       const std::lock_guard guard(state->lock);
-      if (state->isAway) return;
+      if (state->isDown) return;
       state->peers.push_back(peer);
       peer->connection->start(peer);
     }));
@@ -52,18 +52,18 @@ class Script {
 
   std::uint16_t port() const { return socket_->localAddress().port; }
 
-  void says(const std::string& text, const std::string& to) {
+  void setAnswer(const std::string& text, const std::string& to) {
     const std::lock_guard guard(state_->lock);
     state_->lines[to] = text;
   }
   /// Forgets its connections, so that the other functions mean only those that come later.
-  void forgets() {
+  void forgetConnections() {
     const std::lock_guard guard(state_->lock);
     state_->peers.clear();
   }
-  bool saysNow(const std::string& text) { return peer()->connection->send(text); }
+  bool send(const std::string& text) { return peer()->connection->send(text); }
   /// Whether the newest connection has been closed.
-  bool isLeft() { return !peer()->record().closed.empty(); }
+  bool isConnectionClosed() { return !peer()->record().closed.empty(); }
   std::string heard() { return peer()->record().text; }
   [[nodiscard]] testing::AssertionResult hears(const std::string& text, std::size_t times = 1) {
     const auto count = [&] {
@@ -87,21 +87,21 @@ class Script {
     return all;
   }
   /// Stops answering on the connections that it has.
-  void fallsSilent() {
+  void stopAnswering() {
     const std::lock_guard guard(state_->lock);
-    for (const auto& peer : state_->peers) peer->isAlone = true;
+    for (const auto& peer : state_->peers) peer->isSilent = true;
   }
-  void cutsConnections() {
+  void cutConnections() {
     const std::lock_guard guard(state_->lock);
     for (const auto& peer : state_->peers) peer->connection->close();
   }
   /// Ends every connection, and from now on new ones at once.
-  void leaves() {
+  void shutDown() {
     {
       const std::lock_guard guard(state_->lock);
-      state_->isAway = true;
+      state_->isDown = true;
     }
-    cutsConnections();
+    cutConnections();
   }
 
  private:
@@ -113,7 +113,7 @@ class Script {
       RecordingReceiver::received(data);
       unanswered += data;
       const auto server = state.lock();
-      if (!server || isAlone) return;
+      if (!server || isSilent) return;
       const std::lock_guard guard(server->lock);
       for (bool isAnswered = true; isAnswered;) {
         isAnswered = false;
@@ -129,7 +129,7 @@ class Script {
     const std::shared_ptr<ZarConnection> connection;
     const std::weak_ptr<State> state;
     std::string unanswered;
-    std::atomic<bool> isAlone = false;
+    std::atomic<bool> isSilent = false;
   };
   struct State {
     std::mutex lock;
@@ -139,7 +139,7 @@ class Script {
                 {"<enable", "<enabled xmlns='urn:xmpp:sm:3' id='again' resume='true'/>"},
                 {"<resume", "<resumed xmlns='urn:xmpp:sm:3' previd='again' h='0'/>"}};
     std::vector<std::shared_ptr<Peer>> peers;
-    bool isAway = false;
+    bool isDown = false;
   };
 
   /// The newest.
@@ -178,7 +178,7 @@ class Scripted : public testing::Test {
   const test::StackLog log;
   const std::shared_ptr<test::ManualClock> clock = std::make_shared<test::ManualClock>();
   const std::shared_ptr<ZarTransport> tcp = ZarTcpTransportConstruct(ZarSocketEngineConstruct());
-  Script server{tcp};
+  ScriptedServer server{tcp};
 };
 
 TEST_F(Scripted, ASilentServerIsAskedThenSoughtAndAtLastGivenUp) {
@@ -190,10 +190,10 @@ TEST_F(Scripted, ASilentServerIsAskedThenSoughtAndAtLastGivenUp) {
   EXPECT_THAT(server.heard(), testing::Not(testing::HasSubstr("urn:xmpp:ping")));
   clock->advance(1s);
   ASSERT_TRUE(server.hears("urn:xmpp:ping"));
-  server.saysNow("<message from='localhost'><body>here</body></message>");  // any sign of life will do
+  server.send("<message from='localhost'><body>here</body></message>");  // any sign of life will do
   ASSERT_TRUE(ann->gets("localhost: here"));
 
-  server.fallsSilent();
+  server.stopAnswering();
   clock->advance(30s);
   ASSERT_TRUE(server.hears("urn:xmpp:ping", 2));
   clock->advance(9s);
@@ -204,7 +204,7 @@ TEST_F(Scripted, ASilentServerIsAskedThenSoughtAndAtLastGivenUp) {
   ASSERT_TRUE(ann->gets("status 0"));
   EXPECT_TRUE(server.hears("previd=\"again\""));
 
-  server.leaves();
+  server.shutDown();
   ASSERT_TRUE(ann->gets("status 2", 2));
   clock->advance(29s);
   EXPECT_THAT(ann->lines("closed"), testing::IsEmpty());
@@ -221,24 +221,24 @@ TEST_F(Scripted, AServerThatSaysTooMuchIsCutOffUntilItIsRead) {
   ann->onEach([busy = ends.get_future().share()](const std::string& line) {
     if (line == "localhost: wait") busy.wait();
   });
-  server.saysNow("<message from='localhost'><body>wait</body></message>");
+  server.send("<message from='localhost'><body>wait</body></message>");
   ASSERT_TRUE(ann->gets("localhost: wait"));
   const std::string piece(1 << 20, ' ');
-  for (int megabytes = 0; megabytes < 50 && !server.isLeft(); ++megabytes)
-    test::waitFor([&] { return server.isLeft() || server.saysNow(piece); });
-  EXPECT_TRUE(test::waitFor([&] { return server.isLeft(); }));
+  for (int megabytes = 0; megabytes < 50 && !server.isConnectionClosed(); ++megabytes)
+    test::waitFor([&] { return server.isConnectionClosed() || server.send(piece); });
+  EXPECT_TRUE(test::waitFor([&] { return server.isConnectionClosed(); }));
   ends.set_value();
   clock->advance(1s);
   ASSERT_TRUE(ann->gets("status 2"));
   clock->advance(1s);
   ASSERT_TRUE(ann->gets("status 0"));
-  server.saysNow("<message from='localhost'><body>again</body></message>");
+  server.send("<message from='localhost'><body>again</body></message>");
   EXPECT_TRUE(ann->gets("localhost: again"));
 }
 
 TEST_F(Scripted, OthersMayTakeTheirTimeToAnswer) {
-  server.says("<a xmlns='urn:xmpp:sm:3' h='0'/><r xmlns='urn:xmpp:sm:3'/>", "<r xmlns");
-  server.says("<handshake/>", "</handshake>");
+  server.setAnswer("<a xmlns='urn:xmpp:sm:3' h='0'/><r xmlns='urn:xmpp:sm:3'/>", "<r xmlns");
+  server.setAnswer("<handshake/>", "</handshake>");
   const auto component = ZarXmppComponentStreamConstruct(
       {.host = "127.0.0.1", .port = server.port(), .tcp = tcp, .clock = clock}, "muc.localhost", kToken);
   for (const auto& stream : {client(), component}) {
@@ -260,7 +260,7 @@ TEST_F(Scripted, OthersMayTakeTheirTimeToAnswer) {
 /// A client's server knows the sender of its stanzas. A component speaks for a whole domain, so it must name the
 /// sender.
 TEST_F(Scripted, AComponentSaysWhoItIs) {
-  server.says("<handshake/>", "</handshake>");
+  server.setAnswer("<handshake/>", "</handshake>");
   const auto component = ZarXmppComponentStreamConstruct(
       {.host = "127.0.0.1", .port = server.port(), .tcp = tcp, .clock = clock}, "muc.localhost", kToken);
   openStream(component);
@@ -272,7 +272,7 @@ TEST_F(Scripted, AComponentSaysWhoItIs) {
 }
 
 TEST_F(Scripted, AServerThatNeverAnswersEndsTheOpening) {
-  server.says("", "<stream:stream");
+  server.setAnswer("", "<stream:stream");
   const auto stream = client();
   const auto ann = std::make_shared<test::Recorder>();
   stream->open(ann);
@@ -289,11 +289,11 @@ TEST_F(Scripted, TheServersReasonsAreTold) {
                         {"not-authorized", ZarLogInResult::InvalidPassword},
                         {"temporary-auth-failure", ZarLogInResult::ServiceUnavailable},
                         {"malformed-request", ZarLogInResult::MiscAuthError}}) {
-    server.says("<failure xmlns='urn:ietf:params:xml:ns:xmpp-sasl'><" + c.reason + "/><text>x</text></failure>",
-                "</auth>");
+    server.setAnswer("<failure xmlns='urn:ietf:params:xml:ns:xmpp-sasl'><" + c.reason + "/><text>x</text></failure>",
+                     "</auth>");
     EXPECT_EQ(openStream(client()).second, openedWith(c.result)) << c.reason;
   }
-  server.says("<success xmlns='urn:ietf:params:xml:ns:xmpp-sasl'/>", "</auth>");
+  server.setAnswer("<success xmlns='urn:ietf:params:xml:ns:xmpp-sasl'/>", "</auth>");
 
   const auto error = [](const std::string& reason) {
     return "<stream:error><" + reason + " xmlns='urn:ietf:params:xml:ns:xmpp-streams'/></stream:error></stream:stream>";
@@ -304,19 +304,19 @@ TEST_F(Scripted, TheServersReasonsAreTold) {
                                          std::pair(std::string("</stream:stream>"), ZarLogOutReason::Terminated)}) {
     const auto stream = client();
     const auto ann = openStream(stream).first;
-    server.saysNow(farewell);
+    server.send(farewell);
     EXPECT_EQ(ann->await("closed"), "closed " + std::to_string(static_cast<int>(reason))) << farewell;
   }
 
   const std::string greeting = kGreeting;
-  server.says(greeting.substr(0, greeting.find("<stream:features>")) + error("host-unknown"), "<stream:stream");
+  server.setAnswer(greeting.substr(0, greeting.find("<stream:features>")) + error("host-unknown"), "<stream:stream");
   EXPECT_EQ(openStream(client()).second, openedWith(ZarLogInResult::ServiceUnavailable));
-  server.says(std::string(greeting).replace(greeting.find("PLAIN"), 5, "SCRAM-SHA-1"), "<stream:stream");
+  server.setAnswer(std::string(greeting).replace(greeting.find("PLAIN"), 5, "SCRAM-SHA-1"), "<stream:stream");
   EXPECT_EQ(openStream(client()).second, openedWith(ZarLogInResult::MiscAuthError)) << "it doesn't prove itself";
 }
 
 TEST_F(Scripted, WhatCanNotBeResumedEndsAtOnce) {
-  server.says("<failed xmlns='urn:xmpp:sm:3'/>", "<resume");  // as after a restart
+  server.setAnswer("<failed xmlns='urn:xmpp:sm:3'/>", "<resume");  // as after a restart
   const auto stream = client();
   const auto ann = openStream(stream).first;
   clock->advance(30s);
@@ -326,10 +326,10 @@ TEST_F(Scripted, WhatCanNotBeResumedEndsAtOnce) {
   clock->advance(1s);
   EXPECT_TRUE(ann->gets("closed 1"));
 
-  server.says("<failed xmlns='urn:xmpp:sm:3'/>", "<enable");
+  server.setAnswer("<failed xmlns='urn:xmpp:sm:3'/>", "<enable");
   const auto other = client();
   const auto bob = openStream(other).first;
-  server.leaves();
+  server.shutDown();
   EXPECT_TRUE(bob->gets("closed 1"));
 }
 
@@ -345,43 +345,43 @@ TEST_F(Scripted, WhoeverLeavesSaysSoUntilItIsHeard) {
   const std::string resumable = "<enabled xmlns='urn:xmpp:sm:3' id='again' resume='true'/>",
                     managed = "<enabled xmlns='urn:xmpp:sm:3'/>", end = "</stream:stream>",
                     farewell = "<a xmlns='urn:xmpp:sm:3' h='0'/>" + end;
-  server.says("<r xmlns='urn:xmpp:sm:3'/>" + end, end);  // comes after our end, so <r/> gets no answer
+  server.setAnswer("<r xmlns='urn:xmpp:sm:3'/>" + end, end);  // comes after our end, so <r/> gets no answer
   for (const Case& c : {Case{Works, resumable, 0s, {farewell}},
                         {IsCut, resumable, 1s, {"", farewell}},
                         {IsDead, resumable, 2s, {farewell, farewell}},
                         {IsDead, managed, 2s, {farewell}},
                         {IsDead, "<failed xmlns='urn:xmpp:sm:3'/>", 2s, {end}}}) {
     SCOPED_TRACE(testing::Message() << c.way << c.answerToEnable);
-    server.forgets();
-    server.says(c.answerToEnable, "<enable");
+    server.forgetConnections();
+    server.setAnswer(c.answerToEnable, "<enable");
     auto stream = client();
     const auto ann = openStream(stream).first;
     if (c.way == IsCut) {
-      server.cutsConnections();
+      server.cutConnections();
       ASSERT_TRUE(ann->gets("status 2"));
     }
-    if (c.way == IsDead) server.fallsSilent();
+    if (c.way == IsDead) server.stopAnswering();
     stream->close();
     stream = nullptr;
     clock->advance(c.passes);
     EXPECT_TRUE(hasNoStreams());
-    EXPECT_TRUE(test::waitFor([&] { return server.isLeft(); }));
+    EXPECT_TRUE(test::waitFor([&] { return server.isConnectionClosed(); }));
     EXPECT_EQ(server.heardWhenOpen(), c.heard);
   }
   // The client waits for the server's end of the stream: the server may still be sending, and would take an early close
   // for a broken connection.
-  server.says("", end);
+  server.setAnswer("", end);
   auto patient = client();
   openStream(patient);
   patient = nullptr;
   EXPECT_TRUE(server.hears(end));
-  EXPECT_FALSE(test::waitFor([&] { return server.isLeft(); }, 100ms));
-  server.saysNow(end);
-  EXPECT_TRUE(test::waitFor([&] { return server.isLeft(); }));
+  EXPECT_FALSE(test::waitFor([&] { return server.isConnectionClosed(); }, 100ms));
+  server.send(end);
+  EXPECT_TRUE(test::waitFor([&] { return server.isConnectionClosed(); }));
   // After 30 s the farewell is given up.
   auto stream = client();
   openStream(stream);
-  server.leaves();
+  server.shutDown();
   stream = nullptr;
   clock->advance(31s);
   EXPECT_TRUE(hasNoStreams());
@@ -391,7 +391,7 @@ TEST_F(Scripted, WhoeverLeavesSaysSoUntilItIsHeard) {
 TEST_F(Scripted, WhoeverQuitsHasSaidFarewell) {
   GTEST_FLAG_SET(death_test_style, "threadsafe");
   const std::string end = "</stream:stream>";
-  server.says(end, end);
+  server.setAnswer(end, end);
   const auto quit = [&] {
     static const ZarAtExit last([&] {
       if (server.heard().find(end) == std::string::npos) std::_Exit(1);
@@ -409,7 +409,7 @@ TEST_F(Scripted, EveryRequestIsAnswered) {
        {std::tuple("a", "get", "<query xmlns='urn:nobody'/>", "service-unavailable"),
         std::tuple("b", "set", kOddSearch, "bad-request"),
         std::tuple("c", "get", "<ping xmlns='urn:xmpp:ping'/>", "id=\"c\" to=\"x@y\" type=\"result\"")}) {
-    server.saysNow(std::string("<iq from='x@y' id='") + id + "' type='" + type + "'>" + content + "</iq>");
+    server.send(std::string("<iq from='x@y' id='") + id + "' type='" + type + "'>" + content + "</iq>");
     EXPECT_TRUE(server.hears(std::string("id=\"") + id));
     EXPECT_TRUE(server.hears(answer));
   }
@@ -418,8 +418,8 @@ TEST_F(Scripted, EveryRequestIsAnswered) {
   ASSERT_TRUE(server.hears("<hello"));
   const std::string heard = server.heard(), begin = "id=\"";
   const auto rest = heard.substr(heard.rfind(begin) + begin.size()), id = rest.substr(0, rest.find('"'));
-  server.saysNow("<iq from='mal@y' id='" + id + "' type='result'/>");
-  server.saysNow("<iq from='x@y' id='" + id + "' type='result'>" + kOddSearch + "</iq>");
+  server.send("<iq from='mal@y' id='" + id + "' type='result'/>");
+  server.send("<iq from='x@y' id='" + id + "' type='result'>" + kOddSearch + "</iq>");
   EXPECT_TRUE(ann->gets("hello refused"));
 }
 

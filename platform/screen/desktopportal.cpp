@@ -1,4 +1,4 @@
-#include "platform/screen/portal.h"
+#include "platform/screen/desktopportal.h"
 
 #include <fcntl.h>
 
@@ -68,10 +68,10 @@ std::optional<std::uint32_t> readFirstNode(sd_bus_message* from) {
 
 }  // namespace
 
-void ZarPortal::Release::operator()(sd_bus* bus) const { sd_bus_flush_close_unref(bus); }
-void ZarPortal::Release::operator()(sd_bus_message* message) const { sd_bus_message_unref(message); }
+void ZarDesktopPortal::Release::operator()(sd_bus* bus) const { sd_bus_flush_close_unref(bus); }
+void ZarDesktopPortal::Release::operator()(sd_bus_message* message) const { sd_bus_message_unref(message); }
 
-ZarPortal::ZarPortal(Wait wait) : wait_(std::move(wait)) {
+ZarDesktopPortal::ZarDesktopPortal(Wait wait) : wait_(std::move(wait)) {
   sd_bus* bus = nullptr;
   check(sd_bus_open_user(&bus));
   bus_.reset(bus);
@@ -86,18 +86,18 @@ ZarPortal::ZarPortal(Wait wait) : wait_(std::move(wait)) {
   listen(ofPortal + kSession + "',member='Closed'", onClosed);
 }
 
-ZarPortal::~ZarPortal() {
+ZarDesktopPortal::~ZarDesktopPortal() {
   close(kRequest, request_);
   close(kSession, session_);
 }
 
-void ZarPortal::close(const char* interface, const std::string& path) {
+void ZarDesktopPortal::close(const char* interface, const std::string& path) {
   if (!path.empty())
     sd_bus_call_method_async(bus_.get(), nullptr, kPortal, path.c_str(), interface, "Close", nullptr, nullptr, "");
 }
 
-int ZarPortal::onOwnerChanged(sd_bus_message* signal, void* portal, sd_bus_error*) {
-  auto& self = *static_cast<ZarPortal*>(portal);
+int ZarDesktopPortal::onOwnerChanged(sd_bus_message* signal, void* portal, sd_bus_error*) {
+  auto& self = *static_cast<ZarDesktopPortal*>(portal);
   const char *name, *before, *after;
   if (sd_bus_message_read(signal, "sss", &name, &before, &after) < 0) return 0;
   self.hasChanged_ = true;
@@ -107,29 +107,29 @@ int ZarPortal::onOwnerChanged(sd_bus_message* signal, void* portal, sd_bus_error
   return 0;
 }
 
-int ZarPortal::onResponse(sd_bus_message* signal, void* portal, sd_bus_error*) {
-  auto& responses = static_cast<ZarPortal*>(portal)->responses_;
+int ZarDesktopPortal::onResponse(sd_bus_message* signal, void* portal, sd_bus_error*) {
+  auto& responses = static_cast<ZarDesktopPortal*>(portal)->responses_;
   responses[{text(sd_bus_message_get_sender(signal)), text(sd_bus_message_get_path(signal))}].reset(
       sd_bus_message_ref(signal));
   return 0;
 }
 
-int ZarPortal::onClosed(sd_bus_message* signal, void* portal, sd_bus_error*) {
-  auto& self = *static_cast<ZarPortal*>(portal);
+int ZarDesktopPortal::onClosed(sd_bus_message* signal, void* portal, sd_bus_error*) {
+  auto& self = *static_cast<ZarDesktopPortal*>(portal);
   if (self.owner_ == text(sd_bus_message_get_sender(signal)) && self.session_ == text(sd_bus_message_get_path(signal)))
     self.isClosed_ = true;
   return 0;
 }
 
-int ZarPortal::descriptor() const { return check(sd_bus_get_fd(bus_.get())); }
+int ZarDesktopPortal::descriptor() const { return check(sd_bus_get_fd(bus_.get())); }
 
-void ZarPortal::process() {
+void ZarDesktopPortal::process() {
   while (check(sd_bus_process(bus_.get(), nullptr)) > 0) continue;
   const bool hasGone = !owner_.empty() && present_.value_or(owner_) != owner_;
   if (hasGone || isClosed_) throw std::runtime_error("the desktop has ended the sharing");
 }
 
-void ZarPortal::awaitOnce(ZarWaiter::Time latest) {
+void ZarDesktopPortal::awaitOnce(ZarWaiter::Time latest) {
   std::uint64_t limit = 0;
   check(sd_bus_get_timeout(bus_.get(), &limit));
   if (limit != UINT64_MAX) latest = std::min(latest, ZarWaiter::Time(std::chrono::microseconds(limit)));
@@ -137,12 +137,13 @@ void ZarPortal::awaitOnce(ZarWaiter::Time latest) {
   process();
 }
 
-bool ZarPortal::awaitChange() {
+bool ZarDesktopPortal::awaitChange() {
   if (!hasChanged_) awaitOnce(nextStart_);
   return std::exchange(hasChanged_, false) || steady_clock::now() >= nextStart_;
 }
 
-ZarPortal::Message ZarPortal::begin(const char* interface, const char* member, Arguments arguments) const {
+ZarDesktopPortal::Message ZarDesktopPortal::begin(const char* interface, const char* member,
+                                                  Arguments arguments) const {
   sd_bus_message* call = nullptr;
   check(sd_bus_message_new_method_call(bus_.get(), &call, kPortal, kPath, interface, member));
   Message owner(call);
@@ -150,7 +151,7 @@ ZarPortal::Message ZarPortal::begin(const char* interface, const char* member, A
   return owner;
 }
 
-void ZarPortal::add(const Message& call, const Options& options) const {
+void ZarDesktopPortal::add(const Message& call, const Options& options) const {
   check(sd_bus_message_open_container(call.get(), 'a', "{sv}"));
   for (const auto& [name, value] : options) {
     const auto* const number = std::get_if<std::uint32_t>(&value);
@@ -161,7 +162,7 @@ void ZarPortal::add(const Message& call, const Options& options) const {
 }
 
 /// The reply may be an error.
-ZarPortal::Message ZarPortal::call(const Message& call, std::chrono::microseconds limit) {
+ZarDesktopPortal::Message ZarDesktopPortal::call(const Message& call, std::chrono::microseconds limit) {
   struct Unlisten {
     void operator()(sd_bus_slot* slot) const { sd_bus_slot_unref(slot); }
   };
@@ -177,7 +178,7 @@ ZarPortal::Message ZarPortal::call(const Message& call, std::chrono::microsecond
   return reply;
 }
 
-ZarPortal::Message ZarPortal::request(const char* member, Arguments arguments, Options options) {
+ZarDesktopPortal::Message ZarDesktopPortal::request(const char* member, Arguments arguments, Options options) {
   const auto call = begin(kScreenCast, member, arguments);
   options["handle_token"] = "ktlite" + std::string(member);
   add(call, options);
@@ -198,7 +199,7 @@ ZarPortal::Message ZarPortal::request(const char* member, Arguments arguments, O
   return response;
 }
 
-ZarPortal::Offer ZarPortal::offer() {
+ZarDesktopPortal::Offer ZarDesktopPortal::offer() {
   const auto question =
       begin("org.freedesktop.DBus.Properties", "Get", {{'s', kScreenCast}, {'s', "AvailableSourceTypes"}});
   const bool starts = steady_clock::now() >= nextStart_;
@@ -210,7 +211,7 @@ ZarPortal::Offer ZarPortal::offer() {
   return {.screens = (kinds & kMonitors) != 0, .windows = (kinds & kWindows) != 0};
 }
 
-ZarPortal::Choice ZarPortal::ask(bool forWindow, const std::string& token) {
+ZarDesktopPortal::Choice ZarDesktopPortal::ask(bool forWindow, const std::string& token) {
   const auto created = request("CreateSession", {}, {{"session_handle_token", "ktlite"}});
   readOptions(created.get(), [&](std::string_view name) {
     if (name != "session_handle") return false;
@@ -242,7 +243,7 @@ ZarPortal::Choice ZarPortal::ask(bool forWindow, const std::string& token) {
   return choice;
 }
 
-int ZarPortal::openPipeWire() {
+int ZarDesktopPortal::openPipeWire() {
   const auto call = begin(kScreenCast, "OpenPipeWireRemote", {{'o', session_.c_str()}});
   add(call, {});
   const auto reply = this->call(call);
@@ -253,10 +254,10 @@ int ZarPortal::openPipeWire() {
   return own;
 }
 
-void ZarPortalWatch(ZarWaiter& waiter, const std::function<void(const ZarPortal::Offer&)>& refresh) {
+void ZarDesktopPortalWatch(ZarWaiter& waiter, const std::function<void(const ZarDesktopPortal::Offer&)>& refresh) {
   do {
     try {
-      ZarPortal portal([&](ZarWaiter::Time until, int descriptor) { return waiter.wait(until, descriptor); });
+      ZarDesktopPortal portal([&](ZarWaiter::Time until, int descriptor) { return waiter.wait(until, descriptor); });
       while (true) {
         const auto offer = portal.offer();
         do refresh(offer);

@@ -1,4 +1,4 @@
-#include "platform/screen/picturestream.h"
+#include "platform/screen/pipewirestream.h"
 
 #include <pipewire/pipewire.h>
 #include <spa/param/video/format-utils.h>
@@ -81,7 +81,7 @@ const spa_pod* describeFormat(Builder& builder, std::uint32_t maxFrameRate) {
       SPA_FORMAT_VIDEO_maxFramerate, SPA_POD_CHOICE_RANGE_Fraction(&fastest, &none, &fastest)));
 }
 
-class Stream final : public ZarPictureStream {
+class Stream final : public ZarPipeWireStream {
  public:
   Stream(int connection, std::uint32_t node, std::uint32_t maxFrameRate,
          std::function<void(const ZarVideoFrame&)> onPicture)
@@ -179,7 +179,7 @@ class Stream final : public ZarPictureStream {
   void onBuffers() noexcept {
     while (pw_buffer* const buffer = pipeWire().stream_dequeue_buffer(stream_.get())) {
       try {
-        if (const auto picture = ZarPictureOf(*buffer->buffer, format_, pool_)) onPicture_(*picture);
+        if (const auto picture = ZarPipeWireFrameOf(*buffer->buffer, format_, pool_)) onPicture_(*picture);
       } catch (const std::exception& failure) {
         end(failure.what());
       }
@@ -208,8 +208,8 @@ class Stream final : public ZarPictureStream {
 
 }  // namespace
 
-std::optional<ZarVideoFrame> ZarPictureOf(const spa_buffer& buffer, const spa_video_info_raw& format,
-                                          ZarBufferPool& pool) {
+std::optional<ZarVideoFrame> ZarPipeWireFrameOf(const spa_buffer& buffer, const spa_video_info_raw& format,
+                                                ZarBufferPool& pool) {
   if (buffer.n_datas == 0 || !buffer.datas[0].data) return std::nullopt;
   const spa_data& data = buffer.datas[0];
   const spa_chunk chunk = *data.chunk;  // the other side may write there at any time
@@ -246,9 +246,10 @@ std::optional<ZarVideoFrame> ZarPictureOf(const spa_buffer& buffer, const spa_vi
   return quarters % 4 == 0 ? copied : ZarVideoFrameRotate(copied, quarters * 90, pool);
 }
 
-bool ZarPictureStream::isPossible() { return pipeWire().isComplete(); }
+bool ZarPipeWireStream::isAvailable() { return pipeWire().isComplete(); }
 
-std::unique_ptr<ZarPictureStream> ZarPictureStream::open(int connection, std::uint32_t node, std::uint32_t maxFrameRate,
-                                                         std::function<void(const ZarVideoFrame&)> onPicture) {
+std::unique_ptr<ZarPipeWireStream> ZarPipeWireStream::open(int connection, std::uint32_t node,
+                                                           std::uint32_t maxFrameRate,
+                                                           std::function<void(const ZarVideoFrame&)> onPicture) {
   return std::make_unique<Stream>(connection, node, maxFrameRate, std::move(onPicture));
 }

@@ -1,4 +1,4 @@
-// The conferences of a router and who sits in them, whatever kind of session has brought its members.
+// The conferences of a router and the endpoints that are in them, whatever kind of session has brought its members.
 #pragma once
 
 #include <map>
@@ -13,17 +13,17 @@
 namespace loopback {
 
 /// Everything is decided under one lock and done through one outbox, so all members hear of changes in the same order.
-struct RouterHall {
-  explicit RouterHall(RouterOwner given) : owner(std::move(given)) {}
+struct RouterRegistry {
+  explicit RouterRegistry(RouterOwner given) : owner(std::move(given)) {}
 
-  /// Calls `act(seat)` under the lock, if there is that seat.
+  /// Calls `act(endpoint)` under the lock, if there is that endpoint.
   template <class Act>
   void at(const std::string& address, Act act) {
     const ZarNotifier::Lock guard(outbox, lock);
-    if (const auto seat = seats.find(address); seat != seats.end()) act(seat->second);
+    if (const auto endpoint = endpoints.find(address); endpoint != endpoints.end()) act(endpoint->second);
   }
 
-  /// What a member of whoever has this seat asks for when it joins; see ZarCmcpJoinListener.
+  /// What a member of this endpoint asks for when it joins; see ZarCmcpJoinListener.
   ZarCmcpResult admitMember(const std::string& address, const std::shared_ptr<ZarCmcpServerMember>& member,
                             ZarCmcpConference& operations);
   std::vector<std::string> members(const std::string& conference) const;
@@ -33,8 +33,8 @@ struct RouterHall {
   RouterConference& conferenceOf(const std::string& name) {
     return conferences.try_emplace(name, outbox, !owner.runsMedia).first->second;
   }
-  void setSources(RouterSeat& seat, std::vector<ZarSourceDescription> sources);
-  void leave(RouterSeat& seat);
+  void setSources(RouterEndpoint& endpoint, std::vector<ZarSourceDescription> sources);
+  void leave(RouterEndpoint& endpoint);
   template <class Function, class... Arguments>
   void tellOwner(const Function& function, Arguments... arguments) {
     if (function) outbox.post([&function, arguments...] { function(arguments...); });
@@ -43,24 +43,24 @@ struct RouterHall {
   const RouterOwner owner;
   mutable std::mutex lock;
   ZarNotifier outbox;
-  std::map<std::string, RouterSeat> seats;  ///< by address
+  std::map<std::string, RouterEndpoint> endpoints;  ///< by address
   std::map<std::string, RouterConference> conferences;
 
  private:
-  /// Names a member without keeping it: news of one that has been replaced finds no seat.
-  struct Ticket {
+  /// Refers to a member without keeping it: events of one that has been replaced find no endpoint.
+  struct MemberRef {
     std::string address;
     std::weak_ptr<ZarCmcpServerMember> member;
   };
 
   template <class Act>
-  void atMember(const Ticket& ticket, Act act) {
-    at(ticket.address, [&, member = ticket.member.lock()](RouterSeat& seat) {
-      if (member && seat.member == member) act(seat);
+  void atMember(const MemberRef& ref, Act act) {
+    at(ref.address, [&, member = ref.member.lock()](RouterEndpoint& endpoint) {
+      if (member && endpoint.member == member) act(endpoint);
     });
   }
-  void join(const Ticket& ticket, const Admission& admission);
-  ZarCmcpConference operationsFor(const Ticket& ticket);
+  void join(const MemberRef& ref, const Admission& admission);
+  ZarCmcpConference operationsFor(const MemberRef& ref);
 };
 
 }  // namespace loopback

@@ -17,7 +17,7 @@ inline std::string listOf(const std::vector<std::string>& texts) {
   return all;
 }
 
-class AccountEars : public Journal, public ZarSignalingListener, public ZarRoomMembershipListener {
+class AccountJournal : public Journal, public ZarSignalingListener, public ZarRoomMembershipListener {
  public:
   std::shared_ptr<ZarRoomMembership> invitation() {
     const std::lock_guard guard(lock_);

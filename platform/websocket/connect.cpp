@@ -1,4 +1,4 @@
-#include "platform/websocket/reach.h"
+#include "platform/websocket/connect.h"
 
 #include <curl/curl.h>
 #include <fcntl.h>
@@ -59,7 +59,7 @@ std::optional<Answer> refusalOfProxy(CURL* easy) {
 
 }  // namespace
 
-Reached reach(const Request& request, const std::atomic<bool>& isDropped) {
+ConnectResult connectToServer(const Request& request, const std::atomic<bool>& isDropped) {
   // Never undone: this thread may outlive the statics of the process.
   [[maybe_unused]] static const CURLcode setUp = curl_global_init(CURL_GLOBAL_ALL);
   const std::unique_ptr<CURL, decltype(&curl_easy_cleanup)> owner(curl_easy_init(), curl_easy_cleanup);

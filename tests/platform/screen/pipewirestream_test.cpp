@@ -1,4 +1,4 @@
-#include "platform/screen/picturestream.h"
+#include "platform/screen/pipewirestream.h"
 
 #include <gtest/gtest.h>
 #include <spa/buffer/buffer.h>
@@ -23,7 +23,7 @@ TEST(PictureStream, OfASharedWindowItsOwnPartIsShown) {
   format.size = {8, 6};
 
   ZarBufferPool pool;
-  const auto picture = ZarPictureOf(buffer, format, pool);
+  const auto picture = ZarPipeWireFrameOf(buffer, format, pool);
   ASSERT_TRUE(picture);
   EXPECT_EQ(picture->size(), (ZarVideoSize{4, 3}));
   EXPECT_EQ(picture->planes[0].data[0], 3);

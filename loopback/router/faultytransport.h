@@ -10,12 +10,12 @@
 
 namespace loopback {
 
-class Line final : public ZarTransport, public std::enable_shared_from_this<Line> {
+class FaultyTransport final : public ZarTransport, public std::enable_shared_from_this<FaultyTransport> {
  public:
   /// Sees what is about to be sent, and may itself send on the connection below. It runs on the senders' threads.
   using Tap = std::function<void(std::string_view bytes, ZarConnection& lower)>;
 
-  explicit Line(std::shared_ptr<ZarTransport> lower) : lower_(std::move(lower)) {}
+  explicit FaultyTransport(std::shared_ptr<ZarTransport> lower) : lower_(std::move(lower)) {}
 
   const std::string& name() const override { return lower_->name(); }
   bool isReliable() const override { return lower_->isReliable(); }

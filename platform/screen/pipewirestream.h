@@ -12,15 +12,15 @@ struct spa_buffer;
 struct spa_video_info_raw;
 
 /// The pictures of one node, for one thread. They come only when something has changed.
-class ZarPictureStream {
+class ZarPipeWireStream {
  public:
   /// Whether PipeWire's library is installed. It is loaded when it is first asked for, since other desktops do without.
-  static bool isPossible();
+  static bool isAvailable();
 
   /// Takes the connection over, and calls `onPicture` from inside `process`. Throws when it can't.
-  static std::unique_ptr<ZarPictureStream> open(int connection, std::uint32_t node, std::uint32_t maxFrameRate,
-                                                std::function<void(const ZarVideoFrame&)> onPicture);
-  virtual ~ZarPictureStream() = default;
+  static std::unique_ptr<ZarPipeWireStream> open(int connection, std::uint32_t node, std::uint32_t maxFrameRate,
+                                                 std::function<void(const ZarVideoFrame&)> onPicture);
+  virtual ~ZarPipeWireStream() = default;
 
   virtual void setMaxFrameRate(std::uint32_t rate) = 0;
   /// `descriptor` can be read also when this one can.
@@ -32,5 +32,5 @@ class ZarPictureStream {
 };
 
 /// A copy of what a program has put into the buffer, as it is to be seen; nothing without a whole picture.
-std::optional<ZarVideoFrame> ZarPictureOf(const spa_buffer& buffer, const spa_video_info_raw& format,
-                                          ZarBufferPool& pool);
+std::optional<ZarVideoFrame> ZarPipeWireFrameOf(const spa_buffer& buffer, const spa_video_info_raw& format,
+                                                ZarBufferPool& pool);

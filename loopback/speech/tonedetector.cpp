@@ -1,4 +1,4 @@
-#include "loopback/speech/ear.h"
+#include "loopback/speech/tonedetector.h"
 
 #include <cmath>
 #include <utility>
@@ -12,7 +12,7 @@ constexpr int kShortestTone = kRate / 20, kPause = kRate / 2;
 
 }  // namespace
 
-std::vector<int> Ear::hear(std::string_view bytes) {
+std::vector<int> ToneDetector::feed(std::string_view bytes) {
   std::vector<int> pitches;
   for (std::size_t i = 0; i + 1 < bytes.size(); i += 2, ++position_) {
     const auto sample = static_cast<std::int16_t>(std::uint8_t(bytes[i]) | std::uint8_t(bytes[i + 1]) << 8);
@@ -27,7 +27,7 @@ std::vector<int> Ear::hear(std::string_view bytes) {
   return pitches;
 }
 
-std::optional<int> Ear::finish() {
+std::optional<int> ToneDetector::finish() {
   const int waves = std::exchange(waves_, 0);
   isLow_ = false;
   if (waves == 0 || lastWave_ - firstWave_ < kShortestTone) return std::nullopt;

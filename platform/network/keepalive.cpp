@@ -1,4 +1,4 @@
-#include "platform/network/silence.h"
+#include "platform/network/keepalive.h"
 
 #include <netinet/in.h>
 #include <netinet/tcp.h>
@@ -6,7 +6,7 @@
 
 namespace ovra5::platform {
 
-void watchForSilence(int socket) {
+void enableKeepalive(int socket) {
   constexpr int kFirstProbeSeconds = 20, kNextProbeSeconds = 10, kProbes = 3, kUnacknowledgedMs = 45'000;
   const auto set = [socket](int level, int option, int value) {
     setsockopt(socket, level, option, &value, sizeof value);

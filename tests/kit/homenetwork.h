@@ -12,9 +12,9 @@
 
 namespace test {
 
-class Home {
+class HomeNetwork {
  public:
-  Home() {
+  HomeNetwork() {
     if (!isInOwnNetwork()) throw std::logic_error("this would change the machine's network");
     run({"ip", "addr", "replace", "10.77.0.1/32", "dev", "lo"});
     run({"ip", "route", "replace", "10.77.9.1/32", "dev", "lo"});
@@ -23,7 +23,7 @@ class Home {
          "ip saddr 10.77.2.0/24 snat to 10.77.9.1; }; }"});
     setenv("KTLITE_LOOPBACK_HOST", "10.77.0.1", true);
   }
-  ~Home() {
+  ~HomeNetwork() {
     unsetenv("KTLITE_LOOPBACK_HOST");
     Process({kNft, "delete table ip home"}).wait();
     for (const char* way : {"way1", "way2"}) Process({"ip", "link", "delete", way}).wait();

@@ -1,21 +1,21 @@
-#include "loopback/router/line.h"
+#include "loopback/router/faultytransport.h"
 
 #include <utility>
 
 namespace loopback {
 
-class Line::Connection final : public ZarConnection {
+class FaultyTransport::Connection final : public ZarConnection {
  public:
-  Connection(std::shared_ptr<Line> line, std::shared_ptr<ZarConnection> lower)
-      : line_(std::move(line)), lower_(std::move(lower)) {}
+  Connection(std::shared_ptr<FaultyTransport> transport, std::shared_ptr<ZarConnection> lower)
+      : transport_(std::move(transport)), lower_(std::move(lower)) {}
 
   void start(std::weak_ptr<ZarReceiver> receiver) override { lower_->start(std::move(receiver)); }
   bool send(std::span<const std::string_view> parts) override {
-    if (line_->silent_) return true;
-    if (line_->tap_) {
+    if (transport_->silent_) return true;
+    if (transport_->tap_) {
       std::string bytes;
       for (const auto part : parts) bytes += part;
-      line_->tap_(bytes, *lower_);
+      transport_->tap_(bytes, *lower_);
     }
     return lower_->send(parts);
   }
@@ -26,24 +26,24 @@ class Line::Connection final : public ZarConnection {
   void abort() override { lower_->abort(); }
 
  private:
-  const std::shared_ptr<Line> line_;
+  const std::shared_ptr<FaultyTransport> transport_;
   const std::shared_ptr<ZarConnection> lower_;
 };
 
-class Line::Socket final : public ZarSocket {
+class FaultyTransport::Socket final : public ZarSocket {
  public:
-  Socket(std::shared_ptr<Line> line, std::shared_ptr<ZarSocket> lower)
-      : line_(std::move(line)), lower_(std::move(lower)) {}
+  Socket(std::shared_ptr<FaultyTransport> transport, std::shared_ptr<ZarSocket> lower)
+      : transport_(std::move(transport)), lower_(std::move(lower)) {}
 
   bool listen(std::function<void(std::shared_ptr<ZarConnection>)> accepted) override {
-    return line_->listening_ =
-               lower_->listen([weak = std::weak_ptr(line_), accepted](std::shared_ptr<ZarConnection> lower) {
-                 if (const auto line = weak.lock()) accepted(line->adopt(std::move(lower)));
+    return transport_->listening_ =
+               lower_->listen([weak = std::weak_ptr(transport_), accepted](std::shared_ptr<ZarConnection> lower) {
+                 if (const auto transport = weak.lock()) accepted(transport->adopt(std::move(lower)));
                });
   }
 
   std::shared_ptr<ZarConnection> connect(const ZarTransportAddress& remote) override {
-    return line_->adopt(lower_->connect(remote));
+    return transport_->adopt(lower_->connect(remote));
   }
   void open(std::function<void(int)> done) override { lower_->open(std::move(done)); }
   void stopListening() override { lower_->stopListening(); }
@@ -53,16 +53,16 @@ class Line::Socket final : public ZarSocket {
   ZarSocketBuffers ensureBuffers(ZarSocketBuffers least) override { return lower_->ensureBuffers(least); }
 
  private:
-  const std::shared_ptr<Line> line_;
+  const std::shared_ptr<FaultyTransport> transport_;
   const std::shared_ptr<ZarSocket> lower_;
 };
 
-std::shared_ptr<ZarSocket> Line::createSocket(const ZarTransportAddress& local) {
+std::shared_ptr<ZarSocket> FaultyTransport::createSocket(const ZarTransportAddress& local) {
   return std::make_shared<Socket>(shared_from_this(),
                                   lower_->createSocket({lower_, local.host, local.port, local.settings}));
 }
 
-std::shared_ptr<ZarConnection> Line::adopt(std::shared_ptr<ZarConnection> lower) {
+std::shared_ptr<ZarConnection> FaultyTransport::adopt(std::shared_ptr<ZarConnection> lower) {
   const auto connection = std::make_shared<Connection>(shared_from_this(), std::move(lower));
   const std::lock_guard guard(lock_);
   std::erase_if(connections_, [](const auto& known) { return known.expired(); });
@@ -70,7 +70,7 @@ std::shared_ptr<ZarConnection> Line::adopt(std::shared_ptr<ZarConnection> lower)
   return connection;
 }
 
-void Line::cut() {
+void FaultyTransport::cut() {
   std::unique_lock guard(lock_);
   const auto connections = std::exchange(connections_, {});
   guard.unlock();

@@ -1,4 +1,4 @@
-#include "loopback/conferenceportal/world.h"
+#include "loopback/conferenceportal/portalstate.h"
 
 #include <algorithm>
 
@@ -29,7 +29,7 @@ VCAP20UserProfileType profile() {
 
 }  // namespace
 
-std::string World::addAccount(Account account) {
+std::string PortalState::addAccount(Account account) {
   const auto id = nextId();
   if (account.isForOneVisit) {
     if (visitors.size() >= kMostKept) forgetOldestVisitor();
@@ -39,7 +39,7 @@ std::string World::addAccount(Account account) {
   return id;
 }
 
-void World::forgetOldestVisitor() {
+void PortalState::forgetOldestVisitor() {
   const auto oldest = std::ranges::find_if(visitors, [this](const std::string& id) {
     return std::ranges::none_of(places, [&](const auto& place) { return place.second.seat.entityId == id; });
   });
@@ -49,7 +49,7 @@ void World::forgetOldestVisitor() {
   visitors.erase(oldest);
 }
 
-std::string World::addRoom(Room room) {
+std::string PortalState::addRoom(Room room) {
   const auto id = nextId();
   if (room.key.empty()) room.key = ZarRandomText(10);
   if (room.name.empty()) room.name = "room" + id;
@@ -57,7 +57,7 @@ std::string World::addRoom(Room room) {
   return id;
 }
 
-Login& World::addLogin(const std::string& accountId) {
+Login& PortalState::addLogin(const std::string& accountId) {
   if (logins.size() >= kMostKept) {  // not everybody signs out
     const auto oldest = std::ranges::find(logins.rbegin(), logins.rend(), false, &Login::isBound);
     if (oldest != logins.rend()) logins.erase(std::prev(oldest.base()));
@@ -68,14 +68,14 @@ Login& World::addLogin(const std::string& accountId) {
                                     .token = ZarRandomText(kSecretLength)});
 }
 
-Login* World::loginAt(const std::string& endpoint) {
+Login* PortalState::loginAt(const std::string& endpoint) {
   for (auto& login : logins) {
     if (login.endpoint == endpoint) return &login;
   }
   return nullptr;
 }
 
-Login& World::authenticate(const std::string& authorization, bool beginsLogin) {
+Login& PortalState::authenticate(const std::string& authorization, bool beginsLogin) {
   constexpr std::string_view kBasic = "Basic ";
   const auto decoded =
       authorization.starts_with(kBasic) ? ZarBase64Decode(authorization.substr(kBasic.size())) : std::nullopt;
@@ -97,7 +97,7 @@ Login& World::authenticate(const std::string& authorization, bool beginsLogin) {
   throw Unauthorized();
 }
 
-std::string World::roomIdOf(const std::string& id) const {
+std::string PortalState::roomIdOf(const std::string& id) const {
   if (rooms.contains(id)) return id;
   for (const auto& [own, room] : rooms) {
     if (room.conferenceNumber != 0 && std::to_string(room.conferenceNumber) == id) return own;
@@ -105,21 +105,21 @@ std::string World::roomIdOf(const std::string& id) const {
   throw Fault{"InvalidArgumentFault", "Conference ID is invalid"};
 }
 
-std::string World::roomIdByKey(const std::string& key) const {
+std::string PortalState::roomIdByKey(const std::string& key) const {
   for (const auto& [id, room] : rooms) {
     if (room.key == key) return id;
   }
   throw Fault{"GeneralFault", "Room not found for roomKey = " + key};
 }
 
-std::string World::conferenceIdOf(const std::string& roomId) const { return rooms.at(roomId).name + '@' + host; }
+std::string PortalState::conferenceIdOf(const std::string& roomId) const { return rooms.at(roomId).name + '@' + host; }
 
-std::string World::managerAddress() const {
+std::string PortalState::managerAddress() const {
   return conduct.managerAddress.value_or("manager@" + ownManager + ";transport=" + (isManagerPlain ? "TCP" : "TLS") +
                                          "&relayTLS=" + (conduct.relayUsesTls ? "true" : "false"));
 }
 
-std::vector<Seat*> World::seatsIn(const std::string& roomId) {
+std::vector<Seat*> PortalState::seatsIn(const std::string& roomId) {
   std::vector<Seat*> seats;
   for (auto& [endpoint, place] : places) {
     if (place.seat.roomId == roomId) seats.push_back(&place.seat);
@@ -127,7 +127,7 @@ std::vector<Seat*> World::seatsIn(const std::string& roomId) {
   return seats;
 }
 
-void World::join(const Login& login, const std::string& roomId, const std::string& pin) {
+void PortalState::join(const Login& login, const std::string& roomId, const std::string& pin) {
   const Room& room = rooms.at(roomId);
   const bool isGuest = login.accountId.empty(), isOwner = !isGuest && room.ownerId == login.accountId;
   if (!login.isBound) throw Fault{"EndpointNotBoundFault", "Endpoint not bound to the user requesting the operation"};
@@ -138,7 +138,7 @@ void World::join(const Login& login, const std::string& roomId, const std::strin
   seat(login, roomId);
 }
 
-void World::seat(const Login& login, const std::string& roomId) {
+void PortalState::seat(const Login& login, const std::string& roomId) {
   const Account* const account = login.accountId.empty() ? nullptr : &accounts.at(login.accountId);
   places[login.endpoint] = {{.endpoint = login.endpoint,
                              .address = addresses[login.endpoint],
@@ -152,7 +152,7 @@ void World::seat(const Login& login, const std::string& roomId) {
   if (!conduct.holdsJoins) sendJoin(login.endpoint);
 }
 
-void World::sendJoin(const std::string& endpoint) {
+void PortalState::sendJoin(const std::string& endpoint) {
   if (!places.contains(endpoint)) return;
   const Seat& seat = places.at(endpoint).seat;
   const auto number = rooms.at(seat.roomId).conferenceNumber;
@@ -160,11 +160,11 @@ void World::sendJoin(const std::string& endpoint) {
                     tag("maxMediaPort", std::to_string(conduct.maxMediaPort)) +
                     tag("vrProxyConfig", conduct.alwaysUsesRelay ? "ALWAYS" : "AUTO") +
                     tag("conferenceId", number != 0 ? std::to_string(number) : seat.roomId);
-  const auto entered = [endpoint, id = seat.participantId](World& world) {
-    const auto place = world.places.find(endpoint);
-    if (place == world.places.end() || place->second.seat.participantId != id) return;
+  const auto entered = [endpoint, id = seat.participantId](PortalState& state) {
+    const auto place = state.places.find(endpoint);
+    if (place == state.places.end() || place->second.seat.participantId != id) return;
     place->second.isEntered = true;
-    if (world.rooms.at(place->second.seat.roomId).isLecture) world.sendLecture(place->second.seat);
+    if (state.rooms.at(place->second.seat.roomId).isLecture) state.sendLecture(place->second.seat);
   };
   outbox.push_back({endpoint,
                     ZarCsEmcpParserJoinConfCom{.ConferenceId = seat.conferenceId,
@@ -176,24 +176,25 @@ void World::sendJoin(const std::string& endpoint) {
                     entered});
 }
 
-void World::remove(const std::string& endpoint) {
+void PortalState::remove(const std::string& endpoint) {
   outbox.push_back({endpoint, ZarCsEmcpParserLeaveConfCom()});
   places.erase(endpoint);
 }
 
-void World::ring(Login& login, const std::string& source, const std::string& roomId, const std::string& inviterId) {
+void PortalState::ring(Login& login, const std::string& source, const std::string& roomId,
+                       const std::string& inviterId) {
   login.ringingRoomId = roomId;
   const auto info = inviterId.empty() ? "" : tag("conferenceId", roomId) + tag("inviterEntityID", inviterId);
   outbox.push_back(
       {login.endpoint, ZarCsEmcpParserStartRingCom{.Source = source, .Duration = 60, .RingInfo = bytesOf(info)}});
 }
 
-void World::send(const std::string& endpoint, VCAP20RequestMessage::Payload request) {
+void PortalState::send(const std::string& endpoint, VCAP20RequestMessage::Payload request) {
   const VCAP20Message message{.message = VCAP20RequestMessage{.RequestID = 1, .payload = std::move(request)}};
   outbox.push_back({endpoint, ZarCsEmcpParserAppMsgCom{.AppMsg = bytesOf(xml::write(message))}});
 }
 
-void World::sendLecture(const Seat& seat) {
+void PortalState::sendLecture(const Seat& seat) {
   const Room& room = rooms.at(seat.roomId);
   VCAP20LectureStatusUpdateType update{.muteAudio = room.isLecture && room.presenter != seat.participantId,
                                        .Lecture = room.isLecture};
@@ -203,7 +204,7 @@ void World::sendLecture(const Seat& seat) {
   send(seat.endpoint, VCAP20LectureModeRequest{.update = update});
 }
 
-void World::onRunning(const std::string& endpoint, const std::string& address) {
+void PortalState::onRunning(const std::string& endpoint, const std::string& address) {
   addresses[endpoint] = address;
   Login* login = loginAt(endpoint);
   if (!login) {  // a gateway names its endpoint to nobody but the manager
@@ -222,7 +223,7 @@ void World::onRunning(const std::string& endpoint, const std::string& address) {
   send(endpoint, VCAP20BindUserAckRequest{.bindSuccess = true});
 }
 
-void World::onAppEvent(const std::string& endpoint, const std::string& event) {
+void PortalState::onAppEvent(const std::string& endpoint, const std::string& event) {
   const auto message = xml::parse<VCAP20Message>(event);
   const auto* response = message ? std::get_if<VCAP20ResponseMessage>(&message->message) : nullptr;
   const auto* answer = response ? std::get_if<VCAP20BindUserResponse>(&response->payload) : nullptr;
@@ -234,7 +235,7 @@ void World::onAppEvent(const std::string& endpoint, const std::string& event) {
   send(endpoint, VCAP20BindUserAckRequest{.bindSuccess = login->isBound});
 }
 
-void World::onChanged(const std::string& endpoint, const ZarCsEmcpParserEndpointStatusType& status) {
+void PortalState::onChanged(const std::string& endpoint, const ZarCsEmcpParserEndpointStatusType& status) {
   constexpr auto kNoEnd = ZarCsEmcpParserLastRingReasonType::None;
   record(announcements, {endpoint, status});
   if (!status.ConferenceId && places.contains(endpoint) && places.at(endpoint).isEntered) places.erase(endpoint);
@@ -242,7 +243,7 @@ void World::onChanged(const std::string& endpoint, const ZarCsEmcpParserEndpoint
     endRing(*login, *status.LastRing);
 }
 
-void World::endRing(Login& login, ZarCsEmcpParserLastRingReasonType end) {
+void PortalState::endRing(Login& login, ZarCsEmcpParserLastRingReasonType end) {
   using enum ZarCsEmcpParserLastRingReasonType;
   using Reason = ZarCsEmcpParserStopAlertReasonType;
   const auto roomId = std::exchange(login.ringingRoomId, ""), caller = std::exchange(login.caller, "");
@@ -254,7 +255,7 @@ void World::endRing(Login& login, ZarCsEmcpParserLastRingReasonType end) {
   }
 }
 
-void World::onExit(const std::string& endpoint) {
+void PortalState::onExit(const std::string& endpoint) {
   places.erase(endpoint);
   addresses.erase(endpoint);
   if (Login* const login = loginAt(endpoint)) login->isBound = false;

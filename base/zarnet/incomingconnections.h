@@ -14,9 +14,9 @@
 #include "base/zarnet/transportaddress.h"
 
 /// Which connection is closed when there is one too many.
-enum class ZarCrowding {
+enum class ZarEvictionPolicy {
   /// The oldest of the host that has the most, so that one host can't keep the others out.
-  OldestOfMost,
+  OldestOfBusiestHost,
   /// The newest of those whose host has several, which may be the one just added; if no host has several, the one just
   /// added. So older connections stay, even many from one address.
   Newest,
@@ -24,15 +24,15 @@ enum class ZarCrowding {
 
 /// The hosts of one IPv6 network count as one.
 template <class Connection>
-class ZarStrangers {
+class ZarIncomingConnections {
  public:
   struct Entry {
     std::shared_ptr<Connection> connection;
     std::string host;  ///< or its network
   };
 
-  explicit ZarStrangers(std::size_t most, ZarCrowding crowding = ZarCrowding::OldestOfMost)
-      : most_(most), crowding_(crowding) {}
+  explicit ZarIncomingConnections(std::size_t most, ZarEvictionPolicy policy = ZarEvictionPolicy::OldestOfBusiestHost)
+      : most_(most), policy_(policy) {}
 
   /// Returns the connection that the caller must close to make room, or null.
   std::shared_ptr<Connection> add(std::shared_ptr<Connection> connection, const std::string& host) {
@@ -41,7 +41,7 @@ class ZarStrangers {
     std::map<std::string_view, std::size_t> counts;
     for (const Entry& entry : all_) ++counts[entry.host];
     const auto countOf = [&](const Entry& entry) { return counts[entry.host]; };
-    if (crowding_ == ZarCrowding::OldestOfMost) return take(std::ranges::max_element(all_, {}, countOf));
+    if (policy_ == ZarEvictionPolicy::OldestOfBusiestHost) return take(std::ranges::max_element(all_, {}, countOf));
     const auto newest =
         std::find_if(all_.rbegin(), all_.rend(), [&](const Entry& entry) { return countOf(entry) > 1; });
     return take(std::prev(newest == all_.rend() ? all_.end() : newest.base()));
@@ -67,6 +67,6 @@ class ZarStrangers {
   }
 
   const std::size_t most_;
-  const ZarCrowding crowding_;
+  const ZarEvictionPolicy policy_;
   std::list<Entry> all_;
 };

@@ -17,7 +17,7 @@
 
 /// A connection to the session bus, for one thread at a time. Closing it ends what was asked for. Its operations throw
 /// when there is no bus, when the answer is no, and when `wait` has given up.
-class ZarPortal {
+class ZarDesktopPortal {
  public:
   /// Until the descriptor can be read, the time has come or somebody wakes it. False when nobody waits any more.
   using Wait = std::function<bool(ZarWaiter::Time until, int descriptor)>;
@@ -29,8 +29,8 @@ class ZarPortal {
     std::string token{};     ///< for the next time, if the desktop gives one
   };
 
-  explicit ZarPortal(Wait wait);
-  ~ZarPortal();
+  explicit ZarDesktopPortal(Wait wait);
+  ~ZarDesktopPortal();
 
   /// What the person can choose from; nothing without a portal. The first call has the bus start the portal. Once that
   /// has exited, a call some seconds later does so again: it may have crashed, and no other program may need it.
@@ -82,4 +82,4 @@ class ZarPortal {
 
 /// Calls `refresh` with what the portal offers, first, after its changes and whenever the waiter is woken, until that
 /// is stopped.
-void ZarPortalWatch(ZarWaiter& waiter, const std::function<void(const ZarPortal::Offer&)>& refresh);
+void ZarDesktopPortalWatch(ZarWaiter& waiter, const std::function<void(const ZarDesktopPortal::Offer&)>& refresh);

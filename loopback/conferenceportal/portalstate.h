@@ -31,12 +31,12 @@ struct Fault {
 };
 struct Unauthorized {};
 
-struct World {
+struct PortalState {
   /// The answer is handed to `answered` under the lock.
   struct Outgoing {
     std::string endpoint;
     ZarCsEmcpParserCommands::Command command;
-    std::function<void(World&)> answered{};
+    std::function<void(PortalState&)> answered{};
   };
   struct Place {
     Seat seat;
@@ -45,7 +45,7 @@ struct World {
     bool isEntered = false;
   };
 
-  // ---- world.cpp
+  // ---- portalstate.cpp
 
   std::string nextId() { return std::to_string(++lastId); }
   std::string addAccount(Account account);
@@ -94,8 +94,8 @@ struct World {
 };
 
 /// In soapservices.cpp and jsonservices.cpp. They throw Fault or Unauthorized.
-Answer answerSoap(World& world, const Request& request);
-Answer answerJson(World& world, const Request& request);
-std::string makeSamlKey(World& world, const std::string& accountId);
+Answer answerSoap(PortalState& state, const Request& request);
+Answer answerJson(PortalState& state, const Request& request);
+std::string makeSamlKey(PortalState& state, const std::string& accountId);
 
 }  // namespace loopback::conferenceportal

@@ -9,10 +9,10 @@
 namespace loopback {
 
 /// A sentence is a tone that half a second of silence follows. Gives its pitch, to the nearest 10 Hz.
-class Ear {
+class ToneDetector {
  public:
   /// 16-bit samples at 16 kHz, low byte first.
-  std::vector<int> hear(std::string_view bytes);
+  std::vector<int> feed(std::string_view bytes);
   /// No more sound will come: the tone that hasn't had its silence.
   std::optional<int> finish();
 

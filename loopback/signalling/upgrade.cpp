@@ -1,4 +1,4 @@
-#include "loopback/signalling/opening.h"
+#include "loopback/signalling/upgrade.h"
 
 #include <memory>
 #include <utility>
@@ -13,16 +13,18 @@ using boost::system::error_code;
 using ovra5::platform::websocket::Frames;
 using ovra5::platform::websocket::Wire;
 
-void readOpening(Wire& from, boost::beast::flat_buffer& buffer, Opening& into, Opened done) {
+void readUpgradeRequest(Wire& from, boost::beast::flat_buffer& buffer, UpgradeRequest& into, UpgradeDone done) {
   http::async_read(from, buffer, into, [done = std::move(done)](const error_code& error, std::size_t) { done(error); });
 }
 
-void accept(Frames& visitor, const Opening& opening, Opened done) { visitor.async_accept(opening, std::move(done)); }
+void accept(Frames& client, const UpgradeRequest& request, UpgradeDone done) {
+  client.async_accept(request, std::move(done));
+}
 
-void refuse(Wire& visitor, http::status status, Opened done) {
+void refuse(Wire& client, http::status status, UpgradeDone done) {
   const auto response = std::make_shared<http::response<http::string_body>>(status, 11);
   response->prepare_payload();
-  http::async_write(visitor, *response,
+  http::async_write(client, *response,
                     [response, done = std::move(done)](const error_code& error, std::size_t) { done(error); });
 }
 
