@@ -61,10 +61,10 @@ TEST_F(EntryPoints, TheLogFramesWhatStartsAndEndsWithTheProcess) {
   conference.refuse("VirezIzidiziraInitialize");
   initialize(folder.path());
   // A transfer that is still under way ends before anything is taken down.
-  std::thread transfer([this, underWay = std::make_unique<ovra5::http::UnderWay>()]() mutable {
+  std::thread transfer([this, pending = std::make_unique<ovra5::http::PendingRequest>()]() mutable {
     std::this_thread::sleep_for(std::chrono::milliseconds(50));
     EXPECT_EQ(conference.count("VirezIzidiziraUninitialize"), 0);
-    underWay.reset();
+    pending.reset();
   });
   KtClient::finalize();
   transfer.join();

@@ -16,7 +16,7 @@
 
 using namespace std::chrono_literals;
 using namespace test::media;
-using Told = test::MediaEnd::Told;
+using Events = test::MediaEnd::Events;
 
 namespace {
 
@@ -102,7 +102,7 @@ class GStreamer : public testing::TestWithParam<Format> {
   std::vector<ZarRtpPacket> arrived() {
     std::this_thread::sleep_for(100ms);
     std::vector<ZarRtpPacket> packets;
-    for (const ZarBytes& bytes : end.told().rtp) packets.push_back(ZarRtpPacketRead(bytes).value());
+    for (const ZarBytes& bytes : end.events().rtp) packets.push_back(ZarRtpPacketRead(bytes).value());
     return packets;
   }
 
@@ -247,8 +247,8 @@ TEST_F(GStreamer, ItsRtxRestoresAPacket) {
              " pt=96 ssrc=1 ! rtprtxsend payload-type-map=application/x-rtp-pt-map,96=(uint)97 max-size-packets=2000"
              " ! s.send_rtp_sink s.send_rtp_src ! " +
              toUs() + " udpsrc address=127.0.0.1 port=5006 ! s.recv_rtcp_sink"));
-  ASSERT_TRUE(end.await(&Told::rtp, 10)) << source.errors();
-  const ZarRtpPacket lost = ZarRtpPacketRead(end.told().rtp[5]).value();
+  ASSERT_TRUE(end.await(&Events::rtp, 10)) << source.errors();
+  const ZarRtpPacket lost = ZarRtpPacketRead(end.events().rtp[5]).value();
   const auto high = static_cast<std::uint8_t>(lost.header.sequence >> 8),
              low = static_cast<std::uint8_t>(lost.header.sequence);
   ASSERT_TRUE(end.transport->sendRtcp(
