@@ -25,6 +25,12 @@ const Wording& wordingOf(ZarMediaOwner::Kind kind) {
   return kind == ZarMediaOwner::Kind::Call ? kCall : kRoom;
 }
 
+/// Without a network only relays are left, and can't be reached.
+bool isNetwork(const std::vector<ZarLocalAddress>& addresses) {
+  return std::ranges::any_of(
+      addresses, [](const auto& local) { return !local.address.host.empty() || !local.interfaces.empty(); });
+}
+
 }  // namespace
 
 void ZarMediaOwner::close() {
@@ -99,9 +105,7 @@ void ZarMediaOwner::setLocalAddresses(std::vector<ZarLocalAddress> addresses) {
   std::unique_lock guard(lock_);
   if (addresses.empty() || std::ranges::equal(addresses, localAddresses_, {}, placeOf, placeOf)) return;
   localAddresses_ = addresses;
-  // Without a network only relays are left, and can't be reached. The next network will be another change.
-  const bool hasNetwork = std::ranges::any_of(
-      addresses, [](const auto& local) { return !local.address.host.empty() || !local.interfaces.empty(); });
+  const bool hasNetwork = isNetwork(addresses);  // the next one will be another change
   const bool isKnownToFarEnd = isPublishing();
   if (isKnownToFarEnd)
     waitingAddresses_ = addresses;
@@ -152,7 +156,9 @@ bool ZarMediaOwner::offerCapabilities(const std::function<bool(const ZarSessionC
 
 void ZarMediaOwner::applyRemoteCapabilities(const ZarSessionCapabilities& capabilities) {
   std::unique_lock guard(lock_);
-  auto addresses = std::exchange(waitingAddresses_, std::nullopt);
+  // Capabilities may arrive when the network has just gone. The ICE restart then waits for the next network.
+  const bool hasNetwork = !waitingAddresses_ || isNetwork(*waitingAddresses_);
+  auto addresses = hasNetwork ? std::exchange(waitingAddresses_, std::nullopt) : std::nullopt;
   const bool isFirst = !isAnswered_;
   isAnswered_ |= capabilities.connections.has_value();
   guard.unlock();
@@ -160,7 +166,7 @@ void ZarMediaOwner::applyRemoteCapabilities(const ZarSessionCapabilities& capabi
   if (capabilities.connections) {
     // Later ones don't connect before an ICE restart, which brings new ones anyway: a path that was lost with its
     // network would be checked for 10 s first.
-    if (isFirst || !addresses) ZarClientMediaSessionConnect(*session_, *capabilities.connections);
+    if (isFirst || (hasNetwork && !addresses)) ZarClientMediaSessionConnect(*session_, *capabilities.connections);
     for (const auto& source : localSources()) ZarLocalSourceSetRemoteCodecs(*source, *capabilities.connections);
   }
   if (addresses) ZarClientMediaSessionSetLocalTransportAddresses(*session_, std::move(*addresses));

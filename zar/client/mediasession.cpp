@@ -286,7 +286,8 @@ Descriptions ZarClientMediaSessionGetMediaConnectionDescriptions(const Session& 
 
 void ZarClientMediaSessionConnect(Session& session, const Descriptions& remote) {
   session.startTicking();
-  if (remote.empty()) return;
+  // While a call rings, the caller may change its offer. There are no connections here yet, and that is no failure.
+  if (remote.empty() || session.allConnections().empty()) return;
   closeRejectedConnections(session, remote);
 
   std::vector<std::pair<Connection, const ZarMediaConnectionDescription*>> pairs;

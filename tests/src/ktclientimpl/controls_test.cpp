@@ -518,6 +518,13 @@ TEST_F(ControlsTest, SharesTheApplicationsOwnPictures) {
   EXPECT_FALSE(client->putLegacyWhiteboardImage(pixels.data(), 4, 3, 32)) << "more pixels than bytes";
   EXPECT_FALSE(client->putLegacyWhiteboardImage(pixels.data(), -4, -2, 32));
   EXPECT_FALSE(client->putLegacyWhiteboardImage(nullptr, 4, 2, 32));
+
+  ASSERT_TRUE(rxcpp::schedulers::event_loop::wait_until_idle());
+  conference.hold(simulation::Conference::kStartingPictures);
+  client->stopSharing();
+  EXPECT_THAT(sharingEvents(), ElementsAre("sharing 2 true")) << "the stack hasn't ended them yet";
+  conference.release(simulation::Conference::kStartingPictures);
+  EXPECT_TRUE(sink->waitFor("sharing 0 false"));
 }
 
 TEST_F(ControlsTest, RefusedPicturesAreNoShareAndRepeatedOnesNoError) {

@@ -216,6 +216,14 @@ TEST_F(Call, WithoutAPathItEndsForBoth) {
   for (Side* side : {&ann, &bob}) EXPECT_EQ(side->person->takeEvents().back(), "ended 1");
 }
 
+TEST_F(Call, AnOfferThatChangesWhileItRingsEndsNothing) {
+  ASSERT_TRUE(ZarCallPrepareMedia(*bob.call, bob.person->connections));
+  ann.tell().updated(false);
+  ASSERT_TRUE(ZarCallPrepareMedia(*ann.call, ann.person->connections));
+  answer();
+  EXPECT_THAT(ann.person->takeEvents(), ElementsAre("answered", "+bob"));
+}
+
 TEST_F(Call, OneThatIsNeverAnsweredEndsWithItsReason) {
   using enum ZarSessionEndReason;
   for (const auto& [cause, reason] : {std::pair{ConnectionFailure, 1},

@@ -518,6 +518,13 @@ TEST_F(Room, AfterAChangeOfNetworkNobodyHearsOfTheOldOneForTheFirstTime) {
   const auto offeredStart = [&] { return membership->offered.connections->front().iceUfrag; };
   play("Gather");
   move();
+  ZarRoomSetLocalAddresses(*room, {{}});
+  play("Enable acquired");
+  EXPECT_EQ(membership->requests.back(), "start") << "the network may never come back";
+  play("booted");
+
+  play("Gather");
+  move();
   play("Enable acquired answer enabled");
   EXPECT_EQ(offeredStart(), "2") << "the network changed after the gathering";
 
@@ -554,6 +561,12 @@ TEST_F(Room, ChecksOverANetworkThatHasBeenLeftAreNoFailure) {
   EXPECT_EQ(membership->offered.connections->front().iceUfrag, "2");
   play("answer iceFailed");
   EXPECT_THAT(membership->requests, ElementsAre("offer", "stop")) << "failed checks over the new network end the media";
+
+  play("stopped Enable acquired");
+  ZarRoomSetLocalAddresses(*room, {{{nullptr, "127.0.0.3", 0, nullptr}}});
+  membership->requests.clear();
+  play("answer");
+  EXPECT_THAT(membership->requests, IsEmpty()) << "nor has the next attempt's first answer found the network left";
 }
 
 TEST_F(Room, AfterAChangeOfNetworkAPathThatWasLostIsNotCheckedAgain) {
@@ -563,6 +576,16 @@ TEST_F(Room, AfterAChangeOfNetworkAPathThatWasLostIsNotCheckedAgain) {
   play("answer");
   EXPECT_THAT(membership->requests, ElementsAre("offer", "offer")) << "checks would delay the ICE restart by 10 s";
   EXPECT_EQ(membership->offered.connections->front().iceUfrag, "2");
+
+  play("answer");
+  network->finishChecks(true);
+  membership->requests.clear();
+  ZarRoomSetLocalAddresses(*room, {{}});
+  play("answer iceFailed");
+  EXPECT_THAT(membership->requests, IsEmpty()) << "an answer that was on its way finds no network to connect over";
+  ZarRoomSetLocalAddresses(*room, {{{nullptr, "127.0.0.2", 0, nullptr}}});
+  play("answer");
+  EXPECT_EQ(membership->offered.connections->front().iceUfrag, "3");
 }
 
 TEST_F(Room, OnAThinLineACameraDoesNotComeAndGoAllTheTime) {

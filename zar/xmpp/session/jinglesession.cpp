@@ -95,6 +95,7 @@ bool Self::view(ZarJingleViewSource source) {
   return run([&] {
     if (phase_ != Phase::Active) return false;
     views_[source.id] = source;
+    forgetViewsOfGoneSources();
     send({.action = sessionInfo, .view = ZarJingleView{.source = {std::move(source)}}});
     return true;
   });
@@ -268,9 +269,17 @@ void Self::actOn(const ZarJingle& message) {
   if (removes) contents_.remove(message.content);
   const auto contents = removes ? message.content : contents_.complete(message.content);
   ZarJingleChangeApply({message.action, ZarSessionCapabilitiesConstructFromJingle(contents)}, *remote_);
+  if (removes) forgetViewsOfGoneSources();
   const bool offer = message.action == contentAdd && phase_ == Phase::Active;
   offers_ += offer;
   tell(&Listener::updated, offer);
+}
+
+/// An owner may hide a source after it has gone, too.
+void Self::forgetViewsOfGoneSources() {
+  std::erase_if(views_, [&](const auto& view) {
+    return !remote_->sources || !std::ranges::count(*remote_->sources, view.first, &ZarSourceDescription::id);
+  });
 }
 
 void Self::learn(const ZarJingle& message) {

@@ -88,6 +88,7 @@ struct ZarJingleSessionImpl final : ZarJingleSession, std::enable_shared_from_th
   ZarJingle describe(ZarJingleAction action) const;
   std::optional<ZarXmppStanzaError> objectionTo(const ZarJingle& message) const;
   void actOn(const ZarJingle& message);
+  void forgetViewsOfGoneSources();
   void learn(const ZarJingle& message);
   void learnCandidates(const ZarJingle& message);
   void activate();

@@ -145,6 +145,7 @@ class Bench : public ZarXmppStreamListener {
     if (word == "show") return session->showSource("p", ZarShowRequest{.frameRate = 15});
     if (word == "glance") return session->showSource("p", ZarShowRequest{});
     if (word == "hide") return session->hideSource("p");
+    if (word == "hideOther") return session->hideSource("q");
     if (word == "cut") return own->close(), true;
     if (word == "term") return session->terminate();
     if (word == "refuse") return session->terminate(End::RemoteIsBusy);
@@ -175,8 +176,7 @@ class Bench : public ZarXmppStreamListener {
       if (!content.description) continue;
       for (const auto& source : content.description->source) line += ':' + source.name;
     }
-    if (message.view) {
-      const auto& source = message.view->source.at(0);
+    for (const auto& source : message.view.value_or(ZarJingleView{}).source) {
       line += (source.enable == true ? '+' : '-') + source.id;
       if (source.params) line += '@' + std::to_string(source.params->framerate.value_or(0));
     }
@@ -298,6 +298,13 @@ TEST(JingleSession, OutlivesAnAbsenceOfThePeersServer) {
   }
   EXPECT_EQ(bench.play("away caps:ab +10"), ">content-add:b >session-info >content-add:b |");
   EXPECT_EQ(bench.play("show away hide +10"), ">session-info+p@15 >session-info-p >session-info >session-info-p |");
+  EXPECT_EQ(bench.play("add hideOther show away +10 +10 +10"),
+            ">session-info-q >session-info+p@15 >session-info >session-info >session-info+p@15-q >session-info |"
+            " offered:r:pq")
+      << "all of them, and once";
+  EXPECT_EQ(bench.play("remove away +10 +10"), ">session-info >session-info >session-info-q | updated:r:q");
+  EXPECT_EQ(bench.play("hide away +10 +10"), ">session-info-p >session-info >session-info >session-info-q |")
+      << "p had gone before it was hidden";
 }
 
 /// Other makers' clients send their ICE candidates one by one, and some before the answer.
