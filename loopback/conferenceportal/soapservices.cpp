@@ -47,11 +47,11 @@ Row row(const char* service, const char* action, auto answer) {
 }
 constexpr char kUserService[] = "v1_1/VodezIdivarOzuzAzizevu", kGuestService[] = "VavadUvuravGuestService";
 
-// In a row `a` is who asks, `w` the state and `r` the request. ASK answers with what the body returns; DO with a plain
+// In a row `a` is who asks, `s` the state and `r` the request. ASK answers with what the body returns; DO with a plain
 // OK.
 #define BODY(...)                                \
   [](Asker& a, [[maybe_unused]] const auto& r) { \
-    [[maybe_unused]] PortalState& w = a.state;   \
+    [[maybe_unused]] PortalState& s = a.state;   \
     __VA_ARGS__                                  \
   }
 #define ASK(name, action, ...)                   \
@@ -397,34 +397,34 @@ Response testCallRoom(PortalState& state, const std::string& id) {
 const Rows& rows() {
   static const Rows& all = *new Rows{
     row<ZarPortalGeneralProtocolLogInTypeRequest>("VavadUvuravGeneralService", "getLogInType", BODY(
-        const auto type = xml::fromText<ZarPortalGeneralProtocolLogInType>(w.conduct.loginType).value();
-        return ZarPortalGeneralProtocolLogInTypeResponse{.LogInType = type, .url = "https://" + w.host + "/login"};)),
+        const auto type = xml::fromText<ZarPortalGeneralProtocolLogInType>(s.conduct.loginType).value();
+        return ZarPortalGeneralProtocolLogInTypeResponse{.LogInType = type, .url = "https://" + s.host + "/login"};)),
     row<ZarPortalCACProtocolCacLogInRequestType>("VavadUvuravCACService", "cacLogIn", logInCard),
 
-    ASK_GUEST(GetPortalVersion, "getPortalVersion", return Response{.portalVersion = w.conduct.version};),
+    ASK_GUEST(GetPortalVersion, "getPortalVersion", return Response{.portalVersion = s.conduct.version};),
     row<GUEST(LogInAsGuestRequest)>(kGuestService, "logInAsGuest", logInGuest),
-    ASK_GUEST(GetPortalFeatures, "getPortalFeatures", a.login(); return features<Response>(w);),
+    ASK_GUEST(GetPortalFeatures, "getPortalFeatures", a.login(); return features<Response>(s);),
     ASK_GUEST(LinkEndpointToGuest, "LinkEndpointToGuestRequest", link(a, r.EID); return Response();),
     ASK_GUEST(SetEndpointDetails, "setEndpointDetails", checkBound(a); return Response();),
     ASK_GUEST(GuestJoinConference, "guestJoinConference",
-        w.join(a.login(), w.roomIdOf(a.login().guestRoomId), r.pin.value_or("")); return Response();),
+        s.join(a.login(), s.roomIdOf(a.login().guestRoomId), r.pin.value_or("")); return Response();),
     ASK_GUEST(RaiseHand, "raiseHand", raiseHand(a, true); return Response();),
     ASK_GUEST(UnraiseHand, "unraiseHand", raiseHand(a, false); return Response();),
-    ASK_GUEST(CreateTestcallRoom, "createTestCallRoom", return testCallRoom<Response>(w, w.addRoom({}));),
+    ASK_GUEST(CreateTestcallRoom, "createTestCallRoom", return testCallRoom<Response>(s, s.addRoom({}));),
     ASK_GUEST(GetRoomDetailsByRoomKey, "getEntityDetailsByRoomKey",
-        const auto id = w.roomIdByKey(r.roomKey);
-        const Room& room = w.rooms.at(id);
+        const auto id = s.roomIdByKey(r.roomKey);
+        const Room& room = s.rooms.at(id);
         return Response{id, room.name, room.name, extensionOf(id), "", "public", !room.pin.empty(), room.isLocked, true};),
 
     row<USER(LogInRequest)>(kUserService, "logIn", logIn),
-    DO(LogOut, "logOut", w.logins.remove_if([own = &a.login()](const Login& one) { return &one == own; })),
+    DO(LogOut, "logOut", s.logins.remove_if([own = &a.login()](const Login& one) { return &one == own; })),
     DO(LogoutAllOtherSessions, "logoutAllOtherSessions",
-        for (const auto& other : w.logins) {
+        for (const auto& other : s.logins) {
           if (&other == &a.login() || other.accountId != a.login().accountId || !other.isBound) continue;
-          w.send(other.endpoint, VCAP20UnbindUserRequest());
+          s.send(other.endpoint, VCAP20UnbindUserRequest());
         }),
-    ASK(GetPortalVersion, "getPortalVersion", return Response{.portalVersion = w.conduct.version};),
-    ASK(GetPortalFeatures, "getPortalFeatures", return features<Response>(w);),
+    ASK(GetPortalVersion, "getPortalVersion", return Response{.portalVersion = s.conduct.version};),
+    ASK(GetPortalFeatures, "getPortalFeatures", return features<Response>(s);),
     ASK(GetLoginAndWelcomeBanner, "getLoginAndWelcomeBanner", return Response{.loginBannerText = "Welcome"};),
     ASK(LinkEndpoint, "linkEndpoint", link(a, r.EID); return Response{.Entity = entityOf(a, a.login().accountId)};),
     ASK(MyAccount, "myAccount", return Response{.Entity = entityOf(a, a.login().accountId)};),
@@ -434,9 +434,9 @@ const Rows& rows() {
     ASK(GetUserAccountType, "getUserAccountType", return Response{.userAccountType = a.account().type};),
     DO(UpdatePassword, "updatePassword", a.account().password = r.password),
     ASK(GetChangePasswordHtmlUrlWithToken, "getChangePasswordHtmlUrlWithToken",
-        return Response{.changePasswordHtmlUrlWithToken = "https://" + w.host + "/password"};),
+        return Response{.changePasswordHtmlUrlWithToken = "https://" + s.host + "/password"};),
 
-    ASK(GetEntityByRoomKey, "getEntityByRoomKey", return Response{.Entity = entityOf(a, w.roomIdByKey(r.roomKey))};),
+    ASK(GetEntityByRoomKey, "getEntityByRoomKey", return Response{.Entity = entityOf(a, s.roomIdByKey(r.roomKey))};),
     ASK(GetEntityByEntityID, "getEntityByEntityId",
         return paged(&Response::Entity, entitiesByIds<Entity>(a, r.entityID));),
     ASK(GetEntityDetailsByEntityID, "getEntityDetailsByEntityID",
@@ -457,11 +457,11 @@ const Rows& rows() {
 
     ASK(CreatePublicRoom, "createPublicRoom",
         const auto id = createRoom(a, {.name = r.displayName});
-        return Response{.roomID = id, .extension = extensionOf(id), .roomURL = urlOf(w, id)};),
+        return Response{.roomID = id, .extension = extensionOf(id), .roomURL = urlOf(s, id)};),
     ASK(CreateScheduledRoom, "createScheduledRoom",
         const auto id = createRoom(a, {.pin = r.setPIN.value_or(false) ? "2468" : ""});
-        return Response{extensionOf(id), w.rooms.at(id).pin, "Join " + urlOf(w, id), urlOf(w, id), "A meeting"};),
-    ASK(CreateTestcallRoom, "createTestCallRoom", return testCallRoom<Response>(w, createRoom(a, {}));),
+        return Response{extensionOf(id), s.rooms.at(id).pin, "Join " + urlOf(s, id), urlOf(s, id), "A meeting"};),
+    ASK(CreateTestcallRoom, "createTestCallRoom", return testCallRoom<Response>(s, createRoom(a, {}));),
     DO(DeleteRoom, "deleteRoom", deleteRoom(a, r)),
     DO(LockRoom, "lockRoom", moderated(a, r).isLocked = true),
     DO(UnlockRoom, "unlockRoom", moderated(a, r).isLocked = false),
@@ -481,29 +481,29 @@ const Rows& rows() {
     DO(CreateWebcastPIN, "createWebcastPIN", moderated(a, r)),
     DO(RemoveWebcastPIN, "removeWebcastPIN", moderated(a, r)),
     ASK(GetModeratorURLWithToken, "getModeratorUrlWithToken",
-        return Response{.moderatorURL = "https://" + w.host + "/moderate/" + moderatedId(a, r)};),
+        return Response{.moderatorURL = "https://" + s.host + "/moderate/" + moderatedId(a, r)};),
     ASK(GetInviteContent, "getInviteContent",
-        Response response{.content = "Join " + urlOf(w, w.roomIdOf(r.roomID.value_or(""))), .subject = "A meeting"};
+        Response response{.content = "Join " + urlOf(s, s.roomIdOf(r.roomID.value_or(""))), .subject = "A meeting"};
         if (r.returnHtmlContent.value_or(false)) response.htmlContent = "<p>" + response.content + "</p>";
         return response;),
 
     DO(JoinConference, "joinConference",
         const auto* id = std::get_if<USER(JoinConferenceRequest)::kConferenceID>(&r.choice);
-        w.join(a.login(), w.roomIdOf(id ? *id : ""), r.PIN.value_or(""))),
+        s.join(a.login(), s.roomIdOf(id ? *id : ""), r.PIN.value_or(""))),
     ASK(GetConferenceID, "getConferenceID",
         const auto& endpoint = a.login().endpoint;
-        return Response{.conferenceID = w.places.contains(endpoint) ? w.places.at(endpoint).seat.roomId : ""};),
+        return Response{.conferenceID = s.places.contains(endpoint) ? s.places.at(endpoint).seat.roomId : ""};),
     DO(DirectCall, "directCall",
         if (const auto* id = std::get_if<USER(DirectCallRequest)::kEntityID>(&r.choice)) {
           invite(a, "Call: ", createRoom(a, {}), *id).caller = a.login().endpoint;
-          w.outbox.push_back(
-              {a.login().endpoint, ZarCsEmcpParserStartAlertCom{.Target = w.accounts.at(*id).displayName}});
+          s.outbox.push_back(
+              {a.login().endpoint, ZarCsEmcpParserStartAlertCom{.Target = s.accounts.at(*id).displayName}});
         }),
     DO(InviteToConference, "inviteToConference",
         const auto* id = std::get_if<USER(InviteToConferenceRequest)::kEntityID>(&r.invitee);
         if (!id) throw Fault{"GeneralFault", "Failed to Invite: there is no gateway"};
         invite(a, "Conf: ", moderatedId(a, r), *id)),
-    DO(CancelOutboundCall, "cancelOutboundCall", moderated(a, r); cancelInvitation(w, r.entityID)),
+    DO(CancelOutboundCall, "cancelOutboundCall", moderated(a, r); cancelInvitation(s, r.entityID)),
     DO(LeaveConference, "leaveConference", disconnect(a, r)),
     DO(DisconnectConferenceAll, "disconnectConferenceAll", disconnect(a, r)),
     ASK(GetParticipants, "getParticipants", return participants(a, r, &Response::Entity);),
@@ -536,12 +536,12 @@ const Rows& rows() {
 
     ASK(GetRecordingProfiles, "getRecordingProfiles",
         std::vector<USER(Recorder)> recorders;
-        for (const auto& prefix : w.conduct.recorders) recorders.push_back({prefix, "Recorder " + prefix});
+        for (const auto& prefix : s.conduct.recorders) recorders.push_back({prefix, "Recorder " + prefix});
         return paged(&Response::recorder, recorders);),
     ASK(GetRavidOridozLibrary, "getRavidOridozLibrary",
-        return Response{.authToken = "replay+/token", .ravidOridozLibraryUrl = "https://" + w.host + "/replay"};),
+        return Response{.authToken = "replay+/token", .ravidOridozLibraryUrl = "https://" + s.host + "/replay"};),
     DO(StartRecording, "startRecording",
-        if (!std::ranges::count(w.conduct.recorders, r.recorderPrefix)) throw Fault{"ResourceNotAvailableFault", "None"};
+        if (!std::ranges::count(s.conduct.recorders, r.recorderPrefix)) throw Fault{"ResourceNotAvailableFault", "None"};
         Room& room = recorded(a, r); room.isRecorded = true; room.isWebcast = r.webcast),
     DO(StopRecording, "stopRecording",
         Room& room = recorded(a, r); room.isRecorded = room.isRecordingPaused = room.isWebcast = false),

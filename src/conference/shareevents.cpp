@@ -46,11 +46,14 @@ boost::shared_ptr<const RemoteDesktopInfo> readRemoteDesktop(const value& share)
 
 namespace {
 
-/// Whether `id` is that of another participant than the sharer.
-bool isAnother(const ReceivedEvent& event, const std::string& id, const std::string& sharer) {
-  if (id == sharer) return false;
+bool isParticipant(const ReceivedEvent& event, const std::string& id) {
   const std::lock_guard lock(event.meeting.mutex);
   return event.meeting.participants && event.meeting.participants->find(id);
+}
+
+/// Whether `id` is that of another participant than the sharer.
+bool isAnother(const ReceivedEvent& event, const std::string& id, const std::string& sharer) {
+  return id != sharer && isParticipant(event, id);
 }
 
 }  // namespace
@@ -65,8 +68,11 @@ void announceDesktop(const ReceivedEvent& event, const boost::shared_ptr<const R
   constexpr int kMostOfOneSharer = 32;  // one is usual, but a client may fail to withdraw its earlier ones
   auto known = event.meeting.desktops.all();
   const auto before = known.extract(desktop->sharingURI);
+  // Anybody can make up sharers who aren't in the meeting, so these count as one.
+  const bool isPresent = isParticipant(event, desktop->sharingParticipantID);
   const auto isOfThisSharer = [&](const auto& other) {
-    return other.second->sharingParticipantID == desktop->sharingParticipantID;
+    const std::string& id = other.second->sharingParticipantID;
+    return isPresent ? id == desktop->sharingParticipantID : !isParticipant(event, id);
   };
   if (std::ranges::count_if(known, isOfThisSharer) >= kMostOfOneSharer) {
     KT_LOG(logLevel::Error, "A shared desktop is left out: its sharer has too many.");

@@ -63,7 +63,7 @@ struct Attempt {
   rxcpp::composite_subscription timeLimit;  ///< `clear` calls off the present one, `unsubscribe` any further one too
   rxcpp::composite_subscription lifetime;   ///< of the subscriptions that are made for it
 
-  // Filled from the service's reply; from then on only the entrance's worker touches them.
+  // Filled from the service's reply; from then on only `Joining`'s worker touches them.
   core::conference::DarodConferenceConnectParams connectParams;
   std::string conferenceAddress, escapedDisplayName;
   boost::shared_ptr<IConferenceClientEventSink> eventSink;

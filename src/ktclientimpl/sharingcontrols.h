@@ -83,8 +83,8 @@ class SharingControls {
   const rxcpp::subjects::subject<void (SharingControls::*)()> steps_;  // handled in order with the adapter's events
   std::atomic<bool> isAnnouncementLost_ = false;  // the latest one of this meeting: a desktop's start or its end
   mutable std::mutex mutex_;
-  Kind toldApplication_ = Kind::Nothing;               // the share that it knows of
-  Kind reportedByStack_ = Kind::Nothing;               // which comes later
+  Kind toldApplication_ = Kind::Nothing;               // the share that the application knows of
+  Kind reportedByStack_ = Kind::Nothing;               // the share that the stack last told of
   bool isStopped_ = false;                             // since the last choice
   core::conference::Awaited<Kind> awaited_;            // beginnings of shares
   int choosing_ = 0;                                   // calls under way

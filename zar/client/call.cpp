@@ -136,8 +136,7 @@ struct ZarCall final : ZarMediaOwner, ZarCallSignallingListener {
   }
 
   /// Without a path the call ends here. The watchdog wouldn't end it, since the signalling's keep-alives reset it too.
-  void connectivity(bool ok) override {
-    if (ok) return;
+  void pathNotFound() override {
     terminated(ZarSessionEndReason::ConnectionFailure);
     signalling->terminate(ZarSessionEndReason::ConnectionFailure);
   }

@@ -92,7 +92,7 @@ struct ZarRoom final : ZarMediaOwner, ZarRoomMembershipListener {
 
   // from the media session
   void gathered() override;
-  void connectivity(bool ok) override;
+  void pathNotFound() override;
   void loudestSpeakerChanged(const std::shared_ptr<ZarRemoteSource>& source) override;
 
   // from remote sources

@@ -102,8 +102,13 @@ void ZarMediaOwner::networkChanged() {
 
 void ZarMediaOwner::setLocalAddresses(std::vector<ZarLocalAddress> addresses) {
   const auto placeOf = [](const ZarLocalAddress& local) { return std::tie(local.address.host, local.interfaces); };
+  // A path that needs a connection, such as one through a relay, is lost already when its address is gone for a moment.
+  const bool hasLostPath =
+      std::ranges::any_of(ZarClientMediaSessionGetConnectionPaths(*session_),
+                          [](const ZarMediaConnectionPath& known) { return !known.pending && !known.path; });
   std::unique_lock guard(lock_);
-  if (addresses.empty() || std::ranges::equal(addresses, localAddresses_, {}, placeOf, placeOf)) return;
+  const bool isSame = std::ranges::equal(addresses, localAddresses_, {}, placeOf, placeOf);
+  if (addresses.empty() || (isSame && !(isAnswered_ && hasLostPath))) return;
   localAddresses_ = addresses;
   const bool hasNetwork = isNetwork(addresses);  // the next one will be another change
   const bool isKnownToFarEnd = isPublishing();
@@ -166,10 +171,20 @@ void ZarMediaOwner::applyRemoteCapabilities(const ZarSessionCapabilities& capabi
   if (capabilities.connections) {
     // Later ones don't connect before an ICE restart, which brings new ones anyway: a path that was lost with its
     // network would be checked for 10 s first.
-    if (isFirst || (hasNetwork && !addresses)) ZarClientMediaSessionConnect(*session_, *capabilities.connections);
+    if (hasNetwork && (isFirst || !addresses))
+      ZarClientMediaSessionConnect(*session_, *capabilities.connections, std::exchange(addresses, std::nullopt));
     for (const auto& source : localSources()) ZarLocalSourceSetRemoteCodecs(*source, *capabilities.connections);
   }
   if (addresses) ZarClientMediaSessionSetLocalTransportAddresses(*session_, std::move(*addresses));
+}
+
+void ZarMediaOwner::connectivity(bool ok) {
+  if (ok) return;
+  {
+    const std::lock_guard guard(lock_);
+    if (waitingAddresses_) return;
+  }
+  pathNotFound();
 }
 
 std::shared_ptr<ZarLocalSource> ZarMediaOwner::createLocalSource(ZarLocalSourceSetUp setUp) {

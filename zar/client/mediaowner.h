@@ -52,6 +52,8 @@ class ZarMediaOwner : public ZarLocalSourceListener,
   void publishCapabilities();
 
   void networkChanged() final;
+  /// While ICE is to start anew with other addresses, failed checks only show that the old ones are gone.
+  void connectivity(bool ok) final;
   std::uint32_t allocateId() final;
   void sourceShared(const std::shared_ptr<ZarLocalSource>& source) override;
   void sourceUnshared(const std::shared_ptr<ZarLocalSource>& source) final;
@@ -71,6 +73,7 @@ class ZarMediaOwner : public ZarLocalSourceListener,
   virtual bool returnToGathering() = 0;
   virtual void sendCapabilities(const ZarSessionCapabilities& capabilities) = 0;
   virtual void repeatRemoteCapabilities() = 0;
+  virtual void pathNotFound() = 0;
 
   /// Hands the capabilities to `send` on this thread, whatever others are publishing, and gives its answer.
   bool offerCapabilities(const std::function<bool(const ZarSessionCapabilities&)>& send);

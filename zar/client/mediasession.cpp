@@ -284,7 +284,8 @@ Descriptions ZarClientMediaSessionGetMediaConnectionDescriptions(const Session& 
   return descriptions;
 }
 
-void ZarClientMediaSessionConnect(Session& session, const Descriptions& remote) {
+void ZarClientMediaSessionConnect(Session& session, const Descriptions& remote,
+                                  std::optional<std::vector<ZarLocalAddress>> next) {
   session.startTicking();
   // While a call rings, the caller may change its offer. There are no connections here yet, and that is no failure.
   if (remote.empty() || session.allConnections().empty()) return;
@@ -298,6 +299,7 @@ void ZarClientMediaSessionConnect(Session& session, const Descriptions& remote) 
     if (description) pairs.emplace_back(entry.connection, description);
   }
   session.checking = !pairs.empty();
+  if (next && session.checking) session.bufferedAddresses = std::move(next);
   guard.unlock();
 
   if (pairs.empty()) return session.services->tell(&ZarMediaSessionListener::connectivity, false);

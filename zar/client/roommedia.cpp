@@ -167,9 +167,7 @@ void ZarRoom::gathered() {
   react({Event::Gathered});
 }
 
-void ZarRoom::connectivity(bool ok) {
-  if (!ok) react({Event::IceFailed});
-}
+void ZarRoom::pathNotFound() { react({Event::IceFailed}); }
 
 bool ZarRoom::isPublishing() const { return media_.state == State::Enabling || media_.state == State::Enabled; }
 

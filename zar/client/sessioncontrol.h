@@ -55,9 +55,10 @@ std::vector<ZarMediaConnectionDescription> ZarClientMediaSessionGetMediaConnecti
     const ZarClientMediaSession& session);
 
 /// With every answer. Connections that the far end leaves out are closed, and their sources move to another. What
-/// hasn't changed isn't disturbed.
+/// hasn't changed isn't disturbed. With `next`, gathering begins there after the checks, and their failure is none.
 void ZarClientMediaSessionConnect(ZarClientMediaSession& session,
-                                  const std::vector<ZarMediaConnectionDescription>& remote);
+                                  const std::vector<ZarMediaConnectionDescription>& remote,
+                                  std::optional<std::vector<ZarLocalAddress>> next = std::nullopt);
 
 /// Closes the connections and hides every source. The sources stay, and use the connections that are set next.
 void ZarClientMediaSessionDisconnect(ZarClientMediaSession& session);

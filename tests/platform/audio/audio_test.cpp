@@ -220,4 +220,15 @@ TEST(VoiceProcessor, GainRaisesAQuietVoice) {
   EXPECT_GT(spoken, 300);
 }
 
+TEST(VoiceProcessor, TakesTheNoiseOut) {
+  std::mt19937 random;
+  std::vector<float> sound(6 * 48000);
+  for (float& sample : sound) sample = (random() % 2001 - 1000.f) * 1e-5f;
+  const int before = ZarAudioEnergy(sound);
+  ZarVoiceProcessor processor(48000, 1);
+  processor.configure({.voice = true});
+  for (std::size_t at = 0; at < sound.size(); at += 480) processor.process({&sound[at], 480}, {});
+  EXPECT_LE(ZarAudioEnergy(std::span(sound).subspan(3 * 48000)), before - 8);
+}
+
 }  // namespace

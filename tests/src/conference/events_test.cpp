@@ -405,6 +405,18 @@ TEST(Events, NobodyAnnouncesSoManyDesktopsThatOthersCannot) {
   f.peer().receive(desktopMessage("StartDesktopSharing", "alice", "alice", "a"));
   f.peer().receive(desktopMessage("StartDesktopSharing", "bob", "bob", "0"));  // it is there already
   EXPECT_EQ(f.sink->take(), (Lines{"onStartDesktopSharing alice a 2 1", "onStartDesktopSharing bob 0 2 1"}));
+
+  const auto entry = [](const std::string& sharer, const std::string& uri) {
+    return R"({"sharingParticipantID": ")" + sharer + R"(", "sharingURI": ")" + uri +
+           R"(", "pointingFlg": "true", "width": 2, "height": 1})";
+  };
+  std::string list;
+  for (int i = 0; i < 1100; ++i) list += entry("nobody" + std::to_string(i), std::to_string(i)) + ',';
+  Fixture late;
+  late.connect();
+  late.peer().open();
+  late.peer().receive(test::established(R"(, "sharingList": [)" + list + entry("alice", "a") + ']'));
+  EXPECT_THAT(late.sink->take(), testing::Contains("onStartDesktopSharing alice a 2 1"));
 }
 
 TEST(Events, CustomersSeeNoSupervisors) {

@@ -588,6 +588,55 @@ TEST_F(Room, AfterAChangeOfNetworkAPathThatWasLostIsNotCheckedAgain) {
   EXPECT_EQ(membership->offered.connections->front().iceUfrag, "3");
 }
 
+TEST_F(Room, ChecksEndWithTheirNetworkAndNotTheMedia) {
+  leg->checksSlowly = true;
+  const auto move = [&](const char* host) { ZarRoomSetLocalAddresses(*room, {{{nullptr, host, 0, nullptr}}}); };
+  for (auto& connection : ann->connections) connection.addresses = {{{nullptr, "127.0.0.2", 0, nullptr}}};
+  play("Enable acquired answer enabled");
+  ZarRoomSetLocalAddresses(*room, {{}});
+  membership->requests.clear();
+  play("iceFailed");
+  EXPECT_THAT(membership->requests, IsEmpty()) << "the next network may have a path";
+  move("127.0.0.3");
+  play("answer");
+  EXPECT_EQ(membership->offered.connections->front().iceUfrag, "2");
+  play("answer iceFailed");
+  EXPECT_EQ(membership->requests.back(), "stop") << "it has none";
+
+  play("stopped Enable acquired");
+  ZarRoomSetLocalAddresses(*room, {{}});
+  membership->requests.clear();
+  play("answer enabled iceFailed");
+  EXPECT_THAT(membership->requests, IsEmpty());
+  move("127.0.0.4");
+  play("answer");
+  EXPECT_EQ(membership->offered.connections->front().iceUfrag, "2") << "the first answer came without a network";
+  play("Disable stopped Enable acquired");
+
+  move("127.0.0.5");
+  ZarSessionCapabilities unreachable = answer();
+  for (auto& connection : *unreachable.connections)
+    for (auto& component : connection.components) component.addresses.clear();
+  membership->requests.clear();
+  tell().remoteCapabilities(unreachable);
+  EXPECT_THAT(membership->requests, ElementsAre("offer")) << "nor does a refusal over the old network end the media";
+}
+
+TEST_F(Room, APathThatBrokeInAShortGapIsLookedForAnew) {
+  enable();
+  const std::vector<ZarLocalAddress> addresses{{{nullptr, "127.0.0.2", 0, nullptr}}};
+  ZarRoomSetLocalAddresses(*room, addresses);
+  play("answer answer");
+  membership->requests.clear();
+  ZarRoomSetLocalAddresses(*room, addresses);
+  EXPECT_THAT(membership->requests, IsEmpty());
+  network->breakPaths();  // as a relay's connection does, which doesn't outlive its address
+  ZarRoomSetLocalAddresses(*room, addresses);
+  play("answer");
+  EXPECT_THAT(membership->requests, ElementsAre("offer", "offer"));
+  EXPECT_EQ(membership->offered.connections->front().iceUfrag, "3");
+}
+
 TEST_F(Room, OnAThinLineACameraDoesNotComeAndGoAllTheTime) {
   enable();
   const auto camera = share("camera");

@@ -180,6 +180,7 @@ bool ZarXmppRoomServer::controlReceived(const ZarXmppIq& request) {
 
 std::shared_ptr<ZarCmcpConferenceController> ZarXmppRoomServer::createConferenceCreator(
     const std::string& address, ZarCmcpControllerListener listener) {
+  if (stream_->address().empty()) return nullptr;  // the answers would find no tunnel
   return ZarCmcpSignalingStackCreateConferenceCreator(*control_, tunnelOf({address, stream_->address()}),
                                                       std::move(listener));
 }
@@ -188,6 +189,7 @@ std::shared_ptr<ZarCmcpClientSubscriber> ZarXmppRoomServer::subscribe(const std:
                                                                       const std::string& package,
                                                                       const std::vector<std::string>& resources,
                                                                       ZarCmcpNotificationListener listener) {
+  if (stream_->address().empty()) return nullptr;
   return ZarCmcpSignalingStackCreateClientSubscription(*control_, tunnelOf({address, stream_->address()}), package,
                                                        resources, std::move(listener));
 }

@@ -75,7 +75,7 @@ class ZarXmppRoomServer {
   bool sendMediaState(const std::string& room, std::uint32_t state);
   bool sendMessage(const std::string& room, ZarChatMessage::Type type, const std::string& text);
 
-  // To whoever serves conferences at an address. Null once the service has signed out.
+  // To whoever serves conferences at an address. Null unless the service is signed in.
 
   std::shared_ptr<ZarCmcpConferenceController> createConferenceCreator(const std::string& address,
                                                                        ZarCmcpControllerListener listener);

@@ -1,6 +1,8 @@
 #include <algorithm>
+#include <array>
 
 #include "base/xml/xml.h"
+#include "base/zartask/whilealive.h"
 #include "zar/xmpp/jingle/translation.h"
 #include "zar/xmpp/session/jinglesession_impl.h"
 
@@ -11,6 +13,8 @@ using Error = ZarXmppStanzaError;
 using enum ZarJingleAction;
 
 namespace {
+
+constexpr std::chrono::seconds kCandidateLimit{10};  // as long as ICE looks for a path
 
 bool changesContents(ZarJingleAction action) {
   return action == contentAdd || action == contentModify || action == contentRemove;
@@ -49,7 +53,9 @@ std::optional<std::string> Self::remoteName() const {
 
 std::optional<ZarSessionCapabilities> Self::remoteCapabilities() const {
   const std::lock_guard guard(calls_.lock);
-  return remote_;
+  auto capabilities = remote_;
+  if (awaitsCandidates_) capabilities->connections.reset();
+  return capabilities;
 }
 
 void Self::repeatRemoteCapabilities() {
@@ -288,6 +294,11 @@ void Self::learn(const ZarJingle& message) {
   if (message.name && !message.name->empty()) remoteName_ = *message.name;
 }
 
+bool Self::canConnect() const {
+  const auto isWhole = [](const auto& connection) { return connection.components.size() > 1; };
+  return !remote_->connections || std::ranges::all_of(*remote_->connections, isWhole);
+}
+
 /// Before the answer, candidates are only stored: the owner may not have a connection yet that could check them.
 void Self::learnCandidates(const ZarJingle& message) {
   const auto received = ZarSessionCapabilitiesConstructFromJingle(contents_.complete(message.content));
@@ -295,14 +306,31 @@ void Self::learnCandidates(const ZarJingle& message) {
   ZarSessionCapabilitiesUpdate(*remote_, received);
   // The owner connects all connections at once, and one without an address for each component would fail. So they are
   // reported only when all are complete.
-  const auto isWhole = [](const auto& connection) { return connection.components.size() > 1; };
-  if (phase_ == Phase::Active && std::ranges::all_of(*remote_->connections, isWhole)) tell(&Listener::updated, false);
+  if (phase_ != Phase::Active || !canConnect()) return;
+  awaitsCandidates_ = false;
+  tell(&Listener::updated, false);
+}
+
+/// The owner is told of what there is, with which it may fail.
+void Self::candidatesAwaited() {
+  run([&] {
+    if (phase_ != Phase::Active || !std::exchange(awaitsCandidates_, false)) return false;
+    ZAR_LOG(ZarJingleSessionLog, Warning, "%s has named no address for some of its media", key_.first.c_str());
+    tell(&Listener::updated, false);
+    return true;
+  });
 }
 
 // ---- Coming and going ----
 
 void Self::activate() {
   phase_ = Phase::Active;
+  awaitsCandidates_ = !canConnect();
+  if (awaitsCandidates_) {
+    candidateTimer_ =
+        ZarTimerConstruct(clock_, ZarWhileAlive(weak_from_this(), [](Self& self) { self.candidatesAwaited(); }));
+    ZarTimerStart(*candidateTimer_, kCandidateLimit);
+  }
   tell(&Listener::answered);
   proceed();
 }
@@ -335,8 +363,10 @@ void Self::startPings(std::chrono::nanoseconds interval) {
 
 void Self::end(End reason) {
   if (std::exchange(phase_, Phase::Ended) == Phase::Ended) return;
-  calls_.sends.post([self = shared_from_this(), timer = std::exchange(pingTimer_, nullptr)] {
-    if (timer) ZarTimerStop(*timer);
+  calls_.sends.post([self = shared_from_this(),
+                     timers = std::array{std::exchange(pingTimer_, nullptr), std::exchange(candidateTimer_, nullptr)}] {
+    for (const auto& timer : timers)
+      if (timer) ZarTimerStop(*timer);
     if (const auto owner = self->owner_.lock()) owner->remove(self->key_);
   });
   tell(&Listener::terminated, reason);

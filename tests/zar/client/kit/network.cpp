@@ -21,7 +21,7 @@ class Network::Transport final : public ZarMediaTransport {
 
   Result connect(const ZarMediaEnd& remote, bool) override {
     if (gathering || remote.rtp.empty()) return Result::Refused;
-    peer_ = remote.rtp.front().port;
+    peerPort = remote.rtp.front().port;
     checking = leg_ && leg_->checksSlowly;
     return checking ? Result::Pending : Result::Done;
   }
@@ -37,7 +37,7 @@ class Network::Transport final : public ZarMediaTransport {
   void ensureBuffers(std::size_t, std::size_t) override {}
 
   std::optional<ZarMediaPath> path(int) const override {
-    return peer_ ? std::optional(ZarMediaPath{.remote = {"memory", peer_}}) : std::nullopt;
+    return peerPort ? std::optional(ZarMediaPath{.remote = {"memory", peerPort}}) : std::nullopt;
   }
 
   void stop() override {
@@ -51,10 +51,11 @@ class Network::Transport final : public ZarMediaTransport {
 
   const Events events;
   std::atomic<bool> gathering = false, checking = false;
+  std::atomic<std::uint16_t> peerPort = 0;
 
  private:
   bool send(ZarByteView datagram, bool isRtcp) {
-    const auto peer = network_->find(peer_);
+    const auto peer = network_->find(peerPort);
     const auto leg = leg_ || !peer ? leg_ : peer->leg_;
     if (!peer || !leg) return true;
     if (const auto& tap = leg_ ? leg->upward : leg->downward;
@@ -62,7 +63,7 @@ class Network::Transport final : public ZarMediaTransport {
       return true;
     constexpr std::size_t kHeaders = 28;
     (leg_ ? leg->up : leg->down)
-        .send(datagram.size() + kHeaders, [network = std::weak_ptr(network_), port = peer_.load(), isRtcp,
+        .send(datagram.size() + kHeaders, [network = std::weak_ptr(network_), port = peerPort.load(), isRtcp,
                                            copy = ZarBytes(datagram.begin(), datagram.end())] {
           if (const auto alive = network.lock()) alive->inject(port, copy, isRtcp);
         });
@@ -73,7 +74,6 @@ class Network::Transport final : public ZarMediaTransport {
   const std::uint16_t port_;
   const std::shared_ptr<Leg> leg_;
   const std::shared_ptr<ovra5::Clock> clock_;
-  std::atomic<std::uint16_t> peer_ = 0;
   std::atomic<unsigned> starts_ = 0;
 };
 
@@ -108,6 +108,10 @@ void Network::finishGathering() {
 void Network::finishChecks(bool ok) {
   for (const auto& transport : all())
     if (transport->checking.exchange(false)) transport->events.connected(ok);
+}
+
+void Network::breakPaths() {
+  for (const auto& transport : all()) transport->peerPort = 0;
 }
 
 void Network::inject(std::uint16_t port, ZarByteView datagram, bool isRtcp, std::optional<ovra5::Clock::Time> seen) {

@@ -39,6 +39,8 @@ class Network : public std::enable_shared_from_this<Network> {
 
   void finishGathering();
   void finishChecks(bool ok);
+  /// Of all who are connected.
+  void breakPaths();
   /// Delivers a datagram to the transport with this port. `seen`: when it reached this computer.
   void inject(std::uint16_t port, ZarByteView datagram, bool isRtcp, std::optional<ovra5::Clock::Time> seen = {});
   /// The transports that haven't been stopped.

@@ -18,7 +18,12 @@ const std::string kOwn = "ann@localhost/1", kPeer = "bob@localhost/1";
 
 /// A video connection, and these sources.
 ZarSessionCapabilities capabilitiesWith(const std::string& sources, const std::string& ufrag = "u") {
-  const ZarMediaConnectionDescription video{.id = 1, .mediaType = ZarMediaType::Video, .iceUfrag = ufrag};
+  const std::vector<ZarCandidate> addresses{{.host = "192.0.2.1", .port = 1}};
+  const ZarMediaConnectionDescription video{
+      .id = 1,
+      .mediaType = ZarMediaType::Video,
+      .iceUfrag = ufrag,
+      .components = {{kZarRtpComponent, addresses}, {kZarRtcpComponent, addresses}}};
   ZarSessionCapabilities capabilities{.connections = {{video}}, .bandwidth = 1};
   for (const char id : sources) {
     if (!capabilities.sources) capabilities.sources.emplace();
@@ -64,17 +69,27 @@ std::string messageWith(const std::string& action, const std::string& sid, const
   return "<jingle xmlns='urn:xmpp:jingle:1' action='" + action + "' sid='" + sid + "'>" + content + "</jingle>";
 }
 
-std::string contentWith(const std::string& sources, const std::string& transport = "") {
+std::string candidateOf(int component, int port) {
+  return "<candidate component='" + std::to_string(component) +
+         "' foundation='1' generation='0' id='1' network='0' ip='192.0.2.1' port='" + std::to_string(port) +
+         "' priority='1' protocol='udp' type='host'/>";
+}
+
+std::string contentWith(const std::string& sources, const std::string& transport = "",
+                        const std::string& candidates = candidateOf(1, 1) + candidateOf(2, 2)) {
   std::string text =
       "<content creator='initiator' name='1'><description xmlns='urn:xmpp:jingle:apps:rtp:1' media='video'>";
   for (const char id : sources)
     text += "<source xmlns='urn:xmpp:jingle:apps:rtp:src-desc:1' name='" + std::string(1, id) +
             "' cname='c' content='interactive video'/>";
-  return text + "</description><transport xmlns='urn:xmpp:jingle:transports:ice-udp:1'" + transport + "/></content>";
+  return text + "</description><transport xmlns='urn:xmpp:jingle:transports:ice-udp:1'" + transport + '>' + candidates +
+         "</transport></content>";
 }
 
 const std::map<std::string, std::pair<std::string, std::string>> kMessages = {
     {"offer", {"session-initiate", contentWith("p", " ufrag='r'")}},
+    {"offerAlone", {"session-initiate", contentWith("p", " ufrag='r'", "")}},
+    {"answerAlone", {"session-accept", contentWith("p", " ufrag='r'", "")}},
     {"empty", {"session-initiate", ""}},
     {"answer", {"session-accept", "<name>Bob</name>" + contentWith("p", " ufrag='r'")}},
     {"add", {"content-add", contentWith("q")}},
@@ -313,13 +328,10 @@ TEST(JingleSession, CandidatesMayComeLater) {
                           const std::string& ufrag = "r") {
     bench.say("transport-info", "<content creator='initiator' name='" + name +
                                     "'><transport xmlns='urn:xmpp:jingle:transports:ice-udp:1' ufrag='" + ufrag +
-                                    "' pwd='p'><candidate component='" + std::to_string(component) +
-                                    "' foundation='1' generation='0' id='1' network='0' " + "ip='192.0.2.1' port='" +
-                                    std::to_string(port) +
-                                    "' priority='1' protocol='udp' type='host'/></transport></content>");
+                                    "' pwd='p'>" + candidateOf(component, port) + "</transport></content>");
     bench.server.settle();
   };
-  for (const std::string begin : {"caps:a init", "offer"}) {
+  for (const std::string begin : {"caps:a init", "offerAlone"}) {
     SCOPED_TRACE(begin);
     Bench bench;
     bench.play(begin);
@@ -327,7 +339,7 @@ TEST(JingleSession, CandidatesMayComeLater) {
     trickle(bench, 2, 2);
     trickle(bench, 2, 3, "unknown");
     EXPECT_EQ(bench.play(""), "|") << "no candidate can be tried yet";
-    bench.play(begin == "offer" ? "accept caps:a" : "answer");
+    bench.play(begin == "offerAlone" ? "accept caps:a" : "answerAlone");
     trickle(bench, 1, 4);
     EXPECT_EQ(bench.play(""), "| updated:r:p");
     const auto ports = [&] {
@@ -339,7 +351,7 @@ TEST(JingleSession, CandidatesMayComeLater) {
     };
     EXPECT_EQ(ports(), (std::multiset<int>{1, 4, 12}));
 
-    std::string second = contentWith("", " ufrag='r'");
+    std::string second = contentWith("", " ufrag='r'", "");
     bench.say("content-add", second.replace(second.find("name='1'"), 8, "name='2'"));
     bench.server.settle();
     EXPECT_EQ(bench.play(""), "| offered:r:r:p");
@@ -355,6 +367,16 @@ TEST(JingleSession, CandidatesMayComeLater) {
     EXPECT_EQ(bench.play(""), "| updated:r:r: updated:r:r:") << "candidates don't bring a source back";
     trickle(bench, 1, 7, "1", "s");
     EXPECT_EQ(ports(), std::multiset<int>{7}) << "the others belong to other credentials";
+  }
+  for (const bool arePrompt : {true, false}) {
+    Bench bench;
+    EXPECT_EQ(bench.play("caps:a init answerAlone"), kCalled + " | answered");
+    EXPECT_EQ(textOf(bench.owner->session->remoteCapabilities()), "p") << "a connection without addresses would fail";
+    trickle(bench, 1, 1);
+    if (arePrompt) trickle(bench, 2, 2);
+    EXPECT_EQ(bench.play(""), arePrompt ? "| updated:r:p" : "|");
+    EXPECT_EQ(bench.play("+10"), arePrompt ? ">session-info |" : ">session-info | updated:r:p")
+        << "and now it may fail";
   }
 }
 

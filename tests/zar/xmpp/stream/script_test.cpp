@@ -371,13 +371,23 @@ TEST_F(Scripted, WhoeverLeavesSaysSoUntilItIsHeard) {
   // The client waits for the server's end of the stream: the server may still be sending, and would take an early close
   // for a broken connection.
   server.setAnswer("", end);
-  auto patient = client();
-  openStream(patient);
-  patient = nullptr;
-  EXPECT_TRUE(server.hears(end));
-  EXPECT_FALSE(test::waitFor([&] { return server.isConnectionClosed(); }, 100ms));
-  server.send(end);
-  EXPECT_TRUE(test::waitFor([&] { return server.isConnectionClosed(); }));
+  server.setAnswer(resumable, "<enable");
+  for (const Way way : {Works, IsCut}) {
+    SCOPED_TRACE(way);
+    server.forgetConnections();
+    auto patient = client();
+    const auto ann = openStream(patient).first;
+    if (way == IsCut) {
+      server.cutConnections();
+      ASSERT_TRUE(ann->gets("status 2"));
+    }
+    patient = nullptr;
+    clock->advance(1s);
+    EXPECT_TRUE(server.hears(end));
+    EXPECT_FALSE(test::waitFor([&] { return server.isConnectionClosed(); }, 100ms));
+    server.send(end);
+    EXPECT_TRUE(test::waitFor([&] { return server.isConnectionClosed(); }));
+  }
   // After 30 s the farewell is given up.
   auto stream = client();
   openStream(stream);
