@@ -97,7 +97,8 @@ void ZarMediaOwner::networkChanged() {
   if (callbacks_->networkChanged)
     return inOrder([this] { ZarClientReport("NetworkChanged", callbacks_->networkChanged); });
   if (const std::lock_guard guard(lock_); !usesEndpointAddresses_) return;
-  setLocalAddresses(ZarUserMediaEndpointGetLocalAddresses(*endpoint_));
+  auto addresses = ZarUserMediaEndpointGetLocalAddresses(*endpoint_);
+  if (!addresses.empty()) setLocalAddresses(std::move(addresses));  // without transports it never has any
 }
 
 void ZarMediaOwner::setLocalAddresses(std::vector<ZarLocalAddress> addresses) {
@@ -108,7 +109,7 @@ void ZarMediaOwner::setLocalAddresses(std::vector<ZarLocalAddress> addresses) {
                           [](const ZarMediaConnectionPath& known) { return !known.pending && !known.path; });
   std::unique_lock guard(lock_);
   const bool isSame = std::ranges::equal(addresses, localAddresses_, {}, placeOf, placeOf);
-  if (addresses.empty() || (isSame && !(isAnswered_ && hasLostPath))) return;
+  if (isSame && !(isAnswered_ && hasLostPath)) return;
   localAddresses_ = addresses;
   const bool hasNetwork = isNetwork(addresses);  // the next one will be another change
   const bool isKnownToFarEnd = isPublishing();

@@ -44,8 +44,8 @@ class ZarMediaOwner : public ZarLocalSourceListener,
 
   /// New local addresses for the media. Before the far end has heard of any, gathering begins there at once. Afterwards
   /// the far end decides whether ICE may restart, so they wait for its next capabilities. This asks for those, or has
-  /// the last ones repeated where it can't ask. Nothing happens when the addresses are unchanged, or none.
-  /// While there is no network, nothing is gathered and nobody asked.
+  /// the last ones repeated where it can't ask. Nothing happens when the addresses are unchanged and the
+  /// media still have their paths. While there is no network, nothing is gathered and nobody asked.
   void setLocalAddresses(std::vector<ZarLocalAddress> addresses);
 
   /// Tells the far end of a change. If another thread is doing that, it tells this one too, and this returns at once.

@@ -593,7 +593,7 @@ TEST_F(Room, ChecksEndWithTheirNetworkAndNotTheMedia) {
   const auto move = [&](const char* host) { ZarRoomSetLocalAddresses(*room, {{{nullptr, host, 0, nullptr}}}); };
   for (auto& connection : ann->connections) connection.addresses = {{{nullptr, "127.0.0.2", 0, nullptr}}};
   play("Enable acquired answer enabled");
-  ZarRoomSetLocalAddresses(*room, {{}});
+  ZarRoomSetLocalAddresses(*room, {});
   membership->requests.clear();
   play("iceFailed");
   EXPECT_THAT(membership->requests, IsEmpty()) << "the next network may have a path";
@@ -606,8 +606,7 @@ TEST_F(Room, ChecksEndWithTheirNetworkAndNotTheMedia) {
   play("stopped Enable acquired");
   ZarRoomSetLocalAddresses(*room, {{}});
   membership->requests.clear();
-  play("answer enabled iceFailed");
-  EXPECT_THAT(membership->requests, IsEmpty());
+  play("answer enabled");
   move("127.0.0.4");
   play("answer");
   EXPECT_EQ(membership->offered.connections->front().iceUfrag, "2") << "the first answer came without a network";

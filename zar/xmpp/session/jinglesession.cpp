@@ -276,6 +276,7 @@ void Self::actOn(const ZarJingle& message) {
   const auto contents = removes ? message.content : contents_.complete(message.content);
   ZarJingleChangeApply({message.action, ZarSessionCapabilitiesConstructFromJingle(contents)}, *remote_);
   if (removes) forgetViewsOfGoneSources();
+  checkCandidates();
   const bool offer = message.action == contentAdd && phase_ == Phase::Active;
   offers_ += offer;
   tell(&Listener::updated, offer);
@@ -294,9 +295,17 @@ void Self::learn(const ZarJingle& message) {
   if (message.name && !message.name->empty()) remoteName_ = *message.name;
 }
 
-bool Self::canConnect() const {
+/// The owner connects all connections at once, and one without an address for each component would fail. So it is told
+/// of them only when all are complete.
+void Self::checkCandidates() {
+  if (phase_ != Phase::Active) return;
   const auto isWhole = [](const auto& connection) { return connection.components.size() > 1; };
-  return !remote_->connections || std::ranges::all_of(*remote_->connections, isWhole);
+  const bool isComplete = !remote_->connections || std::ranges::all_of(*remote_->connections, isWhole);
+  if (std::exchange(awaitsCandidates_, !isComplete) || isComplete) return;
+  if (!candidateTimer_)
+    candidateTimer_ =
+        ZarTimerConstruct(clock_, ZarWhileAlive(weak_from_this(), [](Self& self) { self.candidatesAwaited(); }));
+  ZarTimerStart(*candidateTimer_, kCandidateLimit);
 }
 
 /// Before the answer, candidates are only stored: the owner may not have a connection yet that could check them.
@@ -304,14 +313,11 @@ void Self::learnCandidates(const ZarJingle& message) {
   const auto received = ZarSessionCapabilitiesConstructFromJingle(contents_.complete(message.content));
   if (!remote_ || !received.connections) return;
   ZarSessionCapabilitiesUpdate(*remote_, received);
-  // The owner connects all connections at once, and one without an address for each component would fail. So they are
-  // reported only when all are complete.
-  if (phase_ != Phase::Active || !canConnect()) return;
-  awaitsCandidates_ = false;
-  tell(&Listener::updated, false);
+  checkCandidates();
+  if (phase_ == Phase::Active && !awaitsCandidates_) tell(&Listener::updated, false);
 }
 
-/// The owner is told of what there is, with which it may fail.
+/// Too long: the owner is told of what there is, with which it may fail.
 void Self::candidatesAwaited() {
   run([&] {
     if (phase_ != Phase::Active || !std::exchange(awaitsCandidates_, false)) return false;
@@ -325,12 +331,7 @@ void Self::candidatesAwaited() {
 
 void Self::activate() {
   phase_ = Phase::Active;
-  awaitsCandidates_ = !canConnect();
-  if (awaitsCandidates_) {
-    candidateTimer_ =
-        ZarTimerConstruct(clock_, ZarWhileAlive(weak_from_this(), [](Self& self) { self.candidatesAwaited(); }));
-    ZarTimerStart(*candidateTimer_, kCandidateLimit);
-  }
+  checkCandidates();
   tell(&Listener::answered);
   proceed();
 }

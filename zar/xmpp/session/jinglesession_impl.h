@@ -91,8 +91,7 @@ struct ZarJingleSessionImpl final : ZarJingleSession, std::enable_shared_from_th
   void forgetViewsOfGoneSources();
   void learn(const ZarJingle& message);
   void learnCandidates(const ZarJingle& message);
-  /// Whether each of the peer's connections has an address for each component.
-  bool canConnect() const;
+  void checkCandidates();
   void candidatesAwaited();
   void activate();
   void watchPeer();
@@ -123,6 +122,6 @@ struct ZarJingleSessionImpl final : ZarJingleSession, std::enable_shared_from_th
   std::string remoteName_;
   std::map<std::string, ZarJingleViewSource> views_;  // what the peer was last asked to show or hide, by source
   bool hasMissed_ = false;                            // the peer, something that was sent while its server was away
-  bool awaitsCandidates_ = false;                     // the session is active, but can't connect yet
+  bool awaitsCandidates_ = false;                     // some of the peer's connections have no address yet
   std::shared_ptr<ZarTimer> pingTimer_, candidateTimer_;
 };

@@ -354,7 +354,7 @@ TEST(JingleSession, CandidatesMayComeLater) {
     std::string second = contentWith("", " ufrag='r'", "");
     bench.say("content-add", second.replace(second.find("name='1'"), 8, "name='2'"));
     bench.server.settle();
-    EXPECT_EQ(bench.play(""), "| offered:r:r:p");
+    EXPECT_EQ(bench.play(""), "| offered:p");
     trickle(bench, 1, 5);
     trickle(bench, 1, 1, "2");
     EXPECT_EQ(bench.play(""), "|") << "the other can't be tried yet";
@@ -366,7 +366,8 @@ TEST(JingleSession, CandidatesMayComeLater) {
     trickle(bench, 1, 6);
     EXPECT_EQ(bench.play(""), "| updated:r:r: updated:r:r:") << "candidates don't bring a source back";
     trickle(bench, 1, 7, "1", "s");
-    EXPECT_EQ(ports(), std::multiset<int>{7}) << "the others belong to other credentials";
+    trickle(bench, 2, 8, "1", "s");
+    EXPECT_EQ(ports(), (std::multiset<int>{7, 18})) << "the others belong to other credentials";
   }
   for (const bool arePrompt : {true, false}) {
     Bench bench;
