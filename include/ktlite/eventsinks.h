@@ -1,5 +1,6 @@
 // The interfaces through which a client reports. The application implements them, overriding what it needs, and owns
-// them; the engine holds weak references.
+// them. The engine holds weak references, and a strong one while a handler runs: a sink that the application lets go of
+// meanwhile is destroyed on the engine's thread.
 //
 // Calls arrive on the engine's threads and may overlap; some arrive within the application's own call to the client.
 // The engine's thread waits meanwhile, so a handler should be brief. It may call the client and even release it.

@@ -34,11 +34,13 @@ class KTLITE_API KtClient {
   /// `stackLogFilter` says what the conferencing stack adds: "warning", or several entries, such as
   /// "warning debug@ZarSignaling", where the last one that fits a category holds. The levels are those of `KtLogLevel`
   /// in lower case ("warning" for KT_LOG_WARN). An empty filter lets errors through, "none" nothing.
+  /// From KT_LOG_INFO on the log also holds what is written and transcribed in a meeting.
   static KtCODE_tag initialize(const char* logFolder, KtLogLevel level, const char* stackLogFilter, unsigned keepCount,
                                unsigned maxLogFileSize, unsigned maxRotatedFiles, KtPlatformType platform);
   /// After the last client has gone. Waits a few seconds at most for requests that are still under way.
   static KtCODE_tag finalize();
-  /// Clients are independent of each other. One that is released leaves its meeting, stops, and reports nothing more.
+  /// Clients are independent of each other. One that is released leaves its meeting, stops, and calls no event sink any
+  /// more. Until its connection has closed, an `IAsyncRequest` or a handler of a remote pointer may still be called.
   static boost::shared_ptr<KtClient> createInstance();
   /// Base name of the log files that the next `initialize` opens; null for the default.
   static void logBaseFileNameChange(const char* baseName);
@@ -51,9 +53,9 @@ class KTLITE_API KtClient {
   virtual KtCODE_tag startLogic(std::intptr_t = 0, std::intptr_t = 0, std::intptr_t = 0, std::intptr_t = 0) = 0;
   virtual KtCODE_tag startLogic(std::intptr_t, std::intptr_t, std::intptr_t, std::intptr_t,
                                 const char* registryKey) = 0;
-  /// Leaves like `leaveConferenceSync`, lets the sink hear of it, and stops the logic, which may be started again once
-  /// this has returned. Waits two seconds at most for a handler that doesn't return, and for another thread's stop.
-  /// Always succeeds.
+  /// Leaves like `leaveConferenceSync`, for as long, lets the sink hear of it, and stops the logic, which may be
+  /// started again once this has returned. Waits two seconds at most for a handler that doesn't return, and for another
+  /// thread's stop. Always succeeds.
   virtual KtCODE_tag stopLogic() = 0;
   /// From `beginSession` until the session, the join or the meeting has ended.
   virtual bool isBusy() const = 0;
@@ -68,7 +70,8 @@ class KTLITE_API KtClient {
   virtual KtCODE_tag joinToLobby(const char* displayName, const boost::shared_ptr<KtPassword_tag>& password) = 0;
   virtual KtCODE_tag joinConference(const char* displayName, const boost::shared_ptr<KtPassword_tag>& password) = 0;
   /// `leaveConferenceAsync`, then waits until the client is idle. It doesn't wait within a handler that the closing may
-  /// depend on, nor longer than two seconds for such a handler on another thread.
+  /// depend on, nor longer than two seconds for such a handler on another thread. When the service doesn't answer, or
+  /// the network has gone, it takes about a minute and 90 seconds at most: don't hold up a user interface with it.
   virtual void leaveConferenceSync() = 0;
   /// Ends the meeting (`onLeavedConference`), the join (`onJoinConferenceFailed`) or the session that is ready (no
   /// event). True when it called off a join that had no connection yet; the sink has then been told within this call.
@@ -78,9 +81,10 @@ class KTLITE_API KtClient {
   virtual void dispatchClientEvent(int, int) = 0;
   virtual bool isGuest() const = 0;
 
-  // ---- mute. The choices outlast a meeting, and the others are told of camera and microphone. From the beginning of
-  // a supervisor's session those two can't be changed; they are off in its meeting and come back afterwards.
-  // A translation or transcription goes on listening to a muted microphone until `muteTranslationMicrophone`.
+  // ---- mute. Nothing is muted at first, so camera and microphone are sent from the join on, whatever its extension.
+  // The choices outlast a meeting, and the others are told of camera and microphone. From the beginning of a
+  // supervisor's session those two can't be changed; they are off in its meeting and come back afterwards. A
+  // translation or transcription goes on listening to a muted microphone until `muteTranslationMicrophone`.
   virtual bool isCameraMuted() const = 0;
   virtual bool isMicrophoneMuted() const = 0;
   virtual bool isSpeakerMuted() const = 0;
@@ -106,14 +110,16 @@ class KTLITE_API KtClient {
   // ---- meeting. A request over the signalling gives 0 when it was sent, 1 for a bad argument, 2 without a connection,
   // 3 before the meeting is established and 4 when the sending failed; one with a bool gives true for 0. Its
   // `IAsyncRequest`, which may be empty, learns the service's answer.
-  /// A chat message to everybody, this client's own chat sink included. `onAsyncError` tells of one that is lost.
+  /// A chat message to everybody, this client's own chat sink included: once that has it, the service has it too.
+  /// `onAsyncError` tells of one that couldn't be sent, but not of one that a broken connection has lost.
   virtual void sendMessage(const char* text) = 0;
   virtual boost::shared_ptr<KtDeviceConfiguration> getDeviceConfiguration() const = 0;
   virtual int lockConference(bool lock) = 0;
   /// Removes somebody from the meeting; 18 when the roles forbid it.
   virtual int rejectParticipant(const char* participantId) = 0;
   virtual int updateConferenceName(const char* name) = 0;
-  /// This and the next are empty before a meeting is joined. Records never change; ask again for newer ones.
+  /// This and the next are empty outside a meeting, and already when one ends, before `onLeavedConference`. Records
+  /// never change; ask again for newer ones.
   virtual boost::shared_ptr<const KtConferenceStatus_tag> getConferenceStatus() const = 0;
   virtual boost::shared_ptr<const KtParticipantInfo_tag> getSelfParticipant() const = 0;
   /// Copies of the others' records; an empty list outside a meeting.

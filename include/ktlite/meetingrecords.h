@@ -8,7 +8,8 @@
 
 #include "ktlite/signallingrecords.h"
 
-/// How a device is to start.
+/// The service's word for a device: "on", "off" or "user". What it means by "on", the device or its mute, is its own
+/// affair.
 enum KtDeviceStart : std::int32_t { KT_DEVICE_START_ON, KT_DEVICE_START_OFF, KT_DEVICE_START_USER_DECIDES };
 
 /// Whether the user is to see the own picture.
@@ -30,7 +31,8 @@ enum KtSuggestedLayout : std::int32_t {
   KT_SUGGESTED_LAYOUT_NONE,
 };
 
-/// How the meeting wants this client to start. Text is valid during the call that hands the record over.
+/// How the meeting wants this client to start. Text is valid during the call that hands the record over. The client
+/// doesn't mute anything by itself, nor hide the self view: do that before `joinConference`.
 struct KtSessionInfo_tag {
   const char* displayName = "";
   std::int32_t userRole = KT_ROLE_USER;

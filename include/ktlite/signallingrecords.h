@@ -125,7 +125,7 @@ struct KtJoinedConferenceInfo_tag {
   const KtConferenceStatus_tag* conferenceStatus = nullptr;
   const KtParticipantInfo_tag* const* participants = nullptr;  ///< the others, without this client
   std::uint32_t participantCount = 0;
-  const KtParticipantInfo_tag* selfParticipant = nullptr;
+  const KtParticipantInfo_tag* selfParticipant = nullptr;  ///< null when the service's list lacks this client
 };
 
 // ---- lobby

@@ -39,7 +39,7 @@ class KTLITE_API Connection {
 
   bool blocked() const;  ///< also true when the slot isn't connected
   bool connected() const;
-  void disconnect();
+  void disconnect();  ///< doesn't wait for a slot that another thread is calling
 
  private:
   std::unique_ptr<boost::signals2::connection> connection_;

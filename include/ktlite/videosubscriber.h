@@ -112,9 +112,11 @@ class KTLITE_API IVideoSubscriber {
   /// Drops a move that hasn't gone out yet.
   virtual void hideOverlayCursorRequest(const boost::shared_ptr<IAsyncRequest>& request) = 0;
 
-  // ---- signals. A handler stays connected until its connection is disconnected, also when that is dropped.
+  // ---- signals. A handler stays connected until its connection is disconnected, also when that is dropped. It is held
+  // strongly: with a strong reference to the client or a renderer in it, neither is ever released.
 
-  /// A new view. Keep the renderer and connect to its signals within the call; it starts afterwards.
+  /// A new view. Keep the renderer and connect to its signals within the call; it starts afterwards. Each is offered
+  /// once, so connect before the meeting is joined.
   virtual signals::Connection connectRendererAddedSignal(
       const std::function<void(const boost::shared_ptr<IVideoRenderer>&)>& handler) = 0;
   /// Never raised.

@@ -48,16 +48,17 @@ class KTLITE_API WebServiceClient : public IWebServiceClient {
   /// Runs as many requests at a time as it has threads; without any it runs none. Certificates are always verified.
   static std::unique_ptr<WebServiceClient> createInstance(std::string baseUrl, unsigned threadCount);
 
-  /// Waits until the running requests have ended, their retries included, then cancels the waiting ones in their
-  /// order. With a server that has gone silent that takes minutes: each attempt is given up after 60 seconds without a
-  /// byte. A slot that is still at work is waited for two seconds.
+  /// Waits until the running requests have ended, their retries included, then cancels the waiting ones in their order.
+  /// With a server that has gone silent that takes minutes: each attempt is given up after 60 seconds without a byte. A
+  /// slot that is still at work is waited for two seconds. After that, or when a slot destroys the client, the waiting
+  /// requests are cancelled once that slot has returned.
   virtual ~WebServiceClient() = default;
 };
 
 /// A request under preparation. Copies refer to the same request; executing one of them takes it from all.
 ///
-/// Every request ends with exactly one signal: the cancel signal on the thread that destroys the client, any other on a
-/// thread of the client. When a slot throws, the slots behind it aren't called, and the exception goes no further.
+/// Every request ends with exactly one signal, on a thread of the client or, for the cancel signal, on the thread that
+/// destroys the client. When a slot throws, the slots behind it aren't called, and the exception goes no further.
 class KTLITE_API WebServiceRequestBase {
  public:
   using IoErrorSlot = boost::signals2::slot<void(IWebServiceClient&, const char* text)>;
