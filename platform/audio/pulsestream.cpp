@@ -77,7 +77,9 @@ class Stream final : public ZarActivity {
     if (!connection_->waitUntil([this] { return pa_stream_get_state(stream_) != PA_STREAM_CREATING; }))
       return "the sound server doesn't answer";
     isRunning_ = pa_stream_get_state(stream_) == PA_STREAM_READY;
-    return isRunning_ ? std::nullopt : std::optional(connection_->lastError());
+    if (!isRunning_) return connection_->lastError();
+    if (pa_stream_is_suspended(stream_) > 0) handlers_.interrupt(true);  // only later changes are called back
+    return std::nullopt;
   }
 
  private:

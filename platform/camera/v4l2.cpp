@@ -113,7 +113,7 @@ class Watcher {
       if (isTold_) forgetDeleted();
       scan();
       list_->finishListing();
-      bool mustLookAgain = !isTold_;
+      bool mustLookAgain = !isTold_ || lacksSource_;
       for (const auto& [path, camera] : nodes_) {
         if (!camera) continue;
         if (const auto event = camera->checkUse()) list_->report(*event, camera);
@@ -154,6 +154,7 @@ class Watcher {
 
     for (const auto& [path, node] : decltype(nodes_)(nodes_))
       if (std::ranges::find(paths, path) == paths.end()) forget(path);
+    lacksSource_ = false;
     for (const fs::path& path : paths)
       if (!nodes_.contains(path)) examine(path);
   }
@@ -163,9 +164,14 @@ class Watcher {
     const ZarV4l2Node node(path);
     v4l2_capability device{};
     if (node.call(VIDIOC_QUERYCAP, &device) != 0) return;
-    auto& noted = nodes_[path];
     // A USB camera has a second node for its metadata; only `device_caps` tells the two apart.
     const std::uint32_t can = device.capabilities & V4L2_CAP_DEVICE_CAPS ? device.device_caps : device.capabilities;
+    // Without a change in its folder, a virtual camera becomes one as soon as a program sends pictures to it.
+    if ((can & (V4L2_CAP_VIDEO_CAPTURE | V4L2_CAP_VIDEO_OUTPUT | kNoCamera)) == V4L2_CAP_VIDEO_OUTPUT) {
+      lacksSource_ = true;
+      return;
+    }
+    auto& noted = nodes_[path];
     if ((can & (kCamera | kNoCamera)) != kCamera) return;
 
     std::string id = textOf(device.bus_info) + "/" + textOf(device.card);
@@ -179,7 +185,7 @@ class Watcher {
   const fs::path folder_;
   const std::shared_ptr<ZarVideoCapturerManager::List> list_;
   const int changes_;
-  bool isTold_;
+  bool isTold_, lacksSource_ = false;
   std::map<fs::path, std::shared_ptr<Camera>> nodes_;  // null for a node that is no camera
 };
 

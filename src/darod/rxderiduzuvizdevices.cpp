@@ -90,7 +90,9 @@ auto remoteEventsOf(DarodRun& run, DarodParticipantManager& participants, DarodR
 void RxDeridUzuviz::Managers::onMeetingOver(DarodRun& run) {
   participants.onMeetingOver(run);
   if (run.isInMeeting.get_value()) return;
-  // Unmuted devices would go on running. The next meeting applies the application's choices again.
+  // Unmuted devices would go on running, and the camera would be on again while the next meeting is still being joined.
+  // That applies the application's choices once its media are connected.
+  VirezIzidiziraSetCameraPrivacy(run.connector(), true);
   setAudioPrivacy(run, VirezIzidiziraSetMicrophonePrivacy, microphones, isMicrophoneMuted, true);
   setAudioPrivacy(run, VirezIzidiziraSetSpeakerPrivacy, speakers, isSpeakerMuted, true);
 }

@@ -80,6 +80,11 @@ void FakeCamera::setTakenByOthers(bool taken) {
   isTaken_ = taken;
 }
 
+void FakeCamera::setCapabilities(std::uint32_t can) {
+  const std::lock_guard guard(lock);
+  model_.can = can;
+}
+
 bool FakeCamera::isStreaming() const {
   const std::lock_guard guard(lock);
   return isStreaming_;

@@ -41,6 +41,8 @@ class FakeCamera {
   /// Programs that have it open can still call it, and are told that the device has gone.
   void unplug();
   void setTakenByOthers(bool taken);
+  /// Has it say from now on what it can do, without a change that a program could watch for.
+  void setCapabilities(std::uint32_t can);
 
   bool isStreaming() const;
   /// Its format and its one rate.
@@ -61,7 +63,7 @@ class FakeCamera {
   const FakeCameraModel::Mode* find(std::uint32_t format, std::uint32_t width, std::uint32_t height) const;
 
   const std::filesystem::path node_;
-  const FakeCameraModel model_;
+  FakeCameraModel model_;
   int fifo_, memory_;
   unsigned calls_ = 0;
   bool isUnplugged_ = false, isTaken_ = false, isStreaming_ = false;

@@ -63,6 +63,15 @@ TEST_F(V4l2, FindsCamerasAndNothingElse) {
   EXPECT_THAT(events.next(2), ElementsAre("removed usb-1/Camera", "added usb-1/" + other.card));
 }
 
+TEST_F(V4l2, AVirtualCameraAppearsOnceItHasPictures) {
+  auto virtualCamera = kWebcam;
+  virtualCamera.can = V4L2_CAP_VIDEO_OUTPUT | V4L2_CAP_STREAMING;
+  FakeCamera fed(folder / "video1", virtualCamera);
+  plugIn();
+  fed.setCapabilities(V4L2_CAP_VIDEO_CAPTURE | V4L2_CAP_STREAMING);
+  EXPECT_THAT(events.next(1), ElementsAre("added usb-1/Camera+"));
+}
+
 TEST_F(V4l2, OfAnySizeWithinLimitsTheUsualOnesAreOffered) {
   const std::pair<v4l2_frmsize_stepwise, std::vector<ZarVideoSize>> cases[] = {
       {{640, 1280, 1, 200, 720, 1}, {{640, 360}, {640, 480}, {960, 540}, {1280, 720}}},

@@ -127,7 +127,7 @@ TEST_F(DevicesTest, MutingTwiceIsNoFailure) {
   EXPECT_EQ(events.count("error 2") + events.count("error 4") + events.count("error 5"), 1);
 }
 
-TEST_F(DevicesTest, NoMeetingLeavesMicrophoneAndSpeakerOpen) {
+TEST_F(DevicesTest, NoMeetingLeavesADeviceOpen) {
   noteConnection();
   noteErrors();
   ASSERT_TRUE(startWithDevices() && joinMeeting());
@@ -135,6 +135,7 @@ TEST_F(DevicesTest, NoMeetingLeavesMicrophoneAndSpeakerOpen) {
   adapter->conferenceDisconnect();
   ASSERT_TRUE(events.gets("disconnected 0"));
   // The first time was at the start.
+  EXPECT_EQ(conference.count("VirezIzidiziraSetCameraPrivacy true"), 2);
   EXPECT_EQ(conference.count("VirezIzidiziraSetMicrophonePrivacy true"), 2);
   EXPECT_EQ(conference.count("VirezIzidiziraSetSpeakerPrivacy true"), 2);
 

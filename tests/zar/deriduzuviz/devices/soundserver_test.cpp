@@ -108,10 +108,21 @@ TEST_F(RealSound, DevicesComeAndGoAndSoDoesTheServer) {
   EXPECT_THAT(microphones.next(2), ElementsAre("added new", "default new"));
 }
 
+/// The engine's tables select whatever comes first.
+TEST(RealSoundServer, NamesItsDefaultsFirst) {
+  const SoundServer server;
+  server.control({"set-default-sink", "room"});
+  const auto managers = ZarSystemDeviceManagers();
+  DeviceEvents<ZarAudioPlaybackDevice> speakers{*managers.speakers, &ZarAudioPlaybackDevice::id};
+  EXPECT_THAT(speakers.next(3), ElementsAre("added room", "added speaker", "default room"));
+}
+
 TEST_F(RealSound, TheServerMayTakeADeviceAwayForAWhileAndBoostOne) {
+  server.control({"suspend-source", "mic", "1"});
   const auto microphone = plainMicrophone();
-  EXPECT_THAT(host->settle(), ElementsAre(State::Started));
-  for (const bool isTaken : {true, false}) {
+  EXPECT_TRUE(waitFor([&] { return host->states.size() > 1; }));
+  EXPECT_THAT(host->settle(), ElementsAre(State::Started, State::Paused));
+  for (const bool isTaken : {false, true, false}) {
     server.control({"suspend-source", "mic", isTaken ? "1" : "0"});
     EXPECT_TRUE(waitFor([&] { return host->states.size() > 0; }));
     EXPECT_THAT(host->settle(), ElementsAre(isTaken ? State::Paused : State::Resumed));
