@@ -2,6 +2,7 @@
 
 #include <netdb.h>
 #include <netinet/in.h>
+#include <resolv.h>
 
 #include <algorithm>
 #include <cerrno>
@@ -15,12 +16,26 @@
 
 namespace asio = boost::asio;
 
+namespace {
+
+/// The C library waits five seconds for a dead name server before it asks the next one, and nobody waits that long for
+/// an address. This thread's look-ups ask sooner, and more often, so that a slow one still has its ten seconds.
+void askNameServersSooner() {
+  constexpr int kSeconds = 2, kRounds = 5;
+  if (res_ninit(&_res) != 0) return;
+  _res.retrans = std::min(_res.retrans, kSeconds);
+  _res.retry = std::max(_res.retry, kRounds);
+}
+
+}  // namespace
+
 void ZarSocketResolve(std::shared_ptr<asio::io_context> context, const std::string& host,
                       std::function<void(int, std::vector<asio::ip::address>)> found) {
   boost::system::error_code notNumeric;
   const auto address = asio::ip::make_address(host, notNumeric);
   if (!notNumeric) return found(0, {address});
   auto lookUp = [context = std::move(context), host, found]() mutable {
+    askNameServersSooner();
     addrinfo hints{}, *list = nullptr;
     hints.ai_socktype = SOCK_STREAM;
     hints.ai_flags = AI_ADDRCONFIG;

@@ -10,7 +10,9 @@ namespace {
 
 using boost::system::error_code;
 
-constexpr long kLimitSeconds = 6;  // of which an address that isn't the host's last one gets half
+// Of these, an address that isn't the host's last one gets half. The look-up may take five, where the first name server
+// is dead; a proxy then needs time for its answer.
+constexpr long kLimitSeconds = 6, kProxyLimitSeconds = 11;
 constexpr std::uint16_t kPlainPort = 80, kSecurePort = 443;
 
 // libcurl's Negotiate takes no password, only a ticket that the user seldom has. Offering it would hide the others.
@@ -71,7 +73,7 @@ ConnectResult connectToServer(const Request& request, const std::atomic<bool>& i
   curl_easy_setopt(easy, CURLOPT_URL, ZarUrlFormat({"http", request.host, port}).c_str());
   curl_easy_setopt(easy, CURLOPT_CONNECT_ONLY, 1L);
   curl_easy_setopt(easy, CURLOPT_NOSIGNAL, 1L);
-  curl_easy_setopt(easy, CURLOPT_TIMEOUT, kLimitSeconds);
+  curl_easy_setopt(easy, CURLOPT_TIMEOUT, request.proxy ? kProxyLimitSeconds : kLimitSeconds);
   curl_easy_setopt(easy, CURLOPT_QUICK_EXIT, 1L);  // or it would wait for a silent name server all the same
   curl_easy_setopt(easy, CURLOPT_NOPROGRESS, 0L);
   curl_easy_setopt(easy, CURLOPT_XFERINFOFUNCTION, abortsWhenSet);

@@ -10,6 +10,10 @@ void sendMessage(Frames& frames, boost::asio::const_buffer message, Wire::Done d
   frames.async_write(message, std::move(done));
 }
 
+void sendPing(Frames& frames, std::function<void(const boost::system::error_code&)> done) {
+  frames.async_ping({}, std::move(done));
+}
+
 void sendClose(Frames& frames, const boost::beast::websocket::close_reason& reason,
                std::function<void(const boost::system::error_code&)> done) {
   frames.async_close(reason, std::move(done));

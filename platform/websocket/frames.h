@@ -15,6 +15,8 @@ using Frames = boost::beast::websocket::stream<Wire, false>;
 
 void readSome(Frames& frames, boost::asio::mutable_buffer into, Wire::Done done);
 void sendMessage(Frames& frames, boost::asio::const_buffer message, Wire::Done done);
+/// Also while a message is being sent.
+void sendPing(Frames& frames, std::function<void(const boost::system::error_code&)> done);
 void sendClose(Frames& frames, const boost::beast::websocket::close_reason& reason,
                std::function<void(const boost::system::error_code&)> done);
 

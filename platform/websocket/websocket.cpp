@@ -83,8 +83,8 @@ class Socket::Worker final : public ZarAddressWatch::Listener, public std::enabl
  public:
   using Listener = websocket::Listener;  // not the watch's
 
-  Worker(std::weak_ptr<Listener> listener, ApplyTrust applyTrust)
-      : listener_(std::move(listener)), applyTrust_(std::move(applyTrust)) {}
+  Worker(std::weak_ptr<Listener> listener, ApplyTrust applyTrust, std::chrono::milliseconds pingInterval)
+      : listener_(std::move(listener)), applyTrust_(std::move(applyTrust)), pingInterval_(pingInterval) {}
 
   // From any thread.
 
@@ -231,8 +231,19 @@ class Socket::Worker final : public ZarAddressWatch::Listener, public std::enabl
       closeReason_.reset();  // the library answers
       beginClosing();
     });
+    pingLater();
     tell(&Listener::onUpgraded);
     read();
+  }
+
+  void pingLater() {
+    pingTimer_.expires_after(pingInterval_);
+    pingTimer_.async_wait([this](const error_code&) {
+      if (isClosing_) return;
+      sendPing(*stream_, [this](const error_code& error) {
+        if (!error) pingLater();
+      });
+    });
   }
 
   /// Goes on while closing: a peer that can't write may not read either.
@@ -270,10 +281,11 @@ class Socket::Worker final : public ZarAddressWatch::Listener, public std::enabl
 
   const std::weak_ptr<Listener> listener_;
   const ApplyTrust applyTrust_;
+  const std::chrono::milliseconds pingInterval_;
   const std::shared_ptr<ZarAddressWatch> addresses_ = std::make_shared<ZarAddressWatch>();
   std::atomic<bool> isDropped_ = false;
   asio::io_context loop_{1};
-  asio::steady_timer timer_{loop_};
+  asio::steady_timer timer_{loop_}, pingTimer_{loop_};
   Request request_;
   ws::response_type response_;
   std::optional<Frames> stream_;  // a new one for each request
@@ -284,13 +296,13 @@ class Socket::Worker final : public ZarAddressWatch::Listener, public std::enabl
   bool isClosing_ = false;
 };
 
-bool isUsable() {
+bool isWanted() {
   const char* const wish = std::getenv("KTLITE_SYSTEM_WEBSOCKET");
   return wish && std::string_view(wish) == "1";
 }
 
-Socket::Socket(std::weak_ptr<Listener> listener, ApplyTrust applyTrust)
-    : worker_(std::make_shared<Worker>(std::move(listener), std::move(applyTrust))) {
+Socket::Socket(std::weak_ptr<Listener> listener, ApplyTrust applyTrust, std::chrono::milliseconds pingInterval)
+    : worker_(std::make_shared<Worker>(std::move(listener), std::move(applyTrust), pingInterval)) {
   try {
     ZarThread::startAlone("kt-websocket", [worker = worker_] { worker->run(); });
   } catch (const std::system_error& e) {

@@ -5,6 +5,7 @@
 
 #include <string.h>
 
+#include <chrono>
 #include <cstdint>
 #include <functional>
 #include <memory>
@@ -23,8 +24,8 @@ struct ssl_ctx_st;
 
 namespace ovra5::platform::websocket {
 
-/// On Linux only when the environment variable KTLITE_SYSTEM_WEBSOCKET is 1.
-bool isUsable();
+/// Whether the environment variable KTLITE_SYSTEM_WEBSOCKET is 1: this client is to be used for every connection.
+bool isWanted();
 
 /// Linux does Basic with a server, and NTLM, Digest and Basic with a proxy.
 enum class Scheme { Negotiate, Ntlm, Passport, Digest, Basic };
@@ -75,14 +76,15 @@ class Listener {
 };
 
 /// One connection. Its operations come from any thread, return at once and take effect in order. Reaching the server
-/// may take six seconds; TLS, the answer and the closing five each.
+/// may take six seconds, through a proxy eleven; TLS, the answer and the closing five each.
 class Socket {
  public:
   /// Tells an OpenSSL context whom to believe. The host's name is checked here.
   using ApplyTrust = std::function<void(ssl_ctx_st*)>;
 
-  /// Throws boost::system::system_error when the system has no thread or descriptor left.
-  Socket(std::weak_ptr<Listener> listener, ApplyTrust applyTrust);
+  /// Once open, it sends a ping after each `pingInterval`. Throws boost::system::system_error when the system has no
+  /// thread or descriptor left.
+  Socket(std::weak_ptr<Listener> listener, ApplyTrust applyTrust, std::chrono::milliseconds pingInterval);
   /// Breaks off whatever is going on, except a closing. It doesn't wait: a call of the listener may be on its way.
   ~Socket();
   Socket(const Socket&) = delete;

@@ -54,7 +54,8 @@ RemoteDesktopInfoStore::Desktop addressSharer(Outgoing& out, const std::string& 
 }  // namespace
 
 ConferenceClient::ConferenceClient()
-    : ConferenceClient([] { return std::make_shared<WebsocketClient>(); }, TimerService::instance()) {}
+    : ConferenceClient([](bool logsInAtProxy) { return std::make_shared<WebsocketClient>(logsInAtProxy); },
+                       TimerService::instance()) {}
 
 ConferenceClient::ConferenceClient(MakeWebsocketClient makeWebsocketClient, std::shared_ptr<Clock> clock)
     : session_(std::make_shared<SignallingSession>(std::move(makeWebsocketClient), std::move(clock))) {}

@@ -40,7 +40,8 @@ class WebsocketClient;
 class ConferenceClient : public ISharingRequests {
  public:
   using Request = boost::shared_ptr<IAsyncRequest>;
-  using MakeWebsocketClient = std::function<std::shared_ptr<core::network::utilities::WebsocketClient>()>;
+  using MakeWebsocketClient =
+      std::function<std::shared_ptr<core::network::utilities::WebsocketClient>(bool logsInAtProxy)>;
 
   ConferenceClient();
   ConferenceClient(MakeWebsocketClient makeWebsocketClient, std::shared_ptr<Clock> clock);

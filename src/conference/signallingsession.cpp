@@ -258,13 +258,14 @@ void SignallingSession::reconnect(const ActionContext& context) {
   handle(event::Refused{}, context.state.attempt);
 }
 
-std::shared_ptr<SignallingSession::WebsocketClient> SignallingSession::client() {
+std::shared_ptr<SignallingSession::WebsocketClient> SignallingSession::client(bool logsInAtProxy) {
   std::unique_lock lock(mutex_);
-  if (client_) return client_;
+  if (client_ && clientLogsIn_ == logsInAtProxy) return client_;
   lock.unlock();
-  const auto made = makeWebsocketClient_();
+  auto other = makeWebsocketClient_(logsInAtProxy);  // in the end, the one to be released without the lock
   const std::lock_guard again(mutex_);
-  if (!client_) client_ = made;
+  if (!client_ || clientLogsIn_ != logsInAtProxy) client_.swap(other);
+  clientLogsIn_ = logsInAtProxy;
   return client_;
 }
 
@@ -278,13 +279,12 @@ void SignallingSession::dropClient() {
 Result SignallingSession::doConnect(const std::string& address, Attempt attempt) {
   const SignallingTrace trace("doConnect");
   try {
-    const auto client = this->client();
-    const auto connection = client->createConnection(address);
-    bind(*connection, attempt);
-
     std::unique_lock lock(mutex_);
     const auto proxy = proxy_;
     lock.unlock();
+    const auto client = this->client(core::network::utilities::hasLogin(proxy));
+    const auto connection = client->createConnection(address);
+    bind(*connection, attempt);
     if (const auto refusal = applyProxy(*connection, proxy)) {
       logError(refusal->text, refusal->error);
       return refusal->of == refusal->Address ? Result::ProxyAddressRefused : Result::ProxyLoginRefused;

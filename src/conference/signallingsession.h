@@ -27,7 +27,7 @@ class SignallingSession : public std::enable_shared_from_this<SignallingSession>
  public:
   using WebsocketClient = core::network::utilities::WebsocketClient;
   using IWebsocketConnection = core::network::utilities::IWebsocketConnection;
-  using MakeWebsocketClient = std::function<std::shared_ptr<WebsocketClient>()>;
+  using MakeWebsocketClient = std::function<std::shared_ptr<WebsocketClient>(bool logsInAtProxy)>;
 
   SignallingSession(MakeWebsocketClient makeWebsocketClient, std::shared_ptr<Clock> clock);
 
@@ -76,7 +76,7 @@ class SignallingSession : public std::enable_shared_from_this<SignallingSession>
   void onMessage(const std::string& text, Attempt attempt);
   signalling::Result sendAdmitted(const ActionContext& context);
   signalling::Result sendLeave(const ActionContext& context);
-  std::shared_ptr<WebsocketClient> client();
+  std::shared_ptr<WebsocketClient> client(bool logsInAtProxy);
   void dropClient();
 
   const MakeWebsocketClient makeWebsocketClient_;
@@ -87,7 +87,8 @@ class SignallingSession : public std::enable_shared_from_this<SignallingSession>
   std::shared_ptr<Meeting> meeting_ = std::make_shared<Meeting>();
   /// Of the meeting that has ended, until the next one begins: the application may still hold its entries.
   std::shared_ptr<const ChatLogStorage> lastChat_;
-  std::shared_ptr<WebsocketClient> client_;  // made for the first connection
+  std::shared_ptr<WebsocketClient> client_;  // made for the first connection, and anew when a proxy asks for a login
+  bool clientLogsIn_ = false;
   std::shared_ptr<IWebsocketConnection> connection_;
   http::Proxy proxy_;
   boost::weak_ptr<IConferenceClientEventSink> eventSink_;

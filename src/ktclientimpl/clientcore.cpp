@@ -38,7 +38,8 @@ ClientCore::ClientCore(std::shared_ptr<Clock> clock_, std::shared_ptr<translatio
     : clock(std::move(clock_)),
       sinks(boost::make_shared<Sinks>()),
       proxy(boost::make_shared<http::ProxySetting>()),
-      signalling(boost::make_shared<ConferenceClient>([] { return std::make_shared<WebsocketClient>(); }, clock)),
+      signalling(boost::make_shared<ConferenceClient>(
+          [](bool logsInAtProxy) { return std::make_shared<WebsocketClient>(logsInAtProxy); }, clock)),
       views(boost::make_shared<VideoSubscriber>(coordination, clock)),
       devices(boost::make_shared<core::conference::KtDeviceConfigurationImpl>(coordination, sinks->callTracker)),
       sharingSelector(boost::make_shared<core::conference::LocalSharingSelector>(coordination, sinks->callTracker)),

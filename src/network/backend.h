@@ -1,6 +1,7 @@
 // What holds for both back ends.
 #pragma once
 
+#include <chrono>
 #include <cstddef>
 #include <exception>
 
@@ -10,6 +11,10 @@ namespace ovra5::core::network::utilities {
 
 /// A longer message ends its connection.
 inline constexpr std::size_t kLongestMessage = 32'000'000;
+
+/// Between the pings on an open connection. Many a web proxy ends one that has been silent for a minute, as ours is in
+/// a lobby. Nobody waits for the pong.
+inline constexpr std::chrono::milliseconds kPingInterval = std::chrono::seconds(25);
 
 inline void logStuckHandler() { KT_LOG(logLevel::Error, "A WebSocket handler doesn't return; going on without it."); }
 

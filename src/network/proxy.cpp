@@ -7,6 +7,8 @@
 
 namespace ovra5::core::network::utilities {
 
+bool hasLogin(const http::Proxy& proxy) { return !proxy.host.empty() && !proxy.user.empty(); }
+
 std::optional<ProxyRefusal> applyProxy(IWebsocketConnection& connection, const http::Proxy& proxy) {
   if (proxy.host.empty()) {
     KT_LOG(logLevel::Info, "Proxy Non Setting.");

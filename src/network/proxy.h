@@ -14,6 +14,9 @@ struct ProxyRefusal {
   boost::system::error_code error;
 };
 
+/// Whether a connection through this proxy needs a client that logs in there.
+bool hasLogin(const http::Proxy& proxy);
+
 /// Before the connection is opened. Without a host it stays direct.
 std::optional<ProxyRefusal> applyProxy(IWebsocketConnection& connection, const http::Proxy& proxy);
 

@@ -9,13 +9,13 @@
 namespace ovra5::core::network::utilities {
 namespace {
 
-std::shared_ptr<IWebSocketClientCore> makeCore() {
-  return platform::websocket::isUsable() ? winHTTP::makeCore() : websocketpp::makeCore();
+std::shared_ptr<IWebSocketClientCore> makeCore(bool logsInAtProxy) {
+  return logsInAtProxy || platform::websocket::isWanted() ? winHTTP::makeCore() : websocketpp::makeCore();
 }
 
 }  // namespace
 
-WebsocketClient::WebsocketClient() : WebsocketClient(makeCore()) {}
+WebsocketClient::WebsocketClient(bool logsInAtProxy) : WebsocketClient(makeCore(logsInAtProxy)) {}
 WebsocketClient::WebsocketClient(std::shared_ptr<IWebSocketClientCore> core) : core_(std::move(core)) {}
 
 std::shared_ptr<IWebsocketConnection> WebsocketClient::createConnection(const std::string& uri) {

@@ -1,5 +1,5 @@
-// A client-side WebSocket: interfaces, and the object that picks a back end: websocketpp/, or on request winhttp/,
-// which in spite of its name is Boost.Beast.
+// A client-side WebSocket: interfaces, and the object that picks a back end: websocketpp/, or winhttp/, which in spite
+// of its name is Boost.Beast. Only the latter logs in at every proxy.
 #pragma once
 
 #include <cstddef>
@@ -72,7 +72,7 @@ class IWebSocketClientCore {
 /// every operation and call no handler; one of the handlers may release it.
 class WebsocketClient {
  public:
-  WebsocketClient();
+  explicit WebsocketClient(bool logsInAtProxy = false);
   explicit WebsocketClient(std::shared_ptr<IWebSocketClientCore> core);
 
   /// For a "ws" or "wss" address; nothing is sent yet.

@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "base/log/log.h"
+#include "src/network/proxy.h"
 
 namespace ovra5::translation {
 namespace {
@@ -122,7 +123,7 @@ Recognizer::Recognizer(const Protocol& protocol, std::shared_ptr<Clock> clock)
     : protocol_(protocol), clock_(std::move(clock)), ring_(kBlockSize, kRingSlots) {}
 
 void Recognizer::run(const Callbacks& callbacks) {
-  RecognitionConnection::WebsocketClient client;
+  RecognitionConnection::WebsocketClient client(core::network::utilities::hasLogin(callbacks.proxy()));
   bool isFirst = true, isRetry = false;
   do {
     Session session(*this, callbacks);

@@ -35,12 +35,13 @@ using Secure = ws::client<ws::config::asio_tls_client>;
 
 /// The loop and the endpoints on it. Connections keep it alive, since their sockets belong to the loop.
 struct Endpoints {
-  Endpoints();
+  explicit Endpoints(std::chrono::milliseconds pingInterval);
 
   boost::asio::io_context loop{1};
   Plain plain;
   Secure secure;
   const std::shared_ptr<ZarAddressWatch> addresses = std::make_shared<ZarAddressWatch>();
+  const std::chrono::milliseconds pingInterval;
 };
 
 struct StartableConnection : IWebsocketConnection {
@@ -324,7 +325,19 @@ class WebSocketConnection final : public StartableConnection,
 
   void opened() {
     state_ = State::open;
+    pingLater();
     notify(onOpen_);
+  }
+
+  void pingLater() {
+    pingTimer_.expires_after(endpoints_->pingInterval);
+    pingTimer_.async_wait([weak = this->weak_from_this()](const error_code& cancelled) {
+      const auto self = weak.lock();
+      if (cancelled || !self || self->state_ != State::open) return;
+      error_code alreadyClosing;
+      self->wrapped_->ping("", alreadyClosing);
+      self->pingLater();
+    });
   }
 
   void received(const Received& message) {
@@ -356,6 +369,7 @@ class WebSocketConnection final : public StartableConnection,
 
   void end(const error_code& error) {
     stepTimer_.cancel();
+    pingTimer_.cancel();
     outcome_ = {error, wrapped_->get_remote_close_code(), wrapped_->get_remote_close_reason()};
     state_ = State::over;
   }
@@ -367,7 +381,7 @@ class WebSocketConnection final : public StartableConnection,
 
   const std::shared_ptr<Endpoints> endpoints_;  // outlives the members below
   const Wrapped wrapped_;
-  boost::asio::steady_timer stepTimer_{endpoints_->loop};
+  boost::asio::steady_timer stepTimer_{endpoints_->loop}, pingTimer_{endpoints_->loop};
   std::chrono::steady_clock::time_point pongsSince_;
   int pongs_ = 0;
   ConnectionHandler onOpen_, onClose_, onFail_, onTermination_;

@@ -40,7 +40,8 @@ void prepare(boost::asio::io_context& loop, Endpoint& endpoint) {
 /// Owns the thread that runs the endpoints' loop.
 class WebSocketClientCore final : public IWebSocketClientCore {
  public:
-  WebSocketClientCore() {
+  explicit WebSocketClientCore(std::chrono::milliseconds pingInterval)
+      : endpoints_(std::make_shared<Endpoints>(pingInterval)) {
     thread_ = ZarThread("kt-websocket", endpoints_, [](Endpoints& endpoints) {
       while (!endpoints.loop.stopped()) {
         try {
@@ -74,13 +75,13 @@ class WebSocketClientCore final : public IWebSocketClientCore {
   }
 
  private:
-  const std::shared_ptr<Endpoints> endpoints_ = std::make_shared<Endpoints>();
+  const std::shared_ptr<Endpoints> endpoints_;
   ZarThread thread_;
 };
 
 }  // namespace
 
-Endpoints::Endpoints() {
+Endpoints::Endpoints(std::chrono::milliseconds pingInterval_) : pingInterval(pingInterval_) {
   secure.set_tls_init_handler([](const ws::connection_hdl&) { return makeTlsContext(); });
   prepare(loop, plain);
   prepare(loop, secure);
@@ -104,10 +105,10 @@ void checkClose(int code, const std::string& reason) {
   }
 }
 
-std::shared_ptr<IWebSocketClientCore> makeCore() {
+std::shared_ptr<IWebSocketClientCore> makeCore(std::chrono::milliseconds pingInterval) {
   // The library notes the byte order at the first call, without a lock.
   [[maybe_unused]] static const auto noted = ::websocketpp::lib::net::_htonll(0);
-  return std::make_shared<WebSocketClientCore>();
+  return std::make_shared<WebSocketClientCore>(pingInterval);
 }
 
 }  // namespace ovra5::core::network::utilities::websocketpp

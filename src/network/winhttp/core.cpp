@@ -2,7 +2,6 @@
 
 #include <cerrno>
 #include <mutex>
-#include <stdexcept>
 #include <utility>
 #include <vector>
 
@@ -48,8 +47,9 @@ class WebSocketConnection final : public IWebsocketConnection,
   WebSocketConnection(std::shared_ptr<ZarCallbackGate> coreGate, const std::string& uri)
       : coreGate_(std::move(coreGate)), opening_(uri), isSecure_(opening_.request().isSecure) {}
 
-  void connect(const std::string& userAgent) {
-    const auto socket = std::make_shared<Socket>(weak_from_this(), [](auto* context) { tls::applyTrust(context); });
+  void connect(const std::string& userAgent, std::chrono::milliseconds pingInterval) {
+    const auto socket = std::make_shared<Socket>(
+        weak_from_this(), [](auto* context) { tls::applyTrust(context); }, pingInterval);
     auto lock = lockWhileCreated();
     opening_.setUserAgent(userAgent);
     state_ = State::opening;
@@ -215,6 +215,7 @@ class WebSocketConnection final : public IWebsocketConnection,
 
 class WebSocketClientCore final : public IWebSocketClientCore {
  public:
+  explicit WebSocketClientCore(std::chrono::milliseconds pingInterval) : pingInterval_(pingInterval) {}
   ~WebSocketClientCore() override {
     if (!gate_->close(ZarThread::kPatience)) logStuckHandler();
     for (const auto& weak : connections_)
@@ -233,7 +234,7 @@ class WebSocketClientCore final : public IWebSocketClientCore {
     std::unique_lock lock(mutex_);
     const auto userAgent = userAgent_;
     lock.unlock();
-    std::static_pointer_cast<WebSocketConnection>(connection)->connect(userAgent);
+    std::static_pointer_cast<WebSocketConnection>(connection)->connect(userAgent, pingInterval_);
   }
 
   void setUserAgent(const std::string& userAgent) override {
@@ -243,6 +244,7 @@ class WebSocketClientCore final : public IWebSocketClientCore {
 
  private:
   const std::shared_ptr<ZarCallbackGate> gate_ = std::make_shared<ZarCallbackGate>();  // before every handler
+  const std::chrono::milliseconds pingInterval_;
   std::mutex mutex_;
   std::string userAgent_ = kUserAgent;
   std::vector<std::weak_ptr<WebSocketConnection>> connections_;
@@ -266,9 +268,8 @@ error_code error::make_error_code(value error) {
   return {error, instance};
 }
 
-std::shared_ptr<IWebSocketClientCore> makeCore() {
-  if (!platform::websocket::isUsable()) throw std::runtime_error("created non-supported class [WsClient_usedWinHttp]");
-  return std::make_shared<WebSocketClientCore>();
+std::shared_ptr<IWebSocketClientCore> makeCore(std::chrono::milliseconds pingInterval) {
+  return std::make_shared<WebSocketClientCore>(pingInterval);
 }
 
 }  // namespace ovra5::core::network::utilities::winHTTP

@@ -5,6 +5,7 @@
 #include <memory>
 #include <string>
 
+#include "src/network/backend.h"
 #include "src/network/websocket.h"
 
 namespace ovra5::core::network::utilities::winHTTP {
@@ -23,9 +24,8 @@ boost::system::error_code make_error_code(value error);
 
 }  // namespace error
 
-/// Throws std::runtime_error where the system's own WebSocket isn't usable. Each connection has a thread of its own.
-/// Beyond the other back end it takes "http" and "https" addresses, and answers one demand for credentials each of the
-/// server and of the proxy.
-std::shared_ptr<IWebSocketClientCore> makeCore();
+/// Each connection has a thread of its own. Beyond the other back end it takes "http" and "https" addresses, and
+/// answers one demand for credentials each of the server and of the proxy.
+std::shared_ptr<IWebSocketClientCore> makeCore(std::chrono::milliseconds pingInterval = kPingInterval);
 
 }  // namespace ovra5::core::network::utilities::winHTTP

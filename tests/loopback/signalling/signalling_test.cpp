@@ -28,8 +28,8 @@ struct Person {
   std::string id;
   std::shared_ptr<test::ManualClock> clock = std::make_shared<test::ManualClock>();
   boost::shared_ptr<test::RecordingSink> sink = boost::make_shared<test::RecordingSink>();
-  ovra5::ConferenceClient client{[] { return std::make_shared<ovra5::core::network::utilities::WebsocketClient>(); },
-                                 clock};
+  ovra5::ConferenceClient client{
+      [](bool) { return std::make_shared<ovra5::core::network::utilities::WebsocketClient>(); }, clock};
 
   explicit Person(std::string name) : id(std::move(name)) {
     client.setEventSink(sink);

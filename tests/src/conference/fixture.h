@@ -2,6 +2,7 @@
 #pragma once
 
 #include <string>
+#include <vector>
 
 #include <boost/make_shared.hpp>
 
@@ -30,7 +31,12 @@ struct Fixture {
   std::shared_ptr<ScriptedCore> core = std::make_shared<ScriptedCore>();
   std::shared_ptr<ManualClock> clock = std::make_shared<ManualClock>();
   boost::shared_ptr<RecordingSink> sink = boost::make_shared<RecordingSink>();
-  ovra5::ConferenceClient client{[this] { return std::make_shared<network::WebsocketClient>(core); }, clock};
+  std::vector<bool> clientsLogIn;  ///< whether at a proxy, for each WebsocketClient that was made
+  ovra5::ConferenceClient client{[this](bool logsInAtProxy) {
+                                   clientsLogIn.push_back(logsInAtProxy);
+                                   return std::make_shared<network::WebsocketClient>(core);
+                                 },
+                                 clock};
 
   Fixture() {
     client.setEventSink(sink);

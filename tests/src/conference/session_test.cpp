@@ -104,6 +104,17 @@ TEST(Session, TellsWhatTheWebSocketLayerRefuses) {
   EXPECT_THAT(f.sink->take(), IsEmpty()) << "the results told everything";
 }
 
+TEST(Session, TakesAnotherClientWhenTheNextConnectionMustLogInAtAProxy) {
+  Fixture f;
+  f.join();
+  f.client.setProxySetting("proxy", 8080, "user", "password");
+  f.peer().end();
+  f.peer().end();
+  f.clock->advance(5s);
+  EXPECT_EQ(f.core->connections.size(), 3u);
+  EXPECT_THAT(f.clientsLogIn, ElementsAre(false, true));
+}
+
 TEST(Session, ComesBackWithTheRightState) {
   Fixture f;
   f.join(test::established(R"(, "sharingList": [

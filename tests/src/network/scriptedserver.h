@@ -5,9 +5,11 @@
 #include <sys/socket.h>
 #include <unistd.h>
 
+#include <chrono>
 #include <mutex>
 #include <optional>
 #include <string>
+#include <thread>
 #include <vector>
 
 #include "base/bytes/base64.h"
@@ -41,9 +43,11 @@ class ScriptedServer {
   static constexpr char kUpgrade[] = "101", kTunnel[] = "200 Connected";
 
   /// Each request, on whichever connection, gets the next of `answers`: a status, perhaps with headers. After an
-  /// upgrade it sends `frames`, and then only listens. It never hangs up first.
-  explicit ScriptedServer(std::vector<std::string> answers, std::string frames = "")
-      : answers_(std::move(answers)), frames_(std::move(frames)), listener_([this](int socket) {
+  /// upgrade it sends `frames`, and then only listens. It never hangs up first. Each answer takes it as
+  /// long as `thinks`.
+  explicit ScriptedServer(std::vector<std::string> answers, std::string frames = "",
+                          std::chrono::milliseconds thinks = {})
+      : answers_(std::move(answers)), frames_(std::move(frames)), thinks_(thinks), listener_([this](int socket) {
           serve(socket);
           close(socket);
         }) {}
@@ -74,6 +78,7 @@ class ScriptedServer {
       std::string request, byte;
       for (; !request.ends_with("\r\n\r\n"); request += byte)
         if (!read(socket, byte, 1)) return;
+      std::this_thread::sleep_for(thinks_);
       std::unique_lock lock(mutex_);
       const auto answer = requests_.size() < answers_.size() ? answers_[requests_.size()] : "500 Unexpected";
       requests_.push_back(request);
@@ -104,6 +109,7 @@ class ScriptedServer {
 
   const std::vector<std::string> answers_;
   const std::string frames_;
+  const std::chrono::milliseconds thinks_;
   mutable std::mutex mutex_;
   std::vector<std::string> requests_;
   Frames received_;

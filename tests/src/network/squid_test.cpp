@@ -1,8 +1,6 @@
 // The system's back end through another maker's proxy.
 #include "tests/kit/squid.h"
 
-#include <cstdlib>
-
 #include <gtest/gtest.h>
 
 #include "tests/src/network/recordedconnection.h"
@@ -10,15 +8,12 @@
 
 using test::RecordedConnection, test::ScriptedServer, test::Squid;
 
-// Before any thread runs.
-static const int systemWebSocketIsChosen = setenv("KTLITE_SYSTEM_WEBSOCKET", "1", true);
-
 TEST(SystemWebSocket, LogsInAtSquid) {
   for (const auto scheme : {Squid::Scheme::Basic, Squid::Scheme::Digest, Squid::Scheme::Ntlm}) {
     SCOPED_TRACE(static_cast<int>(scheme));
     const Squid squid(scheme);
     const ScriptedServer server({ScriptedServer::kUpgrade}, test::frame(0x81, "hello"));
-    test::network::WebsocketClient client;
+    test::network::WebsocketClient client(true);
     const auto with = [&](const char* password) {
       return [&squid, password](auto& connection) {
         connection.setProxy("http://127.0.0.1:" + std::to_string(squid.port()));

@@ -15,6 +15,8 @@
 #include "loopback/service.h"
 #include "loopback/signalling/signalling.h"
 #include "platform/websocket/websocket.h"
+#include "src/network/websocketpp/core.h"
+#include "src/network/winhttp/core.h"
 #include "tests/kit/blackhole.h"
 #include "tests/kit/commalocale.h"
 #include "tests/kit/sockets.h"
@@ -41,7 +43,7 @@ extern "C" [[gnu::visibility("default")]] int getaddrinfo(const char* host, cons
 namespace {
 
 // This program runs once with each back end.
-const bool isSystems = ovra5::platform::websocket::isUsable();
+const bool isSystems = ovra5::platform::websocket::isWanted();
 
 const std::string notOpen = isSystems ? "Transport endpoint is not connected" : "invalid state";
 /// How a connection ends whose request was sent, or refused by the proxy.
@@ -213,6 +215,16 @@ TEST_F(WebSocket, NoticesANetworkThatHasGoneSilent) {
     ASSERT_EQ(setsockopt(sockets[0], IPPROTO_TCP, option, &wait, size), 0);
   }
   EXPECT_TRUE(recorded.has("open close end")) << recorded.events();
+}
+
+TEST_F(WebSocket, PingsWhileNobodySpeaks) {
+  const std::chrono::milliseconds interval(20);
+  const test::ScriptedServer server({test::ScriptedServer::kUpgrade});  // never answers a ping
+  WebsocketClient client(isSystems ? winHTTP::makeCore(interval) : websocketpp::makeCore(interval));
+  const RecordedConnection recorded(client, server.address());
+  EXPECT_TRUE(test::waitFor([&] { return server.received().size() >= 5; }, std::chrono::seconds(10)));
+  for (const auto& frame : server.received()) EXPECT_EQ(frame, std::pair(9, std::string()));
+  EXPECT_EQ(recorded.events(), "open ");
 }
 
 TEST_F(WebSocket, AnswersPingsButNoFlood) {
