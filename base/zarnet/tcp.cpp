@@ -183,7 +183,7 @@ class Link final : public ZarAddressWatch::Listener, public std::enable_shared_f
     if (queued) write();
     read();
     if (const auto local = endpoint(false).address(); !local.is_loopback())
-      addresses_->add(ZarSocketHost(local), weak_from_this());
+      addresses_->add(ZarSocketHost(local), ZarSocketHost(endpoint(true).address()), weak_from_this());
   }
 
   void addressLost() override {

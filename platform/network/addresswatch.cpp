@@ -1,8 +1,11 @@
 #include "platform/network/addresswatch.h"
 
 #include <algorithm>
+#include <functional>
+#include <utility>
 
 #include "platform/network/networkinterface.h"
+#include "platform/network/route.h"
 
 namespace {
 
@@ -14,28 +17,36 @@ std::vector<std::string> addressesOf(const std::vector<ZarNetworkInterface>& int
 
 }  // namespace
 
-void ZarAddressWatch::add(std::string address, std::weak_ptr<Listener> listener) {
+void ZarAddressWatch::add(std::string local, std::string remote, std::weak_ptr<Listener> listener) {
   const std::lock_guard guard(lock_);
   if (!monitor_) {
     monitor_ = ZarNetworkInterfaceMonitorConstruct([weak = weak_from_this()](const auto& interfaces) {
-      if (const auto self = weak.lock()) self->interfacesChanged(addressesOf(interfaces));
+      if (const auto self = weak.lock()) self->networkChanged(addressesOf(interfaces));
     });
     known_ = addressesOf(ZarNetworkInterfaceGetInterfaces());
   }
   std::erase_if(entries_, [](const Entry& entry) { return entry.listener.expired(); });
-  entries_.push_back({std::move(address), std::move(listener)});
+  auto interface = ZarRouteGetInterface(local, remote);
+  entries_.push_back({std::move(local), std::move(remote), std::move(interface), std::move(listener)});
 }
 
-void ZarAddressWatch::interfacesChanged(const std::vector<std::string>& present) {
-  std::vector<std::weak_ptr<Listener>> affected;
+/// Only a change counts: with several ways to the far end, a connection may have used a foreign one from the beginning.
+/// And a second link into the same network, such as a cable beside the Wi-Fi, carries the packets just as well.
+bool ZarAddressWatch::isDiverted(const Entry& entry) {
+  const auto now = ZarRouteGetInterface(entry.local, entry.remote);
+  return !now.empty() && !entry.interface.empty() && now != entry.interface && !ZarRouteIsAtHome(entry.local, now);
+}
+
+void ZarAddressWatch::networkChanged(const std::vector<std::string>& present) {
   std::unique_lock guard(lock_);
   const auto before = std::exchange(known_, present);
-  const auto isLost = [&](const Entry& entry) {
-    return std::ranges::count(before, entry.address) && !std::ranges::count(present, entry.address);
+  const auto isCutOff = [&](const Entry& entry) {
+    return std::ranges::count(present, entry.local) ? isDiverted(entry) : std::ranges::count(before, entry.local) > 0;
   };
-  for (const Entry& entry : entries_)
-    if (isLost(entry)) affected.push_back(entry.listener);
+  const auto cutOff = std::ranges::stable_partition(entries_, std::not_fn(isCutOff));
+  const std::vector<Entry> affected(cutOff.begin(), cutOff.end());
+  entries_.erase(cutOff.begin(), cutOff.end());
   guard.unlock();
-  for (const auto& weak : affected)
-    if (const auto listener = weak.lock()) listener->addressLost();
+  for (const Entry& entry : affected)
+    if (const auto listener = entry.listener.lock()) listener->addressLost();
 }

@@ -1,5 +1,6 @@
-// Ends the connections of an address that this computer has lost, as when it changes its network: their packets can't
-// leave any more, and the system would wait a quarter of an hour before it says so.
+// Ends the connections that a change of network has cut off. Either their address is gone, or their packets now leave
+// by another interface, as into the tunnel of a VPN, where nobody knows that address. The system would wait a quarter
+// of an hour before it says so.
 #pragma once
 
 #include <memory>
@@ -14,20 +15,23 @@ class ZarAddressWatch : public std::enable_shared_from_this<ZarAddressWatch> {
   class Listener {
    public:
     virtual ~Listener() = default;
-    /// On a thread of the watch's own.
+    /// Once, on a thread of the watch's own.
     virtual void addressLost() = 0;
   };
 
-  /// `address` is numeric, and not a loopback one.
-  void add(std::string address, std::weak_ptr<Listener> listener);
+  /// For a connection that works now. Its addresses are numeric, and not loopback ones.
+  void add(std::string local, std::string remote, std::weak_ptr<Listener> listener);
 
  private:
   struct Entry {
-    std::string address;
+    std::string local, remote;
+    std::string interface;  // by which its packets left at first
     std::weak_ptr<Listener> listener;
   };
 
-  void interfacesChanged(const std::vector<std::string>& present);
+  static bool isDiverted(const Entry& entry);
+
+  void networkChanged(const std::vector<std::string>& present);
 
   std::mutex lock_;
   std::vector<Entry> entries_;

@@ -114,17 +114,21 @@ std::shared_ptr<Watch> startWatch() {
   const auto notifier = std::make_shared<InterfaceNotifier>();
   sockaddr_nl address{};
   address.nl_family = AF_NETLINK;
-  address.nl_groups = RTMGRP_LINK | RTMGRP_IPV4_IFADDR | RTMGRP_IPV6_IFADDR;
+  constexpr unsigned kIpv6Rules = 1u << (RTNLGRP_IPV6_RULE - 1);
+  address.nl_groups = RTMGRP_LINK | RTMGRP_IPV4_IFADDR | RTMGRP_IPV6_IFADDR | RTMGRP_IPV4_ROUTE | RTMGRP_IPV6_ROUTE |
+                      RTMGRP_IPV4_RULE | kIpv6Rules;
   if (bind(notifier->socket, reinterpret_cast<const sockaddr*>(&address), sizeof address) != 0) return nullptr;
   // The list is read before the thread begins: whatever changes after this call is then told.
   const auto watch = [notifier, known = ZarNetworkInterfaceGetInterfaces()](ZarWaiter& waiter) mutable {
     while (waiter.wait(ZarWaiter::Time::max(), notifier->socket)) {
-      // What the messages say doesn't matter: they come in bursts, and the full list is read after each.
-      char message[8192];
-      while (recv(notifier->socket, message, sizeof message, 0) > 0) {
-      }
+      // Of the messages only the kind matters: they come in bursts, and the full list is read after each. Those about
+      // interfaces often tell nothing new.
+      alignas(nlmsghdr) char message[8192];
+      bool isOfRoutes = false;
+      while (recv(notifier->socket, message, sizeof message, 0) > 0)
+        isOfRoutes |= reinterpret_cast<const nlmsghdr*>(message)->nlmsg_type >= RTM_NEWROUTE;
       auto now = ZarNetworkInterfaceGetInterfaces();
-      if (now == known) continue;
+      if (now == known && !isOfRoutes) continue;
       known = std::move(now);
       notifier->tell(known);
     }

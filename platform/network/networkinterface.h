@@ -24,7 +24,7 @@ struct ZarNetworkInterface {
 /// Empty when the system doesn't tell.
 std::vector<ZarNetworkInterface> ZarNetworkInterfaceGetInterfaces();
 
-/// Calls `changed` with the full list whenever that has become another one, until it is dropped. One thread serves all
+/// Calls `changed` with the full list whenever that or a route has changed, until it is dropped. One thread serves all
 /// monitors of a network, so `changed` must return soon; it may still be running when its monitor is dropped. Whoever
 /// drops the last one waits for that, two seconds at most, unless it is this very thread.
 struct ZarNetworkInterfaceMonitor;

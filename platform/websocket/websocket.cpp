@@ -178,8 +178,8 @@ class Socket::Worker final : public ZarAddressWatch::Listener, public std::enabl
       ::close(socket);
       throw boost::system::system_error(error);
     }
-    const auto address = tcp.local_endpoint(error).address();
-    if (!address.is_loopback()) addresses_->add(address.to_string(), weak_from_this());
+    const auto local = tcp.local_endpoint(error).address(), remote = tcp.remote_endpoint(error).address();
+    if (!local.is_loopback()) addresses_->add(local.to_string(), remote.to_string(), weak_from_this());
   }
 
   void addressLost() override { post(&Worker::breakOff); }

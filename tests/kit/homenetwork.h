@@ -1,5 +1,6 @@
 // A home network behind address translation, whose links to this network come and go. There this computer is 10.77.0.1;
-// all addresses of the home look like one from here. For programs of `networknamespace.h`.
+// all addresses of the home look like one from here. No link lets packets with another link's address pass. For
+// programs of `networknamespace.h`.
 #pragma once
 
 #include <cstdlib>
@@ -20,7 +21,9 @@ class HomeNetwork {
     run({"ip", "route", "replace", "10.77.9.1/32", "dev", "lo"});
     run({kNft,
          "table ip home { chain in { type nat hook input priority 100; ip saddr 10.77.1.0/24 snat to 10.77.9.1; "
-         "ip saddr 10.77.2.0/24 snat to 10.77.9.1; }; }"});
+         "ip saddr 10.77.2.0/24 snat to 10.77.9.1; }; "
+         "chain foreign { type filter hook prerouting priority -300; iifname way1 ip saddr != 10.77.1.0/24 drop; "
+         "iifname way2 ip saddr != 10.77.2.0/24 drop; }; }"});
     setenv("KTLITE_LOOPBACK_HOST", "10.77.0.1", true);
   }
   ~HomeNetwork() {
@@ -35,9 +38,11 @@ class HomeNetwork {
     run({"ip", "link", "set", "inner" + way, "netns", std::to_string(house_.id())});
     run({"ip", "addr", "add", net + ".1/24", "dev", "way" + way});
     run({"ip", "link", "set", "way" + way, "up"});
-    inside("ip addr add " + net + ".2/24 dev inner" + way + "; ip link set inner" + way +
-           " up; ip route replace default via " + net + ".1");
+    inside("ip addr add " + net + ".2/24 dev inner" + way + "; ip link set inner" + way + " up");
+    prefer(way);
   }
+  /// Of several, the one that all packets to this computer take.
+  void prefer(const std::string& way) { inside("ip route replace default via 10.77." + way + ".1"); }
   void pullOut(const std::string& way) { inside("ip link delete inner" + way); }
 
   std::string network() const { return "/proc/" + std::to_string(house_.id()) + "/ns/net"; }

@@ -201,6 +201,23 @@ class ChangeOfNetwork : protected test::HomeNetwork,
     awaitState(who, "joined");
     return who;
   }
+
+  /// Measures how long sound and picture stay away after this change.
+  static void expectShortGaps(test::Attendee& ada, test::Attendee& ben, const std::function<void()>& change) {
+    for (auto* who : {&ada, &ben}) who->tell("mark");
+    change();
+    constexpr std::chrono::seconds kWatched(8);
+    std::this_thread::sleep_for(kWatched);
+    for (const auto& [one, other] : {std::pair(&ada, &ben), std::pair(&ben, &ada)}) {
+      const auto status = one->look();
+      const auto still = status.views.at(other->name).longestStill, gap = test::longestGap(one->heard().last(kWatched));
+      std::cout << one->name << " had no picture for " << still.count() << " ms and no sound for " << gap.count()
+                << " ms" << std::endl;
+      EXPECT_LT(std::max(still, gap).count(), 3000);
+      EXPECT_TRUE(one->sees(*other) && one->hears(*other));
+      EXPECT_THAT(status.endings, testing::IsEmpty());
+    }
+  }
 };
 INSTANTIATE_TEST_SUITE_P(, ChangeOfNetwork, testing::Bool(),
                          [](const auto& info) { return info.param ? "Udp" : "Relay"; });
@@ -210,21 +227,20 @@ TEST_P(ChangeOfNetwork, SoundAndPictureAreBackWithinThreeSeconds) {
   plugIn(wiFi);
   auto &ada = arrive("Ada"), &ben = arrive("Ben");
   ASSERT_TRUE(ada.sees(ben) && ben.sees(ada) && ada.hears(ben) && ben.hears(ada));
-  for (auto* who : {&ada, &ben}) who->tell("mark");
+  expectShortGaps(ada, ben, [&] {
+    plugIn(cable);
+    pullOut(wiFi);
+  });
+}
 
-  plugIn(cable);
-  pullOut(wiFi);
-  constexpr std::chrono::seconds kWatched(8);
-  std::this_thread::sleep_for(kWatched);
-  for (const auto& [one, other] : {std::pair(&ada, &ben), std::pair(&ben, &ada)}) {
-    const auto status = one->look();
-    const auto still = status.views.at(other->name).longestStill, gap = test::longestGap(one->heard().last(kWatched));
-    std::cout << one->name << " had no picture for " << still.count() << " ms and no sound for " << gap.count() << " ms"
-              << std::endl;
-    EXPECT_LT(std::max(still, gap).count(), 3000);
-    EXPECT_TRUE(one->sees(*other) && one->hears(*other));
-    EXPECT_THAT(status.endings, testing::IsEmpty());
-  }
+// The Wi-Fi keeps its address, but what is sent from there now ends in the tunnel.
+TEST_P(ChangeOfNetwork, SoundAndPictureAreBackWhenATunnelTakesAllPackets) {
+  const std::string wiFi = "1", tunnel = "2";
+  plugIn(wiFi);
+  auto &ada = arrive("Ada"), &ben = arrive("Ben");
+  ASSERT_TRUE(ada.sees(ben) && ben.sees(ada) && ada.hears(ben) && ben.hears(ada));
+  expectShortGaps(ada, ben, [&] { plugIn(tunnel); });
+  expectShortGaps(ada, ben, [&] { prefer(wiFi); });  // with the same addresses as before
 }
 
 TEST_P(ChangeOfNetwork, AMeetingOutlivesSecondsWithoutAnyNetwork) {

@@ -101,15 +101,31 @@ void ZarMediaOwner::networkChanged() {
   if (!addresses.empty()) setLocalAddresses(std::move(addresses));  // without transports it never has any
 }
 
+void ZarMediaOwner::watchPaths() {
+  const auto loss = std::make_shared<PathLoss>();
+  for (const auto& known : ZarClientMediaSessionGetConnectionPaths(*session_))
+    if (known.path) pathWatch_->add(known.path->localBase.host, known.path->remote.host, loss);
+  const std::lock_guard guard(lock_);
+  pathLoss_ = loss;
+}
+
+/// True once for each loss of a path that sends into the void, and as long as another is missing.
+bool ZarMediaOwner::hasLostPath() {
+  std::unique_lock guard(lock_);
+  const auto loss = pathLoss_;
+  guard.unlock();
+  // A path that needs a connection, such as one through a relay, is lost already when its address is gone for a moment.
+  return loss->isLost.exchange(false) ||
+         std::ranges::any_of(ZarClientMediaSessionGetConnectionPaths(*session_),
+                             [](const ZarMediaConnectionPath& known) { return !known.pending && !known.path; });
+}
+
 void ZarMediaOwner::setLocalAddresses(std::vector<ZarLocalAddress> addresses) {
   const auto placeOf = [](const ZarLocalAddress& local) { return std::tie(local.address.host, local.interfaces); };
-  // A path that needs a connection, such as one through a relay, is lost already when its address is gone for a moment.
-  const bool hasLostPath =
-      std::ranges::any_of(ZarClientMediaSessionGetConnectionPaths(*session_),
-                          [](const ZarMediaConnectionPath& known) { return !known.pending && !known.path; });
+  const bool hasLost = hasLostPath();
   std::unique_lock guard(lock_);
   const bool isSame = std::ranges::equal(addresses, localAddresses_, {}, placeOf, placeOf);
-  if (isSame && !(isAnswered_ && hasLostPath)) return;
+  if (isSame && !(isAnswered_ && hasLost)) return;
   localAddresses_ = addresses;
   const bool hasNetwork = isNetwork(addresses);  // the next one will be another change
   const bool isKnownToFarEnd = isPublishing();
@@ -180,7 +196,7 @@ void ZarMediaOwner::applyRemoteCapabilities(const ZarSessionCapabilities& capabi
 }
 
 void ZarMediaOwner::connectivity(bool ok) {
-  if (ok) return;
+  if (ok) return watchPaths();
   {
     const std::lock_guard guard(lock_);
     if (waitingAddresses_) return;

@@ -2,6 +2,7 @@
 // and the announcing of participants and their sources.
 #pragma once
 
+#include <atomic>
 #include <functional>
 #include <memory>
 #include <mutex>
@@ -10,6 +11,7 @@
 #include <vector>
 
 #include "base/zartask/notifier.h"
+#include "platform/network/addresswatch.h"
 #include "zar/client/notice.h"
 #include "zar/client/report.h"
 #include "zar/client/sessioncontrol.h"
@@ -52,7 +54,8 @@ class ZarMediaOwner : public ZarLocalSourceListener,
   void publishCapabilities();
 
   void networkChanged() final;
-  /// While ICE is to start anew with other addresses, failed checks only show that the old ones are gone.
+  /// Paths that were found are watched. While ICE is to start anew with other addresses, failed checks only show that
+  /// the old ones are gone.
   void connectivity(bool ok) final;
   std::uint32_t allocateId() final;
   void sourceShared(const std::shared_ptr<ZarLocalSource>& source) override;
@@ -112,6 +115,13 @@ class ZarMediaOwner : public ZarLocalSourceListener,
   std::shared_ptr<ZarWatchdog> sessionWatchdog_;
 
  private:
+  struct PathLoss final : ZarAddressWatch::Listener {
+    void addressLost() override { isLost = true; }
+    std::atomic<bool> isLost = false;
+  };
+
+  void watchPaths();
+  bool hasLostPath();
   std::shared_ptr<ZarLocalSource> findLocalSource(const std::string& sourceId) const;
   ZarSessionCapabilities capabilities();
 
@@ -122,6 +132,8 @@ class ZarMediaOwner : public ZarLocalSourceListener,
 
   std::vector<std::shared_ptr<ZarLocalSource>> localSources_;
   std::uint32_t lastId_ = 0;
+  const std::shared_ptr<ZarAddressWatch> pathWatch_ = std::make_shared<ZarAddressWatch>();
+  std::shared_ptr<PathLoss> pathLoss_ = std::make_shared<PathLoss>();  // of the paths that were found last
   std::vector<ZarLocalAddress> localAddresses_;
   std::optional<std::vector<ZarLocalAddress>> waitingAddresses_;
   bool usesEndpointAddresses_ = false;

@@ -287,8 +287,8 @@ class WebSocketConnection final : public StartableConnection,
     platform::enableKeepalive(socket.native_handle());
     error_code ignored;
     socket.set_option(Tcp::no_delay(true), ignored);
-    const auto local = socket.local_endpoint(ignored).address();
-    if (!local.is_loopback()) endpoints_->addresses->add(local.to_string(), this->weak_from_this());
+    const auto local = socket.local_endpoint(ignored).address(), remote = socket.remote_endpoint(ignored).address();
+    if (!local.is_loopback()) endpoints_->addresses->add(local.to_string(), remote.to_string(), this->weak_from_this());
     limitStep(kTunnelLimit, &WebSocketConnection::tunnelOverdue);
   }
 
