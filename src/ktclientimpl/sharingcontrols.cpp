@@ -34,6 +34,7 @@ bool canBePointedAt(const KtDesktopInfo& desktop) { return desktop.id != platfor
 
 void SharingControls::report() {
   std::unique_lock lock(mutex_);
+  if (std::exchange(toldNews_, news_) == news_) return;  // another thread has told it
   const bool isDesktop = toldApplication_ == Kind::Desktop,
              isOther = toldApplication_ == Kind::Window || toldApplication_ == Kind::Images;
   const KtSharingState_tag state{isDesktop ? 1 : isOther ? 2 : 0, isOther};
@@ -108,6 +109,7 @@ void SharingControls::choose(Kind kind, const Select& select, bool isKnown) {
   } else {
     toldApplication_ = reportedByStack_;  // nothing, unless a share has begun that is still to be told
   }
+  ++news_;
   lock.unlock();
   report_.run();
 }
@@ -182,6 +184,7 @@ void SharingControls::endUnsentPictures() {
     // In a meeting it may have begun, and will report that and the end, perhaps after another share has been chosen.
     if (!isInMeeting) awaited_.withdraw(Kind::Images);
     toldApplication_ = Kind::Nothing;
+    ++news_;
   }
   report_.run();
 }
@@ -190,6 +193,7 @@ void SharingControls::follow(const ManagerLifecycle::Run& run, IRxDeridUzuviz& a
   {
     const std::lock_guard lock(mutex_);
     awaited_.clear();  // an earlier run reports no more
+    selected_.clear();
   }
   const auto worker = core_.coordination.pinned();
   const auto monitor = adapter.rxLocalMonitorSelected();
@@ -203,33 +207,37 @@ void SharingControls::follow(const ManagerLifecycle::Run& run, IRxDeridUzuviz& a
            });
   pipeline({nullptr, run}, steps_.get_observable().observe_on(worker), core_.weak_from_this(),
            [](ClientCore& core, auto step) { (core.sharing.*step)(); });
-  const auto kindOf = [](const boost::shared_ptr<LocalMonitor>& desktop,
-                         const boost::shared_ptr<LocalWindowShare>& window,
-                         const boost::shared_ptr<VirtualWindowShare>& images) {
-    if (desktop) return Kind::Desktop;
-    if (window) return Kind::Window;
-    return images ? Kind::Images : Kind::Nothing;
+  const auto followKind = [&](Kind kind, const auto& selected) {
+    pipeline({nullptr, run}, selected.observe_on(worker), core_.weak_from_this(),
+             [kind](ClientCore& core, const auto& share) { core.sharing.onShared(kind, share != nullptr); });
   };
-  const auto kinds = monitor.combine_latest(worker, kindOf, adapter.rxLocalWindowShareSelected(),
-                                            adapter.rxVirtualWindowShareSelected());
-  pipeline({nullptr, run}, kinds, core_.weak_from_this(),
-           [](ClientCore& core, Kind kind) { core.sharing.onShared(kind); });
+  followKind(Kind::Desktop, monitor);
+  followKind(Kind::Window, adapter.rxLocalWindowShareSelected());
+  followKind(Kind::Images, adapter.rxVirtualWindowShareSelected());
 }
 
 /// The application is told of each choice at once, and the stack's reports come later. So they may be about shares that
-/// have been replaced since, and an end is told only if no chosen share is still to begin.
-void SharingControls::onShared(Kind kind) {
+/// have been replaced since, and an end is told only if no chosen share is still to begin. Those about different kinds
+/// may overtake each other.
+void SharingControls::onShared(Kind changed, bool isShared) {
   {
     const std::lock_guard lock(mutex_);
+    if (isShared) {
+      selected_.insert(changed);
+      awaited_.reported(changed);
+    } else {
+      selected_.erase(changed);
+    }
+    const Kind kind = selected_.empty() ? Kind::Nothing : *selected_.begin();
     const Kind before = std::exchange(reportedByStack_, kind);
     if (kind == before) return;
-    awaited_.reported(kind);
     const bool hasEnded =
         kind == Kind::Nothing && toldApplication_ != Kind::Nothing && (isStopped_ || awaited_.all().empty());
     const bool hasBegun = before == Kind::Nothing;
     const bool isUnreported = hasBegun && toldApplication_ == Kind::Nothing && choosing_ == 0 && !isStopped_;
     if (!hasEnded && !isUnreported) return;
     toldApplication_ = kind;
+    ++news_;
   }
   report_.run();
 }
@@ -317,6 +325,7 @@ void SharingControls::onLogicStopped() {
     const std::lock_guard lock(mutex_);
     ++endedRuns_;
     if (std::exchange(toldApplication_, Kind::Nothing) == Kind::Nothing) return;
+    ++news_;
   }
   report_.run();
 }

@@ -4,6 +4,7 @@
 #include <atomic>
 #include <functional>
 #include <mutex>
+#include <set>
 #include <string>
 
 #include <boost/shared_ptr.hpp>
@@ -67,7 +68,7 @@ class SharingControls {
   void unselectAll();
   void endUnsentPictures();
   boost::shared_ptr<const LocalDesktopInfo> exchangeDesktop(boost::shared_ptr<const LocalDesktopInfo> next);
-  void onShared(Kind kind);
+  void onShared(Kind changed, bool isShared);
   void report();
   void onDesktopShared(bool isShared);
   void onPointingChanged();
@@ -84,7 +85,9 @@ class SharingControls {
   std::atomic<bool> isAnnouncementLost_ = false;  // the latest one of this meeting: a desktop's start or its end
   mutable std::mutex mutex_;
   Kind toldApplication_ = Kind::Nothing;               // the share that the application knows of
-  Kind reportedByStack_ = Kind::Nothing;               // the share that the stack last told of
+  unsigned news_ = 0, toldNews_ = 0;                   // of that share
+  std::set<Kind> selected_;                            // what the stack has reported as shared
+  Kind reportedByStack_ = Kind::Nothing;               // the first of them
   bool isStopped_ = false;                             // since the last choice
   core::conference::Awaited<Kind> awaited_;            // beginnings of shares
   int choosing_ = 0;                                   // calls under way

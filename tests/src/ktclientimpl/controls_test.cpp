@@ -625,7 +625,8 @@ TEST_F(ControlsTest, OneShareTakesThePlaceOfAnother) {
   }
   client->stopSharing();
   EXPECT_TRUE(waitFor([&] { return sharingEvents().back() == "sharing 0 false"; }));
-  EXPECT_EQ(std::ranges::count(sharingEvents(), "sharing 0 false"), 1);
+  ASSERT_TRUE(rxcpp::schedulers::event_loop::wait_until_idle());
+  EXPECT_EQ(*std::next(sharingEvents().rbegin()), "sharing 2 true") << "the end is told once";
 }
 
 TEST_F(ControlsTest, TheLateEndOfOneShareDoesNotDenyTheNext) {
