@@ -4,6 +4,7 @@
 #include <chrono>
 #include <cstddef>
 #include <exception>
+#include <string>
 
 #include "base/log/log.h"
 
@@ -15,6 +16,9 @@ inline constexpr std::size_t kLongestMessage = 32'000'000;
 /// Between the pings on an open connection. Many a web proxy ends one that has been silent for a minute, as ours is in
 /// a lobby. Nobody waits for the pong.
 inline constexpr std::chrono::milliseconds kPingInterval = std::chrono::seconds(25);
+
+/// Throws EILSEQ for what isn't UTF-8, which would make the peer end the connection.
+void checkText(const std::string& text);
 
 inline void logStuckHandler() { KT_LOG(logLevel::Error, "A WebSocket handler doesn't return; going on without it."); }
 

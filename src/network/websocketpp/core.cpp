@@ -1,5 +1,7 @@
 #include "src/network/websocketpp/core.h"
 
+#include <cerrno>
+
 #include "base/tls/trust.h"
 #include "platform/thread/thread.h"
 #include "src/network/websocketpp/connection.h"
@@ -90,9 +92,7 @@ Endpoints::Endpoints(std::chrono::milliseconds pingInterval_) : pingInterval(pin
 void checkMessage(const std::string& payload, int opcode) {
   constexpr int kFirstControlOpcode = ws::frame::opcode::close;
   if (opcode < 0 || opcode >= kFirstControlOpcode) refuse(ws::processor::error::invalid_opcode);
-  if (opcode == ws::frame::opcode::text && !ws::utf8_validator::validate(payload)) {
-    refuse(ws::processor::error::invalid_payload);
-  }
+  if (opcode == ws::frame::opcode::text) checkText(payload);
 }
 
 void checkClose(int code, const std::string& reason) {
@@ -112,3 +112,8 @@ std::shared_ptr<IWebSocketClientCore> makeCore(std::chrono::milliseconds pingInt
 }
 
 }  // namespace ovra5::core::network::utilities::websocketpp
+
+void ovra5::core::network::utilities::checkText(const std::string& text) {
+  if (!::websocketpp::utf8_validator::validate(text))
+    throw boost::system::system_error(EILSEQ, boost::system::system_category());
+}

@@ -76,9 +76,11 @@ class WebSocketConnection final : public IWebsocketConnection,
 
   void send(const void* data, std::size_t length, int opcode) override {
     if (opcode != kText && opcode != kBinary) refuse(kInvalidParameter);
+    std::string payload(static_cast<const char*>(data), length);
+    if (opcode == kText) checkText(payload);
     const auto socket = openSocket();
     if (!socket) refuse(ENOTCONN);
-    socket->send(std::string(static_cast<const char*>(data), length), opcode == kText);
+    socket->send(std::move(payload), opcode == kText);
   }
 
   void close(int code, const std::string& reason) override {

@@ -59,7 +59,7 @@ void Opening::setProxy(const std::string& uri) {
 }
 
 void Opening::setProxyLogin(const std::string& user, const std::string& password) {
-  request_.proxyLogin = {Scheme::Basic, user, password};
+  proxyLogin_ = {.user = user, .password = password};
 }
 
 bool Opening::prepareRetry(const platform::websocket::Answer& refusal) {
@@ -69,7 +69,7 @@ bool Opening::prepareRetry(const platform::websocket::Answer& refusal) {
   const auto scheme = std::ranges::find_first_of(kStrongestFirst, refusal.schemes);
   if (scheme == std::end(kStrongestFirst)) return false;
   auto& login = refusal.isFromProxy ? request_.proxyLogin : request_.serverLogin;
-  if (!login) login.emplace();
+  login = refusal.isFromProxy ? proxyLogin_ : platform::websocket::Login{};
   login->scheme = *scheme;
   return true;
 }

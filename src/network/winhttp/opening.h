@@ -21,7 +21,7 @@ class Opening {
   void setUserAgent(const std::string& userAgent);
   void appendHeader(const std::string& name, const std::string& value);
   void setProxy(const std::string& uri);
-  /// The first request has them as Basic.
+  /// Kept until the proxy asks for them.
   void setProxyLogin(const std::string& user, const std::string& password);
 
   /// True when the request, as it is afterwards, is to be sent again: once for the server's 401, with empty
@@ -30,6 +30,7 @@ class Opening {
 
  private:
   platform::websocket::Request request_;
+  platform::websocket::Login proxyLogin_;
   bool serverAuthTried_ = false, proxyAuthTried_ = false;
 };
 

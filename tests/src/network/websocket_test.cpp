@@ -91,9 +91,9 @@ TEST_F(WebSocket, RefusesWhatItCannotDo) {
       EXPECT_EQ(errorOf([&] { client.createConnection(uri); }), "invalid uri") << uri;
     }
     EXPECT_EQ(errorOf([&] { send(*connection, "", 16); }), "invalid opcode");
-    EXPECT_EQ(errorOf([&] { send(*connection, "\xff"); }), "A payload contained invalid data");
     EXPECT_EQ(errorOf([&] { connection->setProxyBasicAuth("u", "p"); }), "invalid state");
   }
+  EXPECT_EQ(errorOf([&] { send(*connection, "\xff"); }), "Invalid or incomplete multibyte or wide character");
   EXPECT_EQ(errorOf([&] { send(*connection, "early"); }), notOpen);
   EXPECT_NE(errorOf([&] { connection->setProxy("proxy"); }), "none");
   connection->appendHeader("X-Test", "1");

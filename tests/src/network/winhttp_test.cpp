@@ -120,7 +120,7 @@ TEST(SystemWebSocket, AnswersEachDemandForCredentialsOnce) {
     return answer;
   };
   const std::string basic = "Basic realm=\"r\"", digest = "Digest realm=\"r\", nonce=\"n\"";
-  const std::string empty = "GET Basic Og==", login = "CONNECT Basic dXNlcjpzZWNyZXQ=";
+  const std::string empty = "GET Basic Og==", bare = "CONNECT ", login = "CONNECT Basic dXNlcjpzZWNyZXQ=";
   const struct {
     const char* name;
     bool hasProxy;
@@ -133,21 +133,21 @@ TEST(SystemWebSocket, AnswersEachDemandForCredentialsOnce) {
       {"401 without a scheme of ours", false, {server401("Bearer realm=\"a\\\", Basic b\"")}, {"GET "}, false},
       {"200", false, {"200 OK"}, {"GET "}, false},
       {"503 with an offer", false, {"503 No\r\nWWW-Authenticate: Basic"}, {"GET "}, false},
-      {"407, tunnel", true, {proxy407({basic}), kTunnel, kUpgrade}, {login, login, "GET "}, true},
-      {"407 twice", true, {proxy407({basic}), proxy407({basic})}, {login, login}, false},
+      {"407, tunnel", true, {proxy407({basic}), kTunnel, kUpgrade}, {bare, login, "GET "}, true},
+      {"407 twice", true, {proxy407({basic}), proxy407({basic})}, {bare, login}, false},
       {"407 and 401",
        true,
        {proxy407({basic}), kTunnel, server401(basic), kTunnel, kUpgrade},
-       {login, login, "GET ", login, empty},
+       {bare, login, "GET ", login, empty},
        true},
       {"Digest before Basic",
        true,
        {proxy407({basic, "Negotiate", digest}), proxy407({digest}), kTunnel, kUpgrade},
-       {login, "CONNECT ", "CONNECT Digest username=\"user\"", "GET "},
+       {bare, bare, "CONNECT Digest username=\"user\"", "GET "},
        true},
-      {"NTLM before Digest", true, {proxy407({digest, "NTLM"}), "403 No"}, {login, "CONNECT NTLM "}, false},
-      {"407 of the server", true, {kTunnel, proxy407({basic}) + "\r\nWWW-Authenticate: Basic"}, {login, "GET "}, false},
-      {"401 of the proxy", true, {server401(basic) + "\r\nProxy-Authenticate: Basic"}, {login}, false},
+      {"NTLM before Digest", true, {proxy407({digest, "NTLM"}), "403 No"}, {bare, "CONNECT NTLM "}, false},
+      {"407 of the server", true, {kTunnel, proxy407({basic}) + "\r\nWWW-Authenticate: Basic"}, {bare, "GET "}, false},
+      {"401 of the proxy", true, {server401(basic) + "\r\nProxy-Authenticate: Basic"}, {bare}, false},
   };
   WebsocketClient client;
   for (const auto& row : cases) {
