@@ -21,7 +21,10 @@ namespace {
 constexpr std::chrono::seconds kFarewell{2};  // how long releasing a client in a meeting may block the caller
 
 auto makeFrontDesk(const ClientCore& core, std::shared_ptr<translation::IMicrophones> microphones) {
-  const auto sendMessage = [to = core.signalling](const auto& message) { to->transcribeMessageRequest(message); };
+  const auto sendMessage = [to = core.signalling](const auto& message) {
+    const int result = to->transcribeMessageRequest(message);
+    return result != signalling::NoConnection && result != signalling::WrongStatus;
+  };
   const auto sendOperation = [to = core.signalling](const auto& stop) { to->transcribeOperateRequest({}, stop); };
   const auto reportError = [to = core.sinks](const KtErrorInfo_tag& error) {
     to->translation.notify(&ITranslationEventSink::onTranslationError, error);

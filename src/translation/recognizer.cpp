@@ -1,6 +1,7 @@
 #include "src/translation/recognizer.h"
 
 #include <algorithm>
+#include <optional>
 #include <utility>
 
 #include "base/log/log.h"
@@ -17,6 +18,8 @@ constexpr auto kAnswerLimit = 10s;
 constexpr auto kRenewalPatience = 30s;
 /// A connection has worked when it has given a sentence, or else has taken this many blocks.
 constexpr int kBlocksOfProof = 30;
+/// A gap in the network is sat out for as long as sound can wait.
+constexpr auto kRetryTime = 10s;
 constexpr auto kNever = Clock::Time::max();
 
 [[noreturn]] void fail(const Protocol::Failure& failure) {
@@ -125,15 +128,27 @@ Recognizer::Recognizer(const Protocol& protocol, std::shared_ptr<Clock> clock)
 void Recognizer::run(const Callbacks& callbacks) {
   RecognitionConnection::WebsocketClient client(core::network::utilities::hasLogin(callbacks.proxy()));
   bool isFirst = true, isRetry = false;
+  auto giveUp = kNever;
   do {
-    Session session(*this, callbacks);
-    const auto* const failure = session.open(client);
+    giveUp = std::min(giveUp, clock_->now() + (isFirst || isFinishing_ ? 0s : kRetryTime));
+    std::optional<Session> session;
+    const auto* failure = &protocol_.lost;
+    try {
+      failure = session.emplace(*this, callbacks).open(client);
+    } catch (const TranslationFailure&) {  // its setup needs the network, too
+      if (isFirst) throw;
+    }
     if (isAborted_) return;
-    if (failure) fail(isRetry ? protocol_.lost : *failure);
+    if (failure) {
+      if (clock_->now() >= giveUp) fail(isFirst ? *failure : protocol_.lost);
+      waitUntil(clock_->now() + kRetryPause, [this] { return isFinishing_.load(); });
+      continue;
+    }
+    giveUp = kNever;
     if (std::exchange(isFirst, false)) callbacks.onConnected();
 
-    const bool isLost = !session.recognize();
-    if (isLost && isRetry && !session.hasWorked()) fail(protocol_.lost);
+    const bool isLost = !session->recognize();
+    if (isLost && isRetry && !session->hasWorked()) fail(protocol_.lost);
     isRetry = isLost;
   } while (waitUntil(kNever, [this] { return isFinishing_ || !isSilent(); }) && !(isFinishing_ && ring_.isEmpty()));
 }

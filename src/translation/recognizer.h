@@ -16,9 +16,11 @@ namespace ovra5::translation {
 
 /// How long the last result of a connection is waited for.
 inline constexpr std::chrono::seconds kLastResultLimit{2};
+/// Between the tries to go on after a gap in the network.
+inline constexpr std::chrono::seconds kRetryPause{1};
 
 /// Both services hang up on silence, so there is no connection while the microphone is muted. Sound waits, ten seconds
-/// of it at most, while one is being opened.
+/// of it at most, while one is being opened. Any but the first is tried again for as long.
 class Recognizer final : public IAudioConsumer {
  public:
   /// Called by `run`.

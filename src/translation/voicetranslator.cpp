@@ -56,6 +56,7 @@ class VoiceTranslator::Work {
     isQuiet_ = isAborted_ = true;
     recognizer_->abort();
     web_.abort();
+    retry_->notify();
     stopWanted_.notify();
   }
 
@@ -94,7 +95,10 @@ class VoiceTranslator::Work {
     for (auto& step : plan_.steps) text = translateText(text, step, *getters_->translator.getInfo(web_), proxy(), web_);
     DovanTransMessageRequestInfo_tag message{.from = sideOf(parameter_.from, sentence), .to = {}};
     if (!parameter_.isRecognitionOnly()) message.to = sideOf(parameter_.to, text);
-    if (!isAborted_) context_.sendMessage(message);
+    while (!isAborted_ && !context_.sendMessage(message)) {
+      clock().callAt(clock().now() + kRetryPause, [retry = retry_] { retry->notify(); });
+      retry_->wait();
+    }
   }
 
   template <class Task>
@@ -123,6 +127,7 @@ class VoiceTranslator::Work {
   const std::shared_ptr<Recognizer> recognizer_ = std::make_shared<Recognizer>(protocol_, context_.clock);
   http::Client web_;
   ZarQueue<std::string> sentences_{kMostSentences};
+  const std::shared_ptr<CanWaitEvent> retry_ = std::make_shared<CanWaitEvent>();
   CanWaitEvent stopWanted_;
   std::atomic<bool> isQuiet_ = false, isAborted_ = false;
 };

@@ -17,7 +17,7 @@ struct TranslatorContext {
   std::shared_ptr<Clock> clock;
   std::shared_ptr<IMicrophones> microphones;
   boost::shared_ptr<const http::ProxySetting> proxy;
-  std::function<void(const DovanTransMessageRequestInfo_tag&)> sendMessage;
+  std::function<bool(const DovanTransMessageRequestInfo_tag&)> sendMessage;  ///< false while the signalling is away
 };
 
 /// Of one meeting.

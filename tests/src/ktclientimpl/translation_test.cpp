@@ -185,6 +185,26 @@ class TranslationTest : public test::MeetingTest {
   void cutOff(const char* action) {
     service.script(action, [](const auto&) { return Answer{.body = "{}", .isCutOff = true}; });
   }
+  /// Ends the connection, and refuses the next one.
+  void breakOff() {
+    const auto before = speech.connections().size();
+    speech.setConduct(Conduct::Refusing);
+    speech.cut();
+    ASSERT_TRUE(waitFor([&] { return speech.connections().size() > before; }));
+    ASSERT_TRUE(awaitOpenConnections(0));
+  }
+  /// Lets the pause go by after which a service is asked again.
+  void letRetry() {
+    const auto before = speech.connections().size();
+    ASSERT_TRUE(letSecondsPass([&] { return speech.connections().size() > before; }));
+  }
+  /// The same as `letTimePass`, but the other threads keep pace.
+  bool letSecondsPass(const std::function<bool()>& isSo) {
+    return waitFor([&] {
+      clock->advance(1s);
+      return waitFor(isSo, 500ms);
+    });
+  }
   /// Steps the clock until it is so.
   bool letTimePass(const std::function<bool()>& isSo) {
     return waitFor([&] {
@@ -317,6 +337,7 @@ TEST_F(TranslationTest, EachFailureIsToldOnceAndALaterStartWorks) {
   const auto breakForGood = [&] {
     speech.setConduct(Conduct::Refusing);
     speech.cut();
+    letTimePass([&] { return speakerSink->heard("failed"); });
   };
   const auto refusal = R"({"result":"NG","detail":{"status":"404","description":"no"}})";
   const struct {
@@ -512,6 +533,30 @@ TEST_P(RecognitionTest, AConnectionThatEndsComesBackWithoutAnError) {
   EXPECT_FALSE(speakerSink->heard("failed"));
 }
 
+TEST_P(RecognitionTest, WhatIsSaidInAGapOfTheNetworkIsHeardAfterwards) {
+  run(from);
+  expectToBeHeard(from, 300);
+  signalling.refuse(true);
+  signalling.cut(speaker->getSelfParticipantId());
+  breakOff();
+  microphones->say(400);
+  letRetry();
+  letRetry();
+  speech.setConduct(Conduct::Serving);
+  letRetry();
+  ASSERT_TRUE(waitFor([&] { return logText().find("recognized:" + from.mCode + " 400") != std::string::npos; }));
+  signalling.refuse(false);
+  ASSERT_TRUE(letSecondsPass([&] { return reader->heard("caption"); }));
+  expectSentence(from.mCode + " 400 = ");
+
+  breakOff();
+  microphones->say(500);
+  speech.setConduct(Conduct::Serving);
+  stop();
+  expectSentence(from.mCode + " 500 = ");
+  EXPECT_FALSE(speakerSink->heard("failed"));
+}
+
 TEST_P(RecognitionTest, ARepeatedConnectionThatEndsBeforeItHasWorkedIsTheLast) {
   run(from);
   speech.cut();
@@ -562,6 +607,17 @@ TEST_F(TranslationTest, HalfAnHourOnFreshConnectionsAndTokens) {
   EXPECT_FALSE(speakerSink->heard("failed"));
 }
 
+TEST_F(TranslationTest, ARenewalThatFallsIntoAGapOfTheNetworkIsMadeAfterIt) {
+  run(kSpokenEnglish);
+  cutOff(kTokenAction);
+  clock->advance(570s);
+  ASSERT_TRUE(waitFor([&] { return requestsOf(kTokenAction) > 1; }));
+  service.script(kTokenAction, {});
+  letRetry();
+  expectToBeHeard(kSpokenEnglish, 300);
+  EXPECT_FALSE(speakerSink->heard("failed"));
+}
+
 TEST_F(TranslationTest, SoundFlowsWhileTheTextServiceStalls) {
   std::promise<void> release;
   service.script(kTextPath, [until = release.get_future().share()](const loopback::Request& request) {
@@ -595,13 +651,14 @@ class StallTest : public TranslationTest, public testing::WithParamInterface<std
       return;
     }
     run(kSpokenEnglish, kArabic);
+    if (where == "gap") return breakOff();
     if (where == "result") speech.setConduct(Conduct::Stalled);
     const auto queries = textQueries().size();
     microphones->say(440);
     ASSERT_TRUE(waitFor([&] { return where == "result" || textQueries().size() > queries; }));
   }
 };
-INSTANTIATE_TEST_SUITE_P(EachService, StallTest, testing::Values("token", "opening", "result", "text"),
+INSTANTIATE_TEST_SUITE_P(EachService, StallTest, testing::Values("token", "opening", "gap", "result", "text"),
                          [](const auto& info) { return info.param; });
 
 TEST_P(StallTest, HoldsUpNeitherStopNorRelease) {
