@@ -29,7 +29,8 @@ class KTLITE_API KtDeviceConfiguration {
   // These three are true when the request was accepted or nothing had to be done. The selection has taken effect when
   // the sink says so.
   virtual bool selectDevice(KtDeviceType type, const std::string& deviceId) = 0;
-  /// The system's default microphone or speaker; of the cameras, the one with the smallest id.
+  /// The system's default microphone or speaker, which is followed from then on, until another choice; of the cameras,
+  /// the one with the smallest id.
   virtual bool selectDefaultDevice(KtDeviceType type) = 0;
   virtual bool unselectDevice(KtDeviceType type) = 0;
 };

@@ -68,7 +68,8 @@ class KTLITE_API IClientEventSink {
   virtual void reserved2() {}
   virtual void reserved3() {}
   virtual void reserved4() {}
-  /// The signalling is back after `onReconnectRunning`. The record replaces what was known about the meeting.
+  /// The signalling is back after `onReconnectRunning`. The record replaces what was known about the meeting. Nothing
+  /// tells which of the others' cursors and pointers were hidden meanwhile: take them all away until they move again.
   virtual void onReconnectConference(const KtJoinedConferenceInfo_tag&) {}
   /// A request could not be sent or isn't allowed, a lookup failed, or a device refused something. The meeting goes on.
   virtual void onAsyncError(const KtErrorInfo_tag&) {}
@@ -192,6 +193,7 @@ class KTLITE_API ITranslationEventSink {
  public:
   virtual ~ITranslationEventSink() = default;
 
-  /// Live translation has failed.
+  /// Live translation has failed and ended. Wait some seconds before starting it again, since the whole meeting is told
+  /// of each failure.
   virtual void onTranslationError(const KtErrorInfo_tag&) {}
 };

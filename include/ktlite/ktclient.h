@@ -34,7 +34,8 @@ class KTLITE_API KtClient {
   /// `stackLogFilter` says what the conferencing stack adds: "warning", or several entries, such as
   /// "warning debug@ZarSignaling", where the last one that fits a category holds. The levels are those of `KtLogLevel`
   /// in lower case ("warning" for KT_LOG_WARN). An empty filter lets errors through, "none" nothing.
-  /// From KT_LOG_INFO on the log also holds what is written and transcribed in a meeting.
+  /// From KT_LOG_INFO on the log also holds what is written and transcribed in a meeting, and from KT_LOG_ERROR on a
+  /// sentence that the text service gave no translation for.
   static KtCODE_tag initialize(const char* logFolder, KtLogLevel level, const char* stackLogFilter, unsigned keepCount,
                                unsigned maxLogFileSize, unsigned maxRotatedFiles, KtPlatformType platform);
   /// After the last client has gone. Waits a few seconds at most for requests that are still under way.
@@ -54,8 +55,8 @@ class KTLITE_API KtClient {
   virtual KtCODE_tag startLogic(std::intptr_t, std::intptr_t, std::intptr_t, std::intptr_t,
                                 const char* registryKey) = 0;
   /// Leaves like `leaveConferenceSync`, for as long, lets the sink hear of it, and stops the logic, which may be
-  /// started again once this has returned. Waits two seconds at most for a handler that doesn't return, and for another
-  /// thread's stop. Always succeeds.
+  /// started again once this has returned. Waits two seconds at most for each handler that doesn't return, and for
+  /// another thread's stop. Always succeeds.
   virtual KtCODE_tag stopLogic() = 0;
   /// From `beginSession` until the session, the join or the meeting has ended.
   virtual bool isBusy() const = 0;
@@ -139,7 +140,7 @@ class KTLITE_API KtClient {
   virtual void shareSysDesktop(const std::string& desktopId, bool pointable) = 0;
   virtual void stopSharing() = 0;
   virtual int reservedOperation(int, int, int, int) = 0;
-  virtual int debugSend() = 0;
+  virtual int debugSend() = 0;  ///< only writes to the log, as `workerCrashSend` does
   virtual bool isMaxParticipantsControlEnabled() const = 0;
   virtual int workerCrashSend() = 0;
   virtual boost::shared_ptr<const KtWindowsAndDesktops> getWindowsAndDesktops() const = 0;
@@ -163,8 +164,9 @@ class KTLITE_API KtClient {
   virtual int getSpeakerVolume() const = 0;
   /// Ignored while the media is connected.
   virtual void setSpeakerVolume(int volume) = 0;
-  /// For the web requests, signalling and media connections that begin from now on. An empty address means none.
-  /// Whoever answers at the address can learn the password.
+  /// For the web requests, signalling and media connections that begin from now on. An empty address means none: the
+  /// proxy settings of the environment and of the desktop aren't read. Whoever answers at the address can learn the
+  /// password.
   virtual void setProxySetting(const std::string& address, int port, const std::string& id,
                                const std::string& password) = 0;
   /// The camera's picture: 0 (at first) 800x600 at 15 frames a second, 2 and 11 1280x720 at 15; at 30: 1 and 12
@@ -221,8 +223,9 @@ class KTLITE_API KtClient {
 
   // ---- views and voice
   virtual boost::shared_ptr<IVideoSubscriber> getVideoSubscriber() const = 0;
-  /// Both are off at first, and the others then hear their own echo from this computer's speaker. May be called before
-  /// `startLogic`.
+  /// A meeting begins with both on. This choice takes effect when it is made in a meeting, and whenever a microphone is
+  /// selected there; that of the echo also with a speaker. It is off for both at first, and the others may then hear
+  /// their own echo. May be called before `startLogic`.
   virtual void setVoiceProcessing(const VoiceProcessingSettings& settings) = 0;
   virtual boost::shared_ptr<VoiceProcessingSettings> getVoiceProcessing() const = 0;
   /// Calls a video-conference device into the meeting; `onCalloutLegacyDeviceResult` follows. `sipID` may be empty.
