@@ -45,6 +45,7 @@ struct Rules {
   void displace(Type type) const {
     auto& kind = now.of(type);
     if (isSome(std::exchange(kind.selected, {}))) kind.autoSelect = false;
+    kind.missed.clear();
   }
 
   /// Whether it is sent as a share, which selecting it would end: only the application may do that.
@@ -80,6 +81,7 @@ struct Rules {
     forget(kind.selected, device);
     if (isShare(type)) return;
 
+    if (wasSelected && !kind.autoSelect && type != Type::LocalCamera) kind.missed = DarodDeviceGetName(device);
     kind.autoSelect = kind.autoSelect || wasSelected;
     if (!wasSelected && !(wasDefault && kind.autoSelect && type == Type::LocalCamera)) return;
     const bool lacksCamera = type == Type::LocalCamera && !isUsableCamera(kind.byDefault);
@@ -124,6 +126,8 @@ struct Rules {
     if (state == State::Added) {
       reports.push_back({What::Added, type, device});
       now.of(type).detected.push_back(device);
+      const auto& missed = now.of(type).missed;
+      if (!missed.empty() && missed == DarodDeviceGetName(device)) (*this)(Events::Select{device});
     } else if (state == State::Removed) {
       reports.push_back({What::Removed, type, device});
       remove(type, device);
@@ -132,8 +136,11 @@ struct Rules {
       reports.push_back({What::State, type, device, state});
     }
     if (type == Type::LocalCamera) cameraChanged(device, state);
-    if (state == State::DefaultChanged && (type == Type::LocalMicrophone || type == Type::LocalSpeaker))
+    if (state == State::DefaultChanged && (type == Type::LocalMicrophone || type == Type::LocalSpeaker)) {
+      // One that only takes the place of a default that has gone is nobody's choice.
+      if (isSome(now.of(type).byDefault)) now.of(type).missed.clear();
       followDefault(type, device);
+    }
     return Result::Done;
   }
 
@@ -144,6 +151,7 @@ struct Rules {
     auto& kind = now.of(type);
     kind.withSound = event.withSound || (kind.withSound && kind.selected == event.device);
     kind.autoSelect = false;
+    kind.missed.clear();
     select(type, event.device);
     kind.isMonitored = event.isMonitored;
     return Result::Done;
@@ -160,6 +168,7 @@ struct Rules {
   Result operator()(const Events::SelectDefault& event) const {
     auto& kind = now.of(event.type);
     kind.autoSelect = true;
+    kind.missed.clear();
     if (!isSome(kind.byDefault)) return Result::NoDefault;
     select(event.type, kind.byDefault);
     return Result::Done;

@@ -4,6 +4,7 @@
 
 #include <array>
 #include <cstddef>
+#include <string>
 #include <variant>
 #include <vector>
 
@@ -28,6 +29,9 @@ struct DarodSelection {
     DarodDevice byDefault{};  ///< the system's choice; of the cameras the last automatic one
     DarodDevice content{};    ///< the camera or microphone that is sent as a share
     bool autoSelect = true;   ///< the selection follows `byDefault`
+    /// The name of a chosen microphone or speaker that has gone. Bluetooth headsets do so for a moment when they change
+    /// their profile, and may come back with another id.
+    std::string missed{};
     bool privacy = false;
     bool withSound = false;  ///< the selected monitor or window was shared with the computer's sound
     bool isMonitored = false;  ///< the selected microphone is heard on the speaker in the green room
