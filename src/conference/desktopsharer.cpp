@@ -20,6 +20,8 @@ class RemotePointer final : public IRemotePointer {
       if (disposed_) disposed_();
     } catch (const std::exception& e) {  // out of a destructor it would end the process
       KT_LOG(logLevel::Error, "A pointer's dispose handler failed: %s", e.what());
+    } catch (...) {
+      KT_LOG(logLevel::Error, "A pointer's dispose handler failed");
     }
   }
 

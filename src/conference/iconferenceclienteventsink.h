@@ -30,7 +30,7 @@ class IConferenceClientEventSink {
   /// Does nothing when the meeting that this sink was made for is over, or the application has no sink.
   virtual void tellApplication(const std::function<void(IClientEventSink&)>& event) = 0;
 
-  /// Every join, also of participants whom this client may not see.
+  /// Every join and, before the meeting's list, whoever is left out of it: the statistics must know whom not to show.
   virtual void onParticipantInfoReceived(const KtParticipantInfo_tag& participant) = 0;
   virtual void onParticipantJoined(const KtParticipantInfo_tag& participant) = 0;
   virtual void onParticipantLeft(const KtParticipantInfo_tag& participant) = 0;

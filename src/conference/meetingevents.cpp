@@ -148,6 +148,7 @@ void rcvEstablished(const ReceivedEvent& event) {
 
   const ParticipantArray others(participants.others());
   const auto self = participants.self();
+  for (const auto& participant : participants.hidden()) event.tell(&Sink::onParticipantInfoReceived, *participant);
   std::vector<Participant> gone;
   {
     const std::lock_guard lock(meeting.mutex);

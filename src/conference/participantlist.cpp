@@ -119,7 +119,12 @@ ParticipantListStorage::ParticipantListStorage(const picojson::value& list, cons
     ++roles_[static_cast<unsigned>(self_->userRole)];
   }
   for (const auto& participant : participants) {
-    if (participant != self_ && !hides(participant->userRole)) add(participant);
+    if (participant == self_) continue;
+    if (hides(participant->userRole)) {
+      hidden_.push_back(participant);
+    } else {
+      add(participant);
+    }
   }
 }
 

@@ -46,6 +46,7 @@ class ParticipantListStorage {
 
   const Participant& self() const { return self_; }                   ///< may be empty
   const std::vector<Participant>& others() const { return others_; }  ///< those that this client may see, in order
+  const std::vector<Participant>& hidden() const { return hidden_; }  ///< whom the service's list had beyond these
   Participant find(const std::string& participantId) const;           ///< also the own one
   int countRole(int role) const { return roles_[static_cast<unsigned>(role)]; }  ///< the own participant counts too
   /// Customers don't see supervisors.
@@ -57,7 +58,7 @@ class ParticipantListStorage {
 
  private:
   Participant self_;
-  std::vector<Participant> others_;
+  std::vector<Participant> others_, hidden_;
   std::unordered_map<std::string, Participant> byId_;
   std::array<int, KT_ROLE_CUSTOMER + 1> roles_{};  // how many have each role
 };

@@ -438,6 +438,22 @@ TEST(Events, CustomersSeeNoSupervisors) {
     EXPECT_EQ(heard[0], "onStopDesktopSharing desk");
     EXPECT_EQ(heard[1].starts_with("onParticipantGone boss"), isCustomer);
   }
+
+  // One who was there first is told of to the statistics alone, before anybody can see them.
+  std::string withAliceAsSupervisor = test::established("", "Customer");
+  withAliceAsSupervisor.replace(withAliceAsSupervisor.find("Staff"), 5, "SuperVisor");
+  Fixture f;
+  f.connect();
+  for (const Lines& heard : {Lines{"onParticipantInfoReceived alice Alice", "onSetSpecifiedBandwidthByAdmin 0 0 0 0",
+                                   "onJoinedConference Weekly bob, me", "onChatLogUpdated bob hi 7,"},
+                             Lines{"onParticipantInfoReceived alice Alice", "onReconnectConference Weekly bob, me",
+                                   "onChatLogUpdated bob hi 7,"}}) {
+    f.peer().open();
+    f.sink->take();
+    f.peer().receive(withAliceAsSupervisor);
+    EXPECT_EQ(f.sink->take(), heard);
+    f.peer().end();
+  }
 }
 
 }  // namespace

@@ -202,6 +202,7 @@ TEST(DesktopSharer, MovesThePointersOfTheOthers) {
   pointer->setDisposeHandler([&] {
     heard += "gone";
     sharer.removeRemotePointer("b");  // handlers may come back
+    throw "anything";
   });
   sharer.moveRemotePointer("a", {1920, 1080}, {960, 540});
   sharer.moveRemotePointer("a", {960, 540}, {960, 540});
