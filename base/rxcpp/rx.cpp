@@ -236,7 +236,10 @@ class Pool : public std::enable_shared_from_this<Pool> {
 void event_loop::submit(std::shared_ptr<strand> ready) { Pool::instance().submit(std::move(ready)); }
 bool event_loop::wait_until_idle(std::chrono::milliseconds atMost) { return Pool::instance().waitUntilIdle(atMost); }
 
-scheduler make_event_loop() { return scheduler(std::make_shared<event_loop>()); }
+scheduler make_event_loop() {
+  Pool::instance();  // so that its threads outlast a static object that is made with this loop
+  return scheduler(std::make_shared<event_loop>());
+}
 
 struct test_scheduler::Inner final : scheduler_interface {
   void submit(std::shared_ptr<strand> next) override {

@@ -42,6 +42,7 @@ class KTLITE_API KtClient {
   static KtCODE_tag finalize();
   /// Clients are independent of each other. One that is released leaves its meeting, stops, and calls no event sink any
   /// more. Until its connection has closed, an `IAsyncRequest` or a handler of a remote pointer may still be called.
+  /// Release it before `main` returns, or the others aren't told.
   static boost::shared_ptr<KtClient> createInstance();
   /// Base name of the log files that the next `initialize` opens; null for the default.
   static void logBaseFileNameChange(const char* baseName);

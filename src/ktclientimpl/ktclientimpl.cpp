@@ -1,6 +1,8 @@
 // The client as the application holds it. Everything it does is done by the parts of ClientCore.
 #include "src/ktclientimpl/ktclientimpl.h"
 
+#include <unistd.h>
+
 #include <utility>
 
 #include <boost/make_shared.hpp>
@@ -57,7 +59,13 @@ boost::shared_ptr<KtParticipantWrapper_tag> copy(const KtParticipantInfo_tag& fr
 class KtClientImpl final : public KtClient {
  public:
   explicit KtClientImpl(std::shared_ptr<ClientCore> core) : core_(std::move(core)) {}
-  ~KtClientImpl() override { core_->retire(); }
+  ~KtClientImpl() override {
+    if (getpid() == process_) {
+      core_->retire();
+    } else {  // a child that the application has forked has none of our threads, and the meeting is its parent's
+      core_->lingering.set(core_);
+    }
+  }
 
   // ---- logic and session
   KtCODE_tag startLogic(std::intptr_t first, std::intptr_t second, std::intptr_t third, std::intptr_t fourth) override {
@@ -404,6 +412,7 @@ class KtClientImpl final : public KtClient {
   }
 
   const std::shared_ptr<ClientCore> core_;
+  const pid_t process_ = getpid();
   std::atomic<int> rawFrameDataType_ = 0;  // for the log only: renderers offer every type
 };
 

@@ -1,5 +1,9 @@
 // A process may end at any time, without the order that the interface asks for. Each case is a process of its own; the
 // meeting service stays in this one and keeps its client busy to the last.
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <algorithm>
 #include <cstdlib>
 #include <thread>
 
@@ -12,6 +16,11 @@ using ovra5::KtClient;
 using std::chrono::milliseconds;
 
 boost::shared_ptr<KtClient> globalClient;
+/// As the member of a static object that makes its client itself.
+boost::shared_ptr<KtClient>& ownClient() {
+  static auto client = KtClient::createInstance();
+  return client;
+}
 bool isVisitor = false;
 
 /// Keeps the process alive for a moment after the library's statics are destroyed, so that threads that still use them
@@ -38,6 +47,11 @@ struct Host {
   }
   ~Host() { unsetenv("VISIT_URL"); }
 
+  bool hasSeenOff() const {
+    return std::ranges::any_of(signalling.received(),
+                               [](const auto& text) { return text.find("RemoveFromConference") != text.npos; });
+  }
+
   loopback::Service service;
   loopback::Signalling signalling{service.meetings(), service.tls()};
   simulation::Extras extras{service.meetings(), signalling, "room-1"};
@@ -50,7 +64,7 @@ using End = void (*)(boost::shared_ptr<KtClient>& client, test::Application& app
   isVisitor = true;
   ovra5::tls::trustAlso(std::getenv("VISIT_AUTHORITY"));
   KtClient::initialize(nullptr, KT_LOG_INFO, "none", 1, 1 << 20, 1, KT_PLATFORM_DEFAULT);
-  auto client = KtClient::createInstance();
+  auto client = std::exchange(ownClient(), nullptr);
   const auto application = boost::make_shared<test::Application>();
   client->setClientEventSink(application);
   client->startLogic();
@@ -69,12 +83,26 @@ using End = void (*)(boost::shared_ptr<KtClient>& client, test::Application& app
 struct Case {
   const char* name;
   End end;
+  bool takesLeave = false;  ///< the service hears of it
 };
 void PrintTo(const Case& c, std::ostream* out) { *out << c.name; }
 
 const Case kCases[] = {
     {"InAMeeting", [](auto&, auto&) {}},
     {"WithTheClientInAStaticObject", [](auto& client, auto&) { globalClient = std::move(client); }},
+    {"WithTheClientInTheObjectThatMadeIt", [](auto& client, auto&) { ownClient() = std::move(client); }, true},
+    {"AfterAForkedChildThatFoundNoProgram",
+     [](auto& client, auto&) {
+       ownClient() = std::move(client);
+       const pid_t child = fork();
+       if (child == 0) {
+         alarm(2);
+         std::exit(0);
+       }
+       int status = 0;
+       if (waitpid(child, &status, 0) != child || status != 0) std::_Exit(1);
+     },
+     true},
     {"FinalizedBeforeTheClientIsReleased",
      [](auto& client, auto&) {
        KtClient::finalize();
@@ -98,6 +126,7 @@ TEST_P(ProcessEndTest, NothingCrashes) {
   GTEST_FLAG_SET(death_test_style, "threadsafe");  // the other process runs this test again, from its beginning
   const auto host = std::getenv("VISIT_URL") ? nullptr : std::make_unique<Host>();
   EXPECT_EXIT(visit(GetParam().end), testing::ExitedWithCode(0), "");
+  EXPECT_TRUE(host->hasSeenOff() || !GetParam().takesLeave);
 }
 INSTANTIATE_TEST_SUITE_P(All, ProcessEndTest, testing::ValuesIn(kCases), testing::PrintToStringParamName());
 
