@@ -19,7 +19,7 @@ install(DIRECTORY include/ktlite TYPE INCLUDE)
 install(EXPORT ktlite NAMESPACE ktlite:: FILE ktliteTargets.cmake DESTINATION ${package})
 file(CONFIGURE OUTPUT ktliteConfig.cmake CONTENT [[
 include(CMakeFindDependencyMacro)
-find_dependency(Boost)
+find_dependency(Boost CONFIG)
 include(${CMAKE_CURRENT_LIST_DIR}/ktliteTargets.cmake)
 ]] @ONLY)
 write_basic_package_version_file(ktliteConfigVersion.cmake COMPATIBILITY SameMajorVersion)

@@ -23,7 +23,8 @@ def run(*command):
 
 
 def build(project, prefix):
-    run("cmake", "-S", project, "-B", project / "build", "-G", "Ninja", f"-DCMAKE_PREFIX_PATH={prefix}")
+    run("cmake", "-S", project, "-B", project / "build", "-G", "Ninja", "-Werror=dev",
+        f"-DCMAKE_PREFIX_PATH={prefix}")
     run("cmake", "--build", project / "build")
 
 
@@ -69,6 +70,8 @@ def main(sources, binaries, service):
         library, = prefix.glob("lib/**/libktlite.so")
         if b".debug_info" in library.read_bytes():
             sys.exit("The installed library has debug information")
+        if b"libspdlog" in library.read_bytes():
+            sys.exit("The functions of an application's own spdlog would take the place of ours")
         load_and_let_go(library)
         application.mkdir()
         (application / "CMakeLists.txt").write_text(blocks["cmake"])
