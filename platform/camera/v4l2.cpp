@@ -166,20 +166,20 @@ class Watcher {
     if (node.call(VIDIOC_QUERYCAP, &device) != 0) return;
     // A USB camera has a second node for its metadata; only `device_caps` tells the two apart.
     const std::uint32_t can = device.capabilities & V4L2_CAP_DEVICE_CAPS ? device.device_caps : device.capabilities;
+    std::shared_ptr<Camera> camera;
+    if ((can & (kCamera | kNoCamera)) == kCamera) {
+      std::string id = textOf(device.bus_info) + "/" + textOf(device.card);
+      while (list_->find([&](const ZarVideoCapturer& other) { return other.id() == id; })) id += '+';
+      camera = std::make_shared<Camera>(path, node, id, textOf(device.card), waiter);
+      if (camera->capabilities().empty()) camera = nullptr;
+    }
     // Without a change in its folder, a virtual camera becomes one as soon as a program sends pictures to it.
-    if ((can & (V4L2_CAP_VIDEO_CAPTURE | V4L2_CAP_VIDEO_OUTPUT | kNoCamera)) == V4L2_CAP_VIDEO_OUTPUT) {
+    if (!camera && (can & (V4L2_CAP_VIDEO_OUTPUT | kNoCamera)) == V4L2_CAP_VIDEO_OUTPUT) {
       lacksSource_ = true;
       return;
     }
-    auto& noted = nodes_[path];
-    if ((can & (kCamera | kNoCamera)) != kCamera) return;
-
-    std::string id = textOf(device.bus_info) + "/" + textOf(device.card);
-    while (list_->find([&](const ZarVideoCapturer& other) { return other.id() == id; })) id += '+';
-    const auto camera = std::make_shared<Camera>(path, node, id, textOf(device.card), waiter);
-    if (camera->capabilities().empty()) return;
-    noted = camera;
-    list_->add(camera);
+    nodes_[path] = camera;
+    if (camera) list_->add(camera);
   }
 
   const fs::path folder_;

@@ -80,9 +80,10 @@ void FakeCamera::setTakenByOthers(bool taken) {
   isTaken_ = taken;
 }
 
-void FakeCamera::setCapabilities(std::uint32_t can) {
+void FakeCamera::setAbilities(std::uint32_t can, std::vector<Mode> modes) {
   const std::lock_guard guard(lock);
   model_.can = can;
+  model_.modes = std::move(modes);
 }
 
 bool FakeCamera::isStreaming() const {

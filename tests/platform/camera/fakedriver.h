@@ -42,7 +42,7 @@ class FakeCamera {
   void unplug();
   void setTakenByOthers(bool taken);
   /// Has it say from now on what it can do, without a change that a program could watch for.
-  void setCapabilities(std::uint32_t can);
+  void setAbilities(std::uint32_t can, std::vector<FakeCameraModel::Mode> modes);
 
   bool isStreaming() const;
   /// Its format and its one rate.

@@ -63,13 +63,16 @@ TEST_F(V4l2, FindsCamerasAndNothingElse) {
   EXPECT_THAT(events.next(2), ElementsAre("removed usb-1/Camera", "added usb-1/" + other.card));
 }
 
+/// By the options of its driver it is a camera only then, or always one, but without a format until then.
 TEST_F(V4l2, AVirtualCameraAppearsOnceItHasPictures) {
-  auto virtualCamera = kWebcam;
-  virtualCamera.can = V4L2_CAP_VIDEO_OUTPUT | V4L2_CAP_STREAMING;
-  FakeCamera fed(folder / "video1", virtualCamera);
+  constexpr std::uint32_t kTakes = V4L2_CAP_VIDEO_OUTPUT | V4L2_CAP_STREAMING,
+                          kGives = V4L2_CAP_VIDEO_CAPTURE | V4L2_CAP_STREAMING;
+  FakeCamera exclusive(folder / "video1", {.can = kTakes}), open(folder / "video2", {.can = kTakes | kGives});
   plugIn();
-  fed.setCapabilities(V4L2_CAP_VIDEO_CAPTURE | V4L2_CAP_STREAMING);
+  exclusive.setAbilities(kGives, kWebcam.modes);
   EXPECT_THAT(events.next(1), ElementsAre("added usb-1/Camera+"));
+  open.setAbilities(kTakes | kGives, kWebcam.modes);
+  EXPECT_THAT(events.next(1), ElementsAre("added usb-1/Camera++"));
 }
 
 TEST_F(V4l2, OfAnySizeWithinLimitsTheUsualOnesAreOffered) {
