@@ -162,14 +162,15 @@ void ZarXmppMembership::onNotEntered(const Error* error) {
   }
   // Strict servers refuse nicknames with emoji, and right-to-left text with a number behind it.
   const std::string account = accountNameOf(context_.stream->address());
-  if ((condition == Error::kBadRequest || condition == Error::kJidMalformed) && name_ != account)
-    return enterAs(account);
+  const bool isMalformed = condition == Error::kBadRequest || condition == Error::kJidMalformed;
+  if ((isMalformed || condition == Error::kConflict) && name_ != account) return enterAs(account);
   constexpr std::pair<std::size_t, Entering> kRows[] = {
       {Error::kNotAuthorized, Entering::InvalidPassword},
       {Error::kItemNotFound, Entering::UnknownRoom},
       {Error::kGone, Entering::UnknownRoom},
       {Error::kNotAllowed, Entering::UnknownRoom},
-      {Error::kJidMalformed, Entering::UnknownRoom},  // no room can have this name
+      {Error::kBadRequest, Entering::UnknownRoom},  // no room can have this name
+      {Error::kJidMalformed, Entering::UnknownRoom},
       {Error::kServiceUnavailable, Entering::RoomFull},
       {Error::kRegistrationRequired, Entering::NotMember},
       {Error::kForbidden, Entering::Banned},

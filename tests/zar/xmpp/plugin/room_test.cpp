@@ -108,9 +108,15 @@ TEST(XmppRoom, IsEnteredUnderTheAccountsNameWhereTheUsersWontDo) {
   EXPECT_THAT(t.muc->heard.lines("<presence"),
               ElementsAre(HasSubstr("to=\"" + kOwn + "\""), HasSubstr("to=\"" + kOwn + " (2)\""),
                           HasSubstr("to=\"" + kRoom + "/ann\""), HasSubstr("to=\"" + kRoom + "/ann (2)\"")));
-  EXPECT_THAT(t.heard->lines("not entered"),
-              ElementsAre("not entered " + std::to_string(static_cast<int>(ZarRoomEnterFailure::UnknownRoom))))
+  const std::string unknown = "not entered " + std::to_string(static_cast<int>(ZarRoomEnterFailure::UnknownRoom));
+  EXPECT_THAT(t.heard->lines("not entered"), ElementsAre(unknown))
       << "the nickname is proper, so the room's name must be malformed";
+
+  ASSERT_TRUE(t.room->join({}));
+  for (int taken = 0; taken < 20; ++taken) t.refuse("conflict");
+  EXPECT_THAT(t.muc->heard.lines("<presence").back(), HasSubstr("to=\"" + kRoom + "/ann\""));
+  t.refuse("bad-request");
+  EXPECT_THAT(t.heard->lines("not entered"), ElementsAre(unknown, unknown));
 }
 
 TEST(XmppRoom, SaysWhyItCannotBeEntered) {
