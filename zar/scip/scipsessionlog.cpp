@@ -28,6 +28,7 @@ struct Line {
   std::string_view text;
   Result result = Result::Ok;
   ZarLogLevel level = ZarLogLevel::Debug;
+  std::optional<bool> reinitiates{};  ///< our re-initiate awaits its answer
 };
 
 constexpr auto kAny = std::nullopt;
@@ -75,6 +76,10 @@ constexpr Line kLines[] = {
     {kAny, kAny, "Received capabilities from @ that cannot be used", Result::CapabilitiesNotSupported, kError},
     {Event::RefreshReceived, kAny, "Received a refresh initiate from @"},
     {Event::RefreshReceived, kAny, "Received an initiate from @ in invalid state ($)", Result::InvalidState},
+    {Event::AnswerReceived, Action::StoreRemote, "Received answer for the initiate from @", Result::Ok,
+     ZarLogLevel::Debug, false},
+    {Event::AnswerReceived, Action::StoreRemote, "Received answer for the re-initiate from @", Result::Ok,
+     ZarLogLevel::Debug, true},
     {Event::AnswerReceived, kAny, "Received answer for the re-initiate in an invalid out update state (>) from @",
      Result::InvalidState, kError},
     {Event::AnswerReceived, kAny, "Received answer for the initiate in an invalid state ($) from @", Result::Busy,
@@ -84,11 +89,15 @@ constexpr Line kLines[] = {
     {kAny, Action::ReportAccepted, "Received accept for the initiate from @"},
     {kAny, Action::ReportUpdateAccepted, "Received accept for the re-initiate from @"},
     {Event::AcceptReceived, kAny, "Received accept for the initiate in an invalid state ($) from @",
-     Result::InvalidState, kError},
+     Result::InvalidState, kError, false},
+    {Event::AcceptReceived, kAny, "Received accept for the re-initiate in an invalid out update state (>) from @",
+     Result::InvalidState, kError, true},
     {kAny, Action::ReportUpdateRejected, "Received reject for the re-initiate from @"},
     {Event::RejectReceived, Action::Release, "Received reject for the initiate from @, Terminating the session"},
     {Event::RejectReceived, kAny, "Received reject for the initiate in an invalid state ($) from @",
-     Result::InvalidState, kError},
+     Result::InvalidState, kError, false},
+    {Event::RejectReceived, kAny, "Received reject for the re-initiate in an invalid out update state (>) from @",
+     Result::InvalidState, kError, true},
     {Event::UpdateReceived, kAny, "Received update in an invalid state ($) from @", Result::InvalidState, kError},
     {Event::TerminateReceived, Action::Release, "Received terminate for session # from @, Terminating the session"},
     {kAny, Action::ReportOffer, "Calling RemoteUpdated with offer set to TRUE for @"},
@@ -142,15 +151,14 @@ void ZarScipSession::logReply(Action action, bool isGood) const {
 }
 
 void ZarScipSession::log(const Event& event, const Step& step) const {
+  const bool reinitiates = state.outgoing == Update::Initiating;
   for (const Line& line : kLines) {
     const bool fits = line.event.value_or(event.kind) == event.kind && line.result == step.result &&
-                      (!line.action || step.actions.has(*line.action));
+                      (!line.action || step.actions.has(*line.action)) &&
+                      line.reinitiates.value_or(reinitiates) == reinitiates;
     if (fits && ZarScipSessionLog.passes(line.level))
       ZarLogWrite(ZarScipSessionLog, line.level, __FILE__, __LINE__, __func__, "%s", expand(line.text, *this).c_str());
   }
-  if (event.kind == Event::AnswerReceived && step.actions.has(Action::StoreRemote))
-    ZAR_LOG(ZarScipSessionLog, Debug, "Received answer for the %s from %s",
-            state.outgoing == Update::Initiating ? "re-initiate" : "initiate", peer.uri.c_str());
   if (event.kind == Event::SetCapabilities && step.next.postponed && step.actions.empty())
     ZAR_LOG(ZarScipSessionLog, Debug,
             "SetLocalCapabilities called while outgoing update pending;Postponing re-initiate towards %s",

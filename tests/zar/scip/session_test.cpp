@@ -322,12 +322,19 @@ TEST(ScipSession, ComesIn) {
 
 TEST(ScipSession, TheLogTellsHowItsCommandsWereAnswered) {
   const test::StackLog log;
-  for (const char* script : {"init 200 sAns sAcc term 200", "init 520", "init term"}) Bench().play(script);
+  for (const char* script : {"init 200 sAns sAcc term 200", "init 520", "init term", "init sAcc sRej",
+                             "init 200 sAns sAcc caps sAcc sRej sAns"})
+    Bench().play(script);
   for (const char* line :
        {"Received answer for the initiate from PEER", "Received a terminate-ack for session [1/77/outgoing] from PEER",
         "Destructing session [1/77/outgoing] from PEER",
         "Received an initiate-nack for session [1/0/outgoing] from PEER",
-        "Terminate() deferred for session [1/0/outgoing] towards PEER"})
+        "Terminate() deferred for session [1/0/outgoing] towards PEER",
+        "Received accept for the initiate in an invalid state (initiating) from PEER",
+        "Received reject for the initiate in an invalid state (initiating) from PEER",
+        "Received accept for the re-initiate in an invalid out update state (initiating) from PEER",
+        "Received reject for the re-initiate in an invalid out update state (initiating) from PEER",
+        "Received answer for the re-initiate from PEER"})
     EXPECT_THAT(log.text(), HasSubstr(spelledOut(line) + '\n'));
 }
 
