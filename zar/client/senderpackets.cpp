@@ -173,7 +173,7 @@ bool ZarClientSender::release(Packet& packet) {
   if (packet.parity) packet.outgoing.packet.payload = packet.parity->write();
   const std::size_t size = ZarMediaConnectionSendRtp(*connection, packet.outgoing);
   if (!size) {
-    if (isVideo_) ZAR_LOG(ZarClientSenderLog, Error, "Failed to send shaped RTP packet");
+    if (isVideo_) ZAR_LOG_PACED(ZarClientSenderLog, Error, "Failed to send shaped RTP packet");
     return false;
   }
 

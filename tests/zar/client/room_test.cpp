@@ -885,6 +885,14 @@ TEST_F(RoomOfTwoCodecs, PacketsThatFitNowhereDoNotFillTheLog) {
       report(request);
   }
   EXPECT_THAT(lines.load(), AllOf(Ge(4), Lt(50)));
+
+  const auto camera = share("camera");
+  tell().remoteCapabilities(answer());
+  tell().showSource(ZarLocalSourceGetDescription(*camera).id, std::nullopt);
+  network->breakPaths();
+  lines = 0;
+  for (int tick = 0; tick < 200; ++tick, clock->advance(test::kSoundInterval)) ann->capture(tick);
+  EXPECT_THAT(lines.load(), AllOf(Ge(1), Lt(20)));
 }
 
 TEST_F(Room, RequestsForASourceGoToTheMembership) {

@@ -55,6 +55,7 @@ class Network::Transport final : public ZarMediaTransport {
 
  private:
   bool send(ZarByteView datagram, bool isRtcp) {
+    if (peerPort == 0) return false;
     const auto peer = network_->find(peerPort);
     const auto leg = leg_ || !peer ? leg_ : peer->leg_;
     if (!peer || !leg) return true;
