@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <atomic>
 #include <charconv>
+#include <cmath>
 #include <csignal>
 #include <cstdlib>
 #include <string_view>
@@ -39,6 +40,7 @@ class XWindow {
   std::atomic<bool> isWanted = true, isGone = false;
 
  private:
+  ZarVideoSize onScreen(ZarVideoSize points) const;
   void introduceToWindowManager();
   double readScale();
   void askForTouches();
@@ -55,7 +57,7 @@ class XWindow {
   xcb_gcontext_t context_ = 0;
   std::optional<std::uint8_t> inputExtension_;
   ZarSceneCanvas canvas_;
-  ZarVideoSize size_;
+  ZarVideoSize screenSize_, size_;
   double scale_ = 1;
   bool isShown_ = false, isDamaged_ = false, isPressed_ = false;
 };
@@ -71,9 +73,8 @@ bool XWindow::create() {
   const std::uint32_t properties = XCB_EVENT_MASK_PROPERTY_CHANGE;
   xcb_change_window_attributes(x_, server_->root(), XCB_CW_EVENT_MASK, &properties);
   scale_ = readScale();
-  size_ = {geometry->width, geometry->height};
-  if (setup_.parent == 0)
-    size_ = {std::min(setup_.size.width, size_.width), std::min(setup_.size.height, size_.height)};
+  screenSize_ = {screen->width_in_pixels, screen->height_in_pixels};
+  size_ = setup_.parent != 0 ? ZarVideoSize{geometry->width, geometry->height} : onScreen(setup_.size);
 
   // A border and a colour map of its own let it live in a parent of any depth.
   const std::uint32_t values[] = {screen->black_pixel, screen->black_pixel,
@@ -92,13 +93,20 @@ bool XWindow::create() {
   return true;
 }
 
+/// In pixels.
+ZarVideoSize XWindow::onScreen(ZarVideoSize points) const {
+  const auto scaled = [this](std::uint32_t side) { return static_cast<std::uint32_t>(std::lround(side * scale_)); };
+  return {std::min(scaled(points.width), screenSize_.width), std::min(scaled(points.height), screenSize_.height)};
+}
+
 void XWindow::introduceToWindowManager() {
   xcb_change_property(x_, XCB_PROP_MODE_REPLACE, id_, XCB_ATOM_WM_NAME, XCB_ATOM_STRING, 8, setup_.title.size(),
                       setup_.title.data());
   const xcb_atom_t closing = server_->atom("WM_DELETE_WINDOW");
   xcb_change_property(x_, XCB_PROP_MODE_REPLACE, id_, server_->atom("WM_PROTOCOLS"), XCB_ATOM_ATOM, 32, 1, &closing);
   constexpr std::uint32_t kHasMinimumSize = 16;
-  const std::uint32_t hints[18] = {kHasMinimumSize, 0, 0, 0, 0, setup_.minimumSize.width, setup_.minimumSize.height};
+  const auto [width, height] = onScreen(setup_.minimumSize);
+  const std::uint32_t hints[18] = {kHasMinimumSize, 0, 0, 0, 0, width, height};
   xcb_change_property(x_, XCB_PROP_MODE_REPLACE, id_, XCB_ATOM_WM_NORMAL_HINTS, XCB_ATOM_WM_SIZE_HINTS, 32,
                       std::size(hints), hints);
 }

@@ -28,7 +28,7 @@ struct ZarWindowSetup {
   /// It fills this window, of whatever program, and follows its size. With 0 it stands on the desktop.
   std::uintptr_t parent = 0;
   std::string title{};
-  ZarVideoSize size{}, minimumSize{};  ///< on the desktop, which it isn't larger than
+  ZarVideoSize size{}, minimumSize{};  ///< on the desktop, in points; it isn't larger than the screen
   std::chrono::nanoseconds frameInterval{};
 
   // Both come on the window's thread, which may outlive the window: they own what they use.

@@ -144,8 +144,9 @@ void ZarConferenceTilesViewSetEnabled(ZarConferenceTilesView& view, bool enabled
 void ZarConferenceTilesViewSetCapacity(ZarConferenceTilesView& view, std::size_t count);
 void ZarConferenceTilesViewSetZoomable(ZarConferenceTilesView& view, bool zoomable);
 
-/// What the sizes of labels and buttons follow (metrics.h). A value that isn't above 0 is ignored.
+// What the sizes of labels and buttons follow (metrics.h). A value that isn't above 0 is ignored.
 void ZarConferenceTilesViewSetScale(ZarConferenceTilesView& view, double pixelsPerPoint);
+void ZarConferenceTilesViewSetDpi(ZarConferenceTilesView& view, double dpi);
 
 /// They are matched with what the view has drawn last.
 void ZarConferenceTilesViewMouseEvent(ZarConferenceTilesView& view, const ZarMouseEvent& event);
@@ -230,8 +231,7 @@ void ZarConferenceTilesPictureSetVisible(ZarConferenceTilesPicture& picture, boo
 void ZarConferenceTilesViewDestroy(ZarConferenceTilesView& view);
 void ZarConferenceTilesViewSetRotation(ZarConferenceTilesView& view, ZarTileRotation rotation);
 
-// What the sizes of labels and buttons follow besides the scale. A value that isn't above 0 is ignored.
-void ZarConferenceTilesViewSetDpi(ZarConferenceTilesView& view, double dpi);
+/// What the sizes of labels and buttons follow, too. A value that isn't above 0 is ignored.
 void ZarConferenceTilesViewSetSizeFactor(ZarConferenceTilesView& view, double factor);
 double ZarConferenceTilesViewGetSizeFactor(const ZarConferenceTilesView& view);
 enum class ZarTileLayoutKind { ByDistance, FixedButtons };

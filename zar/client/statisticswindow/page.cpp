@@ -10,14 +10,15 @@ namespace {
 constexpr ZarColor kPaper{240, 240, 240}, kList{255, 255, 255}, kHead{222, 228, 236}, kLine{170, 170, 170}, kInk{};
 constexpr double kRow = 15, kPadding = 4;
 
-/// From the window's top left corner.
+/// From the window's top left corner, in points.
 struct Box {
   double x, y, width, height;
 };
 
 class Page {
  public:
-  explicit Page(ZarVideoSize size) : scene{size, {{size.width / 2., size.height / -2.}}, kPaper} {}
+  Page(ZarVideoSize size, double scale)
+      : scene{size, {.centre = {size.width / scale / 2, size.height / scale / -2}, .scale = scale}, kPaper} {}
 
   void add(const Box& box, decltype(ZarSceneItem::shape) shape, ZarColor color, std::optional<std::size_t> tag = {}) {
     scene.items.push_back({{box.x, -box.y - box.height, box.x + box.width, -box.y}, std::move(shape), color, 0, tag});
@@ -29,7 +30,7 @@ class Page {
 
   /// A frame with the title in its top edge.
   void group(const Box& box, const std::string& title) {
-    const double width = ZarSceneTextWidth(title, kRow);
+    const double width = widthOf(title);
     add({box.x, box.y + 7, box.width, box.height - 7}, ZarSceneBorder{}, kLine);
     add({box.x + 6, box.y, width + 2 * kPadding, kRow}, ZarSceneFill{}, kPaper);
     text(box.x + 6 + kPadding, box.y, width, title);
@@ -66,12 +67,16 @@ class Page {
   ZarScene scene;
 
  private:
+  double widthOf(const std::string& words) const {
+    const double scale = scene.camera.scale;
+    return ZarSceneTextWidth(words, kRow * scale) / scale;
+  }
+
   /// Spare room is shared out evenly; what is lacking is taken from the widest, which are the names.
-  static std::vector<double> columnWidths(const ZarStatisticsTable& table, double room) {
+  std::vector<double> columnWidths(const ZarStatisticsTable& table, double room) const {
     std::vector<double> widths(table.columns.size());
     const auto widen = [&](const ZarStatisticsTable::Row& row) {
-      for (std::size_t i = 0; i < row.size(); ++i)
-        widths[i] = std::max(widths[i], ZarSceneTextWidth(row[i], kRow) + 2 * kPadding);
+      for (std::size_t i = 0; i < row.size(); ++i) widths[i] = std::max(widths[i], widthOf(row[i]) + 2 * kPadding);
     };
     widen(table.columns);
     std::ranges::for_each(table.rows, widen);
@@ -84,11 +89,12 @@ class Page {
 
 }  // namespace
 
-ZarScene ZarStatisticsWindowLayout(const ZarStatisticsCells& cells, ZarVideoSize size,
+ZarScene ZarStatisticsWindowLayout(const ZarStatisticsCells& cells, ZarVideoSize size, double scale,
                                    ZarStatisticsScrolling& scrolling) {
-  Page page(size);
-  const double half = (size.width - 19.) / 2, groupHeight = size.height - 135., listHeight = (groupHeight - 85) / 3;
-  page.group({11, 9, size.width - 22., 115}, "Bandwidth");
+  Page page(size, scale);
+  const double width = size.width / scale, height = size.height / scale;
+  const double half = (width - 19) / 2, groupHeight = height - 135, listHeight = (groupHeight - 85) / 3;
+  page.group({11, 9, width - 22, 115}, "Bandwidth");
   for (std::size_t tag = 0; const auto& [side, x] : {std::pair(&cells.send, 11.), {&cells.receive, half + 14}}) {
     page.group({x + 9, 22, 220, 96}, side->bandwidth.title);
     page.table({x + 13, 37, 212, 5 * kRow}, side->bandwidth);

@@ -8,5 +8,6 @@
 using ZarStatisticsScrolling = std::array<std::size_t, 6>;
 
 /// Each list is tagged with its index in `scrolling`, which is limited so that no list ends before its box does.
-ZarScene ZarStatisticsWindowLayout(const ZarStatisticsCells& cells, ZarVideoSize size,
+/// `scale` is in pixels for each point.
+ZarScene ZarStatisticsWindowLayout(const ZarStatisticsCells& cells, ZarVideoSize size, double scale,
                                    ZarStatisticsScrolling& scrolling);

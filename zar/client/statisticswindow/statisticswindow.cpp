@@ -11,7 +11,7 @@ namespace {
 
 constexpr auto kRefreshPeriod = 1s;
 constexpr auto kResponseTime = 50ms;  // to a new size or the wheel
-/// At first it is wide enough for every column.
+/// In points. At first it is wide enough for every column.
 constexpr ZarVideoSize kFirstSize{1480, 620}, kMinimumSize{655, 494};
 
 /// What the window's thread works with.
@@ -22,7 +22,7 @@ class Content {
 
   void onEvent(const ZarWindowEvent& event) {
     if (const auto* resized = std::get_if<ZarWindowResized>(&event)) {
-      size_ = resized->size;
+      window_ = *resized;
       isStale_ = true;
     }
     const auto* const mouse = std::get_if<ZarMouseEvent>(&event);
@@ -43,7 +43,7 @@ class Content {
       isStale_ = true;
     }
     if (!std::exchange(isStale_, false)) return std::nullopt;
-    return scene_ = ZarStatisticsWindowLayout(cells_, size_, scrolling_);
+    return scene_ = ZarStatisticsWindowLayout(cells_, window_.size, window_.scale, scrolling_);
   }
 
   /// From any thread.
@@ -56,7 +56,7 @@ class Content {
   const std::function<ZarStatisticsFigures()> read_;
   const std::shared_ptr<ovra5::Clock> clock_;
   ovra5::Clock::Time nextRefresh_;
-  ZarVideoSize size_;
+  ZarWindowResized window_;
   ZarStatisticsScrolling scrolling_{};
   ZarScene scene_;
   bool isStale_ = false;

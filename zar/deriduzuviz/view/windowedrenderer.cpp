@@ -20,6 +20,7 @@ using namespace std::chrono_literals;
 using TileParticipant = std::shared_ptr<ZarConferenceTilesParticipant>;
 
 constexpr std::chrono::nanoseconds kFrameInterval = 1'000'000'000ns / 30;
+constexpr double kUsualDpi = 96;  // of a desktop whose points are pixels
 
 struct Identity {
   std::string id = kDarodLocalParticipantId, name{}, initials{};
@@ -221,6 +222,7 @@ void TilesWindow::onWindowEvent(const ZarWindowEvent& event) {
   scale_ = resized->scale;
   const auto pointsOf = [this](std::uint32_t pixels) { return static_cast<int>(std::ceil(pixels / scale_)); };
   ZarConferenceTilesViewSetScale(*view_, scale_);
+  ZarConferenceTilesViewSetDpi(*view_, kUsualDpi * scale_);
   ZarConferenceTilesViewSetRect(*view_, {0, 0, pointsOf(width), pointsOf(height)}, {}, true);
   const std::lock_guard guard(lock_);
   drawn_.width = width;

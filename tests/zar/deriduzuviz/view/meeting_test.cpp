@@ -146,9 +146,12 @@ TEST(StatisticsWindow, ReadsOnceASecondAndOnlyWhileItIsShown) {
   Desktop desktop;
   ZarStatisticsWindowStop(*start());
 
+  desktop.setDpi(120);
   const auto window = start();
   ASSERT_TRUE(ZarStatisticsWindowShow(*window));
-  ASSERT_TRUE(inTime([&] { return *reads > 0; }));
+  std::optional<std::uint32_t> id;
+  ASSERT_TRUE(inTime([&] { return (id = desktop.find(kTitle)) && *reads > 0; }));
+  EXPECT_EQ(desktop.look(*id).frame.height, 775u) << "it has grown with its letters";
   clock->advance(999ms);
   std::this_thread::sleep_for(150ms);
   EXPECT_EQ(*reads, 1);
@@ -213,9 +216,11 @@ TEST(StatisticsWindow, EveryFigureHasItsCell) {
                   {"Bob", "desk", "", "0 x 0", "0/0/0", "0/0", "0.0/0", "0", "0", "0"}}));
   EXPECT_EQ(cells.receive.lists[1].rows, (Rows{{"Bob", "voice", "OPUS", "48000/2", "12.5/6", "9", "300"}}));
 
-  ZarStatisticsScrolling scrolling{9, 9, 9, 9, 9, 9};
-  ZarStatisticsWindowLayout(cells, {655, 360}, scrolling);
-  EXPECT_EQ(scrolling, (ZarStatisticsScrolling{0, 0, 0, 1, 0, 0})) << "two of the three rows fit";
+  for (const std::uint32_t scale : {1, 2}) {
+    ZarStatisticsScrolling scrolling{9, 9, 9, 9, 9, 9};
+    ZarStatisticsWindowLayout(cells, {655 * scale, 360 * scale}, scale, scrolling);
+    EXPECT_EQ(scrolling, (ZarStatisticsScrolling{0, 0, 0, 1, 0, 0})) << "two of the three rows fit";
+  }
 }
 
 }  // namespace

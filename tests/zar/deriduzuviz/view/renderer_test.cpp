@@ -254,9 +254,16 @@ TEST_F(WindowedRenderer, FollowsTheScaleOfTheDesktop) {
     return seen.shows(320, 200, colorOf(0)) && seen.shows(960, 200, colorOf(1));
   };
   const auto hasWideGap = [](const Screenshot& seen) { return !seen.shows(4, 200, colorOf(0)); };
-  ASSERT_TRUE(comesToShow([&](auto& seen) { return sideBySide(seen) && !hasWideGap(seen); }));
+  const auto bandOfTheName = [](const Screenshot& seen) {
+    int height = 0;
+    while (!seen.shows(12, 640 - height, colorOf(0))) ++height;
+    return height;
+  };
+  ASSERT_TRUE(comesToShow([&](auto& seen) { return sideBySide(seen) && !hasWideGap(seen); }, "unscaled"));
+  const int usual = bandOfTheName(desktop.look());
   desktop.setDpi(192);
   EXPECT_TRUE(comesToShow([&](auto& seen) { return sideBySide(seen) && hasWideGap(seen); }, "scaled"));
+  EXPECT_GT(bandOfTheName(desktop.look()), 1.8 * usual);
   EXPECT_EQ(DarodLocalRendererGetStats(*renderer).width, 1280u);
   desktop.click(960, 360, Desktop::kLeft, 2);
   EXPECT_TRUE(comesToShow([](auto& seen) { return seen.shows(100, 200, colorOf(1)); })) << "the click went elsewhere";
