@@ -221,7 +221,10 @@ void DarodEndpointSetMode(DarodEndpoint& endpoint, DarodEndpointMode mode) {
   if (renderer)
     DarodLocalRendererChangeSettings(
         *renderer, [&](DarodRendererSettings& settings) { settings.paused = mode == DarodEndpointMode::Background; });
+  if (const auto& tell = endpoint.setup.owner.onModeChanged) tell();
 }
+
+DarodEndpointMode DarodEndpointGetMode(DarodEndpoint& endpoint) { return endpoint.read(&DarodEndpoint::mode); }
 
 void DarodEndpointSetRendererDefaults(DarodEndpoint& endpoint, std::function<void(DarodRendererSettings&)> change) {
   const std::lock_guard guard(endpoint.lock);

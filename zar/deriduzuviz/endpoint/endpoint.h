@@ -54,6 +54,7 @@ struct DarodEndpointOwner {
   std::function<void(const DarodOptions&)> onOptionsChanged{};
   std::function<void(const DarodProductInfo&)> onProductInfoChanged{};
   std::function<void()> onUserSettingsChanged{};
+  std::function<void()> onModeChanged{};
   /// Adds the users and the byte counters.
   std::function<void(DarodEndpointStats&)> onCollectStats{};
   /// A room has given up the others' pictures, or taken them up again.
@@ -290,9 +291,10 @@ bool DarodEndpointRemoveVirtualWindowShare(DarodEndpoint& endpoint,
 
 void DarodEndpointSetPreviews(DarodEndpoint& endpoint, const DarodPreviews& previews);
 
-/// In the background the view shows nothing.
+/// In the background the view shows nothing, and the contacts aren't polled.
 enum class DarodEndpointMode { Default, Foreground, Background };
 void DarodEndpointSetMode(DarodEndpoint& endpoint, DarodEndpointMode mode);
+DarodEndpointMode DarodEndpointGetMode(DarodEndpoint& endpoint);
 
 /// Changes the settings of every view's renderer that is made from now on.
 void DarodEndpointSetRendererDefaults(DarodEndpoint& endpoint, std::function<void(DarodRendererSettings&)> change);

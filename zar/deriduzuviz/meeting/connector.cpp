@@ -82,6 +82,10 @@ void onUserSettingsChanged(DarodConnector& connector) {
   if (const auto user = userAndRoomOf(connector).first) VorizUzavSettingsChanged(*user);
 }
 
+void onModeChanged(DarodConnector& connector) {
+  if (const auto user = userAndRoomOf(connector).first) VorizUzavModeChanged(*user);
+}
+
 void collectStats(DarodConnector& connector, DarodEndpointStats& stats) {
   const auto [user, room] = userAndRoomOf(connector);
   stats.userStats.push_back(user ? VorizUzavGetStats(*user) : VorizUzavStats{});
@@ -100,6 +104,7 @@ DarodEndpointOwner ownerOf(const std::shared_ptr<DarodConnector>& connector) {
   return {.onOptionsChanged = ZarWhileAlive(connector, onOptionsChanged),
           .onProductInfoChanged = DarodOnWorker(connector, onProductInfoChanged),
           .onUserSettingsChanged = DarodOnWorker(connector, onUserSettingsChanged),
+          .onModeChanged = DarodOnWorker(connector, onModeChanged),
           .onCollectStats =
               [weak = std::weak_ptr(connector)](DarodEndpointStats& stats) {
                 if (const auto alive = weak.lock()) collectStats(*alive, stats);

@@ -46,7 +46,8 @@ DarodTransportStats transportStatsOf(const ZarMediaConnectionPath& connection, c
           .interfaceName = connection.interfaceName,
           .interfaceType = connection.interfaceType ? kInterfaceTypes[static_cast<int>(*connection.interfaceType)]
                                                     : "not applicable",
-          .addressType = path.transport,
+          // Within the stack this name tells the relay's sockets from direct ones.
+          .addressType = path.transport == "ReravEdazaUDP" ? "UDP" : path.transport,
           .transportPlugIn = path.transportPlugIn};
 }
 

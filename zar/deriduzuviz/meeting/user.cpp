@@ -393,6 +393,7 @@ std::shared_ptr<VorizUzav> VorizUzavStartLogin(VorizUzavSetup setup, VorizUzavLo
   const auto user = std::make_shared<VorizUzav>(std::move(setup), login, std::move(endpointId), std::move(service));
   ZAR_LOG(DeridUzuvizLog, Info, "VorizUzavLogin %p", static_cast<void*>(user.get()));
   if (user->xmpp) user->xmpp->setRoomServiceListener(DarodOnWorker(user, onRoomServiceFound));
+  VorizUzavModeChanged(*user);
   const auto given = DarodEndpointGetUserSettings(*user->endpoint);
   const bool hasPlace = given.location || !given.pool.empty();
   if (hasPlace) VorizUzavSettingsChanged(*user);
@@ -525,6 +526,10 @@ void VorizUzavSettingsChanged(VorizUzav& user) {
     properties.loc = ZarGeoCoords{arcMinutes(settings.location->latitude), arcMinutes(settings.location->longitude)};
   if (!settings.pool.empty()) properties.poolName = settings.pool;
   user.xmpp->setComponentProperties(properties);
+}
+
+void VorizUzavModeChanged(VorizUzav& user) {
+  user.service->setBackgroundMode(DarodEndpointGetMode(*user.endpoint) == DarodEndpointMode::Background);
 }
 
 std::vector<DarodContact> VorizUzavGetContacts(VorizUzav& user) { return user.contacts(); }

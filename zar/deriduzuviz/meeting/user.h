@@ -85,8 +85,9 @@ DarodRoomUser VorizUzavGetRoomUser(VorizUzav& user);
 // A portal's service hears of these; another doesn't.
 void VorizUzavSetProductInfo(VorizUzav& user, const DarodProductInfo& info);
 void VorizUzavSetUseSignalingUriAsParticipantId(VorizUzav& user, bool uses);
-/// Those of the endpoint.
+// Those of the endpoint.
 void VorizUzavSettingsChanged(VorizUzav& user);
+void VorizUzavModeChanged(VorizUzav& user);
 
 // On any thread.
 

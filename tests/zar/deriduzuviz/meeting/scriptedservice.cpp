@@ -130,7 +130,7 @@ class Service : public Interface {
 
   bool isNetworkSecure() const override { return true; }
   void setInvalidateTokenOnLogout(bool) override {}
-  void setBackgroundMode(bool) override {}
+  void setBackgroundMode(bool isInBackground) override { script_->isInBackground = isInBackground; }
   bool getAuthTypes() override { return false; }
   void sendRequest(const ZarProperties&) override {}
   bool getRecordingServiceProfiles() override { return false; }

@@ -48,6 +48,7 @@ struct Script {
   std::function<void(const std::string&)> roomServiceAppeared;
   std::string presenter, statistics, locationTag;
   std::atomic<bool> namesByAddress = false;  ///< what the portal's service has been told
+  std::atomic<bool> isInBackground = false;
 };
 
 class ScriptedConnector : public testing::Test {

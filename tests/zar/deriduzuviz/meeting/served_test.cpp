@@ -49,11 +49,11 @@ class Served : public testing::Test {
     return {onAdded, {}, {}, {}};
   }
 
-  /// Joins, and gives the simulated line between this client and the router.
-  std::shared_ptr<ImpairedUdp::Line> join(VirezIzidizira& connector, const std::string& name) {
+  /// Joins, and gives the simulated line between this client and the router. Without UDP the relay carries the media.
+  std::shared_ptr<ImpairedUdp::Line> join(VirezIzidizira& connector, const std::string& name, bool hasUdp = true) {
     const auto line = udp->newLine();
     const auto access = conferencing.grant(name, "room");
-    VirezIzidiziraSetUDPTransport(connector, true);
+    VirezIzidiziraSetUDPTransport(connector, hasUdp);
     VirezIzidiziraSetTCPTransport(connector, false);
     const auto connected = [heard = heard, name] { heard->note(name + " connected"); };
     EXPECT_TRUE(VirezIzidiziraConnectToRoomWithKey(connector, conferencing.portal().address(), access.user,
@@ -78,7 +78,7 @@ TEST_F(Served, AnotherIsKnownByHisAddressAtTheRouterAndReportedAsTheLoudest) {
   VirezIzidiziraRegisterParticipantEventListener(
       *ann, {.onJoined = noting("joined "), .onLoudestParticipantChanged = noting("loudest ")});
   join(*ann, "Ann");
-  join(*bob, "Bob");
+  join(*bob, "Bob", false);
 
   const auto seats = conferencing.seats("room");
   const auto seat = std::ranges::find(seats, "Bob", &loopback::ConferencePortal::Seat::displayName);
@@ -88,9 +88,12 @@ TEST_F(Served, AnotherIsKnownByHisAddressAtTheRouterAndReportedAsTheLoudest) {
   EXPECT_TRUE(heard->gets("loudest " + id));
   EXPECT_THAT(log.text(), testing::HasSubstr("VirezIzidiziraOnLoudestParticipantChanged Bob"));
 
-  const std::string stats = VirezIzidiziraGetStatsJson(*ann).value();
-  for (const char* way : {R"("interfaceType":"loopback")", R"("addressType":"UDP")", R"("transportPlugIn":"UDP")"})
-    EXPECT_THAT(stats, testing::HasSubstr(way));
+  for (const auto& [connector, plugIn] :
+       {std::pair(ann, R"("transportPlugIn":"UDP")"), {bob, R"("transportPlugIn":"ZarCsReravEdazaUdp)"}}) {
+    const std::string stats = VirezIzidiziraGetStatsJson(*connector).value();
+    for (const char* way : {R"("interfaceType":"loopback")", R"("addressType":"UDP")", plugIn})
+      EXPECT_THAT(stats, testing::HasSubstr(way));
+  }
 }
 
 TEST_F(Served, ALineThatTurnsNarrowStartsTheModeForAPoorLink) {

@@ -148,7 +148,13 @@ TEST_F(UserTest, TheTenantDecidesWhichCodecsAreOffered) {
 }
 
 TEST_F(UserTest, TheApplicationsSettingsReachWhoeverIsSignedIn) {
+  construct();
+  DarodEndpointSetMode(*connector->core->endpoint, DarodEndpointMode::Background);
   join();
+  EXPECT_TRUE(script->isInBackground);
+  DarodEndpointSetMode(*connector->core->endpoint, DarodEndpointMode::Foreground);
+  settle();
+  EXPECT_FALSE(script->isInBackground);
   EXPECT_TRUE(script->namesByAddress);
   VirezIzidiziraSetAdvancedOptions(*connector, R"({"UseSignalingUriAsParticipantID":false})");
   settle();
