@@ -160,7 +160,9 @@ void findRouteToRouter(Locked& s) {
     if (later->call.number != number) return;
     Router& router = *later->call.router;
     const auto proxy = knownWebProxy(later, kRouter, router.request.router.host);
-    router.route = ZarPortalRouteToRouter(proxy && !proxy->host.empty(), router.info.alwaysUsesRelay);
+    // Where only the relay has led to the manager, a direct connection to the router would fail late, too.
+    router.route = ZarPortalRouteToRouter(proxy && !proxy->host.empty(),
+                                          router.info.alwaysUsesRelay || later->link.route == Route::ReravEdaza);
     ZAR_PORTAL_LOG(Info, "Path to Darod Router is finalized and will wait for start media request");
     duringCall(later, [context = reflectorOf(later), conference = later->user.guest ? 0 : router.info.conferenceId](
                           Session& session) { roomListener(session)->routerDiscovered(context, conference); });

@@ -164,6 +164,9 @@ TEST_F(Routes, TheRelayIsTakenOnlyWhenTheManagerDoesNotAnswerDirectly) {
   EXPECT_EQ(heard->await("login", 2), "login 200");
   EXPECT_EQ(relay.counts().tunnels, 1);
   EXPECT_TRUE(eventually([&] { return blackHole.accepted() == 2; })) << "the silence may pass, so it tries again";
+  enter();
+  ZarPortalSessionStartSignalingConnection(*session);
+  EXPECT_EQ(heard->await("signalling"), "signalling PROXY-SIG") << "the router may be as silent";
 }
 
 TEST(DirectRoute, IsTakenWhenItComesBackButNotUnderALoginOrACall) {
