@@ -122,6 +122,7 @@ void Tunnel::legConnected(Leg& leg, int status) {
     drop(pending_);
   } else if (&leg == current_.get()) {
     if (status != 0) return fail(status);
+    ping_.refresh(clock_->now() - dialled_);
     if (!ZarCsReravEdazaSend(*leg.connection, {Code::CreateUdp, 0, std::to_string(wishedPort_)}))
       fail(kZarCsReravEdazaUdpSendFailed);
   }
@@ -130,7 +131,9 @@ void Tunnel::legConnected(Leg& leg, int status) {
 void Tunnel::legReceived(Leg& leg, std::string_view packet) {
   const auto command = ZarCsReravEdazaCommandRead(packet);
   std::unique_lock guard(lock_);
-  if (&leg != current_.get()) return;
+  // What the relay has sent before the move still comes on the old stream.
+  const bool isLate = &leg == replaced_.get() && command.code == Code::UdpData;
+  if (&leg != current_.get() && !isLate) return;
   if (const auto datagram = state_ == State::Created && command.code == Code::UdpData
                                 ? ZarCsReravEdazaGetUdpData(command)
                                 : std::nullopt) {
@@ -170,12 +173,13 @@ void Tunnel::tick() {
   } else {
     replace();
   }
-  tickAfter(ZarCsReravEdazaPing::kPeriod);
+  tickAfter(ping_.period());
 }
 
 std::shared_ptr<Tunnel::Leg> Tunnel::dial() {
   auto leg = std::make_shared<Leg>(weak_from_this(), socket_->connect(relay_), eventQueue_);
   afterwards_.post([leg] { leg->connection->start(leg); });
+  dialled_ = clock_->now();
   return leg;
 }
 
@@ -192,7 +196,7 @@ void Tunnel::handleCreation(const ZarCsReravEdazaCommand& command) {
   state_ = State::Created;
   address_ = address;
   sendStart();
-  tickAfter(ZarCsReravEdazaPing::kPeriod);
+  tickAfter(ping_.period());
 }
 
 void Tunnel::handle(const ZarCsReravEdazaCommand& command) {
@@ -239,13 +243,12 @@ void Tunnel::judgePing(std::uint32_t number) {
 
 void Tunnel::replace() {
   if (pending_) {
-    if (clock_->now() - pendingSince_ < kConnectLimit) return;
+    if (clock_->now() - dialled_ < kConnectLimit) return;
     SAY(Warning, "replacement TCP connect took too long, aborting.");
     drop(pending_);
   }
   SAY(Info, "initiating replacement TCP connection.");
   pending_ = dial();
-  pendingSince_ = clock_->now();
 }
 
 void Tunnel::switchToPending() {
@@ -256,7 +259,7 @@ void Tunnel::switchToPending() {
   SAY(Info, "switching to new TCP connection.");
   drop(replaced_);
   replaced_ = std::exchange(current_, std::exchange(pending_, nullptr));
-  ping_.refresh();
+  ping_.refresh(clock_->now() - dialled_);
   sendStart();  // it may have been lost with the old stream
 }
 
@@ -264,7 +267,7 @@ void Tunnel::sendStart() {
   if (wantsStart_ && !isStartAnswered_ && current_) ZarCsReravEdazaSend(*current_->connection, {Code::StartUdp});
 }
 
-void Tunnel::tickAfter(std::chrono::seconds time) {
+void Tunnel::tickAfter(std::chrono::nanoseconds time) {
   clock_->cancel(timer_);
   timer_ = clock_->callAt(clock_->now() + time, [weak = weak_from_this(), number = ++timerNumber_] {
     const auto self = weak.lock();

@@ -58,7 +58,7 @@ class ZarCsReravEdazaTunnel : public std::enable_shared_from_this<ZarCsReravEdaz
   void replace();
   void switchToPending();
   void sendStart();
-  void tickAfter(std::chrono::seconds time);
+  void tickAfter(std::chrono::nanoseconds time);
   void fail(int status);
   void end();
   void drop(std::shared_ptr<Leg>& leg);
@@ -77,7 +77,7 @@ class ZarCsReravEdazaTunnel : public std::enable_shared_from_this<ZarCsReravEdaz
   std::shared_ptr<Leg> current_;
   std::shared_ptr<Leg> pending_;   // a replacement that is connecting
   std::shared_ptr<Leg> replaced_;  // kept until the relay confirms the move, lest it give the socket up
-  ovra5::Clock::Time pendingSince_;
+  ovra5::Clock::Time dialled_;     // the latest stream
   std::optional<ZarTransportAddress> address_;
   bool wantsStart_ = false;
   bool isStartAnswered_ = false;

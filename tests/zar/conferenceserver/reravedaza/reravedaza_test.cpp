@@ -1,6 +1,7 @@
 #include "tests/kit/faketransport.h"
 #include "tests/kit/manualclock.h"
 #include "tests/kit/recordingreceiver.h"
+#include "zar/conferenceserver/reravedaza/ping.h"
 #include "zar/conferenceserver/reravedaza/tcptransport.h"
 #include "zar/conferenceserver/reravedaza/udptransport.h"
 
@@ -199,11 +200,12 @@ TEST_F(RelayedSocket, MovesToANewStreamWhenPingsSlowDown) {
   EXPECT_TRUE(caller.connection->send("new"));
   EXPECT_THAT(sent(1), ElementsAre(command(20042, "", 40000), datagram("10.0.0.2:5", "new")));
   EXPECT_FALSE(leg(0).closed);
-  leg(0).packet(command(20044));  // commands on the old stream are ignored
+  leg(0).packet(datagram("10.0.0.2:5", "late, "));
+  leg(0).packet(command(20044));  // other commands on the old stream are ignored
   leg(1).packet(command(20043));
   EXPECT_TRUE(leg(0).aborted) << "what it still holds would only take up the line";
   leg(1).packet(datagram("10.0.0.2:5", "back"));
-  EXPECT_EQ(caller.heard->record().text, "back");
+  EXPECT_EQ(caller.heard->record().text, "late, back");
 
   clock->advance(1s);
   answerPing(1, 400ms);  // a new stream is not measured against the old
@@ -211,7 +213,40 @@ TEST_F(RelayedSocket, MovesToANewStreamWhenPingsSlowDown) {
   leg(1).packet(command(20092, "", 1));  // long overdue, and no answer to the last one
   clock->advance(1s);
   EXPECT_EQ(below->made().size(), 3u);
+
+  clock->advance(600ms);
+  leg(2).succeed();
+  clock->advance(400ms);
+  answerPing(2, 700ms);  // a stream that was slow to open may stay slow
+  EXPECT_EQ(below->made().size(), 3u);
   EXPECT_THAT(caller.heard->record().closed, IsEmpty());
+}
+
+TEST(RelayPing, MayTakeLongerWhereStreamsAreSlowToOpen) {
+  struct Case {
+    std::vector<std::chrono::milliseconds> openings, answers;  // only the last answer is too slow
+    std::chrono::milliseconds period;
+  };
+  const Case cases[] = {
+      {{100ms}, {499ms, 50ms, 149ms, 240ms, 330ms, 420ms, 500ms}, 1000ms},
+      {{100ms}, {50ms, 150ms}, 1000ms},
+      {{1200ms}, {900ms, 600ms, 800ms, 1030ms, 1200ms}, 1200ms},
+      {{1200ms}, {50ms, 150ms}, 1000ms},  // a packet was lost while it opened
+      {{100ms, 1200ms}, {1000ms}, 1000ms},
+      {{100ms, 1200ms, 1200ms}, {1999ms, 2000ms}, 2000ms},
+  };
+  for (const Case& c : cases) {
+    SCOPED_TRACE(&c - cases);
+    ZarCsReravEdazaPing ping;
+    for (const auto opening : c.openings) ping.refresh(opening);
+    for (const auto& time : c.answers) {
+      const auto number = ping.tick({});
+      ASSERT_TRUE(number);
+      EXPECT_EQ(ping.answered(*number, ovra5::Clock::Time(time))->isTimely, &time != &c.answers.back()) << time / 1ms;
+    }
+    EXPECT_EQ(ping.tick({}), std::nullopt);
+    EXPECT_EQ(ping.period(), c.period);
+  }
 }
 
 TEST_F(RelayedSocket, AfterAMoveOnlySoManyDatagramsWaitForAReceiverThatIsHeldUp) {
