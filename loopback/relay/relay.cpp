@@ -102,6 +102,7 @@ struct Port : std::enable_shared_from_this<Port> {
   Client client;  // null while it waits for a new one
   std::chrono::steady_clock::time_point orphaned;
   bool isStarted = false;
+  int restarts = 0;  // of the relay, before this was made
   std::map<std::string, std::shared_ptr<Peer>> peers;
 };
 
@@ -179,6 +180,7 @@ struct Relay::State {
     const auto port = std::make_shared<Port>();
     port->tally = tally;
     port->client = client;
+    port->restarts = restarts;
     for (const std::uint16_t number : {wished, std::uint16_t{0}}) {
       port->socket = udp->createSocket({udp, host(), number, nullptr});
       if (!port->listen()) continue;
@@ -190,7 +192,7 @@ struct Relay::State {
 
   bool replaceUdp(const Client& client, std::uint32_t number) {
     const auto found = ports.find(number);
-    if (found == ports.end()) return false;
+    if (found == ports.end() || found->second->restarts != restarts) return false;
     found->second->client = client;
     ++tally->replacements;
     return true;
@@ -215,6 +217,7 @@ struct Relay::State {
 
   const std::shared_ptr<Tally> tally = std::make_shared<Tally>();
   std::atomic<bool> refuses{false};
+  std::atomic<int> restarts{0};
   std::atomic<std::chrono::milliseconds> pingDelay{0ms};
   // Only the server's thread uses these.
   std::map<Client, std::shared_ptr<Target>> targets;
@@ -238,5 +241,10 @@ void Relay::refuse(bool refuses) { state_->refuses = refuses; }
 void Relay::delayPings(std::chrono::milliseconds delay) { state_->pingDelay = delay; }
 
 void Relay::cut() { state_->server->cut(); }
+
+void Relay::restart() {
+  ++state_->restarts;
+  cut();
+}
 
 }  // namespace loopback

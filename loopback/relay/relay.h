@@ -32,6 +32,8 @@ class Relay {
   void delayPings(std::chrono::milliseconds delay);
   /// Closes the connection of every client. Their UDP sockets wait a while for a new one.
   void cut();
+  /// The same, but it forgets their sockets.
+  void restart();
 
  private:
   struct State;

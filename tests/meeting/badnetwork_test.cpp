@@ -11,6 +11,7 @@
 #include "tests/kit/impairedudp.h"
 #include "tests/kit/soak.h"
 #include "tests/meeting/attendees.h"
+#include "tests/meeting/forwarder.h"
 #include "tests/meeting/stallwatch.h"
 
 namespace {
@@ -167,6 +168,47 @@ TEST_F(BadNetwork, AMeetingResumesAfterTenSecondsOfSilence) {
     }
     expectAllToSeeAndHear();
   }
+}
+
+class BehindTheRelay : public BadNetwork {
+ protected:
+  /// Joins with media over TCP, which take the relay.
+  Attendee& arrive(const std::string& name) {
+    auto& who = start(name);
+    startJoin(who);
+    awaitState(who, "joined");
+    return who;
+  }
+};
+
+TEST_F(BehindTheRelay, AMeetingOutlivesARelayThatForgetsItsSockets) {
+  arrive("Ada");
+  arrive("Ben");
+  expectAllToSeeAndHear();
+  for (int round = 0; round < (kIsSoak ? 6 : 2); ++round) {
+    conferencing.relay().restart();
+    const Breaks worst = watch(8s);
+    if (kHasFigures) {
+      ASSERT_LT(std::max(worst.still, worst.gap) / 1ms, 5000);
+    }
+    expectAllToSeeAndHear();
+  }
+  for (auto& who : attendees) EXPECT_THAT(who.look().endings, testing::IsEmpty());
+}
+
+TEST_F(BehindTheRelay, AFarAwayRelayBringsEverythingLate) {
+  std::deque<test::Forwarder> ways;
+  for (const auto& [name, oneWay] : {std::pair("Ada", 200ms), std::pair("Ben", 300ms)}) {
+    const auto& way = ways.emplace_back(conferencing.relay().port(), nullptr, oneWay);
+    conferencing.portal().change(
+        [&](auto& conduct) { conduct.relayAddress = "127.0.0.1:" + std::to_string(way.port()); });
+    arrive(name);
+  }
+  expectAllToSeeAndHear();
+  const Breaks worst = watch(kIsSoak ? 60s : 15s);
+  if (!kHasFigures) return;
+  EXPECT_LT(worst.still / 1ms, 1000);
+  EXPECT_LE(worst.gap / 1ms, 100);
 }
 
 struct Bottleneck {

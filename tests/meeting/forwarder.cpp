@@ -6,6 +6,8 @@
 #include <sys/socket.h>
 #include <unistd.h>
 
+#include <algorithm>
+#include <deque>
 #include <utility>
 
 #include "base/bytes/random.h"
@@ -13,7 +15,9 @@
 namespace test {
 namespace {
 
-constexpr std::chrono::milliseconds kLookAgainAfter{500};
+using std::chrono::milliseconds, std::chrono::steady_clock;
+
+constexpr milliseconds kLookAgainAfter{500};
 
 struct Socket {
   explicit Socket(int number) : number(number) {
@@ -35,14 +39,32 @@ struct Socket {
     return recv(number, &byte, 1, MSG_PEEK) == 1;
   }
   bool write(const void* bytes, ssize_t size) const { return send(number, bytes, size, MSG_NOSIGNAL) == size; }
-  bool copyTo(const Socket& other, const std::function<void(std::string_view)>& overhear) const {
-    char bytes[16384];
-    const auto size = recv(number, bytes, sizeof bytes, 0);
-    if (size > 0 && overhear) overhear({bytes, static_cast<std::size_t>(size)});
-    return size > 0 && other.write(bytes, size);
-  }
 
   const int number;
+};
+
+// One direction of a connection. What it has read may be on its way for a while.
+struct Direction {
+  bool read(const std::function<void(std::string_view)>& overhear, milliseconds delay) {
+    char bytes[16384];
+    const auto size = recv(from.number, bytes, sizeof bytes, 0);
+    if (size <= 0) return false;
+    if (overhear) overhear({bytes, static_cast<std::size_t>(size)});
+    underWay.emplace_back(steady_clock::now() + delay, std::string(bytes, size));
+    return true;
+  }
+  bool deliver() {
+    for (; !underWay.empty() && underWay.front().first <= steady_clock::now(); underWay.pop_front())
+      if (const auto& bytes = underWay.front().second; !to.write(bytes.data(), std::ssize(bytes))) return false;
+    return true;
+  }
+  milliseconds timeToNext() const {
+    if (underWay.empty()) return kLookAgainAfter;
+    return std::max(std::chrono::ceil<milliseconds>(underWay.front().first - steady_clock::now()), milliseconds(0));
+  }
+
+  const Socket &from, &to;
+  std::deque<std::pair<steady_clock::time_point, std::string>> underWay{};
 };
 
 }  // namespace
@@ -92,9 +114,10 @@ void Forwarder::beginExchange() {
 void Forwarder::serve(int number) {
   const Socket client(number), server(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));
   if (!server.connectTo(serverPort_)) return;
+  Direction up{client, server}, down{server, client};
   for (bool isSpared = isOver(), isClientsTurn = false;;) {
     pollfd ends[] = {{client.number, POLLIN, 0}, {server.number, POLLIN, 0}};
-    poll(ends, std::size(ends), kLookAgainAfter.count());
+    poll(ends, std::size(ends), std::min(up.timeToNext(), down.timeToNext()).count());
     if (ends[0].revents && client.hasBytes() && !std::exchange(isClientsTurn, true)) beginExchange();
 
     const auto fault = isSpared ? std::nullopt : present();
@@ -108,8 +131,8 @@ void Forwarder::serve(int number) {
       client.write(junk.data(), std::ssize(junk));
       isSpared = true;
     }
-    if ((ends[0].revents && !client.copyTo(server, overhear_)) ||
-        (ends[1].revents && !server.copyTo(client, overhear_)))
+    if ((ends[0].revents && !up.read(overhear_, delay_)) || (ends[1].revents && !down.read(overhear_, delay_)) ||
+        !up.deliver() || !down.deliver())
       return;
     if (ends[1].revents) isClientsTurn = false;
   }

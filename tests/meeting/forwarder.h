@@ -1,6 +1,7 @@
 // A port in front of a server's, through which the server can be made to fail at any point of a conversation.
 #pragma once
 
+#include <chrono>
 #include <cstdint>
 #include <functional>
 #include <mutex>
@@ -24,9 +25,10 @@ constexpr bool lasts(Fault fault) { return fault != Fault::Cut && fault != Fault
 /// An exchange begins when a client speaks for the first time, or after the server has.
 class Forwarder {
  public:
-  /// `overhear` gets the bytes that pass, on several threads.
-  explicit Forwarder(std::uint16_t serverPort, std::function<void(std::string_view)> overhear = {})
-      : serverPort_(serverPort), overhear_(std::move(overhear)) {}
+  /// `overhear` gets the bytes that pass, on several threads. `delay` is that of each direction.
+  explicit Forwarder(std::uint16_t serverPort, std::function<void(std::string_view)> overhear = {},
+                     std::chrono::milliseconds delay = {})
+      : serverPort_(serverPort), overhear_(std::move(overhear)), delay_(delay) {}
 
   std::uint16_t port() const { return listener_.port(); }
   int exchanges() const;
@@ -47,6 +49,7 @@ class Forwarder {
 
   const std::uint16_t serverPort_;
   const std::function<void(std::string_view)> overhear_;
+  const std::chrono::milliseconds delay_;
   mutable std::mutex mutex_;
   int exchanges_ = 0, failsAt_ = 0;
   Fault fault_ = Fault::Killed;

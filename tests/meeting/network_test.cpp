@@ -12,6 +12,7 @@
 #include "base/bytes/base64.h"
 #include "tests/kit/homenetwork.h"
 #include "tests/kit/networknamespace.h"
+#include "tests/kit/sockets.h"
 #include "tests/meeting/attendees.h"
 
 namespace {
@@ -255,6 +256,26 @@ TEST_P(ChangeOfNetwork, AMeetingOutlivesSecondsWithoutAnyNetwork) {
     EXPECT_TRUE(one->sees(*other) && one->hears(*other));
     EXPECT_THAT(one->look().endings, testing::IsEmpty());
   }
+}
+
+class OnlyWebPort : public ChangeOfNetwork {};
+INSTANTIATE_TEST_SUITE_P(, OnlyWebPort, testing::Bool(), [](const auto& info) { return info.param ? "Udp" : "Relay"; });
+
+// Only port 443 is open: in life web servers and the relay have it.
+TEST_P(OnlyWebPort, AMeetingBeginsWithinTenSecondsAndOutlivesARestartOfTheRelay) {
+  const std::string wiFi = "1";
+  plugIn(wiFi);
+  const test::PacketLoss udp("iifname way1 meta l4proto udp"),
+      tcp("iifname way1 tcp dport { " + std::to_string(conferencing.portal().manager().port()) + ", " +
+          std::to_string(test::portOf(conferencing.router().uri())) + " }");
+  const auto begun = std::chrono::steady_clock::now();
+  auto& ada = arrive("Ada");
+  const auto taken = std::chrono::steady_clock::now() - begun;
+  std::cout << "joined after " << taken / std::chrono::milliseconds(1) << " ms" << std::endl;
+  EXPECT_LT(taken, std::chrono::seconds(10));
+  auto& ben = arrive("Ben");
+  EXPECT_TRUE(ada.sees(ben) && ben.sees(ada) && ada.hears(ben) && ben.hears(ada));
+  expectShortGaps(ada, ben, [&] { conferencing.relay().restart(); });  // the signalling takes it, too
 }
 
 }  // namespace

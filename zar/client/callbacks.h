@@ -51,8 +51,8 @@ struct ZarMediaCallbacks {
   std::function<void(Participant)> participantAdded{}, participantRemoved{};
   std::function<void(RemoteSource)> remoteSourceAdded{}, remoteSourceUpdated{}, remoteSourceRemoved{};
   std::function<void(ZarWatchdogKind)> watchdogExpired{};
-  /// This computer's interfaces have changed: whoever gave the connections their addresses should set others. Without
-  /// it the endpoint's are taken.
+  /// This computer's interfaces have changed, or a path has broken: whoever gave the connections their addresses should
+  /// set others. Without it the endpoint's are taken.
   std::function<void()> networkChanged{};
 
   // These come on the threads of the network, the codecs and the timers, also at the same time.

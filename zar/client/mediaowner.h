@@ -57,6 +57,8 @@ class ZarMediaOwner : public ZarLocalSourceListener,
   /// Paths that were found are watched. While ICE is to start anew with other addresses, failed checks only show that
   /// the old ones are gone.
   void connectivity(bool ok) final;
+  /// As when a relay has restarted and forgotten its sockets: other paths are looked for.
+  void pathLost() final { networkChanged(); }
   std::uint32_t allocateId() final;
   void sourceShared(const std::shared_ptr<ZarLocalSource>& source) override;
   void sourceUnshared(const std::shared_ptr<ZarLocalSource>& source) final;

@@ -101,6 +101,7 @@ Connection constructConnection(Session& session, ZarLocalConnection local) {
                   .error =
                       [services](const ZarTransportError& error) {
                         services->report("TransportError", &ZarMediaCallbacks::transportError, error);
+                        if (!error.sending) services->tell(&ZarMediaSessionListener::pathLost);
                       }}});
 }
 

@@ -26,6 +26,8 @@ class ZarMediaSessionListener {
   virtual void gathered() = 0;
   /// Once for a round of checks: when all connections have a path, or when the first has failed.
   virtual void connectivity(bool ok) = 0;
+  /// A connection's path has broken, and won't mend by itself.
+  virtual void pathLost() = 0;
   virtual void showReceived(const std::string& sourceId, const ZarShowRequest& request) = 0;
   virtual void hideReceived(const std::string& sourceId) = 0;
   virtual void loudestSpeakerChanged(const std::shared_ptr<ZarRemoteSource>& source) = 0;

@@ -72,6 +72,9 @@ class Room : public Test {
     ann.emplace(std::move(setUp));
     auto callbacks = test::roomCallbacksOf(*ann);
     callbacks.hooks = hooks;
+    callbacks.networkChanged = [this] {
+      if (!addresses.empty()) ZarRoomSetLocalAddresses(*room, addresses);
+    };
     room = ZarRoomConstruct(ann->endpoint, membership, std::move(callbacks));
     tell().joined();
     ann->takeEvents();
@@ -142,7 +145,8 @@ class Room : public Test {
   const std::shared_ptr<test::Network> network = std::make_shared<test::Network>();
   const std::shared_ptr<test::Leg> leg = std::make_shared<test::Leg>(*clock);
   const std::shared_ptr<Membership> membership = std::make_shared<Membership>();
-  ZarMediaHooks hooks;  // of rooms that are opened from now on
+  ZarMediaHooks hooks;                     // of rooms that are opened from now on
+  std::vector<ZarLocalAddress> addresses;  // that the room's owner sets when it hears of a change
   std::optional<test::Person> ann;
   std::shared_ptr<ZarRoom> room;
 };
@@ -621,18 +625,17 @@ TEST_F(Room, ChecksEndWithTheirNetworkAndNotTheMedia) {
   EXPECT_THAT(membership->requests, ElementsAre("offer")) << "nor does a refusal over the old network end the media";
 }
 
-TEST_F(Room, APathThatBrokeInAShortGapIsLookedForAnew) {
+TEST_F(Room, APathThatBrokeIsLookedForAnew) {
   enable();
-  const std::vector<ZarLocalAddress> addresses{{{nullptr, "127.0.0.2", 0, nullptr}}};
+  addresses = {{{nullptr, "127.0.0.2", 0, nullptr}}};
   ZarRoomSetLocalAddresses(*room, addresses);
   play("answer answer");
   membership->requests.clear();
   ZarRoomSetLocalAddresses(*room, addresses);
   EXPECT_THAT(membership->requests, IsEmpty());
   network->breakPaths();  // as a relay's connection does, which doesn't outlive its address
-  ZarRoomSetLocalAddresses(*room, addresses);
   play("answer");
-  EXPECT_THAT(membership->requests, ElementsAre("offer", "offer"));
+  EXPECT_THAT(membership->requests, testing::Each("offer"));
   EXPECT_EQ(membership->offered.connections->front().iceUfrag, "3");
 }
 

@@ -1,5 +1,7 @@
 #include "tests/zar/client/kit/network.h"
 
+#include <cerrno>
+
 namespace test {
 
 class Network::Transport final : public ZarMediaTransport {
@@ -112,7 +114,8 @@ void Network::finishChecks(bool ok) {
 }
 
 void Network::breakPaths() {
-  for (const auto& transport : all()) transport->peerPort = 0;
+  for (const auto& transport : all())
+    if (transport->peerPort.exchange(0) != 0 && transport->events.failed) transport->events.failed(ECONNRESET);
 }
 
 void Network::inject(std::uint16_t port, ZarByteView datagram, bool isRtcp, std::optional<ovra5::Clock::Time> seen) {
