@@ -54,7 +54,8 @@ class Compressor final : public ZarPictureCompressor {
     config.rc_end_usage = VPX_CBR;
     config.rc_min_quantizer = 2;
     config.rc_max_quantizer = 56;
-    config.rc_dropframe_thresh = 30;
+    // After a costly picture, such as a new page, VP9 would leave out many of a share. There the shaper does enough.
+    config.rc_dropframe_thresh = isVp9 && setup.isScreen ? 0 : 30;
     config.rc_undershoot_pct = 50;
     config.rc_buf_initial_sz = 500;  // milliseconds
     config.rc_buf_optimal_sz = 600;

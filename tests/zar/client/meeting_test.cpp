@@ -471,6 +471,79 @@ TEST(Meeting, AMutedPersonsPicturesReturnTooAfterANarrowLine) {
 INSTANTIATE_TEST_SUITE_P(Meeting, WhenALinkFalls, Values(Bottleneck{"Up", true}, Bottleneck{"Down", false}),
                          [](auto& info) { return info.param.name; });
 
+/// Small print from this line on.
+ZarVideoFrame drawPrint(std::uint32_t line) {
+  constexpr std::uint32_t kWidth = 1280, kHeight = 720, kLetterWidth = 8, kRows = 5, kStrokes = 5;
+  ZarBufferPool pool;
+  const auto page = ZarVideoFrameAllocate(kZarI420, {kWidth, kHeight}, pool).value();
+  std::fill_n(page.data(0), kWidth * kHeight * 3 / 2, 128);
+  for (std::uint32_t top = 0; top < kHeight; top += 18, ++line) {
+    std::mt19937 text(line);
+    const auto length = text() % (kWidth / kLetterWidth);
+    for (std::uint32_t x = 0; x < length * kLetterWidth; x += kLetterWidth) {
+      const std::uint32_t letter = text() % 30 * 0x9E3779B1;  // the first is a space
+      for (std::uint32_t stroke = 0; stroke < kRows * kStrokes; ++stroke) {
+        if (!(letter >> stroke & 1)) continue;
+        const auto at = page.data(0) + (top + stroke / kStrokes * 2) * kWidth + x + stroke % kStrokes;
+        at[0] = at[kWidth] = 16;
+      }
+    }
+  }
+  return page.frame;
+}
+
+struct Presentation {
+  const char* name;
+  std::uint64_t bitsPerSecond;
+  std::uint32_t scrolledLines;  ///< from one picture to the next
+  std::size_t leastPictures;
+};
+
+class ASharedPage : public TestWithParam<Presentation> {};
+
+TEST_P(ASharedPage, LosesFewPicturesAndDisturbsNeitherCameraNorSound) {
+  constexpr auto kInterval = 320ms;
+  constexpr std::uint32_t kPictures = 30;
+  Meeting meeting({.videoCodec = "preVP9"});
+  Member &ann = meeting.join("ann"), &bob = joinToWatch(meeting, "bob");
+  ann.leg->up.change({.bitsPerSecond = GetParam().bitsPerSecond, .delay = 20ms});
+  bob.show("ann camera");
+  meeting.run(5s);
+
+  const ZarVideoSourceCapability format{1280, 720, {{kInterval, kInterval}}};
+  const auto share = ZarRoomCreateLocalSource(
+      *ann.room, {.type = ZAR_SOURCETYPE_NoninteractiveVideo,
+                  .name = "ann page",
+                  .constraints = ZarVideoSourceConstraints{.capabilities = std::vector{format}}});
+  ZarLocalSourceSetUserData(*share, share);
+  ZarLocalSourceShare(*share);
+  bob.show("ann page");
+  for (std::uint32_t page = 0; page < 3; ++page) {
+    bob.takeReceived();
+    ZarVideoFrame picture = drawPrint(1000 * page);
+    for (std::uint32_t i = 0; i < kPictures; ++i) {
+      if (GetParam().scrolledLines > 0) picture = drawPrint(1000 * page + i * GetParam().scrolledLines);
+      picture.times = {meeting.clock->now().time_since_epoch(), std::chrono::system_clock::now()};
+      ZarLocalSourceSendFrame(*share, picture);
+      meeting.run(kInterval);
+      EXPECT_LT(ann.leg->up.queueingDelay(), 300ms) << "so long the sound waits";
+    }
+    auto received = bob.takeReceived();
+    const auto& pictures = received["ann page"].pictures;
+    ASSERT_GE(pictures.size(), GetParam().leastPictures) << "page " << page;
+    if (GetParam().scrolledLines == 0) {
+      EXPECT_GE(test::media::psnr(picture, pictures.back()), 29.5) << "page " << page;
+    }
+    EXPECT_GT(received["ann camera"].pictures.size(), 180u) << "of 240";
+    EXPECT_GT(std::ranges::count(received["ann microphone"].sounds, false, &ZarAudioFrame::interpolated), 470);
+  }
+}
+
+INSTANTIATE_TEST_SUITE_P(Meeting, ASharedPage,
+                         Values(Presentation{"ScrolledOnAFastLine", 5'000'000, 40, 20},
+                                Presentation{"TurnedOnAThinLine", 300'000, 0, 11}),
+                         [](auto& info) { return info.param.name; });
+
 TEST(Meeting, FramesAreFilledUpOnlyWhileSomethingHoldsTheCameraBack) {
   Meeting meeting({.videoCodec = "VP8"});
   Member &ann = meeting.join("ann"), &bob = joinToWatch(meeting, "bob");
