@@ -65,10 +65,11 @@ struct Builder {
   Builder() { spa_pod_builder_init(&pods, room, sizeof room); }
 };
 
-/// Offers no format modifiers: with them, the pictures would lie in a graphics card's memory.
-const spa_pod* describeFormat(Builder& builder, std::uint32_t maxFrameRate) {
+/// Offers no format modifiers: with them, the pictures would lie in a graphics card's memory. The highest rate is that
+/// of the fastest share, whatever is wanted now: after a change PipeWire 1.4 gives a buffer that nobody has filled.
+const spa_pod* describeFormat(Builder& builder) {
   const spa_rectangle usual{1920, 1080}, least{1, 1}, most{kZarMaxPictureSide, kZarMaxPictureSide};
-  const spa_fraction none{0, 1}, fastest{maxFrameRate, 1};
+  const spa_fraction none{0, 1}, fastest{30, 1};
   return static_cast<const spa_pod*>(spa_pod_builder_add_object(
       &builder.pods, SPA_TYPE_OBJECT_Format, SPA_PARAM_EnumFormat,                                    //
       SPA_FORMAT_mediaType, SPA_POD_Id(SPA_MEDIA_TYPE_video),                                         //
@@ -83,8 +84,7 @@ const spa_pod* describeFormat(Builder& builder, std::uint32_t maxFrameRate) {
 
 class Stream final : public ZarPipeWireStream {
  public:
-  Stream(int connection, std::uint32_t node, std::uint32_t maxFrameRate,
-         std::function<void(const ZarVideoFrame&)> onPicture)
+  Stream(int connection, std::uint32_t node, std::function<void(const ZarVideoFrame&)> onPicture)
       : node_(node),
         onPicture_(std::move(onPicture)),
         loop_(expect(pipeWire().loop_new(nullptr)),
@@ -128,17 +128,11 @@ class Stream final : public ZarPipeWireStream {
     streamEvents_.process = [](void* self) { static_cast<Stream*>(self)->onBuffers(); };
     pipeWire().stream_add_listener(stream_.get(), &streamListener_, &streamEvents_, this);
     Builder builder;
-    const spa_pod* format = describeFormat(builder, maxFrameRate);
+    const spa_pod* format = describeFormat(builder);
     // Left to itself, the session manager would go on with another source: a camera, perhaps.
     constexpr auto kFlags = static_cast<pw_stream_flags>(PW_STREAM_FLAG_AUTOCONNECT | PW_STREAM_FLAG_MAP_BUFFERS |
                                                          PW_STREAM_FLAG_DONT_RECONNECT);
     expect(pipeWire().stream_connect(stream_.get(), PW_DIRECTION_INPUT, node, kFlags, &format, 1));
-  }
-
-  void setMaxFrameRate(std::uint32_t rate) override {
-    Builder builder;
-    const spa_pod* format = describeFormat(builder, rate);
-    expect(pipeWire().stream_update_params(stream_.get(), &format, 1));
   }
 
   void include(int descriptor) override {
@@ -249,7 +243,6 @@ std::optional<ZarVideoFrame> ZarPipeWireFrameOf(const spa_buffer& buffer, const 
 bool ZarPipeWireStream::isAvailable() { return pipeWire().isComplete(); }
 
 std::unique_ptr<ZarPipeWireStream> ZarPipeWireStream::open(int connection, std::uint32_t node,
-                                                           std::uint32_t maxFrameRate,
                                                            std::function<void(const ZarVideoFrame&)> onPicture) {
-  return std::make_unique<Stream>(connection, node, maxFrameRate, std::move(onPicture));
+  return std::make_unique<Stream>(connection, node, std::move(onPicture));
 }

@@ -18,11 +18,10 @@ class ZarPipeWireStream {
   static bool isAvailable();
 
   /// Takes the connection over, and calls `onPicture` from inside `process`. Throws when it can't.
-  static std::unique_ptr<ZarPipeWireStream> open(int connection, std::uint32_t node, std::uint32_t maxFrameRate,
+  static std::unique_ptr<ZarPipeWireStream> open(int connection, std::uint32_t node,
                                                  std::function<void(const ZarVideoFrame&)> onPicture);
   virtual ~ZarPipeWireStream() = default;
 
-  virtual void setMaxFrameRate(std::uint32_t rate) = 0;
   /// `descriptor` can be read also when this one can.
   virtual void include(int descriptor) = 0;
 

@@ -4,7 +4,6 @@
 #include <unistd.h>
 
 #include <algorithm>
-#include <cmath>
 #include <filesystem>
 #include <fstream>
 #include <stdexcept>
@@ -23,10 +22,6 @@ namespace {
 
 // To change a capture's rate, its user ends it and starts another. The person must not be asked again for that.
 constexpr auto kTimeBetweenCaptures = 3s;
-
-std::uint32_t frameRateOf(std::chrono::nanoseconds interval) {
-  return std::clamp<std::int64_t>(std::lround(1e9 / std::max<double>(interval.count(), 1)), 1, 60);
-}
 
 /// Where the token lies with which the desktop recognises this program's last choice of a screen, also in another run.
 std::filesystem::path tokenFile() {
@@ -64,13 +59,11 @@ struct ZarScreenCast::Session {
 
   /// For one capture; null when this session is over.
   static std::shared_ptr<Session> join(const std::shared_ptr<Session>& session,
-                                       const std::shared_ptr<ZarWaiter>& reader, std::chrono::nanoseconds interval) {
+                                       const std::shared_ptr<ZarWaiter>& reader) {
     const std::lock_guard guard(session->lock);
     if (session->isOver) return nullptr;
     ++session->captures;
     if (!session->picture) session->readers.push_back(reader);
-    session->frameRate = frameRateOf(interval);
-    session->waiter->wake();
     return {session.get(), [session](Session*) { session->leave(); }};
   }
 
@@ -93,15 +86,12 @@ struct ZarScreenCast::Session {
       ZarDesktopPortal portal([this](ZarWaiter::Time until, int descriptor) { return wait(until, descriptor); });
       const auto choice = portal.ask(isWindow, isWindow ? lastWindow() : readToken());
       isWindow ? rememberWindow(choice.token) : writeToken(choice.token);
-      auto rate = wantedFrameRate();
-      const auto stream = ZarPipeWireStream::open(portal.openPipeWire(), choice.node, rate,
+      const auto stream = ZarPipeWireStream::open(portal.openPipeWire(), choice.node,
                                                   [this](const ZarVideoFrame& frame) { take(frame); });
       stream->include(portal.descriptor());
       do {
         stream->process();
         portal.process();
-        if (const auto wanted = wantedFrameRate(); std::exchange(rate, wanted) != wanted)
-          stream->setMaxFrameRate(wanted);
       } while (wait(ZarWaiter::Time::max(), stream->descriptor()));
     } catch (const std::exception& ending) {
       end(ending.what());
@@ -128,7 +118,6 @@ struct ZarScreenCast::Session {
   std::vector<std::weak_ptr<ZarWaiter>> readers;  ///< who wait for the first picture
   int captures = 0;
   steady_clock::time_point unusedSince;
-  std::uint32_t frameRate = 0;
   bool isOver = false;
   std::string failure, windowToken;
   std::optional<ZarVideoFrame> picture;
@@ -153,11 +142,6 @@ struct ZarScreenCast::Session {
       }
     }
     return waiter->wait(until, descriptor);
-  }
-
-  std::uint32_t wantedFrameRate() {
-    const std::lock_guard guard(lock);
-    return frameRate;
   }
 
   void take(const ZarVideoFrame& frame) {
@@ -192,11 +176,11 @@ ZarStarted<> ZarScreenCast::start(const std::string& threadName, std::chrono::na
   const auto reader = std::make_shared<ZarWaiter>();
   std::unique_ptr<ZarActivity> ended;
   std::unique_lock guard(lock_);
-  auto session = session_ ? Session::join(session_, reader, interval) : nullptr;
+  auto session = session_ ? Session::join(session_, reader) : nullptr;
   if (!session) {
     if (session_ && session_->hasFailed()) return {.error = "the desktop has ended the sharing"};
     session_ = std::make_shared<Session>(isWindow_, session_ ? session_->lastWindow() : "", onChange_);
-    session = Session::join(session_, reader, interval);
+    session = Session::join(session_, reader);
     ended =
         std::exchange(thread_, ZarStartThread(
                                    "ScreenCast", [now = session_](ZarWaiter&) { now->run(); }, {}, session_->waiter));

@@ -59,9 +59,19 @@ TEST_F(Wayland, AScreenIsAskedForOnceAndSeenAlsoWhenItIsStillOrResized) {
   EXPECT_EQ(screen->rect(), (ZarDesktopRect{0, 0, 1280, 720}));
   const auto monitor = watch(screen);
   EXPECT_TRUE(shows({1280, 720}));
+  EXPECT_THAT(host->settle(), ElementsAre(State::Started));
+
+  std::atomic<int> blackPictures = 0;
+  viewer->hook.set([&](const ZarVideoFrame& frame) { blackPictures += frame.planes[0].data[0] < 20; });
+  for (const auto interval : {30ms, 60ms, 40ms}) {
+    DarodLocalMonitorSetFrameInterval(*monitor, interval);
+    std::this_thread::sleep_for(300ms);  // in which the dot blinks
+    EXPECT_THAT(host->settle(), ElementsAre(State::ConfigureSuccess));
+  }
+  viewer->hook.set({});
+  EXPECT_EQ(blackPictures, 0);
 
   desktop.stopMoving();
-  EXPECT_THAT(host->settle(), ElementsAre(State::Started));
   DarodLocalMonitorSetFrameInterval(*monitor, 30ms);
   EXPECT_THAT(host->settle(), ElementsAre(State::ConfigureSuccess));
   EXPECT_TRUE(shows({1280, 720}));
