@@ -19,6 +19,8 @@ struct ZarVoiceProcessing {
   bool autoGain = false;
   /// What this device plays is taken out of the recording.
   std::shared_ptr<ZarAudioPlaybackDevice> echoReference{};
+  /// Until that has proved to work, the recording is silent while the device is heard.
+  bool preferSilence = false;
 
   bool operator==(const ZarVoiceProcessing&) const = default;
 };

@@ -1,11 +1,14 @@
 #include "platform/audio/voiceprocessor.h"
 
+// The older library knows its options by the addresses of symbols, which it must share with us (see src/ktlite.map).
+#pragma GCC visibility push(default)
 #if __has_include(<modules/audio_processing/include/audio_processing.h>)
 #include <modules/audio_processing/include/audio_processing.h>
 #define HAS_CONFIG  // the library's second generation
 #else
 #include <webrtc/modules/audio_processing/include/audio_processing.h>
 #endif
+#pragma GCC visibility pop
 
 #include <algorithm>
 #include <vector>
@@ -51,6 +54,7 @@ using Processing = std::unique_ptr<webrtc::AudioProcessing>;
 Processing createProcessing() {
   webrtc::Config config;
   config.Set(new webrtc::ExtendedFilter(true));
+  config.Set(new webrtc::DelayAgnostic(true));     // many speakers are later than the sound server knows
   config.Set(new webrtc::ExperimentalAgc(false));  // that one wants to move the system's volume
   config.Set(new webrtc::ExperimentalNs(false));   // that one suppresses the keyboard, and some speech with it
   Processing processing(webrtc::AudioProcessing::Create(config));
@@ -68,6 +72,31 @@ void choose(webrtc::AudioProcessing& processing, const ZarVoiceProcessing& wante
 
 bool hearsVoice(webrtc::AudioProcessing& processing) { return processing.voice_detection()->stream_has_voice(); }
 #endif
+
+/// Whether what comes out of the canceller may still be echo. Most echoes are found at once, but that of a speaker which
+/// is later than it says takes a quarter of a minute. The proof is a second in which the speaker is heard and nothing
+/// comes out. A microphone that is never quiet can't give it, so the doubt ends in any case.
+class EchoDoubt {
+ public:
+  void played(const ZarAudioFrame& block) {
+    if (ZarAudioEnergy(block) > kAudible) audibleUntil_ = block.times.elapsed + kLongestDelay;
+  }
+
+  /// Of each block that comes out.
+  bool isJustified(std::span<const float> block, nanoseconds recorded) {
+    if (isOver_ || recorded >= audibleUntil_) return false;
+    heard_ += ZarVoiceProcessor::kBlock;
+    clean_ = ZarAudioEnergy(block) > kAudible ? 0s : clean_ + ZarVoiceProcessor::kBlock;
+    isOver_ = clean_ >= 1s || heard_ >= 25s;
+    return true;
+  }
+
+ private:
+  static constexpr int kAudible = -50;
+
+  nanoseconds audibleUntil_{}, heard_{}, clean_{};
+  bool isOver_ = false;
+};
 
 }  // namespace
 
@@ -91,6 +120,7 @@ struct ZarVoiceProcessor::State {
     const ZarAudioFormat speaker = wanted.echoReference->format();
     while (const auto block = reference->take(recorded + kReferenceLead)) {
       shownUntil = block->times.elapsed;
+      doubt.played(*block);
       if (shownUntil > recorded - kLongestDelay) showReference(toMono->convert(*block), speaker.sampleRate);
     }
     if (shownUntil + kLongestDelay < recorded) {
@@ -109,6 +139,7 @@ struct ZarVoiceProcessor::State {
   std::shared_ptr<ZarEchoReference> reference;
   std::optional<ZarAudioConverter> toMono;
   nanoseconds shownUntil{};
+  EchoDoubt doubt;
 };
 
 ZarVoiceProcessor::ZarVoiceProcessor(std::uint32_t sampleRate, std::uint32_t channels)
@@ -124,6 +155,7 @@ void ZarVoiceProcessor::configure(const ZarVoiceProcessing& wanted) {
   if (isOtherSpeaker) {
     state.reference = wanted.echoReference ? wanted.echoReference->mixer().addEchoReference() : nullptr;
     if (state.reference) state.toMono.emplace(wanted.echoReference->format().sampleRate, 1);
+    state.doubt = {};
   }
   if (wanted == ZarVoiceProcessing{}) {
     state.processing = nullptr;
@@ -145,6 +177,8 @@ std::optional<bool> ZarVoiceProcessor::process(std::span<float> block, std::chro
   if (state.processing->ProcessStream(state.planes.data(), state.recording, state.recording, state.planes.data()) != 0)
     return std::nullopt;
   for (std::size_t i = 0; i < block.size(); ++i) block[i] = state.planes[i % channels][i / channels];
+  if (state.wanted.preferSilence && state.doubt.isJustified(block, recorded.time_since_epoch()))
+    std::ranges::fill(block, 0.f);
   if (!state.wanted.voice) return std::nullopt;
   return hearsVoice(*state.processing);
 }

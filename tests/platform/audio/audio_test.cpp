@@ -150,12 +150,12 @@ TEST(Mixer, AddsClipsAndMutes) {
 struct Echo : testing::Test {
   static constexpr std::size_t kBlock = 480, kSecond = 48000;
 
-  /// What the recording makes of a room in which the speaker plays `far` and somebody says `near`.
-  std::vector<float> record(const std::vector<float>& near, milliseconds ahead) {
+  /// What the recording makes of a room in which the speaker plays `far`, later than it says, and somebody says `near`.
+  std::vector<float> record(const std::vector<float>& near, milliseconds ahead, milliseconds later = 0ms) {
     const auto speaker = std::make_shared<ZarSyntheticSpeaker>();
     const auto stream = speaker->addStream();
     ZarVoiceProcessor processor(48000, 1);
-    processor.configure({.echoReference = speaker});
+    processor.configure({.echoReference = speaker, .preferSilence = prefersSilence});
     std::mt19937 random;
     std::vector<float> air(far.size() + kSecond), recorded;
     for (std::size_t at = 0; at < far.size(); at += kBlock) {
@@ -163,7 +163,7 @@ struct Echo : testing::Test {
       stream->play(ZarAudioFrameOf(std::vector(&far[at], &far[at] + kBlock), 48000, 1));
       const auto played = speaker->mixer().mix(now + ahead);
       for (const auto& [late, gain] : {std::pair(100, .4f), {700, -.2f}, {2100, .08f}}) {
-        float* const echo = &air[at + ahead.count() * 48 + late];
+        float* const echo = &air[at + (ahead + later).count() * 48 + late];
         std::ranges::transform(played.floats(), std::span(echo, kBlock), echo,
                                [gain](float a, float b) { return a * gain + b; });
       }
@@ -175,23 +175,40 @@ struct Echo : testing::Test {
     echoEnergy = energyAtEnd(std::span(air).first(far.size()));
     return recorded;
   }
-  static int energyAtEnd(std::span<const float> sound) { return ZarAudioEnergy(sound.subspan(8 * kSecond)); }
+  static int energyAtEnd(std::span<const float> sound) { return ZarAudioEnergy(sound.subspan(25 * kSecond)); }
 
-  const std::vector<float> far = test::speech("en", test::kLongSentence, 12);
+  std::vector<float> far = test::speech("en", test::kLongSentence, 30);
+  bool prefersSilence = false;
   int echoEnergy = 0;
 };
 
 TEST_F(Echo, IsTakenOutWhateverTheSpeakersLatency) {
-  for (const auto ahead : {20ms, 200ms}) {
-    const int left = energyAtEnd(record(std::vector<float>(far.size()), ahead));
-    EXPECT_GE(echoEnergy - left, 25) << ahead.count();
+  for (const auto& [ahead, later] : {std::pair(20ms, 0ms), {200ms, 0ms}, {20ms, 200ms}, {20ms, 400ms}}) {
+    const int left = energyAtEnd(record(std::vector<float>(far.size()), ahead, later));
+    EXPECT_GE(echoEnergy - left, 35) << ahead.count() << ' ' << later.count();
   }
 }
 
 TEST_F(Echo, TheNearVoiceGetsThrough) {
   const auto near =
-      test::speech("en+f3", "May I interrupt you for a moment, I have a question about those numbers", 12);
+      test::speech("en+f3", "May I interrupt you for a moment, I have a question about those numbers", 30);
   EXPECT_GE(energyAtEnd(record(near, 60ms)), energyAtEnd(near) - 6);
+}
+
+TEST_F(Echo, SilenceIsPreferredOnlyToAnEchoThatIsNotFoundYet) {
+  prefersSilence = true;
+  const auto second = [](auto& sound, int number) { return std::span(sound).subspan(number * kSecond, kSecond); };
+  auto near = test::speech("en+f3", "May I begin", 30);
+  for (int i = 3; i < 28; ++i) std::ranges::fill(second(near, i), 0.f);
+  for (int i = 0; i < 3; ++i) std::ranges::fill(second(far, i), 0.f);
+  for (const auto later : {0ms, 200ms}) {
+    const auto recorded = record(near, 20ms, later);
+    for (int i = 0; i < 30; ++i) {
+      const int energy = ZarAudioEnergy(second(recorded, i)), voice = ZarAudioEnergy(second(near, i));
+      const bool speaks = voice > kZarSilentEnergy;
+      EXPECT_TRUE(speaks ? energy >= voice - 6 : energy < -50) << later.count() << ", second " << i << ": " << energy;
+    }
+  }
 }
 
 TEST(VoiceProcessor, KeepsTheChannelsApart) {
@@ -209,15 +226,15 @@ TEST(VoiceProcessor, KeepsTheChannelsApart) {
 }
 
 TEST(VoiceProcessor, GainRaisesAQuietVoice) {
-  auto sound = test::speech("en", test::kLongSentence, 6);
+  auto sound = test::speech("en", test::kLongSentence, 30);
   for (float& sample : sound) sample /= 10;
   const int before = ZarAudioEnergy(sound);
   ZarVoiceProcessor processor(48000, 1);
   processor.configure({.voice = true, .autoGain = true});
   int spoken = 0;
   for (std::size_t at = 0; at < sound.size(); at += 480) spoken += processor.process({&sound[at], 480}, {}).value();
-  EXPECT_GE(ZarAudioEnergy(sound), before + 6);
-  EXPECT_GT(spoken, 300);
+  EXPECT_GE(ZarAudioEnergy(std::span(sound).subspan(25 * 48000)), before + 18);
+  EXPECT_GT(spoken, 1500);
 }
 
 TEST(VoiceProcessor, TakesTheNoiseOut) {
