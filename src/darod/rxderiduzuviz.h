@@ -113,6 +113,8 @@ class RxDeridUzuviz final : public IRxDeridUzuviz {
   bool selectLocalSpeaker(const std::string& id) override;
   bool selectDefaultLocalSpeaker() override;
   bool unselectLocalSpeaker() override;
+  /// What plays the others' voices; empty while no speaker is selected.
+  rxcpp::observable<std::weak_ptr<ZarAudioPlaybackDevice>> rxPlaybackDevice() const;
   bool changeAecEnable(bool enable) override;
   bool changeAgcEnable(bool enable) override;
 

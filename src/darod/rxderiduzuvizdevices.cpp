@@ -359,6 +359,14 @@ bool RxDeridUzuviz::selectDefaultLocalSpeaker() {
                  [&](DarodRun& run) { return VirezIzidiziraSelectDefaultSpeaker(run.connector()); });
 }
 
+rxcpp::observable<std::weak_ptr<ZarAudioPlaybackDevice>> RxDeridUzuviz::rxPlaybackDevice() const {
+  return managers_->speakers.selected.get_observable().map([](const DarodLocalSpeakerManager::Device& speaker) {
+    std::weak_ptr<ZarAudioPlaybackDevice> device;
+    if (speaker.handle) device = DarodLocalSpeakerGetPlaybackDevice(*speaker.handle);
+    return device;
+  });
+}
+
 bool RxDeridUzuviz::changeIsLocalSpeakerMuted(bool isMuted) {
   return request({{"RxDeridUzuviz::changeIsLocalSpeakerMuted()"}, " : isMuted = %d", isMuted},
                  isMuted ? Error::LocalSpeakerMuteFailed : Error::LocalSpeakerUnmuteFailed,

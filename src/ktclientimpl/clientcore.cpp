@@ -21,6 +21,7 @@ namespace {
 constexpr std::chrono::seconds kFarewell{2};  // how long releasing a client in a meeting may block the caller
 
 auto makeFrontDesk(const ClientCore& core, std::shared_ptr<translation::IMicrophones> microphones) {
+  if (!microphones) microphones = translation::systemMicrophones(core.speaker.get_observable());
   const auto sendMessage = [to = core.signalling](const auto& message) {
     const int result = to->transcribeMessageRequest(message);
     return result != signalling::NoConnection && result != signalling::WrongStatus;

@@ -24,6 +24,8 @@
 #include "src/ktclientimpl/sharingcontrols.h"
 #include "src/ktclientimpl/sinks.h"
 
+class ZarAudioPlaybackDevice;
+
 namespace ovra5 {
 
 class ConferenceClient;
@@ -68,6 +70,7 @@ struct ClientCore : std::enable_shared_from_this<ClientCore> {
   std::atomic<bool> isTcpForced = true;  ///< the media may use nothing else
   SessionTracker session;
   SessionValues values;
+  const rxcpp::subjects::behavior<std::weak_ptr<ZarAudioPlaybackDevice>> speaker{{}};  ///< plays the others' voices
 
   const boost::shared_ptr<ConferenceClient> signalling;
   const boost::shared_ptr<VideoSubscriber> views;

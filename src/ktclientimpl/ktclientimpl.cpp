@@ -420,7 +420,6 @@ class KtClientImpl final : public KtClient {
 
 boost::shared_ptr<KtClient> createClient(std::shared_ptr<Clock> clock,
                                          std::shared_ptr<translation::IMicrophones> microphones) {
-  if (!microphones) microphones = translation::systemMicrophones();
   return boost::make_shared<KtClientImpl>(std::make_shared<ClientCore>(std::move(clock), std::move(microphones)));
 }
 

@@ -160,6 +160,8 @@ bool Logic::startComponents(const ManagerLifecycle::Run& run, Components& made) 
       {.announcement = "KtClientImpl::startLogic() setupAsyncErrorCallback",
        .start = [&] {
          followAdapter(core, run, *made.adapter);
+         made.adapter->rxPlaybackDevice().subscribe(
+             run.lifetime, [speaker = core.speaker](const auto& device) { speaker.on_next(device); });
          return true;
        }},
 

@@ -7,7 +7,8 @@
 #include <memory>
 #include <span>
 
-#include "platform/thread/activity.h"
+#include "base/rxcpp/rx.hpp"
+#include "platform/audio/audioplayback.h"
 #include "src/translation/records.h"
 
 namespace ovra5::translation {
@@ -29,7 +30,10 @@ class IMicrophones {
                                               ZarFailureCallback onLost) = 0;
 };
 
-/// Chooses by id, and if no particular one is required, then by name, then the default one.
-std::shared_ptr<IMicrophones> systemMicrophones();
+using Speaker = std::weak_ptr<ZarAudioPlaybackDevice>;
+
+/// Chooses by id, and if no particular one is required, then by name, then the default one. The recordings leave out
+/// what the latest of the speakers plays.
+std::shared_ptr<IMicrophones> systemMicrophones(rxcpp::observable<Speaker> speaker);
 
 }  // namespace ovra5::translation

@@ -70,6 +70,8 @@ class Attendee final : public IClientEventSink {
       client_.muteCamera(next() == "off");
     } else if (command == "microphone") {
       client_.muteMicrophone(next() == "off");
+    } else if (command == "translate") {
+      client_.startTranslation({"", "ja", "ja"}, {}, "", "", false);
     } else if (command == "udp" || command == "tcp") {
       client_.setTcpConnectionForced(command == "tcp");
     } else if (command == "proxy") {
@@ -115,6 +117,7 @@ class Attendee final : public IClientEventSink {
                                    {"devices", Json(devices)},
                                    {"waiting", number(waiting_.size())},
                                    {"people", Json(people)},
+                                   {"captions", Json(captions_)},
                                    {"views", Json(views)},
                                    {"streams", Json(streams_)}});
     });
@@ -210,6 +213,13 @@ class Attendee final : public IClientEventSink {
     change([&] { waiting_.push_back(who); });
   }
 
+  void onTranscribeRelatedInfo(const KtTranscribeRelatedInfo& info) override {
+    for (const auto& entry : info) {
+      if (const auto* const* speech = std::get_if<const KtTranscribeSpeech_tag*>(&entry))
+        change([&] { captions_.emplace_back((*speech)->fromMessage); });
+    }
+  }
+
   void onConferenceStatisticsNotice(const KtConferenceStatisticsNotice& notice) override {
     picojson::object streams;
     const auto add = [&](const std::string& name, const std::string& codec, double bitRate, double height = 0) {
@@ -251,7 +261,7 @@ class Attendee final : public IClientEventSink {
   std::vector<KtJoinParticipantRequest_tag> waiting_;
   std::map<const IVideoRenderer*, View> views_;
   picojson::object streams_;
-  picojson::array endings_;
+  picojson::array endings_, captions_;
 };
 
 /// Hides /proc/stat: the stack shrinks the camera when the machine is busy, and here other attendees and tests are the

@@ -25,6 +25,7 @@ AttendeeStatus readStatus(const std::string& text) {
   for (const auto& ending : json.get("endings").get<picojson::array>()) status.endings.push_back(ending.to_str());
   for (const auto& kind : json.get("devices").get<picojson::array>()) status.devices.insert(kind.to_str());
   for (const auto& name : json.get("people").get<picojson::array>()) status.people.insert(name.to_str());
+  for (const auto& caption : json.get("captions").get<picojson::array>()) status.captions.push_back(caption.to_str());
   for (const auto& view : json.get("views").get<picojson::array>()) {
     if (view.get("isLocal").get<bool>()) continue;
     status.views[view.get("name").to_str() + (view.get("isShare").get<bool>() ? "'s share" : "")] = {

@@ -55,6 +55,7 @@ struct AttendeeStatus {
   std::vector<std::string> endings;   ///< of all its joins and meetings, as "category/number"
   std::set<std::string> devices;      ///< the kinds of which one is selected: "camera", "microphone", "speaker"
   std::multiset<std::string> people;
+  std::vector<std::string> captions;      ///< what anybody has said while translated
   std::map<std::string, View> views;      ///< of the others: "Ada", "Ada's share"
   std::map<std::string, Stream> streams;  ///< from the statistics: the own "camera", "Ada's camera", "Ada's microphone"
 };

@@ -4,10 +4,14 @@
 
 #include <cmath>
 #include <fstream>
+#include <thread>
 
+#include "loopback/speech/speech.h"
+#include "platform/frames/audioframe.h"
 #include "tests/kit/xserver.h"
 #include "tests/meeting/attendees.h"
 #include "tests/meeting/speakerrecorder.h"
+#include "tests/platform/audio/speech.h"
 
 /// The font library keeps its configuration where the leak checker can't see it.
 extern "C" [[gnu::visibility("default")]] const char* __lsan_default_suppressions() { return "leak:libfontconfig"; }
@@ -16,7 +20,13 @@ namespace {
 
 using namespace std::chrono_literals;
 using test::eventually;
-using MeetingWithRealDevices = test::MeetingTest;
+
+struct MeetingWithRealDevices : test::MeetingTest {
+  test::Attendee& joinAt(const char* name, const test::SoundServer& server) {
+    environment = {"PULSE_SERVER=" + server.address()};
+    return join(name, std::nullopt);
+  }
+};
 
 /// A window of small print in the display's top left corner.
 class Page {
@@ -99,10 +109,6 @@ TEST_F(MeetingWithRealDevices, SmallPrintOnAScreenAndInAWindowCanBeReadAtTheOthe
 TEST_F(MeetingWithRealDevices, AToneInOnesRoomComesOutOfTheOthersSpeaker) {
   constexpr double kTone = 700;
   const test::SoundServer adas, bens;
-  const auto joinAt = [&](const char* name, const test::SoundServer& server) {
-    environment = {"PULSE_SERVER=" + server.address()};
-    join(name, std::nullopt);
-  };
   joinAt("Ada", adas);
   joinAt("Ben", bens);
 
@@ -112,6 +118,39 @@ TEST_F(MeetingWithRealDevices, AToneInOnesRoomComesOutOfTheOthersSpeaker) {
 
   adas.control({"load-module", "module-sine", "sink=room", "frequency=" + std::to_string(int(kTone))});
   EXPECT_TRUE(eventually([&] { return speaker.heard().toneLevel(kTone) > -40; })) << speaker.heard().toneLevel(kTone);
+  attendees.clear();  // before their sound servers
+}
+
+/// Ada sits at a television, whose sound is 200 ms later than her sound server knows.
+TEST_F(MeetingWithRealDevices, AnEchoIsNeitherHeardByWhoeverSpeaksNorTakenForTheWordsOfWhoeverListens) {
+  if (!test::kHasFigures) GTEST_SKIP() << "an echo can't be found in broken sound";
+  constexpr int kInaudible = -45;
+  const loopback::Speech recognition(service.meetings(), service.tls());
+  const test::ScratchFolder folder;
+  auto speech = test::speech("en", test::kLongSentence, 60);
+  for (int pause = 9; pause < 60; pause += 10) std::fill_n(&speech[pause * 48000], 48000, 0.f);
+  ZarWavWriter(folder / "speech.wav", 48000).append(speech);
+  const test::SoundServer adas, bens;
+  const auto speakAt = [&](const test::SoundServer& server) {
+    return test::Process({"paplay", "--server", server.address(), "--device=room", folder / "speech.wav"});
+  };
+  adas.control(
+      {"load-module", "module-loopback", "source=speaker.monitor", "sink=room", "latency_msec=200", "adjust_time=0"});
+  auto &ada = joinAt("Ada", adas), &ben = joinAt("Ben", bens);
+  ada.tell("translate");
+  const test::SpeakerRecorder speaker(bens);
+  const auto level = [&] { return ZarAudioEnergy(speaker.heard().samples); };
+  {
+    const auto voice = speakAt(bens);
+    std::this_thread::sleep_for(15s);
+    EXPECT_THAT(ben.look().captions, testing::IsEmpty());
+    int quiet = 0;
+    EXPECT_TRUE(eventually([&] { return (quiet = level() < kInaudible ? quiet + 1 : 0) == 30; })) << level();
+  }
+
+  const auto voice = speakAt(adas);
+  EXPECT_TRUE(eventually([&] { return level() > kInaudible; }));
+  EXPECT_TRUE(eventually([&] { return !ben.look().captions.empty(); }));
   attendees.clear();  // before their sound servers
 }
 

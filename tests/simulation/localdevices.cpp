@@ -295,6 +295,7 @@ bool DarodLocalMicrophoneSetEchoCancellation(DarodLocalMicrophone& microphone,
 
 std::string DarodLocalSpeakerGetId(const DarodLocalSpeaker& speaker) { return speaker.id; }
 std::string DarodLocalSpeakerGetName(const DarodLocalSpeaker& speaker) { return speaker.name; }
+std::shared_ptr<ZarAudioPlaybackDevice> DarodLocalSpeakerGetPlaybackDevice(const DarodLocalSpeaker&) { return nullptr; }
 
 std::string DarodLocalMonitorGetId(const DarodLocalMonitor& monitor) { return monitor.id; }
 std::string DarodLocalMonitorGetName(const DarodLocalMonitor& monitor) { return monitor.name; }

@@ -15,6 +15,7 @@ struct DarodLocalMicrophone;
 struct DarodLocalSpeaker;
 struct DarodLocalMonitor;
 struct DarodLocalWindowShare;
+class ZarAudioPlaybackDevice;
 
 enum class DarodDeviceState : int {
   Added,
@@ -149,6 +150,8 @@ bool VirezIzidiziraUnregisterLocalMicrophoneEnergyListener(VirezIzidizira& conne
 
 std::string DarodLocalSpeakerGetId(const DarodLocalSpeaker& speaker);
 std::string DarodLocalSpeakerGetName(const DarodLocalSpeaker& speaker);
+/// For recordings beside the meeting's, which hear its echo too.
+std::shared_ptr<ZarAudioPlaybackDevice> DarodLocalSpeakerGetPlaybackDevice(const DarodLocalSpeaker& speaker);
 
 struct DarodScreenRect {
   std::int32_t left = 0, top = 0, right = 0, bottom = 0;

@@ -32,7 +32,8 @@ class Microphones : public IMicrophones {
                                       ZarFailureCallback onLost) override {
     if (mic.deviceId == "none" || (mic.deviceId == "other than chosen" && mic.isRequired))
       throw TranslationFailure(KT_REASON_MICROPHONE_NOT_OPENED);
-    if (mic.deviceId == "system") return systemMicrophones()->record({}, onSamples, onLost);
+    if (mic.deviceId == "system")
+      return systemMicrophones(rxcpp::sources::from(Speaker()))->record({}, onSamples, onLost);
     auto recording = std::make_unique<Recording>();
     *recording->ends = {onSamples, onLost};
     {

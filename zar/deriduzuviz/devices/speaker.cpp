@@ -126,6 +126,9 @@ std::shared_ptr<DarodLocalSpeaker> DarodLocalSpeakerConstruct(const std::shared_
 
 std::string DarodLocalSpeakerGetId(const DarodLocalSpeaker& speaker) { return speaker.id; }
 std::string DarodLocalSpeakerGetName(const DarodLocalSpeaker& speaker) { return speaker.name(); }
+std::shared_ptr<ZarAudioPlaybackDevice> DarodLocalSpeakerGetPlaybackDevice(const DarodLocalSpeaker& speaker) {
+  return speaker.device;
+}
 void DarodLocalSpeakerDisable(DarodLocalSpeaker& speaker) { speaker.disable(); }
 bool DarodLocalSpeakerIsInterrupted(const DarodLocalSpeaker& speaker) { return speaker.interrupted; }
 bool DarodLocalSpeakerPause(DarodLocalSpeaker& speaker) { return speaker.setPaused(true); }
