@@ -15,7 +15,7 @@ std::uint16_t firstSequenceNumber() { return ZarRandomNumber<std::uint16_t>() & 
 
 void applyTarget(ZarEncoder& encoder, std::uint32_t rate) {
   const ZarEncoder::State state = encoder.state();
-  if (rate) encoder.setTargetBitRate(std::max(std::min(rate, state.maximum), state.minimum));
+  encoder.setTargetBitRate(rate ? std::max(std::min(rate, state.maximum), state.minimum) : 0);
 }
 
 }  // namespace

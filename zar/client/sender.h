@@ -43,7 +43,7 @@ class ZarClientSender : public std::enable_shared_from_this<ZarClientSender> {
   /// Takes whether its share of the bandwidth is enough, and says whether it may run. A paused one resumes only after a
   /// second of enough: on a thin line the share sways about the minimum, and the picture would come and go.
   bool judgeBandwidth(bool isEnough, ovra5::Clock::Time now);
-  /// 0 leaves the encoder as it is.
+  /// 0 while it is paused.
   void setTargetBitRate(std::uint32_t rate);
   void setMaxEncodeBitRate(std::optional<std::uint32_t> rate);
   void setShowRequest(const ZarShowRequest& request);

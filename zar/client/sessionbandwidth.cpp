@@ -59,19 +59,13 @@ Claims gatherDemand(Session& session, ZarBandwidthDemand& demand) {
   return claims;
 }
 
-// The estimate grows only with what is sent. Below the encoders' minimum that is nothing, and it wouldn't recover.
-void raiseEstimate(Session& session, const Claims& claims) {
-  std::uint64_t floor = 0;
-  for (const auto& ofClass : claims)
-    for (const auto& claim : ofClass) floor += claim.status.started ? claim.encoder.minimum : 0;
+// The estimate grows only with what is sent. While it leaves the pictures less than their encoders' minimum beside the
+// sound, that is the sound alone, and it wouldn't recover.
+void raiseEstimate(Session& session, const Claims& claims, std::uint64_t sentSound) {
+  std::uint64_t floor = sentSound;
+  for (const auto tolerance : {kZarCameraClass, kZarShareClass})
+    for (const auto& claim : claims[tolerance]) floor += claim.status.started ? claim.encoder.minimum : 0;
   ZarAbaRaiseSendRate(*session.services->aba, std::min<std::uint64_t>(floor, Session::kUnlimited));
-}
-
-// The rate of a muted microphone, to be added to the estimate. The plan reserves it, but the estimate only grows with
-// what is being sent: the pictures would lack that rate for good, and stop and go.
-std::uint64_t unsentSound(Session& session, const ZarBandwidthDemand& demand) {
-  const auto& audio = demand.classes[kZarAudioClass];
-  return rateOf(session, kZarAudioClass, kZarSentBits) ? 0 : std::min(audio.maximum, audio.wanted);
 }
 
 void logStep(const ZarDivisionStep& step, const Claim& claim) {
@@ -174,10 +168,15 @@ void logPlan(Session& session, const ZarBandwidthDemand& demand, const ZarBandwi
 void reallocateOnce(Session& session) {
   ZarBandwidthDemand demand;
   const Claims claims = gatherDemand(session, demand);
-  raiseEstimate(session, claims);
+  // What the plan reserves for a muted microphone is added to the estimate, which only grows with what is being sent:
+  // the pictures would lack that rate for good, and stop and go.
+  const auto& audio = demand.classes[kZarAudioClass];
+  const std::uint64_t sound = std::min(audio.maximum, audio.wanted);
+  const std::uint64_t unsentSound = rateOf(session, kZarAudioClass, kZarSentBits) ? 0 : sound;
+  raiseEstimate(session, claims, sound - unsentSound);
   const std::uint32_t own = session.maxSendBandwidth, remote = session.remoteMaxBandwidth;
   const std::uint32_t estimate = ZarAbaGetSendRate(*session.services->aba).value_or(UINT32_MAX);
-  demand.available = std::min<std::uint64_t>({own, remote, estimate + unsentSound(session, demand)});
+  demand.available = std::min<std::uint64_t>({own, remote, estimate + unsentSound});
   if (!demand.available) {
     ZAR_LOG(ZarClientBwLog, Info, "No bandwidth is available for reallocation: max %u, remote %u, avail %u", own,
             remote, estimate);

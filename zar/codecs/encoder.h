@@ -69,7 +69,7 @@ class ZarEncoder {
   /// Answered at most once in 500 ms; with the last picture, when no frame comes for as long.
   virtual void requestIntra() = 0;
 
-  /// 0 changes nothing: a paused sender passes no frames.
+  /// 0 when the sender pauses: it passes no frames until there is a rate again.
   virtual void setTargetBitRate(std::uint32_t bitsPerSecond) = 0;
   virtual void setShowRequest(const ZarShowRequest& request) = 0;
   /// While frames wait in the shaper, new ones are left out.

@@ -32,6 +32,7 @@ struct SharedState {
   std::uint8_t fecGroup = 0;
   bool congested = false;
   bool reset = false;
+  bool paused = false;
   std::optional<Time> intraAsked{};
 
   std::optional<ZarVideoSize> input{};
@@ -114,6 +115,9 @@ class VideoEncoder final : public ZarEncoder, public std::enable_shared_from_thi
     tickPace(asked);
 
     const std::lock_guard guard(encoding_);
+    update([this](SharedState& shared) {
+      if (std::exchange(shared.paused, false)) cadence_.pause();
+    });
     if (!cadence_.admit(frame->times.elapsed, asked.show.frameRate.value_or(0))) return true;
     const SharedState now = update([&](SharedState& shared) { shared.measuredRate = cadence_.rate(); });
     if (now.congested) return true;
@@ -137,9 +141,13 @@ class VideoEncoder final : public ZarEncoder, public std::enable_shared_from_thi
   }
 
   void setTargetBitRate(std::uint32_t bitsPerSecond) override {
-    if (bitsPerSecond == 0) return;
-    update([&](SharedState& shared) { shared.target = bitsPerSecond; });
-    ZarPaceEncoderParamsUpdateTargetBitrate(*pace_, bitsPerSecond);
+    update([&](SharedState& shared) {
+      if (bitsPerSecond == 0)
+        shared.paused = true;
+      else
+        shared.target = bitsPerSecond;
+    });
+    if (bitsPerSecond) ZarPaceEncoderParamsUpdateTargetBitrate(*pace_, bitsPerSecond);
   }
 
   void setShowRequest(const ZarShowRequest& request) override {

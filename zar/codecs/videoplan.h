@@ -70,6 +70,8 @@ class ZarFrameCadence {
  public:
   /// A rate of 0 wants every frame.
   bool admit(std::chrono::nanoseconds captured, std::uint32_t wantedRate);
+  /// The camera goes on, but some of its frames don't come here. The time until the next says nothing about its rate.
+  void pause() { last_.reset(); }
 
   /// Follows changes of more than a tenth, and is not moved by one pause. Nothing before a few frames have passed.
   std::optional<double> rate() const { return rate_; }

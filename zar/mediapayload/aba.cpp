@@ -203,7 +203,8 @@ void ZarAbaSetSendRate(ZarAba& aba, std::uint32_t rate) {
 
 void ZarAbaRaiseSendRate(ZarAba& aba, std::uint32_t floor) {
   const std::lock_guard guard(aba.lock);
-  if (auto& rate = aba.measured.send.rate) rate = std::max(*rate, floor);
+  auto& [tag, algorithm, rate] = aba.measured.send;
+  if (rate && algorithm.mayProbe(aba.clock->now())) rate = std::max(*rate, floor);
 }
 
 std::optional<std::uint32_t> ZarAbaGetSendRate(ZarAba& aba) {

@@ -11,6 +11,8 @@ namespace {
 constexpr auto kCongested = 20ms;
 constexpr auto kLevel = 10ms;
 constexpr auto kDecisionSpacing = 500ms;
+// Where a line has just been too narrow, it often is so again, and each time the sound stops for a moment.
+constexpr auto kCalmBeforeProbing = 6s;
 
 constexpr std::uint64_t kLeastRate = 50'000;
 constexpr std::uint64_t kLeastStep = 10'000, kLargestProbe = 200'000;
@@ -29,7 +31,7 @@ void followLongTerm(ZarAbaAlgorithm& state, const ZarAbaMeasurement& measurement
   }
   const auto count = static_cast<std::uint64_t>(
       elapsed <= 0s ? kMostLongTermSamples : std::clamp<std::int64_t>(kLongTerm / elapsed, 2, kMostLongTermSamples));
-  const std::uint64_t value = state.lastWasIncrease ? std::min(previous, measured * 120 / 100) : measured;
+  const std::uint64_t value = state.lastKind != Kind::Congestion ? std::min(previous, measured * 120 / 100) : measured;
   average = ((count - 1) * average + count / 2 + value) / count;
 }
 
@@ -41,9 +43,10 @@ ZarAbaDecision lower(const ZarAbaMeasurement& measurement, std::uint64_t previou
   return {Kind::Congestion, static_cast<std::uint32_t>(std::max(base - base * percent / 100, kLeastRate)), percent};
 }
 
-ZarAbaDecision raise(std::uint64_t measured, std::uint64_t previous, std::uint64_t longTerm) {
+ZarAbaDecision raise(std::uint64_t measured, std::uint64_t previous, std::uint64_t longTerm, bool mayProbe) {
   const std::uint64_t least = std::max(measured, previous) + kLeastStep;
   const bool probing = longTerm <= previous + kLeastStep;
+  if (probing && !mayProbe) return {Kind::Probing, static_cast<std::uint32_t>(previous)};
   // A probe stays near what is really being sent: an idle link proves nothing.
   const std::uint64_t rate = probing
                                  ? std::min({std::max(std::min(measured, previous) * 110 / 100, least),
@@ -55,6 +58,10 @@ ZarAbaDecision raise(std::uint64_t measured, std::uint64_t previous, std::uint64
 
 }  // namespace
 
+bool ZarAbaAlgorithm::mayProbe(ovra5::Clock::Time now) const {
+  return !lastCongestion || now - *lastCongestion >= kCalmBeforeProbing;
+}
+
 std::optional<ZarAbaDecision> ZarAbaAlgorithmCalculateBandwidth(ZarAbaAlgorithm& state,
                                                                 const ZarAbaMeasurement& measurement,
                                                                 std::uint32_t previousRate) {
@@ -63,14 +70,21 @@ std::optional<ZarAbaDecision> ZarAbaAlgorithmCalculateBandwidth(ZarAbaAlgorithm&
 
   std::optional<ZarAbaDecision> decision;
   if (measurement.delayDifference > kCongested) {
-    if (rested || state.lastWasIncrease) decision = lower(measurement, previousRate);
+    if (rested || state.lastKind != Kind::Congestion) decision = lower(measurement, previousRate);
   } else if (abs(measurement.delayDifference) < kLevel) {
     state.longTermBandwidth = std::max<std::uint64_t>(state.longTermBandwidth, measurement.rate);
-    if (rested) decision = raise(measurement.rate, previousRate, state.longTermBandwidth);
+    if (rested)
+      decision = raise(measurement.rate, previousRate, state.longTermBandwidth, state.mayProbe(measurement.time));
   }
   if (decision) {
     state.lastDecision = measurement.time;
-    state.lastWasIncrease = decision->kind != Kind::Congestion;
+    if (decision->kind == Kind::Congestion) {
+      state.lastCongestion = measurement.time;
+      // The line no longer carries what it did. What arrives now is all that it has.
+      if (state.lastKind == Kind::Recovery)
+        state.longTermBandwidth = std::min<std::uint64_t>(state.longTermBandwidth, measurement.rate);
+    }
+    state.lastKind = decision->kind;
   }
   return decision;
 }

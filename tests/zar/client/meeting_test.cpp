@@ -456,6 +456,19 @@ TEST_P(WhenALinkFalls, TheRateFollowsAndReturnsWhileTheSoundGoesOn) {
   EXPECT_TRUE(meeting.runUntil([&] { return sendRate() > 1'800'000; }, 30s)) << sendRate();
 }
 
+TEST(Meeting, PicturesReturnAfterALineWasTooThinForThem) {
+  Meeting meeting({.videoCodec = "VP8"});
+  Member &ann = meeting.join("ann"), &bob = joinToWatch(meeting, "bob");
+  bob.show("ann camera");
+  for (const auto& [kbps, time] : {std::pair(1000, 10s), {150, 20s}, {5000, 20s}}) {
+    ann.leg->up.change({.bitsPerSecond = kbps * 1000u, .queueBytes = 250'000, .delay = 20ms});
+    meeting.run(time);
+  }
+  bob.takeReceived();
+  meeting.run(10s);
+  EXPECT_GT(bob.countPictures("ann camera"), 200u);
+}
+
 TEST(Meeting, AMutedPersonsPicturesReturnTooAfterANarrowLine) {
   Meeting meeting({});
   Member &ann = meeting.join("ann"), &bob = meeting.join("bob", 660, {});

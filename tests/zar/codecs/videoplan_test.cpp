@@ -85,6 +85,13 @@ TEST(VideoPlan, CadenceThinsAnUnpunctualCameraAndIgnoresAPause) {
     EXPECT_TRUE(cadence.admit(60s, wanted));
     EXPECT_NEAR(cadence.rate().value(), passing / 10.0, passing / 80.0) << wanted;
     EXPECT_TRUE(cadence.admit(0s, wanted)) << "another source, with another clock";
+
+    const auto rate = cadence.rate();
+    for (int i = 1; i < 30; ++i) {
+      cadence.pause();
+      cadence.admit(i * 1s, wanted);
+    }
+    EXPECT_EQ(cadence.rate(), rate) << "paused again after every frame";
   }
 }
 

@@ -43,7 +43,9 @@ class Encoder final : public ZarEncoder {
 
   void reset() override { wantsKey_ = true; }
   void requestIntra() override { wantsKey_ = true; }
-  void setTargetBitRate(std::uint32_t rate) override { target_ = rate; }
+  void setTargetBitRate(std::uint32_t rate) override {
+    if (rate > 0) target_ = rate;
+  }
   void setShowRequest(const ZarShowRequest& request) override { shown_ = request.bandwidth.value_or(kFillerMaximum); }
   void setCongested(bool congested) override { congested_ = congested; }
   void setLoss(std::uint8_t fraction) override { lossy_ = fraction > 0; }
