@@ -25,7 +25,7 @@ using namespace std::chrono_literals;
 namespace {
 
 constexpr auto kConnectLimit = 20s;
-constexpr auto kAddressLimit = 3s;  // for each address but the host's last; many networks drop IPv6 silently
+constexpr auto kAddressLimit = 1s;  // for each address but the host's last; many networks drop IPv6 silently
 constexpr std::size_t kSendLimit = 4 << 20;
 constexpr std::size_t kKeptCapacity = 256 << 10;  // of the send buffer, once a burst is `kKeptTime` ago
 constexpr auto kKeptTime = 1s;

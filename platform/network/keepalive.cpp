@@ -7,7 +7,7 @@
 namespace ovra5::platform {
 
 void enableKeepalive(int socket) {
-  constexpr int kFirstProbeSeconds = 20, kNextProbeSeconds = 10, kProbes = 3, kUnacknowledgedMs = 45'000;
+  constexpr int kFirstProbeSeconds = 20, kNextProbeSeconds = 10, kProbes = 3, kUnacknowledgedMs = 25'000;
   const auto set = [socket](int level, int option, int value) {
     setsockopt(socket, level, option, &value, sizeof value);
   };

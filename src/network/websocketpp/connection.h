@@ -60,7 +60,7 @@ void checkClose(int code, const std::string& reason);
 
 // For looking up the host, and for connecting to the last of its addresses. Earlier ones get less, since many networks
 // drop IPv6 packets, and the reconnection tries again every five seconds.
-inline constexpr std::chrono::seconds kStepLimit(5), kAddressLimit(3);
+inline constexpr std::chrono::seconds kStepLimit(5), kAddressLimit(1);
 
 // The library gives a proxy's tunnel and TLS five seconds each. But when the proxy's answer is not HTTP, it throws with
 // its timer already stopped and never reports the connection's end. This limit, for both steps together, does.

@@ -297,7 +297,7 @@ TEST(TcpTransport, ReachesAHostOfWhichOneAddressIsSilent) {
   const auto connection =
       transport->createSocket({transport, "", 0, nullptr})->connect({transport, "two.example", port, nullptr});
   connection->start(recorder);
-  EXPECT_TRUE(waitFor([&] { return recorder->told() == "connected "; }, 15s)) << recorder->told();
+  EXPECT_TRUE(waitFor([&] { return recorder->told() == "connected "; }, 2500ms)) << recorder->told();
   EXPECT_EQ(connection->remoteAddress().host, "127.0.0.1");
   listener.first();  // waits until the connection has been accepted
 }

@@ -195,7 +195,8 @@ TEST_F(WebSocket, GoesOnToTheNextAddressOfAHostWhenOneIsSilent) {
   const auto begin = std::chrono::steady_clock::now();
   RecordedConnection recorded(client, "ws://two.test:" + std::to_string(port) + "/" + path);
   EXPECT_TRUE(recorded.has("open ")) << recorded.events();
-  EXPECT_LT(std::chrono::steady_clock::now() - begin, std::chrono::milliseconds(4500));
+  // libcurl is as quick only when the addresses are of two families.
+  EXPECT_LT(std::chrono::steady_clock::now() - begin, std::chrono::milliseconds(isSystems ? 4500 : 2500));
 }
 
 TEST_F(WebSocket, NoticesANetworkThatHasGoneSilent) {
@@ -207,6 +208,7 @@ TEST_F(WebSocket, NoticesANetworkThatHasGoneSilent) {
   if (!test::dropAllPackets(sockets[0])) GTEST_SKIP() << test::kOnlyRootDropsPackets;
 
   // The system's clock can't be stepped, but each of its waits for this socket can be cut to a twentieth.
+  const auto begin = std::chrono::steady_clock::now();
   for (const int option : {TCP_USER_TIMEOUT, TCP_KEEPINTVL, TCP_KEEPIDLE}) {
     int wait = 0;
     socklen_t size = sizeof wait;
@@ -215,6 +217,7 @@ TEST_F(WebSocket, NoticesANetworkThatHasGoneSilent) {
     ASSERT_EQ(setsockopt(sockets[0], IPPROTO_TCP, option, &wait, size), 0);
   }
   EXPECT_TRUE(recorded.has("open close end")) << recorded.events();
+  EXPECT_LT(20 * (std::chrono::steady_clock::now() - begin), std::chrono::seconds(50));
 }
 
 TEST_F(WebSocket, PingsWhileNobodySpeaks) {
@@ -253,7 +256,7 @@ TEST_F(WebSocket, GivesUpAPeerThatReadsNothing) {
       errorOf([&] { send(*recorded.connection, message); });  // refused in the end
       std::this_thread::sleep_for(std::chrono::milliseconds(10));
     }
-    // Without a bound the system would end it too, but after 45 seconds.
+    // Without a bound the system would end it too, but after 25 seconds.
     EXPECT_TRUE(test::waitFor([&] { return recorded.events() == "open close end"; }, std::chrono::seconds(20)));
     signalling.stall(false);
   }
