@@ -18,7 +18,8 @@ class HomeNetwork {
   HomeNetwork() {
     if (!isInOwnNetwork()) throw std::logic_error("this would change the machine's network");
     run({"ip", "addr", "replace", "10.77.0.1/32", "dev", "lo"});
-    run({"ip", "route", "replace", "10.77.9.1/32", "dev", "lo"});
+    // What goes to the home while no link leads there is lost, and the sender isn't told.
+    run({"ip", "route", "replace", "10.77.0.0/16", "dev", "lo"});
     run({kNft,
          "table ip home { chain in { type nat hook input priority 100; ip saddr 10.77.1.0/24 snat to 10.77.9.1; "
          "ip saddr 10.77.2.0/24 snat to 10.77.9.1; }; "
@@ -38,12 +39,26 @@ class HomeNetwork {
     run({"ip", "link", "set", "inner" + way, "netns", std::to_string(house_.id())});
     run({"ip", "addr", "add", net + ".1/24", "dev", "way" + way});
     run({"ip", "link", "set", "way" + way, "up"});
-    inside("ip addr add " + net + ".2/24 dev inner" + way + "; ip link set inner" + way + " up");
+    // The second default route is for when the preferred one has gone.
+    inside("ip addr add " + net + ".2/24 dev inner" + way + "; ip link set inner" + way +
+           " up; ip route add default via " + net + ".1 metric " + way);
     prefer(way);
   }
-  /// Of several, the one that all packets to this computer take.
+  /// Of several, the one that all packets to this computer take, for as long as it has its address.
   void prefer(const std::string& way) { inside("ip route replace default via 10.77." + way + ".1"); }
+  /// The link has no carrier any more. The system takes its address away only some seconds later: see `pullOut`.
+  void cut(const std::string& way) { run({"ip", "link", "set", "way" + way, "down"}); }
   void pullOut(const std::string& way) { inside("ip link delete inner" + way); }
+
+  /// As a firewall does that has started anew, or is short of memory: packets of all connections that there are now get
+  /// lost from now on, in both directions.
+  void forgetTcpConnections() {
+    run({kNft,
+         "table ip home { chain arriving { type filter hook prerouting priority -150; "
+         "iifname \"way*\" ct state new ct mark set 1; iifname \"way*\" meta l4proto tcp ct mark 0 drop; }; "
+         "chain leaving { type filter hook postrouting priority 0; "
+         "oifname \"way*\" meta l4proto tcp ct mark 0 drop; }; }"});
+  }
 
   std::string network() const { return "/proc/" + std::to_string(house_.id()) + "/ns/net"; }
 

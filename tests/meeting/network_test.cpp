@@ -15,6 +15,8 @@
 #include "tests/kit/sockets.h"
 #include "tests/meeting/attendees.h"
 
+using namespace std::chrono_literals;
+
 namespace {
 
 using MeetingInANetwork = test::MeetingTest;
@@ -203,20 +205,22 @@ class ChangeOfNetwork : protected test::HomeNetwork,
     return who;
   }
 
-  /// Measures how long sound and picture stay away after this change.
-  static void expectShortGaps(test::Attendee& ada, test::Attendee& ben, const std::function<void()>& change) {
+  /// Measures how long sound and picture stay away during this change and so long after it.
+  static void expectShortGaps(test::Attendee& ada, test::Attendee& ben, const std::function<void()>& change,
+                              std::chrono::seconds limit = 3s, std::chrono::seconds watched = 8s) {
     for (auto* who : {&ada, &ben}) who->tell("mark");
+    const auto begin = std::chrono::steady_clock::now();
     change();
-    constexpr std::chrono::seconds kWatched(8);
-    std::this_thread::sleep_for(kWatched);
+    std::this_thread::sleep_for(watched);
     for (const auto& [one, other] : {std::pair(&ada, &ben), std::pair(&ben, &ada)}) {
       const auto status = one->look();
-      const auto still = status.views.at(other->name).longestStill, gap = test::longestGap(one->heard().last(kWatched));
+      ASSERT_THAT(status.endings, testing::IsEmpty());
+      const auto still = status.views.at(other->name).longestStill,
+                 gap = test::longestGap(one->heard().last(std::chrono::steady_clock::now() - begin));
       std::cout << one->name << " had no picture for " << still.count() << " ms and no sound for " << gap.count()
                 << " ms" << std::endl;
-      EXPECT_LT(std::max(still, gap).count(), 3000);
+      EXPECT_LT(std::max(still, gap) / 1ms, limit / 1ms);
       EXPECT_TRUE(one->sees(*other) && one->hears(*other));
-      EXPECT_THAT(status.endings, testing::IsEmpty());
     }
   }
 };
@@ -242,6 +246,29 @@ TEST_P(ChangeOfNetwork, SoundAndPictureAreBackWhenATunnelTakesAllPackets) {
   ASSERT_TRUE(ada.sees(ben) && ben.sees(ada) && ada.hears(ben) && ben.hears(ada));
   expectShortGaps(ada, ben, [&] { plugIn(tunnel); });
   expectShortGaps(ada, ben, [&] { prefer(wiFi); });  // with the same addresses as before
+}
+
+// The Wi-Fi was there all the time, but until the cable's address goes, the system sends everything into the cable.
+TEST_P(ChangeOfNetwork, SoundAndPictureAreBackSoonAfterTheCableWasPulledOut) {
+  const std::string wiFi = "1", cable = "2";
+  plugIn(wiFi);
+  plugIn(cable);
+  auto &ada = arrive("Ada"), &ben = arrive("Ben");
+  ASSERT_TRUE(ada.sees(ben) && ben.sees(ada) && ada.hears(ben) && ben.hears(ada));
+  const auto pull = [&] {
+    cut(cable);
+    std::this_thread::sleep_for(5s);
+    pullOut(cable);
+  };
+  expectShortGaps(ada, ben, pull, 8s);
+}
+
+TEST_P(ChangeOfNetwork, AMeetingOutlivesAFirewallThatForgetsItsConnections) {
+  plugIn("1");
+  auto &ada = arrive("Ada"), &ben = arrive("Ben");
+  ASSERT_TRUE(ada.sees(ben) && ben.sees(ada) && ada.hears(ben) && ben.hears(ada));
+  const auto forget = [&] { forgetTcpConnections(); };
+  expectShortGaps(ada, ben, forget, 5s, 60s);  // the end would come late
 }
 
 TEST_P(ChangeOfNetwork, AMeetingOutlivesSecondsWithoutAnyNetwork) {

@@ -56,6 +56,11 @@ std::uint32_t ZarRemoteEntityCountConnections(const ZarRemoteEntity& remote) {
   return remote.statistics.connectionsEstablished;
 }
 
+std::uint32_t ZarRemoteEntityCountClosed(const ZarRemoteEntity& remote) {
+  const std::lock_guard guard(remote.lock);
+  return remote.statistics.connectionsEstablished - remote.outboundOpen - (remote.inbound != nullptr);
+}
+
 bool ZarRemoteEntityQueryConnection(const ZarRemoteEntity& remote) {
   const std::lock_guard guard(remote.lock);
   const auto& connection = remote.transportAddress ? remote.outbound : remote.inbound;
@@ -209,10 +214,10 @@ void ZarRemoteEntityDropOutboundConnection(ZarRemoteEntity& remote) {
   std::shared_ptr<ZarStackConnection> dropped;
   {
     const std::lock_guard guard(remote.lock);
+    if (!std::exchange(remote.outboundOpen, false)) return;  // one that is being opened has its own time limit
     dropped.swap(remote.outbound);
-    remote.outboundOpen = false;
   }
-  if (dropped) dropped->close();
+  dropped->close();
 }
 
 /// Queues the message and sends it if nothing stands in the way. False when that fails at once. `transaction` is null

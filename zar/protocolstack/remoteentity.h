@@ -28,6 +28,11 @@ std::string ZarRemoteEntityGetSourceUri(const ZarRemoteEntity& remote);
 const std::shared_ptr<ZarTunnel>& ZarRemoteEntityGetTunnel(const ZarRemoteEntity& remote);
 /// How many there have been so far, opened by either side.
 std::uint32_t ZarRemoteEntityCountConnections(const ZarRemoteEntity& remote);
+/// How many of them are closed. What was sent before one closed may be lost, and is then never answered.
+std::uint32_t ZarRemoteEntityCountClosed(const ZarRemoteEntity& remote);
+/// For when it may be dead: the next message opens another, unless the peer has one open to this side. One that is
+/// still being opened stays.
+void ZarRemoteEntityDropOutboundConnection(ZarRemoteEntity& remote);
 
 /// Sends a request, connecting to the peer if need be. Requests arrive in the order of these calls. `respond` is called
 /// exactly once, on any thread, and perhaps before this returns; unless the request failed at once: then the result is
@@ -62,5 +67,3 @@ bool ZarRemoteEntityQueryConnection(const ZarRemoteEntity& remote);
 
 /// Sends the markup of a message that expects no answer. False when that fails at once.
 bool ZarRemoteEntitySendData(ZarRemoteEntity& remote, const std::string& text);
-/// The next message opens another, unless the peer has one open to this side.
-void ZarRemoteEntityDropOutboundConnection(ZarRemoteEntity& remote);

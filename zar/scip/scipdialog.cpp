@@ -8,8 +8,8 @@ ZarScipDialog::ZarScipDialog(Origin origin, std::shared_ptr<ovra5::Clock> clock)
 void ZarScipDialogStartRefresher(ZarScipDialog& dialog, ZarScipCommand::Payload refresh,
                                  std::chrono::nanoseconds interval) {
   const std::lock_guard guard(dialog.lock_);
-  if (dialog.refresher_ != ZarScipDialog::Refresher::Off) return;
-  dialog.refresher_ = ZarScipDialog::Refresher::Armed;
+  if (dialog.timer_) return;
+  dialog.silence_ = 1;
   dialog.refresh_ = std::move(refresh);
   dialog.interval_ = interval;
   dialog.timer_ = ZarTimerConstruct(dialog.clock_, [weak = dialog.weak_from_this()] {
@@ -21,25 +21,28 @@ void ZarScipDialogStartRefresher(ZarScipDialog& dialog, ZarScipCommand::Payload 
 bool ZarScipDialogStopRefresher(ZarScipDialog& dialog) {
   std::shared_ptr<ZarTimer> timer;  // dropped without the lock, since that waits for a refresh that is being sent
   const std::lock_guard guard(dialog.lock_);
-  dialog.refresher_ = ZarScipDialog::Refresher::Off;
   timer.swap(dialog.timer_);
   return timer != nullptr;
 }
 
 void ZarScipDialog::onPeerAlive() {
   const std::lock_guard guard(lock_);
-  if (refresher_ == Refresher::Armed) refresher_ = Refresher::PeerAlive;
+  silence_ = 0;
 }
 
 void ZarScipDialog::refresh() {
   ZarScipCommand::Payload payload;
+  unsigned silence;
   {
     const std::lock_guard guard(lock_);
-    if (refresher_ == Refresher::Off) return;
+    if (!timer_) return;
     ZarTimerStart(*timer_, interval_);
-    if (std::exchange(refresher_, Refresher::Armed) == Refresher::PeerAlive) return;
+    silence = silence_++;
+    if (silence == 0) return;
     payload = refresh_;
   }
+  // Only once in a silence: it may also be the peer that is slow, and its answer would be lost with the connection.
+  if (silence == 2) ZarRemoteEntityDropOutboundConnection(*remote);
   const auto onReply = [this](const ZarScipReply* reply, const std::string&, bool) { onRefreshReply(reply); };
   if (!sendCommand(std::move(payload), onReply))
     ZAR_LOG(ZarSignalingLog, Error, "%s: Send of refresh request failed.", ZarRemoteEntityGetAddress(*remote).c_str());

@@ -52,20 +52,19 @@ class ZarScipDialog : public ZarCommandDialog<ZarScipTraits> {
   friend void ZarScipDialogStartRefresher(ZarScipDialog&, ZarScipCommand::Payload, std::chrono::nanoseconds);
   friend bool ZarScipDialogStopRefresher(ZarScipDialog&);
 
-  enum class Refresher { Off, Armed, PeerAlive };
-
   void refresh();
   void onRefreshReply(const ZarScipReply* reply);
 
   const std::shared_ptr<ovra5::Clock> clock_;
   std::mutex lock_;
-  Refresher refresher_ = Refresher::Off;
+  unsigned silence_ = 0;  // in intervals that have begun since the peer was heard
   ZarScipCommand::Payload refresh_;
   std::chrono::nanoseconds interval_{0};
-  std::shared_ptr<ZarTimer> timer_;  // each run of the refresher has its own
+  std::shared_ptr<ZarTimer> timer_;  // while the refresher runs; each run has its own
 };
 
-/// Sends `refresh` after every interval in which nothing came from the peer. Does nothing when it runs already.
+/// Sends `refresh` after every interval in which nothing came from the peer. When the first one isn't answered, the
+/// connection may be dead, so the second opens another. Does nothing when it runs already.
 void ZarScipDialogStartRefresher(ZarScipDialog& dialog, ZarScipCommand::Payload refresh,
                                  std::chrono::nanoseconds interval);
 

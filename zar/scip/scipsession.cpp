@@ -201,7 +201,11 @@ bool ZarScipSessionSetLocalCapabilities(ZarScipSession& session, const ZarSessio
   const auto alive = session.self();
   return session.calls.run([&](const ZarSendReceipt& receipt) {
     if (!session.isEnding()) session.own.capabilities = capabilities;
-    return session.advance({Event::SetCapabilities}, receipt).result == ZarScipResultCode::Ok;
+    const bool isTaken = session.advance({Event::SetCapabilities}, receipt).result == ZarScipResultCode::Ok;
+    // They needn't wait for an answer that may have been lost with its connection.
+    if (session.state.postponed && session.closedLinks != ZarRemoteEntityCountClosed(*session.remote))
+      session.advance({Event::ReinitiateLost}, receipt);
+    return isTaken;
   });
 }
 

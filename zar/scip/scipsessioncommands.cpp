@@ -240,7 +240,10 @@ Result process(ZarScipSession& session, const Payload& payload) {
 void ZarScipSession::postCommands(const Step& step, const ZarSendReceipt& receipt) {
   for (const Action action : step.actions) {
     if (action < Action::SendInitiate || action > Action::SendTerminate) continue;
-    if (action == Action::SendReinitiate) ++reinitiates;
+    if (action == Action::SendReinitiate) {
+      ++reinitiates;
+      closedLinks = ZarRemoteEntityCountClosed(*remote);  // before it is sent: none of these carries it
+    }
     calls.sends.post([alive = self(), action, command = commandFor(action, *this), count = reinitiates,
                       receipt]() mutable { send(*alive, action, std::move(command), count, receipt); });
   }

@@ -129,6 +129,8 @@ TEST_F(ProtocolStack, DataGoesWithoutATransactionAndADroppedConnectionIsMadeAnew
   EXPECT_TRUE(ZarRemoteEntitySendData(*remote, response(7)));
   send(remote);
   const auto first = socket().made.at(0);
+  ZarRemoteEntityDropOutboundConnection(*remote);
+  ASSERT_FALSE(first->closed) << "it is still being opened";
   first->succeed();
   ASSERT_EQ(first->packets.size(), 1u);
   EXPECT_EQ(items(first->packets[0]), "r7 q1");
@@ -250,6 +252,7 @@ TEST_F(ProtocolStack, APeerIsReachedByWhicheverConnectionStands) {
   inbound->packet(packet(request(1)));
   EXPECT_FALSE(inbound->closed);
   EXPECT_EQ(items(first->packets.back()), "r1");
+  EXPECT_EQ(ZarRemoteEntityCountClosed(*remote), 0u);
 
   // With both connections gone a new one is made. What waits for it goes out as soon as the peer connects.
   inbound->breakOff();
@@ -260,6 +263,7 @@ TEST_F(ProtocolStack, APeerIsReachedByWhicheverConnectionStands) {
   back->packet(packet(response(1)));
   ASSERT_EQ(back->packets.size(), 1u);
   EXPECT_EQ(items(back->packets[0]), "q2");
+  EXPECT_EQ(ZarRemoteEntityCountClosed(*remote), 2u);
 
   // An open request keeps the peer, and nothing else does.
   socket().made[1]->succeed();

@@ -84,6 +84,8 @@ TEST(ScipLoopback, EveryCommandEndsOnceWhileThePeerComesAndGoes) {
   const auto port = b->socket->localAddress().port;
   Side a("a");
   const auto caller = a.dialogWith(*b);
+  // So it also drops the connection itself, whenever there is silence for a moment.
+  ZarScipDialogStartRefresher(*caller, ZarScipSessionInitiate{}, std::chrono::milliseconds(5));
   std::atomic<int> sent{0}, ended{0};
   std::atomic<bool> stop{false};
   std::vector<std::thread> senders;

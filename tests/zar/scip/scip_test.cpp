@@ -178,7 +178,7 @@ TEST_F(Scip, RefreshesWhileThePeerIsSilent) {
   ZarScipDialogStartRefresher(*own, ZarScipSessionInitiate{}, 60s);
   ZarScipDialogStartRefresher(*own, ZarScipSessionInitiate{}, 1s);  // runs already
   clock->advance(60s);
-  const auto connection = socket().made.at(0);
+  auto connection = socket().made.at(0);
   connection->succeed();
   const auto sent = [&] { return std::exchange(connection->packets, {}).size(); };
   EXPECT_EQ(sent(), 1u);
@@ -188,8 +188,17 @@ TEST_F(Scip, RefreshesWhileThePeerIsSilent) {
   clock->advance(60s);
   EXPECT_EQ(sent(), 1u);
   clock->advance(60s);
-  EXPECT_EQ(sent(), 1u) << "no answer, so it asks again";
-  connection->packet(reply(3, 404));
+  EXPECT_EQ(sent(), 0u);
+  EXPECT_TRUE(connection->closed) << "no answer, so it may be dead";
+  connection = socket().made.at(1);
+  clock->advance(60s);
+  EXPECT_FALSE(connection->closed) << "it is still being opened";
+  connection->succeed();
+  EXPECT_EQ(sent(), 1u) << "both that have waited, in one packet";
+  clock->advance(60s);
+  EXPECT_EQ(sent(), 1u);
+  EXPECT_FALSE(connection->closed) << "the peer seems to be slow";
+  connection->packet(reply(5, 404));
   EXPECT_EQ(own->story, "refused:404 ");
   clock->advance(10min);
   EXPECT_EQ(sent(), 0u);

@@ -69,8 +69,9 @@ class Bench {
   }
 
   /// Words in kCommands are the peer's commands, numbers its replies to our oldest command ("200-" names no dialog),
-  /// "+n" lets seconds go by, and the others are our operations. The story has what the listener heard, "false" for an
-  /// operation, ">command(bandwidth)" for what we sent, and "=result" for our replies other than 200.
+  /// "+n" lets seconds go by, "cut" breaks the connection, and the others are our operations. The story has what the
+  /// listener heard, "false" for an operation, ">command(bandwidth)" for what we sent, and "=result" for our replies
+  /// other than 200.
   std::string play(const std::string& script) {
     story.clear();
     std::istringstream words(script);
@@ -110,9 +111,10 @@ class Bench {
       return ZarScipSessionSendGenericCommand(*session, "app", "", [this](bool got) { note(got ? "got" : "lost"); });
     if (word == "inject")
       return ZarScipSessionSendGenericCommand(*session, "app", "</cnt></genCmd><sTerm/><genCmd><cnt>");
+    if (word == "cut") connection->breakOff();
     if (word == "stop") ZarScipSessionStop(*session);
     if (word == "halt") ZarServiceStop(*service);
-    return word == "stop" || word == "halt";
+    return word == "cut" || word == "stop" || word == "halt";
   }
 
   void command(const std::string& element, const std::string& attributes = " from=\"scip:peer\"") {
@@ -137,8 +139,8 @@ class Bench {
   }
 
   void collect() {
-    if (const auto& made = transport->sockets.at(0)->made; !connection && !made.empty())
-      (connection = made[0])->succeed();
+    if (const auto& made = transport->sockets.at(0)->made; !made.empty() && connection != made.back())
+      (connection = made.back())->succeed();
     if (!connection) return;
     for (const auto& text : std::exchange(connection->packets, {})) {
       last = text;
@@ -281,6 +283,10 @@ TEST(ScipSession, TheLatestCapabilitiesAlwaysReachThePeer) {
             {"caps caps 200 sAns sRej", ">Initiate(1) updated rejected >Initiate(2)", true},
             {"caps caps 421", ">Initiate(1) >Initiate(2)", true},
             {"caps caps +30", ">Initiate(1) >Initiate(2)", true},
+            {"caps cut caps", ">Initiate(1) >Initiate(2)", true},
+            {"caps caps cut caps caps +30", ">Initiate(1) >Initiate(3) >Initiate(4)", true},
+            {"caps 200 sAns cut caps sAns sAcc", ">Initiate(1) updated >Initiate(2) updated taken", true},
+            {"cut caps caps sAns sAcc", ">Initiate(1) updated taken >Initiate(2)", true},
             {"caps +30 +30", ">Initiate(1)", true},
             {"caps +30 refresh refresh", ">Initiate(1) >Initiate(1)", true},
             {"caps 421 refresh", ">Initiate(1)", true},

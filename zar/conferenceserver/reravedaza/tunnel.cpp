@@ -163,6 +163,7 @@ void Tunnel::legClosed(Leg& leg, int status) {
   SAY(Info, "lost TCP connection (statusCode=%d).", status);
   if (state_ == State::Creating) return fail(status ? status : ECONNRESET);
   drop(current_);  // the next tick replaces it
+  drop(pending_);  // it was begun on the same network, which may be gone
 }
 
 void Tunnel::tick() {

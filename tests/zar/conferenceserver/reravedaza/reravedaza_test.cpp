@@ -213,12 +213,15 @@ TEST_F(RelayedSocket, MovesToANewStreamWhenPingsSlowDown) {
   leg(1).packet(command(20092, "", 1));  // long overdue, and no answer to the last one
   clock->advance(1s);
   EXPECT_EQ(below->made().size(), 3u);
+  leg(1).breakOff();  // perhaps with its network, on which the next one may have been begun
+  clock->advance(1s);
+  EXPECT_EQ(below->made().size(), 4u);
 
   clock->advance(600ms);
-  leg(2).succeed();
+  leg(3).succeed();
   clock->advance(400ms);
-  answerPing(2, 700ms);  // a stream that was slow to open may stay slow
-  EXPECT_EQ(below->made().size(), 3u);
+  answerPing(3, 700ms);  // a stream that was slow to open may stay slow
+  EXPECT_EQ(below->made().size(), 4u);
   EXPECT_THAT(caller.heard->record().closed, IsEmpty());
 }
 
