@@ -73,9 +73,9 @@ void choose(webrtc::AudioProcessing& processing, const ZarVoiceProcessing& wante
 bool hearsVoice(webrtc::AudioProcessing& processing) { return processing.voice_detection()->stream_has_voice(); }
 #endif
 
-/// Whether what comes out of the canceller may still be echo. Most echoes are found at once, but that of a speaker which
-/// is later than it says takes a quarter of a minute. The proof is a second in which the speaker is heard and nothing
-/// comes out. A microphone that is never quiet can't give it, so the doubt ends in any case.
+/// Whether what comes out of the canceller may still be echo. Most echoes are found at once, but that of a speaker
+/// which is later than it says takes a quarter of a minute. The proof is a second in which the speaker is heard and
+/// nothing comes out. A microphone that is never quiet can't give it, so the doubt ends in any case.
 class EchoDoubt {
  public:
   void played(const ZarAudioFrame& block) {
