@@ -18,8 +18,6 @@ constexpr auto kAnswerLimit = 10s;
 constexpr auto kRenewalPatience = 30s;
 /// A connection has worked when it has given a sentence, or else has taken this many blocks.
 constexpr int kBlocksOfProof = 30;
-/// A gap in the network is sat out for as long as sound can wait.
-constexpr auto kRetryTime = 10s;
 constexpr auto kNever = Clock::Time::max();
 
 [[noreturn]] void fail(const Protocol::Failure& failure) {

@@ -1,6 +1,7 @@
 #include "src/translation/voicetranslator.h"
 
 #include <atomic>
+#include <optional>
 #include <utility>
 
 #include "base/log/log.h"
@@ -91,14 +92,30 @@ class VoiceTranslator::Work {
 
   void send(const std::string& sentence) {
     if (isAborted_) return;
-    auto text = sentence;
-    for (auto& step : plan_.steps) text = translateText(text, step, *getters_->translator.getInfo(web_), proxy(), web_);
+    const auto giveUp = clock().now() + kRetryTime;
+    std::optional<std::string> text;
+    while (!(text = translate(sentence, giveUp))) pause();
     DovanTransMessageRequestInfo_tag message{.from = sideOf(parameter_.from, sentence), .to = {}};
-    if (!parameter_.isRecognitionOnly()) message.to = sideOf(parameter_.to, text);
-    while (!isAborted_ && !context_.sendMessage(message)) {
-      clock().callAt(clock().now() + kRetryPause, [retry = retry_] { retry->notify(); });
-      retry_->wait();
+    if (!parameter_.isRecognitionOnly()) message.to = sideOf(parameter_.to, *text);
+    while (!isAborted_ && !context_.sendMessage(message)) pause();
+  }
+
+  /// Nothing when a service wasn't reached and there is still time.
+  std::optional<std::string> translate(std::string text, Clock::Time giveUp) {
+    try {
+      for (auto& step : plan_.steps)
+        text = translateText(text, step, *getters_->translator.getInfo(web_), proxy(), web_);
+      return text;
+    } catch (const TranslationFailure& failure) {
+      const bool isReached = failure.reason != KT_REASON_TOKEN_REQUEST && failure.reason != KT_REASON_TEXT_NOT_SENT;
+      if (isReached || isAborted_ || clock().now() >= giveUp) throw;
+      return std::nullopt;
     }
+  }
+
+  void pause() {
+    clock().callAt(clock().now() + kRetryPause, [retry = retry_] { retry->notify(); });
+    retry_->wait();
   }
 
   template <class Task>

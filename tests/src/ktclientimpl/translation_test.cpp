@@ -291,7 +291,7 @@ TEST_F(TranslationTest, GoesThroughAProxyWithALogin) {
   // Without the right login neither the text service nor the speech service is reached.
   logIn(false);
   microphones->say(440);
-  ASSERT_TRUE(speakerSink->waitFor("failed 41020/7/901000"));
+  ASSERT_TRUE(letTimePass([&] { return speakerSink->heard("failed 41020/7/901000"); }));
   logIn(true);
   run(kJapanese);
   logIn(false);
@@ -335,10 +335,15 @@ TEST_F(TranslationTest, EachFailureIsToldOnceAndALaterStartWorks) {
     service.meetings().with([&](loopback::State& state) { (state.speech.*kind).clear(); });
   };
   const auto sayOne = [&] { microphones->say(440); };
+  const auto waitForTheLastTry = [&] { letTimePass([&] { return speakerSink->heard("failed"); }); };
+  const auto sayInVain = [&] {
+    sayOne();
+    waitForTheLastTry();
+  };
   const auto breakForGood = [&] {
     speech.setConduct(Conduct::Refusing);
     speech.cut();
-    letTimePass([&] { return speakerSink->heard("failed"); });
+    waitForTheLastTry();
   };
   const auto refusal = R"({"result":"NG","detail":{"status":"404","description":"no"}})";
   const struct {
@@ -358,7 +363,7 @@ TEST_F(TranslationTest, EachFailureIsToldOnceAndALaterStartWorks) {
       {143300, kJapanese, [&] { answer(kTokenAction, refusal); }, sayOne, true},
       {900000, kSpokenEnglish, [&] { tokens("null", R"("t")"); }, sayOne, true},
       {900100, kSpokenEnglish, [&] { tokens("null", "null"); }, sayOne, true},
-      {901000, kJapanese, [&] { cutOff(kTextPath); }, sayOne, true},
+      {901000, kJapanese, [&] { cutOff(kTextPath); }, sayInVain, true},
       {902500, kJapanese, [&] { answer(kTextPath, "<html>"); }, sayOne},
       {902800, kSpokenEnglish, [&] { answer(kTextPath, "[]"); }, sayOne},
       {801000, kJapanese, [&] { speech.setConduct(Conduct::Refusing); }},
@@ -617,6 +622,37 @@ TEST_F(TranslationTest, ARenewalThatFallsIntoAGapOfTheNetworkIsMadeAfterIt) {
   letRetry();
   expectToBeHeard(kSpokenEnglish, 300);
   EXPECT_FALSE(speakerSink->heard("failed"));
+}
+
+TEST_F(TranslationTest, WhatTheTextServiceMissesInAGapOfTheNetworkIsTranslatedAfterIt) {
+  run(kJapanese, kArabic);
+  cutOff(kTextPath);
+  microphones->say(300);
+  ASSERT_TRUE(waitFor([&] { return logText().find("Text HTTP Request Send NG") != std::string::npos; }));
+  service.script(kTextPath, {});
+  ASSERT_TRUE(letSecondsPass([&] { return reader->heard("caption"); }));
+  expectSentence("ja 300 = [ar] [en] ja 300 <");
+  EXPECT_FALSE(speakerSink->heard("failed"));
+}
+
+TEST_F(TranslationTest, AStopInAGapOfTheNetworkDoesNotWaitForItsEnd) {
+  run(kJapanese);
+  breakOff();
+  microphones->say(300);
+  const auto tries = speech.connections().size();
+  stop();
+  EXPECT_EQ(speech.connections().size(), tries + 1);
+
+  speech.setConduct(Conduct::Serving);
+  run(kJapanese);
+  signalling.refuse(true);
+  signalling.cut(speaker->getSelfParticipantId());
+  microphones->say(400);
+  ASSERT_TRUE(waitFor([&] { return logText().find("recognized:ja 400") != std::string::npos; }));
+  std::this_thread::sleep_for(50ms);  // so that the caption waits
+  speaker->stopLogic();
+  speaker.reset();
+  EXPECT_TRUE(waitFor([&] { return microphones.use_count() == 1; }, 3s)) << "a thread is still there";
 }
 
 TEST_F(TranslationTest, SoundFlowsWhileTheTextServiceStalls) {
