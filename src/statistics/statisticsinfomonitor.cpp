@@ -65,6 +65,7 @@ void StatisticsInfoMonitor::updateParticipantStatusList(const KtParticipantInfo_
 }
 
 void StatisticsInfoMonitor::removeParticipantStatus(const KtParticipantInfo_tag& participant) {
+  if (participant.userRole == KT_ROLE_SUPERVISOR) return;  // the stack may still name them for a moment
   const std::lock_guard held(mutex_);
   meetingParticipants_.erase(participant.participantId);
 }

@@ -115,9 +115,9 @@ TEST_F(StatisticsMonitor, ShowsThoseWhomTheMeetingShowsByTheirNames) {
   EXPECT_TRUE(monitor->startStatisticsInfo());
   EXPECT_THAT(after(0ms), ElementsAre("1: Ann bob@stack | bob@stack Ann | 0"));
   monitor->updateParticipantStatus(participant("bob", "Bob"));
-  monitor->removeParticipantStatus(eve);
+  for (const auto& left : {ann, eve}) monitor->removeParticipantStatus(left);
   adapter->leave("ann");
-  EXPECT_THAT(after(5s), ElementsAre("2: Bob eve@stack | Bob eve@stack Ann | 0"));
+  EXPECT_THAT(after(5s), ElementsAre("2: Bob | Bob ann@stack | 0"));
   monitor->clearParticipantStatus();
   EXPECT_THAT(after(5s), ElementsAre("3: bob@stack eve@stack | bob@stack eve@stack ann@stack | 0"));
 }

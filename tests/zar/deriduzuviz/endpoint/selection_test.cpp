@@ -432,7 +432,12 @@ TEST_F(Wiring, ANewDefaultMicrophoneIsNotMonitoredAndLeavesAVirtualOneAlone) {
     desk.managers.microphones->list().setDefault(desk.microphones.at(name));
     return desk.reports(1);
   };
+  perform(desk, Type::LocalMicrophone, "select microphone");
+  desk.unplug("microphone");
+  EXPECT_EQ(desk.reports(3).size(), 3u);
   act("voice");
+  desk.plug(Type::LocalMicrophone, "microphone");
+  EXPECT_THAT(desk.reports(1), ElementsAre("+microphone"));
   EXPECT_THAT(setDefault("microphone"), ElementsAre("microphone DefaultChanged"));
   expectOffered({"voice"});
 
