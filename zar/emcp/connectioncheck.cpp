@@ -16,7 +16,7 @@ using Connection = std::shared_ptr<ZarCsConnMgrConn>;
 
 namespace {
 
-constexpr auto kLimit = 8s;
+constexpr auto kLimit = 5s;  // somebody who joins may be waiting for it
 constexpr std::uint32_t kMessageId = 1;
 
 /// Notes what the reply says, and gives its verdict in words.

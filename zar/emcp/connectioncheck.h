@@ -1,4 +1,4 @@
-// Asks once, within 8 s, whether a genuine endpoint manager of our version answers at an address.
+// Asks once, within 5 s, whether a genuine endpoint manager of our version answers at an address.
 #pragma once
 
 #include <cstdint>

@@ -98,16 +98,16 @@ TEST_F(ConnectionCheck, ReportsOnceWhateverIsSaid) {
   }
 }
 
-TEST_F(ConnectionCheck, HasEightSecondsForEverythingUnlessItIsStopped) {
+TEST_F(ConnectionCheck, HasFiveSecondsForEverythingUnlessItIsStopped) {
   const std::vector checks{construct({clock, fake}), construct({clock, fake}), construct({clock, fake})};
   EXPECT_FALSE(ZarCsEmcpConnectionCheckStart(*checks[0], "", "", std::nullopt));
   for (const auto& check : checks)
     ASSERT_TRUE(ZarCsEmcpConnectionCheckStart(*check, "", "manager.example:1", std::nullopt));
-  clock->advance(5s);
+  clock->advance(3s);
   fake->made()[1]->succeed();
   ZarCsEmcpConnectionCheckStop(*checks[2]);
   EXPECT_TRUE(fake->made()[2]->closed);
-  clock->advance(2999ms);
+  clock->advance(1999ms);
   EXPECT_THAT(told(), IsEmpty());
   clock->advance(1ms);
   EXPECT_THAT(told(), ElementsAre("bad 3 connect", "bad 3"));

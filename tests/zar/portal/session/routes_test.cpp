@@ -190,7 +190,7 @@ TEST(DirectRoute, IsTakenWhenItComesBackButNotUnderALoginOrACall) {
     if (moment == kAtTheEndOfTheLogin) t.hold("myAccount");
     t.startLogInBehindFirewall();
     *t.direct = doorman.port();
-    t.clock->runOut(8s);
+    t.clock->runOut(5s);
     ASSERT_TRUE(eventually([&] { return isAsked.load(); }));
     if (moment >= kAtTheEndOfTheLogin) {
       ASSERT_TRUE(eventually([&] { return t.countOf("myAccount") == 1; }));
