@@ -12,6 +12,7 @@ using Entry = Session::Entry;
 using Descriptions = std::vector<ZarMediaConnectionDescription>;
 
 constexpr std::size_t kLongestName = 255;
+constexpr std::chrono::seconds kFirstGatheringPause{1};  // the next ones double: a relay may have no more sockets
 
 Entry* findEntry(Session& session, const Connection& connection) {
   const auto found = std::ranges::find(session.connections, connection, &Entry::connection);
@@ -24,7 +25,8 @@ const ZarMediaConnectionDescription* findDescription(const Descriptions& descrip
   return found == descriptions.end() ? nullptr : &*found;
 }
 
-void gatherAnew(Session& session, std::unique_lock<std::mutex> guard, const std::vector<ZarLocalAddress>& addresses);
+void gatherAnew(Session& session, std::unique_lock<std::mutex> guard,
+                const std::optional<std::vector<ZarLocalAddress>>& addresses);
 
 std::size_t countDone(const Session& session, bool Entry::*pending) {
   return std::ranges::count(session.connections, false, pending);
@@ -42,18 +44,20 @@ void applyBufferedAddresses(Session& session) {
     gatherAnew(session, std::move(guard), *std::exchange(session.bufferedAddresses, std::nullopt));
 }
 
-void onGathered(Session& session, const Connection& connection) {
+void onGathered(Session& session, const Connection& connection, bool ok) {
   session.services->report("ConnectionEvent", &ZarMediaHooks::connectionEvent, ZarMediaConnectionGetId(*connection),
                            ZarConnectionEvent::Gathered);
   std::unique_lock guard(session.lock);
   Entry* entry = findEntry(session, connection);
   if (!entry || !std::exchange(entry->gathering, false)) return;
+  if (!ok && ZarMediaConnectionIsConnected(*connection))
+    session.gathersAgain = session.services->clock->now() + session.gatheringPause;
   const std::size_t done = countDone(session, &Entry::gathering);
   ZAR_LOG(ZarClientLog, Info, "Media startup progress for connection %u: %zu of %zu connections complete.",
           ZarMediaConnectionGetId(*connection), done, session.connections.size());
   const bool complete = done == session.connections.size() && std::exchange(session.gathering, false);
   // With new addresses waiting, these candidates belong to a network that has been left, and aren't reported.
-  const bool startsAnew = session.bufferedAddresses && !isIcePending(session);
+  const bool startsAnew = session.gathersAgain || (session.bufferedAddresses && !isIcePending(session));
   guard.unlock();
 
   if (complete && !startsAnew) session.services->tell(&ZarMediaSessionListener::gathered);
@@ -71,7 +75,7 @@ void onConnected(Session& session, const Connection& connection, bool ok) {
           "Media connectivity complete for connection %u: success=%s. %zu of %zu connections complete.",
           ZarMediaConnectionGetId(*connection), ok ? "TRUE" : "FALSE", done, session.connections.size());
   // With new addresses waiting, a failed check is no failure: the network has been left, and the next round will tell.
-  const bool isFailure = !ok && !session.bufferedAddresses;
+  const bool isFailure = !ok && !session.bufferedAddresses && !session.gathersAgain;
   const bool complete = (isFailure || done == session.connections.size()) && std::exchange(session.checking, false);
   guard.unlock();
 
@@ -114,6 +118,7 @@ bool replaceConnections(Session& session, const std::vector<Connection>& connect
     for (const auto& connection : connections) session.connections.push_back({connection});
   session.gathering = session.checking = false;
   session.bufferedAddresses.reset();
+  session.gathersAgain.reset();
   const auto qos = session.qos;
   guard.unlock();
 
@@ -131,12 +136,15 @@ std::vector<Connection> beginGathering(Session& session) {
     connections.push_back(entry.connection);
   }
   session.gathering = !connections.empty();
+  session.gathersAgain.reset();
   ZAR_LOG(ZarClientLog, Info, "Media startup begun for %zu connections", connections.size());
   return connections;
 }
 
-// With the lock, which it gives back.
-void gatherAnew(Session& session, std::unique_lock<std::mutex> guard, const std::vector<ZarLocalAddress>& addresses) {
+// With the lock, which it gives back. Without addresses it is the last ones' turn again.
+void gatherAnew(Session& session, std::unique_lock<std::mutex> guard,
+                const std::optional<std::vector<ZarLocalAddress>>& addresses) {
+  session.gatheringPause = addresses ? kFirstGatheringPause : 2 * session.gatheringPause;
   const auto connections = beginGathering(session);
   guard.unlock();
 
@@ -144,7 +152,7 @@ void gatherAnew(Session& session, std::unique_lock<std::mutex> guard, const std:
     if (ZarMediaConnectionStart(*connection, addresses)) continue;
     ZAR_LOG(ZarClientLog, Error, "Set receive address on RTP session failed for media connection: %s conn %u",
             session.participantId.c_str(), ZarMediaConnectionGetId(*connection));
-    onGathered(session, connection);
+    onGathered(session, connection, false);
   }
 }
 
@@ -211,6 +219,12 @@ Connection Session::findConnection(ZarSourceType type) const {
     for (const auto& entry : connections)
       if (ZarMediaConnectionGetMediaType(*entry.connection) == wanted) return entry.connection;
   return nullptr;
+}
+
+void Session::gatherAgain() {
+  std::unique_lock guard(lock);
+  if (gathersAgain && *gathersAgain <= services->clock->now() && !isIcePending(*this))
+    gatherAnew(*this, std::move(guard), std::nullopt);
 }
 
 std::shared_ptr<Session> ZarClientMediaSessionConstruct(ZarMediaSessionSetUp setUp) {

@@ -45,6 +45,8 @@ struct ZarClientMediaSession : std::enable_shared_from_this<ZarClientMediaSessio
 
   /// Runs one at a time: a call during a run makes that one repeat.
   void reallocateBandwidth();
+  /// Once it is time for that.
+  void gatherAgain();
   void startTicking();
   void stopTicking();
   void expireDecoders();
@@ -68,6 +70,10 @@ struct ZarClientMediaSession : std::enable_shared_from_this<ZarClientMediaSessio
   std::vector<Entry> connections;
   bool gathering = false, checking = false;  // a round has begun, and its end isn't reported yet
   std::optional<std::vector<ZarLocalAddress>> bufferedAddresses;
+  /// Set while a connection that has had a path finds no candidates. Connections to a relay break while the network
+  /// changes, also those that have only just been made.
+  std::optional<ovra5::Clock::Time> gathersAgain;
+  std::chrono::seconds gatheringPause{};
   std::array<ZarQos, 3> qos;
   ZarOpusSettings opus;
   std::array<unsigned, kZarClassCount> shaperUse{};

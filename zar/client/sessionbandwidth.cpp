@@ -217,6 +217,7 @@ void tick(Session& session, std::uint64_t run) {
   session.reallocateBandwidth();
   for (const auto& connection : session.allConnections()) ZarMediaConnectionAdaptRtcpBandwidth(*connection);
   session.expireDecoders();
+  session.gatherAgain();
 }
 
 }  // namespace

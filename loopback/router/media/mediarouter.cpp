@@ -71,7 +71,7 @@ ZarMediaConnectionEvents eventsFor(State& state, const std::shared_ptr<MediaClie
   using Self = MediaClient&;
   return {
       .gathered = locked(state, client,
-                         [](State& state, Self client, const Connection&) {
+                         [](State& state, Self client, const Connection&, bool) {
                            --client.gathering;
                            state.gathered.notify_all();
                          }),

@@ -625,6 +625,25 @@ TEST_F(Room, ChecksEndWithTheirNetworkAndNotTheMedia) {
   EXPECT_THAT(membership->requests, ElementsAre("offer")) << "nor does a refusal over the old network end the media";
 }
 
+TEST_F(Room, WithoutCandidatesInTheMiddleOfAChangeItGathersAgain) {
+  enable();
+  leg->gathersSlowly = true;
+  ZarRoomSetLocalAddresses(*room, {{{nullptr, "127.0.0.2", 0, nullptr}}});
+  play("answer");
+  membership->requests.clear();
+  for (const auto pause : {1s, 2s, 4s}) {
+    network->finishGathering(false);  // as when the connections to a relay break at once
+    play("answer");                   // whatever for
+    clock->advance(pause - 100ms);
+    EXPECT_THAT(membership->requests, IsEmpty());
+    clock->advance(100ms);
+  }
+  play("gathered answer");
+  EXPECT_THAT(membership->requests, ElementsAre("offer"));
+  EXPECT_EQ(membership->offered.connections->front().iceUfrag, "5");
+  EXPECT_THAT(ann->takeEvents(), IsEmpty());
+}
+
 TEST_F(Room, APathThatBrokeIsLookedForAnew) {
   enable();
   addresses = {{{nullptr, "127.0.0.2", 0, nullptr}}};

@@ -80,7 +80,7 @@ void setGathering(ZarMediaConnection& connection, bool gathering) {
   connection.gathering = gathering;
 }
 
-void onGathered(ZarMediaConnection& connection) {
+void describeCandidates(ZarMediaConnection& connection) {
   const ZarMediaEnd end = connection.transport->local();
   const char* label = connection.label.c_str();
   changeLocalDescription(connection, [&](Description& description) {
@@ -97,8 +97,13 @@ void onGathered(ZarMediaConnection& connection) {
     description.iceUfrag = end.ufrag;
     description.icePassword = end.password;
   });
+}
+
+void onGathered(ZarMediaConnection& connection, bool ok) {
+  // While there is a path, the far end isn't told that nothing leads here.
+  if (ok || !connection.connected) describeCandidates(connection);
   setGathering(connection, false);
-  connection.events.gathered(connection.shared_from_this());
+  connection.events.gathered(connection.shared_from_this(), ok);
   takeEarlyAnswer(connection);
 }
 
@@ -106,7 +111,7 @@ bool openTransport(const std::shared_ptr<ZarMediaConnection>& connection, const 
                    bool rtcpMux) {
   connection->transport = environment.transports(
       {environment.clock, connection->label, environment.usesIce, rtcpMux, environment.stunServer},
-      {.gathered = ZarWhileAlive(connection, [](ZarMediaConnection& self, bool) { onGathered(self); }),
+      {.gathered = ZarWhileAlive(connection, onGathered),
        .connected = ZarWhileAlive(connection, onConnected),
        .rtp = ZarWhileAlive(connection, &ZarMediaConnection::receiveRtp),
        .rtcp = ZarWhileAlive(connection, &ZarMediaConnection::receiveRtcp),
@@ -223,7 +228,7 @@ bool ZarMediaConnectionStart(ZarMediaConnection& connection,
     setGathering(connection, false);
     takeEarlyAnswer(connection);
   }
-  if (result == Result::Done) onGathered(connection);
+  if (result == Result::Done) onGathered(connection, true);
   return result != Result::Refused;
 }
 

@@ -49,7 +49,7 @@ struct ZarOutgoingPacket {
 struct ZarMediaConnectionEvents {
   using Connection = const std::shared_ptr<ZarMediaConnection>&;
 
-  std::function<void(Connection)> gathered{};
+  std::function<void(Connection, bool ok)> gathered{};  ///< false when no address gave a candidate
   std::function<void(Connection, bool ok)> connected{};
   /// The RTCP session and the bandwidth estimator have seen these already.
   std::function<void(Connection, const ZarReceivedPacket&)> rtp{};

@@ -103,9 +103,9 @@ std::vector<std::shared_ptr<Network::Transport>> Network::all() const {
   return transports;
 }
 
-void Network::finishGathering() {
+void Network::finishGathering(bool ok) {
   for (const auto& transport : all())
-    if (transport->gathering.exchange(false)) transport->events.gathered(true);
+    if (transport->gathering.exchange(!ok)) transport->events.gathered(ok);
 }
 
 void Network::finishChecks(bool ok) {

@@ -37,7 +37,8 @@ class Network : public std::enable_shared_from_this<Network> {
   /// Makes transports of this leg, or without one those of the router in the middle.
   ZarMediaEnvironment::TransportFactory transports(std::shared_ptr<Leg> leg = nullptr);
 
-  void finishGathering();
+  /// Without candidates they refuse to connect until they have gathered anew.
+  void finishGathering(bool ok = true);
   void finishChecks(bool ok);
   /// Of all who are connected.
   void breakPaths();

@@ -94,7 +94,7 @@ class Connection : public Test {
       .environment = {.clock = clock, .transports = std::make_shared<test::Network>()->transports(leg)},
       .aba = ZarAbaConstruct(clock, "test", [](auto&) {}),
       .sessionReceiveRate = std::make_shared<ZarRateTracker>(),
-      .events = {[](auto&) {}, [](auto&, bool) {}, [](auto&, auto&) {}, [](auto&, auto&) {}}};
+      .events = {[](auto&, bool) {}, [](auto&, bool) {}, [](auto&, auto&) {}, [](auto&, auto&) {}}};
 };
 
 TEST_F(Connection, RefusesWhatItCouldNotSpeak) {
