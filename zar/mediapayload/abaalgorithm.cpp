@@ -73,16 +73,20 @@ std::optional<ZarAbaDecision> ZarAbaAlgorithmCalculateBandwidth(ZarAbaAlgorithm&
     if (rested || state.lastKind != Kind::Congestion) decision = lower(measurement, previousRate);
   } else if (abs(measurement.delayDifference) < kLevel) {
     state.longTermBandwidth = std::max<std::uint64_t>(state.longTermBandwidth, measurement.rate);
-    if (rested)
-      decision = raise(measurement.rate, previousRate, state.longTermBandwidth, state.mayProbe(measurement.time));
+    const bool mayProbe = state.mayProbe(measurement.time);
+    const std::uint64_t known =
+        mayProbe ? state.longTermBandwidth : std::min(state.longTermBandwidth, state.carried.value_or(UINT64_MAX));
+    if (rested) decision = raise(measurement.rate, previousRate, known, mayProbe);
   }
   if (decision) {
     state.lastDecision = measurement.time;
     if (decision->kind == Kind::Congestion) {
-      state.lastCongestion = measurement.time;
-      // The line no longer carries what it did. What arrives now is all that it has.
+      // A recovery that fails shows that the line doesn't carry what it did. What arrives now is all that it has.
       if (state.lastKind == Kind::Recovery)
-        state.longTermBandwidth = std::min<std::uint64_t>(state.longTermBandwidth, measurement.rate);
+        state.carried = std::uint64_t{measurement.rate} * 95 / 100;  // lets the queue drain
+      else if (state.mayProbe(measurement.time))
+        state.carried.reset();
+      state.lastCongestion = measurement.time;
     }
     state.lastKind = decision->kind;
   }

@@ -28,6 +28,7 @@ struct ZarAbaAlgorithm {
   std::optional<ovra5::Clock::Time> lastDecision{}, lastCongestion{};
   ZarAbaDecision::Kind lastKind = ZarAbaDecision::Kind::Congestion;
   std::uint64_t longTermBandwidth = 0;
+  std::optional<std::uint64_t> carried{};  ///< when the last recovery failed; it holds until the line has been calm
 
   /// Whether the line has been calm for long enough to try more than it is known to carry.
   bool mayProbe(ovra5::Clock::Time now) const;

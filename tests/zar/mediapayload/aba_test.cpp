@@ -67,8 +67,7 @@ TEST(AbaAlgorithm, AfterACongestionItReturnsOnlyToWhatTheLineCarries) {
   EXPECT_GT(after(1s, 0ms), 600'000u) << "a short dip is soon made up for";
   EXPECT_EQ(after(1s, 200ms), 234'000u);
   for (int i = 0; i < 5; ++i) EXPECT_LE(after(1s, 0ms), 310'000u) << i;
-  const auto calm = rate;
-  EXPECT_GT(after(1s, 0ms), calm) << "after a while it tries for more";
+  EXPECT_GT(after(1s, 0ms), 400'000u) << "the line may only have been narrow for a while";
 }
 
 TEST(AbaAlgorithm, TheLongTermAverageCoversTwentySecondsAndTrustsAnIncreaseByAFifth) {
