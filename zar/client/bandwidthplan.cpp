@@ -12,6 +12,8 @@ constexpr unsigned kReadableQuality = 3;
 // A queue shorter than this is no reason to go below an encoder's minimum.
 constexpr std::uint32_t kShortCameraQueue = 50;
 constexpr std::uint32_t kShortShareQueue = 500;
+// So much a share may take of the cameras while a new page waits. On wider lines 40 % are more.
+constexpr Rate kWaitingPageRate = 200'000;
 // Keeps an idle share's shaper moving, so that its next frame shows as a delay and not as a stall.
 constexpr Rate kIdleShareRate = 1000;
 
@@ -24,7 +26,8 @@ struct VideoPlan {
   unsigned shareQuality{};  // known only where both compete
 };
 
-// A share gets up to 40 %, by how far its queue lags; cameras keep the rest.
+// A share gets up to 40 %, by how far its queue lags; cameras keep the rest. On a thin line that would hold up each new
+// page for longer than people look at it, so until it has left, the cameras make do with their minimum.
 VideoPlan splitVideo(const ZarBandwidthDemand& demand, Rate available, std::uint32_t& memory) {
   const auto& cameras = demand.classes[kZarCameraClass];
   if (!demand.classes[kZarShareClass].senders) return {.camera = cameras.senders ? available : 0};
@@ -37,7 +40,10 @@ VideoPlan splitVideo(const ZarBandwidthDemand& demand, Rate available, std::uint
                     : memory == kZarQueueStalled || demand.shareQuality < kReadableQuality
                         ? 100
                         : ZarReallocationCurve(memory);
-  const Rate share = percent(available - percent(available, 60), part);
+  const Rate usual = percent(available - percent(available, 60), part);
+  const Rate waiting =
+      demand.shareQueueAge < kShortShareQueue ? 0 : std::min(available - cameras.minimum, kWaitingPageRate);
+  const Rate share = std::max(usual, waiting);
   return {available - share, share ? share : kIdleShareRate, demand.shareQuality};
 }
 

@@ -8,8 +8,6 @@
 
 namespace {
 
-constexpr std::chrono::seconds kResumeDelay{1};
-
 // In the lower half, so that SRTP's receiver can't miss a wrap within the first packets.
 std::uint16_t firstSequenceNumber() { return ZarRandomNumber<std::uint16_t>() & 0x7FFF; }
 
@@ -89,13 +87,6 @@ void ZarClientSender::eraseQueued(ZarDelayTolerance tolerance) {
 void ZarClientSender::setPaused(bool paused) {
   const std::lock_guard guard(lock_);
   status_.paused = paused;
-}
-
-bool ZarClientSender::judgeBandwidth(bool isEnough, ovra5::Clock::Time now) {
-  const std::lock_guard guard(lock_);
-  if (!isEnough) enoughSince_.reset();
-  if (!isEnough || !status_.paused) return isEnough;
-  return now - enoughSince_.emplace(enoughSince_.value_or(now)) >= kResumeDelay;
 }
 
 void ZarClientSender::setTargetBitRate(std::uint32_t rate) {

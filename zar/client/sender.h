@@ -40,9 +40,6 @@ class ZarClientSender : public std::enable_shared_from_this<ZarClientSender> {
   /// False when it was so already. It begins with a key frame; while it is disabled, nothing leaves the shaper.
   bool setEnabled(bool enabled);
   void setPaused(bool paused);
-  /// Takes whether its share of the bandwidth is enough, and says whether it may run. A paused one resumes only after a
-  /// second of enough: on a thin line the share sways about the minimum, and the picture would come and go.
-  bool judgeBandwidth(bool isEnough, ovra5::Clock::Time now);
   /// 0 while it is paused.
   void setTargetBitRate(std::uint32_t rate);
   void setMaxEncodeBitRate(std::optional<std::uint32_t> rate);
@@ -101,7 +98,6 @@ class ZarClientSender : public std::enable_shared_from_this<ZarClientSender> {
   Status status_;
   std::shared_ptr<Sink> sink_;  // of the present encoder
   PayloadTypes payloadTypes_;
-  std::optional<ovra5::Clock::Time> enoughSince_;
   std::optional<ZarShowRequest> showRequest_;
   std::uint16_t sequence_, secondarySequence_;
   std::uint32_t timestamp_;

@@ -100,8 +100,7 @@ void logStep(const ZarDivisionStep& step, const Claim& claim) {
 
 void grant(Session& session, const Claim& claim, std::uint32_t rate, std::uint32_t total) {
   const int tolerance = static_cast<int>(*claim.status.tolerance);
-  const bool starved =
-      !claim.sender->judgeBandwidth(rate >= claim.encoder.minimum && total != 0, session.services->clock->now());
+  const bool starved = rate < claim.encoder.minimum || total == 0;
   // A paused encoder gets 0: a rate that it doesn't use would count against it when the bandwidth is next shared out.
   if (starved) rate = 0;
   if (starved != claim.status.paused) {

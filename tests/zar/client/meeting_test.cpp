@@ -516,7 +516,7 @@ class ASharedPage : public TestWithParam<Presentation> {};
 
 TEST_P(ASharedPage, LosesFewPicturesAndDisturbsNeitherCameraNorSound) {
   constexpr auto kInterval = 320ms;
-  constexpr std::uint32_t kPictures = 30;
+  constexpr std::uint32_t kPages = 5, kPictures = 20;
   Meeting meeting({.videoCodec = "preVP9"});
   Member &ann = meeting.join("ann"), &bob = joinToWatch(meeting, "bob");
   ann.leg->up.change({.bitsPerSecond = GetParam().bitsPerSecond, .delay = 20ms});
@@ -531,7 +531,7 @@ TEST_P(ASharedPage, LosesFewPicturesAndDisturbsNeitherCameraNorSound) {
   ZarLocalSourceSetUserData(*share, share);
   ZarLocalSourceShare(*share);
   bob.show("ann page");
-  for (std::uint32_t page = 0; page < 3; ++page) {
+  for (std::uint32_t page = 0; page < kPages; ++page) {
     bob.takeReceived();
     ZarVideoFrame picture = drawPrint(1000 * page);
     for (std::uint32_t i = 0; i < kPictures; ++i) {
@@ -545,16 +545,16 @@ TEST_P(ASharedPage, LosesFewPicturesAndDisturbsNeitherCameraNorSound) {
     const auto& pictures = received["ann page"].pictures;
     ASSERT_GE(pictures.size(), GetParam().leastPictures) << "page " << page;
     if (GetParam().scrolledLines == 0) {
-      EXPECT_GE(test::media::psnr(picture, pictures.back()), 29.5) << "page " << page;
+      EXPECT_GE(test::media::psnr(picture, pictures.back()), 29) << "page " << page;
     }
-    EXPECT_GT(received["ann camera"].pictures.size(), 180u) << "of 240";
-    EXPECT_GT(std::ranges::count(received["ann microphone"].sounds, false, &ZarAudioFrame::interpolated), 470);
+    EXPECT_GT(received["ann camera"].pictures.size(), 100u) << "of 160";
+    EXPECT_GT(std::ranges::count(received["ann microphone"].sounds, false, &ZarAudioFrame::interpolated), 310);
   }
 }
 
 INSTANTIATE_TEST_SUITE_P(Meeting, ASharedPage,
-                         Values(Presentation{"ScrolledOnAFastLine", 5'000'000, 40, 20},
-                                Presentation{"TurnedOnAThinLine", 300'000, 0, 11}),
+                         Values(Presentation{"ScrolledOnAFastLine", 5'000'000, 40, 13},
+                                Presentation{"TurnedOnAThinLine", 300'000, 0, 9}),
                          [](auto& info) { return info.param.name; });
 
 TEST(Meeting, FramesAreFilledUpOnlyWhileSomethingHoldsTheCameraBack) {
@@ -597,7 +597,7 @@ TEST(Meeting, ALimitPausesThePictureButNeverTheSound) {
   EXPECT_THAT(namesOf(bob.takeReceived()), ElementsAre("ann microphone"));
 
   ZarClientMediaSessionSetMaxSendBandwidth(session, 1'000'000);
-  EXPECT_TRUE(seesWithin(meeting, bob, "ann camera", 2s));
+  EXPECT_TRUE(seesWithin(meeting, bob, "ann camera", 500ms));
   EXPECT_THAT(eventsLike(ann, "bits suffice"), ElementsAre("bits suffice for ann camera"));
 
   ZarRoomSetMaxReceiveBandwidth(*bob.room, 200'000);

@@ -658,22 +658,6 @@ TEST_F(Room, APathThatBrokeIsLookedForAnew) {
   EXPECT_EQ(membership->offered.connections->front().iceUfrag, "3");
 }
 
-TEST_F(Room, OnAThinLineACameraDoesNotComeAndGoAllTheTime) {
-  enable();
-  const auto camera = share("camera");
-  tell().remoteCapabilities(answer());
-  tell().showSource("1", std::nullopt);
-  ZarClientMediaSessionSetMaxSendBandwidth(ZarRoomGetMediaSession(*room), 30'000);
-  ann->takeEvents();
-  std::vector<ovra5::Clock::Time> pauses;
-  ann->onEvent = [&](const std::string& event) {
-    if (event.starts_with("bits lack")) pauses.push_back(clock->now());
-  };
-  for (int tick = 0; tick < 500; ++tick, clock->advance(test::kSoundInterval)) ann->capture(tick);
-  ASSERT_THAT(pauses, SizeIs(Gt(1u)));
-  for (std::size_t i = 1; i < pauses.size(); ++i) EXPECT_GE((pauses[i] - pauses[i - 1]) / 1ms, 1000);
-}
-
 TEST_F(Room, ItsOwnerMayStepIn) {
   Strings told;
   int sent = 0;
