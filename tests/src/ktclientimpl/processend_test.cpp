@@ -21,7 +21,7 @@ boost::shared_ptr<KtClient>& ownClient() {
   static auto client = KtClient::createInstance();
   return client;
 }
-bool isVisitor = false;
+bool isVisitor = false, isChild = false;
 
 /// Keeps the process alive for a moment after the library's statics are destroyed, so that threads that still use them
 /// would crash.
@@ -96,6 +96,7 @@ const Case kCases[] = {
        ownClient() = std::move(client);
        const pid_t child = fork();
        if (child == 0) {
+         isChild = true;
          alarm(2);
          std::exit(0);
        }
@@ -131,3 +132,6 @@ TEST_P(ProcessEndTest, NothingCrashes) {
 INSTANTIATE_TEST_SUITE_P(All, ProcessEndTest, testing::ValuesIn(kCases), testing::PrintToStringParamName());
 
 }  // namespace
+
+/// The leak checker would miss the threads that a forked child doesn't have, and take what they hold for lost.
+extern "C" [[gnu::visibility("default")]] int __lsan_is_turned_off() { return isChild; }
