@@ -4,6 +4,7 @@
 #include <gmock/gmock.h>
 
 #include <set>
+#include <thread>
 
 #include "tests/kit/wait.h"
 #include "tests/zar/codecs/media.h"
@@ -540,6 +541,11 @@ TEST_P(ASharedPage, LosesFewPicturesAndDisturbsNeitherCameraNorSound) {
       ZarLocalSourceSendFrame(*share, picture);
       meeting.run(kInterval);
       EXPECT_LT(ann.leg->up.queueingDelay(), 300ms) << "so long the sound waits";
+    }
+    // The decoders have threads of their own, which a busy machine holds up.
+    for (auto last = ~std::size_t{0}; last != bob.countPictures("ann page");) {
+      last = bob.countPictures("ann page");
+      std::this_thread::sleep_for(100ms);
     }
     auto received = bob.takeReceived();
     const auto& pictures = received["ann page"].pictures;
