@@ -79,7 +79,7 @@ bool hearsVoice(webrtc::AudioProcessing& processing) { return processing.voice_d
 class EchoDoubt {
  public:
   void played(const ZarAudioFrame& block) {
-    if (ZarAudioEnergy(block) > kAudible) audibleUntil_ = block.times.elapsed + kLongestDelay;
+    if (!isOver_ && ZarAudioEnergy(block) > kAudible) audibleUntil_ = block.times.elapsed + kLongestDelay;
   }
 
   /// Of each block that comes out.
@@ -120,7 +120,7 @@ struct ZarVoiceProcessor::State {
     const ZarAudioFormat speaker = wanted.echoReference->format();
     while (const auto block = reference->take(recorded + kReferenceLead)) {
       shownUntil = block->times.elapsed;
-      doubt.played(*block);
+      if (wanted.preferSilence) doubt.played(*block);
       if (shownUntil > recorded - kLongestDelay) showReference(toMono->convert(*block), speaker.sampleRate);
     }
     if (shownUntil + kLongestDelay < recorded) {
