@@ -203,8 +203,7 @@ void ZarAbaSetSendRate(ZarAba& aba, std::uint32_t rate) {
 
 void ZarAbaRaiseSendRate(ZarAba& aba, std::uint32_t floor) {
   const std::lock_guard guard(aba.lock);
-  auto& [tag, algorithm, rate] = aba.measured.send;
-  if (rate && algorithm.mayProbe(aba.clock->now())) rate = std::max(*rate, floor);
+  if (auto& rate = aba.measured.send.rate) rate = std::max(*rate, floor);
 }
 
 std::optional<std::uint32_t> ZarAbaGetSendRate(ZarAba& aba) {

@@ -11,8 +11,6 @@ namespace {
 constexpr auto kCongested = 20ms;
 constexpr auto kLevel = 10ms;
 constexpr auto kDecisionSpacing = 500ms;
-// Where a line has just been too narrow, it often is so again, and each time the sound stops for a moment.
-constexpr auto kCalmBeforeProbing = 6s;
 
 constexpr std::uint64_t kLeastRate = 50'000;
 constexpr std::uint64_t kLeastStep = 10'000, kLargestProbe = 200'000;
@@ -31,7 +29,7 @@ void followLongTerm(ZarAbaAlgorithm& state, const ZarAbaMeasurement& measurement
   }
   const auto count = static_cast<std::uint64_t>(
       elapsed <= 0s ? kMostLongTermSamples : std::clamp<std::int64_t>(kLongTerm / elapsed, 2, kMostLongTermSamples));
-  const std::uint64_t value = state.lastKind != Kind::Congestion ? std::min(previous, measured * 120 / 100) : measured;
+  const std::uint64_t value = state.lastWasIncrease ? std::min(previous, measured * 120 / 100) : measured;
   average = ((count - 1) * average + count / 2 + value) / count;
 }
 
@@ -43,10 +41,9 @@ ZarAbaDecision lower(const ZarAbaMeasurement& measurement, std::uint64_t previou
   return {Kind::Congestion, static_cast<std::uint32_t>(std::max(base - base * percent / 100, kLeastRate)), percent};
 }
 
-ZarAbaDecision raise(std::uint64_t measured, std::uint64_t previous, std::uint64_t longTerm, bool mayProbe) {
+ZarAbaDecision raise(std::uint64_t measured, std::uint64_t previous, std::uint64_t longTerm) {
   const std::uint64_t least = std::max(measured, previous) + kLeastStep;
   const bool probing = longTerm <= previous + kLeastStep;
-  if (probing && !mayProbe) return {Kind::Probing, static_cast<std::uint32_t>(previous)};
   // A probe stays near what is really being sent: an idle link proves nothing.
   const std::uint64_t rate = probing
                                  ? std::min({std::max(std::min(measured, previous) * 110 / 100, least),
@@ -58,10 +55,6 @@ ZarAbaDecision raise(std::uint64_t measured, std::uint64_t previous, std::uint64
 
 }  // namespace
 
-bool ZarAbaAlgorithm::mayProbe(ovra5::Clock::Time now) const {
-  return !lastCongestion || now - *lastCongestion >= kCalmBeforeProbing;
-}
-
 std::optional<ZarAbaDecision> ZarAbaAlgorithmCalculateBandwidth(ZarAbaAlgorithm& state,
                                                                 const ZarAbaMeasurement& measurement,
                                                                 std::uint32_t previousRate) {
@@ -70,25 +63,14 @@ std::optional<ZarAbaDecision> ZarAbaAlgorithmCalculateBandwidth(ZarAbaAlgorithm&
 
   std::optional<ZarAbaDecision> decision;
   if (measurement.delayDifference > kCongested) {
-    if (rested || state.lastKind != Kind::Congestion) decision = lower(measurement, previousRate);
+    if (rested || state.lastWasIncrease) decision = lower(measurement, previousRate);
   } else if (abs(measurement.delayDifference) < kLevel) {
     state.longTermBandwidth = std::max<std::uint64_t>(state.longTermBandwidth, measurement.rate);
-    const bool mayProbe = state.mayProbe(measurement.time);
-    const std::uint64_t known =
-        mayProbe ? state.longTermBandwidth : std::min(state.longTermBandwidth, state.carried.value_or(UINT64_MAX));
-    if (rested) decision = raise(measurement.rate, previousRate, known, mayProbe);
+    if (rested) decision = raise(measurement.rate, previousRate, state.longTermBandwidth);
   }
   if (decision) {
     state.lastDecision = measurement.time;
-    if (decision->kind == Kind::Congestion) {
-      // A recovery that fails shows that the line doesn't carry what it did. What arrives now is all that it has.
-      if (state.lastKind == Kind::Recovery)
-        state.carried = std::uint64_t{measurement.rate} * 95 / 100;  // lets the queue drain
-      else if (state.mayProbe(measurement.time))
-        state.carried.reset();
-      state.lastCongestion = measurement.time;
-    }
-    state.lastKind = decision->kind;
+    state.lastWasIncrease = decision->kind != Kind::Congestion;
   }
   return decision;
 }

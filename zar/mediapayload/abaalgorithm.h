@@ -1,5 +1,5 @@
 // The rule by which the bandwidth estimate moves: down at once when the delay grows, and while it is level, up twice a
-// second, quickly to where it has been and then, after some calm, by careful steps. Loss has no part in it.
+// second, quickly to where it has been and then by careful steps. Loss has no part in it.
 #pragma once
 
 #include <chrono>
@@ -7,6 +7,14 @@
 #include <optional>
 
 #include "base/timer/clock.h"
+
+struct ZarAbaAlgorithm {
+  std::uint32_t samples = 0;
+  ovra5::Clock::Time lastSample{};
+  std::optional<ovra5::Clock::Time> lastDecision{};
+  bool lastWasIncrease = false;
+  std::uint64_t longTermBandwidth = 0;
+};
 
 struct ZarAbaMeasurement {
   std::uint32_t rate{};  ///< what has arrived
@@ -20,18 +28,6 @@ struct ZarAbaDecision {
   Kind kind{};
   std::uint32_t rate{};
   unsigned percentLowered{};
-};
-
-struct ZarAbaAlgorithm {
-  std::uint32_t samples = 0;
-  ovra5::Clock::Time lastSample{};
-  std::optional<ovra5::Clock::Time> lastDecision{}, lastCongestion{};
-  ZarAbaDecision::Kind lastKind = ZarAbaDecision::Kind::Congestion;
-  std::uint64_t longTermBandwidth = 0;
-  std::optional<std::uint64_t> carried{};  ///< when the last recovery failed; it holds until the line has been calm
-
-  /// Whether the line has been calm for long enough to try more than it is known to carry.
-  bool mayProbe(ovra5::Clock::Time now) const;
 };
 
 /// Nothing while the estimate is to stay at `previousRate`.

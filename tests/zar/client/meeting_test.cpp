@@ -470,6 +470,32 @@ TEST(Meeting, PicturesReturnAfterALineWasTooThinForThem) {
   EXPECT_GT(bob.countPictures("ann camera"), 200u);
 }
 
+// As on a Wi-Fi that others use, too.
+TEST(Meeting, PicturesGoOnWhereTheDelayIsLongerNowAndThen) {
+  constexpr ZarVideoSize kSize{640, 360};
+  Meeting meeting({.videoCodec = "VP8"});
+  Member &ann = meeting.join("ann", 440, {"microphone"}), &bob = joinToWatch(meeting, "bob");
+  const auto camera = ZarRoomCreateLocalSource(
+      *ann.room, {.type = ZAR_SOURCETYPE_InteractiveVideo,
+                  .name = "ann camera",
+                  .constraints = ZarVideoSourceConstraints{.capabilities = std::vector{ZarVideoSourceCapability{
+                                                               kSize.width, kSize.height, {{40ms, 40ms}}}}}});
+  ZarLocalSourceSetUserData(*camera, camera);
+  ZarLocalSourceShare(*camera);
+  bob.show("ann camera");
+  constexpr int kEnd = 120 * 25;
+  for (int i = 0; i < kEnd; ++i) {
+    if (i == kEnd - 250) bob.takeReceived();
+    const bool isSlow = i % 125 >= 117;  // for 0.3 of 5 s
+    ann.leg->up.change({.bitsPerSecond = 10'000'000, .queueBytes = 250'000, .delay = isSlow ? 140ms : 20ms});
+    auto picture = test::media::scene(kSize, i % 100);
+    picture.times = {meeting.clock->now().time_since_epoch(), std::chrono::system_clock::now()};
+    ZarLocalSourceSendFrame(*camera, picture);
+    meeting.run(40ms);
+  }
+  EXPECT_GT(bob.countPictures("ann camera"), 200u);
+}
+
 TEST(Meeting, AMutedPersonsPicturesReturnTooAfterANarrowLine) {
   Meeting meeting({});
   Member &ann = meeting.join("ann"), &bob = meeting.join("bob", 660, {});

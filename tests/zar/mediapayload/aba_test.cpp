@@ -22,58 +22,40 @@ ZarAbaPacket packet(milliseconds sent, milliseconds arrived, unsigned type = 1) 
 }
 
 TEST(AbaAlgorithm, Decisions) {
-  using enum ZarAbaDecision::Kind;
   struct Case {
     const char* what;
     milliseconds growth, span, sinceDecision;
-    ZarAbaDecision::Kind last;
+    bool lastWasIncrease;
     std::uint32_t measured, previous, longTerm;
     std::optional<std::uint32_t> rate;
   };
   const Case cases[] = {
-      {"at most a quarter off", 30ms, 100ms, 600ms, Congestion, 1'000'000, 2'000'000, 0, 750'000},
-      {"in proportion", 100ms, 1000ms, 600ms, Congestion, 2'000'000, 1'000'000, 0, 890'000},
-      {"at least a twentieth", 21ms, 5000ms, 600ms, Congestion, 1'000'000, 1'000'000, 0, 950'000},
-      {"never below the floor", 500ms, 0ms, 600ms, Congestion, 20'000, 60'000, 0, 50'000},
-      {"not twice in a row", 30ms, 100ms, 300ms, Congestion, 1'000'000, 2'000'000, 0, std::nullopt},
-      {"but at once after an increase", 30ms, 100ms, 1ms, Probing, 1'000'000, 2'000'000, 0, 750'000},
-      {"holds while it grows a little", 20ms, 1000ms, 600ms, Probing, 1'000'000, 1'000'000, 0, std::nullopt},
-      {"holds while a queue drains", -10ms, 1000ms, 600ms, Probing, 1'000'000, 1'000'000, 0, std::nullopt},
-      {"rests between increases", 0ms, 1000ms, 500ms, Probing, 1'000'000, 1'000'000, 0, std::nullopt},
-      {"probes by a tenth", 9ms, 1000ms, 501ms, Probing, 1'000'000, 1'000'000, 0, 1'100'000},
-      {"by at least a small step", 0ms, 1000ms, 600ms, Probing, 60'000, 60'000, 0, 70'000},
-      {"by at most a large one", 0ms, 1000ms, 600ms, Probing, 60'000'000, 60'000'000, 0, 60'200'000},
-      {"not beyond what is used", 0ms, 1000ms, 600ms, Probing, 500'000, 1'000'000, 0, 1'000'000},
-      {"recovers a quarter of the way", 0ms, 1000ms, 600ms, Congestion, 1'000'000, 1'000'000, 3'000'000, 1'250'000},
+      {"at most a quarter off", 30ms, 100ms, 600ms, false, 1'000'000, 2'000'000, 0, 750'000},
+      {"in proportion", 100ms, 1000ms, 600ms, false, 2'000'000, 1'000'000, 0, 890'000},
+      {"at least a twentieth", 21ms, 5000ms, 600ms, false, 1'000'000, 1'000'000, 0, 950'000},
+      {"never below the floor", 500ms, 0ms, 600ms, false, 20'000, 60'000, 0, 50'000},
+      {"not twice in a row", 30ms, 100ms, 300ms, false, 1'000'000, 2'000'000, 0, std::nullopt},
+      {"but at once after an increase", 30ms, 100ms, 1ms, true, 1'000'000, 2'000'000, 0, 750'000},
+      {"holds while it grows a little", 20ms, 1000ms, 600ms, true, 1'000'000, 1'000'000, 0, std::nullopt},
+      {"holds while a queue drains", -10ms, 1000ms, 600ms, true, 1'000'000, 1'000'000, 0, std::nullopt},
+      {"rests between increases", 0ms, 1000ms, 500ms, true, 1'000'000, 1'000'000, 0, std::nullopt},
+      {"probes by a tenth", 9ms, 1000ms, 501ms, true, 1'000'000, 1'000'000, 0, 1'100'000},
+      {"by at least a small step", 0ms, 1000ms, 600ms, true, 60'000, 60'000, 0, 70'000},
+      {"by at most a large one", 0ms, 1000ms, 600ms, true, 60'000'000, 60'000'000, 0, 60'200'000},
+      {"not beyond what is used", 0ms, 1000ms, 600ms, true, 500'000, 1'000'000, 0, 1'000'000},
+      {"recovers a quarter of the way", 0ms, 1000ms, 600ms, false, 1'000'000, 1'000'000, 3'000'000, 1'250'000},
   };
   for (const Case& each : cases) {
-    ZarAbaAlgorithm state{0, kStart, kStart - each.sinceDecision, std::nullopt, each.last, each.longTerm};
+    ZarAbaAlgorithm state{0, kStart, kStart - each.sinceDecision, each.lastWasIncrease, each.longTerm};
     const auto decision =
         ZarAbaAlgorithmCalculateBandwidth(state, {each.measured, each.growth, each.span, kStart}, each.previous);
     EXPECT_EQ(decision ? std::optional(decision->rate) : std::nullopt, each.rate) << each.what;
   }
 }
 
-TEST(AbaAlgorithm, AfterACongestionItReturnsOnlyToWhatTheLineCarries) {
-  ZarAbaAlgorithm state{.samples = 10, .lastSample = kStart, .longTermBandwidth = 2'000'000};
-  Time now = kStart;
-  std::uint32_t rate = 300'000;
-  const auto after = [&](std::chrono::milliseconds time, std::chrono::milliseconds growth) {
-    now += time;
-    const auto decision = ZarAbaAlgorithmCalculateBandwidth(state, {300'000, growth, 1s, now}, rate);
-    return rate = decision ? decision->rate : rate;
-  };
-  EXPECT_EQ(after(1s, 200ms), 234'000u);
-  EXPECT_GT(after(1s, 0ms), 600'000u) << "a short dip is soon made up for";
-  EXPECT_EQ(after(1s, 200ms), 234'000u);
-  for (int i = 0; i < 5; ++i) EXPECT_LE(after(1s, 0ms), 310'000u) << i;
-  EXPECT_GT(after(1s, 0ms), 400'000u) << "the line may only have been narrow for a while";
-}
-
 TEST(AbaAlgorithm, TheLongTermAverageCoversTwentySecondsAndTrustsAnIncreaseByAFifth) {
-  using enum ZarAbaDecision::Kind;
-  for (const auto& [last, average] : {std::pair(Congestion, 975'000u), std::pair(Probing, 980'000u)}) {
-    ZarAbaAlgorithm state{10, kStart - 1s, kStart, std::nullopt, last, 1'000'000};
+  for (const auto& [lastWasIncrease, average] : {std::pair(false, 975'000u), std::pair(true, 980'000u)}) {
+    ZarAbaAlgorithm state{10, kStart - 1s, kStart, lastWasIncrease, 1'000'000};
     ZarAbaAlgorithmCalculateBandwidth(state, {500'000, 15ms, 1s, kStart}, 2'000'000);
     EXPECT_EQ(state.longTermBandwidth, average);
   }
@@ -194,9 +176,6 @@ TEST(Aba, TheSendSideKeepsItsEstimateUnsetUntilTheFarEndReports) {
   EXPECT_EQ(ZarAbaGetRoundTripTime(*aba), 0us) << "the far end claims to have held it for longer than it was away";
   ZarAbaRaiseSendRate(*aba, 60'000);
   EXPECT_EQ(ZarAbaGetSendRate(*aba), 75'000u);
-  ZarAbaRaiseSendRate(*aba, 80'000);
-  EXPECT_EQ(ZarAbaGetSendRate(*aba), 75'000u) << "the line has just proved too narrow";
-  clock->advance(10s);
   ZarAbaRaiseSendRate(*aba, 80'000);
   EXPECT_EQ(ZarAbaGetSendRate(*aba), 80'000u);
   ZarAbaReset(*aba);
