@@ -196,7 +196,9 @@ bool KtDeviceConfigurationImpl::selectDevice(KtDeviceType type, const std::strin
     const bool isSelected = mirror.isSettled(deviceId);
     KT_LOG(logLevel::Info, "selectDevice : %s. type = %d, deviceId = %s", isSelected ? "already selected" : "selecting",
            type, deviceId.c_str());
-    return isSelected || mirror.request(deviceId, [&] { return (*adapter.*kind.select)(deviceId); });
+    const auto ask = [&] { return (*adapter.*kind.select)(deviceId); };
+    // The stack may have selected it in place of one that has gone, and must know that it is wanted now.
+    return isSelected ? type == KT_DEVICE_CAMERA || ask() : mirror.request(deviceId, ask);
   });
 }
 
