@@ -24,7 +24,10 @@ Result transmit(SignallingSession& session, const SignallingSession::Snapshot& s
   const auto error = send(*snapshot.connection, std::move(envelope), inLog);
   if (!error) return Result::Done;
   logError(name + ' ' + spec.refusal.sendError, error);
-  if (const auto sink = session.eventSink())
+  // A leave may have overtaken it. Whoever leaves needn't hear of it.
+  const auto now = session.snapshot();
+  const bool isOver = now.isEnding || now.meeting != snapshot.meeting;
+  if (const auto sink = session.eventSink(); sink && !isOver)
     sink->tell(&IClientEventSink::onAsyncError, spec.failure.record({}, describeError(error)));
   return Result::SendFailed;
 }

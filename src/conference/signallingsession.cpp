@@ -107,7 +107,12 @@ void SignallingSession::setProxy(http::Proxy proxy) {
 
 SignallingSession::Snapshot SignallingSession::snapshot() const {
   const std::lock_guard lock(mutex_);
-  return {state_.status, connection_, meeting_, state_.answersPing, state_.establishTimer != 0};
+  return {state_.status,
+          connection_,
+          meeting_,
+          state_.answersPing,
+          state_.establishTimer != 0,
+          state_.isLeaving || state_.leavesWhenOpen};
 }
 
 Result SignallingSession::open(SessionIdentity identity, bool toLobby, const std::string& address) {

@@ -55,6 +55,7 @@ class SignallingSession : public std::enable_shared_from_this<SignallingSession>
     std::shared_ptr<Meeting> meeting;                  ///< never empty
     bool answersPing;
     bool awaitsMeeting;  ///< the service's description of the meeting is due
+    bool isEnding;       ///< somebody leaves, or was dismissed
   };
   Snapshot snapshot() const;
 

@@ -171,6 +171,39 @@ TEST(Requests, AreSentOnlyInAnEstablishedSession) {
   EXPECT_TRUE(joining.peer().sent.empty());
 }
 
+TEST(Requests, TellNobodyWhoLeavesThatTheyFailed) {
+  using testing::Contains;
+  const std::tuple<const char*, std::function<void(Fixture&)>, bool> cases[] = {
+      {"a leave overtakes it",
+       [](auto& f) {
+         f.client.close();
+         f.peer().breaksOnSend = true;
+       },
+       false},
+      {"and has been answered",
+       [](auto& f) {
+         f.client.close();
+         f.peer().end(1000);
+       },
+       false},
+      {"the connection is lost", [](auto& f) { f.peer().end(); }, true},
+      {"and somebody leaves then",
+       [](auto& f) {
+         f.peer().end();
+         f.client.close();
+       },
+       false},
+  };
+  for (const auto& [name, meanwhile, isTold] : cases) {
+    SCOPED_TRACE(name);
+    Fixture f;
+    f.join();
+    f.peer().duringSend = [&] { meanwhile(f); };
+    EXPECT_EQ(f.client.startDesktopSharing("uri", 1920, 1080, true), 4);
+    EXPECT_THAT(f.sink->take(), Contains("onAsyncError 40011 312800").Times(isTold));
+  }
+}
+
 TEST(Requests, RefuseBadArguments) {
   Fixture f;
   f.join(test::established(shares, "Staff"));
