@@ -82,6 +82,8 @@ void onWakeUp(Session& session, std::chrono::nanoseconds asleep) {
   const auto seconds = std::chrono::round<std::chrono::seconds>(asleep).count();
   ZAR_PORTAL_LOG(Warning, "Recieved system SLEEP event (%lld s)", static_cast<long long>(seconds));
   ZAR_PORTAL_LOG(Warning, "Recieved system WAKE event");
+  // A conference outlives a short sleep as it does a gap between two networks.
+  if (asleep < kLongestGap && Locked(session)->state == State::InConference) return;
   ZAR_PORTAL_LOG(Warning, "Report NoValidNetworkInterfaces as we are waking up from sleep");
   const auto interfaces = session.settings.system.getInterfaces();  // the monitor tells only of changes
   Locked s(session);

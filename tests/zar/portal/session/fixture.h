@@ -119,10 +119,7 @@ class PortalTest : public testing::Test {
       return ZarPortalSystem::Interfaces{{"lo", ZarNetworkInterfaceType::Loopback, "127.0.0.1", false, true}};
     };
     settings.system.watchInterfaces = [this](auto changed) { return changeInterfaces = changed, nullptr; };
-    settings.system.watchWakeUps = [this](auto woken) {
-      wakeUp = [woken] { woken(std::chrono::seconds(90)); };
-      return nullptr;
-    };
+    settings.system.watchWakeUps = [this](auto woken) { return wakeAfter = woken, nullptr; };
   }
   void TestBody() override {}  // so that a table's rows can each have one of their own
 
@@ -205,7 +202,8 @@ class PortalTest : public testing::Test {
                              .endpoint = kEndpoint,
                              .system = {.clock = clock}};
   std::function<void(const ZarPortalSystem::Interfaces&)> changeInterfaces;
-  std::function<void()> wakeUp;
+  void wakeUp() { wakeAfter(std::chrono::seconds(90)); }
+  std::function<void(std::chrono::nanoseconds)> wakeAfter;
   const std::shared_ptr<SessionJournal> heard = std::make_shared<SessionJournal>();
   std::shared_ptr<ZarPortalSession> session;
 

@@ -354,7 +354,8 @@ TEST_F(Join, AChangedAddressIsProbedAndALostOneAwaited) {
 
 TEST_F(Join, LosingTheNetworkInAConferenceOrSleepingMakesTheLinkAnew) {
   enter();
-  changeInterfaces({wired("192.0.2.1")});  // a conference goes on through a mere change
+  wakeAfter(10s);                          // a conference goes on after a short sleep,
+  changeInterfaces({wired("192.0.2.1")});  // through a mere change,
   changeInterfaces({});                    // and through a short gap
   ASSERT_TRUE(eventually([&] { return clock->isSetTo(25s); }));
   EXPECT_EQ(state(), State::InConference);
