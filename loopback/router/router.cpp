@@ -73,8 +73,8 @@ void Router::State::listen() {
     const auto& [transport, uri] =
         listeners.emplace_back(std::make_shared<FaultyTransport>(address.transport),
                                ZarScipUri{"", address.host, address.port, address.transport->name()});
-    sockets.push_back(
-        ZarScipServiceAddListener(*service, uri, {transport, address.host, address.port, address.settings}));
+    sockets.push_back(ZarScipServiceAddListener(
+        *service, uri, {transport, address.host, address.port, address.settings}, ZarStackAccess::FollowsPeers));
   }
   ZarServiceStart(*service);
   for (std::size_t i = 0; i < listeners.size(); ++i) {

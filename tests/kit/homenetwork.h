@@ -1,6 +1,6 @@
 // A home network behind address translation, whose links to this network come and go. There this computer is 10.77.0.1;
-// all addresses of the home look like one from here. No link lets packets with another link's address pass. For
-// programs of `networknamespace.h`.
+// all addresses of the home look like one from here, except through link 3, as through a telephone. No link lets
+// packets with another link's address pass. For programs of `networknamespace.h`.
 #pragma once
 
 #include <cstdlib>
@@ -22,15 +22,19 @@ class HomeNetwork {
     run({"ip", "route", "replace", "10.77.0.0/16", "dev", "lo"});
     run({kNft,
          "table ip home { chain in { type nat hook input priority 100; ip saddr 10.77.1.0/24 snat to 10.77.9.1; "
-         "ip saddr 10.77.2.0/24 snat to 10.77.9.1; }; "
+         "ip saddr 10.77.2.0/24 snat to 10.77.9.1; ip saddr 10.77.3.0/24 snat to 10.77.9.3; }; "
          "chain foreign { type filter hook prerouting priority -300; iifname way1 ip saddr != 10.77.1.0/24 drop; "
-         "iifname way2 ip saddr != 10.77.2.0/24 drop; }; }"});
+         "iifname way2 ip saddr != 10.77.2.0/24 drop; iifname way3 ip saddr != 10.77.3.0/24 drop; }; }"});
+    // Clients that are here don't take the loopback interface for a network.
+    run({"ip", "link", "add", "street", "up", "type", "veth", "peer", "name", "corner"});
+    run({"ip", "link", "set", "corner", "up"});
+    run({"ip", "addr", "add", "10.77.4.1/24", "dev", "street"});
     setenv("KTLITE_LOOPBACK_HOST", "10.77.0.1", true);
   }
   ~HomeNetwork() {
     unsetenv("KTLITE_LOOPBACK_HOST");
     Process({kNft, "delete table ip home"}).wait();
-    for (const char* way : {"way1", "way2"}) Process({"ip", "link", "delete", way}).wait();
+    for (const char* way : {"way1", "way2", "way3", "street"}) Process({"ip", "link", "delete", way}).wait();
   }
 
   void plugIn(const std::string& way) {

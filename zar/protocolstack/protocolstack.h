@@ -31,8 +31,11 @@ std::shared_ptr<ZarProtocolStack> ZarProtocolStackConstruct(std::shared_ptr<ZarP
                                                             std::shared_ptr<ovra5::Clock> clock,
                                                             ZarRequestHandler handler);
 
-/// A client opens no port: it only calls.
-enum class ZarStackAccess { Listens, OnlyCalls };
+enum class ZarStackAccess {
+  Listens,       ///< takes a known peer only from the host where it was
+  FollowsPeers,  ///< listens too, and takes a known peer from anywhere: for a server without strangers
+  OnlyCalls      ///< opens no port, as a client
+};
 
 /// Adds a local address under which `localUri` is reached and from which connections go out; null while the stack runs.
 /// A peer is served by the first one whose transport is the peer's and that reaches it.

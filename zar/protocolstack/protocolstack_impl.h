@@ -133,7 +133,7 @@ struct ZarRemoteEntity : std::enable_shared_from_this<ZarRemoteEntity> {
   /// Where to connect to, and from which local address, unless that is known. A connection that somebody else made in
   /// the peer's name is closed, and what it called this side is forgotten.
   void setTransportAddress(const ZarTransportAddress& where, const ZarStackListener& from);
-  /// False when the connection comes from another host than the peer's.
+  /// False when the connection comes from another host than the peer's, and its listener doesn't allow that.
   bool attachInbound(const std::shared_ptr<ZarStackConnection>& connection);
   void onConnectionResult(const ZarStackConnection& connection, bool success);
   void onConnectionClosed(const ZarStackConnection& connection);

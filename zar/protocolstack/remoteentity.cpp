@@ -397,7 +397,8 @@ bool ZarRemoteEntity::attachInbound(const std::shared_ptr<ZarStackConnection>& c
   std::shared_ptr<ZarStackConnection> replaced;
   Guard guard(lock);
   const auto& expected = peerHost.empty() && transportAddress ? transportAddress->host : peerHost;
-  if (tunnel || stopped || host != expected) return false;
+  const bool mayMove = connection->listener.access == ZarStackAccess::FollowsPeers;
+  if (tunnel || stopped || (host != expected && !mayMove)) return false;
   ++statistics.connectionsEstablished;
   peerHost = host;
   replaced = std::exchange(inbound, connection);

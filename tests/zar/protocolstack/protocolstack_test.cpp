@@ -386,6 +386,21 @@ TEST_F(ProtocolStack, NobodyElseTakesOverAPeer) {
   EXPECT_EQ(socket().made.back()->remote.host, "10.0.0.9");
 }
 
+TEST_F(ProtocolStack, AServerWithoutStrangersFollowsItsPeers) {
+  const auto open = std::make_shared<test::FakeTransport>();
+  ZarProtocolStackStop(*stack);
+  ZarProtocolStackAddListener(*stack, "scip:server", {open, "local", 5061, nullptr}, {}, ZarStackAccess::FollowsPeers);
+  ZarProtocolStackStart(*stack);
+  const auto home = open->sockets.at(0)->comeIn("10.0.0.1");
+  home->packet(packet(request(1)));
+  const auto remote = ZarProtocolStackFindRemote(*stack, kPeer);
+  const auto away = open->sockets.at(0)->comeIn("10.6.6.6");
+  away->packet(packet(request(2)));
+  EXPECT_TRUE(home->closed);
+  send(remote);
+  EXPECT_EQ(items(away->packets.back()), "q1");
+}
+
 TEST_F(ProtocolStack, WhoeverCameFirstInAPeersNameDoesNotChooseTheWayToIt) {
   const auto secure = std::make_shared<test::FakeTransport>();
   ZarProtocolStackStop(*stack);
