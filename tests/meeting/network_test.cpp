@@ -10,6 +10,7 @@
 #include <thread>
 
 #include "base/bytes/base64.h"
+#include "platform/claim/claim.h"
 #include "tests/kit/homenetwork.h"
 #include "tests/kit/networknamespace.h"
 #include "tests/kit/sockets.h"
@@ -228,12 +229,12 @@ INSTANTIATE_TEST_SUITE_P(, ChangeOfNetwork, testing::Bool(),
                          [](const auto& info) { return info.param ? "Udp" : "Relay"; });
 
 TEST_P(ChangeOfNetwork, SoundAndPictureAreBackWithinThreeSeconds) {
-  const std::string wiFi = "1", cable = "2";
+  const std::string wiFi = "1", telephone = "3";
   plugIn(wiFi);
   auto &ada = arrive("Ada"), &ben = arrive("Ben");
   ASSERT_TRUE(ada.sees(ben) && ben.sees(ada) && ada.hears(ben) && ben.hears(ada));
   expectShortGaps(ada, ben, [&] {
-    plugIn(cable);
+    plugIn(telephone);
     pullOut(wiFi);
   });
 }
@@ -283,6 +284,25 @@ TEST_P(ChangeOfNetwork, AMeetingOutlivesSecondsWithoutAnyNetwork) {
     EXPECT_TRUE(one->sees(*other) && one->hears(*other));
     EXPECT_THAT(one->look().endings, testing::IsEmpty());
   }
+}
+
+TEST_P(ChangeOfNetwork, WhatIsWantedWhileTheCableIsOutIsThereAfterwards) {
+  const std::string cable = "1";
+  plugIn(cable);
+  auto& ada = arrive("Ada");
+  environment.clear();                                                             // the others are elsewhere,
+  const ovra5::platform::Claim hers(conferencing.seats("room-1").at(0).endpoint);  // at computers of their own
+  auto &ben = join("Ben"), &cy = join("Cy");
+  ada.tell("views 2");
+  ASSERT_TRUE(test::eventually([&] { return ada.look().views.size() == 1; }));
+  cut(cable);
+  ada.tell("views 9");
+  auto& dora = join("Dora");
+  std::this_thread::sleep_for(5s);
+  pullOut(cable);
+  plugIn(cable);
+  for (auto* other : {&ben, &cy, &dora}) EXPECT_TRUE(ada.sees(*other) && ada.hears(*other) && other->sees(ada));
+  EXPECT_THAT(ada.look().endings, testing::IsEmpty());
 }
 
 class OnlyWebPort : public ChangeOfNetwork {};

@@ -89,6 +89,10 @@ bool ZarCmcpClientMemberSelectVideo(ZarCmcpClientMember& member, const std::vect
 bool ZarCmcpClientMemberSetSelfViewPolicy(ZarCmcpClientMember& member, ZarCmcpSelfViewPolicy policy);
 bool ZarCmcpClientMemberSetDynamicViewPolicy(ZarCmcpClientMember& member, bool showEvenIfStaticallyViewed);
 
+/// For when the server is heard over another connection: sends again which of these it hasn't answered, since they may
+/// have been lost with the one before.
+void ZarCmcpClientMemberRepeatUnanswered(ZarCmcpClientMember& member);
+
 // ---- Called by tests alone ----
 
 /// Goes into the join, and is refused after it.

@@ -1,6 +1,7 @@
 // The object behind clientmember.h. Only this module's own files include it.
 #pragma once
 
+#include <map>
 #include <memory>
 #include <string>
 #include <vector>
@@ -28,7 +29,13 @@ struct ZarCmcpClientMember final : ZarCmcpDialog<ZarCmcpClientMember> {
   ZarCmcpResult notified(ZarCmcpPackage package, const std::string& event);
   ZarCmcpResult handle(Event event, Details details = kPeerLost);
 
+  /// Sends what the member wants to receive. It replaces an earlier wish about the same subject, and is kept until the
+  /// server has answered. False when it wasn't sent.
+  using Wish = ZarCmcpCommand::Payload;
+  bool ask(const std::string& subject, Wish wish);
+
   // With the lock held.
+  void sendWish(const std::string& subject, const ZarSendReceipt& receipt);
   ZarCmcpResult advance(Event event, Details details, const ZarSendReceipt& receipt);
   bool isJoined() const;
 
@@ -45,4 +52,5 @@ struct ZarCmcpClientMember final : ZarCmcpDialog<ZarCmcpClientMember> {
   ZarCmcpConferenceJoin join;
   ZarOptionalFlagTriple pendingFlags;
   std::shared_ptr<const Listener> listener;
+  std::map<std::string, std::shared_ptr<const Wish>> wishes;  ///< that haven't been answered, by subject
 };

@@ -11,30 +11,61 @@ std::optional<ZarProtocolShowParameters> parametersOf(const std::optional<ZarSho
   return show ? std::optional(ZarShowRequestToProtocol(*show)) : std::nullopt;
 }
 
-bool sendVideo(ZarCmcpClientMember& member, ZarCmcpDynamicVideo video) {
-  return member.post(ZarCmcpConferenceShowSelected{.video = std::move(video)});
+bool askForVideo(ZarCmcpClientMember& member, const std::string& subject, ZarCmcpDynamicVideo video) {
+  return member.ask(subject, ZarCmcpConferenceShowSelected{.video = std::move(video)});
+}
+
+bool askForSource(ZarCmcpClientMember& member, ZarCmcpConferenceShow show) {
+  const auto subject = "source " + show.sourceId;
+  return member.ask(subject, std::move(show));
 }
 
 }  // namespace
 
+bool ZarCmcpClientMember::ask(const std::string& subject, Wish wish) {
+  const ZarSendReceipt receipt;
+  {
+    const ZarNotifier::Lock guard(calls.sends, calls.lock);
+    wishes[subject] = std::make_shared<const Wish>(std::move(wish));
+    sendWish(subject, receipt);
+  }
+  return receipt.take();
+}
+
+void ZarCmcpClientMember::sendWish(const std::string& subject, const ZarSendReceipt& receipt) {
+  calls.sends.post([alive = self(), subject, wish = wishes.at(subject), receipt] {
+    const auto answered = [&member = *alive, subject, wish](const ZarCmcpReply* reply, const std::string&, bool) {
+      const std::lock_guard guard(member.calls.lock);
+      const auto known = member.wishes.find(subject);
+      if (reply && known != member.wishes.end() && known->second == wish) member.wishes.erase(known);
+    };
+    if (!alive->sendCommand(*wish, answered)) receipt.fail();
+  });
+}
+
+void ZarCmcpClientMemberRepeatUnanswered(ZarCmcpClientMember& member) {
+  const ZarNotifier::Lock guard(member.calls.sends, member.calls.lock);
+  for (const auto& [subject, wish] : member.wishes) member.sendWish(subject, {});
+}
+
 bool ZarCmcpClientMemberShowSource(ZarCmcpClientMember& member, const std::string& sourceId,
                                    const std::optional<ZarShowRequest>& show) {
-  return member.post(
-      ZarCmcpConferenceShow{.sourceId = sourceId, .state = ZarCmcpStreamState::on, .params = parametersOf(show)});
+  return askForSource(member, {.sourceId = sourceId, .state = ZarCmcpStreamState::on, .params = parametersOf(show)});
 }
 
 bool ZarCmcpClientMemberShowSourceAutomatically(ZarCmcpClientMember& member, const std::string& sourceId) {
-  return member.post(ZarCmcpConferenceShow{.sourceId = sourceId, .state = ZarCmcpStreamState::auto_});
+  return askForSource(member, {.sourceId = sourceId, .state = ZarCmcpStreamState::auto_});
 }
 
 bool ZarCmcpClientMemberHideSource(ZarCmcpClientMember& member, const std::string& sourceId) {
-  return member.post(ZarCmcpConferenceShow{.sourceId = sourceId, .state = ZarCmcpStreamState::off});
+  return askForSource(member, {.sourceId = sourceId, .state = ZarCmcpStreamState::off});
 }
 
 bool ZarCmcpClientMemberSelectAudio(ZarCmcpClientMember& member, std::uint32_t count) {
-  return member.post(ZarCmcpConferenceShowSelected{
-      .audio =
-          ZarCmcpDynamicAudio{.count = count, .policy = ZarCmcpDynamicAudioStreamSelectionPolicy::loudestSpeaker}});
+  return member.ask(
+      "audio", ZarCmcpConferenceShowSelected{
+                   .audio = ZarCmcpDynamicAudio{.count = count,
+                                                .policy = ZarCmcpDynamicAudioStreamSelectionPolicy::loudestSpeaker}});
 }
 
 bool ZarCmcpClientMemberSelectVideo(ZarCmcpClientMember& member, const std::vector<ZarCmcpGenerationRequest>& requests,
@@ -43,24 +74,28 @@ bool ZarCmcpClientMemberSelectVideo(ZarCmcpClientMember& member, const std::vect
   for (const auto& request : requests)
     if (request.id < slots.size()) slots[request.id] = &request;
   ZarCmcpDynamicVideo video;
+  std::string subject = "generations";
   for (std::uint32_t id = 0; id < slots.size(); ++id) {
+    if (!slots[id] && !switchOthersOff) continue;
+    subject += ' ' + std::to_string(id);
     if (slots[id] && slots[id]->on)
       video.generation.push_back(
           {.id = id, .state = ZarCmcpGenerationState::on, .params = parametersOf(slots[id]->show)});
-    else if (slots[id] || switchOthersOff)
+    else
       video.generation.push_back({.id = id, .state = ZarCmcpGenerationState::off});
   }
-  return sendVideo(member, std::move(video));
+  return askForVideo(member, subject, std::move(video));
 }
 
 bool ZarCmcpClientMemberSetSelfViewPolicy(ZarCmcpClientMember& member, ZarCmcpSelfViewPolicy policy) {
-  return sendVideo(member, {.policy = policy});
+  return askForVideo(member, "self view", {.policy = policy});
 }
 
 bool ZarCmcpClientMemberSetDynamicViewPolicy(ZarCmcpClientMember& member, bool showEvenIfStaticallyViewed) {
   using enum ZarCmcpDynamicViewPolicy;
-  return sendVideo(member, {.dynamicViewPolicy =
-                                showEvenIfStaticallyViewed ? ShowEvenIfStaticallyViewed : ShowIfNotStaticallyViewed});
+  return askForVideo(
+      member, "dynamic view",
+      {.dynamicViewPolicy = showEvenIfStaticallyViewed ? ShowEvenIfStaticallyViewed : ShowIfNotStaticallyViewed});
 }
 
 bool ZarCmcpClientMemberBlockParticipants(ZarCmcpClientMember& member, const std::vector<std::string>& block,
@@ -68,5 +103,5 @@ bool ZarCmcpClientMemberBlockParticipants(ZarCmcpClientMember& member, const std
   ZarCmcpDynamicVideo video;
   for (const auto& id : block) video.block.push_back({.id = id, .on = true});
   for (const auto& id : unblock) video.block.push_back({.id = id, .on = false});
-  return sendVideo(member, std::move(video));
+  return member.post(ZarCmcpConferenceShowSelected{.video = std::move(video)});
 }

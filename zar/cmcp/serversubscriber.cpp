@@ -55,7 +55,12 @@ struct ZarCmcpServerSubscriber final : ZarCmcpDialog<ZarCmcpServerSubscriber> {
   const ZarCmcpSubscriptionListener listener;
   std::atomic<State> state{State::Created};
   ZarDialogCalls calls;
-  std::pair<std::string, std::string> last;  ///< the resource and the event that the peer has; for `calls.sends`
+
+  struct Document {
+    std::string resource, event;
+    std::atomic<bool> isKnown{false};  ///< to the peer: it has answered
+  };
+  std::shared_ptr<Document> last;  ///< that was sent; for `calls.sends`
 };
 
 ZarCmcpManager::Opened ZarCmcpServerSubscriberCreate(const ZarCmcpManager::Opening& opening,
@@ -75,19 +80,26 @@ bool ZarCmcpServerSubscriberNotify(ZarCmcpServerSubscriber& subscriber, const st
   const auto alive = subscriber.self();
   return subscriber.calls.run([&](const ZarSendReceipt& receipt) {
     // Compared with the last event only when its turn comes, since an earlier one that still waits may fail.
-    subscriber.calls.sends.post([alive, receipt, document = std::pair(resource, std::move(event))] {
+    const auto document = std::make_shared<ZarCmcpServerSubscriber::Document>(resource, std::move(event));
+    subscriber.calls.sends.post([alive, receipt, document] {
       const char *const name = alive->name.c_str(), *const package = alive->request.package.c_str();
-      const char* const text = document.second.c_str();
-      if (document.second.empty() || document == alive->last) {
+      const char* const text = document->event.c_str();
+      const auto& last = alive->last;
+      const bool isRepeated =
+          last && last->isKnown && last->resource == document->resource && last->event == document->event;
+      if (document->event.empty() || isRepeated) {
         ZAR_LOG(category, Warning, "%s/%s: repeated notify: <%s>", name, package, text);
         receipt.fail();
         return;
       }
       ZAR_LOG(category, Debug, "%s/%s: sending notify: <%s>", name, package, text);
-      const bool isSent = alive->post(ZarCmcpNotify{.resource = document.first,
-                                                    .package = alive->request.package,
-                                                    .event = document.second,
-                                                    .eTag = "dummyEtag"});
+      const bool isSent = alive->sendCommand(ZarCmcpNotify{.resource = document->resource,
+                                                           .package = alive->request.package,
+                                                           .event = document->event,
+                                                           .eTag = "dummyEtag"},
+                                             [document](const ZarCmcpReply* reply, const std::string&, bool) {
+                                               document->isKnown = reply != nullptr;
+                                             }) != nullptr;
       if (isSent) alive->last = document;
       if (!isSent) receipt.fail();
     });

@@ -23,6 +23,10 @@ struct Client : test::ScriptedPeer {
     if (word == "say") return ZarCmcpClientMemberSendGenericCommand(*member, {.protocol = "p", .content = "<a/>"});
     if (word == "spoil") return ZarCmcpClientMemberSendGenericCommand(*member, {.protocol = "p", .content = "a<b"});
     if (word == "hide") return ZarCmcpClientMemberUpdateFlags(*member, {.hidden = true});
+    if (word == "show" || word == "other") return ZarCmcpClientMemberShowSource(*member, word, {});
+    if (word == "off") return ZarCmcpClientMemberHideSource(*member, "show");
+    if (word == "loud") return ZarCmcpClientMemberSelectAudio(*member, 3);
+    if (word == "again") return ZarCmcpClientMemberRepeatUnanswered(*member), true;
     if (word == "roster") return command(2, notify("<content status=\"full\"><p><uri>x</uri></p></content>"));
     if (word == "garbage") return command(2, notify("text"));
     if (word.starts_with("cLeave:")) return command(1, "<cLeave><c>room</c><rsn>" + word.substr(7) + "</rsn></cLeave>");
@@ -110,16 +114,27 @@ TEST(CmcpClientMember, LeavesAtAnyMoment) {
 }
 
 TEST(CmcpClientMember, AsksAgainForASubscriptionThatNobodyAnswers) {
-  test::playAll<Client>("join 200 cAcc",
-                        {{"+30 +3 200 200", ">subscribe >subscribe", 3},
-                         {"+30 roster +3", "roster:1 >subscribe", 3},
-                         {"roster +30 +3 roster", "roster:1 >subscribe roster:1", 3},
-                         {"break +3 +3", "", 3},
-                         {"+30 leave 200 200 200", ">Leave left:0", 0},
-                         {"+30 abort +3", "", 0},
-                         {"+30 close +3", "removed:0", 0},
-                         {"leave +30", ">Leave left:0", 0}});
+  test::playAll<Client>("join 200 cAcc", {{"+30 +3 200 200", ">subscribe >subscribe", 3},
+                                          {"+30 roster +3", "roster:1 >subscribe", 3},
+                                          {"roster +30 +3 roster", "roster:1 >subscribe roster:1", 3},
+                                          {"break +3 +3", "", 3},
+                                          {"+30 leave 200 200 200", ">Leave left:0", 0},
+                                          {"+30 abort +3", "", 0},
+                                          {"+30 close +3", "removed:0", 0},
+                                          {"leave +30", ">Leave left:0", 0}});
   test::playAll<Client>("join 200 break cAcc", {{"+3 +3", "", 3}, {"+3 abort", "", 0}});
+}
+
+TEST(CmcpClientMember, AsksAgainForWhatItWantsToReceiveUntilItIsAnswered) {
+  test::playAll<Client>(kActive, {{"show again 200 again", ">Show >Show", 3},
+                                  {"show 460 again", ">Show", 3},
+                                  {"show +30 again", ">Show >Show", 3},
+                                  {"break show again close", "false removed:0", 0},
+                                  {"show other loud 200 again", ">Show >Show >ShowSelected >ShowSelected >Show", 3}});
+  Client client;
+  client.play(kActive);
+  EXPECT_EQ(client.play("show off 200 again"), ">Show >Show >Show") << "the answer was for the first";
+  EXPECT_THAT(client.sent(), HasSubstr("<state>off</state>"));
 }
 
 TEST(CmcpClientMember, ReadsWhatTheServerTells) {

@@ -382,7 +382,13 @@ ZarScipSessionListener ZarPortalMembership::sessionListener(const std::shared_pt
   listener.genericCommandReceived = inAttempt([](Self& self, const std::string& protocol, const std::string& content) {
     self.tell(&Listener::appMessage, protocol, content);
   });
-  listener.peerAlive = inAttempt([](Self& self) { self.tell(&Listener::peerAlive); });
+  listener.peerAlive = inAttempt([](Self& self) {
+    self.tell(&Listener::peerAlive);
+    auto& signalling = self.signalling_;
+    const auto connections = ZarScipSessionCountConnections(*signalling.session);
+    if (std::exchange(signalling.connections, connections) != connections && signalling.member)
+      self.outbox_.post([member = signalling.member] { ZarCmcpClientMemberRepeatUnanswered(*member); });
+  });
   listener.getExpiry = [weak = listener_] {
     const auto room = weak.lock();
     return room ? room->sessionExpiry() : std::chrono::nanoseconds::max();

@@ -114,6 +114,7 @@ class ZarPortalMembership final : public ZarMembershipBase<ZarPortalMembership> 
     std::shared_ptr<ZarScipSession> session{};
     std::shared_ptr<ZarCmcpClientMember> member{};
     std::shared_ptr<ZarCsConfClient> client{};
+    std::uint32_t connections = 0;  ///< that there had been to the router when it was last heard
   };
 
   // These take the lock themselves.
