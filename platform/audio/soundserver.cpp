@@ -108,7 +108,7 @@ void follow(const std::shared_ptr<ZarPulseConnection>& connection, Kind kind, Za
     auto devices = connection->list(kind);
     if (devices) {
       // Whoever takes the first device shall have the one that the person has chosen in the system.
-      std::ranges::stable_partition(*devices, &ZarPulseConnection::Device::isDefault);
+      std::stable_partition(devices->begin(), devices->end(), [](const auto& device) { return device.isDefault; });
       std::map<std::uint32_t, std::shared_ptr<Device>> found;
       std::vector<std::shared_ptr<Device>> present;
       for (const auto& device : *devices) {

@@ -43,9 +43,9 @@ void ZarAddressWatch::networkChanged(const std::vector<std::string>& present) {
   const auto isCutOff = [&](const Entry& entry) {
     return std::ranges::count(present, entry.local) ? isDiverted(entry) : std::ranges::count(before, entry.local) > 0;
   };
-  const auto cutOff = std::ranges::stable_partition(entries_, std::not_fn(isCutOff));
-  const std::vector<Entry> affected(cutOff.begin(), cutOff.end());
-  entries_.erase(cutOff.begin(), cutOff.end());
+  const auto cutOff = std::stable_partition(entries_.begin(), entries_.end(), std::not_fn(isCutOff));
+  const std::vector<Entry> affected(cutOff, entries_.end());
+  entries_.erase(cutOff, entries_.end());
   guard.unlock();
   for (const Entry& entry : affected)
     if (const auto listener = entry.listener.lock()) listener->addressLost();
