@@ -80,7 +80,8 @@ bool ZarCmcpServerSubscriberNotify(ZarCmcpServerSubscriber& subscriber, const st
   const auto alive = subscriber.self();
   return subscriber.calls.run([&](const ZarSendReceipt& receipt) {
     // Compared with the last event only when its turn comes, since an earlier one that still waits may fail.
-    const auto document = std::make_shared<ZarCmcpServerSubscriber::Document>(resource, std::move(event));
+    const std::shared_ptr<ZarCmcpServerSubscriber::Document> document(
+        new ZarCmcpServerSubscriber::Document{resource, std::move(event)});
     subscriber.calls.sends.post([alive, receipt, document] {
       const char *const name = alive->name.c_str(), *const package = alive->request.package.c_str();
       const char* const text = document->event.c_str();

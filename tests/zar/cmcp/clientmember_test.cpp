@@ -128,6 +128,7 @@ TEST(CmcpClientMember, AsksAgainForASubscriptionThatNobodyAnswers) {
 TEST(CmcpClientMember, AsksAgainForWhatItWantsToReceiveUntilItIsAnswered) {
   test::playAll<Client>(kActive, {{"show again 200 again", ">Show >Show", 3},
                                   {"show 460 again", ">Show", 3},
+                                  {"show off again", ">Show >Show >Show", 3},
                                   {"show +30 again", ">Show >Show", 3},
                                   {"break show again close", "false removed:0", 0},
                                   {"show other loud 200 again", ">Show >Show >ShowSelected >ShowSelected >Show", 3}});

@@ -142,7 +142,7 @@ TEST(CmcpServerSubscriber, FindsItsMemberOrItsProvider) {
           {"participant@room cLeave:room", "subscribed:0 terminated:3", 0},
           {"news@room tell:<a/> tell: tell:<a cUnsub cUnsub", "scip:claimed >notify false false ended =404", 1},
           {"news@room tell:<a/> 200 tell:<a/> tell:<b/> tell:<a/>", "scip:claimed >notify false >notify >notify", 2},
-          {"news@room tell:<a/> +30 tell:<a/>", "scip:claimed >notify >notify", 2},
+          {"news@room tell:<a/> tell:<a/> +30 tell:<a/>", "scip:claimed >notify >notify >notify", 2},
           {"news@room close", "scip:claimed terminated:5 ended", 0},
           {"secrets@room", "scip:claimed =403", 1},
       });
