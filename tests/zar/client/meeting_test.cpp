@@ -483,12 +483,14 @@ TEST(Meeting, PicturesGoOnWhereTheDelayIsLongerNowAndThen) {
   ZarLocalSourceSetUserData(*camera, camera);
   ZarLocalSourceShare(*camera);
   bob.show("ann camera");
+  std::vector<ZarVideoFrame> scene;  // drawn once, since that takes longer than all the rest
+  for (int i = 0; i < 100; ++i) scene.push_back(test::media::scene(kSize, i));
   constexpr int kEnd = 120 * 25;
   for (int i = 0; i < kEnd; ++i) {
     if (i == kEnd - 250) bob.takeReceived();
     const bool isSlow = i % 125 >= 117;  // for 0.3 of 5 s
     ann.leg->up.change({.bitsPerSecond = 10'000'000, .queueBytes = 250'000, .delay = isSlow ? 140ms : 20ms});
-    auto picture = test::media::scene(kSize, i % 100);
+    ZarVideoFrame picture = scene[i % scene.size()];
     picture.times = {meeting.clock->now().time_since_epoch(), std::chrono::system_clock::now()};
     ZarLocalSourceSendFrame(*camera, picture);
     meeting.run(40ms);
