@@ -113,6 +113,18 @@ void ZarClientSender::setShowRequest(const ZarShowRequest& request) {
   if (encoder) encoder->setShowRequest(request);
 }
 
+bool ZarClientSender::takeShow(const ZarRtcpPsfbAfbShow& show) {
+  // After a longer time the router may have begun to count anew.
+  constexpr std::chrono::seconds kLongestDetour{2};
+  const auto now = services_->clock->now();
+  const std::lock_guard guard(lock_);
+  if (latestShow_.router == show.senderSsrc && now - latestShow_.arrival < kLongestDetour &&
+      static_cast<std::int8_t>(show.sequence - latestShow_.sequence) < 0)
+    return false;
+  latestShow_ = {show.senderSsrc, show.sequence, now};
+  return true;
+}
+
 void ZarClientSender::setLowLatency(bool on) {
   if (!isVideo_) return;
   std::unique_lock guard(lock_);

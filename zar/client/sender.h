@@ -44,6 +44,8 @@ class ZarClientSender : public std::enable_shared_from_this<ZarClientSender> {
   void setTargetBitRate(std::uint32_t rate);
   void setMaxEncodeBitRate(std::optional<std::uint32_t> rate);
   void setShowRequest(const ZarShowRequest& request);
+  /// False for a request to show or hide the source that arrives behind a newer one, which it must not undo.
+  bool takeShow(const ZarRtcpPsfbAfbShow& show);
   /// Sound is never shaped, so only pictures change their class.
   void setLowLatency(bool on);
 
@@ -99,6 +101,11 @@ class ZarClientSender : public std::enable_shared_from_this<ZarClientSender> {
   std::shared_ptr<Sink> sink_;  // of the present encoder
   PayloadTypes payloadTypes_;
   std::optional<ZarShowRequest> showRequest_;
+  struct {
+    std::uint32_t router{};
+    std::uint8_t sequence{};
+    ovra5::Clock::Time arrival{};
+  } latestShow_;
   std::uint16_t sequence_, secondarySequence_;
   std::uint32_t timestamp_;
   bool speech_ = false;

@@ -11,6 +11,7 @@
 #include "tests/zar/codecs/media.h"
 #include "zar/client/sessioncontrol.h"
 #include "zar/codecs/encoder.h"
+#include "zar/mediapayload/connection/showmessage.h"
 #include "zar/xmpp/fecc.xsd.h"
 
 namespace {
@@ -356,6 +357,24 @@ TEST_F(Room, ARequestIsAnsweredOnceAndAgainWhenTheAnswerMustBeLost) {
   for (int i = 0; i < 3; ++i) report(ZarRtcpPsfbPli{9, 1});
   EXPECT_EQ(ZarLocalSourceGetSenderStatistics(*camera)->firsAnswered, 3u);
   EXPECT_EQ(answersTo(1), 3u) << "request number 1 was answered before";
+}
+
+TEST_F(Room, ARequestToHideThatArrivesLateDoesNotUndoTheNextToShow) {
+  enable();
+  const auto camera = share("camera");
+  tell().remoteCapabilities(answer());
+  const auto ask = [&](std::uint32_t router, std::uint8_t sequence, bool shown) {
+    report(ZarRtcpPsfbAfbShow{router, 1, sequence, ZarShowMessageWrite({shown})});
+    return ZarLocalSourceSendFrame(*camera, ZarVideoFrame{});
+  };
+  EXPECT_EQ(ask(9, 255, true), ZarSendResult::Sent);
+  EXPECT_EQ(ask(9, 1, true), ZarSendResult::Sent);
+  EXPECT_EQ(ask(9, 0, false), ZarSendResult::Sent);
+  EXPECT_EQ(ask(9, 2, false), ZarSendResult::NotShown);
+  // Another router counts for itself, and so does one that has begun anew.
+  EXPECT_EQ(ask(8, 1, true), ZarSendResult::Sent);
+  clock->advance(10s);
+  EXPECT_EQ(ask(8, 0, false), ZarSendResult::NotShown);
 }
 
 TEST_F(Room, WhileTwoFramesWaitNewOnesAreLeftOut) {
