@@ -215,7 +215,7 @@ TEST(VirtualManager, TakesThePlaceOfThePlatformsAndHearsOfTheMode) {
   EXPECT_THAT(desk.reports(1), ElementsAre("+monitor"));
   DarodEndpointSetMediaLive(*desk.endpoint);
   desk.endpoint.reset();
-  EXPECT_THAT(told.take(), ElementsAre("start", "mode 2", "stop", "mode 0"));
+  EXPECT_THAT(told.take(4), ElementsAre("start", "mode 2", "stop", "mode 0"));
 }
 
 TEST(Ending, TheLastReferenceMayGoInsideAnyCallback) {

@@ -360,13 +360,15 @@ TEST(Logs, TellWhereDevicesGoAndWhenThatIsPaused) {
     DarodEndpointProcessModerationMicrophoneMute(*desk.endpoint, *room->speaker, true, mute);
   }
   room.reset();
+  // The camera is switched off by the thread that is busy with selections, which may be another.
+  const auto unselected = HasSubstr("DarodEndpointLocalCameraUnselectAdvanced: A\n");
+  EXPECT_TRUE(waitFor([&] { return testing::Matches(unselected)(log.text()); }));
   const std::string text = log.text();
   std::size_t place = 0;
   for (const char* line : {"DarodEndpointRemoteRendererAdded\n", "DarodEndpointRemoteSpeakerAdded\n",
-                           "DarodEndpointRemoteRendererPaused\n", "DarodEndpointLocalCameraUnselectAdvanced: A\n",
-                           "DarodEndpointOnRemoteSpeakerPaused\n", "DarodEndpointRemoteRendererResumed\n",
-                           "DarodEndpointRemoteSpeakerResumed\n", "DarodEndpointRemoteRendererRemoved\n",
-                           "DarodEndpointRemoteSpeakerRemoved\n"}) {
+                           "DarodEndpointRemoteRendererPaused\n", "DarodEndpointOnRemoteSpeakerPaused\n",
+                           "DarodEndpointRemoteRendererResumed\n", "DarodEndpointRemoteSpeakerResumed\n",
+                           "DarodEndpointRemoteRendererRemoved\n", "DarodEndpointRemoteSpeakerRemoved\n"}) {
     const auto next = text.find(line, place);
     ASSERT_NE(next, text.npos) << line;
     place = next;
