@@ -93,6 +93,7 @@ TEST_F(Meeting, MutingStopsTheMediaOnTheWire) {
     EXPECT_EQ(rates.from[type], 0);
     EXPECT_TRUE(eventually([&] { return measure(ada).from[other] > 0; }));
     if (type == kMicrophone) {
+      if (!kHasFigures) eventually([&] { return ben.levelOf(ada) < kInaudible; });
       EXPECT_LT(ben.levelOf(ada), kInaudible);
     }
     ada.tell(device + std::string(" on"));

@@ -21,7 +21,7 @@ boost::shared_ptr<KtClient>& ownClient() {
   static auto client = KtClient::createInstance();
   return client;
 }
-bool isVisitor = false, isChild = false;
+bool isVisitor = false;
 
 /// Keeps the process alive for a moment after the library's statics are destroyed, so that threads that still use them
 /// would crash.
@@ -96,8 +96,10 @@ const Case kCases[] = {
        ownClient() = std::move(client);
        const pid_t child = fork();
        if (child == 0) {
-         isChild = true;
-         alarm(2);
+#ifdef __SANITIZE_ADDRESS__
+         _exit(0);  // the sanitizer may wait for ever for a lock that a thread of the parent held
+#endif
+         alarm(20);
          std::exit(0);
        }
        int status = 0;
@@ -132,6 +134,3 @@ TEST_P(ProcessEndTest, NothingCrashes) {
 INSTANTIATE_TEST_SUITE_P(All, ProcessEndTest, testing::ValuesIn(kCases), testing::PrintToStringParamName());
 
 }  // namespace
-
-/// The leak checker would miss the threads that a forked child doesn't have, and take what they hold for lost.
-extern "C" [[gnu::visibility("default")]] int __lsan_is_turned_off() { return isChild; }

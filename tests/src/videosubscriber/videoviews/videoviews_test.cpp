@@ -26,29 +26,33 @@ using Rect = IVideoView::Rect;
 using Size = IVideoView::Size;
 using Strings = std::vector<std::string>;
 
-/// What a stream has delivered.
+/// What a stream has delivered. It may be delivering when this ends.
 template <class T>
 class Seen {
  public:
   explicit Seen(const rxcpp::observable<T>& stream) {
     stream.subscribe(
         lifetime_,
-        [this](const T& value) {
-          const std::lock_guard lock(mutex_);
-          values_.push_back(value);
+        [notes = notes_](const T& value) {
+          const std::lock_guard lock(notes->mutex);
+          notes->values.push_back(value);
         },
-        [this] { isCompleted = true; });
+        [notes = notes_] { notes->isCompleted = true; });
   }
   ~Seen() { lifetime_.unsubscribe(); }
   std::vector<T> values() const {
-    const std::lock_guard lock(mutex_);
-    return values_;
+    const std::lock_guard lock(notes_->mutex);
+    return notes_->values;
   }
-  std::atomic<bool> isCompleted{false};
+  bool isCompleted() const { return notes_->isCompleted; }
 
  private:
-  mutable std::mutex mutex_;
-  std::vector<T> values_;
+  struct Notes {
+    std::mutex mutex;
+    std::vector<T> values;
+    std::atomic<bool> isCompleted{false};
+  };
+  const std::shared_ptr<Notes> notes_ = std::make_shared<Notes>();
   rxcpp::composite_subscription lifetime_;
 };
 
@@ -131,7 +135,7 @@ TEST_F(VideoViews, EachKindDrivesItsOwnDevice) {
     c.view->stop();
     EXPECT_THAT(adapter->takeCalls(), ElementsAre("unwatch" + c.source + c.key));
     adapter->endFrames(c.source + c.key);
-    EXPECT_TRUE(waitFor([&] { return c.view->isDisposed() && frames.isCompleted; }));
+    EXPECT_TRUE(waitFor([&] { return c.view->isDisposed() && frames.isCompleted(); }));
     c.view->stop();
     c.view->setRequestedFrameRate(5);
     c.view->setRendered(false);
