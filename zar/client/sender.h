@@ -44,8 +44,8 @@ class ZarClientSender : public std::enable_shared_from_this<ZarClientSender> {
   void setTargetBitRate(std::uint32_t rate);
   void setMaxEncodeBitRate(std::optional<std::uint32_t> rate);
   void setShowRequest(const ZarShowRequest& request);
-  /// False for a request to show or hide the source that arrives behind a newer one, which it must not undo.
-  bool takeShow(const ZarRtcpPsfbAfbShow& show);
+  /// False for a request to hide the source that arrives behind a newer one to show it, which it must not undo.
+  bool takeShow(std::uint8_t sequence, bool enable);
   /// Sound is never shaped, so only pictures change their class.
   void setLowLatency(bool on);
 
@@ -102,7 +102,6 @@ class ZarClientSender : public std::enable_shared_from_this<ZarClientSender> {
   PayloadTypes payloadTypes_;
   std::optional<ZarShowRequest> showRequest_;
   struct {
-    std::uint32_t router{};
     std::uint8_t sequence{};
     ovra5::Clock::Time arrival{};
   } latestShow_;

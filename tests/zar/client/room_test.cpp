@@ -363,18 +363,16 @@ TEST_F(Room, ARequestToHideThatArrivesLateDoesNotUndoTheNextToShow) {
   enable();
   const auto camera = share("camera");
   tell().remoteCapabilities(answer());
-  const auto ask = [&](std::uint32_t router, std::uint8_t sequence, bool shown) {
-    report(ZarRtcpPsfbAfbShow{router, 1, sequence, ZarShowMessageWrite({shown})});
+  const auto ask = [&](std::uint8_t sequence, bool shown) {
+    report(ZarRtcpPsfbAfbShow{9, 1, sequence, ZarShowMessageWrite({shown})});
     return ZarLocalSourceSendFrame(*camera, ZarVideoFrame{});
   };
-  EXPECT_EQ(ask(9, 255, true), ZarSendResult::Sent);
-  EXPECT_EQ(ask(9, 1, true), ZarSendResult::Sent);
-  EXPECT_EQ(ask(9, 0, false), ZarSendResult::Sent);
-  EXPECT_EQ(ask(9, 2, false), ZarSendResult::NotShown);
-  // Another router counts for itself, and so does one that has begun anew.
-  EXPECT_EQ(ask(8, 1, true), ZarSendResult::Sent);
-  clock->advance(10s);
-  EXPECT_EQ(ask(8, 0, false), ZarSendResult::NotShown);
+  EXPECT_EQ(ask(255, true), ZarSendResult::Sent);
+  EXPECT_EQ(ask(1, true), ZarSendResult::Sent);
+  EXPECT_EQ(ask(0, false), ZarSendResult::Sent);
+  EXPECT_EQ(ask(5, false), ZarSendResult::NotShown);
+  EXPECT_EQ(ask(1, true), ZarSendResult::Sent) << "the router counts anew";
+  EXPECT_EQ(ask(2, false), ZarSendResult::NotShown);
 }
 
 TEST_F(Room, WhileTwoFramesWaitNewOnesAreLeftOut) {
