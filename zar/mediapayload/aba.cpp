@@ -20,6 +20,9 @@ constexpr std::uint32_t kFirstRate = 100'000'000;
 constexpr std::uint32_t kMax24Bits = 0xFFFFFF;
 constexpr auto kWarmUp = 1s;
 constexpr microseconds kLongestCalculationSpacing = 500ms;
+// No way is that long without a queue, and a queue drains only while less is sent than the line carries.
+constexpr microseconds kLongQueue = 2s;
+constexpr auto kDraining = 10s;
 
 struct Side {
   const char* tag;
@@ -33,6 +36,7 @@ struct Measured {
   ZarLossEventTracker losses{};
   std::optional<Clock::Time> firstPacket{}, lastCalculation{};
   std::uint32_t roundTripTime = 0;
+  Clock::Time drainsUntil{};
 };
 
 }  // namespace
@@ -87,6 +91,7 @@ bool calculate(const ZarAba& aba, Side& side, const ZarAbaMeasurement& measureme
 void measureRoundTrip(ZarAba& aba, const ZarRtcpAbaValues& values) {
   const std::uint32_t time = timestampNow(aba) - values.delay - values.timestamp;
   aba.measured.roundTripTime = time <= kMax24Bits ? time : 0;
+  if (microseconds(aba.measured.roundTripTime) > kLongQueue) aba.measured.drainsUntil = aba.clock->now() + kDraining;
 }
 
 std::optional<ZarAbaFeedback> receive(ZarAba& aba, const ZarAbaPacket& packet, std::uint32_t receiveRate) {
@@ -203,6 +208,7 @@ void ZarAbaSetSendRate(ZarAba& aba, std::uint32_t rate) {
 
 void ZarAbaRaiseSendRate(ZarAba& aba, std::uint32_t floor) {
   const std::lock_guard guard(aba.lock);
+  if (aba.clock->now() < aba.measured.drainsUntil) return;
   if (auto& rate = aba.measured.send.rate) rate = std::max(*rate, floor);
 }
 

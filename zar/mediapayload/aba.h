@@ -61,7 +61,8 @@ void ZarAbaFeedbackReceived(ZarAba& aba, const ZarRtcpPsfbAfbAbafb& feedback);
 void ZarAbaOldFeedbackReceived(ZarAba& aba, const ZarRtcpRtpfbOldAbafb& feedback);
 /// For a received ALBR, or to begin with a known rate.
 void ZarAbaSetSendRate(ZarAba& aba, std::uint32_t rate);
-/// An estimate below the floor becomes the floor. Without an estimate nothing happens.
+/// An estimate below the floor becomes the floor, but not while a long queue stands on the line, nor for 10 s after.
+/// Without an estimate nothing happens.
 void ZarAbaRaiseSendRate(ZarAba& aba, std::uint32_t floor);
 
 /// Nothing until the far end has reported.

@@ -470,6 +470,21 @@ TEST(Meeting, PicturesReturnAfterALineWasTooThinForThem) {
   EXPECT_GT(bob.countPictures("ann camera"), 200u);
 }
 
+TEST(Meeting, ACameraDoesNotDelayTheSoundWhereTheLineIsTooThinForBoth) {
+  Meeting meeting({.videoCodec = "VP8"});
+  Member &ann = meeting.join("ann"), &bob = joinToWatch(meeting, "bob");
+  bob.show("ann camera");
+  auto& line = ann.leg->up;
+  line.change({.bitsPerSecond = 140'000, .queueBytes = 75'000, .delay = 20ms});  // a queue of up to 4.3 s
+  meeting.run(60s);
+  std::chrono::nanoseconds sum{};
+  for (int second = 0; second < 60; ++second) {
+    meeting.run(1s);
+    sum += line.queueingDelay();
+  }
+  EXPECT_LT(sum / 60, 1500ms);
+}
+
 // As on a Wi-Fi that others use, too.
 TEST(Meeting, PicturesGoOnWhereTheDelayIsLongerNowAndThen) {
   constexpr ZarVideoSize kSize{640, 360};

@@ -184,4 +184,19 @@ TEST(Aba, TheSendSideKeepsItsEstimateUnsetUntilTheFarEndReports) {
   EXPECT_EQ(ZarAbaGetSendRate(*aba), std::nullopt) << "this value means that the far end has no estimate";
 }
 
+TEST(Aba, TheEstimateIsNotRaisedWhileALongQueueDrains) {
+  const auto clock = std::make_shared<test::ManualClock>();
+  const auto aba = ZarAbaConstruct(clock, "", nullptr);
+  ZarRtpExtensionElements elements;
+  ZarAbaStampPacket(*aba, elements);
+  clock->advance(2100ms);
+  ZarAbaFeedbackReceived(*aba, {0, 0, {.timestamp = elements.timing->sendTimestamp, .rate = 100'000}, 90'000, 1000});
+  clock->advance(9900ms);
+  ZarAbaRaiseSendRate(*aba, 150'000);
+  EXPECT_EQ(ZarAbaGetSendRate(*aba), 75'000u);
+  clock->advance(100ms);
+  ZarAbaRaiseSendRate(*aba, 150'000);
+  EXPECT_EQ(ZarAbaGetSendRate(*aba), 150'000u) << "nothing is sent that the far end could report on";
+}
+
 }  // namespace
