@@ -6,7 +6,8 @@ using namespace std::chrono_literals;
 
 namespace {
 
-constexpr auto kPacketTimeout = 500ms;
+// Over a satellite a packet that is sent again takes 0.65 s.
+constexpr auto kPacketTimeout = 1s;
 constexpr std::int64_t kOvertakenAtStart = 64;  // packets before the first to arrive that may still come
 constexpr std::size_t kMostPackets = 4096, kMostBytes = 8 << 20;
 constexpr std::size_t kMostMissing = 128;  // to ask for more takes longer than a key frame

@@ -51,13 +51,13 @@ TEST(FrameAssembler, AsksForWhatIsMissingAndGivesOnlyWhatCanBeDecoded) {
   const std::pair<const char*, const char*> cases[] = {
       {"0k 1 2 3 3 2 4 5 +9000", "K0 F1 F2"},
       {"0k 1 4 5 6 3 2 7", "K0 ask2 ask3 clear3 clear2 F1 F2 F3"},
-      {"0k 1 3 +499 2", "K0 ask2 clear2 F1"},
-      {"0k 1 3 +300 5 +200 2 4 6 7 8k 9 10 11", "K0 ask2 ask4 clear2 clear4 fir nofir K4 F5"},
+      {"0k 1 3 +999 2", "K0 ask2 clear2 F1"},
+      {"0k 1 3 +600 5 +400 2 4 6 7 8k 9 10 11", "K0 ask2 ask4 clear2 clear4 fir nofir K4 F5"},
       {"0k 1 3 4k 5 2", "K0 ask2 clear2 K2"},  // a key frame makes the gap unimportant
-      {"0k 1 3 +400 4k 6 +100 5 7", "K0 ask2 ask5 clear2 fir clear5 nofir K2 F3"},
+      {"0k 1 3 +800 4k 6 +200 5 7", "K0 ask2 ask5 clear2 fir clear5 nofir K2 F3"},
       {"2 3 4 5 6k 8 7 9", "fir ask7 clear7 nofir K3 F4"},
       {"3 0k 1 2", "fir ask1 ask2 clear1 nofir K0 clear2 F1"},
-      {"0k 1 2 +499 +1", "K0 fir"},  // the end of the last frame never comes
+      {"0k 1 2 +999 +1", "K0 fir"},  // the end of the last frame never comes
       {"0k 1 2 3n 4 5", "K0 fir"},   // a pause that began in the middle of a frame
       {"0k 1 2p 3p 4 5 6p +9000", "K0 F2"},
       {"0k 1 2 3 error 4 5 6k 7", "K0 F1 fir nofir K3"},
