@@ -113,15 +113,15 @@ void ZarClientSender::setShowRequest(const ZarShowRequest& request) {
   if (encoder) encoder->setShowRequest(request);
 }
 
-bool ZarClientSender::takeShow(std::uint8_t sequence, bool enable) {
+bool ZarClientSender::takeShow(std::uint32_t asker, std::uint8_t sequence, bool enable) {
   constexpr std::chrono::seconds kLongestDetour{2};
   const auto now = services_->clock->now();
   const std::lock_guard guard(lock_);
-  const bool isLate =
-      now - latestShow_.arrival < kLongestDetour && static_cast<std::int8_t>(sequence - latestShow_.sequence) < 0;
+  const bool isLate = asker == latestShow_.asker && now - latestShow_.arrival < kLongestDetour &&
+                      static_cast<std::int8_t>(sequence - latestShow_.sequence) < 0;
   // The router may also have begun to count anew. So a picture that it wants is never withheld.
   if (isLate && !enable) return false;
-  latestShow_ = {sequence, now};
+  latestShow_ = {asker, sequence, now};
   return true;
 }
 

@@ -44,8 +44,9 @@ class ZarClientSender : public std::enable_shared_from_this<ZarClientSender> {
   void setTargetBitRate(std::uint32_t rate);
   void setMaxEncodeBitRate(std::optional<std::uint32_t> rate);
   void setShowRequest(const ZarShowRequest& request);
-  /// False for a request to hide the source that arrives behind a newer one to show it, which it must not undo.
-  bool takeShow(std::uint8_t sequence, bool enable);
+  /// False for a request to hide the source that arrives behind a newer one to show it, which it must not undo. Each
+  /// who asks counts for himself.
+  bool takeShow(std::uint32_t asker, std::uint8_t sequence, bool enable);
   /// Sound is never shaped, so only pictures change their class.
   void setLowLatency(bool on);
 
@@ -102,6 +103,7 @@ class ZarClientSender : public std::enable_shared_from_this<ZarClientSender> {
   PayloadTypes payloadTypes_;
   std::optional<ZarShowRequest> showRequest_;
   struct {
+    std::uint32_t asker{};
     std::uint8_t sequence{};
     ovra5::Clock::Time arrival{};
   } latestShow_;

@@ -80,7 +80,7 @@ void take(Session& session, const ZarRtcpPsfbAfbShow& show) {
     ZAR_LOG_PACED(ZarClientSenderLog, Error, "Enable not present in the show parameters");
     return;
   }
-  if (!sender->takeShow(show.sequence, message->enable)) return;
+  if (!sender->takeShow(show.senderSsrc, show.sequence, message->enable)) return;
   ZAR_LOG(ZarClientSenderLog, Debug, "Processing %s source from peer", message->enable ? "show" : "hide");
   if (message->enable)
     session.services->tell(&ZarMediaSessionListener::showReceived, sender->description().id, message->request);

@@ -363,8 +363,8 @@ TEST_F(Room, ARequestToHideThatArrivesLateDoesNotUndoTheNextToShow) {
   enable();
   const auto camera = share("camera");
   tell().remoteCapabilities(answer());
-  const auto ask = [&](std::uint8_t sequence, bool shown) {
-    report(ZarRtcpPsfbAfbShow{9, 1, sequence, ZarShowMessageWrite({shown})});
+  const auto ask = [&](std::uint8_t sequence, bool shown, std::uint32_t asker = 9) {
+    report(ZarRtcpPsfbAfbShow{asker, 1, sequence, ZarShowMessageWrite({shown})});
     return ZarLocalSourceSendFrame(*camera, ZarVideoFrame{});
   };
   EXPECT_EQ(ask(255, true), ZarSendResult::Sent);
@@ -373,6 +373,8 @@ TEST_F(Room, ARequestToHideThatArrivesLateDoesNotUndoTheNextToShow) {
   EXPECT_EQ(ask(5, false), ZarSendResult::NotShown);
   EXPECT_EQ(ask(1, true), ZarSendResult::Sent) << "the router counts anew";
   EXPECT_EQ(ask(2, false), ZarSendResult::NotShown);
+  EXPECT_EQ(ask(3, true), ZarSendResult::Sent);
+  EXPECT_EQ(ask(1, false, 8), ZarSendResult::NotShown) << "another asker has a count of its own";
 }
 
 TEST_F(Room, WhileTwoFramesWaitNewOnesAreLeftOut) {
