@@ -1,32 +1,46 @@
-// Notices when the machine keeps this process from running.
+// Notices when the machine keeps this process from running, or a single processor: a hypervisor stops one for 0.1 s at
+// a time, and the threads that are on it wait.
 #pragma once
 
-#include <algorithm>
+#include <pthread.h>
+
 #include <atomic>
 #include <chrono>
 #include <thread>
 #include <utility>
+#include <vector>
 
 namespace test {
 
 class StallWatch {
  public:
+  StallWatch() {
+    for (unsigned processor = 0; processor < std::thread::hardware_concurrency(); ++processor)
+      threads_.emplace_back([this, processor](const std::stop_token& end) { watch(processor, end); });
+  }
+
   /// The longest stall since the last call.
   std::chrono::milliseconds take() { return longest_.exchange({}); }
 
  private:
   using Clock = std::chrono::steady_clock;
 
-  void watch(const std::stop_token& end) {
+  void watch(unsigned processor, const std::stop_token& end) {
+    cpu_set_t only;
+    CPU_ZERO(&only);
+    CPU_SET(processor, &only);
+    pthread_setaffinity_np(pthread_self(), sizeof only, &only);
     for (auto now = Clock::now(); !end.stop_requested();) {
       std::this_thread::sleep_for(std::chrono::milliseconds(2));
       const auto before = std::exchange(now, Clock::now());
-      longest_ = std::max(longest_.load(), std::chrono::duration_cast<std::chrono::milliseconds>(now - before));
+      const auto stall = std::chrono::duration_cast<std::chrono::milliseconds>(now - before);
+      auto longest = longest_.load();
+      while (stall > longest && !longest_.compare_exchange_weak(longest, stall)) continue;
     }
   }
 
   std::atomic<std::chrono::milliseconds> longest_{};
-  std::jthread thread_{[this](const std::stop_token& end) { watch(end); }};
+  std::vector<std::jthread> threads_;
 };
 
 }  // namespace test
