@@ -96,7 +96,7 @@ class BadNetwork : public testing::Test, public test::MeetingSetup {
   }
 
   std::map<std::string, std::shared_ptr<test::ImpairedUdp::Line>> lines;
-  test::StallWatch stalls;
+  test::StallWatch stalls{std::thread::hardware_concurrency()};
 
  private:
   const std::shared_ptr<test::ImpairedUdp> udp_;

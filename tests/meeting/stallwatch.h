@@ -1,5 +1,4 @@
-// Notices when the machine keeps this process from running, or a single processor: a hypervisor stops one for 0.1 s at
-// a time, and the threads that are on it wait.
+// Notices when the machine keeps this process from running.
 #pragma once
 
 #include <pthread.h>
@@ -15,8 +14,19 @@ namespace test {
 class StallWatch {
  public:
   StallWatch() {
-    for (unsigned processor = 0; processor < std::thread::hardware_concurrency(); ++processor)
-      threads_.emplace_back([this, processor](const std::stop_token& end) { watch(processor, end); });
+    threads_.emplace_back([this](const std::stop_token& end) { watch(end); });
+  }
+  /// Watches each of so many processors: a hypervisor stops a single one for 0.1 s at a time, and the threads that are
+  /// on it wait.
+  explicit StallWatch(unsigned processors) {
+    for (unsigned processor = 0; processor < processors; ++processor)
+      threads_.emplace_back([this, processor](const std::stop_token& end) {
+        cpu_set_t only;
+        CPU_ZERO(&only);
+        CPU_SET(processor, &only);
+        pthread_setaffinity_np(pthread_self(), sizeof only, &only);
+        watch(end);
+      });
   }
 
   /// The longest stall since the last call.
@@ -25,11 +35,7 @@ class StallWatch {
  private:
   using Clock = std::chrono::steady_clock;
 
-  void watch(unsigned processor, const std::stop_token& end) {
-    cpu_set_t only;
-    CPU_ZERO(&only);
-    CPU_SET(processor, &only);
-    pthread_setaffinity_np(pthread_self(), sizeof only, &only);
+  void watch(const std::stop_token& end) {
     for (auto now = Clock::now(); !end.stop_requested();) {
       std::this_thread::sleep_for(std::chrono::milliseconds(2));
       const auto before = std::exchange(now, Clock::now());
