@@ -14,6 +14,8 @@ namespace {
 constexpr auto kKeyFrameSpacing = 500ms;
 constexpr std::size_t kCacheSize = 2048;
 constexpr std::uint32_t kPeakPercent = 150;
+// PACE passes on what the far end's receivers can take. A picture never needs that: the smallest gets by with this.
+constexpr std::uint32_t kMostNeeded = 62'500;
 constexpr ZarVideoSize kUsualSize{1280, 720};  // until a frame or the configuration tells
 constexpr double kUsualRate = 30;
 
@@ -72,7 +74,7 @@ struct SharedState {
     return ZarVideoChooseRates(
         {.largestKbps = largest ? kbpsOf(*largest) : ZarVideoEstimateKbps(size.width, size.height, frameRate()),
          .neededKbps = neededKbps,
-         .minimum = configuration.minBitRate.value_or(0),
+         .minimum = std::min(configuration.minBitRate.value_or(0), kMostNeeded),
          .target = target,
          .shownBandwidth = show.bandwidth});
   }
