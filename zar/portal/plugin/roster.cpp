@@ -72,8 +72,9 @@ ZarPortalRosterReport ZarPortalRoster::modify(const std::vector<ZarRosterEntry>&
   for (const auto* entries : {&added, &updated}) {
     for (const ZarRosterEntry& entry : *entries) {
       if (entry.participantId.empty()) continue;
-      entries_[entry.participantId] = entry;
+      const bool isNew = entries_.insert_or_assign(entry.participantId, entry).second;
       touched_.insert(entry.participantId);
+      if (const auto known = endpoints_.find(entry.participantId); isNew && known != endpoints_.end()) place(known->second);
     }
   }
   for (const ZarRosterEntry& entry : removed) forget(entry.participantId);
@@ -146,7 +147,10 @@ ZarPortalRoster::Reported ZarPortalRoster::describe(const ZarPortalParticipant& 
 
 void ZarPortalRoster::place(const ZarPortalParticipant& endpoint) {
   ZarPortalParticipant& known = participants_[endpoint.id];
-  if (known.address == ownAddress_ && endpoint.address != ownAddress_ && !known.address.empty()) return;
+  // An endpoint without media doesn't take the place of one that is seen.
+  const bool isSeen = entries_.contains(known.address) && !entries_.contains(endpoint.address);
+  const bool isOwn = known.address == ownAddress_ && !known.address.empty();
+  if (endpoint.address != known.address && (isOwn || isSeen)) return;
   touched_.insert({known.address, endpoint.address});
   const std::string name = known.displayName;
   known = endpoint;
