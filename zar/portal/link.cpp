@@ -200,7 +200,9 @@ bool isStillSignedIn(Session& session) {
 }
 
 void resolveAndRestart(Locked& s, std::size_t failures) {
-  duringSignIn(s, [host = managerHost(s), number = s->link.number, failures](Session& session) {
+  // A name that only a proxy or the relay has to know needn't resolve here.
+  const bool isDirect = s->link.route == Route::Direct || s->link.answersDirectly.value_or(false);
+  duringSignIn(s, [host = isDirect ? managerHost(s) : "", number = s->link.number, failures](Session& session) {
     const auto error = host.empty() ? "" : session.settings.system.resolveHost(host);
     const bool isSignedIn = !error.empty() || isStillSignedIn(session);
     Locked later(session);
