@@ -23,6 +23,7 @@ struct ZarPortalContactManagement : std::enable_shared_from_this<ZarPortalContac
   bool isActive = false, isPaused = false;
   std::map<std::string, ZarContact> contacts;
   std::unordered_map<std::string, ZarPortalEntity> entities;  ///< what each contact was made from, by entity id
+  std::optional<ZarPortalEntity> own;  ///< as the session last had it: its status is that of the login
   std::map<std::string, std::vector<ZarSignalingService::ContactCallback>> lookUps;
   /// Requested one at a time: the first poll may need 200, and with so many commands waiting a join would be refused.
   std::deque<std::string> wantedThumbnails;
@@ -60,7 +61,10 @@ void onThumbnail(Contacts& self, Status status, const ZarPortalEntity& details) 
   {
     const ZarNotifier::Lock guard(self.outbox, self.lock);
     self.awaitsThumbnail = false;
-    if (isOwn && self.isActive) publish(self, withPresence(details, {ZarPortalEntityGetPresence(details)}));
+    if (isOwn && self.isActive) {
+      self.own = self.entities[details.entityId] = details;
+      publish(self, withPresence(details, {ZarPortalEntityGetPresence(details)}));
+    }
   }
   askForThumbnail(self);
 }
@@ -109,7 +113,7 @@ void onPoll(Contacts& self, Status, const ZarPortalEntities& list) {
       if (remember(self, entity, wantsThumbnails))
         publish(self, withPresence(entity, {ZarPortalEntityGetPresence(entity)}));
     };
-    if (own) take(*own);
+    if (own && std::exchange(self.own, own) != own) take(*own);
     std::ranges::for_each(list.entities, take);
   }
   askForThumbnail(self);
