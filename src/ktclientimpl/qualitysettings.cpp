@@ -89,7 +89,8 @@ std::optional<ImposedBandwidth> ImposedBandwidth::of(const KtSpecifiedBandwidth_
   }
   const auto send = positive(record.upStreamBandwidth), receive = positive(record.downStreamBandwidth);
   if (send == 0 && receive == 0) return std::nullopt;
-  return ImposedBandwidth{send, receive, preferenceOfBitRate(std::min(send, receive))};
+  const auto lower = send != 0 && receive != 0 ? std::min(send, receive) : std::max(send, receive);
+  return ImposedBandwidth{send, receive, preferenceOfBitRate(lower)};
 }
 
 // ---- bit rates
@@ -268,7 +269,9 @@ bool QualitySettings::onBandwidthImposed(const KtSpecifiedBandwidth_tag& record)
       KT_LOG(logLevel::Info, "Send Source Control ON");
       continue;
     }
-    impose(direction, direction == Send ? imposed->send : imposed->receive);
+    const auto kbps = direction == Send ? imposed->send : imposed->receive;
+    if (kbps == 0) continue;
+    impose(direction, kbps);
     KT_LOG(logLevel::Info, "set specifiedBandwidth %s Success.", kDirections[direction].stream);
   }
   qualityUpdate_.run();

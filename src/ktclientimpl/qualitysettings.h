@@ -13,7 +13,8 @@ namespace ovra5 {
 
 struct ClientCore;
 
-/// What the administrator's record means: kilobits per second and a video preference code. Nothing when it is void.
+/// What the administrator's record means: kilobits per second, 0 for a direction that it doesn't limit, and a video
+/// preference code. Nothing when it is void.
 struct ImposedBandwidth {
   std::uint32_t send, receive;
   int videoPreference;

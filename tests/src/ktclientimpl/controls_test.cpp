@@ -317,6 +317,15 @@ TEST_F(ControlsTest, TheAdministratorsLimitsHoldForOneMeeting) {
   EXPECT_TRUE(awaitPicture("1920x1080", 30));
   EXPECT_TRUE(awaitSendLimit(3000));
   EXPECT_TRUE(awaitReceiveLimit(10240));
+  client->leaveConferenceSync();
+
+  approachUnanswered();
+  establish(R"({"isLimited":true,"upStreamBandwidth":2000})");
+  EXPECT_TRUE(awaitPicture("1280x720", 30));
+  EXPECT_TRUE(awaitSendLimit(2000));
+  ASSERT_TRUE(rxcpp::schedulers::event_loop::wait_until_idle());
+  EXPECT_TRUE(awaitReceiveLimit(10240));
+  EXPECT_TRUE(awaitRemoteViews(15));
 }
 
 // ---- connection

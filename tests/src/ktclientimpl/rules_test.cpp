@@ -128,6 +128,7 @@ TEST(ImposedBandwidth, FollowsTheAdministratorsRecord) {
       {1024, 9000, 0, ImposedBandwidth{1024, 9000, 12}},
       {600, 600, 0, ImposedBandwidth{600, 600, 21}},
       {0, 100, 0, ImposedBandwidth{0, 100, 3}},
+      {2000, 0, 0, ImposedBandwidth{2000, 0, 12}},
       {0, 0, 0, std::nullopt},
       {-5, 0, 0, std::nullopt},
       {1, 1, 1536, ImposedBandwidth{1536, 1536, 12}},
