@@ -1,6 +1,7 @@
-// The cameras or the shared windows of the other participants: at most one of each kind per participant.
+// The cameras or the shared windows of the other participants: one of each kind per participant at a time.
 #pragma once
 
+#include <algorithm>
 #include <map>
 #include <memory>
 #include <mutex>
@@ -41,42 +42,43 @@ class DarodRemoteDeviceManager {
     item.watch->start(run, item.device.get_observable(), [this, key = participant->key](const Model& device) {
       const std::lock_guard lock(mutex_);
       const auto found = items_.find(key);
-      return found != items_.end() && found->second.device.get_value() == device ? found->second.handle : nullptr;
+      return found != items_.end() && found->second.device.get_value() == device ? found->second.handles.front()
+                                                                                 : nullptr;
     });
   }
 
   /// Also removes a device that the stack hasn't reported as removed.
   void onParticipantLeft(DarodRun& run, const boost::shared_ptr<Participant>& participant) {
-    onRemoved(run, participant);
     const std::lock_guard lock(mutex_);
-    const auto left = items_.extract(participant->key);
+    auto left = items_.extract(participant->key);
     if (!left) return;
+    show(run, left.mapped(), nullptr);
     std::erase_if(retired_, [](const auto& watch) { return watch.expired(); });
     retired_.push_back(left.mapped().watch);
     left.mapped().watch->retire(run);
   }
 
-  /// A second device of a participant is ignored.
+  /// The first device of a participant counts, and another one only when that has gone.
   void onAdded(DarodRun& run, const std::shared_ptr<Handle>& handle,
                const boost::shared_ptr<Participant>& participant) {
-    const auto model =
-        boost::make_shared<typename Kind::Model>(Kind::getDeviceId(*handle), Kind::getDeviceName(*handle), participant);
     const std::lock_guard lock(mutex_);
     const auto found = items_.find(participant->key);
-    if (found == items_.end() || found->second.handle) return;
-    found->second.handle = handle;
-    found->second.device.on_next(model);  // only the watch listens, on its worker
-    run.publish([added = added, model] { added.on_next(model); });
+    if (found == items_.end() || findHandle(found->second, *handle) != found->second.handles.end()) return;
+    found->second.handles.push_back(handle);
+    if (found->second.handles.size() == 1) show(run, found->second, participant);
   }
 
-  /// Removes the participant's listed device, whichever of the participant's devices the stack has reported.
-  void onRemoved(DarodRun& run, const boost::shared_ptr<Participant>& participant) {
+  void onRemoved(DarodRun& run, const std::shared_ptr<Handle>& handle,
+                 const boost::shared_ptr<Participant>& participant) {
     const std::lock_guard lock(mutex_);
     const auto found = items_.find(participant->key);
-    if (found == items_.end() || !found->second.handle) return;
-    found->second.handle = nullptr;
-    run.publish([removed = removed, model = found->second.device.get_value()] { removed.on_next(model); });
-    found->second.device.on_next(nullptr);
+    if (found == items_.end()) return;
+    auto& handles = found->second.handles;
+    const auto gone = findHandle(found->second, *handle);
+    if (gone == handles.end()) return;
+    const bool wasShown = gone == handles.begin();
+    handles.erase(gone);
+    if (wasShown) show(run, found->second, participant);
   }
 
   /// Null for somebody who isn't in the meeting.
@@ -110,9 +112,28 @@ class DarodRemoteDeviceManager {
  private:
   struct WatchingItem {
     rxcpp::subjects::behavior<Model> device{nullptr};
-    std::shared_ptr<Handle> handle;  // of `device`
+    std::vector<std::shared_ptr<Handle>> handles;  // in the order of their arrival; the first is that of `device`
     std::shared_ptr<Watch> watch;
   };
+
+  static auto findHandle(const WatchingItem& item, const Handle& handle) {
+    return std::ranges::find(item.handles, Kind::getDeviceId(handle),
+                             [](const auto& each) { return Kind::getDeviceId(*each); });
+  }
+
+  /// Reports the former device as removed and the present first one as added; none for an empty `owner`.
+  void show(DarodRun& run, WatchingItem& item, const boost::shared_ptr<Participant>& owner) {
+    if (const Model gone = item.device.get_value()) {
+      run.publish([removed = removed, gone] { removed.on_next(gone); });
+      item.device.on_next(nullptr);  // only the watch listens, on its worker
+    }
+    if (!owner || item.handles.empty()) return;
+    const Handle& first = *item.handles.front();
+    const auto model =
+        boost::make_shared<typename Kind::Model>(Kind::getDeviceId(first), Kind::getDeviceName(first), owner);
+    item.device.on_next(model);
+    run.publish([added = added, model] { added.on_next(model); });
+  }
 
   // One worker for all watches. The stack identifies a listener by its device's id, so when somebody leaves and comes
   // back, the old listener has to be unregistered before the new one is registered.

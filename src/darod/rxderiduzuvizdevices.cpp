@@ -79,8 +79,8 @@ auto remoteEventsOf(DarodRun& run, DarodParticipantManager& participants, DarodR
   events.onAdded = run.callback(name + "Added() :", [&](DarodRun& now, const Handle& device, const Owner& owner) {
     if (const auto participant = participants.findRemoteParticipant(owner)) manager.onAdded(now, device, participant);
   });
-  events.onRemoved = run.callback(name + "Removed() :", [&](DarodRun& now, const Handle&, const Owner& owner) {
-    if (const auto participant = participants.findRemoteParticipant(owner)) manager.onRemoved(now, participant);
+  events.onRemoved = run.callback(name + "Removed() :", [&](DarodRun& now, const Handle& device, const Owner& owner) {
+    if (const auto participant = participants.findRemoteParticipant(owner)) manager.onRemoved(now, device, participant);
   });
   return events;
 }

@@ -61,14 +61,12 @@ TEST_F(ParticipantManagerTest, RepeatedAndUnknownReportsChangeNothing) {
   EXPECT_THAT(manager.dynamicParticipants.get_value(), ElementsAre(first));
 }
 
-TEST_F(ParticipantManagerTest, OnlyTheFirstCameraCountsAndGoesWithEither) {
+TEST_F(ParticipantManagerTest, TheFirstCameraCountsAndTheNextOnlyAfterIt) {
   manager.onParticipantJoined(*run, person("ada"));
   const auto ada = manager.findRemoteParticipantWithKey("ada");
-  manager.cameras.onAdded(*run, camera("front"), ada);
-  manager.cameras.onAdded(*run, camera("back"), ada);
-  manager.cameras.onRemoved(*run, ada);
-  manager.cameras.onRemoved(*run, ada);
-  manager.cameras.onAdded(*run, camera("back"), ada);
+  for (const char* id : {"front", "side", "back", "front"}) manager.cameras.onAdded(*run, camera(id), ada);
+  for (const char* id : {"side", "front", "front"}) manager.cameras.onRemoved(*run, camera(id), ada);
+  EXPECT_THAT(heard(), ElementsAre("joined ada", "added front", "removed front", "added back"));
   manager.onParticipantLeft(*run, person("ada"));
   EXPECT_THAT(heard(),
               ElementsAre("joined ada", "added front", "removed front", "added back", "removed back", "left ada"));
