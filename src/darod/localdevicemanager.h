@@ -1,6 +1,7 @@
 // The devices of one local kind: which there are, which one is selected, and the pictures of those that have some.
 #pragma once
 
+#include <atomic>
 #include <map>
 #include <memory>
 #include <mutex>
@@ -44,7 +45,7 @@ class DarodLocalDeviceManager {
       run.publish([added = added, model = device.model] { added.on_next(model); });
       if (devices_.size() > 1) return;
     }
-    if (Kind::selectsFirstAdded) Kind::selectDevice(run.connector(), handle);
+    if (Kind::selectsFirstAdded && !isNoneChosen_) Kind::selectDevice(run.connector(), handle);
   }
 
   /// The selection stays until the stack reports another one.
@@ -79,25 +80,27 @@ class DarodLocalDeviceManager {
   }
 
   /// True when the stack takes the request; `selected` changes with its report.
-  bool select(DarodRun& run, const std::string& id) const {
+  bool select(DarodRun& run, const std::string& id) {
     const auto handle = find(id);
-    return handle && Kind::selectDevice(run.connector(), handle);
+    return handle && choose(run, handle);
   }
   /// The device with the smallest id.
-  bool selectFirst(DarodRun& run) const {
+  bool selectFirst(DarodRun& run) {
     std::shared_ptr<Handle> first;
     {
       const std::lock_guard lock(mutex_);
       if (!devices_.empty()) first = devices_.begin()->second.handle;
     }
-    return first && Kind::selectDevice(run.connector(), first);
+    return first && choose(run, first);
   }
-  bool unselect(DarodRun& run) const { return Kind::selectDevice(run.connector(), nullptr); }
+  /// From then on no device is selected just because it comes, until another choice.
+  bool unselect(DarodRun& run) { return choose(run, nullptr); }
 
   void start(DarodRun& run) {
     // What an earlier run left selected belongs to a connector that is gone.
     if (selected.get_value().model) selected.on_next(Device());
-    unselect(run);
+    Kind::selectDevice(run.connector(), nullptr);
+    isNoneChosen_ = false;
   }
   /// Forgets the devices without an event.
   void stop(VirezIzidizira&) {
@@ -107,6 +110,13 @@ class DarodLocalDeviceManager {
   }
 
  private:
+  bool choose(DarodRun& run, const std::shared_ptr<Handle>& handle) {
+    if (!Kind::selectDevice(run.connector(), handle)) return false;
+    isNoneChosen_ = !handle;
+    return true;
+  }
+
+  std::atomic<bool> isNoneChosen_{false};
   mutable std::mutex mutex_;
   std::map<std::string, Device> devices_;  // by id
 };

@@ -91,6 +91,31 @@ TEST_F(DevicesTest, EveryKindIsListedSelectedAndLost) {
   }
 }
 
+TEST_F(DevicesTest, WhoChoseNoneKeepsNoneWhenADeviceComesBack) {
+  ASSERT_TRUE(startWithDevices());
+  for (const auto& [i, id] : {std::pair(0, "camera-1"), {1, "microphone-1"}, {2, "speaker-1"}}) {
+    const Row row = rows()[i];
+    SCOPED_TRACE(row.name);
+    events.take();
+    row.noteAll();
+    const auto comesBack = [&] {
+      conference.unplug(row.kind, id);
+      conference.plugIn(row.kind, id, "");
+    };
+    const std::string selected = std::string("selected ") + id;
+    EXPECT_TRUE(row.unselect());
+    comesBack();
+    EXPECT_TRUE(events.gets(std::string("added ") + id) && settle());
+    EXPECT_EQ(events.lines("selected").back(), "selected none");
+    EXPECT_TRUE(row.select(id));
+    EXPECT_TRUE(events.gets(selected, 2));
+    comesBack();
+    EXPECT_TRUE(events.gets(selected, 3));
+    lifetime.unsubscribe();
+    lifetime = rxcpp::composite_subscription();
+  }
+}
+
 TEST_F(DevicesTest, DefaultCameraIsTheFirstById) {
   conference.plugIn(Kind::Camera, "B1", "second");
   conference.plugIn(Kind::Camera, "A7", "first");
