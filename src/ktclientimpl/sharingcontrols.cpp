@@ -1,6 +1,7 @@
 #include "src/ktclientimpl/sharingcontrols.h"
 
 #include <algorithm>
+#include <tuple>
 #include <utility>
 
 #include <boost/make_shared.hpp>
@@ -279,18 +280,20 @@ void SharingControls::onPointingChanged() {
   if (isAnnounced) onDesktopShared(true);
 }
 
-/// On a Wayland desktop the person chooses the screen after the announcement, so its size may have to be corrected.
+/// The place may differ from the announced one: on a Wayland desktop the person chooses the screen afterwards, and any
+/// monitor may be moved or change its resolution. Whoever pointed has to ask again.
 void SharingControls::onDesktopStarted(const LocalMonitor& monitor) {
   const auto rect = monitor.getScreenRect();
   const auto width = static_cast<std::uint32_t>(rect.right - rect.left),
              height = static_cast<std::uint32_t>(rect.bottom - rect.top);
   {
     const std::lock_guard lock(mutex_);
-    if (!sharer_ || !desktop_ || canBePointedAt(*desktop_) || monitor.getId() != desktop_->id) return;
-    if (desktop_->width == width && desktop_->height == height) return;
-    const auto corrected = boost::make_shared<LocalDesktopInfo>(*desktop_);
-    corrected->width = width;
-    corrected->height = height;
+    if (!sharer_ || !desktop_ || monitor.getId() != desktop_->id) return;
+    const auto& known = *desktop_;
+    if (std::tie(known.x, known.y, known.width, known.height) == std::tie(rect.left, rect.top, width, height)) return;
+    const auto corrected = boost::make_shared<LocalDesktopInfo>(known);
+    std::tie(corrected->x, corrected->y, corrected->width, corrected->height) =
+        std::tie(rect.left, rect.top, width, height);
     desktop_ = corrected;
   }
   onDesktopShared(true);

@@ -455,6 +455,29 @@ TEST_F(ControlsTest, ADesktopThatThePersonHasYetToChooseIsAnnouncedAgainInItsOwn
   EXPECT_THAT(announced[1], testing::AllOf(HasSubstr(R"("width":800)"), HasSubstr(R"("height":600)")));
 }
 
+TEST_F(ControlsTest, PointersFollowAMonitorThatChangesItsResolution) {
+  struct Screen final : test::Application, boost::enable_shared_from_this<Screen> {
+    void onRequestRemotePointing(boost::shared_ptr<IRemotePointer> pointer, const std::string&) override {
+      pointer->setPositionHandler([weak = weak_from_this()](KtPoint_tag at) {
+        if (const auto self = weak.lock()) self->hear("at " + std::to_string(at.x) + "," + std::to_string(at.y));
+      });
+    }
+  };
+  const auto screen = boost::make_shared<Screen>();
+  start();
+  enter();
+  client->setClientEventSink(screen);
+  client->shareSysDesktop("monitor-1", true);
+  ASSERT_TRUE(awaitMessage("StartDesktopSharing"));
+  conference.resizeMonitor("monitor-1", 800, 600);
+  EXPECT_TRUE(waitFor([&] { return messagesWith("StartDesktopSharing").size() == 2; }));
+  const auto self = client->getSelfParticipantId();
+  signalling.tell(self, R"({"event":"RequestRemotePointing","from":")" + self + "\"}");
+  signalling.tell(self, R"({"event":"RemotePointing","from":")" + self +
+                            R"(","data":{"xPos":400,"yPos":300,"width":800,"height":600}})");
+  EXPECT_TRUE(screen->waitFor("at 400,300")) << testing::PrintToString(screen->all());
+}
+
 TEST_F(ControlsTest, WhoeverLeavesTakesPointerAndCursorAlong) {
   struct Screen final : test::Application, boost::enable_shared_from_this<Screen> {
     void onRequestRemotePointing(boost::shared_ptr<IRemotePointer> pointer, const std::string& name) override {
