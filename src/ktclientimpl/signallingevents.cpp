@@ -95,7 +95,10 @@ void SignallingEvents::onParticipantInfoReceived(const KtParticipantInfo_tag& pa
 void SignallingEvents::onParticipantJoined(const KtParticipantInfo_tag& participant) {
   if (isHidden(participant)) return;
   tell(&Sink::onParticipantJoined, participant);
-  with([&](ClientCore& core) { core.views->addParticipant(participant); });
+  with([&](ClientCore& core) {
+    core.views->addParticipant(participant);
+    core.views->repeatOverlayCursor();
+  });
 }
 void SignallingEvents::onParticipantLeft(const KtParticipantInfo_tag& participant) {
   if (isHidden(participant)) return;

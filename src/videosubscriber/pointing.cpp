@@ -89,12 +89,14 @@ OverlayCursor::OverlayCursor(std::shared_ptr<const SharingRequestsHolder> reques
 int OverlayCursor::show(const Request& request, const KtCursorPosition_tag& position) {
   const auto requests = requests_->get();
   if (!requests) return kNoMeeting;
+  setPosition(position);
   *isOwnShown_ = true;
   return requests->showOverlayCursorRequest(request, position);
 }
 
 void OverlayCursor::move(const Request& request, const KtCursorPosition_tag& position) {
   if (!*isOwnShown_) return;
+  setPosition(position);
   KT_LOG(logLevel::Info, "position.x : %f", position.x);
   KT_LOG(logLevel::Info, "position.y : %f", position.y);
   throttle_->push([holder = requests_, isShown = isOwnShown_, request, position] {
@@ -111,6 +113,21 @@ void OverlayCursor::hide(const Request& request) {
   requests->hideOverlayCursorRequest(request);
 }
 
+void OverlayCursor::repeat() {
+  const auto requests = requests_->get();
+  if (!requests || !*isOwnShown_) return;
+  std::unique_lock lock(mutex_);
+  const auto position = position_;
+  lock.unlock();
+  requests->showOverlayCursorRequest(nullptr, position);
+  if (!*isOwnShown_) requests->hideOverlayCursorRequest(nullptr);  // hidden meanwhile, perhaps before it was repeated
+}
+
+void OverlayCursor::setPosition(const KtCursorPosition_tag& position) {
+  const std::lock_guard lock(mutex_);
+  position_ = position;
+}
+
 void OverlayCursor::reset() {
   throttle_->cancel();
   *isOwnShown_ = false;
@@ -118,9 +135,9 @@ void OverlayCursor::reset() {
   shown_.clear();
 }
 
-void OverlayCursor::onShown(const std::string& participantId) {
+bool OverlayCursor::onShown(const std::string& participantId) {
   const std::lock_guard lock(mutex_);
-  shown_.insert(participantId);
+  return shown_.insert(participantId).second;
 }
 void OverlayCursor::onHidden(const std::string& participantId) {
   const std::lock_guard lock(mutex_);

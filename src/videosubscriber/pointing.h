@@ -76,19 +76,24 @@ class OverlayCursor {
   int show(const Request& request, const KtCursorPosition_tag& position);
   void move(const Request& request, const KtCursorPosition_tag& position);
   void hide(const Request& request);
-  void reset();  ///< the meeting is over
+  void repeat();  ///< for somebody who has come since the own cursor was shown
+  void reset();   ///< the meeting is over
 
   // ---- the cursors of the others
-  void onShown(const std::string& participantId);
+  bool onShown(const std::string& participantId);  ///< false when it was shown already
   void onHidden(const std::string& participantId);
   bool isShown(const std::string& participantId) const;
 
  private:
+  void setPosition(const KtCursorPosition_tag& position);
+
   const std::shared_ptr<const SharingRequestsHolder> requests_;
   const std::shared_ptr<LatestValueThrottle> throttle_;
   const std::shared_ptr<std::atomic<bool>> isOwnShown_ = std::make_shared<std::atomic<bool>>(false);
   mutable std::mutex mutex_;
-  std::set<std::string> shown_;  // guarded by the mutex
+  // Guarded by the mutex.
+  KtCursorPosition_tag position_;  // the own one's latest
+  std::set<std::string> shown_;
 };
 
 }  // namespace ovra5

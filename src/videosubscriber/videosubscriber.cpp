@@ -276,6 +276,8 @@ void VideoSubscriber::removeParticipant(const KtParticipantInfo_tag& participant
   if (m->cursor.isShown(participant.participantId)) onHideOverlayCursor(participant.participantId);
 }
 
+void VideoSubscriber::repeatOverlayCursor() { m->cursor.repeat(); }
+
 void VideoSubscriber::onRemoteDesktopSharingStarted(const boost::shared_ptr<const RemoteDesktopInfo>& desktop) {
   const std::lock_guard lock(m->desktopsMutex);
   m->desktops.put(desktop);
@@ -292,8 +294,9 @@ void VideoSubscriber::onCurrentPublishList(const std::vector<Share>& shares) {
 }
 
 void VideoSubscriber::onShowOverlayCursor(const DovanRcvOverlayCursor_tag& cursor) {
-  m->cursor.onShown(cursor.participantId);
-  m->raiseUnlessStopped(m->signals->cursorShown, cursor);
+  // Whoever shows one repeats that for those who join.
+  const bool isNew = m->cursor.onShown(cursor.participantId);
+  m->raiseUnlessStopped(isNew ? m->signals->cursorShown : m->signals->cursorMoved, cursor);
 }
 void VideoSubscriber::onMoveOverlayCursor(const DovanRcvOverlayCursor_tag& cursor) {
   if (m->cursor.isShown(cursor.participantId)) m->raiseUnlessStopped(m->signals->cursorMoved, cursor);

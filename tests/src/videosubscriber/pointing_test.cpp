@@ -89,10 +89,13 @@ TEST_F(Pointing, MovesTheOwnCursorOnlyWhileItIsShown) {
   for (int x = 2; x <= 4; ++x) move(x);
   pass(200);
   EXPECT_THAT(sent(), ElementsAre("show", "move 2", "move 4"));
+  subscriber->repeatOverlayCursor();
+  EXPECT_THAT(sent(), ElementsAre("show")) << "to whoever has just come";
   move(5);
   subscriber->hideOverlayCursorRequest(nullptr);
   pass(1000);
   move(6);
+  subscriber->repeatOverlayCursor();
   EXPECT_THAT(sent(), ElementsAre("hide"));
 }
 
@@ -128,7 +131,7 @@ TEST_F(Pointing, TellsOfTheOthersCursors) {
   subscriber->connectHideOverlayCursorSignal([&](const Text& id) { heard.push_back("hide " + id); });
   subscriber->onMoveOverlayCursor({"alice"});
   subscriber->onShowOverlayCursor({"alice"});
-  subscriber->onMoveOverlayCursor({"alice"});
+  subscriber->onShowOverlayCursor({"alice"});  // for somebody who has just joined
   subscriber->onMoveOverlayCursor({"bob"});
   subscriber->onHideOverlayCursor("alice");
   subscriber->onMoveOverlayCursor({"alice"});
