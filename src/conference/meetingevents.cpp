@@ -142,7 +142,7 @@ void rcvEstablished(const ReceivedEvent& event) {
   logFirstState(data);
   const auto& ownId = meeting.identity.participantId;
   const auto desktops = readDesktops(data);
-  const auto status = boost::make_shared<const ConferenceStatusStorage>(data.get("conferenceStatus"));
+  const auto status = boost::make_shared<ConferenceStatusStorage>(data.get("conferenceStatus"));
   ParticipantListStorage participants(data.get("participantList"), json::find(data, "participantStatusList"), ownId);
   const auto chat = readChatLog(data.get("chatData"), ownId);
 
@@ -156,6 +156,7 @@ void rcvEstablished(const ReceivedEvent& event) {
       std::ranges::copy_if(meeting.participants->others(), std::back_inserter(gone),
                            [&](const auto& before) { return !participants.find(before->ownParticipantId); });
     }
+    if (meeting.status) status->isLocked = meeting.status->isLocked;  // the first state doesn't tell, only updates do
     meeting.status = status;
     meeting.participants = std::move(participants);
     *meeting.chat = chat;

@@ -121,6 +121,8 @@ TEST(Session, ComesBackWithTheRightState) {
     {"sharingParticipantID": "alice", "sharingURI": "ends", "pointingFlg": "true", "width": 1, "height": 1},
     {"sharingParticipantID": "alice", "sharingURI": "shows", "pointingFlg": "true", "width": 1, "height": 1},
     {"sharingParticipantID": "bob", "sharingURI": "stays", "pointingFlg": "true", "width": 1, "height": 1}])"));
+  f.peer().receive(R"({"event": "ConferenceStatusUpdate", "data": {"isLocked": "true"}})");
+  f.sink->take();
   f.peer().end();
   EXPECT_THAT(f.sink->take(), ElementsAre("onReconnectRunning"));
   EXPECT_EQ(f.client.sendMessage("all", "hi"), 3);
@@ -138,6 +140,7 @@ TEST(Session, ComesBackWithTheRightState) {
   EXPECT_THAT(f.sink->take(), ElementsAre("onConferenceOpen", "onStopDesktopSharing ends", "onStopDesktopSharing shows",
                                           "onStartDesktopSharing bob stays 1 1",
                                           "onReconnectConference Weekly alice,bob, me", "onChatLogUpdated bob hi 7,"));
+  EXPECT_TRUE(f.client.getConferenceStatus()->isLocked);
   EXPECT_EQ(f.client.sendMessage("all", "hi"), 0);
 
   f.peer().end();
