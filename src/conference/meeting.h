@@ -29,7 +29,8 @@ struct SessionIdentity {
   ~SessionIdentity() { explicit_bzero(token.data(), token.size()); }
 };
 
-enum class SurveyState { None, Ongoing, Pausing };
+/// Unsure: one was there when the connection was lost. The service may announce it again, or go on with it.
+enum class SurveyState { None, Ongoing, Pausing, Unsure };
 
 /// Each session has a new object, so that code that still holds an earlier one can't change the present one.
 struct Meeting {

@@ -199,7 +199,8 @@ Result SignallingSession::run(Action action, const ActionContext& context) {
       break;
     case Action::ForgetSurvey: {
       const std::lock_guard lock(context.meeting->mutex);
-      context.meeting->survey = SurveyState::None;
+      auto& survey = context.meeting->survey;
+      if (survey != SurveyState::None) survey = SurveyState::Unsure;
       break;
     }
     case Action::TellOpen:

@@ -44,10 +44,11 @@ KtEnqueteInfo_tag readQuestion(const value& data, std::int64_t type) {
 
 std::string readSurveyId(const value& data) { return json::get<std::string>(data, "quickEnqueteID"); }
 
-/// Goes to `to` when the present state is one of `from`; otherwise the event is dropped with the complaint.
+/// Goes to `to` when the present state is one of `from` or unsure; otherwise the event is dropped with the complaint.
 void changeState(Meeting& meeting, std::initializer_list<SurveyState> from, SurveyState to, const char* complaint) {
   const std::lock_guard lock(meeting.mutex);
-  if (std::find(from.begin(), from.end(), meeting.survey) == from.end()) throw Unexpected(complaint);
+  const bool isSure = meeting.survey != SurveyState::Unsure;
+  if (isSure && std::find(from.begin(), from.end(), meeting.survey) == from.end()) throw Unexpected(complaint);
   meeting.survey = to;
 }
 

@@ -176,6 +176,20 @@ TEST(Session, ComesBackWhateverTheSinkThrows) {
   EXPECT_TRUE(f.peer().isStarted);
 }
 
+TEST(Session, FollowsASurveyThatTheServiceDoesNotAnnounceAgain) {
+  Fixture f;
+  f.join();
+  f.peer().receive(R"({"event": "QuestionEnquete", "from": "alice", "data": {"quickEnqueteID": "q", "title": "T",
+    "quickEnqueteQuestion": "Q", "quickEnqueteQuestionType": 1, "quickEnqueteAttributeCount": 0,
+    "quickEnqueteAttributeList": []}})");
+  f.peer().end();
+  f.peer().open();
+  f.peer().receive(test::established());
+  f.sink->take();
+  for (int i = 0; i < 2; ++i) f.peer().receive(R"({"event": "FinishEnquete", "data": {"quickEnqueteID": "q"}})");
+  EXPECT_THAT(f.sink->take(), ElementsAre("onEnqueteAnswerFinish q"));
+}
+
 TEST(Session, IsNotEndedByAFailureOfTheOneBefore) {
   const std::function<int(Fixture&)> sends[] = {[](Fixture& f) { return f.client.close(); },
                                                 [](Fixture& f) { return f.client.onConferenceJoindRequest("me"); }};
