@@ -49,9 +49,9 @@ double addStrip(Rects& rects, const KtLayoutRect_tag& area, std::uint32_t viewCo
   const double start = (length - count * along) * 0.5;
   for (std::uint32_t i = 0; i < count; ++i) {
     if (atRight) {
-      rects.push_back({depth - across, start + i * along, across, along});
+      rects.push_back({area.x + depth - across, area.y + start + i * along, across, along});
     } else {
-      rects.push_back({start + i * along, depth - across, along, across});
+      rects.push_back({area.x + start + i * along, area.y + depth - across, along, across});
     }
   }
   return across;
@@ -80,9 +80,9 @@ void MobileFlatLayoutPolicy::arrange(Layout& layout, const KtLayoutRect_tag& are
     if (taken == 0) {
       layout.sharingRect = area;
     } else if (atRight) {
-      layout.sharingRect = {0, 0, area.width - taken, area.height};
+      layout.sharingRect = {area.x, area.y, area.width - taken, area.height};
     } else {
-      layout.sharingRect = {0, 0, area.width, area.height - taken};
+      layout.sharingRect = {area.x, area.y, area.width, area.height - taken};
     }
   } else {
     fillFromMobileTable(layout.rects, area, viewCount);

@@ -31,8 +31,7 @@ struct HGroup : Grid {
   explicit HGroup(std::uint32_t count) : Grid{count, 1} {}
 };
 
-// A main view with the others in cells of a fixed aspect beside or below it. These start at the origin and look only at
-// the width and height of the area.
+// A main view with the others in cells of a fixed aspect beside or below it.
 
 /// One column of all views but the first; needs two views.
 struct AttachRight {

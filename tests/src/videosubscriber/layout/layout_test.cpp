@@ -156,7 +156,8 @@ TEST(Layout, CellsLieInTheAreaAndApart) {
     EXPECT_EQ(policy->maxRemoteCameraViewCount(false, false), most);
     for (const bool hasSharing : {false, true}) {
       for (std::uint32_t count = 1; count <= policy->maxRemoteCameraViewCount(false, hasSharing); ++count) {
-        for (const Rect& area : areas) {
+        for (Rect area : areas) {
+          area.x = 100, area.y = -50;
           SCOPED_TRACE(testing::Message() << "policy " << p << ", " << count << " views, share " << hasSharing
                                           << ", area " << area.width << " x " << area.height);
           Layout layout(policy);
@@ -167,8 +168,8 @@ TEST(Layout, CellsLieInTheAreaAndApart) {
           for (std::size_t i = 0; i < all.size(); ++i) {
             const Rect& a = all[i];
             ASSERT_TRUE(a.width > 0 && a.height > 0) << i;
-            ASSERT_TRUE(a.x > -0.01 && a.y > -0.01 && a.x + a.width < area.width + 0.01 &&
-                        a.y + a.height < area.height + 0.01)
+            ASSERT_TRUE(a.x > area.x - 0.01 && a.y > area.y - 0.01 && a.x + a.width < area.x + area.width + 0.01 &&
+                        a.y + a.height < area.y + area.height + 0.01)
                 << i;
             for (std::size_t j = 0; j < i; ++j) {
               const Rect& b = all[j];
