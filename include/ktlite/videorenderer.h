@@ -38,8 +38,10 @@ class KTLITE_API IVideoRenderer {
  public:
   virtual ~IVideoRenderer() = default;
 
-  virtual bool isActive() const = 0;            ///< from the hand-over until the dispose signal
-  virtual void setRendered(bool rendered) = 0;  ///< whether the application draws this view at all
+  virtual bool isActive() const = 0;  ///< from the hand-over until the dispose signal
+  /// Whether the application draws this view at all. A hidden one has no place in the layout; its frames go on, as
+  /// large as before.
+  virtual void setRendered(bool rendered) = 0;
   virtual bool isRendered() const = 0;
   virtual std::string getDisplayName() const = 0;
   /// The conferencing stack's id, such as "participant:ID;1". Records, frames and requests name the same person by ID

@@ -21,6 +21,8 @@ IVideoView::Size sizeOf(const IVideoView::Rect& rect) {
   return {whole(rect.width), whole(rect.height)};
 }
 
+bool hasArea(const IVideoView::Size& size) { return size.width != 0 && size.height != 0; }
+
 /// A handler that does nothing once its view is gone.
 template <class Handler>
 auto whileAlive(const boost::weak_ptr<VideoView>& view, Handler handler) {
@@ -119,18 +121,16 @@ void VideoView::setProcessingSize(Size size) {
 void VideoView::onRectChanged(const Rect& rect) {
   if (!isLaidOut(rect)) return;
   rxLaidOut_.set(true);
-  if (kind_.type == Type::Camera && !sharedSetting_) {
-    const Size size = sizeOf(rect);
-    if (kind_.isRemote) setRequestedResolution(size.width, size.height);
-    setProcessingSize(size);
-  }
+  if (kind_.type == Type::Camera && !sharedSetting_) onSizeChanged({}, rect);
 }
 
 void VideoView::onSizeChanged(const Size& sharedSize, const Rect& rect) {
-  const Size size = sizeOf(rect);
-  const Size requested = sharedSize.width != 0 && sharedSize.height != 0 ? sharedSize : size;
-  setRequestedResolution(requested.width, requested.height);
-  setProcessingSize(size);
+  // Without a rectangle to fill, as while it isn't drawn, a view keeps its last size: its pictures go on, and no size
+  // would mean as large as they come.
+  if (!isLaidOut(rect) || hasArea(sizeOf(rect))) size_ = sizeOf(rect);
+  const Size requested = hasArea(sharedSize) ? sharedSize : size_;
+  if (kind_.isRemote) setRequestedResolution(requested.width, requested.height);
+  setProcessingSize(size_);
 }
 
 void VideoView::onDeviceFrame(const TemporaryLocalVideoFrame& frame) {

@@ -137,6 +137,7 @@ class VideoView : public IVideoView,
   State<std::uint32_t> rxRequestedFrameRate_{0};
   State<Size> rxRequestedResolution_{{}};
   const rxcpp::subjects::subject<TemporaryVideoViewFrame> rxFrame_;
+  Size size_;                                 // belongs to the stream of rectangles
   std::atomic<Size> processingSize_{Size{}};  // set by the layout, read for every frame
 
   boost::shared_ptr<ImageProcesser> imageProcesser_;  // belongs to the stream of frames, which calls one at a time

@@ -200,6 +200,8 @@ TEST_F(VideoViews, AsksForAndConvertsToTheSizeOfItsRectangle) {
   self->setRect({10, 20, 320.9, 180.6});
   EXPECT_THAT(requests(), IsEmpty());
   EXPECT_EQ(sizeAfter(*self, "LocalCamera"), (Size{320, 180}));
+  self->setRendered(false);
+  EXPECT_EQ(sizeAfter(*self, "LocalCamera"), (Size{320, 180})) << "hiding a view doesn't make it dearer";
 
   const auto alone = remoteCamera("alone");
   alone->start();
@@ -216,6 +218,9 @@ TEST_F(VideoViews, AsksForAndConvertsToTheSizeOfItsRectangle) {
   shared->setRect({0, 0, 640, 360});
   settle();
   EXPECT_THAT(requests(), ElementsAre("shared 640 360"));
+  shared->setRendered(false);
+  settle();
+  EXPECT_THAT(requests(), IsEmpty());
   setting->setSize(1280, 0);
   settle();
   EXPECT_THAT(requests(), IsEmpty());
