@@ -112,6 +112,12 @@ void VideoView::setRendered(bool isRendered) {
   if (!isRendered) setRect({0, 0, 0, 0});
 }
 
+void VideoView::setLayoutRect(const KtLayoutRect_tag& rect) {
+  // The layout learns a little later what the application hides, which it may also do between these two lines.
+  if (isRendered()) setRect(rect);
+  if (!isRendered()) setRect({0, 0, 0, 0});
+}
+
 void VideoView::setProcessingSize(Size size) {
   // The application crops cameras at the sides.
   if (kind_.type == Type::Camera) size.width = 0;

@@ -78,7 +78,7 @@ class VideoView : public IVideoView,
   Rect getRect() const override { return rxRect_.get(); }
   void setRect(const Rect& rect) override { rxRect_.set(rect); }
   rxcpp::observable<Rect> observeRect() const override { return rxRect_.observe(); }
-  void setLayoutRect(const KtLayoutRect_tag& rect) override { setRect(rect); }
+  void setLayoutRect(const KtLayoutRect_tag& rect) override;
 
   bool isRendered() const override { return rxRendered_.get(); }
   void setRendered(bool isRendered) override;

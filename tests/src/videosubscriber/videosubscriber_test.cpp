@@ -296,6 +296,12 @@ TEST_F(VideoSubscriberTest, LeavesRoomForWhatIsNotDrawn) {
   settle();
   EXPECT_GT(rectOf("b").width, 0);
   EXPECT_LT(rectOf("a").width, kArea.width);
+
+  share("a");
+  settle();
+  for (const auto& each : renderers) each->setRendered(false);  // before the layout has followed the first
+  settle();
+  for (const auto& each : renderers) EXPECT_EQ(each->getRect(), KtLayoutRect_tag()) << each->getType();
 }
 
 TEST_F(VideoSubscriberTest, ReturnsBeforeTheOldPicturesHaveEnded) {
