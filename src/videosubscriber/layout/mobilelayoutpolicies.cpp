@@ -9,7 +9,7 @@ namespace ovra5::videoLayout {
 namespace {
 
 constexpr double kInsetMargin = 6;
-constexpr double kMostBesideShare = 0.75;  // a strip of one slot could otherwise be deeper than the area
+constexpr double kMostBesideShare = 0.5;  // one slot could otherwise take more than the share, or even all
 
 enum AreaShape { Wide, VeryWide, Tall, VeryTall };
 

@@ -100,7 +100,7 @@ TEST(Layout, PlacesViewsAsEachPolicySays) {
       {"mobile, nobody", mobileFlat, kWide, 0, false, false, {kWide}, kNone, kNone},
       {"mobile, a share and no slots", mobileFlat, kWide, 2, true, false, {}, kWide, kNone, 0},
       {"mobile, one slot beside a share", mobileFlat, {0, 0, 1000, 900}, 1, true, false,
-       {{250, 168.75, 750, 562.5}}, {0, 0, 250, 900}, kNone, 1},
+       {{500, 262.5, 500, 375}}, {0, 0, 500, 900}, kNone, 1},
       {"mobile full flat", mobileFullFlat, kWide, 2, true, true,
        {{320, 660, 320, 240}, {640, 660, 320, 240}}, kNone, {960, 660, 320, 240}},
       {"mobile full flat, tall", mobileFullFlat, kTall, 2, false, true,
