@@ -308,6 +308,7 @@ class KTLITE_API KtClient {
   /// each start.
   virtual void changeMaxLocalCameraResolution(unsigned width, unsigned height) = 0;
   virtual void changeMaxLocalCameraFrameRate(unsigned framesPerSecond) = 0;
+  /// Every remote camera is then asked for this size instead of its view's, even where that is smaller. 0 ends it.
   virtual void changeMaxRemoteCameraViewInputFrameResolution(unsigned width, unsigned height) = 0;
   /// Reports to the audio energy sink. This and the next two give false while the logic is stopped, and `stopLogic`
   /// forgets what they chose.
