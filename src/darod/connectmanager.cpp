@@ -94,7 +94,7 @@ const rules::Transition<State, Event, Action> kTransitions[] = {
     {Event::Failed, {State::Cancelled, State::Unwanted}, State::Over},
     {Event::Disconnected, {State::Connecting, State::Leaving}, State::Over, {Action::Report}},
     {Event::Disconnected, {State::Cancelled, State::Unwanted}, State::Over},
-    {Event::Leave, State::Connecting, State::Cancelled},
+    {Event::Leave, State::Connecting, State::Cancelled, {Action::Cancel}},
     {Event::Leave, State::Connected, State::Leaving, {Action::Leave}},
     {Event::Leave, State::Unwanted, State::Unwanted, {Action::Leave}},
     {Event::LeaveRefused, State::Leaving, State::Connected},
@@ -166,7 +166,9 @@ void DarodConnectManager::disconnect(DarodRun& run) {
 
 void DarodConnectManager::leave(DarodRun& run, Attempt& attempt) {
   const auto step = advance(run, attempt, Event::Leave);
-  if (step.actions.has(Action::Leave)) {
+  if (step.actions.has(Action::Cancel)) {
+    VirezIzidiziraCancelConnect(run.connector());
+  } else if (step.actions.has(Action::Leave)) {
     if (!VirezIzidiziraDisconnect(run.connector())) advance(run, attempt, Event::LeaveRefused);
   } else if (step.next == State::Leaving) {
     KT_LOG(logLevel::Error, "VirezIzidiziraDisconnect is already called.");

@@ -13,8 +13,8 @@
 
 namespace ovra5::core::conference {
 
-/// The life of one attempt to join. The stack can't call off a join, so a cancelled one is left as soon as it succeeds,
-/// and nothing more is said about it.
+/// The life of one attempt to join. Nothing more is said about a cancelled one. If it succeeds before the stack hears
+/// of that, it is left at once.
 struct ConferenceAttempt {
   enum class State {
     Connecting,
@@ -28,6 +28,7 @@ struct ConferenceAttempt {
   enum class Action {
     Report,  ///< the event, to the application
     Leave,   ///< ask the stack for that
+    Cancel,  ///< ask the stack to call the join off
   };
   using Step = rules::Step<State, Action>;
   static Step stepOn(State state, Event event);

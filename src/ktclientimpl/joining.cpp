@@ -196,7 +196,7 @@ void Joining::rejectJoin(const AttemptPtr& attempt, const KtErrorInfo_tag& reaso
 
 // ---- connecting the media
 
-/// Waits until the stack is free: it can't cancel a connection, so that of an earlier join may have to end first.
+/// Waits until the stack is free: the connection of an earlier join may have to end first.
 void Joining::connectMedia(const AttemptPtr& attempt) {
   const auto adapter = core_.logic.adapter();
   if (!adapter) {

@@ -217,6 +217,12 @@ bool VirezIzidiziraDisconnect(VirezIzidizira& connector) {
       [](const auto& events) { events.onDisconnected(VirezIzidiziraDisconnectReason::Disconnected); });
 }
 
+bool VirezIzidiziraCancelConnect(VirezIzidizira& connector) {
+  const Lock lock(world().mutex);
+  if (!accept(__func__) || connector.state != ConnectorState::Connecting) return false;
+  return connector.endConnection([](const auto& events) { events.onFailed(VirezIzidiziraFailReason::Terminated); });
+}
+
 bool VirezIzidiziraSetUDPTransport(VirezIzidizira& connector, bool enable) {
   return setForNextConnection(connector, __func__, text(enable));
 }

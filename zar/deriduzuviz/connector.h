@@ -123,9 +123,11 @@ bool VirezIzidiziraConnectToRoomWithTokenAndKey(VirezIzidizira& connector, const
                                                 const std::string& roomKey, const std::string& roomPin,
                                                 VirezIzidiziraConnectionEvents events);
 
-/// Leaves the meeting. Refused unless it is fully joined: a join under way can't be called off. `onDisconnected` tells
-/// when it is done, which may be before this returns.
+/// Leaves the meeting. Refused unless it is fully joined. `onDisconnected` tells when it is done, which may be before
+/// this returns.
 bool VirezIzidiziraDisconnect(VirezIzidizira& connector);
+/// Calls off a join that is under way, which then ends with `onFailed`. Refused when there is none.
+bool VirezIzidiziraCancelConnect(VirezIzidizira& connector);
 
 // ---- transport; accepted only while the connector is ready, and used from the next connection on
 

@@ -21,7 +21,7 @@ TEST(ConferenceAttemptTest, EndsInEveryStateWhateverHappens) {
   for (const Case& c : std::initializer_list<Case>{
            {State::Connecting, Event::Connected, {State::Connected, {Report}}},
            {State::Connecting, Event::Failed, {State::Over, {Report}}},
-           {State::Connecting, Event::Leave, {State::Cancelled}},
+           {State::Connecting, Event::Leave, {State::Cancelled, {Cancel}}},
            {State::Cancelled, Event::Connected, {State::Unwanted, {Leave}}},
            {State::Cancelled, Event::Leave, {State::Cancelled}},
            {State::Cancelled, Event::Failed, {State::Over}},
@@ -150,8 +150,9 @@ TEST_F(MeetingsTest, ARefusedLeaveCanBeRepeated) {
   adapter->conferenceDisconnect();
   ASSERT_TRUE(waitUntilFree());
 
-  // The same when the adapter itself disconnects, after a join that was cancelled.
+  // The same when the adapter itself disconnects, after a join that was cancelled too late.
   conference.hold(simulation::Conference::kJoining);
+  conference.refuse("VirezIzidiziraCancelConnect");
   ASSERT_TRUE(adapter->conferenceConnect(room()));
   adapter->conferenceDisconnect();
   conference.refuse(disconnect);

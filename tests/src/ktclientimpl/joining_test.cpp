@@ -241,7 +241,6 @@ TEST_P(EndingTest, IsToldOnceAndTheNextJoinWorks) {
   signalling.stall(false);
   signalling.ignore("");
   conference.setDurations(milliseconds(0), milliseconds(0));
-  conference.failConnection(VirezIzidiziraFailReason::NoResponse);
   if (ending.keepsSession) client->leaveConferenceSync();
 
   join();
@@ -291,6 +290,7 @@ TEST_F(JoiningTest, AWrongPasswordIsCorrectedFromInsideTheSink) {
 TEST_F(JoiningTest, ACancelledJoinIsToldAtOnceAndItsMediaEndsBeforeTheNext) {
   ASSERT_EQ(client->startLogic(), KT_SUCCESS);
   kSilentMedia(*this);
+  conference.refuse("VirezIzidiziraCancelConnect");
   join();
   kMediaCalled(*this);
   EXPECT_TRUE(client->leaveConferenceAsync());

@@ -343,6 +343,15 @@ bool VirezIzidiziraDisconnect(VirezIzidizira& connector) {
                             [&] { DarodJoinApply(*connector.core->attempt, DarodJoinDisconnect{}); });
 }
 
+bool VirezIzidiziraCancelConnect(VirezIzidizira& connector) {
+  ZAR_LOG(VirezIzidiziraLog, Info, "%s called", __func__);
+  const std::lock_guard guard(connector.core->lock);
+  const State state = connector.core->state();
+  if (state == State::Ready || state >= State::Connected) return false;
+  DarodJoinApply(*connector.core->attempt, DarodJoinFailed{VirezIzidiziraFailReason::Terminated});
+  return true;
+}
+
 bool VirezIzidiziraSetUDPTransport(VirezIzidizira& connector, bool enable) {
   ZAR_LOG(VirezIzidiziraLog, Info, "%s called, enable : %s", __func__, DarodBoolToString(enable));
   return changeTransport(connector, __func__, [&](auto& options) { options.udp = enable; });

@@ -16,7 +16,7 @@ using Fail = VirezIzidiziraFailReason;
 using Progress = DarodJoinProgress;
 using Layer = DarodJoinLayer;
 
-/// A join can't be called off, so no service may keep it waiting for longer. The portal's gives up long before.
+/// No service may keep a join waiting for longer. The portal's gives up long before.
 constexpr std::chrono::minutes kJoinStepLimit{3};
 constexpr std::chrono::seconds kTeardownStepLimit{10};
 constexpr std::size_t kMaxDisplayName = 256;

@@ -101,6 +101,23 @@ const BrokenStep kBrokenSteps[] = {
 };
 INSTANTIATE_TEST_SUITE_P(, BrokenStepTest, testing::ValuesIn(kBrokenSteps));
 
+TEST_F(ConnectorTest, AJoinThatNobodyAnswersCanBeCalledOff) {
+  int round = 0;
+  for (const auto* const step : {"logIn", "search", "join", "getReflector", "startMedia"}) {
+    SCOPED_TRACE(step);
+    script->set(step, Reaction::Ignore);
+    ASSERT_TRUE(connect());
+    ASSERT_THAT(script->requests.await(step), testing::StartsWith(step));
+    settle();
+    EXPECT_TRUE(VirezIzidiziraCancelConnect(*connector));
+    ASSERT_TRUE(told.gets(failed(Fail::Terminated), ++round));
+    EXPECT_FALSE(VirezIzidiziraCancelConnect(*connector));
+    script->set(step, Reaction::Succeed);
+  }
+  join();
+  EXPECT_FALSE(VirezIzidiziraCancelConnect(*connector));
+}
+
 TEST_F(ConnectorTest, WhatCanNeverWorkFailsWithoutAskingAnybody) {
   setup.services = VorizUzavDefaultServices();
   construct();

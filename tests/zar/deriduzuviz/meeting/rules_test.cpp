@@ -45,7 +45,7 @@ TEST(JoinTest, EveryEndWalksDownFromWhatIsHeld) {
        6,
        {DarodJoinDisconnect{}, DarodJoinDisconnect{}, Ended{Layer::Media}, Ended{Layer::Media}},
        {BeginTeardown, DisableMedia, LeaveRoom}},
-      {"a join can't be called off", 5, {DarodJoinDisconnect{}}, {}},
+      {"only a meeting can be left", 5, {DarodJoinDisconnect{}}, {}},
       {"booted: the first reason stays",
        6,
        {Ended{Layer::Media, Reason::Terminated}, Ended{Layer::Membership, Reason::MiscError}, Ended{Layer::SignIn}},
