@@ -66,11 +66,16 @@ bool selectCodec(ZarLocalSource& source, ZarClientSender& sender, const ZarMedia
 
   const auto session = source.session.lock();
   const auto listener = source.listener.lock();
-  if (codecs.empty() || !session || !listener) return false;
-  const std::size_t index = listener->selectCodec(source.shared_from_this(), codecs);
-  const auto& codec = codecs[index < codecs.size() ? index : 0];
-  return ZarClientMediaSessionSelectCodec(*session, sender,
-                                          {*ZarMediaConnectionDescriptionFindNumber(remote, *codec), codec}, remote);
+  if (!session || !listener) return false;
+  // The far end may list codecs for which we have no encoder, also as the most wanted.
+  while (!codecs.empty()) {
+    const std::size_t index = listener->selectCodec(source.shared_from_this(), codecs);
+    const auto chosen = codecs.begin() + static_cast<std::ptrdiff_t>(index < codecs.size() ? index : 0);
+    const ZarStreamEntry entry{*ZarMediaConnectionDescriptionFindNumber(remote, **chosen), *chosen};
+    if (ZarClientMediaSessionSelectCodec(*session, sender, entry, remote)) return true;
+    codecs.erase(chosen);
+  }
+  return false;
 }
 
 }  // namespace

@@ -444,6 +444,18 @@ TEST_F(Room, PlainOpusTakesTheSessionsSettings) {
   EXPECT_EQ(sent, 25);
 }
 
+TEST_F(Room, ACodecThatOnlyTheFarEndHasIsPassedOver) {
+  enable();
+  const auto camera = share("camera"), microphone = share("microphone");
+  ZarSessionCapabilities modern = answer();
+  for (auto& connection : *modern.connections)
+    for (const ZarMediaKind kind : {ZarMediaKind::Audio, ZarMediaKind::Video})
+      connection.streams.insert(connection.streams.begin(), {120, std::make_shared<ZarCodec>(ZarCodec{kind, "new"})});
+  tell().remoteCapabilities(modern);
+  EXPECT_TRUE(ZarLocalSourceGetEncoder(*camera));
+  EXPECT_TRUE(ZarLocalSourceGetEncoder(*microphone));
+}
+
 TEST_F(Room, NothingOfAnEndedAttemptReachesTheNext) {
   enable();
   tell().rosterChanged({{.participantId = "b", .sources = {source("b1", 10)}}}, {}, {});
