@@ -63,10 +63,17 @@ ZarCodec codecOf(const ZarAudioCodecRow& row) {
   return {.kind = ZarMediaKind::Audio, .name = row.name, .clockRate = row.sampleRate, .channels = row.channels};
 }
 
+/// Whether a far end may mean this codec of ours. It may leave out the rate, and want another number of channels, which
+/// makes no difference: Opus's decoder takes either.
+bool fits(const ZarCodec& own, const ZarCodec& described) {
+  return own.kind == described.kind && ZarCodecIsNamed(described, own.name) &&
+         (described.clockRate == own.clockRate || described.clockRate == 0);
+}
+
 template <class Row, std::size_t kCount>
 const Row* findRow(const Row (&rows)[kCount], const ZarCodec& codec) {
   for (const Row& row : rows)
-    if (codecOf(row) == codec) return &row;
+    if (fits(codecOf(row), codec)) return &row;
   return nullptr;
 }
 
@@ -101,6 +108,13 @@ bool ZarCodecIsChosenFirst(const ZarCodec& codec) {
 bool ZarCodecTakesFeedback(const ZarCodec& codec) {
   // Others speak H.265 too, and expect it with feedback.
   return findRow(kVideoCodecs, codec) || ZarCodecIsNamed(codec, "preH265");
+}
+
+std::uint32_t ZarCodecGetClockRate(const ZarCodec& codec) {
+  if (codec.clockRate != 0) return codec.clockRate;
+  if (codec.kind == ZarMediaKind::Video) return kZarVideoClockRate;
+  const auto* row = findAudioRow(codec);
+  return row ? row->sampleRate : 0;
 }
 
 bool ZarCodecCanBeginWith(const ZarCodec& codec, ZarByteView payload) {

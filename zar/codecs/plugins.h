@@ -27,6 +27,9 @@ bool ZarCodecIsChosenFirst(const ZarCodec& codec);
 /// Whether descriptions list feedback messages with it, as they do with all video codecs.
 bool ZarCodecTakesFeedback(const ZarCodec& codec);
 
+/// Also where a description leaves it out. 0 for an audio codec that isn't ours.
+std::uint32_t ZarCodecGetClockRate(const ZarCodec& codec);
+
 /// Whether a decoder can begin with this payload. For a codec that isn't video's it always can.
 bool ZarCodecCanBeginWith(const ZarCodec& codec, ZarByteView payload);
 

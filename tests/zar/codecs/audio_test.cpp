@@ -36,6 +36,8 @@ TEST(Codecs, AreOfferedInTheirOrderAndByPermission) {
                                           "SPEEX RED/16000", "SPEEX/16000", "PCMU/8000"));
   const auto has = [](const ZarCodec& codec) { return ZarCodecPlugInFind(codec, nullptr).has_value(); };
   EXPECT_TRUE(has({ZarMediaKind::Audio, "opus", 48000, 2}));
+  EXPECT_TRUE(has({ZarMediaKind::Audio, "OPUS", 48000}));
+  EXPECT_TRUE(has({ZarMediaKind::Video, "VP8"}));
   EXPECT_FALSE(has({ZarMediaKind::Audio, "SPEEX", 8000}));
   EXPECT_FALSE(has({ZarMediaKind::Audio, "RED", 48000, 2}));
   EXPECT_FALSE(has(*ZarCodecConstructRtx(ZarCodecsGetDefault(ZarMediaKind::Video)[0])));

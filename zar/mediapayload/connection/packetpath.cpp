@@ -1,5 +1,6 @@
 #include <algorithm>
 
+#include "zar/codecs/plugins.h"
 #include "zar/mediapayload/connection/mediaconnection_impl.h"
 
 namespace {
@@ -28,7 +29,7 @@ void readExtension(ZarReceivedPacket& received, const ZarRtpExtensionIds& ids) {
 
 std::uint32_t ZarMediaConnection::End::clockRateOf(std::uint8_t payloadType) const {
   const auto found = std::ranges::find(description->streams, payloadType, &ZarStreamEntry::payloadType);
-  return found == description->streams.end() ? 0 : found->codec->clockRate;
+  return found == description->streams.end() ? 0 : ZarCodecGetClockRate(*found->codec);
 }
 
 bool ZarMediaConnection::noteSending(bool sent, bool isRtcp) {
