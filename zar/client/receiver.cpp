@@ -7,7 +7,13 @@ using namespace std::chrono_literals;
 
 namespace {
 
-constexpr std::chrono::milliseconds kCodecSilence{200}, kShortestCodec{1000};
+constexpr std::chrono::milliseconds kCodecSilence{200}, kShortestVideoCodec{1000}, kShortestAudioCodec{100};
+
+/// Whether this is the codec that the other, "RED", carries. Its decoder then takes both, since a sender may leave the
+/// redundancy out of any packet.
+bool isCarriedBy(const ZarCodec& red, const std::shared_ptr<const ZarCodec>& codec) {
+  return codec && ZarCodecIsNamed(red, "RED") && !red.bound.empty() && *red.bound.front() == *codec;
+}
 
 }  // namespace
 
@@ -122,19 +128,22 @@ std::vector<ZarStreamRepair::Packet> ZarClientReceiver::admit(const ZarReceivedP
 
 /// Whether the decoder may be replaced. Late packets of the previous codec must not bring that one back, so a new codec
 /// needs a packet with which it can begin, unless the present one has fallen silent. A sender that keeps switching has
-/// to wait: a decoder may hold hundreds of megabytes, and be busy with its last frame for a while.
+/// to wait: a decoder may hold hundreds of megabytes, and be busy with its last frame for a while. One for sound is
+/// small, and sound that is missed doesn't come again.
 bool ZarClientReceiver::takesChangeTo(const ZarCodec& codec, const ZarRtpPacket& packet) const {
   const std::lock_guard guard(lock_);
   if (!retired_.expired()) return false;
   if (!decoder_) return true;
-  if (codecChanged_ && lastPacket_ - *codecChanged_ < kShortestCodec) return false;
+  const auto shortest = codec.kind == ZarMediaKind::Audio ? kShortestAudioCodec : kShortestVideoCodec;
+  if (codecChanged_ && lastPacket_ - *codecChanged_ < shortest) return false;
   return lastPacket_ - lastOfCodec_ >= kCodecSilence || ZarCodecCanBeginWith(codec, packet.bytes());
 }
 
 std::shared_ptr<ZarDecoder> ZarClientReceiver::decoderFor(const ZarStreamRepair::Packet& arrived,
                                                           const ZarMediaConnectionDescription& local) {
   const std::uint8_t payloadType = arrived.packet.header.payloadType;
-  if (const std::lock_guard guard(lock_); decoder_ && payloadType_ == payloadType) {
+  const auto codec = ZarMediaConnectionDescriptionFindCodec(local, payloadType);
+  if (const std::lock_guard guard(lock_); decoder_ && (payloadType_ == payloadType || isCarriedBy(*codec_, codec))) {
     lastOfCodec_ = lastPacket_;
     return decoder_;
   }
@@ -142,7 +151,6 @@ std::shared_ptr<ZarDecoder> ZarClientReceiver::decoderFor(const ZarStreamRepair:
   if (arrived.repaired) return nullptr;
 
   const char* id = description_.id.c_str();
-  const auto codec = ZarMediaConnectionDescriptionFindCodec(local, payloadType);
   // The owner has prepared either for audio or for video from this source, so a codec of the other kind is refused.
   const bool fits = codec && !ZarCodecIsRepair(*codec) && codec->kind == ZarSourceTypeGetMediaKind(description_.type);
   const auto construct = fits ? services_->codecs->find(codec->name).decoder : nullptr;

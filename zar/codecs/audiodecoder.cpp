@@ -56,11 +56,14 @@ class AudioDecoder final : public ZarDecoder {
   };
 
   Outcome decode(const ZarRtpPacket& packet) {
-    const auto blocks = isRed_ ? ZarRedRead(packet.bytes()) : std::vector{ZarRedBlock{.bytes = packet.bytes()}};
+    const std::lock_guard guard(lock_);
+    const std::uint8_t type = packet.header.payloadType;
+    const bool isRed = isRed_ && redType_.value_or(type) == type;
+    if (isRed) redType_ = type;
+    const auto blocks = isRed ? ZarRedRead(packet.bytes()) : std::vector{ZarRedBlock{.bytes = packet.bytes()}};
     if (!blocks || blocks->back().bytes.empty()) return {};
     const ZarRtpHeader& header = packet.header;
 
-    const std::lock_guard guard(lock_);
     const int ahead = ZarRtpSequenceDistance(header.sequence, sequence_.value_or(header.sequence - 1));
     if (!restart_.confirm(header.sequence, ahead < -kMostOvertaken) && ahead <= 0) return {.late = ahead < 0};
 
@@ -120,6 +123,7 @@ class AudioDecoder final : public ZarDecoder {
 
   std::mutex lock_;
   const std::unique_ptr<ZarSoundDecompressor> decompressor_;
+  std::optional<std::uint8_t> redType_;    // the first packet's; others have no redundancy
   std::optional<std::uint16_t> sequence_;  // of the last packet decoded
   std::uint32_t next_ = 0;                 // the timestamp at which the sound goes on
   std::int32_t packetLength_ = 0;

@@ -11,6 +11,7 @@
 #include "tests/zar/codecs/media.h"
 #include "zar/client/sessioncontrol.h"
 #include "zar/codecs/encoder.h"
+#include "zar/codecs/payload/red.h"
 #include "zar/mediapayload/connection/showmessage.h"
 #include "zar/xmpp/fecc.xsd.h"
 
@@ -930,6 +931,41 @@ TEST_F(RoomOfTwoCodecs, PacketsThatFitNowhereDoNotFillTheLog) {
   lines = 0;
   for (int tick = 0; tick < 200; ++tick, clock->advance(test::kSoundInterval)) ann->capture(tick);
   EXPECT_THAT(lines.load(), AllOf(Ge(1), Lt(20)));
+}
+
+TEST_F(Room, NoSoundIsMissedWhereItsFormChangesOften) {
+  enable();
+  ZarSourceDescription microphone = source("voice", 10);
+  microphone.type = ZAR_SOURCETYPE_InteractiveAudio;
+  tell().participantsChanged({{"b"}}, {}, {});
+  tell().rosterChanged({{.participantId = "b", .sources = {microphone}}}, {}, {});
+
+  const ZarCodec red = test::media::codecNamed("OPUS RED"), pcmu = test::media::codecNamed("PCMU");
+  test::media::Ends modern(red, clock), old(pcmu, clock);
+  std::uint16_t sequence = 0;
+  const auto give = [&](const ZarCodec& codec, ZarByteView payload) {
+    const auto type = ZarMediaConnectionDescriptionFindNumber(membership->offered.connections->at(1), codec);
+    const ZarRtpHeader header{false, type.value(), ++sequence, sequence * 960u, 10};
+    inject(1, ZarRtpPacketWrite({header, ZarPayloadCopy(payload)}), false);
+  };
+  const auto play = [&](auto givePacket) {
+    for (int i = 0; i < 100; ++i, clock->advance(test::kSoundInterval)) {
+      const ZarAudioFrame sound = test::media::tone(440, ZarAudioFormat{kZarFloat32}, i);
+      modern.encoder->encode(sound);
+      old.encoder->encode(sound);
+      givePacket(i, *modern.sender->take().front().rtp.payload, *old.sender->take().front().rtp.payload);
+    }
+    return ann->takeReceived()["voice"].sounds;
+  };
+
+  const auto sometimesWithoutRedundancy = play([&](int i, ZarByteView redundant, ZarByteView) {
+    i % 5 == 0 ? give(*red.bound.front(), ZarRedRead(redundant)->back().bytes) : give(red, redundant);
+  });
+  EXPECT_EQ(sometimesWithoutRedundancy.size(), 100u);
+  EXPECT_NEAR(test::media::pitchOf(test::media::samplesOf(sometimesWithoutRedundancy), 48000), 440, 2);
+  const auto ofTwoPeople = play(
+      [&](int i, ZarByteView redundant, ZarByteView plain) { i % 20 < 10 ? give(red, redundant) : give(pcmu, plain); });
+  EXPECT_EQ(ofTwoPeople.size(), 100u);
 }
 
 TEST_F(Room, RequestsForASourceGoToTheMembership) {
