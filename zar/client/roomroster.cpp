@@ -98,6 +98,12 @@ void ZarRoom::rosterChanged(const std::vector<ZarRosterEntry>& added, const std:
         ZAR_LOG(ZarClientLog, Info, "Removing conference information for unknown room participant %s",
                 entry.participantId.c_str());
     }
+    // Until now, somebody else's source may have had the id or the SSRCs of a new one, which was refused then.
+    for (const auto* entries : {&added, &updated})
+      for (const auto& entry : *entries)
+        if (Peer* peer = findPeer(entry.participantId);
+            peer && peer->added && peer->sources.size() < entry.sources.size())
+          updateSources(*peer, entry.sources);
   });
 }
 

@@ -826,6 +826,16 @@ TEST_F(Room, ASourceWithOtherSsrcsIsAnotherSource) {
   EXPECT_EQ(ann->countPictures("one"), 1u);
 }
 
+TEST_F(Room, ASourceMayHaveTheSsrcsOfOneThatGoesAtTheSameTime) {
+  enable();
+  tell().participantsChanged({{"a"}, {"b"}, {"c"}}, {}, {});
+  tell().rosterChanged({{.participantId = "b", .sources = {source("share", 10)}}}, {}, {});
+  tell().rosterChanged({}, {{.participantId = "a", .sources = {source("share", 10)}}, {.participantId = "b"}}, {});
+  EXPECT_TRUE(ann->remote("share"));
+  tell().rosterChanged({{.participantId = "c", .sources = {source("cam", 10)}}}, {}, {{.participantId = "a"}});
+  EXPECT_TRUE(ann->remote("cam"));
+}
+
 TEST_F(Room, TakesNoEndlessListOfSources) {
   enable();
   tell().participantsChanged({{"b"}}, {}, {});
