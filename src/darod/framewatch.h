@@ -120,14 +120,20 @@ class DarodFrameWatch : public std::enable_shared_from_this<DarodFrameWatch<Kind
   void updateFrameListener(DarodRun& run, const Inputs& inputs, const Find& find) {
     const auto request = inputs.request();
     if (request && isRegistered(*request)) return;
-    if (const auto ending = takeRegistration()) {
+    const auto ending = takeRegistration();
+    // The stack puts a new listener of the same source in the place of the old one. Were that ended first, the sender
+    // would be asked to stop, and with every change of the layout the picture would wait for an intra frame.
+    const bool isReplaced =
+        Kind::isRemote && ending && request && !run.isOver() && find(inputs.device) == ending->handle;
+    if (isReplaced && listen(run, {*request, ending->handle})) return;
+    if (ending) {
       // When the meeting ends, the stack drops the listeners of remote sources itself and refuses this call.
       const bool mayBeRefused = Kind::isRemote && !inputs.hasSource();
       if (!unregisterFrameListener(run.connector(), ending->handle) && !mayBeRefused) {
         notifyFailure(run, "unregister", Kind::listenStopFailed);
       }
     }
-    const auto handle = request && !run.isOver() ? find(inputs.device) : nullptr;
+    const auto handle = request && !isReplaced && !run.isOver() ? find(inputs.device) : nullptr;
     if (handle && listen(run, {*request, handle})) return;
     // Not when one registration replaces another, which subscribers don't notice. Last, as they may stop the adapter.
     frames.stop();

@@ -249,6 +249,31 @@ TEST_F(FramesTest, NobodyIsWatchedAfterLeaving) {
   EXPECT_THAT(events.lines(), testing::Each(testing::Not(testing::StartsWith("error"))));
 }
 
+// Without a listener the sender is asked to stop, and its picture stands still until the next intra frame.
+TEST_F(FramesTest, ARemoteCameraGoesOnWhileItsTileChangesItsSize) {
+  const std::string unregister = "VirezIzidiziraUnregisterRemoteCameraFrameListener";
+  noteConnection();
+  note("camera", adapter->rxRemoteCameraAdded());
+  ASSERT_TRUE(adapter->start(16));
+  conference.join("ada", "Ada");
+  conference.setCamera("ada", true);
+  ASSERT_TRUE(joinMeeting());
+  ASSERT_TRUE(events.gets("camera ada/camera"));
+  noteFrames("ada", adapter->rxRemoteCameraFrame("ada"));
+  adapter->watchRemoteCamera("ada");
+  for (const std::uint32_t width : {64, 128, 256}) {
+    adapter->changeRemoteCameraFrameResolution("ada", width, 36);
+    EXPECT_TRUE(waitForCall("VirezIzidiziraRegisterRemoteCameraFrameListener ada/camera " + std::to_string(width)));
+    EXPECT_TRUE(events.gets("ada", events.count("ada") + 2));
+  }
+  EXPECT_EQ(conference.count(unregister), 0);
+
+  conference.refuse("VirezIzidiziraRegisterRemoteCameraFrameListener");
+  adapter->changeRemoteCameraFrameResolution("ada", 64, 36);
+  EXPECT_TRUE(events.gets("ada ended"));
+  EXPECT_EQ(conference.count(unregister), 1) << "the old listener doesn't stay behind";
+}
+
 TEST_F(FramesTest, WhatTheStackRefusesWhileItLeavesIsNoError) {
   const std::string unregister = "VirezIzidiziraUnregisterRemoteCameraFrameListener";
   noteConnection();
