@@ -89,7 +89,7 @@ class VideoEncoder final : public ZarEncoder, public std::enable_shared_from_thi
         isShare_(isShare),
         sink_(std::move(sink)),
         clock_(std::move(clock)),
-        pace_(ZarPaceConstruct(clock_, ZarVideoEstimateKbps)),
+        pace_(ZarPaceConstruct(clock_, ZarVideoEstimateKbps, {.singleLayer = true})),
         timer_(ZarTimerConstruct(clock_, [this] { intraOverdue(); })) {}
 
   const ZarCodec& codec() const override { return codec_; }

@@ -357,13 +357,22 @@ TEST_P(VideoShell, DrivesPaceAndLeavesItRoomToStepUp) {
   EXPECT_EQ(ends.encoder->state().current, preferred) << "or the estimate of the bandwidth would stay where it is";
   ends.encoder->setShowRequest({.size = {{320, 180}}, .minBandwidth = 50'000});
   EXPECT_EQ(ends.encoder->state().current, ends.encoder->estimateKbps(320, 180, 30) * 1200);
-  for (int i = 0; i < 60 && updates.empty(); ++i) {
-    clock->advance(1s);
-    next();
-  }
+  const auto run = [&](int seconds) {
+    for (int i = 0; i < seconds; ++i) {
+      clock->advance(1s);
+      next();
+    }
+  };
+  run(6);
   ASSERT_FALSE(updates.empty());
   EXPECT_EQ(std::tuple(updates[0].fromWidth, updates[0].width), std::tuple(320u, 640u));
   EXPECT_EQ(ends.encoder->state().minimum, 60'000u);
+
+  ends.encoder->setTargetBitRate(ends.encoder->estimateKbps(640, 360, 30) * 700);
+  run(60);
+  updates.clear();
+  run(6);
+  EXPECT_FALSE(updates.empty()) << "a poor receiver gains nothing by a smaller picture, which has one layer as well";
 }
 
 TEST_P(VideoShell, TakesWishesFromAnyThreadAndLetsTheDecoderGoFromItsOwn) {

@@ -157,7 +157,9 @@ ZarPaceTable::Choice ZarPaceTable::choose(const Conditions& conditions) const {
     const auto [resolution, frameRate] = point.index;
     if (resolution < conditions.first.resolution || frameRate < conditions.first.frameRate) continue;
     if (conditions.options.singleFrameRatePoint && frameRate != conditions.first.frameRate) continue;
-    choice = judge(point, conditions);
+    // The smallest picture still keeps something back by its frame rate, which sound and shares need on a thin line.
+    const bool asksForLayers = !conditions.options.singleLayer || resolution + 1 == resolutions_.size();
+    choice = judge(point, asksForLayers ? conditions : Conditions{.options = conditions.options});
     if (choice.found) return choice;
   }
   choice.layers = defaultLayers(resolutions_[choice.index.resolution].pixels());

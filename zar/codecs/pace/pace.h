@@ -43,6 +43,7 @@ struct ZarPaceSetUp {
 struct ZarPaceOptions {
   bool lowBitrateModeAllowed = false;
   bool singleFrameRatePoint = false;  ///< only the resource manager's frame rate is tried
+  bool singleLayer = false;  ///< the encoder makes one, so a smaller picture leaves nothing for the poorest receiver
 };
 
 struct ZarPace;

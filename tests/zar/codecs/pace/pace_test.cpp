@@ -127,6 +127,7 @@ TEST(Pace, ChoosesPointAndLayersByTargetAndRequest) {
       {"less than three fifths of that", 820'000, {}, {}, kMedium, High, Med},
       {"a poor receiver wants three layers", 1'700'000, {.minBandwidth = 50'000}, {}, kLarge, High, High},
       {"which must be paid for", 1'400'000, {.minBandwidth = 50'000}, {}, kMedium, High, High},
+      {"unless there is only one", 1'400'000, {.minBandwidth = 50'000}, {.singleLayer = true}, kLarge, High, Med},
       {"so does a small one", 1'700'000, {.minPixelRate = 1'000'000}, {}, kLarge, High, High},
       {"one of half its pixels wants two", 900'000, {.minPixelRate = 10'000'000}, {}, kMedium, High, Med},
       {"one layer serves who gets the whole target", 900'000, {.minBandwidth = 1'000'000}, {}, kLarge, Low, Low},
