@@ -55,6 +55,12 @@ Payload commandFor(Action action, const ZarScipSession& session) {
   }
 }
 
+/// Whether the peer may take the same offer a moment later.
+bool isRefusedForNow(const ZarScipReply& reply) {
+  const auto result = static_cast<Result>(reply.result);
+  return result == Result::UpdateInProgress || result == Result::Busy || result == Result::Glare;
+}
+
 /// The event that follows from a command's reply, or from its absence.
 std::optional<Event> outcomeOf(Action action, const ZarScipReply* reply, bool noResponse) {
   const bool good = reply && reply->result == zarResult::Ok;
@@ -68,7 +74,7 @@ std::optional<Event> outcomeOf(Action action, const ZarScipReply* reply, bool no
     case Action::SendInitiate:
       return Event{good && reply->dialogId.remote ? Event::InitiateAcked : Event::InitiateFailed, reason};
     case Action::SendReinitiate:
-      return unless(good, reply ? Event::ReinitiateFailed : Event::ReinitiateLost);
+      return unless(good, reply && !isRefusedForNow(*reply) ? Event::ReinitiateFailed : Event::ReinitiateLost);
     case Action::SendAnswer:
     case Action::SendAccept:
       return unless(good, Event::Failed);
