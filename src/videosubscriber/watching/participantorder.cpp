@@ -83,4 +83,14 @@ ParticipantOrder arrangeParticipants(const ParticipantOrder& previous, const Par
   return arranged;
 }
 
+ParticipantOrder withFormerLeader(const ParticipantOrder& previous, ParticipantOrder current) {
+  const auto present = keysOf(current);
+  const auto leader =
+      std::find_if(previous.begin(), previous.end(), [&](const Person& each) { return present.contains(each->key); });
+  if (leader == previous.end()) return current;
+  const auto place = find(current, *leader);
+  std::rotate(current.begin(), place, place + 1);
+  return current;
+}
+
 }  // namespace ovra5::core::conference

@@ -17,4 +17,8 @@ using ParticipantOrder = std::vector<boost::shared_ptr<Participant>>;
 ParticipantOrder arrangeParticipants(const ParticipantOrder& previous, const ParticipantOrder& current,
                                      bool isActiveSpeakerMode, std::size_t maxViewCount);
 
+/// The same ranking, led by whoever stands first in `previous` and is still there. For a speaker without a camera, who
+/// must not move the pictures of those who are silent.
+ParticipantOrder withFormerLeader(const ParticipantOrder& previous, ParticipantOrder current);
+
 }  // namespace ovra5::core::conference

@@ -44,12 +44,17 @@ void RemoteCameraWatchingManager::followParticipants(const ManagerLifecycle::Run
   const auto& worker = context_.coordination;
   const auto rankings = context_.rxIsInConference().combine_latest(
       worker, rxIsActiveSpeakerMode_.get_observable().distinct_until_changed(), adapter.rxDynamicParticipants(),
-      rxMaxRemoteCameraViewCount_.get_observable().distinct_until_changed());
+      rxMaxRemoteCameraViewCount_.get_observable().distinct_until_changed(),
+      rxRemoteCameraParticipantKeys_.get_observable());
   pipeline({nullptr, run, {Need::InConference, Need::Running}}, rankings, weak_from_this(),
            [](Self& self, bool, bool isActiveSpeakerMode, const IRxDeridUzuviz::Participants& ranked,
-              std::uint32_t maxViewCount) {
-             self.orderedParticipants_ = arrangeParticipants(self.orderedParticipants_, {ranked.begin(), ranked.end()},
-                                                             isActiveSpeakerMode, maxViewCount);
+              std::uint32_t maxViewCount, const Keys& withCamera) {
+             ParticipantOrder current(ranked.begin(), ranked.end());
+             const bool isSpeakerSeen = current.empty() || withCamera.contains(current.front()->key);
+             // With a single place the ranking alone decides.
+             if (!isSpeakerSeen && maxViewCount > 1) current = withFormerLeader(self.orderedParticipants_, current);
+             self.orderedParticipants_ =
+                 arrangeParticipants(self.orderedParticipants_, current, isActiveSpeakerMode, maxViewCount);
              self.rxOrderedParticipantsInfo_.on_next({self.orderedParticipants_, maxViewCount});
            });
 

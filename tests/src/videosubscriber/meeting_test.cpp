@@ -267,6 +267,7 @@ TEST_F(BusyMeeting, KeepsEverybodyInPlace) {
   const auto arrange = [&] {
     core::conference::ParticipantOrder ranked;
     for (const Text& key : order) ranked.push_back(adapter->getRemoteParticipant(key));
+    if (most > 1 && !order.empty() && !hasCamera(order[0])) ranked = withFormerLeader(arranged, ranked);
     arranged = core::conference::arrangeParticipants(arranged, ranked, isActiveSpeakerMode, most);
   };
 

@@ -144,6 +144,21 @@ TEST_F(VideoSubscriberTest, ShowsNoMoreThanThereIsRoomFor) {
   EXPECT_EQ(subscriber->getMaxRemoteCameraViewCount(), 7u);
 }
 
+TEST_F(VideoSubscriberTest, GivesTheLargestPlaceToTheLatestSpeakerWhoIsSeen) {
+  enterAll({"a", "b", "c"});
+  enter("d", false);
+  speak("c");
+  settle();
+  EXPECT_GT(rectOf("c").width, rectOf("a").width);
+  speak("d");
+  settle();
+  EXPECT_GT(rectOf("c").width, rectOf("a").width);
+  setLive("RemoteCamera d", true);
+  adapter->addRemoteCamera("d");
+  settle();
+  EXPECT_GT(rectOf("d").width, rectOf("c").width);
+}
+
 TEST_F(VideoSubscriberTest, GivesTheMainAreaToTheOccupant) {
   subscriber->enableLocalCameraRendering();
   selectCamera(true);
