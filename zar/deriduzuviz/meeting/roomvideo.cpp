@@ -1,5 +1,7 @@
 // Whose pictures are asked for, at which size, and how many: the router's selection, the resource manager's answers,
 // and the mode for a poor link.
+#include <limits>
+
 #include "base/zartask/whilealive.h"
 #include "zar/deriduzuviz/meeting/log.h"
 #include "zar/deriduzuviz/meeting/room_impl.h"
@@ -191,8 +193,11 @@ void limitSlots(DarodRoom& room) {
 void limitVideoSources(DarodRoom& room) {
   std::unique_lock guard(room.lock);
   const std::uint32_t most = room.maxVideoSources;
+  // Without a view, the application chooses whose pictures it shows. Silent cameras may then stand behind many speakers
+  // who have none.
+  const std::size_t mostSelected = room.dynamicRenderer ? most : std::numeric_limits<std::size_t>::max();
   guard.unlock();
-  ZarRoomSetSelectionLimit(*room.media, most);
+  ZarRoomSetSelectionLimit(*room.media, mostSelected);
   ZarResourceManagerSetMaxSinkCount(*room.resourceManager(), most);
   limitSlots(room);
 }

@@ -94,7 +94,7 @@ class RoomTest : public ScriptedConnector {
 };
 
 TEST_F(RoomTest, TheDynamicListAndTheStatisticsAreTheServersAsPeopleComeSpeakAndLeave) {
-  setup.view.remoteParticipants = 4;
+  setup.view.remoteParticipants = 4;  // at a time, whoever of them all the application chooses
   construct();
   VirezIzidiziraRegisterParticipantEventListener(*connector, listener(people));
   join();
@@ -118,9 +118,9 @@ TEST_F(RoomTest, TheDynamicListAndTheStatisticsAreTheServersAsPeopleComeSpeakAnd
     std::vector<std::string> ids;
     for (const char id : order) ids.push_back({id});
     script->room()->selectedParticipantsChanged(ids);
-    ASSERT_TRUE(waitFor([&] { return !dynamic.lines().empty() && dynamic.lines().back() == order.substr(0, 4); }))
+    ASSERT_TRUE(waitFor([&] { return !dynamic.lines().empty() && dynamic.lines().back() == order; }))
         << order << " in turn " << turn;
-    ASSERT_TRUE(waitFor([&] { return inStatistics() == order.substr(0, 4); })) << order << " in turn " << turn;
+    ASSERT_TRUE(waitFor([&] { return inStatistics() == order; })) << order << " in turn " << turn;
   }
 }
 
