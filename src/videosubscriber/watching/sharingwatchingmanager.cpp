@@ -53,6 +53,7 @@ void SharingWatchingManager::stop() {
     isInConference_ = false;
     onConferenceOver();
     registry_ = {};
+    ownDevice_.reset();
     sources_ = {};
     rxFrontSharer_.on_next(std::nullopt);
     isPublishListCheckEnabled_ = false;
@@ -70,7 +71,7 @@ void SharingWatchingManager::followSharingVideos(const ManagerLifecycle::Run& ru
       if (device) {
         self.onLocalShareSelected(kind);
       } else {
-        self.onLocalShareUnselected();
+        self.onLocalShareEnded(kind);
       }
     });
   };
@@ -152,6 +153,7 @@ boost::shared_ptr<Timer2> SharingWatchingManager::createTimer(std::chrono::milli
 // ---- who shares
 
 void SharingWatchingManager::onLocalShareSelected(Kind kind) {
+  if (kind != Kind::VirtualWindowShare) ownDevice_ = kind;
   const auto own = participantInfoManager_->getSelfIds();
   isOwnWindowEarly_ = !own && kind == Kind::LocalWindowShare;
   if (own) publish(registry_.addSharingVideo({kind, own->participantId, own->mediaParticipantId}));
@@ -161,6 +163,13 @@ void SharingWatchingManager::onLocalShareSelected(Kind kind) {
 void SharingWatchingManager::onLocalShareUnselected() {
   isOwnWindowEarly_ = false;
   publish(registry_.removeLocalSharingVideo());
+}
+
+void SharingWatchingManager::onLocalShareEnded(Kind kind) {
+  if (ownDevice_ == kind) ownDevice_.reset();
+  onLocalShareUnselected();
+  // The stack ends pictures late, perhaps after it has begun to share what replaces them.
+  if (kind == Kind::VirtualWindowShare && ownDevice_) onLocalShareSelected(*ownDevice_);
 }
 
 void SharingWatchingManager::onRemoteShareAdded(const Participant& sharer) {

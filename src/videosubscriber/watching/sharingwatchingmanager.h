@@ -78,6 +78,7 @@ class SharingWatchingManager : public boost::enable_shared_from_this<SharingWatc
 
   void onLocalShareSelected(SharingVideo::Kind kind);
   void onLocalShareUnselected();
+  void onLocalShareEnded(SharingVideo::Kind kind);
   void onRemoteShareAdded(const Participant& sharer);
   void onRemoteShareRemoved(const Participant& sharer);
   void publish(const SharingRegistry::Events& events);
@@ -116,6 +117,7 @@ class SharingWatchingManager : public boost::enable_shared_from_this<SharingWatc
   VideoSources sources_;
   bool isInConference_ = false;  // as last reported on the worker
   SharingRegistry registry_;
+  std::optional<SharingVideo::Kind> ownDevice_;  // the own monitor or window that is selected
   /// A window was shared before this participant had an id in the meeting, and is added when the meeting has begun. A
   /// desktop isn't: it usually has no view, but would take the place of another's share.
   bool isOwnWindowEarly_ = false;

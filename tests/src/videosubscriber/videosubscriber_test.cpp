@@ -353,7 +353,11 @@ TEST_F(VideoSubscriberTest, ShowsTheNewestShare) {
   EXPECT_THAT(tiles(), ElementsAre("alice", "alice shares", "bob"));
 
   setLive("LocalWindowShare", true);
+  const auto board = boost::make_shared<core::conference::VirtualWindowShare>("board", "board");
+  adapter->virtualWindows.selected.on_next(board);
+  settle();
   adapter->selectWindow("editor");
+  adapter->virtualWindows.selected.on_next(nullptr);  // late
   settle();
   EXPECT_THAT(tiles(), ElementsAre("alice", "bob", "me shares"));
   adapter->selectWindow("");
