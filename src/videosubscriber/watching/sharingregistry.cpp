@@ -106,7 +106,8 @@ SharingRegistry::Events SharingRegistry::applyCurrentPublishList(const std::vect
 
   Events events;
   for (const SharingState& old : sharingStates_) {
-    if (old.isSharingVideoRemoved) events.push_back({Type::Stopped, old.share});
+    const bool isListed = confirmed.contains(old.share.participantId);
+    if (old.isSharingVideoRemoved || !isListed) events.push_back({Type::Stopped, old.share});
   }
   sharingStates_ = std::move(states);
   confirmed_ = std::move(confirmed);

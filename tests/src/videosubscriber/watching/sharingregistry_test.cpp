@@ -124,6 +124,7 @@ TEST(SharingRegistry, TellsWhatHasChanged) {
               ElementsAre("-a", "not own", "+a", "!"));
   registry.removeSharingVideo("b");
   EXPECT_THAT(describe(registry.applyCurrentPublishList({share("a")})), ElementsAre("-b", "not own", "!"));
+  EXPECT_THAT(describe(registry.applyCurrentPublishList({})), ElementsAre("-a", "not own", "!"));
 }
 
 TEST(SharingRegistry, ConfirmsWhatMayBeShown) {
