@@ -273,6 +273,11 @@ void ZarClientSender::processReceiverReport(const ZarRtcpReportBlock& block) {
   statistics_.fractionLost = block.fractionLost;
   statistics_.cumulativeLost = static_cast<std::int32_t>(block.cumulativeLost << 8) >> 8;
   const auto encoder = status_.encoder;
+  const bool enabled = status_.enabled;
   guard.unlock();
   if (encoder) encoder->setLoss(block.fractionLost);
+  if (isVideo_ && enabled)
+    ZarAbaLossReported(*services_->aba, block.fractionLost,
+                       ZarBandwidthManagerGetRate(*services_->bandwidth, kZarBandwidthManagerTotal, kZarSentBits,
+                                                  services_->clock->now()));
 }

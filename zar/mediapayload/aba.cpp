@@ -23,6 +23,9 @@ constexpr microseconds kLongestCalculationSpacing = 500ms;
 // No way is that long without a queue, and a queue drains only while less is sent than the line carries.
 constexpr microseconds kLongQueue = 2s;
 constexpr auto kDraining = 10s;
+// Of 256 packets. Fewer are also lost where there is no queue, and more of the few that a short time has.
+constexpr std::uint32_t kCongestedLoss = 26;
+constexpr auto kLossSpacing = 3s;
 
 struct Side {
   const char* tag;
@@ -37,6 +40,9 @@ struct Measured {
   std::optional<Clock::Time> firstPacket{}, lastCalculation{};
   std::uint32_t roundTripTime = 0;
   Clock::Time drainsUntil{};
+  bool hasFeedback = false;
+  std::uint32_t reportedLoss = 0, reports = 0;  // since `lossJudged`
+  Clock::Time lossJudged{};
 };
 
 }  // namespace
@@ -172,6 +178,7 @@ void ZarAbaStampPacket(ZarAba& aba, ZarRtpExtensionElements& elements) {
 void ZarAbaFeedbackReceived(ZarAba& aba, const ZarRtcpPsfbAfbAbafb& feedback) {
   const std::lock_guard guard(aba.lock);
   const ZarRtcpAbaValues& values = feedback.values;
+  aba.measured.hasFeedback = true;
   Side& side = aba.measured.send;
   const std::uint32_t previous = side.rate.value_or(kFirstRate);
   side.rate = previous;
@@ -198,12 +205,33 @@ void ZarAbaOldFeedbackReceived(ZarAba& aba, const ZarRtcpRtpfbOldAbafb& feedback
   measureRoundTrip(aba, feedback.values);
   ZAR_LOG(ZarAbaLog, Debug, "[%s]: Old ABA Feedback received with bandwidth %u", aba.name.c_str(),
           feedback.values.abaRate);
+  aba.measured.hasFeedback = true;
   aba.measured.send.rate = given(feedback.values.abaRate);
 }
 
 void ZarAbaSetSendRate(ZarAba& aba, std::uint32_t rate) {
   const std::lock_guard guard(aba.lock);
+  aba.measured.hasFeedback = true;
   aba.measured.send.rate = given(rate);
+}
+
+void ZarAbaLossReported(ZarAba& aba, std::uint8_t fraction, std::uint32_t sentRate) {
+  const std::lock_guard guard(aba.lock);
+  Measured& state = aba.measured;
+  if (state.hasFeedback) return;
+  state.reportedLoss += fraction;
+  ++state.reports;
+  const Clock::Time now = aba.clock->now();
+  if (now - state.lossJudged < kLossSpacing) return;
+  state.lossJudged = now;
+  const std::uint32_t loss = std::exchange(state.reportedLoss, 0) / std::exchange(state.reports, 0);
+
+  auto& rate = state.send.rate;
+  const std::uint64_t previous = rate.value_or(kFirstRate), sent = sentRate;
+  if (loss >= kCongestedLoss)  // a little less than what has arrived, so that the queue drains
+    rate = std::min(previous, sent * (256 - loss) / 256 * 9 / 10);
+  else if (rate)  // an idle line proves nothing
+    rate = std::max(previous, std::min(previous * 110 / 100, sent * 120 / 100));
 }
 
 void ZarAbaRaiseSendRate(ZarAba& aba, std::uint32_t floor) {

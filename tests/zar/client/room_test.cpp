@@ -398,10 +398,13 @@ TEST_F(Room, AnEstimateNeverStaysBelowWhatTheEncodersNeed) {
   tell().remoteCapabilities(answer());
   tell().showSource("1", std::nullopt);
   ZarLocalSourceSendFrame(*camera, ZarVideoFrame{});
-  report(ZarRtcpPsfbAfbAlbr{9, 0, 1000});
-  clock->advance(100ms);
-  EXPECT_EQ(ZarClientMediaSessionGetAvailableSendBandwidth(ZarRoomGetMediaSession(*room)),
-            ZarLocalSourceGetEncoder(*camera)->state().minimum);
+  for (const ZarRtcpSubpacket& told : std::initializer_list<ZarRtcpSubpacket>{
+           ZarRtcpRr{9, {{.ssrc = 1, .fractionLost = 128}}}, ZarRtcpPsfbAfbAlbr{9, 0, 1000}}) {
+    report(told);
+    clock->advance(100ms);
+    EXPECT_EQ(ZarClientMediaSessionGetAvailableSendBandwidth(ZarRoomGetMediaSession(*room)),
+              ZarLocalSourceGetEncoder(*camera)->state().minimum);
+  }
 }
 
 TEST_F(Room, RtcpTakesATwentiethOfWhatIsReceivedButNoMoreThanAFifthOfWhatIsSent) {

@@ -184,6 +184,23 @@ TEST(Aba, TheSendSideKeepsItsEstimateUnsetUntilTheFarEndReports) {
   EXPECT_EQ(ZarAbaGetSendRate(*aba), std::nullopt) << "this value means that the far end has no estimate";
 }
 
+TEST(Aba, ReceiversReportsStandInForFeedbackThatNeverComes) {
+  const auto clock = std::make_shared<test::ManualClock>();
+  const auto aba = ZarAbaConstruct(clock, "", nullptr);
+  const auto report = [&](std::uint8_t loss, std::uint32_t sent, milliseconds pause = 3s) {
+    clock->advance(pause);
+    ZarAbaLossReported(*aba, loss, sent);
+    return ZarAbaGetSendRate(*aba);
+  };
+  EXPECT_EQ(report(25, 2'000'000), std::nullopt) << "a little loss is no congestion";
+  EXPECT_EQ(report(128, 2'000'000, 1s), std::nullopt) << "nor is that of a short time";
+  EXPECT_EQ(report(0, 2'000'000, 2s), 1'350'000u) << "somewhat less than has arrived";
+  EXPECT_EQ(report(0, 1'300'000), 1'485'000u);
+  EXPECT_EQ(report(0, 100'000), 1'485'000u) << "an idle line proves nothing";
+  ZarAbaSetSendRate(*aba, 500'000);
+  EXPECT_EQ(report(128, 400'000), 500'000u) << "the far end's own estimate is better";
+}
+
 TEST(Aba, TheEstimateIsNotRaisedWhileALongQueueDrains) {
   const auto clock = std::make_shared<test::ManualClock>();
   const auto aba = ZarAbaConstruct(clock, "", nullptr);
