@@ -105,7 +105,7 @@ void DarodRoomWireVideo(const std::shared_ptr<DarodRoom>& room, ZarRoomCallbacks
 void DarodRoomWireControl(const std::shared_ptr<DarodRoom>& room, ZarRoomCallbacks& callbacks);
 
 DarodParticipants DarodRoomGetParticipants_(DarodRoom& room);
-/// The first whose id contains the service's text for the presenter; null when there is none.
+/// Null when there is none.
 std::shared_ptr<DarodParticipant> DarodRoomFindPresenter(DarodRoom& room);
 
 /// Shows those who are selected in this view from now on; null in none. False when it is the present one. Otherwise the

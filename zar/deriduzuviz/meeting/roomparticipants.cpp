@@ -1,5 +1,7 @@
 // Who is in the room. These callbacks of the media room come one after another, on its own threads: a participant must
 // be there before the callback that brings its first source.
+#include <locale>
+
 #include "base/zartask/whilealive.h"
 #include "zar/deriduzuviz/meeting/log.h"
 #include "zar/deriduzuviz/meeting/room_impl.h"
@@ -109,6 +111,14 @@ void onMedia(DarodRoom& room, Remote remote) {
     DarodAttachmentsSetParticipantPresent(*room.attachments, participant, kEnabled);
 }
 
+/// The name may lack the id's scheme and transport, but is whole: "member-1" isn't "scip:member-12;transport=TLS".
+bool isNamed(const std::string& id, const std::string& name) {
+  const auto isInWord = [&](std::size_t at) { return at < id.size() && std::isalnum(id[at], std::locale::classic()); };
+  auto at = id.find(name);
+  while (at != id.npos && (isInWord(at - 1) || isInWord(at + name.size()))) at = id.find(name, at + 1);
+  return at != id.npos;
+}
+
 void onOwnerKnown(DarodRoom& room, const std::string& id) {
   ZAR_LOG(DeridUzuvizLog, Info, "Room owner id %s", id.c_str());
   const std::lock_guard guard(room.lock);
@@ -152,7 +162,7 @@ Participant DarodRoomFindPresenter(DarodRoom& room) {
   if (presenter.empty()) return nullptr;
   const std::lock_guard guard(room.lock);
   for (const auto& [id, participant] : room.participants) {
-    if (id.find(presenter) != std::string::npos) return participant;
+    if (isNamed(id, presenter)) return participant;
   }
   return nullptr;
 }

@@ -353,8 +353,7 @@ TEST_F(RoomTest, TheLobbySendsNoCameraAndOnlyThePresenterShares) {
   VirezIzidiziraSelectLocalCamera(*connector, nullptr);
   EXPECT_TRUE(VirezIzidiziraSelectDefaultCamera(*connector));
   join();
-  comes("me");
-  comes("A");
+  for (const char* id : {"me", "A", "10me"}) comes(id);
   settle();
   EXPECT_FALSE(offersCamera());
 
