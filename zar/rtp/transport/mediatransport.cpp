@@ -426,6 +426,23 @@ class Transport final : public ZarMediaTransport,
     for (const auto& [route, link] : links_) link->trusted = route.remote.host == uncheckedHost_;
   }
 
+  /// The far end may have a port of its own for RTCP where we have none. ICE can't check that one, but has checked its
+  /// host.
+  std::optional<ZarIceAgent::Selection> rtcpSelection() {
+    auto selection = agent_->selection(kRtp);
+    if (!selection || !remote_ || !hasOwnRtcpPort() || !local_.rtcp.empty()) return agent_->selection(kRtcp);
+    const auto& host = selection->route.remote.host;
+    const auto port = std::ranges::find_if(remote_->rtcp, [&](const ZarCandidate& candidate) {
+      return ZarIceCandidatesFit(sockets_.at(selection->route.base).candidate, candidate) &&
+             ZarNumericHost(candidate.host) == host;
+    });
+    if (port == remote_->rtcp.end()) return std::nullopt;
+    selection->remote = *port;
+    selection->route.remote.port = port->port;
+    if (const auto link = linkFor(selection->route)) link->trusted = true;
+    return selection;
+  }
+
   /// A list for each component that is to be connected.
   std::vector<std::vector<ZarCandidate>> checkedCandidates() const {
     std::vector<std::vector<ZarCandidate>> candidates{remote_->rtp};
@@ -449,7 +466,7 @@ class Transport final : public ZarMediaTransport,
     const ZarIceAgent::State state = agent_->state();
     if (state == ZarIceAgent::State::Checking || uncheckedHost_) return;
     const bool connected = state == ZarIceAgent::State::Connected;
-    if (connected) select({agent_->selection(kRtp), agent_->selection(kRtcp)});
+    if (connected) select({agent_->selection(kRtp), rtcpSelection()});
     if (!std::exchange(checking_, false)) return;
     if (!connected) {
       ZAR_LOG(ZarIceLog, Warning, "%s: no path to the far end has answered", label());

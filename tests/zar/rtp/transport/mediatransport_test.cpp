@@ -131,6 +131,23 @@ TEST(MediaTransport, TakesUpTheAddressesThatAreNamedLater) {
   EXPECT_EQ(client.transport->path(0)->remote.port, portOf(router));
 }
 
+TEST(MediaTransport, SendsRtcpToThePortThatTheFarEndHasForIt) {
+  MediaEnd client, router;
+  Outsider control;
+  ASSERT_TRUE(client.gather({client.direct()}, std::nullopt) && router.gather({router.direct()}, std::nullopt));
+  ZarMediaEnd answer = router.transport->local();
+  answer.rtcp = {control.candidate()};
+  answer.rtcpMux = false;
+  ASSERT_EQ(router.transport->connect(client.transport->local(), false), Result::Pending);
+  ASSERT_EQ(client.transport->connect(answer, true), Result::Pending);
+  ASSERT_TRUE(client.await(&Events::connected));
+  const ZarBytes report{0x80, 201, 0, 1, 0, 0, 0, 1};
+  ASSERT_TRUE(client.transport->sendRtcp(report));
+  EXPECT_EQ(control.receive(), report);
+  control.send(portOf(client), report);
+  EXPECT_TRUE(client.await(&Events::rtcp));
+}
+
 TEST(MediaTransport, SendsOnlyChecksToAPathThatHasNotAnsweredAndGivesUpOnce) {
   const auto clock = std::make_shared<test::ManualClock>();
   MediaEnd client({.clock = clock});
