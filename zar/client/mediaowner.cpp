@@ -87,7 +87,7 @@ bool ZarMediaOwner::prepareMedia(const std::vector<ZarLocalConnection>& connecti
     const std::lock_guard guard(lock_);
     localAddresses_ = chosen.front().addresses;
     waitingAddresses_.reset();
-    isAnswered_ = false;
+    remoteConnections_.reset();
     usesEndpointAddresses_ = connections.empty();
   }
   return ZarClientMediaSessionSetMediaConnections(*session_, chosen) && ZarClientMediaSessionStart(*session_);
@@ -125,7 +125,7 @@ void ZarMediaOwner::setLocalAddresses(std::vector<ZarLocalAddress> addresses) {
   const bool hasLost = hasLostPath();
   std::unique_lock guard(lock_);
   const bool isSame = std::ranges::equal(addresses, localAddresses_, {}, placeOf, placeOf);
-  if (isSame && !(isAnswered_ && hasLost)) return;
+  if (isSame && !(remoteConnections_ && hasLost)) return;
   localAddresses_ = addresses;
   const bool hasNetwork = isNetwork(addresses);  // the next one will be another change
   const bool isKnownToFarEnd = isPublishing();
@@ -181,17 +181,18 @@ void ZarMediaOwner::applyRemoteCapabilities(const ZarSessionCapabilities& capabi
   // Capabilities may arrive when the network has just gone. The ICE restart then waits for the next network.
   const bool hasNetwork = !waitingAddresses_ || isNetwork(*waitingAddresses_);
   auto addresses = hasNetwork ? std::exchange(waitingAddresses_, std::nullopt) : std::nullopt;
-  const bool isFirst = !isAnswered_;
-  isAnswered_ |= capabilities.connections.has_value();
+  const bool isFirst = !remoteConnections_;
+  if (capabilities.connections) remoteConnections_ = capabilities.connections;
+  const auto known = remoteConnections_;
   guard.unlock();
   if (!capabilities.iceRestartSupported) addresses.reset();
-  if (capabilities.connections) {
-    // Later ones don't connect before an ICE restart, which brings new ones anyway: a path that was lost with its
-    // network would be checked for 10 s first.
-    if (hasNetwork && (isFirst || !addresses))
-      ZarClientMediaSessionConnect(*session_, *capabilities.connections, std::exchange(addresses, std::nullopt));
-    for (const auto& source : localSources()) ZarLocalSourceSetRemoteCodecs(*source, *capabilities.connections);
-  }
+  // Later ones don't connect before an ICE restart, which brings new ones anyway: a path that was lost with its network
+  // would be checked for 10 s first.
+  if (capabilities.connections && hasNetwork && (isFirst || !addresses))
+    ZarClientMediaSessionConnect(*session_, *capabilities.connections, std::exchange(addresses, std::nullopt));
+  // An answer may leave out what hasn't changed, but a new source still needs its codec.
+  if (known)
+    for (const auto& source : localSources()) ZarLocalSourceSetRemoteCodecs(*source, *known);
   if (addresses) ZarClientMediaSessionSetLocalTransportAddresses(*session_, std::move(*addresses));
 }
 

@@ -139,7 +139,7 @@ class ZarMediaOwner : public ZarLocalSourceListener,
   std::vector<ZarLocalAddress> localAddresses_;
   std::optional<std::vector<ZarLocalAddress>> waitingAddresses_;
   bool usesEndpointAddresses_ = false;
-  bool isAnswered_ = false;    // the far end has named its connections
+  std::optional<std::vector<ZarMediaConnectionDescription>> remoteConnections_;  // as the far end has named them last
   std::uint64_t changes_ = 0;  // of what the capabilities are made from
   bool publishing_ = false;
 };

@@ -275,6 +275,13 @@ TEST_F(Room, AnAnswerFromInsideTheShareFindsItsSender) {
   EXPECT_EQ(ZarLocalSourceSendFrame(*camera, ZarVideoFrame{}), ZarSendResult::NoEncoder);
 }
 
+TEST_F(Room, ANewSourceTakesItsCodecFromTheLastAnswerThatNamedAny) {
+  enable();
+  const auto camera = share("camera");
+  tell().remoteCapabilities({.fromDescription = true});
+  EXPECT_TRUE(ZarLocalSourceGetEncoder(*camera));
+}
+
 TEST_F(Room, AShareHasAConnectionOfItsOwnWhichIsMarkedAsWasAskedBeforehand) {
   ZarClientMediaSessionSetQos(ZarRoomGetMediaSession(*room), ZarMediaType::Application, {.precedence{26}});
   enable();
