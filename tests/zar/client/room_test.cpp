@@ -252,6 +252,15 @@ TEST_F(Room, AnAnswerThatCanNeverConnectFailsTheAttempt) {
     play("stopped");
     EXPECT_THAT(ann->takeEvents(), ElementsAre("failed 14")) << what;
   }
+
+  membership->requests.clear();
+  play("Enable acquired");
+  ZarSessionCapabilities terse = answer();
+  for (auto& connection : *terse.connections)
+    for (auto& component : connection.components)
+      component.encryption->keyLength = component.authentication->tagLength = 0;
+  tell().remoteCapabilities(terse);
+  EXPECT_THAT(membership->requests, ElementsAre("reflector", "start")) << "the lengths may be left out";
 }
 
 TEST_F(Room, AnAnswerFromInsideTheShareFindsItsSender) {

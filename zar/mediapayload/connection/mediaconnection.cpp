@@ -22,7 +22,12 @@ std::optional<ZarSrtpKey::Suite> suiteOf(const Description& description) {
     const auto& tag = component.authentication;
     const bool knownCipher = cipher && cipher->method == "AES" && cipher->mode.value_or("CM") == "CM";
     const bool knownTag = tag && tag->method == "SHA-1" && tag->mode.value_or("HMAC") == "HMAC";
-    return ZarSrtpKey::Suite{knownCipher ? cipher->keyLength : 0, knownTag ? tag->tagLength : 0};
+    // The lengths themselves may be left out: the key has its own, and the tag then the usual one.
+    const auto& keys = description.masterKeys;
+    const auto keyBits = keys.empty() ? 0 : static_cast<std::uint32_t>(8 * keys.front().key.size());
+    const auto lengthOf = [](std::uint32_t named, std::uint32_t usual) { return named ? named : usual; };
+    return ZarSrtpKey::Suite{knownCipher ? lengthOf(cipher->keyLength, keyBits) : 0,
+                             knownTag ? lengthOf(tag->tagLength, ZarSrtpKey::Suite().tagBits) : 0};
   }
   return std::nullopt;
 }
