@@ -179,6 +179,17 @@ Result process(ZarScipSession& session, const ZarScipSessionInitiate& command) {
   return step.actions.has(Action::AskAdmission) ? admit(session, command.focusFlag.value_or(false)) : step.result;
 }
 
+/// The peer may put its wishes to see sources also into this command, which then has nothing else.
+Result process(ZarScipSession& session, const ZarScipSessionUpdate& command) {
+  const auto& capabilities = command.capabilities;
+  const bool isShow = capabilities && !capabilities->receiveSources.empty() && capabilities->connections.empty();
+  return receive(session, isShow ? Event::ShowReceived : Event::UpdateReceived, command,
+                 [&](const Step& step) {
+                   if (step.actions.has(Action::ReportShow)) reportShows(session, capabilities->receiveSources);
+                 })
+      .result;
+}
+
 Result process(ZarScipSession& session, const ZarScipSessionAnswer& command) {
   return receive(session, Event::AnswerReceived, command,
                  [&](const Step& step) {
@@ -226,8 +237,7 @@ Result process(ZarScipSession& session, const Payload& payload) {
     case ZarScipCommand::kSessionAnswer:
       return process(session, std::get<ZarScipSessionAnswer>(payload));
     case ZarScipCommand::kSessionUpdate:
-      return receive(session, Event::UpdateReceived, std::get<ZarScipSessionUpdate>(payload), [](const Step&) {})
-          .result;
+      return process(session, std::get<ZarScipSessionUpdate>(payload));
     case ZarScipCommand::kSessionAccept:
       return process(session, Event::AcceptReceived);
     case ZarScipCommand::kSessionReject:

@@ -34,6 +34,7 @@ const std::map<std::string, std::string> kCommands = {
     {"sAns!", "<sAns><dt>Peer</dt>" + kUnusable + "</sAns>"},
     {"router's", "<sAns><dt>Peer</dt>" + kOfRouter + "</sAns>"},
     {"sUpd", "<sUpd>" + kCaps + "</sUpd>"},
+    {"hides", R"(<sUpd><caps><rxsrc enabled="false"><sid>9</sid></rxsrc></caps></sUpd>)"},
     {"sAcc", "<sAcc/>"},
     {"sRej", "<sRej/>"},
     {"sTerm", "<sTerm/>"},
@@ -305,7 +306,7 @@ TEST(ScipSession, AnswersThePeersChangesAndCommands) {
                      {"offer offer caps no 420", "offered =421 >Answer(1) >Reject", true},
                      {"offer caps +30", "offered >Answer(1) ended:1", false},
                      {"offer! sUpd sAns sub refresh", "=420 =407 =520 =400", true},
-                     {"shows chat tunnel", "show:7@15 hide:8 cmcp:hi", true},
+                     {"shows hides chat tunnel", "show:7@15 hide:8 hide:9 cmcp:hi", true},
                      {"ask ask ask 200 400 +30", ">genericCommand >genericCommand >genericCommand got lost lost", true},
                      {"hide say inject", ">Initiate >genericCommand false", true},
                  });
