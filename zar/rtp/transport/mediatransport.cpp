@@ -407,8 +407,9 @@ class Transport final : public ZarMediaTransport,
 
   bool hasOwnRtcpPort() const { return !remote_->rtcp.empty() && !(options_.rtcpMux && remote_->rtcpMux); }
 
-  /// To the first candidate that a socket of this component can reach.
-  std::optional<ZarIceAgent::Selection> firstRoute(const std::vector<ZarCandidate>& candidates, int component) const {
+  /// To the first candidate that a socket of this component can reach; first of all to the far end's default.
+  std::optional<ZarIceAgent::Selection> firstRoute(std::vector<ZarCandidate> candidates, int component) const {
+    std::ranges::stable_partition(candidates, &ZarCandidate::isDefault);
     for (const ZarCandidate& remote : candidates)
       for (const auto& [number, socket] : sockets_)
         if (socket.base->component() == component && ZarIceCandidatesFit(socket.candidate, remote))

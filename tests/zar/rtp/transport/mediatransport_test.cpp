@@ -166,6 +166,16 @@ TEST(MediaTransport, SendsOnlyChecksToAPathThatHasNotAnsweredAndGivesUpOnce) {
   EXPECT_EQ(client.transport->connect(answer, true), Result::Pending) << "it may try again";
 }
 
+TEST(MediaTransport, WithoutIceItTakesTheDefaultCandidate) {
+  MediaEnd client({.ice = false});
+  const Outsider first, second;
+  ASSERT_TRUE(client.gather({client.direct()}, std::nullopt));
+  ZarMediaEnd answer{.rtp = {first.candidate(), second.candidate()}};
+  answer.rtp[1].isDefault = true;
+  ASSERT_EQ(client.transport->connect(answer, true), Result::Done);
+  EXPECT_EQ(client.transport->path(0)->remote.port, second.port);
+}
+
 TEST(MediaTransport, WithoutIceItTakesTheFirstCandidateAndTheSameAnswerKeepsOutReplays) {
   MediaEnd client({.ice = false});
   Outsider far, farsOtherPort, otherHost(INADDR_LOOPBACK + 1);
