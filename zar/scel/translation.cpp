@@ -87,7 +87,7 @@ std::optional<ZarCandidate> readAddress(const ZarScelAddress& scel) {
   const auto related = scel.related ? readIpAddress(*scel.related) : std::nullopt;
   const auto mode = scel.connectionMode ? valueOf(kTcpModes, *scel.connectionMode) : std::nullopt;
   std::string fault;
-  if (scel.transport != "UDP" && scel.transport != "TCP")
+  if (!ZarEqualInAnyCase(*scel.transport, "UDP") && !ZarEqualInAnyCase(*scel.transport, "TCP"))
     fault = "unknown transport \"" + *scel.transport + '"';
   else if (!where)
     fault = "could not interpret \"" + scel.value + "\" as " + *scel.transport + " address";
