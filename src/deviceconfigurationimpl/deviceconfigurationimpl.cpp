@@ -198,7 +198,7 @@ bool KtDeviceConfigurationImpl::selectDevice(KtDeviceType type, const std::strin
            type, deviceId.c_str());
     const auto ask = [&] { return (*adapter.*kind.select)(deviceId); };
     // The stack may have selected it in place of one that has gone, and must know that it is wanted now.
-    return isSelected ? type == KT_DEVICE_CAMERA || ask() : mirror.request(deviceId, ask);
+    return isSelected ? ask() : mirror.request(deviceId, ask);
   });
 }
 

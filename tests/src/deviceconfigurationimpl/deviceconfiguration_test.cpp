@@ -66,7 +66,7 @@ TEST_F(DeviceConfigurationTest, MirrorsEveryKind) {
     EXPECT_TRUE(events.gets(c.noun + "s " + c.first + " second"));
     const int before = conference.count(c.selectOperation);
     EXPECT_TRUE(configuration->selectDevice(c.type, c.first));  // it is selected already
-    EXPECT_EQ(conference.count(c.selectOperation), before + (c.type != KT_DEVICE_CAMERA));
+    EXPECT_EQ(conference.count(c.selectOperation), before + 1);
     EXPECT_TRUE(configuration->selectDevice(c.type, "second"));
     EXPECT_FALSE(configuration->selectDevice(c.type, "third"));
     EXPECT_TRUE(events.gets(c.noun + " second"));
