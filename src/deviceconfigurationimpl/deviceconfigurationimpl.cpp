@@ -219,7 +219,10 @@ bool KtDeviceConfigurationImpl::unselectDevice(KtDeviceType type) {
     auto& mirror = this->*kind.mirror;
     const bool isUnselected = mirror.isSettled(std::nullopt);
     KT_LOG(logLevel::Info, "selectDevice : %s. type = %d", isUnselected ? "already unselected" : "unselecting", type);
-    return isUnselected || mirror.request(std::nullopt, [&] { return (*adapter.*kind.unselect)(); });
+    const auto ask = [&] { return (*adapter.*kind.unselect)(); };
+    if (!isUnselected) return mirror.request(std::nullopt, ask);
+    ask();  // the device may only have gone, and the stack must know that the next one isn't wanted
+    return true;
   });
 }
 

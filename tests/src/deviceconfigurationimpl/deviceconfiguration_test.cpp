@@ -75,8 +75,10 @@ TEST_F(DeviceConfigurationTest, MirrorsEveryKind) {
     EXPECT_TRUE(configuration->unselectDevice(c.type));
     EXPECT_TRUE(events.gets(c.noun + " none", 2));
     EXPECT_FALSE(configuration->getCurrentDeviceId(c.type, text));
+    const int asked = conference.count(c.selectOperation);
+    EXPECT_TRUE(configuration->unselectDevice(c.type));  // nothing is selected, but something could be soon
+    EXPECT_EQ(conference.count(c.selectOperation), asked + 1);
     conference.refuse(c.selectOperation);
-    EXPECT_TRUE(configuration->unselectDevice(c.type));  // nothing is selected, so nobody is asked
     EXPECT_FALSE(configuration->selectDevice(c.type, c.first));
     conference.unplug(c.kind, c.first);
     EXPECT_TRUE(events.gets(c.noun + "s second"));
