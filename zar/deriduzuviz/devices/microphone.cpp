@@ -1,5 +1,6 @@
 #include "zar/deriduzuviz/devices/microphone.h"
 
+#include <cmath>
 #include <utility>
 
 #include "zar/deriduzuviz/devices/audiosource_impl.h"
@@ -13,11 +14,12 @@ namespace {
 
 constexpr std::size_t kFramesWaiting = 20;
 
-/// A setting of the system that a meeting corrects, and puts back.
+/// A setting of the system that a meeting corrects, and puts back unless somebody has changed it meanwhile.
 template <class Value>
 struct Correction {
   Value limit;
   std::optional<Value> original{};  ///< what it was before
+  Value corrected{};
 };
 constexpr auto kEnergyBudget = 100ms;
 
@@ -364,11 +366,16 @@ bool reset(DarodLocalMicrophone& microphone, const char* what, Correction<Value>
   const auto current = microphone.enabled ? (*microphone.capturer.*get)() : std::nullopt;
 
   std::unique_lock guard(microphone.lock);
-  auto& [limit, original] = microphone.*correction;
+  auto& [limit, original, corrected] = microphone.*correction;
   if (!current || microphone.hasApplicationsVolume) return false;
+  constexpr double kRounding = 1;  // by the system, in percent or decibels
+  if (!toApp && std::abs(static_cast<double>(*current) - corrected) > kRounding) original = std::nullopt;
   const Value wanted = toApp ? limit : std::exchange(original, std::nullopt).value_or(*current);
   const bool isDue = toApp ? !isBeyond(limit, *current) : *current != wanted;
-  if (toApp && isBeyond(*current, limit)) original = current;
+  if (toApp && isBeyond(*current, limit)) {
+    original = current;
+    corrected = limit;
+  }
   guard.unlock();
 
   const bool isSet = isDue && (*microphone.capturer.*set)(wanted);

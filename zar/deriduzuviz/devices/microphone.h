@@ -33,7 +33,8 @@ void DarodLocalMicrophoneResumeRemoteSpeaker(DarodLocalMicrophone& microphone, c
 bool DarodLocalMicrophoneSetSignalType(DarodLocalMicrophone& microphone, bool isContent);
 
 /// `toApp` raises the system's volume to the minimum (50 at first) and remembers what it was; otherwise that is put
-/// back. True when it set the volume. It does nothing once the application has set one.
+/// back, unless somebody has changed the volume since. True when it set the volume. It does nothing once the
+/// application has set one.
 bool DarodLocalMicrophoneResetVolume(DarodLocalMicrophone& microphone, bool toApp);
 bool DarodLocalMicrophoneSetMinMicrophoneVolume(DarodLocalMicrophone& microphone, std::uint32_t percent);
 

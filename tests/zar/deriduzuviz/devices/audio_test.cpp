@@ -159,6 +159,9 @@ TEST_F(Audio, ALowVolumeIsRaisedAndPutBack) {
   };
   capturer->setVolume(30);
   EXPECT_THAT((std::array{after(true), after(true), after(false)}), ElementsAre(50, 50, 30));
+  EXPECT_EQ(after(true), 50u);
+  capturer->setVolume(80);
+  EXPECT_EQ(after(false), 80u) << "somebody has changed it during the meeting";
   capturer->setVolume(70);
   EXPECT_THAT((std::array{after(true), after(false)}), ElementsAre(70, 70));
   const auto boostAfter = [&](bool toApp) {
