@@ -149,7 +149,7 @@ struct Rules {
     if (isSome(event.device) && isShare(type) && !now.sharingAllowed) return Result::OnlyPresenter;
     if (isSome(event.device) && !now.has(event.device)) return Result::Unknown;
     auto& kind = now.of(type);
-    kind.withSound = event.withSound || (kind.withSound && kind.selected == event.device);
+    kind.withSound = event.withSound;
     kind.autoSelect = false;
     kind.missed.clear();
     select(type, event.device);

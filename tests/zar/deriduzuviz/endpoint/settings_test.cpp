@@ -279,8 +279,12 @@ TEST(Sound, OfTheComputerIsSharedWithoutTheMeetingsOwnAndOnlyWithItsShare) {
   const auto loud = DarodDeviceAs<DarodLocalMonitor>(desk.add(Type::LocalMonitor, "loud"));
   ASSERT_TRUE(DarodEndpointSelectLocalMonitorAdvanced(*desk.endpoint, loud, {.enableAudio = true}));
   EXPECT_TRUE(comesTo(log, "For virtual loopback the echo cancellation enabled with the speaker Desk"));
-  desk.select(desk.add(Type::LocalMonitor, "silent"));
-  EXPECT_TRUE(waitFor([&] { return !desk.loopback->isRunning(); }));
+  for (const auto& silent : {DarodDevice(loud), desk.add(Type::LocalMonitor, "silent")}) {
+    ASSERT_TRUE(DarodEndpointSelectLocalMonitorAdvanced(*desk.endpoint, loud, {.enableAudio = true}));
+    EXPECT_TRUE(desk.loopback->isRunning());
+    desk.select(silent);
+    EXPECT_TRUE(waitFor([&] { return !desk.loopback->isRunning(); })) << DarodDeviceGetName(silent);
+  }
 }
 
 TEST(Identity, StaysTheSameAndDoesNotGiveTheMachineAway) {
