@@ -55,8 +55,9 @@ struct Rules {
 
   void followDefault(Type type, const DarodDevice& device) const {
     now.of(type).byDefault = device;
-    // Only the application deselects a virtual microphone.
+    // Only the application deselects a virtual device.
     if (type == Type::LocalMicrophone && isSome(now.virtualMicrophone)) return;
+    if (type == Type::LocalCamera && isSome(now.virtualCamera)) return;
     if (now.of(type).autoSelect && !isContent(type, device)) select(type, device);
   }
 

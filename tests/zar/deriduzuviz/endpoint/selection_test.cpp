@@ -453,6 +453,13 @@ TEST_F(Wiring, ANewDefaultMicrophoneIsNotMonitoredAndLeavesAVirtualOneAlone) {
   EXPECT_FALSE(isMonitored());
 }
 
+TEST_F(Wiring, ANewCameraLeavesAVirtualOneAlone) {
+  DarodEndpointSelectDefaultCamera(endpoint);
+  act("drawn");
+  desk.add(Type::LocalCamera, "other");
+  expectOffered({"drawn"});
+}
+
 TEST_F(Wiring, TheNextCameraTakesOverTheEffect) {
   desk.add(Type::LocalCamera, "other");
   const auto secondRoom = ScriptedRoom::join(desk);
