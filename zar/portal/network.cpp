@@ -1,4 +1,5 @@
 // Keeping the link to the endpoint manager through changes of the network, and through sleep.
+#include <algorithm>
 #include <cstdlib>
 
 #include "zar/portal/session_impl.h"
@@ -72,8 +73,11 @@ bool takeAddresses(Locked& s, const ZarPortalSystem::Interfaces& interfaces) {
 
 void onInterfaces(Locked& s, const ZarPortalSystem::Interfaces& interfaces) {
   s->network.hasReported = true;
+  const auto known = s->network.addresses;
   if (!takeAddresses(s, interfaces)) return;
   stopAlarm(s, s->network.gapLimit);
+  // A further address cuts nothing off. It often comes moments after the first, when a join may be under way.
+  if (!known.empty() && std::ranges::includes(s->network.addresses, known)) return;
   s->network.addresses.empty() ? onAllLost(s) : onChanged(s);
 }
 

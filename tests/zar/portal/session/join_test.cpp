@@ -332,6 +332,7 @@ TEST_F(Join, AChangedAddressIsProbedAndALostOneAwaited) {
   changeInterfaces({wired("192.0.2.1")});
   EXPECT_EQ(heard->await("connectivity", 3), "connectivity 0");
   changeInterfaces({wired("192.0.2.1"), wired("169.254.1.1")});  // nothing that counts
+  changeInterfaces({wired("192.0.2.1"), wired("2001:db8::1")});  // nor does one more
   changeInterfaces({});
   EXPECT_EQ(heard->await("connectivity", 4), "connectivity 3");
   EXPECT_FALSE(ZarPortalSessionPost(*session, ZarPortalUserProtocolLockRoomRequest{room}));
