@@ -280,10 +280,8 @@ void recheckDirectRoute(Locked& s) {
       return;
     }
     ZAR_PORTAL_LOG(Info, "Recheck route to VM for direct connection succeeded. Will switch current route to direct");
-    // A login in its last phase doesn't wait for the link any more. If that were restarted now, the login would succeed
-    // without a link, and a join after it fail.
-    later->link.restartsAfterCall =
-        ZarPortalSessionStateIsInCall(later->state) || later->phase == LoginPhase::Finishing;
+    // From the bind on, the application may join at any moment, and that fails while the link is made anew.
+    later->link.restartsAfterCall = ZarPortalSessionStateIsActive(later->state);
     if (!later->link.restartsAfterCall) restartLink(later, RestartReason::DirectRouteFound);
   });
 }

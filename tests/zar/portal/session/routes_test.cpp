@@ -210,8 +210,8 @@ TEST(DirectRoute, IsTakenWhenItComesBackButNotUnderALoginOrACall) {
       t.release();
     }
     ASSERT_EQ(t.heard->await("login"), "login 200");
-    if (moment == kAtTheEndOfTheLogin) t.enter();
-    if (moment == kAtTheEndOfTheLogin || moment == kInACall) {
+    if (moment == kAtTheEndOfTheLogin || moment == kWhileIdle) t.enter();
+    if (moment >= kAtTheEndOfTheLogin) {
       EXPECT_EQ(joins(), 1);
       EXPECT_TRUE(ZarPortalSessionLeave(*t.session));
     }
