@@ -37,6 +37,9 @@ void failBind(Locked& s) { failSignIn(s, Status::EndpointNotBound, ZarPortalLost
 
 Reply onBind(Locked& s, std::uint32_t id, const VCAP20BindUserRequest& request) {
   stopAlarm(s, s->link.bindLimit);
+  auto state = ZarCsEpClientState::NotStarted;
+  ZarCsEpClientGetStatus(*s->link.client, &state);
+  s->link.bindsFirst = state != ZarCsEpClientState::Running;
   if (s->user.accessKey.empty()) return std::nullopt;
   takeProfile(s->user.capabilities, request.UserProfile);
   if (!request.Challenge) return std::nullopt;

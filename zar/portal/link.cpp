@@ -296,7 +296,7 @@ bool countFailure(Locked& s, const char* why) {
 void abandonLink(Locked& s) {
   Link& link = s->link;
   ++link.number;
-  link.isBound = link.isBeingMade = link.restartsAfterCall = false;
+  link.isBound = link.bindsFirst = link.isBeingMade = link.restartsAfterCall = false;
   endTest(s);
   for (Alarm* alarm : {&link.poll, &link.bindLimit, &link.bindAckLimit, &link.resolvePause}) stopAlarm(s, *alarm);
 }

@@ -33,7 +33,7 @@ void onStartUpdates(Locked& s) {
   s->link.failures = 0;
   stopAlarm(s, s->link.poll);
   recheckDirectRoute(s);
-  awaitBind(s);
+  if (!std::exchange(s->link.bindsFirst, false)) awaitBind(s);
 }
 
 void onResetRequest(Locked& s) {

@@ -88,6 +88,7 @@ struct Link {
   bool rechecksDirect = false;  ///< the test has only timed out
   bool isBeingMade = false;     ///< from a restart's first step, or a login's last, until the client is started
   bool isBound = false, restartsAfterCall = false;
+  bool bindsFirst = false;  ///< the manager has bound the user, and has yet to start its updates
   unsigned failures = 0;
   Alarm testLimit{}, poll{}, bindLimit{}, bindAckLimit{}, resolvePause{};
 };

@@ -2,10 +2,12 @@
 #include <future>
 
 #include "base/bytes/base64.h"
+#include "base/xml/xml.h"
 #include "base/zarlog/log.h"
 #include "tests/kit/recordingreceiver.h"
 #include "tests/zar/portal/session/fixture.h"
 #include "zar/portal/loginanswer.h"
+#include "zar/vcap/vcap20.xsd.h"
 
 namespace test {
 namespace {
@@ -353,6 +355,23 @@ TEST(Logins, ABindThatDoesNotComeEndsAfterThirtySeconds) {
     t.session = nullptr;
     EXPECT_THAT(t.heard->lines(), ElementsAre(ending));
   }
+}
+
+TEST_F(Login, IsOverWhenTheManagerBindsTheUserBeforeItStartsItsUpdates) {
+  auto& manager = portal.manager();
+  manager.setConduct({.join = ZarCsEmcpParserRejectCodeType::WaitAuthorization});
+  portal.change([](auto& conduct) { conduct.bind = Bind::Never; });
+  const auto request = [&](const auto& payload) {
+    const auto text = xml::write(VCAP20Message{.message = VCAP20RequestMessage{.payload = payload}});
+    EXPECT_TRUE(manager.command(kEndpoint, ZarCsEmcpParserAppMsgCom{.AppMsg = ZarBytes(text.begin(), text.end())}));
+  };
+  startLogIn();
+  ASSERT_TRUE(eventually([&] { return manager.endpoint(kEndpoint).has_value(); }));
+  request(VCAP20BindUserRequest());
+  request(VCAP20BindUserAckRequest{.bindSuccess = true});
+  EXPECT_EQ(heard->await("login"), "login 200");
+  EXPECT_TRUE(manager.command(kEndpoint, ZarCsEmcpParserStartUpdatesCom()));
+  EXPECT_FALSE(waitFor([&] { return clock->isSetTo(30s); }, 300ms)) << "waits for another bind";
 }
 
 TEST_F(Login, GivesUpOnAManagerThatStaysSilent) {
