@@ -10,7 +10,8 @@ namespace {
 
 namespace http = ovra5::http;
 
-constexpr long kOk = 200, kMoved = 301, kFound = 302, kUnauthorized = 401, kUnavailable = 503;
+constexpr long kOk = 200, kUnauthorized = 401, kUnavailable = 503;
+constexpr std::array kRedirects{301L, 302L, 307L, 308L};
 /// In the order of ZarPortalWebService.
 constexpr std::array kServices{"services/v1_1/VodezIdivarOzuzAzizevu", "services/VavadUvuravGuestService",
                                "services/VavadUvuravGeneralService", "services/VavadUvuravCACService"};
@@ -97,7 +98,7 @@ Status send(Session& session, const http::Request& request, http::Reply& reply) 
 /// requests too, unless no portal answers there.
 bool followRedirect(Session& session, const http::Reply& reply, http::Request& request) {
   const auto target = ZarUrlParse(reply.location);
-  if ((reply.status != kMoved && reply.status != kFound) || reply.location.empty() || !target) return false;
+  if (std::ranges::count(kRedirects, reply.status) == 0 || reply.location.empty() || !target) return false;
   Locked s(session);
   if (target->host != s->portal.host || (target->scheme != "https" && target->scheme != s->portal.scheme)) {
     ZAR_PORTAL_LOG(Error, "Refusing the redirect to %s://%s", target->scheme.c_str(), target->host.c_str());

@@ -319,7 +319,7 @@ TEST_F(Login, FollowsARedirectOnlyToTheSameHostAndNeverOutOfTls) {
 
   portal.script("logIn", {});
   plain.script("getPortalVersion", [&](const auto& request, const auto&) {
-    return loopback::Answer{.status = 301, .headers = {{"Location", "https://" + portal.address() + request.path}}};
+    return loopback::Answer{.status = 308, .headers = {{"Location", "https://" + portal.address() + request.path}}};
   });
   settings.portal = "http://" + plain.address();
   session = nullptr;
