@@ -1,5 +1,6 @@
 #include "zar/deriduzuviz/participants/remoterenderer.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "base/zartask/notifier.h"
@@ -84,7 +85,7 @@ class DarodRemoteRendererStream final : public DarodRemoteVideoStream,
     const auto verdict =
         DarodFrameVerdictOf(limits, frame.size(), lastTime_ ? std::optional(time - *lastTime_) : std::nullopt);
     lastSize_ = frame.size();
-    if (verdict != DarodFrameVerdict::DropForInterval) lastTime_ = time;
+    if (verdict != DarodFrameVerdict::DropForInterval) lastTime_ = time - latenessOf(time, limits);
     guard.unlock();
 
     if (verdict == DarodFrameVerdict::DropForInterval || verdict == DarodFrameVerdict::DropForSize) {
@@ -192,6 +193,13 @@ class DarodRemoteRendererStream final : public DarodRemoteVideoStream,
   }
 
  private:
+  /// A late frame must not make the next one early: a source that keeps exactly to the interval would lose it. Under
+  /// the lock.
+  std::chrono::nanoseconds latenessOf(std::chrono::nanoseconds time, const DarodFrameLimits& limits) const {
+    if (!lastTime_ || !limits.minInterval) return 0ns;
+    return std::clamp<std::chrono::nanoseconds>(time - *lastTime_ - *limits.minInterval, 0ns, *limits.minInterval / 2);
+  }
+
   /// False for a format with which nothing can be sent.
   bool announce(const std::optional<ZarVideoCapability>& format) const {
     if (!format) return true;

@@ -87,6 +87,19 @@ TEST_F(Sending, AFrameIsDroppedResizedOrSent) {
   EXPECT_EQ(send(*stream, kCamera, {160, 90}, 0ms), (ZarVideoSize{160, 90}));
 }
 
+TEST_F(Sending, ALateFrameCostsNoOther) {
+  const auto stream = share(kCamera);
+  configure(stream, {ZarVideoCapability{320, 180, 66'666'666ns}});
+  const auto sentOf = [&](std::chrono::seconds start, std::chrono::microseconds interval) {
+    constexpr auto kStep = 4ms;  // in which the drivers of USB cameras count
+    const auto before = room->farEnd->encoded(kCamera).frames;
+    for (int i = 0; i < 30; ++i) stream->sendFrame(pictureOf({320, 180}, start + (i * interval / kStep + 1) * kStep));
+    return room->farEnd->encoded(kCamera).frames - before;
+  };
+  EXPECT_GE(sentOf(0s, 66'667us), 29u);
+  EXPECT_LE(sentOf(10s, 33'333us), 16u);
+}
+
 TEST_F(Sending, AnUprightPictureIsSentWhole) {
   for (const auto type : {kCamera, kShare})
     EXPECT_EQ(send(*share(type), type, {360, 640}, 0s), (ZarVideoSize{180, 320}));
