@@ -87,6 +87,7 @@ void DarodLocalCamera::initialize(DarodDeviceHost& owner) {
   ZAR_LOG(DeridUzuvizLog, Info, "DarodLocalCameraConstruct %s Initial Camera capability: %ux%u (%s)", name_.c_str(),
           chosen_.capture.size.width, chosen_.capture.size.height, ZarFourCCName(chosen_.capture.format).c_str());
   ZAR_LOG(DeridUzuvizLog, Info, "DarodLocalCameraConstruct %s", name_.c_str());
+  actual_ = chosen_.capture;
 }
 
 DarodLocalCamera::~DarodLocalCamera() {
@@ -180,11 +181,16 @@ void DarodLocalCamera::reconfigure() {
   } else {
     wanted.format = kZarNoFormat;
   }
-  // A camera may refuse what it offers, as when the bus has no room for so many bytes.
-  if (!start(wanted, runs) && !(runs && start(before, runs)))
-    report(DarodDeviceState::ConfigureError);
-  else if (!runs)
-    report(DarodDeviceState::Started);
+  // A camera may refuse what it offers, as when the bus has no room for so many bytes. It then does what it did last,
+  // or what it was first meant to.
+  if (!start(wanted, runs)) {
+    if (before == wanted || !start(before, runs)) return report(DarodDeviceState::ConfigureError);
+    guard.lock();
+    const bool hasNewWish = mustRestart_;
+    guard.unlock();
+    if (!hasNewWish) choose(before.size, before.frameInterval, false);  // so that the encoders don't expect more
+  }
+  if (!runs) report(DarodDeviceState::Started);
 }
 
 bool DarodLocalCamera::start(const ZarVideoCaptureFormat& format, bool isForced) {

@@ -326,13 +326,17 @@ struct CrampedCamera final : ZarVideoCapturer {
 
 TEST_F(Camera, KeepsItsPictureWhenItRefusesALargerOne) {
   plugIn();
-  camera = DarodLocalCameraConstruct(host, std::make_shared<CrampedCamera>(device));
-  DarodVideoSourceAddToLocalRenderer(source(), viewer);
-  EXPECT_THAT(host->settle(), ElementsAre(State::Started));
-  DarodLocalCameraSetMaxConstraint(*camera, 1920, 1080, k30);
-  EXPECT_THAT(host->settle(), IsEmpty());
-  ASSERT_TRUE(device->isRunning());
-  EXPECT_EQ(capturedSize(), (Size{320, 180}));
+  for (const bool isAskedAtOnce : {false, true}) {
+    camera = DarodLocalCameraConstruct(host, std::make_shared<CrampedCamera>(device));
+    if (isAskedAtOnce) DarodLocalCameraSetMaxConstraint(*camera, 1920, 1080, k30);
+    DarodVideoSourceAddToRemoteRenderer(source(), sender);
+    EXPECT_THAT(host->settle(), ElementsAre(State::Started));
+    DarodLocalCameraSetMaxConstraint(*camera, 1920, 1080, k30);
+    EXPECT_THAT(host->settle(), IsEmpty());
+    ASSERT_TRUE(device->isRunning());
+    EXPECT_EQ(capturedSize(), (Size{320, 180}));
+    EXPECT_EQ(sender->largest(), (Size{320, 180}));
+  }
 }
 
 TEST_F(Camera, AStreamHearsWhatChangedWhileItWasMade) {
