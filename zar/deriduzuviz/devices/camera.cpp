@@ -83,7 +83,8 @@ void DarodLocalCamera::initialize(DarodDeviceHost& owner) {
   watchdog_ = ZarTimerConstruct(clock_, whileAlive(this, &DarodLocalCamera::watchFrameRate));
   moveTimer_ = ZarTimerConstruct(clock_, whileAlive(this, &DarodLocalCamera::endMove));
   const ZarVideoCaptureFormat first = firstFormat(owner);
-  choose(first.size, first.frameInterval, false);
+  if (!choose(first.size, first.frameInterval, false))  // as for a telephone that is held upright
+    choose({first.size.height, first.size.width}, first.frameInterval, false);
   ZAR_LOG(DeridUzuvizLog, Info, "DarodLocalCameraConstruct %s Initial Camera capability: %ux%u (%s)", name_.c_str(),
           chosen_.capture.size.width, chosen_.capture.size.height, ZarFourCCName(chosen_.capture.format).c_str());
   ZAR_LOG(DeridUzuvizLog, Info, "DarodLocalCameraConstruct %s", name_.c_str());
@@ -244,7 +245,7 @@ std::optional<ZarVideoFrame> DarodLocalCamera::normalize(const ZarVideoFrame& ca
   const bool isZoomed = digital_.zoom.position > 0;
   const auto crop = isZoomed ? DarodLocalCameraDigitalPtzCropRect(digital_, frame.size()) : std::nullopt;
   guard.unlock();
-  const bool isTall = rotation % 180 != 0 && frame.height > frame.width;
+  const bool isTall = frame.height > frame.width;
   const auto [longer, shorter] = kDarodCameraAspect;
   const ZarVideoSize aspect = isTall ? ZarVideoSize{shorter, longer} : kDarodCameraAspect;
   const ZarVideoRect part = crop.value_or(DarodVideoFitAspect(frame.size(), aspect));

@@ -194,12 +194,16 @@ TEST_F(Camera, ATurnedSensorsPictureStandsUpright) {
   }
 }
 
-TEST_F(Camera, ATurnedSensorsPictureIsSentWhole) {
-  plugIn({.rotation = 90});
-  DarodVideoSourceAddToLocalRenderer(source(), viewer);
-  host->settle();
-  device->step();
-  EXPECT_EQ(viewer->last.get().size(), (Size{180, 320}));
+TEST_F(Camera, AnUprightPictureIsSentWhole) {
+  const ZarSyntheticCameraSettings cameras[] = {{.rotation = 90},
+                                                {.capabilities = {{{180, 320}, {{k30, k30, {}, {kZarI420}}}}}}};
+  for (const auto& settings : cameras) {
+    plugIn(settings);
+    DarodVideoSourceAddToLocalRenderer(source(), viewer);
+    EXPECT_THAT(host->settle(), ElementsAre(State::Started));
+    device->step();
+    EXPECT_EQ(viewer->last.get().size(), (Size{180, 320}));
+  }
 }
 
 TEST_F(Camera, TheEffectHasOneCameraAtATimeAndNoFrameOvertakesAnother) {
