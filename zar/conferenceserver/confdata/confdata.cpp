@@ -158,8 +158,10 @@ bool ZarCsConfDataTable<Item>::add(const Item& update, const std::string& focus,
     if (!claimed_.contains(claim) || std::find(given.begin(), given.end(), claim) != given.end()) continue;
     ZAR_LOG(category, Error, "ZarCsConfData%sDataAddWithResultList: Error adding %s: %s.", Kind<Item>::kName,
             Kind<Item>::kNoun, key.first.c_str());
+    waiting_.insert_or_assign(key, std::pair(update, focus));
     return false;
   }
+  waiting_.erase(key);
   for (const auto& claim : given) claimed_.erase(claim);
   claimed_.insert(wanted.begin(), wanted.end());
   entries_[key] = std::move(entry);
@@ -180,11 +182,13 @@ bool ZarCsConfDataTable<Item>::change(const Item& update, const std::string& foc
 template <class Item>
 bool ZarCsConfDataTable<Item>::remove(const Item& update, const std::string& focus, std::vector<Item>& changes) {
   const auto entry = entries_.find(keyOf(update));
+  if (entry != entries_.end() && !mayTouch<Item>(focus, entry->second.focus)) return false;
+  waiting_.erase(keyOf(update));
   if (entry == entries_.end()) return true;
-  if (!mayTouch<Item>(focus, entry->second.focus)) return false;
   for (const auto& claim : claimsOf(entry->second)) claimed_.erase(claim);
   entries_.erase(entry);
   changes.push_back(bare(update));
+  for (const auto& [key, late] : std::exchange(waiting_, {})) add(late.first, late.second, changes);
   return true;
 }
 

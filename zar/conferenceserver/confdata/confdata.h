@@ -40,7 +40,8 @@ class ZarCsConfDataTable {
 
   /// Gives the updates that took effect; any other is logged and skipped. An Add needs every member of its kind but a
   /// participant's UserId, and replaces the entry of its key. No two participants share an endpoint, nor an address
-  /// unless they come from a focus. A focus changes its own entries only, and its full table replaces only those.
+  /// unless they come from a focus: the second one is added when the first is removed. A focus changes its own entries
+  /// only, and its full table replaces only those.
   std::vector<Item> apply(const std::vector<Item>& updates, bool full, const std::string& focus = {});
 
   /// Takes out what came from the focus, and what came without one and belongs to the participant.
@@ -68,6 +69,7 @@ class ZarCsConfDataTable {
 
   std::map<Key, Entry> entries_;
   std::set<Key> claimed_;  // the values that only one entry may have, each with its member's name
+  std::map<Key, std::pair<Item, std::string>> waiting_;  // for such a value, each with its focus
 };
 
 template <>

@@ -203,6 +203,8 @@ TEST_F(ConfClient, KeepsTheServersTablesAndReportsWhatTookEffect) {
       "participants:A ");
   EXPECT_EQ(notify(participants({participant("a", "e3", "u1"), participant("b", "e1", "u2")})), "participants:AA ");
   EXPECT_EQ(notify(participants({{Remove, "a"}, participant("c", "e3", "u1")})), "participants:RA ");
+  EXPECT_EQ(notify(participants({participant("back", "e3", "u3")})), "") << "it is still there under its old name";
+  EXPECT_EQ(notify(participants({{Remove, "c"}})), "participants:RA ");
 
   const ZarCsConfDataParserOnJoinRequestType on{};
   auto all = participants({participant("d", "e4", "u4")});
