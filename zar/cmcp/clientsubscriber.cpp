@@ -1,5 +1,6 @@
 #include "zar/cmcp/clientsubscriber.h"
 
+#include <algorithm>
 #include <chrono>
 #include <utility>
 
@@ -12,14 +13,17 @@ using Failure = ZarCmcpSubscribeFailure;
 
 namespace {
 
-/// The pause before an unanswered subscribe is repeated. That goes on until the subscription isn't wanted any more: a
-/// meeting is of little use without its roster and selection.
+/// The pause before a subscribe is repeated that wasn't answered, or met with a server's error. That goes on until the
+/// subscription isn't wanted any more: a meeting is of little use without its roster and selection.
 constexpr std::chrono::seconds kPause{3};
+/// What is asked for. The server may grant less.
+constexpr std::uint32_t kSeconds = 3600;
 
 Failure failureOf(const ZarCmcpReply* reply) {
   constexpr std::pair<ZarCmcpResult, Failure> kRows[] = {{ZarCmcpResult::Ok, Failure::NoDialog},
                                                          {ZarCmcpResult::PermissionDenied, Failure::PermissionDenied},
                                                          {ZarCmcpResult::UnknownPackage, Failure::UnknownPackage},
+                                                         {ZarCmcpResult::NotImplemented, Failure::UnknownPackage},
                                                          {ZarCmcpResult::UnknownResource, Failure::UnknownResource}};
   if (!reply) return Failure::NoResponse;
   const Failure other = ZarCmcpIsClientError(reply->result) ? Failure::ClientError : Failure::ServerError;
@@ -33,7 +37,8 @@ ZarCmcpClientSubscriber::ZarCmcpClientSubscriber(Origin origin, std::string pack
     : ZarCmcpDialog(std::move(origin)),
       package_(std::move(package)),
       resources_(std::move(resources)),
-      listener_(std::move(listener)) {}
+      listener_(std::move(listener)),
+      seconds_(kSeconds) {}
 
 std::shared_ptr<ZarCmcpClientSubscriber> ZarCmcpManagerCreateClientSubscription(ZarCmcpManager& manager,
                                                                                 std::shared_ptr<ZarRemoteEntity> remote,
@@ -75,22 +80,39 @@ bool ZarCmcpClientSubscriber::handle(Event event) {
     auto& clock = endpoint->clock();
     clock.callAt(clock.now() + kPause, ZarWhileAlive(alive, [](auto& self) { self.handle(Event::Retry); }));
   }
+  if (actions.has(Action::SendRenewal)) sendRenewal();
+  if (actions.has(Action::AwaitRenewal)) {
+    // A third of the time, so that a renewal may be lost.
+    auto& clock = endpoint->clock();
+    clock.callAt(clock.now() + std::max(kPause, std::chrono::seconds(seconds_ / 3)),
+                 ZarWhileAlive(alive, [](auto& self) { self.handle(Event::RenewalDue); }));
+  }
   if (actions.has(Action::ReportEnded)) listener_.ended(true);
   if (actions.has(Action::ReportEndedBadly)) listener_.ended(false);
   return true;
 }
 
 bool ZarCmcpClientSubscriber::sendSubscribe() {
-  constexpr std::uint32_t kSeconds = 3600;
   return sendCommand(ZarCmcpSubscribe{.resource = resources_, .package = package_, .duration = kSeconds},
                      [this](const ZarCmcpReply* reply, const std::string&, bool noResponse) {
                        // An answer that is lost with its connection isn't needed once a notification has come.
                        const bool isTaken = establish(reply) || (!reply && remoteId != 0);
                        if (!isTaken) failure_ = failureOf(reply);
-                       handle(isTaken      ? Event::SubscribeAnswered
-                              : noResponse ? Event::SubscribeUnanswered
-                                           : Event::SubscribeFailed);
+                       learnDuration(reply);
+                       handle(isTaken                                          ? Event::SubscribeAnswered
+                              : noResponse || failure_ == Failure::ServerError ? Event::SubscribeUnanswered
+                                                                               : Event::SubscribeFailed);
                      }) != nullptr;
+}
+
+void ZarCmcpClientSubscriber::sendRenewal() {
+  sendCommand(ZarCmcpSubscribe{.resource = resources_, .package = package_, .duration = kSeconds},
+              [this](const ZarCmcpReply* reply, const std::string&, bool) { learnDuration(reply); });
+}
+
+void ZarCmcpClientSubscriber::learnDuration(const ZarCmcpReply* reply) {
+  const auto* const ack = reply ? std::get_if<ZarCmcpSubscribeAck>(&reply->payload) : nullptr;
+  if (ack && ack->duration != 0) seconds_ = std::min(ack->duration, kSeconds);
 }
 
 bool ZarCmcpClientSubscriber::sendUnsubscribe() {

@@ -1,6 +1,7 @@
-// One subscription, a member's or one by itself. It is never renewed. Only this module's own files include it.
+// One subscription, a member's or one by itself, which is renewed in time. Only this module's own files include it.
 #pragma once
 
+#include <atomic>
 #include <functional>
 #include <mutex>
 #include <string>
@@ -32,12 +33,15 @@ class ZarCmcpClientSubscriber final : public ZarCmcpDialog<ZarCmcpClientSubscrib
 
   bool handle(Event event);
   bool sendSubscribe();
+  void sendRenewal();
+  void learnDuration(const ZarCmcpReply* reply);
   bool sendUnsubscribe();
 
   const std::string package_;
   const std::vector<std::string> resources_;
   const Listener listener_;
   Failure failure_ = Failure::NoResponse;  ///< of the subscribe; only the answer to it writes and reads this
+  std::atomic<std::uint32_t> seconds_;     ///< for which the server keeps the subscription
   std::mutex lock_;
   ZarCmcpClientSubscriberState state_ = ZarCmcpClientSubscriberState::Created;
 };

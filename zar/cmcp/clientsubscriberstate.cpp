@@ -10,7 +10,7 @@ using enum ZarCmcpClientSubscriberAction;
 
 const ovra5::rules::Transition<State, Event, ZarCmcpClientSubscriberAction> kTransitions[] = {
     {Event::Subscribe, Created, Subscribing, {SendSubscribe}},
-    {Event::SubscribeAnswered, Subscribing, Subscribed},
+    {Event::SubscribeAnswered, Subscribing, Subscribed, {AwaitRenewal}},
     {Event::SubscribeAnswered, UnsubscribingEarly, Unsubscribing, {SendUnsubscribe}},
     {Event::SubscribeFailed, Subscribing, Ended, {Release, ReportFailure}},
     {Event::SubscribeFailed, UnsubscribingEarly, Ended, {Release, ReportEndedBadly}},
@@ -18,10 +18,11 @@ const ovra5::rules::Transition<State, Event, ZarCmcpClientSubscriberAction> kTra
     {Event::SubscribeUnanswered, Subscribing, Waiting, {StartTimer, ReportFailure}},
     {Event::SubscribeUnanswered, UnsubscribingEarly, Ended, {Release, ReportEndedBadly}},
     {Event::Retry, Waiting, Subscribing, {SendSubscribe}},
+    {Event::RenewalDue, Subscribed, Subscribed, {SendRenewal, AwaitRenewal}},
 
     // The first notification may overtake the answer.
     {Event::NotifyReceived, Subscribing, Subscribing},
-    {Event::NotifyReceived, Waiting, Subscribed},
+    {Event::NotifyReceived, Waiting, Subscribed, {AwaitRenewal}},
     {Event::NotifyReceived, Subscribed, Subscribed},
 
     {Event::Unsubscribe, Subscribing, UnsubscribingEarly},

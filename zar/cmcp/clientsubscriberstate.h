@@ -23,6 +23,7 @@ enum class ZarCmcpClientSubscriberEvent {
   SubscribeFailed,
   SubscribeUnanswered,  ///< and may be tried again
   Retry,
+  RenewalDue,
   UnsubscribeAnswered,
   UnsubscribeFailed,
   NotifyReceived
@@ -32,6 +33,8 @@ enum class ZarCmcpClientSubscriberAction {
   SendSubscribe,
   SendUnsubscribe,
   StartTimer,  ///< `Retry` follows
+  SendRenewal,
+  AwaitRenewal,  ///< `RenewalDue` follows
   Release,
   ReportFailure,
   ReportEnded,

@@ -11,7 +11,7 @@ class ZarCmcpClientSubscriber;
 
 /// The numbers are those of the log.
 enum class ZarCmcpSubscribeFailure {
-  NoResponse = 1,  ///< it is asked for again by itself; after any other failure it is over
+  NoResponse = 1,  ///< after this and a ServerError it is asked for again by itself; after any other it is over
   NoDialog,        ///< the server has taken it, but named no dialog for it
   PermissionDenied,
   UnknownPackage,

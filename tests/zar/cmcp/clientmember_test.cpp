@@ -115,6 +115,8 @@ TEST(CmcpClientMember, LeavesAtAnyMoment) {
 
 TEST(CmcpClientMember, AsksAgainForASubscriptionThatNobodyAnswers) {
   test::playAll<Client>("join 200 cAcc", {{"+30 +3 200 200", ">subscribe >subscribe", 3},
+                                          {"500 200 +3 200", ">subscribe", 3},
+                                          {"501 200 +3", "", 2},
                                           {"+30 roster +3", "roster:1 >subscribe", 3},
                                           {"roster +30 +3 roster", "roster:1 >subscribe roster:1", 3},
                                           {"break +3 +3", "", 3},
@@ -123,6 +125,9 @@ TEST(CmcpClientMember, AsksAgainForASubscriptionThatNobodyAnswers) {
                                           {"+30 close +3", "removed:0", 0},
                                           {"leave +30", ">Leave left:0", 0}});
   test::playAll<Client>("join 200 break cAcc", {{"+3 +3", "", 3}, {"+3 abort", "", 0}});
+  // And in good time for one that would end.
+  test::playAll<Client>(kActive, {{"+1199 +1 200 200 +1200", ">subscribe >subscribe >subscribe >subscribe", 3},
+                                  {"leave 200 200 200 +1200", ">unsubscribe >unsubscribe >Leave left:1", 0}});
 }
 
 TEST(CmcpClientMember, AsksAgainForWhatItWantsToReceiveUntilItIsAnswered) {
