@@ -244,10 +244,9 @@ class Rooms final : public ZarPortalRooms, public ZarPortalMembershipHost, publi
 
   void onInviterKnown(const Membership& membership, ZarPortalStatus status, const ZarPortalEntity& entity) {
     if (!membership || !ZarPortalSessionIsRinging(*context_.session)) return;
-    if (status != ZarPortalStatus::Ok && status != ZarPortalStatus::EntityNotFound) {
+    // Then only the ring has named the inviter.
+    if (status != ZarPortalStatus::Ok && status != ZarPortalStatus::EntityNotFound)
       ZAR_MEMBERSHIP_LOG(Error, "Inviters entitity details returned status %d", static_cast<int>(status));
-      return;
-    }
     ZarContact inviter = ZarContactFromPortalEntity(entity);
     const ZarPresence online{ZarPresenceState::Available};
     ZarContactAddPresence(inviter, "", online);

@@ -427,6 +427,7 @@ TEST_F(InRoom, AnInvitationIsRejectedCancelledOrAccepted) {
   owner.read();
   EXPECT_THAT(last("cancelOutboundCall").body, HasSubstr(">555<"));
 
+  answer("getEntityByEntityId", ConferencePortal::fault("AccessRestrictedFault", "No"));
   bob.use(ring());
   EXPECT_EQ(bob.enter(), kEnabled);
   EXPECT_TRUE(owner.sees(2));
