@@ -143,13 +143,13 @@ void ZarPortalMembership::setSelfAsModerator(bool on) {
 
 void ZarPortalMembership::pollRaisedHands() {
   ZAR_MEMBERSHIP_LOG(Debug, "LectureModeHandRaisedParticipantsTimeOut_");
-  const auto answered = locked([](Self& self, Status, const ZarPortalEntities& page) {
+  const auto answered = locked([](Self& self, Status status, const ZarPortalEntities& page) {
     if (!self.wantsRaisedHands_) return;
     std::vector<std::string> ids;
     for (const ZarPortalEntity& item : page.entities) {
       if (item.handRaised) ids.push_back(ZarPortalLectureParticipantId(item));
     }
-    self.tell(&Listener::handsRaised, ids);
+    if (status == Status::Ok) self.tell(&Listener::handsRaised, ids);
     self.arm(&Self::handRaiseTimer_, kHandPollPeriod, &Self::pollRaisedHands);
   });
   if (!ZarPortalSessionGetLectureModeParticipants(portal(), entity_.entityId, "", {}, moderatorPin_, answered))
