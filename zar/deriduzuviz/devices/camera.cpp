@@ -14,6 +14,7 @@ using std::chrono::nanoseconds;
 namespace {
 
 constexpr std::size_t kSteeringWaiting = 8;
+constexpr std::uint32_t kLeastGain = 120;  // percent of the frames that a smaller size must bring
 
 /// "1280x720@30.00(MJPG)"
 std::string textOf(const ZarVideoCaptureFormat& format) {
@@ -110,6 +111,7 @@ bool DarodLocalCamera::choose(ZarVideoSize size, nanoseconds interval, bool rest
   }
   const ZarNotifier::Lock guard(notifier, lock);
   chosen_ = *choice;
+  wanted_ = size;
   mustRestart_ = restarts;
   setConstraints(DarodLocalCameraLadder(constraints_, choice->sourceSize, choice->sourceInterval));
   return true;
@@ -127,6 +129,15 @@ void DarodLocalCamera::setPreviewStreamLabel(const std::string& label) {
 }
 
 bool DarodLocalCamera::setMaxConstraint(ZarVideoSize size, nanoseconds interval) {
+  {
+    const std::lock_guard guard(lock);
+    beforeStep_.reset();
+    isSlowAtAnySize_ = false;
+  }
+  return changeSize(size, interval);
+}
+
+bool DarodLocalCamera::changeSize(ZarVideoSize size, nanoseconds interval) {
   ZAR_LOG(DeridUzuvizLog, Info, "DarodLocalCameraSetMaxConstraint %s %ux%u", name().c_str(), size.width, size.height);
   if (!choose(size, interval, true)) return false;
   requestReconfigure();
@@ -283,16 +294,29 @@ void DarodLocalCamera::watchFrameRate() {
   if (!activity_ || now - started_ < kDarodWatchdogPeriod) return;
   const ZarVideoCaptureFormat actual = actual_;
   const auto verdict = DarodLocalCameraJudgeFrameRate(actual, std::exchange(framesInPeriod_, 0));
-  const bool stepsDown = verdict.stepDownTo && !mustRestart_;
+  std::optional<ZarVideoSize> next;
+  if (!mustRestart_) {
+    const auto before = std::exchange(beforeStep_, std::nullopt);
+    if (before && 100 * verdict.measuredRate < kLeastGain * before->rate) {
+      // In dim light a camera exposes longer, and smaller pictures come no faster. Then the larger ones are better, and
+      // stay: at a rate near the limit, it would otherwise restart again and again. Where none came at all, as on a bus
+      // without room, an even smaller size may help.
+      isSlowAtAnySize_ = true;
+      next = before->wanted;
+    } else if (verdict.stepDownTo && !isSlowAtAnySize_) {
+      next = *verdict.stepDownTo;
+      beforeStep_ = {wanted_, verdict.measuredRate};
+    }
+  }
   guard.unlock();
 
   ZarTimerStart(*watchdog_, kDarodWatchdogPeriod);
-  if (!stepsDown) return;
+  if (!next) return;
   ZAR_LOG(DeridUzuvizLog, Warning,
           "DarodLocalCameraFrameRateTimerCallback %s Failed keep framerate above %u(current %u) at %ux%u",
           name().c_str(), verdict.expectedRate, verdict.measuredRate, actual.size.width, actual.size.height);
   // New constraints reach the encoders and the far end, which is no work for the clock's thread.
-  schedule(std::bind(whileAlive(this, &DarodLocalCamera::setMaxConstraint), *verdict.stepDownTo, actual.frameInterval));
+  schedule(std::bind(whileAlive(this, &DarodLocalCamera::changeSize), *next, actual.frameInterval));
 }
 
 bool DarodLocalCamera::describe(DarodLocalVideoSourceStats& stats) const {

@@ -55,6 +55,7 @@ struct DarodLocalCamera final : DarodVideoSource {
   bool describe(DarodLocalVideoSourceStats& stats) const override;
 
   bool choose(ZarVideoSize size, std::chrono::nanoseconds interval, bool restarts);
+  bool changeSize(ZarVideoSize size, std::chrono::nanoseconds interval);
   bool start(const ZarVideoCaptureFormat& format, bool isForced);
   std::unique_ptr<ZarActivity> registerForEffect();
   bool hasEffect() const { return effect_ && DarodCameraEffectIsFor(*effect_, this); }
@@ -81,6 +82,7 @@ struct DarodLocalCamera final : DarodVideoSource {
   ZarBufferPool pool_;
 
   DarodCameraChoice chosen_;
+  ZarVideoSize wanted_;  ///< for which that was chosen
   bool mustRestart_ = false;
   ZarVideoCaptureFormat actual_;
   ovra5::Clock::Time started_;
@@ -91,6 +93,12 @@ struct DarodLocalCamera final : DarodVideoSource {
   std::optional<std::chrono::nanoseconds> lastFrame_;
   std::chrono::nanoseconds measuredInterval_{};
   std::uint32_t totalFrames_ = 0, framesInPeriod_ = 0;
+  struct Step {
+    ZarVideoSize wanted;
+    std::uint32_t rate;  ///< frames a second
+  };
+  std::optional<Step> beforeStep_;  ///< what held before the watchdog chose a smaller size
+  bool isSlowAtAnySize_ = false;
 
   DarodLocalCameraDigitalPtz digital_;
   std::atomic<bool> isMoving_ = false;

@@ -383,6 +383,43 @@ TEST_F(Camera, StepsDownWhenItDoesNotKeepItsRate) {
   EXPECT_EQ(capturedSize(), (Size{1280, 720})) << "a pause must not count as slowness";
 }
 
+TEST_F(Camera, InDimLightASmallerPictureWouldComeNoFaster) {
+  ZarBufferPool pool;
+  const auto still = ZarPictureDraw({}, {64, 36}, pool);
+  plugIn({.draw = [&](auto&&...) { return still; }});
+  DarodLocalCameraSetMaxConstraint(*camera, 1920, 1080, k30);
+  DarodVideoSourceAddToRemoteRenderer(source(), sender);
+  host->settle();
+
+  std::vector<std::uint32_t> heights;
+  for (const unsigned frames : {629, 630, 629, 630, 629}) {  // around the least rate that is expected
+    deliver(frames, *sender);
+    host->time->advance(30s);
+    host->settle();
+    heights.push_back(capturedSize().height);
+  }
+  EXPECT_THAT(heights, ElementsAre(720, 1080, 1080, 1080, 1080));
+  EXPECT_EQ(sender->largest(), (Size{1920, 1080}));
+}
+
+TEST_F(Camera, GoesOnToSmallerSizesWhileNoPicturesCome) {
+  ZarBufferPool pool;
+  const auto still = ZarPictureDraw({}, {64, 36}, pool);
+  plugIn({.draw = [&](auto&&...) { return still; }});
+  DarodLocalCameraSetMaxConstraint(*camera, 1920, 1080, k30);
+  DarodVideoSourceAddToRemoteRenderer(source(), sender);
+  host->settle();
+
+  std::vector<std::uint32_t> heights;
+  for (int period = 0; period < 5; ++period) {
+    if (capturedSize().height <= 540) deliver(30 * 30, *sender);  // the bus has no room for more
+    host->time->advance(30s);
+    host->settle();
+    heights.push_back(capturedSize().height);
+  }
+  EXPECT_THAT(heights, ElementsAre(720, 540, 540, 540, 540));
+}
+
 TEST_F(Camera, JpegFramesAreDroppedButNeverReordered) {
   constexpr Size kSize{1920, 1080};
   constexpr unsigned kKinds = 6, kBroken = 2;
