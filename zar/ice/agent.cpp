@@ -18,7 +18,7 @@ constexpr std::size_t kMostOfferedPairs = 80;  // leaves room for the addresses 
 constexpr auto kPace = 20ms;
 constexpr auto kFirstPatience = 100ms;  // doubles three times
 constexpr auto kDeadline = 10s;
-constexpr auto kKeepAlive = 15s;
+constexpr auto kKeepAlive = 5s;
 // How long a valid pair waits for a better one. A relay costs delay for the whole meeting, so it waits longer.
 constexpr auto kDirectGrace = 100ms, kRelayGrace = 1000ms;
 
@@ -145,10 +145,15 @@ ZarIceAgent::Actions ZarIceAgent::tick(Time now) {
   }
   if (state_ == State::Connected && now >= nextKeepAlive_) {
     nextKeepAlive_ = now + kKeepAlive;
-    for (int component = 0; component < components_; ++component)
-      if (const auto selected = selection(component))
-        actions.send.emplace_back(
-            selected->route, ZarStunWrite({.kind = ZarStunClass::Indication, .id = ZarStunTransactionIdGenerate()}));
+    for (int component = 0; component < components_; ++component) {
+      const auto selected = selection(component);
+      if (!selected) continue;
+      Pair& pair = *findPair(selected->route);
+      begin(pair, false, now, actions);
+      // It is sent once, and may be answered until the next one.
+      pair.check->sent = kZarStunTransmissions;
+      pair.check->due = nextKeepAlive_;
+    }
   }
   advance(now, actions);
   return actions;
@@ -259,6 +264,11 @@ void ZarIceAgent::conclude(Pair& pair, const ZarStunMessage& response, Time now,
   }
   const auto mapped = response.address(Attribute::XorMappedAddress);
   if (response.kind != ZarStunClass::Success || !mapped) return pair.failCheck();
+  if (state_ == State::Connected && pair.result == Pair::Result::Valid) {
+    // When the far end sees us at another address, its media still go to the old one, and are lost.
+    actions.isAlive = *mapped == pair.mapped;
+    return;
+  }
   if (std::exchange(pair.result, Pair::Result::Valid) != Pair::Result::Valid) pair.validSince = now;
   pair.mapped = *mapped;
   pair.nominated = pair.nominated || check.nominating;

@@ -58,6 +58,7 @@ class ZarIceAgent {
   struct Actions {
     std::vector<std::pair<ZarIceRoute, ZarBytes>> send{};
     std::vector<ZarIceRoute> trust{};  ///< an authentic check or response has come this way, so media is accepted there
+    bool isAlive = false;              ///< the path in use has answered, and still leads back to us
   };
 
   /// It answers checks from now on, also before it knows the far end. Of two agents that claim one role, the one with

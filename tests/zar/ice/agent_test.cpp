@@ -21,18 +21,20 @@ class Ice : public testing::Test {
                      {.host = host, .port = 2, .priority = ZarIcePriority(Type::Relayed, 1, 0), .type = Type::Relayed}},
           agent(credentials, {{1, 0, candidates[0]}, {2, 0, candidates[1]}}, tieBreaker) {}
 
-    const std::string host;
+    std::string host;
     std::vector<ZarCandidate> candidates;
     ZarIceCredentials credentials = ZarIceCredentialsGenerate();
     ZarIceAgent agent;
     std::vector<ZarIceRoute> trusted;
     std::vector<ZarBytes> sent;
+    int signsOfLife = 0;
   };
 
   End& other(const End& end) { return &end == &left ? right : left; }
 
   void apply(End& end, ZarIceAgent::Actions actions) {
     end.trusted.insert(end.trusted.end(), actions.trust.begin(), actions.trust.end());
+    end.signsOfLife += actions.isAlive;
     for (const auto& [route, datagram] : actions.send) {
       end.sent.push_back(datagram);
       if (route.remote.host != other(end).host || drops(route)) continue;
@@ -128,7 +130,7 @@ TEST_F(Ice, AnOutageDuringTheNominationDoesNotCostTheDirectPair) {
   EXPECT_EQ(agreedPorts(), std::pair(1u, 1u));
 }
 
-TEST_F(Ice, FindsAnEndBehindAddressTranslationThroughLossAndKeepsThePathAlive) {
+TEST_F(Ice, FindsAnEndBehindAddressTranslationThroughLoss) {
   left.candidates = {{.host = "127.9.9.9", .port = 1}, {.host = "name.invalid", .port = 1}, {"TCP", "127.0.0.1", 1}};
   drops = [count = 0](auto&) mutable { return ++count % 3 == 1; };
   connect(left, true);
@@ -136,11 +138,29 @@ TEST_F(Ice, FindsAnEndBehindAddressTranslationThroughLossAndKeepsThePathAlive) {
   run(5s);
   agreedPorts();
   EXPECT_EQ(right.agent.selection(0)->remote.type, Type::PeerReflexive);
-  run(5s);
-  left.sent.clear();
-  run(30s);
-  ASSERT_EQ(left.sent.size(), 2u);
-  EXPECT_EQ(ZarStunRead(left.sent[0])->kind, ZarStunClass::Indication);
+}
+
+TEST_F(Ice, AsksOnThePathInUseWhetherItStillLeadsBothWays) {
+  connect(left, true);
+  connect(right, false);
+  run(1s);
+  const auto signsOfLife = [&] {
+    left.signsOfLife = 0;
+    run(30s);
+    EXPECT_EQ(agreedPorts(), std::pair(1u, 1u));
+    return left.signsOfLife;
+  };
+  EXPECT_EQ(signsOfLife(), 6);
+
+  drops = [&, before = left.sent.size()](const ZarIceRoute& route) {
+    EXPECT_LE(left.sent.size(), before + 12) << "a far end that never answers is asked no more often";
+    return route.remote.host == left.host;
+  };
+  EXPECT_EQ(signsOfLife(), 0);
+
+  drops = [](auto&) { return false; };
+  left.host = "127.0.0.3";  // the router at home has got another address, but media still go to the old one
+  EXPECT_EQ(signsOfLife(), 0);
 }
 
 TEST_F(Ice, AWrongPasswordIsNeitherAnsweredNorTrusted) {

@@ -112,6 +112,10 @@ void onGathered(ZarMediaConnection& connection, bool ok) {
   takeEarlyAnswer(connection);
 }
 
+void onFailed(ZarMediaConnection& connection, int error) {
+  if (connection.events.error) connection.events.error({std::generic_category().message(error)});
+}
+
 bool openTransport(const std::shared_ptr<ZarMediaConnection>& connection, const ZarMediaEnvironment& environment,
                    bool rtcpMux) {
   connection->transport = environment.transports(
@@ -120,9 +124,8 @@ bool openTransport(const std::shared_ptr<ZarMediaConnection>& connection, const 
        .connected = ZarWhileAlive(connection, onConnected),
        .rtp = ZarWhileAlive(connection, &ZarMediaConnection::receiveRtp),
        .rtcp = ZarWhileAlive(connection, &ZarMediaConnection::receiveRtcp),
-       .failed = ZarWhileAlive(connection, [](ZarMediaConnection& self, int error) {
-         if (self.events.error) self.events.error({std::generic_category().message(error)});
-       })});
+       .failed = ZarWhileAlive(connection, onFailed),
+       .alive = connection->events.activity});
   return connection->transport != nullptr;
 }
 

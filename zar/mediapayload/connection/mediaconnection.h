@@ -54,7 +54,7 @@ struct ZarMediaConnectionEvents {
   /// The RTCP session and the bandwidth estimator have seen these already.
   std::function<void(Connection, const ZarReceivedPacket&)> rtp{};
   std::function<void(Connection, const ZarRtcpSubpacket&)> rtcp{};
-  /// For each authentic RTP or RTCP packet.
+  /// For each authentic RTP or RTCP packet, and for each answer that ICE gets on the path in use.
   std::function<void()> activity{};
   /// Of failures in a row only the first.
   std::function<void(const ZarTransportError&)> error{};

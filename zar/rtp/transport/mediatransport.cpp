@@ -179,10 +179,10 @@ class Transport final : public ZarMediaTransport,
     notifier_.post([owned = std::move(owned)] {});
   }
 
-  template <class Value>
-  void report(const std::function<void(Value)>& event, Value value) {
-    notifier_.post(ZarWhileAlive(weak_from_this(), [&event, value](Transport& self) {
-      if (const auto pass = self.gate_.enter(); pass && event) event(value);
+  template <class... Values>
+  void report(const std::function<void(Values...)>& event, Values... values) {
+    notifier_.post(ZarWhileAlive(weak_from_this(), [&event, values...](Transport& self) {
+      if (const auto pass = self.gate_.enter(); pass && event) event(values...);
     }));
   }
 
@@ -462,6 +462,7 @@ class Transport final : public ZarMediaTransport,
       if (const auto link = linkFor(route)) link->trusted = true;
     for (auto& [route, datagram] : actions.send)
       if (auto link = linkFor(route)) notifier_.post([link, datagram = std::move(datagram)] { link->send(datagram); });
+    if (actions.isAlive) report(events_.alive);
     if (const auto next = agent_->nextTick()) ZarTimerStartAt(*timer_, *next);
 
     const ZarIceAgent::State state = agent_->state();

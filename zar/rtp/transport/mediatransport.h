@@ -26,6 +26,7 @@ class ZarMediaTransport {
     std::function<void(ZarByteView packet, ovra5::Clock::Time arrival, std::optional<ovra5::Clock::Time> seen)> rtp{};
     std::function<void(ZarByteView packet, ovra5::Clock::Time arrival)> rtcp{};
     std::function<void(int error)> failed{};  ///< the path in use broke, as when its relay is lost
+    std::function<void()> alive{};            ///< ICE has had an answer on the path in use; every few seconds
   };
 
   /// Pending: the event follows, once, unless a newer call of the same operation or `stop` overtakes it.

@@ -2,7 +2,9 @@
 
 #include <gmock/gmock.h>
 
+#include "base/zarnet/sockets.h"
 #include "tests/kit/manualclock.h"
+#include "tests/kit/wait.h"
 #include "tests/zar/client/kit/network.h"
 #include "zar/mediapayload/connection/mediaconnection.h"
 #include "zar/mediapayload/connection/offer.h"
@@ -145,6 +147,30 @@ TEST_F(Connection, LetsGoOfBothStreamsOfASourceThatEndsButNotOfItsOwnReports) {
     ZarMediaConnectionRemoveLocalSource(*connection, source);
   }
   EXPECT_EQ(leg->endedStreams, 3);
+}
+
+// Whoever is alone receives no media, and some far ends don't report either.
+TEST_F(Connection, AnAnswerOnItsPathCountsAsActivity) {
+  std::atomic<int> connected = 0, activity = 0;
+  setUp.events.connected = [&](auto&, bool ok) { connected += ok; };
+  setUp.events.activity = [&] { ++activity; };
+  setUp.environment.transports = [](auto options, auto events) {
+    events.rtcp = {};
+    return ZarMediaTransportConstruct(std::move(options), std::move(events));
+  };
+  const auto udp = ZarUdpTransportConstruct(ZarSocketEngineConstruct());
+  const auto one = ZarMediaConnectionConstruct(setUp), other = ZarMediaConnectionConstruct(setUp);
+  for (const auto& connection : {one, other})
+    ASSERT_TRUE(ZarMediaConnectionStart(*connection, {{{{udp, "127.0.0.1", 0, nullptr}}}}));
+  ZarMediaConnectionConnect(*one, *ZarMediaConnectionGetLocalDescription(*other), true);
+  ZarMediaConnectionConnect(*other, *ZarMediaConnectionGetLocalDescription(*one), false);
+  ASSERT_TRUE(test::waitFor([&] {
+    clock->advance(20ms);
+    return connected == 2;
+  }));
+  EXPECT_EQ(activity, 0);
+  clock->advance(5s);
+  EXPECT_TRUE(test::waitFor([&] { return activity >= 2; }));
 }
 
 // The network adds no delay, but the reading thread is held up now and then, and catches up slowly.
