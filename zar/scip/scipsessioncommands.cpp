@@ -74,7 +74,9 @@ std::optional<Event> outcomeOf(Action action, const ZarScipReply* reply, bool no
     case Action::SendInitiate:
       return Event{good && reply->dialogId.remote ? Event::InitiateAcked : Event::InitiateFailed, reason};
     case Action::SendReinitiate:
-      return unless(good, reply && !isRefusedForNow(*reply) ? Event::ReinitiateFailed : Event::ReinitiateLost);
+      return unless(good, !reply                    ? Event::ReinitiateLost
+                          : isRefusedForNow(*reply) ? Event::ReinitiateRefused
+                                                    : Event::ReinitiateFailed);
     case Action::SendAnswer:
     case Action::SendAccept:
       return unless(good, Event::Failed);

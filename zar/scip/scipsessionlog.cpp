@@ -59,6 +59,7 @@ constexpr Line kLines[] = {
     {Event::UpdateRefused, kAny, "Update-ack failed. Do reinit for @"},
     {Event::UpdateLost, kAny, "No response to Update for @"},
     {Event::ReinitiateFailed, kAny, "Received a re-initiate-ack from @"},
+    {Event::ReinitiateRefused, kAny, "Received a re-initiate-ack from @"},
     {Event::ReinitiateLost, kAny, "No response received for re-initiate from @"},
 
     {Event::Terminate, kAny, "Terminate() called for session # towards @ in invalid state ($)", Result::InvalidState},

@@ -124,11 +124,14 @@ Step answerReceived(State state, bool usable) {
                 : end(state, Reason::ProtocolViolation, Result::CapabilitiesNotSupported);
 }
 
+/// A peer needn't answer an offer that it rejects, or that changes nothing for it.
 Step conclusionReceived(State state, bool accepted) {
-  if (state.outgoing == Update::WaitRemoteAccept) {
+  if (state.outgoing == Update::WaitRemoteAccept || (state.outgoing == Update::Initiating && !state.repeated)) {
     state.outgoing = Update::Idle;
+    state.repeated = false;
     return {state, {accepted ? ReportUpdateAccepted : ReportUpdateRejected}};
   }
+  if (state.phase == Phase::Initiating && !accepted) return end(state, Reason::RemoteReject);
   if (state.phase != Phase::WaitRemoteAccept) return refuse(state);
   return accepted ? enter(state, Phase::Active, {ReportAccepted}) : end(state, Reason::RemoteReject);
 }
@@ -150,8 +153,9 @@ Step initiateAcked(const State& state) {
   return isIn(state, {Phase::Terminating, Phase::Terminated}) ? Step{state} : Step{state, {StartRefresh}};
 }
 
-Step reinitiateFailed(State state, bool lost) {
-  state.lost = lost && state.outgoing == Update::Initiating;
+Step reinitiateFailed(State state, Event::Kind how) {
+  state.lost = how != Event::ReinitiateFailed && state.outgoing == Update::Initiating;
+  state.repeated |= how == Event::ReinitiateLost;
   if (state.outgoing != Update::Updating) state.outgoing = Update::Idle;
   return {state};
 }
@@ -207,7 +211,8 @@ Step dispatch(const State& state, const Event& event) {
       return initiateAcked(state);
     case Event::ReinitiateFailed:
     case Event::ReinitiateLost:
-      return reinitiateFailed(state, event.kind == Event::ReinitiateLost);
+    case Event::ReinitiateRefused:
+      return reinitiateFailed(state, event.kind);
     case Event::PeerHeard:
       return peerHeard(state);
     case Event::UpdateAcked:

@@ -30,7 +30,8 @@ struct ZarScipSessionState {
   Phase phase = Phase::Idle;
   Update incoming = Update::Idle, outgoing = Update::Idle;
   bool postponed = false;          ///< the peer has yet to hear of the local capabilities
-  bool lost = false;               ///< they were sent, and no reply came
+  bool lost = false;               ///< they were sent, and weren't taken
+  bool repeated = false;           ///< a conclusion without an answer may be that of an earlier offer
   bool terminateDeferred = false;  ///< until the initiate is answered
 
   bool operator==(const ZarScipSessionState&) const = default;
@@ -64,6 +65,7 @@ struct ZarScipSessionEvent {
     InitiateFailed,
     ReinitiateFailed,
     ReinitiateLost,
+    ReinitiateRefused,  ///< for now: the peer may take it in a moment
     UpdateAcked,
     UpdateRefused,
     UpdateLost,

@@ -227,7 +227,8 @@ TEST(ScipSession, IsSetUpWithAnswersEarlyLateRefusedAndMissing) {
                     {"200 sAns sAcc", "updated accepted", true},
                     {"sAns sAcc 200 +100", "updated accepted >Initiate", true},
                     {"200 router's sAcc", "updated accepted", true},
-                    {"200 sAcc sRej sUpd offer refresh", "=407 =407 =407 =407", true},
+                    {"200 sAcc sUpd offer refresh", "=407 =407 =407", true},
+                    {"200 sRej", "ended:6", false},
                     {"200 sAns sAns sUpd", "updated =520 updated", true},
                     {"200 sAns sRej", "updated ended:6", false},
                     {"200 sAns!", "ended:2 =420", false},
@@ -292,9 +293,13 @@ TEST(ScipSession, TheLatestCapabilitiesAlwaysReachThePeer) {
             {"caps +30 refresh refresh", ">Initiate(1) >Initiate(1)", true},
             {"caps 420 refresh", ">Initiate(1)", true},
             {"caps 421 refresh 520 refresh", ">Initiate(1) >Initiate(1) >Initiate(1)", true},
+            {"caps 421 refresh 200 sAcc caps", ">Initiate(1) >Initiate(1) taken >Initiate(2)", true},
             {"caps +30 caps sAns sAcc refresh", ">Initiate(1) >Initiate(2) updated taken", true},
             {"caps +10 sAns sAcc caps +20 sAns sAcc", ">Initiate(1) updated taken >Initiate(2) updated taken", true},
-            {"caps 200 sAcc sAns! sAcc caps", ">Initiate(1) =407 =420 taken >Initiate(2)", true},
+            {"caps 200 sAns! sAcc caps", ">Initiate(1) =420 taken >Initiate(2)", true},
+            {"caps 200 sRej caps 200 sAcc caps", ">Initiate(1) rejected >Initiate(2) taken >Initiate(3)", true},
+            {"caps 200 sAns cut caps sAcc sAns sAcc caps sRej",
+             ">Initiate(1) updated >Initiate(2) =407 updated taken >Initiate(3) rejected", true},
             {"caps caps offer 200 sAns sAcc caps yes",
              ">Initiate(1) offered updated taken >Answer(3) >Accept >Initiate(3)", true},
         });
@@ -330,8 +335,8 @@ TEST(ScipSession, ComesIn) {
 
 TEST(ScipSession, TheLogTellsHowItsCommandsWereAnswered) {
   const test::StackLog log;
-  for (const char* script : {"init 200 sAns sAcc term 200", "init 520", "init term", "init sAcc sRej",
-                             "init 200 sAns sAcc caps sAcc sRej sAns"})
+  for (const char* script : {"init 200 sAns sAcc term 200", "init 520", "init term", "init sAcc",
+                             "init 200 sAns sAcc sRej caps cut caps sAcc sRej sAns"})
     Bench().play(script);
   for (const char* line :
        {"Received answer for the initiate from PEER", "Received a terminate-ack for session [1/77/outgoing] from PEER",
@@ -339,7 +344,7 @@ TEST(ScipSession, TheLogTellsHowItsCommandsWereAnswered) {
         "Received an initiate-nack for session [1/0/outgoing] from PEER",
         "Terminate() deferred for session [1/0/outgoing] towards PEER",
         "Received accept for the initiate in an invalid state (initiating) from PEER",
-        "Received reject for the initiate in an invalid state (initiating) from PEER",
+        "Received reject for the initiate in an invalid state (active) from PEER",
         "Received accept for the re-initiate in an invalid out update state (initiating) from PEER",
         "Received reject for the re-initiate in an invalid out update state (initiating) from PEER",
         "Received answer for the re-initiate from PEER"})
