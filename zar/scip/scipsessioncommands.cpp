@@ -169,11 +169,12 @@ Result admit(ZarScipSession& session, bool focus) {
 }
 
 Result process(ZarScipSession& session, const ZarScipSessionInitiate& command) {
-  const auto kind = !command.capabilities                          ? Event::RefreshReceived
-                    : command.capabilities->receiveSources.empty() ? Event::OfferReceived
-                                                                   : Event::ShowReceived;
+  const auto& offered = command.capabilities;
+  const bool onlyShows = offered && offered->connections.empty() && !offered->receiveSources.empty();
+  const auto kind = !offered ? Event::RefreshReceived : onlyShows ? Event::ShowReceived : Event::OfferReceived;
   const Step step = receive(session, kind, command, [&](const Step& step) {
-    if (step.actions.has(Action::ReportShow)) reportShows(session, command.capabilities->receiveSources);
+    if (step.actions.has(Action::ReportShow) || step.actions.has(Action::ReportOffer))
+      reportShows(session, command.capabilities->receiveSources);
     if (!step.actions.has(Action::AskAdmission)) return;
     storeIntroduction(session.peer, command);
     if (command.endpointId && session.arrival && session.arrival->anonymous) session.peer.uri = *command.endpointId;

@@ -30,6 +30,8 @@ const std::map<std::string, std::string> kCommands = {
     {"refresh", "<sInit><dt>Peer</dt><exp>30</exp></sInit>"},
     {"shows",
      R"(<sInit><dt/><caps><rxsrc><sid>7</sid><p><fps>15</fps></p></rxsrc><rxsrc enabled="false"><sid>8</sid></rxsrc></caps></sInit>)"},
+    {"moves",
+     R"(<sInit><dt/><caps><con id="1" type="audio" profile="AVP"/><rxsrc><sid>7</sid><p><fps>15</fps></p></rxsrc></caps></sInit>)"},
     {"sAns", "<sAns><dt>Peer</dt>" + kCaps + "</sAns>"},
     {"sAns!", "<sAns><dt>Peer</dt>" + kUnusable + "</sAns>"},
     {"router's", "<sAns><dt>Peer</dt>" + kOfRouter + "</sAns>"},
@@ -307,6 +309,7 @@ TEST(ScipSession, TheLatestCapabilitiesAlwaysReachThePeer) {
 
 TEST(ScipSession, AnswersThePeersChangesAndCommands) {
   check(kActive, {
+                     {"moves caps yes", "offered show:7@15 >Answer(1) >Accept", true},
                      {"offer yes caps yes", "offered false >Answer(1) >Accept", true},
                      {"offer offer caps no 420", "offered =421 >Answer(1) >Reject", true},
                      {"offer caps +30", "offered >Answer(1) ended:1", false},
