@@ -9,6 +9,7 @@
 #include <stdexcept>
 
 #include "base/log/log.h"
+#include "platform/network/url.h"
 #include "src/darod/statisticsparser.h"
 #include "zar/deriduzuviz/connector.h"
 
@@ -232,11 +233,15 @@ void RxDeridUzuviz::changeWebProxyAddress(const std::string& address, std::uint3
   const Trace trace("RxDeridUzuviz::changeWebProxyAddress()");
   const auto inside = enter(trace);
   if (!inside) return;
-  if (!VirezIzidiziraSetWebProxyTransportAddress(inside->connector(), address, port)) {
+  // The stack would speak TLS to any proxy at this port. The web requests do so only where the address says it.
+  constexpr std::uint32_t kTlsPort = 443;
+  const bool isPlain = port == kTlsPort && address.find("://") == address.npos;
+  const auto named = isPlain ? "http://" + ZarUrlHost(address) : address;
+  if (!VirezIzidiziraSetWebProxyTransportAddress(inside->connector(), named, port)) {
     trace.log(logLevel::Error, "failed to set web proxy transport address");
     return;
   }
-  VirezIzidiziraSetWebProxyAddressCredentials(inside->connector(), address, userName, password);
+  VirezIzidiziraSetWebProxyAddressCredentials(inside->connector(), named, userName, password);
   trace.log(logLevel::Info, "\"%s\", \"%u\", \"%s\", \"%s\"", address.c_str(), port, userName.empty() ? "" : "****",
             password.empty() ? "" : "****");
 }

@@ -162,13 +162,15 @@ Result send(ZarNetworkService& service, const ZarNetworkServiceRequest& request,
 http::Proxy ZarWebProxyComplete(const http::Proxy& named) {
   if (named.host.empty()) return {};
   http::Proxy proxy = named;
+  bool isPlain = false;
   if (const auto url = ZarUrlParse(named.host); url && !url->host.empty()) {
     proxy.host = url->host;
     proxy.usesTls |= url->scheme == "https";
+    isPlain = url->scheme == "http";
     if (proxy.port == 0) proxy.port = url->port;
   }
-  if (proxy.port == 0) proxy.port = kTlsPort;
-  proxy.usesTls |= proxy.port == kTlsPort;
+  if (proxy.port == 0) proxy.port = kTlsPort, isPlain = false;
+  proxy.usesTls |= proxy.port == kTlsPort && !isPlain;
   proxy.alwaysTunnels = true;
   return proxy;
 }

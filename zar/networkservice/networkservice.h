@@ -72,8 +72,8 @@ ZarNetworkServiceResult ZarNetworkServiceHttpRequestASync(ZarNetworkService& ser
 /// For good: what is under way fails at once. Waits for the callbacks on other threads, two seconds at most.
 void ZarNetworkServiceStop(ZarNetworkService& service);
 
-/// How the stack goes through a web proxy: always by a tunnel, at port 443 where none is named, and with TLS at that
-/// port or when the host begins with "https://". The host comes back bare.
+/// How the stack goes through a web proxy: always by a tunnel, and at port 443 where none is named. It speaks TLS to it
+/// when the host begins with "https://", and at port 443 unless it begins with "http://". The host comes back bare.
 ovra5::http::Proxy ZarWebProxyComplete(const ovra5::http::Proxy& named);
 /// The proxy that the system has named. Credentials that come with it win over the configured ones.
 ovra5::http::Proxy ZarWebProxyTakeFound(ovra5::http::Proxy configured, const ZarWebProxyEntry& found);

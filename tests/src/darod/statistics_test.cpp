@@ -132,10 +132,12 @@ TEST_F(StatisticsTest, BitRatesAndTransports) {
   EXPECT_EQ(conference.count("VirezIzidiziraSetTCPTransport false"), 1);
   adapter->changeWebProxyAddress("proxy", 8080, "user", "secret");
   EXPECT_EQ(conference.count("VirezIzidiziraSetWebProxyAddressCredentials proxy user ******"), 1);
+  adapter->changeWebProxyAddress("::1", 443, "", "");
+  EXPECT_EQ(conference.count("VirezIzidiziraSetWebProxyTransportAddress http://[::1]:443"), 1) << "without TLS";
   ASSERT_TRUE(joinMeeting());
   EXPECT_FALSE(adapter->changeUdpTransportEnable(false));
   adapter->changeWebProxyAddress("proxy", 8080, "user", "secret");  // not during a meeting
-  EXPECT_EQ(conference.count("VirezIzidiziraSetWebProxyAddressCredentials"), 1);
+  EXPECT_EQ(conference.count("VirezIzidiziraSetWebProxyAddressCredentials"), 2);
 }
 
 }  // namespace

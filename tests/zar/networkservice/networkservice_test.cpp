@@ -91,6 +91,17 @@ TEST_F(NetworkService, GivesAProxysCredentialsToNoOther) {
   EXPECT_EQ(userAfter(true), ":");
 }
 
+TEST(WebProxy, SpeaksTlsAtItsUsualPortUnlessItIsNamedAsPlain) {
+  for (const auto& [host, port, usesTls] : {std::tuple{"proxy", 3128, false},
+                                            {"proxy", 443, true},
+                                            {"proxy", 0, true},
+                                            {"http://proxy", 443, false},
+                                            {"https://proxy", 3128, true}}) {
+    const auto proxy = ZarWebProxyComplete({.host = host, .port = static_cast<std::uint16_t>(port)});
+    EXPECT_EQ(proxy.usesTls, usesTls) << host << ' ' << port;
+  }
+}
+
 TEST_F(NetworkService, TakesTenAtATimeAndFailsThemWhenItIsDropped) {
   answer({.delay = 1h});
   std::atomic<int> failed = 0;
