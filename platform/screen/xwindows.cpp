@@ -56,10 +56,10 @@ std::vector<xcb_window_t> childrenOf(ZarXConnection& connection, xcb_window_t wi
   return {children, children + xcb_query_tree_children_length(tree.get())};
 }
 
-/// Of this window and those inside it.
-void subscribeToExposures(ZarXConnection& connection, xcb_window_t window) {
+/// To the exposures and the end of this window and those inside it.
+void subscribeToEvents(ZarXConnection& connection, xcb_window_t window) {
   constexpr std::size_t kMostWindows = 1000;
-  const std::uint32_t events = XCB_EVENT_MASK_EXPOSURE;
+  const std::uint32_t events = XCB_EVENT_MASK_EXPOSURE | XCB_EVENT_MASK_STRUCTURE_NOTIFY;
   std::vector<xcb_window_t> windows{window};
   for (std::size_t i = 0; i < std::min(windows.size(), kMostWindows); ++i) {
     xcb_change_window_attributes(connection.get(), windows[i], XCB_CW_EVENT_MASK, &events);
@@ -101,7 +101,7 @@ class Capture {
     if (!connection_.has(xcb_composite_id) ||
         !connection_.ask(xcb_composite_query_version, xcb_composite_query_version_reply, 0, 4))
       return false;
-    subscribeToExposures(connection_, window_);
+    subscribeToEvents(connection_, window_);
     // With the server to ourselves, so that we wipe nothing that the owner has already drawn.
     connection_.succeeds(xcb_grab_server_checked(server));
     connection_.takeEvents();
@@ -114,7 +114,8 @@ class Capture {
   void run(ZarWaiter& waiter, std::chrono::nanoseconds interval, const ZarWindowCapturer::FrameCallback& onFrame) {
     auto tick = std::chrono::steady_clock::now();
     for (bool goesOn = true; goesOn;) {
-      const auto condition = look();
+      auto condition = look();
+      if (wasDestroyed()) condition = ZarWindowCondition::Closed;
       if (!condition) {
         tick = std::chrono::steady_clock::now() + kTimeToRedraw;
         goesOn = waiter.sleepUntil(tick);
@@ -128,10 +129,20 @@ class Capture {
   }
 
  private:
+  /// Asked after each look, since by then the window's number may be another's.
+  bool wasDestroyed() {
+    bool isDestroyed = false;
+    while (xcb_generic_event_t* const event = xcb_poll_for_event(connection_.get())) {
+      if ((event->response_type & 0x7F) == XCB_DESTROY_NOTIFY)
+        isDestroyed |= reinterpret_cast<const xcb_destroy_notify_event_t*>(event)->window == window_;
+      std::free(event);
+    }
+    return isDestroyed;
+  }
+
   /// An old pixmap goes on being readable, so the condition comes from the window. Nothing when it has a new pixmap, as
   /// whenever it is resized or mapped: its owner needs time to draw.
   std::optional<ZarWindowCondition> look() {
-    connection_.takeEvents();
     const auto sizeBefore = std::exchange(shownSize_, std::nullopt);
     const auto attributes = connection_.ask(xcb_get_window_attributes, xcb_get_window_attributes_reply, window_);
     const auto place = attributes ? placeOf(connection_, window_) : std::nullopt;

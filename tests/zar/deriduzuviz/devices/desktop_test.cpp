@@ -230,8 +230,13 @@ TEST_F(Desktop, AWindowManagersListHoldsAndItsWindowsTellTheirCondition) {
   setNumbers(root, "_NET_SUPPORTED", {atom("_NET_WM_STATE_HIDDEN")});
   EXPECT_TRUE(becomes({ZarWindowCondition::NotVisible, true})) << "it is on another desktop";
   EXPECT_THAT(events.next(0), ElementsAre());
+  xcb_grab_server(x);
   xcb_destroy_window(x, window);
-  EXPECT_TRUE(becomes({ZarWindowCondition::Closed, false}));
+  xcb_create_window(x, XCB_COPY_FROM_PARENT, window, root, 0, 0, 100, 100, 0, XCB_WINDOW_CLASS_INPUT_OUTPUT,
+                    XCB_COPY_FROM_PARENT, 0, nullptr);
+  xcb_map_window(x, window);
+  xcb_ungrab_server(x);
+  EXPECT_TRUE(becomes({ZarWindowCondition::Closed, false})) << "its number is another's now";
 }
 
 }  // namespace
