@@ -214,6 +214,8 @@ void DarodEndpointProcessRemoteFecc_(DarodEndpoint& endpoint, const ZarXmppFeccC
 /// Tells the application, and ends the frame listener of a device that is removed. A removal is told once.
 void DarodEndpointOnRemoteDeviceEvent_(DarodEndpoint& endpoint, const DarodDevice& device, DarodConference* conference,
                                        const std::shared_ptr<DarodParticipant>& participant, DarodDeviceState state);
+/// For a participant of whom the application has heard only now: it may have ignored his devices.
+void DarodEndpointRepeatRemoteDevices(DarodEndpoint& endpoint, const DarodParticipant& participant);
 
 /// Moves the participant's meter in the view, and tells the listener. Never waits, and drops what comes too fast.
 void DarodEndpointPostRemoteAudioLevel_(DarodEndpoint& endpoint, const std::shared_ptr<DarodParticipant>& participant,

@@ -90,6 +90,15 @@ void DarodEndpointOnRemoteDeviceEvent_(DarodEndpoint& endpoint, const DarodDevic
   if (conference && count) conference->remoteVideoSourcesCounted(*count);
 }
 
+void DarodEndpointRepeatRemoteDevices(DarodEndpoint& endpoint, const DarodParticipant& participant) {
+  const std::lock_guard guard(endpoint.lock);
+  for (const auto& remote : endpoint.remoteDevices) {
+    if (remote.participant.get() != &participant) continue;
+    report<DarodRemoteCamera>(endpoint, remote, State::Added);
+    report<DarodRemoteWindowShare>(endpoint, remote, State::Added);
+  }
+}
+
 std::uint32_t DarodEndpointOnDisableVideoOnLowBw(DarodEndpoint& endpoint, bool started) {
   if (const auto& tell = endpoint.setup.owner.onDisableVideoOnLowBw) tell(started);
   ZAR_LOG(

@@ -89,6 +89,7 @@ struct DarodRoom final : DarodConference, DarodRoomOrCall, std::enable_shared_fr
   std::shared_ptr<ZarStatisticsWindow> statisticsWindow;
   std::map<std::string, Participant> participants;
   std::set<Participant> announced, recorders;  ///< the first were reported as joined
+  std::set<Participant> people;                ///< whoever came as no recorder stays when he begins to record
   bool unprocessedAudioSupported = true, unprocessedAudioStarted = false;
 
   DarodRoomSlots<Participant> slots;

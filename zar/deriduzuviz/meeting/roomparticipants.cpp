@@ -12,18 +12,20 @@ namespace {
 using Remote = const std::shared_ptr<ZarRemoteParticipant>&;
 using Participant = DarodRoom::Participant;
 
-bool isShownToApplication(const DarodParticipant& participant, bool alsoLocal) {
-  return (alsoLocal || !DarodParticipantIsLocal(participant)) && !DarodParticipantIsRecording(participant) &&
-         !DarodParticipantIsHidden(participant);
+bool isShownToApplication(const DarodRoom& room, const Participant& participant) {
+  return (room.reportLocalParticipantOnJoined || !DarodParticipantIsLocal(*participant)) &&
+         (room.people.contains(participant) || !DarodParticipantIsRecording(*participant)) &&
+         !DarodParticipantIsHidden(*participant);
 }
 
-/// Reports what the participant's coming, going or new flags have changed. Under the lock.
-void reportPresence(DarodRoom& room, const Participant& participant, bool present) {
+/// Reports what the participant's coming, going or new flags have changed. True when it is shown only now. Under the
+/// lock.
+bool reportPresence(DarodRoom& room, const Participant& participant, bool present) {
   const auto follow = [&](std::set<Participant>& known, bool belongs) {
     return belongs ? known.insert(participant).second : known.erase(participant) != 0;
   };
-  const bool shown = present && isShownToApplication(*participant, room.reportLocalParticipantOnJoined);
-  if (follow(room.announced, shown)) {
+  const bool shown = present && isShownToApplication(room, participant), changed = follow(room.announced, shown);
+  if (changed) {
     room.report(room.participantListener, shown ? &DarodParticipantEvents::onJoined : &DarodParticipantEvents::onLeft,
                 participant);
   }
@@ -31,6 +33,7 @@ void reportPresence(DarodRoom& room, const Participant& participant, bool presen
   follow(room.recorders, present && DarodParticipantIsRecording(*participant));
   if (hadRecorder == room.recorders.empty())
     room.report(room.listener, &DarodRoomEvents::onRecorderInCall, !hadRecorder);
+  return shown && changed;
 }
 
 /// Under the lock.
@@ -77,6 +80,7 @@ void onRemoved(DarodRoom& room, Remote remote) {
   std::unique_lock guard(room.lock);
   const bool isHost = reportIfHost(room, participant, false);
   reportPresence(room, participant, false);
+  room.people.erase(participant);
   room.participants.erase(DarodParticipantGetId(*participant));
   room.slots.remove(participant);
   // The next user may get the same participant id, so it no longer stands for an owner. The user id still does.
@@ -89,9 +93,12 @@ void onRemoved(DarodRoom& room, Remote remote) {
 
 void onFlagsChanged(DarodRoom& room, Remote remote) {
   const auto participant = DarodParticipantOf(*remote);
-  const std::lock_guard guard(room.lock);
-  if (participant && room.participants.contains(DarodParticipantGetId(*participant)))
-    reportPresence(room, participant, true);
+  std::unique_lock guard(room.lock);
+  if (!participant || !room.participants.contains(DarodParticipantGetId(*participant))) return;
+  if (!DarodParticipantIsRecording(*participant)) room.people.insert(participant);
+  const bool isNew = reportPresence(room, participant, true);
+  guard.unlock();
+  if (isNew) DarodEndpointRepeatRemoteDevices(*room.endpoint, *participant);
 }
 
 void onUpdated(DarodRoom& room, Remote remote) {

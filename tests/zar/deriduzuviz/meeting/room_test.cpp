@@ -63,15 +63,18 @@ class RoomTest : public ScriptedConnector {
             }};
   }
 
-  void comes(const std::string& id, ZarParticipantFlags flags = {}, bool hasCamera = false) {
+  static ZarRosterEntry entryOf(const std::string& id, ZarParticipantFlags flags, bool hasCamera) {
     const auto ssrc = static_cast<std::uint32_t>(id[0]);
     ZarRosterEntry entry{.participantId = id, .flags = flags};
     if (hasCamera)
       entry.sources.push_back(
           {.id = "camera " + id, .type = ZAR_SOURCETYPE_InteractiveVideo, .streams = {{ssrc, {}, 1}}});
+    return entry;
+  }
+  void comes(const std::string& id, ZarParticipantFlags flags = {}, bool hasCamera = false) {
     script->room()->participantsChanged({{.id = id, .userId = "User_" + id, .local = id == "me", .flags = flags}}, {},
                                         {});
-    script->room()->rosterChanged({entry}, {}, {});
+    script->room()->rosterChanged({entryOf(id, flags, hasCamera)}, {}, {});
   }
   void leaves(const std::string& id) { script->room()->participantsChanged({}, {}, {{.id = id}}); }
 
@@ -147,6 +150,34 @@ TEST_F(RoomTest, TheApplicationHearsOfPeopleButNotOfRecordersOrTheHidden) {
   ASSERT_TRUE(told.gets(disconnected()));
   EXPECT_THAT(later.lines(), ElementsAre("+A"));
   EXPECT_THAT(heard.lines(), ElementsAre("host B", "recorder", "no host B", "no recorder"));
+}
+
+TEST_F(RoomTest, WhoBeginsToRecordStaysAndWhoIsHiddenNoMoreBringsTheCamera) {
+  construct();
+  VirezIzidiziraRegisterParticipantEventListener(*connector, listener(people));
+  VirezIzidiziraRegisterRemoteCameraEventListener(*connector,
+                                                  {.onAdded = [this](const auto&, const Participant& whose) {
+                                                    people.note("camera of " + DarodParticipantGetId(*whose));
+                                                  }});
+  join();
+  const auto change = [&](const char* id, ZarParticipantFlags flags) {
+    script->room()->rosterChanged({}, {entryOf(id, flags, true)}, {});
+  };
+  comes("A", {}, true);
+  change("A", {.recording = true});
+  ASSERT_TRUE(heard.gets("recorder"));
+  change("A", {});
+  ASSERT_TRUE(heard.gets("no recorder"));
+  EXPECT_THAT(people.lines(), ElementsAre("+A", "camera of A"));
+
+  comes("H", {.hidden = true}, true);
+  change("H", {});
+  ASSERT_TRUE(people.gets("+H"));
+  leaves("H");
+  ASSERT_TRUE(people.gets("-H"));
+  const auto lines = people.lines();
+  EXPECT_NE(std::find(std::ranges::find(lines, "+H"), lines.end(), "camera of H"), lines.end())
+      << testing::PrintToString(lines);
 }
 
 TEST_F(RoomTest, WhoTakesTheNameThatAHostHasLeftIsNone) {
