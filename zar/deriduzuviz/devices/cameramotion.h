@@ -31,7 +31,7 @@ struct DarodLocalCameraDigitalPtz {
     bool wanders = false;             ///< now and then it picks a target rate by itself
   };
 
-  Axis pan{}, tilt{}, zoom{};
+  Axis pan{.position = 0.5}, tilt{.position = 0.5}, zoom{};  ///< a zoom begins in the middle
   std::optional<std::chrono::steady_clock::time_point> lastStep{};
 };
 

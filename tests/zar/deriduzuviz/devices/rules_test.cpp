@@ -205,9 +205,9 @@ TEST(CameraMotion, TheCropFollowsTheCommands) {
   const std::pair<ZarXmppFeccCommands, std::optional<ZarVideoRect>> cases[] = {
       {commandsOf({Set{"tilt", 1}}), std::nullopt},
       {commandsOf({Set{"zoom", 1}, Set{"pan", 0.5}, Set{"tilt", 0.5}}), {{480, 270, 320, 180}}},
-      {commandsOf({Nudge{"zoom", 1}}), {{0, 54, 1184, 666}}},
-      {commandsOf({Nudge{"zoom", INT32_MAX}, Set{"pan", 7}, Nudge{"tilt", -4}}), {{960, 540, 320, 180}}},
-      {commandsOf({Set{"zoom", 1}, Set{"pan", NAN}, Set{"Zoom", 0}}), {{0, 540, 320, 180}}},
+      {commandsOf({Nudge{"zoom", 1}}), {{48, 26, 1184, 666}}},
+      {commandsOf({Nudge{"zoom", INT32_MAX}, Set{"pan", 7}, Nudge{"tilt", -6}}), {{960, 540, 320, 180}}},
+      {commandsOf({Set{"zoom", 1}, Set{"pan", NAN}, Set{"Zoom", 0}}), {{480, 270, 320, 180}}},
   };
   for (const auto& c : cases) {
     DarodLocalCameraDigitalPtz ptz;
@@ -217,7 +217,7 @@ TEST(CameraMotion, TheCropFollowsTheCommands) {
 }
 
 TEST(CameraMotion, ARateRampsUpAndEndsAtTheBound) {
-  DarodLocalCameraDigitalPtz ptz;
+  DarodLocalCameraDigitalPtz ptz{{}, {}};
   auto now = std::chrono::steady_clock::time_point(100h);
   DarodLocalCameraDigitalPtzApply(ptz, commandsOf({Go{"pan", 0.9}, Go{"tilt", NAN}}));
   DarodLocalCameraDigitalPtzStep(ptz, now);
