@@ -22,11 +22,15 @@ constexpr std::chrono::seconds kFarewell{2};  // how long releasing a client in 
 
 auto makeFrontDesk(const ClientCore& core, std::shared_ptr<translation::IMicrophones> microphones) {
   if (!microphones) microphones = translation::systemMicrophones(core.speaker.get_observable());
-  const auto sendMessage = [to = core.signalling](const auto& message) {
-    const int result = to->transcribeMessageRequest(message);
+  const auto isThere = [](int result) {
     return result != signalling::NoConnection && result != signalling::WrongStatus;
   };
-  const auto sendOperation = [to = core.signalling](const auto& stop) { to->transcribeOperateRequest({}, stop); };
+  const auto sendMessage = [to = core.signalling, isThere](const auto& message) {
+    return isThere(to->transcribeMessageRequest(message));
+  };
+  const auto sendOperation = [to = core.signalling, isThere](const auto& stop) {
+    return isThere(to->transcribeOperateRequest({}, stop));
+  };
   const auto reportError = [to = core.sinks](const KtErrorInfo_tag& error) {
     to->translation.notify(&ITranslationEventSink::onTranslationError, error);
   };

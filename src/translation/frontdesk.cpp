@@ -7,6 +7,7 @@
 
 #include "base/log/log.h"
 #include "src/translation/canwaitevent.h"
+#include "src/translation/recognizer.h"
 #include "src/translation/statecontroller.h"
 
 /// Logs a request of the application at the error level too, so that every log has it.
@@ -141,9 +142,11 @@ class VoiceTranslationFrontDesk::Desk : public std::enable_shared_from_this<Desk
         state_.current.micMute = inForce_.isMuted;
         lock.unlock();
         KT_LOG(logLevel::Debug, "[translation] execute type:%d", command->type);
+        if (command->type == TranslatorCommand::Abandon) farewell_.reset();
         apply(stepOn(state_, *command));
       } else {
         lock.unlock();
+        sayFarewell();
         wakeUp_.wait();
       }
     }
@@ -191,6 +194,7 @@ class VoiceTranslationFrontDesk::Desk : public std::enable_shared_from_this<Desk
   }
 
   void prepare() {
+    farewell_.reset();
     ++translators_;
     started_ = state_.current;
     error_.reset();
@@ -232,10 +236,20 @@ class VoiceTranslationFrontDesk::Desk : public std::enable_shared_from_this<Desk
     std::unique_lock lock(mutex_);
     const auto self = participantId_;
     lock.unlock();
-    if (!self.empty())
-      callbacks_.sendOperation({KT_TRANSCRIBE_STOP, {self, started_.from.vCode, ""}, {self, started_.to.vCode, ""}});
+    if (!self.empty()) farewell_ = {KT_TRANSCRIBE_STOP, {self, started_.from.vCode, ""}, {self, started_.to.vCode, ""}};
+    sayFarewell();
     if (const auto error = std::exchange(error_, std::nullopt))
       callbacks_.reportError({KT_CATEGORY_TRANSLATION, KT_LEVEL_TRANSLATION, *error, {}, {}});
+  }
+
+  /// While the signalling is away, the thread comes back to this after a pause.
+  void sayFarewell() {
+    auto& clock = *context_.clock;
+    clock.cancel(farewellRetry_);
+    if (!farewell_ || callbacks_.sendOperation(*farewell_)) return farewell_.reset();
+    farewellRetry_ = clock.callAt(clock.now() + kRetryPause, [weak = weak_from_this()] {
+      if (const auto self = weak.lock()) self->wakeUp_.notify();
+    });
   }
 
   const TranslatorContext context_;
@@ -256,7 +270,9 @@ class VoiceTranslationFrontDesk::Desk : public std::enable_shared_from_this<Desk
   ControlState state_;
   TranslatorParameter started_;
   unsigned translators_ = 0;
-  std::optional<KtErrorReason_tag> error_;  // of the present translator, until it is told
+  std::optional<KtErrorReason_tag> error_;                    // of the present translator, until it is told
+  std::optional<DovanTransOperateRequestInfo_tag> farewell_;  // of the last one, until the meeting has it
+  Clock::TaskId farewellRetry_;
 };
 
 VoiceTranslationFrontDesk::VoiceTranslationFrontDesk(TranslatorContext context, Callbacks callbacks)

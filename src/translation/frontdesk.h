@@ -17,7 +17,7 @@ class VoiceTranslationFrontDesk {
  public:
   /// Called on that thread.
   struct Callbacks {
-    std::function<void(const DovanTransOperateRequestInfo_tag&)> sendOperation;
+    std::function<bool(const DovanTransOperateRequestInfo_tag&)> sendOperation;  ///< false while the signalling is away
     std::function<void(const KtErrorInfo_tag&)> reportError;
   };
 

@@ -655,6 +655,17 @@ TEST_F(TranslationTest, AStopInAGapOfTheNetworkDoesNotWaitForItsEnd) {
   EXPECT_TRUE(waitFor([&] { return microphones.use_count() == 1; }, 3s)) << "a thread is still there";
 }
 
+TEST_F(TranslationTest, AStopInAGapOfTheNetworkIsToldToTheMeetingAfterIt) {
+  run(kJapanese);
+  signalling.refuse(true);
+  signalling.cut(speaker->getSelfParticipantId());
+  ASSERT_TRUE(letSecondsPass([&] { return speakerSink->heard("reconnecting"); }));
+  speaker->stopTranslation(1);
+  ASSERT_TRUE(awaitOpenConnections(0));
+  signalling.refuse(false);
+  EXPECT_TRUE(letSecondsPass([&] { return reader->heard("operation 1"); }));
+}
+
 TEST_F(TranslationTest, SoundFlowsWhileTheTextServiceStalls) {
   std::promise<void> release;
   service.script(kTextPath, [until = release.get_future().share()](const loopback::Request& request) {
