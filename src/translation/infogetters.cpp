@@ -60,13 +60,15 @@ auto InfoGetter<Request>::getInfo(http::Client& web) -> std::shared_ptr<const In
   const std::lock_guard lock(mutex_);
   const InfoKind kind = kindOf(info_.get());
   const auto now = clock_->now();  // taken before the request, so that a token is never older than assumed
-  if (info_ && (!kind.refreshInterval || now <= fetched_ + *kind.refreshInterval)) return info_;
+  const bool isRecent = !kind.refreshInterval || now <= fetched_ + *kind.refreshInterval;
+  if (info_ && isRecent && !isDoubted_) return info_;
 
   Request request(token_, conferenceId_);
   const auto failure = failureOf(kind.name, service_.send(request, web), request);
   if (kind.refreshInterval) KT_LOG(logLevel::Info, "[translation]MS Token Refreshed by manual:%d", !failure);
   if (failure) throw TranslationFailure(static_cast<KtErrorReason_tag>(kind.firstReason + int{*failure}));
   fetched_ = now;
+  isDoubted_ = false;
   return info_ = std::make_shared<const Info>(request.info);
 }
 

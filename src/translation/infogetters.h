@@ -1,6 +1,7 @@
 // The addresses and tokens of the services, as the meeting service hands them out for one meeting.
 #pragma once
 
+#include <atomic>
 #include <chrono>
 #include <memory>
 #include <mutex>
@@ -30,6 +31,8 @@ class InfoGetter {
 
   /// Asks over the caller's connections, unless the last answer is still good. Throws TranslationFailure.
   std::shared_ptr<const Info> getInfo(http::Client& web);
+  /// The last answer may be no good any more. Doesn't wait.
+  void doubt() { isDoubted_ = true; }
 
  private:
   const KtClientEnv service_;
@@ -39,6 +42,7 @@ class InfoGetter {
   std::mutex mutex_;  // held while asking: whoever waits for it wants the same answer
   std::shared_ptr<const Info> info_;
   Clock::Time fetched_;
+  std::atomic<bool> isDoubted_ = false;
 };
 
 using AmiVoiceInfoGetter = InfoGetter<KtGetSpeechApiSetting>;

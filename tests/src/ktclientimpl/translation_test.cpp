@@ -396,7 +396,6 @@ TEST_F(TranslationTest, EachFailureIsToldOnceAndALaterStartWorks) {
     for (const char* action : {kSettingsAction, kTokenAction, kTextPath}) service.script(action, {});
     speech.setConduct(Conduct::Serving);
     speaker->setProxySetting("", 0, "", "");
-    if (failure.reason == 802000 || failure.reason == 961500) rejoin();  // for a new password or token
     run(failure.from);
     microphones->say(440);
     ASSERT_TRUE(reader->waitFor("caption"));
