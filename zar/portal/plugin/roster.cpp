@@ -49,6 +49,7 @@ ZarPortalRosterReport ZarPortalRoster::list(const std::vector<ZarPortalParticipa
   for (const ZarPortalParticipant& participant : listed) {
     if (participant.isRecorder) continue;
     endpoints_[participant.address] = participant;
+    departed_.erase(participant.address);
     place(participant);
   }
   return report();
@@ -73,8 +74,10 @@ ZarPortalRosterReport ZarPortalRoster::modify(const std::vector<ZarRosterEntry>&
     for (const ZarRosterEntry& entry : *entries) {
       if (entry.participantId.empty()) continue;
       const bool isNew = entries_.insert_or_assign(entry.participantId, entry).second;
+      endpoints_.insert(departed_.extract(entry.participantId));
       touched_.insert(entry.participantId);
-      if (const auto known = endpoints_.find(entry.participantId); isNew && known != endpoints_.end()) place(known->second);
+      if (const auto known = endpoints_.find(entry.participantId); isNew && known != endpoints_.end())
+        place(known->second);
     }
   }
   for (const ZarRosterEntry& entry : removed) forget(entry.participantId);
@@ -98,6 +101,7 @@ ZarPortalRosterReport ZarPortalRoster::clear() {
   for (const auto& [address, entry] : entries_) touched_.insert(address);
   participants_.clear();
   endpoints_.clear();
+  departed_.clear();
   entries_.clear();
   cameras_.clear();
   return report(!std::exchange(selection_, {}).empty());
@@ -160,12 +164,11 @@ void ZarPortalRoster::place(const ZarPortalParticipant& endpoint) {
 void ZarPortalRoster::forget(const std::string& address) {
   if (address.empty()) return;
   entries_.erase(address);
-  cameras_.erase(address);
   touched_.insert(address);
-  const auto gone = endpoints_.extract(address);
+  const auto gone = departed_.insert(endpoints_.extract(address)).position;
   if (std::erase_if(participants_, [&](const auto& each) { return each.second.address == address; }) == 0) return;
   for (const auto& [other, endpoint] : endpoints_) {
-    if (endpoint.id == gone.mapped().id) place(endpoint);
+    if (endpoint.id == gone->second.id) place(endpoint);
   }
 }
 

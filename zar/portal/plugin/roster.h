@@ -81,6 +81,7 @@ class ZarPortalRoster {
   std::map<std::string, ZarPortalParticipant> participants_;  ///< by id
   // By address.
   std::map<std::string, ZarPortalParticipant> endpoints_;  ///< all that were listed
+  std::map<std::string, ZarPortalParticipant> departed_;   ///< whoever comes back isn't always listed again
   std::map<std::string, ZarRosterEntry> entries_;
   std::map<std::string, ZarCameraControlCapabilities> cameras_;
   std::map<std::string, Reported> reported_;

@@ -159,6 +159,20 @@ TEST(Roster, OneWhoWentWhilePendingNeverAppears) {
   }
 }
 
+TEST(Roster, OneWhoComesBackIsSeenWithoutBeingListedAgain) {
+  ZarPortalRoster roster(false);
+  View view;
+  view.take(roster.list({listed("b", "x:8:2")}));
+  view.take(roster.setCameras({{"b", {.id = "front"}}}));
+  for (int i = 0; i < 2; ++i) {
+    view.take(roster.modify({entry("b", "Bob")}, {}, {}));
+    EXPECT_THAT(view.people, ElementsAre("User_2 Bob"));
+    EXPECT_TRUE(std::exchange(view.cameras["User_2"], {}));
+    view.take(roster.modify({}, {}, {{.participantId = "b"}}));
+    EXPECT_THAT(view.people, IsEmpty());
+  }
+}
+
 TEST(Roster, OneWhoIsHiddenIsSoFromTheStart) {
   ZarPortalRoster roster(false);
   roster.modify({{.participantId = "b", .flags = {.hidden = true}}}, {}, {});
