@@ -213,8 +213,11 @@ void readComponentsAndKeys(Connection& connection, const std::optional<ZarJingle
                            const ZarJingleTransport& transport) {
   ZarComponent rtp{.id = kZarRtpComponent}, rtcp{.id = kZarRtcpComponent};
   if (encryption) {
-    appendUsable(encryption->crypto, connection.masterKeys,
-                 [&](const auto& crypto) { return ZarMasterKeyConstructFromJingle(crypto, rtp, rtcp); });
+    ZarComponent unused;
+    appendUsable(encryption->crypto, connection.masterKeys, [&](const auto& crypto) {
+      const bool isFirst = connection.masterKeys.empty();  // the only one that the connection uses
+      return ZarMasterKeyConstructFromJingle(crypto, isFirst ? rtp : unused, isFirst ? rtcp : unused);
+    });
   }
   // Without a usable key, only a protected component shows that this isn't plain RTP. So the connection gets one even
   // before any candidate has come.

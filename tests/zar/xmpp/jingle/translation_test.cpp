@@ -313,6 +313,15 @@ TEST(Jingle, BadInputLosesOnlyTheBadItem) {
   EXPECT_THAT(log.lines, testing::Each(testing::Not(testing::ContainsRegex("MDEyMzQ1|0123456789"))));
 }
 
+TEST(Jingle, TheFirstKeySetsTheSuite) {
+  const std::string first = R"(tag="1"/>)";
+  const auto second =
+      "<crypto crypto-suite='AES_CM_128_HMAC_SHA1_32' key-params='inline:" + kKeyAndSalt + "' tag='2'/>";
+  const auto connection = read(replaced(kOffer, first, first + second)).connections->front();
+  EXPECT_EQ(connection.masterKeys.size(), 2u);
+  EXPECT_EQ(connection.components, offer().connections->front().components);
+}
+
 TEST(Jingle, WhatCannotBeWrittenIsLeftOut) {
   auto capabilities = offer();
   auto& video = capabilities.connections->front();
