@@ -27,6 +27,7 @@ struct TranslatorParameter {
 struct TranslationFailure : std::runtime_error {
   explicit TranslationFailure(KtErrorReason_tag reason) : runtime_error(std::to_string(reason)), reason(reason) {}
   KtErrorReason_tag reason;
+  bool mayPass = false;  ///< the service is busy, and may answer in a moment
 };
 
 }  // namespace ovra5::translation

@@ -11,7 +11,7 @@
 namespace ovra5::translation {
 namespace {
 
-constexpr long kBadRequest = 400;
+constexpr long kBadRequest = 400, kTooManyRequests = 429, kServerError = 500;
 
 /// Recognises the block page of a filtering proxy by its image. The operator of the filter knows the image's address.
 bool isBlockPage(const std::string& response) {
@@ -101,7 +101,8 @@ std::string translateText(const std::string& text, TextStep& step, const MSTrans
     auto translated = analyzeResponseBody(response);
     KT_LOG(logLevel::Debug, "[translation] translated:[%s]", translated.c_str());
     return translated;
-  } catch (const TranslationFailure& failure) {
+  } catch (TranslationFailure& failure) {
+    failure.mayPass = reply.status == kTooManyRequests || reply.status >= kServerError;
     KT_LOG(logLevel::Error, "[translation] HTTP Response doesn't have translated text. KtErrorReason:[%d]",
            failure.reason);
     KT_LOG(logLevel::Error, "[translation] url:[%s]", request.url.c_str());

@@ -92,7 +92,7 @@ class VoiceTranslator::Work {
 
   void send(const std::string& sentence) {
     if (isAborted_) return;
-    const auto giveUp = clock().now() + kRetryTime;
+    std::optional<Clock::Time> giveUp;
     std::optional<std::string> text;
     while (!(text = translate(sentence, giveUp))) pause();
     DovanTransMessageRequestInfo_tag message{.from = sideOf(parameter_.from, sentence), .to = {}};
@@ -100,15 +100,17 @@ class VoiceTranslator::Work {
     while (!isAborted_ && !context_.sendMessage(message)) pause();
   }
 
-  /// Nothing when a service wasn't reached and there is still time.
-  std::optional<std::string> translate(std::string text, Clock::Time giveUp) {
+  /// Nothing when a service is away or busy and there is still time, which begins with the first failure: a service
+  /// that stalls takes as long for one answer.
+  std::optional<std::string> translate(std::string text, std::optional<Clock::Time>& giveUp) {
     try {
       for (auto& step : plan_.steps)
         text = translateText(text, step, *getters_->translator.getInfo(web_), proxy(), web_);
       return text;
     } catch (const TranslationFailure& failure) {
-      const bool isReached = failure.reason != KT_REASON_TOKEN_REQUEST && failure.reason != KT_REASON_TEXT_NOT_SENT;
-      if (isReached || isAborted_ || clock().now() >= giveUp) throw;
+      const bool isAway = failure.reason == KT_REASON_TOKEN_REQUEST || failure.reason == KT_REASON_TEXT_NOT_SENT;
+      if (!giveUp) giveUp = clock().now() + kRetryTime;
+      if (!(isAway || failure.mayPass) || isAborted_ || clock().now() >= *giveUp) throw;
       return std::nullopt;
     }
   }

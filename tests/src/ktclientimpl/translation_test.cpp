@@ -634,6 +634,24 @@ TEST_F(TranslationTest, WhatTheTextServiceMissesInAGapOfTheNetworkIsTranslatedAf
   EXPECT_FALSE(speakerSink->heard("failed"));
 }
 
+TEST_F(TranslationTest, ATextServiceThatIsBusyOrStallsIsAskedAgain) {
+  run(kJapanese, kEnglish);
+  for (const Answer& answer :
+       {Answer{.body = "{}", .isCutOff = true}, {.status = 429, .body = R"({"error":"busy"})"}, {.status = 503}}) {
+    const auto before = textQueries().size();
+    service.script(kTextPath, [this, answer](const auto&) {
+      clock->stall(10s);
+      return answer;
+    });
+    microphones->say(300);
+    ASSERT_TRUE(waitFor([&] { return textQueries().size() > before; }));
+    service.script(kTextPath, {});
+    ASSERT_TRUE(letSecondsPass([&] { return reader->heard("caption"); }));
+    expectSentence("ja 300 = [en] ja 300");
+  }
+  EXPECT_FALSE(speakerSink->heard("failed"));
+}
+
 TEST_F(TranslationTest, AStopInAGapOfTheNetworkDoesNotWaitForItsEnd) {
   run(kJapanese);
   breakOff();
