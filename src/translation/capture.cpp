@@ -62,6 +62,7 @@ bool Capture::reopen() {
   std::unique_lock lock(mutex_);
   if (state_ != State::Started) return false;
   const auto number = ++recordings_;
+  hasRecorded_ = false;
   const auto mic = mic_;
   auto recording = std::move(recording_);
   lock.unlock();
@@ -72,7 +73,7 @@ bool Capture::reopen() {
   };
   const auto onLost = [weak = weak_from_this(), number](const std::string& error) {
     KT_LOG(logLevel::Error, "[translation] The microphone is lost: %s", error.c_str());
-    if (const auto self = weak.lock()) self->fail(number, KT_REASON_MICROPHONE_NOT_RECORDING);
+    if (const auto self = weak.lock()) self->replace(number);
   };
   try {
     recording = microphones_->record(mic, onSamples, onLost);
@@ -86,9 +87,23 @@ bool Capture::reopen() {
   return state_ == State::Started;
 }
 
+/// When a microphone is unplugged in the middle, the meeting goes on with the next one, and so does the translation.
+void Capture::replace(unsigned recording) {
+  std::unique_lock lock(mutex_);
+  const bool mayBeAnother = recording == recordings_ && hasRecorded_ && !mic_.isRequired;
+  lock.unlock();
+  if (mayBeAnother) {
+    reopen();
+  } else {
+    fail(recording, KT_REASON_MICROPHONE_NOT_RECORDING);
+  }
+}
+
 void Capture::take(unsigned recording, std::span<const std::int16_t> samples, Time recorded) {
   const std::lock_guard lock(mutex_);
-  if (recording != recordings_ || recorded < audibleFrom_) return;
+  if (recording != recordings_) return;
+  hasRecorded_ = true;
+  if (recorded < audibleFrom_) return;
   for (std::string_view rest(reinterpret_cast<const char*>(samples.data()), samples.size_bytes()); !rest.empty();) {
     const auto part = rest.substr(0, kBlockSize - block_.size());
     block_ += part;

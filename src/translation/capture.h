@@ -40,6 +40,7 @@ class Capture : public std::enable_shared_from_this<Capture> {
   enum class State { Idle, Started, Stopped };
 
   bool reopen();
+  void replace(unsigned recording);
   void take(unsigned recording, std::span<const std::int16_t> samples, IMicrophones::Time recorded);
   void fail(unsigned recording, KtErrorReason_tag reason);
   void flush();
@@ -54,6 +55,7 @@ class Capture : public std::enable_shared_from_this<Capture> {
   IMicrophones::Time audibleFrom_;  ///< earlier samples are dropped; Time::max() while muted
   std::string block_;
   unsigned recordings_ = 0;  ///< number of the present recording; calls from earlier ones are ignored
+  bool hasRecorded_ = false;
   std::unique_ptr<ZarActivity> recording_;
 };
 

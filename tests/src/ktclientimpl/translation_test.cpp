@@ -407,6 +407,14 @@ TEST_F(TranslationTest, EachFailureIsToldOnceAndALaterStartWorks) {
   }
 }
 
+TEST_F(TranslationTest, GoesOnWithAnotherMicrophoneWhenOneIsUnpluggedInTheMiddle) {
+  run(kJapanese);
+  expectToBeHeard(kJapanese, 300);
+  microphones->lose();
+  expectToBeHeard(kJapanese, 400);
+  EXPECT_FALSE(speakerSink->heard("failed"));
+}
+
 TEST_F(TranslationTest, EveryStartThatFailsIsTold) {
   for (int failures = 1; failures <= 3; ++failures) {
     start(kJapanese, kNone, "none");
