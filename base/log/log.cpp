@@ -14,6 +14,7 @@
 #include <cstring>
 #include <ctime>
 #include <filesystem>
+#include <limits>
 #include <mutex>
 #include <string>
 #include <string_view>
@@ -202,7 +203,7 @@ bool ConferenceLogger::setup(const char* folder, const char* baseName, unsigned 
                              unsigned maxRotatedFiles) noexcept try {
   std::lock_guard setupLock(setupMutex);
   if (const std::lock_guard lock(logMutex); logger) return false;
-  const fs::path path = makeLogFile(folder, baseName, keepCount);
+  const fs::path path = makeLogFile(fs::absolute(folder), baseName, keepCount);
   spdlog::file_event_handlers events;
   events.before_open = [](const fs::path& next) {
     if (!logger) return;  // `makeLogFile` has made the first file
@@ -215,7 +216,9 @@ bool ConferenceLogger::setup(const char* folder, const char* baseName, unsigned 
     platform::setCloseOnExec(fileno(file));
     isFileOpen = true;
   };
-  auto sink = std::make_shared<spdlog::sinks::rotating_file_sink_mt>(path, maxFileSize, maxRotatedFiles, false, events);
+  const std::size_t largest = maxFileSize > 0 ? maxFileSize : std::numeric_limits<std::size_t>::max();
+  const std::size_t most = std::min(maxRotatedFiles, 200'000u);  // spdlog refuses more
+  auto sink = std::make_shared<spdlog::sinks::rotating_file_sink_mt>(path, largest, most, false, events);
   auto fresh = std::make_unique<spdlog::logger>("ktlite", std::move(sink));
   fresh->set_formatter(std::make_unique<spdlog::pattern_formatter>("%Y-%m-%d %H:%M:%S.%e %t %v",
                                                                    spdlog::pattern_time_type::local, "\r\n"));

@@ -4,6 +4,7 @@
 #include <sys/resource.h>
 
 #include <algorithm>
+#include <climits>
 #include <map>
 #include <regex>
 #include <set>
@@ -213,6 +214,25 @@ TEST_F(Log, OddBaseNamesAreTakenLiterallyOrRefused) {
       EXPECT_THAT(*found.begin(), testing::StartsWith(c.baseName));
       fs::remove(folder / *found.begin());
     }
+  }
+}
+
+TEST_F(Log, StaysInItsFolderWhenTheProgramGoesToAnother) {
+  const fs::path before = fs::current_path();
+  fs::create_directory(folder / "other");
+  fs::current_path(folder.path());
+  EXPECT_TRUE(ConferenceLogger::setup(".", "KtLite_", 1, 1000, 1));
+  fs::current_path(folder / "other");
+  for (int i = 0; i < 30; ++i) KT_LOG(logLevel::Info, "line %d", i);
+  fs::current_path(before);
+  EXPECT_TRUE(fs::is_empty(folder / "other"));
+  EXPECT_EQ(names(folder.path()).size(), 3u);
+}
+
+TEST_F(Log, AnyLimitsWillDo) {
+  for (const unsigned limit : {0u, UINT_MAX}) {
+    EXPECT_TRUE(setup("KtLite_", limit, limit, limit));
+    ConferenceLogger::shutdown();
   }
 }
 
