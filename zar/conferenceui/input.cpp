@@ -284,9 +284,8 @@ void follow(View& view, std::optional<std::uint32_t> touch, ZarTouchEvent::Type 
 void turnWheel(View& view, const ZarMouseEvent& event) {
   const std::lock_guard guard(view.scene.lock);
   const auto found = view.isEnabled ? hitTest(view, event.x, event.y) : std::nullopt;
-  if (!found) return;
-  commit(view.scene, found->hit);
-  if (found->hit.kind == Hit::Kind::Video) zoom(view, *found->hit.tile, std::pow(kWheelZoom, event.wheelSteps));
+  if (found && found->hit.kind == Hit::Kind::Video)
+    zoom(view, *found->hit.tile, std::pow(kWheelZoom, event.wheelSteps));
 }
 
 }  // namespace

@@ -550,6 +550,8 @@ TEST_F(Tiles, PinningFeaturesATileAndHidingSendsItToItsStrip) {
   for (const auto& [icon, outcome] : {std::pair(Icons::kPin, "Ann 853x480@60"), {Icons::kHide, "Ann off"}}) {
     ZarConferenceTilesSelectStream(*tiles, *ann.stream);
     run(3s);
+    mouse(Mouse::Wheel, icon);
+    run(100ms);
     click(icon);
     run(100ms);
     EXPECT_TRUE(heard.gets(outcome));
