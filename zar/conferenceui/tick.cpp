@@ -130,7 +130,9 @@ void stepLayout(Scene& scene, ZarTileTime now) {
   if (timing.state == Holding && now - timing.start > timing.duration + hold &&
       std::ranges::all_of(scene.strips, isStill))
     timing.state = Idle;
-  if (timing.state == Idle && timing.isDirty) beginLayout(scene, now);
+  // A layout would take the small picture out of the hand that drags it.
+  const bool isPipDragged = std::ranges::any_of(scene.strokes, &ZarConferenceTilesStroke::dragsPip);
+  if (timing.state == Idle && timing.isDirty && !isPipDragged) beginLayout(scene, now);
 }
 
 void scroll(Scene& scene, Scene::Strip& strip, ZarTileTime now) {

@@ -400,6 +400,7 @@ TEST_F(Tiles, TheSmallPictureFollowsTheFingerInEveryRotation) {
     const auto [x, y] = centre();
     touch(Touch::Start, 1, x, y);
     touch(Touch::Move, 1, static_cast<int>(x) + 30, static_cast<int>(y) - 10);
+    ZarConferenceTilesSetMaxSlots(*tiles, rotation);  // asks for a layout
     run(600ms);
     EXPECT_NEAR(centre().x, x + 30, 0.01) << rotation;
     EXPECT_NEAR(centre().y, y - 10, 0.01) << rotation;
