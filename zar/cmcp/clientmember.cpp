@@ -216,6 +216,10 @@ ZarCmcpResult ZarCmcpClientMember::notified(ZarCmcpPackage package, const std::s
   return ids ? report(&Listener::selectedParticipantsChanged, *ids) : Result::PackageSyntaxError;
 }
 
+void ZarCmcpClientMemberCatchUp(ZarCmcpClientMember& member) {
+  for (const auto& subscriber : member.subscribers) subscriber->startAnew();
+}
+
 // ---- Operations ----
 
 bool ZarCmcpClientMemberSetDisplayText(ZarCmcpClientMember& member, std::string text) {

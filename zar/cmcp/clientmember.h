@@ -89,9 +89,12 @@ bool ZarCmcpClientMemberSelectVideo(ZarCmcpClientMember& member, const std::vect
 bool ZarCmcpClientMemberSetSelfViewPolicy(ZarCmcpClientMember& member, ZarCmcpSelfViewPolicy policy);
 bool ZarCmcpClientMemberSetDynamicViewPolicy(ZarCmcpClientMember& member, bool showEvenIfStaticallyViewed);
 
-/// For when the server is heard over another connection: sends again which of these it hasn't answered, since they may
-/// have been lost with the one before.
+// For when the server is heard over another connection, since much may have been lost with the one before.
+
+/// Sends again which of these it hasn't answered.
 void ZarCmcpClientMemberRepeatUnanswered(ZarCmcpClientMember& member);
+/// Asks for the full roster and selection.
+void ZarCmcpClientMemberCatchUp(ZarCmcpClientMember& member);
 
 // ---- Called by tests alone ----
 

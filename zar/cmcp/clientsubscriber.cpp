@@ -65,9 +65,9 @@ bool ZarCmcpClientSubscriber::handle(Event event) {
   guard.unlock();
   if ((actions.has(Action::SendSubscribe) && !sendSubscribe()) ||
       (actions.has(Action::SendUnsubscribe) && !sendUnsubscribe())) {
-    handle(event == Event::SubscribeAnswered    ? Event::UnsubscribeFailed
-           : actions.has(Action::SendSubscribe) ? Event::SubscribeUnanswered
-                                                : Event::Abort);
+    handle(actions.has(Action::SendSubscribe) ? Event::SubscribeUnanswered
+           : event == Event::Unsubscribe      ? Event::Abort
+                                              : Event::UnsubscribeFailed);
     return false;
   }
   if (actions.has(Action::Release)) endpoint->remove(id);
@@ -84,8 +84,10 @@ bool ZarCmcpClientSubscriber::handle(Event event) {
   if (actions.has(Action::AwaitRenewal)) {
     // A third of the time, so that a renewal may be lost.
     auto& clock = endpoint->clock();
-    clock.callAt(clock.now() + std::max(kPause, std::chrono::seconds(seconds_ / 3)),
-                 ZarWhileAlive(alive, [](auto& self) { self.handle(Event::RenewalDue); }));
+    const std::lock_guard again(lock_);
+    clock.cancel(renewal_);
+    renewal_ = clock.callAt(clock.now() + std::max(kPause, std::chrono::seconds(seconds_ / 3)),
+                            ZarWhileAlive(alive, [](auto& self) { self.handle(Event::RenewalDue); }));
   }
   if (actions.has(Action::ReportEnded)) listener_.ended(true);
   if (actions.has(Action::ReportEndedBadly)) listener_.ended(false);
@@ -93,6 +95,7 @@ bool ZarCmcpClientSubscriber::handle(Event event) {
 }
 
 bool ZarCmcpClientSubscriber::sendSubscribe() {
+  remoteId = 0;  // of a former subscription
   return sendCommand(ZarCmcpSubscribe{.resource = resources_, .package = package_, .duration = kSeconds},
                      [this](const ZarCmcpReply* reply, const std::string&, bool noResponse) {
                        // An answer that is lost with its connection isn't needed once a notification has come.

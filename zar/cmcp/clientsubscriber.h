@@ -24,9 +24,12 @@ class ZarCmcpClientSubscriber final : public ZarCmcpDialog<ZarCmcpClientSubscrib
   bool subscribe() { return handle(Event::Subscribe); }
   bool unsubscribe() { return handle(Event::Unsubscribe); }
   void abort() { handle(Event::Abort); }
+  /// Asks for the full state, since news may have been lost.
+  void startAnew() { handle(Event::StateLost); }
 
   ZarCmcpResult process(const ZarCmcpCommand& command, ZarCmcpReply&);
   void onTunnelClosed() override { abort(); }
+  void onForgotten() override { startAnew(); }
 
  private:
   using Event = ZarCmcpClientSubscriberEvent;
@@ -44,4 +47,5 @@ class ZarCmcpClientSubscriber final : public ZarCmcpDialog<ZarCmcpClientSubscrib
   std::atomic<std::uint32_t> seconds_;     ///< for which the server keeps the subscription
   std::mutex lock_;
   ZarCmcpClientSubscriberState state_ = ZarCmcpClientSubscriberState::Created;
+  ovra5::Clock::TaskId renewal_{};
 };

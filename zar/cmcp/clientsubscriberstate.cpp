@@ -20,10 +20,17 @@ const ovra5::rules::Transition<State, Event, ZarCmcpClientSubscriberAction> kTra
     {Event::Retry, Waiting, Subscribing, {SendSubscribe}},
     {Event::RenewalDue, Subscribed, Subscribed, {SendRenewal, AwaitRenewal}},
 
+    // Only a new subscription brings the full state.
+    {Event::StateLost, Subscribed, StartingAnew, {SendUnsubscribe}},
+    {Event::UnsubscribeAnswered, StartingAnew, Subscribing, {SendSubscribe}},
+    {Event::UnsubscribeFailed, StartingAnew, Subscribing, {SendSubscribe}},
+    {Event::Unsubscribe, StartingAnew, Unsubscribing},
+
     // The first notification may overtake the answer.
     {Event::NotifyReceived, Subscribing, Subscribing},
     {Event::NotifyReceived, Waiting, Subscribed, {AwaitRenewal}},
     {Event::NotifyReceived, Subscribed, Subscribed},
+    {Event::NotifyReceived, StartingAnew, StartingAnew},
 
     {Event::Unsubscribe, Subscribing, UnsubscribingEarly},
     {Event::Unsubscribe, Waiting, Ended, {Release, ReportEndedBadly}},

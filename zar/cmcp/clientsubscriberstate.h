@@ -10,6 +10,7 @@ enum class ZarCmcpClientSubscriberState {
   Subscribing,
   Waiting,  ///< until it asks again
   Subscribed,
+  StartingAnew,        ///< the subscription ends before it is asked for again
   UnsubscribingEarly,  ///< the unsubscribe waits for the answer to the subscribe
   Unsubscribing,
   Ended
@@ -24,6 +25,7 @@ enum class ZarCmcpClientSubscriberEvent {
   SubscribeUnanswered,  ///< and may be tried again
   Retry,
   RenewalDue,
+  StateLost,  ///< the server may have told what never arrived, or has forgotten the subscription
   UnsubscribeAnswered,
   UnsubscribeFailed,
   NotifyReceived

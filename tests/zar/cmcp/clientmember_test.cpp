@@ -27,6 +27,7 @@ struct Client : test::ScriptedPeer {
     if (word == "off") return ZarCmcpClientMemberHideSource(*member, "show");
     if (word == "loud") return ZarCmcpClientMemberSelectAudio(*member, 3);
     if (word == "again") return ZarCmcpClientMemberRepeatUnanswered(*member), true;
+    if (word == "anew") return ZarCmcpClientMemberCatchUp(*member), true;
     if (word == "roster") return command(2, notify("<content status=\"full\"><p><uri>x</uri></p></content>"));
     if (word == "garbage") return command(2, notify("text"));
     if (word.starts_with("cLeave:")) return command(1, "<cLeave><c>room</c><rsn>" + word.substr(7) + "</rsn></cLeave>");
@@ -128,6 +129,17 @@ TEST(CmcpClientMember, AsksAgainForASubscriptionThatNobodyAnswers) {
   // And in good time for one that would end.
   test::playAll<Client>(kActive, {{"+1199 +1 200 200 +1200", ">subscribe >subscribe >subscribe >subscribe", 3},
                                   {"leave 200 200 200 +1200", ">unsubscribe >unsubscribe >Leave left:1", 0}});
+}
+
+TEST(CmcpClientMember, SubscribesAnewWhenNewsMayBeLostOrTheServerHasForgotten) {
+  const std::string ended = ">unsubscribe >unsubscribe";
+  test::playAll<Client>(kActive,
+                        {{"anew anew 200 200 200 roster", (ended + " >subscribe >subscribe roster:1").c_str(), 3},
+                         {"anew roster +30 200 200 200 200 +1200",
+                          (ended + " roster:1 >subscribe >subscribe >subscribe >subscribe").c_str(), 3},
+                         {"anew leave 200 200 200", (ended + " >Leave left:1").c_str(), 0},
+                         {"break anew", "", 3},
+                         {"+1200 404 200 404", ">subscribe >subscribe >unsubscribe >subscribe", 3}});
 }
 
 TEST(CmcpClientMember, AsksAgainForWhatItWantsToReceiveUntilItIsAnswered) {

@@ -387,7 +387,10 @@ ZarScipSessionListener ZarPortalMembership::sessionListener(const std::shared_pt
     auto& signalling = self.signalling_;
     const auto connections = ZarScipSessionCountConnections(*signalling.session);
     if (std::exchange(signalling.connections, connections) != connections && signalling.member)
-      self.outbox_.post([member = signalling.member] { ZarCmcpClientMemberRepeatUnanswered(*member); });
+      self.outbox_.post([member = signalling.member] {
+        ZarCmcpClientMemberRepeatUnanswered(*member);
+        ZarCmcpClientMemberCatchUp(*member);
+      });
   });
   listener.getExpiry = [weak = listener_] {
     const auto room = weak.lock();
