@@ -30,12 +30,12 @@ struct ZarCmcpClientMember final : ZarCmcpDialog<ZarCmcpClientMember> {
   ZarCmcpResult handle(Event event, Details details = kPeerLost);
 
   /// Sends what the member wants to receive. It replaces an earlier wish about the same subject, and is kept until the
-  /// server has answered. False when it wasn't sent.
+  /// server has answered. After a server's error it is sent again some times. False when it wasn't sent.
   using Wish = ZarCmcpCommand::Payload;
   bool ask(const std::string& subject, Wish wish);
 
   // With the lock held.
-  void sendWish(const std::string& subject, const ZarSendReceipt& receipt);
+  void sendWish(const std::string& subject, const ZarSendReceipt& receipt, int repeats = 10);
   ZarCmcpResult advance(Event event, Details details, const ZarSendReceipt& receipt);
   bool isJoined() const;
 

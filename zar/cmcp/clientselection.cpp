@@ -1,11 +1,20 @@
 // What a client's conference member asks to receive.
 #include <array>
+#include <chrono>
 #include <utility>
 
+#include "base/zartask/whilealive.h"
 #include "zar/cmcp/clientmember_impl.h"
 #include "zar/records/media/conversion.h"
 
 namespace {
+
+/// Before something is asked for again that met with a server's error.
+constexpr std::chrono::seconds kPause{3};
+
+bool mayPass(std::uint32_t result) {
+  return result >= zarResult::ServerError && result != static_cast<std::uint32_t>(ZarCmcpResult::NotImplemented);
+}
 
 std::optional<ZarProtocolShowParameters> parametersOf(const std::optional<ZarShowRequest>& show) {
   return show ? std::optional(ZarShowRequestToProtocol(*show)) : std::nullopt;
@@ -32,12 +41,24 @@ bool ZarCmcpClientMember::ask(const std::string& subject, Wish wish) {
   return receipt.take();
 }
 
-void ZarCmcpClientMember::sendWish(const std::string& subject, const ZarSendReceipt& receipt) {
-  calls.sends.post([alive = self(), subject, wish = wishes.at(subject), receipt] {
-    const auto answered = [&member = *alive, subject, wish](const ZarCmcpReply* reply, const std::string&, bool) {
-      const std::lock_guard guard(member.calls.lock);
+void ZarCmcpClientMember::sendWish(const std::string& subject, const ZarSendReceipt& receipt, int repeats) {
+  calls.sends.post([alive = self(), subject, wish = wishes.at(subject), receipt, repeats] {
+    const auto isCurrent = [subject, wish](const ZarCmcpClientMember& member) {
       const auto known = member.wishes.find(subject);
-      if (reply && known != member.wishes.end() && known->second == wish) member.wishes.erase(known);
+      return known != member.wishes.end() && known->second == wish;
+    };
+    const auto answered = [=, &member = *alive](const ZarCmcpReply* reply, const std::string&, bool) {
+      const std::lock_guard guard(member.calls.lock);
+      if (!reply || !isCurrent(member)) return;
+      if (repeats == 0 || !mayPass(reply->result)) {
+        member.wishes.erase(subject);
+        return;
+      }
+      auto& clock = member.endpoint->clock();
+      clock.callAt(clock.now() + kPause, ZarWhileAlive(member.self(), [=](ZarCmcpClientMember& self) {
+                     const ZarNotifier::Lock again(self.calls.sends, self.calls.lock);
+                     if (self.isJoined() && isCurrent(self)) self.sendWish(subject, {}, repeats - 1);
+                   }));
     };
     if (!alive->sendCommand(*wish, answered)) receipt.fail();
   });

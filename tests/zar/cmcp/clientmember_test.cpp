@@ -146,6 +146,10 @@ TEST(CmcpClientMember, AsksAgainForWhatItWantsToReceiveUntilItIsAnswered) {
   test::playAll<Client>(kActive, {{"show again 200 again", ">Show >Show", 3},
                                   {"show 460 again", ">Show", 3},
                                   {"show off again", ">Show >Show >Show", 3},
+                                  {"show 500 +3 503 +3 200 +3 again", ">Show >Show >Show", 3},
+                                  {"show 500 off 200 +3", ">Show >Show", 3},
+                                  {"show 501 +3", ">Show", 3},
+                                  {"loud 500 leave +3", ">ShowSelected >unsubscribe >unsubscribe >Leave", 3},
                                   {"show +30 again", ">Show >Show", 3},
                                   {"break show again close", "false removed:0", 0},
                                   {"show other loud 200 again", ">Show >Show >ShowSelected >ShowSelected >Show", 3}});
