@@ -300,12 +300,18 @@ class ZarCommandEndpoint : public std::enable_shared_from_this<ZarCommandEndpoin
     return reply;
   }
 
+  /// One peer may use several URIs in its tunnel.
+  static bool isSamePeer(const ZarRemoteEntity& one, const ZarRemoteEntity& other) {
+    const auto& tunnel = ZarRemoteEntityGetTunnel(one);
+    return &one == &other || (tunnel && tunnel == ZarRemoteEntityGetTunnel(other));
+  }
+
   /// Only the peer that a dialog belongs to finds it: its number alone is easily guessed.
   std::shared_ptr<Dialog> find(std::uint32_t id, const std::shared_ptr<ZarRemoteEntity>& remote,
                                std::uint32_t remoteId) {
     const std::lock_guard guard(lock_);
     const auto found = dialogs_.find(id);
-    if (found == dialogs_.end() || found->second->remote != remote) return nullptr;
+    if (found == dialogs_.end() || !isSamePeer(*found->second->remote, *remote)) return nullptr;
     std::uint32_t known = 0;
     if (!found->second->remoteId.compare_exchange_strong(known, remoteId) && known != remoteId) return nullptr;
     return found->second;

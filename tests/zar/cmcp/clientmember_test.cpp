@@ -17,6 +17,7 @@ struct Client : test::ScriptedPeer {
   ~Client() override { ZarCmcpClientMemberAbort(*member); }
 
   bool act(const std::string& word) override {
+    if (word == "plain") return peerUri = "scip:peer", true;  // the server's commands now come without our tag
     if (word == "join") return ZarCmcpClientMemberJoin(*member, listener());
     if (word == "leave") return ZarCmcpClientMemberLeave(*member);
     if (word == "abort") return ZarCmcpClientMemberAbort(*member), true;
@@ -65,6 +66,7 @@ TEST(CmcpClientMember, JoinsWithAnswersEarlyLateRefusedAndMissing) {
                                     {"cAcc 500 cAcc cRej cDestroy", "joined:0 >subscribe >subscribe =407 =407 =402", 3},
                                     {"200 cLeave:901 say", "=407 false", 3},
                                     {"200 cRej", "joined:3", 0},
+                                    {"200 plain cRej", "joined:3", 0},
                                     {"cRej 200", "joined:3", 0},
                                     {"+30 200", "joined:1", 0},
                                     {"close", "joined:1", 0},
