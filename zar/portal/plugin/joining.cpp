@@ -11,6 +11,9 @@ using Action = ZarPortalJoinAction;
 using Failed = ZarRoomMediaFailReason;
 using Disabled = ZarRoomMediaDisableReason;
 
+/// So much later than the full roster the participant list has come, or won't.
+constexpr std::chrono::seconds kUnlistedLimit{3};
+
 Failed failureOf(ZarPortalStatus status) {
   using enum ZarPortalStatus;
   constexpr std::pair<ZarPortalStatus, Failed> kRows[] = {
@@ -106,6 +109,7 @@ void ZarPortalMembership::dropSignalling() {
 
 void ZarPortalMembership::forgetConference() {
   disarm(roomInformationTimer_);
+  disarm(unlistedTimer_);
   report(roster_.clear());
   localCapabilities_.reset();
   routerClearance_ = ZarParticipantClearance::None;
@@ -448,7 +452,10 @@ void ZarPortalMembership::joinConference(const std::weak_ptr<ZarScipService>& we
     ZAR_MEMBERSHIP_LOG(Info, "Conference terminated, reason=%d", static_cast<int>(cause));
     self.step(Event::Ended, {Failed::Rejected, ZarCmcpRemovalCauseGetDisableReason(cause)});
   });
-  listener.rosterSet = inAttempt([](Self& self, const auto& entries) { self.report(self.roster_.set(entries)); });
+  listener.rosterSet = inAttempt([](Self& self, const auto& entries) {
+    self.report(self.roster_.set(entries));
+    self.arm(&Self::unlistedTimer_, kUnlistedLimit, &Self::listUnlisted);
+  });
   listener.rosterModified = inAttempt([](Self& self, const ZarCmcpRosterChange& change) {
     self.report(self.roster_.modify(change.added, change.updated, change.removed));
   });

@@ -47,12 +47,24 @@ ZarPortalParticipant ZarPortalParticipantRead(const ZarCsParticipant& item) {
 
 ZarPortalRosterReport ZarPortalRoster::list(const std::vector<ZarPortalParticipant>& listed) {
   for (const ZarPortalParticipant& participant : listed) {
-    if (participant.isRecorder) continue;
+    const auto isOtherId = [&](const auto& each) {
+      return each.second.address == participant.address && each.first != participant.id;
+    };
+    if (!participant.address.empty() && std::erase_if(participants_, isOtherId) != 0)  // see listUnlisted
+      touched_.insert(participant.address);
     endpoints_[participant.address] = participant;
     departed_.erase(participant.address);
     place(participant);
   }
   return report();
+}
+
+ZarPortalRosterReport ZarPortalRoster::listUnlisted() {
+  std::vector<ZarPortalParticipant> unlisted;
+  for (const auto& [address, entry] : entries_)
+    if (byAddress_ && !endpoints_.contains(address))
+      unlisted.push_back({.id = ZarPortalUserId(address), .address = address});
+  return list(unlisted);
 }
 
 bool ZarPortalRoster::introduce(const ZarPortalParticipant& participant) {
@@ -150,6 +162,7 @@ ZarPortalRoster::Reported ZarPortalRoster::describe(const ZarPortalParticipant& 
 }
 
 void ZarPortalRoster::place(const ZarPortalParticipant& endpoint) {
+  if (endpoint.isRecorder) return;
   ZarPortalParticipant& known = participants_[endpoint.id];
   // An endpoint without media doesn't take the place of one that is seen.
   const bool isSeen = entries_.contains(known.address) && !entries_.contains(endpoint.address);
@@ -183,7 +196,8 @@ ZarPortalRosterReport ZarPortalRoster::report(bool withSelection) {
 
     const Reported now = describe(participant, entry->second);
     const auto [before, isNew] = reported_.try_emplace(participant.address, now);
-    if (!isNew && before->second.entry == now.entry) continue;
+    const bool isSameUser = before->second.participant.userId == now.participant.userId;
+    if (!isNew && isSameUser && before->second.entry == now.entry) continue;
     before->second = now;
     (isNew ? report.added : report.updated).push_back(now.participant);
     (isNew ? report.addedEntries : report.updatedEntries).push_back(now.entry);

@@ -42,6 +42,9 @@ class ZarPortalRoster {
 
   /// Two endpoints of one account are one participant: this endpoint, or else the later one.
   ZarPortalRosterReport list(const std::vector<ZarPortalParticipant>& listed);
+  /// Those of whom only the roster tells are listed by their addresses, since the message with them may have been lost.
+  /// Nothing changes unless the room knows everybody by address.
+  ZarPortalRosterReport listUnlisted();
   /// From the portal's own list. False when the participant is known already.
   bool introduce(const ZarPortalParticipant& participant);
 

@@ -187,6 +187,30 @@ TEST(Roster, ASecondEndpointOfTheOwnAccountChangesNothing) {
   view.take(roster.set({entry("a", "Ann"), entry("a2", "Ann's phone")}));
   view.take(roster.modify({}, {}, {{.participantId = "a2"}}));
   EXPECT_THAT(view.people, ElementsAre("a Ann own"));
+
+  view.take(roster.modify({entry("a3", "Ann's tablet")}, {}, {}));
+  view.take(roster.listUnlisted());
+  view.take(roster.list({listed("a3", "x:9:1")}));
+  EXPECT_THAT(view.people, ElementsAre("a Ann own"));
+}
+
+TEST(Roster, OneWhoseListingWasLostIsKnownByTheAddress) {
+  for (const bool byAddress : {false, true}) {
+    ZarPortalRoster roster(byAddress);
+    View view;
+    view.take(roster.list({listed("r", "x:5:0", "Recorder")}));
+    view.take(roster.set({entry("a", "Ann"), entry("r", "Recorder")}));
+    EXPECT_THAT(view.people, IsEmpty());
+    view.take(roster.listUnlisted());
+    EXPECT_EQ(view.people, byAddress ? Texts{"a Ann"} : Texts{});
+    const auto late = roster.list({listed("a", "x:7:1")});
+    EXPECT_EQ(late.updated.size(), byAddress ? 1u : 0u);
+    view.take(late);
+    EXPECT_EQ(view.people.size(), 1u);
+    EXPECT_EQ(roster.participants().size(), 1u);
+    view.take(roster.set({}));
+    EXPECT_THAT(view.people, IsEmpty());
+  }
 }
 
 TEST(Roster, WhoHangsUpOnOneOfTwoDevicesIsStillThereOnTheOther) {
