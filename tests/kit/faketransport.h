@@ -25,6 +25,7 @@ struct FakeConnection final : ZarConnection {
       });
     return true;
   }
+  std::size_t backlog() const override { return waiting; }
   void close() override { closed = true; }
   void abort() override { closed = aborted = true; }
   void post(std::function<void()> task) override { heldTasks ? heldTasks->push_back(std::move(task)) : task(); }
@@ -61,6 +62,7 @@ struct FakeConnection final : ZarConnection {
   bool closed = false;               // from this side
   bool aborted = false;              // without sending what was queued
   bool broken = false;
+  std::size_t waiting = 0;                                      // bytes that the system hasn't taken
   std::optional<std::vector<std::function<void()>>> heldTasks;  // if there, what is posted waits in it
 };
 

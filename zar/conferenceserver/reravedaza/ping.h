@@ -29,6 +29,10 @@ class ZarCsReravEdazaPing {
     return ++number_;
   }
 
+  /// For a new stream to open. The system repeats its attempt ever more seldom, so one that was begun while the line
+  /// was dead may succeed only long after the line is back.
+  Span patience() const { return std::clamp<Span>(20 * quickest_, std::chrono::seconds(5), std::chrono::seconds(15)); }
+
   struct Answer {
     std::chrono::milliseconds roundTrip;
     bool isTimely;

@@ -15,8 +15,9 @@ using Tunnel = ZarCsReravEdazaTunnel;
           static_cast<const void*>(this) __VA_OPT__(, ) __VA_ARGS__)
 
 namespace {
-constexpr auto kConnectLimit = 15s;         // for making the socket, and for each replacement
-constexpr std::size_t kMostCarried = 1024;  // commands: about a megabyte of media
+constexpr auto kCreationLimit = 15s;
+constexpr std::size_t kMostCarried = 1024;       // commands: about a megabyte of media
+constexpr std::size_t kMostBacklog = 256 << 10;  // a second or two of media; after a stall, more would only come late
 }  // namespace
 
 // One stream to the relay. The events of all later streams are posted to the queue of the first, so that no two of them
@@ -81,7 +82,7 @@ void Tunnel::open(std::weak_ptr<Listener> listener) {
   listener_ = std::move(listener);
   current_ = dial();
   eventQueue_ = current_->connection;
-  tickAfter(kConnectLimit);
+  tickAfter(kCreationLimit);
 }
 
 void Tunnel::startReceiving() {
@@ -94,7 +95,7 @@ bool Tunnel::send(std::string_view destination, std::span<const std::string_view
   if (state_ != State::Created || !current_) return false;
   const auto connection = current_->connection;
   guard.unlock();
-  return ZarCsReravEdazaSendUdpData(*connection, destination, parts);
+  return connection->backlog() <= kMostBacklog && ZarCsReravEdazaSendUdpData(*connection, destination, parts);
 }
 
 void Tunnel::post(std::function<void()> task) {
@@ -244,7 +245,7 @@ void Tunnel::judgePing(std::uint32_t number) {
 
 void Tunnel::replace() {
   if (pending_) {
-    if (clock_->now() - dialled_ < kConnectLimit) return;
+    if (clock_->now() - dialled_ < ping_.patience()) return;
     SAY(Warning, "replacement TCP connect took too long, aborting.");
     drop(pending_);
   }

@@ -165,6 +165,8 @@ TEST_F(RelayedSocket, SortsDatagramsByTheirSource) {
   const std::string_view parts[] = {"he", "", "llo"};
   EXPECT_TRUE(caller.connection->send(parts));
   EXPECT_FALSE(caller.connection->send(""));
+  leg(0).waiting = 1 << 20;
+  EXPECT_FALSE(caller.connection->send("late"));
   EXPECT_THAT(sent(0), ElementsAre(datagram("10.0.0.2:5", "hello")));
 
   leg(0).packet(datagram("10.0.0.3:6", "nobody listens"));
@@ -229,14 +231,15 @@ TEST(RelayPing, MayTakeLongerWhereStreamsAreSlowToOpen) {
   struct Case {
     std::vector<std::chrono::milliseconds> openings, answers;  // only the last answer is too slow
     std::chrono::milliseconds period;
+    std::chrono::seconds patience;
   };
   const Case cases[] = {
-      {{100ms}, {499ms, 50ms, 149ms, 240ms, 330ms, 420ms, 500ms}, 1000ms},
-      {{100ms}, {50ms, 150ms}, 1000ms},
-      {{1200ms}, {900ms, 600ms, 800ms, 1030ms, 1200ms}, 1200ms},
-      {{1200ms}, {50ms, 150ms}, 1000ms},  // a packet was lost while it opened
-      {{100ms, 1200ms}, {1000ms}, 1000ms},
-      {{100ms, 1200ms, 1200ms}, {1999ms, 2000ms}, 2000ms},
+      {{100ms}, {499ms, 50ms, 149ms, 240ms, 330ms, 420ms, 500ms}, 1000ms, 5s},
+      {{100ms}, {50ms, 150ms}, 1000ms, 5s},
+      {{1200ms}, {900ms, 600ms, 800ms, 1030ms, 1200ms}, 1200ms, 12s},
+      {{1200ms}, {50ms, 150ms}, 1000ms, 5s},  // a packet was lost while it opened
+      {{100ms, 1200ms}, {1000ms}, 1000ms, 10s},
+      {{100ms, 1200ms, 1200ms}, {1999ms, 2000ms}, 2000ms, 15s},
   };
   for (const Case& c : cases) {
     SCOPED_TRACE(&c - cases);
@@ -249,6 +252,7 @@ TEST(RelayPing, MayTakeLongerWhereStreamsAreSlowToOpen) {
     }
     EXPECT_EQ(ping.tick({}), std::nullopt);
     EXPECT_EQ(ping.period(), c.period);
+    EXPECT_EQ(ping.patience(), c.patience);
   }
 }
 
@@ -271,7 +275,7 @@ TEST_F(RelayedSocket, KeepsTryingUntilTheRelayGivesItUp) {
   EXPECT_FALSE(caller.connection->send("lost"));
   clock->advance(1s);
   leg(1).refuse();
-  clock->advance(15s);
+  clock->advance(5s);
   EXPECT_FALSE(leg(2).closed);
   clock->advance(1s);
   EXPECT_TRUE(leg(2).closed);
