@@ -38,6 +38,16 @@ std::string_view takeWord(std::string_view& text) {
   return word;
 }
 
+/// One line may list several challenges. Takes the next one, or what follows its scheme's word as a further parameter.
+std::string_view takeItem(std::string_view& list) {
+  bool isQuoted = false;
+  std::size_t end = 0;
+  for (; end < list.size() && (isQuoted || list[end] != ','); ++end) isQuoted ^= list[end] == '"';
+  const auto item = list.substr(0, end);
+  list.remove_prefix(std::min(list.size(), end + 1));
+  return item;
+}
+
 Scheme schemeOf(std::string_view word) {
   for (const auto scheme : {Scheme::Basic, Scheme::Ntlm, Scheme::Negotiate}) {
     const auto own = ZarCsWebProxySchemeGetWord(scheme);
@@ -59,22 +69,26 @@ ZarCsWebProxyVerdict chooseScheme(std::string_view headers, bool hasLogin, bool 
     const auto colon = line.find(':');
     if (colon == line.npos)
       return refuse(kZarCsWebProxyMalformedResponse, "Proxy-Authenticate parameter did not have proper delimeter.");
-    auto value = line.substr(colon + 1);
-    const auto word = takeWord(value);
-    if (word.empty())
+    auto list = line.substr(colon + 1);
+    if (list.find_first_not_of(kBlanks) == list.npos)
       return refuse(kZarCsWebProxyMalformedResponse, "Proxy-Authenticate parameter did not have any data.");
 
-    const Scheme scheme = schemeOf(word);
-    const bool needsLogin = scheme == Scheme::Basic || scheme == Scheme::Ntlm;
-    if (needsLogin ? hasLogin : scheme == Scheme::Negotiate && canNegotiate) {
-      auto challenge = ZarBase64Decode(scheme == Scheme::Basic ? "" : value);
-      if (!challenge) return refuse(kZarCsWebProxyMalformedResponse, "Base64Decode failed for challengeInfo.");
-      return {.scheme = scheme, .challenge = std::move(*challenge)};
+    while (!list.empty()) {
+      auto value = takeItem(list);
+      const auto word = takeWord(value);
+      const Scheme scheme = schemeOf(word);
+      const bool needsLogin = scheme == Scheme::Basic || scheme == Scheme::Ntlm;
+      if (needsLogin ? hasLogin : scheme == Scheme::Negotiate && canNegotiate) {
+        auto challenge = ZarBase64Decode(scheme == Scheme::Basic ? "" : value);
+        if (!challenge) return refuse(kZarCsWebProxyMalformedResponse, "Base64Decode failed for challengeInfo.");
+        return {.scheme = scheme, .challenge = std::move(*challenge)};
+      }
+      lacksLogin = lacksLogin || needsLogin;
+      if (word.empty() || word.find('=') != word.npos) continue;  // a parameter
+      ZAR_LOG(ZarCsWebProxyLog, Info,
+              "WebProxyTransportParseConnectResponse: Skipping unsupported authentication scheme: %s",
+              std::string(word).c_str());
     }
-    lacksLogin = lacksLogin || needsLogin;
-    ZAR_LOG(ZarCsWebProxyLog, Info,
-            "WebProxyTransportParseConnectResponse: Skipping unsupported authentication scheme: %s",
-            std::string(word).c_str());
   }
   if (lacksLogin) return refuse(kZarCsWebProxyAuthInfoRequired, "Could not connect. authorization info required.");
   return refuse(kZarCsWebProxyNoScheme, "Supported Proxy-Authenticate field not found in 407 response.");
