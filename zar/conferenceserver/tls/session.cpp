@@ -151,7 +151,8 @@ bool ZarCsTlsSession::setUp() {
   if (hostName_) {
     SSL_set_connect_state(ssl);
     SSL_set_verify(ssl, SSL_VERIFY_PEER, Hooks::verify);
-    if (!hostName_->empty()) SSL_set_tlsext_host_name(ssl, hostName_->c_str());
+    const bool isName = !hostName_->empty() && hostName_->find(':') == std::string::npos;  // no IPv6 address
+    if (isName) SSL_set_tlsext_host_name(ssl, hostName_->c_str());
     if (hasKey) SSL_set_psk_client_callback(ssl, Hooks::clientKey);
   } else {
     constexpr int kDemand = SSL_VERIFY_PEER | SSL_VERIFY_FAIL_IF_NO_PEER_CERT | SSL_VERIFY_CLIENT_ONCE;
