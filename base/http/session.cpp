@@ -144,6 +144,17 @@ bool offersOnlyNegotiate(CURL* easy) {
   return offered == CURLAUTH_NEGOTIATE;
 }
 
+/// Whether a kept connection ended just as the request went out. libcurl repeats the request itself when an HTTP/1.1
+/// connection was closed, but not with HTTP/2, and not when the server took its leave with a 408: that was sent before
+/// the request, and isn't its answer.
+bool wasLeftBefore(CURL* easy, CURLcode result) {
+  constexpr long kRequestTimeout = 408;
+  long status = 0, newConnections = 0;
+  curl_easy_getinfo(easy, CURLINFO_RESPONSE_CODE, &status);
+  curl_easy_getinfo(easy, CURLINFO_NUM_CONNECTS, &newConnections);
+  return newConnections == 0 && (result == CURLE_HTTP2 || status == kRequestTimeout);
+}
+
 /// From 8.8 on libcurl drops the "?" of an empty query, and so asks for another URL.
 void keepEmptyQuery(CURL* easy, const Request& request) {
   auto url = ZarUrlParse(request.url);
@@ -266,12 +277,14 @@ Reply Session::run(const Request& request) {
   setLimits(easy, request.limits);
 
   CURLcode result = transfer();
-  if (!request.proxy.user.empty() && offersOnlyNegotiate(easy)) {
+  const auto repeatWith = [&](CURLoption option, long value) {
     reply.body.clear();
     receiver.isFull = false;
-    curl_easy_setopt(easy, CURLOPT_PROXYAUTH, CURLAUTH_NEGOTIATE);
+    curl_easy_setopt(easy, option, value);
     result = transfer();
-  }
+  };
+  if (wasLeftBefore(easy, result)) repeatWith(CURLOPT_FRESH_CONNECT, 1L);
+  if (!request.proxy.user.empty() && offersOnlyNegotiate(easy)) repeatWith(CURLOPT_PROXYAUTH, CURLAUTH_NEGOTIATE);
   curl_easy_getinfo(easy, CURLINFO_RESPONSE_CODE, &reply.status);
   const char* location = nullptr;
   if (curl_easy_getinfo(easy, CURLINFO_REDIRECT_URL, &location) == CURLE_OK && location) reply.location = location;

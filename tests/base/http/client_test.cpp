@@ -213,6 +213,30 @@ TEST_F(HttpClient, GivesUpAKeptConnectionThatHasDied) {
   EXPECT_EQ(service.connections(), 2);
 }
 
+TEST_F(HttpClient, IgnoresTheFarewellOfAKeptConnection) {
+  std::promise<void> idle, gone;
+  loopback::Listener server([&](int socket) {
+    const auto answer = [&](const char* status) {
+      const auto text = "HTTP/1.1 " + std::string(status) + "\r\nContent-Length: 0\r\n\r\n";
+      send(socket, text.data(), text.size(), MSG_NOSIGNAL);
+    };
+    char request[1000];
+    recv(socket, request, sizeof request, 0);
+    answer("200 OK");
+    if (server.accepted() == 1) {
+      idle.get_future().wait();
+      answer("408 Request Timeout");
+      gone.set_value();
+    }
+    close(socket);
+  });
+  const http::Request request{.url = "http://127.0.0.1:" + std::to_string(server.port()), .body = "a"};
+  EXPECT_EQ(client.perform(request).status, 200);
+  idle.set_value();
+  gone.get_future().wait();
+  EXPECT_EQ(client.perform(request).status, 200);
+}
+
 TEST_F(HttpClient, RequestsThatHangLetOthersPassButNotAllAtOnce) {
   constexpr auto kPatience = 100ms;
   service.script("action_late", [](const auto&) { return loopback::Answer{.delay = 1min}; });
