@@ -6,6 +6,7 @@
 #include <sys/socket.h>
 
 #include <algorithm>
+#include <filesystem>
 #include <fstream>
 #include <new>
 
@@ -194,7 +195,7 @@ Form makeForm(CURL* easy, const Multipart& content) {
   for (const auto& [name, text] : content.fields) curl_mime_data(addPart(name), text.data(), text.size());
   for (const auto& [name, path] : content.files) {
     auto file = std::make_unique<FilePart>(path);
-    if (!file->stream) return nullptr;
+    if (!file->stream || std::filesystem::is_directory(path)) return nullptr;  // which opens like a file
     curl_mimepart* const part = addPart(name);
     const curl_off_t size = file->size;
     curl_mime_filename(part, path.c_str());

@@ -96,6 +96,9 @@ TEST_F(HttpClient, TellsWhyATransferFailed) {
       {"missing file",
        {.url = service.portalUrl(), .body = http::Multipart{{}, {{"log", "/no/such/file"}}}},
        CURLE_READ_ERROR},
+      {"a folder in place of a file",
+       {.url = service.portalUrl(), .body = http::Multipart{{}, {{"log", "/"}}}},
+       CURLE_READ_ERROR},
       {"proxy refuses the connection", request("", {.host = "127.0.0.1", .port = 1}), CURLE_COULDNT_CONNECT},
   };
   for (const auto& [name, request, result] : cases) {
