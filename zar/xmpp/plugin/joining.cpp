@@ -397,8 +397,10 @@ void ZarXmppMembership::joinConference() {
     }
     self.tell(&Listener::rosterChanged, change.added, change.updated, change.removed);
   });
-  listener.selectedParticipantsChanged = inAttempt(
-      [](Self& self, const std::vector<std::string>& ids) { self.tell(&Listener::selectedParticipantsChanged, ids); });
+  listener.selectedParticipantsChanged = inAttempt([](Self& self, const std::vector<std::string>& ids) {
+    self.selection_ = ids;
+    self.tell(&Listener::selectedParticipantsChanged, ids);
+  });
   outbox_.post([joining = member, listener] {
     if (!ZarCmcpClientMemberJoin(*joining, listener)) listener.joinCompleted(ZarCmcpJoinResult::MiscLocalError);
   });
@@ -419,6 +421,7 @@ ZarCmcpMembership::ConferenceAccess ZarXmppMembership::conferenceAccess() const 
 void ZarXmppMembership::endMedia() {
   ++attempt_;
   roster_.clear();
+  selection_.clear();
   // The conference gets these messages in order. The tunnel closes after the leave, which goes through it.
   postEvenIfDropped([old = std::exchange(signalling_, {}), stream = context_.stream, address = address_,
                      hasAsked = std::exchange(hasAskedForMedia_, false)] {

@@ -135,6 +135,7 @@ class ZarXmppMembership final : public ZarMembershipBase<ZarXmppMembership>, pub
 
   void onEntered(const std::vector<ZarXmppMucUserStatus>& codes);
   void onNotEntered(const ZarXmppStanzaError* error);
+  void repeatRoster(const std::string& participantId);
   void onGone(const std::string& from, const ZarXmppMucUserElement& user, bool isOwn);
   ZarMembershipParticipant describe(const ZarXmppPresence& presence, const ZarXmppMucUserElement& user,
                                     bool isOwn) const;
@@ -168,7 +169,9 @@ class ZarXmppMembership final : public ZarMembershipBase<ZarXmppMembership>, pub
   ZarReflectorContext reflector_;
   Signalling signalling_;
   ZarSessionCapabilities localCapabilities_;
+  // What the conference has said of its members, who are known by their address in the room.
   std::vector<ZarRosterEntry> roster_;
+  std::vector<std::string> selection_;
 
   ZarRoomProperties properties_;
   std::optional<ZarXmppInvitation> invitation_;

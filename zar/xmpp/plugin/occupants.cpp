@@ -61,6 +61,7 @@ void ZarXmppMembership::presenceReceived(const ZarXmppPresence& presence) {
     std::vector<ZarMembershipParticipant> list{participant}, none;
     isNew ? tell(&Listener::participantsChanged, list, none, none)
           : tell(&Listener::participantsChanged, none, list, none);
+    if (isNew) repeatRoster(from);
   } else if (isOwn) {
     onEntered(user->status);
   }
@@ -78,6 +79,15 @@ void ZarXmppMembership::onEntered(const std::vector<ZarXmppMucUserStatus>& codes
   tell(&Listener::participantsChanged, all, none, none);
   has(codes, kRoomCreated) ? configureNewRoom() : refreshProperties();
   pingSoon();
+}
+
+/// The conference may have kept somebody who left the room for a moment, and then says nothing new of them.
+void ZarXmppMembership::repeatRoster(const std::string& participantId) {
+  const auto listed = std::ranges::find(roster_, participantId, &ZarRosterEntry::participantId);
+  if (listed == roster_.end()) return;
+  const std::vector<ZarRosterEntry> entries{*listed}, none;
+  tell(&Listener::rosterChanged, entries, none, none);
+  if (std::ranges::count(selection_, participantId) != 0) tell(&Listener::selectedParticipantsChanged, selection_);
 }
 
 void ZarXmppMembership::onGone(const std::string& from, const ZarXmppMucUserElement& user, bool isOwn) {

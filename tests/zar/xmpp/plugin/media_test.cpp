@@ -214,6 +214,28 @@ TEST(XmppMedia, EachBrokenLegIsReportedOnceAndTheNextJoinWorks) {
   EXPECT_THAT(t.muc->heard.lines("<presence").back(), HasSubstr("unavailable"));
 }
 
+/// The conference still lists such a person, and so has nothing new to say.
+TEST(XmppMedia, WhoeverComesBackHasTheSourcesOfBefore) {
+  Conference t;
+  ASSERT_EQ(t.startMedia(), "media enabled");
+  ASSERT_TRUE(t.heard->gets("roster 1 0 0"));
+  const std::string bob = kRoom + "/Bob";
+  const auto present = [&](const std::string& type) {
+    t.heard->take();
+    t.muc->send("<presence to='ann@localhost/1' from='" + bob + "'" + type +
+                "><x xmlns='http://jabber.org/protocol/muc#user'><item role='participant'/></x></presence>");
+    t.server.settle();
+  };
+  present("");
+  EXPECT_THAT(t.heard->lines("roster"), IsEmpty());
+  ZarCmcpServerMemberNotifyRoster(*t.focus->member, {{.participantId = kOwn}, {.participantId = bob}});
+  ZarCmcpServerMemberNotifySelectedParticipants(*t.focus->member, {{.participantId = bob}});
+  ASSERT_TRUE(t.heard->gets("selected " + bob));
+  present(" type='unavailable'");
+  present("");
+  EXPECT_THAT(t.heard->take(), ElementsAre(HasSubstr("came " + bob), "roster 1 0 0", "selected " + bob));
+}
+
 /// Only the end of the sign-in is reported, which has the reason, and not the loss of the media.
 TEST(XmppMedia, EndsSilentlyWithTheSignIn) {
   Conference t;
