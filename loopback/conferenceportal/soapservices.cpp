@@ -577,8 +577,7 @@ Answer answerSoap(PortalState& state, const Request& request) {
 loopback::Answer loopback::ConferencePortal::fault(const std::string& kind, const std::string& text,
                                                    bool ofGuestService) {
   const auto& service = ofGuestService ? GUEST(FaultResponse)::xmlType : USER(FaultResponse)::xmlType;
-  ZarPortalSoapFaultType fault{.faultcode = "Server", .faultstring = text, .detail = USER(ErrorMessageDetail)()};
-  fault.detail->fault.emplace<USER(ErrorMessageDetail)::kUnparsed>('<' + kind + " xmlns=\"" +
-                                                                   std::string(service.xmlns) + "\"/>");
+  const std::string entry = '<' + kind + " xmlns=\"" + std::string(service.xmlns) + "\"/>";
+  const ZarPortalSoapFaultType fault{.faultcode = "Server", .faultstring = text, .detail = {{.unparsed = {{entry}}}}};
   return {.status = 500, .body = ZarPortalSoapWrite(ZarPortalSoapBodyType::Message(fault))};
 }

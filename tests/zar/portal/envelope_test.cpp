@@ -156,7 +156,6 @@ TEST(Envelope, IsRefusedForAnElementThatHasNoPlace) {
            element("PortalPrefixResponse", kUser, "<portalPrefix/><new/>"),
            element("GetPortalVersionResponse", kUser, "<portalVersion><major/></portalVersion>"),
            element("LinkEndpointResponse", kCard, "<Entity><new/></Entity>"),
-           element("Fault", kUser, "<detail><GeneralFault/><WrongPINFault/></detail>"),
        })
     EXPECT_FALSE(xml::parse<Envelope>(envelope(message))) << message;
 }

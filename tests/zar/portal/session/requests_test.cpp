@@ -260,6 +260,15 @@ TEST_F(Requests, EveryFaultGivesItsCode) {
                                                  {"Invalid Member", 1054}};
   for (const auto& [text, code] : strings) EXPECT_EQ(codeOf("RoomNotFoundFault", text), code) << text;
 
+  // Other servers write entries of their own beside the portal's.
+  for (const std::string detail : {"<WrongPINFault/><a:hostname xmlns:a='urn:a'>h</a:hostname>",
+                                   "<exceptionName>E</exceptionName><WrongPINFault><code>4</code></WrongPINFault>"}) {
+    answer("lockRoom", {.status = 500,
+                        .body = "<Envelope><Body><Fault><faultcode/><faultstring/><detail>" + detail +
+                                "</detail></Fault></Body></Envelope>"});
+    EXPECT_EQ(ask(USER(LockRoom){room}), 1015) << detail;
+  }
+
   for (const loopback::Answer& unreadable : {loopback::Answer{.status = 500, .body = "<html/>"},
                                              {.body = "<Envelope><Body><UnlockRoomResponse/></Body></Envelope>"}}) {
     answer("lockRoom", unreadable);
