@@ -27,6 +27,17 @@ constexpr std::pair<std::uint32_t, ZarPortalStatus> kKinds[] = {
     {17, PrefixNotConfigured},
 };
 
+/// Of the other services' faults, by the name of their element. Those of a guest come as these.
+constexpr std::pair<std::string_view, ZarPortalStatus> kOtherKinds[] = {
+    {"WrongPinFault", WrongPin},
+    {"ConferenceLockedFault", ConferenceLocked},
+    {"ResourceNotAvailableFault", ResourceNotAvailable},
+    {"AccessRestrictedFault", AccessRestricted},
+    {"EndpointNotBoundFault", EndpointNotBound},
+    {"AllLinesInUseFault", AllLinesInUse},
+    {"RoomIsFullFault", RoomFull},
+};
+
 /// The first row whose texts both occur in the fault string holds.
 constexpr struct {
   ZarPortalStatus status;
@@ -110,6 +121,11 @@ ZarPortalStatus ZarPortalSoapReadFault(std::string_view text) {
   auto status = UnknownFault;
   for (const auto& [kind, own] : kKinds) {
     if (kind == xml::chosenNumber(*fault->detail)) status = own;
+  }
+  for (const std::string_view other : fault->detail->unparsed) {
+    for (const auto& [name, own] : kOtherKinds) {
+      if (other.substr(0, other.find_first_of(" >")).ends_with(name)) status = own;
+    }
   }
   const bool isVague = status == GeneralFault || status == InvalidArgument || status == UnknownFault;
   return isVague ? refine(status, fault->faultstring) : status;

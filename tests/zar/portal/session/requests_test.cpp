@@ -259,6 +259,8 @@ TEST_F(Requests, EveryFaultGivesItsCode) {
                                                  {"invited member is not Online", 1054},
                                                  {"Invalid Member", 1054}};
   for (const auto& [text, code] : strings) EXPECT_EQ(codeOf("RoomNotFoundFault", text), code) << text;
+  answer("lockRoom", ConferencePortal::fault("WrongPinFault", "Falsche PIN", true));  // as a guest gets it
+  EXPECT_EQ(ask(USER(LockRoom){room}), 1015);
 
   // Other servers write entries of their own beside the portal's.
   for (const std::string detail : {"<WrongPINFault/><a:hostname xmlns:a='urn:a'>h</a:hostname>",
