@@ -99,7 +99,9 @@ struct Match {
 struct Parsing {
   using Result = Reader::Result;
 
-  explicit Parsing(const Type& root) : root(root), parser(XML_ParserCreate(nullptr), XML_ParserFree) {
+  /// Without an encoding the document says which it is in.
+  explicit Parsing(const Type& root, const char* encoding = nullptr)
+      : root(root), encoding(encoding), parser(XML_ParserCreate(encoding), XML_ParserFree) {
     if (!parser) throw std::bad_alloc();
     frames.reserve(kUsualDepth);
   }
@@ -113,6 +115,7 @@ struct Parsing {
   };
 
   const Type& root;
+  const char* const encoding;
   std::unique_ptr<XML_ParserStruct, decltype(&XML_ParserFree)> parser;
   Phase phase = Phase::start;
   void* record = nullptr;
@@ -176,7 +179,7 @@ struct Parsing {
   }
 
   void restart() {
-    XML_ParserReset(parser.get(), nullptr);
+    XML_ParserReset(parser.get(), encoding);
     phase = Phase::start;
     size = memory = remarks = unfinished = depth = ignored = markupDepth = 0;
     unresolvedLogged = false;
@@ -572,7 +575,7 @@ struct Reader::State : Parsing {
   using Parsing::Parsing;
 };
 
-Reader::Reader(const Type& root) : state_(std::make_unique<State>(root)) {}
+Reader::Reader(const Type& root) : state_(std::make_unique<State>(root, "UTF-8")) {}
 Reader::Reader(Reader&&) noexcept = default;
 Reader& Reader::operator=(Reader&&) noexcept = default;
 Reader::~Reader() = default;

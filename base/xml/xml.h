@@ -109,7 +109,8 @@ std::optional<Record> parse(std::string_view text, ParseError* error = nullptr) 
 /// closes only what it has opened, and leaves a parser's limits room for the documents around it.
 bool isContent(std::string_view markup);
 
-/// Parses documents that arrive in pieces, each as soon as it is complete.
+/// Parses documents that arrive in pieces, each as soon as it is complete. They are in UTF-8, whatever they declare:
+/// some peers' XML tools name the encoding that they would write to a file.
 template <class Record>
 class StreamParser {
  public:

@@ -177,6 +177,14 @@ INSTANTIATE_TEST_SUITE_P(
                  R"(<orderby direction="ascending"><orderbyfield name="a"></orderbyfield></orderby>)"
                  R"(<orderby direction="descending"><orderbyfield name="c"></orderbyfield></orderby></return></r>)")}));
 
+TEST(Streams, AreInUtf8WhateverTheyDeclare) {
+  std::vector<std::string> names;
+  xml::StreamParser<ZarScipPacket> in([&](ZarScipPacket&& packet) { names.push_back(packet.srcUri); });
+  for (const std::string encoding : {"ASCII", "utf-16", "UTF-8"})
+    EXPECT_TRUE(in.feed("<?xml version='1.0' encoding='" + encoding + "'?><packet srcUri='Jürgen'/>", true));
+  EXPECT_EQ(names, std::vector<std::string>(3, "Jürgen"));
+}
+
 TEST(Limits, OfAList) {
   std::string text = "<GetEntityByEntityIDRequest>";
   for (int i = 0; i < 201; ++i) text += "<entityID>a</entityID>";
