@@ -149,6 +149,8 @@ class ZarXmppMembership final : public ZarMembershipBase<ZarXmppMembership>, pub
 
   bool askForProperties(PropertiesCallback done);
   void configureNewRoom();
+  /// With the first of these forms that the service takes.
+  void openNewRoom(std::vector<ZarXmppDataForm> forms);
   void refreshProperties();
   bool askForEach(const std::vector<ZarXmppMucAdminItem>& items, ChangeCallback done);
   /// `participantId`: whom it was about; empty for everybody.

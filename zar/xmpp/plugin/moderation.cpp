@@ -106,16 +106,23 @@ void ZarXmppMembership::configureNewRoom() {
   ZarRoomProperties wanted = properties_;
   wanted.allowVisitors = wanted.allowVisitors.value_or(true);
   wanted.whoisAnyone = wanted.whoisAnyone.value_or(true);
-  ask(ZarXmppIqAttrsType::set, ZarXmppMucOwnerQuery{.form = ZarRoomPropertiesWriteForm(wanted)},
-      locked([](Self& self, const std::optional<ZarXmppIq>& answer) {
-        if (const Change result = changeResultOf(answer); result != Change::Ok) {
-          ZAR_XMPP_ROOM_LOG(Warning, "%s takes no such properties (%d), and gets its service's own",
-                            self.address_.c_str(), static_cast<int>(result));
-          self.ask(ZarXmppIqAttrsType::set,
-                   ZarXmppMucOwnerQuery{.form = ZarXmppDataForm{.type = ZarXmppDataFormType::submit}},
-                   [](const auto&) {});
-        }
-        self.refreshProperties();
+  // Strict services refuse a form for one field that they don't know, and the standard knows nothing of visitors.
+  ZarRoomProperties common = wanted;
+  common.allowVisitors.reset();
+  openNewRoom({ZarRoomPropertiesWriteForm(wanted), ZarRoomPropertiesWriteForm(common),
+               ZarXmppDataForm{.type = ZarXmppDataFormType::submit}});
+}
+
+void ZarXmppMembership::openNewRoom(std::vector<ZarXmppDataForm> forms) {
+  const ZarXmppDataForm form = std::move(forms.front());
+  forms.erase(forms.begin());
+  ask(ZarXmppIqAttrsType::set, ZarXmppMucOwnerQuery{.form = form},
+      locked([forms = std::move(forms)](Self& self, const std::optional<ZarXmppIq>& answer) {
+        const Change result = changeResultOf(answer);
+        if (result == Change::Ok || forms.empty()) return self.refreshProperties();
+        ZAR_XMPP_ROOM_LOG(Warning, "%s takes no such properties (%d), and gets %s", self.address_.c_str(),
+                          static_cast<int>(result), forms.size() == 1 ? "its service's own" : "fewer");
+        self.openNewRoom(forms);
       }));
 }
 

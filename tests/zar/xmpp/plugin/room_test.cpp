@@ -412,11 +412,13 @@ TEST(XmppRoom, ItsFirstOccupantOpensItForTheOthers) {
     const auto forms = t.muc->heard.lines("<iq");
     ASSERT_GE(forms.size(), 2u);
     const auto first = std::ranges::find_if(forms, [](const auto& one) { return one.find("muc#owner") != one.npos; });
-    ASSERT_LT(first + 1, forms.end());
+    ASSERT_LT(first + 2, forms.end());
     EXPECT_THAT(*first,
                 AllOf(HasSubstr(std::string("<field var=\"muc#roomconfig_allowvisitor\"><value>") + visitors + '<'),
                       HasSubstr(identities)));
-    EXPECT_THAT(*(first + 1), AllOf(HasSubstr("type=\"submit\""), Not(HasSubstr("<field")))) << "else it stays closed";
+    EXPECT_THAT(*(first + 1), AllOf(HasSubstr("New cave"), HasSubstr(identities), Not(HasSubstr("visitor"))))
+        << "the service may know only the standard's fields";
+    EXPECT_THAT(*(first + 2), AllOf(HasSubstr("type=\"submit\""), Not(HasSubstr("<field")))) << "else it stays closed";
   }
 }
 
