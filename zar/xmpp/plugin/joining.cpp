@@ -172,6 +172,7 @@ void ZarXmppMembership::onNotEntered(const Error* error) {
       {Error::kBadRequest, Entering::UnknownRoom},  // no room can have this name
       {Error::kJidMalformed, Entering::UnknownRoom},
       {Error::kServiceUnavailable, Entering::RoomFull},
+      {Error::kResourceConstraint, Entering::RoomFull},  // some servers say it so
       {Error::kRegistrationRequired, Entering::NotMember},
       {Error::kForbidden, Entering::Banned},
   };

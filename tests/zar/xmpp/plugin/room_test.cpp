@@ -129,6 +129,7 @@ TEST(XmppRoom, SaysWhyItCannotBeEntered) {
       {"gone", ZarRoomEnterFailure::UnknownRoom},
       {"not-allowed", ZarRoomEnterFailure::UnknownRoom},
       {"service-unavailable", ZarRoomEnterFailure::RoomFull},
+      {"resource-constraint", ZarRoomEnterFailure::RoomFull},
       {"registration-required", ZarRoomEnterFailure::NotMember},
       {"forbidden", ZarRoomEnterFailure::Banned},
       {"policy-violation", ZarRoomEnterFailure::MiscRemoteError},
