@@ -202,10 +202,10 @@ void ZarXmppContacts::take(const ZarXmppRosterItem& item) {
   contact.rosterName = item.name.value_or("");
   contact.groups = item.group;
   const auto subscription = item.subscription.value_or(Subscription::none);
-  const bool isBoth = subscription == Subscription::both;
-  setOutgoing(contact, isBoth || subscription == Subscription::to ? State::Subscribed
-                       : item.ask == "subscribe"                  ? State::Pending
-                                                                  : State::None);
+  const bool isBoth = subscription == Subscription::both, isSubscribed = isBoth || subscription == Subscription::to;
+  // From now on the server may say nothing of them, not even that they end.
+  if (!isSubscribed && contact.outgoingSubscription == State::Subscribed) contact.presences.clear();
+  setOutgoing(contact, isSubscribed ? State::Subscribed : item.ask == "subscribe" ? State::Pending : State::None);
   setIncoming(contact, isBoth || subscription == Subscription::from     ? State::Subscribed
                        : item.approved.value_or(false)                  ? State::PreApproved
                        : contact.incomingSubscription == State::Pending ? State::Pending

@@ -79,6 +79,14 @@ TEST(XmppService, ContactsComeWithTheirCardsAndPresences) {
   EXPECT_EQ(says("/phone'><show>dnd</show><status>busy</status></presence>"), known + "4 ");
   EXPECT_EQ(says("/desk' type='unavailable'/>"), known + "1 busy");
   EXPECT_EQ(says("/phone' type='unavailable'/>"), known + "0 ");
+
+  // Bob's account is deleted, and its server says nothing of his presence any more.
+  EXPECT_EQ(says("/desk'/>"), known + "4 ");
+  t.account->send(
+      "<iq id='1' type='set' to='ann@localhost/1'><query xmlns='jabber:iq:roster'>"
+      "<item jid='bob@localhost' name='Bobby' subscription='none'/></query></iq>");
+  t.server.settle();
+  EXPECT_EQ(t.heard->lines("contact bob").back(), "contact bob@localhost (Bobby) in 0 out 0 is 0 ");
 }
 
 TEST(XmppService, SubscriptionsGoBothWays) {
