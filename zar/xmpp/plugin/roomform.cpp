@@ -103,8 +103,10 @@ class Reader {
   }
   std::optional<bool> flag(const std::string& name) const {
     const Values* found = config(name);
-    // Servers also write the longer form of a boolean.
-    return found ? std::optional(!found->empty() && (found->front() == "1" || found->front() == "true")) : std::nullopt;
+    if (!found) return std::nullopt;
+    // Servers also write the longer form of a boolean, and for private messages who may send them.
+    const std::string value = found->empty() ? "" : found->front();
+    return value == "1" || value == "true" || value == "anyone";
   }
 
  private:

@@ -141,6 +141,7 @@ TEST(XmppRoomForm, IsReadAsServersWriteIt) {
     <field var="muc#roomconfig_roomname" type="text-single"><value>Cave</value></field>
     <field var="muc#roomconfig_membersonly" type="boolean"><value>true</value></field>
     <field var="muc#roomconfig_publicroom" type="boolean"><value>0</value></field>
+    <field var="muc#roomconfig_allowpm" type="list-single"><value>anyone</value></field>
     <field var="muc#roomconfig_whois"><value>moderators</value></field>
     <field var="muc#roomconfig_maxusers"><value>none</value></field>
     <field var="muc#roomconfig_presencebroadcast"><value>moderator</value><value>participant</value></field>
@@ -150,6 +151,7 @@ TEST(XmppRoomForm, IsReadAsServersWriteIt) {
   EXPECT_EQ(properties.name, "Cave");
   EXPECT_EQ(properties.membersOnly, true);
   EXPECT_EQ(properties.isPublic, false);
+  EXPECT_EQ(properties.allowPrivateMessages, true);
   EXPECT_EQ(properties.whoisAnyone, false);
   EXPECT_EQ(properties.maxUsers, std::nullopt);
   EXPECT_EQ(properties.presenceBroadcastRole, ZarRoomRole::Participant) << "the lowest that is named";
