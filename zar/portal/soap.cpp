@@ -117,7 +117,8 @@ xml::AnyRecord ZarPortalSoapRead(std::string_view text) {
 ZarPortalStatus ZarPortalSoapReadFault(std::string_view text) {
   const auto message = ZarPortalSoapRead(text);
   const auto* fault = message.get<ZarPortalSoapFaultType>();
-  if (!fault || !fault->detail) return AnswerNotParsed;
+  if (!fault) return AnswerNotParsed;
+  if (!fault->detail) return refine(AnswerNotParsed, fault->faultstring);
   auto status = UnknownFault;
   for (const auto& [kind, own] : kKinds) {
     if (kind == xml::chosenNumber(*fault->detail)) status = own;

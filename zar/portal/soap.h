@@ -13,5 +13,5 @@ ZarSecretText ZarPortalSoapWrite(const xml::AnyRecord& message);
 /// Empty when the text is no envelope, or has no message.
 xml::AnyRecord ZarPortalSoapRead(std::string_view text);
 
-/// AnswerNotParsed unless the text is a fault with a detail.
+/// AnswerNotParsed unless the text is a fault with a detail, or at least with a known fault string.
 ZarPortalStatus ZarPortalSoapReadFault(std::string_view text);

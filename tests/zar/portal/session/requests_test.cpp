@@ -276,6 +276,12 @@ TEST_F(Requests, EveryFaultGivesItsCode) {
     answer("lockRoom", unreadable);
     EXPECT_EQ(ask(USER(LockRoom){room}), 1011);
   }
+  for (const auto& [text, code] : {std::pair{"Room is full", 1041}, {"No", 1011}}) {
+    const auto fault =
+        "<Envelope><Body><Fault><faultstring>" + std::string(text) + "</faultstring></Fault></Body></Envelope>";
+    answer("lockRoom", {.status = 500, .body = fault});  // without a detail
+    EXPECT_EQ(ask(USER(LockRoom){room}), code) << text;
+  }
   EXPECT_EQ(ask(USER(GetConferenceID){}), 1011);  // in none
   EXPECT_EQ(
       complete([&](auto done) { return ZarPortalSessionGetEntityDetails(*session, {.entityId = "7"}, false, done); }),
