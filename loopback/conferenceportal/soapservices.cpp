@@ -539,7 +539,7 @@ const Rows& rows() {
         for (const auto& prefix : s.conduct.recorders) recorders.push_back({prefix, "Recorder " + prefix});
         return paged(&Response::recorder, recorders);),
     ASK(GetRavidOridozLibrary, "getRavidOridozLibrary",
-        return Response{.authToken = "replay+/token", .ravidOridozLibraryUrl = "https://" + s.host + "/replay"};),
+        return Response{.authToken = "replay+/token", .ravidOridozLibraryUrl = "https://" + s.host + "/replay?site=1"};),
     DO(StartRecording, "startRecording",
         if (!std::ranges::count(s.conduct.recorders, r.recorderPrefix)) throw Fault{"ResourceNotAvailableFault", "None"};
         Room& room = recorded(a, r); room.isRecorded = true; room.isWebcast = r.webcast),

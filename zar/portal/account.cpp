@@ -233,8 +233,9 @@ Command readReplayLibrary() {
     const auto answer = ask(session, Request());
     if (!answer) return answer.status;
     if (answer->authToken.empty()) return Status::AnswerNotParsed;
+    const auto& url = answer->ravidOridozLibraryUrl;
     Locked(session)->user.replayLibraryUrl =
-        answer->ravidOridozLibraryUrl + "?token=" + ovra5::http::escape(answer->authToken);
+        url + (url.find('?') == url.npos ? "?" : "&") + "token=" + ovra5::http::escape(answer->authToken);
     return Status::Ok;
   });
 }

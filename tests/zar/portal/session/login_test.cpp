@@ -67,7 +67,7 @@ TEST_F(Login, WithAPasswordEndsBoundOnOneConnection) {
   const auto account = ZarPortalSessionGetAccount(*session);
   EXPECT_EQ(account.myEntity->entityId, ann);
   EXPECT_EQ(account.type, ZarPortalAccountType::Operator);
-  EXPECT_EQ(account.replayLibraryUrl, "https://" + portal.address() + "/replay?token=replay%2B%2Ftoken");
+  EXPECT_EQ(account.replayLibraryUrl, "https://" + portal.address() + "/replay?site=1&token=replay%2B%2Ftoken");
   EXPECT_TRUE(account.isNetworkSecure);
 }
 
