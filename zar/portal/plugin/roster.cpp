@@ -37,7 +37,8 @@ ZarPortalParticipant ZarPortalParticipantRead(const ZarCsParticipant& item) {
       .isLegacy = type == ZarCsClientType::Legacy,
       .isRecorder = type == ZarCsClientType::Recorder};
   if (participant.isGuest || participant.isLegacy) {
-    participant.id = std::string(kZarPortalGuestPrefix) + participant.portalUserId;
+    // Several callers may be there whom the portal doesn't know.
+    participant.id = std::string(kZarPortalGuestPrefix) + (userId.empty() ? address : participant.portalUserId);
   } else {
     participant.id = ZarPortalUserId(isSplit ? userId.substr(last + 1) : address);
     participant.clearance = clearanceOf(ZarCsConfDataClearanceFromString(item.Clearance.value_or("")));

@@ -113,6 +113,7 @@ TEST(Roster, ReadsTheUserIdByTheKindOfClient) {
       {listed("at", "7", "Control", "Owner"), {"User_at", "7", "at", "", false, false, false, Clearance::Owner}},
       {listed("at", "x:7:0", "Guest", "Admin"), {"Guest_7", "7", "at", "", true}},
       {listed("at", "x:7:0", "Legacy"), {"Guest_7", "7", "at", "", false, true}},
+      {listed("at", "", "Legacy"), {"Guest_at", "", "at", "", false, true}},
   };
   for (const auto& [read, expected] : rows) EXPECT_EQ(read, expected) << expected.id;
 }
