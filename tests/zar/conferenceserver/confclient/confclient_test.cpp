@@ -135,6 +135,11 @@ TEST_F(ConfClient, DeliversTheMessagesThatKeepTheRules) {
                           "</ConfMsgMessage>"),
               c.story)
         << c.version << c.body;
+  EXPECT_EQ(receive("bob", "ConfMsg",
+                    "&lt;ConfMsgMessage>&lt;Version/>&lt;MessageId/>&lt;TextMsg>&lt;Text>a&amp;lt;b&lt;/Text>"
+                    "&lt;/TextMsg>&lt;/ConfMsgMessage>"),
+            "bob whispers a<b")
+      << "a sender may put it as a text into the packet around it";
   EXPECT_EQ(receive({}, "confmsg", "data"), "server other confmsg");
 }
 
