@@ -1,5 +1,6 @@
 #include "zar/cmcp/packages.h"
 
+#include <algorithm>
 #include <charconv>
 #include <iterator>
 #include <utility>
@@ -130,10 +131,18 @@ std::optional<ZarCmcpEvent<ZarCmcpRosterChange>> ZarCmcpRosterRead(std::string_v
   const auto take = [&](ZarPartPkgParticipant&& participant) {
     for (const auto& [event, list] : kRosterLists)
       if (participant.event == event) (change.*list).push_back(toEntry(std::move(participant), ownName, ownAddress));
+    if (participant.event != ParticipantEvent::join) return;
+    const auto& id = change.added.back().participantId;  // whoever had left is back
+    std::erase_if(change.removed, [&](const auto& gone) { return gone.participantId == id; });
   };
   const auto package = xml::parseStepwise(text, &ZarPartPkgParticipantPackage::participants, take);
   if (!package) return std::nullopt;
-  return {{std::move(change), package->status == ZarPartPkgParticipantPackageAttrsStatus::full}};
+  const bool isFull = package->status == ZarPartPkgParticipantPackageAttrsStatus::full;
+  if (isFull) {  // all that it names are there, whatever has happened to them
+    std::ranges::move(change.updated, std::back_inserter(change.added));
+    change.updated.clear();
+  }
+  return {{std::move(change), isFull}};
 }
 
 std::string ZarCmcpSelectionWrite(const std::string& conference, const std::vector<ZarRosterEntry>& selected,

@@ -201,6 +201,26 @@ TEST(CmcpClientMember, ReadsWhatTheServerTells) {
   EXPECT_EQ(client.play("leave 200 200 200 200"), ">unsubscribe >unsubscribe >unsubscribe >Leave left:1");
 }
 
+TEST(CmcpClientMember, SeesWhoeverADocumentNamesLast) {
+  const auto entry = [](const std::string& id, const std::string& event) {
+    return "<p><uri>" + id + "</uri><evt>" + event + "</evt></p>";
+  };
+  Client client;
+  client.play(kActive);
+  const auto tell = [&](const std::string& status, const std::string& entries) {
+    client.command(2, notify("<content status=\"" + status + "\">" + entries + "</content>"));
+  };
+  tell("partial", entry("a", "leave") + entry("b", "leave") + entry("a", "join"));
+  EXPECT_THAT(client.roster.added, testing::ElementsAre(testing::Field(&ZarRosterEntry::participantId, "a")));
+  EXPECT_THAT(client.roster.removed, testing::ElementsAre(testing::Field(&ZarRosterEntry::participantId, "b")));
+  tell("partial", entry("a", "join") + entry("a", "leave"));
+  EXPECT_EQ(client.roster.removed.size(), 1u);
+
+  client.story.clear();
+  tell("full", entry("a", "update") + entry("b", "join") + entry("c", "leave"));
+  EXPECT_EQ(client.story, "roster:2");
+}
+
 TEST(CmcpClientMember, SpeaksTheseTexts) {
   Client client(ZarCmcpMeshId{"m", 4});
   auto& member = *client.member;
