@@ -1,6 +1,7 @@
 #include "zar/client/remoteparticipant.h"
 
 #include <algorithm>
+#include <atomic>
 #include <mutex>
 #include <span>
 
@@ -35,6 +36,7 @@ struct ZarRemoteSource {
   std::shared_ptr<const ZarSourceDescription> description;
   std::weak_ptr<ZarClientReceiver> receiver;  // the session holds it
   std::weak_ptr<void> userData;
+  std::atomic<bool> isGone{false};
 };
 
 namespace {
@@ -71,6 +73,7 @@ std::shared_ptr<ZarRemoteSource> constructRegistered(ZarRemoteParticipant& parti
 }
 
 void unregister(ZarRemoteSource& source, ZarClientMediaSession& session) {
+  source.isGone = true;
   {
     const std::lock_guard guard(source.lock);
     source.receiver.reset();
@@ -179,11 +182,16 @@ const std::shared_ptr<ZarRemoteParticipant>& ZarRemoteSourceGetParticipant(const
 }
 
 bool ZarRemoteSourceShow(ZarRemoteSource& source, const std::optional<ZarShowRequest>& request) {
-  return ask(source, &ZarRemoteSourceListener::showSource, request);
+  return !source.isGone && ask(source, &ZarRemoteSourceListener::showSource, request);
 }
 
 bool ZarRemoteSourceStop(ZarRemoteSource& source) { return ask(source, &ZarRemoteSourceListener::stopSource); }
-bool ZarRemoteSourceHide(ZarRemoteSource& source) { return ask(source, &ZarRemoteSourceListener::hideSource); }
+
+/// The far end may still send a source that is gone here, as when its owner goes on with another device; or it is back
+/// there already, under the same id. So it isn't switched off, but is as if nobody had asked for it.
+bool ZarRemoteSourceHide(ZarRemoteSource& source) {
+  return ask(source, source.isGone ? &ZarRemoteSourceListener::stopSource : &ZarRemoteSourceListener::hideSource);
+}
 
 bool ZarRemoteSourceControlCamera(ZarRemoteSource& source, const ZarXmppFeccCommands& commands) {
   return ask(source, &ZarRemoteSourceListener::controlCamera, commands);

@@ -1007,11 +1007,16 @@ TEST_F(Room, RequestsForASourceGoToTheMembership) {
   ZarRemoteSource& camera = *ann->remote("cam");
   EXPECT_TRUE(ZarRemoteSourceShow(camera, {}) && ZarRemoteSourceStop(camera) && ZarRemoteSourceHide(camera) &&
               ZarRemoteSourceControlCamera(camera, {}));
-  EXPECT_FALSE(ZarRemoteSourceControlCamera(*ann->remote("fixed"), {}));
+  const auto fixed = ann->remote("fixed");
+  EXPECT_FALSE(ZarRemoteSourceControlCamera(*fixed, {}));
+  tell().rosterChanged({}, {{.participantId = "b", .sources = {steerable}}}, {});
+  EXPECT_FALSE(ZarRemoteSourceShow(*fixed, {}));
+  EXPECT_TRUE(ZarRemoteSourceHide(*fixed)) << "the far end may still send it, or have it again under the same id";
   play("left");
   ZarRoomSetMaxAudioSources(*room, 5);
   play("joined");
-  EXPECT_THAT(membership->requests, ElementsAre("on cam", "auto cam", "off cam", "steer b ptz", "audio 5"));
+  EXPECT_THAT(membership->requests,
+              ElementsAre("on cam", "auto cam", "off cam", "steer b ptz", "auto fixed", "audio 5"));
 }
 
 TEST_F(Room, TheSelectionIsReportedAsItsChanges) {
