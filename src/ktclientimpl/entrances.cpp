@@ -137,7 +137,8 @@ KtErrorInfo_tag MediaEnd::describe(int reason) const {
 
 std::string hostOf(std::string address) {
   if (const auto slashes = address.find("//"); slashes != address.npos) address.erase(0, slashes + 2);
-  return address.substr(0, address.find('/'));
+  if (address.ends_with('/')) address.pop_back();
+  return address;
 }
 
 }  // namespace ovra5

@@ -90,6 +90,7 @@ TEST(PortalHost, IsTheAddressWithoutSchemeAndSlash) {
   for (const char* const address :
        {"https://localhost:443/", "https://localhost:443", "localhost:443/", "localhost:443"})
     EXPECT_EQ(hostOf(address), "localhost:443");
+  EXPECT_EQ(hostOf("https://localhost/portal/"), "localhost/portal") << "it has a folder of the server";
   EXPECT_EQ(hostOf("//"), "");
 }
 
