@@ -166,7 +166,7 @@ struct Machine {
     state.mayReconnect = false;
     state.isLeaving = true;
     if (state.reason) return;
-    state.closeTimer = start(kAnswerLimit);  // if the service hasn't closed the connection by then, we do
+    state.closeTimer = start(kClosingLimit);  // if the service hasn't closed the connection by then, we do
     const auto code = json::leadingNumber(dismissed.code).value_or(0);
     state.joinFailed = state.status <= Status::EstablishTimeout;
     if (state.status == Status::EstablishTimeout) {

@@ -32,6 +32,7 @@ enum class Status : std::int32_t {
 inline constexpr int kMaxReconnections = 6;
 inline constexpr std::chrono::milliseconds kReconnectInterval{5'000};
 inline constexpr std::chrono::milliseconds kAnswerLimit{60'000};  ///< for the meeting's state, and for a leave's answer
+inline constexpr std::chrono::milliseconds kClosingLimit{5'000};  ///< for the service to close after its farewell
 inline constexpr int kNormalClosure = 1000;                       ///< the WebSocket close code of an intended end
 
 struct State {

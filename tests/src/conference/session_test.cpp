@@ -305,6 +305,14 @@ TEST(Session, WaitsForTheMeetingOnlySoLong) {
   EXPECT_THAT(f.sink->take(), ElementsAre("onConferenceOpen", "onLeavedConference 40005 311500"));
 }
 
+TEST(Session, ClosesWhatTheServiceLeavesOpenAfterItsFarewell) {
+  Fixture f;
+  f.join();
+  f.peer().receive(R"({"event": "CloseFromServer", "data": "410"})");
+  f.clock->advance(5s);
+  EXPECT_TRUE(f.peer().isClosed);
+}
+
 TEST(Session, EndsAJoinWhoseBandwidthIsRefused) {
   Fixture f;
   f.sink->acceptsBandwidth = false;
