@@ -29,7 +29,8 @@ struct SessionIdentity {
   ~SessionIdentity() { explicit_bzero(token.data(), token.size()); }
 };
 
-/// Unsure: one was there when the connection was lost. The service may announce it again, or go on with it.
+/// Unsure: one was there when the connection was lost, or its asker has left. The service may announce it again, go on
+/// with it, or begin another.
 enum class SurveyState { None, Ongoing, Pausing, Unsure };
 
 /// Each session has a new object, so that code that still holds an earlier one can't change the present one.
@@ -47,6 +48,7 @@ struct Meeting {
   bool isPastTimeRunning = false;   ///< the application shows how long the meeting has taken
   bool isOverTimeNotified = false;  ///< it knows that the planned end has passed
   SurveyState survey = SurveyState::None;
+  std::string surveyor;  ///< who asked the latest question
   std::string recordId;  ///< of the last recording
 
   RemoteDesktopInfoStore desktops;

@@ -255,9 +255,16 @@ void rcvParticipantJoin(const ReceivedEvent& event) {
   updatePastTime(event);
 }
 
+/// Perhaps nobody finishes the survey of somebody who has left. It must not keep the next question away.
+void doubtSurveyOf(Meeting& meeting, const std::string& asker) {
+  const std::lock_guard lock(meeting.mutex);
+  if (meeting.survey != SurveyState::None && meeting.surveyor == asker) meeting.survey = SurveyState::Unsure;
+}
+
 void rcvParticipantLeave(const ReceivedEvent& event) {
   const auto participant = readParticipant(event.data(), nullptr);
   const bool isSkipped = isHidden(event, participant);
+  doubtSurveyOf(event.meeting, participant->ownParticipantId);
   withdrawDesktopsOf(event, participant->ownParticipantId);
   if (isSkipped) {
     KT_LOG(logLevel::Info, "Target User leave Infomation Skip.");

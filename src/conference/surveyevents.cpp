@@ -69,6 +69,10 @@ void rcvQuestionEnquete(const ReceivedEvent& event) {
 
   changeState(event.meeting, {SurveyState::None}, isPaused ? SurveyState::Pausing : SurveyState::Ongoing,
               "Enquete Ongoing.");
+  {
+    const std::lock_guard lock(event.meeting.mutex);
+    event.meeting.surveyor = from;
+  }
   event.tell("onEnqueteQuestionStart", &Sink::onEnqueteQuestionStart, from, id, info, count, labels, isPaused);
 }
 

@@ -190,6 +190,22 @@ TEST(Session, FollowsASurveyThatTheServiceDoesNotAnnounceAgain) {
   EXPECT_THAT(f.sink->take(), ElementsAre("onEnqueteAnswerFinish q"));
 }
 
+TEST(Session, HearsTheNextQuestionWhenTheAskerOfTheLastHasLeft) {
+  Fixture f;
+  f.join();
+  const auto ask = [&](const std::string& who, const std::string& survey) {
+    f.peer().receive(R"({"event": "QuestionEnquete", "from": ")" + who + R"(", "data": {"quickEnqueteID": ")" + survey +
+                     R"(", "title": "T", "quickEnqueteQuestion": "Q", "quickEnqueteQuestionType": 1,
+                         "quickEnqueteAttributeCount": 0, "quickEnqueteAttributeList": []}})");
+  };
+  ask("alice", "q");
+  f.peer().receive(R"({"event": "ParticipantLeave", "data": {"participant_id": "alice", "userRole": "Staff"}})");
+  f.sink->take();
+  ask("bob", "r");
+  ask("bob", "s");
+  EXPECT_THAT(f.sink->take(), ElementsAre("onEnqueteQuestionStart bob r T Q 1 0 [] 0"));
+}
+
 TEST(Session, IsNotEndedByAFailureOfTheOneBefore) {
   const std::function<int(Fixture&)> sends[] = {[](Fixture& f) { return f.client.close(); },
                                                 [](Fixture& f) { return f.client.onConferenceJoindRequest("me"); }};
