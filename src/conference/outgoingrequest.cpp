@@ -76,7 +76,8 @@ Result sendRequest(SignallingSession& session, const RequestSpec& spec, const bo
 Result sendComposed(SignallingSession& session, const RequestSpec& spec, Envelope envelope) {
   const SignallingTrace trace(spec.label);
   const auto snapshot = session.snapshot();
-  if (!snapshot.connection) return refuseWithoutConnection();
+  // What is composed tells of a state, which the service hears once the session is back. So it is no failure.
+  if (!snapshot.connection || snapshot.status == signalling::Status::Reconnecting) return refuseWithoutConnection();
   const auto name = envelope.event;
   return transmit(session, snapshot, spec, name, std::move(envelope));
 }

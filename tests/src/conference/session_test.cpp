@@ -223,6 +223,16 @@ TEST(Session, IsNotEndedByAFailureOfTheOneBefore) {
   }
 }
 
+TEST(Session, TellsOfNoFailureForAMuteStateThatFollowsOnceItIsBack) {
+  Fixture f;
+  f.join();
+  f.peer().end();
+  f.sink->take();
+  const picojson::value update{picojson::object()};
+  EXPECT_EQ(f.client.sendMessageToConference("UpdateParticipantStatus", "me", "system", "c1", update), 2);
+  EXPECT_THAT(f.sink->take(), IsEmpty());
+}
+
 TEST(Session, EndsOnASilentNetwork) {
   Fixture f;
   f.join();
