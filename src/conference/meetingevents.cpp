@@ -133,6 +133,11 @@ void logFirstState(const value& data) {
   }
 }
 
+/// The next recording may begin while the connection is lost, and its id isn't told afterwards. Under the lock.
+void forgetEndedRecording(Meeting& meeting, const ConferenceStatusStorage& now) {
+  if (meeting.status && meeting.status->isRecording && !now.isRecording) meeting.recordId.clear();
+}
+
 void rcvEstablished(const ReceivedEvent& event) {
   auto& meeting = event.meeting;
   const auto before = event.session.snapshot();
@@ -157,6 +162,7 @@ void rcvEstablished(const ReceivedEvent& event) {
                            [&](const auto& before) { return !participants.find(before->ownParticipantId); });
     }
     if (meeting.status) status->isLocked = meeting.status->isLocked;  // the first state doesn't tell, only updates do
+    forgetEndedRecording(meeting, *status);
     meeting.status = status;
     meeting.participants = std::move(participants);
     *meeting.chat = chat;
@@ -299,6 +305,7 @@ void rcvConferenceStatusUpdate(const ReceivedEvent& event) {
   std::unique_lock lock(event.meeting.mutex);
   if (!event.meeting.status) throw beforeTheFirstState();
   const auto status = boost::make_shared<const ConferenceStatusStorage>(*event.meeting.status, event.data());
+  forgetEndedRecording(event.meeting, *status);
   event.meeting.status = status;
   lock.unlock();
 

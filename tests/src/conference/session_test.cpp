@@ -252,6 +252,23 @@ TEST(Session, EndsOnASilentNetwork) {
   EXPECT_EQ(f.connect(), 0) << "and the next meeting can begin";
 }
 
+TEST(Session, DoesNotTakeANewRecordingForTheOneBeforeItWasAway) {
+  for (const auto& [isAnnounced, hasEnded] : {std::pair(false, false), {true, false}, {true, true}}) {
+    Fixture f;
+    f.join();
+    f.client.requestStartRecord({});
+    f.peer().receive(R"({"event": "ACK", "data": {"sequence": 0, "recordID": "r7"}})");
+    if (isAnnounced) f.peer().receive(R"({"event": "ConferenceStatusUpdate", "data": {"isRecoading": "true"}})");
+    if (hasEnded) f.peer().receive(R"({"event": "ConferenceStatusUpdate", "data": {"isRecoading": "false"}})");
+    f.peer().end();
+    f.peer().open();
+    auto state = test::established();
+    f.peer().receive(state.insert(state.find("\"conferenceName\""), R"("isRecoading": "true", )"));
+    f.client.stopRecord({});
+    EXPECT_THAT(f.peer().sent.back(), testing::HasSubstr(hasEnded ? R"("recordID":"")" : R"("recordID":"r7")"));
+  }
+}
+
 TEST(Session, EndsWhenEveryAttemptFailsAtOnce) {
   Fixture f;
   f.join();
