@@ -278,7 +278,7 @@ void Conference::establish(Member& member) {
                {"participantStatusList", object({{"status", statuses}})},
                {"chatData", object({{"data", chat_}})},
                {"sharingList", array(desktops_, [](const auto& desktop) { return desktop.second; })}}));
-  catchUp(member);
+  catchUp(member, isNew);
   if (isNew) {
     auto joined = describe(member);
     joined["participantStatus"] = Json(member.status);
@@ -286,13 +286,20 @@ void Conference::establish(Member& member) {
   }
 }
 
-void Conference::catchUp(const Member& member) {
-  if (isLocked_) send(member, "ConferenceStatusUpdate", object({{"isLocked", "true"}}));
-  if (surveyStage_ != SurveyStage::None && member.id != surveyor_) {
+/// Whoever comes back may also have missed the end of something.
+void Conference::catchUp(const Member& member, bool isNew) {
+  if (isLocked_ || !isNew) send(member, "ConferenceStatusUpdate", object({{"isLocked", flag(isLocked_)}}));
+  if (member.id != surveyor_ && surveyStage_ != SurveyStage::None) {
     send(member, "QuestionEnquete", surveyQuestion(), surveyor_);
+  } else if (member.id != surveyor_ && !survey_.empty() && !isNew) {
+    send(member, "FinishEnquete", object({{"quickEnqueteID", survey_["quickEnqueteID"]}}), surveyor_);
   }
-  if (!transcriptions_.empty()) send(member, "TranscribeStateList", transcriptionStates());
+  if (!transcriptions_.empty() || !isNew) send(member, "TranscribeStateList", transcriptionStates());
   sendPublishList(member);
+  for (const auto& visitor : members_) {
+    if (visitor.isInLobby)
+      send(member, "ConfirmJoinParticipant", object({{"display_name", visitor.name}, {"token", visitor.token}}));
+  }
 }
 
 void Conference::sendPublishList(const Member& to) {

@@ -73,7 +73,7 @@ class Conference {
 
   void establish(Member& member);
   /// Tells who has joined or come back what is going on, as far as the meeting's first state has no place for it.
-  void catchUp(const Member& member);
+  void catchUp(const Member& member, bool isNew);
   void sendPublishList(const Member& to);
   void updateStatus(picojson::object change);
   picojson::object describe(const Member& member) const;

@@ -229,6 +229,32 @@ TEST_F(Meeting, ALostConnectionComesBackWithTheRightState) {
   EXPECT_EQ(alice.sink->count("onParticipantJoined bob bob"), 1) << "for the others he was never gone";
 }
 
+TEST_F(Meeting, WhoComesBackLearnsWhatHasEndedAndWhoWaits) {
+  std::promise<void> changed;
+  bob.sink->during["onReconnectRunning"] = [done = changed.get_future().share()] { done.wait(); };
+  joinBoth();
+  auto& a = alice.client;
+  a.lockConference(true);
+  a.startEnquete({}, "q1", {"T", "Q", 1}, 2, {});
+  a.transcribeOperateRequest({}, {0, {"alice", "en", "m", false}, {"alice", "", "", false}});
+  bob.hears("onTranscribeStateListInfo alice:alice>alice,");
+
+  signalling.cut("bob");
+  bob.hears("onReconnectRunning");
+  bob.sink->take();
+  a.lockConference(false);
+  a.finishEnquete({}, "q1", true);
+  a.transcribeOperateRequest({}, {1, {"alice", "", "", false}, {"alice", "", "", false}});
+  Person carl("carl");
+  carl.client.connectToLobby(signalling.address(), "carl-token", "m1", "carl", "1");
+  alice.hears("onConfirmJoinParticipant carl carl-token");
+  changed.set_value();
+  bob.hearsLike("onConferenceStatusUpdated .* 0");
+  bob.hears("onEnqueteAnswerFinish q1");
+  bob.hears("onTranscribeStateListInfo ");
+  bob.hears("onConfirmJoinParticipant carl carl-token");
+}
+
 TEST_F(Meeting, WhoCannotComeBackHasLeftForAll) {
   joinBoth();
   signalling.refuse(true);
