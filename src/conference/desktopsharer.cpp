@@ -57,20 +57,18 @@ DesktopSharer::DesktopSharer(std::string sharingURI, boost::shared_ptr<const Loc
 
 DesktopSharer::~DesktopSharer() = default;
 
-bool DesktopSharer::startDesktopShare(ConferenceClient& client) {
+void DesktopSharer::startDesktopShare(ConferenceClient& client) {
   const int result = client.startDesktopSharing(sharingURI_, desktop_->width, desktop_->height, desktop_->pointable);
   if (result != signalling::Done) KT_LOG(logLevel::Error, "startDesktopSharing Failed. error : %d\n", result);
-  return result == signalling::Done;
 }
 
-bool DesktopSharer::stopDesktopShare(ConferenceClient& client) {
+void DesktopSharer::stopDesktopShare(ConferenceClient& client) {
   std::unique_lock lock(mutex_);
   auto released = std::exchange(pointers_, {});
   lock.unlock();
   released.clear();
   const int result = client.stopDesktopSharing(sharingURI_);
   if (result != signalling::Done) KT_LOG(logLevel::Error, "stopDesktopSharing Failed. error : %d\n", result);
-  return result == signalling::Done;
 }
 
 boost::shared_ptr<IRemotePointer> DesktopSharer::addRemotePointer(const std::string& participantId) {

@@ -27,8 +27,8 @@ class DesktopSharer {
   DesktopSharer(std::string sharingURI, boost::shared_ptr<const LocalDesktopInfo> desktop);
   virtual ~DesktopSharer();
 
-  bool startDesktopShare(ConferenceClient& client);  ///< whether it was sent; a failure is logged
-  bool stopDesktopShare(ConferenceClient& client);   ///< also releases all pointers
+  void startDesktopShare(ConferenceClient& client);
+  void stopDesktopShare(ConferenceClient& client);  ///< also releases all pointers
 
   /// The new pointer; empty when the participant has one already, or the desktop is shared with pointing off.
   boost::shared_ptr<IRemotePointer> addRemotePointer(const std::string& participantId);

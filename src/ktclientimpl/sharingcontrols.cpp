@@ -254,10 +254,9 @@ void SharingControls::onDesktopShared(bool isShared) {
     previous = std::exchange(sharer_, next);
   }
   if (!previous && !next) return;
-  bool isSent = false;
-  if (previous) core_.sinks->callTracker->call([&] { isSent = previous->stopDesktopShare(*core_.signalling); });
-  if (next) isSent = next->startDesktopShare(*core_.signalling);
-  isAnnouncementLost_ = !isSent && core_.session.isJoined();
+  if (core_.session.isJoined()) hasAnnounced_ = true;
+  if (previous) core_.sinks->callTracker->call([&] { previous->stopDesktopShare(*core_.signalling); });
+  if (next) next->startDesktopShare(*core_.signalling);
 }
 
 /// Announces a desktop that was shared before the join, when the id for the announcement wasn't known yet.
@@ -300,19 +299,21 @@ void SharingControls::onDesktopStarted(const LocalMonitor& monitor) {
 }
 
 /// All desktops of this participant are announced under the same URI, so the latest announcement replaces earlier ones.
+/// Also one that was sent may be lost: a connection takes messages for seconds after the network has gone.
 void SharingControls::announceDesktopAgain() {
-  if (!isAnnouncementLost_) return;
+  if (!hasAnnounced_) return;
   std::unique_lock lock(mutex_);
   const auto sharer = sharer_;
   lock.unlock();
   auto& client = *core_.signalling;
-  const bool isSent = sharer ? sharer->startDesktopShare(client)
-                             : client.stopDesktopSharing(core_.values.selfFullId.get()) == signalling::Done;
-  if (isSent) isAnnouncementLost_ = false;
+  if (sharer)
+    sharer->startDesktopShare(client);
+  else
+    client.stopDesktopSharing(core_.values.selfFullId.get());
 }
 
 void SharingControls::onMeetingOver() {
-  isAnnouncementLost_ = false;
+  hasAnnounced_ = false;
   const auto gone = std::make_shared<boost::shared_ptr<DesktopSharer>>();
   {
     const std::lock_guard lock(mutex_);

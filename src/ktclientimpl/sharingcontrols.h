@@ -41,7 +41,7 @@ class SharingControls {
   void stop();
   /// Announces a desktop that was shared before the meeting.
   void onJoined() { steps_.on_next(&SharingControls::announceEarlyDesktop); }
-  /// Makes up for an announcement of the desktop that couldn't be sent while the signalling was away.
+  /// Announces once more whether a desktop is shared, since the latest news of it may be lost.
   void onReconnected() { steps_.on_next(&SharingControls::announceDesktopAgain); }
   void onMeetingOver();
   /// The stack reports no end any more.
@@ -82,7 +82,7 @@ class SharingControls {
   ClientCore& core_;
   Update report_{[this] { report(); }};  // one event at a time, so that the last one is true
   const rxcpp::subjects::subject<void (SharingControls::*)()> steps_;  // handled in order with the adapter's events
-  std::atomic<bool> isAnnouncementLost_ = false;  // the latest one of this meeting: a desktop's start or its end
+  std::atomic<bool> hasAnnounced_ = false;                             // a desktop's start or its end, in this meeting
   mutable std::mutex mutex_;
   Kind toldApplication_ = Kind::Nothing;               // the share that the application knows of
   unsigned news_ = 0, toldNews_ = 0;                   // of that share

@@ -402,7 +402,7 @@ TEST_F(ControlsTest, ViewsAndStatisticsCatchUpAfterAReconnection) {
 
 // ---- shares
 
-TEST_F(ControlsTest, ADesktopThatComesOrGoesDuringAGapIsAnnouncedAfterIt) {
+TEST_F(ControlsTest, WhetherADesktopIsSharedIsAnnouncedAfterEachGap) {
   start();
   enter();
   duringAGap([&] {
@@ -411,12 +411,15 @@ TEST_F(ControlsTest, ADesktopThatComesOrGoesDuringAGapIsAnnouncedAfterIt) {
   });
   EXPECT_TRUE(awaitMessage(R"("event":"StartDesktopSharing")"));
   duringAGap([] {});
+  EXPECT_TRUE(waitFor([&] { return messagesWith("StartDesktopSharing").size() == 2; })) << "the first may be lost";
   duringAGap([&] {
     client->stopSharing();
     ASSERT_TRUE(waitFor([&] { return logText().find("stopDesktopSharing Failed.") != std::string::npos; }));
   });
   EXPECT_TRUE(awaitMessage(R"("event":"StopDesktopSharing")"));
-  EXPECT_EQ(messagesWith("DesktopSharing").size(), 2u) << "what was sent isn't repeated";
+  duringAGap([] {});
+  EXPECT_TRUE(waitFor([&] { return messagesWith("StopDesktopSharing").size() == 2; }));
+  EXPECT_EQ(messagesWith("StartDesktopSharing").size(), 2u);
 }
 
 TEST_F(ControlsTest, ADesktopThatIsSharedBeforeTheMeetingIsAnnouncedInIt) {
