@@ -132,11 +132,12 @@ struct Handlers {
     const auto& data = message.get("data");
     const auto share =
         object({{"display_name", data.get("display_name")}, {"participant_id", from.id}, {"type", data.get("type")}});
-    meeting.shares_[from.id] = Json(share);
+    meeting.takeShare(from);
+    meeting.shares_.insert(meeting.shares_.begin(), Json(share));
     meeting.sendAll("StartSharing", share, from.id);
   }
   static void stopSharing(Conference& meeting, Member& from, const value&) {
-    if (const auto share = meeting.shares_.extract(from.id)) meeting.sendAll("StopSharing", share.mapped(), from.id);
+    if (const auto share = meeting.takeShare(from)) meeting.sendAll("StopSharing", *share, from.id);
   }
   static void publishList(Conference& meeting, Member& from, const value&) { meeting.sendPublishList(from); }
   static void startDesktop(Conference& meeting, Member& from, const value& message) {
@@ -305,7 +306,16 @@ void Conference::catchUp(const Member& member, bool isNew) {
 void Conference::sendPublishList(const Member& to) {
   send(to, "CurrentPublishList",
        object({{"target", object({{"display_name", to.name}, {"participant_id", to.id}, {"type", "Application"}})},
-               {"publishList", array(shares_, [](const auto& share) { return share.second; })}}));
+               {"publishList", shares_}}));
+}
+
+std::optional<Json> Conference::takeShare(const Member& of) {
+  const auto found =
+      std::ranges::find(shares_, of.id, [](const value& share) { return text(share, "participant_id"); });
+  if (found == shares_.end()) return std::nullopt;
+  const Json share = std::move(*found);
+  shares_.erase(found);
+  return share;
 }
 
 void Conference::ping() {
@@ -337,7 +347,7 @@ void Conference::leave(Member& member) {
     sendAll("StopDesktopSharing", desktop->second, member.id);
     desktop = desktops_.erase(desktop);
   }
-  if (const auto share = shares_.extract(member.id)) sendAll("StopSharing", share.mapped(), member.id);
+  if (const auto share = takeShare(member)) sendAll("StopSharing", *share, member.id);
   sendAll("ParticipantLeave", describe(member), member.id);
 }
 

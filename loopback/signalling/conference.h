@@ -75,6 +75,8 @@ class Conference {
   /// Tells who has joined or come back what is going on, as far as the meeting's first state has no place for it.
   void catchUp(const Member& member, bool isNew);
   void sendPublishList(const Member& to);
+  /// Out of the list; nothing when this member doesn't share.
+  std::optional<Json> takeShare(const Member& of);
   void updateStatus(picojson::object change);
   picojson::object describe(const Member& member) const;
   picojson::object transcriptionStates() const;
@@ -88,7 +90,8 @@ class Conference {
   int recordings_ = 0;
   std::list<Member> members_;
   picojson::array chat_;
-  std::map<std::string, picojson::value> desktops_, shares_, transcriptions_;  ///< by URI and by participant
+  std::map<std::string, picojson::value> desktops_, transcriptions_;  ///< by URI and by participant
+  picojson::array shares_;  ///< newest first, since a client that has just come shows the first one
   picojson::object survey_;
   SurveyStage surveyStage_ = SurveyStage::None;
   std::string surveyor_;

@@ -148,9 +148,13 @@ TEST_F(Meeting, TwoClientsHearEachOther) {
   alice.hears("onShowOverlayCursor bob 0.5 0.25");
   a.getPublishListRequest({}, {});
   alice.hears("onCurrentPublishList bob bob 100,");
+  a.willStartSharingRequest({}, "alice", SharingType::Desktop, true);
+  bob.hears("onStartSharing alice alice 101");
+  b.willStartSharingRequest({}, "bob", SharingType::Application, true);
+  alice.hears("onStartSharing bob bob 001");
   Person carl("carl");
   join(carl, signalling.address());
-  carl.hears("onCurrentPublishList bob bob 100,");
+  carl.hears("onCurrentPublishList bob bob 000,alice alice 100,");
 
   b.transcribeMessageRequest({{"hi", "en", "m", false}, {"ho", "ja", "m", false}});
   alice.hears("onTranscribeRelatedInfo hi>ho,");
