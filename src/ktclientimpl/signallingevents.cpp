@@ -73,6 +73,7 @@ void SignallingEvents::onReconnectConference(const KtJoinedConferenceInfo_tag& i
     for (std::uint32_t i = 0; i < info.participantCount; ++i) core.views->addParticipant(*info.participants[i]);
     if (const auto statistics = core.logic.statistics())
       statistics->updateParticipantStatusList(info.participants, static_cast<int>(info.participantCount));
+    core.views->repeatOverlayCursor();
     core.sharing.onReconnected();
     core.media.onReconnected();
   });

@@ -110,12 +110,16 @@ void OverlayCursor::hide(const Request& request) {
   if (!requests) return;
   if (throttle_->cancel()) KT_LOG(logLevel::Info, "MoveoverlayCursor Send Cancel in hideOverlayCursorRequest");
   *isOwnShown_ = false;
-  requests->hideOverlayCursorRequest(request);
+  isHideRefused_ = requests->hideOverlayCursorRequest(request) != 0;
 }
 
 void OverlayCursor::repeat() {
   const auto requests = requests_->get();
-  if (!requests || !*isOwnShown_) return;
+  if (!requests) return;
+  if (!*isOwnShown_) {
+    if (isHideRefused_.exchange(false)) requests->hideOverlayCursorRequest(nullptr);
+    return;
+  }
   std::unique_lock lock(mutex_);
   const auto position = position_;
   lock.unlock();
@@ -130,7 +134,7 @@ void OverlayCursor::setPosition(const KtCursorPosition_tag& position) {
 
 void OverlayCursor::reset() {
   throttle_->cancel();
-  *isOwnShown_ = false;
+  *isOwnShown_ = isHideRefused_ = false;
   const std::lock_guard lock(mutex_);
   shown_.clear();
 }

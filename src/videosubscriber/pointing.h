@@ -76,7 +76,7 @@ class OverlayCursor {
   int show(const Request& request, const KtCursorPosition_tag& position);
   void move(const Request& request, const KtCursorPosition_tag& position);
   void hide(const Request& request);
-  void repeat();  ///< for somebody who has come since the own cursor was shown
+  void repeat();  ///< for somebody who has come since the own cursor was shown, and after a gap of the signalling
   void reset();   ///< the meeting is over
 
   // ---- the cursors of the others
@@ -90,6 +90,7 @@ class OverlayCursor {
   const std::shared_ptr<const SharingRequestsHolder> requests_;
   const std::shared_ptr<LatestValueThrottle> throttle_;
   const std::shared_ptr<std::atomic<bool>> isOwnShown_ = std::make_shared<std::atomic<bool>>(false);
+  std::atomic<bool> isHideRefused_ = false;  ///< in a gap of the signalling: the others see it still
   mutable std::mutex mutex_;
   // Guarded by the mutex.
   KtCursorPosition_tag position_;  // the own one's latest

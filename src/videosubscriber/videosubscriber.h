@@ -55,7 +55,7 @@ class VideoSubscriber final : public IVideoSubscriber, public boost::enable_shar
   void resetRemoteDesktopInfos();  ///< after `onLeftConference`
   void addParticipant(const KtParticipantInfo_tag& participant);
   void removeParticipant(const KtParticipantInfo_tag& participant);  ///< also hides their overlay cursor
-  void repeatOverlayCursor();                                        ///< for somebody who has just joined
+  void repeatOverlayCursor();                                        ///< for somebody who may not know of it
   void onRemoteDesktopSharingStarted(const boost::shared_ptr<const RemoteDesktopInfo>& desktop);
   void onRemoteDesktopSharingStopped(const std::string& sharingURI);
   void onSharingStarted(const DovanPublishSharingState_tag& share);

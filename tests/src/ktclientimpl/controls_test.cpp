@@ -528,6 +528,17 @@ TEST_F(ControlsTest, WhoeverLeavesTakesPointerAndCursorAlong) {
   EXPECT_THAT(screen->all(), ElementsAre("reconnecting", "no pointer of Dan", "no cursor of dan", "joined again"));
 }
 
+TEST_F(ControlsTest, TheOwnCursorIsShownAgainAfterAGap) {
+  start();
+  enter();
+  ASSERT_TRUE(waitFor([&] { return client->getVideoSubscriber()->showOverlayCursor(nullptr, {0.5, 0.5}) == 0; }));
+  ASSERT_TRUE(awaitMessage("ShowOverlayCursor"));
+  duringAGap([] {});
+  EXPECT_TRUE(waitFor([&] { return messagesWith("ShowOverlayCursor").size() == 2; })) << "it may be lost";
+  duringAGap([&] { client->getVideoSubscriber()->hideOverlayCursorRequest(nullptr); });
+  EXPECT_TRUE(awaitMessage("HideOverlayCursor"));
+}
+
 TEST_F(ControlsTest, AClientThatOnlySharesSeesItsDesktopAlsoAfterARestart) {
   client->setJoinConferenceExtention(2);
   start();
