@@ -27,7 +27,8 @@ constexpr std::pair<std::uint32_t, ZarPortalStatus> kKinds[] = {
     {17, PrefixNotConfigured},
 };
 
-/// Of the other services' faults, by the name of their element. Those of a guest come as these.
+/// Of the other services' faults, by the name of their element. Those of a guest come as these. A text that is known
+/// says more: a disabled room has no element.
 constexpr std::pair<std::string_view, ZarPortalStatus> kOtherKinds[] = {
     {"WrongPinFault", WrongPin},
     {"ConferenceLockedFault", ConferenceLocked},
@@ -123,11 +124,13 @@ ZarPortalStatus ZarPortalSoapReadFault(std::string_view text) {
   for (const auto& [kind, own] : kKinds) {
     if (kind == xml::chosenNumber(*fault->detail)) status = own;
   }
+  const bool isVague = status == GeneralFault || status == InvalidArgument || status == UnknownFault;
+  if (isVague) status = refine(status, fault->faultstring);
+  if (status != UnknownFault) return status;
   for (const std::string_view other : fault->detail->unparsed) {
     for (const auto& [name, own] : kOtherKinds) {
       if (other.substr(0, other.find_first_of(" >")).ends_with(name)) status = own;
     }
   }
-  const bool isVague = status == GeneralFault || status == InvalidArgument || status == UnknownFault;
-  return isVague ? refine(status, fault->faultstring) : status;
+  return status;
 }

@@ -259,8 +259,11 @@ TEST_F(Requests, EveryFaultGivesItsCode) {
                                                  {"invited member is not Online", 1054},
                                                  {"Invalid Member", 1054}};
   for (const auto& [text, code] : strings) EXPECT_EQ(codeOf("RoomNotFoundFault", text), code) << text;
-  answer("lockRoom", ConferencePortal::fault("WrongPinFault", "Falsche PIN", true));  // as a guest gets it
-  EXPECT_EQ(ask(USER(LockRoom){room}), 1015);
+  for (const auto& [kind, text, code] :
+       {std::tuple{"WrongPinFault", "Falsche PIN", 1015}, {"AccessRestrictedFault", "Room is disabled", 1034}}) {
+    answer("lockRoom", ConferencePortal::fault(kind, text, true));  // as a guest gets it
+    EXPECT_EQ(ask(USER(LockRoom){room}), code) << text;
+  }
 
   // Other servers write entries of their own beside the portal's.
   for (const std::string detail : {"<WrongPINFault/><a:hostname xmlns:a='urn:a'>h</a:hostname>",
