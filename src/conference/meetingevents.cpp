@@ -133,11 +133,6 @@ void logFirstState(const value& data) {
   }
 }
 
-/// The next recording may begin while the connection is lost, and its id isn't told afterwards. Under the lock.
-void forgetEndedRecording(Meeting& meeting, const ConferenceStatusStorage& now) {
-  if (meeting.status && meeting.status->isRecording && !now.isRecording) meeting.recordId.clear();
-}
-
 void rcvEstablished(const ReceivedEvent& event) {
   auto& meeting = event.meeting;
   const auto before = event.session.snapshot();
@@ -161,8 +156,11 @@ void rcvEstablished(const ReceivedEvent& event) {
       std::ranges::copy_if(meeting.participants->others(), std::back_inserter(gone),
                            [&](const auto& before) { return !participants.find(before->ownParticipantId); });
     }
-    if (meeting.status) status->isLocked = meeting.status->isLocked;  // the first state doesn't tell, only updates do
-    forgetEndedRecording(meeting, *status);
+    if (const auto last = meeting.status) {
+      status->isLocked = last->isLocked;  // the first state doesn't tell, only updates do
+      // The recording whose id is known had ended. This one has begun meanwhile, and its id isn't told.
+      if (last->previousIsRecording && !last->isRecording && status->isRecording) meeting.recordId.clear();
+    }
     meeting.status = status;
     meeting.participants = std::move(participants);
     *meeting.chat = chat;
@@ -305,7 +303,6 @@ void rcvConferenceStatusUpdate(const ReceivedEvent& event) {
   std::unique_lock lock(event.meeting.mutex);
   if (!event.meeting.status) throw beforeTheFirstState();
   const auto status = boost::make_shared<const ConferenceStatusStorage>(*event.meeting.status, event.data());
-  forgetEndedRecording(event.meeting, *status);
   event.meeting.status = status;
   lock.unlock();
 

@@ -253,19 +253,26 @@ TEST(Session, EndsOnASilentNetwork) {
 }
 
 TEST(Session, DoesNotTakeANewRecordingForTheOneBeforeItWasAway) {
-  for (const auto& [isAnnounced, hasEnded] : {std::pair(false, false), {true, false}, {true, true}}) {
+  const auto isOf = [](const std::string& id) { return testing::HasSubstr(R"("recordID":")" + id + '"'); };
+  const struct {
+    bool isAnnounced, hasEnded, isToldAgain;
+  } cases[] = {{false, false, true}, {true, false, true}, {true, false, false}, {true, true, true}};
+  for (const auto& [isAnnounced, hasEnded, isToldAgain] : cases) {
     Fixture f;
     f.join();
     f.client.requestStartRecord({});
     f.peer().receive(R"({"event": "ACK", "data": {"sequence": 0, "recordID": "r7"}})");
     if (isAnnounced) f.peer().receive(R"({"event": "ConferenceStatusUpdate", "data": {"isRecoading": "true"}})");
     if (hasEnded) f.peer().receive(R"({"event": "ConferenceStatusUpdate", "data": {"isRecoading": "false"}})");
+    f.client.cancelRecord({});
+    EXPECT_THAT(f.peer().sent.back(), isOf("r7")) << "also when it has ended";
     f.peer().end();
     f.peer().open();
     auto state = test::established();
-    f.peer().receive(state.insert(state.find("\"conferenceName\""), R"("isRecoading": "true", )"));
+    if (isToldAgain) state.insert(state.find("\"conferenceName\""), R"("isRecoading": "true", )");
+    f.peer().receive(state);
     f.client.stopRecord({});
-    EXPECT_THAT(f.peer().sent.back(), testing::HasSubstr(hasEnded ? R"("recordID":"")" : R"("recordID":"r7")"));
+    EXPECT_THAT(f.peer().sent.back(), isOf(hasEnded ? "" : "r7"));
   }
 }
 
