@@ -84,8 +84,9 @@ class DarodLocalDeviceManager {
     const auto handle = find(id);
     return handle && choose(run, handle);
   }
-  /// The device with the smallest id.
+  /// The device with the smallest id. While there is none this is false, but the next one to come is selected.
   bool selectFirst(DarodRun& run) {
+    isNoneChosen_ = false;
     std::shared_ptr<Handle> first;
     {
       const std::lock_guard lock(mutex_);
@@ -111,9 +112,8 @@ class DarodLocalDeviceManager {
 
  private:
   bool choose(DarodRun& run, const std::shared_ptr<Handle>& handle) {
-    if (!Kind::selectDevice(run.connector(), handle)) return false;
-    isNoneChosen_ = !handle;
-    return true;
+    isNoneChosen_ = !handle;  // first, since a device may be coming just now
+    return Kind::selectDevice(run.connector(), handle);
   }
 
   std::atomic<bool> isNoneChosen_{false};

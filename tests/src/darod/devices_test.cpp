@@ -116,6 +116,16 @@ TEST_F(DevicesTest, WhoChoseNoneKeepsNoneWhenADeviceComesBack) {
   }
 }
 
+TEST_F(DevicesTest, WhoAsksForTheDefaultCameraGetsTheNextToCome) {
+  ASSERT_TRUE(startWithDevices());
+  EXPECT_TRUE(adapter->unselectLocalCamera());
+  conference.unplug(Kind::Camera, "camera-1");
+  ASSERT_TRUE(events.gets("camera none") && settle());
+  EXPECT_FALSE(adapter->selectDefaultLocalCamera());
+  conference.plugIn(Kind::Camera, "camera-1", "");
+  EXPECT_TRUE(events.gets("camera camera-1", 2));
+}
+
 TEST_F(DevicesTest, DefaultCameraIsTheFirstById) {
   conference.plugIn(Kind::Camera, "B1", "second");
   conference.plugIn(Kind::Camera, "A7", "first");
