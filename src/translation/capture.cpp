@@ -91,6 +91,7 @@ bool Capture::reopen() {
 void Capture::replace(unsigned recording) {
   std::unique_lock lock(mutex_);
   const bool mayBeAnother = recording == recordings_ && hasRecorded_ && !mic_.isRequired;
+  if (mayBeAnother) mic_.deviceId.clear();  // so that it counts as a change when the lost one is chosen again
   lock.unlock();
   if (mayBeAnother) {
     reopen();

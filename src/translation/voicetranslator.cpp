@@ -134,8 +134,8 @@ class VoiceTranslator::Work {
 
   void fail(KtErrorReason_tag reason) {
     if (isQuiet_.exchange(true)) return;
-    // A password or token that was refused would spoil the next start, too.
-    if (reason == KT_REASON_AMIVOICE_REFUSED) getters_->amiVoice.doubt();
+    // A password or token that was refused would spoil the next start, too. Later connections only tell a loss.
+    if (reason == KT_REASON_AMIVOICE_REFUSED || reason == KT_REASON_AMIVOICE_LOST) getters_->amiVoice.doubt();
     if (reason == KT_REASON_SPEECH_CONNECTION || reason == KT_REASON_TEXT_REFUSED) getters_->translator.doubt();
     callbacks_.onErrorOccurred(reason);
   }

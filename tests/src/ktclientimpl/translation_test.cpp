@@ -38,7 +38,7 @@ class Microphones : public IMicrophones {
     *recording->ends = {onSamples, onLost};
     {
       const std::lock_guard lock(mutex_);
-      open_[mic.deviceId] = recording->ends;
+      open_[isLost_ ? "another" : mic.deviceId] = recording->ends;
     }
     waitFor([&] { return !isSlow; });
     return recording;
@@ -64,7 +64,11 @@ class Microphones : public IMicrophones {
     play(pitch, 300ms, id);
     play(0, 700ms, id);
   }
-  void lose() { find("mic")->onLost("unplugged"); }
+  void lose() {
+    isLost_ = true;
+    find("mic")->onLost("unplugged");
+    isLost_ = false;
+  }
 
  private:
   struct Ends {
@@ -79,6 +83,7 @@ class Microphones : public IMicrophones {
     return open_[id].lock();
   }
 
+  std::atomic<bool> isLost_ = false;
   std::mutex mutex_;
   std::map<std::string, std::weak_ptr<Ends>> open_;
 };
@@ -345,6 +350,11 @@ TEST_F(TranslationTest, EachFailureIsToldOnceAndALaterStartWorks) {
     speech.cut();
     waitForTheLastTry();
   };
+  const auto expireWhileRunning = [&] {
+    service.meetings().with([](loopback::State& state) { state.speech.amiVoicePasswords.clear(); });
+    speech.cut();
+    waitForTheLastTry();
+  };
   const auto refusal = R"({"result":"NG","detail":{"status":"404","description":"no"}})";
   const struct {
     int reason;
@@ -368,6 +378,7 @@ TEST_F(TranslationTest, EachFailureIsToldOnceAndALaterStartWorks) {
       {902800, kSpokenEnglish, [&] { answer(kTextPath, "[]"); }, sayOne},
       {801000, kJapanese, [&] { speech.setConduct(Conduct::Refusing); }},
       {803000, kJapanese, {}, breakForGood},
+      {803000, kJapanese, {}, expireWhileRunning},
       {961500, kSpokenEnglish, {}, breakForGood},
       {960500, kSpokenEnglish, [&] { speaker->setProxySetting("[", 1, "", ""); }},
       {1000000, kJapanese, {}, {}, false, "none"},
@@ -411,7 +422,9 @@ TEST_F(TranslationTest, GoesOnWithAnotherMicrophoneWhenOneIsUnpluggedInTheMiddle
   run(kJapanese);
   expectToBeHeard(kJapanese, 300);
   microphones->lose();
-  expectToBeHeard(kJapanese, 400);
+  expectToBeHeard(kJapanese, 400, "another");
+  speaker->changeTranslationMicrophone("a name", "mic");  // it is back
+  expectToBeHeard(kJapanese, 500);
   EXPECT_FALSE(speakerSink->heard("failed"));
 }
 
