@@ -54,6 +54,7 @@ Reply onBind(Locked& s, std::uint32_t id, const VCAP20BindUserRequest& request) 
 }
 
 void onBindResult(Locked& s, bool isBound) {
+  stopAlarm(s, s->link.bindLimit);  // the updates may have started between the request and this
   stopAlarm(s, s->link.bindAckLimit);
   if (!isBound) {
     ZAR_PORTAL_LOG(Error, "Bind was not sucessful.User Login will fail or user will be logged out.");

@@ -357,21 +357,32 @@ TEST(Logins, ABindThatDoesNotComeEndsAfterThirtySeconds) {
   }
 }
 
-TEST_F(Login, IsOverWhenTheManagerBindsTheUserBeforeItStartsItsUpdates) {
-  auto& manager = portal.manager();
-  manager.setConduct({.join = ZarCsEmcpParserRejectCodeType::WaitAuthorization});
-  portal.change([](auto& conduct) { conduct.bind = Bind::Never; });
-  const auto request = [&](const auto& payload) {
-    const auto text = xml::write(VCAP20Message{.message = VCAP20RequestMessage{.payload = payload}});
-    EXPECT_TRUE(manager.command(kEndpoint, ZarCsEmcpParserAppMsgCom{.AppMsg = ZarBytes(text.begin(), text.end())}));
-  };
-  startLogIn();
-  ASSERT_TRUE(eventually([&] { return manager.endpoint(kEndpoint).has_value(); }));
-  request(VCAP20BindUserRequest());
-  request(VCAP20BindUserAckRequest{.bindSuccess = true});
-  EXPECT_EQ(heard->await("login"), "login 200");
-  EXPECT_TRUE(manager.command(kEndpoint, ZarCsEmcpParserStartUpdatesCom()));
-  EXPECT_FALSE(waitFor([&] { return clock->isSetTo(30s); }, 300ms)) << "waits for another bind";
+TEST(Logins, AreOverWhenTheManagerBindsTheUserBeforeItStartsItsUpdates) {
+  for (const bool awaitsAnswer : {true, false}) {
+    SCOPED_TRACE(awaitsAnswer);
+    PortalTest t;
+    auto& manager = t.portal.manager();
+    manager.setConduct({.join = ZarCsEmcpParserRejectCodeType::WaitAuthorization});
+    t.portal.change([](auto& conduct) { conduct.bind = Bind::Never; });
+    const auto request = [&](const auto& payload) {
+      const auto text = xml::write(VCAP20Message{.message = VCAP20RequestMessage{.payload = payload}});
+      EXPECT_TRUE(manager.command(kEndpoint, ZarCsEmcpParserAppMsgCom{.AppMsg = ZarBytes(text.begin(), text.end())}));
+    };
+    const auto startUpdates = [&] { EXPECT_TRUE(manager.command(kEndpoint, ZarCsEmcpParserStartUpdatesCom())); };
+    // Holds up the session until the updates have started.
+    t.heard->onEach([&](const std::string& line) {
+      if (line.starts_with("control")) eventually([&] { return manager.endpoint(kEndpoint)->isRunning; });
+    });
+    t.startLogIn();
+    ASSERT_TRUE(eventually([&] { return manager.endpoint(kEndpoint).has_value(); }));
+    if (!awaitsAnswer) request(VCAP20MediaControlRequest{.MediaChannel = {{}}});
+    request(VCAP20BindUserRequest());
+    if (!awaitsAnswer) startUpdates();
+    request(VCAP20BindUserAckRequest{.bindSuccess = true});
+    EXPECT_EQ(t.heard->await("login"), "login 200");
+    if (awaitsAnswer) startUpdates();
+    EXPECT_FALSE(waitFor([&] { return t.clock->isSetTo(30s); }, 300ms)) << "waits for another bind";
+  }
 }
 
 TEST_F(Login, GivesUpOnAManagerThatStaysSilent) {
