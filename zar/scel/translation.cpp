@@ -112,7 +112,10 @@ std::optional<ZarCandidate> readAddress(const ZarScelAddress& scel) {
 }
 
 /// A router may list where its signalling is, too.
-bool isForSignalling(const ZarScelAddress& scel) { return scel.transport == "TLS" || scel.transport == "WS/TLS"; }
+bool isForSignalling(const ZarScelAddress& scel) {
+  const std::string transport = scel.transport.value_or("");
+  return ZarEqualInAnyCase(transport, "TLS") || ZarEqualInAnyCase(transport, "WS/TLS");
+}
 
 ZarScelAddress writeAddress(const ZarCandidate& candidate) {
   ZarScelAddress scel{.foundation = ifSet(candidate.foundation),

@@ -106,6 +106,7 @@ TEST(ScelTranslation, OneThingThatCannotBeUsedFailsTheWhole) {
   } cases[] = {
       {"\"TCP\"", "\"SCTP\""},
       {"\"TCP\"", "\"TLS\"", true},
+      {"\"TCP\"", "\"tls\"", true},
       {"\"UDP\"", "\"udp\"", true},
       {"transport=\"TCP\"", ""},
       {":5000", ":70000"},
