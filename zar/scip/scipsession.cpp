@@ -148,7 +148,10 @@ void ZarScipSession::onPeerAlive() {
   {
     const ZarNotifier::Lock guard(calls.reports, calls.lock);
     if (!isEnding()) calls.report(listener, &Listener::peerAlive);
-    if (!state.lost) return;
+    // A peer may go on refusing them, and say much meanwhile.
+    const auto now = clock->now();
+    if (!state.lost || now < nextRepeat) return;
+    nextRepeat = now + std::chrono::seconds(1);
   }
   handle({ZarScipSessionEvent::PeerHeard});
 }

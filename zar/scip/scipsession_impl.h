@@ -69,6 +69,7 @@ struct ZarScipSession final : ZarScipDialog {
   Party own, peer;
   unsigned reinitiates = 0;       // that have been decided
   std::uint32_t closedLinks = 0;  // of the peer's connections, those that had closed before the last of them
+  ovra5::Clock::Time nextRepeat;  // of capabilities that weren't taken
   /// Conference control whose answers must still go through the tunnel, and whether the session ends after them.
   unsigned packetsInHand = 0;
   bool endsAfterwards = false;

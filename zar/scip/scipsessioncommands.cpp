@@ -74,9 +74,10 @@ std::optional<Event> outcomeOf(Action action, const ZarScipReply* reply, bool no
     case Action::SendInitiate:
       return Event{good && reply->dialogId.remote ? Event::InitiateAcked : Event::InitiateFailed, reason};
     case Action::SendReinitiate:
-      return unless(good, !reply                    ? Event::ReinitiateLost
-                          : isRefusedForNow(*reply) ? Event::ReinitiateRefused
-                                                    : Event::ReinitiateFailed);
+      return Event{good                      ? Event::ReinitiateAcked
+                   : !reply                  ? Event::ReinitiateLost
+                   : isRefusedForNow(*reply) ? Event::ReinitiateRefused
+                                             : Event::ReinitiateFailed};
     case Action::SendAnswer:
     case Action::SendAccept:
       return unless(good, Event::Failed);

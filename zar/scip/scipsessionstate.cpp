@@ -126,9 +126,10 @@ Step answerReceived(State state, bool usable) {
 
 /// A peer needn't answer an offer that it rejects, or that changes nothing for it.
 Step conclusionReceived(State state, bool accepted) {
-  if (state.outgoing == Update::WaitRemoteAccept || (state.outgoing == Update::Initiating && !state.repeated)) {
+  const bool isAnswered = state.outgoing == Update::WaitRemoteAccept;
+  if (isAnswered || (state.outgoing == Update::Initiating && !state.repeated)) {
     state.outgoing = Update::Idle;
-    state.repeated = false;
+    if (accepted && !isAnswered) return {state, {ReportRemoteUpdated, ReportUpdateAccepted}};  // the last answer holds
     return {state, {accepted ? ReportUpdateAccepted : ReportUpdateRejected}};
   }
   if (state.phase == Phase::Initiating && !accepted) return end(state, Reason::RemoteReject);
@@ -153,9 +154,14 @@ Step initiateAcked(const State& state) {
   return isIn(state, {Phase::Terminating, Phase::Terminated}) ? Step{state} : Step{state, {StartRefresh}};
 }
 
+Step reinitiateAcked(State state) {
+  state.repeated = false;  // a peer takes no offer before it has concluded the last one
+  return {state};
+}
+
 Step reinitiateFailed(State state, Event::Kind how) {
   state.lost = how != Event::ReinitiateFailed && state.outgoing == Update::Initiating;
-  state.repeated |= how == Event::ReinitiateLost;
+  state.repeated = true;
   if (state.outgoing != Update::Updating) state.outgoing = Update::Idle;
   return {state};
 }
@@ -209,6 +215,8 @@ Step dispatch(const State& state, const Event& event) {
       return terminateReceived(state);
     case Event::InitiateAcked:
       return initiateAcked(state);
+    case Event::ReinitiateAcked:
+      return reinitiateAcked(state);
     case Event::ReinitiateFailed:
     case Event::ReinitiateLost:
     case Event::ReinitiateRefused:

@@ -31,7 +31,7 @@ struct ZarScipSessionState {
   Update incoming = Update::Idle, outgoing = Update::Idle;
   bool postponed = false;          ///< the peer has yet to hear of the local capabilities
   bool lost = false;               ///< they were sent, and weren't taken
-  bool repeated = false;           ///< a conclusion without an answer may be that of an earlier offer
+  bool repeated = false;           ///< until it is acked, a conclusion without an answer may be an earlier offer's
   bool terminateDeferred = false;  ///< until the initiate is answered
 
   bool operator==(const ZarScipSessionState&) const = default;
@@ -63,6 +63,7 @@ struct ZarScipSessionEvent {
     // How our commands end.
     InitiateAcked,
     InitiateFailed,
+    ReinitiateAcked,
     ReinitiateFailed,
     ReinitiateLost,
     ReinitiateRefused,  ///< for now: the peer may take it in a moment
