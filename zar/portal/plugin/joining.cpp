@@ -11,7 +11,7 @@ using Action = ZarPortalJoinAction;
 using Failed = ZarRoomMediaFailReason;
 using Disabled = ZarRoomMediaDisableReason;
 
-/// So much later than the full roster the participant list has come, or won't.
+/// So much later than the roster the participant list has come, or won't.
 constexpr std::chrono::seconds kUnlistedLimit{3};
 
 Failed failureOf(ZarPortalStatus status) {
@@ -109,7 +109,6 @@ void ZarPortalMembership::dropSignalling() {
 
 void ZarPortalMembership::forgetConference() {
   disarm(roomInformationTimer_);
-  disarm(unlistedTimer_);
   report(roster_.clear());
   localCapabilities_.reset();
   routerClearance_ = ZarParticipantClearance::None;
@@ -454,10 +453,11 @@ void ZarPortalMembership::joinConference(const std::weak_ptr<ZarScipService>& we
   });
   listener.rosterSet = inAttempt([](Self& self, const auto& entries) {
     self.report(self.roster_.set(entries));
-    self.arm(&Self::unlistedTimer_, kUnlistedLimit, &Self::listUnlisted);
+    self.listUnlistedLater();
   });
   listener.rosterModified = inAttempt([](Self& self, const ZarCmcpRosterChange& change) {
     self.report(self.roster_.modify(change.added, change.updated, change.removed));
+    if (!change.added.empty()) self.listUnlistedLater();
   });
   listener.selectedParticipantsChanged =
       inAttempt([](Self& self, const auto& addresses) { self.report(self.roster_.select(addresses)); });
@@ -468,6 +468,12 @@ void ZarPortalMembership::joinConference(const std::weak_ptr<ZarScipService>& we
   outbox_.post([member, listener] {
     if (!ZarCmcpClientMemberJoin(*member, listener)) listener.joinCompleted(ZarCmcpJoinResult::MiscLocalError);
   });
+}
+
+/// Each time anew, so that nobody waits until no more people come.
+void ZarPortalMembership::listUnlistedLater() {
+  clock_->callAt(clock_->now() + kUnlistedLimit,
+                 inAttempt([](Self& self) { self.report(self.roster_.listUnlisted()); }));
 }
 
 void ZarPortalMembership::onMemberJoined() {

@@ -29,7 +29,7 @@ ZarPortalMembership::ZarPortalMembership(ZarPortalRoomsContext context, std::wea
 
 ZarPortalMembership::~ZarPortalMembership() {
   ZAR_MEMBERSHIP_LOG(Debug, "ZarPortalMembershipDestruct %p", static_cast<void*>(this));
-  for (Alarm* alarm : {&joinTimer_, &handRaiseTimer_, &roomInformationTimer_, &unlistedTimer_}) disarm(*alarm);
+  for (Alarm* alarm : {&joinTimer_, &handRaiseTimer_, &roomInformationTimer_}) disarm(*alarm);
   if (join_.state >= State::Joining && join_.state <= State::InRoomWithMedia) ZarPortalSessionLeave(portal());
   dropSignalling();
 }

@@ -152,7 +152,7 @@ class ZarPortalMembership final : public ZarMembershipBase<ZarPortalMembership> 
   void joinConference(const std::weak_ptr<ZarScipService>& service, const ZarPortalJoinRequest& request);
   void onRemoteUpdated(bool isOffer);
   void onMemberJoined();
-  void listUnlisted() { report(roster_.listUnlisted()); }
+  void listUnlistedLater();
 
   bool readProperties(PropertiesCallback done);
   void onEntity(Status status, const ZarPortalEntity& entity);
@@ -195,7 +195,7 @@ class ZarPortalMembership final : public ZarMembershipBase<ZarPortalMembership> 
   ZarSecretText roomPin_;
   std::string conferenceAddress_;
   std::optional<ZarSessionCapabilities> localCapabilities_;
-  Alarm joinTimer_, handRaiseTimer_, roomInformationTimer_, unlistedTimer_;
+  Alarm joinTimer_, handRaiseTimer_, roomInformationTimer_;
 
   ZarPortalEntity entity_;  ///< its id is the room's key
   ZarRoomProperties properties_;

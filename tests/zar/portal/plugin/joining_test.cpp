@@ -332,6 +332,26 @@ TEST_F(RoomTest, RoomAndRouterHearEachOther) {
       [&] { return ann.heard->known([&](auto& all) { return all.roster[bob.userId].sources.size(); }) == 1; }));
 }
 
+/// As after a dead connection with which the news was lost that he had left: his new listing is refused.
+TEST_F(RoomTest, WhoComesBackIsSeenThoughTheFormerSelfIsStillListed) {
+  Person &bob = seat("Bob", true), &cid = arrive("Cid");
+  bob.clock->advance(3s);
+  ZarCsConfDataMessage message;
+  message.ParticipantTable.emplace().Updates.Participants.push_back({.AltId = "former",
+                                                                     .EndpointId = cid.endpoint,
+                                                                     .ParticipantUri = "scip:former",
+                                                                     .ClientType = "None",
+                                                                     .Clearance = "None",
+                                                                     .Job = "None",
+                                                                     .VideoBlocked = false,
+                                                                     .AudioBlocked = false,
+                                                                     .ShareBlocked = false});
+  router.publish(conference, message);
+  ASSERT_EQ(cid.enter(), kEnabled);
+  bob.clock->runOut(3s);
+  EXPECT_TRUE(bob.sees(2));
+}
+
 TEST_F(RoomTest, AQuietRouterIsAskedForSignsOfLife) {
   Person& bob = seat("Bob");
   bob.read();
