@@ -99,11 +99,13 @@ void ZarRoom::rosterChanged(const std::vector<ZarRosterEntry>& added, const std:
                 entry.participantId.c_str());
     }
     // Until now, somebody else's source may have had the id or the SSRCs of a new one, which was refused then.
+    std::map<std::string, const ZarRosterEntry*> latest;
     for (const auto* entries : {&added, &updated})
-      for (const auto& entry : *entries)
-        if (Peer* peer = findPeer(entry.participantId);
-            peer && peer->added && peer->sources.size() < entry.sources.size())
-          updateSources(*peer, entry.sources);
+      for (const auto& entry : *entries) latest[entry.participantId] = &entry;
+    for (const auto& entry : removed) latest.erase(entry.participantId);
+    for (const auto& [id, entry] : latest)
+      if (Peer* peer = findPeer(id); peer && peer->added && peer->sources.size() < entry->sources.size())
+        updateSources(*peer, entry->sources);
   });
 }
 

@@ -853,6 +853,8 @@ TEST_F(Room, ASourceMayHaveTheSsrcsOfOneThatGoesAtTheSameTime) {
   EXPECT_TRUE(ann->remote("share"));
   tell().rosterChanged({{.participantId = "c", .sources = {source("cam", 10)}}}, {}, {{.participantId = "a"}});
   EXPECT_TRUE(ann->remote("cam"));
+  tell().rosterChanged({{.participantId = "b", .sources = {source("brief", 20)}}}, {}, {{.participantId = "b"}});
+  EXPECT_FALSE(ann->remote("brief")) << "its owner has come and gone";
 }
 
 TEST_F(Room, TakesNoEndlessListOfSources) {
