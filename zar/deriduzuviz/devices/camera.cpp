@@ -199,8 +199,9 @@ void DarodLocalCamera::reconfigure() {
     if (before == wanted || !start(before, runs)) return report(DarodDeviceState::ConfigureError);
     guard.lock();
     const bool hasNewWish = mustRestart_;
+    const nanoseconds interval = chosen_.sourceInterval;
     guard.unlock();
-    if (!hasNewWish) choose(before.size, before.frameInterval, false);  // so that the encoders don't expect more
+    if (!hasNewWish) choose(before.size, interval, false);  // so that the encoders don't expect more
   }
   if (!runs) report(DarodDeviceState::Started);
 }
@@ -294,7 +295,7 @@ void DarodLocalCamera::watchFrameRate() {
   if (!activity_ || now - started_ < kDarodWatchdogPeriod) return;
   const ZarVideoCaptureFormat actual = actual_;
   const auto verdict = DarodLocalCameraJudgeFrameRate(actual, std::exchange(framesInPeriod_, 0));
-  std::optional<ZarVideoSize> next;
+  std::optional<Step> next;
   if (!mustRestart_) {
     const auto before = std::exchange(beforeStep_, std::nullopt);
     if (before && 100 * verdict.measuredRate < kLeastGain * before->rate) {
@@ -302,10 +303,10 @@ void DarodLocalCamera::watchFrameRate() {
       // stay: at a rate near the limit, it would otherwise restart again and again. Where none came at all, as on a bus
       // without room, an even smaller size may help.
       isSlowAtAnySize_ = true;
-      next = before->wanted;
+      next = before;
     } else if (verdict.stepDownTo && !isSlowAtAnySize_) {
-      next = *verdict.stepDownTo;
-      beforeStep_ = {wanted_, verdict.measuredRate};
+      next = {*verdict.stepDownTo, actual.frameInterval};
+      beforeStep_ = {wanted_, chosen_.sourceInterval, verdict.measuredRate};
     }
   }
   guard.unlock();
@@ -316,7 +317,7 @@ void DarodLocalCamera::watchFrameRate() {
           "DarodLocalCameraFrameRateTimerCallback %s Failed keep framerate above %u(current %u) at %ux%u",
           name().c_str(), verdict.expectedRate, verdict.measuredRate, actual.size.width, actual.size.height);
   // New constraints reach the encoders and the far end, which is no work for the clock's thread.
-  schedule(std::bind(whileAlive(this, &DarodLocalCamera::changeSize), *next, actual.frameInterval));
+  schedule(std::bind(whileAlive(this, &DarodLocalCamera::changeSize), next->wanted, next->interval));
 }
 
 bool DarodLocalCamera::describe(DarodLocalVideoSourceStats& stats) const {

@@ -95,7 +95,8 @@ struct DarodLocalCamera final : DarodVideoSource {
   std::uint32_t totalFrames_ = 0, framesInPeriod_ = 0;
   struct Step {
     ZarVideoSize wanted;
-    std::uint32_t rate;  ///< frames a second
+    std::chrono::nanoseconds interval;
+    std::uint32_t rate = 0;  ///< frames a second
   };
   std::optional<Step> beforeStep_;  ///< what held before the watchdog chose a smaller size
   bool isSlowAtAnySize_ = false;

@@ -32,6 +32,9 @@ struct Camera : DeviceTest {
     const auto stats = DarodVideoSourceGetStats(source()).value();
     return {stats.width, stats.height};
   }
+  std::chrono::nanoseconds offeredInterval() {
+    return sender->constraints.get().capabilities.value().back().frameIntervalRanges.at(0).firstInterval;
+  }
   /// One by one, so that none is dropped.
   void deliver(unsigned frames, Pictures& to) {
     for (const unsigned end = to.count + frames; to.count < end;) {
@@ -332,14 +335,15 @@ TEST_F(Camera, KeepsItsPictureWhenItRefusesALargerOne) {
   plugIn();
   for (const bool isAskedAtOnce : {false, true}) {
     camera = DarodLocalCameraConstruct(host, std::make_shared<CrampedCamera>(device));
-    if (isAskedAtOnce) DarodLocalCameraSetMaxConstraint(*camera, 1920, 1080, k30);
+    if (isAskedAtOnce) DarodLocalCameraSetMaxConstraint(*camera, 1920, 1080, 2 * k30);
     DarodVideoSourceAddToRemoteRenderer(source(), sender);
     EXPECT_THAT(host->settle(), ElementsAre(State::Started));
-    DarodLocalCameraSetMaxConstraint(*camera, 1920, 1080, k30);
+    DarodLocalCameraSetMaxConstraint(*camera, 1920, 1080, 2 * k30);
     EXPECT_THAT(host->settle(), IsEmpty());
     ASSERT_TRUE(device->isRunning());
     EXPECT_EQ(capturedSize(), (Size{320, 180}));
     EXPECT_EQ(sender->largest(), (Size{320, 180}));
+    EXPECT_EQ(offeredInterval(), 2 * k30);
   }
 }
 
@@ -386,8 +390,9 @@ TEST_F(Camera, StepsDownWhenItDoesNotKeepItsRate) {
 TEST_F(Camera, InDimLightASmallerPictureWouldComeNoFaster) {
   ZarBufferPool pool;
   const auto still = ZarPictureDraw({}, {64, 36}, pool);
-  plugIn({.draw = [&](auto&&...) { return still; }});
-  DarodLocalCameraSetMaxConstraint(*camera, 1920, 1080, k30);
+  const std::vector<ZarVideoCapturerCapability::Range> ranges{{k30, k30, {}, {kZarI420}}};
+  plugIn({.capabilities = {{{1280, 720}, ranges}, {{1920, 1080}, ranges}}, .draw = [&](auto&&...) { return still; }});
+  DarodLocalCameraSetMaxConstraint(*camera, 1920, 1080, 2 * k30);
   DarodVideoSourceAddToRemoteRenderer(source(), sender);
   host->settle();
 
@@ -400,6 +405,7 @@ TEST_F(Camera, InDimLightASmallerPictureWouldComeNoFaster) {
   }
   EXPECT_THAT(heights, ElementsAre(720, 1080, 1080, 1080, 1080));
   EXPECT_EQ(sender->largest(), (Size{1920, 1080}));
+  EXPECT_EQ(offeredInterval(), 2 * k30) << "no faster than it was wanted";
 }
 
 TEST_F(Camera, GoesOnToSmallerSizesWhileNoPicturesCome) {
