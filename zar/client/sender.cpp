@@ -276,8 +276,5 @@ void ZarClientSender::processReceiverReport(const ZarRtcpReportBlock& block) {
   const bool enabled = status_.enabled;
   guard.unlock();
   if (encoder) encoder->setLoss(block.fractionLost);
-  if (isVideo_ && enabled)
-    ZarAbaLossReported(*services_->aba, block.fractionLost,
-                       ZarBandwidthManagerGetRate(*services_->bandwidth, kZarBandwidthManagerTotal, kZarSentBits,
-                                                  services_->clock->now()));
+  if (isVideo_ && enabled) ZarAbaLossReported(*services_->aba, block.fractionLost);
 }

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cinttypes>
 #include <mutex>
+#include <utility>
 
 #include "zar/mediapayload/abaalgorithm.h"
 #include "zar/mediapayload/delaydifftracker.h"
@@ -41,7 +42,8 @@ struct Measured {
   std::uint32_t roundTripTime = 0;
   Clock::Time drainsUntil{};
   bool hasFeedback = false;
-  std::uint32_t reportedLoss = 0, reports = 0;  // since `lossJudged`
+  std::uint32_t reportedLoss = 0, reports = 0, mostSent = 0;  // since `lossJudged`
+  std::uint32_t sent = 0;
   Clock::Time lossJudged{};
 };
 
@@ -171,6 +173,7 @@ std::optional<std::uint32_t> ZarAbaGetReceiveRate(ZarAba& aba) {
 
 void ZarAbaStampPacket(ZarAba& aba, ZarRtpExtensionElements& elements) {
   const std::lock_guard guard(aba.lock);
+  aba.measured.hasFeedback = true;  // or soon: whoever agrees to these elements sends some
   elements.timing = {aba.measured.roundTripTime, timestampNow(aba)};
   elements.sessionSequence = ++aba.lastSequence & kMax24Bits;
 }
@@ -215,7 +218,15 @@ void ZarAbaSetSendRate(ZarAba& aba, std::uint32_t rate) {
   aba.measured.send.rate = given(rate);
 }
 
-void ZarAbaLossReported(ZarAba& aba, std::uint8_t fraction, std::uint32_t sentRate) {
+void ZarAbaNoteSentRate(ZarAba& aba, std::uint32_t rate) {
+  const std::lock_guard guard(aba.lock);
+  Measured& state = aba.measured;
+  state.sent = rate;
+  // Before that, the rate is partly one from before the last judgement.
+  if (aba.clock->now() - state.lossJudged > 1s) state.mostSent = std::max(state.mostSent, rate);
+}
+
+void ZarAbaLossReported(ZarAba& aba, std::uint8_t fraction) {
   const std::lock_guard guard(aba.lock);
   Measured& state = aba.measured;
   if (state.hasFeedback) return;
@@ -227,7 +238,9 @@ void ZarAbaLossReported(ZarAba& aba, std::uint8_t fraction, std::uint32_t sentRa
   const std::uint32_t loss = std::exchange(state.reportedLoss, 0) / std::exchange(state.reports, 0);
 
   auto& rate = state.send.rate;
-  const std::uint64_t previous = rate.value_or(kFirstRate), sent = sentRate;
+  // A shared page has long left when the loss among its packets is reported.
+  const std::uint64_t sent = std::max(state.sent, std::exchange(state.mostSent, 0) / 2);
+  const std::uint64_t previous = rate.value_or(kFirstRate);
   if (loss >= kCongestedLoss)  // a little less than what has arrived, so that the queue drains
     rate = std::min(previous, sent * (256 - loss) / 256 * 9 / 10);
   else if (rate)  // an idle line proves nothing

@@ -189,7 +189,8 @@ TEST(Aba, ReceiversReportsStandInForFeedbackThatNeverComes) {
   const auto aba = ZarAbaConstruct(clock, "", nullptr);
   const auto report = [&](std::uint8_t loss, std::uint32_t sent, milliseconds pause = 3s) {
     clock->advance(pause);
-    ZarAbaLossReported(*aba, loss, sent);
+    ZarAbaNoteSentRate(*aba, sent);
+    ZarAbaLossReported(*aba, loss);
     return ZarAbaGetSendRate(*aba);
   };
   EXPECT_EQ(report(25, 2'000'000), std::nullopt) << "a little loss is no congestion";
@@ -199,6 +200,16 @@ TEST(Aba, ReceiversReportsStandInForFeedbackThatNeverComes) {
   EXPECT_EQ(report(0, 100'000), 1'485'000u) << "an idle line proves nothing";
   ZarAbaSetSendRate(*aba, 500'000);
   EXPECT_EQ(report(128, 400'000), 500'000u) << "the far end's own estimate is better";
+
+  ZarAbaReset(*aba);
+  clock->advance(2s);
+  ZarAbaNoteSentRate(*aba, 2'000'000);
+  EXPECT_EQ(report(64, 50'000), 675'000u) << "what was lost had left faster";
+
+  ZarAbaReset(*aba);
+  ZarRtpExtensionElements elements;
+  ZarAbaStampPacket(*aba, elements);
+  EXPECT_EQ(report(128, 50'000), std::nullopt) << "feedback is on its way";
 }
 
 TEST(Aba, TheEstimateIsNotRaisedWhileALongQueueDrains) {
