@@ -132,7 +132,8 @@ void SharingControls::shareDesktop(const std::string& id, bool isPointable) {
     if (!isSelected) exchangeDesktop(previous);
     // The stack reports nothing new of a desktop that it shares already.
     const bool isSame = previous && previous->id == desktop->id;
-    if (isSelected && isSame && previous->pointable != desktop->pointable)
+    const auto announced = [](const LocalDesktopInfo& d) { return std::tie(d.pointable, d.x, d.y, d.width, d.height); };
+    if (isSelected && isSame && announced(*previous) != announced(*desktop))
       steps_.on_next(&SharingControls::onPointingChanged);
     return isSelected;
   });

@@ -110,21 +110,25 @@ void OverlayCursor::hide(const Request& request) {
   if (!requests) return;
   if (throttle_->cancel()) KT_LOG(logLevel::Info, "MoveoverlayCursor Send Cancel in hideOverlayCursorRequest");
   *isOwnShown_ = false;
-  isHideRefused_ = requests->hideOverlayCursorRequest(request) != 0;
+  isHideUnsure_ = true;
+  requests->hideOverlayCursorRequest(request);
 }
 
 void OverlayCursor::repeat() {
   const auto requests = requests_->get();
   if (!requests) return;
-  if (!*isOwnShown_) {
-    if (isHideRefused_.exchange(false)) requests->hideOverlayCursorRequest(nullptr);
-    return;
-  }
-  std::unique_lock lock(mutex_);
-  const auto position = position_;
-  lock.unlock();
-  requests->showOverlayCursorRequest(nullptr, position);
-  if (!*isOwnShown_) requests->hideOverlayCursorRequest(nullptr);  // hidden meanwhile, perhaps before it was repeated
+  bool isShown;
+  do {  // again if the application has changed it meanwhile, perhaps before it was repeated
+    isShown = *isOwnShown_;
+    std::unique_lock lock(mutex_);
+    const auto position = position_;
+    lock.unlock();
+    if (isShown) {
+      requests->showOverlayCursorRequest(nullptr, position);
+    } else if (isHideUnsure_.exchange(false)) {
+      requests->hideOverlayCursorRequest(nullptr);
+    }
+  } while (isShown != *isOwnShown_);
 }
 
 void OverlayCursor::setPosition(const KtCursorPosition_tag& position) {
@@ -134,7 +138,7 @@ void OverlayCursor::setPosition(const KtCursorPosition_tag& position) {
 
 void OverlayCursor::reset() {
   throttle_->cancel();
-  *isOwnShown_ = isHideRefused_ = false;
+  *isOwnShown_ = isHideUnsure_ = false;
   const std::lock_guard lock(mutex_);
   shown_.clear();
 }

@@ -90,7 +90,7 @@ class OverlayCursor {
   const std::shared_ptr<const SharingRequestsHolder> requests_;
   const std::shared_ptr<LatestValueThrottle> throttle_;
   const std::shared_ptr<std::atomic<bool>> isOwnShown_ = std::make_shared<std::atomic<bool>>(false);
-  std::atomic<bool> isHideRefused_ = false;  ///< in a gap of the signalling: the others see it still
+  std::atomic<bool> isHideUnsure_ = false;  ///< it may be lost in a gap of the signalling
   mutable std::mutex mutex_;
   // Guarded by the mutex.
   KtCursorPosition_tag position_;  // the own one's latest

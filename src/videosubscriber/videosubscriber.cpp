@@ -276,7 +276,12 @@ void VideoSubscriber::removeParticipant(const KtParticipantInfo_tag& participant
   if (m->cursor.isShown(participant.participantId)) onHideOverlayCursor(participant.participantId);
 }
 
-void VideoSubscriber::repeatOverlayCursor() { m->cursor.repeat(); }
+void VideoSubscriber::repeatOverlayCursor() {
+  // Posted: what is sent on the signalling's own thread may be overtaken by what the application sends after it.
+  m->sender.schedule([weak = weak_from_this()] {
+    if (const auto self = weak.lock()) self->m->cursor.repeat();
+  });
+}
 
 void VideoSubscriber::onRemoteDesktopSharingStarted(const boost::shared_ptr<const RemoteDesktopInfo>& desktop) {
   const std::lock_guard lock(m->desktopsMutex);

@@ -299,7 +299,10 @@ std::shared_ptr<ZarAudioPlaybackDevice> DarodLocalSpeakerGetPlaybackDevice(const
 
 std::string DarodLocalMonitorGetId(const DarodLocalMonitor& monitor) { return monitor.id; }
 std::string DarodLocalMonitorGetName(const DarodLocalMonitor& monitor) { return monitor.name; }
-DarodScreenRect DarodLocalMonitorGetScreenRect(const DarodLocalMonitor& monitor) { return monitor.rect; }
+DarodScreenRect DarodLocalMonitorGetScreenRect(const DarodLocalMonitor& monitor) {
+  const Lock lock(world().mutex);
+  return monitor.rect;
+}
 bool DarodLocalMonitorSetFrameInterval(DarodLocalMonitor& monitor, nanoseconds interval) {
   const Lock lock(world().mutex);
   return accept(__func__, monitor.id + " " + std::to_string(interval.count())) && interval.count() > 0;

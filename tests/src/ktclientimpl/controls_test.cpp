@@ -479,6 +479,13 @@ TEST_F(ControlsTest, PointersFollowAMonitorThatChangesItsResolution) {
   signalling.tell(self, R"({"event":"RemotePointing","from":")" + self +
                             R"(","data":{"xPos":400,"yPos":300,"width":800,"height":600}})");
   EXPECT_TRUE(screen->waitFor("at 400,300")) << testing::PrintToString(screen->all());
+
+  // Also when the application shares it once more before the stack has told of the change.
+  for (int width = 900; width < 950; ++width) {
+    conference.resizeMonitor("monitor-1", width, 600);
+    client->shareSysDesktop("monitor-1", true);
+    ASSERT_TRUE(awaitMessage("\"width\":" + std::to_string(width)));
+  }
 }
 
 TEST_F(ControlsTest, WhoeverLeavesTakesPointerAndCursorAlong) {
@@ -537,6 +544,18 @@ TEST_F(ControlsTest, TheOwnCursorIsShownAgainAfterAGap) {
   EXPECT_TRUE(waitFor([&] { return messagesWith("ShowOverlayCursor").size() == 2; })) << "it may be lost";
   duringAGap([&] { client->getVideoSubscriber()->hideOverlayCursorRequest(nullptr); });
   EXPECT_TRUE(awaitMessage("HideOverlayCursor"));
+
+  // Hidden on another thread while the application is still being told of the gap's end.
+  ASSERT_EQ(client->getVideoSubscriber()->showOverlayCursor(nullptr, {0.5, 0.5}), 0);
+  sink->reactWith([views = client->getVideoSubscriber()](const std::string& event) {
+    if (event == "joined again") std::thread([&] { views->hideOverlayCursorRequest(nullptr); }).join();
+  });
+  clock->advance(std::chrono::seconds(6));  // else this gap would count as part of the last one
+  const auto hidden = messagesWith("HideOverlayCursor").size();
+  duringAGap([] {});
+  EXPECT_TRUE(waitFor([&] { return messagesWith("HideOverlayCursor").size() > hidden; }));
+  client->leaveConferenceSync();  // after all that is still to be sent
+  EXPECT_THAT(messagesWith("OverlayCursor").back(), HasSubstr("HideOverlayCursor"));
 }
 
 TEST_F(ControlsTest, AClientThatOnlySharesSeesItsDesktopAlsoAfterARestart) {

@@ -90,13 +90,15 @@ TEST_F(Pointing, MovesTheOwnCursorOnlyWhileItIsShown) {
   pass(200);
   EXPECT_THAT(sent(), ElementsAre("show", "move 2", "move 4"));
   subscriber->repeatOverlayCursor();
+  settle();
   EXPECT_THAT(sent(), ElementsAre("show")) << "to whoever has just come";
   move(5);
   subscriber->hideOverlayCursorRequest(nullptr);
   pass(1000);
   move(6);
-  subscriber->repeatOverlayCursor();
-  EXPECT_THAT(sent(), ElementsAre("hide"));
+  for (int i = 0; i < 2; ++i) subscriber->repeatOverlayCursor();
+  settle();
+  EXPECT_THAT(sent(), ElementsAre("hide", "hide")) << "the first may be lost with its connection";
 }
 
 TEST_F(Pointing, EndsWithTheMeeting) {
