@@ -81,13 +81,11 @@ std::optional<Event> outcomeOf(Action action, const ZarScipReply* reply, bool no
     case Action::SendAnswer:
     case Action::SendAccept:
       return unless(good, Event::Failed);
-    case Action::SendUpdateAnswer:
-      return unless(reply, Event::Failed);  // a refusal leaves the session as it was
     case Action::SendUpdate:
       return Event{good ? Event::UpdateAcked : reply ? Event::UpdateRefused : Event::UpdateLost};
     case Action::SendTerminate:
       return Event{Event::Failed, Reason::TerminateCompleted};
-    default:
+    default:  // an update's answer may be lost with its connection, and the session go on over another one
       return std::nullopt;
   }
 }
@@ -96,7 +94,7 @@ std::optional<Event> outcomeOf(Action action, const ZarScipReply* reply, bool no
 std::optional<Event> outcomeOfUnsent(Action action, bool returned) {
   if (returned && (action == Action::SendInitiate || action == Action::SendTerminate)) return Event{Event::Stop};
   if (action == Action::SendAccept) return Event{Event::Failed, Reason::ConnectionFailure};
-  if (action == Action::SendAnswer || action == Action::SendUpdateAnswer) return std::nullopt;
+  if (action == Action::SendAnswer) return std::nullopt;
   return outcomeOf(action, nullptr, true);
 }
 

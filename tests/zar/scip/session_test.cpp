@@ -314,7 +314,7 @@ TEST(ScipSession, AnswersThePeersChangesAndCommands) {
                      {"moves caps yes", "offered show:7@15 >Answer(1) >Accept", true},
                      {"offer yes caps yes", "offered false >Answer(1) >Accept", true},
                      {"offer offer caps no 420", "offered =421 >Answer(1) >Reject", true},
-                     {"offer caps +30", "offered >Answer(1) ended:1", false},
+                     {"offer caps +29 yes +2 offer caps yes", "offered >Answer(1) >Accept offered >Answer(2) >Accept", true},
                      {"offer! sUpd sAns sub refresh", "=420 =407 =520 =400", true},
                      {"shows hides chat tunnel", "show:7@15 hide:8 hide:9 cmcp:hi", true},
                      {"ask ask ask 200 400 +30", ">genericCommand >genericCommand >genericCommand got lost lost", true},
