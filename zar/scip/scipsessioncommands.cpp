@@ -67,9 +67,6 @@ std::optional<Event> outcomeOf(Action action, const ZarScipReply* reply, bool no
   const Reason reason = reply && !good ? ZarScipSessionResultToReason(reply->result)
                         : noResponse   ? Reason::NoResponse
                                        : Reason::ProtocolViolation;
-  const auto unless = [&](bool fine, Event::Kind kind) {
-    return fine ? std::nullopt : std::optional(Event{kind, reason});
-  };
   switch (action) {
     case Action::SendInitiate:
       return Event{good && reply->dialogId.remote ? Event::InitiateAcked : Event::InitiateFailed, reason};
@@ -80,7 +77,8 @@ std::optional<Event> outcomeOf(Action action, const ZarScipReply* reply, bool no
                                              : Event::ReinitiateFailed};
     case Action::SendAnswer:
     case Action::SendAccept:
-      return unless(good, Event::Failed);
+      if (good) return std::nullopt;
+      return Event{Event::Failed, reason};
     case Action::SendUpdate:
       return Event{good ? Event::UpdateAcked : reply ? Event::UpdateRefused : Event::UpdateLost};
     case Action::SendTerminate:
