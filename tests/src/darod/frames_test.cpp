@@ -15,6 +15,16 @@ class FramesTest : public AdapterTest {
         lifetime, [this, name](const auto&) { events.note(name); }, [this, name] { events.note(name + " ended"); });
   }
 
+  /// Who has a camera.
+  void meetAda() {
+    note("camera", adapter->rxRemoteCameraAdded());
+    ASSERT_TRUE(adapter->start(16));
+    conference.join("ada", "Ada");
+    conference.setCamera("ada", true);
+    ASSERT_TRUE(joinMeeting());
+    ASSERT_TRUE(events.gets("camera ada/camera"));
+  }
+
   const std::string listen = "VirezIzidiziraRegisterLocalCameraFrameListener ";
   const std::string unlisten = "VirezIzidiziraUnregisterLocalCameraFrameListener ";
 };
@@ -253,12 +263,7 @@ TEST_F(FramesTest, NobodyIsWatchedAfterLeaving) {
 TEST_F(FramesTest, ARemoteCameraGoesOnWhileItsTileChangesItsSize) {
   const std::string unregister = "VirezIzidiziraUnregisterRemoteCameraFrameListener";
   noteConnection();
-  note("camera", adapter->rxRemoteCameraAdded());
-  ASSERT_TRUE(adapter->start(16));
-  conference.join("ada", "Ada");
-  conference.setCamera("ada", true);
-  ASSERT_TRUE(joinMeeting());
-  ASSERT_TRUE(events.gets("camera ada/camera"));
+  ASSERT_NO_FATAL_FAILURE(meetAda());
   noteFrames("ada", adapter->rxRemoteCameraFrame("ada"));
   adapter->watchRemoteCamera("ada");
   for (const std::uint32_t width : {64, 128, 256}) {
@@ -278,12 +283,7 @@ TEST_F(FramesTest, WhatTheStackRefusesWhileItLeavesIsNoError) {
   const std::string unregister = "VirezIzidiziraUnregisterRemoteCameraFrameListener";
   noteConnection();
   noteErrors();
-  note("camera", adapter->rxRemoteCameraAdded());
-  ASSERT_TRUE(adapter->start(16));
-  conference.join("ada", "Ada");
-  conference.setCamera("ada", true);
-  ASSERT_TRUE(joinMeeting());
-  ASSERT_TRUE(events.gets("camera ada/camera"));
+  ASSERT_NO_FATAL_FAILURE(meetAda());
   adapter->changeRemoteCameraFrameResolution("ada", 64, 36);
   noteFrames("ada", adapter->rxRemoteCameraFrame("ada"));
   adapter->watchRemoteCamera("ada");

@@ -27,6 +27,15 @@ struct Camera : DeviceTest {
     device->setRealRate(0);
     camera = DarodLocalCameraConstruct(host, device);
   }
+  /// Full HD is wanted, but each frame is the same small one, which takes no time to draw.
+  void sendStill(std::chrono::nanoseconds interval, ZarSyntheticCameraSettings settings = {}) {
+    ZarBufferPool pool;
+    settings.draw = [still = ZarPictureDraw({}, {64, 36}, pool)](auto&&...) { return still; };
+    plugIn(std::move(settings));
+    DarodLocalCameraSetMaxConstraint(*camera, 1920, 1080, interval);
+    DarodVideoSourceAddToRemoteRenderer(source(), sender);
+    host->settle();
+  }
   DarodVideoSource& source() { return DarodVideoSourceOf(*camera); }
   Size capturedSize() {
     const auto stats = DarodVideoSourceGetStats(source()).value();
@@ -361,12 +370,7 @@ TEST_F(Camera, AStreamHearsWhatChangedWhileItWasMade) {
 }
 
 TEST_F(Camera, StepsDownWhenItDoesNotKeepItsRate) {
-  ZarBufferPool pool;
-  const auto still = ZarPictureDraw({}, {64, 36}, pool);
-  plugIn({.draw = [&](auto&&...) { return still; }});
-  DarodLocalCameraSetMaxConstraint(*camera, 1920, 1080, k30);
-  DarodVideoSourceAddToRemoteRenderer(source(), sender);
-  host->settle();
+  sendStill(k30);
 
   deliver(21 * 30, *sender);
   host->time->advance(30s);
@@ -388,13 +392,8 @@ TEST_F(Camera, StepsDownWhenItDoesNotKeepItsRate) {
 }
 
 TEST_F(Camera, InDimLightASmallerPictureWouldComeNoFaster) {
-  ZarBufferPool pool;
-  const auto still = ZarPictureDraw({}, {64, 36}, pool);
   const std::vector<ZarVideoCapturerCapability::Range> ranges{{k30, k30, {}, {kZarI420}}};
-  plugIn({.capabilities = {{{1280, 720}, ranges}, {{1920, 1080}, ranges}}, .draw = [&](auto&&...) { return still; }});
-  DarodLocalCameraSetMaxConstraint(*camera, 1920, 1080, 2 * k30);
-  DarodVideoSourceAddToRemoteRenderer(source(), sender);
-  host->settle();
+  sendStill(2 * k30, {.capabilities = {{{1280, 720}, ranges}, {{1920, 1080}, ranges}}});
 
   std::vector<std::uint32_t> heights;
   for (const unsigned frames : {629, 630, 629, 630, 629}) {  // around the least rate that is expected
@@ -409,12 +408,7 @@ TEST_F(Camera, InDimLightASmallerPictureWouldComeNoFaster) {
 }
 
 TEST_F(Camera, GoesOnToSmallerSizesWhileNoPicturesCome) {
-  ZarBufferPool pool;
-  const auto still = ZarPictureDraw({}, {64, 36}, pool);
-  plugIn({.draw = [&](auto&&...) { return still; }});
-  DarodLocalCameraSetMaxConstraint(*camera, 1920, 1080, k30);
-  DarodVideoSourceAddToRemoteRenderer(source(), sender);
-  host->settle();
+  sendStill(k30);
 
   std::vector<std::uint32_t> heights;
   for (int period = 0; period < 5; ++period) {
