@@ -87,10 +87,13 @@ ZarPortalRosterReport ZarPortalRoster::modify(const std::vector<ZarRosterEntry>&
     for (const ZarRosterEntry& entry : *entries) {
       if (entry.participantId.empty()) continue;
       const bool isNew = entries_.insert_or_assign(entry.participantId, entry).second;
-      endpoints_.insert(departed_.extract(entry.participantId));
+      const bool isBack = endpoints_.insert(departed_.extract(entry.participantId)).inserted;
       touched_.insert(entry.participantId);
-      if (const auto known = endpoints_.find(entry.participantId); isNew && known != endpoints_.end())
-        place(known->second);
+      const auto known = endpoints_.find(entry.participantId);
+      if (!isNew || known == endpoints_.end()) continue;
+      // Somebody else may have the address by now, and the account another. Only the list tells.
+      const auto* const account = isBack ? find(known->second.id) : nullptr;
+      if (!account || !entries_.contains(account->address)) place(known->second);
     }
   }
   for (const ZarRosterEntry& entry : removed) forget(entry.participantId);

@@ -230,6 +230,20 @@ TEST(Roster, WhoHangsUpOnOneOfTwoDevicesIsStillThereOnTheOther) {
   EXPECT_THAT(view.people, IsEmpty());
 }
 
+TEST(Roster, WhoeverComesToAFormerAddressOfSomebodyElseHidesNobody) {
+  ZarPortalRoster roster(true);
+  View view;
+  for (const std::string address : {"a", "b"}) {  // Ann moves from one to the other
+    view.take(roster.list({listed(address, "x:7:1")}));
+    view.take(roster.modify({entry(address, "Ann")}, {}, {}));
+    if (address == "a") view.take(roster.modify({}, {}, {{.participantId = address}}));
+  }
+  view.take(roster.modify({entry("a", "Bob")}, {}, {}));
+  EXPECT_THAT(view.people, ElementsAre("b Ann"));
+  view.take(roster.list({listed("a", "x:8:2")}));
+  EXPECT_THAT(view.people, ElementsAre("a Bob", "b Ann"));
+}
+
 // ---- changes of properties
 
 TEST(PropertyChanges, ArePlannedInTheOrderOfSending) {
