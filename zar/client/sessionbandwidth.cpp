@@ -172,7 +172,8 @@ void reallocateOnce(Session& session) {
   const auto& audio = demand.classes[kZarAudioClass];
   const std::uint64_t sound = std::min(audio.maximum, audio.wanted);
   const std::uint64_t unsentSound = rateOf(session, kZarAudioClass, kZarSentBits) ? 0 : sound;
-  ZarAbaNoteSentRate(*session.services->aba, ZarClientMediaSessionGetTotalSendBitRate(session));
+  ZarAbaNoteRates(*session.services->aba, ZarClientMediaSessionGetTotalSendBitRate(session),
+                  ZarClientMediaSessionGetTotalReceiveBitRate(session));
   raiseEstimate(session, claims, sound - unsentSound);
   const std::uint32_t own = session.maxSendBandwidth, remote = session.remoteMaxBandwidth;
   const std::uint32_t estimate = ZarAbaGetSendRate(*session.services->aba).value_or(UINT32_MAX);

@@ -27,6 +27,8 @@ constexpr auto kDraining = 10s;
 // Of 256 packets. Fewer are also lost where there is no queue, and more of the few that a short time has.
 constexpr std::uint32_t kCongestedLoss = 26;
 constexpr auto kLossSpacing = 3s;
+// After a gap of the line. By then the far end has reported what was lost in it.
+constexpr auto kGapReport = 8s;
 
 struct Side {
   const char* tag;
@@ -43,8 +45,8 @@ struct Measured {
   Clock::Time drainsUntil{};
   bool hasFeedback = false;
   std::uint32_t reportedLoss = 0, reports = 0, mostSent = 0;  // since `lossJudged`
-  std::uint32_t sent = 0;
-  Clock::Time lossJudged{};
+  std::uint32_t sent = 0, received = 0;
+  Clock::Time lossJudged{}, gapReported{};
 };
 
 }  // namespace
@@ -218,21 +220,26 @@ void ZarAbaSetSendRate(ZarAba& aba, std::uint32_t rate) {
   aba.measured.send.rate = given(rate);
 }
 
-void ZarAbaNoteSentRate(ZarAba& aba, std::uint32_t rate) {
+void ZarAbaNoteRates(ZarAba& aba, std::uint32_t sent, std::uint32_t received) {
   const std::lock_guard guard(aba.lock);
   Measured& state = aba.measured;
-  state.sent = rate;
+  const Clock::Time now = aba.clock->now();
+  const bool wasHearing = std::exchange(state.received, received) != 0;
+  if (wasHearing && received == 0) state.gapReported = Clock::Time::max();
+  if (!wasHearing && received != 0) state.gapReported = std::min(state.gapReported, now + kGapReport);
+  state.sent = sent;
   // Before that, the rate is partly one from before the last judgement.
-  if (aba.clock->now() - state.lossJudged > 1s) state.mostSent = std::max(state.mostSent, rate);
+  if (now - state.lossJudged > 1s) state.mostSent = std::max(state.mostSent, sent);
 }
 
 void ZarAbaLossReported(ZarAba& aba, std::uint8_t fraction) {
   const std::lock_guard guard(aba.lock);
   Measured& state = aba.measured;
-  if (state.hasFeedback) return;
+  const Clock::Time now = aba.clock->now();
+  if (state.received == 0) state.gapReported = {};  // it was no gap: the others are merely silent
+  if (state.hasFeedback || now < state.gapReported) return;
   state.reportedLoss += fraction;
   ++state.reports;
-  const Clock::Time now = aba.clock->now();
   if (now - state.lossJudged < kLossSpacing) return;
   state.lossJudged = now;
   const std::uint32_t loss = std::exchange(state.reportedLoss, 0) / std::exchange(state.reports, 0);

@@ -187,9 +187,9 @@ TEST(Aba, TheSendSideKeepsItsEstimateUnsetUntilTheFarEndReports) {
 TEST(Aba, ReceiversReportsStandInForFeedbackThatNeverComes) {
   const auto clock = std::make_shared<test::ManualClock>();
   const auto aba = ZarAbaConstruct(clock, "", nullptr);
-  const auto report = [&](std::uint8_t loss, std::uint32_t sent, milliseconds pause = 3s) {
+  const auto report = [&](std::uint8_t loss, std::uint32_t sent, milliseconds pause = 3s, std::uint32_t received = 1) {
     clock->advance(pause);
-    ZarAbaNoteSentRate(*aba, sent);
+    ZarAbaNoteRates(*aba, sent, received);
     ZarAbaLossReported(*aba, loss);
     return ZarAbaGetSendRate(*aba);
   };
@@ -203,8 +203,14 @@ TEST(Aba, ReceiversReportsStandInForFeedbackThatNeverComes) {
 
   ZarAbaReset(*aba);
   clock->advance(2s);
-  ZarAbaNoteSentRate(*aba, 2'000'000);
+  ZarAbaNoteRates(*aba, 2'000'000, 1);
   EXPECT_EQ(report(64, 50'000), 675'000u) << "what was lost had left faster";
+
+  ZarAbaReset(*aba);
+  EXPECT_EQ(report(0, 2'000'000), std::nullopt);
+  ZarAbaNoteRates(*aba, 2'000'000, 0);
+  EXPECT_EQ(report(230, 2'000'000, 5s), std::nullopt) << "nothing has arrived here either: the line was cut";
+  EXPECT_EQ(report(64, 2'000'000, 3s, 0), 1'350'000u) << "the others are merely silent";
 
   ZarAbaReset(*aba);
   ZarRtpExtensionElements elements;
