@@ -51,7 +51,8 @@ struct ZarRoom final : ZarMediaOwner, ZarRoomMembershipListener {
     showLocalSource(id, request);
   }
   void hideSource(const std::string& id) override { hideLocalSource(id); }
-  void peerAlive() override { ZarWatchdogReset(*membershipWatchdog_); }
+  /// A router that has nothing to say is asked only half an expiry later. Its silence begins then.
+  void peerAlive() override { ZarWatchdogReset(*membershipWatchdog_, sessionExpiry() / 2); }
   std::chrono::nanoseconds sessionExpiry() override { return ZarWatchdogGetInterval(*sessionWatchdog_); }
   void participantsChanged(const std::vector<ZarMembershipParticipant>& added,
                            const std::vector<ZarMembershipParticipant>& updated,

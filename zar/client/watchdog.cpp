@@ -67,8 +67,8 @@ void ZarWatchdogStop(ZarWatchdog& watchdog) {
   watchdog.halt();
 }
 
-void ZarWatchdogReset(ZarWatchdog& watchdog) {
-  watchdog.lastReset.store(watchdog.clock->now(), std::memory_order_relaxed);
+void ZarWatchdogReset(ZarWatchdog& watchdog, std::chrono::nanoseconds later) {
+  watchdog.lastReset.store(watchdog.clock->now() + later, std::memory_order_relaxed);
 }
 
 void ZarWatchdogDisable(ZarWatchdog& watchdog) {

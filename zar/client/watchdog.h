@@ -17,8 +17,8 @@ std::shared_ptr<ZarWatchdog> ZarWatchdogConstruct(std::shared_ptr<ovra5::Clock> 
 void ZarWatchdogStart(ZarWatchdog& watchdog);
 void ZarWatchdogStop(ZarWatchdog& watchdog);
 
-/// Begins the interval anew, if it runs. Takes no lock, so that every packet may call it.
-void ZarWatchdogReset(ZarWatchdog& watchdog);
+/// Begins the interval anew, now or later, if it runs. Takes no lock, so that every packet may call it.
+void ZarWatchdogReset(ZarWatchdog& watchdog, std::chrono::nanoseconds later = {});
 
 /// Stops it for good.
 void ZarWatchdogDisable(ZarWatchdog& watchdog);

@@ -690,8 +690,11 @@ TEST(Meeting, AloneARoomLastsButInSilenceItExpires) {
   meeting.run(9100ms);
   EXPECT_THAT(ann.takeEvents(), ElementsAre("session expired"));
 
+  // Its last word came up to 5 s ago, and in life up to 15 s before a gap of 25 s.
   meeting.signallingAlive = false;
-  meeting.run(60s);
+  meeting.run(40s);
+  EXPECT_THAT(ann.takeEvents(), IsEmpty());
+  meeting.run(10s);
   EXPECT_THAT(ann.takeEvents(), ElementsAre("membership expired"));
 }
 

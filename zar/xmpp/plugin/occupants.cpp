@@ -10,7 +10,7 @@ using Error = ZarXmppStanzaError;
 using Affiliation = ZarXmppMucUserAffiliation;
 using Role = ZarXmppMucUserRole;
 
-/// An answered ping counts as a sign of life. After thirty seconds without one, the listener gives the session up.
+/// An answered ping counts as a sign of life. After a while without one, the listener gives the session up.
 constexpr std::chrono::seconds kPingPeriod{5}, kPingPatience{10};
 
 // What a room says of a presence (XEP-0045).
