@@ -6,6 +6,7 @@
 #include <string_view>
 
 namespace asio = boost::asio;
+using namespace std::chrono_literals;
 
 ZarSocketEngine::ZarSocketEngine(unsigned count)
     : context(std::make_shared<asio::io_context>(static_cast<int>(count))), work(context->get_executor()) {}
@@ -29,7 +30,7 @@ void ZarSocketEngine::start(unsigned count) {
 ZarSocketEngine::~ZarSocketEngine() {
   work.reset();
   if (!context->get_executor().running_in_this_thread()) {
-    ZarThread::end(threads, kZarSocketCloseLimit + ZarThread::kPatience);
+    ZarThread::end(threads, kZarSocketCloseLimit + 500ms);  // a farewell in a gap of the network goes on without it
   } else {  // a handler on one of these threads has dropped it: they can't be waited for
     for (ZarThread& thread : threads) thread.detach();
   }

@@ -17,7 +17,7 @@
 #include "platform/network/addresswatch.h"
 #include "platform/thread/thread.h"
 
-/// How long a closed connection still tries to send what is queued.
+/// How long a closed connection still tries to send what is queued. A caller's last words have half a minute.
 inline constexpr std::chrono::seconds kZarSocketCloseLimit{2};
 
 struct ZarSocketEngine {

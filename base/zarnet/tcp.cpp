@@ -1,3 +1,6 @@
+#include <linux/sockios.h>
+#include <sys/ioctl.h>
+
 #include <array>
 #include <atomic>
 #include <deque>
@@ -26,6 +29,8 @@ namespace {
 
 constexpr auto kConnectLimit = 20s;
 constexpr auto kAddressLimit = 1s;  // for each address but the host's last; many networks drop IPv6 silently
+constexpr auto kLongestFarewell = 25s;
+constexpr std::size_t kMostOfFarewell = 64 << 10;  // that the system hasn't taken
 constexpr std::size_t kSendLimit = 4 << 20;
 constexpr std::size_t kKeptCapacity = 256 << 10;  // of the send buffer, once a burst is `kKeptTime` ago
 constexpr auto kKeptTime = 1s;
@@ -88,7 +93,8 @@ class Link final : public ZarAddressWatch::Listener, public std::enable_shared_f
     }
     asio::post(socket_.get_executor(), [this, self = shared_from_this()] {
       if (!open_ || finished_) return finish();
-      limit(timer_, kZarSocketCloseLimit, [this] { finish(); });
+      limit(timer_, kZarSocketCloseLimit,
+            [this] { isSayingFarewell() ? limit(timer_, kLongestFarewell, [this] { finish(); }) : finish(); });
       if (!writing_) shutDown();
     });
   }
@@ -266,6 +272,14 @@ class Link final : public ZarAddressWatch::Listener, public std::enable_shared_f
     const auto now = std::chrono::steady_clock::now();
     if (wasFilled) lastFilled_ = now;
     if (now - lastFilled_ > kKeptTime) output_.shrink_to_fit();
+  }
+
+  // The last words of whoever has called must outlast a gap of the network, and what the peer answers would reset a
+  // socket that is gone. Many are media, which nobody wants late.
+  bool isSayingFarewell() {
+    int unacknowledged = 0;
+    return route_.port != 0 && backlog() <= kMostOfFarewell &&
+           ioctl(socket_.native_handle(), SIOCOUTQ, &unacknowledged) == 0 && unacknowledged > 0;
   }
 
   void shutDown() {

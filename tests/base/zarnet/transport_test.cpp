@@ -232,6 +232,25 @@ TEST(TcpTransport, AnAbortGivesUpWhatIsQueued) {
   EXPECT_EQ(recorder->told(), "connected ");
 }
 
+TEST(TcpTransport, AFarewellOutlastsAGapOfTheNetwork) {
+  const auto transport = ZarTcpTransportConstruct(ZarSocketEngineConstruct(2));
+  std::promise<void> wake;
+  Listener listener(transport);
+  listener.recorder->held = wake.get_future().share();
+  auto connection = transport->createSocket({transport, "", 0, nullptr})->connect(listener.socket->localAddress());
+  const auto recorder = std::make_shared<Recorder>();
+  connection->start(recorder);
+  const auto peer = listener.first();
+  const std::string farewell(300 << 10, 'x');  // more than arrives before the peer reads
+  EXPECT_TRUE(connection->send(farewell));
+  connection.reset();
+  std::this_thread::sleep_for(kZarSocketCloseLimit + 500ms);
+  EXPECT_TRUE(peer->send("an answer"));
+  wake.set_value();
+  const auto all = farewell.size() + std::string_view(" closed").size();
+  EXPECT_TRUE(waitFor([&] { return listener.recorder->length() == all; }));
+}
+
 // The time of arrival must not include how long a packet has waited here, since the network's delay is taken from it.
 TEST(UdpTransport, TellsWhenADatagramHadReachedThisComputer) {
   struct Reader : ZarReceiver {
