@@ -3,7 +3,6 @@
 #include <condition_variable>
 #include <map>
 #include <mutex>
-#include <set>
 #include <utility>
 
 #include "base/bytes/random.h"
@@ -61,9 +60,21 @@ class ClosingStreams {
     return all;
   }
 
-  void add(std::shared_ptr<void> stream) {
+  /// `hurry` is for one that was cut off: its next attempt to reach the server begins now.
+  void add(std::shared_ptr<void> stream, std::function<void()> hurry) {
     const Guard guard(lock_);
-    streams_.insert(std::move(stream));
+    streams_.insert_or_assign(std::move(stream), std::move(hurry));
+  }
+
+  /// For a new client: who was cut off when he left, and is back at once, mustn't meet himself in his room.
+  void letLateOnesGo() {
+    std::unique_lock guard(lock_);
+    for (const auto& [stream, hurry] : streams_)
+      if (hurry) hurry();
+    changed_.wait_for(guard, 500ms, [this] {
+      return std::ranges::none_of(streams_, [](const auto& entry) { return entry.second != nullptr; });
+    });
+    for (auto& [stream, hurry] : streams_) hurry = nullptr;  // only once: their server may be dead
   }
 
   void remove(const std::shared_ptr<void>& stream) {
@@ -75,7 +86,7 @@ class ClosingStreams {
  private:
   std::mutex lock_;
   std::condition_variable changed_;
-  std::set<std::shared_ptr<void>> streams_;
+  std::map<std::shared_ptr<void>, std::function<void()>> streams_;
 };
 
 /// What happens does so on the stream's own thread, one thing after another. `lock_` guards what others touch too.
@@ -108,7 +119,7 @@ class Stream final : public ZarXmppStream, public std::enable_shared_from_this<S
     // got its closing tag.
     const bool isConnected = std::exchange(stage_, Stage::Closing) == Stage::Open;
     limit_ = clock_.now() + (resumeId_.empty() ? kClosingLimit : kResumeLimit);
-    ClosingStreams::instance().add(shared_from_this());
+    ClosingStreams::instance().add(shared_from_this(), isConnected ? nullptr : later(&Stream::dial));
     listener_.reset();
     if (isConnected) sendClosingTag();
     const auto requests = std::exchange(requests_, {});
@@ -253,6 +264,8 @@ class Stream final : public ZarXmppStream, public std::enable_shared_from_this<S
     if (!isConnecting()) return;
     attemptLimit_ = clock_.now() + kAttemptLimit;
     const auto old = std::exchange(connection_, connection);
+    // Then its line was cut before anybody noticed.
+    if (old && stage_ == Stage::Closing) ClosingStreams::instance().add(shared_from_this(), later(&Stream::dial));
     isOutputOpen_ = false;
     link_ = std::make_shared<Link>(weak_from_this(), ++attempt_);
     guard.unlock();
@@ -403,6 +416,7 @@ class Stream final : public ZarXmppStream, public std::enable_shared_from_this<S
       handled_ = 0;
     }
     ZAR_LOG(ZarXmppStreamLog, Info, "Stream %p is open", id());
+    if (isClient_) ClosingStreams::instance().letLateOnesGo();
     tell(&ZarXmppStreamListener::openCompleted, ZarLogInResult::Ok);
   }
 

@@ -397,6 +397,23 @@ TEST_F(Scripted, WhoeverLeavesSaysSoUntilItIsHeard) {
   EXPECT_TRUE(hasNoStreams());
 }
 
+/// Else the rooms take the newcomer for a second person.
+TEST_F(Scripted, WhoeverComesBackSaysFarewellAtOnce) {
+  const std::string end = "</stream:stream>";
+  server.setAnswer(end, end);
+  auto stream = client();
+  const auto ann = openStream(stream).first;
+  server.cutConnections();
+  ASSERT_TRUE(ann->gets("status 2"));
+  stream = nullptr;
+  server.forgetConnections();
+  const auto next = client();
+  openStream(next);
+  EXPECT_TRUE(test::waitFor([&] {
+    return std::ranges::any_of(server.heardWhenOpen(), [&](const auto& text) { return text.ends_with(end); });
+  }));
+}
+
 /// Many programs exit right after their last leave, before the sockets' thread has sent anything.
 TEST_F(Scripted, WhoeverQuitsHasSaidFarewell) {
   GTEST_FLAG_SET(death_test_style, "threadsafe");
