@@ -145,15 +145,18 @@ void ZarScipSession::onForgotten() {
 
 void ZarScipSession::onPeerAlive() {
   ZarScipDialog::onPeerAlive();
-  {
-    const ZarNotifier::Lock guard(calls.reports, calls.lock);
+  calls.run([&](const ZarSendReceipt& receipt) {
     if (!isEnding()) calls.report(listener, &Listener::peerAlive);
+    const bool isCut =
+        state.outgoing == ZarScipSessionState::Update::Initiating && closedLinks != ZarRemoteEntityCountClosed(*remote);
     // A peer may go on refusing them, and say much meanwhile.
     const auto now = clock->now();
-    if (!state.lost || now < nextRepeat) return;
+    if (!(state.lost || isCut) || now < nextRepeat) return true;
     nextRepeat = now + std::chrono::seconds(1);
-  }
-  handle({ZarScipSessionEvent::PeerHeard});
+    if (isCut) advance({Event::ReinitiateLost}, receipt);  // the answer may have been lost with its connection
+    advance({Event::PeerHeard}, receipt);
+    return true;
+  });
 }
 
 // ---- The way for other protocols ----

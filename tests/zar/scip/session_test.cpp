@@ -289,6 +289,8 @@ TEST(ScipSession, TheLatestCapabilitiesAlwaysReachThePeer) {
             {"caps caps +30", ">Initiate(1) >Initiate(2)", true},
             {"caps cut caps", ">Initiate(1) >Initiate(2)", true},
             {"caps caps cut caps caps +30", ">Initiate(1) >Initiate(3) >Initiate(4)", true},
+            {"caps caps cut say refresh", ">Initiate(1) >genericCommand >Initiate(2)", true},
+            {"caps 200 cut say refresh", ">Initiate(1) >genericCommand >Initiate(1)", true},
             {"caps 200 sAns cut caps sAns sAcc", ">Initiate(1) updated >Initiate(2) updated taken", true},
             {"cut caps caps sAns sAcc", ">Initiate(1) updated taken >Initiate(2)", true},
             {"caps +30 +30", ">Initiate(1)", true},
