@@ -6,6 +6,7 @@
 #include <memory>
 #include <mutex>
 #include <string>
+#include <type_traits>
 #include <utility>
 
 #include <boost/shared_ptr.hpp>
@@ -45,7 +46,8 @@ class DarodLocalDeviceManager {
       run.publish([added = added, model = device.model] { added.on_next(model); });
       if (devices_.size() > 1) return;
     }
-    if (Kind::selectsFirstAdded && !isNoneChosen_) Kind::selectDevice(run.connector(), handle);
+    const bool isForStack = hasSelected_ && !std::is_same_v<Kind, CameraKind>;
+    if (Kind::selectsFirstAdded && !isNoneChosen_ && !isForStack) Kind::selectDevice(run.connector(), handle);
   }
 
   /// The selection stays until the stack reports another one.
@@ -60,6 +62,7 @@ class DarodLocalDeviceManager {
     const std::lock_guard lock(mutex_);
     const auto found = handle ? devices_.find(Kind::getDeviceId(*handle)) : devices_.end();
     if (handle && found == devices_.end()) return;
+    if (handle) hasSelected_ = true;
     run.publish([selected = selected, device = handle ? found->second : Device()] { selected.on_next(device); });
   }
 
@@ -101,7 +104,7 @@ class DarodLocalDeviceManager {
     // What an earlier run left selected belongs to a connector that is gone.
     if (selected.get_value().model) selected.on_next(Device());
     Kind::selectDevice(run.connector(), nullptr);
-    isNoneChosen_ = false;
+    isNoneChosen_ = hasSelected_ = false;
   }
   /// Forgets the devices without an event.
   void stop(VirezIzidizira&) {
@@ -117,6 +120,8 @@ class DarodLocalDeviceManager {
   }
 
   std::atomic<bool> isNoneChosen_{false};
+  /// From then on the stack replaces a lost microphone or speaker, and knows which chosen one is missed.
+  std::atomic<bool> hasSelected_{false};
   mutable std::mutex mutex_;
   std::map<std::string, Device> devices_;  // by id
 };

@@ -129,8 +129,12 @@ void Conference::plugIn(DeviceKind kind, const std::string& id, const std::strin
     const auto device = make<Device>(id, name);
     known.push_back(device);
     for (auto* const connector : world().connectors) {
-      if (connector->of<Device>().isListenedTo)
-        connector->report([](auto& self) { return self.template of<Device>().events.onAdded; }, device);
+      auto& mine = connector->of<Device>();
+      if (!mine.isListenedTo) continue;
+      connector->report([](auto& self) { return self.template of<Device>().events.onAdded; }, device);
+      if (!std::exchange(mine.isNextSelected, false)) continue;
+      mine.selected = device;
+      connector->report([](auto& self) { return self.template of<Device>().events.onSelected; }, device);
     }
   });
 }
@@ -163,6 +167,7 @@ void Conference::unplug(DeviceKind kind, const std::string& id) {
       connector->report([](auto& self) { return self.template of<Device>().events.onRemoved; }, device);
       if (mine.selected != device) continue;
       mine.selected = next;
+      mine.isNextSelected = !next && !isShare;
       connector->report([](auto& self) { return self.template of<Device>().events.onSelected; }, next);
     }
   });

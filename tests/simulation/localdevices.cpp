@@ -39,6 +39,7 @@ bool select(VirezIzidizira& connector, const char* operation, const std::shared_
   if (!accept(operation, device ? device->id : "none")) return false;
   if (device && !world().has(device)) return false;
   auto& kind = connector.of<Device>();
+  kind.isNextSelected = false;
   if (kind.selected == device) return true;
   kind.selected = device;
   connector.report([](auto& self) { return self.template of<Device>().events.onSelected; }, device);

@@ -112,6 +112,7 @@ struct LocalKind {
   DarodLocalDeviceEvents<Device> events;
   bool isListenedTo = false;
   std::shared_ptr<Device> selected;
+  bool isNextSelected = false;  ///< the selected one was the last to go
 };
 
 }  // namespace simulation

@@ -116,6 +116,16 @@ TEST_F(DevicesTest, WhoChoseNoneKeepsNoneWhenADeviceComesBack) {
   }
 }
 
+/// A docking station is back with another microphone first, and the stack still knows which was chosen.
+TEST_F(DevicesTest, WhatComesAfterALossIsForTheStackToSelect) {
+  ASSERT_TRUE(startWithDevices());
+  note("selected", adapter->rxLocalMicrophoneSelected());
+  conference.unplug(Kind::Microphone, "microphone-1");
+  conference.plugIn(Kind::Microphone, "other", "");
+  ASSERT_TRUE(events.gets("selected other") && settle());
+  EXPECT_EQ(conference.count("VirezIzidiziraSelectLocalMicrophone other"), 0);
+}
+
 TEST_F(DevicesTest, WhoAsksForTheDefaultCameraGetsTheNextToCome) {
   ASSERT_TRUE(startWithDevices());
   EXPECT_TRUE(adapter->unselectLocalCamera());
