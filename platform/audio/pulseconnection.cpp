@@ -116,9 +116,10 @@ std::optional<Devices> ZarPulseConnection::list(Kind kind) {
   };
   Devices devices;
   const Lock lock(*this);
-  if (!finish(kind == Kind::Source ? pa_context_get_source_info_list(context_, addSource, &devices)
-                                   : pa_context_get_sink_info_list(context_, addSink, &devices)) ||
-      !finish(pa_context_get_server_info(context_, noteDefaults, &defaults)))
+  // The defaults first: one that has taken the place of a device must not be told while that is still listed.
+  if (!finish(pa_context_get_server_info(context_, noteDefaults, &defaults)) ||
+      !finish(kind == Kind::Source ? pa_context_get_source_info_list(context_, addSource, &devices)
+                                   : pa_context_get_sink_info_list(context_, addSink, &devices)))
     return std::nullopt;
   for (Device& device : devices)
     device.isDefault = device.name == (kind == Kind::Source ? defaults.source : defaults.sink);

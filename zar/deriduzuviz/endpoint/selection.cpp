@@ -82,7 +82,10 @@ struct Rules {
     forget(kind.selected, device);
     if (isShare(type)) return;
 
-    if (wasSelected && !kind.autoSelect && type != Type::LocalCamera) kind.missed = DarodDeviceGetName(device);
+    if (wasSelected && !kind.autoSelect && type != Type::LocalCamera) {
+      kind.missed = DarodDeviceGetName(device);
+      kind.hasNewcomer = false;
+    }
     kind.autoSelect = kind.autoSelect || wasSelected;
     if (!wasSelected && !(wasDefault && kind.autoSelect && type == Type::LocalCamera)) return;
     const bool lacksCamera = type == Type::LocalCamera && !isUsableCamera(kind.byDefault);
@@ -127,6 +130,7 @@ struct Rules {
     if (state == State::Added) {
       reports.push_back({What::Added, type, device});
       now.of(type).detected.push_back(device);
+      now.of(type).hasNewcomer = true;
       const auto& missed = now.of(type).missed;
       if (!missed.empty() && missed == DarodDeviceGetName(device)) (*this)(Events::Select{device});
     } else if (state == State::Removed) {
@@ -138,8 +142,9 @@ struct Rules {
     }
     if (type == Type::LocalCamera) cameraChanged(device, state);
     if (state == State::DefaultChanged && (type == Type::LocalMicrophone || type == Type::LocalSpeaker)) {
-      // One that only takes the place of a default that has gone is nobody's choice.
-      if (isSome(now.of(type).byDefault)) now.of(type).missed.clear();
+      // One that only takes the place of a default that has gone, or has just come itself, is nobody's choice.
+      auto& kind = now.of(type);
+      if (!std::exchange(kind.hasNewcomer, false) && isSome(kind.byDefault)) kind.missed.clear();
       followDefault(type, device);
     }
     return Result::Done;
