@@ -16,11 +16,11 @@ namespace ovra5::translation {
 
 /// How long the last result of a connection is waited for.
 inline constexpr std::chrono::seconds kLastResultLimit{2};
-/// A gap in the network is sat out for as long as sound can wait, with this pause between the tries.
-inline constexpr std::chrono::seconds kRetryTime{10}, kRetryPause{1};
+/// A gap in the network is sat out for as long as a meeting survives one, with this pause between the tries.
+inline constexpr std::chrono::seconds kRetryTime{30}, kRetryPause{1};
 
 /// Both services hang up on silence, so there is no connection while the microphone is muted. Sound waits, ten seconds
-/// of it at most, while one is being opened. Any but the first is tried again for as long.
+/// of it at most, while one is being opened. Any but the first is tried again.
 class Recognizer final : public IAudioConsumer {
  public:
   /// Called by `run`.

@@ -566,8 +566,7 @@ TEST_P(RecognitionTest, WhatIsSaidInAGapOfTheNetworkIsHeardAfterwards) {
   signalling.cut(speaker->getSelfParticipantId());
   breakOff();
   microphones->say(400);
-  letRetry();
-  letRetry();
+  for (int tries = 0; tries < 12; ++tries) letRetry();
   speech.setConduct(Conduct::Serving);
   letRetry();
   ASSERT_TRUE(waitFor([&] { return logText().find("recognized:" + from.mCode + " 400") != std::string::npos; }));
