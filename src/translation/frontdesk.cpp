@@ -194,7 +194,6 @@ class VoiceTranslationFrontDesk::Desk : public std::enable_shared_from_this<Desk
   }
 
   void prepare() {
-    farewell_.reset();
     ++translators_;
     started_ = state_.current;
     error_.reset();
@@ -242,10 +241,12 @@ class VoiceTranslationFrontDesk::Desk : public std::enable_shared_from_this<Desk
       callbacks_.reportError({KT_CATEGORY_TRANSLATION, KT_LEVEL_TRANSLATION, *error, {}, {}});
   }
 
-  /// While the signalling is away, the thread comes back to this after a pause.
+  /// While the signalling is away, the thread comes back to this after a pause. When another translation follows, this
+  /// waits for its end, since the application may have told the meeting of that one already.
   void sayFarewell() {
     auto& clock = *context_.clock;
     clock.cancel(farewellRetry_);
+    if (state_.phase != ControlState::None) return;
     if (!farewell_ || callbacks_.sendOperation(*farewell_)) return farewell_.reset();
     farewellRetry_ = clock.callAt(clock.now() + kRetryPause, [weak = weak_from_this()] {
       if (const auto self = weak.lock()) self->wakeUp_.notify();

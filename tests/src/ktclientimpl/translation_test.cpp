@@ -440,6 +440,20 @@ TEST_F(TranslationTest, EveryStartThatFailsIsTold) {
   EXPECT_EQ(speakerSink->after("failed").size(), 3u);
 }
 
+TEST_F(TranslationTest, TheMeetingIsToldOfTheEndWhenNoTranslationFollows) {
+  run(kJapanese);
+  speech.setConduct(Conduct::Stalled);
+  speaker->stopTranslation(1);
+  start(kSpokenEnglish, kNone, "other");
+  speech.setConduct(Conduct::Serving);
+  ASSERT_TRUE(waitFor([&] { return microphones->isOpen("other"); }));
+  microphones->say(300, "other");
+  ASSERT_TRUE(reader->waitFor("caption"));
+  EXPECT_FALSE(reader->heard("operation"));
+  speaker->stopTranslation(0);
+  EXPECT_TRUE(reader->waitFor("operation 1"));
+}
+
 TEST_F(TranslationTest, AServerWithoutOurTrustGetsNoToken) {
   loopback::Service stranger;
   const loopback::Speech impostor(service.meetings(), stranger.tls());
