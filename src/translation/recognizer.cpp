@@ -125,7 +125,7 @@ Recognizer::Recognizer(const Protocol& protocol, std::shared_ptr<Clock> clock)
 
 void Recognizer::run(const Callbacks& callbacks) {
   RecognitionConnection::WebsocketClient client(core::network::utilities::hasLogin(callbacks.proxy()));
-  bool isFirst = true, isRetry = false;
+  bool isFirst = true, isRetry = false, isRefused = false;
   auto giveUp = kNever;
   do {
     giveUp = std::min(giveUp, clock_->now() + (isFirst || isFinishing_ ? 0s : kRetryTime));
@@ -139,10 +139,12 @@ void Recognizer::run(const Callbacks& callbacks) {
     if (isAborted_) return;
     if (failure) {
       if (clock_->now() >= giveUp) fail(isFirst ? *failure : protocol_.lost);
+      if (failure == &protocol_.refused && !std::exchange(isRefused, true)) callbacks.onRefused();
       waitUntil(clock_->now() + kRetryPause, [this] { return isFinishing_.load(); });
       continue;
     }
     giveUp = kNever;
+    isRefused = false;
     if (std::exchange(isFirst, false)) callbacks.onConnected();
 
     const bool isLost = !session->recognize();

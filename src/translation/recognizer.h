@@ -26,6 +26,7 @@ class Recognizer final : public IAudioConsumer {
   /// Called by `run`.
   struct Callbacks {
     std::function<ConnectionSetup()> setup;  ///< before each connection, so that its token is fresh
+    std::function<void()> onRefused;         ///< once in a row: the password may have expired
     std::function<http::Proxy()> proxy;
     std::function<void()> onConnected;  ///< for the first one
     std::function<void(std::string)> onSentence;

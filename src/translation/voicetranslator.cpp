@@ -33,6 +33,7 @@ class VoiceTranslator::Work {
   void recognize() {
     guarded(protocol_.lost.reason, [this] {
       recognizer_->run({.setup = [this] { return setup(); },
+                        .onRefused = [this] { getters_->amiVoice.doubt(); },
                         .proxy = [this] { return proxy(); },
                         .onConnected = callbacks_.onConnected,
                         .onSentence = [this](std::string sentence) { queue(std::move(sentence)); }});

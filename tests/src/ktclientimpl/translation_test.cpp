@@ -350,11 +350,6 @@ TEST_F(TranslationTest, EachFailureIsToldOnceAndALaterStartWorks) {
     speech.cut();
     waitForTheLastTry();
   };
-  const auto expireWhileRunning = [&] {
-    service.meetings().with([](loopback::State& state) { state.speech.amiVoicePasswords.clear(); });
-    speech.cut();
-    waitForTheLastTry();
-  };
   const auto refusal = R"({"result":"NG","detail":{"status":"404","description":"no"}})";
   const struct {
     int reason;
@@ -378,7 +373,6 @@ TEST_F(TranslationTest, EachFailureIsToldOnceAndALaterStartWorks) {
       {902800, kSpokenEnglish, [&] { answer(kTextPath, "[]"); }, sayOne},
       {801000, kJapanese, [&] { speech.setConduct(Conduct::Refusing); }},
       {803000, kJapanese, {}, breakForGood},
-      {803000, kJapanese, {}, expireWhileRunning},
       {961500, kSpokenEnglish, {}, breakForGood},
       {960500, kSpokenEnglish, [&] { speaker->setProxySetting("[", 1, "", ""); }},
       {1000000, kJapanese, {}, {}, false, "none"},
@@ -643,6 +637,17 @@ TEST_F(TranslationTest, HalfAnHourOnFreshConnectionsAndTokens) {
   }
   EXPECT_TRUE(waitFor([&] { return soundBytes() == sentences * 8 * kBlockSize; }));
   EXPECT_EQ(opened.size(), 4u);
+  EXPECT_FALSE(speakerSink->heard("failed"));
+}
+
+TEST_F(TranslationTest, APasswordThatHasExpiredIsAskedForAnew) {
+  run(kJapanese);
+  service.meetings().with([](loopback::State& state) { state.speech.amiVoicePasswords.clear(); });
+  speech.cut();
+  ASSERT_TRUE(waitFor([&] { return speech.connections().size() == 2; }));
+  letRetry();
+  expectToBeHeard(kJapanese, 300);
+  EXPECT_EQ(requestsOf(kSettingsAction), 2);
   EXPECT_FALSE(speakerSink->heard("failed"));
 }
 
