@@ -74,9 +74,13 @@ class Recognizer::Session {
       owner_.waitUntil(std::min(latest, isAccepted_ ? kNever : answer),
                        [this] { return connection_.hasEvent() || !owner_.ring_.isEmpty() || owner_.isSilent(); });
     }
-    const auto lastResult = now() + kLastResultLimit;
     connection_.send(setup_.sound({}));
-    takeEventsUntil(lastResult, isOver_);
+    // Nothing hurries while the microphone is muted.
+    owner_.waitUntil(now() + kAnswerLimit, [this] {
+      takeEvents();
+      return isOver_ || !owner_.isMuted_ || owner_.isFinishing_;
+    });
+    takeEventsUntil(now() + kLastResultLimit, isOver_);
     return true;
   }
 

@@ -14,7 +14,7 @@
 
 namespace ovra5::translation {
 
-/// How long the last result of a connection is waited for.
+/// How long the last result of a connection is waited for, unless the microphone is muted.
 inline constexpr std::chrono::seconds kLastResultLimit{2};
 /// A gap in the network is sat out for as long as a meeting survives one, with this pause between the tries.
 inline constexpr std::chrono::seconds kRetryTime{30}, kRetryPause{1};

@@ -551,6 +551,31 @@ TEST_P(RecognitionTest, NothingLeavesWhileMutedAndTheNextSentenceArrives) {
   EXPECT_EQ(soundBytes(), kBlockSize * 23);
 }
 
+TEST_P(RecognitionTest, ASlowServiceIsWaitedForWhileMutedAndHoldsUpNobodyAfterwards) {
+  const auto mute = [&] {
+    speaker->muteTranslationMicrophone(true);
+    std::this_thread::sleep_for(100ms);  // so that the result is waited for
+  };
+  run(from);
+  speech.setConduct(Conduct::Stalled);
+  microphones->play(300, 300ms);
+  mute();
+  clock->advance(4s);
+  std::this_thread::sleep_for(100ms);
+  speech.setConduct(Conduct::Serving);
+  expectSentence(from.mCode + " 300 = ");
+
+  speaker->muteTranslationMicrophone(false);
+  expectToBeHeard(from, 400);
+  speech.setConduct(Conduct::Stalled);
+  mute();
+  speaker->muteTranslationMicrophone(false);
+  microphones->say(500);
+  const auto unmuted = clock->now();
+  EXPECT_TRUE(letSecondsPass([&] { return speech.connections().size() == 3; }));
+  EXPECT_LT(clock->now() - unmuted, 6s);
+}
+
 TEST_P(RecognitionTest, AConnectionThatEndsComesBackWithoutAnError) {
   run(from);
   for (std::size_t ended = 1; ended <= 4; ++ended) {
