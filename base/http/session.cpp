@@ -11,6 +11,7 @@
 #include <new>
 
 #include "base/tls/trust.h"
+#include "platform/network/keepalive.h"
 #include "platform/network/url.h"
 #include "platform/process/closeonexec.h"
 #include "platform/text/neutrallocale.h"
@@ -105,8 +106,9 @@ CURLcode applyTrust(CURL*, void* sslContext, void* trust) {
   }
 }
 
-int setCloseOnExec(void*, curl_socket_t socket, curlsocktype) {
+int prepareSocket(void*, curl_socket_t socket, curlsocktype) {
   ovra5::platform::setCloseOnExec(socket);
+  ovra5::platform::limitSegments(socket);
   return CURL_SOCKOPT_OK;
 }
 
@@ -258,7 +260,7 @@ Reply Session::run(const Request& request) {
   Receiver receiver{request, reply.body};
   char error[CURL_ERROR_SIZE] = "";
   curl_easy_setopt(easy, CURLOPT_NOSIGNAL, 1L);
-  curl_easy_setopt(easy, CURLOPT_SOCKOPTFUNCTION, setCloseOnExec);
+  curl_easy_setopt(easy, CURLOPT_SOCKOPTFUNCTION, prepareSocket);
   curl_easy_setopt(easy, CURLOPT_PROTOCOLS_STR, "http,https");
   curl_easy_setopt(easy, CURLOPT_DEFAULT_PROTOCOL, "https");  // or a URL without a scheme would go over plain HTTP
   curl_easy_setopt(easy, CURLOPT_URL, request.url.c_str());

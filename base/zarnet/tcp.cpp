@@ -17,6 +17,7 @@
 
 #include "base/zarnet/engine.h"
 #include "base/zarnet/resolve.h"
+#include "platform/network/keepalive.h"
 #include "platform/process/closeonexec.h"
 
 namespace asio = boost::asio;
@@ -146,6 +147,7 @@ class Link final : public ZarAddressWatch::Listener, public std::enable_shared_f
     socket_.close(failure);
     socket_.open(remote.protocol(), failure);
     setCloseOnExec(socket_.native_handle());
+    ovra5::platform::limitSegments(socket_.native_handle());
     if (!failure && !route_.local.empty()) {
       const auto from = asio::ip::make_address(route_.local, failure);
       if (!failure && !from.is_unspecified()) socket_.bind({from, 0}, failure);

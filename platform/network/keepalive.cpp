@@ -18,4 +18,9 @@ void enableKeepalive(int socket) {
   set(IPPROTO_TCP, TCP_USER_TIMEOUT, kUnacknowledgedMs);
 }
 
+void limitSegments(int socket) {
+  constexpr int kBytes = 1280 - 40 - 20;  // the shortest packet that every IPv6 network must take, without its headers
+  setsockopt(socket, IPPROTO_TCP, TCP_MAXSEG, &kBytes, sizeof kBytes);
+}
+
 }  // namespace ovra5::platform

@@ -5,6 +5,8 @@
 
 #include <cerrno>
 
+#include "platform/network/keepalive.h"
+
 namespace ovra5::platform::websocket {
 namespace {
 
@@ -26,6 +28,11 @@ error_code errorOf(CURLcode code) {
   };
   static const Category& category = *new Category;
   return {code, category};
+}
+
+int prepareSocket(void*, curl_socket_t socket, curlsocktype) {
+  limitSegments(socket);
+  return CURL_SOCKOPT_OK;
 }
 
 int abortsWhenSet(void* flag, curl_off_t, curl_off_t, curl_off_t, curl_off_t) {
@@ -73,6 +80,7 @@ ConnectResult connectToServer(const Request& request, const std::atomic<bool>& i
   curl_easy_setopt(easy, CURLOPT_URL, ZarUrlFormat({"http", request.host, port}).c_str());
   curl_easy_setopt(easy, CURLOPT_CONNECT_ONLY, 1L);
   curl_easy_setopt(easy, CURLOPT_NOSIGNAL, 1L);
+  curl_easy_setopt(easy, CURLOPT_SOCKOPTFUNCTION, prepareSocket);
   curl_easy_setopt(easy, CURLOPT_TIMEOUT, request.proxy ? kProxyLimitSeconds : kLimitSeconds);
   curl_easy_setopt(easy, CURLOPT_QUICK_EXIT, 1L);  // or it would wait for a silent name server all the same
   curl_easy_setopt(easy, CURLOPT_NOPROGRESS, 0L);

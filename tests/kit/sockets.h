@@ -3,6 +3,7 @@
 
 #include <linux/filter.h>
 #include <netinet/in.h>
+#include <netinet/tcp.h>
 #include <sys/socket.h>
 
 #include <cerrno>
@@ -28,6 +29,14 @@ inline std::vector<int> socketsAt(End end, std::uint16_t port) {
     if (ntohs((end == End::Server ? own : peer).sin_port) == port) sockets.push_back(socket);
   }
   return sockets;
+}
+
+/// The most bytes that a packet of this connection carries.
+inline int longestSegment(int socket) {
+  int bytes = 0;
+  socklen_t size = sizeof bytes;
+  if (getsockopt(socket, IPPROTO_TCP, TCP_MAXSEG, &bytes, &size) == 0) return bytes;
+  throw std::system_error(errno, std::generic_category(), "TCP_MAXSEG");
 }
 
 /// Why a test that needs `dropAllPackets` is skipped when that gives false.

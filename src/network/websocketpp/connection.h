@@ -242,28 +242,32 @@ class WebSocketConnection final : public StartableConnection,
                        std::vector<Tcp::endpoint> found;
                        for (const auto& address : addresses) found.emplace_back(address, port);
                        const auto self = weak.lock();
-                       if (self && self->state_ == State::opening) self->resolved(found);
+                       if (self && self->state_ == State::opening)
+                         self->connectNext(std::move(found), boost::asio::error::host_not_found);
                      });
   }
 
-  void resolved(const std::vector<Tcp::endpoint>& found) {
-    if (found.empty()) return wrapped_->terminate(make_error_code(boost::asio::error::host_not_found));
-    const auto limitAddress = [weak = this->weak_from_this(), left = found.size()](const error_code&,
-                                                                                   const Tcp::endpoint&) mutable {
-      const auto self = weak.lock();
-      if (self) self->limitStep(--left > 0 ? kAddressLimit : kStepLimit, &WebSocketConnection::addressOverdue);
-      return self != nullptr;
-    };
-    boost::asio::async_connect(
-        wrapped_->get_raw_socket(), found, limitAddress,
-        [weak = this->weak_from_this(), wrapped = wrapped_](const error_code& failure, const Tcp::endpoint&) {
-          const auto self = weak.lock();
-          if (self && self->state_ == State::opening) self->reached(failure);
-        });
+  /// In place of Asio's loop, which leaves no time between the opening of a socket and its connecting.
+  void connectNext(std::vector<Tcp::endpoint> untried, const error_code& failure) {
+    if (untried.empty())
+      return wrapped_->terminate(failure == boost::asio::error::operation_aborted ? timeout() : failure);
+    const auto remote = untried.front();
+    untried.erase(untried.begin());
+    limitStep(untried.empty() ? kStepLimit : kAddressLimit, &WebSocketConnection::addressOverdue);
+    auto& socket = wrapped_->get_raw_socket();
+    error_code ignored;  // the connecting fails then, too
+    socket.close(ignored);
+    socket.open(remote.protocol(), ignored);
+    platform::limitSegments(socket.native_handle());
+    socket.async_connect(remote,
+                         [weak = this->weak_from_this(), wrapped = wrapped_, untried](const error_code& status) {
+                           const auto self = weak.lock();
+                           if (!self || self->state_ != State::opening) return;
+                           status ? self->connectNext(untried, status) : self->reached();
+                         });
   }
 
-  void reached(const error_code& failure) {
-    if (failure) return wrapped_->terminate(failure == boost::asio::error::operation_aborted ? timeout() : failure);
+  void reached() {
     using Transport = typename Endpoint::transport_con_type;
     auto& transport = static_cast<Transport&>(*wrapped_);
     const auto uri = wrapped_->get_uri();
@@ -304,7 +308,7 @@ class WebSocketConnection final : public StartableConnection,
     });
   }
   void lookUpOverdue() { wrapped_->terminate(timeout()); }
-  /// Cancels the attempt, after which Asio tries the next address, if there is one.
+  /// Cancels the attempt, after which the next address is tried, if there is one.
   void addressOverdue() {
     error_code ignored;
     wrapped_->get_raw_socket().cancel(ignored);

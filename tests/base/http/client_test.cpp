@@ -202,6 +202,13 @@ TEST_F(HttpClient, KeepsItsConnectionsForLaterRequestsAndClosesThemInTime) {
   EXPECT_LE(service.connections(), 1 + 6);
 }
 
+TEST_F(HttpClient, ExchangesPacketsThatEveryTunnelTakes) {
+  ASSERT_EQ(client.perform(request("action_x")).status, 200);
+  const auto accepted = test::socketsAt(test::End::Server, test::portOf(service.meetingUrl()));
+  ASSERT_FALSE(accepted.empty());
+  EXPECT_LE(test::longestSegment(accepted.front()), 1220);
+}
+
 TEST_F(HttpClient, GivesUpAKeptConnectionThatHasDied) {
   ASSERT_EQ(client.perform(request("action_x")).status, 200);
   const auto kept = test::socketsAt(test::End::Server, test::portOf(service.meetingUrl()));

@@ -205,6 +205,7 @@ TEST_F(WebSocket, NoticesANetworkThatHasGoneSilent) {
   ASSERT_TRUE(recorded.has("open ")) << recorded.events();
   const auto sockets = test::socketsAt(test::End::Client, test::portOf(signalling.address()));
   ASSERT_EQ(sockets.size(), 1u);
+  EXPECT_LE(test::longestSegment(sockets[0]), 1220) << "some tunnels drop them, too";
   if (!test::dropAllPackets(sockets[0])) GTEST_SKIP() << test::kOnlyRootDropsPackets;
 
   // The system's clock can't be stepped, but each of its waits for this socket can be cut to a twentieth.
