@@ -38,12 +38,13 @@ void ZarJitterBuffer::clear() {
   spare_ = 0s;
 }
 
-void ZarJitterBuffer::push(std::span<const float> samples) {
+void ZarJitterBuffer::push(std::span<const float> samples, bool follows) {
   if (samples.empty()) return;
+  if (!follows) watch_ = {.time = watch_.time};  // the level has fallen, but not by jitter
   if (playing_) {
     watch_.least = std::min(watch_.least, level());
   } else if (samples_.empty()) {
-    const bool isLate = ranDry_ && waited_ <= kLongestUnderrun;
+    const bool isLate = follows && ranDry_ && waited_ <= kLongestUnderrun;
     if (isLate) {
       ++statistics_.underruns;
       watch_.least = 0s;

@@ -19,8 +19,9 @@ class ZarJitterBuffer {
   void setAdaptive(bool adaptive);
   void clear();
 
-  /// Interleaved samples.
-  void push(std::span<const float> samples);
+  /// Interleaved samples. `follows`: they were sent right after the last ones, so a silence between them means that
+  /// they are late.
+  void push(std::span<const float> samples, bool follows = true);
   /// Adds its next samples to `mix`. False when it had none to add.
   bool pull(std::span<float> mix);
 

@@ -47,8 +47,11 @@ class ZarAudioMixer::Stream final : public ZarAudioPlaybackStream {
   void play(const ZarAudioFrame& frame) override {
     const std::lock_guard converting(converterLock_);
     const auto samples = converter_.convert(frame);
+    // The router leaves out whoever isn't among the loudest, often for a moment only.
+    const bool follows = frame.times.elapsed <= sentUntil_ + kBlock;
+    sentUntil_ = frame.times.elapsed + frame.duration();
     const std::lock_guard guard(lock_);
-    buffer_.push(samples);
+    buffer_.push(samples, follows);
   }
 
   void setDejitter(bool on) override {
@@ -78,6 +81,7 @@ class ZarAudioMixer::Stream final : public ZarAudioPlaybackStream {
  private:
   std::mutex converterLock_;  // of its own, so that the device never waits for a resampler
   ZarAudioConverter converter_;
+  std::chrono::nanoseconds sentUntil_{};  // by the sender's clock
   mutable std::mutex lock_;
   ZarJitterBuffer buffer_;
   steady_clock::time_point mixedUntil_{}, lastHeard_{};

@@ -147,6 +147,19 @@ TEST(Mixer, AddsClipsAndMutes) {
   EXPECT_EQ(next(), std::pair(0.25f, 0.25f));
 }
 
+TEST(Mixer, WhatTheRouterLeavesOutIsNotLate) {
+  ZarAudioMixer mixer({kZarFloat32, 8000, 1});
+  const auto stream = mixer.addStream();
+  for (auto sent = 0ms; sent < 20s; sent += 20ms) {
+    ZarAudioFrame frame = ZarAudioFrameOf(std::vector<std::int16_t>(160, 8192), 8000, 1);
+    frame.times.elapsed = sent;
+    if (sent % 500ms < 400ms) stream->play(frame);
+    for (int i = 0; i < 2; ++i) mixer.mix({});
+  }
+  EXPECT_EQ(stream->statistics().underruns, 0u);
+  EXPECT_EQ(stream->statistics().lowThreshold, 40ms);
+}
+
 struct Echo : testing::Test {
   static constexpr std::size_t kBlock = 480, kSecond = 48000;
 
