@@ -234,9 +234,10 @@ class VoiceTranslationFrontDesk::Desk : public std::enable_shared_from_this<Desk
   void announce() {
     std::unique_lock lock(mutex_);
     const auto self = participantId_;
+    const bool isLast = commands_.empty();  // a start may wait there, and then `serve` says farewell after it
     lock.unlock();
     if (!self.empty()) farewell_ = {KT_TRANSCRIBE_STOP, {self, started_.from.vCode, ""}, {self, started_.to.vCode, ""}};
-    sayFarewell();
+    if (isLast) sayFarewell();
     if (const auto error = std::exchange(error_, std::nullopt))
       callbacks_.reportError({KT_CATEGORY_TRANSLATION, KT_LEVEL_TRANSLATION, *error, {}, {}});
   }

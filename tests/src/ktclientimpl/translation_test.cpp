@@ -34,7 +34,7 @@ class Microphones : public IMicrophones {
       throw TranslationFailure(KT_REASON_MICROPHONE_NOT_OPENED);
     if (mic.deviceId == "system")
       return systemMicrophones(rxcpp::sources::from(Speaker()))->record({}, onSamples, onLost);
-    auto recording = std::make_unique<Recording>();
+    auto recording = std::make_unique<Recording>(isSlow);
     *recording->ends = {onSamples, onLost};
     {
       const std::lock_guard lock(mutex_);
@@ -44,7 +44,7 @@ class Microphones : public IMicrophones {
     return recording;
   }
 
-  std::atomic<bool> isSlow = false;  ///< the recording begins at once, but the call that opens it returns late
+  std::atomic<bool> isSlow = false;  ///< a recording begins at once, but the calls that open and end it return late
 
   bool isOpen(const std::string& id = "mic") { return find(id) != nullptr; }
   /// In pieces that fit no block evenly. 0 Hz is silence.
@@ -76,6 +76,11 @@ class Microphones : public IMicrophones {
     ZarFailureCallback onLost;
   };
   struct Recording : ZarActivity {
+    explicit Recording(const std::atomic<bool>& isSlow) : isSlow(isSlow) {}
+    ~Recording() override {
+      waitFor([this] { return !isSlow; });
+    }
+    const std::atomic<bool>& isSlow;
     const std::shared_ptr<Ends> ends = std::make_shared<Ends>();
   };
   std::shared_ptr<Ends> find(const std::string& id) {
@@ -448,6 +453,21 @@ TEST_F(TranslationTest, TheMeetingIsToldOfTheEndWhenNoTranslationFollows) {
   EXPECT_TRUE(reader->waitFor("operation 1"));
 }
 
+TEST_F(TranslationTest, TheMeetingIsToldOfNoEndWhenAStartWaits) {
+  run(kSpokenEnglish);
+  expectToBeHeard(kSpokenEnglish, 300);
+  microphones->isSlow = true;
+  microphones->lose();
+  ASSERT_TRUE(awaitOpenConnections(0));
+  std::this_thread::sleep_for(50ms);  // so that the end has been reported when the start comes
+  start(kJapanese, kNone, "other");
+  microphones->isSlow = false;
+  ASSERT_TRUE(waitFor([&] { return microphones->isOpen("other"); }));
+  microphones->say(400, "other");
+  ASSERT_TRUE(reader->waitFor("caption"));
+  EXPECT_FALSE(reader->heard("operation"));
+}
+
 TEST_F(TranslationTest, AServerWithoutOurTrustGetsNoToken) {
   loopback::Service stranger;
   const loopback::Speech impostor(service.meetings(), stranger.tls());
@@ -599,7 +619,7 @@ TEST_P(RecognitionTest, WhatIsSaidInAGapOfTheNetworkIsHeardAfterwards) {
   signalling.cut(speaker->getSelfParticipantId());
   breakOff();
   microphones->say(400);
-  for (int tries = 0; tries < 12; ++tries) letRetry();
+  for (const auto begin = clock->now(); clock->now() - begin < 15s;) letRetry();
   speech.setConduct(Conduct::Serving);
   letRetry();
   ASSERT_TRUE(waitFor([&] { return logText().find("recognized:" + from.mCode + " 400") != std::string::npos; }));
