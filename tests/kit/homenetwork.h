@@ -64,6 +64,17 @@ class HomeNetwork {
          "oifname \"way*\" meta l4proto tcp ct mark 0 drop; }; }"});
   }
 
+  /// As some tunnels do, which tell nobody.
+  void dropLongPackets(const std::string& way) {
+    const std::string rule =
+        "table ip home { chain tunnel { type filter hook prerouting priority -400; "
+        "iifname != lo meta length > 1280 drop; }; }";
+    // Otherwise several packets would travel as one long one.
+    run({"ip", "link", "set", "way" + way, "gso_max_segs", "1"});
+    run({kNft, rule});
+    inside("ip link set inner" + way + " gso_max_segs 1; " + kNft + " '" + rule + "'");
+  }
+
   std::string network() const { return "/proc/" + std::to_string(house_.id()) + "/ns/net"; }
 
  private:

@@ -249,6 +249,14 @@ TEST_P(ChangeOfNetwork, SoundAndPictureAreBackWhenATunnelTakesAllPackets) {
   expectShortGaps(ada, ben, [&] { prefer(wiFi); });  // with the same addresses as before
 }
 
+TEST_P(ChangeOfNetwork, AMeetingBeginsThroughATunnelThatDropsLongPackets) {
+  const std::string tunnel = "1";
+  plugIn(tunnel);
+  dropLongPackets(tunnel);
+  auto &ada = arrive("Ada"), &ben = arrive("Ben");
+  EXPECT_TRUE(ada.sees(ben) && ben.sees(ada) && ada.hears(ben) && ben.hears(ada));
+}
+
 // The Wi-Fi was there all the time, but until the cable's address goes, the system sends everything into the cable.
 TEST_P(ChangeOfNetwork, SoundAndPictureAreBackSoonAfterTheCableWasPulledOut) {
   const std::string wiFi = "1", cable = "2";
