@@ -147,8 +147,8 @@ void ZarScipSession::onPeerAlive() {
   ZarScipDialog::onPeerAlive();
   calls.run([&](const ZarSendReceipt& receipt) {
     if (!isEnding()) calls.report(listener, &Listener::peerAlive);
-    const bool isCut =
-        state.outgoing == ZarScipSessionState::Update::Initiating && closedLinks != ZarRemoteEntityCountClosed(*remote);
+    const bool isCut = (state.outgoing == ZarScipSessionState::Update::Initiating || state.postponed) &&
+                       closedLinks != ZarRemoteEntityCountClosed(*remote);
     // A peer may go on refusing them, and say much meanwhile.
     const auto now = clock->now();
     if (!(state.lost || isCut) || now < nextRepeat) return true;

@@ -118,6 +118,8 @@ Step answerReceived(State state, bool usable) {
     return usable ? Step{state, {StoreRemote, ReportRemoteUpdated}} : refuse(state, Result::CapabilitiesNotSupported);
   }
   if (state.outgoing != Update::Idle) return refuse(state);
+  // To the same offer again. A peer whose answer is refused may end the session.
+  if (state.phase == Phase::Active && state.repeated && usable) return {state, {StoreRemote, ReportRemoteUpdated}};
   if (state.terminateDeferred) return end(state, Reason::ConnectionFailure, Result::ShuttingDown);
   if (state.phase != Phase::Initiating) return refuse(state, Result::Busy);
   return usable ? enter(state, Phase::WaitRemoteAccept, {StoreRemote, ReportRemoteUpdated})
@@ -155,7 +157,8 @@ Step initiateAcked(const State& state) {
 }
 
 Step reinitiateAcked(State state) {
-  state.repeated = false;  // a peer takes no offer before it has concluded the last one
+  // A peer takes no offer before it has concluded the last one, so what is still to come is for this one.
+  if (state.outgoing == Update::Initiating) state.repeated = false;
   return {state};
 }
 

@@ -31,7 +31,7 @@ struct ZarScipSessionState {
   Update incoming = Update::Idle, outgoing = Update::Idle;
   bool postponed = false;          ///< the peer has yet to hear of the local capabilities
   bool lost = false;               ///< they were sent, and weren't taken
-  bool repeated = false;           ///< until it is acked, a conclusion without an answer may be an earlier offer's
+  bool repeated = false;           ///< answers and conclusions that come may be an earlier offer's
   bool terminateDeferred = false;  ///< until the initiate is answered
 
   bool operator==(const ZarScipSessionState&) const = default;
