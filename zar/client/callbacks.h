@@ -12,7 +12,7 @@
 #include "zar/client/resourcemanager/resourcemanager.h"
 #include "zar/mediapayload/connection/mediaconnection.h"
 
-/// Which of the two has been silent for 30 seconds.
+/// Which of the two has been silent for too long.
 enum class ZarWatchdogKind { Membership, Session };
 
 enum class ZarConnectionEvent { Gathered, Connected, NotConnected };

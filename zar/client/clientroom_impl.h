@@ -51,8 +51,9 @@ struct ZarRoom final : ZarMediaOwner, ZarRoomMembershipListener {
     showLocalSource(id, request);
   }
   void hideSource(const std::string& id) override { hideLocalSource(id); }
-  /// A router that has nothing to say is asked only half an expiry later. Its silence begins then.
-  void peerAlive() override { ZarWatchdogReset(*membershipWatchdog_, sessionExpiry() / 2); }
+  /// A router that has nothing to say is asked only half an expiry later. Its silence begins then, and a little more
+  /// time is for the answer to what is asked right after a gap.
+  void peerAlive() override { ZarWatchdogReset(*membershipWatchdog_, sessionExpiry() * 2 / 3); }
   std::chrono::nanoseconds sessionExpiry() override { return ZarWatchdogGetInterval(*sessionWatchdog_); }
   void participantsChanged(const std::vector<ZarMembershipParticipant>& added,
                            const std::vector<ZarMembershipParticipant>& updated,

@@ -225,7 +225,8 @@ void ZarAbaNoteRates(ZarAba& aba, std::uint32_t sent, std::uint32_t received) {
   Measured& state = aba.measured;
   const Clock::Time now = aba.clock->now();
   const bool wasHearing = std::exchange(state.received, received) != 0;
-  if (wasHearing && received == 0) state.gapReported = Clock::Time::max();
+  // It may also be the others who pause, again and again. So reports are judged before the next gap counts.
+  if (wasHearing && received == 0 && state.gapReported < state.lossJudged) state.gapReported = Clock::Time::max();
   if (!wasHearing && received != 0) state.gapReported = std::min(state.gapReported, now + kGapReport);
   state.sent = sent;
   // Before that, the rate is partly one from before the last judgement.
@@ -236,7 +237,7 @@ void ZarAbaLossReported(ZarAba& aba, std::uint8_t fraction) {
   const std::lock_guard guard(aba.lock);
   Measured& state = aba.measured;
   const Clock::Time now = aba.clock->now();
-  if (state.received == 0) state.gapReported = {};  // it was no gap: the others are merely silent
+  state.gapReported = std::min(state.gapReported, now + kGapReport);  // the line is there again, or always was
   if (state.hasFeedback || now < state.gapReported) return;
   state.reportedLoss += fraction;
   ++state.reports;

@@ -690,9 +690,9 @@ TEST(Meeting, AloneARoomLastsButInSilenceItExpires) {
   meeting.run(9100ms);
   EXPECT_THAT(ann.takeEvents(), ElementsAre("session expired"));
 
-  // Its last word came up to 5 s ago, and in life up to 15 s before a gap of 25 s.
+  // Its last word came up to 5 s ago. In life that may be 15 s before a gap of 25 s, and the next one 5 s after it.
   meeting.signallingAlive = false;
-  meeting.run(40s);
+  meeting.run(45s);
   EXPECT_THAT(ann.takeEvents(), IsEmpty());
   meeting.run(10s);
   EXPECT_THAT(ann.takeEvents(), ElementsAre("membership expired"));

@@ -209,8 +209,10 @@ TEST(Aba, ReceiversReportsStandInForFeedbackThatNeverComes) {
   ZarAbaReset(*aba);
   EXPECT_EQ(report(0, 2'000'000), std::nullopt);
   ZarAbaNoteRates(*aba, 2'000'000, 0);
-  EXPECT_EQ(report(230, 2'000'000, 5s), std::nullopt) << "nothing has arrived here either: the line was cut";
-  EXPECT_EQ(report(64, 2'000'000, 3s, 0), 1'350'000u) << "the others are merely silent";
+  EXPECT_EQ(report(230, 2'000'000, 5s, 0), std::nullopt) << "nothing has arrived here either: the line was cut";
+  EXPECT_EQ(report(230, 2'000'000), std::nullopt) << "another picture's report on the same gap";
+  ZarAbaNoteRates(*aba, 2'000'000, 0);
+  EXPECT_EQ(report(64, 2'000'000, 5s), 1'350'000u) << "the others merely pause now and then";
 
   ZarAbaReset(*aba);
   ZarRtpExtensionElements elements;
