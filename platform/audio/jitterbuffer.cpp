@@ -38,19 +38,21 @@ void ZarJitterBuffer::clear() {
   spare_ = 0s;
 }
 
-void ZarJitterBuffer::push(std::span<const float> samples, bool follows) {
+void ZarJitterBuffer::push(std::span<const float> samples, Duration leftOut) {
   if (samples.empty()) return;
-  if (!follows) watch_ = {.time = watch_.time};  // the level has fallen, but not by jitter
+  if (leftOut > 0s) watch_ = {.time = watch_.time};  // the level has fallen, but not by jitter
   if (playing_) {
     watch_.least = std::min(watch_.least, level());
   } else if (samples_.empty()) {
-    const bool isLate = follows && ranDry_ && waited_ <= kLongestUnderrun;
-    if (isLate) {
-      ++statistics_.underruns;
-      watch_.least = 0s;
+    patience_ = reserve_;
+    if (ranDry_ && waited_ <= kLongestUnderrun) {
+      // What was left out is heard as a silence of that length, so the delay stays as it was.
+      const Duration early = std::clamp<Duration>(leftOut - waited_, 0s, reserve_);
+      statistics_.underruns += early == 0s;
+      watch_.least = std::min(watch_.least, early);
+      // After an underrun the gap itself has added the delay that was lacking.
+      patience_ = std::max<Duration>(early, kMargin);
     }
-    // After an underrun the gap itself has added the delay that was lacking.
-    patience_ = isLate ? kMargin : reserve_;
     waited_ = spare_ = 0s;
   }
   samples_.insert(samples_.end(), samples.begin(), samples.end());

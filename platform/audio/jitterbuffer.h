@@ -19,9 +19,9 @@ class ZarJitterBuffer {
   void setAdaptive(bool adaptive);
   void clear();
 
-  /// Interleaved samples. `follows`: they were sent right after the last ones, so a silence between them means that
-  /// they are late.
-  void push(std::span<const float> samples, bool follows = true);
+  /// Interleaved samples. `leftOut`: how much sound was not sent, or lost, right before them. They are late only
+  /// when the silence has been longer.
+  void push(std::span<const float> samples, std::chrono::nanoseconds leftOut = {});
   /// Adds its next samples to `mix`. False when it had none to add.
   bool pull(std::span<float> mix);
 

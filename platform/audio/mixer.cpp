@@ -48,10 +48,10 @@ class ZarAudioMixer::Stream final : public ZarAudioPlaybackStream {
     const std::lock_guard converting(converterLock_);
     const auto samples = converter_.convert(frame);
     // The router leaves out whoever isn't among the loudest, often for a moment only.
-    const bool follows = frame.times.elapsed <= sentUntil_ + kBlock;
+    const auto leftOut = frame.times.elapsed - sentUntil_;
     sentUntil_ = frame.times.elapsed + frame.duration();
     const std::lock_guard guard(lock_);
-    buffer_.push(samples, follows);
+    buffer_.push(samples, leftOut > kBlock ? leftOut : 0ns);
   }
 
   void setDejitter(bool on) override {

@@ -147,17 +147,26 @@ TEST(Mixer, AddsClipsAndMutes) {
   EXPECT_EQ(next(), std::pair(0.25f, 0.25f));
 }
 
-TEST(Mixer, WhatTheRouterLeavesOutIsNotLate) {
-  ZarAudioMixer mixer({kZarFloat32, 8000, 1});
-  const auto stream = mixer.addStream();
-  for (auto sent = 0ms; sent < 20s; sent += 20ms) {
-    ZarAudioFrame frame = ZarAudioFrameOf(std::vector<std::int16_t>(160, 8192), 8000, 1);
-    frame.times.elapsed = sent;
-    if (sent % 500ms < 400ms) stream->play(frame);
-    for (int i = 0; i < 2; ++i) mixer.mix({});
+TEST(Mixer, WhatTheRouterLeavesOutIsNotLateButWhatFollowsMayBe) {
+  for (const auto late : {0ms, 100ms}) {
+    ZarAudioMixer mixer({kZarFloat32, 8000, 1});
+    const auto stream = mixer.addStream();
+    std::vector<ZarAudioFrame> heldUp;
+    auto played = 0ns;
+    for (auto sent = 0ms; sent < 20s; sent += 20ms) {
+      if (sent == 10s) played = stream->statistics().played;
+      const auto time = sent % 2000ms;
+      if (time >= 100ms) {
+        heldUp.push_back(ZarAudioFrameOf(std::vector<std::int16_t>(160, 8192), 8000, 1));
+        heldUp.back().times.elapsed = sent;
+      }
+      if (time >= 100ms + late)
+        for (const auto& frame : std::exchange(heldUp, {})) stream->play(frame);
+      for (int i = 0; i < 2; ++i) mixer.mix({});
+    }
+    EXPECT_EQ(stream->statistics().lowThreshold > 40ms, late > 0ms);
+    EXPECT_GE(stream->statistics().played - played, 9450ms) << "the silence is no longer than what was left out";
   }
-  EXPECT_EQ(stream->statistics().underruns, 0u);
-  EXPECT_EQ(stream->statistics().lowThreshold, 40ms);
 }
 
 struct Echo : testing::Test {
