@@ -12,6 +12,8 @@ using Entry = Session::Entry;
 using Descriptions = std::vector<ZarMediaConnectionDescription>;
 
 constexpr std::size_t kLongestName = 255;
+// Where there is neither sound nor picture, only reports arrive. The silence of a gap is counted from when the next is due.
+constexpr std::chrono::seconds kBetweenReports{8};
 constexpr std::chrono::seconds kFirstGatheringPause{1};  // the next ones double: a relay may have no more sockets
 
 Entry* findEntry(Session& session, const Connection& connection) {
@@ -101,7 +103,7 @@ Connection constructConnection(Session& session, ZarLocalConnection local) {
                   .connected = session.bound(onConnected),
                   .rtp = session.bound(&Session::receiveRtp),
                   .rtcp = session.bound(&Session::receiveRtcp),
-                  .activity = [watchdog = session.watchdog] { ZarWatchdogReset(*watchdog); },
+                  .activity = [watchdog = session.watchdog] { ZarWatchdogReset(*watchdog, kBetweenReports); },
                   .error =
                       [services](const ZarTransportError& error) {
                         services->report("TransportError", &ZarMediaCallbacks::transportError, error);

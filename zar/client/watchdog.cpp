@@ -18,12 +18,14 @@ struct ZarWatchdog : std::enable_shared_from_this<ZarWatchdog> {
   std::mutex lock;
   bool enabled = true, running = false;
   std::uint64_t run = 0;  // counts the stops, so that a callback from before one is ignored
+  ovra5::Clock::Time wakeUp{};
   ovra5::Clock::TaskId task;
 
   ~ZarWatchdog() { clock->cancel(task); }
 
   void sleep() {
-    task = clock->callAt(lastReset.load() + interval, [weak = weak_from_this(), number = run] {
+    wakeUp = lastReset.load() + interval;
+    task = clock->callAt(wakeUp, [weak = weak_from_this(), number = run] {
       if (const auto self = weak.lock(); self && self->expireOrSleep(number)) self->expired();
     });
   }
@@ -32,7 +34,7 @@ struct ZarWatchdog : std::enable_shared_from_this<ZarWatchdog> {
     const std::lock_guard guard(lock);
     if (number != run) return false;
     const auto now = clock->now();
-    if (now > lastReset.load() + interval + kStandstill) lastReset = now;
+    if (now > wakeUp + kStandstill) lastReset = now;
     running = now < lastReset.load() + interval;
     if (running) sleep();
     return !running;

@@ -683,9 +683,9 @@ TEST(Meeting, AloneARoomLastsButInSilenceItExpires) {
   meeting.run(90s);
   EXPECT_THAT(ann.takeEvents(), IsEmpty());
 
-  // Its last packet came up to 8 s ago.
+  // Its last packet came up to 8 s ago, and the next one may come as late after a gap of 25 s.
   ann.leg->down.change({.loss = 1});
-  meeting.run(21s);
+  meeting.run(29s);
   EXPECT_THAT(ann.takeEvents(), IsEmpty());
   meeting.run(9100ms);
   EXPECT_THAT(ann.takeEvents(), ElementsAre("session expired"));

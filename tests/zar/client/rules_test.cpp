@@ -252,6 +252,14 @@ TEST(Watchdog, ExpiresOnceAfterItsLastResetAndNeverWhenStopped) {
   EXPECT_EQ(after(60s), 0);
 
   ZarWatchdogStart(*watchdog);
+  EXPECT_EQ(after(29s), 0);
+  ZarWatchdogReset(*watchdog, 20s);
+  EXPECT_EQ(after(2s), 0);
+  ZarWatchdogReset(*watchdog);
+  EXPECT_EQ(after(47999ms), 0);
+  EXPECT_EQ(after(1ms), 1);
+
+  ZarWatchdogStart(*watchdog);
   clock->stall(60s);  // the whole process was suspended, and its packets are still to be read
   EXPECT_EQ(after(29999ms), 0);
   EXPECT_EQ(after(1ms), 1);
