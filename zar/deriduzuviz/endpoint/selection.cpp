@@ -75,6 +75,7 @@ struct Rules {
   void remove(Type type, const DarodDevice& device) const {
     auto& kind = now.of(type);
     std::erase(kind.detected, device);
+    std::erase(kind.leftBehind, device);
     std::erase(now.suspended, device);
     const bool wasDefault = kind.byDefault == device, wasSelected = kind.selected == device;
     forget(kind.byDefault, device);
@@ -84,7 +85,7 @@ struct Rules {
 
     if (wasSelected && !kind.autoSelect && type != Type::LocalCamera) {
       kind.missed = DarodDeviceGetName(device);
-      kind.hasNewcomer = false;
+      kind.leftBehind = kind.detected;
     }
     kind.autoSelect = kind.autoSelect || wasSelected;
     if (!wasSelected && !(wasDefault && kind.autoSelect && type == Type::LocalCamera)) return;
@@ -129,10 +130,13 @@ struct Rules {
 
     if (state == State::Added) {
       reports.push_back({What::Added, type, device});
-      now.of(type).detected.push_back(device);
-      now.of(type).hasNewcomer = true;
-      const auto& missed = now.of(type).missed;
-      if (!missed.empty() && missed == DarodDeviceGetName(device)) (*this)(Events::Select{device});
+      auto& kind = now.of(type);
+      kind.detected.push_back(device);
+      if (!kind.missed.empty()) {
+        // At once, since the system may name none of them as its default, but what a speaker plays.
+        if (!isSome(kind.selected)) select(type, device);
+        if (kind.missed == DarodDeviceGetName(device)) (*this)(Events::Select{device});
+      }
     } else if (state == State::Removed) {
       reports.push_back({What::Removed, type, device});
       remove(type, device);
@@ -142,9 +146,9 @@ struct Rules {
     }
     if (type == Type::LocalCamera) cameraChanged(device, state);
     if (state == State::DefaultChanged && (type == Type::LocalMicrophone || type == Type::LocalSpeaker)) {
-      // One that only takes the place of a default that has gone, or has just come itself, is nobody's choice.
+      // One that only takes the place of a default that has gone, or has come since, is nobody's choice.
       auto& kind = now.of(type);
-      if (!std::exchange(kind.hasNewcomer, false) && isSome(kind.byDefault)) kind.missed.clear();
+      if (isSome(kind.byDefault) && isIn(kind.leftBehind, device)) kind.missed.clear();
       followDefault(type, device);
     }
     return Result::Done;

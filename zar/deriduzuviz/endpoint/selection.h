@@ -32,9 +32,9 @@ struct DarodSelection {
     /// The name of a chosen microphone or speaker that has gone. Bluetooth headsets do so for a moment when they change
     /// their profile, and may come back with another id.
     std::string missed{};
-    bool hasNewcomer = false;  ///< another one has come since, and may become the default for that alone
+    std::vector<DarodDevice> leftBehind{};  ///< the others that were there when it went
     bool privacy = false;
-    bool withSound = false;  ///< the selected monitor or window was shared with the computer's sound
+    bool withSound = false;    ///< the selected monitor or window was shared with the computer's sound
     bool isMonitored = false;  ///< the selected microphone is heard on the speaker in the green room
   };
   /// Cameras, microphones, monitors, windows and speakers: the first five types.
