@@ -196,7 +196,7 @@ class Link final : public ZarAddressWatch::Listener, public std::enable_shared_f
 
   void addressLost() override {
     post([this, self = shared_from_this()] {
-      if (!finished_) breakOff(ENETDOWN);
+      if (!finished_ && !isClosing()) breakOff(ENETDOWN);  // a farewell can wait until the address is back
     });
   }
 

@@ -53,17 +53,18 @@ class ClosingStreams {
  public:
   static ClosingStreams& instance() {
     static auto& all = *new ClosingStreams;  // never destroyed: a stream may outlast the static objects
-    static const ZarAtExit guard([] {
-      std::unique_lock guard(all.lock_);
-      all.changed_.wait_for(guard, kClosingLimit, [] { return all.streams_.empty(); });
-    });
     return all;
   }
 
-  /// `hurry` is for one that was cut off: its next attempt to reach the server begins now.
+  /// `hurry` is for one that can be resumed: its next attempt to reach the server begins now.
   void add(std::shared_ptr<void> stream, std::function<void()> hurry) {
+    // Made by the first farewell, which may be that of a static object: what is made last ends first.
+    static const ZarAtExit wait([this] {
+      std::unique_lock guard(lock_);
+      changed_.wait_for(guard, kClosingLimit, [this] { return streams_.empty(); });
+    });
     const Guard guard(lock_);
-    streams_.insert_or_assign(std::move(stream), std::move(hurry));
+    streams_.emplace(std::move(stream), std::move(hurry));
   }
 
   /// For a new client: who was cut off when he left, and is back at once, mustn't meet himself in his room.
@@ -117,9 +118,9 @@ class Stream final : public ZarXmppStream, public std::enable_shared_from_this<S
     if (stage_ != Stage::Open && stage_ != Stage::Interrupted) return end(guard);
     // To the server, a client that vanishes stays online for many minutes. So the stream lives on until the server has
     // got its closing tag.
-    const bool isConnected = std::exchange(stage_, Stage::Closing) == Stage::Open;
-    limit_ = clock_.now() + (resumeId_.empty() ? kClosingLimit : kResumeLimit);
-    ClosingStreams::instance().add(shared_from_this(), isConnected ? nullptr : later(&Stream::dial));
+    const bool isConnected = std::exchange(stage_, Stage::Closing) == Stage::Open, canResume = !resumeId_.empty();
+    limit_ = clock_.now() + (canResume ? kResumeLimit : kClosingLimit);
+    ClosingStreams::instance().add(shared_from_this(), canResume ? later(&Stream::dial) : nullptr);
     listener_.reset();
     if (isConnected) sendClosingTag();
     const auto requests = std::exchange(requests_, {});
@@ -264,8 +265,6 @@ class Stream final : public ZarXmppStream, public std::enable_shared_from_this<S
     if (!isConnecting()) return;
     attemptLimit_ = clock_.now() + kAttemptLimit;
     const auto old = std::exchange(connection_, connection);
-    // Then its line was cut before anybody noticed.
-    if (old && stage_ == Stage::Closing) ClosingStreams::instance().add(shared_from_this(), later(&Stream::dial));
     isOutputOpen_ = false;
     link_ = std::make_shared<Link>(weak_from_this(), ++attempt_);
     guard.unlock();

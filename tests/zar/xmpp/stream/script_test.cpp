@@ -401,32 +401,42 @@ TEST_F(Scripted, WhoeverLeavesSaysSoUntilItIsHeard) {
 TEST_F(Scripted, WhoeverComesBackSaysFarewellAtOnce) {
   const std::string end = "</stream:stream>";
   server.setAnswer(end, end);
-  auto stream = client();
-  const auto ann = openStream(stream).first;
-  server.cutConnections();
-  ASSERT_TRUE(ann->gets("status 2"));
-  stream = nullptr;
-  server.forgetConnections();
-  const auto next = client();
-  openStream(next);
-  EXPECT_TRUE(test::waitFor([&] {
-    return std::ranges::any_of(server.heardWhenOpen(), [&](const auto& text) { return text.ends_with(end); });
-  }));
+  for (const bool isNoticed : {true, false}) {
+    SCOPED_TRACE(isNoticed);
+    auto stream = client();
+    const auto ann = openStream(stream).first;
+    if (isNoticed) {
+      server.cutConnections();
+      ASSERT_TRUE(ann->gets("status 2"));
+    } else {
+      server.stopAnswering();
+    }
+    stream = nullptr;
+    auto next = client();
+    openStream(next);
+    EXPECT_TRUE(test::waitFor([&] { return server.heardWhenOpen().back().ends_with(end); }));
+    next = nullptr;
+    EXPECT_TRUE(hasNoStreams());
+  }
 }
 
-/// Many programs exit right after their last leave, before the sockets' thread has sent anything.
+/// Many programs exit right after their last leave, before the sockets' thread has sent anything. Others leave only by
+/// exiting.
 TEST_F(Scripted, WhoeverQuitsHasSaidFarewell) {
   GTEST_FLAG_SET(death_test_style, "threadsafe");
   const std::string end = "</stream:stream>";
   server.setAnswer(end, end);
-  const auto quit = [&] {
+  const auto quit = [&](bool isLeft) {
     static const ZarAtExit last([&] {
       if (server.heard().find(end) == std::string::npos) std::_Exit(1);
     });
-    openStream(client());
+    static auto stream = client();
+    openStream(stream);
+    if (isLeft) stream = nullptr;
     std::exit(0);
   };
-  EXPECT_EXIT(quit(), testing::ExitedWithCode(0), "");
+  EXPECT_EXIT(quit(true), testing::ExitedWithCode(0), "");
+  EXPECT_EXIT(quit(false), testing::ExitedWithCode(0), "");
 }
 
 TEST_F(Scripted, EveryRequestIsAnswered) {
