@@ -33,9 +33,9 @@ std::optional<std::vector<ZarRoom::Action>> ZarRoom::step(const Cause& cause) {
         break;
       case Action::ReportEnabled:
         ZarWatchdogStart(*sessionWatchdog_);
-        // The router's signalling resets this watchdog, and has only just begun. So its interval begins now.
+        // The router's signalling resets this watchdog, and has only just begun. That counts as its first word.
         ZarWatchdogStart(*membershipWatchdog_);
-        ZarWatchdogReset(*membershipWatchdog_);
+        peerAlive();
         queue([this] {
           mediaAnnounced_ = true;
           ZarClientReport("MediaEnabled", callbacks_->mediaEnabled);

@@ -83,6 +83,10 @@ Step ZarScipSession::advance(const Event& event, const ZarSendReceipt& receipt) 
   postCommands(step, receipt);
   postReports(step);
   if (step.actions.has(Action::AwaitAnswer)) awaitAnswer();
+  // In a gap of the network a refresh would close the connection that still carries the farewell, and keep the session
+  // alive at the peer.
+  if (step.actions.has(Action::SendTerminate))
+    calls.sends.post([alive = self()] { ZarScipDialogStopRefresher(*alive); });
   if (step.actions.has(Action::Release)) {
     own.capabilities = peer.capabilities = {};
     // This call holds the last reference to the listener, so that it is destroyed without the lock.

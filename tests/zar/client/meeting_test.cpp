@@ -698,6 +698,17 @@ TEST(Meeting, AloneARoomLastsButInSilenceItExpires) {
   EXPECT_THAT(ann.takeEvents(), ElementsAre("membership expired"));
 }
 
+TEST(Meeting, AGapMayBeginRightAfterTheJoin) {
+  Meeting meeting({});
+  Member& ann = meeting.join("ann", 440, {});
+  meeting.signallingAlive = false;
+  ann.takeEvents();
+  meeting.run(40s);
+  EXPECT_THAT(ann.takeEvents(), IsEmpty());
+  meeting.run(10s);
+  EXPECT_THAT(ann.takeEvents(), ElementsAre("membership expired"));
+}
+
 TEST(Meeting, SourcesThatStaySharedAreSentAgainAfterTheMediaComesBack) {
   Meeting meeting({});
   Member &ann = meeting.join("ann"), &bob = meeting.join("bob", 660, {});

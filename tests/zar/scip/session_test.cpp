@@ -260,6 +260,7 @@ TEST(ScipSession, EndsOnce) {
                      {"term +30", ">Terminate completed", false},
                      {"term sTerm offer refresh say 404", ">Terminate =502 =502 false completed", false},
                      {"term stop 200", ">Terminate", false},
+                     {"+200 +80 term +25 +5", ">Initiate >Terminate completed", false},
                      {"halt term", "false", false},
                      {"sTerm term caps", "ended:7 false false", false},
                      {"+200 200 +100 +100 404", ">Initiate >Initiate ended:9", false},

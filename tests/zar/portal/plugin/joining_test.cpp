@@ -197,7 +197,7 @@ TEST_F(RoomTest, ALostInterfaceEndsTheMediaUntilOneIsBack) {
   bob.read();
   EXPECT_EQ(bob.mediaAfter([&] {
     bob.changeInterfaces({});
-    bob.clock->runOut(25s);
+    bob.clock->runOut(28s);
   }),
             lineOf(Disabled::SignalingConnectionLost));
   EXPECT_EQ(bob.enter(), lineOf(Failed::ConnectionError));
@@ -213,7 +213,7 @@ TEST_F(RoomTest, WhoLeavesWhileTheNetworkIsAwayWaitsForNoAnswer) {
   bob.read();
   router.setSilent(true);
   bob.changeInterfaces({});
-  ASSERT_TRUE(eventually([&] { return bob.clock->isSetTo(25s); }));
+  ASSERT_TRUE(eventually([&] { return bob.clock->isSetTo(28s); }));
   EXPECT_EQ(bob.mediaAfter([&] { bob.membership->stopMedia(); }), lineOf(Disabled::Disabled));
   EXPECT_TRUE(isEmpty());
   EXPECT_TRUE(eventually([&] { return !seatOf(bob); }));

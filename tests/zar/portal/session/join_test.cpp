@@ -269,7 +269,7 @@ TEST_F(Join, AResetDuringACallThatTheNetworkEndsIsNotForgotten) {
   enter();
   resetByManager();
   changeInterfaces({});
-  clock->runOut(25s);
+  clock->runOut(28s);
   changeInterfaces({wired("192.0.2.1")});
   ASSERT_EQ(heard->await("connectivity", 3), "connectivity 0");
   EXPECT_EQ(joins(), 2);
@@ -279,7 +279,7 @@ TEST_F(Join, AResetDuringACallThatIsLeftWithoutANetworkWaitsForOne) {
   enter();
   resetByManager();
   changeInterfaces({});
-  ASSERT_TRUE(eventually([&] { return clock->isSetTo(25s); }));
+  ASSERT_TRUE(eventually([&] { return clock->isSetTo(28s); }));
   EXPECT_TRUE(ZarPortalSessionLeave(*session));
   // No sign-in may begin without a network: an unreachable name server would end it within 16 s.
   EXPECT_FALSE(waitFor([&] { return joins() != 1; }, 300ms));
@@ -358,12 +358,12 @@ TEST_F(Join, LosingTheNetworkInAConferenceOrSleepingMakesTheLinkAnew) {
   wakeAfter(10s);                          // a conference goes on after a short sleep,
   changeInterfaces({wired("192.0.2.1")});  // through a mere change,
   changeInterfaces({});                    // and through a short gap
-  ASSERT_TRUE(eventually([&] { return clock->isSetTo(25s); }));
+  ASSERT_TRUE(eventually([&] { return clock->isSetTo(28s); }));
   EXPECT_EQ(state(), State::InConference);
   changeInterfaces({wired("192.0.2.2")});
-  ASSERT_TRUE(eventually([&] { return !clock->isSetTo(25s); }));
+  ASSERT_TRUE(eventually([&] { return !clock->isSetTo(28s); }));
   changeInterfaces({});
-  clock->runOut(25s);
+  clock->runOut(28s);
   EXPECT_EQ(heard->await("connectivity", 2), "connectivity 3");
   changeInterfaces({wired("192.0.2.1")});
   EXPECT_EQ(heard->await("connectivity", 3), "connectivity 0");
@@ -391,7 +391,7 @@ TEST_F(Join, WhoLeavesWhileTheNetworkIsAwayIsNotThereWhenItComesBack) {
     SCOPED_TRACE(name);
     enter();
     changeInterfaces({});
-    ASSERT_TRUE(eventually([&] { return clock->isSetTo(25s); }));
+    ASSERT_TRUE(eventually([&] { return clock->isSetTo(28s); }));
     EXPECT_TRUE(leave());
     EXPECT_EQ(state(), State::Active);
     EXPECT_TRUE(eventually([&] { return portal.seats(room).empty(); }));
@@ -404,7 +404,7 @@ TEST_F(Join, WhoLeavesWhileTheNetworkIsAwayIsNotThereWhenItComesBack) {
 TEST_F(Join, AConferenceThatWasLostWithTheNetworkIsNotClaimedLater) {
   enter();
   changeInterfaces({});
-  clock->runOut(25s);
+  clock->runOut(28s);
   changeInterfaces({wired("192.0.2.1")});
   heard->await("connectivity 0", 2);
   changeInterfaces({wired("192.0.2.2")});
@@ -424,11 +424,11 @@ TEST_F(Join, TheEndOfAnOwnCallsRingingIsToldWithItsReason) {
 TEST(Sessions, TellOnANewLinkOfAnEndThatTheOldOneCouldNot) {
   const auto loseNetwork = [](PortalTest& t) {
     t.changeInterfaces({});
-    ASSERT_TRUE(eventually([&] { return t.clock->isSetTo(25s); }));
+    ASSERT_TRUE(eventually([&] { return t.clock->isSetTo(28s); }));
   };
   const std::pair<const char*, std::function<void(PortalTest&)>> ways[] = {
       {"left", [&](PortalTest& t) { loseNetwork(t), ZarPortalSessionLeave(*t.session); }},
-      {"lost", [&](PortalTest& t) { loseNetwork(t), t.clock->advance(25s); }},
+      {"lost", [&](PortalTest& t) { loseNetwork(t), t.clock->advance(28s); }},
       {"slept", [](PortalTest& t) { t.wakeUp(); }},
   };
   for (const auto& [name, end] : ways) {
