@@ -12,7 +12,7 @@ using Entry = Session::Entry;
 using Descriptions = std::vector<ZarMediaConnectionDescription>;
 
 constexpr std::size_t kLongestName = 255;
-// Where there is neither sound nor picture, only reports arrive. The silence of a gap is counted from when the next is due.
+// Where there is neither sound nor picture, only reports arrive. A silence begins when the next one is due.
 constexpr std::chrono::seconds kBetweenReports{8};
 constexpr std::chrono::seconds kFirstGatheringPause{1};  // the next ones double: a relay may have no more sockets
 

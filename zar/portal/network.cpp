@@ -11,7 +11,7 @@ constexpr char kRemainVariable[] = "DAROD_REMAIN_IN_CONF_UPON_NETWORKINTERFACE_I
 
 /// How long a conference survives without a network. A change of the Wi-Fi takes seconds, and between two access points
 /// the carrier is lost for a moment. A tunnel takes up to 25 s, after which the network has to be found again. The
-/// media give up after 30 s of silence or more.
+/// media survive a little more.
 constexpr auto kLongestGap = 28s;
 
 /// Ends a conference together with the network. Its router is forgotten here, since a leave is refused from now on.

@@ -28,7 +28,7 @@ namespace {
 constexpr auto kCheckInterval = 1s;  // how often time limits are checked, and a lost connection is replaced
 constexpr auto kOpenLimit = 30s;
 constexpr auto kAttemptLimit = 10s;  // for one connection in place of a lost one
-constexpr auto kResumeLimit = 30s;   // then a meeting's watchdog has ended the media too
+constexpr auto kResumeLimit = 30s;   // a tunnel takes up to 25 s, and a meeting's media survive little more
 constexpr auto kClosingLimit = 2s;   // for the server's answer to it
 constexpr auto kPingAfter = 30s;     // of silence
 constexpr auto kAnswerLimit = 10s;   // when it is silent for so long after a question, the connection counts as lost
