@@ -81,6 +81,7 @@ TEST(FrameListeners, EachRemoteDeviceHasItsOwnUntilItGoes) {
     return DarodEndpointRegisterRemoteFrameListener<Device>(*desk.endpoint, listener, device, 640, 360, 0ns);
   };
   const auto sendAll = [&] {
+    desk.settle();
     ann.send(*annCamera, picture);
     bob.send(*bobCamera, picture);
     bob.send(*bobShare, picture);

@@ -5,6 +5,7 @@
 #include "platform/synthetic/picture.h"
 #include "tests/kit/wait.h"
 #include "zar/deriduzuviz/devices/host.h"
+#include "zar/deriduzuviz/endpoint/endpoint_impl.h"
 
 namespace test {
 namespace {
@@ -72,10 +73,18 @@ void Desk::listen() {
   listenTo<DarodRemoteWindowShare>();
 }
 
+void Desk::settle() {
+  const auto made = std::make_shared<std::promise<void>>();
+  {
+    const ZarNotifier::Lock guard(endpoint->notifier, endpoint->lock);
+    endpoint->notifier.post([made] { made->set_value(); });
+  }
+  made->get_future().wait();
+}
+
 Lines Desk::reports(std::size_t atLeast) {
   Lines lines = journal_.take(atLeast);
-  // Takes the endpoint's lock, under which the reports that follow from an event are queued.
-  DarodEndpointGetMaxSendBitRate(*endpoint);
+  settle();
   std::promise<void> reached;
   if (DarodEndpointGetReportQueue(*endpoint).post([&] { reached.set_value(); })) reached.get_future().wait();
   for (auto& line : journal_.take()) lines.push_back(std::move(line));

@@ -23,6 +23,8 @@ class Desk {
   /// Registers every event listener. They note "+A", "-A", "=A" or "=none", and "A InUse" for the states that come from
   /// the system; for a participant's device "+Bob (camera)".
   void listen();
+  /// Waits until all is done that the endpoint has decided: the thread of a device may be doing the work of this one.
+  void settle();
   /// All reports that have been queued by now. Waits until there are at least this many.
   Lines reports(std::size_t atLeast = 0);
 
