@@ -31,7 +31,9 @@ void DarodVirtualWindowShareManager::endFeed(DarodRun& run, const std::string& i
     const std::lock_guard lock(feedMutex_);
     if (feedId_ == id) feed_.swap(ending);
   }
-  if (ending) onSelected(run, nullptr);
+  const bool wasFed = ending != nullptr;
+  ending.reset();  // nothing more is sent once the application has been told
+  if (wasFed) onSelected(run, nullptr);
 }
 
 bool DarodVirtualWindowShareManager::putImage(DarodRun& run, const std::string& id, const void* bgra,
