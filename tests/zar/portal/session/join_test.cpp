@@ -235,7 +235,7 @@ TEST_F(Join, ARingIsRejectedOrCancelledOrLeftToRingOut) {
 TEST_F(Join, ARingDuringAConferenceLeavesItsPlaceThere) {
   enter();
   const std::string conference = "standup@" + portal.address();
-  const auto entered = portal.announcements(kEndpoint).size();
+  const auto entered = rings(1).size();
   std::size_t nth = 0;
   for (const bool isCancelled : {true, false}) {
     portal.ring(kEndpoint, "Conf: Bob", portal.addRoom({.name = "retro"}), "55");
