@@ -620,9 +620,8 @@ TEST_P(RecognitionTest, WhatIsSaidInAGapOfTheNetworkIsHeardAfterwards) {
   breakOff();
   microphones->say(400);
   for (const auto begin = clock->now(); clock->now() - begin < 15s;) letRetry();
-  speech.setConduct(Conduct::Serving);
-  letRetry();
-  ASSERT_TRUE(waitFor([&] { return logText().find("recognized:" + from.mCode + " 400") != std::string::npos; }));
+  speech.setConduct(Conduct::Serving);  // which the last try may still meet
+  ASSERT_TRUE(letSecondsPass([&] { return logText().find("recognized:" + from.mCode + " 400") != std::string::npos; }));
   signalling.refuse(false);
   ASSERT_TRUE(letSecondsPass([&] { return reader->heard("caption"); }));
   expectSentence(from.mCode + " 400 = ");
