@@ -217,6 +217,10 @@ ZarCmcpResult ZarCmcpClientMember::notified(ZarCmcpPackage package, const std::s
 }
 
 void ZarCmcpClientMemberCatchUp(ZarCmcpClientMember& member) {
+  {
+    const std::lock_guard guard(member.calls.lock);
+    member.shown.clear();  // a source may have gone and come back meanwhile
+  }
   for (const auto& subscriber : member.subscribers) subscriber->startAnew();
 }
 

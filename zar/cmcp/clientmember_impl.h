@@ -31,6 +31,8 @@ struct ZarCmcpClientMember final : ZarCmcpDialog<ZarCmcpClientMember> {
 
   /// Sends what the member wants to receive. It replaces an earlier wish about the same subject, and is kept until the
   /// server has answered. After a server's error it is sent again some times. False when it wasn't sent.
+  /// What is shown already isn't asked for again: whenever a view comes, goes or changes its size, the callers hear of
+  /// all others anew.
   using Wish = ZarCmcpCommand::Payload;
   bool ask(const std::string& subject, Wish wish);
 
@@ -53,4 +55,5 @@ struct ZarCmcpClientMember final : ZarCmcpDialog<ZarCmcpClientMember> {
   ZarOptionalFlagTriple pendingFlags;
   std::shared_ptr<const Listener> listener;
   std::map<std::string, std::shared_ptr<const Wish>> wishes;  ///< that haven't been answered, by subject
+  std::map<std::string, ZarCmcpConferenceShow> shown;  ///< by subject: the last that was asked for and met no trouble
 };

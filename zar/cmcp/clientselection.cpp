@@ -35,6 +35,13 @@ bool ZarCmcpClientMember::ask(const std::string& subject, Wish wish) {
   const ZarSendReceipt receipt;
   {
     const ZarNotifier::Lock guard(calls.sends, calls.lock);
+    const auto* const show = std::get_if<ZarCmcpConferenceShow>(&wish);
+    if (!show || show->state != ZarCmcpStreamState::on) {
+      shown.erase(subject);
+    } else if (const auto [known, isNew] = shown.try_emplace(subject, *show);
+               !isNew && std::exchange(known->second, *show) == *show) {
+      return true;
+    }
     wishes[subject] = std::make_shared<const Wish>(std::move(wish));
     sendWish(subject, receipt);
   }
@@ -49,6 +56,7 @@ void ZarCmcpClientMember::sendWish(const std::string& subject, const ZarSendRece
     };
     const auto answered = [=, &member = *alive](const ZarCmcpReply* reply, const std::string&, bool) {
       const std::lock_guard guard(member.calls.lock);
+      if (!reply || reply->result != static_cast<std::uint32_t>(ZarCmcpResult::Ok)) member.shown.erase(subject);
       if (!reply || !isCurrent(member)) return;
       if (repeats == 0 || !mayPass(reply->result)) {
         member.wishes.erase(subject);
@@ -60,7 +68,10 @@ void ZarCmcpClientMember::sendWish(const std::string& subject, const ZarSendRece
                      if (self.isJoined() && isCurrent(self)) self.sendWish(subject, {}, repeats - 1);
                    }));
     };
-    if (!alive->sendCommand(*wish, answered)) receipt.fail();
+    if (alive->sendCommand(*wish, answered)) return;
+    receipt.fail();
+    const std::lock_guard guard(alive->calls.lock);
+    alive->shown.erase(subject);
   });
 }
 

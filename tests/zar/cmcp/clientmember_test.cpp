@@ -161,6 +161,15 @@ TEST(CmcpClientMember, AsksAgainForWhatItWantsToReceiveUntilItIsAnswered) {
   EXPECT_THAT(client.sent(), HasSubstr("<state>off</state>"));
 }
 
+TEST(CmcpClientMember, DoesNotAskForASourceThatIsShownAlready) {
+  test::playAll<Client>(kActive, {{"show show 200 show other", ">Show >Show", 3},
+                                  {"show 200 off show show", ">Show >Show >Show", 3},
+                                  {"show 460 show", ">Show >Show", 3},
+                                  {"show +30 show", ">Show >Show", 3},
+                                  {"show 200 anew show", ">Show >unsubscribe >unsubscribe >Show", 3},
+                                  {"break show show", "false false", 3}});
+}
+
 TEST(CmcpClientMember, ReadsWhatTheServerTells) {
   Client client(ZarCmcpMeshId{"m", 0});
   client.play("join");
