@@ -32,12 +32,16 @@ struct ZarCmcpClientMember final : ZarCmcpDialog<ZarCmcpClientMember> {
   /// Sends what the member wants to receive. It replaces an earlier wish about the same subject, and is kept until the
   /// server has answered. After a server's error it is sent again some times. False when it wasn't sent.
   /// What is shown already isn't asked for again: whenever a view comes, goes or changes its size, the callers hear of
-  /// all others anew.
+  /// all others anew. And a picture's size changes at most twice a second, since a window that is dragged, or fills
+  /// with views, passes through many.
   using Wish = ZarCmcpCommand::Payload;
   bool ask(const std::string& subject, Wish wish);
 
   // With the lock held.
-  void sendWish(const std::string& subject, const ZarSendReceipt& receipt, int repeats = 10);
+  static constexpr int kRepeats = 10;
+  void sendWish(const std::string& subject, const ZarSendReceipt& receipt, int repeats = kRepeats);
+  void sendWishAt(ovra5::Clock::Time due, const std::string& subject, int repeats = kRepeats);
+  bool isCurrent(const std::string& subject, const std::shared_ptr<const Wish>& wish) const;
   ZarCmcpResult advance(Event event, Details details, const ZarSendReceipt& receipt);
   bool isJoined() const;
 
@@ -55,5 +59,10 @@ struct ZarCmcpClientMember final : ZarCmcpDialog<ZarCmcpClientMember> {
   ZarOptionalFlagTriple pendingFlags;
   std::shared_ptr<const Listener> listener;
   std::map<std::string, std::shared_ptr<const Wish>> wishes;  ///< that haven't been answered, by subject
-  std::map<std::string, ZarCmcpConferenceShow> shown;  ///< by subject: the last that was asked for and met no trouble
+
+  struct Shown {
+    ZarCmcpConferenceShow wanted;
+    ovra5::Clock::Time sent;  ///< the last that was, which may be an earlier one
+  };
+  std::map<std::string, Shown> shown;  ///< by subject; without those that met trouble
 };

@@ -11,6 +11,8 @@ namespace {
 
 /// Before something is asked for again that met with a server's error.
 constexpr std::chrono::seconds kPause{3};
+/// Between two sizes of a picture.
+constexpr std::chrono::milliseconds kSizePeriod{500};
 
 bool mayPass(std::uint32_t result) {
   return result >= zarResult::ServerError && result != static_cast<std::uint32_t>(ZarCmcpResult::NotImplemented);
@@ -35,38 +37,50 @@ bool ZarCmcpClientMember::ask(const std::string& subject, Wish wish) {
   const ZarSendReceipt receipt;
   {
     const ZarNotifier::Lock guard(calls.sends, calls.lock);
+    std::optional<ovra5::Clock::Time> due;
     const auto* const show = std::get_if<ZarCmcpConferenceShow>(&wish);
     if (!show || show->state != ZarCmcpStreamState::on) {
       shown.erase(subject);
-    } else if (const auto [known, isNew] = shown.try_emplace(subject, *show);
-               !isNew && std::exchange(known->second, *show) == *show) {
-      return true;
+    } else if (const auto [known, isNew] = shown.try_emplace(subject, *show); !isNew) {
+      const auto before = std::exchange(known->second.wanted, *show);
+      if (before == *show) return true;
+      if (before.params) due = known->second.sent + kSizePeriod;
     }
     wishes[subject] = std::make_shared<const Wish>(std::move(wish));
-    sendWish(subject, receipt);
+    if (due && *due > endpoint->clock().now()) {
+      sendWishAt(*due, subject);
+    } else {
+      sendWish(subject, receipt);
+    }
   }
   return receipt.take();
 }
 
+bool ZarCmcpClientMember::isCurrent(const std::string& subject, const std::shared_ptr<const Wish>& wish) const {
+  const auto known = wishes.find(subject);
+  return known != wishes.end() && known->second == wish;
+}
+
+void ZarCmcpClientMember::sendWishAt(ovra5::Clock::Time due, const std::string& subject, int repeats) {
+  endpoint->clock().callAt(
+      due, ZarWhileAlive(self(), [subject, wish = wishes.at(subject), repeats](ZarCmcpClientMember& self) {
+        const ZarNotifier::Lock guard(self.calls.sends, self.calls.lock);
+        if (self.isJoined() && self.isCurrent(subject, wish)) self.sendWish(subject, {}, repeats);
+      }));
+}
+
 void ZarCmcpClientMember::sendWish(const std::string& subject, const ZarSendReceipt& receipt, int repeats) {
+  if (const auto known = shown.find(subject); known != shown.end()) known->second.sent = endpoint->clock().now();
   calls.sends.post([alive = self(), subject, wish = wishes.at(subject), receipt, repeats] {
-    const auto isCurrent = [subject, wish](const ZarCmcpClientMember& member) {
-      const auto known = member.wishes.find(subject);
-      return known != member.wishes.end() && known->second == wish;
-    };
     const auto answered = [=, &member = *alive](const ZarCmcpReply* reply, const std::string&, bool) {
       const std::lock_guard guard(member.calls.lock);
       if (!reply || reply->result != static_cast<std::uint32_t>(ZarCmcpResult::Ok)) member.shown.erase(subject);
-      if (!reply || !isCurrent(member)) return;
+      if (!reply || !member.isCurrent(subject, wish)) return;
       if (repeats == 0 || !mayPass(reply->result)) {
         member.wishes.erase(subject);
         return;
       }
-      auto& clock = member.endpoint->clock();
-      clock.callAt(clock.now() + kPause, ZarWhileAlive(member.self(), [=](ZarCmcpClientMember& self) {
-                     const ZarNotifier::Lock again(self.calls.sends, self.calls.lock);
-                     if (self.isJoined() && isCurrent(self)) self.sendWish(subject, {}, repeats - 1);
-                   }));
+      member.sendWishAt(member.endpoint->clock().now() + kPause, subject, repeats - 1);
     };
     if (alive->sendCommand(*wish, answered)) return;
     receipt.fail();

@@ -25,6 +25,8 @@ struct Client : test::ScriptedPeer {
     if (word == "spoil") return ZarCmcpClientMemberSendGenericCommand(*member, {.protocol = "p", .content = "a<b"});
     if (word == "hide") return ZarCmcpClientMemberUpdateFlags(*member, {.hidden = true});
     if (word == "show" || word == "other") return ZarCmcpClientMemberShowSource(*member, word, {});
+    if (word == "small" || word == "large")
+      return ZarCmcpClientMemberShowSource(*member, "show", ZarShowRequest{.frameRate = word == "small" ? 15 : 30});
     if (word == "off") return ZarCmcpClientMemberHideSource(*member, "show");
     if (word == "loud") return ZarCmcpClientMemberSelectAudio(*member, 3);
     if (word == "again") return ZarCmcpClientMemberRepeatUnanswered(*member), true;
@@ -168,6 +170,18 @@ TEST(CmcpClientMember, DoesNotAskForASourceThatIsShownAlready) {
                                   {"show +30 show", ">Show >Show", 3},
                                   {"show 200 anew show", ">Show >unsubscribe >unsubscribe >Show", 3},
                                   {"break show show", "false false", 3}});
+}
+
+TEST(CmcpClientMember, KeepsBackSizesThatFollowOneAnotherFast) {
+  test::playAll<Client>(kActive, {{"show small large small large +1 200 200 200 +1", ">Show >Show >Show", 3},
+                                  {"small +1 large", ">Show >Show", 3},
+                                  {"small large off +1", ">Show >Show", 3},
+                                  {"small large off small +1", ">Show >Show >Show", 3},
+                                  {"small large leave +1", ">Show >unsubscribe >unsubscribe >Leave", 3}});
+  Client client;
+  client.play(kActive);
+  EXPECT_EQ(client.play("small large small large +1"), ">Show >Show");
+  EXPECT_THAT(client.sent(), HasSubstr("<fps>30</fps>"));
 }
 
 TEST(CmcpClientMember, ReadsWhatTheServerTells) {
