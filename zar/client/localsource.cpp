@@ -207,8 +207,11 @@ std::optional<ZarVideoSourceConstraints> ZarLocalSourceGetConstraints(const ZarL
 }
 
 void ZarLocalSourceSetConstraints(ZarLocalSource& source, ZarVideoSourceConstraints constraints) {
-  const std::lock_guard guard(source.lock);
-  if (source.constraints) source.constraints = std::move(constraints);
+  std::unique_lock guard(source.lock);
+  if (!source.constraints) return;
+  source.constraints = std::move(constraints);
+  guard.unlock();
+  if (const auto listener = source.listener.lock()) listener->constraintsUpdated(source.shared_from_this());
 }
 
 void ZarLocalSourceNotifyUpdated(ZarLocalSource& source) {

@@ -31,6 +31,8 @@ class ZarLocalSourceListener {
   virtual void sourceShared(const std::shared_ptr<ZarLocalSource>& source) = 0;
   virtual void sourceUnshared(const std::shared_ptr<ZarLocalSource>& source) = 0;
   virtual void sourceUpdated(const std::shared_ptr<ZarLocalSource>& source) = 0;
+  /// The far end isn't told of these. While somebody resizes a shared window, they change with every picture.
+  virtual void constraintsUpdated(const std::shared_ptr<ZarLocalSource>& source) = 0;
   /// An index into `codecs`; one beyond them means the first.
   virtual std::size_t selectCodec(const std::shared_ptr<ZarLocalSource>& source,
                                   const std::vector<std::shared_ptr<const ZarCodec>>& codecs) = 0;
@@ -65,7 +67,7 @@ enum class ZarSendResult { Sent, NotShared, NotConnected, NotShown, Paused, NoEn
 /// Encodes it on the calling thread. One frame of a source at a time.
 ZarSendResult ZarLocalSourceSendFrame(ZarLocalSource& source, const ZarMediaFrame& frame);
 
-// What the setters change reaches the far end and the resource manager with the next share, or with NotifyUpdated.
+// What the setters change reaches the far end with the next share, or with NotifyUpdated.
 
 ZarSourceDescription ZarLocalSourceGetDescription(const ZarLocalSource& source);
 /// Takes the place of the attribute of that name.
@@ -76,6 +78,7 @@ void ZarLocalSourceSetCameraControlCapabilities(ZarLocalSource& source,
                                                 std::optional<ZarCameraControlCapabilities> capabilities);
 /// With its id and its user data. Nothing for sound.
 std::optional<ZarVideoSourceConstraints> ZarLocalSourceGetConstraints(const ZarLocalSource& source);
+/// Tells the resource manager at once.
 void ZarLocalSourceSetConstraints(ZarLocalSource& source, ZarVideoSourceConstraints constraints);
 void ZarLocalSourceNotifyUpdated(ZarLocalSource& source);
 

@@ -220,6 +220,11 @@ std::shared_ptr<ZarLocalSource> ZarMediaOwner::findLocalSource(const std::string
   return nullptr;
 }
 
+bool ZarMediaOwner::isShared(const std::shared_ptr<ZarLocalSource>& source) const {
+  const std::lock_guard guard(lock_);
+  return std::ranges::find(localSources_, source) != localSources_.end();
+}
+
 std::uint32_t ZarMediaOwner::allocateId() {
   const std::lock_guard guard(lock_);
   return lastId_ = std::max(lastId_ + 1, 1u);
@@ -247,10 +252,13 @@ void ZarMediaOwner::sourceUnshared(const std::shared_ptr<ZarLocalSource>& source
 }
 
 void ZarMediaOwner::sourceUpdated(const std::shared_ptr<ZarLocalSource>& source) {
-  if (const auto shared = localSources(); std::ranges::find(shared, source) == shared.end()) return;
-  if (const auto constraints = ZarLocalSourceGetConstraints(*source))
+  if (isShared(source)) publishCapabilities();
+}
+
+void ZarMediaOwner::constraintsUpdated(const std::shared_ptr<ZarLocalSource>& source) {
+  const auto constraints = ZarLocalSourceGetConstraints(*source);
+  if (constraints && isShared(source))
     ZarResourceManagerUpdateVideoSourceConstraints(ZarClientMediaSessionGetResourceManager(*session_), *constraints);
-  publishCapabilities();
 }
 
 std::size_t ZarMediaOwner::selectCodec(const std::shared_ptr<ZarLocalSource>& source,

@@ -63,6 +63,7 @@ class ZarMediaOwner : public ZarLocalSourceListener,
   void sourceShared(const std::shared_ptr<ZarLocalSource>& source) override;
   void sourceUnshared(const std::shared_ptr<ZarLocalSource>& source) final;
   void sourceUpdated(const std::shared_ptr<ZarLocalSource>& source) final;
+  void constraintsUpdated(const std::shared_ptr<ZarLocalSource>& source) final;
   std::size_t selectCodec(const std::shared_ptr<ZarLocalSource>& source,
                           const std::vector<std::shared_ptr<const ZarCodec>>& codecs) final;
   void showReceived(const std::string& sourceId, const ZarShowRequest& request) final;
@@ -125,6 +126,7 @@ class ZarMediaOwner : public ZarLocalSourceListener,
   void watchPaths();
   bool hasLostPath();
   std::shared_ptr<ZarLocalSource> findLocalSource(const std::string& sourceId) const;
+  bool isShared(const std::shared_ptr<ZarLocalSource>& source) const;
   ZarSessionCapabilities capabilities();
 
   const std::shared_ptr<ZarUserMediaEndpoint> endpoint_;

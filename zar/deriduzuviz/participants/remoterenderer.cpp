@@ -109,7 +109,6 @@ class DarodRemoteRendererStream final : public DarodRemoteVideoStream,
 
   void setConstraints(const ZarVideoSourceConstraints& constraints) override {
     ZarLocalSourceSetConstraints(offered_.source(), constraints);
-    ZarLocalSourceNotifyUpdated(offered_.source());
   }
 
   void setLowLatencyProfile(bool on) override {
@@ -119,9 +118,9 @@ class DarodRemoteRendererStream final : public DarodRemoteVideoStream,
       return;
     }
     ZAR_LOG(DeridUzuvizLog, Info, "DarodRemoteRendererStreamSetLowLatencyProfile %s", on ? "true" : "false");
-    if (!on) return;
-    lowLatency_ = true;
+    if (!on || lowLatency_.exchange(true)) return;
     ZarLocalSourceSetAttribute(offered_.source(), "content-semantic", "interactive-video");
+    ZarLocalSourceNotifyUpdated(offered_.source());
     ZarLocalSourceSetLowLatency(offered_.source(), true);
   }
 

@@ -129,6 +129,7 @@ std::optional<ZarSessionCapabilities> ScriptedCall::remoteCapabilities() const {
 }
 
 bool ScriptedCall::setLocalCapabilities(const ZarSessionCapabilities& capabilities) {
+  ++offers;
   std::unique_lock guard(lock_);
   theirs_ = capabilities;
   const auto listener = answered_ ? listener_.lock() : nullptr;

@@ -1,6 +1,7 @@
 // The far end of a real media call. It takes every offer at once and shows every source; the encoders only count.
 #pragma once
 
+#include <atomic>
 #include <functional>
 #include <map>
 #include <mutex>
@@ -41,6 +42,7 @@ class ScriptedCall final : public ZarCallSignalling, public std::enable_shared_f
   const std::shared_ptr<Network> network = std::make_shared<Network>();
   std::string iceUfrag() const;  ///< this end's, of the first connection
   Journal requests;              ///< "on 1001", "on 1001 640x360@30", "off 1001"
+  std::atomic<int> offers = 0;   ///< that this end has got
   std::function<void(const std::vector<ZarNetworkInterface>&)> changeInterfaces;
   /// From inside each `encode`. Set it before anything is sent.
   std::function<void()> onEncode;

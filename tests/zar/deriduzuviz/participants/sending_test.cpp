@@ -9,6 +9,7 @@ using namespace std::chrono_literals;
 using namespace test;
 using testing::ElementsAre;
 using testing::IsEmpty;
+using testing::SizeIs;
 
 namespace {
 
@@ -128,6 +129,20 @@ TEST_F(Sending, AConfigurationMayComeFromInsideAFrame) {
   weak = stream;
   EXPECT_EQ(send(*stream, kCamera, {320, 180}, 0s), (ZarVideoSize{320, 180}));
   EXPECT_EQ(send(*stream, kCamera, {320, 180}, 1s), (ZarVideoSize{160, 90}));
+}
+
+TEST_F(Sending, AnotherSizeIsNoNewsForTheFarEnd) {
+  const auto stream = share(kShare);
+  const int before = room->farEnd->offers;
+  for (std::uint32_t width = 320; width < 340; ++width)
+    stream->setConstraints({.capabilities = {{{width, 180, {{40ms, 40ms}}}}}});
+  EXPECT_EQ(room->farEnd->offers, before);
+  EXPECT_EQ(stream->stats().width, 339u) << "the resource manager has to know it";
+
+  stream->setLowLatencyProfile(true);
+  stream->setLowLatencyProfile(true);
+  EXPECT_EQ(room->farEnd->offers, before + 1);
+  EXPECT_THAT(room->farEnd->sources().at(0).attributes, SizeIs(1));
 }
 
 TEST_F(Sending, OnlyAPlainShareIsKeptToOneLayer) {
