@@ -106,6 +106,7 @@ void ZarRtcpSessionSendRegular(ZarRtcpSession& session) {
     ++localSenders;
   }
   for (ZarRtcpSdesChunk& chunk : chunks) appendChunk(packet, std::move(chunk));
+  session.nextRepeat = now;  // reports are rare, and have them all
   ZarRtcpSessionAppendFeedback(session, *receiver, packet);
 
   ZAR_LOG(ZarRtcpLog, Debug,

@@ -12,9 +12,14 @@ namespace {
 constexpr std::size_t kSuspiciouslyManyPending = 100;
 constexpr std::size_t kMaxPending = 256;  // beyond it the oldest is dropped
 
+// Some far ends answer every copy of a NACK or a FIR. On a fast connection that would be dozens of times before the
+// first answer arrives, and the flood would lose more packets.
+constexpr std::chrono::milliseconds kRepeatInterval{100};
+
 void queue(ZarRtcpSession& session, Pending feedback) {
   if (session.pending.size() == kMaxPending) session.pending.erase(session.pending.begin());
   session.pending.push_back(std::move(feedback));
+  session.hasNews = true;
   if (session.pending.size() > kSuspiciouslyManyPending)
     ZAR_LOG_PACED(ZarRtcpFeedbackLog, Warning, "%s: %zu pending RTCP feedback packets.  RTCP feedback stuck?",
                   session.name(), session.pending.size());
@@ -66,17 +71,23 @@ bool ZarRtcpSessionHasFeedback(const ZarRtcpSession& session) {
 }
 
 void ZarRtcpSessionAppendFeedback(ZarRtcpSession& session, std::uint32_t receiver, ZarRtcpPacket& packet) {
+  const auto now = session.clock->now();
+  // Whoever sees many pictures has news all the time, which mustn't take the old requests along.
+  const bool repeats = now >= session.nextRepeat;
+  if (repeats) session.nextRepeat = now + kRepeatInterval;
   ZarRtcpPsfbFir fir{.senderSsrc = receiver};
-  for (const auto& [ssrc, member] : session.remotes)
-    if (member.firPending) fir.entries.push_back({ssrc, member.firSequence});
+  for (auto& [ssrc, member] : session.remotes)
+    if (member.firPending && (!std::exchange(member.firSent, true) || repeats))
+      fir.entries.push_back({ssrc, member.firSequence});
   if (!fir.entries.empty()) packet.emplace_back(std::move(fir));
-  for (auto& [ssrc, member] : session.remotes) member.nacks.appendNackPackets(receiver, ssrc, packet);
+  for (auto& [ssrc, member] : session.remotes) member.nacks.appendNackPackets(receiver, ssrc, repeats, packet);
 
   for (auto& [feedback, timedSince] : session.pending) {
-    if (timedSince) fillDelay(feedback, session.clock->now() - *timedSince);
+    if (timedSince) fillDelay(feedback, now - *timedSince);
     packet.push_back(std::move(feedback));
   }
   session.pending.clear();
+  session.hasNews = false;
 }
 
 void ZarRtcpSessionShowReceived(ZarRtcpSession& session, const ZarRtcpPsfbAfbShow& show) {
@@ -132,7 +143,9 @@ bool ZarRtcpSessionSendFir(ZarRtcpSession& session, std::uint32_t ssrc) {
           session.feedbackTimerPending ? "is" : "is not");
   ZarRtcpRemoteMember& member = session.remotes.findOrAdd(ssrc);
   member.firPending = true;
+  member.firSent = false;
   ++member.firSequence;
+  session.hasNews = true;
   ZarRtcpSessionArmFeedback(session);
   return true;
 }
@@ -159,7 +172,7 @@ bool ZarRtcpSessionSetNackWindow(ZarRtcpSession& session, std::uint32_t ssrc, st
 bool ZarRtcpSessionSendNack(ZarRtcpSession& session, std::uint32_t ssrc, std::uint16_t sequence) {
   return withRemote(session, ssrc, [&](auto& member) {
     ZAR_LOG(ZarRtpNackLog, Debug, "%s: Sending NACKs for source %u packet %d", session.name(), ssrc, sequence);
-    session.nacksUnscheduled = true;
+    session.nacksUnscheduled = session.hasNews = true;
     return member.nacks.request(sequence);
   });
 }

@@ -90,7 +90,7 @@ struct ZarRtcpRemoteMember {
   std::string cname;
   ZarRtcpReception reception;
   ZarNackTracker nacks;
-  bool firPending = false;
+  bool firPending = false, firSent = false;
   std::uint8_t firSequence = 0;
   std::optional<std::chrono::nanoseconds> roundTripTime;
 

@@ -86,14 +86,16 @@ bool ZarNackTracker::isPending(std::uint16_t sequence) const {
   return slot && isRequested(*slot);
 }
 
-void ZarNackTracker::appendNackPackets(std::uint32_t senderSsrc, std::uint32_t mediaSsrc, ZarRtcpPacket& packet) {
+void ZarNackTracker::appendNackPackets(std::uint32_t senderSsrc, std::uint32_t mediaSsrc, bool repeats,
+                                       ZarRtcpPacket& packet) {
   std::size_t taken = 0;
   const auto take = [&](std::int64_t number) {
     State* slot = window_.find(number);
     if (!slot || !isRequested(*slot)) return false;
-    nacksSent_ += std::exchange(*slot, State::Sent) == State::Requested;
     ++taken;
-    return true;
+    const bool isNew = std::exchange(*slot, State::Sent) == State::Requested;
+    nacksSent_ += isNew;
+    return isNew || repeats;
   };
   for (std::int64_t number = window_.oldest(); taken < requested_; ++number) {
     if (!take(number)) continue;

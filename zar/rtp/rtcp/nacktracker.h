@@ -22,8 +22,9 @@ class ZarNackTracker {
   bool isPending(std::uint16_t sequence) const;
   bool hasRequests() const { return requested_ > 0; }
 
-  /// One NACK for every 17 numbers that have a request among them.
-  void appendNackPackets(std::uint32_t senderSsrc, std::uint32_t mediaSsrc, ZarRtcpPacket& packet);
+  /// One NACK for every 17 numbers that have a request among them. Those that have left before are left out unless it
+  /// `repeats` them.
+  void appendNackPackets(std::uint32_t senderSsrc, std::uint32_t mediaSsrc, bool repeats, ZarRtcpPacket& packet);
 
   /// Each number counts once, however often it was repeated.
   std::uint32_t nacksSent() const { return nacksSent_; }

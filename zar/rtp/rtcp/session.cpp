@@ -45,7 +45,7 @@ void feedbackTimerExpired(ZarRtcpSession& session) {
   const ZarNotifier::Lock guard(session.notifier, session.lock);
   session.feedbackTimerPending = false;
   if (session.state != State::Started || !ZarRtcpSessionHasFeedback(session)) return;
-  ZarRtcpSessionSendFeedbackPacket(session);
+  if (session.hasNews || session.clock->now() >= session.nextRepeat) ZarRtcpSessionSendFeedbackPacket(session);
   session.schedule.feedbackSent();
   if (ZarRtcpSessionHasFeedback(session)) ZarRtcpSessionArmFeedback(session);
 }

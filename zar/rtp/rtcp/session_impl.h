@@ -34,6 +34,8 @@ struct ZarRtcpSession : std::enable_shared_from_this<ZarRtcpSession> {
   State state = State::New;
   ZarRtcpSchedule schedule;
   bool feedbackTimerPending = false;
+  bool hasNews = false;           // there is more to send than requests that have left before
+  ovra5::Clock::Time nextRepeat;  // when those leave again
   bool nacksUnscheduled = false;  // the next RTP packet, of whichever source, arms the timer for them
   std::map<std::uint32_t, ZarRtcpLocalMember> locals;
   ZarRtcpRemoteMembers remotes;
@@ -52,7 +54,7 @@ void ZarRtcpSessionArmFeedback(ZarRtcpSession& session);
 // feedback.cpp
 
 bool ZarRtcpSessionHasFeedback(const ZarRtcpSession& session);
-/// The outstanding requests, and the pending feedback, which is thereby spent.
+/// The requests that are due, and the pending feedback, which is thereby spent.
 void ZarRtcpSessionAppendFeedback(ZarRtcpSession& session, std::uint32_t receiver, ZarRtcpPacket& packet);
 void ZarRtcpSessionShowReceived(ZarRtcpSession& session, const ZarRtcpPsfbAfbShow& show);
 void ZarRtcpSessionShowAckReceived(ZarRtcpSession& session, const ZarRtcpPsfbAfbShowAck& ack);

@@ -262,8 +262,16 @@ TEST_F(RtcpSession, NacksArePackedRepeatedAndKeptToTheirWindow) {
   ZarRtcpSessionClearNack(session, kSource, 116);
   own.hear(kSource, 117);
   EXPECT_TRUE(ZarRtcpSessionIsNackPending(session, kSource, 115));
-  EXPECT_THAT(own.during<Nack>(200ms),
-              testing::AllOf(testing::SizeIs(testing::Ge(3)), testing::Each(Nack{kOwn, kSource, 115, 0})));
+  ZarRtcpSessionSetSessionBandwidth(session, 250'000);
+  EXPECT_THAT(own.during<Nack>(500ms), testing::AllOf(testing::SizeIs(testing::AllOf(testing::Ge(3), testing::Le(5))),
+                                                      testing::Each(Nack{kOwn, kSource, 115, 0})))
+      << "some answer each of them";
+  std::size_t copies = 0;
+  for (std::uint32_t news = 1; news <= 50; ++news) {
+    ZarRtcpSessionSendAvailableLinkBitrate(session, news);
+    copies += own.during<Nack>(10ms).size();
+  }
+  EXPECT_LE(copies, 5u) << "and other feedback takes none along";
   own.hear(kSource, 119);
   EXPECT_THAT(own.during<Nack>(200ms), testing::IsEmpty());
   for (const std::uint16_t sequence : {120, 122, 123}) own.hear(kSource, sequence);
@@ -299,11 +307,14 @@ TEST_F(RtcpSession, AFirRepeatsWithOneNumberUntilItIsClearedOrItsSourceFallsSile
   for (std::uint16_t i = 1; i <= 100; ++i) {  // through several regular reports
     own.hear(kSource, i);
     EXPECT_THAT(own.during<ZarRtcpPsfbFir>(200ms),
-                testing::AllOf(testing::Not(testing::IsEmpty()), testing::Each(fir(1))));
-    for (const auto& datagram : own.sent) bytes += datagram.size + 28;
+                testing::AllOf(testing::SizeIs(testing::AllOf(testing::Ge(1), testing::Le(3))), testing::Each(fir(1))));
+    for (const auto& datagram : own.sent) {
+      bytes += datagram.size + 28;
+      const bool isReport = !std::get<ZarRtcpRr>(datagram.packet.front()).blocks.empty();
+      EXPECT_TRUE(!isReport || holds_alternative<ZarRtcpPsfbFir>(datagram.packet.back())) << "each report has it";
+    }
   }
-  EXPECT_NEAR(bytes * 8 / 20, 25'000, 25'000 * 0.5) << "RTCP keeps near its bandwidth";
-  EXPECT_LE(bytes * 8 / 20, 25'000u);
+  EXPECT_LE(bytes * 8 / 20, 25'000u) << "the bandwidth";
   ZarRtcpSessionClearFir(session, kSource);
   EXPECT_THAT(own.during<ZarRtcpPsfbFir>(1s), testing::IsEmpty());
 
