@@ -284,7 +284,7 @@ class Socket::Worker final : public ZarAddressWatch::Listener, public std::enabl
   const std::chrono::milliseconds pingInterval_;
   const std::shared_ptr<ZarAddressWatch> addresses_ = std::make_shared<ZarAddressWatch>();
   std::atomic<bool> isDropped_ = false;
-  asio::io_context loop_{1};
+  asio::io_context loop_;  // one for a single thread would keep back what a handler posts until that returns
   asio::steady_timer timer_{loop_}, pingTimer_{loop_};
   Request request_;
   ws::response_type response_;

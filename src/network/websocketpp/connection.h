@@ -37,7 +37,8 @@ using Secure = ws::client<ws::config::asio_tls_client>;
 struct Endpoints {
   explicit Endpoints(std::chrono::milliseconds pingInterval);
 
-  boost::asio::io_context loop{1};
+  /// Not for one thread only: such a loop keeps back what a handler posts until that returns.
+  boost::asio::io_context loop;
   Plain plain;
   Secure secure;
   const std::shared_ptr<ZarAddressWatch> addresses = std::make_shared<ZarAddressWatch>();

@@ -82,6 +82,19 @@ TEST_F(WebSocket, OpensTalksAndCloses) {
   }
 }
 
+// Others would go on with the older news, such as a mute that was taken back at once.
+TEST_F(WebSocket, SendsInTheOrderOfTheCallsAlsoFromAHandler) {
+  WebsocketClient client;
+  const RecordedConnection recorded(client, signalling.address() + path, [](IWebsocketConnection& connection) {
+    connection.setOpenHandler([](const auto& opened) {
+      send(*opened, "1");
+      std::async(std::launch::async, [&] { send(*opened, "2"); }).get();
+    });
+  });
+  ASSERT_TRUE(test::waitFor([&] { return signalling.received().size() == 2; }));
+  EXPECT_EQ(signalling.received().front(), "1");
+}
+
 TEST_F(WebSocket, RefusesWhatItCannotDo) {
   WebsocketClient client;
   const auto connection = client.createConnection(signalling.address() + path);
