@@ -128,6 +128,7 @@ struct ZarRoom final : ZarMediaOwner, ZarRoomMembershipListener {
   void announceParticipant(Peer& peer);
   void removeParticipant(const std::string& id);
   void removeEverybody();
+  void tryRefusedSources();
   void applyRosterEntry(const ZarRosterEntry& entry, bool full);
   void publishSelection();
 

@@ -306,6 +306,8 @@ void ZarMediaOwner::announce(Peer& peer, ZarNotice parent) {
 void ZarMediaOwner::updateSources(Peer& peer, const std::vector<ZarSourceDescription>& sources) {
   const Wording& wording = wordingOf(kind_);
   const auto changes = ZarRemoteParticipantUpdateRemoteSources(*peer.participant, sources);
+  peer.offered = sources;
+  haveSourcesGone_ |= !changes.removed.empty();
   for (std::size_t i = peer.sources.size(); i-- > 0;) {
     if (std::ranges::find(changes.removed, peer.sources[i].first) == changes.removed.end()) continue;
     const ZarNotice withdrawn = std::move(peer.sources[i].second);

@@ -31,6 +31,7 @@ class ZarMediaOwner : public ZarLocalSourceListener,
     std::shared_ptr<ZarRemoteParticipant> participant{};
     ZarNotice added{}, media{};
     std::vector<std::pair<std::shared_ptr<ZarRemoteSource>, ZarNotice>> sources{};
+    std::vector<ZarSourceDescription> offered{};  ///< also those that were refused
   };
 
   explicit ZarMediaOwner(std::shared_ptr<ZarUserMediaEndpoint> endpoint) : endpoint_(std::move(endpoint)) {}
@@ -115,6 +116,7 @@ class ZarMediaOwner : public ZarLocalSourceListener,
 
   mutable std::mutex lock_;
   ZarNotifier work_;
+  bool haveSourcesGone_ = false;  // since the refused ones were tried again; only `work_` uses it
   std::shared_ptr<ZarWatchdog> sessionWatchdog_;
 
  private:

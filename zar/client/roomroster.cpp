@@ -47,7 +47,15 @@ void ZarRoom::participantsChanged(const std::vector<ZarMembershipParticipant>& a
       if (const Peer* peer = findPeer(identity.id); peer && peer->added)
         ZarClientReport("ParticipantUpdated", callbacks_->participantUpdated, peer->participant);
     for (const auto& identity : removed) removeParticipant(identity.id);
+    tryRefusedSources();
   });
+}
+
+/// Until now, somebody else's source may have had the id or the SSRCs of a new one, which was refused then.
+void ZarRoom::tryRefusedSources() {
+  if (!std::exchange(haveSourcesGone_, false)) return;
+  for (Peer& peer : peers_)
+    if (peer.added && peer.sources.size() < peer.offered.size()) updateSources(peer, peer.offered);
 }
 
 void ZarRoom::addParticipant(const ZarMembershipParticipant& identity) {
@@ -98,14 +106,7 @@ void ZarRoom::rosterChanged(const std::vector<ZarRosterEntry>& added, const std:
         ZAR_LOG(ZarClientLog, Info, "Removing conference information for unknown room participant %s",
                 entry.participantId.c_str());
     }
-    // Until now, somebody else's source may have had the id or the SSRCs of a new one, which was refused then.
-    std::map<std::string, const ZarRosterEntry*> latest;
-    for (const auto* entries : {&added, &updated})
-      for (const auto& entry : *entries) latest[entry.participantId] = &entry;
-    for (const auto& entry : removed) latest.erase(entry.participantId);
-    for (const auto& [id, entry] : latest)
-      if (Peer* peer = findPeer(id); peer && peer->added && peer->sources.size() < entry->sources.size())
-        updateSources(*peer, entry->sources);
+    tryRefusedSources();
   });
 }
 

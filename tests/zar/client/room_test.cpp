@@ -857,6 +857,18 @@ TEST_F(Room, ASourceMayHaveTheSsrcsOfOneThatGoesAtTheSameTime) {
   EXPECT_FALSE(ann->remote("brief")) << "its owner has come and gone";
 }
 
+TEST_F(Room, ASourceMayHaveTheSsrcsOfOneThatGoesLater) {
+  enable();
+  tell().participantsChanged({{"a"}, {"b"}, {"c"}}, {}, {});
+  tell().rosterChanged({{.participantId = "a", .sources = {source("first", 10)}}}, {}, {});
+  tell().rosterChanged({{.participantId = "b", .sources = {source("second", 10)}}}, {}, {});
+  tell().rosterChanged({{.participantId = "c", .sources = {source("third", 10)}}}, {}, {});
+  tell().rosterChanged({}, {}, {{.participantId = "a"}});
+  EXPECT_TRUE(ann->remote("second"));
+  tell().participantsChanged({}, {}, {{"b"}});
+  EXPECT_TRUE(ann->remote("third"));
+}
+
 TEST_F(Room, TakesNoEndlessListOfSources) {
   enable();
   tell().participantsChanged({{"b"}}, {}, {});
