@@ -60,7 +60,10 @@ class VideoWatchingManager : public boost::enable_shared_from_this<VideoWatching
   void changeIsInConference(bool isInConference);
   void changeSelfParticipantId(const std::string& id) { participantInfo_->changeSelfParticipantId(id); }
   void updateParticipantInfo(const KtParticipantInfo_tag& info) { participantInfo_->updateParticipantInfo(info); }
-  void removeParticipantInfo(const KtParticipantInfo_tag& info) { participantInfo_->removeParticipantInfo(info); }
+  void removeParticipantInfo(const KtParticipantInfo_tag& info) {
+    participantInfo_->removeParticipantInfo(info);
+    sharing_->onSharerLeft(info.participantId);
+  }
   void onSharingStarted(const Share& share) { sharing_->onSharingStarted(share); }
   void onSharingStopped(const std::string& participantId) { sharing_->onSharingStopped(participantId); }
   void onCurrentPublishList(const std::vector<Share>& shares) { sharing_->onCurrentPublishList(shares); }

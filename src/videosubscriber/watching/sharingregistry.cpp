@@ -52,11 +52,15 @@ SharingRegistry::Events SharingRegistry::removeSharingVideo(const std::string& p
   const bool isShown = video == sharingVideos_.begin();
   confirmed_.erase(participantId);
   sharingVideos_.erase(video);
+  Events events;
   if (const auto state = findSharingState(participantId); state != sharingStates_.end()) {
     state->isSharingVideoRemoved = true;
     state->isFromFirstPublishList = false;
+    if (state->hasSharerLeft) events = onSharingStopped(participantId);
   }
-  return isShown ? Events{{Type::Recheck}, {Type::Changed}} : Events{{Type::Recheck}};
+  events.push_back({Type::Recheck});
+  if (isShown) events.push_back({Type::Changed});
+  return events;
 }
 
 SharingRegistry::Events SharingRegistry::removeLocalSharingVideo() {
@@ -84,6 +88,16 @@ SharingRegistry::Events SharingRegistry::onSharingStopped(const std::string& par
   sharingStates_.erase(state);
   if (const auto found = confirmed_.find(participantId); found != confirmed_.end()) found->second = false;
   return {ownShareEvent(), {Type::Stopped, stopped}, {Type::Changed}};
+}
+
+SharingRegistry::Events SharingRegistry::onSharerLeft(const std::string& participantId) {
+  if (findSharingVideo(participantId) == sharingVideos_.end()) return onSharingStopped(participantId);
+  if (const auto state = findSharingState(participantId); state != sharingStates_.end()) state->hasSharerLeft = true;
+  return {};
+}
+
+void SharingRegistry::onSharerBack(const std::string& participantId) {
+  if (const auto state = findSharingState(participantId); state != sharingStates_.end()) state->hasSharerLeft = false;
 }
 
 SharingRegistry::Events SharingRegistry::applyCurrentPublishList(const std::vector<Share>& shares) {

@@ -48,6 +48,10 @@ class SharingRegistry {
   // ---- the signalling
   Events onSharingStarted(const Share& share);
   Events onSharingStopped(const std::string& participantId);
+  /// Not every service says that the share of somebody who leaves has ended. It ends with its pictures: while they go
+  /// on, perhaps only the sharer's signalling was cut for a moment.
+  Events onSharerLeft(const std::string& participantId);
+  void onSharerBack(const std::string& participantId);
   /// Replaces everything announced so far. The first list of a meeting also puts the videos in order.
   Events applyCurrentPublishList(const std::vector<Share>& shares);
   bool hasPublishList() const { return hasPublishList_; }
@@ -74,6 +78,7 @@ class SharingRegistry {
     Share share;
     bool isSharingVideoRemoved = false;  // its pictures have gone since it was announced
     bool isFromFirstPublishList = false;
+    bool hasSharerLeft = false;
   };
   using Videos = std::list<SharingVideo>;
   using States = std::list<SharingState>;

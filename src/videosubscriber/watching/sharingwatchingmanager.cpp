@@ -99,6 +99,7 @@ void SharingWatchingManager::followNames(const ManagerLifecycle::Run& run) {
             .exitName = "rxPariticpantInfoAdded().subscribe() :"},  // misspelt in the logs that people search
            participantInfoManager_->rxParticipantInfoAdded().observe_on(worker), weak_from_this(),
            [](Self& self, const ParticipantInfoManager::ParticipantInfo& info) {
+             self.registry_.onSharerBack(info.participantId);
              if (self.showsRemoteShareOf(info.participantId)) self.sharingView_->setDisplayName(info.displayName);
            });
 }
@@ -189,6 +190,10 @@ void SharingWatchingManager::onSharingStarted(const Share& share) {
 
 void SharingWatchingManager::onSharingStopped(const std::string& participantId) {
   onWorker([participantId](Self& self) { self.publish(self.registry_.onSharingStopped(participantId)); });
+}
+
+void SharingWatchingManager::onSharerLeft(const std::string& participantId) {
+  onWorker([participantId](Self& self) { self.publish(self.registry_.onSharerLeft(participantId)); });
 }
 
 void SharingWatchingManager::onCurrentPublishList(const std::vector<Share>& shares) {

@@ -46,6 +46,7 @@ class SharingWatchingManager : public boost::enable_shared_from_this<SharingWatc
   // ---- what the signalling tells; nothing outside a meeting
   void onSharingStarted(const Share& share);
   void onSharingStopped(const std::string& participantId);
+  void onSharerLeft(const std::string& participantId);
   void onCurrentPublishList(const std::vector<Share>& shares);
 
   // ---- the view

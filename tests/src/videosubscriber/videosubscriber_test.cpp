@@ -602,6 +602,32 @@ TEST_F(VideoSubscriberTest, TellsWhoShares) {
   subscriber->onSharingStopped(own);
   settle();
   EXPECT_THAT(sink->heard, ElementsAre("not own", "+alice", "own", "+me", "not own", "-me"));
+  sink->heard.clear();
+  subscriber->removeParticipant(test::Participants({"alice"}).infos[0]);  // without a word of her share
+  settle();
+  EXPECT_THAT(sink->heard, ElementsAre("not own", "-alice"));
+
+  // While her pictures go on, only her signalling may have been cut for a moment.
+  const test::Participants people({"alice"});
+  const auto& alice = people.infos[0];
+  share("alice");
+  subscriber->onSharingStarted(alices);
+  settle();
+  sink->heard.clear();
+  subscriber->removeParticipant(alice);
+  subscriber->addParticipant(alice);
+  settle();
+  unshare("alice");
+  share("alice");
+  subscriber->removeParticipant(alice);
+  settle();
+  EXPECT_THAT(sink->heard, IsEmpty());
+  unshare("alice");
+  settle();
+  EXPECT_THAT(sink->heard, ElementsAre("not own", "-alice"));
+
+  subscriber->onSharingStarted(alices);
+  settle();
   sink.reset();
   subscriber->onSharingStopped(alices);
   settle();
