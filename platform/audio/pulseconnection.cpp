@@ -121,8 +121,10 @@ std::optional<Devices> ZarPulseConnection::list(Kind kind) {
       !finish(kind == Kind::Source ? pa_context_get_source_info_list(context_, addSource, &devices)
                                    : pa_context_get_sink_info_list(context_, addSink, &devices)))
     return std::nullopt;
-  for (Device& device : devices)
-    device.isDefault = device.name == (kind == Kind::Source ? defaults.source : defaults.sink);
+  const std::string& chosen = kind == Kind::Source ? defaults.source : defaults.sink;
+  for (Device& device : devices) device.isDefault = device.name == chosen;
+  // What a speaker plays isn't listed, and the first microphone stands in for it.
+  if (kind == Kind::Source && chosen.ends_with(".monitor") && !devices.empty()) devices.front().isDefault = true;
   return devices;
 }
 

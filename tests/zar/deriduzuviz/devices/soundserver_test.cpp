@@ -112,9 +112,12 @@ TEST_F(RealSound, DevicesComeAndGoAndSoDoesTheServer) {
 TEST(RealSoundServer, NamesItsDefaultsFirst) {
   const SoundServer server;
   server.control({"set-default-sink", "room"});
+  server.control({"set-default-source", "room.monitor"});
   const auto managers = ZarSystemDeviceManagers();
   DeviceEvents<ZarAudioPlaybackDevice> speakers{*managers.speakers, &ZarAudioPlaybackDevice::id};
   EXPECT_THAT(speakers.next(3), ElementsAre("added room", "added speaker", "default room"));
+  DeviceEvents<ZarAudioCapturer> microphones{*managers.microphones, &ZarAudioCapturer::id};
+  EXPECT_THAT(microphones.next(2), ElementsAre("added mic", "default mic")) << "what a speaker plays is no microphone";
 }
 
 TEST_F(RealSound, TheServerMayTakeADeviceAwayForAWhileAndBoostOne) {
