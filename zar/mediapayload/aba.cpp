@@ -46,7 +46,7 @@ struct Measured {
   bool hasFeedback = false;
   std::uint32_t reportedLoss = 0, reports = 0, mostSent = 0;  // since `lossJudged`
   std::uint32_t sent = 0, received = 0;
-  Clock::Time lossJudged{}, gapReported{};
+  Clock::Time lossReported{}, lossJudged{}, gapReported{};
 };
 
 }  // namespace
@@ -236,9 +236,11 @@ void ZarAbaNoteRates(ZarAba& aba, std::uint32_t sent, std::uint32_t received) {
 void ZarAbaLossReported(ZarAba& aba, std::uint8_t fraction) {
   const std::lock_guard guard(aba.lock);
   Measured& state = aba.measured;
-  const Clock::Time now = aba.clock->now();
+  const Clock::Time now = aba.clock->now(), last = std::exchange(state.lossReported, now);
+  // Where nobody else sends, only the reports that stayed away tell of a gap.
+  if (state.received == 0 && last > Clock::Time{} && now - last > kGapReport) state.gapReported = Clock::Time::max();
   state.gapReported = std::min(state.gapReported, now + kGapReport);  // the line is there again, or always was
-  if (state.hasFeedback || now < state.gapReported) return;
+  if (state.hasFeedback || (fraction >= kCongestedLoss && now < state.gapReported)) return;
   state.reportedLoss += fraction;
   ++state.reports;
   if (now - state.lossJudged < kLossSpacing) return;

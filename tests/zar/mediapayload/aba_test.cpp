@@ -213,6 +213,13 @@ TEST(Aba, ReceiversReportsStandInForFeedbackThatNeverComes) {
   EXPECT_EQ(report(230, 2'000'000), std::nullopt) << "another picture's report on the same gap";
   ZarAbaNoteRates(*aba, 2'000'000, 0);
   EXPECT_EQ(report(64, 2'000'000, 5s), 1'350'000u) << "the others merely pause now and then";
+  report(0, 1'400'000);
+  ZarAbaNoteRates(*aba, 1'400'000, 0);
+  EXPECT_EQ(report(0, 1'400'000), 1'633'500u) << "which doesn't hold up the recovery";
+
+  ZarAbaReset(*aba);
+  EXPECT_EQ(report(0, 2'000'000, 3s, 0), std::nullopt);
+  EXPECT_EQ(report(230, 2'000'000, 25s, 0), std::nullopt) << "nobody else sends, but no report has come either";
 
   ZarAbaReset(*aba);
   ZarRtpExtensionElements elements;
