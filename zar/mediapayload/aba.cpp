@@ -27,6 +27,8 @@ constexpr auto kDraining = 10s;
 // Of 256 packets. Fewer are also lost where there is no queue, and more of the few that a short time has.
 constexpr std::uint32_t kCongestedLoss = 26;
 constexpr auto kLossSpacing = 3s;
+// A router may also agree to the timing of packets only to pass it on.
+constexpr auto kFirstFeedback = 10s;
 // After a gap of the line. By then the far end has reported what was lost in it.
 constexpr auto kGapReport = 8s;
 
@@ -44,6 +46,7 @@ struct Measured {
   std::uint32_t roundTripTime = 0;
   Clock::Time drainsUntil{};
   bool hasFeedback = false;
+  std::optional<Clock::Time> feedbackDue{};
   std::uint32_t reportedLoss = 0, reports = 0, mostSent = 0;  // since `lossJudged`
   std::uint32_t sent = 0, received = 0;
   Clock::Time lossReported{}, lossJudged{}, gapReported{};
@@ -175,7 +178,7 @@ std::optional<std::uint32_t> ZarAbaGetReceiveRate(ZarAba& aba) {
 
 void ZarAbaStampPacket(ZarAba& aba, ZarRtpExtensionElements& elements) {
   const std::lock_guard guard(aba.lock);
-  aba.measured.hasFeedback = true;  // or soon: whoever agrees to these elements sends some
+  if (!aba.measured.feedbackDue) aba.measured.feedbackDue = aba.clock->now() + kFirstFeedback;
   elements.timing = {aba.measured.roundTripTime, timestampNow(aba)};
   elements.sessionSequence = ++aba.lastSequence & kMax24Bits;
 }
@@ -240,7 +243,8 @@ void ZarAbaLossReported(ZarAba& aba, std::uint8_t fraction) {
   // Where nobody else sends, only the reports that stayed away tell of a gap.
   if (state.received == 0 && last > Clock::Time{} && now - last > kGapReport) state.gapReported = Clock::Time::max();
   state.gapReported = std::min(state.gapReported, now + kGapReport);  // the line is there again, or always was
-  if (state.hasFeedback || (fraction >= kCongestedLoss && now < state.gapReported)) return;
+  if (state.hasFeedback || now < state.feedbackDue.value_or(now)) return;
+  if (fraction >= kCongestedLoss && now < state.gapReported) return;
   state.reportedLoss += fraction;
   ++state.reports;
   if (now - state.lossJudged < kLossSpacing) return;

@@ -224,7 +224,8 @@ TEST(Aba, ReceiversReportsStandInForFeedbackThatNeverComes) {
   ZarAbaReset(*aba);
   ZarRtpExtensionElements elements;
   ZarAbaStampPacket(*aba, elements);
-  EXPECT_EQ(report(128, 50'000), std::nullopt) << "feedback is on its way";
+  EXPECT_EQ(report(128, 2'000'000), std::nullopt) << "feedback is on its way";
+  EXPECT_EQ(report(64, 2'000'000, 8s), 1'350'000u) << "none has come";
 }
 
 TEST(Aba, TheEstimateIsNotRaisedWhileALongQueueDrains) {
