@@ -1,3 +1,5 @@
+#include <atomic>
+#include <deque>
 #include <mutex>
 
 #include "base/zarlog/pacedlog.h"
@@ -17,6 +19,11 @@ namespace {
 
 // A retransmission that arrives at the last moment releases half a second of frames at once.
 constexpr std::size_t kMostWaitingFrames = 64, kMostWaitingBytes = 16 << 20;
+
+// When the first of so many frames has waited for so long, the processor is too slow for the stream, and the pictures
+// would lag ever further behind the sound. The number spares a share, which has few frames and large key frames.
+constexpr std::size_t kFewestLateFrames = 15;
+constexpr auto kMostLateness = 1s;
 
 std::size_t sizeOf(const ZarFrameAssembler::Frame& frame) {
   std::size_t size = 0;
@@ -103,23 +110,29 @@ class VideoDecoder final : public ZarDecoder, public std::enable_shared_from_thi
 
   bool queue(ZarFrameAssembler::Frame frame) {
     const std::size_t size = sizeOf(frame);
-    if (waitingFrames_ == kMostWaitingFrames || waitingBytes_ + size > kMostWaitingBytes) return false;
-    ++waitingFrames_;
+    const auto now = clock_->now();
+    isLate_ = isLate_ || (waitingSince_.size() >= kFewestLateFrames && now - waitingSince_.front() > kMostLateness);
+    if (isLate_ && !frame.key) return false;
+    if (waitingSince_.size() == kMostWaitingFrames || waitingBytes_ + size > kMostWaitingBytes) return false;
+    if (std::exchange(isLate_, false)) firstWanted_ = queued_;
+    waitingSince_.push_back(now);
     waitingBytes_ += size;
     waitingKeys_ += frame.key;
-    return worker_->post([self = shared_from_this(), frame = std::move(frame)] { self->work(frame); });
+    return worker_->post(
+        [self = shared_from_this(), frame = std::move(frame), number = queued_++] { self->work(frame, number); });
   }
 
-  void work(const ZarFrameAssembler::Frame& frame) {
+  void work(const ZarFrameAssembler::Frame& frame, std::uint64_t number) {
     const auto pass = gate_.enter();
     if (!pass) return;
-    const auto output = decompress(frame);
+    const bool isSkipped = number < firstWanted_;
+    const auto output = isSkipped ? ZarPictureDecompressor::Output() : decompress(frame);
     {
       const ZarNotifier::Lock guard(notifier_, lock_);
-      --waitingFrames_;
+      waitingSince_.pop_front();
       waitingBytes_ -= sizeOf(frame);
       waitingKeys_ -= frame.key;
-      if (!worker_) return;
+      if (!worker_ || isSkipped) return;
       if (!output.sound && waitingKeys_ == 0) apply(assembler_.awaitKey());
     }
     const auto context = output.sound ? context_.lock() : nullptr;
@@ -162,8 +175,12 @@ class VideoDecoder final : public ZarDecoder, public std::enable_shared_from_thi
 
   std::mutex lock_;
   ZarFrameAssembler assembler_;
-  std::unique_ptr<ZarWorker> worker_;  // null once stopped
-  std::size_t waitingFrames_ = 0, waitingBytes_ = 0, waitingKeys_ = 0;
+  std::unique_ptr<ZarWorker> worker_;            // null once stopped
+  std::deque<ovra5::Clock::Time> waitingSince_;  // of each frame, up to the end of its decoding
+  std::size_t waitingBytes_ = 0, waitingKeys_ = 0;
+  bool isLate_ = false;  // up to the next key frame
+  std::uint64_t queued_ = 0;
+  std::atomic<std::uint64_t> firstWanted_ = 0;  // of those that are queued; it is a key frame
   std::optional<ovra5::Clock::Time> armedFor_;
   std::shared_ptr<ZarTimer> timer_;
 };

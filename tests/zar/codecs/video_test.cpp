@@ -566,16 +566,23 @@ TEST_P(VideoShell, RetiresWithoutWaitingForTheFrameThatItDelivers) {
 }
 
 TEST_P(VideoShell, DropsFramesAndAsksForAKeyFrameWhenTheDecoderFallsBehind) {
-  std::atomic<bool> held = true;
-  ends.receiver->onFrame = [&] { test::waitFor([&] { return !held; }, 60s); };
-  for (int i = 0; i < 100; ++i) deliver(next({64, 48}));
-  EXPECT_TRUE(received().firStands);
-  held = false;
-  ASSERT_TRUE(test::waitFor([&] { return received().pictures.size() >= 64; }));
+  std::atomic<bool> delivering = false, held = true;
+  ends.receiver->onFrame = [&] {
+    delivering = true;
+    test::waitFor([&] { return !held; }, 60s);
+  };
+  deliver(next({64, 48}));
+  ASSERT_TRUE(test::waitFor([&] { return delivering.load(); }));
+  for (int i = 0; i < 28; ++i) deliver(next({64, 48}));
+  EXPECT_FALSE(received().firStands);
+  for (int i = 0; i < 3; ++i) deliver(next({64, 48}));
+  EXPECT_TRUE(received().firStands) << "after a second";
   ends.encoder->requestIntra();
   deliver(next({64, 48}));
-  ASSERT_TRUE(test::waitFor([&] { return indexOf(received().pictures.back()) == 100; }));
-  EXPECT_LE(received().pictures.size(), 66u);
+  EXPECT_FALSE(received().firStands);
+  held = false;
+  EXPECT_TRUE(test::waitFor([&] { return received().pictures.size() == 2; }));
+  EXPECT_EQ(indexOf(received().pictures.back()), 32) << "what waited before the key frame is left out";
 
   // Frames that were shown no longer count against the limit.
   for (int i = 0; i < 3; ++i) {
