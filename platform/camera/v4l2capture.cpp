@@ -5,6 +5,7 @@
 #include <cstring>
 #include <span>
 #include <system_error>
+#include <utility>
 
 #include "platform/camera/v4l2node.h"
 
@@ -14,6 +15,9 @@ namespace {
 
 // One being filled, one being read, and two for a reader that is late.
 constexpr std::uint32_t kBuffers = 4;
+// An encoder that is slower than the camera keeps the thread, and then all buffers are always full. A frame that is
+// older than this gives way to a newer one, else each would be sent as late as four take to encode.
+constexpr auto kMostAge = 100ms;
 
 v4l2_buffer bufferNumber(std::uint32_t index) {
   v4l2_buffer buffer{};
@@ -51,8 +55,12 @@ class Stream {
       const int error = node_.call(VIDIOC_DQBUF, &buffer);
       if (error == EAGAIN) continue;
       if (error) throw std::system_error(error, std::generic_category(), "reading a frame");
+      for (v4l2_buffer newer = bufferNumber(0); ZarFrameTimes::now().elapsed - timesOf(buffer).elapsed > kMostAge &&
+                                                node_.call(VIDIOC_DQBUF, &newer) == 0;) {
+        giveBack(std::exchange(buffer, newer));
+      }
       const auto frame = copyOf(buffer);
-      node_.require(VIDIOC_QBUF, &buffer, "giving a buffer back");
+      giveBack(buffer);
       if (frame && !waiter.isStopped()) onFrame(*frame);
     }
   }
@@ -62,6 +70,8 @@ class Stream {
     std::shared_ptr<const void> start;
     std::size_t length;
   };
+
+  void giveBack(v4l2_buffer buffer) { node_.require(VIDIOC_QBUF, &buffer, "giving a buffer back"); }
 
   /// The driver answers with the nearest that it can do.
   void setFormat(const ZarVideoCaptureFormat& wanted) {

@@ -146,6 +146,26 @@ TEST_F(V4l2, AFrameHasTheTimeAtWhichItWasTaken) {
   EXPECT_TRUE(test::waitFor([&] { return isBackdated.load(); }));
 }
 
+TEST_F(V4l2, WhoIsLateGetsTheLatestFrame) {
+  std::promise<void> isReading, areWaiting, isDone;
+  std::vector<int> frames;
+  const auto onFrame = [&](const ZarVideoFrame& frame) {
+    frames.push_back(frame.planes[0].data[0]);
+    if (frames.back() == 4) return isDone.set_value();
+    if (frames.back() > 1) return;
+    isReading.set_value();
+    areWaiting.get_future().wait();
+  };
+  const auto capture = plugIn()->start({{1280, 720}, k30}, onFrame, {});
+  for (std::uint8_t number = 1; number <= 4; ++number) {
+    driver->capture({number}, V4L2_BUF_FLAG_TIMESTAMP_MONOTONIC);
+    if (number == 1) isReading.get_future().wait();
+  }
+  areWaiting.set_value();
+  ASSERT_EQ(isDone.get_future().wait_for(30s), std::future_status::ready);
+  EXPECT_THAT(frames, ElementsAre(1, 4));
+}
+
 TEST_F(V4l2, ACameraThatAnotherProgramHasIsInUseUntilItIsGivenBack) {
   const auto camera = plugIn();
   driver->setTakenByOthers(true);
